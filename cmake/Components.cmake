@@ -1,0 +1,43 @@
+# Every folder under lib/ is one static library, kclc<Folder>, made of all the
+# .cpp files in it. Unit tests and the shared library link those.
+
+add_compile_options(-Wall -Wextra -Wno-unused-parameter -Werror=return-type
+                    -fno-exceptions -Xclang -fno-pch-timestamp)
+add_link_options(-fuse-ld=lld)
+include_directories(${PROJECT_SOURCE_DIR}/lib ${PROJECT_SOURCE_DIR}/include
+                    ${PROJECT_BINARY_DIR}/tables)
+
+# kclc_component(NAME [CLANG] [DEPENDS other components or generated targets])
+# CLANG gives the folder the precompiled header with Clang's own headers.
+function(kclc_component NAME)
+  cmake_parse_arguments(A "CLANG" "" "DEPENDS" ${ARGN})
+  file(GLOB SOURCES CONFIGURE_DEPENDS *.cpp)
+  add_library(kclc${NAME} STATIC ${SOURCES})
+  target_link_libraries(kclc${NAME} PUBLIC llvm_headers)
+  if(A_CLANG)
+    target_precompile_headers(kclc${NAME} REUSE_FROM kclcClangHeaders)
+  else()
+    target_precompile_headers(kclc${NAME} REUSE_FROM kclcLLVMHeaders)
+  endif()
+  foreach(D ${A_DEPENDS})
+    get_target_property(TYPE ${D} TYPE)
+    if(TYPE STREQUAL "UTILITY")
+      add_dependencies(kclc${NAME} ${D})
+    else()
+      target_link_libraries(kclc${NAME} PUBLIC ${D})
+    endif()
+  endforeach()
+  set_property(GLOBAL APPEND PROPERTY KCLC_COMPONENTS kclc${NAME})
+endfunction()
+
+# kclc_table(TARGET OUTPUT GENERATOR INPUTS...): runs a Python generator of
+# tables/ as `GENERATOR INPUTS... OUTPUT`; the result is included by its name.
+function(kclc_table TARGET OUTPUT GENERATOR)
+  set(OUT ${PROJECT_BINARY_DIR}/tables/${OUTPUT})
+  list(TRANSFORM ARGN PREPEND ${PROJECT_SOURCE_DIR}/tables/)
+  set(SCRIPT ${PROJECT_SOURCE_DIR}/tables/${GENERATOR})
+  add_custom_command(OUTPUT ${OUT}
+    COMMAND ${Python3_EXECUTABLE} -B ${SCRIPT} ${ARGN} ${OUT}
+    DEPENDS ${SCRIPT} ${ARGN} VERBATIM)
+  add_custom_target(${TARGET} DEPENDS ${OUT})
+endfunction()

@@ -1,0 +1,41 @@
+# Where the packaged LLVM 14 and Clang 14 are, and the two ways to link them:
+# the shared libraries for tests (links in a blink), the static archives for
+# the product (lives beside any other LLVM in the process).
+
+find_program(LLVM_CONFIG NAMES llvm-config-14 REQUIRED)
+function(llvm_config OUT)
+  execute_process(COMMAND ${LLVM_CONFIG} ${ARGN} OUTPUT_VARIABLE TEXT
+                  OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
+  set(${OUT} "${TEXT}" PARENT_SCOPE)
+endfunction()
+llvm_config(LLVM_INCLUDE_DIR --includedir)
+llvm_config(LLVM_LIB_DIR --libdir)
+llvm_config(LLVM_BIN_DIR --bindir)
+set(LLVM_TBLGEN ${LLVM_BIN_DIR}/llvm-tblgen)
+set(LLVM_LIT ${LLVM_BIN_DIR}/../build/utils/lit/lit.py)
+
+add_library(llvm_headers INTERFACE)
+target_include_directories(llvm_headers SYSTEM INTERFACE ${LLVM_INCLUDE_DIR})
+target_compile_definitions(llvm_headers INTERFACE _GNU_SOURCE
+  __STDC_CONSTANT_MACROS __STDC_FORMAT_MACROS __STDC_LIMIT_MACROS)
+
+add_library(llvm_shared INTERFACE)
+target_link_libraries(llvm_shared INTERFACE
+  ${LLVM_LIB_DIR}/libclang-cpp.so.14 ${LLVM_LIB_DIR}/libLLVM-14.so)
+
+# The exported CMake targets of Clang also ask for Polly, which is another
+# package, so the archives are listed here.
+set(CLANG_ARCHIVES)
+foreach(L Frontend CodeGen Parse Sema Serialization Analysis Edit Driver
+          ASTMatchers AST Lex Basic)
+  list(APPEND CLANG_ARCHIVES ${LLVM_LIB_DIR}/libclang${L}.a)
+endforeach()
+llvm_config(LLVM_ARCHIVES --link-static --libfiles
+  core codegen selectiondag asmprinter mirparser mc mcparser ipo scalaropts
+  vectorize instcombine transformutils analysis irreader bitwriter bitreader
+  linker target coverage frontendopenmp coroutines option support)
+separate_arguments(LLVM_ARCHIVES UNIX_COMMAND "${LLVM_ARCHIVES}")
+add_library(llvm_static INTERFACE)
+target_link_libraries(llvm_static INTERFACE
+  -Wl,--start-group ${CLANG_ARCHIVES} ${LLVM_ARCHIVES} -Wl,--end-group
+  z tinfo pthread dl m)

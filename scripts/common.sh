@@ -1,0 +1,40 @@
+# Shared by the scripts of this folder: installs what is missing, configures
+# and builds. Sourced, not run.
+set -euo pipefail
+ROOT=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
+BUILD=${KCLC_BUILD_DIR:-$ROOT/build}
+
+say() { printf '%s\n' "$*" >&2; }
+fail() { say "error: $*"; exit 1; }
+
+install_packages() {
+  local wanted missing=() root=()
+  mapfile -t wanted < <(grep -v '^#' "$ROOT/scripts/packages.txt")
+  for package in "${wanted[@]}"; do
+    [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
+  done
+  [ ${#missing[@]} -eq 0 ] && return
+  if [ "$(id -u)" -ne 0 ]; then
+    command -v sudo >/dev/null || fail "packages are missing; as root, run: apt-get install ${missing[*]}"
+    root=(sudo)
+  fi
+  say "Installing packages, which may take a few minutes: ${missing[*]}"
+  "${root[@]}" apt-get update -qq &&
+    DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null ||
+    fail "the packages could not be installed; check the network, then run: apt-get install ${missing[*]}"
+}
+
+# build TARGETS...: quiet when there is nothing to do.
+build() {
+  install_packages
+  [ -f "$BUILD/build.ninja" ] || {
+    say "Configuring the build in $BUILD"
+    cmake -S "$ROOT" -B "$BUILD" -G Ninja >"$BUILD.log" 2>&1 ||
+      fail "cmake failed; its output is in $BUILD.log. Delete $BUILD and try again after mending the cause."
+    rm -f "$BUILD.log"
+  }
+  if ! ninja -C "$BUILD" -n "$@" | grep -q 'no work to do'; then
+    say "Building; the first time takes some minutes"
+  fi
+  ninja -C "$BUILD" --quiet "$@" >&2 || fail "the build failed; the first message above names the file to mend."
+}
