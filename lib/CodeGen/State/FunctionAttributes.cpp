@@ -1,0 +1,211 @@
+#include "CodeGen/State/FunctionAttributes.h"
+#include "IR/KernelQueries.h"
+#include "Support/Recovery.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+// What happens to the stored value when a pass states another one.
+enum class Update : uint8_t { Set, StoreBit, KeepLarger, Store, Forbidden };
+struct AttributeRule {
+  Update How;
+  int8_t Default = 0;
+};
+constexpr AttributeRule Rules[NumFuncAttrs] = {
+    /* FuncHasBarrier */ {Update::Set},
+    /* FuncUsesLockPtr */ {Update::Set},
+    /* FuncRegFootprint */ {Update::KeepLarger, -1},
+    /* FuncAcc16Bit */ {Update::Store},
+    /* FuncRegPerItem */ {Update::KeepLarger},
+    /* FuncWorkGroupSize */ {Update::KeepLarger, 1},
+    /* FuncHasYield */ {Update::Set},
+    /* FuncReservedFlag7 */ {Update::Set},
+    /* FuncUsesLocalId */ {Update::Set},
+    /* FuncUsesPipes */ {Update::Set},
+    /* FuncUsesDeviceEnqueue */ {Update::Set},
+    /* FuncIsEnqueuedBlockInvoker */ {Update::Set},
+    /* FuncMixCountAlu */ {Update::Store},
+    /* FuncMixCountFlow */ {Update::Store},
+    /* FuncMixCountLoadStore */ {Update::Store},
+    /* FuncUsesWaveOps */ {Update::Set},
+    /* FuncStackPtrReg */ {Update::KeepLarger},
+    /* FuncReserved17 */ {Update::Forbidden},
+    /* FuncPrivMemLayout */ {Update::Store},
+    /* FuncUsesExtraLM */ {Update::StoreBit},
+    /* FuncWgSizeLimit1K */ {Update::Set},
+    /* FuncSelectsLdck */ {Update::Set},
+    /* FuncCallsLdck */ {Update::Set},
+    /* FuncUsesLocalAtomics */ {Update::Set},
+    /* FuncMaxConcurrentSubgroups */ {Update::Store},
+    /* FuncUseWmm */ {Update::StoreBit},
+    /* FuncPerWaveConst */ {Update::Store},
+    /* FuncWgRasterization */ {Update::Store},
+    /* FuncUsesAtomics */ {Update::StoreBit},
+    /* FuncSpmlMode */ {Update::StoreBit},
+    /* FuncCalleeKeepsPerWave */ {Update::StoreBit}};
+
+// R0.W. Kernels whose callees need a stack agree on it as stack pointer.
+constexpr int SharedStackPointer = 261;
+constexpr int LargestWorkGroup = 1024;
+
+bool isEntryFunction(const Function &F) {
+  return F.getName() == "main" || isOpenclKernelFunction(F);
+}
+} // namespace
+
+CallGraphInfo::CallGraphInfo() {
+  for (unsigned Kind = 0; Kind < NumFuncAttrs; ++Kind)
+    Attributes[Kind] = Rules[Kind].Default;
+}
+
+void CallGraphInfo::addCallingKernel(const Function *Kernel) {
+  if (Kernel)
+    CallingKernels.insert(Kernel->getName().str());
+}
+
+bool CallGraphInfo::isCallingKernel(const Function *Kernel) const {
+  return Kernel && isCallingKernel(Kernel->getName());
+}
+
+const CallGraphInfo *FunctionAttributes::find(StringRef Name) const {
+  auto It = CallGraph.find(Name);
+  return It == CallGraph.end() ? nullptr : &It->second;
+}
+
+CallGraphInfo *FunctionAttributes::find(StringRef Name) {
+  return const_cast<CallGraphInfo *>(std::as_const(*this).find(Name));
+}
+
+void FunctionAttributes::addCallGraphInfo(const Function &F,
+                                          const Function *Kernel) {
+  CallGraph[F.getName().str()].addCallingKernel(Kernel);
+}
+
+bool FunctionAttributes::doesCallerExist(const Function &F,
+                                         const Function *Kernel) const {
+  return Kernel && isOpenclKernelFunction(*Kernel) &&
+         doesCallerExist(F.getName(), Kernel->getName());
+}
+
+bool FunctionAttributes::doesCallerExist(StringRef F, StringRef Kernel) const {
+  const CallGraphInfo *Info = find(F);
+  return Info && Info->isCallingKernel(Kernel);
+}
+
+void FunctionAttributes::getAllCallingKernels(
+    const Function &F, std::set<Function *> &Kernels) const {
+  if (const CallGraphInfo *Info = find(F.getName()))
+    for (const std::string &Name : Info->CallingKernels)
+      if (Function *Kernel = F.getParent()->getFunction(Name))
+        Kernels.insert(Kernel);
+}
+
+bool FunctionAttributes::isLeafFunction(const Function &F) const {
+  const CallGraphInfo *Info = find(F.getName());
+  return !Info || Info->IsLeaf;
+}
+
+void FunctionAttributes::setLeafFunction(const Function &F, bool IsLeaf) {
+  CallGraphInfo *Info = find(F.getName());
+  KCLC_ASSERT(Info && "Function is not in the call graph");
+  Info->IsLeaf = IsLeaf;
+}
+
+unsigned FunctionAttributes::getFunctionMaxCallDepth(const Function &F) const {
+  const CallGraphInfo *Info = find(F.getName());
+  return Info ? Info->MaxCallDepth : 0;
+}
+
+void FunctionAttributes::setFunctionMaxCallDepth(const Function &F,
+                                                 unsigned Depth) {
+  CallGraphInfo *Info = find(F.getName());
+  KCLC_ASSERT(Info && "Function is not in the call graph");
+  Info->MaxCallDepth = Depth;
+}
+
+int FunctionAttributes::get_function_attribute(const Function *Fn,
+                                               KGPUFuncAttr Kind) const {
+  KCLC_ASSERT(Fn);
+  if (Kind >= NumFuncAttrs)
+    KCLC_UNREACHABLE("false && \"Unknown function attribute\"");
+  const CallGraphInfo *Info = find(Fn->getName());
+  if (!isEntryFunction(*Fn) && Kind != FuncStackPtrReg &&
+      Kind != FuncPrivMemLayout)
+    return 0;
+  if (Info)
+    return Info->Attributes[Kind];
+  return Kind == FuncWorkGroupSize ? LargestWorkGroup : 0;
+}
+
+void FunctionAttributes::set_function_attribute(const Function *Fn,
+                                                KGPUFuncAttr Kind, int Value) {
+  KCLC_ASSERT(Fn);
+  CallGraphInfo *Own = find(Fn->getName());
+  if (!Own) {
+    if (Value == SharedStackPointer)
+      ModuleStackPtrReg = SharedStackPointer;
+    return;
+  }
+  if (isEntryFunction(*Fn))
+    return set_call_graph_info_attr(*Own, Kind, Value);
+
+  if (Kind == FuncPrivMemLayout) {
+    Own->Attributes[Kind] = Value;
+    if (Value == PrivMem_PerWave)
+      return;
+  }
+  KCLC_ASSERT(Kind != FuncHasYield && "Only kernel has yield");
+  for (const std::string &Name : Own->CallingKernels) {
+    const Function *Kernel = Fn->getParent()->getFunction(Name);
+    CallGraphInfo *Info = find(Name);
+    if (Info && Kernel && isEntryFunction(*Kernel))
+      set_call_graph_info_attr(*Info, Kind, Value);
+  }
+}
+
+void FunctionAttributes::set_call_graph_info_attr(CallGraphInfo &Info,
+                                                  KGPUFuncAttr Kind,
+                                                  int Value) {
+  if (Kind >= NumFuncAttrs)
+    KCLC_UNREACHABLE("false && \"Wrong query type\"");
+  int32_t &Stored = Info.Attributes[Kind];
+  switch (Rules[Kind].How) {
+  case Update::Set:
+    Stored = 1;
+    return;
+  case Update::StoreBit:
+    Stored = Value != 0;
+    return;
+  case Update::KeepLarger:
+    Stored = std::max(Stored, Value);
+    return;
+  case Update::Store:
+    Stored = Value;
+    return;
+  case Update::Forbidden:
+    KCLC_UNREACHABLE("false && \"Wrong query type\"");
+  }
+}
+
+void FunctionAttributes::set_need_scratch_LM(const Function &F, bool Needed) {
+  NeedScratchLM[&F] = Needed;
+  if (!isOpenclKernelFunction(F))
+    return;
+  for (const Function &Callee : *F.getParent())
+    if (doesCallerExist(Callee.getName(), F.getName()))
+      NeedScratchLM[&Callee] = Needed;
+}
+
+KGPUInstrCounts
+FunctionAttributes::getAggregateISAInstrCount(StringRef Function) const {
+  const CallGraphInfo *Info = find(Function);
+  return Info ? Info->InstrCounts : KGPUInstrCounts();
+}
+
+void FunctionAttributes::setAggregateISAInstrCount(StringRef Function,
+                                                   KGPUInstrCounts Counts) {
+  if (CallGraphInfo *Info = find(Function))
+    Info->InstrCounts = Counts;
+}

@@ -1,0 +1,37 @@
+#include "CodeGen/State/KernelRecords.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+void KernelRecords::initFuncParmMap(const MachineFunction &MF, int Count) {
+  ParmRanges.try_emplace(&MF, Range{unsigned(Parms.size()), Count});
+}
+
+void KernelRecords::addParm(ParmVal Parm, int NumComponents,
+                            ArgPassTypes PassType) {
+  Parm.NumComponents = NumComponents;
+  Parm.PassType = PassType;
+  Parms.push_back(std::move(Parm));
+}
+
+bool KernelRecords::getParm(const MachineFunction &MF, int Index,
+                            ParmVal &Out) const {
+  auto It = ParmRanges.find(&MF);
+  if (It == ParmRanges.end() || It->second.First + Index >= Parms.size())
+    return false;
+  Out = Parms[It->second.First + Index];
+  return true;
+}
+
+bool KernelRecords::getParm(const MachineFunction &MF, StringRef Name,
+                            ParmVal &Out) const {
+  auto It = ParmRanges.find(&MF);
+  if (It == ParmRanges.end())
+    return false;
+  for (unsigned I = It->second.First; I < Parms.size(); ++I)
+    if (Parms[I].Name == Name) {
+      Out = Parms[I];
+      return true;
+    }
+  return false;
+}

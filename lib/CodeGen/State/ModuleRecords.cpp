@@ -1,0 +1,60 @@
+#include "CodeGen/State/ModuleRecords.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/State/GlobalRegisters.h"
+#include "Support/Recovery.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+int ModuleRecords::get_stack_size(const Function &F) const {
+  auto It = StackSizes.find(&F);
+  return It == StackSizes.end() ? -1 : It->second;
+}
+
+void ModuleRecords::clear_stack_size() {
+  StackSizes.clear();
+  CurrentStackSize = -1;
+}
+
+unsigned ModuleRecords::getLocalAddr(const GlobalVariable &G) const {
+  auto It = LocalAddrs.find(&G);
+  return It == LocalAddrs.end() ? ~0u : It->second;
+}
+
+void ModuleRecords::setLocalAddr(const GlobalVariable &G, unsigned Address) {
+  // OpenCL grants every kernel 32 KB, wherever its local memory starts.
+  uint64_t LMSize = 32768;
+  LMSize += std::max(0, getTargetFeatures().getValue(KV_LOCAL_MEMORY_BASE));
+  uint64_t EndAddr = Address + GlobalRegisters::getGlobalValueSize(G);
+  KCLC_ASSERT(EndAddr <= LMSize && "GV allocation does not fit in LM");
+  LocalAddrs[&G] = Address;
+}
+
+void ModuleRecords::initFuncSamplerLiteralMap(const MachineFunction &MF) {
+  SamplerLiterals[&MF].fill(EmptySamplerSlot);
+  LastSamplerId = -1;
+}
+
+void ModuleRecords::addSamplerLiteral(const MachineFunction &MF, unsigned Slot,
+                                      uint32_t Literal) {
+  auto It = SamplerLiterals.find(&MF);
+  if (It == SamplerLiterals.end())
+    KCLC_UNREACHABLE("0 && \"No function found for this machine function, "
+                     "cannot add sampler literal\"");
+  KCLC_ASSERT(Slot < NumSamplerSlots && "Too many sampler literals");
+  It->second[Slot] = Literal;
+}
+
+int ModuleRecords::getSamplerLiteral(const MachineFunction &MF,
+                                     uint32_t Literal) const {
+  auto It = SamplerLiterals.find(&MF);
+  if (It == SamplerLiterals.end() || Literal == EmptySamplerSlot)
+    return -1;
+  auto Slot = find(It->second, Literal);
+  return Slot == It->second.end() ? -1 : Slot - It->second.begin();
+}
+
+const uint32_t *
+ModuleRecords::getSamplerLiteralMapBegin(const MachineFunction &MF) const {
+  return SamplerLiterals.find(&MF)->second.data();
+}

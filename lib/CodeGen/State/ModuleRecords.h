@@ -1,0 +1,140 @@
+//===- ModuleRecords.h - Small facts that passes leave for others -*- C++ -*-=//
+//
+// Counters, flags and maps that one pass writes and a later one reads. Flags
+// are set once and never cleared. A missing key reads as the value that the
+// reader would have to assume anyway.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_STATE_MODULERECORDS_H
+#define KCLC_CODEGEN_STATE_MODULERECORDS_H
+
+#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/MapVector.h"
+#include <array>
+
+namespace llvm {
+class Function;
+class GlobalValue;
+class GlobalVariable;
+class KGPULMSpiller;
+class MachineFunction;
+
+namespace KGPU {
+
+/// A constant global that the literal lowering has put into constant registers,
+/// or whose address it has put there.
+struct GlobaVal {
+  uint32_t Count = 0; ///< Elements, or words of the address.
+  bool ByReference = false;
+  uint32_t ElementBits = 0; ///< 0 by reference.
+  uint32_t First = 0;       ///< In elements, or the address's component.
+};
+
+class ModuleRecords {
+public:
+  // Stack sizes in bytes; -1: unknown.
+  int get_stack_size() const { return CurrentStackSize; }
+  void set_stack_size(int Size) { CurrentStackSize = Size; }
+  int get_stack_size(const Function &F) const;
+  void set_stack_size(const Function &F, int Size) { StackSizes[&F] = Size; }
+  void clear_stack_size();
+
+  int getConstantsUsed() const { return ConstantsUsed; }
+  void update_constants_used(int N) {
+    ConstantsUsed = std::max(ConstantsUsed, N);
+  }
+  unsigned get_number_of_literal_consts() const { return NumLiteralConstants; }
+  void set_number_of_literal_consts(unsigned N) { NumLiteralConstants = N; }
+  bool get_literal_allocated_flag() const { return LiteralsAllocated; }
+  void set_literal_allocated_flag() { LiteralsAllocated = true; }
+
+  bool get_local_addr_allocated_flag() const { return LocalAddrsAllocated; }
+  void set_local_addr_allocated_flag() { LocalAddrsAllocated = true; }
+  /// The byte address of \p G in local memory, all ones without one.
+  unsigned getLocalAddr(const GlobalVariable &G) const;
+  void setLocalAddr(const GlobalVariable &G, unsigned Address);
+
+  bool get_use_local_atomics_flag() const { return UseLocalAtomics; }
+  void set_use_local_atomics_flag(bool Use) { UseLocalAtomics = Use; }
+  bool get_use_alias_rt_preamble_flag() const { return AliasRTPreamble; }
+  void set_use_alias_rt_preamble_flag() { AliasRTPreamble = true; }
+  unsigned get_number_of_variable_latency_instrs() const {
+    return NumVariableLatencyInstrs;
+  }
+  void set_number_of_variable_latency_instrs(unsigned N) {
+    NumVariableLatencyInstrs = N;
+  }
+  uint64_t getComputeUGPRMetaDataFlags() const { return ComputeUGPRFlags; }
+  void setComputeUGPRMetaDataFlags(uint64_t Flags) {
+    ComputeUGPRFlags |= Flags;
+  }
+
+  // Samplers that the kernel writes as constants. The program object lists the
+  // literal of every slot in use.
+  static constexpr unsigned NumSamplerSlots = 16;
+  static constexpr uint32_t EmptySamplerSlot = ~0u;
+  using SamplerSlots = std::array<uint32_t, NumSamplerSlots>;
+  void initFuncSamplerLiteralMap(const MachineFunction &MF);
+  void addSamplerLiteral(const MachineFunction &MF, unsigned Slot,
+                         uint32_t Literal);
+  /// The slot of \p Literal, or -1.
+  int getSamplerLiteral(const MachineFunction &MF, uint32_t Literal) const;
+  /// True for every registered function, even if it has no literal.
+  bool hasSamplerLiterals(const MachineFunction &MF) const {
+    return SamplerLiterals.count(&MF);
+  }
+  const uint32_t *getSamplerLiteralMapBegin(const MachineFunction &MF) const;
+  const uint32_t *getSamplerLiteralMapEnd(const MachineFunction &MF) const {
+    return getSamplerLiteralMapBegin(MF) + NumSamplerSlots;
+  }
+  int get_last_sampler_id() const { return LastSamplerId; }
+  void set_last_sampler_id(int Id) {
+    LastSamplerId = std::max(LastSamplerId, Id);
+  }
+
+  // Not owned.
+  void set_lm_spiller(const MachineFunction &MF, KGPULMSpiller *Spiller) {
+    LMSpillers.try_emplace(&MF, Spiller);
+  }
+  KGPULMSpiller *get_lm_spiller(const MachineFunction &MF) const {
+    return LMSpillers.lookup(&MF);
+  }
+  void remove_lm_spiller(const MachineFunction &MF) { LMSpillers.erase(&MF); }
+
+  /// The first record of a global stays.
+  void addPromotedConstantsInfo(const GlobalValue *G, const GlobaVal &Value) {
+    PromotedConstants.insert({G, Value});
+  }
+  bool isPromotedConstantVariable(const GlobalValue *G) const {
+    return PromotedConstants.count(G);
+  }
+  bool isPromotedConstantPassByValue(const GlobalValue *G) const {
+    auto It = PromotedConstants.find(G);
+    return It != PromotedConstants.end() && !It->second.ByReference;
+  }
+  auto getPromotedConstantsBegin() const { return PromotedConstants.begin(); }
+  auto getPromotedConstantsEnd() const { return PromotedConstants.end(); }
+
+private:
+  int CurrentStackSize = 0;
+  DenseMap<const Function *, int> StackSizes;
+  int ConstantsUsed = 0;
+  unsigned NumLiteralConstants = 0;
+  unsigned NumVariableLatencyInstrs = 0;
+  uint64_t ComputeUGPRFlags = 0;
+  bool LiteralsAllocated = false;
+  bool LocalAddrsAllocated = false;
+  bool UseLocalAtomics = false;
+  bool AliasRTPreamble = false;
+  DenseMap<const GlobalVariable *, unsigned> LocalAddrs;
+  DenseMap<const MachineFunction *, SamplerSlots> SamplerLiterals;
+  int LastSamplerId = 0;
+  DenseMap<const MachineFunction *, KGPULMSpiller *> LMSpillers;
+  MapVector<const GlobalValue *, GlobaVal> PromotedConstants;
+};
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_STATE_MODULERECORDS_H

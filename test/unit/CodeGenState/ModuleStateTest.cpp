@@ -1,0 +1,230 @@
+#include "CodeGen/State/ModuleState.h"
+#include "Chip/TargetFeatures.h"
+#include "Support/Recovery.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/IR/LLVMContext.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
+#include "llvm/Support/SourceMgr.h"
+#include <gtest/gtest.h>
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+struct ModuleStateTest : ::testing::Test {
+  LLVMContext C;
+  std::unique_ptr<Module> M;
+  KGPUModuleState State;
+
+  void parse(const char *Text) {
+    SMDiagnostic Error;
+    M = parseAssemblyString(Text, Error, C);
+    ASSERT_TRUE(M) << Error.getMessage().str();
+  }
+  Function &function(StringRef Name) { return *M->getFunction(Name); }
+  GlobalVariable &global(StringRef Name) {
+    return *M->getGlobalVariable(Name, true);
+  }
+  void addRecord(unsigned Register, StringRef Name, unsigned Kind = 9,
+                 unsigned NumComponents = 1, unsigned Flags = 1) {
+    KGPUGregInfo Info;
+    Info.Global = &global(Name);
+    Info.Kind = Kind;
+    Info.NumComponents = NumComponents;
+    Info.Flags = Flags;
+    Info.Register = Register;
+    State.addGregInfotoGregMap(Register, Info);
+  }
+  std::vector<std::string> listed() {
+    std::vector<std::string> Names;
+    for (auto *I = State.getGregListBegin(); I != State.getGregListEnd(); ++I)
+      Names.push_back(I->Global->getName().str());
+    return Names;
+  }
+};
+using Names = std::vector<std::string>;
+} // namespace
+
+TEST_F(ModuleStateTest, GlobalRegisterRecordsExistTwice) {
+  parse("@a = external global i32\n@b = external global i32\n"
+        "@c = external global i32\n@d = external global i32");
+  addRecord(100, "a", 0, 4);
+  addRecord(101, "b", 17, 1, KGPUGregInfo::ReadByLoads);
+  addRecord(102, "c");
+  EXPECT_EQ(State.getNumGlobalRegisters(), 5u);
+  addRecord(103, "a", 0, 4); // the same global in another register
+  EXPECT_EQ(State.getNumGlobalRegisters(), 5u);
+  EXPECT_EQ(listed(), (Names{"a", "b", "c"}));
+
+  // The first known physical register stays, in each copy for itself.
+  KGPUGregInfo Info;
+  EXPECT_TRUE(State.updateGregInfofromGregMap(&global("c"), 300));
+  State.addBasePhysRegtoGregMap(102, 301);
+  ASSERT_TRUE(State.getGregInfofromGregMapWithVR(102, Info));
+  EXPECT_EQ(Info.BasePhysReg, 301u);
+  ASSERT_TRUE(State.getGregInfofromGregMap(&global("c"), Info));
+  EXPECT_EQ(Info.BasePhysReg, 300u);
+  State.addBasePhysRegtoGregMap(&global("b"), 302);
+  ASSERT_TRUE(State.getGregInfofromGregMapWithVR(101, Info));
+  EXPECT_EQ(Info.BasePhysReg, 302u);
+
+  // The last record takes the place of a removed one.
+  State.removeGregInfo(103);
+  EXPECT_EQ(listed(), (Names{"c", "b"}));
+  State.removeGregInfo(100); // its record went with 103
+  State.removeGregInfo(101);
+  State.removeGregInfo(102);
+  EXPECT_EQ(listed(), Names());
+  EXPECT_FALSE(State.getGregInfofromGregMap(&global("c"), Info));
+  EXPECT_FALSE(State.markAsNotReplace(&global("d")));
+  EXPECT_EQ(State.getGregMapBegin(), State.getGregMapEnd());
+}
+
+TEST_F(ModuleStateTest, SizesOfGlobals) {
+  parse(R"(target datalayout = "e-p:32:32-p1:64:64"
+    @bit = global i1 0
+    @odd = global i24 0
+    @float = global float 0.0
+    @near = global i8* null
+    @far = global i8 addrspace(1)* null
+    @struct = global {i8, i32} zeroinitializer
+    @vector = global <3 x i32> zeroinitializer)");
+  std::pair<const char *, unsigned> Sizes[] = {
+      {"bit", 0}, {"odd", 3},    {"float", 4},  {"near", 4},
+      {"far", 8}, {"struct", 8}, {"vector", 16}};
+  for (auto [Name, Size] : Sizes)
+    EXPECT_EQ(KGPUModuleState::getGlobalValueSize(global(Name)), Size) << Name;
+}
+
+static const char *TwoKernels = R"(
+  define void @k1() { ret void }
+  define void @k2() { ret void }
+  define void @callee() { ret void }
+  !opencl.kernels = !{!0, !1}
+  !0 = !{void ()* @k1}
+  !1 = !{void ()* @k2})";
+
+TEST_F(ModuleStateTest, FactsReachTheCallingKernels) {
+  parse(TwoKernels);
+  Function &K1 = function("k1"), &K2 = function("k2"), &F = function("callee");
+  auto Get = [&](Function &G, KGPUFuncAttr Kind) {
+    return State.get_function_attribute(&G, Kind);
+  };
+  EXPECT_EQ(Get(K1, FuncWorkGroupSize), 1024); // nothing is known about it
+  State.set_function_attribute(&K1, FuncUsesPipes, 1);
+  EXPECT_EQ(Get(K1, FuncUsesPipes), 0);
+
+  State.addCallGraphInfo(K1, nullptr);
+  State.addCallGraphInfo(K2, nullptr);
+  State.addCallGraphInfo(F, &K1);
+  State.addCallGraphInfo(F, &K2);
+  EXPECT_EQ(Get(K1, FuncWorkGroupSize), 1);
+  EXPECT_EQ(Get(F, FuncWorkGroupSize), 0);
+  std::set<Function *> Kernels;
+  State.getAllCallingKernels(F, Kernels);
+  EXPECT_EQ(Kernels, (std::set<Function *>{&K1, &K2}));
+  EXPECT_FALSE(State.doesCallerExist(F, &F));
+
+  State.set_function_attribute(&F, FuncUsesPipes, 0); // a flag, once stated
+  State.set_function_attribute(&F, FuncUseWmm, 1);
+  State.set_function_attribute(&K2, FuncUseWmm, 0);
+  EXPECT_EQ(Get(F, FuncUsesPipes), 0);
+  for (Function *K : Kernels)
+    EXPECT_EQ(Get(*K, FuncUsesPipes), 1);
+  EXPECT_EQ(Get(K1, FuncUseWmm), 1);
+  EXPECT_EQ(Get(K2, FuncUseWmm), 0);
+
+  EXPECT_EQ(Get(K1, FuncRegFootprint), -1);
+  State.set_function_attribute(&K1, FuncRegFootprint, 10);
+  State.set_function_attribute(&F, FuncRegFootprint, 8);
+  EXPECT_EQ(Get(K1, FuncRegFootprint), 10);
+  EXPECT_EQ(Get(K2, FuncRegFootprint), 8);
+
+  State.set_function_attribute(&F, FuncPrivMemLayout, PrivMem_PerWave);
+  EXPECT_EQ(Get(F, FuncPrivMemLayout), PrivMem_PerWave);
+  EXPECT_EQ(Get(K1, FuncPrivMemLayout), PrivMem_Undecided);
+  State.set_function_attribute(&F, FuncPrivMemLayout, PrivMem_PerFiber);
+  EXPECT_EQ(Get(K1, FuncPrivMemLayout), PrivMem_PerFiber);
+
+  State.set_need_scratch_LM(K1, true);
+  EXPECT_TRUE(State.get_need_scratch_LM(F));
+  EXPECT_FALSE(State.get_need_scratch_LM(K2));
+
+  auto Fails = [&](Function &G, KGPUFuncAttr Kind) {
+    return !sys::runRecoverable(
+        [&] { State.set_function_attribute(&G, Kind, 1); });
+  };
+  EXPECT_TRUE(Fails(F, FuncHasYield));
+  EXPECT_TRUE(Fails(K1, FuncReserved17));
+  EXPECT_TRUE(Fails(K1, NumFuncAttrs));
+}
+
+TEST_F(ModuleStateTest, PrivateMemoryFallsBackOnce) {
+  parse(TwoKernels);
+  State.addCallGraphInfo(function("k1"), nullptr);
+  State.setWaveSizeModePerFiber(Wavesize_Single);
+  State.setWaveSizeMode(Wavesize_Double);
+  State.restoreToPerFiberPrivMemMode(function("k1"));
+  EXPECT_EQ(State.getWaveSizeMode(), Wavesize_Single);
+  EXPECT_EQ(State.get_function_attribute(&function("k1"), FuncPrivMemLayout),
+            PrivMem_PerFiber);
+  State.setWaveSizeMode(Wavesize_Double);
+  State.restoreToPerFiberPrivMemMode(function("k1"));
+  EXPECT_EQ(State.getWaveSizeMode(), Wavesize_Double);
+}
+
+TEST_F(ModuleStateTest, LocalAddressesStayInsideLocalMemory) {
+  parse("@a = addrspace(3) global [4 x i32] undef");
+  auto Fits = [&](unsigned Address) {
+    return sys::runRecoverable(
+        [&] { State.setLocalAddr(global("a"), Address); });
+  };
+  initializeTargetFeaturesOnce(0);
+  EXPECT_EQ(State.getLocalAddr(global("a")), ~0u);
+  EXPECT_TRUE(Fits(32752));
+  EXPECT_FALSE(Fits(32753));
+  initializeTargetFeaturesOnce(0x44021400);
+  EXPECT_TRUE(Fits(4096 + 32752));
+  EXPECT_FALSE(Fits(4096 + 32753));
+  EXPECT_EQ(State.getLocalAddr(global("a")), 4096u + 32752);
+}
+
+TEST(ConstantsInfo, AlignedAssign) {
+  KGPUConstantsInfo Info;
+  Info.TotalConstants = 5;
+  EXPECT_EQ(Info.alignedAssign(0, 4, 2), 5u);
+  EXPECT_EQ(Info.alignedAssign(3, 4, 2), 6u);
+  EXPECT_EQ(Info.TotalConstants, 12u);
+}
+
+TEST_F(ModuleStateTest, OptionsFollowTheModule) {
+  struct {
+    unsigned Shader, Language, RegAlloc;
+    bool PixelBypass;
+  } Cases[] = {{7, 7, RegAlloc_Greedy, false},
+               {1, 15, RegAlloc_Global, true},
+               {1, 1, RegAlloc_Global, false},
+               {0, 8, RegAlloc_Global, true}};
+  initializeTargetFeaturesOnce(0x44021400);
+  for (auto &Case : Cases) {
+    parse(("@__kstr_gShaderLang = constant <4 x i32> <i32 " +
+           std::to_string(Case.Shader) + ", i32 " +
+           std::to_string(Case.Language) + ", i32 0, i32 0>")
+              .c_str());
+    KGPUModuleState S;
+    S.Options.init(S.EncoderInfo, *M, 0x44021400);
+    EXPECT_EQ(S.Options.getRAConfig(), Case.RegAlloc);
+    EXPECT_EQ(S.EncoderInfo.PixelBypass, Case.PixelBypass);
+    EXPECT_TRUE(S.Options.EnableUPPF);
+  }
+  const char *Arguments[] = {"", "-kgpu-force-ra=global", "-uppf-enable=0"};
+  cl::ParseCommandLineOptions(3, Arguments);
+  parse(
+      "@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>");
+  State.Options.init(State.EncoderInfo, *M, 0x44021400);
+  cl::ResetAllOptionOccurrences();
+  EXPECT_EQ(State.Options.RegAllocKind, RegAlloc_Greedy);
+  EXPECT_EQ(State.Options.getRAConfig(), RegAlloc_Global);
+  EXPECT_FALSE(State.Options.EnableUPPF);
+}
