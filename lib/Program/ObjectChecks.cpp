@@ -1,0 +1,227 @@
+//===- ObjectChecks.cpp - Whether a program suits its chip
+//-----------------===//
+
+#include "Program/ObjectChecks.h"
+#include "Chip/TargetFeatures.h"
+#include "Chip/TargetTriple.h"
+#include "Program/ObjectSections.h"
+#include "Support/Recovery.h"
+#include "llvm/Support/MathExtras.h"
+#include "llvm/Support/raw_ostream.h"
+#include <bitset>
+
+using namespace llvm;
+
+static bool isArchitectureSupported(uint32_t Architecture) {
+  switch (Architecture) {
+  case 3:
+    return getTargetFeatureFlag(KF_HAS_MK4_ENCODING);
+  case 4:
+    return getTargetFeatureFlag(KF_HAS_MK5_ENCODING);
+  case 5:
+    return getTargetFeatureFlag(KF_HAS_MK6_ENCODING);
+  default:
+    return false;
+  }
+}
+
+bool checkForValidKGPUOBJFile(const clcifOBJBufType &Object,
+                              uint32_t TargetAttributes, uint32_t &Version) {
+  constexpr uint32_t OldestVersion = 21;
+  constexpr uint32_t NewestVersion =
+      KGPUObj::OBJ_FORMAT_VER + KGPUObj::OPENCL_OBJ_VERSION;
+  const auto *Header = recordAt<KGPUObjHeader>(getObjectBytes(Object), 0);
+  if (!Header)
+    return false;
+  Version = getEffectiveVersion(*Header);
+  const uint32_t Flags = Header->Flags;
+  const bool For32 = Flags & KGPUObjHeader::App32Bit;
+  const bool For64 = Flags & KGPUObjHeader::App64Bit;
+  const bool App64 = is64BitApplication(TargetAttributes);
+  return Header->FormatVersion >= OldestVersion &&
+         Header->FormatVersion <= NewestVersion && Version <= NewestVersion &&
+         isArchitectureSupported(Header->Architecture) &&
+         Header->ProgramKind == uint32_t(KGPUProgramKind::OpenCL) &&
+         bool(Flags & KGPUObjHeader::Device64Bit) ==
+             is64BitDevice(TargetAttributes) &&
+         !(For32 && App64) && !(For64 && !App64);
+}
+
+namespace {
+/// Which halves of the constant registers a kernel's values take.
+class ConstantRAM {
+public:
+  explicit ConstantRAM(uint32_t Footprint) : End(2 * uint64_t(Footprint)) {}
+
+  /// \p Count registers from \p First on; \p Full ones take two slots.
+  void set(uint32_t First, uint32_t Count, bool Full = true);
+  void check(bool Ok, const char *Finding) {
+    if (!Ok) {
+      errs() << Finding;
+      ++Errors;
+    }
+  }
+  void checkAligned(uint32_t Register, uint32_t Alignment,
+                    const char *Finding) {
+    check(Alignment == 0 || Register % Alignment == 0, Finding);
+  }
+
+  unsigned errors() const { return Errors; }
+
+private:
+  static constexpr unsigned NumSlots = 4096;
+  void report(const char *Finding, uint64_t Slot, bool Full) {
+    errs() << Finding << (Full ? "c" : "hc") << (Full ? (Slot + 1) / 2 : Slot)
+           << "\n";
+    ++Errors;
+  }
+
+  /// Not on the heap: a finding may end the request by a jump.
+  std::bitset<NumSlots> Used;
+  uint64_t End;
+  unsigned Errors = 0;
+};
+} // namespace
+
+void ConstantRAM::set(uint32_t First, uint32_t Count, bool Full) {
+  if (First == CL_COMPILER_NO_REGISTER)
+    return;
+  const uint64_t Begin = 2 * uint64_t(First);
+  for (uint64_t Slot = Begin, E = Begin + uint64_t(Count) * (Full ? 2 : 1);
+       Slot != E; ++Slot) {
+    if (Slot > End || Slot >= NumSlots)
+      return report("Constant RAM overflows: ", Slot, Full);
+    if (Used[Slot])
+      return report("Overlapped Constant RAM at ", Slot, Full);
+    Used.set(Slot);
+  }
+}
+
+static void checkRegisterLimits(const _cl_compiler_kernel_ddl &Kernel,
+                                ConstantRAM &RAM) {
+  constexpr uint32_t MaxScalars = 192, MaxResumeCounter = 64;
+  const uint32_t Full = Kernel.num_full_regs, Half = Kernel.num_half_regs;
+  RAM.check(Kernel.resume_counter_limit <= MaxResumeCounter,
+            "Invalide ResumeCounterLimit\n");
+  RAM.check(4 * Full <= MaxScalars,
+            "# of full precision (4x32bits) GPR regs used exceeds limit\n");
+  RAM.check(4 * Half <= MaxScalars,
+            "# of half precision (4x16bits) GPR regs used exceeds limit\n");
+  RAM.check(2 * Half + 4 * Full <= MaxScalars,
+            "Total space of the full GPR and half GPR exceeds limit\n");
+  if (Kernel.precision_hint == CL_COMPILER_PRECISION_HALF)
+    RAM.check(Half + 2 * Full <=
+                  getTargetFeatures().getUnsignedValue(KV_MAX_SCALAR_GPRS) / 2,
+              "# of GPRs exceeds limit in half mode\n");
+  else
+    RAM.check(Full + (Half + 1) / 2 <= 64,
+              "# of GPRs exceeds 64 in full mode\n");
+}
+
+static void markArgument(const _cl_compiler_kernel_arg_dil &Arg,
+                         const _cl_compiler_kernel_arg_ddl &Place, bool Is64Bit,
+                         ConstantRAM &RAM) {
+  if (!Arg.type_name) {
+    errs() << "Unknown kernel arg type : " << (Arg.name ? Arg.name : "");
+    RAM.check(false, "\n");
+  }
+  if (Arg.type != CL_COMPILER_ARG_PRIMITIVE &&
+      Arg.type != CL_COMPILER_ARG_POINTER)
+    return;
+  if (const _cl_compiler_runtime_consts *Consts = Place.runtime_consts) {
+    const uint32_t Alignment =
+        getTargetFeatures().getUnsignedValue(KV_RUNTIME_CONST_ALIGNMENT);
+    RAM.checkAligned(Consts->first_reg, Alignment,
+                     "Runtime Constant mis-aligned\n");
+    RAM.set(Consts->first_reg, alignTo(Consts->count, Alignment));
+  } else if (!Place.promote_pointer_to_buffer) {
+    const bool Wide =
+        Is64Bit && Arg.address_qualifier == CL_COMPILER_ADDRESS_GLOBAL;
+    RAM.set(Place.reg, Wide ? 2 : 1);
+  }
+}
+
+static void markGlobalAccesses(const _cl_compiler_kernel_ddl &Kernel,
+                               const _cl_compiler_global_vars *Globals,
+                               ConstantRAM &RAM) {
+  enum { ByValue = 0, ByReference = 25, ToAllocation = 26 };
+  for (const _cl_compiler_global_access &Access :
+       makeArrayRef(Kernel.global_accesses, Kernel.num_global_accesses)) {
+    if (!Globals || Access.variable >= Globals->count)
+      return RAM.check(false, "Global variable index OOB\n");
+    const _cl_compiler_global_var &Var = *Globals->vars[Access.variable];
+    if (Access.kind == ByReference || Access.kind == ToAllocation)
+      RAM.set(Var.reg, 1);
+    else if (Access.kind == ByValue)
+      RAM.set(Var.reg, Var.num_elements, Var.dst_size == 4);
+  }
+}
+
+static void markWorkItemValues(const _cl_compiler_ddl_data &Data,
+                               ConstantRAM &RAM) {
+  for (uint32_t Register :
+       {Data.divided_global_size_reg, Data.combined_global_size_reg,
+        Data.divided_global_offset_reg, Data.combined_global_offset_reg,
+        Data.divided_num_groups_reg, Data.combined_num_groups_reg,
+        Data.group_id_offset_reg})
+    RAM.set(Register, 3);
+  RAM.set(Data.work_dimension_reg, 1);
+
+  auto IsUniform = [](uint32_t Register) {
+    return Register >= 192 && Register <= 223;
+  };
+  if (!IsUniform(Data.local_offset_reg))
+    errs() << "Invalid local_offset_reg\n";
+  if (!IsUniform(Data.divided_group_id_reg))
+    errs() << "Invalid divided_group_id_reg\n";
+  if (!IsUniform(Data.local_size_reg))
+    errs() << "Invalid local_size_and_work_dimension_reg\n";
+
+  for (uint32_t Register :
+       {Data.device_ex_lock_const_reg, Data.device_atomic_lock_const_reg,
+        Data.private_mem_base_const_reg, Data.private_mem_end_const_reg,
+        Data.local_mem_base_const_reg, Data.local_mem_end_const_reg,
+        Data.kek_command_queue_reg, Data.kek_event_queue_reg,
+        Data.kek_event_profiling_buffer_reg})
+    RAM.set(Register, 1);
+  RAM.set(Data.enqueued_local_size_reg, 3);
+  RAM.set(Data.fake_local_mem_base_const_reg, 1);
+  RAM.set(Data.uche_trap_base_reg, 1);
+}
+
+void VerifyMetadata(const _cl_compiler_program &Program) {
+  const _cl_compiler_ddl_data &Data = *Program.ddl_data;
+  const bool Is64Bit = is64BitDevice(Program.target_attributes);
+  const uint32_t Alignment =
+      getTargetFeatures().getUnsignedValue(KV_CONST_REG_ALIGNMENT);
+  for (uint32_t I = 0; I < Data.num_kernels; ++I) {
+    const _cl_compiler_kernel_ddl &Kernel = Data.kernels[I];
+    ConstantRAM constant_ram(Data.constant_footprint);
+    checkRegisterLimits(Kernel, constant_ram);
+    for (uint32_t A = 0; A < Program.kernels[I].num_args; ++A)
+      markArgument(Program.kernels[I].args[A], Kernel.args[A], Is64Bit,
+                   constant_ram);
+    constant_ram.set(Data.literal_base_reg, Data.num_literal_regs);
+    for (const _cl_compiler_const_aggregate &Aggregate :
+         makeArrayRef(Data.constantAgg, Data.num_const_aggregates)) {
+      constant_ram.set(Aggregate.reg, 1);
+      constant_ram.checkAligned(Aggregate.reg, Alignment,
+                                "Aggregate is mis-aligned\n");
+    }
+    markGlobalAccesses(Kernel, Data.global_vars, constant_ram);
+    constant_ram.set(Kernel.wave_size_minus_one_reg, 1);
+    constant_ram.set(Kernel.atomic_opt_shift_reg, 1);
+    constant_ram.set(Data.printf_buffer_device_reg, 1);
+    if (Data.printf_buffer_device_reg != CL_COMPILER_NO_REGISTER)
+      constant_ram.checkAligned(Data.printf_buffer_device_reg, Alignment,
+                                "printf_buffer_device_reg mis-aligned\n");
+    markWorkItemValues(Data, constant_ram);
+    KCLC_ASSERT(constant_ram.errors() == 0 && "metadata verification fails");
+  }
+}
+
+std::string getRegisterName(const char *Prefix, uint32_t Register) {
+  if (Register == CL_COMPILER_NO_REGISTER)
+    return "not_allocated";
+  return Prefix + std::to_string(Register / 4) + "." + "xyzw"[Register % 4];
+}
