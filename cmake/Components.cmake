@@ -32,12 +32,14 @@ endfunction()
 
 # kclc_table(TARGET OUTPUT GENERATOR INPUTS...): runs a Python generator of
 # tables/ as `GENERATOR INPUTS... OUTPUT`; the result is included by its name.
+# Output that stays the same keeps its time, so that nothing is built again.
 function(kclc_table TARGET OUTPUT GENERATOR)
   set(OUT ${PROJECT_BINARY_DIR}/tables/${OUTPUT})
   list(TRANSFORM ARGN PREPEND ${PROJECT_SOURCE_DIR}/tables/)
   set(SCRIPT ${PROJECT_SOURCE_DIR}/tables/${GENERATOR})
   add_custom_command(OUTPUT ${OUT}
-    COMMAND ${Python3_EXECUTABLE} -B ${SCRIPT} ${ARGN} ${OUT}
+    COMMAND ${Python3_EXECUTABLE} -B ${SCRIPT} ${ARGN} ${OUT}.new
+    COMMAND ${CMAKE_COMMAND} -E copy_if_different ${OUT}.new ${OUT}
     DEPENDS ${SCRIPT} ${ARGN} VERBATIM)
   add_custom_target(${TARGET} DEPENDS ${OUT})
 endfunction()

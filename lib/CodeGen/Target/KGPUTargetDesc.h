@@ -1,0 +1,72 @@
+//===- KGPUTargetDesc.h - Numbers of opcodes and registers -----*- C++ -*-===//
+//
+// The enumerators that name instructions (KGPU::FADDrr), registers (KGPU::R0_0,
+// KGPU::P0_1) and register classes (KGPU::FullRCRegClassID), and the tables
+// behind them. Generic opcodes are those of llvm::TargetOpcode.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_TARGET_KGPUTARGETDESC_H
+#define KCLC_CODEGEN_TARGET_KGPUTARGETDESC_H
+
+#include "llvm/CodeGen/TargetOpcodes.h"
+#include "llvm/MC/MCInstrDesc.h"
+#include "llvm/MC/MCRegister.h"
+
+namespace llvm {
+
+class MCInstrInfo;
+class MCRegisterInfo;
+class MCSubtargetInfo;
+class StringRef;
+class Triple;
+
+namespace KGPU {
+
+enum : unsigned {
+  LastGenericOpcode = TargetOpcode::GENERIC_OP_END,
+#include "KGPUOpcodes.inc"
+  NumOpcodes
+};
+
+/// An operand that is a register or an immediate, as the program has it.
+enum OperandType : uint8_t { OPERAND_REG_OR_IMM = MCOI::OPERAND_FIRST_TARGET };
+
+} // namespace KGPU
+
+/// Descriptors by opcode, generic ones included.
+extern const MCInstrDesc KGPUInsts[];
+
+void initKGPUInstrTables(MCInstrInfo &Info);
+void initKGPURegisterTables(MCRegisterInfo &Info);
+MCSubtargetInfo *createKGPUMCSubtargetInfo(const Triple &TT, StringRef CPU,
+                                           StringRef Features);
+
+} // namespace llvm
+
+#define GET_REGINFO_ENUM
+#include "KGPU-register-info.inc"
+
+namespace llvm::KGPU {
+
+/// The special registers under the names that the rest of the compiler uses.
+enum : unsigned {
+  HW_A0 = HW_A0_0,
+  HW_A1 = HW_A1_0,
+  HW_AL0 = HW_AL0_0,
+  HW_FR = HW_FR0_0,
+  HW_NULL0 = HW_NULL0_0,
+  HW_NULL1 = HW_NULL1_0,
+  HW_NULL2 = HW_NULL2_0,
+  HW_NULL3 = HW_NULL3_0,
+  HW_PC = HW_PC0_0,
+  HW_R63 = HW_R63_0,
+  HW_SP = HW_SP0_0,
+  HW_TREG16 = HW_TREG16_0,
+  HW_TREG32 = HW_TREG32_0,
+  HW_WIID = HW_WIID0_0,
+};
+
+} // namespace llvm::KGPU
+
+#endif // KCLC_CODEGEN_TARGET_KGPUTARGETDESC_H

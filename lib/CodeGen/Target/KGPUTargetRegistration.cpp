@@ -1,0 +1,63 @@
+//===- KGPUTargetRegistration.cpp - Names the targets and their factories
+//--===//
+
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/MC/MCAsmInfoELF.h"
+#include "llvm/MC/MCInstrInfo.h"
+#include "llvm/MC/MCRegisterInfo.h"
+#include "llvm/MC/MCSubtargetInfo.h"
+#include "llvm/MC/TargetRegistry.h"
+
+using namespace llvm;
+
+namespace {
+
+struct PavixMCAsmInfo : MCAsmInfoELF {
+  explicit PavixMCAsmInfo(const Triple &TT) {
+    CommentString = ";";
+    PrivateGlobalPrefix = ".L";
+  }
+};
+
+struct KGPUTargets {
+  Target Narrow, Wide;
+};
+
+} // namespace
+
+static KGPUTargets &getTargets() {
+  static KGPUTargets Targets;
+  return Targets;
+}
+
+// The infrastructure's triples have no architecture of ours to match.
+static bool matchesNoArch(Triple::ArchType) { return false; }
+
+void LLVMInitializePavixTargetInfo() {
+  TargetRegistry::RegisterTarget(getTargets().Narrow, "kgpu", "Kgpu", "KGPU",
+                                 matchesNoArch);
+  TargetRegistry::RegisterTarget(getTargets().Wide, "kgpu_64", "KGPU64", "KGPU",
+                                 matchesNoArch);
+}
+
+void LLVMInitializePavixTargetMC() {
+  for (Target *T : {&getTargets().Narrow, &getTargets().Wide}) {
+    TargetRegistry::RegisterMCAsmInfo(
+        *T,
+        [](const MCRegisterInfo &, const Triple &TT, const MCTargetOptions &)
+            -> MCAsmInfo * { return new PavixMCAsmInfo(TT); });
+    TargetRegistry::RegisterMCInstrInfo(*T, []() {
+      auto *Info = new MCInstrInfo;
+      initKGPUInstrTables(*Info);
+      return Info;
+    });
+    TargetRegistry::RegisterMCRegInfo(*T, [](const Triple &) {
+      auto *Info = new MCRegisterInfo;
+      initKGPURegisterTables(*Info);
+      return Info;
+    });
+    TargetRegistry::RegisterMCSubtargetInfo(*T, createKGPUMCSubtargetInfo);
+    static RegisterTargetMachine<KGPUTargetMachine> Narrow(getTargets().Narrow),
+        Wide(getTargets().Wide);
+  }
+}

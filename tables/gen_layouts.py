@@ -1,0 +1,11 @@
+#!/usr/bin/env python3
+"""opcodes.txt -> the layout records of the hardware operands."""
+import sys
+from instructions import GENERIC_LAYOUTS, layout_table, read_instructions
+
+catalogue, out = sys.argv[1:]
+words, offsets = layout_table(read_instructions(catalogue))
+with open(out, "w") as f:
+    f.write("static constexpr uint16_t Layouts[] = {" + ", ".join(map(str, words)) + "};\n")
+    for name, record in zip(("CopyLayout", "ResultLayout"), GENERIC_LAYOUTS):
+        f.write(f"static constexpr unsigned {name} = {offsets[record]};\n")

@@ -1,0 +1,54 @@
+//===- TargetFixture.h - A machine function of the GPU to work on
+//----------===//
+
+#ifndef KCLC_TEST_CODEGENTARGET_TARGETFIXTURE_H
+#define KCLC_TEST_CODEGENTARGET_TARGETFIXTURE_H
+
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineModuleInfo.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/IR/Module.h"
+#include "llvm/MC/TargetRegistry.h"
+#include <gtest/gtest.h>
+
+namespace llvm {
+
+class TargetFixture : public testing::Test {
+protected:
+  TargetFixture() {
+    LLVMInitializePavixTargetInfo();
+    LLVMInitializePavixTargetMC();
+    Triple TT("kgpu_64");
+    std::string Error;
+    const Target *T = TargetRegistry::lookupTarget("kgpu_64", TT, Error);
+    TM.reset(static_cast<KGPUTargetMachine *>(T->createTargetMachine(
+        TT.str(), "mk5_64", "", TargetOptions(), None, None)));
+    M.setDataLayout(TM->createDataLayout());
+    MMI = std::make_unique<MachineModuleInfo>(TM.get());
+    Function *F =
+        Function::Create(FunctionType::get(Type::getVoidTy(Context), false),
+                         GlobalValue::ExternalLinkage, "f", M);
+    MF = &MMI->getOrCreateMachineFunction(*F);
+    TII = MF->getSubtarget<KGPUSubtarget>().getInstrInfo();
+    MBB = MF->CreateMachineBasicBlock();
+    MF->push_back(MBB);
+  }
+
+  MachineInstrBuilder build(unsigned Opcode) {
+    return BuildMI(MBB, DebugLoc(), TII->get(Opcode));
+  }
+
+  LLVMContext Context;
+  Module M{"m", Context};
+  std::unique_ptr<KGPUTargetMachine> TM;
+  std::unique_ptr<MachineModuleInfo> MMI;
+  MachineFunction *MF;
+  const KGPUInstrInfo *TII;
+  MachineBasicBlock *MBB;
+};
+
+} // namespace llvm
+
+#endif // KCLC_TEST_CODEGENTARGET_TARGETFIXTURE_H
