@@ -1,0 +1,1 @@
+kclc_table(kclcEFUTables EFUTables.inc gen_efu.py efu.txt)
