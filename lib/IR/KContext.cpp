@@ -1,0 +1,64 @@
+#include "IR/KContext.h"
+#include "Chip/TargetTriple.h"
+#include "IR/AtomicScope.h"
+#include "Support/Recovery.h"
+#include "llvm/IR/DiagnosticInfo.h"
+#include "llvm/IR/DiagnosticPrinter.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+static thread_local KContext *CurrentContext = nullptr;
+
+KContext *llvm::getGlobalContextIfAvailable() { return CurrentContext; }
+
+KContext &llvm::getGlobalContext() {
+  KCLC_ASSERT(CurrentContext && "ReplacementGlobalContext not set?");
+  return *CurrentContext;
+}
+
+void llvm::setOurGlobalContext(KContext *Context) { CurrentContext = Context; }
+
+void ManagedPointers::setManagedPointer(ManagedPointerIds::ManagedPointerId Id,
+                                        void *Object, Deleter Delete) {
+  if (Slots[Id].Object)
+    Slots[Id].Delete(Slots[Id].Object);
+  Slots[Id] = {Object, Delete};
+}
+
+ManagedPointers::~ManagedPointers() {
+  for (auto &Slot : Slots)
+    if (Slot.Object)
+      Slot.Delete(Slot.Object);
+}
+
+class KContext::Handler : public DiagnosticHandler {
+public:
+  explicit Handler(KContext &Context) : Context(Context) {}
+
+  bool handleDiagnostics(const DiagnosticInfo &Info) override {
+    raw_ostream &Stream = *Context.Diagnostics;
+    Stream << LLVMContext::getDiagnosticMessagePrefix(Info.getSeverity())
+           << ": ";
+    DiagnosticPrinterRawOStream Printer(Stream);
+    Info.print(Printer);
+    Stream << '\n';
+    Context.NumErrors += Info.getSeverity() == DS_Error;
+    return true;
+  }
+
+private:
+  KContext &Context;
+};
+
+KContext::KContext() : Diagnostics(&errs()) {
+  setDiagnosticHandler(std::make_unique<Handler>(*this),
+                       /*RespectFilters=*/true);
+  KGPU::registerMemoryScopes(*this);
+}
+
+void KContext::setTargetData(StringRef TripleText, bool UseHostMath) {
+  TargetTriple = Triple(TripleText);
+  if (!UseHostMath)
+    TargetSpecificMath = isGPUTriple(TargetTriple);
+}
