@@ -358,9 +358,9 @@ bool ProgramBuilder::setLiterals(const ObjectSection &Section) {
     if (Constant.FullPrecision == 1)
       Word = Constant.Value[0];
     else if (Half % 2)
-      Word = Word & 0xFFFF | Constant.Value[0] << 16;
+      Word = (Word & 0xFFFF) | Constant.Value[0] << 16;
     else
-      Word = Word & 0xFFFF0000 | Constant.Value[0] & 0xFFFF;
+      Word = (Word & 0xFFFF0000) | (Constant.Value[0] & 0xFFFF);
   }
   return true;
 }
