@@ -1,6 +1,8 @@
-//===- InstructionWord.h - The fields of machine code ----------------------===//
+//===- InstructionWord.h - The fields of machine code
+//----------------------===//
 //
-// One 64-bit word per instruction. Its class decides what the other bits mean.
+// One 64-bit word per instruction. Its class, the KGPUInstrClass of the
+// instruction, decides what the other bits mean.
 //
 // Register fields hold component c of general register n as 4n + c (0 to 191),
 // uniform registers from 192, and the special numbers of RegisterNumber.
@@ -11,20 +13,6 @@
 #define KCLC_CODEGEN_ENCODE_INSTRUCTIONWORD_H
 
 #include "Support/BitField.h"
-
-/// The first eight are the classes of instruction words. Internal instructions
-/// occupy no word, or one that only carries flags.
-enum class KGPUInstrClass : unsigned {
-  Flow = 0,
-  Move = 1,
-  ALU2 = 2,
-  ALU3 = 3,
-  EFU = 4,
-  Texture = 5,
-  LoadStore = 6,
-  Sync = 7,
-  Internal = 8,
-};
 
 /// Numbers of register fields that are no general register.
 namespace RegisterNumber {
@@ -41,12 +29,12 @@ enum class SourceType : unsigned { Register = 0, Constant = 1, Immediate = 2 };
 
 /// Markers in the value of a 12-bit source.
 namespace SourceValue {
-constexpr BitField Immediate{0, 11};     ///< signed
+constexpr BitField Immediate{0, 11}; ///< signed
 constexpr BitField RelativeOffset{0, 10};
-constexpr unsigned LastUse = 0x400;      ///< of a general register
-constexpr unsigned Relative = 0x800;     ///< general register a0 + offset
+constexpr unsigned LastUse = 0x400;  ///< of a general register
+constexpr unsigned Relative = 0x800; ///< general register a0 + offset
 constexpr unsigned RelativeConst = 0xC00;
-constexpr unsigned NamedFloat = 0x800;   ///< index of a named constant
+constexpr unsigned NamedFloat = 0x800; ///< index of a named constant
 constexpr unsigned NamedHalf = 0xC00;
 // Three-source instructions of chips that embed small immediates there.
 constexpr unsigned SmallImmediate = 0x600; ///< signed 8 bits
@@ -217,7 +205,8 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField OffsetEn{52};
   static constexpr BitField ProjEn{53};
   static constexpr BitField OpCode{54, 5};
-  static constexpr BitField Mode{19, 2}; ///< with Flag18: image and shuffle mode
+  static constexpr BitField Mode{19,
+                                 2}; ///< with Flag18: image and shuffle mode
   static constexpr BitField BaseLow{47};
   static constexpr BitField BaseMiddle{19, 2};
   static constexpr BitField BaseHigh{17};

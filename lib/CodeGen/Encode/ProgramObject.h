@@ -1,0 +1,58 @@
+//===- ProgramObject.h - A program object while it is being written
+//--------===//
+//
+// Each part of the encoder fills the sections that it knows about, in any
+// order. Offsets exist only once the object is laid out, so that no step has to
+// know the size of another one's data in advance.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_ENCODE_PROGRAMOBJECT_H
+#define KCLC_CODEGEN_ENCODE_PROGRAMOBJECT_H
+
+#include "CodeGen/Encode/ObjectFormat.h"
+#include "llvm/ADT/ArrayRef.h"
+#include <array>
+#include <string>
+
+class KGPUProgramObject {
+public:
+  struct Section {
+    std::string Bytes;
+    uint32_t Count = 0;
+    uint32_t EntrySize = 0;
+  };
+
+  KGPUProgramObject();
+
+  KGPUObjHeader Header = {};
+  Section &operator[](KGPU_SECT_TYPE Type) { return Sections[Type]; }
+
+  /// Appends one entry; records of the format only.
+  template <typename T> void add(KGPU_SECT_TYPE Type, const T &Record) {
+    Sections[Type].Bytes.append(reinterpret_cast<const char *>(&Record),
+                                sizeof(T));
+    ++Sections[Type].Count;
+  }
+  /// Entries that were added as T. Adding another one invalidates them.
+  template <typename T> llvm::MutableArrayRef<T> entries(KGPU_SECT_TYPE Type) {
+    static_assert(alignof(T) == 1, "records of an object are unaligned");
+    std::string &Bytes = Sections[Type].Bytes;
+    return {reinterpret_cast<T *>(&Bytes[0]), Bytes.size() / sizeof(T)};
+  }
+  /// Makes \p Bytes the section's only entry.
+  void setWhole(KGPU_SECT_TYPE Type, std::string Bytes);
+
+  /// Header, section table and data, with the hash in the header. Made by
+  /// new char[]; \p Size receives the bytes.
+  char *write(unsigned &Size);
+
+private:
+  std::array<Section, SECT_COUNT> Sections;
+};
+
+/// The checksum by which the driver recognises code that it has already
+/// uploaded. At least one instruction.
+uint32_t getHWCodeCRC(llvm::ArrayRef<char> Code);
+
+#endif // KCLC_CODEGEN_ENCODE_PROGRAMOBJECT_H
