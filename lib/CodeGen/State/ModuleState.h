@@ -17,6 +17,7 @@
 #include "CodeGen/State/GlobalRegisters.h"
 #include "CodeGen/State/KernelRecords.h"
 #include "CodeGen/State/ModuleRecords.h"
+#include "CodeGen/State/PreambleSections.h"
 
 namespace llvm {
 
@@ -47,7 +48,8 @@ enum RegisterFileMode : uint32_t {
 class KGPUModuleState : public GlobalRegisters,
                         public FunctionAttributes,
                         public KernelRecords,
-                        public ModuleRecords {
+                        public ModuleRecords,
+                        public PreambleSections {
 public:
   CompileOptions Options;
   KGPUEncoderInfo EncoderInfo;

@@ -1,0 +1,90 @@
+#include "CodeGen/State/RegisterHints.h"
+#include "Support/Recovery.h"
+
+using namespace llvm;
+
+StringRef KGPURI::getKindName(unsigned K) {
+  static constexpr StringRef Names[] = {"",
+                                        "KGPURI::RegAgg",
+                                        "KGPURI::RegConst",
+                                        "KGPURI::RegMustVec",
+                                        "KGPURI::RegOpMustVec",
+                                        "KGPURI::RegIpMustVec",
+                                        "KGPURI::RegMayVec",
+                                        "KGPURI::RegImg",
+                                        "KGPURI::RegScalar",
+                                        "KGPURI::RegPartofAgg",
+                                        "",
+                                        "KGPURI::RegMustVecUndone",
+                                        "KGPURI::RegPref",
+                                        "KGPURI::RegFixed"};
+  return K < std::size(Names) ? Names[K] : "";
+}
+
+// Replaces the whole hint, which must not forget that the register has a twin.
+static void setHint(MachineRegisterInfo &MRI, Register Reg, unsigned Kind,
+                    unsigned Word) {
+  if (Kind && Word && MRI.getRegAllocationHints(Reg).second.size() > 1)
+    KCLC_UNREACHABLE("0 && \"More than one hint is unexpected in set hint.\"");
+  MRI.setRegAllocationHint(Reg, Kind, Word);
+}
+
+void KGPURI::setRegHint(MachineRegisterInfo &MRI, Register First, Kind K,
+                        unsigned Count, unsigned LowestComponent) {
+  unsigned Known = getHintKind(MRI, First);
+  if (Known == RegConst || isMustVec(Known))
+    return;
+  VectorHint Hint;
+  Hint.LowestComponent = LowestComponent;
+  for (unsigned I = 0; I < Count; ++I) {
+    Hint.Position = I;
+    Hint.NumFollowing = Count - 1 - I;
+    setHint(MRI, First + I, K, Hint.getWord());
+  }
+}
+
+void KGPURI::setRegAlignment(MachineRegisterInfo &MRI, Register Reg,
+                             unsigned Alignment) {
+  VectorHint Hint = getVectorHint(MRI, Reg);
+  Hint.Alignment = Alignment & 3;
+  setHint(MRI, Reg, RegMustVec, Hint.getWord());
+}
+
+void KGPURI::resetRegHint(MachineRegisterInfo &MRI, Register First,
+                          unsigned Count) {
+  for (unsigned I = 0; I < Count; ++I)
+    MRI.setRegAllocationHint(First + I, None, 0);
+}
+
+void KGPURI::copyRegAllocationHint(MachineRegisterInfo &MRI, Register From,
+                                   Register To) {
+  // A copy: setting a hint may move the list.
+  auto [K, Values] = MRI.getRegAllocationHints(From);
+  MRI.setRegAllocationHint(To, K, Values.empty() ? Register() : Values[0]);
+  if (Values.size() > 1)
+    MRI.addRegAllocationHint(To, Values[1]);
+}
+
+bool KGPURI::updateRegHint(Register From, Register To,
+                           MachineRegisterInfo &MRI) {
+  unsigned K = getHintKind(MRI, From);
+  if (K == None)
+    return true;
+  if (K == RegAgg || isMustVec(K))
+    return false;
+  unsigned Known = getHintKind(MRI, To);
+  if (Known == None || Known == RegMayVec)
+    copyRegAllocationHint(MRI, From, To);
+  return true;
+}
+
+bool KGPURI::CanDCEMustVecHint(unsigned Word, Register Reg,
+                               MachineRegisterInfo &MRI) {
+  VectorHint Hint(Word);
+  Register First = Reg - Hint.Position;
+  for (unsigned I = 0; I < Hint.getLength(); ++I)
+    if (!MRI.use_nodbg_empty(First + I))
+      return false;
+  resetRegHint(MRI, First, 1);
+  return true;
+}
