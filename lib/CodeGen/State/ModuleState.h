@@ -51,7 +51,7 @@ class KGPUModuleState : public GlobalRegisters,
                         public ModuleRecords,
                         public PreambleSections {
 public:
-  CompileOptions Options;
+  CompileOptions CompileOpts;
   KGPUEncoderInfo EncoderInfo;
   KGPUConstantsInfo ConstantsInfo;
 

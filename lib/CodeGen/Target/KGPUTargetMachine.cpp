@@ -2,15 +2,11 @@
 //---------------===//
 
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Chip/DataLayout.h"
 #include "llvm/CodeGen/TargetLoweringObjectFileImpl.h"
+#include "llvm/MC/TargetRegistry.h"
 
 using namespace llvm;
-
-static StringRef getDataLayout(const Triple &TT) {
-  return TT.getArchName() == "kgpu_64"
-             ? "e-p:32:32-p1:64:64-p2:64:64-p3:32:32-p4:64:64-n16:32"
-             : "e-p:32:32-n16:32";
-}
 
 KGPUTargetMachine::KGPUTargetMachine(const Target &T, const Triple &TT,
                                      StringRef CPU, StringRef Features,
@@ -18,9 +14,10 @@ KGPUTargetMachine::KGPUTargetMachine(const Target &T, const Triple &TT,
                                      Optional<Reloc::Model> RM,
                                      Optional<CodeModel::Model> CM,
                                      CodeGenOpt::Level Level, bool JIT)
-    : LLVMTargetMachine(T, getDataLayout(TT), TT, CPU, Features, Options,
-                        RM.getValueOr(Reloc::Static),
-                        CM.getValueOr(CodeModel::Small), Level),
+    : LLVMTargetMachine(
+          T, getKGPUDataLayout(StringRef(T.getName()) == "kgpu_64"), TT, CPU,
+          Features, Options, RM.getValueOr(Reloc::Static),
+          CM.getValueOr(CodeModel::Small), Level),
       ObjectFile(std::make_unique<TargetLoweringObjectFileELF>()),
       Subtarget(TT, CPU, Features, *this) {
   initAsmInfo();

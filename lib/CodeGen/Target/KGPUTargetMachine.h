@@ -1,26 +1,43 @@
 //===- KGPUTargetMachine.h - Code generation of one module ------*- C++ -*-===//
 //
+// Made for each module that is compiled. Besides the target's descriptions it
+// holds the compile options and the state that the machine passes share
+// (KGPUModuleState), which every pass reaches by
+//
+//   auto &TM = KGPUTargetMachine::get(MF);
+//
 // Two targets exist, "kgpu" and "kgpu_64"; they differ in the width of global
-// pointers. The infrastructure's triple does not know either: look them up by
-// the architecture's name, and ask the name for the width.
+// pointers. No triple of the infrastructure leads to them: look them up by
+// name, and ask is64Bit() for the width.
 //
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_TARGET_KGPUTARGETMACHINE_H
 #define KCLC_CODEGEN_TARGET_KGPUTARGETMACHINE_H
 
+#include "CodeGen/State/ModuleState.h"
 #include "CodeGen/Target/KGPUSubtarget.h"
 #include "llvm/Target/TargetLoweringObjectFile.h"
 #include "llvm/Target/TargetMachine.h"
 
 namespace llvm {
 
-class KGPUTargetMachine : public LLVMTargetMachine {
+class KGPUTargetMachine : public LLVMTargetMachine,
+                          public KGPU::KGPUModuleState {
 public:
   KGPUTargetMachine(const Target &T, const Triple &TT, StringRef CPU,
                     StringRef Features, const TargetOptions &Options,
                     Optional<Reloc::Model> RM, Optional<CodeModel::Model> CM,
                     CodeGenOpt::Level Level, bool JIT);
+
+  /// The state changes while the functions are compiled, which the
+  /// infrastructure's constant access does not foresee.
+  static KGPUTargetMachine &get(const MachineFunction &MF) {
+    return const_cast<KGPUTargetMachine &>(
+        static_cast<const KGPUTargetMachine &>(MF.getTarget()));
+  }
+
+  bool is64Bit() const { return getPointerSize(/*AS=*/1) == 8; }
 
   const KGPUSubtarget *getSubtargetImpl(const Function &) const override {
     return &Subtarget;
@@ -28,11 +45,30 @@ public:
   TargetLoweringObjectFile *getObjFileLowering() const override {
     return ObjectFile.get();
   }
+  const KGPUInstrInfo *getInstrInfo() const { return Subtarget.getInstrInfo(); }
+  const KGPURegisterInfo *getRegisterInfo() const {
+    return Subtarget.getRegisterInfo();
+  }
+  const KGPUFrameLowering *getFrameLowering() const {
+    return Subtarget.getFrameLowering();
+  }
+  const KGPUTargetLowering *getTargetLowering() const {
+    return Subtarget.getTargetLowering();
+  }
 
 private:
   std::unique_ptr<TargetLoweringObjectFile> ObjectFile;
   KGPUSubtarget Subtarget;
 };
+
+namespace KGPU {
+inline CompileOptions &getCompileOptions(KGPUTargetMachine &TM) {
+  return TM.CompileOpts;
+}
+inline const CompileOptions &getCompileOptions(const KGPUTargetMachine &TM) {
+  return TM.CompileOpts;
+}
+} // namespace KGPU
 
 } // namespace llvm
 

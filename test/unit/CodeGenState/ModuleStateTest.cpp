@@ -213,18 +213,18 @@ TEST_F(ModuleStateTest, OptionsFollowTheModule) {
            std::to_string(Case.Language) + ", i32 0, i32 0>")
               .c_str());
     KGPUModuleState S;
-    S.Options.init(S.EncoderInfo, *M, 0x44021400);
-    EXPECT_EQ(S.Options.getRAConfig(), Case.RegAlloc);
+    S.CompileOpts.init(S.EncoderInfo, *M, 0x44021400);
+    EXPECT_EQ(S.CompileOpts.getRAConfig(), Case.RegAlloc);
     EXPECT_EQ(S.EncoderInfo.PixelBypass, Case.PixelBypass);
-    EXPECT_TRUE(S.Options.EnableUPPF);
+    EXPECT_TRUE(S.CompileOpts.EnableUPPF);
   }
   const char *Arguments[] = {"", "-kgpu-force-ra=global", "-uppf-enable=0"};
   cl::ParseCommandLineOptions(3, Arguments);
   parse(
       "@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>");
-  State.Options.init(State.EncoderInfo, *M, 0x44021400);
+  State.CompileOpts.init(State.EncoderInfo, *M, 0x44021400);
   cl::ResetAllOptionOccurrences();
-  EXPECT_EQ(State.Options.RegAllocKind, RegAlloc_Greedy);
-  EXPECT_EQ(State.Options.getRAConfig(), RegAlloc_Global);
-  EXPECT_FALSE(State.Options.EnableUPPF);
+  EXPECT_EQ(State.CompileOpts.RegAllocKind, RegAlloc_Greedy);
+  EXPECT_EQ(State.CompileOpts.getRAConfig(), RegAlloc_Global);
+  EXPECT_FALSE(State.CompileOpts.EnableUPPF);
 }
