@@ -1,0 +1,91 @@
+#!/usr/bin/env python3
+"""intrinsics.txt -> IntrinsicTables.inc: identifiers, names, prototypes, attributes and builtin names."""
+import re
+import sys
+from rows import rows
+
+SCALARS = ("i1", "i8", "i16", "i32", "i64", "f16", "f32", "f64")
+MEMORY = {"none": "None", "args-read": "ReadArguments", "args": "Arguments",
+          "read": "Read", "write": "Write", "any": "Any"}
+FACTS = {"convergent": "Convergent", "unwinds": "Unwinds", "deletable": "Deletable",
+         "lanes": "DependsOnLanes", "gradient": "TakesGradient", "atomic": "Atomic"}
+
+
+def members(row):
+    """The rows that a row with a range in its name stands for."""
+    family = re.fullmatch(r"(.*)\{(\d+)\.\.(\d+)\}", row[0])
+    if not family:
+        yield row
+        return
+    for n in range(int(family[2]), int(family[3]) + 1):
+        yield [family[1] + str(n), row[1], row[2].replace("{n-1}", str(n - 1)), *row[3:]]
+
+
+def entry(text):
+    """One type as an initializer of TypeEntry."""
+    if text in SCALARS:
+        return f"Scalar, {text.upper()}"
+    if text == "metadata":
+        return "MetadataType"
+    if text == "p0{}":
+        return "EmptyPointer"
+    if match := re.fullmatch(r"v(\d+)(\w+)", text):
+        return f"Vector, {match[2].upper()}, {match[1]}"
+    if match := re.fullmatch(r"p0(\w+)", text):
+        return f"Pointer, {match[1].upper()}"
+    if match := re.fullmatch(r"=(\d+)", text):
+        return f"Same, {match[1]}"
+    kind, slot, default = re.fullmatch(r"any(\w+):(\d+)(?:=p0(.*))?", text).groups()
+    kind = {"int": "AnyInt", "float": "AnyFloat", "vector": "AnyVector", "ptr": "AnyPointer"}[kind]
+    return f"{kind}, {slot}" + (f", {'ToSlot0' if default == '(=0)' else default.upper()}" if default else "")
+
+
+def entries(text):
+    """'i32, 2*=0' as three entries."""
+    result = []
+    for item in text.split(", "):
+        count, _, name = item.rpartition("*")
+        result += [entry(name)] * int(count or 1)
+    return result
+
+
+def prototype(result, arguments):
+    results = [] if result == "void" else entries(result.strip("{}")) if result[0] == "{" else [entry(result)]
+    return results, [] if arguments in ("-", "...") else entries(arguments)
+
+
+table = sorted((m for r in rows(sys.argv[1]) for m in members(r)), key=lambda r: r[0].encode())
+prototypes = [prototype(*row[1:3]) for row in table]
+
+# Longest first: a shorter one that begins alike shares its entries.
+pool, offsets = [], {}
+for types in sorted({tuple(r + p) for r, p in prototypes}, key=lambda t: (-len(t), t)):
+    if types not in offsets:
+        for length in range(len(types) + 1):
+            offsets.setdefault(types[:length], len(pool))
+        pool += types
+
+names, records, builtins = [], [], []
+for (name, _, arguments, memory, *properties), (results, parameters) in zip(table, prototypes):
+    words = dict(re.findall(r"([a-z]+)(?:\(([^)]*)\))?", " ".join(properties)))
+    identifier = name[len("llvm."):].replace(".", "_")
+    nocapture = sum(1 << int(n) - 1 for n in words.pop("nocapture", "").split(",") if n)
+    if builtin := words.pop("builtin", None):
+        builtins.append((builtin, identifier))
+    facts = " | ".join(FACTS[w] for w in words) or "0"
+    names.append((name, identifier))
+    records.append(f"{{{offsets[tuple(results + parameters)]}, {len(results)}, {len(parameters)}, {str(arguments == '...').lower()}, "
+                   f"MemoryEffect::{MEMORY[memory]}, {facts}, {nocapture}}}")
+
+with open(sys.argv[2], "w") as f:
+    f.write("#ifdef KCLC_INTRINSIC_IDS\n")
+    f.writelines(f"{identifier},\n" for _, identifier in names)
+    f.write("#endif\n#ifdef KCLC_INTRINSIC_TABLES\nstatic constexpr const char *Names[] = {\n")
+    f.writelines(f'"{name}",\n' for name, _ in names)
+    f.write("};\nstatic constexpr TypeEntry Types[] = {\n")
+    f.writelines(f"{{{e}}},\n" for e in pool)
+    f.write("};\nstatic constexpr IntrinsicRecord Records[] = {\n")
+    f.writelines(f"{record}, // {name}\n" for record, (name, _) in zip(records, names))
+    f.write("};\nstatic constexpr struct { const char *Name; unsigned Id; } Builtins[] = {\n")
+    f.writelines(f'{{"{name}", Intrinsic::{identifier}}},\n' for name, identifier in sorted(builtins))
+    f.write("};\n#endif\n")

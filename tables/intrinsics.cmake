@@ -1,0 +1,1 @@
+kclc_table(kclcIntrinsicTables IntrinsicTables.inc gen_intrinsics.py intrinsics.txt)
