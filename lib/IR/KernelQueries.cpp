@@ -1,13 +1,13 @@
 #include "IR/KernelQueries.h"
+#include "IR/AttributeWord.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
+using namespace llvm::KGPU;
 
 bool KGPU::isOpenclKernelFunction(const Function &F) {
-  constexpr uint64_t Kernel = 1ull << 33, StateFunction = 1ull << 63;
-  uint64_t Word = 0;
-  F.getFnAttribute("kgpu.attr").getValueAsString().getAsInteger(16, Word);
-  if (Word & (Kernel | StateFunction))
+  AttributeWord Word = getAttributeWord(F);
+  if (Word.has(AttrKernel) || Word.has(AttrStateFunction))
     return true;
   const NamedMDNode *Kernels =
       F.getParent()->getNamedMetadata("opencl.kernels");
@@ -16,4 +16,57 @@ bool KGPU::isOpenclKernelFunction(const Function &F) {
                   mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) ==
                       &F;
          });
+}
+
+bool KGPU::isCL_ImageTy(const Type &T) {
+  auto *Struct = dyn_cast<StructType>(&T);
+  return Struct && Struct->isOpaque() &&
+         Struct->getName().startswith("opencl.image");
+}
+
+static bool isImage(const Argument &A) {
+  auto *Pointer = dyn_cast<PointerType>(A.getType());
+  return Pointer && !Pointer->isOpaque() &&
+         isCL_ImageTy(*Pointer->getNonOpaquePointerElementType());
+}
+
+static bool has(const Argument &A, AttributeFlag Flag) {
+  return getAttributeWord(A).has(Flag);
+}
+
+bool KGPU::hasImgRdOnlyAttr(const Argument &A) {
+  return isImage(A) && !has(A, AttrWriteOnly) && !has(A, AttrReadWrite);
+}
+bool KGPU::hasImgWrOnlyAttr(const Argument &A) {
+  return isImage(A) && has(A, AttrWriteOnly);
+}
+bool KGPU::hasImgRdWrAttr(const Argument &A) {
+  return isImage(A) && has(A, AttrReadWrite);
+}
+
+bool KGPU::isCLPipeTy(const Argument &A) { return has(A, AttrPipe); }
+bool KGPU::hasPipeRdOnlyAttr(const Argument &A) {
+  return has(A, AttrPipe) && !has(A, AttrWriteOnly);
+}
+bool KGPU::hasPipeWrOnlyAttr(const Argument &A) {
+  return has(A, AttrPipe) && has(A, AttrWriteOnly);
+}
+
+bool KGPU::isCLQueueTy(const Argument &A) { return has(A, AttrQueue); }
+bool KGPU::isScaleTy(const Argument &A) { return has(A, AttrScale); }
+bool KGPU::isWeightImageTy(const Argument &A) {
+  return has(A, AttrWeightImage);
+}
+bool KGPU::isBVHImageTy(const Argument &A) { return has(A, AttrBVHImage); }
+bool KGPU::isTensorTy(const Argument &A) { return has(A, AttrTensor); }
+bool KGPU::isAcclTensorTy(const Argument &A) { return has(A, AttrAcclTensor); }
+
+bool KGPU::hasConstQualifierAttr(const Argument &A) {
+  return has(A, AttrConst);
+}
+bool KGPU::hasVolatileQualifierAttr(const Argument &A) {
+  return has(A, AttrVolatile);
+}
+bool KGPU::hasSubgroupUniformAttr(const Argument &A) {
+  return has(A, AttrSubgroupUniform);
 }

@@ -9,12 +9,36 @@
 #define KCLC_IR_KERNELQUERIES_H
 
 namespace llvm {
+class Argument;
 class Function;
+class Type;
 
 namespace KGPU {
 
 /// Kernels and state functions: what the runtime may start.
 bool isOpenclKernelFunction(const Function &F);
+
+/// The structure that stands for an OpenCL image; a parameter is a pointer to
+/// it.
+bool isCL_ImageTy(const Type &T);
+
+// The kind of a kernel's parameter. An image without a qualifier is read-only.
+bool hasImgRdOnlyAttr(const Argument &A);
+bool hasImgWrOnlyAttr(const Argument &A);
+bool hasImgRdWrAttr(const Argument &A);
+bool isCLPipeTy(const Argument &A);
+bool hasPipeRdOnlyAttr(const Argument &A);
+bool hasPipeWrOnlyAttr(const Argument &A);
+bool isCLQueueTy(const Argument &A);
+bool isScaleTy(const Argument &A);
+bool isWeightImageTy(const Argument &A);
+bool isBVHImageTy(const Argument &A);
+bool isTensorTy(const Argument &A);
+bool isAcclTensorTy(const Argument &A);
+
+bool hasConstQualifierAttr(const Argument &A);
+bool hasVolatileQualifierAttr(const Argument &A);
+bool hasSubgroupUniformAttr(const Argument &A);
 
 } // namespace KGPU
 } // namespace llvm
