@@ -33,6 +33,8 @@ endfunction()
 # kclc_table(TARGET OUTPUT GENERATOR INPUTS...): runs a Python generator of
 # tables/ as `GENERATOR INPUTS... OUTPUT`; the result is included by its name.
 # Output that stays the same keeps its time, so that nothing is built again.
+# The generators import the *rows.py there.
+file(GLOB ROW_READERS CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tables/*rows.py)
 function(kclc_table TARGET OUTPUT GENERATOR)
   set(OUT ${PROJECT_BINARY_DIR}/tables/${OUTPUT})
   list(TRANSFORM ARGN PREPEND ${PROJECT_SOURCE_DIR}/tables/)
@@ -40,6 +42,6 @@ function(kclc_table TARGET OUTPUT GENERATOR)
   add_custom_command(OUTPUT ${OUT}
     COMMAND ${Python3_EXECUTABLE} -B ${SCRIPT} ${ARGN} ${OUT}.new
     COMMAND ${CMAKE_COMMAND} -E copy_if_different ${OUT}.new ${OUT}
-    DEPENDS ${SCRIPT} ${ARGN} VERBATIM)
+    DEPENDS ${SCRIPT} ${ROW_READERS} ${ARGN} VERBATIM)
   add_custom_target(${TARGET} DEPENDS ${OUT})
 endfunction()

@@ -1,0 +1,53 @@
+//===- BuiltinTable.cpp - The built-in functions as data ------------------===//
+
+#include "FrontEnd/BuiltinTable.h"
+#include "llvm/ADT/STLExtras.h"
+
+using namespace clang;
+using llvm::StringRef;
+
+#include "BuiltinTables.inc"
+
+StringRef BuiltinFunction::getName() const { return Texts + NameOffset; }
+
+const BuiltinTypeCode &BuiltinFunction::getType(unsigned I) const {
+  return Types[Signatures[Signature + I]];
+}
+
+const BuiltinFunction *BuiltinFunction::getScalarForm() const {
+  return Scalar ? &Functions[Scalar] : nullptr;
+}
+
+const BuiltinFunction *BuiltinFunction::getFastForm() const {
+  return Fast ? &Functions[Fast] : nullptr;
+}
+
+StringRef BuiltinFamily::getName() const { return Texts + NameOffset; }
+
+llvm::ArrayRef<BuiltinFunction>
+BuiltinFamily::getFunctions(bool Is64Bit) const {
+  return {Functions + (Is64Bit ? First64 : First32), Count};
+}
+
+const BuiltinCondition &BuiltinFamily::getCondition() const {
+  return Conditions[ConditionNumber];
+}
+
+const BuiltinFamily *clang::findBuiltinFamily(StringRef Name) {
+  const auto *Found =
+      llvm::partition_point(Families, [&](const BuiltinFamily &F) {
+        return F.getName() < Name;
+      });
+  return Found != std::end(Families) && Found->getName() == Name ? Found
+                                                                 : nullptr;
+}
+
+const BuiltinFunction *clang::findBuiltinFunction(StringRef Name) {
+  const auto *Found = llvm::partition_point(FunctionsByName, [&](uint16_t I) {
+    return Functions[I].getName() < Name;
+  });
+  if (Found == std::end(FunctionsByName) ||
+      Functions[*Found].getName() != Name)
+    return nullptr;
+  return &Functions[*Found];
+}

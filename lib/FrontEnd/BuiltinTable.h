@@ -1,0 +1,83 @@
+//===- BuiltinTable.h - The built-in functions as data --------------------===//
+//
+// A program calls a family by its plain name; overload resolution picks one of
+// its functions, which keeps its own mangled name from there to the end of the
+// compiler. tables/builtins.txt explains the columns.
+//
+// Functions with a size_t parameter exist twice, for 32-bit and for 64-bit
+// programs.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_FRONTEND_BUILTINTABLE_H
+#define KCLC_FRONTEND_BUILTINTABLE_H
+
+#include "FrontEnd/Extensions.h"
+
+namespace clang {
+
+enum class BuiltinElement : uint8_t {
+  Void, Bool, Char, Uchar, Short, Ushort, Int, Uint, Long, Ulong, Half, Float,
+  SizeT, Event, ClkEvent, Queue, ReserveId, Ndrange
+};
+
+/// The address space that a pointer names; unnamed it is the default of the
+/// language version.
+enum class BuiltinPointer : uint8_t {
+  None, Unnamed, Private, Global, Local, Constant, Generic
+};
+
+struct BuiltinTypeCode {
+  BuiltinElement Element;
+  uint8_t Width; ///< Elements of a vector, 1 for a scalar.
+  BuiltinPointer Pointer;
+  bool Const, Volatile; ///< What the pointer leads to.
+};
+
+/// What a call needs, besides an overload.
+struct BuiltinCondition {
+  uint16_t Version;
+  /// To be enabled by pragma. The atomic ones name the extension for global
+  /// memory; that for local memory goes with it.
+  Extension Enabled;
+  int16_t Feature; ///< Of the chip, or -1.
+};
+
+struct BuiltinFunction {
+  uint32_t NameOffset;
+  uint16_t Signature;
+  uint8_t NumParams;
+  uint8_t CaseWord; ///< How a call becomes IR.
+  uint16_t Scalar;  ///< Function of one element, 0 if none.
+  uint16_t Fast;    ///< Function for relaxed mathematics, 0 if none.
+  bool HasSignature;
+  bool ExtendedType; ///< Needs cl_khr_subgroup_extended_types.
+  bool HasBody;      ///< In the library.
+
+  llvm::StringRef getName() const;
+  const BuiltinTypeCode &getResultType() const { return getType(0); }
+  const BuiltinTypeCode &getParamType(unsigned I) const { return getType(I + 1); }
+  const BuiltinFunction *getScalarForm() const;
+  const BuiltinFunction *getFastForm() const;
+
+private:
+  const BuiltinTypeCode &getType(unsigned I) const;
+};
+
+struct BuiltinFamily {
+  uint32_t NameOffset;
+  uint16_t First64, First32;
+  uint16_t Count; ///< 0 when the front end has rules of its own for the calls.
+  uint8_t ConditionNumber;
+
+  llvm::StringRef getName() const;
+  llvm::ArrayRef<BuiltinFunction> getFunctions(bool Is64Bit) const;
+  const BuiltinCondition &getCondition() const;
+};
+
+const BuiltinFamily *findBuiltinFamily(llvm::StringRef Name);
+const BuiltinFunction *findBuiltinFunction(llvm::StringRef Name);
+
+} // namespace clang
+
+#endif // KCLC_FRONTEND_BUILTINTABLE_H

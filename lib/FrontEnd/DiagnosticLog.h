@@ -1,0 +1,31 @@
+//===- DiagnosticLog.h - The front end's messages in the build log --------===//
+
+#ifndef KCLC_FRONTEND_DIAGNOSTICLOG_H
+#define KCLC_FRONTEND_DIAGNOSTICLOG_H
+
+#include "clang/Basic/Diagnostic.h"
+#include "clang/Frontend/TextDiagnostic.h"
+
+namespace clang {
+
+class DiagnosticLog : public DiagnosticConsumer {
+  llvm::raw_ostream &Log;
+  DiagnosticOptions &Options;
+  std::unique_ptr<TextDiagnostic> Printer;
+
+public:
+  DiagnosticLog(llvm::raw_ostream &Log, DiagnosticOptions &Options)
+      : Log(Log), Options(Options) {}
+
+  void BeginSourceFile(const LangOptions &Language,
+                       const Preprocessor *) override {
+    Printer = std::make_unique<TextDiagnostic>(Log, Language, &Options);
+  }
+  void EndSourceFile() override { Printer.reset(); }
+  void HandleDiagnostic(DiagnosticsEngine::Level Level,
+                        const Diagnostic &Info) override;
+};
+
+} // namespace clang
+
+#endif // KCLC_FRONTEND_DIAGNOSTICLOG_H

@@ -1,0 +1,26 @@
+//===- LanguageTypes.h - OpenCL's type names and constants on demand ------===//
+//
+// The language reserves some 250 type names and defines 100 constants. A
+// program names a handful, so each is declared when it is first looked up.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_FRONTEND_LANGUAGETYPES_H
+#define KCLC_FRONTEND_LANGUAGETYPES_H
+
+#include "FrontEnd/Extensions.h"
+
+namespace clang {
+
+class IdentifierInfo;
+class NamedDecl;
+class Sema;
+
+/// Declares \p Name in the outermost scope of \p S if it is a type or constant
+/// of the language; null otherwise. To be asked once for each name.
+NamedDecl *declareLanguageName(Sema &S, const IdentifierInfo &Name,
+                               const OpenCLExtensionSet &Supported);
+
+} // namespace clang
+
+#endif // KCLC_FRONTEND_LANGUAGETYPES_H

@@ -1,0 +1,1 @@
+kclc_table(kclcBuiltinTables BuiltinTables.inc gen_builtins.py builtins.txt)

@@ -1,0 +1,112 @@
+#!/usr/bin/env python3
+"""builtins.txt -> BuiltinTables.inc: the built-in functions as constant arrays without a single pointer, so that loading
+the library costs nothing for them."""
+import sys
+from builtin_rows import split_vector, table
+
+SPACES = "private global constant local generic".split()
+PRAGMA = "pragma "
+FEATURE = "feature "
+
+catalogue, out = sys.argv[1:]
+rows = table(catalogue)
+
+
+class Pool:
+    """Sequences laid end to end in one array, each of them once."""
+
+    def __init__(self):
+        self.items, self.places = [], {}
+
+    def add(self, sequence):
+        if sequence not in self.places:
+            self.places[sequence] = len(self.items)
+            self.items += sequence
+        return self.places[sequence]
+
+
+texts, types, signatures = Pool(), {}, Pool()
+
+
+def enumerator(text):
+    """size_t -> SizeT"""
+    return "".join(part.capitalize() for part in text.split("_"))
+
+
+def type_number(text):
+    pointer = text.endswith("*")
+    *words, base = text.rstrip("*").split()
+    element, width = split_vector(base)
+    space = next((w for w in words if w in SPACES), "unnamed") if pointer else "none"
+    cells = (f"BuiltinElement::{enumerator(element)}", width, f"BuiltinPointer::{enumerator(space)}",
+             *(str(q in words).lower() for q in ("const", "volatile")))
+    return types.setdefault(cells, len(types))
+
+
+def signature(row):
+    return signatures.add(tuple(map(type_number, (row.result, *row.params)))) if row.result else 0
+
+
+def condition(row):
+    """Language version, extension to be enabled, chip feature."""
+    version, extension, feature = 100, "none", -1
+    for text in row.conditions:
+        if text in ("cl2", "cl3"):
+            version = int(text[2:]) * 100
+        elif text.startswith(PRAGMA):
+            # Of the pair for global and local pointers, the former stands for both.
+            extension = text[len(PRAGMA):].replace("*", "global")
+        elif text.startswith(FEATURE):
+            feature = int(text[len(FEATURE):])
+    return version, extension, feature
+
+
+families = {}
+for row in rows:
+    if row.kind in ("generic", "plain"):
+        families[row.name] = row
+runs = {64: {}, 32: {}}
+for row in rows:
+    if row.kind in ("overload", "plain"):
+        for width in row.targets:
+            runs[width].setdefault(row.family, []).append(row.id)
+
+conditions = sorted({condition(row) for row in families.values()}, key=str)
+
+
+def run(name, width):
+    found = runs[width].get(families[name].alias or name, [])
+    assert found == list(range(found[0], found[0] + len(found))) if found else True, name
+    return found
+
+
+with open(out, "w") as f:
+    def array(kind, name, cells):
+        f.write(f"static constexpr {kind} {name}[] = {{\n")
+        for i in range(0, len(cells), 8):
+            f.write("  " + " ".join(f"{c}," for c in cells[i:i + 8]) + "\n")
+        f.write("};\n")
+
+    functions = []
+    for row in rows:
+        name = texts.add(row.name + "\0")
+        functions.append(f"{{{name}, {signature(row)}, {len(row.params)}, {row.case}, {row.scalar}, {row.fast}, "
+                         f"{int(bool(row.result))}, {int('extended types' in row.conditions)}, {int(row.library)}}}")
+    called = []
+    for name in sorted(families, key=str.encode):
+        wide, narrow = run(name, 64), run(name, 32)
+        assert len(wide) == len(narrow), name
+        called.append(f"{{{texts.add(name + chr(0))}, {wide[0] if wide else 0}, {narrow[0] if narrow else 0}, {len(wide)}, "
+                      f"{conditions.index(condition(families[name]))}}}")
+
+    f.write("static constexpr char Texts[] =\n")
+    for text in texts.places:
+        f.write(f'  "{text[:-1]}\\0"\n')
+    f.write(";\n")
+    array("BuiltinTypeCode", "Types", ["{" + ", ".join(map(str, cells)) + "}" for cells in types])
+    array("uint16_t", "Signatures", signatures.items)
+    array("BuiltinFunction", "Functions", functions)
+    array("uint16_t", "FunctionsByName", sorted(range(len(rows)), key=lambda i: rows[i].name.encode()))
+    array("BuiltinCondition", "Conditions",
+          [f"{{{v}, Extension::{e}, {n}}}" for v, e, n in conditions])
+    array("BuiltinFamily", "Families", called)
