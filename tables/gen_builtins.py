@@ -2,7 +2,7 @@
 """builtins.txt -> BuiltinTables.inc: the built-in functions as constant arrays without a single pointer, so that loading
 the library costs nothing for them."""
 import sys
-from builtin_rows import split_vector, table
+from builtin_rows import VARIADIC, split_vector, table
 
 SPACES = "private global constant local generic".split()
 PRAGMA = "pragma "
@@ -39,12 +39,16 @@ def type_number(text):
     element, width = split_vector(base)
     space = next((w for w in words if w in SPACES), "unnamed") if pointer else "none"
     cells = (f"BuiltinElement::{enumerator(element)}", width, f"BuiltinPointer::{enumerator(space)}",
-             *(str(q in words).lower() for q in ("const", "volatile")))
+             *(str(q in words).lower() for q in ("const", "volatile", "atomic")))
     return types.setdefault(cells, len(types))
 
 
+def params(row):
+    return [p for p in row.params if p != VARIADIC]
+
+
 def signature(row):
-    return signatures.add(tuple(map(type_number, (row.result, *row.params)))) if row.result else 0
+    return signatures.add(tuple(map(type_number, (row.result, *params(row))))) if row.result else 0
 
 
 def condition(row):
@@ -90,8 +94,9 @@ with open(out, "w") as f:
     functions = []
     for row in rows:
         name = texts.add(row.name + "\0")
-        functions.append(f"{{{name}, {signature(row)}, {len(row.params)}, {row.case}, {row.scalar}, {row.fast}, "
-                         f"{int(bool(row.result))}, {int('extended types' in row.conditions)}, {int(row.library)}}}")
+        flags = (row.result != "", VARIADIC in row.params, "extended types" in row.conditions, row.library)
+        functions.append(f"{{{name}, {signature(row)}, {len(params(row))}, {row.case}, {row.scalar}, {row.fast}, "
+                         f"{', '.join(str(flag).lower() for flag in flags)}}}")
     called = []
     for name in sorted(families, key=str.encode):
         wide, narrow = run(name, 64), run(name, 32)

@@ -14,6 +14,13 @@ const BuiltinTypeCode &BuiltinFunction::getType(unsigned I) const {
   return Types[Signatures[Signature + I]];
 }
 
+bool BuiltinFunction::hasGenericPointer() const {
+  for (unsigned I = 0; I != NumParams; ++I)
+    if (getParamType(I).Pointer == BuiltinPointer::Generic)
+      return true;
+  return false;
+}
+
 const BuiltinFunction *BuiltinFunction::getScalarForm() const {
   return Scalar ? &Functions[Scalar] : nullptr;
 }
@@ -34,10 +41,8 @@ const BuiltinCondition &BuiltinFamily::getCondition() const {
 }
 
 const BuiltinFamily *clang::findBuiltinFamily(StringRef Name) {
-  const auto *Found =
-      llvm::partition_point(Families, [&](const BuiltinFamily &F) {
-        return F.getName() < Name;
-      });
+  const auto *Found = llvm::partition_point(
+      Families, [&](const BuiltinFamily &F) { return F.getName() < Name; });
   return Found != std::end(Families) && Found->getName() == Name ? Found
                                                                  : nullptr;
 }
@@ -46,8 +51,7 @@ const BuiltinFunction *clang::findBuiltinFunction(StringRef Name) {
   const auto *Found = llvm::partition_point(FunctionsByName, [&](uint16_t I) {
     return Functions[I].getName() < Name;
   });
-  if (Found == std::end(FunctionsByName) ||
-      Functions[*Found].getName() != Name)
+  if (Found == std::end(FunctionsByName) || Functions[*Found].getName() != Name)
     return nullptr;
   return &Functions[*Found];
 }

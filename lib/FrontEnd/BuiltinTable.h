@@ -17,21 +17,43 @@
 namespace clang {
 
 enum class BuiltinElement : uint8_t {
-  Void, Bool, Char, Uchar, Short, Ushort, Int, Uint, Long, Ulong, Half, Float,
-  SizeT, Event, ClkEvent, Queue, ReserveId, Ndrange
+  Void,
+  Bool,
+  Char,
+  Uchar,
+  Short,
+  Ushort,
+  Int,
+  Uint,
+  Long,
+  Ulong,
+  Half,
+  Float,
+  SizeT,
+  Event,
+  ClkEvent,
+  Queue,
+  ReserveId,
+  Ndrange
 };
 
 /// The address space that a pointer names; unnamed it is the default of the
 /// language version.
 enum class BuiltinPointer : uint8_t {
-  None, Unnamed, Private, Global, Local, Constant, Generic
+  None,
+  Unnamed,
+  Private,
+  Global,
+  Local,
+  Constant,
+  Generic
 };
 
 struct BuiltinTypeCode {
   BuiltinElement Element;
   uint8_t Width; ///< Elements of a vector, 1 for a scalar.
   BuiltinPointer Pointer;
-  bool Const, Volatile; ///< What the pointer leads to.
+  bool Const, Volatile, Atomic; ///< What the pointer leads to.
 };
 
 /// What a call needs, besides an overload.
@@ -51,12 +73,16 @@ struct BuiltinFunction {
   uint16_t Scalar;  ///< Function of one element, 0 if none.
   uint16_t Fast;    ///< Function for relaxed mathematics, 0 if none.
   bool HasSignature;
+  bool Variadic;
   bool ExtendedType; ///< Needs cl_khr_subgroup_extended_types.
   bool HasBody;      ///< In the library.
 
   llvm::StringRef getName() const;
   const BuiltinTypeCode &getResultType() const { return getType(0); }
-  const BuiltinTypeCode &getParamType(unsigned I) const { return getType(I + 1); }
+  const BuiltinTypeCode &getParamType(unsigned I) const {
+    return getType(I + 1);
+  }
+  bool hasGenericPointer() const;
   const BuiltinFunction *getScalarForm() const;
   const BuiltinFunction *getFastForm() const;
 

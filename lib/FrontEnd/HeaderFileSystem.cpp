@@ -34,16 +34,16 @@ public:
 
 HeaderFileSystem::HeaderFileSystem()
     : ProxyFileSystem(vfs::getRealFileSystem()),
-      FolderStatus(
-          makeStatus(Folder, 0, sys::fs::file_type::directory_file)) {
+      FolderStatus(makeStatus(Folder, 0, sys::fs::file_type::directory_file)) {
   add(KernelHeaderName, getKernelHeader());
 }
 
 void HeaderFileSystem::add(StringRef Name, StringRef Text) {
   // Messages name the kernel header by a shorter name.
   const StringRef Shown = Name == KernelHeaderName ? "cl_kernel_min_h" : Name;
-  Headers.try_emplace(Name, Header{Text, makeStatus(Shown, Text.size(),
-                                        sys::fs::file_type::regular_file)});
+  Headers.try_emplace(
+      Name, Header{Text, makeStatus(Shown, Text.size(),
+                                    sys::fs::file_type::regular_file)});
 }
 
 const HeaderFileSystem::Header *HeaderFileSystem::find(StringRef Path) const {

@@ -27,13 +27,13 @@ struct Enumeration {
 enum { AddressBit = 0, NormalizedBit = 3, FilterBit = 4, MipFilterBit = 6 };
 
 constexpr Constant ChannelOrders[] = {
-    {"CLK_A", 0x0},       {"CLK_R", 0x1},          {"CLK_Rx", 0x2},
-    {"CLK_RG", 0x3},      {"CLK_RGX", 0x4},        {"CLK_RGx", 0x4},
-    {"CLK_RA", 0x5},      {"CLK_RGB", 0x6},        {"CLK_RGBX", 0x7},
-    {"CLK_RGBx", 0x7},    {"CLK_RGBA", 0x8},       {"CLK_ARGB", 0x9},
-    {"CLK_BGRA", 0xA},    {"CLK_INTENSITY", 0xB},  {"CLK_LUMINANCE", 0xC},
-    {"CLK_ABGR", 0xD},    {"CLK_DEPTH", 0xE},      {"CLK_sRGB", 0xF},
-    {"CLK_sRGBx", 0x10},  {"CLK_sRGBA", 0x11},     {"CLK_sBGRA", 0x12}};
+    {"CLK_A", 0x0},      {"CLK_R", 0x1},         {"CLK_Rx", 0x2},
+    {"CLK_RG", 0x3},     {"CLK_RGX", 0x4},       {"CLK_RGx", 0x4},
+    {"CLK_RA", 0x5},     {"CLK_RGB", 0x6},       {"CLK_RGBX", 0x7},
+    {"CLK_RGBx", 0x7},   {"CLK_RGBA", 0x8},      {"CLK_ARGB", 0x9},
+    {"CLK_BGRA", 0xA},   {"CLK_INTENSITY", 0xB}, {"CLK_LUMINANCE", 0xC},
+    {"CLK_ABGR", 0xD},   {"CLK_DEPTH", 0xE},     {"CLK_sRGB", 0xF},
+    {"CLK_sRGBx", 0x10}, {"CLK_sRGBA", 0x11},    {"CLK_sBGRA", 0x12}};
 
 constexpr Constant ChannelTypes[] = {{"CLK_SNORM_INT8", 0},
                                      {"CLK_SNORM_INT16", 1},
@@ -102,12 +102,10 @@ constexpr Constant MemoryOrders[] = {{"memory_order_relaxed", 0},
                                      {"memory_order_acq_rel", 4},
                                      {"memory_order_seq_cst", 5}};
 
-constexpr Constant MemoryScopes[] = {{"memory_scope_work_item", 0},
-                                     {"memory_scope_device", 2},
-                                     {"memory_scope_work_group", 3},
-                                     {"memory_scope_all_svm_devices", 4},
-                                     {"memory_scope_all_devices", 4},
-                                     {"memory_scope_sub_group", 5}};
+constexpr Constant MemoryScopes[] = {
+    {"memory_scope_work_item", 0},   {"memory_scope_device", 2},
+    {"memory_scope_work_group", 3},  {"memory_scope_all_svm_devices", 4},
+    {"memory_scope_all_devices", 4}, {"memory_scope_sub_group", 5}};
 
 constexpr Constant EnqueueFlags[] = {{"CLK_ENQUEUE_FLAGS_NO_WAIT", 0},
                                      {"CLK_ENQUEUE_FLAGS_WAIT_KERNEL", 1},
@@ -222,17 +220,16 @@ static QualType getVectorType(ASTContext &C, StringRef Name,
   unsigned Width;
   if (Name.drop_front(Element.size()).getAsInteger(10, Width))
     return QualType();
-  const bool Usual = Width == 2 || Width == 3 || Width == 4 || Width == 8 ||
-                     Width == 16;
+  const bool Usual =
+      Width == 2 || Width == 3 || Width == 4 || Width == 8 || Width == 16;
   const QualType Type = getElementType(C, Element);
   if (Element == "double" && Usual)
     return createUnusable(C, "__Unsupported_Type__Do_not_use_" + Name +
                                  "_on_this_device");
   if (!Type.isNull()) {
     const bool Long = Element.endswith("long");
-    if (Usual ||
-        (Supported.has(Extension::cl_kstr_extra_vector_types) &&
-         (Width == 32 || (Width == 64 && !Long))))
+    if (Usual || (Supported.has(Extension::cl_kstr_extra_vector_types) &&
+                  (Width == 32 || (Width == 64 && !Long))))
       return C.getExtVectorType(Type, Width);
     if (Width == 64 && Long)
       return QualType();

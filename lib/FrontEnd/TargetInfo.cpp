@@ -28,7 +28,7 @@ static constexpr const char *Layout64 =
 
 /// In the order of LangAS.
 static constexpr LangASMap SpaceMap = {
-    TargetSpace::Private,  TargetSpace::Global, TargetSpace::Local,
+    TargetSpace::Private,  TargetSpace::Global,  TargetSpace::Local,
     TargetSpace::Constant, TargetSpace::Private, TargetSpace::Generic,
     TargetSpace::Global,   TargetSpace::Global};
 

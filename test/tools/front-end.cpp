@@ -1,0 +1,54 @@
+//===- front-end.cpp - Prints the IR that the front end makes -------------===//
+//
+// Messages go to standard output too, so that one FileCheck sees both.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "Chip/TargetTriple.h"
+#include "FrontEnd/FrontEnd.h"
+#include "IR/KContext.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/Verifier.h"
+#include "llvm/Support/CommandLine.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+static cl::opt<std::string> Input(cl::Positional, cl::desc("FILE"),
+                                  cl::init("-"));
+static cl::opt<unsigned> Chip("chip", cl::init(0x44021400));
+static cl::opt<bool> Wide("64", cl::desc("64-bit program"));
+static cl::opt<unsigned> Version("cl-std", cl::init(200));
+static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2));
+static cl::list<std::string> Definitions("D", cl::Prefix);
+static cl::list<std::string> IncludeFolders("I", cl::Prefix);
+
+int main(int argc, char **argv) {
+  cl::ParseCommandLineOptions(argc, argv);
+  if (!initializeTargetFeaturesOnce(Chip)) {
+    errs() << "unknown chip\n";
+    return 2;
+  }
+  auto Source = MemoryBuffer::getFileOrSTDIN(Input);
+  if (!Source) {
+    errs() << Input << ": " << Source.getError().message() << '\n';
+    return 2;
+  }
+
+  clang::FrontEndOptions Options;
+  Options.Triple = GetNormalizedTripleStr(Chip, Wide);
+  Options.LanguageVersion = Version;
+  Options.OptLevel = OptLevel;
+  Options.Definitions = Definitions;
+  Options.IncludeFolders = IncludeFolders;
+
+  KContext Context;
+  clang::FrontEnd FrontEnd(Options, Context, outs());
+  auto Module = FrontEnd.compile(MemoryBufferRef((*Source)->getBuffer(), "k"));
+  if (!Module)
+    return 1;
+  outs() << *Module;
+  return verifyModule(*Module, &outs()) ? 3 : 0;
+}
