@@ -81,14 +81,8 @@ def CC_IPRA_KGPU : CallingConv<!listconcat(PoolHalfRules, [
   CCIfType<FullQuad, CCAssignToReg<[R2_0, R3_0, R4_0, R5_0, R6_0, R7_0]>>],
   ByteSlots)>;
 
-def CC_KGPU_kernel : CallingConv<[
-  CCIfType<HalfScalar, CCAssignToReg<[HC0_0, HC0_1, HC0_2, HC0_3]>>,
-  CCIfType<FullScalar, CCAssignToReg<[C0_0, C0_1, C0_2, C0_3]>>,
-  CCIfType<HalfPair, CCAssignToReg<[HC0_0, HC0_2]>>,
-  CCIfType<HalfQuad, CCAssignToReg<[HC0_0]>>,
-  CCIfType<FullPair, CCAssignToReg<[C0_0, C0_2]>>,
-  CCIfType<FullQuad, CCAssignToReg<[C0_0]>>,
-  CCAssignToStack<4, 4>]>;
+// Kernels have no convention: the runtime writes their arguments into constant
+// registers, in the order that selection asks for.
 
 def RetCC_KGPU : CallingConv<[
   CCIfType<HalfScalar, CCAssignToReg<SplitHalves>>,

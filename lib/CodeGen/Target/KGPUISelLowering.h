@@ -1,0 +1,35 @@
+//===- KGPUISelLowering.h - Which types and constants are native -*- C++
+//-*-===//
+
+#ifndef KCLC_CODEGEN_TARGET_KGPUISELLOWERING_H
+#define KCLC_CODEGEN_TARGET_KGPUISELLOWERING_H
+
+#include "llvm/CodeGen/CallingConvLower.h"
+#include "llvm/CodeGen/TargetLowering.h"
+
+namespace llvm {
+
+class KGPUTargetLowering : public TargetLowering {
+public:
+  KGPUTargetLowering(const TargetMachine &TM, const TargetRegisterInfo &TRI);
+
+  /// Where the functions of \p MF's module pass arguments and results. Kernels
+  /// get theirs from the runtime.
+  CCAssignFn *CCAssignFnForCall(const MachineFunction &MF) const;
+  CCAssignFn *CCAssignFnForReturn(const MachineFunction &MF) const;
+
+  /// Instructions encode twelve magnitudes; the sign is a source modifier.
+  bool isFPImmLegal(const APFloat &Value, EVT VT,
+                    bool ForCodeSize = false) const override;
+  EVT getSetCCResultType(const DataLayout &, LLVMContext &,
+                         EVT) const override {
+    return MVT::i32;
+  }
+  /// Selection builds its own sequences, which start from a reciprocal.
+  bool isIntDivCheap(EVT, AttributeList) const override { return true; }
+  ConstraintType getConstraintType(StringRef Constraint) const override;
+};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_TARGET_KGPUISELLOWERING_H

@@ -1,0 +1,19 @@
+//===- AddressSpaces.h - The kinds of memory that pointers name
+//------------===//
+
+#ifndef KCLC_IR_ADDRESSSPACES_H
+#define KCLC_IR_ADDRESSSPACES_H
+
+namespace llvm {
+
+enum AddressSpace : unsigned {
+  PRIVATE_ADDR_SPACE = 0,
+  GLOBAL_ADDR_SPACE = 1,
+  CONSTANT_ADDR_SPACE = 2,
+  LOCAL_ADDR_SPACE = 3,
+  GENERIC_ADDR_SPACE = 4,
+};
+
+} // namespace llvm
+
+#endif // KCLC_IR_ADDRESSSPACES_H
