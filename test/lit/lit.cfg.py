@@ -11,3 +11,4 @@ config.test_source_root = os.path.dirname(__file__)
 config.test_exec_root = os.path.join(lit_config.params["build"], "lit")
 config.environment["PATH"] = os.pathsep.join(
     [os.path.join(lit_config.params["build"], "tools"), lit_config.params["llvm"], os.environ["PATH"]])
+config.substitutions.append(("%libkclc", os.path.join(lit_config.params["build"], "..", "libkclc.so")))

@@ -1,0 +1,92 @@
+//===- BuildOptions.h - What one request asks for ---------------*- C++ -*-===//
+//
+// The settings that the option string of a compile or link request writes and
+// every later step reads. A new record holds the defaults, some of which depend
+// on the current chip.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_DRIVER_BUILDOPTIONS_H
+#define KCLC_DRIVER_BUILDOPTIONS_H
+
+#include "Chip/TargetFeatures.h"
+#include "FrontEnd/FrontEnd.h"
+
+namespace clang {
+
+enum class SinglePoolMode : uint8_t { On = 1, Off = 2, Always = 3 };
+
+struct BuildOptions : FrontEndOptions {
+  E_KGPU_ASICCHIPID Target = 0;
+  std::string SourceFileName;
+  std::string CLSourcePath;
+
+  // Mathematics.
+  bool RelaxedFMA = false;
+  bool HalfToFloatKeepsDenorms = false;
+  bool HostCompileTimeMath = false;
+
+  // Kernels and their resources.
+  bool Bindless = getTargetFeatureFlag(KF_BINDLESS_DEFAULT);
+  int32_t BindlessMode = Bindless ? 6 : -1;
+  bool NoPromotePointerToTexture = false;
+  bool NoGenericAtomics = false;
+  bool No64BitAtomics = false;
+  bool NoRemoteAtomics = false;
+  bool ArbitraryShuffle = getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE);
+  bool KernelCentricLayout = true;
+
+  // Optimisation of the IR; the level is the front end's.
+  bool NoInline = false;
+  uint32_t InlineThreshold = 300;
+  uint32_t IfConversionShuffleVectorCost = 0;
+  /// -1 leaves a value to the unroller.
+  int32_t UnrollThreshold = -1;
+  int32_t UnrollCount = -1;
+  int32_t UnrollPragmaThreshold = -1;
+  int32_t UnrollAllowPartial = -1;
+  bool ScalarReplAfterUnroll = false;
+  bool RunPreLinkOptimization = false;
+
+  // Code generation.
+  bool CreateLibrary = false;
+  bool Preamble = true;
+  bool NoScheduler = false;
+  uint32_t SchedulingRule = 0; ///< 0 to 10
+  uint32_t RegisterFootprint = 0;
+  int32_t RegisterFootprintHint = 0;
+  SinglePoolMode SinglePool = SinglePoolMode::Always;
+  bool AggressiveCoalescing = false;
+  bool NoLoopStrengthReduction = false;
+  bool SafeModeLatency = false;
+  bool ReadOnlyLoadVec = false;
+  bool AddMul2Div2 = getTargetFeatureFlag(KF_SUPPORTS_ADD_MUL2_DIV2);
+  bool LocalMemoryControl =
+      getTargetFeatureFlag(KF_SUPPORTS_LOCAL_MEMORY_CONTROL);
+  bool MixedPrecisionMad32 = getTargetFeatureFlag(KF_MIXED_MAD_DEFAULT);
+  bool SignedImmInAlu3 = getTargetFeatureFlag(KF_ALU3_SIGNED_IMMEDIATE);
+  bool LdstSignExtend = getTargetFeatureFlag(KF_LDST_SIGN_EXTEND);
+  bool MinMaxDstConvert = getTargetFeatureFlag(KF_MINMAX_DST_CONVERT);
+  bool AliasTP = getTargetFeatureFlag(KF_SUPPORTS_ALIAS_TP);
+  bool InsertAttributes = getTargetFeatureFlag(KF_ATTRIBUTES_A);
+
+  // For developers.
+  bool KstrDebug = false;
+  bool InterpObj = false;
+  bool VerifyBitcodeOnly = false;
+  std::string CompilerConfigFile;
+  std::string PostLinkBitcodeFile; ///< receives the module after linking
+
+  /// The defaults for the next request of the same instance. The language
+  /// version and the dump file stay as the last option set them.
+  BuildOptions next() const {
+    BuildOptions Next;
+    Next.LanguageVersion = LanguageVersion;
+    Next.PostLinkBitcodeFile = PostLinkBitcodeFile;
+    return Next;
+  }
+};
+
+} // namespace clang
+
+#endif // KCLC_DRIVER_BUILDOPTIONS_H

@@ -1,0 +1,397 @@
+//===- UserOptions.cpp - The option string of a request
+//--------------------===//
+
+#include "Driver/UserOptions.h"
+#include "Driver/StrTokenizer.h"
+#include "llvm/ADT/StringSwitch.h"
+#include "llvm/Support/raw_ostream.h"
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+
+using namespace clang;
+using namespace llvm;
+
+namespace {
+
+class OptionParser {
+public:
+  OptionParser(StringRef Text, bool IsLink, BuildOptions &Options,
+               raw_ostream &Log)
+      : Options(Options), IsLink(IsLink), Tokens(Text, " \r\t"), Log(Log) {}
+
+  bool parse();
+
+  BuildOptions &Options;
+  const bool IsLink;
+  bool CoalescingSwitchedOff = false;
+
+  /// The option that is being read.
+  StringRef option() const { return Option; }
+  bool fail(const Twine &Message) {
+    Log << Message << '\n';
+    return false;
+  }
+
+  /// The next token of the string as the option's value, in quotes where it
+  /// holds blanks. \p What names the value in messages.
+  bool readSeparate(StringRef What, std::string &Value, bool Quotes = true);
+  /// The rest of the token behind an option name of two characters.
+  void readAttached(std::string &Value) {
+    Value = Option.drop_front(2).str();
+    completeQuotes(Value);
+  }
+  /// What stands behind "="; empty when nothing does.
+  StringRef valueBehindEquals() const {
+    STLStrTokenizer Parts(Option, "=");
+    return Parts.NextToken() && Parts.NextToken() ? Parts.token() : StringRef();
+  }
+
+private:
+  void completeQuotes(std::string &Value);
+
+  STLStrTokenizer Tokens;
+  StringRef Option;
+  raw_ostream &Log;
+};
+
+/// Double quotes that no backslash takes the meaning from. A backslash that
+/// stands behind another one takes nothing.
+unsigned countQuotes(StringRef Text) {
+  unsigned Count = 0;
+  for (size_t I = 0; I != Text.size(); ++I)
+    if (Text[I] == '"')
+      Count += I == 0 || Text[I - 1] != '\\' || (I > 1 && Text[I - 2] == '\\');
+  return Count;
+}
+
+void OptionParser::completeQuotes(std::string &Value) {
+  while (countQuotes(Value) % 2) {
+    if (!Tokens.NextToken()) {
+      fail("Not enough tokens to finish quotation mark match");
+      break;
+    }
+    Value += Tokens.gap();
+    Value += Tokens.token();
+  }
+  StringRef Text = Value;
+  while (Text.startswith("\"") && Text.endswith("\""))
+    Text = Text.size() == 1 ? "" : Text.drop_front().drop_back();
+  Value = Text.str();
+}
+
+bool OptionParser::readSeparate(StringRef What, std::string &Value,
+                                bool Quotes) {
+  auto Missing = [&](const char *Instead) {
+    return fail("Must provide a " + What + " after " + Option + ", instead " +
+                Instead);
+  };
+  if (!Tokens.NextToken())
+    return Missing("hit end of options string");
+  if (Tokens.token().startswith("-"))
+    return Missing("found another option");
+  Value = Tokens.token().str();
+  if (Quotes)
+    completeQuotes(Value);
+  return true;
+}
+
+/// One option, or all that begin with its name.
+struct Row {
+  StringLiteral Name;
+  enum { Exact, Prefix } Match;
+  bool (*Apply)(OptionParser &, const Row &);
+  /// What the value is, for messages; the choices where there are some.
+  StringLiteral Value = "";
+
+  bool matches(StringRef Option) const {
+    return Match == Exact ? Option == Name : Option.startswith(Name);
+  }
+};
+
+bool accept(OptionParser &, const Row &) { return true; }
+
+template <auto Member, auto Value = true>
+bool set(OptionParser &P, const Row &) {
+  P.Options.*Member = Value;
+  return true;
+}
+
+// Options of the sources, which a link only reads over.
+
+template <auto Member> bool append(OptionParser &P, std::string &Value) {
+  if (!P.IsLink)
+    (P.Options.*Member).push_back(std::move(Value));
+  return true;
+}
+
+template <auto Member> bool appendMacro(OptionParser &P, const Row &R) {
+  std::string Value;
+  return P.readSeparate(R.Value, Value, /*Quotes=*/!P.IsLink) &&
+         append<Member>(P, Value);
+}
+
+template <auto Member> bool appendPath(OptionParser &P, const Row &R) {
+  std::string Value;
+  return P.readSeparate(R.Value, Value) && append<Member>(P, Value);
+}
+
+template <auto Member> bool appendAttached(OptionParser &P, const Row &) {
+  std::string Value;
+  P.readAttached(Value);
+  return append<Member>(P, Value);
+}
+
+template <auto Member> bool setFile(OptionParser &P, const Row &R) {
+  return P.readSeparate(R.Value, P.Options.*Member);
+}
+
+// Options with a value behind "=".
+
+bool missingValue(OptionParser &P, StringRef Name, StringRef Value) {
+  return P.fail("Must provide " + Value + " after " + Name + "= option");
+}
+
+/// Takes the number at the front of the value, 0 when there is none.
+template <auto Member> bool setNumber(OptionParser &P, const Row &R) {
+  StringRef Text = P.valueBehindEquals();
+  if (Text.empty())
+    return missingValue(P, R.Name, R.Value);
+  using Limits =
+      std::numeric_limits<std::remove_reference_t<decltype(P.Options.*Member)>>;
+  long long Number = std::strtoll(Text.str().c_str(), nullptr, 10);
+  P.Options.*Member =
+      std::clamp<long long>(Number, Limits::min(), Limits::max());
+  return true;
+}
+
+bool readWholeNumber(OptionParser &P, const Row &R, int32_t &Number) {
+  StringRef Text = P.valueBehindEquals();
+  if (Text.empty())
+    return missingValue(P, R.Name, R.Value);
+  return !Text.getAsInteger(10, Number) ||
+         P.fail("Invalid number '" + Text + "' after " + R.Name + "= option");
+}
+
+bool checkWholeNumber(OptionParser &P, const Row &R) {
+  int32_t Unused;
+  return readWholeNumber(P, R, Unused);
+}
+
+template <auto Member> bool setWholeNumber(OptionParser &P, const Row &R) {
+  return readWholeNumber(P, R, P.Options.*Member);
+}
+
+/// Takes one of the row's choices, by default the first; they count from 1.
+template <auto Member> bool setChoice(OptionParser &P, const Row &R) {
+  SmallVector<StringRef, 3> Choices;
+  StringRef(R.Value).split(Choices, '|');
+  StringRef Text = P.valueBehindEquals();
+  auto *Choice = Text.empty() ? Choices.begin() : find(Choices, Text);
+  if (Choice == Choices.end())
+    return P.fail("Invalid option for " + R.Name + "[=" + R.Value + "]");
+  using Enum = std::remove_reference_t<decltype(P.Options.*Member)>;
+  P.Options.*Member = Enum(Choice - Choices.begin() + 1);
+  return true;
+}
+
+// Options with a rule of their own.
+
+bool setLanguageVersion(OptionParser &P, const Row &) {
+  unsigned Version = StringSwitch<unsigned>(P.option())
+                         .Case("-cl-std=CL1.1", 110)
+                         .Case("-cl-std=CL1.2", 120)
+                         .Case("-cl-std=CL2.0", 200)
+                         .Case("-cl-std=CL3.0", 300)
+                         .Default(0);
+  if (!Version)
+    return P.fail("Must provide a valid CL version after "
+                  "-cl-std=[CL1.1|CL1.2|CL2.0|CL3.0]");
+  P.Options.LanguageVersion = Version;
+  return true;
+}
+
+bool disableOptimization(OptionParser &P, const Row &) {
+  P.Options.OptLevel = 0;
+  P.Options.NoInline = true;
+  return true;
+}
+
+bool optimizeForSize(OptionParser &P, const Row &) {
+  P.Options.OptLevel = 2;
+  P.Options.OptimizeForSize = true;
+  return true;
+}
+
+bool setFastRelaxedMath(OptionParser &P, const Row &) {
+  P.Options.UnsafeMath = true;
+  std::string Macro = "__FAST_RELAXED_MATH__";
+  return append<&BuildOptions::Definitions>(P, Macro);
+}
+
+bool setRayTracing(OptionParser &P, const Row &) {
+  P.Options.RayTracingKernel = true;
+  P.Options.AggressiveCoalescing |= !P.CoalescingSwitchedOff;
+  return true;
+}
+
+bool disableCoalescing(OptionParser &P, const Row &) {
+  P.Options.AggressiveCoalescing = false;
+  P.CoalescingSwitchedOff = true;
+  return true;
+}
+
+template <int32_t Mode> bool setBindless(OptionParser &P, const Row &) {
+  P.Options.Bindless = Mode >= 0;
+  P.Options.BindlessMode = Mode;
+  return true;
+}
+
+bool setSchedulingRule(OptionParser &P, const Row &R) {
+  if (P.valueBehindEquals().empty())
+    return missingValue(P, "-kstr-sched-rule", R.Value);
+  setNumber<&BuildOptions::SchedulingRule>(P, R);
+  return P.Options.SchedulingRule <= 10 ||
+         P.fail("Must provide a number instead of Default(0), MinNops(1), "
+                "MinRegs(2),Balanced(3), LimitRegs(4), VsFs(5),"
+                "PreserveMinRegs(6), WindowMinRegs(7)");
+}
+
+bool createLibrary(OptionParser &P, const Row &) {
+  P.Options.CreateLibrary = true;
+  return P.IsLink || P.fail("Invalide compilation option");
+}
+
+using O = BuildOptions;
+constexpr auto Exact = Row::Exact;
+constexpr auto Prefix = Row::Prefix;
+
+/// The first row that matches an option handles it.
+constexpr Row Rows[] = {
+    {"-D", Exact, appendMacro<&O::Definitions>, "macro"},
+    {"-D", Prefix, appendAttached<&O::Definitions>},
+    {"-U", Exact, appendMacro<&O::Removals>, "macro"},
+    {"-U", Prefix, appendAttached<&O::Removals>},
+    {"-I", Exact, appendPath<&O::IncludeFolders>, "path"},
+    {"-I", Prefix, appendAttached<&O::IncludeFolders>},
+    {"-cl-opt-disable", Exact, disableOptimization},
+    {"-cl-std=", Prefix, setLanguageVersion},
+    {"-cl-kernel-arg-info", Exact, accept},
+    {"-g", Exact, set<&O::DebugInfo>},
+    {"-cl-mad-enable", Exact, accept},
+    {"-cl-strict-aliasing", Exact, accept},
+    {"-cl-no-signed-zeros", Exact, accept},
+    {"-cl-finite-math-only", Exact, accept},
+    {"-cl-unsafe-math-optimizations", Exact, set<&O::UnsafeMath>},
+    {"-cl-fast-relaxed-math", Exact, setFastRelaxedMath},
+    {"-cl-single-precision-constant", Exact, set<&O::SinglePrecisionConstants>},
+    {"-cl-denorms-are-zero", Exact, set<&O::DenormalsAreZero>},
+    {"-cl-uniform-work-group-size", Exact, set<&O::UniformWorkGroupSize>},
+    {"-cl-no-subgroup-ifp", Exact, set<&O::NoSubgroupIFP>},
+    {"-cl-ray-tracing-kernel", Exact, setRayTracing},
+    {"-w", Exact, set<&O::IgnoreWarnings>},
+    {"-n", Exact, set<&O::SuppressNotes>},
+    {"-Werror", Exact, set<&O::WarningsAsErrors>},
+    {"-no-inline", Exact, set<&O::NoInline>},
+    {"-O0", Exact, set<&O::OptLevel, 0u>},
+    {"-O1", Exact, set<&O::OptLevel, 1u>},
+    {"-O2", Exact, set<&O::OptLevel, 2u>},
+    {"-O3", Exact, set<&O::OptLevel, 3u>},
+    {"-Os", Exact, optimizeForSize},
+    {"-kstr-relax-cl-vector-ops", Exact, set<&O::RelaxedVectorOperations>},
+    {"-kstr-src-filename", Exact, setFile<&O::SourceFileName>, "filename"},
+    {"-kstr-cl-src-path", Exact, setFile<&O::CLSourcePath>, "filename"},
+    {"-kstr-compiler-cfg", Exact, setFile<&O::CompilerConfigFile>, "filename"},
+    {"-kstr-safe-mode-latency", Exact, set<&O::SafeModeLatency>},
+    {"-kstr-emit-dwarf", Exact, accept},
+    {"-kstr-interp-obj", Exact, set<&O::InterpObj>},
+    {"-kstr-no-scheduler", Exact, set<&O::NoScheduler>},
+    {"-kstr-scheduler", Exact, set<&O::NoScheduler, false>},
+    {"-kstr-preamble", Exact, set<&O::Preamble>},
+    {"-kstr-no-preamble", Exact, set<&O::Preamble, false>},
+    {"-kstr-readonly-load-vec", Prefix, set<&O::ReadOnlyLoadVec, false>},
+    {"-kstr-g", Exact, set<&O::KstrDebug>},
+    {"-kstr-register-footprint-hint", Prefix,
+     setNumber<&O::RegisterFootprintHint>, "a reg foot print number"},
+    {"-kstr-register-footprint", Prefix, setNumber<&O::RegisterFootprint>,
+     "a reg foot print number"},
+    {"-kstr-trap-on-aborts", Exact, accept},
+    {"-kstr-accelerate-16-bit", Prefix, setChoice<&O::Accelerate16Bit>,
+     "true|false"},
+    {"-kstr-enable-single-pool", Prefix, setChoice<&O::SinglePool>,
+     "true|false|always"},
+    {"-kstr-enable-clbound", Prefix, setBindless<-1>},
+    {"-kstr-enable-clbindless-mode6", Prefix, setBindless<6>},
+    {"-kstr-enable-clbindless-mode7", Prefix, setBindless<7>},
+    {"-kstr-relaxed-fma", Prefix, set<&O::RelaxedFMA>},
+    {"-kstr-disable-ldst-sign-extend", Exact, set<&O::LdstSignExtend, false>},
+    {"-kstr-disable-signed-imm-in-alu3", Exact,
+     set<&O::SignedImmInAlu3, false>},
+    {"-kstr-disable-promote-pointer-to-texture", Prefix,
+     set<&O::NoPromotePointerToTexture>},
+    {"-kstr-disable-arbitrary-shuffle", Exact,
+     set<&O::ArbitraryShuffle, false>},
+    {"-kstr-disable-mixed-precision-mad32", Exact,
+     set<&O::MixedPrecisionMad32, false>},
+    {"-kstr-read-as-1d-raw-buffer", Prefix, checkWholeNumber,
+     "type mask value"},
+    {"-kstr-enable-large-buffer", Prefix, setChoice<&O::LargeBuffer>,
+     "true|false"},
+    {"-kstr-use-host-compile-time-math", Exact, set<&O::HostCompileTimeMath>},
+    {"-kstr-unroll-threshold", Prefix, setWholeNumber<&O::UnrollThreshold>,
+     "a threshold value"},
+    {"-kstr-pragma-unroll-threshold", Prefix,
+     setWholeNumber<&O::UnrollPragmaThreshold>, "a threshold value"},
+    {"-kstr-unroll-count", Prefix, setWholeNumber<&O::UnrollCount>,
+     "a count value"},
+    {"-kstr-unroll-allow-partial", Exact, set<&O::UnrollAllowPartial, 1>},
+    {"-disable-lsr", Prefix, set<&O::NoLoopStrengthReduction>},
+    {"-kstr-inline-threshold", Prefix, setNumber<&O::InlineThreshold>,
+     "a limit value"},
+    {"-kstr-if-conversion-shufflevector-cost", Prefix,
+     setNumber<&O::IfConversionShuffleVectorCost>, "a limit value"},
+    {"-kstr-internal-sched-rule", Prefix, setSchedulingRule, "a sched rule"},
+    {"-kstr-sched-rule=2", Prefix, set<&O::SchedulingRule, 2u>},
+    {"-f2h-keep-denorm", Exact, set<&O::HalfToFloatKeepsDenorms>},
+    {"-create-library", Exact, createLibrary},
+    // Read from the whole string before anything else happens.
+    {"-kstr-fork-compilation", Prefix, accept},
+    {"-kstr-no-kernel-expansion", Exact, accept},
+    {"-kstr-auto-kernel-expansion", Exact, accept},
+    {"-kstr-force-kernel-expansion", Exact, accept},
+    {"-kstr-remove-rsdebug", Exact, accept},
+    {"-kstr-use-scalarrepl-after-loopunroll", Exact,
+     set<&O::ScalarReplAfterUnroll>},
+    {"-kstr-disable-kernel-centric-layout", Exact,
+     set<&O::KernelCentricLayout, false>},
+    {"-disable-remote-atomic", Exact, set<&O::NoRemoteAtomics>},
+    {"-disable-64bit-atomic", Exact, set<&O::No64BitAtomics>},
+    {"-disable-generic-atomic", Prefix, set<&O::NoGenericAtomics>},
+    {"-kstr-enable-aggressive-coalescing", Exact,
+     set<&O::AggressiveCoalescing>},
+    {"-kstr-disable-aggressive-coalescing", Exact, disableCoalescing},
+    {"-verify-bc-only", Exact, set<&O::VerifyBitcodeOnly>},
+    {"-verify-link-options", Exact, accept},
+    {"-run-prelink-opt-pass", Exact, set<&O::RunPreLinkOptimization>},
+    {"-dump-post-opt-bc", Exact, setFile<&O::PostLinkBitcodeFile>, "filename"},
+};
+
+bool OptionParser::parse() {
+  while (Tokens.NextToken()) {
+    Option = Tokens.token();
+    const Row *R =
+        find_if(Rows, [&](const Row &R) { return R.matches(Option); });
+    if (R == std::end(Rows))
+      return fail("Unsupported OpenCL user option specified: '" + Option + "'");
+    if (!R->Apply(*this, *R))
+      return false;
+  }
+  return true;
+}
+
+} // namespace
+
+bool clang::ParseCLUserOptions(StringRef Text, bool IsLink,
+                               BuildOptions &Options, raw_ostream &BuildLog) {
+  return OptionParser(Text, IsLink, Options, BuildLog).parse();
+}

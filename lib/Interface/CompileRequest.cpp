@@ -1,0 +1,64 @@
+//===- CompileRequest.cpp - One source text to a compiled handle
+//-----------===//
+
+#include "Interface/BasicCompilation.h"
+#include "Support/Recovery.h"
+
+using namespace clang;
+using namespace llvm;
+
+/// The source's name in messages and in the module.
+std::string BasicCompilation::chooseSourceName() {
+  BuildOptions &Options = Instance.Options;
+  StringRef Name = Options.SourceFileName;
+  if (!Name.empty() && Name != "-") {
+    if (!Name.contains('.'))
+      return Name.str();
+    if (Options.KstrDebug)
+      Options.CLSourcePath = Name.str();
+    return (Name.rsplit('.').first + ".bc").str();
+  }
+  if (!Options.CLSourcePath.empty() && Options.CLSourcePath != "-")
+    return Options.CLSourcePath;
+  return Name == "-" ? "BC-<stdin>" : "BC-src-code";
+}
+
+HandlePtr BasicCompilation::compile() {
+  auto Fail = [&](clanglib::CompileStatus Status) {
+    return makeHandle(CL_COMPILER_HANDLE_COMPILED,
+                      generateErrorObject(Status, Log.str()));
+  };
+  if (!Instance.setOptions(Data.Target, Data.TargetAttributes, Data.Options,
+                           /*IsLink=*/false, Log))
+    return Fail(clanglib::OptionFailure);
+
+  KCLC_ASSERT(Data.Source && "No source text");
+  KCLC_ASSERT(!Data.NumHeaders || (Data.Headers && Data.HeaderIncludeNames));
+  for (uint32_t I = 0; I != Data.NumHeaders; ++I) {
+    KCLC_ASSERT(Data.Headers[I] && Data.HeaderIncludeNames[I]);
+    Instance.Options.Headers.push_back(
+        {Data.HeaderIncludeNames[I], Data.Headers[I]});
+  }
+
+  const bool Sized = Data.SourceLang == CL_COMPILER_SOURCE_SIZED_TEXT;
+  std::string SourceName = chooseSourceName();
+  MemoryBuffer &Source = Instance.Objects.own(
+      Sized
+          ? MemoryBuffer::getMemBufferCopy(
+                {Data.Source, std::max(Data.SourceLength, 1ul) - 1}, SourceName)
+          : MemoryBuffer::getMemBuffer(Data.Source, SourceName));
+  clanglib::CompileStatus Status =
+      Instance.CompileCL(Source.getMemBufferRef(), Bitcode);
+  if (Status != clanglib::Success)
+    return Fail(Status);
+
+  auto Object = generateObjectFromBinary({Bitcode.data(), Bitcode.size()},
+                                         Data.Target, Data.TargetAttributes);
+  Object->setBuildLog(Sized && !Log.str().empty() ? Log.str() : "Pass");
+  return makeHandle(CL_COMPILER_HANDLE_COMPILED, std::move(Object));
+}
+
+std::unique_ptr<CompilationModel>
+clang::CreateBasicCompilation(const CompilationModelData &Data) {
+  return std::make_unique<BasicCompilation>(Data);
+}

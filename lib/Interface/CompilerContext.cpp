@@ -1,0 +1,60 @@
+//===- CompilerContext.cpp - Binding an instance to a thread
+//---------------===//
+
+#include "Interface/CompilerContext.h"
+#include "Driver/Instance.h"
+#include "Support/Recovery.h"
+#include <mutex>
+
+using namespace clang;
+using namespace llvm;
+
+/// Guards the entered flag of every instance. Never destroyed, since requests
+/// may still run while the process exits.
+static std::mutex &enterLock() {
+  static std::mutex *Lock = new std::mutex;
+  return *Lock;
+}
+
+static thread_local const clanglib *BoundInstance = nullptr;
+
+const char *clang::EnterContext(clanglib *Instance) {
+  if (!Instance)
+    return "Failed to enter: Null compiler context.\n";
+  if (BoundInstance == Instance)
+    return "Failed to enter: Thread re-entering the compiler without exiting "
+           "it.\n";
+  KCLC_ASSERT(!BoundInstance &&
+              "Warning: Thread was already assigned a context.\n");
+  {
+    std::lock_guard<std::mutex> Lock(enterLock());
+    if (Instance->Entered)
+      return "Failed to enter: Multiple threads entering the same context "
+             "simultaneously.\n";
+    Instance->Entered = true;
+  }
+  BoundInstance = Instance;
+  Instance->Context = std::make_unique<KContext>();
+  setOurGlobalContext(Instance->Context.get());
+  return nullptr;
+}
+
+const char *clang::LeaveContext(clanglib *Instance) {
+  if (!Instance)
+    return "Failed to leave: Null compiler context.\n";
+  if (BoundInstance != Instance)
+    return "Failed to leave: Compiler context conflict, leaving a context that "
+           "is not bound.\n";
+  Instance->releaseCLRuntime();
+  setOurGlobalContext(nullptr);
+  Instance->Context.reset();
+  BoundInstance = nullptr;
+  std::lock_guard<std::mutex> Lock(enterLock());
+  Instance->Entered = false;
+  return nullptr;
+}
+
+HandlePtr clang::GenerateContextErrorHandle(const char *Message) {
+  return makeHandle(CL_COMPILER_HANDLE_COMPILED,
+                    generateErrorObject(clanglib::CompileFailure, Message));
+}

@@ -1,0 +1,44 @@
+//===- Programs.cpp - What a runtime asks about a linked program
+//-----------===//
+
+#include "Program/ObjectSections.h"
+#include "Support/Recovery.h"
+#include "kclc/cl_compiler.h"
+
+using namespace llvm;
+
+char *cl_compiler_disassemble(const _cl_compiler_program *Program) {
+  char *Text = nullptr;
+  sys::runRecoverable([&] {
+    if (Program)
+      KCLC_UNREACHABLE("Program reports are not available");
+  });
+  return Text;
+}
+
+void cl_compiler_free_assembly(char *Text) { delete[] Text; }
+
+int cl_compiler_repackage_binary(void *Object, unsigned long Size,
+                                 char **Buffer, unsigned long *Length) {
+  if (!Object || !Size)
+    return -1;
+  MutableArrayRef<uint8_t> Bytes(static_cast<uint8_t *>(Object),
+                                 uint32_t(Size));
+  *Length = 0;
+  if (Optional<ObjectSection> Debug = findSection(Bytes, SECT_DEBUG_INFO)) {
+    sys::runRecoverable([&] {
+      if (Debug->Bytes.empty())
+        return;
+      *Buffer = new char[Debug->Bytes.size()];
+      *Length = Debug->Bytes.size();
+      copy(Debug->Bytes, *Buffer);
+      std::fill_n(&Bytes[Debug->Offset], *Length, 0);
+    });
+  }
+  return 0;
+}
+
+int cl_compiler_interpret_printf_buffer(void *, void *, char *,
+                                        unsigned long Length) {
+  return Length ? 5 : 0;
+}

@@ -1,0 +1,86 @@
+//===- Requests.cpp - The frame around compile and link
+//--------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "Driver/Instance.h"
+#include "Interface/CompilationModel.h"
+#include "Interface/CompilerContext.h"
+#include "Support/Recovery.h"
+
+using namespace clang;
+using namespace llvm;
+
+struct _cl_compiler_llvm_instance {
+  clanglib Compiler;
+};
+
+_cl_compiler_llvm_instance *cl_compiler_create_llvm_instance() {
+  sys::installFatalErrorHandler();
+  _cl_compiler_llvm_instance *Instance = nullptr;
+  sys::runRecoverable([&] { Instance = new _cl_compiler_llvm_instance; });
+  return Instance;
+}
+
+void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *Instance) {
+  sys::runRecoverable([&] { delete Instance; });
+}
+
+static _cl_compiler_handle *
+runRequest(const CompilationModelData &Data,
+           HandlePtr (CompilationModel::*Operation)()) {
+  _cl_compiler_handle *Result = nullptr;
+  std::unique_ptr<CompilationModel> Model;
+  auto Run = [&] {
+    if (!initializeTargetFeaturesOnce(Data.Target))
+      return;
+    if (const char *Message = EnterContext(Data.Instance)) {
+      Result = GenerateContextErrorHandle(Message).release();
+      return;
+    }
+    Model = CompilationModel::get(Data);
+    HandlePtr Handle = (*Model.*Operation)();
+    if (const char *Message = LeaveContext(Data.Instance))
+      Handle = GenerateContextErrorHandle(Message);
+    Model.reset();
+    Result = Handle.release();
+  };
+  // Every object is off its list before it is freed, so that a second error
+  // here costs that object alone.
+  auto CleanUp = [&] {
+    while (!sys::runRecoverable([&] {
+      LeaveContext(Data.Instance);
+      Model.reset();
+    })) {
+    }
+  };
+  sys::runRecoverable(Run, CleanUp);
+  return Result;
+}
+
+_cl_compiler_handle *cl_compiler_compile_source(
+    _cl_compiler_llvm_instance *Instance, cl_compiler_target Target,
+    uint32_t TargetAttributes, const char *Options, uint32_t NumHeaders,
+    const char **Headers, const char **HeaderIncludeNames, const char *Source,
+    unsigned long SourceLength, cl_compiler_source_lang SourceLang, void *) {
+  CompilationModelData Data{Instance ? &Instance->Compiler : nullptr, Target,
+                            TargetAttributes, Options};
+  Data.NumHeaders = NumHeaders;
+  Data.Headers = Headers;
+  Data.HeaderIncludeNames = HeaderIncludeNames;
+  Data.Source = Source;
+  Data.SourceLength = SourceLength;
+  Data.SourceLang = SourceLang;
+  return runRequest(Data, &CompilationModel::compile);
+}
+
+_cl_compiler_handle *
+cl_compiler_link_program(_cl_compiler_llvm_instance *Instance,
+                         cl_compiler_target Target, uint32_t TargetAttributes,
+                         const char *Options, uint32_t NumInputs,
+                         _cl_compiler_handle *const *Inputs) {
+  CompilationModelData Data{Instance ? &Instance->Compiler : nullptr, Target,
+                            TargetAttributes, Options};
+  Data.NumInputs = NumInputs;
+  Data.Inputs = Inputs;
+  return runRequest(Data, &CompilationModel::link);
+}

@@ -1,0 +1,100 @@
+#include "Compiler.h"
+#include "gtest/gtest.h"
+
+using namespace std::string_literals;
+
+static std::string container(char Kind, const std::string &Payload) {
+  std::string Length(8, 0);
+  Length[0] = Payload.size();
+  return Kind + std::string(7, 0) + Length + Payload + std::string(8, 0);
+}
+
+TEST(Container, HandlesComeBack) {
+  Handle Compiled = Compiler().compile(Kernel);
+  std::string Bytes = store(Compiled);
+  ASSERT_GT(Bytes.size(), 24u);
+  Handle Loaded = load(Bytes);
+  EXPECT_EQ(cl_compiler_query_handle_type(Loaded.get()),
+            CL_COMPILER_HANDLE_COMPILED);
+  EXPECT_EQ(cl_compiler_get_error_code(Loaded.get()), 0u);
+  EXPECT_EQ(logOf(Loaded), "");
+  EXPECT_EQ(store(Loaded), Bytes);
+  // The bitcode alone is a compiled handle too.
+  EXPECT_EQ(store(load(Bytes.substr(16, Bytes.size() - 24))), Bytes);
+}
+
+TEST(Container, KindFollowsTheBytes) {
+  const struct {
+    std::string Bytes;
+    uint32_t Kind;
+  } Cases[] = {
+      {container(1, ""), 1},
+      {container(2, "abc"), 2},
+      {container(3, ""), 0},
+      {container(3, "abc"), 3},
+      {container(4, "abc"), 0},
+      {container(1, "abc").substr(0, 19), 3}, // no trailer: a damaged object
+      {"BC\xC0\xDE", 3},                      // too short for bitcode
+      {"BC\xC0\xDE!", 1},
+      {"", 0},
+  };
+  for (const auto &Case : Cases) {
+    Handle H = load(Case.Bytes);
+    EXPECT_EQ(cl_compiler_query_handle_type(H.get()), Case.Kind)
+        << testing::PrintToString(Case.Bytes);
+    if (Case.Kind == 3) {
+      EXPECT_NE(cl_compiler_get_error_code(H.get()), 0u);
+    }
+  }
+  EXPECT_EQ(load(container(1, "abc"), cl_compiler_target(0x12345678)), nullptr);
+}
+
+TEST(Container, NullHandleHasNothing) {
+  EXPECT_EQ(cl_compiler_query_handle_type(nullptr), CL_COMPILER_HANDLE_NONE);
+  EXPECT_EQ(cl_compiler_get_error_code(nullptr), CL_COMPILER_NO_RESULT);
+  EXPECT_EQ(cl_compiler_get_build_log(nullptr), nullptr);
+  EXPECT_EQ(cl_compiler_handle_to_executable(nullptr), nullptr);
+  EXPECT_EQ(store(nullptr), "");
+  cl_compiler_free_handle(nullptr);
+  cl_compiler_free_assembly(nullptr);
+  cl_compiler_program_free_binary(nullptr);
+  EXPECT_FALSE(cl_compiler_validate_precompiled_binary_obj_format_version(
+      nullptr, 100, Chip, 0));
+}
+
+TEST(Container, DebugInformationMovesOutOfAnObject) {
+  // A header whose table lists 32 sections; only the last, debug information,
+  // has bytes.
+  auto Word = [](std::string &S, size_t At, uint32_t Value) {
+    std::memcpy(&S[At], &Value, 4);
+  };
+  constexpr uint32_t Table = 48, Entry = Table + 31 * 20, End = Table + 32 * 20;
+  std::string Object(End + 8, 0);
+  Word(Object, 20, Table);
+  Word(Object, 24, 32);
+  Word(Object, Entry, 31);
+  Word(Object, Entry + 4, End);
+  Word(Object, Entry + 8, 5);
+  Object.replace(End, 8, "debugxyz");
+
+  char *Bytes = nullptr;
+  unsigned long Length = 0;
+  EXPECT_EQ(
+      cl_compiler_repackage_binary(&Object[0], Object.size(), &Bytes, &Length),
+      0);
+  EXPECT_EQ(std::string(Bytes, Length), "debug");
+  EXPECT_EQ(Object.substr(End), "\0\0\0\0\0xyz"s);
+  cl_compiler_program_free_binary(Bytes);
+
+  char *const Untouched = Bytes;
+  for (uint32_t Size : {0u, 0xFFFFFFF0u, 9u}) { // none, and two beyond the end
+    Word(Object, Entry + 8, Size);
+    Length = 7;
+    EXPECT_EQ(cl_compiler_repackage_binary(&Object[0], Object.size(), &Bytes,
+                                           &Length),
+              0);
+    EXPECT_EQ(Length, 0u);
+    EXPECT_EQ(Bytes, Untouched);
+  }
+  EXPECT_EQ(cl_compiler_repackage_binary(&Object[0], 0, &Bytes, &Length), -1);
+}

@@ -1,0 +1,97 @@
+#include "Compiler.h"
+#include "gtest/gtest.h"
+
+using namespace std::string_literals;
+
+TEST(Request, CompileGivesBitcodeLogAndCode) {
+  Compiler C;
+  Handle Good = C.compile(Kernel);
+  EXPECT_EQ(cl_compiler_get_error_code(Good.get()), CL_COMPILER_SUCCESS);
+  EXPECT_EQ(logOf(Good), "Pass");
+
+  Handle Bad = C.compile("kernel void k() { undeclared(); }");
+  EXPECT_EQ(cl_compiler_query_handle_type(Bad.get()),
+            CL_COMPILER_HANDLE_COMPILED);
+  EXPECT_EQ(cl_compiler_get_error_code(Bad.get()), CL_COMPILER_BUILD_ERROR);
+  EXPECT_NE(logOf(Bad).find("undeclared"), std::string::npos);
+  EXPECT_EQ(store(Bad).size(), 24u);
+
+  Handle Refused = C.compile(Kernel, "-no-such-option");
+  EXPECT_EQ(cl_compiler_get_error_code(Refused.get()),
+            CL_COMPILER_OPTION_ERROR);
+  EXPECT_EQ(logOf(Refused),
+            "Unsupported OpenCL user option specified: '-no-such-option'\n");
+}
+
+TEST(Request, EveryArgumentMayBeBad) {
+  Compiler C;
+  EXPECT_EQ(C.compile(Kernel, "", cl_compiler_target(0x01020304)), nullptr);
+  EXPECT_EQ(C.compile(nullptr), nullptr);
+  EXPECT_EQ(cl_compiler_compile_source(C.Instance, Chip, 0, nullptr, 1, nullptr,
+                                       nullptr, Kernel, 1,
+                                       CL_COMPILER_SOURCE_TEXT, nullptr),
+            nullptr);
+  EXPECT_EQ(cl_compiler_disassemble(nullptr), nullptr);
+  cl_compiler_destroy_llvm_instance(nullptr);
+
+  Handle H(cl_compiler_compile_source(nullptr, Chip, 0, nullptr, 0, nullptr,
+                                      nullptr, Kernel, 1,
+                                      CL_COMPILER_SOURCE_TEXT, nullptr));
+  EXPECT_EQ(cl_compiler_get_error_code(H.get()), CL_COMPILER_BUILD_ERROR);
+  EXPECT_EQ(logOf(H), "Failed to enter: Null compiler context.\n");
+
+  for (const std::string &Source : {""s, "\0 \0 constant int x = 1;\0"s}) {
+    H.reset(cl_compiler_compile_source(
+        C.Instance, Chip, 0, nullptr, 0, nullptr, nullptr, Source.data(),
+        Source.size(), CL_COMPILER_SOURCE_SIZED_TEXT, nullptr));
+    EXPECT_EQ(cl_compiler_get_error_code(H.get()), 0u) << logOf(H);
+  }
+  EXPECT_EQ(logOf(C.compile(Kernel)), "Pass");
+}
+
+TEST(Request, OptionStringsMayHoldAnyBytes) {
+  Compiler C;
+  uint32_t Seed = 1;
+  for (int Round = 0; Round != 300; ++Round) {
+    std::string Options = "-DN=1 -D \"";
+    for (int I = 0; I != 12; ++I)
+      Options += char((Seed = Seed * 1664525 + 1013904223) >> 24 | 1);
+    Handle H = C.compile("", Options.c_str());
+    ASSERT_NE(H, nullptr) << testing::PrintToString(Options);
+  }
+  EXPECT_EQ(logOf(C.compile(Kernel)), "Pass");
+}
+
+TEST(Request, ForkedCompileGivesTheSame) {
+  Compiler C;
+  const std::string Forked = "-DN=1 -kstr-fork-compilation ";
+  EXPECT_EQ(store(C.compile(Kernel, Forked.c_str())), store(C.compile(Kernel)));
+  EXPECT_EQ(logOf(C.compile("error", Forked.c_str())),
+            logOf(C.compile("error")));
+
+  // More than a pipe holds.
+  std::string Big = "constant int Table[] = {";
+  for (int I = 0; I != 40000; ++I)
+    Big += std::to_string(I * 7919) + ",";
+  Big += "}; kernel void k(global int *p) { *p = Table[*p]; }";
+  std::string Bytes = store(C.compile(Big.c_str(), Forked.c_str()));
+  EXPECT_GT(Bytes.size(), 70000u);
+  EXPECT_EQ(Bytes, store(C.compile(Big.c_str())));
+
+  for (const char *Failure : {"assert", "deref"}) {
+    Handle H = C.compile(
+        Kernel, (Forked + "-kstr-fork-compilation-" + Failure).c_str());
+    EXPECT_EQ(cl_compiler_query_handle_type(H.get()), CL_COMPILER_HANDLE_NONE);
+  }
+  EXPECT_EQ(
+      logOf(C.compile(Big.c_str(),
+                      (Forked + "-kstr-fork-compilation-timeout=0").c_str())),
+      "Error: poll() timeout!");
+}
+
+TEST(Request, TableHoldsTheExportedFunctions) {
+  KCLCDesc Table;
+  EXPECT_EQ(LoadKCLC(&Table), 0);
+  EXPECT_STREQ(Table.query_version_string(), "E031.47.18.39");
+  EXPECT_EQ(Table.compile_source, cl_compiler_compile_source);
+}
