@@ -54,4 +54,4 @@ catalogue, out = sys.argv[1:]
 instructions = read_instructions(catalogue)
 _, offsets = layout_table(instructions)
 with open(out, "w") as f:
-    f.writelines(record(i, offsets[i.layout]) for i in instructions)
+    f.writelines(record(i, offsets[tuple(i.layout)]) for i in instructions)

@@ -8,4 +8,4 @@ words, offsets = layout_table(read_instructions(catalogue))
 with open(out, "w") as f:
     f.write("static constexpr uint16_t Layouts[] = {" + ", ".join(map(str, words)) + "};\n")
     for name, record in zip(("CopyLayout", "ResultLayout"), GENERIC_LAYOUTS):
-        f.write(f"static constexpr unsigned {name} = {offsets[record]};\n")
+        f.write(f"static constexpr unsigned {name} = {offsets[tuple(record)]};\n")

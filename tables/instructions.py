@@ -13,13 +13,32 @@ def expand(items):
     return out
 
 
+# A hardware operand in the layout table: how many machine operands it takes, and the type of the first.
+IMMEDIATE, REGISTER, MEMORY, REGISTER_OR_IMMEDIATE = 1, 2, 3, 5
+TYPE_SHIFT = 12
+
+
+def operand_type(kind):
+    if kind in ("any", "..."):
+        return 0
+    if kind == "reg|imm":
+        return REGISTER_OR_IMMEDIATE
+    if kind[0] == "@":
+        return MEMORY
+    return REGISTER if kind.lstrip("&") == "reg" or kind.endswith(("RC", "CC")) else IMMEDIATE
+
+
 class Instruction:
     def __init__(self, line, fields):
         columns = line.split()
         self.name, self.cls, self.isa, self.type, flags, layout, operands, generic, implicit = columns[:9]
         destinations, sources, sizes = layout.split(":")
-        self.layout = (int(destinations), int(sources), *(int(s) for s in sizes.split(",") if s))
         self.defs, self.uses = (expand(side) for side in operands.split("="))
+        self.layout = [int(destinations), int(sources)]
+        first = 0
+        for size in (int(s) for s in sizes.split(",") if s):
+            self.layout.append(size | operand_type((self.defs + self.uses)[first]) << TYPE_SHIFT if size else 0)
+            first += size
         self.generic = set() if generic == "-" else set(generic.split(","))
         self.implicit = {"use": [], "def": []}
         for item in implicit.split(",") if implicit != "-" else []:
@@ -40,9 +59,9 @@ class Instruction:
             self.word |= value << first
 
 
-def read_instructions(path):
-    """The rows in opcode order; the lines '#word' say where the flags stand in the target word."""
-    fields, instructions = {}, []
+def read_fields(path):
+    """class -> field -> first and last bit in the target word, from the lines '#word'."""
+    fields = {}
     with open(path) as file:
         for line in file:
             if line.startswith("#word"):
@@ -51,23 +70,29 @@ def read_instructions(path):
                 for name, _, bits in (item.partition("=") for item in items):
                     first, _, last = bits.partition("-")
                     fields[cls][name] = (int(first), int(last or first))
-            elif line.strip() and line[0] != "#":
-                instructions.append(Instruction(line, fields))
+    return fields
+
+
+def read_instructions(path):
+    """The rows in opcode order."""
+    fields = read_fields(path)
+    with open(path) as file:
+        instructions = [Instruction(line, fields) for line in file if line.strip() and line[0] != "#"]
     names = [i.name for i in instructions]
     assert names == sorted(names), "opcodes are numbered in the byte order of their names"
     return instructions
 
 
-# Layouts of the infrastructure's own opcodes that have hardware operands: COPY, and one result without sources.
-GENERIC_LAYOUTS = [(1, 1, 1, 1), (1, 0, 1)]
+# Layouts of the infrastructure's own opcodes that have hardware operands: copies, and one result without sources.
+GENERIC_LAYOUTS = [[1, 1] + [1 | REGISTER << TYPE_SHIFT] * 2, [1, 0, 1 | REGISTER << TYPE_SHIFT]]
 
 
 def layout_table(instructions):
     """All layout records in one array of words, the empty record first, and the offset of each. A record that is the
     end of a longer one lies inside it."""
-    records = {i.layout for i in instructions} | {(0, 0), *GENERIC_LAYOUTS}
-    words, offsets = [], {}
-    for record in sorted(records, key=lambda r: (r != (0, 0), -len(r), r)):
+    records = {tuple(layout) for layout in [i.layout for i in instructions] + GENERIC_LAYOUTS} - {(0, 0)}
+    words, offsets = [0, 0], {(0, 0): 0}
+    for record in sorted(records, key=lambda r: (-len(r), r)):
         for other, start in offsets.items():
             if other[-len(record):] == record:
                 offsets[record] = start + len(other) - len(record)

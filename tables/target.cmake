@@ -1,6 +1,9 @@
 # The target description: catalogue -> TableGen records -> tables of the
 # infrastructure.
 kclc_table(kclcOpcodes KGPUOpcodes.inc gen_opcodes.py opcodes.txt)
+kclc_table(kclcProperties KGPUProperties.inc gen_properties.py opcodes.txt)
+kclc_table(kclcFamilies KGPUFamilies.inc gen_families.py families.txt
+           opcodes.txt)
 kclc_table(kclcLayouts KGPULayouts.inc gen_layouts.py opcodes.txt)
 kclc_table(kclcInstructionRecords KGPUInstructions.td gen_instructions.py
            opcodes.txt)
@@ -25,4 +28,5 @@ kclc_tblgen(subtarget KGPU.td ${REGISTERS})
 kclc_tblgen(callingconv KGPU.td ${REGISTERS})
 kclc_tblgen(instr-info KGPUInstrInfo.td ${REGISTERS} ${INSTRUCTIONS})
 add_custom_target(kclcTargetTables DEPENDS ${TABLEGEN_TABLES})
-add_dependencies(kclcTargetTables kclcOpcodes kclcLayouts)
+add_dependencies(kclcTargetTables kclcFamilies kclcLayouts
+                 kclcOpcodes kclcProperties)

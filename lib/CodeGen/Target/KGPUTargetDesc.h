@@ -36,6 +36,8 @@ enum OperandType : uint8_t { OPERAND_REG_OR_IMM = MCOI::OPERAND_FIRST_TARGET };
 
 /// Descriptors by opcode, generic ones included.
 extern const MCInstrDesc KGPUInsts[];
+extern const unsigned KGPUInstrNameIndices[];
+extern const char KGPUInstrNameData[];
 
 void initKGPUInstrTables(MCInstrInfo &Info);
 void initKGPURegisterTables(MCRegisterInfo &Info);

@@ -1,0 +1,103 @@
+//===- MachOpdSet.h - One decoded hardware operand --------------*- C++ -*-===//
+//
+// What a hardware operand stands for: the registers or immediates that it names
+// one after the other, a memory reference, a block or an address.
+//
+// A repeated instruction reads its operand again for every repetition. The set
+// then has one element for each, although one machine operand holds them all.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_TARGET_MACHOPDSET_H
+#define KCLC_CODEGEN_TARGET_MACHOPDSET_H
+
+#include "Support/Recovery.h"
+#include "llvm/ADT/SmallVector.h"
+#include "llvm/CodeGen/Register.h"
+
+namespace llvm {
+
+class ConstantFP;
+class GlobalValue;
+class MachineBasicBlock;
+
+class MachOpdSet {
+public:
+  enum OpdKind : uint8_t {
+    None, ///< This form of the instruction has no such operand.
+    Reg,
+    Imm,
+    FPImm,
+    Memory,
+    Global,
+    Block,
+    LocalMemory ///< An ALU source in local memory.
+  };
+
+  struct MemoryRef {
+    Register Base; ///< HW_FR for a stack slot
+    Register Index;
+    int32_t Offset;
+    int FrameIndex; ///< -1 unless it is a stack slot
+    bool HasIndex;
+  };
+  struct GlobalRef {
+    const GlobalValue *Value;
+    int32_t Offset;
+  };
+
+  OpdKind Kind = None;
+  bool RptBroadcast = false; ///< Every element is the first one.
+  bool RptRegInc = false;    ///< Each element is one more than the last.
+  unsigned NumElems = 0;
+  /// The machine operand with the first element, or with the memory base.
+  unsigned FirstOpd = 0;
+
+  MachOpdSet() : Mem() {}
+
+  bool isReg() const { return Kind == Reg; }
+  bool isImm() const { return Kind == Imm; }
+  bool isMemory() const { return Kind == Memory; }
+  unsigned getNumElems() const { return NumElems; }
+
+  Register getReg(unsigned I) const { return Register(getElem(I)); }
+  int32_t getImm(unsigned I) const { return int32_t(getElem(I)); }
+  const ConstantFP *getFPImm(unsigned I) const;
+  const MemoryRef &getMemory() const { return Mem; }
+  const GlobalRef &getGlobal() const { return Address; }
+  MachineBasicBlock *getBlock() const { return MBB; }
+  bool containsReg(Register R) const;
+
+  /// Whether the register A0 takes part in the address of a register or of
+  /// local memory. The offset is also the address of a direct local access.
+  bool isRegRelAddr() const { return Relative; }
+  int16_t getRelOffset() const { return RelOffset; }
+
+private:
+  friend class KGPUInstrInfoBase;
+
+  uint32_t getElem(unsigned I) const {
+    if (RptRegInc || RptBroadcast)
+      return first() + (RptBroadcast ? 0 : I);
+    KCLC_ASSERT(I < NumElems && "idx is out of range");
+    return Elems[I];
+  }
+  uint32_t first() const {
+    KCLC_ASSERT(!Elems.empty() && "idx is out of range");
+    return Elems[0];
+  }
+
+  bool Relative = false;
+  int16_t RelOffset = 0;
+  SmallVector<uint32_t, 10> Elems;
+  union {
+    const ConstantFP *FPElems[4]; ///< No operand holds more of them.
+    MemoryRef Mem;
+    GlobalRef Address;
+    MachineBasicBlock *MBB;
+  };
+};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_TARGET_MACHOPDSET_H
