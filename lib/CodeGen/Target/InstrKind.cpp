@@ -1,4 +1,5 @@
-//===- InstrKind.cpp - Families of opcodes and their names -----------------===//
+//===- InstrKind.cpp - Families of opcodes and their names
+//-----------------===//
 
 #include "CodeGen/Target/InstrKind.h"
 #include "llvm/ADT/Sequence.h"
@@ -20,7 +21,8 @@ struct OpcodeSet {
 struct OpcodeRelatives {
   uint16_t Relative[NumOpcodes] = {};
 
-  constexpr OpcodeRelatives(std::initializer_list<std::pair<unsigned, unsigned>> Pairs) {
+  constexpr OpcodeRelatives(
+      std::initializer_list<std::pair<unsigned, unsigned>> Pairs) {
     for (auto [From, To] : Pairs)
       Relative[From] = To;
   }
@@ -53,7 +55,8 @@ StringRef KGPU::getOpcodeName(unsigned Opcode) {
 unsigned KGPU::findOpcode(StringRef Name) {
   // Opcodes are numbered in the order of their names.
   auto Opcodes = seq(LastGenericOpcode + 1, unsigned(NumOpcodes));
-  auto I = partition_point(
-      Opcodes, [Name](unsigned Opcode) { return getOpcodeName(Opcode) < Name; });
+  auto I = partition_point(Opcodes, [Name](unsigned Opcode) {
+    return getOpcodeName(Opcode) < Name;
+  });
   return I != Opcodes.end() && getOpcodeName(*I) == Name ? *I : 0;
 }

@@ -103,9 +103,7 @@ public:
   template <typename... Opcodes> bool is(Opcodes... Any) const {
     return ((Desc->Opcode == Any) || ...);
   }
-  bool isIn(KGPU::Family F) const {
-    return KGPU::isInFamily(Desc->Opcode, F);
-  }
+  bool isIn(KGPU::Family F) const { return KGPU::isInFamily(Desc->Opcode, F); }
 
 private:
   static constexpr uint64_t ClassBits = 0xF << 6;

@@ -1,4 +1,5 @@
-//===- KGPUInstrInfoBase.cpp - The hardware's operands ---------------------===//
+//===- KGPUInstrInfoBase.cpp - The hardware's operands
+//---------------------===//
 
 #include "CodeGen/Target/KGPUInstrInfoBase.h"
 #include "llvm/IR/Constants.h"
@@ -196,11 +197,10 @@ void KGPUInstrInfoBase::parseISARegisterOperand(MachOpdSet &Set,
   unsigned End = Loc.End;
   if (Loc.size() >= 2 && MI.getOperand(End - 1).isImm() &&
       isReg(MI.getOperand(End - 2), KGPU::HW_A0)) {
-    bool IsLocal =
-        Loc.size() == 2 &&
-        (K.has(KGPU::MOV::SrcLocal) ||
-         K.hasAny(KGPU::ALU2::Src0Local | KGPU::ALU2::Src1Local) ||
-         K.hasAny(KGPU::ALU3::Src0Local | KGPU::ALU3::Src2Local));
+    bool IsLocal = Loc.size() == 2 &&
+                   (K.has(KGPU::MOV::SrcLocal) ||
+                    K.hasAny(KGPU::ALU2::Src0Local | KGPU::ALU2::Src1Local) ||
+                    K.hasAny(KGPU::ALU3::Src0Local | KGPU::ALU3::Src2Local));
     if (IsLocal || Loc.size() >= 3) {
       Set.Relative = true;
       Set.RelOffset = MI.getOperand(End - 1).getImm();

@@ -36,8 +36,17 @@ protected:
     MF->push_back(MBB);
   }
 
-  MachineInstrBuilder build(unsigned Opcode) {
-    return BuildMI(MBB, DebugLoc(), TII->get(Opcode));
+  MachineInstr &build(unsigned Opcode, ArrayRef<MachineOperand> Operands) {
+    return *BuildMI(MBB, DebugLoc(), TII->get(Opcode)).add(Operands);
+  }
+  static MachineOperand def(Register R) {
+    return MachineOperand::CreateReg(R, /*isDef=*/true);
+  }
+  static MachineOperand use(Register R) {
+    return MachineOperand::CreateReg(R, /*isDef=*/false);
+  }
+  static MachineOperand imm(int64_t Value) {
+    return MachineOperand::CreateImm(Value);
   }
 
   LLVMContext Context;

@@ -1,0 +1,21 @@
+//===- InstrQueries.h - All questions about instructions --------*- C++ -*-===//
+//
+// The static part of KGPUInstrInfo. The queries read constant tables and the
+// instruction's operands; none allocates, and none depends on an instance.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_TARGET_INSTRQUERIES_H
+#define KCLC_CODEGEN_TARGET_INSTRQUERIES_H
+
+#include "CodeGen/Target/MemoryQueries.h"
+#include "CodeGen/Target/ModifierQueries.h"
+
+namespace llvm {
+
+class KGPUInstrQueries : public KGPUModifierQueries,
+                         public KGPUMemoryQueries {};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_TARGET_INSTRQUERIES_H

@@ -1,0 +1,154 @@
+//===- LDSTInstrInfo.h - Loads, stores, atomics and images ------*- C++ -*-===//
+//
+// The last operands of these instructions are, from the end: the modifier word,
+// two that describe the resource of a bindless access, and the number of
+// components moved.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_TARGET_LDSTINSTRINFO_H
+#define KCLC_CODEGEN_TARGET_LDSTINSTRINFO_H
+
+#include "CodeGen/Target/KGPUInstrInfoBase.h"
+
+namespace llvm {
+
+struct LDSTInstrInfo {
+  // Operands.
+  static unsigned getNumBindlessOps(InstrKind K) {
+    return K.has(KGPU::LDST::Bindless) ? 2 : 0;
+  }
+  /// Components moved, each as wide as the instruction's data type.
+  static unsigned getDataLength(const MachineInstr &MI);
+  static void setDataLength(MachineInstr &MI, unsigned Length);
+  static unsigned getLengthMachOpdLoc(const MachineInstr &MI) {
+    return MI.getNumExplicitOperands() - 2 - getNumBindlessOps(MI);
+  }
+  // These three ask for an instruction that has them.
+  static const MachineOperand &getSrc2Mode(const MachineInstr &MI) {
+    return fromEnd(MI, 2);
+  }
+  static const MachineOperand &getBaseID(const MachineInstr &MI) {
+    return fromEnd(MI, 3);
+  }
+  static const MachineOperand &getBaseOffset(const MachineInstr &MI) {
+    return fromEnd(MI, 5);
+  }
+
+  // How the address is formed and the data typed.
+  static bool is64Bit(InstrKind K) { return K.has(KGPU::LDST::Addr64); }
+  static bool isUniform(InstrKind K) { return K.has(KGPU::LDST::Uniform); }
+  static bool isByteLoad(InstrKind K) {
+    return K.has(KGPU::LDST::Load) && K.get(KGPU::LDST::Type) >= 6;
+  }
+  static bool isByteStore(InstrKind K) {
+    return K.has(KGPU::LDST::Store) && K.get(KGPU::LDST::Type) >= 6;
+  }
+  static bool isLDX(InstrKind K) {
+    return K.has(KGPU::LDST::Load | KGPU::LDST::X);
+  }
+  static bool isSTX(InstrKind K) {
+    return K.has(KGPU::LDST::Store | KGPU::LDST::X);
+  }
+  static bool isLDTHR(InstrKind K) {
+    return K.has(KGPU::LDST::Load | KGPU::LDST::Thr);
+  }
+  static bool isLDTHRCCHE(InstrKind K) {
+    return K.has(KGPU::LDST::Load | KGPU::LDST::ThrCache);
+  }
+  static bool isSTTHR(InstrKind K) {
+    return K.has(KGPU::LDST::Store | KGPU::LDST::Thr);
+  }
+
+  // Loads into one register and into several are opcodes of their own.
+  static bool isVectorBasicLoad(InstrKind K) {
+    return K.has(KGPU::LDST::Vector);
+  }
+  /// 0 when the load has no vector form.
+  static unsigned getVectorBasicLoadOpcode(unsigned Opcode) {
+    return KGPU::mapOpcode(Opcode, KGPU::OpcodeMap::VectorLoad);
+  }
+  static unsigned getScalarBasicLoadOpcode(unsigned Opcode);
+
+  // Images and buffers. Unordered accesses (UAV) are all that go through a
+  // resource that may also be written.
+  static bool isLDIB(InstrKind K) {
+    return K.getClass() == KIC_LDST && K.getISAOpcode() == 6;
+  }
+  static bool isSTIB(InstrKind K) {
+    return K.getClass() == KIC_LDST && K.getISAOpcode() == 29 &&
+           !K.has(KGPU::LDST::Constant);
+  }
+  static bool isSTGB(InstrKind K) {
+    return K.getClass() == KIC_LDST && K.getISAOpcode() == 28 &&
+           !K.has(KGPU::LDST::Constant);
+  }
+  static bool isBufferAtomic(InstrKind K) {
+    return K.has(KGPU::LDST::Atomic | KGPU::LDST::Bounds);
+  }
+  static bool isUAV(InstrKind K);
+  static bool isTypedUAV(const MachineInstr &MI);
+  static bool isLDSTWithSrc2Reg(InstrKind K) {
+    return K.has(KGPU::LDST::Bounds) || K.is(KGPU::RAY_INTERSECTION);
+  }
+  static bool isLdibStibWithImmOffset(InstrKind K) {
+    return K.isIn(KGPU::Family::ImageWithOffset);
+  }
+  /// The operand with the offset of an isLdibStibWithImmOffset() instruction.
+  static int getImmOffsetOperandIndex(unsigned Opcode);
+  static bool isLdibBlkL(InstrKind K) {
+    return K.is(KGPU::FLDIB_BLK_L, KGPU::HFLDIB_BLK_L);
+  }
+  static bool isLdibBlkC(InstrKind K) {
+    return K.is(KGPU::FLDIB_BLK_C, KGPU::HFLDIB_BLK_C);
+  }
+  static bool isStibBlk(InstrKind K) {
+    return K.is(KGPU::FSTIB_BLK, KGPU::HFSTIB_BLK);
+  }
+  static bool isLdlBlk(InstrKind K) {
+    return K.is(KGPU::FLDL_BLK, KGPU::HFLDL_BLK);
+  }
+  static bool isLDIBK(InstrKind K) {
+    return K.isIn(KGPU::Family::ImageBlockLoadToRegs);
+  }
+
+  // Single kinds.
+  static bool isAtomic64(InstrKind K) { return K.isIn(KGPU::Family::Atomic64); }
+  static bool isAtomicRangeIncDec(InstrKind K) {
+    return K.isIn(KGPU::Family::AtomicRangeIncDec);
+  }
+  static bool isSHFL(InstrKind K) { return K.isIn(KGPU::Family::Shuffle); }
+  static bool isPipe(InstrKind K) {
+    return K.is(KGPU::PIPCr, KGPU::PIPCw, KGPU::PIPRr, KGPU::PIPRw);
+  }
+  static bool isGetFiberID(InstrKind K) {
+    return K.is(KGPU::GETFIBERID, KGPU::GETFIBERID16);
+  }
+  static bool isL2G64B(InstrKind K) {
+    return K.is(KGPU::L2G64B8, KGPU::L2G64B16, KGPU::L2G64B32, KGPU::L2G64Bf16,
+                KGPU::L2G64Bf32);
+  }
+  static bool isG2L64B(InstrKind K) {
+    return K.is(KGPU::G2L64B8, KGPU::G2L64B16, KGPU::G2L64B32, KGPU::G2L64Bf16,
+                KGPU::G2L64Bf32);
+  }
+  static bool isRTUInstruction(InstrKind K) { return K.has(KGPU::LDST::Ray); }
+  static bool isTTUInstruction(InstrKind K) {
+    return K.has(KGPU::LDST::Traversal);
+  }
+
+  /// Loads and image stores whose offset the hardware may sign-extend.
+  static bool isLDSTSignExtendCand(InstrKind K);
+  // Accesses whose descriptor can be fetched before the program starts.
+  static bool canUseUAVCacheWarmup(const MachineInstr &MI, bool AllowBound);
+  static bool isLDCValidForStateCacheWarmup(const MachineInstr &MI);
+
+private:
+  static const MachineOperand &fromEnd(const MachineInstr &MI, unsigned N) {
+    return MI.getOperand(MI.getNumExplicitOperands() - N);
+  }
+};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_TARGET_LDSTINSTRINFO_H

@@ -1,0 +1,57 @@
+//===- ModifierQueries.h - Reading and changing modifiers -------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_TARGET_MODIFIERQUERIES_H
+#define KCLC_CODEGEN_TARGET_MODIFIERQUERIES_H
+
+#include "CodeGen/Target/KGPUInstrInfoBase.h"
+
+namespace llvm {
+
+/// Part of KGPUInstrInfo. An instruction without a modifier word reads as one
+/// whose word is 0; writers leave it alone unless they say otherwise.
+class KGPUModifierQueries : public KGPUInstrInfoBase {
+public:
+  using srcModifiers = KGPUInstrOprndMod::srcModifiers;
+
+  static uint64_t getModifierVec(const MachineInstr &MI) {
+    return getModifierVal(MI);
+  }
+  /// The instruction must have a modifier word.
+  static void setModifierVal(MachineInstr &MI, uint64_t Word);
+  static bool hasModifierVal(const MachineInstr &MI);
+  /// The word without repeat count, advancing sources and idle slots.
+  static uint64_t getNonRptModifierVal(const MachineInstr &MI);
+
+  static srcModifiers getSrcModVal(const MachineInstr &MI, unsigned Src);
+  /// The instruction must have a modifier word.
+  static void setSrcModVal(MachineInstr &MI, unsigned Src, srcModifiers Value);
+  static bool getDestModVal(const MachineInstr &MI) {
+    return KGPUInstrOprndMod::Sat.get(getModifierVal(MI));
+  }
+
+  /// Repeats \p MI \p Repeat times after its first execution; sources whose
+  /// entry in \p SrcAdvances is set read the next register each time. A load
+  /// gets the same effect from its length.
+  static void setRptbit(MachineInstr &MI, ArrayRef<bool> SrcAdvances,
+                        unsigned Repeat);
+
+  static bool carriesJoinPointBit(uint64_t Word) {
+    return KGPUInstrOprndMod::JoinPoint.get(Word);
+  }
+  static bool carriesUnlockBit(uint64_t Word) {
+    return KGPUInstrOprndMod::Unlock.get(Word);
+  }
+  /// Diverged fibers meet again at \p MI. Instructions that cannot say so get a
+  /// NOP in front that does.
+  static void attachJoinPoint(MachineInstr &MI);
+  static void resetJoinPoint(MachineInstr &MI);
+  static void setUnlockBit(MachineInstr &MI);
+
+  /// The move of the frame size into the stack pointer.
+  static bool isSPInitialization(const MachineInstr &MI);
+  static void setStackSize(MachineInstr &MI, int64_t Size);
+};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_TARGET_MODIFIERQUERIES_H
