@@ -1,0 +1,192 @@
+//===- TargetFloat.cpp - Constant arithmetic by the GPU's rules ------------===//
+
+#include "Arith/TargetFloat.h"
+#include "Arith/PavixALU.h"
+#include "IR/KContext.h"
+#include "Support/Recovery.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+static cl::opt<bool>
+    UseTargetIndependentMath("use-target-independent-math", cl::init(false),
+                             cl::desc("Use target independent math emulation"));
+
+static bool isSingle(const fltSemantics &S) {
+  return &S == &APFloat::IEEEsingle();
+}
+static bool isHalf(const fltSemantics &S) { return &S == &APFloat::IEEEhalf(); }
+
+bool KGPU::hasTargetMath(const fltSemantics &Semantics,
+                         const KContext &Context) {
+  return Context.hasTargetSpecificMath() && !UseTargetIndependentMath &&
+         (isSingle(Semantics) || isHalf(Semantics));
+}
+
+uint8_t KGPU::getRoundingByte(RoundingMode Mode) {
+  switch (Mode) {
+  case RoundingMode::NearestTiesToEven:
+    return RoundNearestEven;
+  case RoundingMode::TowardPositive:
+    return RoundTowardPositive;
+  case RoundingMode::TowardNegative:
+    return RoundTowardNegative;
+  default:
+    return RoundTowardZero;
+  }
+}
+
+static APFloat convertIEEE(APFloat X, const fltSemantics &To,
+                           bool *LosesInfo = nullptr) {
+  bool Lost;
+  X.convert(To, RoundingMode::NearestTiesToEven, LosesInfo ? LosesInfo : &Lost);
+  return X;
+}
+
+float KGPU::convertToHalf(const APFloat &X) {
+  return convertIEEE(X, APFloat::IEEEsingle()).convertToFloat();
+}
+
+APFloat KGPU::halfToBitsLossless(float X) {
+  bool LostBits = false;
+  APFloat Half = convertIEEE(APFloat(X), APFloat::IEEEhalf(), &LostBits);
+  if (LostBits)
+    KCLC_UNREACHABLE("non-half value passed into halfToBitsLossless");
+  return Half;
+}
+
+static APFloat makeHalf(kfloat16 X) {
+  return APFloat(APFloat::IEEEhalf(), APInt(16, X.bits));
+}
+
+static kfloat16 toHalf(const APFloat &X) {
+  return kfloat16().convFromFloat(KGPU::convertToHalf(X), false);
+}
+
+APFloat::cmpResult KGPU::compare(const APFloat &L, const APFloat &R,
+                                 const KContext &Context) {
+  if (!hasTargetMath(L.getSemantics(), Context))
+    return L.compare(R);
+  const float A = convertToHalf(L), B = convertToHalf(R);
+  const auto Holds = [&](PavixALU::Mk3::Condition C) {
+    return PavixALU::Mk3::cmps_f32(A, B, false, C, true);
+  };
+  if (Holds(PavixALU::Mk3::Greater))
+    return APFloat::cmpGreaterThan;
+  if (Holds(PavixALU::Mk3::Equal))
+    return APFloat::cmpEqual;
+  return Holds(PavixALU::Mk3::Less) ? APFloat::cmpLessThan
+                                    : APFloat::cmpUnordered;
+}
+
+static void flushDenormal(APFloat &X) {
+  if (X.isDenormal())
+    X = APFloat::getZero(X.getSemantics(), X.isNegative());
+}
+
+APFloat KGPU::apply(FloatOperation Operation, APFloat L, APFloat R,
+                    const KContext &Context) {
+  const bool Flush = hasTargetMath(L.getSemantics(), Context) &&
+                     !(isHalf(L.getSemantics())
+                           ? Context.getCompileFlags().KeepHalfDenormals
+                           : Context.getCompileFlags().KeepFloatDenormals);
+  if (Flush) {
+    flushDenormal(L);
+    flushDenormal(R);
+  }
+  constexpr RoundingMode Rounding = RoundingMode::NearestTiesToEven;
+  APFloat::opStatus Status = APFloat::opOK;
+  switch (Operation) {
+  case FloatOperation::Add:
+    Status = L.add(R, Rounding);
+    break;
+  case FloatOperation::Subtract:
+    Status = L.subtract(R, Rounding);
+    break;
+  case FloatOperation::Multiply:
+    Status = L.multiply(R, Rounding);
+    break;
+  case FloatOperation::Divide:
+    Status = L.divide(R, Rounding);
+    break;
+  }
+  if (Flush && Status == APFloat::opOK)
+    flushDenormal(L);
+  return L;
+}
+
+APFloat KGPU::convert(APFloat X, const fltSemantics &To,
+                      const KContext &Context, bool KeepDenormals) {
+  if (!isSingle(X.getSemantics()) || !isHalf(To) ||
+      !hasTargetMath(X.getSemantics(), Context))
+    return convertIEEE(X, To);
+  const uint8_t Rounding =
+      getRoundingByte(Context.getCompileFlags().F2HRounding);
+  const float Value = X.convertToFloat();
+  return makeHalf(KeepDenormals
+                      ? PavixALU::Mk3::f32_2_f16(Value, false, Rounding)
+                      : PavixALU::f32_2_f16(Value, false, Rounding));
+}
+
+static bool isGPURounding(RoundingMode Mode) {
+  return Mode == RoundingMode::TowardZero ||
+         KGPU::getRoundingByte(Mode) != RoundTowardZero;
+}
+
+Optional<APSInt> KGPU::convertToInteger(const APFloat &X, unsigned Width,
+                                        bool IsSigned, RoundingMode Rounding,
+                                        const KContext &Context) {
+  if (!hasTargetMath(X.getSemantics(), Context)) {
+    APSInt Result(Width, !IsSigned);
+    bool IsExact;
+    if (X.convertToInteger(Result, Rounding, &IsExact) != APFloat::opOK)
+      return None;
+    return Result;
+  }
+  if (!isGPURounding(Rounding))
+    return None;
+  const uint8_t Byte = getRoundingByte(Rounding);
+  int64_t Value;
+  if (isSingle(X.getSemantics()))
+    Value = IsSigned
+                ? int64_t(PavixALU::f32_2_s32(X.convertToFloat(), false, Byte))
+                : PavixALU::f32_2_u32(X.convertToFloat(), false, Byte);
+  else
+    Value = IsSigned ? int64_t(PavixALU::f16_2_s16(toHalf(X), false, Byte))
+                     : PavixALU::f16_2_u16(toHalf(X), false, Byte);
+  return APSInt(APInt(Width, Value, IsSigned), !IsSigned);
+}
+
+Optional<APFloat> KGPU::convertFromInteger(const APSInt &X,
+                                           const fltSemantics &To,
+                                           RoundingMode Rounding,
+                                           const KContext &Context) {
+  if (!hasTargetMath(To, Context)) {
+    APFloat Result(To);
+    Result.convertFromAPInt(X, X.isSigned(), Rounding);
+    return Result;
+  }
+  if (!isGPURounding(Rounding))
+    return None;
+  // The GPU converts the magnitude; the sign is put back.
+  const bool Negative = X.isSigned() && X.isNegative();
+  const APInt Magnitude = Negative ? -X : APInt(X);
+  const uint32_t Low = uint32_t(Magnitude.extractBitsAsZExtValue(
+      std::min(32u, Magnitude.getBitWidth()), 0));
+  const uint8_t Byte = getRoundingByte(Rounding);
+  APFloat Result =
+      isSingle(To) ? APFloat(PavixALU::u32_2_f32(Low, false, Byte))
+                   : makeHalf(PavixALU::u16_2_f16(uint16_t(Low), false, Byte));
+  if (Negative)
+    Result.changeSign();
+  return Result;
+}
+
+Optional<APFloat> KGPU::getInverseUnsafe(const APFloat &X,
+                                         const KContext &Context) {
+  const fltSemantics &S = X.getSemantics();
+  if (!isHalf(S) && !isSingle(S) && &S != &APFloat::IEEEdouble() &&
+      &S != &APFloat::IEEEquad())
+    return None;
+  return apply(FloatOperation::Divide, APFloat(S, 1), X, Context);
+}

@@ -1,0 +1,60 @@
+//===- TargetFloat.h - Constant arithmetic by the GPU's rules --------------===//
+//
+// The GPU flushes denormals and has its own conversions, so constants that it
+// would have computed are not folded the IEEE way. Each function follows the
+// GPU when the context folds for it and the value is of single or half
+// precision; otherwise it does what APFloat does.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_ARITH_TARGETFLOAT_H
+#define KCLC_ARITH_TARGETFLOAT_H
+
+#include "llvm/ADT/APFloat.h"
+#include "llvm/ADT/APSInt.h"
+
+namespace llvm {
+class KContext;
+
+namespace KGPU {
+
+/// Whether values of \p Semantics follow the GPU in \p Context.
+bool hasTargetMath(const fltSemantics &Semantics, const KContext &Context);
+
+/// KGPURounding for a rounding mode of the infrastructure; toward zero for one
+/// that the GPU does not have.
+uint8_t getRoundingByte(RoundingMode Mode);
+
+/// The value as a float, exact for half values.
+float convertToHalf(const APFloat &X);
+/// A half value from a float that holds one exactly.
+APFloat halfToBitsLossless(float X);
+
+/// Denormals equal zero.
+APFloat::cmpResult compare(const APFloat &L, const APFloat &R,
+                           const KContext &Context);
+
+enum class FloatOperation { Add, Subtract, Multiply, Divide };
+/// Denormal operands and results become zeros unless the request keeps them.
+APFloat apply(FloatOperation Operation, APFloat L, APFloat R,
+              const KContext &Context);
+
+/// Between single and half precision, which rounds as the request says.
+APFloat convert(APFloat X, const fltSemantics &To, const KContext &Context,
+                bool KeepDenormals = false);
+
+/// Saturating; None for a value or a rounding without a conversion.
+Optional<APSInt> convertToInteger(const APFloat &X, unsigned Width,
+                                  bool IsSigned, RoundingMode Rounding,
+                                  const KContext &Context);
+Optional<APFloat> convertFromInteger(const APSInt &X, const fltSemantics &To,
+                                     RoundingMode Rounding,
+                                     const KContext &Context);
+
+/// 1/X, exact or not. None for formats without a reciprocal.
+Optional<APFloat> getInverseUnsafe(const APFloat &X, const KContext &Context);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_ARITH_TARGETFLOAT_H
