@@ -1,4 +1,5 @@
-//===- TargetFloat.cpp - Constant arithmetic by the GPU's rules ------------===//
+//===- TargetFloat.cpp - Constant arithmetic by the GPU's rules
+//------------===//
 
 #include "Arith/TargetFloat.h"
 #include "Arith/PavixALU.h"

@@ -1,0 +1,20 @@
+//===- FoldIntrinsics.h - Constant GPU intrinsic calls disappear
+//-----------===//
+//
+// The infrastructure's passes do not know the GPU's intrinsics and so leave
+// them alone even when all operands are constants.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_SCALAR_FOLDINTRINSICS_H
+#define KCLC_TRANSFORMS_SCALAR_FOLDINTRINSICS_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+FunctionPass *createFoldIntrinsicsPass();
+void initializeFoldIntrinsicsPass(PassRegistry &);
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_SCALAR_FOLDINTRINSICS_H
