@@ -1,0 +1,24 @@
+; Folded calls make their users fold in turn; a call with a variable stays.
+; RUN: kclc-opt -run=kgpu-fold-intrinsics %s | FileCheck %s
+target triple = "kgpu"
+
+; CHECK-LABEL: @chain(
+; CHECK-NEXT: ret float 2.500000e-01
+define float @chain() {
+  %half = call float @llvm.kgpu.rcp.f32(float 2.0)
+  %quarter = fmul float %half, %half
+  %result = call float @llvm.kgpu.min.f32(float %quarter, float 1.0)
+  ret float %result
+}
+
+; CHECK-LABEL: @variable(
+; CHECK: call float @llvm.kgpu.min.f32(float %x, float 5.000000e-01)
+define float @variable(float %x) {
+  %half = call float @llvm.kgpu.rcp.f32(float 2.0)
+  %result = call float @llvm.kgpu.min.f32(float %x, float %half)
+  ret float %result
+}
+
+declare float @llvm.kgpu.rcp.f32(float) #0
+declare float @llvm.kgpu.min.f32(float, float) #0
+attributes #0 = { nounwind readnone }
