@@ -6,10 +6,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_LDSTINSTRINFO_H
-#define KCLC_CODEGEN_TARGET_LDSTINSTRINFO_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_LDSTINSTRINFO_H
+#define KCLC_CODEGEN_TARGET_INSTR_LDSTINSTRINFO_H
 
-#include "CodeGen/Target/KGPUInstrInfoBase.h"
+#include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 
 namespace llvm {
 
@@ -151,4 +151,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_LDSTINSTRINFO_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_LDSTINSTRINFO_H

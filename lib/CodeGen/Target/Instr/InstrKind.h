@@ -7,8 +7,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_INSTRKIND_H
-#define KCLC_CODEGEN_TARGET_INSTRKIND_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_INSTRKIND_H
+#define KCLC_CODEGEN_TARGET_INSTR_INSTRKIND_H
 
 #include "CodeGen/Target/KGPUTargetDesc.h"
 #include "llvm/CodeGen/MachineInstr.h"
@@ -112,4 +112,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_INSTRKIND_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_INSTRKIND_H

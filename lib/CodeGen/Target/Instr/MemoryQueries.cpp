@@ -1,7 +1,7 @@
 //===- MemoryQueries.cpp - Which memory an instruction touches
 //-------------===//
 
-#include "CodeGen/Target/MemoryQueries.h"
+#include "CodeGen/Target/Instr/MemoryQueries.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

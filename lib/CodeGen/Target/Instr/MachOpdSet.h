@@ -8,8 +8,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_MACHOPDSET_H
-#define KCLC_CODEGEN_TARGET_MACHOPDSET_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_MACHOPDSET_H
+#define KCLC_CODEGEN_TARGET_INSTR_MACHOPDSET_H
 
 #include "Support/Recovery.h"
 #include "llvm/ADT/SmallVector.h"
@@ -100,4 +100,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_MACHOPDSET_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_MACHOPDSET_H

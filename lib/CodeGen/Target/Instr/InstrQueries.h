@@ -5,11 +5,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_INSTRQUERIES_H
-#define KCLC_CODEGEN_TARGET_INSTRQUERIES_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_INSTRQUERIES_H
+#define KCLC_CODEGEN_TARGET_INSTR_INSTRQUERIES_H
 
-#include "CodeGen/Target/MemoryQueries.h"
-#include "CodeGen/Target/ModifierQueries.h"
+#include "CodeGen/Target/Instr/MemoryQueries.h"
+#include "CodeGen/Target/Instr/ModifierQueries.h"
 
 namespace llvm {
 
@@ -18,4 +18,4 @@ class KGPUInstrQueries : public KGPUModifierQueries,
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_INSTRQUERIES_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_INSTRQUERIES_H

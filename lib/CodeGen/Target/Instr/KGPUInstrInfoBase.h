@@ -7,11 +7,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_KGPUINSTRINFOBASE_H
-#define KCLC_CODEGEN_TARGET_KGPUINSTRINFOBASE_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_KGPUINSTRINFOBASE_H
+#define KCLC_CODEGEN_TARGET_INSTR_KGPUINSTRINFOBASE_H
 
-#include "CodeGen/Target/InstrKind.h"
-#include "CodeGen/Target/MachOpdSet.h"
+#include "CodeGen/Target/Instr/InstrKind.h"
+#include "CodeGen/Target/Instr/MachOpdSet.h"
 #include "CodeGen/Target/ModifierWord.h"
 
 namespace llvm {
@@ -108,4 +108,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_KGPUINSTRINFOBASE_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_KGPUINSTRINFOBASE_H

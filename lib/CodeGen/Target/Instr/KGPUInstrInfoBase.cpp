@@ -1,7 +1,7 @@
 //===- KGPUInstrInfoBase.cpp - The hardware's operands
 //---------------------===//
 
-#include "CodeGen/Target/KGPUInstrInfoBase.h"
+#include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 #include "llvm/IR/Constants.h"
 
 using namespace llvm;

@@ -1,7 +1,7 @@
 //===- ModifierQueries.cpp - Reading and changing modifiers
 //----------------===//
 
-#include "CodeGen/Target/ModifierQueries.h"
+#include "CodeGen/Target/Instr/ModifierQueries.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 
 using namespace llvm;

@@ -1,7 +1,7 @@
 //===- InstrKind.cpp - Families of opcodes and their names
 //-----------------===//
 
-#include "CodeGen/Target/InstrKind.h"
+#include "CodeGen/Target/Instr/InstrKind.h"
 #include "llvm/ADT/Sequence.h"
 
 using namespace llvm;

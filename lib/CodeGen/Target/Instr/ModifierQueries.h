@@ -1,9 +1,9 @@
 //===- ModifierQueries.h - Reading and changing modifiers -------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_TARGET_MODIFIERQUERIES_H
-#define KCLC_CODEGEN_TARGET_MODIFIERQUERIES_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_MODIFIERQUERIES_H
+#define KCLC_CODEGEN_TARGET_INSTR_MODIFIERQUERIES_H
 
-#include "CodeGen/Target/KGPUInstrInfoBase.h"
+#include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 
 namespace llvm {
 
@@ -54,4 +54,4 @@ public:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_MODIFIERQUERIES_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_MODIFIERQUERIES_H

@@ -1,7 +1,7 @@
 //===- LDSTInstrInfo.cpp - Loads, stores, atomics and images
 //---------------===//
 
-#include "CodeGen/Target/LDSTInstrInfo.h"
+#include "CodeGen/Target/Instr/LDSTInstrInfo.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

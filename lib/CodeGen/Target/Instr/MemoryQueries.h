@@ -1,9 +1,9 @@
 //===- MemoryQueries.h - Which memory an instruction touches ----*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_TARGET_MEMORYQUERIES_H
-#define KCLC_CODEGEN_TARGET_MEMORYQUERIES_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_MEMORYQUERIES_H
+#define KCLC_CODEGEN_TARGET_INSTR_MEMORYQUERIES_H
 
-#include "CodeGen/Target/LDSTInstrInfo.h"
+#include "CodeGen/Target/Instr/LDSTInstrInfo.h"
 
 namespace llvm {
 
@@ -216,4 +216,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_MEMORYQUERIES_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_MEMORYQUERIES_H

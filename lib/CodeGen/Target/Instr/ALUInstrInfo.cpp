@@ -1,0 +1,93 @@
+//===- ALUInstrInfo.cpp - Arithmetic with two and three sources
+//------------===//
+
+#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+/// Opcodes of a class as bits of a word.
+template <typename... Ops> static constexpr uint64_t opcodes(Ops... Any) {
+  return ((uint64_t(1) << Any) | ...);
+}
+
+bool ALU2InstrInfo::hasSrcRelAddr(InstrKind K) {
+  KCLC_ASSERT(K.getClass() == KIC_ALU2 && "Not ALU2 instructions");
+  return K.hasAny(ALU2::Src0Rel | ALU2::Src1Rel);
+}
+
+bool ALU2InstrInfo::isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src) {
+  constexpr uint64_t Allowed =
+      opcodes(ALU2_FADD, ALU2_FMIN, ALU2_FMAX, ALU2_FMUL, ALU2_FCMP, ALU2_FCMPV,
+              ALU2_UADD, ALU2_IADD, ALU2_UCMP, ALU2_ICMP, ALU2_UMIN, ALU2_IMIN,
+              ALU2_UMAX, ALU2_IMAX, ALU2_UCMPV, ALU2_ICMPV, ALU2_UMUL,
+              ALU2_IMUL, ALU2_ISHL, ALU2_ISHR);
+  return Src < 2 && Allowed >> ISAOpcode & 1;
+}
+
+CMP_MODE ALU2InstrInfo::flipCmpMode(CMP_MODE Mode) {
+  constexpr CMP_MODE Opposite[] = {CMP_GE, CMP_GT, CMP_LE,
+                                   CMP_LT, CMP_NE, CMP_EQ};
+  KCLC_ASSERT(Mode < std::size(Opposite) && "invalid cmp opcode");
+  return Opposite[Mode];
+}
+
+unsigned ALU3InstrInfo::getMMAD32RptValue(InstrKind K) {
+  KCLC_ASSERT(isMMAD32Instruction(K) &&
+              "cannot get MMAD32 rpt value for non-MMAD32 instruction");
+  return K.get(ALU3::MmadRepeat);
+}
+
+bool ALU3InstrInfo::isShiftMaskMergeInstr(const MachineInstr &MI,
+                                          bool ShiftsOnly) {
+  InstrKind K(MI);
+  if (K.is(VECTORr))
+    K = InstrKind(MI.getOperand(MI.getNumExplicitOperands() - 3).getImm());
+  return K.getClass() == KIC_ALU3 && K.getISAOpcode() >= ALU3_SHRM &&
+         K.getISAOpcode() <= (ShiftsOnly ? ALU3_SHLG : ALU3_ANDG);
+}
+
+bool ALU3InstrInfo::hasByteMask(const MachineInstr &MI) {
+  if (MI.getOpcode() == ULDGA8)
+    return true;
+  return InstrKind(MI).isIn(Family::ShiftMaskMergeByImm) &&
+         uint32_t(MI.getOperand(3).getImm()) < 256;
+}
+
+bool ALU3InstrInfo::hasSrcRelAddr(InstrKind K) {
+  KCLC_ASSERT(K.getClass() == KIC_ALU3 && "Not ALU3 instructions");
+  return K.hasAny(ALU3::Src0Rel | ALU3::Src2Rel);
+}
+
+bool ALU3InstrInfo::isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src,
+                                          bool AnySrc) {
+  constexpr uint64_t Allowed =
+      opcodes(ALU3_IMAD16, ALU3_UMAD24, ALU3_IMAD24, ALU3_FMAD16, ALU3_FMAD32,
+              ALU3_HBSELECT, ALU3_BSELECT, ALU3_HISELECT, ALU3_ISELECT,
+              ALU3_HFSELECT, ALU3_FSELECT, ALU3_DPACC);
+  return (AnySrc || Src == 0 || Src == 2) && Allowed >> ISAOpcode & 1;
+}
+
+bool ALU3InstrInfo::isSrcModifierAllowed(
+    ALU3_OPCODE Opcode, unsigned Src, KGPUInstrOprndMod::srcModifiers Value) {
+  if (Opcode > ALU3_ISAD32 || Src > 2 || Value > KGPUInstrOprndMod::Negate)
+    return false;
+  if (Value == KGPUInstrOprndMod::None)
+    return true;
+  switch (Opcode) {
+  case ALU3_FMAD16:
+  case ALU3_FMAD32:
+  case ALU3_HFSELECT:
+  case ALU3_FSELECT:
+  case ALU3_ISAD16:
+  case ALU3_ISAD32:
+    return true;
+  case ALU3_UMAD16:
+  case ALU3_IMAD16:
+  case ALU3_UMAD24:
+  case ALU3_IMAD24:
+    return Src == 2; // only what is added
+  default:
+    return false;
+  }
+}
