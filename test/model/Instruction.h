@@ -1,0 +1,123 @@
+//===- Instruction.h - An instruction, taken apart
+//-------------------------===//
+
+#ifndef KCLC_MODEL_INSTRUCTION_H
+#define KCLC_MODEL_INSTRUCTION_H
+
+#include <cstdint>
+#include <string>
+
+namespace model {
+
+enum class Op : uint8_t {
+#define OP(GROUP, NUMBER, NAME, TEXT) NAME,
+#include "Ops.def"
+#undef OP
+  Unknown
+};
+
+enum class Class : uint8_t {
+  Flow,
+  Move,
+  ALU2,
+  ALU3,
+  EFU,
+  Texture,
+  Memory,
+  Sync
+};
+
+/// What registers and memory hold. Half registers have 16 bits, full ones 32.
+enum class DataType : uint8_t { F16, F32, U16, U32, S16, S32, S8Half, S8Full };
+/// The two types that memory knows beyond the first six.
+constexpr DataType MemoryU8 = DataType::S8Half, MemoryS8 = DataType::S8Full;
+
+inline bool isFullType(DataType T) { return unsigned(T) & 1; }
+inline bool isFloatType(DataType T) { return unsigned(T) < 2; }
+
+enum class File : uint8_t {
+  None,
+  General,   // per lane
+  Uniform,   // one value for the wave
+  Constant,  // one value for the program
+  Predicate, // one bit per lane
+  A0,        // per lane, for relative addressing
+  A1,        // one value for the wave
+  Immediate,
+  Cycles // the clock
+};
+
+struct Operand {
+  File Kind = File::None;
+  bool Full = true;
+  /// The register number is Number + a0.
+  bool Relative = false;
+  /// Goes on to the next register with every repetition.
+  bool Advances = false;
+  bool Negate = false;
+  bool Absolute = false;
+  /// Component of its file, counted in the operand's own width.
+  int32_t Number = 0;
+  uint32_t Immediate = 0;
+};
+
+struct Instruction {
+  Op Code = Op::Unknown;
+  Class Kind = Class::Flow;
+  /// Why the machine cannot run this word; null if it can.
+  const char *Problem = nullptr;
+  uint64_t Word = 0;
+
+  bool LongSync = false;
+  bool ShortSync = false;
+  bool JoinPoint = false;
+  bool Saturate = false;
+  bool Halve = false;
+  /// Sources and operation are full precision.
+  bool Full = true;
+  uint8_t Repeat = 0;
+  /// Idle cycles that follow.
+  uint8_t Nops = 0;
+  uint8_t Condition = 0;
+  uint8_t Rounding = 0;
+  DataType From = DataType::U32;
+  DataType To = DataType::U32;
+
+  /// swz, gat and sct have several of each.
+  uint8_t NumDestinations = 0;
+  uint8_t NumSources = 0;
+  Operand Destination[4];
+  Operand Source[4];
+
+  /// Flow: where to, relative to this instruction.
+  int32_t Target = 0;
+
+  // Memory: Base + Offset, or Base + Index + Offset.
+  Operand Base;
+  Operand Index;
+  int32_t Offset = 0;
+  /// Elements, in consecutive registers.
+  uint8_t Count = 1;
+  /// 0 local, 1 global, 2 generic.
+  uint8_t AtomicSpace = 0;
+  bool AtomicRange = false;
+};
+
+/// What decoding depends on, besides the word.
+struct EncodingTraits {
+  bool Addresses64 = false;
+  /// Relative register offsets are 0..1023, not -512..511.
+  bool WideRelativeOffset = true;
+  /// Three-source instructions know immediates.
+  bool ShortImmediates = false;
+};
+
+Instruction decode(uint64_t Word, const EncodingTraits &Traits);
+
+std::string toString(const Operand &O);
+/// For messages and traces; not the assembly language.
+std::string toString(const Instruction &I);
+
+} // namespace model
+
+#endif // KCLC_MODEL_INSTRUCTION_H

@@ -1,0 +1,358 @@
+//===- Wave.cpp - Control flow and the order of execution
+//------------------===//
+
+#include "Wave.h"
+#include "Arithmetic.h"
+#include "llvm/ADT/STLExtras.h"
+#include "llvm/Support/Format.h"
+
+using namespace model;
+
+static constexpr uint32_t Nowhere = ~0u;
+
+static LaneMask lowest(LaneMask M) { return M & -M; }
+
+Wave::Wave(const Program &P, GlobalMemory &Global, std::vector<uint8_t> &Local,
+           unsigned Number, unsigned NumLanes, llvm::raw_ostream *Trace)
+    : P(P), Global(Global), Local(Local),
+      // Not zeros, so that a forgotten initialisation shows.
+      Private(size_t(P.StackSize) * MaxLanes, 0xCD), Number(Number),
+      Trace(Trace), Pending(P.Hazards) {
+  Strand S;
+  S.Lanes = ~LaneMask(0) >> (MaxLanes - NumLanes);
+  S.Position = P.Entry;
+  Strands.push_back(S);
+}
+
+void Wave::fail(std::string Reason, LaneMask Which) {
+  if (!Problem.Reason.empty())
+    return;
+  Problem.Reason = std::move(Reason);
+  Problem.Lane = llvm::countTrailingZeros(Which) % MaxLanes;
+  Problem.Position = Strands.back().Position;
+}
+
+bool Wave::isWaiting() const {
+  return !isDone() &&
+         llvm::all_of(Strands, [](const Strand &S) { return S.AtBarrier; });
+}
+
+void Wave::leaveBarrier() {
+  for (Strand &S : Strands) {
+    S.AtBarrier = false;
+    S.Branched = false;
+    ++S.Position;
+  }
+  Meeting = 0;
+}
+
+/// Makes one strand of those that stand where the running one does.
+void Wave::unite() {
+  Strand &Running = Strands.back();
+  for (size_t N = 0; N + 1 < Strands.size();) {
+    Strand &S = Strands[N];
+    if (S.AtBarrier || S.Position != Running.Position ||
+        S.Returns != Running.Returns) {
+      ++N;
+      continue;
+    }
+    if ((S.Branched || Running.Branched) && !P.Code[Running.Position].JoinPoint)
+      return fail("work-items meet again where there is no (jp)", S.Lanes);
+    Running.Enabled = (Running.Enabled & Running.Lanes) | (S.Enabled & S.Lanes);
+    Running.Lanes |= S.Lanes;
+    Running.Branched |= S.Branched;
+    std::swap(S, Strands[Strands.size() - 2]);
+    std::swap(Strands[Strands.size() - 2], Strands.back());
+    Strands.pop_back();
+    return unite();
+  }
+}
+
+bool Wave::schedule() {
+  auto Before = [](const Strand &A, const Strand &B) {
+    if (A.AtBarrier != B.AtBarrier)
+      return B.AtBarrier;
+    if (A.Returns.size() != B.Returns.size())
+      return A.Returns.size() > B.Returns.size();
+    return A.Position < B.Position;
+  };
+  if (Strands.empty())
+    return false;
+  std::iter_swap(std::min_element(Strands.begin(), Strands.end(), Before),
+                 Strands.end() - 1);
+  if (Strands.back().AtBarrier)
+    return false;
+  if (Strands.back().Position < P.Code.size())
+    unite();
+  Meeting = Nowhere;
+  const Strand &Running = Strands.back();
+  for (size_t N = 0; N + 1 < Strands.size(); ++N)
+    if (!Strands[N].AtBarrier &&
+        Strands[N].Returns.size() == Running.Returns.size())
+      Meeting = std::min(Meeting, Strands[N].Position);
+  return true;
+}
+
+uint64_t Wave::run(uint64_t Steps) {
+  uint64_t Ran = 0;
+  for (; Ran < Steps && Problem.Reason.empty(); ++Ran) {
+    if ((Strands.empty() || Strands.back().AtBarrier ||
+         Strands.back().Position >= Meeting) &&
+        !schedule())
+      break;
+    const Strand &S = Strands.back();
+    if (S.Position >= P.Code.size()) {
+      fail("runs beyond the end of the program", S.Lanes);
+      break;
+    }
+    if (Problem.Reason.empty())
+      step(P.Code[S.Position]);
+  }
+  return Ran;
+}
+
+Unit Wave::unitOf(const Instruction &I) const {
+  switch (I.Kind) {
+  case Class::EFU:
+    return Unit::EFU;
+  case Class::Flow:
+    return Unit::Flow;
+  case Class::Memory:
+    return memoryUnit(I);
+  default:
+    break;
+  }
+  auto IsUniform = [](const Operand &O) {
+    return !O.Relative &&
+           (O.Kind == File::Uniform || O.Kind == File::Constant ||
+            O.Kind == File::Immediate);
+  };
+  bool Scalar = P.Hazards.HasScalarUnit && I.Code != Op::MovMsk;
+  for (unsigned N = 0; N < I.NumDestinations; ++N)
+    Scalar &= IsUniform(I.Destination[N]);
+  for (unsigned N = 0; N < I.NumSources; ++N)
+    Scalar &= IsUniform(I.Source[N]);
+  return Scalar ? Unit::Scalar : Unit::ALU;
+}
+
+static unsigned halfPairs(const Instruction &I, const HazardTraits &Traits) {
+  return Traits.HalfPairs && I.Repeat && !I.Destination[0].Full &&
+         !I.Source[0].Full && !I.Destination[0].Relative &&
+         !I.Source[0].Relative;
+}
+
+/// What the program may count on to pass before the next instruction.
+unsigned Wave::cyclesOf(const Instruction &I) const {
+  switch (I.Kind) {
+  case Class::Flow:
+    return I.Code == Op::Call ? 7 : 1 + I.Nops;
+  case Class::Move:
+  case Class::ALU2:
+  case Class::ALU3: {
+    if (unitOf(I) == Unit::Scalar)
+      return I.Nops;
+    unsigned Repetitions = std::max<unsigned>(
+        1 + (I.Repeat >> halfPairs(I, P.Hazards)),
+        std::max(I.NumDestinations,
+                 I.NumSources > 3 ? I.NumSources : uint8_t(1)));
+    return Repetitions + I.Nops;
+  }
+  default:
+    return 0;
+  }
+}
+
+void Wave::step(const Instruction &I) {
+  Strand &S = Strands.back();
+  Active = S.Lanes & S.Enabled;
+  if (I.Problem)
+    return fail(I.Problem, S.Lanes);
+  Pending.begin(I, S.Lanes);
+  uint32_t Position = S.Position;
+  if (Trace)
+    TraceText.clear();
+  switch (I.Kind) {
+  case Class::Flow:
+    flow(I);
+    break;
+  case Class::Move:
+    move(I);
+    break;
+  case Class::Memory:
+    memory(I);
+    break;
+  case Class::Sync:
+    sync(I);
+    break;
+  default:
+    arithmetic(I);
+  }
+  Pending.end(cyclesOf(I));
+  if (Trace)
+    *Trace << "wave " << Number << " " << llvm::format_hex(8 * Position, 6)
+           << " " << toString(I) << " |" << TraceText << "\n";
+  if (I.Kind != Class::Flow && I.Code != Op::Bar && Problem.Reason.empty()) {
+    ++S.Position;
+    S.Branched = false;
+  }
+}
+
+LaneMask Wave::condition(const Operand &O) {
+  Lanes Value;
+  read(O, 0, Unit::Flow, 0, Value);
+  LaneMask True = Predicate[O.Number];
+  return (O.Negate ? ~True : True) & Active;
+}
+
+/// \p Taken go to the target, the others of the strand to the next instruction.
+void Wave::branch(LaneMask Taken, int32_t Offset) {
+  Strand &S = Strands.back();
+  uint32_t Target = S.Position + Offset;
+  if (Taken && Target >= P.Code.size())
+    return fail("branches out of the program", Taken);
+  if (!Taken) {
+    ++S.Position;
+    S.Branched = false;
+    return;
+  }
+  Meeting = 0;
+  S.Branched = true;
+  if (Taken == S.Lanes) {
+    S.Position = Target;
+    return;
+  }
+  Strand Other = S;
+  Other.Lanes = Taken;
+  Other.Position = Target;
+  S.Lanes &= ~Taken;
+  ++S.Position;
+  Strands.push_back(std::move(Other));
+}
+
+void Wave::flow(const Instruction &I) {
+  Strand &S = Strands.back();
+  LaneMask All = Active;
+  switch (I.Code) {
+  case Op::Nop:
+    ++S.Position;
+    S.Branched = false;
+    return;
+  case Op::Br:
+    return branch(condition(I.Source[0]), I.Target);
+  case Op::BrAA:
+    return branch(condition(I.Source[0]) & condition(I.Source[1]), I.Target);
+  case Op::BrAO:
+    return branch(condition(I.Source[0]) | condition(I.Source[1]), I.Target);
+  case Op::BAny:
+    return branch(condition(I.Source[0]) ? S.Lanes : 0, I.Target);
+  case Op::BAll:
+    return branch(condition(I.Source[0]) == All ? S.Lanes : 0, I.Target);
+  case Op::Jump:
+    return branch(S.Lanes, I.Target);
+  case Op::GetOne:
+    return branch(All & ~lowest(All), I.Target);
+  case Op::GetLast: {
+    // The lowest cluster that has lanes left leaves, but for its last lane.
+    unsigned First = llvm::countTrailingZeros(All) / I.Count * I.Count;
+    LaneMask Cluster = All & (~LaneMask(0) >> (MaxLanes - I.Count)) << First;
+    LaneMask Last = LaneMask(1) << (63 - llvm::countLeadingZeros(Cluster));
+    return branch(Cluster & ~Last, I.Target);
+  }
+  case Op::Call:
+    if (S.Position + I.Target >= P.Code.size())
+      return fail("calls out of the program", S.Lanes);
+    S.Returns.push_back(S.Position + 1);
+    S.Position += I.Target;
+    break;
+  case Op::Ret:
+    if (S.Returns.empty())
+      return fail("returns without a call", S.Lanes);
+    S.Position = S.Returns.back();
+    S.Returns.pop_back();
+    break;
+  case Op::End:
+    Strands.pop_back();
+    Meeting = 0;
+    return;
+  case Op::PredT:
+  case Op::PredF: {
+    Active = S.Lanes;
+    LaneMask True = condition(I.Source[0]);
+    S.Enabled = I.Code == Op::PredT ? True : S.Lanes & ~True;
+    ++S.Position;
+    return;
+  }
+  default: // prede
+    S.Enabled = ~LaneMask(0);
+    ++S.Position;
+    return;
+  }
+  S.Branched = false;
+  Meeting = 0;
+}
+
+void Wave::sync(const Instruction &I) {
+  if (I.Code != Op::Bar)
+    return; // one memory needs no fences
+  if (const char *Missing = Pending.barrier(Active))
+    return fail(Missing, Active);
+  Strands.back().AtBarrier = true;
+  Meeting = 0;
+}
+
+void Wave::move(const Instruction &I) {
+  Unit U = unitOf(I);
+  if (I.Code == Op::MovMsk) {
+    for (unsigned N = 0; N < I.NumDestinations; ++N) {
+      Lanes Mask;
+      std::fill(std::begin(Mask.V), std::end(Mask.V),
+                N < 2 ? uint32_t(Active >> 32 * N) : 0);
+      write(I.Destination[N], 0, U, N, Mask);
+    }
+    return;
+  }
+  auto Convert = [&](Lanes &Value) {
+    if (I.From == I.To && I.From < DataType::S8Half)
+      return;
+    for (unsigned L = 0; L < MaxLanes; ++L)
+      if (Active >> L & 1)
+        Value.V[L] =
+            convert(Value.V[L], I.From, I.To, I.Saturate, Rounding(I.Rounding));
+  };
+  if (I.Code == Op::Swz) {
+    // All sources are read before the first destination is written.
+    Lanes Values[4];
+    for (unsigned N = 0; N < I.NumSources; ++N) {
+      read(I.Source[N], 0, U, N, Values[N]);
+      Convert(Values[N]);
+    }
+    for (unsigned N = 0; N < I.NumDestinations; ++N)
+      write(I.Destination[N], 0, U, N, Values[N]);
+    return;
+  }
+  unsigned Pairs = halfPairs(I, P.Hazards);
+  for (unsigned Step = 0; Step <= I.Repeat; ++Step) {
+    Lanes Value;
+    read(I.Source[0], Step, U, Step >> Pairs, Value);
+    Convert(Value);
+    write(I.Destination[0], Step, U, Step >> Pairs, Value);
+  }
+}
+
+void Wave::arithmetic(const Instruction &I) {
+  Unit U = unitOf(I);
+  bool IsMultiplyAdd = I.Code >= Op::MadU16 && I.Code <= Op::MadF32;
+  unsigned Pairs = halfPairs(I, P.Hazards);
+  for (unsigned Step = 0; Step <= I.Repeat; ++Step) {
+    Lanes Sources[3], Result;
+    for (unsigned N = 0; N < I.NumSources; ++N) {
+      Unit Reader =
+          N == 2 && IsMultiplyAdd && U == Unit::ALU ? Unit::Addend : U;
+      read(I.Source[N], Step, Reader, Step >> Pairs, Sources[N]);
+    }
+    if (!Problem.Reason.empty())
+      return;
+    compute(I, Sources, Result);
+    write(I.Destination[0], Step, U, Step >> Pairs, Result);
+  }
+}
