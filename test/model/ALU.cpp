@@ -592,8 +592,8 @@ static void three(const Instruction &I, Lanes *S, Lanes &R) {
 
 static void elementaryFunction(const Instruction &I, Lanes *Sources, Lanes &R) {
   applyFloatModifiers(I.Source[0], Sources[0]);
-  eachFloat(I, Sources, R,
-            [&](float X, float) { return elementary(I.Code, X); });
+  each(R, Sources[0],
+       [&](uint32_t X) { return elementary(I.Code, X, I.Full); });
   storeFloat(I, R);
 }
 

@@ -1,177 +1,132 @@
-//===- Arithmetic.cpp
-//------------------------------------------------------===//
+//===- Arithmetic.cpp - The library's GPU arithmetic, by operand type
+//------===//
 
 #include "Arithmetic.h"
-#include "llvm/ADT/APFloat.h"
-#include <algorithm>
-#include <cmath>
-#include <limits>
+#include "Arith/PavixALU.h"
 
 using namespace model;
 
 float model::halfToFloat(uint32_t Half) {
-  uint32_t Sign = (Half & 0x8000) << 16;
-  uint32_t Exponent = Half >> 10 & 31, Fraction = Half & 0x3FF;
-  if (Exponent == 31)
-    return asFloat(Fraction ? 0x7FC00000 : Sign | 0x7F800000);
-  if (Exponent == 0)
-    return asFloat(Sign | asBits(Fraction * 0x1p-24f));
-  return asFloat(Sign | (Exponent + 112) << 23 | Fraction << 13);
+  return kfloat16::fromBits(Half).convToFloat();
 }
 
 uint32_t model::floatToHalf(float X, Rounding R) {
-  uint32_t Bits = asBits(X);
-  uint32_t Sign = Bits >> 16 & 0x8000;
-  uint32_t Magnitude = Bits & 0x7FFFFFFF;
-  if (Magnitude > 0x7F800000)
-    return 0x7E00;
-  if (Magnitude == 0x7F800000)
-    return Sign | 0x7C00;
-  bool AwayFromZero = (R == Up && !Sign) || (R == Down && Sign);
-  if (Magnitude >= 0x47800000) // 2^16
-    return Sign | (R == NearestEven || AwayFromZero ? 0x7C00 : 0x7BFF);
-  if (Magnitude < 0x33800000) // 2^-24: a zero in every mode
-    return Sign;
-  int Exponent = int(Magnitude >> 23) - 112;
-  uint32_t Significand = (Magnitude & 0x7FFFFF) | 0x800000;
-  // Bits below the half's last one; more of them for a denormal.
-  unsigned Drop = Exponent > 0 ? 13 : 14 - Exponent;
-  uint32_t Kept = Significand >> Drop;
-  uint32_t Rest = Significand & ((1u << Drop) - 1), Middle = 1u << (Drop - 1);
-  if (R == NearestEven)
-    Kept += Rest > Middle || (Rest == Middle && Kept & 1);
-  else if (AwayFromZero)
-    Kept += Rest != 0;
-  // A carry runs into the exponent, which is what rounding up means.
-  return Sign | (Exponent > 0 ? ((Exponent - 1) << 10) + Kept : Kept);
+  return kfloat16(R).convFromFloat(X, /*KeepDenormals=*/true).bits;
 }
 
-float model::saturate(float X) { return X > 0 ? std::min(X, 1.0f) : 0.0f; }
+float model::saturate(float X) { return PavixALU::clamp_f32(X, true); }
 
 float model::roundToInteger(Op Code, float X) {
-  if (std::isnan(X))
-    return asFloat(0x7FC00000);
   switch (Code) {
   case Op::FloorF:
-    return std::floor(X);
+    return PavixALU::floor_f32(X, false);
   case Op::CeilF:
-    return std::ceil(X);
+    return PavixALU::ceil_f32(X, false);
   case Op::TruncF:
-    return std::trunc(X);
+    return PavixALU::trunc_f32(X, false);
   case Op::RndAzF:
-    return std::round(X);
+    return PavixALU::rndaz_f32(X, false);
   default:
-    return std::nearbyint(X);
+    return PavixALU::rndne_f32(X, false);
   }
 }
 
-float model::elementary(Op Code, float X) {
+uint32_t model::elementary(Op Code, uint32_t Bits, bool Full) {
+  auto Run = [&](auto Single, auto Half) -> uint32_t {
+    if (Full)
+      return asBits(Single(asFloat(Bits), false));
+    return Half(kfloat16::fromBits(Bits), false).bits;
+  };
   switch (Code) {
   case Op::Rcp:
-    return 1.0f / X;
+    return Run(PavixALU::rcp_f32, PavixALU::rcp_f16);
   case Op::Rsq:
   case Op::RsqH:
-    return 1.0f / std::sqrt(X);
+    return Run(PavixALU::rsq_f32, PavixALU::rsq_f16);
   case Op::Log2:
   case Op::Log2H:
-    return std::log2(X);
+    return Run(PavixALU::klog2_f32, PavixALU::klog2_f16);
   case Op::Exp2:
   case Op::Exp2H:
-    return std::exp2(X);
+    return Run([](float X, bool) { return PavixALU::Mk3::kexp2_f32(X); },
+               PavixALU::kexp2_f16);
   case Op::Sin:
-    return std::sin(X);
+    return Run(PavixALU::ksin_f32, PavixALU::ksin_f16);
   case Op::Cos:
-    return std::cos(X);
+    return Run(PavixALU::kcos_f32, PavixALU::kcos_f16);
   default:
-    return std::sqrt(X);
+    return Run(PavixALU::ksqrt_f32, PavixALU::ksqrt_f16);
   }
 }
 
 namespace {
-struct Range {
-  int64_t Low, High;
-};
+uint32_t bitsOf(float X) { return asBits(X); }
+uint32_t bitsOf(kfloat16 X) { return X.bits; }
+uint32_t bitsOf(uint16_t X) { return X; }
+uint32_t bitsOf(int16_t X) { return uint16_t(X); }
+uint32_t bitsOf(uint32_t X) { return X; }
+uint32_t bitsOf(int32_t X) { return X; }
 } // namespace
-
-static Range rangeOf(DataType T) {
-  switch (T) {
-  case DataType::U16:
-    return {0, 0xFFFF};
-  case DataType::S16:
-    return {-0x8000, 0x7FFF};
-  case DataType::S32:
-    return {std::numeric_limits<int32_t>::min(),
-            std::numeric_limits<int32_t>::max()};
-  case DataType::S8Half:
-  case DataType::S8Full:
-    return {-0x80, 0x7F};
-  default:
-    return {0, 0xFFFFFFFF};
-  }
-}
-
-static int64_t integerValue(uint32_t Bits, DataType T) {
-  switch (T) {
-  case DataType::U16:
-    return Bits & 0xFFFF;
-  case DataType::S16:
-    return int16_t(Bits);
-  case DataType::S32:
-    return int32_t(Bits);
-  case DataType::S8Half:
-  case DataType::S8Full:
-    return int8_t(Bits);
-  default:
-    return Bits;
-  }
-}
-
-/// \p Value rounded to a float of \p Semantics, as its bits.
-static uint32_t integerToFloat(int64_t Value, Rounding R,
-                               const llvm::fltSemantics &Semantics) {
-  static constexpr llvm::RoundingMode Modes[4] = {
-      llvm::RoundingMode::TowardZero, llvm::RoundingMode::NearestTiesToEven,
-      llvm::RoundingMode::TowardPositive, llvm::RoundingMode::TowardNegative};
-  llvm::APFloat F(Semantics);
-  F.convertFromAPInt(llvm::APInt(64, Value, true), true, Modes[R]);
-  return F.bitcastToAPInt().getZExtValue();
-}
-
-static int64_t floatToInteger(float X, DataType To, Rounding R) {
-  if (std::isnan(X))
-    return 0;
-  double Y = R == TowardZero    ? std::trunc(double(X))
-             : R == NearestEven ? std::nearbyint(double(X))
-             : R == Up          ? std::ceil(double(X))
-                                : std::floor(double(X));
-  Range Limits = rangeOf(To);
-  if (Y <= Limits.Low)
-    return Limits.Low;
-  return Y >= Limits.High ? Limits.High : int64_t(Y);
-}
 
 uint32_t model::convert(uint32_t Bits, DataType From, DataType To,
                         bool Saturate, Rounding R) {
-  if (From == To && From < DataType::S8Half)
-    return Bits;
-  int64_t Value;
-  if (isFloatType(From)) {
-    float X = From == DataType::F16 ? halfToFloat(Bits) : asFloat(Bits);
-    if (To == DataType::F32)
-      return asBits(X);
-    if (To == DataType::F16)
-      return floatToHalf(X, R);
-    Value = floatToInteger(X, To, R);
-  } else {
-    Value = integerValue(Bits, From);
-    if (To == DataType::F32)
-      return integerToFloat(Value, R, llvm::APFloat::IEEEsingle());
-    if (To == DataType::F16)
-      return integerToFloat(Value, R, llvm::APFloat::IEEEhalf());
-    if (Saturate) {
-      Range Limits = rangeOf(To);
-      Value = std::clamp(Value, Limits.Low, Limits.High);
-    }
+  using DT = DataType;
+  // A signed byte is one in a wider register.
+  if (From == DT::S8Half || From == DT::S8Full) {
+    Bits = int8_t(Bits);
+    From = From == DT::S8Half ? DT::S16 : DT::S32;
+    if (From == DT::S16)
+      Bits &= 0xFFFF;
   }
-  return isFullType(To) ? Value : Value & 0xFFFF;
+  if (From == To)
+    return Bits;
+  constexpr auto Pair = [](DT A, DT B) {
+    return unsigned(A) << 3 | unsigned(B);
+  };
+  float Single = asFloat(Bits);
+  kfloat16 Half = kfloat16::fromBits(Bits);
+  switch (Pair(From, To)) {
+#define CONVERT(FROM, TO, VALUE, NAME)                                         \
+  case Pair(DT::FROM, DT::TO):                                                 \
+    return bitsOf(PavixALU::NAME(VALUE, Saturate, R));
+    CONVERT(F16, F32, Half, f16_2_f32)
+    CONVERT(F16, U16, Half, f16_2_u16)
+    CONVERT(F16, S16, Half, f16_2_s16)
+    CONVERT(F16, U32, Single = Half.convToFloat(), f32_2_u32)
+    CONVERT(F16, S32, Single = Half.convToFloat(), f32_2_s32)
+    CONVERT(F32, U32, Single, f32_2_u32)
+    CONVERT(F32, S32, Single, f32_2_s32)
+    CONVERT(U16, F16, Bits, u16_2_f16)
+    CONVERT(U16, F32, Bits, u16_2_f32)
+    CONVERT(U16, S16, Bits, u16_2_s16)
+    CONVERT(U16, U32, Bits, u16_2_u32)
+    CONVERT(U16, S32, Bits, u16_2_s32)
+    CONVERT(S16, F16, Bits, s16_2_f16)
+    CONVERT(S16, F32, Bits, s16_2_f32)
+    CONVERT(S16, U16, Bits, s16_2_u16)
+    CONVERT(S16, U32, Bits, s16_2_u32)
+    CONVERT(S16, S32, Bits, s16_2_s32)
+    CONVERT(U32, F16, Bits, u32_2_f16)
+    CONVERT(U32, F32, Bits, u32_2_f32)
+    CONVERT(U32, U16, Bits, u32_2_u16)
+    CONVERT(U32, S16, Bits, u32_2_s16)
+    CONVERT(U32, S32, Bits, u32_2_s32)
+    CONVERT(S32, F16, Bits, s32_2_f16)
+    CONVERT(S32, F32, Bits, s32_2_f32)
+    CONVERT(S32, U16, Bits, s32_2_u16)
+    CONVERT(S32, S16, Bits, s32_2_s16)
+    CONVERT(S32, U32, Bits, s32_2_u32)
+#undef CONVERT
+  case Pair(DT::F32, DT::F16):
+    return floatToHalf(Single, R);
+  // Through the wide integer, which clamps to its range first.
+  case Pair(DT::F32, DT::U16):
+    return bitsOf(
+        PavixALU::u32_2_u16(PavixALU::f32_2_u32(Single, true, R), true, R));
+  case Pair(DT::F32, DT::S16):
+    return bitsOf(
+        PavixALU::s32_2_s16(PavixALU::f32_2_s32(Single, true, R), true, R));
+  default: // to a byte: the register keeps the low bits
+    return isFullType(To) ? Bits : Bits & 0xFFFF;
+  }
 }

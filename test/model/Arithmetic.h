@@ -42,8 +42,8 @@ uint32_t convert(uint32_t Bits, DataType From, DataType To, bool Saturate,
 
 /// floor.f and the other roundings to an integer value.
 float roundToInteger(Op Code, float X);
-/// The elementary functions.
-float elementary(Op Code, float X);
+/// The elementary functions, in the precision of the operand.
+uint32_t elementary(Op Code, uint32_t Bits, bool Full);
 
 } // namespace model
 

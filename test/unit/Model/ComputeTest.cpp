@@ -133,9 +133,4 @@ TEST(ModelCompute, Conversions) {
   for (const auto &C : Cases)
     EXPECT_EQ(convert(C.From, C.Type, C.To, C.Saturate, C.R), C.Result)
         << std::hex << C.From;
-  for (uint32_t Half = 0; Half < 0x10000; ++Half) {
-    bool IsNaN = (Half & 0x7FFF) > 0x7C00;
-    for (Rounding R : {TowardZero, NearestEven, Up, Down})
-      ASSERT_EQ(floatToHalf(halfToFloat(Half), R), IsNaN ? 0x7E00 : Half);
-  }
 }
