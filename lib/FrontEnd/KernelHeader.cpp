@@ -66,6 +66,7 @@ llvm::StringRef clang::getKernelHeader() {
 #define ULONG_MAX 0xffffffffffffffffUL
 
 #define __ugpr __attribute__((address_space(5)))
+#define nosvm kstr_nosvm
 
 #define ATOMIC_VAR_INIT(x) (x)
 #define ATOMIC_FLAG_INIT 0

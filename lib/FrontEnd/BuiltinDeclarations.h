@@ -1,0 +1,49 @@
+//===- BuiltinDeclarations.h - Declares built-in functions on demand ------===//
+//
+// A compile pays for the built-in functions that the program calls, not for the
+// 12,000 that exist.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_FRONTEND_BUILTINDECLARATIONS_H
+#define KCLC_FRONTEND_BUILTINDECLARATIONS_H
+
+#include "FrontEnd/BuiltinTable.h"
+#include "clang/AST/Type.h"
+#include "llvm/ADT/DenseMap.h"
+
+namespace clang {
+
+class FunctionDecl;
+class IdentifierInfo;
+
+class BuiltinDeclarations {
+  ASTContext &Context;
+  const bool Is64Bit;
+  llvm::DenseMap<const FunctionDecl *, const BuiltinFunction *> Rows;
+  llvm::DenseMap<const BuiltinTypeCode *, QualType> Types;
+
+public:
+  BuiltinDeclarations(ASTContext &Context, bool Is64Bit)
+      : Context(Context), Is64Bit(Is64Bit) {}
+
+  /// One declaration for each function of the family that this language version
+  /// can call.
+  SmallVector<FunctionDecl *, 0> declare(IdentifierInfo &Name,
+                                         const BuiltinFamily &Family);
+
+  /// The built-in function that \p Function declares, or null.
+  const BuiltinFunction *getBuiltin(const FunctionDecl *Function) const {
+    return Rows.lookup(Function);
+  }
+
+private:
+  QualType getType(const BuiltinTypeCode &Type);
+  QualType createType(const BuiltinTypeCode &Type);
+  FunctionDecl *declareOne(IdentifierInfo &Name,
+                           const BuiltinFunction &Function, bool Overloadable);
+};
+
+} // namespace clang
+
+#endif // KCLC_FRONTEND_BUILTINDECLARATIONS_H

@@ -1,0 +1,347 @@
+//===- KernelInfo.cpp - What the rest of the compiler knows of kernels ----===//
+
+#include "FrontEnd/KernelInfo.h"
+#include "FrontEnd/FrontEnd.h"
+#include "FrontEnd/KernelParameters.h"
+#include "FrontEnd/ObjectTypes.h"
+#include "FrontEnd/OpenCLAnalysis.h"
+#include "IR/AttributeWord.h"
+#include "IR/KGPUIntrinsics.h"
+#include "clang/AST/ASTContext.h"
+#include "clang/AST/Attr.h"
+#include "clang/AST/GlobalDecl.h"
+#include "clang/CodeGen/ModuleBuilder.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+
+using namespace clang;
+using namespace llvm::KGPU;
+
+namespace {
+
+class KernelDescriber {
+  const FrontEndOptions &Options;
+  const OpenCLAnalysis &Analysis;
+  llvm::Module &M;
+  llvm::IRBuilder<> B;
+  unsigned NumKernels = 0;
+
+public:
+  KernelDescriber(const FrontEndOptions &Options,
+                  const OpenCLAnalysis &Analysis, llvm::Module &M)
+      : Options(Options), Analysis(Analysis), M(M), B(M.getContext()) {}
+
+  void describeFunction(const FunctionDecl &D, llvm::Function &F);
+
+private:
+  AttributeWord getKernelWord(const FunctionDecl &D) const;
+  AttributeWord getParamWord(const ParmVarDecl &D, bool OfKernel) const;
+  void writePrologue(const FunctionDecl &D, llvm::Function &F);
+  void writeMetadata(const FunctionDecl &D, llvm::Function &F);
+  void writeModuleFlags(const FunctionDecl &D);
+
+  llvm::Metadata *getNumber(uint64_t Value) {
+    return llvm::ConstantAsMetadata::get(B.getInt32(Value));
+  }
+  llvm::MDNode *getNode(ArrayRef<llvm::Metadata *> Operands) {
+    return llvm::MDNode::get(M.getContext(), Operands);
+  }
+  llvm::MDNode *getNode(StringRef Key, llvm::Metadata *Value) {
+    return getNode({llvm::MDString::get(M.getContext(), Key), Value});
+  }
+  void call(unsigned Intrinsic, ArrayRef<unsigned> Numbers);
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Attribute words
+//===----------------------------------------------------------------------===//
+
+AttributeWord KernelDescriber::getKernelWord(const FunctionDecl &D) const {
+  AttributeWord Word(AttrKernel);
+  const AttributeTable &Attributes = Analysis.Attributes;
+  if (auto Hint = Attributes.get(&D, VendorAttribute::SchedulerHint))
+    Word.setSchedulerHint(*Hint);
+  // Half as many lanes leave room for full precision.
+  if (auto Half = Attributes.get(&D, VendorAttribute::ReqdSubGroupSize))
+    Word.setAcc16Mode(*Half ? AttributeWord::Acc16Off : AttributeWord::Acc16On);
+  else if (Options.Accelerate16Bit != Choice::Open)
+    Word.setAcc16Mode(Options.Accelerate16Bit == Choice::On
+                          ? AttributeWord::Acc16On
+                          : AttributeWord::Acc16Off);
+  return Word;
+}
+
+AttributeWord KernelDescriber::getParamWord(const ParmVarDecl &D,
+                                            bool OfKernel) const {
+  AttributeWord Word;
+  const QualType Type = D.getType();
+  const ObjectType *Object = getObjectType(Type);
+  if (Object && Object->Mark)
+    Word.add(Object->Mark);
+  if (Type->isPipeType())
+    Word.add(AttrPipe);
+  if (Object || Type->isPipeType()) {
+    if (const auto *Access = D.getAttr<OpenCLAccessAttr>()) {
+      if (Access->isWriteOnly())
+        Word.add(AttrWriteOnly);
+      else if (Access->isReadWrite())
+        Word.add(AttrReadWrite);
+    }
+  }
+  if (Analysis.Attributes.get(&D, VendorAttribute::SubGroupUniform))
+    Word.add(AttrSubgroupUniform);
+  if (!OfKernel)
+    return Word;
+
+  // Clang keeps the const that __constant implies to itself.
+  if (const auto *Pointer = Type->getAs<PointerType>()) {
+    const QualType Data = Pointer->getPointeeType();
+    if (Data.isConstQualified() ||
+        Data.getAddressSpace() == LangAS::opencl_constant)
+      Word.add(AttrConst);
+    if (Data.isVolatileQualified())
+      Word.add(AttrVolatile);
+  }
+  if (const auto *Typedef = Type->getAs<TypedefType>())
+    if (Typedef->getDecl()->getName() == "kstr_box_size_t")
+      Word.add(AttrScale);
+  return Word;
+}
+
+void KernelDescriber::describeFunction(const FunctionDecl &D,
+                                       llvm::Function &F) {
+  const bool IsKernel = D.hasAttr<OpenCLKernelAttr>();
+  llvm::Function &Final = IsKernel ? *lowerKernelParameters(F) : F;
+
+  AttributeWord Word = IsKernel ? getKernelWord(D) : AttributeWord();
+  if (Options.UnsafeMath)
+    Word.add(AttrFastMath);
+  if (Options.UniformWorkGroupSize)
+    Word.add(AttrUniformGroups);
+  if (Word)
+    setAttributeWord(Final, Word);
+  // Several sources of a program may include the header that defines it.
+  if (D.isInlined() && Final.hasExternalLinkage())
+    Final.setLinkage(llvm::GlobalValue::LinkOnceODRLinkage);
+
+  // A structure that is returned comes first.
+  const unsigned First = Final.arg_size() - D.getNumParams();
+  for (const ParmVarDecl *Param : D.parameters())
+    if (AttributeWord ParamWord = getParamWord(*Param, IsKernel))
+      setAttributeWord(*Final.getArg(First + Param->getFunctionScopeIndex()),
+                       ParamWord);
+
+  if (IsKernel) {
+    writePrologue(D, Final);
+    writeMetadata(D, Final);
+    writeModuleFlags(D);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Calls at a kernel's entry
+//===----------------------------------------------------------------------===//
+
+void KernelDescriber::call(unsigned Intrinsic, ArrayRef<unsigned> Numbers) {
+  SmallVector<llvm::Value *, 3> Arguments;
+  for (unsigned Number : Numbers)
+    Arguments.push_back(B.getInt32(Number));
+  B.CreateCall(getDeclaration(&M, Intrinsic), Arguments);
+}
+
+/// 1 for char, 2 for char2, ... 60 for half16; 0 for any other type.
+static unsigned getVectorHintCode(QualType Type) {
+  unsigned Width = 0;
+  if (const auto *Vector = Type->getAs<ExtVectorType>()) {
+    Type = Vector->getElementType();
+    const unsigned Widths[] = {0, 2, 3, 4, 8, 16};
+    const auto *Found = llvm::find(Widths, Vector->getNumElements());
+    if (Found == std::end(Widths))
+      return 0;
+    Width = Found - Widths;
+  }
+  const BuiltinType::Kind Elements[] = {
+      BuiltinType::Char_S, BuiltinType::UChar, BuiltinType::Short,
+      BuiltinType::UShort, BuiltinType::Int,   BuiltinType::UInt,
+      BuiltinType::Long,   BuiltinType::ULong, BuiltinType::Float,
+      BuiltinType::Half};
+  const auto *Element = Type->getAs<BuiltinType>();
+  const auto *Found =
+      Element ? llvm::find(Elements, Element->getKind()) : std::end(Elements);
+  return Found == std::end(Elements) ? 0 : 1 + 6 * (Found - Elements) + Width;
+}
+
+/// Behind the stores that give the parameters their places.
+static llvm::Instruction *findPrologueEnd(llvm::Function &F) {
+  llvm::Instruction *End = &F.getEntryBlock().front();
+  for (llvm::Instruction &I : F.getEntryBlock()) {
+    const auto *Store = dyn_cast<llvm::StoreInst>(&I);
+    if (isa<llvm::AllocaInst>(I) ||
+        (Store && isa<llvm::Argument>(Store->getValueOperand())))
+      End = I.getNextNode();
+  }
+  return End;
+}
+
+void KernelDescriber::writePrologue(const FunctionDecl &D, llvm::Function &F) {
+  namespace Intrinsic = llvm::Intrinsic;
+  B.SetInsertPoint(findPrologueEnd(F));
+  B.SetCurrentDebugLocation(llvm::DebugLoc());
+  if (const auto *Size = D.getAttr<ReqdWorkGroupSizeAttr>())
+    call(Intrinsic::opencl_reqd_work_group_size,
+         {Size->getXDim(), Size->getYDim(), Size->getZDim()});
+  if (const auto *Size = D.getAttr<WorkGroupSizeHintAttr>())
+    call(Intrinsic::opencl_work_group_size_hint,
+         {Size->getXDim(), Size->getYDim(), Size->getZDim()});
+  if (const auto *Hint = D.getAttr<VecTypeHintAttr>())
+    call(Intrinsic::opencl_vec_type_hint,
+         getVectorHintCode(Hint->getTypeHint()));
+  if (auto Count =
+          Analysis.Attributes.get(&D, VendorAttribute::MaxConcurrentSubgroups))
+    call(Intrinsic::kgpu_maximal_concurrent_subgroups, *Count);
+
+  for (const ParmVarDecl *Param : D.parameters()) {
+    const ObjectType *Object = getObjectType(Param->getType());
+    if (!Object)
+      continue;
+    const unsigned Index = Param->getFunctionScopeIndex();
+    if (Param->getType()->isSamplerT())
+      B.CreateCall(llvm::KGPU::getDeclaration(
+                       &M, Intrinsic::opencl_kernel_argument_samplert_fake_use),
+                   F.getArg(Index));
+    call(Intrinsic::opencl_kernel_argument_type_hint,
+         {Index, Object->HintCode});
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Metadata
+//===----------------------------------------------------------------------===//
+
+static std::string getTypeText(const ParmVarDecl &D) {
+  const QualType Type = D.getType();
+  if (const ObjectType *Object = getObjectType(Type))
+    return Object->Name.str();
+  const PrintingPolicy &Policy = D.getASTContext().getPrintingPolicy();
+  const auto *Pointer = Type->getAs<PointerType>();
+  std::string Text = (Pointer ? Pointer->getPointeeType() : Type)
+                         .getUnqualifiedType()
+                         .getAsString(Policy);
+  if (Pointer)
+    Text += '*';
+  constexpr llvm::StringLiteral Unsigned("unsigned ");
+  const size_t Place = Text.find(Unsigned);
+  if (Place != std::string::npos)
+    Text.replace(Place, Unsigned.size(), "u");
+  return Text;
+}
+
+static std::string getQualifierText(const ParmVarDecl &D,
+                                    const llvm::Argument &A) {
+  const AttributeWord Word = getAttributeWord(A);
+  SmallVector<StringRef, 3> Words;
+  if (Word.has(AttrConst))
+    Words.push_back("const");
+  if (D.getType().isRestrictQualified())
+    Words.push_back("restrict");
+  if (Word.has(AttrVolatile))
+    Words.push_back("volatile");
+  return llvm::join(Words, " ");
+}
+
+void KernelDescriber::writeMetadata(const FunctionDecl &D, llvm::Function &F) {
+  llvm::LLVMContext &C = M.getContext();
+  SmallVector<llvm::Metadata *, 8> Types, Names, Qualifiers, ConstantSizes;
+  Types.push_back(llvm::MDString::get(C, "arg_name_type"));
+  Names.push_back(llvm::MDString::get(C, "arg_name"));
+  Qualifiers.push_back(llvm::MDString::get(C, "arg_type_qual"));
+  for (const ParmVarDecl *Param : D.parameters()) {
+    const unsigned Index = Param->getFunctionScopeIndex();
+    Types.push_back(llvm::MDString::get(C, getTypeText(*Param)));
+    Names.push_back(llvm::MDString::get(C, Param->getName()));
+    Qualifiers.push_back(
+        llvm::MDString::get(C, getQualifierText(*Param, *F.getArg(Index))));
+    if (auto Size =
+            Analysis.Attributes.get(Param, VendorAttribute::MaxConstantSize)) {
+      ConstantSizes.push_back(getNumber(Index));
+      ConstantSizes.push_back(getNumber(*Size));
+    }
+  }
+
+  SmallVector<llvm::Metadata *, 8> Node = {llvm::ValueAsMetadata::get(&F)};
+  if (D.getNumParams())
+    Node.append({getNode(Types), getNode(Names), getNode(Qualifiers)});
+  Node.push_back(getNode("kernel_index", getNumber(++NumKernels)));
+  Node.push_back(getNode("kernel_sampler_usage", getNumber(0)));
+  M.getOrInsertNamedMetadata("opencl.kernels")->addOperand(getNode(Node));
+
+  if (!ConstantSizes.empty())
+    M.getOrInsertNamedMetadata("max_constant_size")
+        ->addOperand(
+            getNode({llvm::ValueAsMetadata::get(&F), getNode(ConstantSizes)}));
+  if (auto Mode = Analysis.Attributes.get(&D, VendorAttribute::WavePairMode)) {
+    Node.push_back(getNode("wave_pair_mode", getNumber(*Mode)));
+    M.getOrInsertNamedMetadata("wave_pair_mode")->addOperand(getNode(Node));
+  }
+}
+
+void KernelDescriber::writeModuleFlags(const FunctionDecl &D) {
+  const auto IsEnabled = [&](Extension E) {
+    return Analysis.Pragma.isEnabledAt(E, D.getEndLoc());
+  };
+  if (Options.NoSubgroupIFP)
+    M.getOrInsertNamedMetadata("no_subgroup_ifp");
+  if (Options.RayTracingKernel)
+    M.getOrInsertNamedMetadata("is_ray_tracing_kernel");
+  if (IsEnabled(Extension::cl_kstr_nonnegative_offset))
+    M.getOrInsertNamedMetadata("llvm.nonnegative_offset.enable");
+  if (Options.LargeBuffer == Choice::On ||
+      (Options.LargeBuffer == Choice::Open &&
+       IsEnabled(Extension::cl_kstr_large_buffer)))
+    M.getOrInsertNamedMetadata("llvm.large_buffer.enable");
+}
+
+//===----------------------------------------------------------------------===//
+// The module
+//===----------------------------------------------------------------------===//
+
+/// Turns the sections that stand for broadcast modes into metadata.
+static void writeBroadcastModes(llvm::Module &M) {
+  for (llvm::GlobalVariable &G : M.globals()) {
+    StringRef Section = G.getSection();
+    unsigned Mode;
+    if (!Section.consume_front(BroadcastSection) ||
+        Section.getAsInteger(10, Mode))
+      continue;
+    G.setSection("");
+    llvm::Metadata *Operands[] = {
+        llvm::ValueAsMetadata::get(&G),
+        llvm::ConstantAsMetadata::get(llvm::ConstantInt::get(
+            llvm::Type::getInt32Ty(M.getContext()), Mode))};
+    M.getOrInsertNamedMetadata("lm_broadcast_control")
+        ->addOperand(llvm::MDNode::get(M.getContext(), Operands));
+  }
+}
+
+void clang::describeKernels(const FrontEndOptions &Options,
+                            const OpenCLAnalysis &Analysis,
+                            CodeGenerator &Generator,
+                            ArrayRef<FunctionDecl *> Functions) {
+  llvm::Module &M = *Generator.GetModule();
+  KernelDescriber Describer(Options, Analysis, M);
+  for (const FunctionDecl *D : Functions) {
+    auto *F = dyn_cast_or_null<llvm::Function>(
+        M.getNamedValue(Generator.GetMangledName(GlobalDecl(D))));
+    // A static function that nothing calls has no code.
+    if (!F || F->isDeclaration())
+      continue;
+    // Clang's own description of kernels says less.
+    llvm::DISubprogram *Debug = F->getSubprogram();
+    F->clearMetadata();
+    F->setSubprogram(Debug);
+    Describer.describeFunction(*D, *F);
+  }
+  writeBroadcastModes(M);
+}

@@ -1,0 +1,97 @@
+//===- KernelParameters.cpp - Parameters as the runtime passes them -------===//
+
+#include "FrontEnd/KernelParameters.h"
+#include "FrontEnd/TargetInfo.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+static bool isSampler(const Type *T) {
+  const auto *Pointer = dyn_cast<PointerType>(T);
+  const auto *Object =
+      Pointer && !Pointer->isOpaque()
+          ? dyn_cast<StructType>(Pointer->getNonOpaquePointerElementType())
+          : nullptr;
+  return Object && Object->hasName() &&
+         Object->getName().startswith("opencl.sampler_t");
+}
+
+static Type *getPassedType(const Argument &A) {
+  if (A.hasByValAttr())
+    return A.getParamByValType()->getPointerTo(clang::TargetSpace::Global);
+  if (isSampler(A.getType()))
+    return Type::getInt32Ty(A.getContext());
+  return A.getType();
+}
+
+/// The value that the kernel's code knows, made from what is passed.
+static Value *createOriginal(IRBuilder<> &B, const Argument &Old,
+                             Argument &New) {
+  if (Old.getType() == New.getType())
+    return &New;
+  if (!Old.hasByValAttr())
+    return B.CreateIntToPtr(&New, Old.getType(), Old.getName());
+
+  // The kernel may write to its copy.
+  const DataLayout &Layout = Old.getParent()->getParent()->getDataLayout();
+  Type *Struct = Old.getParamByValType();
+  const Align Alignment =
+      Old.getParamAlign().getValueOr(Layout.getABITypeAlign(Struct));
+  AllocaInst *Copy = B.CreateAlloca(Struct, nullptr, Old.getName());
+  Copy->setAlignment(Alignment);
+  B.CreateMemCpy(Copy, Alignment, &New, Alignment,
+                 B.getInt32(Layout.getTypeAllocSize(Struct)));
+  return Copy;
+}
+
+Function *KGPU::lowerKernelParameters(Function &Kernel) {
+  SmallVector<Type *, 8> Types;
+  for (const Argument &A : Kernel.args())
+    Types.push_back(getPassedType(A));
+  FunctionType *NewType =
+      FunctionType::get(Kernel.getReturnType(), Types, false);
+  if (NewType == Kernel.getFunctionType())
+    return &Kernel;
+
+  Function *New = Function::Create(NewType, Kernel.getLinkage());
+  Kernel.getParent()->getFunctionList().insert(Kernel.getIterator(), New);
+  New->copyAttributesFrom(&Kernel);
+  New->takeName(&Kernel);
+  for (Argument &A : New->args())
+    if (!A.getType()->isPointerTy())
+      New->removeParamAttrs(A.getArgNo(),
+                            AttributeFuncs::typeIncompatible(A.getType()));
+
+  // The new entry ends where the old code begins.
+  const bool IsCalled = !Kernel.use_empty();
+  BasicBlock *Entry = BasicBlock::Create(New->getContext(), "entry", New);
+  IRBuilder<> B(Entry);
+  SmallVector<Value *, 8> Originals;
+  for (Argument &Old : Kernel.args()) {
+    Argument &Passed = *New->getArg(Old.getArgNo());
+    Passed.setName(Old.getName());
+    Originals.push_back(createOriginal(B, Old, Passed));
+  }
+  if (IsCalled) {
+    CallInst *Call = B.CreateCall(&Kernel, Originals);
+    Call->setCallingConv(Kernel.getCallingConv());
+    Call->setAttributes(Kernel.getAttributes());
+    B.CreateRetVoid();
+    Kernel.setName(New->getName() + ".body");
+    Kernel.setLinkage(GlobalValue::InternalLinkage);
+    return New;
+  }
+
+  for (Argument &Old : Kernel.args())
+    Old.replaceAllUsesWith(Originals[Old.getArgNo()]);
+  BasicBlock &First = Kernel.getEntryBlock();
+  New->setSubprogram(Kernel.getSubprogram());
+  Kernel.setSubprogram(nullptr);
+  New->getBasicBlockList().splice(New->end(), Kernel.getBasicBlockList());
+  Entry->getInstList().splice(Entry->end(), First.getInstList());
+  First.replaceAllUsesWith(Entry);
+  First.eraseFromParent();
+  Kernel.eraseFromParent();
+  return New;
+}

@@ -1,0 +1,26 @@
+//===- Messages.h - Errors and warnings with words of our own -------------===//
+
+#ifndef KCLC_FRONTEND_MESSAGES_H
+#define KCLC_FRONTEND_MESSAGES_H
+
+#include "clang/Sema/Sema.h"
+
+namespace clang {
+
+/// Arguments are streamed into the result, as for Clang's own messages.
+template <unsigned N>
+DiagnosticBuilder error(Sema &S, SourceLocation Place, const char (&Text)[N]) {
+  return S.Diags.Report(
+      Place, S.Diags.getCustomDiagID(DiagnosticsEngine::Error, Text));
+}
+
+template <unsigned N>
+DiagnosticBuilder warning(Sema &S, SourceLocation Place,
+                          const char (&Text)[N]) {
+  return S.Diags.Report(
+      Place, S.Diags.getCustomDiagID(DiagnosticsEngine::Warning, Text));
+}
+
+} // namespace clang
+
+#endif // KCLC_FRONTEND_MESSAGES_H
