@@ -63,6 +63,8 @@ clanglib::CompileStatus clanglib::CompileCL(MemoryBufferRef Source,
   if (!Compiled)
     return CompileFailure;
   Module &M = Objects.own(std::move(Compiled));
+  if (!EmitBackendOutput(M))
+    return CompileFailure;
   raw_svector_ostream Stream(Bitcode);
   WriteBitcodeToFile(M, Stream);
   return Success;

@@ -13,6 +13,10 @@
 #include "IR/KContext.h"
 #include "Support/RequestObjects.h"
 
+namespace llvm {
+class PassList;
+}
+
 namespace clang {
 
 class clanglib {
@@ -43,6 +47,18 @@ public:
   /// Compiles \p Source and writes the module's bitcode.
   CompileStatus CompileCL(llvm::MemoryBufferRef Source,
                           llvm::SmallVectorImpl<char> &Bitcode);
+
+  /// Optimises the module of the front end. False when the program is illegal;
+  /// the log says why.
+  bool EmitBackendOutput(llvm::Module &M);
+
+  /// Marks \p M as a program of the request's chip, if it is not marked yet.
+  void InsertShaderLangGV(llvm::Module &M) const;
+
+  void runFunctionPasses(llvm::Module &M,
+                         llvm::function_ref<void(llvm::PassList &)> Add);
+  void runModulePasses(llvm::Module &M,
+                       llvm::function_ref<void(llvm::PassList &)> Add);
 
   /// Frees everything that the last request made.
   void releaseCLRuntime();

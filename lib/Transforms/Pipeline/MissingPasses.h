@@ -1,0 +1,98 @@
+//===- MissingPasses.h - IR passes that do not exist yet --------*- C++ -*-===//
+//
+// The pipelines name every pass in its place. A factory in this list makes
+// none, and the pipeline goes on without it. Most of these passes only speed
+// programs up; a program that needs one of the others ends with an internal
+// error later. Whoever builds a pass takes its line out of here and includes
+// its header in the pipeline instead.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_PIPELINE_MISSINGPASSES_H
+#define KCLC_TRANSFORMS_PIPELINE_MISSINGPASSES_H
+
+#include "llvm/Transforms/Scalar.h"
+
+namespace llvm {
+namespace KGPU {
+
+#define KCLC_MISSING_PASS(CREATE)                                              \
+  template <typename... Arguments> Pass *CREATE(Arguments &&...) {             \
+    return nullptr;                                                            \
+  }
+
+// OpenCL.
+KCLC_MISSING_PASS(createConstantBufferDetectionPass)
+KCLC_MISSING_PASS(createIPAddrSpacePropagationPass)
+KCLC_MISSING_PASS(createKernelEliminationPass)
+KCLC_MISSING_PASS(createKernelSPLockInitPass)
+KCLC_MISSING_PASS(createKernelStubGenPass)
+KCLC_MISSING_PASS(createKGPUMemOptPass)
+KCLC_MISSING_PASS(createKGPUSplitCallGraphPass)
+KCLC_MISSING_PASS(createOptimizeOpenCLGlobalAtomicsPass)
+KCLC_MISSING_PASS(createPrintfLoweringPass)
+KCLC_MISSING_PASS(createReplaceIDIVPass)
+KCLC_MISSING_PASS(createReplaceNonBootstrapFnsPass)
+KCLC_MISSING_PASS(createResolveCLBuiltinCallPass)
+KCLC_MISSING_PASS(createSoftFloat64ConversionPass)
+
+// Lowering.
+KCLC_MISSING_PASS(createLowerHighLevelIntrinsicsPass)
+KCLC_MISSING_PASS(createNewUnifiedExpansionPass)
+KCLC_MISSING_PASS(createOptInitGlobalsMFPass)
+KCLC_MISSING_PASS(createOptInitGlobalsPass)
+KCLC_MISSING_PASS(createPromotePointerToImageBufferPass)
+
+// Scalars and loops.
+KCLC_MISSING_PASS(createAdvanceCodeSinkingPass)
+KCLC_MISSING_PASS(createDemoteIntegerOpsPass)
+KCLC_MISSING_PASS(createEarlySimplifyInstructionsPass)
+KCLC_MISSING_PASS(createInstPatternMatchPass)
+KCLC_MISSING_PASS(createIRRegisterPressureAnalysisPass)
+KCLC_MISSING_PASS(createKGPUTargetTransformInfoPass)
+KCLC_MISSING_PASS(createLoopLocalizeGlobalsPass)
+KCLC_MISSING_PASS(createLowerToKillPass)
+KCLC_MISSING_PASS(createPartialDelinearizationPass)
+KCLC_MISSING_PASS(createPostIncrementPass)
+KCLC_MISSING_PASS(createPrecomputeLoopExpressionsPass)
+KCLC_MISSING_PASS(createReorderFunctionInSCCOrderPass)
+KCLC_MISSING_PASS(createScalarSizeReductionPass)
+KCLC_MISSING_PASS(createScalarVectorReassociatePass)
+KCLC_MISSING_PASS(createTailDuplicationPass)
+KCLC_MISSING_PASS(createTypePromotionPass)
+
+// Memory and vectors.
+KCLC_MISSING_PASS(createAddressSpacePropagationPass)
+KCLC_MISSING_PASS(createArrayCopyElisionPass)
+KCLC_MISSING_PASS(createAtomicCoalescePass)
+KCLC_MISSING_PASS(createBarrierRemovePass)
+KCLC_MISSING_PASS(createBBVectorizePass)
+KCLC_MISSING_PASS(createKGPUSplitArrayOfStructOptPass)
+KCLC_MISSING_PASS(createMAPAnalysisPass)
+KCLC_MISSING_PASS(createMemInstVectorizationPass)
+KCLC_MISSING_PASS(createResourceVectorizerPass)
+KCLC_MISSING_PASS(createShuffleVectorizerPass)
+KCLC_MISSING_PASS(createSkipOOBAtomicsPass)
+KCLC_MISSING_PASS(createSLPVectorizerPass)
+KCLC_MISSING_PASS(createVectorReplAggregatesPass)
+
+#undef KCLC_MISSING_PASS
+
+// A stock pass holds the place of these.
+
+inline Pass *createScalarReplAggregatesPass(int Threshold, bool LargeArrays) {
+  return createSROAPass();
+}
+
+/// -1 leaves a value to the pass.
+inline Pass *createLoopUnrollPass(int OptLevel, int Threshold, int Count,
+                                  int AllowPartial, int PragmaThreshold) {
+  return llvm::createLoopUnrollPass(OptLevel, /*OnlyWhenForced=*/false,
+                                    /*ForgetAllSCEV=*/false, Threshold, Count,
+                                    AllowPartial);
+}
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_PIPELINE_MISSINGPASSES_H

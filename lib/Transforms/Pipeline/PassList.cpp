@@ -1,0 +1,36 @@
+//===- PassList.cpp - Adding passes to a manager
+//---------------------------===//
+
+#include "Transforms/Pipeline/PassList.h"
+#include "Transforms/Pipeline/MissingPasses.h"
+#include "llvm/Analysis/BasicAliasAnalysis.h"
+#include "llvm/Analysis/TypeBasedAliasAnalysis.h"
+#include "llvm/IR/LegacyPassManager.h"
+#include "llvm/PassRegistry.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+static cl::list<std::string>
+    MeasureAfter("irpressure-after", cl::CommaSeparated, cl::value_desc("list"),
+                 cl::desc("Gather IR Register Pressure after pass"));
+PassList &PassList::operator<<(Pass *P) {
+  if (!P)
+    return *this;
+  // Before it is added: the manager may delete an analysis that it has already.
+  const PassInfo *Info =
+      MeasureAfter.empty()
+          ? nullptr
+          : PassRegistry::getPassRegistry()->getPassInfo(P->getPassID());
+  PM.add(P);
+  if (Info && !Info->isAnalysis())
+    for (const std::string &Name : MeasureAfter)
+      if (Name == Info->getPassArgument())
+        if (Pass *Measurement = KGPU::createIRRegisterPressureAnalysisPass())
+          PM.add(Measurement);
+  return *this;
+}
+
+PassList &PassList::aliasAnalyses() {
+  return *this << createTypeBasedAAWrapperPass() << createBasicAAWrapperPass();
+}
