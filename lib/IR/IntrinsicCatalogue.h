@@ -11,6 +11,9 @@
 #include <cstdint>
 
 namespace llvm {
+class LLVMContext;
+class Type;
+
 namespace KGPU {
 
 enum TypeEntryKind : uint8_t {
@@ -79,15 +82,13 @@ struct IntrinsicRecord {
 
   /// Results first, then parameters.
   ArrayRef<TypeEntry> types() const;
-  ArrayRef<TypeEntry> results() const { return types().take_front(NumResults); }
-  ArrayRef<TypeEntry> parameters() const {
-    return types().drop_front(NumResults);
-  }
   bool isOverloaded() const;
 };
 
 /// The record of a GPU intrinsic; an internal error for any other identifier.
 const IntrinsicRecord &getIntrinsicRecord(unsigned Id);
+/// The type of an entry that is no slot.
+Type *getFixedType(LLVMContext &Context, const TypeEntry &E);
 /// Its name without overload suffixes.
 const char *getBaseName(unsigned Id);
 

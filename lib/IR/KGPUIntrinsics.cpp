@@ -148,8 +148,7 @@ static SmallVector<Type *, 4> getSlots(LLVMContext &Context, unsigned Id,
   return Slots;
 }
 
-static Type *getEntryType(LLVMContext &Context, const TypeEntry &E,
-                          ArrayRef<Type *> Slots) {
+Type *KGPU::getFixedType(LLVMContext &Context, const TypeEntry &E) {
   switch (E.Kind) {
   case Scalar:
     return getScalar(Context, E.Type);
@@ -161,14 +160,9 @@ static Type *getEntryType(LLVMContext &Context, const TypeEntry &E,
     return StructType::get(Context)->getPointerTo();
   case MetadataType:
     return Type::getMetadataTy(Context);
-  case AnyInt:
-  case AnyFloat:
-  case AnyVector:
-  case AnyPointer:
-  case Same:
-    return Slots[E.Type];
+  default:
+    KCLC_UNREACHABLE("an overload slot has no fixed type");
   }
-  KCLC_UNREACHABLE("unknown kind of type in the intrinsic table");
 }
 
 std::string KGPU::getName(LLVMContext &Context, unsigned Id,
@@ -183,15 +177,16 @@ FunctionType *KGPU::getType(LLVMContext &Context, unsigned Id,
                             ArrayRef<Type *> Types) {
   const IntrinsicRecord &Record = getIntrinsicRecord(Id);
   SmallVector<Type *, 4> Slots = getSlots(Context, Id, Types);
-  SmallVector<Type *, 8> Results, Parameters;
-  for (const TypeEntry &E : Record.results())
-    Results.push_back(getEntryType(Context, E, Slots));
-  for (const TypeEntry &E : Record.parameters())
-    Parameters.push_back(getEntryType(Context, E, Slots));
+  SmallVector<Type *, 8> All;
+  for (const TypeEntry &E : Record.types())
+    All.push_back(E.isSlot() || E.Kind == Same ? Slots[E.Type]
+                                               : getFixedType(Context, E));
+  auto Results = makeArrayRef(All).take_front(Record.NumResults);
   Type *Result = Results.empty()       ? Type::getVoidTy(Context)
                  : Results.size() == 1 ? Results[0]
                                        : StructType::get(Context, Results);
-  return FunctionType::get(Result, Parameters, Record.IsVarArg);
+  return FunctionType::get(
+      Result, makeArrayRef(All).drop_front(Record.NumResults), Record.IsVarArg);
 }
 
 AttributeList KGPU::getAttributes(LLVMContext &Context, unsigned Id) {
@@ -218,14 +213,24 @@ AttributeList KGPU::getAttributes(LLVMContext &Context, unsigned Id) {
   }
   if (!(Record.Facts & Unwinds))
     Function.addAttribute(Attribute::NoUnwind);
-  if (Record.Facts & Convergent)
+  if (Record.Facts & Convergent) {
     Function.addAttribute(Attribute::Convergent);
+    // Stock passes still make one call of two on both sides of a branch, which
+    // joins lanes that the program had parted.
+    Function.addAttribute(Attribute::NoMerge);
+  }
   AttributeList List =
       AttributeList::get(Context, AttributeList::FunctionIndex, Function);
   for (unsigned Parameter = 0; Parameter != Record.NumParameters; ++Parameter)
     if (Parameter < 8 && Record.NoCapture >> Parameter & 1)
       List = List.addParamAttribute(Context, Parameter, Attribute::NoCapture);
   return List;
+}
+
+void KGPU::upgradeIntrinsicAttributes(Module &M) {
+  for (Function &F : M)
+    if (unsigned Id = getIntrinsicID(F); isGPUIntrinsic(Id))
+      F.setAttributes(getAttributes(M.getContext(), Id));
 }
 
 Function *KGPU::getDeclaration(Module *M, unsigned Id, ArrayRef<Type *> Types) {

@@ -54,6 +54,10 @@ FunctionType *getType(LLVMContext &Context, unsigned Id,
                       ArrayRef<Type *> Types = None);
 AttributeList getAttributes(LLVMContext &Context, unsigned Id);
 
+/// Gives all declarations of GPU intrinsics their attributes, whatever \p M was
+/// written with. Every module needs this once after it is read.
+void upgradeIntrinsicAttributes(Module &M);
+
 /// The intrinsic of a builtin function of the C front end; 0 if it has none.
 /// \p TargetPrefix is only asked about the stock intrinsics of other targets.
 unsigned getIntrinsicForBuiltin(StringRef TargetPrefix, StringRef Name);

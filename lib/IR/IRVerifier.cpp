@@ -1,0 +1,242 @@
+#include "IR/IRVerifier.h"
+#include "IR/AttributeWord.h"
+#include "IR/IntrinsicCatalogue.h"
+#include "IR/KGPUIntrinsics.h"
+#include "IR/TypeNames.h"
+#include "Support/Recovery.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/Verifier.h"
+#include "llvm/Pass.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+
+class Report {
+public:
+  explicit Report(raw_ostream *Stream) : Stream(Stream) {}
+
+  void fail(const Twine &Message, const Function *F = nullptr) {
+    Broken = true;
+    if (!Stream)
+      return;
+    *Stream << Message << '\n';
+    if (F)
+      F->print(*Stream);
+  }
+  bool isBroken() const { return Broken; }
+
+private:
+  raw_ostream *Stream;
+  bool Broken = false;
+};
+
+/// Compares a declaration with the catalogue's row.
+class DeclarationCheck {
+public:
+  DeclarationCheck(const Function &F, unsigned Id, Report &Findings)
+      : F(F), Id(Id), Record(getIntrinsicRecord(Id)), Findings(Findings) {}
+
+  void run();
+
+private:
+  void fail(const Twine &Message) { Findings.fail(Message, &F); }
+  /// The declared type at a position; results count first.
+  Type *getType(unsigned Position) const;
+  std::string describe(unsigned Position) const;
+  bool checkEntry(unsigned Position);
+  bool checkFixed(unsigned Position, const TypeEntry &E, Type *T);
+  bool checkSlot(unsigned Position, const TypeEntry &E, Type *T);
+  bool checkSame(unsigned Position, unsigned Slot, Type *T);
+  void checkName();
+  void checkAttributes();
+
+  const Function &F;
+  unsigned Id;
+  const IntrinsicRecord &Record;
+  Report &Findings;
+  std::string Suffix;
+};
+
+} // namespace
+
+Type *DeclarationCheck::getType(unsigned Position) const {
+  if (Position >= Record.NumResults)
+    return F.getFunctionType()->getParamType(Position - Record.NumResults);
+  auto *Struct = dyn_cast<StructType>(F.getReturnType());
+  return Struct ? Struct->getElementType(Position) : F.getReturnType();
+}
+
+std::string DeclarationCheck::describe(unsigned Position) const {
+  if (Position >= Record.NumResults)
+    return "Intrinsic parameter #" + utostr(Position - Record.NumResults);
+  if (Record.NumResults == 1)
+    return "Intrinsic result type";
+  return "Intrinsic result type #" + utostr(Position);
+}
+
+void DeclarationCheck::run() {
+  if (F.getFunctionType()->getNumParams() != Record.NumParameters)
+    return fail("Intrinsic prototype has incorrect number of arguments!");
+  if (!Record.NumResults && !F.getReturnType()->isVoidTy())
+    return fail("Intrinsic should return void");
+  auto *Struct = dyn_cast<StructType>(F.getReturnType());
+  if (Struct ? Struct->getNumElements() != Record.NumResults
+             : Record.NumResults > 1)
+    return fail("Intrinsic prototype has incorrect number of return types!");
+
+  // A bad result does not keep the parameters from being checked.
+  unsigned End = Record.NumResults + Record.NumParameters;
+  for (unsigned P = 0; P != Record.NumResults && checkEntry(P); ++P)
+    ;
+  for (unsigned P = Record.NumResults; P != End && checkEntry(P); ++P)
+    ;
+  checkName();
+  checkAttributes();
+}
+
+bool DeclarationCheck::checkEntry(unsigned Position) {
+  const TypeEntry &E = Record.types()[Position];
+  Type *T = getType(Position);
+  if (E.Kind == Same)
+    return checkSame(Position, E.Type, T);
+  return E.isSlot() ? checkSlot(Position, E, T) : checkFixed(Position, E, T);
+}
+
+bool DeclarationCheck::checkFixed(unsigned Position, const TypeEntry &E,
+                                  Type *T) {
+  // A fixed pointer stands for a pointer to anything anywhere.
+  if (E.Kind == Pointer || E.Kind == EmptyPointer) {
+    if (!T->isPointerTy())
+      fail(describe(Position) + " is not a pointer and a pointer is required.");
+    return T->isPointerTy();
+  }
+  Type *Expected = getFixedType(F.getContext(), E);
+  if (T == Expected)
+    return true;
+  auto *Vector = dyn_cast<FixedVectorType>(T);
+  if (E.Kind == KGPU::Vector)
+    fail(T->getScalarType() != Expected->getScalarType()
+             ? "Intrinsic prototype has incorrect vector element type!"
+             : "Intrinsic prototype has incorrect number of vector elements!");
+  else
+    fail(describe(Position) + (Vector && Vector->getElementType() == Expected
+                                   ? " is a vector and a scalar is required."
+                                   : " is wrong!"));
+  return false;
+}
+
+bool DeclarationCheck::checkSlot(unsigned Position, const TypeEntry &E,
+                                 Type *T) {
+  const char *Complaint = nullptr;
+  if (E.Kind == AnyInt && !T->isIntOrIntVectorTy())
+    Complaint = " is not an integer type.";
+  else if (E.Kind == AnyFloat && !T->isFPOrFPVectorTy())
+    Complaint = " is not a floating-point type.";
+  else if (E.Kind == AnyVector && !T->isVectorTy())
+    Complaint = " is not a vector type.";
+  else if (E.Kind == AnyPointer && !T->isPointerTy())
+    Complaint = " is not a pointer and a pointer is required.";
+  if (Complaint) {
+    fail(describe(Position) + Complaint);
+    return false;
+  }
+  std::string Name = getOverloadSuffix(*T);
+  if (E.Kind == AnyPointer && StringRef(Name).endswith("ch")) {
+    Findings.fail("Intrinsic has pointer to complex type.");
+    return false;
+  }
+  Suffix += "." + Name;
+  return true;
+}
+
+bool DeclarationCheck::checkSame(unsigned Position, unsigned Slot, Type *T) {
+  unsigned Of = 0;
+  while (!Record.types()[Of].isSlot() || Record.types()[Of].Type != Slot)
+    ++Of;
+  if (T == getType(Of))
+    return true;
+  fail(describe(Position) + (Of < Record.NumResults
+                                 ? " does not match return type."
+                                 : " does not match parameter %" +
+                                       utostr(Of - Record.NumResults) + "."));
+  return false;
+}
+
+// One character more than the suffix is allowed: modules that were linked have
+// such names.
+void DeclarationCheck::checkName() {
+  StringRef Given = F.getName().drop_front(strlen(getBaseName(Id)));
+  if (!Suffix.empty() && Given != Suffix && Given.drop_back() != Suffix)
+    fail("Overloaded intrinsic has incorrect suffix: '" + Given +
+         "'. It should be '" + Suffix + "'");
+}
+
+// Stock passes add attributes to declarations, so more than the row's are fine.
+void DeclarationCheck::checkAttributes() {
+  AttributeList Given = F.getAttributes();
+  AttributeList Expected = getAttributes(F.getContext(), Id);
+  for (unsigned Index : Expected.indexes())
+    for (Attribute A : Expected.getAttributes(Index))
+      if (!Given.hasAttributeAtIndex(Index, A.getKindAsEnum()))
+        return fail("Intrinsic has wrong parameter attributes!");
+}
+
+static void checkIntrinsic(const Function &F, Report &Findings) {
+  unsigned Id = getIntrinsicID(F);
+  if (Id <= Intrinsic::last_stock_intrinsic)
+    return;
+  if (F.isDeclaration())
+    DeclarationCheck(F, Id, Findings).run();
+  else
+    Findings.fail("Intrinsic functions should never be defined!", &F);
+}
+
+static void checkAttributeWords(const Function &F, Report &Findings) {
+  if (AttributeWord Wrong = getAttributeWord(F).getParameterPart())
+    Findings.fail("Attribute " + Wrong.getAsString() +
+                      " does not apply to the function!",
+                  &F);
+  for (const Argument &A : F.args())
+    if (AttributeWord Wrong = getAttributeWord(A).getFunctionPart())
+      Findings.fail("Attribute " + Wrong.getAsString() +
+                        " only applies to the function!",
+                    &F);
+}
+
+bool KGPU::verifyModule(const Module &M, raw_ostream *Reasons) {
+  bool Broken = llvm::verifyModule(M, Reasons);
+  Report Findings(Reasons);
+  for (const Function &F : M) {
+    checkIntrinsic(F, Findings);
+    checkAttributeWords(F, Findings);
+  }
+  return Broken || Findings.isBroken();
+}
+
+namespace {
+class IRVerifier : public ModulePass {
+public:
+  static char ID;
+  IRVerifier() : ModulePass(ID) {}
+
+  bool runOnModule(Module &M) override {
+    if (KGPU::verifyModule(M, &errs()))
+      report_fatal_error("Broken module found, compilation aborted!");
+    return false;
+  }
+  void getAnalysisUsage(AnalysisUsage &Usage) const override {
+    Usage.setPreservesAll();
+  }
+};
+} // namespace
+
+char IRVerifier::ID = 0;
+INITIALIZE_PASS(IRVerifier, "kgpu-verify", "Verify a module of the GPU", false,
+                false)
+
+ModulePass *llvm::createIRVerifierPass() { return new IRVerifier; }

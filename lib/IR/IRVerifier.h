@@ -1,0 +1,32 @@
+//===- IRVerifier.h - Checks of the system's own IR -------------*- C++ -*-===//
+//
+// The infrastructure's verifier knows nothing of our intrinsics and attribute
+// words. A declaration that does not fit the catalogue would be selected as if
+// it did, so both verifiers run wherever one does.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_IR_IRVERIFIER_H
+#define KCLC_IR_IRVERIFIER_H
+
+namespace llvm {
+class Module;
+class ModulePass;
+class PassRegistry;
+class raw_ostream;
+
+namespace KGPU {
+
+/// Runs both verifiers; true if \p M is broken. The reasons go to \p Reasons
+/// unless it is null.
+bool verifyModule(const Module &M, raw_ostream *Reasons = nullptr);
+
+} // namespace KGPU
+
+/// The same as a pass, "kgpu-verify". A broken module is a fatal error.
+ModulePass *createIRVerifierPass();
+void initializeIRVerifierPass(PassRegistry &Registry);
+
+} // namespace llvm
+
+#endif // KCLC_IR_IRVERIFIER_H
