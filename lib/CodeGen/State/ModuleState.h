@@ -17,6 +17,7 @@
 #include "CodeGen/State/GlobalRegisters.h"
 #include "CodeGen/State/KernelRecords.h"
 #include "CodeGen/State/ModuleRecords.h"
+#include "CodeGen/State/Occupancy.h"
 #include "CodeGen/State/PreambleSections.h"
 
 namespace llvm {
@@ -30,14 +31,6 @@ enum LLCErrorCode : uint32_t {
 };
 
 namespace KGPU {
-
-/// A wave executes one instruction together. Double waves have twice the
-/// fibers, each with half the room for registers.
-enum WaveSizeMode : uint32_t {
-  Wavesize_Unknown = 0,
-  Wavesize_Single = 1,
-  Wavesize_Double = 2
-};
 
 enum RegisterFileMode : uint32_t {
   RegFile_Undecided = 0,
@@ -84,6 +77,8 @@ public:
   bool UsesLocalLinearId = false;
   /// Some function so far has a stack frame.
   bool StackInUse = false;
+  /// The waves of a large work-group take turns with the registers.
+  bool ReusesGPRs = false;
 
 private:
   LLCErrorCode CompileStatus = LLC_Success;

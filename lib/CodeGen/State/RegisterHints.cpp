@@ -31,7 +31,7 @@ static void setHint(MachineRegisterInfo &MRI, Register Reg, unsigned Kind,
 
 void KGPURI::setRegHint(MachineRegisterInfo &MRI, Register First, Kind K,
                         unsigned Count, unsigned LowestComponent) {
-  unsigned Known = getHintKind(MRI, First);
+  unsigned Known = getKind(MRI, First);
   if (Known == RegConst || isMustVec(Known))
     return;
   VectorHint Hint;
@@ -53,7 +53,7 @@ void KGPURI::setRegAlignment(MachineRegisterInfo &MRI, Register Reg,
 void KGPURI::resetRegHint(MachineRegisterInfo &MRI, Register First,
                           unsigned Count) {
   for (unsigned I = 0; I < Count; ++I)
-    MRI.setRegAllocationHint(First + I, None, 0);
+    MRI.setRegAllocationHint(First + I, RegNone, 0);
 }
 
 void KGPURI::copyRegAllocationHint(MachineRegisterInfo &MRI, Register From,
@@ -67,13 +67,13 @@ void KGPURI::copyRegAllocationHint(MachineRegisterInfo &MRI, Register From,
 
 bool KGPURI::updateRegHint(Register From, Register To,
                            MachineRegisterInfo &MRI) {
-  unsigned K = getHintKind(MRI, From);
-  if (K == None)
+  unsigned K = getKind(MRI, From);
+  if (K == RegNone)
     return true;
   if (K == RegAgg || isMustVec(K))
     return false;
-  unsigned Known = getHintKind(MRI, To);
-  if (Known == None || Known == RegMayVec)
+  unsigned Known = getKind(MRI, To);
+  if (Known == RegNone || Known == RegMayVec)
     copyRegAllocationHint(MRI, From, To);
   return true;
 }

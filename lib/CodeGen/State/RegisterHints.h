@@ -20,7 +20,7 @@ namespace llvm {
 
 struct KGPURI {
   enum Kind : unsigned {
-    None = 0,
+    RegNone = 0,
     RegAgg = 1,   ///< An array that instructions index at run time.
     RegConst = 2, ///< One given register.
     RegMustVec = 3,
@@ -59,18 +59,30 @@ struct KGPURI {
     }
     unsigned getLength() const { return Position + NumFollowing + 1; }
   };
-  /// Only for a register whose hint has a vector kind.
-  static VectorHint getVectorHint(const MachineRegisterInfo &MRI,
-                                  Register Reg) {
-    return VectorHint(getHintWord(MRI, Reg));
-  }
 
-  static unsigned getHintKind(const MachineRegisterInfo &MRI, Register Reg) {
+  static unsigned getKind(const MachineRegisterInfo &MRI, Register Reg) {
     return MRI.getRegAllocationHint(Reg).first;
   }
   /// The first value of the hint; 0 when there is none.
   static unsigned getHintWord(const MachineRegisterInfo &MRI, Register Reg) {
     return MRI.getRegAllocationHint(Reg).second;
+  }
+
+  /// Whether \p Reg belongs to a vector. Only then it has a vector hint.
+  static bool isGroup(const MachineRegisterInfo &MRI, Register Reg) {
+    unsigned K = getKind(MRI, Reg);
+    return K == RegAgg || isMustVec(K) || K == RegMayVec;
+  }
+  static VectorHint getVectorHint(const MachineRegisterInfo &MRI,
+                                  Register Reg) {
+    return VectorHint(getHintWord(MRI, Reg));
+  }
+  static unsigned getNumFollowing(const MachineRegisterInfo &MRI,
+                                  Register Reg) {
+    return getVectorHint(MRI, Reg).NumFollowing;
+  }
+  static unsigned getGroupSize(const MachineRegisterInfo &MRI, Register Reg) {
+    return getVectorHint(MRI, Reg).getLength();
   }
 
   /// Makes one vector of \p Count registers from \p First on, unless \p First

@@ -1,4 +1,12 @@
 //===- KGPUFrameLowering.h - Private memory of a function -------*- C++ -*-===//
+//
+// There is no call stack in hardware. Private memory of a fiber is addressed
+// through `HW_SP`, which pre-emit later replaces by a general register and
+// which stands behind the running function's frame. Kernels set it to their
+// frame size; called functions move it up and down again, and save the two
+// temporary registers.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_TARGET_KGPUFRAMELOWERING_H
 #define KCLC_CODEGEN_TARGET_KGPUFRAMELOWERING_H
@@ -10,9 +18,21 @@ namespace llvm {
 class KGPUFrameLowering : public TargetFrameLowering {
 public:
   KGPUFrameLowering() : TargetFrameLowering(StackGrowsUp, Align(16), 0) {}
-  void emitPrologue(MachineFunction &, MachineBasicBlock &) const override {}
-  void emitEpilogue(MachineFunction &, MachineBasicBlock &) const override {}
-  bool hasFP(const MachineFunction &) const override { return false; }
+
+  bool hasFP(const MachineFunction &MF) const override;
+
+  /// Puts the prologue where execution starts: behind a preamble, unless that
+  /// uses the stack itself.
+  void emitPrologue(MachineFunction &MF, MachineBasicBlock &) const override;
+  void emitEpilogue(MachineFunction &MF, MachineBasicBlock &MBB) const override;
+
+  void determineCalleeSaves(MachineFunction &MF, BitVector &SavedRegs,
+                            RegScavenger *RS) const override;
+  void processFunctionBeforeFrameFinalized(MachineFunction &MF,
+                                           RegScavenger *RS) const override;
+  MachineBasicBlock::iterator
+  eliminateCallFramePseudoInstr(MachineFunction &MF, MachineBasicBlock &MBB,
+                                MachineBasicBlock::iterator MI) const override;
 };
 
 } // namespace llvm

@@ -2,40 +2,208 @@
 //--------------------===//
 
 #include "CodeGen/Target/KGPURegisterInfo.h"
-#include "CodeGen/Target/KGPUFrameLowering.h"
-#include "llvm/CodeGen/MachineFrameInfo.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/Support/CommandLine.h"
 
 #define GET_REGINFO_TARGET_DESC
 #include "KGPU-register-info.inc"
 
 using namespace llvm;
 
-const MCPhysReg *
-KGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *) const {
-  static const MCPhysReg None[] = {0};
-  return None;
+thread_local bool KGPUThreadLocalGlobal::KGPURegisterEnablePGPR = false;
+
+static cl::opt<bool> DummyAsNull("dummy-as-null", cl::init(true),
+                                 cl::desc("dummy as null"), cl::Hidden);
+
+template <typename... Classes>
+static bool isOneOf(const TargetRegisterClass *RC, const Classes &...Any) {
+  return ((RC == &Any) || ...);
+}
+
+const TargetRegisterClass *KGPURegisterInfo::getPhysRegClass(MCRegister Reg) {
+  using namespace KGPU;
+  KCLC_ASSERT(Reg.id() != NoRegister && Reg.id() < NUM_TARGET_REGS &&
+              "reg must be a physical register");
+  auto Pooled = [](const TargetRegisterClass &RC,
+                   const TargetRegisterClass &Pool) {
+    return KGPUThreadLocalGlobal::KGPURegisterEnablePGPR ? &Pool : &RC;
+  };
+  // In the order of the numbers.
+  if (Reg <= C0_3)
+    return &FullCCRegClass;
+  if (Reg <= HC0_3)
+    return &HalfCCRegClass;
+  if (Reg <= HR47_3)
+    return Pooled(HalfRCRegClass,
+                  Reg < HR32_0 ? HPGPRRCRegClass : HVGPRRCRegClass);
+  if (Reg <= HUR7_3)
+    return &HUGPRCRegClass;
+  if (Reg <= HW_WIID)
+    return &HWRCRegClass;
+  if (Reg <= P0_3)
+    return &PredRCRegClass;
+  if (Reg <= R47_3)
+    return Pooled(FullRCRegClass,
+                  Reg < R32_0 ? FPGPRRCRegClass : FVGPRRCRegClass);
+  if (Reg <= UR7_3)
+    return &UGPRCRegClass;
+  return Reg < XH0_0 ? &FullCCRegClass : &HalfCCRegClass;
+}
+
+bool KGPURegisterInfo::isFullPrecisionRegisterClass(
+    const TargetRegisterClass *RC) {
+  using namespace KGPU;
+  return isOneOf(RC, FullRCRegClass, FPGPRRCRegClass, FVGPRRCRegClass,
+                 FullFRCRegClass, UGPRCRegClass, HWRCRegClass, FullCCRegClass);
+}
+
+bool KGPURegisterInfo::isHalfPrecisionRegisterClass(
+    const TargetRegisterClass *RC) {
+  using namespace KGPU;
+  return isOneOf(RC, HalfRCRegClass, HPGPRRCRegClass, HVGPRRCRegClass,
+                 HalfFRCRegClass, HUGPRCRegClass, HalfCCRegClass);
+}
+
+bool KGPURegisterInfo::isTempRegisterClass(const TargetRegisterClass *RC) {
+  using namespace KGPU;
+  return isOneOf(RC, ByteRCRegClass, HalfRCRegClass, FullRCRegClass,
+                 HPGPRRCRegClass, FPGPRRCRegClass, HalfFRCRegClass,
+                 FullFRCRegClass, HVGPRRCRegClass, FVGPRRCRegClass);
+}
+
+bool KGPURegisterInfo::areSamePrecisionRegisterClasses(
+    const TargetRegisterClass *A, const TargetRegisterClass *B) {
+  if (A == &KGPU::ByteRCRegClass || B == &KGPU::ByteRCRegClass)
+    return A == B;
+  return (isFullPrecisionRegisterClass(A) && isFullPrecisionRegisterClass(B)) ||
+         (isHalfPrecisionRegisterClass(A) && isHalfPrecisionRegisterClass(B));
+}
+
+bool KGPURegisterInfo::isNullOrDummyReg(MCRegister Reg) {
+  return (Reg >= KGPU::HW_NULL0 && Reg <= KGPU::HW_NULL3) ||
+         (Reg == KGPU::HW_R63 && DummyAsNull);
+}
+
+const TargetRegisterClass *
+KGPURegisterInfo::getRegisterClassForGlobal(unsigned Category, MVT VT) {
+  using namespace KGPU;
+  struct Classes {
+    const TargetRegisterClass *Half, *Full;
+  };
+  static constexpr Classes None = {nullptr, nullptr},
+                           Constant = {&HalfCCRegClass, &FullCCRegClass},
+                           General = {&HalfRCRegClass, &FullRCRegClass},
+                           FullConstant = {nullptr, &FullCCRegClass};
+  static constexpr Classes Table[38] = {Constant,
+                                        Constant,
+                                        General,
+                                        General,
+                                        General,
+                                        General,
+                                        General,
+                                        Constant,
+                                        General,
+                                        General,
+                                        None,
+                                        Constant,
+                                        General,
+                                        General,
+                                        Constant,
+                                        Constant,
+                                        Constant,
+                                        Constant,
+                                        Constant,
+                                        General,
+                                        General,
+                                        None,
+                                        {nullptr, &FullRCRegClass},
+                                        None,
+                                        None,
+                                        None,
+                                        None,
+                                        Constant,
+                                        {nullptr, &UGPRCRegClass},
+                                        FullConstant,
+                                        None,
+                                        None,
+                                        None,
+                                        None,
+                                        None,
+                                        None,
+                                        FullConstant,
+                                        Constant};
+  if (Category >= std::size(Table))
+    return nullptr;
+  bool IsHalf =
+      VT == MVT::i1 || VT == MVT::i8 || VT == MVT::i16 || VT == MVT::f16;
+  return IsHalf ? Table[Category].Half : Table[Category].Full;
+}
+
+unsigned KGPURegisterInfo::getMaskForRC(const TargetRegisterClass *RC) {
+  using namespace KGPU;
+  return isOneOf(RC, FullRCRegClass, HalfRCRegClass, FullFRCRegClass,
+                 HalfFRCRegClass, FullCCRegClass, HalfCCRegClass)
+             ? 1
+             : 15;
 }
 
 bool KGPURegisterInfo::isConstantPhysReg(MCRegister Reg) const {
-  return KGPU::FullCCRegClass.contains(Reg) ||
-         KGPU::HalfCCRegClass.contains(Reg);
+  return isConstRegisterClass(getPhysRegClass(Reg));
 }
 
-BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &) const {
+BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
+  using namespace KGPU;
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   BitVector Reserved(getNumRegs());
-  Reserved.set(KGPU::C0_0, KGPU::HC0_3 + 1);
-  Reserved.set(KGPU::HW_A0, KGPU::HW_WIID + 1);
-  Reserved.set(KGPU::XC0_0, getNumRegs());
+  // Nothing allocates these; their liveness is not tracked either.
+  Reserved.set(C0_0, HC0_3 + 1);
+  Reserved.set(HW_A0, HW_WIID + 1);
+  Reserved.set(XC0_0, getNumRegs());
+
+  for (MCPhysReg Reg : PerFunction.lookup(&MF))
+    Reserved.set(Reg);
+  if (TM.getPreambleLastBlock(MF))
+    Reserved.set(R2_0, R5_3 + 1);
+
+  // Work-item values that functions read long after the kernel's start.
+  LLVM_Shader_Type Shader = TM.CompileOpts.ShaderType;
+  bool IsCompute = Shader == Shader_Kernel || Shader == Shader_Compute;
+  bool KeepsInputs = TM.HasCalls && (IsCompute || MF.getName() != "main");
+  if (KeepsInputs)
+    Reserved.set(R0_0, R0_2 + 1);
+  if (TM.UsesLocalLinearId && (IsCompute || KeepsInputs))
+    Reserved.set(R1_0);
+  if (IsCompute) {
+    Reserved.set(UR0_0, UR0_2 + 1);
+    Reserved.set(UR3_0, UR4_1 + 1);
+  }
+  if (TM.getModuleStackPtrReg() == R0_3)
+    Reserved.set(R0_3);
+  if (TM.CompileOpts.ShaderProfilingMode)
+    Reserved.set(UR1_0, UR1_1 + 1);
   return Reserved;
 }
 
-void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI, int,
-                                           unsigned FIOperand,
-                                           RegScavenger *) const {
-  MachineOperand &Base = MI->getOperand(FIOperand);
-  MachineOperand &Offset = MI->getOperand(FIOperand + 1);
-  Offset.setImm(Offset.getImm() +
-                MI->getMF()->getFrameInfo().getObjectOffset(Base.getIndex()));
-  Base.ChangeToRegister(KGPU::HW_SP, /*isDef=*/false);
+bool KGPURegisterInfo::shouldCoalesce(MachineInstr *MI,
+                                      const TargetRegisterClass *, unsigned,
+                                      const TargetRegisterClass *, unsigned,
+                                      const TargetRegisterClass *,
+                                      LiveIntervals &) const {
+  const MachineRegisterInfo &MRI = MI->getMF()->getRegInfo();
+  return none_of(MI->operands(), [&](const MachineOperand &MO) {
+    if (!MO.isReg() || !MO.getReg().isVirtual())
+      return false;
+    unsigned Kind = KGPURI::getKind(MRI, MO.getReg());
+    return Kind == KGPURI::RegAgg || Kind == KGPURI::RegConst ||
+           KGPURI::isMustVec(Kind);
+  });
+}
+
+void KGPURegisterInfo::updateRegAllocHint(Register Reg, Register NewReg,
+                                          MachineFunction &MF) const {
+  if (Reg.isVirtual() && NewReg.isVirtual())
+    KGPURI::updateRegHint(Reg, NewReg, MF.getRegInfo());
 }

@@ -1,6 +1,13 @@
 //===- KGPURegisterInfo.h - Questions about registers -----------*- C++ -*-===//
 //
-// Every register is one component of 32 bits or less; none contains another.
+// Every register is one component of 32 bits or less, and the tables know of no
+// overlap. In the single register pool, though, a full general register shares
+// its storage with two half ones, and uniform registers always do so: see the
+// alias queries.
+//
+// The components of the constant file are registers of their own after the
+// numbers that instruction words and records compute with; constReg() and
+// getConstIndex() convert.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,19 +21,176 @@
 #include "KGPU-register-info.inc"
 
 namespace llvm {
+class KGPUTargetMachine;
+
+namespace KGPU {
+
+/// Component \p Index of the constant file: component Index % 4 of the full or
+/// half constant register Index / 4.
+inline MCRegister constReg(unsigned Index, bool IsHalf) {
+  return (IsHalf ? XH0_0 : XC0_0) + Index;
+}
+/// The component that a constant register stands for.
+inline unsigned getConstIndex(MCRegister Reg) {
+  if (Reg >= XH0_0)
+    return Reg - XH0_0;
+  if (Reg >= XC0_0)
+    return Reg - XC0_0;
+  return Reg - (Reg >= HC0_0 ? HC0_0 : C0_0);
+}
+
+} // namespace KGPU
+
+struct KGPUThreadLocalGlobal {
+  /// General registers belong to the classes of the two pools, 0 to 31 and 32
+  /// to 47, instead of the general ones.
+  static thread_local bool KGPURegisterEnablePGPR;
+};
 
 class KGPURegisterInfo : public KGPUGenRegisterInfo {
 public:
   KGPURegisterInfo() : KGPUGenRegisterInfo(KGPU::HW_WIID) {}
 
-  const MCPhysReg *getCalleeSavedRegs(const MachineFunction *) const override;
+  //===--------------------------------------------------------------------===//
+  // Registers and their classes
+  //===--------------------------------------------------------------------===//
+
+  static const TargetRegisterClass *getPhysRegClass(MCRegister Reg);
+  static bool isFullPrecisionRegisterClass(const TargetRegisterClass *RC);
+  static bool isHalfPrecisionRegisterClass(const TargetRegisterClass *RC);
+  /// General registers of either width.
+  static bool isTempRegisterClass(const TargetRegisterClass *RC);
+  static bool isConstRegisterClass(const TargetRegisterClass *RC) {
+    return RC == &KGPU::FullCCRegClass || RC == &KGPU::HalfCCRegClass;
+  }
+  static bool isUGPRRegisterClass(const TargetRegisterClass *RC) {
+    return RC == &KGPU::UGPRCRegClass || RC == &KGPU::HUGPRCRegClass;
+  }
+  static bool isVGPRRegisterClass(const TargetRegisterClass *RC) {
+    return RC == &KGPU::FVGPRRCRegClass || RC == &KGPU::HVGPRRCRegClass;
+  }
+  static bool isPredRegisterClass(const TargetRegisterClass *RC) {
+    return RC == &KGPU::PredRCRegClass;
+  }
+  static bool areSamePrecisionRegisterClasses(const TargetRegisterClass *A,
+                                              const TargetRegisterClass *B);
+  static bool isAddressRegister(MCRegister Reg) { return Reg == KGPU::HW_A0; }
+  static bool isNullOrDummyReg(MCRegister Reg);
+
+  /// The class for a global of a symbol category; null when it has none.
+  static const TargetRegisterClass *getRegisterClassForGlobal(unsigned Category,
+                                                              MVT VT);
+  /// The components that a copy of a register of the class writes, as a mask.
+  static unsigned getMaskForRC(const TargetRegisterClass *RC);
+  /// The number in instruction words; all ones for the stack pointer, which
+  /// has none.
+  unsigned getISARegNum(MCRegister Reg) const {
+    return Reg == KGPU::HW_SP ? ~0u : getEncodingValue(Reg);
+  }
+  /// "R5.Y", "C2.y", "HC0.x".
+  std::string getPrettyName(MCRegister Reg) const {
+    return getRegAsmName(Reg).str();
+  }
+
+  //===--------------------------------------------------------------------===//
+  // What the infrastructure asks
+  //===--------------------------------------------------------------------===//
+
+  const MCPhysReg *getCalleeSavedRegs(const MachineFunction *MF) const override;
+  using TargetRegisterInfo::getCallPreservedMask;
+  /// What a call of \p Callee preserves, as an operand of the call.
+  const uint32_t *getCallPreservedMask(const Function &Callee,
+                                       KGPUTargetMachine &TM) const;
+  ArrayRef<const uint32_t *> getRegMasks() const override;
+  ArrayRef<const char *> getRegMaskNames() const override;
   BitVector getReservedRegs(const MachineFunction &MF) const override;
   bool isConstantPhysReg(MCRegister Reg) const override;
+
+  /// Registers that are tied to neighbours stay as they are.
+  bool shouldCoalesce(MachineInstr *MI, const TargetRegisterClass *SrcRC,
+                      unsigned SubReg, const TargetRegisterClass *DstRC,
+                      unsigned DstSubReg, const TargetRegisterClass *NewRC,
+                      LiveIntervals &LIS) const override;
+  void updateRegAllocHint(Register Reg, Register NewReg,
+                          MachineFunction &MF) const override;
+
   Register getFrameRegister(const MachineFunction &) const override {
     return KGPU::HW_SP;
   }
+  bool requiresRegisterScavenging(const MachineFunction &) const override {
+    return true;
+  }
+  bool useFPForScavengingIndex(const MachineFunction &) const override {
+    return true;
+  }
   void eliminateFrameIndex(MachineBasicBlock::iterator MI, int SPAdj,
                            unsigned FIOperand, RegScavenger *RS) const override;
+
+  //===--------------------------------------------------------------------===//
+  // Registers that share storage
+  //===--------------------------------------------------------------------===//
+
+  struct RegAlias {
+    enum : int { NotAPart = -1, LowHalf = 1, HighHalf = 2 };
+    MCRegister Reg;
+    int Part = NotAPart; ///< Which half of the queried register Reg is.
+    int Mask = NotAPart; ///< Which half of Reg the queried register is.
+  };
+
+  /// Appends the registers that share storage with \p Reg, the low half first.
+  /// General registers overlap only with \p Overlap, uniform ones always. False
+  /// when \p Out is empty afterwards.
+  static bool getGPRAliasRegisters(SmallVectorImpl<MCPhysReg> &Out,
+                                   MCRegister Reg, bool Overlap,
+                                   bool NoSuperRegister = false);
+  /// The same with the parts named, by the module's register file.
+  static void getRegAliasSet(SmallVectorImpl<RegAlias> &Out,
+                             const KGPUTargetMachine &TM, MCRegister Reg);
+  static bool areOverlappingRegs(MCRegister A, MCRegister B);
+  /// Registers of a width consist of two halves, wherever they are.
+  static unsigned getNumRegAliasSubregs(MCRegister Reg);
+  /// The half register at the low end of a full one; 0 without one.
+  static MCRegister getLowHalf(MCRegister Full, bool Overlap);
+  /// The full register around a half one; 0 without one.
+  static MCRegister getFullAround(MCRegister Half, bool Overlap);
+
+  //===--------------------------------------------------------------------===//
+  // Registers in use
+  //===--------------------------------------------------------------------===//
+
+  /// The members of \p RC up to the last one in use.
+  static unsigned getGPRFootPrint(const MachineFunction &MF,
+                                  const TargetRegisterClass *RC);
+  /// In vec4 registers.
+  static unsigned getGPRFootPrint(const MachineFunction &MF, bool SinglePool);
+  /// Appends unused registers of \p RC until there are \p Count.
+  bool findFreePhyRes(SmallVectorImpl<MCPhysReg> &Out,
+                      const MachineFunction &MF, const TargetRegisterClass *RC,
+                      unsigned Count) const;
+  /// The same, but nothing when a kernel already uses more registers than its
+  /// required work-group size leaves.
+  bool findFreePhyResWithCompute(SmallVectorImpl<MCPhysReg> &Out,
+                                 const MachineFunction &MF,
+                                 const TargetRegisterClass *RC, unsigned Count,
+                                 bool SinglePool) const;
+  /// One of them, or 0.
+  MCRegister obtianFreeReg(const MachineFunction &MF,
+                           const TargetRegisterClass *RC) const;
+
+  /// Physical registers that a pass keeps for itself in one function, such as
+  /// the one behind the stack pointer.
+  void reserveForFunction(const MachineFunction &MF, MCRegister Reg) {
+    PerFunction[&MF].push_back(Reg);
+  }
+
+  /// The registers that return the value of \p F. More than its type needs for
+  /// large functions: they then have 16 registers that they need not save.
+  unsigned getNumReturnElements(const Function &F,
+                                const KGPUTargetMachine &TM) const;
+
+private:
+  DenseMap<const MachineFunction *, SmallVector<MCPhysReg, 2>> PerFunction;
+  mutable DenseMap<const Function *, unsigned> ReturnElements;
 };
 
 } // namespace llvm

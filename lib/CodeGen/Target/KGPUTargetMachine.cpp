@@ -3,6 +3,7 @@
 
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Chip/DataLayout.h"
+#include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "llvm/CodeGen/TargetLoweringObjectFileImpl.h"
 #include "llvm/MC/TargetRegistry.h"
 
@@ -21,4 +22,21 @@ KGPUTargetMachine::KGPUTargetMachine(const Target &T, const Triple &TT,
       ObjectFile(std::make_unique<TargetLoweringObjectFileELF>()),
       Subtarget(TT, CPU, Features, *this) {
   initAsmInfo();
+}
+
+yaml::MachineFunctionInfo *
+KGPUTargetMachine::createDefaultFuncInfoYAML() const {
+  return new yaml::KGPUMachineFunctionInfo;
+}
+
+yaml::MachineFunctionInfo *
+KGPUTargetMachine::convertFuncInfoToYAML(const MachineFunction &MF) const {
+  return new yaml::KGPUMachineFunctionInfo(MF);
+}
+
+bool KGPUTargetMachine::parseMachineFunctionInfo(
+    const yaml::MachineFunctionInfo &Info, PerFunctionMIParsingState &PFS,
+    SMDiagnostic &Error, SMRange &) const {
+  return static_cast<const yaml::KGPUMachineFunctionInfo &>(Info).apply(PFS,
+                                                                        Error);
 }

@@ -56,6 +56,14 @@ public:
     return Subtarget.getTargetLowering();
   }
 
+  yaml::MachineFunctionInfo *createDefaultFuncInfoYAML() const override;
+  yaml::MachineFunctionInfo *
+  convertFuncInfoToYAML(const MachineFunction &MF) const override;
+  bool parseMachineFunctionInfo(const yaml::MachineFunctionInfo &Info,
+                                PerFunctionMIParsingState &PFS,
+                                SMDiagnostic &Error,
+                                SMRange &SourceRange) const override;
+
 private:
   std::unique_ptr<TargetLoweringObjectFile> ObjectFile;
   KGPUSubtarget Subtarget;

@@ -36,7 +36,8 @@ struct KGPUInstrOprndMod {
   static constexpr BitField Rpt{17, 3};
   static constexpr BitField Unlock{20};
   static constexpr BitField JoinPoint{21};
-  static constexpr BitField Keep{22};        ///< not to be deleted as dead
+  static constexpr BitField Keep{22}; ///< not to be deleted as dead
+  static constexpr BitField PredicateResult{24};
   static constexpr BitField Rounding{25, 2}; ///< moves: 1 even, 2 up, 3 down
   static constexpr BitField Uniformity{33, 2};
   static constexpr BitField RelAddrRange{37, 7};

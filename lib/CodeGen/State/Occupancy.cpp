@@ -1,0 +1,118 @@
+#include "CodeGen/State/Occupancy.h"
+#include "Chip/TargetFeatures.h"
+#include "Support/Recovery.h"
+#include "llvm/Support/MathExtras.h"
+#include <algorithm>
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static unsigned value(E_KGPU_VALUE_ID Id) {
+  return getTargetFeatures().getUnsignedValue(Id);
+}
+
+static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
+
+static unsigned divideUp(unsigned A, unsigned B) {
+  return B ? divideCeil(A, B) : 0;
+}
+
+unsigned KGPU::getNumFibersInWave(WaveSizeMode Mode) {
+  return value(KV_WAVE_SIZE) * (Mode == Wavesize_Double ? 2 : 1);
+}
+
+unsigned KGPU::getNumWaves(unsigned Footprint, WaveSizeMode Mode) {
+  unsigned Most = value(KV_WAVE_SLOTS);
+  if (Footprint == 0)
+    return Most;
+  unsigned PerWave = Footprint * (Mode == Wavesize_Double ? 2 : 1);
+  return std::min(value(KV_SHADER_PROCESSORS) *
+                      (value(KV_MAX_GPR_FOOTPRINT) / PerWave),
+                  Most);
+}
+
+unsigned KGPU::getNumWavesForCompute(unsigned Footprint, unsigned WorkGroupSize,
+                                     unsigned LocalMemoryUse, bool UseWorkGroup,
+                                     WaveSizeMode Mode, bool RegistersOnly) {
+  unsigned ByRegisters = getNumWaves(Footprint, Mode);
+  if (WorkGroupSize == 0 || !UseWorkGroup || RegistersOnly)
+    return ByRegisters;
+  unsigned Most = value(KV_WAVE_SLOTS);
+  unsigned Waves = divideUp(WorkGroupSize, getNumFibersInWave(Mode));
+  if (getTargetFeatureFlag(KF_WORKGROUP_PACKING)) {
+    unsigned Packed =
+        LocalMemoryUse
+            ? Waves + Waves * (value(KV_LOCAL_MEMORY_SIZE) / LocalMemoryUse)
+            : Most;
+    Waves = std::min(Packed, ByRegisters);
+  }
+  return std::min(Most, Waves);
+}
+
+unsigned KGPU::getHeadRoomForQuads(unsigned Quads, WaveSizeMode Mode) {
+  KCLC_ASSERT(Quads <= MaxQuads && "invalid quad count");
+  unsigned Waves = getNumWaves(std::max(Quads, 1u), Mode);
+  unsigned Room = 0;
+  // The last register is never short by itself: with 47 all 48 fit.
+  while (Quads + Room < MaxQuads - 1 &&
+         getNumWaves(Quads + Room + 1, Mode) == Waves)
+    ++Room;
+  return Quads + Room == MaxQuads - 1 ? MaxQuads - Quads : Room;
+}
+
+unsigned KGPU::getNumScalarGPRsInHalfMode() {
+  unsigned Quads = value(KV_MAX_GPR_FOOTPRINT);
+  return Quads > 97 ? 192 : 2 * Quads / 4 * 4;
+}
+
+bool KGPU::workGroupSizeMayNeedReuseGPR(unsigned WorkGroupSize) {
+  if (WorkGroupSize <= 256)
+    return false;
+  unsigned Processors = value(KV_SHADER_PROCESSORS);
+  unsigned Fibers = getNumFibersInWave(Wavesize_Double);
+  unsigned Waves = divideUp(divideUp(WorkGroupSize, Fibers), Processors);
+  return divide(divide(value(KV_REGISTER_FILE_SIZE), Processors),
+                Waves * Fibers) < 12;
+}
+
+unsigned KGPU::getThreadGPRLimit(unsigned Threads, bool AllowReuse) {
+  unsigned Processors = value(KV_SHADER_PROCESSORS);
+  unsigned Registers = divide(value(KV_REGISTER_FILE_SIZE), Processors);
+  unsigned Single = getNumFibersInWave(Wavesize_Single),
+           Double = getNumFibersInWave(Wavesize_Double);
+  bool FitsInSingle = Threads <= value(KV_WAVE_SLOTS) * Single;
+  auto PerFiber = [&](unsigned Fibers) {
+    unsigned Waves = divideUp(divideUp(Threads, Fibers), Processors);
+    return divide(Registers, Fibers * Waves);
+  };
+  unsigned Limit;
+  if (AllowReuse && workGroupSizeMayNeedReuseGPR(Threads)) {
+    // With turns, a few resident waves per processor are enough.
+    unsigned Waves = Processors < 2 ? 4 : 2;
+    Limit = divide(Registers, Waves * (FitsInSingle ? Single : Double));
+  } else {
+    Limit = PerFiber(Double);
+    if (FitsInSingle)
+      Limit = std::max(Limit, PerFiber(Single));
+  }
+  return std::min(Limit, MaxQuads);
+}
+
+WaveSizeMode KGPU::getWaveSizeFromHWRules(LLVM_Shader_Type Shader,
+                                          unsigned Footprint,
+                                          unsigned WorkGroupSize,
+                                          bool HasBarrier, bool ReusesGPRs) {
+  if (Shader != Shader_Kernel && Shader != Shader_Pixel)
+    return Wavesize_Single;
+  unsigned Processors = value(KV_SHADER_PROCESSORS);
+  unsigned Fibers = getNumFibersInWave(Wavesize_Single);
+  if (std::min(value(KV_MAX_GPR_FOOTPRINT) / 2, MaxQuads) < Footprint)
+    return Wavesize_Single;
+  unsigned ResidentWaves = Processors < 2 ? 8 : 4;
+  if (ReusesGPRs && divide(divide(value(KV_REGISTER_FILE_SIZE), Processors),
+                           Fibers * ResidentWaves) < Footprint)
+    return Wavesize_Single;
+  if (HasBarrier && Fibers * value(KV_WAVE_SLOTS) < WorkGroupSize)
+    return Wavesize_Double;
+  return Wavesize_Unknown;
+}

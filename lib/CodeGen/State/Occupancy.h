@@ -1,0 +1,57 @@
+//===- Occupancy.h - How many waves a register footprint allows -*- C++ -*-===//
+//
+// All fibers on a shader processor share its registers, so every register that
+// a program needs costs resident waves, which hide the latency of memory.
+//
+// Footprints count vec4 registers per fiber, of which there are 48 at most. The
+// facts are those of the current chip; a chip without them counts as one where
+// nothing fits.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_STATE_OCCUPANCY_H
+#define KCLC_CODEGEN_STATE_OCCUPANCY_H
+
+#include "Chip/ModuleInfo.h"
+
+namespace llvm {
+namespace KGPU {
+
+/// A wave executes one instruction together. Double waves have twice the
+/// fibers, each with half the room for registers.
+enum WaveSizeMode : uint32_t {
+  Wavesize_Unknown = 0,
+  Wavesize_Single = 1,
+  Wavesize_Double = 2
+};
+
+constexpr unsigned MaxQuads = 48;
+
+unsigned getNumFibersInWave(WaveSizeMode Mode);
+/// Resident waves when each fiber needs \p Footprint registers.
+unsigned getNumWaves(unsigned Footprint, WaveSizeMode Mode);
+/// The same for work-groups of \p WorkGroupSize fibers; as many of them share
+/// a processor as their \p LocalMemoryUse, in bytes, allows.
+unsigned getNumWavesForCompute(unsigned Footprint, unsigned WorkGroupSize,
+                               unsigned LocalMemoryUse, bool UseWorkGroup,
+                               WaveSizeMode Mode, bool RegistersOnly);
+/// By how much a footprint of \p Quads can grow at no cost in waves.
+unsigned getHeadRoomForQuads(unsigned Quads, WaveSizeMode Mode);
+/// Full registers per fiber of a double wave.
+unsigned getNumScalarGPRsInHalfMode();
+
+/// Whether so large a work-group leaves its fibers too few registers, unless
+/// its waves take turns with them.
+bool workGroupSizeMayNeedReuseGPR(unsigned WorkGroupSize);
+/// The registers that a work-group of \p Threads fibers leaves to each.
+unsigned getThreadGPRLimit(unsigned Threads, bool AllowReuse);
+
+/// The wave size that the hardware leaves no choice about, or unknown.
+WaveSizeMode getWaveSizeFromHWRules(LLVM_Shader_Type Shader, unsigned Footprint,
+                                    unsigned WorkGroupSize, bool HasBarrier,
+                                    bool ReusesGPRs);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_STATE_OCCUPANCY_H

@@ -1,0 +1,157 @@
+//===- KGPUCalleeSavedRegs.cpp - What a call leaves alone
+//------------------===//
+//
+// Arguments and results take the low registers; a function preserves the rest.
+// A function that nobody outside calls may use as many more registers freely as
+// it returns values.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Target/RegisterBudget.h"
+#include "CodeGen/Target/ValueTypes.h"
+#include "IR/KernelQueries.h"
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/MachineFunction.h"
+
+using namespace llvm;
+
+static constexpr unsigned MaxReturnElements = 32;
+static constexpr unsigned NumComponents = 4 * 48;
+
+namespace {
+struct Convention {
+  std::vector<MCPhysReg> List; ///< Ends with 0.
+  std::vector<uint32_t> Mask;
+  std::string Name;
+};
+
+// All conventions, by register file and number of return elements.
+struct Conventions {
+  Convention All[2][MaxReturnElements + 1];
+  /// For callers that know what each callee uses.
+  Convention None;
+  std::vector<const uint32_t *> Masks;
+  std::vector<const char *> Names;
+
+  Conventions();
+};
+} // namespace
+
+static std::pair<unsigned, unsigned> getFirstPreserved(bool SinglePool, int N) {
+  if (SinglePool) {
+    int Full = std::max(15, N + 8);
+    return {Full, 2 * Full};
+  }
+  return {12 + std::max(0, N - 7), 8 + std::min(8, std::max(0, N - 8))};
+}
+
+static std::vector<MCPhysReg> makeList(bool SinglePool, unsigned N) {
+  auto [Full, Half] = getFirstPreserved(SinglePool, N);
+  std::vector<MCPhysReg> List;
+  if (!SinglePool)
+    // Few functions need more than these, so they come first, in pairs.
+    for (unsigned I = 0; I < 8; ++I) {
+      if (12 + I >= Full)
+        List.push_back(KGPU::R3_0 + I);
+      if (8 + I >= Half)
+        List.push_back(KGPU::HR2_0 + I);
+    }
+  for (unsigned I = SinglePool ? Full : std::max(Full, 20u); I < NumComponents;
+       ++I)
+    List.push_back(KGPU::R0_0 + I);
+  for (unsigned I = SinglePool ? Half : std::max(Half, 16u); I < NumComponents;
+       ++I)
+    List.push_back(KGPU::HR0_0 + I);
+  List.push_back(0);
+  return List;
+}
+
+static std::vector<uint32_t> makeMask(bool SinglePool, unsigned N) {
+  // Callers and callees have agreed on this since the first single pool.
+  if (SinglePool && (N == 22 || N == 23))
+    N = 24;
+  auto [Full, Half] = getFirstPreserved(SinglePool, N);
+  std::vector<uint32_t> Mask((KGPU::NUM_TARGET_REGS + 31) / 32);
+  auto Preserve = [&](unsigned First, unsigned End) {
+    for (unsigned Reg = First; Reg < End; ++Reg)
+      Mask[Reg / 32] |= 1u << Reg % 32;
+  };
+  Preserve(KGPU::R0_0 + Full, KGPU::R47_3 + 1);
+  Preserve(KGPU::HR0_0 + Half, KGPU::HR47_3 + 1);
+  Preserve(KGPU::C0_0, KGPU::HC0_3 + 1);
+  Preserve(KGPU::XC0_0, KGPU::NUM_TARGET_REGS);
+  return Mask;
+}
+
+Conventions::Conventions() {
+  None.List = {0};
+  None.Mask.resize((KGPU::NUM_TARGET_REGS + 31) / 32);
+  Masks.push_back(None.Mask.data());
+  Names.push_back("CSR_None");
+  for (bool SinglePool : {false, true})
+    for (unsigned N = 0; N <= MaxReturnElements; ++N) {
+      Convention &C = All[SinglePool][N];
+      C = {makeList(SinglePool, N), makeMask(SinglePool, N),
+           (SinglePool ? "CSR_SinglePool_" : "CSR_SplitPools_") +
+               std::to_string(N)};
+      Masks.push_back(C.Mask.data());
+      Names.push_back(C.Name.c_str());
+    }
+}
+
+static const Conventions &getConventions() {
+  static const Conventions Tables;
+  return Tables;
+}
+
+ArrayRef<const uint32_t *> KGPURegisterInfo::getRegMasks() const {
+  return getConventions().Masks;
+}
+
+ArrayRef<const char *> KGPURegisterInfo::getRegMaskNames() const {
+  return getConventions().Names;
+}
+
+unsigned
+KGPURegisterInfo::getNumReturnElements(const Function &F,
+                                       const KGPUTargetMachine &TM) const {
+  auto [Known, IsNew] = ReturnElements.try_emplace(&F);
+  if (!IsNew)
+    return Known->second;
+  unsigned N = KGPU::getNumElementsForVT(TM.getTargetLowering()->getValueType(
+      F.getParent()->getDataLayout(), F.getReturnType(), true));
+  unsigned Cost = 0;
+  for (const BasicBlock &BB : F)
+    for (const Instruction &I : BB) {
+      if (isa<CallInst>(I)) {
+        Cost += 50;
+        break;
+      }
+      Cost += !I.getType()->isVoidTy();
+    }
+  return Known->second = N <= 16 && Cost > 50 ? 16 : N;
+}
+
+static const Convention &getConvention(const KGPURegisterInfo &TRI,
+                                       const Function &F,
+                                       KGPUTargetMachine &TM) {
+  if (TM.CompileOpts.EnableIPRA)
+    return getConventions().None;
+  unsigned N = F.hasInternalLinkage() ? TRI.getNumReturnElements(F, TM) : 0;
+  KCLC_ASSERT(N <= MaxReturnElements && "return value size should <= 32");
+  return getConventions().All[KGPU::tryEnableSinglePool(TM, *F.getParent())][N];
+}
+
+const MCPhysReg *
+KGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *MF) const {
+  const Function &F = MF->getFunction();
+  if (F.getName() == "main" || KGPU::isOpenclKernelFunction(F))
+    return getConventions().None.List.data();
+  return getConvention(*this, F, KGPUTargetMachine::get(*MF)).List.data();
+}
+
+const uint32_t *
+KGPURegisterInfo::getCallPreservedMask(const Function &Callee,
+                                       KGPUTargetMachine &TM) const {
+  return getConvention(*this, Callee, TM).Mask.data();
+}

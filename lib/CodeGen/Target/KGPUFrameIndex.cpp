@@ -1,0 +1,85 @@
+//===- KGPUFrameIndex.cpp - Addresses of stack slots
+//-----------------------===//
+//
+// The stack grows up and the stack pointer stands behind the frame, so objects
+// lie at negative offsets from it.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/RegisterScavenging.h"
+
+using namespace llvm;
+
+// How far below the stack pointer an immediate reaches.
+static constexpr int64_t MemoryReach = 4096, ALUReach = 1023;
+
+static Register scavengeGPR(const TargetRegisterClass *RC,
+                            MachineBasicBlock::iterator MI, int SPAdj,
+                            RegScavenger *RS) {
+  KCLC_ASSERT(RS && "RegScavenger isn't available!");
+  Register Reg = RS->FindUnusedReg(RC);
+  if (!Reg)
+    Reg = RS->scavengeRegister(RC, MI, SPAdj);
+  KCLC_ASSERT(Reg && "Scavenged nothing!");
+  return Reg;
+}
+
+void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
+                                           int SPAdj, unsigned FIOperand,
+                                           RegScavenger *RS) const {
+  MachineBasicBlock &MBB = *MI->getParent();
+  const MachineFrameInfo &MFI = MBB.getParent()->getFrameInfo();
+  const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
+  const Register SP = KGPU::HW_SP;
+  MachineOperand &Base = MI->getOperand(FIOperand);
+  MachineOperand &Offset = MI->getOperand(FIOperand + 1);
+  int64_t Distance = int64_t(MFI.getStackSize()) - Offset.getImm() -
+                     MFI.getObjectOffset(Base.getIndex());
+  KCLC_ASSERT(isInt<32>(Distance) && "The spOffset is too large.");
+
+  auto LoadDistance = [&](Register Into) {
+    BuildMI(MBB, MI, MI->getDebugLoc(), TII.get(KGPU::IMOVri), Into)
+        .addImm(-Distance)
+        .addImm(0);
+  };
+
+  if (MI->mayLoadOrStore()) {
+    if (Distance <= MemoryReach) {
+      Base.ChangeToRegister(SP, /*isDef=*/false);
+      Offset.setImm(-Distance);
+      return;
+    }
+    // The usual scratch register is taken when it is what the store saves.
+    Register Scratch = MI->readsRegister(KGPU::HW_TREG32)
+                           ? scavengeGPR(&KGPU::FullRCRegClass, MI, SPAdj, RS)
+                           : Register(KGPU::HW_TREG32);
+    LoadDistance(Scratch);
+    BuildMI(MBB, MI, MI->getDebugLoc(), TII.get(KGPU::IADDrr), Scratch)
+        .addReg(Scratch, RegState::Kill)
+        .addReg(SP)
+        .addImm(0);
+    Base.ChangeToRegister(Scratch, /*isDef=*/false, /*isImp=*/false,
+                          /*isKill=*/true);
+    Offset.setImm(0);
+    return;
+  }
+
+  KCLC_ASSERT(MI->getOpcode() == KGPU::IADDri &&
+              "Only ALU2 and load/store instructions can have frame index");
+  Base.ChangeToRegister(SP, /*isDef=*/false);
+  if (Distance <= ALUReach) {
+    Offset.setImm(-Distance);
+    return;
+  }
+  // The result's own register is free until the instruction writes it.
+  Register Dst = MI->getOperand(0).getReg();
+  Register Scratch = Dst == SP ? Register(KGPU::HW_TREG32) : Dst;
+  LoadDistance(Scratch);
+  MI->setDesc(TII.get(KGPU::IADDrr));
+  Offset.ChangeToRegister(Scratch, /*isDef=*/false, /*isImp=*/false,
+                          /*isKill=*/true);
+}

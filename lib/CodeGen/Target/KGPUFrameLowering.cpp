@@ -1,0 +1,231 @@
+//===- KGPUFrameLowering.cpp - Private memory of a function
+//----------------===//
+
+#include "CodeGen/Target/KGPUFrameLowering.h"
+#include "CodeGen/Target/KGPUMachineFunctionInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/KernelQueries.h"
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/RegisterScavenging.h"
+
+using namespace llvm;
+using KGPU::HW_SP;
+using KGPU::HW_TREG16;
+using KGPU::HW_TREG32;
+
+namespace {
+/// Inserts instructions that change the stack pointer before one place.
+class StackCode {
+public:
+  StackCode(MachineBasicBlock &MBB, MachineBasicBlock::iterator I)
+      : MF(*MBB.getParent()), MBB(MBB), I(I),
+        DL(I == MBB.end() ? DebugLoc() : I->getDebugLoc()),
+        TII(*MF.getSubtarget().getInstrInfo()) {}
+
+  void setStackPointer(int64_t Value) { move(HW_SP, Value); }
+
+  void addToStackPointer(int64_t Amount) {
+    const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+    if (std::abs(Amount) < 1024)
+      return addImmediate(Amount);
+    if (KGPUModuleInfo::isModuleDX11Shader(TM.CompileOpts.Language))
+      KCLC_UNREACHABLE("a frame of 1024 bytes in a DirectX 11 function");
+    if (TM.CompileOpts.Language == Language_GLEX && std::abs(Amount) <= 2045) {
+      addImmediate(Amount / 2);
+      return addImmediate(Amount - Amount / 2);
+    }
+    move(HW_TREG32, Amount);
+    build(KGPU::IADDrr)
+        .addReg(HW_SP, RegState::Define)
+        .addReg(HW_SP)
+        .addReg(HW_TREG32)
+        .addImm(1);
+  }
+
+  void save(unsigned Opcode, Register Reg, int64_t Offset) {
+    MachineInstrBuilder MIB = build(Opcode).addReg(HW_SP).addImm(Offset);
+    for (unsigned Component = 0; Component < 4; ++Component)
+      MIB.addReg(Reg);
+    MIB.addImm(1).addImm(1);
+  }
+
+  void restore(unsigned Opcode, Register Reg, int64_t Offset) {
+    build(Opcode)
+        .addReg(Reg, RegState::Define)
+        .addReg(HW_SP)
+        .addImm(Offset)
+        .addImm(1)
+        .addImm(1);
+  }
+
+private:
+  MachineInstrBuilder build(unsigned Opcode) {
+    return BuildMI(MBB, I, DL, TII.get(Opcode));
+  }
+  void move(Register Reg, int64_t Value) {
+    build(KGPU::IMOVri).addReg(Reg, RegState::Define).addImm(Value).addImm(1);
+  }
+  void addImmediate(int64_t Amount) {
+    build(KGPU::IADDri)
+        .addReg(HW_SP, RegState::Define)
+        .addReg(HW_SP)
+        .addImm(Amount)
+        .addImm(1);
+  }
+
+  MachineFunction &MF;
+  MachineBasicBlock &MBB;
+  MachineBasicBlock::iterator I;
+  DebugLoc DL;
+  const TargetInstrInfo &TII;
+};
+} // namespace
+
+static bool isMainOrKernel(const MachineFunction &MF) {
+  return MF.getName() == "main" ||
+         KGPU::isOpenclKernelFunction(MF.getFunction());
+}
+
+static bool isYieldRestore(const MachineFunction &MF) {
+  return MF.getName() == "__kstr_internal_yield_restore";
+}
+
+// A shader's frame that holds nothing but incoming arguments needs no code.
+static bool holdsOnlyArguments(const MachineFunction &MF, bool IsEntry) {
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  LLVM_Language_Type Language = TM.CompileOpts.Language;
+  if (Language != Language_GLEX &&
+      !(IsEntry && KGPUModuleInfo::isModuleDX11Shader(Language) &&
+        TM.isLeafFunction(MF.getFunction())))
+    return false;
+  auto *Info = MF.getInfo<KGPUMachineFunctionInfo>();
+  return !Info->NeedsFrameSetup &&
+         Info->FixedArgumentAreaSize == MF.getFrameInfo().getStackSize();
+}
+
+static void markArgumentsDead(MachineFunction &MF) {
+  if (MF.getFrameInfo().getStackSize())
+    MF.getFrameInfo().RemoveStackObject(-1);
+}
+
+bool KGPUFrameLowering::hasFP(const MachineFunction &MF) const {
+  return MF.getFrameInfo().hasVarSizedObjects();
+}
+
+static bool usesStack(const MachineInstr &MI) {
+  int FrameIndex;
+  const TargetInstrInfo &TII = *MI.getMF()->getSubtarget().getInstrInfo();
+  return TII.isLoadFromStackSlot(MI, FrameIndex) ||
+         TII.isStoreToStackSlot(MI, FrameIndex) ||
+         any_of(MI.operands(), [](const MachineOperand &MO) {
+           return MO.isFI() || (MO.isReg() && MO.getReg() == HW_SP);
+         });
+}
+
+static MachineBasicBlock &choosePrologueBlock(MachineFunction &MF) {
+  KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  MachineBasicBlock *Entry = TM.getMainShaderEntryBlock(MF);
+  if (Entry == &MF.front())
+    return *Entry;
+  MachineFunction::iterator PreambleEnd(TM.getPreambleLastBlock(MF));
+  for (MachineBasicBlock &MBB : make_range(MF.begin(), std::next(PreambleEnd)))
+    if (any_of(MBB, usesStack)) {
+      TM.CompileOpts.EnableEarlyPreamble = false;
+      return MF.front();
+    }
+  return *Entry;
+}
+
+void KGPUFrameLowering::emitPrologue(MachineFunction &MF,
+                                     MachineBasicBlock &) const {
+  KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  bool IsRestore = isYieldRestore(MF), IsEntry = isMainOrKernel(MF);
+  if (holdsOnlyArguments(MF, IsEntry || IsRestore))
+    return markArgumentsDead(MF);
+
+  int64_t NumBytes = MF.getFrameInfo().getStackSize();
+  KCLC_ASSERT((!IsRestore || NumBytes % 4 == 0) &&
+              "Stack size must be a multiple of 4 bytes");
+  if (NumBytes) {
+    TM.StackInUse = true;
+    TM.set_stack_size(std::max(TM.get_stack_size(), 0) + NumBytes);
+  }
+
+  MachineBasicBlock &MBB = choosePrologueBlock(MF);
+  if (!IsEntry && !IsRestore) {
+    StackCode Code(MBB, MBB.begin());
+    Code.save(KGPU::SAVE_TREG16, HW_TREG16, 4);
+    Code.save(KGPU::SAVE_TREG32, HW_TREG32, 0);
+    if (NumBytes)
+      Code.addToStackPointer(NumBytes);
+    return;
+  }
+  if (!NumBytes && !TM.StackInUse && !MF.getFrameInfo().hasCalls()) {
+    TM.set_function_attribute(&MF.getFunction(), KGPU::FuncStackPtrReg, 0);
+    return;
+  }
+  if (IsRestore) {
+    StackCode Code(MBB, MBB.begin());
+    Code.setStackPointer(0);
+    if (NumBytes)
+      Code.addToStackPointer(NumBytes);
+    return;
+  }
+  MachineBasicBlock *Start = TM.EncoderInfo.getEntryPoint(MF);
+  StackCode(Start ? *Start : MBB, Start ? Start->begin() : MBB.begin())
+      .setStackPointer(NumBytes);
+}
+
+void KGPUFrameLowering::emitEpilogue(MachineFunction &MF,
+                                     MachineBasicBlock &MBB) const {
+  bool IsEntry = isMainOrKernel(MF);
+  if (holdsOnlyArguments(MF, IsEntry))
+    return markArgumentsDead(MF);
+  StackCode Code(MBB, MBB.getFirstTerminator());
+  if (int64_t NumBytes = MF.getFrameInfo().getStackSize())
+    Code.addToStackPointer(-NumBytes);
+  if (IsEntry)
+    return;
+  Code.restore(KGPU::RESTORE_TREG32, HW_TREG32, 0);
+  Code.restore(KGPU::RESTORE_TREG16, HW_TREG16, 4);
+}
+
+// In the single pool two halves are saved at once, as the full register that
+// they share storage with.
+void KGPUFrameLowering::determineCalleeSaves(MachineFunction &MF,
+                                             BitVector &SavedRegs,
+                                             RegScavenger *RS) const {
+  TargetFrameLowering::determineCalleeSaves(MF, SavedRegs, RS);
+  if (KGPUTargetMachine::get(MF).getRegFileMode() != KGPU::RegFile_SinglePool)
+    return;
+  for (MCPhysReg Full : KGPU::FullRCRegClass) {
+    MCRegister Low = KGPURegisterInfo::getLowHalf(Full, /*Overlap=*/true);
+    if (!Low)
+      continue;
+    if (SavedRegs.test(Low) && SavedRegs.test(Low + 1))
+      SavedRegs.set(Full);
+    if (SavedRegs.test(Full))
+      SavedRegs.reset(Low, Low + 2);
+  }
+}
+
+void KGPUFrameLowering::processFunctionBeforeFrameFinalized(
+    MachineFunction &MF, RegScavenger *RS) const {
+  // Offsets beyond this need a register, and there may be none left.
+  MachineFrameInfo &MFI = MF.getFrameInfo();
+  if (RS && MFI.estimateStackSize(MF) > 4096)
+    RS->addScavengingFrameIndex(
+        MFI.CreateStackObject(4, Align(4), /*isSpillSlot=*/false));
+}
+
+MachineBasicBlock::iterator KGPUFrameLowering::eliminateCallFramePseudoInstr(
+    MachineFunction &MF, MachineBasicBlock &MBB,
+    MachineBasicBlock::iterator MI) const {
+  int64_t Amount = MI->getOperand(0).getImm();
+  if (Amount)
+    StackCode(MBB, MI).addToStackPointer(
+        MI->getOpcode() == KGPU::ADJCALLSTACKDOWN ? -Amount : Amount);
+  return MBB.erase(MI);
+}

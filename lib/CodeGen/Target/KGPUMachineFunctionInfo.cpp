@@ -1,0 +1,149 @@
+//===- KGPUMachineFunctionInfo.cpp - Facts about one function
+//--------------===//
+
+#include "CodeGen/Target/KGPUMachineFunctionInfo.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/CodeGen/MIRParser/MIParser.h"
+
+using namespace llvm;
+
+// Vertex and hull shaders share the registers with copies of themselves.
+static unsigned getNumCopies(const llvm::MachineFunction &MF) {
+  LLVM_Shader_Type Shader = KGPUTargetMachine::get(MF).CompileOpts.ShaderType;
+  if (Shader != Shader_Geometry && Shader != Shader_Hull)
+    return 0;
+  const NamedMDNode *Sizes = MF.getFunction().getParent()->getNamedMetadata(
+      "kgpu.previous.vertex.size");
+  if (!Sizes || !Sizes->getNumOperands() ||
+      !Sizes->getOperand(0)->getNumOperands())
+    return 1;
+  auto *Size = mdconst::dyn_extract_or_null<ConstantInt>(
+      Sizes->getOperand(0)->getOperand(0));
+  return Size ? Size->getZExtValue() : 1;
+}
+
+KGPUMachineFunctionInfo::KGPUMachineFunctionInfo(MachineFunction &MF)
+    : RegisterLimit(
+          getTargetFeatures().getUnsignedValue(KV_MAX_GPR_FOOTPRINT)) {
+  if (unsigned Copies = getNumCopies(MF))
+    RegisterLimit = std::min(RegisterLimit, 256 / Copies);
+}
+
+//===----------------------------------------------------------------------===//
+// MIR files
+//===----------------------------------------------------------------------===//
+
+LLVM_YAML_IS_SEQUENCE_VECTOR(yaml::KGPURegisterHint)
+
+template <> struct yaml::MappingTraits<yaml::KGPURegisterHint> {
+  static void mapping(IO &YamlIO, KGPURegisterHint &Hint) {
+    YamlIO.mapRequired("register", Hint.Register);
+    YamlIO.mapRequired("kind", Hint.Kind);
+    YamlIO.mapRequired("values", Hint.Values);
+  }
+  static const bool flow = true;
+};
+
+void yaml::KGPUMachineFunctionInfo::mappingImpl(IO &YamlIO) {
+  YamlIO.mapOptional("fixedArgumentAreaSize", FixedArgumentAreaSize, 0u);
+  YamlIO.mapOptional("needsFrameSetup", NeedsFrameSetup, false);
+  YamlIO.mapOptional("registerHints", RegisterHints,
+                     std::vector<KGPURegisterHint>());
+}
+
+static constexpr StringRef KindPrefix = "KGPURI::";
+
+yaml::KGPUMachineFunctionInfo::KGPUMachineFunctionInfo(
+    const llvm::MachineFunction &MF) {
+  if (auto *Info = MF.getInfo<llvm::KGPUMachineFunctionInfo>()) {
+    FixedArgumentAreaSize = Info->FixedArgumentAreaSize;
+    NeedsFrameSetup = Info->NeedsFrameSetup;
+  }
+  const MachineRegisterInfo &MRI = MF.getRegInfo();
+  const TargetRegisterInfo *TRI = MRI.getTargetRegisterInfo();
+  for (unsigned I = 0; I < MRI.getNumVirtRegs(); ++I) {
+    Register Reg = Register::index2VirtReg(I);
+    auto &[Kind, Values] = MRI.getRegAllocationHints(Reg);
+    if (Kind == KGPURI::RegNone)
+      continue;
+    KGPURegisterHint Hint;
+    Hint.Register.Value = ("%" + Twine(I)).str();
+    Hint.Kind.Value = KGPURI::getKindName(Kind).drop_front(KindPrefix.size());
+    for (unsigned J = 0; J < Values.size(); ++J) {
+      raw_string_ostream OS(Hint.Values.emplace_back().Value);
+      if (J == 0 && KGPURI::isGroup(MRI, Reg))
+        OS << format_hex(Values[J].id(), 5);
+      else
+        OS << printReg(Values[J], TRI);
+    }
+    RegisterHints.push_back(std::move(Hint));
+  }
+}
+
+namespace {
+class HintParser {
+public:
+  HintParser(PerFunctionMIParsingState &PFS, SMDiagnostic &Error)
+      : PFS(PFS), Error(Error) {}
+
+  bool apply(const yaml::KGPURegisterHint &Hint) {
+    Register Reg, Value;
+    unsigned Kind = 1;
+    while (KGPURI::getKindName(Kind).substr(KindPrefix.size()) !=
+           Hint.Kind.Value)
+      if (++Kind > KGPURI::RegFixed)
+        return fail(Hint.Kind, "unknown kind of hint");
+    if (parse(Hint.Register, Reg))
+      return true;
+    MachineRegisterInfo &MRI = PFS.MF.getRegInfo();
+    for (const yaml::StringValue &Text : Hint.Values) {
+      if (parse(Text, Value))
+        return true;
+      if (&Text == &Hint.Values.front())
+        MRI.setRegAllocationHint(Reg, Kind, Value);
+      else
+        MRI.addRegAllocationHint(Reg, Value);
+    }
+    return false;
+  }
+
+private:
+  bool fail(const yaml::StringValue &Text, const Twine &Message) {
+    Error = PFS.SM->GetMessage(Text.SourceRange.Start, SourceMgr::DK_Error,
+                               Message, Text.SourceRange);
+    return true;
+  }
+
+  // "%3", "$r0_1" or a packed number.
+  bool parse(const yaml::StringValue &Text, Register &Reg) {
+    StringRef Name = Text.Value;
+    unsigned Number;
+    if (Name.consume_front("$")) {
+      if (PFS.Target.getRegisterByName(Name, Reg))
+        return fail(Text, "unknown register name");
+    } else if (bool IsVirtual = Name.consume_front("%");
+               Name.getAsInteger(0, Number)) {
+      return fail(Text, "expected a register or a number");
+    } else {
+      Reg = IsVirtual ? PFS.getVRegInfo(Number).VReg : Register(Number);
+    }
+    return false;
+  }
+
+  PerFunctionMIParsingState &PFS;
+  SMDiagnostic &Error;
+};
+} // namespace
+
+bool yaml::KGPUMachineFunctionInfo::apply(PerFunctionMIParsingState &PFS,
+                                          SMDiagnostic &Error) const {
+  auto *Info = PFS.MF.getInfo<llvm::KGPUMachineFunctionInfo>();
+  Info->FixedArgumentAreaSize = FixedArgumentAreaSize;
+  Info->NeedsFrameSetup = NeedsFrameSetup;
+  HintParser Parser(PFS, Error);
+  return any_of(RegisterHints, [&](const KGPURegisterHint &Hint) {
+    return Parser.apply(Hint);
+  });
+}
