@@ -3,6 +3,7 @@
 
 #include "Chip/ModuleInfo.h"
 #include "Driver/Instance.h"
+#include "IR/CostModel.h"
 #include "IR/KernelQueries.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"

@@ -4,6 +4,7 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Chip/DataLayout.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
+#include "IR/CostModel.h"
 #include "llvm/CodeGen/TargetLoweringObjectFileImpl.h"
 #include "llvm/MC/TargetRegistry.h"
 
@@ -39,4 +40,9 @@ bool KGPUTargetMachine::parseMachineFunctionInfo(
     SMDiagnostic &Error, SMRange &) const {
   return static_cast<const yaml::KGPUMachineFunctionInfo &>(Info).apply(PFS,
                                                                         Error);
+}
+
+TargetTransformInfo
+KGPUTargetMachine::getTargetTransformInfo(const Function &F) {
+  return KGPU::getTargetTransformInfo(F);
 }

@@ -42,6 +42,7 @@ public:
   const KGPUSubtarget *getSubtargetImpl(const Function &) const override {
     return &Subtarget;
   }
+  TargetTransformInfo getTargetTransformInfo(const Function &F) override;
   TargetLoweringObjectFile *getObjFileLowering() const override {
     return ObjectFile.get();
   }

@@ -1,0 +1,120 @@
+#include "IR/CostModel.h"
+#include "Chip/ModuleInfo.h"
+#include "IR/AddressSpaces.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/TargetTransformInfoImpl.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+static unsigned getNumElements(const Type *T) {
+  auto *Vector = dyn_cast_or_null<FixedVectorType>(T);
+  return Vector ? Vector->getNumElements() : 1;
+}
+
+namespace {
+
+/// Only the vectorisers ask for throughput. Those who ask for size or latency
+/// count instructions, for which the infrastructure's numbers are right.
+class CostModel : public TargetTransformInfoImplCRTPBase<CostModel> {
+  using Base = TargetTransformInfoImplCRTPBase<CostModel>;
+  using TTI = TargetTransformInfo;
+
+public:
+  explicit CostModel(const Function &F)
+      : Base(F.getParent()->getDataLayout()) {}
+
+  // A vector lies in neighbouring registers, so its elements are at hand.
+  InstructionCost getVectorInstrCost(unsigned Opcode, Type *T,
+                                     unsigned Index) const {
+    bool IsFree = Opcode == Instruction::ExtractElement ||
+                  (Opcode == Instruction::InsertElement && Index % 2 == 1);
+    return IsFree ? 0 : Base::getVectorInstrCost(Opcode, T, Index);
+  }
+
+  InstructionCost getShuffleCost(TTI::ShuffleKind Kind, VectorType *T,
+                                 ArrayRef<int> Mask, int Index,
+                                 VectorType *Part) const {
+    int NumElements = getNumElements(T);
+    if (Kind == TTI::SK_ExtractSubvector ||
+        (Kind == TTI::SK_InsertSubvector &&
+         (Index == 0 || Index == NumElements)))
+      return 0;
+    return NumElements * Base::getShuffleCost(Kind, T, Mask, Index, Part);
+  }
+
+  // There are no vector units: an operation takes one step for each element.
+
+  InstructionCost getCastInstrCost(unsigned Opcode, Type *To, Type *From,
+                                   TTI::CastContextHint Hint,
+                                   TTI::TargetCostKind Kind,
+                                   const Instruction *I) const {
+    InstructionCost Cost =
+        Base::getCastInstrCost(Opcode, To, From, Hint, Kind, I);
+    return Kind == TTI::TCK_RecipThroughput ? getNumElements(From) * Cost + 1
+                                            : Cost;
+  }
+
+  InstructionCost getArithmeticInstrCost(
+      unsigned Opcode, Type *T, TTI::TargetCostKind Kind,
+      TTI::OperandValueKind Info1, TTI::OperandValueKind Info2,
+      TTI::OperandValueProperties Properties1,
+      TTI::OperandValueProperties Properties2, ArrayRef<const Value *> Operands,
+      const Instruction *I = nullptr) const {
+    InstructionCost Cost = Base::getArithmeticInstrCost(
+        Opcode, T, Kind, Info1, Info2, Properties1, Properties2, Operands, I);
+    return Kind == TTI::TCK_RecipThroughput ? getNumElements(T) * Cost + 1
+                                            : Cost;
+  }
+
+  InstructionCost getCmpSelInstrCost(unsigned Opcode, Type *T, Type *Condition,
+                                     CmpInst::Predicate Predicate,
+                                     TTI::TargetCostKind Kind,
+                                     const Instruction *I) const {
+    InstructionCost Cost =
+        Base::getCmpSelInstrCost(Opcode, T, Condition, Predicate, Kind, I);
+    return Kind == TTI::TCK_RecipThroughput ? getNumElements(T) * Cost : Cost;
+  }
+
+  // One access moves up to 128 bits.
+  InstructionCost getMemoryOpCost(unsigned Opcode, Type *T, Align Alignment,
+                                  unsigned AddressSpace,
+                                  TTI::TargetCostKind Kind,
+                                  const Instruction *I) const {
+    if (Kind != TTI::TCK_RecipThroughput)
+      return Base::getMemoryOpCost(Opcode, T, Alignment, AddressSpace, Kind, I);
+    unsigned Accesses = divideCeil(T->getPrimitiveSizeInBits(), 128);
+    return Accesses * (AddressSpace == CONSTANT_ADDR_SPACE ? 0
+                       : AddressSpace == LOCAL_ADDR_SPACE  ? 2
+                                                           : 10);
+  }
+
+  bool isLegalAddressingMode(Type *, GlobalValue *BaseGlobal, int64_t Offset,
+                             bool HasBaseRegister, int64_t Scale, unsigned,
+                             Instruction * = nullptr) const {
+    return !BaseGlobal && Scale <= 1 && isInt<13>(Offset);
+  }
+
+  void getUnrollingPreferences(Loop *L, ScalarEvolution &,
+                               TTI::UnrollingPreferences &Preferences,
+                               OptimizationRemarkEmitter *) const {
+    LLVM_Language_Type Language =
+        KGPUModuleInfo::getModuleLanguage(*L->getHeader()->getModule());
+    if (Language != Language_OpenCL && Language != Language_OtherCompute)
+      return;
+    Preferences.Threshold = 300;
+    Preferences.Count = 0;
+    Preferences.Partial = false;
+  }
+};
+
+} // namespace
+
+TargetTransformInfo KGPU::getTargetTransformInfo(const Function &F) {
+  return TargetTransformInfo(CostModel(F));
+}
+
+ImmutablePass *KGPU::createKGPUTargetTransformInfoPass() {
+  return createTargetTransformInfoWrapperPass(
+      TargetIRAnalysis(getTargetTransformInfo));
+}

@@ -1,0 +1,25 @@
+//===- CostModel.h - What IR instructions cost on the GPU -------*- C++ -*-===//
+//
+// The infrastructure's passes ask it before they vectorise, unroll or fold
+// addresses. Without it they take the GPU for a processor with free access to
+// memory.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_IR_COSTMODEL_H
+#define KCLC_IR_COSTMODEL_H
+
+#include "llvm/Analysis/TargetTransformInfo.h"
+
+namespace llvm {
+namespace KGPU {
+
+TargetTransformInfo getTargetTransformInfo(const Function &F);
+
+/// For a pass manager that no target machine has filled: add it first.
+ImmutablePass *createKGPUTargetTransformInfoPass();
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_IR_COSTMODEL_H
