@@ -1,4 +1,5 @@
-//===- ChipID.cpp - The number that names a GPU model ----------------------===//
+//===- ChipID.cpp - The number that names a GPU model
+//----------------------===//
 
 #include "Chip/ChipID.h"
 #include <cstdio>

@@ -1,4 +1,5 @@
 #include "Chip/ModuleInfo.h"
+#include "Chip/TargetFeatures.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -30,4 +31,54 @@ LLVM_Language_Type KGPUModuleInfo::getModuleLanguage(const Module &M) {
 
 LLVM_Shader_Type KGPUModuleInfo::getModuleShaderType(const Module &M) {
   return LLVM_Shader_Type(readCode(M, 0, Shader_None));
+}
+
+// The size and its logarithm each have a named list of one node with one
+// number.
+static constexpr const char *SizeList = "kgpu.subgroupsize";
+static constexpr const char *LogList = "kgpu.subgroupsize_log2";
+
+static Optional<unsigned> readNumber(const Module &M, StringRef List) {
+  const NamedMDNode *Nodes = M.getNamedMetadata(List);
+  if (!Nodes || !Nodes->getNumOperands())
+    return None;
+  auto *Number = mdconst::dyn_extract_or_null<ConstantInt>(
+      Nodes->getOperand(0)->getOperand(0));
+  KCLC_ASSERT(Number && "a subgroup size must be a number");
+  return Number->getZExtValue();
+}
+
+static void writeNumber(Module &M, StringRef List, unsigned Number) {
+  auto *Node = MDNode::get(M.getContext(),
+                           ConstantAsMetadata::get(ConstantInt::get(
+                               Type::getInt32Ty(M.getContext()), Number)));
+  NamedMDNode *Nodes = M.getOrInsertNamedMetadata(List);
+  if (Nodes->getNumOperands())
+    Nodes->setOperand(0, Node);
+  else
+    Nodes->addOperand(Node);
+}
+
+bool KGPUModuleInfo::getSubgroupSize(const Module &M, unsigned &Size) {
+  unsigned ChipSize = getTargetFeatures().getUnsignedValue(KV_SUBGROUP_SIZE);
+  if (!isModuleDX11Shader(M) &&
+      getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE)) {
+    Size = ChipSize;
+    return true;
+  }
+  if (Optional<unsigned> Given = readNumber(M, SizeList)) {
+    Size = *Given;
+    return true;
+  }
+  if (Optional<unsigned> Log = readNumber(M, LogList)) {
+    Size = 1u << *Log % 32;
+    return true;
+  }
+  Size = 2 * ChipSize;
+  return false;
+}
+
+void KGPUModuleInfo::setSubgroupSize(Module &M, unsigned Size) {
+  writeNumber(M, SizeList, Size);
+  writeNumber(M, LogList, Log2_32(Size));
 }

@@ -1,4 +1,5 @@
-//===- TargetFeatures.cpp - What the compiler knows about a chip -----------===//
+//===- TargetFeatures.cpp - What the compiler knows about a chip
+//-----------===//
 
 #include "Chip/TargetFeatures.h"
 #include "llvm/ADT/STLExtras.h"

@@ -69,6 +69,9 @@ inline bool isCombine(unsigned Id) {
           Id <= Intrinsic::kgpu_fcombine9) ||
          (Id >= Intrinsic::kgpu_icombine10 && Id <= Intrinsic::kgpu_icombine9);
 }
+/// The combine intrinsic for \p Count scalars of this type, 2 to 64.
+Function *getCombineDeclaration(Module *M, unsigned Count, Type *Scalar);
+
 /// Makes a vector of scalars: fcreate.map2 to 64 and icreate.map2 to 64.
 inline bool isCreateMap(unsigned Id) {
   return (Id >= Intrinsic::kgpu_fcreate_map10 &&
@@ -76,17 +79,8 @@ inline bool isCreateMap(unsigned Id) {
          (Id >= Intrinsic::kgpu_icreate_map10 &&
           Id <= Intrinsic::kgpu_icreate_map9);
 }
-
-// Facts about GPU intrinsics that no attribute expresses; false for others.
-
-/// An unused call may be removed although its attributes promise an effect.
-bool isDeletable(unsigned Id);
-/// The result depends on which lanes are active.
-bool dependsOnActiveLanes(unsigned Id);
-/// Derivatives come from neighbouring lanes. Of fsample this holds only when
-/// its argument 5 is 0 or 1.
-bool takesImplicitGradient(unsigned Id);
-bool isAtomicIntrinsic(unsigned Id);
+/// The one that makes a vector of \p Count scalars of this type, 2 to 64.
+Function *getCreateMapDeclaration(Module *M, unsigned Count, Type *Scalar);
 
 } // namespace KGPU
 } // namespace llvm

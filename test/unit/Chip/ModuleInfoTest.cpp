@@ -1,4 +1,5 @@
 #include "Chip/ModuleInfo.h"
+#include "Chip/TargetFeatures.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/IR/LLVMContext.h"
 #include "llvm/IR/Module.h"
@@ -48,5 +49,44 @@ TEST(ModuleInfo, KindOfModule) {
     EXPECT_EQ(Info::isModuleDX9Shader(*M), Case.DX9);
     EXPECT_EQ(Info::isModuleDX11Shader(*M), Case.DX11);
     EXPECT_EQ(Info::isModuleSCShader(*M), Case.SC);
+  }
+}
+
+TEST(ModuleInfo, SubgroupSize) {
+  LLVMContext C;
+  SMDiagnostic Error;
+  struct {
+    uint32_t Chip;
+    const char *Text;
+    bool IsKnown;
+    unsigned Size;
+  } Cases[] = {
+      // A chip without a fixed size, whose subgroups have 32 or 64 lanes.
+      {0x06010000, "", false, 64},
+      {0x06010000, "!kgpu.subgroupsize_log2 = !{!0} !0 = !{i32 6}", true, 64},
+      {0x06010000,
+       "!kgpu.subgroupsize = !{!0} !0 = !{i32 128} "
+       "!kgpu.subgroupsize_log2 = !{!1} !1 = !{i32 5}",
+       true, 128},
+      // Nothing changes the size of this one.
+      {0x44021400, "!kgpu.subgroupsize = !{!0} !0 = !{i32 128}", true, 64},
+  };
+  for (auto &Case : Cases) {
+    SCOPED_TRACE(Case.Text);
+    initializeTargetFeaturesOnce(Case.Chip);
+    unsigned Size = 0;
+    auto M = parseAssemblyString(Case.Text, Error, C);
+    EXPECT_EQ(Info::getSubgroupSize(*M, Size), Case.IsKnown);
+    EXPECT_EQ(Size, Case.Size);
+  }
+
+  initializeTargetFeaturesOnce(0x06010000);
+  Module M("m", C);
+  for (unsigned Size : {64, 128}) {
+    Info::setSubgroupSize(M, Size);
+    unsigned Read;
+    EXPECT_TRUE(Info::getSubgroupSize(M, Read));
+    EXPECT_EQ(Read, Size);
+    EXPECT_EQ(M.getNamedMetadata("kgpu.subgroupsize")->getNumOperands(), 1u);
   }
 }

@@ -1,11 +1,7 @@
 #include "IR/AtomicScope.h"
-#include "IR/KContext.h"
-#include "llvm/AsmParser/Parser.h"
+#include "Parse.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
-#include "llvm/IR/Module.h"
-#include "llvm/Support/SourceMgr.h"
-#include <gtest/gtest.h>
 
 using namespace llvm;
 
@@ -34,12 +30,8 @@ TEST(AtomicScope, WordsOfTheScopeName) {
   };
   for (auto &Case : Cases) {
     SCOPED_TRACE(Case.Instruction);
-    SMDiagnostic Error;
-    auto M =
-        parseAssemblyString("define void @f(i32* %p) {\n" +
-                                std::string(Case.Instruction) + "\nret void }",
-                            Error, C);
-    ASSERT_TRUE(M);
+    auto M = parse(C, "define void @f(i32* %p) {\n" +
+                          std::string(Case.Instruction) + "\nret void }");
     const Instruction &I = *inst_begin(*M->getFunction("f"));
     EXPECT_EQ(KGPU::getSynchScope(I), Case.Scope);
     EXPECT_EQ(KGPU::getMemoryTypes(I), Case.Types);

@@ -9,18 +9,15 @@
 
 #include "IR/IRVerifier.h"
 #include "IR/IntrinsicCatalogue.h"
-#include "IR/KContext.h"
 #include "IR/KGPUIntrinsics.h"
-#include "llvm/AsmParser/Parser.h"
+#include "Parse.h"
 #include "llvm/Bitcode/BitcodeReader.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/LegacyPassManager.h"
-#include "llvm/Support/SourceMgr.h"
 #include "llvm/Transforms/IPO.h"
 #include "llvm/Transforms/IPO/PassManagerBuilder.h"
-#include <gtest/gtest.h>
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -148,10 +145,7 @@ TEST(Catalogue, TextBitcodeAndPipeline) {
   ASSERT_FALSE(KGPU::verifyModule(M, &errs()));
 
   std::string Text = print(M);
-  SMDiagnostic Error;
-  auto FromText = parseAssemblyString(Text, Error, Other);
-  ASSERT_TRUE(FromText) << Error.getMessage().str();
-  EXPECT_FALSE(KGPU::verifyModule(*FromText, &errs()));
+  EXPECT_FALSE(KGPU::verifyModule(*parse(Other, Text), &errs()));
   SmallString<0> Bitcode;
   raw_svector_ostream Stream(Bitcode);
   WriteBitcodeToFile(M, Stream);

@@ -1,20 +1,13 @@
 #include "IR/IRVerifier.h"
-#include "IR/KContext.h"
-#include "llvm/AsmParser/Parser.h"
-#include "llvm/IR/Module.h"
-#include "llvm/Support/SourceMgr.h"
+#include "Parse.h"
 #include "llvm/Support/raw_ostream.h"
-#include <gtest/gtest.h>
 
 using namespace llvm;
 
 // The lines of the report that are no IR, without the ends of the lines.
 static std::string verify(const std::string &Text) {
   KContext C;
-  SMDiagnostic Error;
-  auto M = parseAssemblyString(Text, Error, C);
-  if (!M)
-    return Error.getMessage().str();
+  auto M = parse(C, Text);
   std::string Report, Messages;
   raw_string_ostream Stream(Report);
   bool Broken = KGPU::verifyModule(*M, &Stream);

@@ -1,10 +1,6 @@
 #include "IR/KernelQueries.h"
 #include "IR/AttributeWord.h"
-#include "IR/KContext.h"
-#include "llvm/AsmParser/Parser.h"
-#include "llvm/IR/Module.h"
-#include "llvm/Support/SourceMgr.h"
-#include <gtest/gtest.h>
+#include "Parse.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -46,8 +42,7 @@ TEST(AttributeWord, ChangesAreSeen) {
 
 TEST(KernelQueries, Kernels) {
   KContext C;
-  SMDiagnostic Error;
-  auto M = parseAssemblyString(R"(
+  auto M = parse(C, R"(
     define void @marked() "kgpu.attr"="nothing kernel" { ret void }
     define void @state() "kgpu.attr"="_state_function_" { ret void }
     define void @listed() { ret void }
@@ -56,9 +51,7 @@ TEST(KernelQueries, Kernels) {
     !0 = !{}
     !1 = !{null, void ()* @mentioned}
     !2 = !{void ()* @listed, void ()* @mentioned}
-  )",
-                               Error, C);
-  ASSERT_TRUE(M);
+  )");
   for (const Function &F : *M)
     EXPECT_EQ(isOpenclKernelFunction(F), F.getName() != "mentioned")
         << F.getName().str();
@@ -66,8 +59,7 @@ TEST(KernelQueries, Kernels) {
 
 TEST(KernelQueries, ParameterKinds) {
   KContext C;
-  SMDiagnostic Error;
-  auto M = parseAssemblyString(R"(
+  auto M = parse(C, R"(
     %opencl.image2d_ro_t = type opaque
     %opencl.pipe_ro_t = type opaque
     %opencl.sampler_t = type opaque
@@ -78,9 +70,7 @@ TEST(KernelQueries, ParameterKinds) {
         %opencl.pipe_ro_t* "kgpu.attr"="_pipe_",
         %opencl.pipe_ro_t* "kgpu.attr"="write_only _pipe_",
         %opencl.sampler_t*, %opencl.image*, i32 "kgpu.attr"="write_only")
-  )",
-                               Error, C);
-  ASSERT_TRUE(M);
+  )");
   std::string Kinds;
   for (const Argument &A : M->getFunction("f")->args()) {
     Kinds += hasImgRdOnlyAttr(A)    ? "image "

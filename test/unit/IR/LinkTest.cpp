@@ -1,16 +1,12 @@
 #include "IR/AtomicScope.h"
 #include "IR/AttributeWord.h"
 #include "IR/IRVerifier.h"
-#include "IR/KContext.h"
 #include "IR/KernelQueries.h"
-#include "llvm/AsmParser/Parser.h"
+#include "Parse.h"
 #include "llvm/Bitcode/BitcodeReader.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
 #include "llvm/IR/InstIterator.h"
-#include "llvm/IR/Module.h"
 #include "llvm/Linker/Linker.h"
-#include "llvm/Support/SourceMgr.h"
-#include <gtest/gtest.h>
 
 using namespace llvm;
 
@@ -19,15 +15,12 @@ static SmallString<0> compile(const std::string &Name,
                               const std::string &Parameter,
                               const std::string &Fences) {
   KContext C;
-  SMDiagnostic Error;
-  auto M = parseAssemblyString(
-      "declare void @llvm.kstr.barrier(i32) nounwind convergent nomerge\n"
-      "define void @" +
-          Name + "(i32* \"kgpu.attr\"=\"" + Parameter +
-          "\" %p) \"kgpu.attr\"=\"kernel SchedulerHint 5\" {\n" + Fences +
-          "call void @llvm.kstr.barrier(i32 1)\nret void }",
-      Error, C);
-  EXPECT_TRUE(M) << Error.getMessage().str();
+  auto M = parse(
+      C, "declare void @llvm.kstr.barrier(i32) nounwind convergent nomerge\n"
+         "define void @" +
+             Name + "(i32* \"kgpu.attr\"=\"" + Parameter +
+             "\" %p) \"kgpu.attr\"=\"kernel SchedulerHint 5\" {\n" + Fences +
+             "call void @llvm.kstr.barrier(i32 1)\nret void }");
   SmallString<0> Bitcode;
   raw_svector_ostream Stream(Bitcode);
   WriteBitcodeToFile(*M, Stream);

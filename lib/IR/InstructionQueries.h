@@ -1,0 +1,42 @@
+//===- InstructionQueries.h - What passes may do with a call ----*- C++ -*-===//
+//
+// Attributes tell stock passes what they may do with a call of a GPU intrinsic.
+// Our own passes know more, and ask here before they delete, move or merge an
+// instruction.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_IR_INSTRUCTIONQUERIES_H
+#define KCLC_IR_INSTRUCTIONQUERIES_H
+
+namespace llvm {
+class Instruction;
+class Value;
+
+/// A call that counts as having an effect, but may go when its result is
+/// unused. Stock passes keep it.
+bool KGPUIntrinsicCanBeDeleted(const Instruction &I);
+
+/// A call of an atomic intrinsic; not the IR's own atomic instructions.
+bool isAtomicInstruction(const Instruction &I);
+
+/// May write memory that is visible outside the work-item.
+bool hasGlobalWrite(const Instruction &I);
+
+/// The result depends on which lanes are active, so the call must not move to
+/// where others are.
+bool isSubgroupInstructionThatDependsOnWhoAreActive(const Instruction &I);
+
+/// Takes derivatives from neighbouring lanes.
+bool isImplicitGradientInstruction(const Instruction &I);
+
+/// Whether \p Offset, as \p User uses it, can be an immediate in the machine
+/// instruction.
+bool canUseImmediateOffset(const Instruction &User, const Value &Offset);
+
+/// A load from a constant buffer of a graphics module at a constant address.
+bool isLoadFromConstBuf(const Instruction &I);
+
+} // namespace llvm
+
+#endif // KCLC_IR_INSTRUCTIONQUERIES_H

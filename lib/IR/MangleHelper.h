@@ -1,0 +1,33 @@
+//===- MangleHelper.h - Library functions for instructions ------*- C++ -*-===//
+//
+// Instructions that the GPU does not have, such as divisions, become calls of
+// library functions. Those are written in OpenCL C and overloaded, so their
+// symbols carry the types of their parameters.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_IR_MANGLEHELPER_H
+#define KCLC_IR_MANGLEHELPER_H
+
+#include "llvm/ADT/StringRef.h"
+#include <string>
+
+namespace llvm {
+class Instruction;
+
+struct MangleHelper {
+  /// The symbol of the function \p Name that takes the operands of \p I: for a
+  /// division of two <4 x i32> and "__idiv", "_Z6__idivDv4_iS_".
+  static std::string mangleInstructionToFnName(StringRef Name, bool IsSigned,
+                                               const Instruction &I);
+
+  /// The same with a code for the type of an integer result, which the
+  /// functions for 64-bit floating point have at their end.
+  static std::string
+  mangleInstructionToFnNameWithReturnTy(StringRef Name, bool IsSigned,
+                                        const Instruction &I);
+};
+
+} // namespace llvm
+
+#endif // KCLC_IR_MANGLEHELPER_H

@@ -1,0 +1,35 @@
+#include "IR/UseReplacement.h"
+#include "IR/KGPUIntrinsics.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+static constexpr const char *PreserveKind = "preserve";
+static constexpr const char *PreparedList = "kgpu.iselprepare.done";
+
+static bool dropsOperands(const User &U) {
+  auto *Call = dyn_cast<CallInst>(&U);
+  return Call && KGPU::isCombine(KGPU::getIntrinsicID(*Call)) &&
+         !Call->hasMetadata(PreserveKind) &&
+         !Call->getModule()->getNamedMetadata(PreparedList);
+}
+
+void KGPU::replaceAllUsesWith(Value &Old, Value &New) {
+  for (Use &U : make_early_inc_range(Old.uses()))
+    if (dropsOperands(*U.getUser()))
+      U.set(UndefValue::get(Old.getType()));
+  Old.replaceAllUsesWith(&New);
+}
+
+void KGPU::preserveOperands(CallInst &Combine) {
+  LLVMContext &Context = Combine.getContext();
+  auto *One = ConstantInt::get(Type::getInt32Ty(Context), 1);
+  Combine.setMetadata(PreserveKind,
+                      MDNode::get(Context, ConstantAsMetadata::get(One)));
+}
+
+void KGPU::markSelectionPrepared(Module &M) {
+  M.getOrInsertNamedMetadata(PreparedList);
+}

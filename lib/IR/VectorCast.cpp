@@ -1,0 +1,12 @@
+#include "IR/VectorCast.h"
+#include "llvm/IR/IRBuilder.h"
+
+using namespace llvm;
+
+Value *KGPU::castToVectorOf(Type *Element, Value *Source,
+                            Instruction *InsertBefore) {
+  unsigned Count = Source->getType()->getPrimitiveSizeInBits() /
+                   Element->getPrimitiveSizeInBits();
+  return IRBuilder<>(InsertBefore)
+      .CreateBitCast(Source, FixedVectorType::get(Element, Count));
+}
