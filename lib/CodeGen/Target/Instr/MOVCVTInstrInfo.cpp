@@ -1,0 +1,297 @@
+//===- MOVCVTInstrInfo.cpp - Moves and conversions -------------------------===//
+
+#include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/MC/MCInst.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+using Base = KGPUInstrInfoBase;
+using RegInfo = KGPURegisterInfo;
+using Mod = KGPUInstrOprndMod;
+
+//===----------------------------------------------------------------------===//
+// Data types
+//===----------------------------------------------------------------------===//
+
+unsigned MOVCVTInstrInfo::getSrcDataType(const MachineInstr &MI) {
+  if (isCVTInstr(MI))
+    return getCVTTypeOpd(MI) >> 8 & 0xFF;
+  InstrKind K(MI);
+  return K.getClass() == KIC_MOV ? K.get(MOV::Type) : KGPU_DT_INVALID;
+}
+
+unsigned MOVCVTInstrInfo::getDstDataType(const MachineInstr &MI) {
+  return isCVTInstr(MI) ? getCVTTypeOpd(MI) & 0xFF : getSrcDataType(MI);
+}
+
+unsigned MOVCVTInstrInfo::getSrcDataType(const MCInst *MI) {
+  InstrKind K(MI->getOpcode());
+  if (isCVTInstr(K))
+    return MI->getOperand(K.getDesc().getNumOperands() - 2).getImm() >> 8 &
+           0xFF;
+  return K.getClass() == KIC_MOV ? K.get(MOV::Type) : KGPU_DT_INVALID;
+}
+
+KGPU_DATA_TYPE MOVCVTInstrInfo::getCVTDataType(int Bits, bool IsSigned) {
+  switch (Bits) {
+  case 8:
+    return IsSigned ? KGPU_DT_S8_32 : KGPU_DT_S8_16;
+  case 16:
+    return IsSigned ? KGPU_DT_S16 : KGPU_DT_U16;
+  case 32:
+    return IsSigned ? KGPU_DT_S32 : KGPU_DT_U32;
+  }
+  KCLC_UNREACHABLE("no such type for cvt");
+}
+
+static bool isInt(unsigned Type) {
+  return Type >= KGPU_DT_U16 && Type <= KGPU_DT_S8_32;
+}
+
+bool MOVCVTInstrInfo::isChopCVTInstr(const MachineInstr &MI) {
+  if (!isCVTInstr(MI))
+    return false;
+  unsigned Src = getSrcDataType(MI), Dst = getDstDataType(MI);
+  return (Dst == KGPU_DT_U16 || Dst == KGPU_DT_S16) &&
+         (Src == KGPU_DT_U32 || Src == KGPU_DT_S32);
+}
+
+bool MOVCVTInstrInfo::isFloatTrunc(const MachineInstr &MI) {
+  return isCVTInstr(MI) && getSrcDataType(MI) == KGPU_DT_F32 &&
+         getDstDataType(MI) == KGPU_DT_F16;
+}
+
+bool MOVCVTInstrInfo::isIntCVTInstr(const MachineInstr &MI) {
+  return isCVTInstr(MI) && isInt(getSrcDataType(MI)) &&
+         isInt(getDstDataType(MI)) && getDstDataType(MI) <= KGPU_DT_S32;
+}
+
+bool MOVCVTInstrInfo::isCVTInstrLegalForMOVS(const MachineInstr &MI) {
+  // The two widths of a type are neighbours, the half one is even.
+  return isCVTInstr(MI) && getDstDataType(MI) <= KGPU_DT_S8_32 &&
+         getDstDataType(MI) == (getSrcDataType(MI) ^ 1);
+}
+
+bool MOVCVTInstrInfo::isSatAvail(KGPU_DATA_TYPE Src, KGPU_DATA_TYPE Dst) {
+  switch (Src) {
+  case KGPU_DT_F16:
+  case KGPU_DT_F32:
+    return Dst >= KGPU_DT_U16 && Dst <= KGPU_DT_S32;
+  case KGPU_DT_U16:
+    return Dst == KGPU_DT_S16;
+  case KGPU_DT_U32:
+    return Dst == KGPU_DT_U16 || Dst == KGPU_DT_S16 || Dst == KGPU_DT_S32;
+  case KGPU_DT_S16:
+  case KGPU_DT_S32:
+    return Dst == KGPU_DT_U16 || Dst == KGPU_DT_U32 || Dst == KGPU_DT_S16;
+  default:
+    return false;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Registers
+//===----------------------------------------------------------------------===//
+
+bool MOVCVTInstrInfo::isVRegMoveInstr(const MachineInstr &MI) {
+  if (!InstrKind(MI).is(TargetOpcode::COPY, FMOVrr, HFMOVrr, IMOVrr, HIMOVrr))
+    return false;
+  for (unsigned I : {0, 1}) {
+    const MachineOperand &MO = MI.getOperand(I);
+    if (!MO.isReg() || !MO.getReg().isVirtual() ||
+        !RegInfo::isTempRegisterClass(
+            KGPUOperandQueries::getRegClass(MI, MO.getReg())))
+      return false;
+  }
+  return true;
+}
+
+unsigned MOVCVTInstrInfo::getScalarOpcode(const MachineInstr &MI) {
+  return InstrKind(MI).has(MOV::Multi) ? getCVTTypeOpd(MI) : MI.getOpcode();
+}
+
+unsigned MOVCVTInstrInfo::getNumElements(const MachineInstr &MI) {
+  unsigned Registers = 0;
+  for (ISAOperandSlot Dst :
+       Base::getISAOpdSizeList(MI).take_front(Base::getNumISADstOpds(MI)))
+    Registers += Dst.size();
+  return Registers == 1 ? Mod::Rpt.get(Base::getModifierVal(MI)) + 1
+                        : Registers;
+}
+
+static void appendRegs(SmallVectorImpl<unsigned> &Regs,
+                       const MachOpdSet &Operand) {
+  for (unsigned I = 0; Operand.isReg() && I != Operand.getNumElems(); ++I)
+    Regs.push_back(Operand.getReg(I));
+}
+
+void MOVCVTInstrInfo::getDstRegs(SmallVectorImpl<unsigned> &Regs,
+                                 const MachineInstr &MI) {
+  for (unsigned N = 0, E = Base::getNumISADstOpds(MI); N != E; ++N)
+    appendRegs(Regs, Base::getISADstOpd(MI, N));
+}
+
+void MOVCVTInstrInfo::getSrcRegs(SmallVectorImpl<unsigned> &Regs,
+                                 const MachineInstr &MI) {
+  for (unsigned N = 0, E = Base::getNumISASrcOpds(MI); N != E; ++N)
+    appendRegs(Regs, Base::getISASrcOpd(MI, N));
+}
+
+bool MOVCVTInstrInfo::hasORegDef(const MachineInstr &MI) {
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  SmallVector<unsigned, 4> Regs;
+  appendRegs(Regs, Base::getISADstOpd(MI, 0));
+  return any_of(Regs, [&](unsigned Reg) {
+    return any_of(MRI.use_instructions(Reg), [](const MachineInstr &Use) {
+      return InstrKind(Use).is(FAKESTORE, FAKESTORE4, FAKESTOREv1, FAKESTOREv2,
+                               FAKESTOREv3, FAKESTOREv4);
+    });
+  });
+}
+
+/// Whether coalescing may remove a register with this hint.
+static bool isFreeSource(unsigned Hint) {
+  switch (Hint) {
+  case KGPURI::RegAgg:
+  case KGPURI::RegConst:
+  case KGPURI::RegMustVec:
+  case KGPURI::RegOpMustVec:
+  case KGPURI::RegImg:
+  case KGPURI::RegScalar:
+  case KGPURI::RegPartofAgg:
+    return false;
+  default:
+    return true;
+  }
+}
+
+bool MOVCVTInstrInfo::isOptimizable(const MachineInstr &MI) {
+  InstrKind K(MI);
+  if (K.hasAny(MOV::Multi | MOV::Convert | MOV::DstRel) ||
+      !K.is(FMOVrr, HFMOVrr, IMOVrr, HIMOVrr) || getNumElements(MI) != 1)
+    return false;
+  // Bit 24 marks copies of predicates.
+  constexpr uint64_t Harmless =
+      Mod::WriteMask.mask() | 1 << 24 | Mod::Uniformity.mask();
+  if (Base::getModifierVal(MI) & ~Harmless)
+    return false;
+
+  Register Dst = Base::getISADstOpd(MI, 0).getReg(0);
+  Register Src = Base::getISASrcOpd(MI, 0).getReg(0);
+  const TargetRegisterClass *RC = KGPUOperandQueries::getRegClass(MI, Dst);
+  if (RC != KGPUOperandQueries::getRegClass(MI, Src) ||
+      (RC != &FullRCRegClass && RC != &HalfRCRegClass))
+    return false;
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  if (Src.isVirtual() && !isFreeSource(KGPURI::getKind(MRI, Src)))
+    return false;
+  if (Dst.isPhysical())
+    return true;
+  unsigned Hint = KGPURI::getKind(MRI, Dst);
+  return Hint != KGPURI::RegMustVec && Hint != KGPURI::RegOpMustVec &&
+         Hint != KGPURI::RegScalar;
+}
+
+//===----------------------------------------------------------------------===//
+// Values
+//===----------------------------------------------------------------------===//
+
+bool MOVCVTInstrInfo::isByteMask(const MachineInstr &MI) {
+  if (!InstrKind(MI).is(ANDri, HANDri) || !MI.getOperand(2).isImm() ||
+      MI.getOperand(2).getImm() != 255)
+    return false;
+  return !(Base::getModifierVal(MI) &
+           (Mod::SrcMod[0].mask() | Mod::SrcMod[1].mask()));
+}
+
+unsigned MOVCVTInstrInfo::getValueSize(const MachineInstr &MI) {
+  if (InstrKind(MI).getClass() != KIC_MOV)
+    return isByteMask(MI) ? 8 : 0;
+  unsigned Src = getSrcDataType(MI), Dst = getDstDataType(MI);
+  if (Src == KGPU_DT_S8_16 || Src == KGPU_DT_S8_32)
+    return 8;
+  for (unsigned Type : {Src, Dst})
+    if (Type == KGPU_DT_U16 || Type == KGPU_DT_S16)
+      return 16;
+  return 32;
+}
+
+bool MOVCVTInstrInfo::getValueExtending(const MachineInstr &MI) {
+  switch (getSrcDataType(MI)) {
+  case KGPU_DT_S16:
+  case KGPU_DT_S8_16:
+  case KGPU_DT_S8_32:
+    return true;
+  default:
+    return false;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Builders
+//===----------------------------------------------------------------------===//
+
+/// The modifier word of instructions that are built without any modifier.
+static constexpr unsigned DefaultWord = 1;
+
+static MachineInstrBuilder buildBefore(MachineBasicBlock &MBB,
+                                       MachineBasicBlock::iterator I,
+                                       unsigned Opcode, Register Dst) {
+  const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
+  return BuildMI(MBB, I, DebugLoc(), TII.get(Opcode), Dst);
+}
+
+MachineInstr *MOVCVTInstrBuilder::buildMove(MachineBasicBlock &MBB,
+                                            MachineBasicBlock::iterator I,
+                                            Register Dst,
+                                            const MachineOperand &Src,
+                                            unsigned Opcode) {
+  if (!Opcode) {
+    const TargetRegisterClass *RC = KGPUOperandQueries::getRegClass(MBB, Dst);
+    KCLC_ASSERT(RC != &HWRCRegClass &&
+                "Specify MoveOpc for hardware registers");
+    if (RC == &FullRCRegClass)
+      Opcode = Src.isReg() ? FMOVrr : FMOVri;
+    else
+      Opcode = Src.isReg() ? HFMOVrr : HFMOVri;
+  }
+  MachineInstrBuilder MIB = buildBefore(MBB, I, Opcode, Dst);
+  if (Src.isReg())
+    MIB.addReg(Src.getReg());
+  else
+    MIB.add(Src);
+  return MIB.addImm(DefaultWord);
+}
+
+MachineInstr *MOVCVTInstrBuilder::buildMoveZero(MachineBasicBlock &MBB,
+                                                MachineBasicBlock::iterator I,
+                                                Register Dst, EVT VT) {
+  MachineOperand Zero = MachineOperand::CreateImm(0);
+  if (VT.isFloatingPoint())
+    Zero = MachineOperand::CreateFPImm(ConstantFP::get(
+        MBB.getParent()->getFunction().getContext(), APFloat(0.0f)));
+  return buildMove(MBB, I, Dst, Zero,
+                   KGPUInstrInfo::getMovOpc(VT, /*SrcIsImm=*/true,
+                                            /*SrcIsRelative=*/false,
+                                            /*DstIsRelative=*/false));
+}
+
+MachineInstr *MOVCVTInstrBuilder::buildCvt(MachineBasicBlock &MBB,
+                                           MachineBasicBlock::iterator I,
+                                           Register Dst, Register Src,
+                                           unsigned Opcode) {
+  KCLC_ASSERT((Src == HW_TREG16 || Dst == HW_TREG16) &&
+              "Expect either SrcReg or DstReg to be HW_TREG16!");
+  if (Src == HW_TREG16)
+    return buildBefore(MBB, I, Opcode, Dst)
+        .addReg(HW_TREG32)
+        .addImm(MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16))
+        .addImm(DefaultWord);
+  return buildBefore(MBB, I, Opcode, HW_TREG32)
+      .addReg(Src)
+      .addImm(MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U16, KGPU_DT_U32))
+      .addImm(DefaultWord);
+}

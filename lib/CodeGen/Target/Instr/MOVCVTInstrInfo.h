@@ -1,0 +1,119 @@
+//===- MOVCVTInstrInfo.h - Moves and conversions ----------------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_TARGET_INSTR_MOVCVTINSTRINFO_H
+#define KCLC_CODEGEN_TARGET_INSTR_MOVCVTINSTRINFO_H
+
+#include "CodeGen/Target/Instr/OperandQueries.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/ValueTypes.h"
+
+namespace llvm {
+
+class MCInst;
+
+struct MOVCVTInstrInfo {
+  static bool isCVTInstr(InstrKind K) { return K.has(KGPU::MOV::Convert); }
+  /// The two data types of a conversion in one immediate.
+  static constexpr unsigned getCVTTypes(KGPU_DATA_TYPE Src,
+                                        KGPU_DATA_TYPE Dst) {
+    return Src << 8 | Dst;
+  }
+  static int64_t getCVTTypeOpd(const MachineInstr &MI) {
+    return MI.getOperand(MI.getNumExplicitOperands() - 2).getImm();
+  }
+  // KGPU_DT_INVALID for other classes.
+  static unsigned getSrcDataType(const MachineInstr &MI);
+  static unsigned getDstDataType(const MachineInstr &MI);
+  static unsigned getSrcDataType(const MCInst *MI);
+  /// The type of an integer.
+  static KGPU_DATA_TYPE getCVTDataType(int Bits, bool IsSigned);
+
+  // Conversions by what they do.
+  /// Drops the upper half of an integer.
+  static bool isChopCVTInstr(const MachineInstr &MI);
+  static bool isFloatTrunc(const MachineInstr &MI);
+  static bool isIntCVTInstr(const MachineInstr &MI);
+  /// Only changes the width of its type.
+  static bool isCVTInstrLegalForMOVS(const MachineInstr &MI);
+  /// Whether a conversion can clamp to the range of \p Dst.
+  static bool isSatAvail(KGPU_DATA_TYPE Src, KGPU_DATA_TYPE Dst);
+
+  // Moves by opcode. A0 and A1 are the address registers.
+  static bool isMOVA0Instr(InstrKind K) {
+    return K.is(KGPU::IMOVAr, KGPU::IMOVArii);
+  }
+  static bool isMOVA1Instr(InstrKind K) {
+    return K.is(KGPU::IMOVA1i, KGPU::IMOVA1r);
+  }
+  static bool isMOVARangeCheckInstr(InstrKind K) {
+    return K.has(KGPU::MOV::RangeCheck);
+  }
+  static bool isMOVA0RangeCheckInstr(InstrKind K) {
+    return isMOVARangeCheckInstr(K);
+  }
+  /// Copies the value of one fiber into a uniform register.
+  static bool isMOVSInstr(InstrKind K) {
+    return isSubgourpBroadcastInstr(K) ||
+           K.is(KGPU::FMOVSri, KGPU::HFMOVSri, KGPU::HIMOVSri, KGPU::IMOVSri);
+  }
+  /// The same with the fiber's number in a register.
+  static bool isSubgourpBroadcastInstr(InstrKind K) {
+    return K.is(KGPU::FMOVSra, KGPU::HFMOVSra, KGPU::HIMOVSra, KGPU::IMOVSra);
+  }
+  static bool isGETCYCLEInstr(InstrKind K) {
+    return K.is(KGPU::GETCYCLE32, KGPU::GETCYCLE64);
+  }
+  static bool isF2hpdInstr(InstrKind K) {
+    return K.is(KGPU::F2HPDi, KGPU::F2HPDr);
+  }
+  static bool isMulticopyInstr(InstrKind K) {
+    return K.is(KGPU::MULTICOPY2ar, KGPU::MULTICOPY2rr, KGPU::MULTICOPY3ar,
+                KGPU::MULTICOPY3rr, KGPU::MULTICOPY4ar, KGPU::MULTICOPY4rr);
+  }
+  /// Copies one virtual general register into another.
+  static bool isVRegMoveInstr(const MachineInstr &MI);
+
+  // Moves of several registers.
+  /// The move of a single register that \p MI does several times.
+  static unsigned getScalarOpcode(const MachineInstr &MI);
+  /// Registers written.
+  static unsigned getNumElements(const MachineInstr &MI);
+  static void getDstRegs(SmallVectorImpl<unsigned> &Regs,
+                         const MachineInstr &MI);
+  static void getSrcRegs(SmallVectorImpl<unsigned> &Regs,
+                         const MachineInstr &MI);
+
+  /// A result is kept for an output of the program.
+  static bool hasORegDef(const MachineInstr &MI);
+  /// A plain copy whose registers may become one.
+  static bool isOptimizable(const MachineInstr &MI);
+
+  // What is known about the value.
+  /// Keeps the low byte of its source and clears the rest.
+  static bool isByteMask(const MachineInstr &MI);
+  /// Bits of the source that matter; 0 when that is unknown.
+  static unsigned getValueSize(const MachineInstr &MI);
+  /// Whether the source is a signed type narrower than 32 bits.
+  static bool getValueExtending(const MachineInstr &MI);
+};
+
+/// Builds moves in front of \p I.
+struct MOVCVTInstrBuilder {
+  /// \p Opcode 0 chooses the float move of the destination's width.
+  static MachineInstr *buildMove(MachineBasicBlock &MBB,
+                                 MachineBasicBlock::iterator I, Register Dst,
+                                 const MachineOperand &Src,
+                                 unsigned Opcode = 0);
+  static MachineInstr *buildMoveZero(MachineBasicBlock &MBB,
+                                     MachineBasicBlock::iterator I,
+                                     Register Dst, EVT VT);
+  /// Between the temporary half register and a full register: the former shares
+  /// its storage with the temporary full register, which is used in its place.
+  static MachineInstr *buildCvt(MachineBasicBlock &MBB,
+                                MachineBasicBlock::iterator I, Register Dst,
+                                Register Src, unsigned Opcode);
+};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_TARGET_INSTR_MOVCVTINSTRINFO_H

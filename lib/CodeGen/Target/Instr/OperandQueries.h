@@ -1,0 +1,85 @@
+//===- OperandQueries.h - Operands, their types and widths ------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_TARGET_INSTR_OPERANDQUERIES_H
+#define KCLC_CODEGEN_TARGET_INSTR_OPERANDQUERIES_H
+
+#include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
+
+namespace llvm {
+
+class TargetRegisterClass;
+
+/// Data types of instructions. The even ones live in half registers.
+enum KGPU_DATA_TYPE : uint8_t {
+  KGPU_DT_F16,
+  KGPU_DT_F32,
+  KGPU_DT_U16,
+  KGPU_DT_U32,
+  KGPU_DT_S16,
+  KGPU_DT_S32,
+  KGPU_DT_S8_16, ///< a byte in a half register
+  KGPU_DT_S8_32,
+  KGPU_DT_INVALID = 9
+};
+
+struct CVTInstTypeOpd {
+  static StringRef getDataTypeAsmStr(unsigned DataType);
+};
+
+/// Part of KGPUInstrInfo.
+struct KGPUOperandQueries {
+  /// The first operand when it is a definition.
+  static const MachineOperand *getDestOperand(const MachineInstr &MI);
+  /// The N-th use in front of the modifier word, or null.
+  static const MachineOperand *getSrcOperand(const MachineInstr &MI,
+                                             unsigned N);
+  static unsigned getNumDefsInTD(InstrKind K) {
+    return K.getDesc().getNumDefs();
+  }
+  /// The position of a machine operand, counted as if there were always one
+  /// definition in front.
+  static unsigned getISAPosn(const MachineInstr &MI, unsigned OpNo) {
+    return getNumDefsInTD(MI) ? OpNo : OpNo + 1;
+  }
+  /// Whether the modifier word can have modifiers for the operand.
+  static bool carriesModifier(const MachineInstr &MI, unsigned OpNo);
+
+  // Register classes. That of a physical register is the smallest one.
+  static const TargetRegisterClass *getRegClass(const MachineInstr &MI,
+                                                Register Reg);
+  static const TargetRegisterClass *getRegClass(const MachineBasicBlock &MBB,
+                                                Register Reg);
+  static bool isConstRegOpd(const MachineInstr &MI, const MachineOperand &MO);
+  /// A general register in front of the modifier word.
+  static bool isGPROpd(const MachineInstr &MI, unsigned OpNo);
+  static StringRef getRegName(const MachineInstr &MI, Register Reg);
+
+  // Types and widths.
+  static unsigned getLDSTDataType(InstrKind K) {
+    return K.getClass() == KIC_LDST ? K.get(KGPU::LDST::Type) : KGPU_DT_INVALID;
+  }
+  static unsigned getKGPUDataType(const MachineInstr &MI);
+  static bool isHalfSrcInstr(const MachineInstr &MI, unsigned Src);
+  static bool isHalfDstInstr(const MachineInstr &MI);
+  static void hasFullAndHalfSrc(const MachineInstr &MI, bool &HasFull,
+                                bool &HasHalf);
+  static bool isMixedPrecisionInstruction(InstrKind K) {
+    return K.isIn(KGPU::Family::MixedPrecisionMad);
+  }
+  /// The hardware itself narrows the result to half precision.
+  static bool isAutoDemoteInstruction(const MachineInstr &MI);
+
+  // What may stand where.
+  static bool isOpdConstAllowed(const MachineInstr &MI, unsigned OpNo);
+  /// Whether the result may be written in the other width.
+  static bool isDstConvertAllowed(const MachineInstr &MI);
+  static bool areAllSourceOperandsRegs(const MachineInstr &MI);
+  /// Runs once for the whole wave, as nothing it touches differs between fibers.
+  /// With \p AnyOperands, whether it would on uniform registers.
+  static bool isScalarALUInstr(const MachineInstr &MI, bool AnyOperands);
+  static bool isScalarEFUInstr(const MachineInstr &MI);
+};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_TARGET_INSTR_OPERANDQUERIES_H
