@@ -48,21 +48,6 @@ static BranchKind getBranchKind(const MachineInstr &MI) {
   }
 }
 
-bool FLOWInstrInfo::isBranch(const MachineInstr &MI) {
-  return getBranchKind(MI) != BranchKind::None;
-}
-
-bool FLOWInstrInfo::isGetOneOrGetLast(const MachineInstr &MI) {
-  return getBranchKind(MI) == BranchKind::Subgroup &&
-         MI.getOpcode() != KGPU::BALL && MI.getOpcode() != KGPU::BANY;
-}
-
-MachineBasicBlock *FLOWInstrInfo::getBranchAddress(const MachineInstr &MI) {
-  if (!isBranch(MI))
-    return nullptr;
-  return MI.getOperand(MI.getNumExplicitOperands() - 2).getMBB();
-}
-
 bool KGPUInstrInfo::analyzeBranch(MachineBasicBlock &MBB,
                                   MachineBasicBlock *&TBB,
                                   MachineBasicBlock *&FBB,

@@ -17,16 +17,6 @@
 
 namespace llvm {
 
-struct FLOWInstrInfo {
-  /// Instructions with a target block: the jump, branches on predicates or a
-  /// comparison, the subgroup's branches and the start of a preamble.
-  static bool isBranch(const MachineInstr &MI);
-  /// Branches that one fiber of the subgroup takes.
-  static bool isGetOneOrGetLast(const MachineInstr &MI);
-  /// The target of any isBranch() instruction, null of others.
-  static MachineBasicBlock *getBranchAddress(const MachineInstr &MI);
-};
-
 class KGPUInstrInfo : public TargetInstrInfo, public KGPUInstrQueries {
 public:
   KGPUInstrInfo();

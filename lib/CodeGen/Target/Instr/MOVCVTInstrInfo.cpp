@@ -1,4 +1,5 @@
-//===- MOVCVTInstrInfo.cpp - Moves and conversions -------------------------===//
+//===- MOVCVTInstrInfo.cpp - Moves and conversions
+//-------------------------===//
 
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
 #include "CodeGen/State/RegisterHints.h"
@@ -47,7 +48,7 @@ KGPU_DATA_TYPE MOVCVTInstrInfo::getCVTDataType(int Bits, bool IsSigned) {
   KCLC_UNREACHABLE("no such type for cvt");
 }
 
-static bool isInt(unsigned Type) {
+static bool isIntType(unsigned Type) {
   return Type >= KGPU_DT_U16 && Type <= KGPU_DT_S8_32;
 }
 
@@ -65,8 +66,8 @@ bool MOVCVTInstrInfo::isFloatTrunc(const MachineInstr &MI) {
 }
 
 bool MOVCVTInstrInfo::isIntCVTInstr(const MachineInstr &MI) {
-  return isCVTInstr(MI) && isInt(getSrcDataType(MI)) &&
-         isInt(getDstDataType(MI)) && getDstDataType(MI) <= KGPU_DT_S32;
+  return isCVTInstr(MI) && isIntType(getSrcDataType(MI)) &&
+         isIntType(getDstDataType(MI)) && getDstDataType(MI) <= KGPU_DT_S32;
 }
 
 bool MOVCVTInstrInfo::isCVTInstrLegalForMOVS(const MachineInstr &MI) {

@@ -1,4 +1,5 @@
-//===- OperandQueries.cpp - Operands, their types and widths ---------------===//
+//===- OperandQueries.cpp - Operands, their types and widths
+//---------------===//
 
 #include "CodeGen/Target/Instr/OperandQueries.h"
 #include "Chip/TargetFeatures.h"
@@ -13,7 +14,7 @@ using Base = KGPUInstrInfoBase;
 using RegInfo = KGPURegisterInfo;
 
 StringRef CVTInstTypeOpd::getDataTypeAsmStr(unsigned DataType) {
-  static constexpr StringLiteral Names[] = {"f16", "f32",   "u16",  "u32",
+  static constexpr StringLiteral Names[] = {"f16", "f32", "u16",   "u32",
                                             "s16", "s32", "s8_16", "s8_32"};
   return DataType < std::size(Names) ? StringRef(Names[DataType]) : "invalid";
 }
@@ -104,7 +105,8 @@ unsigned KGPUOperandQueries::getKGPUDataType(const MachineInstr &MI) {
   case KIC_ALU3:
     return ALU2InstrInfo::getSrcDataType(K);
   case KIC_EFU: {
-    const TargetRegisterClass *RC = ::getRegClass(MI, Base::getISASrcOpd(MI, 0));
+    const TargetRegisterClass *RC =
+        ::getRegClass(MI, Base::getISASrcOpd(MI, 0));
     return !RC                                         ? KGPU_DT_INVALID
            : RegInfo::isFullPrecisionRegisterClass(RC) ? KGPU_DT_F32
            : RegInfo::isHalfPrecisionRegisterClass(RC) ? KGPU_DT_F16
@@ -165,7 +167,8 @@ bool KGPUOperandQueries::isAutoDemoteInstruction(const MachineInstr &MI) {
   case KIC_MOV:
     return MOVCVTInstrInfo::getDstDataType(MI) == KGPU_DT_F16;
   case KIC_ALU2:
-    return K.getISAOpcode() <= ALU2_FTRUNC && ALU2InstrInfo::is16BitOperation(K);
+    return K.getISAOpcode() <= ALU2_FTRUNC &&
+           ALU2InstrInfo::is16BitOperation(K);
   case KIC_ALU3:
     switch (K.getISAOpcode() % 16) {
     case 1:
@@ -219,8 +222,7 @@ static bool mayBeConstInALU2(const MachineInstr &MI, unsigned OpNo) {
       getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES);
   if (Srcs.NumConstants + (ImmediatesAreFree ? 0 : Srcs.NumImmediates) >= 2)
     return false;
-  if (K.has(Srcs.Asked ? ALU2::Src1Rel : ALU2::Src0Rel) ||
-      Srcs.Opds.size() < 2)
+  if (K.has(Srcs.Asked ? ALU2::Src1Rel : ALU2::Src0Rel) || Srcs.Opds.size() < 2)
     return false;
   const MachineOperand &Own = *Srcs.Opds[Srcs.Asked];
   const MachineOperand &Other = *Srcs.Opds[!Srcs.Asked];
@@ -235,10 +237,9 @@ static bool mayBeConstInALU3(const MachineInstr &MI, unsigned OpNo) {
   if (ALU3InstrInfo::isShiftMaskMergeInstr(MI, /*ShiftsOnly=*/false))
     return false;
   ALUSources Srcs(MI, OpNo);
-  unsigned Immediates =
-      getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES)
-          ? 0
-          : Srcs.NumImmediates;
+  unsigned Immediates = getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES)
+                            ? 0
+                            : Srcs.NumImmediates;
   if (Srcs.NumConstants + Immediates >= 3 || Srcs.Asked == 1)
     return false;
   return !K.has(Srcs.Asked ? ALU3::Src2Rel : ALU3::Src0Rel);

@@ -74,8 +74,8 @@ struct KGPUOperandQueries {
   /// Whether the result may be written in the other width.
   static bool isDstConvertAllowed(const MachineInstr &MI);
   static bool areAllSourceOperandsRegs(const MachineInstr &MI);
-  /// Runs once for the whole wave, as nothing it touches differs between fibers.
-  /// With \p AnyOperands, whether it would on uniform registers.
+  /// Runs once for the whole wave, as nothing it touches differs between
+  /// fibers. With \p AnyOperands, whether it would on uniform registers.
   static bool isScalarALUInstr(const MachineInstr &MI, bool AnyOperands);
   static bool isScalarEFUInstr(const MachineInstr &MI);
 };

@@ -1,0 +1,404 @@
+//===- OpcodeQueries.cpp - Families, relatives, sizes and uses
+//-------------===//
+
+#include "CodeGen/Target/Instr/OpcodeQueries.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Instr/MemoryQueries.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/IR/InlineAsm.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+using Base = KGPUInstrInfoBase;
+using Operands = KGPUOperandQueries;
+using Memory = KGPUMemoryQueries;
+using RegInfo = KGPURegisterInfo;
+using Mod = KGPUInstrOprndMod;
+
+//===----------------------------------------------------------------------===//
+// Families
+//===----------------------------------------------------------------------===//
+
+KGPUInstrClass KGPUOpcodeQueries::getSyncClass(InstrKind K) {
+  if (K.getClass() == KIC_ALU3)
+    return KIC_ALU2;
+  return K.is(ITEX, ITEXMUL) ? KIC_TEX : K.getClass();
+}
+
+static bool isPostScheduled(const MachineFunction &MF) {
+  const CompileOptions &Options = KGPUTargetMachine::get(MF).CompileOpts;
+  return Options.PostSchedComplexPipeline || Options.PostSchedFixedPipeline;
+}
+
+bool KGPUOpcodeQueries::isLongSyncInstr(const MachineInstr *MI) {
+  if (!MI)
+    return false;
+  if (isTextureInstruction(MI))
+    return true;
+  if (InstrKind(MI).is(ITEX, ITEXMUL))
+    return isPostScheduled(*MI->getMF());
+  return Memory::isLDST(MI) && Memory::getMemType(MI) != MEM_LOCAL;
+}
+
+bool KGPUOpcodeQueries::isDynamicWavePairingSplitPoint(const MachineInstr &MI) {
+  return InstrKind(MI).is(KILLFIBER) ||
+         (FLOWInstrInfo::isConditionalBranch(MI) &&
+          Mod::WavePairSplit.get(Base::getModifierVal(MI)));
+}
+
+bool KGPUOpcodeQueries::isRelAddrInstruction(InstrKind K) {
+  return MOVCVTInstrInfo::isMOVA0Instr(K) || MOVCVTInstrInfo::isMOVA1Instr(K) ||
+         K.hasAny(MOV::SrcRel | MOV::DstRel | MOV::SrcLocal) ||
+         K.hasAny(ALU2::Src0Rel | ALU2::Src1Rel | ALU2::Src0Local |
+                  ALU2::Src1Local) ||
+         K.hasAny(ALU3::Src0Rel | ALU3::Src2Rel | ALU3::Src0Local |
+                  ALU3::Src2Local);
+}
+
+bool KGPUOpcodeQueries::isLMBroadcastInstruction(InstrKind K) {
+  return isALU(K) && Memory::getMemType(K) == MEM_LOCAL;
+}
+
+static bool isA1(const MachineOperand &MO) {
+  return MO.isReg() && MO.getReg() == HW_A1;
+}
+
+bool KGPUOpcodeQueries::usesA1(const MachineInstr &MI) {
+  if (Memory::isLDCK(MI))
+    return true;
+  if (Memory::isSTC(MI))
+    return any_of(MI.explicit_operands(), isA1);
+  if (Memory::isLDGK(MI))
+    return isA1(MI.getOperand(MI.getNumExplicitOperands() - 3));
+  if (!TEXInstrInfo::isSAMInst(MI))
+    return false;
+  switch (TEXInstrInfo::getSrc2Mode(MI)) {
+  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE_UNIFORM:
+  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE:
+  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM:
+    return true;
+  default:
+    return false;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Relatives
+//===----------------------------------------------------------------------===//
+
+/// How many letters at the end of an opcode's name tell the forms of its
+/// sources.
+static unsigned getNumFormLetters(InstrKind K) {
+  switch (K.getClass()) {
+  case KIC_MOV:
+    return K.has(MOV::Convert) ? 1 : 2;
+  case KIC_ALU2:
+    return K.has(ALU2::OneSource) ? 1 : 2;
+  case KIC_ALU3:
+    return 3;
+  default:
+    return 0;
+  }
+}
+
+unsigned KGPUOpcodeQueries::getVariantOpcode(unsigned Opcode, unsigned Src,
+                                             char Letter) {
+  unsigned Letters = getNumFormLetters(Opcode);
+  if (Src >= Letters)
+    return 0;
+  SmallString<24> Name = getOpcodeName(Opcode);
+  Name[Name.size() - Letters + Src] = Letter;
+  return findOpcode(Name);
+}
+
+static unsigned getScaledVariant(unsigned Opcode, OpcodeMap Map) {
+  unsigned Variant = mapOpcode(Opcode, Map);
+  KCLC_ASSERT(Variant && "Attempting to get mul2 opcode for an instruction "
+                         "with no corresponding vairant");
+  return Variant;
+}
+
+unsigned KGPUOpcodeQueries::getOpcodeForMul2Variant(unsigned Opcode) {
+  return getScaledVariant(Opcode, OpcodeMap::Mul2);
+}
+
+unsigned KGPUOpcodeQueries::getOpcodeForDiv2Variant(unsigned Opcode) {
+  return getScaledVariant(Opcode, OpcodeMap::Div2);
+}
+
+//===----------------------------------------------------------------------===//
+// Instructions that only hold registers together or alive
+//===----------------------------------------------------------------------===//
+
+bool KGPUOpcodeQueries::isFakeInstruction(InstrKind K) {
+  return Base::getInstrClass(K) == KIC_INTERNAL &&
+         !K.is(TargetOpcode::INLINEASM, TargetOpcode::INLINEASM_BR);
+}
+
+unsigned KGPUOpcodeQueries::getNumRealUses(Register Reg,
+                                           const MachineRegisterInfo &MRI,
+                                           bool OnlyFake) {
+  return count_if(MRI.use_nodbg_operands(Reg), [=](const MachineOperand &MO) {
+    InstrKind K(MO.getParent());
+    return OnlyFake ? !isRealUse(K) : !isCombineInstruction(K);
+  });
+}
+
+void KGPUOpcodeQueries::removeFakeUses(Register Reg, MachineRegisterInfo &MRI) {
+  SmallSetVector<MachineInstr *, 4> Combines;
+  for (MachineInstr &MI : MRI.use_nodbg_instructions(Reg))
+    if (isCombineInstruction(MI))
+      Combines.insert(&MI);
+  for (MachineInstr *MI : Combines) {
+    const TargetInstrInfo &TII = *MI->getMF()->getSubtarget().getInstrInfo();
+    unsigned Size = getCombineSize(MI);
+    for (unsigned I = Size; I-- && Size;) {
+      if (!MI->getOperand(I).isReg() || MI->getOperand(I).getReg() != Reg)
+        continue;
+      if (--Size == 1) {
+        MI->eraseFromParent();
+        break;
+      }
+      MI->RemoveOperand(I);
+      MI->setDesc(TII.get(getCombineOpcode(Size)));
+    }
+  }
+}
+
+unsigned KGPUOpcodeQueries::getInsertLength(const MachineInstr &MI) {
+  KCLC_ASSERT(isInsert(MI) &&
+              "non-insert instruction passed to getInsertLength");
+  return (MI.getNumExplicitOperands() - 4) / 2;
+}
+
+bool KGPUOpcodeQueries::isLateUse(const MachineInstr &MI, Register Reg) {
+  if (!isInsert(MI))
+    return false;
+  const MachineOperand &Index = MI.getOperand(MI.getNumOperands() - 3);
+  return Index.isReg() && Index.getReg() == Reg;
+}
+
+//===----------------------------------------------------------------------===//
+// Size and latency
+//===----------------------------------------------------------------------===//
+
+/// Statements are divided by semicolons, or by a new line that starts with a
+/// tab.
+static unsigned countStatements(StringRef Asm) {
+  unsigned Statements = 1;
+  while (true) {
+    size_t End = std::min(Asm.find(';'), Asm.find("\n\t"));
+    if (End == StringRef::npos)
+      return Statements;
+    Asm = Asm.drop_front(End + (Asm[End] == ';' ? 1 : 2)).ltrim(' ');
+    if (Asm.empty())
+      return Statements;
+    ++Statements;
+  }
+}
+
+unsigned KGPUOpcodeQueries::getRealSize(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case TargetOpcode::INLINEASM:
+    return countStatements(
+        MI.getOperand(InlineAsm::MIOp_AsmString).getSymbolName());
+  case IBARY:
+  case ICONST:
+  case ITEX:
+  case ITEXMUL: {
+    // The interpolator runs them. A word is only needed for their flags.
+    constexpr uint64_t Flags =
+        Mod::Sync.mask() | Mod::SyncShort.mask() | Mod::JoinPoint.mask();
+    return (Base::getModifierVal(MI) & Flags) != 0;
+  }
+  case PROFILEREGIONSTART:
+  case PROFILEREGIONEND:
+    return 0;
+  default:
+    return 1;
+  }
+}
+
+static unsigned getClassLatency(KGPUInstrClass Producer,
+                                KGPUInstrClass Consumer) {
+  // To arithmetic, and to everything else.
+  static constexpr uint8_t Cycles[][2] = {
+      {1, 1},   {4, 7},   {4, 7},     {4, 7}, {10, 10},
+      {47, 47}, {23, 23}, {100, 100}, {0, 0}, {0, 0}};
+  if (Consumer == KIC_VECTOR || (Producer == KIC_ALU3 && Consumer == KIC_FLOW))
+    return 0;
+  return Cycles[Producer][Consumer < KIC_MOV || Consumer > KIC_ALU3];
+}
+
+/// Whether a multiply-add reads the register only as what it adds, which it
+/// needs later than the factors.
+static bool isOnlyAddend(const MachineInstr &MAD, Register Reg) {
+  for (unsigned Src = 0; Src != 3; ++Src)
+    if (Base::getISASrcOpd(MAD, Src).containsReg(Reg))
+      return Src == 2;
+  return false;
+}
+
+unsigned KGPUOpcodeQueries::computeLatency(const MachineInstr *Producer,
+                                           const MachineInstr *Consumer,
+                                           Register Reg) {
+  if (!Producer || !Consumer)
+    return 0;
+  unsigned Latency = getClassLatency(Base::getInstrClass(Producer),
+                                     Base::getInstrClass(Consumer));
+  if (!Reg)
+    return Latency;
+  if (Memory::isLDST(Producer) && Memory::getMemType(Producer) == MEM_LOCAL)
+    Latency = 13;
+  if (ALU3InstrInfo::isMADInstruction(Consumer) && isALU(Producer) &&
+      isOnlyAddend(*Consumer, Reg))
+    Latency = 2;
+  if (InstrKind(Producer).getClass() == KIC_MOV && Reg == HW_A0)
+    Latency = 7;
+  bool IsShorter =
+      getTargetFeatureFlag(KF_SHORT_RAYTRACING_LATENCY) &&
+      KGPUTargetMachine::get(*Producer->getMF()).CompileOpts.IsRayTracingKernel;
+  if (IsShorter && isALU(Producer) && (Latency == 7 || Latency == 4))
+    --Latency;
+  return Latency;
+}
+
+//===----------------------------------------------------------------------===//
+// Motion
+//===----------------------------------------------------------------------===//
+
+bool KGPUOpcodeQueries::isSafeToDelete(const MachineInstr &MI,
+                                       bool IgnoreKills) {
+  const MCInstrDesc &Desc = MI.getDesc();
+  if (Desc.isReturn() || Desc.isCall() || Desc.isBarrier() ||
+      Desc.isTerminator() || Desc.mayLoad() || Desc.mayStore() ||
+      Desc.hasUnmodeledSideEffects() || MI.isInlineAsm() || MI.isDebugInstr() ||
+      MI.getOpcode() == PSEUDO_SUBGROUP_WAVESIZE)
+    return false;
+
+  uint64_t Word = Base::getModifierVal(MI);
+  if (Mod::Keep.get(Word))
+    return Word == (Mod::Keep.mask() | 1) &&
+           InstrKind(MI).is(FMOVrr, HFMOVrr, HIMOVrr, IMOVrr) &&
+           MI.getOperand(0).getReg() == MI.getOperand(1).getReg();
+
+  return none_of(MI.operands(), [=](const MachineOperand &MO) {
+    if (!MO.isReg() || !MO.getReg())
+      return false;
+    return MO.isDef() ? !MO.isDead() : !IgnoreKills && MO.isKill();
+  });
+}
+
+bool KGPUOpcodeQueries::isSafeToMove(const MachineInstr &MI) {
+  if (!isCombineInstruction(MI))
+    return false;
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  unsigned Size = getCombineSize(MI), UsedElsewhere = 0;
+  for (unsigned I = 0; I != Size; ++I) {
+    const MachineOperand &MO = MI.getOperand(I);
+    if (!MO.isReg() || !MO.getReg().isVirtual())
+      return false;
+    if (MRI.hasOneUse(MO.getReg()))
+      continue;
+    unsigned Hint = KGPURI::getKind(MRI, MO.getReg());
+    if (Hint != KGPURI::RegNone && Hint != KGPURI::RegMayVec)
+      return false;
+    ++UsedElsewhere;
+  }
+  return Size >= 2 * UsedElsewhere;
+}
+
+bool KGPUOpcodeQueries::isSafeToTailMerge(const MachineInstr &MI) {
+  return none_of(MI.operands(), [&](const MachineOperand &MO) {
+    return MO.isReg() && MO.isUse() && MO.getReg() &&
+           (MO.getReg() == HW_A0 ||
+            RegInfo::isUGPRRegisterClass(
+                Operands::getRegClass(MI, MO.getReg())));
+  });
+}
+
+bool KGPUOpcodeQueries::isInstPriorTo(const MachineInstr *A,
+                                      const MachineInstr *B) {
+  if (!A || !B || A == B || A->getParent() != B->getParent())
+    return false;
+  auto End = A->getParent()->instr_end();
+  for (auto I = std::next(A->getIterator()); I != End; ++I)
+    if (&*I == B)
+      return !B->isBundledWithPred();
+  return false;
+}
+
+bool KGPUOpcodeQueries::isLastMBB(const MachineBasicBlock &MBB) {
+  auto I = MBB.getFirstTerminator();
+  return I != MBB.end() && InstrKind(*I).is(END, RETn);
+}
+
+bool KGPUOpcodeQueries::isMBBEndWithReturn(const MachineBasicBlock &MBB) {
+  for (const MachineInstr &MI : reverse(MBB))
+    if (MI.getOpcode() != NOP)
+      return MI.getDesc().isReturn();
+  return false;
+}
+
+static bool isTextureAliasCandidate(const MachineInstr &MI) {
+  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
+  if (TEXInstrInfo::isSAMGPInst(MI) ||
+      (TEXInstrInfo::canUseSrc1Mode(MI) && TEXInstrInfo::getSrc1Mode(MI) == 4))
+    return false;
+  if (!Workarounds.Workaround36() ||
+      !InstrKind(MI).is(FSAMGQi, FSAMGQr, ISAMGQi, ISAMGQr, USAMGQi, USAMGQr))
+    return true;
+  // Gradients, coordinates and identifiers.
+  return !all_of(makeArrayRef(MI.operands_begin() + 4, 16),
+                 [](const MachineOperand &MO) {
+                   return MO.isImm() || (MO.isReg() && MO.getReg().isVirtual());
+                 });
+}
+
+static bool isMemoryAliasCandidate(const MachineInstr &MI) {
+  return KGPUTargetMachine::get(*MI.getMF()).CompileOpts.EnableLDSTAlias &&
+         !LDSTInstrInfo::isRTUInstruction(MI) &&
+         !LDSTInstrInfo::isBufferAtomic(MI) && !LDSTInstrInfo::isLdibBlkC(MI) &&
+         !LDSTInstrInfo::isLdibBlkL(MI);
+}
+
+bool KGPUOpcodeQueries::isAliasCandidate(const MachineInstr &MI) {
+  if (isTextureInstruction(MI)
+          ? !isTextureAliasCandidate(MI)
+          : !Memory::isLDST(MI) || !isMemoryAliasCandidate(MI))
+    return false;
+  if (!getTargetFeatures().getWorkarounds().Workaround60())
+    return true;
+  bool HasFull, HasHalf;
+  Operands::hasFullAndHalfSrc(MI, HasFull, HasHalf);
+  return !HasFull || !HasHalf;
+}
+
+bool KGPUOpcodeQueries::isEarlyPreambleCandidate(const MachineInstr &MI) {
+  InstrKind K(MI);
+  switch (K.getClass()) {
+  case KIC_ALU2:
+  case KIC_EFU:
+    return true;
+  case KIC_ALU3:
+    return K.getISAOpcode() < ALU3_FSELECT || K.getISAOpcode() > ALU3_ISAD32;
+  case KIC_MOV: {
+    unsigned Dst = MOVCVTInstrInfo::getDstDataType(MI);
+    return !getTargetFeatures().getWorkarounds().NoNarrowingToUniform() ||
+           !MOVCVTInstrInfo::isCVTInstr(MI) ||
+           MOVCVTInstrInfo::getSrcDataType(MI) != KGPU_DT_F32 ||
+           (Dst != KGPU_DT_U16 && Dst != KGPU_DT_S16);
+  }
+  default:
+    break;
+  }
+  if (MI.isCopy())
+    return Operands::isConstRegOpd(MI, MI.getOperand(1));
+  return K.is(EXTRACT_HALFREG, SHPE, SHPS) || Memory::isLDC(K) ||
+         Memory::isSTC(K) || Memory::isSTSC(K) || Memory::isLDGK(K) ||
+         FLOWInstrInfo::isGetOneOrGetLast(K) || isAliasRt(MI);
+}

@@ -1,0 +1,164 @@
+//===- OpcodeQueries.h - Families, relatives, sizes and uses ----*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_TARGET_INSTR_OPCODEQUERIES_H
+#define KCLC_CODEGEN_TARGET_INSTR_OPCODEQUERIES_H
+
+#include "CodeGen/Target/Instr/FLOWInstrInfo.h"
+#include "CodeGen/Target/Instr/TEXInstrInfo.h"
+
+namespace llvm {
+
+class MachineRegisterInfo;
+
+/// Part of KGPUInstrInfo.
+struct KGPUOpcodeQueries {
+  //===--------------------------------------------------------------------===//
+  // Families
+  //===--------------------------------------------------------------------===//
+
+  static bool isEFU(InstrKind K) { return K.getClass() == KIC_EFU; }
+  static bool isALU(InstrKind K) {
+    return K.getClass() >= KIC_MOV && K.getClass() <= KIC_ALU3;
+  }
+  /// The class that decides how others wait for the result.
+  static KGPUInstrClass getSyncClass(InstrKind K);
+  /// Whether a reader of the result needs the long wait, (sy).
+  static bool isLongSyncInstr(const MachineInstr *MI);
+
+  static bool isKILL(InstrKind K) {
+    return K.is(TargetOpcode::KILL, KGPU::KILLFIBER);
+  }
+  static bool needsJoinPoint(InstrKind K) { return FLOWInstrInfo::isBranch(K); }
+  /// Where a pair of waves that runs as one may part.
+  static bool isDynamicWavePairingSplitPoint(const MachineInstr &MI);
+
+  static bool isTextureInstruction(InstrKind K) {
+    return K.getClass() == KIC_TEX;
+  }
+  static bool isQuadBasedInst(InstrKind K) { return K.has(KGPU::TEX::Quad); }
+  static bool isQuickTex(InstrKind K) { return K.has(KGPU::TEX::Quick); }
+  static bool isInterpolationInstr(InstrKind K) {
+    return K.is(KGPU::BARYi, KGPU::FLATi, KGPU::LDLVi, KGPU::LDLVm);
+  }
+  static bool isWaveMatrixMultiplyInstr(InstrKind K) {
+    return K.isIn(KGPU::Family::WaveMatrix);
+  }
+  static bool isDp2accInstr(InstrKind K) {
+    return K.is(KGPU::DP2ACCarr, KGPU::DP2ACCirr, KGPU::DP2ACCrrr);
+  }
+  static bool isDp4accInstr(InstrKind K) {
+    return K.is(KGPU::DP4ACCarr, KGPU::DP4ACCirr, KGPU::DP4ACCrrr);
+  }
+  static bool isAliasRt(const MachineInstr &MI) {
+    return SYNCInstrInfo::isAliasInstruction(MI) &&
+           KGPUInstrOprndMod::RenderTarget.get(
+               KGPUInstrInfoBase::getModifierVal(MI));
+  }
+
+  // Operands that the address registers A0 and A1 take part in.
+  static bool isRelAddrWriteInstr(InstrKind K) {
+    return K.has(KGPU::MOV::DstRel);
+  }
+  static bool isRelAddrInstruction(InstrKind K);
+  static bool isLMBroadcastInstruction(InstrKind K);
+  static bool usesA1(const MachineInstr &MI);
+  /// Can mark the registers that nothing reads after it.
+  static bool isLastUseInstr(InstrKind K) {
+    return isALU(K) && K.getDesc().getNumDefs() == 1;
+  }
+
+  //===--------------------------------------------------------------------===//
+  // Relatives
+  //===--------------------------------------------------------------------===//
+
+  /// The opcode whose source \p Src has the form \p Letter instead: r register,
+  /// i immediate, a relative to the address register, l and d local memory.
+  /// 0 when there is none.
+  static unsigned getVariantOpcode(unsigned Opcode, unsigned Src, char Letter);
+
+  static bool hasMul2Div2Variant(InstrKind K) {
+    return KGPU::mapOpcode(K.getOpcode(), KGPU::OpcodeMap::Mul2);
+  }
+  /// The result times two, or half of it.
+  static unsigned getOpcodeForMul2Variant(unsigned Opcode);
+  static unsigned getOpcodeForDiv2Variant(unsigned Opcode);
+  static bool isFMADInst(InstrKind K) { return K.isIn(KGPU::Family::FloatMad); }
+  static bool isFAddInst(InstrKind K) { return K.isIn(KGPU::Family::FloatAdd); }
+  static bool isFMulInst(InstrKind K) { return K.isIn(KGPU::Family::FloatMul); }
+  static bool isFAddMul2Inst(InstrKind K) {
+    return K.is(KGPU::FADDMUL2ir, KGPU::FADDMUL2ri, KGPU::FADDMUL2rr);
+  }
+  static bool isFAddDiv2Inst(InstrKind K) {
+    return K.is(KGPU::FADDDIV2ir, KGPU::FADDDIV2ri, KGPU::FADDDIV2rr);
+  }
+
+  //===--------------------------------------------------------------------===//
+  // Instructions that only hold registers together or alive
+  //===--------------------------------------------------------------------===//
+
+  /// The infrastructure's own instructions but inline assembly, and the
+  /// internal ones.
+  static bool isFakeInstruction(InstrKind K);
+  static bool isCombineInstruction(InstrKind K) { return getCombineSize(K); }
+  static unsigned getCombineSize(InstrKind K) {
+    return K.is(KGPU::COMBINEVEC2, KGPU::COMBINEVEC3, KGPU::COMBINEVEC4)
+               ? K.getOpcode() - KGPU::COMBINEVEC2 + 2
+               : 0;
+  }
+  /// 0 for other sizes than 2 to 4.
+  static unsigned getCombineOpcode(unsigned Size) {
+    return Size >= 2 && Size <= 4 ? KGPU::COMBINEVEC2 + Size - 2 : 0;
+  }
+  static bool isExtendRegUseInstruction(InstrKind K) {
+    return K.is(KGPU::EXTENDREGUSE, KGPU::EXTENDREGUSE2, KGPU::EXTENDREGUSE3,
+                KGPU::EXTENDREGUSE4);
+  }
+  static bool isRealUse(InstrKind K) {
+    return !isCombineInstruction(K) && !isExtendRegUseInstruction(K);
+  }
+  /// Uses outside vectors. With \p OnlyFake, those that isRealUse() refuses.
+  static unsigned getNumRealUses(Register Reg, const MachineRegisterInfo &MRI,
+                                 bool OnlyFake = false);
+  static bool hasOneRealUse(Register Reg, const MachineRegisterInfo &MRI,
+                            bool OnlyFake = false) {
+    return getNumRealUses(Reg, MRI, OnlyFake) == 1;
+  }
+  /// Takes \p Reg out of the vectors that it is combined into.
+  static void removeFakeUses(Register Reg, MachineRegisterInfo &MRI);
+
+  /// Puts registers into an array value.
+  static bool isInsert(InstrKind K) {
+    return K.is(KGPU::FINSERT, KGPU::HFINSERT, KGPU::HIINSERT, KGPU::IINSERT);
+  }
+  static unsigned getInsertLength(const MachineInstr &MI);
+  static bool isLateUse(const MachineInstr &MI, Register Reg);
+
+  //===--------------------------------------------------------------------===//
+  // Size, latency and motion
+  //===--------------------------------------------------------------------===//
+
+  /// Machine words that the instruction becomes.
+  static unsigned getRealSize(const MachineInstr &MI);
+  /// Cycles from \p Producer, which writes \p Reg, to \p Consumer, which reads
+  /// it. Without register, those between instructions of their classes.
+  static unsigned computeLatency(const MachineInstr *Producer,
+                                 const MachineInstr *Consumer, Register Reg);
+
+  /// Whether \p MI has no effect but its results, and these are dead. Unless
+  /// \p IgnoreKills, it also must not be the last use of a register.
+  static bool isSafeToDelete(const MachineInstr &MI, bool IgnoreKills);
+  /// Only vectors whose registers are free to go elsewhere.
+  static bool isSafeToMove(const MachineInstr &MI);
+  static bool isSafeToTailMerge(const MachineInstr &MI);
+  /// Both are in one block, \p A first.
+  static bool isInstPriorTo(const MachineInstr *A, const MachineInstr *B);
+  static bool isLastMBB(const MachineBasicBlock &MBB);
+  static bool isMBBEndWithReturn(const MachineBasicBlock &MBB);
+  /// May read its operands through registers that ALIAS lists.
+  static bool isAliasCandidate(const MachineInstr &MI);
+  static bool isEarlyPreambleCandidate(const MachineInstr &MI);
+};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_TARGET_INSTR_OPCODEQUERIES_H

@@ -1,0 +1,223 @@
+//===- TEXInstrInfo.cpp - Samples, gathers, gradients and images
+//-----------===//
+
+#include "CodeGen/Target/Instr/TEXInstrInfo.h"
+#include "CodeGen/Target/Instr/OperandQueries.h"
+#include "CodeGen/Target/KGPURegisterInfo.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+using Base = KGPUInstrInfoBase;
+using Mod = KGPUInstrOprndMod;
+
+bool TEXInstrInfo::isLodEnableTexture(InstrKind K, bool &PerPixel) {
+  if (!isDSPPGradient(K))
+    return K.isIn(Family::GradientOrLod) || K.is(ITEX, ITEXMUL);
+  PerPixel = true;
+  return true;
+}
+
+bool TEXInstrInfo::canUseDummySAM(const MachineInstr &MI) {
+  if (InstrKind(MI).is(ITEX, ITEXMUL))
+    return MI.getOperand(11).getImm() == 1;
+  return isISA(MI, TEX_SAM, TEX_SAM) || isISA(MI, TEX_SAML, TEX_SAML);
+}
+
+//===----------------------------------------------------------------------===//
+// Operands
+//===----------------------------------------------------------------------===//
+
+const MachineOperand &TEXInstrInfo::fromTail(const MachineInstr &MI,
+                                             unsigned N) {
+  InstrKind K(MI);
+  return MI.getOperand(MI.getNumExplicitOperands() - N - isPredicated(K) -
+                       K.has(TEX::A1));
+}
+
+/// Image processing with two coordinates but no block of four scales.
+static bool hasNoBlock(InstrKind K) {
+  return K.getISAOpcode() == TEX_IMG && !K.is(IMGconv, IMGmm);
+}
+
+/// The machine operand with the texture's identifier; those of the sampler and
+/// of the weights follow. 0 for instructions without texture.
+static unsigned getTextureIDIndex(InstrKind K) {
+  if (K.is(ITEX, ITEXMUL))
+    return 8;
+  if (K.getClass() != KIC_TEX)
+    return 0;
+  switch (K.getISAOpcode()) {
+  case TEX_DSX:
+  case TEX_DSY:
+  case TEX_DSXPP:
+  case TEX_DSYPP:
+  case TEX_RGETPOS:
+  case TEX_RGETINFO:
+  case TEX_SHUFFLE:
+    return 0;
+  }
+  if (K.is(GETBUFi))
+    return 1;
+  return Base::getISASrcOpdLoc(K.getOpcode(), hasNoBlock(K) ? 1 : 2).First;
+}
+
+static bool hasSampler(InstrKind K) {
+  switch (K.getISAOpcode()) {
+  case TEX_GETSIZE:
+  case TEX_GETBUF:
+  case TEX_GETPOS:
+  case TEX_GETINFO:
+    return false;
+  default:
+    return !K.is(RBI);
+  }
+}
+
+const MachineOperand *TEXInstrInfo::getTextureID(const MachineInstr &MI) {
+  unsigned Index = getTextureIDIndex(MI);
+  return Index ? &MI.getOperand(Index) : nullptr;
+}
+
+const MachineOperand *TEXInstrInfo::getSamplerID(const MachineInstr &MI) {
+  unsigned Index = getTextureIDIndex(MI);
+  return Index && hasSampler(MI) ? &MI.getOperand(Index + 1) : nullptr;
+}
+
+const MachineOperand *TEXInstrInfo::getWeightID(const MachineInstr &MI) {
+  InstrKind K(MI);
+  if (!isISA(K, TEX_RBI, TEX_IMG) || K.is(RBI, IMGpcmn))
+    return nullptr;
+  return &MI.getOperand(getTextureIDIndex(K) + 2);
+}
+
+const MachineOperand *TEXInstrInfo::getPixelID(const MachineInstr &MI) {
+  InstrKind K(MI);
+  if (!K.is(CONVi, CONVr) && !isISA(K, TEX_SAMGQ, TEX_SAMGQ) &&
+      !isISA(K, TEX_SAMGP, TEX_SAMGP))
+    return nullptr;
+  return &fromTail(MI, K.has(TEX::Bindless) ? 6 : 3);
+}
+
+const MachineOperand *TEXInstrInfo::getPredicatedReg(const MachineInstr &MI) {
+  return isPredicated(MI) ? &MI.getOperand(MI.getNumExplicitOperands() - 2)
+                          : nullptr;
+}
+
+uint64_t TEXInstrInfo::getSamplerAttrs(const MachineInstr &MI) {
+  if (!hasSamplerAttrs(MI))
+    return 0;
+  const MachineOperand &MO =
+      fromTail(MI, InstrKind(MI).has(TEX::Bindless) ? 5 : 2);
+  return MO.isImm() ? MO.getImm() : 0;
+}
+
+int TEXInstrInfo::getImmOffsetOperandIndex(unsigned Opcode) {
+  KCLC_ASSERT(isISamWithImmOffset(Opcode) &&
+              "should be called only for ISAMO MI");
+  return Base::getISASrcOpdLoc(Opcode, 3).First;
+}
+
+unsigned TEXInstrInfo::getDstDataType(const MachineInstr &MI) {
+  uint64_t Word = Base::getModifierVal(MI);
+  if (Mod::ByteInFull.get(Word))
+    return KGPU_DT_S8_32;
+  if (Mod::ByteInHalf.get(Word))
+    return KGPU_DT_S8_16;
+  unsigned Type = InstrKind(MI).get(TEX::Type);
+  uint64_t Mask = Mod::WriteMask.get(Word);
+  unsigned First = countTrailingZeros(Mask);
+  ISAOperandLoc Dst = Base::getISADstOpdLoc(MI, 0);
+  if (!Mask || !Dst.isPresent() || First >= Dst.size())
+    return Type;
+  bool IsHalf = KGPURegisterInfo::isHalfPrecisionRegisterClass(
+      KGPUOperandQueries::getRegClass(MI, MI.getOperand(First).getReg()));
+  // The half type of each pair is the one before the full type.
+  return IsHalf && Type % 2 ? Type - 1 : Type;
+}
+
+int TEXInstrInfo::GetDstRptFromDstMask(unsigned Mask) {
+  return int(Log2_32(Mask & Mod::WriteMask.max()));
+}
+
+//===----------------------------------------------------------------------===//
+// Modes
+//===----------------------------------------------------------------------===//
+
+// The fields of the mode operand.
+static constexpr BitField Src2Mode{0, 3}, Src1Mode{3, 3}, Src1Class{6, 2};
+
+ISA_TEX_SRC2_MODE TEXInstrInfo::getSrc2Mode(const MachineInstr &MI) {
+  return ISA_TEX_SRC2_MODE(Src2Mode.get(getMode(MI)));
+}
+
+unsigned TEXInstrInfo::getSrc1Mode(const MachineInstr &MI) {
+  return Src1Mode.get(getMode(MI));
+}
+
+TEXInstrInfo::Src1ModeClass
+TEXInstrInfo::getSrc1ModeClass(const MachineInstr &MI) {
+  return Src1ModeClass(Src1Class.get(getMode(MI)));
+}
+
+void TEXInstrInfo::setSrc2Mode(MachineInstr &MI, ISA_TEX_SRC2_MODE Mode) {
+  uint64_t Word = getMode(MI);
+  Src2Mode.set(Word, Mode);
+  const_cast<MachineOperand &>(fromTail(MI, 2)).setImm(Word);
+}
+
+void TEXInstrInfo::setSrc1ModeAndClass(MachineInstr &MI, Src1ModeClass Class,
+                                       unsigned Mode) {
+  uint64_t Word = getMode(MI);
+  Src1Mode.set(Word, Mode);
+  Src1Class.set(Word, Class);
+  const_cast<MachineOperand &>(fromTail(MI, 2)).setImm(Word);
+}
+
+//===----------------------------------------------------------------------===//
+// Predication
+//===----------------------------------------------------------------------===//
+
+MachineInstr *
+TEXInstrInfo::predicateTexInstruction(MachineFunction *MF, MachineInstr &MI,
+                                      const MachineOperand &Predicate,
+                                      bool Sense) {
+  KCLC_ASSERT(supportPredication(MI));
+  SmallString<16> Name = getOpcodeName(MI.getOpcode());
+  Name += 'p';
+  unsigned PredOpCode = findOpcode(Name);
+  KCLC_ASSERT(PredOpCode);
+
+  uint64_t Word = Base::getModifierVal(MI);
+  Mod::TexPredicate.set(Word, Sense);
+  const TargetInstrInfo &TII = *MF->getSubtarget().getInstrInfo();
+  return BuildMI(*MF, MI.getDebugLoc(), TII.get(PredOpCode))
+      .add(makeArrayRef(MI.operands_begin(), MI.getNumExplicitOperands() - 1))
+      .add(Predicate)
+      .addImm(Word);
+}
+
+MachineInstr *
+TEXInstrInfo::unpredicateTexInstruction(MachineFunction *MF, MachineInstr &MI,
+                                        SetVector<unsigned> *Defined) {
+  KCLC_ASSERT(isPredicated(MI));
+  unsigned UnpredOpCode = findOpcode(getOpcodeName(MI.getOpcode()).drop_back());
+  KCLC_ASSERT(UnpredOpCode);
+
+  unsigned Kept = MI.getNumExplicitOperands() - 2;
+  for (unsigned I = 0; Defined && I != Kept; ++I) {
+    const MachineOperand &MO = MI.getOperand(I);
+    if (!MO.isReg() || !MO.getReg().isPhysical() ||
+        (MO.getReg() >= HW_NULL0 && MO.getReg() <= HW_NULL3))
+      continue;
+    if (MO.isDef())
+      Defined->insert(MO.getReg());
+    else
+      Defined->remove(MO.getReg());
+  }
+  const TargetInstrInfo &TII = *MF->getSubtarget().getInstrInfo();
+  return BuildMI(*MF, MI.getDebugLoc(), TII.get(UnpredOpCode))
+      .add(makeArrayRef(MI.operands_begin(), Kept))
+      .add(MI.getOperand(Kept + 1));
+}

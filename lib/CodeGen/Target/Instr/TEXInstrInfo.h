@@ -1,0 +1,181 @@
+//===- TEXInstrInfo.h - Samples, gathers, gradients and images --*- C++ -*-===//
+//
+// The last operands of these instructions are, from the end:
+//   the modifier word, whose first bits say which components are written;
+//   a predicate, in the predicated forms;
+//   a value for the address register A1, in the A1 forms;
+//   of bindless instructions the modes of sources 1 and 2, the sampler base and
+//   the texture base;
+//   the sampler attributes.
+// The identifiers of texture and sampler are sources before them. ITEX and
+// ITEXMUL, which the pixel interpolator runs, have the same operands but no
+// machine word.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_TARGET_INSTR_TEXINSTRINFO_H
+#define KCLC_CODEGEN_TARGET_INSTR_TEXINSTRINFO_H
+
+#include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
+#include "llvm/ADT/SetVector.h"
+
+namespace llvm {
+
+/// Hardware opcodes. Each stands for all result types and operand forms.
+enum TEX_OPCODE : uint8_t {
+  TEX_ISAM = 0, ///< integer coordinates
+  TEX_ISAML = 1,
+  TEX_ISAMM = 2,
+  TEX_SAM = 3,
+  TEX_SAMB = 4,
+  TEX_SAML = 5,
+  TEX_SAMGQ = 6,
+  TEX_CONV = 8,
+  TEX_GETSIZE = 10,
+  TEX_GETBUF = 11,
+  TEX_GETPOS = 12,
+  TEX_GETINFO = 13,
+  TEX_DSX = 14,
+  TEX_DSY = 15,
+  TEX_GATHER4R = 16,
+  TEX_GATHER4A = 19,
+  TEX_SAMGP = 20,
+  TEX_DSXPP = 24,
+  TEX_DSYPP = 25,
+  TEX_RGETPOS = 26,
+  TEX_RGETINFO = 27,
+  TEX_RBI = 29, ///< also IMG_BINDLESS
+  TEX_IMG = 30, ///< image processing
+  TEX_SHUFFLE = 31
+};
+
+/// Where the identifiers in source 2 come from. Slots are bound by the runtime;
+/// bindless resources are found from a base, or from two, of which the second is
+/// in the address register A1.
+enum ISA_TEX_SRC2_MODE : uint8_t {
+  ISA_TEX_SRC2_MODE_SLOT_UNIFORM = 0, ///< also immediates
+  ISA_TEX_SRC2_MODE_BINDLESS_2BASE_UNIFORM = 1,
+  ISA_TEX_SRC2_MODE_BINDLESS_1BASE = 2,
+  ISA_TEX_SRC2_MODE_BINDLESS_2BASE = 3,
+  ISA_TEX_SRC2_MODE_SLOT = 4,
+  ISA_TEX_SRC2_MODE_BINDLESS_1BASE_UNIFORM = 5,
+  ISA_TEX_SRC2_MODE_BINDLESS_1BASE_IMM = 6,
+  ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM = 7
+};
+
+struct TEXInstrInfo {
+  /// What the mode of source 1 counts in.
+  enum Src1ModeClass : uint8_t {};
+
+  // Kinds.
+  /// All that sample a texture, whatever the coordinates.
+  static bool isSAMInst(InstrKind K) {
+    return isISA(K, TEX_ISAM, TEX_SAMGQ) || isISA(K, TEX_GATHER4R, TEX_SAMGP);
+  }
+  /// Samples that may also write registers above the first 32.
+  static bool isBGPRSAMInst(InstrKind K) {
+    return isISA(K, TEX_ISAM, TEX_SAMGQ) || isISA(K, TEX_CONV, TEX_CONV);
+  }
+  static bool isPlainSAMInst(InstrKind K) { return isISA(K, TEX_SAM, TEX_SAM); }
+  static bool isSAMBInst(InstrKind K) { return isISA(K, TEX_SAMB, TEX_SAMB); }
+  /// With integer coordinates.
+  static bool isISAMInst(InstrKind K) { return isISA(K, TEX_ISAM, TEX_ISAMM); }
+  /// Gathers of one component.
+  static bool isGATInst(InstrKind K) {
+    return isISA(K, TEX_GATHER4R, TEX_GATHER4A);
+  }
+  /// Samples with gradients.
+  static bool isSAMGQInst(InstrKind K) {
+    return K.isIn(KGPU::Family::SampleGather);
+  }
+  static bool isSamplerGradient(InstrKind K) { return isSAMGQInst(K); }
+  static bool isSAMGPInst(InstrKind K) {
+    return K.isIn(KGPU::Family::SampleGatherPixel);
+  }
+  static bool isSAMFBInst(const MachineInstr &MI) {
+    return isSAMInst(MI) && KGPUInstrOprndMod::ByteInHalf.get(
+                                KGPUInstrInfoBase::getModifierVal(MI));
+  }
+  static bool isA1Sam(InstrKind K) { return K.isIn(KGPU::Family::SampleA1); }
+  static bool isISam(InstrKind K) {
+    return K.isIn(KGPU::Family::SampleIntCoords);
+  }
+  static bool isISamWithImmOffset(InstrKind K) {
+    return K.isIn(KGPU::Family::SampleIntCoordsOffset);
+  }
+  static bool isDSPPGradient(InstrKind K) {
+    return K.isIn(KGPU::Family::GradientPixelPair);
+  }
+  /// Needs the level of detail of the whole quad. \p PerPixel is set for
+  /// gradients between pairs of pixels and else left alone.
+  static bool isLodEnableTexture(InstrKind K, bool &PerPixel);
+  /// Its result may come from a sample that another instruction has made.
+  static bool canUseDummySAM(const MachineInstr &MI);
+
+  // Operands. Null when the instruction has none.
+  static const MachineOperand *getTextureID(const MachineInstr &MI);
+  static const MachineOperand *getSamplerID(const MachineInstr &MI);
+  static const MachineOperand *getPixelID(const MachineInstr &MI);
+  /// The weights of image-processing instructions.
+  static const MachineOperand *getWeightID(const MachineInstr &MI);
+  static const MachineOperand *getPredicatedReg(const MachineInstr &MI);
+  // Only for bindless instructions.
+  static const MachineOperand &getTexBaseID(const MachineInstr &MI) {
+    return fromTail(MI, 4);
+  }
+  static const MachineOperand &getSamBaseID(const MachineInstr &MI) {
+    return fromTail(MI, 3);
+  }
+
+  static bool hasSamplerAttrs(InstrKind K) { return K.has(KGPU::TEX::Attrs); }
+  /// 0 without sampler attributes.
+  static uint64_t getSamplerAttrs(const MachineInstr &MI);
+  static int getImmOffsetOperandIndex(unsigned Opcode);
+  /// The type of the registers that are written.
+  static unsigned getDstDataType(const MachineInstr &MI);
+  /// The highest component of a write mask; -1 when none is written.
+  static int GetDstRptFromDstMask(unsigned Mask);
+
+  // The mode operand.
+  static bool canUseSrc1Mode(InstrKind K) {
+    return isISA(K, TEX_ISAM, TEX_ISAML) || isISA(K, TEX_SAM, TEX_SAM) ||
+           isISA(K, TEX_SAML, TEX_SAML) || isGATInst(K);
+  }
+  static bool isBindless(const MachineInstr &MI) { return getMode(MI) & 3; }
+  static ISA_TEX_SRC2_MODE getSrc2Mode(const MachineInstr &MI);
+  static unsigned getSrc1Mode(const MachineInstr &MI);
+  static Src1ModeClass getSrc1ModeClass(const MachineInstr &MI);
+  static void setSrc2Mode(MachineInstr &MI, ISA_TEX_SRC2_MODE Mode);
+  static void setSrc1ModeAndClass(MachineInstr &MI, Src1ModeClass Class,
+                                  unsigned Mode);
+
+  // Predication. Both return a new instruction, which stands nowhere yet.
+  static bool supportPredication(InstrKind K) {
+    return K.has(KGPU::TEX::HasPredicated);
+  }
+  static bool isPredicated(InstrKind K) { return K.has(KGPU::TEX::Predicated); }
+  static MachineInstr *predicateTexInstruction(MachineFunction *MF,
+                                               MachineInstr &MI,
+                                               const MachineOperand &Predicate,
+                                               bool Sense);
+  /// Keeps \p Defined, a set of physical registers, up to date: what \p MI
+  /// defines enters it, what it reads leaves it.
+  static MachineInstr *
+  unpredicateTexInstruction(MachineFunction *MF, MachineInstr &MI,
+                            SetVector<unsigned> *Defined = nullptr);
+
+private:
+  static bool isISA(InstrKind K, unsigned First, unsigned Last) {
+    return K.getClass() == KIC_TEX && K.getISAOpcode() >= First &&
+           K.getISAOpcode() <= Last;
+  }
+  /// The N-th operand from the end, not counting predicate and A1 value.
+  static const MachineOperand &fromTail(const MachineInstr &MI, unsigned N);
+  static uint32_t getMode(const MachineInstr &MI) {
+    return fromTail(MI, 2).getImm();
+  }
+};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_TARGET_INSTR_TEXINSTRINFO_H
