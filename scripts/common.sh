@@ -24,7 +24,7 @@ install_packages() {
     fail "the packages could not be installed; check the network, then run: apt-get install ${missing[*]}"
 }
 
-# build TARGETS...: quiet when there is nothing to do.
+# build TARGETS...: everything without targets.
 build() {
   install_packages
   [ -f "$BUILD/build.ninja" ] || {
@@ -33,8 +33,9 @@ build() {
       fail "cmake failed; its output is in $BUILD.log. Delete $BUILD and try again after mending the cause."
     rm -f "$BUILD.log"
   }
-  if ! ninja -C "$BUILD" -n "$@" | grep -q 'no work to do'; then
-    say "Building; the first time takes some minutes"
-  fi
-  ninja -C "$BUILD" --quiet "$@" >&2 || fail "the build failed; the first message above names the file to mend."
+  say "Building what has changed; the first time takes some minutes"
+  ninja -C "$BUILD" --quiet "$@" >"$BUILD/build.log" 2>&1 || {
+    cat "$BUILD/build.log" >&2
+    fail "the build failed; the first message above names the file to mend."
+  }
 }
