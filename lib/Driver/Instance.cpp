@@ -52,3 +52,8 @@ void clanglib::releaseCLRuntime() {
   Objects.clear();
   BuildLog = &errs();
 }
+
+void clanglib::abandonRequest() {
+  Objects.abandon();
+  (void)Context.release();
+}

@@ -62,6 +62,8 @@ public:
 
   /// Frees everything that the last request made.
   void releaseCLRuntime();
+  /// Leaves it unfreed: memory has run out in the middle of a change to it.
+  void abandonRequest();
 
   BuildOptions Options;
   llvm::raw_ostream *BuildLog;

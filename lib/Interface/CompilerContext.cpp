@@ -11,10 +11,7 @@ using namespace llvm;
 
 /// Guards the entered flag of every instance. Never destroyed, since requests
 /// may still run while the process exits.
-static std::mutex &enterLock() {
-  static std::mutex *Lock = new std::mutex;
-  return *Lock;
-}
+static std::mutex &EnterLock = *new std::mutex;
 
 static thread_local const clanglib *BoundInstance = nullptr;
 
@@ -27,7 +24,7 @@ const char *clang::EnterContext(clanglib *Instance) {
   KCLC_ASSERT(!BoundInstance &&
               "Warning: Thread was already assigned a context.\n");
   {
-    std::lock_guard<std::mutex> Lock(enterLock());
+    std::lock_guard<std::mutex> Lock(EnterLock);
     if (Instance->Entered)
       return "Failed to enter: Multiple threads entering the same context "
              "simultaneously.\n";
@@ -49,7 +46,7 @@ const char *clang::LeaveContext(clanglib *Instance) {
   setOurGlobalContext(nullptr);
   Instance->Context.reset();
   BoundInstance = nullptr;
-  std::lock_guard<std::mutex> Lock(enterLock());
+  std::lock_guard<std::mutex> Lock(EnterLock);
   Instance->Entered = false;
   return nullptr;
 }

@@ -47,6 +47,8 @@ runRequest(const CompilationModelData &Data,
   // Every object is off its list before it is freed, so that a second error
   // here costs that object alone.
   auto CleanUp = [&] {
+    if (sys::Exceptions::ranOutOfMemory() && Data.Instance)
+      Data.Instance->abandonRequest();
     while (!sys::runRecoverable([&] {
       LeaveContext(Data.Instance);
       Model.reset();

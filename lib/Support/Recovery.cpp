@@ -14,6 +14,7 @@ namespace {
 struct ThreadState {
   JMPBUFWrapper *Current = nullptr;
   char Reason[257] = "";
+  bool OutOfMemory = false;
 };
 thread_local ThreadState State;
 } // namespace
@@ -28,8 +29,10 @@ void JMPBUFWrapper::clearSETJMPBuf() {
     return;
   Done = true;
   State.Current = Previous;
-  if (!Previous)
+  if (!Previous) {
     State.Reason[0] = 0;
+    State.OutOfMemory = false;
+  }
 }
 
 std::jmp_buf *Exceptions::get_currthrd_SETJMP_buf() {
@@ -59,6 +62,13 @@ void Exceptions::invoke_LONGJMP(const char *Reason) {
   std::longjmp(Frame->Buffer, 1);
 }
 
+void Exceptions::outOfMemory() {
+  State.OutOfMemory = true;
+  invoke_LONGJMP("Out of memory");
+}
+
+bool Exceptions::ranOutOfMemory() { return State.OutOfMemory; }
+
 void llvm::LLVMAssert(const char *Condition, const char *File, unsigned Line) {
   Exceptions::invoke_LONGJMP(Condition ? Condition : "LLVMAssert fired");
 }
@@ -79,10 +89,14 @@ static void onFatalError(void *, const char *Reason, bool) {
   LLVMAssert(Reason, __FILE__, __LINE__);
 }
 
+static void onBadAlloc(void *, const char *, bool) {
+  Exceptions::outOfMemory();
+}
+
 void sys::installFatalErrorHandler() {
   static std::once_flag Once;
   std::call_once(Once, [] {
     install_fatal_error_handler(onFatalError);
-    install_bad_alloc_error_handler(onFatalError);
+    install_bad_alloc_error_handler(onBadAlloc);
   });
 }

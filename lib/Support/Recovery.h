@@ -47,6 +47,13 @@ std::jmp_buf *get_currthrd_SETJMP_buf();
 /// outermost frame has ended.
 const char *get_currthrd_SETJMP_reason();
 [[noreturn]] void invoke_LONGJMP(const char *Reason);
+
+/// The same, for a failed allocation. It may come in the middle of any change
+/// to a container, so clean-up functions must not touch what the request made
+/// with the infrastructure.
+[[noreturn]] void outOfMemory();
+/// Whether that has happened since the thread's outermost frame began.
+bool ranOutOfMemory();
 } // namespace Exceptions
 
 /// One entry point's frame. Use runRecoverable() unless the entry point needs

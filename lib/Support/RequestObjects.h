@@ -34,6 +34,8 @@ public:
   }
 
   void clear() { releaseTo(0); }
+  /// Leaves everything where it is, because its state is not known.
+  void abandon() { Objects.clear(); }
 
   /// Frees \p Object and all that was made after it. Does nothing when it is
   /// gone already.

@@ -10,14 +10,49 @@
 
 #include "Support/Recovery.h"
 #include <cstdlib>
+#include <cxxabi.h>
 #include <new>
+
+// A static variable whose initialisation is left by a jump would stay locked,
+// and every later request would wait for it. The linker sends the calls that
+// the compiler puts around such initialisations here.
+
+using Guard = __cxxabiv1::__guard;
+
+static thread_local struct {
+  Guard *Guards[16];
+  unsigned Count = 0;
+} Initializing;
+
+extern "C" int __real___cxa_guard_acquire(Guard *);
+extern "C" void __real___cxa_guard_release(Guard *);
+
+extern "C" int __wrap___cxa_guard_acquire(Guard *G) {
+  int MustInitialize = __real___cxa_guard_acquire(G);
+  if (MustInitialize && Initializing.Count != std::size(Initializing.Guards))
+    Initializing.Guards[Initializing.Count++] = G;
+  return MustInitialize;
+}
+
+extern "C" void __wrap___cxa_guard_release(Guard *G) {
+  if (Initializing.Count && Initializing.Guards[Initializing.Count - 1] == G)
+    --Initializing.Count;
+  __real___cxa_guard_release(G);
+}
+
+[[noreturn]] static void fail() {
+  while (Initializing.Count)
+    __cxxabiv1::__cxa_guard_abort(Initializing.Guards[--Initializing.Count]);
+  llvm::sys::Exceptions::outOfMemory();
+}
 
 static void *allocate(size_t Size, size_t Alignment = 0) {
   Size = Size ? Size : 1;
   void *Memory =
       Alignment ? std::aligned_alloc(Alignment, llvm::alignTo(Size, Alignment))
                 : std::malloc(Size);
-  KCLC_ASSERT(Memory && "Out of memory");
+  if (LLVM_UNLIKELY(!Memory))
+    fail();
   return Memory;
 }
 

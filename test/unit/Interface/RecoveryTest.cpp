@@ -1,0 +1,33 @@
+#include "Compiler.h"
+#include "gtest/gtest.h"
+#include <dlfcn.h>
+
+// Allocations of the library fail on command. It takes its memory from the
+// process's malloc, like everything else in here, so only this thread's count.
+static thread_local long AllocationsLeft = -1;
+
+extern "C" void *malloc(size_t Size) {
+  using Function = void *(size_t);
+  static Function *const Real =
+      reinterpret_cast<Function *>(dlsym(RTLD_NEXT, "malloc"));
+  if (AllocationsLeft > 0 && --AllocationsLeft == 0)
+    return nullptr;
+  return Real(Size);
+}
+
+TEST(Recovery, FailedAllocationEndsOnlyTheRequest) {
+  Compiler C;
+  const std::string Good = store(C.compile(Kernel));
+  int Failures = 0;
+  for (long Count = 1;; Count += 1 + Count / 16) {
+    AllocationsLeft = Count;
+    Handle H = C.compile(Kernel);
+    const bool Reached = AllocationsLeft == 0;
+    AllocationsLeft = -1;
+    Failures += !H;
+    EXPECT_EQ(store(C.compile(Kernel)), Good) << Count;
+    if (!Reached)
+      break;
+  }
+  EXPECT_GT(Failures, 50);
+}

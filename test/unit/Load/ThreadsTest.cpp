@@ -1,0 +1,71 @@
+#include "Chip/TargetFeatures.h"
+#include "Compiler.h"
+#include "gtest/gtest.h"
+#include <malloc.h>
+#include <thread>
+#include <vector>
+
+static constexpr unsigned NumThreads = 8;
+
+static const char *const Source = R"(
+float weigh(float4 v) { return dot(v, (float4)(0.5f, 1, 2, N)); }
+kernel void k(global float4 *p, local int *count, int n) {
+  size_t i = get_global_id(0);
+  if (i < n)
+    p[i] *= weigh(p[i]) + sqrt(fabs(p[i].x));
+  barrier(CLK_LOCAL_MEM_FENCE);
+  atomic_add(count, (int)p[i].y);
+}
+)";
+
+namespace {
+/// One chip and pointer width, and the bitcode that belongs to them.
+struct Job {
+  cl_compiler_target Target;
+  uint32_t Attributes;
+  std::string Bitcode;
+
+  std::string compile(Compiler &C) const {
+    return store(C.compile(Source, "-DN=3", Target, Attributes));
+  }
+};
+} // namespace
+
+/// Wrong results, over all threads.
+static unsigned compileEverywhere(const std::vector<Job> &Jobs,
+                                  unsigned Rounds) {
+  std::vector<std::thread> Threads;
+  std::vector<unsigned> Wrong(NumThreads);
+  for (unsigned T = 0; T != NumThreads; ++T)
+    Threads.emplace_back([&, T] {
+      Compiler C;
+      for (unsigned I = 0; I != Rounds; ++I) {
+        const Job &J = Jobs[(T * 7 + I) % Jobs.size()];
+        Wrong[T] += J.compile(C) != J.Bitcode;
+      }
+    });
+  unsigned Sum = 0;
+  for (unsigned T = 0; T != NumThreads; ++T) {
+    Threads[T].join();
+    Sum += Wrong[T];
+  }
+  return Sum;
+}
+
+TEST(Threads, CompileForDifferentChipsAtOnce) {
+  std::vector<Job> Jobs;
+  Compiler C;
+  for (size_t I = 0; I < getKnownChips().size(); I += 3)
+    for (uint32_t Attributes : {CL_COMPILER_TARGET_32, CL_COMPILER_TARGET_64}) {
+      Job J{cl_compiler_target(getKnownChips()[I]), Attributes, ""};
+      J.Bitcode = J.compile(C);
+      ASSERT_GT(J.Bitcode.size(), 24u);
+      Jobs.push_back(J);
+    }
+  EXPECT_EQ(compileEverywhere(Jobs, 100), 0u);
+  const size_t Before = mallinfo2().uordblks;
+  EXPECT_EQ(compileEverywhere(Jobs, 1000), 0u);
+  const size_t After = mallinfo2().uordblks;
+  EXPECT_LT(After, Before + (512 << 10));
+  RecordProperty("BytesLeftBehind", int(After - Before));
+}
