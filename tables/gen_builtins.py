@@ -58,8 +58,7 @@ def condition(row):
         if text in ("cl2", "cl3"):
             version = int(text[2:]) * 100
         elif text.startswith(PRAGMA):
-            # Of the pair for global and local pointers, the former stands for both.
-            extension = text[len(PRAGMA):].replace("*", "global")
+            extension = text[len(PRAGMA):]
         elif text.startswith(FEATURE):
             feature = int(text[len(FEATURE):])
     return version, extension, feature
@@ -94,7 +93,7 @@ with open(out, "w") as f:
     functions = []
     for row in rows:
         name = texts.add(row.name + "\0")
-        flags = (row.result != "", VARIADIC in row.params, "extended types" in row.conditions, row.library)
+        flags = (row.result != "", VARIADIC in row.params, row.library)
         functions.append(f"{{{name}, {signature(row)}, {len(params(row))}, {row.case}, {row.scalar}, {row.fast}, "
                          f"{', '.join(str(flag).lower() for flag in flags)}}}")
     called = []

@@ -59,10 +59,8 @@ struct BuiltinTypeCode {
 /// What a call needs, besides an overload.
 struct BuiltinCondition {
   uint16_t Version;
-  /// To be enabled by pragma. The atomic ones name the extension for global
-  /// memory; that for local memory goes with it.
-  Extension Enabled;
-  int16_t Feature; ///< Of the chip, or -1.
+  Extension Enabled; ///< By pragma.
+  int16_t Feature;   ///< Of the chip, or -1.
 };
 
 struct BuiltinFunction {
@@ -74,8 +72,7 @@ struct BuiltinFunction {
   uint16_t Fast;    ///< Function for relaxed mathematics, 0 if none.
   bool HasSignature;
   bool Variadic;
-  bool ExtendedType; ///< Needs cl_khr_subgroup_extended_types.
-  bool HasBody;      ///< In the library.
+  bool HasBody; ///< In the library.
 
   llvm::StringRef getName() const;
   const BuiltinTypeCode &getResultType() const { return getType(0); }

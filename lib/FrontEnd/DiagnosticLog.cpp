@@ -1,22 +1,107 @@
 //===- DiagnosticLog.cpp - The front end's messages in the build log ------===//
 
 #include "FrontEnd/DiagnosticLog.h"
+#include "FrontEnd/ObjectTypes.h"
+#include "clang/AST/ASTContext.h"
+#include "clang/AST/ASTDiagnostic.h"
 #include "clang/Sema/SemaDiagnostic.h"
 
 using namespace clang;
 
-/// Clang's words for a failed overload resolution speak of candidates that the
-/// program cannot see.
+/// Words that fit this language better than Clang's own, with the same
+/// arguments.
 static const char *getOwnWording(unsigned Id) {
   switch (Id) {
+  // Clang would speak of candidates that the program cannot see.
   case diag::err_ovl_no_viable_function_in_call:
     return "no matching builtin function for call to %0";
   case diag::err_ovl_ambiguous_call:
     return "call to builtin %0 is ambiguous due to multiple possible argument "
            "type matches";
+
+  case diag::err_opencl_type_struct_or_union_field:
+    return "OpenCL does not permit fields of type %0.";
+  case diag::err_invalid_type_for_program_scope_var:
+    return "OpenCL does not permit %0 typed global variables.";
+  case diag::err_event_t_addr_space_qual:
+    return "OpenCL event_t must be __private qualified.";
+  case diag::err_opencl_type_can_only_be_used_as_function_parameter:
+    return "OpenCL does not permit variables of type %0.";
+  case diag::err_opencl_pointer_to_type:
+    return "OpenCL does not permit pointers to type %0.";
+  case diag::err_opencl_function_pointer:
+    return "OpenCL does not permit pointers to functions.";
+  case diag::err_opencl_invalid_type_array:
+    return "OpenCL does not permit arrays of type %0.";
+  case diag::err_opencl_invalid_return:
+    return "OpenCL functions cannot return type %0.";
+  case diag::err_opencl_multiple_access_qualifiers:
+    return "multiple OpenCL access attributes specified for type";
+
+  case diag::err_static_kernel:
+    return "OpenCL does not permit kernel functions to have static "
+           "storage-class.";
+  case diag::err_expected_kernel_void_return_type:
+    return "OpenCL kernel functions must have void return type";
+  case diag::err_bad_kernel_param_type:
+    return "OpenCL kernel arguments cannot be of type %0.";
+  case diag::err_kernel_arg_address_space:
+    return "__kernel function arguments declared to be a pointer of a type can "
+           "point to only: __global, __local or __constant";
+  case diag::err_opencl_ptrptr_kernel_param:
+    return "Arguments to __kernel functions in a program cannot be declared as "
+           "a pointer to a pointer(s)";
+
+  case diag::err_opencl_invalid_param:
+  case diag::err_opencl_half_declaration:
+    return "'half' is an OpenCL extension, cl_khr_fp16 must be enabled";
   default:
     return nullptr;
   }
+}
+
+/// What a variable's own address space is goes without saying.
+static QualType withoutPrivate(QualType Type, const ASTContext &Context) {
+  if (Type.getAddressSpace() != LangAS::opencl_private)
+    return Type;
+  Qualifiers Rest = Type.getQualifiers();
+  Rest.removeAddressSpace();
+  return Context.getQualifiedType(Type.getUnqualifiedType(), Rest);
+}
+
+/// Names types as programs do: the vendor's images by their own names, and
+/// images without the access that Clang makes part of the type.
+static void formatArgument(DiagnosticsEngine::ArgumentKind Kind, intptr_t Value,
+                           StringRef Modifier, StringRef Argument,
+                           ArrayRef<DiagnosticsEngine::ArgumentValue> Previous,
+                           SmallVectorImpl<char> &Output, void *Cookie,
+                           ArrayRef<intptr_t> Types) {
+  const ASTContext &Context = *static_cast<ASTContext *>(Cookie);
+  const auto Simplify = [&](intptr_t Value) {
+    const QualType Type =
+        QualType::getFromOpaquePtr(reinterpret_cast<void *>(Value));
+    return reinterpret_cast<intptr_t>(
+        withoutPrivate(Type, Context).getAsOpaquePtr());
+  };
+  if (Kind == DiagnosticsEngine::ak_qualtype) {
+    if (const ObjectType *Object = getObjectType(
+            QualType::getFromOpaquePtr(reinterpret_cast<void *>(Value)))) {
+      llvm::raw_svector_ostream(Output) << '\'' << Object->Name << '\'';
+      return;
+    }
+    Value = Simplify(Value);
+  } else if (Kind == DiagnosticsEngine::ak_qualtype_pair) {
+    auto &Pair = *reinterpret_cast<TemplateDiffTypes *>(Value);
+    Pair.FromType = Simplify(Pair.FromType);
+    Pair.ToType = Simplify(Pair.ToType);
+  }
+  FormatASTNodeDiagnosticArgument(Kind, Value, Modifier, Argument, Previous,
+                                  Output, Cookie, Types);
+}
+
+void DiagnosticLog::describeTypes(DiagnosticsEngine &Diagnostics,
+                                  ASTContext &Context) {
+  Diagnostics.SetArgToStringFn(formatArgument, &Context);
 }
 
 void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,

@@ -17,6 +17,11 @@ public:
   DiagnosticLog(llvm::raw_ostream &Log, DiagnosticOptions &Options)
       : Log(Log), Options(Options) {}
 
+  /// Makes messages name types as programs do. To be called once \p Diagnostics
+  /// serves an analysis.
+  static void describeTypes(DiagnosticsEngine &Diagnostics,
+                            ASTContext &Context);
+
   void BeginSourceFile(const LangOptions &Language,
                        const Preprocessor *) override {
     Printer = std::make_unique<TextDiagnostic>(Log, Language, &Options);

@@ -1,6 +1,7 @@
 //===- FrontEnd.cpp - OpenCL C source text to an IR module ----------------===//
 
 #include "FrontEnd/FrontEnd.h"
+#include "FrontEnd/Checks.h"
 #include "FrontEnd/DiagnosticLog.h"
 #include "FrontEnd/HeaderFileSystem.h"
 #include "FrontEnd/KernelInfo.h"
@@ -168,6 +169,8 @@ void FrontEnd::State::setUpAnalysis() {
   Instance.setASTConsumer(std::unique_ptr<ASTConsumer>(Generator));
   Generator->Initialize(Instance.getASTContext());
   Instance.setSema(new Sema(PP, Instance.getASTContext(), *Generator));
+  DiagnosticLog::describeTypes(Instance.getDiagnostics(),
+                               Instance.getASTContext());
   // Clang's own loop would keep the parser where an abandoned compile could not
   // free it.
   TheParser = std::make_unique<Parser>(PP, Instance.getSema(), false);
@@ -175,6 +178,7 @@ void FrontEnd::State::setUpAnalysis() {
   Analysis = new OpenCLAnalysis(
       Instance.getSema(),
       static_cast<const KGPUTargetInfo &>(Instance.getTarget()));
+  watchForLongLong(Instance.getSema());
 }
 
 void FrontEnd::State::parse() {
@@ -195,6 +199,10 @@ void FrontEnd::State::parse() {
 void FrontEnd::State::handle(DeclGroupRef Declarations) {
   for (Decl *D : Declarations) {
     Analysis->Attributes.checkKernelAttributes(Instance.getSema(), D);
+    if (D->isInvalidDecl())
+      continue;
+    checkDeclaration(Instance.getSema(), *Analysis, D);
+    checkCalls(Instance.getSema(), *Analysis, D);
     auto *F = dyn_cast<FunctionDecl>(D);
     if (F && F->doesThisDeclarationHaveABody())
       Functions.push_back(F);

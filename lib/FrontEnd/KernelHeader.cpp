@@ -68,6 +68,15 @@ llvm::StringRef clang::getKernelHeader() {
 #define __ugpr __attribute__((address_space(5)))
 #define nosvm kstr_nosvm
 
+#define kstr_weight_image_t image2d_msaa_t
+#define kstr_image_bvh_t image2d_array_msaa_t
+#ifdef cl_kstr_tensor
+#define kstr_tensor_t image2d_msaa_depth_t
+#endif
+#ifdef cl_kstr_accl_tensor
+#define kstr_accl_tensor_t image2d_array_msaa_depth_t
+#endif
+
 #define ATOMIC_VAR_INIT(x) (x)
 #define ATOMIC_FLAG_INIT 0
 

@@ -215,7 +215,7 @@ static QualType getElementType(ASTContext &C, StringRef Name) {
 /// float4, but also the names that are kept free for later: bool2, float5,
 /// quad3.
 static QualType getVectorType(ASTContext &C, StringRef Name,
-                              const OpenCLExtensionSet &Supported) {
+                              bool HasWideVectors) {
   const StringRef Element = Name.rtrim("0123456789");
   unsigned Width;
   if (Name.drop_front(Element.size()).getAsInteger(10, Width))
@@ -228,8 +228,7 @@ static QualType getVectorType(ASTContext &C, StringRef Name,
                                  "_on_this_device");
   if (!Type.isNull()) {
     const bool Long = Element.endswith("long");
-    if (Usual || (Supported.has(Extension::cl_kstr_extra_vector_types) &&
-                  (Width == 32 || (Width == 64 && !Long))))
+    if (Usual || (HasWideVectors && (Width == 32 || (Width == 64 && !Long))))
       return C.getExtVectorType(Type, Width);
     if (Width == 64 && Long)
       return QualType();
@@ -267,11 +266,11 @@ static QualType createImageFormat(ASTContext &C) {
 }
 
 static QualType getLanguageType(ASTContext &C, const IdentifierInfo &Id,
-                                const OpenCLExtensionSet &Supported) {
+                                bool HasWideVectors) {
   const StringRef Name = Id.getName();
   if (isDigit(Name.back()))
     return isMatrixName(Name) ? createReserved(C, Name)
-                              : getVectorType(C, Name, Supported);
+                              : getVectorType(C, Name, HasWideVectors);
   // The scalar types without a keyword.
   if (Name.startswith("u") && !getElementType(C, Name).isNull())
     return getElementType(C, Name);
@@ -298,10 +297,10 @@ static QualType getLanguageType(ASTContext &C, const IdentifierInfo &Id,
 }
 
 NamedDecl *clang::declareLanguageName(Sema &S, const IdentifierInfo &Name,
-                                      const OpenCLExtensionSet &Supported) {
+                                      bool HasWideVectors) {
   ASTContext &C = S.Context;
   NamedDecl *Result = nullptr;
-  const QualType Type = getLanguageType(C, Name, Supported);
+  const QualType Type = getLanguageType(C, Name, HasWideVectors);
   if (!Type.isNull()) {
     TypedefDecl *Typedef = C.buildImplicitTypedef(Type, Name.getName());
     // Lets messages call a vector type by its name.

@@ -8,8 +8,6 @@
 #ifndef KCLC_FRONTEND_LANGUAGETYPES_H
 #define KCLC_FRONTEND_LANGUAGETYPES_H
 
-#include "FrontEnd/Extensions.h"
-
 namespace clang {
 
 class IdentifierInfo;
@@ -18,8 +16,9 @@ class Sema;
 
 /// Declares \p Name in the outermost scope of \p S if it is a type or constant
 /// of the language; null otherwise. To be asked once for each name.
+/// \p HasWideVectors adds vectors of 32 and 64 elements.
 NamedDecl *declareLanguageName(Sema &S, const IdentifierInfo &Name,
-                               const OpenCLExtensionSet &Supported);
+                               bool HasWideVectors);
 
 } // namespace clang
 

@@ -10,12 +10,18 @@
 using namespace clang;
 
 OpenCLAnalysis::OpenCLAnalysis(Sema &S, const KGPUTargetInfo &Target)
-    : S(S), Target(Target), Builtins(S.Context, Target.is64Bit()),
+    : S(S), Builtins(S.Context, Target.is64Bit()),
+      HasWideVectors(Target.hasExtension(Extension::cl_kstr_extra_vector_types,
+                                         S.getLangOpts())),
       Pragma(S, Target.getSupportedExtensionSet()) {
-  // Programs of every version use static functions.
   OpenCLOptions &Options = S.getOpenCLOptions();
-  Options.support("cl_clang_storage_class_specifiers");
-  Options.enable("cl_clang_storage_class_specifiers");
+  for (const char *Feature : {// Programs of every version use static functions.
+                              "cl_clang_storage_class_specifiers",
+                              // The image types that stand in for the vendor's.
+                              "cl_khr_gl_msaa_sharing"}) {
+    Options.support(Feature);
+    Options.enable(Feature);
+  }
   S.addExternalSource(this);
 }
 
@@ -32,8 +38,11 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
   const BuiltinFamily *Family = findBuiltinFamily(Name->getName());
   auto [Found, New] = Functions.try_emplace(Name);
   if (New) {
-    if (NamedDecl *D =
-            declareLanguageName(S, *Name, Target.getSupportedExtensionSet())) {
+    if (NamedDecl *D = declareLanguageName(S, *Name, HasWideVectors)) {
+      if (Name->getName().startswith("half") &&
+          !Pragma.isEnabled(Extension::cl_khr_fp16))
+        error(S, Result.getNameLoc(),
+              "'half' is an OpenCL extension, cl_khr_fp16 must be enabled");
       Result.addDecl(D);
       Result.resolveKind();
       return true;

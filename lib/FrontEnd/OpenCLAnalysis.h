@@ -22,8 +22,8 @@ class KGPUTargetInfo;
 
 class OpenCLAnalysis : public ExternalSemaSource {
   Sema &S;
-  const KGPUTargetInfo &Target;
   BuiltinDeclarations Builtins;
+  const bool HasWideVectors;
   llvm::DenseMap<const IdentifierInfo *, SmallVector<FunctionDecl *, 0>>
       Functions;
   SourceLocation LastChecked;
@@ -36,6 +36,10 @@ public:
   OpenCLAnalysis(Sema &S, const KGPUTargetInfo &Target);
 
   static OpenCLAnalysis &of(Sema &S);
+
+  const BuiltinFunction *getBuiltin(const FunctionDecl *Function) const {
+    return Builtins.getBuiltin(Function);
+  }
 
   bool LookupUnqualified(LookupResult &Result, Scope *) override;
 

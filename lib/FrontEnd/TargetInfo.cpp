@@ -92,14 +92,11 @@ void KGPUTargetInfo::setSupportedOpenCLOpts() {
 void KGPUTargetInfo::getTargetDefines(const LangOptions &Language,
                                       MacroBuilder &Builder) const {
   // Clang has defined the extensions and features that it knows.
-  const unsigned Version = Language.OpenCLVersion;
-  for (unsigned I = 0; I != getExtensions().size(); ++I) {
-    const ExtensionInfo &Info = getExtensions()[I];
-    if (Version >= Info.FirstVersion && Supported.has(Extension(I)) &&
-        !getSupportedOpenCLOpts().count(Info.Name))
-      Builder.defineMacro(Info.Name);
-  }
-  if (Version >= 300)
+  for (unsigned I = 0; I != getExtensions().size(); ++I)
+    if (hasExtension(Extension(I), Language) &&
+        !getSupportedOpenCLOpts().count(getExtensions()[I].Name))
+      Builder.defineMacro(getExtensions()[I].Name);
+  if (Language.OpenCLVersion >= 300)
     for (const char *Feature : MacroFeatures)
       Builder.defineMacro(Feature);
   else

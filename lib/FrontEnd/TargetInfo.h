@@ -41,6 +41,12 @@ public:
     return Supported;
   }
 
+  /// Whether a program of this language version has the extension.
+  bool hasExtension(Extension E, const LangOptions &Language) const {
+    return Supported.has(E) &&
+           Language.OpenCLVersion >= getInfo(E).FirstVersion;
+  }
+
   void getTargetDefines(const LangOptions &Language,
                         MacroBuilder &Builder) const override;
   void setSupportedOpenCLOpts() override;

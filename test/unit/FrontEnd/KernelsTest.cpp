@@ -1,45 +1,19 @@
 // Every kernel of test/kernels compiles to valid IR in each language version
 // that has what it uses, for 32-bit and for 64-bit programs.
 
-#include "Chip/TargetFeatures.h"
-#include "Chip/TargetTriple.h"
-#include "FrontEnd/FrontEnd.h"
-#include "IR/KContext.h"
-#include "llvm/IR/Module.h"
-#include "llvm/IR/Verifier.h"
+#include "Compile.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/Path.h"
-#include "llvm/Support/raw_ostream.h"
 #include "gtest/gtest.h"
 
 using namespace llvm;
-
-static constexpr E_KGPU_ASICCHIPID Chip = 0x44021400;
 
 static unsigned getFirstVersion(StringRef File) {
   return File.contains("atomics_scoped") ? 200 : 100;
 }
 
-static std::string compile(MemoryBufferRef Source, unsigned Version,
-                           KGPUPointerWidths Widths) {
-  clang::FrontEndOptions Options;
-  Options.Triple = GetNormalizedTripleStr(Chip, uint32_t(Widths));
-  Options.LanguageVersion = Version;
-  KContext Context;
-  std::string Log;
-  raw_string_ostream LogStream(Log);
-  clang::FrontEnd FrontEnd(Options, Context, LogStream);
-  auto Module = FrontEnd.compile(Source);
-  if (Module)
-    verifyModule(*Module, &LogStream);
-  else
-    LogStream << "no module";
-  return LogStream.str();
-}
-
 TEST(Kernels, CompileInEveryVersion) {
-  ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
   unsigned Count = 0;
   std::error_code Error;
   for (sys::fs::directory_iterator I(KERNELS, Error), End; I != End && !Error;
@@ -53,7 +27,8 @@ TEST(Kernels, CompileInEveryVersion) {
         continue;
       for (auto Widths :
            {KGPUPointerWidths::Device32App32, KGPUPointerWidths::Device64App64})
-        EXPECT_EQ(compile(**Source, Version, Widths), "")
+        EXPECT_EQ(compile((*Source)->getBuffer(), makeOptions(Version, Widths)),
+                  "")
             << I->path() << " as " << Version;
     }
     ++Count;

@@ -1,0 +1,219 @@
+// What the build log says about wrong programs. An expected text of "" means
+// that the program is right.
+
+#include "Compile.h"
+#include "gtest/gtest.h"
+
+using namespace llvm;
+
+namespace {
+
+struct Case {
+  unsigned Version;
+  const char *Source, *Expected;
+};
+
+void check(ArrayRef<Case> Cases) {
+  for (const Case &C : Cases) {
+    const std::string Log = compile(C.Source, makeOptions(C.Version));
+    if (*C.Expected)
+      EXPECT_NE(Log.find(C.Expected), std::string::npos)
+          << C.Source << " as " << C.Version << " gives:\n"
+          << Log;
+    else
+      EXPECT_EQ(Log, "") << C.Source << " as " << C.Version;
+  }
+}
+
+#define PRAGMA(NAME) "#pragma OPENCL EXTENSION " NAME "\n"
+
+} // namespace
+
+TEST(Messages, Types) {
+  check({
+      {200, "struct s { image2d_t i; };",
+       "k.cl:1:22: error: OpenCL does not permit fields of type 'image2d_t'."},
+      {200, "event_t e;", "does not permit 'event_t' typed global variables."},
+      {200, "kernel void k() { local event_t x; }",
+       "OpenCL event_t must be __private qualified."},
+      {200, "kernel void k() { image2d_t x; }",
+       "does not permit variables of type 'image2d_t'."},
+      {200, "void f(image2d_t *x);",
+       "does not permit pointers to type 'image2d_t'."},
+      {200, "void f() { sampler_t a[2]; }",
+       "does not permit arrays of type 'sampler_t'."},
+      {200, "image2d_t f(void);", "functions cannot return type 'image2d_t'."},
+      {200, "event_t f(void);", ""},
+      {200, "void f(read_only write_only image2d_t i);",
+       "multiple OpenCL access attributes specified for type"},
+      {200, "void f(const image2d_t i);",
+       "prohibits const, restrict and volatile qualifiers on type 'image2d_t'"},
+      {120, "void f(write_only image3d_t i);",
+       "Writable 3d images require the 'cl_khr_3d_image_writes'"},
+      {200, "void f(write_only image3d_t i);", ""},
+      {200, "void f(write_only kstr_weight_image_t i);",
+       "kstr_weight_image_t only supports 'read_only' access qualifier."},
+      {200, "constant int *constant p = 0;",
+       "does not permit pointers in constant address space variables."},
+      {200, "void f() { constant struct { int a; global int *p; } s = {0}; }",
+       "does not permit pointers in constant address space variables."},
+      {200, "void f(void) { sampler_t s = 2; }",
+       "does not permit non-kernel function variables of type 'sampler_t'."},
+      {200, "kernel void k(void) { const sampler_t s = 2; }", ""},
+      {120, "const sampler_t s = CLK_FILTER_LINEAR;", ""},
+      {200, "long long x;", "k.cl:1:6: error: 'long long' is unavailable"},
+      {200, "float5 x;", "__Reserved_Name__Do_not_use_float5"},
+      {200, "double2 x;",
+       "__Unsupported_Type__Do_not_use_double2_on_this_devi"},
+      {200, "float64 x;", ""},
+      {120, "constant float64 x = 0;", "__Reserved_Name__Do_not_use_float64"},
+      {200, "half4 x;", "'half' is an OpenCL extension, cl_khr_fp16 must be"},
+      {200, PRAGMA("cl_khr_fp16 : enable") "half4 x; half y;", ""},
+      {200, "void f(global int *a) { generic int *p = a; }", ""},
+      {200, "void f(generic int *a) { global int *p = a; }",
+       "initializing '__global int *' with an expression of type "
+       "'__generic int *' changes address space of pointer"},
+      {200, "void f(constant int *a) { generic int *p = a; }",
+       "changes address space of pointer"},
+  });
+}
+
+TEST(Messages, Kernels) {
+  check({
+      {200, "static kernel void k() {}",
+       "does not permit kernel functions to have static storage-class."},
+      {200, "kernel int k() {}", "kernel functions must have void return type"},
+      {200, "kernel void k(bool b) {}",
+       "kernel arguments cannot be of type 'bool'."},
+      {200, "kernel void k(size_t b) {}",
+       "kernel arguments cannot be of type 'size_t'"},
+      {200, "kernel void k(half x) {}", "cl_khr_fp16 must be enabled"},
+      {200, PRAGMA("cl_khr_fp16 : enable") "kernel void k(half x) {}", ""},
+      {200, "kernel void k(int *b) {}", "can point to only: __global, __local"},
+      {200, "kernel void k(generic int *b) {}", "can point to only: __global"},
+      {200, "kernel void k(__ugpr int *b) {}", "can point to only: __global"},
+      {120, "kernel void k(global int *global *b) {}",
+       "cannot be declared as a pointer to a pointer(s)"},
+      {200, "kernel void k(kstr_tensor_t t) {}",
+       "type 'kstr_tensor_t' requires 'cl_kstr_tensor' extension"},
+      {200,
+       PRAGMA("cl_kstr_tensor : enable") "kernel void k(kstr_tensor_t t) "
+                                         "{}",
+       ""},
+  });
+}
+
+TEST(Messages, ExtensionPragma) {
+  check({
+      {200, PRAGMA("3 : enable"),
+       "warning: expected identifier in '#pragma "
+       "OPENCL' - ignored"},
+      {200, PRAGMA("cl_khr_fp16 enable"), "missing ':' after cl_khr_fp16"},
+      {200, PRAGMA("cl_khr_fp16 : on"), "expected 'enable' or 'disable'"},
+      {200, PRAGMA("all : enable"), "warning: unknown OpenCL extension all"},
+      {200, PRAGMA("cl_khr_fp64 : enable"), "error: unsupported OpenCL exten"},
+      {120, PRAGMA("cl_kstr_large_buffer : enable"), "error: unsupported Open"},
+      // Part of this version.
+      {200, PRAGMA("cl_khr_3d_image_writes : enable"), ""},
+      {200, PRAGMA("cl_khr_fp16 : enable") PRAGMA("all : disable") "half2 h;",
+       "cl_khr_fp16 must be enabled"},
+  });
+}
+
+TEST(Messages, Attributes) {
+#define KERNEL(ATTRIBUTE) "kernel __attribute__((" ATTRIBUTE ")) void k() {}"
+  check({
+      {200, KERNEL("kstr_scheduler_hint(1)"),
+       "attribute 'kstr_scheduler_hint' requires 'cl_kstr_scheduler_hint'"},
+      {200,
+       PRAGMA("cl_kstr_scheduler_hint : enable")
+           KERNEL("kstr_scheduler_hint(2)"),
+       "'kstr_scheduler_hint' must be 0 or 1, invalid value '2'"},
+      {200, KERNEL("kstr_wave_pair_mode"), "attribute takes one argument"},
+      {200, KERNEL("kstr_wave_pair_mode(-1)"),
+       "requires parameter to be between 0 and 2"},
+      {200, KERNEL("kstr_wave_pair_mode(\"a\")"),
+       "'kstr_wave_pair_mode' attribute requires integer constant"},
+      {200, "void f() __attribute__((__kstr_wave_pair_mode__(1))); void f() {}",
+       "'kstr_wave_pair_mode' can only be used on kernel functions"},
+      {200, "__attribute__((kstr_wave_pair_mode(1))) kernel void k() {}", ""},
+      {200,
+       PRAGMA("cl_kstr_reqd_sub_group_size : enable")
+           KERNEL("kstr_reqd_sub_group_size(\"HALF\")"),
+       "warning: unknown subgroupsize 'HALF'"},
+      {200,
+       PRAGMA("cl_kstr_reqd_sub_group_size : enable")
+           KERNEL("kstr_reqd_sub_group_size(16)"),
+       "requires parameter 1 to be a string"},
+      {200, "void f(global int *p __attribute__((max_constant_size(4))));",
+       "warning: 'max_constant_size' attribute only applies to parameters"},
+      {200, "void f(int p __attribute__((nosvm)));",
+       "'nosvm' attribute only applies to a pointer type"},
+      {200, "void f(global int *p __attribute__((endian(Host))));",
+       "The endian attribute accepts 'host' or 'device', not Host"},
+      {200, "void f(global int *p __attribute__((endian(host))));", ""},
+      {200,
+       PRAGMA(
+           "cl_kstr_local_memory_control : enable") "kernel void k() { int l "
+                                                    "__attribute__((kstr_local_"
+                                                    "memory_control(0))); }",
+       "only applies to local variables with local address space"},
+      {200, KERNEL("large_buffer"),
+       "warning: unknown attribute 'large_buffer'"},
+  });
+}
+
+TEST(Messages, BuiltinCalls) {
+  check({
+      {200, "void f() { tan(3); }",
+       "k.cl:1:12: error: call to builtin 'tan' is ambiguous due to multiple"},
+      {200, "void f() { tan((float2)(1), 2); }",
+       "error: no matching builtin function for call to 'tan'"},
+      {200, "void f() { nothere(3); }",
+       "implicit declaration of function 'nothere'"},
+      {120, "void f() { work_group_barrier(1); }",
+       "OpenCL 2.0 built-in is not supported"},
+      {200, "void f(global long *p) { atomic_add(p, 1); }",
+       "no matching builtin function for call to 'atomic_add'"},
+      {100, "void f(local int *p) { atom_add(p, 1); }",
+       "Calling atom_add requires that the cl_khr_local_int32_base_atomics "
+       "extension is enabled."},
+      {120, "void f(local int *p) { atom_add(p, 1); }", ""},
+      {120,
+       PRAGMA("cl_khr_int64_extended_atomics : enable") "void f(local long *p) "
+                                                        "{ atom_max(p, 1); }",
+       "The cl_khr_int64_extended_atomics extension is not supported for"},
+      {200, "void f() { kstr_sub_group_shuffle_up(1, 1u, 4u, 1); }",
+       "'kstr_sub_group_shuffle_up' requires 'cl_kstr_subgroup_shuffle'"},
+      {200,
+       PRAGMA("cl_kstr_subgroup_shuffle : enable") "void f() { "
+                                                   "kstr_sub_group_shuffle_up("
+                                                   "1, 5u, 4u, 1); }",
+       "'offset' should be less than 'width'"},
+      {200,
+       PRAGMA("cl_kstr_subgroup_shuffle : enable") "void f() { "
+                                                   "kstr_sub_group_shuffle_up("
+                                                   "1, 5u, 3u, 1); }",
+       "valid Width of sub group shuffle builtin is"},
+      {200, "void f() { printf(\"%s\", 1); }",
+       "warning: format specifies type"},
+      // A program's own function hides the built-in ones.
+      {200,
+       "int popcount(int a, int b) { return a; } int f() { return "
+       "popcount(1, 2); }",
+       ""},
+  });
+}
+
+TEST(Messages, CountAndSeverity) {
+  const char *Source = "int f() { int unused_expression = 1; 3; return 1; }";
+  clang::FrontEndOptions Options = makeOptions(200);
+  EXPECT_NE(compile(Source, Options).find("1 diagnostic(s) generated.\n"),
+            std::string::npos);
+  Options.IgnoreWarnings = true;
+  EXPECT_EQ(compile(Source, Options), "");
+  Options.IgnoreWarnings = false;
+  Options.WarningsAsErrors = true;
+  EXPECT_NE(compile(Source, Options).find("error: expression result unused"),
+            std::string::npos);
+}
