@@ -37,6 +37,8 @@ struct FrontEnd::State {
 
   void setUpDiagnostics();
   void setUpInvocation();
+  void setUpLanguage(LangOptions &Language) const;
+  void setUpCodeGeneration(CodeGenOptions &CodeGen) const;
   void setUpFiles(llvm::MemoryBufferRef Source);
   void setUpAnalysis();
   void parse();
@@ -103,6 +105,41 @@ static const char *getLanguageOption(unsigned Version) {
   }
 }
 
+void FrontEnd::State::setUpLanguage(LangOptions &Language) const {
+  // An inline function has a body of its own wherever it is defined. The
+  // standard's rule would leave programs without one.
+  Language.GNUInline = true;
+  Language.Optimize = Options.OptLevel != 0;
+  Language.OptimizeSize = Options.OptimizeForSize;
+  Language.NoInlineDefine = Options.OptLevel == 0;
+  Language.SinglePrecisionConstants = Options.SinglePrecisionConstants;
+  if (Options.RelaxedVectorOperations)
+    Language.setLaxVectorConversions(LangOptions::LaxVectorConversionKind::All);
+  // Infinities and NaNs keep their meaning: programs that ask for fast
+  // arithmetic still test for them.
+  Language.AllowFPReassoc = Language.AllowRecip = Language.ApproxFunc =
+      Language.NoSignedZero = Options.UnsafeMath;
+  if (Options.UnsafeMath)
+    Language.setDefaultFPContractMode(LangOptions::FPM_Fast);
+}
+
+void FrontEnd::State::setUpCodeGeneration(CodeGenOptions &CodeGen) const {
+  CodeGen.OptimizationLevel = Options.OptLevel;
+  CodeGen.OptimizeSize = Options.OptimizeForSize;
+  // What is optimised or inlined is for the pipelines to decide.
+  CodeGen.DisableO0ImplyOptNone = true;
+  CodeGen.setInlining(CodeGenOptions::NormalInlining);
+  // Later passes take them for uses of the memory.
+  CodeGen.DisableLifetimeMarkers = true;
+  CodeGen.MainFileName = Options.MainFileName;
+  if (Options.DebugInfo) {
+    CodeGen.setDebugInfo(codegenoptions::LimitedDebugInfo);
+    CodeGen.DwarfVersion = 4;
+  }
+  if (Options.DenormalsAreZero)
+    CodeGen.FP32DenormalMode = llvm::DenormalMode::getPreserveSign();
+}
+
 void FrontEnd::State::setUpInvocation() {
   CompilerInvocation &Invocation = Instance.getInvocation();
   // Clang's own option parser knows what else an option implies.
@@ -115,17 +152,8 @@ void FrontEnd::State::setUpInvocation() {
   Invocation.TargetOpts->Triple = Options.Triple;
   Invocation.getFrontendOpts().Inputs.clear();
 
-  CodeGenOptions &CodeGen = Invocation.getCodeGenOpts();
-  CodeGen.OptimizationLevel = Options.OptLevel;
-  CodeGen.OptimizeSize = Options.OptimizeForSize;
-  CodeGen.DisableO0ImplyOptNone = true;
-  CodeGen.DisableLifetimeMarkers = true;
-  CodeGen.MainFileName = Options.MainFileName;
-
-  LangOptions &Language = *Invocation.getLangOpts();
-  // An inline function has a body of its own wherever it is defined. The
-  // standard's rule would leave programs without one.
-  Language.GNUInline = true;
+  setUpLanguage(*Invocation.getLangOpts());
+  setUpCodeGeneration(Invocation.getCodeGenOpts());
 
   auto &Preprocessor = Invocation.getPreprocessorOpts();
   for (const std::string &Definition : Options.Definitions)

@@ -102,10 +102,7 @@ void KGPUTargetInfo::getTargetDefines(const LangOptions &Language,
   else
     Builder.undefineMacro("__opencl_c_int64");
 
-  // The version of the device, whatever version the program is written in.
   Builder.defineMacro("__OPENCL_VERSION__", "200");
-  Builder.undefineMacro("__OPENCL_C_VERSION__");
-  Builder.defineMacro("__OPENCL_C_VERSION__", "__OPENCL_VERSION__");
 }
 
 TargetInfo::CallingConvCheckResult

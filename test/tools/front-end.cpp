@@ -22,6 +22,8 @@ static cl::opt<unsigned> Chip("chip", cl::init(0x44021400));
 static cl::opt<bool> Wide("64", cl::desc("64-bit program"));
 static cl::opt<unsigned> Version("cl-std", cl::init(200));
 static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2));
+static cl::opt<bool> UnsafeMath("unsafe-math");
+static cl::opt<bool> DebugInfo("g");
 static cl::list<std::string> Definitions("D", cl::Prefix);
 static cl::list<std::string> IncludeFolders("I", cl::Prefix);
 
@@ -41,6 +43,8 @@ int main(int argc, char **argv) {
   Options.Triple = GetNormalizedTripleStr(Chip, Wide);
   Options.LanguageVersion = Version;
   Options.OptLevel = OptLevel;
+  Options.UnsafeMath = UnsafeMath;
+  Options.DebugInfo = DebugInfo;
   Options.Definitions = Definitions;
   Options.IncludeFolders = IncludeFolders;
 
