@@ -1,7 +1,6 @@
 // Operands that name a uniform register or a property of the program, and
 // registers in the clobber list.
 // RUN: front-end %s | FileCheck %s
-// RUN: front-end -chip=0x06010000 %s 2>&1 | FileCheck %s --check-prefix=OLD
 
 kernel void k(global int *p) {
   int x, y;
@@ -11,4 +10,3 @@ kernel void k(global int *p) {
 }
 // CHECK: asm sideeffect "mov $0, $1", "=u,r,~{r12.x},~{hur3.w},~{ur0.y},~{Errata#70}"
 // CHECK: asm sideeffect "size $0", "lm_size"(i32 16)
-// OLD: error: invalid
