@@ -49,8 +49,9 @@ constants = {
 with open(out, "w") as f:
     for name, assembly, _, _, isa, debug in registers:
         f.write(f'def {name} : KGPUReg<"{assembly}", {int(isa, 0) & 0xFFFF}, {-1 if debug == "-" else debug}>;\n')
-    for name, assembly, isa in constants["FullCC"] + constants["HalfCC"]:
-        f.write(f'def {name} : KGPUReg<"{assembly}", {isa}, -1>;\n')
+    for file, first_debug in ("FullCC", 16384), ("HalfCC", 32768):
+        for name, assembly, isa in constants[file]:
+            f.write(f'def {name} : KGPUReg<"{assembly}", {isa}, {first_debug + isa}>;\n')
     for name, size, alignment, types, ranges in classes:
         listed = members(ranges) + [constant for constant, _, _ in constants.get(name, [])]
         f.write(f'def {name} : KGPUClass<[{types}], {size}, {alignment}, (add {", ".join(listed)})>;\n')

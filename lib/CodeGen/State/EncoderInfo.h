@@ -1,5 +1,4 @@
-//===- EncoderInfo.h - What passes tell the encoder about blocks -*- C++
-//-*-===//
+//===- EncoderInfo.h - What passes tell the encoder about blocks ----------===//
 
 #ifndef KCLC_CODEGEN_STATE_ENCODERINFO_H
 #define KCLC_CODEGEN_STATE_ENCODERINFO_H

@@ -1,4 +1,4 @@
-//===- ModuleRecords.h - Small facts that passes leave for others -*- C++ -*-=//
+//===- ModuleRecords.h - Small facts that passes leave for others ---------===//
 //
 // Counters, flags and maps that one pass writes and a later one reads. Flags
 // are set once and never cleared. A missing key reads as the value that the

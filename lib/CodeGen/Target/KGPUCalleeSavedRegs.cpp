@@ -1,5 +1,4 @@
-//===- KGPUCalleeSavedRegs.cpp - What a call leaves alone
-//------------------===//
+//===- KGPUCalleeSavedRegs.cpp - What a call leaves alone -----------------===//
 //
 // Arguments and results take the low registers; a function preserves the rest.
 // A function that nobody outside calls may use as many more registers freely as

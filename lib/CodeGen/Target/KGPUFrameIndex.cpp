@@ -1,5 +1,4 @@
-//===- KGPUFrameIndex.cpp - Addresses of stack slots
-//-----------------------===//
+//===- KGPUFrameIndex.cpp - Addresses of stack slots ----------------------===//
 //
 // The stack grows up and the stack pointer stands behind the frame, so objects
 // lie at negative offsets from it.

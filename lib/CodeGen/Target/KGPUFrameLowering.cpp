@@ -1,5 +1,4 @@
-//===- KGPUFrameLowering.cpp - Private memory of a function
-//----------------===//
+//===- KGPUFrameLowering.cpp - Private memory of a function ---------------===//
 
 #include "CodeGen/Target/KGPUFrameLowering.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
@@ -40,7 +39,7 @@ public:
     build(KGPU::IADDrr)
         .addReg(HW_SP, RegState::Define)
         .addReg(HW_SP)
-        .addReg(HW_TREG32)
+        .addReg(HW_TREG32, RegState::Kill)
         .addImm(1);
   }
 

@@ -1,5 +1,4 @@
-//===- KGPUISelLowering.h - Which types and constants are native -*- C++
-//-*-===//
+//===- KGPUISelLowering.h - Which types and constants are native ----------===//
 
 #ifndef KCLC_CODEGEN_TARGET_KGPUISELLOWERING_H
 #define KCLC_CODEGEN_TARGET_KGPUISELLOWERING_H

@@ -1,5 +1,4 @@
-//===- KGPUInstrInfo.cpp - Branches, copies and spill code
-//-----------------===//
+//===- KGPUInstrInfo.cpp - Branches, copies and spill code ----------------===//
 
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"

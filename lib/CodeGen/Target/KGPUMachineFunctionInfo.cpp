@@ -1,5 +1,4 @@
-//===- KGPUMachineFunctionInfo.cpp - Facts about one function
-//--------------===//
+//===- KGPUMachineFunctionInfo.cpp - Facts about one function -------------===//
 
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "Chip/TargetFeatures.h"

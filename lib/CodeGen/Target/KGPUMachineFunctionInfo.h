@@ -30,7 +30,7 @@ struct KGPURegisterHint {
   StringValue Register; ///< "%3"
   StringValue Kind;     ///< "RegMustVec"
   /// Packed vector hint, or a register; then registers of the same value.
-  std::vector<StringValue> Values;
+  std::vector<FlowStringValue> Values;
 
   bool operator==(const KGPURegisterHint &Other) const {
     return Register == Other.Register && Kind == Other.Kind &&

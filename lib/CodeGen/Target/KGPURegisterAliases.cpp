@@ -1,5 +1,4 @@
-//===- KGPURegisterAliases.cpp - Registers that share storage
-//--------------===//
+//===- KGPURegisterAliases.cpp - Registers that share storage -------------===//
 //
 // Component i of a full register file lies on the components 2i and 2i + 1 of
 // the half file, as far as that reaches. The two pools of the pooled classes

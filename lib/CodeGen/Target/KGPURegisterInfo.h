@@ -87,9 +87,10 @@ public:
   unsigned getISARegNum(MCRegister Reg) const {
     return Reg == KGPU::HW_SP ? ~0u : getEncodingValue(Reg);
   }
-  /// "R5.Y", "C2.y", "HC0.x".
-  std::string getPrettyName(MCRegister Reg) const {
-    return getRegAsmName(Reg).str();
+  /// "R5.Y", "SP"; "C2.y" for constants.
+  static StringRef getPrettyName(MCRegister Reg);
+  StringRef getRegAsmName(MCRegister Reg) const override {
+    return getPrettyName(Reg);
   }
 
   //===--------------------------------------------------------------------===//

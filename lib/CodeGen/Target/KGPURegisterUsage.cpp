@@ -1,5 +1,4 @@
-//===- KGPURegisterUsage.cpp - Registers in use and free ones
-//--------------===//
+//===- KGPURegisterUsage.cpp - Registers in use and free ones -------------===//
 
 #include "CodeGen/State/Occupancy.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

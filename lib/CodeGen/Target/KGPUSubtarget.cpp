@@ -1,5 +1,4 @@
-//===- KGPUSubtarget.cpp - Hands the target's parts to the passes
-//----------===//
+//===- KGPUSubtarget.cpp - Hands the target's parts to the passes ---------===//
 
 #include "CodeGen/Target/KGPUSubtarget.h"
 

@@ -1,5 +1,4 @@
-//===- KGPUTargetDesc.cpp - The generated tables, compiled once
-//------------===//
+//===- KGPUTargetDesc.cpp - The generated tables, compiled once -----------===//
 
 #include "CodeGen/Target/KGPUTargetDesc.h"
 #include "llvm/MC/MCInstrInfo.h"

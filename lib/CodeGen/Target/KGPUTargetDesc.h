@@ -1,4 +1,4 @@
-//===- KGPUTargetDesc.h - Numbers of opcodes and registers -----*- C++ -*-===//
+//===- KGPUTargetDesc.h - Numbers of opcodes and registers ------*- C++ -*-===//
 //
 // The enumerators that name instructions (KGPU::FADDrr), registers (KGPU::R0_0,
 // KGPU::P0_1) and register classes (KGPU::FullRCRegClassID), and the tables

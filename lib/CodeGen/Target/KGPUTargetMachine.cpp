@@ -1,5 +1,4 @@
-//===- KGPUTargetMachine.cpp - Code generation of one module
-//---------------===//
+//===- KGPUTargetMachine.cpp - Code generation of one module --------------===//
 
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Chip/DataLayout.h"
@@ -10,6 +9,11 @@
 
 using namespace llvm;
 
+// The driver names the architecture where others name a processor.
+static StringRef getProcessor(StringRef CPU) {
+  return CPU.startswith("kgpu") ? "" : CPU;
+}
+
 KGPUTargetMachine::KGPUTargetMachine(const Target &T, const Triple &TT,
                                      StringRef CPU, StringRef Features,
                                      const TargetOptions &Options,
@@ -17,11 +21,11 @@ KGPUTargetMachine::KGPUTargetMachine(const Target &T, const Triple &TT,
                                      Optional<CodeModel::Model> CM,
                                      CodeGenOpt::Level Level, bool JIT)
     : LLVMTargetMachine(
-          T, getKGPUDataLayout(StringRef(T.getName()) == "kgpu_64"), TT, CPU,
-          Features, Options, RM.getValueOr(Reloc::Static),
+          T, getKGPUDataLayout(StringRef(T.getName()) == "kgpu_64"), TT,
+          getProcessor(CPU), Features, Options, RM.getValueOr(Reloc::Static),
           CM.getValueOr(CodeModel::Small), Level),
       ObjectFile(std::make_unique<TargetLoweringObjectFileELF>()),
-      Subtarget(TT, CPU, Features, *this) {
+      Subtarget(TT, getProcessor(CPU), Features, *this) {
   initAsmInfo();
 }
 

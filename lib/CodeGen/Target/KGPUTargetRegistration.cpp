@@ -1,5 +1,4 @@
-//===- KGPUTargetRegistration.cpp - Names the targets and their factories
-//--===//
+//===- KGPUTargetRegistration.cpp - Names the targets and their factories -===//
 
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/MC/MCAsmInfoELF.h"

@@ -1,5 +1,4 @@
-//===- ModifierWord.h - What an instruction carries besides operands
-//-------===//
+//===- ModifierWord.h - What an instruction carries besides operands ------===//
 //
 // Nearly every instruction has, as its last explicit operand, a 64-bit
 // immediate with its modifiers. Selection makes it, the late passes add waits,

@@ -1,0 +1,11 @@
+#include "CodeGen/Late/Passes.h"
+
+using namespace llvm;
+
+void llvm::initializeLatePasses(PassRegistry &Registry) {
+  initializeLocalAddrAllocPass(Registry);
+  initializePostSchedFixupsPass(Registry);
+  initializeConstRegAllocPass(Registry);
+  initializePreEmitPass(Registry);
+  initializeSafeModeNopInserterPass(Registry);
+}

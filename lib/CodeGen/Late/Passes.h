@@ -1,0 +1,35 @@
+//===- Passes.h - Small passes over machine code ----------------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_LATE_PASSES_H
+#define KCLC_CODEGEN_LATE_PASSES_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+/// Gives the module's local variables their addresses in local memory.
+FunctionPass *createKGPULocalAddrAlloc();
+/// Ties the registers of vector operands together again where a pass has put
+/// others in their place.
+FunctionPass *createKGPUPostSchedFixups();
+/// Replaces virtual constant registers by the ones they stand for, so that no
+/// allocator sees them.
+FunctionPass *createKGPUConstRegAlloc();
+/// Removes what only the allocators needed and gives the temporary registers
+/// and the stack pointer real ones.
+FunctionPass *createKGPUPreEmitPass();
+/// Waits before every instruction for everything that could be pending.
+FunctionPass *createKGPUSafeModeNopInserterPass();
+
+void initializeLatePasses(PassRegistry &Registry);
+
+// One for each pass, by its class name.
+void initializeLocalAddrAllocPass(PassRegistry &);
+void initializePostSchedFixupsPass(PassRegistry &);
+void initializeConstRegAllocPass(PassRegistry &);
+void initializePreEmitPass(PassRegistry &);
+void initializeSafeModeNopInserterPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_LATE_PASSES_H

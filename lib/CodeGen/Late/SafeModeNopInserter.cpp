@@ -1,0 +1,68 @@
+//===- SafeModeNopInserter.cpp - Waits before every instruction -----------===//
+//
+// Right for any code, and slow: what to fall back on when latency handling is
+// under suspicion.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Late/Passes.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+using Mod = KGPUInstrOprndMod;
+
+namespace llvm {
+class SafeModeNopInserter : public MachineFunctionPass {
+public:
+  static char ID;
+  SafeModeNopInserter() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override {
+    return "Safe Mode Nop Inserter for KGPU";
+  }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+};
+} // namespace llvm
+
+char SafeModeNopInserter::ID = 0;
+INITIALIZE_PASS(SafeModeNopInserter, "kgpu-safe-mode-nop",
+                "Safe Mode Nop Inserter for KGPU", false, false)
+
+FunctionPass *llvm::createKGPUSafeModeNopInserterPass() {
+  return new SafeModeNopInserter;
+}
+
+// No result takes longer than this many cycles, unless a sync flag waits for
+// it. The operand counts the cycles after the first.
+static constexpr unsigned LongestLatency = 7;
+
+bool SafeModeNopInserter::runOnMachineFunction(MachineFunction &MF) {
+  const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
+  uint64_t Wait = 1;
+  Mod::Sync.set(Wait, 1);
+  Mod::SyncShort.set(Wait, 1);
+  for (MachineBasicBlock &MBB : MF) {
+    // Nothing that the first terminator did not wait for is pending at others.
+    MachineBasicBlock::iterator Last = MBB.getFirstTerminator();
+    if (Last != MBB.end())
+      ++Last;
+    for (MachineInstr &MI :
+         make_early_inc_range(make_range(MBB.begin(), Last))) {
+      if (MI.isDebugInstr())
+        continue;
+      MachineInstr *Nop = BuildMI(MBB, MI, MI.getDebugLoc(), TII.get(KGPU::NOP))
+                              .addImm(LongestLatency - 1)
+                              .addImm(Wait);
+      // Fibers that meet here have to do so before the wait.
+      if (KGPUInstrInfo::carriesJoinPointBit(
+              KGPUInstrInfo::getModifierVal(MI))) {
+        KGPUInstrInfo::resetJoinPoint(MI);
+        KGPUInstrInfo::attachJoinPoint(*Nop);
+      }
+    }
+  }
+  KGPUTargetMachine::get(MF).EncoderInfo.PixelBypass = false;
+  return true;
+}

@@ -1,0 +1,168 @@
+//===- kclc-llc.cpp - Runs the code generator, or parts of it -------------===//
+//
+// Reads IR or MIR, runs the code-generation pipeline of a chip and writes the
+// machine code as MIR:
+//
+//   kclc-llc -stop-after=finalize-isel kernel.ll
+//   kclc-llc -run-pass=kgpu-pre-emit,kgpu-safe-mode-nop function.mir
+//
+// With -print-state the state of the module that the passes left behind comes
+// first, as comments. -start-before, -start-after, -stop-before, -stop-after and
+// -verify-machineinstrs work as in the infrastructure's own llc. The module's
+// triple chooses the form of the target; without one it is the 32-bit form.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "Chip/TargetTriple.h"
+#include "CodeGen/Pipeline/KGPUPassConfig.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/KContext.h"
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/MIRParser/MIRParser.h"
+#include "llvm/CodeGen/MIRPrinter.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineModuleInfo.h"
+#include "llvm/CodeGen/Passes.h"
+#include "llvm/IR/LegacyPassManager.h"
+#include "llvm/IRReader/IRReader.h"
+#include "llvm/MC/TargetRegistry.h"
+#include "llvm/Support/CommandLine.h"
+#include "llvm/Support/SourceMgr.h"
+#include "llvm/Support/WithColor.h"
+
+using namespace llvm;
+
+static cl::opt<std::string> InputFile(cl::Positional, cl::init("-"),
+                                      cl::desc("<IR or .mir file>"));
+static cl::list<std::string> PassNames("run-pass", cl::CommaSeparated,
+                                       cl::desc("Run only these passes"));
+static cl::opt<unsigned> Chip("chip", cl::init(0x44021400),
+                              cl::desc("Chip identifier to compile for"));
+static cl::opt<std::string> TripleText("mtriple",
+                                       cl::desc("Instead of the module's"));
+static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2),
+                                  cl::desc("Optimisation level, 0 to 3"));
+
+static cl::opt<bool> PrintState("print-state",
+                                cl::desc("Print the module's shared state"));
+
+[[noreturn]] static void fail(const Twine &Message) {
+  WithColor::error(errs(), "kclc-llc") << Message << '\n';
+  exit(1);
+}
+
+static std::unique_ptr<KGPUTargetMachine> makeTargetMachine(const Triple &TT) {
+  LLVMInitializePavixTargetInfo();
+  LLVMInitializePavixTargetMC();
+  StringRef Name = is64BitGPUTriple(TT) || TT.getArchName() == "kgpu_64"
+                       ? "kgpu_64"
+                       : "kgpu";
+  Triple Unused;
+  std::string Error;
+  const Target *T = TargetRegistry::lookupTarget(Name.str(), Unused, Error);
+  return std::unique_ptr<KGPUTargetMachine>(static_cast<KGPUTargetMachine *>(
+      T->createTargetMachine(TT.str(), Name, "", TargetOptions(), None, None,
+                             CodeGenOpt::Level(unsigned(OptLevel)))));
+}
+
+static void printState(const KGPUTargetMachine &TM, const Module &M,
+                       const MachineModuleInfo &MMI, raw_ostream &OS) {
+  const TargetRegisterInfo *TRI = TM.getRegisterInfo();
+  for (const GlobalVariable &G : M.globals())
+    if (unsigned Address = TM.getLocalAddr(G); Address != ~0u)
+      OS << "# @" << G.getName() << " local address " << Address << '\n';
+  for (auto *I = TM.getGregListBegin(); I != TM.getGregListEnd(); ++I)
+    OS << "# @" << I->Global->getName() << " kind " << I->Kind << ", "
+       << I->NumComponents << " registers from "
+       << printReg(I->BasePhysReg, TRI) << ", flags " << I->Flags << '\n';
+  for (const Function &F : M) {
+    const MachineFunction *MF = MMI.getMachineFunction(F);
+    if (!MF)
+      continue;
+    OS << "# " << F.getName() << ": local memory "
+       << TM.get_total_local_size(F.getName());
+    for (unsigned Kind = 0; Kind < KGPU::NumFuncAttrs; ++Kind)
+      if (int Value = TM.get_function_attribute(&F, KGPU::KGPUFuncAttr(Kind)))
+        OS << ", attribute " << Kind << " = " << Value;
+    OS << '\n';
+    KGPU::ParmVal Parm;
+    for (int I = 0; I < TM.getNoOfParms(*MF) && TM.getParm(*MF, I, Parm); ++I) {
+      OS << "# " << F.getName() << '(' << Parm.Name << "): ";
+      if (Parm.Kind == KGPU::ParmVal::Ordinary)
+        OS << printReg(Parm.Location, TRI);
+      else
+        OS << "slot " << Parm.Location;
+      OS << ", " << Parm.NumComponents << " registers, passed " << Parm.PassType
+         << '\n';
+    }
+  }
+}
+
+static void addPasses(KGPUTargetMachine &TM, legacy::PassManager &Passes,
+                      MachineModuleInfoWrapperPass *MMI, bool FromMIR) {
+  if (PassNames.empty())
+    return KGPU::addCodeGenPasses(TM, Passes, MMI, FromMIR);
+  Passes.add(new KGPUPassConfig(TM, Passes));
+  Passes.add(MMI);
+  for (const std::string &Name : PassNames) {
+    const PassInfo *Info =
+        PassRegistry::getPassRegistry()->getPassInfo(StringRef(Name));
+    if (!Info || !Info->getNormalCtor())
+      fail("no pass is called '" + Name + "'");
+    Passes.add(Info->createPass());
+    Passes.add(createMachineVerifierPass("After " + Name));
+  }
+}
+
+static void compile(KContext &Context) {
+  std::unique_ptr<Module> M;
+  std::unique_ptr<MIRParser> Parser;
+  SMDiagnostic Error;
+  if (StringRef(InputFile).endswith(".mir")) {
+    Parser = createMIRParserFromFile(InputFile, Error, Context);
+    if (Parser)
+      M = Parser->parseIRModule();
+  } else {
+    M = parseIRFile(InputFile, Error, Context);
+  }
+  if (!M) {
+    Error.print("kclc-llc", errs());
+    fail("cannot read the input");
+  }
+  if (!TripleText.empty())
+    M->setTargetTriple(TripleText);
+
+  auto TM = makeTargetMachine(Triple(M->getTargetTriple()));
+  M->setDataLayout(TM->createDataLayout());
+  TM->CompileOpts.init(TM->EncoderInfo, *M, Chip);
+
+  auto *MMI = new MachineModuleInfoWrapperPass(TM.get());
+  if (Parser && Parser->parseMachineFunctions(*M, MMI->getMMI()))
+    fail("cannot read the machine functions");
+  legacy::PassManager Passes;
+  addPasses(*TM, Passes, MMI, Parser != nullptr);
+  std::string MIR;
+  raw_string_ostream OS(MIR);
+  Passes.add(createPrintMIRPass(OS));
+  Passes.run(*M);
+  if (PrintState)
+    printState(*TM, *M, MMI->getMMI(), outs());
+  outs() << OS.str();
+}
+
+int main(int argc, char **argv) {
+  KGPU::initializeCodeGenPasses(*PassRegistry::getPassRegistry());
+  cl::ParseCommandLineOptions(argc, argv);
+  if (!initializeTargetFeaturesOnce(Chip))
+    fail("unknown chip");
+  sys::installFatalErrorHandler();
+  KContext Context;
+  setOurGlobalContext(&Context);
+  std::string Reason;
+  if (!sys::runRecoverable([&] { compile(Context); }, [&] {
+        Reason = sys::Exceptions::get_currthrd_SETJMP_reason();
+      }))
+    fail(Reason);
+  return Context.getNumErrors() != 0;
+}
