@@ -325,6 +325,14 @@ static void writeBroadcastModes(llvm::Module &M) {
   }
 }
 
+/// Stock passes make one call of two on both sides of a branch, even of a
+/// convergent function. That joins lanes that the program has parted.
+static void keepCallsApart(llvm::Module &M) {
+  for (llvm::Function &F : M)
+    if (F.isConvergent())
+      F.addFnAttr(llvm::Attribute::NoMerge);
+}
+
 void clang::describeKernels(const FrontEndOptions &Options,
                             const OpenCLAnalysis &Analysis,
                             CodeGenerator &Generator,
@@ -344,4 +352,5 @@ void clang::describeKernels(const FrontEndOptions &Options,
     Describer.describeFunction(*D, *F);
   }
   writeBroadcastModes(M);
+  keepCallsApart(M);
 }
