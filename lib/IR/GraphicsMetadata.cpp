@@ -1,4 +1,5 @@
 #include "IR/GraphicsMetadata.h"
+#include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 
@@ -39,4 +40,28 @@ bool KGPU::isInBuffer(const Module &M, const Value &Pointer) {
 
 bool KGPU::isInConstantBuffer(const Module &M, const Value &Pointer) {
   return isInList(M, Pointer, "kglnext_cb_locations");
+}
+
+static constexpr const char *PixelShaderGlobal = "__kstr_PSMetaInfo";
+
+KGPU::PixelShaderInfo KGPU::getPixelShaderInfo(const Module &M) {
+  PixelShaderInfo Info = {};
+  const GlobalVariable *G =
+      M.getGlobalVariable(PixelShaderGlobal, /*AllowInternal=*/true);
+  if (!G || !G->hasInitializer())
+    return Info;
+  for (unsigned Word = 0; Word != Info.size(); ++Word)
+    if (auto *Value = dyn_cast_or_null<ConstantInt>(
+            G->getInitializer()->getAggregateElement(Word)))
+      Info[Word] = Value->getZExtValue();
+  return Info;
+}
+
+void KGPU::addPSMetadataFlags(Module &M, uint32_t Flags) {
+  GlobalVariable *G =
+      M.getGlobalVariable(PixelShaderGlobal, /*AllowInternal=*/true);
+  KCLC_ASSERT(G && "metaGV is Null");
+  PixelShaderInfo Info = getPixelShaderInfo(M);
+  Info[0] |= Flags;
+  G->setInitializer(ConstantDataArray::get(M.getContext(), Info));
 }

@@ -1,5 +1,9 @@
 //===- RewritingTest.cpp - Helpers that change instructions ---------------===//
 
+#include "IR/GraphicsMetadata.h"
+#include "IR/IRVerifier.h"
+#include "IR/ImageLoads.h"
+#include "IR/KGPUIntrinsics.h"
 #include "IR/MangleHelper.h"
 #include "IR/UseReplacement.h"
 #include "IR/VectorCast.h"
@@ -74,4 +78,33 @@ TEST(VectorCast, KeepsTheBits) {
   Value *Words = KGPU::castToVectorOf(Type::getInt32Ty(C), V, End);
   EXPECT_EQ(Words->getType(), FixedVectorType::get(Type::getInt32Ty(C), 4));
   EXPECT_EQ(KGPU::castToVectorOf(Type::getInt64Ty(C), V, End), V);
+}
+
+TEST(ImageLoads, BothWays) {
+  KContext C;
+  auto M = parse(C, R"(
+    declare <4 x i32> @llvm.kgpu.isample.v4i32.v2i32.i32.i32(i32, i32, i32, <2 x i32>, i32, i32, i32)
+    define <4 x i32> @f(i32 %image, <2 x i32> %at, i32 %offset) {
+      %r = call <4 x i32> @llvm.kgpu.isample.v4i32.v2i32.i32.i32(i32 4195369, i32 %image, i32 0, <2 x i32> %at, i32 0, i32 %offset, i32 0)
+      ret <4 x i32> %r
+    }
+  )");
+  KGPU::upgradeIntrinsicAttributes(*M);
+  auto &ISAM = cast<CallInst>(*inst_begin(*M->getFunction("f")));
+  const uint32_t Word = 1 | 1 << 3 | 1 << 5 | 1 << 10 | 1 << 22;
+  ASSERT_EQ(KGPU::getResourceAttributes(ISAM), Word);
+  CallInst *LDIB = KGPU::convertISAMToLDIB(ISAM);
+  EXPECT_EQ(KGPU::getResourceAttributes(*LDIB),
+            1u | 1 << 2 | 1 << 4 | 1 << 8 | 1 << 18 | 1 << 25);
+  EXPECT_EQ(KGPU::getResourceAttributes(*KGPU::convertLDIBToISAM(*LDIB)), Word);
+  EXPECT_FALSE(KGPU::verifyModule(*M, &errs()));
+}
+
+TEST(GraphicsMetadata, PixelShaderFlags) {
+  KContext C;
+  auto M = parse(C, "@__kstr_PSMetaInfo = internal global [12 x i32] "
+                    "zeroinitializer");
+  KGPU::addPSMetadataFlags(*M, 4);
+  KGPU::addPSMetadataFlags(*M, 1);
+  EXPECT_EQ(KGPU::getPixelShaderInfo(*M), KGPU::PixelShaderInfo{5});
 }

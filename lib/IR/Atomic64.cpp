@@ -1,0 +1,198 @@
+#include "IR/Atomic64.h"
+#include "Chip/TargetFeatures.h"
+#include "IR/KGPUIntrinsics.h"
+#include "IR/ResourceMetadata.h"
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/AtomicExpandUtils.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+
+using namespace llvm;
+
+//===----------------------------------------------------------------------===//
+// Instructions
+//===----------------------------------------------------------------------===//
+
+static void createCompareExchange(IRBuilder<> &B, Value *Pointer, Value *Old,
+                                  Value *New, Align Alignment,
+                                  AtomicOrdering Ordering, SyncScope::ID Scope,
+                                  Value *&IsDone, Value *&Found) {
+  Value *Result = B.CreateAtomicCmpXchg(
+      Pointer, Old, New, Alignment, Ordering,
+      AtomicCmpXchgInst::getStrongestFailureOrdering(Ordering), Scope);
+  Found = B.CreateExtractValue(Result, 0);
+  IsDone = B.CreateICmpEQ(Found, Old);
+}
+
+static void expandInstruction(AtomicRMWInst &Atomic, bool HasMinMax) {
+  switch (Atomic.getOperation()) {
+  case AtomicRMWInst::Xchg:
+    return;
+  case AtomicRMWInst::Max:
+  case AtomicRMWInst::Min:
+  case AtomicRMWInst::UMax:
+  case AtomicRMWInst::UMin:
+    if (HasMinMax)
+      return;
+    break;
+  default:
+    break;
+  }
+  expandAtomicRMWToCmpXchg(&Atomic, createCompareExchange);
+}
+
+//===----------------------------------------------------------------------===//
+// Atomics on buffers
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// What argument 3 of the intrinsic asks for.
+enum Operation : unsigned {
+  Add = 3,
+  Exchange = 5,
+  CompareExchange = 6,
+  And = 7,
+  Or = 8,
+  Xor = 9,
+  Min = 10,
+  Max = 11
+};
+
+/// The intrinsic's arguments: attributes, two of the resource, the operation,
+/// the address, the value and what it is compared with.
+class BufferAtomic {
+public:
+  explicit BufferAtomic(CallInst &Call)
+      : Call(Call), B(&Call),
+        Attributes(cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue()),
+        Kind(cast<ConstantInt>(Call.getArgOperand(3))->getZExtValue()),
+        Address(Call.getArgOperand(4)) {}
+
+  void expand(bool DoubleIndex, bool HasMinMax);
+
+private:
+  static constexpr uint32_t IsSigned = 1u << 6;
+  bool isAddressedByElement() const { return (Attributes >> 1 & 3) == 1; }
+  bool isNative(bool HasMinMax) const;
+  Value *readMemory();
+  Value *combine(Value *Old);
+  /// The GPU's own form, which takes 64 bits as two words.
+  Value *callNative(unsigned Operation, Value *New, Value *Old);
+
+  CallInst &Call;
+  IRBuilder<> B;
+  uint32_t Attributes;
+  unsigned Kind;
+  /// Of the element, before the index is doubled.
+  Value *Address;
+};
+
+} // namespace
+
+bool BufferAtomic::isNative(bool HasMinMax) const {
+  switch (Kind) {
+  case Exchange:
+  case CompareExchange:
+    return true;
+  case 1: // Increment and decrement within a range.
+  case 2:
+  case Min:
+  case Max:
+    return HasMinMax;
+  default:
+    return false;
+  }
+}
+
+Value *BufferAtomic::readMemory() {
+  auto *Words = FixedVectorType::get(B.getInt32Ty(), 4);
+  CallInst *Load = B.CreateCall(
+      KGPU::getDeclaration(Call.getModule(), Intrinsic::kgpu_load_uav,
+                           {Words, Address->getType()}),
+      {B.getInt32(Attributes & ~IsSigned), Call.getArgOperand(1),
+       Call.getArgOperand(2), Address});
+  SmallVector<KGPU::ResourceUsage, 1> Usages;
+  if (!KGPU::ResourceUsage::getFromMetadata(Call, Usages))
+    Usages.emplace_back();
+  KCLC_ASSERT(Usages.size() == 1 && "Expects one resource usage");
+  Usages[0].Words[KGPU::ResourceUsage::EmulatedAtomicWord] = 1;
+  KGPU::ResourceUsage::setMetadata(*Load, Usages);
+  return B.CreateBitCast(B.CreateShuffleVector(Load, {0, 1}), B.getInt64Ty());
+}
+
+Value *BufferAtomic::combine(Value *Old) {
+  Value *New = Call.getArgOperand(5);
+  auto call = [&](unsigned Id) {
+    return B.CreateCall(
+        KGPU::getDeclaration(Call.getModule(), Id, New->getType()), {Old, New});
+  };
+  switch (Kind) {
+  case Add:
+    return B.CreateAdd(Old, New);
+  case And:
+    return B.CreateAnd(Old, New);
+  case Or:
+    return B.CreateOr(Old, New);
+  case Xor:
+    return B.CreateXor(Old, New);
+  case Min:
+    return call(Attributes & IsSigned ? Intrinsic::kgpu_imin
+                                      : Intrinsic::kgpu_umin);
+  case Max:
+    return call(Attributes & IsSigned ? Intrinsic::kgpu_imax
+                                      : Intrinsic::kgpu_umax);
+  default:
+    KCLC_UNREACHABLE("Invalid or unsupported atomic opcode.");
+  }
+}
+
+Value *BufferAtomic::callNative(unsigned Operation, Value *New, Value *Old) {
+  Value *Index = Call.getArgOperand(4);
+  Type *Pair = FixedVectorType::get(B.getInt32Ty(), 2);
+  Value *Result = B.CreateCall(
+      KGPU::getDeclaration(Call.getModule(), Intrinsic::kgpu_atomic64_op_uav,
+                           {Pair, Index->getType()}),
+      {Call.getArgOperand(0), Call.getArgOperand(1), Call.getArgOperand(2),
+       B.getInt32(Operation), Index, B.CreateBitCast(New, Pair),
+       B.CreateBitCast(Old, Pair), Call.getArgOperand(7)});
+  cast<CallInst>(Result)->copyMetadata(Call);
+  return B.CreateBitCast(Result, B.getInt64Ty());
+}
+
+void BufferAtomic::expand(bool DoubleIndex, bool HasMinMax) {
+  if (DoubleIndex && isAddressedByElement() &&
+      getTargetFeatures().getWorkarounds().DoubledAtomicIndex())
+    Call.setArgOperand(4, B.CreateShl(Address, 1));
+
+  Value *Result;
+  if (isNative(HasMinMax)) {
+    Result = callNative(Kind, Call.getArgOperand(5), Call.getArgOperand(6));
+  } else {
+    Value *First = readMemory();
+    BasicBlock *Head = Call.getParent();
+    BasicBlock *Loop = SplitBlock(Head, &Call);
+    BasicBlock *Exit = SplitBlock(Loop, &Call);
+    Loop->getTerminator()->eraseFromParent();
+    B.SetInsertPoint(Loop);
+    PHINode *Old = B.CreatePHI(B.getInt64Ty(), 2);
+    Result = callNative(CompareExchange, combine(Old), Old);
+    B.CreateCondBr(B.CreateICmpEQ(Result, Old), Exit, Loop);
+    Old->addIncoming(First, Head);
+    Old->addIncoming(Result, Loop);
+  }
+  Call.replaceAllUsesWith(Result);
+  Call.eraseFromParent();
+}
+
+void KGPU::expandAtomic64(Instruction &Atomic, bool DoubleIndex,
+                          bool UseNativeMinMax) {
+  bool HasMinMax =
+      UseNativeMinMax && getTargetFeatureFlag(KF_SUPPORTS_INT64_OPERATIONS);
+  if (auto *RMW = dyn_cast<AtomicRMWInst>(&Atomic))
+    expandInstruction(*RMW, HasMinMax);
+  else if (getIntrinsicID(Atomic) == Intrinsic::kgpu_atomic64_op_uav)
+    BufferAtomic(cast<CallInst>(Atomic)).expand(DoubleIndex, HasMinMax);
+  else
+    KCLC_ASSERT(isa<AtomicCmpXchgInst>(Atomic) && "Unsupported atomic op.");
+}

@@ -1,0 +1,176 @@
+//===- ResourceMetadata.cpp - Images, samplers and buffers of a program ---===//
+
+#include "IR/ResourceMetadata.h"
+#include "Support/Recovery.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/InstrTypes.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static constexpr const char *UsageKind = "resource_usage";
+static constexpr const char *KernelList = "opencl_resource_usage";
+static constexpr const char *SlotsName = "opencl_kernel_argument_slot";
+static constexpr const char *SamplersName = "opencl_kernel_sampler_literals";
+static constexpr const char *WavePairMode = "wave_pair_mode";
+
+static Metadata *getInt(LLVMContext &Context, uint32_t Value) {
+  return ConstantAsMetadata::get(
+      ConstantInt::get(Type::getInt32Ty(Context), Value));
+}
+
+//===----------------------------------------------------------------------===//
+// Instructions
+//===----------------------------------------------------------------------===//
+
+/// The words in the order of their node.
+static constexpr unsigned WordOrder[] = {0, 1, 3, 4, 5, 6, 7, 2};
+
+void ResourceUsage::setMetadata(Instruction &I,
+                                ArrayRef<ResourceUsage> Usages) {
+  if (Usages.empty())
+    return;
+  LLVMContext &Context = I.getContext();
+  SmallVector<Metadata *, 8> Nodes;
+  for (const ResourceUsage &Usage : Usages) {
+    SmallVector<Metadata *, 8> Words;
+    for (unsigned Word : WordOrder)
+      Words.push_back(getInt(Context, Usage.Words[Word]));
+    Nodes.push_back(MDNode::get(Context, Words));
+  }
+  I.setMetadata(UsageKind, MDNode::get(Context, Nodes));
+}
+
+bool ResourceUsage::getFromMetadata(const Instruction &I,
+                                    SmallVectorImpl<ResourceUsage> &Usages) {
+  const MDNode *List = I.getMetadata(UsageKind);
+  if (!List || List->getNumOperands() == 0)
+    return false;
+  for (const MDOperand &Operand : List->operands()) {
+    const auto *Node = dyn_cast_or_null<MDNode>(Operand);
+    if (!Node || Node->getNumOperands() != array_lengthof(WordOrder))
+      return false;
+    ResourceUsage Usage;
+    for (unsigned N = 0; N < array_lengthof(WordOrder); ++N) {
+      const auto *Word =
+          mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(N));
+      if (!Word)
+        return false;
+      Usage.Words[WordOrder[N]] = Word->getSExtValue();
+    }
+    Usages.push_back(Usage);
+  }
+  return true;
+}
+
+bool ResourceUsage::copyMetadata(const Instruction &From, Instruction &To) {
+  if (From.getDebugLoc())
+    To.setDebugLoc(From.getDebugLoc());
+  SmallVector<ResourceUsage, 8> Usages;
+  if (!getFromMetadata(From, Usages))
+    return false;
+  setMetadata(To, Usages);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Kernels
+//===----------------------------------------------------------------------===//
+
+void KGPU::setOpenCLResourceMetadata(Function &Kernel,
+                                     ArrayRef<int> ArgumentSlots,
+                                     ArrayRef<OpenCLSamplerLiteral> Samplers) {
+  LLVMContext &Context = Kernel.getContext();
+  SmallVector<Metadata *, 3> Entry = {ValueAsMetadata::get(&Kernel)};
+  if (!ArgumentSlots.empty()) {
+    SmallVector<Metadata *, 8> Slots = {MDString::get(Context, SlotsName)};
+    for (int Slot : ArgumentSlots)
+      Slots.push_back(getInt(Context, Slot));
+    Entry.push_back(MDNode::get(Context, Slots));
+  }
+  if (!Samplers.empty()) {
+    SmallVector<Metadata *, 8> Pairs = {MDString::get(Context, SamplersName)};
+    for (const OpenCLSamplerLiteral &Sampler : Samplers) {
+      Pairs.push_back(getInt(Context, Sampler.SamplerId));
+      Pairs.push_back(getInt(Context, Sampler.SamplerDescriptor));
+    }
+    Entry.push_back(MDNode::get(Context, Pairs));
+  }
+  if (Entry.size() > 1)
+    Kernel.getParent()
+        ->getOrInsertNamedMetadata(KernelList)
+        ->addOperand(MDNode::get(Context, Entry));
+}
+
+/// In the first entry of the named list \p List that speaks of \p Kernel: the
+/// node whose first operand is \p Name. Null without one.
+static const MDNode *findKernelNode(const Function &Kernel, StringRef List,
+                                    StringRef Name) {
+  const NamedMDNode *Entries = Kernel.getParent()->getNamedMetadata(List);
+  if (!Entries)
+    return nullptr;
+  for (const MDNode *Entry : Entries->operands()) {
+    KCLC_ASSERT(Entry->getNumOperands() > 0);
+    if (mdconst::dyn_extract_or_null<Function>(Entry->getOperand(0)) != &Kernel)
+      continue;
+    for (const MDOperand &Operand : drop_begin(Entry->operands())) {
+      const auto *Node = dyn_cast_or_null<MDNode>(Operand);
+      KCLC_ASSERT(Node && Node->getNumOperands() > 1);
+      const auto *Text = dyn_cast_or_null<MDString>(Node->getOperand(0));
+      if (Text && Text->getString() == Name)
+        return Node;
+    }
+    return nullptr;
+  }
+  return nullptr;
+}
+
+static const ConstantInt &getIntOperand(const MDNode &Node, unsigned N) {
+  const auto *Value =
+      mdconst::dyn_extract_or_null<ConstantInt>(Node.getOperand(N));
+  KCLC_ASSERT(Value && "resource metadata must hold integers");
+  return *Value;
+}
+
+void KGPU::getOpenCLResourceMetadata(const Function &Kernel,
+                                     SmallVectorImpl<int> &ArgumentSlots) {
+  const MDNode *Node = findKernelNode(Kernel, KernelList, SlotsName);
+  for (unsigned I = 1, E = Node ? Node->getNumOperands() : 0; I < E; ++I)
+    ArgumentSlots.push_back(getIntOperand(*Node, I).getSExtValue());
+}
+
+void KGPU::getOpenCLResourceMetadata(
+    const Function &Kernel, SmallVectorImpl<OpenCLSamplerLiteral> &Samplers) {
+  const MDNode *Node = findKernelNode(Kernel, KernelList, SamplersName);
+  for (unsigned I = 1, E = Node ? Node->getNumOperands() : 0; I + 1 < E; I += 2)
+    Samplers.push_back({uint32_t(getIntOperand(*Node, I).getZExtValue()),
+                        uint32_t(getIntOperand(*Node, I + 1).getZExtValue())});
+}
+
+unsigned KGPU::getOpenCLWavePairModeFromMetadata(const Function &Kernel) {
+  const MDNode *Node = findKernelNode(Kernel, WavePairMode, WavePairMode);
+  const auto *Mode =
+      Node ? mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(1))
+           : nullptr;
+  return Mode ? Mode->getZExtValue() : 0;
+}
+
+void KGPU::checkISAMFromImage(Module &M) {
+  constexpr uint64_t ThroughTexturePipe = 1 << 22, Dimension = 7 << 4,
+                     OneDimension = 1 << 4;
+  for (const Function &F : M) {
+    if (!F.isDeclaration() || !F.getName().startswith("llvm.kgpu.isample"))
+      continue;
+    for (const User *U : F.users()) {
+      const uint64_t Attributes =
+          cast<ConstantInt>(cast<CallBase>(U)->getArgOperand(0))
+              ->getZExtValue();
+      if (Attributes & ThroughTexturePipe &&
+          (Attributes & Dimension) != OneDimension) {
+        M.getOrInsertNamedMetadata("kgpu.read.image.2d3d.from.tp");
+        return;
+      }
+    }
+  }
+}
