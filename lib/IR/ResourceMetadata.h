@@ -9,6 +9,7 @@
 #ifndef KCLC_IR_RESOURCEMETADATA_H
 #define KCLC_IR_RESOURCEMETADATA_H
 
+#include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/SmallVector.h"
 #include <array>
 

@@ -1,4 +1,3 @@
-#include "IR/KContext.h"
 #include "IR/ResourceMetadata.h"
 #include "Parse.h"
 #include "llvm/IR/InstIterator.h"

@@ -1,0 +1,51 @@
+#include "IR/SymbolAllocInfo.h"
+#include "Support/Recovery.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Metadata.h"
+
+using namespace llvm;
+
+MDNode *KGPUSymbolAllocInfo::convertToMetadata(LLVMContext &Context) const {
+  Type *I32 = Type::getInt32Ty(Context);
+  auto Int = [&](uint64_t Value, Type *Ty) -> Metadata * {
+    return ConstantAsMetadata::get(ConstantInt::get(Ty, Value));
+  };
+  Constant *List = Components.empty()
+                       ? UndefValue::get(I32)
+                       : ConstantDataVector::get(Context, Components);
+  return MDNode::get(
+      Context,
+      {Var ? ConstantAsMetadata::get(Var) : nullptr, Int(Category, I32),
+       Int(NumComponents, I32), Int(RegWord, Type::getInt64Ty(Context)),
+       Int(DataType, I32), Int(uint32_t(Aux5), I32),
+       ConstantAsMetadata::get(List), Int(Aux7, I32), Int(Aux8, I32),
+       Int(Aux9, I32), Int(Aux10, I32), Int(Aux11, I32)});
+}
+
+void KGPUSymbolAllocInfo::getSymbolMetadata(const MDNode *MD,
+                                            KGPUSymbolAllocInfo &Out) {
+  KCLC_ASSERT(MD && "MDNode md is Null");
+  auto Int = [MD](unsigned N) -> uint64_t {
+    auto *C = N < MD->getNumOperands()
+                  ? mdconst::dyn_extract_or_null<ConstantInt>(MD->getOperand(N))
+                  : nullptr;
+    return C ? C->getZExtValue() : 0;
+  };
+  Out.Var = mdconst::dyn_extract_or_null<GlobalVariable>(MD->getOperand(0));
+  Out.Category = Int(1);
+  Out.NumComponents = Int(2);
+  Out.RegWord = Int(3);
+  Out.DataType = Int(4);
+  Out.Aux5 = Int(5);
+  Out.Aux7 = Int(7);
+  Out.Aux8 = Int(8);
+  Out.Aux9 = Int(9);
+  Out.Aux10 = Int(10);
+  Out.Aux11 = Int(11);
+  Out.Components.clear();
+  if (MD->getNumOperands() > 6)
+    if (auto *List = mdconst::dyn_extract_or_null<ConstantDataVector>(
+            MD->getOperand(6)))
+      for (unsigned I = 0, E = List->getNumElements(); I != E; ++I)
+        Out.Components.push_back(List->getElementAsInteger(I));
+}
