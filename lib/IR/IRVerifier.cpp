@@ -4,7 +4,9 @@
 #include "IR/KGPUIntrinsics.h"
 #include "IR/TypeNames.h"
 #include "Support/Recovery.h"
+#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/ADT/StringExtras.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/Verifier.h"
@@ -218,14 +220,27 @@ bool KGPU::verifyModule(const Module &M, raw_ostream *Reasons) {
   return Broken || Findings.isBroken();
 }
 
+bool KGPU::verifyFunction(const Function &F, raw_ostream *Reasons) {
+  bool Broken = llvm::verifyFunction(F, Reasons);
+  Report Findings(Reasons);
+  checkAttributeWords(F, Findings);
+  SmallPtrSet<const Function *, 16> Callees;
+  for (const Instruction &I : instructions(F))
+    if (auto *Call = dyn_cast<CallBase>(&I))
+      if (const Function *Callee = Call->getCalledFunction())
+        if (Callees.insert(Callee).second)
+          checkIntrinsic(*Callee, Findings);
+  return Broken || Findings.isBroken();
+}
+
 namespace {
-class IRVerifier : public ModulePass {
+class IRVerifier : public FunctionPass {
 public:
   static char ID;
-  IRVerifier() : ModulePass(ID) {}
+  IRVerifier() : FunctionPass(ID) {}
 
-  bool runOnModule(Module &M) override {
-    if (KGPU::verifyModule(M, &errs()))
+  bool runOnFunction(Function &F) override {
+    if (KGPU::verifyFunction(F, &errs()))
       report_fatal_error("Broken module found, compilation aborted!");
     return false;
   }
@@ -236,7 +251,7 @@ public:
 } // namespace
 
 char IRVerifier::ID = 0;
-INITIALIZE_PASS(IRVerifier, "kgpu-verify", "Verify a module of the GPU", false,
+INITIALIZE_PASS(IRVerifier, "kgpu-verify", "Verify functions of the GPU", false,
                 false)
 
-ModulePass *llvm::createIRVerifierPass() { return new IRVerifier; }
+FunctionPass *llvm::createIRVerifierPass() { return new IRVerifier; }

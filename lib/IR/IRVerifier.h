@@ -10,21 +10,23 @@
 #define KCLC_IR_IRVERIFIER_H
 
 namespace llvm {
+class Function;
+class FunctionPass;
 class Module;
-class ModulePass;
 class PassRegistry;
 class raw_ostream;
 
 namespace KGPU {
 
-/// Runs both verifiers; true if \p M is broken. The reasons go to \p Reasons
-/// unless it is null.
+// Both run the infrastructure's verifier, too, and return true for what is
+// broken. The reasons go to the stream unless it is null.
 bool verifyModule(const Module &M, raw_ostream *Reasons = nullptr);
+bool verifyFunction(const Function &F, raw_ostream *Reasons = nullptr);
 
 } // namespace KGPU
 
-/// The same as a pass, "kgpu-verify". A broken module is a fatal error.
-ModulePass *createIRVerifierPass();
+/// The same as a pass, "kgpu-verify". A broken function is a fatal error.
+FunctionPass *createIRVerifierPass();
 void initializeIRVerifierPass(PassRegistry &Registry);
 
 } // namespace llvm

@@ -13,13 +13,13 @@ MDNode *KGPUSymbolAllocInfo::convertToMetadata(LLVMContext &Context) const {
   Constant *List = Components.empty()
                        ? UndefValue::get(I32)
                        : ConstantDataVector::get(Context, Components);
-  return MDNode::get(
-      Context,
-      {Var ? ConstantAsMetadata::get(Var) : nullptr, Int(Category, I32),
-       Int(NumComponents, I32), Int(RegWord, Type::getInt64Ty(Context)),
-       Int(DataType, I32), Int(uint32_t(Aux5), I32),
-       ConstantAsMetadata::get(List), Int(Aux7, I32), Int(Aux8, I32),
-       Int(Aux9, I32), Int(Aux10, I32), Int(Aux11, I32)});
+  return MDNode::get(Context, {Var ? ConstantAsMetadata::get(Var) : nullptr,
+                               Int(Category, I32), Int(NumComponents, I32),
+                               Int(RegWord, Type::getInt64Ty(Context)),
+                               Int(DataType, I32), Int(uint32_t(Aux5), I32),
+                               ConstantAsMetadata::get(List), Int(Aux7, I32),
+                               Int(Aux8, I32), Int(Aux9, I32), Int(Aux10, I32),
+                               Int(Aux11, I32)});
 }
 
 void KGPUSymbolAllocInfo::getSymbolMetadata(const MDNode *MD,
@@ -44,8 +44,8 @@ void KGPUSymbolAllocInfo::getSymbolMetadata(const MDNode *MD,
   Out.Aux11 = Int(11);
   Out.Components.clear();
   if (MD->getNumOperands() > 6)
-    if (auto *List = mdconst::dyn_extract_or_null<ConstantDataVector>(
-            MD->getOperand(6)))
+    if (auto *List =
+            mdconst::dyn_extract_or_null<ConstantDataVector>(MD->getOperand(6)))
       for (unsigned I = 0, E = List->getNumElements(); I != E; ++I)
         Out.Components.push_back(List->getElementAsInteger(I));
 }
