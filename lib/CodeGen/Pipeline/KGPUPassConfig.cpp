@@ -1,6 +1,7 @@
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Late/Passes.h"
 #include "CodeGen/Pipeline/MissingPasses.h"
+#include "CodeGen/RegAlloc/GreedyAllocator.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/IRVerifier.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
@@ -194,5 +195,6 @@ void KGPU::initializeCodeGenPasses(PassRegistry &Registry) {
   initializeScalarOpts(Registry);
   initializeCodeGen(Registry);
   initializeTarget(Registry);
+  initializeKGPURAGreedyPass(Registry);
   initializeLatePasses(Registry);
 }

@@ -63,9 +63,6 @@ private:
 inline FunctionPass *createKGPUISel() {
   return new MissingPass("instruction selection is not built");
 }
-inline FunctionPass *createKGPURegisterAllocator() {
-  return new MissingPass("the greedy register allocator is not built");
-}
 inline FunctionPass *createKGPUGlobalRegAlloc(KGPUTargetMachine &) {
   return new MissingPass("the global register allocator is not built");
 }

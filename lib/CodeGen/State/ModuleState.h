@@ -19,6 +19,7 @@
 #include "CodeGen/State/ModuleRecords.h"
 #include "CodeGen/State/Occupancy.h"
 #include "CodeGen/State/PreambleSections.h"
+#include "llvm/ADT/SmallPtrSet.h"
 
 namespace llvm {
 
@@ -72,6 +73,20 @@ public:
   void disablePerWavePrivMemMode(const Function &F);
   void restoreToPerFiberPrivMemMode(const Function &F);
 
+  // The constant file, in components. Where kernel arguments begin is decided
+  // with the constant tables in front of them; the default is for none.
+  unsigned getFirstKernelArgConstReg() const { return FirstKernelArg; }
+  void setFirstKernelArgConstReg(unsigned Component) {
+    FirstKernelArg = Component;
+  }
+  /// The highest component in use; -1: none.
+  int getLastConstComponent() const { return LastConstComponent; }
+  void raiseLastConstComponent(int Component) {
+    LastConstComponent = std::max(LastConstComponent, Component);
+  }
+  /// Kernels that may use 2048 components instead of 1024.
+  SmallPtrSet<const Function *, 8> ExtendedConstBudgetKernels;
+
   /// Some function is called, so callees must leave the kernel's inputs alone.
   bool HasCalls = false;
   bool UsesLocalLinearId = false;
@@ -81,6 +96,8 @@ public:
   bool ReusesGPRs = false;
 
 private:
+  unsigned FirstKernelArg = 80;
+  int LastConstComponent = -1;
   LLCErrorCode CompileStatus = LLC_Success;
   RegisterFileMode RegFileMode = RegFile_Undecided;
   WaveSizeMode WaveSize = Wavesize_Unknown;

@@ -39,6 +39,14 @@ public:
 
   bool is64Bit() const { return getPointerSize(/*AS=*/1) == 8; }
 
+  /// Notes that the program uses the constant file up to \p Reg.
+  void set_last_const_register(MCRegister Reg) {
+    unsigned Index = KGPU::getConstIndex(Reg);
+    bool IsHalf =
+        KGPURegisterInfo::getPhysRegClass(Reg) == &KGPU::HalfCCRegClass;
+    raiseLastConstComponent(IsHalf ? Index / 2 : Index);
+  }
+
   const KGPUSubtarget *getSubtargetImpl(const Function &) const override {
     return &Subtarget;
   }

@@ -1,8 +1,8 @@
 #include "CodeGen/State/ModuleState.h"
 #include "Chip/TargetFeatures.h"
+#include "IR/KContext.h"
 #include "Support/Recovery.h"
 #include "llvm/AsmParser/Parser.h"
-#include "llvm/IR/LLVMContext.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Support/SourceMgr.h"
@@ -13,7 +13,7 @@ using namespace llvm::KGPU;
 
 namespace {
 struct ModuleStateTest : ::testing::Test {
-  LLVMContext C;
+  KContext C;
   std::unique_ptr<Module> M;
   KGPUModuleState State;
 

@@ -5,6 +5,7 @@
 #define KCLC_TEST_CODEGENTARGET_TARGETFIXTURE_H
 
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/KContext.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
@@ -49,7 +50,7 @@ protected:
     return MachineOperand::CreateImm(Value);
   }
 
-  LLVMContext Context;
+  KContext Context;
   Module M{"m", Context};
   std::unique_ptr<KGPUTargetMachine> TM;
   std::unique_ptr<MachineModuleInfo> MMI;
