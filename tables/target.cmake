@@ -7,6 +7,10 @@ kclc_table(kclcFamilies KGPUFamilies.inc gen_families.py families.txt
 kclc_table(kclcLayouts KGPULayouts.inc gen_layouts.py opcodes.txt)
 kclc_table(kclcInstructionRecords KGPUInstructions.td gen_instructions.py
            opcodes.txt)
+kclc_table(kclcMnemonics KGPUMnemonics.inc gen_mnemonics.py mnemonics.txt
+           opcodes.txt)
+kclc_table(kclcRegisterNames KGPURegisterNames.inc gen_register_names.py
+           registers.txt)
 kclc_table(kclcRegisterRecords KGPURegisters.td gen_registers.py registers.txt)
 
 # kclc_tblgen(KIND SOURCE RECORDS...): runs `llvm-tblgen -gen-KIND` on a file
@@ -29,4 +33,4 @@ kclc_tblgen(callingconv KGPU.td ${REGISTERS})
 kclc_tblgen(instr-info KGPUInstrInfo.td ${REGISTERS} ${INSTRUCTIONS})
 add_custom_target(kclcTargetTables DEPENDS ${TABLEGEN_TABLES})
 add_dependencies(kclcTargetTables kclcFamilies kclcLayouts
-                 kclcOpcodes kclcProperties)
+                 kclcMnemonics kclcOpcodes kclcProperties kclcRegisterNames)

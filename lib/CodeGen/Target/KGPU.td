@@ -7,7 +7,8 @@
 
 include "llvm/Target/Target.td"
 
-class KGPUReg<string assembly, bits<16> isa, int debug> : Register<assembly> {
+// Assembly names have a table of their own.
+class KGPUReg<bits<16> isa, int debug> : Register<""> {
   let Namespace = "KGPU";
   let HWEncoding = isa;
   let DwarfNumbers = [debug];

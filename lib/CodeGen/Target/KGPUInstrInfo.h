@@ -65,6 +65,15 @@ public:
   unsigned isStoreToStackSlot(const MachineInstr &MI,
                               int &FrameIndex) const override;
 
+  bool shouldSink(const MachineInstr &MI) const override {
+    return !InstrKind(MI).isNeverSunk();
+  }
+  /// Spells out the modifier word behind it.
+  std::string
+  createMIROperandComment(const MachineInstr &MI, const MachineOperand &Op,
+                          unsigned OpIdx,
+                          const TargetRegisterInfo *TRI) const override;
+
   static bool isLoadZeroExtend(const MachineInstr &MI);
   /// The zero-extending twin of a sign-extending byte load, or 0.
   static unsigned getZExtOpcForLoad(const MachineInstr &MI);

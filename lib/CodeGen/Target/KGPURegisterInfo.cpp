@@ -86,41 +86,6 @@ bool KGPURegisterInfo::isNullOrDummyReg(MCRegister Reg) {
          (Reg == KGPU::HW_R63 && DummyAsNull);
 }
 
-static std::string makeName(MCRegister Reg) {
-  using namespace KGPU;
-  static constexpr StringRef Special[] = {
-      "A0",      "A1",    "R_AL0", "R_AL1", "R_AL2",   "R_AL3",   "R_AL4",
-      "R_AL5",   "R_AL6", "R_AL7", "FR",    "R_NULL0", "R_NULL1", "R_NULL2",
-      "R_NULL3", "PC",    "R63",   "SP",    "TREG16",  "TREG32",  "WIID"};
-  struct File {
-    MCPhysReg First;
-    StringRef Name, Components;
-  };
-  static constexpr File Files[] = {
-      {C0_0, "C", "XYZW"},     {HC0_0, "HC", "XYZW"}, {HR0_0, "HR", "XYZW"},
-      {HUR0_0, "HUR", "XYZW"}, {HW_A0, "", ""},       {P0_0, "P", "XYZW"},
-      {R0_0, "R", "XYZW"},     {UR0_0, "UR", "XYZW"}, {XC0_0, "C", "xyzw"},
-      {XH0_0, "HC", "xyzw"}};
-  const File &F = *std::prev(
-      partition_point(Files, [&](const File &F) { return F.First <= Reg; }));
-  unsigned Index = Reg - F.First;
-  if (F.Name.empty())
-    return Special[Index].str();
-  return (F.Name + Twine(Index / 4) + "." + Twine(F.Components[Index % 4]))
-      .str();
-}
-
-StringRef KGPURegisterInfo::getPrettyName(MCRegister Reg) {
-  static const std::vector<std::string> Names = [] {
-    std::vector<std::string> All(1);
-    for (unsigned I = 1; I < KGPU::NUM_TARGET_REGS; ++I)
-      All.push_back(makeName(I));
-    return All;
-  }();
-  KCLC_ASSERT(Reg && Reg.id() < Names.size() && "Invalid register number!");
-  return Names[Reg];
-}
-
 const TargetRegisterClass *
 KGPURegisterInfo::getRegisterClassForGlobal(unsigned Category, MVT VT) {
   using namespace KGPU;

@@ -88,7 +88,9 @@ public:
     return Reg == KGPU::HW_SP ? ~0u : getEncodingValue(Reg);
   }
   /// "R5.Y", "SP"; "C2.y" for constants.
-  static StringRef getPrettyName(MCRegister Reg);
+  static StringRef getPrettyName(MCRegister Reg) {
+    return KGPU::getRegisterName(Reg);
+  }
   StringRef getRegAsmName(MCRegister Reg) const override {
     return getPrettyName(Reg);
   }

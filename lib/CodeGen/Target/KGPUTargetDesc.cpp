@@ -1,6 +1,7 @@
 //===- KGPUTargetDesc.cpp - The generated tables, compiled once -----------===//
 
 #include "CodeGen/Target/KGPUTargetDesc.h"
+#include "Support/Recovery.h"
 #include "llvm/MC/MCInstrInfo.h"
 #include "llvm/MC/MCRegisterInfo.h"
 #include "llvm/MC/MCSubtargetInfo.h"
@@ -10,6 +11,8 @@
 
 #define GET_REGINFO_MC_DESC
 #include "KGPU-register-info.inc"
+
+#include "KGPURegisterNames.inc"
 
 #define GET_SUBTARGETINFO_ENUM
 #define GET_SUBTARGETINFO_MC_DESC
@@ -22,6 +25,11 @@ static_assert(std::size(KGPUInsts) == KGPU::NumOpcodes,
 
 void llvm::initKGPUInstrTables(MCInstrInfo &Info) {
   InitKGPUMCInstrInfo(&Info);
+}
+
+StringRef KGPU::getRegisterName(MCRegister Reg) {
+  KCLC_ASSERT(Reg < NUM_TARGET_REGS && "Invalid register number!");
+  return &RegisterNames[RegisterNameOffsets[Reg]];
 }
 
 void llvm::initKGPURegisterTables(MCRegisterInfo &Info) {

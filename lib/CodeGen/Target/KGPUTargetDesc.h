@@ -69,6 +69,9 @@ enum : unsigned {
   HW_WIID = HW_WIID0_0,
 };
 
+/// "R5.Y", and for constants "C5.y"; empty for no register.
+StringRef getRegisterName(MCRegister Reg);
+
 } // namespace llvm::KGPU
 
 #endif // KCLC_CODEGEN_TARGET_KGPUTARGETDESC_H

@@ -1,5 +1,6 @@
 //===- KGPUTargetRegistration.cpp - Names the targets and their factories -===//
 
+#include "CodeGen/Target/Instr/KGPUInstPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/MC/MCAsmInfoELF.h"
 #include "llvm/MC/MCInstrInfo.h"
@@ -56,6 +57,14 @@ void LLVMInitializePavixTargetMC() {
       return Info;
     });
     TargetRegistry::RegisterMCSubtargetInfo(*T, createKGPUMCSubtargetInfo);
+    TargetRegistry::RegisterMCInstPrinter(
+        *T,
+        [](const Triple &, unsigned SyntaxVariant, const MCAsmInfo &MAI,
+           const MCInstrInfo &MII,
+           const MCRegisterInfo &MRI) -> MCInstPrinter * {
+          return SyntaxVariant == 0 ? new KGPUInstPrinter(MAI, MII, MRI)
+                                    : nullptr;
+        });
     static RegisterTargetMachine<KGPUTargetMachine> Narrow(getTargets().Narrow),
         Wide(getTargets().Wide);
   }

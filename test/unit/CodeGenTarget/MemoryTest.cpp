@@ -31,7 +31,8 @@ TEST_F(MemoryTest, KindsFollowTheFlags) {
         {BARl, MEM_LOCAL},
         {FSAMi, MEM_NONE},
         {TargetOpcode::COPY, MEM_NONE}})
-    EXPECT_EQ(KGPUInstrInfo::getMemType(Opcode), Kind) << getOpcodeName(Opcode).str();
+    EXPECT_EQ(KGPUInstrInfo::getMemType(Opcode), Kind)
+        << getOpcodeName(Opcode).str();
 }
 
 // How many opcodes each of these queries is true for.

@@ -50,8 +50,8 @@ enum TEX_OPCODE : uint8_t {
 };
 
 /// Where the identifiers in source 2 come from. Slots are bound by the runtime;
-/// bindless resources are found from a base, or from two, of which the second is
-/// in the address register A1.
+/// bindless resources are found from a base, or from two, of which the second
+/// is in the address register A1.
 enum ISA_TEX_SRC2_MODE : uint8_t {
   ISA_TEX_SRC2_MODE_SLOT_UNIFORM = 0, ///< also immediates
   ISA_TEX_SRC2_MODE_BINDLESS_2BASE_UNIFORM = 1,
