@@ -169,8 +169,8 @@ bool DeclarationCheck::checkSame(unsigned Position, unsigned Slot, Type *T) {
   return false;
 }
 
-// One character more than the suffix is allowed: modules that were linked have
-// such names.
+// Where two declarations wanted one name, older producers put a digit behind
+// it.
 void DeclarationCheck::checkName() {
   StringRef Given = F.getName().drop_front(strlen(getBaseName(Id)));
   if (!Suffix.empty() && Given != Suffix && Given.drop_back() != Suffix)

@@ -7,10 +7,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"
-#include "IR/Atomic64.h"
-#include "IR/CooperativeAtomics.h"
 #include "IR/IRVerifier.h"
 #include "IR/KGPUIntrinsics.h"
+#include "IR/Rewrite/Atomic64.h"
+#include "IR/Rewrite/CooperativeAtomics.h"
 #include "Parse.h"
 #include "llvm/ExecutionEngine/GenericValue.h"
 #include "llvm/ExecutionEngine/Interpreter.h"

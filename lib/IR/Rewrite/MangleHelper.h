@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_MANGLEHELPER_H
-#define KCLC_IR_MANGLEHELPER_H
+#ifndef KCLC_IR_REWRITE_MANGLEHELPER_H
+#define KCLC_IR_REWRITE_MANGLEHELPER_H
 
 #include "llvm/ADT/StringRef.h"
 #include <string>
@@ -30,4 +30,4 @@ struct MangleHelper {
 
 } // namespace llvm
 
-#endif // KCLC_IR_MANGLEHELPER_H
+#endif // KCLC_IR_REWRITE_MANGLEHELPER_H

@@ -10,8 +10,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_USEREPLACEMENT_H
-#define KCLC_IR_USEREPLACEMENT_H
+#ifndef KCLC_IR_REWRITE_USEREPLACEMENT_H
+#define KCLC_IR_REWRITE_USEREPLACEMENT_H
 
 namespace llvm {
 class CallInst;
@@ -33,4 +33,4 @@ void markSelectionPrepared(Module &M);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_USEREPLACEMENT_H
+#endif // KCLC_IR_REWRITE_USEREPLACEMENT_H

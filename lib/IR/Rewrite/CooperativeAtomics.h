@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_COOPERATIVEATOMICS_H
-#define KCLC_IR_COOPERATIVEATOMICS_H
+#ifndef KCLC_IR_REWRITE_COOPERATIVEATOMICS_H
+#define KCLC_IR_REWRITE_COOPERATIVEATOMICS_H
 
 namespace llvm {
 class Instruction;
@@ -23,4 +23,4 @@ void insertCooperativeAtomicIncDecUniform(Instruction &Atomic, bool IsIncrement,
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_COOPERATIVEATOMICS_H
+#endif // KCLC_IR_REWRITE_COOPERATIVEATOMICS_H

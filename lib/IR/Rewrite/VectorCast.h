@@ -1,7 +1,7 @@
 //===- VectorCast.h - Vectors seen with other elements ----------*- C++ -*-===//
 
-#ifndef KCLC_IR_VECTORCAST_H
-#define KCLC_IR_VECTORCAST_H
+#ifndef KCLC_IR_REWRITE_VECTORCAST_H
+#define KCLC_IR_REWRITE_VECTORCAST_H
 
 namespace llvm {
 class Instruction;
@@ -17,4 +17,4 @@ Value *castToVectorOf(Type *Element, Value *Source, Instruction *InsertBefore);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_VECTORCAST_H
+#endif // KCLC_IR_REWRITE_VECTORCAST_H

@@ -1,4 +1,4 @@
-#include "IR/UseReplacement.h"
+#include "IR/Rewrite/UseReplacement.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"

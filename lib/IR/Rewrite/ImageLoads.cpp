@@ -1,4 +1,4 @@
-#include "IR/ImageLoads.h"
+#include "IR/Rewrite/ImageLoads.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/IRBuilder.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_IMAGELOADS_H
-#define KCLC_IR_IMAGELOADS_H
+#ifndef KCLC_IR_REWRITE_IMAGELOADS_H
+#define KCLC_IR_REWRITE_IMAGELOADS_H
 
 #include <cstdint>
 
@@ -28,4 +28,4 @@ CallInst *convertLDIBToISAM(CallInst &LDIB);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_IMAGELOADS_H
+#endif // KCLC_IR_REWRITE_IMAGELOADS_H

@@ -1,4 +1,4 @@
-#include "IR/MangleHelper.h"
+#include "IR/Rewrite/MangleHelper.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/DerivedTypes.h"

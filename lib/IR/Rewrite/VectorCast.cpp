@@ -1,4 +1,4 @@
-#include "IR/VectorCast.h"
+#include "IR/Rewrite/VectorCast.h"
 #include "llvm/IR/IRBuilder.h"
 
 using namespace llvm;

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_ATOMIC64_H
-#define KCLC_IR_ATOMIC64_H
+#ifndef KCLC_IR_REWRITE_ATOMIC64_H
+#define KCLC_IR_REWRITE_ATOMIC64_H
 
 namespace llvm {
 class Instruction;
@@ -26,4 +26,4 @@ void expandAtomic64(Instruction &Atomic, bool DoubleIndex,
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_ATOMIC64_H
+#endif // KCLC_IR_REWRITE_ATOMIC64_H

@@ -1,4 +1,4 @@
-#include "IR/Atomic64.h"
+#include "IR/Rewrite/Atomic64.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/ResourceMetadata.h"
