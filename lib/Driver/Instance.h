@@ -13,10 +13,6 @@
 #include "IR/KContext.h"
 #include "Support/RequestObjects.h"
 
-namespace llvm {
-class PassList;
-}
-
 namespace clang {
 
 class clanglib {
@@ -54,11 +50,6 @@ public:
 
   /// Marks \p M as a program of the request's chip, if it is not marked yet.
   void InsertShaderLangGV(llvm::Module &M) const;
-
-  void runFunctionPasses(llvm::Module &M,
-                         llvm::function_ref<void(llvm::PassList &)> Add);
-  void runModulePasses(llvm::Module &M,
-                       llvm::function_ref<void(llvm::PassList &)> Add);
 
   /// Frees everything that the last request made.
   void releaseCLRuntime();

@@ -75,6 +75,18 @@ KCLC_MISSING_PASS(createSkipOOBAtomicsPass)
 KCLC_MISSING_PASS(createSLPVectorizerPass)
 KCLC_MISSING_PASS(createVectorReplAggregatesPass)
 
+// Preparation for instruction selection, in the order of its running.
+KCLC_MISSING_PASS(createKGPUScalarizationPass)
+KCLC_MISSING_PASS(createKGPUOptimizePass)
+KCLC_MISSING_PASS(createKGPUSortFunctionsPass)
+KCLC_MISSING_PASS(createKGPUCallGraphSCCPass)
+KCLC_MISSING_PASS(createKGPUPreamblePreload)
+KCLC_MISSING_PASS(createKGPULiteralLoweringPass)
+KCLC_MISSING_PASS(createKGPUBreakComplexExprPass)
+KCLC_MISSING_PASS(createKGPUGenMemExpansionPass)
+KCLC_MISSING_PASS(createKGPUI64EmulatePass)
+KCLC_MISSING_PASS(createKGPUUndefInitialization)
+
 #undef KCLC_MISSING_PASS
 
 // A stock pass holds the place of these.

@@ -2,10 +2,12 @@
 //---------------------------===//
 
 #include "Transforms/Pipeline/PassList.h"
+#include "Support/RequestObjects.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
 #include "llvm/IR/LegacyPassManager.h"
+#include "llvm/IR/Module.h"
 #include "llvm/PassRegistry.h"
 #include "llvm/Support/CommandLine.h"
 
@@ -33,4 +35,25 @@ PassList &PassList::operator<<(Pass *P) {
 
 PassList &PassList::aliasAnalyses() {
   return *this << createTypeBasedAAWrapperPass() << createBasicAAWrapperPass();
+}
+
+void llvm::runFunctionPasses(Module &M, RequestObjects &Objects,
+                             function_ref<void(PassList &)> Add) {
+  auto &Passes = Objects.make<legacy::FunctionPassManager>(&M);
+  PassList List(Passes);
+  Add(List);
+  Passes.doInitialization();
+  for (Function &F : M)
+    if (!F.isDeclaration())
+      Passes.run(F);
+  Passes.doFinalization();
+  Objects.release(&Passes);
+}
+
+void llvm::runModulePasses(Module &M, function_ref<void(PassList &)> Add) {
+  auto &Passes = Objects.make<legacy::PassManager>();
+  PassList List(Passes);
+  Add(List);
+  Passes.run(M);
+  Objects.release(&Passes);
 }

@@ -3,8 +3,12 @@
 #ifndef KCLC_TRANSFORMS_PIPELINE_PASSLIST_H
 #define KCLC_TRANSFORMS_PIPELINE_PASSLIST_H
 
+#include "llvm/ADT/STLExtras.h"
+
 namespace llvm {
+class Module;
 class Pass;
+class RequestObjects;
 namespace legacy {
 class PassManagerBase;
 }
@@ -22,6 +26,14 @@ public:
 private:
   legacy::PassManagerBase &PM;
 };
+
+/// Runs the passes that \p Add names over every function with a body, one
+/// function after the other, or over the module. The manager belongs to
+/// \p Objects while it runs.
+void runFunctionPasses(Module &M, RequestObjects &Objects,
+                       function_ref<void(PassList &)> Add);
+void runModulePasses(Module &M, RequestObjects &Objects,
+                     function_ref<void(PassList &)> Add);
 
 } // namespace llvm
 

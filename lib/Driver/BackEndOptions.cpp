@@ -1,0 +1,58 @@
+//===- BackEndOptions.cpp - The numbered options of the back end
+//-----------===//
+
+#include "Driver/BackEndOptions.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+BackEndOptions::BackEndOptions() : Log(&errs()) {
+  for (unsigned Switch : {11, 12, 20, 21, 22, 24, 89, 102, 118, 121, 122})
+    Values[Switch] = true;
+  Values[OPT_FILE_TYPE] = 1;
+  Values[OPT_BINDLESS_MODE] = -1;
+  Values[OPT_VALUE_119] = 96;
+}
+
+bool BackEndOptions::SetOption(uint32_t Type, const void *Value) {
+  switch (Type) {
+  case OPT_NONE:
+  case OPT_COMPILER_CONFIG:
+  case OPT_RESERVED_16:
+    return true;
+  case OPT_TARGET:
+    Target = *static_cast<const std::string *>(Value);
+    return true;
+  case OPT_TARGET_FEATURES:
+    TargetFeatures = *static_cast<const std::string *>(Value);
+    return true;
+  case OPT_LOG_STREAM:
+    Log =
+        Value
+            ? const_cast<raw_ostream *>(static_cast<const raw_ostream *>(Value))
+            : &errs();
+    return Value;
+  case OPT_RELOC_MODEL:
+  case OPT_CHIP_ID:
+  case OPT_OPT_LEVEL:
+  case OPT_FILE_TYPE:
+  case OPT_SHADER_PROFILING:
+  case OPT_VALUE_77:
+  case OPT_VALUE_87:
+  case OPT_REGISTER_FOOTPRINT:
+  case OPT_REGISTER_FOOTPRINT_HINT:
+  case OPT_SINGLE_POOL_MODE:
+  case OPT_VALUE_104:
+  case OPT_RESERVED_105:
+  case OPT_BINDLESS_MODE:
+  case OPT_VALUE_119:
+  case OPT_SCHED_RULE:
+    Values[Type] = *static_cast<const int32_t *>(Value);
+    return true;
+  default:
+    if (Type >= OPT_COUNT)
+      return false;
+    Values[Type] = *static_cast<const bool *>(Value);
+    return true;
+  }
+}
