@@ -3,7 +3,7 @@
 
 #include "Driver/BackEnd.h"
 #include "Chip/ModuleInfo.h"
-#include "CodeGen/Encode/ModuleEncoder.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Driver/CompileOptionDerivation.h"
@@ -70,24 +70,23 @@ void llclib::prepareIR(Module &M, KGPUTargetMachine &TM) {
   });
 }
 
-llclib::Result llclib::generateCode(Module &M, KGPUTargetMachine &TM,
-                                    char *&Output, unsigned &Size) {
+int llclib::generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
+                         unsigned &Size) {
   auto &Passes = Objects.make<legacy::PassManager>();
   KGPU::addCodeGenPasses(TM, Passes, new MachineModuleInfoWrapperPass(&TM));
-  Passes.add(createKGPUModuleEncoder(TM, /*DebugInfo=*/"", Output, Size,
-                                     Options[OPT_DEBUG_INFO]));
   Passes.run(M);
   Objects.release(&Passes);
 
   switch (TM.getCompileStatus()) {
   case LLC_OutOfRegisters:
     *Options.Log << "llclib: error: run out of registers.\n";
-    return OutOfRegisters;
+    return LLC_RESULT_OUT_OF_REGISTERS;
   case LLC_UnsupportedInstructions:
     *Options.Log << "llclib: error: unsupported instructions.\n";
-    return UnsupportedInstructions;
+    return LLC_RESULT_UNSUPPORTED_INSTRUCTIONS;
   default:
-    return Success;
+    KCLC_ASSERT(Output && "No program object");
+    return LLC_RESULT_SUCCESS;
   }
 }
 
@@ -100,14 +99,14 @@ static void reportPassed(const Module &M, raw_ostream &Log) {
     Log << "PASSED (" << Kernels << " entry points)\n";
 }
 
-llclib::Result llclib::Compile(Module &M, char *&Output, unsigned &Size) {
+int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   if (unsigned(Options[OPT_OPT_LEVEL]) > 3) {
     *Options.Log << "llclib: invalid optimization level.\n";
-    return BadOptLevel;
+    return LLC_RESULT_BAD_OPT_LEVEL;
   }
   KGPUTargetMachine *TM = createTargetMachine(M);
   if (!TM)
-    return NoTarget;
+    return LLC_RESULT_NO_TARGET;
   KContext &Context = KContext::of(M.getContext());
   Context.setTargetData(M.getTargetTriple(), /*UseHostMath=*/false);
   if (!KGPUModuleInfo::isModuleCLKernel(M))
@@ -119,14 +118,14 @@ llclib::Result llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   setPrePipelineCompileOptions(M, Options, TM->CompileOpts);
   Context.setSharedPointer(SharedPointerIds::CompileOptionsId,
                            &TM->CompileOpts);
-  Result Result = Success;
+  int Result = LLC_RESULT_SUCCESS;
   if (!Options[OPT_VERIFY_ONLY] || Options[OPT_FORCE_IR_PHASE])
     prepareIR(M, *TM);
   if (!Options[OPT_VERIFY_ONLY])
     Result = generateCode(M, *TM, Output, Size);
   Context.setSharedPointer(SharedPointerIds::CompileOptionsId, nullptr);
   Objects.release(TM);
-  if (Result == Success && Options[OPT_INTERPRET_OBJECT] &&
+  if (Result == LLC_RESULT_SUCCESS && Options[OPT_INTERPRET_OBJECT] &&
       !Options[OPT_QUIET_PASSED])
     reportPassed(M, *Options.Log);
   return Result;

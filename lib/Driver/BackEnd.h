@@ -10,35 +10,24 @@ namespace llvm {
 class KGPUTargetMachine;
 class Module;
 
-/// Returns memory of that many bytes, which the caller of the back end owns.
-using ObjectAllocator = char *(*)(unsigned);
-
 class llclib {
 public:
-  /// The caller's result codes.
-  enum Result : int {
-    Success = 0,
-    NoTarget = 1,
-    BadOptLevel = 2,
-    BadBitcode = 3,
-    InterpretationFailed = 4,
-    OutOfRegisters = 6,
-    UnsupportedInstructions = 7
-  };
-
   explicit llclib(std::string TargetName);
 
-  /// Compiles \p M, whose context must be a KContext. On success \p Output
-  /// holds the program object, made by new char[].
-  Result Compile(Module &M, char *&Output, unsigned &Size);
+  /// Compiles \p M and returns one of the LLC_RESULT codes. On success
+  /// \p Output holds the program object, made by new char[].
+  int Compile(Module &M, char *&Output, unsigned &Size);
+
+  /// Frees what a compile has left behind that an internal error ended.
+  void releaseObjects() { Objects.clear(); }
 
   BackEndOptions Options;
 
 private:
   KGPUTargetMachine *createTargetMachine(const Module &M);
   void prepareIR(Module &M, KGPUTargetMachine &TM);
-  Result generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
-                      unsigned &Size);
+  int generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
+                   unsigned &Size);
 
   RequestObjects Objects;
 };

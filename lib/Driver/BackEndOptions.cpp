@@ -21,10 +21,10 @@ bool BackEndOptions::SetOption(uint32_t Type, const void *Value) {
   case OPT_RESERVED_16:
     return true;
   case OPT_TARGET:
-    Target = *static_cast<const std::string *>(Value);
+    Target = static_cast<const char *>(Value);
     return true;
   case OPT_TARGET_FEATURES:
-    TargetFeatures = *static_cast<const std::string *>(Value);
+    TargetFeatures = static_cast<const char *>(Value);
     return true;
   case OPT_LOG_STREAM:
     Log =

@@ -39,7 +39,8 @@ void clanglib::InsertShaderLangGV(Module &M) const {
             ConstantInt::get(Type::getInt32Ty(C), Options.Target), 4);
 }
 
-static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options) {
+static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
+                                          bool BeforeLink) {
   KGPUPassManagerBuilder B;
   B.OptLevel = Options.OptLevel;
   B.SizeLevel = Options.OptimizeForSize;
@@ -59,6 +60,11 @@ static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options) {
               : Options.OptLevel == 0 && Options.NoInline
                   ? KGPUPassManagerBuilder::NoInliner
                   : KGPUPassManagerBuilder::AlwaysInline;
+  if (BeforeLink) {
+    B.Inliner = KGPUPassManagerBuilder::AlwaysInline;
+    B.PromotePointersToImages = false;
+    B.ScalarReplAfterUnroll = Options.ScalarReplAfterUnroll;
+  }
   return B;
 }
 
@@ -78,13 +84,13 @@ static bool hasImageArgument(const Function &F) {
   });
 }
 
-bool clanglib::EmitBackendOutput(Module &M) {
+bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   InsertShaderLangGV(M);
   if (Options.IfConversionShuffleVectorCost)
     M.addModuleFlag(Module::Error, "simplifycfg.ifconvert.shufflevector.cost",
                     Options.IfConversionShuffleVectorCost);
 
-  const KGPUPassManagerBuilder Builder = makeBuilder(Options);
+  const KGPUPassManagerBuilder Builder = makeBuilder(Options, BeforeLink);
   runFunctionPasses(M, Objects, [&](PassList &Passes) {
     Passes << createIRVerifierPass();
     if (Options.OptLevel)

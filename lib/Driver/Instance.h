@@ -45,8 +45,18 @@ public:
                           llvm::SmallVectorImpl<char> &Bitcode);
 
   /// Optimises the module of the front end. False when the program is illegal;
-  /// the log says why.
-  bool EmitBackendOutput(llvm::Module &M);
+  /// the log says why. \p BeforeLink is for inputs of a link, which have been
+  /// through this once.
+  bool EmitBackendOutput(llvm::Module &M, bool BeforeLink = false);
+
+  // The steps of a link, in their order. False when they fail; the log says
+  // why.
+  void PreLinkTimeOptimize(llvm::Module &M);
+  bool Link(llvm::Module &Destination, std::unique_ptr<llvm::Module> Source);
+  void PostLinkTimeOptimize(llvm::Module &M);
+  void MinLinkCLRuntime(llvm::Module &M);
+  /// \p Object receives the program object, made by new char[].
+  CompileStatus Codegen(llvm::Module &M, char *&Object, unsigned &Size);
 
   /// Marks \p M as a program of the request's chip, if it is not marked yet.
   void InsertShaderLangGV(llvm::Module &M) const;

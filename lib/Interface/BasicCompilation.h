@@ -19,7 +19,14 @@ public:
   HandlePtr link() override;
 
 private:
+  // Compile requests.
   std::string chooseSourceName();
+
+  // Link requests.
+  std::unique_ptr<llvm::Module> readInput(const _cl_compiler_handle *Input);
+  bool linkFurtherInputs(llvm::Module &M);
+  struct DumpFiles;
+  HandlePtr generateProgram(llvm::Module &M);
 
   const CompilationModelData &Data;
   clanglib &Instance;

@@ -1,11 +1,137 @@
 //===- LinkRequest.cpp - Compiled handles to a program or library
 //----------===//
 
+#include "Chip/DataLayout.h"
+#include "Chip/TargetTriple.h"
+#include "Driver/Bitcode.h"
 #include "Interface/BasicCompilation.h"
+#include "Program/ProgramBuilder.h"
 #include "Support/Recovery.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/FileSystem.h"
 
 using namespace clang;
+using namespace llvm;
+
+/// The module of one input, or null with the reason in the log.
+std::unique_ptr<Module>
+BasicCompilation::readInput(const _cl_compiler_handle *Input) {
+  const _cl_compiler_object *Object = Input ? Input->object.get() : nullptr;
+  if (!Object) {
+    Log << "Not a compiled program or library\n";
+    return nullptr;
+  }
+  auto M = readBitcode({Object->bitcode.get(), Object->bitcode_size},
+                       *Instance.Context);
+  if (!M) {
+    Log << toString(M.takeError()) << '\n';
+    return nullptr;
+  }
+  const char *Layout = getKGPUDataLayout(is64BitDevice(Data.TargetAttributes));
+  if ((*M)->getDataLayoutStr() != Layout) {
+    Log << "Compiled for other pointer sizes\n";
+    return nullptr;
+  }
+  (*M)->setTargetTriple(Instance.Options.Triple);
+  return std::move(*M);
+}
+
+bool BasicCompilation::linkFurtherInputs(Module &M) {
+  for (uint32_t I = 1; I != Data.NumInputs; ++I) {
+    std::unique_ptr<Module> Input = readInput(Data.Inputs[I]);
+    if (!Input)
+      return false;
+    Instance.PreLinkTimeOptimize(*Input);
+    if (!Instance.Link(M, std::move(Input)))
+      return false;
+  }
+  return true;
+}
+
+/// Where a link leaves its module for developers, next to the named source.
+struct BasicCompilation::DumpFiles {
+  std::string Bitcode; ///< empty: none
+  std::string Text;
+
+  DumpFiles(StringRef SourceFile, bool InterpretObject) {
+    auto [Stem, Extension] = SourceFile.rsplit('.');
+    Text = (Stem + ".ll").str();
+    if (!Extension.startswith("bc"))
+      Bitcode = (Stem + ".bc").str();
+    else if (!InterpretObject) // the source is bitcode itself and has to stay
+      Bitcode = (Stem + "_BC.bc").str();
+  }
+};
+
+static void writeDump(const std::string &Name, const char *Kind,
+                      StringRef Contents) {
+  std::error_code Error;
+  raw_fd_ostream File(Name, Error);
+  if (Error)
+    errs() << Kind << " file '" << Name
+           << "' for writing (read-only file already present?)\n";
+  else
+    File << Contents;
+}
+
+/// Makes the executable of \p M.
+HandlePtr BasicCompilation::generateProgram(Module &M) {
+  std::string IRText;
+  const std::string &SourceFile = Instance.Options.SourceFileName;
+  if (!SourceFile.empty())
+    raw_string_ostream(IRText) << M;
+  Instance.MinLinkCLRuntime(M);
+  if (!SourceFile.empty()) {
+    DumpFiles Files(SourceFile, Instance.Options.InterpObj);
+    writeBitcode(M, Bitcode);
+    if (!Files.Bitcode.empty())
+      writeDump(Files.Bitcode, "Failed to open BC output",
+                {Bitcode.data(), Bitcode.size()});
+    writeDump(Files.Text, "Fail to open LL", IRText);
+  }
+
+  char *Object = nullptr;
+  unsigned Size = 0;
+  clanglib::CompileStatus Status = Instance.Codegen(M, Object, Size);
+  if (Status != clanglib::Success) {
+    delete[] Object;
+    return makeHandle(generateErrorMetadata(Status, Log.str()));
+  }
+  return makeHandle(ProgramPtr(generateExecutableFromBinary(
+      Object, Size, Log.str(), Data.Target, Data.TargetAttributes,
+      /*Copy=*/false, /*PrintfMetadata=*/nullptr)));
+}
 
 HandlePtr BasicCompilation::link() {
-  KCLC_UNREACHABLE("Linking is not available");
+  auto [UserOptions, NamedOptionsText] =
+      StringRef(Data.Options).split(" -llvm ");
+  if ((!NamedOptionsText.empty() && !NamedOptions.set(NamedOptionsText, Log)) ||
+      !Instance.setOptions(Data.Target, Data.TargetAttributes, UserOptions,
+                           /*IsLink=*/true, Log))
+    return makeHandle(CL_COMPILER_HANDLE_COMPILED,
+                      generateErrorObject(clanglib::OptionFailure, Log.str()));
+
+  KCLC_ASSERT(!Data.NumInputs || Data.Inputs);
+  std::unique_ptr<Module> First =
+      Data.NumInputs ? readInput(Data.Inputs[0]) : nullptr;
+  if (!First)
+    return std::make_unique<_cl_compiler_handle>();
+  Module &M = Instance.Objects.own(std::move(First));
+  Instance.PreLinkTimeOptimize(M);
+  const bool IsLibrary = Instance.Options.CreateLibrary;
+  if (!linkFurtherInputs(M))
+    return IsLibrary ? makeHandle(CL_COMPILER_HANDLE_LIBRARY,
+                                  generateErrorObject(clanglib::LinkFailure,
+                                                      Log.str()))
+                     : makeHandle(generateErrorMetadata(clanglib::LinkFailure,
+                                                        Log.str()));
+  if (!IsLibrary) {
+    Instance.PostLinkTimeOptimize(M);
+    return generateProgram(M);
+  }
+  writeBitcode(M, Bitcode);
+  auto Object = generateObjectFromBinary({Bitcode.data(), Bitcode.size()},
+                                         Data.Target, Data.TargetAttributes);
+  Object->setBuildLog("Pass");
+  return makeHandle(CL_COMPILER_HANDLE_LIBRARY, std::move(Object));
 }

@@ -50,7 +50,8 @@ void llvm::runFunctionPasses(Module &M, RequestObjects &Objects,
   Objects.release(&Passes);
 }
 
-void llvm::runModulePasses(Module &M, function_ref<void(PassList &)> Add) {
+void llvm::runModulePasses(Module &M, RequestObjects &Objects,
+                           function_ref<void(PassList &)> Add) {
   auto &Passes = Objects.make<legacy::PassManager>();
   PassList List(Passes);
   Add(List);

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <memory>
 #include <string>
+#include <vector>
 
 struct FreeHandle {
   void operator()(_cl_compiler_handle *H) const { cl_compiler_free_handle(H); }
@@ -30,6 +31,15 @@ public:
         Instance, Target, Attributes, Options, 0, nullptr, nullptr, Source,
         Source ? std::strlen(Source) + 1 : 0, CL_COMPILER_SOURCE_SIZED_TEXT,
         nullptr));
+  }
+
+  Handle link(const std::vector<const Handle *> &Inputs, const char *Options,
+              uint32_t Attributes = 0) {
+    std::vector<_cl_compiler_handle *> Handles;
+    for (const Handle *H : Inputs)
+      Handles.push_back(H->get());
+    return Handle(cl_compiler_link_program(Instance, Chip, Attributes, Options,
+                                           Handles.size(), Handles.data()));
   }
 
   _cl_compiler_llvm_instance *const Instance;

@@ -1,6 +1,7 @@
 #include "Compiler.h"
 #include "gtest/gtest.h"
 #include <dlfcn.h>
+#include <thread>
 
 // Allocations of the library fail on command. It takes its memory from the
 // process's malloc, like everything else in here, so only this thread's count.
@@ -13,6 +14,16 @@ extern "C" void *malloc(size_t Size) {
   if (AllocationsLeft > 0 && --AllocationsLeft == 0)
     return nullptr;
   return Real(Size);
+}
+
+TEST(Recovery, FatalErrorEndsOnlyTheRequest) {
+  // It comes while the request has the named options for itself.
+  Compiler C;
+  EXPECT_EQ(C.link({}, " -llvm -pass-remarks=["), nullptr);
+  std::thread([] {
+    EXPECT_EQ(logOf(Compiler().compile(Kernel)), "Pass");
+  }).join();
+  EXPECT_EQ(logOf(C.compile(Kernel)), "Pass");
 }
 
 TEST(Recovery, FailedAllocationEndsOnlyTheRequest) {

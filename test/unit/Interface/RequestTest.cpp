@@ -41,9 +41,9 @@ TEST(Request, EveryArgumentMayBeBad) {
   EXPECT_EQ(logOf(H), "Failed to enter: Null compiler context.\n");
 
   for (const std::string &Source : {""s, "\0 \0 constant int x = 1;\0"s}) {
-    H.reset(cl_compiler_compile_source(
-        C.Instance, Chip, 0, nullptr, 0, nullptr, nullptr, Source.data(),
-        Source.size(), CL_COMPILER_SOURCE_SIZED_TEXT, nullptr));
+    H.reset(cl_compiler_compile_source(C.Instance, Chip, 0, nullptr, 0, nullptr,
+                                       nullptr, Source.data(), Source.size(),
+                                       CL_COMPILER_SOURCE_SIZED_TEXT, nullptr));
     EXPECT_EQ(cl_compiler_get_error_code(H.get()), 0u) << logOf(H);
   }
   EXPECT_EQ(logOf(C.compile(Kernel)), "Pass");

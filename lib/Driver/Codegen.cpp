@@ -1,0 +1,61 @@
+//===- Codegen.cpp - The request's options for the code generator
+//----------===//
+
+#include "Chip/TargetTriple.h"
+#include "Driver/BackEnd.h"
+#include "Driver/Instance.h"
+#include "llvm/IR/Module.h"
+
+using namespace clang;
+using namespace llvm;
+
+static void setBackEndOptions(const BuildOptions &Options,
+                              BackEndOptions &BackEnd) {
+  BackEnd[OPT_CHIP_ID] = Options.Target;
+  BackEnd[OPT_INTERPRET_OBJECT] = Options.InterpObj;
+  BackEnd[OPT_SAFE_MODE_LATENCY] = Options.SafeModeLatency;
+  BackEnd[OPT_DISABLE_SCHEDULER] = Options.NoScheduler;
+  BackEnd[OPT_PREAMBLE] = Options.Preamble;
+  BackEnd[OPT_REGISTER_FOOTPRINT] = Options.RegisterFootprint;
+  BackEnd[OPT_REGISTER_FOOTPRINT_HINT] = Options.RegisterFootprintHint;
+  BackEnd[OPT_READONLY_LOAD_VEC] = Options.ReadOnlyLoadVec;
+  BackEnd[OPT_VERIFY_ONLY] = Options.VerifyBitcodeOnly;
+  BackEnd[OPT_OPT_LEVEL] = Options.OptLevel;
+  BackEnd[OPT_DEBUG_INFO] = Options.KstrDebug;
+  BackEnd[OPT_SINGLE_POOL_MODE] = int(Options.SinglePool);
+  BackEnd[OPT_BINDLESS_MODE] = Options.BindlessMode;
+  BackEnd[OPT_FLAG_110] = Options.AddMul2Div2;
+  BackEnd[OPT_FLAG_114] = Options.MinMaxDstConvert;
+  BackEnd[OPT_ALIAS_TP] = Options.AliasTP;
+  BackEnd[OPT_FLAG_51] = Options.LocalMemoryControl;
+  BackEnd[OPT_MIXED_PRECISION_MAD32] = Options.MixedPrecisionMad32;
+  BackEnd[OPT_SIGNED_IMM_IN_ALU3] = Options.SignedImmInAlu3;
+  BackEnd[OPT_FLAG_45] = Options.InsertAttributes;
+  BackEnd[OPT_LDST_SIGN_EXTEND] = Options.LdstSignExtend;
+  BackEnd[OPT_FLAG_117] = true;
+  BackEnd[OPT_AGGRESSIVE_COALESCING] = Options.AggressiveCoalescing;
+  BackEnd[OPT_SCHED_RULE] = Options.SchedulingRule;
+  BackEnd[OPT_DISABLE_LSR] = Options.NoLoopStrengthReduction;
+}
+
+clanglib::CompileStatus clanglib::Codegen(Module &M, char *&Object,
+                                          unsigned &Size) {
+  const bool Is64 = is64BitGPUTriple(Triple(M.getTargetTriple()));
+  auto &BackEnd = Objects.make<llclib>(Is64 ? "kgpu_64" : "kgpu");
+  setBackEndOptions(Options, BackEnd.Options);
+  BackEnd.Options.Log = BuildLog;
+  int Result = BackEnd.Compile(M, Object, Size);
+  Objects.release(&BackEnd);
+  switch (Result) {
+  case LLC_RESULT_SUCCESS:
+    return Success;
+  case LLC_RESULT_NO_TARGET:
+    return NoTarget;
+  case LLC_RESULT_BAD_OPT_LEVEL:
+    return BadOptLevel;
+  case LLC_RESULT_INTERPRETATION_FAILED:
+    return InterpretationFailure;
+  default:
+    return CodegenFailure;
+  }
+}

@@ -1,0 +1,95 @@
+//===- BackEndTable.cpp - The code generator on its own
+//--------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "Driver/BackEnd.h"
+#include "Driver/Bitcode.h"
+#include "IR/KContext.h"
+#include "Support/Recovery.h"
+#include "kclc/back_end.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+static llclib *unwrap(llclib_instance *Instance) {
+  return reinterpret_cast<llclib *>(Instance);
+}
+
+namespace KGPUCompiler {
+
+static llclib_instance *LLCLibCreate(const char *Target) {
+  sys::installFatalErrorHandler();
+  llclib *Instance = nullptr;
+  sys::runRecoverable([&] { Instance = new llclib(Target); });
+  return reinterpret_cast<llclib_instance *>(Instance);
+}
+
+static void LLCLibDestroy(llclib_instance *Instance) {
+  sys::runRecoverable([&] { delete unwrap(Instance); });
+}
+
+static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size) {
+  KContext *Previous = getGlobalContextIfAvailable();
+  int Result = LLC_RESULT_INTERNAL_ERROR;
+  sys::runRecoverable(
+      [&] {
+        KCLC_ASSERT(
+            initializeTargetFeaturesOnce(Instance.Options[OPT_CHIP_ID]));
+        setOurGlobalContext(&KContext::of(M.getContext()));
+        Result = Instance.Compile(M, *Output, *Size);
+      },
+      [&] { Instance.releaseObjects(); });
+  setOurGlobalContext(Previous);
+  return Result;
+}
+
+static int LLCCompile(llclib_instance *Instance, void *M,
+                      llclib_allocator Allocate, char **Output, unsigned *Size,
+                      void *, void *) {
+  char *Object = nullptr;
+  int Result =
+      compile(*unwrap(Instance), *static_cast<Module *>(M), &Object, Size);
+  std::unique_ptr<char[]> Owner(Object);
+  if (Result == LLC_RESULT_SUCCESS) {
+    *Output = Allocate(*Size);
+    std::copy_n(Object, *Size, *Output);
+  }
+  return Result;
+}
+
+static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
+                             unsigned Count, char **Output, unsigned *Size,
+                             void *) {
+  std::unique_ptr<KContext> Context;
+  std::unique_ptr<Module> M;
+  if (!sys::runRecoverable([&] {
+        Context = std::make_unique<KContext>();
+        auto Read = readBitcode({Bitcode, Count}, *Context);
+        if (Read)
+          M = std::move(*Read);
+        else
+          consumeError(Read.takeError());
+      }))
+    return LLC_RESULT_INTERNAL_ERROR;
+  return M ? compile(*unwrap(Instance), *M, Output, Size)
+           : int(LLC_RESULT_BAD_BITCODE);
+}
+
+static bool LLCSetOption(llclib_instance *Instance, unsigned Option,
+                         const void *Value) {
+  return unwrap(Instance)->Options.SetOption(Option, Value);
+}
+
+static bool LLCSupportModule(llclib_instance *) { return true; }
+
+static void LLCSetCompilerContext(void *) {}
+
+} // namespace KGPUCompiler
+
+int LoadLLC(KGPUCompilerDesc *Table) {
+  using namespace KGPUCompiler;
+  *Table = {LLCLibCreate,         LLCLibDestroy, LLCCompile,
+            LLCCompileBitcode,    LLCSetOption,  LLCSupportModule,
+            LLCSetCompilerContext};
+  return 0;
+}

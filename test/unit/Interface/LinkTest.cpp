@@ -1,0 +1,73 @@
+#include "Compiler.h"
+#include "gtest/gtest.h"
+
+static uint32_t kindOf(const Handle &H) {
+  return cl_compiler_query_handle_type(H.get());
+}
+static uint32_t codeOf(const Handle &H) {
+  return cl_compiler_get_error_code(H.get());
+}
+
+TEST(Link, LibrariesHoldAllInputs) {
+  Compiler C;
+  Handle Helper = C.compile("int helper(int i) { return i * 3; }");
+  Handle User = C.compile("int helper(int i);"
+                          "kernel void k(global int *p) { *p = helper(*p); }");
+  Handle Library = C.link({&Helper, &User}, "-create-library");
+  EXPECT_EQ(kindOf(Library), CL_COMPILER_HANDLE_LIBRARY);
+  EXPECT_EQ(codeOf(Library), CL_COMPILER_SUCCESS);
+  EXPECT_EQ(logOf(Library), "Pass");
+  // It is an input like any other, also after it has been stored.
+  Handle Loaded = load(store(Library));
+  EXPECT_EQ(codeOf(C.link({&Loaded}, "-create-library")), CL_COMPILER_SUCCESS);
+
+  Handle Twice = C.link({&Helper, &Library}, "-create-library");
+  EXPECT_EQ(kindOf(Twice), CL_COMPILER_HANDLE_LIBRARY);
+  EXPECT_EQ(codeOf(Twice), CL_COMPILER_LINK_ERROR);
+  EXPECT_NE(logOf(Twice).find("symbol multiply defined"), std::string::npos);
+}
+
+TEST(Link, UnusableInputsAreRefused) {
+  Compiler C;
+  Handle Good = C.compile(Kernel);
+  Handle Empty = C.link({}, "");
+  EXPECT_EQ(kindOf(Empty), CL_COMPILER_HANDLE_NONE);
+  std::string Bytes = store(Good);
+  Bytes[Bytes.size() / 2] ^= 4;
+  const struct {
+    Handle Input;
+    const char *Log;
+  } Cases[] = {
+      {load(Bytes), "Damaged bitcode\n"},
+      {nullptr, "Not a compiled program or library\n"},
+      {C.link({}, ""), "Not a compiled program or library\n"},
+      {C.compile(Kernel, "-DN=1", Chip, CL_COMPILER_TARGET_64),
+       "Compiled for other pointer sizes\n"},
+  };
+  for (const auto &Case : Cases) {
+    EXPECT_EQ(kindOf(C.link({&Case.Input}, "")), CL_COMPILER_HANDLE_NONE);
+    Handle H = C.link({&Good, &Case.Input}, "");
+    EXPECT_EQ(kindOf(H), CL_COMPILER_HANDLE_EXECUTABLE);
+    EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
+    EXPECT_EQ(logOf(H), Case.Log);
+  }
+}
+
+TEST(Link, NamedOptionsStandBehindTheOthers) {
+  Compiler C;
+  for (const char *Bad :
+       {"-llvm -stats", "-w -llvm -no-such-option", "-w -llvm -help",
+        "-w -llvm @/dev/zero", "-w -llvm -unroll-count=x", "-w -llvm value"}) {
+    Handle H = C.link({}, Bad);
+    EXPECT_EQ(codeOf(H), CL_COMPILER_OPTION_ERROR) << Bad;
+    EXPECT_NE(logOf(H), "");
+  }
+  // They hold for later requests, until others are set.
+  const char *Unused = "kernel void k(int a) { a; }";
+  EXPECT_NE(logOf(C.compile(Unused)), "Pass");
+  EXPECT_EQ(kindOf(C.link({}, "-w -llvm -Wunused-value")),
+            CL_COMPILER_HANDLE_NONE);
+  EXPECT_EQ(logOf(C.compile(Unused)), "Pass");
+  C.link({}, "-w -llvm -Wunused-value=false");
+  EXPECT_NE(logOf(C.compile(Unused)), "Pass");
+}
