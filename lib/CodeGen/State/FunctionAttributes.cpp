@@ -139,13 +139,17 @@ int FunctionAttributes::get_function_attribute(const Function *Fn,
   return Kind == FuncWorkGroupSize ? LargestWorkGroup : 0;
 }
 
+void FunctionAttributes::shareStackPointer() {
+  ModuleStackPtrReg = SharedStackPointer;
+}
+
 void FunctionAttributes::set_function_attribute(const Function *Fn,
                                                 KGPUFuncAttr Kind, int Value) {
   KCLC_ASSERT(Fn);
   CallGraphInfo *Own = find(Fn->getName());
   if (!Own) {
     if (Value == SharedStackPointer)
-      ModuleStackPtrReg = SharedStackPointer;
+      shareStackPointer();
     return;
   }
   if (isEntryFunction(*Fn))

@@ -122,6 +122,7 @@ public:
 
   /// The stack pointer of the whole module, when it has to be one for all.
   unsigned getModuleStackPtrReg() const { return ModuleStackPtrReg; }
+  void shareStackPointer();
 
 private:
   const CallGraphInfo *find(StringRef Name) const;

@@ -20,6 +20,7 @@
 #include "CodeGen/State/Occupancy.h"
 #include "CodeGen/State/PreambleSections.h"
 #include "llvm/ADT/SmallPtrSet.h"
+#include <vector>
 
 namespace llvm {
 
@@ -87,6 +88,8 @@ public:
   /// Kernels that may use 2048 components instead of 1024.
   SmallPtrSet<const Function *, 8> ExtendedConstBudgetKernels;
 
+  /// Every function after those that it calls.
+  std::vector<Function *> CompilationOrder;
   /// Some function is called, so callees must leave the kernel's inputs alone.
   bool HasCalls = false;
   bool UsesLocalLinearId = false;
