@@ -2,6 +2,7 @@
 #include "CodeGen/Late/Passes.h"
 #include "CodeGen/Pipeline/MissingPasses.h"
 #include "CodeGen/RegAlloc/GreedyAllocator.h"
+#include "CodeGen/RegAlloc/RegisterRewriter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/IRVerifier.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
@@ -138,7 +139,7 @@ void KGPUPassConfig::addPostRegAlloc() {
     addIfBuilt(createKGPURegRenamerPass());
   addIfBuilt(createKGPUResumeCountPass(/*Final=*/false));
   addIfBuilt(createPostRAPass());
-  addIfBuilt(createKGPURegRewriterPass());
+  addPass(createKGPURegRewriterPass());
   if (Opts.EnableLMSpill)
     addIfBuilt(createKGPULMSpillerPass());
   if (!Opts.DisablePostRACombiner)
@@ -197,4 +198,5 @@ void KGPU::initializeCodeGenPasses(PassRegistry &Registry) {
   initializeTarget(Registry);
   initializeKGPURAGreedyPass(Registry);
   initializeLatePasses(Registry);
+  initializeKGPURegRewriterPass(Registry);
 }

@@ -66,9 +66,6 @@ inline FunctionPass *createKGPUISel() {
 inline FunctionPass *createKGPUGlobalRegAlloc(KGPUTargetMachine &) {
   return new MissingPass("the global register allocator is not built");
 }
-inline Pass *createKGPURegRewriterPass() {
-  return new MissingPass("register rewriting is not built");
-}
 inline Pass *createKGPUPreLatencyPass() {
   return new MissingPass("the pass before latency handling is not built");
 }

@@ -116,8 +116,10 @@ private:
   VectorIntvInfo *findOrMakeVector(Register Reg);
   void allocateVector(VectorIntvInfo &Vector);
   bool assignVECPhysRegs(const VectorIntvInfo &Vector);
-  bool evictForVector(const VectorIntvInfo &Vector,
-                      SmallVectorImpl<Register> &Evicted);
+  void placeVector(const VectorIntvInfo &Vector, MCRegister Base);
+  /// The register at which the vector now fits, or 0.
+  MCRegister evictForVector(const VectorIntvInfo &Vector,
+                            SmallVectorImpl<Register> &Evicted);
   SmallVector<MCPhysReg, 0> getBases(const VectorIntvInfo &Vector) const;
   void splitVectorInterval(const VectorIntvInfo &Vector);
   void spillVectorInterval(const VectorIntvInfo &Vector);

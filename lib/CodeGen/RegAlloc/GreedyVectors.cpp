@@ -99,25 +99,33 @@ bool KGPURAGreedy::assignVECPhysRegs(const VectorIntvInfo &Vector) {
       return !Member ||
              !checkKGPUPhysRegInterference(LIS->getInterval(Member), Base + I);
     };
-    if (!all_of(seq(0u, unsigned(Vector.Members.size())), IsFree))
-      continue;
-    for (unsigned I = 0; I < Vector.Members.size(); ++I)
-      if (Register Member = Vector.Members[I]) {
-        assignKGPU(LIS->getInterval(Member), Base + I);
-        // Copies out of the vector can disappear.
-        for (MachineInstr &MI : MRI->use_nodbg_instructions(Member))
-          if (MI.isCopy() && MI.getOperand(0).getReg().isVirtual() &&
-              KGPURI::getKind(*MRI, MI.getOperand(0).getReg()) ==
-                  KGPURI::RegNone)
-            MRI->setSimpleHint(MI.getOperand(0).getReg(), Base + I);
-      }
-    return true;
+    if (all_of(seq(0u, unsigned(Vector.Members.size())), IsFree)) {
+      placeVector(Vector, Base);
+      return true;
+    }
   }
   return false;
 }
 
-bool KGPURAGreedy::evictForVector(const VectorIntvInfo &Vector,
-                                  SmallVectorImpl<Register> &Evicted) {
+void KGPURAGreedy::placeVector(const VectorIntvInfo &Vector, MCRegister Base) {
+  for (unsigned I = 0; I < Vector.Members.size(); ++I) {
+    const Register Member = Vector.Members[I];
+    if (!Member)
+      continue;
+    assignKGPU(LIS->getInterval(Member), Base + I);
+    // Copies out of the vector can disappear.
+    for (MachineInstr &MI : MRI->use_nodbg_instructions(Member)) {
+      if (!MI.isCopy())
+        continue;
+      const Register Copy = MI.getOperand(0).getReg();
+      if (Copy.isVirtual() && KGPURI::getKind(*MRI, Copy) == KGPURI::RegNone)
+        MRI->setSimpleHint(Copy, Base + I);
+    }
+  }
+}
+
+MCRegister KGPURAGreedy::evictForVector(const VectorIntvInfo &Vector,
+                                        SmallVectorImpl<Register> &Evicted) {
   EvictionCost BestCost = EvictionCost::unlimited();
   MCRegister Best;
   for (MCPhysReg Base : getBases(Vector)) {
@@ -138,12 +146,10 @@ bool KGPURAGreedy::evictForVector(const VectorIntvInfo &Vector,
       Best = Base;
     }
   }
-  if (!Best)
-    return false;
-  for (unsigned I = 0; I < Vector.Members.size(); ++I)
+  for (unsigned I = 0; Best && I < Vector.Members.size(); ++I)
     if (Register Member = Vector.Members[I])
       evictInterference(LIS->getInterval(Member), Best + I, Evicted);
-  return true;
+  return Best;
 }
 
 void KGPURAGreedy::allocateVector(VectorIntvInfo &Vector) {
@@ -155,9 +161,8 @@ void KGPURAGreedy::allocateVector(VectorIntvInfo &Vector) {
     return;
   }
   SmallVector<Register, 8> Evicted;
-  if (evictForVector(Vector, Evicted)) {
-    if (!assignVECPhysRegs(Vector))
-      KCLC_UNREACHABLE("Failed to allocate vector register");
+  if (const MCRegister Base = evictForVector(Vector, Evicted)) {
+    placeVector(Vector, Base);
     enqueueNew(Evicted);
     return;
   }

@@ -13,10 +13,10 @@ namespace {
 /// What a register is known to hold. A version counts the writes of a register,
 /// so that a copy is forgotten once its source has changed.
 struct RegValue {
-  enum { Unknown, Immediate, CopyOf } Kind = Unknown;
-  const MachineOperand *Value = nullptr;
+  enum { Unknown, Immediate, CopyOf } Kind;
+  const MachineOperand *Value;
   MCRegister Source;
-  unsigned SourceVersion = 0;
+  unsigned SourceVersion;
 
   bool operator==(const RegValue &O) const {
     if (Kind != O.Kind || Kind == Unknown)
@@ -36,6 +36,10 @@ public:
     const auto Found = Values.find(Reg);
     return Found != Values.end() && Found->second == Value;
   }
+  /// Whether \p Copy still has the value that it got from \p Reg.
+  bool isCopyOf(MCRegister Copy, MCRegister Reg) const {
+    return holds(Copy, {RegValue::CopyOf, nullptr, Reg, Versions.lookup(Reg)});
+  }
   void write(MCRegister Reg, const RegValue &Value);
   void clear() { Values.clear(); }
 
@@ -48,7 +52,7 @@ private:
 } // namespace
 
 RegValue KnownValues::getMoved(const MachineInstr &MI) const {
-  RegValue Moved;
+  RegValue Moved{};
   switch (MI.getOpcode()) {
   case KGPU::FMOVri:
   case KGPU::HFMOVri:
@@ -94,10 +98,11 @@ void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
   for (MachineInstr &MI : make_early_inc_range(MBB)) {
     if (MI.isDebugInstr())
       continue;
-    const RegValue Moved = isPlainMove(MI) ? Known.getMoved(MI) : RegValue();
+    const RegValue Moved = isPlainMove(MI) ? Known.getMoved(MI) : RegValue{};
     if (Moved.Kind != RegValue::Unknown) {
       const MCRegister Dst = MI.getOperand(0).getReg().asMCReg();
-      if (Moved.Source == Dst || Known.holds(Dst, Moved)) {
+      if (Moved.Source == Dst || Known.holds(Dst, Moved) ||
+          (Moved.Source && Known.isCopyOf(Moved.Source, Dst))) {
         // The value lives on in a register that earlier uses thought dead.
         MBB.getParent()->getRegInfo().clearKillFlags(Dst);
         MI.eraseFromParent();
