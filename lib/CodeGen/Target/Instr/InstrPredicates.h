@@ -9,6 +9,7 @@
 #define KCLC_CODEGEN_TARGET_INSTR_INSTRPREDICATES_H
 
 #include "CodeGen/Target/Instr/OpcodeQueries.h"
+#include "llvm/CodeGen/MachineBasicBlock.h"
 
 namespace llvm {
 namespace KGPU {

@@ -1,0 +1,239 @@
+//===- QueriesTest.cpp - What passes ask of single instructions
+//------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Target/Instr/InstrPredicates.h"
+#include "TargetFixture.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+using Mod = KGPUInstrOprndMod;
+
+namespace {
+
+struct QueriesTest : TargetFixture {
+  QueriesTest() { initializeTargetFeaturesOnce(0x44021400); }
+
+  Register vreg(const TargetRegisterClass &RC) {
+    return MF->getRegInfo().createVirtualRegister(&RC);
+  }
+  /// An operation whose operands are all of one class.
+  MachineInstr &add(Register Dst, Register A, Register B, uint64_t Word = 1) {
+    return build(FADDrr, {def(Dst), use(A), use(B), imm(Word)});
+  }
+  /// A sample with every operand in place: texture 13, sampler 14, mode \p
+  /// Mode.
+  MachineInstr &sample(unsigned Opcode, unsigned Mode, uint64_t Word) {
+    SmallVector<MachineOperand, 24> Ops;
+    const MCInstrDesc &Desc = TII->get(Opcode);
+    for (unsigned I = 0; I != Desc.getNumOperands(); ++I)
+      Ops.push_back(I < Desc.getNumDefs()         ? def(HR4_0 + I)
+                    : Desc.OpInfo[I].RegClass < 0 ? imm(100 + I)
+                    : Desc.OpInfo[I].RegClass == PredRCRegClassID
+                        ? use(P0_1)
+                        : use(R1_0 + I));
+    Ops.back() = imm(Word);
+    unsigned ModeNo = Ops.size() - 2 - TEXInstrInfo::isPredicated(Opcode) -
+                      InstrKind(Opcode).has(TEX::A1);
+    Ops[ModeNo] = imm(Mode);
+    return build(Opcode, Ops);
+  }
+};
+
+TEST_F(QueriesTest, VariantsExchangeOneSourceForm) {
+  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(FADDrr, 1, 'i'), FADDri);
+  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(FMAD32rrr, 0, 'l'), FMAD32lrr);
+  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(CVTr, 0, 'a'), CVTa);
+  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(FMAD32rrr, 1, 'i'), 0u);
+  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(FADDrr, 2, 'i'), 0u);
+  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(TargetOpcode::COPY, 0, 'i'), 0u);
+  EXPECT_EQ(KGPUInstrInfo::getOpcodeForMul2Variant(FMAD16rri), FMAD16MUL2rri);
+  EXPECT_EQ(ALU2InstrInfo::getCmpvOpcode(ICMP16rr), ICMPv16rr);
+  EXPECT_EQ(ALU2InstrInfo::getCmpvOpcode(FCMP32pri), FCMP32pri);
+}
+
+TEST_F(QueriesTest, LatencyKnowsWhatAddsLast) {
+  MachineInstr &Mul = add(R1_0, R2_0, R3_0);
+  MachineInstr &Mad =
+      build(FMAD32rrr, {def(R5_0), use(R2_0), use(R3_0), use(R1_0), imm(1)});
+  MachineInstr &Square =
+      build(FMAD32rrr, {def(R5_0), use(R1_0), use(R3_0), use(R1_0), imm(1)});
+  EXPECT_EQ(KGPUInstrInfo::computeLatency(&Mul, &Mad, R1_0), 2u);
+  EXPECT_EQ(KGPUInstrInfo::computeLatency(&Mul, &Square, R1_0), 4u);
+  EXPECT_EQ(KGPUInstrInfo::computeLatency(&Mul, &Mad, 0), 4u);
+}
+
+TEST_F(QueriesTest, ConstantsStandWhereTheHardwareReadsThem) {
+  struct {
+    unsigned Opcode;
+    std::vector<MachineOperand> Operands;
+    unsigned OpNo;
+    bool Allowed;
+  } Rows[] = {
+      {FADDrr, {def(R1_0), use(R2_0), use(R3_0)}, 1, true},
+      {FADDrr, {def(R1_0), use(R2_0), use(R2_0)}, 1, false},
+      {FADDrr, {def(R1_0), use(R2_0), use(C0_1)}, 1, false},
+      {FADDra, {def(R1_0), use(R2_0), use(R3_0), use(HW_A0), imm(0)}, 2, false},
+      {FABSNEGr, {def(R1_0), use(R2_0)}, 1, true},
+      {FMAD32rrr, {def(R1_0), use(R2_0), use(R3_0), use(R4_0)}, 2, false},
+      {FMAD32rrr, {def(R1_0), use(R2_0), use(R3_0), use(R4_0)}, 3, true},
+      {SHRM32rrr, {def(R1_0), use(R2_0), use(R3_0), use(R4_0)}, 3, false},
+      {FRCPr, {def(R1_0), use(R2_0)}, 1, false},
+  };
+  for (auto &Row : Rows) {
+    Row.Operands.push_back(imm(1));
+    EXPECT_EQ(KGPUInstrInfo::isOpdConstAllowed(build(Row.Opcode, Row.Operands),
+                                               Row.OpNo),
+              Row.Allowed)
+        << getOpcodeName(Row.Opcode).str() << " operand " << Row.OpNo;
+  }
+}
+
+TEST_F(QueriesTest, SafeToDeleteRespectsUsesAndMarks) {
+  MachineInstr &Live = add(R1_0, R2_0, R3_0);
+  EXPECT_FALSE(KGPUInstrInfo::isSafeToDelete(Live, false));
+  Live.getOperand(0).setIsDead();
+  EXPECT_TRUE(KGPUInstrInfo::isSafeToDelete(Live, false));
+  Live.getOperand(1).setIsKill();
+  EXPECT_FALSE(KGPUInstrInfo::isSafeToDelete(Live, false));
+  EXPECT_TRUE(KGPUInstrInfo::isSafeToDelete(Live, true));
+  MachineInstr &Self = build(IMOVrr, {def(R1_0), use(R1_0), imm(0x400001)});
+  EXPECT_TRUE(KGPUInstrInfo::isSafeToDelete(Self, false));
+  KGPUInstrInfo::setModifierVal(Self, 0x400000);
+  EXPECT_FALSE(KGPUInstrInfo::isSafeToDelete(Self, false));
+}
+
+TEST_F(QueriesTest, VectorsLoseRegisters) {
+  MachineRegisterInfo &MRI = MF->getRegInfo();
+  Register A = vreg(FullRCRegClass), B = vreg(FullRCRegClass);
+  MachineInstr &Vector = build(COMBINEVEC3, {use(A), use(B), use(A), imm(1)});
+  add(R1_0, A, B);
+  build(EXTENDREGUSE, {use(A), imm(1)});
+  EXPECT_EQ(KGPUInstrInfo::getNumRealUses(A, MRI), 2u);
+  EXPECT_EQ(KGPUInstrInfo::getNumRealUses(A, MRI, /*OnlyFake=*/true), 3u);
+  KGPUInstrInfo::removeFakeUses(B, MRI);
+  EXPECT_EQ(Vector.getOpcode(), COMBINEVEC2);
+  EXPECT_EQ(Vector.getNumOperands(), 3u);
+  KGPUInstrInfo::removeFakeUses(A, MRI);
+  EXPECT_EQ(MBB->size(), 2u);
+}
+
+TEST_F(QueriesTest, FakeInstructionsAreCutIntoGroups) {
+  Register Regs[] = {R1_0, R1_1, R1_2, R1_3, R2_0, R2_1};
+  FakeInstrBuilder::buildExtendRegUse(*MBB, MBB->end(), Regs);
+  MachineInstr &Vector =
+      build(COMBINEVEC4, {use(R1_0), use(R1_1), imm(0), use(R1_3), imm(1)});
+  FakeInstrBuilder::splitCombineInstr(Vector);
+  std::vector<unsigned> Opcodes;
+  for (const MachineInstr &MI : *MBB)
+    Opcodes.push_back(MI.getOpcode());
+  EXPECT_EQ(Opcodes,
+            (std::vector<unsigned>{EXTENDREGUSE4, EXTENDREGUSE2, COMBINEVEC2}));
+}
+
+TEST_F(QueriesTest, SampleOperandsCountFromTheEnd) {
+  for (unsigned Opcode : {FSAMi, FSAMip, FSAMiA1, FSAMiA1p}) {
+    MachineInstr &MI = sample(Opcode, /*Mode=*/0xAB, /*Word=*/1);
+    EXPECT_EQ(TEXInstrInfo::getTextureID(MI)->getImm(), 113);
+    EXPECT_EQ(TEXInstrInfo::getSamplerID(MI)->getImm(), 114);
+    EXPECT_EQ(TEXInstrInfo::getSamplerAttrs(MI), 115u);
+    EXPECT_EQ(TEXInstrInfo::getTexBaseID(MI).getImm(), 116);
+    EXPECT_EQ(TEXInstrInfo::getSrc2Mode(MI), 3);
+    EXPECT_EQ(TEXInstrInfo::getSrc1Mode(MI), 5u);
+    TEXInstrInfo::setSrc2Mode(MI, ISA_TEX_SRC2_MODE_SLOT);
+    EXPECT_EQ(TEXInstrInfo::getSrc1Mode(MI), 5u);
+    EXPECT_FALSE(TEXInstrInfo::isBindless(MI));
+  }
+  EXPECT_EQ(TEXInstrInfo::getPixelID(sample(FSAMGPip, 0, 1)),
+            &MBB->back().getOperand(20));
+  EXPECT_EQ(TEXInstrInfo::getTextureID(sample(GETBUFi, 0, 1))->getImm(), 101);
+  EXPECT_EQ(TEXInstrInfo::getTextureID(add(R1_0, R2_0, R3_0)), nullptr);
+}
+
+TEST_F(QueriesTest, SamplesGainAndLosePredicates) {
+  MachineInstr &Plain = sample(FSAMi, 0, 3);
+  MachineInstr *Predicated =
+      TEXInstrInfo::predicateTexInstruction(MF, Plain, use(P0_2), true);
+  EXPECT_EQ(Predicated->getOpcode(), FSAMip);
+  EXPECT_EQ(TEXInstrInfo::getPredicatedReg(*Predicated)->getReg(), P0_2);
+  EXPECT_EQ(KGPUInstrInfo::getModifierVal(*Predicated),
+            3 | Mod::TexPredicate.mask());
+  SetVector<unsigned> Defined;
+  Defined.insert(Plain.getOperand(4).getReg());
+  MachineInstr *Again =
+      TEXInstrInfo::unpredicateTexInstruction(MF, *Predicated, &Defined);
+  EXPECT_EQ(Again->getOpcode(), FSAMi);
+  EXPECT_EQ(Again->getNumOperands(), Plain.getNumOperands());
+  EXPECT_EQ(Defined.size(), 4u); // the results alone
+  MF->deleteMachineInstr(Predicated);
+  MF->deleteMachineInstr(Again);
+}
+
+TEST_F(QueriesTest, ResultTypesFollowTheRegisters) {
+  // Components y and up go to half registers.
+  EXPECT_EQ(TEXInstrInfo::getDstDataType(sample(FSAMi, 0, 2)), KGPU_DT_F16);
+  EXPECT_EQ(TEXInstrInfo::getDstDataType(sample(FSAMi, 0, 0)), KGPU_DT_F32);
+  EXPECT_EQ(TEXInstrInfo::getDstDataType(
+                sample(FSAMi, 0, Mod::ByteInFull.mask() | 1)),
+            KGPU_DT_S8_32);
+  EXPECT_EQ(KGPUInstrInfo::getKGPUDataType(
+                build(HRCPr, {def(HR1_0), use(HR2_0), imm(1)})),
+            KGPU_DT_F16);
+  bool HasFull, HasHalf;
+  KGPUInstrInfo::hasFullAndHalfSrc(
+      build(MAD32F16rrr,
+            {def(R1_0), use(HR2_0), use(HR3_0), use(R4_0), imm(1)}),
+      HasFull, HasHalf);
+  EXPECT_TRUE(HasFull && HasHalf);
+}
+
+TEST_F(QueriesTest, ConversionsTellTheirTypes) {
+  using Info = MOVCVTInstrInfo;
+  auto Convert = [&](KGPU_DATA_TYPE Src, KGPU_DATA_TYPE Dst) -> MachineInstr & {
+    return build(
+        CVTr, {def(R1_0), use(R2_0), imm(Info::getCVTTypes(Src, Dst)), imm(1)});
+  };
+  MachineInstr &Chop = Convert(KGPU_DT_U32, KGPU_DT_U16);
+  EXPECT_TRUE(Info::isChopCVTInstr(Chop));
+  EXPECT_TRUE(Info::isCVTInstrLegalForMOVS(Chop));
+  EXPECT_EQ(Info::getValueSize(Chop), 16u);
+  MachineInstr &Extend = Convert(KGPU_DT_S8_32, KGPU_DT_S32);
+  EXPECT_EQ(Info::getValueSize(Extend), 8u);
+  EXPECT_TRUE(Info::getValueExtending(Extend));
+  EXPECT_FALSE(Info::isCVTInstrLegalForMOVS(Extend));
+  EXPECT_TRUE(Info::isSatAvail(KGPU_DT_S16, KGPU_DT_S16));
+  EXPECT_FALSE(Info::isSatAvail(KGPU_DT_S32, KGPU_DT_S32));
+  EXPECT_TRUE(
+      Info::isByteMask(build(ANDri, {def(R1_0), use(R2_0), imm(255), imm(8)})));
+  EXPECT_FALSE(Info::isByteMask(
+      build(ANDri, {def(R1_0), use(R2_0), imm(255), imm(16)})));
+}
+
+TEST_F(QueriesTest, MovesAreBuiltForTheirRegister) {
+  MachineInstr *Half = MOVCVTInstrBuilder::buildMove(
+      *MBB, MBB->end(), vreg(HalfRCRegClass), imm(3));
+  EXPECT_EQ(Half->getOpcode(), HFMOVri);
+  MachineInstr *Zero = MOVCVTInstrBuilder::buildMoveZero(
+      *MBB, MBB->end(), vreg(FullRCRegClass), MVT::v2f32);
+  EXPECT_EQ(Zero->getOpcode(), FMOVri);
+  EXPECT_TRUE(Zero->getOperand(1).getFPImm()->isZero());
+  // The temporary half register is reached through the full one.
+  MachineInstr *Convert =
+      MOVCVTInstrBuilder::buildCvt(*MBB, MBB->end(), HW_TREG16, HR1_0, CVTr);
+  EXPECT_EQ(Convert->getOperand(0).getReg(), HW_TREG32);
+  EXPECT_EQ(Convert->getOperand(2).getImm(), 0x203);
+}
+
+TEST_F(QueriesTest, DumpsSpellModifiersOut) {
+  auto Text = [&](uint64_t Word) {
+    std::string Text;
+    raw_string_ostream OS(Text);
+    printModifier(OS, add(R1_0, R2_0, R3_0, Word));
+    return OS.str();
+  };
+  EXPECT_EQ(Text(0), "");
+  EXPECT_EQ(Text(2 << 17 | 1 << 14 | 1 << 12), " rpt=2:1:0:0 (sy)");
+  EXPECT_EQ(Text(2 << 14 | 1 << 21), " (nop2) (jp)");
+}
+
+} // namespace
