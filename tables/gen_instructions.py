@@ -41,7 +41,7 @@ def record(instruction, offset):
         lets.append("variadicOpsAreDefs = 1")
     clobbers = [f"@earlyclobber $d{i}" for i, kind in enumerate(instruction.defs) if kind[0] == "&"]
     if clobbers:
-        lets.append(f'Constraints = "{", ".join(clobbers)}"')
+        lets.append(f'Constraints = "{",".join(clobbers)}"')
     for kind, field in ("use", "Uses"), ("def", "Defs"):
         if registers := instruction.implicit[kind]:
             lets.append(f"{field} = " + " # ".join("cc" if r == "cc" else f"[HW_{r}0_0]" for r in registers))
