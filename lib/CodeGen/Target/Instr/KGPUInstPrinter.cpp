@@ -1,4 +1,4 @@
-//===- KGPUInstPrinter.cpp - Machine code as assembly text -----------------===//
+//===- KGPUInstPrinter.cpp - Machine code as assembly text ----------------===//
 
 #include "CodeGen/Target/Instr/KGPUInstPrinter.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"
