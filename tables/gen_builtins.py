@@ -90,14 +90,16 @@ with open(out, "w") as f:
             f.write("  " + " ".join(f"{c}," for c in cells[i:i + 8]) + "\n")
         f.write("};\n")
 
+    family_numbers = {name: i for i, name in enumerate(sorted(families, key=str.encode))}
     functions = []
     for row in rows:
         name = texts.add(row.name + "\0")
         flags = (row.result != "", VARIADIC in row.params, row.library)
         functions.append(f"{{{name}, {signature(row)}, {len(params(row))}, {row.case}, {row.scalar}, {row.fast}, "
+                         f"{family_numbers.get(row.family, 'NoFamily')}, "
                          f"{', '.join(str(flag).lower() for flag in flags)}}}")
     called = []
-    for name in sorted(families, key=str.encode):
+    for name in family_numbers:
         wide, narrow = run(name, 64), run(name, 32)
         assert len(wide) == len(narrow), name
         called.append(f"{{{texts.add(name + chr(0))}, {wide[0] if wide else 0}, {narrow[0] if narrow else 0}, {len(wide)}, "

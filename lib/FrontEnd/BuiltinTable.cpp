@@ -6,9 +6,14 @@
 using namespace clang;
 using llvm::StringRef;
 
+static constexpr uint16_t NoFamily = UINT16_MAX;
 #include "BuiltinTables.inc"
 
 StringRef BuiltinFunction::getName() const { return Texts + NameOffset; }
+
+StringRef BuiltinFunction::getFamilyName() const {
+  return Family == NoFamily ? StringRef() : Families[Family].getName();
+}
 
 const BuiltinTypeCode &BuiltinFunction::getType(unsigned I) const {
   return Types[Signatures[Signature + I]];
@@ -38,6 +43,10 @@ BuiltinFamily::getFunctions(bool Is64Bit) const {
 
 const BuiltinCondition &BuiltinFamily::getCondition() const {
   return Conditions[ConditionNumber];
+}
+
+llvm::ArrayRef<BuiltinFunction> clang::getBuiltinFunctions() {
+  return Functions;
 }
 
 const BuiltinFamily *clang::findBuiltinFamily(StringRef Name) {

@@ -70,11 +70,14 @@ struct BuiltinFunction {
   uint8_t CaseWord; ///< How a call becomes IR.
   uint16_t Scalar;  ///< Function of one element, 0 if none.
   uint16_t Fast;    ///< Function for relaxed mathematics, 0 if none.
+  uint16_t Family;
   bool HasSignature;
   bool Variadic;
   bool HasBody; ///< In the library.
 
   llvm::StringRef getName() const;
+  /// What programs call; empty for a routine of the library's own.
+  llvm::StringRef getFamilyName() const;
   const BuiltinTypeCode &getResultType() const { return getType(0); }
   const BuiltinTypeCode &getParamType(unsigned I) const {
     return getType(I + 1);
@@ -98,6 +101,7 @@ struct BuiltinFamily {
   const BuiltinCondition &getCondition() const;
 };
 
+llvm::ArrayRef<BuiltinFunction> getBuiltinFunctions();
 const BuiltinFamily *findBuiltinFamily(llvm::StringRef Name);
 const BuiltinFunction *findBuiltinFunction(llvm::StringRef Name);
 

@@ -1,7 +1,7 @@
 //===- KernelParameters.cpp - Parameters as the runtime passes them -------===//
 
 #include "FrontEnd/KernelParameters.h"
-#include "FrontEnd/TargetInfo.h"
+#include "IR/AddressSpaces.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 
@@ -19,7 +19,7 @@ static bool isSampler(const Type *T) {
 
 static Type *getPassedType(const Argument &A) {
   if (A.hasByValAttr())
-    return A.getParamByValType()->getPointerTo(clang::TargetSpace::Global);
+    return A.getParamByValType()->getPointerTo(GLOBAL_ADDR_SPACE);
   if (isSampler(A.getType()))
     return Type::getInt32Ty(A.getContext());
   return A.getType();

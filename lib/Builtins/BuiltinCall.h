@@ -1,0 +1,77 @@
+//===- BuiltinCall.h - One call of a built-in function to be lowered ------===//
+//
+// What the emitters of the families get. An emitter builds the value of one
+// call in place; most work on vectors and scalars alike, since the IR's own
+// operations do.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_BUILTINS_BUILTINCALL_H
+#define KCLC_BUILTINS_BUILTINCALL_H
+
+#include "Builtins/BuiltinLowering.h"
+#include "FrontEnd/BuiltinTable.h"
+#include "IR/KGPUIntrinsics.h"
+#include "llvm/IR/IRBuilder.h"
+
+namespace llvm {
+namespace KGPU {
+
+class BuiltinLowerer;
+
+struct BuiltinCall {
+  BuiltinLowerer &Lowerer;
+  IRBuilder<> &B;
+  const clang::BuiltinFunction &Function;
+  ArrayRef<Value *> Args;
+  Type *ResultType;
+
+  Value *arg(unsigned I) const { return Args[I]; }
+  Type *argType(unsigned I) const { return Args[I]->getType(); }
+  /// Whether parameter \p I is a signed integer or a vector of them.
+  bool isSigned(unsigned I = 0) const;
+  unsigned getWidth() const { return ResultType->getScalarSizeInBits(); }
+  bool isFloat() const { return ResultType->isFPOrFPVectorTy(); }
+
+  /// Argument \p I, repeated in each element where others are vectors.
+  Value *splat(unsigned I, Type *Vector) const;
+
+  /// Calls an intrinsic that is overloaded on the type of its first argument.
+  Value *call(unsigned Intrinsic, ArrayRef<Value *> Arguments) const {
+    return call(Intrinsic, Arguments[0]->getType(), Arguments);
+  }
+  Value *call(unsigned Intrinsic, ArrayRef<Type *> Types,
+              ArrayRef<Value *> Arguments) const;
+
+  /// The value of each element by itself, as a vector like the result.
+  Value *
+  forEachElement(function_ref<Value *(ArrayRef<Value *>)> EmitElement) const;
+
+  /// A constant of the result's type, in each element.
+  Value *number(double Value) const;
+};
+
+using BuiltinEmitter = Value *(*)(const BuiltinCall &);
+
+struct BuiltinFamilyEmitter {
+  const char *Family;
+  BuiltinEmitter Emit;
+};
+
+// The emitters by subject; each knows its families by the names that programs
+// call.
+ArrayRef<BuiltinFamilyEmitter> getWorkItemEmitters();
+ArrayRef<BuiltinFamilyEmitter> getAtomicEmitters();
+ArrayRef<BuiltinFamilyEmitter> getIntegerEmitters();
+ArrayRef<BuiltinFamilyEmitter> getFloatEmitters();
+ArrayRef<BuiltinFamilyEmitter> getRelationalEmitters();
+ArrayRef<BuiltinFamilyEmitter> getVectorEmitters();
+
+/// Conversions and reinterpretations; their names say what they do.
+Value *emitConversion(const BuiltinCall &C);
+Value *emitReinterpretation(const BuiltinCall &C);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_BUILTINS_BUILTINCALL_H

@@ -1,0 +1,270 @@
+//===- ConversionBuiltins.cpp - convert_ and as_ --------------------------===//
+//
+// The hardware converts between 16-bit and 32-bit numbers with any rounding and
+// with saturation. Bytes go through wider numbers; for 64 bits the limits and
+// the rounding are applied around the plain conversion.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Builtins/BuiltinCall.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+using clang::BuiltinElement;
+
+namespace {
+
+/// As the conversion intrinsics number them.
+enum Rounding : uint8_t { ToZero, ToNearestEven, Up, Down };
+
+class Conversion {
+  const BuiltinCall &C;
+  IRBuilder<> &B;
+  const bool FromSigned, ToSigned, Saturates;
+  Optional<Rounding> Mode; ///< None: what the types imply.
+
+public:
+  explicit Conversion(const BuiltinCall &C);
+  Value *emit();
+
+private:
+  static bool isSignedElement(BuiltinElement E) {
+    return E == BuiltinElement::Char || E == BuiltinElement::Short ||
+           E == BuiltinElement::Int || E == BuiltinElement::Long;
+  }
+  Value *integerToInteger();
+  Value *floatToInteger();
+  Value *integerToFloat();
+  Value *floatToFloat();
+  Value *round(Value *V);
+  Value *correctRounding(Value *Float);
+  Value *convert(unsigned Id, Value *V, Type *To, bool Saturate, Rounding Mode);
+};
+
+} // namespace
+
+Conversion::Conversion(const BuiltinCall &C)
+    : C(C), B(C.B), FromSigned(C.isSigned()),
+      ToSigned(isSignedElement(C.Function.getResultType().Element)),
+      Saturates(C.Function.getFamilyName().contains("_sat")) {
+  const StringRef Name = C.Function.getFamilyName();
+  const std::pair<StringRef, Rounding> Suffixes[] = {
+      {"_rtz", ToZero}, {"_rte", ToNearestEven}, {"_rtp", Up}, {"_rtn", Down}};
+  for (const auto &[Suffix, Meaning] : Suffixes)
+    if (Name.endswith(Suffix))
+      Mode = Meaning;
+}
+
+Value *Conversion::emit() {
+  const bool FromFloat = C.argType(0)->isFPOrFPVectorTy();
+  if (C.isFloat())
+    return FromFloat ? floatToFloat() : integerToFloat();
+  return FromFloat ? floatToInteger() : integerToInteger();
+}
+
+Value *Conversion::integerToInteger() {
+  Value *V = C.arg(0);
+  if (!Saturates)
+    return B.CreateIntCast(V, C.ResultType, FromSigned);
+  const unsigned From = C.argType(0)->getScalarSizeInBits(), To = C.getWidth();
+  const auto Limit = [&](const APInt &Bound, CmpInst::Predicate Beyond) {
+    Value *Constant = ConstantInt::get(C.argType(0), Bound);
+    V = B.CreateSelect(B.CreateICmp(Beyond, V, Constant), Constant, V);
+  };
+  // Limits that the source type cannot pass need no comparison.
+  if (FromSigned) {
+    if (!ToSigned)
+      Limit(APInt(From, 0), CmpInst::ICMP_SLT);
+    else if (To < From)
+      Limit(APInt::getSignedMinValue(To).sext(From), CmpInst::ICMP_SLT);
+    if (To < From)
+      Limit((ToSigned ? APInt::getSignedMaxValue(To) : APInt::getMaxValue(To))
+                .zext(From),
+            CmpInst::ICMP_SGT);
+  } else if (To < From || (To == From && ToSigned)) {
+    Limit((ToSigned ? APInt::getSignedMaxValue(To) : APInt::getMaxValue(To))
+              .zext(From),
+          CmpInst::ICMP_UGT);
+  }
+  return B.CreateIntCast(V, C.ResultType, FromSigned);
+}
+
+Value *Conversion::convert(unsigned Id, Value *V, Type *To, bool Saturate,
+                           Rounding Mode) {
+  return C.call(Id, {To, V->getType()},
+                {V, B.getInt1(Saturate), B.getInt8(Mode)});
+}
+
+/// Leaves a whole number.
+Value *Conversion::round(Value *V) {
+  switch (Mode.getValueOr(ToZero)) {
+  case ToZero:
+    return V;
+  case ToNearestEven:
+    return C.call(Intrinsic::kgpu_roundne, V);
+  case Up:
+    return C.call(Intrinsic::kgpu_fceil, V);
+  case Down:
+    return C.call(Intrinsic::kgpu_floor, V);
+  }
+}
+
+Value *Conversion::floatToInteger() {
+  Value *V = C.arg(0);
+  const unsigned Width = C.getWidth();
+  if (!Saturates) {
+    V = round(V);
+    return ToSigned ? B.CreateFPToSI(V, C.ResultType)
+                    : B.CreateFPToUI(V, C.ResultType);
+  }
+  if (Width <= 32) {
+    const bool IsHalf = C.argType(0)->getScalarType()->isHalfTy();
+    Type *To = Width == 8 ? C.ResultType->getWithNewBitWidth(16) : C.ResultType;
+    const unsigned Ids[2][2][2] = {
+        {{Intrinsic::kstr_f322u16, Intrinsic::kstr_f322s16},
+         {Intrinsic::kstr_f322u32, Intrinsic::kstr_f322s32}},
+        {{Intrinsic::kstr_f162u16, Intrinsic::kstr_f162s16},
+         {Intrinsic::kstr_f162u32, Intrinsic::kstr_f162s32}}};
+    V = convert(Ids[IsHalf][Width == 32][ToSigned], V, To, true,
+                Mode.getValueOr(ToZero));
+    if (Width != 8)
+      return V;
+    const auto Limit = [&](const APInt &Bound, CmpInst::Predicate Beyond) {
+      Value *Constant = ConstantInt::get(To, Bound);
+      V = B.CreateSelect(B.CreateICmp(Beyond, V, Constant), Constant, V);
+    };
+    if (ToSigned) {
+      Limit(APInt(16, 127), CmpInst::ICMP_SGT);
+      Limit(APInt(16, -128, true), CmpInst::ICMP_SLT);
+    } else {
+      Limit(APInt(16, 255), CmpInst::ICMP_UGT);
+    }
+    return B.CreateTrunc(V, C.ResultType);
+  }
+
+  // No half is beyond the range of 64 bits but infinity, which float keeps.
+  Type *Float = C.argType(0)->getWithNewType(B.getFloatTy());
+  V = round(B.CreateFPExt(V, Float));
+  const auto Bound = [&](int Exponent) {
+    return ConstantFP::get(Float, std::ldexp(1.0, Exponent));
+  };
+  const APInt Largest =
+      ToSigned ? APInt::getSignedMaxValue(64) : APInt::getMaxValue(64);
+  const APInt Smallest = ToSigned ? APInt::getSignedMinValue(64) : APInt(64, 0);
+  Value *Zero = Constant::getNullValue(Float);
+  Value *IsLow = ToSigned ? B.CreateFCmpOLT(V, B.CreateFNeg(Bound(63)))
+                          : B.CreateFCmpOLE(V, Zero);
+  Value *IsHigh = B.CreateFCmpOGE(V, Bound(ToSigned ? 63 : 64));
+  // Outside the range, and for a NaN, the plain conversion sees a zero.
+  Value *IsPlain =
+      B.CreateNot(B.CreateOr(B.CreateOr(IsLow, IsHigh), B.CreateFCmpUNO(V, V)));
+  V = B.CreateSelect(IsPlain, V, Zero);
+  V = ToSigned ? B.CreateFPToSI(V, C.ResultType)
+               : B.CreateFPToUI(V, C.ResultType);
+  V = B.CreateSelect(IsHigh, ConstantInt::get(C.ResultType, Largest), V);
+  return B.CreateSelect(IsLow, ConstantInt::get(C.ResultType, Smallest), V);
+}
+
+Value *Conversion::integerToFloat() {
+  Value *V = C.arg(0);
+  const unsigned From = C.argType(0)->getScalarSizeInBits();
+  const bool IsHalf = C.ResultType->getScalarType()->isHalfTy();
+  const bool IsExact = IsHalf ? From == 8 : From <= 16;
+  if (IsExact || Mode.getValueOr(ToNearestEven) == ToNearestEven)
+    return FromSigned ? B.CreateSIToFP(V, C.ResultType)
+                      : B.CreateUIToFP(V, C.ResultType);
+  if (From == 64) {
+    Type *Float = C.ResultType->getWithNewType(B.getFloatTy());
+    Value *Result = correctRounding(FromSigned ? B.CreateSIToFP(V, Float)
+                                               : B.CreateUIToFP(V, Float));
+    return IsHalf ? convert(Intrinsic::kstr_f322f16, Result, C.ResultType,
+                            false, *Mode)
+                  : Result;
+  }
+  const unsigned Ids[2][2][2] = {
+      {{Intrinsic::kstr_u162f32, Intrinsic::kstr_s162f32},
+       {Intrinsic::kstr_u322f32, Intrinsic::kstr_s322f32}},
+      {{Intrinsic::kstr_u162f16, Intrinsic::kstr_s162f16},
+       {Intrinsic::kstr_u322f16, Intrinsic::kstr_s322f16}}};
+  return convert(Ids[IsHalf][From == 32][FromSigned], V, C.ResultType, false,
+                 *Mode);
+}
+
+/// \p Float is the number nearest to a 64-bit argument. Takes its neighbour
+/// where that one lies on the wanted side.
+Value *Conversion::correctRounding(Value *Float) {
+  Value *V = C.arg(0);
+  Type *Integer = V->getType(), *Bits = Integer->getWithNewBitWidth(32);
+  // The integer that Float stands for, unless that is just beyond the range.
+  Value *IsBeyond = B.CreateFCmpOGE(
+      Float,
+      ConstantFP::get(Float->getType(), std::ldexp(1.0, FromSigned ? 63 : 64)));
+  Value *Inside =
+      B.CreateSelect(IsBeyond, Constant::getNullValue(Float->getType()), Float);
+  Value *Back = FromSigned ? B.CreateFPToSI(Inside, Integer)
+                           : B.CreateFPToUI(Inside, Integer);
+  Value *IsAbove = B.CreateOr(IsBeyond, FromSigned ? B.CreateICmpSGT(Back, V)
+                                                   : B.CreateICmpUGT(Back, V));
+  Value *IsBelow = B.CreateNot(B.CreateOr(IsAbove, B.CreateICmpEQ(Back, V)));
+
+  // One step of the bits leads away from zero or towards it.
+  Value *IsNegative = B.CreateICmpSLT(V, Constant::getNullValue(Integer));
+  if (!FromSigned)
+    IsNegative = Constant::getNullValue(IsNegative->getType());
+  Value *Outward = ConstantInt::get(Bits, 1),
+        *Inward = ConstantInt::getSigned(Bits, -1);
+  Value *Step;
+  if (*Mode == Up)
+    Step = B.CreateSelect(IsNegative, Inward, Outward);
+  else if (*Mode == Down)
+    Step = B.CreateSelect(IsNegative, Outward, Inward);
+  else
+    Step = Inward;
+  Value *IsWrong = *Mode == Up ? IsBelow
+                   : *Mode == Down
+                       ? IsAbove
+                       : B.CreateSelect(IsNegative, IsBelow, IsAbove);
+  Value *Moved = B.CreateAdd(B.CreateBitCast(Float, Bits), Step);
+  return B.CreateSelect(IsWrong, B.CreateBitCast(Moved, Float->getType()),
+                        Float);
+}
+
+Value *Conversion::floatToFloat() {
+  Value *V = C.arg(0);
+  if (V->getType() == C.ResultType)
+    return V;
+  if (C.ResultType->getScalarType()->isFloatTy())
+    return B.CreateFPExt(V, C.ResultType);
+  if (Mode.getValueOr(ToNearestEven) == ToNearestEven)
+    return B.CreateFPTrunc(V, C.ResultType);
+  return convert(Intrinsic::kstr_f322f16, V, C.ResultType, false, *Mode);
+}
+
+Value *KGPU::emitConversion(const BuiltinCall &C) {
+  return Conversion(C).emit();
+}
+
+/// Gives a vector of three elements a fourth, which nothing reads, or takes it
+/// away again.
+static Value *resize(IRBuilder<> &B, Value *V, unsigned Count) {
+  const auto *Type = dyn_cast<FixedVectorType>(V->getType());
+  if (!Type || Type->getNumElements() == Count)
+    return V;
+  const int Elements[] = {0, 1, 2, UndefMaskElem};
+  return B.CreateShuffleVector(V, makeArrayRef(Elements).take_front(Count));
+}
+
+Value *KGPU::emitReinterpretation(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  const auto *From = dyn_cast<FixedVectorType>(C.argType(0));
+  const auto *To = dyn_cast<FixedVectorType>(C.ResultType);
+  const bool FromThree = From && From->getNumElements() == 3,
+             ToThree = To && To->getNumElements() == 3;
+  if (FromThree == ToThree)
+    return B.CreateBitCast(C.arg(0), C.ResultType);
+  Value *V = FromThree ? resize(B, C.arg(0), 4) : C.arg(0);
+  if (!ToThree)
+    return B.CreateBitCast(V, C.ResultType);
+  return resize(
+      B, B.CreateBitCast(V, FixedVectorType::get(To->getElementType(), 4)), 3);
+}

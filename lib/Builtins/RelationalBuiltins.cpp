@@ -1,0 +1,122 @@
+//===- RelationalBuiltins.cpp - Comparisons and selections ----------------===//
+//
+// Truth is 1 for scalars but all bits set in the elements of a vector.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Builtins/BuiltinCall.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static Value *getTruth(const BuiltinCall &C, Value *Condition) {
+  return C.ResultType->isVectorTy() ? C.B.CreateSExt(Condition, C.ResultType)
+                                    : C.B.CreateZExt(Condition, C.ResultType);
+}
+
+template <CmpInst::Predicate Predicate>
+static Value *emitCompare(const BuiltinCall &C) {
+  return getTruth(C, C.B.CreateFCmp(Predicate, C.arg(0), C.arg(1)));
+}
+
+static Constant *getFloat(const BuiltinCall &C, const APFloat &Value) {
+  return ConstantFP::get(C.argType(0), Value);
+}
+
+static const fltSemantics &getSemantics(const BuiltinCall &C) {
+  return C.argType(0)->getScalarType()->getFltSemantics();
+}
+
+static Value *emitIsNaN(const BuiltinCall &C) {
+  return getTruth(C, C.B.CreateFCmpUNO(C.arg(0), C.arg(0)));
+}
+
+template <CmpInst::Predicate Predicate>
+static Value *emitCompareInfinity(const BuiltinCall &C) {
+  return getTruth(
+      C, C.B.CreateFCmp(Predicate, C.call(Intrinsic::fabs, C.arg(0)),
+                        getFloat(C, APFloat::getInf(getSemantics(C)))));
+}
+
+static Value *emitIsNormal(const BuiltinCall &C) {
+  Value *Size = C.call(Intrinsic::fabs, C.arg(0));
+  Value *IsLarge = C.B.CreateFCmpOGE(
+      Size, getFloat(C, APFloat::getSmallestNormalized(getSemantics(C))));
+  return getTruth(
+      C,
+      C.B.CreateAnd(IsLarge,
+                    C.B.CreateFCmpOLT(
+                        Size, getFloat(C, APFloat::getInf(getSemantics(C))))));
+}
+
+static Value *emitSignBit(const BuiltinCall &C) {
+  // The result of a vector has the width of its elements.
+  Type *Bits = C.ResultType->isVectorTy()
+                   ? C.ResultType
+                   : C.B.getIntNTy(C.argType(0)->getScalarSizeInBits());
+  return getTruth(C, C.B.CreateICmpSLT(C.B.CreateBitCast(C.arg(0), Bits),
+                                       Constant::getNullValue(Bits)));
+}
+
+/// The highest bit of each element counts.
+template <Instruction::BinaryOps Operation>
+static Value *emitAnyAll(const BuiltinCall &C) {
+  Value *Result = C.arg(0);
+  if (auto *Type = dyn_cast<FixedVectorType>(C.argType(0))) {
+    Result = C.B.CreateExtractElement(C.arg(0), uint64_t(0));
+    for (unsigned I = 1; I != Type->getNumElements(); ++I)
+      Result = C.B.CreateBinOp(Operation, Result,
+                               C.B.CreateExtractElement(C.arg(0), I));
+  }
+  return C.B.CreateZExt(
+      C.B.CreateICmpSLT(Result, Constant::getNullValue(Result->getType())),
+      C.ResultType);
+}
+
+static Value *emitSelect(const BuiltinCall &C) {
+  Value *Zero = Constant::getNullValue(C.argType(2));
+  Value *Condition = C.ResultType->isVectorTy()
+                         ? C.B.CreateICmpSLT(C.arg(2), Zero)
+                         : C.B.CreateICmpNE(C.arg(2), Zero);
+  return C.B.CreateSelect(Condition, C.arg(1), C.arg(0));
+}
+
+static Value *emitBitSelect(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  Type *Bits = C.ResultType;
+  if (C.isFloat()) {
+    Bits = B.getIntNTy(C.getWidth());
+    if (auto *Vector = dyn_cast<FixedVectorType>(C.ResultType))
+      Bits = FixedVectorType::get(Bits, Vector->getNumElements());
+  }
+  Value *Clear = B.CreateBitCast(C.arg(0), Bits),
+        *Set = B.CreateBitCast(C.arg(1), Bits),
+        *Mask = B.CreateBitCast(C.arg(2), Bits);
+  return B.CreateBitCast(
+      B.CreateOr(B.CreateAnd(Set, Mask), B.CreateAnd(Clear, B.CreateNot(Mask))),
+      C.ResultType);
+}
+
+ArrayRef<BuiltinFamilyEmitter> KGPU::getRelationalEmitters() {
+  static constexpr BuiltinFamilyEmitter Emitters[] = {
+      {"isequal", emitCompare<CmpInst::FCMP_OEQ>},
+      {"isnotequal", emitCompare<CmpInst::FCMP_UNE>},
+      {"isgreater", emitCompare<CmpInst::FCMP_OGT>},
+      {"isgreaterequal", emitCompare<CmpInst::FCMP_OGE>},
+      {"isless", emitCompare<CmpInst::FCMP_OLT>},
+      {"islessequal", emitCompare<CmpInst::FCMP_OLE>},
+      {"islessgreater", emitCompare<CmpInst::FCMP_ONE>},
+      {"isordered", emitCompare<CmpInst::FCMP_ORD>},
+      {"isunordered", emitCompare<CmpInst::FCMP_UNO>},
+      {"isnan", emitIsNaN},
+      {"isinf", emitCompareInfinity<CmpInst::FCMP_OEQ>},
+      {"isfinite", emitCompareInfinity<CmpInst::FCMP_OLT>},
+      {"isnormal", emitIsNormal},
+      {"signbit", emitSignBit},
+      {"any", emitAnyAll<Instruction::Or>},
+      {"all", emitAnyAll<Instruction::And>},
+      {"select", emitSelect},
+      {"bitselect", emitBitSelect},
+  };
+  return Emitters;
+}

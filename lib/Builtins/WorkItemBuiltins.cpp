@@ -1,0 +1,103 @@
+//===- WorkItemBuiltins.cpp - Work-items, barriers and fences -------------===//
+
+#include "Builtins/BuiltinCall.h"
+#include "Chip/TargetFeatures.h"
+#include "IR/AtomicScope.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+/// A 32-bit query whose result may be a size_t.
+template <unsigned Query> static Value *emitQuery(const BuiltinCall &C) {
+  return C.B.CreateZExt(C.call(Query, ArrayRef<Type *>(), C.Args),
+                        C.ResultType);
+}
+
+static Value *emitSubGroupSize(const BuiltinCall &C) {
+  return C.call(Intrinsic::kgpu_get_subgroup_size, C.ResultType, {});
+}
+
+static Value *emitLocalLinearId(const BuiltinCall &C) {
+  if (getTargetFeatureFlag(KF_HAS_LOCAL_LINEAR_ID))
+    return emitQuery<Intrinsic::opencl_get_local_linear_id>(C);
+  const auto Ask = [&](unsigned Query, unsigned Dimension) {
+    return C.call(Query, ArrayRef<Type *>(), C.B.getInt32(Dimension));
+  };
+  Value *X = Ask(Intrinsic::opencl_get_local_id, 0),
+        *Y = Ask(Intrinsic::opencl_get_local_id, 1),
+        *Z = Ask(Intrinsic::opencl_get_local_id, 2);
+  Value *Width = Ask(Intrinsic::opencl_get_local_size, 0),
+        *Height = Ask(Intrinsic::opencl_get_local_size, 1);
+  // No work-group has 2 to the 24 work-items.
+  Value *Row = C.call(Intrinsic::kgpu_umad24, {Z, Height, Y});
+  return C.B.CreateZExt(C.call(Intrinsic::kgpu_umad24, {Row, Width, X}),
+                        C.ResultType);
+}
+
+static Value *emitGlobalLinearId(const BuiltinCall &C) {
+  Value *Result = nullptr;
+  for (unsigned Dimension : {2, 1, 0}) {
+    const auto Ask = [&](unsigned Query) {
+      return C.B.CreateZExt(
+          C.call(Query, ArrayRef<Type *>(), C.B.getInt32(Dimension)),
+          C.ResultType);
+    };
+    Value *Id = C.B.CreateSub(Ask(Intrinsic::opencl_get_global_id),
+                              Ask(Intrinsic::opencl_get_global_offset));
+    Result =
+        Result
+            ? C.B.CreateAdd(
+                  C.B.CreateMul(Result, Ask(Intrinsic::opencl_get_global_size)),
+                  Id)
+            : Id;
+  }
+  return Result;
+}
+
+template <unsigned Fence> static Value *emitFence(const BuiltinCall &C) {
+  return C.call(Fence, ArrayRef<Type *>(), C.Args);
+}
+
+/// A barrier with its scope, which the program may leave out.
+template <unsigned Barrier, unsigned DefaultScope>
+static Value *emitBarrier(const BuiltinCall &C) {
+  return C.call(
+      Barrier, ArrayRef<Type *>(),
+      {C.arg(0), C.Args.size() > 1 ? C.arg(1) : C.B.getInt32(DefaultScope)});
+}
+
+ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
+  static constexpr BuiltinFamilyEmitter Emitters[] = {
+      {"get_work_dim", emitQuery<Intrinsic::opencl_get_work_dim>},
+      {"get_global_size", emitQuery<Intrinsic::opencl_get_global_size>},
+      {"get_global_id", emitQuery<Intrinsic::opencl_get_global_id>},
+      {"get_local_size", emitQuery<Intrinsic::opencl_get_local_size>},
+      {"get_local_id", emitQuery<Intrinsic::opencl_get_local_id>},
+      {"get_num_groups", emitQuery<Intrinsic::opencl_get_num_groups>},
+      {"get_group_id", emitQuery<Intrinsic::opencl_get_group_id>},
+      {"get_global_offset", emitQuery<Intrinsic::opencl_get_global_offset>},
+      {"get_enqueued_local_size",
+       emitQuery<Intrinsic::opencl_get_enqueued_local_size>},
+      {"get_local_linear_id", emitLocalLinearId},
+      {"get_global_linear_id", emitGlobalLinearId},
+
+      {"get_sub_group_size", emitSubGroupSize},
+      {"get_sub_group_local_id", emitQuery<Intrinsic::kgpu_get_fiber_id>},
+      {"get_sub_group_id", emitQuery<Intrinsic::kgpu_get_sub_group_id>},
+      {"get_num_sub_groups", emitQuery<Intrinsic::kgpu_get_num_sub_groups>},
+      {"get_enqueued_num_sub_groups",
+       emitQuery<Intrinsic::kgpu_get_enqueued_num_sub_groups>},
+      {"get_max_sub_group_size",
+       emitQuery<Intrinsic::kgpu_get_max_sub_group_size>},
+
+      {"__builtin_cl_barrier", emitFence<Intrinsic::kstr_barrier>},
+      {"work_group_barrier",
+       emitBarrier<Intrinsic::kgpu_work_group_barrier, MemoryScopeWorkGroup>},
+      {"sub_group_barrier",
+       emitBarrier<Intrinsic::kgpu_sub_group_barrier, MemoryScopeSubGroup>},
+      {"mem_fence", emitFence<Intrinsic::kstr_mem_fence>},
+      {"read_mem_fence", emitFence<Intrinsic::kstr_read_mem_fence>},
+      {"write_mem_fence", emitFence<Intrinsic::kstr_write_mem_fence>},
+  };
+  return Emitters;
+}
