@@ -104,7 +104,10 @@ private:
   Value *emit(IRBuilder<> &B, const BuiltinFunction &Function,
               ArrayRef<Value *> Arguments, Type *ResultType) {
     const BuiltinCall Call{*this, B, Function, Arguments, ResultType};
-    if (BuiltinEmitter Emit = findEmitter(Function.getFamilyName()))
+    StringRef Family = Function.getFamilyName();
+    if (Options.RelaxedFMA && Family == "__cl_fma")
+      Family = "mad";
+    if (BuiltinEmitter Emit = findEmitter(Family))
       return Emit(Call);
     KCLC_UNREACHABLE("built-in function without lowering");
   }

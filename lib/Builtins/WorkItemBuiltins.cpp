@@ -1,4 +1,5 @@
-//===- WorkItemBuiltins.cpp - Work-items, barriers and fences -------------===//
+//===- WorkItemBuiltins.cpp - Work-items, barriers, fences, printf
+//-------------===//
 
 #include "Builtins/BuiltinCall.h"
 #include "Chip/TargetFeatures.h"
@@ -66,6 +67,10 @@ static Value *emitBarrier(const BuiltinCall &C) {
       {C.arg(0), C.Args.size() > 1 ? C.arg(1) : C.B.getInt32(DefaultScope)});
 }
 
+static Value *emitPrintf(const BuiltinCall &C) {
+  return C.call(Intrinsic::kgpu_printf, ArrayRef<Type *>(), C.Args);
+}
+
 ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
   static constexpr BuiltinFamilyEmitter Emitters[] = {
       {"get_work_dim", emitQuery<Intrinsic::opencl_get_work_dim>},
@@ -95,6 +100,7 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
        emitBarrier<Intrinsic::kgpu_work_group_barrier, MemoryScopeWorkGroup>},
       {"sub_group_barrier",
        emitBarrier<Intrinsic::kgpu_sub_group_barrier, MemoryScopeSubGroup>},
+      {"__builtin_kstr_printf", emitPrintf},
       {"mem_fence", emitFence<Intrinsic::kstr_mem_fence>},
       {"read_mem_fence", emitFence<Intrinsic::kstr_read_mem_fence>},
       {"write_mem_fence", emitFence<Intrinsic::kstr_write_mem_fence>},

@@ -1,6 +1,7 @@
 //===- CompileCL.cpp - From one source text to bitcode
 //---------------------===//
 
+#include "Builtins/BuiltinLowering.h"
 #include "Driver/Bitcode.h"
 #include "Driver/Instance.h"
 #include "llvm/IR/Module.h"
@@ -63,6 +64,7 @@ clanglib::CompileStatus clanglib::CompileCL(MemoryBufferRef Source,
   if (!Compiled)
     return CompileFailure;
   Module &M = Objects.own(std::move(Compiled));
+  KGPU::lowerBuiltins(M, {Options.UnsafeMath, Options.RelaxedFMA});
   if (!EmitBackendOutput(M))
     return CompileFailure;
   writeBitcode(M, Bitcode);

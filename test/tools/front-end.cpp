@@ -4,12 +4,13 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Builtins/BuiltinLowering.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "FrontEnd/FrontEnd.h"
+#include "IR/IRVerifier.h"
 #include "IR/KContext.h"
 #include "llvm/IR/Module.h"
-#include "llvm/IR/Verifier.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/raw_ostream.h"
@@ -22,6 +23,7 @@ static cl::opt<unsigned> Chip("chip", cl::init(0x44021400));
 static cl::opt<bool> Wide("64", cl::desc("64-bit program"));
 static cl::opt<unsigned> Version("cl-std", cl::init(200));
 static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2));
+static cl::opt<bool> Lower("lower", cl::desc("Lower built-in functions"));
 static cl::opt<bool> UnsafeMath("unsafe-math");
 static cl::opt<bool> DebugInfo("g");
 static cl::list<std::string> Definitions("D", cl::Prefix);
@@ -53,6 +55,8 @@ int main(int argc, char **argv) {
   auto Module = FrontEnd.compile(MemoryBufferRef((*Source)->getBuffer(), "k"));
   if (!Module)
     return 1;
+  if (Lower)
+    KGPU::lowerBuiltins(*Module, {UnsafeMath});
   outs() << *Module;
-  return verifyModule(*Module, &outs()) ? 3 : 0;
+  return KGPU::verifyModule(*Module, &outs()) ? 3 : 0;
 }
