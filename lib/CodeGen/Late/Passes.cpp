@@ -7,5 +7,6 @@ void llvm::initializeLatePasses(PassRegistry &Registry) {
   initializePostSchedFixupsPass(Registry);
   initializeConstRegAllocPass(Registry);
   initializePreEmitPass(Registry);
+  initializePreLatencyPass(Registry);
   initializeSafeModeNopInserterPass(Registry);
 }

@@ -18,6 +18,8 @@ FunctionPass *createKGPUConstRegAlloc();
 /// Removes what only the allocators needed and gives the temporary registers
 /// and the stack pointer real ones.
 FunctionPass *createKGPUPreEmitPass();
+/// Marks join points and the last readers of the address register.
+FunctionPass *createKGPUPreLatencyPass();
 /// Waits before every instruction for everything that could be pending.
 FunctionPass *createKGPUSafeModeNopInserterPass();
 
@@ -28,6 +30,7 @@ void initializeLocalAddrAllocPass(PassRegistry &);
 void initializePostSchedFixupsPass(PassRegistry &);
 void initializeConstRegAllocPass(PassRegistry &);
 void initializePreEmitPass(PassRegistry &);
+void initializePreLatencyPass(PassRegistry &);
 void initializeSafeModeNopInserterPass(PassRegistry &);
 
 } // namespace llvm

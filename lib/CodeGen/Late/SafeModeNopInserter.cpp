@@ -50,7 +50,7 @@ bool SafeModeNopInserter::runOnMachineFunction(MachineFunction &MF) {
       ++Last;
     for (MachineInstr &MI :
          make_early_inc_range(make_range(MBB.begin(), Last))) {
-      if (MI.isDebugInstr())
+      if (MI.isDebugInstr() || MI.getOpcode() == KGPU::NOP)
         continue;
       MachineInstr *Nop = BuildMI(MBB, MI, MI.getDebugLoc(), TII.get(KGPU::NOP))
                               .addImm(LongestLatency - 1)

@@ -155,7 +155,7 @@ void KGPUPassConfig::addPreEmitPass() {
     addIfBuilt(createKGPUProfilingInstrumentationPass());
   addIfBuilt(createKGPUAttrInsertionPass());
   addIfBuilt(createKGPUBackedgeFixupsPass());
-  addIfBuilt(createKGPUPreLatencyPass());
+  addPass(createKGPUPreLatencyPass());
   if (Opts.SafeModeNop)
     addPass(createKGPUSafeModeNopInserterPass());
   else if (!Opts.NoNopInsertion)

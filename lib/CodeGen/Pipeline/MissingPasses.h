@@ -9,6 +9,7 @@
 #ifndef KCLC_CODEGEN_PIPELINE_MISSINGPASSES_H
 #define KCLC_CODEGEN_PIPELINE_MISSINGPASSES_H
 
+#include "CodeGen/Late/Passes.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 
@@ -44,6 +45,11 @@ inline Pass *createKGPUInstructionValidator(KGPUTargetMachine &) {
   return nullptr;
 }
 
+/// Waits everywhere instead of only where something is pending.
+inline Pass *createKGPULatencyHandlerPass() {
+  return createKGPUSafeModeNopInserterPass();
+}
+
 // Programs need these, or ask for them with an option: the compilation stops
 // where they would run.
 
@@ -65,12 +71,6 @@ inline FunctionPass *createKGPUISel() {
 }
 inline FunctionPass *createKGPUGlobalRegAlloc(KGPUTargetMachine &) {
   return new MissingPass("the global register allocator is not built");
-}
-inline Pass *createKGPUPreLatencyPass() {
-  return new MissingPass("the pass before latency handling is not built");
-}
-inline Pass *createKGPULatencyHandlerPass() {
-  return new MissingPass("latency handling is not built");
 }
 inline Pass *createKGPUEarlyPreamblePass() {
   return new MissingPass("the early preamble is not built");

@@ -1,0 +1,182 @@
+//===- PreLatency.cpp - Marks for the flow of waves
+//------------------------===//
+//
+// Says where diverged fibers meet again (join points) and which instruction is
+// the last to need the address register before it changes (unlock). Also gives
+// branches the shape that the hardware wants: none to the start of its own
+// block, and no jump in the same block behind one.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Late/Passes.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/KernelQueries.h"
+#include "Support/Recovery.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+
+namespace llvm {
+class PreLatency : public MachineFunctionPass {
+public:
+  static char ID;
+  PreLatency() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "KGPU Pre Latency Pass"; }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+};
+} // namespace llvm
+
+char PreLatency::ID = 0;
+INITIALIZE_PASS(PreLatency, "kgpu-pre-latency", "KGPU Pre Latency Pass", false,
+                false)
+
+FunctionPass *llvm::createKGPUPreLatencyPass() { return new PreLatency; }
+
+static MachineInstr &insertNop(MachineBasicBlock &MBB,
+                               MachineBasicBlock::iterator I,
+                               const DebugLoc &DL, uint64_t Mods) {
+  const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
+  return *BuildMI(MBB, I, DL, TII.get(KGPU::NOP)).addImm(0).addImm(Mods);
+}
+
+//===----------------------------------------------------------------------===//
+// The shape of branches
+//===----------------------------------------------------------------------===//
+
+static void separateFromOwnTarget(MachineBasicBlock &MBB) {
+  if (MBB.empty())
+    return;
+  MachineInstr &First = MBB.front();
+  auto Second = std::next(First.getIterator());
+  if ((Second != MBB.end() && Second->getOpcode() != KGPU::JUMP) ||
+      FLOWInstrInfo::isGetLast(First) ||
+      FLOWInstrInfo::getBranchAddress(First) != &MBB)
+    return;
+  MachineInstr &Nop = insertNop(MBB, First, First.getDebugLoc(), 1);
+  if (KGPUInstrInfo::carriesJoinPointBit(
+          KGPUInstrInfo::getModifierVal(First))) {
+    KGPUInstrInfo::resetJoinPoint(First);
+    KGPUInstrInfo::attachJoinPoint(Nop);
+  }
+}
+
+static void splitBranchAndJump(MachineBasicBlock &MBB) {
+  if (MBB.size() < 2)
+    return;
+  MachineInstr &Jump = MBB.back();
+  if (Jump.getOpcode() != KGPU::JUMP ||
+      !FLOWInstrInfo::isBranch(*std::prev(Jump.getIterator())))
+    return;
+  MachineFunction &MF = *MBB.getParent();
+  MachineBasicBlock *New = MF.CreateMachineBasicBlock(MBB.getBasicBlock());
+  MF.insert(std::next(MBB.getIterator()), New);
+  MachineBasicBlock *Target = FLOWInstrInfo::getBranchAddress(Jump);
+  New->splice(New->end(), &MBB, Jump);
+  for (const auto &LiveIn : Target->liveins())
+    New->addLiveIn(LiveIn);
+  // The branch itself may lead to the same block.
+  if (FLOWInstrInfo::getBranchAddress(MBB.back()) != Target)
+    MBB.removeSuccessor(Target);
+  MBB.addSuccessor(New);
+  New->addSuccessor(Target);
+}
+
+//===----------------------------------------------------------------------===//
+// Join points
+//===----------------------------------------------------------------------===//
+
+static void joinAtStart(MachineBasicBlock &MBB) {
+  if (!MBB.empty())
+    return KGPUInstrInfo::attachJoinPoint(MBB.front());
+  for (MachineBasicBlock *Next : MBB.successors()) {
+    if (Next->empty())
+      KCLC_UNREACHABLE("false && \" Jump to an empty block is not expected \"");
+    KGPUInstrInfo::attachJoinPoint(Next->front());
+  }
+}
+
+// Fibers that leave a loop wait behind it for the others.
+static void joinBehind(MachineInstr &Branch) {
+  MachineBasicBlock &MBB = *Branch.getParent();
+  auto Next = std::next(Branch.getIterator());
+  if (Next != MBB.end())
+    return KGPUInstrInfo::attachJoinPoint(*Next);
+  for (auto Block = std::next(MBB.getIterator());
+       Block != MBB.getParent()->end(); ++Block)
+    if (!Block->empty())
+      return KGPUInstrInfo::attachJoinPoint(Block->front());
+  // Nothing may follow a jump within its block.
+  MachineFunction &MF = *MBB.getParent();
+  MachineBasicBlock *End = MF.CreateMachineBasicBlock();
+  MF.push_back(End);
+  insertNop(*End, End->end(), Branch.getDebugLoc(),
+            KGPUInstrOprndMod::JoinPoint.mask());
+}
+
+static void joinAfterBranch(MachineInstr &Branch, bool IsBackward) {
+  if (IsBackward)
+    return joinBehind(Branch);
+  MachineBasicBlock *Target = FLOWInstrInfo::getBranchAddress(Branch);
+  while (Target->empty() && Target->succ_size() == 1)
+    Target = *Target->succ_begin();
+  if (!Target->empty())
+    return joinAtStart(*Target);
+  for (MachineBasicBlock *Next : Target->successors())
+    joinAtStart(*Next);
+}
+
+static void placeJoinPoints(MachineFunction &MF) {
+  const Function &F = MF.getFunction();
+  bool Yields =
+      KGPU::isOpenclKernelFunction(F) &&
+      KGPUTargetMachine::get(MF).get_function_attribute(&F, KGPU::FuncHasYield);
+  SmallPtrSet<const MachineBasicBlock *, 16> Visited;
+  for (MachineBasicBlock &MBB : MF) {
+    Visited.insert(&MBB);
+    for (MachineInstr &MI : make_early_inc_range(MBB)) {
+      if (FLOWInstrInfo::isBranch(MI)) {
+        joinAfterBranch(MI, Visited.count(FLOWInstrInfo::getBranchAddress(MI)));
+      } else if (MI.getOpcode() == KGPU::END && Yields) {
+        KGPUInstrInfo::attachJoinPoint(MI);
+      } else if (MI.getOpcode() == KGPU::YIELD) {
+        auto NextMI = std::next(MI.getIterator());
+        KCLC_ASSERT(NextMI != MBB.end() &&
+                    "An instruction is expected after yield");
+        KGPUInstrInfo::attachJoinPoint(*NextMI);
+      }
+    }
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// The address register
+//===----------------------------------------------------------------------===//
+
+static void unlockAddressRegister(MachineFunction &MF) {
+  MachineInstr *LastReader = nullptr;
+  for (MachineBasicBlock &MBB : MF)
+    for (MachineInstr &MI : MBB) {
+      if (MOVCVTInstrInfo::isMOVA0Instr(MI)) {
+        if (LastReader)
+          KGPUInstrInfo::setUnlockBit(*LastReader);
+        LastReader = nullptr;
+      } else if (MI.readsRegister(KGPU::HW_A0)) {
+        LastReader = &MI;
+      }
+    }
+  if (LastReader)
+    KGPUInstrInfo::setUnlockBit(*LastReader);
+}
+
+bool PreLatency::runOnMachineFunction(MachineFunction &MF) {
+  for (MachineBasicBlock &MBB : MF)
+    separateFromOwnTarget(MBB);
+  placeJoinPoints(MF);
+  unlockAddressRegister(MF);
+  for (MachineBasicBlock &MBB : MF)
+    splitBranchAndJump(MBB);
+  return true;
+}
