@@ -1,5 +1,4 @@
-//===- TargetTriple.cpp - A chip and its pointer widths as a triple
-//--------===//
+//===- TargetTriple.cpp - A chip and its pointer widths as a triple -------===//
 
 #include "Chip/TargetTriple.h"
 #include "llvm/ADT/StringExtras.h"

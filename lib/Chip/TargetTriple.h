@@ -1,5 +1,4 @@
-//===- TargetTriple.h - A chip and its pointer widths as a target triple
-//---===//
+//===- TargetTriple.h - A chip and its pointer widths as a target triple --===//
 //
 // The stock triple keeps our text but parses none of it: its architecture and
 // environment are "unknown" and isArch64Bit() is false. Ask here instead.

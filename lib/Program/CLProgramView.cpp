@@ -1,5 +1,4 @@
-//===- CLProgramView.cpp - The program section of an object, read
-//----------===//
+//===- CLProgramView.cpp - The program section of an object, read ---------===//
 
 #include "Program/CLProgramView.h"
 #include "Program/ObjectSections.h"

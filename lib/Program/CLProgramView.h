@@ -1,5 +1,4 @@
-//===- CLProgramView.h - The program section of an object, read
-//------------===//
+//===- CLProgramView.h - The program section of an object, read -----------===//
 //
 // The layout of the section grew over the versions of the format. Readers see
 // every object in the newest layout: a field that an object's version does not

@@ -1,5 +1,4 @@
-//===- DebugInfo.cpp - The debug information of a program object
-//-----------===//
+//===- DebugInfo.cpp - The debug information of a program object ----------===//
 
 #include "Program/DebugInfo.h"
 #include "Program/ObjectSections.h"

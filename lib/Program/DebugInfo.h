@@ -1,5 +1,4 @@
-//===- DebugInfo.h - The debug information of a program object
-//-------------===//
+//===- DebugInfo.h - The debug information of a program object ------------===//
 //
 // The runtime reserves memory for a debugger's state by kernel, which is all
 // that a program record tells of this section; the debugger reads the rest from

@@ -1,5 +1,4 @@
-//===- ObjectChecks.cpp - Whether a program suits its chip
-//-----------------===//
+//===- ObjectChecks.cpp - Whether a program suits its chip ----------------===//
 
 #include "Program/ObjectChecks.h"
 #include "Chip/TargetFeatures.h"

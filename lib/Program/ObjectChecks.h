@@ -1,5 +1,4 @@
-//===- ObjectChecks.h - Whether a program suits its chip
-//-------------------===//
+//===- ObjectChecks.h - Whether a program suits its chip ------------------===//
 //
 // Both checks ask the record of the thread's current chip.
 //

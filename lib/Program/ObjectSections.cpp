@@ -1,5 +1,4 @@
-//===- ObjectSections.cpp - Finding things in a stored program object
-//------===//
+//===- ObjectSections.cpp - Finding things in a stored program object -----===//
 
 #include "Program/ObjectSections.h"
 

@@ -1,5 +1,4 @@
-//===- ObjectSections.h - Finding things in a stored program object
-//--------===//
+//===- ObjectSections.h - Finding things in a stored program object -------===//
 //
 // Objects come from files and callers: any byte of them may be wrong. Whoever
 // reads one gets its records from here, never by pointer arithmetic of its own.

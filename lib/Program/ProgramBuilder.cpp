@@ -1,5 +1,4 @@
-//===- ProgramBuilder.cpp - From a program object to its record
-//------------===//
+//===- ProgramBuilder.cpp - From a program object to its record -----------===//
 
 #include "Program/ProgramBuilder.h"
 #include "Chip/TargetFeatures.h"

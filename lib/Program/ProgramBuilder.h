@@ -1,5 +1,4 @@
-//===- ProgramBuilder.h - From a program object to its record
-//--------------===//
+//===- ProgramBuilder.h - From a program object to its record -------------===//
 //
 // Every executable passes here, whether a link has just made the object or a
 // caller loads one that it stored years ago. Damage anywhere in the object ends

@@ -1,5 +1,4 @@
-//===- ProgramRecord.cpp - The record behind an executable handle
-//----------===//
+//===- ProgramRecord.cpp - The record behind an executable handle ---------===//
 
 #include "Program/ProgramRecord.h"
 #include "llvm/ADT/ArrayRef.h"

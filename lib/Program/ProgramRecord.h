@@ -1,5 +1,4 @@
-//===- ProgramRecord.h - The record behind an executable handle
-//------------===//
+//===- ProgramRecord.h - The record behind an executable handle -----------===//
 //
 // Layouts are in kclc/program.h. A record belongs to one handle and does not
 // change between its construction and its release.

@@ -1,4 +1,4 @@
-//===- BitField.h - Named fields of packed 64-bit words --------------------===//
+//===- BitField.h - Named fields of packed 64-bit words -------------------===//
 //
 // Instruction words and modifier words are plain numbers whose fields are named
 // once, beside each other. Fields may overlap: what some bits mean can depend

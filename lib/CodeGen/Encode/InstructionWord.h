@@ -1,5 +1,4 @@
-//===- InstructionWord.h - The fields of machine code
-//----------------------===//
+//===- InstructionWord.h - The fields of machine code ---------------------===//
 //
 // One 64-bit word per instruction. Its class, the KGPUInstrClass of the
 // instruction, decides what the other bits mean.

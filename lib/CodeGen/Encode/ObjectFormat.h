@@ -1,5 +1,4 @@
-//===- ObjectFormat.h - The binary form of a compiled program
-//--------------===//
+//===- ObjectFormat.h - The binary form of a compiled program -------------===//
 //
 // A program object is what a link stores and a later process loads back:
 // a header, a table of sections and their data, little-endian throughout.

@@ -1,5 +1,4 @@
-//===- ProgramObject.cpp - A program object while it is being written
-//------===//
+//===- ProgramObject.cpp - A program object while it is being written -----===//
 
 #include "CodeGen/Encode/ProgramObject.h"
 #include "Support/CRC.h"

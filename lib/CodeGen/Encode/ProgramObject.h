@@ -1,5 +1,4 @@
-//===- ProgramObject.h - A program object while it is being written
-//--------===//
+//===- ProgramObject.h - A program object while it is being written -------===//
 //
 // Each part of the encoder fills the sections that it knows about, in any
 // order. Offsets exist only once the object is laid out, so that no step has to

@@ -1,5 +1,4 @@
-//===- ProgramBuilderTest.cpp - Records built from program objects
-//---------===//
+//===- ProgramBuilderTest.cpp - Records built from program objects --------===//
 
 #include "Program/ProgramBuilder.h"
 #include "Chip/TargetFeatures.h"

@@ -1,5 +1,4 @@
-//===- RecordLayoutTest.cpp - Layouts that runtimes and files rely on
-//------===//
+//===- RecordLayoutTest.cpp - Layouts that runtimes and files rely on -----===//
 
 #include "CodeGen/Encode/ObjectFormat.h"
 #include "kclc/program.h"

@@ -1,5 +1,4 @@
-//===- TestObject.h - Program objects made by hand
-//-------------------------===//
+//===- TestObject.h - Program objects made by hand ------------------------===//
 
 #ifndef KCLC_TEST_UNIT_PROGRAM_TESTOBJECT_H
 #define KCLC_TEST_UNIT_PROGRAM_TESTOBJECT_H

@@ -1,0 +1,116 @@
+//===- ConstantImage.cpp - The value of a constant as data ----------------===//
+
+#include "CodeGen/Encode/ConstantImage.h"
+#include "Support/Recovery.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/GlobalValue.h"
+#include "llvm/IR/Operator.h"
+#include "llvm/Support/Endian.h"
+
+using namespace llvm;
+
+namespace {
+class ImageWriter {
+public:
+  ImageWriter(const DataLayout &DL, std::string &Image,
+              std::vector<KGPURelocation> *Relocations)
+      : DL(DL), Image(Image), Relocations(Relocations) {}
+
+  void write(const Constant &C, uint64_t Offset);
+
+private:
+  void writeInteger(const APInt &Value, uint64_t Offset);
+  void writeAddress(const Constant &C, uint64_t Offset);
+
+  const DataLayout &DL;
+  std::string &Image;
+  std::vector<KGPURelocation> *Relocations;
+};
+} // namespace
+
+void ImageWriter::writeInteger(const APInt &Value, uint64_t Offset) {
+  for (unsigned Byte = 0, E = divideCeil(Value.getBitWidth(), 8); Byte < E;
+       ++Byte)
+    Image[Offset + Byte] = Value.extractBitsAsZExtValue(
+        std::min(8u, Value.getBitWidth() - 8 * Byte), 8 * Byte);
+}
+
+void ImageWriter::writeAddress(const Constant &C, uint64_t Offset) {
+  const Constant *Pointer = &C;
+  if (const auto *Cast = dyn_cast<PtrToIntOperator>(Pointer))
+    Pointer = cast<Constant>(Cast->getPointerOperand());
+  if (!Pointer->getType()->isPointerTy())
+    KCLC_UNREACHABLE("Unsupported Constant found");
+  APInt Distance(DL.getIndexTypeSizeInBits(Pointer->getType()), 0);
+  const auto *Target =
+      dyn_cast<GlobalValue>(Pointer->stripAndAccumulateConstantOffsets(
+          DL, Distance, /*AllowNonInbounds=*/true));
+  if (!Target || !Relocations)
+    KCLC_UNREACHABLE("Unsupported Constant found");
+  KCLC_ASSERT(Distance.isIntN(32) &&
+              "Program scope pointer offset exceeds max supported");
+  support::endian::write32le(&Image[Offset], Distance.getZExtValue());
+  Relocations->push_back({Target, uint32_t(Offset)});
+}
+
+void ImageWriter::write(const Constant &C, uint64_t Offset) {
+  // The image starts as zeros.
+  if (C.isNullValue() || isa<UndefValue>(C))
+    return;
+  if (const auto *Data = dyn_cast<ConstantDataSequential>(&C)) {
+    const StringRef Raw = Data->getRawDataValues();
+    std::copy(Raw.begin(), Raw.end(), Image.begin() + Offset);
+  } else if (const auto *Integer = dyn_cast<ConstantInt>(&C)) {
+    writeInteger(Integer->getValue(), Offset);
+  } else if (const auto *Float = dyn_cast<ConstantFP>(&C)) {
+    writeInteger(Float->getValueAPF().bitcastToAPInt(), Offset);
+  } else if (const auto *Struct = dyn_cast<ConstantStruct>(&C)) {
+    const StructLayout *Layout = DL.getStructLayout(Struct->getType());
+    for (unsigned I = 0, E = Struct->getNumOperands(); I < E; ++I)
+      write(*Struct->getOperand(I), Offset + Layout->getElementOffset(I));
+  } else if (isa<ConstantArray>(C) || isa<ConstantVector>(C)) {
+    const uint64_t Stride = DL.getTypeAllocSize(C.getOperand(0)->getType());
+    for (unsigned I = 0, E = C.getNumOperands(); I < E; ++I)
+      write(*cast<Constant>(C.getOperand(I)), Offset + I * Stride);
+  } else {
+    writeAddress(C, Offset);
+  }
+}
+
+std::string llvm::getMemoryImage(const Constant &C, const DataLayout &DL,
+                                 std::vector<KGPURelocation> *Relocations) {
+  std::string Image(alignTo(DL.getTypeAllocSize(C.getType()), 4), '\0');
+  ImageWriter(DL, Image, Relocations).write(C, 0);
+  return Image;
+}
+
+static Type *getScalarElement(Type *Ty) {
+  while (Ty->isArrayTy() || Ty->isVectorTy())
+    Ty = Ty->getContainedType(0);
+  return Ty;
+}
+
+std::vector<uint32_t> llvm::getRegisterImage(const Constant &C,
+                                             const DataLayout &DL,
+                                             bool WidenHalf) {
+  Type *Scalar = getScalarElement(C.getType());
+  const bool Half =
+      Scalar->isSized() && DL.getTypeAllocSize(Scalar).getFixedSize() <= 2;
+  const unsigned Size = Half ? 2 : 4;
+  const std::string Image = getMemoryImage(C, DL);
+  std::vector<uint32_t> Registers(
+      divideCeil(DL.getTypeAllocSize(C.getType()), Size));
+  for (size_t I = 0; I < Registers.size(); ++I) {
+    const char *Bytes = &Image[I * Size];
+    if (!Half)
+      Registers[I] = support::endian::read32le(Bytes);
+    else if (!WidenHalf || !Scalar->isHalfTy())
+      Registers[I] = support::endian::read16le(Bytes);
+    else
+      Registers[I] =
+          FloatToBits(APFloat(APFloat::IEEEhalf(),
+                              APInt(16, support::endian::read16le(Bytes)))
+                          .convertToFloat());
+  }
+  return Registers;
+}
