@@ -62,7 +62,7 @@ struct CInstrIsaFLOW : CInstrIsa {
   static constexpr BitField ConstIdx{32, 5};
   static constexpr BitField BrType{37, 3};
   static constexpr BitField NopCount{40, 3};
-  static constexpr BitField SplitHint{40, 2}; ///< conditional branches
+  static constexpr BitField WavePairSplit{40, 2}; ///< conditional branches
   static constexpr BitField Src1Neg{45};
   static constexpr BitField Src1Comp{46, 2};
   static constexpr BitField OpCodeHigh{49};
@@ -179,6 +179,11 @@ struct CInstrIsaLDST : CInstrIsa {
   static constexpr BitField AccessKind{30, 2};
   // The whole offset of forms that need no other field below bit 14.
   static constexpr BitField Src0Wide{1, 13};
+  static constexpr BitField AtomicMemory{52, 2}; ///< 0 local, 1 global, 2 any
+  // Base, index register and an immediate of 9 bits.
+  static constexpr BitField ConstBaseHi{9, 3};
+  static constexpr BitField OffsetBit8{12};
+  static constexpr BitField ConstBase{13};
   // Image accesses with an immediate offset.
   static constexpr BitField OffsetLow{54, 5};
   static constexpr BitField OffsetHigh{4, 2};
@@ -193,6 +198,7 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField SampTex{21, 8};
   static constexpr BitField Sampler{21, 4};
   static constexpr BitField Texture{25, 4};
+  static constexpr BitField TextureSlot{25, 7}; ///< without source-2 mode
   static constexpr BitField Src2Mode{29, 3};
   static constexpr BitField WrMask{40, 4};
   static constexpr BitField DstType{44, 3};
@@ -204,8 +210,8 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField OffsetEn{52};
   static constexpr BitField ProjEn{53};
   static constexpr BitField OpCode{54, 5};
-  static constexpr BitField Mode{19,
-                                 2}; ///< with Flag18: image and shuffle mode
+  /// Low bits of the image or shuffle mode, whose bit 2 is Flag18.
+  static constexpr BitField Mode{19, 2};
   static constexpr BitField BaseLow{47};
   static constexpr BitField BaseMiddle{19, 2};
   static constexpr BitField BaseHigh{17};

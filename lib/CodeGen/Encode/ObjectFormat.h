@@ -201,6 +201,22 @@ struct KGPUShaderMetaData {
 };
 static_assert(sizeof(KGPUShaderMetaData) == 112, "stored format");
 
+/// Section 5: the instruction mix of the whole code. A slot is one issue cycle;
+/// a repeated instruction takes several.
+struct KGPUShaderStats {
+  KGPUObj::u32 FullALUSlots; ///< moves not included, as in the next
+  KGPUObj::u32 HalfALUSlots;
+  KGPUObj::u32 NopSlots;
+  KGPUObj::u32 EFUSlots;
+  KGPUObj::u32 FlowSlots;
+  KGPUObj::u32 SamplerEstimate;
+  KGPUObj::u32 TexInLoop;
+  KGPUObj::u32 LdstInstrs;
+  KGPUObj::u32 RepeatedALUInstrs;
+  KGPUObj::u32 UnrepeatedALUInstrs;
+};
+static_assert(sizeof(KGPUShaderStats) == 40, "stored format");
+
 /// Section 6: a constant register and the value it holds.
 struct KGPUConstTable {
   KGPUObj::u32 Value[4]; ///< one word each in OpenCL programs
@@ -371,6 +387,12 @@ struct KGPUObjKernelArgSymbol {
 };
 static_assert(sizeof(KGPUObjKernelArgSymbol) == 144, "stored format");
 
+/// Section 36.
+struct KGPUFlowControlMetaData {
+  KGPUObj::u32 Reserved;
+  KGPUObj::u32 StackDepth; ///< even
+};
+
 /// Section 37: uniform registers of work-item values.
 struct KGPUComputeUGPRMetaData {
   KGPUObj::u32 Flags;
@@ -379,6 +401,22 @@ struct KGPUComputeUGPRMetaData {
   KGPUObj::u32 LocalOffsetReg;
 };
 static_assert(sizeof(KGPUComputeUGPRMetaData) == 16, "stored format");
+
+/// Section 38: two counts, of files and of entries, then the entries by
+/// position and the files.
+struct KGPUSrcCodeMapEntry {
+  KGPUObj::u32 PC;
+  KGPUObj::u32 FileIndex; ///< all ones: no source position
+  KGPUObj::u32 Inlined;
+  KGPUObj::u32 Line;
+  KGPUObj::u32 Column;
+};
+static_assert(sizeof(KGPUSrcCodeMapEntry) == 20, "stored format");
+struct KGPUSrcCodeFilePath {
+  KGPUObj::u32 Index;
+  char Path[256]; ///< cut to 255 characters
+};
+static_assert(sizeof(KGPUSrcCodeFilePath) == 260, "stored format");
 
 /// Section 39: a variable at program scope; offsets count from its start. The
 /// name begins at byte 96.

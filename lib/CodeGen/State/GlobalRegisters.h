@@ -28,6 +28,7 @@ namespace KGPU {
 struct KGPUGregInfo {
   enum : uint32_t {
     Replaceable = 1 << 0, ///< Passes may put another register in its place.
+    ByReference = 1 << 1, ///< The register holds the address of the data.
     ReadByLoads = 1 << 2,
     ReservedInput = 1 << 3,
   };

@@ -38,11 +38,18 @@ struct KGPUInstrOprndMod {
   static constexpr BitField Keep{22}; ///< not to be deleted as dead
   static constexpr BitField PredicateResult{24};
   static constexpr BitField Rounding{25, 2}; ///< moves: 1 even, 2 up, 3 down
+  static constexpr BitField NopFlags[3] = {{28}, {29}, {30}};
+  /// Textures: Rpt, not WriteMask, has the components x to z that are written.
+  static constexpr BitField MaskInRpt{29};
   static constexpr BitField ByteInHalf{29}; ///< textures: results are bytes
   static constexpr BitField ByteInFull{30};
   static constexpr BitField RenderTarget{29};     ///< ALIAS
+  static constexpr BitField AliasFlag{30};        ///< ALIAS
   static constexpr BitField WavePairSplit{29, 2}; ///< branches
+  static constexpr BitField AtomicFlag{30};
+  static constexpr BitField EndOfBaryInput{31}; ///< no more inputs are needed
   static constexpr BitField Uniformity{33, 2};
+  static constexpr BitField TypedAccess{35}; ///< buffers of DirectX programs
   static constexpr BitField RelAddrRange{37, 7};
   static constexpr BitField ImmFull{44}; ///< a local-memory operand is 32 bits
   static constexpr BitField UniformPredicate{47};

@@ -1,0 +1,445 @@
+//===- ALUEncoder.cpp - Words of moves and arithmetic ---------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Encode/InstrEncoder.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/Support/MathExtras.h"
+
+using namespace llvm;
+
+static SourceType getSourceType(const MachOpdSet &Src) {
+  switch (Src.Kind) {
+  case MachOpdSet::Reg:
+    return !Src.isRegRelAddr() &&
+                   KGPURegisterInfo::isConstRegisterClass(
+                       KGPURegisterInfo::getPhysRegClass(Src.getReg(0)))
+               ? SourceType::Constant
+               : SourceType::Register;
+  case MachOpdSet::Imm:
+  case MachOpdSet::FPImm:
+  case MachOpdSet::Global:
+    return SourceType::Immediate;
+  default:
+    return SourceType::Register;
+  }
+}
+
+/// Whether the operand has a width of its own, as an immediate has not.
+static bool hasPrecision(const MachOpdSet &Opd) {
+  return Opd.isReg() || Opd.Kind == MachOpdSet::LocalMemory;
+}
+
+/// Whether \p Opd is 32 bits wide; immediates count as half.
+static bool isFull(const MachineInstr &MI, const MachOpdSet &Opd) {
+  if (Opd.Kind == MachOpdSet::LocalMemory)
+    return KGPUInstrOprndMod::ImmFull.get(KGPUInstrInfo::getModifierVal(MI));
+  return Opd.isReg() && !KGPURegisterInfo::isHalfPrecisionRegisterClass(
+                            KGPURegisterInfo::getPhysRegClass(Opd.getReg(0)));
+}
+
+/// The precision in which the instruction computes.
+static bool computesFull(const MachineInstr &MI, ArrayRef<MachOpdSet> Sources) {
+  if (ALU2InstrInfo::is16BitOperation(MI.getOpcode()))
+    return false;
+  const auto *First = llvm::find_if(Sources, hasPrecision);
+  return First != Sources.end() && isFull(MI, *First);
+}
+
+static bool isUniformDestination(const MachOpdSet &Dst) {
+  return Dst.isReg() && KGPURegisterInfo::isUGPRRegisterClass(
+                            KGPURegisterInfo::getPhysRegClass(Dst.getReg(0)));
+}
+
+static bool isPredicate(const MachOpdSet &Opd) {
+  return Opd.isReg() && KGPU::PredRCRegClass.contains(Opd.getReg(0));
+}
+
+static uint64_t getCompareMode(const MachineInstr &MI) {
+  return MI.getOperand(MI.getNumExplicitOperands() - 2).getImm() & 7;
+}
+
+void KGPUInstrEncoder::countALUSlots(unsigned Slots, bool Full, bool IsMove) {
+  (Full ? Facts.ALUSlots.FullALUSlots : Facts.ALUSlots.HalfALUSlots) += Slots;
+  if (InMainBody) {
+    Facts.Main.ALUSlots += Slots;
+    if (!Full)
+      Facts.Main.HalfALUSlots += Slots;
+  }
+  if (IsMove)
+    return;
+  (Full ? Facts.Stats.FullALUSlots : Facts.Stats.HalfALUSlots) += Slots;
+  (Slots > 1 ? Facts.Stats.RepeatedALUInstrs
+             : Facts.Stats.UnrepeatedALUInstrs) += 1;
+}
+
+//===----------------------------------------------------------------------===//
+// Two sources
+//===----------------------------------------------------------------------===//
+
+using OpcodeSet = uint64_t;
+static constexpr OpcodeSet opcodes(unsigned First, unsigned Last) {
+  return (~OpcodeSet(0) >> (63 - (Last - First))) << First;
+}
+
+/// ALU2 operations that can write their result in the other precision.
+static bool canConvertALU2(unsigned ISAOpcode) {
+  constexpr OpcodeSet Old = opcodes(0, 0) | opcodes(3, 3) | opcodes(16, 19) |
+                            opcodes(22, 26) | opcodes(28, 31) |
+                            opcodes(47, 50) | opcodes(54, 57);
+  constexpr OpcodeSet Added = opcodes(1, 2) | opcodes(5, 5) | opcodes(7, 7) |
+                              opcodes(20, 21) | opcodes(33, 38);
+  const OpcodeSet Set =
+      getTargetFeatureFlag(KF_HAS_MK5_ISA) ? Old | Added : Old;
+  return Set >> ISAOpcode & 1;
+}
+
+static void checkALU2Sources(SourceType Src0, SourceType Src1) {
+  using S = SourceType;
+  if (Src0 == S::Constant && Src1 == S::Constant)
+    fatal_error(
+        "Only one source operand of ALU2 can be located in constant memory");
+  if (!getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES) &&
+      ((Src0 == S::Immediate && Src1 == S::Constant) ||
+       (Src0 == S::Constant && Src1 == S::Immediate)))
+    fatal_error("Only one source operand of ALU2 can be in constant memory or "
+                "immediate value");
+}
+
+uint64_t KGPUInstrEncoder::encodeALU2(const MachineInstr &MI) {
+  using F = CInstrIsaALU2;
+  constexpr unsigned BaryISAOpcode = 57;
+  const InstrKind Kind(MI);
+  const unsigned Opcode = Kind.getISAOpcode();
+  const bool IsBary = Opcode == BaryISAOpcode;
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  const unsigned Repeat = getRepeat(MI);
+  const MachOpdSet Sources[] = {KGPUInstrInfo::getISASrcOpd(MI, 0),
+                                KGPUInstrInfo::getISASrcOpd(MI, 1)};
+  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
+  const bool DstFull = isFull(MI, Dst);
+
+  bool Full = computesFull(MI, Sources);
+  if (Kind.has(KGPU::ALU2::OneSource) && !Sources[0].isReg())
+    Full = true;
+  if (Kind.is(KGPU::FLATi))
+    Full = DstFull;
+
+  uint64_t Word = 0;
+  F::Class.set(Word, KIC_ALU2);
+  encodeCommonFlags(MI, Word);
+  F::OpCode.set(Word, Opcode);
+  F::Full.set(Word, Full);
+  F::Repeat.set(Word, Repeat);
+  F::Sat.set(Word, Mod::Sat.get(Modifiers));
+  F::Dst.set(Word, encodeDestination(MI, Repeat));
+  for (unsigned I : {0, 1}) {
+    const bool Advances = Mod::SrcRpt[I].get(Modifiers);
+    const unsigned Further = Kind.is(KGPU::BARYi) && I == 1 ? 1
+                             : Advances                     ? Repeat
+                                                            : 0;
+    F::Src[I].set(Word, encodeSource(MI, Sources[I], Further));
+    F::SrcType[I].set(Word, unsigned(getSourceType(Sources[I])));
+    F::SrcMod[I].set(Word, Mod::SrcMod[I].get(Modifiers));
+    F::SrcRpt[I].set(Word, Advances);
+  }
+  if (!TM.CompileOpts.EnableUPPFEncoding || !isUniformDestination(Dst))
+    checkALU2Sources(getSourceType(Sources[0]), getSourceType(Sources[1]));
+
+  F::DstConvert.set(Word, Full != DstFull && canConvertALU2(Opcode) &&
+                              !isPredicate(Dst));
+  if (Kind.has(KGPU::ALU2::Compare))
+    F::Cond.set(Word, getCompareMode(MI));
+  else if (Kind.is(KGPU::FLATi))
+    F::Cond.set(Word, 4);
+  else if (Kind.is(KGPU::ISHB))
+    F::Cond.set(Word, MI.getOperand(3).getImm() & 7);
+
+  F::EndInput.set(Word, Mod::Shr.get(Modifiers));
+  if (IsBary) {
+    F::SrcRpt[0].set(Word, Repeat != 0);
+    F::SrcRpt[1].set(Word, 0);
+    Facts.UsesLocalMem = true;
+    Facts.BaryCount += 1;
+    Facts.Main.BarySlots += InPreamble ? 0 : Repeat + 1;
+    if (Mod::EndOfBaryInput.get(Modifiers)) {
+      KCLC_ASSERT(!HasBaryEI);
+      HasBaryEI = true;
+      F::EndInput.set(Word, 1);
+    }
+  } else {
+    F::Unlock.set(Word, Mod::Unlock.get(Modifiers));
+  }
+  countALUSlots(Repeat + 1, Full && DstFull, /*IsMove=*/false);
+  return Word;
+}
+
+//===----------------------------------------------------------------------===//
+// Three sources
+//===----------------------------------------------------------------------===//
+
+/// ALU3 operations beyond the multiply-adds that can convert their result.
+static bool canConvertALU3(unsigned ISAOpcode) {
+  constexpr OpcodeSet Old = opcodes(6, 7) | opcodes(24, 28);
+  constexpr OpcodeSet Scaled = opcodes(20, 23);
+  const OpcodeSet Set =
+      getTargetFeatureFlag(KF_SUPPORTS_ADD_MUL2_DIV2) ? Old | Scaled : Old;
+  return Set >> ISAOpcode & 1;
+}
+
+static bool convertsALU3Result(const MachineInstr &MI, unsigned ISAOpcode,
+                               bool Full, bool DstFull) {
+  // 16-bit multiply-adds: their plain form writes half registers.
+  if (ISAOpcode == 0 || ISAOpcode == 2)
+    return DstFull;
+  if (ISAOpcode == 1 || ISAOpcode == 3)
+    return false;
+  if (InstrKind(MI).has(KGPU::ALU3::Mmad))
+    return !DstFull;
+  if (Full == DstFull)
+    return InstrKind(MI).is(KGPU::DP4ACCarr, KGPU::DP4ACCirr, KGPU::DP4ACCrrr);
+  return canConvertALU3(ISAOpcode);
+}
+
+/// A source 0 or 2 that comes from the constant file. Embedded immediates have
+/// a marker of their own.
+static bool isConstantSource(const MachOpdSet &Src, bool SmallImmediates) {
+  const SourceType Type = getSourceType(Src);
+  return Type == SourceType::Constant ||
+         (Type == SourceType::Immediate && !SmallImmediates);
+}
+
+uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
+  using F = CInstrIsaALU3;
+  const InstrKind Kind(MI);
+  const unsigned Opcode = Kind.getISAOpcode();
+  KCLC_ASSERT(Opcode < 31 && "Invalid ALU3 opcode");
+  const bool IsMatrix = Kind.is(KGPU::FWMM, KGPU::HFWMM);
+  const bool IsMmad = Kind.has(KGPU::ALU3::Mmad);
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  const unsigned Repeat = getRepeat(MI);
+  const MachOpdSet Sources[] = {KGPUInstrInfo::getISASrcOpd(MI, 0),
+                                KGPUInstrInfo::getISASrcOpd(MI, 1),
+                                KGPUInstrInfo::getISASrcOpd(MI, 2)};
+  const bool DstFull = isFull(MI, KGPUInstrInfo::getISADstOpd(MI, 0));
+  const bool Full = computesFull(MI, Sources);
+  const bool Small = hasSmallImmediates(MI);
+  const bool Src0Const = isConstantSource(Sources[0], Small);
+  const bool Src2Const = isConstantSource(Sources[2], Small);
+  if (getSourceType(Sources[1]) != SourceType::Register)
+    fatal_error(
+        "source1 operand of ALU3 can not be located in constant memory");
+  if (Src0Const && Src2Const &&
+      (Sources[0].isRegRelAddr() || Sources[2].isRegRelAddr()))
+    fatal_error("ALU3 with 2 const operands can not be relative addressing");
+
+  uint64_t Word = 0;
+  F::Class.set(Word, KIC_ALU3);
+  encodeCommonFlags(MI, Word);
+  F::OpCode.set(Word, Opcode & F::OpCode.max());
+  F::OpCodeHigh.set(Word, Opcode > F::OpCode.max());
+  F::Unlock.set(Word, Mod::Unlock.get(Modifiers));
+  F::Dst.set(Word, encodeDestination(MI, Repeat));
+  for (unsigned I : {0, 1, 2}) {
+    const bool Advances = Mod::SrcRpt[I].get(Modifiers);
+    const uint64_t Value = encodeSource(MI, Sources[I], Advances ? Repeat : 0);
+    // The last-use mark has no room in source 1.
+    F::Src[I].set(Word, I == 1 ? Value & ~uint64_t(SourceValue::LastUse) : Value);
+    F::SrcRpt[I].set(Word, Advances);
+    F::SrcNeg[I].set(Word, Mod::SrcMod[I].get(Modifiers) & Mod::Negate);
+  }
+  F::Src0Const.set(Word, Src0Const);
+  F::Src2Const.set(Word, Src2Const);
+  if (IsMatrix)
+    F::SrcNeg[2].set(Word, Kind.is(KGPU::FWMM));
+
+  unsigned StoredRepeat = Repeat;
+  if (IsMmad) {
+    KCLC_ASSERT(Repeat == 0 && "cannot have rpt on mad.m32");
+    StoredRepeat = Kind.get(KGPU::ALU3::MmadRepeat);
+  }
+  F::Repeat.set(Word, StoredRepeat);
+  F::DstConvert.set(Word, convertsALU3Result(MI, Opcode, Full, DstFull));
+
+  bool Sat = Mod::Sat.get(Modifiers);
+  if (Opcode >= 24 && Opcode <= 28) // shifts with mask: the precision
+    Sat = Full;
+  else if (Opcode == 29 && getTargetFeatures().getWorkarounds().Alu3Opcode29Sat())
+    Sat = true;
+  else if (IsMatrix)
+    Sat = MI.getOperand(5).getImm() != 0;
+  F::Sat.set(Word, Sat);
+  countALUSlots(StoredRepeat + 1, Full && DstFull, /*IsMove=*/false);
+  return Word;
+}
+
+//===----------------------------------------------------------------------===//
+// Elementary functions
+//===----------------------------------------------------------------------===//
+
+uint64_t KGPUInstrEncoder::encodeEFU(const MachineInstr &MI) {
+  using F = CInstrIsaEFU;
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  const unsigned Repeat = getRepeat(MI);
+  const MachOpdSet Sources[] = {KGPUInstrInfo::getISASrcOpd(MI, 0),
+                                KGPUInstrInfo::getISASrcOpd(MI, 1)};
+  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
+  const SourceType Type0 = getSourceType(Sources[0]);
+  const SourceType Type1 = getSourceType(Sources[1]);
+  if (Type0 == SourceType::Immediate)
+    fatal_error("The source0 operand of EFU can not be immediate");
+  if (Type0 == SourceType::Constant &&
+      !(TM.CompileOpts.EnableUPPFEncoding && isUniformDestination(Dst)))
+    fatal_error("The source0 operand of EFU can not be const");
+  if (Type1 == SourceType::Constant)
+    fatal_error("The source1 operand of EFU can not be const");
+  if (Type1 == SourceType::Immediate)
+    fatal_error("The source1 operand of EFU can not be immediate");
+  if (Mod::Sat.get(Modifiers))
+    fatal_error("The dst modifier is NOT allowed in EFU");
+
+  const bool Full = isFull(MI, Sources[0]);
+  uint64_t Word = 0;
+  F::Class.set(Word, KIC_EFU);
+  encodeCommonFlags(MI, Word);
+  F::OpCode.set(Word, InstrKind(MI).getISAOpcode());
+  F::Full.set(Word, Full);
+  F::Repeat.set(Word, Repeat);
+  F::Dst.set(Word, encodeDestination(MI, Repeat));
+  F::DstConvert.set(Word, Full != isFull(MI, Dst));
+  F::Src0Const.set(Word, Type0 == SourceType::Constant);
+  for (unsigned I : {0, 1}) {
+    const bool Advances = Mod::SrcRpt[I].get(Modifiers);
+    F::Src[I].set(Word, encodeSource(MI, Sources[I], Advances ? Repeat : 0));
+    F::SrcMod[I].set(Word, Mod::SrcMod[I].get(Modifiers));
+    F::SrcRpt[I].set(Word, Advances);
+  }
+  Facts.Stats.EFUSlots += Repeat + 1;
+  Facts.Main.EFUSlots += InMainBody ? Repeat + 1 : 0;
+  return Word;
+}
+
+//===----------------------------------------------------------------------===//
+// Moves
+//===----------------------------------------------------------------------===//
+
+/// Moves that read or write several unrelated registers. The first destination
+/// has a field of its own; the bytes of the source hold the others.
+void KGPUInstrEncoder::encodeMoveOfSeveral(const MachineInstr &MI,
+                                           uint64_t &Word) {
+  using F = CInstrIsaMOV;
+  enum { Swizzle, Gather, Scatter };
+  SmallVector<unsigned, 4> Registers;
+  auto Add = [&](const MachOpdSet &Set) {
+    for (unsigned I = 0; I < Set.getNumElems(); ++I)
+      countRegister(Set.getReg(I), 0);
+    Registers.push_back(getNumber(Set.getReg(0)));
+  };
+  const unsigned NumSources = KGPUInstrInfo::getNumISASrcOpds(MI);
+  const unsigned NumDestinations = KGPUInstrInfo::getNumISADstOpds(MI);
+  for (unsigned I = 0; I < NumSources; ++I)
+    Add(KGPUInstrInfo::getISASrcOpd(MI, I));
+  for (unsigned I = 1; I < NumDestinations; ++I)
+    Add(KGPUInstrInfo::getISADstOpd(MI, I));
+  KCLC_ASSERT(Registers.size() <= 4 && "too many registers in one move");
+  F::Src.set(Word, 0);
+  for (unsigned I = 0; I < Registers.size(); ++I)
+    F::Register[I].set(Word, Registers[I]);
+  F::Form.set(Word, NumDestinations == 1 ? Gather
+                    : NumSources == 1    ? Scatter
+                                         : Swizzle);
+}
+
+uint64_t KGPUInstrEncoder::encodeWaveSize(const MachineInstr &MI) {
+  MachineFunction &MF = *const_cast<MachineFunction *>(MI.getMF());
+  MachineInstr *Move = MF.CreateMachineInstr(
+      TM.getInstrInfo()->get(KGPU::IMOVri), MI.getDebugLoc());
+  MachineInstrBuilder(MF, Move)
+      .add(MI.getOperand(0))
+      .addImm(KGPU::getNumFibersInWave(KGPU::Wavesize_Single))
+      .addImm(KGPUInstrInfo::getModifierVal(MI));
+  const uint64_t Word = encodeMove(*Move);
+  MF.deleteMachineInstr(Move);
+  return Word;
+}
+
+uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
+  using F = CInstrIsaMOV;
+  const InstrKind Kind(MI);
+  if (Kind.is(KGPU::PSEUDO_SUBGROUP_WAVESIZE))
+    return encodeWaveSize(MI);
+  const unsigned Opcode = Kind.getISAOpcode();
+  const bool MovesSeveral = Opcode == 2;
+  KCLC_ASSERT((MovesSeveral || Opcode == 3 || !Kind.has(KGPU::MOV::Multi)) &&
+              !Kind.is(KGPU::PREDMULTIMOVE, KGPU::ZEROINIT_HIREG,
+                       KGPU::WRITE_REG) &&
+              "pseudo instruction was not replaced before encoding");
+
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  const unsigned Repeat = getRepeat(MI);
+  const MachOpdSet Src = KGPUInstrInfo::getISASrcOpd(MI, 0);
+  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
+  const bool Advances = Mod::SrcRpt[0].get(Modifiers);
+  if (MI.readsRegister(KGPU::HW_A0) || MI.modifiesRegister(KGPU::HW_A0))
+    Facts.UsesA0 = true;
+
+  uint64_t Word = 0;
+  F::Class.set(Word, KIC_MOV);
+  encodeCommonFlags(MI, Word);
+  F::OpCode.set(Word, Opcode & F::OpCode.max());
+  F::Unlock.set(Word, Mod::Unlock.get(Modifiers));
+  F::Repeat.set(Word, Repeat);
+  F::Sat.set(Word, Mod::Sat.get(Modifiers));
+  F::Src0Rpt.set(Word, Advances);
+  F::Round.set(Word, Mod::Rounding.get(Modifiers));
+  F::SrcClass.set(Word, unsigned(getSourceType(Src)));
+  F::DstRel.set(Word, Dst.isReg() && Dst.isRegRelAddr());
+  const uint64_t Number = encodeDestination(MI, Repeat);
+  KCLC_ASSERT((!F::DstRel.get(Word) || Number < 128 ||
+               getTargetFeatureFlag(KF_WIDE_RELATIVE_OFFSET)) &&
+              "Out of range for destination relative addressing");
+  F::Dst.set(Word, Number);
+
+  unsigned SrcType = MOVCVTInstrInfo::getSrcDataType(MI);
+  const unsigned DstType = MOVCVTInstrInfo::getDstDataType(MI);
+  if (Number == RegisterNumber::A0) {
+    constexpr unsigned S16 = 4;
+    if (SrcType != S16)
+      fatal_error(
+          "The data type of src0 must be signed half integer s16 for MOVA");
+    Facts.HasMova = true;
+  }
+  // Constants of graphics programs are stored in full precision only.
+  if (!Type.isOpenCL() && getSourceType(Src) == SourceType::Constant &&
+      SrcType + DstType == 1 && !Kind.is(KGPU::F2HPDi, KGPU::F2HPDr))
+    SrcType = DstType;
+  F::SrcType.set(Word, SrcType);
+  F::DstType.set(Word, DstType);
+
+  if (MovesSeveral) {
+    encodeMoveOfSeveral(MI, Word);
+  } else if (Kind.is(KGPU::GETCYCLE32, KGPU::GETCYCLE64)) {
+    F::Src.set(Word, RegisterNumber::CycleCounter);
+  } else if (Kind.is(KGPU::MOVMSK)) {
+    constexpr unsigned U32 = 3;
+    F::SrcType.set(Word, U32);
+    F::DstType.set(Word, U32);
+    F::Repeat.set(Word, Dst.getNumElems() - 1);
+  } else {
+    F::Src.set(Word, encodeSource(MI, Src, Advances ? Repeat : 0));
+  }
+  if (Kind.is(KGPU::IMOVArii) && getTargetFeatureFlag(KF_ADDRESS_RANGE_CHECK)) {
+    F::LowBound.set(Word, MI.getOperand(2).getImm());
+    F::HighBound.set(Word, MI.getOperand(3).getImm());
+    F::DstRel.set(Word, 1);
+  }
+  if (MOVCVTInstrInfo::isSubgourpBroadcastInstr(Kind)) {
+    F::ShiftAmount.set(Word, 0);
+    F::ShiftKind.set(Word, 3);
+  } else if (MOVCVTInstrInfo::isMOVSInstr(Kind)) {
+    F::ShiftAmount.set(Word, MI.getOperand(2).getImm() & F::ShiftAmount.max());
+    F::ShiftKind.set(Word, 2);
+  }
+  const bool SrcFull = !hasPrecision(Src) || isFull(MI, Src);
+  countALUSlots(Repeat + 1, SrcFull && isFull(MI, Dst), /*IsMove=*/true);
+  return Word;
+}

@@ -1,0 +1,508 @@
+//===- CLProgramSection.cpp - The kernels of a program object -------------===//
+//
+// A runtime learns from this section what it may start, which values it has to
+// put where and how it has to pass each argument.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Encode/EncodeContext.h"
+#include "CodeGen/Encode/KernelResources.h"
+#include "CodeGen/Encode/PerformanceHint.h"
+#include "CodeGen/Encode/Sections.h"
+#include "IR/AddressSpaces.h"
+#include "IR/AttributeWord.h"
+#include "IR/KernelQueries.h"
+#include "IR/ResourceMetadata.h"
+#include "llvm/CodeGen/MachineModuleInfo.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+template <typename T> static StringRef bytesOf(const T &Record) {
+  return {reinterpret_cast<const char *>(&Record), sizeof(T)};
+}
+
+//===----------------------------------------------------------------------===//
+// Arguments
+//===----------------------------------------------------------------------===//
+
+static KGPUArgDataType getScalarDataType(Type *Ty) {
+  const Type *Scalar = Ty->getScalarType();
+  const unsigned Elements =
+      Ty->isVectorTy() ? cast<FixedVectorType>(Ty)->getNumElements() : 1;
+  // Only vectors that the GPU's registers can hold have a code.
+  if (Elements > 16 || (Elements == 3 && !Scalar->isIntegerTy(32)))
+    return KGPUArgDataType::Other;
+  if (Scalar->isFloatTy())
+    return KGPUArgDataType::Float;
+  if (Scalar->isIntegerTy(32))
+    return KGPUArgDataType::Int32;
+  if (Scalar->isIntegerTy(16))
+    return KGPUArgDataType::Int16;
+  if (Scalar->isIntegerTy(8) || Scalar->isIntegerTy(1))
+    return KGPUArgDataType::Int8;
+  return KGPUArgDataType::Other;
+}
+
+static KGPUArgDataType getArgDataType(const Argument &A) {
+  const auto *Pointer = dyn_cast<PointerType>(A.getType());
+  if (!Pointer) {
+    if (isScaleTy(A))
+      return KGPUArgDataType::Scale;
+    if (isCLQueueTy(A))
+      return KGPUArgDataType::Queue;
+    return getScalarDataType(A.getType());
+  }
+  const Type &Pointee = *Pointer->getPointerElementType();
+  if (isCL_ImageTy(Pointee)) {
+    if (isWeightImageTy(A))
+      return KGPUArgDataType::WeightImage;
+    if (isBVHImageTy(A))
+      return KGPUArgDataType::BVHImage;
+    if (isTensorTy(A))
+      return KGPUArgDataType::Tensor;
+    if (isAcclTensorTy(A))
+      return KGPUArgDataType::AcclTensor;
+    return KGPUArgDataType::Image;
+  }
+  if (A.hasByValAttr() && Pointee.isStructTy())
+    return KGPUArgDataType::Struct;
+  return isCLPipeTy(A) ? KGPUArgDataType::Pipe : KGPUArgDataType::Buffer;
+}
+
+/// The type of argument \p ArgNo as the source spells it; empty when the module
+/// does not say.
+static StringRef getArgTypeName(const Function &Kernel, unsigned ArgNo) {
+  const NamedMDNode *Kernels =
+      Kernel.getParent()->getNamedMetadata("opencl.kernels");
+  if (!Kernels)
+    return "";
+  if (!Kernel.arg_empty() &&
+      Kernel.getArg(0)->getName() == "__cl_debugger_self") {
+    // A parameter that the source does not have.
+    if (ArgNo == 0)
+      return "struct.__cl_debugger_params*";
+    --ArgNo;
+  }
+  for (const MDNode *Node : Kernels->operands()) {
+    if (Node->getNumOperands() < 2 ||
+        mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) != &Kernel)
+      continue;
+    for (const MDOperand &Operand : drop_begin(Node->operands())) {
+      const auto &Entry = *cast<MDNode>(Operand);
+      const auto *Name = Entry.getNumOperands() > ArgNo + 1
+                             ? dyn_cast_or_null<MDString>(Entry.getOperand(0))
+                             : nullptr;
+      if (Name && Name->getString() == "arg_name_type")
+        return cast<MDString>(Entry.getOperand(ArgNo + 1))->getString();
+    }
+  }
+  return "";
+}
+
+static uint32_t getAddressQualifier(const Argument &A, KGPUArgDataType Type) {
+  enum { Private = 1, Local = 2, Global = 3, Constant = 4 };
+  const auto *Pointer = dyn_cast<PointerType>(A.getType());
+  if (!Pointer || Type == KGPUArgDataType::Struct)
+    return Private;
+  switch (Pointer->getAddressSpace()) {
+  case 1:
+    return Global;
+  case 2:
+    return Constant;
+  case 3:
+    return Local;
+  default:
+    return Private;
+  }
+}
+
+static uint32_t getAccessQualifier(const Argument &A) {
+  if (hasImgRdOnlyAttr(A) || hasPipeRdOnlyAttr(A))
+    return 1;
+  if (hasImgWrOnlyAttr(A) || hasPipeWrOnlyAttr(A))
+    return 2;
+  return hasImgRdWrAttr(A) ? 3 : 0;
+}
+
+static uint32_t getTypeQualifier(const Argument &A) {
+  enum { Const = 1, Restrict = 2, Volatile = 4, Pipe = 8 };
+  if (isCLPipeTy(A))
+    return Pipe;
+  return (hasConstQualifierAttr(A) ? Const : 0) |
+         (A.hasNoAliasAttr() ? Restrict : 0) |
+         (hasVolatileQualifierAttr(A) ? Volatile : 0);
+}
+
+/// Describes the elements of a buffer that is read as a texture.
+static void setPromotedBuffer(const Argument &A, StringRef TypeName,
+                              KGPUObjKernelArgSymbol &R) {
+  enum { Signed8, Signed16, Signed32, Unsigned8, Unsigned16, Unsigned32 };
+  constexpr uint32_t Half = 6, Float = 7;
+  Type *Element = A.getType()->getPointerElementType();
+  const Type *Scalar = Element->getScalarType();
+  const bool Unsigned = TypeName.startswith("u");
+  if (Scalar->isFloatingPointTy())
+    R.ChannelDataTypeForPromotedBuffer = Scalar->isHalfTy() ? Half : Float;
+  else if (Scalar->isIntegerTy(8))
+    R.ChannelDataTypeForPromotedBuffer = Unsigned ? Unsigned8 : Signed8;
+  else if (Scalar->isIntegerTy(16))
+    R.ChannelDataTypeForPromotedBuffer = Unsigned ? Unsigned16 : Signed16;
+  else if (Scalar->isIntegerTy())
+    R.ChannelDataTypeForPromotedBuffer = Unsigned ? Unsigned32 : Signed32;
+  else
+    KCLC_UNREACHABLE("unsupported data type for cl image to buffer");
+  if (const auto *Vector = dyn_cast<FixedVectorType>(Element))
+    R.ChannelOrderForPromotedBuffer = Vector->getNumElements() == 2 ? 1 : 2;
+}
+
+static KGPUObjRegFile getRegisterFile(Register R) {
+  const TargetRegisterClass *RC = KGPURegisterInfo::getPhysRegClass(R);
+  const bool Half = KGPURegisterInfo::isHalfPrecisionRegisterClass(RC);
+  if (KGPURegisterInfo::isConstRegisterClass(RC))
+    return Half ? KGPUObjRegFile::HalfConst : KGPUObjRegFile::FullConst;
+  return Half ? KGPUObjRegFile::Half : KGPUObjRegFile::Full;
+}
+
+namespace {
+class KernelWriter {
+public:
+  KernelWriter(KGPUEncodeContext &Context, const Function &F)
+      : Context(Context), TM(Context.TM), F(F),
+        MF(*Context.MMI.getMachineFunction(F)) {
+    getOpenCLResourceMetadata(F, ResourceSlots);
+  }
+
+  std::string getRecord() const;
+
+private:
+  std::string getArgument(const Argument &A) const;
+  void setPlace(const Argument &A, StringRef TypeName,
+                KGPUObjKernelArgSymbol &R) const;
+  uint32_t getFeatures() const;
+  uint32_t getAttributes() const;
+  void setYield(KGPUObjKernelSymbol &R) const;
+
+  int get(KGPUFuncAttr Kind) const {
+    return TM.get_function_attribute(&F, Kind);
+  }
+  uint32_t getISARegNum(Register R) const {
+    return R ? TM.getRegisterInfo()->getISARegNum(R) : 0;
+  }
+
+  KGPUEncodeContext &Context;
+  const KGPUTargetMachine &TM;
+  const Function &F;
+  const MachineFunction &MF;
+  SmallVector<int, 8> ResourceSlots; ///< By argument; empty without resources.
+};
+} // namespace
+
+void KernelWriter::setPlace(const Argument &A, StringRef TypeName,
+                            KGPUObjKernelArgSymbol &R) const {
+  constexpr int NoSlot = -1;
+  int Slot = NoSlot;
+  if (!ResourceSlots.empty()) {
+    KCLC_ASSERT(A.getArgNo() < ResourceSlots.size() &&
+                "argument without a resource slot");
+    Slot = ResourceSlots[A.getArgNo()];
+  }
+  const bool HasSlot = Slot != NoSlot && !hasSubgroupUniformAttr(A);
+  const bool IsBuffer =
+      R.DataType == uint32_t(KGPUArgDataType::Buffer);
+
+  ParmVal Parm;
+  if (!TM.getParm(MF, A.getArgNo(), Parm) || !Parm.Kind)
+    return;
+  KGPUObjRegFile File;
+  if (Parm.Kind == ParmVal::Sampler)
+    File = KGPUObjRegFile::Sampler;
+  else if (Parm.Kind == ParmVal::Image)
+    File = KGPUObjRegFile::Texture;
+  else
+    File = getRegisterFile(Parm.Location);
+  R.RegFile = uint32_t(File);
+  R.Precision =
+      File != KGPUObjRegFile::Half && File != KGPUObjRegFile::HalfConst;
+  if (HasSlot && !IsBuffer)
+    R.PhysicalRegNum = Slot;
+  else
+    R.PhysicalRegNum = Parm.Kind == ParmVal::Ordinary
+                           ? getISARegNum(Parm.Location)
+                           : Parm.Location;
+  if (File == KGPUObjRegFile::Sampler)
+    R.DataType = uint32_t(KGPUArgDataType::Sampler);
+  else if (File == KGPUObjRegFile::Texture && IsBuffer)
+    R.DataType = uint32_t(KGPUArgDataType::Image);
+
+  const bool Enqueues =
+      get(FuncUsesDeviceEnqueue) || get(FuncIsEnqueuedBlockInvoker);
+  if ((Parm.Kind != ParmVal::Ordinary && Enqueues) ||
+      Parm.PassType == PassByValueAndReference)
+    R.AuxiliaryPhysicalRegNum = getISARegNum(Parm.SecondRegister);
+  R.PassByReference = Parm.PassType;
+  R.ConstantRegNumForSampler = KGPUObj::NoRegister;
+  R.ConstantRegNumForTensorHeight = Parm.TensorRegister;
+  if (Parm.PassType == PassByValueAndReference)
+    R.RuntimeConstNum = Parm.NumComponents;
+  if (HasSlot && IsBuffer) {
+    R.PromotePointerToBuffer = 1;
+    R.TextureSlotForPromotedBuffer = Slot;
+    setPromotedBuffer(A, TypeName, R);
+  }
+}
+
+std::string KernelWriter::getArgument(const Argument &A) const {
+  constexpr uint32_t NoComponent = 4;
+  const DataLayout &DL = F.getParent()->getDataLayout();
+  const StringRef TypeName = getArgTypeName(F, A.getArgNo());
+  const KGPUArgDataType DataType = getArgDataType(A);
+  Type *Ty = DataType == KGPUArgDataType::Struct
+                 ? A.getType()->getPointerElementType()
+                 : A.getType();
+
+  KGPUObjKernelArgSymbol R = {};
+  R.Size = alignTo(sizeof(R) + A.getName().size() + TypeName.size(), 4);
+  R.ArgIdx = A.getArgNo();
+  R.DataType = uint32_t(DataType);
+  R.ArraySize = 8 * DL.getTypeAllocSize(Ty);
+  R.AddrQualifier = getAddressQualifier(A, DataType);
+  R.AccessQualifier = getAccessQualifier(A);
+  R.ArgTypeQualifier = getTypeQualifier(A);
+  R.ArgNameLen = A.getName().size();
+  R.ArgTypeNameLen = TypeName.size();
+  for (auto &Component : R.ComponentMap)
+    Component = NoComponent;
+  R.SubGroupUniformSlotNumber = TM.getSubgroupUniformSlot(A);
+  R.ArgAttributes = R.SubGroupUniformSlotNumber != KGPUObj::NoRegister;
+  setPlace(A, TypeName, R);
+
+  std::string Bytes = (bytesOf(R) + A.getName() + TypeName).str();
+  Bytes.resize(R.Size);
+  return Bytes;
+}
+
+//===----------------------------------------------------------------------===//
+// Kernels
+//===----------------------------------------------------------------------===//
+
+uint32_t KernelWriter::getFeatures() const {
+  const std::pair<uint32_t, bool> Conditions[] = {
+      {0x1, get(FuncUsesLockPtr)},
+      {0x4, get(FuncUsesWaveOps)},
+      {0x8, getAttributeWord(F).has(AttrUniformGroups)},
+      {0x10, get(FuncUsesPipes)},
+      {0x20, get(FuncUsesDeviceEnqueue)},
+      {0x40, get(FuncIsEnqueuedBlockInvoker)},
+      {0x80, get(FuncUsesExtraLM)},
+  };
+  uint32_t Features = 0;
+  for (const auto &[Bit, Condition] : Conditions)
+    Features |= Condition ? Bit : 0;
+  return Features;
+}
+
+uint32_t KernelWriter::getAttributes() const {
+  constexpr unsigned DefaultConstants = 1024;
+  const std::pair<uint32_t, bool> Conditions[] = {
+      {0x1, get(FuncHasBarrier)},
+      {0x2, get(FuncReservedFlag7)},
+      {0x4, get(FuncPrivMemLayout) != PrivMem_PerFiber},
+      {0x8, get(FuncWgSizeLimit1K)},
+      {0x10, Context.hasSinglePool()},
+      {0x20, Context.getNumConstants() > DefaultConstants},
+      {0x40, get(FuncUsesLocalAtomics)},
+      {0x80, get(FuncUseWmm)},
+      {0x100, F.getParent()->getNamedMetadata("no_subgroup_ifp") != nullptr},
+      {0x200, get(FuncUsesAtomics)},
+      {0x400, get(FuncSpmlMode)},
+  };
+  uint32_t Attributes = 0;
+  for (const auto &[Bit, Condition] : Conditions)
+    Attributes |= Condition ? Bit : 0;
+  return Attributes;
+}
+
+/// By how many dimensions the required work-group size spans; 0 when it spans
+/// all three or is not given.
+static uint32_t getLocalKernelDim(const KernelRecords::WorkGroupSize &Size) {
+  const auto &[X, Y, Z] = Size;
+  if ((X == 0 && Y == 0 && Z == 0) || Z >= 2)
+    return 0;
+  return Y > 1 ? 2 : 1;
+}
+
+/// Local memory that a kernel can have on this chip.
+static uint32_t getAvailableLocalMemory() {
+  const KGPUTargetFeatures &Features = getTargetFeatures();
+  return Features.getUnsignedValue(KV_LOCAL_MEMORY_SIZE) -
+         Features.getUnsignedValue(KV_LOCAL_MEMORY_BASE);
+}
+
+void KernelWriter::setYield(KGPUObjKernelSymbol &R) const {
+  constexpr uint32_t ContextHeader = 32;
+  R.YieldContextBaseReg = Context.get_CL_globals("_CL_yield_context_baseaddr");
+  R.YieldContextSize = ContextHeader;
+  if (!get(FuncHasYield))
+    return;
+  const Function *Restore =
+      F.getParent()->getFunction("__kstr_internal_yield_restore");
+  R.HasYield = 1;
+  R.YieldRestoreAddress =
+      Restore ? Context.Code.getEntryPC(*Restore).getValueOr(0) : 0;
+}
+
+std::string KernelWriter::getRecord() const {
+  constexpr uint32_t DefaultResumeLimit = 64;
+  const KernelRecords::WorkGroupSize Required =
+      TM.get_reqd_work_group_size(MF);
+  const KernelRecords::WorkGroupSize Hint = TM.get_work_group_size_hint(MF);
+  const KGPUKernelResources Resources = getKernelResources(Context, F);
+  const Optional<unsigned> Entry = Context.Code.getEntryPC(F);
+  KCLC_ASSERT(Entry && "No function defined");
+
+  KGPUObjKernelSymbol R = {};
+  std::string Tail = F.getName().str();
+  Tail.resize(alignTo(Tail.size(), 4));
+  R.KernelNameLen = F.getName().size();
+  R.SamplerLiteralListOffset = sizeof(R) + Tail.size();
+  SmallVector<OpenCLSamplerLiteral, 8> Samplers;
+  getOpenCLResourceMetadata(F, Samplers);
+  for (const OpenCLSamplerLiteral &Sampler : Samplers) {
+    KGPUObjSamplerLiteral Literal;
+    Literal.Id = Sampler.SamplerId;
+    Literal.Descriptor = Sampler.SamplerDescriptor;
+    Tail += bytesOf(Literal);
+  }
+  R.NumSamplerLits = Samplers.size();
+  R.ArgListoffset = sizeof(R) + Tail.size();
+  R.NumOfArgs = F.arg_size();
+  for (const Argument &A : F.args())
+    Tail += getArgument(A);
+  R.Size = sizeof(R) + Tail.size();
+
+  std::copy(Required.begin(), Required.end(), R.ReqdWorkGroupSize);
+  std::copy(Hint.begin(), Hint.end(), R.WorkGroupSizeHint);
+  R.VecTypeHint = TM.get_vec_type_hint(MF);
+  R.LocalKernelDim = getLocalKernelDim(Required);
+  R.KernelEntryOffset = *Entry;
+  R.StackMemSize = TM.get_stack_size(F);
+  R.MaxFlowCtrlNestingDepth = TM.getFunctionMaxCallDepth(F);
+  R.LocalMemoryUsedBytes =
+      std::min(TM.get_total_local_size(F.getName()), getAvailableLocalMemory());
+  R.NumFullRegs = Resources.FullRegs;
+  R.NumHalfRegs = Resources.HalfRegs;
+  R.InstancesPerThread = Resources.InstancesPerThread;
+  R.MaxConcurrentSubgroups = Resources.MaxConcurrentSubgroups;
+  R.ShaderHysteresisHint = getPerformanceHint(
+      Context.Facts, Resources.FullRegs + (Resources.HalfRegs + 1) / 2);
+  R.CL2UsedFeatures = getFeatures();
+  R.OtherAttributes = getAttributes();
+  const int Footprint = get(FuncRegFootprint);
+  R.KernelResumeCounterLimit =
+      Footprint == -1 ? DefaultResumeLimit : alignTo(Footprint, 2);
+  R.GlobalAtomicOptLog2OfWaveSize =
+      Context.get_CL_globals("_CL_globalatomic_log2OfWaveSize");
+  R.GlobalAtomicOptWaveSizeMinusOne =
+      Context.get_CL_globals("_CL_globalatomic_WaveSizeMinusOne");
+  R.PerWaveConstSize = get(FuncPerWaveConst);
+  R.WorkgroupRasterization = get(FuncWgRasterization);
+  R.WavePairMode = getOpenCLWavePairModeFromMetadata(F);
+  setYield(R);
+  return bytesOf(R).str() + Tail;
+}
+
+//===----------------------------------------------------------------------===//
+// The program
+//===----------------------------------------------------------------------===//
+
+static KGPUObjCLProg getHeader(const KGPUEncodeContext &Context) {
+  static constexpr std::pair<KGPUObj::u32 KGPUObjCLProg::*, const char *>
+      Registers[] = {
+          {&KGPUObjCLProg::DividedGlobalSizeReg, "_CL_divided_global_size"},
+          {&KGPUObjCLProg::CombinedGlobalSizeReg, "_CL_combined_global_size"},
+          {&KGPUObjCLProg::DividedGlobalOffsetReg, "_CL_divided_global_offset"},
+          {&KGPUObjCLProg::CombinedGlobalOffsetReg,
+           "_CL_combined_global_offset"},
+          {&KGPUObjCLProg::LocalSizeReg, "_CL_local_size"},
+          {&KGPUObjCLProg::WorkDimReg, "_CL_work_dim"},
+          {&KGPUObjCLProg::LocalIdReg, "_CL_local_id"},
+          {&KGPUObjCLProg::CombinedNumGroupsReg, "_CL_combined_num_groups"},
+          {&KGPUObjCLProg::DividedNumGroupsReg, "_CL_divided_num_groups"},
+          {&KGPUObjCLProg::GroupIdOffsetReg, "_CL_group_id_offset"},
+          {&KGPUObjCLProg::DividedGroupIdReg, "_CL_divided_group_id"},
+          {&KGPUObjCLProg::LocalOffsetReg, "_CL_local_offset"},
+          {&KGPUObjCLProg::DeviceExLockConstRegID, "_CL_gpu_ex_lock_ptr"},
+          {&KGPUObjCLProg::DeviceAtomicLockConstRegID,
+           "_CL_gpu_atomic_lock_ptr"},
+          {&KGPUObjCLProg::PrivateMemBaseConstRegID, "_CL_private_mem_base"},
+          {&KGPUObjCLProg::PrivateMemEndConstRegID, "_CL_private_mem_end"},
+          {&KGPUObjCLProg::LocalMemBaseConstRegID, "_CL_local_mem_base"},
+          {&KGPUObjCLProg::LocalMemEndConstRegID, "_CL_local_mem_end"},
+          {&KGPUObjCLProg::PrintfBufferReg, "_CL_printf_buffer_reg"},
+          {&KGPUObjCLProg::KEKCommandQueueReg, "_CL_device_queue_reg"},
+          {&KGPUObjCLProg::KEKEventQueueReg, "_CL_event_queue_reg"},
+          {&KGPUObjCLProg::KEKEventProfilingBufferReg,
+           "_CL_profiling_buffer_reg"},
+          {&KGPUObjCLProg::EnqueuedLocalSizeReg, "_CL_enqueued_local_size"},
+          {&KGPUObjCLProg::LocalLinearIDReg, "_CL_local_linear_id"},
+          {&KGPUObjCLProg::FakeLocalMemBaseConstRegID, "_CL_scratch_LM_reg"},
+          {&KGPUObjCLProg::UCHETrapBaseReg, "_CL_uche_trap_base_reg"},
+      };
+  KGPUObjCLProg Header = {};
+  for (const auto &[Field, Global] : Registers)
+    Header.*Field = Context.get_CL_globals(Global);
+  if (!Context.TM.UsesLocalLinearId)
+    Header.LocalLinearIDReg = KGPUObj::NoRegister;
+  Header.UseLocalAtomics = Context.TM.get_use_local_atomics_flag();
+  Header.EnableBindlessMode =
+      Context.TM.CompileOpts.BindlessMode != ~0u;
+  Header.HasPerKernelLayout =
+      Context.M.getNamedMetadata("split.cl.program") != nullptr;
+  return Header;
+}
+
+/// The checksum of each kernel's own code, or that of all code when the kernels
+/// share it.
+static void setCodeChecksums(KGPUEncodeContext &Context, bool PerKernel,
+                             MutableArrayRef<std::string> Kernels) {
+  const std::string &Bytes = Context.Object[SECT_HW_CODE].Bytes;
+  const ArrayRef<char> Code(Bytes.data(), Bytes.size());
+  auto Get = [](std::string &Record) -> KGPUObjKernelSymbol & {
+    return *reinterpret_cast<KGPUObjKernelSymbol *>(&Record[0]);
+  };
+  size_t End = Code.size();
+  for (std::string &Record : llvm::reverse(Kernels)) {
+    const size_t Begin = PerKernel ? 8 * Get(Record).KernelEntryOffset : 0;
+    Get(Record).HWCodeCRC = getHWCodeCRC(Code.slice(Begin, End - Begin));
+    if (PerKernel)
+      End = Begin;
+  }
+}
+
+void llvm::setCLProgram(KGPUEncodeContext &Context) {
+  constexpr uint32_t MostInstances = 16;
+  std::vector<std::string> Kernels;
+  for (const Function &F : Context.M)
+    if (!F.isDeclaration() && isOpenclKernelFunction(F))
+      Kernels.push_back(KernelWriter(Context, F).getRecord());
+
+  KGPUObjCLProg Header = getHeader(Context);
+  Header.NumKernels = Kernels.size();
+  Header.InstancesPerThread = MostInstances;
+  for (const std::string &Record : Kernels)
+    Header.InstancesPerThread = std::min<uint32_t>(
+        Header.InstancesPerThread,
+        reinterpret_cast<const KGPUObjKernelSymbol *>(Record.data())
+            ->InstancesPerThread);
+  setCodeChecksums(Context, Header.HasPerKernelLayout, Kernels);
+
+  std::string Bytes = bytesOf(Header).str();
+  for (const std::string &Record : Kernels)
+    Bytes += Record;
+  Bytes.resize(std::max<size_t>(Bytes.size(), KGPUMinCLProgSize));
+  Context.Object.setWhole(SECT_CL_PROGRAM, std::move(Bytes));
+}

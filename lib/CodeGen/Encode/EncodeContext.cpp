@@ -1,0 +1,54 @@
+//===- EncodeContext.cpp - The module on its way to a program object ------===//
+
+#include "CodeGen/Encode/EncodeContext.h"
+#include "CodeGen/Encode/InstructionWord.h"
+#include "llvm/IR/GlobalVariable.h"
+
+using namespace llvm;
+
+uint32_t KGPUEncodeContext::get_CL_globals(StringRef Name) const {
+  KGPU::KGPUGregInfo Info;
+  const GlobalVariable *Global =
+      KGPU::GlobalRegisters::getGlobalVariable(M, Name);
+  if (!TM.getGregInfofromGregMap(Global, Info) ||
+      Info.BasePhysReg == KGPU::KGPUGregInfo::NotYetKnown ||
+      Info.BasePhysReg == KGPU::KGPUGregInfo::NeverPhysical)
+    return KGPUObj::NoRegister;
+  return TM.getRegisterInfo()->getISARegNum(Info.BasePhysReg);
+}
+
+void KGPUEncodeContext::weighBranches() {
+  using F = CInstrIsaFLOW;
+  for (const KGPUProgramFacts::Branch &B : Facts.Branches) {
+    const uint64_t Word = Code.getWords()[B.PC];
+    const int32_t Distance = F::Target.get(Word);
+    const unsigned Opcode = F::OpCode.get(Word);
+    const bool IsJump = !F::OpCodeHigh.get(Word) && (Opcode == 1 || Opcode == 2);
+    if (B.InMainBody && IsJump) {
+      const unsigned Cost = F::NopCount.get(Word) + 1;
+      Facts.Main.BranchCost += Distance < 0 ? 4 * Cost : Cost;
+      Facts.Main.HasBackwardBranch |= Distance < 0;
+    }
+    if (Distance > 0 && Opcode != 0) {
+      Facts.MaxForwardBranch =
+          std::max<unsigned>(Facts.MaxForwardBranch, Distance);
+      Facts.ForwardBranchSum += B.InEntryBlock ? Distance : 0;
+    }
+  }
+}
+
+void KGPUEncodeContext::finishCode() {
+  Code.resolveReferences();
+  for (const auto &Entry : FunctionNeeds)
+    Facts.Registers.merge(Entry.second.Registers);
+  weighBranches();
+
+  KGPUProgramObject::Section &Section = Object[SECT_HW_CODE];
+  Section.Count = Code.getWords().size();
+  Section.Bytes.reserve(Section.Count * sizeof(uint64_t));
+  for (uint64_t Word : Code.getWords()) {
+    char Bytes[sizeof(Word)];
+    support::endian::write64le(Bytes, Word);
+    Section.Bytes.append(Bytes, sizeof(Bytes));
+  }
+}

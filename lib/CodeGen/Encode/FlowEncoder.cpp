@@ -1,0 +1,159 @@
+//===- FlowEncoder.cpp - Words of branches, calls and idle cycles ---------===//
+
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Encode/InstrEncoder.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/ADT/Sequence.h"
+#include "llvm/IR/Function.h"
+
+using namespace llvm;
+
+/// Branch kinds by opcode, for all instructions with the ISA opcode of BRANCH.
+static unsigned getBranchType(unsigned Opcode) {
+  switch (Opcode) {
+  case KGPU::BRANCH:
+    return 0;
+  case KGPU::BRAO:
+    return 1;
+  case KGPU::BRAA:
+    return 2;
+  case KGPU::BRAC:
+    return 3;
+  case KGPU::BANY:
+    return 4;
+  case KGPU::BALL:
+    return 5;
+  default:
+    KCLC_UNREACHABLE("unknown branch");
+  }
+}
+
+/// How many lanes GETLAST looks at, as the predicate field has it.
+static unsigned getLaneCountCode(const MachineInstr &MI) {
+  const int64_t Lanes = MI.getOperand(0).getImm();
+  if (MI.getOpcode() == KGPU::GETLAST_MULTI) {
+    KCLC_ASSERT(getTargetFeatureFlag(KF_SUPPORTS_GETLAST_MULTI));
+    KCLC_ASSERT(Lanes == 2 || Lanes == 4 || Lanes == 8);
+    return Log2_32(Lanes) - 1;
+  }
+  KCLC_ASSERT(Lanes == 8 ||
+              ((Lanes == 16 || Lanes == 32) &&
+               getTargetFeatureFlag(KF_SUPPORTS_WAVELEVEL_BROADCASTACTIVE)));
+  return Log2_32(Lanes) - 2;
+}
+
+/// The component of the predicate in operand \p N.
+static unsigned getPredicate(const MachineInstr &MI, unsigned N) {
+  const MachineOperand &MO = MI.getOperand(N);
+  if (!MO.isReg() || !KGPU::PredRCRegClass.contains(MO.getReg()))
+    fatal_error("BRANCH src0 has to be predicate register ");
+  return MO.getReg() - KGPU::P0_0;
+}
+
+void KGPUInstrEncoder::encodeTarget(const MachineInstr &MI, uint64_t &Word) {
+  const InstrKind Kind(MI);
+  // The hardware finds the end of predicated code by itself, unless it jumps.
+  if (Kind.is(KGPU::PREDT, KGPU::PREDF) && !TM.CompileOpts.JoinPointFlag)
+    return;
+  if (Kind.is(KGPU::JUMP_IMM) && MI.getOperand(0).isImm()) {
+    CInstrIsaFLOW::Target.set(
+        Word, uint32_t(MI.getOperand(0).getImm() - Code.getPC()));
+    return;
+  }
+  if (!InPreamble)
+    Facts.Branches.push_back({Code.getPC(), InMainBody, InEntryBlock});
+  for (const MachineOperand &MO : MI.explicit_operands()) {
+    if (MO.isMBB())
+      return Code.refer(*MO.getMBB());
+    if (const auto *Callee =
+            MO.isGlobal() ? dyn_cast<Function>(MO.getGlobal()) : nullptr)
+      return Code.refer(*Callee);
+  }
+  KCLC_ASSERT(!MI.isCall() && "Callee function not found");
+  KCLC_ASSERT(!MI.isBranch() && "branch without a target");
+}
+
+void KGPUInstrEncoder::encodeNop(const MachineInstr &MI, uint64_t &Word) {
+  using F = CInstrIsaFLOW;
+  constexpr uint64_t MaxNops = 6;
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  const uint64_t Count = MI.getOperand(0).getImm();
+  if (Count > MaxNops)
+    fatal_error("number of nops exceed max of 6!");
+  F::NopCount.set(Word, Count);
+  F::NopFlag48.set(Word, Mod::NopFlags[0].get(Modifiers));
+  if (TM.CompileOpts.AttributeInsertionA)
+    F::NopFlags[0].set(Word, Mod::NopFlags[1].get(Modifiers));
+  if (TM.CompileOpts.AttributeInsertionB)
+    F::NopFlags[1].set(Word, Mod::NopFlags[2].get(Modifiers));
+  if (TM.CompileOpts.EncodingLatencyFlag)
+    F::NopFlags[2].set(Word, Mod::EndOfShader.get(Modifiers));
+  Facts.Stats.NopSlots += Count + 1;
+  Facts.Stats.FlowSlots += Count;
+}
+
+uint64_t KGPUInstrEncoder::encodeFlow(const MachineInstr &MI) {
+  using F = CInstrIsaFLOW;
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  const unsigned Opcode = InstrKind(MI).getISAOpcode();
+
+  uint64_t Word = 0;
+  F::Class.set(Word, KIC_FLOW);
+  encodeCommonFlags(MI, Word);
+  F::OpCode.set(Word, Opcode & F::OpCode.max());
+  F::OpCodeHigh.set(Word, Opcode > F::OpCode.max());
+  F::Src0Neg.set(Word, Mod::SrcMod[0].get(Modifiers) == Mod::Negate);
+
+  switch (MI.getOpcode()) {
+  case KGPU::BRAA:
+  case KGPU::BRAO:
+    F::Src1Comp.set(Word, getPredicate(MI, 1));
+    F::Src1Neg.set(Word, Mod::SrcMod[1].get(Modifiers) & Mod::Negate);
+    LLVM_FALLTHROUGH;
+  case KGPU::BRANCH:
+  case KGPU::BANY:
+  case KGPU::BALL:
+    F::BrType.set(Word, getBranchType(MI.getOpcode()));
+    F::Src0Comp.set(Word, getPredicate(MI, 0));
+    if (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
+      F::WavePairSplit.set(Word, Mod::WavePairSplit.get(Modifiers));
+    break;
+  case KGPU::BRAC:
+    F::BrType.set(Word, getBranchType(MI.getOpcode()));
+    for (unsigned I = 0; I < 5; ++I)
+      Facts.BooleanConstants.push_back(MI.getOperand(I).getImm());
+    F::ConstIdx.set(Word, MI.getOperand(0).getImm() & F::ConstIdx.max());
+    break;
+  case KGPU::KILLFIBER:
+    F::Src0Comp.set(Word, getPredicate(MI, 0));
+    Facts.KillCount += 1;
+    break;
+  case KGPU::GETLAST:
+  case KGPU::GETLAST_MULTI:
+    F::Src0Comp.set(Word, getLaneCountCode(MI));
+    F::Src0Neg.set(Word, MI.getOpcode() == KGPU::GETLAST_MULTI);
+    break;
+  case KGPU::NOP:
+    encodeNop(MI, Word);
+    break;
+  case KGPU::CALL:
+  case KGPU::CALLPC:
+  case KGPU::CALL_DYNAMIC:
+    Facts.HasCall = true;
+    break;
+  case KGPU::END:
+    if (Facts.EndPC == 0)
+      Facts.EndPC = Code.getPC() + 1;
+    break;
+  case KGPU::SHPE:
+    if (TM.CompileOpts.EnableEarlyPreamble)
+      Facts.PreambleEndPC = Code.getPC();
+    if (TM.CompileOpts.EncoderRegFlag)
+      AliasedRegs.clear();
+    break;
+  default:
+    break;
+  }
+  encodeTarget(MI, Word);
+  return Word;
+}

@@ -1,0 +1,99 @@
+//===- FunctionEncoder.cpp - All instructions of a function ---------------===//
+
+#include "CodeGen/Encode/FunctionEncoder.h"
+#include "Chip/TargetFeatures.h"
+#include "IR/KernelQueries.h"
+
+using namespace llvm;
+
+/// Some chips lose an alias that stands between a move to the address register
+/// and the register's release, or in predicated code.
+void KGPUFunctionEncoder::checkAliasRegions(const MachineFunction &MF) const {
+  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
+  const bool CheckLocks =
+      Workarounds.NoAliasInLockMk5() || Workarounds.NoAliasInLockMk6();
+  const bool CheckPredication =
+      !Context.TM.CompileOpts.JoinPointFlag &&
+      (Workarounds.NoAliasInPredicationMk5() ||
+       Workarounds.NoAliasInPredicationMk6());
+  if (!CheckLocks && !CheckPredication)
+    return;
+  bool Predicated = false;
+  for (const MachineBasicBlock &MBB : MF) {
+    bool Locked = false;
+    for (const MachineInstr &MI : MBB) {
+      const InstrKind Kind(MI);
+      const bool IsAlias = KGPUInstrEncoder::isAlias(MI);
+      if (Kind.is(KGPU::PREDT, KGPU::PREDF, KGPU::PREDE))
+        Predicated = !Kind.is(KGPU::PREDE);
+      KCLC_ASSERT(!(IsAlias && Locked && CheckLocks) &&
+                  "Alias cannot be in lock region");
+      KCLC_ASSERT(!(IsAlias && Predicated && CheckPredication) &&
+                  "Cannot apply prediction in the BB with alias");
+      if (MOVCVTInstrInfo::isMOVA0Instr(MI))
+        Locked = true;
+      else if (KGPUInstrInfo::carriesUnlockBit(KGPUInstrInfo::getModifierVal(MI)))
+        Locked = false;
+    }
+  }
+}
+
+/// The hardware writes the local id into registers whether the kernel reads them
+/// or not.
+void KGPUFunctionEncoder::countWorkItemInputs() {
+  auto Count = [this](StringRef Name) {
+    const uint32_t Number = Context.get_CL_globals(Name);
+    if (Number != KGPUObj::NoRegister)
+      Context.Facts.Registers.addFull(Number, nullptr);
+  };
+  Count("_CL_local_id");
+  if (Context.TM.UsesLocalLinearId)
+    Count("_CL_local_linear_id");
+}
+
+void KGPUFunctionEncoder::encode(const MachineInstr &MI) {
+  KGPUMachineCode &Code = Context.Code;
+  KCLC_ASSERT(!(MI.getOpcode() == KGPU::SHPS && Code.getPC() != 0 &&
+                Context.TM.CompileOpts.EnableEarlyPreamble) &&
+              "SHPS must be first instruction");
+  const Optional<uint64_t> Word = Encoder.encode(MI);
+  if (!Word)
+    return;
+  if (Lines)
+    Lines->record(Code.getPC(), MI.getDebugLoc());
+  Code.add(*Word);
+}
+
+void KGPUFunctionEncoder::encode(MachineFunction &MF) {
+  const KGPUTargetMachine &TM = Context.TM;
+  KGPUProgramFacts &Facts = Context.Facts;
+  checkAliasRegions(MF);
+  if (TM.CompileOpts.EnableEarlyPreamble && TM.getPreambleLastBlock(MF))
+    Facts.HasPreamble = true;
+
+  const KGPURegisterFootprint Before = Facts.Registers;
+  const KGPU::KGPUInstrCounts CountsBefore = Facts.ALUSlots;
+  if (Lines)
+    Lines->startFunction();
+  const MachineBasicBlock *Entry = TM.EncoderInfo.getEntryPoint(MF);
+  Context.Code.setEntry(MF.getFunction(), Entry ? *Entry : MF.front());
+  for (const MachineBasicBlock &MBB : MF) {
+    Encoder.startBlock(MBB);
+    Context.Code.startBlock(MBB);
+    if (!TM.isInPreamble(MBB))
+      Facts.NumInstrsOutsidePreamble += MBB.size();
+    for (const MachineInstr &MI : MBB.instrs())
+      encode(MI);
+  }
+  if (Lines)
+    Lines->endFunction();
+  if (KGPU::isOpenclKernelFunction(MF.getFunction()))
+    countWorkItemInputs();
+  KGPUFunctionNeeds &Needs = Context.FunctionNeeds[&MF.getFunction()];
+  Needs.Registers = Facts.Registers;
+  Needs.Counts.FullALUSlots =
+      Facts.ALUSlots.FullALUSlots - CountsBefore.FullALUSlots;
+  Needs.Counts.HalfALUSlots =
+      Facts.ALUSlots.HalfALUSlots - CountsBefore.HalfALUSlots;
+  Facts.Registers = Before;
+}

@@ -1,0 +1,303 @@
+//===- InstrEncoder.cpp - From a machine instruction to its word ----------===//
+
+#include "CodeGen/Encode/InstrEncoder.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/GlobalVariable.h"
+#include "llvm/Support/MathExtras.h"
+
+using namespace llvm;
+
+void llvm::fatal_error(const char *Message, unsigned Line) {
+  errs() << "ENCODE FATAL ERROR (InstrEncoder:" << Line << ": " << Message
+         << "\n";
+  LLVMAssert(Message, __FILE__, Line);
+}
+
+KGPUInstrEncoder::KGPUInstrEncoder(KGPUTargetMachine &TM, KGPUProgramType Type,
+                                   KGPUMachineCode &Code,
+                                   KGPUProgramFacts &Facts)
+    : TM(TM), Type(Type), Code(Code), Facts(Facts) {}
+
+void KGPUInstrEncoder::startBlock(const MachineBasicBlock &MBB) {
+  InPreamble = TM.isInPreamble(MBB);
+  InMainBody = !InPreamble;
+  InEntryBlock = MBB.getIterator() == MBB.getParent()->begin();
+  if (Type.isNewGraphics())
+    HasBaryEI = false;
+}
+
+Optional<uint64_t> KGPUInstrEncoder::encode(const MachineInstr &MI) {
+  switch (KGPUInstrInfo::getInstrClass(MI)) {
+  case KIC_FLOW:
+    Facts.Stats.FlowSlots += 1;
+    return encodeFlow(MI);
+  case KIC_MOV:
+    return encodeMove(MI);
+  case KIC_ALU2:
+    return encodeALU2(MI);
+  case KIC_ALU3:
+    return encodeALU3(MI);
+  case KIC_EFU:
+    return encodeEFU(MI);
+  case KIC_TEX:
+    Facts.Main.TextureInstrs += InMainBody;
+    return encodeTexture(MI);
+  case KIC_LDST:
+    Facts.Stats.LdstInstrs += 1;
+    Facts.Main.LoadStoreInstrs += InMainBody;
+    return encodeLoadStore(MI);
+  case KIC_SYNC:
+    return encodeSync(MI);
+  default:
+    return encodeInternal(MI);
+  }
+}
+
+/// Instructions that tell the compiler something and the hardware nothing. Any
+/// other one had to be replaced before, or its effect would be lost.
+static bool isWithoutEffect(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case KGPU::COMBINEVEC2:
+  case KGPU::COMBINEVEC3:
+  case KGPU::COMBINEVEC4:
+  case KGPU::EXTENDREGUSE:
+  case KGPU::EXTENDREGUSE2:
+  case KGPU::EXTENDREGUSE3:
+  case KGPU::EXTENDREGUSE4:
+  case KGPU::IFAKEMOVri:
+  case KGPU::IFAKEMOV2ri:
+  case KGPU::IFAKEMOV3ri:
+  case KGPU::IFAKEMOV4ri:
+  case KGPU::PROFILEREGIONSTART:
+  case KGPU::PROFILEREGIONEND:
+  case KGPU::RESERVE_REG:
+  case KGPU::UNROLL_BEGIN:
+  case KGPU::UNROLL_END:
+  case KGPU::UNROLL_FENCE:
+  case TargetOpcode::BUNDLE: // its instructions follow
+    return true;
+  case TargetOpcode::COPY:
+    return MI.getOperand(0).getReg() == MI.getOperand(1).getReg();
+  default:
+    return MI.isMetaInstruction();
+  }
+}
+
+Optional<uint64_t> KGPUInstrEncoder::encodeInternal(const MachineInstr &MI) {
+  KCLC_ASSERT(isWithoutEffect(MI) &&
+              "pseudo instruction was not replaced before encoding");
+  // What the instruction waits for, or who may jump to it, still counts.
+  uint64_t Word = 0;
+  encodeCommonFlags(MI, Word);
+  if (Word == 0)
+    return None;
+  return Word;
+}
+
+void KGPUInstrEncoder::encodeCommonFlags(const MachineInstr &MI,
+                                         uint64_t &Word) const {
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  CInstrIsa::Sync.set(Word, Mod::Sync.get(Modifiers));
+  CInstrIsa::JoinPoint.set(Word, Mod::JoinPoint.get(Modifiers));
+  CInstrIsa::SyncShort.set(Word, Mod::SyncShort.get(Modifiers));
+}
+
+//===----------------------------------------------------------------------===//
+// Registers
+//===----------------------------------------------------------------------===//
+
+unsigned KGPUInstrEncoder::getNumber(Register R) const {
+  if (R == KGPU::HW_SP) {
+    KCLC_ASSERT(StackPointer && "the stack pointer has no register");
+    return getNumber(StackPointer);
+  }
+  KCLC_ASSERT(R.isPhysical() && R != KGPU::HW_TREG16 && R != KGPU::HW_TREG32 &&
+              R != KGPU::HW_FR && "register was not allocated");
+  return TM.getRegisterInfo()->getEncodingValue(R);
+}
+
+void KGPUInstrEncoder::countRegister(Register R, unsigned Further) {
+  if (R == KGPU::HW_SP)
+    R = StackPointer;
+  const TargetRegisterClass *RC = KGPURegisterInfo::getPhysRegClass(R);
+  if (!KGPURegisterInfo::isTempRegisterClass(RC) &&
+      !KGPURegisterInfo::isUGPRRegisterClass(RC))
+    return;
+  for (unsigned I = 0; I <= Further; ++I) {
+    if (AliasedRegs.count(R + I))
+      continue;
+    if (KGPURegisterInfo::isHalfPrecisionRegisterClass(RC))
+      Facts.Registers.addHalf(getNumber(R) + I, RC);
+    else
+      Facts.Registers.addFull(getNumber(R) + I, RC);
+  }
+}
+
+unsigned KGPUInstrEncoder::getRepeat(const MachineInstr &MI) const {
+  const unsigned Repeat = KGPUInstrInfo::getDestRptVal(MI);
+  if (MI.getOpcode() == KGPU::GETCYCLE32 ||
+      MI.getOpcode() == KGPU::GETCYCLE64) {
+    KCLC_ASSERT(Repeat == 0 && "cannot have rpt on getcycle");
+    return MI.getOpcode() == KGPU::GETCYCLE64;
+  }
+  if (Repeat > CInstrIsa::Repeat.max())
+    fatal_error("Instruction repeat excess 3");
+  return Repeat;
+}
+
+uint64_t KGPUInstrEncoder::encodeDestination(const MachineInstr &MI,
+                                             unsigned Repeat) {
+  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
+  if (!Dst.isReg() || Dst.getNumElems() == 0)
+    return 0;
+  const Register R = Dst.getReg(0);
+  if (Dst.isRegRelAddr())
+    return getNumber(R) + Dst.getRelOffset();
+  if (R == KGPU::HW_A1)
+    return RegisterNumber::A1;
+  if (R == KGPU::HW_A0)
+    return RegisterNumber::A0;
+  if (KGPU::PredRCRegClass.contains(R))
+    return getNumber(R) +
+           (Mod::UniformPredicate.get(KGPUInstrInfo::getModifierVal(MI))
+                ? RegisterNumber::FirstUniformPredicate
+                : RegisterNumber::FirstPredicate);
+  countRegister(R, Repeat);
+  return getNumber(R);
+}
+
+static uint64_t encodeRelative(int Number, bool IsConstant) {
+  const bool Wide = getTargetFeatureFlag(KF_WIDE_RELATIVE_OFFSET);
+  if (Wide ? !isUInt<10>(Number) : !isInt<10>(Number))
+    fatal_error("relative address offset overflow");
+  return (IsConstant ? SourceValue::RelativeConst : SourceValue::Relative) |
+         (Number & SourceValue::RelativeOffset.max());
+}
+
+uint64_t KGPUInstrEncoder::encodeSource(const MachineInstr &MI,
+                                        const MachOpdSet &Src,
+                                        unsigned Repeat) {
+  switch (Src.Kind) {
+  case MachOpdSet::None:
+    return 0;
+  case MachOpdSet::Imm:
+  case MachOpdSet::FPImm:
+  case MachOpdSet::Global:
+    return encodeImmediate(MI, Src);
+  case MachOpdSet::LocalMemory:
+    KCLC_ASSERT(getTargetFeatureFlag(KF_SUPPORTS_LOCAL_MEMORY_CONTROL) &&
+                "unknown src operand type!");
+    return Src.getRelOffset() | (Src.isRegRelAddr()
+                                     ? SourceValue::LocalRelative
+                                     : SourceValue::LocalDirect);
+  case MachOpdSet::Reg:
+    break;
+  default:
+    KCLC_UNREACHABLE("unknown src operand type!");
+  }
+
+  const Register R = Src.getReg(0);
+  const TargetRegisterClass *RC = KGPURegisterInfo::getPhysRegClass(R);
+  const bool IsConstant = KGPURegisterInfo::isConstRegisterClass(RC);
+  if (Src.isRegRelAddr())
+    return encodeRelative(getNumber(R) + Src.getRelOffset(), IsConstant);
+  if (IsConstant)
+    return getNumber(R);
+  if (RC == &KGPU::PredRCRegClass)
+    fatal_error(
+        "Src operand can't be predicate register except BRANCH instruction ");
+  if (KGPURegisterInfo::isAddressRegister(R))
+    fatal_error("address register can't be src operand in direct addressing");
+  countRegister(R, Repeat);
+  const bool IsLastUse = TM.CompileOpts.EncoderSrcFlag &&
+                         KGPURegisterInfo::isTempRegisterClass(RC) &&
+                         MI.getOperand(Src.FirstOpd).isKill() &&
+                         MI.getDesc().getNumDefs() == 1;
+  return getNumber(R) | (IsLastUse ? SourceValue::LastUse : 0);
+}
+
+//===----------------------------------------------------------------------===//
+// Immediates
+//===----------------------------------------------------------------------===//
+
+/// Constants that a source can name; the sign comes from its modifier.
+static const struct {
+  uint32_t Float;
+  uint16_t Half, OtherHalf;
+} NamedConstants[] = {
+    {0x00000000, 0x0000, 0x0000}, // 0
+    {0x3F000000, 0x3800, 0x3800}, // 0.5
+    {0x3F800000, 0x3C00, 0x3C00}, // 1
+    {0x40000000, 0x4000, 0x4000}, // 2
+    {0x402DF854, 0x4170, 0x4170}, // e
+    {0x40490FDB, 0x4248, 0x4248}, // pi
+    {0x3EA2F983, 0x3518, 0x3518}, // 1/pi
+    {0x3F317218, 0x398C, 0x398C}, // ln 2
+    {0x3FB8AA3B, 0x3DC5, 0x3DC4}, // log2 e, rounded either way
+    {0x3E9A209B, 0x34D1, 0x34D1}, // log10 2
+    {0x40549A78, 0x42A5, 0x42A5}, // log2 10
+    {0x40800000, 0x4400, 0x4400}, // 4
+};
+
+static unsigned getNamedConstant(const ConstantFP &Value) {
+  const uint64_t Bits = Value.getValueAPF().bitcastToAPInt().getZExtValue();
+  const bool Half = Value.getType()->isHalfTy();
+  for (const auto &Constant : NamedConstants)
+    if (Half ? (Bits & 0x7FFF) == Constant.Half ||
+                   (Bits & 0x7FFF) == Constant.OtherHalf
+             : (Bits & 0x7FFFFFFF) == Constant.Float)
+      return &Constant - NamedConstants;
+  LLVMAssert(Half ? "Unhandled half float value."
+                  : "Unhandled full float value.",
+             __FILE__, __LINE__);
+}
+
+bool KGPUInstrEncoder::hasSmallImmediates(const MachineInstr &MI) const {
+  return getTargetFeatureFlag(KF_ALU3_SIGNED_IMMEDIATE) &&
+         InstrKind(MI).hasAny(KGPU::ALU3::Mad | KGPU::ALU3::Select |
+                              KGPU::ALU3::Sad);
+}
+
+/// The address of \p Address in local memory.
+static int64_t getLocalAddress(const KGPUTargetMachine &TM,
+                               const MachOpdSet::GlobalRef &Address) {
+  const auto *G = dyn_cast_or_null<GlobalVariable>(Address.Value);
+  const unsigned Start = G ? TM.getLocalAddr(*G) : ~0u;
+  KCLC_ASSERT(Start != ~0u && "global has no address in local memory");
+  return int64_t(Start) + Address.Offset;
+}
+
+uint64_t KGPUInstrEncoder::encodeImmediate(const MachineInstr &MI,
+                                           const MachOpdSet &Src) const {
+  const bool IsMove = KGPUInstrInfo::getInstrClass(MI) == KIC_MOV;
+  const bool Small = hasSmallImmediates(MI);
+  if (Src.Kind == MachOpdSet::FPImm) {
+    const ConstantFP &Value = *Src.getFPImm(0);
+    if (IsMove)
+      return Value.getValueAPF().bitcastToAPInt().getZExtValue();
+    const unsigned Marker =
+        Value.getType()->isHalfTy()
+            ? (Small ? SourceValue::SmallNamedHalf : SourceValue::NamedHalf)
+            : (Small ? SourceValue::SmallNamedFloat : SourceValue::NamedFloat);
+    return Marker | getNamedConstant(Value);
+  }
+  const int64_t Value = Src.Kind == MachOpdSet::Global
+                            ? getLocalAddress(TM, Src.getGlobal())
+                            : Src.getImm(0);
+  if (IsMove) {
+    const bool Half = MOVCVTInstrInfo::getSrcDataType(MI) % 2 == 0;
+    return Half ? uint16_t(Value) : uint32_t(Value);
+  }
+  if (Small) {
+    if (!isInt<8>(Value))
+      fatal_error(
+          " Integer immediate operand is out of range of (-128, 127)");
+    return SourceValue::SmallImmediate | uint8_t(Value);
+  }
+  if (!isInt<11>(Value))
+    fatal_error(
+        " Integer immediate operand is out of range of (-1024, 1023)");
+  return Value & SourceValue::Immediate.max();
+}

@@ -1,0 +1,155 @@
+//===- KernelResources.cpp - What the driver must set aside for a kernel --===//
+
+#include "CodeGen/Encode/KernelResources.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Encode/EncodeContext.h"
+#include "IR/AttributeWord.h"
+#include "llvm/CodeGen/MachineModuleInfo.h"
+#include "llvm/Support/MathExtras.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static unsigned getValue(E_KGPU_VALUE_ID Id) {
+  return getTargetFeatures().getUnsignedValue(Id);
+}
+
+/// The instruction mix and the register needs decide whether a kernel gains
+/// from waves of double size.
+static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
+                                         const Function &Kernel, unsigned Full,
+                                         unsigned Half,
+                                         KGPUInstrCounts Counts) {
+  const KGPUTargetMachine &TM = Context.TM;
+  const unsigned Budget = getValue(KV_INSTANCES_REGISTER_BUDGET);
+  const unsigned MaxWaves = getValue(KV_WAVE_SLOTS);
+  const unsigned ALU = TM.get_function_attribute(&Kernel, FuncMixCountAlu);
+  const unsigned Flow = TM.get_function_attribute(&Kernel, FuncMixCountFlow);
+  const unsigned Memory =
+      TM.get_function_attribute(&Kernel, FuncMixCountLoadStore);
+
+  if (!getTargetFeatureFlag(KF_SIXTEEN_INSTANCES)) {
+    const unsigned Footprint = Full + (Half + 1) / 2;
+    if (getValue(KV_MAX_SCALAR_GPRS) < 2 * (Half + 2 * Full))
+      return 8;
+    if (Footprint && Budget / Footprint > MaxWaves)
+      return 16;
+    if (Counts.HalfALUSlots > 4 * Counts.FullALUSlots)
+      return 16;
+    return 6 * Flow > ALU ? 16 : 8;
+  }
+
+  const std::array<uint32_t, 3> Size =
+      TM.get_reqd_work_group_size(*Context.MMI.getMachineFunction(Kernel));
+  const unsigned Items = Size[0] * Size[1] * Size[2];
+  if (Items >= 1 && Items <= 127)
+    return 8;
+  const unsigned HalfFootprint = Half + 2 * Full;
+  const unsigned Waves = (HalfFootprint ? Budget / HalfFootprint : MaxWaves) *
+                         getValue(KV_SHADER_PROCESSORS);
+  const unsigned All = ALU + Flow + Memory;
+  if (Waves < 7)
+    return 8;
+  if (6 * Flow > ALU && All * 0.14 < Memory)
+    return 8;
+  if (getTargetFeatureFlag(KF_INSTANCES_TEXTURE_RULE) && Waves <= 10 &&
+      80 * Memory > All)
+    return 8;
+  return 16;
+}
+
+static unsigned getInstancesPerThread(const KGPUEncodeContext &Context,
+                                      const Function &Kernel,
+                                      const KGPUKernelResources &R,
+                                      KGPUInstrCounts Counts) {
+  const unsigned Footprint = R.FullRegs + (R.HalfRegs + 1) / 2;
+  if (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE) ||
+      getValue(KV_MAX_GPR_FOOTPRINT) < 2 * Footprint)
+    return 8;
+  if (Context.TM.get_function_attribute(&Kernel, FuncPrivMemLayout) !=
+      PrivMem_PerFiber)
+    return 16;
+  switch (getAttributeWord(Kernel).getAcc16Mode()) {
+  case AttributeWord::Acc16Open:
+    return chooseInstancesPerThread(Context, Kernel, R.FullRegs, R.HalfRegs,
+                                    Counts);
+  case AttributeWord::Acc16On:
+    return 16;
+  default:
+    return 8;
+  }
+}
+
+/// A kernel may ask for fewer waves than fit. The hardware knows no such limit,
+/// so the kernel claims more registers until no more waves fit.
+static void limitSubgroups(const KGPUEncodeContext &Context,
+                           const Function &Kernel, KGPUKernelResources &R,
+                           WaveSizeMode Mode) {
+  constexpr unsigned MaxFootprint = 48;
+  const KGPUTargetMachine &TM = Context.TM;
+  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
+  unsigned Limit = TM.get_function_attribute(&Kernel, FuncMaxConcurrentSubgroups);
+  if ((Workarounds.EightSubgroupsMk4() || Workarounds.EightSubgroupsMk5()) &&
+      TM.get_function_attribute(&Kernel, FuncUsesLocalAtomics) &&
+      (Limit == 0 || Limit > 8))
+    Limit = 8;
+  if (Limit == 0 || Limit >= R.MaxConcurrentSubgroups)
+    return;
+
+  const unsigned Footprint = R.FullRegs + (R.HalfRegs + 1) / 2;
+  const unsigned WavesPerUnit = Limit / getValue(KV_SHADER_PROCESSORS);
+  const unsigned Room =
+      getValue(KV_MAX_GPR_FOOTPRINT) / (Mode == Wavesize_Double ? 2 : 1);
+  const unsigned Needed = WavesPerUnit ? Room / WavesPerUnit : 0;
+  KCLC_ASSERT(Needed >= Footprint && "Cannot achieve target number of waves by "
+                                     "increasing footprint");
+  KCLC_ASSERT(Needed <= MaxFootprint &&
+              "Max concurrent subgroups value is too low for this arch and "
+              "wavesize combination");
+  R.FullRegs += Needed - Footprint;
+  R.MaxConcurrentSubgroups = getNumWaves(Needed, Mode);
+  KCLC_ASSERT(R.MaxConcurrentSubgroups <= Limit &&
+              "Inconsistent number of waves calculation in compiler BE");
+}
+
+/// Code that the runtime may run in place of any kernel that can be suspended.
+static bool isYieldHandler(const Function &F) {
+  return F.getName() == "__kstr_internal_yield_save" ||
+         F.getName() == "__kstr_internal_yield_restore";
+}
+
+KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
+                                             const Function &Kernel) {
+  const KGPUTargetMachine &TM = Context.TM;
+  const bool Yields = TM.get_function_attribute(&Kernel, FuncHasYield);
+  KGPURegisterFootprint Total;
+  KGPUInstrCounts Counts;
+  for (const auto &[F, Needs] : Context.FunctionNeeds)
+    if (F == &Kernel || TM.doesCallerExist(*F, &Kernel) ||
+        (Yields && isYieldHandler(*F))) {
+      Total.merge(Needs.Registers);
+      Counts.FullALUSlots += Needs.Counts.FullALUSlots;
+      Counts.HalfALUSlots += Needs.Counts.HalfALUSlots;
+    }
+
+  KGPUKernelResources R = {Total.Full.registers(), Total.Half.registers(), 0, 0};
+  if (Context.hasSinglePool()) {
+    R.FullRegs = std::max(R.FullRegs, (R.HalfRegs + 1) / 2);
+    R.HalfRegs = 0;
+  }
+  R.InstancesPerThread = getInstancesPerThread(Context, Kernel, R, Counts);
+  const WaveSizeMode Mode =
+      R.InstancesPerThread == 8 ? Wavesize_Single : Wavesize_Double;
+  R.MaxConcurrentSubgroups =
+      getNumWaves(R.FullRegs + (R.HalfRegs + 1) / 2, Mode);
+  limitSubgroups(Context, Kernel, R, Mode);
+  KCLC_ASSERT(R.MaxConcurrentSubgroups && "NumWaves cannot be 0");
+
+  const unsigned GroupSize =
+      TM.get_function_attribute(&Kernel, FuncWorkGroupSize);
+  KCLC_ASSERT((!TM.get_function_attribute(&Kernel, FuncHasBarrier) ||
+               divideCeil(GroupSize, getNumFibersInWave(Mode)) <=
+                   R.MaxConcurrentSubgroups) &&
+              "Cannot support WG size with max concurrent subgroups");
+  return R;
+}

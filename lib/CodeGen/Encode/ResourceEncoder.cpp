@@ -1,0 +1,298 @@
+//===- ResourceEncoder.cpp - Words of buffer, image and constant access ---===//
+//
+// These instructions reach memory through a resource descriptor. It is a slot
+// number, a register, or (bindless) an entry of a table at one of several base
+// addresses; the mode says which.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Encode/InstrEncoder.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+
+using namespace llvm;
+using F = CInstrIsaLDST;
+
+/// Modes of a bindless resource that name a base.
+static bool isBaseRelative(unsigned Mode) { return Mode >= 4 && Mode <= 6; }
+
+/// A register's number, counted with the registers behind it, or the magnitude
+/// of an immediate.
+unsigned KGPUInstrEncoder::encodeRegisters(const MachOpdSet &Opd) {
+  if (Opd.isImm())
+    return std::abs(Opd.getImm(0));
+  if (!Opd.isReg() || Opd.getNumElems() == 0)
+    return 0;
+  if (Opd.getReg(0) != KGPU::HW_R63)
+    countRegister(Opd.getReg(0), Opd.getNumElems() - 1);
+  return getNumber(Opd.getReg(0));
+}
+
+void KGPUInstrEncoder::encodeResource(const MachineInstr &MI, uint64_t &Word) {
+  const MachOpdSet Slot = KGPUInstrInfo::getISASrcOpd(MI, 2);
+  const unsigned Number = encodeRegisters(Slot);
+  KCLC_ASSERT(Number < 256 && "LDST Src2 is in invalid range.");
+  F::DstAddr.set(Word, Number);
+
+  unsigned Mode = 0, Base = 0;
+  if (!KGPUInstrInfo::hasBindlessOps(MI)) {
+    enum { InSlot, InUniformRegister, InRegister };
+    Mode = !Slot.isReg() ? InSlot
+           : KGPU::UGPRCRegClass.contains(Slot.getReg(0)) ? InUniformRegister
+                                                          : InRegister;
+  } else {
+    Mode = LDSTInstrInfo::getSrc2Mode(MI).getImm();
+    if (isBaseRelative(Mode)) {
+      const bool Extended = getTargetFeatureFlag(KF_EXTENDED_BASE_IDS);
+      Base = LDSTInstrInfo::getBaseID(MI).getImm();
+      KCLC_ASSERT((!Extended || Base < 32) && "BaseID must be 0-31");
+      KCLC_ASSERT((Extended || Base < 8) && "BaseID must be 0-7");
+    }
+  }
+  F::Src2Mode.set(Word, Mode);
+  F::Base.set(Word, Base);
+  F::BaseHigh.set(Word, F::BaseHigh.get(Word) || Base >= 8);
+  if (Type.isNewGraphics() && isBaseRelative(Mode))
+    (KGPUInstrInfo::isLDC(MI) ? Facts.BaseRelConstUsed : Facts.BaseRelUavUsed) =
+        true;
+}
+
+void KGPUInstrEncoder::noteResourceUse(const MachineInstr &MI) {
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  const bool Atomic = KGPUInstrInfo::isAtomicInstruction(MI);
+  const bool Stores = LDSTInstrInfo::isSTGB(MI) || LDSTInstrInfo::isSTIB(MI);
+  const bool Loads = KGPUInstrInfo::isLDGB(MI) || LDSTInstrInfo::isLDIB(MI);
+  Facts.HasSTIB |= LDSTInstrInfo::isSTIB(MI);
+  if (Type.Kind == KGPUProgramKind::DX11 &&
+      getTargetFeatureFlag(KF_HAS_MK4_ENCODING)) {
+    const bool Typed =
+        Mod::TypedAccess.get(Modifiers) && LDSTInstrInfo::isTypedUAV(MI);
+    Facts.TypedUavLoadUsed |= Atomic || (Loads && Typed);
+    Facts.TypedUavStoreUsed |= Atomic || (Stores && Typed);
+  }
+  if (Type.isNewGraphics() && (Stores || Atomic) &&
+      KGPUInstrInfo::hasBindlessOps(MI))
+    Facts.BindlessWriteUsed = true;
+}
+
+/// What an atomic without a used result writes: the register in front of its
+/// data, which the hardware leaves alone.
+static Register getUnusedResult(const MachineInstr &MI) {
+  if (KGPUInstrInfo::isUnaryAtomicInstruction(MI))
+    return KGPU::R0_0;
+  const ISAOperandLoc Dst = KGPUInstrInfo::getISADstOpdLoc(MI, 0);
+  const MachOpdSet Data = KGPUInstrInfo::getISASrcOpd(
+      MI, KGPUInstrInfo::getNumISASrcOpds(MI) - 1);
+  return Data.getReg(0) - Dst.size();
+}
+
+void KGPUInstrEncoder::encodeBufferAccess(const MachineInstr &MI,
+                                          uint64_t &Word) {
+  const bool IsQuery = KGPUInstrInfo::isResQuery(MI);
+  const bool IsAtomic = KGPUInstrInfo::isAtomicInstruction(MI);
+  const bool IsStore = LDSTInstrInfo::isSTGB(MI) || LDSTInstrInfo::isSTIB(MI);
+  const bool Typed = LDSTInstrInfo::isTypedUAV(MI);
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
+  const MachOpdSet Coords = KGPUInstrInfo::getISASrcOpd(MI, 1);
+  const unsigned Length = LDSTInstrInfo::getDataLength(MI);
+  const bool Unused = IsAtomic && MI.getOperand(0).isReg() &&
+                      MI.getOperand(0).getReg() == KGPU::HW_R63;
+  noteResourceUse(MI);
+  encodeResource(MI, Word);
+
+  // Data.
+  if (KGPUInstrInfo::isLDIBK(MI)) {
+    KCLC_ASSERT(Length && "Shouldn't load 0 elements");
+    F::Dst.set(Word, Length - 1);
+    F::DstMode.set(Word, 1);
+  } else if (IsStore) {
+    F::Dst.set(Word, encodeRegisters(KGPUInstrInfo::getISASrcOpd(MI, 0)));
+  } else if (Unused) {
+    F::Dst.set(Word, getNumber(getUnusedResult(MI)));
+  } else {
+    F::Dst.set(Word, encodeRegisters(Dst));
+  }
+  if (!IsQuery && !IsStore)
+    F::DstRel.set(Word, Mod::AtomicFlag.get(Modifiers));
+  if (IsAtomic)
+    F::DstMode.set(Word, 1);
+
+  // Coordinates.
+  if (!IsQuery) {
+    F::Src1Imm.set(Word, Coords.isImm());
+    F::Src1.set(Word, encodeRegisters(Coords));
+    const bool CountsResult = IsAtomic;
+    const unsigned Components = CountsResult ? Dst.getNumElems() : Length;
+    const bool Implied = KGPUInstrInfo::isLDGB(MI) && Typed;
+    F::DataLength.set(Word, Implied ? 0 : (Components - 1) & 3);
+    F::Typed.set(Word, Typed);
+  }
+  F::Dimension.set(Word, KGPUInstrInfo::getDimFromOOBInstrMk4(MI) & 3);
+
+  const bool HWAddr = KGPUInstrInfo::isHWAddr(MI);
+  bool Rel = KGPUInstrInfo::isLDGB(MI) ? !HWAddr : HWAddr;
+  if (IsAtomic) {
+    Rel = Mod::Shr.get(Modifiers);
+    if (getTargetFeatureFlag(KF_HAS_MK5_ISA) &&
+        getTargetFeatureFlag(KF_OOB_ATOMIC_NO_RESULT))
+      Rel = Unused || (MI.getOperand(0).isReg() && MI.getOperand(0).isDead());
+  } else if (IsStore || (InstrKind(MI).getISAOpcode() == 6 &&
+                         getTargetFeatureFlag(KF_PACKED_LDST))) {
+    Rel = KGPUInstrInfo::isPackedWriteOrRead(MI);
+  }
+  F::Src0Rel.set(Word, Rel);
+
+  // A further immediate offset replaces the opcode.
+  if (LDSTInstrInfo::isLdibStibWithImmOffset(MI) &&
+      getTargetFeatureFlag(KF_SUPPORTS_IMM_BUFFER_OFFSET)) {
+    const uint64_t Offset =
+        MI.getOperand(LDSTInstrInfo::getImmOffsetOperandIndex(MI.getOpcode()))
+            .getImm();
+    F::OffsetLow.set(Word, Offset & F::OffsetLow.max());
+    F::OffsetHigh.set(Word, Offset >> F::OffsetLow.Width &
+                                F::OffsetHigh.max());
+    F::Src1Imm.set(Word, 1);
+  }
+}
+
+void KGPUInstrEncoder::encodeConstantLoad(const MachineInstr &MI,
+                                          uint64_t &Word) {
+  const bool ToConstants = KGPUInstrInfo::isLDCK(MI);
+  const MachOpdSet Component = KGPUInstrInfo::getISASrcOpd(MI, 0);
+  const MachOpdSet Element = KGPUInstrInfo::getISASrcOpd(MI, 1);
+  encodeResource(MI, Word);
+  F::Src0Rel.set(Word, !KGPUInstrInfo::isHWAddr(MI));
+  F::Src1Imm.set(Word, Element.isImm());
+  const unsigned Number = encodeRegisters(Element);
+  KCLC_ASSERT(Number < 256 && "src1 eleidx too large");
+  F::Src1.set(Word, Number);
+  if (ToConstants) {
+    const unsigned Length = LDSTInstrInfo::getDataLength(MI);
+    KCLC_ASSERT(Length && "Shouldn't load 0 elements");
+    F::Dst.set(Word, Length - 1);
+    F::DstMode.set(Word, 1);
+    return;
+  }
+  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
+  const bool Uniform = KGPUInstrInfo::isLDCU(MI);
+  KCLC_ASSERT((Uniform || !KGPURegisterInfo::isUGPRRegisterClass(
+                              KGPURegisterInfo::getPhysRegClass(
+                                  Dst.getReg(0)))) &&
+              "regular ldc cannot write uGPR");
+  const unsigned CompId =
+      Component.isMemory() ? Component.getMemory().Offset : Component.getImm(0);
+  KCLC_ASSERT(CompId < 4);
+  F::Dst.set(Word, encodeRegisters(Dst));
+  F::Dimension.set(Word, CompId);
+  F::Typed.set(Word, Uniform);
+  F::DataLength.set(Word, (Dst.getNumElems() - 1) & 3);
+}
+
+/// Exchange with another kernel through a hardware pipe.
+void KGPUInstrEncoder::encodePipe(const MachineInstr &MI, uint64_t &Word) {
+  const InstrKind Kind(MI);
+  F::DstMode.set(Word, Kind.is(KGPU::PIPCw, KGPU::PIPRw));
+  F::Src0Rel.set(Word, 1);
+  F::Src0.set(Word, encodeRegisters(KGPUInstrInfo::getISASrcOpd(MI, 0)));
+  if (Kind.is(KGPU::PIPRr, KGPU::PIPRw)) {
+    F::Dst.set(Word, encodeRegisters(KGPUInstrInfo::getISADstOpd(MI, 0)));
+    F::Src1.set(Word, encodeRegisters(KGPUInstrInfo::getISASrcOpd(MI, 1)));
+  }
+}
+
+void KGPUInstrEncoder::encodeResourceAccess(const MachineInstr &MI,
+                                            uint64_t &Word) {
+  // Global and image accesses share their opcodes in this form.
+  if (KGPUInstrInfo::isLDGB(MI))
+    F::ExtendedOpCode.set(Word, 6);
+  else if (LDSTInstrInfo::isSTGB(MI))
+    F::ExtendedOpCode.set(Word, 29);
+
+  const MachOpdSet Src1 = KGPUInstrInfo::getISASrcOpd(MI, 1);
+  const bool FullSrc1 =
+      Src1.isReg() && Src1.getNumElems() &&
+      KGPURegisterInfo::isFullPrecisionRegisterClass(
+          KGPURegisterInfo::getPhysRegClass(Src1.getReg(0)));
+  F::Flag21.set(Word, getTargetFeatureFlag(KF_LDST_SIGN_EXTEND)
+                          ? LDSTInstrInfo::isLDSTSignExtendCand(MI) && FullSrc1
+                          : LDSTInstrInfo::isUAV(MI));
+
+  if (LDSTInstrInfo::isPipe(MI)) {
+    encodePipe(MI, Word);
+  } else if (LDSTInstrInfo::isTTUInstruction(MI)) {
+    const unsigned Ray = encodeRegisters(KGPUInstrInfo::getISASrcOpd(MI, 0));
+    F::Dst.set(Word, Ray);
+    F::Src0.set(Word, Ray);
+    F::Src1.set(Word, encodeRegisters(Src1));
+  } else if (KGPUInstrInfo::isLDC(MI)) {
+    encodeConstantLoad(MI, Word);
+  } else {
+    encodeBufferAccess(MI, Word);
+  }
+}
+
+/// Copies global memory into constant registers.
+void KGPUInstrEncoder::encodeConstantCopy(const MachineInstr &MI,
+                                          uint64_t &Word) {
+  const unsigned Number =
+      getNumber(KGPUInstrInfo::getISADstOpd(MI, 0).getReg(0));
+  const MachOpdSet::MemoryRef &Address =
+      KGPUInstrInfo::getISASrcOpd(MI, 0).getMemory();
+  KCLC_ASSERT(KGPU::UGPRCRegClass.contains(Address.Base) &&
+              "LDGK must use UGPR for src0 gaddr");
+  countRegister(Address.Base, 1);
+  F::Dst.set(Word, Number & F::Dst.max());
+  F::DstRel.set(Word, Number > 127);
+  F::DstMode.set(Word, 1);
+  F::Src0Rel.set(Word, 1);
+  F::Src0Addr.set(Word, getNumber(Address.Base));
+  F::Src0Wide.set(Word, Address.Offset & F::Src0Wide.max());
+  F::Src1Imm.set(Word, 1);
+  F::Src1.set(Word, (LDSTInstrInfo::getDataLength(MI) - 1) & F::Src1.max());
+  F::Src2Type.set(Word, Mod::Unlock.get(KGPUInstrInfo::getModifierVal(MI)));
+}
+
+void KGPUInstrEncoder::encodeRayIntersection(const MachineInstr &MI,
+                                             uint64_t &Word) {
+  const Register Base = MI.getOperand(5).getReg();
+  F::Dst.set(Word, encodeRegisters(KGPUInstrInfo::getISADstOpd(MI, 0)));
+  F::DstAddr.set(Word, encodeRegisters(KGPUInstrInfo::getISASrcOpd(MI, 2)));
+  F::Src0.set(Word, getNumber(MI.getOperand(7).getReg()));
+  F::Src0Addr.set(Word, getNumber(Base) & F::Src0Addr.max());
+  F::Src1.set(Word, encodeRegisters(KGPUInstrInfo::getISASrcOpd(MI, 1)));
+  F::ConstBase.set(Word, KGPURegisterInfo::isConstRegisterClass(
+                             KGPURegisterInfo::getPhysRegClass(Base)));
+}
+
+/// Transfers of a whole matrix block between the registers of a wave and
+/// memory. Their registers are not counted.
+void KGPUInstrEncoder::encodeBlockTransfer(const MachineInstr &MI,
+                                           uint64_t &Word) {
+  auto Source = [&](unsigned N) { return KGPUInstrInfo::getISASrcOpd(MI, N); };
+  auto Number = [&](const MachOpdSet &Set) { return getNumber(Set.getReg(0)); };
+  if (LDSTInstrInfo::isLdlBlk(MI)) {
+    const MachOpdSet Address = Source(0);
+    const bool Immediate = Address.getReg(0) == KGPU::HW_NULL0;
+    F::OpCode.set(Word, InstrKind(MI).getISAOpcode());
+    F::Dst.set(Word, Number(KGPUInstrInfo::getISADstOpd(MI, 0)));
+    F::Src1.set(Word, Number(Source(2)));
+    F::Src0Imm.set(Word, Immediate);
+    F::Src0.set(Word, Immediate ? Address.getImm(1) & 0xFF : Number(Address));
+    if (Immediate)
+      F::Src0Addr.set(Word, Number(Source(1)));
+    return;
+  }
+  const bool ToConstants = LDSTInstrInfo::isLdibBlkC(MI);
+  const bool Stores = LDSTInstrInfo::isStibBlk(MI);
+  constexpr unsigned BlockForm = 0x80, BlockDimension = 0x1C;
+  MachOpdSet Coords;
+  const unsigned Dimension = KGPUInstrInfo::getDimForWMM(MI, Coords);
+  F::Src0Hi.set(Word, ((Dimension - 1) | BlockDimension) & F::Src0Hi.max());
+  F::ExtendedOpCode.set(Word, InstrKind(MI).getISAOpcode() | BlockForm);
+  F::Src0Imm.set(Word, 1);
+  F::Src1.set(Word, Number(Stores ? Source(2) : Coords));
+  F::Dst.set(Word, Number(Source(ToConstants ? 2 : 0)));
+  F::DstAddr.set(Word, Source(ToConstants ? 3 : 4).getImm(0) & 0xFF);
+  F::Src2Type.set(Word, 1);
+}

@@ -1,0 +1,27 @@
+//===- Sections.h - The steps that fill the program object ----------------===//
+
+#ifndef KCLC_CODEGEN_ENCODE_SECTIONS_H
+#define KCLC_CODEGEN_ENCODE_SECTIONS_H
+
+namespace llvm {
+struct KGPUEncodeContext;
+
+// Before the functions are encoded.
+
+/// Everything that lives in a register for the whole program: constants with
+/// their values, program-scope variables, inputs and outputs.
+void setSymbolTable(KGPUEncodeContext &Context);
+
+// When all functions are encoded.
+
+/// How the program uses the machine as a whole.
+void setMetaData(KGPUEncodeContext &Context);
+/// Where the hardware puts the values that are the same for a work-group.
+void setComputeUGPRMetaData(KGPUEncodeContext &Context);
+void setFlowControlMetaData(KGPUEncodeContext &Context);
+/// The kernels and their arguments. Needs the section of the code.
+void setCLProgram(KGPUEncodeContext &Context);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_ENCODE_SECTIONS_H

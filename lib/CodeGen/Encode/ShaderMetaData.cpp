@@ -1,0 +1,197 @@
+//===- ShaderMetaData.cpp - How a program uses the machine ----------------===//
+
+#include "Chip/ModuleInfo.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Encode/EncodeContext.h"
+#include "CodeGen/Encode/PerformanceHint.h"
+#include "CodeGen/Encode/Sections.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/MathExtras.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static unsigned getValue(E_KGPU_VALUE_ID Id) {
+  return getTargetFeatures().getUnsignedValue(Id);
+}
+
+uint32_t llvm::getPerformanceHint(const KGPUProgramFacts &Facts,
+                                  unsigned Footprint) {
+  const auto &Main = Facts.Main;
+  uint32_t Hint = 0;
+  auto SetIf = [&Hint](uint32_t Bit, bool Condition) {
+    Hint |= Condition ? Bit : 0;
+  };
+  if (const float Slots = Main.ALUSlots) {
+    SetIf(0x100, Footprint > 12 && Main.HalfALUSlots / Slots < 0.5f);
+    SetIf(0x200, Main.EFUSlots / Slots > 1.0f / 16);
+    SetIf(0x400, (Main.TextureInstrs + Main.LoadStoreInstrs) / Slots >
+                     (Footprint <= 19 ? 1.0f / 32 : 1.0f / 48));
+    SetIf(0x800, Main.BranchCost / Slots > 1.0f / 32);
+    SetIf(0x1000, Main.HalfALUSlots / Slots > 1.0f / 16);
+    SetIf(0x2000, Main.BarySlots / Slots > 1.0f / 32);
+  }
+  SetIf(0x4000, Main.TextureInstrs &&
+                    (Main.NarrowTextureInstrs + Main.ConvolutionInstrs) /
+                            float(Main.TextureInstrs) >
+                        0.75f);
+  SetIf(0x8000, Main.HasBackwardBranch);
+  return Hint;
+}
+
+/// How the chip divides its fast memory between constants and local memory:
+/// forced by the module, else by the constants that the program uses.
+static uint32_t calculateConstantRamMode(const Module &M, uint32_t Footprint) {
+  if (const NamedMDNode *Node =
+          M.getNamedMetadata("kgpu.use.constant_ram_mode")) {
+    KCLC_ASSERT(Node->getNumOperands() == 2);
+    auto Get = [Node](unsigned N) {
+      const MDNode *Operand = Node->getOperand(N);
+      const auto *Value =
+          Operand->getNumOperands()
+              ? mdconst::dyn_extract_or_null<ConstantInt>(Operand->getOperand(0))
+              : nullptr;
+      KCLC_ASSERT(Value && "constant RAM mode must be an integer");
+      return Value->getZExtValue();
+    };
+    if (Get(0) == 1)
+      return Get(1);
+  }
+  const E_KGPU_VALUE_ID Limits[] = {KV_CONST_RAM_LIMIT_0, KV_CONST_RAM_LIMIT_1,
+                                    KV_CONST_RAM_LIMIT_2};
+  unsigned Mode = 0;
+  while (Mode < array_lengthof(Limits) && Footprint > getValue(Limits[Mode]))
+    ++Mode;
+  return Mode;
+}
+
+/// Constants in use: components for OpenCL, registers of four otherwise.
+static uint32_t getConstantFootprint(const KGPUEncodeContext &Context) {
+  const uint32_t Components = Context.getNumConstants();
+  if (Context.Type.isOpenCL())
+    return Components;
+  if (Context.Type.isNewGraphics())
+    return alignTo(divideCeil(Components, 4), 4);
+  return Components / 4 + 1;
+}
+
+static uint32_t getFlags(const KGPUEncodeContext &Context) {
+  using Flag = KGPUShaderMetaData::Flag;
+  const KGPUProgramFacts &Facts = Context.Facts;
+  const Module &M = Context.M;
+  const Function *Main = M.getFunction("main");
+  auto MainHas = [&](KGPUFuncAttr Kind, int Value) {
+    return Main && Context.TM.get_function_attribute(Main, Kind) == Value;
+  };
+  const struct {
+    Flag Bit;
+    bool Condition;
+  } Conditions[] = {
+      {Flag::LodTexture, Facts.LodTextureUsed},
+      {Flag::AddressRegister0, Facts.UsesA0},
+      {Flag::Call, Facts.HasCall},
+      {Flag::HalfALUDominates, Facts.ALUSlots.HalfALUSlots >
+                                   Facts.ALUSlots.FullALUSlots},
+      {Flag::StoresImage, Facts.HasSTIB},
+      {Flag::SinglePool, Context.hasSinglePool()},
+      {Flag::Feature188, getTargetFeatureFlag(KF_COMPUTE_CONST_FLOOR)},
+      {Flag::DoubleWave, Context.Type.isNewGraphics() &&
+                             Context.TM.getWaveSizeMode() == Wavesize_Double},
+      {Flag::PerFiberPrivateMemory,
+       Context.Type.isNewGraphics() &&
+           MainHas(FuncPrivMemLayout, PrivMem_PerFiber)},
+      {Flag::MovesToAddressRegister, Facts.HasMova},
+      {Flag::Preamble, Facts.HasPreamble},
+      {Flag::SplitPools, Context.hasSplitPools()},
+      {Flag::LocalMemoryBroadcast, Main && !MainHas(FuncSpmlMode, 0)},
+  };
+  const std::pair<Flag, const char *> Markers[] = {
+      {Flag::Binning, "kgpu_binning"},
+      {Flag::InstanceBasedUniforms, "kgpu.use.instance.based.perwave.uniform"},
+      {Flag::Atomic, "kgpu.has.atomic"},
+      {Flag::LocalMemoryBroadcast, "kgpu.has.local.memory.broadcast"},
+      {Flag::NonCoherent, "kgpu.non.coherent.mode"},
+      {Flag::PhysicalBufferRead, "kgpu.has.physsboread"},
+      {Flag::PhysicalBufferWrite, "kgpu.has.physsbowrite"},
+      {Flag::PhysicalTextureRead, "kgpu.has.phyasharpread"},
+  };
+  uint32_t Flags = 0;
+  for (const auto &C : Conditions)
+    Flags |= C.Condition ? C.Bit : 0;
+  for (const auto &[Bit, Name] : Markers)
+    Flags |= M.getNamedMetadata(Name) ? Bit : 0;
+  return Flags;
+}
+
+/// Waves that fit, by registers and, for the early stages of graphics, by the
+/// fibers that a stage may occupy.
+static uint32_t getNumWaves(const KGPUEncodeContext &Context,
+                            unsigned Footprint) {
+  const KGPUTargetMachine &TM = Context.TM;
+  if (!Footprint)
+    return getValue(KV_WAVE_SLOTS);
+  return KGPU::getNumWaves(Footprint, TM.getWaveSizeMode());
+}
+
+void llvm::setMetaData(KGPUEncodeContext &Context) {
+  KGPUTargetMachine &TM = Context.TM;
+  const KGPUProgramFacts &Facts = Context.Facts;
+  const KGPURegisterFootprint &Registers = Facts.Registers;
+  const bool Split = Context.hasSplitPools();
+  const uint32_t Constants = getConstantFootprint(Context);
+
+  KGPUShaderMetaData R = {};
+  if (!Context.Type.isOpenCL() && Context.Type.Kind != KGPUProgramKind::GL &&
+      Context.Type.Shader != KGPUObjShaderType::Compute2) {
+    const Function *Main = Context.M.getFunction("main");
+    const Optional<unsigned> PC =
+        Main ? Context.Code.getEntryPC(*Main) : None;
+    KCLC_ASSERT(PC && "No function defined");
+    R.EntryPC = *PC;
+  }
+  R.StackSize = TM.get_stack_size();
+  R.FullRegs = Registers.getFullRegisters();
+  R.HalfRegs = Registers.getHalfRegisters();
+  R.UsesBary = Facts.BaryCount != 0;
+  R.ConstRegs = Constants;
+  R.KillCount = Facts.KillCount;
+  R.FullComps = Registers.getFullComponents();
+  R.HalfComps = Registers.getHalfComponents();
+  if (getTargetFeatureFlag(KF_COMPUTE_CONST_FLOOR) && R.FullComps != 0 &&
+      Context.Type.Shader == KGPUObjShaderType::Compute)
+    R.FullComps = std::max<uint32_t>(R.FullComps, 3);
+  R.ConstComps = Context.getNumConstants();
+  R.UGPRs = Registers.UniformRegisters;
+  R.ConstRamMode = calculateConstantRamMode(Context.M, Constants);
+  R.PoolMode = Split;
+  R.PoolLayout = TM.CompileOpts.EnableBGPR;
+  R.PoolConfig = TM.CompileOpts.EnableBGPR;
+  R.PreambleEndPC = Facts.PreambleEndPC;
+
+  unsigned Footprint = R.FullRegs;
+  if (!Split) {
+    const unsigned Half = (R.HalfRegs + 1) / 2;
+    Footprint = Context.hasSinglePool() ? std::max(Footprint, Half)
+                                        : Footprint + Half;
+  }
+  if (Context.Type.isNewGraphics())
+    KCLC_UNREACHABLE("the wave size of graphics programs is not chosen yet");
+  R.Flags = getFlags(Context);
+  R.NumWaves = getNumWaves(Context, Footprint);
+  R.WaveInfo = getNumFibersInWave(Wavesize_Single) |
+               uint32_t(TM.getWaveSizeMode()) << 16;
+  R.WaveGroups = (R.NumWaves - 1) / getValue(KV_SHADER_PROCESSORS) + 1;
+  R.MaxWaves = getValue(KV_WAVE_SLOTS);
+  R.PerfHint = getPerformanceHint(Facts, Footprint);
+  if (Context.Type.isPixel() && Footprint >= 7 &&
+      Facts.NumInstrsOutsidePreamble) {
+    constexpr uint32_t Most = 61;
+    R.ForwardBranchPercent =
+        std::max(Facts.MaxForwardBranch, Facts.ForwardBranchSum) * 100 /
+        Facts.NumInstrsOutsidePreamble;
+    if (R.ForwardBranchPercent >= Most)
+      R.Flags = R.Flags | KGPUShaderMetaData::MostlyForwardBranches;
+  }
+  Context.Object.add(SECT_METADATA, R);
+}

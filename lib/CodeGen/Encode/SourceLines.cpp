@@ -1,0 +1,79 @@
+//===- SourceLines.cpp - Which source line each instruction comes from ----===//
+
+#include "CodeGen/Encode/SourceLines.h"
+#include "CodeGen/Encode/ObjectFormat.h"
+#include "llvm/IR/DebugInfoMetadata.h"
+#include "llvm/Support/Path.h"
+
+using namespace llvm;
+
+/// The file of a scope. Modules of the built-in library were compiled from
+/// OpenCL C files of the same name.
+static std::string getPath(const DIScope &Scope) {
+  const StringRef File = Scope.getFilename();
+  if (sys::path::is_absolute(File))
+    return File.str();
+  SmallString<128> Path = Scope.getDirectory();
+  if (File.endswith(".bc"))
+    sys::path::append(Path, sys::path::stem(File) + ".cl");
+  else
+    sys::path::append(Path, File);
+  return std::string(Path);
+}
+
+int32_t KGPUSourceLines::getFileIndex(const DebugLoc &Loc) {
+  const auto *Scope = dyn_cast_or_null<DIScope>(Loc.getScope());
+  if (!Scope)
+    return -1;
+  std::string Path = getPath(*Scope);
+  for (size_t I = 0; I < Files.size(); ++I)
+    if (Files[I] == Path)
+      return I;
+  Files.push_back(std::move(Path));
+  return Files.size() - 1;
+}
+
+void KGPUSourceLines::record(unsigned PC, const DebugLoc &Loc) {
+  if (HasPrevious && Loc == Previous)
+    return;
+  HasPrevious = true;
+  Previous = Loc;
+  if (!Loc)
+    Entries.push_back({PC, -1, false, 0, 0});
+  else
+    Entries.push_back({PC, getFileIndex(Loc), Loc.getInlinedAt() != nullptr,
+                       Loc.getLine(), Loc.getCol()});
+}
+
+void KGPUSourceLines::endFunction() {
+  if (Entries.size() == FunctionStart + 1 && Entries.back().File == -1)
+    Entries.pop_back();
+  FunctionStart = Entries.size();
+}
+
+std::string KGPUSourceLines::getSection() const {
+  if (Entries.empty())
+    return "";
+  std::string Bytes;
+  auto Add = [&Bytes](const auto &Record) {
+    Bytes.append(reinterpret_cast<const char *>(&Record), sizeof(Record));
+  };
+  Add(KGPUObj::u32(Files.size()));
+  Add(KGPUObj::u32(Entries.size()));
+  for (const Entry &E : Entries) {
+    KGPUSrcCodeMapEntry Record;
+    Record.PC = E.PC;
+    Record.FileIndex = E.File;
+    Record.Inlined = E.Inlined;
+    Record.Line = E.Line;
+    Record.Column = E.Column;
+    Add(Record);
+  }
+  for (size_t I = 0; I < Files.size(); ++I) {
+    KGPUSrcCodeFilePath Record = {};
+    Record.Index = I;
+    Files[I].copy(Record.Path, sizeof(Record.Path) - 1);
+    Add(Record);
+  }
+  return Bytes;
+}

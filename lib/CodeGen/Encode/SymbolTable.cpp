@@ -1,0 +1,193 @@
+//===- SymbolTable.cpp - Globals that live in registers -------------------===//
+//
+// Selection gives every constant that the program reads a place in the constant
+// file: the value itself, or the address of its data. The runtime fills both
+// before a kernel starts; these sections say with what.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Encode/ConstantImage.h"
+#include "CodeGen/Encode/EncodeContext.h"
+#include "CodeGen/Encode/Sections.h"
+#include "llvm/IR/GlobalVariable.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using KGPU::KGPUGregInfo;
+
+namespace {
+/// Categories of symbols whose values the program object carries.
+enum : uint32_t { Constant = 0, BoundConstant = 18, PromotedConstant = 21 };
+
+class SymbolTable {
+public:
+  explicit SymbolTable(KGPUEncodeContext &Context)
+      : Context(Context), DL(Context.M.getDataLayout()) {}
+
+  void write();
+
+private:
+  void addValues(const KGPUGregInfo &Info, const GlobalVariable &G);
+  void writeValues();
+  void writeAggregates();
+  void writeProgramScopeVariables();
+
+  uint32_t getNumber(const KGPUGregInfo &Info) const {
+    return Context.TM.getRegisterInfo()->getISARegNum(Info.BasePhysReg);
+  }
+
+  struct Symbol {
+    uint32_t Register;
+    const GlobalVariable *Global;
+  };
+  KGPUEncodeContext &Context;
+  const DataLayout &DL;
+  std::vector<KGPUConstTable> Values;
+  std::vector<Symbol> Aggregates;
+  std::vector<Symbol> Variables;
+};
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Values in constant registers
+//===----------------------------------------------------------------------===//
+
+/// How the runtime should understand a constant: the kind of its scalars.
+static uint32_t getDataType(const GlobalVariable &G) {
+  enum { Other = 0, Float = 1, Int16 = 4, Int32 = 5, Int8 = 6 };
+  const Type *Scalar = G.getValueType();
+  while (Scalar->isArrayTy() || Scalar->isVectorTy())
+    Scalar = Scalar->getContainedType(0);
+  if (Scalar->isFloatTy())
+    return Float;
+  if (Scalar->isIntegerTy(32))
+    return Int32;
+  if (Scalar->isIntegerTy(16))
+    return Int16;
+  return Scalar->isIntegerTy(8) || Scalar->isIntegerTy(1) ? Int8 : Other;
+}
+
+void SymbolTable::addValues(const KGPUGregInfo &Info,
+                            const GlobalVariable &G) {
+  if (!G.hasInitializer())
+    return;
+  const bool Half = KGPURegisterInfo::isHalfPrecisionRegisterClass(
+      KGPURegisterInfo::getPhysRegClass(Info.BasePhysReg));
+  uint32_t Number = getNumber(Info);
+  for (uint32_t Word : getRegisterImage(*G.getInitializer(), DL)) {
+    KGPUConstTable Record = {};
+    Record.Value[0] = Word;
+    Record.Reg = Number++;
+    Record.DataType = getDataType(G);
+    Record.FullPrecision = !Half;
+    Record.Flags = Info.Kind == BoundConstant ? 3 : 0;
+    Values.push_back(Record);
+  }
+}
+
+void SymbolTable::writeValues() {
+  llvm::stable_sort(Values, [](const auto &A, const auto &B) {
+    return A.Reg < B.Reg;
+  });
+  for (const KGPUConstTable &Record : Values)
+    Context.Object.add(SECT_DEF_CONST, Record);
+}
+
+//===----------------------------------------------------------------------===//
+// Data in memory, its address in a constant register
+//===----------------------------------------------------------------------===//
+
+/// The runtime may lay the data out back to back, so each piece is padded until
+/// the next one is aligned.
+void SymbolTable::writeAggregates() {
+  KGPUProgramObject::Section &Section = Context.Object[SECT_CONST_AGGR];
+  uint64_t End = 0;
+  for (const Symbol &S : Aggregates) {
+    const uint64_t Start = End;
+    std::string Data = S.Global->hasInitializer()
+                           ? getMemoryImage(*S.Global->getInitializer(), DL)
+                           : "";
+    if (&S != &Aggregates.back()) {
+      Type *Next = (&S + 1)->Global->getValueType();
+      End = alignTo(Start + Data.size(),
+                    std::max(DL.getABITypeAlign(Next), Align(4)));
+      Data.resize(End - Start);
+    }
+    KGPUConstAggregate Header;
+    Header.Reg = S.Register;
+    Header.NumWords = Data.size() / sizeof(KGPUObj::u32);
+    Context.Object.add(SECT_CONST_AGGR, Header);
+    Section.Bytes += Data;
+  }
+}
+
+void SymbolTable::writeProgramScopeVariables() {
+  KGPUProgramObject::Section &Section = Context.Object[SECT_PROGRAM_SCOPE_VAR];
+  for (const Symbol &S : Variables) {
+    const GlobalVariable &G = *S.Global;
+    std::vector<KGPURelocation> Relocations;
+    const std::string Data =
+        G.hasInitializer()
+            ? getMemoryImage(*G.getInitializer(), DL, &Relocations)
+            : "";
+    constexpr uint32_t FixedSize = 100;
+    KGPUObjProgramScopeVar Record = {};
+    Record.Reg = S.Register;
+    Record.SizeInWords = divideCeil(DL.getTypeAllocSize(G.getValueType()), 4);
+    Record.NameLen = G.getName().size();
+    Record.NumInitWords = Data.size() / sizeof(KGPUObj::u32);
+    Record.InitOffset = FixedSize + alignTo(G.getName().size(), 4);
+    Record.NumFixups = Relocations.size();
+    Record.FixupOffset = Record.InitOffset + Data.size();
+    Record.Size =
+        Record.FixupOffset + Relocations.size() * sizeof(KGPUObjFixup);
+
+    std::string Bytes(reinterpret_cast<const char *>(&Record), sizeof(Record));
+    Bytes.resize(KGPUObjProgramScopeVar::NameOffset);
+    Bytes += G.getName();
+    Bytes.resize(Record.InitOffset);
+    Bytes += Data;
+    for (const KGPURelocation &R : Relocations) {
+      const auto Target = llvm::find_if(
+          Variables, [&R](const Symbol &V) { return V.Global == R.Target; });
+      KCLC_ASSERT(Target != Variables.end() && "GlobalVariable not found");
+      KGPUObjFixup Fixup = {};
+      Fixup.Target = Target - Variables.begin();
+      Fixup.Offset = support::endian::read32le(&Data[R.Location]);
+      Fixup.InitLocation = R.Location;
+      Bytes.append(reinterpret_cast<const char *>(&Fixup), sizeof(Fixup));
+    }
+    Section.Bytes += Bytes;
+    ++Section.Count;
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// All symbols
+//===----------------------------------------------------------------------===//
+
+void SymbolTable::write() {
+  for (const KGPUGregInfo &Info : make_range(Context.TM.getGregListBegin(),
+                                             Context.TM.getGregListEnd())) {
+    const auto *G = dyn_cast<GlobalVariable>(Info.Global);
+    if (!G || (Info.Kind != Constant && Info.Kind != BoundConstant &&
+               Info.Kind != PromotedConstant))
+      continue;
+    const bool ByValue = Info.Kind == PromotedConstant
+                             ? Context.TM.isPromotedConstantPassByValue(G)
+                             : !(Info.Flags & KGPUGregInfo::ByReference);
+    if (ByValue)
+      addValues(Info, *G);
+    else if (!G->isConstant() && G->getAddressSpace() == 1)
+      Variables.push_back({getNumber(Info), G});
+    else if (Info.Kind != PromotedConstant)
+      Aggregates.push_back({getNumber(Info), G});
+  }
+  writeValues();
+  writeAggregates();
+  writeProgramScopeVariables();
+}
+
+void llvm::setSymbolTable(KGPUEncodeContext &Context) {
+  SymbolTable(Context).write();
+}
