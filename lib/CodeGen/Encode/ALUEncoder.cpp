@@ -93,6 +93,14 @@ static bool canConvertALU2(unsigned ISAOpcode) {
   return Set >> ISAOpcode & 1;
 }
 
+/// A constant is stored without its sign, so the modifier must have it.
+static void checkSign(const MachOpdSet &Src, unsigned Modifier) {
+  KCLC_ASSERT((Src.Kind != MachOpdSet::FPImm ||
+               !Src.getFPImm(0)->isNegative() ||
+               (Modifier & KGPUInstrOprndMod::Negate)) &&
+              "the sign of a constant is lost");
+}
+
 static void checkALU2Sources(SourceType Src0, SourceType Src1) {
   using S = SourceType;
   if (Src0 == S::Constant && Src1 == S::Constant)
@@ -141,6 +149,7 @@ uint64_t KGPUInstrEncoder::encodeALU2(const MachineInstr &MI) {
     F::SrcType[I].set(Word, unsigned(getSourceType(Sources[I])));
     F::SrcMod[I].set(Word, Mod::SrcMod[I].get(Modifiers));
     F::SrcRpt[I].set(Word, Advances);
+    checkSign(Sources[I], F::SrcMod[I].get(Word));
   }
   if (!TM.CompileOpts.EnableUPPFEncoding || !isUniformDestination(Dst))
     checkALU2Sources(getSourceType(Sources[0]), getSourceType(Sources[1]));
@@ -243,9 +252,11 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
     const bool Advances = Mod::SrcRpt[I].get(Modifiers);
     const uint64_t Value = encodeSource(MI, Sources[I], Advances ? Repeat : 0);
     // The last-use mark has no room in source 1.
-    F::Src[I].set(Word, I == 1 ? Value & ~uint64_t(SourceValue::LastUse) : Value);
+    F::Src[I].set(Word,
+                  I == 1 ? Value & ~uint64_t(SourceValue::LastUse) : Value);
     F::SrcRpt[I].set(Word, Advances);
     F::SrcNeg[I].set(Word, Mod::SrcMod[I].get(Modifiers) & Mod::Negate);
+    checkSign(Sources[I], F::SrcNeg[I].get(Word));
   }
   F::Src0Const.set(Word, Src0Const);
   F::Src2Const.set(Word, Src2Const);
@@ -263,7 +274,8 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
   bool Sat = Mod::Sat.get(Modifiers);
   if (Opcode >= 24 && Opcode <= 28) // shifts with mask: the precision
     Sat = Full;
-  else if (Opcode == 29 && getTargetFeatures().getWorkarounds().Alu3Opcode29Sat())
+  else if (Opcode == 29 &&
+           getTargetFeatures().getWorkarounds().Alu3Opcode29Sat())
     Sat = true;
   else if (IsMatrix)
     Sat = MI.getOperand(5).getImm() != 0;
@@ -369,10 +381,10 @@ uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
     return encodeWaveSize(MI);
   const unsigned Opcode = Kind.getISAOpcode();
   const bool MovesSeveral = Opcode == 2;
-  KCLC_ASSERT((MovesSeveral || Opcode == 3 || !Kind.has(KGPU::MOV::Multi)) &&
-              !Kind.is(KGPU::PREDMULTIMOVE, KGPU::ZEROINIT_HIREG,
-                       KGPU::WRITE_REG) &&
-              "pseudo instruction was not replaced before encoding");
+  KCLC_ASSERT(
+      (MovesSeveral || Opcode == 3 || !Kind.has(KGPU::MOV::Multi)) &&
+      !Kind.is(KGPU::PREDMULTIMOVE, KGPU::ZEROINIT_HIREG, KGPU::WRITE_REG) &&
+      "pseudo instruction was not replaced before encoding");
 
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
   const unsigned Repeat = getRepeat(MI);

@@ -211,8 +211,7 @@ void KernelWriter::setPlace(const Argument &A, StringRef TypeName,
     Slot = ResourceSlots[A.getArgNo()];
   }
   const bool HasSlot = Slot != NoSlot && !hasSubgroupUniformAttr(A);
-  const bool IsBuffer =
-      R.DataType == uint32_t(KGPUArgDataType::Buffer);
+  const bool IsBuffer = R.DataType == uint32_t(KGPUArgDataType::Buffer);
 
   ParmVal Parm;
   if (!TM.getParm(MF, A.getArgNo(), Parm) || !Parm.Kind)
@@ -357,8 +356,7 @@ void KernelWriter::setYield(KGPUObjKernelSymbol &R) const {
 
 std::string KernelWriter::getRecord() const {
   constexpr uint32_t DefaultResumeLimit = 64;
-  const KernelRecords::WorkGroupSize Required =
-      TM.get_reqd_work_group_size(MF);
+  const KernelRecords::WorkGroupSize Required = TM.get_reqd_work_group_size(MF);
   const KernelRecords::WorkGroupSize Hint = TM.get_work_group_size_hint(MF);
   const KGPUKernelResources Resources = getKernelResources(Context, F);
   const Optional<unsigned> Entry = Context.Code.getEntryPC(F);
@@ -458,8 +456,7 @@ static KGPUObjCLProg getHeader(const KGPUEncodeContext &Context) {
   if (!Context.TM.UsesLocalLinearId)
     Header.LocalLinearIDReg = KGPUObj::NoRegister;
   Header.UseLocalAtomics = Context.TM.get_use_local_atomics_flag();
-  Header.EnableBindlessMode =
-      Context.TM.CompileOpts.BindlessMode != ~0u;
+  Header.EnableBindlessMode = Context.TM.CompileOpts.BindlessMode != ~0u;
   Header.HasPerKernelLayout =
       Context.M.getNamedMetadata("split.cl.program") != nullptr;
   return Header;

@@ -23,7 +23,8 @@ void KGPUEncodeContext::weighBranches() {
     const uint64_t Word = Code.getWords()[B.PC];
     const int32_t Distance = F::Target.get(Word);
     const unsigned Opcode = F::OpCode.get(Word);
-    const bool IsJump = !F::OpCodeHigh.get(Word) && (Opcode == 1 || Opcode == 2);
+    const bool IsJump =
+        !F::OpCodeHigh.get(Word) && (Opcode == 1 || Opcode == 2);
     if (B.InMainBody && IsJump) {
       const unsigned Cost = F::NopCount.get(Word) + 1;
       Facts.Main.BranchCost += Distance < 0 ? 4 * Cost : Cost;

@@ -128,6 +128,10 @@ uint64_t KGPUInstrEncoder::encodeFlow(const MachineInstr &MI) {
     F::Src0Comp.set(Word, getPredicate(MI, 0));
     Facts.KillCount += 1;
     break;
+  case KGPU::PREDT:
+  case KGPU::PREDF:
+    KCLC_ASSERT(getPredicate(MI, 0) == 0 && "predication reads only P0.X");
+    break;
   case KGPU::GETLAST:
   case KGPU::GETLAST_MULTI:
     F::Src0Comp.set(Word, getLaneCountCode(MI));

@@ -12,10 +12,9 @@ void KGPUFunctionEncoder::checkAliasRegions(const MachineFunction &MF) const {
   const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
   const bool CheckLocks =
       Workarounds.NoAliasInLockMk5() || Workarounds.NoAliasInLockMk6();
-  const bool CheckPredication =
-      !Context.TM.CompileOpts.JoinPointFlag &&
-      (Workarounds.NoAliasInPredicationMk5() ||
-       Workarounds.NoAliasInPredicationMk6());
+  const bool CheckPredication = !Context.TM.CompileOpts.JoinPointFlag &&
+                                (Workarounds.NoAliasInPredicationMk5() ||
+                                 Workarounds.NoAliasInPredicationMk6());
   if (!CheckLocks && !CheckPredication)
     return;
   bool Predicated = false;
@@ -32,14 +31,15 @@ void KGPUFunctionEncoder::checkAliasRegions(const MachineFunction &MF) const {
                   "Cannot apply prediction in the BB with alias");
       if (MOVCVTInstrInfo::isMOVA0Instr(MI))
         Locked = true;
-      else if (KGPUInstrInfo::carriesUnlockBit(KGPUInstrInfo::getModifierVal(MI)))
+      else if (KGPUInstrInfo::carriesUnlockBit(
+                   KGPUInstrInfo::getModifierVal(MI)))
         Locked = false;
     }
   }
 }
 
-/// The hardware writes the local id into registers whether the kernel reads them
-/// or not.
+/// The hardware writes the local id into registers whether the kernel reads
+/// them or not.
 void KGPUFunctionEncoder::countWorkItemInputs() {
   auto Count = [this](StringRef Name) {
     const uint32_t Number = Context.get_CL_globals(Name);

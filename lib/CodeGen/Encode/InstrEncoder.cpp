@@ -189,9 +189,8 @@ uint64_t KGPUInstrEncoder::encodeSource(const MachineInstr &MI,
   case MachOpdSet::LocalMemory:
     KCLC_ASSERT(getTargetFeatureFlag(KF_SUPPORTS_LOCAL_MEMORY_CONTROL) &&
                 "unknown src operand type!");
-    return Src.getRelOffset() | (Src.isRegRelAddr()
-                                     ? SourceValue::LocalRelative
-                                     : SourceValue::LocalDirect);
+    return Src.getRelOffset() | (Src.isRegRelAddr() ? SourceValue::LocalRelative
+                                                    : SourceValue::LocalDirect);
   case MachOpdSet::Reg:
     break;
   default:
@@ -292,12 +291,10 @@ uint64_t KGPUInstrEncoder::encodeImmediate(const MachineInstr &MI,
   }
   if (Small) {
     if (!isInt<8>(Value))
-      fatal_error(
-          " Integer immediate operand is out of range of (-128, 127)");
+      fatal_error(" Integer immediate operand is out of range of (-128, 127)");
     return SourceValue::SmallImmediate | uint8_t(Value);
   }
   if (!isInt<11>(Value))
-    fatal_error(
-        " Integer immediate operand is out of range of (-1024, 1023)");
+    fatal_error(" Integer immediate operand is out of range of (-1024, 1023)");
   return Value & SourceValue::Immediate.max();
 }

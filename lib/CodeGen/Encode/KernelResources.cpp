@@ -88,7 +88,8 @@ static void limitSubgroups(const KGPUEncodeContext &Context,
   constexpr unsigned MaxFootprint = 48;
   const KGPUTargetMachine &TM = Context.TM;
   const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
-  unsigned Limit = TM.get_function_attribute(&Kernel, FuncMaxConcurrentSubgroups);
+  unsigned Limit =
+      TM.get_function_attribute(&Kernel, FuncMaxConcurrentSubgroups);
   if ((Workarounds.EightSubgroupsMk4() || Workarounds.EightSubgroupsMk5()) &&
       TM.get_function_attribute(&Kernel, FuncUsesLocalAtomics) &&
       (Limit == 0 || Limit > 8))
@@ -132,7 +133,8 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
       Counts.HalfALUSlots += Needs.Counts.HalfALUSlots;
     }
 
-  KGPUKernelResources R = {Total.Full.registers(), Total.Half.registers(), 0, 0};
+  KGPUKernelResources R = {Total.Full.registers(), Total.Half.registers(), 0,
+                           0};
   if (Context.hasSinglePool()) {
     R.FullRegs = std::max(R.FullRegs, (R.HalfRegs + 1) / 2);
     R.HalfRegs = 0;

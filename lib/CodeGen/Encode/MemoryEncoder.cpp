@@ -20,10 +20,11 @@ static uint64_t getOffsetBits(int64_t Offset) {
   return Offset & F::Src0Wide.max();
 }
 
-unsigned KGPUInstrEncoder::encodeAddressBase(
-    const MachineInstr &MI, const MachOpdSet::MemoryRef &Address) {
-  if (Address.Base == KGPU::HW_SP && (Type.Kind == KGPUProgramKind::GL ||
-                                      Type.Kind == KGPUProgramKind::DX9))
+unsigned
+KGPUInstrEncoder::encodeAddressBase(const MachineInstr &MI,
+                                    const MachOpdSet::MemoryRef &Address) {
+  if (Address.Base == KGPU::HW_SP &&
+      (Type.Kind == KGPUProgramKind::GL || Type.Kind == KGPUProgramKind::DX9))
     TM.setCompileStatus(LLC_UnsupportedInstructions);
   KCLC_ASSERT((KGPUInstrInfo::isImageWriteInstruction(MI) ||
                !KGPURegisterInfo::isHalfPrecisionRegisterClass(
@@ -64,7 +65,9 @@ void KGPUInstrEncoder::encodeAccessKind(const MachineInstr &MI,
 /// Loads, stores and copies between memories.
 void KGPUInstrEncoder::encodePlainAccess(const MachineInstr &MI,
                                          uint64_t &Word) {
-  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
+  // Exclusive stores have a result in front of the address.
+  const MachOpdSet Dst =
+      KGPUInstrInfo::getISADstOpd(MI, LDSTInstrInfo::isSTX(MI) ? 1 : 0);
   const MachOpdSet Src = KGPUInstrInfo::getISASrcOpd(MI, 0);
   if (Dst.isMemory()) {
     const uint64_t Offset = getOffsetBits(Dst.getMemory().Offset);
@@ -140,7 +143,7 @@ void KGPUInstrEncoder::encodeIndexedAccess(const MachineInstr &MI,
 
 void KGPUInstrEncoder::encodeAtomic(const MachineInstr &MI, uint64_t &Word) {
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
-  const MachOpdSet::MemoryRef &Address =
+  const MachOpdSet::MemoryRef Address =
       KGPUInstrInfo::getISASrcOpd(MI, 0).getMemory();
   const MachOpdSet Data = KGPUInstrInfo::getISASrcOpd(MI, 1);
   unsigned Memory = 0;

@@ -37,7 +37,7 @@ void KGPUInstrEncoder::encodeResource(const MachineInstr &MI, uint64_t &Word) {
   unsigned Mode = 0, Base = 0;
   if (!KGPUInstrInfo::hasBindlessOps(MI)) {
     enum { InSlot, InUniformRegister, InRegister };
-    Mode = !Slot.isReg() ? InSlot
+    Mode = !Slot.isReg()                                  ? InSlot
            : KGPU::UGPRCRegClass.contains(Slot.getReg(0)) ? InUniformRegister
                                                           : InRegister;
   } else {
@@ -75,15 +75,20 @@ void KGPUInstrEncoder::noteResourceUse(const MachineInstr &MI) {
     Facts.BindlessWriteUsed = true;
 }
 
-/// What an atomic without a used result writes: the register in front of its
-/// data, which the hardware leaves alone.
-static Register getUnusedResult(const MachineInstr &MI) {
+/// The register that the word of an atomic names: the first one of the result.
+/// The data has no field of its own, it follows the result. Nothing is written
+/// when the result is unused.
+static Register getResultAndData(const MachineInstr &MI, bool Unused) {
+  const MachOpdSet Result = KGPUInstrInfo::getISADstOpd(MI, 0);
   if (KGPUInstrInfo::isUnaryAtomicInstruction(MI))
-    return KGPU::R0_0;
-  const ISAOperandLoc Dst = KGPUInstrInfo::getISADstOpdLoc(MI, 0);
-  const MachOpdSet Data = KGPUInstrInfo::getISASrcOpd(
-      MI, KGPUInstrInfo::getNumISASrcOpds(MI) - 1);
-  return Data.getReg(0) - Dst.size();
+    return Unused ? Register(KGPU::R0_0) : Result.getReg(0);
+  const ISAOperandLoc Loc = KGPUInstrInfo::getISADstOpdLoc(MI, 0);
+  const MachOpdSet Data =
+      KGPUInstrInfo::getISASrcOpd(MI, KGPUInstrInfo::getNumISASrcOpds(MI) - 1);
+  const Register First = Data.getReg(0) - Loc.size();
+  KCLC_ASSERT((Unused || Result.getReg(0) == First) &&
+              "the data of a buffer atomic must follow its result");
+  return First;
 }
 
 void KGPUInstrEncoder::encodeBufferAccess(const MachineInstr &MI,
@@ -108,8 +113,11 @@ void KGPUInstrEncoder::encodeBufferAccess(const MachineInstr &MI,
     F::DstMode.set(Word, 1);
   } else if (IsStore) {
     F::Dst.set(Word, encodeRegisters(KGPUInstrInfo::getISASrcOpd(MI, 0)));
-  } else if (Unused) {
-    F::Dst.set(Word, getNumber(getUnusedResult(MI)));
+  } else if (IsAtomic) {
+    encodeRegisters(Dst);
+    encodeRegisters(KGPUInstrInfo::getISASrcOpd(
+        MI, KGPUInstrInfo::getNumISASrcOpds(MI) - 1));
+    F::Dst.set(Word, getNumber(getResultAndData(MI, Unused)));
   } else {
     F::Dst.set(Word, encodeRegisters(Dst));
   }
@@ -120,10 +128,10 @@ void KGPUInstrEncoder::encodeBufferAccess(const MachineInstr &MI,
 
   // Coordinates.
   if (!IsQuery) {
-    F::Src1Imm.set(Word, Coords.isImm());
+    F::Src1Imm.set(Word,
+                   Coords.isImm() || LDSTInstrInfo::isAtomicRangeIncDec(MI));
     F::Src1.set(Word, encodeRegisters(Coords));
-    const bool CountsResult = IsAtomic;
-    const unsigned Components = CountsResult ? Dst.getNumElems() : Length;
+    const unsigned Components = IsAtomic ? Dst.getNumElems() : Length;
     const bool Implied = KGPUInstrInfo::isLDGB(MI) && Typed;
     F::DataLength.set(Word, Implied ? 0 : (Components - 1) & 3);
     F::Typed.set(Word, Typed);
@@ -150,8 +158,7 @@ void KGPUInstrEncoder::encodeBufferAccess(const MachineInstr &MI,
         MI.getOperand(LDSTInstrInfo::getImmOffsetOperandIndex(MI.getOpcode()))
             .getImm();
     F::OffsetLow.set(Word, Offset & F::OffsetLow.max());
-    F::OffsetHigh.set(Word, Offset >> F::OffsetLow.Width &
-                                F::OffsetHigh.max());
+    F::OffsetHigh.set(Word, Offset >> F::OffsetLow.Width & F::OffsetHigh.max());
     F::Src1Imm.set(Word, 1);
   }
 }
@@ -176,10 +183,10 @@ void KGPUInstrEncoder::encodeConstantLoad(const MachineInstr &MI,
   }
   const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
   const bool Uniform = KGPUInstrInfo::isLDCU(MI);
-  KCLC_ASSERT((Uniform || !KGPURegisterInfo::isUGPRRegisterClass(
-                              KGPURegisterInfo::getPhysRegClass(
-                                  Dst.getReg(0)))) &&
-              "regular ldc cannot write uGPR");
+  KCLC_ASSERT(
+      (Uniform || !KGPURegisterInfo::isUGPRRegisterClass(
+                      KGPURegisterInfo::getPhysRegClass(Dst.getReg(0)))) &&
+      "regular ldc cannot write uGPR");
   const unsigned CompId =
       Component.isMemory() ? Component.getMemory().Offset : Component.getImm(0);
   KCLC_ASSERT(CompId < 4);
@@ -210,10 +217,9 @@ void KGPUInstrEncoder::encodeResourceAccess(const MachineInstr &MI,
     F::ExtendedOpCode.set(Word, 29);
 
   const MachOpdSet Src1 = KGPUInstrInfo::getISASrcOpd(MI, 1);
-  const bool FullSrc1 =
-      Src1.isReg() && Src1.getNumElems() &&
-      KGPURegisterInfo::isFullPrecisionRegisterClass(
-          KGPURegisterInfo::getPhysRegClass(Src1.getReg(0)));
+  const bool FullSrc1 = Src1.isReg() && Src1.getNumElems() &&
+                        KGPURegisterInfo::isFullPrecisionRegisterClass(
+                            KGPURegisterInfo::getPhysRegClass(Src1.getReg(0)));
   F::Flag21.set(Word, getTargetFeatureFlag(KF_LDST_SIGN_EXTEND)
                           ? LDSTInstrInfo::isLDSTSignExtendCand(MI) && FullSrc1
                           : LDSTInstrInfo::isUAV(MI));
@@ -237,7 +243,7 @@ void KGPUInstrEncoder::encodeConstantCopy(const MachineInstr &MI,
                                           uint64_t &Word) {
   const unsigned Number =
       getNumber(KGPUInstrInfo::getISADstOpd(MI, 0).getReg(0));
-  const MachOpdSet::MemoryRef &Address =
+  const MachOpdSet::MemoryRef Address =
       KGPUInstrInfo::getISASrcOpd(MI, 0).getMemory();
   KCLC_ASSERT(KGPU::UGPRCRegClass.contains(Address.Base) &&
               "LDGK must use UGPR for src0 gaddr");

@@ -48,10 +48,10 @@ static uint32_t calculateConstantRamMode(const Module &M, uint32_t Footprint) {
     KCLC_ASSERT(Node->getNumOperands() == 2);
     auto Get = [Node](unsigned N) {
       const MDNode *Operand = Node->getOperand(N);
-      const auto *Value =
-          Operand->getNumOperands()
-              ? mdconst::dyn_extract_or_null<ConstantInt>(Operand->getOperand(0))
-              : nullptr;
+      const auto *Value = Operand->getNumOperands()
+                              ? mdconst::dyn_extract_or_null<ConstantInt>(
+                                    Operand->getOperand(0))
+                              : nullptr;
       KCLC_ASSERT(Value && "constant RAM mode must be an integer");
       return Value->getZExtValue();
     };
@@ -91,8 +91,8 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
       {Flag::LodTexture, Facts.LodTextureUsed},
       {Flag::AddressRegister0, Facts.UsesA0},
       {Flag::Call, Facts.HasCall},
-      {Flag::HalfALUDominates, Facts.ALUSlots.HalfALUSlots >
-                                   Facts.ALUSlots.FullALUSlots},
+      {Flag::HalfALUDominates,
+       Facts.ALUSlots.HalfALUSlots > Facts.ALUSlots.FullALUSlots},
       {Flag::StoresImage, Facts.HasSTIB},
       {Flag::SinglePool, Context.hasSinglePool()},
       {Flag::Feature188, getTargetFeatureFlag(KF_COMPUTE_CONST_FLOOR)},
@@ -145,8 +145,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
   if (!Context.Type.isOpenCL() && Context.Type.Kind != KGPUProgramKind::GL &&
       Context.Type.Shader != KGPUObjShaderType::Compute2) {
     const Function *Main = Context.M.getFunction("main");
-    const Optional<unsigned> PC =
-        Main ? Context.Code.getEntryPC(*Main) : None;
+    const Optional<unsigned> PC = Main ? Context.Code.getEntryPC(*Main) : None;
     KCLC_ASSERT(PC && "No function defined");
     R.EntryPC = *PC;
   }
@@ -172,8 +171,8 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
   unsigned Footprint = R.FullRegs;
   if (!Split) {
     const unsigned Half = (R.HalfRegs + 1) / 2;
-    Footprint = Context.hasSinglePool() ? std::max(Footprint, Half)
-                                        : Footprint + Half;
+    Footprint =
+        Context.hasSinglePool() ? std::max(Footprint, Half) : Footprint + Half;
   }
   if (Context.Type.isNewGraphics())
     KCLC_UNREACHABLE("the wave size of graphics programs is not chosen yet");

@@ -67,8 +67,7 @@ static uint32_t getDataType(const GlobalVariable &G) {
   return Scalar->isIntegerTy(8) || Scalar->isIntegerTy(1) ? Int8 : Other;
 }
 
-void SymbolTable::addValues(const KGPUGregInfo &Info,
-                            const GlobalVariable &G) {
+void SymbolTable::addValues(const KGPUGregInfo &Info, const GlobalVariable &G) {
   if (!G.hasInitializer())
     return;
   const bool Half = KGPURegisterInfo::isHalfPrecisionRegisterClass(
@@ -86,9 +85,8 @@ void SymbolTable::addValues(const KGPUGregInfo &Info,
 }
 
 void SymbolTable::writeValues() {
-  llvm::stable_sort(Values, [](const auto &A, const auto &B) {
-    return A.Reg < B.Reg;
-  });
+  llvm::stable_sort(Values,
+                    [](const auto &A, const auto &B) { return A.Reg < B.Reg; });
   for (const KGPUConstTable &Record : Values)
     Context.Object.add(SECT_DEF_CONST, Record);
 }
@@ -167,8 +165,8 @@ void SymbolTable::writeProgramScopeVariables() {
 //===----------------------------------------------------------------------===//
 
 void SymbolTable::write() {
-  for (const KGPUGregInfo &Info : make_range(Context.TM.getGregListBegin(),
-                                             Context.TM.getGregListEnd())) {
+  for (const KGPUGregInfo &Info :
+       make_range(Context.TM.getGregListBegin(), Context.TM.getGregListEnd())) {
     const auto *G = dyn_cast<GlobalVariable>(Info.Global);
     if (!G || (Info.Kind != Constant && Info.Kind != BoundConstant &&
                Info.Kind != PromotedConstant))

@@ -74,8 +74,7 @@ void KGPUInstrEncoder::encodeAlias(const MachineInstr &MI, uint64_t &Word) {
   } else {
     const unsigned Bits = FromConstant ? 12 : 8;
     for (unsigned I = 0; I < Count; ++I)
-      Value |= uint64_t(getNumber(
-                   KGPUInstrInfo::getISASrcOpd(MI, I).getReg(0)))
+      Value |= uint64_t(getNumber(KGPUInstrInfo::getISASrcOpd(MI, I).getReg(0)))
                << I * Bits;
   }
 
@@ -83,7 +82,8 @@ void KGPUInstrEncoder::encodeAlias(const MachineInstr &MI, uint64_t &Word) {
   F::MemTypeFlag.set(Word, 0);
   F::AliasValue.set(Word, Value);
   F::Dst.set(Word, getNumber(Dst.getReg(0)));
-  F::AliasGroup.set(Word, Mod::RelAddrRange.get(Modifiers) & F::AliasGroup.max());
+  F::AliasGroup.set(Word,
+                    Mod::RelAddrRange.get(Modifiers) & F::AliasGroup.max());
   F::AliasFlag46.set(Word, Mod::AliasFlag.get(Modifiers));
   F::IsRT.set(Word, IsRT);
   F::AliasType.set(Word, AliasType);

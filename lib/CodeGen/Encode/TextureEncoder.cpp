@@ -153,8 +153,8 @@ void KGPUInstrEncoder::encodeSamplerAndTexture(const MachineInstr &MI,
     F::Texture.set(Word, getImm(Texture) & F::Texture.max());
   } else if (Mode == TwoBasesImm) {
     const bool TextureHere = getTargetFeatureFlag(KF_SUPPORTS_TEX_SRC2_MODES);
-    F::SampTex.set(Word, getImm(TextureHere ? Texture : Sampler) &
-                             F::SampTex.max());
+    F::SampTex.set(Word,
+                   getImm(TextureHere ? Texture : Sampler) & F::SampTex.max());
   }
   if (getTargetFeatureFlag(KF_EXTENDED_BASE_IDS))
     F::BaseHigh.set(Word, F::BaseHigh.get(Word) | (TexBase >> 3 & 1));
@@ -202,10 +202,9 @@ static unsigned getShuffleControl(const MachineInstr &MI) {
               "BRCSTACTIVE not supported");
   const unsigned Control = Log2_32(MI.getOperand(2).getImm()) - 1;
   KCLC_ASSERT(Control <= 4 && "ShuffleCtrl exceed MAX");
-  KCLC_ASSERT(
-      (Control <= 2 ||
-       getTargetFeatureFlag(KF_SUPPORTS_WAVELEVEL_BROADCASTACTIVE)) &&
-      "BRCSTACTIVE.w[16|32] not supported");
+  KCLC_ASSERT((Control <= 2 ||
+               getTargetFeatureFlag(KF_SUPPORTS_WAVELEVEL_BROADCASTACTIVE)) &&
+              "BRCSTACTIVE.w[16|32] not supported");
   return Control;
 }
 
@@ -240,8 +239,8 @@ uint64_t KGPUInstrEncoder::encodeBindlessImage(const MachineInstr &MI) {
     F::Sampler.set(Word, FromEnd(10));
     F::Texture.set(Word, FromEnd(11));
   } else {
-    F::SampTex.set(Word, encodeTextureSource(MI, KGPUInstrInfo::getISASrcOpd(
-                                                     MI, 2)));
+    F::SampTex.set(Word,
+                   encodeTextureSource(MI, KGPUInstrInfo::getISASrcOpd(MI, 2)));
   }
   F::Src2Mode.set(Word, Mode);
   F::WrMask.set(Word, Mod::WriteMask.get(KGPUInstrInfo::getModifierVal(MI)));
@@ -253,9 +252,9 @@ uint64_t KGPUInstrEncoder::encodeBindlessImage(const MachineInstr &MI) {
   F::Flag50.set(Word, Layout & 1);
   F::Src2En.set(Word, 1);
   F::OffsetEn.set(Word, Layout >> 1 & 1);
-  F::ProjEn.set(Word, SamplerAttrs::Projected.get(Attrs) ||
-                          (getTargetFeatureFlag(KF_HAS_MK6_ENCODING) &&
-                           Layout >> 3 & 1));
+  F::ProjEn.set(
+      Word, SamplerAttrs::Projected.get(Attrs) ||
+                (getTargetFeatureFlag(KF_HAS_MK6_ENCODING) && Layout >> 3 & 1));
   return Word;
 }
 
@@ -279,10 +278,9 @@ void KGPUInstrEncoder::encodeSrc1Mode(const MachineInstr &MI, uint64_t &Word) {
     break;
   case SampleWithLod:
     KCLC_ASSERT(Mode != 2 && "invalid mode for SAML class");
-    KCLC_ASSERT(!(Mode == 3 && F::OpCode.get(Word) == ISAM &&
-                  getTargetFeatures()
-                      .getWorkarounds()
-                      .ConvertIsamlToIsamAtZeroLod()));
+    KCLC_ASSERT(
+        !(Mode == 3 && F::OpCode.get(Word) == ISAM &&
+          getTargetFeatures().getWorkarounds().ConvertIsamlToIsamAtZeroLod()));
     BothOffsets = Mode >= 6;
     OneOffset = Mode == 1;
     break;
@@ -399,8 +397,8 @@ void KGPUInstrEncoder::noteTextureUse(const MachineInstr &MI, uint64_t Word) {
     return;
   const bool Narrow = Mask == 1 || Mask == 3;
   Facts.Main.NarrowTextureInstrs +=
-      Narrow && (Opcode == ISAM || Opcode == ISAML || Opcode == SAM ||
-                 Opcode == SAML);
+      Narrow &&
+      (Opcode == ISAM || Opcode == ISAML || Opcode == SAM || Opcode == SAML);
   Facts.Main.ConvolutionInstrs += Opcode == Convolution;
 }
 
@@ -489,11 +487,10 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
       getTargetFeatureFlag(KF_SUPPORTS_IMM_BUFFER_OFFSET)) {
     KCLC_ASSERT(!F::OffsetEn.get(Word) && "OffsetEn should be 0 here");
     F::ProjEn.set(Word, 1);
-    F::ImmOffset.set(
-        Word, MI.getOperand(TEXInstrInfo::getImmOffsetOperandIndex(
-                                MI.getOpcode()))
-                      .getImm() &
-                  F::ImmOffset.max());
+    F::ImmOffset.set(Word, MI.getOperand(TEXInstrInfo::getImmOffsetOperandIndex(
+                                             MI.getOpcode()))
+                                   .getImm() &
+                               F::ImmOffset.max());
   }
   noteTextureUse(MI, Word);
   if (TM.CompileOpts.TextureEncodingFlag && TEXInstrInfo::canUseSrc1Mode(MI))

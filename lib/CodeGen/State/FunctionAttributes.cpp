@@ -201,15 +201,3 @@ void FunctionAttributes::set_need_scratch_LM(const Function &F, bool Needed) {
     if (doesCallerExist(Callee.getName(), F.getName()))
       NeedScratchLM[&Callee] = Needed;
 }
-
-KGPUInstrCounts
-FunctionAttributes::getAggregateISAInstrCount(StringRef Function) const {
-  const CallGraphInfo *Info = find(Function);
-  return Info ? Info->InstrCounts : KGPUInstrCounts();
-}
-
-void FunctionAttributes::setAggregateISAInstrCount(StringRef Function,
-                                                   KGPUInstrCounts Counts) {
-  if (CallGraphInfo *Info = find(Function))
-    Info->InstrCounts = Counts;
-}

@@ -77,7 +77,6 @@ struct CallGraphInfo {
   bool IsLeaf = true;
   /// Kernels that reach the function through calls; empty for kernels.
   std::set<std::string, std::less<>> CallingKernels;
-  KGPUInstrCounts InstrCounts;
   int32_t Attributes[NumFuncAttrs];
 
   CallGraphInfo();
@@ -116,9 +115,6 @@ public:
   bool get_need_scratch_LM(const Function &F) const {
     return NeedScratchLM.lookup(&F);
   }
-
-  KGPUInstrCounts getAggregateISAInstrCount(StringRef Function) const;
-  void setAggregateISAInstrCount(StringRef Function, KGPUInstrCounts Counts);
 
   /// The stack pointer of the whole module, when it has to be one for all.
   unsigned getModuleStackPtrReg() const { return ModuleStackPtrReg; }
