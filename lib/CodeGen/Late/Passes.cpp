@@ -3,6 +3,7 @@
 using namespace llvm;
 
 void llvm::initializeLatePasses(PassRegistry &Registry) {
+  initializeFastLiveVariablesPass(Registry);
   initializeLocalAddrAllocPass(Registry);
   initializePostSchedFixupsPass(Registry);
   initializeConstRegAllocPass(Registry);

@@ -12,6 +12,8 @@ FunctionPass *createKGPULocalAddrAlloc();
 /// Ties the registers of vector operands together again where a pass has put
 /// others in their place.
 FunctionPass *createKGPUPostSchedFixups();
+/// Marks the last uses of values that do not leave their block; shaders only.
+FunctionPass *createKGPUFastLiveVariables();
 /// Replaces virtual constant registers by the ones they stand for, so that no
 /// allocator sees them.
 FunctionPass *createKGPUConstRegAlloc();
@@ -26,6 +28,7 @@ FunctionPass *createKGPUSafeModeNopInserterPass();
 void initializeLatePasses(PassRegistry &Registry);
 
 // One for each pass, by its class name.
+void initializeFastLiveVariablesPass(PassRegistry &);
 void initializeLocalAddrAllocPass(PassRegistry &);
 void initializePostSchedFixupsPass(PassRegistry &);
 void initializeConstRegAllocPass(PassRegistry &);

@@ -91,7 +91,7 @@ void KGPUPassConfig::addPreRegAlloc() {
     addIfBuilt(createKGPUUPPF());
   addIfBuilt(createKGPUMemoryVectorizer());
   if (!Opts.DisablePreRACombiner) {
-    addIfBuilt(createKGPUFastLiveVariables());
+    addPass(createKGPUFastLiveVariables());
     addIfBuilt(createKGPUCombiner(/*BeforeAllocation=*/true));
   }
   if (Opts.LocalityAnalysis) {

@@ -30,7 +30,6 @@ inline Pass *createKGPUScheduler(bool) { return nullptr; }
 inline Pass *createKGPUCrossCFGHoist() { return nullptr; }
 inline Pass *createKGPUPixelInterpolatorOptimizer() { return nullptr; }
 inline Pass *createKGPUMemoryVectorizer() { return nullptr; }
-inline Pass *createKGPUFastLiveVariables() { return nullptr; }
 inline Pass *createKGPUCombiner(bool) { return nullptr; }
 inline Pass *createKGPUVectorHintPass() { return nullptr; }
 // Machine code after allocation.
