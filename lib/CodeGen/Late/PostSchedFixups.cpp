@@ -52,12 +52,21 @@ static VectorOperand getVector(MachineInstr &MI, ISAOperandLoc Loc) {
   return Vector;
 }
 
+static const TargetRegisterClass *getClass(const MachineRegisterInfo &MRI,
+                                           Register Reg) {
+  return Reg.isVirtual() ? MRI.getRegClass(Reg)
+                         : KGPURegisterInfo::getPhysRegClass(Reg);
+}
+
 static bool isTied(const MachineRegisterInfo &MRI,
                    const VectorOperand &Vector) {
   Register First = Vector.front()->getReg();
   for (unsigned I = 0; I < Vector.size(); ++I)
     if (Vector[I]->getReg() != First + I)
       return false;
+  // Few vector operands take constants, and later each would be copied alone.
+  if (KGPURegisterInfo::isConstRegisterClass(getClass(MRI, First)))
+    return false;
   if (First.isPhysical())
     return true;
   // A larger vector may contain this one.
@@ -83,14 +92,10 @@ static void makeVector(MachineInstr &MI, const VectorOperand &Vector) {
   const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
   SmallVector<Register, 4> New;
   for (const MachineOperand *MO : Vector) {
-    Register Old = MO->getReg();
-    const TargetRegisterClass *RC =
-        Old.isVirtual() ? MRI.getRegClass(Old)
-                        : KGPURegisterInfo::getPhysRegClass(Old);
-    New.push_back(MRI.createVirtualRegister(
-        KGPURegisterInfo::isFullPrecisionRegisterClass(RC)
-            ? &KGPU::FullRCRegClass
-            : &KGPU::HalfRCRegClass));
+    bool IsFull = KGPURegisterInfo::isFullPrecisionRegisterClass(
+        getClass(MRI, MO->getReg()));
+    New.push_back(MRI.createVirtualRegister(IsFull ? &KGPU::FullRCRegClass
+                                                   : &KGPU::HalfRCRegClass));
   }
   KGPURI::setRegHint(MRI, New.front(), KGPURI::RegMustVec, New.size());
   for (unsigned I = 0; I < New.size(); ++I) {
