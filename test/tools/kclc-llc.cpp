@@ -7,9 +7,10 @@
 //   kclc-llc -run-pass=kgpu-pre-emit,kgpu-safe-mode-nop function.mir
 //
 // With -print-state the state of the module that the passes left behind comes
-// first, as comments. -start-before, -start-after, -stop-before, -stop-after and
-// -verify-machineinstrs work as in the infrastructure's own llc. The module's
-// triple chooses the form of the target; without one it is the 32-bit form.
+// first, as comments. -start-before, -start-after, -stop-before, -stop-after
+// and -verify-machineinstrs work as in the infrastructure's own llc. The
+// module's triple chooses the form of the target; without one it is the 32-bit
+// form.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,6 +19,7 @@
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KContext.h"
+#include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MIRParser/MIRParser.h"
 #include "llvm/CodeGen/MIRPrinter.h"
@@ -130,6 +132,7 @@ static void compile(KContext &Context) {
     Error.print("kclc-llc", errs());
     fail("cannot read the input");
   }
+  KGPU::upgradeIntrinsicAttributes(*M);
   if (!TripleText.empty())
     M->setTargetTriple(TripleText);
 
@@ -160,9 +163,9 @@ int main(int argc, char **argv) {
   KContext Context;
   setOurGlobalContext(&Context);
   std::string Reason;
-  if (!sys::runRecoverable([&] { compile(Context); }, [&] {
-        Reason = sys::Exceptions::get_currthrd_SETJMP_reason();
-      }))
+  if (!sys::runRecoverable(
+          [&] { compile(Context); },
+          [&] { Reason = sys::Exceptions::get_currthrd_SETJMP_reason(); }))
     fail(Reason);
   return Context.getNumErrors() != 0;
 }

@@ -3,6 +3,7 @@
 #include "CodeGen/Pipeline/MissingPasses.h"
 #include "CodeGen/RegAlloc/GreedyAllocator.h"
 #include "CodeGen/RegAlloc/RegisterRewriter.h"
+#include "CodeGen/Select/Passes.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/IRVerifier.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
@@ -197,6 +198,7 @@ void KGPU::initializeCodeGenPasses(PassRegistry &Registry) {
   initializeCodeGen(Registry);
   initializeTarget(Registry);
   initializeKGPURAGreedyPass(Registry);
+  initializeKGPUInstructionSelectorPass(Registry);
   initializeLatePasses(Registry);
   initializeKGPURegRewriterPass(Registry);
 }

@@ -65,9 +65,6 @@ private:
   const char *Reason;
 };
 
-inline FunctionPass *createKGPUISel() {
-  return new MissingPass("instruction selection is not built");
-}
 inline FunctionPass *createKGPUGlobalRegAlloc(KGPUTargetMachine &) {
   return new MissingPass("the global register allocator is not built");
 }

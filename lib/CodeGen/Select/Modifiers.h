@@ -30,6 +30,8 @@ constexpr uint64_t swapSources01(uint64_t Mods) {
 
 constexpr uint64_t Sat = make(Word::Sat);
 constexpr uint64_t Shr = make(Word::Shr);
+/// On an atomic operation that the GPU's own cache may carry out.
+constexpr uint64_t GPUMemoryLayer = Shr;
 /// On a comparison that writes a predicate.
 constexpr uint64_t NegatePredicate = Sat;
 constexpr uint64_t Sync = make(Word::Sync);

@@ -56,7 +56,7 @@ struct CompileOptions {
   /// Local loads from fixed addresses count as uniform. Option 51.
   bool SelectIntrinsicFlag = false;
   uint32_t BindlessMode = ~0u; ///< Option 116; all ones: resources are bound.
-  /// 0: per-wave private memory where a function allows it; 1: per fiber.
+  /// 0: per-fiber private memory; else per wave where a function allows it.
   /// Options 88 and 89.
   uint32_t PrivateMemLayoutMode = 0;
   /// Selection clears it when it has selected something whose blocks the

@@ -32,10 +32,11 @@ enum ArgPassTypes : uint32_t {
 
 /// One argument or return value of a function.
 struct ParmVal {
-  enum : uint32_t { Ordinary = 1, Image = 2, Sampler = 3 };
+  enum : uint32_t { Stack = 0, Ordinary = 1, Image = 2, Sampler = 3 };
 
   uint32_t Kind = Ordinary;
-  /// First register of an ordinary argument, resource slot of the others.
+  /// First register of an ordinary argument, its offset on the stack, or the
+  /// resource slot of the others.
   uint32_t Location = 0;
   /// A constant component for images and samplers of kernels that take part in
   /// device-side enqueue.

@@ -95,6 +95,8 @@ public:
   bool UsesLocalLinearId = false;
   /// Some function so far has a stack frame.
   bool StackInUse = false;
+  /// Selection has turned a switch into a chain of blocks.
+  bool SwitchLowered = false;
   /// The waves of a large work-group take turns with the registers.
   bool ReusesGPRs = false;
 

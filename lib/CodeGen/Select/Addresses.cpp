@@ -1,0 +1,295 @@
+//===- Addresses.cpp - Addressing modes and address arithmetic ------------===//
+//
+// A memory instruction adds a signed 13-bit byte offset to a register. The walk
+// below moves as much as it can of the arithmetic that formed an address into
+// that offset.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Select/KGPUFastISel.h"
+#include "IR/KGPUIntrinsics.h"
+#include "Support/Recovery.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/GetElementPtrTypeIterator.h"
+#include "llvm/IR/Operator.h"
+
+using namespace llvm;
+
+static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
+
+static constexpr unsigned MemOffsetBits = 13;
+
+//===----------------------------------------------------------------------===//
+// The walk
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// An address is that of Next plus Offset bytes; Next is null where the walk
+/// ends.
+struct AddressStep {
+  const Value *Next = nullptr;
+  int64_t Offset = 0;
+};
+} // namespace
+
+/// The byte offset that an address intrinsic takes in the form of a pointer.
+static Optional<int64_t> getPointerFormOffset(const Value *V,
+                                              const DataLayout &DL) {
+  if (isa<ConstantPointerNull>(V))
+    return 0;
+  if (Operator::getOpcode(V) == Instruction::IntToPtr)
+    if (auto *C = dyn_cast<ConstantInt>(cast<User>(V)->getOperand(0)))
+      return C->getSExtValue();
+  auto *GEP = dyn_cast<GEPOperator>(V);
+  APInt Offset(DL.getIndexTypeSizeInBits(V->getType()), 0);
+  if (GEP && isa<ConstantPointerNull>(GEP->getPointerOperand()) &&
+      GEP->accumulateConstantOffset(DL, Offset))
+    return Offset.getSExtValue();
+  return None;
+}
+
+static AddressStep stepOver(const Value *V, unsigned PointerBits,
+                            const DataLayout &DL) {
+  auto *U = dyn_cast<User>(V);
+  unsigned Bits = DL.getTypeSizeInBits(V->getType());
+  switch (Operator::getOpcode(V)) {
+  case Instruction::Add:
+  case Instruction::Sub:
+  case Instruction::Or: {
+    // Narrower sums wrap where addresses do not.
+    auto *C = dyn_cast<ConstantInt>(U->getOperand(1));
+    if (!C || Bits != PointerBits)
+      return {};
+    unsigned Opcode = Operator::getOpcode(V);
+    if (Opcode == Instruction::Or &&
+        !MaskedValueIsZero(U->getOperand(0), C->getValue(), DL))
+      return {};
+    int64_t Offset = C->getSExtValue();
+    return {U->getOperand(0), Opcode == Instruction::Sub ? -Offset : Offset};
+  }
+  case Instruction::PtrToInt:
+  case Instruction::IntToPtr:
+    if (DL.getTypeSizeInBits(U->getOperand(0)->getType()) != Bits)
+      return {};
+    return {U->getOperand(0)};
+  case Instruction::BitCast:
+    if (!U->getOperand(0)->getType()->isPointerTy())
+      return {};
+    return {U->getOperand(0)};
+  case Instruction::GetElementPtr: {
+    APInt Offset(DL.getIndexTypeSizeInBits(V->getType()), 0);
+    if (!cast<GEPOperator>(V)->accumulateConstantOffset(DL, Offset))
+      return {};
+    return {U->getOperand(0), Offset.getSExtValue()};
+  }
+  case Instruction::Call:
+    switch (getCalledIntrinsic(V)) {
+    case Intrinsic::kgpu_calc_addr:
+    case Intrinsic::kgpu_local_addr_calc:
+    case Intrinsic::kgpu_private_addr_calc:
+      if (Optional<int64_t> Offset = getPointerFormOffset(U->getOperand(1), DL))
+        return {U->getOperand(0), *Offset};
+    }
+    return {};
+  default:
+    return {};
+  }
+}
+
+/// Whether the register of \p V can still be asked for: values of blocks that
+/// are done have one only if somebody there needed it.
+bool KGPUFastISel::isObtainable(const Value *V) const {
+  auto *I = dyn_cast<Instruction>(V);
+  if (!I || isa<AllocaInst>(I) ||
+      I->getParent() == FuncInfo.MBB->getBasicBlock())
+    return true;
+  return info(*I).Live || info(*I).Reg;
+}
+
+void KGPUFastISel::KGPUSelectAddress(const Value *V, KGPUAddressMode &AM) {
+  if (V->getType()->isPointerTy())
+    AM.AddressSpace = V->getType()->getPointerAddressSpace();
+  unsigned PointerBits = getPointerBits(AM.AddressSpace);
+  for (const Value *Outermost = V;;) {
+    AddressStep Step = stepOver(V, PointerBits, DL);
+    if (!Step.Next || !isObtainable(Step.Next) ||
+        !isInt<MemOffsetBits>(AM.Offset + Step.Offset))
+      break;
+    if (V == Outermost && isa<CallInst>(V))
+      addLoweringCountAtUseSite(*cast<CallInst>(V));
+    AM.Offset += Step.Offset;
+    V = Step.Next;
+  }
+
+  auto *Alloca = dyn_cast<AllocaInst>(V);
+  auto Slot = FuncInfo.StaticAllocaMap.find(Alloca);
+  if (Alloca && Slot != FuncInfo.StaticAllocaMap.end()) {
+    AM.BaseType = KGPUAddressMode::FrameIndexBase;
+    AM.FrameIndex = Slot->second;
+    return;
+  }
+  // As an address, the null pointer is 0 in every space.
+  Type *IntPtrTy = IntegerType::get(V->getContext(), PointerBits);
+  if (isa<ConstantPointerNull>(V))
+    V = ConstantInt::getNullValue(IntPtrTy);
+  else if (auto *C = dyn_cast<ConstantInt>(V))
+    V = ConstantInt::get(IntPtrTy, C->getZExtValue());
+  AM.BaseType = KGPUAddressMode::RegBase;
+  AM.Base = getKGPURegForValue(V);
+  KCLC_ASSERT(AM.Base && " Error in lowering gep ");
+  if (PointerBits == 64)
+    enforceGPRFor64bitVal(AM.Base, getNumRegsForValue(V) == 2);
+  else
+    enforceGPR(AM.Base, TLI.getValueType(DL, V->getType()));
+}
+
+Register KGPUFastISel::getGlobalAddress(const GlobalValue &Global) {
+  // The runtime puts the addresses of constant tables into constant registers.
+  KGPU::KGPUGregInfo Info;
+  unsigned AS = Global.getAddressSpace();
+  if ((AS == CONSTANT_ADDR_SPACE ||
+       (AS == GLOBAL_ADDR_SPACE && isCLKernelModule())) &&
+      GpuTM.getGregInfofromGregMap(&Global, Info))
+    return Info.Register;
+  unsigned Count = getPointerBits(AS) / 32;
+  Register Reg = createResultRegs(Full, Count, KGPURI::RegMustVec);
+  emit(KGPU::IMOVri, Reg, {&Global}, Mod::Default);
+  if (Count == 2)
+    emit(KGPU::IMOVri, Reg + 1, {0}, Mod::Default);
+  return Reg;
+}
+
+//===----------------------------------------------------------------------===//
+// Sums
+//===----------------------------------------------------------------------===//
+
+void KGPUFastISel::buildSignedSum64(Register Dst, Register Base,
+                                    Register Offset) {
+  emit(KGPU::UADDrr, Dst, {Base, Offset}, Mod::Default);
+  Register Carry =
+      emit(KGPU::UCMP32rr, Full, {Dst, Base, CMP_LT}, Mod::Default);
+  Register Sign = emit(KGPU::ISHRri, Full, {Offset, 31}, Mod::Default);
+  // High word - sign + carry.
+  emit(KGPU::ISAD32rrr, Dst + 1, {next(Base, 1), Sign, Carry},
+       Mod::Default | Mod::Neg1);
+}
+
+void KGPUFastISel::buildUnsignedSum64(Register Dst, Register Base,
+                                      Register Offset) {
+  emit(KGPU::IADDrr, Dst, {Base, Offset}, Mod::Default);
+  Register Carry =
+      emit(KGPU::UCMP32rr, Full, {Dst, Base, CMP_LT}, Mod::Default);
+  emit(KGPU::IADDrr, Dst + 1, {Carry, next(Base, 1)}, Mod::Default);
+}
+
+Register KGPUFastISel::buildSum(Register Base, int64_t Offset) {
+  enforceGPR(Base, MVT::i32);
+  if (isInt<AluImmBits>(Offset))
+    return emit(KGPU::IADDri, Full, {Base, Offset}, Mod::Default);
+  return emit(KGPU::IADDrr, Full, {Base, KGPUFastEmit_i(MVT::i32, Offset)},
+              Mod::Default);
+}
+
+//===----------------------------------------------------------------------===//
+// Addresses of memory instructions
+//===----------------------------------------------------------------------===//
+
+void KGPUFastISel::legalizeAddress(KGPUAddressMode &AM) {
+  if (AM.AddressSpace == GENERIC_ADDR_SPACE)
+    GpuTM.disablePerWavePrivMemMode(*FuncInfo.Fn);
+  if (AM.AddressSpace == LOCAL_ADDR_SPACE && ScratchLMBaseReg) {
+    // Local memory lies in scratch memory, which is global.
+    AM.AddressSpace = GLOBAL_ADDR_SPACE;
+    unsigned Count = getPointerBits(GLOBAL_ADDR_SPACE) / 32;
+    Register Sum = createResultRegs(Full, Count, KGPURI::RegMustVec);
+    if (Count == 2)
+      buildUnsignedSum64(Sum, ScratchLMBaseReg, AM.Base);
+    else
+      emit(KGPU::IADDrr, Sum, {AM.Base, ScratchLMBaseReg}, Mod::Default);
+    AM.Base = Sum;
+  }
+  if (isInt<MemOffsetBits>(AM.Offset))
+    return;
+
+  if (AM.BaseType == KGPUAddressMode::FrameIndexBase) {
+    AM.Base = getFrameAddress(AM.FrameIndex);
+    AM.BaseType = KGPUAddressMode::RegBase;
+  }
+  if (getPointerBits(AM.AddressSpace) == 64) {
+    Register Sum = createResultRegs(Full, 2, KGPURI::RegMustVec);
+    buildSignedSum64(Sum, AM.Base, KGPUFastEmit_i(MVT::i32, AM.Offset));
+    AM.Base = Sum;
+  } else {
+    AM.Base = buildSum(AM.Base, AM.Offset);
+  }
+  AM.Offset = 0;
+}
+
+Register KGPUFastISel::getFrameAddress(int FrameIndex) {
+  return emit(KGPU::IADDri, Full, {MachineOperand::CreateFI(FrameIndex), 0},
+              Mod::Default);
+}
+
+void KGPUFastISel::addFullAddress(MachineInstrBuilder &MIB,
+                                  const KGPUAddressMode &AM) {
+  if (AM.BaseType == KGPUAddressMode::FrameIndexBase) {
+    MIB.addFrameIndex(AM.FrameIndex).addImm(AM.Offset);
+    return;
+  }
+  MIB.addReg(AM.Base);
+  if (getPointerBits(AM.AddressSpace) == 64) {
+    KGPURI::setRegHint(MRI, AM.Base, KGPURI::RegMustVec, 2);
+    MIB.addReg(AM.Base + 1);
+  }
+  MIB.addImm(AM.Offset);
+}
+
+//===----------------------------------------------------------------------===//
+// Addresses as values
+//===----------------------------------------------------------------------===//
+
+Register KGPUFastISel::SelectGetElementPtr(const User &U) {
+  auto &GEP = cast<GEPOperator>(U);
+  KGPUAddressMode AM;
+  KGPUSelectAddress(GEP.getPointerOperand(), AM);
+  Register Sum = AM.BaseType == KGPUAddressMode::FrameIndexBase
+                     ? getFrameAddress(AM.FrameIndex)
+                     : AM.Base;
+  bool Is64 = getPointerBits(AM.AddressSpace) == 64;
+  // In 64 bits the offset is summed up on its own, since it has a sign.
+  Register Base = Sum;
+  if (Is64)
+    Sum = Register();
+
+  int64_t Offset = AM.Offset;
+  for (auto It = gep_type_begin(GEP), E = gep_type_end(GEP); It != E; ++It) {
+    const Value *Index = It.getOperand();
+    if (StructType *STy = It.getStructTypeOrNull()) {
+      Offset += DL.getStructLayout(STy)->getElementOffset(
+          cast<ConstantInt>(Index)->getZExtValue());
+      continue;
+    }
+    uint64_t Size = DL.getTypeAllocSize(It.getIndexedType());
+    if (auto *C = dyn_cast<ConstantInt>(Index)) {
+      Offset += C->getSExtValue() * Size;
+      continue;
+    }
+    KCLC_ASSERT(getNumRegsForValue(Index) == 1 && "64-bit index in address");
+    Register Reg = getKGPURegForValue(Index);
+    generateConvertIfNeeded(MVT::i32, Reg);
+    Register Next = createResultReg(Full);
+    BuildAddressTranslation(Next, Sum, Reg, Size);
+    Sum = Next;
+  }
+  if (Offset && Sum)
+    Sum = buildSum(Sum, Offset);
+  else if (Offset)
+    Sum = KGPUFastEmit_i(MVT::i32, Offset);
+  if (!Is64)
+    return Sum;
+  if (!Sum)
+    return Base;
+  Register Address = createResultRegs(Full, 2, KGPURI::RegMustVec);
+  buildSignedSum64(Address, Base, Sum);
+  return Address;
+}

@@ -1,0 +1,270 @@
+//===- Casts.cpp - Conversions between numbers ----------------------------===//
+//
+// One conversion instruction covers most pairs of types. What a register holds
+// above an 8-bit value is undefined, so bytes are extended before they are used
+// as anything wider.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Select/KGPUFastISel.h"
+#include "IR/KGPUIntrinsics.h"
+#include "Support/Recovery.h"
+
+using namespace llvm;
+
+static cl::opt<bool>
+    NoDCvtFolding("no-dcvt-folding", cl::init(true),
+                  cl::desc("No destination conversion folding"));
+
+static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
+static const TargetRegisterClass *const Half = &KGPU::HalfRCRegClass;
+
+static bool isFullClass(const TargetRegisterClass *RC) {
+  return KGPURegisterInfo::isFullPrecisionRegisterClass(RC);
+}
+
+//===----------------------------------------------------------------------===//
+// Integers
+//===----------------------------------------------------------------------===//
+
+void KGPUFastISel::BuildZeroExt(Register Dst, EVT DstVT, Register Src,
+                                EVT SrcVT) {
+  if (SrcVT == MVT::i8) {
+    enforceGPR(Src, SrcVT);
+    Src = emit(KGPU::HANDri, Half, {Src, 0xFF}, Mod::Default);
+  }
+  bool FromFull = isFullClass(getRegClassFor(Src));
+  bool ToFull = isFullClass(getRegClassFor(Dst));
+  if (FromFull == ToFull)
+    emit(ToFull ? KGPU::IMOVrr : KGPU::HIMOVrr, Dst, {Src}, Mod::Default);
+  else
+    emit(KGPU::CVTr, Dst,
+         {Src, ToFull ? cvt(KGPU_DT_U16, KGPU_DT_U32)
+                      : cvt(KGPU_DT_S32, KGPU_DT_S16)},
+         Mod::Default);
+  if (DstVT == MVT::i64)
+    emit(KGPU::IMOVri, Dst + 1, {0}, Mod::Default);
+}
+
+void KGPUFastISel::BuildSignExt(Register Dst, EVT DstVT, Register Src,
+                                EVT SrcVT) {
+  bool ToFull = isFullClass(getRegClassFor(Dst));
+  if (SrcVT == MVT::i1) {
+    // 0 - x turns 1 into all ones.
+    bool FromFull = isFullClass(getRegClassFor(Src));
+    enforceGPR(Src, FromFull ? MVT::i32 : MVT::i16);
+    if (FromFull == ToFull) {
+      emit(ToFull ? KGPU::ISUBir : KGPU::HISUBir, Dst, {0, Src}, Mod::Default);
+    } else {
+      Register Wide = emit(FromFull ? KGPU::ISUBir : KGPU::HISUBir,
+                           FromFull ? Full : Half, {0, Src}, Mod::Default);
+      emit(KGPU::CVTr, Dst,
+           {Wide, ToFull ? cvt(KGPU_DT_S16, KGPU_DT_S32)
+                         : cvt(KGPU_DT_S32, KGPU_DT_S16)},
+           Mod::Default);
+    }
+  } else if (SrcVT == MVT::i32) {
+    emit(KGPU::IMOVrr, Dst, {Src}, Mod::Default);
+  } else {
+    if (SrcVT == MVT::i8)
+      Src = emit(KGPU::CVTr, ToFull ? Half : getRegClassFor(Dst),
+                 {Src, cvt(KGPU_DT_S8_16, KGPU_DT_S16)}, Mod::Default);
+    if (ToFull)
+      emit(KGPU::CVTr, Dst, {Src, cvt(KGPU_DT_S16, KGPU_DT_S32)}, Mod::Default);
+    else
+      emit(KGPU::HIMOVrr, Dst, {Src}, Mod::Default);
+  }
+  if (DstVT == MVT::i64) {
+    enforceGPR(Dst, MVT::i32);
+    emit(KGPU::ASHRri, Dst + 1, {Dst, 31}, Mod::Default);
+  }
+}
+
+void KGPUFastISel::BuildTrunc(Register Dst, EVT DstVT, Register Src,
+                              uint64_t Mods) {
+  bool FromFull = isFullClass(getRegClassFor(Src));
+  const TargetRegisterClass *DstRC = getRegClassFor(Dst);
+  if (DstVT == MVT::i1) {
+    if (DstRC == &KGPU::PredRCRegClass) {
+      emitMove(Dst, Src);
+      return;
+    }
+    enforceGPR(Src, FromFull ? MVT::i32 : MVT::i16);
+    if (FromFull)
+      Src = emit(KGPU::CVTr, Half, {Src, cvt(KGPU_DT_S32, KGPU_DT_S16)},
+                 Mod::Default);
+    emit(KGPU::HANDri, Dst, {Src, 1}, Mods);
+  } else if (FromFull == isFullClass(DstRC)) {
+    emit(FromFull ? KGPU::IMOVrr : KGPU::HIMOVrr, Dst, {Src}, Mods);
+  } else {
+    emit(KGPU::CVTr, Dst, {Src, cvt(KGPU_DT_S32, KGPU_DT_S16)}, Mods);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Floating point
+//===----------------------------------------------------------------------===//
+
+void KGPUFastISel::BuildFPTrunc(const Instruction &I, Register Dst,
+                                Register Src) {
+  uint64_t Mods = GetDefaultModsAndMakeUniform(I);
+  auto *Operand = dyn_cast<CallInst>(I.getOperand(0));
+  if (getCalledIntrinsic(Operand) == Intrinsic::kgpu_absneg &&
+      isConstReg(Src)) {
+    static const uint64_t SourceMods[] = {Mod::Abs0, Mod::Neg0,
+                                          Mod::Abs0 | Mod::Neg0};
+    uint64_t Mode =
+        cast<ConstantInt>(Operand->getArgOperand(1))->getZExtValue();
+    emit(KGPU::HFABSNEGr, Dst, {getKGPURegForValue(Operand->getArgOperand(0))},
+         Mods | SourceMods[Mode]);
+    return;
+  }
+  // OpenCL rounds to nearest even unless a program asks for something else.
+  if (isCLKernelModule())
+    Mods |= Mod::RoundEven;
+  emit(KGPU::CVTr, Dst, {Src, cvt(KGPU_DT_F32, KGPU_DT_F16)}, Mods);
+}
+
+bool KGPUFastISel::KGPUSelectCast(const Instruction &I, unsigned Opcode) {
+  if (detectDConvtPatternAndSkipInstGen(I))
+    return true;
+  const Value *Op = I.getOperand(0);
+  EVT DstVT = getLegalType(I.getType()).getScalarType();
+  EVT SrcVT = getLegalType(Op->getType()).getScalarType();
+  auto *VTy = dyn_cast<FixedVectorType>(I.getType());
+  unsigned Count = VTy ? VTy->getNumElements() : 1;
+  KCLC_ASSERT((Count == 1 || (DstVT != MVT::i64 && SrcVT != MVT::i64)) &&
+              "Cast of vectors with 64-bit elements");
+  Register Dst = getKGPURegForValue(&I), Src = getKGPURegForValue(Op);
+  for (unsigned J = 0; J != Count; ++J, Dst = Dst + 1, Src = Src + 1) {
+    if (SrcVT == DstVT) {
+      copyRegs(Dst, Src, getNumElementsForVT(DstVT));
+      continue;
+    }
+    switch (Opcode) {
+    case Instruction::ZExt:
+      BuildZeroExt(Dst, DstVT, Src, SrcVT);
+      break;
+    case Instruction::SExt:
+      BuildSignExt(Dst, DstVT, Src, SrcVT);
+      break;
+    case Instruction::Trunc:
+      BuildTrunc(Dst, DstVT, Src, GetDefaultModsAndMakeUniform(I));
+      break;
+    case Instruction::FPTrunc:
+      KCLC_ASSERT(SrcVT == MVT::f32 && DstVT == MVT::f16);
+      BuildFPTrunc(I, Dst, Src);
+      break;
+    case Instruction::FPExt:
+      KCLC_ASSERT(SrcVT == MVT::f16 && DstVT == MVT::f32);
+      emit(KGPU::CVTr, Dst, {Src, cvt(KGPU_DT_F16, KGPU_DT_F32)},
+           GetDefaultModsAndMakeUniform(I));
+      break;
+    default:
+      KCLC_UNREACHABLE("Unsupported cast");
+    }
+  }
+  return true;
+}
+
+bool KGPUFastISel::KGPUSelectIToFP(const Instruction &I) {
+  bool Signed = I.getOpcode() == Instruction::SIToFP;
+  const Value *Op = I.getOperand(0);
+  EVT DstVT = getLegalType(I.getType()), SrcVT = getLegalType(Op->getType());
+  KCLC_ASSERT(!DstVT.isVector() && SrcVT != MVT::i64 &&
+              "No register class available only for scalar types!");
+  Register Src = getKGPURegForValue(Op);
+  if (SrcVT == MVT::i8) {
+    enforceGPR(Src, SrcVT);
+    Src = Signed ? emit(KGPU::CVTr, Half,
+                        {Src, cvt(KGPU_DT_S8_16, KGPU_DT_S16)}, Mod::Default)
+                 : emit(KGPU::HANDri, Half, {Src, 0xFF}, Mod::Default);
+  }
+  bool FromFull = isFullClass(getRegClassFor(Src));
+  if (SrcVT == MVT::i1 && Signed) {
+    Register Extended = createResultReg(FromFull ? Full : Half);
+    BuildSignExt(Extended, FromFull ? MVT::i32 : MVT::i16, Src, SrcVT);
+    Src = Extended;
+  }
+  KGPU_DATA_TYPE From = FromFull ? (Signed ? KGPU_DT_S32 : KGPU_DT_U32)
+                                 : (Signed ? KGPU_DT_S16 : KGPU_DT_U16);
+  emit(KGPU::CVTr, getKGPURegForValue(&I),
+       {Src, cvt(From, DstVT == MVT::f16 ? KGPU_DT_F16 : KGPU_DT_F32)},
+       GetDefaultModsAndMakeUniform(I) | Mod::RoundEven);
+  return true;
+}
+
+bool KGPUFastISel::KGPUSelectFPToI(const Instruction &I) {
+  bool Signed = I.getOpcode() == Instruction::FPToSI;
+  EVT SrcVT = getLegalType(I.getOperand(0)->getType());
+  EVT DstVT = getLegalType(I.getType());
+  KCLC_ASSERT((SrcVT == MVT::f16 || SrcVT == MVT::f32) && DstVT != MVT::i64 &&
+              "Unsupported conversion to integer");
+  KGPU_DATA_TYPE To = DstVT == MVT::i32 ? (Signed ? KGPU_DT_S32 : KGPU_DT_U32)
+                                        : (Signed ? KGPU_DT_S16 : KGPU_DT_U16);
+  emit(KGPU::CVTr, getKGPURegForValue(&I),
+       {getKGPURegForValue(I.getOperand(0)),
+        cvt(SrcVT == MVT::f16 ? KGPU_DT_F16 : KGPU_DT_F32, To)},
+       GetDefaultModsAndMakeUniform(I));
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Conversions that the producer of the value does as it writes its result
+//===----------------------------------------------------------------------===//
+
+static bool isDConvtBitAvailable(const Instruction &Producer, bool IsExtend) {
+  switch (Producer.getOpcode()) {
+  case Instruction::FAdd:
+  case Instruction::FSub:
+  case Instruction::FMul:
+  case Instruction::FDiv:
+    return true;
+  }
+  switch (getCalledIntrinsic(&Producer)) {
+  case Intrinsic::kgpu_imad:
+  case Intrinsic::kgpu_mad:
+  case Intrinsic::kgpu_umad:
+    return true;
+  case Intrinsic::kgpu_interp:
+  case Intrinsic::kgpu_interpolate: {
+    auto *Mode = dyn_cast<ConstantInt>(Producer.getOperand(0));
+    return Mode && !Mode->isZero();
+  }
+  case Intrinsic::cos:
+  case Intrinsic::exp2:
+  case Intrinsic::log2:
+  case Intrinsic::sin:
+  case Intrinsic::sqrt:
+  case Intrinsic::kgpu_rcp:
+  case Intrinsic::kgpu_rsq:
+    return !IsExtend;
+  default:
+    return false;
+  }
+}
+
+bool KGPUFastISel::detectDConvtPatternAndSkipInstGen(const Instruction &Cast) {
+  // Kernels round to nearest even, which the folded conversion may not do.
+  if (NoDCvtFolding || isCLKernelModule() ||
+      (!isa<FPTruncInst>(Cast) && !isa<FPExtInst>(Cast)))
+    return false;
+  auto *Operand = dyn_cast<Instruction>(Cast.getOperand(0));
+  if (!Operand || count_if(Operand->users(), [](const User *U) {
+                    return !isCombineCall(U);
+                  }) != 1)
+    return false;
+  const Instruction *Producer = Operand;
+  if (getCalledIntrinsic(Operand) == Intrinsic::kgpu_clamp) {
+    auto *Clamped = dyn_cast<Instruction>(Operand->getOperand(0));
+    if (Clamped && AllowClamp(*Clamped) && Clamped->hasOneUse())
+      Producer = Clamped;
+  }
+  if (info(*Producer).DestConvert)
+    return true;
+  if (!isDConvtBitAvailable(*Producer, isa<FPExtInst>(Cast)))
+    return false;
+  UpdateValueMap(Operand, getKGPURegForValue(&Cast));
+  info(*Producer).DestConvert = true;
+  return true;
+}

@@ -1,0 +1,315 @@
+//===- Alu.cpp - Intrinsics that are one arithmetic instruction -----------===//
+
+#include "CodeGen/Select/Intrinsics/Handlers.h"
+
+using namespace llvm;
+
+static uint64_t getMods(KGPUFastISel &S, const CallInst &I, ResultFlags Flags) {
+  return S.GetDefaultModsAndMakeUniform(I) | (Flags.Saturate ? Mod::Sat : 0);
+}
+
+/// The register of an argument; bytes are extended to 16 bits.
+static Register getSource(KGPUFastISel &S, const Value *V) {
+  Register Reg = S.getKGPURegForValue(V);
+  if (!V->getType()->isIntegerTy(8))
+    return Reg;
+  return S.emit(KGPU::CVTr, &KGPU::HalfRCRegClass,
+                {Reg, cvt(KGPU_DT_S8_16, KGPU_DT_S16)}, Mod::Default);
+}
+
+//===----------------------------------------------------------------------===//
+// One source
+//===----------------------------------------------------------------------===//
+
+namespace {
+struct UnaryOpcodes {
+  unsigned Half, Full;
+  /// An elementary function, which reads general registers only.
+  bool IsEFU;
+};
+} // namespace
+
+static UnaryOpcodes getUnaryOpcodes(unsigned ID) {
+  switch (ID) {
+  case Intrinsic::cos:
+    return {KGPU::HCOSr, KGPU::FCOSr, true};
+  case Intrinsic::sin:
+    return {KGPU::HSINr, KGPU::FSINr, true};
+  case Intrinsic::sqrt:
+    return {KGPU::HSQRTr, KGPU::FSQRTr, true};
+  case Intrinsic::exp2:
+    return {KGPU::HEXP2Hr, KGPU::FEXP2r, true};
+  case Intrinsic::log2:
+    return {KGPU::HLOG2Hr, KGPU::FLOG2r, true};
+  case Intrinsic::kgpu_rcp:
+    return {KGPU::HRCPr, KGPU::FRCPr, true};
+  case Intrinsic::kgpu_rsq:
+    return {KGPU::HRSQHr, KGPU::FRSQr, true};
+  case Intrinsic::kgpu_fceil:
+    return {KGPU::HFCEILr, KGPU::FCEILr, false};
+  case Intrinsic::kgpu_floor:
+    return {KGPU::HFLOORr, KGPU::FLOORr, false};
+  case Intrinsic::kgpu_sign:
+    return {KGPU::HFSGNr, KGPU::FSGNr, false};
+  case Intrinsic::kgpu_trunc:
+    return {KGPU::HFTRUNCr, KGPU::FTRUNCr, false};
+  default:
+    KCLC_UNREACHABLE("Not a function of one source");
+  }
+}
+
+bool llvm::KGPUHandleUnaryIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                    ResultFlags Flags) {
+  EVT VT = S.getLegalType(I.getType());
+  KCLC_ASSERT(VT == MVT::f16 || VT == MVT::f32);
+  UnaryOpcodes Opcodes = getUnaryOpcodes(getCalledIntrinsic(&I));
+  Register Src = S.getKGPURegForValue(I.getArgOperand(0));
+  if (Opcodes.IsEFU)
+    S.enforceEFUArg(Src);
+  S.emit(VT == MVT::f16 ? Opcodes.Half : Opcodes.Full, S.getKGPURegForValue(&I),
+         {Src}, getMods(S, I, Flags));
+  return true;
+}
+
+bool llvm::KGPUHandleAbsNegIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                     ResultFlags Flags) {
+  static const uint64_t SourceMods[] = {Mod::Abs0, Mod::Neg0,
+                                        Mod::Abs0 | Mod::Neg0};
+  uint64_t Mode = 0;
+  unsigned ID = getCalledIntrinsic(&I);
+  if (ID == Intrinsic::kgpu_absneg || ID == Intrinsic::kgpu_iabsneg)
+    Mode = getConstantArg(I, 1).getZExtValue();
+  KCLC_ASSERT(Mode < 3 && "Unknown mode in absneg intrinsic");
+  EVT VT = S.getLegalType(I.getType());
+  KCLC_ASSERT(!VT.isVector() && VT != MVT::i64 &&
+              "Absneg not supported for type");
+  unsigned Opcode = VT == MVT::f32   ? KGPU::FABSNEGr
+                    : VT == MVT::f16 ? KGPU::HFABSNEGr
+                    : VT == MVT::i32 ? KGPU::IABSNEGr
+                                     : KGPU::HIABSNEGr;
+  S.emit(Opcode, S.getKGPURegForValue(&I), {getSource(S, I.getArgOperand(0))},
+         getMods(S, I, Flags) | SourceMods[Mode]);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Two sources
+//===----------------------------------------------------------------------===//
+
+namespace {
+struct BinaryOperation {
+  ALU2OpcodeSet Half, Full;
+  uint64_t Mods = 0;
+};
+} // namespace
+
+static BinaryOperation getBinaryOperation(unsigned ID) {
+  switch (ID) {
+  case Intrinsic::kgpu_imax:
+    return {ALU2(HIMAX), ALU2(IMAX)};
+  case Intrinsic::kgpu_imin:
+    return {ALU2(HIMIN), ALU2(IMIN)};
+  case Intrinsic::kgpu_umax:
+    return {ALU2(HUMAX), ALU2(UMAX)};
+  case Intrinsic::kgpu_umin:
+    return {ALU2(HUMIN), ALU2(UMIN)};
+  case Intrinsic::kgpu_max:
+    return {ALU2(HFMAX), ALU2(FMAX)};
+  case Intrinsic::kgpu_min:
+    return {ALU2(HFMIN), ALU2(FMIN)};
+  case Intrinsic::kgpu_iadd_sat:
+    return {ALU2(HIADD), ALU2(IADD), Mod::Sat};
+  case Intrinsic::kgpu_iadd_shr:
+    return {ALU2(HIADD), ALU2(IADD), Mod::Shr};
+  case Intrinsic::kgpu_isub_sat:
+    return {ALU2(HISUB), ALU2(ISUB), Mod::Sat};
+  case Intrinsic::kgpu_isub_shr:
+    return {ALU2(HISUB), ALU2(ISUB), Mod::Shr};
+  case Intrinsic::kgpu_uadd_sat:
+    return {ALU2(HUADD), ALU2(UADD), Mod::Sat};
+  case Intrinsic::kgpu_uadd_shr:
+    return {ALU2(HUADD), ALU2(UADD), Mod::Shr};
+  case Intrinsic::kgpu_usub_sat:
+    return {ALU2(HUSUB), ALU2(USUB), Mod::Sat};
+  case Intrinsic::kgpu_usub_shr:
+    return {ALU2(HUSUB), ALU2(USUB), Mod::Shr};
+  // The results of these have 32 bits whatever the sources have.
+  case Intrinsic::kgpu_mul16:
+    return {{}, ALU2(IMUL16)};
+  case Intrinsic::kgpu_umul16:
+    return {{}, ALU2(UMUL16)};
+  case Intrinsic::kgpu_umull16:
+    return {{}, ALU2(UMULL)};
+  case Intrinsic::kgpu_add_div2:
+    return {{}, ALU2(FADDDIV2)};
+  case Intrinsic::kgpu_add_mul2:
+    return {{}, ALU2(FADDMUL2)};
+  default:
+    KCLC_UNREACHABLE("Not an operation on two sources");
+  }
+}
+
+bool llvm::KGPUHandleBinaryIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                     ResultFlags Flags) {
+  EVT VT = S.getLegalType(I.getType());
+  BinaryOperation Operation = getBinaryOperation(getCalledIntrinsic(&I));
+  const ALU2OpcodeSet &Set =
+      VT.getSizeInBits() == 32 ? Operation.Full : Operation.Half;
+  KCLC_ASSERT(!VT.isVector() && Set.rr && "Unsupported type");
+  S.BuildALU2MI(I, Set, S.getKGPURegForValue(&I),
+                getMods(S, I, Flags) | Operation.Mods);
+  return true;
+}
+
+bool llvm::KGPUHandleDotProductIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                         ResultFlags Flags) {
+  unsigned ID = getCalledIntrinsic(&I);
+  unsigned Opcode = ID == Intrinsic::kgpu_dp2   ? KGPU::PSEUDO_DP2rr
+                    : ID == Intrinsic::kgpu_dp3 ? KGPU::PSEUDO_DP3rr
+                                                : KGPU::PSEUDO_DP4rr;
+  S.emit(Opcode, S.getKGPURegForValue(&I),
+         {S.getKGPURegForValue(I.getArgOperand(0)),
+          S.getKGPURegForValue(I.getArgOperand(1))},
+         getMods(S, I, Flags));
+  return true;
+}
+
+bool llvm::KGPUHandleGetBitIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                     ResultFlags Flags) {
+  EVT VT = S.getLegalType(I.getArgOperand(0)->getType());
+  KCLC_ASSERT(VT == MVT::i16 || VT == MVT::i32);
+  bool IsFull = VT == MVT::i32;
+  Register Dst = S.getKGPURegForValue(&I);
+  Register A = S.getKGPURegForValue(I.getArgOperand(0));
+  Register B = S.getKGPURegForValue(I.getArgOperand(1));
+  if (S.isConstReg(A) && S.isConstReg(B))
+    S.enforceGPR(B, VT);
+  uint64_t Mods = getMods(S, I, Flags);
+  unsigned Opcode = IsFull ? KGPU::GETBITrr : KGPU::HGETBITrr;
+  if (S.getRegClassFor(Dst) == &KGPU::PredRCRegClass) {
+    S.emit(Opcode, Dst, {A, B}, Mods | Mod::PredicateResult);
+    return true;
+  }
+  Register Bit =
+      S.emit(Opcode, IsFull ? &KGPU::FullRCRegClass : &KGPU::HalfRCRegClass,
+             {A, B}, Mods);
+  S.generateConvertIfNeeded(S.isHalfReg(Dst) ? MVT::i16 : MVT::i32, Bit);
+  S.FastEmit_copy(Dst, Bit);
+  return true;
+}
+
+bool llvm::KGPUHandleCompareIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                      ResultFlags) {
+  auto Predicate = CmpInst::Predicate(getConstantArg(I, 2).getZExtValue());
+  S.KGPUFastEmitCompare(I, Predicate, S.getKGPURegForValue(&I),
+                        I.getArgOperand(0), I.getArgOperand(1),
+                        /*AllOnes=*/getConstantArg(I, 3).isZero());
+  return true;
+}
+
+bool llvm::KGPUHandleFractIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                    ResultFlags Flags) {
+  S.generateFract(S.getLegalType(I.getType()), S.getKGPURegForValue(&I),
+                  S.getKGPURegForValue(I.getArgOperand(0)), Flags.Saturate);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Three sources
+//===----------------------------------------------------------------------===//
+
+bool llvm::KGPUHandleCheckpointIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                         ResultFlags Flags) {
+  KCLC_ASSERT(!I.getType()->isVectorTy() && "No vector support");
+  SmallVector<SrcOpd, 3> Sources;
+  for (unsigned N = 0; N != 3; ++N) {
+    Register Reg = S.getKGPURegForValue(I.getArgOperand(N));
+    S.enforceGPR(Reg, S.getLegalType(I.getArgOperand(N)->getType()));
+    Sources.push_back(Reg);
+  }
+  S.emit(I.getType()->isIntegerTy() ? KGPU::ICHKPTrr : KGPU::FCHKPTrr,
+         S.getKGPURegForValue(&I), Sources, getMods(S, I, Flags));
+  return true;
+}
+
+/// Arguments: the condition, the values for true and false, and for the x forms
+/// a flag: the sign decides instead of being zero.
+bool llvm::KGPUHandleSelectIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                     ResultFlags) {
+  const Value *Cond = I.getArgOperand(0);
+  EVT VT = S.getLegalType(I.getType());
+  bool IsFull = VT.getScalarSizeInBits() == 32;
+  Register Dst = S.getKGPURegForValue(&I);
+  Register C = S.getKGPURegForValue(Cond);
+  S.enforceGPR(C, S.getLegalType(Cond->getType()));
+  Register A = S.getKGPURegForValue(I.getArgOperand(1));
+  Register B = S.getKGPURegForValue(I.getArgOperand(2));
+  unsigned ByValue = IsFull ? KGPU::BSELECTrrr : KGPU::HBSELECTrrr;
+  unsigned BySign = Cond->getType()->isFPOrFPVectorTy()
+                        ? (IsFull ? KGPU::FSELECTrrr : KGPU::HFSELECTrrr)
+                        : (IsFull ? KGPU::ISELECTrrr : KGPU::HISELECTrrr);
+  switch (getCalledIntrinsic(&I)) {
+  case Intrinsic::kgpu_iselge:
+  case Intrinsic::kgpu_selge:
+    S.emit(BySign, Dst, {A, C, B}, Mod::Default);
+    return true;
+  case Intrinsic::kgpu_iselgt:
+    C = S.emit(IsFull ? KGPU::ICMP32ri : KGPU::ICMP16ri, S.getRegClassFor(C),
+               {C, 0, CMP_GT}, Mod::Default);
+    break;
+  case Intrinsic::kgpu_selgt:
+    C = S.emit(IsFull ? KGPU::FCMP32ri : KGPU::FCMP16ri, S.getRegClassFor(C),
+               {C, S.getZero(VT), CMP_GT}, Mod::Default);
+    break;
+  default:
+    if (!getConstantArg(I, 3).isZero()) {
+      if (VT == MVT::i8)
+        C = S.emit(KGPU::CVTr, &KGPU::HalfRCRegClass,
+                   {C, cvt(KGPU_DT_S8_16, KGPU_DT_S16)}, Mod::Default);
+      S.emit(BySign, Dst, {A, C, B}, Mod::Default);
+      return true;
+    }
+  }
+  S.emit(ByValue, Dst, {A, C, B}, Mod::Default);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Others
+//===----------------------------------------------------------------------===//
+
+bool llvm::KGPUHandleKillIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                   ResultFlags Flags) {
+  S.emit(KGPU::KILLFIBER, {S.getPredicate(I.getArgOperand(0))},
+         getMods(S, I, Flags));
+  return true;
+}
+
+bool llvm::KGPUHandleDX11Intrinsic(KGPUFastISel &S, const CallInst &I,
+                                   ResultFlags Flags) {
+  uint64_t Mods = getMods(S, I, Flags);
+  switch (getCalledIntrinsic(&I)) {
+  case Intrinsic::kgpu_bfrev:
+    S.emit(KGPU::BFREVr, S.getKGPURegForValue(&I),
+           {S.getKGPURegForValue(I.getArgOperand(0))}, Mods);
+    return true;
+  case Intrinsic::kgpu_clzs:
+    S.emit(KGPU::CLZSr, S.getKGPURegForValue(&I),
+           {S.getKGPURegForValue(I.getArgOperand(0))}, Mods);
+    return true;
+  case Intrinsic::kgpu_mgen:
+    S.emit(KGPU::MGENrr, S.getKGPURegForValue(&I),
+           {S.getKGPURegForValue(I.getArgOperand(0)),
+            S.getKGPURegForValue(I.getArgOperand(1))},
+           Mods);
+    return true;
+  case Intrinsic::kgpu_chmask:
+    S.emit(KGPU::CHMASK, {}, Mods);
+    return true;
+  case Intrinsic::kgpu_chsh:
+    S.emit(KGPU::CHSH, {}, Mods);
+    return true;
+  default:
+    return false;
+  }
+}

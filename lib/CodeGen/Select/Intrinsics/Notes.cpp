@@ -1,0 +1,76 @@
+//===- Notes.cpp - Calls that tell the compiler something -----------------===//
+
+#include "CodeGen/Select/Intrinsics/Handlers.h"
+
+using namespace llvm;
+
+bool llvm::KGPUSelectNothing(KGPUFastISel &, const CallInst &, ResultFlags) {
+  return true;
+}
+
+bool llvm::KGPUSelectMarker(KGPUFastISel &S, const CallInst &I, ResultFlags) {
+  switch (getCalledIntrinsic(&I)) {
+  case Intrinsic::kgpu_unroll_begin:
+    S.emit(KGPU::UNROLL_BEGIN).addImm(0);
+    return true;
+  case Intrinsic::kgpu_unroll_fence:
+    S.emit(KGPU::UNROLL_FENCE).addImm(0);
+    return true;
+  case Intrinsic::kgpu_unroll_end:
+    S.emit(KGPU::UNROLL_END).addImm(0);
+    return true;
+  case Intrinsic::kgpu_resetAllGPRs:
+    S.emit(KGPU::RESETGPR);
+    return true;
+  case Intrinsic::kgpu_dumpallgprs:
+    S.emit(KGPU::DUMPALLGPRS).addReg(S.getKGPURegForValue(I.getArgOperand(0)));
+    return true;
+  default:
+    return false;
+  }
+}
+
+bool llvm::KGPUSelectSubgroupSize(KGPUFastISel &S, const CallInst &I,
+                                  ResultFlags) {
+  S.emit(KGPU::PSEUDO_SUBGROUP_WAVESIZE, S.getKGPURegForValue(&I), {0},
+         Mod::Default);
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
+// Debug information
+//===----------------------------------------------------------------------===//
+
+/// What \p V is to a debugger; the operand of a value without a register, and
+/// of none, is the null register.
+static MachineOperand getDebugOperand(KGPUFastISel &S, const Value *V) {
+  if (auto *C = dyn_cast_or_null<ConstantInt>(V))
+    return C->getBitWidth() > 64 ? MachineOperand::CreateCImm(C)
+                                 : MachineOperand::CreateImm(C->getZExtValue());
+  if (auto *C = dyn_cast_or_null<ConstantFP>(V))
+    return MachineOperand::CreateFPImm(C);
+  Register Reg = V ? S.lookUpRegForValue(V) : Register();
+  return MachineOperand::CreateReg(Reg, /*isDef=*/false, /*isImp=*/false,
+                                   /*isKill=*/false, /*isDead=*/false,
+                                   /*isUndef=*/false, /*isEarlyClobber=*/false,
+                                   /*SubReg=*/0, /*isDebug=*/true);
+}
+
+bool llvm::KGPUSelectDebugValue(KGPUFastISel &S, const CallInst &I,
+                                ResultFlags) {
+  auto &Variable = cast<DbgVariableIntrinsic>(I);
+  bool IsAddress = isa<DbgDeclareInst>(Variable);
+  const Value *V = Variable.getNumVariableLocationOps() == 1
+                       ? Variable.getVariableLocationOp(0)
+                       : nullptr;
+  MachineOperand Location = getDebugOperand(S, V);
+  if (IsAddress && !(Location.isReg() && Location.getReg()))
+    return true;
+  MachineInstrBuilder MIB = S.emit(TargetOpcode::DBG_VALUE).add(Location);
+  if (IsAddress)
+    MIB.addImm(0);
+  else
+    MIB.addReg(0, RegState::Debug);
+  MIB.addMetadata(Variable.getVariable()).addMetadata(Variable.getExpression());
+  return true;
+}

@@ -1,0 +1,214 @@
+//===- Sync.cpp - Barriers and fences -------------------------------------===//
+
+#include "CodeGen/Select/Intrinsics/Handlers.h"
+
+using namespace llvm;
+
+/// The memory that an intrinsic orders, as its first argument says.
+enum FenceFlags : unsigned { FenceLocal = 1, FenceGlobal = 2, FenceImage = 4 };
+
+/// On the fence after a data-cache clean.
+static constexpr uint64_t AfterClean = uint64_t(1) << 50;
+/// On a fence that must synchronise global memory.
+static constexpr uint64_t NeedSync = uint64_t(1) << 32;
+
+//===----------------------------------------------------------------------===//
+// Fences with an order and a scope
+//===----------------------------------------------------------------------===//
+
+static unsigned getAtomicFence(AtomicOrdering Order,
+                               SynchronizationScope Scope) {
+  bool IsAcquire = Order == AtomicOrdering::Acquire;
+  bool IsRelease = Order == AtomicOrdering::Release;
+  switch (Scope) {
+  case MemoryScopeDevice:
+    return IsAcquire ? KGPU::FENCEgrgpu : KGPU::FENCEggpu;
+  case MemoryScopeWorkGroup:
+    return IsAcquire || IsRelease ? KGPU::FENCEg : KGPU::FENCEl;
+  case MemoryScopeAllSVMDevices:
+    return IsAcquire   ? KGPU::DCINVshr
+           : IsRelease ? KGPU::DCCLNshr
+                       : KGPU::DCFLUshr;
+  default:
+    return 0;
+  }
+}
+
+static void KGPUGenerateAtomicFence(KGPUFastISel &S, AtomicOrdering Order,
+                                    SynchronizationScope Scope,
+                                    bool CleanFirst) {
+  unsigned Opcode =
+      isStrongerThanMonotonic(Order) ? getAtomicFence(Order, Scope) : 0;
+  if (!Opcode)
+    return;
+  bool RefreshesConstants =
+      getTargetFeatureFlag(KF_ATOMIC_ORDERING_FENCES) &&
+      isAcquireOrStronger(Order) &&
+      (Scope == MemoryScopeDevice || Scope == MemoryScopeAllSVMDevices);
+  if (RefreshesConstants && CleanFirst) {
+    S.emit(KGPU::DCCLNall, {}, Mod::Default);
+    S.emit(KGPU::CCINV, {}, Mod::Default);
+    S.emit(Opcode, {}, Mod::Default | AfterClean);
+    return;
+  }
+  S.emit(Opcode, {}, Mod::Default);
+  if (RefreshesConstants)
+    S.emit(KGPU::CCINV, {}, Mod::Default);
+}
+
+//===----------------------------------------------------------------------===//
+// Plain fences
+//===----------------------------------------------------------------------===//
+
+namespace {
+struct FenceOpcodes {
+  unsigned Global, Local, Both;
+
+  unsigned get(KGPUFastISel &S, unsigned Flags) const {
+    if (Flags == FenceGlobal || S.ScratchLMBaseReg)
+      return Global;
+    return Flags == FenceLocal ? Local : Both;
+  }
+};
+} // namespace
+
+static const FenceOpcodes Fence = {KGPU::FENCEg, KGPU::FENCEl, KGPU::FENCE};
+
+static FenceOpcodes getSyncOpcodes(unsigned ID) {
+  switch (ID) {
+  case Intrinsic::kstr_mem_fence:
+    return Fence;
+  case Intrinsic::kstr_read_mem_fence:
+    return {KGPU::FENCEgr, KGPU::FENCElr, KGPU::FENCEr};
+  case Intrinsic::kstr_write_mem_fence:
+    return {KGPU::FENCEgw, KGPU::FENCElw, KGPU::FENCEw};
+  default:
+    return {KGPU::BARg, KGPU::BARl, KGPU::BAR};
+  }
+}
+
+static void KGPUGenerateSyncFence(KGPUFastISel &S, const FenceOpcodes &Opcodes,
+                                  unsigned Flags, bool NeedsSync,
+                                  bool AllowSplit) {
+  uint64_t Mods = Mod::Default;
+  if (NeedsSync && getTargetFeatureFlag(KF_FENCE_SYNC_BIT))
+    Mods |= NeedSync;
+  constexpr unsigned Both = FenceLocal | FenceGlobal;
+  if (!AllowSplit || (Flags & Both) != Both) {
+    S.emit(Opcodes.get(S, Flags), {}, Mods);
+    return;
+  }
+  // Two fences let the memories finish on their own.
+  bool LocalFirst = Flags & FenceImage && Opcodes.Both == KGPU::FENCE;
+  S.emit(LocalFirst ? Opcodes.Local : Opcodes.Global, {}, Mod::Default);
+  S.emit(LocalFirst ? Opcodes.Global : Opcodes.Local, {},
+         Flags & FenceImage ? Mods : Mod::Default);
+}
+
+void llvm::KGPUSelectFenceHelper(KGPUFastISel &S, SynchronizationScope Scope,
+                                 AtomicOrdering Order, unsigned Types,
+                                 bool NeedsSync, bool CleanFirst) {
+  KCLC_ASSERT(Types && "memory type is expected.");
+  constexpr unsigned GroupTypes = MemoryTypeSubgroup | MemoryTypeWorkgroup;
+  if (isAcquireOrStronger(Order) && Types & ~GroupTypes &&
+      getTargetFeatureFlag(KF_ATOMIC_ORDERING_FENCES)) {
+    KGPUGenerateAtomicFence(S, Order, Scope, CleanFirst);
+    return;
+  }
+  unsigned Flags =
+      (Types & GroupTypes ? FenceLocal : 0) |
+      (Types & (MemoryTypeUniform | MemoryTypeCrossWorkgroup) ? FenceGlobal
+                                                              : 0) |
+      (Types & MemoryTypeImage ? FenceImage : 0);
+  KGPUGenerateSyncFence(S, Fence, Flags, NeedsSync, /*AllowSplit=*/true);
+}
+
+void llvm::KGPUSelectFence(KGPUFastISel &S, const FenceInst &I) {
+  KGPUSelectFenceHelper(S, KGPU::getSynchScope(I), I.getOrdering(),
+                        KGPU::getMemoryTypes(I),
+                        I.getMetadata("need.sync.for.global.fence"));
+}
+
+//===----------------------------------------------------------------------===//
+// Intrinsics
+//===----------------------------------------------------------------------===//
+
+/// What must have finished before a barrier lets a work-item through.
+static void KGPUGeneratePreSyncFence(KGPUFastISel &S, unsigned Flags,
+                                     SynchronizationScope Scope,
+                                     bool IsFullFence) {
+  bool AtDevice = Scope == MemoryScopeDevice;
+  if (!IsFullFence) {
+    if (Flags & FenceLocal)
+      S.emit(KGPU::NOP, {0}, Mod::Default | Mod::SyncShort);
+    if (Flags & FenceGlobal && AtDevice)
+      S.emit(KGPU::FENCEggpu, {}, Mod::Default);
+    return;
+  }
+  if (Flags & FenceLocal)
+    S.emit(KGPU::FENCEl, {}, Mod::Default);
+  if (Flags & FenceGlobal)
+    S.emit(KGPU::FENCEg, {}, Mod::Default);
+  if (Flags & FenceImage)
+    S.emit(KGPU::FENCEg, {}, Mod::Default);
+}
+
+bool llvm::KGPUHandleSyncIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                   ResultFlags) {
+  unsigned ID = getCalledIntrinsic(&I);
+  unsigned Flags = getConstantArg(I, 0).getZExtValue();
+  auto Scope = FIRST_MEM_SCOPE;
+  bool IsBarrier =
+      ID == Intrinsic::kstr_barrier || ID == Intrinsic::kgpu_work_group_barrier;
+  bool IsSubgroupBarrier = ID == Intrinsic::kgpu_sub_group_barrier;
+  if (ID == Intrinsic::kgpu_work_group_barrier || IsSubgroupBarrier)
+    Scope = SynchronizationScope(getConstantArg(I, 1).getZExtValue());
+  if (IsBarrier)
+    S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncHasBarrier, 0);
+  if (IsSubgroupBarrier)
+    S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncUsesWaveOps, 0);
+
+  bool IsFullFence = IsBarrier && S.ShaderType == Shader_Kernel;
+  if (Flags == FenceLocal && S.ScratchLMBaseReg)
+    KGPUGeneratePreSyncFence(S, FenceGlobal, MemoryScopeDevice, IsFullFence);
+  if (Scope || IsFullFence)
+    KGPUGeneratePreSyncFence(S, Flags, Scope, IsFullFence);
+  if (!IsSubgroupBarrier)
+    KGPUGenerateSyncFence(S, getSyncOpcodes(ID), Flags,
+                          I.getMetadata("need.sync.for.global.fence"),
+                          /*AllowSplit=*/!IsBarrier);
+  if (Scope == MemoryScopeAllSVMDevices && Flags == FenceGlobal)
+    S.emit(KGPU::DCFLUshr, {}, Mod::Default);
+  return true;
+}
+
+bool llvm::KGPUHandleSleepIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                    ResultFlags) {
+  uint64_t Cycles = getConstantArg(I, 0).getZExtValue();
+  KCLC_ASSERT(Cycles <= 512 && "Sleep cycles should be no greater than 512.");
+  S.emit(Cycles <= 32 ? KGPU::SLEEPs : KGPU::SLEEPl, {}, Mod::Default);
+  return true;
+}
+
+bool llvm::KGPUHandleAtomicWorkItemFenceIntrinsic(KGPUFastISel &S,
+                                                  const CallInst &I,
+                                                  ResultFlags) {
+  unsigned Flags = getConstantArg(I, 0).getZExtValue();
+  KCLC_ASSERT(Flags <= (FenceLocal | FenceGlobal | FenceImage) &&
+              "Unknown fence val in atomic_work_item_fence");
+  if (Flags & FenceGlobal)
+    KGPUGenerateAtomicFence(
+        S, AtomicOrdering(getConstantArg(I, 1).getZExtValue()),
+        SynchronizationScope(getConstantArg(I, 2).getZExtValue()),
+        /*CleanFirst=*/false);
+  return true;
+}
+
+bool llvm::KGPUSelectNopWithSync(KGPUFastISel &S, const CallInst &I,
+                                 ResultFlags) {
+  uint64_t Sync = getConstantArg(I, 1).getZExtValue();
+  S.emit(KGPU::NOP, {getConstantArg(I, 0).getZExtValue()},
+         Mod::Default | (Sync & 1 ? Mod::Sync : 0) |
+             (Sync & 2 ? Mod::SyncShort : 0));
+  return true;
+}

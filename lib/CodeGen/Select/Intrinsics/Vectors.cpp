@@ -1,0 +1,137 @@
+//===- Vectors.cpp - Vectors made of scalars ------------------------------===//
+//
+// A create-map call is a vector; a combine call has no value and only wishes
+// that its arguments be neighbours.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Select/Intrinsics/Handlers.h"
+
+using namespace llvm;
+
+Register KGPUFastISel::getRegsForCreateMapIntrinsic(const CallInst &I,
+                                                    Register Preferred) {
+  EVT VT = getLegalType(I.getType());
+  unsigned Count = getNumElementsForVT(VT);
+  Register First = Preferred;
+  if (First)
+    KGPURI::setRegHint(MRI, First, KGPURI::RegMustVec, Count);
+  else
+    First = createResultRegs(getRegClassFor(getBaseType(VT)), Count);
+  UpdateValueMap(&I, First, Count);
+  return First;
+}
+
+/// Whether \p V, an element of the vector \p Map, can be computed right into
+/// the vector's register \p Element.
+static bool canComputeInPlace(KGPUFastISel &S, const Value *V,
+                              const CallInst &Map, Register Element) {
+  auto *I = dyn_cast<Instruction>(V);
+  return I && !isa<PHINode>(I) && !isa<AllocaInst>(I) && I->hasOneUse() &&
+         I->getParent() == Map.getParent() && !S.lookUpRegForValue(I) &&
+         S.getRegClassFor(I->getType()) == S.getRegClassFor(Element);
+}
+
+bool llvm::KGPUSelectCreateMapIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                        ResultFlags) {
+  if (!S.needToLowerInstAtDefSite(I, /*AllUses=*/false))
+    return true;
+  Register Dst = S.getKGPURegForValue(&I);
+  EVT VT = getBaseType(S.getLegalType(I.getType()));
+  for (const Use &Arg : I.args()) {
+    const Value *V = Arg;
+    unsigned Count = S.getNumRegsForValue(V);
+    if (isa<UndefValue>(V))
+      // Keeps the vector's registers together.
+      S.emit(S.getMovOpc(VT, MovForm::Immediate), Dst, {S.getZero(VT)},
+             Mod::Default | Mod::Keep);
+    else if (Count == 1 && canComputeInPlace(S, V, I, Dst))
+      S.UpdateValueMap(V, Dst);
+    else
+      S.copyRegs(Dst, S.getKGPURegForValue(V), Count);
+    Dst = Dst + Count;
+  }
+  return true;
+}
+
+bool llvm::KGPUSelectCombineIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                      ResultFlags) {
+  SmallVector<Register, 4> Regs;
+  bool Regular = true;
+  for (const Value *V : I.args()) {
+    if (isa<Constant>(V))
+      return true;
+    Register Reg = S.getKGPURegForValue(V);
+    Regular &= Regs.empty() || Reg == Regs.back() + 1;
+    Regular &= KGPURI::getKind(S.MRI, Reg) == KGPURI::RegNone;
+    if (!is_contained(Regs, Reg))
+      Regs.push_back(Reg);
+  }
+  if (Regs.size() < 2 || Regs.size() > 4)
+    return true;
+  static const unsigned Opcodes[] = {KGPU::COMBINEVEC2, KGPU::COMBINEVEC3,
+                                     KGPU::COMBINEVEC4};
+  MachineInstrBuilder MIB = S.emit(Opcodes[Regs.size() - 2]);
+  for (Register Reg : Regs)
+    MIB.addReg(Reg);
+  MIB.addImm(Mod::AllComponents);
+  if (Regular)
+    KGPURI::setRegHint(S.MRI, Regs.front(), KGPURI::RegMayVec, Regs.size());
+  return true;
+}
+
+bool llvm::KGPUSelectConcatIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                     ResultFlags) {
+  uint64_t Mode = getConstantArg(I, 2).getZExtValue();
+  Register Dst = S.getKGPURegForValue(&I);
+  Register A = S.getKGPURegForValue(I.getArgOperand(0));
+  Register B = S.getKGPURegForValue(I.getArgOperand(1));
+  if (S.isConstReg(A) && S.isConstReg(B))
+    S.enforceGPR(A, S.getLegalType(I.getArgOperand(0)->getType()));
+  bool IsHalf = S.isHalfReg(A);
+  KCLC_ASSERT(!(IsHalf && Mode) && "Op2 for UCAT16rr must be 0");
+  S.emit(IsHalf ? KGPU::UCAT16rr : KGPU::UCAT32rr, Dst, {A, B},
+         Mod::Default | (Mode & 1 ? Mod::Neg0 : 0) |
+             (Mode & 2 ? Mod::Neg1 : 0));
+  return true;
+}
+
+bool KGPUFastISel::AllowClamp(const Instruction &I) {
+  if (!I.getType()->isFloatingPointTy())
+    return false;
+  switch (getCalledIntrinsic(&I)) {
+  case Intrinsic::kgpu_absneg:
+  case Intrinsic::kgpu_add_div2:
+  case Intrinsic::kgpu_add_mul2:
+  case Intrinsic::kgpu_fceil:
+  case Intrinsic::kgpu_floor:
+  case Intrinsic::kgpu_trunc:
+  case Intrinsic::kgpu_mad:
+  case Intrinsic::kgpu_max:
+  case Intrinsic::kgpu_min:
+    return true;
+  default:
+    return I.getOpcode() == Instruction::FAdd ||
+           I.getOpcode() == Instruction::FSub ||
+           I.getOpcode() == Instruction::FMul;
+  }
+}
+
+bool llvm::KGPUSelectDestModIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                      ResultFlags) {
+  const Value *V = I.getArgOperand(0);
+  Register Dst = S.getKGPURegForValue(&I);
+  auto *Producer = dyn_cast<Instruction>(V);
+  if (Producer && Producer->hasOneUse() &&
+      Producer->getParent() == I.getParent() && S.AllowClamp(*Producer)) {
+    S.info(*Producer).Saturate = true;
+    S.UpdateValueMap(Producer, Dst);
+    return true;
+  }
+  EVT VT = S.getLegalType(V->getType());
+  Register Src = S.getKGPURegForValue(V);
+  S.enforceGPR(Src, VT);
+  S.emit(VT == MVT::f16 ? KGPU::HFMAXrr : KGPU::FMAXrr, Dst, {Src, Src},
+         S.GetDefaultModsAndMakeUniform(I) | Mod::Sat);
+  return true;
+}

@@ -1,0 +1,42 @@
+//===- MemoryForms.h - Opcodes of loads and stores by address kind -*- C++
+//-*-===//
+//
+// Loads and stores exist once for every kind of component and of address.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_SELECT_MEMORYFORMS_H
+#define KCLC_CODEGEN_SELECT_MEMORYFORMS_H
+
+#include "CodeGen/Select/KGPUFastISel.h"
+
+namespace llvm {
+
+struct MemoryForms {
+  unsigned Private, Local, LocalWave, Generic[2], Global[2], Thr[2];
+
+  /// The opcode for \p AM. Pairs hold the forms for 32 and 64-bit addresses.
+  unsigned get(const KGPUAddressMode &AM, bool Is64Bit,
+               MemoryAccess Access) const {
+    if (AM.BaseType == KGPUAddressMode::FrameIndexBase ||
+        AM.AddressSpace == PRIVATE_ADDR_SPACE || AM.Base == KGPU::HW_SP)
+      return Private;
+    if (AM.AddressSpace == GENERIC_ADDR_SPACE)
+      return Generic[Is64Bit];
+    if (AM.AddressSpace == LOCAL_ADDR_SPACE)
+      return Access == MemoryAccess::Wave ? LocalWave : Local;
+    return Access == MemoryAccess::AllDevices ? Thr[Is64Bit] : Global[Is64Bit];
+  }
+};
+
+#define KGPU_MEMORY_FORMS(OP)                                                  \
+  MemoryForms {                                                                \
+    KGPU::OP##p, KGPU::OP##l, KGPU::OP##lw, {KGPU::OP##gen, KGPU::OP##gen64},  \
+        {KGPU::OP##g, KGPU::OP##g64}, {                                        \
+      KGPU::OP##THRg, KGPU::OP##THRg64                                         \
+    }                                                                          \
+  }
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_SELECT_MEMORYFORMS_H

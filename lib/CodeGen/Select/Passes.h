@@ -1,0 +1,16 @@
+//===- Passes.h - Instruction selection as a pass ---------------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_SELECT_PASSES_H
+#define KCLC_CODEGEN_SELECT_PASSES_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+/// Makes the machine code of a function out of its IR.
+FunctionPass *createKGPUISel();
+void initializeKGPUInstructionSelectorPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_SELECT_PASSES_H

@@ -1,0 +1,56 @@
+//===- PhisAndAllocas.cpp - Work before and after the blocks --------------===//
+
+#include "CodeGen/Select/KGPUFastISel.h"
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
+
+using namespace llvm;
+
+void KGPUFastISel::registerStaticAlloc(const AllocaInst &Alloca) {
+  auto *Count = dyn_cast<ConstantInt>(Alloca.getArraySize());
+  if (!Count)
+    return;
+  Type *Ty = Alloca.getAllocatedType();
+  uint64_t Size = Count->getZExtValue() * DL.getTypeAllocSize(Ty);
+  Align Alignment = std::max(Alloca.getAlign(), DL.getPrefTypeAlign(Ty));
+  FuncInfo.StaticAllocaMap[&Alloca] = MFI.CreateStackObject(
+      std::max<uint64_t>(Size, 1), Alignment, /*isSpillSlot=*/false, &Alloca);
+}
+
+void KGPUFastISel::SelectPHINodes(const BasicBlock &BB) {
+  if (!isa<PHINode>(BB.front()))
+    return;
+  MachineBasicBlock &MBB = *FuncInfo.MBBMap[&BB];
+  SmallVector<std::pair<const PHINode *, MachineInstr *>, 8> Phis;
+  auto InsertPt = MBB.begin();
+  for (const PHINode &Phi : BB.phis()) {
+    if (Phi.use_empty())
+      continue;
+    Register Reg = getKGPURegForValue(&Phi);
+    for (unsigned I = 0, E = getNumRegsForValue(&Phi); I != E; ++I) {
+      MachineInstr *MI = BuildMI(MBB, InsertPt, Phi.getDebugLoc(),
+                                 TII.get(TargetOpcode::PHI), Reg + I);
+      if (!I)
+        Phis.emplace_back(&Phi, MI);
+    }
+  }
+
+  // An edge may occur twice in the IR, but a machine block lists each
+  // predecessor once.
+  for (MachineBasicBlock *Pred : MBB.predecessors()) {
+    // Constants go before the branches of the predecessor.
+    auto End = Pred->getFirstTerminator();
+    FuncInfo.MBB = Pred;
+    FuncInfo.InsertPt = End;
+    LocalValueMap.clear();
+    setLastLocalValue(End == Pred->begin() ? nullptr : &*std::prev(End));
+    for (auto &[Phi, First] : Phis) {
+      Register Reg = getKGPURegForValue(
+          Phi->getIncomingValueForBlock(Pred->getBasicBlock()));
+      KCLC_ASSERT(Reg && "No register for an incoming value");
+      auto MI = First->getIterator();
+      for (unsigned I = 0, E = getNumRegsForValue(Phi); I != E; ++I, ++MI)
+        MachineInstrBuilder(*MF, &*MI).addReg(Reg + I).addMBB(Pred);
+    }
+  }
+}

@@ -1,0 +1,113 @@
+//===- Stores.cpp - Writing memory, and addresses of stack objects --------===//
+
+#include "CodeGen/Select/MemoryForms.h"
+#include "IR/KGPUIntrinsics.h"
+#include "Support/Recovery.h"
+
+using namespace llvm;
+
+static MemoryForms getStoreForms(MVT VT) {
+  switch (VT.SimpleTy) {
+  case MVT::i1:
+  case MVT::i8:
+    return KGPU_MEMORY_FORMS(HISTORE8);
+  case MVT::i16:
+    return KGPU_MEMORY_FORMS(HISTORE);
+  case MVT::i32:
+    return KGPU_MEMORY_FORMS(ISTORE);
+  case MVT::f16:
+    return KGPU_MEMORY_FORMS(HFSTORE);
+  case MVT::f32:
+    return KGPU_MEMORY_FORMS(FSTORE);
+  default:
+    KCLC_UNREACHABLE("Unsupported integer type");
+  }
+}
+
+void KGPUFastISel::KGPUFastEmitStore(MVT VT, Register First, unsigned Count,
+                                     KGPUAddressMode &AM, MemoryAccess Access) {
+  if (AM.AddressSpace == CONSTANT_ADDR_SPACE)
+    KCLC_UNREACHABLE("Store to constant memory");
+  if (Count > 1)
+    enforceVectorGPR(First,
+                     EVT::getVectorVT(FuncInfo.Fn->getContext(), VT, Count));
+  else
+    enforceGPR(First, VT);
+
+  bool IsPerWave =
+      AM.AddressSpace == PRIVATE_ADDR_SPACE &&
+      GpuTM.get_function_attribute(FuncInfo.Fn, KGPU::FuncPrivMemLayout) ==
+          KGPU::PrivMem_PerWave;
+  unsigned MaxPerStore = IsPerWave ? 1 : 4;
+  uint64_t Mods = Mod::Default | (Count > 1 ? Mod::MultiComponent : 0);
+  for (unsigned I = 0; I < Count; I += MaxPerStore) {
+    legalizeAddress(AM);
+    MachineInstrBuilder MIB = emit(getStoreForms(VT).get(AM, Is64Bit, Access));
+    addFullAddress(MIB, AM);
+    for (unsigned J = I; J != I + 4; ++J)
+      MIB.addReg(J < Count ? unsigned(First + J) : KGPU::HW_NULL0);
+    unsigned Stored = std::min(MaxPerStore, Count - I);
+    MIB.addImm(Stored).addImm(Mods);
+    AM.Offset += Stored * VT.getStoreSize();
+  }
+}
+
+Register KGPUFastISel::obtainLegalRegsForStoreValue(const Value *V) {
+  EVT VT = getLegalType(V->getType());
+  Register Reg = getKGPURegForValue(V);
+  if (isConstReg(Reg))
+    enforceGPR(Reg, VT);
+  return Reg;
+}
+
+bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
+  auto &Store = cast<StoreInst>(I);
+  const Value *Value = Store.getValueOperand();
+  Type *Ty = Value->getType();
+  KGPUAddressMode AM;
+  KGPUSelectAddress(Store.getPointerOperand(), AM);
+  notePrivateAccess(AM.AddressSpace, Ty, Store.getAlign());
+
+  if (Ty->isStructTy()) {
+    uint64_t Size = DL.getTypeAllocSize(Ty);
+    KCLC_ASSERT(Size % 4 == 0 &&
+                "Currently only support structs with sizes that are multiple "
+                "of 4 bytes for load/store");
+    // The value is selected later and writes these registers.
+    Register First = createResultRegs(&KGPU::FullRCRegClass, Size / 4);
+    UpdateValueMap(Value, First, Size / 4);
+    for (uint64_t Word = 0; Word != Size / 4; ++Word)
+      KGPUFastEmitStore(MVT::i32, First + Word, 1, AM);
+    return true;
+  }
+
+  SynchronizationScope Scope =
+      Store.isAtomic() ? KGPU::getSynchScope(Store) : FIRST_MEM_SCOPE;
+  EVT VT = getLegalType(Ty);
+  Register First = obtainLegalRegsForStoreValue(Value);
+  if (Store.isAtomic())
+    KGPUEmitPreAtomicStoreInstructions(AM.AddressSpace, Store.getOrdering(),
+                                       Scope);
+  MVT Component = getBaseType(VT).getSimpleVT();
+  unsigned Count = getNumElementsForVT(VT);
+  for (unsigned J = 0; J < Count; J += 4) {
+    unsigned Size = std::min(4u, Count - J);
+    if (Size > 1)
+      KGPURI::setRegHint(MRI, First + J, KGPURI::RegMustVec, Size);
+    KGPUFastEmitStore(Component, First + J, Size, AM,
+                      Scope == MemoryScopeAllSVMDevices
+                          ? MemoryAccess::AllDevices
+                          : MemoryAccess::Plain);
+  }
+  if (Store.isAtomic())
+    KGPUEmitPostAtomicStoreInstructions(AM.AddressSpace, Store.getOrdering(),
+                                        Scope);
+  return true;
+}
+
+Register KGPUFastISel::TargetMaterializeAlloca(const AllocaInst &Alloca) {
+  auto It = FuncInfo.StaticAllocaMap.find(&Alloca);
+  KCLC_ASSERT(It != FuncInfo.StaticAllocaMap.end() &&
+              "Need to investigate when and why this code is needed");
+  return getFrameAddress(It->second);
+}
