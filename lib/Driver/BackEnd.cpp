@@ -4,11 +4,13 @@
 #include "Driver/BackEnd.h"
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Encode/ModuleEncoder.h"
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Driver/CompileOptionDerivation.h"
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
+#include "IR/ModuleFunctions.h"
 #include "Support/Recovery.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
@@ -74,6 +76,8 @@ int llclib::generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
                          unsigned &Size) {
   auto &Passes = Objects.make<legacy::PassManager>();
   KGPU::addCodeGenPasses(TM, Passes, new MachineModuleInfoWrapperPass(&TM));
+  Passes.add(createKGPUModuleEncoder(TM, /*DebugInfo=*/"", Output, Size,
+                                     Options[OPT_DEBUG_INFO]));
   Passes.run(M);
   Objects.release(&Passes);
 
@@ -119,6 +123,7 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   Context.setSharedPointer(SharedPointerIds::CompileOptionsId,
                            &TM->CompileOpts);
   int Result = LLC_RESULT_SUCCESS;
+  KGPU::sortKernelFunction(M);
   if (!Options[OPT_VERIFY_ONLY] || Options[OPT_FORCE_IR_PHASE])
     prepareIR(M, *TM);
   if (!Options[OPT_VERIFY_ONLY])

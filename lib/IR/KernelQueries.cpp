@@ -18,6 +18,11 @@ bool KGPU::isOpenclKernelFunction(const Function &F) {
          });
 }
 
+bool KGPU::isYieldHandler(const Function &F) {
+  return F.getName() == "__kstr_internal_yield_save" ||
+         F.getName() == "__kstr_internal_yield_restore";
+}
+
 bool KGPU::isCL_ImageTy(const Type &T) {
   auto *Struct = dyn_cast<StructType>(&T);
   return Struct && Struct->isOpaque() &&

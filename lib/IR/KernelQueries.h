@@ -17,6 +17,8 @@ namespace KGPU {
 
 /// Kernels and state functions: what the runtime may start.
 bool isOpenclKernelFunction(const Function &F);
+/// Saves or restores the state of kernels that the runtime suspends.
+bool isYieldHandler(const Function &F);
 
 /// The structure that stands for an OpenCL image; a parameter is a pointer to
 /// it.

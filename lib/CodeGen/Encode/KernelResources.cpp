@@ -4,6 +4,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/EncodeContext.h"
 #include "IR/AttributeWord.h"
+#include "IR/KernelQueries.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -111,12 +112,6 @@ static void limitSubgroups(const KGPUEncodeContext &Context,
   R.MaxConcurrentSubgroups = getNumWaves(Needed, Mode);
   KCLC_ASSERT(R.MaxConcurrentSubgroups <= Limit &&
               "Inconsistent number of waves calculation in compiler BE");
-}
-
-/// Code that the runtime may run in place of any kernel that can be suspended.
-static bool isYieldHandler(const Function &F) {
-  return F.getName() == "__kstr_internal_yield_save" ||
-         F.getName() == "__kstr_internal_yield_restore";
 }
 
 KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,

@@ -1,0 +1,21 @@
+//===- ModuleFunctions.h - The functions of a module as a whole -----------===//
+
+#ifndef KCLC_IR_MODULEFUNCTIONS_H
+#define KCLC_IR_MODULEFUNCTIONS_H
+
+namespace llvm {
+class Module;
+
+namespace KGPU {
+
+/// Moves the kernels behind all other functions, in the order of the source.
+/// Code is generated in this order, so a kernel comes after what it calls.
+void sortKernelFunction(Module &M);
+
+/// Whether the program has a real call, or a kernel that starts others.
+bool hasCallsOrKEK(const Module &M);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_IR_MODULEFUNCTIONS_H
