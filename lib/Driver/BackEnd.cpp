@@ -1,5 +1,4 @@
-//===- BackEnd.cpp - A linked module to a program object
-//-------------------===//
+//===- BackEnd.cpp - A linked module to a program object ------------------===//
 
 #include "Driver/BackEnd.h"
 #include "Chip/ModuleInfo.h"
@@ -76,8 +75,9 @@ int llclib::generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
                          unsigned &Size) {
   auto &Passes = Objects.make<legacy::PassManager>();
   KGPU::addCodeGenPasses(TM, Passes, new MachineModuleInfoWrapperPass(&TM));
-  Passes.add(createKGPUModuleEncoder(TM, /*DebugInfo=*/"", Output, Size,
-                                     Options[OPT_DEBUG_INFO]));
+  KGPUObjectExtras Extras;
+  Extras.SourceLines = Options[OPT_DEBUG_INFO];
+  Passes.add(createKGPUModuleEncoder(TM, Extras, Output, Size));
   Passes.run(M);
   Objects.release(&Passes);
 

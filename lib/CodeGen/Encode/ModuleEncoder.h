@@ -9,18 +9,25 @@
 #ifndef KCLC_CODEGEN_ENCODE_MODULEENCODER_H
 #define KCLC_CODEGEN_ENCODE_MODULEENCODER_H
 
-#include "llvm/ADT/StringRef.h"
+#include <string>
 
 namespace llvm {
 class KGPUTargetMachine;
 class ModulePass;
 
+/// What goes into the object besides the program.
+struct KGPUObjectExtras {
+  std::string DebugInfo;
+  /// By which the runtime decodes what kernels print.
+  std::string PrintfMetadata;
+  bool SourceLines = false;
+};
+
 /// \p Object receives a buffer made by new char[], \p Size its bytes; both stay
-/// as they are when a function has no machine code. \p DebugInfo, if any, goes
-/// into the object as it is.
-ModulePass *createKGPUModuleEncoder(KGPUTargetMachine &TM, StringRef DebugInfo,
-                                    char *&Object, unsigned &Size,
-                                    bool RecordSourceLines = false);
+/// as they are when a function has no machine code.
+ModulePass *createKGPUModuleEncoder(KGPUTargetMachine &TM,
+                                    KGPUObjectExtras Extras, char *&Object,
+                                    unsigned &Size);
 
 } // namespace llvm
 

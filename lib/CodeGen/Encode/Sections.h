@@ -19,6 +19,10 @@ void setMetaData(KGPUEncodeContext &Context);
 /// Where the hardware puts the values that are the same for a work-group.
 void setComputeUGPRMetaData(KGPUEncodeContext &Context);
 void setFlowControlMetaData(KGPUEncodeContext &Context);
+/// Resources, as earlier passes have described them.
+void setResourceUsage(KGPUEncodeContext &Context);
+/// The instruction mix and what is known about access patterns.
+void setStatistics(KGPUEncodeContext &Context);
 /// The kernels and their arguments. Needs the section of the code.
 void setCLProgram(KGPUEncodeContext &Context);
 

@@ -13,6 +13,8 @@ struct KGPUEncoderInfo {
   /// Pixel shaders that only copy a colour may bypass the shader processor.
   /// Allowed until somebody finds a reason against it.
   bool PixelBypass = true;
+  /// Texture samples that selection has made; packed ones count twice.
+  unsigned NumTextureSamples = 0;
 
   /// The block that execution of \p MF starts with, wherever block placement
   /// has moved it. By name, because stubs and their bodies trade functions.

@@ -79,7 +79,7 @@ TEST_F(ModuleEncoder, ARuntimeCanRunTheObject) {
   unsigned Size = 0;
   legacy::PassManager Passes;
   Passes.add(Machine.release());
-  Passes.add(createKGPUModuleEncoder(*TM, "", Object, Size));
+  Passes.add(createKGPUModuleEncoder(*TM, {}, Object, Size));
   Passes.run(*M);
   ASSERT_TRUE(Object);
 

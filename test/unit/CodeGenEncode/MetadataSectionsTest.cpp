@@ -1,0 +1,71 @@
+#include "CodeGen/Encode/EncodeContext.h"
+#include "CodeGen/Encode/Sections.h"
+#include "EncodeFixture.h"
+#include "llvm/ADT/StringExtras.h"
+
+using namespace llvm;
+
+namespace {
+struct MetadataSections : EncodeFixture {
+  /// The words of a section, once the module's lists have been read.
+  std::vector<uint32_t> read(StringRef IR, KGPU_SECT_TYPE Type) {
+    std::string Indented = "--- |\n";
+    for (StringRef Line : split(IR, '\n'))
+      Indented += ("  " + Line + "\n").str();
+    parse(Indented + "...\n");
+    KGPUEncodeContext Encoding(*TM, *M, Machine->getMMI());
+    setResourceUsage(Encoding);
+    setStatistics(Encoding);
+    const auto Stored = Encoding.Object.entries<KGPUObj::u32>(Type);
+    return {Stored.begin(), Stored.end()};
+  }
+};
+} // namespace
+
+TEST_F(MetadataSections, CopyWhatTheListsSay) {
+  const struct {
+    KGPU_SECT_TYPE Type;
+    const char *IR;
+    std::vector<uint32_t> Words;
+  } Cases[] = {
+      // Too long, too short, and nothing at all.
+      {SECT_CB_DYN_CACHE,
+       "!kgpu_cbdyncachedata = !{!0, !1, !2}\n"
+       "!0 = !{<4 x i32> <i32 1, i32 2, i32 3, i32 4>}\n"
+       "!1 = !{<2 x i32> <i32 5, i32 6>}\n!2 = !{}",
+       {1, 2, 3, 5, 6, 0, 0, 0, 0}},
+      {SECT_CB_USAGE,
+       "!kgpu_cbusagedata = !{!0}\n!0 = !{<2 x i32> <i32 7, i32 8>}",
+       {7, 8}},
+      // Touching ranges of one texture join; the last word keeps others apart.
+      {SECT_SCREEN_COORD_TEX,
+       "!kgpu.screen_coord_tex_usage = !{!0, !1, !2, !3}\n"
+       "!0 = !{<4 x i32> <i32 1, i32 4, i32 2, i32 0>}\n"
+       "!1 = !{<4 x i32> <i32 1, i32 0, i32 4, i32 0>}\n"
+       "!2 = !{<4 x i32> <i32 1, i32 7, i32 1, i32 0>}\n"
+       "!3 = !{<4 x i32> <i32 1, i32 0, i32 4, i32 9>}",
+       {1, 0, 6, 0, 1, 7, 1, 0, 1, 0, 4, 9}},
+      // One resource, however many instructions use it.
+      {SECT_DESCRIPTOR_USAGE,
+       "define void @f(i32* %p) {\n"
+       "  store i32 0, i32* %p, !resource_usage !0\n"
+       "  store i32 1, i32* %p, !resource_usage !0\n  ret void\n}\n"
+       "!0 = !{!1}\n"
+       "!1 = !{i32 10, i32 11, i32 12, i32 13, i32 14, i32 15, i32 16, i32 17}",
+       {15, 10, 11, 13, 14, 16, 17}},
+      {SECT_LONG_SYNC_LOCALITY,
+       "!kgpu.long.sync.group.locality = !{!0, !1}\n"
+       "!0 = !{i32 3}\n!1 = !{!\"none\"}",
+       {1, 3, 0, 0}},
+      {SECT_SHADER_STATS,
+       "!kgpu.tex.sam.in.loop = !{!0, !0}\n"
+       "!kgpu.tex.sam.in.loop.if.not.unroll = !{!1}\n"
+       "!0 = !{i32 3}\n!1 = !{i32 7}",
+       {0, 0, 0, 0, 0, ~0u, 6, 0, 0, 0}},
+      {SECT_LOCALITY_STATS, "", {}},
+  };
+  for (const auto &Case : Cases) {
+    SCOPED_TRACE(Case.IR);
+    EXPECT_EQ(read(Case.IR, Case.Type), Case.Words);
+  }
+}
