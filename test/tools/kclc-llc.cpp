@@ -1,7 +1,7 @@
 //===- kclc-llc.cpp - Runs the code generator, or parts of it -------------===//
 //
 // Reads IR or MIR, runs the code-generation pipeline of a chip and writes the
-// machine code as MIR:
+// machine code as MIR, with -S as assembly text:
 //
 //   kclc-llc -stop-after=finalize-isel kernel.ll
 //   kclc-llc -run-pass=kgpu-pre-emit,kgpu-safe-mode-nop function.mir
@@ -17,6 +17,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
+#include "CodeGen/Target/KGPUAsmPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KContext.h"
 #include "IR/KGPUIntrinsics.h"
@@ -49,6 +50,8 @@ static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2),
 static cl::opt<bool> PrintState("print-state",
                                 cl::desc("Print the module's shared state"));
 
+static cl::opt<bool> PrintAssembly("S", cl::desc("Write assembly text"));
+
 [[noreturn]] static void fail(const Twine &Message) {
   WithColor::error(errs(), "kclc-llc") << Message << '\n';
   exit(1);
@@ -57,6 +60,7 @@ static cl::opt<bool> PrintState("print-state",
 static std::unique_ptr<KGPUTargetMachine> makeTargetMachine(const Triple &TT) {
   LLVMInitializePavixTargetInfo();
   LLVMInitializePavixTargetMC();
+  LLVMInitializePavixAsmPrinter();
   StringRef Name = is64BitGPUTriple(TT) || TT.getArchName() == "kgpu_64"
                        ? "kgpu_64"
                        : "kgpu";
@@ -145,13 +149,17 @@ static void compile(KContext &Context) {
     fail("cannot read the machine functions");
   legacy::PassManager Passes;
   addPasses(*TM, Passes, MMI, Parser != nullptr);
-  std::string MIR;
-  raw_string_ostream OS(MIR);
-  Passes.add(createPrintMIRPass(OS));
+  SmallString<0> Text;
+  raw_svector_ostream OS(Text);
+  if (!PrintAssembly)
+    Passes.add(createPrintMIRPass(OS));
+  else if (TM->addAsmPrinter(Passes, OS, nullptr, CGFT_AssemblyFile,
+                             MMI->getMMI().getContext()))
+    fail("the target has no assembly printer");
   Passes.run(*M);
   if (PrintState)
     printState(*TM, *M, MMI->getMMI(), outs());
-  outs() << OS.str();
+  outs() << Text;
 }
 
 int main(int argc, char **argv) {

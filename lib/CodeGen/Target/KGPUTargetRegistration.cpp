@@ -1,5 +1,6 @@
 //===- KGPUTargetRegistration.cpp - Names the targets and their factories -===//
 
+#include "Chip/TargetTriple.h"
 #include "CodeGen/Target/Instr/KGPUInstPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/MC/MCAsmInfoELF.h"
@@ -13,9 +14,13 @@ using namespace llvm;
 namespace {
 
 struct PavixMCAsmInfo : MCAsmInfoELF {
-  explicit PavixMCAsmInfo(const Triple &TT) {
+  explicit PavixMCAsmInfo(bool Is64Bit) {
+    CodePointerSize = Is64Bit ? 8 : 4;
     CommentString = ";";
     PrivateGlobalPrefix = ".L";
+    Data64bitsDirective = nullptr;
+    UsesELFSectionDirectiveForBSS = true;
+    SupportsDebugInformation = true;
   }
 };
 
@@ -44,8 +49,10 @@ void LLVMInitializePavixTargetMC() {
   for (Target *T : {&getTargets().Narrow, &getTargets().Wide}) {
     TargetRegistry::RegisterMCAsmInfo(
         *T,
-        [](const MCRegisterInfo &, const Triple &TT, const MCTargetOptions &)
-            -> MCAsmInfo * { return new PavixMCAsmInfo(TT); });
+        [](const MCRegisterInfo &, const Triple &TT,
+           const MCTargetOptions &) -> MCAsmInfo * {
+          return new PavixMCAsmInfo(is64BitGPUTriple(TT));
+        });
     TargetRegistry::RegisterMCInstrInfo(*T, []() {
       auto *Info = new MCInstrInfo;
       initKGPUInstrTables(*Info);
