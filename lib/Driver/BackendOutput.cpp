@@ -90,6 +90,9 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
     M.addModuleFlag(Module::Error, "simplifycfg.ifconvert.shufflevector.cost",
                     Options.IfConversionShuffleVectorCost);
 
+  if (Options.RayTracingKernel)
+    lowerRayTracingCalls(M);
+
   const KGPUPassManagerBuilder Builder = makeBuilder(Options, BeforeLink);
   runFunctionPasses(M, Objects, [&](PassList &Passes) {
     Passes << createIRVerifierPass();
@@ -118,5 +121,5 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
     Passes << KGPU::createConstantBufferDetectionPass()
            << KGPU::createReplaceIDIVPass(true, true, false);
   });
-  return true;
+  return !Context->getNumErrors();
 }

@@ -61,6 +61,8 @@ public:
   /// Marks \p M as a program of the request's chip, if it is not marked yet.
   void InsertShaderLangGV(llvm::Module &M) const;
 
+  void lowerRayTracingCalls(llvm::Module &M) const;
+
   /// Frees everything that the last request made.
   void releaseCLRuntime();
   /// Leaves it unfreed: memory has run out in the middle of a change to it.
