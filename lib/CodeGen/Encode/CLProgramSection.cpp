@@ -455,6 +455,7 @@ static KGPUObjCLProg getHeader(const KGPUEncodeContext &Context) {
     Header.*Field = Context.get_CL_globals(Global);
   if (!Context.TM.UsesLocalLinearId)
     Header.LocalLinearIDReg = KGPUObj::NoRegister;
+  Header.NeedDisableInstPreload = Context.Facts.NeedDisableInstPreload;
   Header.UseLocalAtomics = Context.TM.get_use_local_atomics_flag();
   Header.EnableBindlessMode = Context.TM.CompileOpts.BindlessMode != ~0u;
   Header.HasPerKernelLayout =

@@ -2,6 +2,7 @@
 
 #include "CodeGen/Encode/FunctionEncoder.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Encode/InlineAssembly.h"
 #include "IR/KernelQueries.h"
 
 using namespace llvm;
@@ -56,12 +57,18 @@ void KGPUFunctionEncoder::encode(const MachineInstr &MI) {
   KCLC_ASSERT(!(MI.getOpcode() == KGPU::SHPS && Code.getPC() != 0 &&
                 Context.TM.CompileOpts.EnableEarlyPreamble) &&
               "SHPS must be first instruction");
-  const Optional<uint64_t> Word = Encoder.encode(MI);
-  if (!Word)
-    return;
-  if (Lines)
-    Lines->record(Code.getPC(), MI.getDebugLoc());
-  Code.add(*Word);
+  auto Add = [&](uint64_t Word) {
+    if (Lines)
+      Lines->record(Code.getPC(), MI.getDebugLoc());
+    Code.add(Word);
+  };
+  if (MI.isInlineAsm()) {
+    Encoder.countRegisters(MI);
+    for (uint64_t Word : assembleInline(MI, Context.TM))
+      Add(Word);
+  } else if (const Optional<uint64_t> Word = Encoder.encode(MI)) {
+    Add(*Word);
+  }
 }
 
 void KGPUFunctionEncoder::encode(MachineFunction &MF) {

@@ -135,6 +135,12 @@ void KGPUInstrEncoder::countRegister(Register R, unsigned Further) {
   }
 }
 
+void KGPUInstrEncoder::countRegisters(const MachineInstr &MI) {
+  for (const MachineOperand &MO : MI.explicit_operands())
+    if (MO.isReg() && MO.getReg())
+      countRegister(MO.getReg(), 0);
+}
+
 unsigned KGPUInstrEncoder::getRepeat(const MachineInstr &MI) const {
   const unsigned Repeat = KGPUInstrInfo::getDestRptVal(MI);
   if (MI.getOpcode() == KGPU::GETCYCLE32 ||

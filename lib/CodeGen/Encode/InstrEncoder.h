@@ -34,6 +34,8 @@ public:
   /// The next word of the code; none for an instruction that only the compiler
   /// needs.
   Optional<uint64_t> encode(const MachineInstr &MI);
+  /// For an instruction whose words come from elsewhere.
+  void countRegisters(const MachineInstr &MI);
 
   /// Makes registers stand for other values in the next instruction.
   static bool isAlias(InstrKind K) {

@@ -4,6 +4,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Encode/FunctionEncoder.h"
+#include "CodeGen/Encode/InlineAssembly.h"
 #include "CodeGen/Encode/Sections.h"
 #include "IR/KernelQueries.h"
 #include "Support/SimpleTimer.h"
@@ -64,6 +65,11 @@ KGPUModuleEncoder::getFunctions(Module &M) const {
       return {};
     Functions.push_back(MF);
   }
+  // The runtime looks for the yield handlers at the start of the code.
+  std::stable_partition(Functions.begin(), Functions.end(),
+                        [](const MachineFunction *MF) {
+                          return isYieldHandler(MF->getFunction());
+                        });
   return Functions;
 }
 
@@ -185,6 +191,7 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
   setHeader(Context);
   setSymbolTable(Context);
 
+  Context.Facts.NeedDisableInstPreload = removeCacheInvalidation(Functions);
   KGPUSourceLines Lines;
   KGPUFunctionEncoder Encoder(Context, Extras.SourceLines ? &Lines : nullptr);
   Encoder.getInstrEncoder().setStackPointer(getStackPointer(M, TM));

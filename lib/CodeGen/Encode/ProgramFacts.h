@@ -50,6 +50,8 @@ struct KGPUProgramFacts {
   unsigned EndPC = 0; ///< behind the first END
   unsigned PreambleEndPC = 0;
 
+  /// The driver must not load the code into the cache before it starts.
+  bool NeedDisableInstPreload = false;
   bool HasPreamble = false;
   bool HasCall = false;
   bool UsesA0 = false;

@@ -1,0 +1,275 @@
+//===- InlineAssembly.cpp - Assembly in the middle of a kernel ------------===//
+//
+// The text refers to operands in these forms, N being the operand's number:
+//
+//   $N ${N}          its register
+//   $N.s5 $N.s!<12>  a component of it
+//   $N.xyw           several, written as one vector register
+//   $N.lo .hi .full  the other width in the same place
+//   &$N              the register's number
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Encode/InlineAssembly.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/IR/InlineAsm.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+static cl::opt<bool> PrintSource(
+    "print-inline-asm-source", cl::init(false),
+    cl::desc("Print assembly code generated from inline assembly bocks"));
+
+namespace {
+class Expander {
+public:
+  Expander(const MachineInstr &MI, const KGPUTargetMachine &TM)
+      : MI(MI), TM(TM) {
+    unsigned N = 0;
+    while (!MI.getOperand(N).isSymbol())
+      ++N;
+    Template = Rest = MI.getOperand(N).getSymbolName();
+  }
+
+  std::string expand();
+
+private:
+  struct Reference {
+    uint64_t Components = 1;
+    bool IsSwizzle = false;
+  };
+
+  void endStatement(unsigned Length);
+  void expandReference();
+  Reference readComponents();
+  unsigned readIndex();
+  Register readWidth(Register R);
+  void write(Register R, Reference Ref, Register Base);
+  void write(Register R);
+
+  [[noreturn]] void fail(const Twine &Reason) const {
+    report_fatal_error(Reason, /*gen_crash_diag=*/false);
+  }
+
+  const MachineInstr &MI;
+  const KGPUTargetMachine &TM;
+  StringRef Template, Rest;
+  std::string Text;
+  bool WantsNumber = false; ///< after '&'
+};
+} // namespace
+
+/// Ends a statement whose separator has \p Length characters.
+void Expander::endStatement(unsigned Length) {
+  Text += ";\n";
+  Rest = Rest.drop_front(Length).ltrim(' ');
+}
+
+std::string Expander::expand() {
+  while (!Rest.empty()) {
+    if (Rest.startswith(";") || Rest.startswith("\n\t")) {
+      endStatement(Rest.front() == ';' ? 1 : 2);
+      if (Rest.empty())
+        return Text;
+    } else if (Rest.consume_front("\n") || Rest.consume_front("}")) {
+      continue;
+    } else if (Rest.consume_front("$$")) {
+      Text += '$';
+    } else if (Rest.front() == '$') {
+      expandReference();
+    } else if (Rest.consume_front("&")) {
+      if (WantsNumber)
+        MI.emitError("Register ID '&' must with a variable. (double &)");
+      WantsNumber = true;
+    } else {
+      if (WantsNumber)
+        MI.emitError("Register ID '&' must with a variable.");
+      const size_t Length =
+          std::min(Rest.find_first_of("\t\n$&;{|}", 1), Rest.size());
+      Text += Rest.take_front(Length);
+      Rest = Rest.drop_front(Length);
+    }
+  }
+  return Text + ";\n";
+}
+
+void Expander::expandReference() {
+  Rest = Rest.drop_front();
+  Rest.consume_front("{");
+  const StringRef Digits = Rest.take_while(isDigit);
+  uint32_t Number;
+  if (Digits.getAsInteger(10, Number))
+    fail("Bad $ operand number in inline asm string: '" + Template + "'");
+  Rest = Rest.drop_front(Digits.size());
+
+  KGPU::OperandInfo Info;
+  const auto Operands = TM.InlineAssembly.find(&MI);
+  if (Operands != TM.InlineAssembly.end() && Number < Operands->second.size())
+    Info = Operands->second[Number];
+  const Reference Ref = readComponents();
+  const MachineOperand &MO = MI.getOperand(Info.First);
+  const Register Base = MO.isReg() ? MO.getReg() : Register();
+  KCLC_ASSERT((!Base || Log2_64(Ref.Components) < Info.Count) &&
+              "the operand has fewer components");
+  Register R =
+      Base ? Register(Base + countTrailingZeros(Ref.Components)) : Register();
+  R = readWidth(R);
+  if (Base)
+    write(R, Ref, Base);
+  WantsNumber = false;
+}
+
+/// Behind ".s": a digit of 16, or a number as !<number>.
+unsigned Expander::readIndex() {
+  unsigned Index;
+  if (!Rest.empty() && isHexDigit(Rest.front())) {
+    Index = hexDigitValue(Rest.front());
+    Rest = Rest.drop_front();
+    return Index;
+  }
+  if (!Rest.consume_front("!<") || Rest.consumeInteger(0, Index) ||
+      Index >= 64 || !Rest.consume_front(">"))
+    fail("Badly formed .s<index> in inline asm string: '" + Template + "'");
+  return Index;
+}
+
+Expander::Reference Expander::readComponents() {
+  static constexpr StringLiteral Letters = "xyzw", Gaps = "0o";
+  Reference Ref;
+  if (Rest.consume_front(".s")) {
+    Ref.Components = uint64_t(1) << readIndex();
+    return Ref;
+  }
+  if (Rest.size() < 2 || Rest[0] != '.')
+    return Ref;
+  const StringRef Swizzle = Rest.drop_front().take_while(
+      [](char C) { return Letters.contains(C) || Gaps.contains(C); });
+  if (Swizzle.empty())
+    return Ref;
+  Ref = {0, true};
+  for (char C : Swizzle)
+    if (Letters.contains(C))
+      Ref.Components |= 1 << Letters.find(C);
+  if (!Ref.Components)
+    fail("Swizzle component ." + Swizzle + " is ill-formed");
+  Rest = Rest.drop_front(1 + Swizzle.size());
+  return Ref;
+}
+
+Register Expander::readWidth(Register R) {
+  const bool Overlap = TM.getRegFileMode() == KGPU::RegFile_SinglePool;
+  for (StringRef Width : {".lo", ".hi", ".full"}) {
+    if (!Rest.consume_front(Width))
+      continue;
+    if (!R)
+      break;
+    MCRegister Other = 0;
+    if (Overlap && Width == ".full")
+      Other = KGPURegisterInfo::getFullAround(R, Overlap);
+    else if (Overlap)
+      Other = KGPURegisterInfo::getLowHalf(R, Overlap);
+    if (!Other)
+      fail(Width + " is not available on reg " +
+           KGPURegisterInfo::getPrettyName(R));
+    R = Other + (Width == ".hi" ? 1 : 0);
+    break;
+  }
+  if (Rest.startswith("."))
+    fail("Unrecognized trailing reg specifier: '" + Rest.take_until([](char C) {
+      return StringRef(" ,;").contains(C);
+    }) + "'");
+  return R;
+}
+
+/// The register without its component.
+void Expander::write(Register R) {
+  const TargetRegisterClass *RC = KGPURegisterInfo::getPhysRegClass(R);
+  if (KGPURegisterInfo::isUGPRRegisterClass(RC)) {
+    // The assembler counts uniform registers behind the general ones.
+    constexpr unsigned FirstUniform = 48;
+    const unsigned Index = R - *RC->begin();
+    Text += RC == &KGPU::HUGPRCRegClass ? "hsr" : "sr";
+    Text += utostr(FirstUniform + Index / 4);
+    return;
+  }
+  Text += KGPURegisterInfo::getPrettyName(R).split('.').first.lower();
+}
+
+void Expander::write(Register R, Reference Ref, Register Base) {
+  if (WantsNumber) {
+    Text += utostr(TM.getRegisterInfo()->getISARegNum(R));
+    return;
+  }
+  const StringRef Name = KGPURegisterInfo::getPrettyName(R);
+  write(R);
+  if (!Ref.IsSwizzle) {
+    if (Name.contains('.'))
+      Text += "." + Name.split('.').second.lower();
+    return;
+  }
+  Text += '.';
+  const unsigned Selected = countPopulation(Ref.Components);
+  unsigned Written = 0;
+  for (unsigned I = 0; Written < Selected; ++I) {
+    if (Ref.Components >> I & 1) {
+      Text += toLower(KGPURegisterInfo::getPrettyName(Base + I).back());
+      ++Written;
+    } else if (Written) {
+      Text += 'o';
+    }
+  }
+}
+
+std::string llvm::expandInlineAssembly(const MachineInstr &MI,
+                                       const KGPUTargetMachine &TM) {
+  return Expander(MI, TM).expand();
+}
+
+std::vector<uint64_t> llvm::assembleInline(const MachineInstr &MI,
+                                           const KGPUTargetMachine &TM) {
+  const std::string Text = expandInlineAssembly(MI, TM);
+  if (PrintSource)
+    dbgs() << "=== Begin Inline Assembly Instructions ===\n"
+           << Text << "==== End Inline Assembly Instructions ====\n";
+  KCLC_UNREACHABLE("the assembler is not built");
+}
+
+//===----------------------------------------------------------------------===//
+// Invalidation of the instruction cache
+//===----------------------------------------------------------------------===//
+
+static bool invalidatesCache(const MachineInstr &MI) {
+  constexpr int64_t Invalidates = 4;
+  return MI.isInlineAsm() &&
+         MI.getOperand(InlineAsm::MIOp_ExtraInfo).getImm() & Invalidates;
+}
+
+bool llvm::removeCacheInvalidation(
+    const std::vector<MachineFunction *> &Functions) {
+  constexpr unsigned CacheSize = 1024, PreloadSize = 512;
+  std::vector<MachineInstr *> Statements;
+  unsigned Size = 0;
+  for (MachineFunction *MF : Functions)
+    for (MachineBasicBlock &MBB : *MF)
+      for (MachineInstr &MI : MBB) {
+        Size += KGPUInstrInfo::getRealSize(MI);
+        if (invalidatesCache(MI))
+          Statements.push_back(&MI);
+      }
+  if (Statements.empty() || Size > CacheSize)
+    return false;
+  KCLC_ASSERT(getTargetFeatures().getWorkarounds().InsertICINV());
+  for (MachineInstr *MI : Statements) {
+    const MachineFunction &MF = *MI->getMF();
+    BuildMI(*MI->getParent(), MI, DebugLoc(),
+            MF.getSubtarget().getInstrInfo()->get(KGPU::NOP))
+        .addImm(0)
+        .addImm(0);
+    MI->eraseFromParent();
+  }
+  return Size > PreloadSize;
+}
