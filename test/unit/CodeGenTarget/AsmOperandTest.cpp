@@ -21,6 +21,8 @@ TEST_F(TargetFixture, OperandsOfInlineAssembly) {
                                      ConstantFP::get(Ty, 1.5))),
                                  imm(1)});
   };
+  Register Virtual =
+      MF->getRegInfo().createVirtualRegister(&KGPU::FullRCRegClass);
   struct {
     const MachineInstr *MI;
     unsigned OpNo;
@@ -32,8 +34,7 @@ TEST_F(TargetFixture, OperandsOfInlineAssembly) {
       {Source(KGPU::FADDrr, Mod::Sat.mask()), 0, "r0.x.SAT"},
       {&build(KGPU::CVTi, {def(KGPU::R0_0), imm(7), imm(0x0105), imm(1)}), 2,
        "f32.i32"},
-      {&build(KGPU::EXTENDREGUSE, {use(Register(0x80000005)), imm(1)}), 0,
-       "r2147483653"},
+      {&build(KGPU::EXTENDREGUSE, {use(Virtual), imm(1)}), 0, "r2147483648"},
       {Float(Type::getFloatTy(Context)), 1, "1.500000e+00"},
       {Float(Type::getHalfTy(Context)), 1, "1.500000e+00"},
       {Float(Type::getDoubleTy(Context)), 1, ""}};
