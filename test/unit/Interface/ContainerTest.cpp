@@ -98,3 +98,33 @@ TEST(Container, DebugInformationMovesOutOfAnObject) {
   }
   EXPECT_EQ(cl_compiler_repackage_binary(&Object[0], 0, &Bytes, &Length), -1);
 }
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t *Data, size_t Size);
+
+TEST(Container, DamagedBytesAreHarmless) {
+  auto Try = [](const std::string &Bytes) {
+    LLVMFuzzerTestOneInput(reinterpret_cast<const uint8_t *>(Bytes.data()),
+                           Bytes.size());
+  };
+  Compiler C;
+  Handle Compiled = C.compile(Kernel);
+  Handle Executable = C.link({&Compiled}, "");
+  uint32_t Seed = 1;
+  auto Random = [&](size_t Limit) {
+    return (Seed = Seed * 1664525 + 1013904223) % Limit;
+  };
+  for (const std::string &Good : {store(Compiled), store(Executable)}) {
+    ASSERT_GT(Good.size(), 24u);
+    for (size_t Size = 0; Size < Good.size(); Size += 1 + Size / 64)
+      Try(Good.substr(0, Size));
+    Try(Good + std::string(1000, 'x'));
+    for (int Round = 0; Round != 2000; ++Round) {
+      std::string Bad = Good;
+      Bad[Random(Bad.size())] ^= 1 << Random(8);
+      if (Round % 2) // and a word that may be a size or an offset
+        Bad.replace(Random(Bad.size() / 4) * 4, 4,
+                    Round % 4 == 1 ? "\xff\xff\xff\xff" : "\xf0\xff\xff\x7f");
+      Try(Bad);
+    }
+  }
+}
