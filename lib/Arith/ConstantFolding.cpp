@@ -1,5 +1,4 @@
-//===- ConstantFolding.cpp - Folding of GPU intrinsic calls
-//----------------===//
+//===- ConstantFolding.cpp - Folding of GPU intrinsic calls ---------------===//
 
 #include "Arith/ConstantFolding.h"
 #include "Arith/FoldFamilies.h"

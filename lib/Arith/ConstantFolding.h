@@ -1,5 +1,4 @@
-//===- ConstantFolding.h - Folding of GPU intrinsic calls
-//------------------===//
+//===- ConstantFolding.h - Folding of GPU intrinsic calls -----------------===//
 //
 // A call whose operands are all constants becomes the constant that the GPU
 // would have computed, bit for bit. Everything that no GPU intrinsic is

@@ -1,5 +1,4 @@
-//===- EFU.cpp - The GPU's special-function unit
-//---------------------------===//
+//===- EFU.cpp - The GPU's special-function unit --------------------------===//
 //
 // Names used throughout: E and M are an operand's unbiased exponent and its
 // 24-bit significand; T is what is left of M below the bits that choose a table

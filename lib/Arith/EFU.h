@@ -1,5 +1,4 @@
-//===- EFU.h - The GPU's special-function unit
-//-----------------------------===//
+//===- EFU.h - The GPU's special-function unit ----------------------------===//
 //
 // The unit works in fixed point: it reduces the argument, evaluates a quadratic
 // from a short table and rounds. A denormal operand counts as a zero of its

@@ -1,5 +1,4 @@
-//===- FoldConversion.cpp - Folding of the GPU's explicit conversions
-//------===//
+//===- FoldConversion.cpp - Folding of the GPU's explicit conversions -----===//
 //
 // Each intrinsic names its source and its result and takes a value, a saturate
 // flag and a rounding.

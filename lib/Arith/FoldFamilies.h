@@ -1,5 +1,4 @@
-//===- FoldFamilies.h - The parts of the GPU constant folder
-//---------------===//
+//===- FoldFamilies.h - The parts of the GPU constant folder --------------===//
 //
 // Each family knows its intrinsics and folds scalar calls of them; null means
 // that the operands do not allow it.

@@ -1,5 +1,4 @@
-//===- FoldFloat.cpp - Folding of the GPU's floating-point operations
-//------===//
+//===- FoldFloat.cpp - Folding of the GPU's floating-point operations -----===//
 
 #include "Arith/FoldFamilies.h"
 #include "Arith/PavixALU.h"

@@ -1,5 +1,4 @@
-//===- FoldInteger.cpp - Folding of the GPU's integer operations
-//-----------===//
+//===- FoldInteger.cpp - Folding of the GPU's integer operations ----------===//
 
 #include "Arith/FoldFamilies.h"
 #include "IR/KGPUIntrinsics.h"

@@ -1,5 +1,4 @@
-//===- FoldLanes.cpp - Folding of operations between lanes
-//-----------------===//
+//===- FoldLanes.cpp - Folding of operations between lanes ----------------===//
 //
 // A constant is the same in every lane, so moving it between lanes changes
 // nothing. A reduction depends on how many lanes are active, unless its value

@@ -1,5 +1,4 @@
-//===- HalfFloat.cpp - Half-precision values as the GPU makes them
-//---------===//
+//===- HalfFloat.cpp - Half-precision values as the GPU makes them --------===//
 
 #include "Arith/HalfFloat.h"
 

@@ -1,5 +1,4 @@
-//===- HalfFloat.h - Half-precision values as the GPU makes them
-//-----------===//
+//===- HalfFloat.h - Half-precision values as the GPU makes them ----------===//
 //
 // A half operand is widened exactly to float, the operation runs in float, and
 // the result is narrowed back. Only that narrowing rounds, so a value carries

@@ -1,5 +1,4 @@
-//===- PavixALU.cpp - The GPU's arithmetic instructions, bit for bit
-//-------===//
+//===- PavixALU.cpp - The GPU's arithmetic instructions, bit for bit ------===//
 
 #include "Arith/PavixALU.h"
 #include "Arith/EFU.h"

@@ -1,5 +1,4 @@
-//===- PavixALU.h - The GPU's arithmetic instructions, bit for bit
-//---------===//
+//===- PavixALU.h - The GPU's arithmetic instructions, bit for bit --------===//
 //
 // What the optimiser computes in advance must be what the GPU would have
 // computed. One function stands for one instruction: operands, the saturate

@@ -1,5 +1,4 @@
-//===- TargetFloat.cpp - Constant arithmetic by the GPU's rules
-//------------===//
+//===- TargetFloat.cpp - Constant arithmetic by the GPU's rules -----------===//
 
 #include "Arith/TargetFloat.h"
 #include "Arith/PavixALU.h"

@@ -1,5 +1,4 @@
-//===- TargetFloat.h - Constant arithmetic by the GPU's rules
-//--------------===//
+//===- TargetFloat.h - Constant arithmetic by the GPU's rules -------------===//
 //
 // The GPU flushes denormals and has its own conversions, so constants that it
 // would have computed are not folded the IEEE way. Each function follows the

@@ -1,5 +1,4 @@
-//===- WorkItemBuiltins.cpp - Work-items, barriers, fences, printf
-//-------------===//
+//===- WorkItemBuiltins.cpp - Work-items, barriers, fences, printf --------===//
 
 #include "Builtins/BuiltinCall.h"
 #include "Chip/TargetFeatures.h"

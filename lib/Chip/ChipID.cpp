@@ -1,5 +1,4 @@
-//===- ChipID.cpp - The number that names a GPU model
-//----------------------===//
+//===- ChipID.cpp - The number that names a GPU model ---------------------===//
 
 #include "Chip/ChipID.h"
 #include <cstdio>

@@ -1,5 +1,4 @@
-//===- TargetFeatures.cpp - What the compiler knows about a chip
-//-----------===//
+//===- TargetFeatures.cpp - What the compiler knows about a chip ----------===//
 
 #include "Chip/TargetFeatures.h"
 #include "llvm/ADT/STLExtras.h"

@@ -1,5 +1,4 @@
-//===- BackEndOptions.cpp - The numbered options of the back end
-//-----------===//
+//===- BackEndOptions.cpp - The numbered options of the back end ----------===//
 
 #include "Driver/BackEndOptions.h"
 #include "llvm/Support/raw_ostream.h"

@@ -1,5 +1,4 @@
-//===- BackendOutput.cpp - From the front end's module to the stored one
-//---===//
+//===- BackendOutput.cpp - From the front end's module to the stored one --===//
 
 #include "Chip/ModuleInfo.h"
 #include "Driver/Instance.h"

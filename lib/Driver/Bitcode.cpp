@@ -1,5 +1,4 @@
-//===- Bitcode.cpp - Modules as bytes that come back unharmed
-//--------------===//
+//===- Bitcode.cpp - Modules as bytes that come back unharmed -------------===//
 
 #include "Driver/Bitcode.h"
 #include "IR/IRVerifier.h"

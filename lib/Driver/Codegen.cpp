@@ -1,5 +1,4 @@
-//===- Codegen.cpp - The request's options for the code generator
-//----------===//
+//===- Codegen.cpp - The request's options for the code generator ---------===//
 
 #include "Chip/TargetTriple.h"
 #include "Driver/BackEnd.h"

@@ -1,5 +1,4 @@
-//===- CompileCL.cpp - From one source text to bitcode
-//---------------------===//
+//===- CompileCL.cpp - From one source text to bitcode --------------------===//
 
 #include "Builtins/BuiltinLowering.h"
 #include "Driver/Bitcode.h"

@@ -1,5 +1,4 @@
-//===- CompileOptionDerivation.cpp - Options to compile options
-//------------===//
+//===- CompileOptionDerivation.cpp - Options to compile options -----------===//
 
 #include "Driver/CompileOptionDerivation.h"
 #include "Chip/TargetFeatures.h"

@@ -1,5 +1,4 @@
-//===- Instance.cpp - The compiler behind one instance handle
-//--------------===//
+//===- Instance.cpp - The compiler behind one instance handle -------------===//
 
 #include "Driver/Instance.h"
 #include "Chip/TargetTriple.h"

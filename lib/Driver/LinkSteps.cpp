@@ -1,5 +1,4 @@
-//===- LinkSteps.cpp - What happens to modules while they are linked
-//-------===//
+//===- LinkSteps.cpp - What happens to modules while they are linked ------===//
 
 #include "Driver/Bitcode.h"
 #include "Driver/Instance.h"

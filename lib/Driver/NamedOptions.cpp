@@ -1,5 +1,4 @@
-//===- NamedOptions.cpp - Setting the infrastructure's options
-//-------------===//
+//===- NamedOptions.cpp - Setting the infrastructure's options ------------===//
 
 #include "Driver/NamedOptions.h"
 #include "Driver/StrTokenizer.h"

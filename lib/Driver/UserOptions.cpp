@@ -1,5 +1,4 @@
-//===- UserOptions.cpp - The option string of a request
-//--------------------===//
+//===- UserOptions.cpp - The option string of a request -------------------===//
 
 #include "Driver/UserOptions.h"
 #include "Driver/StrTokenizer.h"

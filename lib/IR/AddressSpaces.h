@@ -1,5 +1,4 @@
-//===- AddressSpaces.h - The kinds of memory that pointers name
-//------------===//
+//===- AddressSpaces.h - The kinds of memory that pointers name -----------===//
 
 #ifndef KCLC_IR_ADDRESSSPACES_H
 #define KCLC_IR_ADDRESSSPACES_H

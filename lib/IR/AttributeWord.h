@@ -1,5 +1,4 @@
-//===- AttributeWord.h - OpenCL facts on functions and parameters *- C++
-//-*-===//
+//===- AttributeWord.h - OpenCL facts on functions and parameters ---------===//
 //
 // What the front end knows of a kernel and its parameters travels through the
 // compiler, bitcode included, as the words of one string attribute:

@@ -1,5 +1,4 @@
-//===- BackEndTable.cpp - The code generator on its own
-//--------------------===//
+//===- BackEndTable.cpp - The code generator on its own -------------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "Driver/BackEnd.h"

@@ -1,5 +1,4 @@
-//===- CompilationModel.cpp - How a request is carried out
-//-----------------===//
+//===- CompilationModel.cpp - How a request is carried out ----------------===//
 
 #include "Interface/CompilationModel.h"
 #include "Driver/StrTokenizer.h"

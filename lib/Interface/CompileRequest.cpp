@@ -1,5 +1,4 @@
-//===- CompileRequest.cpp - One source text to a compiled handle
-//-----------===//
+//===- CompileRequest.cpp - One source text to a compiled handle ----------===//
 
 #include "Interface/BasicCompilation.h"
 #include "Support/Recovery.h"

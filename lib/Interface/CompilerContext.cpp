@@ -1,5 +1,4 @@
-//===- CompilerContext.cpp - Binding an instance to a thread
-//---------------===//
+//===- CompilerContext.cpp - Binding an instance to a thread --------------===//
 
 #include "Interface/CompilerContext.h"
 #include "Driver/Instance.h"

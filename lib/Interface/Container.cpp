@@ -1,5 +1,4 @@
-//===- Container.cpp - Handles as bytes
-//------------------------------------===//
+//===- Container.cpp - Handles as bytes -----------------------------------===//
 //
 // A compiled module or library is stored in a container: kind, length and
 // bitcode between two reserved fields. A program is stored as its plain device

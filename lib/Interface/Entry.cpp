@@ -1,5 +1,4 @@
-//===- Entry.cpp - The version and the table of entry points
-//---------------===//
+//===- Entry.cpp - The version and the table of entry points --------------===//
 
 #include "kclc/cl_compiler.h"
 

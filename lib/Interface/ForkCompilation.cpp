@@ -1,5 +1,4 @@
-//===- ForkCompilation.cpp - A request in a forked child
-//-------------------===//
+//===- ForkCompilation.cpp - A request in a forked child ------------------===//
 //
 // A fault or an endless loop in the compiler then ends only the child.
 //

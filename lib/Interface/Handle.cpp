@@ -1,5 +1,4 @@
-//===- Handle.cpp - What a request returns to the caller
-//-------------------===//
+//===- Handle.cpp - What a request returns to the caller ------------------===//
 
 #include "Interface/Handle.h"
 #include "Support/Recovery.h"

@@ -1,5 +1,4 @@
-//===- HandleSerializer.cpp - Handles through a pipe
-//-----------------------===//
+//===- HandleSerializer.cpp - Handles through a pipe ----------------------===//
 
 #include "Interface/HandleSerializer.h"
 #include "Program/ProgramBuilder.h"

@@ -1,5 +1,4 @@
-//===- LinkRequest.cpp - Compiled handles to a program or library
-//----------===//
+//===- LinkRequest.cpp - Compiled handles to a program or library ---------===//
 
 #include "Chip/DataLayout.h"
 #include "Chip/TargetTriple.h"

@@ -1,5 +1,4 @@
-//===- Programs.cpp - What a runtime asks about a linked program
-//-----------===//
+//===- Programs.cpp - What a runtime asks about a linked program ----------===//
 
 #include "Program/ObjectSections.h"
 #include "Support/Recovery.h"

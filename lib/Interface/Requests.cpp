@@ -1,5 +1,4 @@
-//===- Requests.cpp - The frame around compile and link
-//--------------------===//
+//===- Requests.cpp - The frame around compile and link -------------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "Driver/Instance.h"

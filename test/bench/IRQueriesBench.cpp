@@ -1,5 +1,4 @@
-//===- IRQueriesBench.cpp - Questions that passes ask of every call
-//--------===//
+//===- IRQueriesBench.cpp - Questions that passes ask of every call -------===//
 
 #include "IR/AttributeWord.h"
 #include "IR/KContext.h"

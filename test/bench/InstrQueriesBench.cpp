@@ -1,5 +1,4 @@
-//===- InstrQueriesBench.cpp - Questions about every instruction
-//-----------===//
+//===- InstrQueriesBench.cpp - Questions about every instruction ----------===//
 //
 // Most passes ask these for every operand, so none may allocate: a benchmark
 // that does ends with an error. Times are for one instruction.

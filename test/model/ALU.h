@@ -1,5 +1,4 @@
-//===- ALU.h - The arithmetic classes, all lanes at once
-//-------------------===//
+//===- ALU.h - The arithmetic classes, all lanes at once ------------------===//
 
 #ifndef KCLC_MODEL_ALU_H
 #define KCLC_MODEL_ALU_H

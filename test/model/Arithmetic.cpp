@@ -1,5 +1,4 @@
-//===- Arithmetic.cpp - The library's GPU arithmetic, by operand type
-//------===//
+//===- Arithmetic.cpp - The library's GPU arithmetic, by operand type -----===//
 
 #include "Arithmetic.h"
 #include "Arith/PavixALU.h"

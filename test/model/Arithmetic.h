@@ -1,5 +1,4 @@
-//===- Arithmetic.h - What one lane computes
-//-------------------------------===//
+//===- Arithmetic.h - What one lane computes ------------------------------===//
 //
 // All arithmetic that the GPU does in its own way passes through here: half
 // precision, conversions, rounding and the special functions. Values travel as

@@ -1,5 +1,4 @@
-//===- Dispatch.h - Runs an ND-range
-//---------------------------------------===//
+//===- Dispatch.h - Runs an ND-range --------------------------------------===//
 
 #ifndef KCLC_MODEL_DISPATCH_H
 #define KCLC_MODEL_DISPATCH_H

@@ -1,5 +1,4 @@
-//===- Hazards.h - Registers whose values are still on their way
-//-----------===//
+//===- Hazards.h - Registers whose values are still on their way ----------===//
 //
 // The machine itself finishes every instruction at once. This record notices
 // what the hardware would get wrong: a register used before a wait flag, or

@@ -1,5 +1,4 @@
-//===- Instruction.h - An instruction, taken apart
-//-------------------------===//
+//===- Instruction.h - An instruction, taken apart ------------------------===//
 
 #ifndef KCLC_MODEL_INSTRUCTION_H
 #define KCLC_MODEL_INSTRUCTION_H

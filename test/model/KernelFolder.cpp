@@ -1,5 +1,4 @@
-//===- KernelFolder.cpp
-//----------------------------------------------------===//
+//===- KernelFolder.cpp ---------------------------------------------------===//
 
 #include "KernelFolder.h"
 #include "Arithmetic.h"

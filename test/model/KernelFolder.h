@@ -1,5 +1,4 @@
-//===- KernelFolder.h - Kernels with their data, described in JSON
-//---------===//
+//===- KernelFolder.h - Kernels with their data, described in JSON --------===//
 //
 // A folder holds .cl files and an index.json; the "about" list in that file
 // explains its fields.

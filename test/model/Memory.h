@@ -1,5 +1,4 @@
-//===- Memory.h - Global memory, with gaps between the buffers
-//-------------===//
+//===- Memory.h - Global memory, with gaps between the buffers ------------===//
 //
 // Every buffer ends where unmapped memory begins, so a stray access is an
 // error and never a wrong result. In the 64-bit form each buffer also lies

@@ -1,5 +1,4 @@
-//===- RunKernels.cpp - Compiles a folder of kernels and runs them
-//---------===//
+//===- RunKernels.cpp - Compiles a folder of kernels and runs them --------===//
 //
 // run-kernels DIR OUT [--form=32|64] [--chip=ID] [--options=TEXT] [--trace]
 //

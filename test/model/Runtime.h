@@ -1,5 +1,4 @@
-//===- Runtime.h - What a runtime does with a linked program
-//---------------===//
+//===- Runtime.h - What a runtime does with a linked program --------------===//
 //
 // Reads the program record by its layout alone, puts arguments, constants and
 // work-item values where the record says, and runs a kernel on the machine.

@@ -1,5 +1,4 @@
-//===- Wave.cpp - Control flow and the order of execution
-//------------------===//
+//===- Wave.cpp - Control flow and the order of execution -----------------===//
 
 #include "Wave.h"
 #include "Arithmetic.h"

@@ -1,5 +1,4 @@
-//===- Wave.h - Work-items that run in step
-//--------------------------------===//
+//===- Wave.h - Work-items that run in step -------------------------------===//
 //
 // Lanes that disagree about a branch become separate strands. The strand with
 // the deepest call runs first, among those the one at the lowest position;

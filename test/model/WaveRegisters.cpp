@@ -1,5 +1,4 @@
-//===- WaveRegisters.cpp - Reading and writing operands
-//--------------------===//
+//===- WaveRegisters.cpp - Reading and writing operands -------------------===//
 
 #include "Wave.h"
 #include "llvm/Support/Format.h"

@@ -1,5 +1,4 @@
-//===- Word.h - Where the fields of an instruction word lie
-//----------------===//
+//===- Word.h - Where the fields of an instruction word lie ---------------===//
 //
 // The reference machine decodes on its own, so that it can catch a wrong
 // table of the library. Nothing here may be shared with the encoder or the

@@ -1,5 +1,4 @@
-//===- kclc-opt.cpp - Runs IR passes by name
-//-------------------------------===//
+//===- kclc-opt.cpp - Runs IR passes by name ------------------------------===//
 //
 // Reads IR text or bitcode, runs passes of ours or of the infrastructure by
 // their registered names, and prints the module:

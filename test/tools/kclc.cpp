@@ -1,5 +1,4 @@
-//===- kclc.cpp - The compiler from the command line
-//-----------------------===//
+//===- kclc.cpp - The compiler from the command line ----------------------===//
 //
 // Calls the exported functions as a runtime would, for tests and for a look at
 // what the compiler makes of a file. Run it without arguments for its options.

@@ -1,5 +1,4 @@
-//===- FastLiveVariables.cpp - Kill flags of values within a block
-//---------===//
+//===- FastLiveVariables.cpp - Kill flags of values within a block --------===//
 //
 // The combiner of shaders wants to know where short-lived values end, long
 // before live intervals exist. Kernels have no use for it.

@@ -1,5 +1,4 @@
-//===- GreedyAllocator.cpp - The GPU's greedy register allocator
-//-----------===//
+//===- GreedyAllocator.cpp - The GPU's greedy register allocator ----------===//
 
 #include "CodeGen/RegAlloc/GreedyAllocator.h"
 #include "CodeGen/State/RegisterHints.h"

@@ -1,5 +1,4 @@
-//===- GreedyAllocator.h - The GPU's greedy register allocator
-//-------------===//
+//===- GreedyAllocator.h - The GPU's greedy register allocator ------------===//
 //
 // Takes the most urgent interval and gives it a free register, else one that a
 // cheaper interval has to leave, else spills it. What the GPU adds:

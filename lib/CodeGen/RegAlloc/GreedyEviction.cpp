@@ -1,5 +1,4 @@
-//===- GreedyEviction.cpp - Interference, and who has to make room
-//---------===//
+//===- GreedyEviction.cpp - Interference, and who has to make room --------===//
 
 #include "CodeGen/RegAlloc/GreedyAllocator.h"
 #include "CodeGen/State/RegisterHints.h"

@@ -1,5 +1,4 @@
-//===- GreedyVectors.cpp - Registers that must be neighbours
-//---------------===//
+//===- GreedyVectors.cpp - Registers that must be neighbours --------------===//
 
 #include "CodeGen/RegAlloc/GreedyAllocator.h"
 #include "CodeGen/State/RegisterHints.h"

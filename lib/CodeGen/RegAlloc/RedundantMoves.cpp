@@ -1,5 +1,4 @@
-//===- RedundantMoves.cpp - Moves of values that are there already
-//---------===//
+//===- RedundantMoves.cpp - Moves of values that are there already --------===//
 
 #include "CodeGen/RegAlloc/RedundantMoves.h"
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"

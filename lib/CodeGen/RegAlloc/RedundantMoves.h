@@ -1,5 +1,4 @@
-//===- RedundantMoves.h - Moves of values that are there already
-//-----------===//
+//===- RedundantMoves.h - Moves of values that are there already ----------===//
 
 #ifndef KCLC_CODEGEN_REGALLOC_REDUNDANTMOVES_H
 #define KCLC_CODEGEN_REGALLOC_REDUNDANTMOVES_H

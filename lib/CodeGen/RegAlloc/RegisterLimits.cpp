@@ -1,5 +1,4 @@
-//===- RegisterLimits.cpp - How many registers a kernel may touch
-//----------===//
+//===- RegisterLimits.cpp - How many registers a kernel may touch ---------===//
 
 #include "CodeGen/RegAlloc/RegisterLimits.h"
 #include "CodeGen/Target/KGPURegisterInfo.h"

@@ -1,5 +1,4 @@
-//===- RegisterLimits.h - How many registers a kernel may touch
-//------------===//
+//===- RegisterLimits.h - How many registers a kernel may touch -----------===//
 //
 // The more registers a kernel has, the fewer of its waves fit on the hardware.
 // Registers count in units of four, from the first up to the highest in use, so

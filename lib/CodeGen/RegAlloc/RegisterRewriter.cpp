@@ -1,5 +1,4 @@
-//===- RegisterRewriter.cpp - Real instructions for what allocation left
-//---===//
+//===- RegisterRewriter.cpp - Real instructions for what allocation left --===//
 
 #include "CodeGen/RegAlloc/RegisterRewriter.h"
 #include "CodeGen/RegAlloc/RedundantMoves.h"

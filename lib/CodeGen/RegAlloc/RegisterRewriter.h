@@ -1,5 +1,4 @@
-//===- RegisterRewriter.h - Real instructions for what allocation left
-//-----===//
+//===- RegisterRewriter.h - Real instructions for what allocation left ----===//
 //
 // After allocation some instructions still stand for something that only has a
 // meaning with physical registers: copies, parallel copies, inserts into

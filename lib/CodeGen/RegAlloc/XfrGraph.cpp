@@ -1,5 +1,4 @@
-//===- XfrGraph.cpp - Parallel copies in an order that works
-//---------------===//
+//===- XfrGraph.cpp - Parallel copies in an order that works --------------===//
 
 #include "CodeGen/RegAlloc/XfrGraph.h"
 #include "CodeGen/Target/KGPURegisterInfo.h"

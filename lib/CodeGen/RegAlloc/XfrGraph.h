@@ -1,5 +1,4 @@
-//===- XfrGraph.h - Parallel copies in an order that works
-//-----------------===//
+//===- XfrGraph.h - Parallel copies in an order that works ----------------===//
 //
 // A parallel copy reads all its sources before it writes. Done one by one, a
 // copy has to wait until nobody needs the old value of its destination any

@@ -1,5 +1,4 @@
-//===- KGPUFastISelBase.h - Registers of IR values during selection -*- C++
-//-*-===//
+//===- KGPUFastISelBase.h - Registers of IR values during selection -------===//
 //
 // A value lives in virtual registers with consecutive numbers, one for each
 // component of at most 32 bits; the maps here hold the first of them.

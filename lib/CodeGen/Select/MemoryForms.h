@@ -1,5 +1,4 @@
-//===- MemoryForms.h - Opcodes of loads and stores by address kind -*- C++
-//-*-===//
+//===- MemoryForms.h - Opcodes of loads and stores by address kind --------===//
 //
 // Loads and stores exist once for every kind of component and of address.
 //

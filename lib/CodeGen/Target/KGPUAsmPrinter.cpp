@@ -1,5 +1,4 @@
-//===- KGPUAsmPrinter.cpp - Machine code as assembly text
-//------------------===//
+//===- KGPUAsmPrinter.cpp - Machine code as assembly text -----------------===//
 
 #include "CodeGen/Target/KGPUAsmPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

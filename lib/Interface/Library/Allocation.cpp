@@ -1,5 +1,4 @@
-//===- Allocation.cpp - No memory, no request; the process lives on
-//--------===//
+//===- Allocation.cpp - No memory, no request; the process lives on -------===//
 //
 // These replace the C++ runtime's functions inside the shared library only, so
 // that no allocation in it can throw: its frames could not be unwound. The

@@ -1,5 +1,4 @@
-//===- PassList.cpp - Adding passes to a manager
-//---------------------------===//
+//===- PassList.cpp - Adding passes to a manager --------------------------===//
 
 #include "Transforms/Pipeline/PassList.h"
 #include "Support/RequestObjects.h"

@@ -1,5 +1,4 @@
-//===- PassManagerBuilder.cpp - The optimisation of IR modules
-//-------------===//
+//===- PassManagerBuilder.cpp - The optimisation of IR modules ------------===//
 
 #include "Transforms/Pipeline/PassManagerBuilder.h"
 #include "Chip/TargetFeatures.h"

@@ -1,5 +1,4 @@
-//===- CallGraphPass.cpp - Which kernels reach which functions
-//-------------===//
+//===- CallGraphPass.cpp - Which kernels reach which functions ------------===//
 
 #include "Transforms/Prepare/CallGraphPass.h"
 #include "CodeGen/State/ModuleState.h"

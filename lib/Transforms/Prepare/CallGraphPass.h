@@ -1,5 +1,4 @@
-//===- CallGraphPass.h - Which kernels reach which functions
-//---------------===//
+//===- CallGraphPass.h - Which kernels reach which functions --------------===//
 //
 // Machine passes work on one function at a time, but what a callee needs shows
 // in the records of the kernels that call it. This pass walks the call graph

@@ -1,5 +1,4 @@
-//===- FoldIntrinsics.cpp - Constant GPU intrinsic calls disappear
-//---------===//
+//===- FoldIntrinsics.cpp - Constant GPU intrinsic calls disappear --------===//
 
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "Arith/ConstantFolding.h"

@@ -1,5 +1,4 @@
-//===- FoldIntrinsics.h - Constant GPU intrinsic calls disappear
-//-----------===//
+//===- FoldIntrinsics.h - Constant GPU intrinsic calls disappear ----------===//
 //
 // The infrastructure's passes do not know the GPU's intrinsics and so leave
 // them alone even when all operands are constants.

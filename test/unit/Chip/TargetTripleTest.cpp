@@ -1,5 +1,4 @@
-//===- TargetTripleTest.cpp - A chip and its pointer widths as a triple
-//----===//
+//===- TargetTripleTest.cpp - A chip and its pointer widths as a triple ---===//
 
 #include "Chip/TargetTriple.h"
 #include <gtest/gtest.h>

@@ -1,5 +1,4 @@
-//===- AllOpcodesTest.cpp - Every instruction can be built and written
-//-----===//
+//===- AllOpcodesTest.cpp - Every instruction can be built and written ----===//
 
 #include "TargetFixture.h"
 #include "llvm/CodeGen/MIRParser/MIRParser.h"

@@ -1,5 +1,4 @@
-//===- MemoryTest.cpp - Kinds of memory, and what may be reordered
-//---------===//
+//===- MemoryTest.cpp - Kinds of memory, and what may be reordered --------===//
 
 #include "TargetFixture.h"
 

@@ -1,5 +1,4 @@
-//===- OperandsTest.cpp - Hardware operands and modifiers
-//------------------===//
+//===- OperandsTest.cpp - Hardware operands and modifiers -----------------===//
 
 #include "TargetFixture.h"
 

@@ -1,5 +1,4 @@
-//===- QueriesTest.cpp - What passes ask of single instructions
-//------------===//
+//===- QueriesTest.cpp - What passes ask of single instructions -----------===//
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/Instr/InstrPredicates.h"

@@ -1,5 +1,4 @@
-//===- TablesTest.cpp - What the catalogues become
-//-------------------------===//
+//===- TablesTest.cpp - What the catalogues become ------------------------===//
 //
 // The counts come from the hardware's documentation, not from the catalogues:
 // a row that is lost, doubled or typed wrongly shows here.

@@ -1,5 +1,4 @@
-//===- TargetFixture.h - A machine function of the GPU to work on
-//----------===//
+//===- TargetFixture.h - A machine function of the GPU to work on ---------===//
 
 #ifndef KCLC_TEST_CODEGENTARGET_TARGETFIXTURE_H
 #define KCLC_TEST_CODEGENTARGET_TARGETFIXTURE_H

@@ -1,5 +1,4 @@
-//===- AtomicsTest.cpp - Rewritten atomics still compute the same
-//----------===//
+//===- AtomicsTest.cpp - Rewritten atomics still compute the same ---------===//
 //
 // The rewritten functions run in the infrastructure's interpreter. Functions of
 // the module that are called like an intrinsic without "llvm." stand in for it.

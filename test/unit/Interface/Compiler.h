@@ -1,5 +1,4 @@
-//===- Compiler.h - The exported functions for tests
-//-----------------------===//
+//===- Compiler.h - The exported functions for tests ----------------------===//
 
 #ifndef KCLC_TEST_COMPILER_H
 #define KCLC_TEST_COMPILER_H

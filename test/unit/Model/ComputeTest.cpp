@@ -1,5 +1,4 @@
-//===- ComputeTest.cpp - What the ALU and conversions compute
-//--------------===//
+//===- ComputeTest.cpp - What the ALU and conversions compute -------------===//
 
 #include "ALU.h"
 #include "Arithmetic.h"

@@ -1,5 +1,4 @@
-//===- MachineTest.cpp - Programs of a few words
-//---------------------------===//
+//===- MachineTest.cpp - Programs of a few words --------------------------===//
 
 #include "Dispatch.h"
 #include "Words.h"

@@ -1,5 +1,4 @@
-//===- RuntimeTest.cpp - Launching from a program record
-//-------------------===//
+//===- RuntimeTest.cpp - Launching from a program record ------------------===//
 
 #include "Runtime.h"
 #include "Words.h"

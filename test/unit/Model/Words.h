@@ -1,5 +1,4 @@
-//===- Words.h - Instruction words for the tests of the machine
-//------------===//
+//===- Words.h - Instruction words for the tests of the machine -----------===//
 
 #ifndef KCLC_UNIT_MODEL_WORDS_H
 #define KCLC_UNIT_MODEL_WORDS_H

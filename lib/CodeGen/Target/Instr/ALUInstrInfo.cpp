@@ -1,5 +1,4 @@
-//===- ALUInstrInfo.cpp - Arithmetic with two and three sources
-//------------===//
+//===- ALUInstrInfo.cpp - Arithmetic with two and three sources -----------===//
 
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"
 

@@ -1,5 +1,4 @@
-//===- InstrKind.cpp - Families of opcodes and their names
-//-----------------===//
+//===- InstrKind.cpp - Families of opcodes and their names ----------------===//
 
 #include "CodeGen/Target/Instr/InstrKind.h"
 #include "llvm/ADT/Sequence.h"

@@ -1,5 +1,4 @@
-//===- InstrPredicates.cpp - Shared tests of instructions
-//------------------===//
+//===- InstrPredicates.cpp - Shared tests of instructions -----------------===//
 
 #include "CodeGen/Target/Instr/InstrPredicates.h"
 #include "CodeGen/State/RegisterHints.h"

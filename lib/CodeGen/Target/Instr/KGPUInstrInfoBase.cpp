@@ -1,5 +1,4 @@
-//===- KGPUInstrInfoBase.cpp - The hardware's operands
-//---------------------===//
+//===- KGPUInstrInfoBase.cpp - The hardware's operands --------------------===//
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 #include "llvm/IR/Constants.h"

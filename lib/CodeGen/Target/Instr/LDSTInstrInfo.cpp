@@ -1,5 +1,4 @@
-//===- LDSTInstrInfo.cpp - Loads, stores, atomics and images
-//---------------===//
+//===- LDSTInstrInfo.cpp - Loads, stores, atomics and images --------------===//
 
 #include "CodeGen/Target/Instr/LDSTInstrInfo.h"
 

@@ -1,5 +1,4 @@
-//===- MOVCVTInstrInfo.cpp - Moves and conversions
-//-------------------------===//
+//===- MOVCVTInstrInfo.cpp - Moves and conversions ------------------------===//
 
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
 #include "CodeGen/State/RegisterHints.h"

@@ -1,5 +1,4 @@
-//===- MemoryQueries.cpp - Which memory an instruction touches
-//-------------===//
+//===- MemoryQueries.cpp - Which memory an instruction touches ------------===//
 
 #include "CodeGen/Target/Instr/MemoryQueries.h"
 

@@ -1,5 +1,4 @@
-//===- ModifierQueries.cpp - Reading and changing modifiers
-//----------------===//
+//===- ModifierQueries.cpp - Reading and changing modifiers ---------------===//
 
 #include "CodeGen/Target/Instr/ModifierQueries.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

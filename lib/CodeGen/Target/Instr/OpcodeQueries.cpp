@@ -1,5 +1,4 @@
-//===- OpcodeQueries.cpp - Families, relatives, sizes and uses
-//-------------===//
+//===- OpcodeQueries.cpp - Families, relatives, sizes and uses ------------===//
 
 #include "CodeGen/Target/Instr/OpcodeQueries.h"
 #include "Chip/TargetFeatures.h"

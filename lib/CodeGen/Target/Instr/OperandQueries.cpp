@@ -1,5 +1,4 @@
-//===- OperandQueries.cpp - Operands, their types and widths
-//---------------===//
+//===- OperandQueries.cpp - Operands, their types and widths --------------===//
 
 #include "CodeGen/Target/Instr/OperandQueries.h"
 #include "Chip/TargetFeatures.h"

@@ -1,5 +1,4 @@
-//===- TEXInstrInfo.cpp - Samples, gathers, gradients and images
-//-----------===//
+//===- TEXInstrInfo.cpp - Samples, gathers, gradients and images ----------===//
 
 #include "CodeGen/Target/Instr/TEXInstrInfo.h"
 #include "CodeGen/Target/Instr/OperandQueries.h"
