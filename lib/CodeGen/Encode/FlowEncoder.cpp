@@ -120,8 +120,9 @@ uint64_t KGPUInstrEncoder::encodeFlow(const MachineInstr &MI) {
     break;
   case KGPU::BRAC:
     F::BrType.set(Word, getBranchType(MI.getOpcode()));
-    for (unsigned I = 0; I < 5; ++I)
-      Facts.BooleanConstants.push_back(MI.getOperand(I).getImm());
+    Facts.BooleanConstants.emplace_back();
+    for (unsigned I = 0; I < Facts.BooleanConstants.back().size(); ++I)
+      Facts.BooleanConstants.back()[I] = MI.getOperand(I).getImm();
     F::ConstIdx.set(Word, MI.getOperand(0).getImm() & F::ConstIdx.max());
     break;
   case KGPU::KILLFIBER:

@@ -27,4 +27,6 @@ void llvm::setComputeUGPRMetaData(KGPUEncodeContext &Context) {
 void llvm::setFlowControlMetaData(KGPUEncodeContext &Context) {
   // Nothing in this compiler needs a stack for diverging branches.
   Context.Object.add(SECT_FLOW_CONTROL, KGPUFlowControlMetaData{});
+  for (const auto &Condition : Context.Facts.BooleanConstants)
+    Context.Object.addWords(SECT_BOOL_CONST_EXPR, Condition);
 }

@@ -207,6 +207,8 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
     setComputeUGPRMetaData(Context);
   if (Context.Type.isOpenCL())
     setCLProgram(Context);
+  if (Context.Type.isNewGraphics())
+    setStageMetaData(Context);
   Object = Context.Object.write(Size);
   SimpleTimer::endTimer(SimpleTimer::ObjectEncoding);
   return false;

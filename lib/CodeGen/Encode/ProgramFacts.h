@@ -58,8 +58,8 @@ struct KGPUProgramFacts {
   bool HasMova = false;
 
   // Graphics programs.
-  /// Five words for each branch on a boolean constant.
-  std::vector<uint32_t> BooleanConstants;
+  /// What each branch on a boolean constant compares.
+  std::vector<std::array<uint32_t, 5>> BooleanConstants;
   unsigned KillCount = 0;
   unsigned BaryCount = 0;
   unsigned MaxForwardBranch = 0;
@@ -67,8 +67,6 @@ struct KGPUProgramFacts {
   bool UsesLocalMem = false; ///< barycentric coordinates, not OpenCL's memory
   bool HasSTIB = false;
   bool LodTextureUsed = false;
-  bool DerivTextureUsed = false;
-  bool NoPlainSam = true;
   bool BindlessResUsed = false;
   bool BindlessSampUsed = false;
   bool BindlessWriteUsed = false;

@@ -74,6 +74,17 @@ KGPUProgramObject::KGPUProgramObject() {
   Strings.Count = 1;
 }
 
+void KGPUProgramObject::addWords(KGPU_SECT_TYPE Type,
+                                 ArrayRef<uint32_t> Words) {
+  Section &S = Sections[Type];
+  S.EntrySize = Words.size() * sizeof(uint32_t);
+  ++S.Count;
+  for (uint32_t Word : Words) {
+    const KGPUObj::u32 Stored(Word);
+    S.Bytes.append(reinterpret_cast<const char *>(&Stored), sizeof(Stored));
+  }
+}
+
 void KGPUProgramObject::setWhole(KGPU_SECT_TYPE Type, std::string Bytes) {
   const uint32_t Size = Bytes.size();
   Sections[Type] = {std::move(Bytes), 1, Size};

@@ -33,6 +33,8 @@ public:
                                 sizeof(T));
     ++Sections[Type].Count;
   }
+  /// Appends one entry, whose size is that of all entries.
+  void addWords(KGPU_SECT_TYPE Type, llvm::ArrayRef<uint32_t> Words);
   /// Entries that were added as T. Adding another one invalidates them.
   template <typename T> llvm::MutableArrayRef<T> entries(KGPU_SECT_TYPE Type) {
     static_assert(alignof(T) == 1, "records of an object are unaligned");

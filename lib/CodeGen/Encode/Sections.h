@@ -23,6 +23,8 @@ void setFlowControlMetaData(KGPUEncodeContext &Context);
 void setResourceUsage(KGPUEncodeContext &Context);
 /// The instruction mix and what is known about access patterns.
 void setStatistics(KGPUEncodeContext &Context);
+/// Records that only graphics drivers read.
+void setStageMetaData(KGPUEncodeContext &Context);
 /// The kernels and their arguments. Needs the section of the code.
 void setCLProgram(KGPUEncodeContext &Context);
 

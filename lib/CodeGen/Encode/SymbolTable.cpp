@@ -168,15 +168,23 @@ void SymbolTable::write() {
   for (const KGPUGregInfo &Info :
        make_range(Context.TM.getGregListBegin(), Context.TM.getGregListEnd())) {
     const auto *G = dyn_cast<GlobalVariable>(Info.Global);
-    if (!G || (Info.Kind != Constant && Info.Kind != BoundConstant &&
-               Info.Kind != PromotedConstant))
+    if (Info.Kind != Constant && Info.Kind != BoundConstant &&
+        Info.Kind != PromotedConstant) {
+      KCLC_ASSERT(Context.Type.isOpenCL() &&
+                  "declarations of graphics programs are not built");
+      continue;
+    }
+    if (!G)
       continue;
     const bool ByValue = Info.Kind == PromotedConstant
                              ? Context.TM.isPromotedConstantPassByValue(G)
                              : !(Info.Flags & KGPUGregInfo::ByReference);
-    if (ByValue)
-      addValues(Info, *G);
-    else if (!G->isConstant() && G->getAddressSpace() == 1)
+    if (ByValue) {
+      // Otherwise the program's own preamble sets the registers.
+      if (!Context.TM.CompileOpts.LiteralLoweringFlag ||
+          Info.Kind == PromotedConstant)
+        addValues(Info, *G);
+    } else if (!G->isConstant() && G->getAddressSpace() == 1)
       Variables.push_back({getNumber(Info), G});
     else if (Info.Kind != PromotedConstant)
       Aggregates.push_back({getNumber(Info), G});

@@ -391,8 +391,6 @@ void KGPUInstrEncoder::encodeTextureType(const MachineInstr &MI,
 void KGPUInstrEncoder::noteTextureUse(const MachineInstr &MI, uint64_t Word) {
   const unsigned Opcode = F::OpCode.get(Word);
   const unsigned Mask = F::WrMask.get(Word);
-  if (Opcode == SAM && !F::Flag48.get(Word))
-    Facts.NoPlainSam = false;
   if (!InMainBody)
     return;
   const bool Narrow = Mask == 1 || Mask == 3;
@@ -415,9 +413,8 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
   const bool DropsResult = Dst.getReg(0) == KGPU::HW_R63;
   const bool IsShuffle = Opcode == WaveShuffle;
   if (!(TM.CompileOpts.EnableEarlyPreamble && InPreamble)) {
-    bool Derivatives = false;
-    Facts.LodTextureUsed |= TEXInstrInfo::isLodEnableTexture(MI, Derivatives);
-    Facts.DerivTextureUsed |= Derivatives;
+    bool PerPixel = false;
+    Facts.LodTextureUsed |= TEXInstrInfo::isLodEnableTexture(MI, PerPixel);
   }
 
   uint64_t Word = 0;

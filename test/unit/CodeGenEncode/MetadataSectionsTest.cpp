@@ -16,6 +16,8 @@ struct MetadataSections : EncodeFixture {
     KGPUEncodeContext Encoding(*TM, *M, Machine->getMMI());
     setResourceUsage(Encoding);
     setStatistics(Encoding);
+    if (Encoding.Type.isNewGraphics())
+      setStageMetaData(Encoding);
     const auto Stored = Encoding.Object.entries<KGPUObj::u32>(Type);
     return {Stored.begin(), Stored.end()};
   }
@@ -63,6 +65,12 @@ TEST_F(MetadataSections, CopyWhatTheListsSay) {
        "!0 = !{i32 3}\n!1 = !{i32 7}",
        {0, 0, 0, 0, 0, ~0u, 6, 0, 0, 0}},
       {SECT_LOCALITY_STATS, "", {}},
+      // A geometry stage of a graphics driver.
+      {SECT_GS_METADATA,
+       "@__kstr_gShaderLang = constant <4 x i32> <i32 2, i32 11, i32 0, i32 "
+       "0>\n"
+       "@__kstr_GSMetaInfo = internal constant <3 x i32> <i32 4, i32 5, i32 6>",
+       {4, 5, 6, 0, 0, 0, 0, 0, 0, 0, 0}},
   };
   for (const auto &Case : Cases) {
     SCOPED_TRACE(Case.IR);

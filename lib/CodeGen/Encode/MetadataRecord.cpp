@@ -1,0 +1,29 @@
+//===- MetadataRecord.cpp - Records that the module carries as constants --===//
+
+#include "CodeGen/Encode/MetadataRecord.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/Support/Endian.h"
+
+using namespace llvm;
+
+Optional<RecordWords> llvm::getFromConstant(const Constant *C,
+                                            unsigned NumWords) {
+  RecordWords Record(NumWords, 0);
+  if (!C)
+    return None;
+  if (isa<ConstantAggregateZero>(C))
+    return Record;
+  if (const auto *Data = dyn_cast<ConstantDataSequential>(C)) {
+    std::string Bytes = Data->getRawDataValues().str();
+    Bytes.resize(NumWords * sizeof(uint32_t));
+    for (unsigned I = 0; I < NumWords; ++I)
+      Record[I] = support::endian::read32le(&Bytes[I * sizeof(uint32_t)]);
+    return Record;
+  }
+  const auto *Vector = dyn_cast<ConstantVector>(C);
+  if (!Vector)
+    return None;
+  for (unsigned I = 0; I < std::min(NumWords, Vector->getNumOperands()); ++I)
+    Record[I] = cast<ConstantInt>(Vector->getOperand(I))->getZExtValue();
+  return Record;
+}
