@@ -38,14 +38,16 @@ namespace {
 using VectorOperand = SmallVector<MachineOperand *, 4>;
 } // namespace
 
-// Null registers end a vector that has fewer components than it could.
+// Null registers end a vector that has fewer components than it could. What is
+// addressed relative to the address register is a vector that others tie.
 static VectorOperand getVector(MachineInstr &MI, ISAOperandLoc Loc) {
   VectorOperand Vector;
   if (!Loc.isPresent())
     return Vector;
   for (int I = Loc.First; I < Loc.End; ++I) {
     MachineOperand &MO = MI.getOperand(I);
-    if (!MO.isReg() || KGPURegisterInfo::isNullOrDummyReg(MO.getReg()))
+    if (!MO.isReg() || KGPURegisterInfo::isNullOrDummyReg(MO.getReg()) ||
+        MO.getReg() == KGPU::HW_A0)
       break;
     Vector.push_back(&MO);
   }

@@ -58,7 +58,7 @@ void KGPUFastISel::selectFunctionCall(const CallInst &I,
 
   unsigned StackSize = State.getNextStackOffset();
   if (StackSize)
-    emit(KGPU::ADJCALLSTACKDOWN).addImm(StackSize);
+    emit(KGPU::ADJCALLSTACKDOWN).addImm(StackSize).addImm(0);
   for (const CCValAssign &Loc : Locations)
     passArgument(Regs[Loc.getValNo()], Types[Loc.getValNo()], Loc);
 

@@ -122,7 +122,7 @@ void KGPUFastISel::selectIndexedExtract(const ExtractElementInst &I, EVT VT) {
   KCLC_ASSERT(getNumRegsForValue(&I) == 1 && "Indexed 64-bit element");
   unsigned Count = getNumElementsForVT(VT);
   Register Vector = getKGPURegForValue(I.getVectorOperand());
-  if (!isConstReg(Vector) && !isGrouped(Vector))
+  if (!isConstReg(Vector))
     KGPURI::setRegHint(MRI, Vector, KGPURI::RegMustVec, Count);
   Register Dst = getKGPURegForValue(&I), Base = Vector;
   int Offset = 0;

@@ -1,5 +1,6 @@
 #include "CodeGen/Target/KGPUISelLowering.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/RegisterBudget.h"
 
 using namespace llvm;
 
@@ -19,20 +20,23 @@ KGPUTargetLowering::KGPUTargetLowering(const TargetMachine &TM,
   computeRegisterProperties(&TRI);
 }
 
+/// All functions of a module have to agree on a convention, so the first one
+/// that asks decides about the register file.
+static bool hasSinglePool(const MachineFunction &MF) {
+  return KGPU::tryEnableSinglePool(KGPUTargetMachine::get(MF),
+                                   *MF.getFunction().getParent());
+}
+
 CCAssignFn *
 KGPUTargetLowering::CCAssignFnForCall(const MachineFunction &MF) const {
-  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  if (TM.CompileOpts.EnableIPRA)
+  if (KGPUTargetMachine::get(MF).CompileOpts.EnableIPRA)
     return CC_IPRA_KGPU;
-  return TM.getRegFileMode() == KGPU::RegFile_Split ? CC_KGPU
-                                                    : CC_SinglePool_KGPU;
+  return hasSinglePool(MF) ? CC_SinglePool_KGPU : CC_KGPU;
 }
 
 CCAssignFn *
 KGPUTargetLowering::CCAssignFnForReturn(const MachineFunction &MF) const {
-  return KGPUTargetMachine::get(MF).getRegFileMode() == KGPU::RegFile_Split
-             ? RetCC_KGPU
-             : RetCC_SinglePool_KGPU;
+  return hasSinglePool(MF) ? RetCC_SinglePool_KGPU : RetCC_KGPU;
 }
 
 bool KGPUTargetLowering::isFPImmLegal(const APFloat &Value, EVT VT,
