@@ -19,6 +19,7 @@ class Module;
 /// and are only asked about by family.
 enum LLVM_Language_Type : uint32_t {
   Language_OpenCL = 7,
+  Language_DXCompute = 11,
   Language_OtherCompute = 14,
   Language_GLEX = 15, ///< The GL ES extension language.
   Language_None = 16

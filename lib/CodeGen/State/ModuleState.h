@@ -61,6 +61,11 @@ public:
 
   WaveSizeMode getWaveSizeMode() const { return WaveSize; }
   void setWaveSizeMode(WaveSizeMode Mode) { WaveSize = Mode; }
+  /// For shaders, once their registers are known: decides the wave size by the
+  /// rules of their language. Modules of other kinds keep theirs.
+  WaveSizeMode chooseWaveSize(unsigned Footprint);
+  /// The work-group that the choice is made for; zeros when it is not known.
+  void setWorkGroupSize(WorkGroupSize Size) { CurrentWorkGroupSize = Size; }
 
   // The layout of private memory: per wave, which runs with double waves, or
   // per fiber. A per-wave layout is provisional until the layout is fixed;
@@ -95,10 +100,14 @@ public:
   /// Some function is called, so callees must leave the kernel's inputs alone.
   bool HasCalls = false;
   bool UsesLocalLinearId = false;
+  bool HasBarrier = false;
   /// Some function so far has a stack frame.
   bool StackInUse = false;
   /// Selection has turned a switch into a chain of blocks.
   bool SwitchLowered = false;
+  /// The tree-traversal unit keeps two stacks of 16 registers instead of one of
+  /// 12.
+  bool DoubleTTUStack = false;
   /// The waves of a large work-group take turns with the registers.
   bool ReusesGPRs = false;
 
@@ -109,6 +118,7 @@ private:
   RegisterFileMode RegFileMode = RegFile_Undecided;
   WaveSizeMode WaveSize = Wavesize_Unknown;
   WaveSizeMode WSizeModePerFiberMode = Wavesize_Unknown;
+  WorkGroupSize CurrentWorkGroupSize = {};
   bool PrivMemModeFixed = false;
 };
 

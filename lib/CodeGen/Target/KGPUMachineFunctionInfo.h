@@ -12,6 +12,8 @@
 #include "llvm/CodeGen/MachineFunction.h"
 
 namespace llvm {
+struct PerFunctionMIParsingState;
+class SMDiagnostic;
 
 struct KGPUMachineFunctionInfo : MachineFunctionInfo {
   explicit KGPUMachineFunctionInfo(MachineFunction &MF);
@@ -20,6 +22,10 @@ struct KGPUMachineFunctionInfo : MachineFunctionInfo {
   unsigned FixedArgumentAreaSize = 0;
   /// Vec4 registers that the function may use.
   unsigned RegisterLimit;
+  /// The first of the consecutive registers in which the tree-traversal unit
+  /// keeps the stack of this function; 0 until somebody needs them.
+  Register TTUStack;
+  Register getOrCreateTTUStack(MachineFunction &MF);
   /// The frame holds more than incoming arguments, whatever its size says.
   bool NeedsFrameSetup = false;
 };

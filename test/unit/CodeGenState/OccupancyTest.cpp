@@ -1,5 +1,5 @@
-#include "CodeGen/State/Occupancy.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/State/ModuleState.h"
 #include "Support/Recovery.h"
 #include <gtest/gtest.h>
 
@@ -46,4 +46,46 @@ TEST(Occupancy, LargeWorkGroupsLeaveFewRegisters) {
   EXPECT_EQ(getThreadGPRLimit(64, false), 48u);
   EXPECT_EQ(getThreadGPRLimit(1280, false), 9u);
   EXPECT_EQ(getThreadGPRLimit(1280, true), 24u);
+}
+
+TEST(Occupancy, ShadersChooseTheirWaveSize) {
+  ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
+  struct {
+    uint32_t Language, Shader;
+    bool Newer; // rules of the GL ES extension language
+    unsigned Footprint, WorkGroupSize;
+    bool HasBarrier;
+    WaveSizeMode Before, After;
+  } const Cases[] = {
+      // Kernels are not asked.
+      {7, 7, false, 8, 0, false, Wavesize_Unknown, Wavesize_Unknown},
+      // A quarter of the 96 registers still allows double waves.
+      {15, 1, false, 0, 0, false, Wavesize_Unknown, Wavesize_Unknown},
+      {15, 1, false, 24, 0, false, Wavesize_Unknown, Wavesize_Double},
+      {15, 1, false, 25, 0, false, Wavesize_Double, Wavesize_Single},
+      {15, 0, false, 4, 0, false, Wavesize_Unknown, Wavesize_Single},
+      {15, 7, false, 4, 513, true, Wavesize_Single, Wavesize_Double},
+      {15, 7, false, 4, 256, true, Wavesize_Unknown, Wavesize_Single},
+      {15, 7, true, 24, 64, false, Wavesize_Unknown, Wavesize_Single},
+      {15, 7, true, 24, 65, false, Wavesize_Unknown, Wavesize_Double},
+      {15, 7, true, 24, 1025, true, Wavesize_Single, Wavesize_Double},
+      {15, 1, true, 25, 0, false, Wavesize_Unknown, Wavesize_Single},
+      // 12 registers for every fiber when all 8 waves are there.
+      {8, 1, false, 12, 0, false, Wavesize_Double, Wavesize_Double},
+      {8, 1, false, 13, 0, false, Wavesize_Double, Wavesize_Single},
+      {11, 7, false, 12, 128, false, Wavesize_Unknown, Wavesize_Double},
+      {11, 7, false, 13, 128, false, Wavesize_Unknown, Wavesize_Single},
+      {11, 7, false, 13, 513, true, Wavesize_Unknown, Wavesize_Double},
+  };
+  for (const auto &C : Cases) {
+    SCOPED_TRACE(&C - Cases);
+    KGPUModuleState State;
+    State.CompileOpts.Language = llvm::LLVM_Language_Type(C.Language);
+    State.CompileOpts.ShaderType = llvm::LLVM_Shader_Type(C.Shader);
+    State.CompileOpts.EnableBalancing = C.Newer;
+    State.HasBarrier = C.HasBarrier;
+    State.setWaveSizeMode(C.Before);
+    State.setWorkGroupSize({C.WorkGroupSize, 1, 1});
+    EXPECT_EQ(State.chooseWaveSize(C.Footprint), C.After);
+  }
 }

@@ -1,4 +1,5 @@
 #include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "TargetFixture.h"
 
 using namespace llvm;
@@ -147,4 +148,59 @@ TEST_F(TargetFixture, VectorsAreTiedByHints) {
   MBB->back().eraseFromParent();
   EXPECT_TRUE(KGPURI::CanDCEMustVecHint(Word, V + 1, MRI));
   EXPECT_EQ(KGPURI::getKind(MRI, V), KGPURI::RegNone);
+}
+
+TEST(RegisterUsage, BudgetCountsWhatPoolsShare) {
+  struct {
+    RegisterFootPrint Used;
+    unsigned Budget;
+  } Cases[] = {// Split: vec4 registers of both widths, a half one for half.
+               {{32, 0}, 29},
+               {{32, 9}, 37},
+               // Single: the larger one of the two.
+               {{32, 70, 0, 0, true}, 35},
+               {{32, 60, 32, 32, true}, 32}};
+  for (auto &[Used, Budget] : Cases) {
+    EXPECT_TRUE(RI::checkRegisterBudget(Used, Budget)) << Budget;
+    EXPECT_FALSE(RI::checkRegisterBudget(Used, Budget - 1)) << Budget;
+  }
+  EXPECT_FALSE(RI::checkRegisterBudget({0, 0, 33}, 192));
+  using FP = RegisterFootPrint;
+  EXPECT_TRUE(
+      RI::checkRegisterBudget({1, 193, 0, 0, true, FP::FullGrows}, 192));
+  EXPECT_FALSE(
+      RI::checkRegisterBudget({1, 193, 0, 0, true, FP::HalfGrows}, 192));
+}
+
+TEST_F(TargetFixture, InputsFreeTheirRegistersUnlessReserved) {
+  MachineRegisterInfo &MRI = MF->getRegInfo();
+  auto Define = [&](StringRef Name, unsigned Flags) {
+    auto *G = new GlobalVariable(M, Type::getInt32Ty(Context), false,
+                                 GlobalValue::ExternalLinkage, nullptr, Name);
+    Register Reg = MRI.createVirtualRegister(&FullRCRegClass);
+    KGPUGregInfo Info;
+    Info.Global = G;
+    Info.Flags = Flags;
+    TM->addGregInfotoGregMap(Reg, Info);
+    build(IFAKEMOVri,
+          {def(Reg), imm(0), MachineOperand::CreateGA(G, 0), imm(0)});
+    return Reg;
+  };
+  EXPECT_TRUE(RI::isNonReservedInput(Define("input", 0), MRI, *TM));
+  EXPECT_FALSE(RI::isNonReservedInput(
+      Define("reserved", KGPUGregInfo::ReservedInput), MRI, *TM));
+  EXPECT_FALSE(RI::isNonReservedInput(R0_0, MRI, *TM));
+}
+
+TEST_F(TargetFixture, TreeTraversalStackIsMadeOnce) {
+  MachineRegisterInfo &MRI = MF->getRegInfo();
+  auto &Info = *MF->getInfo<KGPUMachineFunctionInfo>();
+  TM->DoubleTTUStack = true;
+  Register Stack = Info.getOrCreateTTUStack(*MF);
+  EXPECT_EQ(Info.getOrCreateTTUStack(*MF), Stack);
+  EXPECT_EQ(MRI.getNumVirtRegs(), 32u);
+  for (Register First : {Stack, Register(Stack + 16)}) {
+    EXPECT_EQ(KGPURI::getGroupSize(MRI, First), 16u);
+    EXPECT_EQ(KGPURI::getVectorHint(MRI, First).Alignment, 1u);
+  }
 }

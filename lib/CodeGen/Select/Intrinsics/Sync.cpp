@@ -163,8 +163,10 @@ bool llvm::KGPUHandleSyncIntrinsic(KGPUFastISel &S, const CallInst &I,
   bool IsSubgroupBarrier = ID == Intrinsic::kgpu_sub_group_barrier;
   if (ID == Intrinsic::kgpu_work_group_barrier || IsSubgroupBarrier)
     Scope = SynchronizationScope(getConstantArg(I, 1).getZExtValue());
-  if (IsBarrier)
+  if (IsBarrier) {
     S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncHasBarrier, 0);
+    S.GpuTM.HasBarrier = true;
+  }
   if (IsSubgroupBarrier)
     S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncUsesWaveOps, 0);
 

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_LATE_FAKEINSTRUCTIONS_H
-#define KCLC_CODEGEN_LATE_FAKEINSTRUCTIONS_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_FAKEINSTRUCTIONS_H
+#define KCLC_CODEGEN_TARGET_INSTR_FAKEINSTRUCTIONS_H
 
 #include "CodeGen/Target/Instr/InstrKind.h"
 
@@ -27,4 +27,4 @@ inline bool isRegisterWish(InstrKind K) {
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_LATE_FAKEINSTRUCTIONS_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_FAKEINSTRUCTIONS_H

@@ -1,0 +1,129 @@
+//===- WaveSizeChoice.cpp - Single or double waves for a shader -----------===//
+
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/State/ModuleState.h"
+#include "Support/Recovery.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+
+class WaveSizeRules {
+public:
+  WaveSizeRules(const KGPUModuleState &State, unsigned Footprint,
+                unsigned WorkGroupSize)
+      : Opts(State.CompileOpts), Footprint(Footprint),
+        WorkGroupSize(WorkGroupSize), HasBarrier(State.HasBarrier),
+        ReusesGPRs(State.ReusesGPRs), Current(State.getWaveSizeMode()) {}
+
+  WaveSizeMode chooseVulkan() const;
+  WaveSizeMode chooseGL() const;
+  WaveSizeMode chooseDX() const;
+
+private:
+  bool isPixel() const { return Opts.ShaderType == Shader_Pixel; }
+  bool isComputeLike() const {
+    return Opts.ShaderType == Shader_Compute ||
+           (Opts.ShaderType == Shader_Kernel &&
+            (Opts.Language == Language_DXCompute ||
+             Opts.Language == Language_GLEX));
+  }
+  WaveSizeMode getFromHardware() const {
+    return getWaveSizeFromHWRules(Opts.ShaderType, Footprint,
+                                  isPixel() ? 0 : WorkGroupSize, HasBarrier,
+                                  ReusesGPRs);
+  }
+  bool fitsInSingleWave() const {
+    return WorkGroupSize &&
+           WorkGroupSize <= getNumFibersInWave(Wavesize_Single);
+  }
+  WaveSizeMode doubleUpTo(unsigned Most) const {
+    return Footprint <= Most ? Wavesize_Double : Wavesize_Single;
+  }
+  /// A quarter of the file, so that two double waves stay resident.
+  static unsigned getQuarterOfFile() {
+    return getTargetFeatures().getUnsignedValue(KV_MAX_GPR_FOOTPRINT) / 4;
+  }
+
+  static unsigned getRegistersAtFullOccupancy() {
+    const KGPUTargetFeatures &Chip = getTargetFeatures();
+    unsigned Waves = Chip.getUnsignedValue(KV_WAVE_SLOTS) /
+                     std::max(Chip.getUnsignedValue(KV_SHADER_PROCESSORS), 1u);
+    return Chip.getUnsignedValue(KV_MAX_GPR_FOOTPRINT) / std::max(Waves, 1u);
+  }
+
+  const CompileOptions &Opts;
+  const unsigned Footprint;
+  const unsigned WorkGroupSize;
+  const bool HasBarrier;
+  const bool ReusesGPRs;
+  const WaveSizeMode Current;
+};
+
+} // namespace
+
+WaveSizeMode WaveSizeRules::chooseVulkan() const {
+  if (WaveSizeMode Mode = getFromHardware())
+    return Mode;
+  if (Current)
+    return Current;
+  if (!isPixel() && fitsInSingleWave())
+    return Wavesize_Single;
+  if (!Footprint)
+    return Wavesize_Unknown;
+  unsigned Most =
+      getTargetFeatureFlag(KF_LARGE_DOUBLE_WAVE_FOOTPRINT) ? MaxQuads : 32;
+  return doubleUpTo(std::min(getQuarterOfFile(), Most));
+}
+
+WaveSizeMode WaveSizeRules::chooseGL() const {
+  if (!isComputeLike() && !isPixel())
+    return Current ? Current : Wavesize_Single;
+  if (std::min(getQuarterOfFile(), MaxQuads) < Footprint)
+    return Wavesize_Single;
+  if (Footprint && isComputeLike() && HasBarrier && WorkGroupSize > 512)
+    return Wavesize_Double;
+  if (Current)
+    return Current;
+  if (isPixel())
+    return Footprint ? Wavesize_Double : Wavesize_Unknown;
+  return WorkGroupSize > 256 ? Wavesize_Double : Wavesize_Single;
+}
+
+WaveSizeMode WaveSizeRules::chooseDX() const {
+  if (WaveSizeMode Mode = getFromHardware())
+    return Mode;
+  if (Opts.WaveSizeRequest && Current)
+    return Current;
+  unsigned Full = getRegistersAtFullOccupancy();
+  if (isPixel())
+    return Full < Footprint ? Wavesize_Single : Current;
+  if (!isComputeLike()) {
+    KCLC_ASSERT(Current != Wavesize_Unknown &&
+                "DX should have set wavesize already");
+    return Current;
+  }
+  if (fitsInSingleWave())
+    return Wavesize_Single;
+  if (WorkGroupSize > 512 && HasBarrier)
+    return Wavesize_Double;
+  return Footprint ? doubleUpTo(Full) : Current;
+}
+
+WaveSizeMode KGPUModuleState::chooseWaveSize(unsigned Footprint) {
+  bool IsGL = KGPUModuleInfo::isModuleGLEXShader(CompileOpts.Language);
+  if (!IsGL && !KGPUModuleInfo::isModuleDX11Shader(CompileOpts.Language))
+    return WaveSize;
+  if (Footprint && CompileOpts.EnableWavesizeSelection)
+    KCLC_UNREACHABLE("no statistics to choose the wave size by");
+  auto [X, Y, Z] = CurrentWorkGroupSize;
+  WaveSizeRules Rules(*this, Footprint, X * Y * Z);
+  if (!IsGL)
+    WaveSize = Rules.chooseDX();
+  else if (CompileOpts.EnableBalancing)
+    WaveSize = Rules.chooseVulkan();
+  else
+    WaveSize = Rules.chooseGL();
+  return WaveSize;
+}
