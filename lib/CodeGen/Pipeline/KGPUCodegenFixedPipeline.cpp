@@ -1,0 +1,120 @@
+#include "CodeGen/Pipeline/KGPUCodegenFixedPipeline.h"
+#include "CodeGen/Encode/ModuleEncoder.h"
+#include "CodeGen/Pipeline/KGPUPassConfig.h"
+#include "CodeGen/Pipeline/MissingPasses.h"
+#include "CodeGen/RegAlloc/RegisterRewriter.h"
+#include "CodeGen/Select/Passes.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Support/RequestObjects.h"
+#include "Support/SimpleTimer.h"
+#include "Transforms/Pipeline/MissingPasses.h"
+#include "Transforms/Pipeline/PassList.h"
+#include "llvm/CodeGen/MachineModuleInfo.h"
+#include "llvm/CodeGen/Passes.h"
+#include "llvm/IR/LegacyPassManager.h"
+
+using namespace llvm;
+
+static bool isDX11(const KGPUTargetMachine &TM) {
+  return KGPUModuleInfo::isModuleDX11Shader(TM.CompileOpts.Language);
+}
+
+void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
+                                           PassList &Passes) const {
+  const bool MayBalance = isDX11(TM) || TM.CompileOpts.EnableBalancing;
+  if (MayBalance && M.getNamedMetadata("kgpu.has.balance.candidate"))
+    Passes << KGPU::createIntrinsicBalancingPass();
+  auto PrepareSelection = [&] {
+    Passes << createKGPUISelPreparePass(TM) << createConvertMetadataPass();
+  };
+  if (!HasPreload)
+    PrepareSelection();
+  if (TM.is64Bit() && M.getModuleFlag("kgpu.has.i64.capability"))
+    Passes << KGPU::createKGPUScalarizationPass();
+  Passes << KGPU::createKGPUOptimizePass()
+         << KGPU::createKGPULiteralLoweringPass(TM);
+  if (TM.is64Bit())
+    Passes << KGPU::createKGPUBreakComplexExprPass(TM)
+           << KGPU::createKGPUI64EmulatePass(TM);
+  Passes << KGPU::createKGPUUndefInitialization();
+  if (HasPreload)
+    PrepareSelection();
+}
+
+void KGPUCodegenFixedPipeline::addMachinePasses(PassList &Passes) const {
+  const KGPU::CompileOptions &Opts = TM.CompileOpts;
+  Passes << createKGPUISel();
+  if (isDX11(TM))
+    Passes << createKGPULocalAddrAlloc();
+  Passes << createKGPUPeepholeOptimizer(0)
+         << Pass::createPass(&DeadMachineInstructionElimID);
+  if (!Opts.DisableScheduler)
+    Passes << createKGPUScheduler(/*AfterAllocation=*/false);
+  Passes << createKGPUPixelInterpolatorOptimizer()
+         << createKGPUPeepholeOptimizer(1) << createKGPUPostSchedFixups();
+  if (Opts.EnableEarlyPreamble)
+    Passes << createKGPUEarlyPreamblePass();
+  Passes << createKGPUFastLiveVariables();
+  // With a preload the combiner has to see which constants are in registers.
+  if (!HasPreload)
+    Passes << createKGPUCombiner(/*BeforeAllocation=*/true);
+  Passes << createKGPUConstRegAlloc();
+  if (HasPreload)
+    Passes << createKGPUCombiner(/*BeforeAllocation=*/true);
+  if (Opts.EnableUPPF && Opts.AllowUPPF)
+    Passes << createKGPUUPPF();
+  if (Opts.AutoVectorHints)
+    Passes << createKGPUVectorHintPass();
+  Passes << createKGPUGlobalRegAlloc(TM);
+
+  if (Opts.RegisterRenamer)
+    Passes << createKGPURegRenamerPass();
+  Passes << createKGPURegRewriterPass() << createPostRAPass()
+         << (Opts.NewVectorizer
+                 ? createKGPUPostRAVectorize()
+                 : createKGPUCombiner(/*BeforeAllocation=*/false))
+         << createPrologEpilogInserterPass();
+  if (!Opts.DisableScheduler && Opts.PostSchedFixedPipeline)
+    Passes << createKGPUScheduler(/*AfterAllocation=*/true);
+  Passes << createKGPUPreEmitPass();
+  if (Opts.ShaderProfilingMode)
+    Passes << createKGPUProfilingInstrumentationPass();
+  Passes << createKGPUAttrInsertionPass() << createKGPUPreLatencyPass();
+  if (Opts.SafeModeNop)
+    Passes << createKGPUSafeModeNopInserterPass();
+  else if (!Opts.NoNopInsertion)
+    Passes << createKGPULatencyHandlerPass();
+  Passes << createKGPUPostLatencyPass();
+  if (Opts.EnableWavesizeSelection)
+    Passes << createKGPUWavesizeSelectionPass();
+}
+
+void KGPUCodegenFixedPipeline::runOnModule(Module &M, char *&Object,
+                                           unsigned &Size) {
+  KCLC_ASSERT((isDX11(TM) || TM.CompileOpts.Language == Language_GLEX) &&
+              "unsupported module type for simple pipeline");
+  if (all_of(M, [](const Function &F) { return F.isDeclaration(); }))
+    return;
+  SimpleTimer::startTimer(SimpleTimer::FixedPipeline);
+  TM.CompileOpts.UseWholeFunctionISel = true;
+  TM.CompileOpts.LegacyShaderMode = false;
+
+  // What runs next depends on whether this one found something to do.
+  auto &First = Objects.make<legacy::PassManager>();
+  PassList(First) << KGPU::createKGPUPreamblePreload(TM);
+  HasPreload = First.run(M);
+  Objects.release(&First);
+  if (!HasPreload)
+    TM.CompileOpts.RegAllocKind = KGPU::RegAlloc_GlobalFixedPipeline;
+
+  auto &Manager = Objects.make<legacy::PassManager>();
+  PassList Passes(Manager);
+  Passes << new KGPUPassConfig(TM, Manager)
+         << new MachineModuleInfoWrapperPass(&TM);
+  addIRPasses(M, Passes);
+  addMachinePasses(Passes);
+  Passes << createKGPUModuleEncoder(TM, {}, Object, Size);
+  Manager.run(M);
+  Objects.release(&Manager);
+  SimpleTimer::endTimer(SimpleTimer::FixedPipeline);
+}
