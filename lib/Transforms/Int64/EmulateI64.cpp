@@ -1,0 +1,408 @@
+//===- EmulateI64.cpp - 64-bit integers as pairs of 32-bit ones -----------===//
+
+#include "Transforms/Int64/EmulateI64.h"
+#include "IR/KGPUIntrinsics.h"
+#include "Support/Recovery.h"
+#include "Transforms/Int64/SimplifyI64.h"
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstVisitor.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/Local.h"
+
+using namespace llvm;
+
+namespace {
+
+struct Halves {
+  Value *Lo = nullptr, *Hi = nullptr;
+};
+
+/// Rewrites one function in place, each instruction after those it uses. What
+/// is 64 bits wide gets halves; what reads a 64-bit value is changed to read
+/// them.
+class Emulator : public InstVisitor<Emulator> {
+public:
+  explicit Emulator(Function &F) : F(F), B(F.getContext()) {}
+  bool run();
+
+  void visitInstruction(Instruction &I);
+  void visitPHINode(PHINode &I);
+  void visitBinaryOperator(BinaryOperator &I);
+  void visitICmpInst(ICmpInst &I);
+  void visitSelectInst(SelectInst &I);
+  void visitZExtInst(ZExtInst &I) { visitExtension(I, /*Signed=*/false); }
+  void visitSExtInst(SExtInst &I) { visitExtension(I, /*Signed=*/true); }
+  void visitTruncInst(TruncInst &I);
+  void visitBitCastInst(BitCastInst &I);
+  void visitPtrToIntInst(PtrToIntInst &I);
+  void visitIntToPtrInst(IntToPtrInst &I);
+  void visitLoadInst(LoadInst &I);
+  void visitStoreInst(StoreInst &I);
+  void visitGetElementPtrInst(GetElementPtrInst &I);
+  void visitCallInst(CallInst &I);
+
+private:
+  static bool is64(const Value *V) { return V->getType()->isIntegerTy(64); }
+  void visitExtension(CastInst &I, bool Signed);
+  Halves shift(Instruction::BinaryOps Opcode, Halves X, Value *Amount);
+  Halves add(Halves X, Halves Y);
+  Halves subtract(Halves X, Halves Y);
+  Halves multiply(Halves X, Halves Y);
+
+  Halves get(Value *V);
+  void set(Instruction &I, Halves H);
+  void replace(Instruction &I, Value *V);
+  Value *compose(Value *V);
+  Halves extract(Value *V);
+  Value *makePair(Halves H);
+  Value *call(unsigned Id, ArrayRef<Type *> Types, ArrayRef<Value *> Args,
+              const Twine &Name = "") {
+    return B.CreateCall(KGPU::getDeclaration(F.getParent(), Id, Types), Args,
+                        Name);
+  }
+  Type *pairType() { return FixedVectorType::get(B.getInt32Ty(), 2); }
+
+  Function &F;
+  IRBuilder<> B;
+  DenseMap<Value *, Halves> Map;
+  SmallVector<PHINode *, 8> Phis;
+  SmallVector<Instruction *, 32> Dead;
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Halves
+//===----------------------------------------------------------------------===//
+
+Halves Emulator::get(Value *V) {
+  if (const auto *C = dyn_cast<ConstantInt>(V))
+    return {B.getInt32(Lo_32(C->getZExtValue())),
+            B.getInt32(Hi_32(C->getZExtValue()))};
+  if (isa<UndefValue>(V))
+    return {UndefValue::get(B.getInt32Ty()), UndefValue::get(B.getInt32Ty())};
+  Halves &H = Map[V];
+  if (!H.Lo) {
+    // An argument, a constant expression or something in unreachable code.
+    IRBuilder<>::InsertPointGuard Guard(B);
+    B.SetInsertPoint(&*F.getEntryBlock().getFirstInsertionPt());
+    const Halves Parts = extract(V);
+    return Map[V] = Parts;
+  }
+  return H;
+}
+
+Halves Emulator::extract(Value *V) {
+  return {call(Intrinsic::kgpu_extract_lo, {}, V, V->getName() + "_lo"),
+          call(Intrinsic::kgpu_extract_hi, {}, V, V->getName() + "_hi")};
+}
+
+void Emulator::set(Instruction &I, Halves H) {
+  Map[&I] = H;
+  Dead.push_back(&I);
+}
+
+void Emulator::replace(Instruction &I, Value *V) {
+  V->takeName(&I);
+  I.replaceAllUsesWith(V);
+  Dead.push_back(&I);
+}
+
+/// The 64-bit value for a user that needs it whole.
+Value *Emulator::compose(Value *V) {
+  if (isa<Constant>(V))
+    return V;
+  const Halves H = get(V);
+  return call(Intrinsic::kgpu_compose_i64, {}, {H.Lo, H.Hi});
+}
+
+Value *Emulator::makePair(Halves H) {
+  return call(Intrinsic::kgpu_icreate_map2, {pairType(), B.getInt32Ty()},
+              {H.Lo, H.Hi});
+}
+
+//===----------------------------------------------------------------------===//
+// Arithmetic
+//===----------------------------------------------------------------------===//
+
+Halves Emulator::add(Halves X, Halves Y) {
+  Value *Sum =
+      B.CreateBinaryIntrinsic(Intrinsic::uadd_with_overflow, X.Lo, Y.Lo);
+  Value *Carry = B.CreateZExt(B.CreateExtractValue(Sum, 1), B.getInt32Ty());
+  return {B.CreateExtractValue(Sum, 0),
+          B.CreateAdd(B.CreateAdd(X.Hi, Y.Hi), Carry)};
+}
+
+Halves Emulator::subtract(Halves X, Halves Y) {
+  Value *Difference =
+      B.CreateBinaryIntrinsic(Intrinsic::usub_with_overflow, X.Lo, Y.Lo);
+  Value *Borrow =
+      B.CreateZExt(B.CreateExtractValue(Difference, 1), B.getInt32Ty());
+  return {B.CreateExtractValue(Difference, 0),
+          B.CreateSub(B.CreateSub(X.Hi, Y.Hi), Borrow)};
+}
+
+Halves Emulator::multiply(Halves X, Halves Y) {
+  Value *Cross = B.CreateAdd(B.CreateMul(X.Lo, Y.Hi), B.CreateMul(X.Hi, Y.Lo));
+  return {B.CreateMul(X.Lo, Y.Lo),
+          B.CreateAdd(call(Intrinsic::kgpu_mulhi, {}, {X.Lo, Y.Lo}), Cross)};
+}
+
+/// Bits leave one half on the side where they enter the other. No 32-bit shift
+/// is by 32: bits cross in two steps, by one and by the rest.
+Halves Emulator::shift(Instruction::BinaryOps Opcode, Halves X, Value *Amount) {
+  const bool Left = Opcode == Instruction::Shl;
+  const auto Back = Left ? Instruction::LShr : Instruction::Shl;
+  const auto Forth = Left ? Instruction::Shl : Instruction::LShr;
+  Value *From = Left ? X.Lo : X.Hi, *To = Left ? X.Hi : X.Lo;
+  Value *Fill =
+      Opcode == Instruction::AShr ? B.CreateAShr(X.Hi, 31) : B.getInt32(0);
+  Value *Count = B.CreateAnd(Amount, 31);
+  Value *Rest = B.CreateXor(Count, B.getInt32(31));
+  Value *Crossing =
+      B.CreateBinOp(Back, B.CreateBinOp(Back, From, B.getInt32(1)), Rest);
+  Value *Shifted = B.CreateBinOp(Opcode, From, Count);
+  Value *Joined = B.CreateOr(B.CreateBinOp(Forth, To, Count), Crossing);
+  Value *Far = B.CreateICmpNE(B.CreateAnd(Amount, 32), B.getInt32(0));
+  Value *Source = B.CreateSelect(Far, Fill, Shifted);
+  Value *Target = B.CreateSelect(Far, Shifted, Joined);
+  return Left ? Halves{Source, Target} : Halves{Target, Source};
+}
+
+void Emulator::visitBinaryOperator(BinaryOperator &I) {
+  if (!is64(&I))
+    return;
+  const Halves X = get(I.getOperand(0)), Y = get(I.getOperand(1));
+  switch (I.getOpcode()) {
+  case Instruction::Add:
+    return set(I, add(X, Y));
+  case Instruction::Sub:
+    return set(I, subtract(X, Y));
+  case Instruction::Mul:
+    return set(I, multiply(X, Y));
+  case Instruction::And:
+  case Instruction::Or:
+  case Instruction::Xor:
+    return set(I, {B.CreateBinOp(I.getOpcode(), X.Lo, Y.Lo),
+                   B.CreateBinOp(I.getOpcode(), X.Hi, Y.Hi)});
+  case Instruction::Shl:
+  case Instruction::LShr:
+  case Instruction::AShr:
+    return set(I, shift(I.getOpcode(), X, Y.Lo));
+  default:
+    KCLC_UNREACHABLE("a 64-bit division was not expanded");
+  }
+}
+
+void Emulator::visitICmpInst(ICmpInst &I) {
+  if (!is64(I.getOperand(0)))
+    return;
+  const Halves X = get(I.getOperand(0)), Y = get(I.getOperand(1));
+  const CmpInst::Predicate P = I.getPredicate();
+  Value *SameHi = B.CreateICmpEQ(X.Hi, Y.Hi);
+  if (I.isEquality()) {
+    Value *Same = B.CreateAnd(SameHi, B.CreateICmpEQ(X.Lo, Y.Lo));
+    return replace(I, P == CmpInst::ICMP_EQ ? Same : B.CreateNot(Same));
+  }
+  // The high halves decide; when they are equal, the low ones do, unsigned.
+  Value *Hi = B.CreateICmp(CmpInst::getStrictPredicate(P), X.Hi, Y.Hi);
+  Value *Lo = B.CreateICmp(ICmpInst::getUnsignedPredicate(P), X.Lo, Y.Lo);
+  replace(I, B.CreateOr(Hi, B.CreateAnd(SameHi, Lo)));
+}
+
+void Emulator::visitSelectInst(SelectInst &I) {
+  if (!is64(&I))
+    return;
+  const Halves X = get(I.getTrueValue()), Y = get(I.getFalseValue());
+  set(I, {B.CreateSelect(I.getCondition(), X.Lo, Y.Lo),
+          B.CreateSelect(I.getCondition(), X.Hi, Y.Hi)});
+}
+
+void Emulator::visitPHINode(PHINode &I) {
+  if (!is64(&I))
+    return;
+  // Incoming values may not have halves yet; run() fills them in.
+  const unsigned Count = I.getNumIncomingValues();
+  Phis.push_back(&I);
+  B.SetInsertPoint(&I);
+  set(I, {B.CreatePHI(B.getInt32Ty(), Count, I.getName() + "_lo"),
+          B.CreatePHI(B.getInt32Ty(), Count, I.getName() + "_hi")});
+}
+
+//===----------------------------------------------------------------------===//
+// Conversions
+//===----------------------------------------------------------------------===//
+
+void Emulator::visitExtension(CastInst &I, bool Signed) {
+  if (!is64(&I))
+    return;
+  Value *Lo = Signed ? B.CreateSExt(I.getOperand(0), B.getInt32Ty())
+                     : B.CreateZExt(I.getOperand(0), B.getInt32Ty());
+  set(I, {Lo, Signed ? B.CreateAShr(Lo, 31) : B.getInt32(0)});
+}
+
+void Emulator::visitTruncInst(TruncInst &I) {
+  if (is64(I.getOperand(0)))
+    replace(I, B.CreateTrunc(get(I.getOperand(0)).Lo, I.getType()));
+}
+
+void Emulator::visitBitCastInst(BitCastInst &I) {
+  if (is64(&I)) {
+    Value *Pair = B.CreateBitCast(I.getOperand(0), pairType());
+    set(I, {B.CreateExtractElement(Pair, B.getInt32(0)),
+            B.CreateExtractElement(Pair, B.getInt32(1))});
+  } else if (is64(I.getOperand(0))) {
+    replace(I, B.CreateBitCast(makePair(get(I.getOperand(0))), I.getType()));
+  }
+}
+
+void Emulator::visitPtrToIntInst(PtrToIntInst &I) {
+  if (!is64(&I))
+    return;
+  const DataLayout &DL = F.getParent()->getDataLayout();
+  Value *Pointer = I.getPointerOperand();
+  if (DL.getPointerTypeSizeInBits(Pointer->getType()) == 32)
+    return set(I, {B.CreatePtrToInt(Pointer, B.getInt32Ty()), B.getInt32(0)});
+  // The address stays whole; the two registers that hold it are the halves.
+  Value *Pair =
+      B.CreateBitCast(B.CreatePtrToInt(Pointer, I.getType()), pairType());
+  set(I, {B.CreateExtractElement(Pair, B.getInt32(0), "res_lo"),
+          B.CreateExtractElement(Pair, B.getInt32(1), "res_hi")});
+}
+
+void Emulator::visitIntToPtrInst(IntToPtrInst &I) {
+  Value *Source = I.getOperand(0);
+  if (!is64(Source))
+    return;
+  const DataLayout &DL = F.getParent()->getDataLayout();
+  const bool Narrow = DL.getPointerTypeSizeInBits(I.getType()) == 32;
+  I.setOperand(0, Narrow ? get(Source).Lo : compose(Source));
+}
+
+//===----------------------------------------------------------------------===//
+// Memory
+//===----------------------------------------------------------------------===//
+
+/// A pointer to the two halves of what \p Pointer points to.
+static Value *pointToPair(IRBuilder<> &B, Value *Pointer, Type *Pair) {
+  return B.CreateBitCast(
+      Pointer,
+      Pair->getPointerTo(Pointer->getType()->getPointerAddressSpace()));
+}
+
+void Emulator::visitLoadInst(LoadInst &I) {
+  if (!is64(&I))
+    return;
+  Value *Pair = pointToPair(B, I.getPointerOperand(), pairType());
+  const auto Load = [&](unsigned Component, uint64_t Alignment) {
+    return call(Intrinsic::kgpu_iload_component,
+                {B.getInt32Ty(), Pair->getType()},
+                {Pair, B.getInt32(Component), B.getInt32(Alignment),
+                 B.getInt32(I.isVolatile())},
+                I.getName() + "_" + Twine(Component));
+  };
+  set(I, {Load(0, I.getAlign().value()), Load(1, 4)});
+}
+
+void Emulator::visitStoreInst(StoreInst &I) {
+  if (!is64(I.getValueOperand()))
+    return;
+  Value *Pair = makePair(get(I.getValueOperand()));
+  B.CreateAlignedStore(Pair, pointToPair(B, I.getPointerOperand(), pairType()),
+                       I.getAlign(), I.isVolatile());
+  Dead.push_back(&I);
+}
+
+/// Addresses in 64-bit spaces were computed before; 32-bit ones ignore the high
+/// half of an index.
+void Emulator::visitGetElementPtrInst(GetElementPtrInst &I) {
+  for (Use &Index : I.indices())
+    if (is64(Index))
+      Index.set(get(Index).Lo);
+}
+
+//===----------------------------------------------------------------------===//
+// Everything else keeps its 64-bit values
+//===----------------------------------------------------------------------===//
+
+void Emulator::visitCallInst(CallInst &I) {
+  switch (KGPU::getIntrinsicID(I)) {
+  case Intrinsic::lifetime_start:
+  case Intrinsic::lifetime_end:
+    return;
+  case Intrinsic::kgpu_extract_lo:
+    return replace(I, get(I.getArgOperand(0)).Lo);
+  case Intrinsic::kgpu_extract_hi:
+    return replace(I, get(I.getArgOperand(0)).Hi);
+  case Intrinsic::kgpu_compose_i64:
+    return set(I, {I.getArgOperand(0), I.getArgOperand(1)});
+  default:
+    visitInstruction(I);
+  }
+}
+
+void Emulator::visitInstruction(Instruction &I) {
+  for (Use &Operand : I.operands())
+    if (is64(Operand))
+      Operand.set(compose(Operand));
+  if (!is64(&I))
+    return;
+  B.SetInsertPoint(I.getNextNode());
+  Map[&I] = extract(&I);
+}
+
+bool Emulator::run() {
+  ReversePostOrderTraversal<Function *> Order(&F);
+  for (BasicBlock *Block : Order)
+    for (Instruction &I : make_early_inc_range(*Block)) {
+      B.SetInsertPoint(&I);
+      visit(I);
+    }
+  for (PHINode *Phi : Phis) {
+    const Halves H = Map.lookup(Phi);
+    for (unsigned I = 0; I < Phi->getNumIncomingValues(); ++I) {
+      BasicBlock *Block = Phi->getIncomingBlock(I);
+      const Halves Incoming = get(Phi->getIncomingValue(I));
+      cast<PHINode>(H.Lo)->addIncoming(Incoming.Lo, Block);
+      cast<PHINode>(H.Hi)->addIncoming(Incoming.Hi, Block);
+    }
+  }
+  for (Instruction *I : Dead) {
+    I->replaceAllUsesWith(UndefValue::get(I->getType()));
+    I->eraseFromParent();
+  }
+  return !Map.empty() || !Dead.empty();
+}
+
+//===----------------------------------------------------------------------===//
+// The pass
+//===----------------------------------------------------------------------===//
+
+namespace {
+class KGPUI64EmulatePass : public FunctionPass {
+public:
+  static char ID;
+  KGPUI64EmulatePass() : FunctionPass(ID) {
+    initializeKGPUI64EmulatePassPass(*PassRegistry::getPassRegistry());
+  }
+  StringRef getPassName() const override {
+    return "Emulate Pavix BC instructions";
+  }
+  bool runOnFunction(Function &F) override {
+    // Nothing defines what it uses before it in unreachable code.
+    bool Changed = removeUnreachableBlocks(F);
+    Changed |= KGPU::simplifyI64Operations(F);
+    return Emulator(F).run() || Changed;
+  }
+};
+} // namespace
+
+char KGPUI64EmulatePass::ID;
+INITIALIZE_PASS(KGPUI64EmulatePass, "KGPUEmulate",
+                "Emulating Pavix BC instructions", false, false)
+
+FunctionPass *llvm::createKGPUI64EmulatePass() {
+  return new KGPUI64EmulatePass;
+}
