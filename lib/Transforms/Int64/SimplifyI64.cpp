@@ -109,8 +109,11 @@ Value *Simplifier::toFloat(bool Signed) {
 
 Value *Simplifier::countZeros(Value *X, bool Leading, Value *IfZero) {
   const auto Count = [&](Value *Half) {
-    return B.CreateIntrinsic(Leading ? Intrinsic::ctlz : Intrinsic::cttz,
-                             {B.getInt32Ty()}, {Half, B.getFalse()});
+    return B.CreateCall(KGPU::getDeclaration(I.getModule(),
+                                             Leading ? unsigned(Intrinsic::clz)
+                                                     : unsigned(Intrinsic::ctz),
+                                             B.getInt32Ty()),
+                        Half);
   };
   Value *First = Leading ? high(X) : low(X),
         *Second = Leading ? low(X) : high(X);

@@ -82,9 +82,7 @@ KCLC_MISSING_PASS(createKGPUSortFunctionsPass)
 KCLC_MISSING_PASS(createKGPUPreamblePreload)
 KCLC_MISSING_PASS(createIntrinsicBalancingPass)
 KCLC_MISSING_PASS(createKGPULiteralLoweringPass)
-KCLC_MISSING_PASS(createKGPUBreakComplexExprPass)
 KCLC_MISSING_PASS(createKGPUGenMemExpansionPass)
-KCLC_MISSING_PASS(createKGPUI64EmulatePass)
 KCLC_MISSING_PASS(createKGPUUndefInitialization)
 
 #undef KCLC_MISSING_PASS

@@ -61,6 +61,16 @@ static const char *const StandIns = R"(
     %r = load i32, i32* %e
     ret i32 %r
   }
+  declare i32 @llvm.ctlz.i32(i32, i1)
+  declare i32 @llvm.cttz.i32(i32, i1)
+  define i32 @clz.i32(i32 %x) {
+    %r = call i32 @llvm.ctlz.i32(i32 %x, i1 false)
+    ret i32 %r
+  }
+  define i32 @ctz.i32(i32 %x) {
+    %r = call i32 @llvm.cttz.i32(i32 %x, i1 false)
+    ret i32 %r
+  }
   define { i32, i1 } @uadd.with.overflow.i32(i32 %x, i32 %y) {
     %s = add i32 %x, %y
     %o = icmp ult i32 %s, %x

@@ -1,0 +1,21 @@
+//===- BreakComplexExpr.h - Addresses in arithmetic that can be selected --===//
+//
+// Constant expressions become instructions. In the 64-bit form pointers into
+// global memory take two registers: their arithmetic, compares, PHI nodes and
+// selects move to 64-bit integers, which the next pass splits.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_PREPARE_BREAKCOMPLEXEXPR_H
+#define KCLC_TRANSFORMS_PREPARE_BREAKCOMPLEXEXPR_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+FunctionPass *createKGPUBreakComplexExprPass();
+void initializeKGPUBreakComplexExprPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_PREPARE_BREAKCOMPLEXEXPR_H
