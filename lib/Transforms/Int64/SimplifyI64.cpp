@@ -27,6 +27,8 @@ private:
   Value *simplifyIntrinsic(const CallInst &Call);
   Value *countZeros(Value *X, bool Leading, Value *IfZero);
   Value *countOnes(Value *X);
+  Value *highProduct(Value *X, Value *Y);
+  Value *signedHighProduct(Value *X, Value *Y);
   Value *pickBy(CmpInst::Predicate P, Value *A, Value *C) {
     return B.CreateSelect(B.CreateICmp(P, A, C), A, C);
   }
@@ -130,6 +132,27 @@ Value *Simplifier::countOnes(Value *X) {
                       B.getInt64Ty());
 }
 
+/// The upper half of the 128 bits, from the products of the halves.
+Value *Simplifier::highProduct(Value *X, Value *Y) {
+  const auto Low = [&](Value *V) { return B.CreateAnd(V, 0xFFFFFFFF); };
+  const auto High = [&](Value *V) { return B.CreateLShr(V, 32); };
+  Value *LowLow = B.CreateMul(Low(X), Low(Y));
+  Value *LowHigh = B.CreateMul(Low(X), High(Y));
+  Value *HighLow = B.CreateMul(High(X), Low(Y));
+  Value *HighHigh = B.CreateMul(High(X), High(Y));
+  Value *Middle =
+      B.CreateAdd(High(LowLow), B.CreateAdd(Low(LowHigh), Low(HighLow)));
+  return B.CreateAdd(B.CreateAdd(HighHigh, High(Middle)),
+                     B.CreateAdd(High(LowHigh), High(HighLow)));
+}
+
+/// A negative factor counts 2^64 too much in the unsigned product.
+Value *Simplifier::signedHighProduct(Value *X, Value *Y) {
+  Value *Excess = B.CreateAdd(B.CreateAnd(B.CreateAShr(X, 63), Y),
+                              B.CreateAnd(B.CreateAShr(Y, 63), X));
+  return B.CreateSub(highProduct(X, Y), Excess);
+}
+
 /// Hands the wrapped result, and whether it left the unsigned range, to those
 /// who take them out of the pair.
 void Simplifier::splitOverflow(bool Add) {
@@ -161,6 +184,10 @@ Value *Simplifier::simplifyIntrinsic(const CallInst &Call) {
     return countZeros(Operand(0), false, AllOnes);
   case Intrinsic::ctpop:
     return countOnes(Operand(0));
+  case Intrinsic::kgpu_mulhi64:
+    return highProduct(Operand(0), Operand(1));
+  case Intrinsic::kgpu_mulshi64:
+    return signedHighProduct(Operand(0), Operand(1));
   case Intrinsic::abs:
   case Intrinsic::iabs:
     return absolute(Operand(0));

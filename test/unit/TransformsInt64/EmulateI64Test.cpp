@@ -205,6 +205,23 @@ TEST(EmulateI64, Operations) {
             std::string(Body) + "\nret i64 %r\n}\n");
 }
 
+TEST(EmulateI64, HighProducts) {
+  const auto Multiply = [](const std::string &Name) {
+    return "declare i64 @llvm.kgpu." + Name +
+           "(i64, i64)\ndefine i64 @f(i64 %x, i64 %y) {\n%r = call i64 "
+           "@llvm.kgpu." +
+           Name + "(i64 %x, i64 %y)\nret i64 %r\n}";
+  };
+  Program Unsigned(Multiply("mulhi64"), true),
+      Signed(Multiply("mulshi64"), true);
+  for (uint64_t X : makeOperands())
+    for (uint64_t Y : makeOperands()) {
+      ASSERT_EQ(Unsigned.run(X, Y), uint64_t((unsigned __int128)X * Y >> 64));
+      ASSERT_EQ(Signed.run(X, Y),
+                uint64_t((__int128)int64_t(X) * int64_t(Y) >> 64));
+    }
+}
+
 TEST(EmulateI64, Compares) {
   for (const char *Predicate :
        {"eq", "ne", "ugt", "uge", "ult", "ule", "sgt", "sge", "slt", "sle"})
