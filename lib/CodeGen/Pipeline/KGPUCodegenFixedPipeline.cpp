@@ -7,8 +7,10 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/RequestObjects.h"
 #include "Support/SimpleTimer.h"
+#include "Transforms/Int64/EmulateI64.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
+#include "Transforms/Prepare/BreakComplexExpr.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/LegacyPassManager.h"
@@ -34,8 +36,7 @@ void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
   Passes << KGPU::createKGPUOptimizePass()
          << KGPU::createKGPULiteralLoweringPass(TM);
   if (TM.is64Bit())
-    Passes << KGPU::createKGPUBreakComplexExprPass(TM)
-           << KGPU::createKGPUI64EmulatePass(TM);
+    Passes << createKGPUBreakComplexExprPass() << createKGPUI64EmulatePass();
   Passes << KGPU::createKGPUUndefInitialization();
   if (HasPreload)
     PrepareSelection();
