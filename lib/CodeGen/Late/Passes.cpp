@@ -9,5 +9,6 @@ void llvm::initializeLatePasses(PassRegistry &Registry) {
   initializeConstRegAllocPass(Registry);
   initializePreEmitPass(Registry);
   initializePreLatencyPass(Registry);
+  initializeLatencyHandlerPass(Registry);
   initializeSafeModeNopInserterPass(Registry);
 }

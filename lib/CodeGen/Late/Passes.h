@@ -22,6 +22,8 @@ FunctionPass *createKGPUConstRegAlloc();
 FunctionPass *createKGPUPreEmitPass();
 /// Marks join points and the last readers of the address register.
 FunctionPass *createKGPUPreLatencyPass();
+/// Waits where an instruction needs a register too early after another.
+FunctionPass *createKGPULatencyHandlerPass();
 /// Waits before every instruction for everything that could be pending.
 FunctionPass *createKGPUSafeModeNopInserterPass();
 
@@ -34,6 +36,7 @@ void initializePostSchedFixupsPass(PassRegistry &);
 void initializeConstRegAllocPass(PassRegistry &);
 void initializePreEmitPass(PassRegistry &);
 void initializePreLatencyPass(PassRegistry &);
+void initializeLatencyHandlerPass(PassRegistry &);
 void initializeSafeModeNopInserterPass(PassRegistry &);
 
 } // namespace llvm

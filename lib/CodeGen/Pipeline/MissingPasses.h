@@ -9,7 +9,6 @@
 #ifndef KCLC_CODEGEN_PIPELINE_MISSINGPASSES_H
 #define KCLC_CODEGEN_PIPELINE_MISSINGPASSES_H
 
-#include "CodeGen/Late/Passes.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 
@@ -42,11 +41,6 @@ inline Pass *createKGPUPostLatencyPass() { return nullptr; }
 inline Pass *createKGPUWavesizeSelectionPass() { return nullptr; }
 inline Pass *createKGPUInstructionValidator(KGPUTargetMachine &) {
   return nullptr;
-}
-
-/// Waits everywhere instead of only where something is pending.
-inline Pass *createKGPULatencyHandlerPass() {
-  return createKGPUSafeModeNopInserterPass();
 }
 
 // Programs need these, or ask for them with an option: the compilation stops

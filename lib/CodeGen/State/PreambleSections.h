@@ -11,6 +11,7 @@
 #define KCLC_CODEGEN_STATE_PREAMBLESECTIONS_H
 
 #include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/SmallPtrSet.h"
 
 namespace llvm {
 class MachineBasicBlock;
@@ -30,6 +31,10 @@ public:
   /// Where all fibers start.
   MachineBasicBlock *getMainShaderEntryBlock(const MachineFunction &MF) const;
   bool isInPreamble(const MachineBasicBlock &MBB) const;
+
+  /// Blocks in the middle of shaders that one fiber runs while the others are
+  /// locked out.
+  SmallPtrSet<const MachineBasicBlock *, 4> FakePreambleBlocks;
 
 private:
   DenseMap<const MachineFunction *, MachineBasicBlock *> LastBlocks;

@@ -48,6 +48,7 @@ struct KGPUInstrOprndMod {
   static constexpr BitField WavePairSplit{29, 2}; ///< branches
   static constexpr BitField AtomicFlag{30};
   static constexpr BitField EndOfBaryInput{31}; ///< no more inputs are needed
+  static constexpr BitField SyncAfter{32};      ///< what follows needs (sy)
   static constexpr BitField Uniformity{33, 2};
   static constexpr BitField TypedAccess{35}; ///< buffers of DirectX programs
   static constexpr BitField RelAddrRange{37, 7};

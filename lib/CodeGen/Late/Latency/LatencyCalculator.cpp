@@ -1,0 +1,239 @@
+#include "CodeGen/Late/Latency/LatencyCalculator.h"
+#include "Chip/TargetFeatures.h"
+#include "Support/Recovery.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+using Need = LatencyDepRequirements;
+using RegInfo = KGPURegisterInfo;
+
+static constexpr Need Nothing = {0, Need::NoSync}, Short = {0, Need::Short},
+                      Long = {0, Need::Long}, Both = {0, Need::Both};
+static constexpr Need cycles(uint8_t N) { return {N, Need::NoSync}; }
+
+template <typename... Types>
+static bool isOneOf(LatencyDepType Type, Types... Any) {
+  return ((Type == Any) || ...);
+}
+
+static bool isUniform(LatencyReg Reg) {
+  return RegInfo::isUGPRRegisterClass(Reg.getRegClass());
+}
+
+static bool isAddressReg(LatencyReg Reg) {
+  return Reg.Reg == HW_A0 || Reg.Reg == HW_A1;
+}
+
+/// After a read by a global, private or generic access.
+static Need afterMemoryRead(LatencyReg Reg) {
+  return isUniform(Reg) && getTargetFeatures().Workarounds.UniformGenericWait()
+             ? Both
+             : Short;
+}
+
+bool LatencyCalculator::isReadDependency(LatencyDepType Type) {
+  KCLC_ASSERT(Type <= ALIAS_SRC && "Bad LatencyDepType");
+  return isOneOf(Type, NO_LATENCY, ASM_SRC, SALU_SRC, ALU_SRC, ALU_MAD_SRC,
+                 ANY_ALU_SRC, EFU_SRC, FLOW_SRC, TEX_SRC, ITEX_SRC,
+                 GENERIC_MEM_SRC, MEM_SRC, LOCAL_MEM_SRC, RAY_SRC0, RAY_SRC,
+                 ALIAS_SRC);
+}
+
+Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
+  // Nothing that reads a constant register is ever in a writer's way.
+  if (isReadDependency(Type) && Reg.isConst())
+    return Nothing;
+  switch (Type) {
+  case NO_LATENCY:
+  case INTERP_SRC:
+  case LM_BROADCAST_SRC:
+  case CONSTANT_RAM_LOCK:
+  case ASM_SRC:
+  case ALU_SRC:
+  case ALU_MAD_SRC:
+  case FLOW_SRC:
+  case ALIAS_SRC:
+    return Nothing;
+  case UNKNOWN_DST:
+    if (isUniform(Reg))
+      return Short;
+    return Reg.Reg == HW_A1 ? Need{6, Need::Short} : Nothing;
+  case ASM_DST:
+    return {7, uint8_t(isUniform(Reg) ? Need::Short : Need::NoSync)};
+  case SALU_DST:
+    return {2, Need::Short};
+  case ALU_DST:
+    return isUniform(Reg) ? Short : cycles(7);
+  case ANY_ALU_DST:
+    return getMax(ALU_DST, Reg) | getMax(SALU_DST, Reg);
+  case LDLV_DST:
+  case LOCAL_STORE_DST:
+  case SALU_SRC:
+  case ANY_ALU_SRC:
+  case EFU_DST:
+  case EFU_SRC:
+  case TEX_SRC:
+  case ITEX_SRC:
+  case LOCAL_MEM_DST:
+  case LOCAL_MEM_SRC:
+  case RAY_SRC0:
+    return Short;
+  case TEX_DST:
+  case QUICK_TEX_DST:
+  case ITEX_DST:
+  case RAY_DST:
+  case RAY_SRC:
+    return Long;
+  case GENERIC_MEM_DST:
+    return Both;
+  case MEM_DST:
+    return isUniform(Reg) ? Both : Long;
+  case GENERIC_MEM_SRC:
+  case MEM_SRC:
+    return afterMemoryRead(Reg);
+  }
+  llvm_unreachable("all types are listed");
+}
+
+static Need afterALUWrite(LatencyReg PredReg, LatencyDepType Succ,
+                          LatencyReg SuccReg, bool Joined) {
+  if (isUniform(PredReg))
+    return Short;
+  const TargetRegisterClass *RC = PredReg.getRegClass();
+  bool ChangesWidth =
+      RegInfo::isHalfPrecisionRegisterClass(RC) !=
+      RegInfo::isHalfPrecisionRegisterClass(SuccReg.getRegClass());
+  bool IsSpecial = isAddressReg(PredReg) || PredReg.Reg == HW_PC ||
+                   RegInfo::isPredRegisterClass(RC);
+  switch (Succ) {
+  case NO_LATENCY:
+  case UNKNOWN_DST:
+  case ALU_DST:
+    return Nothing;
+  case SALU_DST:
+  case SALU_SRC:
+    return IsSpecial ? cycles(7) : Short;
+  case ALU_SRC:
+    return cycles(ChangesWidth || IsSpecial ? 7 : 4);
+  case ALU_MAD_SRC:
+    if (ChangesWidth || IsSpecial)
+      return cycles(7);
+    return cycles(Joined && getTargetFeatureFlag(KF_LONGER_PAIR_LATENCY) ? 4
+                                                                         : 2);
+  default:
+    return cycles(7);
+  }
+}
+
+static Need afterScalarWrite(LatencyReg PredReg, LatencyDepType Succ) {
+  if (Succ == SALU_DST)
+    return Nothing;
+  return Succ == SALU_SRC && !isAddressReg(PredReg) ? cycles(2) : Short;
+}
+
+static Need afterGenericWrite(LatencyDepType Succ) {
+  if (isOneOf(Succ, GENERIC_MEM_DST, LOCAL_MEM_DST))
+    return Long;
+  return Succ == MEM_DST ? Short : Both;
+}
+
+static Need afterMemoryWrite(LatencyReg PredReg, LatencyDepType Succ) {
+  if (Succ == MEM_DST)
+    return isUniform(PredReg) ? Short : Nothing;
+  return isUniform(PredReg) ? Both : Long;
+}
+
+/// Units that work in order need not wait for their own earlier reads.
+template <typename... Types>
+static Need afterRead(Need Wait, LatencyDepType Succ, Types... InOrder) {
+  return LatencyCalculator::isReadDependency(Succ) || isOneOf(Succ, InOrder...)
+             ? Nothing
+             : Wait;
+}
+
+/// Kinds that stand for either of two.
+static bool getEither(LatencyDepType Type, LatencyDepType &A,
+                      LatencyDepType &B) {
+  if (!isOneOf(Type, ANY_ALU_SRC, ANY_ALU_DST))
+    return false;
+  A = Type == ANY_ALU_SRC ? ALU_SRC : ALU_DST;
+  B = Type == ANY_ALU_SRC ? SALU_SRC : SALU_DST;
+  return true;
+}
+
+Need LatencyCalculator::getBetween(LatencyDepType Pred, LatencyReg PredReg,
+                                   LatencyDepType Succ, LatencyReg SuccReg,
+                                   bool Joined) {
+  LatencyDepType A, B;
+  if (getEither(Pred, A, B))
+    return getBetween(A, PredReg, Succ, SuccReg, Joined) |
+           getBetween(B, PredReg, Succ, SuccReg, Joined);
+  if (getEither(Succ, A, B))
+    return getBetween(Pred, PredReg, A, SuccReg, Joined) |
+           getBetween(Pred, PredReg, B, SuccReg, Joined);
+  switch (Pred) {
+  case NO_LATENCY:
+  case INTERP_SRC:
+  case LM_BROADCAST_SRC:
+  case CONSTANT_RAM_LOCK:
+  case ASM_SRC:
+  case ALU_SRC:
+  case ALU_MAD_SRC:
+  case FLOW_SRC:
+  case ALIAS_SRC:
+    return Nothing;
+  case UNKNOWN_DST:
+    return isUniform(SuccReg) ||
+                   (SuccReg.Reg == HW_A1 && !isReadDependency(Succ))
+               ? Short
+               : Nothing;
+  case LDLV_DST:
+    return Succ == INTERP_SRC ? Short : Nothing;
+  case LOCAL_STORE_DST:
+    return Succ == LM_BROADCAST_SRC ? Short : Nothing;
+  case ASM_DST:
+    return getMax(ASM_DST, PredReg);
+  case SALU_DST:
+    return afterScalarWrite(PredReg, Succ);
+  case SALU_SRC:
+    return Succ == SALU_DST && isAddressReg(PredReg)
+               ? Short
+               : afterRead(Short, Succ, SALU_DST);
+  case ALU_DST:
+    return afterALUWrite(PredReg, Succ, SuccReg, Joined);
+  case EFU_DST:
+  case LOCAL_MEM_DST:
+    return Short;
+  case EFU_SRC:
+    return afterRead(Short, Succ, EFU_DST);
+  case TEX_DST:
+  case QUICK_TEX_DST:
+  case ITEX_DST:
+    return Succ == Pred ? Nothing : Long;
+  case TEX_SRC:
+    return afterRead(Short, Succ, TEX_DST, QUICK_TEX_DST);
+  case ITEX_SRC:
+    return afterRead(Short, Succ, TEX_DST, QUICK_TEX_DST, ITEX_DST);
+  case GENERIC_MEM_DST:
+    return afterGenericWrite(Succ);
+  case GENERIC_MEM_SRC:
+    return afterRead(afterMemoryRead(PredReg), Succ, GENERIC_MEM_DST);
+  case MEM_DST:
+    return afterMemoryWrite(PredReg, Succ);
+  case MEM_SRC:
+    return afterRead(afterMemoryRead(PredReg), Succ, GENERIC_MEM_DST, MEM_DST);
+  case LOCAL_MEM_SRC:
+    return afterRead(Short, Succ, GENERIC_MEM_DST, LOCAL_MEM_DST);
+  case RAY_DST:
+    return Long;
+  case RAY_SRC0:
+    return afterRead(Short, Succ, RAY_DST);
+  case RAY_SRC:
+    return afterRead(Long, Succ, RAY_DST);
+  case ANY_ALU_DST:
+  case ANY_ALU_SRC:
+    break; // handled above
+  }
+  llvm_unreachable("all types are listed");
+}

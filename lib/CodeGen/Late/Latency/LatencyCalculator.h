@@ -1,0 +1,120 @@
+//===- LatencyCalculator.h - What accesses of a register wait for ---------===//
+//
+// The pipeline does not check whether a register's value has arrived, or
+// whether an earlier reader has fetched it already. An access too soon after
+// another one has to wait: a number of cycles, or until one of the two sync
+// flags says that the slower units are done.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYCALCULATOR_H
+#define KCLC_CODEGEN_LATE_LATENCY_LATENCYCALCULATOR_H
+
+#include "CodeGen/Target/KGPURegisterInfo.h"
+
+namespace llvm {
+namespace KGPU {
+
+/// Who accesses a register, and how. `DST` are writes, `SRC` are reads, except
+/// for the events INTERP_SRC and LM_BROADCAST_SRC, which come in place of a
+/// register write.
+enum LatencyDepType : uint8_t {
+  NO_LATENCY,
+  UNKNOWN_DST, ///< Something before the block, on a path that we do not know.
+  INTERP_SRC,
+  LDLV_DST,
+  LOCAL_STORE_DST,
+  LM_BROADCAST_SRC,
+  CONSTANT_RAM_LOCK,
+  ASM_DST,
+  ASM_SRC,
+  SALU_DST, ///< The scalar unit, which runs once for the whole wave.
+  SALU_SRC,
+  ALU_DST,
+  ALU_SRC,
+  ALU_MAD_SRC, ///< What a multiply-add adds; it is read last.
+  ANY_ALU_DST, ///< Either unit.
+  ANY_ALU_SRC,
+  EFU_DST,
+  EFU_SRC,
+  FLOW_SRC,
+  TEX_DST,
+  QUICK_TEX_DST,
+  TEX_SRC,
+  ITEX_DST,
+  ITEX_SRC,
+  GENERIC_MEM_DST,
+  GENERIC_MEM_SRC,
+  MEM_DST, ///< Global and private memory.
+  MEM_SRC,
+  LOCAL_MEM_DST,
+  LOCAL_MEM_SRC,
+  RAY_DST,
+  RAY_SRC0,
+  RAY_SRC,
+  ALIAS_SRC
+};
+
+/// Idle cycles and sync flags that an instruction needs in front.
+struct LatencyDepRequirements {
+  enum SyncFlags : uint8_t { NoSync = 0, Short = 1, Long = 2, Both = 3 };
+  /// No result takes longer, unless a sync flag waits for it.
+  static constexpr unsigned MAX_CYCLE_LATENCY = 7;
+
+  uint8_t Nops = 0;
+  uint8_t Syncs = NoSync;
+
+  explicit operator bool() const { return Nops || Syncs; }
+  LatencyDepRequirements &operator|=(LatencyDepRequirements Other) {
+    Nops = std::max(Nops, Other.Nops);
+    Syncs |= Other.Syncs;
+    return *this;
+  }
+  friend LatencyDepRequirements operator|(LatencyDepRequirements A,
+                                          LatencyDepRequirements B) {
+    return A |= B;
+  }
+};
+
+/// A register, or all constant registers of a width, which an operand without a
+/// known range may reach through the address register.
+struct LatencyReg {
+  enum Kind : uint8_t { Simple, AllFullConsts, AllHalfConsts };
+
+  /// Register 0 stands for events in the hardware that are tied to no register.
+  LatencyReg(MCRegister Reg) : Reg(Reg) {}
+  LatencyReg(Kind Type) : Type(Type) {}
+
+  bool isSimpleReg() const { return Type == Simple; }
+  const TargetRegisterClass *getRegClass() const {
+    if (Type != Simple)
+      return Type == AllFullConsts ? &FullCCRegClass : &HalfCCRegClass;
+    return Reg ? KGPURegisterInfo::getPhysRegClass(Reg) : &HWRCRegClass;
+  }
+  bool isConst() const {
+    return KGPURegisterInfo::isConstRegisterClass(getRegClass());
+  }
+  bool operator==(LatencyReg Other) const {
+    return Type == Other.Type && Reg == Other.Reg;
+  }
+
+  MCRegister Reg = 0;
+  Kind Type = Simple;
+};
+
+struct LatencyCalculator {
+  static bool isReadDependency(LatencyDepType Type);
+  /// What any later access of \p Reg can have to wait for.
+  static LatencyDepRequirements getMax(LatencyDepType Type, LatencyReg Reg);
+  /// What the second of two accesses has to wait for. The registers differ when
+  /// they share storage. \p Joined: diverged fibers have met in between.
+  static LatencyDepRequirements getBetween(LatencyDepType Pred,
+                                           LatencyReg PredReg,
+                                           LatencyDepType Succ,
+                                           LatencyReg SuccReg, bool Joined);
+};
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_LATE_LATENCY_LATENCYCALCULATOR_H

@@ -1,0 +1,66 @@
+//===- LatencyInstr.h - The register accesses of one instruction ----------===//
+
+#ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYINSTR_H
+#define KCLC_CODEGEN_LATE_LATENCY_LATENCYINSTR_H
+
+#include "CodeGen/Late/Latency/LatencyCalculator.h"
+#include "llvm/ADT/SmallVector.h"
+
+namespace llvm {
+class MachineInstr;
+
+namespace KGPU {
+
+struct LatencyAccess {
+  LatencyReg Reg;
+  LatencyDepType Type;
+  bool IsDef;
+  /// A write that may leave the old value in place, so that what was pending
+  /// before stays pending.
+  bool IsPartial = false;
+  /// Cycles after the instruction has started.
+  uint8_t Offset = 0;
+};
+
+/// Which registers an instruction accesses, by which unit and when.
+class LatencyInstr {
+public:
+  /// A null operand or a place that discards its value is no access.
+  LatencyInstr(const MachineInstr &MI, bool IsInPreamble) : MI(MI) {
+    describe(IsInPreamble);
+  }
+
+  /// Events first, then uses, then definitions.
+  ArrayRef<LatencyAccess> accesses() const { return Accesses; }
+  /// Cycles until the next instruction starts; 0 for units that run beside the
+  /// ALU.
+  unsigned cycles() const { return Cycles; }
+
+private:
+  struct Timing;
+
+  void addEvent(LatencyDepType Type);
+  void add(MCRegister Reg, LatencyDepType Type, bool IsDef, unsigned Offset = 0,
+           bool IsPartial = false);
+  void addUses(LatencyDepType Type);
+  void addDefs(LatencyDepType Type);
+
+  void describe(bool IsInPreamble);
+  void describeInternal();
+  void describeALU(bool IsInPreamble);
+  void addALUSource(unsigned N, LatencyDepType Type, const Timing &Time);
+  void addALUResults(LatencyDepType Type, const Timing &Time);
+  void describeEFU();
+  void describeTexture(LatencyDepType Src, LatencyDepType Dst);
+  void describeMemory();
+  void describeRay();
+
+  const MachineInstr &MI;
+  SmallVector<LatencyAccess, 8> Accesses;
+  unsigned Cycles = 0;
+};
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_LATE_LATENCY_LATENCYINSTR_H

@@ -1,0 +1,288 @@
+#include "CodeGen/Late/Latency/LatencyState.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Support/Recovery.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+using Need = LatencyDepRequirements;
+
+//===----------------------------------------------------------------------===//
+// Between blocks
+//===----------------------------------------------------------------------===//
+
+void LatencyHandlerBlockState::merge(const LatencyHandlerBlockState &From,
+                                     const LatencyHandlerRegDeps &Default) {
+  ConstRegShortSyncs |= From.ConstRegShortSyncs;
+  ConstRegLongSyncs |= From.ConstRegLongSyncs;
+  IsConstRamLocked |= From.IsConstRamLocked;
+  for (const auto &[Reg, Other] : From.Regs) {
+    LatencyHandlerRegDeps &R = Regs.try_emplace(Reg, Default).first->second;
+    R.CheckAliases |= Other.CheckAliases;
+    for (const LatencyHandlerRegDep &S : Other.Deps) {
+      auto *D = find_if(R.Deps, [&](const LatencyHandlerRegDep &D) {
+        return D.Type == S.Type && D.Rewritten == S.Rewritten;
+      });
+      if (D == R.Deps.end()) {
+        R.Deps.push_back(S);
+        continue;
+      }
+      D->Slot = std::max(D->Slot, S.Slot);
+      D->Cycle = std::max(D->Cycle, S.Cycle);
+      D->Syncs &= S.Syncs;
+      D->Joined |= S.Joined;
+    }
+  }
+}
+
+bool LatencyHandlerBlockState::operator==(
+    const LatencyHandlerBlockState &Other) const {
+  auto HaveSameBits = [](const BitVector &A, const BitVector &B) {
+    return !A.test(B) && !B.test(A);
+  };
+  return IsConstRamLocked == Other.IsConstRamLocked && Regs == Other.Regs &&
+         HaveSameBits(ConstRegShortSyncs, Other.ConstRegShortSyncs) &&
+         HaveSameBits(ConstRegLongSyncs, Other.ConstRegLongSyncs);
+}
+
+/// Accesses of the block before have their places up to here.
+static constexpr unsigned BlockStart = Need::MAX_CYCLE_LATENCY;
+
+LatencyHandlerState::LatencyHandlerState(const KGPUTargetMachine &TM)
+    : TM(TM), IsKernelModule(KGPUModuleInfo::isModuleCLKernel(
+                  TM.CompileOpts.Language, TM.CompileOpts.ShaderType)) {}
+
+void LatencyHandlerState::startBlock(const LatencyHandlerBlockState &Start,
+                                     bool KnowsEntry) {
+  Slot = LastShortSync = LastLongSync = LastJoin = 0;
+  Clock = BlockStart;
+  Default.Deps.clear();
+  if (!KnowsEntry)
+    Default.Deps.push_back({/*Slot=*/0, Clock, UNKNOWN_DST});
+  Flow = LatencyHandlerBlockState();
+  Flow.merge(Start, Default);
+}
+
+// Leaves only what is still pending, in an order that makes equal states equal.
+void LatencyHandlerState::settle(MCRegister Reg, LatencyHandlerRegDeps &R) {
+  erase_if(R.Deps, [&](const LatencyHandlerRegDep &D) {
+    return D.Type == UNKNOWN_DST || !isPending(D, Reg);
+  });
+  for (LatencyHandlerRegDep &D : R.Deps) {
+    D.Syncs = getSyncs(D);
+    D.Joined = hasJoined(D);
+    D.Slot = 0;
+    D.Cycle -= std::min(D.Cycle, Clock - BlockStart);
+  }
+  sort(R.Deps,
+       [](const LatencyHandlerRegDep &A, const LatencyHandlerRegDep &B) {
+         return std::tie(A.Type, A.Rewritten, A.Joined, A.Syncs, A.Cycle) <
+                std::tie(B.Type, B.Rewritten, B.Joined, B.Syncs, B.Cycle);
+       });
+}
+
+bool LatencyHandlerState::hasPendingAlias(MCRegister Reg) const {
+  return any_of(getAliases(Reg), [&](const KGPURegisterInfo::RegAlias &A) {
+    auto It = Flow.Regs.find(A.Reg);
+    return It != Flow.Regs.end() &&
+           any_of(It->second.Deps, [&](const LatencyHandlerRegDep &D) {
+             return A.Mask & ~D.Rewritten;
+           });
+  });
+}
+
+LatencyHandlerBlockState LatencyHandlerState::finishBlock() {
+  for (auto &[Reg, R] : Flow.Regs)
+    settle(Reg, R);
+  for (auto &[Reg, R] : Flow.Regs)
+    R.CheckAliases = hasPendingAlias(Reg);
+  // Erasing from the map would leave its size behind.
+  LatencyHandlerBlockState End;
+  for (auto &[Reg, R] : Flow.Regs)
+    if (R.CheckAliases || !R.Deps.empty())
+      End.Regs.try_emplace(Reg, std::move(R));
+  End.ConstRegShortSyncs = std::move(Flow.ConstRegShortSyncs);
+  End.ConstRegLongSyncs = std::move(Flow.ConstRegLongSyncs);
+  End.IsConstRamLocked = Flow.IsConstRamLocked;
+  return End;
+}
+
+//===----------------------------------------------------------------------===//
+// Time and syncs
+//===----------------------------------------------------------------------===//
+
+void LatencyHandlerState::recordSyncs(uint8_t Syncs) {
+  if (Syncs & Need::Short) {
+    LastShortSync = Slot;
+    Flow.ConstRegShortSyncs.reset();
+  }
+  if (Syncs & Need::Long) {
+    LastLongSync = Slot;
+    Flow.ConstRegLongSyncs.reset();
+  }
+}
+
+uint8_t LatencyHandlerState::getSyncs(const LatencyHandlerRegDep &D) const {
+  return D.Syncs | (D.Slot < LastShortSync ? Need::Short : Need::NoSync) |
+         (D.Slot < LastLongSync ? Need::Long : Need::NoSync);
+}
+
+// Nops: idle cycles that the clock has not passed yet.
+bool LatencyHandlerState::isPending(const LatencyHandlerRegDep &D,
+                                    MCRegister Reg, unsigned Nops) const {
+  Need Max = LatencyCalculator::getMax(D.Type, Reg);
+  return Max.Nops > Clock + Nops - D.Cycle || Max.Syncs & ~getSyncs(D);
+}
+
+//===----------------------------------------------------------------------===//
+// Constant registers
+//===----------------------------------------------------------------------===//
+
+/// The bits of a constant register, as first and number. Kernels may read two
+/// halves where one full register was written.
+static std::pair<unsigned, unsigned> getConstBits(MCRegister Reg,
+                                                  bool IsKernelModule) {
+  unsigned Index = getConstIndex(Reg);
+  if (IsKernelModule &&
+      KGPURegisterInfo::getPhysRegClass(Reg) == &FullCCRegClass)
+    return {2 * Index, 2};
+  return {Index, 1};
+}
+
+Need LatencyHandlerState::checkConst(const LatencyAccess &Access) {
+  KCLC_ASSERT(!(Flow.IsConstRamLocked && Access.IsDef) &&
+              "const reg writes are not allowed after CONSTANT_RAM_LOCK dep");
+  auto IsPending = [&](const BitVector &Pending) {
+    if (!Access.Reg.isSimpleReg())
+      return Pending.any();
+    auto [First, Count] = getConstBits(Access.Reg.Reg, IsKernelModule);
+    unsigned End = std::min(First + Count, Pending.size());
+    return First < End && Pending.find_first_in(First, End) >= 0;
+  };
+  Need Needs;
+  if (IsPending(Flow.ConstRegShortSyncs))
+    Needs.Syncs |= Need::Short;
+  if (IsPending(Flow.ConstRegLongSyncs))
+    Needs.Syncs |= Need::Long;
+  recordSyncs(Needs.Syncs);
+  return Needs;
+}
+
+void LatencyHandlerState::recordConst(const LatencyAccess &Access) {
+  Need Max = LatencyCalculator::getMax(Access.Type, Access.Reg);
+  KCLC_ASSERT(!Max.Nops && "constant regs can only have sync dependencies");
+  if (!Max)
+    return;
+  KCLC_ASSERT(Access.IsDef && Access.Reg.isSimpleReg());
+  auto [First, Count] = getConstBits(Access.Reg.Reg, IsKernelModule);
+  auto Mark = [&, First = First, Count = Count](BitVector &Pending) {
+    if (Pending.size() < First + Count)
+      Pending.resize(First + Count);
+    Pending.set(First, First + Count);
+  };
+  if (Max.Syncs & Need::Short)
+    Mark(Flow.ConstRegShortSyncs);
+  if (Max.Syncs & Need::Long)
+    Mark(Flow.ConstRegLongSyncs);
+}
+
+//===----------------------------------------------------------------------===//
+// All others
+//===----------------------------------------------------------------------===//
+
+LatencyHandlerState::Aliases
+LatencyHandlerState::getAliases(MCRegister Reg) const {
+  Aliases Result;
+  KGPURegisterInfo::getRegAliasSet(Result, TM, Reg);
+  return Result;
+}
+
+Need LatencyHandlerState::checkAgainst(MCRegister PredReg, uint8_t AliasMask,
+                                       const LatencyAccess &Access) {
+  auto It = Flow.Regs.find(PredReg);
+  if (It == Flow.Regs.end() && Default.Deps.empty())
+    return {};
+  SmallVectorImpl<LatencyHandlerRegDep> &Deps = getDeps(PredReg).Deps;
+  Need Needs;
+  for (const LatencyHandlerRegDep &D : Deps) {
+    if (!(AliasMask & ~D.Rewritten))
+      continue;
+    Need Between = LatencyCalculator::getBetween(D.Type, PredReg, Access.Type,
+                                                 Access.Reg, hasJoined(D));
+    unsigned Passed = Clock - D.Cycle + Access.Offset;
+    Between.Nops -= std::min<unsigned>(Between.Nops, Passed);
+    Between.Syncs &= ~getSyncs(D);
+    recordSyncs(Between.Syncs);
+    Needs |= Between;
+  }
+  if (Needs)
+    erase_if(Deps, [&](const LatencyHandlerRegDep &D) {
+      return !isPending(D, PredReg, Needs.Nops);
+    });
+  return Needs;
+}
+
+Need LatencyHandlerState::check(const LatencyAccess &Access) {
+  if (Access.Reg.isConst())
+    return checkConst(Access);
+  Need Needs;
+  if (Access.Type == CONSTANT_RAM_LOCK && !Flow.IsConstRamLocked) {
+    Needs.Syncs = Need::Long;
+    recordSyncs(Need::Long);
+    Flow.IsConstRamLocked = true;
+  }
+  MCRegister Reg = Access.Reg.Reg;
+  Needs |= checkAgainst(Reg, ~0, Access);
+  auto It = Flow.Regs.find(Reg);
+  if (It != Flow.Regs.end() && It->second.CheckAliases)
+    for (const KGPURegisterInfo::RegAlias &A : getAliases(Reg))
+      Needs |= checkAgainst(A.Reg, A.Mask, Access);
+  return Needs;
+}
+
+// A definition takes the place of what was pending. Reads stay until they are
+// over: a later write could still overtake them.
+void LatencyHandlerState::clearDeps(MCRegister Reg) {
+  auto IsReplaced = [&](const LatencyHandlerRegDep &D, MCRegister R) {
+    return !LatencyCalculator::isReadDependency(D.Type) || !isPending(D, R);
+  };
+  erase_if(getDeps(Reg).Deps,
+           [&](const LatencyHandlerRegDep &D) { return IsReplaced(D, Reg); });
+  for (const KGPURegisterInfo::RegAlias &A : getAliases(Reg)) {
+    if (A.Mask == KGPURegisterInfo::RegAlias::NotAPart)
+      continue;
+    SmallVectorImpl<LatencyHandlerRegDep> &Deps = getDeps(A.Reg).Deps;
+    for (LatencyHandlerRegDep &D : Deps)
+      if (IsReplaced(D, A.Reg))
+        D.Rewritten |= A.Mask;
+    erase_if(Deps, [](const LatencyHandlerRegDep &D) {
+      return D.Rewritten == (KGPURegisterInfo::RegAlias::LowHalf |
+                             KGPURegisterInfo::RegAlias::HighHalf);
+    });
+  }
+}
+
+void LatencyHandlerState::record(const LatencyAccess &Access, unsigned Cycles) {
+  if (Access.Reg.isConst())
+    return recordConst(Access);
+  MCRegister Reg = Access.Reg.Reg;
+  bool MayBePending(LatencyCalculator::getMax(Access.Type, Reg));
+  if (!MayBePending && !Access.IsDef)
+    return;
+  for (const KGPURegisterInfo::RegAlias &A : getAliases(Reg))
+    getDeps(A.Reg).CheckAliases = true;
+  if (Access.IsDef && !Access.IsPartial)
+    clearDeps(Reg);
+  if (!MayBePending)
+    return;
+  KCLC_ASSERT(Access.Offset <= Cycles && "cycle <= hiddenCycles");
+  LatencyHandlerRegDep New = {Slot, Clock - (Cycles - Access.Offset),
+                              Access.Type};
+  SmallVectorImpl<LatencyHandlerRegDep> &Deps = getDeps(Reg).Deps;
+  auto *Old = find_if(
+      Deps, [&](const LatencyHandlerRegDep &D) { return D.Type == New.Type; });
+  if (Old == Deps.end())
+    Deps.push_back(New);
+  else
+    *Old = New;
+}

@@ -1,0 +1,126 @@
+//===- LatencyState.h - Accesses that are still under way -------*- C++ -*-===//
+//
+// What the latency handler knows at one point of a function. Time is a virtual
+// clock that starts anew in every block, a little above 0 so that accesses of
+// the blocks before have a place in front.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYSTATE_H
+#define KCLC_CODEGEN_LATE_LATENCY_LATENCYSTATE_H
+
+#include "CodeGen/Late/Latency/LatencyInstr.h"
+#include "llvm/ADT/BitVector.h"
+#include "llvm/ADT/DenseMap.h"
+
+namespace llvm {
+class KGPUTargetMachine;
+
+namespace KGPU {
+
+/// One access of one register.
+struct LatencyHandlerRegDep {
+  uint32_t Slot;  ///< Of the instruction; 0 when it is in a block before.
+  uint32_t Cycle; ///< When the access takes effect.
+  LatencyDepType Type;
+  /// Sync flags that came later.
+  uint8_t Syncs = LatencyDepRequirements::NoSync;
+  /// Diverged fibers have met since.
+  bool Joined = false;
+  /// The halves of the register that were written again through registers that
+  /// share its storage.
+  uint8_t Rewritten = 0;
+
+  bool operator==(const LatencyHandlerRegDep &D) const {
+    return Slot == D.Slot && Cycle == D.Cycle && Type == D.Type &&
+           Syncs == D.Syncs && Joined == D.Joined && Rewritten == D.Rewritten;
+  }
+};
+
+struct LatencyHandlerRegDeps {
+  SmallVector<LatencyHandlerRegDep, 3> Deps;
+  /// Registers that share storage with this one may have some, too.
+  bool CheckAliases = false;
+
+  bool operator==(const LatencyHandlerRegDeps &R) const {
+    return CheckAliases == R.CheckAliases && Deps == R.Deps;
+  }
+  bool operator!=(const LatencyHandlerRegDeps &R) const {
+    return !(*this == R);
+  }
+};
+
+/// What flows from block to block.
+struct LatencyHandlerBlockState {
+  DenseMap<unsigned, LatencyHandlerRegDeps> Regs;
+  /// Constant registers with a write that the sync flag has to wait for. Empty
+  /// outside the preamble, where nothing writes them.
+  BitVector ConstRegShortSyncs, ConstRegLongSyncs;
+  /// Constant registers may not be written any more.
+  bool IsConstRamLocked = false;
+
+  /// Adds what another way into a block has left pending. A register that this
+  /// state does not know yet starts with \p Default.
+  void merge(const LatencyHandlerBlockState &From,
+             const LatencyHandlerRegDeps &Default);
+  bool operator==(const LatencyHandlerBlockState &Other) const;
+};
+
+class LatencyHandlerState {
+public:
+  explicit LatencyHandlerState(const KGPUTargetMachine &TM);
+
+  /// \p KnowsEntry: the block runs in every execution, so that nothing can be
+  /// pending but what its predecessors left.
+  void startBlock(const LatencyHandlerBlockState &Start, bool KnowsEntry);
+  /// What the block leaves to its successors. Ends the block.
+  LatencyHandlerBlockState finishBlock();
+
+  void startInstr() { Slot += 2; }
+  /// For what comes before the next instruction, but after this one.
+  void finishInstr() { ++Slot; }
+  void advance(unsigned Cycles) { Clock += Cycles; }
+  void recordSyncs(uint8_t Syncs);
+  void recordJoinPoint() { LastJoin = Slot; }
+
+  /// What the access has to wait for. The sync flags count as set from now on.
+  LatencyDepRequirements check(const LatencyAccess &Access);
+  /// \p Cycles is the duration of the instruction, which the clock has passed.
+  void record(const LatencyAccess &Access, unsigned Cycles);
+
+private:
+  using Aliases = SmallVector<KGPURegisterInfo::RegAlias, 2>;
+  Aliases getAliases(MCRegister Reg) const;
+  LatencyHandlerRegDeps &getDeps(MCRegister Reg) {
+    return Flow.Regs.try_emplace(Reg, Default).first->second;
+  }
+
+  uint8_t getSyncs(const LatencyHandlerRegDep &D) const;
+  bool hasJoined(const LatencyHandlerRegDep &D) const {
+    return D.Joined || D.Slot < LastJoin;
+  }
+  bool isPending(const LatencyHandlerRegDep &D, MCRegister Reg,
+                 unsigned Nops = 0) const;
+
+  LatencyDepRequirements checkConst(const LatencyAccess &Access);
+  LatencyDepRequirements checkAgainst(MCRegister PredReg, uint8_t AliasMask,
+                                      const LatencyAccess &Access);
+  void recordConst(const LatencyAccess &Access);
+  void clearDeps(MCRegister Reg);
+  void settle(MCRegister Reg, LatencyHandlerRegDeps &R);
+  bool hasPendingAlias(MCRegister Reg) const;
+
+  const KGPUTargetMachine &TM;
+  const bool IsKernelModule;
+  LatencyHandlerBlockState Flow;
+  LatencyHandlerRegDeps Default;
+  uint32_t Slot = 0;
+  uint32_t Clock = 0;
+  /// Slots of the last ones; 0: none in this block.
+  uint32_t LastShortSync = 0, LastLongSync = 0, LastJoin = 0;
+};
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_LATE_LATENCY_LATENCYSTATE_H

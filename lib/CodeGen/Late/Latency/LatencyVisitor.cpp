@@ -1,0 +1,216 @@
+#include "CodeGen/Late/Latency/LatencyVisitor.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Target/Instr/InstrPredicates.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/KernelQueries.h"
+#include "Support/Recovery.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+using Mod = KGPUInstrOprndMod;
+using Need = LatencyDepRequirements;
+
+// Calls end when nothing is pending any more, on either side.
+static constexpr unsigned CallBoundaryCycles = 6;
+
+//===----------------------------------------------------------------------===//
+// Waits that do not depend on what came before
+//===----------------------------------------------------------------------===//
+
+static bool isGeometryOrHullMain(const KGPUTargetMachine &TM,
+                                 const Function &F) {
+  LLVM_Shader_Type Shader = TM.CompileOpts.ShaderType;
+  return F.getName() == "main" &&
+         (Shader == 2 || Shader == 8 ||
+          (Shader == 4 && TM.CompileOpts.Language == 12));
+}
+
+/// What may be pending when a function starts.
+static Need getEntryNeeds(const KGPUTargetMachine &TM, const Function &F) {
+  bool IsKernel = isOpenclKernelFunction(F);
+  if ((IsKernel || F.getName() == "main") && !isGeometryOrHullMain(TM, F))
+    return {0, uint8_t(IsKernel ? Need::Long : Need::NoSync)};
+  return {CallBoundaryCycles - 1, Need::Both};
+}
+
+void LatencyVisitor::waitAtFunctionEntry(MachineBasicBlock &MBB) {
+  Need Needs = getEntryNeeds(TM, MBB.getParent()->getFunction());
+  if (!Needs)
+    return;
+  auto First = find_if(MBB, [](const MachineInstr &MI) {
+    return !InstrInfo::isPixelInterpolatorInstr(MI) && !MI.isDebugInstr();
+  });
+  KCLC_ASSERT(First != MBB.end() && "no real instr in first MBB");
+  if (First->getOpcode() == SHPS)
+    Needs.Nops = 0;
+  Deps.push_back({&*First, /*IsAfter=*/false, Needs});
+  State.recordSyncs(Needs.Syncs);
+  State.advance(Needs.Nops);
+}
+
+Need LatencyVisitor::getFixedNeeds(const MachineInstr &MI,
+                                   bool IsInPreamble) const {
+  switch (MI.getOpcode()) {
+  case SHPE:
+  case BAR:
+  case BARg:
+  case BARl:
+    return {0, Need::Both};
+  case RETn:
+    return {CallBoundaryCycles - 1, Need::Both};
+  case UNLOCK:
+    if (TM.FakePreambleBlocks.count(MI.getParent()))
+      return {0, Need::Short};
+    break;
+  case NOP:
+    if (TM.CompileOpts.EncodingLatencyFlag &&
+        Mod::EndOfShader.get(KGPUInstrInfo::getModifierVal(MI)))
+      return {0, Need::Short};
+    break;
+  }
+  if (IsInPreamble && KGPUInstrInfo::isEFU(MI) &&
+      getTargetFeatures().Workarounds.PreambleEfuWait())
+    return {0, Need::Short};
+  return {};
+}
+
+//===----------------------------------------------------------------------===//
+// The walk through a block
+//===----------------------------------------------------------------------===//
+
+std::vector<LatencyHandlerFullDep>
+LatencyVisitor::visitBlock(MachineBasicBlock &MBB, bool IsInPreamble) {
+  Deps.clear();
+  if (&MBB == &MBB.getParent()->front())
+    waitAtFunctionEntry(MBB);
+  for (MachineInstr &MI : MBB)
+    if (!MI.isDebugInstr())
+      visitInstr(MI, IsInPreamble);
+  return std::move(Deps);
+}
+
+void LatencyVisitor::visitInstr(MachineInstr &MI, bool IsInPreamble) {
+  KCLC_ASSERT((!FLOWInstrInfo::isBranch(MI) || &MI == &MI.getParent()->back() ||
+               MI.getOpcode() == SHPS) &&
+              "latency cannot handle branches not at end of BB");
+  State.startInstr();
+  // Flags that the instruction has already. The last operand of inline assembly
+  // may be any immediate.
+  uint64_t Word = MI.isInlineAsm() ? 0 : KGPUInstrInfo::getModifierVal(MI);
+  if (Mod::JoinPoint.get(Word))
+    State.recordJoinPoint();
+  State.recordSyncs((Mod::SyncShort.get(Word) ? Need::Short : Need::NoSync) |
+                    (Mod::Sync.get(Word) ? Need::Long : Need::NoSync));
+
+  LatencyInstr Instr(MI, IsInPreamble);
+  Need Needs = getFixedNeeds(MI, IsInPreamble);
+  for (const LatencyAccess &Access : Instr.accesses())
+    Needs |= State.check(Access);
+  if (Needs) {
+    KCLC_ASSERT(!InstrInfo::isPixelInterpolatorInstr(MI) &&
+                "cannot attach nops/syncs to a pixel interpolator instr");
+    Deps.push_back({&MI, /*IsAfter=*/false, Needs});
+  }
+
+  State.recordSyncs(Needs.Syncs);
+  State.advance(Needs.Nops + Instr.cycles());
+  for (const LatencyAccess &Access : Instr.accesses())
+    State.record(Access, std::max(Instr.cycles(), 1u));
+  State.finishInstr();
+  if (Mod::SyncAfter.get(Word)) {
+    State.recordSyncs(Need::Long);
+    Deps.push_back({&MI, /*IsAfter=*/true, {0, Need::Long}});
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Attaching waits
+//===----------------------------------------------------------------------===//
+
+static uint8_t getSyncsThatFit(const MachineInstr &MI) {
+  if (!KGPUInstrInfo::hasModifierVal(MI))
+    return Need::NoSync;
+  switch (MI.getOpcode()) {
+  case PREDT:
+  case PREDF:
+    return KGPUTargetMachine::get(*MI.getMF()).CompileOpts.JoinPointFlag
+               ? Need::NoSync
+               : Need::Both;
+  default:
+    return KGPUInstrInfo::isTextureInstruction(MI) || KGPUInstrInfo::isLDST(MI)
+               ? Need::Long
+               : Need::Both;
+  }
+}
+
+static uint64_t getSyncBits(uint8_t Syncs) {
+  uint64_t Word = 0;
+  Mod::SyncShort.set(Word, bool(Syncs & Need::Short));
+  Mod::Sync.set(Word, bool(Syncs & Need::Long));
+  return Word;
+}
+
+static void addSyncs(MachineInstr &MI, uint8_t Syncs) {
+  if (Syncs)
+    KGPUInstrInfo::setModifierVal(MI, KGPUInstrInfo::getModifierVal(MI) |
+                                          getSyncBits(Syncs));
+}
+
+/// Lets an instruction idle longer afterwards, if it can.
+static bool addIdleCycles(MachineInstr &MI, unsigned Nops) {
+  if (MI.getOpcode() == NOP) {
+    MachineOperand &Repeat = MI.getOperand(0);
+    KCLC_ASSERT(Repeat.getImm() + Nops < Need::MAX_CYCLE_LATENCY &&
+                "currentRpt + reqs.nops() < "
+                "LatencyDepRequirements::MAX_CYCLE_LATENCY");
+    Repeat.setImm(Repeat.getImm() + Nops);
+    return true;
+  }
+  KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
+  if ((Class != KIC_ALU2 && Class != KIC_ALU3) ||
+      KGPUInstrInfo::isInterpolationInstr(MI) ||
+      KGPUInstrInfo::getDestRptVal(MI) ||
+      KGPUInstrInfo::isRelAddrInstruction(MI))
+    return false;
+  uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
+  unsigned Sum = Mod::Nop.get(Word) + Nops;
+  if (Sum > Mod::Nop.max())
+    return false;
+  Mod::Nop.set(Word, Sum);
+  KGPUInstrInfo::setModifierVal(MI, Word);
+  return true;
+}
+
+void KGPU::attachLatency(const LatencyHandlerFullDep &Dep) {
+  MachineBasicBlock &MBB = *Dep.Use->getParent();
+  MachineBasicBlock::iterator Next = Dep.Use;
+  if (Dep.IsAfter)
+    ++Next;
+  MachineInstr *Previous = Next == MBB.begin() ? nullptr : &*std::prev(Next);
+
+  Need Needs = Dep.Needs;
+  if (Next != MBB.end()) {
+    uint8_t Fitting = Needs.Syncs & getSyncsThatFit(*Next);
+    addSyncs(*Next, Fitting);
+    Needs.Syncs &= ~Fitting;
+  }
+  if (Needs.Syncs && Previous && Previous->getOpcode() == NOP) {
+    addSyncs(*Previous, Needs.Syncs);
+    Needs.Syncs = Need::NoSync;
+  }
+  if (!Needs ||
+      (!Needs.Syncs && Previous && addIdleCycles(*Previous, Needs.Nops)))
+    return;
+
+  const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
+  MachineInstr &Nop = *BuildMI(MBB, Next, Dep.Use->getDebugLoc(), TII.get(NOP))
+                           .addImm(std::max<unsigned>(Needs.Nops, 1) - 1)
+                           .addImm(1 | getSyncBits(Needs.Syncs));
+  // Fibers that meet here have to do so before the wait.
+  if (Next != MBB.end() && KGPUInstrInfo::carriesJoinPointBit(
+                               KGPUInstrInfo::getModifierVal(*Next))) {
+    KGPUInstrInfo::resetJoinPoint(*Next);
+    KGPUInstrInfo::attachJoinPoint(Nop);
+  }
+}
