@@ -61,6 +61,7 @@ static void replaceTemporary(MachineFunction &MF, MCRegister Temporary,
       KGPUTargetMachine::get(MF).getRegisterInfo()->obtianFreeReg(MF, RC);
   KCLC_ASSERT(Free && "no register is left for temporary values");
   MRI.replaceRegWith(Temporary, Free);
+  KGPURegisterInfo::reserveForFunction(MF, Free);
 }
 
 // The first register above everything in use.

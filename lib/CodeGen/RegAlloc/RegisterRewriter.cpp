@@ -1,7 +1,10 @@
 //===- RegisterRewriter.cpp - Real instructions for what allocation left --===//
 
 #include "CodeGen/RegAlloc/RegisterRewriter.h"
+#include "CodeGen/RegAlloc/PredicateMoves.h"
+#include "CodeGen/RegAlloc/PseudoInstructions.h"
 #include "CodeGen/RegAlloc/RedundantMoves.h"
+#include "CodeGen/RegAlloc/StackAccesses.h"
 #include "CodeGen/RegAlloc/XfrGraph.h"
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/Instr/OpcodeQueries.h"
@@ -33,11 +36,9 @@ public:
 
 private:
   void visit(MachineInstr &MI);
-  void visitFake(MachineInstr &MI);
   void lowerCopy(MachineInstr &MI);
   void lowerMultiCopy(MachineInstr &MI);
   void lowerInsert(MachineInstr &MI);
-  void lowerExtractHalf(MachineInstr &MI);
   void emit(KGPU::XfrGraph &Graph, MachineInstr &Before, unsigned MoveOpcode);
 
   KGPUTargetMachine *TM = nullptr;
@@ -60,8 +61,12 @@ bool KGPURegRewriter::runOnMachineFunction(MachineFunction &MF) {
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : make_early_inc_range(MBB))
       visit(MI);
-  for (MachineBasicBlock &MBB : MF)
+  KGPU::lowerPredicateMoves(MF);
+  for (MachineBasicBlock &MBB : MF) {
     KGPU::removeRedundantMoves(MBB, SinglePool);
+    if (!SinglePool)
+      KGPU::clusterStackAccesses(MBB);
+  }
   SimpleTimer::endTimer(SimpleTimer::RegisterRewriting);
   return true;
 }
@@ -69,66 +74,42 @@ bool KGPURegRewriter::runOnMachineFunction(MachineFunction &MF) {
 void KGPURegRewriter::visit(MachineInstr &MI) {
   if (MI.isDebugInstr() || MI.isInlineAsm())
     return;
+  // The components of a vector would lie a wave apart.
+  if ((KGPUInstrInfo::isLoadInstruction(MI) ||
+       KGPUInstrInfo::isStoreInstruction(MI)) &&
+      KGPUInstrInfo::isMemTypePrivate(MI) &&
+      LDSTInstrInfo::getDataLength(MI) != 1)
+    TM->restoreToPerFiberPrivMemMode(MI.getMF()->getFunction());
   if (MI.isCopy())
     return lowerCopy(MI);
+  if (KGPUInstrInfo::isSafeToDelete(MI, /*IgnoreKills=*/false) &&
+      !KGPUInstrInfo::isFakeInstruction(MI))
+    return MI.eraseFromParent();
   if (KGPUInstrInfo::isInsert(MI))
     return lowerInsert(MI);
   if (MOVCVTInstrInfo::isMulticopyInstr(MI))
     return lowerMultiCopy(MI);
-  switch (MI.getOpcode()) {
-  case KGPU::CREATE_REGi:
-  case KGPU::CREATE_REGr:
-  case KGPU::READ_REG:
-  case KGPU::WRITE_REG:
-    MOVCVTInstrBuilder::buildMove(*MI.getParent(), MI,
-                                  MI.getOperand(0).getReg(), MI.getOperand(1),
-                                  MI.getOperand(2).getImm());
-    MI.eraseFromParent();
-    return;
-  case KGPU::EXTRACT_HALFREG:
-    return lowerExtractHalf(MI);
-  case KGPU::PREDMOVE:
-  case KGPU::PREDMULTIMOVE:
-  case KGPU::PREDSPILLLOAD:
-  case KGPU::PREDSPILLSTORE:
-    KCLC_UNREACHABLE("moves of predicate registers are not lowered yet");
-  default:
-    if (KGPUInstrInfo::isFakeInstruction(MI))
-      visitFake(MI);
-  }
-}
-
-/// Instructions that told the allocator something. The global register records
-/// learn where their values ended up.
-void KGPURegRewriter::visitFake(MachineInstr &MI) {
-  switch (MI.getOpcode()) {
-  case KGPU::IFAKEMOVri:
-  case KGPU::IFAKEMOV2ri:
-  case KGPU::IFAKEMOV3ri:
-  case KGPU::IFAKEMOV4ri:
-    TM->addBasePhysRegtoGregMap(
-        unsigned(MI.getOperand(MI.getNumExplicitDefs()).getImm()),
-        MI.getOperand(0).getReg());
-    return; // Keeps the value live-in; the pre-emit pass drops it.
-  case KGPU::COMBINEVEC2:
-  case KGPU::COMBINEVEC3:
-  case KGPU::COMBINEVEC4:
-  case KGPU::PROFILE_BUFFER_BASE_PTR:
-    return;
-  case KGPU::IFAKEMOVA1:
-  case KGPU::HIFAKEMOVA1:
-    KCLC_UNREACHABLE("the second address register is not set up yet");
-  default:
-    MI.eraseFromParent();
-  }
+  if (TM->CompileOpts.EnableUPPF)
+    KGPU::legalizeUniformOperands(MI);
+  KGPU::lowerPseudoInstr(MI);
 }
 
 void KGPURegRewriter::lowerCopy(MachineInstr &MI) {
-  const Register Dst = MI.getOperand(0).getReg(),
-                 Src = MI.getOperand(1).getReg();
-  if (Dst != Src && !MI.getOperand(1).isUndef())
+  Register Dst = MI.getOperand(0).getReg(), Src = MI.getOperand(1).getReg();
+  const TargetRegisterClass *SrcRC = KGPURegisterInfo::getPhysRegClass(Src);
+  if (Dst != Src && !MI.getOperand(1).isUndef()) {
+    // Only general registers go into a predicate.
+    if (KGPURegisterInfo::isPredRegisterClass(
+            KGPURegisterInfo::getPhysRegClass(Dst)) &&
+        KGPURegisterInfo::isConstRegisterClass(SrcRC)) {
+      Src = SrcRC == &KGPU::HalfCCRegClass ? KGPU::HW_TREG16 : KGPU::HW_TREG32;
+      MOVCVTInstrBuilder::buildMove(
+          *MI.getParent(), MI, Src, MI.getOperand(1),
+          SrcRC == &KGPU::HalfCCRegClass ? KGPU::HIMOVrr : KGPU::IMOVrr);
+    }
     TII->copyPhysReg(*MI.getParent(), MI, MI.getDebugLoc(), Dst, Src,
                      /*KillSrc=*/false);
+  }
   MI.eraseFromParent();
 }
 
@@ -143,15 +124,52 @@ void KGPURegRewriter::emit(KGPU::XfrGraph &Graph, MachineInstr &Before,
   }
 }
 
+/// The instruction that moves all registers at once; 0 when there is none, or
+/// when some of them stay where they are.
+static unsigned getParallelMove(unsigned Move, ArrayRef<unsigned> Dsts,
+                                ArrayRef<unsigned> Srcs) {
+  if (Move != KGPU::FMOVrr && Move != KGPU::IMOVrr)
+    return 0;
+  for (unsigned I = 0; I < Dsts.size(); ++I)
+    for (const unsigned Reg : {Dsts[I], Srcs[I]}) {
+      const TargetRegisterClass *RC = KGPURegisterInfo::getPhysRegClass(Reg);
+      if (Dsts[I] == Srcs[I] || KGPURegisterInfo::isConstRegisterClass(RC) ||
+          !KGPURegisterInfo::isFullPrecisionRegisterClass(RC))
+        return 0;
+    }
+  switch (Dsts.size()) {
+  case 2:
+    return KGPU::ISWZrr;
+  case 4: // into a row
+    if (Dsts[1] != Dsts[0] + 1 || Dsts[2] != Dsts[0] + 2 ||
+        Dsts[3] != Dsts[0] + 3)
+      return 0;
+    return Move == KGPU::FMOVrr ? KGPU::FGATrr : KGPU::IGATrr;
+  default:
+    return 0;
+  }
+}
+
 void KGPURegRewriter::lowerMultiCopy(MachineInstr &MI) {
   SmallVector<unsigned, 4> Dsts, Srcs;
   MOVCVTInstrInfo::getDstRegs(Dsts, MI);
   MOVCVTInstrInfo::getSrcRegs(Srcs, MI);
   KCLC_ASSERT(Dsts.size() == Srcs.size());
-  KGPU::XfrGraph Graph;
-  for (unsigned I = 0; I < Dsts.size(); ++I)
-    Graph.addEdge(Srcs[I], Dsts[I]);
-  emit(Graph, MI, MOVCVTInstrInfo::getScalarOpcode(MI));
+  const unsigned Move = MOVCVTInstrInfo::getScalarOpcode(MI);
+  if (const unsigned Parallel = getParallelMove(Move, Dsts, Srcs)) {
+    auto New =
+        BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), TII->get(Parallel));
+    for (const unsigned Dst : Dsts)
+      New.addDef(Dst);
+    for (const unsigned Src : Srcs)
+      New.addReg(Src);
+    New.addImm(Move).addImm(KGPUInstrInfo::getModifierVal(MI));
+  } else {
+    KGPU::XfrGraph Graph;
+    for (unsigned I = 0; I < Dsts.size(); ++I)
+      Graph.addEdge(Srcs[I], Dsts[I]);
+    emit(Graph, MI, Move);
+  }
   MI.eraseFromParent();
 }
 
@@ -202,29 +220,5 @@ void KGPURegRewriter::lowerInsert(MachineInstr &MI) {
       .addImm(MI.getOperand(End - 2).getImm())
       .addReg(Value.getReg())
       .addImm(Modifiers);
-  MI.eraseFromParent();
-}
-
-void KGPURegRewriter::lowerExtractHalf(MachineInstr &MI) {
-  const Register Dst = MI.getOperand(0).getReg(),
-                 Src = MI.getOperand(1).getReg();
-  const unsigned Half = MI.getOperand(2).getImm();
-  const MCRegister Low = KGPURegisterInfo::getLowHalf(
-      Src, TM->getRegFileMode() == KGPU::RegFile_SinglePool);
-  // Both registers share their storage: nothing moves.
-  if (!Low || Dst != Low + Half) {
-    const auto Modifiers = int64_t(KGPUInstrInfo::getModifierVal(MI));
-    if (Half == 0)
-      BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), TII->get(KGPU::CVTr), Dst)
-          .addReg(Src)
-          .addImm(MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16))
-          .addImm(Modifiers);
-    else
-      BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), TII->get(KGPU::ISHRri),
-              Dst)
-          .addReg(Src)
-          .addImm(16)
-          .addImm(Modifiers);
-  }
   MI.eraseFromParent();
 }

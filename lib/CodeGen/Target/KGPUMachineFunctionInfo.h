@@ -28,6 +28,8 @@ struct KGPUMachineFunctionInfo : MachineFunctionInfo {
   Register getOrCreateTTUStack(MachineFunction &MF);
   /// The frame holds more than incoming arguments, whatever its size says.
   bool NeedsFrameSetup = false;
+  /// Physical registers that passes keep for themselves.
+  SmallVector<MCPhysReg, 2> ReservedRegs;
 };
 
 namespace yaml {

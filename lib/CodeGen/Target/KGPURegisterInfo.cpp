@@ -2,6 +2,7 @@
 
 #include "CodeGen/Target/KGPURegisterInfo.h"
 #include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunction.h"
@@ -162,8 +163,9 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
   Reserved.set(HW_A0, HW_WIID + 1);
   Reserved.set(XC0_0, getNumRegs());
 
-  for (MCPhysReg Reg : PerFunction.lookup(&MF))
-    Reserved.set(Reg);
+  if (const auto *Info = MF.getInfo<KGPUMachineFunctionInfo>())
+    for (MCPhysReg Reg : Info->ReservedRegs)
+      Reserved.set(Reg);
   if (TM.getPreambleLastBlock(MF))
     Reserved.set(R2_0, R5_3 + 1);
 
@@ -184,6 +186,11 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
   if (TM.CompileOpts.ShaderProfilingMode)
     Reserved.set(UR1_0, UR1_1 + 1);
   return Reserved;
+}
+
+void KGPURegisterInfo::reserveForFunction(MachineFunction &MF, MCRegister Reg) {
+  MF.getInfo<KGPUMachineFunctionInfo>()->ReservedRegs.push_back(Reg);
+  MF.getRegInfo().freezeReservedRegs(MF);
 }
 
 bool KGPURegisterInfo::shouldCoalesce(MachineInstr *MI,

@@ -202,11 +202,8 @@ public:
   static bool isNonReservedInput(Register Reg, const MachineRegisterInfo &MRI,
                                  const KGPUTargetMachine &TM);
 
-  /// Physical registers that a pass keeps for itself in one function, such as
-  /// the one behind the stack pointer.
-  void reserveForFunction(const MachineFunction &MF, MCRegister Reg) {
-    PerFunction[&MF].push_back(Reg);
-  }
+  /// Keeps a register for a pass that does not want to follow its liveness.
+  static void reserveForFunction(MachineFunction &MF, MCRegister Reg);
 
   /// The registers that return the value of \p F. More than its type needs for
   /// large functions: they then have 16 registers that they need not save.
@@ -214,7 +211,6 @@ public:
                                 const KGPUTargetMachine &TM) const;
 
 private:
-  DenseMap<const MachineFunction *, SmallVector<MCPhysReg, 2>> PerFunction;
   mutable DenseMap<const Function *, unsigned> ReturnElements;
 };
 
