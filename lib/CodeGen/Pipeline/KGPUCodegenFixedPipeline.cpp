@@ -1,5 +1,6 @@
 #include "CodeGen/Pipeline/KGPUCodegenFixedPipeline.h"
 #include "CodeGen/Encode/ModuleEncoder.h"
+#include "CodeGen/Late/Passes.h"
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Pipeline/MissingPasses.h"
 #include "CodeGen/RegAlloc/RegisterRewriter.h"
