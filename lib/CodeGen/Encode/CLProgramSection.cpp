@@ -229,7 +229,8 @@ void KernelWriter::setPlace(const Argument &A, StringRef TypeName,
   if (HasSlot && !IsBuffer)
     R.PhysicalRegNum = Slot;
   else
-    R.PhysicalRegNum = Parm.Kind == ParmVal::Ordinary
+    R.PhysicalRegNum = Parm.Kind == ParmVal::Ordinary ||
+                               Parm.PassType == PassByValueAndReference
                            ? getISARegNum(Parm.Location)
                            : Parm.Location;
   if (File == KGPUObjRegFile::Sampler)

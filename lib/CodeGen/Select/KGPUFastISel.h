@@ -337,6 +337,9 @@ private:
   void LowerKernelArguments();
   unsigned lowerKernelArgument(const Argument &A, unsigned Component,
                                unsigned Serial);
+  /// \p Component is the next constant register for what the runtime adds.
+  KGPU::ParmVal makeResourceRecord(const Argument &A, uint32_t Kind,
+                                   ArrayRef<int> Slots, unsigned &Component);
   void LowerFunctionArguments();
 
   // ValueRegisters.cpp

@@ -32,7 +32,13 @@ enum ArgPassTypes : uint32_t {
 
 /// One argument or return value of a function.
 struct ParmVal {
-  enum : uint32_t { Stack = 0, Ordinary = 1, Image = 2, Sampler = 3 };
+  enum : uint32_t {
+    Stack = 0,
+    Ordinary = 1,
+    Image = 2,
+    ConstantData = 2, ///< Promoted to constant registers.
+    Sampler = 3
+  };
 
   uint32_t Kind = Ordinary;
   /// First register of an ordinary argument, its offset on the stack, or the

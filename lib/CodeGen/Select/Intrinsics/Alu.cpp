@@ -278,6 +278,31 @@ bool llvm::KGPUHandleSelectIntrinsic(KGPUFastISel &S, const CallInst &I,
 // Others
 //===----------------------------------------------------------------------===//
 
+/// Takes three halves. Every component is an instruction of its own whose three
+/// sources are the same; the vector instruction stands for all of them.
+bool llvm::KGPUSelectScaleIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                    ResultFlags) {
+  constexpr unsigned Components = 3;
+  Register Dst = S.getKGPURegForValue(&I);
+  Register Src = S.getKGPURegForValue(I.getArgOperand(0));
+  KGPURI::setRegHint(S.MRI, Dst, KGPURI::RegMustVec, Components);
+  SmallVector<Register, Components> Sources;
+  for (unsigned N = 0; N != Components; ++N) {
+    Register Reg = next(Src, N);
+    if (S.getRegClassFor(Reg) != &KGPU::HalfRCRegClass)
+      Reg = S.emit(KGPU::HIMOVrr, &KGPU::HalfRCRegClass, {Reg}, Mod::Default);
+    Sources.push_back(Reg);
+  }
+  MachineInstrBuilder MIB = S.emit(KGPU::VECTORr);
+  for (unsigned N = 0; N != Components; ++N)
+    MIB.addDef(Dst + N);
+  MIB.addDef(KGPU::HW_NULL0, RegState::Dead);
+  for (Register Reg : Sources)
+    MIB.addReg(Reg).addReg(Reg).addReg(Reg).addReg(KGPU::HW_NULL0);
+  MIB.addImm(Components).addImm(KGPU::SCALErrr).addImm(0).addImm(0);
+  return true;
+}
+
 bool llvm::KGPUHandleKillIntrinsic(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags Flags) {
   S.emit(KGPU::KILLFIBER, {S.getPredicate(I.getArgOperand(0))},

@@ -274,22 +274,35 @@ static void emitExchangeSucceeded(KGPUFastISel &S, const AtomicCmpXchgInst &I,
   S.FastEmit_copy(Old + 1, Equal);
 }
 
+/// Orders other memory than the atomic variable's own around \p I.
+static void emitFenceForOthers(KGPUFastISel &S, const Instruction &I,
+                               SynchronizationScope Scope, AtomicOrdering Order,
+                               bool NeedsSync) {
+  unsigned Types = KGPU::getMemoryTypes(I) & FencedMemoryTypes;
+  // What stands around atomic operations anyway orders global memory for these
+  // scopes.
+  if (Scope == MemoryScopeDevice || Scope == MemoryScopeAllSVMDevices)
+    Types &= ~MemoryTypeCrossWorkgroup;
+  if (!Types)
+    return;
+  KGPUSelectFenceHelper(S, Scope, Order, Types, NeedsSync);
+  S.emit(KGPU::NOP, {1}, Mod::Default | Mod::SyncShort);
+}
+
 bool llvm::KGPUHandleAtomicOperation(KGPUFastISel &S, const Instruction &I) {
   auto *RMW = dyn_cast<AtomicRMWInst>(&I);
   auto *Exchange = dyn_cast<AtomicCmpXchgInst>(&I);
   AtomicOrdering Order =
       RMW ? RMW->getOrdering() : Exchange->getMergedOrdering();
   SynchronizationScope Scope = KGPU::getSynchScope(I);
-  const Value *Pointer = getLoadStorePointerOperand(&I);
-  Pointer = I.getOperand(0);
+  const Value *Pointer = I.getOperand(0);
   bool IsShared = isSharedSpace(Pointer->getType()->getPointerAddressSpace());
-  unsigned Types = KGPU::getMemoryTypes(I) & FencedMemoryTypes;
 
   if (IsShared)
     emitPreAtomicRMW(S, Order, Scope);
-  if (Types && isReleaseOrStronger(Order))
-    KGPUSelectFenceHelper(S, Scope, Order, KGPU::getMemoryTypes(I),
-                          I.getMetadata("need.sync.for.global.fence"));
+  if (isReleaseOrStronger(Order))
+    emitFenceForOthers(S, I, Scope, Order,
+                       I.getMetadata("need.sync.for.global.fence"));
 
   Register Dst = S.getKGPURegForValue(&I);
   if (Exchange) {
@@ -308,8 +321,8 @@ bool llvm::KGPUHandleAtomicOperation(KGPUFastISel &S, const Instruction &I) {
                Scope);
   }
 
-  if (Types && isAcquireOrStronger(Order))
-    KGPUSelectFenceHelper(S, Scope, Order, KGPU::getMemoryTypes(I), false);
+  if (isAcquireOrStronger(Order))
+    emitFenceForOthers(S, I, Scope, Order, /*NeedsSync=*/false);
   if (IsShared)
     emitPostAtomicRMW(S, Order, Scope);
   return true;

@@ -153,6 +153,8 @@ static Handler getHandler(unsigned ID) {
     return KGPUHandleSelectIntrinsic;
   case Intrinsic::kgpu_fract:
     return KGPUHandleFractIntrinsic;
+  case Intrinsic::kgpu_scale:
+    return KGPUSelectScaleIntrinsic;
 
   // Products with a sum
   case Intrinsic::kgpu_mad:

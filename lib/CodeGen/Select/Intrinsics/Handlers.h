@@ -48,6 +48,7 @@ KGPU_HANDLER(KGPUHandleKillIntrinsic);
 KGPU_HANDLER(KGPUHandleDX11Intrinsic);
 KGPU_HANDLER(KGPUHandleSelectIntrinsic);
 KGPU_HANDLER(KGPUHandleFractIntrinsic);
+KGPU_HANDLER(KGPUSelectScaleIntrinsic);
 
 // MultiplyAdd.cpp
 KGPU_HANDLER(KGPUHandleMadIntrinsic);
