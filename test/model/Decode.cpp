@@ -350,8 +350,9 @@ void Decoder::alu2() {
   I.Full = alu2::SourcesFull::get(Word);
   I.Condition = alu2::Condition::get(Word);
   I.Halve = alu2::Halve::get(Word);
-  addDestination(destination(word::Destination::get(Word),
-                             I.Full != alu2::Convert::get(Word)));
+  // Two halves together fill a whole register.
+  bool ResultFull = I.Code == Op::Cat || I.Full != alu2::Convert::get(Word);
+  addDestination(destination(word::Destination::get(Word), ResultFull));
   addSource(sourceOperand(alu2::Source0::get(Word), I.Full));
   if (!hasOneSource(I.Code))
     addSource(sourceOperand(alu2::Source1::get(Word), I.Full));

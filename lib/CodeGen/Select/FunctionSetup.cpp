@@ -62,7 +62,8 @@ void KGPUFastISel::preAllocateGlobalConstants() {
     Record.Global = Global;
     Record.BasePhysReg = Record.Register = constReg(Value.First, IsHalf);
     Record.NumComponents = Value.Count;
-    Record.Flags = KGPU::KGPUGregInfo::ReadByLoads;
+    Record.Flags = KGPU::KGPUGregInfo::ReadByLoads |
+                   (Value.ByReference ? KGPU::KGPUGregInfo::ByReference : 0);
     GpuTM.addGregInfotoGregMap(Record.Register, Record);
   }
 }

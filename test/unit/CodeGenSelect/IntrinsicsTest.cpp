@@ -102,3 +102,52 @@ TEST(Select, Bits) {
   checkCall<u32, u32>("llvm.kgpu.bfi.i32", "i32 5, i32 3, i32 %a, i32 %b",
                       OF((A << 3 & 0xF8) | (B & ~0xF8)));
 }
+
+/// The sum of the products of the bytes.
+static u32 getDotProduct(u32 A, u32 B, bool SignedA) {
+  u32 Sum = 0;
+  for (int Shift = 0; Shift != 32; Shift += 8)
+    Sum += (SignedA ? int8_t(A >> Shift) : u8(A >> Shift)) * u8(B >> Shift);
+  return Sum;
+}
+
+TEST(Select, SumsOfProducts) {
+  auto Fits = OF(isInt<16>(i32(A)) && isInt<16>(i32(B)));
+  checkCall<u32, u32>("llvm.kgpu.imad.i32", "i32 %a, i32 %b, i32 %a",
+                      OF(A * B + A), Fits);
+  checkCall<u32, u32>("llvm.kgpu.sad.i32", "i32 %a, i32 %b, i32 %a, i32 0",
+                      OF(A + B + A));
+  checkCall<u32, u32>("llvm.kgpu.sad.i32", "i32 %a, i32 %b, i32 %a, i32 2",
+                      OF(A - B + A));
+  checkCall<float, float>("llvm.kgpu.add.mul2", "float %a, float %b",
+                          OF((A + B) * 2));
+  checkCall<float, float>("llvm.kgpu.add.div2", "float %a, float %b",
+                          OF((A + B) / 2));
+  // Both ways of the dot product clamp the sum.
+  auto Small = OF(i32(A) < 1 << 24);
+  checkCall<u32, u32>("llvm.kgpu.dp4acc", "i32 %a, i32 %b, i32 100, i32 0",
+                      OF(getDotProduct(A, B, false) + 100));
+  checkCall<u32, u32>("llvm.kgpu.dp4acc", "i32 %a, i32 %b, i32 100, i32 1",
+                      OF(getDotProduct(A, B, true) + 100));
+  checkCall<u32, u32>("llvm.kgpu.dot.product.acc",
+                      "i32 0, i32 %a, i32 %b, i32 %a",
+                      OF(getDotProduct(A, B, false) + A), Small);
+}
+
+TEST(Select, ComparesAndSelectsAsCalls) {
+  checkCall<u32, u32>("llvm.kgpu.iselx.i32", "i32 %a, i32 %b, i32 7, i32 0",
+                      OF(A ? B : 7));
+  checkCall<u32, u32>("llvm.kgpu.iselx.i32", "i32 %a, i32 %b, i32 7, i32 1",
+                      OF(i32(A) >= 0 ? B : 7));
+  checkCall<u32, u32>("llvm.kgpu.iselge.i32", "i32 %a, i32 %b, i32 7",
+                      OF(i32(A) >= 0 ? B : 7));
+  checkCall<u32, u32>("llvm.kgpu.iselgt.i32", "i32 %a, i32 %b, i32 7",
+                      OF(i32(A) > 0 ? B : 7));
+  checkCall<float, float>("llvm.kgpu.selgt.f32",
+                          "float %a, float %b, float 2.0", OF(A > 0 ? B : 2));
+  // Predicate 38 is "signed greater", 34 "unsigned greater".
+  checkCall<u32, i32>("llvm.kgpu.icmpx.i32.i32",
+                      "i32 %a, i32 %b, i32 38, i32 0", OF(A > B ? ~0u : 0));
+  checkCall<u32, u32>("llvm.kgpu.icmpx.i32.i32",
+                      "i32 %a, i32 %b, i32 34, i32 1", OF(A > B));
+}

@@ -11,13 +11,19 @@ static HostArgument makeBuffer(std::vector<uint32_t> Words) {
   return A;
 }
 
-/// Runs a kernel on one buffer of a word for each work-item.
-static std::vector<uint32_t> runOn(std::vector<uint32_t> Words, StringRef IR,
-                                   bool Is64Bit = false) {
-  std::vector<HostArgument> Arguments = {makeBuffer(Words)};
-  EXPECT_EQ(runKernel(IR, Words.size(), Arguments, Is64Bit), "");
-  std::memcpy(Words.data(), Arguments[0].Bytes.data(), 4 * Words.size());
-  return Words;
+/// Runs a kernel on one buffer of a word for each work-item, with pointers of
+/// 32 and of 64 bits.
+static std::vector<uint32_t> runOn(const std::vector<uint32_t> &Words,
+                                   StringRef IR) {
+  std::vector<uint32_t> Results[2] = {Words, Words};
+  for (bool Is64Bit : {false, true}) {
+    std::vector<HostArgument> Arguments = {makeBuffer(Words)};
+    EXPECT_EQ(runKernel(IR, Words.size(), Arguments, Is64Bit), "");
+    std::memcpy(Results[Is64Bit].data(), Arguments[0].Bytes.data(),
+                4 * Words.size());
+  }
+  EXPECT_EQ(Results[0], Results[1]);
+  return Results[0];
 }
 
 static std::vector<uint32_t> getIota(uint32_t Count) {
@@ -221,6 +227,29 @@ declare i32 @llvm.opencl.get.global.id(i32)
   EXPECT_EQ(Got[7], 22u);
   EXPECT_EQ(Got[8], 0x12457800u);
   EXPECT_EQ(Got[9], 2000u);
+}
+
+TEST(Select, ConstantTables) {
+  std::string IR = R"(
+@table = internal addrspace(2) constant [4 x i32] [i32 7, i32 -1, i32 100, i32 5]
+@bytes = internal addrspace(2) constant [4 x i8] c"\01\02\03\FF"
+define spir_kernel void @k(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
+  %i = call i32 @llvm.opencl.get.global.id(i32 0)
+  %m = and i32 %i, 3
+  %pa = getelementptr [4 x i32], [4 x i32] addrspace(2)* @table, i32 0, i32 %m
+  %x = load i32, i32 addrspace(2)* %pa
+  %pb = getelementptr [4 x i8], [4 x i8] addrspace(2)* @bytes, i32 0, i32 %m
+  %y = load i8, i8 addrspace(2)* %pb
+  %z = zext i8 %y to i32
+  %s = add i32 %x, %z
+  %out = getelementptr i32, i32 addrspace(1)* %p, i32 %i
+  store i32 %s, i32 addrspace(1)* %out
+  ret void
+}
+declare i32 @llvm.opencl.get.global.id(i32)
+)";
+  std::vector<uint32_t> Got = runOn(getIota(4), IR);
+  EXPECT_EQ(Got, (std::vector<uint32_t>{8, 1, 103, 260}));
 }
 
 TEST(Select, CopiesOfMemory) {

@@ -4,6 +4,7 @@
 #include "CodeGen/Encode/ModuleEncoder.h"
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/AddressSpaces.h"
 #include "IR/KContext.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Program/ProgramBuilder.h"
@@ -20,7 +21,11 @@
 
 using namespace llvm;
 
-static constexpr unsigned Chip = 0x44021400;
+/// The tests run again for other chips, which take other instructions.
+static unsigned getChip() {
+  const char *Other = getenv("KCLC_TEST_CHIP");
+  return Other ? strtoul(Other, nullptr, 0) : 0x44021400;
+}
 
 static std::unique_ptr<KGPUTargetMachine> makeTargetMachine(bool Is64Bit) {
   const char *Name = Is64Bit ? "kgpu_64" : "kgpu";
@@ -30,6 +35,19 @@ static std::unique_ptr<KGPUTargetMachine> makeTargetMachine(bool Is64Bit) {
   return std::unique_ptr<KGPUTargetMachine>(
       static_cast<KGPUTargetMachine *>(T->createTargetMachine(
           Name, Name, "", TargetOptions(), None, None, CodeGenOpt::Default)));
+}
+
+/// Gives every constant table a slot for its address, as the pass that lowers
+/// literals does.
+static void placeTables(const Module &M, KGPUTargetMachine &TM, bool Is64Bit) {
+  unsigned Words = Is64Bit ? 2 : 1, Component = TM.getFirstKernelArgConstReg();
+  for (const GlobalVariable &G : M.globals())
+    if (G.getAddressSpace() == CONSTANT_ADDR_SPACE) {
+      TM.addPromotedConstantsInfo(&G,
+                                  {Words, /*ByReference=*/true, 0, Component});
+      Component += 4;
+    }
+  TM.setFirstKernelArgConstReg(Component);
 }
 
 /// Makes the program object of a module.
@@ -49,7 +67,8 @@ static std::string generateCode(StringRef IR, bool Is64Bit, char *&Object,
   std::unique_ptr<KGPUTargetMachine> TM = makeTargetMachine(Is64Bit);
   M->setTargetTriple(TM->getTargetTriple().str());
   M->setDataLayout(TM->createDataLayout());
-  TM->CompileOpts.init(TM->EncoderInfo, *M, Chip);
+  TM->CompileOpts.init(TM->EncoderInfo, *M, getChip());
+  placeTables(*M, *TM, Is64Bit);
   std::string Reason;
   auto Run = [&] {
     legacy::PassManager Passes;
@@ -69,7 +88,7 @@ std::string llvm::runKernel(StringRef IR, unsigned Items,
                             std::vector<model::HostArgument> &Arguments,
                             bool Is64Bit) {
   static const bool Initialized = [] {
-    initializeTargetFeaturesOnce(Chip);
+    initializeTargetFeaturesOnce(getChip());
     LLVMInitializePavixTargetInfo();
     LLVMInitializePavixTargetMC();
     KGPU::initializeCodeGenPasses(*PassRegistry::getPassRegistry());
@@ -89,7 +108,7 @@ std::string llvm::runKernel(StringRef IR, unsigned Items,
   auto Widths = Is64Bit ? KGPUPointerWidths::Device64App64
                         : KGPUPointerWidths::Device32App32;
   _cl_compiler_program *P = generateExecutableFromBinary(
-      Object, Size, Log, E_KGPU_ASICCHIPID(Chip), uint32_t(Widths),
+      Object, Size, Log, getChip(), uint32_t(Widths),
       /*Copy=*/false, /*PrintfMetadata=*/nullptr);
   if (P->error_code)
     return "bad program object: " + Log;

@@ -1,0 +1,189 @@
+// Everything that the constant folder knows has to give the same result when
+// the GPU computes it: the folder takes its arithmetic from the GPU.
+
+#include "Arith/ConstantFolding.h"
+#include "IR/KContext.h"
+#include "IR/KGPUIntrinsics.h"
+#include "RunFixture.h"
+#include "llvm/Analysis/ConstantFolding.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/SourceMgr.h"
+
+using namespace llvm;
+
+/// Folds the instructions of \p F for two operands of type i32 and returns the
+/// result, or null where one of them does not fold.
+static Constant *fold(const Function &F, uint32_t A, uint32_t B) {
+  Type *Int32 = Type::getInt32Ty(F.getContext());
+  DenseMap<const Value *, Constant *> Known = {
+      {F.getArg(0), ConstantInt::get(Int32, A)},
+      {F.getArg(1), ConstantInt::get(Int32, B)}};
+  for (const Instruction &I : F.getEntryBlock()) {
+    SmallVector<Constant *, 4> Operands;
+    for (const Value *Operand : I.operands())
+      if (auto *C = Known.lookup(Operand))
+        Operands.push_back(C);
+      else
+        Operands.push_back(const_cast<Constant *>(cast<Constant>(Operand)));
+    if (isa<ReturnInst>(I))
+      return Operands[0];
+    auto *Call = dyn_cast<CallInst>(&I);
+    if (Call)
+      Operands.pop_back();
+    Constant *&Result = Known[&I];
+    Result =
+        Call ? KGPU::ConstantFoldCall(*Call, Operands)
+             : ConstantFoldInstOperands(const_cast<Instruction *>(&I), Operands,
+                                        F.getParent()->getDataLayout());
+    if (!Result)
+      return nullptr;
+  }
+  return nullptr;
+}
+
+namespace {
+/// The text around a call like "half @f(half %a, i32 7)": its operands are made
+/// of the low bits of the words %a and %b, and its result becomes the word %r.
+struct CallText {
+  std::string Body, Declaration;
+  StringRef ResultType;
+
+  explicit CallText(StringRef Call);
+
+private:
+  static StringRef getInteger(StringRef Type) {
+    return Type == "half" ? "i16" : Type == "float" ? "i32" : Type;
+  }
+  /// Appends an instruction and returns the name of its value.
+  std::string append(const Twine &Instruction) {
+    std::string Value = "%v" + std::to_string(Body.size());
+    Body += (Value + " = " + Instruction + "\n").str();
+    return Value;
+  }
+  std::string convertOperand(StringRef Word, StringRef Type) {
+    StringRef Int = getInteger(Type);
+    std::string Bits = Word.str();
+    if (Int != "i32")
+      Bits = append("trunc i32 " + Bits + " to " + Int);
+    return Int == Type ? Bits
+                       : append("bitcast " + Int + " " + Bits + " to " + Type);
+  }
+};
+} // namespace
+
+CallText::CallText(StringRef Call) {
+  StringRef Rest, Name, List;
+  std::tie(ResultType, Rest) = Call.split(' ');
+  std::tie(Name, List) = Rest.drop_back().split('(');
+  SmallVector<StringRef, 4> Arguments;
+  List.split(Arguments, ", ");
+  std::string Actual, Types;
+  for (StringRef Argument : Arguments) {
+    auto [Type, Value] = Argument.split(' ');
+    std::string Operand =
+        Value.startswith("%") ? convertOperand(Value, Type) : Value.str();
+    StringRef Separator = Types.empty() ? "" : ", ";
+    Actual += (Separator + Type + " " + Operand).str();
+    Types += (Separator + Type).str();
+  }
+  Declaration =
+      ("declare " + ResultType + " " + Name + "(" + Types + ")").str();
+
+  StringRef Int = getInteger(ResultType);
+  std::string Result =
+      append("call " + ResultType + " " + Name + "(" + Actual + ")");
+  if (Int != ResultType)
+    Result = append("bitcast " + ResultType + " " + Result + " to " + Int);
+  Body += Int == "i32" ? "%r = add i32 " + Result + ", 0"
+                       : "%r = zext " + Int.str() + " " + Result + " to i32";
+}
+
+static bool isNaN(StringRef Type, uint32_t Bits) {
+  return Type == "half"    ? (Bits & 0x7FFF) > 0x7C00
+         : Type == "float" ? (Bits & 0x7FFFFFFF) > 0x7F800000
+                           : false;
+}
+
+/// Whether half denormals count is the program's choice, which the folder sees
+/// and these tests do not make.
+static bool isHalfDenormal(uint32_t Bits) {
+  return !(Bits & 0x7C00) && Bits & 0x3FF;
+}
+
+static void checkFolding(StringRef Call) {
+  SCOPED_TRACE(Call.str());
+  CallText Text(Call);
+  KContext Context;
+  SMDiagnostic Problem;
+  std::unique_ptr<Module> M =
+      parseAssemblyString("define i32 @f(i32 %a, i32 %b) {\n" + Text.Body +
+                              "\nret i32 %r\n}\n" + Text.Declaration,
+                          Problem, Context);
+  ASSERT_TRUE(M) << Problem.getMessage().str() << Text.Body;
+  KGPU::upgradeIntrinsicAttributes(*M);
+
+  Pairs<uint32_t> Values;
+  std::vector<uint32_t> Results =
+      compute<uint32_t, uint32_t>(Text.Body, Text.Declaration, Values);
+  unsigned Wrong = 0, Folded = 0;
+  for (size_t I = 0; I < Results.size() && Wrong < 5; ++I) {
+    uint32_t A = Values.A[I], B = Values.B[I], Got = Results[I];
+    if (Call.contains("half") && (isHalfDenormal(A) || isHalfDenormal(B)))
+      continue;
+    auto *Want =
+        dyn_cast_or_null<ConstantInt>(fold(*M->getFunction("f"), A, B));
+    if (!Want)
+      continue;
+    ++Folded;
+    uint32_t Word = Want->getZExtValue();
+    if (Word == Got ||
+        (isNaN(Text.ResultType, Word) && isNaN(Text.ResultType, Got)))
+      continue;
+    ++Wrong;
+    ADD_FAILURE() << std::hex << "a = " << A << ", b = " << B << ": " << Got
+                  << ", not " << Word;
+  }
+  EXPECT_GT(Folded, 0u);
+}
+
+TEST(Select, IntrinsicsLikeTheirFolding) {
+  for (const char *Call : {
+           "i32 @llvm.kgpu.iadd.sat.i32(i32 %a, i32 %b)",
+           "i16 @llvm.kgpu.iadd.sat.i16(i16 %a, i16 %b)",
+           "i32 @llvm.kgpu.uadd.sat.i32(i32 %a, i32 %b)",
+           "i32 @llvm.kgpu.isub.sat.i32(i32 %a, i32 %b)",
+           "i32 @llvm.kgpu.usub.sat.i32(i32 %a, i32 %b)",
+           "i16 @llvm.kgpu.usub.sat.i16(i16 %a, i16 %b)",
+           "i32 @llvm.kgpu.iadd.shr.i32(i32 %a, i32 %b)",
+           "i32 @llvm.kgpu.uadd.shr.i32(i32 %a, i32 %b)",
+           "i16 @llvm.kgpu.uadd.shr.i16(i16 %a, i16 %b)",
+           "i32 @llvm.iabs.i32(i32 %a)",
+           "i8 @llvm.iabs.i8(i8 %a)",
+           "i32 @llvm.kgpu.umad.i32(i32 %a, i32 %b, i32 %a)",
+           "i32 @llvm.kgpu.mmadsh.i32(i32 %a, i32 %b, i32 %a)",
+           "i32 @llvm.kgpu.mul16(i16 %a, i16 %b)",
+           "i32 @llvm.kgpu.umul16(i16 %a, i16 %b)",
+           "i32 @llvm.kgpu.umull16.i32(i32 %a, i32 %b)",
+           "i32 @llvm.kgpu.cat.i16(i16 %a, i16 %b, i32 0)",
+           "i32 @llvm.kgpu.clzs.i32(i32 %a)",
+           "i32 @llvm.kgpu.shrm.i32.i32(i32 8, i32 %b, i32 %a)",
+           "i32 @llvm.kgpu.andg.i32.i32(i32 %a, i32 %b, i32 3)",
+           "float @llvm.kgpu.absneg.f32(float %a, i32 2)",
+           "float @llvm.kgpu.clamp.f32(float %a)",
+           "float @llvm.kgpu.sign.f32(float %a)",
+           "float @llvm.kgpu.mad.f32(float %a, float %b, float %a)",
+           "float @llvm.cos.f32(float %a)",
+           "float @llvm.sin.f32(float %a)",
+           "half @llvm.kgpu.rcp.f16(half %a)",
+           "half @llvm.kgpu.rsq.f16(half %a)",
+           "half @llvm.exp2.f16(half %a)",
+           "half @llvm.log2.f16(half %a)",
+           "half @llvm.sqrt.f16(half %a)",
+           "half @llvm.kgpu.min.f16(half %a, half %b)",
+           "half @llvm.kgpu.floor.f16(half %a)",
+           "half @llvm.kgpu.mad.f16(half %a, half %b, half %a)",
+       })
+    checkFolding(Call);
+}
