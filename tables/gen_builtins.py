@@ -48,7 +48,7 @@ def params(row):
 
 
 def signature(row):
-    return signatures.add(tuple(map(type_number, (row.result, *params(row))))) if row.result else 0
+    return signatures.add(tuple(map(type_number, (row.result, *params(row)))))
 
 
 def condition(row):
@@ -64,15 +64,12 @@ def condition(row):
     return version, extension, feature
 
 
-families = {}
-for row in rows:
-    if row.kind in ("generic", "plain"):
-        families[row.name] = row
+families = {row.name: row for row in rows if row.name == row.family}
+functions = [row for row in rows if row.result]
 runs = {64: {}, 32: {}}
-for row in rows:
-    if row.kind in ("overload", "plain"):
-        for width in row.targets:
-            runs[width].setdefault(row.family, []).append(row.id)
+for number, row in enumerate(functions):
+    for width in row.targets:
+        runs[width].setdefault(row.family, []).append(number)
 
 conditions = sorted({condition(row) for row in families.values()}, key=str)
 
@@ -91,13 +88,8 @@ with open(out, "w") as f:
         f.write("};\n")
 
     family_numbers = {name: i for i, name in enumerate(sorted(families, key=str.encode))}
-    functions = []
-    for row in rows:
-        name = texts.add(row.name + "\0")
-        flags = (row.result != "", VARIADIC in row.params, row.library)
-        functions.append(f"{{{name}, {signature(row)}, {len(params(row))}, {row.case}, {row.scalar}, {row.fast}, "
-                         f"{family_numbers.get(row.family, 'NoFamily')}, "
-                         f"{', '.join(str(flag).lower() for flag in flags)}}}")
+    cells = [f"{{{texts.add(row.name + chr(0))}, {signature(row)}, {len(params(row))}, {family_numbers[row.family]}, "
+             f"{str(VARIADIC in row.params).lower()}}}" for row in functions]
     called = []
     for name in family_numbers:
         wide, narrow = run(name, 64), run(name, 32)
@@ -111,8 +103,8 @@ with open(out, "w") as f:
     f.write(";\n")
     array("BuiltinTypeCode", "Types", ["{" + ", ".join(map(str, cells)) + "}" for cells in types])
     array("uint16_t", "Signatures", signatures.items)
-    array("BuiltinFunction", "Functions", functions)
-    array("uint16_t", "FunctionsByName", sorted(range(len(rows)), key=lambda i: rows[i].name.encode()))
+    array("BuiltinFunction", "Functions", cells)
+    array("uint16_t", "FunctionsByName", sorted(range(len(functions)), key=lambda i: functions[i].name.encode()))
     array("BuiltinCondition", "Conditions",
           [f"{{{v}, Extension::{e}, {n}}}" for v, e, n in conditions])
     array("BuiltinFamily", "Families", called)

@@ -17,10 +17,8 @@
 namespace llvm {
 namespace KGPU {
 
-class BuiltinLowerer;
-
 struct BuiltinCall {
-  BuiltinLowerer &Lowerer;
+  const BuiltinOptions &Options;
   IRBuilder<> &B;
   const clang::BuiltinFunction &Function;
   ArrayRef<Value *> Args;
@@ -66,10 +64,17 @@ ArrayRef<BuiltinFamilyEmitter> getIntegerEmitters();
 ArrayRef<BuiltinFamilyEmitter> getFloatEmitters();
 ArrayRef<BuiltinFamilyEmitter> getRelationalEmitters();
 ArrayRef<BuiltinFamilyEmitter> getVectorEmitters();
+ArrayRef<BuiltinFamilyEmitter> getLibraryEmitters();
 
 /// Conversions and reinterpretations; their names say what they do.
 Value *emitConversion(const BuiltinCall &C);
 Value *emitReinterpretation(const BuiltinCall &C);
+
+/// For every other function: a call of the library.
+Value *emitLibraryCall(const BuiltinCall &C);
+
+/// Null for functions of the library.
+BuiltinEmitter findBuiltinEmitter(StringRef Family);
 
 } // namespace KGPU
 } // namespace llvm

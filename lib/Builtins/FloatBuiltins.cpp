@@ -147,15 +147,18 @@ static Type *getBitsType(const BuiltinCall &C, Type *Float) {
   return Bits;
 }
 
-static Value *emitCopySign(const BuiltinCall &C) {
+static Value *copySign(const BuiltinCall &C, Value *Size, Value *Sign) {
   IRBuilder<> &B = C.B;
   Type *Bits = getBitsType(C, C.ResultType);
-  const APInt Sign = APInt::getSignMask(C.getWidth());
-  Value *Magnitude = B.CreateAnd(B.CreateBitCast(C.arg(0), Bits),
-                                 ConstantInt::get(Bits, ~Sign)),
-        *From = B.CreateAnd(B.CreateBitCast(C.arg(1), Bits),
-                            ConstantInt::get(Bits, Sign));
-  return B.CreateBitCast(B.CreateOr(Magnitude, From), C.ResultType);
+  const APInt Mask = APInt::getSignMask(C.getWidth());
+  Size =
+      B.CreateAnd(B.CreateBitCast(Size, Bits), ConstantInt::get(Bits, ~Mask));
+  Sign = B.CreateAnd(B.CreateBitCast(Sign, Bits), ConstantInt::get(Bits, Mask));
+  return B.CreateBitCast(B.CreateOr(Size, Sign), C.ResultType);
+}
+
+static Value *emitCopySign(const BuiltinCall &C) {
+  return copySign(C, C.arg(0), C.arg(1));
 }
 
 static Value *emitNaN(const BuiltinCall &C) {
@@ -171,6 +174,30 @@ static Value *emitNaN(const BuiltinCall &C) {
 static Value *emitFDim(const BuiltinCall &C) {
   return C.B.CreateSelect(C.B.CreateFCmpOLE(C.arg(0), C.arg(1)), C.number(0),
                           C.B.CreateFSub(C.arg(0), C.arg(1)));
+}
+
+// The last argument leads to where the whole part goes.
+
+/// The fraction stays below 1 where it would round to that.
+static Value *emitFract(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  Value *X = C.arg(0), *Whole = C.call(Intrinsic::kgpu_floor, X);
+  B.CreateStore(Whole, C.arg(1));
+  APFloat BelowOne(C.ResultType->getScalarType()->getFltSemantics(), 1);
+  BelowOne.next(/*nextDown=*/true);
+  Value *Rest = B.CreateFSub(X, Whole);
+  Rest = B.CreateSelect(B.CreateFCmpOGE(Rest, C.number(1)),
+                        ConstantFP::get(C.ResultType, BelowOne), Rest);
+  return B.CreateSelect(B.CreateFCmpOEQ(X, Whole), C.number(0), Rest);
+}
+
+static Value *emitModF(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  Value *X = C.arg(0), *Whole = C.call(Intrinsic::kgpu_trunc, X);
+  B.CreateStore(Whole, C.arg(1));
+  Value *Rest = B.CreateSelect(B.CreateFCmpOEQ(X, Whole), C.number(0),
+                               B.CreateFSub(X, Whole));
+  return copySign(C, Rest, X);
 }
 
 /// The operand of larger or smaller magnitude, else the larger or smaller one.
@@ -194,6 +221,7 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getFloatEmitters() {
       {"rint", emitIntrinsic<Intrinsic::kgpu_roundne>},
       {"round", emitIntrinsic<Intrinsic::kgpu_roundaz>},
       {"sign", emitIntrinsic<Intrinsic::kgpu_sign>},
+      {"exp2", emitIntrinsic<Intrinsic::exp2>},
       {"rsqrt", emitIntrinsic<Intrinsic::kgpu_rsq>},
       {"__cl_sqrt", emitIntrinsic<Intrinsic::sqrt>},
       {"mad", emitIntrinsic<Intrinsic::kgpu_mad>},
@@ -207,6 +235,8 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getFloatEmitters() {
 
       {"degrees", emitDegrees},
       {"radians", emitRadians},
+      {"fract", emitFract},
+      {"modf", emitModF},
       {"mix", emitMix},
       {"step", emitStep},
       {"smoothstep", emitSmoothStep},

@@ -6,13 +6,12 @@
 using namespace clang;
 using llvm::StringRef;
 
-static constexpr uint16_t NoFamily = UINT16_MAX;
 #include "BuiltinTables.inc"
 
 StringRef BuiltinFunction::getName() const { return Texts + NameOffset; }
 
 StringRef BuiltinFunction::getFamilyName() const {
-  return Family == NoFamily ? StringRef() : Families[Family].getName();
+  return Families[Family].getName();
 }
 
 const BuiltinTypeCode &BuiltinFunction::getType(unsigned I) const {
@@ -24,14 +23,6 @@ bool BuiltinFunction::hasGenericPointer() const {
     if (getParamType(I).Pointer == BuiltinPointer::Generic)
       return true;
   return false;
-}
-
-const BuiltinFunction *BuiltinFunction::getScalarForm() const {
-  return Scalar ? &Functions[Scalar] : nullptr;
-}
-
-const BuiltinFunction *BuiltinFunction::getFastForm() const {
-  return Fast ? &Functions[Fast] : nullptr;
 }
 
 StringRef BuiltinFamily::getName() const { return Texts + NameOffset; }

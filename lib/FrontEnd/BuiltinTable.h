@@ -67,24 +67,17 @@ struct BuiltinFunction {
   uint32_t NameOffset;
   uint16_t Signature;
   uint8_t NumParams;
-  uint8_t CaseWord; ///< How a call becomes IR.
-  uint16_t Scalar;  ///< Function of one element, 0 if none.
-  uint16_t Fast;    ///< Function for relaxed mathematics, 0 if none.
   uint16_t Family;
-  bool HasSignature;
   bool Variadic;
-  bool HasBody; ///< In the library.
 
   llvm::StringRef getName() const;
-  /// What programs call; empty for a routine of the library's own.
+  /// What programs call.
   llvm::StringRef getFamilyName() const;
   const BuiltinTypeCode &getResultType() const { return getType(0); }
   const BuiltinTypeCode &getParamType(unsigned I) const {
     return getType(I + 1);
   }
   bool hasGenericPointer() const;
-  const BuiltinFunction *getScalarForm() const;
-  const BuiltinFunction *getFastForm() const;
 
 private:
   const BuiltinTypeCode &getType(unsigned I) const;

@@ -5,6 +5,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Builtins/BuiltinLowering.h"
+#include "Builtins/Library/BuiltinLibrary.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "FrontEnd/FrontEnd.h"
@@ -55,8 +56,10 @@ int main(int argc, char **argv) {
   auto Module = FrontEnd.compile(MemoryBufferRef((*Source)->getBuffer(), "k"));
   if (!Module)
     return 1;
-  if (Lower)
+  if (Lower) {
     KGPU::lowerBuiltins(*Module, {UnsafeMath});
+    KGPU::linkBuiltinLibrary(*Module);
+  }
   outs() << *Module;
   return KGPU::verifyModule(*Module, &outs()) ? 3 : 0;
 }

@@ -3,6 +3,7 @@
 
 #include "Builtins/BuiltinLowering.h"
 #include "Builtins/BuiltinTypes.h"
+#include "Builtins/Library/BuiltinLibrary.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/IRVerifier.h"
 #include "IR/KContext.h"
@@ -18,7 +19,12 @@ TEST(Lowering, KnowsEveryFunction) {
   initializeTargetFeaturesOnce(0x44021400);
   unsigned Count = 0;
   for (const clang::BuiltinFunction &F : clang::getBuiltinFunctions()) {
-    if (!F.HasSignature || F.getFamilyName().empty())
+    if (F.getFamilyName().contains("group") ||
+        F.getFamilyName().contains("event") ||
+        F.getFamilyName().contains("pipe") ||
+        F.getFamilyName().contains("queue") ||
+        F.getFamilyName().contains("reserve") ||
+        F.getFamilyName().contains("ndrange"))
       continue;
     KContext Context;
     Module M("m", Context);
@@ -36,9 +42,13 @@ TEST(Lowering, KnowsEveryFunction) {
     CallInst *Call = B.CreateCall(Builtin, Arguments);
     Type->getReturnType()->isVoidTy() ? B.CreateRetVoid() : B.CreateRet(Call);
 
-    // Functions with a body in the library are left out as long as it is empty.
-    if (!sys::runRecoverable([&] { KGPU::lowerBuiltins(M, {}); }))
+    if (!sys::runRecoverable([&] {
+          KGPU::lowerBuiltins(M, {});
+          KGPU::linkBuiltinLibrary(M);
+        })) {
+      ADD_FAILURE() << F.getName().str();
       continue;
+    }
     std::string Problems;
     raw_string_ostream Stream(Problems);
     if (KGPU::verifyModule(M, &Stream))

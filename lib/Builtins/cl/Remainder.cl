@@ -1,0 +1,185 @@
+//===- Remainder.cl - Exact operations ------------------------------------===//
+
+#include "Library.h"
+
+//===----------------------------------------------------------------------===//
+// Remainders
+//===----------------------------------------------------------------------===//
+
+struct Division {
+  uint divisor, rest; ///< In units of the divisor's last digit.
+  uint quotient;      ///< Its lower bits.
+};
+
+static uint getExponent(float x) { return as_uint(x) >> 23; }
+static uint getMantissa(float x) {
+  return (as_uint(x) & 0x7fffff) | 0x800000;
+}
+
+/// For finite x >= y > 0. Each round finds up to twenty bits of the quotient.
+static struct Division divide(float x, float y) {
+  const uint divisor = getMantissa(y);
+  const float inverse = native_recip((float)divisor);
+  uint rest = getMantissa(x), quotient = 0;
+  int bits = getExponent(x) - getExponent(y);
+  for (int step = 0;; step = min(bits, 20)) {
+    uint part = (uint)((float)rest * native_exp2((float)step) * inverse);
+    rest = (rest << step) - part * divisor;
+    // The estimate may be off by one.
+    if ((int)rest < 0) {
+      rest += divisor;
+      --part;
+    } else if (rest >= divisor) {
+      rest -= divisor;
+      ++part;
+    }
+    quotient = (quotient << step) + part;
+    bits -= step;
+    if (bits == 0)
+      return (struct Division){divisor, rest, quotient};
+  }
+}
+
+/// \p digits in units of the last digit of \p y.
+static float scale(uint digits, float y) {
+  return (float)digits * 0x1p-23f * getPower(y);
+}
+
+static bool hasRemainder(float x, float y) {
+  return isfinite(x) && !isnan(y) && y != 0;
+}
+
+LIBRARY float fmod(float x, float y) {
+  const float a = fabs(x), b = fabs(y);
+  if (!hasRemainder(x, y))
+    return NAN;
+  return a < b ? x : withSign(scale(divide(a, b).rest, b), x);
+}
+
+/// The remainder of the nearest quotient, and the quotient's lower bits.
+LIBRARY float2 __remquo(float x, float y) {
+  const float a = fabs(x), b = fabs(y);
+  if (!hasRemainder(x, y))
+    return (float2)(NAN, 0);
+  if (a <= 0.5f * b)
+    return (float2)(x, 0);
+
+  float rest = a - b;
+  int quotient = 1;
+  if (a >= b) {
+    const struct Division d = divide(a, b);
+    const bool up = 2 * d.rest + (d.quotient & 1) > d.divisor;
+    rest = up ? -scale(d.divisor - d.rest, b) : scale(d.rest, b);
+    quotient = (d.quotient + up) & 0x7f;
+  }
+  return (float2)(signbit(x) ? -rest : rest,
+                  as_float(signbit(x) != signbit(y) ? -quotient : quotient));
+}
+
+LIBRARY float remainder(float x, float y) { return __remquo(x, y).x; }
+LIBRARY float __frem(float x, float y) { return fmod(x, y); }
+
+//===----------------------------------------------------------------------===//
+// Multiply and add, rounded once
+//===----------------------------------------------------------------------===//
+
+static float2 addAnyExactly(float x, float y) {
+  const float sum = x + y, other = sum - x;
+  return (float2)(sum, (x - (sum - other)) + (y - other));
+}
+
+/// The sum whose last digit is odd unless it is exact: rounding that to fewer
+/// digits gives the same as rounding the exact sum.
+static float addToOdd(float x, float y) {
+  const float2 sum = addAnyExactly(x, y);
+  const uint bits = as_uint(sum.x);
+  const bool away = (sum.y > 0) == (sum.x > 0);
+  const bool isRounded = fabs(sum.y) > 0 && !(bits & 1);
+  return isRounded ? as_float(away ? bits + 1 : bits - 1) : sum.x;
+}
+
+LIBRARY float __cl_fma(float x, float y, float z) {
+  // The product as (1 to 2) * (1 to 2) * 2^exponent. A factor keeps its lower
+  // half from vanishing, and its upper half from overflowing before the sum.
+  const int exponent = (int)(as_uint(x) >> 23 & 255) +
+                       (int)(as_uint(y) >> 23 & 255) - 254;
+  const int shift = exponent < -60 ? 80 : exponent > 100 ? -80 : 0;
+  const uint power = max(exponent + shift, -80) + 127;
+  float addend = z * native_exp2((float)shift);
+  // What is too small for a digit still decides about halves.
+  if (exponent > 100 && z != 0)
+    addend = withSign(max(fabs(addend), 0x1p-60f), z);
+  const float2 product =
+      multiplyExactly(as_float((as_uint(x) & 0x807fffff) | 0x3f800000),
+                      as_float((as_uint(y) & 0x807fffff) | power << 23));
+  const float2 low = addAnyExactly(addend, product.y),
+               high = addAnyExactly(product.x, low.x);
+  const float sum = high.x + addToOdd(low.y, high.y);
+
+  const bool hasProduct = isfinite(x) && isfinite(y);
+  return hasProduct && isinf(z) ? z
+         : !hasProduct || exponent > 130 || isinf(addend) || x == 0 || y == 0
+             ? x * y + z
+             : sum * native_exp2(-(float)shift);
+}
+
+LIBRARY half __cl_fma(half x, half y, half z) {
+  return (half)addToOdd((float)x * (float)y, (float)z);
+}
+
+//===----------------------------------------------------------------------===//
+// Division
+//===----------------------------------------------------------------------===//
+
+LIBRARY float __reduced_fdiv_no_scaling(float x, float y) {
+  return x * native_recip(y);
+}
+
+LIBRARY float __reduced_fdiv(float x, float y) {
+  // The reciprocal of a very large number would be a denormal.
+  const float factor = fabs(y) > 0x1p96f ? 0x1p-32f : 1;
+  return x * native_recip(y * factor) * factor;
+}
+
+static ulong divideLong(ulong x, ulong y, ulong *rest) {
+  ulong quotient = 0;
+  const float inverse = native_recip((float)y) * 0x1.fffff0p-1f;
+  // Never too large an estimate, so what is left stays positive.
+  while (x >= y) {
+    const ulong part = max((ulong)((float)x * inverse), 1ul);
+    quotient += part;
+    x -= part * y;
+  }
+  *rest = x;
+  return quotient;
+}
+
+LIBRARY ulong __idiv(ulong x, ulong y) {
+  ulong rest;
+  return divideLong(x, y, &rest);
+}
+LIBRARY ulong __irem(ulong x, ulong y) {
+  ulong rest;
+  divideLong(x, y, &rest);
+  return rest;
+}
+LIBRARY long __idiv(long x, long y) {
+  ulong rest;
+  const long size = divideLong(abs(x), abs(y), &rest);
+  return (x ^ y) < 0 ? -size : size;
+}
+LIBRARY long __irem(long x, long y) {
+  ulong rest;
+  divideLong(abs(x), abs(y), &rest);
+  return x < 0 ? -(long)rest : (long)rest;
+}
+
+LIBRARY ulong __mulhi64(ulong x, ulong y) {
+  const uint xh = x >> 32, xl = x, yh = y >> 32, yl = y;
+  const ulong middle = (ulong)xh * yl + mul_hi(xl, yl);
+  const ulong other = (ulong)xl * yh + (uint)middle;
+  return (ulong)xh * yh + (middle >> 32) + (other >> 32);
+}
+LIBRARY long __mulhi64(long x, long y) {
+  return __mulhi64((ulong)x, (ulong)y) - (x < 0 ? y : 0) - (y < 0 ? x : 0);
+}

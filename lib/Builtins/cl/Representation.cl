@@ -1,0 +1,49 @@
+//===- Representation.cl - Fractions and exponents ------------------------===//
+
+#include "Library.h"
+
+static int getExponent(float x) { return as_int(x) >> 23 & 255; }
+static bool isOrdinary(float x) { return x != 0 && isfinite(x); }
+
+LIBRARY float2 __frexp(float x) {
+  const float fraction = as_float((as_uint(x) & 0x807fffff) | 0x3f000000);
+  return isOrdinary(x) ? (float2)(fraction, as_float(getExponent(x) - 126))
+                       : (float2)(x, 0);
+}
+
+LIBRARY float ldexp(float x, int n) {
+  const int exponent = getExponent(x) + clamp(n, -300, 300);
+  const float result = as_float((as_int(x) & 0x807fffff) | exponent << 23);
+  return !isOrdinary(x)   ? x
+         : exponent <= 0  ? withSign(0, x)
+         : exponent > 254 ? withSign(INFINITY, x)
+                          : result;
+}
+
+LIBRARY int ilogb(float x) {
+  return x == 0         ? FP_ILOGB0
+         : isfinite(x) ? getExponent(x) - 127
+                       : FP_ILOGBNAN;
+}
+
+LIBRARY float logb(float x) {
+  return x == 0         ? -INFINITY
+         : isfinite(x) ? (float)(getExponent(x) - 127)
+                       : fabs(x);
+}
+
+// Numbers of one sign are ordered like the integers with their bits.
+#define NEXT_AFTER(FLOAT, INT, AS_FLOAT, AS_INT, LEAST)                        \
+  LIBRARY FLOAT nextafter(FLOAT x, FLOAT y) {                                  \
+    const INT away = (x > 0) == (y > x) ? 1 : -1;                              \
+    const FLOAT next = AS_FLOAT((INT)(AS_INT(x) + away));                      \
+    return isunordered(x, y) ? x + y                                           \
+           : x == y          ? y                                               \
+           : x == 0          ? copysign(AS_FLOAT((INT)(LEAST)), y)             \
+           : fabs(next) < AS_FLOAT((INT)(LEAST)) ? copysign((FLOAT)0, x)       \
+                                                 : next;                       \
+  }
+
+// Single precision has no denormals.
+NEXT_AFTER(float, int, as_float, as_int, 0x00800000)
+NEXT_AFTER(half, short, as_half, as_short, 1)

@@ -1,0 +1,157 @@
+//===- build-library.cpp - Compiles the library of built-in functions -----===//
+//
+//   build-library OUTPUT FILE.cl...
+//
+// Runs when the compiler itself is built. Each function of the sources becomes
+// a module of its own, so that a program reads only what it calls. The output
+// has the modules of 32-bit and 64-bit programs; most are the same bytes.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Builtins/BuiltinLowering.h"
+#include "Chip/TargetFeatures.h"
+#include "Chip/TargetTriple.h"
+#include "FrontEnd/FrontEnd.h"
+#include "IR/IRVerifier.h"
+#include "IR/KContext.h"
+#include "llvm/Bitcode/BitcodeWriter.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Passes/PassBuilder.h"
+#include "llvm/Support/FileSystem.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/Path.h"
+#include "llvm/Support/raw_ostream.h"
+#include "llvm/Transforms/IPO/GlobalDCE.h"
+#include "llvm/Transforms/IPO/StripDeadPrototypes.h"
+#include "llvm/Transforms/Utils/Cloning.h"
+#include <map>
+
+using namespace llvm;
+
+/// Any chip with 32-bit and 64-bit programs; the library does not ask for more.
+static constexpr unsigned Chip = 0x44021400;
+
+/// By name, the modules of 32-bit and of 64-bit programs.
+using Modules = std::map<std::string, std::array<SmallVector<char, 0>, 2>>;
+
+static void optimize(Module &M) {
+  PipelineTuningOptions Tuning;
+  Tuning.LoopVectorization = Tuning.SLPVectorization = false;
+  Tuning.LoopUnrolling = Tuning.LoopInterleaving = false;
+  PassBuilder Builder(nullptr, Tuning);
+  LoopAnalysisManager Loops;
+  FunctionAnalysisManager Functions;
+  CGSCCAnalysisManager CallGraph;
+  ModuleAnalysisManager Modules;
+  // The names of C's functions mean nothing here.
+  TargetLibraryInfoImpl Names(Triple(M.getTargetTriple()));
+  Names.disableAllFunctions();
+  Functions.registerPass([&] { return TargetLibraryAnalysis(Names); });
+  Builder.registerModuleAnalyses(Modules);
+  Builder.registerCGSCCAnalyses(CallGraph);
+  Builder.registerFunctionAnalyses(Functions);
+  Builder.registerLoopAnalyses(Loops);
+  Builder.crossRegisterProxies(Loops, Functions, CallGraph, Modules);
+  Builder.buildPerModuleDefaultPipeline(OptimizationLevel::O2).run(M, Modules);
+}
+
+/// Drops what only the whole program can say.
+static void neutralize(Module &M) {
+  M.setTargetTriple("");
+  M.setDataLayout("");
+  M.setModuleIdentifier("");
+  M.setSourceFileName("");
+  for (NamedMDNode &Node : make_early_inc_range(M.named_metadata()))
+    Node.eraseFromParent();
+  for (Function &F : M) {
+    F.setDSOLocal(false);
+    for (StringRef Attribute :
+         {"frame-pointer", "min-legal-vector-width", "no-trapping-math",
+          "stack-protector-buffer-size"})
+      F.removeFnAttr(Attribute);
+    for (BasicBlock &Block : F)
+      for (Instruction &I : Block)
+        I.dropUnknownNonDebugMetadata();
+  }
+}
+
+static SmallVector<char, 0> write(const Module &M) {
+  SmallVector<char, 0> Bytes;
+  BitcodeWriter Writer(Bytes);
+  Writer.writeModule(M);
+  Writer.writeStrtab();
+  return Bytes;
+}
+
+/// \p F with the constants and static functions that it uses.
+static std::unique_ptr<Module> extract(const Function &F) {
+  ValueToValueMapTy Values;
+  auto Result =
+      CloneModule(*F.getParent(), Values, [&](const GlobalValue *Value) {
+        return Value == &F || Value->hasLocalLinkage();
+      });
+  ModuleAnalysisManager Analyses;
+  GlobalDCEPass().run(*Result, Analyses);
+  StripDeadPrototypesPass().run(*Result, Analyses);
+  return Result;
+}
+
+static bool compile(StringRef File, bool Is64Bit, Modules &Result) {
+  auto Source = MemoryBuffer::getFile(File);
+  if (!Source) {
+    errs() << File << ": " << Source.getError().message() << '\n';
+    return false;
+  }
+  clang::FrontEndOptions Options;
+  Options.Triple = GetNormalizedTripleStr(Chip, Is64Bit);
+  Options.LanguageVersion = 200;
+  Options.IncludeFolders.push_back(sys::path::parent_path(File).str());
+  KContext Context;
+  Context.setDiscardValueNames(true);
+  clang::FrontEnd FrontEnd(Options, Context, errs());
+  auto M = FrontEnd.compile({(*Source)->getBuffer(), File});
+  if (!M)
+    return false;
+  KGPU::lowerBuiltins(*M, {});
+  optimize(*M);
+  if (KGPU::verifyModule(*M, &errs()))
+    return false;
+  neutralize(*M);
+  for (const Function &F : *M)
+    if (F.hasExternalLinkage() && !F.isDeclaration())
+      Result[F.getName().str()][Is64Bit] = write(*extract(F));
+  return true;
+}
+
+static void print(const Modules &Modules, raw_ostream &Stream) {
+  SmallVector<char, 0> Blob;
+  const auto Append = [&](ArrayRef<char> Bytes) {
+    Blob.append(Bytes.begin(), Bytes.end());
+    return Blob.size() - Bytes.size();
+  };
+  Stream << "static constexpr Entry Entries[] = {\n";
+  for (const auto &[Name, Forms] : Modules) {
+    const size_t First = Append(Forms[0]);
+    const size_t Second = Forms[0] == Forms[1] ? First : Append(Forms[1]);
+    Stream << "{\"" << Name << "\", {{" << First << ", " << Forms[0].size()
+           << "}, {" << Second << ", " << Forms[1].size() << "}}},\n";
+  }
+  Stream << "};\nalignas(8) static constexpr uint64_t Blob[] = {\n";
+  Blob.resize(alignTo<8>(Blob.size()));
+  for (size_t I = 0; I != Blob.size(); I += 8)
+    Stream << support::endian::read64le(&Blob[I]) << "u,\n";
+  Stream << "};\n";
+}
+
+int main(int argc, char **argv) {
+  if (!initializeTargetFeaturesOnce(Chip))
+    return 1;
+  Modules Modules;
+  for (const char *File : makeArrayRef(argv, argc).drop_front(2))
+    if (!compile(File, false, Modules) || !compile(File, true, Modules))
+      return 1;
+  std::error_code Error;
+  raw_fd_ostream Stream(argv[1], Error);
+  print(Modules, Stream);
+  return Error || Stream.has_error();
+}

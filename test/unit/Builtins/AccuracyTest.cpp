@@ -1,0 +1,248 @@
+// The largest errors of the mathematical functions, against the double
+// precision of this machine. The limits are those of OpenCL's full profile.
+
+#include "Arith/HalfFloat.h"
+#include "HostProgram.h"
+#include "llvm/ADT/Twine.h"
+#include "gtest/gtest.h"
+#include <cmath>
+#include <random>
+#include <xmmintrin.h>
+
+using namespace llvm;
+
+namespace {
+
+struct MathFunction {
+  const char *Text; ///< In OpenCL C, of x and y.
+  double (*Exact)(double, double);
+  double Limit; ///< In units of the last place.
+  double HalfLimit = 1;
+};
+
+// Half turns are reduced without an error.
+double cospi(double x) {
+  const double Rest = std::fabs(std::remainder(x, 2));
+  return Rest < 0.25   ? std::cos(M_PI * Rest)
+         : Rest < 0.75 ? std::sin(M_PI * (0.5 - Rest))
+                       : -std::cos(M_PI * (1 - Rest));
+}
+double sinpi(double x) {
+  const double Rest = std::remainder(x, 2), Size = std::fabs(Rest);
+  return std::copysign(Size < 0.25 ? std::sin(M_PI * Size) : cospi(0.5 - Size),
+                       Rest);
+}
+
+int toInt(double y) { return std::fabs(y) < 1e4 ? y : 0; }
+double powr(double x, double y) {
+  return x < 0 || std::isnan(x) || std::isnan(y) || (x == 0 && y == 0) ||
+                 (x == 1 && std::isinf(y)) || (std::isinf(x) && y == 0)
+             ? NAN
+             : std::pow(std::fabs(x), y);
+}
+double rootn(double x, int n) {
+  if (n == 0 || (x < 0 && n % 2 == 0))
+    return NAN;
+  const double Size = std::pow(std::fabs(x), 1.0 / n);
+  return n % 2 ? std::copysign(Size, x) : Size;
+}
+
+double firstOfUnit(double x, double y) {
+  if (std::isinf(x) || std::isinf(y)) {
+    x = std::isinf(x) ? std::copysign(1, x) : 0 * x;
+    y = std::isinf(y) ? 1 : 0 * y;
+  }
+  return x == 0 ? 0 : x / std::hypot(x, y);
+}
+
+#define EXACT(EXPRESSION)                                                      \
+  [](double x, double y) -> double { return EXPRESSION; }
+
+const MathFunction Functions[] = {
+    {"exp(x)", EXACT(std::exp(x)), 3},
+    {"exp2(x)", EXACT(std::exp2(x)), 3},
+    {"exp10(x)", EXACT(exp10(x)), 3},
+    {"expm1(x)", EXACT(std::expm1(x)), 3},
+    {"log(x)", EXACT(std::log(x)), 3},
+    {"log2(x)", EXACT(std::log2(x)), 3},
+    {"log10(x)", EXACT(std::log10(x)), 3},
+    {"log1p(x)", EXACT(std::log1p(x)), 2},
+    {"sinh(x)", EXACT(std::sinh(x)), 4},
+    {"cosh(x)", EXACT(std::cosh(x)), 4},
+    {"tanh(x)", EXACT(std::tanh(x)), 5},
+    {"asinh(x)", EXACT(std::asinh(x)), 4},
+    {"acosh(x)", EXACT(std::acosh(x)), 4},
+    {"atanh(x)", EXACT(std::atanh(x)), 5},
+    {"sin(x)", EXACT(std::sin(x)), 4},
+    {"cos(x)", EXACT(std::cos(x)), 4},
+    {"tan(x)", EXACT(std::tan(x)), 5},
+    {"sinpi(x)", EXACT(sinpi(x)), 4},
+    {"cospi(x)", EXACT(cospi(x)), 4},
+    {"tanpi(x)", EXACT(sinpi(x) / cospi(x)), 6},
+    {"asin(x)", EXACT(std::asin(x)), 4},
+    {"acos(x)", EXACT(std::acos(x)), 4},
+    {"atan(x)", EXACT(std::atan(x)), 5},
+    {"atan2(x, y)", EXACT(std::atan2(x, y)), 6},
+    {"asinpi(x)", EXACT(std::asin(x) / M_PI), 5},
+    {"acospi(x)", EXACT(std::acos(x) / M_PI), 5},
+    {"atanpi(x)", EXACT(std::atan(x) / M_PI), 5},
+    {"atan2pi(x, y)", EXACT(std::atan2(x, y) / M_PI), 6},
+    {"pow(x, y)", EXACT(std::pow(x, y)), 16},
+    {"powr(x, y)", EXACT(powr(x, y)), 16},
+    {"pown(x, toInt(y))", EXACT(std::pow(x, toInt(y))), 16},
+    {"rootn(x, toInt(y))", EXACT(rootn(x, toInt(y))), 16},
+    {"cbrt(x)", EXACT(std::cbrt(x)), 2},
+    {"hypot(x, y)", EXACT(std::hypot(x, y)), 4},
+    {"erf(x)", EXACT(std::erf(x)), 16},
+    {"erfc(x)", EXACT(std::erfc(x)), 16},
+    {"tgamma(x)", EXACT(std::tgamma(x)), 16},
+    {"lgamma(fabs(x))", EXACT(std::lgamma(std::fabs(x))), 16},
+    {"fmod(x, y)", EXACT(std::fmod(x, y)), 0},
+    {"remainder(x, y)", EXACT(std::remainder(x, y)), 0},
+    {"fma(x, y, x)", EXACT(std::fma(x, y, x)), 0.5},
+    {"fma(x, y, -x * y)", EXACT(x *y - float(x * y)), 0.5, INFINITY},
+    {"ldexp(x, toInt(y))", EXACT(std::ldexp(x, toInt(y))), 0},
+    {"logb(x)", EXACT(std::logb(x)), 0},
+    {"x / y", EXACT(x / y), 2.5},
+    {"__reduced_fdiv(x, y)", EXACT(x / y), 2.5},
+    {"length((float3)(x, y, x))", EXACT(std::hypot(std::hypot(x, y), x)), 4.25},
+    {"normalize((float2)(x, y)).x", EXACT(firstOfUnit(x, y)), 4},
+};
+
+struct Format {
+  const char *Name;
+  int Digits, LeastExponent;
+  double Largest;
+};
+const Format Single = {"float", 24, -126, FLT_MAX},
+             Half = {"half", 11, -14, 65504};
+
+/// In units of the last place. Denormals may be zeros.
+double getError(const Format &Format, double Exact, double Computed) {
+  if (std::isnan(Exact) || std::isnan(Computed))
+    return std::isnan(Exact) && std::isnan(Computed) ? 0 : INFINITY;
+  const double Least = std::ldexp(1, Format.LeastExponent);
+  if (std::fabs(Exact) < Least)
+    return std::fabs(Computed) <= Least ? 0 : INFINITY;
+  const int Exponent = std::min(std::ilogb(Exact), 1 - Format.LeastExponent);
+  const double Unit = std::ldexp(1, Exponent + 1 - Format.Digits);
+  if (std::isinf(Computed) && std::signbit(Exact) == std::signbit(Computed))
+    return std::fabs(Exact) >= Format.Largest + Unit / 2 ? 0 : INFINITY;
+  return std::fabs(Exact - Computed) / Unit;
+}
+
+class Measurement {
+  using HostFunction = float (*)(float, float);
+  const Format &Format;
+  const MathFunction &Math;
+  const HostFunction Computed;
+  std::mt19937 Random{1};
+  double Worst = 0;
+  float X = 0, Y = 0;
+
+public:
+  Measurement(const struct Format &Format, const MathFunction &Math,
+              HostFunction Computed)
+      : Format(Format), Math(Math), Computed(Computed) {
+    const float Special[] = {
+        0.0f,   -0.0f,    1,         -1,  2,
+        -2,     3,        -3,        -33, 0.5f,
+        1.5f,   INFINITY, -INFINITY, NAN, float(Format.Largest),
+        0x1p31f};
+    for (float X : Special)
+      for (float Y : Special)
+        compare(X, Y);
+    for (unsigned I = 0; I != 100000; ++I) {
+      compare(getModerate(), getModerate());
+      compare(getAny(), getModerate());
+      compare(getAny(), getAny());
+    }
+  }
+
+  void expectAccuracy(double Limit) const {
+    printf("%-5s %-28s %6.3f of %g ulp\n", Format.Name, Math.Text, Worst,
+           Limit);
+    EXPECT_LE(Worst, Limit) << Math.Text << " at " << X << ", " << Y << ": "
+                            << Computed(X, Y) << ", not " << Math.Exact(X, Y);
+  }
+
+private:
+  void compare(float A, float B) {
+    if (&Format == &Half) {
+      A = kfloat16(RoundNearestEven).convFromFloat(A, false).convToFloat();
+      B = kfloat16(RoundNearestEven).convFromFloat(B, false).convToFloat();
+    }
+    const double Error = getError(Format, Math.Exact(A, B), Computed(A, B));
+    if (Error > Worst) {
+      Worst = Error;
+      X = A;
+      Y = B;
+    }
+  }
+
+  float getModerate() {
+    return std::ldexp(int32_t(Random()), -int(Random() % 32));
+  }
+  /// Any exponent of the format.
+  float getAny() {
+    return std::ldexp(1 + Random() * 0x1p-32,
+                      int(Random() % (2 - 2 * Format.LeastExponent)) +
+                          Format.LeastExponent) *
+           (Random() & 1 ? 1 : -1);
+  }
+};
+
+void measure(const Format &Format) {
+  std::string Source =
+      "#pragma OPENCL EXTENSION cl_khr_fp16 : enable\n"
+      "int toInt(float y) { return fabs(y) < 1e4f ? y : 0; }\n";
+  const auto getName = [](const MathFunction &F) {
+    return "f" + std::to_string(&F - Functions);
+  };
+  for (const MathFunction &F : Functions)
+    Source += ("float " + Twine(getName(F)) + "(float a, float b) { " +
+               Format.Name + " x = a, y = b; return " + F.Text + "; }\n")
+                  .str();
+  const HostProgram Program(Source);
+  const unsigned State = _mm_getcsr();
+  _mm_setcsr(State | 0x8040); // Denormals are zeros.
+  for (const MathFunction &F : Functions) {
+    auto *Function =
+        Program.getFunction<float(float, float)>(getName(F).c_str());
+    ASSERT_TRUE(Function);
+    Measurement(Format, F, Function)
+        .expectAccuracy(&Format == &Single ? F.Limit : F.HalfLimit);
+  }
+  _mm_setcsr(State);
+}
+
+} // namespace
+
+TEST(Accuracy, SinglePrecision) { measure(Single); }
+TEST(Accuracy, HalfPrecision) { measure(Half); }
+
+TEST(Accuracy, RelaxedMath) {
+  const std::pair<const char *, double> Values[] = {
+      {"exp(x)", std::exp(2)},
+      {"log(x)", std::log(2)},
+      {"sin(x)", std::sin(2)},
+      {"tan(x)", std::tan(2)},
+      {"pow(-x, 3.0f)", -8},
+      {"pow(-x, 2.0f)", 4},
+      {"pown(-x, 5)", -32},
+      {"rootn(-x, 3)", -std::cbrt(2)},
+      {"sincos(x, &y)", std::sin(2)},
+      {"(sincos(x, &y), y)", std::cos(2)},
+      {"length((float4)x)", 4},
+      {"normalize((float2)x).x", std::sqrt(0.5)},
+      {"fma(x, x, x)", 6},
+      {"x / 3", 2.0 / 3}};
+  for (auto [Text, Expected] : Values) {
+    const HostProgram Program(
+        (Twine("float f(float x) { float y; return ") + Text + "; }").str(),
+        /*RelaxedMath=*/true);
+    auto *Function = Program.getFunction<float(float)>("f");
+    ASSERT_TRUE(Function);
+    EXPECT_NEAR(Function(2), Expected, 1e-5 * std::fabs(Expected)) << Text;
+  }
+}
