@@ -57,7 +57,7 @@ Register KGPUFastISel::getRegForGlobalWithMetadata(const GlobalVariable &G,
   if (!Info.AllocReg) {
     if (!getRegForSymbol(Info, Preferred))
       return Register();
-    if (Info.AllocReg->DefinedAtEntry &&
+    if (Info.AllocReg->Reg.isVirtual() && Info.AllocReg->DefinedAtEntry &&
         !isIn(NotLiveAtEntry, Info.Symbol.Category))
       ExtendedGlobalRegs.push_back(Info.AllocReg);
   }
@@ -69,7 +69,7 @@ Register KGPUFastISel::getRegsForCSIntrinsic(const GlobalVariable &G) {
   if (!Info.AllocReg) {
     if (!Info.Symbol.Var || !getRegForSymbol(Info))
       return Register();
-    if (!isConstReg(Info.AllocReg->Reg))
+    if (Info.AllocReg->Reg.isVirtual())
       ExtendedGlobalRegs.push_back(Info.AllocReg);
   }
   return Info.AllocReg->Reg;

@@ -356,6 +356,8 @@ private:
   bool coalesceExtractElementsWithCompose(const CallInst &Call,
                                           KGPURI::Kind Kind);
   Register getRegsForCreateMapIntrinsic(const CallInst &I, Register Preferred);
+  Register getRegForGetRegIntrinsic(const CallInst &I);
+  Register getRegForAllocTempRegIntrinsic(const CallInst &I);
   Register getRegsForStruct(const Value *V);
 
   // Constants.cpp

@@ -31,8 +31,7 @@ inline bool isCombineCall(const Value *V) {
   return KGPU::isCombine(getCalledIntrinsic(V));
 }
 
-/// The registers of a global variable that lives in registers, or of a block
-/// of temporary registers.
+/// The registers of a global variable that lives in registers.
 struct AllocRegInfo {
   Register Reg; ///< The first one; 0 until they exist.
   const GlobalVariable *Global = nullptr;
@@ -63,10 +62,6 @@ struct InstInfo {
   bool DestConvert = false;
   /// Used in another block or by a PHI node.
   bool Live = false;
-  /// Of llvm.kgpu.alloc.temp.regs: its registers.
-  AllocRegInfo *SubInfo = nullptr;
-  /// Of a create-map call: its place in the selector's list.
-  int CreateMapIndex = -1;
 };
 
 /// A source operand of an instruction that is being built.

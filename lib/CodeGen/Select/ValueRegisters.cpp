@@ -41,10 +41,11 @@ Register KGPUFastISel::getKGPURegForValue(const Value *V,
   // Values whose registers are decided elsewhere.
   if (auto *Call = dyn_cast<CallInst>(V)) {
     unsigned ID = getCalledIntrinsic(Call);
-    if (ID == Intrinsic::kgpu_alloc_temp_regs ||
-        ID == Intrinsic::kgpu_global_fget_reg ||
+    if (ID == Intrinsic::kgpu_alloc_temp_regs)
+      return getRegForAllocTempRegIntrinsic(*Call);
+    if (ID == Intrinsic::kgpu_global_fget_reg ||
         ID == Intrinsic::kgpu_global_iget_reg)
-      KCLC_UNREACHABLE("selection of register intrinsics is not built");
+      return getRegForGetRegIntrinsic(*Call);
     if (KGPU::isCreateMap(ID))
       return getRegsForCreateMapIntrinsic(*Call, Preferred);
   }

@@ -67,6 +67,38 @@ declare i32 @llvm.opencl.get.global.id(i32)
     EXPECT_EQ(Got[I], (I & 7) * I + 3 * I);
 }
 
+TEST(Select, TemporaryRegisters) {
+  // A loop adds to the second register of a block.
+  std::string IR = R"(
+define spir_kernel void @k(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
+entry:
+  %i = call i32 @llvm.opencl.get.global.id(i32 0)
+  %t = call i32* @llvm.kgpu.alloc.temp.regs.p0i32(i32 0, i32 2, i64 0)
+  br label %loop
+loop:
+  %j = phi i32 [ 0, %entry ], [ %j1, %loop ]
+  %x = call i32 @llvm.kgpu.iread.temp.regs.i32.p0i32(i32* %t, i32 1, i32 1)
+  %y = add i32 %x, %j
+  call void @llvm.kgpu.iwrite.temp.regs.p0i32.i32(i32* %t, i32 %y, i32 1, i32 1)
+  %j1 = add i32 %j, 1
+  %c = icmp ult i32 %j1, %i
+  br i1 %c, label %loop, label %end
+end:
+  %z = call i32 @llvm.kgpu.iread.temp.regs.i32.p0i32(i32* %t, i32 1, i32 1)
+  %po = getelementptr i32, i32 addrspace(1)* %p, i32 %i
+  store i32 %z, i32 addrspace(1)* %po
+  ret void
+}
+declare i32 @llvm.opencl.get.global.id(i32)
+declare i32* @llvm.kgpu.alloc.temp.regs.p0i32(i32, i32, i64)
+declare i32 @llvm.kgpu.iread.temp.regs.i32.p0i32(i32*, i32, i32)
+declare void @llvm.kgpu.iwrite.temp.regs.p0i32.i32(i32*, i32, i32, i32)
+)";
+  std::vector<uint32_t> Got = runOn(getIota(64), IR);
+  for (uint32_t I = 0; I < 64; ++I)
+    EXPECT_EQ(Got[I], I ? I * (I - 1) / 2 : 0);
+}
+
 TEST(Select, LocalMemoryAndBarriers) {
   // Every work-item reads what the one across the group has written.
   std::string IR = R"(

@@ -86,6 +86,22 @@ static Handler getHandler(unsigned ID) {
   case Intrinsic::kgpu_clamp:
     return KGPUSelectDestModIntrinsic;
 
+  // Registers
+  case Intrinsic::kgpu_global_fget_reg:
+  case Intrinsic::kgpu_global_iget_reg:
+  case Intrinsic::kgpu_global_vec_get_reg:
+    return KGPUSelectGetRegIntrinsic;
+  case Intrinsic::kgpu_lastuse:
+    return KGPUHandleLastUseIntrinsic;
+  case Intrinsic::kgpu_alloc_temp_regs:
+    return KGPUSelectAllocTempRegs;
+  case Intrinsic::kgpu_fread_temp_regs:
+  case Intrinsic::kgpu_iread_temp_regs:
+    return KGPUSelectReadTempRegs;
+  case Intrinsic::kgpu_fwrite_temp_regs:
+  case Intrinsic::kgpu_iwrite_temp_regs:
+    return KGPUSelectWriteTempRegs;
+
   // Arithmetic
   case Intrinsic::cos:
   case Intrinsic::sin:

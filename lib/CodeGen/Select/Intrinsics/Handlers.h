@@ -36,6 +36,13 @@ KGPU_HANDLER(KGPUSelectCombineIntrinsic);
 KGPU_HANDLER(KGPUSelectConcatIntrinsic);
 KGPU_HANDLER(KGPUSelectDestModIntrinsic);
 
+// Registers.cpp
+KGPU_HANDLER(KGPUSelectGetRegIntrinsic);
+KGPU_HANDLER(KGPUHandleLastUseIntrinsic);
+KGPU_HANDLER(KGPUSelectAllocTempRegs);
+KGPU_HANDLER(KGPUSelectReadTempRegs);
+KGPU_HANDLER(KGPUSelectWriteTempRegs);
+
 // Alu.cpp
 KGPU_HANDLER(KGPUHandleUnaryIntrinsic);
 KGPU_HANDLER(KGPUHandleAbsNegIntrinsic);
