@@ -109,6 +109,8 @@ bool KGPUFastISel::fastSelectInstruction(const Instruction *I) {
     return KGPUSelectIToFP(*I);
   case Instruction::BitCast:
     return KGPUSelectBitCast(*I);
+  case Instruction::AddrSpaceCast:
+    return KGPUSelectAddrSpaceCast(*I);
   case Instruction::ICmp:
   case Instruction::FCmp:
     return KGPUSelectCmp(*I);

@@ -81,6 +81,9 @@ enum class MemoryAccess {
   DeviceCoherent, ///< The same within the device; loads only.
 };
 
+/// Local memory of a processor that lies in scratch memory.
+constexpr int ScratchBytesPerProcessor = 0x9000;
+
 /// Callers keep two words of their own below the arguments on the stack.
 constexpr unsigned StackArgumentBase = 8;
 
@@ -409,6 +412,22 @@ private:
   void selectScalarBitCast(const User &I, Register Dst, Register Src);
   void packElements(Register Dst, EVT DstVT, Register Src, EVT SrcVT);
   void unpackElements(Register Dst, EVT DstVT, Register Src, EVT SrcVT);
+
+  // AddressSpaceCasts.cpp
+  /// Where a kind of memory lies in the generic address space.
+  struct Window {
+    Register Base, End;
+  };
+  bool KGPUSelectAddrSpaceCast(const Instruction &I);
+  void castToGeneric(Register Dst, Register Src, unsigned AddressSpace);
+  void castFromGeneric(Register Dst, Register Src, unsigned AddressSpace);
+  Window getWindow(unsigned AddressSpace);
+  Register getWindowBound(const char *Name);
+  Register buildWindowTest(Register Address, const Window &W);
+  Register buildAddressCompare(Register A, Register B, CMP_MODE Mode);
+  EVT getGenericPointerType() const {
+    return TLI.getPointerTy(DL, GENERIC_ADDR_SPACE);
+  }
 
   // Compares.cpp
   bool KGPUSelectCmp(const Instruction &I);

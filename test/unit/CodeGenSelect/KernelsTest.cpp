@@ -284,6 +284,56 @@ declare i32 @llvm.opencl.get.global.id(i32)
   EXPECT_EQ(Got, (std::vector<uint32_t>{8, 1, 103, 260}));
 }
 
+TEST(Select, GenericPointers) {
+  // Reads and writes all three kinds of memory through generic pointers, and
+  // tells by casts back which kind an address belongs to.
+  std::string IR = R"(
+@k.word = internal addrspace(3) global i32 undef
+define i32 @kinds(i32 addrspace(4)* %p) {
+  %g = addrspacecast i32 addrspace(4)* %p to i32 addrspace(1)*
+  %l = addrspacecast i32 addrspace(4)* %p to i32 addrspace(3)*
+  %v = addrspacecast i32 addrspace(4)* %p to i32*
+  %cg = icmp ne i32 addrspace(1)* %g, null
+  %cl = icmp ne i32 addrspace(3)* %l, null
+  %cv = icmp ne i32* %v, null
+  %g1 = zext i1 %cg to i32
+  %l1 = select i1 %cl, i32 2, i32 0
+  %v1 = select i1 %cv, i32 4, i32 0
+  %s = or i32 %g1, %l1
+  %r = or i32 %s, %v1
+  ret i32 %r
+}
+define spir_kernel void @k(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
+  %v = alloca i32
+  %g = addrspacecast i32 addrspace(1)* %p to i32 addrspace(4)*
+  %l = addrspacecast i32 addrspace(3)* @k.word to i32 addrspace(4)*
+  %w = addrspacecast i32* %v to i32 addrspace(4)*
+  %x = load i32, i32 addrspace(4)* %g
+  store i32 %x, i32 addrspace(4)* %l
+  %y = load i32, i32 addrspace(3)* @k.word
+  store i32 %y, i32 addrspace(4)* %w
+  %z = load i32, i32* %v
+  %out = getelementptr i32, i32 addrspace(1)* %p, i32 1
+  store i32 %z, i32 addrspace(1)* %out
+  %kg = call i32 @kinds(i32 addrspace(4)* %g)
+  %kl = call i32 @kinds(i32 addrspace(4)* %l)
+  %kv = call i32 @kinds(i32 addrspace(4)* %w)
+  %kn = call i32 @kinds(i32 addrspace(4)* null)
+  %p2 = getelementptr i32, i32 addrspace(1)* %p, i32 2
+  store i32 %kg, i32 addrspace(1)* %p2
+  %p3 = getelementptr i32, i32 addrspace(1)* %p, i32 3
+  store i32 %kl, i32 addrspace(1)* %p3
+  %p4 = getelementptr i32, i32 addrspace(1)* %p, i32 4
+  store i32 %kv, i32 addrspace(1)* %p4
+  %p5 = getelementptr i32, i32 addrspace(1)* %p, i32 5
+  store i32 %kn, i32 addrspace(1)* %p5
+  ret void
+}
+)";
+  EXPECT_EQ(runOn({123, 0, 0, 0, 0, 9}, IR),
+            (std::vector<uint32_t>{123, 123, 1, 2, 4, 0}));
+}
+
 TEST(Select, CopiesOfMemory) {
   std::string IR = R"(
 define spir_kernel void @k(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {

@@ -1,0 +1,126 @@
+//===- AddressSpaceCasts.cpp - To and from the generic address space ------===//
+//
+// The generic address space has a window for private and one for local memory;
+// everything else in it is global memory. A private or local pointer is an
+// offset into its window, so 0 is a valid one and null is all ones.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Select/KGPUFastISel.h"
+#include "Support/Recovery.h"
+
+using namespace llvm;
+
+static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
+
+Register KGPUFastISel::getWindowBound(const char *Name) {
+  const GlobalVariable *G = FuncInfo.Fn->getParent()->getNamedGlobal(Name);
+  Register Reg = G ? getRegsForCSIntrinsic(*G) : Register();
+  KCLC_ASSERT(Reg && "The module has no windows of the generic address space");
+  enforceGPR(Reg, getGenericPointerType());
+  return Reg;
+}
+
+KGPUFastISel::Window KGPUFastISel::getWindow(unsigned AddressSpace) {
+  if (AddressSpace == PRIVATE_ADDR_SPACE)
+    return {getWindowBound("_CL_private_mem_base"),
+            getWindowBound("_CL_private_mem_end")};
+  return {getWindowBound("_CL_local_mem_base"),
+          getWindowBound("_CL_local_mem_end")};
+}
+
+Register KGPUFastISel::buildAddressCompare(Register A, Register B,
+                                           CMP_MODE Mode) {
+  auto Compare = [&](unsigned Word, CMP_MODE M) {
+    return emit(KGPU::UCMP32rr, Full, {next(A, Word), next(B, Word), M},
+                Mod::Default);
+  };
+  Register Low = Compare(0, Mode);
+  if (getPointerBits(GENERIC_ADDR_SPACE) == 32)
+    return Low;
+  Register Decides =
+      emit(KGPU::ANDrr, Full, {Compare(1, CMP_EQ), Low}, Mod::Default);
+  CMP_MODE Strictly = Mode == CMP_GE ? CMP_GT : CMP_LT;
+  return emit(KGPU::ORrr, Full, {Decides, Compare(1, Strictly)}, Mod::Default);
+}
+
+Register KGPUFastISel::buildWindowTest(Register Address, const Window &W) {
+  // The end belongs to the window: a pointer may stand behind the last object.
+  Register Above = buildAddressCompare(Address, W.Base, CMP_GE);
+  Register Below = buildAddressCompare(Address, W.End, CMP_LE);
+  return emit(KGPU::ANDrr, Full, {Above, Below}, Mod::Default);
+}
+
+void KGPUFastISel::castToGeneric(Register Dst, Register Src,
+                                 unsigned AddressSpace) {
+  unsigned Count = getPointerBits(GENERIC_ADDR_SPACE) / 32;
+  if (AddressSpace == GLOBAL_ADDR_SPACE) {
+    copyRegs(Dst, Src, Count);
+    return;
+  }
+  enforceGPR(Src, MVT::i32);
+  Register Base = AddressSpace == LOCAL_ADDR_SPACE && ScratchLMBaseReg
+                      ? ScratchLMBaseReg
+                      : getWindow(AddressSpace).Base;
+  Register IsValid =
+      emit(KGPU::ICMP32ri, Full, {Src, -1, CMP_NE}, Mod::Default);
+  Register Address = createResultRegs(Full, Count);
+  if (Count == 2)
+    buildUnsignedSum64(Address, Base, Src);
+  else
+    emit(KGPU::IADDrr, Address, {Base, Src}, Mod::Default);
+  Register Zero = KGPUFastEmit_i(MVT::i32, 0);
+  for (unsigned I = 0; I != Count; ++I)
+    emit(KGPU::BSELECTrrr, Dst + I, {next(Address, I), IsValid, Zero},
+         Mod::Default);
+}
+
+void KGPUFastISel::castFromGeneric(Register Dst, Register Src,
+                                   unsigned AddressSpace) {
+  if (AddressSpace == GLOBAL_ADDR_SPACE) {
+    // An address of another kind of memory has no global pointer.
+    Register Other = emit(KGPU::ORrr, Full,
+                          {buildWindowTest(Src, getWindow(LOCAL_ADDR_SPACE)),
+                           buildWindowTest(Src, getWindow(PRIVATE_ADDR_SPACE))},
+                          Mod::Default);
+    Register Zero = KGPUFastEmit_i(MVT::i32, 0);
+    for (unsigned I = 0, E = getPointerBits(AddressSpace) / 32; I != E; ++I)
+      emit(KGPU::BSELECTrrr, Dst + I, {Zero, Other, next(Src, I)},
+           Mod::Default);
+    return;
+  }
+  Window W;
+  if (AddressSpace == LOCAL_ADDR_SPACE && ScratchLMBaseReg) {
+    W.Base = ScratchLMBaseReg;
+    W.End = createResultRegs(Full, getPointerBits(GENERIC_ADDR_SPACE) / 32);
+    Register Size = KGPUFastEmit_i(MVT::i32, ScratchBytesPerProcessor);
+    if (getPointerBits(GENERIC_ADDR_SPACE) == 64)
+      buildUnsignedSum64(W.End, W.Base, Size);
+    else
+      emit(KGPU::IADDrr, W.End, {W.Base, Size}, Mod::Default);
+  } else {
+    W = getWindow(AddressSpace);
+  }
+  Register IsInside = buildWindowTest(Src, W);
+  Register Offset = emit(KGPU::ISUBrr, Full, {Src, W.Base}, Mod::Default);
+  emit(KGPU::BSELECTrrr, Dst, {Offset, IsInside, KGPUFastEmit_i(MVT::i32, ~0u)},
+       Mod::Default);
+}
+
+bool KGPUFastISel::KGPUSelectAddrSpaceCast(const Instruction &I) {
+  const Value *Op = I.getOperand(0);
+  unsigned From = Op->getType()->getPointerAddressSpace();
+  unsigned To = I.getType()->getPointerAddressSpace();
+  KCLC_ASSERT((From == GENERIC_ADDR_SPACE || To == GENERIC_ADDR_SPACE) &&
+              "Unsupported addrspacecast. Only to or from generic is allowed");
+  KCLC_ASSERT(From != CONSTANT_ADDR_SPACE && To != CONSTANT_ADDR_SPACE &&
+              "Unsupported addrspacecast");
+  Register Dst = getKGPURegForValue(&I), Src = getKGPURegForValue(Op);
+  if (To == GENERIC_ADDR_SPACE) {
+    castToGeneric(Dst, Src, From);
+  } else {
+    enforceGPR(Src, getGenericPointerType());
+    castFromGeneric(Dst, Src, To);
+  }
+  return true;
+}
