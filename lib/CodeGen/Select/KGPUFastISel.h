@@ -461,6 +461,8 @@ private:
 
   // Flow.cpp and Calls.cpp
   bool KGPUSelectBranch(const Instruction &I);
+  /// Ends the current block; falls through where it can.
+  void emitJump(MachineBasicBlock &To);
   void KGPUHandleGetone(MachineBasicBlock &True, MachineBasicBlock &False);
   bool KGPUSelectSwitch(const Instruction &I);
   MachineBasicBlock *insertBlockAfter(MachineBasicBlock &Previous);

@@ -160,6 +160,11 @@ bool llvm::KGPUHandleLdthrIntrinsic(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
+static void emitFenceAfterStore(KGPUFastISel &S) {
+  if (getTargetFeatures().getWorkarounds().FenceAfterStore())
+    S.emit(KGPU::FENCEggpu, {}, Mod::Default);
+}
+
 /// The operands of a store of one or two words, the modifier word excepted.
 static void addStoreOperands(KGPUFastISel &S, MachineInstrBuilder &MIB,
                              const KGPUAddressMode &AM, Register Data,
@@ -197,6 +202,7 @@ bool llvm::KGPUHandleStxIntrinsic(KGPUFastISel &S, const CallInst &I,
   addStoreOperands(S, MIB, AM, Data, Words);
   MIB.addImm(Mod::Default | Mod::Sync | (Words == 2 ? Mod::MultiComponent : 0) |
              (I.use_empty() ? StatusUnused : 0));
+  emitFenceAfterStore(S);
   if (I.use_empty())
     return true;
   Register Dst = S.getKGPURegForValue(&I);
@@ -223,5 +229,6 @@ bool llvm::KGPUHandleStthrIntrinsic(KGPUFastISel &S, const CallInst &I,
   addStoreOperands(S, MIB, AM, Data, Words);
   MIB.addImm(Mod::Default);
   S.KGPUEmitPostAtomicStoreInstructions(AM.AddressSpace, Order, Scope);
+  emitFenceAfterStore(S);
   return true;
 }
