@@ -4,6 +4,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
+#include "Transforms/Scalar/FoldIntrinsics.h"
 #include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Transforms/IPO.h"
@@ -94,6 +95,11 @@ public:
 private:
   static constexpr int LargeArrays = 65536;
 
+  /// The stock folder doesn't know the GPU's functions; what they give may let
+  /// it combine more.
+  void combineInstructions() {
+    Passes << createFoldIntrinsicsPass() << createInstructionCombiningPass();
+  }
   void replaceAggregates() {
     Passes << KGPU::createKGPUSplitArrayOfStructOptPass()
            << KGPU::createScalarReplAggregatesPass(LargeArrays, true);
@@ -127,8 +133,8 @@ void ModulePipeline::simplifyModule() {
                          << createDeadArgEliminationPass();
   if (getTargetFeatureFlag(KF_ENABLE_LOWER_TO_KILL))
     Passes << KGPU::createLowerToKillPass();
-  Passes << createInstructionCombiningPass() << createCFGSimplificationPass()
-         << KGPU::createSkipOOBAtomicsPass();
+  combineInstructions();
+  Passes << createCFGSimplificationPass() << KGPU::createSkipOOBAtomicsPass();
   if (B.OptLevel >= 3)
     Passes << KGPU::createTailDuplicationPass();
   Passes << createCFGSimplificationPass() << createEarlyCSEPass();
@@ -153,10 +159,10 @@ void ModulePipeline::simplifyScalars() {
   Passes << createEarlyCSEPass() << createJumpThreadingPass()
          << createCorrelatedValuePropagationPass()
          << createCFGSimplificationPass()
-         << KGPU::createEarlySimplifyInstructionsPass()
-         << createInstructionCombiningPass() << createTailCallEliminationPass()
-         << createCFGSimplificationPass() << createReassociatePass()
-         << KGPU::createScalarVectorReassociatePass()
+         << KGPU::createEarlySimplifyInstructionsPass();
+  combineInstructions();
+  Passes << createTailCallEliminationPass() << createCFGSimplificationPass()
+         << createReassociatePass() << KGPU::createScalarVectorReassociatePass()
          << KGPU::createPromotePointerToImageBufferPass(
                 B.PromotePointersToImages);
 }
@@ -167,7 +173,7 @@ void ModulePipeline::simplifyLoops() {
          << createLoopUnswitchPass(
                 /*OptimizeForSize=*/B.SizeLevel || B.OptLevel < 3);
   refineRayTracing(/*Aggregates=*/false);
-  Passes << createInstructionCombiningPass();
+  combineInstructions();
   refineRayTracing(/*Aggregates=*/true);
   Passes << KGPU::createTypePromotionPass() << createIndVarSimplifyPass()
          << KGPU::createOptInitGlobalsPass() << KGPU::createPostIncrementPass();
@@ -201,9 +207,9 @@ void ModulePipeline::simplifyMemory() {
   if (B.OptLevel >= 2)
     Passes << createGVNPass();
   Passes << KGPU::createShuffleVectorizerPass() << createLICMPass()
-         << createMemCpyOptPass() << createSCCPPass()
-         << createInstructionCombiningPass() << createJumpThreadingPass()
-         << createCorrelatedValuePropagationPass()
+         << createMemCpyOptPass() << createSCCPPass();
+  combineInstructions();
+  Passes << createJumpThreadingPass() << createCorrelatedValuePropagationPass()
          << createDeadStoreEliminationPass();
 }
 
@@ -214,7 +220,7 @@ void ModulePipeline::vectorize() {
     Passes << KGPU::createSLPVectorizerPass(true, true, true, true, false);
   if (!NoBBVectorizer)
     Passes << KGPU::createBBVectorizePass();
-  Passes << createInstructionCombiningPass();
+  combineInstructions();
   if (B.OptLevel >= 2 && GVNAfterVectorization)
     Passes << createGVNPass();
   else
@@ -226,8 +232,9 @@ void ModulePipeline::prepareForCodeGenerator() {
          << KGPU::createReorderFunctionInSCCOrderPass()
          << KGPU::createInstPatternMatchPass()
          << KGPU::createDemoteIntegerOpsPass() << createAggressiveDCEPass()
-         << createCFGSimplificationPass() << createInstructionCombiningPass()
-         << createStripDeadPrototypesPass();
+         << createCFGSimplificationPass();
+  combineInstructions();
+  Passes << createStripDeadPrototypesPass();
   if (B.OptLevel >= 3)
     Passes << createGlobalDCEPass();
   if (B.OptLevel >= 2)
