@@ -29,8 +29,9 @@ texts, types, signatures = Pool(), {}, Pool()
 
 
 def enumerator(text):
-    """size_t -> SizeT"""
-    return "".join(part.capitalize() for part in text.split("_"))
+    """size_t -> SizeT, image2d_ro -> OCLImage2dRO as Clang has it"""
+    parts = [part.capitalize() for part in text.split("_")]
+    return "OCL" + "".join(parts[:-1]) + parts[-1].upper() if text.startswith("image") else "".join(parts)
 
 
 def type_number(text):
@@ -64,8 +65,8 @@ def condition(row):
     return version, extension, feature
 
 
-families = {row.name: row for row in rows if row.name == row.family}
-functions = [row for row in rows if row.result]
+families = {row.name: row for row in reversed(rows) if row.name == row.family}
+functions = sorted((row for row in rows if row.result), key=lambda row: row.family)
 runs = {64: {}, 32: {}}
 for number, row in enumerate(functions):
     for width in row.targets:

@@ -64,6 +64,7 @@ ArrayRef<BuiltinFamilyEmitter> getIntegerEmitters();
 ArrayRef<BuiltinFamilyEmitter> getFloatEmitters();
 ArrayRef<BuiltinFamilyEmitter> getRelationalEmitters();
 ArrayRef<BuiltinFamilyEmitter> getVectorEmitters();
+ArrayRef<BuiltinFamilyEmitter> getImageEmitters();
 ArrayRef<BuiltinFamilyEmitter> getLibraryEmitters();
 
 /// Conversions and reinterpretations; their names say what they do.

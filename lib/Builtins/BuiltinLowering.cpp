@@ -71,7 +71,7 @@ BuiltinEmitter KGPU::findBuiltinEmitter(StringRef Family) {
     for (const auto &Table :
          {getWorkItemEmitters(), getAtomicEmitters(), getIntegerEmitters(),
           getFloatEmitters(), getRelationalEmitters(), getVectorEmitters(),
-          getLibraryEmitters()})
+          getImageEmitters(), getLibraryEmitters()})
       for (const BuiltinFamilyEmitter &E : Table)
         Result[E.Family] = E.Emit;
     return Result;
@@ -99,7 +99,22 @@ static void lower(CallInst &Call, const BuiltinFunction &Function,
   Call.eraseFromParent();
 }
 
+/// Clang's way to make a sampler of its value; the value is all there is.
+static void lowerSamplers(Module &M) {
+  Function *F = M.getFunction("__translate_sampler_initializer");
+  if (!F)
+    return;
+  for (User *U : make_early_inc_range(F->users())) {
+    auto *Call = cast<CallInst>(U);
+    Call->replaceAllUsesWith(IRBuilder<>(Call).CreateIntToPtr(
+        Call->getArgOperand(0), Call->getType()));
+    Call->eraseFromParent();
+  }
+  F->eraseFromParent();
+}
+
 void KGPU::lowerBuiltins(Module &M, const BuiltinOptions &Options) {
+  lowerSamplers(M);
   // Lowering declares functions of the library, which may be built-in too.
   SmallVector<std::pair<Function *, const BuiltinFunction *>, 32> Called;
   for (Function &F : M)

@@ -11,11 +11,12 @@ using clang::BuiltinElement;
 using clang::BuiltinPointer;
 
 /// Clang's opaque objects are pointers to structures without a body.
-static Type *getObject(LLVMContext &C, StringRef Name) {
+static Type *getObject(LLVMContext &C, StringRef Name,
+                       unsigned Space = PRIVATE_ADDR_SPACE) {
   StructType *Object = StructType::getTypeByName(C, Name);
   if (!Object)
     Object = StructType::create(C, Name);
-  return Object->getPointerTo(PRIVATE_ADDR_SPACE);
+  return Object->getPointerTo(Space);
 }
 
 static Type *getElement(Module &M, BuiltinElement Element) {
@@ -53,6 +54,12 @@ static Type *getElement(Module &M, BuiltinElement Element) {
     return getObject(C, "opencl.reserve_id_t");
   case BuiltinElement::Ndrange:
     return FixedVectorType::get(Type::getInt32Ty(C), 16);
+  case BuiltinElement::Sampler:
+    return getObject(C, "opencl.sampler_t", CONSTANT_ADDR_SPACE);
+#define IMAGE_TYPE(TYPE, ID, SINGLETON, ACCESS, SUFFIX)                        \
+  case BuiltinElement::ID:                                                     \
+    return getObject(C, "opencl." #TYPE "_" #SUFFIX "_t", GLOBAL_ADDR_SPACE);
+#include "clang/Basic/OpenCLImageTypes.def"
   }
   KCLC_UNREACHABLE("element of a built-in function's type");
 }

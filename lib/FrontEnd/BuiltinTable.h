@@ -34,7 +34,10 @@ enum class BuiltinElement : uint8_t {
   ClkEvent,
   Queue,
   ReserveId,
-  Ndrange
+  Ndrange,
+  Sampler,
+#define IMAGE_TYPE(TYPE, ID, SINGLETON, ACCESS, SUFFIX) ID,
+#include "clang/Basic/OpenCLImageTypes.def"
 };
 
 /// The address space that a pointer names; unnamed it is the default of the

@@ -12,13 +12,17 @@ namespace {
 class CallChecker : public RecursiveASTVisitor<CallChecker> {
   Sema &S;
   OpenCLAnalysis &Analysis;
+  const Decl *Caller;
 
 public:
-  CallChecker(Sema &S, OpenCLAnalysis &Analysis) : S(S), Analysis(Analysis) {}
+  CallChecker(Sema &S, OpenCLAnalysis &Analysis, const Decl *Caller)
+      : S(S), Analysis(Analysis), Caller(Caller) {}
 
   bool VisitCallExpr(CallExpr *Call) {
     const FunctionDecl *Callee = Call->getDirectCallee();
-    if (!Callee || !Analysis.getBuiltin(Callee))
+    const BuiltinFunction *Builtin =
+        Callee ? Analysis.getBuiltin(Callee) : nullptr;
+    if (!Builtin)
       return true;
     const StringRef Name = Callee->getName();
     if (Name.startswith("atom_") && !checkAtomic(*Call, Name))
@@ -29,6 +33,9 @@ public:
           << Callee << Call->getCallee()->getSourceRange();
     if (Name.startswith("kstr_sub_group_shuffle_"))
       checkShuffleWidth(*Call);
+    if (Builtin->NumParams > 2 &&
+        Builtin->getParamType(1).Element == BuiltinElement::Sampler)
+      checkSampledRead(*Call);
     return true;
   }
 
@@ -36,6 +43,7 @@ private:
   static bool isWrongPointer(const Expr *Argument);
   bool checkAtomic(const CallExpr &Call, StringRef Name);
   void checkShuffleWidth(const CallExpr &Call);
+  void checkSampledRead(const CallExpr &Call);
 };
 
 } // namespace
@@ -112,6 +120,33 @@ void CallChecker::checkShuffleWidth(const CallExpr &Call) {
         << OffsetArgument->getSourceRange();
 }
 
+void CallChecker::checkSampledRead(const CallExpr &Call) {
+  // In place of the name of a sampler that the program defines, Clang puts the
+  // expression of its value.
+  const Expr *Sampler = Call.getArg(1)->IgnoreParenImpCasts();
+  const auto *Parameter = dyn_cast<DeclRefExpr>(Sampler);
+  Analysis.Samplers[Caller].insert(
+      Parameter ? static_cast<const void *>(Parameter->getDecl()) : Sampler);
+
+  constexpr unsigned Addressing = 7, Repeat = 3, MirroredRepeat = 4,
+                     NormalizedCoordinates = 8;
+  if (const auto Value = Sampler->getIntegerConstantExpr(S.Context)) {
+    const uint64_t Bits = Value->getZExtValue(), Mode = Bits & Addressing;
+    if (!(Bits & NormalizedCoordinates) &&
+        (Mode == Repeat || Mode == MirroredRepeat))
+      error(S, Call.getBeginLoc(),
+            "a sampler that repeats the image needs normalized coordinates");
+  }
+
+  const bool HasLevel = Call.getNumArgs() > 3 &&
+                        Call.getDirectCallee()->getName().startswith("read_");
+  if (HasLevel && !Analysis.Pragma.isEnabledAt(Extension::cl_khr_mipmap_image,
+                                               Call.getBeginLoc()))
+    error(S, Call.getBeginLoc(),
+          "reading a level of an image requires the cl_khr_mipmap_image "
+          "extension");
+}
+
 void clang::checkCalls(Sema &S, OpenCLAnalysis &Analysis, Decl *D) {
-  CallChecker(S, Analysis).TraverseDecl(D);
+  CallChecker(S, Analysis, D).TraverseDecl(D);
 }

@@ -104,12 +104,40 @@ void DiagnosticLog::describeTypes(DiagnosticsEngine &Diagnostics,
   Diagnostics.SetArgToStringFn(formatArgument, &Context);
 }
 
+void DiagnosticLog::noteMisfit(const Diagnostic &Info) {
+  if (Info.getID() != diag::note_ovl_candidate_bad_conv &&
+      Info.getID() != diag::note_ovl_candidate_bad_conv_incomplete)
+    return;
+  const unsigned Position = Info.getRawArg(6);
+  if (Position <= Misfit.Position)
+    return;
+  Misfit.Position = Position;
+  Misfit.Type =
+      QualType::getFromOpaquePtr(reinterpret_cast<void *>(Info.getRawArg(3)))
+          .getUnqualifiedType()
+          .getAsString();
+}
+
+void DiagnosticLog::explainMisfit() {
+  if (Misfit.Position && Printer) {
+    const std::string Text = "no variant of the function takes '" +
+                             Misfit.Type + "' as argument " +
+                             std::to_string(Misfit.Position);
+    Printer->emitDiagnostic(Misfit.Call, DiagnosticsEngine::Note, Text, None,
+                            None);
+  }
+  Misfit = {};
+}
+
 void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
                                      const Diagnostic &Info) {
   DiagnosticConsumer::HandleDiagnostic(Level, Info);
   // Notes that point at a built-in function's declaration have no place.
   if (Level == DiagnosticsEngine::Note && Info.getLocation().isInvalid())
-    return;
+    return noteMisfit(Info);
+  explainMisfit();
+  if (Info.getID() == diag::err_ovl_no_viable_function_in_call)
+    Misfit.Call = FullSourceLoc(Info.getLocation(), Info.getSourceManager());
 
   SmallString<128> Text;
   if (const char *Own = getOwnWording(Info.getID()))

@@ -13,6 +13,15 @@ class DiagnosticLog : public DiagnosticConsumer {
   DiagnosticOptions &Options;
   std::unique_ptr<TextDiagnostic> Printer;
 
+  /// The last error was a call that no function of a built-in family fits.
+  /// Clang explains each of them; one sentence says it all: which argument is
+  /// the first that none takes.
+  struct {
+    FullSourceLoc Call;
+    unsigned Position = 0;
+    std::string Type;
+  } Misfit;
+
 public:
   DiagnosticLog(llvm::raw_ostream &Log, DiagnosticOptions &Options)
       : Log(Log), Options(Options) {}
@@ -26,9 +35,16 @@ public:
                        const Preprocessor *) override {
     Printer = std::make_unique<TextDiagnostic>(Log, Language, &Options);
   }
-  void EndSourceFile() override { Printer.reset(); }
+  void EndSourceFile() override {
+    explainMisfit();
+    Printer.reset();
+  }
   void HandleDiagnostic(DiagnosticsEngine::Level Level,
                         const Diagnostic &Info) override;
+
+private:
+  void noteMisfit(const Diagnostic &Info);
+  void explainMisfit();
 };
 
 } // namespace clang

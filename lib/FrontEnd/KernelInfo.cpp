@@ -274,7 +274,8 @@ void KernelDescriber::writeMetadata(const FunctionDecl &D, llvm::Function &F) {
   if (D.getNumParams())
     Node.append({getNode(Types), getNode(Names), getNode(Qualifiers)});
   Node.push_back(getNode("kernel_index", getNumber(++NumKernels)));
-  Node.push_back(getNode("kernel_sampler_usage", getNumber(0)));
+  Node.push_back(getNode("kernel_sampler_usage",
+                         getNumber(Analysis.Samplers.lookup(&D).size())));
   M.getOrInsertNamedMetadata("opencl.kernels")->addOperand(getNode(Node));
 
   if (!ConstantSizes.empty())

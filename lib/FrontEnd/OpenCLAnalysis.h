@@ -31,6 +31,9 @@ class OpenCLAnalysis : public ExternalSemaSource {
 public:
   AttributeTable Attributes;
   ExtensionPragma Pragma;
+  /// What each function reads images through: parameters, and the values of
+  /// other samplers.
+  llvm::DenseMap<const Decl *, llvm::SmallPtrSet<const void *, 4>> Samplers;
 
   /// To be made when the parser of \p S exists.
   OpenCLAnalysis(Sema &S, const KGPUTargetInfo &Target);

@@ -205,6 +205,24 @@ TEST(Messages, BuiltinCalls) {
   });
 }
 
+TEST(Messages, ImageCalls) {
+#define IMAGES                                                                 \
+  "void f(read_only image2d_t r, read_write image2d_t b, sampler_t s) { "
+  check({
+      {200, IMAGES "read_imagef(r, s, (int2)1); read_imagef(b, (int2)1); }",
+       ""},
+      {200, IMAGES "read_imagef(b, s, (int2)1); }",
+       "no variant of the function takes '__read_write image2d_t' as arg"},
+      {200, IMAGES "write_imagef(r, (int2)1, (float4)1); }",
+       "no variant of the function takes '__read_only image2d_t' as arg"},
+      {200, IMAGES "get_image_depth(r); }", "no matching builtin function"},
+      {200, IMAGES "read_imagef(r, CLK_ADDRESS_REPEAT, (int2)1); }",
+       "a sampler that repeats the image needs normalized coordinates"},
+      {200, IMAGES "read_imagef(r, s, (float2)1, 2.0f); }",
+       "requires the cl_khr_mipmap_image extension"},
+  });
+}
+
 TEST(Messages, CountAndSeverity) {
   const char *Source = "int f() { int unused_expression = 1; 3; return 1; }";
   clang::FrontEndOptions Options = makeOptions(200);
