@@ -2,6 +2,7 @@
 #include "CodeGen/Late/Passes.h"
 #include "CodeGen/Pipeline/MissingPasses.h"
 #include "CodeGen/RegAlloc/GreedyAllocator.h"
+#include "CodeGen/RegAlloc/LoopFrequencies.h"
 #include "CodeGen/RegAlloc/RegisterRewriter.h"
 #include "CodeGen/Select/Passes.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -119,6 +120,7 @@ void KGPUPassConfig::addOptimizedRegAlloc() {
     Opts.EnablePreRASSADestruction = true;
   // The global allocator takes PHI nodes as they are.
   bool DestroysSSA = Opts.EnablePreRASSADestruction;
+  addPass(createLoopFrequenciesPass());
   if (DestroysSSA) {
     addPass(&LiveVariablesID);
     addPass(&PHIEliminationID);
@@ -197,6 +199,7 @@ void KGPU::initializeCodeGenPasses(PassRegistry &Registry) {
   initializeScalarOpts(Registry);
   initializeCodeGen(Registry);
   initializeTarget(Registry);
+  initializeLoopFrequenciesPass(Registry);
   initializeKGPURAGreedyPass(Registry);
   initializeKGPUInstructionSelectorPass(Registry);
   initializeLatePasses(Registry);

@@ -17,6 +17,7 @@
 #include "llvm/CodeGen/VirtRegMap.h"
 #include "llvm/IR/Module.h"
 #include "llvm/InitializePasses.h"
+#include "llvm/Support/SaveAndRestore.h"
 
 using namespace llvm;
 
@@ -110,7 +111,10 @@ void KGPURAGreedy::releaseMemory() {
 
 void KGPURAGreedy::reserveRegisters() {
   const Module &M = *MF->getFunction().getParent();
-  const unsigned Budget = KGPU::getCompileOptions(*TM).RegisterFootprint;
+  // Each function has its own budget below that of the options.
+  unsigned &Budget = TM->CompileOpts.RegisterFootprint;
+  SaveAndRestore<unsigned> Restore(Budget);
+  KGPU::setRegBudget(*MF);
   RegLimits = RegisterLimits();
   RegLimits.SinglePool = KGPU::tryEnableSinglePool(*TM, M);
   RegLimits.BudgetComps = Budget ? 4 * Budget : 192;
@@ -292,7 +296,8 @@ void KGPURAGreedy::allocateSingle(LiveInterval &LI) {
   if (!LI.isSpillable() || info(Reg).Stage == StageDone)
     reportOutOfRegisters(LI);
   else
-    spill(LI);
+    for (Register Rest : trySplit(Reg))
+      spill(LIS->getInterval(Rest));
 }
 
 MCRegister KGPURAGreedy::tryAssign(LiveInterval &LI) {
@@ -312,14 +317,30 @@ MCRegister KGPURAGreedy::tryAssign(LiveInterval &LI) {
         !Unavailable.test(Hint) && IsFree(Hint))
       return Hint;
   }
-  for (MCPhysReg Phys : getOrder(Reg)) {
+  return findFreeRegister(LI);
+}
+
+MCRegister KGPURAGreedy::findFreeRegister(LiveInterval &Range) {
+  const TargetRegisterClass &RC = *MRI->getRegClass(Range.reg());
+  for (MCPhysReg Phys : getOrder(Range.reg())) {
     // The order ascends: all that follow would go over the budget, too.
-    if (!RegLimits.allow(Phys, *MRI->getRegClass(Reg)))
+    if (!RegLimits.allow(Phys, RC))
       break;
-    if (IsFree(Phys))
+    if (isAvailable(Phys, Range) && !checkKGPUPhysRegInterference(Range, Phys))
       return Phys;
   }
   return MCRegister();
+}
+
+SmallVector<LiveInterval *, 4> KGPURAGreedy::computeIntervals(Register Reg) {
+  SmallVector<LiveInterval *, 4> Parts;
+  LiveInterval &LI = LIS->createAndComputeVirtRegInterval(Reg);
+  LIS->splitSeparateComponents(LI, Parts);
+  VRM->grow();
+  Parts.push_back(&LI);
+  for (LiveInterval *Part : Parts)
+    AuxInfo->calculateSpillWeightAndHint(*Part);
+  return Parts;
 }
 
 void KGPURAGreedy::spill(LiveInterval &LI) {

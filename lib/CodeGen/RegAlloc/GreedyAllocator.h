@@ -26,6 +26,7 @@ namespace llvm {
 class KGPUTargetMachine;
 class LiveIntervals;
 class LiveRegMatrix;
+class MachineLoop;
 class PassRegistry;
 
 /// Registers that must sit in consecutive components, in this order. A position
@@ -71,6 +72,8 @@ private:
     Stage Stage = StageNew;
     /// Grows from the evicted to the evictor, which rules out cycles.
     unsigned Cascade = 0;
+    /// Was cut out of a longer interval.
+    bool IsPart = false;
   };
   struct EvictionCost {
     unsigned BrokenHints = 0;
@@ -91,6 +94,11 @@ private:
   LiveInterval *dequeue();
   void allocateSingle(LiveInterval &LI);
   MCRegister tryAssign(LiveInterval &LI);
+  /// The first register of the class's order that is free for so long, or 0.
+  MCRegister findFreeRegister(LiveInterval &Range);
+  /// Computes the liveness of a register anew. What turns out not to be
+  /// connected gets registers of its own.
+  SmallVector<LiveInterval *, 4> computeIntervals(Register Reg);
   void spill(LiveInterval &LI);
   void enqueueNew(ArrayRef<Register> Regs);
   void assignKGPU(LiveInterval &LI, MCRegister Reg);
@@ -109,7 +117,29 @@ private:
                             EvictionCost &Limit);
   void evictInterference(LiveInterval &LI, MCRegister Reg,
                          SmallVectorImpl<Register> &Evicted);
-  MCRegister tryEvict(LiveInterval &LI, SmallVectorImpl<Register> &Evicted);
+  MCRegister tryEvict(LiveInterval &LI, SmallVectorImpl<Register> &Evicted,
+                      EvictionCost Limit = EvictionCost::unlimited());
+
+  // GreedySplitting.cpp: registers for parts of intervals.
+  struct SplitPart;
+  /// Finds registers for the parts of \p Reg where that saves most. Returns
+  /// what is left without one.
+  SmallVector<Register, 8> trySplit(Register Reg);
+  bool splitAroundLoop(Register Reg, SmallVectorImpl<Register> &Rest);
+  bool splitInBlock(Register Reg, SmallVectorImpl<Register> &Rest);
+  bool findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
+                    SplitPart &Part) const;
+  bool findBlockPart(const LiveInterval &LI, ArrayRef<MachineInstr *> Instrs,
+                     SplitPart &Part) const;
+  bool trySplit(SplitPart &Part, SmallVectorImpl<Register> &Rest,
+                bool MayEvict);
+  void split(const SplitPart &Part, MCRegister Phys,
+             SmallVectorImpl<Register> &Rest);
+  /// What defines a register that is better computed again than kept; null for
+  /// others.
+  MachineInstr *findConstant(Register Reg) const;
+  /// How often the block runs when the function runs once.
+  double getFrequency(const MachineBasicBlock &MBB) const;
 
   // GreedyVectors.cpp: registers that a hint ties together.
   VectorIntvInfo *findOrMakeVector(Register Reg);

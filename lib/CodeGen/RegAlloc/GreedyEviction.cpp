@@ -107,12 +107,12 @@ void KGPURAGreedy::evictInterference(LiveInterval &LI, MCRegister Reg,
 }
 
 MCRegister KGPURAGreedy::tryEvict(LiveInterval &LI,
-                                  SmallVectorImpl<Register> &Evicted) {
-  EvictionCost BestCost = EvictionCost::unlimited();
+                                  SmallVectorImpl<Register> &Evicted,
+                                  EvictionCost Limit) {
   MCRegister Best;
   for (MCPhysReg Reg : getOrder(LI.reg()))
     if (isAvailable(Reg, LI) &&
-        canEvictInterference(LI, Reg, /*IsHint=*/false, BestCost))
+        canEvictInterference(LI, Reg, /*IsHint=*/false, Limit))
       Best = Reg;
   if (Best)
     evictInterference(LI, Best, Evicted);

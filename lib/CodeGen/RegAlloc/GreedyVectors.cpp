@@ -246,18 +246,8 @@ void KGPURAGreedy::splitVectorInterval(const VectorIntvInfo &Vector) {
   }
 
   VRM->grow();
-  const auto Measure = [&](Register Reg) {
-    SmallVector<LiveInterval *, 4> Parts;
-    LiveInterval &LI = LIS->createAndComputeVirtRegInterval(Reg);
-    LIS->splitSeparateComponents(LI, Parts);
-    VRM->grow();
-    Parts.push_back(&LI);
-    for (LiveInterval *Part : Parts)
-      AuxInfo->calculateSpillWeightAndHint(*Part);
-    return Parts;
-  };
   for (Register Piece : Pieces)
-    Measure(Piece);
+    computeIntervals(Piece);
   for (Register Member : Vector.Members) {
     if (!Member)
       continue;
@@ -267,7 +257,7 @@ void KGPURAGreedy::splitVectorInterval(const VectorIntvInfo &Vector) {
     LIS->removeInterval(Member);
     if (MRI->reg_nodbg_empty(Member))
       continue;
-    for (LiveInterval *Part : Measure(Member))
+    for (LiveInterval *Part : computeIntervals(Member))
       enqueue(Part->reg());
   }
   regroup(Vector, Pieces, Positions);

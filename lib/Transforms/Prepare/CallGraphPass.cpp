@@ -171,7 +171,12 @@ void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel,
       Size *= uint32_t(C->getZExtValue());
     else
       return;
+  const CompileOptions &Opts = State->CompileOpts;
+  const bool MayTakeTurns =
+      !KGPUModuleInfo::isModuleCLKernel(Opts.Language, Opts.ShaderType);
   State->set_function_attribute(&Kernel, FuncWorkGroupSize, int(Size));
+  State->set_function_attribute(&Kernel, FuncRegPerItem,
+                                int(getThreadGPRLimit(Size, MayTakeTurns)));
 }
 
 /// Everything below \p Callee is reached by \p Kernel.
