@@ -69,13 +69,6 @@ bool KGPUFastISel::isIntImmLegal(const APInt &Value, unsigned Bits,
   return Signed ? Value.isSignedIntN(Bits) : Value.isIntN(Bits);
 }
 
-bool KGPUFastISel::isImmRelxationAllowed(const Value *V,
-                                         const Instruction &User) {
-  auto *C = dyn_cast<ConstantInt>(V);
-  return C && getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES) &&
-         isIntImmLegal(C->getValue(), AluImmBits, isSignedOp(User));
-}
-
 static cl::opt<bool>
     EnableUniformityTransfer("enable-uniformity-transfer", cl::Hidden,
                              cl::desc("Transfer uniformity from BC to MIR"));

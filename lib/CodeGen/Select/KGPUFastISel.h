@@ -228,8 +228,6 @@ public:
 
   static bool isSignedOp(const Instruction &I);
   static bool isIntImmLegal(const APInt &Value, unsigned Bits, bool Signed);
-  /// Whether the constant \p V may stay an immediate of \p User.
-  static bool isImmRelxationAllowed(const Value *V, const Instruction &User);
 
   /// \p Mods with the uniformity of \p I.
   uint64_t CopyAndMakeUniform(const Instruction &I, uint64_t Mods) const;

@@ -10,6 +10,7 @@
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/SourceMgr.h"
+#include <random>
 
 using namespace llvm;
 
@@ -29,14 +30,17 @@ static Constant *fold(const Function &F, uint32_t A, uint32_t B) {
         Operands.push_back(const_cast<Constant *>(cast<Constant>(Operand)));
     if (isa<ReturnInst>(I))
       return Operands[0];
-    auto *Call = dyn_cast<CallInst>(&I);
-    if (Call)
-      Operands.pop_back();
     Constant *&Result = Known[&I];
-    Result =
-        Call ? KGPU::ConstantFoldCall(*Call, Operands)
-             : ConstantFoldInstOperands(const_cast<Instruction *>(&I), Operands,
-                                        F.getParent()->getDataLayout());
+    const DataLayout &DL = F.getParent()->getDataLayout();
+    if (auto *Call = dyn_cast<CallInst>(&I))
+      Result =
+          KGPU::ConstantFoldCall(*Call, makeArrayRef(Operands).drop_back());
+    else if (auto *Cmp = dyn_cast<CmpInst>(&I))
+      Result = ConstantFoldCompareInstOperands(Cmp->getPredicate(), Operands[0],
+                                               Operands[1], DL);
+    else
+      Result =
+          ConstantFoldInstOperands(const_cast<Instruction *>(&I), Operands, DL);
     if (!Result)
       return nullptr;
   }
@@ -112,25 +116,27 @@ static bool isHalfDenormal(uint32_t Bits) {
   return !(Bits & 0x7C00) && Bits & 0x3FF;
 }
 
-static void checkFolding(StringRef Call) {
-  SCOPED_TRACE(Call.str());
-  CallText Text(Call);
+/// Compares the word %r that \p Body computes with what the folder makes of it.
+/// \p Type is that of the value behind %r.
+static void checkFolding(StringRef Body, StringRef Declarations,
+                         StringRef Type) {
   KContext Context;
   SMDiagnostic Problem;
   std::unique_ptr<Module> M =
-      parseAssemblyString("define i32 @f(i32 %a, i32 %b) {\n" + Text.Body +
-                              "\nret i32 %r\n}\n" + Text.Declaration,
+      parseAssemblyString(("define i32 @f(i32 %a, i32 %b) {\n" + Body +
+                           "\nret i32 %r\n}\n" + Declarations)
+                              .str(),
                           Problem, Context);
-  ASSERT_TRUE(M) << Problem.getMessage().str() << Text.Body;
+  ASSERT_TRUE(M) << Problem.getMessage().str() << Body.str();
   KGPU::upgradeIntrinsicAttributes(*M);
 
   Pairs<uint32_t> Values;
   std::vector<uint32_t> Results =
-      compute<uint32_t, uint32_t>(Text.Body, Text.Declaration, Values);
+      compute<uint32_t, uint32_t>(Body, Declarations, Values);
   unsigned Wrong = 0, Folded = 0;
   for (size_t I = 0; I < Results.size() && Wrong < 5; ++I) {
     uint32_t A = Values.A[I], B = Values.B[I], Got = Results[I];
-    if (Call.contains("half") && (isHalfDenormal(A) || isHalfDenormal(B)))
+    if (Type == "half" && (isHalfDenormal(A) || isHalfDenormal(B)))
       continue;
     auto *Want =
         dyn_cast_or_null<ConstantInt>(fold(*M->getFunction("f"), A, B));
@@ -138,14 +144,19 @@ static void checkFolding(StringRef Call) {
       continue;
     ++Folded;
     uint32_t Word = Want->getZExtValue();
-    if (Word == Got ||
-        (isNaN(Text.ResultType, Word) && isNaN(Text.ResultType, Got)))
+    if (Word == Got || (isNaN(Type, Word) && isNaN(Type, Got)))
       continue;
     ++Wrong;
     ADD_FAILURE() << std::hex << "a = " << A << ", b = " << B << ": " << Got
                   << ", not " << Word;
   }
   EXPECT_GT(Folded, 0u);
+}
+
+static void checkFolding(StringRef Call) {
+  SCOPED_TRACE(Call.str());
+  CallText Text(Call);
+  checkFolding(Text.Body, Text.Declaration, Text.ResultType);
 }
 
 TEST(Select, IntrinsicsLikeTheirFolding) {
@@ -186,4 +197,106 @@ TEST(Select, IntrinsicsLikeTheirFolding) {
            "half @llvm.kgpu.mad.f16(half %a, half %b, half %a)",
        })
     checkFolding(Call);
+}
+
+//===----------------------------------------------------------------------===//
+// Random programs
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// Makes up expressions over integers of all widths.
+class RandomProgram {
+public:
+  explicit RandomProgram(uint32_t Seed) : Random(Seed) {
+    Values[3] = {"%a", "%b"};
+    for (unsigned Width : {0, 1, 2})
+      append(Width, "trunc i32 %a to " + Types[Width]);
+    for (unsigned N = 0; N != 25; ++N)
+      addInstruction();
+    std::string Sum = "%a";
+    for (unsigned Width : {0, 1, 2}) {
+      std::string Wide = append(3, "zext " + Types[Width] + " " +
+                                       Values[Width].back() + " to i32");
+      Sum = append(3, "xor i32 " + Sum + ", " + Wide);
+    }
+    Body += "%r = add i32 " + Sum + ", " + Values[3][Values[3].size() / 2];
+  }
+
+  std::string Body;
+
+private:
+  const std::string Types[4] = {"i1", "i8", "i16", "i32"};
+  std::vector<std::string> Values[4];
+  std::minstd_rand Random;
+
+  unsigned pick(unsigned Count) { return Random() / 7 % Count; }
+  std::string append(unsigned Width, const std::string &Instruction) {
+    std::string Value = "%v" + std::to_string(Body.size());
+    Body += Value + " = " + Instruction + "\n";
+    Values[Width].push_back(Value);
+    return Value;
+  }
+  std::string pickValue(unsigned Width) {
+    if (Width && pick(4) == 0) {
+      int Constant = 1 << pick(8 * (1 << (Width - 1)) - 1);
+      return std::to_string(pick(2) ? Constant : -Constant);
+    }
+    return Values[Width][pick(Values[Width].size())];
+  }
+
+  void addInstruction();
+};
+} // namespace
+
+void RandomProgram::addInstruction() {
+  unsigned Width = pick(4), Bits = Width ? 4 << Width : 1;
+  const std::string &Type = Types[Width];
+  std::string A = Type + " " + pickValue(Width), B = pickValue(Width);
+  static const char *const Binary[] = {"and", "or", "xor", "add", "sub", "mul"};
+  static const char *const Shifts[] = {"shl", "lshr", "ashr"};
+  static const char *const Divisions[] = {"udiv", "urem", "sdiv", "srem"};
+  static const char *const Compares[] = {"eq",  "ne",  "ult", "ule", "ugt",
+                                         "uge", "slt", "sle", "sgt", "sge"};
+  switch (pick(8)) {
+  case 0:
+  case 1:
+    append(Width, Binary[pick(Width ? 6 : 3)] + (" " + A) + ", " + B);
+    return;
+  case 2:
+    if (Width)
+      append(Width,
+             Shifts[pick(3)] + (" " + A) + ", " + std::to_string(pick(Bits)));
+    return;
+  case 3:
+    if (Width) {
+      // Odd and positive: never zero, and every quotient fits.
+      B = append(Width, "lshr " + Type + " " + B + ", 1");
+      B = append(Width, "or " + Type + " " + B + ", 1");
+      append(Width, Divisions[pick(4)] + (" " + A) + ", " + B);
+    }
+    return;
+  case 4:
+    if (Width)
+      append(0, std::string("icmp ") + Compares[pick(10)] + " " + A + ", " + B);
+    return;
+  case 5:
+    append(Width,
+           "select i1 " + pickValue(0) + ", " + A + ", " + Type + " " + B);
+    return;
+  default:
+    unsigned To = pick(4);
+    if (To != Width)
+      append(To, (To < Width ? "trunc "
+                  : pick(2)  ? "zext "
+                             : "sext ") +
+                     A + " to " + Types[To]);
+  }
+}
+
+TEST(Select, RandomPrograms) {
+  for (uint32_t Seed = 1; Seed <= 40 && !HasFailure(); ++Seed) {
+    RandomProgram Program(Seed);
+    SCOPED_TRACE("program " + std::to_string(Seed) + ":\n" + Program.Body);
+    checkFolding(Program.Body, "", "i32");
+  }
 }

@@ -91,10 +91,10 @@ Register KGPUFastISel::getRegForAllocTempRegIntrinsic(const CallInst &I) {
   EVT VT = getSlotType(*this, I);
   uint64_t Kind = getConstantArg(I, 0).getZExtValue();
   const TargetRegisterClass *RC =
-      Kind == FullRegisters                    ? &KGPU::FullRCRegClass
-      : Kind == HalfRegisters                  ? &KGPU::HalfRCRegClass
+      Kind == FullRegisters                   ? &KGPU::FullRCRegClass
+      : Kind == HalfRegisters                 ? &KGPU::HalfRCRegClass
       : getBaseType(VT).getSizeInBits() == 32 ? &KGPU::UGPRCRegClass
-                                               : &KGPU::HUGPRCRegClass;
+                                              : &KGPU::HUGPRCRegClass;
   unsigned Count =
       getConstantArg(I, 1).getZExtValue() * getNumElementsForVT(VT);
   return First = createResultRegs(RC, Count);
@@ -124,9 +124,9 @@ bool llvm::KGPUSelectReadTempRegs(KGPUFastISel &S, const CallInst &I,
                                   ResultFlags) {
   const CallInst &Block = getBlock(I);
   EVT VT = getSlotType(S, Block);
-  Register Src = next(S.getKGPURegForValue(&Block),
-                      getConstantArg(I, 1).getZExtValue() *
-                          getNumElementsForVT(VT));
+  Register Src =
+      next(S.getKGPURegForValue(&Block),
+           getConstantArg(I, 1).getZExtValue() * getNumElementsForVT(VT));
   Register Dst = S.getKGPURegForValue(&I);
   for (unsigned N = 0, E = S.getNumRegsForValue(&I); N != E; ++N)
     S.emit(KGPU::READ_REG, Dst + N, {next(Src, N), int(S.getMovOpc(VT))},
@@ -140,8 +140,8 @@ bool llvm::KGPUSelectWriteTempRegs(KGPUFastISel &S, const CallInst &I,
   int Move = S.getMovOpc(getSlotType(S, Block));
   Register Src = S.getKGPURegForValue(I.getArgOperand(1));
   // Counts registers, not slots.
-  Register Dst = next(S.getKGPURegForValue(&Block),
-                      getConstantArg(I, 2).getZExtValue());
+  Register Dst =
+      next(S.getKGPURegForValue(&Block), getConstantArg(I, 2).getZExtValue());
   for (unsigned N = 0, E = getConstantArg(I, 3).getZExtValue(); N != E; ++N) {
     Register Reg = next(Dst, N);
     S.emit(KGPU::WRITE_REG,
