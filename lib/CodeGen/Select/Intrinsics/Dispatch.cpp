@@ -266,6 +266,10 @@ static Handler getHandler(unsigned ID) {
   case Intrinsic::kgpu_iload_component:
     return KGPUHandleLoadComponentIntrinsic;
 
+  // Images
+  case Intrinsic::kgpu_rbi:
+    return KGPUHandleRBIIntrinsic;
+
   // Atomic operations
   case Intrinsic::atomic_cmp_swap:
   case Intrinsic::atomic_swap:

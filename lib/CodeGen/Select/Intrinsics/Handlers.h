@@ -115,6 +115,11 @@ void KGPUSelectFenceHelper(KGPUFastISel &S, SynchronizationScope Scope,
 /// Selects a fence.
 void KGPUSelectFence(KGPUFastISel &S, const FenceInst &I);
 
+// Images.cpp
+KGPU_HANDLER(KGPUHandleRBIIntrinsic);
+/// The number of the resource that an image operand names.
+uint64_t getIDforImg(const Value *V);
+
 #undef KGPU_HANDLER
 
 /// Selects the call of an intrinsic; false when nothing does.
