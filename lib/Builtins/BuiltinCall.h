@@ -65,14 +65,24 @@ ArrayRef<BuiltinFamilyEmitter> getFloatEmitters();
 ArrayRef<BuiltinFamilyEmitter> getRelationalEmitters();
 ArrayRef<BuiltinFamilyEmitter> getVectorEmitters();
 ArrayRef<BuiltinFamilyEmitter> getImageEmitters();
+ArrayRef<BuiltinFamilyEmitter> getCopyEmitters();
+ArrayRef<BuiltinFamilyEmitter> getSubGroupEmitters();
 ArrayRef<BuiltinFamilyEmitter> getLibraryEmitters();
 
 /// Conversions and reinterpretations; their names say what they do.
 Value *emitConversion(const BuiltinCall &C);
 Value *emitReinterpretation(const BuiltinCall &C);
 
+/// Reductions and scans of a sub-group, of which there are many.
+bool isSubGroupArithmetic(StringRef Family);
+Value *emitSubGroupArithmetic(const BuiltinCall &C);
+
 /// For every other function: a call of the library.
 Value *emitLibraryCall(const BuiltinCall &C);
+
+/// Calls the library's function of this very name.
+Value *callLibrary(const BuiltinCall &C, const Twine &Name, Type *ResultType,
+                   ArrayRef<Value *> Arguments);
 
 /// Null for functions of the library.
 BuiltinEmitter findBuiltinEmitter(StringRef Family);

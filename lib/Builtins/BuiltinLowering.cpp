@@ -71,7 +71,8 @@ BuiltinEmitter KGPU::findBuiltinEmitter(StringRef Family) {
     for (const auto &Table :
          {getWorkItemEmitters(), getAtomicEmitters(), getIntegerEmitters(),
           getFloatEmitters(), getRelationalEmitters(), getVectorEmitters(),
-          getImageEmitters(), getLibraryEmitters()})
+          getImageEmitters(), getCopyEmitters(), getSubGroupEmitters(),
+          getLibraryEmitters()})
       for (const BuiltinFamilyEmitter &E : Table)
         Result[E.Family] = E.Emit;
     return Result;
@@ -82,6 +83,8 @@ BuiltinEmitter KGPU::findBuiltinEmitter(StringRef Family) {
     return emitConversion;
   if (Family.startswith("as_"))
     return emitReinterpretation;
+  if (isSubGroupArithmetic(Family))
+    return emitSubGroupArithmetic;
   return nullptr;
 }
 

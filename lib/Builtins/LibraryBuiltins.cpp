@@ -49,16 +49,22 @@ static std::string getLibraryName(StringRef Family, const BuiltinCall &C,
   return Result;
 }
 
-static Value *callLibrary(const BuiltinCall &C, StringRef Family,
-                          Type *ResultType, ArrayRef<Value *> Arguments) {
+Value *KGPU::callLibrary(const BuiltinCall &C, const Twine &Name,
+                         Type *ResultType, ArrayRef<Value *> Arguments) {
   SmallVector<Type *, 4> Types;
   for (const Value *Argument : Arguments)
     Types.push_back(Argument->getType());
   Module *M = C.B.GetInsertBlock()->getModule();
   return C.B.CreateCall(
-      M->getOrInsertFunction(getLibraryName(Family, C, Arguments),
+      M->getOrInsertFunction(Name.str(),
                              FunctionType::get(ResultType, Types, false)),
       Arguments);
+}
+
+static Value *callFamily(const BuiltinCall &C, StringRef Family,
+                         Type *ResultType, ArrayRef<Value *> Arguments) {
+  return callLibrary(C, getLibraryName(Family, C, Arguments), ResultType,
+                     Arguments);
 }
 
 /// Calls \p Emit with single-precision arguments for half-precision ones.
@@ -105,9 +111,9 @@ Value *KGPU::emitLibraryCall(const BuiltinCall &C) {
     const std::string Name =
         IsFast && HasFastPower ? ("__fast_" + Plain).str() : Family.str();
     if (Family == "length" || Family == "distance" || Family == "normalize")
-      return callLibrary(C, Name, Wide.ResultType, Wide.Args);
+      return callFamily(C, Name, Wide.ResultType, Wide.Args);
     return Wide.forEachElement([&](ArrayRef<Value *> Elements) {
-      return callLibrary(C, Name, Wide.ResultType->getScalarType(), Elements);
+      return callFamily(C, Name, Wide.ResultType->getScalarType(), Elements);
     });
   });
 }
@@ -131,7 +137,7 @@ static Value *emitPair(const BuiltinCall &C) {
   Value *Firsts = emitWidened(Values, [&](const BuiltinCall &Wide) {
     unsigned Element = 0;
     return Wide.forEachElement([&](ArrayRef<Value *> Elements) {
-      Value *Both = callLibrary(C, Name, Pair, Elements);
+      Value *Both = callFamily(C, Name, Pair, Elements);
       Value *Other = B.CreateExtractElement(Both, 1);
       Other =
           SecondElement->isIntegerTy() ? B.CreateBitCast(Other, SecondElement)

@@ -70,6 +70,10 @@ static Value *emitPrintf(const BuiltinCall &C) {
   return C.call(Intrinsic::kgpu_printf, ArrayRef<Type *>(), C.Args);
 }
 
+static Value *emitLocalMemory(const BuiltinCall &C) {
+  return C.call(Intrinsic::kgpu_internal_alloc_lm, C.ResultType, {});
+}
+
 ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
   static constexpr BuiltinFamilyEmitter Emitters[] = {
       {"get_work_dim", emitQuery<Intrinsic::opencl_get_work_dim>},
@@ -100,6 +104,7 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
       {"sub_group_barrier",
        emitBarrier<Intrinsic::kgpu_sub_group_barrier, MemoryScopeSubGroup>},
       {"__builtin_kstr_printf", emitPrintf},
+      {"__kstr_internal_alloc_lm", emitLocalMemory},
       {"mem_fence", emitFence<Intrinsic::kstr_mem_fence>},
       {"read_mem_fence", emitFence<Intrinsic::kstr_read_mem_fence>},
       {"write_mem_fence", emitFence<Intrinsic::kstr_write_mem_fence>},

@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
+#pragma OPENCL EXTENSION cl_kstr_internal_builtins : enable
 
 #define LIBRARY __attribute__((overloadable))
 

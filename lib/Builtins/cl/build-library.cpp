@@ -112,6 +112,9 @@ static bool compile(StringRef File, bool Is64Bit, Modules &Result) {
   auto M = FrontEnd.compile({(*Source)->getBuffer(), File});
   if (!M)
     return false;
+  for (Function &F : *M)
+    if (F.hasLocalLinkage())
+      F.addFnAttr(Attribute::AlwaysInline);
   KGPU::lowerBuiltins(*M, {});
   optimize(*M);
   if (KGPU::verifyModule(*M, &errs()))

@@ -19,12 +19,11 @@ TEST(Lowering, KnowsEveryFunction) {
   initializeTargetFeaturesOnce(0x44021400);
   unsigned Count = 0;
   for (const clang::BuiltinFunction &F : clang::getBuiltinFunctions()) {
-    if (F.getFamilyName().contains("group") ||
-        F.getFamilyName().contains("event") ||
-        F.getFamilyName().contains("pipe") ||
-        F.getFamilyName().contains("queue") ||
-        F.getFamilyName().contains("reserve") ||
-        F.getFamilyName().contains("ndrange"))
+    const StringRef Family = F.getFamilyName();
+    if (Family.contains("event") || Family.contains("pipe") ||
+        Family.contains("queue") || Family.contains("reserve") ||
+        Family.contains("ndrange") || Family.contains("constant_load") ||
+        Family == "enqueue_marker")
       continue;
     KContext Context;
     Module M("m", Context);

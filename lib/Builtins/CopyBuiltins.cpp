@@ -1,0 +1,60 @@
+//===- CopyBuiltins.cpp - Copies that a whole work-group makes ------------===//
+
+#include "Builtins/BuiltinCall.h"
+#include "IR/AddressSpaces.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static Value *emitWaitForCopies(const BuiltinCall &C) {
+  constexpr unsigned LocalFence = 1, GlobalFence = 2;
+  return C.call(Intrinsic::kstr_barrier, ArrayRef<Type *>(),
+                C.B.getInt32(LocalFence | GlobalFence));
+}
+
+template <unsigned Transfer> static Value *emitTransfer(const BuiltinCall &C) {
+  return C.call(Transfer, {C.argType(0), C.argType(1)}, C.Args);
+}
+
+/// The copy is on its way when the function returns, and the event means
+/// nothing: wait_group_events is a barrier.
+static Value *emitAsyncCopy(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  Type *Element = C.argType(0)->getPointerElementType();
+  const DataLayout &Layout = B.GetInsertBlock()->getModule()->getDataLayout();
+  const unsigned Size = Layout.getTypeAllocSize(Element);
+  const bool ToGlobal =
+      C.argType(0)->getPointerAddressSpace() == GLOBAL_ADDR_SPACE;
+  const StringRef Side = ToGlobal ? "global" : "local";
+  Value *Count = B.CreateIntCast(C.arg(2), B.getInt32Ty(), false);
+  const auto Cast = [&](unsigned I, Type *T) {
+    return B.CreateBitCast(
+        C.arg(I), T->getPointerTo(C.argType(I)->getPointerAddressSpace()));
+  };
+  if (C.Args.size() == 4) {
+    callLibrary(C, "__copy_to_" + Side, B.getVoidTy(),
+                {Cast(0, B.getInt8Ty()), Cast(1, B.getInt8Ty()),
+                 B.CreateMul(Count, B.getInt32(Size))});
+    return C.arg(3);
+  }
+  // The library copies integers, and vectors of them, of the same size.
+  Type *Data = B.getIntNTy(std::min(Size * 8, Size < 128 ? 32u : 64u));
+  if (const unsigned Width = Size * 8 / Data->getIntegerBitWidth(); Width > 1)
+    Data = FixedVectorType::get(Data, Width);
+  callLibrary(C, "__strided_copy_to_" + Side + "_" + Twine(Size), B.getVoidTy(),
+              {Cast(0, Data), Cast(1, Data), Count,
+               B.CreateIntCast(C.arg(3), B.getInt32Ty(), false)});
+  return C.arg(4);
+}
+
+ArrayRef<BuiltinFamilyEmitter> KGPU::getCopyEmitters() {
+  static constexpr BuiltinFamilyEmitter Emitters[] = {
+      {"async_work_group_copy", emitAsyncCopy},
+      {"async_work_group_strided_copy", emitAsyncCopy},
+      {"wait_group_events", emitWaitForCopies},
+      {"__kstr_internal_kgpu_g2l", emitTransfer<Intrinsic::kgpu_g2l>},
+      {"__kstr_internal_kgpu_l2g", emitTransfer<Intrinsic::kgpu_l2g>},
+  };
+  return Emitters;
+}
