@@ -93,6 +93,15 @@ extern "C" {
 /* One code generator, for one thread at a time. */
 typedef struct llclib_instance llclib_instance;
 
+/* What a program's printf calls look like, for a module that writes a printf
+ * buffer. */
+typedef struct CLPrintfInterpreter {
+  /* Starts with three numbers of 32 bits; the last one is its size. */
+  const void *metadata;
+  void (*interpret)(void *buffer, void *metadata, char *text,
+                    unsigned long length);
+} CLPrintfInterpreter;
+
 /* Returns memory of that many bytes, which the caller owns. */
 typedef char *(*llclib_allocator)(unsigned size);
 
@@ -103,11 +112,11 @@ typedef struct KGPUCompilerDesc {
   /* The module is one of the library's own; only the library has those. */
   int (*LLCCompile)(llclib_instance *, void *module, llclib_allocator,
                     char **output, unsigned *size, void *second_module,
-                    void *printf_interpreter);
+                    const CLPrintfInterpreter *printf);
   /* The caller frees the object with cl_compiler_program_free_binary. */
   int (*LLCCompileBitcode)(llclib_instance *, const char *bitcode,
                            unsigned count, char **output, unsigned *size,
-                           void *printf_interpreter);
+                           const CLPrintfInterpreter *printf);
   /* False for an unknown option, which changes nothing. */
   bool (*LLCSetOption)(llclib_instance *, unsigned option, const void *value);
   /* Always true. */

@@ -128,10 +128,13 @@ void cl_compiler_free_assembly(char *text);
 int cl_compiler_repackage_binary(void *object, unsigned long size,
                                  char **buffer, unsigned long *length);
 
-/* Decodes what kernels printed and writes it to the standard output. 0 for
- * success, 1 to 5 for a malformed buffer. */
-int cl_compiler_interpret_printf_buffer(void *first, void *second, char *buffer,
-                                        unsigned long length);
+/* Writes the text that kernels printed to buffer, with a terminating zero.
+ * printed is the printf buffer of the device: a runtime sets its first word to
+ * its size in bytes and the next two to 0 before kernels run. metadata is the
+ * program's printf_buffer_metadata. 0 for success, 1 to 5 for contents that
+ * cannot be decoded or, with 3, a text that doesn't fit. */
+int cl_compiler_interpret_printf_buffer(void *printed, void *metadata,
+                                        char *buffer, unsigned long length);
 
 /* The functions that do the work, for callers that keep them in a table. */
 typedef struct KCLCDesc {

@@ -87,6 +87,7 @@ int llclib::generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
   KGPU::addCodeGenPasses(TM, Passes, new MachineModuleInfoWrapperPass(&TM));
   KGPUObjectExtras Extras;
   Extras.SourceLines = Options[OPT_DEBUG_INFO];
+  Extras.PrintfMetadata = PrintfMetadata;
   Passes.add(createKGPUModuleEncoder(TM, Extras, Output, Size));
   Passes.run(M);
   Objects.release(&Passes);

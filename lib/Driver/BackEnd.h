@@ -22,6 +22,8 @@ public:
   void releaseObjects() { Objects.clear(); }
 
   BackEndOptions Options;
+  /// Goes into the program object, for decoding what the kernels print.
+  std::string PrintfMetadata;
 
 private:
   KGPUTargetMachine *createTargetMachine(const Module &M);

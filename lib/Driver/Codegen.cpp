@@ -43,6 +43,7 @@ clanglib::CompileStatus clanglib::Codegen(Module &M, char *&Object,
   auto &BackEnd = Objects.make<llclib>(Is64 ? "kgpu_64" : "kgpu");
   setBackEndOptions(Options, BackEnd.Options);
   BackEnd.Options.Log = BuildLog;
+  BackEnd.PrintfMetadata = PrintfMetadata;
   int Result = BackEnd.Compile(M, Object, Size);
   Objects.release(&BackEnd);
   switch (Result) {

@@ -74,6 +74,8 @@ public:
   std::unique_ptr<llvm::KContext> Context;
   llvm::RequestObjects Objects;
   bool Entered = false;
+  /// Describes what the program that is being linked prints.
+  std::string PrintfMetadata;
 };
 
 } // namespace clang

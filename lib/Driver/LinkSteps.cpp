@@ -4,6 +4,7 @@
 #include "Driver/Instance.h"
 #include "IR/IRVerifier.h"
 #include "IR/KernelQueries.h"
+#include "Transforms/OpenCL/PrintfLowering.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
 #include "Transforms/Pipeline/PassManagerBuilder.h"
@@ -76,12 +77,13 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
 }
 
 void clanglib::MinLinkCLRuntime(Module &M) {
+  PrintfMetadata.clear();
   runFunctionPasses(M, Objects, [&](PassList &Passes) {
     Passes << createUnifyFunctionExitNodesPass()
            << KGPU::createBarrierRemovePass();
   });
   runModulePasses(M, Objects, [&](PassList &Passes) {
-    Passes << createIRVerifierPass() << KGPU::createPrintfLoweringPass();
+    Passes << createIRVerifierPass() << createPrintfLoweringPass(PrintfMetadata);
     if (Options.KernelCentricLayout &&
         getTargetFeatureFlag(KF_SPLIT_CALL_GRAPH))
       Passes << KGPU::createKGPUSplitCallGraphPass();

@@ -4,6 +4,7 @@
 #include "Driver/BackEnd.h"
 #include "Driver/Bitcode.h"
 #include "IR/KContext.h"
+#include "Program/CLPrintf.h"
 #include "Support/Recovery.h"
 #include "kclc/back_end.h"
 #include "llvm/IR/Module.h"
@@ -42,9 +43,19 @@ static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size) {
   return Result;
 }
 
+static void setPrintfMetadata(llclib &Instance,
+                              const CLPrintfInterpreter *Printf) {
+  Instance.PrintfMetadata.clear();
+  if (Printf && Printf->metadata)
+    Instance.PrintfMetadata.assign(
+        static_cast<const char *>(Printf->metadata),
+        static_cast<const Printf_Header *>(Printf->metadata)->next_printf_buf);
+}
+
 static int LLCCompile(llclib_instance *Instance, void *M,
                       llclib_allocator Allocate, char **Output, unsigned *Size,
-                      void *, void *) {
+                      void *, const CLPrintfInterpreter *Printf) {
+  setPrintfMetadata(*unwrap(Instance), Printf);
   char *Object = nullptr;
   int Result =
       compile(*unwrap(Instance), *static_cast<Module *>(M), &Object, Size);
@@ -58,7 +69,8 @@ static int LLCCompile(llclib_instance *Instance, void *M,
 
 static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
                              unsigned Count, char **Output, unsigned *Size,
-                             void *) {
+                             const CLPrintfInterpreter *Printf) {
+  setPrintfMetadata(*unwrap(Instance), Printf);
   std::unique_ptr<KContext> Context;
   std::unique_ptr<Module> M;
   if (!sys::runRecoverable([&] {

@@ -1,5 +1,6 @@
 //===- Programs.cpp - What a runtime asks about a linked program ----------===//
 
+#include "Program/CLPrintf.h"
 #include "Program/ObjectSections.h"
 #include "Support/Recovery.h"
 #include "kclc/cl_compiler.h"
@@ -37,7 +38,8 @@ int cl_compiler_repackage_binary(void *Object, unsigned long Size,
   return 0;
 }
 
-int cl_compiler_interpret_printf_buffer(void *, void *, char *,
-                                        unsigned long Length) {
-  return Length ? 5 : 0;
+int cl_compiler_interpret_printf_buffer(void *Printed, void *Metadata,
+                                        char *Buffer, unsigned long Length) {
+  return Length ? CLPrintf(Metadata, Printed).Deserialization(Buffer, Length)
+                : 0;
 }

@@ -1,0 +1,247 @@
+//===- PrintfLowering.cpp - printf becomes a record in a buffer -----------===//
+//
+// The functions that write the buffer pass a position on from one to the next:
+// where the next value goes, counted from the buffer's start, or -1 when the
+// buffer was full.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Transforms/OpenCL/PrintfLowering.h"
+#include "IR/KGPUIntrinsics.h"
+#include "Program/CLPrintf.h"
+#include "Support/Recovery.h"
+#include "Transforms/OpenCL/PrintfMetadata.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace {
+
+class PrintfLoweringPass : public ModulePass {
+public:
+  static char ID;
+  explicit PrintfLoweringPass(std::string &Metadata)
+      : ModulePass(ID), Metadata(Metadata) {}
+
+  bool runOnModule(Module &M) override;
+  StringRef getPassName() const override { return "OpenCL Printf Lowering"; }
+
+private:
+  std::string &Metadata;
+};
+
+/// Writes one module's calls and the functions that they need.
+class PrintfWriter {
+public:
+  explicit PrintfWriter(Module &M)
+      : M(M), B(M.getContext()), Buffer(B.getInt8PtrTy(1)) {}
+
+  /// What the call yields: 0, or -1 when the buffer is full.
+  Value *writeRecord(CallInst &Printf, const PrintfMetadataWriter::Call &Call);
+  void defineFunctions();
+
+private:
+  Value *prepare(Value *V);
+  Value *write(Value *Address, Value *Position, Value *V);
+  void defineAcquire(Function &F);
+  void defineWrite(Function &F);
+  void store(Value *Element, Value *Address, unsigned Offset);
+  Value *getAddress(Value *Base, Value *Offset) {
+    return B.CreateGEP(B.getInt8Ty(), Base, Offset);
+  }
+  Value *getWordAddress(Value *Base, unsigned Offset) {
+    return B.CreateBitCast(getAddress(Base, B.getInt32(Offset)),
+                           B.getInt32Ty()->getPointerTo(1));
+  }
+
+  Module &M;
+  IRBuilder<> B;
+  PointerType *const Buffer;
+  Function *Acquire = nullptr;
+  SmallSetVector<Function *, 8> Writers;
+  /// Every value lies at a multiple of four.
+  bool AllWords = true;
+};
+
+} // namespace
+
+char PrintfLoweringPass::ID;
+
+ModulePass *llvm::createPrintfLoweringPass(std::string &Metadata) {
+  return new PrintfLoweringPass(Metadata);
+}
+
+/// The value in the type in which the kernel writes it.
+Value *PrintfWriter::prepare(Value *V) {
+  Type *Ty = V->getType();
+  if (Ty->isPointerTy())
+    return B.CreatePtrToInt(
+        V, B.getIntNTy(M.getDataLayout().getTypeSizeInBits(Ty)), "_p2i");
+  if (!Ty->getScalarType()->isDoubleTy())
+    return V;
+  Type *Float = Ty->getWithNewType(B.getFloatTy());
+  const auto *Extended = dyn_cast<FPExtInst>(V);
+  return B.CreateFPCast(Extended ? Extended->getOperand(0) : V, Float);
+}
+
+static std::string getWriterName(Type *Ty) {
+  Type *Element = Ty->getScalarType();
+  std::string Name = Element->isHalfTy()    ? "half"
+                     : Element->isFloatTy() ? "float"
+                                            : "";
+  if (Name.empty())
+    switch (Element->getIntegerBitWidth()) {
+    case 8:
+      Name = "char";
+      break;
+    case 16:
+      Name = "short";
+      break;
+    case 32:
+      Name = "int";
+      break;
+    case 64:
+      Name = "long";
+      break;
+    default:
+      KCLC_UNREACHABLE("Unhandled argument");
+    }
+  if (const auto *Vector = dyn_cast<FixedVectorType>(Ty))
+    Name += std::to_string(Vector->getNumElements());
+  return "_printf_write_" + Name + "_value";
+}
+
+Value *PrintfWriter::write(Value *Address, Value *Position, Value *V) {
+  Type *Ty = V->getType();
+  FunctionCallee Writer = M.getOrInsertFunction(
+      getWriterName(Ty), B.getInt32Ty(), Buffer, B.getInt32Ty(), Ty);
+  Writers.insert(cast<Function>(Writer.getCallee()));
+  if (M.getDataLayout().getTypeSizeInBits(Ty) % 32)
+    AllWords = false;
+  return B.CreateCall(Writer, {Address, Position, V});
+}
+
+Value *PrintfWriter::writeRecord(CallInst &Printf,
+                                 const PrintfMetadataWriter::Call &Call) {
+  B.SetInsertPoint(&Printf);
+  Value *Address = B.CreateCall(KGPU::getDeclaration(
+      &M, Intrinsic::kgpu_get_printf_buffer_reg, {Buffer}));
+  FunctionCallee Callee = M.getOrInsertFunction(
+      "_printf_acquire_buffer", B.getInt32Ty(), Buffer, B.getInt32Ty());
+  Acquire = cast<Function>(Callee.getCallee());
+  Value *Position =
+      B.CreateCall(Callee, {Address, B.getInt32(Call.RecordSize)});
+  Position = write(Address, Position, B.getInt32(Call.Index));
+  for (Value *V : Call.RuntimeArguments)
+    Position = write(Address, Position, prepare(V));
+  return B.CreateAShr(Position, 31);
+}
+
+/// Work-items compete for the room, so that the one that finds too little must
+/// not have taken any.
+void PrintfWriter::defineAcquire(Function &F) {
+  auto Block = [&](const char *Name) {
+    return BasicBlock::Create(M.getContext(), Name, &F);
+  };
+  BasicBlock *Entry = Block("entry"), *Check = Block("check"),
+             *Take = Block("take"), *Done = Block("done"),
+             *Full = Block("full");
+  Value *Base = F.getArg(0), *Size = F.getArg(1);
+  B.SetInsertPoint(Entry);
+  Value *Capacity = B.CreateLoad(
+      B.getInt32Ty(),
+      getWordAddress(Base, offsetof(Printf_BufferHeader, Capacity)));
+  Value *UsedAddress =
+      getWordAddress(Base, offsetof(Printf_BufferHeader, used_bytes));
+  Value *First = B.CreateLoad(B.getInt32Ty(), UsedAddress, /*isVolatile=*/true);
+  B.CreateBr(Check);
+
+  B.SetInsertPoint(Check);
+  PHINode *Used = B.CreatePHI(B.getInt32Ty(), 2);
+  Value *Start = B.CreateAdd(Used, B.getInt32(sizeof(Printf_BufferHeader)));
+  B.CreateCondBr(B.CreateICmpULE(B.CreateAdd(Start, Size), Capacity), Take,
+                 Full);
+
+  B.SetInsertPoint(Take);
+  Value *Exchange = B.CreateAtomicCmpXchg(
+      UsedAddress, Used, B.CreateAdd(Used, Size), MaybeAlign(4),
+      AtomicOrdering::Monotonic, AtomicOrdering::Monotonic);
+  Used->addIncoming(First, Entry);
+  Used->addIncoming(B.CreateExtractValue(Exchange, 0), Take);
+  B.CreateCondBr(B.CreateExtractValue(Exchange, 1), Done, Check);
+
+  B.SetInsertPoint(Done);
+  B.CreateRet(Start);
+  B.SetInsertPoint(Full);
+  B.CreateRet(B.getInt32(-1));
+}
+
+void PrintfWriter::store(Value *Element, Value *Address, unsigned Offset) {
+  const unsigned Bits = Element->getType()->getPrimitiveSizeInBits();
+  const unsigned Unit = std::min(Bits, AllWords ? 32u : 8u);
+  Value *Whole = B.CreateBitCast(Element, B.getIntNTy(Bits));
+  for (unsigned Bit = 0; Bit < Bits; Bit += Unit) {
+    Type *Piece = B.getIntNTy(Unit);
+    Value *To =
+        B.CreateBitCast(getAddress(Address, B.getInt32(Offset + Bit / 8)),
+                        Piece->getPointerTo(1));
+    B.CreateStore(B.CreateTrunc(B.CreateLShr(Whole, Bit), Piece), To);
+  }
+}
+
+void PrintfWriter::defineWrite(Function &F) {
+  BasicBlock *Entry = BasicBlock::Create(M.getContext(), "entry", &F);
+  BasicBlock *Write = BasicBlock::Create(M.getContext(), "write", &F);
+  BasicBlock *Full = BasicBlock::Create(M.getContext(), "full", &F);
+  Value *Position = F.getArg(1), *V = F.getArg(2);
+  B.SetInsertPoint(Entry);
+  B.CreateCondBr(B.CreateICmpSLT(Position, B.getInt32(0)), Full, Write);
+  B.SetInsertPoint(Full);
+  B.CreateRet(Position);
+
+  B.SetInsertPoint(Write);
+  Value *Address = getAddress(F.getArg(0), Position);
+  const auto *Vector = dyn_cast<FixedVectorType>(V->getType());
+  const unsigned Elements = Vector ? Vector->getNumElements() : 1;
+  const unsigned Size = V->getType()->getScalarSizeInBits() / 8;
+  for (unsigned I = 0; I < Elements; ++I)
+    store(Vector ? B.CreateExtractElement(V, I) : V, Address, I * Size);
+  B.CreateRet(B.CreateAdd(Position, B.getInt32(Elements * Size)));
+}
+
+void PrintfWriter::defineFunctions() {
+  if (!Acquire)
+    return;
+  defineAcquire(*Acquire);
+  Acquire->setLinkage(GlobalValue::InternalLinkage);
+  for (Function *F : Writers) {
+    defineWrite(*F);
+    F->setLinkage(GlobalValue::InternalLinkage);
+  }
+}
+
+bool PrintfLoweringPass::runOnModule(Module &M) {
+  KCLC_ASSERT(M.getDataLayout().isLittleEndian() && "LittleEndian is expected");
+  SmallVector<CallInst *, 16> Calls;
+  for (Function &F : M)
+    for (Instruction &I : instructions(F))
+      if (KGPU::getIntrinsicID(I) == Intrinsic::kgpu_printf)
+        Calls.push_back(cast<CallInst>(&I));
+  if (Calls.empty())
+    return false;
+
+  PrintfMetadataWriter Entries(Metadata);
+  PrintfWriter Writer(M);
+  for (CallInst *Printf : Calls) {
+    Value *Result = ConstantInt::getSigned(Printf->getType(), -1);
+    if (auto Call = Entries.add(*Printf))
+      Result = Writer.writeRecord(*Printf, *Call);
+    Printf->replaceAllUsesWith(Result);
+    Printf->eraseFromParent();
+  }
+  Writer.defineFunctions();
+  return true;
+}

@@ -1,0 +1,123 @@
+//===- PrintfMetadata.cpp - What the host knows about printf calls --------===//
+
+#include "Transforms/OpenCL/PrintfMetadata.h"
+#include "Program/CLPrintf.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/DataLayout.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+/// All entries of a program have to fit into this.
+static constexpr size_t Capacity = 20480;
+
+template <typename Record> static StringRef getBytes(const Record &R) {
+  return {reinterpret_cast<const char *>(&R), sizeof(R)};
+}
+
+PrintfMetadataWriter::PrintfMetadataWriter(std::string &Metadata)
+    : Metadata(Metadata) {
+  Printf_Header Header;
+  Header.buf_capacity = Capacity;
+  Header.num_printfs = 0;
+  Header.next_printf_buf = sizeof(Header);
+  Metadata = getBytes(Header).str();
+}
+
+/// The bytes of a number, or of the numbers of a vector. Nothing for a value
+/// that the kernel has to write.
+static std::string getConstantBytes(const Value &V) {
+  if (const auto *Vector = dyn_cast<ConstantDataVector>(&V))
+    return Vector->getRawDataValues().str();
+  APInt Bits;
+  if (const auto *Integer = dyn_cast<ConstantInt>(&V))
+    Bits = Integer->getValue();
+  else if (const auto *Float = dyn_cast<ConstantFP>(&V))
+    Bits = Float->getValueAPF().bitcastToAPInt();
+  else
+    return "";
+  return StringRef(reinterpret_cast<const char *>(Bits.getRawData()),
+                   Bits.getBitWidth() / 8)
+      .str();
+}
+
+static uint32_t getTypeId(const Type &Element) {
+  if (Element.isHalfTy())
+    return Arg_Metadata::Half;
+  if (Element.isFloatTy())
+    return Arg_Metadata::Float;
+  if (Element.isDoubleTy())
+    return Arg_Metadata::Double;
+  if (Element.isPointerTy())
+    return Arg_Metadata::Pointer;
+  return Arg_Metadata::Integer;
+}
+
+/// The argument's entry; empty for a type that cannot be printed.
+static std::string describe(const Value &V, const DataLayout &DL) {
+  Type &Element = *V.getType()->getScalarType();
+  const auto *Vector = dyn_cast<FixedVectorType>(V.getType());
+  Arg_Metadata Argument = {};
+  Argument.type_id = getTypeId(Element);
+  Argument.num_elements = Vector ? Vector->getNumElements() : 1;
+
+  std::string Data;
+  StringRef Text;
+  if (V.getType()->isPointerTy() && getConstantStringInfo(&V, Text)) {
+    Data = Text.str() + '\0';
+  } else {
+    Data = getConstantBytes(V);
+    Argument.is_runtime_value = Data.empty();
+  }
+  Argument.data_size = Data.size();
+  if (Argument.is_runtime_value) {
+    uint32_t Size = DL.getTypeSizeInBits(&Element) / 8;
+    if (Element.isDoubleTy()) { // the kernel writes a float
+      Argument.type_id = Arg_Metadata::Float;
+      Size = 4;
+    }
+    Argument.data_size = Size * Argument.num_elements;
+  }
+  if (!Argument.data_size)
+    return "";
+  Argument.arg_size = (Data.size() + sizeof(Argument) + 6) & ~3u;
+  std::string Entry = getBytes(Argument).str() + Data;
+  Entry.resize(Argument.arg_size);
+  return Entry;
+}
+
+Optional<PrintfMetadataWriter::Call>
+PrintfMetadataWriter::add(const CallInst &Printf) {
+  const DataLayout &DL = Printf.getModule()->getDataLayout();
+  auto &Header = *reinterpret_cast<Printf_Header *>(&Metadata[0]);
+  Call Result;
+  Result.Index = Header.num_printfs;
+  std::string Arguments;
+  for (Value *V : Printf.args()) {
+    const std::string Entry = describe(*V, DL);
+    if (Entry.empty())
+      return None;
+    Arguments += Entry;
+    const auto *Argument = reinterpret_cast<const Arg_Metadata *>(Entry.data());
+    if (!Argument->is_runtime_value)
+      continue;
+    Result.RuntimeArguments.push_back(V);
+    Result.RecordSize += Argument->data_size;
+  }
+
+  Printf_Metadata Entry;
+  Entry.printf_index = Result.Index;
+  Entry.printf_size = sizeof(Entry) + Arguments.size();
+  Entry.num_args = Printf.arg_size();
+  // One more argument would still have to fit.
+  constexpr size_t SmallestArgument = sizeof(Arg_Metadata) + 4;
+  if (Metadata.size() + Entry.printf_size + SmallestArgument > Capacity)
+    return None;
+  Header.num_printfs = Header.num_printfs + 1;
+  Header.next_printf_buf = Metadata.size() + Entry.printf_size;
+  Metadata += getBytes(Entry);
+  Metadata += Arguments;
+  return Result;
+}
