@@ -83,7 +83,8 @@ void clanglib::MinLinkCLRuntime(Module &M) {
            << KGPU::createBarrierRemovePass();
   });
   runModulePasses(M, Objects, [&](PassList &Passes) {
-    Passes << createIRVerifierPass() << createPrintfLoweringPass(PrintfMetadata);
+    Passes << createIRVerifierPass()
+           << createPrintfLoweringPass(PrintfMetadata);
     if (Options.KernelCentricLayout &&
         getTargetFeatureFlag(KF_SPLIT_CALL_GRAPH))
       Passes << KGPU::createKGPUSplitCallGraphPass();

@@ -45,7 +45,13 @@ bool Conversion::parse(StringRef &Format) {
     Format = Rest;
     return Taken;
   };
-  Flags = Take("-+ #0123456789.").str();
+  Flags = Take("-+ #0").str();
+  const StringRef Width = Take("0123456789"), Precision = Take(".0123456789");
+  // The C formatter would write a gigabyte of spaces to count them.
+  constexpr size_t MaxDigits = 6;
+  if (Width.size() > MaxDigits || Precision.size() > 1 + MaxDigits)
+    return false;
+  Flags += (Width + Precision).str();
   if (Format.consume_front("v") && Format.consumeInteger(10, Elements))
     return false;
   Length = Take("hl");

@@ -133,7 +133,9 @@ void KGPUFastISel::preAllocateGlobalInternals() {
   Module &M = const_cast<Module &>(*FuncInfo.Fn->getParent());
   LLVMContext &Ctx = M.getContext();
   Type *I32 = Type::getInt32Ty(Ctx);
-  bool UsesPrintf = M.getFunction("llvm.kgpu.get.printf.buffer.reg");
+  bool UsesPrintf = any_of(M, [](const Function &F) {
+    return KGPU::getIntrinsicID(F) == Intrinsic::kgpu_get_printf_buffer_reg;
+  });
   for (const InternalGlobal &Row : InternalGlobals) {
     bool IsPrintfBuffer = Row.Components == 0;
     if (!(Row.Modules & Modules) || (IsPrintfBuffer && !UsesPrintf))

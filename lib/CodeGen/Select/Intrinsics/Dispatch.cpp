@@ -71,6 +71,11 @@ static Handler getHandler(unsigned ID) {
   case Intrinsic::kgpu_get_scratch_ptr:
   case Intrinsic::kgpu_gpu_atomic_lock_ptr:
   case Intrinsic::kgpu_gpu_ex_lock_ptr:
+  case Intrinsic::kgpu_get_printf_buffer_reg:
+  case Intrinsic::kgpu_get_kek_device_queue_reg:
+  case Intrinsic::kgpu_get_kek_event_queue_reg:
+  case Intrinsic::kgpu_get_kek_profiling_buffer_reg:
+  case Intrinsic::kgpu_get_uche_trap_base_reg:
     return KGPUHandleWorkItemValue;
   case Intrinsic::opencl_reqd_work_group_size:
   case Intrinsic::opencl_work_group_size_hint:

@@ -49,6 +49,16 @@ static WorkItemValue getWorkItemValue(unsigned ID, bool IsKernel) {
     return {"_CL_gpu_atomic_lock_ptr", nullptr};
   case Intrinsic::kgpu_gpu_ex_lock_ptr:
     return {"_CL_gpu_ex_lock_ptr", nullptr};
+  case Intrinsic::kgpu_get_printf_buffer_reg:
+    return {"_CL_printf_buffer_reg", nullptr};
+  case Intrinsic::kgpu_get_kek_device_queue_reg:
+    return {"_CL_device_queue_reg", nullptr};
+  case Intrinsic::kgpu_get_kek_event_queue_reg:
+    return {"_CL_event_queue_reg", nullptr};
+  case Intrinsic::kgpu_get_kek_profiling_buffer_reg:
+    return {"_CL_profiling_buffer_reg", nullptr};
+  case Intrinsic::kgpu_get_uche_trap_base_reg:
+    return {"_CL_uche_trap_base_reg", nullptr};
   default:
     KCLC_UNREACHABLE("Not a work-item value");
   }
@@ -94,6 +104,9 @@ bool llvm::KGPUHandleWorkItemValue(KGPUFastISel &S, const CallInst &I,
   case Intrinsic::kgpu_gpu_atomic_lock_ptr:
   case Intrinsic::kgpu_gpu_ex_lock_ptr:
     S.GpuTM.set_function_attribute(F, KGPU::FuncUsesLockPtr, 0);
+    break;
+  case Intrinsic::kgpu_get_kek_device_queue_reg:
+    S.GpuTM.set_function_attribute(F, KGPU::FuncUsesDeviceEnqueue, 0);
     break;
   }
 

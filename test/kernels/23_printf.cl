@@ -1,0 +1,10 @@
+// Every kind of argument, from several work-items and calls.
+kernel void print(global int *results, int n, float f) {
+  int i = get_global_id(0);
+  char4 signs = (char4)(i, -1, 2, 3);
+  results[i] = printf("%d: %5.2f %s|%-4x|%v4hhd %c%%\n", i + n, f * i, "text",
+                      255u, signs, 'a' + i);
+  if (i == 1)
+    printf("%v3hlf %#lx %a %v2hd %u\n", (float3)(f, 1.5f, i), (long)i << 40, f,
+           (short2)(-2, i), 7);
+}
