@@ -129,8 +129,21 @@ void DiagnosticLog::explainMisfit() {
   Misfit = {};
 }
 
+/// Without doubles, printf takes a float as it is. Clang still expects a double
+/// for %f.
+static bool isFloatForDouble(const Diagnostic &Info) {
+  if (Info.getID() != diag::warn_format_conversion_argument_type_mismatch)
+    return false;
+  const auto Given =
+      QualType::getFromOpaquePtr(reinterpret_cast<void *>(Info.getRawArg(1)));
+  return Info.getArgStdStr(0) == "'double'" &&
+         Given->isSpecificBuiltinType(BuiltinType::Float);
+}
+
 void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
                                      const Diagnostic &Info) {
+  if (isFloatForDouble(Info))
+    return;
   DiagnosticConsumer::HandleDiagnostic(Level, Info);
   // Notes that point at a built-in function's declaration have no place.
   if (Level == DiagnosticsEngine::Note && Info.getLocation().isInvalid())
