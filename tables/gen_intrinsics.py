@@ -8,7 +8,8 @@ SCALARS = ("i1", "i8", "i16", "i32", "i64", "f16", "f32", "f64")
 MEMORY = {"none": "None", "args-read": "ReadArguments", "args": "Arguments",
           "read": "Read", "write": "Write", "any": "Any"}
 FACTS = {"convergent": "Convergent", "unwinds": "Unwinds", "deletable": "Deletable",
-         "lanes": "DependsOnLanes", "gradient": "TakesGradient", "atomic": "Atomic"}
+         "lanes": "DependsOnLanes", "gradient": "TakesGradient", "atomic": "Atomic",
+         "elementwise": "Elementwise"}
 
 
 def members(row):

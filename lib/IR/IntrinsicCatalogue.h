@@ -69,7 +69,8 @@ enum IntrinsicFact : uint8_t {
   Deletable = 4,
   DependsOnLanes = 8,
   TakesGradient = 16,
-  Atomic = 32
+  Atomic = 32,
+  Elementwise = 64
 };
 
 struct IntrinsicRecord {

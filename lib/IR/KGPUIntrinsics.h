@@ -47,6 +47,11 @@ unsigned getIntrinsicIDFromName(StringRef Name);
 /// be left out where the row has a default. Takes stock identifiers, too.
 Function *getDeclaration(Module *M, unsigned Id, ArrayRef<Type *> Types = None);
 
+/// For an intrinsic that computes each element of its vectors on its own, stock
+/// ones included: the declaration that takes one element of each. Null for any
+/// other function.
+Function *getElementDeclaration(Function &F);
+
 // What getDeclaration() builds a declaration from; GPU intrinsics only.
 std::string getName(LLVMContext &Context, unsigned Id,
                     ArrayRef<Type *> Types = None);

@@ -12,6 +12,7 @@
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
 #include "Transforms/Prepare/BreakComplexExpr.h"
+#include "Transforms/Prepare/Scalarize.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/LegacyPassManager.h"
@@ -33,7 +34,7 @@ void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
   if (!HasPreload)
     PrepareSelection();
   if (TM.is64Bit() && M.getModuleFlag("kgpu.has.i64.capability"))
-    Passes << KGPU::createKGPUScalarizationPass();
+    Passes << createKGPUScalarizationPass();
   Passes << KGPU::createKGPUOptimizePass()
          << KGPU::createKGPULiteralLoweringPass(TM);
   if (TM.is64Bit())

@@ -5,6 +5,7 @@
 #include "Support/Recovery.h"
 #include "Transforms/Int64/SimplifyI64.h"
 #include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/Analysis/TargetFolder.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstVisitor.h"
 #include "llvm/IR/Module.h"
@@ -24,7 +25,8 @@ struct Halves {
 /// them.
 class Emulator : public InstVisitor<Emulator> {
 public:
-  explicit Emulator(Function &F) : F(F), B(F.getContext()) {}
+  explicit Emulator(Function &F)
+      : F(F), B(F.getContext(), TargetFolder(F.getParent()->getDataLayout())) {}
   bool run();
 
   void visitInstruction(Instruction &I);
@@ -62,10 +64,21 @@ private:
     return B.CreateCall(KGPU::getDeclaration(F.getParent(), Id, Types), Args,
                         Name);
   }
-  Type *pairType() { return FixedVectorType::get(B.getInt32Ty(), 2); }
+  Type *pairType() { return wordsType(B.getInt64Ty()); }
+  /// The halves of a 64-bit integer or of a vector of them, in their order.
+  Type *wordsType(Type *Ty) {
+    auto *Vector = dyn_cast<FixedVectorType>(Ty);
+    return FixedVectorType::get(B.getInt32Ty(),
+                                Vector ? 2 * Vector->getNumElements() : 2);
+  }
+  Value *pointToWords(Value *Pointer);
+  Halves load(Value *Pointer, unsigned Index, Value *Alignment,
+              Value *IsVolatile, const Twine &Name);
+  void makeVector(CallInst &I);
 
   Function &F;
-  IRBuilder<> B;
+  /// Splits constants of 64 bits, too.
+  IRBuilder<TargetFolder> B;
   DenseMap<Value *, Halves> Map;
   SmallVector<PHINode *, 8> Phis;
   SmallVector<Instruction *, 32> Dead;
@@ -86,7 +99,7 @@ Halves Emulator::get(Value *V) {
   Halves &H = Map[V];
   if (!H.Lo) {
     // An argument, a constant expression or something in unreachable code.
-    IRBuilder<>::InsertPointGuard Guard(B);
+    IRBuilder<TargetFolder>::InsertPointGuard Guard(B);
     B.SetInsertPoint(&*F.getEntryBlock().getFirstInsertionPt());
     const Halves Parts = extract(V);
     return Map[V] = Parts;
@@ -285,33 +298,44 @@ void Emulator::visitIntToPtrInst(IntToPtrInst &I) {
 // Memory
 //===----------------------------------------------------------------------===//
 
-/// A pointer to the two halves of what \p Pointer points to.
-static Value *pointToPair(IRBuilder<> &B, Value *Pointer, Type *Pair) {
-  return B.CreateBitCast(
-      Pointer,
-      Pair->getPointerTo(Pointer->getType()->getPointerAddressSpace()));
+/// A pointer to 64-bit integers as one to their halves.
+Value *Emulator::pointToWords(Value *Pointer) {
+  auto *Ty = cast<PointerType>(Pointer->getType());
+  return B.CreateBitCast(Pointer,
+                         wordsType(Ty->getNonOpaquePointerElementType())
+                             ->getPointerTo(Ty->getAddressSpace()));
+}
+
+/// Element \p Index of what \p Pointer points to.
+Halves Emulator::load(Value *Pointer, unsigned Index, Value *Alignment,
+                      Value *IsVolatile, const Twine &Name) {
+  Value *Words = pointToWords(Pointer);
+  const auto Load = [&](unsigned Component, Value *Alignment) {
+    return call(Intrinsic::kgpu_iload_component,
+                {B.getInt32Ty(), Words->getType()},
+                {Words, B.getInt32(Component), Alignment, IsVolatile},
+                Name + "_" + Twine(Component));
+  };
+  return {Load(2 * Index, Alignment), Load(2 * Index + 1, B.getInt32(4))};
 }
 
 void Emulator::visitLoadInst(LoadInst &I) {
-  if (!is64(&I))
-    return;
-  Value *Pair = pointToPair(B, I.getPointerOperand(), pairType());
-  const auto Load = [&](unsigned Component, uint64_t Alignment) {
-    return call(Intrinsic::kgpu_iload_component,
-                {B.getInt32Ty(), Pair->getType()},
-                {Pair, B.getInt32(Component), B.getInt32(Alignment),
-                 B.getInt32(I.isVolatile())},
-                I.getName() + "_" + Twine(Component));
-  };
-  set(I, {Load(0, I.getAlign().value()), Load(1, 4)});
+  if (is64(&I))
+    set(I, load(I.getPointerOperand(), 0, B.getInt32(I.getAlign().value()),
+                B.getInt32(I.isVolatile()), I.getName()));
 }
 
 void Emulator::visitStoreInst(StoreInst &I) {
-  if (!is64(I.getValueOperand()))
+  Value *V = I.getValueOperand();
+  if (!V->getType()->isIntOrIntVectorTy(64))
     return;
-  Value *Pair = makePair(get(I.getValueOperand()));
-  B.CreateAlignedStore(Pair, pointToPair(B, I.getPointerOperand(), pairType()),
-                       I.getAlign(), I.isVolatile());
+  Type *Ty = wordsType(V->getType());
+  auto *Cast = dyn_cast<BitCastInst>(V);
+  Value *Words = is64(V)                          ? makePair(get(V))
+                 : Cast && Cast->getSrcTy() == Ty ? Cast->getOperand(0)
+                                                  : B.CreateBitCast(V, Ty);
+  B.CreateAlignedStore(Words, pointToWords(I.getPointerOperand()), I.getAlign(),
+                       I.isVolatile());
   Dead.push_back(&I);
 }
 
@@ -327,8 +351,24 @@ void Emulator::visitGetElementPtrInst(GetElementPtrInst &I) {
 // Everything else keeps its 64-bit values
 //===----------------------------------------------------------------------===//
 
+void Emulator::makeVector(CallInst &I) {
+  SmallVector<Value *, 32> Words;
+  for (Value *Argument : I.args()) {
+    const Halves H = get(Argument);
+    Words.append({H.Lo, H.Hi});
+  }
+  replace(I, B.CreateBitCast(
+                 B.CreateCall(KGPU::getCreateMapDeclaration(
+                                  F.getParent(), Words.size(), B.getInt32Ty()),
+                              Words),
+                 I.getType()));
+}
+
 void Emulator::visitCallInst(CallInst &I) {
-  switch (KGPU::getIntrinsicID(I)) {
+  const unsigned Id = KGPU::getIntrinsicID(I);
+  if (KGPU::isCreateMap(Id) && is64(I.getArgOperand(0)))
+    return makeVector(I);
+  switch (Id) {
   case Intrinsic::lifetime_start:
   case Intrinsic::lifetime_end:
     return;
@@ -338,6 +378,12 @@ void Emulator::visitCallInst(CallInst &I) {
     return replace(I, get(I.getArgOperand(0)).Hi);
   case Intrinsic::kgpu_compose_i64:
     return set(I, {I.getArgOperand(0), I.getArgOperand(1)});
+  case Intrinsic::kgpu_iload_component:
+    if (is64(&I))
+      set(I, load(I.getArgOperand(0),
+                  cast<ConstantInt>(I.getArgOperand(1))->getZExtValue(),
+                  I.getArgOperand(2), I.getArgOperand(3), I.getName()));
+    return;
   default:
     visitInstruction(I);
   }

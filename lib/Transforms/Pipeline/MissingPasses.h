@@ -75,7 +75,6 @@ KCLC_MISSING_PASS(createSLPVectorizerPass)
 KCLC_MISSING_PASS(createVectorReplAggregatesPass)
 
 // Preparation for instruction selection, in the order of its running.
-KCLC_MISSING_PASS(createKGPUScalarizationPass)
 KCLC_MISSING_PASS(createKGPUOptimizePass)
 KCLC_MISSING_PASS(createKGPUSortFunctionsPass)
 KCLC_MISSING_PASS(createKGPUPreamblePreload)

@@ -1,147 +1,31 @@
 //===- EmulateI64Test.cpp - Pairs of words compute as 64 bits do ----------===//
 //
 // Each function runs in the infrastructure's interpreter as it is written and
-// as the pass leaves it. Functions that are called like an intrinsic without
-// "llvm." stand in for it.
+// as the pass leaves it.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Transforms/Int64/EmulateI64.h"
-#include "IR/KContext.h"
-#include "llvm/AsmParser/Parser.h"
-#include "llvm/ExecutionEngine/GenericValue.h"
-#include "llvm/ExecutionEngine/Interpreter.h"
+#include "../InterpretedIR.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
-#include "llvm/IR/LegacyPassManager.h"
-#include "llvm/IR/Module.h"
-#include "llvm/IR/Verifier.h"
-#include "llvm/Linker/Linker.h"
-#include "llvm/Support/SourceMgr.h"
-#include "gtest/gtest.h"
 #include <cmath>
 #include <cstring>
 #include <random>
 
 using namespace llvm;
 
-static const char *const StandIns = R"(
-  define i32 @kgpu.extract.lo(i64 %x) {
-    %r = trunc i64 %x to i32
-    ret i32 %r
-  }
-  define i32 @kgpu.extract.hi(i64 %x) {
-    %s = lshr i64 %x, 32
-    %r = trunc i64 %s to i32
-    ret i32 %r
-  }
-  define i64 @kgpu.compose.i64(i32 %lo, i32 %hi) {
-    %a = zext i32 %lo to i64
-    %b = zext i32 %hi to i64
-    %c = shl i64 %b, 32
-    %r = or i64 %a, %c
-    ret i64 %r
-  }
-  define i32 @kgpu.mulhi(i32 %x, i32 %y) {
-    %a = zext i32 %x to i64
-    %b = zext i32 %y to i64
-    %p = mul i64 %a, %b
-    %s = lshr i64 %p, 32
-    %r = trunc i64 %s to i32
-    ret i32 %r
-  }
-  define <2 x i32> @kgpu.icreate.map2.v2i32.i32(i32 %lo, i32 %hi) {
-    %a = insertelement <2 x i32> undef, i32 %lo, i32 0
-    %r = insertelement <2 x i32> %a, i32 %hi, i32 1
-    ret <2 x i32> %r
-  }
-  define i32 @kgpu.iload.component.i32.p0v2i32(<2 x i32>* %p, i32 %c, i32 %a, i32 %v) {
-    %q = bitcast <2 x i32>* %p to i32*
-    %e = getelementptr i32, i32* %q, i32 %c
-    %r = load i32, i32* %e
-    ret i32 %r
-  }
-  declare i32 @llvm.ctlz.i32(i32, i1)
-  declare i32 @llvm.cttz.i32(i32, i1)
-  define i32 @clz.i32(i32 %x) {
-    %r = call i32 @llvm.ctlz.i32(i32 %x, i1 false)
-    ret i32 %r
-  }
-  define i32 @ctz.i32(i32 %x) {
-    %r = call i32 @llvm.cttz.i32(i32 %x, i1 false)
-    ret i32 %r
-  }
-  define { i32, i1 } @uadd.with.overflow.i32(i32 %x, i32 %y) {
-    %s = add i32 %x, %y
-    %o = icmp ult i32 %s, %x
-    %a = insertvalue { i32, i1 } undef, i32 %s, 0
-    %r = insertvalue { i32, i1 } %a, i1 %o, 1
-    ret { i32, i1 } %r
-  }
-  define { i32, i1 } @usub.with.overflow.i32(i32 %x, i32 %y) {
-    %s = sub i32 %x, %y
-    %o = icmp ult i32 %x, %y
-    %a = insertvalue { i32, i1 } undef, i32 %s, 0
-    %r = insertvalue { i32, i1 } %a, i1 %o, 1
-    ret { i32, i1 } %r
-  }
-)";
-
 namespace {
-/// The function i64 @f(i64, i64) of a module, ready to be called.
-class Program {
+class Emulated : public InterpretedIR {
 public:
-  Program(const std::string &Text, bool Emulate) {
-    std::unique_ptr<Module> M = parse(Text);
-    if (Emulate) {
-      legacy::PassManager Passes;
-      Passes.add(createKGPUI64EmulatePass());
-      Passes.run(*M);
-      checkWidths(*M);
-      Linker::linkModules(*M, parse(StandIns));
-      for (Function &F : make_early_inc_range(*M)) {
-        StringRef Name = F.getName();
-        if (Name.consume_front("llvm."))
-          if (Function *StandIn = M->getFunction(Name)) {
-            F.replaceAllUsesWith(StandIn);
-            F.eraseFromParent();
-          }
-      }
-    }
-    EXPECT_FALSE(verifyModule(*M, &errs())) << Text;
-    F = M->getFunction("f");
-    Engine.reset(EngineBuilder(std::move(M))
-                     .setEngineKind(EngineKind::Interpreter)
-                     .create());
+  explicit Emulated(const std::string &Text)
+      : InterpretedIR(Text, createKGPUI64EmulatePass()) {
+    for (Instruction &I : instructions(getFunction()))
+      EXPECT_FALSE((isa<BinaryOperator>(I) || isa<CmpInst>(I) ||
+                    isa<SelectInst>(I) || isa<PHINode>(I)) &&
+                   I.getOperand(0)->getType()->isIntegerTy(64))
+          << "Arithmetic on 64 bits is left";
   }
-
-  uint64_t run(uint64_t X, uint64_t Y) {
-    GenericValue Arguments[2];
-    Arguments[0].IntVal = APInt(64, X);
-    Arguments[1].IntVal = APInt(64, Y);
-    return Engine->runFunction(F, Arguments).IntVal.getZExtValue();
-  }
-
-private:
-  std::unique_ptr<Module> parse(const std::string &Text) {
-    SMDiagnostic Error;
-    std::unique_ptr<Module> M = parseAssemblyString(Text, Error, Context);
-    EXPECT_TRUE(M) << Error.getMessage().str() << Text;
-    return M;
-  }
-
-  /// No arithmetic on 64 bits is left.
-  static void checkWidths(Module &M) {
-    for (Function &F : M)
-      for (Instruction &I : instructions(F))
-        EXPECT_FALSE((isa<BinaryOperator>(I) || isa<CmpInst>(I) ||
-                      isa<SelectInst>(I) || isa<PHINode>(I)) &&
-                     I.getOperand(0)->getType()->isIntegerTy(64));
-  }
-
-  KContext Context;
-  Function *F = nullptr;
-  std::unique_ptr<ExecutionEngine> Engine;
 };
 
 /// Values where carries, signs and widths change, and random ones.
@@ -158,11 +42,12 @@ std::vector<uint64_t> makeOperands() {
 }
 
 void compare(const std::string &Text) {
-  Program Plain(Text, false), Emulated(Text, true);
+  InterpretedIR Plain(Text);
+  Emulated Changed(Text);
   const std::vector<uint64_t> Values = makeOperands();
   for (uint64_t X : Values)
     for (uint64_t Y : Values)
-      ASSERT_EQ(Emulated.run(X, Y), Plain.run(X, Y))
+      ASSERT_EQ(Changed.run(X, Y), Plain.run(X, Y))
           << std::hex << X << ' ' << Y << '\n'
           << Text;
 }
@@ -212,8 +97,7 @@ TEST(EmulateI64, HighProducts) {
            "@llvm.kgpu." +
            Name + "(i64 %x, i64 %y)\nret i64 %r\n}";
   };
-  Program Unsigned(Multiply("mulhi64"), true),
-      Signed(Multiply("mulshi64"), true);
+  Emulated Unsigned(Multiply("mulhi64")), Signed(Multiply("mulshi64"));
   for (uint64_t X : makeOperands())
     for (uint64_t Y : makeOperands()) {
       ASSERT_EQ(Unsigned.run(X, Y), uint64_t((unsigned __int128)X * Y >> 64));
@@ -267,13 +151,10 @@ TEST(EmulateI64, FloatingPoint) {
                                   "%a = bitcast i32 %t to float\n";
   const std::string FloatToBits = "%b = bitcast float %a to i32\n"
                                   "%r = zext i32 %b to i64\n";
-  Program FromSigned(Convert("%a = sitofp i64 %x to float\n" + FloatToBits),
-                     true);
-  Program FromUnsigned(Convert("%a = uitofp i64 %x to float\n" + FloatToBits),
-                       true);
-  Program ToSigned(Convert(BitsToFloat + "%r = fptosi float %a to i64"), true);
-  Program ToUnsigned(Convert(BitsToFloat + "%r = fptoui float %a to i64"),
-                     true);
+  Emulated FromSigned(Convert("%a = sitofp i64 %x to float\n" + FloatToBits));
+  Emulated FromUnsigned(Convert("%a = uitofp i64 %x to float\n" + FloatToBits));
+  Emulated ToSigned(Convert(BitsToFloat + "%r = fptosi float %a to i64"));
+  Emulated ToUnsigned(Convert(BitsToFloat + "%r = fptoui float %a to i64"));
   const auto Bits = [](float X) {
     uint32_t Word;
     std::memcpy(&Word, &X, sizeof(Word));
