@@ -60,6 +60,13 @@ static cl::opt<bool> FixedPipeline("fixed-pipeline",
 
 static cl::opt<bool> PrintAssembly("S", cl::desc("Write assembly text"));
 
+// Compile options that the driver derives from its own.
+static cl::opt<bool> AliasTP("alias-tp",
+                             cl::desc("Samples may have aliased operands"));
+static cl::opt<bool>
+    Predication("predication",
+                cl::desc("Predicate the code of small branches"));
+
 [[noreturn]] static void fail(const Twine &Message) {
   WithColor::error(errs(), "kclc-llc") << Message << '\n';
   exit(1);
@@ -151,6 +158,8 @@ static void compile(KContext &Context) {
   auto TM = makeTargetMachine(Triple(M->getTargetTriple()));
   M->setDataLayout(TM->createDataLayout());
   TM->CompileOpts.init(TM->EncoderInfo, *M, Chip);
+  TM->CompileOpts.EnableAliasTP = AliasTP;
+  TM->CompileOpts.PredicationFlag = Predication;
 
   if (FixedPipeline) {
     RequestObjects Objects;

@@ -18,6 +18,7 @@
 #include "Transforms/Int64/EmulateI64.h"
 #include "Transforms/Prepare/BreakComplexExpr.h"
 #include "Transforms/Prepare/CallGraphPass.h"
+#include "Transforms/Prepare/GenericMemory.h"
 #include "Transforms/Prepare/NormalizeIR.h"
 #include "Transforms/Prepare/Scalarize.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
@@ -59,6 +60,7 @@ static void initializePasses(PassRegistry &Registry) {
   initializeKGPUBreakComplexExprPass(Registry);
   initializeNormalizeIRPass(Registry);
   initializeKGPUCallGraphSCCPassPass(Registry);
+  initializeKGPUGenMemExpansionPass(Registry);
   initializeKGPUI64EmulatePassPass(Registry);
   initializeKGPUScalarizationPassPass(Registry);
 }

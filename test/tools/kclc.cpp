@@ -168,9 +168,8 @@ void Tool::print(const _cl_compiler_handle *Handle) {
 int Tool::run() {
   _cl_compiler_llvm_instance *Instance = cl_compiler_create_llvm_instance();
   // Options of this kind hold for all requests that follow.
-  cl_compiler_free_handle(
-      cl_compiler_link_program(Instance, Chip, Attributes,
-                               " -llvm -print-internal-errors", 0, nullptr));
+  cl_compiler_free_handle(cl_compiler_link_program(
+      Instance, Chip, Attributes, " -llvm -print-internal-errors", 0, nullptr));
   std::vector<_cl_compiler_handle *> Handles;
   uint32_t Error = 0;
   auto Finish = [&](_cl_compiler_handle *Handle, bool Print) {

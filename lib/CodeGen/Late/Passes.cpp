@@ -10,5 +10,6 @@ void llvm::initializeLatePasses(PassRegistry &Registry) {
   initializePreEmitPass(Registry);
   initializePreLatencyPass(Registry);
   initializeLatencyHandlerPass(Registry);
+  initializePostLatencyPass(Registry);
   initializeSafeModeNopInserterPass(Registry);
 }

@@ -24,6 +24,9 @@ FunctionPass *createKGPUPreEmitPass();
 FunctionPass *createKGPUPreLatencyPass();
 /// Waits where an instruction needs a register too early after another.
 FunctionPass *createKGPULatencyHandlerPass();
+/// Works around faults of the hardware and expands what needs the final order
+/// of the instructions.
+FunctionPass *createKGPUPostLatencyPass();
 /// Waits before every instruction for everything that could be pending.
 FunctionPass *createKGPUSafeModeNopInserterPass();
 
@@ -37,6 +40,7 @@ void initializeConstRegAllocPass(PassRegistry &);
 void initializePreEmitPass(PassRegistry &);
 void initializePreLatencyPass(PassRegistry &);
 void initializeLatencyHandlerPass(PassRegistry &);
+void initializePostLatencyPass(PassRegistry &);
 void initializeSafeModeNopInserterPass(PassRegistry &);
 
 } // namespace llvm

@@ -7,6 +7,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "CodeGen/Late/Nops.h"
 #include "CodeGen/Late/Passes.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KernelQueries.h"
@@ -34,13 +35,6 @@ INITIALIZE_PASS(PreLatency, "kgpu-pre-latency", "KGPU Pre Latency Pass", false,
 
 FunctionPass *llvm::createKGPUPreLatencyPass() { return new PreLatency; }
 
-static MachineInstr &insertNop(MachineBasicBlock &MBB,
-                               MachineBasicBlock::iterator I,
-                               const DebugLoc &DL, uint64_t Mods) {
-  const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
-  return *BuildMI(MBB, I, DL, TII.get(KGPU::NOP)).addImm(0).addImm(Mods);
-}
-
 //===----------------------------------------------------------------------===//
 // The shape of branches
 //===----------------------------------------------------------------------===//
@@ -54,7 +48,8 @@ static void separateFromOwnTarget(MachineBasicBlock &MBB) {
       FLOWInstrInfo::isGetLast(First) ||
       FLOWInstrInfo::getBranchAddress(First) != &MBB)
     return;
-  MachineInstr &Nop = insertNop(MBB, First, First.getDebugLoc(), 1);
+  MachineInstr &Nop =
+      KGPU::insertNop(MBB, First, First.getDebugLoc(), /*Repeat=*/0, 1);
   if (KGPUInstrInfo::carriesJoinPointBit(
           KGPUInstrInfo::getModifierVal(First))) {
     KGPUInstrInfo::resetJoinPoint(First);
@@ -111,8 +106,8 @@ static void joinBehind(MachineInstr &Branch) {
   MachineFunction &MF = *MBB.getParent();
   MachineBasicBlock *End = MF.CreateMachineBasicBlock();
   MF.push_back(End);
-  insertNop(*End, End->end(), Branch.getDebugLoc(),
-            KGPUInstrOprndMod::JoinPoint.mask());
+  KGPU::insertNop(*End, End->end(), Branch.getDebugLoc(), /*Repeat=*/0,
+                  KGPUInstrOprndMod::JoinPoint.mask());
 }
 
 static void joinAfterBranch(MachineInstr &Branch, bool IsBackward) {

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "CodeGen/Late/Nops.h"
 #include "CodeGen/Late/Passes.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -39,7 +40,6 @@ FunctionPass *llvm::createKGPUSafeModeNopInserterPass() {
 static constexpr unsigned LongestLatency = 7;
 
 bool SafeModeNopInserter::runOnMachineFunction(MachineFunction &MF) {
-  const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
   uint64_t Wait = 1;
   Mod::Sync.set(Wait, 1);
   Mod::SyncShort.set(Wait, 1);
@@ -52,14 +52,13 @@ bool SafeModeNopInserter::runOnMachineFunction(MachineFunction &MF) {
          make_early_inc_range(make_range(MBB.begin(), Last))) {
       if (MI.isDebugInstr() || MI.getOpcode() == KGPU::NOP)
         continue;
-      MachineInstr *Nop = BuildMI(MBB, MI, MI.getDebugLoc(), TII.get(KGPU::NOP))
-                              .addImm(LongestLatency - 1)
-                              .addImm(Wait);
+      MachineInstr &Nop =
+          KGPU::insertNop(MBB, MI, MI.getDebugLoc(), LongestLatency - 1, Wait);
       // Fibers that meet here have to do so before the wait.
       if (KGPUInstrInfo::carriesJoinPointBit(
               KGPUInstrInfo::getModifierVal(MI))) {
         KGPUInstrInfo::resetJoinPoint(MI);
-        KGPUInstrInfo::attachJoinPoint(*Nop);
+        KGPUInstrInfo::attachJoinPoint(Nop);
       }
     }
   }

@@ -37,7 +37,6 @@ inline Pass *createPostRAPass() { return nullptr; }
 inline Pass *createKGPUPostRAVectorize() { return nullptr; }
 inline Pass *createKGPUAttrInsertionPass() { return nullptr; }
 inline Pass *createKGPUBackedgeFixupsPass() { return nullptr; }
-inline Pass *createKGPUPostLatencyPass() { return nullptr; }
 inline Pass *createKGPUWavesizeSelectionPass() { return nullptr; }
 inline Pass *createKGPUInstructionValidator(KGPUTargetMachine &) {
   return nullptr;

@@ -1,5 +1,6 @@
 #include "CodeGen/Late/Latency/LatencyVisitor.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Late/Nops.h"
 #include "CodeGen/Target/Instr/InstrPredicates.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KernelQueries.h"
@@ -203,10 +204,9 @@ void KGPU::attachLatency(const LatencyHandlerFullDep &Dep) {
       (!Needs.Syncs && Previous && addIdleCycles(*Previous, Needs.Nops)))
     return;
 
-  const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
-  MachineInstr &Nop = *BuildMI(MBB, Next, Dep.Use->getDebugLoc(), TII.get(NOP))
-                           .addImm(std::max<unsigned>(Needs.Nops, 1) - 1)
-                           .addImm(1 | getSyncBits(Needs.Syncs));
+  MachineInstr &Nop = insertNop(MBB, Next, Dep.Use->getDebugLoc(),
+                                std::max<unsigned>(Needs.Nops, 1) - 1,
+                                1 | getSyncBits(Needs.Syncs));
   // Fibers that meet here have to do so before the wait.
   if (Next != MBB.end() && KGPUInstrInfo::carriesJoinPointBit(
                                KGPUInstrInfo::getModifierVal(*Next))) {

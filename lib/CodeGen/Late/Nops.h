@@ -1,0 +1,26 @@
+//===- Nops.h - Idle instructions -------------------------------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_LATE_NOPS_H
+#define KCLC_CODEGEN_LATE_NOPS_H
+
+#include "CodeGen/Target/KGPUTargetDesc.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/TargetInstrInfo.h"
+#include "llvm/CodeGen/TargetSubtargetInfo.h"
+
+namespace llvm {
+namespace KGPU {
+
+/// Idles \p Repeat cycles more than one. \p Word is the modifier word.
+inline MachineInstr &insertNop(MachineBasicBlock &MBB,
+                               MachineBasicBlock::iterator Before,
+                               const DebugLoc &DL, unsigned Repeat,
+                               uint64_t Word) {
+  const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
+  return *BuildMI(MBB, Before, DL, TII.get(NOP)).addImm(Repeat).addImm(Word);
+}
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_LATE_NOPS_H

@@ -1,0 +1,32 @@
+; RUN: kclc-opt -run=kgpu-generic-memory %s | FileCheck %s
+
+target datalayout = "e-p:32:32-p1:64:64-p2:64:64-p4:64:64"
+
+; CHECK: @_CL_local_mem_base = external constant i64
+
+; Loads and atomic operations ask for the memory that their address lies in;
+; the hardware manages stores.
+define i32 @accesses(i32 addrspace(4)* %p) {
+; CHECK: define i32 @accesses
+; CHECK: %[[A:.*]] = ptrtoint i32 addrspace(4)* %p to i64
+; CHECK: br i1 %{{.*}}, label %l_block, label %not_l_block
+; CHECK: l_block:
+; CHECK-NEXT: %[[L:.*]] = sub i64 %[[A]],
+; CHECK-NEXT: %[[LP:.*]] = inttoptr i64 %[[L]] to i32 addrspace(3)*
+; CHECK-NEXT: %[[LV:.*]] = load i32, i32 addrspace(3)* %[[LP]], align 4
+; CHECK: p_block:
+; CHECK: %[[PV:.*]] = load i32, i32* %
+; CHECK: g_block:
+; CHECK-NEXT: %[[GP:.*]] = inttoptr i64 %[[A]] to i32 addrspace(1)*
+; CHECK-NEXT: %[[GV:.*]] = load i32, i32 addrspace(1)* %[[GP]]
+; CHECK: cont_block:
+; CHECK-NEXT: phi i32 [ %[[LV]], %l_block ], [ %[[PV]], %p_block ], [ %[[GV]], %g_block ]
+; CHECK: atomicrmw add i32 addrspace(3)*
+; CHECK: atomicrmw add i32 addrspace(1)*
+; CHECK-NOT: atomicrmw
+; CHECK: store i32 %{{.*}}, i32 addrspace(4)* %p
+  %v = load i32, i32 addrspace(4)* %p, align 4
+  %old = atomicrmw add i32 addrspace(4)* %p, i32 %v seq_cst
+  store i32 %old, i32 addrspace(4)* %p
+  ret i32 %old
+}
