@@ -7,6 +7,7 @@ void llvm::initializeLatePasses(PassRegistry &Registry) {
   initializeLocalAddrAllocPass(Registry);
   initializePostSchedFixupsPass(Registry);
   initializeConstRegAllocPass(Registry);
+  initializeKGPURegRenamerPass(Registry);
   initializePreEmitPass(Registry);
   initializePreLatencyPass(Registry);
   initializeLatencyHandlerPass(Registry);

@@ -17,6 +17,8 @@ FunctionPass *createKGPUFastLiveVariables();
 /// Replaces virtual constant registers by the ones they stand for, so that no
 /// allocator sees them.
 FunctionPass *createKGPUConstRegAlloc();
+/// Spreads the sources of instructions over the banks of the register file.
+FunctionPass *createKGPURegRenamerPass();
 /// Removes what only the allocators needed and gives the temporary registers
 /// and the stack pointer real ones.
 FunctionPass *createKGPUPreEmitPass();
@@ -37,6 +39,7 @@ void initializeFastLiveVariablesPass(PassRegistry &);
 void initializeLocalAddrAllocPass(PassRegistry &);
 void initializePostSchedFixupsPass(PassRegistry &);
 void initializeConstRegAllocPass(PassRegistry &);
+void initializeKGPURegRenamerPass(PassRegistry &);
 void initializePreEmitPass(PassRegistry &);
 void initializePreLatencyPass(PassRegistry &);
 void initializeLatencyHandlerPass(PassRegistry &);

@@ -73,9 +73,6 @@ inline Pass *createKGPUScalarEvolution() {
 inline Pass *createKGPULocalityAnalysisPass(bool, bool) {
   return new MissingPass("locality analysis is not built");
 }
-inline Pass *createKGPURegRenamerPass() {
-  return new MissingPass("the register renamer is not built");
-}
 inline Pass *createKGPULMSpillerPass() {
   return new MissingPass("spilling to local memory is not built");
 }

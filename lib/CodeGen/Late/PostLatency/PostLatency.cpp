@@ -4,6 +4,7 @@
 #include "CodeGen/Late/Nops.h"
 #include "CodeGen/Late/Passes.h"
 #include "CodeGen/Late/PostLatency/AliasFixup.h"
+#include "CodeGen/Late/PostLatency/Predication.h"
 #include "CodeGen/Late/PostLatency/Workarounds.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KernelQueries.h"
@@ -130,6 +131,7 @@ static void performDataCacheClean(MachineFunction &MF) {
 
 bool PostLatency::runOnMachineFunction(MachineFunction &MF) {
   addBarForGPRReuse(MF);
+  predicateSmallRegions(MF);
   applyWorkarounds(MF);
   performPostLatencyExpansion(MF);
   performMk5pErrata140WA(MF);
