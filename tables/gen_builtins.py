@@ -30,7 +30,7 @@ texts, types, signatures = Pool(), {}, Pool()
 
 def enumerator(text):
     """size_t -> SizeT, image2d_ro -> OCLImage2dRO as Clang has it"""
-    parts = [part.capitalize() for part in text.split("_")]
+    parts = [part.capitalize() if part != "msaa" else "MSAA" for part in text.split("_")]
     return "OCL" + "".join(parts[:-1]) + parts[-1].upper() if text.startswith("image") else "".join(parts)
 
 

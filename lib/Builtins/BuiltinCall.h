@@ -65,6 +65,9 @@ ArrayRef<BuiltinFamilyEmitter> getFloatEmitters();
 ArrayRef<BuiltinFamilyEmitter> getRelationalEmitters();
 ArrayRef<BuiltinFamilyEmitter> getVectorEmitters();
 ArrayRef<BuiltinFamilyEmitter> getImageEmitters();
+ArrayRef<BuiltinFamilyEmitter> getVendorImageEmitters();
+ArrayRef<BuiltinFamilyEmitter> getVendorEmitters();
+ArrayRef<BuiltinFamilyEmitter> getPipeEmitters();
 ArrayRef<BuiltinFamilyEmitter> getCopyEmitters();
 ArrayRef<BuiltinFamilyEmitter> getSubGroupEmitters();
 ArrayRef<BuiltinFamilyEmitter> getLibraryEmitters();
@@ -72,6 +75,9 @@ ArrayRef<BuiltinFamilyEmitter> getLibraryEmitters();
 /// Conversions and reinterpretations; their names say what they do.
 Value *emitConversion(const BuiltinCall &C);
 Value *emitReinterpretation(const BuiltinCall &C);
+
+/// The dot function has overloads for bytes too.
+Value *emitDotOfBytes(const BuiltinCall &C);
 
 /// Reductions and scans of a sub-group, of which there are many.
 bool isSubGroupArithmetic(StringRef Family);

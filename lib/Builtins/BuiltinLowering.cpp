@@ -71,7 +71,8 @@ BuiltinEmitter KGPU::findBuiltinEmitter(StringRef Family) {
     for (const auto &Table :
          {getWorkItemEmitters(), getAtomicEmitters(), getIntegerEmitters(),
           getFloatEmitters(), getRelationalEmitters(), getVectorEmitters(),
-          getImageEmitters(), getCopyEmitters(), getSubGroupEmitters(),
+          getImageEmitters(), getPipeEmitters(), getVendorImageEmitters(),
+          getVendorEmitters(), getCopyEmitters(), getSubGroupEmitters(),
           getLibraryEmitters()})
       for (const BuiltinFamilyEmitter &E : Table)
         Result[E.Family] = E.Emit;

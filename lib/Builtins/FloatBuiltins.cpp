@@ -68,6 +68,8 @@ static Value *dot(const BuiltinCall &C, Value *X, Value *Y) {
 }
 
 static Value *emitDot(const BuiltinCall &C) {
+  if (!C.isFloat())
+    return emitDotOfBytes(C);
   return dot(C, C.arg(0), C.arg(1));
 }
 

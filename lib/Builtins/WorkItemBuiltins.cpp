@@ -70,8 +70,9 @@ static Value *emitPrintf(const BuiltinCall &C) {
   return C.call(Intrinsic::kgpu_printf, ArrayRef<Type *>(), C.Args);
 }
 
-static Value *emitLocalMemory(const BuiltinCall &C) {
-  return C.call(Intrinsic::kgpu_internal_alloc_lm, C.ResultType, {});
+/// Memory that the compiler or the driver sets aside.
+template <unsigned Id> static Value *emitReservedMemory(const BuiltinCall &C) {
+  return C.call(Id, C.ResultType, {});
 }
 
 ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
@@ -104,7 +105,13 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
       {"sub_group_barrier",
        emitBarrier<Intrinsic::kgpu_sub_group_barrier, MemoryScopeSubGroup>},
       {"__builtin_kstr_printf", emitPrintf},
-      {"__kstr_internal_alloc_lm", emitLocalMemory},
+      {"__kstr_internal_alloc_lm",
+       emitReservedMemory<Intrinsic::kgpu_internal_alloc_lm>},
+      {"__kstr_internal_sp_atomic_lock_ptr",
+       emitReservedMemory<Intrinsic::kgpu_sp_atomic_lock_ptr>},
+      {"__kstr_internal_gpu_atomic_lock_ptr",
+       emitReservedMemory<Intrinsic::kgpu_gpu_atomic_lock_ptr>},
+      {"__kstr_internal_sleep", emitFence<Intrinsic::kgpu_sleep>},
       {"mem_fence", emitFence<Intrinsic::kstr_mem_fence>},
       {"read_mem_fence", emitFence<Intrinsic::kstr_read_mem_fence>},
       {"write_mem_fence", emitFence<Intrinsic::kstr_write_mem_fence>},

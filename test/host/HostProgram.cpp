@@ -134,6 +134,28 @@ static Value *emitInPlace(IRBuilder<> &B, unsigned Id, ArrayRef<Value *> Args) {
     return B.CreateAdd(emitProduct24(B, Args, true), Args[2]);
   case Intrinsic::kgpu_umad24:
     return B.CreateAdd(emitProduct24(B, Args, false), Args[2]);
+
+  // A single work-item.
+  case Intrinsic::kgpu_subgroup_getone:
+    return B.getTrue();
+  case Intrinsic::atomic_cmp_swap:
+    return B.CreateExtractValue(
+        B.CreateAtomicCmpXchg(Args[0], Args[1], Args[2], MaybeAlign(),
+                              AtomicOrdering::SequentiallyConsistent,
+                              AtomicOrdering::SequentiallyConsistent),
+        0);
+  case Intrinsic::atomic_swap:
+    return B.CreateAtomicRMW(AtomicRMWInst::Xchg, Args[0], Args[1],
+                             MaybeAlign(),
+                             AtomicOrdering::SequentiallyConsistent);
+  case Intrinsic::kgpu_sp_atomic_lock_ptr:
+  case Intrinsic::kgpu_gpu_atomic_lock_ptr: {
+    static uint32_t Locks[2];
+    return B.CreateIntToPtr(
+        B.getInt64(reinterpret_cast<uint64_t>(
+            &Locks[Id == Intrinsic::kgpu_gpu_atomic_lock_ptr])),
+        B.getCurrentFunctionReturnType());
+  }
   default:
     return nullptr;
   }
@@ -177,6 +199,10 @@ static void defineIntrinsic(Function &F, ExecutionEngine &Engine) {
   SmallVector<Value *, 4> Args;
   for (Argument &A : F.args())
     Args.push_back(&A);
+  if (F.getReturnType()->isVoidTy()) { // Fences and waits.
+    B.CreateRetVoid();
+    return;
+  }
   if (Value *Result = emitInPlace(B, Id, Args)) {
     B.CreateRet(Result);
     return;
@@ -184,8 +210,12 @@ static void defineIntrinsic(Function &F, ExecutionEngine &Engine) {
 
   const auto *Found =
       find_if(HostFunctions, [&](const auto &H) { return H.Id == Id; });
-  if (Found == std::end(HostFunctions))
-    report_fatal_error("no host function for " + F.getName());
+  if (Found == std::end(HostFunctions)) {
+    // A program may have calls that it never gets to.
+    B.CreateIntrinsic(Intrinsic::trap, {}, {});
+    B.CreateUnreachable();
+    return;
+  }
   Function *OnHost = declareHostFunction(F, Found->Function, Engine);
   Type *ResultType = F.getReturnType(), *Element = ResultType->getScalarType();
   const auto Compute = [&](unsigned I) {

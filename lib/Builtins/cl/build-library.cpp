@@ -105,6 +105,7 @@ static bool compile(StringRef File, bool Is64Bit, Modules &Result) {
   clang::FrontEndOptions Options;
   Options.Triple = GetNormalizedTripleStr(Chip, Is64Bit);
   Options.LanguageVersion = 200;
+  Options.WarningsAsErrors = true;
   Options.IncludeFolders.push_back(sys::path::parent_path(File).str());
   KContext Context;
   Context.setDiscardValueNames(true);

@@ -20,10 +20,8 @@ TEST(Lowering, KnowsEveryFunction) {
   unsigned Count = 0;
   for (const clang::BuiltinFunction &F : clang::getBuiltinFunctions()) {
     const StringRef Family = F.getFamilyName();
-    if (Family.contains("event") || Family.contains("pipe") ||
-        Family.contains("queue") || Family.contains("reserve") ||
-        Family.contains("ndrange") || Family.contains("constant_load") ||
-        Family == "enqueue_marker")
+    if (Family.contains("event") || Family.contains("queue") ||
+        Family.contains("ndrange") || Family == "enqueue_marker")
       continue;
     KContext Context;
     Module M("m", Context);

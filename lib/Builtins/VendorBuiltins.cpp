@@ -1,0 +1,98 @@
+//===- VendorBuiltins.cpp - Functions of the vendor's extensions ----------===//
+
+#include "Builtins/ImageCall.h"
+#include "llvm/IR/Metadata.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+/// Passes the arguments on. The intrinsic is overloaded on the types of those
+/// that \p Overloaded lists.
+template <unsigned Id, unsigned... Overloaded>
+static Value *emitDirect(const BuiltinCall &C) {
+  const SmallVector<Type *, 1> Types = {C.argType(Overloaded)...};
+  return C.call(Id, Types, C.Args);
+}
+
+//===----------------------------------------------------------------------===//
+// Clocks and numbers
+//===----------------------------------------------------------------------===//
+
+enum ClockScope { ClockDevice = 1, ClockWorkGroup = 2, ClockSubGroup = 4 };
+
+template <ClockScope Scope> static Value *emitClock(const BuiltinCall &C) {
+  return C.call(Intrinsic::kgpu_read_shader_clock, C.ResultType,
+                C.B.getInt32(Scope));
+}
+
+/// The upper half of a float, without rounding.
+static Value *emitConvertBFloat(const BuiltinCall &C) {
+  Value *Bits = C.B.CreateBitCast(C.arg(0), C.B.getInt32Ty());
+  return C.B.CreateTrunc(C.B.CreateLShr(Bits, 16), C.ResultType);
+}
+
+static Value *emitMatrixProduct(const BuiltinCall &C) {
+  SmallVector<Value *, 10> Operands(C.Args.begin(), C.Args.end());
+  SmallVector<Type *, 3> Types;
+  for (unsigned I : {4, 6, 8}) {
+    Operands[I] = getImage(C, I);
+    Types.push_back(Operands[I]->getType());
+  }
+  return C.call(Intrinsic::kgpu_sub_group_matmul, Types, Operands);
+}
+
+/// Destination, source, first place in either, count. The last argument has no
+/// use.
+static Value *emitConstantLoad(const BuiltinCall &C) {
+  auto *Load = cast<CallInst>(C.call(
+      Intrinsic::kgpu_ldck, {C.argType(0), C.argType(1)},
+      {C.arg(0), C.arg(3), C.B.getInt32(0), C.arg(2), C.arg(4), C.arg(1)}));
+  Load->setMetadata(
+      "uniform.load",
+      MDNode::get(C.B.getContext(), ConstantAsMetadata::get(C.B.getInt32(1))));
+  return Load;
+}
+
+//===----------------------------------------------------------------------===//
+// Ray tracing
+//===----------------------------------------------------------------------===//
+
+static Value *emitWordLoad(const BuiltinCall &C) {
+  return fromVector(C, C.call(Intrinsic::kgpu_load_uav,
+                              {getVectorType(C.ResultType), C.argType(3)},
+                              C.Args));
+}
+
+ArrayRef<BuiltinFamilyEmitter> KGPU::getVendorEmitters() {
+  static constexpr BuiltinFamilyEmitter Emitters[] = {
+      {"clock_read_device", emitClock<ClockDevice>},
+      {"clock_read_work_group", emitClock<ClockWorkGroup>},
+      {"clock_read_sub_group", emitClock<ClockSubGroup>},
+      {"clock_read_hilo_device", emitClock<ClockDevice>},
+      {"clock_read_hilo_work_group", emitClock<ClockWorkGroup>},
+      {"clock_read_hilo_sub_group", emitClock<ClockSubGroup>},
+
+      {"kstr_convert_bf16", emitConvertBFloat},
+      {"kstr_mad32_bf16", emitDirect<Intrinsic::kgpu_mad32_bf16>},
+      {"kstr_sub_group_matmul", emitMatrixProduct},
+      {"kstr_sub_group_constant_load8", emitConstantLoad},
+      {"kstr_sub_group_constant_load4", emitConstantLoad},
+      {"kstr_sub_group_sync", emitDirect<Intrinsic::kgpu_sub_group_sync>},
+      {"kstr_get_physical_sub_group_id", emitDirect<Intrinsic::kgpu_get_wid>},
+      {"__kgpu_mul_s16", emitDirect<Intrinsic::kgpu_mul16>},
+      {"__kgpu_mul_u16", emitDirect<Intrinsic::kgpu_umul16>},
+
+      {"kgpu_rtu", emitDirect<Intrinsic::kgpu_rtu, 0>},
+      {"kgpu_ldib_uint4", emitWordLoad},
+      {"kgpu_ldib_uint2", emitWordLoad},
+      {"kgpu_ldib_uint1", emitWordLoad},
+      {"kgpu_ray_fetch_position",
+       emitDirect<Intrinsic::kgpu_ray_fetch_position, 1>},
+      {"kgpu_ttu", emitDirect<Intrinsic::kgpu_ttu>},
+      {"kgpu_ttu_init", emitDirect<Intrinsic::kgpu_ttu_init, 0>},
+      {"kgpu_ttu_use", emitDirect<Intrinsic::kgpu_ttu_use, 0>},
+      {"kgpu_ldraystk", emitDirect<Intrinsic::kgpu_ldraystk, 0>},
+      {"kgpu_straystk", emitDirect<Intrinsic::kgpu_straystk, 0>},
+  };
+  return Emitters;
+}

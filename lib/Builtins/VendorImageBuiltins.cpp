@@ -1,0 +1,315 @@
+//===- VendorImageBuiltins.cpp - The texture processor's own functions ----===//
+
+#include "Builtins/ImageCall.h"
+#include "Chip/TargetFeatures.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+//===----------------------------------------------------------------------===//
+// Filters and searches
+//===----------------------------------------------------------------------===//
+
+static Value *emitConvolution2x2(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  const bool HasMode = C.Args.size() == 6;
+  Value *Image = getImage(C);
+  return C.call(Intrinsic::kgpu_conv, Image->getType(),
+                {Image, getSampler(C, 1), C.arg(2), C.arg(3), C.arg(4),
+                 HasMode ? C.arg(5) : B.getInt8(0), B.getInt32(HasMode)});
+}
+
+/// Two numbers of 16 bits in one word.
+static Value *packPair(const BuiltinCall &C, Value *Pair) {
+  return C.B.CreateOr(C.B.CreateExtractElement(Pair, uint64_t(0)),
+                      C.B.CreateShl(C.B.CreateExtractElement(Pair, 1), 16));
+}
+
+enum FilterMode { Convolution, BoxFilter, MatchByDifference, MatchBySquare };
+
+/// Image, sampler, coordinate, then the operands of the filter.
+template <FilterMode Mode> static Value *emitFilter(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  Value *Image = getImage(C), *Other = UndefValue::get(Image->getType());
+  Value *Size = UndefValue::get(getVectorType(B.getInt32Ty(), 2));
+  if (Mode == Convolution) {
+    Other = getImage(C, 3);
+  } else if (Mode == BoxFilter) {
+    Size = C.arg(3);
+  } else {
+    Other = getImage(C, 4);
+    Size = B.CreateInsertElement(Size, packPair(C, C.arg(5)), uint64_t(0));
+    Size = B.CreateInsertElement(Size, packPair(C, C.arg(3)), 1);
+  }
+  const unsigned Flags =
+      getAccessFlag(C) | getElementFlag(C.Function.getResultType());
+  return C.call(Intrinsic::kgpu_img,
+                {C.ResultType, Image->getType(), C.argType(2), Other->getType(),
+                 Size->getType()},
+                {Image, C.arg(2), getSampler(C, 1),
+                 makeImageDescriptor(C, Image2d, Flags), Other, Size,
+                 B.getInt32(Mode)});
+}
+
+static Value *emitRayBox(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  Value *Image = getImage(C);
+  const int Widen[] = {0, 1, 2, -1};
+  return C.call(
+      Intrinsic::kgpu_rbi, Image->getType(),
+      {Image, B.CreateShuffleVector(C.arg(1), Widen),
+       B.CreateShuffleVector(C.arg(2), Widen), C.arg(3),
+       makeImageDescriptor(C, Image1d, getAccessFlag(C) | ImageHalf)});
+}
+
+//===----------------------------------------------------------------------===//
+// Gathers
+//===----------------------------------------------------------------------===//
+
+/// One component of four texels. The instruction holds the component's number,
+/// so that a variable one chooses among four.
+template <unsigned Shape> static Value *emitGather(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  Value *Image = getImage(C), *Sampler = getSampler(C, 1);
+  Constant *Descriptor = makeImageDescriptor(
+      C, Image2d,
+      getAccessFlag(C) | getElementFlag(C.Function.getResultType()) | Shape);
+  const auto Gather = [&](Value *Component) {
+    return C.call(Intrinsic::kgpu_gather4x,
+                  {C.ResultType, Image->getType(), C.argType(2)},
+                  {Image, Sampler, C.arg(2), Component, Descriptor,
+                   B.getInt16(-1), B.getInt16(-1)});
+  };
+  Value *Component = C.Args.size() > 3 ? C.arg(3) : B.getInt32(0);
+  if (isa<ConstantInt>(Component))
+    return Gather(Component);
+  Value *Result = Gather(B.getInt32(0));
+  for (unsigned I = 1; I != 4; ++I)
+    Result = B.CreateSelect(B.CreateICmpEQ(Component, B.getInt32(I)),
+                            Gather(B.getInt32(I)), Result);
+  return Result;
+}
+
+//===----------------------------------------------------------------------===//
+// Writes of packed texels
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// How numbers from 0 to 1 lie in the words that are stored.
+struct Packing {
+  unsigned Bits, Step, FirstBit, WordBits;
+};
+} // namespace
+
+static constexpr Packing EightBits = {8, 8, 0, 32},
+                         TenBitsInSixteen = {10, 16, 6, 32},
+                         TenBitsByThree = {10, 10, 0, 32};
+
+static Value *loadElement(const BuiltinCall &C, unsigned I) {
+  IRBuilder<> &B = C.B;
+  Type *Element = C.argType(2)->getPointerElementType()->getScalarType();
+  Value *First = B.CreateBitCast(
+      C.arg(2), Element->getPointerTo(C.argType(2)->getPointerAddressSpace()));
+  return B.CreateLoad(Element, B.CreateConstInBoundsGEP1_32(Element, First, I));
+}
+
+/// Texels of one width share their texture memory's x coordinate by threes.
+static Value *divideByThree(const BuiltinCall &C, Value *Coordinate,
+                            unsigned Factor) {
+  IRBuilder<> &B = C.B;
+  Value *X = B.CreateExtractElement(Coordinate, uint64_t(0));
+  X = B.CreateFMul(B.CreateSIToFP(X, B.getFloatTy()),
+                   ConstantFP::get(B.getFloatTy(), 1 / 3.0f));
+  X = B.CreateMul(B.CreateFPToSI(X, B.getInt32Ty()), B.getInt32(Factor));
+  return B.CreateInsertElement(Coordinate, X, uint64_t(0));
+}
+
+template <const Packing &Pack, unsigned Texels>
+static Value *emitPackedWrite(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  const unsigned PerTexel = getVectorType(C.argType(2)->getPointerElementType())
+                                ->getNumElements(),
+                 Count = Texels * PerTexel, PerWord = Pack.WordBits / Pack.Step;
+  const bool IsShort = Count * Pack.Step <= 16;
+  SmallVector<Value *, 2> Words((Count + PerWord - 1) / PerWord, B.getInt32(0));
+  const float Scale = (1 << Pack.Bits) - 1;
+  for (unsigned I = 0; I != Count; ++I) {
+    Value *Number = C.call(Intrinsic::kgpu_clamp,
+                           B.CreateFPCast(loadElement(C, I), B.getFloatTy()));
+    Number = B.CreateFAdd(
+        B.CreateFMul(Number, ConstantFP::get(B.getFloatTy(), Scale)),
+        ConstantFP::get(B.getFloatTy(), 0.5));
+    Value *&Word = Words[I / PerWord];
+    Word =
+        B.CreateOr(Word, B.CreateShl(B.CreateFPToUI(Number, B.getInt32Ty()),
+                                     I % PerWord * Pack.Step + Pack.FirstBit));
+  }
+  Type *Element = IsShort ? B.getInt16Ty() : B.getInt32Ty();
+  Value *Data = PoisonValue::get(getVectorType(Element, Words.size()));
+  for (unsigned I = 0; I != Words.size(); ++I)
+    Data = B.CreateInsertElement(Data, B.CreateTrunc(Words[I], Element), I);
+  return storeToImage(
+      C, Texels == 3 ? divideByThree(C, C.arg(1), PerTexel) : C.arg(1), Data,
+      makeImageDescriptor(C, Image2d,
+                          getAccessFlag(C) | ImagePacked |
+                              (IsShort ? ImageUshort : ImageUint)));
+}
+
+/// Four numbers that the hardware packs.
+template <unsigned Flags> static Value *emitRowWrite(const BuiltinCall &C) {
+  Type *Element = C.argType(2)->getPointerElementType();
+  Value *Data = PoisonValue::get(getVectorType(Element, 4));
+  for (unsigned I = 0; I != 4; ++I)
+    Data = C.B.CreateInsertElement(Data, loadElement(C, I), I);
+  return storeToImage(
+      C, C.arg(1), Data,
+      makeImageDescriptor(C, Image2d, getAccessFlag(C) | Flags));
+}
+
+//===----------------------------------------------------------------------===//
+// Tensors
+//===----------------------------------------------------------------------===//
+
+/// Four layers share the texels of one, so the layer is part of x. Chips with
+/// two-dimensional tensors have the layers below each other.
+static std::pair<Value *, ImageKind> getTensorPlace(const BuiltinCall &C,
+                                                    bool HasFourValues) {
+  IRBuilder<> &B = C.B;
+  Value *X = B.CreateExtractElement(C.arg(1), uint64_t(0)),
+        *Y = B.CreateExtractElement(C.arg(1), 1),
+        *Z = B.CreateExtractElement(C.arg(1), 2);
+  Value *Layer = B.CreateLShr(Z, 2);
+  if (!HasFourValues)
+    X = B.CreateAdd(B.CreateShl(X, 2), B.CreateAnd(Z, 3));
+  const bool IsFlat = getTargetFeatures().getValue(KV_TENSOR_LEVEL) == 1;
+  if (IsFlat) {
+    Value *Image = getImage(C);
+    Value *Height = C.call(Intrinsic::kgpu_get_tensor_height, Image);
+    Y = B.CreateAdd(B.CreateMul(B.CreateAdd(Height, B.getInt32(3)), Layer), Y);
+  }
+  Value *Place =
+      PoisonValue::get(getVectorType(B.getInt32Ty(), IsFlat ? 2 : 3));
+  Place = B.CreateInsertElement(Place, X, uint64_t(0));
+  Place = B.CreateInsertElement(Place, Y, 1);
+  return IsFlat
+             ? std::pair(Place, Image2d)
+             : std::pair(B.CreateInsertElement(Place, Layer, 2), Image2dArray);
+}
+
+static Value *readTensor(const BuiltinCall &C, Value *Place, ImageKind Kind,
+                         unsigned Flags) {
+  IRBuilder<> &B = C.B;
+  Value *Image = getImage(C);
+  FixedVectorType *ResultType = getVectorType(C.ResultType);
+  Value *None = UndefValue::get(getVectorType(B.getFloatTy()));
+  Flags |= ImageReadOnly | getElementFlag(C.Function.getResultType());
+  return fromVector(C,
+                    C.call(Intrinsic::kgpu_opencl_image_load,
+                           {ResultType, Image->getType(), Place->getType(),
+                            None->getType(), None->getType()},
+                           {Image, Place, B.getInt32(1),
+                            makeImageDescriptor(C, Kind, Flags), None, None}));
+}
+
+static Value *emitTensorRead(const BuiltinCall &C) {
+  const bool HasFourValues = C.ResultType->isVectorTy();
+  const auto [Place, Kind] = getTensorPlace(C, HasFourValues);
+  return readTensor(C, Place, Kind, HasFourValues ? ImageFourTexels : 0);
+}
+
+static Value *emitTensorWrite(const BuiltinCall &C) {
+  const bool HasFourValues = C.argType(2)->isVectorTy();
+  const auto [Place, Kind] = getTensorPlace(C, HasFourValues);
+  const unsigned Flags = ImageReadOnly |
+                         getElementFlag(C.Function.getParamType(2)) |
+                         (HasFourValues ? ImageFourTexels : 0);
+  return storeToImage(C, Place, toVector(C, C.arg(2), 4),
+                      makeImageDescriptor(C, Kind, Flags));
+}
+
+static Value *emitAcceleratorRead(const BuiltinCall &C) {
+  const int Both[] = {0, 1, 2, 3};
+  return readTensor(C, C.B.CreateShuffleVector(C.arg(1), C.arg(2), Both),
+                    ImageAccelerator, 0);
+}
+
+template <unsigned Id> static Value *emitAccelerator(const BuiltinCall &C) {
+  Value *First = getImage(C), *Second = getImage(C, 2);
+  return C.call(Id, {First->getType(), Second->getType()},
+                {First, C.arg(1), Second, C.arg(3), C.B.getInt32(1)});
+}
+
+//===----------------------------------------------------------------------===//
+// Images as constants of a sub-group
+//===----------------------------------------------------------------------===//
+
+/// Destination, image, place of the first, coordinate, count.
+static Value *emitConstantImageLoad(const BuiltinCall &C) {
+  Value *Image = getImage(C, 1);
+  const bool IsArray = getImageKind(C, 1) == Image2dArray;
+  const int Three[] = {0, 1, 2};
+  Value *Coordinate =
+      IsArray ? C.B.CreateShuffleVector(C.arg(3), Three) : C.arg(3);
+  return C.call(
+      Intrinsic::kgpu_ldibk,
+      {C.argType(0), Image->getType(), Coordinate->getType()},
+      {C.arg(0), Image, C.arg(2), Coordinate,
+       makeImageDescriptor(C, getImageKind(C, 1),
+                           getElementFlag(C.Function.getParamType(0))),
+       C.arg(4)});
+}
+
+ArrayRef<BuiltinFamilyEmitter> KGPU::getVendorImageEmitters() {
+#define BY_TYPE(PREFIX, SUFFIX, EMIT)                                          \
+  {PREFIX "f" SUFFIX, EMIT}, {PREFIX "h" SUFFIX, EMIT},                        \
+      {PREFIX "i" SUFFIX, EMIT}, {                                             \
+    PREFIX "ui" SUFFIX, EMIT                                                   \
+  }
+#define FLOATS(PREFIX, SUFFIX, EMIT)                                           \
+  {PREFIX "f" SUFFIX, EMIT}, { PREFIX "h" SUFFIX, EMIT }
+  static constexpr BuiltinFamilyEmitter Emitters[] = {
+      {"kstr_conv2x2", emitConvolution2x2},
+      BY_TYPE("kstr_convolve_image", "", emitFilter<Convolution>),
+      BY_TYPE("kstr_box_filter_image", "", emitFilter<BoxFilter>),
+      BY_TYPE("kstr_block_match_sad", "", emitFilter<MatchByDifference>),
+      BY_TYPE("kstr_block_match_ssd", "", emitFilter<MatchBySquare>),
+      {"kstr_intersect_ray_box", emitRayBox},
+      BY_TYPE("kstr_read_image", "_2x2", emitGather<0>),
+      BY_TYPE("kstr_read_image", "_4x1", emitGather<ImageGatherRow>),
+
+#define PACKED(SHAPE, PACKING, TEXELS)                                         \
+  FLOATS("kstr_write_image", "v_" SHAPE, (emitPackedWrite<PACKING, TEXELS>))
+      PACKED("2x1_n8n00", EightBits, 2),
+      PACKED("2x1_n8n01", EightBits, 2),
+      PACKED("2x2_n8n00", EightBits, 4),
+      PACKED("4x1_n8n00", EightBits, 4),
+      PACKED("2x1_n10p00", TenBitsInSixteen, 2),
+      PACKED("2x1_n10p01", TenBitsInSixteen, 2),
+      PACKED("2x2_n10p00", TenBitsInSixteen, 4),
+      PACKED("4x1_n10p00", TenBitsInSixteen, 4),
+      PACKED("3x1_n10t00", TenBitsByThree, 3),
+      PACKED("3x1_n10t01", TenBitsByThree, 3),
+#undef PACKED
+      {"kstr_write_imagefv_4x1", emitRowWrite<ImagePacked | ImageFloat>},
+      {"kstr_write_imagefv_4x1_n10m00", emitRowWrite<ImageFloat>},
+      {"kstr_write_imagefv_4x1_n12m00", emitRowWrite<ImageFloat>},
+      {"kstr_write_imageuiv_4x1_u10m00", emitRowWrite<ImageUint>},
+      {"kstr_write_imageuiv_4x1_u12m00", emitRowWrite<ImageUint>},
+
+      FLOATS("kstr_read_tensor", "", emitTensorRead),
+      FLOATS("kstr_read_tensor4", "", emitTensorRead),
+      FLOATS("kstr_write_tensor", "", emitTensorWrite),
+      FLOATS("kstr_write_tensor4", "", emitTensorWrite),
+      FLOATS("kstr_accl_read_tensor4", "", emitAcceleratorRead),
+      {"kstr_accl_mmf", emitAccelerator<Intrinsic::kgpu_accl_mm_f>},
+      {"kstr_accl_mmh", emitAccelerator<Intrinsic::kgpu_accl_mm_h>},
+      {"kstr_accl_convf", emitAccelerator<Intrinsic::kgpu_accl_conv_f>},
+      {"kstr_accl_convh", emitAccelerator<Intrinsic::kgpu_accl_conv_h>},
+
+      {"kstr_sub_group_constant_image_load8", emitConstantImageLoad},
+      {"kstr_sub_group_constant_image_load4", emitConstantImageLoad},
+  };
+#undef BY_TYPE
+#undef FLOATS
+  return Emitters;
+}
