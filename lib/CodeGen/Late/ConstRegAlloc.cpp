@@ -48,6 +48,12 @@ static MCRegister findPlace(const KGPUTargetMachine &TM,
   return 0;
 }
 
+/// A move that indexes constant registers names their start.
+static bool isIndexedMove(const MachineInstr &MI) {
+  const InstrKind K(MI);
+  return K.getClass() == KIC_MOV && K.has(KGPU::MOV::SrcRel);
+}
+
 static bool copyForbiddenConstants(MachineInstr &MI) {
   MachineBasicBlock &MBB = *MI.getParent();
   MachineRegisterInfo &MRI = MBB.getParent()->getRegInfo();
@@ -97,7 +103,8 @@ bool ConstRegAlloc::runOnMachineFunction(MachineFunction &MF) {
   }
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)
-      if (!KGPUInstrInfo::isFakeInstruction(MI) && !MI.isInlineAsm())
+      if (!KGPUInstrInfo::isFakeInstruction(MI) && !MI.isInlineAsm() &&
+          !isIndexedMove(MI))
         Changed |= copyForbiddenConstants(MI);
   return Changed;
 }

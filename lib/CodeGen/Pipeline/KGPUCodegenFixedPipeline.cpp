@@ -12,6 +12,7 @@
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
 #include "Transforms/Prepare/BreakComplexExpr.h"
+#include "Transforms/Prepare/LiteralLowering.h"
 #include "Transforms/Prepare/Scalarize.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
@@ -36,7 +37,7 @@ void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
   if (TM.is64Bit() && M.getModuleFlag("kgpu.has.i64.capability"))
     Passes << createKGPUScalarizationPass();
   Passes << KGPU::createKGPUOptimizePass()
-         << KGPU::createKGPULiteralLoweringPass(TM);
+         << createKGPULiteralLoweringPass(&TM);
   if (TM.is64Bit())
     Passes << createKGPUBreakComplexExprPass() << createKGPUI64EmulatePass();
   Passes << KGPU::createKGPUUndefInitialization();

@@ -147,6 +147,8 @@ Register KGPUFastISel::getGlobalAddress(const GlobalValue &Global) {
   // The runtime puts the addresses of constant tables into constant registers.
   KGPU::KGPUGregInfo Info;
   unsigned AS = Global.getAddressSpace();
+  if (AS == CONSTANT_FILE_ADDR_SPACE)
+    return KGPUFastEmit_i(MVT::i32, 0);
   if ((AS == CONSTANT_ADDR_SPACE ||
        (AS == GLOBAL_ADDR_SPACE && isCLKernelModule())) &&
       GpuTM.getGregInfofromGregMap(&Global, Info))
@@ -256,9 +258,11 @@ Register KGPUFastISel::SelectGetElementPtr(const User &U) {
                      ? getFrameAddress(AM.FrameIndex)
                      : AM.Base;
   bool Is64 = getPointerBits(AM.AddressSpace) == 64;
-  // In 64 bits the offset is summed up on its own, since it has a sign.
+  // In 64 bits the offset is summed up on its own, since it has a sign. In
+  // constant registers there is nothing else.
   Register Base = Sum;
-  if (Is64)
+  if (Is64 || (AM.AddressSpace == CONSTANT_FILE_ADDR_SPACE &&
+               isa<GlobalVariable>(GEP.getPointerOperand())))
     Sum = Register();
 
   int64_t Offset = AM.Offset;
@@ -286,7 +290,7 @@ Register KGPUFastISel::SelectGetElementPtr(const User &U) {
   else if (Offset)
     Sum = KGPUFastEmit_i(MVT::i32, Offset);
   if (!Is64)
-    return Sum;
+    return Sum ? Sum : Base;
   if (!Sum)
     return Base;
   Register Address = createResultRegs(Full, 2, KGPURI::RegMustVec);

@@ -20,7 +20,7 @@ using namespace llvm;
 static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
 
 void KGPUFastISel::KGPUFastEmitConstantMemoryLoadFromMetadata(
-    const MDNode &MD, const Instruction &I, const KGPUAddressMode &AM) {
+    const MDNode &MD, const Instruction &I, int Offset) {
   auto GetInt = [&MD](unsigned Operand) {
     return mdconst::extract<ConstantInt>(MD.getOperand(Operand))
         ->getZExtValue();
@@ -34,53 +34,55 @@ void KGPUFastISel::KGPUFastEmitConstantMemoryLoadFromMetadata(
                 "CBase -1 reached in LoadFromMetadata");
     Component = Arg.ConstantBase * (IsHalf ? 2 : 1);
   }
-  KGPUFastEmitConstantMemoryLoad(I, AM, Component, IsHalf,
+  KGPUFastEmitConstantMemoryLoad(I, Offset, Component, IsHalf,
                                  GetInt(2) == AlwaysIndexed);
 }
 
-/// Whether the address that \p V forms is a constant distance from a global or
-/// an argument.
-static bool isStaticAddress(const Value *V) {
-  V = V->stripPointerCastsAndAliases();
-  while (auto *GEP = dyn_cast<GEPOperator>(V)) {
-    if (!GEP->hasAllConstantIndices())
-      return false;
-    V = GEP->getPointerOperand()->stripPointerCastsAndAliases();
-  }
-  return isa<Argument>(V) || isa<GlobalVariable>(V);
+/// Whether \p Address is a constant distance from the start of
+/// the data, which is then added to \p Offset.
+static bool isStaticAddress(const Value *Address, const DataLayout &DL,
+                            int &Offset) {
+  APInt Distance(DL.getIndexTypeSizeInBits(Address->getType()), 0);
+  const Value *Base = Address->stripAndAccumulateConstantOffsets(
+      DL, Distance, /*AllowNonInbounds=*/true);
+  if (!isa<GlobalVariable>(Base))
+    return false;
+  Offset += Distance.getSExtValue();
+  return true;
 }
 
 void KGPUFastISel::KGPUFastEmitConstantMemoryLoad(const Instruction &I,
-                                                  const KGPUAddressMode &AM,
+                                                  int Offset,
                                                   unsigned Component,
                                                   bool IsHalf,
                                                   bool AlwaysIndexed) {
   EVT VT = getLegalType(I.getType());
   MVT Element = getBaseType(VT).getSimpleVT();
   unsigned Count = getNumElementsForVT(VT);
-  unsigned Bytes = Element.getStoreSize();
+  int Bytes = Element.getStoreSize();
   Register Dst = getKGPURegForValue(&I);
 
-  if (!AlwaysIndexed && isStaticAddress(I.getOperand(0))) {
+  if (!AlwaysIndexed && isStaticAddress(I.getOperand(0), DL, Offset)) {
     if (Element == MVT::i8) {
       // Bytes are promoted one to a half constant.
-      emit(KGPU::CVTr, Dst,
-           {constReg(Component + AM.Offset, true),
-            cvt(KGPU_DT_S8_16, KGPU_DT_S16)},
-           GetDefaultModsAndMakeUniform(I));
+      emit(
+          KGPU::CVTr, Dst,
+          {constReg(Component + Offset, true), cvt(KGPU_DT_S8_16, KGPU_DT_S16)},
+          GetDefaultModsAndMakeUniform(I));
       return;
     }
     for (unsigned J = 0; J != Count; ++J)
-      FastEmit_copy(Dst + J,
-                    constReg(Component + AM.Offset / Bytes + J, IsHalf));
+      FastEmit_copy(Dst + J, constReg(Component + Offset / Bytes + J, IsHalf));
     return;
   }
 
   // The base holds the byte offset into the aggregate.
+  KGPUAddressMode AM;
+  KGPUSelectAddress(I.getOperand(0), AM);
+  Offset = (Offset + AM.Offset) / Bytes;
   Register Index = AM.Base;
   enforceGPR(Index, MVT::i32);
   Index = emit(KGPU::ISHRri, Full, {Index, int(Log2_32(Bytes))}, Mod::Default);
-  int Offset = AM.Offset / int(Bytes);
   Register Base = constReg(Component, IsHalf);
   FastEmit_a(Index, Base, Offset);
   for (unsigned J = 0; J != Count; ++J)

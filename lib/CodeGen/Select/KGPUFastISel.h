@@ -276,9 +276,10 @@ public:
   Register obtainLegalRegsForStoreValue(const Value *V);
   /// Wishes for neighbouring registers, so that loads can be joined.
   void addCombineInstForVect(Register First, unsigned Count, bool IsVolatile);
+  /// \p Offset is in bytes from the load's pointer.
   void KGPUFastEmitConstantMemoryLoadFromMetadata(const MDNode &MD,
                                                   const Instruction &I,
-                                                  const KGPUAddressMode &AM);
+                                                  int Offset = 0);
 
   //===--------------------------------------------------------------------===//
   // Globals that live in registers
@@ -443,8 +444,7 @@ private:
   uint64_t getBroadcastMods(const Value *Pointer) const;
   MachineMemOperand *getLoadMemOperand(const Instruction &I, MVT VT) const;
   void notePrivateAccess(unsigned AddressSpace, Type *Ty, Align Alignment);
-  void KGPUFastEmitConstantMemoryLoad(const Instruction &I,
-                                      const KGPUAddressMode &AM,
+  void KGPUFastEmitConstantMemoryLoad(const Instruction &I, int Offset,
                                       unsigned Component, bool IsHalf,
                                       bool AlwaysIndexed);
   Register buildIndexSum(Register Index, int Offset);

@@ -144,6 +144,10 @@ bool KGPUFastISel::KGPUSelectLoad(const Instruction &I) {
                             ? MemoryAccess::AllDevices
                             : MemoryAccess::Plain;
 
+  if (const MDNode *Promoted = Load.getMetadata("promote.to.buffer")) {
+    KGPUFastEmitConstantMemoryLoadFromMetadata(*Promoted, I);
+    return true;
+  }
   KGPUAddressMode AM;
   KGPUSelectAddress(Load.getPointerOperand(), AM);
   notePrivateAccess(AM.AddressSpace, Load.getType(), Load.getAlign());
@@ -162,10 +166,6 @@ bool KGPUFastISel::KGPUSelectLoad(const Instruction &I) {
   if (Load.isAtomic())
     KGPUEmitPreAtomicLoadInstructions(AM.AddressSpace, Load.getOrdering(),
                                       Scope);
-  if (const MDNode *Promoted = Load.getMetadata("promote.to.buffer")) {
-    KGPUFastEmitConstantMemoryLoadFromMetadata(*Promoted, I, AM);
-    return true;
-  }
 
   unsigned Count = getNumElementsForVT(VT);
   KCLC_ASSERT(Count <= 4 && "NumRetEles exceed 4");

@@ -79,7 +79,6 @@ KCLC_MISSING_PASS(createKGPUOptimizePass)
 KCLC_MISSING_PASS(createKGPUSortFunctionsPass)
 KCLC_MISSING_PASS(createKGPUPreamblePreload)
 KCLC_MISSING_PASS(createIntrinsicBalancingPass)
-KCLC_MISSING_PASS(createKGPULiteralLoweringPass)
 KCLC_MISSING_PASS(createKGPUUndefInitialization)
 
 #undef KCLC_MISSING_PASS

@@ -68,13 +68,15 @@ bool llvm::KGPUHandleLoadComponentIntrinsic(KGPUFastISel &S, const CallInst &I,
                                             ResultFlags) {
   MVT VT = S.getLegalType(I.getType()).getSimpleVT();
   KCLC_ASSERT(!VT.isVector() && VT != MVT::i64);
+  const int Offset = getConstantArg(I, 1).getZExtValue() * VT.getStoreSize();
+  if (const MDNode *Promoted = I.getMetadata("promote.to.buffer")) {
+    S.KGPUFastEmitConstantMemoryLoadFromMetadata(*Promoted, I, Offset);
+    return true;
+  }
   KGPUAddressMode AM;
   S.KGPUSelectAddress(I.getArgOperand(0), AM);
-  AM.Offset += getConstantArg(I, 1).getZExtValue() * VT.getStoreSize();
-  if (const MDNode *Promoted = I.getMetadata("promote.to.buffer"))
-    S.KGPUFastEmitConstantMemoryLoadFromMetadata(*Promoted, I, AM);
-  else
-    S.KGPUFastEmitLoad(I, VT, AM, S.getKGPURegForValue(&I));
+  AM.Offset += Offset;
+  S.KGPUFastEmitLoad(I, VT, AM, S.getKGPURegForValue(&I));
   return true;
 }
 
