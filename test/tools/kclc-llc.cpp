@@ -107,6 +107,14 @@ static void printState(const KGPUTargetMachine &TM, const Module &M,
       if (int Value = TM.get_function_attribute(&F, KGPU::KGPUFuncAttr(Kind)))
         OS << ", attribute " << Kind << " = " << Value;
     OS << '\n';
+    const auto Preserved = TM.PreservedRegisters.find(&F);
+    if (Preserved != TM.PreservedRegisters.end()) {
+      OS << "# " << F.getName() << " changes";
+      for (unsigned Reg = 1; Reg < TRI->getNumRegs(); ++Reg)
+        if (MachineOperand::clobbersPhysReg(Preserved->second.data(), Reg))
+          OS << ' ' << printReg(Reg, TRI);
+      OS << '\n';
+    }
     KGPU::ParmVal Parm;
     for (int I = 0; I < TM.getNoOfParms(*MF) && TM.getParm(*MF, I, Parm); ++I) {
       OS << "# " << F.getName() << '(' << Parm.Name << "): ";

@@ -8,6 +8,7 @@ void llvm::initializeLatePasses(PassRegistry &Registry) {
   initializePostSchedFixupsPass(Registry);
   initializeConstRegAllocPass(Registry);
   initializeKGPURegRenamerPass(Registry);
+  initializeKGPURegUsageInfoCollectorPass(Registry);
   initializePreEmitPass(Registry);
   initializePreLatencyPass(Registry);
   initializeLatencyHandlerPass(Registry);

@@ -29,6 +29,8 @@ FunctionPass *createKGPULatencyHandlerPass();
 /// Works around faults of the hardware and expands what needs the final order
 /// of the instructions.
 FunctionPass *createKGPUPostLatencyPass();
+/// Records for the callers of a function which registers it leaves alone.
+FunctionPass *createKGPURegUsageInfoCollector();
 /// Waits before every instruction for everything that could be pending.
 FunctionPass *createKGPUSafeModeNopInserterPass();
 
@@ -40,6 +42,7 @@ void initializeLocalAddrAllocPass(PassRegistry &);
 void initializePostSchedFixupsPass(PassRegistry &);
 void initializeConstRegAllocPass(PassRegistry &);
 void initializeKGPURegRenamerPass(PassRegistry &);
+void initializeKGPURegUsageInfoCollectorPass(PassRegistry &);
 void initializePreEmitPass(PassRegistry &);
 void initializePreLatencyPass(PassRegistry &);
 void initializeLatencyHandlerPass(PassRegistry &);

@@ -79,9 +79,6 @@ inline Pass *createKGPULMSpillerPass() {
 inline Pass *createKGPUProfilingInstrumentationPass() {
   return new MissingPass("profiling instrumentation is not built");
 }
-inline Pass *createKGPURegUsageInfoCollector() {
-  return new MissingPass("the register usage collector is not built");
-}
 
 } // namespace llvm
 

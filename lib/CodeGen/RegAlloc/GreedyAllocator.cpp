@@ -94,6 +94,7 @@ bool KGPURAGreedy::runOnMachineFunction(MachineFunction &Fn) {
   reserveRegisters();
   allocatePhysRegs();
   SpillerInstance->postOptimization();
+  spillHalfToFull();
   return true;
 }
 

@@ -141,6 +141,9 @@ private:
   /// How often the block runs when the function runs once.
   double getFrequency(const MachineBasicBlock &MBB) const;
 
+  // GreedyHalfSpills.cpp
+  void spillHalfToFull();
+
   // GreedyVectors.cpp: registers that a hint ties together.
   VectorIntvInfo *findOrMakeVector(Register Reg);
   void allocateVector(VectorIntvInfo &Vector);

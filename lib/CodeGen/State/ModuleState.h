@@ -21,6 +21,7 @@
 #include "CodeGen/State/Occupancy.h"
 #include "CodeGen/State/PreambleSections.h"
 #include "llvm/ADT/SmallPtrSet.h"
+#include <map>
 #include <vector>
 
 namespace llvm {
@@ -94,6 +95,10 @@ public:
   }
   /// Kernels that may use 2048 components instead of 1024.
   SmallPtrSet<const Function *, 8> ExtendedConstBudgetKernels;
+
+  /// Register masks of called functions whose code is finished; only collected
+  /// when register usage crosses function borders.
+  std::map<const Function *, std::vector<uint32_t>> PreservedRegisters;
 
   /// Every function after those that it calls.
   std::vector<Function *> CompilationOrder;

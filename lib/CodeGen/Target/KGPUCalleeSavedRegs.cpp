@@ -152,5 +152,8 @@ KGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *MF) const {
 const uint32_t *
 KGPURegisterInfo::getCallPreservedMask(const Function &Callee,
                                        KGPUTargetMachine &TM) const {
+  const auto Known = TM.PreservedRegisters.find(&Callee);
+  if (Known != TM.PreservedRegisters.end())
+    return Known->second.data();
   return getConvention(*this, Callee, TM).Mask.data();
 }

@@ -16,15 +16,20 @@ using namespace llvm;
 // How far below the stack pointer an immediate reaches.
 static constexpr int64_t MemoryReach = 4096, ALUReach = 1023;
 
-static Register scavengeGPR(const TargetRegisterClass *RC,
-                            MachineBasicBlock::iterator MI, int SPAdj,
-                            RegScavenger *RS) {
-  KCLC_ASSERT(RS && "RegScavenger isn't available!");
-  Register Reg = RS->FindUnusedReg(RC);
-  if (!Reg)
-    Reg = RS->scavengeRegister(RC, MI, SPAdj);
-  KCLC_ASSERT(Reg && "Scavenged nothing!");
-  return Reg;
+/// The scavenger knows of no registers that share storage, so ask for all of
+/// them.
+static Register findUnusedReg(const TargetRegisterClass *RC,
+                              const MachineFunction &MF,
+                              const RegScavenger &RS) {
+  const bool SinglePool =
+      KGPUTargetMachine::get(MF).getRegFileMode() == KGPU::RegFile_SinglePool;
+  for (MCPhysReg Reg : *RC) {
+    SmallVector<MCPhysReg, 3> Shared{Reg};
+    KGPURegisterInfo::getGPRAliasRegisters(Shared, Reg, SinglePool);
+    if (none_of(Shared, [&](MCPhysReg R) { return RS.isRegUsed(R); }))
+      return Reg;
+  }
+  return Register();
 }
 
 void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
@@ -53,9 +58,11 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
       return;
     }
     // The usual scratch register is taken when it is what the store saves.
-    Register Scratch = MI->readsRegister(KGPU::HW_TREG32)
-                           ? scavengeGPR(&KGPU::FullRCRegClass, MI, SPAdj, RS)
-                           : Register(KGPU::HW_TREG32);
+    Register Scratch =
+        MI->readsRegister(KGPU::HW_TREG32)
+            ? findUnusedReg(&KGPU::FullRCRegClass, *MBB.getParent(), *RS)
+            : Register(KGPU::HW_TREG32);
+    KCLC_ASSERT(Scratch && "Scavenged nothing!");
     LoadDistance(Scratch);
     BuildMI(MBB, MI, MI->getDebugLoc(), TII.get(KGPU::IADDrr), Scratch)
         .addReg(Scratch, RegState::Kill)
