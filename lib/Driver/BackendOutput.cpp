@@ -1,10 +1,12 @@
 //===- BackendOutput.cpp - From the front end's module to the stored one --===//
 
+#include "Builtins/Library/BuiltinLibrary.h"
 #include "Chip/ModuleInfo.h"
 #include "Driver/Instance.h"
 #include "IR/CostModel.h"
 #include "IR/IRVerifier.h"
 #include "IR/KernelQueries.h"
+#include "Transforms/OpenCL/Passes.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
 #include "Transforms/Pipeline/PassManagerBuilder.h"
@@ -99,6 +101,7 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
       Passes << createLowerExpectIntrinsicPass()
              << KGPU::createEarlySimplifyInstructionsPass()
              << createInstructionCombiningPass();
+    Passes << createReplaceFDIVPass();
   });
   runModulePasses(M, Objects, [&](PassList &Passes) {
     Passes << KGPU::createReplaceNonBootstrapFnsPass();
@@ -118,7 +121,8 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
     Passes << KGPU::createKernelEliminationPass();
     Builder.populateKGPUModulePassManager(Passes);
     Passes << KGPU::createConstantBufferDetectionPass()
-           << KGPU::createReplaceIDIVPass(true, true, false);
+           << createReplaceIDIVPass();
   });
+  KGPU::linkBuiltinLibrary(M);
   return !Context->getNumErrors();
 }

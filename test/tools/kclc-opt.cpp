@@ -16,6 +16,7 @@
 #include "IR/KGPUAnnotator.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Transforms/Int64/EmulateI64.h"
+#include "Transforms/OpenCL/Passes.h"
 #include "Transforms/Prepare/BreakComplexExpr.h"
 #include "Transforms/Prepare/CallGraphPass.h"
 #include "Transforms/Prepare/GenericMemory.h"
@@ -62,6 +63,7 @@ static void initializePasses(PassRegistry &Registry) {
   initializeKGPUCallGraphSCCPassPass(Registry);
   initializeKGPUGenMemExpansionPass(Registry);
   initializeKGPUI64EmulatePassPass(Registry);
+  initializeOpenCLPasses(Registry);
   initializeKGPUScalarizationPassPass(Registry);
 }
 

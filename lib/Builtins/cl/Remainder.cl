@@ -77,7 +77,6 @@ LIBRARY float2 __remquo(float x, float y) {
 }
 
 LIBRARY float remainder(float x, float y) { return __remquo(x, y).x; }
-LIBRARY float __frem(float x, float y) { return fmod(x, y); }
 
 //===----------------------------------------------------------------------===//
 // Multiply and add, rounded once
@@ -131,22 +130,27 @@ LIBRARY half __cl_fma(half x, half y, half z) {
 // Division
 //===----------------------------------------------------------------------===//
 
-LIBRARY float __reduced_fdiv_no_scaling(float x, float y) {
-  return x * native_recip(y);
-}
-
-LIBRARY float __reduced_fdiv(float x, float y) {
-  // The reciprocal of a very large number would be a denormal.
-  const float factor = fabs(y) > 0x1p96f ? 0x1p-32f : 1;
-  return x * native_recip(y * factor) * factor;
+/// Within two units of the last place.
+static float estimate(ulong x) {
+  return (float)(uint)(x >> 32) * 0x1p32f + (float)(uint)x;
 }
 
 static ulong divideLong(ulong x, ulong y, ulong *rest) {
+  // Most numbers are small, whatever their type.
+  if ((x | y) >> 32 == 0) {
+    *rest = (uint)x % (uint)y;
+    return (uint)x / (uint)y;
+  }
   ulong quotient = 0;
-  const float inverse = native_recip((float)y) * 0x1.fffff0p-1f;
-  // Never too large an estimate, so what is left stays positive.
-  while (x >= y) {
-    const ulong part = max((ulong)((float)x * inverse), 1ul);
+  const float inverse = native_recip(estimate(y)) * 0x1.ffffe0p-1f;
+  // Never too large an estimate, so what is left stays positive. A divisor of
+  // zero must not keep the loop running.
+  const ulong largestRest = y - 1;
+  while (x > largestRest) {
+    const float size = estimate(x) * inverse;
+    const uint high = size * 0x1p-32f;
+    const uint low = size - (float)high * 0x1p32f;
+    const ulong part = (ulong)high << 32 | max(low, (uint)(high == 0));
     quotient += part;
     x -= part * y;
   }
@@ -172,14 +176,4 @@ LIBRARY long __irem(long x, long y) {
   ulong rest;
   divideLong(abs(x), abs(y), &rest);
   return x < 0 ? -(long)rest : (long)rest;
-}
-
-LIBRARY ulong __mulhi64(ulong x, ulong y) {
-  const uint xh = x >> 32, xl = x, yh = y >> 32, yl = y;
-  const ulong middle = (ulong)xh * yl + mul_hi(xl, yl);
-  const ulong other = (ulong)xl * yh + (uint)middle;
-  return (ulong)xh * yh + (middle >> 32) + (other >> 32);
-}
-LIBRARY long __mulhi64(long x, long y) {
-  return __mulhi64((ulong)x, (ulong)y) - (x < 0 ? y : 0) - (y < 0 ? x : 0);
 }

@@ -280,9 +280,12 @@ void KGPURAGreedy::allocateSingle(LiveInterval &LI) {
     assignKGPU(LI, Phys);
     return;
   }
-  const bool IsConst = KGPURI::getKind(*MRI, Reg) == KGPURI::RegConst;
+  if (KGPURI::getKind(*MRI, Reg) == KGPURI::RegConst) {
+    leaveGivenRegister(Reg);
+    return;
+  }
   SmallVector<Register, 8> Evicted;
-  if (!IsConst && info(Reg).Stage != StageSplit) {
+  if (info(Reg).Stage != StageSplit) {
     if (MCRegister Phys = tryEvict(LI, Evicted)) {
       assignKGPU(LI, Phys);
       enqueueNew(Evicted);
@@ -299,6 +302,27 @@ void KGPURAGreedy::allocateSingle(LiveInterval &LI) {
   else
     for (Register Rest : trySplit(Reg))
       spill(LIS->getInterval(Rest));
+}
+
+/// A call or a write takes the register in which the value arrives. Copies it
+/// to one of the allocator's choice where it arrives.
+void KGPURAGreedy::leaveGivenRegister(Register Given) {
+  MachineInstr *Def = MRI->getUniqueVRegDef(Given);
+  KCLC_ASSERT(Def && "a value in a given register has several definitions");
+  Matrix->invalidateVirtRegs();
+  const Register Free = MRI->createVirtualRegister(&KGPU::FullRCRegClass);
+  for (MachineOperand &Use : make_early_inc_range(MRI->use_operands(Given)))
+    Use.setReg(Free);
+  const auto Next = std::next(Def->getIterator());
+  LIS->InsertMachineInstrInMaps(
+      *BuildMI(*Def->getParent(), Next, DebugLoc(),
+               TM->getInstrInfo()->get(TargetOpcode::COPY), Free)
+           .addReg(Given));
+  MRI->clearKillFlags(Free);
+  LIS->removeInterval(Given);
+  for (Register Reg : {Given, Free})
+    for (LiveInterval *Piece : computeIntervals(Reg))
+      enqueue(Piece->reg());
 }
 
 MCRegister KGPURAGreedy::tryAssign(LiveInterval &LI) {

@@ -93,6 +93,7 @@ private:
   unsigned getPriority(Register Reg, const VectorIntvInfo *Vector) const;
   LiveInterval *dequeue();
   void allocateSingle(LiveInterval &LI);
+  void leaveGivenRegister(Register Given);
   MCRegister tryAssign(LiveInterval &LI);
   /// The first register of the class's order that is free for so long, or 0.
   MCRegister findFreeRegister(LiveInterval &Range);

@@ -104,7 +104,6 @@ const MathFunction Functions[] = {
     {"ldexp(x, toInt(y))", EXACT(std::ldexp(x, toInt(y))), 0},
     {"logb(x)", EXACT(std::logb(x)), 0},
     {"x / y", EXACT(x / y), 2.5},
-    {"__reduced_fdiv(x, y)", EXACT(x / y), 2.5},
     {"length((float3)(x, y, x))", EXACT(std::hypot(std::hypot(x, y), x)), 4.25},
     {"normalize((float2)(x, y)).x", EXACT(firstOfUnit(x, y)), 4},
 };

@@ -1,0 +1,49 @@
+; RUN: kclc-opt -run=kgpu-replace-idiv,kgpu-replace-fdiv %s | FileCheck %s
+
+; A quotient and a remainder of the same numbers need one call.
+; CHECK-LABEL: @both
+; CHECK:      %[[Q:.*]] = call i64 @_Z6__idivll(i64 %x, i64 %y)
+; CHECK-NEXT: %[[P:.*]] = mul i64 %[[Q]], %y
+; CHECK-NEXT: sub i64 %x, %[[P]]
+; CHECK-NOT:  call
+define i64 @both(i64 %x, i64 %y) {
+  %r = srem i64 %x, %y
+  %q = sdiv i64 %x, %y
+  %s = xor i64 %q, %r
+  ret i64 %s
+}
+
+; CHECK-LABEL: @vector
+; CHECK:         call i64 @_Z6__iremmm
+; CHECK:         call i64 @_Z6__iremmm
+define <2 x i64> @vector(<2 x i64> %x, <2 x i64> %y) {
+  %r = urem <2 x i64> %x, %y
+  ret <2 x i64> %r
+}
+
+; The code generator divides these.
+; CHECK-LABEL: @narrow
+; CHECK:         sdiv i32
+define i32 @narrow(i32 %x, i32 %y) {
+  %r = sdiv i32 %x, %y
+  ret i32 %r
+}
+
+; CHECK-LABEL: @float
+; CHECK:         %[[A:.*]] = call float @llvm.fabs.f32(float %y)
+; CHECK:         fcmp ogt float %[[A]], 0x45F0000000000000
+define float @float(float %x, float %y) {
+  %r = fdiv float %x, %y
+  ret float %r
+}
+
+; A reciprocal needs no care, nor does a program that allows them.
+; CHECK-LABEL: @reciprocal
+; CHECK-NOT:     fcmp
+; CHECK:         ret
+define float @reciprocal(float %x, float %y) {
+  %r = fdiv float 1.0, %y
+  %q = fdiv arcp float %x, %y
+  %s = fadd float %q, %r
+  ret float %s
+}
