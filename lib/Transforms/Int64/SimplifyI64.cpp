@@ -3,6 +3,7 @@
 #include "Transforms/Int64/SimplifyI64.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Intrinsics.h"
@@ -270,6 +271,13 @@ bool KGPU::simplifyI64Operations(Function &F) {
       Blocked.push_back(&I);
   bool Changed = !Blocked.empty();
   for (Instruction *I : Blocked) {
+    // The expansions below fail on operations that fold.
+    if (Constant *C =
+            ConstantFoldInstruction(I, F.getParent()->getDataLayout())) {
+      I->replaceAllUsesWith(C);
+      I->eraseFromParent();
+      continue;
+    }
     switch (I->getOpcode()) {
     case Instruction::Switch:
       lowerSwitch(*cast<SwitchInst>(I));

@@ -71,6 +71,7 @@ TEST(EmulateI64, Operations) {
       "%r = urem i64 %x, %d",
       "%r = sdiv i64 %x, %d",
       "%r = srem i64 %x, %d",
+      "%c = srem i64 5000000000, 7\n%r = add i64 %c, %x",
       "%t = trunc i64 %x to i16\n%r = sext i16 %t to i64",
       "%t = trunc i64 %x to i32\n%r = zext i32 %t to i64",
       "%r = call i64 @llvm.ctlz.i64(i64 %x, i1 false)",
