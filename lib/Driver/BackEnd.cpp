@@ -69,8 +69,8 @@ void llclib::prepareIR(Module &M, KGPUTargetMachine &TM) {
   using namespace KGPU;
   runModulePasses(M, Objects, [&](PassList &Passes) {
     Passes << createNormalizeIRPass() << createKGPUScalarizationPass()
-           << createKGPUOptimizePass() << createKGPUSortFunctionsPass()
-           << createKGPUCallGraphSCCPass(&TM) << createKGPUPreamblePreload(TM)
+           << createKGPUOptimizePass() << createKGPUCallGraphSCCPass(&TM)
+           << createKGPUPreamblePreload(TM)
            << createKGPULiteralLoweringPass(&TM)
            << createKGPUBreakComplexExprPass();
     if (getTargetFeatures().getWorkarounds().ExpandGenericMemory())

@@ -94,6 +94,10 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   if (Options.RayTracingKernel)
     lowerRayTracingCalls(M);
 
+  runModulePasses(M, Objects, [&](PassList &Passes) {
+    Passes << createKernelEliminationPass() << createKernelStubGenPass()
+           << createReplaceNonBootstrapFnsPass();
+  });
   const KGPUPassManagerBuilder Builder = makeBuilder(Options, BeforeLink);
   runFunctionPasses(M, Objects, [&](PassList &Passes) {
     Passes << createIRVerifierPass();
@@ -102,9 +106,6 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
              << KGPU::createEarlySimplifyInstructionsPass()
              << createInstructionCombiningPass();
     Passes << createReplaceFDIVPass();
-  });
-  runModulePasses(M, Objects, [&](PassList &Passes) {
-    Passes << KGPU::createReplaceNonBootstrapFnsPass();
   });
   runFunctionPasses(M, Objects, [&](PassList &Passes) {
     Builder.populateKGPUFunctionPassManager(Passes);
@@ -118,10 +119,8 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
     // Images must be arguments, not loads, even where nothing is optimised.
     if (Options.OptLevel == 0 && any_of(M, hasImageArgument))
       Passes << createPromoteMemoryToRegisterPass();
-    Passes << KGPU::createKernelEliminationPass();
     Builder.populateKGPUModulePassManager(Passes);
-    Passes << KGPU::createConstantBufferDetectionPass()
-           << createReplaceIDIVPass();
+    Passes << createConstantBufferDetectionPass() << createReplaceIDIVPass();
   });
   KGPU::linkBuiltinLibrary(M);
   return !Context->getNumErrors();

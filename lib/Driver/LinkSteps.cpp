@@ -4,6 +4,7 @@
 #include "Driver/Instance.h"
 #include "IR/IRVerifier.h"
 #include "IR/KernelQueries.h"
+#include "Transforms/OpenCL/Passes.h"
 #include "Transforms/OpenCL/PrintfLowering.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
@@ -22,10 +23,14 @@
 using namespace clang;
 using namespace llvm;
 
-static cl::opt<bool> GlobalAtomics(
-    "run-globalatomic-opt",
-    cl::desc("Enable global atomic optimization where it replaces it by local "
-             "atomic"));
+/// Callers may give these; what they would switch does not exist here.
+static cl::opt<bool> OptionsWithoutEffect[] = {
+    cl::opt<bool>("disable-dup-barrier-detection"),
+    cl::opt<bool>("disable-replace-idiv-i64-opts"),
+    cl::opt<bool>("no-emit-cl-intrinsic"),
+    cl::opt<bool>("no-replace-non-bootstrap-fns"),
+    cl::opt<bool>("run-globalatomic-opt"),
+};
 
 void clanglib::PreLinkTimeOptimize(Module &M) {
   if (!Options.RunPreLinkOptimization)
@@ -50,17 +55,15 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
       if (!F.isDeclaration() && !KGPU::isOpenclKernelFunction(F))
         F.setLinkage(GlobalValue::InternalLinkage);
   runModulePasses(M, Objects, [&](PassList &Passes) {
+    Passes << createKernelStubGenPass();
     if (Optimize)
       Passes << createFunctionInliningPass()
              << KGPU::createIPAddrSpacePropagationPass()
              << createInstructionCombiningPass()
              << createCFGSimplificationPass();
-    Passes << KGPU::createKernelStubGenPass()
-           << KGPU::createKernelSPLockInitPass();
+    Passes << createKernelSPLockInitPass();
     if (Options.OptLevel < 2)
       return;
-    if (GlobalAtomics)
-      Passes << KGPU::createOptimizeOpenCLGlobalAtomicsPass();
     Passes << KGPU::createKGPUMemOptPass() << createGlobalDCEPass()
            << createAggressiveDCEPass();
   });
@@ -87,6 +90,6 @@ void clanglib::MinLinkCLRuntime(Module &M) {
            << createPrintfLoweringPass(PrintfMetadata);
     if (Options.KernelCentricLayout &&
         getTargetFeatureFlag(KF_SPLIT_CALL_GRAPH))
-      Passes << KGPU::createKGPUSplitCallGraphPass();
+      Passes << createKGPUSplitCallGraphPass();
   });
 }

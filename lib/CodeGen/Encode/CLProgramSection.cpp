@@ -216,10 +216,12 @@ void KernelWriter::setPlace(const Argument &A, StringRef TypeName,
   ParmVal Parm;
   if (!TM.getParm(MF, A.getArgNo(), Parm) || !Parm.Kind)
     return;
+  // Its kind has the same number as that of images.
+  const bool IsConstantData = Parm.PassType == PassByValueAndReference;
   KGPUObjRegFile File;
   if (Parm.Kind == ParmVal::Sampler)
     File = KGPUObjRegFile::Sampler;
-  else if (Parm.Kind == ParmVal::Image)
+  else if (Parm.Kind == ParmVal::Image && !IsConstantData)
     File = KGPUObjRegFile::Texture;
   else
     File = getRegisterFile(Parm.Location);
@@ -229,8 +231,7 @@ void KernelWriter::setPlace(const Argument &A, StringRef TypeName,
   if (HasSlot && !IsBuffer)
     R.PhysicalRegNum = Slot;
   else
-    R.PhysicalRegNum = Parm.Kind == ParmVal::Ordinary ||
-                               Parm.PassType == PassByValueAndReference
+    R.PhysicalRegNum = Parm.Kind == ParmVal::Ordinary || IsConstantData
                            ? getISARegNum(Parm.Location)
                            : Parm.Location;
   if (File == KGPUObjRegFile::Sampler)
@@ -240,13 +241,12 @@ void KernelWriter::setPlace(const Argument &A, StringRef TypeName,
 
   const bool Enqueues =
       get(FuncUsesDeviceEnqueue) || get(FuncIsEnqueuedBlockInvoker);
-  if ((Parm.Kind != ParmVal::Ordinary && Enqueues) ||
-      Parm.PassType == PassByValueAndReference)
+  if ((Parm.Kind != ParmVal::Ordinary && Enqueues) || IsConstantData)
     R.AuxiliaryPhysicalRegNum = getISARegNum(Parm.SecondRegister);
   R.PassByReference = Parm.PassType;
   R.ConstantRegNumForSampler = KGPUObj::NoRegister;
   R.ConstantRegNumForTensorHeight = Parm.TensorRegister;
-  if (Parm.PassType == PassByValueAndReference)
+  if (IsConstantData)
     R.RuntimeConstNum = Parm.NumComponents;
   if (HasSlot && IsBuffer) {
     R.PromotePointerToBuffer = 1;

@@ -3,6 +3,12 @@
 using namespace llvm;
 
 void llvm::initializeOpenCLPasses(PassRegistry &Registry) {
+  initializeConstantBufferDetectionPass(Registry);
+  initializeKernelEliminationPass(Registry);
+  initializeKernelSPLockInitPass(Registry);
+  initializeKernelStubGenPass(Registry);
   initializeReplaceFDIVPass(Registry);
   initializeReplaceIDIVPass(Registry);
+  initializeReplaceNonBootstrapFnsPass(Registry);
+  initializeSplitCallGraphPass(Registry);
 }

@@ -18,12 +18,34 @@ FunctionPass *createReplaceFDIVPass();
 /// Replaces divisions of 64-bit integers by calls of the library. As long as
 /// they are instructions, they may still become simpler.
 ModulePass *createReplaceIDIVPass();
+/// Answers what a program asks about its chip.
+ModulePass *createReplaceNonBootstrapFnsPass();
+
+/// Makes ordinary functions of all kernels but the one that the option
+/// kernel-only names, and of its blocks.
+ModulePass *createKernelEliminationPass();
+/// Gives kernels that the program calls like functions a body of their own,
+/// which is no kernel.
+ModulePass *createKernelStubGenPass();
+/// Kernels that take the locks of atomic operations in local memory release
+/// them at their start.
+ModulePass *createKernelSPLockInitPass();
+/// Writes down how far kernels read into their __constant arguments.
+ModulePass *createConstantBufferDetectionPass();
+/// Gives each kernel its own copy of the functions that it shares with others.
+ModulePass *createKGPUSplitCallGraphPass();
 
 void initializeOpenCLPasses(PassRegistry &Registry);
 
 // One for each pass, by its class name.
+void initializeConstantBufferDetectionPass(PassRegistry &);
+void initializeKernelEliminationPass(PassRegistry &);
+void initializeKernelSPLockInitPass(PassRegistry &);
+void initializeKernelStubGenPass(PassRegistry &);
 void initializeReplaceFDIVPass(PassRegistry &);
 void initializeReplaceIDIVPass(PassRegistry &);
+void initializeReplaceNonBootstrapFnsPass(PassRegistry &);
+void initializeSplitCallGraphPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -22,16 +22,8 @@ namespace KGPU {
   }
 
 // OpenCL.
-KCLC_MISSING_PASS(createConstantBufferDetectionPass)
 KCLC_MISSING_PASS(createIPAddrSpacePropagationPass)
-KCLC_MISSING_PASS(createKernelEliminationPass)
-KCLC_MISSING_PASS(createKernelSPLockInitPass)
-KCLC_MISSING_PASS(createKernelStubGenPass)
 KCLC_MISSING_PASS(createKGPUMemOptPass)
-KCLC_MISSING_PASS(createKGPUSplitCallGraphPass)
-KCLC_MISSING_PASS(createOptimizeOpenCLGlobalAtomicsPass)
-KCLC_MISSING_PASS(createReplaceNonBootstrapFnsPass)
-KCLC_MISSING_PASS(createResolveCLBuiltinCallPass)
 KCLC_MISSING_PASS(createSoftFloat64ConversionPass)
 
 // Lowering.
@@ -75,7 +67,6 @@ KCLC_MISSING_PASS(createVectorReplAggregatesPass)
 
 // Preparation for instruction selection, in the order of its running.
 KCLC_MISSING_PASS(createKGPUOptimizePass)
-KCLC_MISSING_PASS(createKGPUSortFunctionsPass)
 KCLC_MISSING_PASS(createKGPUPreamblePreload)
 KCLC_MISSING_PASS(createIntrinsicBalancingPass)
 KCLC_MISSING_PASS(createKGPUUndefInitialization)

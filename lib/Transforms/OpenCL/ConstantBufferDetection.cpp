@@ -1,0 +1,107 @@
+//===- ConstantBufferDetection.cpp - How far kernels read constants -------===//
+//
+// Data behind a __constant argument can move into registers before the kernel
+// starts, when its size is known. Programs may say it with an attribute; this
+// finds it where every access has a constant offset.
+//
+//===----------------------------------------------------------------------===//
+
+#include "IR/AddressSpaces.h"
+#include "IR/KernelQueries.h"
+#include "Transforms/OpenCL/Passes.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/Operator.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace {
+class ConstantBufferDetection : public ModulePass {
+public:
+  static char ID;
+  ConstantBufferDetection() : ModulePass(ID) {
+    initializeConstantBufferDetectionPass(*PassRegistry::getPassRegistry());
+  }
+  bool runOnModule(Module &M) override;
+  StringRef getPassName() const override {
+    return "Constant Buffer Detection Pass";
+  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesAll();
+  }
+};
+} // namespace
+
+/// The bytes that are read behind \p Pointer, or nothing where that depends on
+/// the run.
+static Optional<int64_t> findAccessRange(const Value &Pointer,
+                                         const DataLayout &DL) {
+  int64_t End = 0;
+  for (const User *U : Pointer.users()) {
+    Optional<int64_t> Range;
+    int64_t Offset = 0;
+    if (isa<LoadInst>(U)) {
+      Range = DL.getTypeAllocSize(U->getType()).getFixedSize();
+    } else if (const auto *Address = dyn_cast<GEPOperator>(U)) {
+      APInt Bytes(DL.getIndexTypeSizeInBits(Address->getType()), 0);
+      if (!Address->accumulateConstantOffset(DL, Bytes) || Bytes.isNegative())
+        return None;
+      Offset = Bytes.getSExtValue();
+      Range = findAccessRange(*U, DL);
+    } else if (isa<BitCastOperator>(U)) {
+      Range = findAccessRange(*U, DL);
+    }
+    if (!Range)
+      return None;
+    End = std::max(End, Offset + *Range);
+  }
+  return End;
+}
+
+/// Whether \p Sizes has what the program itself says.
+static bool hasSizes(const NamedMDNode *Sizes, const Function &Kernel) {
+  return Sizes && any_of(Sizes->operands(), [&](const MDNode *Node) {
+           return mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) ==
+                  &Kernel;
+         });
+}
+
+bool ConstantBufferDetection::runOnModule(Module &M) {
+  LLVMContext &C = M.getContext();
+  const auto GetNumber = [&](uint64_t Value) {
+    return ConstantAsMetadata::get(
+        ConstantInt::get(Type::getInt32Ty(C), Value));
+  };
+  bool Changed = false;
+  for (Function &F : M) {
+    if (F.isDeclaration() || !KGPU::isOpenclKernelFunction(F) ||
+        hasSizes(M.getNamedMetadata("max_constant_size"), F))
+      continue;
+    SmallVector<Metadata *, 8> Pairs;
+    for (const Argument &A : F.args()) {
+      const auto *Pointer = dyn_cast<PointerType>(A.getType());
+      if (!Pointer || Pointer->getAddressSpace() != CONSTANT_ADDR_SPACE)
+        continue;
+      const auto Range = findAccessRange(A, M.getDataLayout());
+      if (Range && *Range && isInt<32>(*Range))
+        Pairs.append({GetNumber(A.getArgNo()), GetNumber(*Range)});
+    }
+    if (Pairs.empty())
+      continue;
+    M.getOrInsertNamedMetadata("max_constant_size")
+        ->addOperand(
+            MDNode::get(C, {ValueAsMetadata::get(&F), MDNode::get(C, Pairs)}));
+    Changed = true;
+  }
+  return Changed;
+}
+
+char ConstantBufferDetection::ID;
+INITIALIZE_PASS(ConstantBufferDetection, "kgpu-constant-buffers",
+                "How far kernels read constants", false, false)
+
+ModulePass *llvm::createConstantBufferDetectionPass() {
+  return new ConstantBufferDetection;
+}

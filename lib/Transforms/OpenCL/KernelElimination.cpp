@@ -1,0 +1,77 @@
+//===- KernelElimination.cpp - One kernel alone, to find a fault ----------===//
+
+#include "IR/AttributeWord.h"
+#include "IR/KernelQueries.h"
+#include "Transforms/OpenCL/Passes.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+static cl::opt<std::string>
+    KernelOnly("kernel-only", cl::desc("Enable single-kernel compilation for "
+                                       "debugging purposes."));
+
+namespace {
+class KernelElimination : public ModulePass {
+public:
+  static char ID;
+  KernelElimination() : ModulePass(ID) {
+    initializeKernelEliminationPass(*PassRegistry::getPassRegistry());
+  }
+  bool runOnModule(Module &M) override;
+};
+} // namespace
+
+/// The functions that run its blocks are called after the kernel:
+/// __NAME_block_invoke_2_kernel.
+static bool runsBlockOf(const Function &F, const Function *Kernel) {
+  if (!Kernel ||
+      !KGPU::getAttributeWord(*Kernel).has(KGPU::AttrHasKEKEnqueue) ||
+      !KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
+    return false;
+  StringRef Name = F.getName().split("_block_invoke_").first;
+  return Name.consume_front("__") && Name == Kernel->getName();
+}
+
+bool KernelElimination::runOnModule(Module &M) {
+  if (KernelOnly.empty())
+    return false;
+  const Function *Kept = M.getFunction(KernelOnly);
+  const auto IsKept = [&](const Function &F) {
+    return &F == Kept || runsBlockOf(F, Kept);
+  };
+  SmallVector<Function *, 8> Others;
+  for (Function &F : M)
+    if (KGPU::isOpenclKernelFunction(F) && !IsKept(F))
+      Others.push_back(&F);
+  for (Function *F : Others)
+    KGPU::setAttributeWord(*F,
+                           KGPU::getAttributeWord(*F).remove(KGPU::AttrKernel));
+
+  NamedMDNode *Kernels = M.getNamedMetadata("opencl.kernels");
+  if (!Kernels)
+    return !Others.empty();
+  SmallVector<MDNode *, 8> Nodes;
+  for (MDNode *Node : Kernels->operands()) {
+    const auto *F = mdconst::dyn_extract_or_null<Function>(Node->getOperand(0));
+    if (F && IsKept(*F))
+      Nodes.push_back(Node);
+  }
+  Kernels->clearOperands();
+  for (MDNode *Node : Nodes)
+    Kernels->addOperand(Node);
+  if (Nodes.empty())
+    Kernels->eraseFromParent();
+  return !Others.empty();
+}
+
+char KernelElimination::ID;
+INITIALIZE_PASS(KernelElimination, "kgpu-kernel-elimination",
+                "One kernel alone", false, false)
+
+ModulePass *llvm::createKernelEliminationPass() {
+  return new KernelElimination;
+}

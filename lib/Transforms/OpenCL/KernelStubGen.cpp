@@ -1,0 +1,118 @@
+//===- KernelStubGen.cpp - Kernels that are called like functions ---------===//
+//
+// A kernel takes its arguments and leaves in another way than a function. One
+// that the program calls becomes two: the function __kernelbody_NAME, which all
+// calls reach, and a kernel NAME that only calls it. This comes before anything
+// is inlined, because what a kernel says of itself must not reach its callers.
+//
+//===----------------------------------------------------------------------===//
+
+#include "IR/AttributeWord.h"
+#include "IR/KGPUIntrinsics.h"
+#include "IR/KernelQueries.h"
+#include "Support/Recovery.h"
+#include "Transforms/OpenCL/Passes.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace {
+class KernelStubGen : public ModulePass {
+public:
+  static char ID;
+  KernelStubGen() : ModulePass(ID) {
+    initializeKernelStubGenPass(*PassRegistry::getPassRegistry());
+  }
+  bool runOnModule(Module &M) override;
+  StringRef getPassName() const override {
+    return "OpenCL Kernel Stub Generation";
+  }
+};
+} // namespace
+
+/// Calls at the start of a kernel that only say something about it.
+static bool isNote(const Instruction &I) {
+  switch (KGPU::getIntrinsicID(I)) {
+  case Intrinsic::opencl_reqd_work_group_size:
+  case Intrinsic::opencl_work_group_size_hint:
+  case Intrinsic::opencl_vec_type_hint:
+  case Intrinsic::opencl_kernel_argument_samplert_fake_use:
+  case Intrinsic::opencl_kernel_argument_type_hint:
+  case Intrinsic::kgpu_maximal_concurrent_subgroups:
+    return true;
+  default:
+    return false;
+  }
+}
+
+static bool isCall(const Use &U) {
+  const auto *Call = dyn_cast<CallBase>(U.getUser());
+  return Call && Call->isCallee(&U);
+}
+
+static Function &createStub(Function &Body) {
+  Function &Stub = *Function::Create(Body.getFunctionType(), Body.getLinkage(),
+                                     "", Body.getParent());
+  Stub.takeName(&Body);
+  Stub.copyAttributesFrom(&Body);
+  IRBuilder<> B(BasicBlock::Create(Stub.getContext(), "kernelStubBB", &Stub));
+  SmallVector<Value *, 8> Arguments;
+  for (unsigned I = 0; I != Body.arg_size(); ++I) {
+    Stub.getArg(I)->setName(Body.getArg(I)->getName());
+    Arguments.push_back(Stub.getArg(I));
+  }
+  CallInst *Call = B.CreateCall(&Body, Arguments);
+  Call->setAttributes(Body.getAttributes().removeFnAttributes(B.getContext()));
+  B.CreateRetVoid();
+
+  for (Instruction &I : make_early_inc_range(Body.getEntryBlock()))
+    if (isNote(I)) {
+      I.moveBefore(Call);
+      for (Use &Operand : I.operands())
+        if (const auto *A = dyn_cast<Argument>(Operand))
+          Operand.set(Arguments[A->getArgNo()]);
+    }
+  return Stub;
+}
+
+/// Calls and functions have to agree on how arguments are passed.
+static void makeOrdinary(Function &Body) {
+  KGPU::setAttributeWord(Body,
+                         KGPU::getAttributeWord(Body).remove(KGPU::AttrKernel));
+  Body.setLinkage(GlobalValue::InternalLinkage);
+  Body.setCallingConv(CallingConv::C);
+  for (User *U : Body.users())
+    cast<CallBase>(U)->setCallingConv(CallingConv::C);
+}
+
+static void replaceInKernelList(Function &Body, Function &Stub) {
+  NamedMDNode *Kernels = Body.getParent()->getNamedMetadata("opencl.kernels");
+  KCLC_ASSERT(Kernels && "opencl kernels cannot be found in medadata!");
+  for (MDNode *Node : Kernels->operands())
+    if (mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) == &Body)
+      Node->replaceOperandWith(0, ValueAsMetadata::get(&Stub));
+}
+
+bool KernelStubGen::runOnModule(Module &M) {
+  SmallVector<Function *, 4> Called;
+  for (Function &F : M)
+    if (!F.isDeclaration() && KGPU::isOpenclKernelFunction(F) &&
+        any_of(F.uses(), isCall))
+      Called.push_back(&F);
+  for (Function *F : Called) {
+    Function &Stub = createStub(*F);
+    F->setName("__kernelbody_" + Stub.getName());
+    F->replaceUsesWithIf(&Stub, [](Use &U) { return !isCall(U); });
+    replaceInKernelList(*F, Stub);
+    makeOrdinary(*F);
+  }
+  return !Called.empty();
+}
+
+char KernelStubGen::ID;
+INITIALIZE_PASS(KernelStubGen, "kgpu-kernel-stubs",
+                "Kernels that are called like functions", false, false)
+
+ModulePass *llvm::createKernelStubGenPass() { return new KernelStubGen; }

@@ -1,0 +1,94 @@
+//===- SplitCallGraph.cpp - Functions that belong to one kernel -----------===//
+//
+// Afterwards the runtime can load the code of one kernel without the others'.
+// The first kernel that reaches a function keeps it, the others get copies.
+//
+//===----------------------------------------------------------------------===//
+
+#include "IR/AttributeWord.h"
+#include "IR/KGPUIntrinsics.h"
+#include "IR/KernelQueries.h"
+#include "Transforms/OpenCL/Passes.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/Cloning.h"
+
+using namespace llvm;
+
+namespace {
+class SplitCallGraph : public ModulePass {
+public:
+  static char ID;
+  SplitCallGraph() : ModulePass(ID) {
+    initializeSplitCallGraphPass(*PassRegistry::getPassRegistry());
+  }
+  bool runOnModule(Module &M) override;
+  StringRef getPassName() const override {
+    return "Split call graph per kernel call";
+  }
+};
+} // namespace
+
+/// Programs whose kernels also meet on the device.
+static bool isShared(const Module &M) {
+  return any_of(M, [](const Function &F) {
+    return KGPU::getAttributeWord(F).has(KGPU::AttrHasKEKEnqueue) ||
+           (KGPU::getIntrinsicID(F) == Intrinsic::kgpu_get_pipe_info &&
+            !F.use_empty());
+  });
+}
+
+static CallBase *getDirectCall(Instruction &I) {
+  auto *Call = dyn_cast<CallBase>(&I);
+  const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
+  return Callee && !Callee->isDeclaration() ? Call : nullptr;
+}
+
+/// All functions with a body below \p Kernel, each once.
+static SetVector<Function *> findFunctions(Function &Kernel) {
+  SetVector<Function *> Found;
+  Found.insert(&Kernel);
+  for (unsigned I = 0; I != Found.size(); ++I)
+    for (Instruction &Inst : instructions(*Found[I]))
+      if (const CallBase *Call = getDirectCall(Inst))
+        Found.insert(Call->getCalledFunction());
+  return Found;
+}
+
+bool SplitCallGraph::runOnModule(Module &M) {
+  SmallVector<Function *, 8> Kernels;
+  for (Function &F : M)
+    if (!F.isDeclaration() && KGPU::isOpenclKernelFunction(F))
+      Kernels.push_back(&F);
+  if (Kernels.size() < 2 || isShared(M))
+    return false;
+
+  SmallPtrSet<const Function *, 16> Owned;
+  for (Function *Kernel : Kernels) {
+    const SetVector<Function *> Functions = findFunctions(*Kernel);
+    DenseMap<const Function *, Function *> Copies;
+    for (Function *F : Functions)
+      if (!Owned.insert(F).second) {
+        ValueToValueMapTy Values;
+        Copies[F] = CloneFunction(F, Values);
+      }
+    for (Function *F : Functions) {
+      Function *Copy = Copies.lookup(F);
+      for (Instruction &I : instructions(Copy ? *Copy : *F))
+        if (CallBase *Call = getDirectCall(I))
+          if (Function *Callee = Copies.lookup(Call->getCalledFunction()))
+            Call->setCalledFunction(Callee);
+    }
+  }
+  M.getOrInsertNamedMetadata("split.cl.program");
+  return true;
+}
+
+char SplitCallGraph::ID;
+INITIALIZE_PASS(SplitCallGraph, "KGPUSplitCallGraphPass",
+                "Split call graph per kernel call", false, false)
+
+ModulePass *llvm::createKGPUSplitCallGraphPass() { return new SplitCallGraph; }
