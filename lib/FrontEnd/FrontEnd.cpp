@@ -90,18 +90,39 @@ void FrontEnd::State::setUpDiagnostics() {
                           getSeverity(Severity));
 }
 
-static const char *getLanguageOption(unsigned Version) {
+/// What Clang's own option parser makes of a language version: it knows all
+/// that an option implies. It is slow, too, so that each version is parsed
+/// once.
+template <unsigned Version>
+static const CompilerInvocation &getVersionDefaults() {
+  static const CompilerInvocation Defaults = [] {
+    constexpr char Digits[] = {'0' + Version / 100, '.',
+                               '0' + Version / 10 % 10, 0};
+    const std::string Standard = std::string("-cl-std=CL") + Digits;
+    const char *const Arguments[] = {"-x",      "cl",
+                                     "-triple", "spir64-unknown-unknown",
+                                     "main.cl", Standard.c_str()};
+    DiagnosticsEngine Diagnostics(new DiagnosticIDs, new DiagnosticOptions,
+                                  new IgnoringDiagConsumer);
+    CompilerInvocation Invocation;
+    CompilerInvocation::CreateFromArgs(Invocation, Arguments, Diagnostics);
+    return Invocation;
+  }();
+  return Defaults;
+}
+
+static const CompilerInvocation &getDefaults(unsigned Version) {
   switch (Version) {
   case 100:
-    return "-cl-std=CL1.0";
+    return getVersionDefaults<100>();
   case 110:
-    return "-cl-std=CL1.1";
+    return getVersionDefaults<110>();
   case 200:
-    return "-cl-std=CL2.0";
+    return getVersionDefaults<200>();
   case 300:
-    return "-cl-std=CL3.0";
+    return getVersionDefaults<300>();
   default:
-    return "-cl-std=CL1.2";
+    return getVersionDefaults<120>();
   }
 }
 
@@ -141,14 +162,9 @@ void FrontEnd::State::setUpCodeGeneration(CodeGenOptions &CodeGen) const {
 }
 
 void FrontEnd::State::setUpInvocation() {
+  Instance.setInvocation(std::make_shared<CompilerInvocation>(
+      getDefaults(Options.LanguageVersion)));
   CompilerInvocation &Invocation = Instance.getInvocation();
-  // Clang's own option parser knows what else an option implies.
-  SmallVector<const char *, 16> Arguments = {
-      "-x", "cl", getLanguageOption(Options.LanguageVersion), "-triple",
-      "spir64-unknown-unknown"};
-  Arguments.push_back("main.cl");
-  CompilerInvocation::CreateFromArgs(Invocation, Arguments,
-                                     Instance.getDiagnostics());
   Invocation.TargetOpts->Triple = Options.Triple;
   Invocation.getFrontendOpts().Inputs.clear();
 

@@ -96,9 +96,10 @@ private:
   static constexpr int LargeArrays = 65536;
 
   /// The stock folder doesn't know the GPU's functions; what they give may let
-  /// it combine more.
+  /// it combine more. The next run finds what one round leaves over.
   void combineInstructions() {
-    Passes << createFoldIntrinsicsPass() << createInstructionCombiningPass();
+    Passes << createFoldIntrinsicsPass()
+           << createInstructionCombiningPass(/*MaxIterations=*/1);
   }
   void replaceAggregates() {
     Passes << KGPU::createKGPUSplitArrayOfStructOptPass()
