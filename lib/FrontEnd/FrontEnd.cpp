@@ -106,6 +106,8 @@ static const CompilerInvocation &getVersionDefaults() {
                                   new IgnoringDiagConsumer);
     CompilerInvocation Invocation;
     CompilerInvocation::CreateFromArgs(Invocation, Arguments, Diagnostics);
+    // Copies would share these, with a count that isn't made for threads.
+    Invocation.AnalyzerOpts = nullptr;
     return Invocation;
   }();
   return Defaults;
