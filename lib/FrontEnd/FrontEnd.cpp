@@ -106,8 +106,6 @@ static const CompilerInvocation &getVersionDefaults() {
                                   new IgnoringDiagConsumer);
     CompilerInvocation Invocation;
     CompilerInvocation::CreateFromArgs(Invocation, Arguments, Diagnostics);
-    // Copies would share these, with a count that isn't made for threads.
-    Invocation.AnalyzerOpts = nullptr;
     return Invocation;
   }();
   return Defaults;
@@ -164,9 +162,12 @@ void FrontEnd::State::setUpCodeGeneration(CodeGenOptions &CodeGen) const {
 }
 
 void FrontEnd::State::setUpInvocation() {
-  Instance.setInvocation(std::make_shared<CompilerInvocation>(
-      getDefaults(Options.LanguageVersion)));
   CompilerInvocation &Invocation = Instance.getInvocation();
+  // Not as a whole: that would count references in a way not made for threads.
+  const CompilerInvocation &Defaults = getDefaults(Options.LanguageVersion);
+  *Invocation.getLangOpts() = *Defaults.getLangOpts();
+  Invocation.getCodeGenOpts() = Defaults.getCodeGenOpts();
+  Invocation.getFrontendOpts() = Defaults.getFrontendOpts();
   Invocation.TargetOpts->Triple = Options.Triple;
   Invocation.getFrontendOpts().Inputs.clear();
 
