@@ -1,8 +1,8 @@
 //===- WorkItemBuiltins.cpp - Work-items, barriers, fences, printf --------===//
 
 #include "Builtins/BuiltinCall.h"
-#include "Chip/TargetFeatures.h"
 #include "IR/AtomicScope.h"
+#include "IR/Rewrite/LocalLinearId.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -18,20 +18,7 @@ static Value *emitSubGroupSize(const BuiltinCall &C) {
 }
 
 static Value *emitLocalLinearId(const BuiltinCall &C) {
-  if (getTargetFeatureFlag(KF_HAS_LOCAL_LINEAR_ID))
-    return emitQuery<Intrinsic::opencl_get_local_linear_id>(C);
-  const auto Ask = [&](unsigned Query, unsigned Dimension) {
-    return C.call(Query, ArrayRef<Type *>(), C.B.getInt32(Dimension));
-  };
-  Value *X = Ask(Intrinsic::opencl_get_local_id, 0),
-        *Y = Ask(Intrinsic::opencl_get_local_id, 1),
-        *Z = Ask(Intrinsic::opencl_get_local_id, 2);
-  Value *Width = Ask(Intrinsic::opencl_get_local_size, 0),
-        *Height = Ask(Intrinsic::opencl_get_local_size, 1);
-  // No work-group has 2 to the 24 work-items.
-  Value *Row = C.call(Intrinsic::kgpu_umad24, {Z, Height, Y});
-  return C.B.CreateZExt(C.call(Intrinsic::kgpu_umad24, {Row, Width, X}),
-                        C.ResultType);
+  return C.B.CreateZExt(createLocalLinearId(C.B), C.ResultType);
 }
 
 static Value *emitGlobalLinearId(const BuiltinCall &C) {

@@ -64,7 +64,7 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
     Passes << createKernelSPLockInitPass();
     if (Options.OptLevel < 2)
       return;
-    Passes << KGPU::createKGPUMemOptPass() << createGlobalDCEPass()
+    Passes << createKGPUMemOptPass() << createGlobalDCEPass()
            << createAggressiveDCEPass();
   });
   if (Options.PostLinkBitcodeFile.empty())

@@ -28,8 +28,7 @@ static constexpr unsigned Locks[] = {Intrinsic::kgpu_sp_ex_lock_ptr,
                                      Intrinsic::kgpu_sp_atomic_lock_ptr};
 
 /// The kernels that lead to calls of \p F.
-static void findKernels(Function &F,
-                        SmallPtrSetImpl<const Function *> &Visited,
+static void findKernels(Function &F, SmallPtrSetImpl<const Function *> &Visited,
                         SmallVectorImpl<Function *> &Kernels) {
   for (User *U : F.users()) {
     auto *I = dyn_cast<Instruction>(U);

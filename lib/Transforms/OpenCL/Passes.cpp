@@ -7,6 +7,7 @@ void llvm::initializeOpenCLPasses(PassRegistry &Registry) {
   initializeKernelEliminationPass(Registry);
   initializeKernelSPLockInitPass(Registry);
   initializeKernelStubGenPass(Registry);
+  initializePrivateToLocalPass(Registry);
   initializeReplaceFDIVPass(Registry);
   initializeReplaceIDIVPass(Registry);
   initializeReplaceNonBootstrapFnsPass(Registry);

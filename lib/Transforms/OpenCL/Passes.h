@@ -34,6 +34,8 @@ ModulePass *createKernelSPLockInitPass();
 ModulePass *createConstantBufferDetectionPass();
 /// Gives each kernel its own copy of the functions that it shares with others.
 ModulePass *createKGPUSplitCallGraphPass();
+/// Moves small private arrays to local memory that their kernel doesn't use.
+ModulePass *createKGPUMemOptPass();
 
 void initializeOpenCLPasses(PassRegistry &Registry);
 
@@ -42,6 +44,7 @@ void initializeConstantBufferDetectionPass(PassRegistry &);
 void initializeKernelEliminationPass(PassRegistry &);
 void initializeKernelSPLockInitPass(PassRegistry &);
 void initializeKernelStubGenPass(PassRegistry &);
+void initializePrivateToLocalPass(PassRegistry &);
 void initializeReplaceFDIVPass(PassRegistry &);
 void initializeReplaceIDIVPass(PassRegistry &);
 void initializeReplaceNonBootstrapFnsPass(PassRegistry &);

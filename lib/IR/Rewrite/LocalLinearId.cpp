@@ -1,0 +1,24 @@
+#include "IR/Rewrite/LocalLinearId.h"
+#include "Chip/TargetFeatures.h"
+#include "IR/KGPUIntrinsics.h"
+
+using namespace llvm;
+
+Value *KGPU::createLocalLinearId(IRBuilder<> &B) {
+  Module *M = B.GetInsertBlock()->getModule();
+  if (getTargetFeatureFlag(KF_HAS_LOCAL_LINEAR_ID))
+    return B.CreateCall(
+        KGPU::getDeclaration(M, Intrinsic::opencl_get_local_linear_id));
+  const auto Ask = [&](unsigned Query, unsigned Dimension) {
+    return B.CreateCall(KGPU::getDeclaration(M, Query), B.getInt32(Dimension));
+  };
+  Value *X = Ask(Intrinsic::opencl_get_local_id, 0),
+        *Y = Ask(Intrinsic::opencl_get_local_id, 1),
+        *Z = Ask(Intrinsic::opencl_get_local_id, 2);
+  Value *Width = Ask(Intrinsic::opencl_get_local_size, 0),
+        *Height = Ask(Intrinsic::opencl_get_local_size, 1);
+  // No work-group has 2 to the 24 work-items.
+  Function *MulAdd =
+      KGPU::getDeclaration(M, Intrinsic::kgpu_umad24, B.getInt32Ty());
+  return B.CreateCall(MulAdd, {B.CreateCall(MulAdd, {Z, Height, Y}), Width, X});
+}

@@ -1,0 +1,61 @@
+; RUN: kclc-opt -run=kgpu-private-to-local %s | FileCheck %s
+
+; CHECK: @k.a = internal addrspace(3) global [64 x [80 x i32]] undef, align 4
+; CHECK-NOT: addrspace(3) global
+
+; 32 KB are 512 bytes for each of 64 work-items: room for the larger array only.
+; CHECK-LABEL: @k(
+; CHECK:         %[[OWN:.*]] = getelementptr inbounds {{.*}} @k.a, i32 0, i32 %{{.*}}
+; CHECK:         %b = alloca [60 x i32]
+; CHECK:       loop:
+; CHECK-NEXT:    %p = phi i32 addrspace(3)*
+; CHECK-NEXT:    store i32 %i, i32 addrspace(3)* %p
+define void @k(i32 %i) "kgpu.attr"="kernel" {
+entry:
+  call void @llvm.opencl.reqd.work.group.size(i32 8, i32 4, i32 2)
+  %b = alloca [60 x i32]
+  %a = alloca [80 x i32]
+  %first = getelementptr [80 x i32], [80 x i32]* %a, i32 0, i32 %i
+  %q = getelementptr [60 x i32], [60 x i32]* %b, i32 0, i32 %i
+  store i32 1, i32* %q
+  br label %loop
+loop:
+  %p = phi i32* [ %first, %entry ], [ %next, %loop ]
+  store i32 %i, i32* %p
+  %next = getelementptr i32, i32* %p, i32 1
+  %c = icmp eq i32 %i, 0
+  br i1 %c, label %loop, label %end
+end:
+  ret void
+}
+
+; Others see the array, or it meets another one, or there is local memory.
+; CHECK-LABEL: @escapes(
+; CHECK:         alloca i32
+define void @escapes() "kgpu.attr"="kernel" {
+  %a = alloca i32
+  call void @f(i32* %a)
+  ret void
+}
+; CHECK-LABEL: @meets(
+; CHECK:         alloca i32
+define void @meets(i1 %c, i32* %other) "kgpu.attr"="kernel" {
+entry:
+  %a = alloca i32
+  br i1 %c, label %then, label %end
+then:
+  br label %end
+end:
+  %p = phi i32* [ %a, %entry ], [ %other, %then ]
+  store i32 1, i32* %p
+  ret void
+}
+; CHECK-LABEL: @local(
+; CHECK:         alloca i32
+define void @local(i32 addrspace(3)* %l) "kgpu.attr"="kernel" {
+  %a = alloca i32
+  store i32 1, i32* %a
+  ret void
+}
+declare void @f(i32*)
+declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
