@@ -12,8 +12,10 @@
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
 #include "Transforms/Prepare/BreakComplexExpr.h"
+#include "Transforms/Prepare/ISelPrepare.h"
 #include "Transforms/Prepare/LiteralLowering.h"
 #include "Transforms/Prepare/Scalarize.h"
+#include "Transforms/Prepare/UndefInitialization.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/LegacyPassManager.h"
@@ -30,7 +32,7 @@ void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
   if (MayBalance && M.getNamedMetadata("kgpu.has.balance.candidate"))
     Passes << KGPU::createIntrinsicBalancingPass();
   auto PrepareSelection = [&] {
-    Passes << createKGPUISelPreparePass(TM) << createConvertMetadataPass();
+    Passes << createKGPUISelPreparePass() << createConvertMetadataPass();
   };
   if (!HasPreload)
     PrepareSelection();
@@ -40,7 +42,7 @@ void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
          << createKGPULiteralLoweringPass(&TM);
   if (TM.is64Bit())
     Passes << createKGPUBreakComplexExprPass() << createKGPUI64EmulatePass();
-  Passes << KGPU::createKGPUUndefInitialization();
+  Passes << createKGPUUndefInitialization();
   if (HasPreload)
     PrepareSelection();
 }

@@ -7,6 +7,7 @@
 #include "CodeGen/Select/Passes.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/IRVerifier.h"
+#include "Transforms/Prepare/ISelPrepare.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
@@ -40,7 +41,7 @@ void KGPUPassConfig::addIRPasses() {
 void KGPUPassConfig::addISelPrepare() {
   if (getOptLevel() != CodeGenOpt::None)
     addIfBuilt(createKGPUCodeGenPreparePass());
-  addIfBuilt(createKGPUISelPreparePass(KTM));
+  addPass(createKGPUISelPreparePass());
   addIfBuilt(createConvertMetadataPass());
   if (!DisableVerify)
     addPass(createIRVerifierPass());
@@ -201,6 +202,7 @@ void KGPU::initializeCodeGenPasses(PassRegistry &Registry) {
   initializeTarget(Registry);
   initializeLoopFrequenciesPass(Registry);
   initializeKGPURAGreedyPass(Registry);
+  initializeKGPUISelPreparePass(Registry);
   initializeKGPUInstructionSelectorPass(Registry);
   initializeLatePasses(Registry);
   initializeKGPURegRewriterPass(Registry);

@@ -19,7 +19,6 @@ class KGPUTargetMachine;
 
 // IR before selection.
 inline Pass *createKGPUCodeGenPreparePass() { return nullptr; }
-inline Pass *createKGPUISelPreparePass(KGPUTargetMachine &) { return nullptr; }
 inline Pass *createConvertMetadataPass() { return nullptr; }
 // Machine code before allocation.
 inline Pass *createKGPUPeepholeOptimizer(unsigned) { return nullptr; }

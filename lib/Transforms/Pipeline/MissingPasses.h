@@ -68,7 +68,6 @@ KCLC_MISSING_PASS(createVectorReplAggregatesPass)
 KCLC_MISSING_PASS(createKGPUOptimizePass)
 KCLC_MISSING_PASS(createKGPUPreamblePreload)
 KCLC_MISSING_PASS(createIntrinsicBalancingPass)
-KCLC_MISSING_PASS(createKGPUUndefInitialization)
 
 #undef KCLC_MISSING_PASS
 

@@ -4,10 +4,11 @@
 
 @__kstr_gShaderLang = weak constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
 
-; What has to be finished before a barrier lets anyone through comes first.
+; What has to be finished before a barrier lets anyone through comes first. The
+; barriers of OpenCL 2.0 end their blocks.
 ; CHECK-LABEL: name: barriers
 ; CHECK-LABEL: bb.0
-; CHECK-NEXT: FENCEl 1
+; CHECK:      FENCEl 1
 ; CHECK-NEXT: BARl 1
 ; CHECK-NEXT: FENCEg 1
 ; CHECK-NEXT: BARg 1
@@ -16,7 +17,9 @@
 ; CHECK-NEXT: BAR 1
 ; CHECK-NEXT: FENCEg 1
 ; CHECK-NEXT: BARg 1
-; CHECK-NEXT: NOP 0, 8193
+; CHECK:      bb.1
+; CHECK:      NOP 0, 8193
+; CHECK:      bb.2
 ; CHECK-NEXT: FENCEg 1
 ; CHECK-NEXT: FENCEl 1
 ; CHECK-NEXT: END 0

@@ -1,0 +1,91 @@
+; RUN: kclc-opt -run=KGPUISelPrepare %s | FileCheck %s
+
+@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
+
+; CHECK-LABEL: @integers(
+; CHECK-NEXT: %a = and i32 %x, 4095
+; CHECK-NEXT: %b = and i32 %y, 16777215
+; CHECK-NEXT: %m = call i32 @llvm.kgpu.umul24.i32(i32 %a, i32 %b)
+; CHECK-NEXT: %s = shl i32 %m, %y
+; CHECK-NEXT: [[L:%.*]] = lshr i32 %s, 2
+; CHECK-NEXT: add nuw i32 [[L]], 3
+define i32 @integers(i32 %x, i32 %y) {
+  %t = trunc i32 %x to i12
+  %a = zext i12 %t to i32
+  %b = and i32 %y, 16777215
+  %m = mul i32 %a, %b
+  %n = and i32 %y, 31
+  %s = shl i32 %m, %n
+  %u = add nuw i32 %s, 12
+  %r = lshr i32 %u, 2
+  ret i32 %r
+}
+
+; Comparisons whose results are numbers, and choices that need none.
+; CHECK-LABEL: @choices(
+; CHECK-NEXT: %s = call i32 @llvm.kgpu.icmpx.i32.i32(i32 %x, i32 %y, i32 40, i32 0)
+; CHECK-NEXT: %t = call i32 @llvm.kgpu.iselx.i32(i32 %s, i32 %y, i32 %x, i32 0)
+; CHECK-NEXT: [[F:%.*]] = bitcast float %f to i32
+; CHECK-NEXT: [[I:%.*]] = call i32 @llvm.kgpu.iselx.i32(i32 %t, i32 0, i32 [[F]], i32 1)
+; CHECK-NEXT: %u = bitcast i32 [[I]] to float
+define float @choices(i32 %x, i32 %y, float %f) {
+  %c = icmp slt i32 %x, %y
+  %s = sext i1 %c to i32
+  %d = icmp eq i32 %s, 0
+  %t = select i1 %d, i32 %x, i32 %y
+  %e = icmp slt i32 %t, 0
+  %u = select i1 %e, float %f, float 0.0
+  ret float %u
+}
+
+; CHECK-LABEL: @floats(
+; CHECK-NEXT: [[R:%.*]] = call float @llvm.kgpu.rcp.f32(float %y)
+; CHECK-NEXT: [[D:%.*]] = call float @llvm.kgpu.mad.f32(float %x, float [[R]], float %x)
+; CHECK-NEXT: [[S:%.*]] = call contract float @llvm.kgpu.rsq.f32(float [[D]])
+; CHECK-NEXT: [[N:%.*]] = call float @llvm.kgpu.absneg.f32(float [[S]], i32 2)
+; CHECK-NEXT: ret float [[N]]
+define float @floats(float %x, float %y) {
+  %q = fdiv float %x, %y
+  %d = fadd float %q, %x
+  %s = call float @llvm.sqrt.f32(float %d)
+  %r = fdiv contract float 1.0, %s
+  %a = call float @llvm.fabs.f32(float %r)
+  %n = call float @llvm.kgpu.absneg.f32(float %a, i32 1)
+  ret float %n
+}
+
+; A field of no width is 0, and one that is too wide ends with the value.
+; CHECK-LABEL: @field(
+; CHECK: ret i32 0
+; CHECK-LABEL: @wide_field(
+; CHECK: ret i32 -8
+; CHECK-LABEL: @narrow_field(
+; CHECK: ret i32 -2
+define i32 @field() {
+  %r = call i32 @llvm.kgpu.ubfe.i32(i32 0, i32 4, i32 -1)
+  ret i32 %r
+}
+define i32 @wide_field() {
+  %r = call i32 @llvm.kgpu.ibfe.i32(i32 8, i32 28, i32 -2147483648)
+  ret i32 %r
+}
+define i32 @narrow_field() {
+  %r = call i32 @llvm.kgpu.ibfe.i32(i32 4, i32 4, i32 224)
+  ret i32 %r
+}
+
+; CHECK-LABEL: @barrier(
+; CHECK:      call void @llvm.kgpu.work.group.barrier(
+; CHECK-NEXT: br label
+define void @barrier(i32* %p) {
+  call void @llvm.kgpu.work.group.barrier(i32 1, i32 1)
+  store i32 1, i32* %p
+  ret void
+}
+
+declare void @llvm.kgpu.work.group.barrier(i32, i32)
+declare float @llvm.sqrt.f32(float)
+declare float @llvm.fabs.f32(float)
+declare float @llvm.kgpu.absneg.f32(float, i32)
+declare i32 @llvm.kgpu.ubfe.i32(i32, i32, i32)
+declare i32 @llvm.kgpu.ibfe.i32(i32, i32, i32)
