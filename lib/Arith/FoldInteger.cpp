@@ -153,8 +153,7 @@ const Operation Operations[] = {
 
     {Intrinsic::kgpu_andg, 3, FOLD((O.U[0] & O.U[1]) | O.U[2])},
     {Intrinsic::kgpu_umad, 3, FOLD(low16(O.U[0]) * low16(O.U[1]) + O.U[2])},
-    {Intrinsic::kgpu_imad, 3,
-     FOLD(low16(O.U[0]) * int64_t(int16_t(O.U[1])) + O.U[2])},
+    {Intrinsic::kgpu_imad, 3, FOLD(int16_t(O.U[0]) * int16_t(O.U[1]) + O.U[2])},
     // The middle products of a 32-bit multiplication, already in their place.
     {Intrinsic::kgpu_umadsh, 3,
      FOLD((low16(O.U[0]) * high16(O.U[1]) << 16) + O.U[2])},

@@ -93,7 +93,7 @@ TEST(ConstantFolding, Integers) {
       {"i32: llvm.kgpu.smul24.i32(i32 8388608; i32 2)", "i32 -16777216"},
       {"i64: llvm.kgpu.compose.i64(i32 -1985229329; i32 19088743)",
        "i64 81985529216486895"},
-      {"i32: llvm.kgpu.imad.i32(i32 65535; i32 65535; i32 0)", "i32 -65535"},
+      {"i32: llvm.kgpu.imad.i32(i32 65535; i32 65535; i32 0)", "i32 1"},
       {"i32: llvm.kgpu.umad.i32(i32 65535; i32 65535; i32 0)", "i32 -131071"},
       {"i32: llvm.kgpu.umadsh.i32(i32 3; i32 131072; i32 1)", "i32 393217"},
       {"i32: llvm.kgpu.msad(i32 255; i32 0; i32 10)", "i32 11"},

@@ -173,6 +173,7 @@ TEST(Select, IntrinsicsLikeTheirFolding) {
            "i32 @llvm.iabs.i32(i32 %a)",
            "i8 @llvm.iabs.i8(i8 %a)",
            "i32 @llvm.kgpu.umad.i32(i32 %a, i32 %b, i32 %a)",
+           "i32 @llvm.kgpu.imad.i32(i32 %a, i32 %b, i32 %a)",
            "i32 @llvm.kgpu.mmadsh.i32(i32 %a, i32 %b, i32 %a)",
            "i32 @llvm.kgpu.mul16(i16 %a, i16 %b)",
            "i32 @llvm.kgpu.umul16(i16 %a, i16 %b)",
