@@ -1,8 +1,10 @@
 //===- BreakComplexExpr.h - Addresses in arithmetic that can be selected --===//
 //
 // Constant expressions become instructions. In the 64-bit form pointers into
-// global memory take two registers: their arithmetic, compares, PHI nodes and
-// selects move to 64-bit integers, which the next pass splits.
+// global memory take two registers: their compares, PHI nodes and selects move
+// to 64-bit integers, which the next pass splits. Distances within a buffer are
+// computed in 32 bits, since buffers are smaller than 2 GiB; programs that
+// enable larger ones pay for 64.
 //
 //===----------------------------------------------------------------------===//
 
