@@ -265,7 +265,9 @@ HostProgram::HostProgram(StringRef Source, bool RelaxedMath) {
   KGPU::linkBuiltinLibrary(*M);
   legacy::PassManager Passes;
   Passes.add(createReplaceFDIVPass());
+  Passes.add(createReplaceIDIVPass());
   Passes.run(*M);
+  KGPU::linkBuiltinLibrary(*M);
   if (KGPU::verifyModule(*M, &errs()))
     return;
 

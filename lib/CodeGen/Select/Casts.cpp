@@ -125,8 +125,27 @@ void KGPUFastISel::BuildFPTrunc(const Instruction &I, Register Dst,
   emit(KGPU::CVTr, Dst, {Src, cvt(KGPU_DT_F32, KGPU_DT_F16)}, Mods);
 }
 
+/// A comparison can write the extended truth value by itself.
+bool KGPUFastISel::selectExtendedCompare(const Instruction &I) {
+  auto *Compare = dyn_cast<CmpInst>(I.getOperand(0));
+  if (!Compare || I.getType()->isVectorTy() ||
+      Compare->getParent() != I.getParent())
+    return false;
+  const Value *A = Compare->getOperand(0), *B = Compare->getOperand(1);
+  EVT VT = getLegalType(A->getType());
+  Register Dst = getKGPURegForValue(&I);
+  if (VT == MVT::i64 || getRegClassFor(VT) != getRegClassFor(Dst))
+    return false;
+  addLoweringCountAtUseSite(*Compare);
+  KGPUFastEmitCompare(*Compare, Compare->getPredicate(), Dst, A, B,
+                      /*AllOnes=*/isa<SExtInst>(I));
+  return true;
+}
+
 bool KGPUFastISel::KGPUSelectCast(const Instruction &I, unsigned Opcode) {
   if (detectDConvtPatternAndSkipInstGen(I))
+    return true;
+  if (I.getOperand(0)->getType()->isIntegerTy(1) && selectExtendedCompare(I))
     return true;
   const Value *Op = I.getOperand(0);
   EVT DstVT = getLegalType(I.getType()).getScalarType();

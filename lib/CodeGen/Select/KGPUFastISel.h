@@ -399,6 +399,7 @@ private:
                                   bool Signed);
 
   // Casts.cpp and Bitcasts.cpp
+  bool selectExtendedCompare(const Instruction &I);
   bool KGPUSelectCast(const Instruction &I, unsigned Opcode);
   bool KGPUSelectIToFP(const Instruction &I);
   bool KGPUSelectFPToI(const Instruction &I);

@@ -141,19 +141,14 @@ Value *Emulator::makePair(Halves H) {
 //===----------------------------------------------------------------------===//
 
 Halves Emulator::add(Halves X, Halves Y) {
-  Value *Sum =
-      B.CreateBinaryIntrinsic(Intrinsic::uadd_with_overflow, X.Lo, Y.Lo);
-  Value *Carry = B.CreateZExt(B.CreateExtractValue(Sum, 1), B.getInt32Ty());
-  return {B.CreateExtractValue(Sum, 0),
-          B.CreateAdd(B.CreateAdd(X.Hi, Y.Hi), Carry)};
+  Value *Sum = B.CreateAdd(X.Lo, Y.Lo);
+  Value *Carry = B.CreateZExt(B.CreateICmpULT(Sum, X.Lo), B.getInt32Ty());
+  return {Sum, B.CreateAdd(B.CreateAdd(X.Hi, Y.Hi), Carry)};
 }
 
 Halves Emulator::subtract(Halves X, Halves Y) {
-  Value *Difference =
-      B.CreateBinaryIntrinsic(Intrinsic::usub_with_overflow, X.Lo, Y.Lo);
-  Value *Borrow =
-      B.CreateZExt(B.CreateExtractValue(Difference, 1), B.getInt32Ty());
-  return {B.CreateExtractValue(Difference, 0),
+  Value *Borrow = B.CreateZExt(B.CreateICmpULT(X.Lo, Y.Lo), B.getInt32Ty());
+  return {B.CreateSub(X.Lo, Y.Lo),
           B.CreateSub(B.CreateSub(X.Hi, Y.Hi), Borrow)};
 }
 

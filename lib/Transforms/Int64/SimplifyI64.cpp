@@ -133,18 +133,19 @@ Value *Simplifier::countOnes(Value *X) {
                       B.getInt64Ty());
 }
 
-/// The upper half of the 128 bits, from the products of the halves.
+/// The upper half of the 128 bits, from the products of the halves. No sum here
+/// exceeds 64 bits.
 Value *Simplifier::highProduct(Value *X, Value *Y) {
   const auto Low = [&](Value *V) { return B.CreateAnd(V, 0xFFFFFFFF); };
   const auto High = [&](Value *V) { return B.CreateLShr(V, 32); };
-  Value *LowLow = B.CreateMul(Low(X), Low(Y));
-  Value *LowHigh = B.CreateMul(Low(X), High(Y));
-  Value *HighLow = B.CreateMul(High(X), Low(Y));
-  Value *HighHigh = B.CreateMul(High(X), High(Y));
-  Value *Middle =
-      B.CreateAdd(High(LowLow), B.CreateAdd(Low(LowHigh), Low(HighLow)));
-  return B.CreateAdd(B.CreateAdd(HighHigh, High(Middle)),
-                     B.CreateAdd(High(LowHigh), High(HighLow)));
+  Value *LowLow = B.CreateCall(
+      KGPU::getDeclaration(I.getModule(), Intrinsic::kgpu_mulhi),
+      {low(X), low(Y)});
+  Value *First = B.CreateAdd(B.CreateMul(High(X), Low(Y)),
+                             B.CreateZExt(LowLow, B.getInt64Ty()));
+  Value *Second = B.CreateAdd(B.CreateMul(Low(X), High(Y)), Low(First));
+  return B.CreateAdd(B.CreateAdd(B.CreateMul(High(X), High(Y)), High(First)),
+                     High(Second));
 }
 
 /// A negative factor counts 2^64 too much in the unsigned product.

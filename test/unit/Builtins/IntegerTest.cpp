@@ -28,10 +28,39 @@ unsigned countZeros(Wide X, unsigned Width) {
 constexpr Wide U64 = UINT64_MAX;
 
 const IntegerFunction Functions[] = {
-    {"long", "__idiv(x, y)", EXACT(y ? x / y : 0)},
-    {"long", "__irem(x, y)", EXACT(y ? x % y : 0)},
-    {"ulong", "__idiv(x, y)", EXACT(y ? x / y : 0)},
-    {"ulong", "__irem(x, y)", EXACT(y ? x % y : 0)},
+    {"long", "x / y", EXACT(x / y)},
+    {"long", "x % y", EXACT(x % y)},
+    {"ulong", "x / y", EXACT(x / y)},
+    {"ulong", "x % y", EXACT(x % y)},
+    {"int", "x / 7", EXACT(x / 7)},
+    {"int", "x / -7", EXACT(x / -7)},
+    {"int", "x % 10", EXACT(x % 10)},
+    {"int", "x / -641", EXACT(x / -641)},
+    {"int", "x / 8", EXACT(x / 8)},
+    {"int", "x % -16", EXACT(x % -16)},
+    {"int", "x / INT_MIN", EXACT(x / INT32_MIN)},
+    {"int", "x / 125", EXACT(x / 125)},
+    {"long", "x / 7", EXACT(x / 7)},
+    {"long", "x / -10", EXACT(x / -10)},
+    {"long", "x % 3", EXACT(x % 3)},
+    {"long", "x / 4096", EXACT(x / 4096)},
+    {"long", "x / -2", EXACT(x / -2)},
+    {"long", "x % LONG_MIN", EXACT(x % INT64_MIN)},
+    {"long", "x / 1000000007", EXACT(x / 1000000007)},
+    {"uint", "x / 3", EXACT(x / 3)},
+    {"uint", "x / 7", EXACT(x / 7)},
+    {"uint", "x % 10", EXACT(x % 10)},
+    {"uint", "x / 28", EXACT(x / 28)},
+    {"uint", "x / 641", EXACT(x / 641)},
+    {"uint", "x % UINT_MAX", EXACT(x % UINT32_MAX)},
+    {"ulong", "x / 7", EXACT(x / 7)},
+    {"ulong", "x / 10", EXACT(x / 10)},
+    {"ulong", "x % 14", EXACT(x % 14)},
+    {"ulong", "x / 641", EXACT(x / 641)},
+    {"ulong", "x / 4294967297", EXACT(x / 4294967297)},
+    {"ulong", "x % ULONG_MAX", EXACT(x % U64)},
+    {"uint", "(x >> 20) / 7", EXACT((x >> 20) / 7)},
+    {"short", "x / 4", EXACT(x / 4)},
     {"long", "mul_hi(x, y)", EXACT(x *y >> 64)},
     {"ulong", "mul_hi(x, y)", EXACT((unsigned __int128)x *y >> 64)},
     {"int", "mul_hi(x, y)", EXACT(x *y >> 32)},
@@ -103,7 +132,8 @@ TEST(Integers, HaveTheValuesOfWiderOnes) {
     Operands Next;
     for (unsigned I = 0; I != 20000; ++I) {
       const Wide X = Widen(Next()), Y = Widen(Next()), Z = Widen(Next());
-      if (Y == 0 && StringRef(F.Text).startswith("__i"))
+      if (Y == 0 &&
+          (F.Text == StringRef("x / y") || F.Text == StringRef("x % y")))
         continue;
       const int64_t Exact = F.Exact(X, Y, Z);
       ASSERT_EQ(Computed(X, Y, Z), Exact)
