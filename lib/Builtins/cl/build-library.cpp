@@ -69,9 +69,15 @@ static void neutralize(Module &M) {
          {"frame-pointer", "min-legal-vector-width", "no-trapping-math",
           "stack-protector-buffer-size"})
       F.removeFnAttr(Attribute);
-    for (BasicBlock &Block : F)
-      for (Instruction &I : Block)
+    for (Argument &A : F.args())
+      A.setName("");
+    for (BasicBlock &Block : F) {
+      Block.setName("");
+      for (Instruction &I : Block) {
+        I.setName("");
         I.dropUnknownNonDebugMetadata();
+      }
+    }
   }
 }
 
@@ -108,7 +114,6 @@ static bool compile(StringRef File, bool Is64Bit, Modules &Result) {
   Options.WarningsAsErrors = true;
   Options.IncludeFolders.push_back(sys::path::parent_path(File).str());
   KContext Context;
-  Context.setDiscardValueNames(true);
   clang::FrontEnd FrontEnd(Options, Context, errs());
   auto M = FrontEnd.compile({(*Source)->getBuffer(), File});
   if (!M)
