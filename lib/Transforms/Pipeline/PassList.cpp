@@ -4,6 +4,7 @@
 #include "Support/RequestObjects.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
 #include "llvm/IR/LegacyPassManager.h"
 #include "llvm/IR/Module.h"
@@ -36,10 +37,18 @@ PassList &PassList::aliasAnalyses() {
   return *this << createTypeBasedAAWrapperPass() << createBasicAAWrapperPass();
 }
 
+/// No C function exists on the GPU, so that no pass may write a call of one.
+static Pass *createLibraryInfo() {
+  TargetLibraryInfoImpl Info;
+  Info.disableAllFunctions();
+  return new TargetLibraryInfoWrapperPass(Info);
+}
+
 void llvm::runFunctionPasses(Module &M, RequestObjects &Objects,
                              function_ref<void(PassList &)> Add) {
   auto &Passes = Objects.make<legacy::FunctionPassManager>(&M);
   PassList List(Passes);
+  List << createLibraryInfo();
   Add(List);
   Passes.doInitialization();
   for (Function &F : M)
@@ -53,6 +62,7 @@ void llvm::runModulePasses(Module &M, RequestObjects &Objects,
                            function_ref<void(PassList &)> Add) {
   auto &Passes = Objects.make<legacy::PassManager>();
   PassList List(Passes);
+  List << createLibraryInfo();
   Add(List);
   Passes.run(M);
   Objects.release(&Passes);

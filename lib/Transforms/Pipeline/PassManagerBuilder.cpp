@@ -5,7 +5,6 @@
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
-#include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Transforms/IPO.h"
 #include "llvm/Transforms/IPO/AlwaysInliner.h"
@@ -38,13 +37,6 @@ static cl::opt<bool>
 
 namespace {
 
-/// No C function exists on the GPU, so that no pass may write a call of one.
-Pass *createLibraryInfo() {
-  TargetLibraryInfoImpl Info;
-  Info.disableAllFunctions();
-  return new TargetLibraryInfoWrapperPass(Info);
-}
-
 Pass *createInliner(const KGPUPassManagerBuilder &B) {
   switch (B.Inliner) {
   case KGPUPassManagerBuilder::NoInliner:
@@ -66,7 +58,6 @@ void KGPUPassManagerBuilder::populateKGPUFunctionPassManager(
     PassList &Passes) const {
   if (OptLevel == 0)
     return;
-  Passes << createLibraryInfo();
   Passes.aliasAnalyses() << createCFGSimplificationPass()
                          << KGPU::createScalarReplAggregatesPass(-1, false)
                          << KGPU::createVectorReplAggregatesPass(-1)
@@ -124,8 +115,7 @@ private:
 };
 
 void ModulePipeline::simplifyModule() {
-  Passes << createLibraryInfo()
-         << KGPU::createNewUnifiedExpansionPass(B.NativeDotProduct, nullptr,
+  Passes << KGPU::createNewUnifiedExpansionPass(B.NativeDotProduct, nullptr,
                                                 false, B.LowLevelShuffle);
   Passes.aliasAnalyses() << KGPU::createEarlySimplifyInstructionsPass()
                          << createGlobalOptimizerPass()
