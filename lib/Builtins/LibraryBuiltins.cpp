@@ -40,11 +40,11 @@ static std::string getLibraryName(StringRef Family, const BuiltinCall &C,
     }
     if (Vector)
       Result += ("Dv" + Twine(Vector->getNumElements()) + "_").str();
-    Result += T->getScalarType()->isHalfTy()   ? "Dh"
-              : T->isFPOrFPVectorTy()          ? "f"
-              : T->getScalarSizeInBits() == 32 ? "i"
-              : C.isSigned(I)                  ? "l"
-                                               : "m";
+    const bool IsInt = T->getScalarSizeInBits() == 32;
+    Result += T->getScalarType()->isHalfTy() ? "Dh"
+              : T->isFPOrFPVectorTy()        ? "f"
+              : C.isSigned(I)                ? (IsInt ? "i" : "l")
+                                             : (IsInt ? "j" : "m");
   }
   return Result;
 }

@@ -51,8 +51,7 @@ TEST(Lowering, KnowsEveryFunction) {
     if (KGPU::verifyModule(M, &Stream))
       ADD_FAILURE() << F.getName().str() << ": " << Stream.str();
     for (const Function &Left : M)
-      EXPECT_FALSE(Left.isDeclaration() &&
-                   clang::findBuiltinFunction(Left.getName()))
+      EXPECT_TRUE(!Left.isDeclaration() || Left.isIntrinsic())
           << F.getName().str() << " leaves " << Left.getName().str();
     ++Count;
   }

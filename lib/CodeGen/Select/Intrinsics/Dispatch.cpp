@@ -177,6 +177,17 @@ static Handler getHandler(unsigned ID) {
   case Intrinsic::kgpu_scale:
     return KGPUSelectScaleIntrinsic;
 
+    // Conversions
+#define CONVERSION(FROM, TO) case Intrinsic::kstr_##FROM##2##TO:
+    KGPU_CONVERSIONS(CONVERSION)
+#undef CONVERSION
+    return KGPUSelectConversionIntrinsic;
+  case Intrinsic::kgpu_roundaz:
+  case Intrinsic::kgpu_roundne:
+    return KGPUSelectRoundIntrinsic;
+  case Intrinsic::kgpu_f2hpd:
+    return KGPUHandleF2hpdIntrinsic;
+
   // Products with a sum
   case Intrinsic::kgpu_mad:
   case Intrinsic::kgpu_imad:

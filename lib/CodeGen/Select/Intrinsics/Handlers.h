@@ -57,6 +57,24 @@ KGPU_HANDLER(KGPUHandleSelectIntrinsic);
 KGPU_HANDLER(KGPUHandleFractIntrinsic);
 KGPU_HANDLER(KGPUSelectScaleIntrinsic);
 
+// Conversions.cpp
+KGPU_HANDLER(KGPUSelectConversionIntrinsic);
+KGPU_HANDLER(KGPUSelectRoundIntrinsic);
+KGPU_HANDLER(KGPUHandleF2hpdIntrinsic);
+
+/// CASE(FROM, TO) for each of the conversion intrinsics.
+#define KGPU_CONVERSIONS_FROM(CASE, FROM)                                      \
+  CASE(FROM, f16)                                                              \
+  CASE(FROM, f32)                                                              \
+  CASE(FROM, s16) CASE(FROM, s32) CASE(FROM, u16) CASE(FROM, u32)
+#define KGPU_CONVERSIONS(CASE)                                                 \
+  KGPU_CONVERSIONS_FROM(CASE, f16)                                             \
+  KGPU_CONVERSIONS_FROM(CASE, f32)                                             \
+  KGPU_CONVERSIONS_FROM(CASE, s16)                                             \
+  KGPU_CONVERSIONS_FROM(CASE, s32)                                             \
+  KGPU_CONVERSIONS_FROM(CASE, u16)                                             \
+  KGPU_CONVERSIONS_FROM(CASE, u32)
+
 // MultiplyAdd.cpp
 KGPU_HANDLER(KGPUHandleMadIntrinsic);
 KGPU_HANDLER(KGPUHandleDpMadIntrinsic);
