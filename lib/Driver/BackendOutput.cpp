@@ -69,12 +69,14 @@ static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
   return B;
 }
 
-/// Whether functions that can be called from outside lead into a cycle.
-static bool hasRecursion(Module &M) {
+bool clanglib::refuseRecursion(Module &M) {
   CallGraph Calls(M);
+  // Starts where functions can be called from outside.
   for (auto I = scc_begin(&Calls); !I.isAtEnd(); ++I)
-    if (I.hasCycle())
+    if (I.hasCycle()) {
+      *BuildLog << "Illegal recursion detected in OpenCL program.\n";
       return true;
+    }
   return false;
 }
 
@@ -110,10 +112,8 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   runFunctionPasses(M, Objects, [&](PassList &Passes) {
     Builder.populateKGPUFunctionPassManager(Passes);
   });
-  if (hasRecursion(M)) {
-    *BuildLog << "Illegal recursion detected in OpenCL program.\n";
+  if (refuseRecursion(M))
     return false;
-  }
   runModulePasses(M, Objects, [&](PassList &Passes) {
     Passes << KGPU::createKGPUTargetTransformInfoPass();
     // Images must be arguments, not loads, even where nothing is optimised.

@@ -49,6 +49,9 @@ public:
   /// through this once.
   bool EmitBackendOutput(llvm::Module &M, bool BeforeLink = false);
 
+  /// The GPU has no stack for it. True when there is some; the log says so.
+  bool refuseRecursion(llvm::Module &M);
+
   // The steps of a link, in their order. False when they fail; the log says
   // why.
   void PreLinkTimeOptimize(llvm::Module &M);

@@ -44,7 +44,8 @@ bool BasicCompilation::linkFurtherInputs(Module &M) {
     if (!Instance.Link(M, std::move(Input)))
       return false;
   }
-  return true;
+  // Functions of different inputs may call each other.
+  return Data.NumInputs == 1 || !Instance.refuseRecursion(M);
 }
 
 /// Where a link leaves its module for developers, next to the named source.

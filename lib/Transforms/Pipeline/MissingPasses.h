@@ -23,7 +23,6 @@ namespace KGPU {
 
 // OpenCL.
 KCLC_MISSING_PASS(createIPAddrSpacePropagationPass)
-KCLC_MISSING_PASS(createSoftFloat64ConversionPass)
 
 // Lowering.
 KCLC_MISSING_PASS(createLowerHighLevelIntrinsicsPass)

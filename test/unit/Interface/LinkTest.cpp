@@ -53,6 +53,16 @@ TEST(Link, UnusableInputsAreRefused) {
   }
 }
 
+TEST(Link, FindsRecursionThroughSeveralInputs) {
+  Compiler C;
+  Handle F = C.compile("int g(int x); int f(int x) { return x ? g(x - 1) : 1; }"
+                       "kernel void k(global int *p) { *p = f(*p); }");
+  Handle G = C.compile("int f(int x); int g(int x) { return f(x) + 1; }");
+  Handle H = C.link({&F, &G}, "");
+  EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
+  EXPECT_EQ(logOf(H), "Illegal recursion detected in OpenCL program.\n");
+}
+
 TEST(Link, NamedOptionsStandBehindTheOthers) {
   Compiler C;
   for (const char *Bad :
