@@ -52,6 +52,9 @@ public:
   /// The GPU has no stack for it. True when there is some; the log says so.
   bool refuseRecursion(llvm::Module &M);
 
+  /// The same for functions that a program calls, but that no input has.
+  bool refuseUndefinedFunctions(const llvm::Module &M);
+
   // The steps of a link, in their order. False when they fail; the log says
   // why.
   void PreLinkTimeOptimize(llvm::Module &M);

@@ -3,6 +3,7 @@
 #include "Driver/Bitcode.h"
 #include "Driver/Instance.h"
 #include "IR/IRVerifier.h"
+#include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Transforms/OpenCL/Passes.h"
 #include "Transforms/OpenCL/PrintfLowering.h"
@@ -45,6 +46,19 @@ void clanglib::PreLinkTimeOptimize(Module &M) {
 bool clanglib::Link(Module &Destination, std::unique_ptr<Module> Source) {
   return !Linker::linkModules(Destination, std::move(Source)) &&
          !Context->getNumErrors();
+}
+
+bool clanglib::refuseUndefinedFunctions(const Module &M) {
+  bool Found = false;
+  for (const Function &F : M) {
+    // The code generator drops calls of _assert.
+    if (!F.isDeclaration() || F.use_empty() || KGPU::getIntrinsicID(F) ||
+        F.getName() == "_assert")
+      continue;
+    *BuildLog << "Undefined function '" << F.getName() << "'\n";
+    Found = true;
+  }
+  return Found;
 }
 
 void clanglib::PostLinkTimeOptimize(Module &M) {

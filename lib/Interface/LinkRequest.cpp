@@ -119,7 +119,8 @@ HandlePtr BasicCompilation::link() {
   Module &M = Instance.Objects.own(std::move(First));
   Instance.PreLinkTimeOptimize(M);
   const bool IsLibrary = Instance.Options.CreateLibrary;
-  if (!linkFurtherInputs(M))
+  if (!linkFurtherInputs(M) ||
+      (!IsLibrary && Instance.refuseUndefinedFunctions(M)))
     return IsLibrary ? makeHandle(CL_COMPILER_HANDLE_LIBRARY,
                                   generateErrorObject(clanglib::LinkFailure,
                                                       Log.str()))

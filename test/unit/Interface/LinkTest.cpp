@@ -53,6 +53,15 @@ TEST(Link, UnusableInputsAreRefused) {
   }
 }
 
+TEST(Link, NamesFunctionsThatNoInputHas) {
+  Compiler C;
+  Handle User = C.compile("int f(int x); int g(int x) { return x; }"
+                          "kernel void k(global int *p) { *p = g(f(*p)); }");
+  Handle H = C.link({&User}, "");
+  EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
+  EXPECT_EQ(logOf(H), "Undefined function 'f'\n");
+}
+
 TEST(Link, FindsRecursionThroughSeveralInputs) {
   Compiler C;
   Handle F = C.compile("int g(int x); int f(int x) { return x ? g(x - 1) : 1; }"
