@@ -41,6 +41,74 @@ inline const char *const StandIns = R"(
     %r = or i64 %a, %c
     ret i64 %r
   }
+  define i32 @kgpu.mulshi(i32 %x, i32 %y) {
+    %a = sext i32 %x to i64
+    %b = sext i32 %y to i64
+    %p = mul i64 %a, %b
+    %s = lshr i64 %p, 32
+    %r = trunc i64 %s to i32
+    ret i32 %r
+  }
+  define i64 @kgpu.mulhi64(i64 %x, i64 %y) {
+    %a = zext i64 %x to i128
+    %b = zext i64 %y to i128
+    %p = mul i128 %a, %b
+    %s = lshr i128 %p, 64
+    %r = trunc i128 %s to i64
+    ret i64 %r
+  }
+  define i64 @kgpu.mulshi64(i64 %x, i64 %y) {
+    %a = sext i64 %x to i128
+    %b = sext i64 %y to i128
+    %p = mul i128 %a, %b
+    %s = lshr i128 %p, 64
+    %r = trunc i128 %s to i64
+    ret i64 %r
+  }
+  define i32 @kgpu.umul16(i16 %x, i16 %y) {
+    %a = zext i16 %x to i32
+    %b = zext i16 %y to i32
+    %p = mul i32 %a, %b
+    ret i32 %p
+  }
+  define i32 @kgpu.mul16(i16 %x, i16 %y) {
+    %a = sext i16 %x to i32
+    %b = sext i16 %y to i32
+    %p = mul i32 %a, %b
+    ret i32 %p
+  }
+  define i16 @kgpu.uadd.shr.i16(i16 %x, i16 %y) {
+    %a = zext i16 %x to i32
+    %b = zext i16 %y to i32
+    %p = add i32 %a, %b
+    %s = lshr i32 %p, 1
+    %r = trunc i32 %s to i16
+    ret i16 %r
+  }
+  define i32 @kgpu.uadd.shr.i32(i32 %x, i32 %y) {
+    %a = zext i32 %x to i64
+    %b = zext i32 %y to i64
+    %p = add i64 %a, %b
+    %s = lshr i64 %p, 1
+    %r = trunc i64 %s to i32
+    ret i32 %r
+  }
+  define i32 @kgpu.umul24.i32(i32 %x, i32 %y) {
+    %a = shl i32 %x, 8
+    %b = shl i32 %y, 8
+    %c = lshr i32 %a, 8
+    %d = lshr i32 %b, 8
+    %p = mul i32 %c, %d
+    ret i32 %p
+  }
+  define i32 @kgpu.smul24.i32(i32 %x, i32 %y) {
+    %a = shl i32 %x, 8
+    %b = shl i32 %y, 8
+    %c = ashr i32 %a, 8
+    %d = ashr i32 %b, 8
+    %p = mul i32 %c, %d
+    ret i32 %p
+  }
   define i32 @kgpu.mulhi(i32 %x, i32 %y) {
     %a = zext i32 %x to i64
     %b = zext i32 %y to i64

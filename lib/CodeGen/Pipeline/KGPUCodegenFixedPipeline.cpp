@@ -15,6 +15,7 @@
 #include "Transforms/Prepare/ISelPrepare.h"
 #include "Transforms/Prepare/LiteralLowering.h"
 #include "Transforms/Prepare/Scalarize.h"
+#include "Transforms/Prepare/StrengthReduction.h"
 #include "Transforms/Prepare/UndefInitialization.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
@@ -38,7 +39,7 @@ void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
     PrepareSelection();
   if (TM.is64Bit() && M.getModuleFlag("kgpu.has.i64.capability"))
     Passes << createKGPUScalarizationPass();
-  Passes << KGPU::createKGPUOptimizePass()
+  Passes << createKGPUOptimizePass()
          << createKGPULiteralLoweringPass(&TM);
   if (TM.is64Bit())
     Passes << createKGPUBreakComplexExprPass() << createKGPUI64EmulatePass();

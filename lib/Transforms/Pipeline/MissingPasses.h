@@ -64,7 +64,6 @@ KCLC_MISSING_PASS(createSLPVectorizerPass)
 KCLC_MISSING_PASS(createVectorReplAggregatesPass)
 
 // Preparation for instruction selection, in the order of its running.
-KCLC_MISSING_PASS(createKGPUOptimizePass)
 KCLC_MISSING_PASS(createKGPUPreamblePreload)
 KCLC_MISSING_PASS(createIntrinsicBalancingPass)
 

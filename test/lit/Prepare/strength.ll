@@ -1,0 +1,77 @@
+; RUN: kclc-opt -run=KGPUOptimize %s | FileCheck %s
+target triple = "kgpu"
+
+; CHECK-LABEL: @products(
+; CHECK: call i32 @llvm.kgpu.umul16(i16 %h, i16 1000)
+; CHECK: %[[T:.*]] = trunc i32 %x to i16
+; CHECK: call i32 @llvm.kgpu.umul16(i16 %[[T]], i16 %h)
+; CHECK: call i32 @llvm.kgpu.mul16(i16 %h, i16 -3)
+; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %x24, i32 100000)
+; CHECK: call i32 @llvm.kgpu.smul24.i32(i32 %s24, i32 -100000)
+; CHECK: mul i32 %x, %x24
+define void @products(i32 %x, i16 %h, i32* %p) {
+  %z = zext i16 %h to i32
+  %s = sext i16 %h to i32
+  %x16 = and i32 %x, 65535
+  %x24 = lshr i32 %x, 8
+  %s24 = ashr i32 %x, 8
+  %a = mul i32 %z, 1000
+  %b = mul i32 %x16, %z
+  %c = mul i32 %s, -3
+  %d = mul i32 %x24, 100000
+  %e = mul i32 %s24, -100000
+  %f = mul i32 %x, %x24
+  store volatile i32 %a, i32* %p
+  store volatile i32 %b, i32* %p
+  store volatile i32 %c, i32* %p
+  store volatile i32 %d, i32* %p
+  store volatile i32 %e, i32* %p
+  store volatile i32 %f, i32* %p
+  ret void
+}
+
+; CHECK-LABEL: @mask(
+; CHECK-NEXT: %r = call i32 @llvm.kgpu.mgen(i32 %n, i32 %at)
+; CHECK-NEXT: ret i32 %r
+define i32 @mask(i32 %n, i32 %at) {
+  %p = shl i32 1, %n
+  %m = add i32 %p, -1
+  %r = shl i32 %m, %at
+  ret i32 %r
+}
+
+; CHECK-LABEL: @quotients(
+; CHECK: call float @llvm.kgpu.rcp.f32(float %x)
+; CHECK: %[[N:.*]] = call float @llvm.kgpu.absneg.f32(float %x, i32 1)
+; CHECK: call float @llvm.kgpu.rcp.f32(float %[[N]])
+; CHECK: %[[R:.*]] = call contract float @llvm.kgpu.rsq.f32(float %y)
+; CHECK: fmul contract float %x, %[[R]]
+define void @quotients(float %x, float %y, float* %p) {
+  %a = fdiv float 1.0, %x
+  %b = fdiv float -1.0, %x
+  %q = call contract float @llvm.sqrt.f32(float %y)
+  %c = fdiv contract float %x, %q
+  store volatile float %a, float* %p
+  store volatile float %b, float* %p
+  store volatile float %c, float* %p
+  ret void
+}
+
+; An addition of zero may still turn a denormal number into zero.
+; CHECK-LABEL: @zeros(
+; CHECK: fadd float %x, -0.000000e+00
+; CHECK: %[[M:.*]] = fmul float %x, %x
+; CHECK-NEXT: store volatile float %[[M]]
+; CHECK: fadd float %[[M]], 0.000000e+00
+define void @zeros(float %x, float* %p) {
+  %a = fadd float %x, -0.0
+  store volatile float %a, float* %p
+  %m = fmul float %x, %x
+  %b = fadd float %m, -0.0
+  store volatile float %b, float* %p
+  %c = fadd float %m, 0.0
+  store volatile float %c, float* %p
+  ret void
+}
+
+declare float @llvm.sqrt.f32(float)
