@@ -7,6 +7,7 @@
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Driver/CompileOptionDerivation.h"
+#include "IR/CostModel.h"
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
 #include "IR/ModuleFunctions.h"
@@ -70,11 +71,14 @@ KGPUTargetMachine *llclib::createTargetMachine(const Module &M) {
 void llclib::prepareIR(Module &M, KGPUTargetMachine &TM) {
   using namespace KGPU;
   runModulePasses(M, Objects, [&](PassList &Passes) {
-    Passes << createNormalizeIRPass() << createKGPUScalarizationPass()
-           << createKGPUOptimizePass() << createKGPUCallGraphSCCPass(&TM)
-           << createKGPUPreamblePreload(TM)
-           << createKGPULiteralLoweringPass(&TM)
-           << createKGPUBreakComplexExprPass();
+    Passes << createKGPUTargetTransformInfoPass() << createNormalizeIRPass()
+           << createKGPUScalarizationPass() << createKGPUOptimizePass()
+           << createKGPUCallGraphSCCPass(&TM) << createKGPUPreamblePreload(TM)
+           << createKGPULiteralLoweringPass(&TM);
+    // Memory instructions add constant distances themselves.
+    if (Options[OPT_OPT_LEVEL])
+      Passes << createSeparateConstOffsetFromGEPPass() << createEarlyCSEPass();
+    Passes << createKGPUBreakComplexExprPass();
     if (getTargetFeatures().getWorkarounds().ExpandGenericMemory())
       Passes << createKGPUGenMemExpansionPass();
     // The halves of addresses and constants leave much to simplify. Not by the

@@ -19,6 +19,7 @@
 #include "Transforms/OpenCL/Passes.h"
 #include "Transforms/Prepare/BreakComplexExpr.h"
 #include "Transforms/Prepare/CallGraphPass.h"
+#include "Transforms/Prepare/CodeGenPrepare.h"
 #include "Transforms/Prepare/GenericMemory.h"
 #include "Transforms/Prepare/ISelPrepare.h"
 #include "Transforms/Prepare/NormalizeIR.h"
@@ -68,6 +69,7 @@ static void initializePasses(PassRegistry &Registry) {
   initializeKGPUI64EmulatePassPass(Registry);
   initializeOpenCLPasses(Registry);
   initializeKGPUScalarizationPassPass(Registry);
+  initializeKGPUCodeGenPreparePass(Registry);
   initializeKGPUISelPreparePass(Registry);
   initializeKGPUUndefInitializationPass(Registry);
   initializeOptimizeKGPUPass(Registry);

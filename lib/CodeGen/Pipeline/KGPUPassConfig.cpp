@@ -7,6 +7,7 @@
 #include "CodeGen/Select/Passes.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/IRVerifier.h"
+#include "Transforms/Prepare/CodeGenPrepare.h"
 #include "Transforms/Prepare/ISelPrepare.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
@@ -40,7 +41,7 @@ void KGPUPassConfig::addIRPasses() {
 
 void KGPUPassConfig::addISelPrepare() {
   if (getOptLevel() != CodeGenOpt::None)
-    addIfBuilt(createKGPUCodeGenPreparePass());
+    addPass(createKGPUCodeGenPreparePass());
   addPass(createKGPUISelPreparePass());
   addIfBuilt(createConvertMetadataPass());
   if (!DisableVerify)
@@ -202,6 +203,7 @@ void KGPU::initializeCodeGenPasses(PassRegistry &Registry) {
   initializeTarget(Registry);
   initializeLoopFrequenciesPass(Registry);
   initializeKGPURAGreedyPass(Registry);
+  initializeKGPUCodeGenPreparePass(Registry);
   initializeKGPUISelPreparePass(Registry);
   initializeKGPUInstructionSelectorPass(Registry);
   initializeLatePasses(Registry);

@@ -18,7 +18,6 @@ class KGPUTargetMachine;
 // Without these the code is slower or larger, but right: they are left out.
 
 // IR before selection.
-inline Pass *createKGPUCodeGenPreparePass() { return nullptr; }
 inline Pass *createConvertMetadataPass() { return nullptr; }
 // Machine code before allocation.
 inline Pass *createKGPUPeepholeOptimizer(unsigned) { return nullptr; }

@@ -82,7 +82,9 @@ Value *Preparer::rewrite(Instruction &I) {
   case Instruction::Call:
     return KGPU::rewriteIntrinsic(cast<CallInst>(I), B);
   }
-  return Fused ? Fused : KGPU::rewriteOperation(I, B);
+  if (!Fused)
+    Fused = KGPU::rewriteOperation(I, B);
+  return Fused ? Fused : KGPU::fuseOperations(I, B);
 }
 
 void Preparer::erase(Instruction &I) {

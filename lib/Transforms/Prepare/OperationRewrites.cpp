@@ -100,9 +100,31 @@ static bool hasRegisterWidth(const Type *Ty) {
          Ty->isFloatTy();
 }
 
+/// A comparison as a number instead of a predicate: 1 or, with \p Signed, all
+/// ones.
+static Value *rewriteCompare(CastInst &I, IRBuilderBase &B, bool Signed) {
+  auto *Compare = dyn_cast<CmpInst>(I.getOperand(0));
+  if (!Compare)
+    return nullptr;
+  Type *Ty = Compare->getOperand(0)->getType();
+  if (!hasRegisterWidth(Ty))
+    return nullptr;
+  Type *Result = B.getIntNTy(Ty->getPrimitiveSizeInBits());
+  Value *Number =
+      call(B,
+           isa<ICmpInst>(Compare) ? unsigned(Intrinsic::kgpu_icmpx)
+                                  : unsigned(Intrinsic::kgpu_fcmpx),
+           {Result, Ty},
+           {Compare->getOperand(0), Compare->getOperand(1),
+            B.getInt32(Compare->getPredicate()), B.getInt32(!Signed)});
+  return B.CreateIntCast(Number, I.getType(), Signed);
+}
+
 /// Selection knows no integers of odd widths.
 static Value *rewriteZExt(Instruction &I, IRBuilderBase &B) {
   Value *X;
+  if (Value *Number = rewriteCompare(cast<CastInst>(I), B, /*Signed=*/false))
+    return Number;
   if (!match(I.getOperand(0), m_Trunc(m_Value(X))))
     return nullptr;
   const unsigned Width = I.getOperand(0)->getType()->getScalarSizeInBits();
@@ -111,23 +133,6 @@ static Value *rewriteZExt(Instruction &I, IRBuilderBase &B) {
   Value *Low = B.CreateAnd(
       X, APInt::getLowBitsSet(X->getType()->getScalarSizeInBits(), Width));
   return B.CreateZExtOrTrunc(Low, I.getType());
-}
-
-/// A comparison can give all ones instead of a predicate.
-static Value *rewriteSExt(Instruction &I, IRBuilderBase &B) {
-  auto *Compare = dyn_cast<CmpInst>(I.getOperand(0));
-  if (!Compare)
-    return nullptr;
-  Type *Ty = Compare->getOperand(0)->getType();
-  if (!hasRegisterWidth(Ty) ||
-      Ty->getPrimitiveSizeInBits() != I.getType()->getPrimitiveSizeInBits())
-    return nullptr;
-  return call(B,
-              isa<ICmpInst>(Compare) ? unsigned(Intrinsic::kgpu_icmpx)
-                                     : unsigned(Intrinsic::kgpu_fcmpx),
-              {I.getType(), Ty},
-              {Compare->getOperand(0), Compare->getOperand(1),
-               B.getInt32(Compare->getPredicate()), B.getInt32(0)});
 }
 
 static Value *rewriteUIToFP(Instruction &I, IRBuilderBase &B) {
@@ -186,7 +191,7 @@ Value *KGPU::rewriteOperation(Instruction &I, IRBuilderBase &B) {
   case Instruction::ZExt:
     return rewriteZExt(I, B);
   case Instruction::SExt:
-    return rewriteSExt(I, B);
+    return rewriteCompare(cast<CastInst>(I), B, /*Signed=*/true);
   case Instruction::UIToFP:
     return rewriteUIToFP(I, B);
   case Instruction::Select:

@@ -3,7 +3,7 @@
 // Single instructions, or a few that belong together, in the form that becomes
 // the fewest machine instructions.
 //
-// Both functions return what to use in place of \p I, or null. \p B stands
+// The functions return what to use in place of \p I, or null. \p B stands
 // before it and has its fast-math flags.
 //
 //===----------------------------------------------------------------------===//
@@ -19,6 +19,7 @@ class Value;
 
 namespace KGPU {
 Value *rewriteOperation(Instruction &I, IRBuilderBase &B);
+Value *fuseOperations(Instruction &I, IRBuilderBase &B);
 Value *rewriteIntrinsic(CallInst &I, IRBuilderBase &B);
 } // namespace KGPU
 } // namespace llvm

@@ -54,6 +54,31 @@ define float @floats(float %x, float %y) {
   ret float %n
 }
 
+; Three numbers are added at once, and a shift joins its mask.
+; CHECK-LABEL: @fused(
+; CHECK-NEXT: %a = call i32 @llvm.kgpu.sad.i32(i32 %x, i32 %y, i32 %z, i32 0)
+; CHECK-NEXT: %b = call i32 @llvm.kgpu.sad.i32(i32 %x, i32 %y, i32 %a, i32 7)
+; CHECK-NEXT: %c = call i32 @llvm.kgpu.shrm.i32.i32(i32 %y, i32 %b, i32 255)
+; CHECK-NEXT: %d = call i32 @llvm.kgpu.shlg.i32.i32(i32 8, i32 %c, i32 %z)
+; CHECK-NEXT: [[L:%.*]] = call i32 @llvm.kgpu.icmpx.i32.i32(i32 %d, i32 %x, i32 36, i32 1)
+; CHECK-NEXT: call i32 @llvm.kgpu.sad.i32(i32 %d, i32 %d, i32 [[L]], i32 0)
+define i32 @fused(i32 %x, i32 %y, i32 %z) {
+  %s = add i32 %x, %y
+  %a = add i32 %z, %s
+  %t = sub i32 %x, %y
+  %u = call i32 @llvm.iabs.i32(i32 %t)
+  %b = sub i32 %a, %u
+  %v = lshr i32 %b, %y
+  %c = and i32 %v, 255
+  %w = shl i32 %c, 8
+  %d = or i32 %w, %z
+  %e = icmp ult i32 %d, %x
+  %f = zext i1 %e to i32
+  %g = shl i32 %d, 1
+  %r = add i32 %f, %g
+  ret i32 %r
+}
+
 ; A field of no width is 0, and one that is too wide ends with the value.
 ; CHECK-LABEL: @field(
 ; CHECK: ret i32 0
@@ -89,3 +114,4 @@ declare float @llvm.fabs.f32(float)
 declare float @llvm.kgpu.absneg.f32(float, i32)
 declare i32 @llvm.kgpu.ubfe.i32(i32, i32, i32)
 declare i32 @llvm.kgpu.ibfe.i32(i32, i32, i32)
+declare i32 @llvm.iabs.i32(i32)
