@@ -100,14 +100,12 @@ Value *Simplifier::toFloat(bool Signed) {
       B.CreateZExt(B.CreateNot(isZero(low(Normal))), B.getInt32Ty());
   Value *Significand =
       B.CreateUIToFP(B.CreateOr(high(Normal), Sticky), B.getFloatTy());
-  Value *Scale =
-      B.CreateBitCast(B.CreateShl(B.CreateSub(B.getInt32(127 + 32), Zeros), 23),
-                      B.getFloatTy());
-  Value *Result = B.CreateFMul(Significand, Scale);
+  Value *Scale = B.CreateShl(B.CreateSub(B.getInt32(127 + 32), Zeros), 23);
   if (Signed)
-    Result = B.CreateSelect(B.CreateICmpSLT(X, B.getInt64(0)),
-                            B.CreateFNeg(Result), Result);
-  return B.CreateFPTrunc(Result, I.getType());
+    Scale = B.CreateOr(Scale, B.CreateAnd(high(X), 0x80000000));
+  return B.CreateFPTrunc(
+      B.CreateFMul(Significand, B.CreateBitCast(Scale, B.getFloatTy())),
+      I.getType());
 }
 
 Value *Simplifier::countZeros(Value *X, bool Leading, Value *IfZero) {
