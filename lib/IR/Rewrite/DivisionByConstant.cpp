@@ -5,17 +5,24 @@
 
 using namespace llvm;
 
-static Value *multiplyHigh(IRBuilder<> &B, Value *X, const APInt &Factor,
+static Value *multiplyHigh(IRBuilderBase &B, Value *X, const APInt &Factor,
                            bool IsSigned) {
-  const bool IsWide = Factor.getBitWidth() == 64;
-  const unsigned Id =
-      IsSigned ? (IsWide ? Intrinsic::kgpu_mulshi64 : Intrinsic::kgpu_mulshi)
-               : (IsWide ? Intrinsic::kgpu_mulhi64 : Intrinsic::kgpu_mulhi);
-  return B.CreateCall(KGPU::getDeclaration(B.GetInsertBlock()->getModule(), Id),
-                      {X, ConstantInt::get(X->getType(), Factor)});
+  const auto Multiply = [&](unsigned Signed, unsigned Unsigned) {
+    return B.CreateCall(KGPU::getDeclaration(B.GetInsertBlock()->getModule(),
+                                             IsSigned ? Signed : Unsigned),
+                        {X, ConstantInt::get(X->getType(), Factor)});
+  };
+  if (Factor.getBitWidth() == 64)
+    return Multiply(Intrinsic::kgpu_mulshi64, Intrinsic::kgpu_mulhi64);
+  if (Factor.getBitWidth() == 32)
+    return Multiply(Intrinsic::kgpu_mulshi, Intrinsic::kgpu_mulhi);
+  // Products of 16 bits come whole.
+  return B.CreateTrunc(
+      B.CreateLShr(Multiply(Intrinsic::kgpu_mul16, Intrinsic::kgpu_umul16), 16),
+      X->getType());
 }
 
-static Value *divideUnsigned(IRBuilder<> &B, Value *X, const APInt &Divisor) {
+static Value *divideUnsigned(IRBuilderBase &B, Value *X, const APInt &Divisor) {
   if (Divisor.isPowerOf2())
     return B.CreateLShr(X, Divisor.logBase2());
   const DataLayout &DL = B.GetInsertBlock()->getModule()->getDataLayout();
@@ -37,7 +44,7 @@ static Value *divideUnsigned(IRBuilder<> &B, Value *X, const APInt &Divisor) {
   return B.CreateLShr(B.CreateAdd(Rest, Quotient), Info.ShiftAmount - 1);
 }
 
-static Value *divideSigned(IRBuilder<> &B, Value *X, const APInt &Divisor) {
+static Value *divideSigned(IRBuilderBase &B, Value *X, const APInt &Divisor) {
   const unsigned Width = Divisor.getBitWidth();
   const APInt Size = Divisor.abs();
   if (Size.isOne())
@@ -60,7 +67,7 @@ static Value *divideSigned(IRBuilder<> &B, Value *X, const APInt &Divisor) {
   return B.CreateAdd(Quotient, B.CreateLShr(Quotient, Width - 1));
 }
 
-Value *KGPU::divideByConstant(IRBuilder<> &B, Value *X, const APInt &Divisor,
+Value *KGPU::divideByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
                               bool IsSigned) {
   return IsSigned ? divideSigned(B, X, Divisor) : divideUnsigned(B, X, Divisor);
 }

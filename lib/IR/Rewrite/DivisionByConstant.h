@@ -8,9 +8,9 @@
 namespace llvm {
 namespace KGPU {
 
-/// The quotient of scalars \p X and \p Divisor, which is not 0. The width is 32
-/// or 64 bits, or any for powers of two.
-Value *divideByConstant(IRBuilder<> &B, Value *X, const APInt &Divisor,
+/// The quotient of scalars \p X and \p Divisor, which is not 0. The width is
+/// 16, 32 or 64 bits, or any for powers of two.
+Value *divideByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
                         bool IsSigned);
 
 } // namespace KGPU

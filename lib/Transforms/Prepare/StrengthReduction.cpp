@@ -3,7 +3,7 @@
 #include "Transforms/Prepare/StrengthReduction.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/KGPUIntrinsics.h"
-#include "Transforms/Prepare/DivisionByConstant.h"
+#include "IR/Rewrite/DivisionByConstant.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/InstIterator.h"
@@ -48,9 +48,7 @@ public:
   Value *visitFSub(BinaryOperator &I);
 
 private:
-  Value *visitDivision(BinaryOperator &I) {
-    return EnableDivOpt ? KGPU::divideByConstant(B, I) : nullptr;
-  }
+  Value *visitDivision(BinaryOperator &I);
   Value *call(unsigned Id, ArrayRef<Type *> Types, ArrayRef<Value *> Args) {
     return B.CreateCall(KGPU::getDeclaration(F.getParent(), Id, Types), Args);
   }
@@ -97,6 +95,25 @@ Value *Reducer::visitShl(BinaryOperator &I) {
       match(Mask->getArgOperand(1), m_Zero()))
     return call(Intrinsic::kgpu_mgen, {}, {Mask->getArgOperand(0), Amount});
   return nullptr;
+}
+
+Value *Reducer::visitDivision(BinaryOperator &I) {
+  const APInt *D;
+  const unsigned Opcode = I.getOpcode();
+  const bool IsRemainder =
+      Opcode == Instruction::URem || Opcode == Instruction::SRem;
+  if (!EnableDivOpt || !match(I.getOperand(1), m_APInt(D)) ||
+      D->getBitWidth() < 16)
+    return nullptr;
+  if (D->isZero())
+    return Constant::getAllOnesValue(I.getType());
+  Value *X = I.getOperand(0);
+  if (Opcode == Instruction::URem && D->isPowerOf2())
+    return B.CreateAnd(X, ConstantInt::get(I.getType(), *D - 1));
+  Value *Quotient = KGPU::divideByConstant(
+      B, X, *D, Opcode == Instruction::SDiv || Opcode == Instruction::SRem);
+  return IsRemainder ? B.CreateSub(X, B.CreateMul(Quotient, I.getOperand(1)))
+                     : Quotient;
 }
 
 /// Whether the 16 bits that \p V comes from are at hand.
