@@ -1,6 +1,7 @@
 //===- PreEmit.cpp - Machine code becomes what the encoder knows ----------===//
 //
-// After allocation the notes to the allocators go, and the names that earlier
+// After allocation the notes to the allocators go, and those about variables,
+// which no section of the program object holds. The names that earlier
 // passes used for a temporary register and for the stack pointer get real
 // registers behind them.
 //
@@ -44,7 +45,7 @@ static void removeNotes(MachineFunction &MF) {
           if (!MRI.isReserved(MO.getReg()))
             MBB.addLiveIn(MO.getReg());
         MI.eraseFromParent();
-      } else if (KGPU::isRegisterWish(MI)) {
+      } else if (KGPU::isRegisterWish(MI) || MI.isDebugInstr()) {
         MI.eraseFromParent();
       }
     }

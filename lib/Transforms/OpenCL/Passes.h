@@ -15,8 +15,8 @@ class PassRegistry;
 /// Replaces divisions of floating-point numbers by products with reciprocals,
 /// which can leave loops and be shared.
 FunctionPass *createReplaceFDIVPass();
-/// Replaces divisions of integers that are 64 bits wide or have a constant
-/// divisor. As long as they are instructions, they may still become simpler.
+/// Replaces divisions of 64-bit integers by calls of the library. As long as
+/// they are instructions, they may still become simpler.
 ModulePass *createReplaceIDIVPass();
 /// Answers what a program asks about its chip.
 ModulePass *createReplaceNonBootstrapFnsPass();

@@ -182,17 +182,7 @@ Value *Reducer::visitFDiv(BinaryOperator &I) {
       (abs(*C).isExactlyValue(2) || abs(*C).isExactlyValue(0.5)))
     return call(Intrinsic::kgpu_rcp, Ty,
                 B.CreateFMul(Y, ConstantFP::get(Ty, 1 / C->convertToFloat())));
-  const auto DividesByRoot = [](const User *U) {
-    const auto *Division = dyn_cast<BinaryOperator>(U);
-    return Division && Division->getOpcode() == Instruction::FDiv &&
-           Division->hasAllowContract() &&
-           calls(Division->getOperand(1), {Intrinsic::sqrt});
-  };
-  const bool IsRoot =
-      calls(Y, {Intrinsic::sqrt}) && all_of(Y->users(), DividesByRoot);
-  return B.CreateFMul(X, IsRoot ? call(Intrinsic::kgpu_rsq, Ty,
-                                       cast<CallInst>(Y)->getArgOperand(0))
-                                : call(Intrinsic::kgpu_rcp, Ty, Y));
+  return B.CreateFMul(X, call(Intrinsic::kgpu_rcp, Ty, Y));
 }
 
 /// Whether \p V computes with numbers, so that it changes denormal numbers to

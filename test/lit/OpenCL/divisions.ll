@@ -37,13 +37,24 @@ define float @float(float %x, float %y) {
   ret float %r
 }
 
-; A reciprocal needs no care, nor does a program that allows them.
-; CHECK-LABEL: @reciprocal
+; Small divisors need no care, nor do programs that allow it. Reciprocals are
+; left to the code generator.
+; CHECK-LABEL: @careless
+; CHECK:         fdiv float 1.000000e+00, %y
+; CHECK-NOT:     fcmp
+; CHECK:         call contract float @llvm.kgpu.rsq.f32(float %y)
 ; CHECK-NOT:     fcmp
 ; CHECK:         ret
-define float @reciprocal(float %x, float %y) {
-  %r = fdiv float 1.0, %y
-  %q = fdiv arcp float %x, %y
-  %s = fadd float %q, %r
-  ret float %s
+define float @careless(float %x, float %y, i32 %i) {
+  %a = fdiv float 1.0, %y
+  %b = fdiv arcp float %x, %y
+  %f = sitofp i32 %i to float
+  %c = fdiv float %x, %f
+  %q = call float @llvm.sqrt.f32(float %y)
+  %d = fdiv contract float %x, %q
+  %s = fadd float %a, %b
+  %t = fadd float %c, %d
+  %u = fadd float %s, %t
+  ret float %u
 }
+declare float @llvm.sqrt.f32(float)

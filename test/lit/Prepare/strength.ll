@@ -44,16 +44,11 @@ define i32 @mask(i32 %n, i32 %at) {
 ; CHECK: call float @llvm.kgpu.rcp.f32(float %x)
 ; CHECK: %[[N:.*]] = call float @llvm.kgpu.absneg.f32(float %x, i32 1)
 ; CHECK: call float @llvm.kgpu.rcp.f32(float %[[N]])
-; CHECK: %[[R:.*]] = call contract float @llvm.kgpu.rsq.f32(float %y)
-; CHECK: fmul contract float %x, %[[R]]
-define void @quotients(float %x, float %y, float* %p) {
+define void @quotients(float %x, float* %p) {
   %a = fdiv float 1.0, %x
   %b = fdiv float -1.0, %x
-  %q = call contract float @llvm.sqrt.f32(float %y)
-  %c = fdiv contract float %x, %q
   store volatile float %a, float* %p
   store volatile float %b, float* %p
-  store volatile float %c, float* %p
   ret void
 }
 
@@ -73,5 +68,3 @@ define void @zeros(float %x, float* %p) {
   store volatile float %c, float* %p
   ret void
 }
-
-declare float @llvm.sqrt.f32(float)
