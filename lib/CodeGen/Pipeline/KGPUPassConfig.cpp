@@ -9,6 +9,7 @@
 #include "IR/IRVerifier.h"
 #include "Transforms/Prepare/CodeGenPrepare.h"
 #include "Transforms/Prepare/ISelPrepare.h"
+#include "Transforms/Prepare/LiteralOperands.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
@@ -43,6 +44,8 @@ void KGPUPassConfig::addISelPrepare() {
   if (getOptLevel() != CodeGenOpt::None)
     addPass(createKGPUCodeGenPreparePass());
   addPass(createKGPUISelPreparePass());
+  if (getOptLevel() != CodeGenOpt::None)
+    addPass(createLiteralOperandsPass(KTM));
   addIfBuilt(createConvertMetadataPass());
   if (!DisableVerify)
     addPass(createIRVerifierPass());

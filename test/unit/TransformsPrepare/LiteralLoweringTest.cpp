@@ -4,6 +4,8 @@
 #include "../CodeGenTarget/TargetFixture.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
+#include "IR/SymbolAllocInfo.h"
+#include "Transforms/Prepare/LiteralOperands.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/LegacyPassManager.h"
@@ -29,9 +31,13 @@ struct LiteralLoweringTest : TargetFixture {
                                  Error, Context);
     ASSERT_TRUE(Parsed) << Error.getMessage().str();
     Parsed->setDataLayout(TM->createDataLayout());
-    legacy::PassManager Passes;
-    Passes.add(createKGPULiteralLoweringPass(TM.get()));
-    Passes.run(*Parsed);
+    for (Pass *P :
+         {static_cast<Pass *>(createKGPULiteralLoweringPass(TM.get())),
+          static_cast<Pass *>(createLiteralOperandsPass(*TM))}) {
+      legacy::PassManager Passes;
+      Passes.add(P);
+      Passes.run(*Parsed);
+    }
     EXPECT_FALSE(verifyModule(*Parsed, &errs()));
   }
 
@@ -134,4 +140,38 @@ TEST_F(LiteralLoweringTest, ConstantArgumentsBringTheirData) {
       *Parsed->getFunction("b")->getEntryBlock().getFirstNonPHI());
   EXPECT_EQ(Load.getPointerAddressSpace(), CONSTANT_FILE_ADDR_SPACE);
   EXPECT_TRUE(Load.getMetadata("promote.to.buffer"));
+}
+
+// Behind the arguments, which end at 89. Halves share a component.
+TEST_F(LiteralLoweringTest, LiteralsThatNoInstructionHoldsGetRegisters) {
+  run(R"(
+    define float @k(float %x, half %h, i32 %i, i32 addrspace(1)* %p) {
+      %a = fmul float %x, 3.0
+      %b = fadd float %a, 2.0
+      %c = call float @llvm.kgpu.mad.f32(float %b, float %x, float 1.0)
+      %d = fmul half %h, 3.0
+      %e = fadd half %d, 7.0
+      %f = fpext half %e to float
+      %g = fadd float %c, %f
+      %j = and i32 %i, -2
+      %k = icmp slt i32 %j, 1000
+      %l = select i1 %k, float %g, float 3.0
+      store i32 100000, i32 addrspace(1)* %p
+      ret float %l
+    }
+    declare float @llvm.kgpu.mad.f32(float, float, float)
+    !opencl.kernels = !{!0}
+    !0 = !{float (float, half, i32, i32 addrspace(1)*)* @k})");
+  std::string Found;
+  const NamedMDNode *Symbols = Parsed->getNamedMetadata("kgpu.symbols.const");
+  ASSERT_TRUE(Symbols);
+  for (const MDNode *Node : Symbols->operands()) {
+    KGPUSymbolAllocInfo Symbol;
+    KGPUSymbolAllocInfo::getSymbolMetadata(Node, Symbol);
+    raw_string_ostream(Found)
+        << *Symbol.Var->getInitializer() << " at " << Symbol.getIndex() << "; ";
+  }
+  EXPECT_EQ(Found,
+            "float 3.000000e+00 at 92; float 1.000000e+00 at 93; "
+            "half 0xH4200 at 188; half 0xH4700 at 189; i32 1000 at 95; ");
 }
