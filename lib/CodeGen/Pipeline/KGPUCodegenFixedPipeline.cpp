@@ -1,6 +1,7 @@
 #include "CodeGen/Pipeline/KGPUCodegenFixedPipeline.h"
 #include "CodeGen/Encode/ModuleEncoder.h"
 #include "CodeGen/Late/Passes.h"
+#include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Pipeline/MissingPasses.h"
 #include "CodeGen/RegAlloc/RegisterRewriter.h"
@@ -39,8 +40,7 @@ void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
     PrepareSelection();
   if (TM.is64Bit() && M.getModuleFlag("kgpu.has.i64.capability"))
     Passes << createKGPUScalarizationPass();
-  Passes << createKGPUOptimizePass()
-         << createKGPULiteralLoweringPass(&TM);
+  Passes << createKGPUOptimizePass() << createKGPULiteralLoweringPass(&TM);
   if (TM.is64Bit())
     Passes << createKGPUBreakComplexExprPass() << createKGPUI64EmulatePass();
   Passes << createKGPUUndefInitialization();
@@ -53,12 +53,12 @@ void KGPUCodegenFixedPipeline::addMachinePasses(PassList &Passes) const {
   Passes << createKGPUISel();
   if (isDX11(TM))
     Passes << createKGPULocalAddrAlloc();
-  Passes << createKGPUPeepholeOptimizer(0)
+  Passes << createKGPUPeepholeOptimizer()
          << Pass::createPass(&DeadMachineInstructionElimID);
   if (!Opts.DisableScheduler)
     Passes << createKGPUScheduler(/*AfterAllocation=*/false);
   Passes << createKGPUPixelInterpolatorOptimizer()
-         << createKGPUPeepholeOptimizer(1) << createKGPUPostSchedFixups();
+         << createKGPUPostSchedFixups();
   if (Opts.EnableEarlyPreamble)
     Passes << createKGPUEarlyPreamblePass();
   Passes << createKGPUFastLiveVariables();

@@ -1,5 +1,6 @@
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Late/Passes.h"
+#include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "CodeGen/Pipeline/MissingPasses.h"
 #include "CodeGen/RegAlloc/GreedyAllocator.h"
 #include "CodeGen/RegAlloc/LoopFrequencies.h"
@@ -66,7 +67,7 @@ void KGPUPassConfig::addMachinePasses() {
   addPass(createKGPULocalAddrAlloc());
   addPass(&FinalizeISelID);
   if (!Opts.DisablePostISelOpt)
-    addIfBuilt(createKGPUPeepholeOptimizer(0));
+    addPass(createKGPUPeepholeOptimizer());
   addPreRegAlloc();
   if (Opts.AutoVectorHints)
     addIfBuilt(createKGPUVectorHintPass());
@@ -89,7 +90,6 @@ void KGPUPassConfig::addPreRegAlloc() {
   if (!Opts.DisableCrossCFGHoist)
     addIfBuilt(createKGPUCrossCFGHoist());
   addIfBuilt(createKGPUPixelInterpolatorOptimizer());
-  addIfBuilt(createKGPUPeepholeOptimizer(1));
   addPass(createKGPUPostSchedFixups());
   if (Opts.EnableEarlyPreamble)
     addIfBuilt(createKGPUEarlyPreamblePass());
@@ -209,6 +209,7 @@ void KGPU::initializeCodeGenPasses(PassRegistry &Registry) {
   initializeKGPUCodeGenPreparePass(Registry);
   initializeKGPUISelPreparePass(Registry);
   initializeKGPUInstructionSelectorPass(Registry);
+  initializeKGPUPeepholeOptimizerPass(Registry);
   initializeLatePasses(Registry);
   initializeKGPURegRewriterPass(Registry);
 }

@@ -20,7 +20,6 @@ class KGPUTargetMachine;
 // IR before selection.
 inline Pass *createConvertMetadataPass() { return nullptr; }
 // Machine code before allocation.
-inline Pass *createKGPUPeepholeOptimizer(unsigned) { return nullptr; }
 inline Pass *createKGPULIOptimizer() { return nullptr; }
 inline Pass *createKGPUGlobalTexHoist() { return nullptr; }
 inline Pass *createKGPUScheduler(bool) { return nullptr; }

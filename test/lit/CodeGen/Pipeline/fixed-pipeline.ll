@@ -8,6 +8,7 @@
 
 ; CHECK:      KGPU Instruction selection
 ; DX-NEXT:    Local Address Allocation
+; CHECK-NEXT: KGPU Peephole Optimizer
 ; CHECK-NEXT: Remove dead machine instructions
 ; CHECK-NEXT: KGPU Post Scheduler Fixups Pass
 ; CHECK-NEXT: fast live variables analysis for KGPU

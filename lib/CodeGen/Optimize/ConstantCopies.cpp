@@ -1,0 +1,132 @@
+//===- ConstantCopies.cpp - Constant registers as operands ----------------===//
+
+#include "CodeGen/Optimize/ConstantCopies.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPURegisterInfo.h"
+#include "CodeGen/Target/ModifierWord.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static cl::opt<bool> EnableCLConst("cl-const-enable", cl::Hidden,
+                                   cl::init(true),
+                                   cl::desc("Enable cl constant opt"));
+
+namespace {
+
+/// One copy of a constant register and those who read it.
+class ConstantCopy {
+public:
+  explicit ConstantCopy(MachineInstr &Copy)
+      : Copy(Copy), MRI(Copy.getMF()->getRegInfo()),
+        Value(Copy.getOperand(0).getReg()),
+        Constant(Copy.getOperand(1).getReg()) {}
+  /// True if the copy can go.
+  bool fold();
+
+private:
+  bool readDirectly(MachineOperand &Use);
+  bool readInExchange(MachineOperand &Use);
+  bool readFromLocalCopy(MachineOperand &Use);
+
+  MachineInstr &Copy;
+  MachineRegisterInfo &MRI;
+  const Register Value, Constant;
+  DenseMap<MachineBasicBlock *, Register> LocalCopies;
+};
+
+} // namespace
+
+bool ConstantCopy::readDirectly(MachineOperand &Use) {
+  MachineInstr &User = *Use.getParent();
+  if (!KGPUInstrInfo::isOpdConstAllowed(User, User.getOperandNo(&Use)))
+    return false;
+  Use.setIsKill(false);
+  Use.setReg(Constant);
+  return true;
+}
+
+/// Of the first two sources of an instruction with three, only the first may be
+/// a constant register.
+bool ConstantCopy::readInExchange(MachineOperand &Use) {
+  MachineInstr &User = *Use.getParent();
+  const InstrKind K(User);
+  if (K.getClass() != KIC_ALU3 || !ALU3InstrInfo::canSwapFirstTwoSrcs(K))
+    return false;
+  const int First = KGPUInstrInfo::getISASrcOpdLoc(User, 0).First;
+  const int Second = KGPUInstrInfo::getISASrcOpdLoc(User, 1).First;
+  if (int(User.getOperandNo(&Use)) != Second)
+    return false;
+  MachineOperand &Other = User.getOperand(First);
+  const uint64_t Word = KGPUInstrInfo::getModifierVal(User);
+  if (!Other.isReg() || !Other.getReg().isVirtual() ||
+      Other.getReg() == Value || !KGPUInstrInfo::isGPROpd(User, First) ||
+      !KGPUInstrInfo::isOpdConstAllowed(User, First) ||
+      KGPUInstrOprndMod::SrcMod[0].get(Word) !=
+          KGPUInstrOprndMod::SrcMod[1].get(Word))
+    return false;
+  Use.setReg(Other.getReg());
+  Other.setIsKill(false);
+  Other.setReg(Constant);
+  return true;
+}
+
+/// Costs no register on the way to another block.
+bool ConstantCopy::readFromLocalCopy(MachineOperand &Use) {
+  MachineInstr &User = *Use.getParent();
+  MachineBasicBlock &Block = *User.getParent();
+  if (&Block == Copy.getParent() || User.isPHI())
+    return false;
+  Register &Local = LocalCopies[&Block];
+  if (!Local) {
+    Local = MRI.createVirtualRegister(MRI.getRegClass(Value));
+    const auto FirstUser = find_if(Block, [this](const MachineInstr &MI) {
+      return !MI.isPHI() && MI.readsVirtualRegister(Value);
+    });
+    BuildMI(Block, FirstUser, Copy.getDebugLoc(), Copy.getDesc(), Local)
+        .addReg(Constant);
+  }
+  Use.setReg(Local);
+  return true;
+}
+
+bool ConstantCopy::fold() {
+  const unsigned Kind = KGPURI::getKind(MRI, Value);
+  if (Kind == KGPURI::RegAgg || KGPURI::isMustVec(Kind))
+    return MRI.use_empty(Value);
+  bool Stays = false;
+  for (MachineOperand &Use :
+       make_early_inc_range(MRI.use_nodbg_operands(Value))) {
+    MachineInstr &User = *Use.getParent();
+    if (ALU3InstrInfo::isShiftMaskMergeInstr(User, /*ShiftsOnly=*/false) ||
+        KGPUInstrInfo::isLMBroadcastInstruction(InstrKind(User)))
+      return false;
+    Stays |=
+        !readDirectly(Use) && !readInExchange(Use) && !readFromLocalCopy(Use);
+  }
+  return !Stays;
+}
+
+bool KGPU::foldConstantCopies(MachineFunction &MF) {
+  if (!EnableCLConst)
+    return false;
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF)
+    for (MachineInstr &MI : make_early_inc_range(Block)) {
+      if (!MI.isCopy() || !MI.getOperand(0).getReg().isVirtual() ||
+          !MI.getOperand(1).getReg().isPhysical() ||
+          !KGPURegisterInfo::isConstRegisterClass(
+              KGPURegisterInfo::getPhysRegClass(MI.getOperand(1).getReg())))
+        continue;
+      Changed = true;
+      if (ConstantCopy(MI).fold())
+        MI.eraseFromParent();
+    }
+  return Changed;
+}

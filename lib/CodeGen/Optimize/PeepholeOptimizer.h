@@ -1,0 +1,20 @@
+//===- PeepholeOptimizer.h - Fewer instructions after selection -*- C++ -*-===//
+//
+// Selection writes every instruction on its own. This pass, on virtual
+// registers, lets instructions take in what others only prepare for them.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_OPTIMIZE_PEEPHOLEOPTIMIZER_H
+#define KCLC_CODEGEN_OPTIMIZE_PEEPHOLEOPTIMIZER_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+FunctionPass *createKGPUPeepholeOptimizer();
+void initializeKGPUPeepholeOptimizerPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_OPTIMIZE_PEEPHOLEOPTIMIZER_H
