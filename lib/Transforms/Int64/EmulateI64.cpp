@@ -46,6 +46,11 @@ public:
   void visitCallInst(CallInst &I);
 
 private:
+  struct WideIntrinsic;
+  static const WideIntrinsic *findWideIntrinsic(const CallInst &I);
+  Value *callWide(const WideIntrinsic &Row, CallInst &I,
+                  function_ref<Value *(Value *)> Convert);
+  void visitWideIntrinsic(const WideIntrinsic &Row, CallInst &I);
   static bool is64(const Value *V) { return V->getType()->isIntegerTy(64); }
   void visitExtension(CastInst &I, bool Signed);
   Halves shift(Instruction::BinaryOps Opcode, Halves X, Value *Amount);
@@ -359,7 +364,88 @@ void Emulator::makeVector(CallInst &I) {
                  I.getType()));
 }
 
+/// An intrinsic that moves or combines 64-bit integers of several lanes, or
+/// accesses them in memory in a special way.
+struct Emulator::WideIntrinsic {
+  unsigned Id;
+  /// What takes and gives pairs instead; 0: a call for each half does the same.
+  unsigned ForPairs;
+  /// Whose types the declaration depends on: the result, r, and arguments.
+  StringLiteral Overloads;
+};
+
+const Emulator::WideIntrinsic *Emulator::findWideIntrinsic(const CallInst &I) {
+  using namespace Intrinsic;
+  static constexpr WideIntrinsic Rows[] = {
+      {kgpu_Ldx, kgpu_vec_Ldx, "r012"},
+      {kgpu_ldthr, kgpu_vec_ldthr, "r012"},
+      {kgpu_Stx, kgpu_vec_Stx, "r0123"},
+      {kgpu_stthr, kgpu_vec_stthr, "0123"},
+      {kgpu_sub_group_broadcast_first_int, kgpu_sub_group_broadcast_first_int,
+       "r"},
+      {kgpu_sub_group_broadcast_int, kgpu_sub_group_broadcast_int, "r"},
+      {kgpu_subgroup_exclusive_int, kgpu_subgroup_exclusive_int, "r"},
+      {kgpu_subgroup_inclusive_int, kgpu_subgroup_inclusive_int, "r"},
+      {kgpu_subgroup_reduce_int, kgpu_subgroup_reduce_int, "r"},
+      {kgpu_ishuffle, 0, "r03"},
+      {kgpu_subgroup_ishuffle, 0, "r035"},
+      {kgpu_subgroup_iquadbroadcast, 0, "r"},
+      {kgpu_subgroup_iquadshuffle, 0, "r"},
+      {kgpu_subgroup_iquadswap, 0, "r"},
+      {kgpu_subgroup_iallequal, 0, "0"},
+  };
+  if (!is64(&I) && none_of(I.args(), is64))
+    return nullptr;
+  const auto *Row = find_if(Rows, [Id = KGPU::getIntrinsicID(I)](
+                                      const auto &R) { return R.Id == Id; });
+  return Row == std::end(Rows) ? nullptr : Row;
+}
+
+/// Calls \p Row's intrinsic in place of \p I, with \p Convert giving what
+/// stands for a 64-bit argument.
+Value *Emulator::callWide(const WideIntrinsic &Row, CallInst &I,
+                          function_ref<Value *(Value *)> Convert) {
+  SmallVector<Value *, 6> Arguments;
+  for (Value *Argument : I.args()) {
+    auto *Pointer = dyn_cast<PointerType>(Argument->getType());
+    if (is64(Argument))
+      Argument = Convert(Argument);
+    else if (Pointer && Pointer->getPointerElementType()->isIntegerTy(64))
+      Argument = B.CreateBitCast(
+          Argument, pairType()->getPointerTo(Pointer->getAddressSpace()));
+    Arguments.push_back(Argument);
+  }
+  Type *Result = I.getType();
+  if (is64(&I))
+    Result = Row.ForPairs ? pairType() : B.getInt32Ty();
+  SmallVector<Type *, 5> Types;
+  for (char Overload : Row.Overloads)
+    Types.push_back(Overload == 'r' ? Result
+                                    : Arguments[Overload - '0']->getType());
+  return call(Row.ForPairs ? Row.ForPairs : Row.Id, Types, Arguments,
+              I.getName());
+}
+
+void Emulator::visitWideIntrinsic(const WideIntrinsic &Row, CallInst &I) {
+  if (!Row.ForPairs) {
+    const Halves Results = {
+        callWide(Row, I, [this](Value *V) { return get(V).Lo; }),
+        callWide(Row, I, [this](Value *V) { return get(V).Hi; })};
+    return is64(&I) ? set(I, Results)
+                    : replace(I, B.CreateAnd(Results.Lo, Results.Hi));
+  }
+  Value *Result =
+      callWide(Row, I, [this](Value *V) { return makePair(get(V)); });
+  if (is64(&I))
+    return set(I, {B.CreateExtractElement(Result, B.getInt32(0)),
+                   B.CreateExtractElement(Result, B.getInt32(1))});
+  I.replaceAllUsesWith(Result);
+  Dead.push_back(&I);
+}
+
 void Emulator::visitCallInst(CallInst &I) {
+  if (const WideIntrinsic *Row = findWideIntrinsic(I))
+    return visitWideIntrinsic(*Row, I);
   const unsigned Id = KGPU::getIntrinsicID(I);
   if (KGPU::isCreateMap(Id) && is64(I.getArgOperand(0)))
     return makeVector(I);

@@ -1,0 +1,40 @@
+; What lanes exchange, and what accesses memory in a special way, keeps its
+; meaning when 64-bit integers are taken apart.
+; RUN: kclc-opt -run=KGPUEmulate,instsimplify %s | FileCheck %s
+
+; CHECK-LABEL: @lanes(
+; CHECK-NOT: i64 @llvm.kgpu
+; CHECK: [[V:%.*]] = call <2 x i32> @llvm.kgpu.icreate.map2.v2i32.i32(i32 %a_0, i32 %a_1)
+; CHECK: call <2 x i32> @llvm.kgpu.sub.group.broadcast.int.v2i32(<2 x i32> [[V]], i32 %n, i32 0)
+; CHECK: call <2 x i32> @llvm.kgpu.subgroup.reduce.int.v2i32(i32 0, <2 x i32> {{.*}}, <2 x i32> {{.*}})
+; CHECK: call i32 @llvm.kgpu.subgroup.iquadswap.i32(i32 {{.*}}, i32 1)
+; CHECK: call i32 @llvm.kgpu.subgroup.iquadswap.i32(i32 {{.*}}, i32 1)
+; CHECK: [[L:%.*]] = call i1 @llvm.kgpu.subgroup.iallequal.i32(
+; CHECK: [[H:%.*]] = call i1 @llvm.kgpu.subgroup.iallequal.i32(
+; CHECK: and i1 [[L]], [[H]]
+define i1 @lanes(i64* %p, i32 %n) {
+  %a = load i64, i64* %p
+  %b = call i64 @llvm.kgpu.sub.group.broadcast.int.i64(i64 %a, i32 %n, i32 0)
+  %c = call i64 @llvm.kgpu.subgroup.reduce.int.i64(i32 0, i64 0, i64 %b)
+  %d = call i64 @llvm.kgpu.subgroup.iquadswap.i64(i64 %c, i32 1)
+  %e = call i1 @llvm.kgpu.subgroup.iallequal.i64(i64 %d)
+  ret i1 %e
+}
+
+; CHECK-LABEL: @exclusive(
+; CHECK: [[P:%.*]] = bitcast i64 addrspace(1)* %p to <2 x i32> addrspace(1)*
+; CHECK: [[V:%.*]] = call <2 x i32> @llvm.kgpu.vec.Ldx.v2i32.p1v2i32.i32.i32(<2 x i32> addrspace(1)* [[P]], i32 0, i32 1)
+; CHECK: call i1 @llvm.kgpu.vec.Stx.i1.p1v2i32.v2i32.i32.i32(<2 x i32> addrspace(1)* {{.*}}, <2 x i32> {{.*}}, i32 0, i32 1)
+define i1 @exclusive(i64 addrspace(1)* %p) {
+  %a = call i64 @llvm.kgpu.Ldx.i64.p1i64.i32.i32(i64 addrspace(1)* %p, i32 0, i32 1)
+  %b = add i64 %a, 1
+  %c = call i1 @llvm.kgpu.Stx.i1.p1i64.i64.i32.i32(i64 addrspace(1)* %p, i64 %b, i32 0, i32 1)
+  ret i1 %c
+}
+
+declare i64 @llvm.kgpu.sub.group.broadcast.int.i64(i64, i32, i32)
+declare i64 @llvm.kgpu.subgroup.reduce.int.i64(i32, i64, i64)
+declare i64 @llvm.kgpu.subgroup.iquadswap.i64(i64, i32)
+declare i1 @llvm.kgpu.subgroup.iallequal.i64(i64)
+declare i64 @llvm.kgpu.Ldx.i64.p1i64.i32.i32(i64 addrspace(1)*, i32, i32)
+declare i1 @llvm.kgpu.Stx.i1.p1i64.i64.i32.i32(i64 addrspace(1)*, i64, i32, i32)
