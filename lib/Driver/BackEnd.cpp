@@ -84,7 +84,7 @@ void llclib::prepareIR(Module &M, KGPUTargetMachine &TM) {
     // The halves of addresses and constants leave much to simplify. Not by the
     // instruction combiner, though, which would join them again.
     Passes << createKGPUI64EmulatePass() << createInstSimplifyLegacyPass()
-           << createEarlyCSEPass() << createDeadCodeEliminationPass();
+           << createEarlyCSEPass() << createAggressiveDCEPass();
     if (Options[OPT_UNDEF_INIT] && Options[OPT_OPT_LEVEL])
       Passes << createKGPUUndefInitialization();
   });
