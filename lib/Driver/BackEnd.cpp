@@ -13,6 +13,7 @@
 #include "IR/ModuleFunctions.h"
 #include "Support/Recovery.h"
 #include "Transforms/Int64/EmulateI64.h"
+#include "Transforms/Lowering/SubGroupQueries.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
 #include "Transforms/Prepare/BreakComplexExpr.h"
@@ -71,9 +72,10 @@ KGPUTargetMachine *llclib::createTargetMachine(const Module &M) {
 void llclib::prepareIR(Module &M, KGPUTargetMachine &TM) {
   using namespace KGPU;
   runModulePasses(M, Objects, [&](PassList &Passes) {
-    Passes << createKGPUTargetTransformInfoPass() << createNormalizeIRPass()
-           << createKGPUScalarizationPass() << createKGPUOptimizePass()
-           << createKGPUCallGraphSCCPass(&TM) << createKGPUPreamblePreload(TM)
+    Passes << createKGPUTargetTransformInfoPass() << createSubGroupQueriesPass()
+           << createNormalizeIRPass() << createKGPUScalarizationPass()
+           << createKGPUOptimizePass() << createKGPUCallGraphSCCPass(&TM)
+           << createKGPUPreamblePreload(TM)
            << createKGPULiteralLoweringPass(&TM);
     // Memory instructions add constant distances themselves.
     if (Options[OPT_OPT_LEVEL])

@@ -14,6 +14,7 @@ enum class Group : uint8_t {
   ALU2,
   ALU3,
   EFU,
+  Texture,
   Memory,
   Extended,
   Sync
@@ -82,6 +83,8 @@ private:
   void memory();
   void load();
   void store();
+  void copy();
+  void texture();
   void atomic();
   void extended();
 
@@ -474,6 +477,29 @@ void Decoder::store() {
   I.Offset = Field<0, 12>::getSigned(Offset);
 }
 
+void Decoder::copy() {
+  const bool ToLocal = I.Code == Op::G2L;
+  I.Count = memory::CopyCount::get(Word);
+  if (!memory::HasCount::get(Word) || !I.Count ||
+      !memory::SourceRelative::get(Word) || !memory::StoreRelative::get(Word))
+    problem("no such copy");
+  I.Base = address(memory::LoadBase::get(Word), ToLocal);
+  I.Offset = memory::LoadOffset::getSigned(Word);
+  I.ToBase = address(memory::StoreBase::get(Word), !ToLocal);
+  I.ToOffset = memory::StoreOffsetLow::get(Word);
+}
+
+void Decoder::texture() {
+  I.Code = findOp(Group::Texture, texture::Opcode::get(Word));
+  if (I.Code != Op::BrcstActive || texture::Quad::get(Word))
+    return problem("texture instructions are not modelled");
+  I.Full = texture::Full::get(Word);
+  I.Count = 2 << (texture::ClusterLow::get(Word) +
+                  4 * texture::ClusterHigh::get(Word));
+  addDestination(destination(word::Destination::get(Word), I.Full));
+  addSource(registerOperand(texture::Source::get(Word), I.Full));
+}
+
 void Decoder::atomic() {
   I.AtomicSpace = memory::AtomicSpace::get(Word);
   I.AtomicRange = memory::AtomicRange::get(Word);
@@ -504,6 +530,8 @@ void Decoder::memory() {
   I.Code = findOp(Group::Memory, Number);
   if (I.Code >= Op::AtomicAdd && I.Code <= Op::AtomicXor)
     return atomic();
+  if (I.Code == Op::G2L || I.Code == Op::L2G)
+    return copy();
   I.Count = memory::Count::get(Word);
   if (!memory::HasCount::get(Word) || !I.Count || I.Count > 4)
     problem("no such number of elements");
@@ -553,7 +581,7 @@ Instruction Decoder::run() {
     efu();
     break;
   case Class::Texture:
-    problem("texture instructions are not modelled");
+    texture();
     break;
   case Class::Memory:
     memory();

@@ -95,6 +95,9 @@ struct Instruction {
   Operand Base;
   Operand Index;
   int32_t Offset = 0;
+  /// Copies between memories: where to.
+  Operand ToBase;
+  int32_t ToOffset = 0;
   /// Elements, in consecutive registers.
   uint8_t Count = 1;
   /// 0 local, 1 global, 2 generic.

@@ -118,6 +118,8 @@ Unit Wave::unitOf(const Instruction &I) const {
     return Unit::Flow;
   case Class::Memory:
     return memoryUnit(I);
+  case Class::Texture:
+    return Unit::Texture;
   default:
     break;
   }
@@ -179,6 +181,9 @@ void Wave::step(const Instruction &I) {
     break;
   case Class::Memory:
     memory(I);
+    break;
+  case Class::Texture:
+    broadcast(I);
     break;
   case Class::Sync:
     sync(I);
@@ -297,6 +302,24 @@ void Wave::sync(const Instruction &I) {
     return fail(Missing, Active);
   Strands.back().AtBarrier = true;
   Meeting = 0;
+}
+
+/// Lanes in the upper half of a cluster get the value of the last active one in
+/// the lower half. The others keep what they have.
+void Wave::broadcast(const Instruction &I) {
+  const LaneMask All = Active, HalfCluster = (LaneMask(1) << I.Count / 2) - 1;
+  Lanes Value, Result{};
+  read(I.Source[0], 0, Unit::Texture, 0, Value);
+  Active = 0;
+  for (unsigned L = 0; L < MaxLanes; ++L) {
+    const LaneMask Lower = All & HalfCluster << L / I.Count * I.Count;
+    if (!(All >> L & 1) || L % I.Count < I.Count / 2 || !Lower)
+      continue;
+    Result.V[L] = Value.V[63 - llvm::countLeadingZeros(Lower)];
+    Active |= LaneMask(1) << L;
+  }
+  write(I.Destination[0], 0, Unit::Texture, 0, Result);
+  Active = All;
 }
 
 void Wave::move(const Instruction &I) {

@@ -113,6 +113,8 @@ private:
                   unsigned Lane);
   void load(const Instruction &I);
   void store(const Instruction &I);
+  void copy(const Instruction &I);
+  void broadcast(const Instruction &I);
   void atomic(const Instruction &I);
 
   void fail(std::string Reason, LaneMask Which);

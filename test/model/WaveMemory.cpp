@@ -70,6 +70,8 @@ void Wave::memory(const Instruction &I) {
   }
   if (isAtomic(I.Code))
     atomic(I);
+  else if (I.Code == Op::G2L || I.Code == Op::L2G)
+    copy(I);
   else if (I.NumDestinations)
     load(I);
   else
@@ -174,6 +176,29 @@ void Wave::store(const Instruction &I) {
   }
   if (!isPrivate(I.Code))
     Pending.store(U, Active);
+}
+
+/// Between global and local memory, without registers.
+void Wave::copy(const Instruction &I) {
+  const bool ToLocal = I.Code == Op::G2L;
+  Instruction Load = I, Store = I;
+  Load.Code = ToLocal ? Op::LdG : Op::LdL;
+  Store.Code = ToLocal ? Op::StL : Op::StG;
+  Store.Base = I.ToBase;
+  Store.Offset = I.ToOffset;
+  uint64_t From[MaxLanes], To[MaxLanes];
+  addresses(Load, memoryUnit(Load), From);
+  addresses(Store, memoryUnit(Store), To);
+  const unsigned Size = sizeOf(I.From);
+  for (unsigned L = 0; L < MaxLanes; ++L)
+    for (unsigned N = 0; Active >> L & 1 && N < I.Count; ++N) {
+      const uint8_t *Source = locate(Load, From[L] + N * Size, Size, L);
+      uint8_t *Target = locate(Store, To[L] + N * Size, Size, L);
+      if (!Source || !Target)
+        return;
+      std::copy_n(Source, Size, Target);
+    }
+  Pending.store(memoryUnit(Store), Active);
 }
 
 /// The new value of the memory cell. \p Compare is for cmpxchg only.

@@ -117,6 +117,15 @@ using Source2Repeat = Flag<29>;
 using Convert = Flag<46>;
 } // namespace alu3
 
+namespace texture {
+using Opcode = Field<54, 58>;
+using Full = Flag<0>;
+using Source = Field<1, 8>;
+using ClusterLow = Field<19, 20>;
+using ClusterHigh = Flag<18>;
+using Quad = Flag<53>;
+} // namespace texture
+
 namespace memory {
 using Opcode = Field<54, 58>;
 using Extended = Flag<53>; // with HasImmediate
@@ -125,6 +134,7 @@ using Type = Field<49, 51>;
 using HasImmediate = Flag<22>;
 using HasCount = Flag<23>;
 using Count = Field<24, 26>;
+using CopyCount = Field<24, 31>;
 using SourceRelative = Flag<0>;
 using LoadBase = Field<14, 21>;
 using LoadOffset = Field<1, 13>;

@@ -8,7 +8,13 @@ static uint getGroupSize(void) {
 }
 
 // The work-items take turns with pieces of 16 bytes; the first one also copies
-// the few bytes that are left.
+// the few bytes that are left. The hardware wants to know the sizes beforehand.
+#define COPY_REST(TRANSFER, PIECE)                                             \
+  if (size & PIECE) {                                                          \
+    TRANSFER(to, from, PIECE);                                                 \
+    to += PIECE;                                                               \
+    from += PIECE;                                                             \
+  }
 #define COPY(NAME, TO, FROM, TRANSFER)                                         \
   void NAME(TO char *to, const FROM char *from, uint size) {                   \
     const uint id = get_local_linear_id(), pieces = size >> 4;                 \
@@ -16,12 +22,12 @@ static uint getGroupSize(void) {
       TRANSFER(to + i * 16, from + i * 16, 16);                                \
     if (id)                                                                    \
       return;                                                                  \
-    uint done = pieces << 4;                                                   \
-    for (uint piece = 8; piece; piece >>= 1)                                   \
-      if (size & piece) {                                                      \
-        TRANSFER(to + done, from + done, piece);                               \
-        done += piece;                                                         \
-      }                                                                        \
+    to += pieces << 4;                                                         \
+    from += pieces << 4;                                                       \
+    COPY_REST(TRANSFER, 8)                                                     \
+    COPY_REST(TRANSFER, 4)                                                     \
+    COPY_REST(TRANSFER, 2)                                                     \
+    COPY_REST(TRANSFER, 1)                                                     \
   }
 COPY(__copy_to_local, local, global, __kstr_internal_kgpu_g2l)
 COPY(__copy_to_global, global, local, __kstr_internal_kgpu_l2g)

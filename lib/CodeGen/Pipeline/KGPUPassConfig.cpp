@@ -1,6 +1,7 @@
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Late/Passes.h"
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
+#include "CodeGen/Optimize/SubgroupArithmetic.h"
 #include "CodeGen/Pipeline/MissingPasses.h"
 #include "CodeGen/RegAlloc/GreedyAllocator.h"
 #include "CodeGen/RegAlloc/LoopFrequencies.h"
@@ -90,6 +91,7 @@ void KGPUPassConfig::addPreRegAlloc() {
   if (!Opts.DisableCrossCFGHoist)
     addIfBuilt(createKGPUCrossCFGHoist());
   addIfBuilt(createKGPUPixelInterpolatorOptimizer());
+  addPass(createKGPUSubgroupArithmetic());
   addPass(createKGPUPostSchedFixups());
   if (Opts.EnableEarlyPreamble)
     addIfBuilt(createKGPUEarlyPreamblePass());

@@ -137,6 +137,13 @@ Value *Emulator::compose(Value *V) {
 }
 
 Value *Emulator::makePair(Halves H) {
+  // Some operands must be constants.
+  const auto *Lo = dyn_cast<ConstantInt>(H.Lo),
+             *Hi = dyn_cast<ConstantInt>(H.Hi);
+  if (Lo && Hi)
+    return ConstantDataVector::get(
+        F.getContext(), ArrayRef<uint32_t>{uint32_t(Lo->getZExtValue()),
+                                           uint32_t(Hi->getZExtValue())});
   return call(Intrinsic::kgpu_icreate_map2, {pairType(), B.getInt32Ty()},
               {H.Lo, H.Hi});
 }

@@ -195,6 +195,8 @@ void KGPUCallGraphSCCPass::recordCallingKernel(const CallGraphNode &Callee,
 }
 
 /// A variable that the program object will give a place; it has no value.
+static constexpr unsigned LocalMemory = 3;
+
 static void declareGlobal(Module &M, StringRef Name, Type *Ty, bool IsConstant,
                           unsigned AddressSpace) {
   if (M.getGlobalVariable(Name, /*AllowInternal=*/true))
@@ -203,9 +205,25 @@ static void declareGlobal(Module &M, StringRef Name, Type *Ty, bool IsConstant,
                      Name, nullptr, GlobalValue::NotThreadLocal, AddressSpace);
 }
 
+/// The block in which the work-items of a group exchange values for the
+/// built-in functions.
+static void declareExtraLocalMemory(Module &M) {
+  constexpr const char *Name = "_CL_extra_lm_var";
+  Type *Block = ArrayType::get(Type::getInt8Ty(M.getContext()), 4096);
+  declareGlobal(M, Name, Block, false, LocalMemory);
+  for (Function &F : M) {
+    if (getIntrinsicID(F) != Intrinsic::kgpu_internal_alloc_lm)
+      continue;
+    for (User *U : make_early_inc_range(F.users())) {
+      U->replaceAllUsesWith(
+          ConstantExpr::getPointerCast(M.getNamedGlobal(Name), U->getType()));
+      cast<Instruction>(U)->eraseFromParent();
+    }
+  }
+}
+
 void KGPUCallGraphSCCPass::recordKernel(Function &Kernel,
                                         const PropagatableFuncAttr &Attr) {
-  constexpr unsigned LocalMemory = 3;
   Module &M = *Kernel.getParent();
   Type *Int32 = Type::getInt32Ty(M.getContext());
   State->setLeafFunction(Kernel, Attr.MaxCallDepth == 0);
@@ -219,10 +237,7 @@ void KGPUCallGraphSCCPass::recordKernel(Function &Kernel,
   if (Attr.Uses & UsesAtomicLock)
     declareGlobal(M, "_CL_sp_atomic_lock_ptr", Int32, true, LocalMemory);
   if (Attr.Uses & UsesInternalLM)
-    declareGlobal(M, "_CL_extra_lm_var",
-                  ArrayType::get(Type::getInt8Ty(M.getContext()), 4096)
-                      ->getPointerTo(LocalMemory),
-                  false, 0);
+    declareExtraLocalMemory(M);
   if (Attr.Uses & (UsesLocalLinearId | UsesFiberId))
     State->UsesLocalLinearId = true;
   if (Attr.Uses & UsesConstantLoads)

@@ -254,7 +254,27 @@ static Handler getHandler(unsigned ID) {
   case Intrinsic::kgpu_pireduce:
     return KGPUSelectPIReduceIntrinsic;
 
+  // Sub-groups
+  case Intrinsic::kgpu_get_fiber_id:
+    return KGPUSelectGetFiberIDIntrinsic;
+  case Intrinsic::kgpu_get_wid:
+    return KGPUSelectGetWIDIntrinsic;
+  case Intrinsic::kgpu_subgroup_reduce_int:
+  case Intrinsic::kgpu_subgroup_reduce_float:
+  case Intrinsic::kgpu_subgroup_inclusive_int:
+  case Intrinsic::kgpu_subgroup_inclusive_float:
+  case Intrinsic::kgpu_subgroup_exclusive_int:
+  case Intrinsic::kgpu_subgroup_exclusive_float:
+    return KGPUSelectSubgroupArithIntrinsic;
+  case Intrinsic::kgpu_subgroup_get_active_mask:
+    return KGPUSelectSubgroupMaskIntrinsic;
+  case Intrinsic::kgpu_sub_group_sync:
+    return KGPUSelectSubgroupSyncIntrinsic;
+
   // Memory
+  case Intrinsic::kgpu_g2l:
+  case Intrinsic::kgpu_l2g:
+    return KGPUHandleGlobalLocalCopy;
   case Intrinsic::memcpy:
   case Intrinsic::memmove:
     return KGPUHandleMemTransfer;

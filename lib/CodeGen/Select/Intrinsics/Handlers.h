@@ -100,7 +100,15 @@ KGPU_HANDLER(KGPUHandleOverflowUSub);
 KGPU_HANDLER(KGPUHandleBSwap);
 KGPU_HANDLER(KGPUSelectPIReduceIntrinsic);
 
+// SubGroups.cpp
+KGPU_HANDLER(KGPUSelectGetFiberIDIntrinsic);
+KGPU_HANDLER(KGPUSelectGetWIDIntrinsic);
+KGPU_HANDLER(KGPUSelectSubgroupArithIntrinsic);
+KGPU_HANDLER(KGPUSelectSubgroupMaskIntrinsic);
+KGPU_HANDLER(KGPUSelectSubgroupSyncIntrinsic);
+
 // Memory.cpp
+KGPU_HANDLER(KGPUHandleGlobalLocalCopy);
 KGPU_HANDLER(KGPUHandleMemTransfer);
 KGPU_HANDLER(KGPUHandleMemSet);
 KGPU_HANDLER(KGPUHandleLdxIntrinsic);
