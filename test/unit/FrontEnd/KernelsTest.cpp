@@ -10,7 +10,8 @@
 using namespace llvm;
 
 static unsigned getFirstVersion(StringRef File) {
-  return File.contains("atomics_scoped") ? 200 : 100;
+  return File.contains("atomics_scoped") || File.contains("work_groups") ? 200
+                                                                         : 100;
 }
 
 TEST(Kernels, CompileInEveryVersion) {
