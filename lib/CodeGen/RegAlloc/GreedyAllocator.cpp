@@ -8,7 +8,6 @@
 #include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/CodeGen/CalcSpillWeights.h"
 #include "llvm/CodeGen/LiveIntervals.h"
-#include "llvm/CodeGen/LiveRegMatrix.h"
 #include "llvm/CodeGen/LiveStacks.h"
 #include "llvm/CodeGen/MachineBlockFrequencyInfo.h"
 #include "llvm/CodeGen/MachineDominators.h"
@@ -27,7 +26,6 @@ INITIALIZE_PASS_BEGIN(KGPURAGreedy, "kgpu-regalloc",
                       "kgpu greedy register allocator", false, false)
 INITIALIZE_PASS_DEPENDENCY(LiveDebugVariables)
 INITIALIZE_PASS_DEPENDENCY(LiveIntervals)
-INITIALIZE_PASS_DEPENDENCY(LiveRegMatrix)
 INITIALIZE_PASS_DEPENDENCY(LiveStacks)
 INITIALIZE_PASS_DEPENDENCY(VirtRegMap)
 INITIALIZE_PASS_END(KGPURAGreedy, "kgpu-regalloc",
@@ -68,8 +66,6 @@ void KGPURAGreedy::getAnalysisUsage(AnalysisUsage &AU) const {
   AU.addPreserved<MachineLoopInfo>();
   AU.addRequired<VirtRegMap>();
   AU.addPreserved<VirtRegMap>();
-  AU.addRequired<LiveRegMatrix>();
-  AU.addPreserved<LiveRegMatrix>();
   MachineFunctionPass::getAnalysisUsage(AU);
 }
 
@@ -79,7 +75,7 @@ bool KGPURAGreedy::runOnMachineFunction(MachineFunction &Fn) {
   TM = &KGPUTargetMachine::get(Fn);
   LIS = &getAnalysis<LiveIntervals>();
   VRM = &getAnalysis<VirtRegMap>();
-  Matrix = &getAnalysis<LiveRegMatrix>();
+  Matrix = std::make_unique<RegisterMatrix>(Fn, *LIS, *VRM);
   MRI->freezeReservedRegs(Fn);
 
   AuxInfo = std::make_unique<VirtRegAuxInfo>(
@@ -100,6 +96,7 @@ bool KGPURAGreedy::runOnMachineFunction(MachineFunction &Fn) {
 
 void KGPURAGreedy::releaseMemory() {
   SpillerInstance.reset();
+  Matrix.reset();
   AuxInfo.reset();
   ExtraRegInfo.clear();
   IntvInfoMap.clear();

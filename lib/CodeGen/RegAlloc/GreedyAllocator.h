@@ -16,6 +16,7 @@
 #define KCLC_CODEGEN_REGALLOC_GREEDYALLOCATOR_H
 
 #include "CodeGen/RegAlloc/RegisterLimits.h"
+#include "CodeGen/RegAlloc/RegisterMatrix.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/CodeGen/LiveRangeEdit.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -25,7 +26,6 @@
 namespace llvm {
 class KGPUTargetMachine;
 class LiveIntervals;
-class LiveRegMatrix;
 class MachineLoop;
 class PassRegistry;
 
@@ -112,7 +112,6 @@ private:
 
   // GreedyEviction.cpp
   SmallVector<MCPhysReg, 3> getKGPUAliasRegs(MCRegister Reg) const;
-  bool isFixedAt(LiveInterval &LI, MCRegister Reg) const;
   bool checkKGPUPhysRegInterference(LiveInterval &LI, MCRegister Reg) const;
   bool canEvictInterference(LiveInterval &LI, MCRegister Reg, bool IsHint,
                             EvictionCost &Limit);
@@ -169,7 +168,7 @@ private:
   KGPUTargetMachine *TM = nullptr;
   LiveIntervals *LIS = nullptr;
   VirtRegMap *VRM = nullptr;
-  LiveRegMatrix *Matrix = nullptr;
+  std::unique_ptr<RegisterMatrix> Matrix;
   std::unique_ptr<VirtRegAuxInfo> AuxInfo;
   std::unique_ptr<Spiller> SpillerInstance;
 

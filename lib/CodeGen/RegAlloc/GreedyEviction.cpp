@@ -5,7 +5,6 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/LiveIntervals.h"
-#include "llvm/CodeGen/LiveRegMatrix.h"
 #include "llvm/CodeGen/VirtRegMap.h"
 
 using namespace llvm;
@@ -16,21 +15,11 @@ SmallVector<MCPhysReg, 3> KGPURAGreedy::getKGPUAliasRegs(MCRegister Reg) const {
   return Regs;
 }
 
-static unsigned getUnit(const MachineRegisterInfo &MRI, MCRegister Reg) {
-  return *MCRegUnitIterator(Reg, MRI.getTargetRegisterInfo());
-}
-
-/// Whether something that is no virtual register holds \p Reg.
-bool KGPURAGreedy::isFixedAt(LiveInterval &LI, MCRegister Reg) const {
-  return Matrix->checkRegMaskInterference(LI, Reg) ||
-         Matrix->checkRegUnitInterference(LI, Reg);
-}
-
 bool KGPURAGreedy::checkKGPUPhysRegInterference(LiveInterval &LI,
                                                 MCRegister Reg) const {
   return any_of(getKGPUAliasRegs(Reg), [&](MCPhysReg Alias) {
-    return isFixedAt(LI, Alias) ||
-           Matrix->query(LI, getUnit(*MRI, Alias)).checkInterference();
+    return Matrix->isFixed(LI, Alias) ||
+           Matrix->query(LI, Alias).checkInterference();
   });
 }
 
@@ -42,10 +31,9 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
   const bool Urgent = !LI.isSpillable();
   EvictionCost Cost;
   for (MCPhysReg Alias : getKGPUAliasRegs(Reg)) {
-    if (isFixedAt(LI, Alias))
+    if (Matrix->isFixed(LI, Alias))
       return false;
-    const auto &Others =
-        Matrix->query(LI, getUnit(*MRI, Alias)).interferingVRegs(TooMany);
+    const auto &Others = Matrix->query(LI, Alias).interferingVRegs(TooMany);
     if (Others.size() >= TooMany)
       return false;
     for (const LiveInterval *Other : Others) {
@@ -85,7 +73,7 @@ void KGPURAGreedy::evictInterference(LiveInterval &LI, MCRegister Reg,
   SmallVector<Register, 8> Holders;
   for (MCPhysReg Alias : getKGPUAliasRegs(Reg))
     for (const LiveInterval *Other :
-         Matrix->query(LI, getUnit(*MRI, Alias)).interferingVRegs())
+         Matrix->query(LI, Alias).interferingVRegs())
       Holders.push_back(Other->reg());
   for (Register Holder : Holders) {
     // Gone already with another member of its vector.

@@ -9,7 +9,6 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/CodeGen/LiveIntervals.h"
-#include "llvm/CodeGen/LiveRegMatrix.h"
 #include "llvm/CodeGen/LiveStacks.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/VirtRegMap.h"
