@@ -9,8 +9,10 @@ using namespace llvm;
 
 static constexpr unsigned FullBase = KGPU::R0_0, HalfBase = KGPU::HR0_0;
 
+/// Bytes live in half registers.
 static bool isHalf(const TargetRegisterClass &RC) {
-  return KGPURegisterInfo::isHalfPrecisionRegisterClass(&RC);
+  return &RC == &KGPU::ByteRCRegClass ||
+         KGPURegisterInfo::isHalfPrecisionRegisterClass(&RC);
 }
 static bool isGeneral(const TargetRegisterClass &RC) {
   return KGPURegisterInfo::isTempRegisterClass(&RC);

@@ -111,7 +111,7 @@ TEST(Programs, ComputeWhatThisMachineComputes) {
     SCOPED_TRACE("seed " + std::to_string(Seed));
     const Words Expected = runOnHost(Source, Input);
     for (uint32_t Form : {CL_COMPILER_TARGET_32, CL_COMPILER_TARGET_64})
-      for (const char *Level : {"-cl-std=CL2.0 -O2", "-cl-std=CL2.0 -O3"}) {
+      for (const char *Level : {"-cl-std=CL2.0 -O0", "-cl-std=CL2.0 -O2"}) {
         SCOPED_TRACE(std::to_string(Form) + " " + Level);
         const Words Got = runOnGPU(Source, Level, Form, Input);
         EXPECT_TRUE(Got == Expected) << "other results";
