@@ -15,6 +15,24 @@ std::string GetNormalizedTripleStr(E_KGPU_ASICCHIPID Target,
   return Text;
 }
 
+std::string GetTargetStringImpl(E_KGPU_ASICCHIPID Target) {
+  const unsigned Core = Target >> 24, Major = Target >> 16 & 0xFF,
+                 Minor = Target >> 8 & 0xFF, Patch = Target & 0xFF;
+  std::string Name;
+  bool IsLettered = false;
+  if (Core < 10) {
+    Name = KGPUChipID::NumberedFamilyPrefix + utostr(Core);
+  } else if (Core == KGPUChipID::Mk5FamilyLetter ||
+             Core == KGPUChipID::Mk6FamilyLetter) {
+    Name = toLower(Core);
+    IsLettered = true;
+  }
+  Name += utostr(Major);
+  if (IsLettered && Minor < 10)
+    Name += '0';
+  return Name + utostr(Minor) + '.' + utostr(Patch);
+}
+
 bool isGPUTriple(const Triple &Triple) {
   const StringRef Arch = Triple.getArchName();
   if (Arch.size() < 3 || !isDigit(Arch[1]))

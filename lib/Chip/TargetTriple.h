@@ -34,6 +34,10 @@ constexpr bool is64BitApplication(uint32_t TargetAttributes) {
 std::string GetNormalizedTripleStr(E_KGPU_ASICCHIPID Target,
                                    uint32_t TargetAttributes);
 
+/// The chip's name for people: core, major and minor number and the patch, as
+/// in "k720.0".
+std::string GetTargetStringImpl(E_KGPU_ASICCHIPID Target);
+
 /// True for the generations that this compiler targets.
 bool isGPUTriple(const llvm::Triple &Triple);
 /// True for a GPU triple with 64-bit device pointers.

@@ -1,8 +1,9 @@
 //===- Entry.cpp - The version and the table of entry points --------------===//
 
+#include "Support/Version.h"
 #include "kclc/cl_compiler.h"
 
-const char *cl_compiler_query_version_string() { return "E031.47.18.39"; }
+const char *cl_compiler_query_version_string() { return CompilerVersion; }
 
 int LoadKCLC(KCLCDesc *Table) {
   *Table = {cl_compiler_create_llvm_instance, cl_compiler_destroy_llvm_instance,

@@ -1,7 +1,9 @@
 //===- Programs.cpp - What a runtime asks about a linked program ----------===//
 
+#include "Chip/TargetFeatures.h"
 #include "Program/CLPrintf.h"
 #include "Program/ObjectSections.h"
+#include "Reports/Report.h"
 #include "Support/Recovery.h"
 #include "kclc/cl_compiler.h"
 
@@ -9,9 +11,15 @@ using namespace llvm;
 
 char *cl_compiler_disassemble(const _cl_compiler_program *Program) {
   char *Text = nullptr;
+  if (!Program)
+    return nullptr;
   sys::runRecoverable([&] {
-    if (Program)
-      KCLC_UNREACHABLE("Program reports are not available");
+    if (!initializeTargetFeaturesOnce(E_KGPU_ASICCHIPID(Program->target)))
+      return;
+    const std::string Report = writeReport(*Program);
+    Text = new char[Report.size() + 1];
+    copy(Report, Text);
+    Text[Report.size()] = 0;
   });
   return Text;
 }

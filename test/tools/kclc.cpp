@@ -28,7 +28,8 @@ and the IR. Every option with one dash goes to the compiler.
   --header=NAME=FILE    a header in memory that the sources include as NAME
   --link                link the handles into a program
   --link-options=TEXT   and with these options
-  --print=WHAT          log, ir, report or nothing, instead of log and ir
+  --print=WHAT          log, ir, nothing or report (of the linked program),
+                        instead of log and ir
   --output=FILE         store the result
 )";
 
@@ -138,7 +139,7 @@ static void printIR(StringRef Bitcode) {
 
 void Tool::print(const _cl_compiler_handle *Handle) {
   const char *Log = cl_compiler_get_build_log(Handle);
-  if (PrintLog && Log)
+  if ((PrintLog || cl_compiler_get_error_code(Handle)) && Log)
     errs() << Log << (StringRef(Log).endswith("\n") ? "" : "\n");
   if (PrintReport)
     if (char *Text =
@@ -166,6 +167,7 @@ void Tool::print(const _cl_compiler_handle *Handle) {
 }
 
 int Tool::run() {
+  Link |= PrintReport;
   _cl_compiler_llvm_instance *Instance = cl_compiler_create_llvm_instance();
   // Options of this kind hold for all requests that follow.
   cl_compiler_free_handle(cl_compiler_link_program(

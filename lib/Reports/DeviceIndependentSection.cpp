@@ -1,0 +1,97 @@
+//===- DeviceIndependentSection.cpp - The kernels as the source has them --===//
+
+#include "CodeGen/Encode/ObjectFormat.h"
+#include "Reports/MetadataSections.h"
+#include "Support/Version.h"
+#include "kclc/program.h"
+#include "llvm/ADT/ArrayRef.h"
+#include "llvm/ADT/StringRef.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+/// The text of \p Value, or of the last entry for values without one.
+static const char *getText(ArrayRef<const char *> Texts, uint32_t Value) {
+  return Value < Texts.size() ? Texts[Value] : Texts.back();
+}
+
+static constexpr const char *AddressQualifiers[] = {
+    "undefined", "private", "local", "global", "constant", "undefined"};
+static constexpr const char *AccessQualifiers[] = {
+    "undefined", "read only", "write only", "read write", "undefined"};
+static constexpr const char *Types[] = {
+    "unknown", "primitive",   "pointer",      "image",     "sampler",
+    "pipe",    "box_size",    "weight_image", "bvh_image", "queue",
+    "tensor",  "accl_tensor", "unknown"};
+static constexpr const char *TypeQualifiers[] = {"none",
+                                                 "const",
+                                                 "restrict",
+                                                 "const restrict",
+                                                 "volatile",
+                                                 "const volatile",
+                                                 "restrict volatile",
+                                                 "const restrict volatile",
+                                                 "pipe",
+                                                 "unknown"};
+
+/// Sizes of names count the terminator.
+static bool hasName(uint32_t Size) { return int32_t(Size) >= 2; }
+
+static void dumpArgument(raw_ostream &OS,
+                         const _cl_compiler_kernel_arg_dil &A) {
+  if (hasName(A.name_size))
+    OS << "      \"Name\": \"" << A.name << "\",\n";
+  else
+    OS << "      \"Name\": \"<unknown>\"\n";
+  if (hasName(A.type_name_size))
+    OS << "      \"Type name\": \"" << A.type_name << "\",\n";
+  else
+    OS << "      \"Type Name\": \"<unknown>\",\n";
+  OS << "      \"Name length\": \"" << A.name_size << "\",\n"
+     << "      \"Type name length\": \"" << A.type_name_size << "\",\n"
+     << "      \"Type size\": \"" << A.size << " bytes\",\n"
+     << "      \"Address qualifier\": \""
+     << getText(AddressQualifiers, A.address_qualifier) << "\",\n"
+     << "      \"CL access qualifier\": \""
+     << getText(AccessQualifiers, A.access_qualifier) << "\",\n"
+     << "      \"Type\": \"" << getText(Types, A.type) << "\",\n"
+     << "      \"Type Qualifier\": \""
+     << getText(TypeQualifiers, A.type_qualifier) << "\"\n     }";
+}
+
+static void dumpKernel(raw_ostream &OS, const _cl_compiler_kernel_dil &K) {
+  OS << "   \"Name\": \"" << (hasName(K.name_size) ? K.name : "<unknown>")
+     << "\",\n   \"Name length\": \"" << int32_t(K.name_size) << '"';
+  for (unsigned I = 0; I < 3; ++I)
+    OS << ",\n   \"reqd_work_group_size[" << I << "]\": \""
+       << K.reqd_work_group_size[I] << '"';
+  OS << ",\n   \"Number of args\": \"" << K.num_args
+     << "\",\n   \"Kernel attributes\": \""
+     << (K.attributes ? K.attributes : "") << '"';
+  for (uint32_t I = 0; I < K.num_args; ++I) {
+    OS << ",\n   \"Argument[" << I << "]\": {\n";
+    dumpArgument(OS, K.args[I]);
+  }
+  if (K.num_args)
+    OS << '\n';
+  OS << "},\n";
+}
+
+void DumpDICLMetadata(raw_ostream &OS, const _cl_compiler_program &Program) {
+  OS << "  \"Compiler ver\" : \"" << CompilerVersion
+     << "\",\n  \"Object ver\": \"" << KGPUObj::OBJ_FORMAT_VER
+     << "\",\n  \"OpenCL object ver\": \"" << KGPUObj::OPENCL_OBJ_VERSION
+     << "\",\n  \"Source language\" : \""
+     << (Program.obj_kind_marker ? "Unknown" : "OpenCL")
+     << "\",\n  \"Number of kernels\": \"" << int32_t(Program.num_kernels)
+     << '"';
+  for (uint32_t I = 0; I < Program.num_kernels; ++I) {
+    OS << (I ? "" : ",\n") << "\"Kernel[" << I << "]\": {\n";
+    dumpKernel(OS, Program.kernels[I]);
+  }
+  if (Program.printf_buffer_metadata)
+    OS << ",\n\"Address of printf_buffer metadata\": \""
+       << static_cast<const void *>(Program.printf_buffer_metadata)
+       << "\",\n\"printf_buffer size\": \""
+       << Program.printf_buffer_metadata_size << "\"\n";
+}

@@ -1,0 +1,32 @@
+//===- Listing.cpp - Machine code as text ---------------------------------===//
+
+#include "Reports/Listing.h"
+#include "Program/ObjectSections.h"
+#include "Reports/SourceComments.h"
+#include "llvm/Support/Format.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+std::string dumpOBJToASM(const clcifOBJBufType &Object, uint32_t Target) {
+  const ArrayRef<uint8_t> Bytes = getObjectBytes(Object);
+  const Optional<ObjectSection> Code = findSection(Bytes, SECT_HW_CODE);
+  if (!Code || !Code->Count)
+    return "Error disassembling, could not find machine code section";
+  const Optional<ObjectSection> Source =
+      findSection(Bytes, SECT_SRC_CODE_INTERLEAVE);
+  SourceComments Comments(Source && Source->Count ? Source->Bytes : None);
+
+  std::string Text;
+  raw_string_ostream OS(Text);
+  const uint32_t Count =
+      std::min<size_t>(Code->Count, Code->Bytes.size() / sizeof(uint64_t));
+  for (uint32_t I = 0; I < Count; ++I) {
+    const uint64_t Word =
+        support::endian::read64le(&Code->Bytes[I * sizeof(uint64_t)]);
+    Comments.print(OS, I);
+    OS << format("%04u[%08xx_%08xx] ", I, uint32_t(Word >> 32), uint32_t(Word))
+       << '\n';
+  }
+  return Text;
+}

@@ -1,0 +1,16 @@
+//===- Report.h - All there is to know of a program -------------*- C++ -*-===//
+
+#ifndef KCLC_REPORTS_REPORT_H
+#define KCLC_REPORTS_REPORT_H
+
+#include "kclc/program.h"
+#include <string>
+
+/// Whether the build succeeded, its log, and the sections of metadata.
+std::string writeMetadataFileToString(const _cl_compiler_program *Program);
+
+/// The summary, the machine code and its statistics. The thread's chip is the
+/// program's.
+std::string writeReport(const _cl_compiler_program &Program);
+
+#endif // KCLC_REPORTS_REPORT_H
