@@ -69,8 +69,9 @@ static uint32_t calculateConstantRamMode(const Module &M, uint32_t Footprint) {
 /// Constants in use: components for OpenCL, registers of four otherwise.
 static uint32_t getConstantFootprint(const KGPUEncodeContext &Context) {
   const uint32_t Components = Context.getNumConstants();
+  // A runtime fills literal constants in groups.
   if (Context.Type.isOpenCL())
-    return Components;
+    return alignTo(Components, getValue(KV_CONST_REG_ALIGNMENT));
   if (Context.Type.isNewGraphics())
     return alignTo(divideCeil(Components, 4), 4);
   return Components / 4 + 1;
