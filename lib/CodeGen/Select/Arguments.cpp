@@ -154,7 +154,11 @@ unsigned KGPUFastISel::lowerKernelArgument(const Argument &A,
     Parm.Location = constReg(Promoted.ConstantBase, false);
     Parm.SecondRegister = constReg(Component, false);
     GpuTM.addParm(Parm, Promoted.NumWords, KGPU::PassByValueAndReference);
-    GpuTM.set_last_const_register(Parm.Location + Promoted.NumWords);
+    // The runtime fills whole blocks.
+    const unsigned Block =
+        getTargetFeatures().getUnsignedValue(KV_RUNTIME_CONST_ALIGNMENT);
+    GpuTM.set_last_const_register(Parm.Location +
+                                  alignTo(Promoted.NumWords, Block) - 1);
     Register Reg = createResultRegs(&KGPU::FullRCRegClass, Count);
     UpdateValueMap(&A, Reg, Count);
     for (unsigned I = 0; I != Count; ++I)

@@ -149,7 +149,7 @@ Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {
   if (Place && IsConst) {
     // Nothing can move a constant, so its registers are used as they are.
     Alloc.Reg = Place;
-    if (isCLKernelModule() && RC == &KGPU::FullCCRegClass)
+    if (isCLKernelModule())
       GpuTM.set_last_const_register(Place + Count - 1);
   } else {
     Alloc.Reg =
