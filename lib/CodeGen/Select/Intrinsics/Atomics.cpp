@@ -265,13 +265,17 @@ static unsigned getIntrinsicFor(const AtomicRMWInst &I) {
 static void emitExchangeSucceeded(KGPUFastISel &S, const AtomicCmpXchgInst &I,
                                   Register Old) {
   const Value *Compare = I.getCompareOperand();
-  KCLC_ASSERT(S.getNumRegsForValue(Compare) == 1 &&
-              "Result of a 64-bit compare-exchange");
-  Register Equal =
-      S.emit(KGPU::ICMP32rr, Full, {Old, S.getKGPURegForValue(Compare), CMP_EQ},
-             Mod::Default);
+  const unsigned Words = S.getNumRegsForValue(Compare);
+  Register Expected = S.getKGPURegForValue(Compare), Equal;
+  for (unsigned N = 0; N != Words; ++N) {
+    Register Same = S.emit(KGPU::ICMP32rr, Full,
+                           {Register(Old + N), Register(Expected + N), CMP_EQ},
+                           Mod::Default);
+    Equal =
+        Equal ? S.emit(KGPU::ANDrr, Full, {Equal, Same}, Mod::Default) : Same;
+  }
   S.generateConvertIfNeeded(MVT::i16, Equal);
-  S.FastEmit_copy(Old + 1, Equal);
+  S.FastEmit_copy(Old + Words, Equal);
 }
 
 /// Orders other memory than the atomic variable's own around \p I.

@@ -1,0 +1,59 @@
+//===- Atomics64.cl - 64-bit atomics that a chip lacks --------------------===//
+//
+// Every chip can exchange and compare 64 bits in global memory. In local memory
+// a lock has to keep the others out.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Library.h"
+#include "Locks.h"
+
+/// The functions give the old value of the object.
+#define OPERATION(NAME, TYPE, NEW)                                             \
+  TYPE __atomic64_##NAME##_local(volatile local TYPE *object, TYPE operand) {  \
+    TYPE old;                                                                  \
+    ONE_BY_ONE(lockWorkGroup(), unlockWorkGroup(), old = *object;              \
+               *object = NEW);                                                 \
+    return old;                                                                \
+  }                                                                            \
+  TYPE __atomic64_##NAME##_generic(volatile TYPE *object, TYPE operand) {      \
+    volatile local TYPE *near = to_local(object);                              \
+    if (near)                                                                  \
+      return __atomic64_##NAME##_local(near, operand);                         \
+    volatile global atomic_##TYPE *far =                                       \
+        (volatile global atomic_##TYPE *)to_global(object);                    \
+    TYPE old = atomic_load_explicit(far, memory_order_relaxed);                \
+    while (!atomic_compare_exchange_weak_explicit(                             \
+        far, &old, NEW, memory_order_relaxed, memory_order_relaxed))           \
+      ;                                                                        \
+    return old;                                                                \
+  }
+
+OPERATION(xchg, long, operand)
+OPERATION(add, long, old + operand)
+OPERATION(and, long, old &operand)
+OPERATION(or, long, old | operand)
+OPERATION(xor, long, old ^ operand)
+OPERATION(min, long, min(old, operand))
+OPERATION(max, long, max(old, operand))
+OPERATION(umin, ulong, min(old, operand))
+OPERATION(umax, ulong, max(old, operand))
+
+long __atomic64_cmpxchg_local(volatile local long *object, long expected,
+                              long desired) {
+  long old;
+  ONE_BY_ONE(lockWorkGroup(), unlockWorkGroup(), old = *object;
+             if (old == expected) *object = desired);
+  return old;
+}
+
+long __atomic64_cmpxchg_generic(volatile long *object, long expected,
+                                long desired) {
+  volatile local long *near = to_local(object);
+  if (near)
+    return __atomic64_cmpxchg_local(near, expected, desired);
+  atomic_compare_exchange_strong_explicit(
+      (volatile global atomic_long *)to_global(object), &expected, desired,
+      memory_order_relaxed, memory_order_relaxed);
+  return expected;
+}

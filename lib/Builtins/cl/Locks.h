@@ -1,0 +1,34 @@
+//===- Locks.h - What only one work-item may do at a time -----------------===//
+//
+// The work-items of a sub-group run in step, so none of them may wait for
+// another: one takes the lock for all, and then they take turns.
+//
+//===----------------------------------------------------------------------===//
+
+/// Keeps other sub-groups of the work-group out.
+static void lockWorkGroup(void) {
+  volatile local int *lock = __kstr_internal_sp_atomic_lock_ptr();
+  while (atomic_cmpxchg(lock, 0, 1))
+    __kstr_internal_sleep(500);
+}
+
+static void unlockWorkGroup(void) {
+  atomic_xchg((volatile local int *)__kstr_internal_sp_atomic_lock_ptr(), 0);
+}
+
+/// Runs \p BODY for each work-item between \p LOCK and \p UNLOCK.
+#define ONE_BY_ONE(LOCK, UNLOCK, BODY)                                         \
+  do {                                                                         \
+    const bool isLeader = sub_group_elect();                                   \
+    if (isLeader) {                                                            \
+      LOCK;                                                                    \
+    }                                                                          \
+    for (bool waits = true; waits;)                                            \
+      if (sub_group_elect()) {                                                 \
+        BODY;                                                                  \
+        waits = false;                                                         \
+      }                                                                        \
+    if (isLeader) {                                                            \
+      UNLOCK;                                                                  \
+    }                                                                          \
+  } while (0)
