@@ -3,7 +3,7 @@
 // Random programs run on the reference machine, in both forms and at several
 // levels of optimisation, and on the machine that tests them. To try others:
 //
-//   KCLC_TEST_SEEDS=100-500 ProgramsTest
+//   KCLC_TEST_SEEDS=100-500 KCLC_TEST_CHIP=0x07010000 ProgramsTest
 //
 // A single one is printed if it fails.
 //
@@ -63,7 +63,9 @@ static bool check(const char *Step, const Handle &H) {
 
 static Handle compile(const std::string &Source, const char *Options,
                       uint32_t Attributes) {
-  const auto Target = cl_compiler_target(0x44021400);
+  const char *Chip = std::getenv("KCLC_TEST_CHIP");
+  const auto Target = cl_compiler_target(
+      Chip ? std::strtoul(Chip, nullptr, 16) : 0x44021400);
   _cl_compiler_llvm_instance *Instance = cl_compiler_create_llvm_instance();
   Handle Module(cl_compiler_compile_source(
       Instance, Target, Attributes, Options, 0, nullptr, nullptr,
