@@ -111,14 +111,18 @@ ArrayRef<const char *> KGPURegisterInfo::getRegMaskNames() const {
   return getConventions().Names;
 }
 
+static unsigned countResults(const Function &F, const KGPUTargetMachine &TM) {
+  return KGPU::getNumElementsForVT(TM.getTargetLowering()->getValueType(
+      F.getParent()->getDataLayout(), F.getReturnType(), true));
+}
+
 unsigned
 KGPURegisterInfo::getNumReturnElements(const Function &F,
                                        const KGPUTargetMachine &TM) const {
   auto [Known, IsNew] = ReturnElements.try_emplace(&F);
   if (!IsNew)
     return Known->second;
-  unsigned N = KGPU::getNumElementsForVT(TM.getTargetLowering()->getValueType(
-      F.getParent()->getDataLayout(), F.getReturnType(), true));
+  unsigned N = countResults(F, TM);
   unsigned Cost = 0;
   for (const BasicBlock &BB : F)
     for (const Instruction &I : BB) {
@@ -136,7 +140,12 @@ static const Convention &getConvention(const KGPURegisterInfo &TRI,
                                        KGPUTargetMachine &TM) {
   if (TM.CompileOpts.EnableIPRA)
     return getConventions().None;
-  unsigned N = F.hasInternalLinkage() ? TRI.getNumReturnElements(F, TM) : 0;
+  unsigned N = 0;
+  if (F.hasInternalLinkage())
+    N = TRI.getNumReturnElements(F, TM);
+  // The convention for no results leaves room for a few.
+  else if (const unsigned Results = countResults(F, TM); Results > 7)
+    N = Results;
   KCLC_ASSERT(N <= MaxReturnElements && "return value size should <= 32");
   return getConventions().All[KGPU::tryEnableSinglePool(TM, *F.getParent())][N];
 }

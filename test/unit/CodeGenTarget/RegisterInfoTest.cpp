@@ -91,17 +91,23 @@ TEST_F(TargetFixture, CalleesPreserveTheUpperRegisters) {
     unsigned NumReturned;
     RegisterFileMode Mode;
     MCPhysReg FirstFull, FirstHalf, MaskFull, MaskHalf;
+    bool IsExternal = false;
   } Cases[] = {{1, RegFile_Split, R3_0, HR2_0, R3_0, HR2_0},
                {10, RegFile_Split, R3_3, HR2_2, R3_3, HR2_2},
                {32, RegFile_Split, R9_1, HR4_0, R9_1, HR4_0},
                {1, RegFile_SinglePool, R3_3, HR7_2, R3_3, HR7_2},
-               {22, RegFile_SinglePool, R7_2, HR15_0, R8_0, HR16_0}};
+               {22, RegFile_SinglePool, R7_2, HR15_0, R8_0, HR16_0},
+               // Functions for anybody differ only if their results do not fit.
+               {7, RegFile_SinglePool, R3_3, HR7_2, R3_3, HR7_2, true},
+               {16, RegFile_SinglePool, R6_0, HR12_0, R6_0, HR12_0, true}};
   for (auto &Case : Cases) {
     SCOPED_TRACE(Case.NumReturned);
     Type *Ty =
         FixedVectorType::get(Type::getInt32Ty(Context), Case.NumReturned);
     auto *F = Function::Create(FunctionType::get(Ty, false),
-                               GlobalValue::InternalLinkage, "callee", M);
+                               Case.IsExternal ? GlobalValue::ExternalLinkage
+                                               : GlobalValue::InternalLinkage,
+                               "callee", M);
     TM->setRegFileMode(RegFile_Undecided);
     TM->setRegFileMode(Case.Mode);
     MachineFunction &Callee = MMI->getOrCreateMachineFunction(*F);
