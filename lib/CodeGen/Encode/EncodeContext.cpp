@@ -1,7 +1,7 @@
 //===- EncodeContext.cpp - The module on its way to a program object ------===//
 
 #include "CodeGen/Encode/EncodeContext.h"
-#include "CodeGen/Encode/InstructionWord.h"
+#include "Assembler/InstructionWord.h"
 #include "llvm/IR/GlobalVariable.h"
 
 using namespace llvm;

@@ -11,7 +11,7 @@
 #ifndef KCLC_CODEGEN_ENCODE_INSTRENCODER_H
 #define KCLC_CODEGEN_ENCODE_INSTRENCODER_H
 
-#include "CodeGen/Encode/InstructionWord.h"
+#include "Assembler/InstructionWord.h"
 #include "CodeGen/Encode/MachineCode.h"
 #include "CodeGen/Encode/ProgramFacts.h"
 #include "CodeGen/Encode/ProgramType.h"

@@ -1,7 +1,7 @@
 //===- RegisterFootprint.cpp - How many registers a program needs ---------===//
 
 #include "CodeGen/Encode/RegisterFootprint.h"
-#include "CodeGen/Encode/InstructionWord.h"
+#include "Assembler/InstructionWord.h"
 #include "CodeGen/Target/KGPURegisterInfo.h"
 
 using namespace llvm;
