@@ -8,8 +8,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_ENCODE_INSTRUCTIONWORD_H
-#define KCLC_CODEGEN_ENCODE_INSTRUCTIONWORD_H
+#ifndef KCLC_ASSEMBLER_INSTRUCTIONWORD_H
+#define KCLC_ASSEMBLER_INSTRUCTIONWORD_H
 
 #include "Support/BitField.h"
 
@@ -66,6 +66,7 @@ struct CInstrIsaFLOW : CInstrIsa {
   static constexpr BitField Src1Neg{45};
   static constexpr BitField Src1Comp{46, 2};
   static constexpr BitField OpCodeHigh{49};
+  static constexpr BitField ToRegister{50};
   static constexpr BitField Src0Neg{52};
   static constexpr BitField Src0Comp{53, 2};
   static constexpr BitField OpCode{55, 4};
@@ -141,6 +142,7 @@ struct CInstrIsaSYNC : CInstrIsa {
   static constexpr BitField Rate0{51, 2};
   static constexpr BitField Rate1{34, 2};
   static constexpr BitField Rate3{32, 2};
+  static constexpr BitField BlockID{38, 2};
   // Aliases of registers.
   static constexpr BitField AliasValue{0, 32};
   static constexpr BitField AliasGroup{40, 4};
@@ -149,6 +151,15 @@ struct CInstrIsaSYNC : CInstrIsa {
   static constexpr BitField IsRT{47};
   static constexpr BitField AliasType{48, 5};
   static constexpr BitField AliasCount{53, 2};
+  static constexpr BitField AliasInteger{48};
+  static constexpr BitField AliasFull{50};
+  static constexpr BitField AliasConstant{51};
+  static constexpr BitField AliasImmediate{52};
+  static constexpr BitField AliasRegisters[4] = {
+      {0, 8}, {8, 8}, {16, 8}, {24, 8}};
+  static constexpr BitField AliasConstants[2] = {{0, 12}, {12, 12}};
+  // Queues.
+  static constexpr BitField Mask{0, 4};
 };
 
 /// The load/store class packs a dozen forms into one layout; most fields have
@@ -168,15 +179,20 @@ struct CInstrIsaLDST : CInstrIsa {
   static constexpr BitField Src2Type{53}; ///< without source 2: (ul)
   static constexpr BitField OpCode{54, 5};
   // Extended forms: OpCode is 0 and the opcode stands in Src0Addr.
-  static constexpr BitField ExtendedOpCode{14, 8};
+  static constexpr BitField ExtendedOpCode{14, 6};
   static constexpr BitField Base{1, 5};
+  static constexpr BitField BaseLow{1, 3}; ///< beside an offset, or below 8
   static constexpr BitField Src2Mode{6, 3};
+  static constexpr BitField Src2Register{6, 2}; ///< 0: a number
   static constexpr BitField Dimension{9, 2};
   static constexpr BitField Typed{11};
   static constexpr BitField DataLength{12, 2};
   static constexpr BitField BaseHigh{20};
   static constexpr BitField Flag21{21};
   static constexpr BitField AccessKind{30, 2};
+  // Global accesses of 1 to 4 elements.
+  static constexpr BitField Count{24, 3};
+  static constexpr BitField NoSharing{29};
   // The whole offset of forms that need no other field below bit 14.
   static constexpr BitField Src0Wide{1, 13};
   static constexpr BitField AtomicMemory{52, 2}; ///< 0 local, 1 global, 2 any
@@ -187,6 +203,10 @@ struct CInstrIsaLDST : CInstrIsa {
   // Image accesses with an immediate offset.
   static constexpr BitField OffsetLow{54, 5};
   static constexpr BitField OffsetHigh{4, 2};
+  static constexpr BitField VectorLength{54, 5};
+  // Shuffles.
+  static constexpr BitField ShuffleWidth{41, 4};
+  static constexpr BitField ShuffleMode{45, 4};
 };
 
 struct CInstrIsaTEX : CInstrIsa {
@@ -200,6 +220,7 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField Texture{25, 4};
   static constexpr BitField TextureSlot{25, 7}; ///< without source-2 mode
   static constexpr BitField Src2Mode{29, 3};
+  static constexpr BitField Bindless{29, 2}; ///< in modes with a base
   static constexpr BitField WrMask{40, 4};
   static constexpr BitField DstType{44, 3};
   static constexpr BitField Src1Const{47};
@@ -217,6 +238,8 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField BaseHigh{17};
   static constexpr BitField ImmOffset{9, 12};
   static constexpr BitField Offsets[2] = {{9, 4}, {13, 4}};
+  static constexpr BitField BufferOffset{9, 8};
+  static constexpr BitField Weight{9, 7};
 };
 
-#endif // KCLC_CODEGEN_ENCODE_INSTRUCTIONWORD_H
+#endif // KCLC_ASSEMBLER_INSTRUCTIONWORD_H

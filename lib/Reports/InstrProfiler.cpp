@@ -1,7 +1,7 @@
 //===- InstrProfiler.cpp - Counts the instructions of a program -----------===//
 
 #include "Reports/InstrProfiler.h"
-#include "CodeGen/Encode/InstructionWord.h"
+#include "Assembler/InstructionWord.h"
 #include "CodeGen/Encode/ObjectFormat.h"
 #include "Program/ObjectSections.h"
 #include "llvm/Support/MathExtras.h"

@@ -1,7 +1,7 @@
 //===- HardwareSections.cpp - What the hardware sets up for a program -----===//
 
-#include "CodeGen/Encode/EncodeContext.h"
 #include "Assembler/InstructionWord.h"
+#include "CodeGen/Encode/EncodeContext.h"
 #include "CodeGen/Encode/Sections.h"
 
 using namespace llvm;

@@ -291,11 +291,12 @@ void KGPUInstrEncoder::encodeBlockTransfer(const MachineInstr &MI,
   }
   const bool ToConstants = LDSTInstrInfo::isLdibBlkC(MI);
   const bool Stores = LDSTInstrInfo::isStibBlk(MI);
-  constexpr unsigned BlockForm = 0x80, BlockDimension = 0x1C;
+  constexpr unsigned BlockDimension = 0x1C;
   MachOpdSet Coords;
   const unsigned Dimension = KGPUInstrInfo::getDimForWMM(MI, Coords);
   F::Src0Hi.set(Word, ((Dimension - 1) | BlockDimension) & F::Src0Hi.max());
-  F::ExtendedOpCode.set(Word, InstrKind(MI).getISAOpcode() | BlockForm);
+  F::ExtendedOpCode.set(Word, InstrKind(MI).getISAOpcode());
+  F::Flag21.set(Word, 1);
   F::Src0Imm.set(Word, 1);
   F::Src1.set(Word, Number(Stores ? Source(2) : Coords));
   F::Dst.set(Word, Number(Source(ToConstants ? 2 : 0)));

@@ -1,0 +1,1 @@
+kclc_table(kclcAssemblyText AssemblyText.inc gen_assembly.py assembly.txt)

@@ -1,0 +1,144 @@
+#!/usr/bin/env python3
+"""assembly.txt -> AssemblyText.inc: the texts as pieces, and the words that they belong to.
+
+What a line "$name = text" defines is written once for each class that uses it."""
+import re
+import sys
+
+GENERATIONS = {"Mk4": 3, "Mk5": 4, "Mk6": 5}
+# These classes keep the top bit of the opcode apart.
+HIGH_OPCODE_BIT = ("CInstrIsaFLOW", "CInstrIsaALU3")
+
+chars, char_offsets = "", {}
+pieces, parts = [], {}
+definitions, names = [], {}
+
+
+def refer(text):
+    """Names as the numbers of what they mean here: later lines may define them anew."""
+    return re.sub(r"\$(\w+|\(\w+\))", lambda match: f"${names[match[1].strip('()')]};", text)
+
+
+def expand(text):
+    while "$" in text:
+        text = re.sub(r"\$(\d+);", lambda match: definitions[int(match[1])], text)
+    return text
+
+
+def offset_of(text):
+    global chars
+    if text not in char_offsets:
+        char_offsets[text] = len(chars.encode())
+        chars += text + "\0"
+    return char_offsets[text]
+
+
+def field(record, name):
+    return f"{record}::{name}" if name else "NoField"
+
+
+def value(record, text):
+    high, _, low = text.rpartition("~")
+    return f"{{{field(record, high)}, {field(record, low)}}}"
+
+
+def width(record, text):
+    """The lowest bits of up to two fields, one of which may be a number."""
+    first, _, second = text.partition("^")
+    full = "true" if first == "1" else "false"
+    return f"{{{full}, {field(record, '' if first.isdigit() else first)}, {field(record, second)}}}"
+
+
+def pieces_of(text, record):
+    """The C++ initialisers of a text's pieces."""
+    result = []
+    while text:
+        if plain := re.match(r"[^{<$]+", text):
+            result.append(f"{{Piece::Text, 0, {offset_of(plain[0])}}}")
+            text = text[plain.end():]
+        elif part := re.match(r"\$(\d+);", text):
+            first, count = part_of(int(part[1]), record)
+            result.append(f"{{Piece::Part, {count}, {first}}}")
+            text = text[part.end():]
+        elif text[0] == "{":
+            inside, text = text[1:].split("}", 1)
+            head, _, rest = inside.partition(":")
+            if head[0].islower():
+                number, _, full = rest.partition(":")
+                extra = f", {width(record, full)}" if full else ""
+                result.append(f"{{Piece::{head.capitalize()}, 0, 0, {value(record, number)}{extra}}}")
+            elif rest:
+                result.append(f"{{Piece::Word, 0, {offset_of(rest)}, {value(record, head)}}}")
+            else:
+                result.append(f"{{Piece::Number, 0, 0, {value(record, head)}}}")
+        else:
+            depth = end = 0
+            for end, char in enumerate(text):
+                depth += (char == "<") - (char == ">")
+                if not depth:
+                    break
+            condition, body = text[1:end].split("?", 1)
+            text = text[end + 1:]
+            name, operator, number = (re.split(r"([=!])", condition) + ["", 0])[:3]
+            kind = "If" if operator == "=" else "IfNot"
+            inner = pieces_of(body, record)
+            result.append(f"{{Piece::{kind}, {number or 0}, {len(inner)}, {value(record, name)}}}")
+            result += inner
+    return result
+
+
+def place(new):
+    pieces.extend(new)
+    return len(pieces) - len(new), len(new)
+
+
+def part_of(definition, record):
+    key = definition, record
+    if key not in parts:
+        parts[key] = place(pieces_of(definitions[definition], record))
+    return parts[key]
+
+
+def row_of(cells, record):
+    text, opcode, fields, generations = (cells + ["", ""])[:4]
+    conditions = re.findall(r"([\w\[\]]+)=(\w+)", expand(refer(fields)))
+    if opcode != "-":
+        number = int(opcode)
+        if record in HIGH_OPCODE_BIT:
+            conditions.append(("OpCodeHigh", str(number // 16)))
+            number %= 16
+        conditions.append(("OpCode", str(number)))
+    same = [pair for pair in conditions if not pair[1].isdigit()] or [("", "")]
+    bits = [(field(record, name), number) for name, number in conditions if number.isdigit()]
+    first, _, last = generations.partition("-")
+    start, count = place(pieces_of(refer(text), record))
+    return (f"{{{' | '.join(f'{name}.mask()' for name, _ in bits)},\n"
+            f"   {' | '.join(f'uint64_t({number}) << {name}.First' for name, number in bits)},\n"
+            f"   {{{field(record, same[0][0])}, {field(record, same[0][1])}}}, "
+            f"{GENERATIONS.get(first, 3)}, {GENERATIONS.get(last or first, 5)}, {count}, {start}}}")
+
+
+source, out = sys.argv[1:]
+classes, rows = [], []
+for line in open(source):
+    line = line.rstrip("\n")
+    if not line or line.startswith("#"):
+        continue
+    if definition := re.match(r"\$(\w+) = (.*)", line):
+        definitions.append(refer(definition[2]))
+        names[definition[1]] = len(definitions) - 1
+    elif header := re.match(r"\[(\d) (\w+)\] (.*)", line):
+        assert int(header[1]) == len(classes)
+        current = header[2]
+        classes.append((len(rows), *place(pieces_of(refer(header[3]), current))))
+    else:
+        rows.append(row_of(re.split(r" *\| *", line), current))
+
+with open(out, "w") as f:
+    quoted = "\\0\"\n  \"".join(chars.split("\0")[:-1])
+    f.write(f"constexpr char Chars[] =\n  \"{quoted}\";\n")
+    f.write("constexpr Piece Pieces[] = {\n  " + ",\n  ".join(pieces) + "};\n")
+    f.write("constexpr Row Rows[] = {\n  " + ",\n  ".join(rows) + "};\n")
+    ends = [first for first, *_ in classes[1:]] + [len(rows)]
+    f.write("constexpr Class Classes[] = {\n  " + ",\n  ".join(
+        f"{{{first}, {end}, {count}, {piece}}}" for (first, piece, count), end in zip(classes, ends)) + "};\n")
