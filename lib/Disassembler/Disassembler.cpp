@@ -245,12 +245,15 @@ void Writer::writeOperand(const Piece &P, uint64_t Value, bool Full) {
   const uint64_t Source = Word >> P.V.Low.First;
   switch (P.K) {
   case Piece::Signed:
-    OS << SignExtend64(Value, P.V.Low.Width);
+    OS << SignExtend64(Value, P.V.getWidth());
     break;
   case Piece::Count:
     OS << Value + 1;
     break;
   case Piece::Offset:
+    writeOffset(SignExtend64(Value, P.V.getWidth()));
+    break;
+  case Piece::Plus:
     writeOffset(Value);
     break;
   case Piece::Float:

@@ -19,6 +19,7 @@ struct Value {
   constexpr uint64_t get(uint64_t Word) const {
     return High.get(Word) << Low.Width | Low.get(Word);
   }
+  constexpr unsigned getWidth() const { return High.Width + Low.Width; }
 };
 
 /// Whether a register is a full one. Fields with an odd value turn it around.
@@ -41,7 +42,8 @@ struct Piece {
     // Operands.
     Signed,
     Count,    ///< one more than the number
-    Offset,   ///< behind a base register; nothing if 0
+    Offset,   ///< signed, behind a base register; nothing if 0
+    Plus,     ///< the same, unsigned
     Float,    ///< a literal's bits
     Register, ///< general and uniform registers, and the special ones
     Constant,

@@ -1,12 +1,23 @@
 //===- Listing.cpp - Machine code as text ---------------------------------===//
 
 #include "Reports/Listing.h"
+#include "Chip/ChipID.h"
+#include "Disassembler/Disassembler.h"
 #include "Program/ObjectSections.h"
 #include "Reports/SourceComments.h"
 #include "llvm/Support/Format.h"
 #include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;
+
+/// As dump_instrs numbers them. Before the lettered families, a chip's name
+/// began with its generation's number plus 3.
+static unsigned getGeneration(uint32_t Target) {
+  const unsigned Core = KGPUChipID::core(E_KGPU_ASICCHIPID(Target));
+  return Core == KGPUChipID::Mk5FamilyLetter   ? 4
+         : Core == KGPUChipID::Mk6FamilyLetter ? 5
+                                               : Core - 3;
+}
 
 std::string dumpOBJToASM(const clcifOBJBufType &Object, uint32_t Target) {
   const ArrayRef<uint8_t> Bytes = getObjectBytes(Object);
@@ -17,6 +28,7 @@ std::string dumpOBJToASM(const clcifOBJBufType &Object, uint32_t Target) {
       findSection(Bytes, SECT_SRC_CODE_INTERLEAVE);
   SourceComments Comments(Source && Source->Count ? Source->Bytes : None);
 
+  const unsigned Generation = getGeneration(Target);
   std::string Text;
   raw_string_ostream OS(Text);
   const uint32_t Count =
@@ -25,8 +37,9 @@ std::string dumpOBJToASM(const clcifOBJBufType &Object, uint32_t Target) {
     const uint64_t Word =
         support::endian::read64le(&Code->Bytes[I * sizeof(uint64_t)]);
     Comments.print(OS, I);
-    OS << format("%04u[%08xx_%08xx] ", I, uint32_t(Word >> 32), uint32_t(Word))
-       << '\n';
+    OS << format("%04u[%08xx_%08xx] ", I, uint32_t(Word >> 32), uint32_t(Word));
+    dump_instrs(Word, Generation, OS);
+    OS << '\n';
   }
   return Text;
 }
