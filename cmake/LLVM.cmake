@@ -20,7 +20,7 @@ target_compile_definitions(llvm_headers INTERFACE _GNU_SOURCE
   __STDC_CONSTANT_MACROS __STDC_FORMAT_MACROS __STDC_LIMIT_MACROS)
 
 add_library(llvm_shared INTERFACE)
-target_link_libraries(llvm_shared INTERFACE
+target_link_libraries(llvm_shared INTERFACE -Wl,--as-needed
   ${LLVM_LIB_DIR}/libclang-cpp.so.14 ${LLVM_LIB_DIR}/libLLVM-14.so)
 
 # The exported CMake targets of Clang also ask for Polly, which is another
