@@ -4,6 +4,7 @@
 #include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 #include "Transforms/Int64/SimplifyI64.h"
+#include "Transforms/Int64/WidenIntegers.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/TargetFolder.h"
 #include "llvm/IR/IRBuilder.h"
@@ -527,6 +528,7 @@ public:
   bool runOnFunction(Function &F) override {
     // Nothing defines what it uses before it in unreachable code.
     bool Changed = removeUnreachableBlocks(F);
+    Changed |= KGPU::widenIntegers(F);
     Changed |= KGPU::simplifyI64Operations(F);
     return Emulator(F).run() || Changed;
   }

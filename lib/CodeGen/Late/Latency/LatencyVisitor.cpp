@@ -42,7 +42,9 @@ void LatencyVisitor::waitAtFunctionEntry(MachineBasicBlock &MBB) {
   auto First = find_if(MBB, [](const MachineInstr &MI) {
     return !InstrInfo::isPixelInterpolatorInstr(MI) && !MI.isDebugInstr();
   });
-  KCLC_ASSERT(First != MBB.end() && "no real instr in first MBB");
+  // A function that begins with a switch falls through from here.
+  if (First == MBB.end())
+    First = insertNop(MBB, First, DebugLoc(), /*Repeat=*/0, 1).getIterator();
   if (First->getOpcode() == SHPS)
     Needs.Nops = 0;
   Deps.push_back({&*First, /*IsAfter=*/false, Needs});

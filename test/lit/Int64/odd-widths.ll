@@ -1,0 +1,64 @@
+; Integers of widths that the GPU lacks are computed in wider ones. What lies
+; above their own bits must not matter.
+; RUN: kclc-opt -run=KGPUEmulate,instsimplify %s | FileCheck %s
+
+; CHECK-LABEL: @narrow(
+; CHECK-NOT: i24
+; CHECK: [[S:%.*]] = add i32 %x, %y
+; CHECK: [[C:%.*]] = and i32 [[S]], 16777215
+; CHECK: [[Q:%.*]] = lshr i32 [[C]], 3
+; CHECK: [[L:%.*]] = shl i32 [[Q]], 8
+; CHECK: [[A:%.*]] = ashr i32 [[L]], 8
+; CHECK: icmp slt i32 [[A]], -2
+define i1 @narrow(i32 %x, i32 %y) {
+  %a = trunc i32 %x to i24
+  %b = trunc i32 %y to i24
+  %s = add nuw i24 %a, %b
+  %q = lshr i24 %s, 3
+  %r = icmp slt i24 %q, -2
+  ret i1 %r
+}
+
+; The sum of a loop's counter.
+; CHECK-LABEL: @sum(
+; CHECK-NOT: i33
+; CHECK: ret i32
+define i32 @sum(i32 %n) {
+  %a = zext i32 %n to i33
+  %b = add i33 %a, -1
+  %c = mul i33 %a, %b
+  %d = lshr i33 %c, 1
+  %e = trunc i33 %d to i32
+  ret i32 %e
+}
+
+; CHECK-LABEL: @long_sum(
+; CHECK-NOT: i65
+; CHECK: ret i64
+define i64 @long_sum(i64 %n) {
+  %a = zext i64 %n to i65
+  %b = add i65 %a, -1
+  %c = mul i65 %a, %b
+  %d = lshr i65 %c, 1
+  %e = trunc i65 %d to i64
+  ret i64 %e
+}
+
+; CHECK-LABEL: @loop(
+; CHECK: phi i8 [ 1, %entry ]
+; CHECK-NOT: i5
+; CHECK: ret i32
+define i32 @loop(i32 %n) {
+entry:
+  br label %loop
+loop:
+  %i = phi i5 [ 1, %entry ], [ %j, %loop ]
+  %j = add i5 %i, 3
+  %m = call i5 @llvm.umin.i5(i5 %j, i5 9)
+  %c = icmp eq i5 %m, 0
+  br i1 %c, label %end, label %loop
+end:
+  %r = sext i5 %i to i32
+  ret i32 %r
+}
+declare i5 @llvm.umin.i5(i5, i5)
