@@ -31,15 +31,20 @@ std::string dumpOBJToASM(const clcifOBJBufType &Object, uint32_t Target) {
   const unsigned Generation = getGeneration(Target);
   std::string Text;
   raw_string_ostream OS(Text);
+  OS.SetBufferSize(1 << 12); // many small pieces come
   const uint32_t Count =
       std::min<size_t>(Code->Count, Code->Bytes.size() / sizeof(uint64_t));
   for (uint32_t I = 0; I < Count; ++I) {
     const uint64_t Word =
         support::endian::read64le(&Code->Bytes[I * sizeof(uint64_t)]);
     Comments.print(OS, I);
-    OS << format("%04u[%08xx_%08xx] ", I, uint32_t(Word >> 32), uint32_t(Word));
+    for (uint32_t Digits = 1000; Digits > std::max(I, 1u); Digits /= 10)
+      OS << '0';
+    OS << I << '[' << format_hex_no_prefix(Word >> 32, 8) << "x_"
+       << format_hex_no_prefix(uint32_t(Word), 8) << "x] ";
     dump_instrs(Word, Generation, OS);
     OS << '\n';
   }
+  OS.flush();
   return Text;
 }
