@@ -54,7 +54,7 @@ def pieces_of(text, record):
     result = []
     while text:
         if plain := re.match(r"[^{<$]+", text):
-            result.append(f"{{Piece::Text, 0, {offset_of(plain[0])}}}")
+            result.append(f"{{Piece::Text, {len(plain[0])}, {offset_of(plain[0])}}}")
             text = text[plain.end():]
         elif part := re.match(r"\$(\d+);", text):
             first, count = part_of(int(part[1]), record)

@@ -229,11 +229,16 @@ bool Writer::isFullDatum() const {
 //===----------------------------------------------------------------------===//
 
 void Writer::writeWord(const char *Words, uint64_t Number) {
-  StringRef First, Rest = Words;
-  do {
-    std::tie(First, Rest) = Rest.split(',');
-  } while (Number-- && Rest.data());
-  OS << First;
+  for (; Number && *Words; ++Words)
+    Number -= *Words == ',';
+  if (Number) {
+    OS << '?';
+    return;
+  }
+  const char *End = Words;
+  while (*End && *End != ',')
+    ++End;
+  OS.write(Words, End - Words);
 }
 
 void Writer::writeMask(unsigned Mask) {
@@ -308,7 +313,7 @@ void Writer::write(unsigned First, unsigned NumPieces) {
     const uint64_t Value = P->V.get(Word);
     switch (P->K) {
     case Piece::Text:
-      OS << &Chars[P->Index];
+      OS.write(&Chars[P->Index], P->Argument);
       break;
     case Piece::Word:
       writeWord(&Chars[P->Index], Value);

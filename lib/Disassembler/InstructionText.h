@@ -59,7 +59,8 @@ struct Piece {
     Mask     ///< the components that are written
   };
   Kind K;
-  uint8_t Argument = 0; ///< the number to compare with; the pieces of a part
+  /// The number to compare with; the length of a text; the pieces of a part.
+  uint8_t Argument = 0;
   /// The first character; the first piece of a part; the pieces under a
   /// condition.
   uint16_t Index = 0;
