@@ -62,6 +62,42 @@ template <unsigned Id> static Value *emitReservedMemory(const BuiltinCall &C) {
   return C.call(Id, C.ResultType, {});
 }
 
+/// Writes an ndrange_t: the number of dimensions, then three global sizes,
+/// three offsets and three local sizes. Arguments: where to, and the global
+/// size; perhaps an offset before that, and the local size.
+static Value *emitRange(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  const unsigned NumDimensions = C.Function.getFamilyName()[8] - '0';
+  const unsigned Global = C.Args.size() == 4 ? 2 : 1;
+  const auto Get = [&](unsigned I, unsigned Dimension) {
+    Value *V = C.arg(I);
+    if (!V->getType()->isPointerTy())
+      return V;
+    Type *Size = V->getType()->getNonOpaquePointerElementType();
+    return cast<Value>(
+        B.CreateLoad(Size, B.CreateConstInBoundsGEP1_32(Size, V, Dimension)));
+  };
+  const uint32_t Unused[16] = {NumDimensions, 1, 1, 1, 0, 0, 0, 1, 1, 1};
+  Value *Range = ConstantDataVector::get(B.getContext(), Unused);
+  const auto Set = [&](unsigned I, Value *V) {
+    Range = B.CreateInsertElement(Range, B.CreateZExtOrTrunc(V, B.getInt32Ty()),
+                                  uint64_t(I));
+  };
+  for (unsigned I = 0; I != NumDimensions; ++I) {
+    Value *Size = Get(Global, I);
+    Set(1 + I, Size);
+    if (Global == 2)
+      Set(4 + I, Get(1, I));
+    Set(7 + I, C.Args.size() > 2 ? Get(Global + 1, I)
+                                 : B.CreateBinaryIntrinsic(
+                                       Intrinsic::umin, Size,
+                                       ConstantInt::get(Size->getType(), 64)));
+  }
+  B.CreateStore(Range,
+                B.CreateBitCast(C.arg(0), Range->getType()->getPointerTo()));
+  return nullptr;
+}
+
 ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
   static constexpr BuiltinFamilyEmitter Emitters[] = {
       {"get_work_dim", emitQuery<Intrinsic::opencl_get_work_dim>},
@@ -92,12 +128,21 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
       {"sub_group_barrier",
        emitBarrier<Intrinsic::kgpu_sub_group_barrier, MemoryScopeSubGroup>},
       {"__builtin_kstr_printf", emitPrintf},
+      {"ndrange_1D", emitRange},
+      {"ndrange_2D", emitRange},
+      {"ndrange_3D", emitRange},
       {"__kstr_internal_alloc_lm",
        emitReservedMemory<Intrinsic::kgpu_internal_alloc_lm>},
       {"__kstr_internal_sp_atomic_lock_ptr",
        emitReservedMemory<Intrinsic::kgpu_sp_atomic_lock_ptr>},
       {"__kstr_internal_gpu_atomic_lock_ptr",
        emitReservedMemory<Intrinsic::kgpu_gpu_atomic_lock_ptr>},
+      {"__kstr_internal_device_queue",
+       emitReservedMemory<Intrinsic::kgpu_get_kek_device_queue_reg>},
+      {"__kstr_internal_event_queue",
+       emitReservedMemory<Intrinsic::kgpu_get_kek_event_queue_reg>},
+      {"__kstr_internal_profiling_buffer",
+       emitReservedMemory<Intrinsic::kgpu_get_kek_profiling_buffer_reg>},
       {"__kstr_internal_sleep", emitFence<Intrinsic::kgpu_sleep>},
       {"mem_fence", emitFence<Intrinsic::kstr_mem_fence>},
       {"read_mem_fence", emitFence<Intrinsic::kstr_read_mem_fence>},

@@ -16,21 +16,25 @@ namespace clang {
 
 class FunctionDecl;
 class IdentifierInfo;
+class Sema;
 
 class BuiltinDeclarations {
+  Sema &S;
   ASTContext &Context;
   const bool Is64Bit;
   llvm::DenseMap<const FunctionDecl *, const BuiltinFunction *> Rows;
   llvm::DenseMap<const BuiltinTypeCode *, QualType> Types;
 
 public:
-  BuiltinDeclarations(ASTContext &Context, bool Is64Bit)
-      : Context(Context), Is64Bit(Is64Bit) {}
+  BuiltinDeclarations(Sema &S, bool Is64Bit);
 
   /// One declaration for each function of the family that this language version
   /// can call.
   SmallVector<FunctionDecl *, 0> declare(IdentifierInfo &Name,
                                          const BuiltinFamily &Family);
+
+  /// Takes any arguments, for calls that are wrong anyway.
+  FunctionDecl *declareUnknown(IdentifierInfo &Name);
 
   /// The built-in function that \p Function declares, or null.
   const BuiltinFunction *getBuiltin(const FunctionDecl *Function) const {
@@ -39,6 +43,7 @@ public:
 
 private:
   QualType getType(const BuiltinTypeCode &Type);
+  QualType getElement(BuiltinElement Element);
   QualType createType(const BuiltinTypeCode &Type);
   FunctionDecl *declareOne(IdentifierInfo &Name,
                            const BuiltinFunction &Function, bool Overloadable);

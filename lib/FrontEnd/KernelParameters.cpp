@@ -7,21 +7,22 @@
 
 using namespace llvm;
 
-static bool isSampler(const Type *T) {
+static bool isObject(const Type *T, StringRef Name) {
   const auto *Pointer = dyn_cast<PointerType>(T);
   const auto *Object =
       Pointer && !Pointer->isOpaque()
           ? dyn_cast<StructType>(Pointer->getNonOpaquePointerElementType())
           : nullptr;
-  return Object && Object->hasName() &&
-         Object->getName().startswith("opencl.sampler_t");
+  return Object && Object->hasName() && Object->getName().startswith(Name);
 }
 
 static Type *getPassedType(const Argument &A) {
   if (A.hasByValAttr())
     return A.getParamByValType()->getPointerTo(GLOBAL_ADDR_SPACE);
-  if (isSampler(A.getType()))
+  if (isObject(A.getType(), "opencl.sampler_t"))
     return Type::getInt32Ty(A.getContext());
+  if (isObject(A.getType(), "opencl.queue_t"))
+    return Type::getInt16Ty(A.getContext());
   return A.getType();
 }
 

@@ -1,8 +1,8 @@
 //===- KernelParameters.h - Parameters as the runtime passes them ---------===//
 //
 // Clang gives a kernel's structures in private memory, which no runtime can
-// fill, and its samplers as pointers to opaque objects. The runtime writes
-// structures to global memory and a sampler as one number.
+// fill, and its samplers and queues as pointers to opaque objects. The runtime
+// writes structures to global memory, and a sampler or queue as one number.
 //
 //===----------------------------------------------------------------------===//
 

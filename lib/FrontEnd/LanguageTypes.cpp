@@ -250,16 +250,17 @@ static bool isMatrixName(StringRef Name) {
       .Default(false);
 }
 
-static QualType createImageFormat(ASTContext &C) {
-  RecordDecl *Record = C.buildImplicitRecord("_cl_image_format_t");
+static QualType createStructure(ASTContext &C, StringRef Name,
+                                std::initializer_list<const char *> Fields,
+                                QualType FieldType) {
+  RecordDecl *Record = C.buildImplicitRecord(Name);
   Record->startDefinition();
-  for (const char *Name :
-       {"num_channels", "channel_order", "channel_data_type"}) {
-    FieldDecl *Field = FieldDecl::Create(
-        C, Record, SourceLocation(), SourceLocation(), &C.Idents.get(Name),
-        C.UnsignedIntTy, nullptr, nullptr, false, ICIS_NoInit);
-    Field->setAccess(AS_public);
-    Record->addDecl(Field);
+  for (const char *Field : Fields) {
+    FieldDecl *D = FieldDecl::Create(
+        C, Record, SourceLocation(), SourceLocation(), &C.Idents.get(Field),
+        FieldType, nullptr, nullptr, false, ICIS_NoInit);
+    D->setAccess(AS_public);
+    Record->addDecl(D);
   }
   Record->completeDefinition();
   return C.getRecordType(Record);
@@ -284,10 +285,15 @@ static QualType getLanguageType(ASTContext &C, const IdentifierInfo &Id,
     return Known;
   if (Name == "kstr_box_size_t")
     return C.getExtVectorType(C.FloatTy, 2);
+  // Clang wants it in memory.
   if (Name == "ndrange_t")
-    return C.getExtVectorType(C.UnsignedIntTy, 16);
+    return createStructure(C, "_ndrange_t", {"words"},
+                           C.getExtVectorType(C.UnsignedIntTy, 16));
   if (Name == "cl_image_format_t")
-    return createImageFormat(C);
+    return createStructure(
+        C, "_cl_image_format_t",
+        {"num_channels", "channel_order", "channel_data_type"},
+        C.UnsignedIntTy);
   if (Name == "quad" || Name == "complex" || Name == "imaginary")
     return createReserved(C, Name);
   for (const Enumeration &E : Enumerations)

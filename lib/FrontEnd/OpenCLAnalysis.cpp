@@ -10,7 +10,7 @@
 using namespace clang;
 
 OpenCLAnalysis::OpenCLAnalysis(Sema &S, const KGPUTargetInfo &Target)
-    : S(S), Builtins(S.Context, Target.is64Bit()),
+    : S(S), Builtins(S, Target.is64Bit()),
       HasWideVectors(Target.hasExtension(Extension::cl_kstr_extra_vector_types,
                                          S.getLangOpts())),
       Pragma(S, Target.getSupportedExtensionSet()) {
@@ -27,6 +27,15 @@ OpenCLAnalysis::OpenCLAnalysis(Sema &S, const KGPUTargetInfo &Target)
 
 OpenCLAnalysis &OpenCLAnalysis::of(Sema &S) {
   return *static_cast<OpenCLAnalysis *>(S.getExternalSource());
+}
+
+/// The functions of pipes, queues and address spaces are Clang's own, but only
+/// where the language version has them.
+static bool isNewerFunction(const Builtin::Context &Builtins, StringRef Name) {
+  for (unsigned Id = Builtin::BIread_pipe; Id <= Builtin::BIto_private; ++Id)
+    if (Name == Builtins.getName(Id))
+      return true;
+  return false;
 }
 
 bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
@@ -49,23 +58,26 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
     }
     if (Family)
       Found->second = Builtins.declare(*Name, *Family);
+    else if (isNewerFunction(S.Context.BuiltinInfo, Name->getName()))
+      Found->second = {Builtins.declareUnknown(*Name)};
   }
-  if (!Family)
+  if (Found->second.empty())
     return false;
-  checkCondition(*Family, Result);
+  // The parser may look up one and the same name several times.
+  if (Result.getNameLoc() != LastChecked) {
+    LastChecked = Result.getNameLoc();
+    if (Family)
+      checkCondition(*Family);
+    else
+      error(S, LastChecked, "OpenCL 2.0 built-in is not supported");
+  }
   for (FunctionDecl *F : Found->second)
     Result.addDecl(F);
   Result.resolveKind();
   return !Result.empty();
 }
 
-void OpenCLAnalysis::checkCondition(const BuiltinFamily &Family,
-                                    LookupResult &Call) {
-  // The parser may look up one and the same name several times.
-  if (Call.getNameLoc() == LastChecked)
-    return;
-  LastChecked = Call.getNameLoc();
-
+void OpenCLAnalysis::checkCondition(const BuiltinFamily &Family) {
   const BuiltinCondition &Condition = Family.getCondition();
   const StringRef Name = Family.getName();
   if (Condition.Feature >= 0 &&

@@ -47,7 +47,8 @@ public:
   bool LookupUnqualified(LookupResult &Result, Scope *) override;
 
 private:
-  void checkCondition(const BuiltinFamily &Family, LookupResult &Call);
+  /// Of a call at LastChecked.
+  void checkCondition(const BuiltinFamily &Family);
 };
 
 } // namespace clang

@@ -10,6 +10,8 @@ namespace KGPU {
 
 /// Moves the kernels behind all other functions, in the order of the source.
 /// Code is generated in this order, so a kernel comes after what it calls.
+/// Kernels that start others know them by their address as an integer until
+/// now; it becomes the kernel's number in the program.
 void sortKernelFunction(Module &M);
 
 /// Whether the program has a real call, or a kernel that starts others.

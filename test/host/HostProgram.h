@@ -17,6 +17,9 @@ class HostProgram {
   std::unique_ptr<llvm::ExecutionEngine> Engine;
 
 public:
+  /// Where kernels write commands, events and what they ask about events.
+  static uint32_t QueueMemory[3][128];
+
   /// Messages go to standard error; a program with errors has no functions.
   explicit HostProgram(llvm::StringRef Source, bool RelaxedMath = false);
 

@@ -20,8 +20,7 @@ TEST(Lowering, KnowsEveryFunction) {
   unsigned Count = 0;
   for (const clang::BuiltinFunction &F : clang::getBuiltinFunctions()) {
     const StringRef Family = F.getFamilyName();
-    if (Family.contains("event") || Family.contains("queue") ||
-        Family.contains("ndrange") || Family == "enqueue_marker")
+    if (Family.contains("ndrange")) // Returns a structure in memory.
       continue;
     KContext Context;
     Module M("m", Context);

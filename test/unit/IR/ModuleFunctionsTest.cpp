@@ -1,5 +1,7 @@
 #include "IR/ModuleFunctions.h"
 #include "Parse.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
 
@@ -15,7 +17,7 @@ TEST(ModuleFunctions, KernelsComeLastAndInTheirOrder) {
   auto M = parse(C, R"(
     define void @a() { ret void }
     define void @b() { ret void }
-    define void @c() { ret void }
+    define i32 @c() { ret i32 ptrtoint (void ()* @d to i32) }
     define void @d() { ret void }
     !opencl.kernels = !{!0, !1, !2}
     !0 = !{void ()* @a, !3}
@@ -27,6 +29,10 @@ TEST(ModuleFunctions, KernelsComeLastAndInTheirOrder) {
   )");
   KGPU::sortKernelFunction(*M);
   EXPECT_EQ(getOrder(*M), "cbda");
+  // The address of the second kernel.
+  EXPECT_TRUE(match(
+      cast<ReturnInst>(M->getFunction("c")->front().front()).getReturnValue(),
+      PatternMatch::m_SpecificInt(1)));
 }
 
 TEST(ModuleFunctions, OnlyCallsOfBodiesCount) {

@@ -1,0 +1,22 @@
+//===- DeviceEnqueue.h - Kernels that kernels start -------------*- C++ -*-===//
+//
+// A program enqueues a block, which is code with values that it has captured.
+// The runtime can only start kernels, so each enqueued block becomes one, with
+// the captured values as its first parameters.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_BUILTINS_DEVICEENQUEUE_H
+#define KCLC_BUILTINS_DEVICEENQUEUE_H
+
+namespace llvm {
+class Module;
+
+namespace KGPU {
+/// Lowers enqueue_kernel and the queries about kernels, of which Clang makes
+/// calls of its own runtime library.
+void lowerDeviceEnqueue(Module &M);
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_BUILTINS_DEVICEENQUEUE_H

@@ -1,0 +1,47 @@
+// A block that is enqueued becomes a kernel of what it has captured and its
+// pieces of local memory; their values go into one buffer.
+// RUN: front-end --lower %s | FileCheck %s
+// RUN: front-end --lower -g %s | FileCheck %s --check-prefix=DEBUG
+
+// CHECK-LABEL: define dso_local spir_kernel void @k(i16 "kgpu.attr"="_queue_"
+// CHECK: [[A:%.*]] = alloca [66 x i8]
+// CHECK: [[R:%.*]] = call i32 @__enqueue_kernel(i32 {{.*}}, i32 1, i8 addrspace(4)* {{.*}}, i32 1, i8 addrspace(4)* {{.*}}, i8 addrspace(4)* {{.*}}, i32 ptrtoint ({{.*}} @__k_block_invoke_kernel to i32), i32 8, i32 66,
+// CHECK: icmp ne i32 [[R]], 0
+// CHECK: call i32 @__enqueue_kernel({{.*}}, i32 0, i8 addrspace(4)* null, i8 addrspace(4)* null, i32 ptrtoint ({{.*}} @__k_block_invoke_kernel to i32), i32 8, i32 66,
+// CHECK: call i32 @llvm.kgpu.get.max.sub.group.size()
+
+// CHECK: define spir_kernel void @__k_block_invoke_kernel(i32 addrspace(1)* %{{.*}}, i32 %{{.*}}, i32 %{{.*}}, %struct.S addrspace(1)* {{.*}}, i8 addrspace(3)* %{{.*}}, i8 addrspace(3)* %{{.*}})
+// CHECK: call void @llvm.opencl.kernel.argument.samplert.fake.use(
+// CHECK: call void @__k_block_invoke(
+// CHECK-NOT: @__k_block_invoke to
+
+// CHECK: "kgpu.attr"="kernel has_kek_enqueue"
+// CHECK: "kgpu.attr"="kernel _enqueued_block_invoker_"
+// CHECK: !opencl.kernels = !{!{{.*}}, [[K:!.*]]}
+// CHECK: [[K]] = !{{{.*}} @__k_block_invoke_kernel, [[T:!.*]], [[I:!.*]]}
+// CHECK: [[T]] = !{!"arg_name_type", !"", !"", !"sampler_t", !"", !"", !""}
+// CHECK: [[I]] = !{!"kernel_index", i32 2}
+
+// Programs with debug information learn why a call failed.
+// DEBUG: [[R:%.*]] = call i32 @__enqueue_kernel(
+// DEBUG-NEXT: store i32 [[R]],
+
+struct S {
+  short a, b, c;
+};
+
+kernel void k(queue_t queue, global int *out, int v, struct S s, sampler_t t) {
+  clk_event_t done, first = create_user_event();
+  size_t size[2] = {v, 7};
+  ndrange_t range = ndrange_2D(size);
+  void (^work)(local void *, local void *) =
+      ^(local void *x, local void *y) {
+        out[get_global_id(0)] = v + s.c;
+        sampler_t u = t;
+      };
+  int r = enqueue_kernel(queue, CLK_ENQUEUE_FLAGS_WAIT_KERNEL, range, 1, &first,
+                         &done, work, 64, v);
+  enqueue_kernel(get_default_queue(), CLK_ENQUEUE_FLAGS_NO_WAIT, range, work, 1,
+                 1);
+  out[0] = r + get_kernel_preferred_work_group_size_multiple(work);
+}

@@ -1,0 +1,74 @@
+// What kernels that start others write for the runtime.
+
+#include "HostProgram.h"
+#include "llvm/ADT/ArrayRef.h"
+#include "gtest/gtest.h"
+
+using namespace llvm;
+
+namespace {
+
+class Queue : public testing::Test {
+protected:
+  HostProgram Program{R"(
+    int start(global uint *data, uint size, int value) {
+      clk_event_t done, first = create_user_event();
+      retain_event(first);
+      set_user_event_status(first, CL_COMPLETE);
+      ndrange_t range = ndrange_1D(3, size, 16);
+      const int result = enqueue_kernel(
+          get_default_queue(), CLK_ENQUEUE_FLAGS_WAIT_KERNEL, range, 1, &first,
+          &done, ^(local void *x) { data[0] = value; }, 32);
+      if (!result)
+        capture_event_profiling_info(done, CLK_PROFILING_COMMAND_EXEC_TIME, data);
+      return result + 2 * is_valid_event(first);
+    }
+    int mark(void) { return enqueue_marker(get_default_queue(), 0, 0, 0); }
+    int none(void) {
+      return enqueue_kernel(CLK_NULL_QUEUE, 0, ndrange_1D(1), ^{});
+    }
+  )"};
+  uint32_t (&Commands)[128] = Program.QueueMemory[0];
+  uint32_t (&Events)[128] = Program.QueueMemory[1];
+  uint32_t (&Profiling)[128] = Program.QueueMemory[2];
+
+  static void expect(const uint32_t *Memory, ArrayRef<uint32_t> Words) {
+    EXPECT_EQ(makeArrayRef(Memory, Words.size()), Words);
+  }
+  void SetUp() override {
+    memset(Program.QueueMemory, 0, sizeof(Program.QueueMemory));
+    Commands[0] = Events[0] = Profiling[0] = 40;
+  }
+};
+
+} // namespace
+
+TEST_F(Queue, GetsCommands) {
+  uint32_t Data[2];
+  const uint64_t Address = reinterpret_cast<uint64_t>(Data);
+  EXPECT_EQ(
+      Program.getFunction<int(void *, unsigned, int)>("start")(Data, 100, -5),
+      2);
+  // The program's own event is complete; the other shows the command.
+  const uint32_t Low = Address, High = Address >> 32;
+  expect(Events, {40, 2, 0, 0, 0, 2, 3, 1});
+  expect(Profiling, {40, 1, 0, 0, 1, 0, Low, High});
+  expect(Commands, {40, 26, 0, 0, 26, Commands[5], 0x10000, 0x10001});
+  expect(Commands + 8, {1, 100, 1, 1, 3, 0, 0, 16, 1, 1});
+  // The address, the value, a piece of local memory and its size.
+  expect(Commands + 18, {4, 36, 0, 8, Low, High, 4, -5u, 4, 0, 4, 32});
+}
+
+TEST_F(Queue, RefusesWhatDoesNotFit) {
+  uint32_t Data[2];
+  const auto Start = Program.getFunction<int(void *, unsigned, int)>("start");
+  EXPECT_EQ(Start(Data, 100, 0), 2);
+  EXPECT_EQ(Start(Data, 100, 0), 3); // No room for a second command.
+  EXPECT_EQ(Commands[1], 26u);
+  EXPECT_EQ(Start(Data, 0, 0), 3); // An empty range.
+  EXPECT_EQ(Program.getFunction<int()>("none")(), 1);
+  EXPECT_EQ(Program.getFunction<int()>("mark")(), 5);
+  Commands[0] = 42;
+  EXPECT_EQ(Program.getFunction<int()>("mark")(), 0);
+  EXPECT_EQ(Commands[4 + 26 + 1], ~0u);
+}
