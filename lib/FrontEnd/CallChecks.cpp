@@ -1,5 +1,6 @@
 //===- CallChecks.cpp - Rules for calls of built-in functions -------------===//
 
+#include "Chip/TargetFeatures.h"
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/Messages.h"
 #include "FrontEnd/OpenCLAnalysis.h"
@@ -36,6 +37,8 @@ public:
     if (Builtin->NumParams > 2 &&
         Builtin->getParamType(1).Element == BuiltinElement::Sampler)
       checkSampledRead(*Call);
+    if (Builtin->NumParams > 2 && Builtin->getParamType(0).Atomic)
+      narrowScope(*Call);
     return true;
   }
 
@@ -44,6 +47,8 @@ private:
   bool checkAtomic(const CallExpr &Call, StringRef Name);
   void checkShuffleWidth(const CallExpr &Call);
   void checkSampledRead(const CallExpr &Call);
+  bool isOfOneDevice(const Expr *Object);
+  void narrowScope(CallExpr &Call);
 };
 
 } // namespace
@@ -145,6 +150,47 @@ void CallChecker::checkSampledRead(const CallExpr &Call) {
     error(S, Call.getBeginLoc(),
           "reading a level of an image requires the cl_khr_mipmap_image "
           "extension");
+}
+
+/// Whether \p Object is reached through a variable that says so.
+bool CallChecker::isOfOneDevice(const Expr *Object) {
+  while (true) {
+    Object = Object->IgnoreParenImpCasts();
+    const auto *Unary = dyn_cast<UnaryOperator>(Object);
+    const auto *Member = dyn_cast<MemberExpr>(Object);
+    if (Unary && Unary->getOpcode() == UO_AddrOf)
+      Object = Unary->getSubExpr();
+    else if (Member && !Member->isArrow())
+      Object = Member->getBase();
+    else if (const auto *Element = dyn_cast<ArraySubscriptExpr>(Object))
+      Object = Element->getBase();
+    else
+      break;
+  }
+  const auto *Variable = dyn_cast<DeclRefExpr>(Object);
+  return Variable &&
+         (getTargetFeatureFlag(KF_NARROW_ATOMIC_SCOPE) ||
+          Analysis.Attributes.get(Variable->getDecl(), VendorAttribute::NoSVM));
+}
+
+/// Other devices need not see changes of memory that they don't share.
+void CallChecker::narrowScope(CallExpr &Call) {
+  constexpr unsigned Device = 2, AllDevices = 4;
+  // The scope comes last, where there is one.
+  const unsigned Last = Call.getNumArgs() - 1;
+  const BuiltinFamily &Family =
+      *findBuiltinFamily(Call.getDirectCallee()->getName());
+  if (llvm::any_of(Family.getFunctions(/*Is64Bit=*/false),
+                   [&](const BuiltinFunction &F) {
+                     return F.NumParams > Call.getNumArgs();
+                   }))
+    return;
+  const Expr *Scope = Call.getArg(Last);
+  const auto Value = Scope->getIntegerConstantExpr(S.Context);
+  if (Value && *Value == AllDevices && isOfOneDevice(Call.getArg(0)))
+    Call.setArg(Last,
+                IntegerLiteral::Create(S.Context, llvm::APInt(32, Device),
+                                       S.Context.IntTy, Scope->getExprLoc()));
 }
 
 void clang::checkCalls(Sema &S, OpenCLAnalysis &Analysis, Decl *D) {

@@ -37,3 +37,17 @@ kernel void atomics(global uint *p, local int *q, global atomic_int *a,
 kernel void print(global float4 *p) { printf("%v4f %d\n", p[0], 3); }
 // CHECK-LABEL: @print(
 // CHECK: call i32 (...) @llvm.kgpu.printf(i8 addrspace(2)* {{.*}}, <4 x float> %{{.*}}, i32 3)
+
+// Only the own device sees memory that is not shared.
+// CHECK-LABEL: @scopes(
+// CHECK: atomicrmw add {{.*}} syncscope("memory_scope_device") monotonic
+// CHECK: atomicrmw add {{.*}} syncscope("memory_scope_all_svm_devices") monotonic
+// CHECK: atomicrmw add {{.*}} syncscope("memory_scope_device") acq_rel
+kernel void scopes(__attribute__((nosvm)) global atomic_int *a,
+                   global atomic_int *b) {
+  atomic_fetch_add_explicit(&a[3], 1, memory_order_relaxed,
+                            memory_scope_all_svm_devices);
+  atomic_fetch_add_explicit(&b[3], 1, memory_order_relaxed,
+                            memory_scope_all_svm_devices);
+  atomic_fetch_add_explicit(b, 1, memory_order_acq_rel);
+}
