@@ -34,9 +34,9 @@ public:
   bool runOnModule(Module &M) override;
 
 private:
-  /// In the order of their code; empty when one of them was not compiled.
   std::vector<const Function *> getCodeOrder(const Module &M) const;
-  std::vector<MachineFunction *> getFunctions(const Module &M) const;
+  /// In the order of their code; none when one of them was not compiled.
+  Optional<std::vector<MachineFunction *>> getFunctions(const Module &M) const;
   void setStackSizes(const CallGraph &Calls) const;
 
   KGPUTargetMachine &TM;
@@ -82,14 +82,14 @@ KGPUModuleEncoder::getCodeOrder(const Module &M) const {
   return Functions.takeVector();
 }
 
-std::vector<MachineFunction *>
+Optional<std::vector<MachineFunction *>>
 KGPUModuleEncoder::getFunctions(const Module &M) const {
   MachineModuleInfo &MMI = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
   std::vector<MachineFunction *> Functions;
   for (const Function *F : getCodeOrder(M)) {
     MachineFunction *MF = MMI.getMachineFunction(*F);
     if (!MF)
-      return {};
+      return None;
     Functions.push_back(MF);
   }
   // The runtime looks for the yield handlers at the start of the code.
@@ -206,8 +206,8 @@ void KGPUModuleEncoder::addExtras(KGPUProgramObject &Object,
 }
 
 bool KGPUModuleEncoder::runOnModule(Module &M) {
-  const std::vector<MachineFunction *> Functions = getFunctions(M);
-  if (Functions.empty())
+  const auto Functions = getFunctions(M);
+  if (!Functions)
     return false;
   SimpleTimer::startTimer(SimpleTimer::ObjectEncoding);
   KGPUEncodeContext Context(
@@ -218,11 +218,11 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
   setHeader(Context);
   setSymbolTable(Context);
 
-  Context.Facts.NeedDisableInstPreload = removeCacheInvalidation(Functions);
+  Context.Facts.NeedDisableInstPreload = removeCacheInvalidation(*Functions);
   KGPUSourceLines Lines;
   KGPUFunctionEncoder Encoder(Context, Extras.SourceLines ? &Lines : nullptr);
   Encoder.getInstrEncoder().setStackPointer(getStackPointer(M, TM));
-  for (MachineFunction *MF : Functions)
+  for (MachineFunction *MF : *Functions)
     Encoder.encode(*MF);
   Context.finishCode();
   setMetaData(Context);
