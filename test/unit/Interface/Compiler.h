@@ -33,12 +33,12 @@ public:
   }
 
   Handle link(const std::vector<const Handle *> &Inputs, const char *Options,
-              uint32_t Attributes = 0) {
+              cl_compiler_target Target = Chip, uint32_t Attributes = 0) {
     std::vector<_cl_compiler_handle *> Handles;
     for (const Handle *H : Inputs)
       Handles.push_back(H->get());
-    return Handle(cl_compiler_link_program(Instance, Chip, Attributes, Options,
-                                           Handles.size(), Handles.data()));
+    return Handle(cl_compiler_link_program(
+        Instance, Target, Attributes, Options, Handles.size(), Handles.data()));
   }
 
   _cl_compiler_llvm_instance *const Instance;

@@ -1,6 +1,7 @@
 #include "Compiler.h"
 #include "gtest/gtest.h"
 #include <dlfcn.h>
+#include <functional>
 #include <thread>
 
 // Allocations of the library fail on command. It takes its memory from the
@@ -28,17 +29,27 @@ TEST(Recovery, FatalErrorEndsOnlyTheRequest) {
 
 TEST(Recovery, FailedAllocationEndsOnlyTheRequest) {
   Compiler C;
-  const std::string Good = store(C.compile(Kernel));
-  int Failures = 0;
-  for (long Count = 1;; Count += 1 + Count / 16) {
-    AllocationsLeft = Count;
-    Handle H = C.compile(Kernel);
-    const bool Reached = AllocationsLeft == 0;
-    AllocationsLeft = -1;
-    Failures += !H;
-    EXPECT_EQ(store(C.compile(Kernel)), Good) << Count;
-    if (!Reached)
-      break;
+  Handle Compiled = C.compile(Kernel);
+  _cl_compiler_handle *const Input = Compiled.get();
+  const std::function<Handle()> Requests[] = {
+      [&] { return C.compile(Kernel); },
+      [&] {
+        return Handle(
+            cl_compiler_link_program(C.Instance, Chip, 0, "", 1, &Input));
+      }};
+  for (const auto &Request : Requests) {
+    const std::string Good = store(Request());
+    int Failures = 0;
+    for (long Count = 1;; Count += 1 + Count / 16) {
+      AllocationsLeft = Count;
+      Handle H = Request();
+      const bool Reached = AllocationsLeft == 0;
+      AllocationsLeft = -1;
+      Failures += !H;
+      EXPECT_EQ(store(Request()), Good) << Count;
+      if (!Reached)
+        break;
+    }
+    EXPECT_GT(Failures, 50);
   }
-  EXPECT_GT(Failures, 50);
 }

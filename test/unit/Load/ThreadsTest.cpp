@@ -19,19 +19,22 @@ kernel void k(global float4 *p, local int *count, int n) {
 )";
 
 namespace {
-/// One chip and pointer width, and the bitcode that belongs to them.
+/// One chip and pointer width, and the bytes that belong to them.
 struct Job {
   cl_compiler_target Target;
   uint32_t Attributes;
-  std::string Bitcode;
+  std::string Bitcode, Program;
 
-  std::string compile(Compiler &C) const {
-    return store(C.compile(Source, "-DN=3", Target, Attributes));
+  Handle compile(Compiler &C) const {
+    return C.compile(Source, "-DN=3", Target, Attributes);
+  }
+  Handle link(Compiler &C, const Handle &Compiled) const {
+    return C.link({&Compiled}, "", Target, Attributes);
   }
 };
 } // namespace
 
-/// Wrong results, over all threads.
+/// Wrong results, over all threads. One compile in ten is linked, too.
 static unsigned compileEverywhere(const std::vector<Job> &Jobs,
                                   unsigned Rounds) {
   std::vector<std::thread> Threads;
@@ -41,7 +44,10 @@ static unsigned compileEverywhere(const std::vector<Job> &Jobs,
       Compiler C;
       for (unsigned I = 0; I != Rounds; ++I) {
         const Job &J = Jobs[(T * 7 + I) % Jobs.size()];
-        Wrong[T] += J.compile(C) != J.Bitcode;
+        Handle Compiled = J.compile(C);
+        Wrong[T] += store(Compiled) != J.Bitcode;
+        if (I % 10 == 0)
+          Wrong[T] += store(J.link(C, Compiled)) != J.Program;
       }
     });
   unsigned Sum = 0;
@@ -57,9 +63,12 @@ TEST(Threads, CompileForDifferentChipsAtOnce) {
   Compiler C;
   for (size_t I = 0; I < getKnownChips().size(); I += 3)
     for (uint32_t Attributes : {CL_COMPILER_TARGET_32, CL_COMPILER_TARGET_64}) {
-      Job J{cl_compiler_target(getKnownChips()[I]), Attributes, ""};
-      J.Bitcode = J.compile(C);
+      Job J{cl_compiler_target(getKnownChips()[I]), Attributes, "", ""};
+      Handle Compiled = J.compile(C);
+      J.Bitcode = store(Compiled);
+      J.Program = store(J.link(C, Compiled));
       ASSERT_GT(J.Bitcode.size(), 24u);
+      ASSERT_GT(J.Program.size(), 24u);
       Jobs.push_back(J);
     }
   EXPECT_EQ(compileEverywhere(Jobs, 100), 0u);
