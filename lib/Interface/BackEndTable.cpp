@@ -18,7 +18,6 @@ static llclib *unwrap(llclib_instance *Instance) {
 namespace KGPUCompiler {
 
 static llclib_instance *LLCLibCreate(const char *Target) {
-  sys::installFatalErrorHandler();
   llclib *Instance = nullptr;
   sys::runRecoverable([&] { Instance = new llclib(Target); });
   return reinterpret_cast<llclib_instance *>(Instance);

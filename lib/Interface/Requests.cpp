@@ -21,7 +21,6 @@ struct _cl_compiler_llvm_instance {
 };
 
 _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance() {
-  sys::installFatalErrorHandler();
   _cl_compiler_llvm_instance *Instance = nullptr;
   sys::runRecoverable([&] { Instance = new _cl_compiler_llvm_instance; });
   return Instance;

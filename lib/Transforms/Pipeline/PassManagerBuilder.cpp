@@ -28,9 +28,6 @@ static cl::opt<bool>
                           "vectorization"));
 static cl::opt<bool> Vectorize("vectorize", cl::init(true),
                                cl::desc("Run vectorization passes"));
-static cl::opt<bool> GVNAfterVectorization(
-    "use-gvn-after-vectorization",
-    cl::desc("Run GVN instead of Early CSE after vectorization passes"));
 static cl::opt<bool>
     LocalityAnalysis("enable-me-mapa",
                      cl::desc("Run locality analysis pass at IR level"));
@@ -212,10 +209,7 @@ void ModulePipeline::vectorize() {
   if (!NoBBVectorizer)
     Passes << KGPU::createBBVectorizePass();
   combineInstructions();
-  if (B.OptLevel >= 2 && GVNAfterVectorization)
-    Passes << createGVNPass();
-  else
-    Passes << createEarlyCSEPass();
+  Passes << createEarlyCSEPass();
 }
 
 void ModulePipeline::prepareForCodeGenerator() {
