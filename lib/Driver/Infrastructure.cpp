@@ -3,13 +3,25 @@
 #include "Driver/Infrastructure.h"
 #include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Driver/NamedOptions.h"
 #include "Support/Recovery.h"
 #include "Transforms/Pipeline/InitializePasses.h"
 #include "llvm/PassRegistry.h"
+#include "llvm/Support/ManagedStatic.h"
+#include <cstdlib>
 
 using namespace llvm;
 
+/// Runs when the process ends or unloads the library, and prints the timings
+/// and statistics that a developer has asked for. A thread that is still
+/// compiling keeps what it needs.
+static void KCLCCoreLibCleanUp() {
+  if (!NamedOptionsLease::isHeld())
+    llvm_shutdown();
+}
+
 static bool initialize() {
+  std::atexit(KCLCCoreLibCleanUp);
   sys::installFatalErrorHandler();
   PassRegistry &Registry = *PassRegistry::getPassRegistry();
   KGPU::initializeIRPasses(Registry);

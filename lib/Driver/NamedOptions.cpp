@@ -42,6 +42,11 @@ NamedOptionsLease::~NamedOptionsLease() {
   L.Changed.notify_all();
 }
 
+bool NamedOptionsLease::isHeld() {
+  std::lock_guard<std::mutex> Lock(TheLeases->Mutex);
+  return TheLeases->Shared || TheLeases->Exclusive;
+}
+
 void NamedOptionsLease::forgetOthersAfterFork() { TheLeases = new Leases; }
 
 /// These print a text and end the process, or take options from a file.

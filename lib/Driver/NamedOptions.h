@@ -28,6 +28,9 @@ public:
   /// and all options have their defaults.
   bool set(StringRef Arguments, raw_ostream &Log);
 
+  /// Whether any request is running.
+  static bool isHeld();
+
   /// A forked child has only one thread, but the leases of all.
   static void forgetOthersAfterFork();
 
