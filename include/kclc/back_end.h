@@ -113,7 +113,8 @@ typedef struct KGPUCompilerDesc {
   int (*LLCCompile)(llclib_instance *, void *module, llclib_allocator,
                     char **output, unsigned *size, void *second_module,
                     const CLPrintfInterpreter *printf);
-  /* The caller frees the object with cl_compiler_program_free_binary. */
+  /* Takes IR text as well. The caller frees the object with
+   * cl_compiler_program_free_binary. */
   int (*LLCCompileBitcode)(llclib_instance *, const char *bitcode,
                            unsigned count, char **output, unsigned *size,
                            const CLPrintfInterpreter *printf);

@@ -28,6 +28,10 @@ public:
 private:
   KGPUTargetMachine *createTargetMachine(const Module &M);
   void prepareIR(Module &M, KGPUTargetMachine &TM);
+  /// For small shaders; the others take the steps below.
+  int CompileInSimplePipeline(Module &M, KGPUTargetMachine &TM, char *&Output,
+                              unsigned &Size);
+  int reportStatus(const KGPUTargetMachine &TM, const char *Output);
   int generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
                    unsigned &Size);
 

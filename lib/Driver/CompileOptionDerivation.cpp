@@ -3,6 +3,7 @@
 #include "Driver/CompileOptionDerivation.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/CompileOptions.h"
+#include "Driver/SSADestruction.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"
@@ -22,8 +23,10 @@ static cl::opt<bool> OpenCLSinglePool(
     "kgpu-enable-opencl-single-pool", cl::init(true),
     cl::desc("Enable single pool for OpenCL for supported arch"));
 static cl::opt<bool>
-    ForceSSADestruction("kgpu-force-prera-ssa-destruction",
-                        cl::desc("Force Use pre-RA SSA destruction"));
+    UnifiedRA("kgpu-enable-unified-ra", cl::init(true),
+              cl::desc("Enable unified RA (Global RA for DX)"));
+static cl::opt<int> WholeFunctionISel("enable-kgpu-isel", cl::init(1),
+                                      cl::desc("Enables KGPUIsel GL/DX/CL."));
 
 namespace {
 
@@ -70,6 +73,7 @@ constexpr Switch Switches[] = {
     {&CompileOptions::MixedPrecisionMad32, OPT_MIXED_PRECISION_MAD32,
      KF_MIXED_PRECISION_MAD32},
     {&CompileOptions::TextureEncodingFlag, 59, KF_FEATURE_110},
+    {&CompileOptions::EnablePixelIJOpt, 80},
     {&CompileOptions::EnableInitialTexture, 82},
     {&CompileOptions::DisablePixelIJOpt, 83},
     {&CompileOptions::PreEmitWorkaroundFlag, 84},
@@ -148,21 +152,28 @@ bool llvm::shouldEnableSinglePoolCL(const Module &M,
   return Mode == 1 || (Mode != 2 && Gains);
 }
 
-/// Votes over all lanes need the selector that sees the whole function.
+static unsigned countFunctions(const Module &M) {
+  return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
+}
+
+/// Votes over all lanes need the selector that sees the whole function. So do
+/// vectors in the PHI nodes of shaders, which nothing splits.
 static bool shouldEnableFastIsel(const Module &M) {
-  auto IsUsed = [&](unsigned Id) {
-    return any_of(M, [&](const Function &F) {
-      return KGPU::getIntrinsicID(F) == Id && !F.use_empty();
-    });
-  };
-  return IsUsed(Intrinsic::kgpu_ball) || IsUsed(Intrinsic::kgpu_bany);
+  const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
+  return any_of(M, [&](const Function &F) {
+    unsigned Id = KGPU::getIntrinsicID(F);
+    return ((Id == Intrinsic::kgpu_ball || Id == Intrinsic::kgpu_bany) &&
+            !F.use_empty()) ||
+           (!IsKernel && any_of(instructions(F), [](const Instruction &I) {
+             return isa<PHINode>(I) && I.getType()->isVectorTy();
+           }));
+  });
 }
 
 /// Banked registers pay off where a program samples much but is not long.
 static void setBankedRegisters(const Module &M, const BackEndOptions &Options,
                                CompileOptions &Opts) {
-  if (!getTargetFeatureFlag(KF_BANKED_REGISTERS) ||
-      M.getNamedMetadata("kgpu.has.coop.mat"))
+  if (!getTargetFeatureFlag(KF_BANKED_REGISTERS))
     return;
   Opts.ConvertToVGPRFlag = Options[OPT_FLAG_49] && !Opts.IsRayTracingKernel &&
                            !M.getNamedMetadata("kgpu.force.ray.tracing");
@@ -177,21 +188,10 @@ static void setBankedRegisters(const Module &M, const BackEndOptions &Options,
                      ? 2
                      : Id == Intrinsic::kgpu_fsample;
     }
-  Opts.EnableBGPR = Samples >= 8 && Samples <= 34 && Instructions < 1601;
-}
-
-static void setSinglePool(const Module &M, BackEndOptions &Options,
-                          CompileOptions &Opts) {
-  if (OpenCLSinglePool && (Options[OPT_SINGLE_POOL_MODE] == 3 ||
-                           shouldEnableSinglePoolCL(M, Options))) {
-    Options[OPT_SINGLE_POOL] = Options[OPT_SINGLE_POOL_AUX] = true;
-    Options[OPT_FORCE_SINGLE_POOL] = Options[OPT_SINGLE_POOL_MODE] == 3;
-  }
-  Opts.EnableSinglePool =
-      Options[OPT_SINGLE_POOL] || Options[OPT_MK4_REGFILE_LAYOUT];
-  Opts.SinglePoolForLargeFunctions =
-      Options[OPT_SINGLE_POOL_AUX] || Options[OPT_MK4_REGFILE_LAYOUT];
-  Opts.ForceSinglePool = Options[OPT_FORCE_SINGLE_POOL];
+  Opts.EnableBGPR =
+      Samples >= 8 &&
+      (Opts.SimplifiedPipeline ? Samples <= 32 && Instructions <= 1000
+                               : Samples <= 34 && Instructions <= 1600);
 }
 
 static void setRegisterFootprint(BackEndOptions &Options,
@@ -208,7 +208,8 @@ static void setRegisterFootprint(BackEndOptions &Options,
   Opts.ThreadGPRLimit = Options[OPT_REGISTER_FOOTPRINT_HINT];
 }
 
-void llvm::setPrePipelineCompileOptions(const Module &M,
+/// Whatever the pipeline is.
+static void setTrueCommonCompileOptions(const Module &M,
                                         BackEndOptions &Options,
                                         CompileOptions &Opts) {
   auto Has = [&](const char *Name) { return M.getNamedMetadata(Name); };
@@ -217,10 +218,12 @@ void llvm::setPrePipelineCompileOptions(const Module &M,
     Opts.*S.Field = Options[S.Option] &&
                     (S.Feature == Always || getTargetFeatureFlag(S.Feature));
 
+  Opts.EnableSinglePool =
+      Options[OPT_SINGLE_POOL] || Options[OPT_MK4_REGFILE_LAYOUT];
+  Opts.SinglePoolForLargeFunctions =
+      Options[OPT_SINGLE_POOL_AUX] || Options[OPT_MK4_REGFILE_LAYOUT];
   Opts.IsRayTracingKernel = Has("is_ray_tracing_kernel");
-  Opts.ForceRayTracing = Has("kgpu.force.ray.tracing") && Options[90];
   Opts.DisableOptForLargeShader = Has("glnext.disable.opt.for.large.shader");
-  Opts.UseWholeFunctionISel = shouldEnableFastIsel(M);
   Opts.SamplerFlag = getTargetFeatureFlag(KF_SAMPLER_LOWERING);
   if (Options[OPT_BINDLESS_MODE] != -1)
     Opts.BindlessMode = Options[OPT_BINDLESS_MODE];
@@ -232,9 +235,10 @@ void llvm::setPrePipelineCompileOptions(const Module &M,
   Opts.SchedulerPressureFlag =
       Options[39] && !getTargetFeatureFlag(KF_ISAM_1D_ONE_COORD);
   Opts.SafeModeNop |= bool(Options[OPT_SAFE_MODE_LATENCY]);
-  Opts.EnablePreRASSADestruction = ForceSSADestruction;
-  setSinglePool(M, Options, Opts);
-  setBankedRegisters(M, Options, Opts);
+  Opts.EnableWavesizeSelection =
+      (Opts.Language == Language_GLEX ||
+       KGPUModuleInfo::isModuleDX11Shader(Opts.Language)) &&
+      (Opts.ShaderType == Shader_Pixel || Opts.ShaderType == Shader_Kernel);
   setRegisterFootprint(Options, Opts);
 
   const bool Optimize = Options[OPT_OPT_LEVEL] != 0;
@@ -253,4 +257,85 @@ void llvm::setPrePipelineCompileOptions(const Module &M,
   if (Opts.ShaderProfilingMode && !(Opts.EnableAliasTP && Opts.EnableLDSTAlias))
     KCLC_UNREACHABLE(
         "alias.mem instructions must be enabled for shader profiling to work");
+}
+
+/// The single register pool of kernels. The options stay changed.
+static void setSinglePool(const Module &M, BackEndOptions &Options) {
+  if (!OpenCLSinglePool || (Options[OPT_SINGLE_POOL_MODE] != 3 &&
+                            !shouldEnableSinglePoolCL(M, Options)))
+    return;
+  Options[OPT_SINGLE_POOL] = Options[OPT_SINGLE_POOL_AUX] = true;
+  Options[OPT_FORCE_SINGLE_POOL] = Options[OPT_SINGLE_POOL_MODE] == 3;
+}
+
+static bool isPixelOrCompute(LLVM_Shader_Type Type) {
+  return Type == Shader_Pixel || Type == Shader_Kernel ||
+         Type == Shader_Compute;
+}
+
+static void clearSinglePool(BackEndOptions &Options) {
+  Options[OPT_SINGLE_POOL] = Options[OPT_SINGLE_POOL_AUX] = false;
+}
+
+/// Selector and allocator of the shaders of each family of languages.
+static void setShaderRules(const Module &M, BackEndOptions &Options,
+                           CompileOptions &Opts) {
+  const unsigned Functions = countFunctions(M);
+  if (Opts.Language == Language_GLEX) {
+    const bool HasMatrices = M.getNamedMetadata("kgpu.has.coop.mat");
+    Opts.RegAllocKind =
+        HasMatrices ? KGPU::RegAlloc_Greedy : KGPU::RegAlloc_Global;
+    Opts.UseWholeFunctionISel =
+        Functions == 1 || Opts.ShaderType == Shader_Compute;
+    return;
+  }
+  if (!KGPUModuleInfo::isModuleDX11Shader(Opts.Language)) {
+    Opts.LegacyShaderMode = true;
+    Opts.UseWholeFunctionISel = WholeFunctionISel == 1;
+    return;
+  }
+  Opts.UseWholeFunctionISel =
+      WholeFunctionISel == 1 ||
+      (WholeFunctionISel == 0 && UnifiedRA && shouldEnableFastIsel(M));
+  Opts.RegAllocKind = UnifiedRA && Functions < 2 ? KGPU::RegAlloc_Global
+                                                 : KGPU::RegAlloc_Greedy;
+  Opts.EnableLMSpill =
+      UnifiedRA && Functions < 2 && Opts.ShaderType == Shader_Kernel;
+  Opts.EnableMadOpt = Opts.DisableLSR = true;
+  if (!isPixelOrCompute(Opts.ShaderType) ||
+      Opts.RegAllocKind != KGPU::RegAlloc_Global) {
+    clearSinglePool(Options);
+    Opts.EnableSinglePool = Opts.SinglePoolForLargeFunctions =
+        Options[OPT_MK4_REGFILE_LAYOUT];
+  }
+}
+
+void llvm::setPrePipelineCompileOptions(const Module &M,
+                                        BackEndOptions &Options,
+                                        CompileOptions &Opts) {
+  const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
+  if (IsKernel)
+    setSinglePool(M, Options);
+  setTrueCommonCompileOptions(M, Options, Opts);
+  Opts.ForceSinglePool = Options[OPT_FORCE_SINGLE_POOL];
+  Opts.ForceRayTracing = Opts.ShaderType == Shader_Kernel && Options[90] &&
+                         M.getNamedMetadata("kgpu.force.ray.tracing");
+  Opts.EnablePreRASSADestruction = shouldDestroySSA(M, Opts.ShaderType);
+  if (!M.getNamedMetadata("kgpu.has.coop.mat"))
+    setBankedRegisters(M, Options, Opts);
+  if (IsKernel)
+    Opts.UseWholeFunctionISel = shouldEnableFastIsel(M);
+  else
+    setShaderRules(M, Options, Opts);
+}
+
+void llvm::setSimpleCompileOptions(const Module &M, BackEndOptions &Options,
+                                   CompileOptions &Opts) {
+  if (KGPUModuleInfo::isModuleDX11Shader(Opts.Language) &&
+      !isPixelOrCompute(Opts.ShaderType))
+    clearSinglePool(Options);
+  setTrueCommonCompileOptions(M, Options, Opts);
+  Opts.SimplifiedPipeline = Opts.LegacyShaderMode = true;
+  Opts.EnableLMSpill = Opts.DisableReserveHalfRegister = false;
+  setBankedRegisters(M, Options, Opts);
 }

@@ -1,0 +1,128 @@
+#include "CodeGen/State/CompileOptions.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/State/EncoderInfo.h"
+#include "Driver/CompileOptionDerivation.h"
+#include "Driver/SSADestruction.h"
+#include "Driver/SimpleCode.h"
+#include "IR/KContext.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/SourceMgr.h"
+#include "llvm/Support/raw_ostream.h"
+#include "gtest/gtest.h"
+
+using namespace llvm;
+
+namespace {
+
+struct CompileOptionsTest : testing::Test {
+  static constexpr E_KGPU_ASICCHIPID Chip = 0x44021400;
+  CompileOptionsTest() { initializeTargetFeaturesOnce(Chip); }
+
+  /// A module of that kind with one function of this body and more text.
+  void parse(unsigned ShaderType, unsigned Language, std::string Body,
+             StringRef Rest = "", StringRef Name = "main") {
+    std::string Text =
+        ("@__kstr_gShaderLang = constant <4 x i32> <i32 " + Twine(ShaderType) +
+         ", i32 " + Twine(Language) + ", i32 0, i32 0>\ndefine void @" + Name +
+         "(i32 %x, i16 %h, i1 %c) {\n" + Body + "ret void }\n" + Rest)
+            .str();
+    SMDiagnostic Error;
+    M = parseAssemblyString(Text, Error, Context);
+    ASSERT_TRUE(M) << Error.getMessage().str();
+    Opts = KGPU::CompileOptions();
+    KGPU::KGPUEncoderInfo Encoder;
+    Opts.init(Encoder, *M, Chip);
+  }
+
+  static std::string repeat(unsigned Count, StringRef Instruction) {
+    std::string Text;
+    while (Count--)
+      Text += Instruction.str() + "\n";
+    return Text;
+  }
+
+  KContext Context;
+  std::unique_ptr<Module> M;
+  KGPU::CompileOptions Opts;
+  BackEndOptions Options;
+};
+
+TEST_F(CompileOptionsTest, KernelsShareHalfAndFullRegistersWhereItPays) {
+  const StringRef Kernel = "!opencl.kernels = !{!0}\n"
+                           "!0 = !{void (i32, i16, i1)* @k}";
+  auto Derive = [&](unsigned Half, unsigned Full) {
+    parse(Shader_Kernel, Language_OpenCL,
+          repeat(Half, "add i16 %h, 1") + repeat(Full, "add i32 %x, 1"), Kernel,
+          "k");
+    Options = BackEndOptions();
+    setPrePipelineCompileOptions(*M, Options, Opts);
+    return Opts.EnableSinglePool;
+  };
+  EXPECT_TRUE(Derive(40, 20));
+  EXPECT_FALSE(Derive(40, 5));
+  EXPECT_FALSE(Opts.ForceSinglePool);
+  Options[OPT_SINGLE_POOL_MODE] = 3;
+  setPrePipelineCompileOptions(*M, Options, Opts);
+  EXPECT_TRUE(Opts.EnableSinglePool && Opts.ForceSinglePool);
+}
+
+TEST_F(CompileOptionsTest, TooSmallFootprintIsReportedOnce) {
+  std::string Text;
+  raw_string_ostream Log(Text);
+  parse(Shader_Kernel, Language_OpenCL, "");
+  Options.Log = &Log;
+  Options[OPT_REGISTER_FOOTPRINT] = 5;
+  for (int Round = 0; Round != 2; ++Round)
+    setPrePipelineCompileOptions(*M, Options, Opts);
+  EXPECT_EQ(Log.str(),
+            "llclib: Warning: Minimum Register footprint expected is 8 got 5 - "
+            "compiling with default footprint!\n");
+  EXPECT_EQ(Opts.RegisterFootprint, 0u);
+}
+
+TEST_F(CompileOptionsTest, SmallShadersAreSimple) {
+  constexpr unsigned DX11 = 11;
+  struct {
+    unsigned Language;
+    std::string Body;
+    bool IsSimple;
+  } Cases[] = {
+      {Language_GLEX, repeat(207, "add i32 %x, 1"), true},
+      {Language_GLEX, repeat(208, "add i32 %x, 1"), false},
+      {DX11, repeat(49, "add i32 %x, 1"), true},
+      {DX11, repeat(50, "add i32 %x, 1"), false},
+      {Language_GLEX, "alloca i32\n", false},
+      {Language_GLEX, "call i1 @llvm.kgpu.ball(i32 %x)\n", false},
+      {Language_GLEX, "br label %next\nnext:\n", false},
+      // The size of shaders of one language says nothing about the other.
+      {Language_GLEX, repeat(207, "add i32 %x, 1"), true},
+  };
+  for (const auto &Case : Cases) {
+    parse(Shader_Pixel, Case.Language, Case.Body,
+          "declare i1 @llvm.kgpu.ball(i32)");
+    EXPECT_EQ(IsSimpleCode(*M, Opts), Case.IsSimple) << Case.Body;
+  }
+}
+
+TEST_F(CompileOptionsTest, ManyCriticalEdgesDestroySSA) {
+  // A loop of one block that both edges of a branch lead to or leave.
+  std::string Body = "br i1 %c, label %loop, label %end\nloop:\n";
+  for (int I = 0; I != 4; ++I)
+    Body +=
+        ("%p" + Twine(I) + " = phi i32 [0, %0], [%p" + Twine(I) + ", %loop]\n")
+            .str();
+  Body += "br i1 %c, label %loop, label %end\nend:\n";
+  parse(Shader_Pixel, Language_GLEX, Body);
+  EXPECT_TRUE(shouldDestroySSA(*M, Shader_Pixel));
+  EXPECT_FALSE(shouldDestroySSA(*M, Shader_Kernel));
+  std::string Outputs = "!kgpu.symbols.output = !{!0";
+  for (int I = 0; I != 32; ++I)
+    Outputs += ", !0";
+  parse(Shader_Pixel, Language_GLEX, Body, Outputs + "}\n!0 = !{}");
+  EXPECT_FALSE(shouldDestroySSA(*M, Shader_Pixel));
+  parse(Shader_Pixel, Language_GLEX, "fence seq_cst\n" + Body);
+  EXPECT_FALSE(shouldDestroySSA(*M, Shader_Pixel));
+}
+
+} // namespace
