@@ -1,5 +1,4 @@
-//===- NormalizeIR.cpp - Only what the code generator knows
-//----------------===//
+//===- NormalizeIR.cpp - Only what the code generator knows ---------------===//
 
 #include "Transforms/Prepare/NormalizeIR.h"
 #include "IR/KGPUIntrinsics.h"
@@ -46,6 +45,7 @@ private:
   Value *addSaturating(Intrinsic::ID Id, Value *X, Value *Y);
   Value *chooseInteger(unsigned Id, CmpInst::Predicate Predicate);
   void narrowIndex(unsigned Operand);
+  void endFunction();
 
   Value *callGPU(unsigned Id, ArrayRef<Value *> Arguments) {
     return B.CreateCall(
@@ -65,6 +65,15 @@ void Rewriter::narrowIndex(unsigned Operand) {
   Value *Index = I.getOperand(Operand);
   if (Index->getType()->isIntegerTy(64))
     I.setOperand(Operand, B.CreateTrunc(Index, B.getInt32Ty()));
+}
+
+/// A work-item that comes where none should be does no more harm there.
+void Rewriter::endFunction() {
+  Type *Result = I.getFunction()->getReturnType();
+  if (Result->isVoidTy())
+    B.CreateRetVoid();
+  else
+    B.CreateRet(UndefValue::get(Result));
 }
 
 /// Both operands form one long value, of which the result is a window.
@@ -120,6 +129,8 @@ Value *Rewriter::rewriteIntrinsic(IntrinsicInst &Call) {
   auto Argument = [&](unsigned N) { return Call.getArgOperand(N); };
   switch (Intrinsic::ID Id = Call.getIntrinsicID()) {
   case Intrinsic::assume:
+  case Intrinsic::debugtrap:
+  case Intrinsic::trap:
   case Intrinsic::experimental_noalias_scope_decl:
   case Intrinsic::sideeffect:
     return &Call;
@@ -170,13 +181,38 @@ Value *Rewriter::rewrite() {
   case Instruction::InsertElement:
     narrowIndex(2);
     return nullptr;
+  case Instruction::Unreachable:
+    endFunction();
+    return &I;
   default:
     auto *Call = dyn_cast<IntrinsicInst>(&I);
     return Call ? rewriteIntrinsic(*Call) : nullptr;
   }
 }
 
+/// The code generator passes the address of the caller's structure: a function
+/// that may write while it needs its own works on a copy.
+static void copyStructures(Function &F) {
+  if (F.onlyReadsMemory())
+    return;
+  const DataLayout &Layout = F.getParent()->getDataLayout();
+  IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
+  for (Argument &A : F.args()) {
+    if (!A.hasByValAttr() || A.use_empty())
+      continue;
+    Type *Struct = A.getParamByValType();
+    const Align Alignment =
+        A.getParamAlign().getValueOr(Layout.getABITypeAlign(Struct));
+    AllocaInst *Copy = B.CreateAlloca(Struct, nullptr, A.getName());
+    Copy->setAlignment(Alignment);
+    A.replaceAllUsesWith(Copy);
+    B.CreateMemCpy(Copy, Alignment, &A, Alignment,
+                   B.getInt32(Layout.getTypeAllocSize(Struct)));
+  }
+}
+
 bool NormalizeIR::runOnFunction(Function &F) {
+  copyStructures(F);
   for (Instruction &I : make_early_inc_range(instructions(F)))
     if (Value *Replacement = Rewriter(I).rewrite()) {
       if (Replacement != &I) {

@@ -62,3 +62,46 @@ end:
   ret i32 %r
 }
 declare i5 @llvm.umin.i5(i5, i5)
+
+; Vectors and structures as a whole.
+; CHECK-LABEL: @vector({{.*}} {
+; CHECK-NOT: i96
+; CHECK: ret i32
+define i32 @vector(<3 x i32> %v, i96* %p) {
+  %a = bitcast <3 x i32> %v to i96
+  %b = load i96, i96* %p, align 4
+  %c = xor i96 %a, %b
+  store i96 %c, i96* %p, align 4
+  %d = lshr i96 %c, 40
+  %e = icmp ult i96 %d, 77
+  %f = trunc i96 %d to i32
+  %g = select i1 %e, i32 %f, i32 0
+  ret i32 %g
+}
+
+; CHECK-LABEL: @bytes(
+; CHECK-NOT: i24
+; CHECK: ret <3 x i8>
+define <3 x i8> @bytes(<3 x i8> %v) {
+  %a = bitcast <3 x i8> %v to i24
+  %b = lshr i24 %a, 8
+  %c = bitcast i24 %b to <3 x i8>
+  ret <3 x i8> %c
+}
+
+; CHECK-LABEL: @choice(
+; CHECK: switch i8
+; CHECK: i8 3, label
+define i32 @choice(i32 %x) {
+  %a = trunc i32 %x to i2
+  switch i2 %a, label %no [
+    i2 -1, label %yes
+    i2 0, label %maybe
+  ]
+yes:
+  ret i32 1
+maybe:
+  ret i32 2
+no:
+  ret i32 0
+}

@@ -95,3 +95,24 @@ declare i8 @llvm.uadd.sat.i8(i8, i8)
 declare i8 @llvm.usub.sat.i8(i8, i8)
 declare i8 @llvm.sadd.sat.i8(i8, i8)
 declare i8 @llvm.ssub.sat.i8(i8, i8)
+
+; The caller's structure stays as it is.
+; CHECK-LABEL: @by_value(
+; CHECK: [[COPY:%.*]] = alloca
+; CHECK: call void @llvm.memcpy{{.*}}(i8* {{.*}}, i8* {{.*}}, i32 8, i1 false)
+; CHECK: [[FIRST:%.*]] = bitcast i64* [[COPY]] to i32*
+; CHECK: store i32 1, i32* [[FIRST]]
+define void @by_value(i64* byval(i64) align 4 %p) {
+  %a = bitcast i64* %p to i32*
+  store i32 1, i32* %a
+  ret void
+}
+
+; CHECK-LABEL: @never(
+; CHECK-NOT: trap
+; CHECK: ret i32 undef
+define i32 @never() {
+  call void @llvm.trap()
+  unreachable
+}
+declare void @llvm.trap()
