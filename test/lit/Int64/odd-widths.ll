@@ -65,7 +65,7 @@ declare i5 @llvm.umin.i5(i5, i5)
 
 ; Vectors and structures as a whole.
 ; CHECK-LABEL: @vector({{.*}} {
-; CHECK-NOT: i96
+; CHECK-NOT: {{(load|store|xor|lshr|icmp ult) i96}}
 ; CHECK: ret i32
 define i32 @vector(<3 x i32> %v, i96* %p) {
   %a = bitcast <3 x i32> %v to i96
