@@ -4,6 +4,7 @@
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/DiagnosticLog.h"
 #include "FrontEnd/HeaderFileSystem.h"
+#include "FrontEnd/InitialValues.h"
 #include "FrontEnd/KernelInfo.h"
 #include "FrontEnd/OpenCLAnalysis.h"
 #include "FrontEnd/TargetInfo.h"
@@ -264,5 +265,7 @@ std::unique_ptr<llvm::Module> FrontEnd::State::finish() {
   if (Messages.getNumErrors())
     return nullptr;
   describeKernels(Options, *Analysis, *Generator, Functions);
-  return std::unique_ptr<llvm::Module>(Generator->ReleaseModule());
+  std::unique_ptr<llvm::Module> M(Generator->ReleaseModule());
+  llvm::KGPU::moveInitialValues(*M);
+  return M;
 }

@@ -116,3 +116,16 @@ define i32 @never() {
   unreachable
 }
 declare void @llvm.trap()
+
+; Accesses keep to the alignment they promise.
+; CHECK-LABEL: @packed(
+; CHECK-COUNT-2: load i16, i16* {{.*}}, align 2
+; CHECK: bitcast i32 {{.*}} to float
+; CHECK-COUNT-4: store i8 {{.*}}, align 1
+; CHECK-NOT: store
+define void @packed(<2 x i16>* %p, float* %q) {
+  %f = load float, float* %q, align 2
+  %i = bitcast float %f to <2 x i16>
+  store <2 x i16> %i, <2 x i16>* %p, align 1
+  ret void
+}
