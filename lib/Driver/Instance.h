@@ -29,7 +29,6 @@ public:
     LinkFailure = 6,
     CodegenFailure = 7,
     OptionFailure = 9,
-    BackEndFailure5 = 10,
   };
 
   clanglib();
@@ -57,7 +56,7 @@ public:
 
   // The steps of a link, in their order. False when they fail; the log says
   // why.
-  void PreLinkTimeOptimize(llvm::Module &M);
+  bool PreLinkTimeOptimize(llvm::Module &M);
   bool Link(llvm::Module &Destination, std::unique_ptr<llvm::Module> Source);
   void PostLinkTimeOptimize(llvm::Module &M);
   void MinLinkCLRuntime(llvm::Module &M);

@@ -33,14 +33,14 @@ static cl::opt<bool> OptionsWithoutEffect[] = {
     cl::opt<bool>("run-globalatomic-opt"),
 };
 
-void clanglib::PreLinkTimeOptimize(Module &M) {
+bool clanglib::PreLinkTimeOptimize(Module &M) {
   if (!Options.RunPreLinkOptimization)
-    return;
+    return true;
   if (Options.RayTracingKernel)
     M.getOrInsertNamedMetadata("is_ray_tracing_kernel");
   if (Options.NoSubgroupIFP)
     M.getOrInsertNamedMetadata("no_subgroup_ifp");
-  EmitBackendOutput(M, /*BeforeLink=*/true);
+  return EmitBackendOutput(M, /*BeforeLink=*/true);
 }
 
 bool clanglib::Link(Module &Destination, std::unique_ptr<Module> Source) {

@@ -23,6 +23,7 @@ namespace {
 class ForkCompilation : public CompilationModel {
 public:
   explicit ForkCompilation(const CompilationModelData &Data) : Data(Data) {}
+  ~ForkCompilation() override;
 
   HandlePtr compile() override;
   HandlePtr link() override;
@@ -36,9 +37,12 @@ private:
   };
   HandlePtr run(const Operation &Op);
   [[noreturn]] void runChild(const Operation &Op, int WriteEnd);
-  const char *waitForReply(int ReadEnd);
+  const char *waitForReply() const;
+  int waitForChild();
 
   const CompilationModelData &Data;
+  std::unique_ptr<PipeConnection> Pipe;
+  pid_t Child = 0;
 };
 } // namespace
 
@@ -68,14 +72,14 @@ void ForkCompilation::runChild(const Operation &Op, int WriteEnd) {
 }
 
 /// Null when the reply may be read; else why it may not.
-const char *ForkCompilation::waitForReply(int ReadEnd) {
+const char *ForkCompilation::waitForReply() const {
   if (!find_option(Data.Options, "-kstr-fork-compilation-timeout"))
     return nullptr;
   unsigned Milliseconds;
   if (find_option_value(Data.Options, "-kstr-fork-compilation-timeout")
           .getAsInteger(10, Milliseconds))
     Milliseconds = 0;
-  pollfd Poll = {ReadEnd, POLLIN, 0};
+  pollfd Poll = {Pipe->Descriptor, POLLIN, 0};
   switch (sys::RetryAfterSignal(-1, ::poll, &Poll, 1, int(Milliseconds))) {
   case 0:
     return "Error: poll() timeout!";
@@ -86,12 +90,27 @@ const char *ForkCompilation::waitForReply(int ReadEnd) {
   }
 }
 
+/// How the child ended.
+int ForkCompilation::waitForChild() {
+  int Status = 0;
+  sys::RetryAfterSignal(-1, ::waitpid, Child, &Status, 0);
+  Child = 0;
+  return Status;
+}
+
+ForkCompilation::~ForkCompilation() {
+  if (Child <= 0)
+    return;
+  // It has nothing to save, and may have inherited a handler for SIGTERM.
+  ::kill(Child, SIGKILL);
+  waitForChild();
+}
+
 HandlePtr ForkCompilation::run(const Operation &Op) {
   int Ends[2];
   if (::pipe2(Ends, O_CLOEXEC))
     return fail(clanglib::ProcessFailure, "Error: pipe() failed!");
-  PipeConnection Pipe(Ends[0]);
-  pid_t Child;
+  Pipe = std::make_unique<PipeConnection>(Ends[0]);
   {
     // No other thread is setting options while this process is copied.
     NamedOptionsLease Lease;
@@ -102,20 +121,14 @@ HandlePtr ForkCompilation::run(const Operation &Op) {
   ::close(Ends[1]);
   if (Child < 0)
     return fail(clanglib::ProcessFailure, Op.ForkError);
-
-  const char *Error = waitForReply(Ends[0]);
-  // It has nothing to save, and may have inherited a handler for SIGTERM.
-  if (Error)
-    ::kill(Child, SIGKILL);
-  HandlePtr Reply = Error ? fail(clanglib::ProcessFailure, Error)
-                          : (HandleSerializer(Pipe).*Op.Read)();
-  int Status = 0;
-  sys::RetryAfterSignal(-1, ::waitpid, Child, &Status, 0);
-  if (!Error && Status && Reply->kind != CL_COMPILER_HANDLE_NONE) {
-    const char *Log = cl_compiler_get_build_log(Reply.get());
-    return fail(Status, Log ? Log : "");
-  }
-  return Reply;
+  if (const char *Error = waitForReply())
+    return fail(clanglib::ProcessFailure, Error);
+  HandlePtr Reply = (HandleSerializer(*Pipe).*Op.Read)();
+  int Status = waitForChild();
+  if (!Status || Reply->kind == CL_COMPILER_HANDLE_NONE)
+    return Reply;
+  const char *Log = cl_compiler_get_build_log(Reply.get());
+  return fail(Status, Log ? Log : "");
 }
 
 HandlePtr ForkCompilation::compile() {

@@ -38,10 +38,8 @@ BasicCompilation::readInput(const _cl_compiler_handle *Input) {
 bool BasicCompilation::linkFurtherInputs(Module &M) {
   for (uint32_t I = 1; I != Data.NumInputs; ++I) {
     std::unique_ptr<Module> Input = readInput(Data.Inputs[I]);
-    if (!Input)
-      return false;
-    Instance.PreLinkTimeOptimize(*Input);
-    if (!Instance.Link(M, std::move(Input)))
+    if (!Input || !Instance.PreLinkTimeOptimize(*Input) ||
+        !Instance.Link(M, std::move(Input)))
       return false;
   }
   // Functions of different inputs may call each other.
@@ -63,7 +61,7 @@ struct BasicCompilation::DumpFiles {
   }
 };
 
-static void writeDump(const std::string &Name, const char *Kind,
+static bool writeDump(const std::string &Name, const char *Kind,
                       StringRef Contents) {
   std::error_code Error;
   raw_fd_ostream File(Name, Error);
@@ -72,6 +70,7 @@ static void writeDump(const std::string &Name, const char *Kind,
            << "' for writing (read-only file already present?)\n";
   else
     File << Contents;
+  return !Error;
 }
 
 /// Makes the executable of \p M.
@@ -84,10 +83,10 @@ HandlePtr BasicCompilation::generateProgram(Module &M) {
   if (!SourceFile.empty()) {
     DumpFiles Files(SourceFile, Instance.Options.InterpObj);
     writeBitcode(M, Bitcode);
-    if (!Files.Bitcode.empty())
-      writeDump(Files.Bitcode, "Failed to open BC output",
-                {Bitcode.data(), Bitcode.size()});
-    writeDump(Files.Text, "Fail to open LL", IRText);
+    if (Files.Bitcode.empty() ||
+        writeDump(Files.Bitcode, "Failed to open BC output",
+                  {Bitcode.data(), Bitcode.size()}))
+      writeDump(Files.Text, "Fail to open LL", IRText);
   }
 
   char *Object = nullptr;
@@ -117,9 +116,8 @@ HandlePtr BasicCompilation::link() {
   if (!First)
     return std::make_unique<_cl_compiler_handle>();
   Module &M = Instance.Objects.own(std::move(First));
-  Instance.PreLinkTimeOptimize(M);
   const bool IsLibrary = Instance.Options.CreateLibrary;
-  if (!linkFurtherInputs(M) ||
+  if (!Instance.PreLinkTimeOptimize(M) || !linkFurtherInputs(M) ||
       (!IsLibrary && Instance.refuseUndefinedFunctions(M)))
     return IsLibrary ? makeHandle(CL_COMPILER_HANDLE_LIBRARY,
                                   generateErrorObject(clanglib::LinkFailure,

@@ -1,5 +1,6 @@
 #include "Compiler.h"
 #include "gtest/gtest.h"
+#include <cstdio>
 
 static uint32_t kindOf(const Handle &H) {
   return cl_compiler_query_handle_type(H.get());
@@ -89,4 +90,23 @@ TEST(Link, NamedOptionsStandBehindTheOthers) {
   EXPECT_EQ(logOf(C.compile(Unused)), "Pass");
   C.link({}, "-w -llvm -Wunused-value=false");
   EXPECT_NE(logOf(C.compile(Unused)), "Pass");
+}
+
+TEST(Link, DumpsStandNextToTheNamedSource) {
+  Compiler C;
+  Handle Compiled = C.compile(Kernel);
+  const std::string Stem = testing::TempDir() + "kclc-dump";
+  auto Dumps = [&](const std::string &Options) {
+    Handle H =
+        C.link({&Compiled}, ("-kstr-src-filename " + Stem + Options).c_str());
+    EXPECT_EQ(codeOf(H), CL_COMPILER_SUCCESS) << logOf(H);
+    std::string Found;
+    for (const char *End : {".bc", "_BC.bc", ".ll"})
+      if (std::remove((Stem + End).c_str()) == 0)
+        Found += End;
+    return Found;
+  };
+  EXPECT_EQ(Dumps(".cl"), ".bc.ll");
+  EXPECT_EQ(Dumps(".bc"), "_BC.bc.ll");
+  EXPECT_EQ(Dumps(".bc -kstr-interp-obj"), ".ll");
 }

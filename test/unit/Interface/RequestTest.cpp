@@ -69,6 +69,10 @@ TEST(Request, ForkedCompileGivesTheSame) {
   EXPECT_EQ(logOf(C.compile("error", Forked.c_str())),
             logOf(C.compile("error")));
 
+  Handle Compiled = C.compile(Kernel);
+  EXPECT_EQ(store(C.link({&Compiled}, "-kstr-fork-compilation")),
+            store(C.link({&Compiled}, "")));
+
   // More than a pipe holds.
   std::string Big = "constant int Table[] = {";
   for (int I = 0; I != 40000; ++I)
