@@ -23,16 +23,12 @@ struct BuildOptions : FrontEndOptions {
 
   // Mathematics.
   bool RelaxedFMA = false;
-  bool HalfToFloatKeepsDenorms = false;
   bool HostCompileTimeMath = false;
 
   // Kernels and their resources.
   bool Bindless = getTargetFeatureFlag(KF_BINDLESS_DEFAULT);
   int32_t BindlessMode = Bindless ? 6 : -1;
   bool NoPromotePointerToTexture = false;
-  bool NoGenericAtomics = false;
-  bool No64BitAtomics = false;
-  bool NoRemoteAtomics = false;
   bool ArbitraryShuffle = getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE);
   bool KernelCentricLayout = true;
 
@@ -74,7 +70,6 @@ struct BuildOptions : FrontEndOptions {
   bool KstrDebug = false;
   bool InterpObj = false;
   bool VerifyBitcodeOnly = false;
-  std::string CompilerConfigFile;
   std::string PostLinkBitcodeFile; ///< receives the module after linking
 
   /// The defaults for the next request of the same instance. The language

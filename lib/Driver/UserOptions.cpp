@@ -141,6 +141,11 @@ template <auto Member> bool appendAttached(OptionParser &P, const Row &) {
   return append<Member>(P, Value);
 }
 
+bool acceptFile(OptionParser &P, const Row &R) {
+  std::string Unused;
+  return P.readSeparate(R.Value, Unused);
+}
+
 template <auto Member> bool setFile(OptionParser &P, const Row &R) {
   return P.readSeparate(R.Value, P.Options.*Member);
 }
@@ -300,7 +305,7 @@ constexpr Row Rows[] = {
     {"-kstr-relax-cl-vector-ops", Exact, set<&O::RelaxedVectorOperations>},
     {"-kstr-src-filename", Exact, setFile<&O::SourceFileName>, "filename"},
     {"-kstr-cl-src-path", Exact, setFile<&O::CLSourcePath>, "filename"},
-    {"-kstr-compiler-cfg", Exact, setFile<&O::CompilerConfigFile>, "filename"},
+    {"-kstr-compiler-cfg", Exact, acceptFile, "filename"},
     {"-kstr-safe-mode-latency", Exact, set<&O::SafeModeLatency>},
     {"-kstr-emit-dwarf", Exact, accept},
     {"-kstr-interp-obj", Exact, set<&O::InterpObj>},
@@ -351,7 +356,7 @@ constexpr Row Rows[] = {
      setNumber<&O::IfConversionShuffleVectorCost>, "a limit value"},
     {"-kstr-internal-sched-rule", Prefix, setSchedulingRule, "a sched rule"},
     {"-kstr-sched-rule=2", Prefix, set<&O::SchedulingRule, 2u>},
-    {"-f2h-keep-denorm", Exact, set<&O::HalfToFloatKeepsDenorms>},
+    {"-f2h-keep-denorm", Exact, accept},
     {"-create-library", Exact, createLibrary},
     // Read from the whole string before anything else happens.
     {"-kstr-fork-compilation", Prefix, accept},
@@ -363,9 +368,9 @@ constexpr Row Rows[] = {
      set<&O::ScalarReplAfterUnroll>},
     {"-kstr-disable-kernel-centric-layout", Exact,
      set<&O::KernelCentricLayout, false>},
-    {"-disable-remote-atomic", Exact, set<&O::NoRemoteAtomics>},
-    {"-disable-64bit-atomic", Exact, set<&O::No64BitAtomics>},
-    {"-disable-generic-atomic", Prefix, set<&O::NoGenericAtomics>},
+    {"-disable-remote-atomic", Exact, accept},
+    {"-disable-64bit-atomic", Exact, accept},
+    {"-disable-generic-atomic", Prefix, accept},
     {"-kstr-enable-aggressive-coalescing", Exact,
      set<&O::AggressiveCoalescing>},
     {"-kstr-disable-aggressive-coalescing", Exact, disableCoalescing},

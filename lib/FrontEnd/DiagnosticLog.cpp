@@ -119,7 +119,7 @@ void DiagnosticLog::noteMisfit(const Diagnostic &Info) {
 }
 
 void DiagnosticLog::explainMisfit() {
-  if (Misfit.Position && Printer) {
+  if (Misfit.Position && Printer && !SuppressNotes) {
     const std::string Text = "no variant of the function takes '" +
                              Misfit.Type + "' as argument " +
                              std::to_string(Misfit.Position);
@@ -148,6 +148,8 @@ void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
   // Notes that point at a built-in function's declaration have no place.
   if (Level == DiagnosticsEngine::Note && Info.getLocation().isInvalid())
     return noteMisfit(Info);
+  if (Level == DiagnosticsEngine::Note && SuppressNotes)
+    return;
   explainMisfit();
   if (Info.getID() == diag::err_ovl_no_viable_function_in_call)
     Misfit.Call = FullSourceLoc(Info.getLocation(), Info.getSourceManager());

@@ -11,6 +11,7 @@ namespace clang {
 class DiagnosticLog : public DiagnosticConsumer {
   llvm::raw_ostream &Log;
   DiagnosticOptions &Options;
+  const bool SuppressNotes;
   std::unique_ptr<TextDiagnostic> Printer;
 
   /// The last error was a call that no function of a built-in family fits.
@@ -23,8 +24,9 @@ class DiagnosticLog : public DiagnosticConsumer {
   } Misfit;
 
 public:
-  DiagnosticLog(llvm::raw_ostream &Log, DiagnosticOptions &Options)
-      : Log(Log), Options(Options) {}
+  DiagnosticLog(llvm::raw_ostream &Log, DiagnosticOptions &Options,
+                bool SuppressNotes)
+      : Log(Log), Options(Options), SuppressNotes(SuppressNotes) {}
 
   /// Makes messages name types as programs do. To be called once \p Diagnostics
   /// serves an analysis.

@@ -74,8 +74,8 @@ static diag::Severity getSeverity(FrontEndOptions::Severity Severity) {
 }
 
 void FrontEnd::State::setUpDiagnostics() {
-  Instance.createDiagnostics(
-      new DiagnosticLog(Log, Instance.getDiagnosticOpts()));
+  Instance.createDiagnostics(new DiagnosticLog(
+      Log, Instance.getDiagnosticOpts(), Options.SuppressNotes));
   DiagnosticsEngine &D = Instance.getDiagnostics();
   D.setShowOverloads(Ovl_Best);
   D.setSuppressSystemWarnings(true);

@@ -16,6 +16,10 @@ TEST(Request, CompileGivesBitcodeLogAndCode) {
   EXPECT_NE(logOf(Bad).find("undeclared"), std::string::npos);
   EXPECT_EQ(store(Bad).size(), 24u);
 
+  const char *Twice = "int f() { return 1; } int f() { return 2; }";
+  EXPECT_NE(logOf(C.compile(Twice)).find("note: "), std::string::npos);
+  EXPECT_EQ(logOf(C.compile(Twice, "-n")).find("note: "), std::string::npos);
+
   Handle Refused = C.compile(Kernel, "-no-such-option");
   EXPECT_EQ(cl_compiler_get_error_code(Refused.get()),
             CL_COMPILER_OPTION_ERROR);
