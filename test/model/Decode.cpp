@@ -532,6 +532,8 @@ void Decoder::memory() {
     return atomic();
   if (I.Code == Op::G2L || I.Code == Op::L2G)
     return copy();
+  if (I.Code == Op::Prefetch)
+    return;
   I.Count = memory::Count::get(Word);
   if (!memory::HasCount::get(Word) || !I.Count || I.Count > 4)
     problem("no such number of elements");

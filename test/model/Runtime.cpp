@@ -28,6 +28,7 @@ private:
   std::string placeArgument(unsigned Number);
   void placeWorkItemValues();
   void placeWindows();
+  void placeScratchMemory();
   void placePrintfBuffer();
 
   void setBytes(uint32_t Component, const uint8_t *Bytes, size_t Size);
@@ -243,6 +244,15 @@ void Launcher::placeWindows() {
              P.LocalWindow + P.LocalBase + LocalBytes);
 }
 
+/// Chips with little local memory have it here.
+void Launcher::placeScratchMemory() {
+  constexpr unsigned BytesPerProcessor = 0x9000;
+  if (Device.fake_local_mem_base_const_reg != CL_COMPILER_NO_REGISTER)
+    setAddress(Device.fake_local_mem_base_const_reg,
+               Memory.allocate("scratch memory",
+                               std::vector<uint8_t>(BytesPerProcessor)));
+}
+
 void Launcher::placePrintfBuffer() {
   if (Device.printf_buffer_device_reg == CL_COMPILER_NO_REGISTER)
     return;
@@ -266,6 +276,7 @@ std::string Launcher::run(const DispatchOptions &Options) {
     return Problem;
   placeWorkItemValues();
   placeWindows();
+  placeScratchMemory();
   placePrintfBuffer();
 
   LaunchRegisters Registers;

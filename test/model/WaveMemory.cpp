@@ -62,12 +62,18 @@ Unit Wave::memoryUnit(const Instruction &I) const {
 }
 
 void Wave::memory(const Instruction &I) {
-  if (I.Code == Op::GetFiberId || I.Code == Op::GetWId) {
+  if (I.Code == Op::GetFiberId || I.Code == Op::GetWId ||
+      I.Code == Op::GetSPId) {
+    // All groups run on processor 0.
     Lanes Result;
     for (unsigned L = 0; L < MaxLanes; ++L)
-      Result.V[L] = I.Code == Op::GetWId ? Number : L;
+      Result.V[L] = I.Code == Op::GetSPId  ? 0
+                    : I.Code == Op::GetWId ? Number
+                                           : L;
     return write(I.Destination[0], 0, Unit::Local, 0, Result);
   }
+  if (I.Code == Op::Prefetch)
+    return;
   if (isAtomic(I.Code))
     atomic(I);
   else if (I.Code == Op::G2L || I.Code == Op::L2G)

@@ -16,17 +16,18 @@ static void unlockWorkGroup(void) {
   atomic_xchg((volatile local int *)__kstr_internal_sp_atomic_lock_ptr(), 0);
 }
 
-/// Runs \p BODY for each work-item between \p LOCK and \p UNLOCK.
+/// Runs \p BODY for each work-item between \p LOCK and \p UNLOCK. All of them
+/// count the turns: a loop that each left after its own would have \p BODY moved
+/// behind it, where they meet again.
 #define ONE_BY_ONE(LOCK, UNLOCK, BODY)                                         \
   do {                                                                         \
     const bool isLeader = sub_group_elect();                                   \
     if (isLeader) {                                                            \
       LOCK;                                                                    \
     }                                                                          \
-    for (bool waits = true; waits;)                                            \
-      if (sub_group_elect()) {                                                 \
+    for (uint turn = 0; turn != get_max_sub_group_size(); ++turn)              \
+      if (turn == get_sub_group_local_id()) {                                  \
         BODY;                                                                  \
-        waits = false;                                                         \
       }                                                                        \
     if (isLeader) {                                                            \
       UNLOCK;                                                                  \

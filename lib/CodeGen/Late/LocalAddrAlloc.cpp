@@ -53,6 +53,16 @@ static void findReachingKernels(const KGPUTargetMachine &TM, const Value &V,
   }
 }
 
+/// Locks have no initial value and no uses either: intrinsics stand for their
+/// addresses.
+static void findLockingKernels(const KGPUTargetMachine &TM, const Module &M,
+                               std::set<Function *> &Kernels) {
+  for (const Function &F : M)
+    if (KGPU::isOpenclKernelFunction(F) &&
+        TM.get_function_attribute(&F, KGPU::FuncUsesExtraLM))
+      Kernels.insert(const_cast<Function *>(&F));
+}
+
 // The first function finds the addresses for the whole module.
 bool LocalAddrAlloc::runOnMachineFunction(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
@@ -65,10 +75,14 @@ bool LocalAddrAlloc::runOnMachineFunction(MachineFunction &MF) {
       std::max(0, getTargetFeatures().getValue(KV_LOCAL_MEMORY_BASE));
   MapVector<Function *, uint64_t> Ends;
   for (const GlobalVariable &G : M.globals()) {
-    if (G.getAddressSpace() != LOCAL_ADDR_SPACE || G.use_empty())
+    const bool IsLock = G.isDeclaration();
+    if (G.getAddressSpace() != LOCAL_ADDR_SPACE || (G.use_empty() && !IsLock))
       continue;
     std::set<Function *> Kernels;
-    findReachingKernels(TM, G, Kernels);
+    if (IsLock)
+      findLockingKernels(TM, M, Kernels);
+    else
+      findReachingKernels(TM, G, Kernels);
     uint64_t Address = Base;
     for (Function *Kernel : Kernels)
       Address = std::max(Address, Ends.insert({Kernel, Base}).first->second);

@@ -275,6 +275,10 @@ static Handler getHandler(unsigned ID) {
   case Intrinsic::kgpu_g2l:
   case Intrinsic::kgpu_l2g:
     return KGPUHandleGlobalLocalCopy;
+  case Intrinsic::opencl_prefetchf:
+  case Intrinsic::opencl_prefetchi:
+  case Intrinsic::opencl_prefetchv:
+    return KGPUHandlePrefetchIntrinsic;
   case Intrinsic::memcpy:
   case Intrinsic::memmove:
     return KGPUHandleMemTransfer;

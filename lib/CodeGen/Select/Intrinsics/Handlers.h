@@ -109,6 +109,7 @@ KGPU_HANDLER(KGPUSelectSubgroupSyncIntrinsic);
 
 // Memory.cpp
 KGPU_HANDLER(KGPUHandleGlobalLocalCopy);
+KGPU_HANDLER(KGPUHandlePrefetchIntrinsic);
 KGPU_HANDLER(KGPUHandleMemTransfer);
 KGPU_HANDLER(KGPUHandleMemSet);
 KGPU_HANDLER(KGPUHandleLdxIntrinsic);

@@ -80,6 +80,19 @@ static constexpr CopyOpcodes Copies[] = {
      {KGPU::L2Gf32, KGPU::L2G64Bf32}},
 };
 
+/// Where local memory lies in global memory, both sides of a copy do.
+static void copyElements(KGPUFastISel &S, const CallInst &I, MVT VT) {
+  KGPUAddressMode To, From;
+  S.KGPUSelectAddress(I.getArgOperand(0), To);
+  S.KGPUSelectAddress(I.getArgOperand(1), From);
+  for (uint64_t N = getConstantArg(I, 2).getZExtValue(); N; --N) {
+    const Register Element = S.MRI.createVirtualRegister(S.getRegClassFor(VT));
+    S.KGPUFastEmitLoad(I, VT, From, Element);
+    S.KGPUFastEmitStore(VT, Element, 1, To);
+    From.Offset += VT.getStoreSize();
+  }
+}
+
 /// Copies a few elements between global and local memory.
 bool llvm::KGPUHandleGlobalLocalCopy(KGPUFastISel &S, const CallInst &I,
                                      ResultFlags) {
@@ -89,6 +102,10 @@ bool llvm::KGPUHandleGlobalLocalCopy(KGPUFastISel &S, const CallInst &I,
   const auto *Row =
       find_if(Copies, [&](const CopyOpcodes &C) { return VT == C.Type; });
   KCLC_ASSERT(Row != std::end(Copies) && "No copy of this type");
+  if (S.ScratchLMBaseReg) {
+    copyElements(S, I, VT.getSimpleVT());
+    return true;
+  }
   const bool ToLocal = getCalledIntrinsic(&I) == Intrinsic::kgpu_g2l;
   const auto AddAddress = [&](MachineInstrBuilder &MIB, Register Address,
                               bool IsGlobal) {
@@ -214,6 +231,25 @@ bool llvm::KGPUHandleLdthrIntrinsic(KGPUFastISel &S, const CallInst &I,
 static void emitFenceAfterStore(KGPUFastISel &S) {
   if (getTargetFeatures().getWorkarounds().FenceAfterStore())
     S.emit(KGPU::FENCEggpu, {}, Mod::Default);
+}
+
+/// Only a hint: without a constant count there is none.
+bool llvm::KGPUHandlePrefetchIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                       ResultFlags) {
+  const Value *Pointer = I.getArgOperand(0);
+  if (const auto *Count = dyn_cast<ConstantInt>(I.getArgOperand(1))) {
+    constexpr uint64_t MaxBytes = 128;
+    const uint64_t Size =
+        S.DL.getTypeAllocSize(Pointer->getType()->getPointerElementType());
+    const uint32_t Bytes = Size * Count->getZExtValue();
+    S.emit(KGPU::PREFETCH)
+        .addReg(S.getKGPURegForValue(Pointer))
+        .addImm(0)
+        .addImm(std::max<uint64_t>(1, std::min<uint64_t>(Bytes, MaxBytes)))
+        .addImm(0);
+  }
+  emitFenceAfterStore(S);
+  return true;
 }
 
 /// The operands of a store of one or two words, the modifier word excepted.
