@@ -172,17 +172,23 @@ static Register buildUnsignedDotProduct(KGPUFastISel &S, Register A,
   return S.emit(KGPU::IADDrr, Full, {Low, High}, Saturating);
 }
 
-static Register buildSignedDotProduct(KGPUFastISel &S, Register A, Register B) {
+/// The bytes of \p A are signed.
+static Register buildSignedDotProduct(KGPUFastISel &S, Register A, Register B,
+                                      bool SignedB) {
   Register Mask = S.KGPUFastEmit_i(MVT::i32, 0xFF);
+  const auto GetSigned = [&](Register From, int Shift) {
+    Register Byte =
+        Shift ? S.emit(KGPU::ISHRri, Full, {From, Shift}, Mod::Default) : From;
+    return S.emit(KGPU::CVTr, Full, {Byte, cvt(KGPU_DT_S8_32, KGPU_DT_S32)},
+                  Mod::Default);
+  };
   Register Sum = S.KGPUFastEmit_i(MVT::i32, 0);
   for (int Shift = 0; Shift != 32; Shift += 8) {
-    Register X =
-        Shift ? S.emit(KGPU::ISHRri, Full, {A, Shift}, Mod::Default) : A;
-    X = S.emit(KGPU::CVTr, Full, {X, cvt(KGPU_DT_S8_32, KGPU_DT_S32)},
-               Mod::Default);
+    Register X = GetSigned(A, Shift);
     Register Y =
-        Shift ? S.emit(KGPU::SHRM32irr, Full, {Shift, B, Mask}, Mod::Default)
-              : S.emit(KGPU::ANDrr, Full, {B, Mask}, Mod::Default);
+        SignedB ? GetSigned(B, Shift)
+        : Shift ? S.emit(KGPU::SHRM32irr, Full, {Shift, B, Mask}, Mod::Default)
+                : S.emit(KGPU::ANDrr, Full, {B, Mask}, Mod::Default);
     Sum = S.emit(KGPU::IMAD16rrr, Full, {X, Y, Sum}, Mod::Default);
   }
   return Sum;
@@ -209,10 +215,12 @@ bool llvm::KGPUHandleDp4accIntrinsic(KGPUFastISel &S, const CallInst &I,
                (Mode.Subtract ? Mod::Neg2 : 0));
     return true;
   }
-  KCLC_ASSERT(!Mode.SignedB &&
-              "Don't know how to fallback for DP4ACC S1Mod = signed");
   S.enforceGPR(A, MVT::i32);
-  if (getTargetFeatureFlag(KF_DP2ACC)) {
+  if (Mode.SignedB && !Mode.SignedA) {
+    std::swap(A, B);
+    std::swap(Mode.SignedA, Mode.SignedB);
+  }
+  if (getTargetFeatureFlag(KF_DP2ACC) && !Mode.SignedB) {
     uint64_t Signed = Mod::Default | (Mode.SignedA ? Mod::Neg0 : 0);
     Register Zero = S.KGPUFastEmit_i(MVT::i32, 0);
     Register Low = S.emit(KGPU::DP2ACCrrr, Full, {A, B, Zero}, Signed);
@@ -220,7 +228,8 @@ bool llvm::KGPUHandleDp4accIntrinsic(KGPUFastISel &S, const CallInst &I,
         S.emit(KGPU::DP2ACCrrr, Full, {A, B, Low}, Signed | Mod::Neg1);
     addAccumulator(S, Dst, Sum, Acc, Mode, Saturating);
   } else if (Mode.SignedA) {
-    addAccumulator(S, Dst, buildSignedDotProduct(S, A, B), Acc, Mode, Mods);
+    addAccumulator(S, Dst, buildSignedDotProduct(S, A, B, Mode.SignedB), Acc,
+                   Mode, Mods);
   } else {
     addAccumulator(S, Dst, buildUnsignedDotProduct(S, A, B), Acc, Mode,
                    Saturating);
