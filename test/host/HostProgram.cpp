@@ -145,6 +145,10 @@ static Value *emitInPlace(IRBuilder<> &B, unsigned Id, ArrayRef<Value *> Args) {
   // A single work-item.
   case Intrinsic::kgpu_subgroup_getone:
     return B.getTrue();
+  case Intrinsic::kgpu_get_max_sub_group_size:
+    return B.getInt32(1);
+  case Intrinsic::kgpu_get_fiber_id:
+    return B.getInt32(0);
   case Intrinsic::atomic_cmp_swap:
     return B.CreateExtractValue(
         B.CreateAtomicCmpXchg(Args[0], Args[1], Args[2], MaybeAlign(),

@@ -80,6 +80,7 @@ static std::string makePattern(std::string Text) {
       {std::regex("dcinv.cche"), "ccinv"},
       {std::regex("tpshuffle "), "brcst.active.w* (*32)(xooo)"},
       {std::regex("getlastw"), "getlast.w"},
+      {std::regex(R"((get\w*id) (.*), 0)"), "$1* $2"},
       {std::regex(R"(g2l g\[(.*), \[)"), "g2l.* l[$1, g["},
       {std::regex(R"(l2g g\[(.*), \[)"), "l2g.* g[$1, l["},
       {std::regex(R"((atomic\.\w+)\.(\w+)\.(\w+) (\(shr\))?)"), "$1*.$3.$2* "},
