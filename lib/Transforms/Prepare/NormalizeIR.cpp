@@ -47,6 +47,7 @@ private:
   Value *addSaturating(Intrinsic::ID Id, Value *X, Value *Y);
   Value *chooseInteger(unsigned Id, CmpInst::Predicate Predicate);
   void narrowIndex(unsigned Operand);
+  Value *multiplyWithOverflow(const ExtractValueInst &Part);
   void endFunction();
   Value *loadMisaligned(LoadInst &Load);
   Value *storeMisaligned(StoreInst &Store);
@@ -69,6 +70,34 @@ void Rewriter::narrowIndex(unsigned Operand) {
   Value *Index = I.getOperand(Operand);
   if (Index->getType()->isIntegerTy(64))
     I.setOperand(Operand, B.CreateTrunc(Index, B.getInt32Ty()));
+}
+
+/// Each part of the result by itself; null for other structures.
+Value *Rewriter::multiplyWithOverflow(const ExtractValueInst &Part) {
+  const auto *Call = dyn_cast<WithOverflowInst>(Part.getAggregateOperand());
+  if (!Call || Call->getBinaryOp() != Instruction::Mul)
+    return nullptr;
+  Value *X = Call->getLHS(), *Y = Call->getRHS(), *Low = B.CreateMul(X, Y);
+  if (Part.getIndices()[0] == 0)
+    return Low;
+  const unsigned Width = X->getType()->getIntegerBitWidth();
+  const bool IsSigned = Call->isSigned();
+  Value *High;
+  if (Width == 64) {
+    High = B.CreateCall(
+        KGPU::getDeclaration(I.getModule(), IsSigned ? Intrinsic::kgpu_mulshi64
+                                                     : Intrinsic::kgpu_mulhi64),
+        {X, Y});
+  } else {
+    Type *Wide = B.getIntNTy(2 * Width);
+    High = B.CreateTrunc(
+        B.CreateLShr(B.CreateMul(B.CreateIntCast(X, Wide, IsSigned),
+                                 B.CreateIntCast(Y, Wide, IsSigned)),
+                     Width),
+        X->getType());
+  }
+  return B.CreateICmpNE(High, IsSigned ? B.CreateAShr(Low, Width - 1)
+                                       : Constant::getNullValue(X->getType()));
 }
 
 /// A work-item that comes where none should be does no more harm there.
@@ -232,6 +261,8 @@ Value *Rewriter::rewrite() {
   case Instruction::InsertElement:
     narrowIndex(2);
     return nullptr;
+  case Instruction::ExtractValue:
+    return multiplyWithOverflow(cast<ExtractValueInst>(I));
   case Instruction::Load:
     return loadMisaligned(cast<LoadInst>(I));
   case Instruction::Store:

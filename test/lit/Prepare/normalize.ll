@@ -129,3 +129,15 @@ define void @packed(<2 x i16>* %p, float* %q) {
   store <2 x i16> %i, <2 x i16>* %p, align 1
   ret void
 }
+
+; CHECK-LABEL: @overflow(
+; CHECK: [[P:%.*]] = mul i16
+; CHECK: [[H:%.*]] = lshr i16 [[P]], 8
+; CHECK: [[T:%.*]] = trunc i16 [[H]] to i8
+; CHECK: icmp ne i8 [[T]], 0
+define i1 @overflow(i8 %x, i8 %y) {
+  %r = call { i8, i1 } @llvm.umul.with.overflow.i8(i8 %x, i8 %y)
+  %o = extractvalue { i8, i1 } %r, 1
+  ret i1 %o
+}
+declare { i8, i1 } @llvm.umul.with.overflow.i8(i8, i8)
