@@ -53,7 +53,7 @@ def pieces_of(text, record):
     """The C++ initialisers of a text's pieces."""
     result = []
     while text:
-        if plain := re.match(r"[^{<$]+", text):
+        if plain := re.match(r"([^{<$]|<(?!\w))+", text):
             result.append(f"{{Piece::Text, {len(plain[0])}, {offset_of(plain[0])}}}")
             text = text[plain.end():]
         elif part := re.match(r"\$(\d+);", text):
@@ -72,17 +72,21 @@ def pieces_of(text, record):
             else:
                 result.append(f"{{Piece::Number, 0, 0, {value(record, head)}}}")
         else:
-            depth = end = 0
-            for end, char in enumerate(text):
-                depth += (char == "<") - (char == ">")
+            depth = 0
+            for bracket in re.finditer(r"<(?=\w)|>", text):
+                depth += 1 if bracket[0] == "<" else -1
                 if not depth:
                     break
-            condition, body = text[1:end].split("?", 1)
-            text = text[end + 1:]
+            condition, body = text[1:bracket.start()].split("?", 1)
+            text = text[bracket.end():]
             name, operator, number = (re.split(r"([=!])", condition) + ["", 0])[:3]
-            kind = "If" if operator == "=" else "IfNot"
             inner = pieces_of(body, record)
-            result.append(f"{{Piece::{kind}, {number or 0}, {len(inner)}, {value(record, name)}}}")
+            if name in GENERATIONS:
+                kind = "ForOthers" if operator else "ForGeneration"
+                result.append(f"{{Piece::{kind}, {GENERATIONS[name]}, {len(inner)}}}")
+            else:
+                kind = "If" if operator == "=" else "IfNot"
+                result.append(f"{{Piece::{kind}, {number or 0}, {len(inner)}, {value(record, name)}}}")
             result += inner
     return result
 

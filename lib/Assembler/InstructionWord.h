@@ -145,6 +145,7 @@ struct CInstrIsaSYNC : CInstrIsa {
   static constexpr BitField BlockID{38, 2};
   // Aliases of registers.
   static constexpr BitField AliasValue{0, 32};
+  static constexpr BitField AliasHalf{0, 16};
   static constexpr BitField AliasGroup{40, 4};
   static constexpr BitField NextWrites{45};
   static constexpr BitField AliasFlag46{46};
@@ -200,6 +201,9 @@ struct CInstrIsaLDST : CInstrIsa {
   static constexpr BitField ConstBaseHi{9, 3};
   static constexpr BitField OffsetBit8{12};
   static constexpr BitField ConstBase{13};
+  // The same on chips that shift the index and have no base in constants.
+  static constexpr BitField IndexShift{9, 3};
+  static constexpr BitField HalfOffset{12, 2};
   // Image accesses with an immediate offset.
   static constexpr BitField OffsetLow{54, 5};
   static constexpr BitField OffsetHigh{4, 2};
@@ -222,6 +226,8 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField Src2Mode{29, 3};
   static constexpr BitField Bindless{29, 2}; ///< in modes with a base
   static constexpr BitField WrMask{40, 4};
+  static constexpr BitField FeedbackIndex{40, 3}; ///< if Feedback is set
+  static constexpr BitField Feedback{43};
   static constexpr BitField DstType{44, 3};
   static constexpr BitField Src1Const{47};
   static constexpr BitField Flag48{48};
@@ -230,6 +236,7 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField Src2En{51};
   static constexpr BitField OffsetEn{52};
   static constexpr BitField ProjEn{53};
+  static constexpr BitField Src1Mode{52, 2}; ///< 1, 2 registers; 3 a number
   static constexpr BitField OpCode{54, 5};
   /// Low bits of the image or shuffle mode, whose bit 2 is Flag18.
   static constexpr BitField Mode{19, 2};
@@ -238,7 +245,7 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField BaseHigh{17};
   static constexpr BitField ImmOffset{9, 12};
   static constexpr BitField Offsets[2] = {{9, 4}, {13, 4}};
-  static constexpr BitField BufferOffset{9, 8};
+  static constexpr BitField BufferOffset{9, 8}; ///< all that the text can name
   static constexpr BitField Weight{9, 7};
 };
 

@@ -94,12 +94,13 @@ void Writer::writeRelative(unsigned Value, bool Full) {
   int64_t Offset = SourceValue::RelativeOffset.get(Value);
   if ((Value & SourceValue::RelativeConst) == SourceValue::RelativeConst) {
     File = "c";
-  } else if (Generation >= Mk6) {
+  } else if (Generation == Mk6) {
     if ((Value & SourceValue::LocalRelative) == SourceValue::LocalRelative)
       File = "l";
     Offset &= 0xFF;
   }
-  if (Generation < Mk6)
+  // Later generations count up from a0 only.
+  if (Generation == Mk4)
     Offset = SignExtend64(Offset, SourceValue::RelativeOffset.Width);
   OS << (Full ? "" : "h") << File << "<a0";
   writeOffset(Offset);
@@ -112,7 +113,7 @@ void Writer::writeDirect(unsigned Value, bool Full) {
     return writeRelative(Value, Full);
   if (Value & SourceValue::LastUse)
     OS << "(last)";
-  if (Value & SourceValue::LocalDirect)
+  if (Generation == Mk6 && Value & SourceValue::LocalDirect)
     writeComponent(Full ? "l" : "hl", Value & 0xFF);
   else
     writeRegister(Value & 0xFF, Full);
@@ -154,7 +155,7 @@ void Writer::writeNamedFloat(unsigned Index, bool Full) {
 void Writer::writeMoved(uint64_t Number, bool Full) {
   if (CInstrIsaMOV::DstRel.get(Word)) {
     OS << (Full ? "r<a0" : "hr<a0");
-    writeOffset(Number);
+    writeOffset(Generation == Mk4 ? int8_t(Number) : Number);
     OS << '>';
   } else if (Number == RegisterNumber::A0 || Number == RegisterNumber::A1) {
     OS << (Number == RegisterNumber::A0 ? "a0" : "a1");
@@ -200,19 +201,16 @@ void Writer::writeThird(unsigned Value, bool IsConstant, bool Full) {
   if (IsConstant)
     return writeConstant(Value, Full);
   const bool IsImmediate = (Value & 0xE00) == SourceValue::SmallImmediate;
-  if (Generation < Mk6 || !IsImmediate)
+  if (Generation != Mk6 || !IsImmediate)
     return writeDirect(Value, Full);
   if ((Value & SourceValue::SmallNamedFloat) == SourceValue::SmallNamedFloat)
     return writeNamedFloat(Value & 0xF, !(Value & 0x80));
   writeInteger(SignExtend64<8>(Value), Full);
 }
 
-/// Offsets or limits in a register, or as numbers.
 void Writer::writeTexel(unsigned Value, bool Full) {
   using F = CInstrIsaTEX;
-  if (F::ProjEn.get(Word))
-    OS << Value;
-  else if (F::Src1Const.get(Word) && !F::Bindless.get(Word))
+  if (F::Src1Const.get(Word) && !F::Bindless.get(Word))
     writeConstant(Value, Full);
   else
     writeRegister(Value & 0xFF, Full);
@@ -327,6 +325,11 @@ void Writer::write(unsigned First, unsigned NumPieces) {
     case Piece::If:
     case Piece::IfNot:
       if ((Value == P->Argument) != (P->K == Piece::If))
+        P += P->Index;
+      break;
+    case Piece::ForGeneration:
+    case Piece::ForOthers:
+      if ((Generation == P->Argument) != (P->K == Piece::ForGeneration))
         P += P->Index;
       break;
     default:

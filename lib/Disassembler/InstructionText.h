@@ -34,11 +34,13 @@ struct Width {
 struct Piece {
   enum Kind : uint8_t {
     Text,
-    Word,   ///< one of the words in a list, by number
-    Number, ///< unsigned
-    Part,   ///< other pieces
-    If,     ///< the pieces behind belong to this number only
-    IfNot,  ///< or to all others
+    Word,          ///< one of the words in a list, by number
+    Number,        ///< unsigned
+    Part,          ///< other pieces
+    If,            ///< the pieces behind belong to this number only
+    IfNot,         ///< or to all others
+    ForGeneration, ///< the same, with a generation for the number
+    ForOthers,
     // Operands.
     Signed,
     Count,    ///< one more than the number

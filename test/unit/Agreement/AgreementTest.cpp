@@ -165,6 +165,8 @@ static void compileKernels(cl_compiler_target Chip, uint32_t Attributes) {
 }
 
 TEST(Disassembler, AgreesWithThePrinter) {
+  Generation = 3;
+  compileKernels(cl_compiler_target(0x06020000), 0);
   Generation = 4;
   compileKernels(cl_compiler_target(0x07020000), 0);
   Generation = 5;
