@@ -13,10 +13,11 @@ char *cl_compiler_disassemble(const _cl_compiler_program *Program) {
   char *Text = nullptr;
   if (!Program)
     return nullptr;
+  std::string Report;
   sys::runRecoverable([&] {
     if (!initializeTargetFeaturesOnce(E_KGPU_ASICCHIPID(Program->target)))
       return;
-    const std::string Report = writeReport(*Program);
+    writeReport(*Program, Report);
     Text = new char[Report.size() + 1];
     copy(Report, Text);
     Text[Report.size()] = 0;

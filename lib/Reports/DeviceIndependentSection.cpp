@@ -15,6 +15,8 @@ static const char *getText(ArrayRef<const char *> Texts, uint32_t Value) {
   return Value < Texts.size() ? Texts[Value] : Texts.back();
 }
 
+static constexpr const char *Languages[] = {"OpenCL", "Renderscript",
+                                            "Unknown"};
 static constexpr const char *AddressQualifiers[] = {
     "undefined", "private", "local", "global", "constant", "undefined"};
 static constexpr const char *AccessQualifiers[] = {
@@ -82,7 +84,7 @@ void DumpDICLMetadata(raw_ostream &OS, const _cl_compiler_program &Program) {
      << "\",\n  \"Object ver\": \"" << KGPUObj::OBJ_FORMAT_VER
      << "\",\n  \"OpenCL object ver\": \"" << KGPUObj::OPENCL_OBJ_VERSION
      << "\",\n  \"Source language\" : \""
-     << (Program.obj_kind_marker ? "Unknown" : "OpenCL")
+     << getText(Languages, Program.obj_kind_marker)
      << "\",\n  \"Number of kernels\": \"" << int32_t(Program.num_kernels)
      << '"';
   for (uint32_t I = 0; I < Program.num_kernels; ++I) {

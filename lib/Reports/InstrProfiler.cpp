@@ -183,7 +183,7 @@ void WordProfile::profileFlow() {
   if (Opcode == 0) {
     count(Stat::TotalNOPs);
     count(Stat::NOPs);
-    add(Stat::EQCount, get(F::NopFlag48));
+    Stats.Main[Stat::EQCount].Instructions += get(F::NopFlag48);
     if (get(F::NopFlags[0]))
       Stats.Main[Stat::EOLMPosition].Instructions = getPosition();
     if (get(F::NopFlags[1]))
@@ -342,7 +342,8 @@ bool WordProfile::isHalfALU3() const {
                                                     : !get(F::Sat);
   if (Opcode == 0 || Opcode == 2)
     return !get(F::DstConvert);
-  return Opcode % 2 == 0;
+  constexpr unsigned UnsignedMad24 = 4;
+  return Opcode % 2 == 0 && Opcode != UnsignedMad24;
 }
 
 /// Whether the sources come out of the register file one after the other.

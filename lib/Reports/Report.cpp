@@ -49,6 +49,9 @@ static void writeStatus(raw_ostream &OS, const _cl_compiler_program &Program) {
 }
 
 std::string writeMetadataFileToString(const _cl_compiler_program *Program) {
+  // Before anything is on the heap: what it finds may end the request.
+  if (Program && !Program->error_code && Program->ddl_data)
+    VerifyMetadata(*Program);
   std::string Text;
   raw_string_ostream OS(Text);
   OS << "{\n";
@@ -73,13 +76,12 @@ std::string writeMetadataFileToString(const _cl_compiler_program *Program) {
   } else {
     OS << "\"\n";
   }
-  VerifyMetadata(*Program);
   OS << "  }\n}\n";
   return Text;
 }
 
-std::string writeReport(const _cl_compiler_program &Program) {
-  std::string Text = writeMetadataFileToString(&Program);
+void writeReport(const _cl_compiler_program &Program, std::string &Text) {
+  Text = writeMetadataFileToString(&Program);
   raw_string_ostream OS(Text);
   OS << "\n== Disassembled machine code ==\n";
   if (Program.obj_buffer) {
@@ -87,5 +89,4 @@ std::string writeReport(const _cl_compiler_program &Program) {
     clang::profile_shader_instructions(getObjectBytes(*Program.obj_buffer))
         .print(OS);
   }
-  return Text;
 }

@@ -10,7 +10,7 @@
 std::string writeMetadataFileToString(const _cl_compiler_program *Program);
 
 /// The summary, the machine code and its statistics. The thread's chip is the
-/// program's.
-std::string writeReport(const _cl_compiler_program &Program);
+/// program's. An internal error leaves \p Text to the caller.
+void writeReport(const _cl_compiler_program &Program, std::string &Text);
 
 #endif // KCLC_REPORTS_REPORT_H

@@ -21,11 +21,12 @@ SourceComments::SourceComments(ArrayRef<uint8_t> Section) {
   const auto *Files = recordAt<KGPUSrcCodeFilePath>(Section, FilesAt, NumFiles);
   if (!Map || !Files)
     return;
+  for (uint32_t I = 0; I < NumFiles; ++I) // before anything is on the heap
+    KCLC_ASSERT(I == Files[I].Index &&
+                "FileID does not match vector insertion point");
   for (uint32_t I = 0; I < NumEntries; ++I)
     Entries[Map[I].PC] = Map[I];
   for (uint32_t I = 0; I < NumFiles; ++I) {
-    KCLC_ASSERT(Paths.size() == Files[I].Index &&
-                "FileID does not match vector insertion point");
     const StringRef Path(Files[I].Path, sizeof(Files[I].Path));
     Paths.push_back(Path.take_until([](char C) { return !C; }));
   }
@@ -62,9 +63,12 @@ bool SourceComments::open(raw_ostream &OS, StringRef Path) {
   }
   if (Contents)
     return true;
-  std::error_code Error = std::make_error_code(std::errc::invalid_argument);
+  sys::fs::file_status Status;
+  std::error_code Error = sys::fs::status(Path, Status);
   // A device or a pipe might never end.
-  if (sys::fs::is_regular_file(Path)) {
+  if (!Error && !sys::fs::is_regular_file(Status))
+    Error = std::make_error_code(std::errc::invalid_argument);
+  if (!Error) {
     auto File = MemoryBuffer::getFile(Path);
     Error = File.getError();
     if (File)

@@ -116,15 +116,19 @@ _cl_compiler_handle *Tool::load(_cl_compiler_llvm_instance *Instance,
   if (!Name.endswith(".cl") && Name != "-")
     return cl_compiler_handle_from_binary(
         File->getBufferStart(), File->getBufferSize(), Chip, Attributes);
+  // The listing of a report shows source lines.
+  std::string AllOptions = Options;
+  if (PrintReport && Name != "-")
+    AllOptions += (" -g -kstr-cl-src-path \"" + Name + "\"").str();
   std::vector<const char *> Texts, Names;
   for (size_t I = 0; I != Headers.size(); ++I) {
     Texts.push_back(Headers[I]->getBufferStart());
     Names.push_back(HeaderNames[I].c_str());
   }
   return cl_compiler_compile_source(
-      Instance, Chip, Attributes, Options.c_str(), Texts.size(), Texts.data(),
-      Names.data(), File->getBufferStart(), File->getBufferSize() + 1,
-      CL_COMPILER_SOURCE_SIZED_TEXT, nullptr);
+      Instance, Chip, Attributes, AllOptions.c_str(), Texts.size(),
+      Texts.data(), Names.data(), File->getBufferStart(),
+      File->getBufferSize() + 1, CL_COMPILER_SOURCE_SIZED_TEXT, nullptr);
 }
 
 static void printIR(StringRef Bitcode) {
@@ -168,6 +172,8 @@ void Tool::print(const _cl_compiler_handle *Handle) {
 
 int Tool::run() {
   Link |= PrintReport;
+  if (PrintReport)
+    LinkOptions = "-kstr-g " + LinkOptions;
   _cl_compiler_llvm_instance *Instance = cl_compiler_create_llvm_instance();
   // Options of this kind hold for all requests that follow.
   cl_compiler_free_handle(cl_compiler_link_program(

@@ -87,7 +87,8 @@ bool ConstantCopy::readFromLocalCopy(MachineOperand &Use) {
   if (!Local) {
     Local = MRI.createVirtualRegister(MRI.getRegClass(Value));
     const auto FirstUser = find_if(Block, [this](const MachineInstr &MI) {
-      return !MI.isPHI() && MI.readsVirtualRegister(Value);
+      return !MI.isPHI() && !MI.isDebugInstr() &&
+             MI.readsVirtualRegister(Value);
     });
     BuildMI(Block, FirstUser, Copy.getDebugLoc(), Copy.getDesc(), Local)
         .addReg(Constant);
@@ -99,7 +100,7 @@ bool ConstantCopy::readFromLocalCopy(MachineOperand &Use) {
 bool ConstantCopy::fold() {
   const unsigned Kind = KGPURI::getKind(MRI, Value);
   if (Kind == KGPURI::RegAgg || KGPURI::isMustVec(Kind))
-    return MRI.use_empty(Value);
+    return MRI.use_nodbg_empty(Value);
   bool Stays = false;
   for (MachineOperand &Use :
        make_early_inc_range(MRI.use_nodbg_operands(Value))) {

@@ -104,6 +104,8 @@ TEST(Statistics, Words) {
       {ALU2 | at(43, 1) | at(51, 1), 4, Stat::AllInstructions, 1, 4},
       {ALU2 | at(43, 1) | at(40, 1), 4, Stat::PostNOPs, 0, 0},
       {ALU2 | at(53, 24), 4, Stat::MAX, 1, 1},
+      {ALU3 | at(55, 4), 4, Stat::ALUs, 1, 1},
+      {ALU3 | at(55, 6), 4, Stat::HalfALUs, 1, 1},
       // Sources r1.x, r2.x and r3.x.
       {ALU3 | at(55, 7) | 4 | at(47, 8) | at(16, 12), 4, Stat::ALU3BankConflict,
        1, 1},
