@@ -63,6 +63,7 @@ std::vector<StringRef> Cursor::strings() {
   for (uint32_t I = 0; I < Count && !Damaged; ++I) {
     Result.push_back(text(Base + word(Base + 4 * uint64_t(I))));
     Position += (Result.back().size() & ~size_t(3)) + 8;
+    Damaged |= Position > Bytes.size(); // strings that share their bytes
   }
   return Result;
 }

@@ -107,8 +107,8 @@ TEST(Container, DamagedBytesAreHarmless) {
                            Bytes.size());
   };
   Compiler C;
-  Handle Compiled = C.compile(Kernel);
-  Handle Executable = C.link({&Compiled}, "");
+  Handle Compiled = C.compile(Kernel, "-DN=1 -g");
+  Handle Executable = C.link({&Compiled}, "-kstr-g"); // with source lines
   uint32_t Seed = 1;
   auto Random = [&](size_t Limit) {
     return (Seed = Seed * 1664525 + 1013904223) % Limit;

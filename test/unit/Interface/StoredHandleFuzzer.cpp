@@ -1,5 +1,4 @@
-//===- StoredHandleFuzzer.cpp - Any bytes as a stored handle
-//---------------===//
+//===- StoredHandleFuzzer.cpp - Any bytes as a stored handle --------------===//
 //
 // Does with the bytes what a runtime does with a file of its cache. The tests
 // call it on damaged handles. To search for more, build it with libFuzzer:
@@ -24,9 +23,15 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *Data, size_t Size) {
   else
     C.link({&Loaded}, "-create-library");
 
+  constexpr size_t ObjectStart = 16;
+  if (Size <= ObjectStart)
+    return 0;
+  const std::string Object = Bytes.substr(ObjectStart);
+  std::unique_ptr<char[]> Copy(new char[Object.size()]);
+  std::memcpy(Copy.get(), Object.data(), Object.size());
   char *DebugInfo = nullptr;
   unsigned long Length;
-  cl_compiler_repackage_binary(&Bytes[0], Bytes.size(), &DebugInfo, &Length);
+  cl_compiler_repackage_binary(Copy.get(), Object.size(), &DebugInfo, &Length);
   cl_compiler_program_free_binary(DebugInfo);
   return 0;
 }
