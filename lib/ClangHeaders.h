@@ -1,4 +1,4 @@
-//===- ClangHeaders.h - What the files that call Clang include -------------===//
+//===- ClangHeaders.h - What the files that call Clang include ------------===//
 //
 // The precompiled header of the components with Clang. A source file still
 // includes what it uses.

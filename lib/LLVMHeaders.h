@@ -1,4 +1,4 @@
-//===- LLVMHeaders.h - What nearly every file of the library includes ------===//
+//===- LLVMHeaders.h - What nearly every file of the library includes -----===//
 //
 // The precompiled header of all components without Clang. A source file still
 // includes what it uses.

@@ -210,8 +210,8 @@ struct _cl_compiler_kernel_ddl {
   uint32_t per_wave_const_size; /* bytes */
   uint32_t workgroup_rasterization;
   uint32_t wave_pair_mode;
-  uint32_t shader_hysteresis_hint; /* read when wave_pair_mode is 0 */
-  uint32_t local_kernel_dim;       /* 0 three, 1 one, 2 two dimensions */
+  uint32_t shader_hysteresis_hint;       /* read when wave_pair_mode is 0 */
+  uint32_t local_kernel_dim;             /* 0 three, 1 one, 2 two dimensions */
   uint32_t workitem_rasterization_order; /* 0 linear, 1 tiled */
   uint32_t hw_code_crc;
   uint32_t constant_ram_mode;
@@ -281,8 +281,8 @@ struct _cl_compiler_ddl_data {
   uint32_t hw_workarounds;
   uint32_t printf_buffer_device_reg; /* constant */
   uint32_t feature_value94;
-  uint32_t work_dimension_reg;           /* constant */
-  uint32_t device_ex_lock_const_reg;     /* constant, as all that follow */
+  uint32_t work_dimension_reg;       /* constant */
+  uint32_t device_ex_lock_const_reg; /* constant, as all that follow */
   uint32_t device_atomic_lock_const_reg;
   uint32_t reserved0;
   uint32_t private_mem_base_const_reg;

@@ -1,4 +1,4 @@
-//===- ChipID.h - The number that names a GPU model ------------------------===//
+//===- ChipID.h - The number that names a GPU model -----------------------===//
 //
 // 0xCCMMmmPP: core, major, minor, patch. The core byte is a small number for
 // the numbered families and a capital letter for the two lettered ones.

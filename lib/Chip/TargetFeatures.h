@@ -1,4 +1,4 @@
-//===- TargetFeatures.h - What the compiler knows about a chip -------------===//
+//===- TargetFeatures.h - What the compiler knows about a chip ------------===//
 //
 // Passes never ask which chip they compile for, only what it can do. Every
 // known chip has one immutable record; a request selects that of its chip for

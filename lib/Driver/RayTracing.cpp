@@ -1,5 +1,4 @@
-//===- RayTracing.cpp - Intrinsics that ray-tracing kernels call
-//-----------===//
+//===- RayTracing.cpp - Intrinsics that ray-tracing kernels call ----------===//
 //
 // C has no name for these intrinsics, so their callers declare functions that
 // stand for them.

@@ -12,8 +12,8 @@ class Sema;
 /// Reports what is wrong in a whole declaration at file level.
 void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 
-/// Reports wrong calls of built-in functions in a function's body, and completes
-/// the right ones with what their arguments are declared as.
+/// Reports wrong calls of built-in functions in a function's body, and
+/// completes the right ones with what their arguments are declared as.
 void checkCalls(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 
 /// Reports "long long", whose size OpenCL keeps for 128-bit integers. To be

@@ -1,4 +1,4 @@
-//===- CRC.cpp - The checksum of program objects ---------------------------===//
+//===- CRC.cpp - The checksum of program objects --------------------------===//
 
 #include "Support/CRC.h"
 

@@ -1,4 +1,4 @@
-//===- CRC.h - The checksum of program objects -----------------------------===//
+//===- CRC.h - The checksum of program objects ----------------------------===//
 //
 // The reflected CRC-32 of IEEE 802.3. Checksums chain: pass the result of one
 // piece as \p Previous of the next to get that of their concatenation.

@@ -1,4 +1,4 @@
-//===- Recovery.h - Internal errors end a request, never the process -------===//
+//===- Recovery.h - Internal errors end a request, never the process ------===//
 //
 // The library lives in the process of its caller. A broken invariant, a fatal
 // error of the infrastructure or a failed allocation therefore jumps back to
@@ -33,8 +33,7 @@ namespace llvm {
        : ::llvm::LLVMAssert(#Condition, __FILE__, __LINE__))
 
 /// A place that no valid input reaches, or a case that is not supported yet.
-#define KCLC_UNREACHABLE(Reason)                                               \
-  ::llvm::LLVMAssert(Reason, __FILE__, __LINE__)
+#define KCLC_UNREACHABLE(Reason) ::llvm::LLVMAssert(Reason, __FILE__, __LINE__)
 
 namespace sys {
 

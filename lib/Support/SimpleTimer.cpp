@@ -1,4 +1,4 @@
-//===- SimpleTimer.cpp - Wall-clock stopwatches of the compile phases ------===//
+//===- SimpleTimer.cpp - Wall-clock stopwatches of the compile phases -----===//
 
 #include "Support/SimpleTimer.h"
 #include <atomic>

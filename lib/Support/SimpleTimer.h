@@ -1,4 +1,4 @@
-//===- SimpleTimer.h - Wall-clock stopwatches of the compile phases --------===//
+//===- SimpleTimer.h - Wall-clock stopwatches of the compile phases -------===//
 //
 // A fixed set of stopwatches, off until somebody wants to measure. They are
 // process-wide; what several threads spend in one phase adds up.

@@ -25,9 +25,8 @@ public:
 
   /// Null if there is none of that name.
   template <typename Type> Type *getFunction(const char *Name) const {
-    return Engine
-               ? reinterpret_cast<Type *>(Engine->getFunctionAddress(Name))
-               : nullptr;
+    return Engine ? reinterpret_cast<Type *>(Engine->getFunctionAddress(Name))
+                  : nullptr;
   }
 };
 

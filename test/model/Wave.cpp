@@ -363,8 +363,8 @@ void Wave::move(const Instruction &I) {
 
 void Wave::arithmetic(const Instruction &I) {
   Unit U = unitOf(I);
-  bool IsMultiplyAdd = (I.Code >= Op::MadU16 && I.Code <= Op::MadF32) ||
-                       I.Code == Op::Mad32U16;
+  bool IsMultiplyAdd =
+      (I.Code >= Op::MadU16 && I.Code <= Op::MadF32) || I.Code == Op::Mad32U16;
   unsigned Pairs = halfPairs(I, P.Hazards);
   for (unsigned Step = 0; Step <= I.Repeat; ++Step) {
     Lanes Sources[3], Result;

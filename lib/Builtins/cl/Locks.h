@@ -17,8 +17,8 @@ static void unlockWorkGroup(void) {
 }
 
 /// Runs \p BODY for each work-item between \p LOCK and \p UNLOCK. All of them
-/// count the turns: a loop that each left after its own would have \p BODY moved
-/// behind it, where they meet again.
+/// count the turns: a loop that each left after its own would have \p BODY
+/// moved behind it, where they meet again.
 #define ONE_BY_ONE(LOCK, UNLOCK, BODY)                                         \
   do {                                                                         \
     const bool isLeader = sub_group_elect();                                   \

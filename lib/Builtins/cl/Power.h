@@ -41,9 +41,7 @@ static float2 multiply(float2 x, float y) {
 /// 2^(x + shift)
 static float preciseExp2(float2 x, float shift) {
   const float whole = clamp(floor(x.x) + shift, -127.0f, 127.0f);
-  const float result = native_exp2((x.x - (whole - shift)) + x.y) *
-                       native_exp2(whole);
-  return x.x + shift >= 129  ? INFINITY
-         : x.x + shift < -150 ? 0
-                              : result;
+  const float result =
+      native_exp2((x.x - (whole - shift)) + x.y) * native_exp2(whole);
+  return x.x + shift >= 129 ? INFINITY : x.x + shift < -150 ? 0 : result;
 }

@@ -136,9 +136,9 @@ Value *Simplifier::countOnes(Value *X) {
 Value *Simplifier::highProduct(Value *X, Value *Y) {
   const auto Low = [&](Value *V) { return B.CreateAnd(V, 0xFFFFFFFF); };
   const auto High = [&](Value *V) { return B.CreateLShr(V, 32); };
-  Value *LowLow = B.CreateCall(
-      KGPU::getDeclaration(I.getModule(), Intrinsic::kgpu_mulhi),
-      {low(X), low(Y)});
+  Value *LowLow =
+      B.CreateCall(KGPU::getDeclaration(I.getModule(), Intrinsic::kgpu_mulhi),
+                   {low(X), low(Y)});
   Value *First = B.CreateAdd(B.CreateMul(High(X), Low(Y)),
                              B.CreateZExt(LowLow, B.getInt64Ty()));
   Value *Second = B.CreateAdd(B.CreateMul(Low(X), High(Y)), Low(First));

@@ -64,8 +64,8 @@ static bool check(const char *Step, const Handle &H) {
 static Handle compile(const std::string &Source, const char *Options,
                       uint32_t Attributes) {
   const char *Chip = std::getenv("KCLC_TEST_CHIP");
-  const auto Target = cl_compiler_target(
-      Chip ? std::strtoul(Chip, nullptr, 16) : 0x44021400);
+  const auto Target =
+      cl_compiler_target(Chip ? std::strtoul(Chip, nullptr, 16) : 0x44021400);
   _cl_compiler_llvm_instance *Instance = cl_compiler_create_llvm_instance();
   Handle Module(cl_compiler_compile_source(
       Instance, Target, Attributes, Options, 0, nullptr, nullptr,

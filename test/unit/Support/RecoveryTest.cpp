@@ -9,7 +9,9 @@ using namespace llvm;
 
 TEST(Recovery, InnerFrameHandsBackToTheEnclosingOne) {
   std::vector<std::string> Seen;
-  auto Note = [&] { Seen.push_back(sys::Exceptions::get_currthrd_SETJMP_reason()); };
+  auto Note = [&] {
+    Seen.push_back(sys::Exceptions::get_currthrd_SETJMP_reason());
+  };
   bool Outer = sys::runRecoverable(
       [&] {
         EXPECT_FALSE(sys::runRecoverable([] { KCLC_ASSERT(1 == 2); }, Note));
