@@ -98,18 +98,18 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
 
   runModulePasses(M, Objects, [&](PassList &Passes) {
     Passes << createKernelEliminationPass() << createKernelStubGenPass()
-           << createReplaceNonBootstrapFnsPass();
-  });
-  const KGPUPassManagerBuilder Builder = makeBuilder(Options, BeforeLink);
-  runFunctionPasses(M, Objects, [&](PassList &Passes) {
-    Passes << createIRVerifierPass();
+           << createIRVerifierPass();
     if (Options.OptLevel)
       Passes << createLowerExpectIntrinsicPass()
              << KGPU::createEarlySimplifyInstructionsPass()
              << createInstructionCombiningPass();
     Passes << createReplaceFDIVPass();
   });
-  runFunctionPasses(M, Objects, [&](PassList &Passes) {
+  // Its functions went through such passes when the compiler was built.
+  KGPU::linkBuiltinLibrary(M);
+  const KGPUPassManagerBuilder Builder = makeBuilder(Options, BeforeLink);
+  runModulePasses(M, Objects, [&](PassList &Passes) {
+    Passes << createReplaceNonBootstrapFnsPass();
     Builder.populateKGPUFunctionPassManager(Passes);
   });
   if (refuseRecursion(M))

@@ -1,7 +1,6 @@
 //===- CompileCL.cpp - From one source text to bitcode --------------------===//
 
 #include "Builtins/BuiltinLowering.h"
-#include "Builtins/Library/BuiltinLibrary.h"
 #include "Driver/Bitcode.h"
 #include "Driver/Instance.h"
 #include "llvm/IR/Module.h"
@@ -65,7 +64,6 @@ clanglib::CompileStatus clanglib::CompileCL(MemoryBufferRef Source,
     return CompileFailure;
   Module &M = Objects.own(std::move(Compiled));
   KGPU::lowerBuiltins(M, {Options.UnsafeMath, Options.RelaxedFMA});
-  KGPU::linkBuiltinLibrary(M);
   if (!EmitBackendOutput(M))
     return CompileFailure;
   writeBitcode(M, Bitcode);

@@ -95,12 +95,9 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
 
 void clanglib::MinLinkCLRuntime(Module &M) {
   PrintfMetadata.clear();
-  runFunctionPasses(M, Objects, [&](PassList &Passes) {
-    Passes << createUnifyFunctionExitNodesPass()
-           << KGPU::createBarrierRemovePass();
-  });
   runModulePasses(M, Objects, [&](PassList &Passes) {
-    Passes << createIRVerifierPass()
+    Passes << createUnifyFunctionExitNodesPass()
+           << KGPU::createBarrierRemovePass() << createIRVerifierPass()
            << createPrintfLoweringPass(PrintfMetadata);
     if (Options.KernelCentricLayout &&
         getTargetFeatureFlag(KF_SPLIT_CALL_GRAPH))

@@ -14,7 +14,9 @@
 #include "FrontEnd/FrontEnd.h"
 #include "IR/IRVerifier.h"
 #include "IR/KContext.h"
+#include "Transforms/OpenCL/Passes.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
+#include "llvm/IR/LegacyPassManager.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Passes/PassBuilder.h"
 #include "llvm/Support/FileSystem.h"
@@ -123,6 +125,10 @@ static bool compile(StringRef File, bool Is64Bit, Modules &Result) {
       F.addFnAttr(Attribute::AlwaysInline);
   KGPU::lowerBuiltins(*M, {});
   optimize(*M);
+  // Programs link the library after they have replaced their own divisions.
+  legacy::PassManager Passes;
+  Passes.add(createReplaceFDIVPass());
+  Passes.run(*M);
   if (KGPU::verifyModule(*M, &errs()))
     return false;
   neutralize(*M);

@@ -44,20 +44,6 @@ static Pass *createLibraryInfo() {
   return new TargetLibraryInfoWrapperPass(Info);
 }
 
-void llvm::runFunctionPasses(Module &M, RequestObjects &Objects,
-                             function_ref<void(PassList &)> Add) {
-  auto &Passes = Objects.make<legacy::FunctionPassManager>(&M);
-  PassList List(Passes);
-  List << createLibraryInfo();
-  Add(List);
-  Passes.doInitialization();
-  for (Function &F : M)
-    if (!F.isDeclaration())
-      Passes.run(F);
-  Passes.doFinalization();
-  Objects.release(&Passes);
-}
-
 void llvm::runModulePasses(Module &M, RequestObjects &Objects,
                            function_ref<void(PassList &)> Add) {
   auto &Passes = Objects.make<legacy::PassManager>();

@@ -27,11 +27,8 @@ private:
   legacy::PassManagerBase &PM;
 };
 
-/// Runs the passes that \p Add names over every function with a body, one
-/// function after the other, or over the module. The manager belongs to
+/// Runs the passes that \p Add names over the module. The manager belongs to
 /// \p Objects while it runs.
-void runFunctionPasses(Module &M, RequestObjects &Objects,
-                       function_ref<void(PassList &)> Add);
 void runModulePasses(Module &M, RequestObjects &Objects,
                      function_ref<void(PassList &)> Add);
 
