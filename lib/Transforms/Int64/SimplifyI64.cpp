@@ -28,6 +28,7 @@ private:
   Value *simplifyIntrinsic(const CallInst &Call);
   Value *countZeros(Value *X, bool Leading, Value *IfZero);
   Value *countOnes(Value *X);
+  Value *reverse(unsigned Id, Value *X);
   Value *highProduct(Value *X, Value *Y);
   Value *signedHighProduct(Value *X, Value *Y);
   Value *pickBy(CmpInst::Predicate P, Value *A, Value *C) {
@@ -131,6 +132,16 @@ Value *Simplifier::countOnes(Value *X) {
                       B.getInt64Ty());
 }
 
+/// The bytes or the bits of \p X in reverse, as the intrinsic \p Id turns them
+/// round in both halves.
+Value *Simplifier::reverse(unsigned Id, Value *X) {
+  Function *Half = KGPU::getDeclaration(I.getModule(), Id, B.getInt32Ty());
+  const auto Reverse = [&](Value *V) {
+    return B.CreateZExt(B.CreateCall(Half, V), B.getInt64Ty());
+  };
+  return B.CreateOr(B.CreateShl(Reverse(low(X)), 32), Reverse(high(X)));
+}
+
 /// The upper half of the 128 bits, from the products of the halves. No sum here
 /// exceeds 64 bits.
 Value *Simplifier::highProduct(Value *X, Value *Y) {
@@ -184,6 +195,9 @@ Value *Simplifier::simplifyIntrinsic(const CallInst &Call) {
     return countZeros(Operand(0), false, AllOnes);
   case Intrinsic::ctpop:
     return countOnes(Operand(0));
+  case Intrinsic::bswap:
+  case Intrinsic::kgpu_bfrev:
+    return reverse(KGPU::getIntrinsicID(Call), Operand(0));
   case Intrinsic::kgpu_mulhi64:
     return highProduct(Operand(0), Operand(1));
   case Intrinsic::kgpu_mulshi64:

@@ -44,10 +44,15 @@ public:
 private:
   Value *rewriteIntrinsic(IntrinsicInst &Call);
   Value *shiftFunnel(IntrinsicInst &Call);
-  Value *addSaturating(Intrinsic::ID Id, Value *X, Value *Y);
+  Value *reverseBits(Value *X);
+  Value *copySign(Value *Size, Value *Sign);
+  Value *leavesRange(Instruction::BinaryOps Op, bool IsSigned, Value *X,
+                     Value *Y, Value *Result);
+  Value *addSaturating(const SaturatingInst &Call);
   Value *chooseInteger(unsigned Id, CmpInst::Predicate Predicate);
   void narrowIndex(unsigned Operand);
-  Value *multiplyWithOverflow(const ExtractValueInst &Part);
+  Value *takeFromOverflow(const ExtractValueInst &Part);
+  Value *productLeavesRange(const WithOverflowInst &Call, Value *Low);
   void endFunction();
   Value *loadMisaligned(LoadInst &Load);
   Value *storeMisaligned(StoreInst &Store);
@@ -72,16 +77,43 @@ void Rewriter::narrowIndex(unsigned Operand) {
     I.setOperand(Operand, B.CreateTrunc(Index, B.getInt32Ty()));
 }
 
+/// Whether \p Result, the sum or difference of \p X and \p Y, has wrapped.
+Value *Rewriter::leavesRange(Instruction::BinaryOps Op, bool IsSigned, Value *X,
+                             Value *Y, Value *Result) {
+  const bool IsAdd = Op == Instruction::Add;
+  if (!IsSigned)
+    return IsAdd ? B.CreateICmpULT(Result, X) : B.CreateICmpULT(X, Y);
+  // Its sign differs from that of X, and the sign of Y allowed it to.
+  Value *Moved = B.CreateXor(Result, X);
+  Value *Allowed = IsAdd ? B.CreateXor(Result, Y) : B.CreateXor(X, Y);
+  return B.CreateICmpSLT(B.CreateAnd(Moved, Allowed),
+                         Constant::getNullValue(X->getType()));
+}
+
 /// Each part of the result by itself; null for other structures.
-Value *Rewriter::multiplyWithOverflow(const ExtractValueInst &Part) {
+Value *Rewriter::takeFromOverflow(const ExtractValueInst &Part) {
   const auto *Call = dyn_cast<WithOverflowInst>(Part.getAggregateOperand());
-  if (!Call || Call->getBinaryOp() != Instruction::Mul)
+  if (!Call)
     return nullptr;
-  Value *X = Call->getLHS(), *Y = Call->getRHS(), *Low = B.CreateMul(X, Y);
+  const Instruction::BinaryOps Op = Call->getBinaryOp();
+  Value *X = Call->getLHS(), *Y = Call->getRHS();
+  // The code generator knows unsigned sums.
+  if (Op != Instruction::Mul && !Call->isSigned() &&
+      !X->getType()->isIntegerTy(8))
+    return nullptr;
+  Value *Result = B.CreateBinOp(Op, X, Y);
   if (Part.getIndices()[0] == 0)
-    return Low;
+    return Result;
+  return Op == Instruction::Mul
+             ? productLeavesRange(*Call, Result)
+             : leavesRange(Op, Call->isSigned(), X, Y, Result);
+}
+
+/// \p Low is the lower half of the product.
+Value *Rewriter::productLeavesRange(const WithOverflowInst &Call, Value *Low) {
+  Value *X = Call.getLHS(), *Y = Call.getRHS();
   const unsigned Width = X->getType()->getIntegerBitWidth();
-  const bool IsSigned = Call->isSigned();
+  const bool IsSigned = Call.isSigned();
   Value *High;
   if (Width == 64) {
     High = B.CreateCall(
@@ -173,27 +205,41 @@ Value *Rewriter::shiftFunnel(IntrinsicInst &Call) {
                           B.CreateLShr(Low, Amount));
 }
 
-Value *Rewriter::addSaturating(Intrinsic::ID Id, Value *X, Value *Y) {
+Value *Rewriter::addSaturating(const SaturatingInst &Call) {
+  const Instruction::BinaryOps Op = Call.getBinaryOp();
+  Value *X = Call.getLHS(), *Y = Call.getRHS(), *Sum = B.CreateBinOp(Op, X, Y);
   Type *Ty = X->getType();
   const unsigned Width = Ty->getScalarSizeInBits();
-  const bool IsAdd = Id == Intrinsic::uadd_sat || Id == Intrinsic::sadd_sat;
-  Value *Sum = IsAdd ? B.CreateAdd(X, Y) : B.CreateSub(X, Y);
-  if (Id == Intrinsic::uadd_sat)
-    return B.CreateSelect(B.CreateICmpULT(Sum, X),
-                          Constant::getAllOnesValue(Ty), Sum);
-  if (Id == Intrinsic::usub_sat)
-    return B.CreateSelect(B.CreateICmpULT(X, Y), Constant::getNullValue(Ty),
-                          Sum);
-  // The result has left the range when its sign differs from that of X, and
-  // the sign of Y allowed it to.
-  Value *Moved = B.CreateXor(Sum, X);
-  Value *Allowed = IsAdd ? B.CreateXor(Sum, Y) : B.CreateXor(X, Y);
-  Value *Overflow =
-      B.CreateICmpSLT(B.CreateAnd(Moved, Allowed), Constant::getNullValue(Ty));
+  Value *Overflow = leavesRange(Op, Call.isSigned(), X, Y, Sum);
   Value *Limit =
-      B.CreateXor(B.CreateAShr(Sum, Width - 1),
-                  ConstantInt::get(Ty, APInt::getSignedMinValue(Width)));
+      Call.isSigned()
+          ? B.CreateXor(B.CreateAShr(Sum, Width - 1),
+                        ConstantInt::get(Ty, APInt::getSignedMinValue(Width)))
+      : Op == Instruction::Add ? Constant::getAllOnesValue(Ty)
+                               : Constant::getNullValue(Ty);
   return B.CreateSelect(Overflow, Limit, Sum);
+}
+
+/// The GPU reverses words.
+Value *Rewriter::reverseBits(Value *X) {
+  Type *Ty = X->getType();
+  const unsigned Width = Ty->getScalarSizeInBits();
+  if (Width >= 32)
+    return callGPU(Intrinsic::kgpu_bfrev, X);
+  Type *Word = Ty->getWithNewBitWidth(32);
+  Value *Reversed = callGPU(Intrinsic::kgpu_bfrev, B.CreateZExt(X, Word));
+  return B.CreateTrunc(B.CreateLShr(Reversed, 32 - Width), Ty);
+}
+
+Value *Rewriter::copySign(Value *Size, Value *Sign) {
+  const unsigned Width = Size->getType()->getScalarSizeInBits();
+  const APInt Mask = APInt::getSignMask(Width);
+  Type *Bits = Size->getType()->getWithNewType(B.getIntNTy(Width));
+  return B.CreateBitCast(B.CreateOr(B.CreateAnd(B.CreateBitCast(Size, Bits),
+                                                ConstantInt::get(Bits, ~Mask)),
+                                    B.CreateAnd(B.CreateBitCast(Sign, Bits),
+                                                ConstantInt::get(Bits, Mask))),
+                         Size->getType());
 }
 
 /// The GPU has these for its own two integer sizes.
@@ -207,13 +253,20 @@ Value *Rewriter::chooseInteger(unsigned Id, CmpInst::Predicate Predicate) {
 
 Value *Rewriter::rewriteIntrinsic(IntrinsicInst &Call) {
   auto Argument = [&](unsigned N) { return Call.getArgOperand(N); };
-  switch (Intrinsic::ID Id = Call.getIntrinsicID()) {
+  switch (Call.getIntrinsicID()) {
   case Intrinsic::assume:
   case Intrinsic::debugtrap:
   case Intrinsic::trap:
   case Intrinsic::experimental_noalias_scope_decl:
+  case Intrinsic::prefetch:
   case Intrinsic::sideeffect:
+  case Intrinsic::var_annotation:
     return &Call;
+  case Intrinsic::annotation:
+  case Intrinsic::ptr_annotation:
+    return Argument(0);
+  case Intrinsic::is_constant:
+    return B.getFalse();
   case Intrinsic::fmuladd:
     return B.CreateFAdd(B.CreateFMul(Argument(0), Argument(1)), Argument(2));
   case Intrinsic::fshl:
@@ -223,7 +276,7 @@ Value *Rewriter::rewriteIntrinsic(IntrinsicInst &Call) {
   case Intrinsic::usub_sat:
   case Intrinsic::sadd_sat:
   case Intrinsic::ssub_sat:
-    return addSaturating(Id, Argument(0), Argument(1));
+    return addSaturating(cast<SaturatingInst>(Call));
   case Intrinsic::smax:
     return chooseInteger(Intrinsic::kgpu_imax, CmpInst::ICMP_SGT);
   case Intrinsic::smin:
@@ -239,7 +292,9 @@ Value *Rewriter::rewriteIntrinsic(IntrinsicInst &Call) {
   case Intrinsic::cttz:
     return callGPU(Intrinsic::ctz, Argument(0));
   case Intrinsic::bitreverse:
-    return callGPU(Intrinsic::kgpu_bfrev, Argument(0));
+    return reverseBits(Argument(0));
+  case Intrinsic::copysign:
+    return copySign(Argument(0), Argument(1));
   case Intrinsic::maxnum:
     return callGPU(Intrinsic::kgpu_max, {Argument(0), Argument(1)});
   case Intrinsic::minnum:
@@ -262,7 +317,7 @@ Value *Rewriter::rewrite() {
     narrowIndex(2);
     return nullptr;
   case Instruction::ExtractValue:
-    return multiplyWithOverflow(cast<ExtractValueInst>(I));
+    return takeFromOverflow(cast<ExtractValueInst>(I));
   case Instruction::Load:
     return loadMisaligned(cast<LoadInst>(I));
   case Instruction::Store:

@@ -103,22 +103,70 @@ static Words runOnGPU(const std::string &Source, const char *Options,
   return Output;
 }
 
+/// Compares the results of the function body() of \p Functions.
+static void compareResults(const std::string &Functions, const Words &Input) {
+  const std::string Source = Functions + Kernel;
+  const Words Expected = runOnHost(Source, Input);
+  for (uint32_t Form : {CL_COMPILER_TARGET_32, CL_COMPILER_TARGET_64})
+    for (const char *Level : {"-cl-std=CL2.0 -O0", "-cl-std=CL2.0 -O2"}) {
+      SCOPED_TRACE(std::to_string(Form) + " " + Level);
+      const Words Got = runOnGPU(Source, Level, Form, Input);
+      EXPECT_TRUE(Got == Expected) << "other results";
+    }
+}
+
 TEST(Programs, ComputeWhatThisMachineComputes) {
   unsigned First = 1, Last = 24;
   if (const char *Seeds = std::getenv("KCLC_TEST_SEEDS"))
     std::sscanf(Seeds, "%u-%u", &First, &Last);
   const Words Input = makeInput();
   for (unsigned Seed = First; Seed <= Last; ++Seed) {
-    const std::string Source = writeRandomProgram(Seed) + Kernel;
+    const std::string Source = writeRandomProgram(Seed);
     SCOPED_TRACE("seed " + std::to_string(Seed));
-    const Words Expected = runOnHost(Source, Input);
-    for (uint32_t Form : {CL_COMPILER_TARGET_32, CL_COMPILER_TARGET_64})
-      for (const char *Level : {"-cl-std=CL2.0 -O0", "-cl-std=CL2.0 -O2"}) {
-        SCOPED_TRACE(std::to_string(Form) + " " + Level);
-        const Words Got = runOnGPU(Source, Level, Form, Input);
-        EXPECT_TRUE(Got == Expected) << "other results";
-      }
+    compareResults(Source, Input);
     if (HasFailure() && First == Last)
       std::fputs(Source.c_str(), stderr);
   }
+}
+
+// The optimiser makes single operations of these, which the GPU has not got for
+// every type.
+TEST(Programs, RecognisedOperations) {
+  compareResults(R"(
+#define SWAP(V, BITS, MASK) V = (V >> BITS & MASK) | (V & MASK) << BITS
+void body(global const uint *in, global uint *out) {
+  ulong v = (ulong)in[0] << 32 | in[1];
+  ulong bytes = v >> 56 | (v >> 40 & 0xFF00) | (v >> 24 & 0xFF0000) |
+                (v >> 8 & 0xFF000000) | (v & 0xFF000000) << 8 |
+                (v & 0xFF0000) << 24 | (v & 0xFF00) << 40 | v << 56;
+  out[0] = bytes >> 32;
+  out[1] = bytes;
+
+  SWAP(v, 1, 0x5555555555555555UL);
+  SWAP(v, 2, 0x3333333333333333UL);
+  SWAP(v, 4, 0x0F0F0F0F0F0F0F0FUL);
+  SWAP(v, 8, 0x00FF00FF00FF00FFUL);
+  SWAP(v, 16, 0x0000FFFF0000FFFFUL);
+  v = v >> 32 | v << 32;
+  out[2] = v >> 32 ^ v;
+
+  uchar b = in[2];
+  SWAP(b, 1, 0x55);
+  SWAP(b, 2, 0x33);
+  SWAP(b, 4, 0x0F);
+  out[3] = b;
+
+  float x = 1e5f - in[3];
+  *(global float *)(out + 4) = as_int(x) < 0 ? -3.0f : 3.0f;
+
+  long sum = (long)as_int(in[4]) + as_int(in[5]) + 0x80000000L;
+  out[5] = (ulong)sum > 0xFFFFFFFF;
+  int d;
+  out[6] = __builtin_sub_overflow(as_int(in[6]), as_int(in[7]), &d);
+  uchar s;
+  out[6] |= __builtin_add_overflow((uchar)in[6], (uchar)in[7], &s) << 1;
+  out[7] = d ^ s;
+}
+)",
+                 makeInput());
 }

@@ -37,6 +37,7 @@ static Handler getHandler(unsigned ID) {
   case Intrinsic::lifetime_start:
   case Intrinsic::lifetime_end:
   case Intrinsic::trap:
+  case Intrinsic::dbg_label:
   case Intrinsic::opencl_kernel_argument_samplert_fake_use:
   case Intrinsic::opencl_kernel_argument_type_hint:
   case Intrinsic::kgpu_get_offset:
