@@ -281,10 +281,9 @@ void KGPUFastISel::BuildAddressTranslation(Register Dst, Register Base,
   emit(KGPU::UMADSH16rrr, Dst, {Index, Factor, Mid}, Mods);
 }
 
-void KGPUFastISel::generateFract(EVT VT, Register Dst, Register Src,
-                                 bool Saturate) {
+void KGPUFastISel::generateFract(EVT VT, Register Dst, Register Src) {
   bool IsHalf = VT.getScalarType() == MVT::f16;
-  uint64_t Mods = getMaskForVT(VT) | (Saturate ? Mod::Sat : 0);
+  uint64_t Mods = getMaskForVT(VT);
   Register Floor = emit(IsHalf ? KGPU::HFLOORr : KGPU::FLOORr,
                         getRegClassFor(VT.getScalarType()), {Src}, Mods);
   emit(IsHalf ? KGPU::HFADDrr : KGPU::FADDrr, Dst, {Src, Floor},
@@ -352,17 +351,6 @@ bool KGPUFastISel::KGPUSelectLogicalOp(const Instruction &I) {
   return true;
 }
 
-/// An 8-bit value as the 16 bits that a right shift needs.
-Register KGPUFastISel::extendByteForShift(Register Value, bool Arithmetic,
-                                          uint64_t Mods) {
-  const TargetRegisterClass *Half = &KGPU::HalfRCRegClass;
-  enforceGPR(Value, MVT::i8);
-  if (!Arithmetic)
-    return emit(KGPU::HANDri, Half, {Value, 0xFF}, Mods);
-  Register Top = emit(KGPU::HISHLri, Half, {Value, 8}, Mods);
-  return emit(KGPU::HASHRri, Half, {Top, 8}, Mods);
-}
-
 /// Whether \p V also indexes an array, so that the shift is address arithmetic.
 static bool isArrayIndex(const Value *V) {
   return any_of(V->users(), [V](const User *U) {
@@ -414,7 +402,7 @@ bool KGPUFastISel::KGPUSelectShift(const Instruction &I) {
   if (AmountImm) {
     enforceGPR(A, VT);
     if (FixByte)
-      A = extendByteForShift(A, I.getOpcode() == Instruction::AShr, Mods);
+      A = extendByte(A, /*Signed=*/I.getOpcode() == Instruction::AShr);
     if (isArrayIndex(Value))
       Mods |= Mod::AddressArithmetic;
     emit(Set.ri, Dst, {A, AmountImm->getZExtValue()}, Mods);
@@ -424,7 +412,7 @@ bool KGPUFastISel::KGPUSelectShift(const Instruction &I) {
   if (isConstReg(B))
     enforceGPR(A, VT);
   if (FixByte)
-    A = extendByteForShift(A, I.getOpcode() == Instruction::AShr, Mods);
+    A = extendByte(A, /*Signed=*/I.getOpcode() == Instruction::AShr);
   emit(Set.rr, Dst, {A, B}, Mods);
   return true;
 }

@@ -160,7 +160,7 @@ void KGPUFastISel::packElements(Register Dst, EVT DstVT, Register Src,
 
   for (unsigned J = 0, Next = 0; J != NumDst; ++J) {
     Register Packed;
-    for (unsigned Position = 0; Position < D && Next < NumSrc;
+    for (int Position = 0; Position < D && Next < NumSrc;
          Position += S, ++Next) {
       Register P = Piece(Src + Next, Position);
       Packed = Packed ? emit(IsFull ? KGPU::ORrr : KGPU::HORrr, RC, {Packed, P},

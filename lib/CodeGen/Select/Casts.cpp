@@ -27,12 +27,17 @@ static bool isFullClass(const TargetRegisterClass *RC) {
 // Integers
 //===----------------------------------------------------------------------===//
 
+Register KGPUFastISel::extendByte(Register Reg, bool Signed) {
+  enforceGPR(Reg, MVT::i8);
+  return Signed ? emit(KGPU::CVTr, Half, {Reg, cvt(KGPU_DT_S8_16, KGPU_DT_S16)},
+                       Mod::Default)
+                : emit(KGPU::HANDri, Half, {Reg, 0xFF}, Mod::Default);
+}
+
 void KGPUFastISel::BuildZeroExt(Register Dst, EVT DstVT, Register Src,
                                 EVT SrcVT) {
-  if (SrcVT == MVT::i8) {
-    enforceGPR(Src, SrcVT);
-    Src = emit(KGPU::HANDri, Half, {Src, 0xFF}, Mod::Default);
-  }
+  if (SrcVT == MVT::i8)
+    Src = extendByte(Src, /*Signed=*/false);
   bool FromFull = isFullClass(getRegClassFor(Src));
   bool ToFull = isFullClass(getRegClassFor(Dst));
   if (FromFull == ToFull)
@@ -67,8 +72,7 @@ void KGPUFastISel::BuildSignExt(Register Dst, EVT DstVT, Register Src,
     emit(KGPU::IMOVrr, Dst, {Src}, Mod::Default);
   } else {
     if (SrcVT == MVT::i8)
-      Src = emit(KGPU::CVTr, ToFull ? Half : getRegClassFor(Dst),
-                 {Src, cvt(KGPU_DT_S8_16, KGPU_DT_S16)}, Mod::Default);
+      Src = extendByte(Src, /*Signed=*/true);
     if (ToFull)
       emit(KGPU::CVTr, Dst, {Src, cvt(KGPU_DT_S16, KGPU_DT_S32)}, Mod::Default);
     else
@@ -108,17 +112,6 @@ void KGPUFastISel::BuildTrunc(Register Dst, EVT DstVT, Register Src,
 void KGPUFastISel::BuildFPTrunc(const Instruction &I, Register Dst,
                                 Register Src) {
   uint64_t Mods = GetDefaultModsAndMakeUniform(I);
-  auto *Operand = dyn_cast<CallInst>(I.getOperand(0));
-  if (getCalledIntrinsic(Operand) == Intrinsic::kgpu_absneg &&
-      isConstReg(Src)) {
-    static const uint64_t SourceMods[] = {Mod::Abs0, Mod::Neg0,
-                                          Mod::Abs0 | Mod::Neg0};
-    uint64_t Mode =
-        cast<ConstantInt>(Operand->getArgOperand(1))->getZExtValue();
-    emit(KGPU::HFABSNEGr, Dst, {getKGPURegForValue(Operand->getArgOperand(0))},
-         Mods | SourceMods[Mode]);
-    return;
-  }
   // OpenCL rounds to nearest even unless a program asks for something else.
   if (isCLKernelModule())
     Mods |= Mod::RoundEven;
@@ -193,12 +186,8 @@ bool KGPUFastISel::KGPUSelectIToFP(const Instruction &I) {
   KCLC_ASSERT(!DstVT.isVector() && SrcVT != MVT::i64 &&
               "No register class available only for scalar types!");
   Register Src = getKGPURegForValue(Op);
-  if (SrcVT == MVT::i8) {
-    enforceGPR(Src, SrcVT);
-    Src = Signed ? emit(KGPU::CVTr, Half,
-                        {Src, cvt(KGPU_DT_S8_16, KGPU_DT_S16)}, Mod::Default)
-                 : emit(KGPU::HANDri, Half, {Src, 0xFF}, Mod::Default);
-  }
+  if (SrcVT == MVT::i8)
+    Src = extendByte(Src, Signed);
   bool FromFull = isFullClass(getRegClassFor(Src));
   if (SrcVT == MVT::i1 && Signed) {
     Register Extended = createResultReg(FromFull ? Full : Half);

@@ -71,15 +71,7 @@ static CMP_MODE getMode(CmpInst::Predicate P) {
 Register KGPUFastISel::getCompareOperand(const Value *V, CmpInst::Predicate P) {
   Register Reg = getKGPURegForValue(V);
   EVT VT = TLI.getValueType(DL, V->getType());
-  if (VT != MVT::i8)
-    return Reg;
-  // The upper half of the register holds anything.
-  enforceGPR(Reg, VT);
-  const TargetRegisterClass *RC = &KGPU::HalfRCRegClass;
-  return CmpInst::isUnsigned(P)
-             ? emit(KGPU::HANDri, RC, {Reg, 0xFF}, Mod::Default)
-             : emit(KGPU::CVTr, RC, {Reg, cvt(KGPU_DT_S8_16, KGPU_DT_S16)},
-                    Mod::Default);
+  return VT == MVT::i8 ? extendByte(Reg, !CmpInst::isUnsigned(P)) : Reg;
 }
 
 /// The value of \p V as an immediate of a comparison, if it fits.

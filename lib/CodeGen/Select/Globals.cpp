@@ -131,7 +131,7 @@ Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {
   Alloc.Global = &G;
   Alloc.Unplaced = isIn(Unplaced, Symbol.Category);
   Alloc.DefinedAtEntry = isIn(InputDefined, Symbol.Category);
-  Alloc.UsedComponents.resize(Count);
+  Alloc.Count = Count;
   noteRegisterIntrinsics(G, Alloc);
 
   // An earlier function of the module may have settled the place.

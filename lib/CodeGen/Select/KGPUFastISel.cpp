@@ -150,7 +150,7 @@ void KGPUFastISel::SelectInstruction(const Instruction &I) {
 void KGPUFastISel::generateIFakeMovsForGV(const AllocRegInfo &Info) {
   static const unsigned Opcodes[] = {KGPU::IFAKEMOVri, KGPU::IFAKEMOV2ri,
                                      KGPU::IFAKEMOV3ri, KGPU::IFAKEMOV4ri};
-  for (unsigned I = 0, E = Info.UsedComponents.size(); I < E; I += 4) {
+  for (unsigned I = 0, E = Info.Count; I < E; I += 4) {
     unsigned Size = std::min(4u, E - I);
     MachineInstrBuilder MIB = emit(Opcodes[Size - 1]);
     for (unsigned J = 0; J != Size; ++J)
@@ -168,7 +168,7 @@ void KGPUFastISel::defineGlobalRegisters() {
     // The hardware writes the unused components too.
     FuncInfo.InsertPt = First;
     SmallVector<Register, 4> Unused;
-    for (unsigned I = 0, E = Info->UsedComponents.size(); I != E; ++I)
+    for (unsigned I = 0, E = Info->Count; I != E; ++I)
       if (MRI.use_nodbg_empty(Info->Reg + I))
         Unused.push_back(Info->Reg + I);
     emitExtendRegUse(Unused);

@@ -223,6 +223,8 @@ public:
   void enforceGPRFor64bitVal(Register &Reg, bool IsPair);
   /// For elementary functions; true when the register was fine.
   bool enforceEFUArg(Register &Reg);
+  /// An 8-bit value as 16 bits: what its register holds above it is undefined.
+  Register extendByte(Register Reg, bool Signed);
   /// Brings \p Reg to the width of \p VT.
   void generateConvertIfNeeded(EVT VT, Register &Reg, EVT SrcVT = MVT::Other);
 
@@ -243,7 +245,7 @@ public:
   /// \p Base + \p Index * \p Size in 32 bits; \p Base may be 0.
   void BuildAddressTranslation(Register Dst, Register Base, Register Index,
                                uint64_t Size);
-  void generateFract(EVT VT, Register Dst, Register Src, bool Saturate);
+  void generateFract(EVT VT, Register Dst, Register Src);
   void KGPUFastEmitCompare(const Instruction &I, CmpInst::Predicate P,
                            Register Dst, const Value *A, const Value *B,
                            bool AllOnes = false);
@@ -274,6 +276,8 @@ public:
                          KGPUAddressMode &AM,
                          MemoryAccess Access = MemoryAccess::Plain);
   Register obtainLegalRegsForStoreValue(const Value *V);
+  /// Tells later passes that 2 to 4 registers should be neighbours.
+  void emitCombine(ArrayRef<Register> Regs);
   /// Wishes for neighbouring registers, so that loads can be joined.
   void addCombineInstForVect(Register First, unsigned Count, bool IsVolatile);
   /// \p Offset is in bytes from the load's pointer.
@@ -376,7 +380,6 @@ private:
   // Arithmetic.cpp
   SrcOpd getALU2Constant(const Instruction &I, const Constant *C);
   EVT getWorkingType(const Instruction &I) const;
-  Register extendByteForShift(Register Value, bool Arithmetic, uint64_t Mods);
   bool KGPUSelectAdd(const Instruction &I, ResultFlags Flags);
   bool KGPUSelectSub(const Instruction &I, ResultFlags Flags);
   bool KGPUSelectMul(const Instruction &I, ResultFlags Flags);
@@ -386,13 +389,12 @@ private:
   // Division.cpp
   bool KGPUSelectDiv(const Instruction &I, ResultFlags Flags);
   bool KGPUSelectRem(const Instruction &I);
-  void selectIntegerDivRem(const Instruction &I, bool Saturate);
-  void KGPUSelectI32DivRem(const Instruction &I, bool Saturate);
-  void KGPUSelectI32DivRemByCompare(const Instruction &I, bool Saturate);
+  void selectIntegerDivRem(const Instruction &I);
+  void KGPUSelectI32DivRem(const Instruction &I);
+  void KGPUSelectI32DivRemByCompare(const Instruction &I);
   void KGPUSelectI16DivRem(const Instruction &I);
   Register buildQuotientEstimate(Register A, Register B);
-  Register buildUnsignedQuotient(Register A, Register B, bool FromSigned,
-                                 uint64_t Mods);
+  Register buildUnsignedQuotient(Register A, Register B, bool FromSigned);
   Register getExtendedHalf(const Value *V, bool Signed);
   void buildI16Quotient(Register Dst, Register A, Register B, bool Signed);
   void buildI16QuotientByRounding(Register Dst, Register A, Register B,

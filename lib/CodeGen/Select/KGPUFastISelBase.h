@@ -14,7 +14,6 @@
 
 #include "CodeGen/Target/KGPURegisterInfo.h"
 #include "IR/KGPUIntrinsics.h"
-#include "llvm/ADT/BitVector.h"
 #include "llvm/CodeGen/FastISel.h"
 #include "llvm/CodeGen/FunctionLoweringInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -34,6 +33,7 @@ inline bool isCombineCall(const Value *V) {
 /// The registers of a global variable that lives in registers.
 struct AllocRegInfo {
   Register Reg; ///< The first one; 0 until they exist.
+  unsigned Count = 0;
   const GlobalVariable *Global = nullptr;
   /// Nothing fixes where the registers go.
   bool Unplaced = false;
@@ -41,11 +41,6 @@ struct AllocRegInfo {
   /// starts.
   bool DefinedAtEntry = false;
   bool Written = false;
-  /// The value starts in the very first full register.
-  bool AtFirstReg = false;
-  /// One bit for each register: the component has been written, or has a
-  /// definition at the entry.
-  BitVector UsedComponents;
 };
 
 /// What selection remembers about one IR instruction.

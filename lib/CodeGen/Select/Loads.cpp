@@ -107,17 +107,24 @@ void KGPUFastISel::KGPUFastEmitLoad(const Instruction &I, MVT VT,
     MIB.addMemOperand(MMO);
 }
 
+void KGPUFastISel::emitCombine(ArrayRef<Register> Regs) {
+  static const unsigned Opcodes[] = {KGPU::COMBINEVEC2, KGPU::COMBINEVEC3,
+                                     KGPU::COMBINEVEC4};
+  KCLC_ASSERT(Regs.size() >= 2 && Regs.size() <= 4 && "wrong NumRetEles !");
+  MachineInstrBuilder MIB = emit(Opcodes[Regs.size() - 2]);
+  for (Register Reg : Regs)
+    MIB.addReg(Reg);
+  MIB.addImm(Mod::AllComponents);
+}
+
 void KGPUFastISel::addCombineInstForVect(Register First, unsigned Count,
                                          bool IsVolatile) {
   if (Count < 2)
     return;
-  KCLC_ASSERT(Count <= 4 && "wrong NumRetEles !");
-  static const unsigned Opcodes[] = {KGPU::COMBINEVEC2, KGPU::COMBINEVEC3,
-                                     KGPU::COMBINEVEC4};
-  MachineInstrBuilder MIB = emit(Opcodes[Count - 2]);
+  SmallVector<Register, 4> Regs;
   for (unsigned I = 0; I != Count; ++I)
-    MIB.addReg(First + I);
-  MIB.addImm(Mod::AllComponents);
+    Regs.push_back(First + I);
+  emitCombine(Regs);
   KGPURI::setRegHint(
       MRI, First, IsVolatile ? KGPURI::RegMustVec : KGPURI::RegMayVec, Count);
 }

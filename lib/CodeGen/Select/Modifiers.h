@@ -48,9 +48,13 @@ constexpr uint64_t relativeRange(unsigned Count) {
 
 // Bits that only the passes of the code generator read.
 
+constexpr uint64_t PredicateResult = make(Word::PredicateResult);
+/// What follows waits for the instruction.
+constexpr uint64_t SyncAfter = make(Word::SyncAfter);
+/// On the fence after a data-cache clean.
+constexpr uint64_t DataCacheClean = make(Word::DataCacheClean);
 /// The result is converted to the other precision as it is written.
 constexpr uint64_t DestConvert = uint64_t(1) << 23;
-constexpr uint64_t PredicateResult = uint64_t(1) << 24;
 /// The result is part of an address.
 constexpr uint64_t AddressArithmetic = uint64_t(1) << 29;
 /// How a load from local memory is broadcast: a class from 1 to 3.

@@ -1,4 +1,4 @@
-//===- PhisAndAllocas.cpp - Work before and after the blocks --------------===//
+//===- PhisAndAllocas.cpp - Stack objects and PHI nodes -------------------===//
 
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "Support/Recovery.h"
@@ -15,6 +15,13 @@ void KGPUFastISel::registerStaticAlloc(const AllocaInst &Alloca) {
   Align Alignment = std::max(Alloca.getAlign(), DL.getPrefTypeAlign(Ty));
   FuncInfo.StaticAllocaMap[&Alloca] = MFI.CreateStackObject(
       std::max<uint64_t>(Size, 1), Alignment, /*isSpillSlot=*/false, &Alloca);
+}
+
+Register KGPUFastISel::TargetMaterializeAlloca(const AllocaInst &Alloca) {
+  auto It = FuncInfo.StaticAllocaMap.find(&Alloca);
+  KCLC_ASSERT(It != FuncInfo.StaticAllocaMap.end() &&
+              "Need to investigate when and why this code is needed");
+  return getFrameAddress(It->second);
 }
 
 void KGPUFastISel::SelectPHINodes(const BasicBlock &BB) {

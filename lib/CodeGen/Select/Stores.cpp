@@ -1,4 +1,4 @@
-//===- Stores.cpp - Writing memory, and addresses of stack objects --------===//
+//===- Stores.cpp - Writing memory ----------------------------------------===//
 
 #include "CodeGen/Select/MemoryForms.h"
 #include "IR/KGPUIntrinsics.h"
@@ -103,11 +103,4 @@ bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
     KGPUEmitPostAtomicStoreInstructions(AM.AddressSpace, Store.getOrdering(),
                                         Scope);
   return true;
-}
-
-Register KGPUFastISel::TargetMaterializeAlloca(const AllocaInst &Alloca) {
-  auto It = FuncInfo.StaticAllocaMap.find(&Alloca);
-  KCLC_ASSERT(It != FuncInfo.StaticAllocaMap.end() &&
-              "Need to investigate when and why this code is needed");
-  return getFrameAddress(It->second);
 }

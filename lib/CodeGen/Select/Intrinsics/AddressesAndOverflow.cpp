@@ -41,42 +41,45 @@ bool llvm::KGPUHandleCalcAddr(KGPUFastISel &S, const CallInst &I, ResultFlags) {
 // The result is a structure: the sum, then the carry or borrow in a half
 // register.
 
-static EVT getOverflowType(KGPUFastISel &S, const CallInst &I) {
+/// Computes the first part into \p Result. Returns the class of the operands'
+/// registers.
+static const TargetRegisterClass *
+buildResult(KGPUFastISel &S, const CallInst &I, const ALU2OpcodeSet &FullSet,
+            const ALU2OpcodeSet &HalfSet, Register Result) {
   EVT VT = S.getLegalType(I.getArgOperand(0)->getType());
   KCLC_ASSERT((VT == MVT::i16 || VT == MVT::i32) &&
               "Unsupported type in Overflow Sub \n");
-  return VT;
+  S.BuildALU2MI(I, VT == MVT::i32 ? FullSet : HalfSet, Result, Mod::Default);
+  return S.getRegClassFor(VT);
+}
+
+static void writeOverflow(KGPUFastISel &S, Register Result, Register Overflow) {
+  S.generateConvertIfNeeded(MVT::i16, Overflow);
+  S.FastEmit_copy(Result + 1, Overflow);
 }
 
 bool llvm::KGPUHandleOverflowUAdd(KGPUFastISel &S, const CallInst &I,
-                                  ResultFlags Flags) {
-  bool IsFull = getOverflowType(S, I) == MVT::i32;
-  uint64_t Mods = Mod::Default | (Flags.Saturate ? Mod::Sat : 0);
+                                  ResultFlags) {
   Register Dst = S.getKGPURegForValue(&I);
-  S.BuildALU2MI(I, IsFull ? ALU2(IADD) : ALU2(HIADD), Dst, Mods);
+  const TargetRegisterClass *RC =
+      buildResult(S, I, ALU2(IADD), ALU2(HIADD), Dst);
   // The sum has wrapped if it is below either operand.
   const Value *Other = I.getArgOperand(isa<Constant>(I.getArgOperand(0)));
-  Register Carry =
-      S.emit(IsFull ? KGPU::UCMP32rr : KGPU::UCMP16rr,
-             IsFull ? Full : &KGPU::HalfRCRegClass,
-             {Dst, S.getKGPURegForValue(Other), CMP_LT}, Mod::Default);
-  S.generateConvertIfNeeded(MVT::i16, Carry);
-  S.FastEmit_copy(Dst + 1, Carry);
+  writeOverflow(S, Dst,
+                S.emit(RC == Full ? KGPU::UCMP32rr : KGPU::UCMP16rr, RC,
+                       {Dst, S.getKGPURegForValue(Other), CMP_LT},
+                       Mod::Default));
   return true;
 }
 
 bool llvm::KGPUHandleOverflowUSub(KGPUFastISel &S, const CallInst &I,
-                                  ResultFlags Flags) {
-  bool IsFull = getOverflowType(S, I) == MVT::i32;
-  uint64_t Mods = Mod::Default | (Flags.Saturate ? Mod::Sat : 0);
+                                  ResultFlags) {
   Register Dst = S.getKGPURegForValue(&I);
-  S.BuildALU2MI(I, IsFull ? ALU2(ISUB) : ALU2(HISUB), Dst, Mods);
-  Register Borrow =
-      S.MRI.createVirtualRegister(IsFull ? Full : &KGPU::HalfRCRegClass);
+  Register Borrow = S.MRI.createVirtualRegister(
+      buildResult(S, I, ALU2(ISUB), ALU2(HISUB), Dst));
   S.KGPUFastEmitCompare(I, CmpInst::ICMP_ULT, Borrow, I.getArgOperand(0),
                         I.getArgOperand(1));
-  S.generateConvertIfNeeded(MVT::i16, Borrow);
-  S.FastEmit_copy(Dst + 1, Borrow);
+  writeOverflow(S, Dst, Borrow);
   return true;
 }
 
@@ -118,28 +121,28 @@ bool llvm::KGPUHandleBSwap(KGPUFastISel &S, const CallInst &I, ResultFlags) {
 
 /// The angle x in the period around 0: fract(x / 2pi + 1/2) * 2pi - pi.
 bool llvm::KGPUSelectPIReduceIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                       ResultFlags Flags) {
+                                       ResultFlags) {
   EVT VT = S.getLegalType(I.getType());
   KCLC_ASSERT(VT == MVT::f16 || VT == MVT::f32);
   bool IsHalf = VT == MVT::f16;
   const TargetRegisterClass *RC =
       IsHalf ? &KGPU::HalfRCRegClass : &KGPU::FullRCRegClass;
-  uint64_t Mods = Mod::Default | (Flags.Saturate ? Mod::Sat : 0);
   auto Constant = [&](double Value) {
     return cast<ConstantFP>(ConstantFP::get(I.getType(), Value));
   };
   unsigned Mul = IsHalf ? KGPU::HFMULrr : KGPU::FMULrr;
   unsigned Add = IsHalf ? KGPU::HFADDri : KGPU::FADDri;
   Register X = S.getKGPURegForValue(I.getArgOperand(0));
-  Register Turns = S.emit(
-      Mul, RC, {X, S.KGPUFastEmit_f(Constant(0.15915493667125702))}, Mods);
-  Turns = S.emit(Add, RC, {Turns, Constant(0.5)}, Mods);
+  Register Turns =
+      S.emit(Mul, RC, {X, S.KGPUFastEmit_f(Constant(0.15915493667125702))},
+             Mod::Default);
+  Turns = S.emit(Add, RC, {Turns, Constant(0.5)}, Mod::Default);
   Register Fraction = S.MRI.createVirtualRegister(RC);
-  S.generateFract(VT, Fraction, Turns, Flags.Saturate);
-  Register Angle =
-      S.emit(Mul, RC,
-             {Fraction, S.KGPUFastEmit_f(Constant(6.2831854820251465))}, Mods);
+  S.generateFract(VT, Fraction, Turns);
+  Register Angle = S.emit(
+      Mul, RC, {Fraction, S.KGPUFastEmit_f(Constant(6.2831854820251465))},
+      Mod::Default);
   S.emit(Add, S.getKGPURegForValue(&I), {Angle, Constant(3.1415927410125732)},
-         Mods | Mod::Neg1);
+         Mod::Default | Mod::Neg1);
   return true;
 }

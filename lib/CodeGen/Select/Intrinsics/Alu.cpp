@@ -11,10 +11,8 @@ static uint64_t getMods(KGPUFastISel &S, const CallInst &I, ResultFlags Flags) {
 /// The register of an argument; bytes are extended to 16 bits.
 static Register getSource(KGPUFastISel &S, const Value *V) {
   Register Reg = S.getKGPURegForValue(V);
-  if (!V->getType()->isIntegerTy(8))
-    return Reg;
-  return S.emit(KGPU::CVTr, &KGPU::HalfRCRegClass,
-                {Reg, cvt(KGPU_DT_S8_16, KGPU_DT_S16)}, Mod::Default);
+  return V->getType()->isIntegerTy(8) ? S.extendByte(Reg, /*Signed=*/true)
+                                      : Reg;
 }
 
 //===----------------------------------------------------------------------===//
@@ -162,7 +160,7 @@ bool llvm::KGPUHandleBinaryIntrinsic(KGPUFastISel &S, const CallInst &I,
 }
 
 bool llvm::KGPUHandleDotProductIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                         ResultFlags Flags) {
+                                         ResultFlags) {
   unsigned ID = getCalledIntrinsic(&I);
   unsigned Opcode = ID == Intrinsic::kgpu_dp2   ? KGPU::PSEUDO_DP2rr
                     : ID == Intrinsic::kgpu_dp3 ? KGPU::PSEUDO_DP3rr
@@ -170,12 +168,12 @@ bool llvm::KGPUHandleDotProductIntrinsic(KGPUFastISel &S, const CallInst &I,
   S.emit(Opcode, S.getKGPURegForValue(&I),
          {S.getKGPURegForValue(I.getArgOperand(0)),
           S.getKGPURegForValue(I.getArgOperand(1))},
-         getMods(S, I, Flags));
+         S.GetDefaultModsAndMakeUniform(I));
   return true;
 }
 
 bool llvm::KGPUHandleGetBitIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                     ResultFlags Flags) {
+                                     ResultFlags) {
   EVT VT = S.getLegalType(I.getArgOperand(0)->getType());
   KCLC_ASSERT(VT == MVT::i16 || VT == MVT::i32);
   bool IsFull = VT == MVT::i32;
@@ -184,7 +182,7 @@ bool llvm::KGPUHandleGetBitIntrinsic(KGPUFastISel &S, const CallInst &I,
   Register B = S.getKGPURegForValue(I.getArgOperand(1));
   if (S.isConstReg(A) && S.isConstReg(B))
     S.enforceGPR(B, VT);
-  uint64_t Mods = getMods(S, I, Flags);
+  uint64_t Mods = S.GetDefaultModsAndMakeUniform(I);
   unsigned Opcode = IsFull ? KGPU::GETBITrr : KGPU::HGETBITrr;
   if (S.getRegClassFor(Dst) == &KGPU::PredRCRegClass) {
     S.emit(Opcode, Dst, {A, B}, Mods | Mod::PredicateResult);
@@ -208,9 +206,9 @@ bool llvm::KGPUHandleCompareIntrinsic(KGPUFastISel &S, const CallInst &I,
 }
 
 bool llvm::KGPUHandleFractIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                    ResultFlags Flags) {
+                                    ResultFlags) {
   S.generateFract(S.getLegalType(I.getType()), S.getKGPURegForValue(&I),
-                  S.getKGPURegForValue(I.getArgOperand(0)), Flags.Saturate);
+                  S.getKGPURegForValue(I.getArgOperand(0)));
   return true;
 }
 
@@ -219,7 +217,7 @@ bool llvm::KGPUHandleFractIntrinsic(KGPUFastISel &S, const CallInst &I,
 //===----------------------------------------------------------------------===//
 
 bool llvm::KGPUHandleCheckpointIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                         ResultFlags Flags) {
+                                         ResultFlags) {
   KCLC_ASSERT(!I.getType()->isVectorTy() && "No vector support");
   SmallVector<SrcOpd, 3> Sources;
   for (unsigned N = 0; N != 3; ++N) {
@@ -228,7 +226,7 @@ bool llvm::KGPUHandleCheckpointIntrinsic(KGPUFastISel &S, const CallInst &I,
     Sources.push_back(Reg);
   }
   S.emit(I.getType()->isIntegerTy() ? KGPU::ICHKPTrr : KGPU::FCHKPTrr,
-         S.getKGPURegForValue(&I), Sources, getMods(S, I, Flags));
+         S.getKGPURegForValue(&I), Sources, S.GetDefaultModsAndMakeUniform(I));
   return true;
 }
 
@@ -264,8 +262,7 @@ bool llvm::KGPUHandleSelectIntrinsic(KGPUFastISel &S, const CallInst &I,
   default:
     if (!getConstantArg(I, 3).isZero()) {
       if (VT == MVT::i8)
-        C = S.emit(KGPU::CVTr, &KGPU::HalfRCRegClass,
-                   {C, cvt(KGPU_DT_S8_16, KGPU_DT_S16)}, Mod::Default);
+        C = S.extendByte(C, /*Signed=*/true);
       S.emit(BySign, Dst, {A, C, B}, Mod::Default);
       return true;
     }
@@ -277,6 +274,46 @@ bool llvm::KGPUHandleSelectIntrinsic(KGPUFastISel &S, const CallInst &I,
 //===----------------------------------------------------------------------===//
 // Others
 //===----------------------------------------------------------------------===//
+
+bool KGPUFastISel::AllowClamp(const Instruction &I) {
+  if (!I.getType()->isFloatingPointTy())
+    return false;
+  switch (getCalledIntrinsic(&I)) {
+  case Intrinsic::kgpu_absneg:
+  case Intrinsic::kgpu_add_div2:
+  case Intrinsic::kgpu_add_mul2:
+  case Intrinsic::kgpu_fceil:
+  case Intrinsic::kgpu_floor:
+  case Intrinsic::kgpu_trunc:
+  case Intrinsic::kgpu_mad:
+  case Intrinsic::kgpu_max:
+  case Intrinsic::kgpu_min:
+    return true;
+  default:
+    return I.getOpcode() == Instruction::FAdd ||
+           I.getOpcode() == Instruction::FSub ||
+           I.getOpcode() == Instruction::FMul;
+  }
+}
+
+bool llvm::KGPUSelectDestModIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                      ResultFlags) {
+  const Value *V = I.getArgOperand(0);
+  Register Dst = S.getKGPURegForValue(&I);
+  auto *Producer = dyn_cast<Instruction>(V);
+  if (Producer && Producer->hasOneUse() &&
+      Producer->getParent() == I.getParent() && S.AllowClamp(*Producer)) {
+    S.info(*Producer).Saturate = true;
+    S.UpdateValueMap(Producer, Dst);
+    return true;
+  }
+  EVT VT = S.getLegalType(V->getType());
+  Register Src = S.getKGPURegForValue(V);
+  S.enforceGPR(Src, VT);
+  S.emit(VT == MVT::f16 ? KGPU::HFMAXrr : KGPU::FMAXrr, Dst, {Src, Src},
+         S.GetDefaultModsAndMakeUniform(I) | Mod::Sat);
+  return true;
+}
 
 /// Takes three halves. Every component is an instruction of its own whose three
 /// sources are the same; the vector instruction stands for all of them.
@@ -304,15 +341,15 @@ bool llvm::KGPUSelectScaleIntrinsic(KGPUFastISel &S, const CallInst &I,
 }
 
 bool llvm::KGPUHandleKillIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                   ResultFlags Flags) {
+                                   ResultFlags) {
   S.emit(KGPU::KILLFIBER, {S.getPredicate(I.getArgOperand(0))},
-         getMods(S, I, Flags));
+         S.GetDefaultModsAndMakeUniform(I));
   return true;
 }
 
 bool llvm::KGPUHandleDX11Intrinsic(KGPUFastISel &S, const CallInst &I,
-                                   ResultFlags Flags) {
-  uint64_t Mods = getMods(S, I, Flags);
+                                   ResultFlags) {
+  uint64_t Mods = S.GetDefaultModsAndMakeUniform(I);
   switch (getCalledIntrinsic(&I)) {
   case Intrinsic::kgpu_bfrev:
     S.emit(KGPU::BFREVr, S.getKGPURegForValue(&I),

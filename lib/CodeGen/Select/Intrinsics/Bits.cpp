@@ -7,10 +7,6 @@ using namespace llvm;
 static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
 static const TargetRegisterClass *const Half = &KGPU::HalfRCRegClass;
 
-static uint64_t getMods(KGPUFastISel &S, const CallInst &I, ResultFlags Flags) {
-  return S.GetDefaultModsAndMakeUniform(I) | (Flags.Saturate ? Mod::Sat : 0);
-}
-
 /// (Insert << Offset & Mask) | (Base & ~Mask), where Mask has Width bits from
 /// Offset on. The arguments come as width, offset, insert, base.
 bool llvm::KGPUSelectBFIIntrinsic(KGPUFastISel &S, const CallInst &I,
@@ -55,14 +51,14 @@ bool llvm::KGPUSelectBFIIntrinsic(KGPUFastISel &S, const CallInst &I,
 //===----------------------------------------------------------------------===//
 
 bool llvm::KGPUHandleCtpopIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                    ResultFlags Flags) {
+                                    ResultFlags) {
   EVT VT = S.getLegalType(I.getType());
-  uint64_t Mods = getMods(S, I, Flags);
+  uint64_t Mods = S.GetDefaultModsAndMakeUniform(I);
   Register Dst = S.getKGPURegForValue(&I);
   Register Src = S.getKGPURegForValue(I.getArgOperand(0));
   S.enforceGPR(Src, VT);
   if (VT == MVT::i8)
-    Src = S.emit(KGPU::HANDri, Half, {Src, 0xFF}, Mods);
+    Src = S.extendByte(Src, /*Signed=*/false);
   if (VT == MVT::i8 || VT == MVT::i16) {
     S.emit(KGPU::CBITSr, Dst, {Src}, Mods);
     return true;
@@ -82,14 +78,14 @@ bool llvm::KGPUHandleCtpopIntrinsic(KGPUFastISel &S, const CallInst &I,
 }
 
 bool llvm::KGPUHandleCLZCTZIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                     ResultFlags Flags) {
+                                     ResultFlags) {
   unsigned ID = getCalledIntrinsic(&I);
   bool Trailing = ID == Intrinsic::ctz || ID == Intrinsic::kgpu_ctz;
   bool DefinedAtZero = ID == Intrinsic::clz || ID == Intrinsic::ctz;
   EVT VT = S.getLegalType(I.getType());
   KCLC_ASSERT(VT.isScalarInteger() && VT != MVT::i64);
   bool IsFull = VT == MVT::i32;
-  uint64_t Mods = getMods(S, I, Flags);
+  uint64_t Mods = S.GetDefaultModsAndMakeUniform(I);
   Register Dst = S.getKGPURegForValue(&I);
   Register Src = S.getKGPURegForValue(I.getArgOperand(0));
 

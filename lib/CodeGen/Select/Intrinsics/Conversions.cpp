@@ -72,13 +72,13 @@ bool llvm::KGPUSelectConversionIntrinsic(KGPUFastISel &S, const CallInst &I,
 }
 
 bool llvm::KGPUSelectRoundIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                    ResultFlags Flags) {
+                                    ResultFlags) {
   const unsigned Mode = getCalledIntrinsic(&I) == Intrinsic::kgpu_roundaz
                             ? RoundAway
                             : RoundToEven;
   S.emit(getRoundingOpcode(S.getLegalType(I.getType()) == MVT::f16, Mode),
          S.getKGPURegForValue(&I), {S.getKGPURegForValue(I.getArgOperand(0))},
-         S.GetDefaultModsAndMakeUniform(I) | (Flags.Saturate ? Mod::Sat : 0));
+         S.GetDefaultModsAndMakeUniform(I));
   return true;
 }
 

@@ -89,8 +89,6 @@ static Handler getHandler(unsigned ID) {
   // Vectors
   case Intrinsic::kgpu_cat:
     return KGPUSelectConcatIntrinsic;
-  case Intrinsic::kgpu_clamp:
-    return KGPUSelectDestModIntrinsic;
 
   // Registers
   case Intrinsic::kgpu_global_fget_reg:
@@ -175,6 +173,8 @@ static Handler getHandler(unsigned ID) {
     return KGPUHandleSelectIntrinsic;
   case Intrinsic::kgpu_fract:
     return KGPUHandleFractIntrinsic;
+  case Intrinsic::kgpu_clamp:
+    return KGPUSelectDestModIntrinsic;
   case Intrinsic::kgpu_scale:
     return KGPUSelectScaleIntrinsic;
 

@@ -34,7 +34,6 @@ KGPU_HANDLER(KGPUHandleGetGPRBase);
 KGPU_HANDLER(KGPUSelectCreateMapIntrinsic);
 KGPU_HANDLER(KGPUSelectCombineIntrinsic);
 KGPU_HANDLER(KGPUSelectConcatIntrinsic);
-KGPU_HANDLER(KGPUSelectDestModIntrinsic);
 
 // Registers.cpp
 KGPU_HANDLER(KGPUSelectGetRegIntrinsic);
@@ -55,6 +54,7 @@ KGPU_HANDLER(KGPUHandleKillIntrinsic);
 KGPU_HANDLER(KGPUHandleDX11Intrinsic);
 KGPU_HANDLER(KGPUHandleSelectIntrinsic);
 KGPU_HANDLER(KGPUHandleFractIntrinsic);
+KGPU_HANDLER(KGPUSelectDestModIntrinsic);
 KGPU_HANDLER(KGPUSelectScaleIntrinsic);
 
 // Conversions.cpp

@@ -283,12 +283,11 @@ bool llvm::KGPUHandleStxIntrinsic(KGPUFastISel &S, const CallInst &I,
   AM.Base = Block;
   Register Status = Block + AddressRegs;
 
-  constexpr uint64_t StatusUnused = uint64_t(1) << 32;
   MachineInstrBuilder MIB =
       S.emit(S.Is64Bit ? KGPU::ISTOREXg64 : KGPU::ISTOREXg).addDef(Status);
   addStoreOperands(S, MIB, AM, Data, Words);
   MIB.addImm(Mod::Default | Mod::Sync | (Words == 2 ? Mod::MultiComponent : 0) |
-             (I.use_empty() ? StatusUnused : 0));
+             (I.use_empty() ? Mod::SyncAfter : 0));
   emitFenceAfterStore(S);
   if (I.use_empty())
     return true;

@@ -59,12 +59,10 @@ bool llvm::KGPUHandleDpMadIntrinsic(KGPUFastISel &S, const CallInst &I,
   return KGPUHandleMadIntrinsic(S, I, Flags);
 }
 
-bool llvm::KGPUHandleMul24(KGPUFastISel &S, const CallInst &I,
-                           ResultFlags Flags) {
+bool llvm::KGPUHandleMul24(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   bool Signed = getCalledIntrinsic(&I) == Intrinsic::kgpu_smul24;
-  S.BuildALU2MI(
-      I, Signed ? ALU2(IMUL24) : ALU2(UMUL24), S.getKGPURegForValue(&I),
-      S.GetDefaultModsAndMakeUniform(I) | (Flags.Saturate ? Mod::Sat : 0));
+  S.BuildALU2MI(I, Signed ? ALU2(IMUL24) : ALU2(UMUL24),
+                S.getKGPURegForValue(&I), S.GetDefaultModsAndMakeUniform(I));
   return true;
 }
 

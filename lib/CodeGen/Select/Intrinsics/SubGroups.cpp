@@ -123,7 +123,6 @@ bool llvm::KGPUSelectSubgroupMaskIntrinsic(KGPUFastISel &S, const CallInst &I,
 /// Waits for everything before it.
 bool llvm::KGPUSelectSubgroupSyncIntrinsic(KGPUFastISel &S, const CallInst &,
                                            ResultFlags) {
-  constexpr int Sync = 0x3001;
-  S.emit(KGPU::NOP, {0}, Sync);
+  S.emit(KGPU::NOP, {0}, Mod::Default | Mod::Sync | Mod::SyncShort);
   return true;
 }

@@ -7,11 +7,6 @@ using namespace llvm;
 /// The memory that an intrinsic orders, as its first argument says.
 enum FenceFlags : unsigned { FenceLocal = 1, FenceGlobal = 2, FenceImage = 4 };
 
-/// On the fence after a data-cache clean.
-static constexpr uint64_t AfterClean = uint64_t(1) << 50;
-/// On a fence that must synchronise global memory.
-static constexpr uint64_t NeedSync = uint64_t(1) << 32;
-
 //===----------------------------------------------------------------------===//
 // Fences with an order and a scope
 //===----------------------------------------------------------------------===//
@@ -48,7 +43,7 @@ static void KGPUGenerateAtomicFence(KGPUFastISel &S, AtomicOrdering Order,
   if (RefreshesConstants && CleanFirst) {
     S.emit(KGPU::DCCLNall, {}, Mod::Default);
     S.emit(KGPU::CCINV, {}, Mod::Default);
-    S.emit(Opcode, {}, Mod::Default | AfterClean);
+    S.emit(Opcode, {}, Mod::Default | Mod::DataCacheClean);
     return;
   }
   S.emit(Opcode, {}, Mod::Default);
@@ -92,7 +87,7 @@ static void KGPUGenerateSyncFence(KGPUFastISel &S, const FenceOpcodes &Opcodes,
                                   bool AllowSplit) {
   uint64_t Mods = Mod::Default;
   if (NeedsSync && getTargetFeatureFlag(KF_FENCE_SYNC_BIT))
-    Mods |= NeedSync;
+    Mods |= Mod::SyncAfter;
   constexpr unsigned Both = FenceLocal | FenceGlobal;
   if (!AllowSplit || (Flags & Both) != Both) {
     S.emit(Opcodes.get(S, Flags), {}, Mods);

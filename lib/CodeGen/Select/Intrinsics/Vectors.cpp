@@ -69,12 +69,7 @@ bool llvm::KGPUSelectCombineIntrinsic(KGPUFastISel &S, const CallInst &I,
   }
   if (Regs.size() < 2 || Regs.size() > 4)
     return true;
-  static const unsigned Opcodes[] = {KGPU::COMBINEVEC2, KGPU::COMBINEVEC3,
-                                     KGPU::COMBINEVEC4};
-  MachineInstrBuilder MIB = S.emit(Opcodes[Regs.size() - 2]);
-  for (Register Reg : Regs)
-    MIB.addReg(Reg);
-  MIB.addImm(Mod::AllComponents);
+  S.emitCombine(Regs);
   if (Regular)
     KGPURI::setRegHint(S.MRI, Regs.front(), KGPURI::RegMayVec, Regs.size());
   return true;
@@ -93,45 +88,5 @@ bool llvm::KGPUSelectConcatIntrinsic(KGPUFastISel &S, const CallInst &I,
   S.emit(IsHalf ? KGPU::UCAT16rr : KGPU::UCAT32rr, Dst, {A, B},
          Mod::Default | (Mode & 1 ? Mod::Neg0 : 0) |
              (Mode & 2 ? Mod::Neg1 : 0));
-  return true;
-}
-
-bool KGPUFastISel::AllowClamp(const Instruction &I) {
-  if (!I.getType()->isFloatingPointTy())
-    return false;
-  switch (getCalledIntrinsic(&I)) {
-  case Intrinsic::kgpu_absneg:
-  case Intrinsic::kgpu_add_div2:
-  case Intrinsic::kgpu_add_mul2:
-  case Intrinsic::kgpu_fceil:
-  case Intrinsic::kgpu_floor:
-  case Intrinsic::kgpu_trunc:
-  case Intrinsic::kgpu_mad:
-  case Intrinsic::kgpu_max:
-  case Intrinsic::kgpu_min:
-    return true;
-  default:
-    return I.getOpcode() == Instruction::FAdd ||
-           I.getOpcode() == Instruction::FSub ||
-           I.getOpcode() == Instruction::FMul;
-  }
-}
-
-bool llvm::KGPUSelectDestModIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                      ResultFlags) {
-  const Value *V = I.getArgOperand(0);
-  Register Dst = S.getKGPURegForValue(&I);
-  auto *Producer = dyn_cast<Instruction>(V);
-  if (Producer && Producer->hasOneUse() &&
-      Producer->getParent() == I.getParent() && S.AllowClamp(*Producer)) {
-    S.info(*Producer).Saturate = true;
-    S.UpdateValueMap(Producer, Dst);
-    return true;
-  }
-  EVT VT = S.getLegalType(V->getType());
-  Register Src = S.getKGPURegForValue(V);
-  S.enforceGPR(Src, VT);
-  S.emit(VT == MVT::f16 ? KGPU::HFMAXrr : KGPU::FMAXrr, Dst, {Src, Src},
-         S.GetDefaultModsAndMakeUniform(I) | Mod::Sat);
   return true;
 }
