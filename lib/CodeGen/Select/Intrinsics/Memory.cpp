@@ -242,11 +242,18 @@ bool llvm::KGPUHandlePrefetchIntrinsic(KGPUFastISel &S, const CallInst &I,
     const uint64_t Size =
         S.DL.getTypeAllocSize(Pointer->getType()->getPointerElementType());
     const uint32_t Bytes = Size * Count->getZExtValue();
-    S.emit(KGPU::PREFETCH)
-        .addReg(S.getKGPURegForValue(Pointer))
-        .addImm(0)
-        .addImm(std::max<uint64_t>(1, std::min<uint64_t>(Bytes, MaxBytes)))
-        .addImm(0);
+    const Register Address = S.getKGPURegForValue(Pointer);
+    MachineInstrBuilder MIB =
+        S.emit(KGPU::PREFETCH)
+            .addReg(Address)
+            .addImm(0)
+            .addImm(std::max<uint64_t>(1, std::min<uint64_t>(Bytes, MaxBytes)))
+            .addImm(0);
+    // The instruction names one register but reads the whole address.
+    if (S.Is64Bit) {
+      KGPURI::setRegHint(S.MRI, Address, KGPURI::RegMustVec, 2);
+      MIB.addReg(Address + 1, RegState::Implicit);
+    }
   }
   emitFenceAfterStore(S);
   return true;
