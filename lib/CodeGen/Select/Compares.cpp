@@ -74,7 +74,6 @@ Register KGPUFastISel::getCompareOperand(const Value *V, CmpInst::Predicate P) {
   return VT == MVT::i8 ? extendByte(Reg, !CmpInst::isUnsigned(P)) : Reg;
 }
 
-/// The value of \p V as an immediate of a comparison, if it fits.
 Optional<SrcOpd> KGPUFastISel::getCompareImmediate(const Value *V,
                                                    CmpInst::Predicate P,
                                                    uint64_t &Mods) const {
@@ -97,107 +96,156 @@ Optional<SrcOpd> KGPUFastISel::getCompareImmediate(const Value *V,
   return SrcOpd(F);
 }
 
-void KGPUFastISel::KGPUFastEmitCompare(const Instruction &I,
-                                       CmpInst::Predicate P, Register Dst,
-                                       const Value *A, const Value *B,
-                                       bool AllOnes) {
-  EVT VT = getLegalType(A->getType());
-  const TargetRegisterClass *RC = getRegClassFor(VT);
-  bool IsFull = RC == &KGPU::FullRCRegClass;
-  bool ToPredicate = getRegClassFor(Dst) == &KGPU::PredRCRegClass;
-  uint64_t Mods = GetDefaultModsAndMakeUniform(I);
-  auto ResultMods = [&](Register D) {
+namespace {
+/// Puts one IR comparison together.
+class CompareBuilder {
+public:
+  CompareBuilder(KGPUFastISel &S, CmpInst::Predicate P, Register Dst,
+                 const Value *A, const Value *B, bool AllOnes, uint64_t Mods)
+      : S(S), P(P), Dst(Dst), A(A), B(B), AllOnes(AllOnes), Mods(Mods),
+        VT(S.getLegalType(A->getType())), RC(S.getRegClassFor(VT)),
+        IsFull(RC == &KGPU::FullRCRegClass),
+        ToPredicate(S.getRegClassFor(Dst) == &KGPU::PredRCRegClass),
+        Opcodes(getOpcodes(P, IsFull, AllOnes)) {}
+
+  void build();
+
+private:
+  void buildWithNaNTests();
+  void buildFromInverse();
+  void buildConstant();
+  void buildEqualityOfPairs();
+
+  // Each writes its result into D and returns D.
+  Register compare(Register D, CMP_MODE Mode, uint64_t ExtraMods = 0);
+  Register compareRegs(Register D, Register X, Register Y, CMP_MODE Mode);
+  Register combine(Register D, Register X, Register Y, bool IsAnd);
+
+  Register createTemp() { return S.MRI.createVirtualRegister(RC); }
+  uint64_t getMods(Register D) const {
     return D == Dst && ToPredicate ? Mods | Mod::PredicateResult : Mods;
-  };
-  CompareOpcodes Opcodes = getOpcodes(P, IsFull, AllOnes);
+  }
 
-  auto CompareRegs = [&](Register D, Register X, Register Y, CMP_MODE Mode) {
-    if (isConstReg(X) && isConstReg(Y))
-      enforceGPR(Y, VT);
-    emit(Opcodes.rr, D, {X, Y, Mode}, ResultMods(D));
+  KGPUFastISel &S;
+  const CmpInst::Predicate P;
+  const Register Dst;
+  const Value *const A, *const B;
+  const bool AllOnes;
+  const uint64_t Mods;
+  const EVT VT; ///< Of the operands.
+  const TargetRegisterClass *const RC;
+  const bool IsFull, ToPredicate;
+  const CompareOpcodes Opcodes;
+};
+} // namespace
+
+Register CompareBuilder::compare(Register D, CMP_MODE Mode,
+                                 uint64_t ExtraMods) {
+  Register RA = S.getCompareOperand(A, P);
+  uint64_t M = getMods(D) | ExtraMods;
+  if (Optional<SrcOpd> Imm = S.getCompareImmediate(B, P, M)) {
+    S.enforceGPR(RA, VT);
+    S.emit(Opcodes.ri, D, {RA, *Imm, Mode}, M);
     return D;
-  };
-  auto Combine = [&](Register D, Register X, Register Y, bool IsAnd) {
-    emit(IsAnd ? (IsFull ? KGPU::ANDrr : KGPU::HANDrr)
+  }
+  Register RB = S.getCompareOperand(B, P);
+  if (S.isConstReg(RA) && S.isConstReg(RB))
+    S.enforceGPR(RB, VT);
+  S.emit(Opcodes.rr, D, {RA, RB, Mode}, M);
+  return D;
+}
+
+Register CompareBuilder::compareRegs(Register D, Register X, Register Y,
+                                     CMP_MODE Mode) {
+  if (S.isConstReg(X) && S.isConstReg(Y))
+    S.enforceGPR(Y, VT);
+  S.emit(Opcodes.rr, D, {X, Y, Mode}, getMods(D));
+  return D;
+}
+
+Register CompareBuilder::combine(Register D, Register X, Register Y,
+                                 bool IsAnd) {
+  S.emit(IsAnd ? (IsFull ? KGPU::ANDrr : KGPU::HANDrr)
                : (IsFull ? KGPU::ORrr : KGPU::HORrr),
-         D, {X, Y}, ResultMods(D));
-    return D;
-  };
-  auto Temp = [&] { return createResultReg(RC); };
-  auto Compare = [&](Register D, CMP_MODE Mode, uint64_t Extra = 0) {
-    Register RA = getCompareOperand(A, P);
-    uint64_t M = ResultMods(D) | Extra;
-    if (Optional<SrcOpd> Imm = getCompareImmediate(B, P, M)) {
-      enforceGPR(RA, VT);
-      emit(Opcodes.ri, D, {RA, *Imm, Mode}, M);
-      return D;
-    }
-    Register RB = getCompareOperand(B, P);
-    if (isConstReg(RA) && isConstReg(RB))
-      enforceGPR(RB, VT);
-    emit(Opcodes.rr, D, {RA, RB, Mode}, M);
-    return D;
-  };
+         D, {X, Y}, getMods(D));
+  return D;
+}
 
+/// A NaN differs from itself.
+void CompareBuilder::buildWithNaNTests() {
+  bool IsOrdered = P == CmpInst::FCMP_ORD || P == CmpInst::FCMP_ONE;
+  bool IsNaNTest = P == CmpInst::FCMP_ORD || P == CmpInst::FCMP_UNO;
+  CMP_MODE Self = IsOrdered ? CMP_EQ : CMP_NE;
+  bool TestB = !isa<ConstantFP>(B) || cast<ConstantFP>(B)->isNaN();
+  Register RA = S.getKGPURegForValue(A);
+  Register Tests =
+      compareRegs(IsNaNTest && !TestB ? Dst : createTemp(), RA, RA, Self);
+  if (TestB) {
+    Register RB = S.getKGPURegForValue(B);
+    Tests = combine(IsNaNTest ? Dst : createTemp(), Tests,
+                    compareRegs(createTemp(), RB, RB, Self), IsOrdered);
+  }
+  if (!IsNaNTest)
+    combine(Dst, Tests, compare(createTemp(), IsOrdered ? CMP_NE : CMP_EQ),
+            IsOrdered);
+}
+
+void CompareBuilder::buildFromInverse() {
+  CMP_MODE Inverse = getMode(CmpInst::getInversePredicate(P));
+  if (ToPredicate) {
+    compare(Dst, Inverse, Mod::NegatePredicate);
+    return;
+  }
+  Register T = compare(createTemp(), Inverse);
+  if (AllOnes)
+    S.emit(IsFull ? KGPU::NOTr : KGPU::HNOTr, Dst, {T}, Mods);
+  else
+    S.emit(IsFull ? KGPU::XORri : KGPU::HXORri, Dst, {T, 1}, Mods);
+}
+
+void CompareBuilder::buildConstant() {
+  KCLC_ASSERT(!ToPredicate && "Constant comparison as condition");
+  int True = AllOnes ? -1 : 1;
+  S.emit(IsFull ? KGPU::IMOVri : KGPU::HIMOVri, Dst,
+         {P == CmpInst::FCMP_TRUE ? True : 0}, Mods);
+}
+
+void CompareBuilder::buildEqualityOfPairs() {
+  KCLC_ASSERT(ICmpInst::isEquality(P) && "Ordering of 64-bit values");
+  Register RA = S.getKGPURegForValue(A), RB = S.getKGPURegForValue(B);
+  Register Low = compareRegs(createTemp(), RA, RB, getMode(P));
+  Register High = compareRegs(createTemp(), RA + 1, RB + 1, getMode(P));
+  combine(Dst, Low, High, P == CmpInst::ICMP_EQ);
+}
+
+void CompareBuilder::build() {
   switch (P) {
   case CmpInst::FCMP_ORD:
   case CmpInst::FCMP_UNO:
   case CmpInst::FCMP_ONE:
-  case CmpInst::FCMP_UEQ: {
-    // A NaN differs from itself.
-    bool IsOrdered = P == CmpInst::FCMP_ORD || P == CmpInst::FCMP_ONE;
-    bool IsNaNTest = P == CmpInst::FCMP_ORD || P == CmpInst::FCMP_UNO;
-    CMP_MODE Self = IsOrdered ? CMP_EQ : CMP_NE;
-    bool TestB = !isa<ConstantFP>(B) || cast<ConstantFP>(B)->isNaN();
-    Register RA = getKGPURegForValue(A);
-    Register Tests =
-        CompareRegs(IsNaNTest && !TestB ? Dst : Temp(), RA, RA, Self);
-    if (TestB) {
-      Register RB = getKGPURegForValue(B);
-      Tests = Combine(IsNaNTest ? Dst : Temp(), Tests,
-                      CompareRegs(Temp(), RB, RB, Self), IsOrdered);
-    }
-    if (!IsNaNTest)
-      Combine(Dst, Tests, Compare(Temp(), IsOrdered ? CMP_NE : CMP_EQ),
-              IsOrdered);
-    return;
-  }
+  case CmpInst::FCMP_UEQ:
+    return buildWithNaNTests();
   case CmpInst::FCMP_UGT:
   case CmpInst::FCMP_UGE:
   case CmpInst::FCMP_ULT:
-  case CmpInst::FCMP_ULE: {
-    CMP_MODE Inverse = getMode(CmpInst::getInversePredicate(P));
-    if (ToPredicate) {
-      Compare(Dst, Inverse, Mod::NegatePredicate);
-      return;
-    }
-    Register T = Compare(Temp(), Inverse);
-    if (AllOnes)
-      emit(IsFull ? KGPU::NOTr : KGPU::HNOTr, Dst, {T}, Mods);
-    else
-      emit(IsFull ? KGPU::XORri : KGPU::HXORri, Dst, {T, 1}, Mods);
-    return;
-  }
+  case CmpInst::FCMP_ULE:
+    return buildFromInverse();
   case CmpInst::FCMP_FALSE:
   case CmpInst::FCMP_TRUE:
-    KCLC_ASSERT(!ToPredicate && "Constant comparison as condition");
-    emit(IsFull ? KGPU::IMOVri : KGPU::HIMOVri, Dst,
-         {P == CmpInst::FCMP_FALSE ? 0
-          : AllOnes                ? -1
-                                   : 1},
-         Mods);
-    return;
+    return buildConstant();
   default:
-    if (VT == MVT::i64) {
-      KCLC_ASSERT(ICmpInst::isEquality(P) && "Ordering of 64-bit values");
-      Register RA = getKGPURegForValue(A), RB = getKGPURegForValue(B);
-      Register Low = CompareRegs(Temp(), RA, RB, getMode(P));
-      Register High = CompareRegs(Temp(), RA + 1, RB + 1, getMode(P));
-      Combine(Dst, Low, High, P == CmpInst::ICMP_EQ);
-      return;
-    }
-    Compare(Dst, getMode(P));
+    if (VT == MVT::i64)
+      return buildEqualityOfPairs();
+    compare(Dst, getMode(P));
   }
+}
+
+void KGPUFastISel::KGPUFastEmitCompare(const Instruction &I,
+                                       CmpInst::Predicate P, Register Dst,
+                                       const Value *A, const Value *B,
+                                       bool AllOnes) {
+  CompareBuilder(*this, P, Dst, A, B, AllOnes, GetDefaultModsAndMakeUniform(I))
+      .build();
 }
 
 bool KGPUFastISel::KGPUSelectCmp(const Instruction &I) {

@@ -249,6 +249,11 @@ public:
   void KGPUFastEmitCompare(const Instruction &I, CmpInst::Predicate P,
                            Register Dst, const Value *A, const Value *B,
                            bool AllOnes = false);
+  /// The register of \p V as a comparison needs it.
+  Register getCompareOperand(const Value *V, CmpInst::Predicate P);
+  /// The value of \p V as an immediate of a comparison, if it fits.
+  Optional<SrcOpd> getCompareImmediate(const Value *V, CmpInst::Predicate P,
+                                       uint64_t &Mods) const;
   /// \p Reg + \p Offset; the sums below add to 64-bit addresses.
   Register buildSum(Register Base, int64_t Offset);
   void buildSignedSum64(Register Dst, Register Base, Register Offset);
@@ -434,9 +439,6 @@ private:
   // Compares.cpp
   bool KGPUSelectCmp(const Instruction &I);
   bool KGPUSelectSelect(const Instruction &I);
-  Register getCompareOperand(const Value *V, CmpInst::Predicate P);
-  Optional<SrcOpd> getCompareImmediate(const Value *V, CmpInst::Predicate P,
-                                       uint64_t &Mods) const;
 
   // Addresses.cpp, Loads.cpp, Stores.cpp and ConstantLoads.cpp
   Register SelectGetElementPtr(const User &U);

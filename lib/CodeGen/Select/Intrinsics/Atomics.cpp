@@ -22,8 +22,6 @@ static bool isSharedSpace(unsigned AddressSpace) {
          AddressSpace == GENERIC_ADDR_SPACE;
 }
 
-/// One instruction for each of the scopes device, work-group and all devices;
-/// 0 for none.
 void KGPUFastISel::emitFence(SynchronizationScope Scope, unsigned Device,
                              unsigned WorkGroup, unsigned AllDevices) {
   unsigned Opcode = Scope == MemoryScopeDevice          ? Device
