@@ -22,6 +22,8 @@ thread_local ThreadState State;
 JMPBUFWrapper::JMPBUFWrapper(function_ref<void()> CleanUp)
     : Previous(State.Current), CleanUp(CleanUp) {
   State.Current = this;
+  std::fegetenv(&CallersEnvironment);
+  std::fesetenv(FE_DFL_ENV);
 }
 
 void JMPBUFWrapper::clearSETJMPBuf() {
@@ -29,6 +31,7 @@ void JMPBUFWrapper::clearSETJMPBuf() {
     return;
   Done = true;
   State.Current = Previous;
+  std::fesetenv(&CallersEnvironment);
   if (!Previous) {
     State.Reason[0] = 0;
     State.OutOfMemory = false;

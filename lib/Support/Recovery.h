@@ -5,6 +5,9 @@
 // the entry point that the thread is in, which then returns its empty result.
 //
 // Frames are kept per thread and nest; the innermost one receives the jump.
+// Inside a frame the floating-point environment is the default one: constants
+// are computed with the host's arithmetic, which must not follow the caller's
+// rounding, and the caller's traps must not end the process.
 //
 // The jump runs no destructors. What a request makes belongs to one heap
 // record that the frame's clean-up function releases *before* the jump, while
@@ -17,6 +20,7 @@
 #define KCLC_SUPPORT_RECOVERY_H
 
 #include "llvm/ADT/STLExtras.h"
+#include <cfenv>
 #include <csetjmp>
 
 namespace llvm {
@@ -76,6 +80,7 @@ private:
   std::jmp_buf Buffer;
   JMPBUFWrapper *Previous;
   function_ref<void()> CleanUp;
+  std::fenv_t CallersEnvironment;
   bool Done = false;
 };
 

@@ -1,5 +1,9 @@
 #include "Compiler.h"
 #include "gtest/gtest.h"
+#include <cfenv>
+#ifdef __SSE__
+#include <xmmintrin.h>
+#endif
 
 using namespace std::string_literals;
 
@@ -95,6 +99,37 @@ TEST(Request, ForkedCompileGivesTheSame) {
       logOf(C.compile(Big.c_str(),
                       (Forked + "-kstr-fork-compilation-timeout=0").c_str())),
       "Error: poll() timeout!");
+}
+
+// Constants are computed with the host's arithmetic.
+TEST(Request, CallersFloatingPointModesAreHarmless) {
+  Compiler C;
+  auto Build = [&] {
+    Handle Compiled =
+        C.compile("kernel void k(global float *p) { p[0] = native_recip(3.0f);"
+                  "p[1] = sin(1.0f); p[2] = native_recip(0x1.8p126f) * 4.0f; }",
+                  "");
+    return store(Compiled) + store(C.link({&Compiled}, ""));
+  };
+  const std::string Expected = Build();
+  std::fenv_t Before;
+  std::fegetenv(&Before);
+  std::feclearexcept(FE_ALL_EXCEPT);
+  std::fesetround(FE_UPWARD);
+  feenableexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW);
+#ifdef __SSE__
+  constexpr unsigned FlushDenormals = 0x8040;
+  _mm_setcsr(_mm_getcsr() | FlushDenormals);
+  const unsigned Modes = _mm_getcsr();
+#endif
+  const std::string Built = Build();
+  const int Rounding = std::fegetround();
+#ifdef __SSE__
+  EXPECT_EQ(_mm_getcsr(), Modes);
+#endif
+  std::fesetenv(&Before);
+  EXPECT_EQ(Rounding, FE_UPWARD);
+  EXPECT_TRUE(Built == Expected);
 }
 
 TEST(Request, TableHoldsTheExportedFunctions) {
