@@ -6,8 +6,8 @@
 #include "Interface/BasicCompilation.h"
 #include "Program/ProgramBuilder.h"
 #include "Support/Recovery.h"
+#include "Support/WriteFile.h"
 #include "llvm/IR/Module.h"
-#include "llvm/Support/FileSystem.h"
 
 using namespace clang;
 using namespace llvm;
@@ -63,14 +63,11 @@ struct BasicCompilation::DumpFiles {
 
 static bool writeDump(const std::string &Name, const char *Kind,
                       StringRef Contents) {
-  std::error_code Error;
-  raw_fd_ostream File(Name, Error);
-  if (Error)
-    errs() << Kind << " file '" << Name
-           << "' for writing (read-only file already present?)\n";
-  else
-    File << Contents;
-  return !Error;
+  if (!writeFile(Name, Contents))
+    return true;
+  errs() << Kind << " file '" << Name
+         << "' for writing (read-only file already present?)\n";
+  return false;
 }
 
 /// Makes the executable of \p M.

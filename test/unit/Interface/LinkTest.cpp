@@ -109,4 +109,9 @@ TEST(Link, DumpsStandNextToTheNamedSource) {
   EXPECT_EQ(Dumps(".cl"), ".bc.ll");
   EXPECT_EQ(Dumps(".bc"), "_BC.bc.ll");
   EXPECT_EQ(Dumps(".bc -kstr-interp-obj"), ".ll");
+
+  // One that cannot be written costs a message, not the program.
+  Handle H = C.link({&Compiled}, "-dump-post-opt-bc /dev/full");
+  EXPECT_EQ(codeOf(H), CL_COMPILER_SUCCESS);
+  EXPECT_EQ(logOf(H), "Failed to write '/dev/full': No space left on device\n");
 }

@@ -1,0 +1,18 @@
+//===- WriteFile.cpp - Files that developers ask for ----------------------===//
+
+#include "Support/WriteFile.h"
+#include "llvm/Support/raw_ostream.h"
+
+using namespace llvm;
+
+std::error_code llvm::writeFile(StringRef Name, StringRef Contents) {
+  std::error_code Error;
+  raw_fd_ostream File(Name, Error);
+  if (Error)
+    return Error;
+  File << Contents;
+  File.close();
+  Error = File.error();
+  File.clear_error();
+  return Error;
+}
