@@ -1,3 +1,5 @@
+//===- ModuleInfo.cpp - What kind of program a module holds ---------------===//
+
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "Support/Recovery.h"

@@ -16,21 +16,18 @@ std::string GetNormalizedTripleStr(E_KGPU_ASICCHIPID Target,
 }
 
 std::string GetTargetStringImpl(E_KGPU_ASICCHIPID Target) {
-  const unsigned Core = Target >> 24, Major = Target >> 16 & 0xFF,
-                 Minor = Target >> 8 & 0xFF, Patch = Target & 0xFF;
+  const unsigned Core = KGPUChipID::core(Target);
+  const unsigned Minor = KGPUChipID::minor(Target);
+  const bool IsLettered = KGPUChipID::isLettered(Target);
   std::string Name;
-  bool IsLettered = false;
-  if (Core < 10) {
-    Name = KGPUChipID::NumberedFamilyPrefix + utostr(Core);
-  } else if (Core == KGPUChipID::Mk5FamilyLetter ||
-             Core == KGPUChipID::Mk6FamilyLetter) {
+  if (IsLettered)
     Name = toLower(Core);
-    IsLettered = true;
-  }
-  Name += utostr(Major);
+  else if (Core < 10)
+    Name = KGPUChipID::NumberedFamilyPrefix + utostr(Core);
+  Name += utostr(KGPUChipID::major(Target));
   if (IsLettered && Minor < 10)
     Name += '0';
-  return Name + utostr(Minor) + '.' + utostr(Patch);
+  return Name + utostr(Minor) + '.' + utostr(KGPUChipID::patch(Target));
 }
 
 bool isGPUTriple(const Triple &Triple) {
