@@ -114,10 +114,13 @@ int llclib::generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
   Passes.add(createKGPUModuleEncoder(TM, Extras, Output, Size));
   Passes.run(M);
   Objects.release(&Passes);
-  return reportStatus(TM, Output);
+  return reportStatus(M, TM, Output);
 }
 
-int llclib::reportStatus(const KGPUTargetMachine &TM, const char *Output) {
+int llclib::reportStatus(const Module &M, const KGPUTargetMachine &TM,
+                         const char *Output) {
+  if (KContext::of(M.getContext()).getNumErrors())
+    return LLC_RESULT_PROGRAM_ERROR;
   switch (TM.getCompileStatus()) {
   case LLC_OutOfRegisters:
     *Options.Log << "llclib: error: run out of registers.\n";
@@ -146,7 +149,7 @@ int llclib::CompileInSimplePipeline(Module &M, KGPUTargetMachine &TM,
   TM.CompileOpts.init(TM.EncoderInfo, M, Options[OPT_CHIP_ID]);
   setSimpleCompileOptions(M, Options, TM.CompileOpts);
   KGPUCodegenFixedPipeline(TM, Objects).runOnModule(M, Output, Size);
-  return reportStatus(TM, Output);
+  return reportStatus(M, TM, Output);
 }
 
 /// Tells that the instructions of every kernel have been checked.
@@ -159,6 +162,8 @@ static void reportPassed(const Module &M, raw_ostream &Log) {
 }
 
 int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
+  Output = nullptr;
+  Size = 0;
   if (unsigned(Options[OPT_OPT_LEVEL]) > 3) {
     *Options.Log << "llclib: invalid optimization level.\n";
     return LLC_RESULT_BAD_OPT_LEVEL;
@@ -167,6 +172,7 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   if (!TM)
     return LLC_RESULT_NO_TARGET;
   KContext &Context = KContext::of(M.getContext());
+  Context.setDiagnosticStream(*Options.Log);
   Context.setTargetData(M.getTargetTriple(), /*UseHostMath=*/false);
   if (Options[OPT_FILE_TYPE] != 1)
     KCLC_UNREACHABLE("Assembly text is not supported");
@@ -188,8 +194,11 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   }
   Context.setSharedPointer(SharedPointerIds::CompileOptionsId, nullptr);
   Objects.release(TM);
-  if (Result == LLC_RESULT_SUCCESS && Options[OPT_INTERPRET_OBJECT] &&
-      !Options[OPT_QUIET_PASSED])
+  if (Result != LLC_RESULT_SUCCESS) {
+    delete[] Output;
+    Output = nullptr;
+  } else if (Options[OPT_INTERPRET_OBJECT] && !Options[OPT_QUIET_PASSED]) {
     reportPassed(M, *Options.Log);
+  }
   return Result;
 }

@@ -14,8 +14,9 @@ class llclib {
 public:
   explicit llclib(std::string TargetName);
 
-  /// Compiles \p M and returns one of the LLC_RESULT codes. On success
-  /// \p Output holds the program object, made by new char[].
+  /// Compiles \p M and returns one of the LLC_RESULT codes. \p Output
+  /// receives the program object, made by new char[], or null when there is
+  /// none.
   int Compile(Module &M, char *&Output, unsigned &Size);
 
   /// Frees what a compile has left behind that an internal error ended.
@@ -31,7 +32,8 @@ private:
   /// For small shaders; the others take the steps below.
   int CompileInSimplePipeline(Module &M, KGPUTargetMachine &TM, char *&Output,
                               unsigned &Size);
-  int reportStatus(const KGPUTargetMachine &TM, const char *Output);
+  int reportStatus(const Module &M, const KGPUTargetMachine &TM,
+                   const char *Output);
   int generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
                    unsigned &Size);
 

@@ -60,7 +60,7 @@ public:
   bool Link(llvm::Module &Destination, std::unique_ptr<llvm::Module> Source);
   void PostLinkTimeOptimize(llvm::Module &M);
   void MinLinkCLRuntime(llvm::Module &M);
-  /// \p Object receives the program object, made by new char[].
+  /// \p Object receives the program object, made by new char[], or null.
   CompileStatus Codegen(llvm::Module &M, char *&Object, unsigned &Size);
 
   /// Marks \p M as a program of the request's chip, if it is not marked yet.

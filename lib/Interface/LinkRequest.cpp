@@ -89,10 +89,8 @@ HandlePtr BasicCompilation::generateProgram(Module &M) {
   char *Object = nullptr;
   unsigned Size = 0;
   clanglib::CompileStatus Status = Instance.Codegen(M, Object, Size);
-  if (Status != clanglib::Success) {
-    delete[] Object;
+  if (Status != clanglib::Success)
     return makeHandle(generateErrorMetadata(Status, Log.str()));
-  }
   return makeHandle(ProgramPtr(generateExecutableFromBinary(
       Object, Size, Log.str(), Data.Target, Data.TargetAttributes,
       /*Copy=*/false, /*PrintfMetadata=*/nullptr)));

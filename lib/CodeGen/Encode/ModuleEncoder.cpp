@@ -6,6 +6,7 @@
 #include "CodeGen/Encode/FunctionEncoder.h"
 #include "CodeGen/Encode/InlineAssembly.h"
 #include "CodeGen/Encode/Sections.h"
+#include "IR/KContext.h"
 #include "IR/KernelQueries.h"
 #include "Support/SimpleTimer.h"
 #include "llvm/ADT/SetVector.h"
@@ -207,7 +208,8 @@ void KGPUModuleEncoder::addExtras(KGPUProgramObject &Object,
 
 bool KGPUModuleEncoder::runOnModule(Module &M) {
   const auto Functions = getFunctions(M);
-  if (!Functions)
+  // After an error the functions may lack what they need.
+  if (!Functions || KContext::of(M.getContext()).getNumErrors())
     return false;
   SimpleTimer::startTimer(SimpleTimer::ObjectEncoding);
   KGPUEncodeContext Context(

@@ -73,6 +73,7 @@ bool LocalAddrAlloc::runOnMachineFunction(MachineFunction &MF) {
   const Module &M = *MF.getFunction().getParent();
   const uint64_t Base =
       std::max(0, getTargetFeatures().getValue(KV_LOCAL_MEMORY_BASE));
+  const uint64_t Limit = KGPUTargetMachine::getLocalMemoryEnd();
   MapVector<Function *, uint64_t> Ends;
   for (const GlobalVariable &G : M.globals()) {
     const bool IsLock = G.isDeclaration();
@@ -89,12 +90,19 @@ bool LocalAddrAlloc::runOnMachineFunction(MachineFunction &MF) {
     Address =
         alignTo(Address, std::max<uint64_t>(G.getAlign().valueOrOne().value(),
                                             MinAlignment));
-    TM.setLocalAddr(G, Address);
+    const uint64_t End = Address + KGPUTargetMachine::getGlobalValueSize(G);
+    if (End <= Limit)
+      TM.setLocalAddr(G, Address);
     for (Function *Kernel : Kernels)
-      Ends[Kernel] = Address + KGPUTargetMachine::getGlobalValueSize(G);
+      Ends[Kernel] = End;
   }
-  for (auto [Kernel, End] : Ends)
+  for (auto [Kernel, End] : Ends) {
     TM.set_total_local_size(Kernel->getName(),
                             alignTo(End, MinAlignment) - Base);
+    if (End > Limit)
+      M.getContext().emitError(
+          "Kernel '" + Kernel->getName() + "' needs " + Twine(End - Base) +
+          " bytes of local memory, but there are only " + Twine(Limit - Base));
+  }
   return false;
 }

@@ -21,12 +21,16 @@ unsigned ModuleRecords::getLocalAddr(const GlobalVariable &G) const {
   return It == LocalAddrs.end() ? ~0u : It->second;
 }
 
-void ModuleRecords::setLocalAddr(const GlobalVariable &G, unsigned Address) {
+uint64_t ModuleRecords::getLocalMemoryEnd() {
   // OpenCL grants every kernel 32 KB, wherever its local memory starts.
-  uint64_t LMSize = 32768;
-  LMSize += std::max(0, getTargetFeatures().getValue(KV_LOCAL_MEMORY_BASE));
+  return 32768 +
+         std::max(0, getTargetFeatures().getValue(KV_LOCAL_MEMORY_BASE));
+}
+
+void ModuleRecords::setLocalAddr(const GlobalVariable &G, unsigned Address) {
   uint64_t EndAddr = Address + GlobalRegisters::getGlobalValueSize(G);
-  KCLC_ASSERT(EndAddr <= LMSize && "GV allocation does not fit in LM");
+  KCLC_ASSERT(EndAddr <= getLocalMemoryEnd() &&
+              "GV allocation does not fit in LM");
   LocalAddrs[&G] = Address;
 }
 

@@ -51,6 +51,8 @@ public:
 
   bool get_local_addr_allocated_flag() const { return LocalAddrsAllocated; }
   void set_local_addr_allocated_flag() { LocalAddrsAllocated = true; }
+  /// Behind the last byte address that local variables can have.
+  static uint64_t getLocalMemoryEnd();
   /// The byte address of \p G in local memory, all ones without one.
   unsigned getLocalAddr(const GlobalVariable &G) const;
   void setLocalAddr(const GlobalVariable &G, unsigned Address);

@@ -2,7 +2,7 @@
 #include "kclc/back_end.h"
 #include "gtest/gtest.h"
 
-TEST(BackEndTable, RefusesWhatItCannotCompile) {
+TEST(BackEndTable, CompilesBitcodeOrSaysWhyNot) {
   KGPUCompilerDesc Table;
   ASSERT_EQ(LoadLLC(&Table), 0);
   Table.LLCLibDestroy(nullptr);
@@ -24,6 +24,11 @@ TEST(BackEndTable, RefusesWhatItCannotCompile) {
   Table.LLCSetOption(Instance, OPT_OPT_LEVEL, &BadLevel);
   EXPECT_EQ(Compile(), LLC_RESULT_BAD_OPT_LEVEL);
   Table.LLCSetOption(Instance, OPT_OPT_LEVEL, &GoodLevel);
+  EXPECT_EQ(Table.LLCSetOption(Instance, OPT_TARGET, "kgpu"), true);
+  ASSERT_EQ(Compile(), LLC_RESULT_SUCCESS);
+  EXPECT_EQ(cl_compiler_query_handle_type(load({Object, Size}).get()),
+            CL_COMPILER_HANDLE_EXECUTABLE);
+  cl_compiler_program_free_binary(Object);
   Bitcode[Bitcode.size() / 2] ^= 1;
   EXPECT_EQ(Compile(), LLC_RESULT_BAD_BITCODE);
   Table.LLCLibDestroy(Instance);

@@ -63,6 +63,28 @@ TEST(Link, NamesFunctionsThatNoInputHas) {
   EXPECT_EQ(logOf(H), "Undefined function 'f'\n");
 }
 
+TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
+  Compiler C;
+  const struct {
+    const char *Source, *Log;
+  } Cases[] = {
+      {"kernel void k(global int *p) { for (;;) ++*p; }",
+       "error: No exit point found in function: k (Infinite loop is not "
+       "allowed in user code)\n"},
+      {"kernel void k(global int *p) { local int a[8193];"
+       "a[*p] = 1; barrier(CLK_LOCAL_MEM_FENCE); *p = a[p[1]]; }",
+       "error: Kernel 'k' needs 32772 bytes of local memory, but there are "
+       "only 32768\n"},
+  };
+  for (const auto &Case : Cases) {
+    Handle Compiled = C.compile(Case.Source);
+    Handle H = C.link({&Compiled}, "");
+    EXPECT_EQ(kindOf(H), CL_COMPILER_HANDLE_EXECUTABLE);
+    EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
+    EXPECT_EQ(logOf(H), Case.Log);
+  }
+}
+
 TEST(Link, FindsRecursionThroughSeveralInputs) {
   Compiler C;
   Handle F = C.compile("int g(int x); int f(int x) { return x ? g(x - 1) : 1; }"
