@@ -56,15 +56,9 @@ struct BuildOptions : FrontEndOptions {
   bool NoLoopStrengthReduction = false;
   bool SafeModeLatency = false;
   bool ReadOnlyLoadVec = false;
-  bool AddMul2Div2 = getTargetFeatureFlag(KF_SUPPORTS_ADD_MUL2_DIV2);
-  bool LocalMemoryControl =
-      getTargetFeatureFlag(KF_SUPPORTS_LOCAL_MEMORY_CONTROL);
   bool MixedPrecisionMad32 = getTargetFeatureFlag(KF_MIXED_MAD_DEFAULT);
   bool SignedImmInAlu3 = getTargetFeatureFlag(KF_ALU3_SIGNED_IMMEDIATE);
   bool LdstSignExtend = getTargetFeatureFlag(KF_LDST_SIGN_EXTEND);
-  bool MinMaxDstConvert = getTargetFeatureFlag(KF_MINMAX_DST_CONVERT);
-  bool AliasTP = getTargetFeatureFlag(KF_SUPPORTS_ALIAS_TP);
-  bool InsertAttributes = getTargetFeatureFlag(KF_ATTRIBUTES_A);
 
   // For developers.
   bool KstrDebug = false;

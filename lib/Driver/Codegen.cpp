@@ -23,18 +23,16 @@ static void setBackEndOptions(const BuildOptions &Options,
   BackEnd[OPT_DEBUG_INFO] = Options.KstrDebug;
   BackEnd[OPT_SINGLE_POOL_MODE] = int(Options.SinglePool);
   BackEnd[OPT_BINDLESS_MODE] = Options.BindlessMode;
-  BackEnd[OPT_FLAG_110] = Options.AddMul2Div2;
-  BackEnd[OPT_FLAG_114] = Options.MinMaxDstConvert;
-  BackEnd[OPT_ALIAS_TP] = Options.AliasTP;
-  BackEnd[OPT_FLAG_51] = Options.LocalMemoryControl;
   BackEnd[OPT_MIXED_PRECISION_MAD32] = Options.MixedPrecisionMad32;
   BackEnd[OPT_SIGNED_IMM_IN_ALU3] = Options.SignedImmInAlu3;
-  BackEnd[OPT_FLAG_45] = Options.InsertAttributes;
   BackEnd[OPT_LDST_SIGN_EXTEND] = Options.LdstSignExtend;
-  BackEnd[OPT_FLAG_117] = true;
   BackEnd[OPT_AGGRESSIVE_COALESCING] = Options.AggressiveCoalescing;
   BackEnd[OPT_SCHED_RULE] = Options.SchedulingRule;
   BackEnd[OPT_DISABLE_LSR] = Options.NoLoopStrengthReduction;
+  // These have an effect only on chips with what they need.
+  for (unsigned Switch : {OPT_ALIAS_TP, OPT_FLAG_45, OPT_FLAG_51, OPT_FLAG_110,
+                          OPT_FLAG_114, OPT_FLAG_117})
+    BackEnd[Switch] = true;
 }
 
 clanglib::CompileStatus clanglib::Codegen(Module &M, char *&Object,
