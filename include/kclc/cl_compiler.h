@@ -132,7 +132,7 @@ int cl_compiler_repackage_binary(void *object, unsigned long size,
  * printed is the printf buffer of the device: a runtime sets its first word to
  * its size in bytes and the next two to 0 before kernels run. metadata is the
  * program's printf_buffer_metadata. 0 for success, 1 to 5 for contents that
- * cannot be decoded or, with 3, a text that doesn't fit. */
+ * cannot be decoded or, with 3, a text that doesn't fit or finds no memory. */
 int cl_compiler_interpret_printf_buffer(void *printed, void *metadata,
                                         char *buffer, unsigned long length);
 

@@ -41,6 +41,7 @@ struct Container {
 
 void cl_compiler_handle_create_binary(const _cl_compiler_handle *Handle,
                                       char **Buffer, unsigned long *Length) {
+  *Length = 0;
   sys::runRecoverable([&] {
     if (Handle && Handle->object) {
       const _cl_compiler_object &Object = *Handle->object;
@@ -55,10 +56,8 @@ void cl_compiler_handle_create_binary(const _cl_compiler_handle *Handle,
         Handle && Handle->program
             ? cl_get_linked_program_object(Handle->program.get())
             : nullptr;
-    if (!Object) {
-      *Length = 0;
+    if (!Object)
       return;
-    }
     char *Bytes = new char[Object->size];
     std::copy_n(Object->data, Object->size, Bytes);
     *Buffer = Bytes;

@@ -49,6 +49,12 @@ int cl_compiler_repackage_binary(void *Object, unsigned long Size,
 
 int cl_compiler_interpret_printf_buffer(void *Printed, void *Metadata,
                                         char *Buffer, unsigned long Length) {
-  return Length ? CLPrintf(Metadata, Printed).Deserialization(Buffer, Length)
-                : 0;
+  if (!Length)
+    return CLPrintf::Printed;
+  *Buffer = 0;
+  int Status = CLPrintf::NoRoom;
+  sys::runRecoverable([&] {
+    Status = CLPrintf(Metadata, Printed).Deserialization(Buffer, Length);
+  });
+  return Status;
 }

@@ -27,6 +27,26 @@ TEST(Recovery, FatalErrorEndsOnlyTheRequest) {
   EXPECT_EQ(logOf(C.compile(Kernel)), "Pass");
 }
 
+TEST(Recovery, PrintingNeedsNoMemoryToFail) {
+  Compiler C;
+  Handle Compiled = C.compile("kernel void k() { printf(\"text\"); }");
+  Handle Program = C.link({&Compiled}, "");
+  uint32_t Printed[] = {64, 0, 0};
+  char Text[8];
+  auto Interpret = [&] {
+    return cl_compiler_interpret_printf_buffer(
+        Printed,
+        cl_compiler_handle_to_executable(Program.get())->printf_buffer_metadata,
+        Text, sizeof(Text));
+  };
+  EXPECT_EQ(Interpret(), 0);
+  AllocationsLeft = 1;
+  EXPECT_EQ(Interpret(), 3);
+  EXPECT_EQ(AllocationsLeft, 0);
+  AllocationsLeft = -1;
+  EXPECT_STREQ(Text, "");
+}
+
 TEST(Recovery, FailedAllocationEndsOnlyTheRequest) {
   Compiler C;
   Handle Compiled = C.compile(Kernel);
