@@ -2,7 +2,7 @@
 """families.txt opcodes.txt -> the names of the families, and their members."""
 import re
 import sys
-from instructions import read_instructions
+from instruction_rows import read_instructions
 from rows import rows
 
 families, catalogue, out = sys.argv[1:]

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """opcodes.txt -> TableGen records of the instructions."""
 import sys
-from instructions import layout_table, read_instructions
+from instruction_rows import layout_table, read_instructions
 
 MOST_DEFS = 255  # the infrastructure counts definitions in 8 bits
 

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """opcodes.txt -> the layout records of the hardware operands."""
 import sys
-from instructions import GENERIC_LAYOUTS, layout_table, read_instructions
+from instruction_rows import GENERIC_LAYOUTS, layout_table, read_instructions
 
 catalogue, out = sys.argv[1:]
 words, offsets = layout_table(read_instructions(catalogue))

@@ -4,7 +4,7 @@
 A command is a control character and one or two machine operands, each as its number plus 1."""
 import re
 import sys
-from instructions import MEMORY, TYPE_SHIFT, read_instructions
+from instruction_rows import MEMORY, TYPE_SHIFT, read_instructions
 from rows import rows
 
 OPERAND, ADDRESS, TYPES, COMPARE, DIMENSIONS, OFFSET = "\x01\x02\x03\x04\x05\x06"
@@ -25,7 +25,8 @@ def slots(instruction):
 
 
 def memory(instruction):
-    return next((letters for letters, bit in (("g", 19), ("p", 18), ("gen", 29)) if instruction.word >> bit & 1), "l")
+    kinds = {"global": "g", "private": "p", "generic": "gen"}
+    return next((letters for flag, letters in kinds.items() if flag in instruction.flags), "l")
 
 
 def source(letter, first):
@@ -42,7 +43,7 @@ def operands(instruction):
     forms = {"alu2": r"[adilr]{1,2}$", "alu3": r"[adilr]{3}$", "mov": r"(?<=MOV)[ar][adilr]$|(?<=CVT).$"}
     if cls in forms and (match := re.search(forms[cls], name)) and name not in ("BARYi", "FLATi", "FCHKPTrr", "ICHKPTrr"):
         letters = match[0] if cls != "mov" or len(match[0]) == 1 else match[0][1:]
-        if cls == "alu2" and (instruction.word >> 17 & 1):
+        if "one-source" in instruction.flags:
             letters = letters[-1]
         texts, position = [command(OPERAND, 0)], 1
         if cls == "mov" and match[0][0] == "a" and len(match[0]) == 2:

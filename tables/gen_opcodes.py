@@ -2,7 +2,7 @@
 """opcodes.txt -> the opcode enumerators, apart from all other facts: most files need nothing else, so a change of a
 row does not compile them again."""
 import sys
-from instructions import read_instructions
+from instruction_rows import read_instructions
 
 catalogue, out = sys.argv[1:]
 with open(out, "w") as f:

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """opcodes.txt -> where the properties of each instruction class stand in the target word of a descriptor."""
 import sys
-from instructions import read_fields
+from instruction_rows import read_fields
 
 NAMES = dict(mov="MOV", alu2="ALU2", alu3="ALU3", tex="TEX", ldst="LDST", sync="SYNC")
 

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """registers.txt -> the assembly names of the registers by their numbers."""
 import sys
-from registers import Registers
+from register_rows import Registers
 
 catalogue, out = sys.argv[1:]
 offsets, pool = [], ""

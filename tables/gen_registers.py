@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """registers.txt -> TableGen records of the registers and their classes."""
 import sys
-from registers import Registers
+from register_rows import Registers
 
 catalogue, out = sys.argv[1:]
 table = Registers(catalogue)

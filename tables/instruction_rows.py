@@ -57,6 +57,7 @@ class Instruction:
             first, last = fields["all"].get(name) or fields[self.cls][name]
             assert value < 1 << last - first + 1, f"{self.name}: {name} does not fit"
             self.word |= value << first
+        self.flags = settings.keys()
 
 
 def read_fields(path):
