@@ -2,7 +2,7 @@
 
 #include "CodeGen/Encode/RegisterFootprint.h"
 #include "Assembler/InstructionWord.h"
-#include "CodeGen/Target/KGPURegisterInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 
 using namespace llvm;
 using RegisterNumber::FirstUniform;

@@ -3,7 +3,7 @@
 #include "CodeGen/RegAlloc/GreedyAllocator.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "CodeGen/Target/RegisterBudget.h"
+#include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "Support/Recovery.h"
 #include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/CodeGen/CalcSpillWeights.h"

@@ -2,7 +2,7 @@
 
 #include "CodeGen/RegAlloc/RedundantMoves.h"
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
-#include "CodeGen/Target/KGPURegisterInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
 
 using namespace llvm;

@@ -1,7 +1,7 @@
 //===- XfrGraph.cpp - Parallel copies in an order that works --------------===//
 
 #include "CodeGen/RegAlloc/XfrGraph.h"
-#include "CodeGen/Target/KGPURegisterInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "Support/Recovery.h"
 
 using namespace llvm;

@@ -12,7 +12,7 @@
 #ifndef KCLC_CODEGEN_SELECT_KGPUFASTISELBASE_H
 #define KCLC_CODEGEN_SELECT_KGPUFASTISELBASE_H
 
-#include "CodeGen/Target/KGPURegisterInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/CodeGen/FastISel.h"
 #include "llvm/CodeGen/FunctionLoweringInfo.h"

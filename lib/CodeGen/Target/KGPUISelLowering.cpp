@@ -1,6 +1,6 @@
 #include "CodeGen/Target/KGPUISelLowering.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "CodeGen/Target/RegisterBudget.h"
+#include "CodeGen/Target/Registers/RegisterBudget.h"
 
 using namespace llvm;
 

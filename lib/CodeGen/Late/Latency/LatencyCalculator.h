@@ -10,7 +10,7 @@
 #ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYCALCULATOR_H
 #define KCLC_CODEGEN_LATE_LATENCY_LATENCYCALCULATOR_H
 
-#include "CodeGen/Target/KGPURegisterInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 
 namespace llvm {
 namespace KGPU {

@@ -3,7 +3,7 @@
 #include "CodeGen/Target/Instr/InstrPredicates.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/OperandQueries.h"
-#include "CodeGen/Target/KGPURegisterInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 
 using namespace llvm;

@@ -2,7 +2,7 @@
 
 #include "CodeGen/Target/Instr/TEXInstrInfo.h"
 #include "CodeGen/Target/Instr/OperandQueries.h"
-#include "CodeGen/Target/KGPURegisterInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 
 using namespace llvm;

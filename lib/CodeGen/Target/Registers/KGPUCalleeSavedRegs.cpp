@@ -6,7 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Target/RegisterBudget.h"
+#include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "CodeGen/Target/ValueTypes.h"
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"

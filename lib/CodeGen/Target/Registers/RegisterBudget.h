@@ -7,8 +7,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_REGISTERBUDGET_H
-#define KCLC_CODEGEN_TARGET_REGISTERBUDGET_H
+#ifndef KCLC_CODEGEN_TARGET_REGISTERS_REGISTERBUDGET_H
+#define KCLC_CODEGEN_TARGET_REGISTERS_REGISTERBUDGET_H
 
 #include "CodeGen/Target/KGPUTargetMachine.h"
 
@@ -61,4 +61,4 @@ bool IsGlobalRAUseSinglePool(const MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_REGISTERBUDGET_H
+#endif // KCLC_CODEGEN_TARGET_REGISTERS_REGISTERBUDGET_H

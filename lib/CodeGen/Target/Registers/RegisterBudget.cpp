@@ -1,4 +1,4 @@
-#include "CodeGen/Target/RegisterBudget.h"
+#include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "IR/KernelQueries.h"

@@ -11,8 +11,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_KGPUREGISTERINFO_H
-#define KCLC_CODEGEN_TARGET_KGPUREGISTERINFO_H
+#ifndef KCLC_CODEGEN_TARGET_REGISTERS_KGPUREGISTERINFO_H
+#define KCLC_CODEGEN_TARGET_REGISTERS_KGPUREGISTERINFO_H
 
 #include "CodeGen/Target/KGPUTargetDesc.h"
 #include "llvm/CodeGen/TargetRegisterInfo.h"
@@ -216,4 +216,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_KGPUREGISTERINFO_H
+#endif // KCLC_CODEGEN_TARGET_REGISTERS_KGPUREGISTERINFO_H

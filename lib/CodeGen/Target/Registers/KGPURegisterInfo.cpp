@@ -1,6 +1,6 @@
 //===- KGPURegisterInfo.cpp - Questions about registers -------------------===//
 
-#include "CodeGen/Target/KGPURegisterInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
