@@ -1,8 +1,6 @@
 #include "CodeGen/Target/ConstantBudget.h"
 #include "Chip/TargetFeatures.h"
 #include "TargetFixture.h"
-#include "llvm/AsmParser/Parser.h"
-#include "llvm/Support/SourceMgr.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -12,14 +10,7 @@ struct ConstantBudgetTest : TargetFixture {
   std::unique_ptr<Module> Parsed;
 
   Module &parse(const Twine &Text) {
-    SMDiagnostic Error;
-    Parsed = parseAssemblyString(("@__kstr_gShaderLang = constant <4 x i32> "
-                                  "<i32 7, i32 7, i32 0, i32 0>\n" +
-                                  Text)
-                                     .str(),
-                                 Error, Context);
-    EXPECT_TRUE(Parsed) << Error.getMessage().str();
-    Parsed->setDataLayout(TM->createDataLayout());
+    Parsed = parseModule(Text);
     return *Parsed;
   }
   void SetUp() override { initializeTargetFeaturesOnce(0x44021400); }

@@ -5,12 +5,14 @@
 
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KContext.h"
+#include "llvm/AsmParser/Parser.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/IR/Module.h"
 #include "llvm/MC/TargetRegistry.h"
+#include "llvm/Support/SourceMgr.h"
 #include <gtest/gtest.h>
 
 namespace llvm {
@@ -34,6 +36,21 @@ protected:
     TII = MF->getSubtarget<KGPUSubtarget>().getInstrInfo();
     MBB = MF->CreateMachineBasicBlock();
     MF->push_back(MBB);
+  }
+
+  /// An OpenCL module for the target; \p Text is its IR.
+  std::unique_ptr<Module> parseModule(const Twine &Text) {
+    SMDiagnostic Error;
+    std::unique_ptr<Module> Parsed =
+        parseAssemblyString(("@__kstr_gShaderLang = constant <4 x i32> "
+                             "<i32 7, i32 7, i32 0, i32 0>\n" +
+                             Text)
+                                .str(),
+                            Error, Context);
+    EXPECT_TRUE(Parsed) << Error.getMessage().str();
+    if (Parsed)
+      Parsed->setDataLayout(TM->createDataLayout());
+    return Parsed;
   }
 
   MachineInstr &build(unsigned Opcode, ArrayRef<MachineOperand> Operands) {

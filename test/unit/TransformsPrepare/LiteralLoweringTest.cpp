@@ -6,12 +6,10 @@
 #include "IR/AddressSpaces.h"
 #include "IR/SymbolAllocInfo.h"
 #include "Transforms/Prepare/LiteralOperands.h"
-#include "llvm/AsmParser/Parser.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/LegacyPassManager.h"
 #include "llvm/IR/Verifier.h"
 #include "llvm/Pass.h"
-#include "llvm/Support/SourceMgr.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -23,14 +21,8 @@ struct LiteralLoweringTest : TargetFixture {
   void SetUp() override { initializeTargetFeaturesOnce(0x44021400); }
 
   void run(const Twine &Text) {
-    SMDiagnostic Error;
-    Parsed = parseAssemblyString(("@__kstr_gShaderLang = constant <4 x i32> "
-                                  "<i32 7, i32 7, i32 0, i32 0>\n" +
-                                  Text)
-                                     .str(),
-                                 Error, Context);
-    ASSERT_TRUE(Parsed) << Error.getMessage().str();
-    Parsed->setDataLayout(TM->createDataLayout());
+    Parsed = parseModule(Text);
+    ASSERT_TRUE(Parsed);
     for (Pass *P :
          {static_cast<Pass *>(createKGPULiteralLoweringPass(TM.get())),
           static_cast<Pass *>(createLiteralOperandsPass(*TM))}) {
