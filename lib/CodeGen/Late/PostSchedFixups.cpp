@@ -54,12 +54,6 @@ static VectorOperand getVector(MachineInstr &MI, ISAOperandLoc Loc) {
   return Vector;
 }
 
-static const TargetRegisterClass *getClass(const MachineRegisterInfo &MRI,
-                                           Register Reg) {
-  return Reg.isVirtual() ? MRI.getRegClass(Reg)
-                         : KGPURegisterInfo::getPhysRegClass(Reg);
-}
-
 static bool isTied(const MachineRegisterInfo &MRI,
                    const VectorOperand &Vector) {
   Register First = Vector.front()->getReg();
@@ -67,7 +61,8 @@ static bool isTied(const MachineRegisterInfo &MRI,
     if (Vector[I]->getReg() != First + I)
       return false;
   // Few vector operands take constants, and later each would be copied alone.
-  if (KGPURegisterInfo::isConstRegisterClass(getClass(MRI, First)))
+  if (KGPURegisterInfo::isConstRegisterClass(
+          KGPUOperandQueries::getRegClass(MRI, First)))
     return false;
   if (First.isPhysical())
     return true;
@@ -95,7 +90,7 @@ static void makeVector(MachineInstr &MI, const VectorOperand &Vector) {
   SmallVector<Register, 4> New;
   for (const MachineOperand *MO : Vector) {
     bool IsFull = KGPURegisterInfo::isFullPrecisionRegisterClass(
-        getClass(MRI, MO->getReg()));
+        KGPUOperandQueries::getRegClass(MRI, MO->getReg()));
     New.push_back(MRI.createVirtualRegister(IsFull ? &KGPU::FullRCRegClass
                                                    : &KGPU::HalfRCRegClass));
   }

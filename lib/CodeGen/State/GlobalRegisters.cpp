@@ -1,16 +1,16 @@
 #include "CodeGen/State/GlobalRegisters.h"
+#include "IR/SymbolAllocInfo.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 
-// Symbol kinds that the program object counts in another way than the rest.
-enum { PerComponentKind = 0, LoadableKind = 17 };
-
+// Literals have a symbol for each component.
 static unsigned countSymbols(const KGPUGregInfo &Info) {
-  if (Info.Kind == PerComponentKind)
+  if (Info.Kind == LGT_LITERAL)
     return Info.NumComponents;
-  return Info.Kind == LoadableKind && (Info.Flags & KGPUGregInfo::ReadByLoads)
+  return Info.Kind == LGT_PRELOADED_BUFFER &&
+                 (Info.Flags & KGPUGregInfo::ReadByLoads)
              ? 0
              : 1;
 }

@@ -77,10 +77,6 @@ struct KGPURI {
                                   Register Reg) {
     return VectorHint(getHintWord(MRI, Reg));
   }
-  static unsigned getNumFollowing(const MachineRegisterInfo &MRI,
-                                  Register Reg) {
-    return getVectorHint(MRI, Reg).NumFollowing;
-  }
   static unsigned getGroupSize(const MachineRegisterInfo &MRI, Register Reg) {
     return getVectorHint(MRI, Reg).getLength();
   }

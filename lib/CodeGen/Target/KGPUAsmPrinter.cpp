@@ -102,7 +102,8 @@ static void printRegisterSuffix(const MachineInstr &MI, unsigned OpNo,
     unsigned ISA = KGPUInstrInfo::getISAOpcode(MI);
     uint64_t Modifier = Mod::SrcMod[Position - 1].get(Word);
     if (Modifier == Mod::Negate)
-      OS << (ISA == 28 || ISA == 29 || ISA == 31 ? ".NOT" : ".NEG");
+      OS << (ISA == ALU2_AND || ISA == ALU2_OR || ISA == ALU2_XOR ? ".NOT"
+                                                                  : ".NEG");
     if (Modifier & Mod::Absolute)
       OS << ".ABS";
     if (Modifier == Mod::AbsoluteThenNegate)
@@ -127,10 +128,11 @@ static void printRegister(const MachineInstr &MI, unsigned OpNo,
 }
 
 // Inline assembly says "i" where the listing of a program says "s".
-static StringRef getTypeName(unsigned Type) {
-  static constexpr StringRef Names[] = {"f16", "f32", "u16",   "u32",
-                                        "i16", "i32", "i8_16", "i8_32"};
-  return Type < std::size(Names) ? Names[Type] : "invalid";
+static std::string getTypeName(unsigned Type) {
+  std::string Name = CVTInstTypeOpd::getDataTypeAsmStr(Type).str();
+  if (Name.front() == 's')
+    Name.front() = 'i';
+  return Name;
 }
 
 static void printImmediate(const MachineInstr &MI, unsigned OpNo,

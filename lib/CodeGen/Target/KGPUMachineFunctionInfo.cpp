@@ -8,7 +8,7 @@
 
 using namespace llvm;
 
-// Vertex and hull shaders share the registers with copies of themselves.
+// Geometry and hull shaders share the registers with copies of themselves.
 static unsigned getNumCopies(const llvm::MachineFunction &MF) {
   LLVM_Shader_Type Shader = KGPUTargetMachine::get(MF).CompileOpts.ShaderType;
   if (Shader != Shader_Geometry && Shader != Shader_Hull)
@@ -108,8 +108,8 @@ public:
   bool apply(const yaml::KGPURegisterHint &Hint) {
     Register Reg, Value;
     unsigned Kind = 1;
-    while (KGPURI::getKindName(Kind).substr(KindPrefix.size()) !=
-           Hint.Kind.Value)
+    const std::string KindName = (KindPrefix + Hint.Kind.Value).str();
+    while (KGPURI::getKindName(Kind) != KindName)
       if (++Kind > KGPURI::RegFixed)
         return fail(Hint.Kind, "unknown kind of hint");
     if (parse(Hint.Register, Reg))

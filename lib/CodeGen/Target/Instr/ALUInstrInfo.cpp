@@ -39,9 +39,7 @@ unsigned ALU3InstrInfo::getMMAD32RptValue(InstrKind K) {
 
 bool ALU3InstrInfo::isShiftMaskMergeInstr(const MachineInstr &MI,
                                           bool ShiftsOnly) {
-  InstrKind K(MI);
-  if (K.is(VECTORr))
-    K = InstrKind(MI.getOperand(MI.getNumExplicitOperands() - 3).getImm());
+  InstrKind K = KGPUInstrInfoBase::getOperation(MI);
   return K.getClass() == KIC_ALU3 && K.getISAOpcode() >= ALU3_SHRM &&
          K.getISAOpcode() <= (ShiftsOnly ? ALU3_SHLG : ALU3_ANDG);
 }

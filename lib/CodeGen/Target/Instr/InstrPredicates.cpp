@@ -18,19 +18,12 @@ using Mod = KGPUInstrOprndMod;
 // Instructions
 //===----------------------------------------------------------------------===//
 
-static KGPUInstrClass getElementClass(const MachineInstr &MI) {
-  if (!InstrInfo::isVectorInstr(MI))
-    return InstrKind(MI).getClass();
-  return InstrKind(MI.getOperand(MI.getNumExplicitOperands() - 3).getImm())
-      .getClass();
-}
-
 bool InstrInfo::isALU2Instr(const MachineInstr &MI) {
-  return getElementClass(MI) == KIC_ALU2;
+  return Base::getOperation(MI).getClass() == KIC_ALU2;
 }
 
 bool InstrInfo::isALU3Instr(const MachineInstr &MI) {
-  return getElementClass(MI) == KIC_ALU3;
+  return Base::getOperation(MI).getClass() == KIC_ALU3;
 }
 
 bool InstrInfo::isPredDef(const MachineInstr &MI) {

@@ -58,6 +58,14 @@ public:
                                                         : K.getClass();
   }
 
+  /// The operation that a vector instruction repeats; others are their own.
+  static InstrKind getOperation(const MachineInstr &MI) {
+    unsigned OpcodeNo = MI.getNumExplicitOperands() - 3;
+    return MI.getOpcode() == KGPU::VECTORr
+               ? InstrKind(unsigned(MI.getOperand(OpcodeNo).getImm()))
+               : InstrKind(MI);
+  }
+
   static unsigned getNumISADstOpds(InstrKind K) { return getLayout(K)[0]; }
   static unsigned getNumISASrcOpds(InstrKind K) { return getLayout(K)[1]; }
   static ArrayRef<ISAOperandSlot> getISAOpdSizeList(InstrKind K);

@@ -173,9 +173,9 @@ bool MOVCVTInstrInfo::isOptimizable(const MachineInstr &MI) {
   if (K.hasAny(MOV::Multi | MOV::Convert | MOV::DstRel) ||
       !K.is(FMOVrr, HFMOVrr, IMOVrr, HIMOVrr) || getNumElements(MI) != 1)
     return false;
-  // Bit 24 marks copies of predicates.
-  constexpr uint64_t Harmless =
-      Mod::WriteMask.mask() | 1 << 24 | Mod::Uniformity.mask();
+  constexpr uint64_t Harmless = Mod::WriteMask.mask() |
+                                Mod::PredicateResult.mask() |
+                                Mod::Uniformity.mask();
   if (Base::getModifierVal(MI) & ~Harmless)
     return false;
 

@@ -109,6 +109,11 @@ struct KGPUOpcodeQueries {
   static unsigned getCombineOpcode(unsigned Size) {
     return Size >= 2 && Size <= 4 ? KGPU::COMBINEVEC2 + Size - 2 : 0;
   }
+  /// Defines registers that hold their values when the program starts.
+  static bool isFakeMove(InstrKind K) {
+    return K.is(KGPU::IFAKEMOVri, KGPU::IFAKEMOV2ri, KGPU::IFAKEMOV3ri,
+                KGPU::IFAKEMOV4ri);
+  }
   static bool isExtendRegUseInstruction(InstrKind K) {
     return K.is(KGPU::EXTENDREGUSE, KGPU::EXTENDREGUSE2, KGPU::EXTENDREGUSE3,
                 KGPU::EXTENDREGUSE4);

@@ -49,20 +49,19 @@ bool KGPUOperandQueries::carriesModifier(const MachineInstr &MI,
 // Register classes
 //===----------------------------------------------------------------------===//
 
-static const TargetRegisterClass *getRegClassIn(const MachineFunction &MF,
-                                                Register Reg) {
-  return Reg.isVirtual() ? MF.getRegInfo().getRegClass(Reg)
-                         : RegInfo::getPhysRegClass(Reg);
+const TargetRegisterClass *
+KGPUOperandQueries::getRegClass(const MachineRegisterInfo &MRI, Register Reg) {
+  return Reg.isVirtual() ? MRI.getRegClass(Reg) : RegInfo::getPhysRegClass(Reg);
 }
 
 const TargetRegisterClass *
 KGPUOperandQueries::getRegClass(const MachineInstr &MI, Register Reg) {
-  return getRegClassIn(*MI.getMF(), Reg);
+  return getRegClass(MI.getMF()->getRegInfo(), Reg);
 }
 
 const TargetRegisterClass *
 KGPUOperandQueries::getRegClass(const MachineBasicBlock &MBB, Register Reg) {
-  return getRegClassIn(*MBB.getParent(), Reg);
+  return getRegClass(MBB.getParent()->getRegInfo(), Reg);
 }
 
 bool KGPUOperandQueries::isConstRegOpd(const MachineInstr &MI,

@@ -7,6 +7,7 @@
 
 namespace llvm {
 
+class MachineRegisterInfo;
 class TargetRegisterClass;
 
 /// Data types of instructions. The even ones live in half registers.
@@ -45,6 +46,8 @@ struct KGPUOperandQueries {
   static bool carriesModifier(const MachineInstr &MI, unsigned OpNo);
 
   // Register classes. That of a physical register is the smallest one.
+  static const TargetRegisterClass *getRegClass(const MachineRegisterInfo &MRI,
+                                                Register Reg);
   static const TargetRegisterClass *getRegClass(const MachineInstr &MI,
                                                 Register Reg);
   static const TargetRegisterClass *getRegClass(const MachineBasicBlock &MBB,

@@ -90,56 +90,26 @@ bool KGPURegisterInfo::isNullOrDummyReg(MCRegister Reg) {
 const TargetRegisterClass *
 KGPURegisterInfo::getRegisterClassForGlobal(unsigned Category, MVT VT) {
   using namespace KGPU;
-  struct Classes {
-    const TargetRegisterClass *Half, *Full;
-  };
-  static constexpr Classes None = {nullptr, nullptr},
-                           Constant = {&HalfCCRegClass, &FullCCRegClass},
-                           General = {&HalfRCRegClass, &FullRCRegClass},
-                           FullConstant = {nullptr, &FullCCRegClass};
-  static constexpr Classes Table[38] = {Constant,
-                                        Constant,
-                                        General,
-                                        General,
-                                        General,
-                                        General,
-                                        General,
-                                        Constant,
-                                        General,
-                                        General,
-                                        None,
-                                        Constant,
-                                        General,
-                                        General,
-                                        Constant,
-                                        Constant,
-                                        Constant,
-                                        Constant,
-                                        Constant,
-                                        General,
-                                        General,
-                                        None,
-                                        {nullptr, &FullRCRegClass},
-                                        None,
-                                        None,
-                                        None,
-                                        None,
-                                        Constant,
-                                        {nullptr, &UGPRCRegClass},
-                                        FullConstant,
-                                        None,
-                                        None,
-                                        None,
-                                        None,
-                                        None,
-                                        None,
-                                        FullConstant,
-                                        Constant};
-  if (Category >= std::size(Table))
-    return nullptr;
+  // By category: constant, general or uniform registers; a capital letter for
+  // those that exist in full width only.
+  static constexpr StringLiteral Files =
+      "ccrrrrrcrr-crrcccccrr-R----cUC------Cc";
   bool IsHalf =
       VT == MVT::i1 || VT == MVT::i8 || VT == MVT::i16 || VT == MVT::f16;
-  return IsHalf ? Table[Category].Half : Table[Category].Full;
+  switch (Category < Files.size() ? Files[Category] : '-') {
+  case 'c':
+    return IsHalf ? &HalfCCRegClass : &FullCCRegClass;
+  case 'r':
+    return IsHalf ? &HalfRCRegClass : &FullRCRegClass;
+  case 'C':
+    return IsHalf ? nullptr : &FullCCRegClass;
+  case 'R':
+    return IsHalf ? nullptr : &FullRCRegClass;
+  case 'U':
+    return IsHalf ? nullptr : &UGPRCRegClass;
+  default:
+    return nullptr;
+  }
 }
 
 unsigned KGPURegisterInfo::getMaskForRC(const TargetRegisterClass *RC) {

@@ -1,7 +1,6 @@
 //===- KGPURegisterUsage.cpp - Registers in use and free ones -------------===//
 
 #include "CodeGen/State/Occupancy.h"
-#include "CodeGen/Target/Instr/FakeInstructions.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
@@ -90,7 +89,7 @@ bool KGPURegisterInfo::isNonReservedInput(Register Reg,
                                           const MachineRegisterInfo &MRI,
                                           const KGPUTargetMachine &TM) {
   return Reg.isVirtual() && any_of(MRI.def_instructions(Reg), [&](auto &MI) {
-           if (!KGPU::isFakeMove(MI))
+           if (!KGPUInstrInfo::isFakeMove(MI))
              return false;
            const MachineOperand &Symbol =
                MI.getOperand(MI.getNumExplicitOperands() - 2);

@@ -75,9 +75,7 @@ static void countInstruction(const MachineInstr &MI, Footprint &Out,
     if (!MO.isReg() || !MO.getReg())
       continue;
     Register Reg = MO.getReg();
-    unsigned File =
-        getFile(Reg.isVirtual() ? MRI.getRegClass(Reg)
-                                : KGPURegisterInfo::getPhysRegClass(Reg));
+    unsigned File = getFile(KGPUOperandQueries::getRegClass(MRI, Reg));
     if (File == Footprint::NumFiles)
       continue;
     if (MO.isUse())
