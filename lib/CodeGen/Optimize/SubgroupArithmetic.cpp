@@ -21,6 +21,7 @@
 #include "CodeGen/Optimize/SubgroupArithmetic.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/SplitBlock.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -392,7 +393,7 @@ void Expansion::byClusters() {
   const int Largest =
       getTargetFeatureFlag(KF_SUPPORTS_WAVELEVEL_BROADCASTACTIVE) ? 32 : 8;
   MachineBasicBlock &Start = *MI.getParent();
-  MachineBasicBlock *After = Start.splitAt(MI);
+  MachineBasicBlock *After = &splitBefore(MI);
   MachineBasicBlock *Visit = createBehind(Start), *Rest = createBehind(*Visit);
   Start.replaceSuccessor(After, Visit);
   Visit->addSuccessor(After);
@@ -421,7 +422,7 @@ void Expansion::byClusters() {
 
 void Expansion::byLanes() {
   MachineBasicBlock &Start = *MI.getParent();
-  MachineBasicBlock *After = Start.splitAt(MI);
+  MachineBasicBlock *After = &splitBefore(MI);
   MachineBasicBlock *Visit = createBehind(Start), *One = createBehind(*Visit),
                     *Next = createBehind(*One);
   Start.replaceSuccessor(After, Visit);

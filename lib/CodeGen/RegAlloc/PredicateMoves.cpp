@@ -1,8 +1,8 @@
 #include "CodeGen/RegAlloc/PredicateMoves.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/SplitBlock.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/MapVector.h"
-#include "llvm/CodeGen/LivePhysRegs.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 
@@ -124,7 +124,7 @@ void PredicateLowering::run() {
 PredicateLowering::Place PredicateLowering::branchOn(Register Pred,
                                                      MachineInstr &MI) {
   MachineBasicBlock &MBB = *MI.getParent();
-  MachineBasicBlock *Rest = MBB.splitAt(*std::prev(MI.getIterator()));
+  MachineBasicBlock *Rest = &splitBefore(MI);
   MachineBasicBlock *WhenTrue = MF.CreateMachineBasicBlock(MBB.getBasicBlock());
   MF.insert(Rest->getIterator(), WhenTrue);
   uint64_t IfFalse = 1;
