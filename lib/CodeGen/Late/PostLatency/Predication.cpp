@@ -168,9 +168,7 @@ static void separateJoin(Region &R, MachineBasicBlock &Last) {
   MachineFunction &MF = *Last.getParent();
   MachineBasicBlock *New = MF.CreateMachineBasicBlock();
   MF.insert(std::next(Last.getIterator()), New);
-  if (!Last.isLayoutSuccessor(R.Join) &&
-      Last.getFirstTerminator() != Last.end())
-    New->splice(New->end(), &Last, Last.getFirstTerminator());
+  New->splice(New->end(), &Last, Last.getFirstTerminator(), Last.end());
   for (const auto &LiveIn : R.Join->liveins())
     New->addLiveIn(LiveIn);
   for (MachineBasicBlock *MBB : {R.Head, R.WhenTrue, R.WhenFalse})
@@ -203,11 +201,13 @@ static void predicate(Region R) {
   clearJoinPoint(R.WhenFalse);
   if (R.Join->pred_size() == 1)
     clearJoinPoint(R.Join);
-  if (Second) {
-    if (First->getFirstTerminator() != First->end())
-      KCLC_ASSERT(TII.removeBranch(*First) == 1 && "Inconsistent CFG");
-    First->replaceSuccessor(R.Join, Second);
+  // Each side runs on into what follows it.
+  for (MachineBasicBlock *Side : {First, &Last}) {
+    const unsigned NumJumps = TII.removeBranch(*Side);
+    KCLC_ASSERT(NumJumps <= 1 && "Inconsistent CFG");
   }
+  if (Second)
+    First->replaceSuccessor(R.Join, Second);
   for (MachineBasicBlock *Next : SmallVector<MachineBasicBlock *, 2>(
            R.Head->succ_begin(), R.Head->succ_end()))
     if (Next != First)
