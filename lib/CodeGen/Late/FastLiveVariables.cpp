@@ -50,10 +50,13 @@ static bool markKills(MachineFunction &MF) {
         if (MO.isReg() && MO.isUse() && !MO.isDebug() &&
             MO.getReg().isVirtual() && UsedBelow.insert(MO.getReg()).second)
           Uses.push_back(&MO);
+      // A PHI at the start of the block reads the value after its end.
       for (MachineOperand *MO : Uses)
-        if (MayKill && all_of(MRI.reg_nodbg_instructions(MO->getReg()),
-                              [&](const MachineInstr &Other) {
-                                return Other.getParent() == &MBB;
+        if (MayKill && all_of(MRI.reg_nodbg_operands(MO->getReg()),
+                              [&](const MachineOperand &Other) {
+                                const MachineInstr &User = *Other.getParent();
+                                return User.getParent() == &MBB &&
+                                       !(User.isPHI() && Other.isUse());
                               }))
           MO->setIsKill();
     }
