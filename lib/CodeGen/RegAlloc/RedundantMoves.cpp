@@ -108,6 +108,9 @@ void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
         continue;
       }
     }
+    // Repeated instructions write more registers than they name.
+    if (KGPUInstrInfoBase::getDestRptVal(MI))
+      Known.clear();
     for (const MachineOperand &MO : MI.operands()) {
       if (MO.isRegMask())
         Known.clear();
