@@ -1,0 +1,39 @@
+"""When no register is left for a temporary value, the compilation ends with an error."""
+import subprocess
+import tempfile
+
+NULLS = "$hw_null0_0, $hw_null0_0, $hw_null0_0"
+
+
+def rows(file):
+    return [f"${file}{i}_{c}" for i in range(48) for c in range(4)]
+
+
+def compile_function(passes, body, stack=""):
+    with tempfile.NamedTemporaryFile("w", suffix=".mir") as source:
+        source.write("\n".join(["--- |", '  target triple = "kgpu"', "  define void @f() { ret void }", "...", "---",
+                                "name: f", "tracksRegLiveness: true", stack, "body: |", "  bb.0:",
+                                *("    " + line for line in body), "    END 0", "...", ""]))
+        source.flush()
+        return subprocess.run(["kclc-llc", "-run-pass=" + passes, source.name],
+                              stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+
+
+def check(expected, *arguments):
+    result = compile_function(*arguments)
+    assert result.returncode == 1 and expected in result.stdout, result.stdout[-2000:]
+
+
+# One half register stands for all temporaries of that width.
+halves = [f"{r} = HIMOVri 1, 1" for r in rows("hr")]
+use = ["$hw_treg16_0 = HIMOVri 5000, 1", "$hr0_0 = HIADDrr $hr0_0, $hw_treg16_0, 1"]
+assert compile_function("kgpu-pre-emit", halves[:-1] + use).returncode == 0
+check("no register is left for temporary values", "kgpu-pre-emit", halves + use)
+
+# A store far down the stack needs one for its address, when it stores the usual temporary.
+STACK = "stack: [ { id: 0, size: 4, alignment: 4 }, { id: 1, size: 8192, alignment: 4 } ]"
+full = rows("r")
+store = [f"FSTOREp %stack.0, 0, $hw_treg32_0, {NULLS}, 1, 1"]
+body = [f"{r} = IMOVri 1, 1" for r in full + ["$hw_treg32_0"]] + store + [f"EXTENDREGUSE {r}, 1" for r in full]
+assert compile_function("prologepilog", body[1:-192] + body[-191:], STACK).returncode == 0
+check("Scavenged nothing!", "prologepilog", body, STACK)
