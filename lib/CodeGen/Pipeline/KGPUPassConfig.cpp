@@ -94,18 +94,18 @@ void KGPUPassConfig::addPreRegAlloc() {
   addPass(createKGPUSubgroupArithmetic());
   addPass(createKGPUPostSchedFixups());
   if (Opts.EnableEarlyPreamble)
-    addIfBuilt(createKGPUEarlyPreamblePass());
+    addPass(createKGPUEarlyPreamblePass());
   addPass(createKGPUConstRegAlloc());
   if (Opts.EnableUPPF && Opts.AllowUPPF)
-    addIfBuilt(createKGPUUPPF());
+    addPass(createKGPUUPPF());
   addIfBuilt(createKGPUMemoryVectorizer());
   if (!Opts.DisablePreRACombiner) {
     addPass(createKGPUFastLiveVariables());
     addIfBuilt(createKGPUCombiner(/*BeforeAllocation=*/true));
   }
   if (Opts.LocalityAnalysis) {
-    addIfBuilt(createKGPUScalarEvolution());
-    addIfBuilt(createKGPULocalityAnalysisPass(true, false));
+    addPass(createKGPUScalarEvolution());
+    addPass(createKGPULocalityAnalysisPass(true, false));
   }
 }
 
@@ -146,12 +146,12 @@ void KGPUPassConfig::addOptimizedRegAlloc() {
 void KGPUPassConfig::addPostRegAlloc() {
   const KGPU::CompileOptions &Opts = KTM.CompileOpts;
   if (Opts.RegisterRenamer)
-    addIfBuilt(createKGPURegRenamerPass());
+    addPass(createKGPURegRenamerPass());
   addIfBuilt(createKGPUResumeCountPass(/*Final=*/false));
   addIfBuilt(createPostRAPass());
   addPass(createKGPURegRewriterPass());
   if (Opts.EnableLMSpill)
-    addIfBuilt(createKGPULMSpillerPass());
+    addPass(createKGPULMSpillerPass());
   if (!Opts.DisablePostRACombiner)
     addIfBuilt(Opts.NewVectorizer
                    ? createKGPUPostRAVectorize()
@@ -162,20 +162,20 @@ void KGPUPassConfig::addPreEmitPass() {
   const KGPU::CompileOptions &Opts = KTM.CompileOpts;
   addPass(createKGPUPreEmitPass());
   if (Opts.ShaderProfilingMode)
-    addIfBuilt(createKGPUProfilingInstrumentationPass());
+    addPass(createKGPUProfilingInstrumentationPass());
   addIfBuilt(createKGPUAttrInsertionPass());
   addIfBuilt(createKGPUBackedgeFixupsPass());
   addPass(createKGPUPreLatencyPass());
   if (Opts.SafeModeNop)
     addPass(createKGPUSafeModeNopInserterPass());
   else if (!Opts.NoNopInsertion)
-    addIfBuilt(createKGPULatencyHandlerPass());
-  addIfBuilt(createKGPUPostLatencyPass());
+    addPass(createKGPULatencyHandlerPass());
+  addPass(createKGPUPostLatencyPass());
   if (Opts.EnableWavesizeSelection)
     addIfBuilt(createKGPUWavesizeSelectionPass());
   addIfBuilt(createKGPUResumeCountPass(/*Final=*/true));
   if (Opts.EnableIPRA)
-    addIfBuilt(createKGPURegUsageInfoCollector());
+    addPass(createKGPURegUsageInfoCollector());
   if (!Opts.DisableInstrValidation)
     addIfBuilt(createKGPUInstructionValidator(KTM));
 }
