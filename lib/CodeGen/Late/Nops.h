@@ -3,6 +3,7 @@
 #ifndef KCLC_CODEGEN_LATE_NOPS_H
 #define KCLC_CODEGEN_LATE_NOPS_H
 
+#include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetDesc.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/TargetInstrInfo.h"
@@ -18,6 +19,15 @@ inline MachineInstr &insertNop(MachineBasicBlock &MBB,
                                uint64_t Word) {
   const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
   return *BuildMI(MBB, Before, DL, TII.get(NOP)).addImm(Repeat).addImm(Word);
+}
+
+/// Fibers that meet at \p MI have to do so before \p Nop, which stands in front
+/// of it and waits.
+inline void moveJoinPoint(MachineInstr &MI, MachineInstr &Nop) {
+  if (!KGPUInstrInfo::carriesJoinPointBit(KGPUInstrInfo::getModifierVal(MI)))
+    return;
+  KGPUInstrInfo::resetJoinPoint(MI);
+  KGPUInstrInfo::attachJoinPoint(Nop);
 }
 
 } // namespace KGPU

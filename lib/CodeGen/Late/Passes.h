@@ -7,16 +7,21 @@ namespace llvm {
 class FunctionPass;
 class PassRegistry;
 
+// Between selection and register allocation, in this order.
+
 /// Gives the module's local variables their addresses in local memory.
 FunctionPass *createKGPULocalAddrAlloc();
 /// Ties the registers of vector operands together again where a pass has put
 /// others in their place.
 FunctionPass *createKGPUPostSchedFixups();
-/// Marks the last uses of values that do not leave their block; shaders only.
-FunctionPass *createKGPUFastLiveVariables();
 /// Replaces virtual constant registers by the ones they stand for, so that no
 /// allocator sees them.
 FunctionPass *createKGPUConstRegAlloc();
+/// Marks the last uses of values that do not leave their block; shaders only.
+FunctionPass *createKGPUFastLiveVariables();
+
+// Behind it, on physical registers.
+
 /// Spreads the sources of instructions over the banks of the register file.
 FunctionPass *createKGPURegRenamerPass();
 /// Removes what only the allocators needed and gives the temporary registers

@@ -48,13 +48,8 @@ static void separateFromOwnTarget(MachineBasicBlock &MBB) {
       FLOWInstrInfo::isGetLast(First) ||
       FLOWInstrInfo::getBranchAddress(First) != &MBB)
     return;
-  MachineInstr &Nop =
-      KGPU::insertNop(MBB, First, First.getDebugLoc(), /*Repeat=*/0, 1);
-  if (KGPUInstrInfo::carriesJoinPointBit(
-          KGPUInstrInfo::getModifierVal(First))) {
-    KGPUInstrInfo::resetJoinPoint(First);
-    KGPUInstrInfo::attachJoinPoint(Nop);
-  }
+  KGPU::moveJoinPoint(First, KGPU::insertNop(MBB, First, First.getDebugLoc(),
+                                             /*Repeat=*/0, 1));
 }
 
 static void splitBranchAndJump(MachineBasicBlock &MBB) {

@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "CodeGen/Late/Latency/LatencyCalculator.h"
 #include "CodeGen/Late/Nops.h"
 #include "CodeGen/Late/Passes.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -35,11 +36,10 @@ FunctionPass *llvm::createKGPUSafeModeNopInserterPass() {
   return new SafeModeNopInserter;
 }
 
-// No result takes longer than this many cycles, unless a sync flag waits for
-// it. The operand counts the cycles after the first.
-static constexpr unsigned LongestLatency = 7;
-
 bool SafeModeNopInserter::runOnMachineFunction(MachineFunction &MF) {
+  // The operand of a NOP counts the cycles after the first.
+  constexpr unsigned Repeat =
+      KGPU::LatencyDepRequirements::MAX_CYCLE_LATENCY - 1;
   uint64_t Wait = 1;
   Mod::Sync.set(Wait, 1);
   Mod::SyncShort.set(Wait, 1);
@@ -52,14 +52,8 @@ bool SafeModeNopInserter::runOnMachineFunction(MachineFunction &MF) {
          make_early_inc_range(make_range(MBB.begin(), Last))) {
       if (MI.isDebugInstr() || MI.getOpcode() == KGPU::NOP)
         continue;
-      MachineInstr &Nop =
-          KGPU::insertNop(MBB, MI, MI.getDebugLoc(), LongestLatency - 1, Wait);
-      // Fibers that meet here have to do so before the wait.
-      if (KGPUInstrInfo::carriesJoinPointBit(
-              KGPUInstrInfo::getModifierVal(MI))) {
-        KGPUInstrInfo::resetJoinPoint(MI);
-        KGPUInstrInfo::attachJoinPoint(Nop);
-      }
+      KGPU::moveJoinPoint(
+          MI, KGPU::insertNop(MBB, MI, MI.getDebugLoc(), Repeat, Wait));
     }
   }
   KGPUTargetMachine::get(MF).EncoderInfo.PixelBypass = false;

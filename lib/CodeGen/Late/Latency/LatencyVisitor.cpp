@@ -21,10 +21,12 @@ static constexpr unsigned CallBoundaryCycles = 6;
 
 static bool isGeometryOrHullMain(const KGPUTargetMachine &TM,
                                  const Function &F) {
+  constexpr unsigned HullStage = 12; // a language, of tessellation shaders
   LLVM_Shader_Type Shader = TM.CompileOpts.ShaderType;
   return F.getName() == "main" &&
-         (Shader == 2 || Shader == 8 ||
-          (Shader == 4 && TM.CompileOpts.Language == 12));
+         (Shader == Shader_Geometry || Shader == Shader_Hull ||
+          (Shader == Shader_Tessellation &&
+           TM.CompileOpts.Language == HullStage));
 }
 
 /// What may be pending when a function starts.
@@ -98,9 +100,8 @@ void LatencyVisitor::visitInstr(MachineInstr &MI, bool IsInPreamble) {
                MI.getOpcode() == SHPS) &&
               "latency cannot handle branches not at end of BB");
   State.startInstr();
-  // Flags that the instruction has already. The last operand of inline assembly
-  // may be any immediate.
-  uint64_t Word = MI.isInlineAsm() ? 0 : KGPUInstrInfo::getModifierVal(MI);
+  // Flags that the instruction has already.
+  uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
   if (Mod::JoinPoint.get(Word))
     State.recordJoinPoint();
   State.recordSyncs((Mod::SyncShort.get(Word) ? Need::Short : Need::NoSync) |
@@ -209,10 +210,6 @@ void KGPU::attachLatency(const LatencyHandlerFullDep &Dep) {
   MachineInstr &Nop = insertNop(MBB, Next, Dep.Use->getDebugLoc(),
                                 std::max<unsigned>(Needs.Nops, 1) - 1,
                                 1 | getSyncBits(Needs.Syncs));
-  // Fibers that meet here have to do so before the wait.
-  if (Next != MBB.end() && KGPUInstrInfo::carriesJoinPointBit(
-                               KGPUInstrInfo::getModifierVal(*Next))) {
-    KGPUInstrInfo::resetJoinPoint(*Next);
-    KGPUInstrInfo::attachJoinPoint(Nop);
-  }
+  if (Next != MBB.end())
+    moveJoinPoint(*Next, Nop);
 }

@@ -106,7 +106,8 @@ public:
 
 protected:
   static const MachineOperand *getModifierOpd(const MachineInstr &MI) {
-    unsigned N = MI.getNumExplicitOperands();
+    // The last operand of inline assembly may be any immediate.
+    unsigned N = MI.isInlineAsm() ? 0 : MI.getNumExplicitOperands();
     return N && MI.getOperand(N - 1).isImm() ? &MI.getOperand(N - 1) : nullptr;
   }
 
