@@ -20,7 +20,7 @@ function(kclc_component NAME)
     target_precompile_headers(kclc${NAME} REUSE_FROM kclcLLVMHeaders)
   endif()
   foreach(D ${A_DEPENDS})
-    # Generated tables exist by now; a component may still be to come.
+    # Generated tables exist by now; a component may still follow.
     set(TYPE)
     if(TARGET ${D})
       get_target_property(TYPE ${D} TYPE)
@@ -31,7 +31,6 @@ function(kclc_component NAME)
       target_link_libraries(kclc${NAME} PUBLIC ${D})
     endif()
   endforeach()
-  set_property(GLOBAL APPEND PROPERTY KCLC_COMPONENTS kclc${NAME})
 endfunction()
 
 # kclc_table(TARGET OUTPUT GENERATOR INPUTS...): runs a Python generator of
