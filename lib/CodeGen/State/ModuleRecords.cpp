@@ -60,5 +60,7 @@ int ModuleRecords::getSamplerLiteral(const MachineFunction &MF,
 
 const uint32_t *
 ModuleRecords::getSamplerLiteralMapBegin(const MachineFunction &MF) const {
-  return SamplerLiterals.find(&MF)->second.data();
+  auto It = SamplerLiterals.find(&MF);
+  KCLC_ASSERT(It != SamplerLiterals.end() && "the function is not registered");
+  return It->second.data();
 }

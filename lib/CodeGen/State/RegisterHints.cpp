@@ -34,6 +34,7 @@ void KGPURI::setRegHint(MachineRegisterInfo &MRI, Register First, Kind K,
   unsigned Known = getKind(MRI, First);
   if (Known == RegConst || isMustVec(Known))
     return;
+  KCLC_ASSERT(Count <= VectorHint::MaxLength && "the vector is too long");
   VectorHint Hint;
   Hint.LowestComponent = LowestComponent;
   for (unsigned I = 0; I < Count; ++I) {

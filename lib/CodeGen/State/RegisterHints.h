@@ -44,6 +44,8 @@ struct KGPURI {
 
   /// The place of a register in its vector, as the hint's first value.
   struct VectorHint {
+    static constexpr unsigned MaxLength = 256;
+
     unsigned NumFollowing = 0; ///< Registers of the vector after this one.
     unsigned Position = 0;     ///< Registers before it.
     unsigned LowestComponent = 0;

@@ -102,8 +102,9 @@ yaml::KGPUMachineFunctionInfo::KGPUMachineFunctionInfo(
 namespace {
 class HintParser {
 public:
-  HintParser(PerFunctionMIParsingState &PFS, SMDiagnostic &Error)
-      : PFS(PFS), Error(Error) {}
+  HintParser(PerFunctionMIParsingState &PFS, SMDiagnostic &Error,
+             SMRange &Place)
+      : PFS(PFS), Error(Error), Place(Place) {}
 
   bool apply(const yaml::KGPURegisterHint &Hint) {
     Register Reg, Value;
@@ -127,9 +128,11 @@ public:
   }
 
 private:
-  bool fail(const yaml::StringValue &Text, const Twine &Message) {
-    Error = PFS.SM->GetMessage(Text.SourceRange.Start, SourceMgr::DK_Error,
-                               Message, Text.SourceRange);
+  // The caller counts the column from the place.
+  bool fail(const yaml::StringValue &Text, StringRef Message) {
+    Place = Text.SourceRange;
+    Error = SMDiagnostic(*PFS.SM, SMLoc(), "", /*Line=*/1, /*Col=*/0,
+                         SourceMgr::DK_Error, Message, Text.Value, {});
     return true;
   }
 
@@ -151,15 +154,17 @@ private:
 
   PerFunctionMIParsingState &PFS;
   SMDiagnostic &Error;
+  SMRange &Place;
 };
 } // namespace
 
 bool yaml::KGPUMachineFunctionInfo::apply(PerFunctionMIParsingState &PFS,
-                                          SMDiagnostic &Error) const {
+                                          SMDiagnostic &Error,
+                                          SMRange &Place) const {
   auto *Info = PFS.MF.getInfo<llvm::KGPUMachineFunctionInfo>();
   Info->FixedArgumentAreaSize = FixedArgumentAreaSize;
   Info->NeedsFrameSetup = NeedsFrameSetup;
-  HintParser Parser(PFS, Error);
+  HintParser Parser(PFS, Error, Place);
   return any_of(RegisterHints, [&](const KGPURegisterHint &Hint) {
     return Parser.apply(Hint);
   });

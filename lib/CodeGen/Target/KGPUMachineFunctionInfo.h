@@ -53,8 +53,9 @@ struct KGPUMachineFunctionInfo final : MachineFunctionInfo {
 
   KGPUMachineFunctionInfo() = default;
   explicit KGPUMachineFunctionInfo(const llvm::MachineFunction &MF);
-  /// True, with \p Error set, when a hint cannot be read.
-  bool apply(PerFunctionMIParsingState &PFS, SMDiagnostic &Error) const;
+  /// True when a hint cannot be read: \p Error tells why, \p Place where.
+  bool apply(PerFunctionMIParsingState &PFS, SMDiagnostic &Error,
+             SMRange &Place) const;
 
   void mappingImpl(IO &YamlIO) override;
 };

@@ -41,9 +41,9 @@ KGPUTargetMachine::convertFuncInfoToYAML(const MachineFunction &MF) const {
 
 bool KGPUTargetMachine::parseMachineFunctionInfo(
     const yaml::MachineFunctionInfo &Info, PerFunctionMIParsingState &PFS,
-    SMDiagnostic &Error, SMRange &) const {
-  return static_cast<const yaml::KGPUMachineFunctionInfo &>(Info).apply(PFS,
-                                                                        Error);
+    SMDiagnostic &Error, SMRange &SourceRange) const {
+  return static_cast<const yaml::KGPUMachineFunctionInfo &>(Info).apply(
+      PFS, Error, SourceRange);
 }
 
 TargetTransformInfo

@@ -1,5 +1,6 @@
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
+#include "Support/Recovery.h"
 #include "TargetFixture.h"
 
 using namespace llvm;
@@ -138,6 +139,10 @@ TEST_F(TargetFixture, VectorsAreTiedByHints) {
   // The first tie stays.
   KGPURI::setRegHint(MRI, V, KGPURI::RegMustVec, 2);
   EXPECT_EQ(KGPURI::getGroupSize(MRI, V), 4u);
+
+  // A hint has no room for longer ones.
+  EXPECT_FALSE(sys::runRecoverable(
+      [&] { KGPURI::setRegHint(MRI, V + 4, KGPURI::RegAgg, 257); }));
 
   Register Other = V + 4;
   EXPECT_FALSE(KGPURI::updateRegHint(V + 1, Other, MRI));
