@@ -4,7 +4,7 @@
 #define KCLC_CODEGEN_ENCODE_FUNCTIONENCODER_H
 
 #include "CodeGen/Encode/EncodeContext.h"
-#include "CodeGen/Encode/InstrEncoder.h"
+#include "CodeGen/Encode/Instr/InstrEncoder.h"
 #include "CodeGen/Encode/SourceLines.h"
 
 namespace llvm {

@@ -5,7 +5,7 @@
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Encode/FunctionEncoder.h"
 #include "CodeGen/Encode/InlineAssembly.h"
-#include "CodeGen/Encode/Sections.h"
+#include "CodeGen/Encode/Sections/Sections.h"
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
 #include "Support/SimpleTimer.h"

@@ -1,4 +1,4 @@
-#include "CodeGen/Encode/ConstantImage.h"
+#include "CodeGen/Encode/Sections/ConstantImage.h"
 #include "IR/KContext.h"
 #include "Support/Recovery.h"
 #include "llvm/AsmParser/Parser.h"

@@ -1,5 +1,5 @@
 #include "CodeGen/Encode/EncodeContext.h"
-#include "CodeGen/Encode/Sections.h"
+#include "CodeGen/Encode/Sections/Sections.h"
 #include "EncodeFixture.h"
 #include "llvm/ADT/StringExtras.h"
 

@@ -7,9 +7,9 @@
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/EncodeContext.h"
-#include "CodeGen/Encode/KernelResources.h"
-#include "CodeGen/Encode/PerformanceHint.h"
-#include "CodeGen/Encode/Sections.h"
+#include "CodeGen/Encode/Sections/KernelResources.h"
+#include "CodeGen/Encode/Sections/PerformanceHint.h"
+#include "CodeGen/Encode/Sections/Sections.h"
 #include "IR/AddressSpaces.h"
 #include "IR/AttributeWord.h"
 #include "IR/KernelQueries.h"

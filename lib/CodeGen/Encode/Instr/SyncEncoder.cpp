@@ -1,7 +1,7 @@
 //===- SyncEncoder.cpp - Words of barriers, fences and aliases ------------===//
 
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/Encode/InstrEncoder.h"
+#include "CodeGen/Encode/Instr/InstrEncoder.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/IR/Constants.h"
 

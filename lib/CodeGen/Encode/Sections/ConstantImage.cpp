@@ -1,6 +1,6 @@
 //===- ConstantImage.cpp - The value of a constant as data ----------------===//
 
-#include "CodeGen/Encode/ConstantImage.h"
+#include "CodeGen/Encode/Sections/ConstantImage.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/GlobalValue.h"

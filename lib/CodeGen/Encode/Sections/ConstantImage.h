@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_ENCODE_CONSTANTIMAGE_H
-#define KCLC_CODEGEN_ENCODE_CONSTANTIMAGE_H
+#ifndef KCLC_CODEGEN_ENCODE_SECTIONS_CONSTANTIMAGE_H
+#define KCLC_CODEGEN_ENCODE_SECTIONS_CONSTANTIMAGE_H
 
 #include "llvm/IR/DataLayout.h"
 #include <string>
@@ -37,4 +37,4 @@ std::vector<uint32_t> getRegisterImage(const Constant &C, const DataLayout &DL,
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_ENCODE_CONSTANTIMAGE_H
+#endif // KCLC_CODEGEN_ENCODE_SECTIONS_CONSTANTIMAGE_H

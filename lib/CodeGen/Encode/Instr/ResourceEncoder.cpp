@@ -7,7 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/Encode/InstrEncoder.h"
+#include "CodeGen/Encode/Instr/InstrEncoder.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 
 using namespace llvm;

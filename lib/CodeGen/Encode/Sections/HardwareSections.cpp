@@ -2,7 +2,7 @@
 
 #include "Assembler/InstructionWord.h"
 #include "CodeGen/Encode/EncodeContext.h"
-#include "CodeGen/Encode/Sections.h"
+#include "CodeGen/Encode/Sections/Sections.h"
 
 using namespace llvm;
 

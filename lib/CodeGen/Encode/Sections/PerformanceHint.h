@@ -4,8 +4,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_ENCODE_PERFORMANCEHINT_H
-#define KCLC_CODEGEN_ENCODE_PERFORMANCEHINT_H
+#ifndef KCLC_CODEGEN_ENCODE_SECTIONS_PERFORMANCEHINT_H
+#define KCLC_CODEGEN_ENCODE_SECTIONS_PERFORMANCEHINT_H
 
 #include <cstdint>
 
@@ -17,4 +17,4 @@ uint32_t getPerformanceHint(const KGPUProgramFacts &Facts, unsigned Footprint);
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_ENCODE_PERFORMANCEHINT_H
+#endif // KCLC_CODEGEN_ENCODE_SECTIONS_PERFORMANCEHINT_H

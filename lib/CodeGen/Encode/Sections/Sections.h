@@ -1,7 +1,7 @@
 //===- Sections.h - The steps that fill the program object ----------------===//
 
-#ifndef KCLC_CODEGEN_ENCODE_SECTIONS_H
-#define KCLC_CODEGEN_ENCODE_SECTIONS_H
+#ifndef KCLC_CODEGEN_ENCODE_SECTIONS_SECTIONS_H
+#define KCLC_CODEGEN_ENCODE_SECTIONS_SECTIONS_H
 
 namespace llvm {
 struct KGPUEncodeContext;
@@ -30,4 +30,4 @@ void setCLProgram(KGPUEncodeContext &Context);
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_ENCODE_SECTIONS_H
+#endif // KCLC_CODEGEN_ENCODE_SECTIONS_SECTIONS_H

@@ -1,6 +1,6 @@
 //===- KernelResources.cpp - What the driver must set aside for a kernel --===//
 
-#include "CodeGen/Encode/KernelResources.h"
+#include "CodeGen/Encode/Sections/KernelResources.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/EncodeContext.h"
 #include "IR/AttributeWord.h"

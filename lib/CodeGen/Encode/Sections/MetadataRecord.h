@@ -1,7 +1,7 @@
 //===- MetadataRecord.h - Records that the module carries as constants ----===//
 
-#ifndef KCLC_CODEGEN_ENCODE_METADATARECORD_H
-#define KCLC_CODEGEN_ENCODE_METADATARECORD_H
+#ifndef KCLC_CODEGEN_ENCODE_SECTIONS_METADATARECORD_H
+#define KCLC_CODEGEN_ENCODE_SECTIONS_METADATARECORD_H
 
 #include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallVector.h"
@@ -17,4 +17,4 @@ Optional<RecordWords> getFromConstant(const Constant *C, unsigned NumWords);
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_ENCODE_METADATARECORD_H
+#endif // KCLC_CODEGEN_ENCODE_SECTIONS_METADATARECORD_H

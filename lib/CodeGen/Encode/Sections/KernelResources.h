@@ -1,7 +1,7 @@
 //===- KernelResources.h - What the driver must set aside for a kernel ----===//
 
-#ifndef KCLC_CODEGEN_ENCODE_KERNELRESOURCES_H
-#define KCLC_CODEGEN_ENCODE_KERNELRESOURCES_H
+#ifndef KCLC_CODEGEN_ENCODE_SECTIONS_KERNELRESOURCES_H
+#define KCLC_CODEGEN_ENCODE_SECTIONS_KERNELRESOURCES_H
 
 namespace llvm {
 class Function;
@@ -22,4 +22,4 @@ KGPUKernelResources getKernelResources(const KGPUEncodeContext &Context,
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_ENCODE_KERNELRESOURCES_H
+#endif // KCLC_CODEGEN_ENCODE_SECTIONS_KERNELRESOURCES_H

@@ -1,7 +1,7 @@
 //===- FlowEncoder.cpp - Words of branches, calls and idle cycles ---------===//
 
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/Encode/InstrEncoder.h"
+#include "CodeGen/Encode/Instr/InstrEncoder.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/ADT/Sequence.h"
 #include "llvm/IR/Function.h"

@@ -1,6 +1,6 @@
 //===- MetadataRecord.cpp - Records that the module carries as constants --===//
 
-#include "CodeGen/Encode/MetadataRecord.h"
+#include "CodeGen/Encode/Sections/MetadataRecord.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/Support/Endian.h"
 

@@ -1,7 +1,7 @@
 //===- ALUEncoder.cpp - Words of moves and arithmetic ---------------------===//
 
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/Encode/InstrEncoder.h"
+#include "CodeGen/Encode/Instr/InstrEncoder.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/Support/MathExtras.h"
 
