@@ -245,9 +245,12 @@ bool ProgramBuilder::setGlobalVariables() {
     To.num_elements = 1;
     To.src_size = 4 * From->SizeInWords;
     To.name = copyText({Name, From->NameLen});
-    To.init_values = copyWords(Record, From->InitOffset, From->NumInitWords);
-    if (!To.init_values)
-      return false;
+    // Whoever finds initial values reads as many as the variable is long.
+    if (From->NumInitWords != 0) {
+      To.init_values = copyWords(Record, From->InitOffset, From->NumInitWords);
+      if (!To.init_values || From->NumInitWords < From->SizeInWords)
+        return false;
+    }
     To.num_fixups = From->NumFixups;
     To.fixups = makeArray<_cl_compiler_global_var_fixup>(To.num_fixups);
     for (uint32_t I = 0; I < To.num_fixups; ++I)

@@ -18,6 +18,8 @@ target datalayout = "e-p:32:32-p1:64:64"
 @pointer = addrspace(1) global { i32, i32 addrspace(1)* }
   { i32 7, i32 addrspace(1)* getelementptr ([4 x i32],
       [4 x i32] addrspace(1)* @target, i32 0, i32 3) }
+@narrow = addrspace(1) global i16
+  ptrtoint ([4 x i32] addrspace(1)* @target to i16)
 )";
 
 struct ConstantImage : testing::Test {
@@ -56,4 +58,6 @@ TEST_F(ConstantImage, AddressesAreLeftToTheRuntime) {
   EXPECT_EQ(Bytes[8], 12);
   // Where nobody can fill them in, they are refused.
   EXPECT_FALSE(sys::runRecoverable([&] { inMemory("pointer"); }));
+  // So are addresses that do not fit.
+  EXPECT_FALSE(sys::runRecoverable([&] { inMemory("narrow", &Relocs); }));
 }

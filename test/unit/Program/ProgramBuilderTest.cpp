@@ -198,6 +198,12 @@ TEST_F(ProgramBuilderTest, SaysWhyAnObjectIsRefused) {
   Short.Header.SectionCount = 11;
   EXPECT_STREQ(build(Short.bytes())->build_log, "\nCorrupt OBJ file");
 
+  // A variable of two words with one initial value.
+  TestObject Cut = makeFullObject();
+  Cut.Sections[SECT_PROGRAM_SCOPE_VAR]
+      .Bytes[offsetof(KGPUObjProgramScopeVar, SizeInWords)] = 2;
+  EXPECT_EQ(build(Cut.bytes())->error_code, 1u);
+
   // Section 37 is needed, debug information is not.
   TestObject Old = makeFullObject();
   Old.Header.SectionCount = 37;

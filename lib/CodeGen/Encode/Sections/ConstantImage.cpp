@@ -45,7 +45,8 @@ void ImageWriter::writeAddress(const Constant &C, uint64_t Offset) {
   const auto *Target =
       dyn_cast<GlobalValue>(Pointer->stripAndAccumulateConstantOffsets(
           DL, Distance, /*AllowNonInbounds=*/true));
-  if (!Target || !Relocations)
+  const bool HasRoom = DL.getTypeStoreSize(C.getType()) >= sizeof(uint32_t);
+  if (!Target || !Relocations || !HasRoom)
     KCLC_UNREACHABLE("Unsupported Constant found");
   KCLC_ASSERT(Distance.isIntN(32) &&
               "Program scope pointer offset exceeds max supported");

@@ -117,6 +117,8 @@ static void limitSubgroups(const KGPUEncodeContext &Context,
 KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
                                              const Function &Kernel) {
   const KGPUTargetMachine &TM = Context.TM;
+  // The record of a kernel has no room for the registers of two pools.
+  KCLC_ASSERT(!Context.hasSplitPools() && "no pgpr for OCL!");
   const bool Yields = TM.get_function_attribute(&Kernel, FuncHasYield);
   KGPURegisterFootprint Total;
   KGPUInstrCounts Counts;
