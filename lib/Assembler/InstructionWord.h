@@ -13,6 +13,9 @@
 
 #include "Support/BitField.h"
 
+/// The generations of the encoding, as program objects number them.
+enum EncodingGeneration : uint32_t { Mk4 = 3, Mk5 = 4, Mk6 = 5 };
+
 /// Numbers of register fields that are no general register.
 namespace RegisterNumber {
 constexpr unsigned FirstUniform = 192;
@@ -128,7 +131,6 @@ struct CInstrIsaEFU : CInstrIsa {
   static constexpr BitField SrcMod[2] = {{14, 2}, {30, 2}};
   static constexpr BitField SrcRpt[2] = {{43}, {51}};
   static constexpr BitField DstConvert{46};
-  static constexpr BitField Cond{48, 3};
   static constexpr BitField Full{52};
   static constexpr BitField OpCode{53, 6};
 };

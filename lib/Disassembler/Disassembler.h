@@ -1,7 +1,6 @@
 //===- Disassembler.h - Instruction words as assembly text ------*- C++ -*-===//
 //
-// tables/assembly.txt holds the text of every operation. The assembler reads
-// the same language.
+// tables/assembly.txt holds the text of every operation.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,6 +1,7 @@
 //===- ObjectChecks.cpp - Whether a program suits its chip ----------------===//
 
 #include "Program/ObjectChecks.h"
+#include "Assembler/InstructionWord.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "Program/ObjectSections.h"
@@ -13,11 +14,11 @@ using namespace llvm;
 
 static bool isArchitectureSupported(uint32_t Architecture) {
   switch (Architecture) {
-  case 3:
+  case Mk4:
     return getTargetFeatureFlag(KF_HAS_MK4_ENCODING);
-  case 4:
+  case Mk5:
     return getTargetFeatureFlag(KF_HAS_MK5_ENCODING);
-  case 5:
+  case Mk6:
     return getTargetFeatureFlag(KF_HAS_MK6_ENCODING);
   default:
     return false;

@@ -1,6 +1,7 @@
 //===- Listing.cpp - Machine code as text ---------------------------------===//
 
 #include "Reports/Listing.h"
+#include "Assembler/InstructionWord.h"
 #include "Chip/ChipID.h"
 #include "Disassembler/Disassembler.h"
 #include "Program/ObjectSections.h"
@@ -14,8 +15,8 @@ using namespace llvm;
 /// began with its generation's number plus 3.
 static unsigned getGeneration(uint32_t Target) {
   const unsigned Core = KGPUChipID::core(E_KGPU_ASICCHIPID(Target));
-  return Core == KGPUChipID::Mk5FamilyLetter   ? 4
-         : Core == KGPUChipID::Mk6FamilyLetter ? 5
+  return Core == KGPUChipID::Mk5FamilyLetter   ? Mk5
+         : Core == KGPUChipID::Mk6FamilyLetter ? Mk6
                                                : Core - 3;
 }
 

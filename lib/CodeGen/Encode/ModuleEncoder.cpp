@@ -39,12 +39,12 @@ private:
   /// In the order of their code; none when one of them was not compiled.
   Optional<std::vector<MachineFunction *>> getFunctions(const Module &M) const;
   void setStackSizes(const CallGraph &Calls) const;
+  void addExtras(KGPUProgramObject &Object, const KGPUSourceLines &Lines) const;
 
   KGPUTargetMachine &TM;
   const KGPUObjectExtras Extras;
   char *&Object;
   unsigned &Size;
-  void addExtras(KGPUProgramObject &Object, const KGPUSourceLines &Lines) const;
 };
 } // namespace
 
@@ -152,14 +152,14 @@ static void disablePerWavePrivMemForFnCalls(Module &M, KGPUTargetMachine &TM) {
       TM.set_function_attribute(&F, FuncPrivMemLayout, PrivMem_PerFiber);
 }
 
-static uint32_t getArchitecture() {
+static EncodingGeneration getArchitecture() {
   if (getTargetFeatureFlag(KF_HAS_MK6_ENCODING))
-    return 5;
+    return Mk6;
   if (getTargetFeatureFlag(KF_HAS_MK5_ENCODING))
-    return 4;
+    return Mk5;
   KCLC_ASSERT(getTargetFeatureFlag(KF_HAS_MK4_ENCODING) &&
               "Unsupported architecture in encoding");
-  return 3;
+  return Mk4;
 }
 
 static void setHeader(KGPUEncodeContext &Context) {
@@ -197,13 +197,10 @@ void KGPUModuleEncoder::addExtras(KGPUProgramObject &Object,
     Object.setWhole(SECT_DEBUG_INFO, Extras.DebugInfo);
   if (Extras.SourceLines)
     Object.setWhole(SECT_SRC_CODE_INTERLEAVE, Lines.getSection());
-  if (const size_t Length = Extras.PrintfMetadata.size()) {
-    const KGPUObj::u32 Stored(Length);
-    Object.setWhole(
-        SECT_PRINTF_METADATA,
-        std::string(reinterpret_cast<const char *>(&Stored), sizeof(Stored)) +
-            Extras.PrintfMetadata);
-  }
+  if (const size_t Length = Extras.PrintfMetadata.size())
+    Object.setWhole(SECT_PRINTF_METADATA,
+                    KGPUObj::bytesOf(KGPUObj::u32(Length)).str() +
+                        Extras.PrintfMetadata);
 }
 
 bool KGPUModuleEncoder::runOnModule(Module &M) {

@@ -1,0 +1,349 @@
+//===- WordProfile.cpp - What one instruction word counts -----------------===//
+
+#include "Reports/WordProfile.h"
+#include "llvm/ADT/Optional.h"
+#include "llvm/Support/MathExtras.h"
+
+using namespace llvm;
+using namespace MultiRun;
+
+/// How many operations the hardware makes of the word.
+unsigned WordProfile::getWeight() const {
+  const bool HasPlainBranches = Stats.Architecture >= Mk6;
+  switch (Class) {
+  case FlowClass:
+    using Flow = CInstrIsaFLOW;
+    return HasPlainBranches && get(Flow::OpCode) == 1 && !get(Flow::OpCodeHigh)
+               ? 1
+               : get(Flow::NopCount) + 1;
+  case ALU3Class:
+    using ALU3 = CInstrIsaALU3;
+    return HasPlainBranches && get(ALU3::OpCodeHigh) && get(ALU3::OpCode) == 1
+               ? 1
+               : get(ALU3::Repeat) + 1;
+  case MoveClass:
+  case ALU2Class:
+  case EFUClass:
+    return get(CInstrIsa::Repeat) + 1;
+  case TextureClass:
+    return countPopulation(get(CInstrIsaTEX::WrMask));
+  default:
+    return 1;
+  }
+}
+
+void WordProfile::run() {
+  add(Stat::AllInstructions);
+  switch (Class) {
+  case FlowClass:
+    profileFlow();
+    break;
+  case MoveClass:
+    profileMove();
+    break;
+  case ALU2Class:
+    profileALUTwoSource();
+    break;
+  case ALU3Class:
+    profileALUThreeSource();
+    break;
+  case EFUClass: {
+    const unsigned Opcode = get(CInstrIsaEFU::OpCode);
+    count(Opcode >= 9 && Opcode <= 11 ? Stat::HalfEFUs : Stat::EFUs);
+    break;
+  }
+  case TextureClass:
+    profileTexInstruction();
+    count(Stat::TextureInstrs);
+    break;
+  case MemoryClass:
+    profileLDSTInstruction();
+    break;
+  case SyncClass:
+    profileSyncInstruction();
+    add(Stat::SyncInstrs);
+    break;
+  }
+  followSyncFlags();
+  followLock();
+  if (Class <= EFUClass)
+    add(Stat::ShortSyncFlags, get(CInstrIsa::SyncShort));
+  addOperations(Stat::AllInstructions, Operations);
+}
+
+void WordProfile::followSyncFlags() {
+  const bool Waits = get(CInstrIsa::Sync);
+  add(Stat::LongSyncFlags, Waits);
+  if (!Waits || !isInKnownMainBody())
+    return;
+  constexpr unsigned PreambleEnd = 8;
+  const bool EndsPreamble = Class == FlowClass &&
+                            get(CInstrIsaFLOW::OpCode) == PreambleEnd &&
+                            get(CInstrIsaFLOW::OpCodeHigh);
+  if (int32_t(Stats.Main[Stat::EIPosition].Instructions) == -1 && !EndsPreamble)
+    add(Stat::SYBeforeEiPos);
+  if (isLocked())
+    add(Stat::SYInLockRegion);
+}
+
+/// The instruction that gives the lock back ends a locked region.
+void WordProfile::followLock() {
+  if (!isLocked() || Class > EFUClass || !get(CInstrIsa::Unlock))
+    return;
+  if (isInKnownMainBody()) {
+    const auto &All = Stats.Main[Stat::AllInstructions];
+    add(Stat::LockRegion, All.Instructions - Status->Locked.Instructions);
+    addOperations(Stat::LockRegion, All.Operations - Status->Locked.Operations);
+  }
+  Status->Locked = {};
+}
+
+//===----------------------------------------------------------------------===//
+// Flow and moves
+//===----------------------------------------------------------------------===//
+
+void WordProfile::profileFlow() {
+  using F = CInstrIsaFLOW;
+  const unsigned Opcode = get(F::OpCode);
+  if (get(F::OpCodeHigh) && (Opcode == 1 || Opcode == 2 || Opcode == 7 ||
+                             Opcode == 8 || Opcode == 11 || Opcode == 12))
+    return profileMarkedFlow(Opcode);
+  if (Opcode == 0) {
+    count(Stat::TotalNOPs);
+    count(Stat::NOPs);
+    Stats.Main[Stat::EQCount].Instructions += get(F::NopFlag48);
+    if (get(F::NopFlags[0]))
+      Stats.Main[Stat::EOLMPosition].Instructions = getPosition();
+    if (get(F::NopFlags[1]))
+      Stats.Main[Stat::EOGMPosition].Instructions = getPosition();
+    return;
+  }
+  add(Stat::FlowInstrs, Operations);
+  switch (Opcode) {
+  case 1: {
+    static constexpr Stat Kinds[] = {Stat::BRAOInstrs, Stat::BRAAInstrs,
+                                     Stat::BRACInstrs};
+    const unsigned Kind = get(F::BrType);
+    if (Kind >= 1 && Kind <= 3)
+      add(Kinds[Kind - 1], Operations);
+    LLVM_FALLTHROUGH;
+  }
+  case 2: // a jump
+    if (isInKnownMainBody() && int32_t(get(F::Target)) < 0)
+      add(Stat::LoopBackedges);
+    return;
+  case 5: // a kill
+    Stats.Main[Stat::T_befkill].Instructions =
+        isInKnownMainBody() ? Stats.Main[Stat::TextureInstrs].Instructions : 0;
+    return;
+  case 6: // the end
+    if (int32_t(Stats.Main[Stat::EIPosition].Instructions) == -1)
+      Stats.Main[Stat::SYBeforeEiPos].Instructions = 0;
+    return;
+  case 13:
+    return add(Stat::PREDTInstrs, Operations);
+  case 14:
+    return add(Stat::PREDFInstrs, Operations);
+  case 15:
+    return add(Stat::PREDEInstrs, Operations);
+  }
+}
+
+/// Flow instructions with the high bit of the opcode.
+void WordProfile::profileMarkedFlow(unsigned Opcode) {
+  Stat Counter = Stat::FlowInstrs;
+  switch (Opcode) {
+  case 7: // the preamble begins
+    add(Stat::FlowInstrs, Operations);
+    if (!Stats.Main[Stat::EarlyPreamble].Instructions)
+      Stats.Main[Stat::EarlyPreamble].Instructions = 1;
+    if (Status)
+      Status->InPreamble = true;
+    return;
+  case 8: // and ends
+    if (Status)
+      Status->InPreamble = false;
+    return add(Stat::FlowInstrs, Operations);
+  case 1:
+    Counter = Stat::SaveCallstack;
+    break;
+  case 2:
+    Counter = Stat::StoreCallst;
+    break;
+  case 11:
+    Counter = Stat::NonPreemptSt;
+    break;
+  case 12:
+    Counter = Stat::NonPreemptEnd;
+    break;
+  }
+  if (isInKnownMainBody())
+    add(Counter, Operations);
+}
+
+void WordProfile::profileMove() {
+  using F = CInstrIsaMOV;
+  enum { HalfFloat = 0, Float = 1 };
+  constexpr unsigned AddressRegister = 0xF4;
+  const unsigned From = get(F::SrcType), To = get(F::DstType),
+                 Opcode = get(F::OpCode);
+  count(Stat::MOVClass);
+  if ((From == HalfFloat && To == Float) || (From == Float && To == HalfFloat))
+    count(Stat::FPConverts);
+  const bool IsFull = (From | To) & 1;
+  count(IsFull ? Stat::MOVs : Stat::HalfMOVs);
+  if (Opcode == 3)
+    count(Stat::MOVMsk);
+  if (Status && Opcode != 2 && !get(F::DstRel) &&
+      get(F::Dst) == AddressRegister)
+    Status->Locked = Stats.Main[Stat::AllInstructions];
+}
+
+//===----------------------------------------------------------------------===//
+// Arithmetic
+//===----------------------------------------------------------------------===//
+
+/// The row of a two-source opcode that has one.
+static Optional<Stat> getALU2Row(unsigned Opcode) {
+  switch (Opcode) {
+  case 1:
+  case 22:
+  case 23:
+    return Stat::MIN;
+  case 2:
+  case 24:
+  case 25:
+    return Stat::MAX;
+  case 5:
+  case 7:
+  case 20:
+  case 21:
+  case 33:
+  case 34:
+    return Stat::CMP;
+  case 9:
+    return Stat::FLOOR;
+  case 10:
+    return Stat::CEIL;
+  case 11:
+  case 12:
+    return Stat::RND;
+  default:
+    return None;
+  }
+}
+
+/// Instructions that don't repeat use the bits of the sources' repetition for
+/// idle cycles behind them.
+void WordProfile::countPostNOPs(BitField High) {
+  const unsigned Cycles =
+      get(CInstrIsaALU2::SrcRpt[0]) + 2 * unsigned(get(High));
+  if (Operations != 1 || !Cycles)
+    return;
+  for (Stat S : {Stat::PostNOPs, Stat::TotalNOPs}) {
+    add(S);
+    addOperations(S, Cycles);
+  }
+  addOperations(Stat::AllInstructions, Cycles);
+}
+
+void WordProfile::profileALUTwoSource() {
+  using F = CInstrIsaALU2;
+  constexpr unsigned Interpolation = 57, Flat = 4;
+  count(get(F::Full) ? Stat::ALUs : Stat::HalfALUs);
+  const unsigned Opcode = get(F::OpCode);
+  if (Optional<Stat> Row = getALU2Row(Opcode))
+    count(*Row);
+  if (Opcode == Interpolation) {
+    count(get(F::Cond) == Flat ? Stat::FlatShading : Stat::BaryInputs);
+    if (get(F::EndInput))
+      Stats.Main[Stat::EIPosition].Instructions = getPosition();
+  }
+  countPostNOPs(F::SrcRpt[1]);
+}
+
+bool WordProfile::isHalfALU3() const {
+  using F = CInstrIsaALU3;
+  const unsigned Opcode = get(F::OpCode);
+  if (get(F::OpCodeHigh))
+    return Opcode == 1 && Stats.Architecture >= Mk6 ? get(F::DstConvert)
+                                                    : !get(F::Sat);
+  if (Opcode == 0 || Opcode == 2)
+    return !get(F::DstConvert);
+  constexpr unsigned UnsignedMad24 = 4;
+  return Opcode % 2 == 0 && Opcode != UnsignedMad24;
+}
+
+/// Whether the sources come out of the register file one after the other.
+bool WordProfile::hasBankConflict(bool IsHalf) const {
+  using F = CInstrIsaALU3;
+  constexpr BitField Register{0, 8}, Component{0, 2};
+  unsigned Sources[3];
+  for (unsigned I = 0; I < 3; ++I) {
+    const uint64_t Source = get(F::Src[I]);
+    if (I != 1 && Source & SourceValue::Relative)
+      return false;
+    Sources[I] = Register.get(Source);
+  }
+  if (get(F::Src0Const) || get(F::Src2Const) || Sources[0] == Sources[1] ||
+      Sources[1] == Sources[2] || Sources[0] == Sources[2])
+    return false;
+  const auto Agree = [&](unsigned Mask) {
+    return !(((Sources[0] ^ Sources[1]) | (Sources[0] ^ Sources[2])) & Mask);
+  };
+  constexpr unsigned WideWave = 128;
+  if (!IsHalf || Stats.Main[Stat::WaveSizes].Instructions == WideWave)
+    return Agree(1);
+  return Agree(Component.max());
+}
+
+void WordProfile::profileALUThreeSource() {
+  using F = CInstrIsaALU3;
+  const bool IsHalf = isHalfALU3();
+  count(IsHalf ? Stat::HalfALUs : Stat::ALUs);
+  countPostNOPs(F::SrcRpt[1]);
+  const unsigned Opcode = get(F::OpCode);
+  if (!get(F::OpCodeHigh) && Opcode >= 8 && Opcode <= 13)
+    count(Stat::SEL);
+  if (!hasBankConflict(IsHalf))
+    return;
+  const bool AllAdvance =
+      get(F::SrcRpt[0]) && get(F::SrcRpt[1]) && get(F::SrcRpt[2]);
+  add(Stat::ALU3BankConflict);
+  addOperations(Stat::ALU3BankConflict, AllAdvance ? Operations : 1);
+}
+
+//===----------------------------------------------------------------------===//
+// Synchronisation
+//===----------------------------------------------------------------------===//
+
+void WordProfile::profileSyncInstruction() {
+  using F = CInstrIsaSYNC;
+  static constexpr Stat Rows[] = {
+      Stat::Barriers,       Stat::Fences,     Stat::Sleeps,
+      Stat::InstInvalidate, Stat::DataCleans, Stat::DataInvalidate,
+      Stat::DataFlushes,    Stat::Wavesync,   Stat::Alias,
+      Stat::Avgs,           Stat::Uvgs};
+  enum { DataInvalidate = 5, Wavesync = 7, WavePairs = 11, LongSync = 14 };
+  constexpr BitField Joins{19};
+  const unsigned Opcode = get(F::OpCode), Attribute = get(F::SyncAttr);
+  if (Opcode == DataInvalidate && Stats.Architecture == Mk5 && Attribute == 2)
+    return add(Stat::Ccinv);
+  if (Opcode < array_lengthof(Rows))
+    add(Rows[Opcode]);
+  if (Opcode == Wavesync && Stats.Architecture == Mk5)
+    add(Attribute ? Stat::Unlock : Stat::Lock);
+  if (Opcode == WavePairs && Stats.Architecture == Mk6) {
+    add(Stat::DWP);
+    add(get(Joins) ? Stat::Rejoin : Stat::Split);
+  }
+  if (Opcode != LongSync || !(Attribute & 1))
+    return;
+  add(Stat::LongSyncFlags);
+  if (!isInKnownMainBody())
+    return;
+  if (int32_t(Stats.Main[Stat::EIPosition].Instructions) == -1)
+    add(Stat::SYBeforeEiPos);
+  if (isLocked())
+    add(Stat::SYInLockRegion);
+}

@@ -1,0 +1,79 @@
+//===- WordProfile.h - What one instruction word counts ---------*- C++ -*-===//
+
+#ifndef KCLC_REPORTS_WORDPROFILE_H
+#define KCLC_REPORTS_WORDPROFILE_H
+
+#include "Assembler/InstructionWord.h"
+#include "Reports/InstrProfiler.h"
+
+namespace MultiRun {
+
+/// By the number in the word.
+enum WordClass {
+  FlowClass,
+  MoveClass,
+  ALU2Class,
+  ALU3Class,
+  EFUClass,
+  TextureClass,
+  MemoryClass,
+  SyncClass
+};
+
+/// Counts one word.
+class WordProfile {
+public:
+  WordProfile(uint64_t Word, StaticOBJStats &Stats, KGPUProfilerStatus *Status)
+      : Word(Word), Stats(Stats), Status(Status),
+        Class(WordClass(CInstrIsa::Class.get(Word))), Operations(getWeight()) {}
+
+  void run();
+
+private:
+  uint64_t get(BitField F) const { return F.get(Word); }
+  unsigned getWeight() const;
+
+  StaticOBJStats::Region &region() {
+    return Status && Status->InPreamble ? Stats.Preamble : Stats.Main;
+  }
+  /// Some counters only mean something where the place of a word is known.
+  bool isInKnownMainBody() const { return Status && !Status->InPreamble; }
+  bool isLocked() const { return Status && Status->Locked.Instructions; }
+
+  void add(Stat S, unsigned N = 1) { region()[S].Instructions += N; }
+  void addOperations(Stat S, unsigned N) { region()[S].Operations += N; }
+  void count(Stat S) {
+    add(S);
+    addOperations(S, Operations);
+  }
+  /// The place of this instruction in the main body.
+  uint32_t getPosition() const {
+    return Stats.Main[Stat::AllInstructions].Instructions - 1;
+  }
+
+  // Texture and memory instructions have files of their own.
+  void profileFlow();
+  void profileMarkedFlow(unsigned Opcode);
+  void profileMove();
+  void profileALUTwoSource();
+  bool isHalfALU3() const;
+  void profileALUThreeSource();
+  bool hasBankConflict(bool IsHalf) const;
+  void countPostNOPs(BitField High);
+  void profileTexInstruction();
+  void countSampleModifiers(unsigned Opcode, bool IsDynamic);
+  void profileLDSTInstruction();
+  void profileSyncInstruction();
+  void followSyncFlags();
+  void followLock();
+
+  const uint64_t Word;
+  StaticOBJStats &Stats;
+  KGPUProfilerStatus *const Status;
+  const WordClass Class;
+  const unsigned Operations;
+};
+
+} // namespace MultiRun
+
+#endif // KCLC_REPORTS_WORDPROFILE_H
