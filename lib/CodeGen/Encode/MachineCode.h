@@ -19,13 +19,6 @@ class MachineBasicBlock;
 
 class KGPUMachineCode {
 public:
-  /// A word that refers to another place in the code.
-  struct Reference {
-    unsigned PC;
-    const MachineBasicBlock *Block; ///< or
-    const Function *Callee;
-  };
-
   /// The position of the next word.
   unsigned getPC() const { return Words.size(); }
   void add(uint64_t Word) { Words.push_back(Word); }
@@ -48,9 +41,15 @@ public:
   /// None for a function without code.
   Optional<unsigned> getEntryPC(const Function &F) const;
   const std::vector<uint64_t> &getWords() const { return Words; }
-  const std::vector<Reference> &getReferences() const { return References; }
 
 private:
+  /// A word that refers to another place in the code.
+  struct Reference {
+    unsigned PC;
+    const MachineBasicBlock *Block; ///< or
+    const Function *Callee;
+  };
+
   std::vector<uint64_t> Words;
   std::vector<Reference> References;
   DenseMap<const MachineBasicBlock *, unsigned> Blocks;

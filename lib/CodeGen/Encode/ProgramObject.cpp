@@ -79,10 +79,8 @@ void KGPUProgramObject::addWords(KGPU_SECT_TYPE Type,
   Section &S = Sections[Type];
   S.EntrySize = Words.size() * sizeof(uint32_t);
   ++S.Count;
-  for (uint32_t Word : Words) {
-    const KGPUObj::u32 Stored(Word);
-    S.Bytes.append(reinterpret_cast<const char *>(&Stored), sizeof(Stored));
-  }
+  for (uint32_t Word : Words)
+    S.Bytes += KGPUObj::bytesOf(KGPUObj::u32(Word));
 }
 
 void KGPUProgramObject::setWhole(KGPU_SECT_TYPE Type, std::string Bytes) {

@@ -27,20 +27,13 @@ public:
   KGPUObjHeader Header = {};
   Section &operator[](KGPU_SECT_TYPE Type) { return Sections[Type]; }
 
-  /// Appends one entry; records of the format only.
+  /// Appends one entry.
   template <typename T> void add(KGPU_SECT_TYPE Type, const T &Record) {
-    Sections[Type].Bytes.append(reinterpret_cast<const char *>(&Record),
-                                sizeof(T));
+    Sections[Type].Bytes += KGPUObj::bytesOf(Record);
     ++Sections[Type].Count;
   }
   /// Appends one entry, whose size is that of all entries.
   void addWords(KGPU_SECT_TYPE Type, llvm::ArrayRef<uint32_t> Words);
-  /// Entries that were added as T. Adding another one invalidates them.
-  template <typename T> llvm::MutableArrayRef<T> entries(KGPU_SECT_TYPE Type) {
-    static_assert(alignof(T) == 1, "records of an object are unaligned");
-    std::string &Bytes = Sections[Type].Bytes;
-    return {reinterpret_cast<T *>(&Bytes[0]), Bytes.size() / sizeof(T)};
-  }
   /// Makes \p Bytes the section's only entry.
   void setWhole(KGPU_SECT_TYPE Type, std::string Bytes);
 

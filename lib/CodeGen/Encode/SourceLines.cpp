@@ -6,6 +6,8 @@
 #include "llvm/Support/Path.h"
 
 using namespace llvm;
+using KGPUObj::bytesOf;
+using KGPUObj::u32;
 
 /// The file of a scope. Modules of the built-in library were compiled from
 /// OpenCL C files of the same name.
@@ -55,11 +57,8 @@ std::string KGPUSourceLines::getSection() const {
   if (Entries.empty())
     return "";
   std::string Bytes;
-  auto Add = [&Bytes](const auto &Record) {
-    Bytes.append(reinterpret_cast<const char *>(&Record), sizeof(Record));
-  };
-  Add(KGPUObj::u32(Files.size()));
-  Add(KGPUObj::u32(Entries.size()));
+  Bytes += bytesOf(u32(Files.size()));
+  Bytes += bytesOf(u32(Entries.size()));
   for (const Entry &E : Entries) {
     KGPUSrcCodeMapEntry Record;
     Record.PC = E.PC;
@@ -67,13 +66,13 @@ std::string KGPUSourceLines::getSection() const {
     Record.Inlined = E.Inlined;
     Record.Line = E.Line;
     Record.Column = E.Column;
-    Add(Record);
+    Bytes += bytesOf(Record);
   }
   for (size_t I = 0; I < Files.size(); ++I) {
     KGPUSrcCodeFilePath Record = {};
     Record.Index = I;
     Files[I].copy(Record.Path, sizeof(Record.Path) - 1);
-    Add(Record);
+    Bytes += bytesOf(Record);
   }
   return Bytes;
 }

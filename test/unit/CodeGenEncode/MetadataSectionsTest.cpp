@@ -18,8 +18,9 @@ struct MetadataSections : EncodeFixture {
     setStatistics(Encoding);
     if (Encoding.Type.isNewGraphics())
       setStageMetaData(Encoding);
-    const auto Stored = Encoding.Object.entries<KGPUObj::u32>(Type);
-    return {Stored.begin(), Stored.end()};
+    const std::string &Bytes = Encoding.Object[Type].Bytes;
+    const auto *Stored = reinterpret_cast<const KGPUObj::u32 *>(Bytes.data());
+    return {Stored, Stored + Bytes.size() / sizeof(*Stored)};
   }
 };
 } // namespace

@@ -91,13 +91,15 @@ private:
 
   // Textures.
   uint64_t encodeTextureSource(const MachineInstr &MI, const MachOpdSet &Src);
+  void encodeTextureSources(const MachineInstr &MI, bool DropsResult,
+                            uint64_t &Word);
   void encodeTextureDestination(const MachineInstr &MI, uint64_t &Word);
   void encodeTextureType(const MachineInstr &MI, uint64_t &Word);
   void encodeSamplerAndTexture(const MachineInstr &MI, uint64_t &Word);
   void encodeSamplerAttrs(const MachineInstr &MI, uint64_t &Word);
   void encodeSrc1Mode(const MachineInstr &MI, uint64_t &Word);
   uint64_t encodeBindlessImage(const MachineInstr &MI);
-  void noteTextureUse(const MachineInstr &MI, uint64_t Word);
+  void noteTextureUse(uint64_t Word);
 
   // Sync.
   void encodeAlias(const MachineInstr &MI, uint64_t &Word);

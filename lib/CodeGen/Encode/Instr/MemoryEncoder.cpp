@@ -128,7 +128,8 @@ void KGPUInstrEncoder::encodeIndexedAccess(const MachineInstr &MI,
   }
   if (!getTargetFeatureFlag(KF_VEC_CONST_BASE)) {
     KCLC_ASSERT(Shift <= 7 && Offset <= 7 && "indexed address does not fit");
-    F::Src0Hi.set(Word, Shift | Offset >> 1 << 3);
+    F::IndexShift.set(Word, Shift);
+    F::HalfOffset.set(Word, Offset >> 1);
     return;
   }
   KCLC_ASSERT(Offset < 512 && Shift == 0 && "indexed address does not fit");

@@ -42,6 +42,15 @@ enum TexISAOpcode : unsigned {
   ImageProcessing = 30,
   WaveShuffle = 31,
 };
+
+/// Where source 2 has the texture and the sampler: in slots, in registers, or
+/// in tables behind one or two bases.
+enum Src2Mode : unsigned {
+  SlotMode = 0,
+  BaseMode = 4,
+  OneBaseImm = 6,
+  TwoBasesImm = 7
+};
 } // namespace
 
 static bool isResourceQuery(unsigned Opcode) {
@@ -110,7 +119,6 @@ static void checkBaseID(unsigned Base) {
 /// table positions relative to a base.
 void KGPUInstrEncoder::encodeSamplerAndTexture(const MachineInstr &MI,
                                                uint64_t &Word) {
-  enum { SlotMode = 0, BaseMode = 4, OneBaseImm = 6, TwoBasesImm = 7 };
   const unsigned Opcode = F::OpCode.get(Word);
   const MachineOperand *Texture = TEXInstrInfo::getTextureID(MI);
   const MachineOperand *Sampler = TEXInstrInfo::getSamplerID(MI);
@@ -191,6 +199,21 @@ static unsigned getImageMode(const MachineInstr &MI) {
   }
 }
 
+static void encodeImageProcessing(const MachineInstr &MI, uint64_t &Word) {
+  if (F::Src2En.get(Word)) {
+    const InstrKind Kind(MI);
+    F::Flag18.set(Word, Kind.is(KGPU::IMGconv, KGPU::IMGmm));
+    if (Kind.is(KGPU::IMGmm))
+      F::Mode.set(Word, F::Mode.get(Word) | 1);
+  } else if (const unsigned Mode = getImageMode(MI)) {
+    F::Mode.set(Word, Mode & F::Mode.max());
+    F::Flag18.set(Word, Mode >> 2 & 1);
+    if (getTargetFeatureFlag(KF_HAS_MK6_ENCODING))
+      F::ProjEn.set(Word, F::ProjEn.get(Word) | Mode >> 3);
+    F::Src34En.set(Word, 1);
+  }
+}
+
 /// The width of a broadcast or the pattern of a quad exchange.
 static unsigned getShuffleControl(const MachineInstr &MI) {
   if (InstrKind(MI).is(KGPU::QUADBRCST, KGPU::QUADSHFL)) {
@@ -208,8 +231,14 @@ static unsigned getShuffleControl(const MachineInstr &MI) {
   return Control;
 }
 
+static void encodeWaveShuffle(const MachineInstr &MI, uint64_t &Word) {
+  const unsigned Control = getShuffleControl(MI);
+  F::ProjEn.set(Word, InstrKind(MI).is(KGPU::QUADBRCST, KGPU::QUADSHFL));
+  F::Mode.set(Word, F::Mode.get(Word) | (Control & F::Mode.max()));
+  F::Flag18.set(Word, F::Flag18.get(Word) | Control >> 2);
+}
+
 uint64_t KGPUInstrEncoder::encodeBindlessImage(const MachineInstr &MI) {
-  enum { OneBaseImm = 6, TwoBasesImm = 7 };
   const unsigned End = MI.getNumExplicitOperands();
   auto FromEnd = [&](unsigned N) { return MI.getOperand(End - N).getImm(); };
   const unsigned Layout = FromEnd(7), Base = FromEnd(4);
@@ -388,7 +417,7 @@ void KGPUInstrEncoder::encodeTextureType(const MachineInstr &MI,
   F::DstType.set(Word, DstType & F::DstType.max());
 }
 
-void KGPUInstrEncoder::noteTextureUse(const MachineInstr &MI, uint64_t Word) {
+void KGPUInstrEncoder::noteTextureUse(uint64_t Word) {
   const unsigned Opcode = F::OpCode.get(Word);
   const unsigned Mask = F::WrMask.get(Word);
   if (!InMainBody)
@@ -400,17 +429,36 @@ void KGPUInstrEncoder::noteTextureUse(const MachineInstr &MI, uint64_t Word) {
   Facts.Main.ConvolutionInstrs += Opcode == Convolution;
 }
 
-uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
-  const InstrKind Kind(MI);
-  const unsigned Opcode = Kind.getISAOpcode();
-  if (Opcode == BindlessImage)
-    return encodeBindlessImage(MI);
-  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+void KGPUInstrEncoder::encodeTextureSources(const MachineInstr &MI,
+                                            bool DropsResult, uint64_t &Word) {
   const uint64_t Attrs = TEXInstrInfo::getSamplerAttrs(MI);
   const MachOpdSet Src0 = KGPUInstrInfo::getISASrcOpd(MI, 0);
   const MachOpdSet Src1 = KGPUInstrInfo::getISASrcOpd(MI, 1);
-  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
-  const bool DropsResult = Dst.getReg(0) == KGPU::HW_R63;
+  if (!DropsResult &&
+      (isConstant(Src0) || (Src0.Kind != MachOpdSet::None && !Src0.isReg())))
+    fatal_error("source0 operand of TEX can only be GPR");
+  const bool HasOnlySrc1 =
+      InstrKind(MI).getISAOpcode() == ImageProcessing && !Src0.isReg();
+  F::Full.set(Word, DropsResult || isFullSource(HasOnlySrc1 ? Src1 : Src0));
+  F::Src0.set(Word, encodeTextureSource(MI, Src0) & F::Src0.max());
+  if (Src1.isReg() || Src1.Kind == MachOpdSet::FPImm)
+    F::Src1.set(Word, encodeTextureSource(MI, Src1));
+  F::Src1Const.set(Word, isConstant(Src1));
+  if (SamplerAttrs::Clamp.get(Attrs) || SamplerAttrs::ForceClamp.get(Attrs))
+    F::Flag18.set(Word, 1);
+  if (KGPUInstrInfo::getNumISASrcOpds(MI) > 4 &&
+      KGPUInstrInfo::getISASrcOpd(MI, 3).isReg() &&
+      KGPUInstrInfo::getISASrcOpd(MI, 4).isReg())
+    F::Src34En.set(Word, 1);
+}
+
+uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
+  const unsigned Opcode = InstrKind(MI).getISAOpcode();
+  if (Opcode == BindlessImage)
+    return encodeBindlessImage(MI);
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  const bool DropsResult =
+      KGPUInstrInfo::getISADstOpd(MI, 0).getReg(0) == KGPU::HW_R63;
   const bool IsShuffle = Opcode == WaveShuffle;
   if (!(TM.CompileOpts.EnableEarlyPreamble && InPreamble)) {
     bool PerPixel = false;
@@ -428,26 +476,7 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
       F::OpCode.set(Word, (Opcode + Pixel->getImm()) & F::OpCode.max());
     }
 
-  // Sources.
-  if (!DropsResult &&
-      (isConstant(Src0) || (Src0.Kind != MachOpdSet::None && !Src0.isReg())))
-    fatal_error("source0 operand of TEX can only be GPR");
-  F::Full.set(Word, DropsResult ||
-                        isFullSource(Opcode == ImageProcessing && !Src0.isReg()
-                                         ? Src1
-                                         : Src0));
-  F::Src0.set(Word, encodeTextureSource(MI, Src0) & F::Src0.max());
-  if (Src1.isReg() || Src1.Kind == MachOpdSet::FPImm)
-    F::Src1.set(Word, encodeTextureSource(MI, Src1));
-  F::Src1Const.set(Word, isConstant(Src1));
-  if (SamplerAttrs::Clamp.get(Attrs) || SamplerAttrs::ForceClamp.get(Attrs))
-    F::Flag18.set(Word, 1);
-  if (KGPUInstrInfo::getNumISASrcOpds(MI) > 4 &&
-      KGPUInstrInfo::getISASrcOpd(MI, 3).isReg() &&
-      KGPUInstrInfo::getISASrcOpd(MI, 4).isReg())
-    F::Src34En.set(Word, 1);
-
-  // Destination.
+  encodeTextureSources(MI, DropsResult, Word);
   unsigned Mask = Mod::WriteMask.get(Modifiers);
   if (Mod::MaskInRpt.get(Modifiers))
     Mask = Mod::Rpt.get(Modifiers) | (Mask & 8);
@@ -458,28 +487,14 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
   encodeTextureType(MI, Word);
 
   if (IsShuffle) {
-    const unsigned Control = getShuffleControl(MI);
-    F::ProjEn.set(Word, Kind.is(KGPU::QUADBRCST, KGPU::QUADSHFL));
-    F::Mode.set(Word, F::Mode.get(Word) | (Control & F::Mode.max()));
-    F::Flag18.set(Word, F::Flag18.get(Word) | Control >> 2);
+    encodeWaveShuffle(MI, Word);
     return Word;
   }
 
   encodeSamplerAndTexture(MI, Word);
   encodeSamplerAttrs(MI, Word);
-  if (Opcode == ImageProcessing) {
-    if (F::Src2En.get(Word)) {
-      F::Flag18.set(Word, Kind.is(KGPU::IMGconv, KGPU::IMGmm));
-      if (Kind.is(KGPU::IMGmm))
-        F::Mode.set(Word, F::Mode.get(Word) | 1);
-    } else if (const unsigned Mode = getImageMode(MI)) {
-      F::Mode.set(Word, Mode & F::Mode.max());
-      F::Flag18.set(Word, Mode >> 2 & 1);
-      if (getTargetFeatureFlag(KF_HAS_MK6_ENCODING))
-        F::ProjEn.set(Word, F::ProjEn.get(Word) | Mode >> 3);
-      F::Src34En.set(Word, 1);
-    }
-  }
+  if (Opcode == ImageProcessing)
+    encodeImageProcessing(MI, Word);
   if (TEXInstrInfo::isISamWithImmOffset(MI.getOpcode()) &&
       getTargetFeatureFlag(KF_SUPPORTS_IMM_BUFFER_OFFSET)) {
     KCLC_ASSERT(!F::OffsetEn.get(Word) && "OffsetEn should be 0 here");
@@ -489,7 +504,7 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
                                    .getImm() &
                                F::ImmOffset.max());
   }
-  noteTextureUse(MI, Word);
+  noteTextureUse(Word);
   if (TM.CompileOpts.TextureEncodingFlag && TEXInstrInfo::canUseSrc1Mode(MI))
     encodeSrc1Mode(MI, Word);
   if (TM.CompileOpts.EnableAliasTP)

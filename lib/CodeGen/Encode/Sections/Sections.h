@@ -3,6 +3,10 @@
 #ifndef KCLC_CODEGEN_ENCODE_SECTIONS_SECTIONS_H
 #define KCLC_CODEGEN_ENCODE_SECTIONS_SECTIONS_H
 
+#include <cstdint>
+#include <initializer_list>
+#include <utility>
+
 namespace llvm {
 struct KGPUEncodeContext;
 
@@ -27,6 +31,15 @@ void setStatistics(KGPUEncodeContext &Context);
 void setStageMetaData(KGPUEncodeContext &Context);
 /// The kernels and their arguments. Needs the section of the code.
 void setCLProgram(KGPUEncodeContext &Context);
+
+/// A word of flags: the bits whose conditions hold.
+inline uint32_t
+getFlagWord(std::initializer_list<std::pair<uint32_t, bool>> Flags) {
+  uint32_t Word = 0;
+  for (const auto &[Bit, Condition] : Flags)
+    Word |= Condition ? Bit : 0;
+  return Word;
+}
 
 } // namespace llvm
 

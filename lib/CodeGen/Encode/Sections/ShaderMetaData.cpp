@@ -16,30 +16,6 @@ static unsigned getValue(E_KGPU_VALUE_ID Id) {
   return getTargetFeatures().getUnsignedValue(Id);
 }
 
-uint32_t llvm::getPerformanceHint(const KGPUProgramFacts &Facts,
-                                  unsigned Footprint) {
-  const auto &Main = Facts.Main;
-  uint32_t Hint = 0;
-  auto SetIf = [&Hint](uint32_t Bit, bool Condition) {
-    Hint |= Condition ? Bit : 0;
-  };
-  if (const float Slots = Main.ALUSlots) {
-    SetIf(0x100, Footprint > 12 && Main.HalfALUSlots / Slots < 0.5f);
-    SetIf(0x200, Main.EFUSlots / Slots > 1.0f / 16);
-    SetIf(0x400, (Main.TextureInstrs + Main.LoadStoreInstrs) / Slots >
-                     (Footprint <= 19 ? 1.0f / 32 : 1.0f / 48));
-    SetIf(0x800, Main.BranchCost / Slots > 1.0f / 32);
-    SetIf(0x1000, Main.HalfALUSlots / Slots > 1.0f / 16);
-    SetIf(0x2000, Main.BarySlots / Slots > 1.0f / 32);
-  }
-  SetIf(0x4000, Main.TextureInstrs &&
-                    (Main.NarrowTextureInstrs + Main.ConvolutionInstrs) /
-                            float(Main.TextureInstrs) >
-                        0.75f);
-  SetIf(0x8000, Main.HasBackwardBranch);
-  return Hint;
-}
-
 /// How the chip divides its fast memory between constants and local memory:
 /// forced by the module, else by the constants that the program uses.
 static uint32_t calculateConstantRamMode(const Module &M, uint32_t Footprint) {
@@ -85,10 +61,7 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
   auto MainHas = [&](KGPUFuncAttr Kind, int Value) {
     return Main && Context.TM.get_function_attribute(Main, Kind) == Value;
   };
-  const struct {
-    Flag Bit;
-    bool Condition;
-  } Conditions[] = {
+  uint32_t Flags = getFlagWord({
       {Flag::LodTexture, Facts.LodTextureUsed},
       {Flag::AddressRegister0, Facts.UsesA0},
       {Flag::Call, Facts.HasCall},
@@ -106,7 +79,7 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
       {Flag::Preamble, Facts.HasPreamble},
       {Flag::SplitPools, Context.hasSplitPools()},
       {Flag::LocalMemoryBroadcast, Main && !MainHas(FuncSpmlMode, 0)},
-  };
+  });
   const std::pair<Flag, const char *> Markers[] = {
       {Flag::Binning, "kgpu_binning"},
       {Flag::InstanceBasedUniforms, "kgpu.use.instance.based.perwave.uniform"},
@@ -117,22 +90,9 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
       {Flag::PhysicalBufferWrite, "kgpu.has.physsbowrite"},
       {Flag::PhysicalTextureRead, "kgpu.has.phyasharpread"},
   };
-  uint32_t Flags = 0;
-  for (const auto &C : Conditions)
-    Flags |= C.Condition ? C.Bit : 0;
   for (const auto &[Bit, Name] : Markers)
     Flags |= M.getNamedMetadata(Name) ? Bit : 0;
   return Flags;
-}
-
-/// Waves that fit, by registers and, for the early stages of graphics, by the
-/// fibers that a stage may occupy.
-static uint32_t getNumWaves(const KGPUEncodeContext &Context,
-                            unsigned Footprint) {
-  const KGPUTargetMachine &TM = Context.TM;
-  if (!Footprint)
-    return getValue(KV_WAVE_SLOTS);
-  return KGPU::getNumWaves(Footprint, TM.getWaveSizeMode());
 }
 
 void llvm::setMetaData(KGPUEncodeContext &Context) {
@@ -178,7 +138,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
   if (Context.Type.isNewGraphics())
     KCLC_UNREACHABLE("the wave size of graphics programs is not chosen yet");
   R.Flags = getFlags(Context);
-  R.NumWaves = getNumWaves(Context, Footprint);
+  R.NumWaves = getNumWaves(Footprint, TM.getWaveSizeMode());
   R.WaveInfo = getNumFibersInWave(Wavesize_Single) |
                uint32_t(TM.getWaveSizeMode()) << 16;
   R.WaveGroups = (R.NumWaves - 1) / getValue(KV_SHADER_PROCESSORS) + 1;

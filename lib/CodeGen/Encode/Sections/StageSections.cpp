@@ -31,7 +31,7 @@ static RecordWords readGlobal(const Module &M, StringRef Name,
 static uint32_t getResourceFlags(const KGPUEncodeContext &Context) {
   const KGPUProgramFacts &Facts = Context.Facts;
   const Module &M = Context.M;
-  const std::pair<uint32_t, bool> Conditions[] = {
+  return getFlagWord({
       {1 << 15, Facts.BindlessResUsed ||
                     M.getNamedMetadata("kgpu.has.phy.ssbo.emulation.read")},
       {1 << 16, Facts.BindlessSampUsed},
@@ -41,11 +41,7 @@ static uint32_t getResourceFlags(const KGPUEncodeContext &Context) {
       {1 << 25, Facts.TypedUavStoreUsed},
       {1 << 29, Facts.BindlessWriteUsed ||
                     M.getNamedMetadata("kgpu.has.phy.ssbo.emulation.write")},
-  };
-  uint32_t Flags = 0;
-  for (const auto &[Bit, Condition] : Conditions)
-    Flags |= Condition ? Bit : 0;
-  return Flags;
+  });
 }
 
 static void setDXMetaData(KGPUEncodeContext &Context) {

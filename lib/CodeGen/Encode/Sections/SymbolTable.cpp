@@ -140,7 +140,7 @@ void SymbolTable::writeProgramScopeVariables() {
     Record.Size =
         Record.FixupOffset + Relocations.size() * sizeof(KGPUObjFixup);
 
-    std::string Bytes(reinterpret_cast<const char *>(&Record), sizeof(Record));
+    std::string Bytes = KGPUObj::bytesOf(Record).str();
     Bytes.resize(KGPUObjProgramScopeVar::NameOffset);
     Bytes += G.getName();
     Bytes.resize(Record.InitOffset);
@@ -153,7 +153,7 @@ void SymbolTable::writeProgramScopeVariables() {
       Fixup.Target = Target - Variables.begin();
       Fixup.Offset = support::endian::read32le(&Data[R.Location]);
       Fixup.InitLocation = R.Location;
-      Bytes.append(reinterpret_cast<const char *>(&Fixup), sizeof(Fixup));
+      Bytes += KGPUObj::bytesOf(Fixup);
     }
     Section.Bytes += Bytes;
     ++Section.Count;
