@@ -31,21 +31,6 @@ static void LLCLibDestroy(llclib_instance *Instance) {
   sys::runRecoverable([&] { delete unwrap(Instance); });
 }
 
-static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size) {
-  KContext *Previous = getGlobalContextIfAvailable();
-  int Result = LLC_RESULT_INTERNAL_ERROR;
-  sys::runRecoverable(
-      [&] {
-        KCLC_ASSERT(
-            initializeTargetFeaturesOnce(Instance.Options[OPT_CHIP_ID]));
-        setOurGlobalContext(&KContext::of(M.getContext()));
-        Result = Instance.Compile(M, *Output, *Size);
-      },
-      [&] { Instance.releaseObjects(); });
-  setOurGlobalContext(Previous);
-  return Result;
-}
-
 static void setPrintfMetadata(llclib &Instance,
                               const CLPrintfInterpreter *Printf) {
   Instance.PrintfMetadata.clear();
@@ -55,13 +40,29 @@ static void setPrintfMetadata(llclib &Instance,
         static_cast<const Printf_Header *>(Printf->metadata)->next_printf_buf);
 }
 
+static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size,
+                   const CLPrintfInterpreter *Printf) {
+  KContext *Previous = getGlobalContextIfAvailable();
+  int Result = LLC_RESULT_INTERNAL_ERROR;
+  sys::runRecoverable(
+      [&] {
+        KCLC_ASSERT(
+            initializeTargetFeaturesOnce(Instance.Options[OPT_CHIP_ID]));
+        setOurGlobalContext(&KContext::of(M.getContext()));
+        setPrintfMetadata(Instance, Printf);
+        Result = Instance.Compile(M, *Output, *Size);
+      },
+      [&] { Instance.releaseObjects(); });
+  setOurGlobalContext(Previous);
+  return Result;
+}
+
 static int LLCCompile(llclib_instance *Instance, void *M,
                       llclib_allocator Allocate, char **Output, unsigned *Size,
                       void *, const CLPrintfInterpreter *Printf) {
-  setPrintfMetadata(*unwrap(Instance), Printf);
   char *Object = nullptr;
-  int Result =
-      compile(*unwrap(Instance), *static_cast<Module *>(M), &Object, Size);
+  int Result = compile(*unwrap(Instance), *static_cast<Module *>(M), &Object,
+                       Size, Printf);
   std::unique_ptr<char[]> Owner(Object);
   if (Result == LLC_RESULT_SUCCESS) {
     *Output = Allocate(*Size);
@@ -90,7 +91,6 @@ static std::unique_ptr<Module> readModule(StringRef Bytes, KContext &Context) {
 static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
                              unsigned Count, char **Output, unsigned *Size,
                              const CLPrintfInterpreter *Printf) {
-  setPrintfMetadata(*unwrap(Instance), Printf);
   std::unique_ptr<KContext> Context;
   std::unique_ptr<Module> M;
   if (!sys::runRecoverable([&] {
@@ -98,13 +98,16 @@ static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
         M = readModule({Bitcode, Count}, *Context);
       }))
     return LLC_RESULT_INTERNAL_ERROR;
-  return M ? compile(*unwrap(Instance), *M, Output, Size)
+  return M ? compile(*unwrap(Instance), *M, Output, Size, Printf)
            : int(LLC_RESULT_BAD_BITCODE);
 }
 
 static bool LLCSetOption(llclib_instance *Instance, unsigned Option,
                          const void *Value) {
-  return unwrap(Instance)->Options.SetOption(Option, Value);
+  bool IsKnown = false;
+  sys::runRecoverable(
+      [&] { IsKnown = unwrap(Instance)->Options.SetOption(Option, Value); });
+  return IsKnown;
 }
 
 static bool LLCSupportModule(llclib_instance *) { return true; }
