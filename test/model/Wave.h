@@ -91,10 +91,11 @@ private:
   void arithmetic(const Instruction &I);
   unsigned cyclesOf(const Instruction &I) const;
   Unit unitOf(const Instruction &I) const;
-  void printTrace(const Instruction &I);
 
   // WaveRegisters.cpp: operands.
   Slots slots(const Operand &O, unsigned Number) const;
+  static unsigned fileSize(const Operand &O);
+  Lanes readA0(Unit U, unsigned Cycle);
   void read(const Operand &O, unsigned Step, Unit U, unsigned Cycle, Lanes &To,
             bool MayBeUndefined = false);
   void write(const Operand &O, unsigned Step, Unit U, unsigned Cycle,
@@ -134,11 +135,12 @@ private:
   Hazards Pending;
   Fault Problem;
 
-  static constexpr unsigned NumGeneral = 192, NumUniform = 32;
+  static constexpr unsigned NumGeneral = 192, NumUniform = 32,
+                            NumPredicates = 4;
   Lanes Full[NumGeneral];
   Lanes Half[NumGeneral]; // unused with a single pool
   uint32_t Uniform[NumUniform] = {};
-  LaneMask Predicate[4] = {};
+  LaneMask Predicate[NumPredicates] = {};
   Lanes A0;
   uint32_t A1 = 0;
   /// The lanes for which a slot holds a value.

@@ -32,6 +32,20 @@ Slots Wave::slots(const Operand &O, unsigned Number) const {
   }
 }
 
+/// How many registers of the operand's width its file has.
+unsigned Wave::fileSize(const Operand &O) {
+  switch (O.Kind) {
+  case File::General:
+    return NumGeneral;
+  case File::Uniform:
+    return O.Full ? NumUniform : 2 * NumUniform;
+  case File::Predicate:
+    return NumPredicates;
+  default: // address registers have no number
+    return ~0u;
+  }
+}
+
 void Program::setConstant(unsigned Component, uint32_t Value) {
   if (Component >= Constants.size()) {
     Constants.resize(Component + 1);
@@ -122,6 +136,15 @@ void Wave::readRegister(const Operand &O, unsigned Number, Unit U,
   }
 }
 
+Lanes Wave::readA0(Unit U, unsigned Cycle) {
+  Operand A0;
+  A0.Kind = File::A0;
+  A0.Full = false;
+  Lanes Value;
+  readRegister(A0, 0, U, Cycle, Active, Value, false);
+  return Value;
+}
+
 void Wave::read(const Operand &O, unsigned Step, Unit U, unsigned Cycle,
                 Lanes &To, bool MayBeUndefined) {
   if (O.Kind == File::Immediate || O.Kind == File::Cycles) {
@@ -134,17 +157,13 @@ void Wave::read(const Operand &O, unsigned Step, Unit U, unsigned Cycle,
   if (!O.Relative) {
     if (O.Kind == File::Constant) {
       std::fill(std::begin(To.V), std::end(To.V), constant(O, Number));
-    } else if (O.Kind == File::General && Number >= NumGeneral) {
+    } else if (Number >= fileSize(O)) {
       fail("reads beyond the last register", Active);
     } else {
       readRegister(O, Number, U, Cycle, Active, To, MayBeUndefined);
     }
   } else {
-    Lanes Index;
-    Operand A;
-    A.Kind = File::A0;
-    A.Full = false;
-    readRegister(A, 0, U, Cycle, Active, Index, false);
+    const Lanes Index = readA0(U, Cycle);
     for (unsigned L = 0; L < MaxLanes && Problem.Reason.empty(); ++L) {
       if (!(Active >> L & 1))
         continue;
@@ -234,16 +253,11 @@ void Wave::write(const Operand &O, unsigned Step, Unit U, unsigned Cycle,
         << ":=" << llvm::format_hex_no_prefix(From.V[L], 1);
   }
   if (!O.Relative) {
-    if ((O.Kind == File::General && Number >= NumGeneral) ||
-        (O.Kind == File::Uniform && Number >= NumUniform * (O.Full ? 1 : 2)))
+    if (Number >= fileSize(O))
       return fail("writes beyond the last register", Active);
     return writeRegister(O, Number, U, Cycle, Active, From);
   }
-  Lanes Index;
-  Operand A;
-  A.Kind = File::A0;
-  A.Full = false;
-  readRegister(A, 0, U, Cycle, Active, Index, false);
+  const Lanes Index = readA0(U, Cycle);
   for (unsigned L = 0; L < MaxLanes && Problem.Reason.empty(); ++L) {
     if (!(Active >> L & 1))
       continue;

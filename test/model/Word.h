@@ -63,8 +63,6 @@ using DestinationType = Field<46, 48>;
 using Source = Field<0, 31>;
 // A move from another lane.
 using FromLane = Flag<31>;
-using LaneInA0 = Flag<30>;
-using Lane = Field<23, 29>;
 // swz, gat and sct: registers in the bytes of the source.
 template <unsigned N> using Register = Field<8 * N, 8 * N + 7>;
 } // namespace move
