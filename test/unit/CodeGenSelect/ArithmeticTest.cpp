@@ -3,13 +3,6 @@
 
 using namespace llvm;
 
-using i8 = int8_t;
-using i16 = int16_t;
-using i32 = int32_t;
-using u8 = uint8_t;
-using u16 = uint16_t;
-using u32 = uint32_t;
-
 /// The same operation on every width. "$" in \p Body stands for the type.
 template <typename Function>
 static void checkWidths(StringRef Body, Function Expected) {

@@ -52,7 +52,6 @@ TEST(Select, FloatCasts) {
 }
 
 TEST(Select, Bitcasts) {
-  using u32 = uint32_t;
   check<u32, float>("%r = bitcast float %a to i32", OF(FloatToBits(A)));
   check<float, u32>("%r = bitcast i32 %a to float", OF(BitsToFloat(A)));
   check<u32, u32>("%v = bitcast i32 %a to <4 x i8>\n%x = extractelement <4 x "
@@ -76,7 +75,6 @@ TEST(Select, Bitcasts) {
 }
 
 TEST(Select, VectorElements) {
-  using u32 = uint32_t;
   const char *Make =
       "%v0 = insertelement <4 x i32> undef, i32 %a, i32 0\n%v1 = insertelement "
       "<4 x i32> %v0, i32 %b, i32 1\n"

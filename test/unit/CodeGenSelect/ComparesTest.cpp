@@ -55,7 +55,6 @@ TEST(Select, FloatCompares) {
 }
 
 TEST(Select, ComparesWithConstants) {
-  using u32 = uint32_t;
   check<u32, u32>("%c = icmp ugt i32 %a, 511\n%r = zext i1 %c to i32",
                   OF(A > 511));
   check<u32, u32>("%c = icmp ugt i32 %a, 512\n%r = zext i1 %c to i32",
@@ -71,7 +70,6 @@ TEST(Select, ComparesWithConstants) {
 }
 
 TEST(Select, TruthValues) {
-  using u32 = uint32_t;
   const char *Tests = "%c = icmp ult i32 %a, %b\n%d = icmp ugt i32 %b, 100\n";
   auto With = [&](const char *Op, const char *Use) {
     return std::string(Tests) + Op + "\n" + Use;
@@ -91,7 +89,6 @@ TEST(Select, TruthValues) {
 }
 
 TEST(Select, Switches) {
-  using u32 = uint32_t;
   check<u32, u32>(R"(br label %start
 start:
   switch i32 %a, label %other [ i32 1, label %one i32 128, label %two i32 -2, label %one ]

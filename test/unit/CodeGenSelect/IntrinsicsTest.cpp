@@ -3,12 +3,6 @@
 
 using namespace llvm;
 
-using i16 = int16_t;
-using i32 = int32_t;
-using u8 = uint8_t;
-using u16 = uint16_t;
-using u32 = uint32_t;
-
 /// %r = the call of \p Name with %a, %b and constants.
 template <typename Result, typename Operand, typename Function>
 static void checkCall(std::string Name, const char *Arguments,

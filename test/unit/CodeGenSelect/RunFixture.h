@@ -19,6 +19,14 @@
 
 namespace llvm {
 
+// Operands, by the names that IR has for their widths.
+using i8 = int8_t;
+using i16 = int16_t;
+using i32 = int32_t;
+using u8 = uint8_t;
+using u16 = uint16_t;
+using u32 = uint32_t;
+
 /// Compiles the kernel "k" of a module and runs it for \p Items work-items.
 /// Returns what went wrong, or nothing.
 std::string runKernel(StringRef IR, unsigned Items,
@@ -152,7 +160,8 @@ void check(StringRef Body, Function Expected, StringRef Declarations = "",
       continue;
     Result Got = Results[I], Want = Expected(A, B);
     if (Got == Want || (Got != Got && Want != Want) ||
-        std::abs(double(Got) - Want) <= std::abs(Tolerance * Want))
+        (std::isfinite(double(Want)) &&
+         std::abs(double(Got) - Want) <= std::abs(Tolerance * Want)))
       continue;
     ++Wrong;
     ADD_FAILURE() << "a = " << +A << ", b = " << +B << ": " << +Got << ", not "

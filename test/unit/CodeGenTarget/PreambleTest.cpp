@@ -1,8 +1,6 @@
 #include "CodeGen/Target/Preamble.h"
 #include "Support/Recovery.h"
 #include "TargetFixture.h"
-#include "llvm/AsmParser/Parser.h"
-#include "llvm/Support/SourceMgr.h"
 
 using namespace llvm;
 
@@ -21,10 +19,8 @@ TEST_F(TargetFixture, PreambleIsInFrontOfTheMainBody) {
   EXPECT_FALSE(sys::runRecoverable([&] { TM->getMainShaderEntryBlock(*MF); }));
 }
 
-TEST(Preamble, IsFoundByItsCalls) {
-  KContext Context;
-  SMDiagnostic Error;
-  auto M = parseAssemblyString(R"(
+TEST_F(TargetFixture, PreambleIsFoundByItsCalls) {
+  const std::unique_ptr<Module> M = parseModule(R"(
     declare void @llvm.kgpu.preamble.begin()
     declare void @llvm.kgpu.preamble.end()
     declare void @llvm.kgpu.fake.preamble.begin()
@@ -45,9 +41,8 @@ TEST(Preamble, IsFoundByItsCalls) {
     define void @open() {
       call void @llvm.kgpu.preamble.begin()
       ret void
-    })",
-                               Error, Context);
-  ASSERT_TRUE(M) << Error.getMessage().str();
+    })");
+  ASSERT_TRUE(M);
   const Function &With = *M->getFunction("with");
   auto [Begin, End] = KGPU::findPreambleSection(With);
   ASSERT_TRUE(Begin && End);

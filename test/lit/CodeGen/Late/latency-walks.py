@@ -148,7 +148,9 @@ with tempfile.NamedTemporaryFile("w", suffix=".mir") as source:
     source.flush()
     output = subprocess.run(["kclc-llc", "-run-pass=kgpu-pre-latency,kgpu-latency-handler", source.name],
                             check=True, stdout=subprocess.PIPE, text=True).stdout
-for function in output.split("\nname: ")[1:]:
+functions = output.split("\nname: ")[1:]
+assert len(functions) == count
+for function in functions:
     function = re.sub(r" /\*.*?\*/| :: .*|\b(killed|dead|renamable|implicit) ", "", function)
     layout = re.split(r"\n  bb\.(\d+).*:\n", function.split("\nbody:")[1])
     blocks = [[line.strip() for line in text.splitlines() if re.match(r"    \S", line) and "successors" not in line]

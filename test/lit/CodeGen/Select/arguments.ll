@@ -1,7 +1,7 @@
 ; Where kernels find their arguments: in constant registers, halves at twice the
 ; component; images and samplers are the numbers of their resource slots.
 ; RUN: kclc-llc -stop-after=finalize-isel -verify-machineinstrs -print-state %s | FileCheck %s
-; RUN: kclc-llc -mtriple=kgpu_64 -stop-after=finalize-isel -print-state %s | FileCheck %s --check-prefix=WIDE
+; RUN: kclc-llc -mtriple=kgpu_64 -stop-after=finalize-isel -verify-machineinstrs -print-state %s | FileCheck %s --check-prefix=WIDE
 
 ; CHECK: # k(x): $xc80_0, 1 registers
 ; CHECK: # k(a): slot 3, 1 registers
