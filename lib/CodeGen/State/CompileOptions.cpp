@@ -27,7 +27,7 @@ static cl::opt<bool>
 static cl::opt<bool> NoInstrValidationOpt(
     "no-instr-validation",
     cl::desc("Check if instructions are correct before encoding"));
-// Accepted for callers that still pass them; nothing depends on them any more.
+// Accepted for callers that still pass them; they change nothing.
 static cl::opt<bool>
     EnableLRAOpt("enable-kgpu-lra",
                  cl::desc("enable KGPU global register allocator"), cl::Hidden);

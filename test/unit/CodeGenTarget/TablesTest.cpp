@@ -1,7 +1,7 @@
 //===- TablesTest.cpp - What the catalogues become ------------------------===//
 //
-// The counts come from the hardware's documentation, not from the catalogues:
-// a row that is lost, doubled or typed wrongly shows here.
+// The hardware fixes the counts, which stand here apart from the catalogues: a
+// row that is lost, doubled or typed wrongly shows.
 //
 //===----------------------------------------------------------------------===//
 

@@ -66,7 +66,7 @@ static std::vector<MCPhysReg> makeList(bool SinglePool, unsigned N) {
 }
 
 static std::vector<uint32_t> makeMask(bool SinglePool, unsigned N) {
-  // Callers and callees have agreed on this since the first single pool.
+  // Callers rely on no more than what they would of 24 values.
   if (SinglePool && (N == 22 || N == 23))
     N = 24;
   auto [Full, Half] = getFirstPreserved(SinglePool, N);
