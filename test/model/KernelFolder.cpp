@@ -143,9 +143,10 @@ static Expected<DataField> readField(StringRef Type, unsigned Number,
                     .Case("iota", 3)
                     .Case("random", 5)
                     .Case("values", 2)
-                    .Default(0);
+                    .Cases("zero", "", 0)
+                    .Default(~size_t(0));
   if (F.Init.size() < Size)
-    return problem("too few numbers for " + Rule);
+    return problem("unknown rule or too few numbers: " + Rule);
   return F;
 }
 

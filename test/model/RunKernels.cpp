@@ -128,6 +128,8 @@ static std::string run(const KernelCase &K) {
   for (size_t N = 0; N < K.Arguments.size(); ++N)
     if (K.Arguments[N].IsResult)
       K.Arguments[N].print(Results, N, L.Arguments[N].Bytes);
+    else if (L.Arguments[N].Bytes != K.Arguments[N].initialBytes())
+      return "argument " + utostr(N) + " has changed, which is no result";
   return K.Prints ? writePrinted(Program, L, Base + ".stdout") : "";
 }
 
