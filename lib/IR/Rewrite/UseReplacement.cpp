@@ -23,6 +23,14 @@ void KGPU::replaceAllUsesWith(Value &Old, Value &New) {
   Old.replaceAllUsesWith(&New);
 }
 
+bool KGPU::eraseAll(ArrayRef<Instruction *> Dead) {
+  for (Instruction *I : Dead) {
+    I->replaceAllUsesWith(UndefValue::get(I->getType()));
+    I->eraseFromParent();
+  }
+  return !Dead.empty();
+}
+
 void KGPU::preserveOperands(CallInst &Combine) {
   LLVMContext &Context = Combine.getContext();
   auto *One = ConstantInt::get(Type::getInt32Ty(Context), 1);

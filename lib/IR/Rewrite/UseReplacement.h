@@ -13,8 +13,11 @@
 #ifndef KCLC_IR_REWRITE_USEREPLACEMENT_H
 #define KCLC_IR_REWRITE_USEREPLACEMENT_H
 
+#include "llvm/ADT/ArrayRef.h"
+
 namespace llvm {
 class CallInst;
+class Instruction;
 class Module;
 class Value;
 
@@ -23,6 +26,10 @@ namespace KGPU {
 /// Value::replaceAllUsesWith() with the rule above. Passes that know combine
 /// calls use it in place of the stock operation.
 void replaceAllUsesWith(Value &Old, Value &New);
+
+/// Erases instructions that only use each other, maybe in a circle. False if
+/// there are none.
+bool eraseAll(ArrayRef<Instruction *> Dead);
 
 /// Makes a combine call keep every operand.
 void preserveOperands(CallInst &Combine);

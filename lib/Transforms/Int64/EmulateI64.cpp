@@ -2,6 +2,7 @@
 
 #include "Transforms/Int64/EmulateI64.h"
 #include "IR/KGPUIntrinsics.h"
+#include "IR/Rewrite/UseReplacement.h"
 #include "Support/Recovery.h"
 #include "Transforms/Int64/SimplifyI64.h"
 #include "Transforms/Int64/WidenIntegers.h"
@@ -504,11 +505,7 @@ bool Emulator::run() {
       cast<PHINode>(H.Hi)->addIncoming(Incoming.Hi, Block);
     }
   }
-  for (Instruction *I : Dead) {
-    I->replaceAllUsesWith(UndefValue::get(I->getType()));
-    I->eraseFromParent();
-  }
-  return !Map.empty() || !Dead.empty();
+  return KGPU::eraseAll(Dead) || !Map.empty();
 }
 
 //===----------------------------------------------------------------------===//

@@ -2,6 +2,7 @@
 
 #include "Transforms/Prepare/Scalarize.h"
 #include "IR/KGPUIntrinsics.h"
+#include "IR/Rewrite/UseReplacement.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstVisitor.h"
@@ -329,11 +330,7 @@ bool Scalarizer::run() {
             ->addIncoming(getElement(Phi->getIncomingValue(N), Index),
                           Phi->getIncomingBlock(N));
   }
-  for (Instruction *I : Dead) {
-    I->replaceAllUsesWith(UndefValue::get(I->getType()));
-    I->eraseFromParent();
-  }
-  return !Map.empty() || !Dead.empty();
+  return KGPU::eraseAll(Dead) || !Map.empty();
 }
 
 namespace {
