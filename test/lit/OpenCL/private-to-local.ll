@@ -1,6 +1,8 @@
 ; RUN: kclc-opt -run=kgpu-private-to-local %s | FileCheck %s
 
 ; CHECK: @k.a = internal addrspace(3) global [64 x [80 x i32]] undef, align 4
+; Each work-item's bytes start at a multiple of four.
+; CHECK: @aligned.a = internal addrspace(3) global [64 x <{ [5 x i8], [3 x i8] }>] undef, align 4
 ; CHECK-NOT: addrspace(3) global
 
 ; 32 KB are 512 bytes for each of 64 work-items: room for the larger array only.
@@ -26,6 +28,17 @@ loop:
   %c = icmp eq i32 %i, 0
   br i1 %c, label %loop, label %end
 end:
+  ret void
+}
+
+; CHECK-LABEL: @aligned(
+; CHECK:         %[[OWN:.*]] = getelementptr inbounds {{.*}} @aligned.a, i32 0, i32 %{{.*}}
+; CHECK:         store i32 1, i32 addrspace(3)* %{{.*}}, align 4
+define void @aligned() "kgpu.attr"="kernel" {
+  call void @llvm.opencl.reqd.work.group.size(i32 64, i32 1, i32 1)
+  %a = alloca [5 x i8], align 4
+  %word = bitcast [5 x i8]* %a to i32*
+  store i32 1, i32* %word, align 4
   ret void
 }
 
