@@ -144,14 +144,16 @@ GlobalVariable *LiteralOperands::getRegister(Module &M, Constant &C) {
   if (G)
     return G;
   const bool IsHalf = C.getType()->getPrimitiveSizeInBits() == 16;
-  unsigned Index = Next;
-  if (IsHalf) {
-    Index = NextHalf ? NextHalf : 2 * Next;
-    NextHalf = NextHalf ? 0 : Index + 1;
-  }
-  if (!IsHalf || NextHalf) {
+  unsigned Index;
+  if (IsHalf && NextHalf) {
+    Index = NextHalf;
+    NextHalf = 0;
+  } else {
     if (Next >= End)
       return nullptr;
+    Index = IsHalf ? 2 * Next : Next;
+    if (IsHalf)
+      NextHalf = Index + 1;
     ++Next;
   }
   G = new GlobalVariable(M, C.getType(), /*isConstant=*/true,

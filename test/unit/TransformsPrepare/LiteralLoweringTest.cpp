@@ -167,3 +167,30 @@ TEST_F(LiteralLoweringTest, LiteralsThatNoInstructionHoldsGetRegisters) {
             "float 3.000000e+00 at 92; float 1.000000e+00 at 93; "
             "half 0xH4200 at 188; half 0xH4700 at 189; i32 1000 at 95; ");
 }
+
+// More literals than the file has room for: those left over stay numbers.
+TEST_F(LiteralLoweringTest, LiteralsEndWithTheFile) {
+  std::string Text = "define half @k(float %x0, half %h) {\n";
+  raw_string_ostream OS(Text);
+  constexpr unsigned Count = 5000;
+  for (unsigned I = 0; I != Count; ++I)
+    OS << "%x" << I + 1 << " = fadd float %x" << I << ", " << I + 1000
+       << ".0\n";
+  OS << R"(
+      %a = fadd half %h, 3.0
+      %b = fadd half %a, 7.0
+      %c = fptrunc float %x5000 to half
+      %d = fadd half %b, %c
+      ret half %d
+    }
+    !opencl.kernels = !{!0}
+    !0 = !{half (float, half)* @k})";
+  run(OS.str());
+  const NamedMDNode *Symbols = Parsed->getNamedMetadata("kgpu.symbols.const");
+  ASSERT_TRUE(Symbols);
+  EXPECT_LT(Symbols->getNumOperands(), Count);
+  for (const MDNode *Node : Symbols->operands())
+    EXPECT_TRUE(mdconst::extract<GlobalVariable>(Node->getOperand(0))
+                    ->getValueType()
+                    ->isFloatTy());
+}
