@@ -4,7 +4,7 @@
 
 using namespace llvm;
 
-Value *KGPU::createLocalLinearId(IRBuilder<> &B) {
+Value *KGPU::createLocalLinearId(IRBuilderBase &B) {
   Module *M = B.GetInsertBlock()->getModule();
   if (getTargetFeatureFlag(KF_HAS_LOCAL_LINEAR_ID))
     return B.CreateCall(

@@ -8,8 +8,8 @@
 namespace llvm {
 namespace KGPU {
 
-/// 32 bits, from 0 to the size of the work-group.
-Value *createLocalLinearId(IRBuilder<> &B);
+/// 32 bits, from 0 to one less than the size of the work-group.
+Value *createLocalLinearId(IRBuilderBase &B);
 
 } // namespace KGPU
 } // namespace llvm

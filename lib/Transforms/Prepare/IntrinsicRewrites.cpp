@@ -2,6 +2,7 @@
 
 #include "Chip/TargetFeatures.h"
 #include "IR/KGPUIntrinsics.h"
+#include "IR/Rewrite/LocalLinearId.h"
 #include "Transforms/Prepare/SelectionRewrites.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
@@ -129,21 +130,9 @@ Value *IntrinsicRewriter::extractField(bool Signed) {
 
 /// The low bits of the item's number in its group.
 Value *IntrinsicRewriter::getLaneId() {
-  Value *Number;
-  if (getTargetFeatureFlag(KF_HAS_LOCAL_LINEAR_ID)) {
-    Number = call(Intrinsic::opencl_get_local_linear_id, {});
-  } else {
-    const auto Id = [&](unsigned Dimension) {
-      return call(Intrinsic::opencl_get_local_id, B.getInt32(Dimension));
-    };
-    const auto Size = [&](unsigned Dimension) {
-      return call(Intrinsic::opencl_get_local_size, B.getInt32(Dimension));
-    };
-    Value *Row = callSame(Intrinsic::kgpu_umad24, {Id(2), Size(1), Id(1)});
-    Number = callSame(Intrinsic::kgpu_umad24, {Row, Size(0), Id(0)});
-  }
   return B.CreateAnd(
-      Number, call(Intrinsic::kgpu_globalatomic_opt_WaveSizeMinusOne, {}));
+      KGPU::createLocalLinearId(B),
+      call(Intrinsic::kgpu_globalatomic_opt_WaveSizeMinusOne, {}));
 }
 
 Value *IntrinsicRewriter::rewrite() {
