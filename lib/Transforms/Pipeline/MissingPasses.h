@@ -3,8 +3,9 @@
 // The pipelines name every pass in its place. A factory in this list makes
 // none, and the pipeline goes on without it. Most of these passes only speed
 // programs up; a program that needs one of the others ends with an internal
-// error later. Whoever builds a pass takes its line out of here and includes
-// its header in the pipeline instead.
+// error later, and so do options that ask for a missing analysis. Whoever
+// builds a pass takes its line out of here and includes its header in the
+// pipeline instead.
 //
 //===----------------------------------------------------------------------===//
 
@@ -36,7 +37,6 @@ KCLC_MISSING_PASS(createAdvanceCodeSinkingPass)
 KCLC_MISSING_PASS(createDemoteIntegerOpsPass)
 KCLC_MISSING_PASS(createEarlySimplifyInstructionsPass)
 KCLC_MISSING_PASS(createInstPatternMatchPass)
-KCLC_MISSING_PASS(createIRRegisterPressureAnalysisPass)
 KCLC_MISSING_PASS(createLoopLocalizeGlobalsPass)
 KCLC_MISSING_PASS(createLowerToKillPass)
 KCLC_MISSING_PASS(createPartialDelinearizationPass)
@@ -55,7 +55,6 @@ KCLC_MISSING_PASS(createAtomicCoalescePass)
 KCLC_MISSING_PASS(createBarrierRemovePass)
 KCLC_MISSING_PASS(createBBVectorizePass)
 KCLC_MISSING_PASS(createKGPUSplitArrayOfStructOptPass)
-KCLC_MISSING_PASS(createMAPAnalysisPass)
 KCLC_MISSING_PASS(createMemInstVectorizationPass)
 KCLC_MISSING_PASS(createResourceVectorizerPass)
 KCLC_MISSING_PASS(createShuffleVectorizerPass)

@@ -1,8 +1,8 @@
 //===- PassList.cpp - Adding passes to a manager --------------------------===//
 
 #include "Transforms/Pipeline/PassList.h"
+#include "Support/Recovery.h"
 #include "Support/RequestObjects.h"
-#include "Transforms/Pipeline/MissingPasses.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
@@ -16,6 +16,7 @@ using namespace llvm;
 static cl::list<std::string>
     MeasureAfter("irpressure-after", cl::CommaSeparated, cl::value_desc("list"),
                  cl::desc("Gather IR Register Pressure after pass"));
+
 PassList &PassList::operator<<(Pass *P) {
   if (!P)
     return *this;
@@ -28,8 +29,7 @@ PassList &PassList::operator<<(Pass *P) {
   if (Info && !Info->isAnalysis())
     for (const std::string &Name : MeasureAfter)
       if (Name == Info->getPassArgument())
-        if (Pass *Measurement = KGPU::createIRRegisterPressureAnalysisPass())
-          PM.add(Measurement);
+        KCLC_UNREACHABLE("irpressure-after: nothing measures the pressure yet");
   return *this;
 }
 

@@ -13,8 +13,7 @@ namespace legacy {
 class PassManagerBase;
 }
 
-/// Adds passes in the order of their writing. The option irpressure-after puts
-/// a measurement behind some of them.
+/// Adds passes in the order of their writing.
 class PassList {
 public:
   explicit PassList(legacy::PassManagerBase &PM) : PM(PM) {}

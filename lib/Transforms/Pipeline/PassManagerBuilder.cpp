@@ -2,6 +2,7 @@
 
 #include "Transforms/Pipeline/PassManagerBuilder.h"
 #include "Chip/TargetFeatures.h"
+#include "Support/Recovery.h"
 #include "Transforms/Pipeline/MissingPasses.h"
 #include "Transforms/Pipeline/PassList.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
@@ -229,7 +230,7 @@ void ModulePipeline::prepareForCodeGenerator() {
          << KGPU::createResourceVectorizerPass() << createEarlyCSEPass()
          << KGPU::createScalarSizeReductionPass();
   if (LocalityAnalysis)
-    Passes << KGPU::createMAPAnalysisPass();
+    KCLC_UNREACHABLE("enable-me-mapa: nothing analyses locality yet");
 }
 
 } // namespace
