@@ -278,21 +278,11 @@ Function *KGPU::getElementDeclaration(Function &F) {
   return getDeclaration(F.getParent(), Id, Types);
 }
 
-static unsigned getFamilyMember(const char *Family, unsigned Count,
-                                const Type &Scalar) {
-  std::string Name = "llvm.kgpu.";
-  Name += Scalar.isIntegerTy() ? 'i' : 'f';
-  unsigned Id = getIntrinsicIDFromName(Name + Family + utostr(Count) + ".");
-  KCLC_ASSERT(Id && "no intrinsic takes so many scalars");
-  return Id;
-}
-
-Function *KGPU::getCombineDeclaration(Module *M, unsigned Count, Type *Scalar) {
-  return getDeclaration(M, getFamilyMember("combine", Count, *Scalar), Scalar);
-}
-
 Function *KGPU::getCreateMapDeclaration(Module *M, unsigned Count,
                                         Type *Scalar) {
-  return getDeclaration(M, getFamilyMember("create.map", Count, *Scalar),
-                        {FixedVectorType::get(Scalar, Count), Scalar});
+  const char *Family =
+      Scalar->isIntegerTy() ? "llvm.kgpu.icreate.map" : "llvm.kgpu.fcreate.map";
+  unsigned Id = getIntrinsicIDFromName(Family + utostr(Count) + ".");
+  KCLC_ASSERT(Id && "no intrinsic takes so many scalars");
+  return getDeclaration(M, Id, {FixedVectorType::get(Scalar, Count), Scalar});
 }
