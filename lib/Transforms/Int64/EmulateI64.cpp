@@ -329,6 +329,9 @@ Halves Emulator::load(Value *Pointer, unsigned Index, Value *Alignment,
 }
 
 void Emulator::visitLoadInst(LoadInst &I) {
+  // Two accesses would neither be one for others nor keep the order.
+  if (I.isAtomic())
+    return visitInstruction(I);
   if (is64(&I))
     set(I, load(I.getPointerOperand(), 0, B.getInt32(I.getAlign().value()),
                 B.getInt32(I.isVolatile()), I.getName()));
@@ -336,6 +339,8 @@ void Emulator::visitLoadInst(LoadInst &I) {
 
 void Emulator::visitStoreInst(StoreInst &I) {
   Value *V = I.getValueOperand();
+  if (I.isAtomic())
+    return visitInstruction(I);
   if (!V->getType()->isIntOrIntVectorTy(64))
     return;
   Type *Ty = wordsType(V->getType());
