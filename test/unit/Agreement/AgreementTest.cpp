@@ -76,7 +76,9 @@ static std::string makePattern(std::string Text) {
       {std::regex("rounde"), "rndne"},
       {std::regex("dp2acc"), "dp4acc"},
       {std::regex("bar\\.."), "bar"},
-      {std::regex("fence\\.([gl]).*"), "fence.$1.rw*;"},
+      // Only global fences of the device order one kind of access.
+      {std::regex(R"(fence\.(l|g(?!\.[rw]\.gpu)).*)"), "fence.$1.rw*;"},
+      {std::regex(R"(fence\.g\.([rw])\.gpu.*)"), "fence.g.$1;"},
       {std::regex("dcinv.cche"), "ccinv"},
       {std::regex("tpshuffle "), "brcst.active.w* (*32)(xooo)"},
       {std::regex("getlastw"), "getlast.w"},
