@@ -5,6 +5,12 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
+Function *KGPU::getListedFunction(const MDNode &Entry) {
+  return Entry.getNumOperands()
+             ? mdconst::dyn_extract_or_null<Function>(Entry.getOperand(0))
+             : nullptr;
+}
+
 bool KGPU::isOpenclKernelFunction(const Function &F) {
   AttributeWord Word = getAttributeWord(F);
   if (Word.has(AttrKernel) || Word.has(AttrStateFunction))
@@ -12,9 +18,7 @@ bool KGPU::isOpenclKernelFunction(const Function &F) {
   const NamedMDNode *Kernels =
       F.getParent()->getNamedMetadata("opencl.kernels");
   return Kernels && any_of(Kernels->operands(), [&](const MDNode *Node) {
-           return Node->getNumOperands() &&
-                  mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) ==
-                      &F;
+           return getListedFunction(*Node) == &F;
          });
 }
 

@@ -11,9 +11,14 @@
 namespace llvm {
 class Argument;
 class Function;
+class MDNode;
 class Type;
 
 namespace KGPU {
+
+/// The function that an entry of a list such as "opencl.kernels" speaks of;
+/// null if it was removed.
+Function *getListedFunction(const MDNode &Entry);
 
 /// Kernels and state functions: what the runtime may start.
 bool isOpenclKernelFunction(const Function &F);

@@ -17,10 +17,7 @@ static std::multimap<int64_t, Function *>
 getIndexedKernels(NamedMDNode &Kernels) {
   std::map<const Function *, int64_t> Indices;
   for (const MDNode *Node : Kernels.operands()) {
-    const auto *F =
-        Node->getNumOperands()
-            ? mdconst::dyn_extract_or_null<Function>(Node->getOperand(0))
-            : nullptr;
+    const Function *F = getListedFunction(*Node);
     for (const MDOperand &Operand : Node->operands()) {
       const auto *Entry = dyn_cast_or_null<MDNode>(Operand);
       const auto *Name = Entry && Entry->getNumOperands() == 2

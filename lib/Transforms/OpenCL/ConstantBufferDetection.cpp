@@ -63,8 +63,7 @@ static Optional<int64_t> findAccessRange(const Value &Pointer,
 /// Whether \p Sizes has what the program itself says.
 static bool hasSizes(const NamedMDNode *Sizes, const Function &Kernel) {
   return Sizes && any_of(Sizes->operands(), [&](const MDNode *Node) {
-           return mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) ==
-                  &Kernel;
+           return KGPU::getListedFunction(*Node) == &Kernel;
          });
 }
 

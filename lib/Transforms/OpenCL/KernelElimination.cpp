@@ -56,7 +56,7 @@ bool KernelElimination::runOnModule(Module &M) {
     return !Others.empty();
   SmallVector<MDNode *, 8> Nodes;
   for (MDNode *Node : Kernels->operands()) {
-    const auto *F = mdconst::dyn_extract_or_null<Function>(Node->getOperand(0));
+    const Function *F = KGPU::getListedFunction(*Node);
     if (F && IsKept(*F))
       Nodes.push_back(Node);
   }

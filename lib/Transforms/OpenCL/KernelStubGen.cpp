@@ -91,7 +91,7 @@ static void replaceInKernelList(Function &Body, Function &Stub) {
   NamedMDNode *Kernels = Body.getParent()->getNamedMetadata("opencl.kernels");
   KCLC_ASSERT(Kernels && "opencl kernels cannot be found in medadata!");
   for (MDNode *Node : Kernels->operands())
-    if (mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) == &Body)
+    if (KGPU::getListedFunction(*Node) == &Body)
       Node->replaceOperandWith(0, ValueAsMetadata::get(&Stub));
 }
 

@@ -21,7 +21,8 @@ define void @b() "kgpu.attr"="kernel has_kek_enqueue" {
 define void @__b_block_invoke_2() "kgpu.attr"="kernel _enqueued_block_invoker_" {
   ret void
 }
-!opencl.kernels = !{!0, !1, !2}
+!opencl.kernels = !{!0, !1, !2, !3}
 !0 = !{void ()* @a}
 !1 = !{void ()* @b}
 !2 = !{void ()* @__b_block_invoke_2}
+!3 = !{}
