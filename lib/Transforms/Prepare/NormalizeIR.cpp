@@ -353,8 +353,56 @@ static void copyStructures(Function &F) {
   }
 }
 
+/// One phi for each member of \p Phi.
+static SmallVector<PHINode *, 2> makeMemberPhis(PHINode &Phi) {
+  SmallVector<PHINode *, 2> Members;
+  for (Type *T : cast<StructType>(Phi.getType())->elements()) {
+    PHINode *Member =
+        PHINode::Create(T, Phi.getNumIncomingValues(), Phi.getName(), &Phi);
+    for (unsigned I = 0; I < Phi.getNumIncomingValues(); ++I) {
+      BasicBlock *Block = Phi.getIncomingBlock(I);
+      // A block that comes here twice brings the same value.
+      const int Known = Member->getBasicBlockIndex(Block);
+      Member->addIncoming(Known >= 0
+                              ? Member->getIncomingValue(Known)
+                              : IRBuilder<>(Block->getTerminator())
+                                    .CreateExtractValue(Phi.getIncomingValue(I),
+                                                        Members.size()),
+                          Block);
+    }
+    Members.push_back(Member);
+  }
+  return Members;
+}
+
+/// The optimiser joins the results of operations that give two values, such as
+/// an exchange's, before it takes them apart. Here that is done first.
+static void splitStructurePhis(Function &F) {
+  SmallVector<std::pair<PHINode *, SmallVector<PHINode *, 2>>, 4> Phis;
+  for (BasicBlock &Block : F)
+    for (PHINode &Phi : make_early_inc_range(Block.phis()))
+      if (Phi.getType()->isStructTy())
+        Phis.emplace_back(&Phi, makeMemberPhis(Phi));
+  for (auto &[Phi, Members] : Phis)
+    for (User *U : make_early_inc_range(Phi->users()))
+      if (auto *Taken = dyn_cast<ExtractValueInst>(U))
+        if (Taken->getNumIndices() == 1) {
+          Taken->replaceAllUsesWith(Members[Taken->getIndices()[0]]);
+          Taken->eraseFromParent();
+        }
+  // What is left uses whole structures, or only each other.
+  const auto IsPhi = [](const User *U) { return isa<PHINode>(U); };
+  if (!all_of(Phis, [&](auto &E) { return all_of(E.first->users(), IsPhi); }))
+    return;
+  for (auto &Entry : Phis) {
+    Entry.first->replaceAllUsesWith(UndefValue::get(Entry.first->getType()));
+    Entry.first->eraseFromParent();
+  }
+}
+
 bool NormalizeIR::runOnFunction(Function &F) {
   copyStructures(F);
+  splitStructurePhis(F);
   for (Instruction &I : make_early_inc_range(instructions(F)))
     if (Value *Replacement = Rewriter(I).rewrite()) {
       if (Replacement != &I) {

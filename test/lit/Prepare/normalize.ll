@@ -141,3 +141,22 @@ define i1 @overflow(i8 %x, i8 %y) {
   ret i1 %o
 }
 declare { i8, i1 } @llvm.umul.with.overflow.i8(i8, i8)
+
+; CHECK-LABEL: @exchanges(
+; CHECK: extractvalue { i32, i1 } %first, 0
+; CHECK: loop:
+; CHECK-NEXT: phi i32
+; CHECK-NOT: phi {
+define void @exchanges(i32 addrspace(1)* %p) {
+  %first = cmpxchg i32 addrspace(1)* %p, i32 0, i32 0 seq_cst seq_cst
+  br label %loop
+loop:
+  %both = phi { i32, i1 } [ %first, %0 ], [ %next, %loop ]
+  %old = extractvalue { i32, i1 } %both, 0
+  %new = mul i32 %old, 3
+  %next = cmpxchg i32 addrspace(1)* %p, i32 %old, i32 %new seq_cst seq_cst
+  %done = extractvalue { i32, i1 } %next, 1
+  br i1 %done, label %end, label %loop
+end:
+  ret void
+}
