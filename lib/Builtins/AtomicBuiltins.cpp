@@ -116,7 +116,30 @@ static Value *emitInit(const BuiltinCall &C) {
   return C.B.CreateStore(C.arg(1), C.arg(0));
 }
 
+/// Loads take 32 bits at a time, but an exchange takes 64: this one leaves the
+/// object as it is.
+static Value *emitLoad64(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  Value *Zero = B.getInt64(0), *Old;
+  if (needsLibrary(C, C.ResultType)) {
+    Old = callLibrary64(C, "cmpxchg", {Zero, Zero}, 1);
+  } else {
+    const unsigned Space = C.argType(0)->getPointerAddressSpace();
+    const AtomicOrdering Order = getOrder(C, 1);
+    Old = B.CreateExtractValue(
+        B.CreateAtomicCmpXchg(
+            B.CreateBitCast(C.arg(0), B.getInt64Ty()->getPointerTo(Space)),
+            Zero, Zero, getAlignment(C.ResultType), Order,
+            AtomicCmpXchgInst::getStrongestFailureOrdering(Order),
+            getScope(C, 2)),
+        0);
+  }
+  return B.CreateBitCast(Old, C.ResultType);
+}
+
 static Value *emitLoad(const BuiltinCall &C) {
+  if (C.ResultType->getPrimitiveSizeInBits() == 64)
+    return emitLoad64(C);
   LoadInst *Load =
       C.B.CreateAlignedLoad(C.ResultType, C.arg(0), getAlignment(C.ResultType));
   const AtomicOrdering Order = getOrder(C, 1);
@@ -126,28 +149,6 @@ static Value *emitLoad(const BuiltinCall &C) {
                       : Order,
                   getScope(C, 2));
   return Load;
-}
-
-static Value *emitStoreOf(const BuiltinCall &C, Value *Data, unsigned Order) {
-  if (needsLibrary(C, Data->getType()))
-    return callLibrary64(C, "xchg", Data, Order);
-  StoreInst *Store =
-      C.B.CreateAlignedStore(Data, C.arg(0), getAlignment(Data->getType()));
-  const AtomicOrdering Wanted = getOrder(C, Order);
-  Store->setAtomic(isAcquireOrStronger(Wanted) &&
-                           Wanted != AtomicOrdering::SequentiallyConsistent
-                       ? AtomicOrdering::Release
-                       : Wanted,
-                   getScope(C, Order + 1));
-  return Store;
-}
-
-static Value *emitStore(const BuiltinCall &C) {
-  return emitStoreOf(C, C.arg(1), 2);
-}
-
-static Value *emitFlagClear(const BuiltinCall &C) {
-  return emitStoreOf(C, C.B.getInt32(0), 1);
 }
 
 static Value *emitReadModifyWrite(const BuiltinCall &C,
@@ -175,6 +176,28 @@ static Value *emitReadModifyWrite(const BuiltinCall &C,
   expandAtomic64(*Atomic, /*DoubleIndex=*/false, /*UseNativeMinMax=*/true);
   C.B.SetInsertPoint(Next);
   return Old;
+}
+
+static Value *emitStoreOf(const BuiltinCall &C, Value *Data, unsigned Order) {
+  if (Data->getType()->getPrimitiveSizeInBits() == 64)
+    return emitReadModifyWrite(C, AtomicRMWInst::Xchg, Data, Order);
+  StoreInst *Store =
+      C.B.CreateAlignedStore(Data, C.arg(0), getAlignment(Data->getType()));
+  const AtomicOrdering Wanted = getOrder(C, Order);
+  Store->setAtomic(isAcquireOrStronger(Wanted) &&
+                           Wanted != AtomicOrdering::SequentiallyConsistent
+                       ? AtomicOrdering::Release
+                       : Wanted,
+                   getScope(C, Order + 1));
+  return Store;
+}
+
+static Value *emitStore(const BuiltinCall &C) {
+  return emitStoreOf(C, C.arg(1), 2);
+}
+
+static Value *emitFlagClear(const BuiltinCall &C) {
+  return emitStoreOf(C, C.B.getInt32(0), 1);
 }
 
 template <AtomicRMWInst::BinOp Signed, AtomicRMWInst::BinOp Unsigned = Signed>

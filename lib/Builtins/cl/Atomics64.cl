@@ -20,11 +20,11 @@
     volatile local TYPE *near = to_local(object);                              \
     if (near)                                                                  \
       return __atomic64_##NAME##_local(near, operand);                         \
-    volatile global atomic_##TYPE *far =                                       \
-        (volatile global atomic_##TYPE *)to_global(object);                    \
-    TYPE old = atomic_load_explicit(far, memory_order_relaxed);                \
+    volatile global TYPE *far = to_global(object);                             \
+    TYPE old = *far; /* if it is wrong, the exchange gives the right one */    \
     while (!atomic_compare_exchange_weak_explicit(                             \
-        far, &old, NEW, memory_order_relaxed, memory_order_relaxed))           \
+        (volatile global atomic_##TYPE *)far, &old, NEW, memory_order_relaxed, \
+        memory_order_relaxed))                                                 \
       ;                                                                        \
     return old;                                                                \
   }
