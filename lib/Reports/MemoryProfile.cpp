@@ -12,7 +12,7 @@ struct MemoryRows {
   Stat Bytes = Stat::Count;
   enum { Neither, Load, Store } Direction = Neither;
   /// Where the number of elements stands.
-  enum { Length, ShortLength, Constants, One } Amount = ShortLength;
+  enum { Length, Global, ShortLength, Constants, One } Amount = ShortLength;
   /// Adds a base and an index by itself.
   bool ComputesAddress = false;
   /// Has no row for the preamble.
@@ -32,16 +32,16 @@ static MemoryRows getMemoryRows(uint64_t Word, unsigned Opcode,
     if (Flag0 && Flag52)
       return {Stat::L_ldgk, Stat::B_ldgksize, M::Load, M::Length, Indexed};
     if (Indexed)
-      return {Stat::L_ldga, Stat::B_ldgasize, M::Load, M::Length, true};
-    return {Stat::L_ldg, Stat::B_ldgsize, M::Load, M::Length};
+      return {Stat::L_ldga, Stat::B_ldgasize, M::Load, M::Global, true};
+    return {Stat::L_ldg, Stat::B_ldgsize, M::Load, M::Global};
   case 1:
     return {Stat::L_ldl, Stat::B_ldlsize, M::Load, M::Length};
   case 2:
     return {Stat::L_ldp, Stat::B_ldpsize, M::Load, M::Length};
   case 3:
     if (Flag52)
-      return {Stat::L_stga, Stat::B_stgasize, M::Store, M::Length, true};
-    return {Stat::L_stg, Stat::B_stgsize, M::Store, M::Length};
+      return {Stat::L_stga, Stat::B_stgasize, M::Store, M::Global, true};
+    return {Stat::L_stg, Stat::B_stgsize, M::Store, M::Global};
   case 4:
     return {Stat::L_stl, Stat::B_stlsize, M::Store, M::Length};
   case 5:
@@ -113,6 +113,7 @@ void WordProfile::profileLDSTInstruction() {
       Word, get(IsExtended ? ExtendedOpCode : F::OpCode), Stats.Architecture);
   const unsigned Elements =
       Rows.Amount == MemoryRows::Length        ? get(F::Src1)
+      : Rows.Amount == MemoryRows::Global      ? get(F::Count)
       : Rows.Amount == MemoryRows::ShortLength ? get(F::DataLength) + 1
       : Rows.Amount == MemoryRows::Constants   ? get(F::Dst) + 1
                                                : 1;

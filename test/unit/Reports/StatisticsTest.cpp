@@ -117,6 +117,8 @@ TEST(Statistics, Words) {
       {Texture | at(40, 7), 4, Stat::TextureInstrs, 1, 3},
       {Memory | at(49, 1) | at(24, 3), 4, Stat::L_ldg, 1, 3},
       {Memory | at(49, 1) | at(24, 3), 4, Stat::B_ldgsize, 12, 0},
+      // Past the caches of the processor.
+      {Memory | at(49, 1) | at(24, 3) | at(30, 3), 4, Stat::B_ldgsize, 12, 0},
       {Memory | at(54, 30) | at(52, 1) | at(49, 1) | at(32, 7), 4,
        Stat::B_memory_ldAllsize, 32, 0},
       {Sync | at(55, 11), 5, Stat::Split, 1, 0},
