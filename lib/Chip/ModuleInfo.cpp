@@ -62,7 +62,7 @@ static void writeNumber(Module &M, StringRef List, unsigned Number) {
 }
 
 bool KGPUModuleInfo::getSubgroupSize(const Module &M, unsigned &Size) {
-  unsigned ChipSize = getTargetFeatures().getUnsignedValue(KV_SUBGROUP_SIZE);
+  unsigned ChipSize = getTargetFeatureValue(KV_SUBGROUP_SIZE);
   if (!isModuleDX11Shader(M) &&
       getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE)) {
     Size = ChipSize;

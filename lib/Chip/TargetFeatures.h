@@ -58,6 +58,10 @@ inline bool getTargetFeatureFlag(E_KGPU_BOOLEAN_FEATURE_ID Id) {
   return getTargetFeatures().getFlag(Id);
 }
 
+inline uint32_t getTargetFeatureValue(E_KGPU_VALUE_ID Id) {
+  return getTargetFeatures().getUnsignedValue(Id);
+}
+
 /// All known chips in ascending order.
 llvm::ArrayRef<E_KGPU_ASICCHIPID> getKnownChips();
 

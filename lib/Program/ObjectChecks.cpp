@@ -110,8 +110,7 @@ static void checkRegisterLimits(const _cl_compiler_kernel_ddl &Kernel,
   RAM.check(2 * Half + 4 * Full <= MaxScalars,
             "Total space of the full GPR and half GPR exceeds limit\n");
   if (Kernel.precision_hint == CL_COMPILER_PRECISION_HALF)
-    RAM.check(Half + 2 * Full <=
-                  getTargetFeatures().getUnsignedValue(KV_MAX_SCALAR_GPRS) / 2,
+    RAM.check(Half + 2 * Full <= getTargetFeatureValue(KV_MAX_SCALAR_GPRS) / 2,
               "# of GPRs exceeds limit in half mode\n");
   else
     RAM.check(Full + (Half + 1) / 2 <= 64,
@@ -130,7 +129,7 @@ static void markArgument(const _cl_compiler_kernel_arg_dil &Arg,
     return;
   if (const _cl_compiler_runtime_consts *Consts = Place.runtime_consts) {
     const uint32_t Alignment =
-        getTargetFeatures().getUnsignedValue(KV_RUNTIME_CONST_ALIGNMENT);
+        getTargetFeatureValue(KV_RUNTIME_CONST_ALIGNMENT);
     RAM.checkAligned(Consts->first_reg, Alignment,
                      "Runtime Constant mis-aligned\n");
     RAM.set(Consts->first_reg, alignTo(Consts->count, Alignment));
@@ -192,8 +191,7 @@ static void markWorkItemValues(const _cl_compiler_ddl_data &Data,
 void VerifyMetadata(const _cl_compiler_program &Program) {
   const _cl_compiler_ddl_data &Data = *Program.ddl_data;
   const bool Is64Bit = is64BitDevice(Program.target_attributes);
-  const uint32_t Alignment =
-      getTargetFeatures().getUnsignedValue(KV_CONST_REG_ALIGNMENT);
+  const uint32_t Alignment = getTargetFeatureValue(KV_CONST_REG_ALIGNMENT);
   for (uint32_t I = 0; I < Data.num_kernels; ++I) {
     const _cl_compiler_kernel_ddl &Kernel = Data.kernels[I];
     ConstantRAM constant_ram(Data.constant_footprint);

@@ -346,8 +346,7 @@ bool ProgramBuilder::setLiterals(const ObjectSection &Section) {
                           });
   const uint64_t Begin = getHalfRegister(*Range.first) / 2;
   const uint64_t End = getHalfRegister(*Range.second) / 2 + 1;
-  const uint32_t Granule =
-      getTargetFeatures().getUnsignedValue(KV_CONST_REG_ALIGNMENT);
+  const uint32_t Granule = getTargetFeatureValue(KV_CONST_REG_ALIGNMENT);
   if (End > MaxConstants || (Granule != 2 && Granule != 4))
     return false;
 
@@ -523,8 +522,7 @@ bool ProgramBuilder::setDeviceData() {
   if (View.EnableBindlessMode != 0)
     Data->program_attributes |= CL_COMPILER_BINDLESS_MODE;
   Data->precision_hint = getPrecisionHint(View.InstancesPerThread);
-  Data->feature_value94 =
-      getTargetFeatures().getUnsignedValue(KV_PROGRAM_HEADER_VALUE);
+  Data->feature_value94 = getTargetFeatureValue(KV_PROGRAM_HEADER_VALUE);
   Data->constant_footprint = MetaData->ConstRegs;
   Data->code_size = Code->Bytes.size();
   Data->code = copyBytes(Code->Bytes);

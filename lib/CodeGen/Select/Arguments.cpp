@@ -155,8 +155,7 @@ unsigned KGPUFastISel::lowerKernelArgument(const Argument &A,
     Parm.SecondRegister = constReg(Component, false);
     GpuTM.addParm(Parm, Promoted.NumWords, KGPU::PassByValueAndReference);
     // The runtime fills whole blocks.
-    const unsigned Block =
-        getTargetFeatures().getUnsignedValue(KV_RUNTIME_CONST_ALIGNMENT);
+    const unsigned Block = getTargetFeatureValue(KV_RUNTIME_CONST_ALIGNMENT);
     GpuTM.set_last_const_register(Parm.Location +
                                   alignTo(Promoted.NumWords, Block) - 1);
     Register Reg = createResultRegs(&KGPU::FullRCRegClass, Count);

@@ -43,7 +43,7 @@ private:
   }
   /// A quarter of the file, so that two double waves stay resident.
   static unsigned getQuarterOfFile() {
-    return getTargetFeatures().getUnsignedValue(KV_MAX_GPR_FOOTPRINT) / 4;
+    return getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) / 4;
   }
 
   static unsigned getRegistersAtFullOccupancy() {

@@ -24,8 +24,7 @@ static unsigned getNumCopies(const llvm::MachineFunction &MF) {
 }
 
 KGPUMachineFunctionInfo::KGPUMachineFunctionInfo(MachineFunction &MF)
-    : RegisterLimit(
-          getTargetFeatures().getUnsignedValue(KV_MAX_GPR_FOOTPRINT)) {
+    : RegisterLimit(getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT)) {
   if (unsigned Copies = getNumCopies(MF))
     RegisterLimit = std::min(RegisterLimit, 256 / Copies);
 }

@@ -198,7 +198,7 @@ static unsigned getLargestGroup(const Function &Kernel) {
         Size *= cast<ConstantInt>(I.getOperand(Dimension))->getZExtValue();
       return Size;
     }
-  return getTargetFeatures().getUnsignedValue(KV_MAX_WORK_GROUP_SIZE);
+  return getTargetFeatureValue(KV_MAX_WORK_GROUP_SIZE);
 }
 
 /// \p Ty, or a structure of \p Size bytes that starts with it.
@@ -260,9 +260,8 @@ static bool moveArrays(Function &Kernel, unsigned LocalMemory) {
 
 bool PrivateToLocal::runOnModule(Module &M) {
   constexpr unsigned Least = 32768;
-  const unsigned LocalMemory =
-      getTargetFeatures().getUnsignedValue(KV_LOCAL_MEMORY_SIZE) -
-      getTargetFeatures().getUnsignedValue(KV_LOCAL_MEMORY_BASE);
+  const unsigned LocalMemory = getTargetFeatureValue(KV_LOCAL_MEMORY_SIZE) -
+                               getTargetFeatureValue(KV_LOCAL_MEMORY_BASE);
   if (Disable || int(LocalMemory) < int(Least))
     return false;
   bool Changed = false;

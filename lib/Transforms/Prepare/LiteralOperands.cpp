@@ -212,8 +212,8 @@ bool LiteralOperands::doInitialization(Module &M) {
   // Beyond this limit constants take local memory, which no literal is worth.
   constexpr unsigned ComponentsPerRegister = 4;
   End = std::min(KGPU::getDefaultConstantMemBudget(TM, M),
-                 ComponentsPerRegister * getTargetFeatures().getUnsignedValue(
-                                             KV_CONST_RAM_LIMIT_0));
+                 ComponentsPerRegister *
+                     getTargetFeatureValue(KV_CONST_RAM_LIMIT_0));
   return false;
 }
 

@@ -11,10 +11,6 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static unsigned getValue(E_KGPU_VALUE_ID Id) {
-  return getTargetFeatures().getUnsignedValue(Id);
-}
-
 /// The instruction mix and the register needs decide whether a kernel gains
 /// from waves of double size.
 static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
@@ -22,8 +18,8 @@ static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
                                          unsigned Half,
                                          KGPUInstrCounts Counts) {
   const KGPUTargetMachine &TM = Context.TM;
-  const unsigned Budget = getValue(KV_INSTANCES_REGISTER_BUDGET);
-  const unsigned MaxWaves = getValue(KV_WAVE_SLOTS);
+  const unsigned Budget = getTargetFeatureValue(KV_INSTANCES_REGISTER_BUDGET);
+  const unsigned MaxWaves = getTargetFeatureValue(KV_WAVE_SLOTS);
   const unsigned ALU = TM.get_function_attribute(&Kernel, FuncMixCountAlu);
   const unsigned Flow = TM.get_function_attribute(&Kernel, FuncMixCountFlow);
   const unsigned Memory =
@@ -31,7 +27,7 @@ static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
 
   if (!getTargetFeatureFlag(KF_SIXTEEN_INSTANCES)) {
     const unsigned Footprint = Full + (Half + 1) / 2;
-    if (getValue(KV_MAX_SCALAR_GPRS) < 2 * (Half + 2 * Full))
+    if (getTargetFeatureValue(KV_MAX_SCALAR_GPRS) < 2 * (Half + 2 * Full))
       return 8;
     if (Footprint && Budget / Footprint > MaxWaves)
       return 16;
@@ -47,7 +43,7 @@ static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
     return 8;
   const unsigned HalfFootprint = Half + 2 * Full;
   const unsigned Waves = (HalfFootprint ? Budget / HalfFootprint : MaxWaves) *
-                         getValue(KV_SHADER_PROCESSORS);
+                         getTargetFeatureValue(KV_SHADER_PROCESSORS);
   const unsigned All = ALU + Flow + Memory;
   if (Waves < 7)
     return 8;
@@ -65,7 +61,7 @@ static unsigned getInstancesPerThread(const KGPUEncodeContext &Context,
                                       KGPUInstrCounts Counts) {
   const unsigned Footprint = R.FullRegs + (R.HalfRegs + 1) / 2;
   if (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE) ||
-      getValue(KV_MAX_GPR_FOOTPRINT) < 2 * Footprint)
+      getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) < 2 * Footprint)
     return 8;
   if (Context.TM.get_function_attribute(&Kernel, FuncPrivMemLayout) !=
       PrivMem_PerFiber)
@@ -99,9 +95,10 @@ static void limitSubgroups(const KGPUEncodeContext &Context,
     return;
 
   const unsigned Footprint = R.FullRegs + (R.HalfRegs + 1) / 2;
-  const unsigned WavesPerUnit = Limit / getValue(KV_SHADER_PROCESSORS);
-  const unsigned Room =
-      getValue(KV_MAX_GPR_FOOTPRINT) / (Mode == Wavesize_Double ? 2 : 1);
+  const unsigned WavesPerUnit =
+      Limit / getTargetFeatureValue(KV_SHADER_PROCESSORS);
+  const unsigned Room = getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) /
+                        (Mode == Wavesize_Double ? 2 : 1);
   const unsigned Needed = WavesPerUnit ? Room / WavesPerUnit : 0;
   KCLC_ASSERT(Needed >= Footprint && "Cannot achieve target number of waves by "
                                      "increasing footprint");

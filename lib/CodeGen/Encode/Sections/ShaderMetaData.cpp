@@ -12,10 +12,6 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static unsigned getValue(E_KGPU_VALUE_ID Id) {
-  return getTargetFeatures().getUnsignedValue(Id);
-}
-
 /// How the chip divides its fast memory between constants and local memory:
 /// forced by the module, else by the constants that the program uses.
 static uint32_t calculateConstantRamMode(const Module &M, uint32_t Footprint) {
@@ -37,7 +33,8 @@ static uint32_t calculateConstantRamMode(const Module &M, uint32_t Footprint) {
   const E_KGPU_VALUE_ID Limits[] = {KV_CONST_RAM_LIMIT_0, KV_CONST_RAM_LIMIT_1,
                                     KV_CONST_RAM_LIMIT_2};
   unsigned Mode = 0;
-  while (Mode < array_lengthof(Limits) && Footprint > getValue(Limits[Mode]))
+  while (Mode < array_lengthof(Limits) &&
+         Footprint > getTargetFeatureValue(Limits[Mode]))
     ++Mode;
   return Mode;
 }
@@ -47,7 +44,7 @@ static uint32_t getConstantFootprint(const KGPUEncodeContext &Context) {
   const uint32_t Components = Context.getNumConstants();
   // A runtime fills literal constants in groups.
   if (Context.Type.isOpenCL())
-    return alignTo(Components, getValue(KV_CONST_REG_ALIGNMENT));
+    return alignTo(Components, getTargetFeatureValue(KV_CONST_REG_ALIGNMENT));
   if (Context.Type.isNewGraphics())
     return alignTo(divideCeil(Components, 4), 4);
   return Components / 4 + 1;
@@ -141,8 +138,9 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
   R.NumWaves = getNumWaves(Footprint, TM.getWaveSizeMode());
   R.WaveInfo = getNumFibersInWave(Wavesize_Single) |
                uint32_t(TM.getWaveSizeMode()) << 16;
-  R.WaveGroups = (R.NumWaves - 1) / getValue(KV_SHADER_PROCESSORS) + 1;
-  R.MaxWaves = getValue(KV_WAVE_SLOTS);
+  R.WaveGroups =
+      (R.NumWaves - 1) / getTargetFeatureValue(KV_SHADER_PROCESSORS) + 1;
+  R.MaxWaves = getTargetFeatureValue(KV_WAVE_SLOTS);
   R.PerfHint = getPerformanceHint(Facts, Footprint);
   if (Context.Type.isPixel() && Footprint >= 7 &&
       Facts.NumInstrsOutsidePreamble) {

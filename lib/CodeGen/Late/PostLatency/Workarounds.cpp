@@ -95,8 +95,7 @@ static void performCBUAVWriteWA(MachineFunction &MF) {
 
 /// A limited number of long accesses may be under way at once.
 static void performMk4Errata296WA(MachineFunction &MF) {
-  const unsigned Limit =
-      getTargetFeatures().getUnsignedValue(KV_LONG_SYNC_LIMIT);
+  const unsigned Limit = getTargetFeatureValue(KV_LONG_SYNC_LIMIT);
   unsigned UnderWay = 0;
   forEachInstr(MF, [&](MachineInstr &MI) {
     UnderWay += Info::isLongSyncInstr(&MI);
