@@ -10,7 +10,7 @@
 #define KCLC_BUILTINS_BUILTINCALL_H
 
 #include "Builtins/BuiltinLowering.h"
-#include "FrontEnd/BuiltinTable.h"
+#include "FrontEnd/Language/BuiltinTable.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/IR/IRBuilder.h"
 

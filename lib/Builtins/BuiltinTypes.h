@@ -3,7 +3,7 @@
 #ifndef KCLC_BUILTINS_BUILTINTYPES_H
 #define KCLC_BUILTINS_BUILTINTYPES_H
 
-#include "FrontEnd/BuiltinTable.h"
+#include "FrontEnd/Language/BuiltinTable.h"
 
 namespace llvm {
 class Function;

@@ -1,7 +1,7 @@
 //===- DeviceEnqueue.cpp - Kernels that kernels start ---------------------===//
 
 #include "Builtins/DeviceEnqueue.h"
-#include "FrontEnd/KernelParameters.h"
+#include "FrontEnd/Kernels/KernelParameters.h"
 #include "IR/AddressSpaces.h"
 #include "IR/AttributeWord.h"
 #include "IR/KGPUIntrinsics.h"

@@ -1,7 +1,7 @@
 //===- DiagnosticLog.cpp - The front end's messages in the build log ------===//
 
 #include "FrontEnd/DiagnosticLog.h"
-#include "FrontEnd/ObjectTypes.h"
+#include "FrontEnd/Language/ObjectTypes.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/ASTDiagnostic.h"
 #include "clang/Sema/SemaDiagnostic.h"

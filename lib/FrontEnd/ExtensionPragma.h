@@ -7,7 +7,7 @@
 #ifndef KCLC_FRONTEND_EXTENSIONPRAGMA_H
 #define KCLC_FRONTEND_EXTENSIONPRAGMA_H
 
-#include "FrontEnd/Extensions.h"
+#include "FrontEnd/Language/Extensions.h"
 #include "clang/Basic/SourceLocation.h"
 #include "clang/Lex/Pragma.h"
 #include "llvm/ADT/SmallVector.h"

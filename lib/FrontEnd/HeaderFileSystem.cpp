@@ -1,7 +1,7 @@
 //===- HeaderFileSystem.cpp - Headers that lie in memory ------------------===//
 
 #include "FrontEnd/HeaderFileSystem.h"
-#include "FrontEnd/KernelHeader.h"
+#include "FrontEnd/Language/KernelHeader.h"
 #include "llvm/Support/MemoryBuffer.h"
 
 using namespace clang;

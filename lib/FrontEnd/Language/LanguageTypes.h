@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_FRONTEND_LANGUAGETYPES_H
-#define KCLC_FRONTEND_LANGUAGETYPES_H
+#ifndef KCLC_FRONTEND_LANGUAGE_LANGUAGETYPES_H
+#define KCLC_FRONTEND_LANGUAGE_LANGUAGETYPES_H
 
 namespace clang {
 
@@ -22,4 +22,4 @@ NamedDecl *declareLanguageName(Sema &S, const IdentifierInfo &Name,
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_LANGUAGETYPES_H
+#endif // KCLC_FRONTEND_LANGUAGE_LANGUAGETYPES_H

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_FRONTEND_KERNELPARAMETERS_H
-#define KCLC_FRONTEND_KERNELPARAMETERS_H
+#ifndef KCLC_FRONTEND_KERNELS_KERNELPARAMETERS_H
+#define KCLC_FRONTEND_KERNELS_KERNELPARAMETERS_H
 
 namespace llvm {
 class Function;
@@ -21,4 +21,4 @@ Function *lowerKernelParameters(Function &Kernel);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_FRONTEND_KERNELPARAMETERS_H
+#endif // KCLC_FRONTEND_KERNELS_KERNELPARAMETERS_H

@@ -1,6 +1,6 @@
 //===- BuiltinTable.cpp - The built-in functions as data ------------------===//
 
-#include "FrontEnd/BuiltinTable.h"
+#include "FrontEnd/Language/BuiltinTable.h"
 #include "llvm/ADT/STLExtras.h"
 
 using namespace clang;

@@ -5,10 +5,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_FRONTEND_BUILTINDECLARATIONS_H
-#define KCLC_FRONTEND_BUILTINDECLARATIONS_H
+#ifndef KCLC_FRONTEND_LANGUAGE_BUILTINDECLARATIONS_H
+#define KCLC_FRONTEND_LANGUAGE_BUILTINDECLARATIONS_H
 
-#include "FrontEnd/BuiltinTable.h"
+#include "FrontEnd/Language/BuiltinTable.h"
 #include "clang/AST/Type.h"
 #include "llvm/ADT/DenseMap.h"
 
@@ -51,4 +51,4 @@ private:
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_BUILTINDECLARATIONS_H
+#endif // KCLC_FRONTEND_LANGUAGE_BUILTINDECLARATIONS_H

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_FRONTEND_INITIALVALUES_H
-#define KCLC_FRONTEND_INITIALVALUES_H
+#ifndef KCLC_FRONTEND_KERNELS_INITIALVALUES_H
+#define KCLC_FRONTEND_KERNELS_INITIALVALUES_H
 
 namespace llvm {
 class Module;
@@ -17,4 +17,4 @@ void moveInitialValues(Module &M);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_FRONTEND_INITIALVALUES_H
+#endif // KCLC_FRONTEND_KERNELS_INITIALVALUES_H

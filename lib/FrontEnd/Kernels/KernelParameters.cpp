@@ -1,6 +1,6 @@
 //===- KernelParameters.cpp - Parameters as the runtime passes them -------===//
 
-#include "FrontEnd/KernelParameters.h"
+#include "FrontEnd/Kernels/KernelParameters.h"
 #include "IR/AddressSpaces.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"

@@ -1,6 +1,6 @@
 //===- ObjectTypes.cpp - Images, samplers, events and the like ------------===//
 
-#include "FrontEnd/ObjectTypes.h"
+#include "FrontEnd/Language/ObjectTypes.h"
 
 using namespace clang;
 using namespace llvm::KGPU;

@@ -9,10 +9,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_FRONTEND_BUILTINTABLE_H
-#define KCLC_FRONTEND_BUILTINTABLE_H
+#ifndef KCLC_FRONTEND_LANGUAGE_BUILTINTABLE_H
+#define KCLC_FRONTEND_LANGUAGE_BUILTINTABLE_H
 
-#include "FrontEnd/Extensions.h"
+#include "FrontEnd/Language/Extensions.h"
 
 namespace clang {
 
@@ -103,4 +103,4 @@ const BuiltinFunction *findBuiltinFunction(llvm::StringRef Name);
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_BUILTINTABLE_H
+#endif // KCLC_FRONTEND_LANGUAGE_BUILTINTABLE_H

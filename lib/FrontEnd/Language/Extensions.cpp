@@ -1,6 +1,6 @@
 //===- Extensions.cpp - The OpenCL extensions and who has them ------------===//
 
-#include "FrontEnd/Extensions.h"
+#include "FrontEnd/Language/Extensions.h"
 #include "Chip/TargetFeatures.h"
 #include "llvm/ADT/STLExtras.h"
 
@@ -11,7 +11,7 @@ static constexpr uint16_t NewestVersion = UINT16_MAX;
 static constexpr ExtensionInfo Extensions[] = {
 #define EXTENSION(NAME, FIRST, LAST, CORE, SUPPORTED)                          \
   {llvm::StringLiteral(#NAME), FIRST, LAST, CORE},
-#include "FrontEnd/Extensions.def"
+#include "FrontEnd/Language/Extensions.def"
 #undef EXTENSION
 };
 
@@ -34,7 +34,7 @@ OpenCLExtensionSet clang::getSupportedExtensions() {
   OpenCLExtensionSet Result;
 #define EXTENSION(NAME, FIRST, LAST, CORE, SUPPORTED)                          \
   Result.set(Extension::NAME, SUPPORTED);
-#include "FrontEnd/Extensions.def"
+#include "FrontEnd/Language/Extensions.def"
 #undef EXTENSION
   return Result;
 }

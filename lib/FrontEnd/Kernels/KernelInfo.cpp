@@ -1,9 +1,9 @@
 //===- KernelInfo.cpp - What the rest of the compiler knows of kernels ----===//
 
-#include "FrontEnd/KernelInfo.h"
+#include "FrontEnd/Kernels/KernelInfo.h"
 #include "FrontEnd/FrontEnd.h"
-#include "FrontEnd/KernelParameters.h"
-#include "FrontEnd/ObjectTypes.h"
+#include "FrontEnd/Kernels/KernelParameters.h"
+#include "FrontEnd/Language/ObjectTypes.h"
 #include "FrontEnd/OpenCLAnalysis.h"
 #include "IR/AttributeWord.h"
 #include "IR/KGPUIntrinsics.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_FRONTEND_KERNELINFO_H
-#define KCLC_FRONTEND_KERNELINFO_H
+#ifndef KCLC_FRONTEND_KERNELS_KERNELINFO_H
+#define KCLC_FRONTEND_KERNELS_KERNELINFO_H
 
 #include "clang/Basic/LLVM.h"
 
@@ -26,4 +26,4 @@ void describeKernels(const FrontEndOptions &Options,
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_KERNELINFO_H
+#endif // KCLC_FRONTEND_KERNELS_KERNELINFO_H

@@ -1,6 +1,6 @@
 //===- LanguageTypes.cpp - OpenCL's type names and constants on demand ----===//
 
-#include "FrontEnd/LanguageTypes.h"
+#include "FrontEnd/Language/LanguageTypes.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/Sema/Sema.h"
 #include "llvm/ADT/StringSwitch.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_FRONTEND_KERNELHEADER_H
-#define KCLC_FRONTEND_KERNELHEADER_H
+#ifndef KCLC_FRONTEND_LANGUAGE_KERNELHEADER_H
+#define KCLC_FRONTEND_LANGUAGE_KERNELHEADER_H
 
 #include "llvm/ADT/StringRef.h"
 
@@ -17,4 +17,4 @@ llvm::StringRef getKernelHeader();
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_KERNELHEADER_H
+#endif // KCLC_FRONTEND_LANGUAGE_KERNELHEADER_H

@@ -1,6 +1,6 @@
 //===- KernelHeader.cpp - What every program sees before its first line ---===//
 
-#include "FrontEnd/KernelHeader.h"
+#include "FrontEnd/Language/KernelHeader.h"
 
 // Both version macros give the version of the device, whatever version the
 // program is written in.

@@ -7,8 +7,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_FRONTEND_EXTENSIONS_H
-#define KCLC_FRONTEND_EXTENSIONS_H
+#ifndef KCLC_FRONTEND_LANGUAGE_EXTENSIONS_H
+#define KCLC_FRONTEND_LANGUAGE_EXTENSIONS_H
 
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/Optional.h"
@@ -18,7 +18,7 @@ namespace clang {
 
 enum class Extension : uint8_t {
 #define EXTENSION(NAME, ...) NAME,
-#include "FrontEnd/Extensions.def"
+#include "FrontEnd/Language/Extensions.def"
 #undef EXTENSION
   none
 };
@@ -58,4 +58,4 @@ OpenCLExtensionSet getSupportedExtensions();
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_EXTENSIONS_H
+#endif // KCLC_FRONTEND_LANGUAGE_EXTENSIONS_H
