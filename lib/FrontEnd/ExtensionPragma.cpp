@@ -12,8 +12,11 @@ ExtensionPragma::ExtensionPragma(Sema &S, const OpenCLExtensionSet &Supported)
   // Handlers are removed by their names: the first call takes out Clang's.
   S.getPreprocessor().RemovePragmaHandler("OPENCL", this);
   S.getPreprocessor().AddPragmaHandler("OPENCL", this);
-  if (Supported.has(Extension::cl_khr_mipmap_image))
-    set(Extension::cl_khr_mipmap_image, true);
+  // The only one that no program has to ask for.
+  const Extension Mipmaps = Extension::cl_khr_mipmap_image;
+  if (getInfo(Mipmaps).isPragmaAccepted(S.getLangOpts().OpenCLVersion) &&
+      Supported.has(Mipmaps))
+    set(Mipmaps, true);
 }
 
 void ExtensionPragma::set(Extension E, bool On) {
@@ -70,12 +73,12 @@ void ExtensionPragma::HandlePragma(Preprocessor &PP, PragmaIntroducer,
     return;
   }
 
+  Changes.push_back({Place, Enabled});
   const bool On = State->isStr("enable");
   if (Name == "all" && !On)
     disableAll();
   else
     setOne(Name, On, Place);
-  Changes.push_back({Place, Enabled});
 }
 
 bool ExtensionPragma::isBuiltIn(Extension E) const {
@@ -91,8 +94,8 @@ bool ExtensionPragma::isEnabledAt(Extension E, SourceLocation Place) const {
     return true;
   const SourceManager &Sources = S.getSourceManager();
   Place = Sources.getExpansionLoc(Place);
-  for (const auto &[ChangedAt, Set] : llvm::reverse(Changes))
-    if (Sources.isBeforeInTranslationUnit(ChangedAt, Place))
-      return Set.has(E);
-  return false;
+  for (const auto &[ChangedAt, Before] : Changes)
+    if (Sources.isBeforeInTranslationUnit(Place, ChangedAt))
+      return Before.has(E);
+  return Enabled.has(E);
 }

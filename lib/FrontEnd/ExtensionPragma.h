@@ -21,7 +21,8 @@ class ExtensionPragma : public PragmaHandler {
   Sema &S;
   const OpenCLExtensionSet Supported;
   OpenCLExtensionSet Enabled;
-  /// Every change, for questions about a place that the parser has passed.
+  /// Every pragma with what was enabled before it, for questions about a place
+  /// that the parser has passed.
   SmallVector<std::pair<SourceLocation, OpenCLExtensionSet>, 4> Changes;
 
 public:

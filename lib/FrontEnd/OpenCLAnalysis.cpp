@@ -45,8 +45,7 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
     return false;
 
   const BuiltinFamily *Family = findBuiltinFamily(Name->getName());
-  auto [Found, New] = Functions.try_emplace(Name);
-  if (New) {
+  if (Functions.try_emplace(Name).second) {
     if (NamedDecl *D = declareLanguageName(S, *Name, HasWideVectors)) {
       if (Name->getName().startswith("half") &&
           !Pragma.isEnabled(Extension::cl_khr_fp16))
@@ -56,12 +55,16 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
       Result.resolveKind();
       return true;
     }
+    // Their types may be looked up here in turn, which moves the map's entries.
+    SmallVector<FunctionDecl *, 0> Declared;
     if (Family)
-      Found->second = Builtins.declare(*Name, *Family);
+      Declared = Builtins.declare(*Name, *Family);
     else if (isNewerFunction(S.Context.BuiltinInfo, Name->getName()))
-      Found->second = {Builtins.declareUnknown(*Name)};
+      Declared = {Builtins.declareUnknown(*Name)};
+    Functions[Name] = std::move(Declared);
   }
-  if (Found->second.empty())
+  const auto &Found = Functions[Name];
+  if (Found.empty())
     return false;
   // The parser may look up one and the same name several times.
   if (Result.getNameLoc() != LastChecked) {
@@ -71,7 +74,7 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
     else
       error(S, LastChecked, "OpenCL 2.0 built-in is not supported");
   }
-  for (FunctionDecl *F : Found->second)
+  for (FunctionDecl *F : Found)
     Result.addDecl(F);
   Result.resolveKind();
   return !Result.empty();

@@ -27,10 +27,12 @@ Optional<unsigned> AttributeTable::get(const Decl *D,
   };
   if (Entries.empty())
     return llvm::None;
-  if (const auto *Param = dyn_cast<ParmVarDecl>(D)) {
+  const auto *Param = dyn_cast<ParmVarDecl>(D);
+  // A block has parameters too, but only one declaration.
+  if (const auto *Function =
+          Param ? dyn_cast<FunctionDecl>(Param->getDeclContext()) : nullptr) {
     const unsigned Index = Param->getFunctionScopeIndex();
-    for (const FunctionDecl *F :
-         cast<FunctionDecl>(Param->getDeclContext())->redecls())
+    for (const FunctionDecl *F : Function->redecls())
       if (Index < F->getNumParams())
         if (Optional<unsigned> Value = Find(F->getParamDecl(Index)))
           return Value;

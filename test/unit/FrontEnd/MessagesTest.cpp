@@ -205,6 +205,21 @@ TEST(Messages, BuiltinCalls) {
   });
 }
 
+// The type that ndrange_1D returns is looked up while its declaration is made.
+// With any number of names in use, the second call finds the declaration again.
+TEST(Messages, ManyNames) {
+  std::string Sizes = "0";
+  for (const char *Element : {"char", "uchar", "short", "ushort", "int", "uint",
+                              "long", "ulong", "half", "float"})
+    for (const char *Width : {"2", "3", "4", "8", "16"}) {
+      Sizes += std::string(" + sizeof(") + Element + Width + ")";
+      EXPECT_EQ(compile(PRAGMA("cl_khr_fp16 : enable") "void f() { int sum = " +
+                            Sizes + "; ndrange_1D(1); ndrange_1D(1); }",
+                        makeOptions(200)),
+                "");
+    }
+}
+
 TEST(Messages, ImageCalls) {
 #define IMAGES                                                                 \
   "void f(read_only image2d_t r, read_write image2d_t b, sampler_t s) { "
@@ -218,7 +233,15 @@ TEST(Messages, ImageCalls) {
       {200, IMAGES "get_image_depth(r); }", "no matching builtin function"},
       {200, IMAGES "read_imagef(r, CLK_ADDRESS_REPEAT, (int2)1); }",
        "a sampler that repeats the image needs normalized coordinates"},
-      {200, IMAGES "read_imagef(r, s, (float2)1, 2.0f); }",
+      // Enabled unless the program says otherwise.
+      {200, IMAGES "read_imagef(r, s, (float2)1, 2.0f); }", ""},
+      {200,
+       PRAGMA("cl_khr_mipmap_image : disable") IMAGES
+       "read_imagef(r, s, (float2)1, 2.0f); }",
+       "requires the cl_khr_mipmap_image extension"},
+      {120,
+       "void f(read_only image2d_t r, sampler_t s) { "
+       "read_imagef(r, s, (float2)1, 2.0f); }",
        "requires the cl_khr_mipmap_image extension"},
   });
 }
