@@ -56,17 +56,19 @@ static void unlock(void) {
     ONE_BY_ONE(lock(), unlock(), HEADER = *place; BODY);                       \
   } while (0)
 
-static bool hasRoom(Pipe ring, Header header, uint count, uint toWrite) {
-  return toWrite
-             ? CAPACITY(ring) - COUNT(header) - RESERVED(header) >= count
-             : RESERVED(header) + count <= COUNT(header);
+/// Nobody can reserve no packets: the commit would end another reservation.
+static bool canReserve(Pipe ring, Header header, uint count, uint toWrite) {
+  return count && (toWrite ? CAPACITY(ring) - COUNT(header) -
+                                     RESERVED(header) >=
+                                 count
+                           : RESERVED(header) + count <= COUNT(header));
 }
 
 /// The header as it was before.
 static Header reserveBySoftware(Pipe ring, uint count, uint toWrite) {
   Header header;
   WITH_HEADER(ring, header, {
-    if (count && hasRoom(ring, header, count, toWrite))
+    if (canReserve(ring, header, count, toWrite))
       *place = (Header)(FIRST(header), COUNT(header), RESERVED(header) + count,
                         OPEN(header) + 1);
   });
@@ -104,7 +106,7 @@ int __pipe_reserve(Pipe ring, uint count, uint toWrite, uint isHardware) {
           : reserveBySoftware(ring, count, toWrite);
   const uint before =
       FIRST(header) + RESERVED(header) + (toWrite ? COUNT(header) : 0);
-  return hasRoom(ring, header, count, toWrite)
+  return canReserve(ring, header, count, toWrite)
              ? (int)(before & (RING_SIZE(ring) - 1))
              : -1;
 }

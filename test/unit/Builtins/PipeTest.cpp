@@ -82,6 +82,7 @@ TEST_F(Pipe, HandsOverWithTheLastCommit) {
   EXPECT_EQ(Memory.Count, 5u);
 
   EXPECT_EQ(reserve(6, false), -1);
+  EXPECT_EQ(reserve(0, false), -1);
   const int Id = reserve(4, false);
   uint32_t Last;
   transfer(Id, 3, Last, false);
