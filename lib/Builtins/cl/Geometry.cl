@@ -2,7 +2,6 @@
 
 #include "Library.h"
 
-static float getLargest(float x) { return fabs(x); }
 static LIBRARY float getLargest(float2 x) {
   return max(fabs(x.x), fabs(x.y));
 }

@@ -14,13 +14,8 @@ static float logNearOne(float f) {
   return f - (0.5f * s - s * f * p);
 }
 
-static float logOfOnePlus(float x) {
-  // 1 + x = 2^n * (1 + f) with f near 0. No digit of a small x is lost.
-  const float sum = 1 + x;
-  const uint n = (as_uint(sum) - as_uint(0x1.6a09e6p-1f)) & 0xff800000;
-  const float factor = as_float(as_uint(2.0f) - n);
-  const float f = n ? (0.5f * x) * factor + (0.5f * factor - 1) : x;
-
+/// What is left of log(1 + f) = f - f^2/2 + f^3 p, for f from -0.3 to 0.42.
+static float logSeries(float f) {
   float p = 0x1.1ed494p-4f;
   p = p * f - 0x1.e7cbe6p-4f;
   p = p * f + 0x1.e754eap-4f;
@@ -29,10 +24,18 @@ static float logOfOnePlus(float x) {
   p = p * f - 0x1.5566bap-3f;
   p = p * f + 0x1.99a692p-3f;
   p = p * f - 0x1.ffffe2p-3f;
-  p = p * f + 0x1.555544p-2f;
+  return p * f + 0x1.555544p-2f;
+}
+
+static float logOfOnePlus(float x) {
+  // 1 + x = 2^n * (1 + f) with f near 0. No digit of a small x is lost.
+  const float sum = 1 + x;
+  const uint n = (as_uint(sum) - as_uint(0x1.6a09e6p-1f)) & 0xff800000;
+  const float factor = as_float(as_uint(2.0f) - n);
+  const float f = n ? (0.5f * x) * factor + (0.5f * factor - 1) : x;
   const float s = f * f;
-  const float result =
-      (float)((int)n >> 23) * Ln2 + (f - (0.5f * s - s * f * p));
+  const float result = (float)((int)n >> 23) * Ln2 +
+                       (f - (0.5f * s - s * f * logSeries(f)));
   const float rough = native_log2(sum); // right for 0, infinities and NaNs
   return fabs(rough) <= 100 ? result : rough * Ln2;
 }

@@ -4,7 +4,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Library.h"
+#include "Logarithm.h"
 
 /// log2(x) of a positive number as a sum of two.
 static float2 preciseLog2(float x) {
@@ -12,20 +12,9 @@ static float2 preciseLog2(float x) {
   const uint n = (as_uint(x) - as_uint(0x1.6a09e6p-1f)) & 0xff800000;
   const float f = as_float(as_uint(x) - n) - 1;
 
-  float p = 0x1.1ed494p-4f;
-  p = p * f - 0x1.e7cbe6p-4f;
-  p = p * f + 0x1.e754eap-4f;
-  p = p * f - 0x1.fa8f72p-4f;
-  p = p * f + 0x1.2317a4p-3f;
-  p = p * f - 0x1.5566bap-3f;
-  p = p * f + 0x1.99a692p-3f;
-  p = p * f - 0x1.ffffe2p-3f;
-  p = p * f + 0x1.555544p-2f;
-
-  // log(1 + f) = f - f^2/2 + f^3 p
   const float2 square = multiplyExactly(f, f);
   const float2 natural = addExactly(f, -0.5f * square.x);
-  const float rest = natural.y + (f * square.x * p - 0.5f * square.y);
+  const float rest = natural.y + (f * square.x * logSeries(f) - 0.5f * square.y);
 
   const float2 scaled = multiplyExactly(natural.x, Log2E);
   const float2 sum = addExactly((float)((int)n >> 23), scaled.x);
