@@ -1,6 +1,7 @@
 //===- TargetInfo.cpp - The GPU as the front end sees it ------------------===//
 
 #include "FrontEnd/TargetInfo.h"
+#include "Chip/DataLayout.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "IR/AddressSpaces.h"
@@ -20,12 +21,6 @@ template <std::shared_ptr<TargetOptions> TargetInfo::*Member> struct Options {
 };
 template struct Options<&TargetInfo::TargetOpts>;
 void setOptions(TargetInfo &Target, std::shared_ptr<TargetOptions> Value);
-
-static constexpr const char *Layout32 =
-    "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32";
-static constexpr const char *Layout64 =
-    "e-p0:32:32-p1:64:64-p2:64:64-p3:32:32-p4:64:64-f16:16:16-f32:32:32-"
-    "i64:64:64-i32:32:32-i8:8:8-i16:16:16-n8:16:32";
 
 /// In the order of LangAS.
 static constexpr LangASMap SpaceMap = {
@@ -50,7 +45,7 @@ KGPUTargetInfo::KGPUTargetInfo(std::shared_ptr<TargetOptions> Options)
   SizeType = Is64Bit ? UnsignedLong : UnsignedInt;
   PtrDiffType = Is64Bit ? SignedLong : SignedInt;
   IntPtrType = SignedLong;
-  resetDataLayout(Is64Bit ? Layout64 : Layout32);
+  resetDataLayout(getKGPUDataLayout(Is64Bit));
   setSupportedOpenCLOpts();
 }
 

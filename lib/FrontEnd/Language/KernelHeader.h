@@ -2,7 +2,7 @@
 //
 // Only macros stand in a header text. Types, constants and functions of the
 // language are declared when a program first names them, see LanguageTypes.h
-// and BuiltinSource.h.
+// and BuiltinDeclarations.h.
 //
 //===----------------------------------------------------------------------===//
 

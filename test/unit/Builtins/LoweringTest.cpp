@@ -4,6 +4,7 @@
 #include "Builtins/BuiltinLowering.h"
 #include "Builtins/BuiltinTypes.h"
 #include "Builtins/Library/BuiltinLibrary.h"
+#include "Chip/DataLayout.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/IRVerifier.h"
 #include "IR/KContext.h"
@@ -24,8 +25,7 @@ TEST(Lowering, KnowsEveryFunction) {
       continue;
     KContext Context;
     Module M("m", Context);
-    M.setDataLayout("e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-"
-                    "n8:16:32");
+    M.setDataLayout(getKGPUDataLayout(/*Is64=*/false));
     Function *Builtin = KGPU::declareBuiltin(M, F);
     FunctionType *Type = Builtin->getFunctionType();
     Function *Caller = Function::Create(
