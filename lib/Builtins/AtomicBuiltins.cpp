@@ -89,9 +89,10 @@ static Value *callLibrary64(const BuiltinCall &C, StringRef Operation,
     if (Ordering == AtomicOrdering::Monotonic)
       return;
     constexpr unsigned LocalAndGlobalMemory = 3;
-    C.call(Intrinsic::kgpu_atomic_work_item_fence, ArrayRef<Type *>(),
-           {B.getInt32(LocalAndGlobalMemory), B.getInt32(unsigned(Ordering)),
-            B.getInt32(getMemoryScope(C, Order + 1))});
+    C.callPlain(Intrinsic::kgpu_atomic_work_item_fence,
+                {B.getInt32(LocalAndGlobalMemory),
+                 B.getInt32(unsigned(Ordering)),
+                 B.getInt32(getMemoryScope(C, Order + 1))});
   };
   const unsigned Space = C.argType(0)->getPointerAddressSpace();
   SmallVector<Value *, 3> Operands = {
@@ -263,8 +264,8 @@ static Value *emitFence(const BuiltinCall &C) {
   for (const auto &[Wanted, Ordering] : Orders)
     Order = C.B.CreateSelect(C.B.CreateICmpEQ(C.arg(1), C.B.getInt32(Wanted)),
                              C.B.getInt32(unsigned(Ordering)), Order);
-  return C.call(Intrinsic::kgpu_atomic_work_item_fence, ArrayRef<Type *>(),
-                {C.arg(0), Order, C.arg(2)});
+  return C.callPlain(Intrinsic::kgpu_atomic_work_item_fence,
+                     {C.arg(0), Order, C.arg(2)});
 }
 
 ArrayRef<BuiltinFamilyEmitter> KGPU::getAtomicEmitters() {

@@ -40,6 +40,10 @@ struct BuiltinCall {
   }
   Value *call(unsigned Intrinsic, ArrayRef<Type *> Types,
               ArrayRef<Value *> Arguments) const;
+  /// Calls an intrinsic without overloads.
+  Value *callPlain(unsigned Intrinsic, ArrayRef<Value *> Arguments = {}) const {
+    return call(Intrinsic, ArrayRef<Type *>(), Arguments);
+  }
 
   /// The value of each element by itself, as a vector like the result.
   Value *
@@ -50,6 +54,14 @@ struct BuiltinCall {
 };
 
 using BuiltinEmitter = Value *(*)(const BuiltinCall &);
+
+/// Passes the arguments on. The intrinsic is overloaded on the types of those
+/// that \p Overloaded lists.
+template <unsigned Id, unsigned... Overloaded>
+Value *emitDirect(const BuiltinCall &C) {
+  const SmallVector<Type *, 2> Types = {C.argType(Overloaded)...};
+  return C.call(Id, Types, C.Args);
+}
 
 struct BuiltinFamilyEmitter {
   const char *Family;

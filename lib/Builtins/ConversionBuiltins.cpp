@@ -36,6 +36,7 @@ private:
   Value *floatToInteger();
   Value *integerToFloat();
   Value *floatToFloat();
+  Value *limit(Value *V, const APInt &Bound, CmpInst::Predicate Beyond);
   Value *round(Value *V);
   Value *correctRounding(Value *Float);
   Value *convert(unsigned Id, Value *V, Type *To, bool Saturate, Rounding Mode);
@@ -62,14 +63,20 @@ Value *Conversion::emit() {
   return FromFloat ? floatToInteger() : integerToInteger();
 }
 
+/// \p Bound where \p V is beyond it.
+Value *Conversion::limit(Value *V, const APInt &Bound,
+                         CmpInst::Predicate Beyond) {
+  Value *Constant = ConstantInt::get(V->getType(), Bound);
+  return B.CreateSelect(B.CreateICmp(Beyond, V, Constant), Constant, V);
+}
+
 Value *Conversion::integerToInteger() {
   Value *V = C.arg(0);
   if (!Saturates)
     return B.CreateIntCast(V, C.ResultType, FromSigned);
   const unsigned From = C.argType(0)->getScalarSizeInBits(), To = C.getWidth();
   const auto Limit = [&](const APInt &Bound, CmpInst::Predicate Beyond) {
-    Value *Constant = ConstantInt::get(C.argType(0), Bound);
-    V = B.CreateSelect(B.CreateICmp(Beyond, V, Constant), Constant, V);
+    V = limit(V, Bound, Beyond);
   };
   // Limits that the source type cannot pass need no comparison.
   if (FromSigned) {
@@ -129,16 +136,11 @@ Value *Conversion::floatToInteger() {
                 Mode.getValueOr(ToZero));
     if (Width != 8)
       return V;
-    const auto Limit = [&](const APInt &Bound, CmpInst::Predicate Beyond) {
-      Value *Constant = ConstantInt::get(To, Bound);
-      V = B.CreateSelect(B.CreateICmp(Beyond, V, Constant), Constant, V);
-    };
-    if (ToSigned) {
-      Limit(APInt(16, 127), CmpInst::ICMP_SGT);
-      Limit(APInt(16, -128, true), CmpInst::ICMP_SLT);
-    } else {
-      Limit(APInt(16, 255), CmpInst::ICMP_UGT);
-    }
+    if (ToSigned)
+      V = limit(limit(V, APInt(16, 127), CmpInst::ICMP_SGT),
+                APInt(16, -128, true), CmpInst::ICMP_SLT);
+    else
+      V = limit(V, APInt(16, 255), CmpInst::ICMP_UGT);
     return B.CreateTrunc(V, C.ResultType);
   }
 
@@ -247,9 +249,6 @@ Value *KGPU::emitConversion(const BuiltinCall &C) {
 /// Gives a vector of three elements a fourth, which nothing reads, or takes it
 /// away again.
 static Value *resize(IRBuilder<> &B, Value *V, unsigned Count) {
-  const auto *Type = dyn_cast<FixedVectorType>(V->getType());
-  if (!Type || Type->getNumElements() == Count)
-    return V;
   const int Elements[] = {0, 1, 2, UndefMaskElem};
   return B.CreateShuffleVector(V, makeArrayRef(Elements).take_front(Count));
 }

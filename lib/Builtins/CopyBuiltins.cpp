@@ -9,12 +9,8 @@ using namespace llvm::KGPU;
 
 static Value *emitWaitForCopies(const BuiltinCall &C) {
   constexpr unsigned LocalFence = 1, GlobalFence = 2;
-  return C.call(Intrinsic::kstr_barrier, ArrayRef<Type *>(),
-                C.B.getInt32(LocalFence | GlobalFence));
-}
-
-template <unsigned Transfer> static Value *emitTransfer(const BuiltinCall &C) {
-  return C.call(Transfer, {C.argType(0), C.argType(1)}, C.Args);
+  return C.callPlain(Intrinsic::kstr_barrier,
+                     C.B.getInt32(LocalFence | GlobalFence));
 }
 
 /// The copy is on its way when the function returns, and the event means
@@ -53,8 +49,8 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getCopyEmitters() {
       {"async_work_group_copy", emitAsyncCopy},
       {"async_work_group_strided_copy", emitAsyncCopy},
       {"wait_group_events", emitWaitForCopies},
-      {"__kstr_internal_kgpu_g2l", emitTransfer<Intrinsic::kgpu_g2l>},
-      {"__kstr_internal_kgpu_l2g", emitTransfer<Intrinsic::kgpu_l2g>},
+      {"__kstr_internal_kgpu_g2l", emitDirect<Intrinsic::kgpu_g2l, 0, 1>},
+      {"__kstr_internal_kgpu_l2g", emitDirect<Intrinsic::kgpu_l2g, 0, 1>},
   };
   return Emitters;
 }

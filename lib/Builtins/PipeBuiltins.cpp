@@ -87,10 +87,6 @@ static Value *emitMaxPackets(const BuiltinCall &C) {
   return C.B.CreateExtractElement(getPipe(C), uint64_t(0));
 }
 
-template <unsigned Id> static Value *emitHardware(const BuiltinCall &C) {
-  return C.call(Id, ArrayRef<Type *>(), C.Args);
-}
-
 ArrayRef<BuiltinFamilyEmitter> KGPU::getPipeEmitters() {
   static constexpr BuiltinFamilyEmitter Emitters[] = {
       {"__read_pipe_2", emitTransferOne},
@@ -112,9 +108,8 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getPipeEmitters() {
       {"__get_pipe_max_packets_wo", emitMaxPackets},
       {"is_valid_reserve_id", emitIsValid},
       {"__kstr_internal_pipe_reserve",
-       emitHardware<Intrinsic::kgpu_pipe_reserve>},
-      {"__kstr_internal_pipe_commit",
-       emitHardware<Intrinsic::kgpu_pipe_commit>},
+       emitDirect<Intrinsic::kgpu_pipe_reserve>},
+      {"__kstr_internal_pipe_commit", emitDirect<Intrinsic::kgpu_pipe_commit>},
   };
   return Emitters;
 }

@@ -83,12 +83,7 @@ static Value *emitSelect(const BuiltinCall &C) {
 
 static Value *emitBitSelect(const BuiltinCall &C) {
   IRBuilder<> &B = C.B;
-  Type *Bits = C.ResultType;
-  if (C.isFloat()) {
-    Bits = B.getIntNTy(C.getWidth());
-    if (auto *Vector = dyn_cast<FixedVectorType>(C.ResultType))
-      Bits = FixedVectorType::get(Bits, Vector->getNumElements());
-  }
+  Type *Bits = C.ResultType->getWithNewType(B.getIntNTy(C.getWidth()));
   Value *Clear = B.CreateBitCast(C.arg(0), Bits),
         *Set = B.CreateBitCast(C.arg(1), Bits),
         *Mask = B.CreateBitCast(C.arg(2), Bits);

@@ -56,14 +56,8 @@ template <bool IsAligned> static Align getHalfAlign(const Type *Data) {
   return Align(IsAligned ? 2 * getHalfStride<true>(Data) : 2);
 }
 
-static Type *getHalfType(const BuiltinCall &C, const Type *Float) {
-  Type *Half = C.B.getHalfTy();
-  return Float->isVectorTy() ? FixedVectorType::get(Half, getCount(Float))
-                             : Half;
-}
-
 template <bool IsAligned> static Value *emitVLoadHalf(const BuiltinCall &C) {
-  Type *Half = getHalfType(C, C.ResultType);
+  Type *Half = C.ResultType->getWithNewType(C.B.getHalfTy());
   Value *Place = getVectorPointer(C, C.arg(1), C.arg(0),
                                   getHalfStride<IsAligned>(Half), Half);
   return C.B.CreateFPExt(
@@ -79,7 +73,7 @@ template <bool IsAligned> static Value *emitVStoreHalf(const BuiltinCall &C) {
     if (Name.endswith(Suffixes[I]))
       Rounding = I;
 
-  Type *Half = getHalfType(C, C.argType(0));
+  Type *Half = C.argType(0)->getWithNewType(C.B.getHalfTy());
   Value *Data = C.call(Intrinsic::kstr_f322f16, {Half, C.argType(0)},
                        {C.arg(0), C.B.getFalse(), C.B.getInt8(Rounding)});
   Value *Place = getVectorPointer(C, C.arg(2), C.arg(1),

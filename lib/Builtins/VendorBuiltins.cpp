@@ -6,14 +6,6 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Passes the arguments on. The intrinsic is overloaded on the types of those
-/// that \p Overloaded lists.
-template <unsigned Id, unsigned... Overloaded>
-static Value *emitDirect(const BuiltinCall &C) {
-  const SmallVector<Type *, 1> Types = {C.argType(Overloaded)...};
-  return C.call(Id, Types, C.Args);
-}
-
 //===----------------------------------------------------------------------===//
 // Clocks and numbers
 //===----------------------------------------------------------------------===//

@@ -9,8 +9,7 @@ using namespace llvm::KGPU;
 
 /// A 32-bit query whose result may be a size_t.
 template <unsigned Query> static Value *emitQuery(const BuiltinCall &C) {
-  return C.B.CreateZExt(C.call(Query, ArrayRef<Type *>(), C.Args),
-                        C.ResultType);
+  return C.B.CreateZExt(C.callPlain(Query, C.Args), C.ResultType);
 }
 
 static Value *emitSubGroupSize(const BuiltinCall &C) {
@@ -25,9 +24,8 @@ static Value *emitGlobalLinearId(const BuiltinCall &C) {
   Value *Result = nullptr;
   for (unsigned Dimension : {2, 1, 0}) {
     const auto Ask = [&](unsigned Query) {
-      return C.B.CreateZExt(
-          C.call(Query, ArrayRef<Type *>(), C.B.getInt32(Dimension)),
-          C.ResultType);
+      return C.B.CreateZExt(C.callPlain(Query, C.B.getInt32(Dimension)),
+                            C.ResultType);
     };
     Value *Id = C.B.CreateSub(Ask(Intrinsic::opencl_get_global_id),
                               Ask(Intrinsic::opencl_get_global_offset));
@@ -41,20 +39,12 @@ static Value *emitGlobalLinearId(const BuiltinCall &C) {
   return Result;
 }
 
-template <unsigned Fence> static Value *emitFence(const BuiltinCall &C) {
-  return C.call(Fence, ArrayRef<Type *>(), C.Args);
-}
-
 /// A barrier with its scope, which the program may leave out.
 template <unsigned Barrier, unsigned DefaultScope>
 static Value *emitBarrier(const BuiltinCall &C) {
-  return C.call(
-      Barrier, ArrayRef<Type *>(),
+  return C.callPlain(
+      Barrier,
       {C.arg(0), C.Args.size() > 1 ? C.arg(1) : C.B.getInt32(DefaultScope)});
-}
-
-static Value *emitPrintf(const BuiltinCall &C) {
-  return C.call(Intrinsic::kgpu_printf, ArrayRef<Type *>(), C.Args);
 }
 
 /// Memory that the compiler or the driver sets aside.
@@ -122,12 +112,12 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
       {"get_max_sub_group_size",
        emitQuery<Intrinsic::kgpu_get_max_sub_group_size>},
 
-      {"__builtin_cl_barrier", emitFence<Intrinsic::kstr_barrier>},
+      {"__builtin_cl_barrier", emitDirect<Intrinsic::kstr_barrier>},
       {"work_group_barrier",
        emitBarrier<Intrinsic::kgpu_work_group_barrier, MemoryScopeWorkGroup>},
       {"sub_group_barrier",
        emitBarrier<Intrinsic::kgpu_sub_group_barrier, MemoryScopeSubGroup>},
-      {"__builtin_kstr_printf", emitPrintf},
+      {"__builtin_kstr_printf", emitDirect<Intrinsic::kgpu_printf>},
       {"ndrange_1D", emitRange},
       {"ndrange_2D", emitRange},
       {"ndrange_3D", emitRange},
@@ -143,10 +133,10 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
        emitReservedMemory<Intrinsic::kgpu_get_kek_event_queue_reg>},
       {"__kstr_internal_profiling_buffer",
        emitReservedMemory<Intrinsic::kgpu_get_kek_profiling_buffer_reg>},
-      {"__kstr_internal_sleep", emitFence<Intrinsic::kgpu_sleep>},
-      {"mem_fence", emitFence<Intrinsic::kstr_mem_fence>},
-      {"read_mem_fence", emitFence<Intrinsic::kstr_read_mem_fence>},
-      {"write_mem_fence", emitFence<Intrinsic::kstr_write_mem_fence>},
+      {"__kstr_internal_sleep", emitDirect<Intrinsic::kgpu_sleep>},
+      {"mem_fence", emitDirect<Intrinsic::kstr_mem_fence>},
+      {"read_mem_fence", emitDirect<Intrinsic::kstr_read_mem_fence>},
+      {"write_mem_fence", emitDirect<Intrinsic::kstr_write_mem_fence>},
   };
   return Emitters;
 }
