@@ -29,6 +29,8 @@ private:
   struct Arguments;
 
   Function &getWrapper(const CallInst &Call, unsigned Index);
+  Arguments getArguments(const CallInst &Call, unsigned First,
+                         StructType &Block, const Function &Kernel);
   void lowerEnqueue(CallInst &Call);
   void lowerQuery(CallInst &Call, unsigned Intrinsic);
   Function &getKernel(Function &Wrapper, StructType &Block,
@@ -251,20 +253,13 @@ Function &DeviceEnqueue::getWrapper(const CallInst &Call, unsigned Index) {
   return Result;
 }
 
-/// Arguments: the queue, flags and range; perhaps the number and addresses of
-/// events to wait for and the address of a new one; the block's kernel and the
-/// block; perhaps the number and sizes of its pieces of local memory.
-void DeviceEnqueue::lowerEnqueue(CallInst &Call) {
-  const StringRef Name = Call.getCalledFunction()->getName();
-  const bool HasEvents = Name.contains("events");
-  const unsigned First = HasEvents ? 6 : 3;
-  Function &Parent = *Call.getFunction();
-  setAttributeWord(Parent, getAttributeWord(Parent).add(AttrHasKEKEnqueue));
-
-  B.SetInsertPoint(&Call);
-  auto &Block = *cast<StructType>(getBlockType(Call.getArgOperand(First + 1)));
-  Function &Kernel = getKernel(getWrapper(Call, First), Block, Parent);
-
+/// What the block has captured, then the addresses and the sizes of its pieces
+/// of local memory. \p First is the number of the operand with the block's
+/// kernel.
+DeviceEnqueue::Arguments DeviceEnqueue::getArguments(const CallInst &Call,
+                                                     unsigned First,
+                                                     StructType &Block,
+                                                     const Function &Kernel) {
   Arguments Passed;
   Value *Captured = B.CreateBitCast(Call.getArgOperand(First + 1),
                                     Block.getPointerTo(GENERIC_ADDR_SPACE));
@@ -283,7 +278,7 @@ void DeviceEnqueue::lowerEnqueue(CallInst &Call) {
                                         : Parameter);
     Passed.Entries.push_back({Data});
   }
-  if (Name.endswith("varargs")) {
+  if (Call.arg_size() > First + 2) {
     const unsigned Count =
         cast<ConstantInt>(Call.getArgOperand(First + 2))->getZExtValue();
     Value *Sizes = Call.getArgOperand(First + 3);
@@ -296,6 +291,23 @@ void DeviceEnqueue::lowerEnqueue(CallInst &Call) {
           B.CreateLoad(Size, B.CreateConstInBoundsGEP1_32(Size, Sizes, I)),
           B.getInt32Ty())});
   }
+  return Passed;
+}
+
+/// Arguments: the queue, flags and range; perhaps the number and addresses of
+/// events to wait for and the address of a new one; the block's kernel and the
+/// block; perhaps the number and sizes of its pieces of local memory.
+void DeviceEnqueue::lowerEnqueue(CallInst &Call) {
+  const StringRef Name = Call.getCalledFunction()->getName();
+  const bool HasEvents = Name.contains("events");
+  const unsigned First = HasEvents ? 6 : 3;
+  Function &Parent = *Call.getFunction();
+  setAttributeWord(Parent, getAttributeWord(Parent).add(AttrHasKEKEnqueue));
+
+  B.SetInsertPoint(&Call);
+  auto &Block = *cast<StructType>(getBlockType(Call.getArgOperand(First + 1)));
+  Function &Kernel = getKernel(getWrapper(Call, First), Block, Parent);
+  const Arguments Passed = getArguments(Call, First, Block, Kernel);
 
   Type *Pointer = B.getInt8PtrTy(GENERIC_ADDR_SPACE);
   const auto ToGeneric = [&](Value *V) {

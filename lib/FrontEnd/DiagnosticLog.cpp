@@ -108,6 +108,7 @@ void DiagnosticLog::noteMisfit(const Diagnostic &Info) {
   if (Info.getID() != diag::note_ovl_candidate_bad_conv &&
       Info.getID() != diag::note_ovl_candidate_bad_conv_incomplete)
     return;
+  // The note's text numbers them: 3 is the argument's type, 6 its position.
   const unsigned Position = Info.getRawArg(6);
   if (Position <= Misfit.Position)
     return;

@@ -14,7 +14,8 @@ static float2 preciseLog2(float x) {
 
   const float2 square = multiplyExactly(f, f);
   const float2 natural = addExactly(f, -0.5f * square.x);
-  const float rest = natural.y + (f * square.x * logSeries(f) - 0.5f * square.y);
+  const float rest =
+      natural.y + (f * square.x * logSeries(f) - 0.5f * square.y);
 
   const float2 scaled = multiplyExactly(natural.x, Log2E);
   const float2 sum = addExactly((float)((int)n >> 23), scaled.x);

@@ -21,7 +21,10 @@ struct ObjectType {
   /// What a parameter of this type is marked as.
   llvm::KGPU::AttributeFlag Mark;
 
-  bool isImage() const { return Name.startswith("image") || Mark; }
+  /// Also true for the vendor's images and tensors.
+  bool isImage() const {
+    return Name.startswith("image") || (Mark && Mark != llvm::KGPU::AttrQueue);
+  }
 };
 
 /// Null for any other type.

@@ -48,6 +48,7 @@ TEST(Messages, Types) {
        "multiple OpenCL access attributes specified for type"},
       {200, "void f(const image2d_t i);",
        "prohibits const, restrict and volatile qualifiers on type 'image2d_t'"},
+      {200, "void f(const queue_t q, const sampler_t s);", ""},
       {120, "void f(write_only image3d_t i);",
        "Writable 3d images require the 'cl_khr_3d_image_writes'"},
       {200, "void f(write_only image3d_t i);", ""},
