@@ -1,5 +1,6 @@
 # Every folder under lib/ is one static library, kclc<Folder>, made of all the
-# .cpp files in it. Unit tests and the shared library link those.
+# .cpp files in it and in those of its folders that it names. Unit tests and the
+# shared library link those.
 
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -Werror=return-type
                     -fno-exceptions -Xclang -fno-pch-timestamp)
@@ -7,11 +8,13 @@ add_link_options(-fuse-ld=lld)
 include_directories(${PROJECT_SOURCE_DIR}/lib ${PROJECT_SOURCE_DIR}/include
                     ${PROJECT_BINARY_DIR}/tables)
 
-# kclc_component(NAME [CLANG] [DEPENDS other components or generated targets])
+# kclc_component(NAME [CLANG] [FOLDERS with more files]
+#                [DEPENDS other components or generated targets])
 # CLANG gives the folder the precompiled header with Clang's own headers.
 function(kclc_component NAME)
-  cmake_parse_arguments(A "CLANG" "" "DEPENDS" ${ARGN})
-  file(GLOB SOURCES CONFIGURE_DEPENDS *.cpp)
+  cmake_parse_arguments(A "CLANG" "" "FOLDERS;DEPENDS" ${ARGN})
+  list(TRANSFORM A_FOLDERS APPEND /*.cpp)
+  file(GLOB SOURCES CONFIGURE_DEPENDS *.cpp ${A_FOLDERS})
   add_library(kclc${NAME} STATIC ${SOURCES})
   target_link_libraries(kclc${NAME} PUBLIC llvm_headers)
   if(A_CLANG)

@@ -1,8 +1,8 @@
 //===- Disassembler.cpp - Instruction words as assembly text --------------===//
 
 #include "Disassembler/Disassembler.h"
-#include "Assembler/InstructionWord.h"
 #include "Disassembler/InstructionText.h"
+#include "Formats/InstructionWord.h"
 #include "llvm/ADT/APFloat.h"
 #include "llvm/ADT/SmallString.h"
 #include "llvm/Support/MathExtras.h"

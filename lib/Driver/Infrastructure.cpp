@@ -1,11 +1,10 @@
 //===- Infrastructure.cpp - What has to exist before any request ----------===//
 
 #include "Driver/Infrastructure.h"
-#include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Driver/NamedOptions.h"
+#include "Pipeline/InitializePasses.h"
 #include "Support/Recovery.h"
-#include "Transforms/Pipeline/InitializePasses.h"
 #include "llvm/PassRegistry.h"
 #include "llvm/Support/ManagedStatic.h"
 #include <cstdlib>
@@ -24,8 +23,7 @@ static bool initialize() {
   std::atexit(KCLCCoreLibCleanUp);
   sys::installFatalErrorHandler();
   PassRegistry &Registry = *PassRegistry::getPassRegistry();
-  KGPU::initializeIRPasses(Registry);
-  KGPU::initializeCodeGenPasses(Registry);
+  KGPU::initializePasses(Registry);
   LLVMInitializePavixTargetInfo();
   LLVMInitializePavixTargetMC();
   return true;

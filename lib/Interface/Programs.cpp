@@ -1,8 +1,8 @@
 //===- Programs.cpp - What a runtime asks about a linked program ----------===//
 
 #include "Chip/TargetFeatures.h"
-#include "Program/CLPrintf.h"
-#include "Program/ObjectSections.h"
+#include "Formats/CLPrintf.h"
+#include "Formats/ObjectSections.h"
 #include "Reports/Report.h"
 #include "Support/Recovery.h"
 #include "kclc/cl_compiler.h"

@@ -1,7 +1,7 @@
 //===- CLProgramView.cpp - The program section of an object, read ---------===//
 
 #include "Program/CLProgramView.h"
-#include "Program/ObjectSections.h"
+#include "Formats/ObjectSections.h"
 #include "Support/Recovery.h"
 
 using namespace llvm;

@@ -11,7 +11,7 @@
 #ifndef KCLC_PROGRAM_CLPROGRAMVIEW_H
 #define KCLC_PROGRAM_CLPROGRAMVIEW_H
 
-#include "CodeGen/Encode/ObjectFormat.h"
+#include "Formats/ObjectFormat.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/Optional.h"
 #include "llvm/ADT/StringRef.h"

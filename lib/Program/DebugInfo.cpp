@@ -1,7 +1,7 @@
 //===- DebugInfo.cpp - The debug information of a program object ----------===//
 
 #include "Program/DebugInfo.h"
-#include "Program/ObjectSections.h"
+#include "Formats/ObjectSections.h"
 
 using namespace llvm;
 using KGPUObj::u32;

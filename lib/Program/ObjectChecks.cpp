@@ -1,10 +1,10 @@
 //===- ObjectChecks.cpp - Whether a program suits its chip ----------------===//
 
 #include "Program/ObjectChecks.h"
-#include "Assembler/InstructionWord.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
-#include "Program/ObjectSections.h"
+#include "Formats/InstructionWord.h"
+#include "Formats/ObjectSections.h"
 #include "Support/Recovery.h"
 #include "llvm/Support/MathExtras.h"
 #include "llvm/Support/raw_ostream.h"

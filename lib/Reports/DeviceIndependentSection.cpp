@@ -1,6 +1,6 @@
 //===- DeviceIndependentSection.cpp - The kernels as the source has them --===//
 
-#include "CodeGen/Encode/ObjectFormat.h"
+#include "Formats/ObjectFormat.h"
 #include "Reports/MetadataSections.h"
 #include "Support/Version.h"
 #include "kclc/program.h"

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Formats/ObjectSections.h"
 #include "Program/ObjectChecks.h"
-#include "Program/ObjectSections.h"
 #include "Reports/InstrProfiler.h"
 #include "Reports/MetadataSections.h"
 #include "kclc/program.h"

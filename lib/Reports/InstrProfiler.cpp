@@ -1,8 +1,8 @@
 //===- InstrProfiler.cpp - Counts the instructions of a program -----------===//
 
 #include "Reports/InstrProfiler.h"
-#include "CodeGen/Encode/ObjectFormat.h"
-#include "Program/ObjectSections.h"
+#include "Formats/ObjectFormat.h"
+#include "Formats/ObjectSections.h"
 #include "Reports/WordProfile.h"
 
 using namespace llvm;

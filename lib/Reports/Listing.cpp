@@ -1,10 +1,10 @@
 //===- Listing.cpp - Machine code as text ---------------------------------===//
 
 #include "Reports/Listing.h"
-#include "Assembler/InstructionWord.h"
 #include "Chip/ChipID.h"
 #include "Disassembler/Disassembler.h"
-#include "Program/ObjectSections.h"
+#include "Formats/InstructionWord.h"
+#include "Formats/ObjectSections.h"
 #include "Reports/SourceComments.h"
 #include "llvm/Support/Format.h"
 #include "llvm/Support/raw_ostream.h"

@@ -2,8 +2,8 @@
 
 #include "Reports/Report.h"
 #include "Chip/TargetTriple.h"
+#include "Formats/ObjectSections.h"
 #include "Program/ObjectChecks.h"
-#include "Program/ObjectSections.h"
 #include "Reports/InstrProfiler.h"
 #include "Reports/Listing.h"
 #include "Reports/MetadataSections.h"

@@ -1,7 +1,7 @@
 //===- SourceComments.cpp - Source lines above the machine code -----------===//
 
 #include "Reports/SourceComments.h"
-#include "Program/ObjectSections.h"
+#include "Formats/ObjectSections.h"
 #include "Support/Recovery.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/Path.h"

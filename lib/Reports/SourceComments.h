@@ -3,7 +3,7 @@
 #ifndef KCLC_REPORTS_SOURCECOMMENTS_H
 #define KCLC_REPORTS_SOURCECOMMENTS_H
 
-#include "CodeGen/Encode/ObjectFormat.h"
+#include "Formats/ObjectFormat.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/StringRef.h"
 #include "llvm/Support/MemoryBuffer.h"

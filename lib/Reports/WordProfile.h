@@ -3,7 +3,7 @@
 #ifndef KCLC_REPORTS_WORDPROFILE_H
 #define KCLC_REPORTS_WORDPROFILE_H
 
-#include "Assembler/InstructionWord.h"
+#include "Formats/InstructionWord.h"
 #include "Reports/InstrProfiler.h"
 
 namespace MultiRun {

@@ -19,12 +19,13 @@
 
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
-#include "CodeGen/Pipeline/KGPUCodegenFixedPipeline.h"
-#include "CodeGen/Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Target/KGPUAsmPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KContext.h"
 #include "IR/KGPUIntrinsics.h"
+#include "Pipeline/InitializePasses.h"
+#include "Pipeline/KGPUCodegenFixedPipeline.h"
+#include "Pipeline/KGPUPassConfig.h"
 #include "Support/Recovery.h"
 #include "Support/RequestObjects.h"
 #include "llvm/CodeGen/MIRParser/MIRParser.h"
@@ -198,7 +199,7 @@ static void compile(KContext &Context) {
 }
 
 int main(int argc, char **argv) {
-  KGPU::initializeCodeGenPasses(*PassRegistry::getPassRegistry());
+  KGPU::initializePasses(*PassRegistry::getPassRegistry());
   cl::ParseCommandLineOptions(argc, argv);
   if (!initializeTargetFeaturesOnce(Chip))
     fail("unknown chip");

@@ -1,7 +1,7 @@
 //===- EncodeContext.cpp - The module on its way to a program object ------===//
 
 #include "CodeGen/Encode/EncodeContext.h"
-#include "Assembler/InstructionWord.h"
+#include "Formats/InstructionWord.h"
 #include "llvm/IR/GlobalVariable.h"
 
 using namespace llvm;

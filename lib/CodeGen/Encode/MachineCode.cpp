@@ -1,7 +1,7 @@
 //===- MachineCode.cpp - The instruction words of a module ----------------===//
 
 #include "CodeGen/Encode/MachineCode.h"
-#include "Assembler/InstructionWord.h"
+#include "Formats/InstructionWord.h"
 #include "llvm/IR/Function.h"
 
 using namespace llvm;

@@ -8,9 +8,9 @@
 #ifndef KCLC_CODEGEN_ENCODE_PROGRAMFACTS_H
 #define KCLC_CODEGEN_ENCODE_PROGRAMFACTS_H
 
-#include "CodeGen/Encode/ObjectFormat.h"
 #include "CodeGen/Encode/RegisterFootprint.h"
 #include "CodeGen/State/FunctionAttributes.h"
+#include "Formats/ObjectFormat.h"
 
 namespace llvm {
 

@@ -9,7 +9,7 @@
 #ifndef KCLC_CODEGEN_ENCODE_PROGRAMOBJECT_H
 #define KCLC_CODEGEN_ENCODE_PROGRAMOBJECT_H
 
-#include "CodeGen/Encode/ObjectFormat.h"
+#include "Formats/ObjectFormat.h"
 #include "llvm/ADT/ArrayRef.h"
 #include <array>
 #include <string>

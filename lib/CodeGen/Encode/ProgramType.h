@@ -3,7 +3,7 @@
 #ifndef KCLC_CODEGEN_ENCODE_PROGRAMTYPE_H
 #define KCLC_CODEGEN_ENCODE_PROGRAMTYPE_H
 
-#include "CodeGen/Encode/ObjectFormat.h"
+#include "Formats/ObjectFormat.h"
 
 namespace llvm {
 class Module;

@@ -1,8 +1,8 @@
 //===- RegisterFootprint.cpp - How many registers a program needs ---------===//
 
 #include "CodeGen/Encode/RegisterFootprint.h"
-#include "Assembler/InstructionWord.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "Formats/InstructionWord.h"
 
 using namespace llvm;
 using RegisterNumber::FirstUniform;

@@ -1,7 +1,7 @@
 //===- SourceLines.cpp - Which source line each instruction comes from ----===//
 
 #include "CodeGen/Encode/SourceLines.h"
-#include "CodeGen/Encode/ObjectFormat.h"
+#include "Formats/ObjectFormat.h"
 #include "llvm/IR/DebugInfoMetadata.h"
 #include "llvm/Support/Path.h"
 

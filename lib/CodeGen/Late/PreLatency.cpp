@@ -7,8 +7,8 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Late/Nops.h"
-#include "CodeGen/Late/Passes.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"

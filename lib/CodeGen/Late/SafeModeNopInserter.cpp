@@ -5,9 +5,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Late/Latency/LatencyCalculator.h"
 #include "CodeGen/Late/Nops.h"
-#include "CodeGen/Late/Passes.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

@@ -7,8 +7,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Transforms/OpenCL/PrintfLowering.h"
+#include "Formats/CLPrintf.h"
 #include "IR/KGPUIntrinsics.h"
-#include "Program/CLPrintf.h"
 #include "Support/Recovery.h"
 #include "Transforms/OpenCL/PrintfMetadata.h"
 #include "llvm/IR/IRBuilder.h"

@@ -1,7 +1,7 @@
 //===- PrintfMetadata.cpp - What the host knows about printf calls --------===//
 
 #include "Transforms/OpenCL/PrintfMetadata.h"
-#include "Program/CLPrintf.h"
+#include "Formats/CLPrintf.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/DataLayout.h"

@@ -17,7 +17,7 @@ TEST(PassRegistry, NoRequestChangesIt) {
   struct : PassRegistrationListener {
     void passRegistered(const PassInfo *Info) override {
       ADD_FAILURE() << Info->getPassArgument().str()
-                    << " is missing in KGPU::initializeIRPasses()";
+                    << " is missing in KGPU::initializePasses()";
     }
   } Listener;
   clanglib Compiler;

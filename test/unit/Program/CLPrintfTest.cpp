@@ -1,6 +1,6 @@
 //===- CLPrintfTest.cpp - What kernels print becomes text -----------------===//
 
-#include "Program/CLPrintf.h"
+#include "Formats/CLPrintf.h"
 #include "llvm/ADT/StringExtras.h"
 #include "gtest/gtest.h"
 #include <cmath>

@@ -2,8 +2,8 @@
 
 #include "Program/ProgramBuilder.h"
 #include "Chip/TargetFeatures.h"
+#include "Formats/ObjectSections.h"
 #include "Program/ObjectChecks.h"
-#include "Program/ObjectSections.h"
 #include "Program/ProgramRecord.h"
 #include "Support/Recovery.h"
 #include "TestObject.h"

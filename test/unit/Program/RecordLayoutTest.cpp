@@ -1,6 +1,6 @@
 //===- RecordLayoutTest.cpp - Layouts that runtimes and files rely on -----===//
 
-#include "CodeGen/Encode/ObjectFormat.h"
+#include "Formats/ObjectFormat.h"
 #include "kclc/program.h"
 #include <gtest/gtest.h>
 

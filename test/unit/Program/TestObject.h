@@ -3,7 +3,7 @@
 #ifndef KCLC_TEST_UNIT_PROGRAM_TESTOBJECT_H
 #define KCLC_TEST_UNIT_PROGRAM_TESTOBJECT_H
 
-#include "CodeGen/Encode/ObjectFormat.h"
+#include "Formats/ObjectFormat.h"
 #include "llvm/ADT/StringRef.h"
 #include <array>
 #include <string>

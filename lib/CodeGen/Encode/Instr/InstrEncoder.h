@@ -11,11 +11,11 @@
 #ifndef KCLC_CODEGEN_ENCODE_INSTR_INSTRENCODER_H
 #define KCLC_CODEGEN_ENCODE_INSTR_INSTRENCODER_H
 
-#include "Assembler/InstructionWord.h"
 #include "CodeGen/Encode/MachineCode.h"
 #include "CodeGen/Encode/ProgramFacts.h"
 #include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
+#include "Formats/InstructionWord.h"
 
 namespace llvm {
 class KGPUTargetMachine;

@@ -1,8 +1,8 @@
 //===- HardwareSections.cpp - What the hardware sets up for a program -----===//
 
-#include "Assembler/InstructionWord.h"
 #include "CodeGen/Encode/EncodeContext.h"
 #include "CodeGen/Encode/Sections/Sections.h"
+#include "Formats/InstructionWord.h"
 
 using namespace llvm;
 

@@ -1,8 +1,8 @@
 //===- PostLatency.cpp - What has to see the final order of the code ------===//
 
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Late/Nops.h"
-#include "CodeGen/Late/Passes.h"
 #include "CodeGen/Late/PostLatency/AliasFixup.h"
 #include "CodeGen/Late/PostLatency/Predication.h"
 #include "CodeGen/Late/PostLatency/Workarounds.h"

@@ -1,0 +1,42 @@
+//===- AfterAllocation.h - From the allocator to the encoder ----*- C++ -*-===//
+//
+// Passes over machine code with physical registers.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_LATE_AFTERALLOCATION_H
+#define KCLC_CODEGEN_LATE_AFTERALLOCATION_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+/// Spreads the sources of instructions over the banks of the register file.
+FunctionPass *createKGPURegRenamerPass();
+/// Removes what only the allocators needed and gives the temporary registers
+/// and the stack pointer real ones.
+FunctionPass *createKGPUPreEmitPass();
+/// Marks join points and the last readers of the address register.
+FunctionPass *createKGPUPreLatencyPass();
+/// Waits where an instruction needs a register too early after another.
+FunctionPass *createKGPULatencyHandlerPass();
+/// Works around faults of the hardware and expands what needs the final order
+/// of the instructions.
+FunctionPass *createKGPUPostLatencyPass();
+/// Records for the callers of a function which registers it leaves alone.
+FunctionPass *createKGPURegUsageInfoCollector();
+/// Waits before every instruction for everything that could be pending.
+FunctionPass *createKGPUSafeModeNopInserterPass();
+
+// One for each pass, by its class name.
+void initializeKGPURegRenamerPass(PassRegistry &);
+void initializeKGPURegUsageInfoCollectorPass(PassRegistry &);
+void initializePreEmitPass(PassRegistry &);
+void initializePreLatencyPass(PassRegistry &);
+void initializeLatencyHandlerPass(PassRegistry &);
+void initializePostLatencyPass(PassRegistry &);
+void initializeSafeModeNopInserterPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_LATE_AFTERALLOCATION_H

@@ -1,0 +1,237 @@
+//===- LiteralLowering.cpp - Constant data into constant registers --------===//
+
+#include "CodeGen/Prepare/Constants/LiteralLowering.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Prepare/Constants/ConstantOperands.h"
+#include "CodeGen/Prepare/Constants/RegisterReads.h"
+#include "CodeGen/Target/ConstantBudget.h"
+#include "IR/AddressSpaces.h"
+#include "IR/SymbolAllocInfo.h"
+#include "llvm/ADT/Statistic.h"
+#include "llvm/CodeGen/TargetPassConfig.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+#define DEBUG_TYPE "literal-lowering"
+STATISTIC(NumArgsPromoted, "Number of kernel args promoted to constant ram");
+STATISTIC(NumArgsLeft, "Number of kernel args NOT promoted to constant ram");
+
+static cl::opt<bool>
+    DisableLiteralLowering("no-ll", cl::Hidden,
+                           cl::desc("disable literal lowering"));
+
+/// Components in which every area of the constant file begins.
+static constexpr unsigned AreaAlignment = 4;
+
+namespace {
+
+/// The constant file in components of 32 bits, in this order: what the runtime
+/// keeps for itself, addresses, arguments of kernels, data.
+class ConstantFile {
+public:
+  ConstantFile(Module &M, KGPUTargetMachine &TM) : M(M), TM(TM) {}
+  void layOut();
+
+private:
+  unsigned promoteArguments(ArrayRef<ArgVal> Candidates, unsigned Start);
+  unsigned placePreambleConstants(unsigned Start);
+  void placeGlobal(GlobalVariable &G);
+  bool promoteGlobal(GlobalVariable &G);
+  GlobalVariable *moveIntoFile(Type *Ty, Constant *Initializer);
+
+  Module &M;
+  KGPUTargetMachine &TM;
+  unsigned Budget = 0;
+  unsigned NextAddress = 0; ///< Where the next address goes ...
+  unsigned NextData = 0;    ///< ... and where the next global's data.
+  int Remaining = 0;        ///< Components for data of globals.
+};
+
+class KGPULiteralLoweringPass : public ModulePass {
+public:
+  static char ID;
+  explicit KGPULiteralLoweringPass(KGPUTargetMachine *TM = nullptr)
+      : ModulePass(ID), TM(TM) {
+    initializeKGPULiteralLoweringPassPass(*PassRegistry::getPassRegistry());
+  }
+  StringRef getPassName() const override {
+    return "Lowering literals in Pavix BC instructions";
+  }
+  bool runOnModule(Module &M) override;
+
+private:
+  KGPUTargetMachine *TM;
+};
+
+} // namespace
+
+char KGPULiteralLoweringPass::ID;
+INITIALIZE_PASS(KGPULiteralLoweringPass, "KGPULiteralLowering",
+                "Lowering literal operands in Pavix BC instructions", false,
+                false)
+
+ModulePass *llvm::createKGPULiteralLoweringPass(KGPUTargetMachine *TM) {
+  return new KGPULiteralLoweringPass(TM);
+}
+
+bool KGPULiteralLoweringPass::runOnModule(Module &M) {
+  if (DisableLiteralLowering)
+    return false;
+  if (!TM)
+    TM = &getAnalysis<TargetPassConfig>().getTM<KGPUTargetMachine>();
+  for (Function &F : M)
+    legalizeConstantOperands(F);
+  ConstantFile(M, *TM).layOut();
+  return true;
+}
+
+void ConstantFile::layOut() {
+  if (M.empty())
+    return;
+  SmallVector<ArgVal, 32> Candidates;
+  const ConstantMemLayout Layout = getCLMinConstantMemBudget(
+      TM, M, /*ReserveForBuffers=*/false, &Candidates);
+  TM.setFirstKernelArgConstReg(Layout.ArgumentStart);
+  NextAddress = Layout.AggregateStart;
+  Budget = getDefaultConstantMemBudget(TM, M);
+
+  const unsigned Start =
+      alignTo(promoteArguments(Candidates, Layout.ArgumentEnd), AreaAlignment);
+  NextData = alignTo(placePreambleConstants(Start), AreaAlignment);
+  if (getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * NextData)
+    Remaining = int(Budget) - int(Start) - int(AreaAlignment);
+  for (GlobalVariable &G : make_early_inc_range(M.globals()))
+    placeGlobal(G);
+  TM.update_constants_used(NextData);
+}
+
+/// A global that stands for data in constant registers.
+GlobalVariable *ConstantFile::moveIntoFile(Type *Ty, Constant *Initializer) {
+  return new GlobalVariable(
+      M, Ty, /*isConstant=*/true,
+      Initializer ? GlobalValue::InternalLinkage : GlobalValue::ExternalLinkage,
+      Initializer, "", nullptr, GlobalValue::NotThreadLocal,
+      CONSTANT_FILE_ADDR_SPACE);
+}
+
+//===----------------------------------------------------------------------===//
+// Arguments and preamble constants
+//===----------------------------------------------------------------------===//
+
+/// Data behind arguments starts at \p Start for each kernel, unless kernels
+/// call functions: then nobody may use what belongs to another. Returns the end
+/// of all.
+unsigned ConstantFile::promoteArguments(ArrayRef<ArgVal> Candidates,
+                                        unsigned Start) {
+  const unsigned Granule = getTargetFeatureValue(KV_CONST_GRANULE);
+  const unsigned First = alignTo(Start, Granule);
+  const bool Shared = TM.HasCalls;
+  unsigned Next = First, End = Start, Kernel = 0;
+  int Free = int(Budget) - int(First);
+  for (ArgVal Record : Candidates) {
+    const int Size = alignTo(Record.NumWords, Granule);
+    if (Record.KernelOrdinal != Kernel) {
+      Kernel = Record.KernelOrdinal;
+      Next = First;
+      if (!Shared)
+        Free = int(Budget) - int(First);
+    }
+    auto &Arg = const_cast<Argument &>(*Record.Arg);
+    Type *Pointee = Arg.getType()->getNonOpaquePointerElementType();
+    const unsigned ScalarBits =
+        Pointee->isStructTy() ? 32 : Pointee->getPrimitiveSizeInBits();
+    RegisterReads Reads;
+    if (Free < Size || !Reads.collect(Arg, ScalarBits)) {
+      ++NumArgsLeft;
+      continue;
+    }
+    Reads.redirect(*moveIntoFile(Pointee, nullptr), Record.Serial,
+                   Record.NumWords, RegisterReads::OfArgument);
+    Record.Promoted = true;
+    Record.ConstantBase = Next;
+    TM.addEntryToConstArgMap(Record.Serial, Record);
+    Next += Size;
+    Free -= Size;
+    End = std::max(End, Next);
+    ++NumArgsPromoted;
+  }
+  return End;
+}
+
+/// Gives the constants that the preamble computes their registers, from
+/// \p Start on. Returns the end.
+unsigned ConstantFile::placePreambleConstants(unsigned Start) {
+  NamedMDNode *Constants = M.getNamedMetadata("kgpu.preamble.const");
+  if (!Constants || !Constants->getNumOperands())
+    return Start;
+  unsigned Next = Start;
+  for (unsigned I = 0; I != Constants->getNumOperands(); ++I) {
+    KGPUSymbolAllocInfo Symbol;
+    KGPUSymbolAllocInfo::getSymbolMetadata(Constants->getOperand(I), Symbol);
+    Symbol.RegWord = (Symbol.RegWord & ~KGPUSymbolAllocInfo::IndexMask) |
+                     KGPUSymbolAllocInfo::Placed | Next;
+    Constants->setOperand(I, Symbol.convertToMetadata(M.getContext()));
+    Next += Symbol.NumComponents;
+  }
+  return alignTo(Next, getTargetFeatureValue(KV_CONST_GRANULE));
+}
+
+//===----------------------------------------------------------------------===//
+// Globals
+//===----------------------------------------------------------------------===//
+
+/// The size of the scalars that \p Ty is made of, if constant registers can
+/// hold them one by one; else 0.
+static unsigned getScalarBits(Type *Ty) {
+  while (Ty->isArrayTy() || Ty->isVectorTy())
+    Ty = Ty->getContainedType(0);
+  const unsigned Bits = Ty->getPrimitiveSizeInBits();
+  return Bits == 16 || Bits == 32 ? Bits : 0;
+}
+
+bool ConstantFile::promoteGlobal(GlobalVariable &G) {
+  Type *Ty = G.getValueType();
+  const unsigned Bits = getScalarBits(Ty);
+  if (!Bits || !G.hasInitializer())
+    return false;
+  const unsigned Count = M.getDataLayout().getTypeAllocSize(Ty) / (Bits / 8);
+  const int Size = Bits == 32 ? Count : (Count + 1) / 2;
+  RegisterReads Reads;
+  if (Remaining <= Size || !Reads.collect(G, Bits))
+    return false;
+
+  GlobaVal Record;
+  Record.Count = Count;
+  Record.ElementBits = Bits;
+  Record.First = NextData * (32 / Bits);
+  GlobalVariable *Data = moveIntoFile(Ty, G.getInitializer());
+  Reads.redirect(*Data, Record.First, Count, RegisterReads::InScalars);
+  Data->takeName(&G);
+  G.eraseFromParent();
+  TM.addPromotedConstantsInfo(Data, Record);
+  NextData += Size;
+  Remaining -= Size;
+  TM.set_last_const_register(constReg(NextData - 1, /*IsHalf=*/false));
+  return true;
+}
+
+/// What cannot move into registers stays in memory; its address needs a place.
+void ConstantFile::placeGlobal(GlobalVariable &G) {
+  G.removeDeadConstantUsers();
+  if (G.use_empty() || (G.getAddressSpace() != GLOBAL_ADDR_SPACE &&
+                        G.getAddressSpace() != CONSTANT_ADDR_SPACE))
+    return;
+  if (promoteGlobal(G))
+    return;
+  GlobaVal Record;
+  Record.Count = TM.is64Bit() ? 2 : 1;
+  Record.ByReference = true;
+  Record.First = alignTo(NextAddress, AreaAlignment);
+  NextAddress = Record.First + Record.Count;
+  TM.addPromotedConstantsInfo(&G, Record);
+  TM.set_last_const_register(constReg(NextAddress - 1, /*IsHalf=*/false));
+}

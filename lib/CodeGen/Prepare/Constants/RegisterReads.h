@@ -1,0 +1,47 @@
+//===- RegisterReads.h - Constant data read from registers ------*- C++ -*-===//
+//
+// Constant data that fits into the constant file needs no loads from memory.
+// Pointers into such data move to an address space of their own, where they
+// count bytes from the start of the data and take one register in either form.
+// Each load through them says where the data is in its metadata
+// "promote.to.buffer".
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_REGISTERREADS_H
+#define KCLC_CODEGEN_PREPARE_CONSTANTS_REGISTERREADS_H
+
+#include "llvm/ADT/SetVector.h"
+
+namespace llvm {
+class GlobalVariable;
+class Instruction;
+class Value;
+
+namespace KGPU {
+
+class RegisterReads {
+public:
+  /// Finds all reads through \p Root, which no constant expression may use.
+  /// False if there are none, or if anything happens that registers cannot
+  /// serve: a write, a read of another size than \p ScalarBits, ...
+  bool collect(Value &Root, unsigned ScalarBits);
+
+  enum Place : uint32_t {
+    InScalars = 0,  ///< First counts scalars of the data's own size.
+    OfArgument = 1, ///< First is the serial number of a kernel argument.
+  };
+  /// Lets the reads start from \p Data, which lives in the space of constant
+  /// registers, instead of the root.
+  void redirect(GlobalVariable &Data, uint32_t First, uint32_t Size,
+                Place Kind);
+
+private:
+  Value *Root = nullptr;
+  SmallSetVector<Instruction *, 16> Addresses, Reads;
+};
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_CONSTANTS_REGISTERREADS_H

@@ -1,0 +1,25 @@
+//===- EmulateI64.h - 64-bit integers as pairs of 32-bit ones -------------===//
+//
+// The GPU computes with 32 bits. After this pass 64-bit integers occur only
+// where they cross a border: as arguments and results of functions, in calls
+// and atomics, and on the way from and to pointers. There they are taken apart
+// by llvm.kgpu.extract.lo and .hi and put together by llvm.kgpu.compose.i64.
+//
+// Vectors have been scalarised before. The infrastructure's instruction
+// combiner must not run afterwards: it would put the halves together again.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_PREPARE_INT64_EMULATEI64_H
+#define KCLC_CODEGEN_PREPARE_INT64_EMULATEI64_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+FunctionPass *createKGPUI64EmulatePass();
+void initializeKGPUI64EmulatePassPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_INT64_EMULATEI64_H

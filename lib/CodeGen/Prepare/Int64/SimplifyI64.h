@@ -1,0 +1,19 @@
+//===- SimplifyI64.h - The harder 64-bit operations in simpler ones -------===//
+//
+// Division, conversions from and to floating point, bit counts and the like
+// become additions, shifts, compares and selects, still on 64-bit integers.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_PREPARE_INT64_SIMPLIFYI64_H
+#define KCLC_CODEGEN_PREPARE_INT64_SIMPLIFYI64_H
+
+namespace llvm {
+class Function;
+
+namespace KGPU {
+bool simplifyI64Operations(Function &F);
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_INT64_SIMPLIFYI64_H

@@ -1,0 +1,20 @@
+//===- WidenIntegers.h - Integers of widths that the GPU lacks --*- C++ -*-===//
+//
+// The infrastructure's passes make integers of any width: the sum of a loop's
+// counter, for instance, is a product that needs 33 bits.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_PREPARE_INT64_WIDENINTEGERS_H
+#define KCLC_CODEGEN_PREPARE_INT64_WIDENINTEGERS_H
+
+namespace llvm {
+class Function;
+
+namespace KGPU {
+/// Gives scalars the next width that the GPU has or that can be emulated.
+bool widenIntegers(Function &F);
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_INT64_WIDENINTEGERS_H

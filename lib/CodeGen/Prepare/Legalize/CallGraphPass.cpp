@@ -1,0 +1,245 @@
+//===- CallGraphPass.cpp - Which kernels reach which functions ------------===//
+
+#include "CodeGen/Prepare/Legalize/CallGraphPass.h"
+#include "CodeGen/State/ModuleState.h"
+#include "IR/AttributeWord.h"
+#include "IR/KGPUIntrinsics.h"
+#include "IR/KernelQueries.h"
+#include "Support/Recovery.h"
+#include "llvm/ADT/SCCIterator.h"
+#include "llvm/Analysis/CallGraph.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+
+/// Intrinsics whose use below a kernel shows at the kernel.
+enum IntrinsicUse : uint8_t {
+  UsesDeviceQueue = 1,
+  UsesExLock = 2,
+  UsesAtomicLock = 4,
+  UsesInternalLM = 8,
+  UsesLocalLinearId = 16,
+  UsesFiberId = 32,
+  UsesConstantLoads = 64
+};
+
+struct PropagatableFuncAttr {
+  unsigned MaxCallDepth = 0;
+  uint8_t Uses = 0;
+};
+
+class KGPUCallGraphSCCPass : public ModulePass {
+public:
+  static char ID;
+  explicit KGPUCallGraphSCCPass(KGPUModuleState *State = nullptr)
+      : ModulePass(ID), State(State) {
+    initializeKGPUCallGraphSCCPassPass(*PassRegistry::getPassRegistry());
+  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<CallGraphWrapperPass>();
+    AU.setPreservesAll();
+  }
+  bool runOnModule(Module &M) override;
+
+private:
+  void scanAndPropagateFuncAttr(const CallGraphNode &Node, bool IsKernel);
+  void recordKernel(Function &Kernel, const PropagatableFuncAttr &Attr);
+  void recordRequiredGroupSize(const Function &Kernel, const CallInst &Call);
+  void recordCallingKernel(const CallGraphNode &Callee, const Function &Kernel);
+
+  KGPUModuleState *State;
+  KGPUModuleState Scratch;
+  DenseMap<const Function *, PropagatableFuncAttr> Attrs;
+};
+
+} // namespace
+
+char KGPUCallGraphSCCPass::ID;
+INITIALIZE_PASS_BEGIN(KGPUCallGraphSCCPass, "KGPUCallGraphSCC",
+                      "KGPU Collect CallGraph information for Kernel Function",
+                      false, false)
+INITIALIZE_PASS_DEPENDENCY(CallGraphWrapperPass)
+INITIALIZE_PASS_END(KGPUCallGraphSCCPass, "KGPUCallGraphSCC",
+                    "KGPU Collect CallGraph information for Kernel Function",
+                    false, false)
+
+ModulePass *llvm::createKGPUCallGraphSCCPass(KGPUModuleState *State) {
+  return new KGPUCallGraphSCCPass(State);
+}
+
+bool KGPUCallGraphSCCPass::runOnModule(Module &M) {
+  if (!State)
+    State = &Scratch;
+  CallGraph &Graph = getAnalysis<CallGraphWrapperPass>().getCallGraph();
+  bool HasCalls = false;
+  // Everything that can be called from outside hangs below this node.
+  for (auto SCC = scc_begin(Graph.getExternalCallingNode()); !SCC.isAtEnd();
+       ++SCC) {
+    const CallGraphNode &Node = *SCC->front();
+    Function *F = Node.getFunction();
+    if (!F || F->isDeclaration())
+      continue;
+    State->CompilationOrder.push_back(F);
+    const bool IsKernel = isOpenclKernelFunction(*F);
+    scanAndPropagateFuncAttr(Node, IsKernel);
+    if (IsKernel)
+      HasCalls |= State->getFunctionMaxCallDepth(*F) != 0;
+  }
+  State->HasCalls = HasCalls;
+  if (HasCalls)
+    State->shareStackPointer();
+  Attrs.clear();
+  return false;
+}
+
+static uint8_t getUse(unsigned Intrinsic) {
+  switch (Intrinsic) {
+  case Intrinsic::kgpu_get_kek_device_queue_reg:
+    return UsesDeviceQueue;
+  case Intrinsic::kgpu_sp_ex_lock_ptr:
+    return UsesExLock;
+  case Intrinsic::kgpu_sp_atomic_lock_ptr:
+    return UsesAtomicLock;
+  case Intrinsic::kgpu_internal_alloc_lm:
+    return UsesInternalLM;
+  case Intrinsic::opencl_get_local_linear_id:
+    return UsesLocalLinearId;
+  case Intrinsic::kgpu_get_fiber_id:
+    return UsesFiberId;
+  case Intrinsic::kgpu_fldgk:
+  case Intrinsic::kgpu_ldck:
+  case Intrinsic::kgpu_ldgk:
+  case Intrinsic::kgpu_ldibk:
+  case Intrinsic::kgpu_noptr_ldck:
+    return UsesConstantLoads;
+  default:
+    return 0;
+  }
+}
+
+void KGPUCallGraphSCCPass::scanAndPropagateFuncAttr(const CallGraphNode &Node,
+                                                    bool IsKernel) {
+  Function &F = *Node.getFunction();
+  if (IsKernel) {
+    State->addCallGraphInfo(F, nullptr);
+    if (getAttributeWord(F).has(AttrBlockInvoker))
+      State->set_function_attribute(&F, FuncIsEnqueuedBlockInvoker, 0);
+    if (getAttributeWord(F).has(AttrLimits1KGroup))
+      State->set_function_attribute(&F, FuncWgSizeLimit1K, 0);
+  }
+  PropagatableFuncAttr Attr;
+  for (const Instruction &I : instructions(F)) {
+    const auto *Call = dyn_cast<CallInst>(&I);
+    if (!Call)
+      continue;
+    const unsigned Id = getIntrinsicID(*Call);
+    Attr.Uses |= getUse(Id);
+    if (IsKernel && Id == Intrinsic::opencl_reqd_work_group_size)
+      recordRequiredGroupSize(F, *Call);
+  }
+  for (const auto &Edge : Node) {
+    const Function *Callee = Edge.second->getFunction();
+    if (!Callee || Callee->isDeclaration())
+      continue;
+    KCLC_ASSERT(!isOpenclKernelFunction(*Callee) &&
+                "Kernel function cannot be called by other functions");
+    const auto Found = Attrs.find(Callee);
+    KCLC_ASSERT(Found != Attrs.end() && "Bad traversal order");
+    if (IsKernel)
+      recordCallingKernel(*Edge.second, F);
+    Attr.MaxCallDepth =
+        std::max(Attr.MaxCallDepth, Found->second.MaxCallDepth + 1);
+    Attr.Uses |= Found->second.Uses;
+  }
+  Attrs[&F] = Attr;
+  if (IsKernel)
+    recordKernel(F, Attr);
+}
+
+void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel,
+                                                   const CallInst &Call) {
+  uint32_t Size = 1;
+  for (const Value *Extent : Call.args())
+    if (const auto *C = dyn_cast<ConstantInt>(Extent))
+      Size *= uint32_t(C->getZExtValue());
+    else
+      return;
+  const CompileOptions &Opts = State->CompileOpts;
+  const bool MayTakeTurns =
+      !KGPUModuleInfo::isModuleCLKernel(Opts.Language, Opts.ShaderType);
+  State->set_function_attribute(&Kernel, FuncWorkGroupSize, int(Size));
+  State->set_function_attribute(&Kernel, FuncRegPerItem,
+                                int(getThreadGPRLimit(Size, MayTakeTurns)));
+}
+
+/// Everything below \p Callee is reached by \p Kernel.
+void KGPUCallGraphSCCPass::recordCallingKernel(const CallGraphNode &Callee,
+                                               const Function &Kernel) {
+  SmallVector<const CallGraphNode *, 8> Stack{&Callee};
+  while (!Stack.empty()) {
+    const CallGraphNode &Node = *Stack.pop_back_val();
+    const Function *F = Node.getFunction();
+    if (!F || F->isDeclaration() || State->doesCallerExist(*F, &Kernel))
+      continue;
+    State->addCallGraphInfo(*F, &Kernel);
+    for (const auto &Edge : Node)
+      Stack.push_back(Edge.second);
+  }
+}
+
+/// A variable that the program object will give a place; it has no value.
+static constexpr unsigned LocalMemory = 3;
+
+static void declareGlobal(Module &M, StringRef Name, Type *Ty, bool IsConstant,
+                          unsigned AddressSpace) {
+  if (M.getGlobalVariable(Name, /*AllowInternal=*/true))
+    return;
+  new GlobalVariable(M, Ty, IsConstant, GlobalValue::ExternalLinkage, nullptr,
+                     Name, nullptr, GlobalValue::NotThreadLocal, AddressSpace);
+}
+
+/// The block in which the work-items of a group exchange values for the
+/// built-in functions.
+static void declareExtraLocalMemory(Module &M) {
+  constexpr const char *Name = "_CL_extra_lm_var";
+  Type *Block = ArrayType::get(Type::getInt8Ty(M.getContext()), 4096);
+  declareGlobal(M, Name, Block, false, LocalMemory);
+  for (Function &F : M) {
+    if (getIntrinsicID(F) != Intrinsic::kgpu_internal_alloc_lm)
+      continue;
+    for (User *U : make_early_inc_range(F.users())) {
+      U->replaceAllUsesWith(
+          ConstantExpr::getPointerCast(M.getNamedGlobal(Name), U->getType()));
+      cast<Instruction>(U)->eraseFromParent();
+    }
+  }
+}
+
+void KGPUCallGraphSCCPass::recordKernel(Function &Kernel,
+                                        const PropagatableFuncAttr &Attr) {
+  Module &M = *Kernel.getParent();
+  Type *Int32 = Type::getInt32Ty(M.getContext());
+  State->setLeafFunction(Kernel, Attr.MaxCallDepth == 0);
+  State->setFunctionMaxCallDepth(Kernel, Attr.MaxCallDepth);
+  if (Attr.Uses & UsesDeviceQueue)
+    State->set_function_attribute(&Kernel, FuncUsesDeviceEnqueue, 0);
+  if (Attr.Uses & (UsesExLock | UsesAtomicLock | UsesInternalLM))
+    State->set_function_attribute(&Kernel, FuncUsesExtraLM, 1);
+  if (Attr.Uses & UsesExLock)
+    declareGlobal(M, "_CL_sp_ex_lock_ptr", Int32, true, LocalMemory);
+  if (Attr.Uses & UsesAtomicLock)
+    declareGlobal(M, "_CL_sp_atomic_lock_ptr", Int32, true, LocalMemory);
+  if (Attr.Uses & UsesInternalLM)
+    declareExtraLocalMemory(M);
+  if (Attr.Uses & (UsesLocalLinearId | UsesFiberId))
+    State->UsesLocalLinearId = true;
+  if (Attr.Uses & UsesConstantLoads)
+    State->set_function_attribute(&Kernel, FuncCallsLdck, 1);
+}

@@ -1,0 +1,153 @@
+#include "CodeGen/Prepare/Legalize/GenericMemory.h"
+#include "IR/AddressSpaces.h"
+#include "IR/KGPUIntrinsics.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/InitializePasses.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace {
+
+/// Where one kind of memory lies among the generic addresses.
+struct Window {
+  Value *Base, *End;
+};
+
+class KGPUGenMemExpansion : public FunctionPass {
+public:
+  static char ID;
+  KGPUGenMemExpansion() : FunctionPass(ID) {
+    initializeKGPUGenMemExpansionPass(*PassRegistry::getPassRegistry());
+  }
+  StringRef getPassName() const override {
+    return "Generic Memory Code Expansion for KGPU";
+  }
+  bool runOnFunction(Function &F) override;
+
+private:
+  Value *getCLAddrSpaceConsts(StringRef Name, Instruction *Before);
+  Value *isInside(const Window &W, IRBuilder<> &B);
+  Instruction *cloneFor(Instruction &Access, AddressSpace Space,
+                        const Window *W, BasicBlock *Block);
+  void expand(Instruction &Access);
+
+  Type *AddressType = nullptr;
+  Value *Address = nullptr;
+  Window Local = {}, Private = {};
+};
+
+} // namespace
+
+char KGPUGenMemExpansion::ID;
+INITIALIZE_PASS(KGPUGenMemExpansion, "kgpu-generic-memory",
+                "Generic Memory Code Expansion for KGPU", false, false)
+
+FunctionPass *KGPU::createKGPUGenMemExpansionPass() {
+  return new KGPUGenMemExpansion;
+}
+
+/// The runtime puts the bounds into constant registers.
+Value *KGPUGenMemExpansion::getCLAddrSpaceConsts(StringRef Name,
+                                                 Instruction *Before) {
+  Module &M = *Before->getModule();
+  GlobalVariable *Bound = M.getGlobalVariable(Name);
+  if (!Bound)
+    Bound = new GlobalVariable(M, AddressType, /*isConstant=*/true,
+                               GlobalValue::ExternalLinkage, nullptr, Name);
+  IRBuilder<> B(Before);
+  Function *Read = KGPU::getDeclaration(&M, Intrinsic::kgpu_global_iget_reg,
+                                        {AddressType, Bound->getType()});
+  return B.CreateCall(Read, {Bound, B.getInt32(0), B.getInt32(1)});
+}
+
+Value *KGPUGenMemExpansion::isInside(const Window &W, IRBuilder<> &B) {
+  Value *IsBelowEnd = B.CreateICmpULE(Address, W.End);
+  return B.CreateAnd(IsBelowEnd, B.CreateICmpUGE(Address, W.Base));
+}
+
+/// The same access at the end of \p Block, through a pointer to one kind of
+/// memory.
+Instruction *KGPUGenMemExpansion::cloneFor(Instruction &Access,
+                                           AddressSpace Space, const Window *W,
+                                           BasicBlock *Block) {
+  IRBuilder<> B(Block->getTerminator());
+  Value *Place = W ? B.CreateSub(Address, W->Base) : Address;
+  Instruction *Clone = Access.clone();
+  Clone->setOperand(
+      0, B.CreateIntToPtr(Place, Access.getType()->getPointerTo(Space)));
+  return B.Insert(Clone);
+}
+
+void KGPUGenMemExpansion::expand(Instruction &Access) {
+  // An atomic operation never goes to private memory.
+  const bool MayBePrivate = isa<LoadInst>(Access);
+  IRBuilder<> B(&Access);
+  Address = B.CreatePtrToInt(Access.getOperand(0), AddressType);
+  Value *IsLocal = isInside(Local, B);
+  Value *IsPrivate = MayBePrivate ? isInside(Private, B) : nullptr;
+
+  BasicBlock *Block = Access.getParent();
+  const auto Split = [&](StringRef Name) {
+    return Access.getParent()->splitBasicBlock(Access.getIterator(), Name);
+  };
+  const auto Branch = [](BasicBlock *From, Value *Condition, BasicBlock *True,
+                         BasicBlock *False) {
+    From->getTerminator()->eraseFromParent();
+    if (Condition)
+      BranchInst::Create(True, False, Condition, From);
+    else
+      BranchInst::Create(True, From);
+  };
+  BasicBlock *LocalBlock = Split("l_block"), *NotLocal = nullptr,
+             *PrivateBlock = nullptr;
+  if (MayBePrivate) {
+    NotLocal = Split("not_l_block");
+    PrivateBlock = Split("p_block");
+  }
+  BasicBlock *GlobalBlock = Split("g_block"), *Rest = Split("cont_block");
+
+  Branch(Block, IsLocal, LocalBlock, MayBePrivate ? NotLocal : GlobalBlock);
+  Branch(LocalBlock, nullptr, Rest, nullptr);
+  PHINode *Result =
+      PHINode::Create(Access.getType(), MayBePrivate ? 3 : 2, "", &Access);
+  Result->addIncoming(cloneFor(Access, LOCAL_ADDR_SPACE, &Local, LocalBlock),
+                      LocalBlock);
+  if (MayBePrivate) {
+    Branch(NotLocal, IsPrivate, PrivateBlock, GlobalBlock);
+    Branch(PrivateBlock, nullptr, Rest, nullptr);
+    Result->addIncoming(
+        cloneFor(Access, PRIVATE_ADDR_SPACE, &Private, PrivateBlock),
+        PrivateBlock);
+  }
+  Result->addIncoming(
+      cloneFor(Access, GLOBAL_ADDR_SPACE, /*W=*/nullptr, GlobalBlock),
+      GlobalBlock);
+  Access.replaceAllUsesWith(Result);
+  Access.eraseFromParent();
+}
+
+bool KGPUGenMemExpansion::runOnFunction(Function &F) {
+  SmallVector<Instruction *, 16> Accesses;
+  for (Instruction &I : instructions(F))
+    if (isa<LoadInst, AtomicRMWInst>(I) &&
+        I.getOperand(0)->getType()->getPointerAddressSpace() ==
+            GENERIC_ADDR_SPACE)
+      Accesses.push_back(&I);
+  if (Accesses.empty())
+    return false;
+
+  AddressType = F.getParent()->getDataLayout().getIntPtrType(
+      F.getContext(), GENERIC_ADDR_SPACE);
+  Instruction *Start = &F.getEntryBlock().front();
+  Local.Base = getCLAddrSpaceConsts("_CL_local_mem_base", Start);
+  Local.End = getCLAddrSpaceConsts("_CL_local_mem_end", Start);
+  Private.Base = getCLAddrSpaceConsts("_CL_private_mem_base", Start);
+  Private.End = getCLAddrSpaceConsts("_CL_private_mem_end", Start);
+  for (Instruction *I : Accesses)
+    expand(*I);
+  return true;
+}

@@ -1,0 +1,17 @@
+//===- NormalizeIR.h - Only what the code generator knows -------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_PREPARE_LEGALIZE_NORMALIZEIR_H
+#define KCLC_CODEGEN_PREPARE_LEGALIZE_NORMALIZEIR_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+/// Replaces what the infrastructure's passes like to write and the GPU has in
+/// another form. Runs first of all that prepares a module for code generation.
+FunctionPass *createNormalizeIRPass();
+void initializeNormalizeIRPass(PassRegistry &Registry);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_LEGALIZE_NORMALIZEIR_H

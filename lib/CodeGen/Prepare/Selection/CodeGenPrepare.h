@@ -1,0 +1,22 @@
+//===- CodeGenPrepare.h - Cheap values next to their users ------*- C++ -*-===//
+//
+// Selection sees one block at a time. What costs nothing beside its user costs
+// a register and an instruction in another block: comparisons, which would be
+// kept as numbers, conversions without effect, and constant distances from an
+// address, which memory instructions add themselves.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_PREPARE_SELECTION_CODEGENPREPARE_H
+#define KCLC_CODEGEN_PREPARE_SELECTION_CODEGENPREPARE_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+FunctionPass *createKGPUCodeGenPreparePass();
+void initializeKGPUCodeGenPreparePass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_SELECTION_CODEGENPREPARE_H

@@ -1,0 +1,132 @@
+//===- FusedOperations.cpp - Two integer operations in one ----------------===//
+//
+// The GPU adds three numbers at once, may take the size of the first sum, and
+// joins a shift with a mask or with other bits.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Prepare/Selection/SelectionRewrites.h"
+#include "IR/KGPUIntrinsics.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+/// Bits of an immediate in a shift that is joined with something.
+static constexpr unsigned ShiftImmBits = 12;
+
+namespace {
+class Fuser {
+public:
+  Fuser(Instruction &I, IRBuilderBase &B) : I(I), B(B) {}
+  Value *fuseAdd(Value *X, Value *Y);
+  Value *fuseSub(Value *X, Value *Y);
+  Value *fuseShift(Value *Shift, Value *Other);
+
+private:
+  /// What llvm.kgpu.sad computes of p, q and r, bit by bit: the size of the
+  /// first sum, the other sign for q, and for both.
+  enum : unsigned { Size = 1, MinusQ = 2, Minus = 4 };
+  Value *sum(Value *P, Value *Q, Value *R, unsigned Mode) {
+    return B.CreateCall(
+        KGPU::getDeclaration(I.getModule(), Intrinsic::kgpu_sad, I.getType()),
+        {P, Q, R, B.getInt32(Mode)});
+  }
+
+  Instruction &I;
+  IRBuilderBase &B;
+};
+} // namespace
+
+static bool matchSize(Value *V, Value *&X) {
+  auto *Call = dyn_cast<CallInst>(V);
+  if (!Call || !Call->hasOneUse() ||
+      KGPU::getIntrinsicID(*Call) != Intrinsic::iabs)
+    return false;
+  X = Call->getArgOperand(0);
+  return X->hasOneUse();
+}
+
+/// Two numbers that are computed; constants have instructions of their own.
+static bool matchSum(Value *V, Value *&P, Value *&Q, bool &IsDifference) {
+  IsDifference = match(V, m_Sub(m_Value(P), m_Value(Q)));
+  return (IsDifference || match(V, m_Add(m_Value(P), m_Value(Q)))) &&
+         !isa<Constant>(P) && !isa<Constant>(Q);
+}
+
+static bool matchDouble(Value *V, Value *&X) {
+  return match(V, m_OneUse(m_Shl(m_Value(X), m_One()))) && !isa<Constant>(X);
+}
+
+Value *Fuser::fuseAdd(Value *X, Value *Y) {
+  Value *Inner, *P, *Q;
+  bool IsDifference;
+  if (isa<Constant>(Y))
+    return nullptr;
+  if (X->hasOneUse() && matchSum(X, P, Q, IsDifference))
+    return sum(P, Q, Y, IsDifference ? MinusQ : 0);
+  if (matchSize(X, Inner) && matchSum(Inner, P, Q, IsDifference))
+    return sum(P, Q, Y, Size | (IsDifference ? MinusQ : 0));
+  if (matchDouble(X, P))
+    return sum(P, P, Y, 0);
+  return nullptr;
+}
+
+Value *Fuser::fuseSub(Value *X, Value *Y) {
+  Value *Inner, *P, *Q;
+  bool IsDifference;
+  if (isa<Constant>(X) || isa<Constant>(Y))
+    return nullptr;
+  if (matchSize(Y, Inner) && matchSum(Inner, P, Q, IsDifference))
+    return sum(P, Q, X, Minus | Size | (IsDifference ? MinusQ : 0));
+  if (matchDouble(X, P))
+    return sum(P, Y, P, MinusQ);
+  if (matchDouble(Y, P))
+    return sum(P, P, X, Minus);
+  return nullptr;
+}
+
+/// A shift whose result loses bits to a mask, or gets others.
+Value *Fuser::fuseShift(Value *Shift, Value *Other) {
+  Value *X, *Amount;
+  const bool Left = match(Shift, m_OneUse(m_Shl(m_Value(X), m_Value(Amount))));
+  if (!Left && !match(Shift, m_OneUse(m_LShr(m_Value(X), m_Value(Amount)))))
+    return nullptr;
+  const APInt *C;
+  if (isa<Constant>(X) ||
+      (match(Other, m_APInt(C)) && !C->isIntN(ShiftImmBits)))
+    return nullptr;
+  const bool IsMask = I.getOpcode() == Instruction::And;
+  const unsigned Id = Left
+                          ? IsMask ? Intrinsic::kgpu_shlm : Intrinsic::kgpu_shlg
+                      : IsMask ? Intrinsic::kgpu_shrm
+                               : Intrinsic::kgpu_shrg;
+  return B.CreateCall(
+      KGPU::getDeclaration(I.getModule(), Id, {I.getType(), I.getType()}),
+      {Amount, X, Other});
+}
+
+Value *KGPU::fuseOperations(Instruction &I, IRBuilderBase &B) {
+  if (!I.getType()->isIntegerTy(32) && !I.getType()->isIntegerTy(16))
+    return nullptr;
+  Fuser Fuse(I, B);
+  Value *X = I.getNumOperands() == 2 ? I.getOperand(0) : nullptr,
+        *Y = X ? I.getOperand(1) : nullptr;
+  switch (I.getOpcode()) {
+  case Instruction::Add: {
+    Value *Fused = Fuse.fuseAdd(X, Y);
+    return Fused ? Fused : Fuse.fuseAdd(Y, X);
+  }
+  case Instruction::Sub:
+    return Fuse.fuseSub(X, Y);
+  case Instruction::And:
+  case Instruction::Or: {
+    Value *Fused = Fuse.fuseShift(X, Y);
+    return Fused ? Fused : Fuse.fuseShift(Y, X);
+  }
+  default:
+    return nullptr;
+  }
+}

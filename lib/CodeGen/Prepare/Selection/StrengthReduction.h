@@ -1,0 +1,21 @@
+//===- StrengthReduction.h - Cheaper instructions before selection --------===//
+//
+// Divisions by constants become multiplications, multiplications of narrow
+// numbers take the short multipliers, and floating-point divisions become
+// products with a reciprocal. Vectors must be scalars by now.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_PREPARE_SELECTION_STRENGTHREDUCTION_H
+#define KCLC_CODEGEN_PREPARE_SELECTION_STRENGTHREDUCTION_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+FunctionPass *createKGPUOptimizePass();
+void initializeOptimizeKGPUPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_SELECTION_STRENGTHREDUCTION_H

@@ -1,0 +1,108 @@
+//===- GreedyEviction.cpp - Interference, and who has to make room --------===//
+
+#include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/LiveIntervals.h"
+#include "llvm/CodeGen/VirtRegMap.h"
+
+using namespace llvm;
+
+SmallVector<MCPhysReg, 3> KGPURAGreedy::getKGPUAliasRegs(MCRegister Reg) const {
+  SmallVector<MCPhysReg, 3> Regs{MCPhysReg(Reg)};
+  KGPURegisterInfo::getGPRAliasRegisters(Regs, Reg, RegLimits.SinglePool);
+  return Regs;
+}
+
+bool KGPURAGreedy::checkKGPUPhysRegInterference(LiveInterval &LI,
+                                                MCRegister Reg) const {
+  return any_of(getKGPUAliasRegs(Reg), [&](MCPhysReg Alias) {
+    return Matrix->isFixed(LI, Alias) ||
+           Matrix->query(LI, Alias).checkInterference();
+  });
+}
+
+bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
+                                        bool IsHint, EvictionCost &Limit) {
+  constexpr unsigned TooMany = 10;
+  const unsigned Cascade =
+      info(LI.reg()).Cascade ? info(LI.reg()).Cascade : NextCascade;
+  const bool Urgent = !LI.isSpillable();
+  EvictionCost Cost;
+  for (MCPhysReg Alias : getKGPUAliasRegs(Reg)) {
+    if (Matrix->isFixed(LI, Alias))
+      return false;
+    const auto &Others = Matrix->query(LI, Alias).interferingVRegs(TooMany);
+    if (Others.size() >= TooMany)
+      return false;
+    for (const LiveInterval *Other : Others) {
+      const Register Holder = Other->reg();
+      if (KGPURI::getKind(*MRI, Holder) == KGPURI::RegConst ||
+          info(Holder).Stage == StageDone || !Other->isSpillable())
+        return false;
+      if (Cascade <= info(Holder).Cascade) {
+        if (!Urgent)
+          return false;
+        Cost.BrokenHints += 10;
+      }
+      const VectorIntvInfo *Vector = IntvInfoMap.lookup(Holder);
+      const bool InVector =
+          Vector && Vector->State != VectorIntvInfo::Dissolved;
+      const bool HoldsHint = VRM->hasPreferredPhys(Holder);
+      Cost.BrokenHints += InVector ? Vector->Members.size() : HoldsHint;
+      Cost.MaxWeight = std::max(Cost.MaxWeight, Other->weight());
+      if (!(Cost < Limit))
+        return false;
+      if (!Urgent && !InVector && !(IsHint && !HoldsHint) &&
+          LI.weight() <= Other->weight())
+        return false;
+    }
+  }
+  Limit = Cost;
+  return true;
+}
+
+void KGPURAGreedy::evictInterference(LiveInterval &LI, MCRegister Reg,
+                                     SmallVectorImpl<Register> &Evicted) {
+  unsigned &Cascade = info(LI.reg()).Cascade;
+  if (!Cascade)
+    Cascade = NextCascade++;
+  const unsigned Mine = Cascade;
+
+  SmallVector<Register, 8> Holders;
+  for (MCPhysReg Alias : getKGPUAliasRegs(Reg))
+    for (const LiveInterval *Other :
+         Matrix->query(LI, Alias).interferingVRegs())
+      Holders.push_back(Other->reg());
+  for (Register Holder : Holders) {
+    // Gone already with another member of its vector.
+    if (!VRM->hasPhys(Holder))
+      continue;
+    const VectorIntvInfo *Vector = IntvInfoMap.lookup(Holder);
+    SmallVector<Register, 4> Leaving{Holder};
+    if (Vector && Vector->State != VectorIntvInfo::Dissolved)
+      Leaving = Vector->Members;
+    for (Register Member : Leaving) {
+      if (!Member || !VRM->hasPhys(Member))
+        continue;
+      unassign(LIS->getInterval(Member));
+      info(Member).Cascade = Mine;
+      Evicted.push_back(Member);
+    }
+  }
+  Matrix->invalidateVirtRegs();
+}
+
+MCRegister KGPURAGreedy::tryEvict(LiveInterval &LI,
+                                  SmallVectorImpl<Register> &Evicted,
+                                  EvictionCost Limit) {
+  MCRegister Best;
+  for (MCPhysReg Reg : getOrder(LI.reg()))
+    if (isAvailable(Reg, LI) &&
+        canEvictInterference(LI, Reg, /*IsHint=*/false, Limit))
+      Best = Reg;
+  if (Best)
+    evictInterference(LI, Best, Evicted);
+  return Best;
+}

@@ -1,0 +1,293 @@
+//===- GreedySplitting.cpp - A register for part of an interval -----------===//
+//
+// An interval that finds no register for its whole life may find one for the
+// part that is used most: a loop, or a stretch of one block. That part becomes
+// an interval of its own. When the rest is spilled, the copies at the part's
+// borders become the only accesses of memory.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/CodeGen/CalcSpillWeights.h"
+#include "llvm/CodeGen/LiveIntervals.h"
+#include "llvm/CodeGen/MachineBlockFrequencyInfo.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/CodeGen/VirtRegMap.h"
+
+using namespace llvm;
+
+/// What would become an interval of its own.
+struct KGPURAGreedy::SplitPart {
+  struct Position {
+    MachineBasicBlock *MBB;
+    MachineBasicBlock::iterator Before;
+  };
+
+  SmallSetVector<MachineInstr *, 16> Instrs;
+  /// Where the value goes into the part, and out of it again.
+  SmallVector<Position, 4> Entries, Exits;
+  /// Where the part needs its register.
+  LiveInterval Range;
+  /// Accesses of memory that it saves, each as often as its block runs.
+  double Gain = 0;
+
+  explicit SplitPart(Register Reg) : Range(Reg, 0) {}
+
+  void addRange(const LiveInterval &LI, SlotIndex Start, SlotIndex End,
+                VNInfo::Allocator &Values) {
+    VNInfo *Value = Range.getNumValNums() ? Range.getValNumInfo(0)
+                                          : Range.getNextValue(Start, Values);
+    for (auto S = LI.find(Start); S != LI.end() && S->start < End; ++S)
+      Range.addSegment(
+          {std::max(S->start, Start), std::min(S->end, End), Value});
+  }
+};
+
+//===----------------------------------------------------------------------===//
+// Loops
+//===----------------------------------------------------------------------===//
+
+bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
+                                SplitPart &Part) const {
+  const Register Reg = LI.reg();
+  const auto AddUntil = [&](SlotIndex Start, SlotIndex End) {
+    Part.addRange(LI, Start, End, LIS->getVNInfoAllocator());
+  };
+  const auto GetIndex = [&](const SplitPart::Position &P) {
+    return P.Before == P.MBB->end()
+               ? LIS->getMBBEndIdx(P.MBB)
+               : LIS->getInstructionIndex(*P.Before).getBaseIndex();
+  };
+
+  bool IsWritten = false;
+  const MachineInstr *Constant = findConstant(Reg);
+  for (MachineInstr &MI : MRI->reg_nodbg_instructions(Reg)) {
+    if (!Loop.contains(&MI) || &MI == Constant)
+      continue;
+    const auto [Reads, Writes] = MI.readsWritesVirtualRegister(Reg);
+    if (!Part.Instrs.insert(&MI))
+      continue;
+    Part.Gain += (Reads + Writes) * getFrequency(*MI.getParent());
+    IsWritten |= Writes;
+  }
+  for (const MachineBasicBlock *MBB : Loop.blocks())
+    AddUntil(LIS->getMBBStartIdx(MBB), LIS->getMBBEndIdx(MBB));
+
+  if (LIS->isLiveInToMBB(LI, Loop.getHeader()))
+    for (MachineBasicBlock *Pred : Loop.getHeader()->predecessors())
+      if (!Loop.contains(Pred)) {
+        Part.Entries.push_back({Pred, Pred->getFirstTerminator()});
+        Part.Gain -= getFrequency(*Pred);
+        AddUntil(GetIndex(Part.Entries.back()), LIS->getMBBEndIdx(Pred));
+      }
+  if (!IsWritten)
+    return Part.Gain > 0;
+
+  SmallVector<MachineBasicBlock *, 4> Behind;
+  Loop.getUniqueExitBlocks(Behind);
+  for (MachineBasicBlock *MBB : Behind) {
+    if (!LIS->isLiveInToMBB(LI, MBB))
+      continue;
+    // Whoever comes from elsewhere has nothing to bring along.
+    if (!all_of(MBB->predecessors(), [&](const MachineBasicBlock *Pred) {
+          return Loop.contains(Pred);
+        }))
+      return false;
+    Part.Exits.push_back({MBB, MBB->SkipPHIsLabelsAndDebug(MBB->begin())});
+    Part.Gain -= getFrequency(*MBB);
+    AddUntil(LIS->getMBBStartIdx(MBB), GetIndex(Part.Exits.back()));
+  }
+  return Part.Gain > 0;
+}
+
+/// Larger loops first: they contain the others.
+static SmallVector<const MachineLoop *, 8>
+findLoops(Register Reg, const MachineRegisterInfo &MRI,
+          const MachineLoopInfo &Loops) {
+  SmallSetVector<const MachineLoop *, 8> Found;
+  for (const MachineInstr &MI : MRI.reg_nodbg_instructions(Reg))
+    for (const MachineLoop *L = Loops.getLoopFor(MI.getParent()); L;
+         L = L->getParentLoop())
+      Found.insert(L);
+  SmallVector<const MachineLoop *, 8> Sorted(Found.begin(), Found.end());
+  stable_sort(Sorted, [](const MachineLoop *A, const MachineLoop *B) {
+    return A->getLoopDepth() < B->getLoopDepth();
+  });
+  return Sorted;
+}
+
+bool KGPURAGreedy::splitAroundLoop(Register Reg,
+                                   SmallVectorImpl<Register> &Rest) {
+  const LiveInterval &LI = LIS->getInterval(Reg);
+  for (const MachineLoop *Loop :
+       findLoops(Reg, *MRI, getAnalysis<MachineLoopInfo>())) {
+    SplitPart Part(Reg);
+    if (!findLoopPart(LI, *Loop, Part))
+      continue;
+    if (trySplit(Part, Rest, /*MayEvict=*/true))
+      return true;
+  }
+  return false;
+}
+
+//===----------------------------------------------------------------------===//
+// Stretches of a block
+//===----------------------------------------------------------------------===//
+
+bool KGPURAGreedy::findBlockPart(const LiveInterval &LI,
+                                 ArrayRef<MachineInstr *> Instrs,
+                                 SplitPart &Part) const {
+  const Register Reg = LI.reg();
+  MachineBasicBlock *MBB = Instrs.front()->getParent();
+  const SlotIndex End = LIS->getInstructionIndex(*Instrs.back()).getDeadSlot();
+  const double Frequency = getFrequency(*MBB);
+  MachineInstr *LastWriter = nullptr;
+  Part.Instrs.insert(Instrs.begin(), Instrs.end());
+  for (MachineInstr *MI : Instrs) {
+    const auto [Reads, Writes] = MI->readsWritesVirtualRegister(Reg);
+    Part.Gain += (Reads + Writes) * Frequency;
+    if (Writes)
+      LastWriter = MI;
+  }
+  if (Instrs.front()->readsVirtualRegister(Reg)) {
+    Part.Entries.push_back({MBB, Instrs.front()});
+    Part.Gain -= Frequency;
+  }
+  if (LastWriter && LI.liveAt(End)) {
+    Part.Exits.push_back({MBB, std::next(LastWriter->getIterator())});
+    Part.Gain -= Frequency;
+  }
+  Part.addRange(LI, LIS->getInstructionIndex(*Instrs.front()).getBaseIndex(),
+                End, LIS->getVNInfoAllocator());
+  return Part.Gain > 0;
+}
+
+bool KGPURAGreedy::splitInBlock(Register Reg, SmallVectorImpl<Register> &Rest) {
+  const LiveInterval &LI = LIS->getInterval(Reg);
+  SmallSetVector<MachineInstr *, 16> Users;
+  const MachineInstr *Constant = findConstant(Reg);
+  for (MachineInstr &MI : MRI->reg_nodbg_instructions(Reg))
+    if (!MI.isTerminator() && &MI != Constant)
+      Users.insert(&MI);
+  MapVector<MachineBasicBlock *, SmallVector<MachineInstr *, 8>> Blocks;
+  for (MachineInstr *MI : Users)
+    Blocks[MI->getParent()].push_back(MI);
+  for (auto &[MBB, Instrs] : Blocks) {
+    sort(Instrs, [&](MachineInstr *A, MachineInstr *B) {
+      return LIS->getInstructionIndex(*A) < LIS->getInstructionIndex(*B);
+    });
+    ArrayRef<MachineInstr *> Left = Instrs;
+    while (Left.size() > 1) {
+      // Halved until something is free for so long.
+      ArrayRef<MachineInstr *> Stretch = Left;
+      for (; Stretch.size() > 1;
+           Stretch = Stretch.take_front(Stretch.size() / 2)) {
+        SplitPart Part(Reg);
+        if (!findBlockPart(LI, Stretch, Part))
+          continue;
+        // Eviction would only move the loads elsewhere.
+        if (trySplit(Part, Rest, /*MayEvict=*/false))
+          return true;
+      }
+      Left = Left.drop_front();
+    }
+  }
+  return false;
+}
+
+//===----------------------------------------------------------------------===//
+// Splitting
+//===----------------------------------------------------------------------===//
+
+double KGPURAGreedy::getFrequency(const MachineBasicBlock &MBB) const {
+  const auto &Frequencies = getAnalysis<MachineBlockFrequencyInfo>();
+  return double(Frequencies.getBlockFreq(&MBB).getFrequency()) /
+         double(Frequencies.getEntryFreq());
+}
+
+MachineInstr *KGPURAGreedy::findConstant(Register Reg) const {
+  MachineInstr *Def = MRI->getUniqueVRegDef(Reg);
+  return Def && TM->getInstrInfo()->isTriviallyReMaterializable(*Def) ? Def
+                                                                      : nullptr;
+}
+
+bool KGPURAGreedy::trySplit(SplitPart &Part, SmallVectorImpl<Register> &Rest,
+                            bool MayEvict) {
+  Matrix->invalidateVirtRegs();
+  SmallVector<Register, 8> Evicted;
+  MCRegister Phys = findFreeRegister(Part.Range);
+  if (!Phys && MayEvict) {
+    // Others that are used less there, and have no reason for their place.
+    constexpr EvictionCost NoHints = {1, 0};
+    Part.Range.setWeight(normalizeSpillWeight(
+        float(Part.Gain), Part.Range.getSize(), Part.Instrs.size()));
+    Phys = tryEvict(Part.Range, Evicted, NoHints);
+  }
+  if (!Phys)
+    return false;
+  split(Part, Phys, Rest);
+  enqueueNew(Evicted);
+  return true;
+}
+
+/// Gives the part a register of its own, which has \p Phys from now on. The
+/// pieces that are left of the old one go to \p Rest.
+void KGPURAGreedy::split(const SplitPart &Part, MCRegister Phys,
+                         SmallVectorImpl<Register> &Rest) {
+  const Register Old = Part.Range.reg();
+  const Register New = MRI->createVirtualRegister(MRI->getRegClass(Old));
+  const unsigned Cascade = info(Old).Cascade;
+  for (MachineInstr *MI : Part.Instrs)
+    for (MachineOperand &MO : MI->operands())
+      if (MO.isReg() && MO.getReg() == Old)
+        MO.setReg(New);
+  const KGPUInstrInfo &TII = *TM->getInstrInfo();
+  const auto AddCopy = [&](const SplitPart::Position &P, Register Dst,
+                           Register Src) {
+    BuildMI(*P.MBB, P.Before, DebugLoc(), TII.get(TargetOpcode::COPY), Dst)
+        .addReg(Src);
+    LIS->InsertMachineInstrInMaps(*std::prev(P.Before));
+  };
+  MachineInstr *Constant = findConstant(Old);
+  for (const SplitPart::Position &P : Part.Entries) {
+    if (!Constant) {
+      AddCopy(P, New, Old);
+      continue;
+    }
+    TII.reMaterialize(*P.MBB, P.Before, New, /*SubIdx=*/0, *Constant,
+                      *MRI->getTargetRegisterInfo());
+    LIS->InsertMachineInstrInMaps(*std::prev(P.Before));
+  }
+  for (const SplitPart::Position &P : Part.Exits)
+    AddCopy(P, Old, New);
+
+  MRI->clearKillFlags(Old);
+  LIS->removeInterval(Old);
+  for (LiveInterval *Piece : computeIntervals(New)) {
+    info(Piece->reg()).Cascade = Cascade;
+    info(Piece->reg()).IsPart = true;
+    assignKGPU(*Piece, Phys);
+  }
+  if (Constant && MRI->use_nodbg_empty(Old)) {
+    LIS->RemoveMachineInstrFromMaps(*Constant);
+    Constant->eraseFromParent();
+  }
+  if (!MRI->reg_nodbg_empty(Old))
+    for (LiveInterval *Piece : computeIntervals(Old))
+      Rest.push_back(Piece->reg());
+}
+
+SmallVector<Register, 8> KGPURAGreedy::trySplit(Register Reg) {
+  SmallVector<Register, 8> Waiting = {Reg}, Rest;
+  if (info(Reg).IsPart)
+    return Waiting;
+  while (!Waiting.empty()) {
+    const Register Next = Waiting.pop_back_val();
+    if (!splitAroundLoop(Next, Waiting) && !splitInBlock(Next, Waiting))
+      Rest.push_back(Next);
+  }
+  return Rest;
+}

@@ -1,0 +1,79 @@
+//===- RegisterLimits.cpp - How many registers a kernel may touch ---------===//
+
+#include "CodeGen/RegAlloc/Greedy/RegisterLimits.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/CodeGen/VirtRegMap.h"
+
+using namespace llvm;
+
+static constexpr unsigned FullBase = KGPU::R0_0, HalfBase = KGPU::HR0_0;
+
+/// Bytes live in half registers.
+static bool isHalf(const TargetRegisterClass &RC) {
+  return &RC == &KGPU::ByteRCRegClass ||
+         KGPURegisterInfo::isHalfPrecisionRegisterClass(&RC);
+}
+static bool isGeneral(const TargetRegisterClass &RC) {
+  return KGPURegisterInfo::isTempRegisterClass(&RC);
+}
+
+/// Components up to \p Max, with what comes on top and the least that counts.
+static unsigned components(MCRegister Max, unsigned Base, unsigned Extra,
+                           unsigned Least) {
+  return Max > Base ? std::max(Least, Max - Base + Extra + 1) : Least;
+}
+
+// Units of four full components. Two half registers fit one full one.
+static unsigned fullUnits(unsigned Comps) { return (Comps + 3) / 4; }
+static unsigned halfUnits(unsigned Comps) { return ((Comps + 3) / 4 + 1) / 2; }
+
+bool RegisterLimits::allow(MCRegister Reg,
+                           const TargetRegisterClass &RC) const {
+  if (!isGeneral(RC))
+    return true;
+  unsigned Full, Half;
+  if (isHalf(RC)) {
+    if (Reg <= MaxHalfReg)
+      return true;
+    Full = fullUnits(
+        components(MaxFullReg, FullBase, ExtraFullComps, MinFullComps));
+    Half = halfUnits(Reg - HalfBase + 1);
+  } else {
+    if (Reg <= MaxFullReg)
+      return true;
+    Full = fullUnits(Reg - FullBase + ExtraFullComps + 1);
+    Half = halfUnits(
+        components(MaxHalfReg, HalfBase, ExtraHalfComps, MinHalfComps));
+  }
+  return (SinglePool ? std::max(Full, Half) : Full + Half) <= BudgetComps / 4;
+}
+
+void RegisterLimits::noteAssigned(MCRegister Reg,
+                                  const TargetRegisterClass &RC) {
+  if (!isGeneral(RC))
+    return;
+  MCRegister &Max = isHalf(RC) ? MaxHalfReg : MaxFullReg;
+  Max = std::max<unsigned>(Max, Reg);
+}
+
+void RegisterLimits::noteUnassigned(MCRegister Reg,
+                                    const TargetRegisterClass &RC,
+                                    const VirtRegMap &VRM) {
+  if (!isGeneral(RC))
+    return;
+  MCRegister &Max = isHalf(RC) ? MaxHalfReg : MaxFullReg;
+  if (Max > Reg)
+    return;
+  const MachineRegisterInfo &MRI = VRM.getRegInfo();
+  unsigned Highest = 0;
+  for (unsigned I = 0, E = MRI.getNumVirtRegs(); I != E; ++I) {
+    const Register V = Register::index2VirtReg(I);
+    if (!VRM.hasPhys(V))
+      continue;
+    const TargetRegisterClass &Other = *MRI.getRegClass(V);
+    if (isGeneral(Other) && isHalf(Other) == isHalf(RC))
+      Highest = std::max<unsigned>(Highest, VRM.getPhys(V));
+  }
+  Max = Highest;
+}

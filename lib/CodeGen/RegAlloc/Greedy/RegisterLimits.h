@@ -1,0 +1,42 @@
+//===- RegisterLimits.h - How many registers a kernel may touch -----------===//
+//
+// The more registers a kernel has, the fewer of its waves fit on the hardware.
+// Registers count in units of four, from the first up to the highest in use, so
+// a low register costs nothing once a higher one is taken.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERLIMITS_H
+#define KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERLIMITS_H
+
+#include "llvm/MC/MCRegister.h"
+
+namespace llvm {
+class TargetRegisterClass;
+class VirtRegMap;
+
+struct RegisterLimits {
+  /// Components a function may use in all.
+  unsigned BudgetComps = 192;
+  /// Half and full registers share their storage.
+  bool SinglePool = false;
+  /// Temporaries that later passes take beyond what is allocated here.
+  unsigned ExtraFullComps = 0, ExtraHalfComps = 0;
+  /// What the footprint counts at least.
+  unsigned MinFullComps = 0, MinHalfComps = 0;
+  /// Highest general registers assigned so far; 0 for none.
+  MCRegister MaxFullReg, MaxHalfReg;
+
+  /// Whether the function stays within its budget when it also uses \p Reg.
+  /// Registers that are not general ones are free of charge.
+  bool allow(MCRegister Reg, const TargetRegisterClass &RC) const;
+
+  void noteAssigned(MCRegister Reg, const TargetRegisterClass &RC);
+  /// After \p Reg became free: what \p VRM still holds decides.
+  void noteUnassigned(MCRegister Reg, const TargetRegisterClass &RC,
+                      const VirtRegMap &VRM);
+};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERLIMITS_H

@@ -1,0 +1,63 @@
+//===- RegisterMatrix.h - Which values are in which registers ---*- C++ -*-===//
+//
+// The infrastructure's matrix prepares a place for every register before it
+// looks at a function. With thousands of constant registers that took longer
+// than the allocation itself. Here a register gets its place when it is used.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERMATRIX_H
+#define KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERMATRIX_H
+
+#include "llvm/ADT/BitVector.h"
+#include "llvm/CodeGen/LiveIntervalUnion.h"
+#include <vector>
+
+namespace llvm {
+class LiveIntervals;
+class MachineFunction;
+class VirtRegMap;
+
+class RegisterMatrix {
+public:
+  RegisterMatrix(const MachineFunction &MF, LiveIntervals &LIS,
+                 VirtRegMap &VRM);
+
+  void assign(LiveInterval &LI, MCRegister Reg);
+  void unassign(LiveInterval &LI);
+
+  /// Whether something that is no virtual register holds \p Reg: a use of the
+  /// register itself, or a call that changes it.
+  bool isFixed(const LiveInterval &LI, MCRegister Reg);
+
+  /// The values in \p Reg that \p LI meets.
+  LiveIntervalUnion::Query &query(const LiveRange &LI, MCRegister Reg);
+
+  /// Forgets what queries found. For changes of intervals that have no register
+  /// yet.
+  void invalidateVirtRegs() { ++UserTag; }
+
+private:
+  struct Place {
+    explicit Place(LiveIntervalUnion::Allocator &Segments) : Values(Segments) {}
+    LiveIntervalUnion Values;
+    LiveIntervalUnion::Query Query;
+  };
+  Place &getPlace(unsigned Unit);
+
+  LiveIntervals &LIS;
+  VirtRegMap &VRM;
+  const TargetRegisterInfo &TRI;
+  LiveIntervalUnion::Allocator Segments;
+  std::vector<std::unique_ptr<Place>> Places; ///< by register unit
+  unsigned UserTag = 1;
+
+  /// The registers that no call leaves to the interval looked at last.
+  Register MaskedFor;
+  unsigned MaskedAt = 0;
+  BitVector Usable;
+};
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERMATRIX_H

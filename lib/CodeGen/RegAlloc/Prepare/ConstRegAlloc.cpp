@@ -1,0 +1,109 @@
+//===- ConstRegAlloc.cpp - Places of constant registers -------------------===//
+//
+// Uniform data that the runtime or an earlier stage puts into the constant file
+// has its place before the program is compiled. Selection names the place as
+// the register's hint, or the global's record has it.
+//
+// Not every operand can be a constant register, and some instructions take only
+// one. The others get a copy in a general register.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+
+namespace llvm {
+class ConstRegAlloc : public MachineFunctionPass {
+public:
+  static char ID;
+  ConstRegAlloc() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override {
+    return "Const Register Allocation for KGPU ";
+  }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+};
+} // namespace llvm
+
+char ConstRegAlloc::ID = 0;
+INITIALIZE_PASS(ConstRegAlloc, "kgpu-const-reg-alloc",
+                "Const Register Allocation for KGPU ", false, false)
+
+FunctionPass *llvm::createKGPUConstRegAlloc() { return new ConstRegAlloc; }
+
+static MCRegister findPlace(const KGPUTargetMachine &TM,
+                            const MachineRegisterInfo &MRI, Register Reg) {
+  if (KGPURI::getKind(MRI, Reg) == KGPURI::RegConst)
+    return KGPURI::getHintWord(MRI, Reg);
+  KGPU::KGPUGregInfo Info;
+  if (TM.getGregInfofromGregMapWithVR(Reg, Info))
+    return Info.BasePhysReg;
+  return 0;
+}
+
+/// A move that indexes constant registers names their start.
+static bool isIndexedMove(const MachineInstr &MI) {
+  const InstrKind K(MI);
+  return K.getClass() == KIC_MOV && K.has(KGPU::MOV::SrcRel);
+}
+
+static bool copyForbiddenConstants(MachineInstr &MI) {
+  MachineBasicBlock &MBB = *MI.getParent();
+  MachineRegisterInfo &MRI = MBB.getParent()->getRegInfo();
+  const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
+  bool Changed = false;
+  for (unsigned I = 0, E = MI.getNumExplicitOperands(); I < E; ++I) {
+    MachineOperand &MO = MI.getOperand(I);
+    if (!MO.isReg() || !MO.isUse() || !MO.getReg().isPhysical())
+      continue;
+    const TargetRegisterClass *RC =
+        KGPURegisterInfo::getPhysRegClass(MO.getReg());
+    if (!KGPURegisterInfo::isConstRegisterClass(RC) ||
+        KGPUInstrInfo::isOpdConstAllowed(MI, I))
+      continue;
+    Register Copy = MRI.createVirtualRegister(RC == &KGPU::FullCCRegClass
+                                                  ? &KGPU::FullRCRegClass
+                                                  : &KGPU::HalfRCRegClass);
+    BuildMI(MBB, MI, MI.getDebugLoc(), TII.get(TargetOpcode::COPY), Copy)
+        .addReg(MO.getReg());
+    MO.setReg(Copy);
+    Changed = true;
+  }
+  return Changed;
+}
+
+bool ConstRegAlloc::runOnMachineFunction(MachineFunction &MF) {
+  KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  MachineRegisterInfo &MRI = MF.getRegInfo();
+  bool Changed = false;
+  for (unsigned I = 0; I < MRI.getNumVirtRegs(); ++I) {
+    Register Reg = Register::index2VirtReg(I);
+    if (MRI.reg_empty(Reg) ||
+        !KGPURegisterInfo::isConstRegisterClass(MRI.getRegClass(Reg)))
+      continue;
+    MCRegister Place = findPlace(TM, MRI, Reg);
+    KCLC_ASSERT(Place &&
+                KGPURegisterInfo::isConstRegisterClass(
+                    KGPURegisterInfo::getPhysRegClass(Place)) &&
+                "a constant register without a place");
+    // The definition only said that the value is there from the start.
+    for (MachineInstr &Def : make_early_inc_range(MRI.def_instructions(Reg)))
+      if (KGPUInstrInfo::isFakeMove(Def))
+        Def.eraseFromParent();
+    TM.addBasePhysRegtoGregMap(Reg, Place);
+    MRI.replaceRegWith(Reg, Place);
+    Changed = true;
+  }
+  for (MachineBasicBlock &MBB : MF)
+    for (MachineInstr &MI : MBB)
+      if (!KGPUInstrInfo::isFakeInstruction(MI) && !MI.isInlineAsm() &&
+          !isIndexedMove(MI))
+        Changed |= copyForbiddenConstants(MI);
+  return Changed;
+}

@@ -1,0 +1,108 @@
+//===- LocalAddrAlloc.cpp - Addresses of local variables ------------------===//
+//
+// Kernels never run together on one processor's local memory, so their
+// variables may share addresses. A variable that several kernels reach lies
+// behind what any of them has so far.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/AddressSpaces.h"
+#include "IR/KernelQueries.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+
+namespace llvm {
+class LocalAddrAlloc : public MachineFunctionPass {
+public:
+  static char ID;
+  LocalAddrAlloc() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override {
+    return "Local Address Allocation for KGPU ";
+  }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+};
+} // namespace llvm
+
+char LocalAddrAlloc::ID = 0;
+INITIALIZE_PASS(LocalAddrAlloc, "kgpu-local-addr-alloc",
+                "Local Address Allocation for KGPU ", false, false)
+
+FunctionPass *llvm::createKGPULocalAddrAlloc() { return new LocalAddrAlloc; }
+
+// Every access moves at most four registers, and so does the alignment.
+static constexpr unsigned MinAlignment = 16;
+
+static void findReachingKernels(const KGPUTargetMachine &TM, const Value &V,
+                                std::set<Function *> &Kernels) {
+  for (const User *U : V.users()) {
+    auto *I = dyn_cast<Instruction>(U);
+    if (!I) {
+      findReachingKernels(TM, *U, Kernels);
+      continue;
+    }
+    auto *F = const_cast<Function *>(I->getFunction());
+    if (KGPU::isOpenclKernelFunction(*F))
+      Kernels.insert(F);
+    TM.getAllCallingKernels(*F, Kernels);
+  }
+}
+
+/// Locks have no initial value and no uses either: intrinsics stand for their
+/// addresses.
+static void findLockingKernels(const KGPUTargetMachine &TM, const Module &M,
+                               std::set<Function *> &Kernels) {
+  for (const Function &F : M)
+    if (KGPU::isOpenclKernelFunction(F) &&
+        TM.get_function_attribute(&F, KGPU::FuncUsesExtraLM))
+      Kernels.insert(const_cast<Function *>(&F));
+}
+
+// The first function finds the addresses for the whole module.
+bool LocalAddrAlloc::runOnMachineFunction(MachineFunction &MF) {
+  KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  if (TM.get_local_addr_allocated_flag())
+    return false;
+  TM.set_local_addr_allocated_flag();
+
+  const Module &M = *MF.getFunction().getParent();
+  const uint64_t Base =
+      std::max(0, getTargetFeatures().getValue(KV_LOCAL_MEMORY_BASE));
+  const uint64_t Limit = KGPUTargetMachine::getLocalMemoryEnd();
+  MapVector<Function *, uint64_t> Ends;
+  for (const GlobalVariable &G : M.globals()) {
+    const bool IsLock = G.isDeclaration();
+    if (G.getAddressSpace() != LOCAL_ADDR_SPACE || (G.use_empty() && !IsLock))
+      continue;
+    std::set<Function *> Kernels;
+    if (IsLock)
+      findLockingKernels(TM, M, Kernels);
+    else
+      findReachingKernels(TM, G, Kernels);
+    uint64_t Address = Base;
+    for (Function *Kernel : Kernels)
+      Address = std::max(Address, Ends.insert({Kernel, Base}).first->second);
+    Address =
+        alignTo(Address, std::max<uint64_t>(G.getAlign().valueOrOne().value(),
+                                            MinAlignment));
+    const uint64_t End = Address + KGPUTargetMachine::getGlobalValueSize(G);
+    if (End <= Limit)
+      TM.setLocalAddr(G, Address);
+    for (Function *Kernel : Kernels)
+      Ends[Kernel] = End;
+  }
+  for (auto [Kernel, End] : Ends) {
+    TM.set_total_local_size(Kernel->getName(),
+                            alignTo(End, MinAlignment) - Base);
+    if (End > Limit)
+      M.getContext().emitError(
+          "Kernel '" + Kernel->getName() + "' needs " + Twine(End - Base) +
+          " bytes of local memory, but there are only " + Twine(Limit - Base));
+  }
+  return false;
+}

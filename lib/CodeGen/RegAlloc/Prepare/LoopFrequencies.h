@@ -1,0 +1,14 @@
+#ifndef KCLC_CODEGEN_REGALLOC_PREPARE_LOOPFREQUENCIES_H
+#define KCLC_CODEGEN_REGALLOC_PREPARE_LOOPFREQUENCIES_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+/// Makes the machine code's branch probabilities say that loops go on.
+FunctionPass *createLoopFrequenciesPass();
+void initializeLoopFrequenciesPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_REGALLOC_PREPARE_LOOPFREQUENCIES_H

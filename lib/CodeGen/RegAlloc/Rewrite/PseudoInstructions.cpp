@@ -1,0 +1,377 @@
+#include "CodeGen/RegAlloc/Rewrite/PseudoInstructions.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+using Mod = KGPUInstrOprndMod;
+
+static MachineInstrBuilder buildBefore(MachineInstr &MI, unsigned Opcode) {
+  return BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
+                 MI.getMF()->getSubtarget().getInstrInfo()->get(Opcode));
+}
+
+static void moveBefore(MachineInstr &MI, unsigned Opcode, Register Dst,
+                       const MachineOperand &Src) {
+  MOVCVTInstrBuilder::buildMove(*MI.getParent(), MI, Dst, Src, Opcode);
+}
+
+static bool isHalf(Register Reg) {
+  return KGPURegisterInfo::isHalfPrecisionRegisterClass(
+      KGPURegisterInfo::getPhysRegClass(Reg));
+}
+
+//===----------------------------------------------------------------------===//
+// Results that must have a value before the instruction runs
+//===----------------------------------------------------------------------===//
+
+/// The first value comes into \p Dst early: sources of \p MI that lie there, at
+/// operands \p First to \p Last, move away.
+static void clearTheWay(MachineInstr &MI, Register Dst, unsigned First,
+                        unsigned Last) {
+  for (unsigned I = First; I <= Last; ++I) {
+    MachineOperand &MO = MI.getOperand(I);
+    if (!MO.isReg() || !KGPURegisterInfo::areOverlappingRegs(MO.getReg(), Dst))
+      continue;
+    bool Half = isHalf(MO.getReg());
+    Register Temporary = Half ? HW_TREG16 : HW_TREG32;
+    moveBefore(MI, Half ? HIMOVrr : IMOVrr, Temporary, MO);
+    MO.setReg(Temporary);
+    MO.setIsKill(false);
+  }
+}
+
+/// Fibers that no active one sends a value to keep the identity.
+static void lowerBroadcast(MachineInstr &MI, bool Half) {
+  Register Dst = MI.getOperand(0).getReg();
+  const MachineOperand &Identity = MI.getOperand(2);
+  clearTheWay(MI, Dst, 1, 1);
+  // Written once more below: nobody may delete this move.
+  constexpr uint64_t Word = Mod::Keep.mask() | 1;
+  if (!Identity.isReg()) {
+    KCLC_ASSERT((Identity.isImm() || Identity.isFPImm()) &&
+                "Unexpected identity imm.");
+    unsigned Opcode = Identity.isImm() ? (Half ? HIMOVri : IMOVri)
+                                       : (Half ? HFMOVri : FMOVri);
+    buildBefore(MI, Opcode).addDef(Dst).add(Identity).addImm(Word);
+  } else if (isHalf(Identity.getReg()) == Half) {
+    buildBefore(MI, Half ? HIMOVrr : IMOVrr)
+        .addDef(Dst)
+        .addReg(Identity.getReg())
+        .addImm(Word);
+  } else {
+    buildBefore(MI, CVTr)
+        .addDef(Dst)
+        .addReg(Identity.getReg())
+        .addImm(Half ? MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16)
+                     : MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U16, KGPU_DT_U32))
+        .addImm(Word);
+  }
+  buildBefore(MI, Half ? BRCSTACTIVE16 : BRCSTACTIVE32)
+      .addDef(Dst)
+      .addReg(MI.getOperand(1).getReg())
+      .add(MI.getOperand(3))
+      .add(MI.getOperand(4));
+  MI.eraseFromParent();
+}
+
+/// A shuffle leaves the result alone where the other fiber is not active.
+static void initializeShuffle(MachineInstr &MI) {
+  Register Dst = MI.getOperand(0).getReg();
+  const MachineOperand &Value = MI.getOperand(4);
+  clearTheWay(MI, Dst, 1, 2);
+  bool Half = isHalf(Dst);
+  unsigned Opcode = Value.isReg()     ? (Half ? HIMOVrr : IMOVrr)
+                    : Value.isFPImm() ? (Half ? HFMOVri : FMOVri)
+                                      : (Half ? HIMOVri : IMOVri);
+  moveBefore(MI, Opcode, Dst, Value);
+}
+
+/// The last results of a ray query are only written on a hit.
+static void initializeRayResults(MachineInstr &MI) {
+  for (unsigned I = 0, E = MI.getDesc().getNumDefs(); I < E; ++I) {
+    MachineOperand &MO = MI.getOperand(I);
+    if (!MO.isEarlyClobber())
+      continue;
+    MO.setIsEarlyClobber(false);
+    if (MO.isDead())
+      continue;
+    buildBefore(MI, IMOVri).addDef(MO.getReg()).addImm(0).addImm(1);
+    MI.addOperand(MachineOperand::CreateReg(MO.getReg(), /*isDef=*/false,
+                                            /*isImp=*/true, /*isKill=*/true));
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Moves
+//===----------------------------------------------------------------------===//
+
+static void lowerVectorMove(MachineInstr &MI, unsigned MoveOpcode) {
+  for (unsigned I = 1, E = MI.getNumExplicitOperands(); I < E; ++I)
+    moveBefore(MI, MoveOpcode, MI.getOperand(0).getReg() + I - 1,
+               MI.getOperand(I));
+  MI.eraseFromParent();
+}
+
+static void lowerExtractHalf(MachineInstr &MI) {
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(*MI.getMF());
+  const Register Dst = MI.getOperand(0).getReg(),
+                 Src = MI.getOperand(1).getReg();
+  const unsigned Index = MI.getOperand(2).getImm();
+  const MCRegister Low = KGPURegisterInfo::getLowHalf(
+      Src, TM.getRegFileMode() == RegFile_SinglePool);
+  const int64_t Word = KGPUInstrInfo::getModifierVal(MI);
+  // Both registers may share their storage: then nothing moves.
+  if (!Low || Dst != Low + Index) {
+    if (Index == 0)
+      buildBefore(MI, CVTr)
+          .addDef(Dst)
+          .addReg(Src)
+          .addImm(MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16))
+          .addImm(Word);
+    else
+      buildBefore(MI, ISHRri).addDef(Dst).addReg(Src).addImm(16).addImm(Word);
+  }
+  MI.eraseFromParent();
+}
+
+/// Register numbers as a reader of A1 wants to find them there.
+static unsigned getWantedA1(const MachineInstr &Reader) {
+  ISAOperandLoc Low = KGPUInstrInfo::getISASrcOpdLoc(Reader, 3),
+                High = KGPUInstrInfo::getISASrcOpdLoc(Reader, 4);
+  KCLC_ASSERT(Low.isPresent() && "FAKEMOVA1 used for instruction with no src3");
+  unsigned Value = Reader.getOperand(Low.First).getReg() - R0_0;
+  if (High.isPresent())
+    Value |= (Reader.getOperand(High.First).getReg() - R0_0) << 8;
+  return Value;
+}
+
+static void setA1ForReaders(MachineInstr &MI) {
+  Optional<unsigned> Current;
+  auto End = MI.getParent()->end();
+  for (auto I = std::next(MI.getIterator());
+       I != End && !MI.getOperand(0).isDead(); ++I) {
+    if (I->readsRegister(HW_A1)) {
+      unsigned Wanted = getWantedA1(*I);
+      if (Current != Wanted)
+        buildBefore(*I, IMOVA1i).addDef(HW_A1).addImm(Wanted).addImm(1);
+      Current = Wanted;
+    }
+    if (I->killsRegister(HW_A1) || I->definesRegister(HW_A1))
+      break;
+  }
+  MI.eraseFromParent();
+}
+
+//===----------------------------------------------------------------------===//
+// Debugging and yields
+//===----------------------------------------------------------------------===//
+
+// The registers that dumps and resets cover.
+static constexpr unsigned NumDumpedQuads = 32;
+
+static void dumpRegisters(MachineInstr &MI) {
+  Register Address = MI.getOperand(MI.getNumExplicitOperands() - 1).getReg();
+  for (unsigned Quad = 0; Quad < NumDumpedQuads; ++Quad) {
+    MachineInstrBuilder Store =
+        buildBefore(MI, ISTOREg).addReg(Address).addImm(16 * Quad);
+    for (unsigned I = 0; I < 4; ++I)
+      Store.addReg(R0_0 + 4 * Quad + I, RegState::Undef);
+    Store.addImm(4).addImm(1);
+  }
+  MI.eraseFromParent();
+}
+
+static void resetRegisters(MachineInstr &MI) {
+  uint64_t FourTimes = 1;
+  Mod::Rpt.set(FourTimes, 3);
+  for (unsigned Quad = 0; Quad < NumDumpedQuads; ++Quad)
+    buildBefore(MI, IMOVri).addDef(R0_0 + 4 * Quad).addImm(0).addImm(FourTimes);
+  MI.eraseFromParent();
+}
+
+/// Goes on behind the yield whose number the operand has.
+static void returnFromYield(MachineInstr &MI) {
+  Module &M = *const_cast<Module *>(MI.getMF()->getFunction().getParent());
+  auto *Type = ArrayType::get(Type::getInt32Ty(M.getContext()), 8);
+  auto *Addresses =
+      cast<GlobalVariable>(M.getOrInsertGlobal("YieldRetAddrArray", Type));
+  Addresses->setConstant(true);
+  moveBefore(MI, IMOVrr, HW_SP, MI.getOperand(0));
+  buildBefore(MI, NOP).addImm(5).addImm(1);
+  buildBefore(MI, JUMP_IMM)
+      .addGlobalAddress(Addresses, MI.getOperand(1).getImm())
+      .addImm(1);
+  MI.eraseFromParent();
+}
+
+//===----------------------------------------------------------------------===//
+// All of them
+//===----------------------------------------------------------------------===//
+
+/// Results that nobody reads are not fetched.
+static void setLodMask(MachineInstr &MI) {
+  uint64_t Word = KGPUInstrInfo::getModifierVal(MI), Mask = 0;
+  for (unsigned I = 0, E = MI.getNumExplicitDefs(); I < E; ++I) {
+    MachineOperand &MO = MI.getOperand(I);
+    if (MO.isDead() || KGPURegisterInfo::isNullOrDummyReg(MO.getReg()))
+      MO.setReg(HW_NULL0);
+    else
+      Mask |= uint64_t(1) << I;
+  }
+  Mod::WriteMask.set(Word, Mask);
+  KGPUInstrInfo::setModifierVal(MI, Word);
+}
+
+/// Notes to the allocator. The records of globals learn where the values ended
+/// up; what keeps a value live-in stays until the pre-emit pass.
+static void lowerNote(MachineInstr &MI) {
+  KGPUTargetMachine &TM = KGPUTargetMachine::get(*MI.getMF());
+  const unsigned End = MI.getNumExplicitOperands();
+  switch (MI.getOpcode()) {
+  case IFAKEMOVri:
+  case IFAKEMOV2ri:
+  case IFAKEMOV3ri:
+  case IFAKEMOV4ri:
+    TM.addBasePhysRegtoGregMap(
+        unsigned(MI.getOperand(MI.getNumExplicitDefs()).getImm()),
+        MI.getOperand(0).getReg());
+    return;
+  case FAKESTOREv1:
+  case FAKESTOREv2:
+  case FAKESTOREv3:
+  case FAKESTOREv4:
+    TM.addBasePhysRegtoGregMap(MI.getOperand(End - 3).getGlobal(),
+                               MI.getOperand(0).getReg() -
+                                   MI.getOperand(End - 2).getImm());
+    return;
+  case COMBINEVEC2:
+  case COMBINEVEC3:
+  case COMBINEVEC4:
+  case PROFILE_BUFFER_BASE_PTR:
+  case PROFILEREGIONSTART:
+  case PROFILEREGIONEND:
+  case IBARY:
+  case ICONST:
+  case ITEX:
+  case ITEXMUL:
+    return;
+  }
+  // Whatever computes something should have been expanded long ago.
+  KCLC_ASSERT((MI.getOpcode() <= LastGenericOpcode ||
+               MI.getOpcode() == RESERVE_REG || !MI.getNumExplicitDefs()) &&
+              "a pseudo instruction with a result is left after allocation");
+  MI.eraseFromParent();
+}
+
+void KGPU::lowerPseudoInstr(MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case CREATE_REGi:
+  case CREATE_REGr:
+  case READ_REG:
+  case WRITE_REG:
+    moveBefore(MI, MI.getOperand(2).getImm(), MI.getOperand(0).getReg(),
+               MI.getOperand(1));
+    return MI.eraseFromParent();
+  case FVEC2MOVi:
+  case FVEC4MOVi:
+    return lowerVectorMove(MI, FMOVri);
+  case VEC2MOVi:
+  case VEC4MOVi:
+    return lowerVectorMove(MI, IMOVri);
+  case EXTRACT_HALFREG:
+    return lowerExtractHalf(MI);
+  case IFAKEMOVA1:
+    return setA1ForReaders(MI);
+  case HIFAKEMOVA1:
+    KCLC_UNREACHABLE("Opcode != KGPU::HIFAKEMOVA1 && \"setting A1 with halfreg "
+                     "ids not yet supported\"");
+  case PSEUDO_BRCSTACTIVE16:
+  case PSEUDO_BRCSTACTIVE16i:
+    return lowerBroadcast(MI, /*Half=*/true);
+  case PSEUDO_BRCSTACTIVE32:
+  case PSEUDO_BRCSTACTIVE32i:
+    return lowerBroadcast(MI, /*Half=*/false);
+  case GETLODi:
+  case GETLODr:
+    return setLodMask(MI);
+  case RAY_INTERSECTION:
+    return initializeRayResults(MI);
+  case YIELD_RETURN_JUMP:
+    return returnFromYield(MI);
+  case RESETGPR:
+    return resetRegisters(MI);
+  case DUMPALLGPRS:
+    return dumpRegisters(MI);
+  }
+  if (LDSTInstrInfo::isSHFL(MI))
+    return initializeShuffle(MI);
+  if (KGPUInstrInfo::isFakeInstruction(MI) && !MI.isDebugInstr())
+    lowerNote(MI);
+}
+
+//===----------------------------------------------------------------------===//
+// Uniform registers
+//===----------------------------------------------------------------------===//
+
+void KGPU::legalizeUniformOperands(MachineInstr &MI) {
+  KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
+  if ((Class != KIC_ALU2 && Class != KIC_EFU) || !MI.getNumExplicitDefs() ||
+      KGPUInstrInfo::isRelAddrInstruction(MI))
+    return;
+  unsigned NumShared = 0, NumOwn = 0;
+  for (const MachineOperand &MO : MI.explicit_uses()) {
+    if (!MO.isReg() || !MO.getReg())
+      continue;
+    const TargetRegisterClass *RC =
+        KGPURegisterInfo::getPhysRegClass(MO.getReg());
+    bool IsShared = KGPURegisterInfo::isUGPRRegisterClass(RC) ||
+                    KGPURegisterInfo::isConstRegisterClass(RC);
+    ++(IsShared ? NumShared : NumOwn);
+  }
+
+  auto IsUniform = [](Register Reg) {
+    return KGPURegisterInfo::isUGPRRegisterClass(
+        KGPURegisterInfo::getPhysRegClass(Reg));
+  };
+  MachineOperand &Dst = MI.getOperand(0);
+  if (IsUniform(Dst.getReg())) {
+    if (!NumOwn)
+      return;
+    bool Half = isHalf(Dst.getReg());
+    Register Temporary = Half ? HW_TREG16 : HW_TREG32;
+    BuildMI(
+        *MI.getParent(), std::next(MI.getIterator()), MI.getDebugLoc(),
+        MI.getMF()->getSubtarget().getInstrInfo()->get(Half ? HIMOVrr : IMOVrr),
+        Dst.getReg())
+        .addReg(Temporary, RegState::Kill)
+        .addImm(1);
+    Dst.setReg(Temporary);
+    return;
+  }
+
+  // The scalar unit's predicates are the exception.
+  if (Mod::UniformPredicate.get(KGPUInstrInfo::getModifierVal(MI)) &&
+      KGPURegisterInfo::isPredRegisterClass(
+          KGPURegisterInfo::getPhysRegClass(Dst.getReg())))
+    return;
+  MachineOperand &First = MI.getOperand(1);
+  if (NumShared < 2 &&
+      !(Class == KIC_EFU && First.isReg() && IsUniform(First.getReg())))
+    return;
+  bool Half = First.isReg() && KGPUInstrInfo::isHalfSrcInstr(MI, 0);
+  Register Temporary = Half ? HW_TREG16 : HW_TREG32;
+  if (isHalf(First.getReg()) == Half)
+    moveBefore(MI, Half ? HIMOVrr : IMOVrr, Temporary, First);
+  else
+    buildBefore(MI, CVTr)
+        .addDef(Temporary)
+        .addReg(First.getReg())
+        .addImm(Half ? MOVCVTInstrInfo::getCVTTypes(KGPU_DT_F32, KGPU_DT_F16)
+                     : MOVCVTInstrInfo::getCVTTypes(KGPU_DT_F16, KGPU_DT_F32))
+        .addImm(1);
+  First.setReg(Temporary);
+}

@@ -1,0 +1,121 @@
+//===- RedundantMoves.cpp - Moves of values that are there already --------===//
+
+#include "CodeGen/RegAlloc/Rewrite/RedundantMoves.h"
+#include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "llvm/CodeGen/MachineFunction.h"
+
+using namespace llvm;
+
+namespace {
+
+/// What a register is known to hold. A version counts the writes of a register,
+/// so that a copy is forgotten once its source has changed.
+struct RegValue {
+  enum { Unknown, Immediate, CopyOf } Kind;
+  const MachineOperand *Value;
+  MCRegister Source;
+  unsigned SourceVersion;
+
+  bool operator==(const RegValue &O) const {
+    if (Kind != O.Kind || Kind == Unknown)
+      return false;
+    return Kind == Immediate
+               ? Value->isIdenticalTo(*O.Value)
+               : Source == O.Source && SourceVersion == O.SourceVersion;
+  }
+};
+
+class KnownValues {
+public:
+  explicit KnownValues(bool SinglePool) : SinglePool(SinglePool) {}
+
+  RegValue getMoved(const MachineInstr &MI) const;
+  bool holds(MCRegister Reg, const RegValue &Value) const {
+    const auto Found = Values.find(Reg);
+    return Found != Values.end() && Found->second == Value;
+  }
+  /// Whether \p Copy still has the value that it got from \p Reg.
+  bool isCopyOf(MCRegister Copy, MCRegister Reg) const {
+    return holds(Copy, {RegValue::CopyOf, nullptr, Reg, Versions.lookup(Reg)});
+  }
+  void write(MCRegister Reg, const RegValue &Value);
+  void clear() { Values.clear(); }
+
+private:
+  bool SinglePool;
+  DenseMap<unsigned, RegValue> Values;
+  DenseMap<unsigned, unsigned> Versions;
+};
+
+} // namespace
+
+RegValue KnownValues::getMoved(const MachineInstr &MI) const {
+  RegValue Moved{};
+  switch (MI.getOpcode()) {
+  case KGPU::FMOVri:
+  case KGPU::HFMOVri:
+  case KGPU::IMOVri:
+  case KGPU::HIMOVri:
+    Moved.Kind = RegValue::Immediate;
+    Moved.Value = &MI.getOperand(1);
+    break;
+  case KGPU::FMOVrr:
+  case KGPU::HFMOVrr:
+  case KGPU::IMOVrr:
+  case KGPU::HIMOVrr:
+    Moved.Kind = RegValue::CopyOf;
+    Moved.Source = MI.getOperand(1).getReg().asMCReg();
+    Moved.SourceVersion = Versions.lookup(Moved.Source);
+    break;
+  default:
+    break;
+  }
+  return Moved;
+}
+
+void KnownValues::write(MCRegister Reg, const RegValue &Value) {
+  SmallVector<MCPhysReg, 2> Aliases;
+  KGPURegisterInfo::getGPRAliasRegisters(Aliases, Reg, SinglePool);
+  for (MCPhysReg Alias : Aliases) {
+    ++Versions[Alias];
+    Values.erase(Alias);
+  }
+  ++Versions[Reg];
+  Values[Reg] = Value;
+}
+
+/// Repeats, relative addresses and modifiers make more of an opcode than a
+/// copy.
+static bool isPlainMove(const MachineInstr &MI) {
+  return MI.getNumExplicitOperands() == 3 && MI.getOperand(2).isImm() &&
+         MI.getOperand(2).getImm() == 1;
+}
+
+void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
+  KnownValues Known(SinglePool);
+  for (MachineInstr &MI : make_early_inc_range(MBB)) {
+    if (MI.isDebugInstr())
+      continue;
+    const RegValue Moved = isPlainMove(MI) ? Known.getMoved(MI) : RegValue{};
+    if (Moved.Kind != RegValue::Unknown) {
+      const MCRegister Dst = MI.getOperand(0).getReg().asMCReg();
+      if (Moved.Source == Dst || Known.holds(Dst, Moved) ||
+          (Moved.Source && Known.isCopyOf(Moved.Source, Dst))) {
+        // The value lives on in a register that earlier uses thought dead.
+        MBB.getParent()->getRegInfo().clearKillFlags(Dst);
+        MI.eraseFromParent();
+        continue;
+      }
+    }
+    // Repeated instructions write more registers than they name.
+    if (KGPUInstrInfoBase::getDestRptVal(MI))
+      Known.clear();
+    for (const MachineOperand &MO : MI.operands()) {
+      if (MO.isRegMask())
+        Known.clear();
+      else if (MO.isReg() && MO.isDef() && MO.getReg())
+        Known.write(MO.getReg().asMCReg(), Moved);
+    }
+  }
+}

@@ -1,0 +1,73 @@
+//===- XfrGraph.cpp - Parallel copies in an order that works --------------===//
+
+#include "CodeGen/RegAlloc/Rewrite/XfrGraph.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "Support/Recovery.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+void XfrGraph::addEdge(MCRegister Src, MCRegister Dst) {
+  if (Src == Dst)
+    return;
+  for (const Edge &E : Edges)
+    if (E.Dst == Dst) {
+      KCLC_ASSERT(E.Src == Src);
+      return;
+    }
+  Edges.push_back({Src, Dst});
+}
+
+/// Emits the copies whose destination no other copy reads, which sets further
+/// ones free. Only circles remain.
+void XfrGraph::convertXfrEdgesToMOVs(SmallVectorImpl<Step> &Sequence) {
+  for (bool Found = true; Found;) {
+    Found = false;
+    for (unsigned I = 0; I < Edges.size();) {
+      const Edge E = Edges[I];
+      if (any_of(Edges,
+                 [&](const Edge &Other) { return Other.Src == E.Dst; })) {
+        ++I;
+        continue;
+      }
+      Edges.erase(Edges.begin() + I);
+      Sequence.push_back({E.Src, E.Dst, false});
+      Found = true;
+    }
+  }
+}
+
+/// Exchanges the registers of the first copy. The other copies now find what
+/// they want on the other side.
+void XfrGraph::convertXfrEdgeToSwap(SmallVectorImpl<Step> &Sequence) {
+  const Edge Swapped = Edges.front();
+  Edges.erase(Edges.begin());
+  Sequence.push_back({Swapped.Src, Swapped.Dst, true});
+  for (Edge &E : Edges) {
+    if (E.Src == Swapped.Dst)
+      E.Src = Swapped.Src;
+    else if (E.Src == Swapped.Src)
+      E.Src = Swapped.Dst;
+  }
+  erase_if(Edges, [](const Edge &E) { return E.Src == E.Dst; });
+}
+
+SmallVector<XfrGraph::Step, 8>
+XfrGraph::generateMOVSeq(MCRegister HalfTemporary) {
+  SmallVector<Step, 8> Sequence;
+  convertXfrEdgesToMOVs(Sequence);
+  while (!Edges.empty()) {
+    const MCRegister Dst = Edges.front().Dst;
+    const bool IsFull = KGPURegisterInfo::isFullPrecisionRegisterClass(
+        KGPURegisterInfo::getPhysRegClass(Dst));
+    if (!IsFull && !HalfTemporary) {
+      convertXfrEdgeToSwap(Sequence);
+      continue;
+    }
+    const MCRegister Temporary = IsFull ? KGPU::HW_TREG32 : HalfTemporary;
+    Edges.front().Dst = Temporary;
+    convertXfrEdgesToMOVs(Sequence);
+    Sequence.push_back({Temporary, Dst, false});
+  }
+  return Sequence;
+}

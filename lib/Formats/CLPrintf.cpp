@@ -1,0 +1,346 @@
+//===- CLPrintf.cpp - What kernels print becomes text ---------------------===//
+
+#include "Formats/CLPrintf.h"
+#include "Formats/ObjectSections.h"
+#include "llvm/ADT/APFloat.h"
+#include "llvm/ADT/SmallString.h"
+#include "llvm/Support/MathExtras.h"
+#include "llvm/Support/raw_ostream.h"
+#include <cmath>
+
+using namespace llvm;
+
+namespace {
+
+constexpr StringLiteral IntegerLetters = "cCdiouxX";
+constexpr StringLiteral FloatLetters = "eEfFgGaA";
+
+/// A conversion of the format string, from the percent sign to the letter.
+struct Conversion {
+  std::string Flags; ///< with width and precision
+  unsigned Elements = 0;
+  StringRef Length; ///< h, hh, hl, l or nothing
+  char Letter;
+
+  /// Takes the text of the conversion off \p Format, which follows the sign.
+  /// False when no C formatter could print it from one value.
+  bool parse(StringRef &Format);
+  std::string getText(StringRef NewLength = "") const {
+    return "%" + Flags + NewLength.str() + Letter;
+  }
+  int getPrecision() const {
+    int Precision = -1;
+    const size_t Point = Flags.find('.');
+    if (Point != std::string::npos &&
+        StringRef(Flags).substr(Point + 1).getAsInteger(10, Precision))
+      Precision = 0;
+    return Precision;
+  }
+};
+
+bool Conversion::parse(StringRef &Format) {
+  auto Take = [&](StringRef Characters) {
+    StringRef Rest = Format.ltrim(Characters);
+    StringRef Taken = Format.drop_back(Rest.size());
+    Format = Rest;
+    return Taken;
+  };
+  Flags = Take("-+ #0").str();
+  const StringRef Width = Take("0123456789"), Precision = Take(".0123456789");
+  // The C formatter would write a gigabyte of spaces to count them.
+  constexpr size_t MaxDigits = 6;
+  if (Width.size() > MaxDigits || Precision.size() > 1 + MaxDigits)
+    return false;
+  Flags += (Width + Precision).str();
+  if (Format.consume_front("v") && Format.consumeInteger(10, Elements))
+    return false;
+  Length = Take("hl");
+  if (Format.empty())
+    return false;
+  Letter = Format.front();
+  Format = Format.drop_front();
+  return (IntegerLetters + FloatLetters + "ps").str().find(Letter) !=
+         std::string::npos;
+}
+
+/// An argument with the place of its value.
+struct PrintfArgument {
+  const Arg_Metadata *Entry;
+  ArrayRef<uint8_t> Value;
+
+  uint64_t getBits(unsigned Offset, unsigned Size) const {
+    uint64_t Bits = 0;
+    for (unsigned I = 0; I < Size; ++I)
+      Bits |= uint64_t(Value[Offset + I]) << (8 * I);
+    return Bits;
+  }
+};
+
+/// Formats one record.
+class RecordPrinter {
+public:
+  RecordPrinter(ArrayRef<uint8_t> Entry, ArrayRef<uint8_t> &Values, char *&Out,
+                size_t &Room)
+      : Entry(Entry), Values(Values), Out(Out), Room(Room) {}
+
+  CLPrintf::Status print();
+
+private:
+  /// Null when the entry or the record ends too early.
+  bool next(PrintfArgument &A);
+  CLPrintf::Status printConversion(const Conversion &C);
+  CLPrintf::Status printVector(const Conversion &C, const PrintfArgument &A);
+  CLPrintf::Status printInteger(const Conversion &C, uint64_t Bits,
+                                unsigned Size);
+  CLPrintf::Status printFloat(const Conversion &C, double Value);
+  CLPrintf::Status printString(const Conversion &C, const PrintfArgument &A);
+  CLPrintf::Status append(StringRef Text);
+  template <typename T>
+  CLPrintf::Status format(const std::string &Format, T Value);
+
+  ArrayRef<uint8_t> Entry; ///< from the next argument on
+  ArrayRef<uint8_t> &Values;
+  char *&Out;
+  size_t &Room;
+};
+
+} // namespace
+
+CLPrintf::Status RecordPrinter::append(StringRef Text) {
+  if (Text.size() > Room)
+    return CLPrintf::NoRoom;
+  Out = copy(Text, Out);
+  Room -= Text.size();
+  return CLPrintf::Printed;
+}
+
+template <typename T>
+CLPrintf::Status RecordPrinter::format(const std::string &Format, T Value) {
+  const int Length = snprintf(Out, Room + 1, Format.c_str(), Value);
+  if (Length < 0 || size_t(Length) > Room)
+    return CLPrintf::NoRoom;
+  Out += Length;
+  Room -= Length;
+  return CLPrintf::Printed;
+}
+
+bool RecordPrinter::next(PrintfArgument &A) {
+  A.Entry = recordAt<Arg_Metadata>(Entry, 0);
+  if (!A.Entry || A.Entry->arg_size > Entry.size() ||
+      A.Entry->arg_size < sizeof(Arg_Metadata))
+    return false;
+  const ArrayRef<uint8_t> Source =
+      A.Entry->is_runtime_value
+          ? Values
+          : Entry.slice(sizeof(Arg_Metadata),
+                        A.Entry->arg_size - sizeof(Arg_Metadata));
+  if (A.Entry->data_size > Source.size())
+    return false;
+  A.Value = Source.take_front(A.Entry->data_size);
+  if (A.Entry->is_runtime_value)
+    Values = Values.drop_front(A.Entry->data_size);
+  Entry = Entry.drop_front(A.Entry->arg_size);
+  return true;
+}
+
+static StringRef getString(const PrintfArgument &A) {
+  StringRef Text(reinterpret_cast<const char *>(A.Value.data()),
+                 A.Value.size());
+  return Text.take_until([](char C) { return !C; });
+}
+
+CLPrintf::Status RecordPrinter::print() {
+  PrintfArgument Format;
+  if (!next(Format))
+    return CLPrintf::BadArgument;
+  for (StringRef Rest = getString(Format); !Rest.empty();) {
+    const size_t Sign = Rest.find('%');
+    if (CLPrintf::Status S = append(Rest.substr(0, Sign)))
+      return S;
+    Rest = Rest.substr(Sign).drop_front(Sign != StringRef::npos);
+    CLPrintf::Status S = CLPrintf::Printed;
+    if (Rest.consume_front("%"))
+      S = append("%");
+    else if (Sign != StringRef::npos) {
+      Conversion C;
+      S = C.parse(Rest) ? printConversion(C) : CLPrintf::BadConversion;
+    }
+    if (S)
+      return S;
+  }
+  // Arguments that the format doesn't name are part of the record, too.
+  for (PrintfArgument Unused; !Entry.empty();)
+    if (!next(Unused))
+      return CLPrintf::BadRecord;
+  return CLPrintf::Printed;
+}
+
+CLPrintf::Status RecordPrinter::printConversion(const Conversion &C) {
+  if (Entry.size() < sizeof(Arg_Metadata))
+    return CLPrintf::MissingArgument;
+  PrintfArgument A;
+  if (!next(A))
+    return CLPrintf::BadRecord;
+  if (C.Elements)
+    return printVector(C, A);
+  const uint32_t Type = A.Entry->type_id, Size = A.Value.size();
+  if (C.Letter == 's')
+    return printString(C, A);
+  if (C.Letter == 'p') {
+    if (Type != Arg_Metadata::Pointer || !A.Entry->is_runtime_value)
+      return CLPrintf::BadArgument;
+    return Size == 4
+               ? format("%08x", uint32_t(A.getBits(0, 4)))
+               : format("%016llx",
+                        (unsigned long long)A.getBits(0, std::min(Size, 8u)));
+  }
+  if (is_contained(IntegerLetters, C.Letter)) {
+    if ((Type != Arg_Metadata::Integer && Type != Arg_Metadata::Pointer) ||
+        (Size != 4 && Size != 8))
+      return CLPrintf::BadArgument;
+    return printInteger(C, A.getBits(0, Size), Size);
+  }
+  if (Type == Arg_Metadata::Double && Size == 8)
+    return printFloat(C, BitsToDouble(A.getBits(0, 8)));
+  if (Type == Arg_Metadata::Float && Size == 4)
+    return printFloat(C, BitsToFloat(A.getBits(0, 4)));
+  return CLPrintf::BadConversion;
+}
+
+CLPrintf::Status RecordPrinter::printVector(const Conversion &C,
+                                            const PrintfArgument &A) {
+  const unsigned Size = StringSwitch<unsigned>(C.Length)
+                            .Case("hh", 1)
+                            .Case("h", 2)
+                            .Case("hl", 4)
+                            .Case("l", 8)
+                            .Default(0);
+  const bool IsInteger = A.Entry->type_id == Arg_Metadata::Integer;
+  if (!Size ||
+      !is_contained(IsInteger ? IntegerLetters : FloatLetters, C.Letter))
+    return CLPrintf::BadConversion;
+  if (C.Elements != A.Entry->num_elements ||
+      uint64_t(Size) * C.Elements != A.Value.size())
+    return CLPrintf::MissingArgument;
+  for (unsigned I = 0; I < C.Elements; ++I) {
+    if (I)
+      if (CLPrintf::Status S = append(","))
+        return S;
+    const uint64_t Bits = A.getBits(I * Size, Size);
+    CLPrintf::Status S = CLPrintf::BadConversion;
+    if (IsInteger)
+      S = printInteger(C, Bits, Size);
+    else if (A.Entry->type_id == Arg_Metadata::Half && Size == 2)
+      S = printFloat(
+          C, APFloat(APFloat::IEEEhalf(), APInt(16, Bits)).convertToFloat());
+    else if (A.Entry->type_id == Arg_Metadata::Float && Size == 4)
+      S = printFloat(C, BitsToFloat(Bits));
+    if (S)
+      return S;
+  }
+  return CLPrintf::Printed;
+}
+
+CLPrintf::Status RecordPrinter::printInteger(const Conversion &C, uint64_t Bits,
+                                             unsigned Size) {
+  if (Size == 8 && C.Length.endswith("l"))
+    return format(C.getText("ll"), Bits);
+  // "hl" is a word of a vector, as none at all is one of a scalar.
+  const bool IsShort = C.Length == "h" || C.Length == "hh";
+  return format(C.getText(IsShort ? C.Length : ""), uint32_t(Bits));
+}
+
+CLPrintf::Status RecordPrinter::printFloat(const Conversion &C, double Value) {
+  const bool Upper = C.Letter < 'a';
+  if (std::isnan(Value))
+    return append(Upper ? "NAN" : "nan");
+  if (std::isinf(Value))
+    return append(Upper ? "INF" : "inf");
+  if (toLower(C.Letter) != 'a')
+    return format(C.getText(), Value);
+  SmallString<24> Text;
+  raw_svector_ostream OS(Text);
+  CLPrintf::parseHexadecimalFP(OS, Value, C.getPrecision());
+  return append(Upper ? Text.str().upper() : Text.str().str());
+}
+
+CLPrintf::Status RecordPrinter::printString(const Conversion &C,
+                                            const PrintfArgument &A) {
+  if (A.Entry->is_runtime_value)
+    return CLPrintf::BadArgument;
+  if (A.Entry->type_id == Arg_Metadata::Pointer)
+    return format(C.getText(), getString(A).str().c_str());
+  if (A.Entry->type_id == Arg_Metadata::Integer && A.Value.size() == 4 &&
+      A.getBits(0, 4) == 0)
+    return format(C.getText(), "(null)");
+  return CLPrintf::MissingArgument;
+}
+
+void CLPrintf::parseHexadecimalFP(raw_ostream &OS, float Value, int Precision) {
+  const uint32_t Bits = FloatToBits(Value);
+  const int Exponent = Bits >> 23 & 0xFF;
+  // Six digits: the last one has a bit that the significand doesn't.
+  uint32_t Digits = (Bits & 0x7FFFFF) << 1;
+  OS << (Bits >> 31 ? "-" : "") << (Exponent ? "0x1." : "0x0.");
+  const int Kept = Precision < 0 ? 6 : std::min(Precision, 6);
+  Digits = Kept ? Digits >> 4 * (6 - Kept) << 4 * (6 - Kept) : 0;
+  for (; Digits; Digits = Digits << 4 & 0xFFFFFF)
+    OS << hexdigit(Digits >> 20, /*LowerCase=*/true);
+  const bool IsZero = (Bits << 1) == 0;
+  const int Power = IsZero ? 0 : std::max(Exponent, 1) - 127;
+  OS << (Power > 0 ? "p+" : "p") << Power;
+}
+
+CLPrintf::CLPrintf(const void *Metadata, const void *Buffer) {
+  const auto *M = static_cast<const uint8_t *>(Metadata);
+  const auto *B = static_cast<const uint8_t *>(Buffer);
+  const auto &Header = *static_cast<const Printf_Header *>(Metadata);
+  const int32_t Used =
+      static_cast<const Printf_BufferHeader *>(Buffer)->used_bytes;
+  if (Header.next_printf_buf > sizeof(Printf_Header))
+    this->Metadata = {M, Header.next_printf_buf};
+  if (Used > 0)
+    Records = {B + sizeof(Printf_BufferHeader), size_t(Used)};
+}
+
+/// The entries by their numbers. False when one of them is not where it says.
+static bool findEntries(ArrayRef<uint8_t> Metadata,
+                        std::vector<ArrayRef<uint8_t>> &Entries) {
+  const auto *Header = recordAt<Printf_Header>(Metadata, 0);
+  if (!Header)
+    return true; // nothing is ever printed
+  Metadata = Metadata.drop_front(sizeof(*Header));
+  for (uint32_t I = 0; I < Header->num_printfs; ++I) {
+    const auto *Entry = recordAt<Printf_Metadata>(Metadata, 0);
+    if (!Entry || Entry->printf_index != I ||
+        Entry->printf_size < sizeof(*Entry) ||
+        Entry->printf_size > Metadata.size())
+      return false;
+    Entries.push_back(
+        Metadata.slice(sizeof(*Entry), Entry->printf_size - sizeof(*Entry)));
+    Metadata = Metadata.drop_front(Entry->printf_size);
+  }
+  return true;
+}
+
+int CLPrintf::Deserialization(char *Out, unsigned long Length) const {
+  if (Length < 2)
+    return NoRoom;
+  size_t Room = Length - 1;
+  std::vector<ArrayRef<uint8_t>> Entries;
+  Status Result = findEntries(Metadata, Entries) ? Printed : BadArgument;
+  for (ArrayRef<uint8_t> Rest = Records; !Rest.empty() && !Result;) {
+    const auto *Index = recordAt<KGPUObj::u32>(Rest, 0);
+    if (!Index || *Index >= Entries.size()) {
+      Result = BadRecord;
+      break;
+    }
+    Rest = Rest.drop_front(sizeof(*Index));
+    char *Start = Out;
+    Result = RecordPrinter(Entries[*Index], Rest, Out, Room).print();
+    if (Result && Result != MissingArgument)
+      Out = Start;
+  }
+  *Out = 0;
+  return Result;
+}

@@ -1,0 +1,40 @@
+//===- ObjectSections.cpp - Finding things in a stored program object -----===//
+
+#include "Formats/ObjectSections.h"
+
+using namespace llvm;
+
+Optional<ObjectSection> findSection(ArrayRef<uint8_t> Object,
+                                    KGPU_SECT_TYPE Type) {
+  const auto *Header = recordAt<KGPUObjHeader>(Object, 0);
+  if (!Header || Type >= Header->SectionCount)
+    return None;
+  const auto *Entry = recordAt<KGPUSectTable>(
+      Object,
+      Header->SectionTableOffset + sizeof(KGPUSectTable) * uint64_t(Type));
+  if (!Entry || !recordAt<uint8_t>(Object, Entry->SectOffset, Entry->SectSize))
+    return None;
+  return ObjectSection{Object.slice(Entry->SectOffset, Entry->SectSize),
+                       Entry->SectOffset, Entry->EntryCount};
+}
+
+uint32_t getSectionOffset(const clcifOBJBufType &Object, KGPU_SECT_TYPE Type,
+                          uint32_t *Size, uint32_t *Count) {
+  if (Object.size < sizeof(KGPUObjHeader))
+    return 0;
+  Optional<ObjectSection> Section = findSection(getObjectBytes(Object), Type);
+  if (!Section)
+    return 0xFFFFFFFF;
+  if (Size)
+    *Size = Section->Bytes.size();
+  if (Count)
+    *Count = Section->Count;
+  return Section->Offset;
+}
+
+uint32_t getEffectiveVersion(const KGPUObjHeader &Header) {
+  // Versions up to 30 were counted without the increment.
+  return Header.FormatVersion <= 30
+             ? uint32_t(Header.FormatVersion)
+             : Header.FormatVersion + Header.VersionIncrement;
+}

@@ -1,0 +1,19 @@
+//===- InitializePasses.h - All passes by their names -----------*- C++ -*-===//
+
+#ifndef KCLC_PIPELINE_INITIALIZEPASSES_H
+#define KCLC_PIPELINE_INITIALIZEPASSES_H
+
+namespace llvm {
+class PassRegistry;
+
+namespace KGPU {
+
+/// Registers the passes of the infrastructure and our own. Whoever adds a pass
+/// adds it here: one that registers itself when it is first made would change
+/// the registry while other threads read it.
+void initializePasses(PassRegistry &Registry);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_PIPELINE_INITIALIZEPASSES_H

@@ -1,0 +1,54 @@
+//===- KGPUPassConfig.h - The complete code-generation pipeline -*- C++ -*-===//
+//
+// Every OpenCL module takes this pipeline, from IR to the machine code that the
+// encoder reads. Which passes run is decided by the compile options as they are
+// when the pipeline is built.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_PIPELINE_KGPUPASSCONFIG_H
+#define KCLC_PIPELINE_KGPUPASSCONFIG_H
+
+#include "llvm/CodeGen/TargetPassConfig.h"
+
+namespace llvm {
+class KGPUTargetMachine;
+class MachineModuleInfoWrapperPass;
+
+class KGPUPassConfig : public TargetPassConfig {
+public:
+  KGPUPassConfig(KGPUTargetMachine &TM, PassManagerBase &PM);
+
+  void addIRPasses() override;
+  void addISelPrepare() override;
+  bool addInstSelector() override;
+  void addMachinePasses() override;
+
+private:
+  void addPreRegAlloc() override;
+  FunctionPass *createTargetRegisterAllocator(bool) override;
+  void addOptimizedRegAlloc() override;
+  void addPostRegAlloc() override;
+  void addPreEmitPass() override;
+
+  /// For passes that may be missing.
+  void addIfBuilt(Pass *P) {
+    if (P)
+      addPass(P);
+  }
+
+  KGPUTargetMachine &KTM;
+};
+
+namespace KGPU {
+
+/// Fills \p PM with the whole pipeline; with \p FromMIR without the part before
+/// machine code. Every function goes through all passes; the machine code stays
+/// in \p MMI, which the manager owns from now on, for the encoder to read.
+void addCodeGenPasses(KGPUTargetMachine &TM, legacy::PassManagerBase &PM,
+                      MachineModuleInfoWrapperPass *MMI, bool FromMIR = false);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_PIPELINE_KGPUPASSCONFIG_H

@@ -1,0 +1,156 @@
+//===- MissingPasses.h - Passes that do not exist yet -----------*- C++ -*-===//
+//
+// The pipelines name every pass in its place. A factory in this list makes
+// none, and the pipeline goes on without it. Most of these passes only speed
+// programs up; a program that needs one of the others ends with an internal
+// error later, and so do options that ask for a missing analysis. Whoever
+// builds a pass takes its line out of here and includes its header in the
+// pipeline instead.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_PIPELINE_MISSINGPASSES_H
+#define KCLC_PIPELINE_MISSINGPASSES_H
+
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/Transforms/Scalar.h"
+
+namespace llvm {
+namespace KGPU {
+
+#define KCLC_MISSING_PASS(CREATE)                                              \
+  template <typename... Arguments> Pass *CREATE(Arguments &&...) {             \
+    return nullptr;                                                            \
+  }
+
+// OpenCL.
+KCLC_MISSING_PASS(createIPAddrSpacePropagationPass)
+
+// Lowering.
+KCLC_MISSING_PASS(createLowerHighLevelIntrinsicsPass)
+KCLC_MISSING_PASS(createNewUnifiedExpansionPass)
+KCLC_MISSING_PASS(createOptInitGlobalsMFPass)
+KCLC_MISSING_PASS(createOptInitGlobalsPass)
+KCLC_MISSING_PASS(createPromotePointerToImageBufferPass)
+
+// Scalars and loops.
+KCLC_MISSING_PASS(createAdvanceCodeSinkingPass)
+KCLC_MISSING_PASS(createDemoteIntegerOpsPass)
+KCLC_MISSING_PASS(createEarlySimplifyInstructionsPass)
+KCLC_MISSING_PASS(createInstPatternMatchPass)
+KCLC_MISSING_PASS(createLoopLocalizeGlobalsPass)
+KCLC_MISSING_PASS(createLowerToKillPass)
+KCLC_MISSING_PASS(createPartialDelinearizationPass)
+KCLC_MISSING_PASS(createPostIncrementPass)
+KCLC_MISSING_PASS(createPrecomputeLoopExpressionsPass)
+KCLC_MISSING_PASS(createReorderFunctionInSCCOrderPass)
+KCLC_MISSING_PASS(createScalarSizeReductionPass)
+KCLC_MISSING_PASS(createScalarVectorReassociatePass)
+KCLC_MISSING_PASS(createTailDuplicationPass)
+KCLC_MISSING_PASS(createTypePromotionPass)
+
+// Memory and vectors.
+KCLC_MISSING_PASS(createAddressSpacePropagationPass)
+KCLC_MISSING_PASS(createArrayCopyElisionPass)
+KCLC_MISSING_PASS(createAtomicCoalescePass)
+KCLC_MISSING_PASS(createBarrierRemovePass)
+KCLC_MISSING_PASS(createBBVectorizePass)
+KCLC_MISSING_PASS(createKGPUSplitArrayOfStructOptPass)
+KCLC_MISSING_PASS(createMemInstVectorizationPass)
+KCLC_MISSING_PASS(createResourceVectorizerPass)
+KCLC_MISSING_PASS(createShuffleVectorizerPass)
+KCLC_MISSING_PASS(createSkipOOBAtomicsPass)
+KCLC_MISSING_PASS(createSLPVectorizerPass)
+KCLC_MISSING_PASS(createVectorReplAggregatesPass)
+
+// Preparation for instruction selection, in the order of its running.
+KCLC_MISSING_PASS(createKGPUPreamblePreload)
+KCLC_MISSING_PASS(createIntrinsicBalancingPass)
+
+#undef KCLC_MISSING_PASS
+
+// A stock pass holds the place of these.
+
+inline Pass *createScalarReplAggregatesPass(int Threshold, bool LargeArrays) {
+  return createSROAPass();
+}
+
+/// -1 leaves a value to the pass.
+inline Pass *createLoopUnrollPass(int OptLevel, int Threshold, int Count,
+                                  int AllowPartial, int PragmaThreshold) {
+  return llvm::createLoopUnrollPass(OptLevel, /*OnlyWhenForced=*/false,
+                                    /*ForgetAllSCEV=*/false, Threshold, Count,
+                                    AllowPartial);
+}
+
+} // namespace KGPU
+
+class KGPUTargetMachine;
+
+// Passes of the code generator. Without these the code is slower or larger, but
+// right: they are left out.
+
+// IR before selection.
+inline Pass *createConvertMetadataPass() { return nullptr; }
+// Machine code before allocation.
+inline Pass *createKGPULIOptimizer() { return nullptr; }
+inline Pass *createKGPUGlobalTexHoist() { return nullptr; }
+inline Pass *createKGPUScheduler(bool) { return nullptr; }
+inline Pass *createKGPUCrossCFGHoist() { return nullptr; }
+inline Pass *createKGPUPixelInterpolatorOptimizer() { return nullptr; }
+inline Pass *createKGPUMemoryVectorizer() { return nullptr; }
+inline Pass *createKGPUCombiner(bool) { return nullptr; }
+inline Pass *createKGPUVectorHintPass() { return nullptr; }
+// Machine code after allocation.
+inline Pass *createKGPUResumeCountPass(bool) { return nullptr; }
+inline Pass *createPostRAPass() { return nullptr; }
+inline Pass *createKGPUPostRAVectorize() { return nullptr; }
+inline Pass *createKGPUAttrInsertionPass() { return nullptr; }
+inline Pass *createKGPUBackedgeFixupsPass() { return nullptr; }
+inline Pass *createKGPUWavesizeSelectionPass() { return nullptr; }
+inline Pass *createKGPUInstructionValidator(KGPUTargetMachine &) {
+  return nullptr;
+}
+
+// Programs need these, or ask for them with an option: the compilation stops
+// where they would run.
+
+class MissingPass : public MachineFunctionPass {
+public:
+  explicit MissingPass(const char *Reason)
+      : MachineFunctionPass(ID), Reason(Reason) {}
+  bool runOnMachineFunction(MachineFunction &) override {
+    KCLC_UNREACHABLE(Reason);
+  }
+
+private:
+  static inline char ID = 0;
+  const char *Reason;
+};
+
+inline FunctionPass *createKGPUGlobalRegAlloc(KGPUTargetMachine &) {
+  return new MissingPass("the global register allocator is not built");
+}
+inline Pass *createKGPUEarlyPreamblePass() {
+  return new MissingPass("the early preamble is not built");
+}
+inline Pass *createKGPUUPPF() {
+  return new MissingPass("uniform-register promotion is not built");
+}
+inline Pass *createKGPUScalarEvolution() {
+  return new MissingPass("machine scalar evolution is not built");
+}
+inline Pass *createKGPULocalityAnalysisPass(bool, bool) {
+  return new MissingPass("locality analysis is not built");
+}
+inline Pass *createKGPULMSpillerPass() {
+  return new MissingPass("spilling to local memory is not built");
+}
+inline Pass *createKGPUProfilingInstrumentationPass() {
+  return new MissingPass("profiling instrumentation is not built");
+}
+
+} // namespace llvm
+
+#endif // KCLC_PIPELINE_MISSINGPASSES_H
