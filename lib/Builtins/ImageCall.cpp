@@ -59,8 +59,7 @@ unsigned KGPU::getElementFlag(const clang::BuiltinTypeCode &Data) {
 
 Constant *KGPU::makeImageDescriptor(const BuiltinCall &C, ImageKind Kind,
                                     unsigned Flags) {
-  return ConstantDataVector::get(C.B.getContext(),
-                                 makeArrayRef<uint32_t>({Kind, Flags}));
+  return ImageDescriptor{Kind, Flags}.getConstant(C.B.getContext());
 }
 
 Value *KGPU::getImage(const BuiltinCall &C, unsigned I) {

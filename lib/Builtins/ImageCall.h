@@ -1,7 +1,6 @@
 //===- ImageCall.h - What all functions of images build with --------------===//
 //
 // Coordinates, levels and gradients are vectors, those of a single number too.
-// A descriptor tells the kind of the image, and flags.
 //
 //===----------------------------------------------------------------------===//
 
@@ -9,36 +8,10 @@
 #define KCLC_BUILTINS_IMAGECALL_H
 
 #include "Builtins/BuiltinCall.h"
+#include "IR/ImageAttributes.h"
 
 namespace llvm {
 namespace KGPU {
-
-enum ImageFlags : unsigned {
-  ImageFloat = 0x1,
-  ImageInt = 0x2,
-  ImageUint = 0x4,
-  ImageHalf = 0x8,
-  ImageUshort = 0x20,
-  ImageReadOnly = 0x40,
-  ImageWritable = 0x80,
-  ImageExplicitLevel = 0x200,
-  ImageGradients = 0x400,
-  ImageGatherRow = 0x800,
-  ImagePacked = 0x1000,
-  ImageFourTexels = 0x2000
-};
-
-enum ImageKind : unsigned {
-  Image1d = 1,
-  Image1dArray = 2,
-  Image1dBuffer = 3,
-  Image2d = 6,
-  Image2dArray = 7,
-  Image3d = 11,
-  Image2dDepth = 15,
-  Image2dArrayDepth = 16,
-  ImageAccelerator = 17
-};
 
 /// Of the image that is argument \p I.
 ImageKind getImageKind(const BuiltinCall &C, unsigned I = 0);

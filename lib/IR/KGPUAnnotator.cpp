@@ -1,4 +1,5 @@
 #include "IR/KGPUAnnotator.h"
+#include "IR/ImageAttributes.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
@@ -37,51 +38,69 @@ constexpr uint32_t Number = ~0u;
 
 } // namespace
 
-// Images have a dimension where buffers have none: the masks of dimensions
-// cover the buffer kind, too.
+using KGPU::Buffer, KGPU::RawBuffer, KGPU::StructuredBuffer;
+
+static constexpr Item flag(BitField Field, const char *Text) {
+  return {uint32_t(Field.mask()), uint32_t(Field.mask()), Text};
+}
+static constexpr Item buffer(BitField Field, KGPU::BufferKind Kind,
+                             const char *Text) {
+  return {uint32_t(Field.mask()), uint32_t(Kind << Field.First), Text};
+}
+/// Images have a dimension where buffers have none.
+static constexpr Item image(BitField Field, BitField BufferField,
+                            unsigned Dimensions, const char *Text) {
+  return {uint32_t(Field.mask() | BufferField.mask()),
+          Dimensions << Field.First, Text};
+}
+
+using T = KGPU::TextureAttributes;
 static constexpr Item TextureItems[] = {
-    {1 << 0, 1, "Bindless"},
-    {1 << 0, 0, "NonBindless"},
+    flag(T::Bindless, "Bindless"),
+    {uint32_t(T::Bindless.mask()), 0, "NonBindless"},
     {1 << 23, 1 << 23, "Feedback"},
     {1 << 24, 1 << 24, "LowLevelFB"},
     {7 << 25, Number, "FeedbackMask="},
-    {3 << 2, 2 << 2, "SBuf"},
-    {3 << 2, 1 << 2, "RawBuf"},
-    {3 << 2, 3 << 2, "Buf"},
-    {31 << 2, 1 << 4, "Tex1D"},
-    {31 << 2, 2 << 4, "Tex2D"},
-    {31 << 2, 3 << 4, "Tex3D"},
-    {31 << 2, 4 << 4, "TexCube"},
-    {1 << 11, 1 << 11, "Shadow"},
-    {1 << 10, 1 << 10, "Array"},
-    {1 << 8, 1 << 8, "Proj"},
-    {1 << 14, 1 << 14, "Linear"},
-    {1 << 12, 1 << 12, "ResCheck"},
-    {1 << 9, 1 << 9, "Offset"},
-    {1 << 13, 1 << 13, "Clamp"},
+    buffer(T::Buffer, StructuredBuffer, "SBuf"),
+    buffer(T::Buffer, RawBuffer, "RawBuf"),
+    buffer(T::Buffer, Buffer, "Buf"),
+    image(T::Dimensions, T::Buffer, 1, "Tex1D"),
+    image(T::Dimensions, T::Buffer, 2, "Tex2D"),
+    image(T::Dimensions, T::Buffer, 3, "Tex3D"),
+    image(T::Dimensions, T::Buffer, 4, "TexCube"),
+    flag(T::IsShadow, "Shadow"),
+    flag(T::IsArray, "Array"),
+    flag(T::IsProjected, "Proj"),
+    flag(T::IsLinear, "Linear"),
+    flag(T::ChecksResidency, "ResCheck"),
+    flag(T::HasOffset, "Offset"),
+    flag(T::IsClamped, "Clamp"),
     {1 << 15, 1 << 15, "NV12WA"},
     {1 << 16, 1 << 16, "FovSampled"},
     {1 << 17, 1 << 17, "CBFovSampled"},
     {1 << 18, 1 << 18, "FbFetch"},
 };
+
+using M = KGPU::MemoryImageAttributes;
 static constexpr Item BufferItems[] = {
-    {1 << 0, 1, "Bindless"},
-    {1 << 0, 0, "NonBindless"},
-    {1 << 6, 1 << 6, "Signed"},
-    {1 << 25, 1 << 25, "FromImage"},
-    {3 << 1, 2 << 1, "SBuf"},
-    {3 << 1, 1 << 1, "RawBuf"},
-    {3 << 1, 3 << 1, "Buf"},
-    {31 << 1, 1 << 3, "Tex1D"},
-    {31 << 1, 2 << 3, "Tex2D"},
-    {31 << 1, 3 << 3, "Tex3D"},
-    {31 << 1, 4 << 3, "TexCube"},
-    {1 << 7, 1 << 7, "Scalar"},
-    {1 << 8, 1 << 8, "Array"},
-    {1 << 9, 1 << 9, "ImageRW"},
-    {1 << 10, 1 << 10, "ImagePackedWrite"},
-    {1 << 11, 1 << 11, "Rck"},
+    flag(M::Bindless, "Bindless"),
+    {uint32_t(M::Bindless.mask()), 0, "NonBindless"},
+    flag(M::IsSigned, "Signed"),
+    flag(M::FromImage, "FromImage"),
+    buffer(M::Buffer, StructuredBuffer, "SBuf"),
+    buffer(M::Buffer, RawBuffer, "RawBuf"),
+    buffer(M::Buffer, Buffer, "Buf"),
+    image(M::Dimensions, M::Buffer, 1, "Tex1D"),
+    image(M::Dimensions, M::Buffer, 2, "Tex2D"),
+    image(M::Dimensions, M::Buffer, 3, "Tex3D"),
+    image(M::Dimensions, M::Buffer, 4, "TexCube"),
+    flag(M::IsScalar, "Scalar"),
+    flag(M::IsArray, "Array"),
+    flag(M::IsGraphicsImage, "ImageRW"),
+    flag(M::IsPacked, "ImagePackedWrite"),
+    flag(M::ChecksResidency, "Rck"),
 };
+
 static constexpr Item ConstantItems[] = {{1, 1, "Bindless"},
                                          {1, 0, "NonBindless"}};
 static constexpr uint32_t All = ~0u;

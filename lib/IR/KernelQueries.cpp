@@ -1,5 +1,6 @@
 #include "IR/KernelQueries.h"
 #include "IR/AttributeWord.h"
+#include "IR/KGPUIntrinsics.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -33,10 +34,26 @@ bool KGPU::isCL_ImageTy(const Type &T) {
          Struct->getName().startswith("opencl.image");
 }
 
-static bool isImage(const Argument &A) {
+static const Type *getPointee(const Argument &A) {
   auto *Pointer = dyn_cast<PointerType>(A.getType());
-  return Pointer && !Pointer->isOpaque() &&
-         isCL_ImageTy(*Pointer->getNonOpaquePointerElementType());
+  return Pointer && !Pointer->isOpaque()
+             ? Pointer->getNonOpaquePointerElementType()
+             : nullptr;
+}
+
+bool KGPU::isImage(const Argument &A) {
+  const Type *Pointee = getPointee(A);
+  return Pointee && isCL_ImageTy(*Pointee);
+}
+
+bool KGPU::isSampler(const Argument &A) {
+  if (auto *Struct = dyn_cast_or_null<StructType>(getPointee(A)))
+    return Struct->isOpaque() && Struct->getName() == "opencl.sampler_t";
+  return A.getType()->isIntegerTy() && any_of(A.users(), [](const User *U) {
+           auto *I = dyn_cast<Instruction>(U);
+           return I && getIntrinsicID(*I) ==
+                           Intrinsic::opencl_kernel_argument_samplert_fake_use;
+         });
 }
 
 static bool has(const Argument &A, AttributeFlag Flag) {

@@ -28,6 +28,9 @@ bool isYieldHandler(const Function &F);
 /// The structure that stands for an OpenCL image; a parameter is a pointer to
 /// it.
 bool isCL_ImageTy(const Type &T);
+bool isImage(const Argument &A);
+/// Kernels get samplers as integers, which a call that does nothing marks.
+bool isSampler(const Argument &A);
 
 // The kind of a kernel's parameter. An image without a qualifier is read-only.
 bool hasImgRdOnlyAttr(const Argument &A);

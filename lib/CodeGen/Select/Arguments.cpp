@@ -47,20 +47,6 @@ static unsigned getFirstArgSerial(const Function &Kernel) {
   return Serial;
 }
 
-static bool isImage(const Argument &A) {
-  auto *Ty = dyn_cast<PointerType>(A.getType());
-  return Ty && !Ty->isOpaque() &&
-         KGPU::isCL_ImageTy(*Ty->getNonOpaquePointerElementType());
-}
-
-/// Samplers are integers; a call that does nothing tells them apart.
-static bool isSampler(const Argument &A) {
-  return any_of(A.users(), [](const User *U) {
-    return getCalledIntrinsic(U) ==
-           Intrinsic::opencl_kernel_argument_samplert_fake_use;
-  });
-}
-
 void KGPUFastISel::LowerKernelArguments() {
   const Function &F = *FuncInfo.Fn;
   GpuTM.set_function_attribute(&F, KGPU::FuncAcc16Bit,
@@ -77,7 +63,7 @@ void KGPUFastISel::LowerKernelArguments() {
   // before everything else.
   DenseMap<const Argument *, KGPU::ParmVal> WritableImages;
   for (const Argument &A : F.args())
-    if (isImage(A) && !KGPU::hasImgRdOnlyAttr(A)) {
+    if (KGPU::isImage(A) && !KGPU::hasImgRdOnlyAttr(A)) {
       Component = alignTo(Component, Alignment);
       WritableImages[&A] =
           makeResourceRecord(A, KGPU::ParmVal::Image, Slots, Component);
@@ -88,14 +74,14 @@ void KGPUFastISel::LowerKernelArguments() {
   unsigned Serial = getFirstArgSerial(F);
   for (const Argument &A : F.args()) {
     Component = alignTo(Component, Alignment);
-    if (isImage(A) || isSampler(A)) {
+    if (KGPU::isImage(A) || KGPU::isSampler(A)) {
       auto Known = WritableImages.find(&A);
       KGPU::ParmVal Parm =
           Known != WritableImages.end()
               ? Known->second
               : makeResourceRecord(A,
-                                   isImage(A) ? KGPU::ParmVal::Image
-                                              : KGPU::ParmVal::Sampler,
+                                   KGPU::isImage(A) ? KGPU::ParmVal::Image
+                                                    : KGPU::ParmVal::Sampler,
                                    Slots, Component);
       GpuTM.addParm(Parm, 1, KGPU::PassByValue);
       // The value of an image is its slot.

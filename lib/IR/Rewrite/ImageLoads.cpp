@@ -1,4 +1,5 @@
 #include "IR/Rewrite/ImageLoads.h"
+#include "IR/ImageAttributes.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/IRBuilder.h"
@@ -6,36 +7,34 @@
 using namespace llvm;
 
 namespace {
-/// Neighbouring properties in the attribute words of both intrinsics.
-struct BitRange {
-  unsigned ISAM, LDIB, Count;
+/// A property that both attribute words have.
+struct CommonField {
+  BitField ISAM, LDIB;
 };
 } // namespace
 
-static constexpr BitRange Common[] = {
-    {0, 0, 1}, {2, 1, 6}, {10, 8, 1}, {12, 11, 1}, {22, 25, 1}};
-/// Says that a buffer load stands for a texture load.
-static constexpr uint32_t LDIBFromISAM = 1u << 18;
+using T = KGPU::TextureAttributes;
+using M = KGPU::MemoryImageAttributes;
+static constexpr CommonField Common[] = {
+    {T::Bindless, M::Bindless},     {T::Buffer, M::Buffer},
+    {T::Dimensions, M::Dimensions}, {T::IsSigned, M::IsSigned},
+    {T::IsArray, M::IsArray},       {T::ChecksResidency, M::ChecksResidency},
+    {T::FromImage, M::FromImage}};
 
-uint32_t KGPU::getResourceAttributes(const CallInst &Call) {
-  auto *Word = dyn_cast<ConstantInt>(Call.getArgOperand(0));
-  KCLC_ASSERT(Word && "Attributes argument should be const value");
-  return Word->getZExtValue();
-}
-
-static uint32_t convert(uint32_t Word, unsigned BitRange::*From,
-                        unsigned BitRange::*To) {
-  uint32_t Result = 0;
-  for (const BitRange &Bits : Common)
-    Result |= (Word >> Bits.*From & maskTrailingOnes<uint32_t>(Bits.Count))
-              << Bits.*To;
+static uint64_t convert(uint64_t Word, BitField CommonField::*From,
+                        BitField CommonField::*To) {
+  uint64_t Result = 0;
+  for (const CommonField &Field : Common)
+    (Field.*To).set(Result, (Field.*From).get(Word));
   return Result;
 }
 
 CallInst *KGPU::convertISAMToLDIB(CallInst &ISAM) {
   KCLC_ASSERT(getIntrinsicID(ISAM) == Intrinsic::kgpu_isample);
-  uint32_t Word = LDIBFromISAM | convert(getResourceAttributes(ISAM),
-                                         &BitRange::ISAM, &BitRange::LDIB);
+  uint64_t Word = convert(getResourceAttributes(ISAM), &CommonField::ISAM,
+                          &CommonField::LDIB);
+  // Tells that the load stands for a sample.
+  M::Flags.set(Word, KGPU::ImageReadOnly);
 
   IRBuilder<> B(&ISAM);
   Value *Coordinate = ISAM.getArgOperand(3);
@@ -50,18 +49,18 @@ CallInst *KGPU::convertISAMToLDIB(CallInst &ISAM) {
 
 CallInst *KGPU::convertLDIBToISAM(CallInst &LDIB) {
   KCLC_ASSERT(getIntrinsicID(LDIB) == Intrinsic::kgpu_load_uav);
-  uint32_t Word =
-      convert(getResourceAttributes(LDIB), &BitRange::LDIB, &BitRange::ISAM);
+  uint64_t Word = convert(getResourceAttributes(LDIB), &CommonField::LDIB,
+                          &CommonField::ISAM);
 
   IRBuilder<> B(&LDIB);
-  Module *M = LDIB.getModule();
+  Module *Parent = LDIB.getModule();
   Type *I32 = B.getInt32Ty();
-  Value *Coordinates = B.CreateCall(getCreateMapDeclaration(M, 2, I32),
+  Value *Coordinates = B.CreateCall(getCreateMapDeclaration(Parent, 2, I32),
                                     {LDIB.getArgOperand(2), B.getInt32(0)});
   Value *Offset = LDIB.getArgOperand(3);
   return B.CreateCall(
       KGPU::getDeclaration(
-          M, Intrinsic::kgpu_isample,
+          Parent, Intrinsic::kgpu_isample,
           {LDIB.getType(), Coordinates->getType(), Offset->getType(), I32}),
       {B.getInt32(Word), LDIB.getArgOperand(1), B.getInt32(0), Coordinates,
        B.getInt32(0), Offset, UndefValue::get(I32)});

@@ -9,16 +9,10 @@
 #ifndef KCLC_IR_REWRITE_IMAGELOADS_H
 #define KCLC_IR_REWRITE_IMAGELOADS_H
 
-#include <cstdint>
-
 namespace llvm {
 class CallInst;
 
 namespace KGPU {
-
-/// The properties of a texture or buffer access: the first argument of its
-/// intrinsic, which must be constant.
-uint32_t getResourceAttributes(const CallInst &Call);
 
 // Each puts the other form before a call, which it leaves in place for the
 // caller to replace.

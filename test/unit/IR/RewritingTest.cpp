@@ -2,6 +2,7 @@
 
 #include "IR/GraphicsMetadata.h"
 #include "IR/IRVerifier.h"
+#include "IR/ImageAttributes.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/Rewrite/ImageLoads.h"
 #include "IR/Rewrite/MangleHelper.h"

@@ -1,0 +1,78 @@
+//===- ImageAttributes.cpp - What an access says of its image -------------===//
+
+#include "IR/ImageAttributes.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+ImageDescriptor ImageDescriptor::get(const Value *Operand) {
+  const auto *Pair = dyn_cast<ConstantDataVector>(Operand);
+  KCLC_ASSERT(Pair && "an image's descriptor must be constant");
+  return {ImageKind(Pair->getElementAsInteger(0)),
+          unsigned(Pair->getElementAsInteger(1))};
+}
+
+Constant *ImageDescriptor::getConstant(LLVMContext &Context) const {
+  return ConstantDataVector::get(Context,
+                                 makeArrayRef<uint32_t>({Kind, Flags}));
+}
+
+bool ImageDescriptor::isArray() const {
+  return Kind == Image1dArray || Kind == Image2dArray ||
+         Kind == Image2dArrayDepth;
+}
+
+unsigned ImageDescriptor::getDimensions() const {
+  switch (Kind) {
+  case Image1d:
+  case Image1dArray:
+  case Image1dBuffer:
+    return 1;
+  case Image2d:
+  case Image2dArray:
+  case Image2dDepth:
+  case Image2dArrayDepth:
+    return 2;
+  case Image3d:
+    return 3;
+  case ImageAccelerator:
+    return 0;
+  }
+  KCLC_UNREACHABLE("undefined image dimension");
+}
+
+static bool isSigned(const ImageDescriptor &Image) {
+  return Image.Flags & (ImageInt | ImageShort);
+}
+
+uint64_t TextureAttributes::encode(const ImageDescriptor &Image,
+                                   bool IsBindless) {
+  uint64_t Word = 0;
+  Bindless.set(Word, IsBindless);
+  Dimensions.set(Word, Image.getDimensions());
+  IsSigned.set(Word, isSigned(Image));
+  IsArray.set(Word, Image.isArray());
+  IsLinear.set(Word, Image.has(ImageGatherRow));
+  return Word;
+}
+
+uint64_t MemoryImageAttributes::encode(const ImageDescriptor &Image,
+                                       bool IsBindless) {
+  uint64_t Word = 0;
+  Bindless.set(Word, IsBindless);
+  Buffer.set(Word, Image.Kind == Image1dBuffer ? KGPU::Buffer : NoBuffer);
+  Dimensions.set(Word, Image.getDimensions());
+  IsSigned.set(Word, isSigned(Image));
+  IsArray.set(Word, Image.isArray());
+  IsPacked.set(Word, Image.has(ImagePacked));
+  Flags.set(Word, Image.Flags & Flags.max());
+  return Word;
+}
+
+uint32_t KGPU::getResourceAttributes(const CallInst &Call) {
+  auto *Word = dyn_cast<ConstantInt>(Call.getArgOperand(0));
+  KCLC_ASSERT(Word && "Attributes argument should be const value");
+  return Word->getZExtValue();
+}

@@ -1,0 +1,51 @@
+//===- InlineResourceFunctions.cpp - Images are no arguments of calls -----===//
+//
+// An image, a sampler and a pipe are known by their place among the arguments
+// of a kernel. A call could pass none of them on.
+//
+//===----------------------------------------------------------------------===//
+
+#include "IR/KernelQueries.h"
+#include "Transforms/Images/Passes.h"
+#include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace {
+class InlineResourceFunctions : public ModulePass {
+public:
+  static char ID;
+  InlineResourceFunctions() : ModulePass(ID) {}
+  bool runOnModule(Module &M) override;
+  StringRef getPassName() const override {
+    return "Inline functions of images, samplers and pipes";
+  }
+};
+} // namespace
+
+char InlineResourceFunctions::ID;
+
+ModulePass *llvm::createInlineResourceFunctionsPass() {
+  return new InlineResourceFunctions;
+}
+
+static bool isResource(const Argument &A) {
+  return KGPU::isImage(A) || KGPU::isSampler(A) || KGPU::isCLPipeTy(A);
+}
+
+bool InlineResourceFunctions::runOnModule(Module &M) {
+  bool Changed = false;
+  for (Function &F : M) {
+    if (F.isDeclaration() || KGPU::isOpenclKernelFunction(F) ||
+        none_of(F.args(), isResource))
+      continue;
+    F.setLinkage(GlobalValue::InternalLinkage);
+    F.removeFnAttr(Attribute::NoInline);
+    F.removeFnAttr(Attribute::OptimizeNone);
+    F.addFnAttr(Attribute::AlwaysInline);
+    Changed = true;
+  }
+  return Changed;
+}

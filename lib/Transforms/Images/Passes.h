@@ -1,0 +1,21 @@
+//===- Passes.h - From image functions to resource slots --------*- C++ -*-===//
+//
+// The hardware finds images and samplers by their slots, which are part of the
+// instructions. So every access has to know its image, and every sample its
+// sampler, before instructions are selected.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_IMAGES_PASSES_H
+#define KCLC_TRANSFORMS_IMAGES_PASSES_H
+
+namespace llvm {
+class ModulePass;
+
+/// Marks the functions that take images, samplers or pipes: the next inliner of
+/// such functions has to leave none.
+ModulePass *createInlineResourceFunctionsPass();
+
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_IMAGES_PASSES_H
