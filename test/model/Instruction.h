@@ -103,6 +103,8 @@ struct Instruction {
   /// 0 local, 1 global, 2 generic.
   uint8_t AtomicSpace = 0;
   bool AtomicRange = false;
+  /// Pipes: the side that writes packets.
+  bool WritesPipe = false;
 };
 
 /// What decoding depends on, besides the word.

@@ -24,8 +24,9 @@ struct DataField {
 struct KernelArgument {
   HostArgument::Kind What;
   bool IsResult = false;
-  uint32_t Count = 1; // records of all fields
+  uint32_t Count = 1; // records of all fields, or packets
   uint32_t LocalBytes = 0;
+  uint32_t PacketBytes = 0;
   std::vector<DataField> Fields;
 
   std::vector<uint8_t> initialBytes() const;
@@ -35,13 +36,22 @@ struct KernelArgument {
              llvm::ArrayRef<uint8_t> Bytes) const;
 };
 
-struct KernelCase {
-  std::string File;   // "01_vector_add.cl"
+struct KernelLaunch {
   std::string Kernel; // "vector_add"
+  Range Items;
+  /// Which arguments of the case the kernel gets.
+  std::vector<unsigned> Arguments;
+};
+
+struct KernelCase {
+  std::string File; // "01_vector_add.cl"
   std::string Options;
   bool Prints = false;
-  Range Items;
   std::vector<KernelArgument> Arguments;
+  /// One after the other; arguments keep their contents in between.
+  std::vector<KernelLaunch> Launches;
+  /// Why this case cannot run; empty if it can.
+  std::string Problem;
 };
 
 llvm::Expected<std::vector<KernelCase>> readKernelFolder(llvm::StringRef Path);

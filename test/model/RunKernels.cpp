@@ -92,7 +92,31 @@ static std::string writePrinted(const _cl_compiler_program &Program, Launch &L,
                 : "";
 }
 
+/// Runs all launches; \p Arguments then hold what they left. \p Last has what
+/// the last one printed.
+static std::string runLaunches(const KernelCase &K,
+                               const _cl_compiler_program &Program,
+                               const DispatchOptions &How,
+                               std::vector<HostArgument> &Arguments,
+                               Launch &Last) {
+  for (const KernelLaunch &Step : K.Launches) {
+    Last = Launch();
+    Last.Kernel = Step.Kernel;
+    Last.Items = Step.Items;
+    for (unsigned N : Step.Arguments)
+      Last.Arguments.push_back(Arguments[N]);
+    std::string Problem = launch(Program, Last, How);
+    if (!Problem.empty())
+      return K.Launches.size() > 1 ? Step.Kernel + ": " + Problem : Problem;
+    for (size_t N = 0; N < Step.Arguments.size(); ++N)
+      Arguments[Step.Arguments[N]] = std::move(Last.Arguments[N]);
+  }
+  return "";
+}
+
 static std::string run(const KernelCase &K) {
+  if (!K.Problem.empty())
+    return K.Problem;
   Handle Executable;
   std::string Problem = build(K, Executable);
   if (!Problem.empty())
@@ -100,15 +124,14 @@ static std::string run(const KernelCase &K) {
   const _cl_compiler_program &Program =
       *cl_compiler_handle_to_executable(Executable.get());
 
-  Launch L;
-  L.Kernel = K.Kernel;
-  L.Items = K.Items;
+  std::vector<HostArgument> Arguments;
   for (const KernelArgument &A : K.Arguments) {
     HostArgument Given;
     Given.What = A.What;
     Given.Bytes = A.initialBytes();
     Given.LocalBytes = A.LocalBytes;
-    L.Arguments.push_back(std::move(Given));
+    Given.Capacity = A.Count;
+    Arguments.push_back(std::move(Given));
   }
   std::string Base = Out + "/" + sys::path::stem(K.File).str();
   std::error_code Error;
@@ -118,7 +141,8 @@ static std::string run(const KernelCase &K) {
     TraceFile = std::make_unique<raw_fd_ostream>(Base + ".trace", Error);
     How.Trace = TraceFile.get();
   }
-  Problem = launch(Program, L, How);
+  Launch Last;
+  Problem = runLaunches(K, Program, How, Arguments, Last);
   if (!Problem.empty())
     return Problem;
 
@@ -127,10 +151,11 @@ static std::string run(const KernelCase &K) {
     return Error.message();
   for (size_t N = 0; N < K.Arguments.size(); ++N)
     if (K.Arguments[N].IsResult)
-      K.Arguments[N].print(Results, N, L.Arguments[N].Bytes);
-    else if (L.Arguments[N].Bytes != K.Arguments[N].initialBytes())
+      K.Arguments[N].print(Results, N, Arguments[N].Bytes);
+    else if (K.Arguments[N].What != HostArgument::Pipe &&
+             Arguments[N].Bytes != K.Arguments[N].initialBytes())
       return "argument " + utostr(N) + " has changed, which is no result";
-  return K.Prints ? writePrinted(Program, L, Base + ".stdout") : "";
+  return K.Prints ? writePrinted(Program, Last, Base + ".stdout") : "";
 }
 
 /// True when the kernel ran to its end.

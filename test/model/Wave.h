@@ -117,6 +117,7 @@ private:
   void copy(const Instruction &I);
   void broadcast(const Instruction &I);
   void atomic(const Instruction &I);
+  void pipe(const Instruction &I); // WavePipes.cpp
 
   void fail(std::string Reason, LaneMask Which);
 

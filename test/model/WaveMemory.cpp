@@ -45,6 +45,7 @@ static bool isPrivate(Op Code) { return Code == Op::LdP || Code == Op::StP; }
 static bool isGeneric(Op Code) {
   return Code == Op::LdGen || Code == Op::StGen;
 }
+static bool isPipe(Op Code) { return Code == Op::PipR || Code == Op::PipC; }
 static bool isAtomic(Op Code) {
   return Code >= Op::AtomicAdd && Code <= Op::AtomicXor;
 }
@@ -56,7 +57,8 @@ Unit Wave::memoryUnit(const Instruction &I) const {
                                 : Unit::Generic;
   if (isGeneric(I.Code))
     return Unit::Generic;
-  return I.Code == Op::LdG || I.Code == Op::StG || isPrivate(I.Code)
+  return I.Code == Op::LdG || I.Code == Op::StG || isPrivate(I.Code) ||
+                 isPipe(I.Code)
              ? Unit::Memory
              : Unit::Local;
 }
@@ -74,7 +76,9 @@ void Wave::memory(const Instruction &I) {
   }
   if (I.Code == Op::Prefetch)
     return;
-  if (isAtomic(I.Code))
+  if (isPipe(I.Code))
+    pipe(I);
+  else if (isAtomic(I.Code))
     atomic(I);
   else if (I.Code == Op::G2L || I.Code == Op::L2G)
     copy(I);

@@ -145,6 +145,10 @@ using StoreData = Field<1, 8>;
 using AtomicData = Field<24, 31>;
 using AtomicRange = Flag<23>;
 using AtomicSpace = Field<52, 53>;
+// Pipes: where what they need and give begins.
+using PipeWrites = Flag<52>;
+using PipeWords = Field<1, 8>;
+using PipeCount = Field<24, 31>;
 // Base and index register.
 using LoadIndex = Field<1, 8>;
 using LoadIndexedOffset = Field<41, 48>;

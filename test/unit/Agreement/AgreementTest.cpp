@@ -73,6 +73,7 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"((?:\+?(-?Inf)|(NaN))\.0)"), "$1$2"},
       {std::regex(R"(c([0-9]+)\.(.)\[a0 \+ (.*)\])"), "c<a0 + *>"},
       {std::regex(R"(\b(cbits|bfrev) )"), "$1.b "},
+      {std::regex(R"(\b(pip[rc]) )"), "$1.? "},
       {std::regex("rounde"), "rndne"},
       {std::regex("dp2acc"), "dp4acc"},
       {std::regex("bar\\.."), "bar"},
