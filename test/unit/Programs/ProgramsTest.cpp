@@ -170,3 +170,33 @@ void body(global const uint *in, global uint *out) {
 )",
                  makeInput());
 }
+
+// Elements that only the running program names.
+TEST(Programs, IndexedElements) {
+  compareResults(R"(
+void body(global const uint *in, global uint *out) {
+  uint4 v = vload4(0, in);
+  for (uint k = 0; k < 7; ++k) {
+    v[in[k] & 3] += k;
+    if (v.y == 7)
+      break;
+  }
+  uint4 w = v;
+  w[in[0] & 3] = in[7];
+  uint sum = w.z;
+  w = v;
+  w[in[1] & 3] = in[6];
+  sum = sum * 31 + w.z;
+  w = v;
+  w[in[0] & 3] = in[6];
+  sum = sum * 31 + w.z;
+  int8 x = (int8)(in[0]);
+  x[in[6] & 7] += 3;
+  vstore4(v, 0, out);
+  out[4] = sum;
+  out[5] = x[in[7] & 7];
+  out[6] = out[7] = 0;
+}
+)",
+                 makeInput());
+}

@@ -182,8 +182,8 @@ KGPURAGreedy::RegInfo &KGPURAGreedy::info(Register Reg) {
 
 void KGPURAGreedy::enqueue(Register Reg) {
   const unsigned Index = Register::virtReg2Index(Reg);
-  if (EnqueuedRegs.size() <= Index)
-    EnqueuedRegs.resize(Index + 1);
+  // The other members of a vector may have higher numbers.
+  EnqueuedRegs.resize(MRI->getNumVirtRegs());
   if (VRM->hasPhys(Reg) || EnqueuedRegs.test(Index))
     return;
   VectorIntvInfo *Vector = findOrMakeVector(Reg);

@@ -64,8 +64,11 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
 
   bool IsWritten = false;
   const MachineInstr *Constant = findConstant(Reg);
+  // The part's readers would lose their definition.
+  if (Constant && Loop.contains(Constant))
+    return false;
   for (MachineInstr &MI : MRI->reg_nodbg_instructions(Reg)) {
-    if (!Loop.contains(&MI) || &MI == Constant)
+    if (!Loop.contains(&MI))
       continue;
     const auto [Reads, Writes] = MI.readsWritesVirtualRegister(Reg);
     if (!Part.Instrs.insert(&MI))
@@ -240,6 +243,8 @@ void KGPURAGreedy::split(const SplitPart &Part, MCRegister Phys,
   const Register Old = Part.Range.reg();
   const Register New = MRI->createVirtualRegister(MRI->getRegClass(Old));
   const unsigned Cascade = info(Old).Cascade;
+  // The part takes its writers with it: what is then left is no constant.
+  MachineInstr *Constant = findConstant(Old);
   for (MachineInstr *MI : Part.Instrs)
     for (MachineOperand &MO : MI->operands())
       if (MO.isReg() && MO.getReg() == Old)
@@ -251,7 +256,6 @@ void KGPURAGreedy::split(const SplitPart &Part, MCRegister Phys,
         .addReg(Src);
     LIS->InsertMachineInstrInMaps(*std::prev(P.Before));
   };
-  MachineInstr *Constant = findConstant(Old);
   for (const SplitPart::Position &P : Part.Entries) {
     if (!Constant) {
       AddCopy(P, New, Old);

@@ -1,7 +1,7 @@
 //===- RedundantMoves.cpp - Moves of values that are there already --------===//
 
 #include "CodeGen/RegAlloc/Rewrite/RedundantMoves.h"
-#include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
 
@@ -108,8 +108,10 @@ void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
         continue;
       }
     }
-    // Repeated instructions write more registers than they name.
-    if (KGPUInstrInfoBase::getDestRptVal(MI))
+    // Repeated instructions and indexed moves write more registers than they
+    // name.
+    if (KGPUInstrInfoBase::getDestRptVal(MI) ||
+        KGPUInstrInfo::isRelAddrWriteInstr(MI))
       Known.clear();
     for (const MachineOperand &MO : MI.operands()) {
       if (MO.isRegMask())
