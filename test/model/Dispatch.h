@@ -35,6 +35,9 @@ struct DispatchOptions {
   llvm::raw_ostream *Trace = nullptr;
   /// Instructions that one wave may run before it counts as endless.
   uint64_t MaxSteps = uint64_t(1) << 25;
+  Latencies Latency;
+  /// What all waves spent is added here when set.
+  CycleCounts *Cycles = nullptr;
 };
 
 /// Runs all work-groups, one after the other. Returns the first fault with its

@@ -87,10 +87,8 @@ void KGPUFastISel::KGPUHandleGetone(MachineBasicBlock &True,
                                     MachineBasicBlock &False) {
   // One lane passes at a time: the generic passes must leave the blocks alone.
   GpuTM.CompileOpts.AllowBlockLayoutChanges = false;
-  for (MachineBasicBlock *Block : {FuncInfo.MBB, &True, &False}) {
-    Block->setIsEHPad();
+  for (MachineBasicBlock *Block : {FuncInfo.MBB, &True, &False})
     Block->setHasAddressTaken();
-  }
   emit(KGPU::GETONE).addMBB(&False).addImm(Mod::Default);
   FuncInfo.MBB->addSuccessorWithoutProb(&False);
   emitJump(True);

@@ -15,6 +15,7 @@ struct Runner {
   uint32_t Items = 64, LocalSize = 64, LocalBytes = 0, StackSize = 0;
   std::vector<uint32_t> Words = std::vector<uint32_t>(256);
   Program P;
+  CycleCounts Cycles;
 
   std::string run(const std::vector<uint64_t> &Code) {
     P.Encoding.Addresses64 = Wide;
@@ -35,6 +36,7 @@ struct Runner {
     Registers.LocalOffset = ur(0);
     DispatchOptions Options;
     Options.MaxSteps = 10000;
+    Options.Cycles = &Cycles;
     std::string Problem =
         dispatch(P, Memory, R, Registers, LocalBytes, Options);
     const std::vector<uint8_t> &After = Memory.contents(Address);
@@ -75,6 +77,28 @@ TEST(Model, LoadsAddsAndStores) {
             "");
   for (unsigned N = 0; N < 256; ++N)
     EXPECT_EQ(R.Words[N], 10 * N + (N < 200 ? 7 : 0));
+}
+
+TEST(Model, CountsSlotsAndWaits) {
+  Runner R;
+  R.Items = 128;
+  EXPECT_EQ(R.run(Address +
+                  std::vector<uint64_t>{
+                      ld(LDG, r(1, 'y'), r(1, 'x')), // in slot 18
+                      ld(LDG, r(1, 'z'), r(1, 'x')),
+                      two(17, r(1, 'y'), r(1, 'y'), imm(7)) | SY,
+                      End,
+                  }),
+            "");
+  const CycleCounts &C = R.Cycles;
+  EXPECT_EQ(C.Waves, 2u);
+  EXPECT_EQ(C.MemoryAccesses, 2 * 2u);
+  EXPECT_EQ(C.Work, 2 * 7u);
+  EXPECT_EQ(C.Nops, 2 * (4 + 4 + 6u));
+  // The wait is for both loads. The second starts when the memory unit has
+  // taken the first.
+  EXPECT_EQ(C.LongWaits, 2 * 1u);
+  EXPECT_EQ(C.LongStall, 2 * (18 + 2 * 4 + 23 - 19u));
 }
 
 TEST(Model, WideAddressesNeedTheCarry) {
