@@ -134,6 +134,32 @@ static std::string getObjectName(const Type *T, StringRef &Access) {
   return (Name.drop_back(3) + "_t").str();
 }
 
+/// The name of a type that is no object's. What the program called it is not
+/// known any more: a uint is an int here, and a pointer may point to anything.
+static std::string getDataName(const Type *T) {
+  if (T->isPointerTy())
+    return "void*";
+  if (const auto *Vector = dyn_cast<FixedVectorType>(T))
+    return getDataName(Vector->getElementType()) +
+           std::to_string(Vector->getNumElements());
+  if (T->isHalfTy())
+    return "half";
+  if (T->isFloatTy())
+    return "float";
+  switch (T->isIntegerTy() ? T->getIntegerBitWidth() : 0) {
+  case 8:
+    return "char";
+  case 16:
+    return "short";
+  case 32:
+    return "int";
+  case 64:
+    return "long";
+  default:
+    return "struct";
+  }
+}
+
 Function &DeviceEnqueue::createKernel(Function &Wrapper, StructType &Block) {
   SmallVector<Type *, 8> Types;
   for (Type *T : Block.elements().drop_front(FirstCapture))
@@ -198,11 +224,10 @@ void DeviceEnqueue::describeKernel(Function &Kernel, const StructType &Block,
   for (Argument &A : Kernel.args()) {
     const unsigned Index = FirstCapture + A.getArgNo();
     StringRef Access;
-    const std::string Name =
-        Index < Block.getNumElements()
-            ? getObjectName(Block.getElementType(Index), Access)
-            : "";
-    Types.push_back(MDString::get(C, Name));
+    const Type *T = Index < Block.getNumElements() ? Block.getElementType(Index)
+                                                   : A.getType();
+    const std::string Name = getObjectName(T, Access);
+    Types.push_back(MDString::get(C, Name.empty() ? getDataName(T) : Name));
     if (Name == "queue_t")
       setAttributeWord(A, AttrQueue);
     else if (Name == "sampler_t")

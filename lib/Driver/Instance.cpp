@@ -9,7 +9,7 @@
 using namespace clang;
 using namespace llvm;
 
-clanglib::clanglib() : BuildLog(&errs()) { initializeInfrastructure(); }
+clanglib::clanglib() : BuildLog(&nulls()) { initializeInfrastructure(); }
 
 bool clanglib::setOptions(E_KGPU_ASICCHIPID Target, uint32_t TargetAttributes,
                           StringRef UserOptions, bool IsLink,
@@ -30,7 +30,7 @@ bool clanglib::setOptions(E_KGPU_ASICCHIPID Target, uint32_t TargetAttributes,
 
 void clanglib::releaseCLRuntime() {
   Objects.clear();
-  BuildLog = &errs();
+  BuildLog = &nulls();
 }
 
 void clanglib::abandonRequest() {

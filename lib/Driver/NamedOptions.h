@@ -9,10 +9,11 @@
 #ifndef KCLC_DRIVER_NAMEDOPTIONS_H
 #define KCLC_DRIVER_NAMEDOPTIONS_H
 
+#include "Support/CapturedErrors.h"
 #include "llvm/ADT/StringRef.h"
+#include <memory>
 
 namespace llvm {
-class raw_ostream;
 
 /// Belongs to the record of a request, so that the recovery clean-up ends it.
 class NamedOptionsLease {
@@ -35,7 +36,10 @@ public:
   static void forgetOthersAfterFork();
 
 private:
+  bool parse(StringRef Arguments, raw_ostream &Log);
+
   bool Exclusive = false;
+  std::unique_ptr<CapturedErrors> Captured;
 };
 
 } // namespace llvm

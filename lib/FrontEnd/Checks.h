@@ -16,9 +16,10 @@ void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 /// completes the right ones with what their arguments are declared as.
 void checkCalls(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 
-/// Reports "long long", whose size OpenCL keeps for 128-bit integers. To be
-/// called before anything is parsed.
-void watchForLongLong(Sema &S);
+/// Reports what single tokens tell: "long long", whose size OpenCL keeps for
+/// 128-bit integers, and programs that nest too deeply for the compiler's
+/// stack. To be called before anything is parsed.
+void watchTokens(Sema &S);
 
 } // namespace clang
 

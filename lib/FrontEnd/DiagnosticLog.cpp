@@ -145,6 +145,8 @@ void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
                                      const Diagnostic &Info) {
   if (isFloatForDouble(Info))
     return;
+  if (WarningsAsErrors && Level == DiagnosticsEngine::Warning)
+    Level = DiagnosticsEngine::Error;
   DiagnosticConsumer::HandleDiagnostic(Level, Info);
   // Notes that point at a built-in function's declaration have no place.
   if (Level == DiagnosticsEngine::Note && Info.getLocation().isInvalid())

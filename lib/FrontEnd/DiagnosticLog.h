@@ -12,6 +12,8 @@ class DiagnosticLog : public DiagnosticConsumer {
   llvm::raw_ostream &Log;
   DiagnosticOptions &Options;
   const bool SuppressNotes;
+  /// Clang's own switch would count warnings that are not shown, too.
+  const bool WarningsAsErrors;
   std::unique_ptr<TextDiagnostic> Printer;
 
   /// The last error was a call that no function of a built-in family fits.
@@ -25,8 +27,9 @@ class DiagnosticLog : public DiagnosticConsumer {
 
 public:
   DiagnosticLog(llvm::raw_ostream &Log, DiagnosticOptions &Options,
-                bool SuppressNotes)
-      : Log(Log), Options(Options), SuppressNotes(SuppressNotes) {}
+                bool SuppressNotes, bool WarningsAsErrors)
+      : Log(Log), Options(Options), SuppressNotes(SuppressNotes),
+        WarningsAsErrors(WarningsAsErrors) {}
 
   /// Makes messages name types as programs do. To be called once \p Diagnostics
   /// serves an analysis.

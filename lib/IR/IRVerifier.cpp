@@ -240,8 +240,10 @@ public:
   IRVerifier() : FunctionPass(ID) {}
 
   bool runOnFunction(Function &F) override {
-    if (KGPU::verifyFunction(F, &errs()))
-      report_fatal_error("Broken module found, compilation aborted!");
+    std::string Reasons;
+    raw_string_ostream Stream(Reasons);
+    if (KGPU::verifyFunction(F, &Stream))
+      report_fatal_error("Broken function: " + StringRef(Stream.str()));
     return false;
   }
   void getAnalysisUsage(AnalysisUsage &Usage) const override {

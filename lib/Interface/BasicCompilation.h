@@ -17,6 +17,7 @@ public:
 
   HandlePtr compile() override;
   HandlePtr link() override;
+  llvm::StringRef getLog() override { return Log.str(); }
 
 private:
   // Compile requests.

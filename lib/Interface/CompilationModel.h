@@ -37,6 +37,8 @@ public:
   virtual ~CompilationModel() = default;
   virtual HandlePtr compile() = 0;
   virtual HandlePtr link() = 0;
+  /// What the user has been told so far.
+  virtual llvm::StringRef getLog() = 0;
 
   /// \p Data must outlive the model.
   static std::unique_ptr<CompilationModel>

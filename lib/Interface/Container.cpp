@@ -43,7 +43,7 @@ void cl_compiler_handle_create_binary(const _cl_compiler_handle *Handle,
                                       char **Buffer, unsigned long *Length) {
   *Length = 0;
   sys::runRecoverable([&] {
-    if (Handle && Handle->object) {
+    if (Handle && Handle->kind && Handle->object) {
       const _cl_compiler_object &Object = *Handle->object;
       char *Bytes = new char[Object.bitcode_size + Container::Overhead];
       Container{Handle->kind, Object.bitcode_size, Object.bitcode.get()}.write(
@@ -81,7 +81,7 @@ _cl_compiler_handle *cl_compiler_handle_from_binary(const char *Buffer,
   };
   auto Load = [&]() -> HandlePtr {
     if (!Buffer || !Size)
-      return std::make_unique<_cl_compiler_handle>();
+      return makeRefusal("Nothing was stored\n");
     if (Size >= Container::Overhead) {
       Container C = Container::read(Buffer);
       if (C.Length == Size - Container::Overhead)
@@ -94,7 +94,7 @@ _cl_compiler_handle *cl_compiler_handle_from_binary(const char *Buffer,
         case CL_COMPILER_HANDLE_EXECUTABLE:
           return FromObject(C.Payload, C.Length);
         default:
-          return std::make_unique<_cl_compiler_handle>();
+          return makeRefusal("Neither a module, a library nor a program\n");
         }
     }
     StringRef Bytes(Buffer, Size);
@@ -106,8 +106,9 @@ _cl_compiler_handle *cl_compiler_handle_from_binary(const char *Buffer,
   };
   _cl_compiler_handle *Result = nullptr;
   sys::runRecoverable([&] {
-    if (initializeTargetFeaturesOnce(Target))
-      Result = Load().release();
+    Result =
+        (initializeTargetFeaturesOnce(Target) ? Load() : refuseChip(Target))
+            .release();
   });
   return Result;
 }

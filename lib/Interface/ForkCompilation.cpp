@@ -7,6 +7,7 @@
 #include "Driver/Instance.h"
 #include "Driver/NamedOptions.h"
 #include "Interface/CompilationModel.h"
+#include "Interface/FailedRequest.h"
 #include "Interface/HandleSerializer.h"
 #include "Support/Recovery.h"
 #include "llvm/Support/Errno.h"
@@ -27,16 +28,12 @@ public:
 
   HandlePtr compile() override;
   HandlePtr link() override;
+  StringRef getLog() override { return ""; }
 
 private:
-  struct Operation {
-    HandlePtr (CompilationModel::*Run)();
-    bool (HandleSerializer::*Write)(const _cl_compiler_handle &);
-    HandlePtr (HandleSerializer::*Read)();
-    const char *ForkError;
-  };
-  HandlePtr run(const Operation &Op);
-  [[noreturn]] void runChild(const Operation &Op, int WriteEnd);
+  using Operation = HandlePtr (CompilationModel::*)();
+  HandlePtr run(Operation Run, const char *ForkError);
+  [[noreturn]] void runChild(Operation Run, int WriteEnd);
   const char *waitForReply() const;
   int waitForChild();
 
@@ -51,23 +48,28 @@ static HandlePtr fail(uint32_t Status, StringRef Message) {
                     generateErrorObject(Status, Message));
 }
 
-void ForkCompilation::runChild(const Operation &Op, int WriteEnd) {
+void ForkCompilation::runChild(Operation Run, int WriteEnd) {
   NamedOptionsLease::forgetOthersAfterFork();
   // The handlers of the calling process would report its crash.
   for (int Signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT})
     std::signal(Signal, SIG_DFL);
-  sys::runRecoverable([&] {
-    if (Op.Run == &CompilationModel::compile) {
+  PipeConnection Pipe(WriteEnd);
+  std::unique_ptr<CompilationModel> Model;
+  SmallString<512> Error;
+  const auto Reply = [&] {
+    if (Run == &CompilationModel::compile) {
       if (find_option(Data.Options, "-kstr-fork-compilation-assert"))
         KCLC_ASSERT(false && "-kstr-fork-compilation-assert fires!");
       if (find_option(Data.Options, "-kstr-fork-compilation-deref"))
         std::raise(SIGSEGV);
     }
-    PipeConnection Pipe(WriteEnd);
-    std::unique_ptr<CompilationModel> Model = CreateBasicCompilation(Data);
-    HandlePtr Result = (*Model.*Op.Run)();
-    (HandleSerializer(Pipe).*Op.Write)(*Result);
-  });
+    Model = CreateBasicCompilation(Data);
+    HandleSerializer(Pipe).write(*(*Model.*Run)());
+  };
+  if (!sys::runRecoverable(Reply,
+                           [&] { describeFailure(Data, Model.get(), Error); }))
+    sys::runRecoverable(
+        [&] { HandleSerializer(Pipe).write(*makeRefusal(Error)); });
   _exit(0);
 }
 
@@ -106,7 +108,7 @@ ForkCompilation::~ForkCompilation() {
   waitForChild();
 }
 
-HandlePtr ForkCompilation::run(const Operation &Op) {
+HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {
   int Ends[2];
   if (::pipe2(Ends, O_CLOEXEC))
     return fail(clanglib::ProcessFailure, "Error: pipe() failed!");
@@ -116,15 +118,17 @@ HandlePtr ForkCompilation::run(const Operation &Op) {
     NamedOptionsLease Lease;
     Child = ::fork();
     if (Child == 0)
-      runChild(Op, Ends[1]);
+      runChild(Run, Ends[1]);
   }
   ::close(Ends[1]);
   if (Child < 0)
-    return fail(clanglib::ProcessFailure, Op.ForkError);
+    return fail(clanglib::ProcessFailure, ForkError);
   if (const char *Error = waitForReply())
     return fail(clanglib::ProcessFailure, Error);
-  HandlePtr Reply = (HandleSerializer(*Pipe).*Op.Read)();
+  HandlePtr Reply = HandleSerializer(*Pipe).read();
   int Status = waitForChild();
+  if (!Reply)
+    return makeRefusal("The compiler's process ended without a result\n");
   if (!Status || Reply->kind == CL_COMPILER_HANDLE_NONE)
     return Reply;
   const char *Log = cl_compiler_get_build_log(Reply.get());
@@ -132,13 +136,11 @@ HandlePtr ForkCompilation::run(const Operation &Op) {
 }
 
 HandlePtr ForkCompilation::compile() {
-  return run({&CompilationModel::compile, &HandleSerializer::writeObject,
-              &HandleSerializer::readObject, "Error: fork() failed!"});
+  return run(&CompilationModel::compile, "Error: fork() failed!");
 }
 
 HandlePtr ForkCompilation::link() {
-  return run({&CompilationModel::link, &HandleSerializer::writeProgram,
-              &HandleSerializer::readProgram, "Error fork() failed!"});
+  return run(&CompilationModel::link, "Error fork() failed!");
 }
 
 std::unique_ptr<CompilationModel>

@@ -2,6 +2,7 @@
 
 #include "Interface/Handle.h"
 #include "Support/Recovery.h"
+#include "llvm/Support/FormatVariadic.h"
 
 using namespace llvm;
 
@@ -31,6 +32,21 @@ HandlePtr makeHandle(ProgramPtr Program) {
     Handle->kind = CL_COMPILER_HANDLE_EXECUTABLE;
   Handle->program = std::move(Program);
   return Handle;
+}
+
+HandlePtr makeRefusal(StringRef Reason) {
+  auto Object = std::make_unique<_cl_compiler_object>();
+  Object->error_code = CL_COMPILER_NO_RESULT;
+  Object->setBuildLog(Reason);
+  return makeHandle(CL_COMPILER_HANDLE_NONE, std::move(Object));
+}
+
+HandlePtr refuseChip(uint32_t Target) {
+  return makeRefusal(
+      formatv("No GPU has the number {0:x8}; that of k720v1, for example, is "
+              "0x07020000\n",
+              Target)
+          .str());
 }
 
 uint32_t convertCompileStatusToErrcode(uint32_t Status) {

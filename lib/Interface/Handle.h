@@ -1,7 +1,8 @@
 //===- Handle.h - What a request returns to the caller ----------*- C++ -*-===//
 //
 // A handle says what kind of result it carries. One of kind 1, 2 or 3 always
-// has its payload: a request that cannot make one returns kind 0 instead.
+// has its payload: a request that cannot make one returns kind 0 instead, with
+// a line in the log that says why.
 //
 //===----------------------------------------------------------------------===//
 
@@ -35,7 +36,7 @@ using ProgramPtr = std::unique_ptr<_cl_compiler_program, FreeLinkedProgram>;
 
 struct _cl_compiler_handle {
   uint32_t kind = CL_COMPILER_HANDLE_NONE;
-  std::unique_ptr<_cl_compiler_object> object; ///< kinds 1 and 2
+  std::unique_ptr<_cl_compiler_object> object; ///< kinds 0 to 2
   ProgramPtr program;                          ///< kind 3
 };
 using HandlePtr = std::unique_ptr<_cl_compiler_handle>;
@@ -44,6 +45,11 @@ HandlePtr makeHandle(cl_compiler_handle_type Kind,
                      std::unique_ptr<_cl_compiler_object> Object);
 /// Kind 0 when \p Program is null.
 HandlePtr makeHandle(ProgramPtr Program);
+
+/// Kind 0, for a request without a result.
+HandlePtr makeRefusal(llvm::StringRef Reason);
+/// The same for a chip that does not exist.
+HandlePtr refuseChip(uint32_t Target);
 
 /// The caller's error code for the status of a request step.
 uint32_t convertCompileStatusToErrcode(uint32_t Status);

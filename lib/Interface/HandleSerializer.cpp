@@ -45,48 +45,59 @@ bool HandleSerializer::readBlock(std::unique_ptr<char[]> &Bytes,
   return Pipe.read(Bytes.get(), Size);
 }
 
-bool HandleSerializer::writeObject(const _cl_compiler_handle &Handle) {
-  if (!writeWord(Handle.kind) || !Handle.object)
+bool HandleSerializer::write(const _cl_compiler_handle &Handle) {
+  if (!writeWord(Handle.kind))
     return false;
-  const _cl_compiler_object &Object = *Handle.object;
+  return Handle.program ? writeProgram(*Handle.program)
+                        : Handle.object && writeObject(*Handle.object);
+}
+
+HandlePtr HandleSerializer::read() {
+  uint32_t Kind;
+  if (!readWord(Kind))
+    return nullptr;
+  return Kind == CL_COMPILER_HANDLE_EXECUTABLE ? readProgram()
+                                               : readObject(Kind);
+}
+
+bool HandleSerializer::writeObject(const _cl_compiler_object &Object) {
   return writeWord(Object.target) &&
          writeBlock(Object.bitcode.get(), Object.bitcode_size) &&
          writeBlock(Object.build_log.get(), Object.build_log_size) &&
          writeWord(Object.error_code);
 }
 
-HandlePtr HandleSerializer::readObject() {
+HandlePtr HandleSerializer::readObject(uint32_t Kind) {
   auto Object = std::make_unique<_cl_compiler_object>();
-  uint32_t Kind, Target, BitcodeSize;
-  if (!readWord(Kind) || Kind != CL_COMPILER_HANDLE_COMPILED ||
-      !readWord(Target) || !readBlock(Object->bitcode, BitcodeSize) ||
+  uint32_t Target, BitcodeSize;
+  if (!readWord(Target) || !readBlock(Object->bitcode, BitcodeSize) ||
       !readBlock(Object->build_log, Object->build_log_size) ||
       !readWord(Object->error_code))
-    return std::make_unique<_cl_compiler_handle>();
+    return nullptr;
   Object->target = Target;
   Object->bitcode_size = BitcodeSize;
-  return makeHandle(CL_COMPILER_HANDLE_COMPILED, std::move(Object));
+  return makeHandle(cl_compiler_handle_type(Kind), std::move(Object));
 }
 
-bool HandleSerializer::writeProgram(const _cl_compiler_handle &Handle) {
-  if (!writeWord(Handle.kind) || !Handle.program)
-    return false;
-  const _cl_compiler_program &Program = *Handle.program;
+/// Of a program that was built only the object travels: it holds the rest.
+bool HandleSerializer::writeProgram(const _cl_compiler_program &Program) {
   const clcifOBJBufType *Object = cl_get_linked_program_object(&Program);
   return writeWord(Program.target) && writeWord(Program.target_attributes) &&
          writeBlock(Program.build_log, Program.build_log_size) &&
+         writeWord(Program.error_code) &&
          (Object ? writeBlock(Object->data, Object->size) : writeWord(0));
 }
 
 HandlePtr HandleSerializer::readProgram() {
-  uint32_t Kind, Target, TargetAttributes, LogSize, ObjectSize;
+  uint32_t Target, TargetAttributes, LogSize, ErrorCode, ObjectSize;
   std::unique_ptr<char[]> LogText, Object;
-  if (!readWord(Kind) || Kind != CL_COMPILER_HANDLE_EXECUTABLE ||
-      !readWord(Target) || !readWord(TargetAttributes) ||
-      !readBlock(LogText, LogSize) || !readBlock(Object, ObjectSize) ||
-      !ObjectSize)
-    return std::make_unique<_cl_compiler_handle>();
+  if (!readWord(Target) || !readWord(TargetAttributes) ||
+      !readBlock(LogText, LogSize) || !readWord(ErrorCode) ||
+      !readBlock(Object, ObjectSize))
+    return nullptr;
   std::string Log = LogSize ? LogText.get() : "log not found";
+  if (!ObjectSize)
+    return makeHandle(ProgramPtr(createErrorProgram(ErrorCode, Log)));
   return makeHandle(ProgramPtr(generateExecutableFromBinary(
       Object.release(), ObjectSize, Log, Target, TargetAttributes,
       /*Copy=*/false, /*PrintfMetadata=*/nullptr)));

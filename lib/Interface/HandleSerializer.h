@@ -31,13 +31,15 @@ class HandleSerializer {
 public:
   explicit HandleSerializer(PipeConnection &Pipe) : Pipe(Pipe) {}
 
-  bool writeObject(const _cl_compiler_handle &Handle);
-  bool writeProgram(const _cl_compiler_handle &Handle);
-  /// Both return a handle of kind 0 when no usable reply arrives.
-  HandlePtr readObject();
-  HandlePtr readProgram();
+  bool write(const _cl_compiler_handle &Handle);
+  /// Null when no whole handle arrives.
+  HandlePtr read();
 
 private:
+  bool writeObject(const _cl_compiler_object &Object);
+  bool writeProgram(const _cl_compiler_program &Program);
+  HandlePtr readObject(uint32_t Kind);
+  HandlePtr readProgram();
   /// A size and that many bytes.
   bool writeBlock(const void *Bytes, uint32_t Size);
   bool readBlock(std::unique_ptr<char[]> &Bytes, uint32_t &Size);

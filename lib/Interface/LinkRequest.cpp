@@ -16,7 +16,7 @@ using namespace llvm;
 std::unique_ptr<Module>
 BasicCompilation::readInput(const _cl_compiler_handle *Input) {
   const _cl_compiler_object *Object = Input ? Input->object.get() : nullptr;
-  if (!Object) {
+  if (!Object || !Object->bitcode) {
     Log << "Not a compiled program or library\n";
     return nullptr;
   }
@@ -62,11 +62,11 @@ struct BasicCompilation::DumpFiles {
 };
 
 static bool writeDump(const std::string &Name, const char *Kind,
-                      StringRef Contents) {
+                      StringRef Contents, raw_ostream &Log) {
   if (!writeFile(Name, Contents))
     return true;
-  errs() << Kind << " file '" << Name
-         << "' for writing (read-only file already present?)\n";
+  Log << Kind << " file '" << Name
+      << "' for writing (read-only file already present?)\n";
   return false;
 }
 
@@ -82,8 +82,8 @@ HandlePtr BasicCompilation::generateProgram(Module &M) {
     writeBitcode(M, Bitcode);
     if (Files.Bitcode.empty() ||
         writeDump(Files.Bitcode, "Failed to open BC output",
-                  {Bitcode.data(), Bitcode.size()}))
-      writeDump(Files.Text, "Fail to open LL", IRText);
+                  {Bitcode.data(), Bitcode.size()}, Log))
+      writeDump(Files.Text, "Fail to open LL", IRText, Log);
   }
 
   char *Object = nullptr;
@@ -109,7 +109,7 @@ HandlePtr BasicCompilation::link() {
   std::unique_ptr<Module> First =
       Data.NumInputs ? readInput(Data.Inputs[0]) : nullptr;
   if (!First)
-    return std::make_unique<_cl_compiler_handle>();
+    return makeRefusal(Data.NumInputs ? Log.str() : "Nothing to link\n");
   Module &M = Instance.Objects.own(std::move(First));
   const bool IsLibrary = Instance.Options.CreateLibrary;
   if (!Instance.PreLinkTimeOptimize(M) || !linkFurtherInputs(M) ||

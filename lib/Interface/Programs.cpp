@@ -5,6 +5,7 @@
 #include "Formats/ObjectSections.h"
 #include "Reports/Report.h"
 #include "Support/Recovery.h"
+#include "Support/RequestStack.h"
 #include "kclc/cl_compiler.h"
 
 using namespace llvm;
@@ -14,14 +15,15 @@ char *cl_compiler_disassemble(const _cl_compiler_program *Program) {
   if (!Program)
     return nullptr;
   std::string Report;
-  sys::runRecoverable([&] {
+  const auto Write = [&] {
     if (!initializeTargetFeaturesOnce(E_KGPU_ASICCHIPID(Program->target)))
       return;
     writeReport(*Program, Report);
     Text = new char[Report.size() + 1];
     copy(Report, Text);
     Text[Report.size()] = 0;
-  });
+  };
+  sys::runOnRequestStack([&] { sys::runRecoverable(Write); });
   return Text;
 }
 

@@ -6,8 +6,9 @@
 #include "Formats/InstructionWord.h"
 #include "Formats/ObjectSections.h"
 #include "Support/Recovery.h"
+#include "llvm/ADT/SmallString.h"
+#include "llvm/ADT/Twine.h"
 #include "llvm/Support/MathExtras.h"
-#include "llvm/Support/raw_ostream.h"
 #include <bitset>
 
 using namespace llvm;
@@ -47,6 +48,22 @@ bool checkForValidKGPUOBJFile(const clcifOBJBufType &Object,
          !(For32 && App64) && !(For64 && !App64);
 }
 
+/// Ends the request with \p Finding as its reason.
+[[noreturn]] static void fail(const Twine &Finding) {
+  SmallString<128> Text;
+  KCLC_UNREACHABLE(Finding.toNullTerminatedStringRef(Text).data());
+}
+
+static void check(bool Ok, const char *Finding) {
+  if (!Ok)
+    fail(Finding);
+}
+
+static void checkAligned(uint32_t Register, uint32_t Alignment,
+                         const char *Finding) {
+  check(Alignment == 0 || Register % Alignment == 0, Finding);
+}
+
 namespace {
 /// Which halves of the constant registers a kernel's values take.
 class ConstantRAM {
@@ -55,31 +72,13 @@ public:
 
   /// \p Count registers from \p First on; \p Full ones take two slots.
   void set(uint32_t First, uint32_t Count, bool Full = true);
-  void check(bool Ok, const char *Finding) {
-    if (!Ok) {
-      errs() << Finding;
-      ++Errors;
-    }
-  }
-  void checkAligned(uint32_t Register, uint32_t Alignment,
-                    const char *Finding) {
-    check(Alignment == 0 || Register % Alignment == 0, Finding);
-  }
-
-  unsigned errors() const { return Errors; }
 
 private:
   static constexpr unsigned NumSlots = 4096;
-  void report(const char *Finding, uint64_t Slot, bool Full) {
-    errs() << Finding << (Full ? "c" : "hc") << (Full ? (Slot + 1) / 2 : Slot)
-           << "\n";
-    ++Errors;
-  }
 
   /// Not on the heap: a finding may end the request by a jump.
   std::bitset<NumSlots> Used;
   uint64_t End;
-  unsigned Errors = 0;
 };
 } // namespace
 
@@ -89,49 +88,45 @@ void ConstantRAM::set(uint32_t First, uint32_t Count, bool Full) {
   const uint64_t Begin = 2 * uint64_t(First);
   for (uint64_t Slot = Begin, E = Begin + uint64_t(Count) * (Full ? 2 : 1);
        Slot != E; ++Slot) {
-    if (Slot > End || Slot >= NumSlots)
-      return report("Constant RAM overflows: ", Slot, Full);
-    if (Used[Slot])
-      return report("Overlapped Constant RAM at ", Slot, Full);
+    const bool IsOutside = Slot > End || Slot >= NumSlots;
+    if (IsOutside || Used[Slot])
+      fail(Twine(IsOutside ? "Constant RAM overflows: "
+                           : "Overlapped Constant RAM at ") +
+           (Full ? "c" : "hc") + Twine(Full ? (Slot + 1) / 2 : Slot));
     Used.set(Slot);
   }
 }
 
-static void checkRegisterLimits(const _cl_compiler_kernel_ddl &Kernel,
-                                ConstantRAM &RAM) {
+static void checkRegisterLimits(const _cl_compiler_kernel_ddl &Kernel) {
   constexpr uint32_t MaxScalars = 192, MaxResumeCounter = 64;
   const uint32_t Full = Kernel.num_full_regs, Half = Kernel.num_half_regs;
-  RAM.check(Kernel.resume_counter_limit <= MaxResumeCounter,
-            "Invalide ResumeCounterLimit\n");
-  RAM.check(4 * Full <= MaxScalars,
-            "# of full precision (4x32bits) GPR regs used exceeds limit\n");
-  RAM.check(4 * Half <= MaxScalars,
-            "# of half precision (4x16bits) GPR regs used exceeds limit\n");
-  RAM.check(2 * Half + 4 * Full <= MaxScalars,
-            "Total space of the full GPR and half GPR exceeds limit\n");
+  check(Kernel.resume_counter_limit <= MaxResumeCounter,
+        "Invalide ResumeCounterLimit");
+  check(4 * Full <= MaxScalars,
+        "# of full precision (4x32bits) GPR regs used exceeds limit");
+  check(4 * Half <= MaxScalars,
+        "# of half precision (4x16bits) GPR regs used exceeds limit");
+  check(2 * Half + 4 * Full <= MaxScalars,
+        "Total space of the full GPR and half GPR exceeds limit");
   if (Kernel.precision_hint == CL_COMPILER_PRECISION_HALF)
-    RAM.check(Half + 2 * Full <= getTargetFeatureValue(KV_MAX_SCALAR_GPRS) / 2,
-              "# of GPRs exceeds limit in half mode\n");
+    check(Half + 2 * Full <= getTargetFeatureValue(KV_MAX_SCALAR_GPRS) / 2,
+          "# of GPRs exceeds limit in half mode");
   else
-    RAM.check(Full + (Half + 1) / 2 <= 64,
-              "# of GPRs exceeds 64 in full mode\n");
+    check(Full + (Half + 1) / 2 <= 64, "# of GPRs exceeds 64 in full mode");
 }
 
 static void markArgument(const _cl_compiler_kernel_arg_dil &Arg,
                          const _cl_compiler_kernel_arg_ddl &Place, bool Is64Bit,
                          ConstantRAM &RAM) {
-  if (!Arg.type_name) {
-    errs() << "Unknown kernel arg type : " << (Arg.name ? Arg.name : "");
-    RAM.check(false, "\n");
-  }
+  if (!Arg.type_name)
+    fail(Twine("Unknown kernel arg type : ") + (Arg.name ? Arg.name : ""));
   if (Arg.type != CL_COMPILER_ARG_PRIMITIVE &&
       Arg.type != CL_COMPILER_ARG_POINTER)
     return;
   if (const _cl_compiler_runtime_consts *Consts = Place.runtime_consts) {
     const uint32_t Alignment =
         getTargetFeatureValue(KV_RUNTIME_CONST_ALIGNMENT);
-    RAM.checkAligned(Consts->first_reg, Alignment,
-                     "Runtime Constant mis-aligned\n");
+    checkAligned(Consts->first_reg, Alignment, "Runtime Constant mis-aligned");
     RAM.set(Consts->first_reg, alignTo(Consts->count, Alignment));
   } else if (!Place.promote_pointer_to_buffer) {
     const bool Wide =
@@ -147,7 +142,7 @@ static void markGlobalAccesses(const _cl_compiler_kernel_ddl &Kernel,
   for (const _cl_compiler_global_access &Access :
        makeArrayRef(Kernel.global_accesses, Kernel.num_global_accesses)) {
     if (!Globals || Access.variable >= Globals->count)
-      return RAM.check(false, "Global variable index OOB\n");
+      fail("Global variable index OOB");
     const _cl_compiler_global_var &Var = *Globals->vars[Access.variable];
     if (Access.kind == ByReference || Access.kind == ToAllocation)
       RAM.set(Var.reg, 1);
@@ -165,16 +160,6 @@ static void markWorkItemValues(const _cl_compiler_ddl_data &Data,
         Data.group_id_offset_reg})
     RAM.set(Register, 3);
   RAM.set(Data.work_dimension_reg, 1);
-
-  auto IsUniform = [](uint32_t Register) {
-    return Register >= 192 && Register <= 223;
-  };
-  if (!IsUniform(Data.local_offset_reg))
-    errs() << "Invalid local_offset_reg\n";
-  if (!IsUniform(Data.divided_group_id_reg))
-    errs() << "Invalid divided_group_id_reg\n";
-  if (!IsUniform(Data.local_size_reg))
-    errs() << "Invalid local_size_and_work_dimension_reg\n";
 
   for (uint32_t Register :
        {Data.device_ex_lock_const_reg, Data.device_atomic_lock_const_reg,
@@ -195,7 +180,7 @@ void VerifyMetadata(const _cl_compiler_program &Program) {
   for (uint32_t I = 0; I < Data.num_kernels; ++I) {
     const _cl_compiler_kernel_ddl &Kernel = Data.kernels[I];
     ConstantRAM constant_ram(Data.constant_footprint);
-    checkRegisterLimits(Kernel, constant_ram);
+    checkRegisterLimits(Kernel);
     for (uint32_t A = 0; A < Program.kernels[I].num_args; ++A)
       markArgument(Program.kernels[I].args[A], Kernel.args[A], Is64Bit,
                    constant_ram);
@@ -203,18 +188,16 @@ void VerifyMetadata(const _cl_compiler_program &Program) {
     for (const _cl_compiler_const_aggregate &Aggregate :
          makeArrayRef(Data.constantAgg, Data.num_const_aggregates)) {
       constant_ram.set(Aggregate.reg, 1);
-      constant_ram.checkAligned(Aggregate.reg, Alignment,
-                                "Aggregate is mis-aligned\n");
+      checkAligned(Aggregate.reg, Alignment, "Aggregate is mis-aligned");
     }
     markGlobalAccesses(Kernel, Data.global_vars, constant_ram);
     constant_ram.set(Kernel.wave_size_minus_one_reg, 1);
     constant_ram.set(Kernel.atomic_opt_shift_reg, 1);
     constant_ram.set(Data.printf_buffer_device_reg, 1);
     if (Data.printf_buffer_device_reg != CL_COMPILER_NO_REGISTER)
-      constant_ram.checkAligned(Data.printf_buffer_device_reg, Alignment,
-                                "printf_buffer_device_reg mis-aligned\n");
+      checkAligned(Data.printf_buffer_device_reg, Alignment,
+                   "printf_buffer_device_reg mis-aligned");
     markWorkItemValues(Data, constant_ram);
-    KCLC_ASSERT(constant_ram.errors() == 0 && "metadata verification fails");
   }
 }
 

@@ -17,8 +17,8 @@ bool checkForValidKGPUOBJFile(const clcifOBJBufType &Object,
                               uint32_t TargetAttributes, uint32_t &Version);
 
 /// Checks a finished program against the register limits and for values that
-/// share a constant register. Findings go to the error stream; any that the
-/// hardware would not survive ends the request.
+/// share a constant register. What the hardware would not survive is an
+/// internal error with the finding as its reason.
 void VerifyMetadata(const _cl_compiler_program &Program);
 
 /// \p Register as text: "r2.y" for prefix "r" and 9, "not_allocated" for none.

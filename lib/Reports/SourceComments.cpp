@@ -75,7 +75,6 @@ bool SourceComments::open(raw_ostream &OS, StringRef Path) {
       Contents = std::move(*File);
   }
   if (!Contents) {
-    errs() << "Could not open file '" << Path << "': " << Error.message();
     OS << "Could not open source file\n";
     return false;
   }

@@ -65,9 +65,9 @@ void Exceptions::invoke_LONGJMP(const char *Reason) {
   std::longjmp(Frame->Buffer, 1);
 }
 
-void Exceptions::outOfMemory() {
+void Exceptions::outOfMemory(const char *Reason) {
   State.OutOfMemory = true;
-  invoke_LONGJMP("Out of memory");
+  invoke_LONGJMP(Reason);
 }
 
 bool Exceptions::ranOutOfMemory() { return State.OutOfMemory; }

@@ -1,6 +1,7 @@
 //===- ModuleEncoder.cpp - Machine functions to a program object ----------===//
 
 #include "CodeGen/Encode/ModuleEncoder.h"
+#include "Chip/KernelLimits.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Encode/FunctionEncoder.h"
@@ -115,7 +116,14 @@ static int getDeepestStack(const CallGraphNode &Node, KGPUTargetMachine &TM,
   for (const CallGraphNode::CallRecord &Call : Node)
     if (Call.second->getFunction())
       Deepest = std::max(Deepest, getDeepestStack(*Call.second, TM, MMI));
-  TM.set_stack_size(F, MF->getFrameInfo().getStackSize() + Deepest);
+  const uint64_t Size = MF->getFrameInfo().getStackSize() + Deepest;
+  if (Size > PrivateMemoryLimit && isOpenclKernelFunction(F))
+    F.getContext().emitError(
+        "Kernel '" + F.getName() + "' needs " + Twine(Size) +
+        " bytes of private memory for each work-item, but there are only " +
+        Twine(PrivateMemoryLimit));
+  // Sums with what its callers need stay in range.
+  TM.set_stack_size(F, std::min(Size, 2 * PrivateMemoryLimit));
   return TM.get_stack_size(F);
 }
 
@@ -214,6 +222,8 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
   disablePerWavePrivMemForFnCalls(M, TM);
   if (Context.Type.isOpenCL())
     setStackSizes(getAnalysis<CallGraphWrapperPass>().getCallGraph());
+  if (KContext::of(M.getContext()).getNumErrors())
+    return false;
   setHeader(Context);
   setSymbolTable(Context);
 

@@ -131,15 +131,19 @@ bool KGPUFastISel::fastSelectInstruction(const Instruction *I) {
   }
 }
 
+void llvm::failToSelect(const Instruction &I, const char *Reason) {
+  SmallString<256> Text;
+  raw_svector_ostream(Text) << Reason << " in instruction selection:" << I;
+  KCLC_UNREACHABLE(Text.c_str());
+}
+
 void KGPUFastISel::SelectInstruction(const Instruction &I) {
   // Stack objects exist since the constructor ran.
   if (isa<AllocaInst>(I))
     return;
   DbgLoc = I.getDebugLoc();
-  if (!fastSelectInstruction(&I)) {
-    I.print(errs());
-    KCLC_UNREACHABLE("false && \"Unsupported Instruction in Fast Isel\"");
-  }
+  if (!fastSelectInstruction(&I))
+    failToSelect(I, "Unsupported instruction");
   DbgLoc = DebugLoc();
 }
 

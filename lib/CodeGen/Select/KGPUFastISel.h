@@ -485,6 +485,9 @@ private:
   bool HasExitPoint = false;
 };
 
+/// Ends the request with the instruction in the reason.
+[[noreturn]] void failToSelect(const Instruction &I, const char *Reason);
+
 } // namespace llvm
 
 #endif // KCLC_CODEGEN_SELECT_KGPUFASTISEL_H

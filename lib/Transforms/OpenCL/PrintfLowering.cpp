@@ -242,6 +242,9 @@ bool PrintfLoweringPass::runOnModule(Module &M) {
     Printf->replaceAllUsesWith(Result);
     Printf->eraseFromParent();
   }
+  // Each text would take constant registers for an address that nobody reads.
+  for (GlobalVariable &G : M.globals())
+    G.removeDeadConstantUsers();
   Writer.defineFunctions();
   return true;
 }

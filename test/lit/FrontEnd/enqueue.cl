@@ -19,7 +19,7 @@
 // CHECK: "kgpu.attr"="kernel _enqueued_block_invoker_"
 // CHECK: !opencl.kernels = !{!{{.*}}, [[K:!.*]]}
 // CHECK: [[K]] = !{{{.*}} @__k_block_invoke_kernel, [[T:!.*]], [[I:!.*]]}
-// CHECK: [[T]] = !{!"arg_name_type", !"", !"", !"sampler_t", !"", !"", !""}
+// CHECK: [[T]] = !{!"arg_name_type", !"void*", !"int", !"sampler_t", !"struct", !"void*", !"void*"}
 // CHECK: [[I]] = !{!"kernel_index", i32 2}
 
 // Programs with debug information learn why a call failed.

@@ -104,6 +104,23 @@ TEST(Messages, Kernels) {
   });
 }
 
+TEST(Messages, Limits) {
+  check({
+      {200,
+       "kernel __attribute__((reqd_work_group_size(2000000000, 2000000000, 4)))"
+       " void k() {}",
+       "a work-group of the GPU has at most 1024 work-items"},
+      {200,
+       "kernel __attribute__((reqd_work_group_size(64, 16, 1))) void k() {}",
+       ""},
+      {200, "void f() { int a[1 << 20]; }",
+       "'a' takes 4194304 bytes of private memory"},
+      {200, "struct s { int a[1 << 20]; }; kernel void k(struct s x) {}",
+       "the parameters of kernel 'k' take 4194304 bytes, but there are only "
+       "3776"},
+  });
+}
+
 TEST(Messages, ExtensionPragma) {
   check({
       {200, PRAGMA("3 : enable"),
@@ -247,6 +264,14 @@ TEST(Messages, ImageCalls) {
   });
 }
 
+// Clang would suggest a built-in function and fall over its type.
+TEST(Messages, UndeclaredNames) {
+  check({{200, "void f(global int *r) {} void g() { f(size); }",
+          "use of undeclared identifier 'size'"},
+         {200, "void f(global int *p) { p = pint; }",
+          "use of undeclared identifier 'pint'"}});
+}
+
 TEST(Messages, CountAndSeverity) {
   const char *Source = "int f() { int unused_expression = 1; 3; return 1; }";
   clang::FrontEndOptions Options = makeOptions(200);
@@ -258,4 +283,7 @@ TEST(Messages, CountAndSeverity) {
   Options.WarningsAsErrors = true;
   EXPECT_NE(compile(Source, Options).find("error: expression result unused"),
             std::string::npos);
+  // Clang warns of a float for %f, which is right here.
+  EXPECT_EQ(compile("kernel void k(float f) { printf(\"%f\", f); }", Options),
+            "");
 }

@@ -46,7 +46,9 @@ TEST(Container, KindFollowsTheBytes) {
       EXPECT_NE(cl_compiler_get_error_code(H.get()), 0u);
     }
   }
-  EXPECT_EQ(load(container(1, "abc"), cl_compiler_target(0x12345678)), nullptr);
+  EXPECT_EQ(logOf(load(container(1, "abc"), cl_compiler_target(0x12345678)))
+                .find("No GPU has the number 0x12345678"),
+            0u);
 }
 
 TEST(Container, NullHandleHasNothing) {

@@ -65,6 +65,14 @@ TEST(Link, NamesFunctionsThatNoInputHas) {
 
 TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
   Compiler C;
+  std::string Tables, Reads;
+  for (int I = 0; I != 256; ++I) {
+    const std::string Number = std::to_string(I);
+    Tables += "constant int t" + Number + "[9] = {1, " + Number + "};";
+    Reads += "*p += t" + Number + "[*p];";
+  }
+  const std::string ManyTables =
+      Tables + "kernel void k(global int *p) {" + Reads + "}";
   const struct {
     const char *Source, *Log;
   } Cases[] = {
@@ -75,6 +83,10 @@ TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
        "a[*p] = 1; barrier(CLK_LOCAL_MEM_FENCE); *p = a[p[1]]; }",
        "error: Kernel 'k' needs 32772 bytes of local memory, but there are "
        "only 32768\n"},
+      {"kernel void k(global int *p) { int a[1 << 18], b[9]; a[*p] = b[*p] = 1;"
+       "*p = a[p[1]] + b[p[2]]; }",
+       "error: Kernel 'k' needs 1048616 bytes of private memory for each "
+       "work-item, but there are only 1048576\n"},
   };
   for (const auto &Case : Cases) {
     Handle Compiled = C.compile(Case.Source);
@@ -83,6 +95,16 @@ TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
     EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
     EXPECT_EQ(logOf(H), Case.Log);
   }
+  Handle Compiled = C.compile(ManyTables.c_str());
+  EXPECT_EQ(logOf(C.link({&Compiled}, "")),
+            "error: The program uses 256 constant tables, but there is only "
+            "room for the addresses of 235\n");
+  // The texts of printf need none.
+  std::string Prints = "kernel void k() {";
+  for (int I = 0; I != 300; ++I)
+    Prints += "printf(\"" + std::to_string(I) + "\");";
+  Compiled = C.compile((Prints + "}").c_str());
+  EXPECT_EQ(logOf(C.link({&Compiled}, "")), "Pass");
 }
 
 TEST(Link, FindsRecursionThroughSeveralInputs) {

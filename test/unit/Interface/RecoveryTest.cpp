@@ -1,12 +1,14 @@
 #include "Compiler.h"
 #include "gtest/gtest.h"
+#include <atomic>
 #include <dlfcn.h>
 #include <functional>
 #include <thread>
 
 // Allocations of the library fail on command. It takes its memory from the
-// process's malloc, like everything else in here, so only this thread's count.
-static thread_local long AllocationsLeft = -1;
+// process's malloc, like everything else in here. Requests have a thread of
+// their own, for which the caller waits.
+static std::atomic<long> AllocationsLeft(-1);
 
 extern "C" void *malloc(size_t Size) {
   using Function = void *(size_t);
@@ -20,7 +22,8 @@ extern "C" void *malloc(size_t Size) {
 TEST(Recovery, FatalErrorEndsOnlyTheRequest) {
   // It comes while the request has the named options for itself.
   Compiler C;
-  EXPECT_EQ(C.link({}, " -llvm -pass-remarks=["), nullptr);
+  EXPECT_NE(logOf(C.link({}, " -llvm -pass-remarks=[")).find("compiler error"),
+            std::string::npos);
   std::thread([] {
     EXPECT_EQ(logOf(Compiler().compile(Kernel)), "Pass");
   }).join();
@@ -65,7 +68,7 @@ TEST(Recovery, FailedAllocationEndsOnlyTheRequest) {
       Handle H = Request();
       const bool Reached = AllocationsLeft == 0;
       AllocationsLeft = -1;
-      Failures += !H;
+      Failures += logOf(H) == "Out of memory\n";
       EXPECT_EQ(store(Request()), Good) << Count;
       if (!Reached)
         break;

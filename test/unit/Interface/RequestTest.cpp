@@ -1,6 +1,7 @@
 #include "Compiler.h"
 #include "gtest/gtest.h"
 #include <cfenv>
+#include <pthread.h>
 #ifdef __SSE__
 #include <xmmintrin.h>
 #endif
@@ -33,12 +34,19 @@ TEST(Request, CompileGivesBitcodeLogAndCode) {
 
 TEST(Request, EveryArgumentMayBeBad) {
   Compiler C;
-  EXPECT_EQ(C.compile(Kernel, "", cl_compiler_target(0x01020304)), nullptr);
-  EXPECT_EQ(C.compile(nullptr), nullptr);
-  EXPECT_EQ(cl_compiler_compile_source(C.Instance, Chip, 0, nullptr, 1, nullptr,
-                                       nullptr, Kernel, 1,
-                                       CL_COMPILER_SOURCE_TEXT, nullptr),
-            nullptr);
+  auto ExpectRefusal = [](const Handle &H, const char *Reason) {
+    EXPECT_EQ(cl_compiler_query_handle_type(H.get()), CL_COMPILER_HANDLE_NONE);
+    EXPECT_EQ(cl_compiler_get_error_code(H.get()), CL_COMPILER_NO_RESULT);
+    EXPECT_NE(logOf(H).find(Reason), std::string::npos) << logOf(H);
+    EXPECT_EQ(store(H), "");
+  };
+  ExpectRefusal(C.compile(Kernel, "", cl_compiler_target(0x01020304)),
+                "No GPU has the number 0x01020304");
+  ExpectRefusal(C.compile(nullptr), "No source text");
+  ExpectRefusal(Handle(cl_compiler_compile_source(
+                    C.Instance, Chip, 0, nullptr, 1, nullptr, nullptr, Kernel,
+                    1, CL_COMPILER_SOURCE_TEXT, nullptr)),
+                "Internal compiler error");
   EXPECT_EQ(cl_compiler_disassemble(nullptr), nullptr);
   cl_compiler_destroy_llvm_instance(nullptr);
 
@@ -55,6 +63,50 @@ TEST(Request, EveryArgumentMayBeBad) {
     EXPECT_EQ(cl_compiler_get_error_code(H.get()), 0u) << logOf(H);
   }
   EXPECT_EQ(logOf(C.compile(Kernel)), "Pass");
+}
+
+// The caller's stack is as small as that of an application's worker.
+TEST(Request, DeepProgramsCompileOrGetAMessage) {
+  const auto Repeat = [](std::string Text, int Count) {
+    std::string Result;
+    while (Count--)
+      Result += Text;
+    return Result;
+  };
+  const struct {
+    std::string Expression;
+    const char *Log;
+  } Cases[] = {
+      {Repeat("(int)", 3000) + "p[1]", "Pass"},
+      {Repeat("p[1] + ", 3000) + "1", "Pass"},
+      {Repeat("(int)", 100000) + "p[1]", "the program nests too deeply"},
+      {Repeat("p[1] + ", 100000) + "1", "the program nests too deeply"},
+  };
+  const auto Run = [&] {
+    Compiler C;
+    for (const auto &Case : Cases) {
+      Handle Compiled = C.compile(
+          ("kernel void k(global int *p) { *p = " + Case.Expression + "; }")
+              .c_str());
+      EXPECT_NE(logOf(Compiled).find(Case.Log), std::string::npos);
+      if (!cl_compiler_get_error_code(Compiled.get()))
+        EXPECT_EQ(logOf(C.link({&Compiled}, "")), "Pass");
+    }
+  };
+  pthread_attr_t Attributes;
+  pthread_attr_init(&Attributes);
+  pthread_attr_setstacksize(&Attributes, 128 << 10);
+  pthread_t Thread;
+  ASSERT_EQ(pthread_create(
+                &Thread, &Attributes,
+                [](void *F) -> void * {
+                  (*static_cast<decltype(Run) *>(F))();
+                  return nullptr;
+                },
+                const_cast<void *>(static_cast<const void *>(&Run))),
+            0);
+  pthread_join(Thread, nullptr);
+  pthread_attr_destroy(&Attributes);
 }
 
 TEST(Request, OptionStringsMayHoldAnyBytes) {
@@ -94,7 +146,15 @@ TEST(Request, ForkedCompileGivesTheSame) {
     Handle H = C.compile(
         Kernel, (Forked + "-kstr-fork-compilation-" + Failure).c_str());
     EXPECT_EQ(cl_compiler_query_handle_type(H.get()), CL_COMPILER_HANDLE_NONE);
+    EXPECT_NE(logOf(H), "");
   }
+  // Errors and libraries come back as well.
+  Handle Undefined = C.compile("void f(); kernel void k() { f(); }");
+  EXPECT_EQ(logOf(C.link({&Undefined}, "-kstr-fork-compilation")),
+            "Undefined function 'f'\n");
+  EXPECT_EQ(store(C.link({&Compiled}, "-create-library "
+                                      "-kstr-fork-compilation")),
+            store(C.link({&Compiled}, "-create-library")));
   EXPECT_EQ(
       logOf(C.compile(Big.c_str(),
                       (Forked + "-kstr-fork-compilation-timeout=0").c_str())),

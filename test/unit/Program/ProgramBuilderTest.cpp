@@ -300,20 +300,19 @@ TEST_F(ProgramBuilderTest, VerifiesRegistersOfAProgram) {
     }
     Change(O);
     ProgramPtr P = build(O.bytes());
-    testing::internal::CaptureStderr();
-    const bool Passed = sys::runRecoverable([&] { VerifyMetadata(*P); });
-    return std::make_pair(Passed, testing::internal::GetCapturedStderr());
+    std::string Finding;
+    sys::runRecoverable(
+        [&] { VerifyMetadata(*P); },
+        [&] { Finding = sys::Exceptions::get_currthrd_SETJMP_reason(); });
+    return Finding;
   };
-  EXPECT_EQ(Verify([](TestObject &) {}), std::make_pair(true, std::string()));
-  EXPECT_TRUE(
-      Verify([](TestObject &O) { O.Kernels[0].NumFullRegs = 48; }).first);
-  EXPECT_EQ(Verify([](TestObject &O) { O.Kernels[0].NumFullRegs = 49; }).second,
-            "# of full precision (4x32bits) GPR regs used exceeds limit\n"
-            "Total space of the full GPR and half GPR exceeds limit\n");
-  EXPECT_EQ(
-      Verify([](TestObject &O) { O.Program.WorkDimReg = 2; }),
-      std::make_pair(false, std::string("Overlapped Constant RAM at c2\n")));
-  EXPECT_FALSE(Verify([](TestObject &O) { O.MetaData.ConstRegs = 90; }).first);
+  EXPECT_EQ(Verify([](TestObject &) {}), "");
+  EXPECT_EQ(Verify([](TestObject &O) { O.Kernels[0].NumFullRegs = 48; }), "");
+  EXPECT_EQ(Verify([](TestObject &O) { O.Kernels[0].NumFullRegs = 49; }),
+            "# of full precision (4x32bits) GPR regs used exceeds limit");
+  EXPECT_EQ(Verify([](TestObject &O) { O.Program.WorkDimReg = 2; }),
+            "Overlapped Constant RAM at c2");
+  EXPECT_NE(Verify([](TestObject &O) { O.MetaData.ConstRegs = 90; }), "");
 }
 
 TEST_F(ProgramBuilderTest, NamesRegisters) {

@@ -10,8 +10,6 @@
 using namespace llvm;
 
 void llvm::fatal_error(const char *Message, unsigned Line) {
-  errs() << "ENCODE FATAL ERROR (InstrEncoder:" << Line << ": " << Message
-         << "\n";
   LLVMAssert(Message, __FILE__, Line);
 }
 

@@ -375,7 +375,5 @@ bool llvm::KGPUSelectIntrinsic(KGPUFastISel &S, const CallInst &I,
   if (Handler H = getHandler(ID))
     return H(S, I, Flags);
   checkIsSelected(ID);
-  I.print(errs());
-  KCLC_UNREACHABLE(
-      "0 && \"Unknown intrinsic in KGPUFastISel::KGPUSelectIntrinsic\"");
+  failToSelect(I, "Unknown intrinsic");
 }

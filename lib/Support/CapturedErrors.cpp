@@ -1,0 +1,17 @@
+//===- CapturedErrors.cpp - What would go to standard error ---------------===//
+
+#include "Support/CapturedErrors.h"
+
+using namespace llvm;
+
+static thread_local raw_fd_ostream *Current = nullptr;
+
+CapturedErrors::CapturedErrors(raw_ostream &Log)
+    : raw_fd_ostream(/*fd=*/-1, /*shouldClose=*/false, /*unbuffered=*/true),
+      Log(Log) {
+  Current = this;
+}
+
+CapturedErrors::~CapturedErrors() { Current = nullptr; }
+
+raw_fd_ostream *CapturedErrors::getCurrent() { return Current; }
