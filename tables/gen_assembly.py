@@ -5,9 +5,7 @@ What a line "$name = text" defines is written once for each class that uses it."
 import re
 import sys
 
-GENERATIONS = {"Mk4": 3, "Mk5": 4, "Mk6": 5}
-# These classes keep the top bit of the opcode apart.
-HIGH_OPCODE_BIT = ("CInstrIsaFLOW", "CInstrIsaALU3")
+from assembly_rows import GENERATIONS, conditions, generations, lines
 
 chars, char_offsets = "", {}
 pieces, parts = [], {}
@@ -104,39 +102,30 @@ def part_of(definition, record):
 
 
 def row_of(cells, record):
-    text, opcode, fields, generations = (cells + ["", ""])[:4]
-    conditions = re.findall(r"([\w\[\]]+)=(\w+)", expand(refer(fields)))
-    if opcode != "-":
-        number = int(opcode)
-        if record in HIGH_OPCODE_BIT:
-            conditions.append(("OpCodeHigh", str(number // 16)))
-            number %= 16
-        conditions.append(("OpCode", str(number)))
-    same = [pair for pair in conditions if not pair[1].isdigit()] or [("", "")]
-    bits = [(field(record, name), number) for name, number in conditions if number.isdigit()]
-    first, _, last = generations.partition("-")
+    text, opcode, fields, supported = cells
+    pairs = conditions(opcode, expand(refer(fields)), record)
+    same = [pair for pair in pairs if not pair[1].isdigit()] or [("", "")]
+    bits = [(field(record, name), number) for name, number in pairs if number.isdigit()]
+    first, last = generations(supported)
     start, count = place(pieces_of(refer(text), record))
     return (f"{{{' | '.join(f'{name}.mask()' for name, _ in bits)},\n"
             f"   {' | '.join(f'uint64_t({number}) << {name}.First' for name, number in bits)},\n"
             f"   {{{field(record, same[0][0])}, {field(record, same[0][1])}}}, "
-            f"{GENERATIONS.get(first, 3)}, {GENERATIONS.get(last or first, 5)}, {count}, {start}}}")
+            f"{first}, {last}, {count}, {start}}}")
 
 
 source, out = sys.argv[1:]
 classes, rows = [], []
-for line in open(source):
-    line = line.rstrip("\n")
-    if not line or line.startswith("#"):
-        continue
-    if definition := re.match(r"\$(\w+) = (.*)", line):
-        definitions.append(refer(definition[2]))
-        names[definition[1]] = len(definitions) - 1
-    elif header := re.match(r"\[(\d) (\w+)\] (.*)", line):
-        assert int(header[1]) == len(classes)
-        current = header[2]
-        classes.append((len(rows), *place(pieces_of(refer(header[3]), current))))
+for kind, line in lines(source):
+    if kind == "definition":
+        definitions.append(refer(line[1]))
+        names[line[0]] = len(definitions) - 1
+    elif kind == "class":
+        assert int(line[0]) == len(classes)
+        current = line[1]
+        classes.append((len(rows), *place(pieces_of(refer(line[2]), current))))
     else:
-        rows.append(row_of(re.split(r" *\| *", line), current))
+        rows.append(row_of(line, current))
 
 with open(out, "w") as f:
     quoted = "\\0\"\n  \"".join(chars.split("\0")[:-1])

@@ -1,0 +1,65 @@
+//===- Analyses.h - One function for each kind of statement -----*- C++ -*-===//
+
+#ifndef KCLC_ASSEMBLY_CHECK_ANALYSES_H
+#define KCLC_ASSEMBLY_CHECK_ANALYSES_H
+
+namespace llvm {
+namespace KGPU {
+namespace Asm {
+class AsmAnalyzer;
+struct AsmInstruction;
+struct ShaderInstruction;
+
+#define ANALYSIS(NAME)                                                         \
+  bool NAME(AsmAnalyzer &A, const AsmInstruction &S, ShaderInstruction &I)
+
+// Arithmetic and moves.
+ANALYSIS(analyze_alu2);
+ANALYSIS(analyze_alu3);
+ANALYSIS(analyze_efu);
+ANALYSIS(analyze_move);
+ANALYSIS(analyze_movs);
+ANALYSIS(analyze_getcycle);
+ANALYSIS(analyze_swizzle);
+
+// Flow and synchronisation.
+ANALYSIS(analyze_flow);
+ANALYSIS(analyze_conditional);
+ANALYSIS(analyze_kill);
+ANALYSIS(analyze_sync);
+ANALYSIS(analyze_alias);
+
+// Textures and memory.
+ANALYSIS(analyze_tex);
+ANALYSIS(analyze_ldst_simple);
+ANALYSIS(analyze_ldst_raystk);
+ANALYSIS(analyze_ldst_ldlv);
+ANALYSIS(analyze_ldst_stsc);
+ANALYSIS(analyze_ldst_ldlblk);
+ANALYSIS(analyze_ldst_prefetch);
+ANALYSIS(analyze_atomic);
+ANALYSIS(analyze_shuffle);
+ANALYSIS(analyze_ldst_get);
+ANALYSIS(analyze_ldst_pip);
+ANALYSIS(analyze_rtu);
+ANALYSIS(analyze_ttu);
+
+// Accesses through a resource.
+ANALYSIS(analyze_ldib_maybe_k);
+ANALYSIS(analyze_ldstib);
+ANALYSIS(analyze_ldstib_blk);
+ANALYSIS(analyze_atomic_b);
+ANALYSIS(analyze_ldc_maybe_k);
+ANALYSIS(analyze_ldc);
+ANALYSIS(analyze_ldk);
+ANALYSIS(analyze_ldst_res);
+
+ANALYSIS(analyze_pseudo_instr);
+
+#undef ANALYSIS
+
+} // namespace Asm
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_ASSEMBLY_CHECK_ANALYSES_H

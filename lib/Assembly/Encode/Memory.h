@@ -1,0 +1,24 @@
+//===- Memory.h - Addresses in the words of loads and stores ----*- C++ -*-===//
+
+#ifndef KCLC_ASSEMBLY_ENCODE_MEMORY_H
+#define KCLC_ASSEMBLY_ENCODE_MEMORY_H
+
+#include "Assembly/Check/LDSTAnalyzer.h"
+
+namespace llvm {
+namespace KGPU {
+namespace Asm {
+
+/// An address that is read, or written to.
+void encodeSourceAddress(uint64_t &Word, const MemoryAddress &M,
+                         unsigned Generation);
+void encodeTargetAddress(uint64_t &Word, const MemoryAddress &M,
+                         unsigned Generation);
+/// An address in the constant file. \p IsLoad: a load fills it.
+void encodeConstantAddress(uint64_t &Word, const MemoryAddress &M, bool IsLoad);
+
+} // namespace Asm
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_ASSEMBLY_ENCODE_MEMORY_H

@@ -1,0 +1,39 @@
+"""Reading assembly.txt: its lines, and the fields that a row pins."""
+import re
+
+GENERATIONS = {"Mk4": 3, "Mk5": 4, "Mk6": 5}
+# These classes keep the top bit of the opcode apart.
+HIGH_OPCODE_BIT = ("CInstrIsaFLOW", "CInstrIsaALU3")
+
+
+def generations(text):
+    """The first and the last one of "Mk5", "Mk4-Mk5" or nothing, which means all."""
+    first, _, last = text.partition("-")
+    return GENERATIONS.get(first, 3), GENERATIONS.get(last or first, 5)
+
+
+def conditions(opcode, fields, record):
+    """The (field, value) pairs of a row; the value may be another field."""
+    pairs = re.findall(r"([\w\[\]]+)=(\w+)", fields)
+    if opcode != "-":
+        number = int(opcode)
+        if record in HIGH_OPCODE_BIT:
+            pairs.append(("OpCodeHigh", str(number // 16)))
+            number %= 16
+        pairs.append(("OpCode", str(number)))
+    return pairs
+
+
+def lines(path):
+    """(kind, groups) of each line: a definition, the header of a class, or the cells of a row."""
+    with open(path) as file:
+        for line in file:
+            line = line.rstrip("\n")
+            if not line or line.startswith("#"):
+                continue
+            if definition := re.match(r"\$(\w+) = (.*)", line):
+                yield "definition", definition.groups()
+            elif header := re.match(r"\[(\d) (\w+)\] (.*)", line):
+                yield "class", header.groups()
+            else:
+                yield "row", (re.split(r" *\| *", line) + ["", "", ""])[:4]

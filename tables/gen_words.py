@@ -1,0 +1,33 @@
+#!/usr/bin/env python3
+"""words.txt -> AssemblerWords.inc: an enumeration and its texts for each list, and the keywords in order."""
+import re
+import sys
+
+from rows import rows
+
+
+def enumerator(word):
+    """neg_infinity -> NegInfinity"""
+    return "".join(part[0].upper() + part[1:] for part in word.split("_"))
+
+
+lists, keywords = [], []
+source, out = sys.argv[1:]
+for name, *cells in rows(source):
+    if name == "keywords":
+        keywords += [(*word.split("="), cells[0]) for word in cells[1].split()]
+    else:
+        lists.append((name, [(word + "=" + word).split("=")[:2] for word in cells[0].split()]))
+
+with open(out, "w") as f:
+    f.write("#ifdef GET_WORD_ENUMS\n")
+    for name, words in lists:
+        f.write(f"enum class {name} : uint8_t {{\n  " + ", ".join(enumerator(word) for word, _ in words) + "};\n")
+    kinds = dict.fromkeys(kind for _, _, kind in keywords)
+    f.write("enum class KeywordKind : uint8_t {\n  " + ", ".join(kinds) + "};\n#endif\n")
+    f.write("#ifdef GET_WORDS\n")
+    for name, words in lists:
+        f.write(f"constexpr StringLiteral {name}Words[] = {{\n  " + ", ".join(f'"{text}"' for _, text in words) + "};\n")
+    f.write("constexpr KeywordAttrs Keywords[] = {\n  " + ",\n  ".join(
+        f'{{"{word}", KeywordKind::{kind}, {number}}}' for word, number, kind in
+        sorted((word.lower(), number, kind) for word, number, kind in keywords)) + "};\n#endif\n")
