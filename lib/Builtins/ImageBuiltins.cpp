@@ -6,17 +6,6 @@ using namespace llvm;
 using namespace llvm::KGPU;
 using clang::BuiltinElement;
 
-enum ImageQuery : unsigned {
-  QueryWidth = 1,
-  QueryHeight,
-  QueryDepth,
-  QueryDim,
-  QueryArraySize,
-  QueryChannelOrder,
-  QueryChannelDataType,
-  QueryNumMipLevels = 9
-};
-
 static Constant *makeDescriptor(const BuiltinCall &C,
                                 const clang::BuiltinTypeCode &Data,
                                 unsigned Flags = 0) {

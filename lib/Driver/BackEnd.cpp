@@ -148,7 +148,9 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   } else {
     if (!Options[OPT_VERIFY_ONLY] || Options[OPT_FORCE_IR_PHASE])
       prepareIR(M, *TM);
-    if (!Options[OPT_VERIFY_ONLY])
+    if (Context.getNumErrors())
+      Result = LLC_RESULT_PROGRAM_ERROR;
+    else if (!Options[OPT_VERIFY_ONLY])
       Result = generateCode(M, *TM, Output, Size);
   }
   Context.setSharedPointer(SharedPointerIds::CompileOptionsId, nullptr);

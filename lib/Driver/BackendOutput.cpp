@@ -44,7 +44,6 @@ static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
   B.UnrollPragmaThreshold = Options.UnrollPragmaThreshold;
   B.UnrollAllowPartial = Options.UnrollAllowPartial;
   B.RayTracingKernel = Options.RayTracingKernel;
-  B.Bindless = Options.Bindless;
   B.PromotePointersToImages = !Options.NoPromotePointerToTexture;
   B.NativeDotProduct = Options.RelaxedFMA;
   B.LowLevelShuffle = Options.ArbitraryShuffle;

@@ -26,8 +26,8 @@ struct BuildOptions : FrontEndOptions {
   bool HostCompileTimeMath = false;
 
   // Kernels and their resources.
-  bool Bindless = getTargetFeatureFlag(KF_BINDLESS_DEFAULT);
-  int32_t BindlessMode = Bindless ? 6 : -1;
+  /// -1: resources are bound.
+  int32_t BindlessMode = getTargetFeatureFlag(KF_BINDLESS_DEFAULT) ? 6 : -1;
   bool NoPromotePointerToTexture = false;
   bool ArbitraryShuffle = getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE);
   bool KernelCentricLayout = true;

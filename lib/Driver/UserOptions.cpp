@@ -246,7 +246,6 @@ bool disableCoalescing(OptionParser &P, const Row &) {
 }
 
 template <int32_t Mode> bool setBindless(OptionParser &P, const Row &) {
-  P.Options.Bindless = Mode >= 0;
   P.Options.BindlessMode = Mode;
   return true;
 }

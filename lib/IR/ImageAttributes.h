@@ -53,6 +53,26 @@ enum ImageFlags : unsigned {
   ImageFourTexels = 0x2000 ///< goes to the second slot of a tensor
 };
 
+/// What llvm.kgpu.image.query asks for.
+enum ImageQuery : unsigned {
+  QueryWidth = 1,
+  QueryHeight,
+  QueryDepth,
+  QueryDim, ///< all of these
+  QueryArraySize,
+  QueryChannelOrder,
+  QueryChannelDataType,
+  QueryNumMipLevels = 9
+};
+
+/// What a sample reads besides its coordinate, as its argument 4.
+enum SampleMode : unsigned {
+  PlainSample = 0,
+  IntegerLevel = 1, ///< for integer coordinates
+  FloatLevel = 2,
+  SampleGradients = 3
+};
+
 struct ImageDescriptor {
   ImageKind Kind;
   unsigned Flags;

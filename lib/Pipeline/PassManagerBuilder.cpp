@@ -226,7 +226,6 @@ void ModulePipeline::prepareForCodeGenerator() {
   if (B.OptLevel >= 2)
     Passes << createConstantMergePass();
   Passes << KGPU::createAdvanceCodeSinkingPass(false, false, false)
-         << KGPU::createLowerHighLevelIntrinsicsPass(B.Bindless)
          << KGPU::createResourceVectorizerPass() << createEarlyCSEPass()
          << KGPU::createScalarSizeReductionPass();
   if (LocalityAnalysis)

@@ -25,7 +25,6 @@ struct KGPUPassManagerBuilder {
   int32_t UnrollAllowPartial = -1;
   bool ScalarReplAfterUnroll = false;
   bool RayTracingKernel = false;
-  bool Bindless = false;
   bool PromotePointersToImages = true;
   bool NativeDotProduct = false;
   bool LowLevelShuffle = false;

@@ -105,6 +105,16 @@ struct Instruction {
   bool AtomicRange = false;
   /// Pipes: the side that writes packets.
   bool WritesPipe = false;
+
+  // Images.
+  bool IsBindless = false;
+  uint8_t TextureSlot = 0, SamplerSlot = 0;
+  /// The first of two registers with the slots, in their place.
+  Operand SlotRegister;
+  uint8_t Coordinates = 0;
+  /// Components that a texture instruction writes.
+  uint8_t WriteMask = 0;
+  bool GathersRow = false;
 };
 
 /// What decoding depends on, besides the word.

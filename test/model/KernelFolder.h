@@ -27,6 +27,8 @@ struct KernelArgument {
   uint32_t Count = 1; // records of all fields, or packets
   uint32_t LocalBytes = 0;
   uint32_t PacketBytes = 0;
+  Image TheImage;
+  Sampler TheSampler;
   std::vector<DataField> Fields;
 
   std::vector<uint8_t> initialBytes() const;

@@ -173,6 +173,8 @@ static std::string run(const KernelCase &K) {
     Given.Bytes = A.initialBytes();
     Given.LocalBytes = A.LocalBytes;
     Given.Capacity = A.Count;
+    Given.TheImage = A.TheImage;
+    Given.TheSampler = A.TheSampler;
     Arguments.push_back(std::move(Given));
   }
   std::string Base = Out + "/" + sys::path::stem(K.File).str();

@@ -46,6 +46,7 @@ static bool isGeneric(Op Code) {
   return Code == Op::LdGen || Code == Op::StGen;
 }
 static bool isPipe(Op Code) { return Code == Op::PipR || Code == Op::PipC; }
+static bool isImage(Op Code) { return Code >= Op::LdIB && Code <= Op::StIB; }
 static bool isAtomic(Op Code) {
   return Code >= Op::AtomicAdd && Code <= Op::AtomicXor;
 }
@@ -57,8 +58,8 @@ Unit Wave::memoryUnit(const Instruction &I) const {
                                 : Unit::Generic;
   if (isGeneric(I.Code))
     return Unit::Generic;
-  return I.Code == Op::LdG || I.Code == Op::StG || isPrivate(I.Code) ||
-                 isPipe(I.Code)
+  return I.Code == Op::LdG || I.Code == Op::StG || I.Code == Op::LdIB ||
+                 I.Code == Op::StIB || isPrivate(I.Code) || isPipe(I.Code)
              ? Unit::Memory
              : Unit::Local;
 }
@@ -76,7 +77,9 @@ void Wave::memory(const Instruction &I) {
   }
   if (I.Code == Op::Prefetch)
     return;
-  if (isPipe(I.Code))
+  if (isImage(I.Code))
+    image(I);
+  else if (isPipe(I.Code))
     pipe(I);
   else if (isAtomic(I.Code))
     atomic(I);

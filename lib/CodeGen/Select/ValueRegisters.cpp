@@ -257,8 +257,10 @@ unsigned KGPUFastISel::generateVectorDest(MachineInstrBuilder &MIB,
     if (OldSize != Used && OldSize > 1)
       KGPURI::resetRegHint(MRI, First, OldSize);
   }
-  if (Used > 1)
-    KGPURI::setRegHint(MRI, First + Begin, KGPURI::RegMustVec, Used);
+  // The word names the register of component x: those that would come before
+  // the first one must exist, even if nothing is written to them.
+  if (Used > 1 || Begin)
+    KGPURI::setRegHint(MRI, First + Begin, KGPURI::RegMustVec, Used, Begin);
 
   unsigned Null = KGPU::HW_NULL0;
   for (unsigned I = 0; I != Count; ++I) {

@@ -21,7 +21,7 @@ constexpr AttributeRule Rules[NumFuncAttrs] = {
     /* FuncRegPerItem */ {Update::KeepLarger},
     /* FuncWorkGroupSize */ {Update::KeepLarger, 1},
     /* FuncHasYield */ {Update::Set},
-    /* FuncReservedFlag7 */ {Update::Set},
+    /* FuncWritesImages */ {Update::Set},
     /* FuncUsesLocalId */ {Update::Set},
     /* FuncUsesPipes */ {Update::Set},
     /* FuncUsesDeviceEnqueue */ {Update::Set},

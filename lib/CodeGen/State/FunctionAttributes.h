@@ -38,7 +38,7 @@ enum KGPUFuncAttr : unsigned {
   FuncRegPerItem = 4,    ///< Registers that the work-group size leaves.
   FuncWorkGroupSize = 5, ///< Work-items of the required work-group size.
   FuncHasYield = 6,      ///< Only kernels may carry it.
-  FuncReservedFlag7 = 7,
+  FuncWritesImages = 7,
   FuncUsesLocalId = 8,
   FuncUsesPipes = 9,
   FuncUsesDeviceEnqueue = 10,

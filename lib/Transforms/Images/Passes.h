@@ -10,11 +10,19 @@
 #define KCLC_TRANSFORMS_IMAGES_PASSES_H
 
 namespace llvm {
+class FunctionPass;
 class ModulePass;
+class PassRegistry;
 
 /// Marks the functions that take images, samplers or pipes: the next inliner of
 /// such functions has to leave none.
 ModulePass *createInlineResourceFunctionsPass();
+/// Gives the images and samplers of kernels their slots and replaces image
+/// functions by accesses to slots. Needs all accesses in the kernels, and
+/// images and samplers that are arguments or constants.
+FunctionPass *createLowerHighLevelIntrinsicsPass(bool IsBindless);
+
+void initializeLowerHighLevelIntrinsicsPassPass(PassRegistry &);
 
 } // namespace llvm
 

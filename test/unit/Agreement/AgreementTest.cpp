@@ -95,6 +95,12 @@ static std::string makePattern(std::string Text) {
       {std::regex("anytype"), "*"},
       {std::regex(R"(\bsp\b)"), "r*"},
       {std::regex(R"(\[)"), "\\["},
+      // Of images the printer tells neither the kind nor what is written.
+      {std::regex(R"(\bsam\.i32 )"), "isam "},
+      {std::regex(R"(\b(i?sam|getsize) (\S+), (\S+), .*)"), "$1*(*)$2, $3, *"},
+      {std::regex(R"(\b(getinfo|getbuf) ([^,;]+).*)"), "$1*(*)$2, *"},
+      {std::regex(R"(\b(ldib).* (\S+), \S+null0\],)"), "$1.*$2,"},
+      {std::regex(R"(\b(stib\.\w+).*null0\],)"), "$1.*"},
   };
   return replace(std::move(Text), Rules);
 }

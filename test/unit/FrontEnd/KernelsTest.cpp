@@ -11,15 +11,17 @@
 
 using namespace llvm;
 
-/// The kernels whose options in the index ask for OpenCL C 2.0.
+/// The kernels whose options in the index ask for OpenCL C 2.0 or later.
 static StringSet<> findNewKernels() {
   StringSet<> Result;
   auto Text = MemoryBuffer::getFile(KERNELS "/index.json");
   const json::Value Index = cantFail(json::parse((*Text)->getBuffer()));
-  for (const json::Value &Kernel : *Index.getAsObject()->getArray("kernels"))
-    if (Kernel.getAsObject()->getString("options").getValueOr("").contains(
-            "-cl-std=CL2.0"))
+  for (const json::Value &Kernel : *Index.getAsObject()->getArray("kernels")) {
+    const StringRef Options =
+        Kernel.getAsObject()->getString("options").getValueOr("");
+    if (Options.contains("-cl-std=CL2.0") || Options.contains("-cl-std=CL3.0"))
       Result.insert(*Kernel.getAsObject()->getString("file"));
+  }
   return Result;
 }
 

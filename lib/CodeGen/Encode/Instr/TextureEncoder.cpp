@@ -15,20 +15,6 @@ using namespace llvm;
 using F = CInstrIsaTEX;
 
 namespace {
-/// The attribute operand of a sample, as selection packs it.
-struct SamplerAttrs {
-  static constexpr BitField Projected{1};
-  static constexpr BitField HasOffset{2};
-  static constexpr BitField IsArray{3};
-  static constexpr BitField CubeOr3D{5, 2};
-  static constexpr BitField Is1D{8};
-  static constexpr BitField Shadow{11};
-  static constexpr BitField Clamp{13};
-  static constexpr BitField ForceClamp{16};
-  static constexpr BitField OffsetKind{19, 2};
-  static constexpr BitField Forms[3] = {{23}, {24}, {25}};
-};
-
 enum TexISAOpcode : unsigned {
   ISAM = 0,
   ISAML = 1,
@@ -80,10 +66,13 @@ static unsigned getImm(const MachineOperand *MO) {
   return MO && MO->isImm() ? MO->getImm() : 0;
 }
 
-/// A source with all its components counted.
+/// A source with all its components counted; 0 without any.
 uint64_t KGPUInstrEncoder::encodeTextureSource(const MachineInstr &MI,
                                                const MachOpdSet &Src) {
-  return encodeSource(MI, Src, Src.getNumElems() ? Src.getNumElems() - 1 : 0);
+  return Src.isReg() && !Src.getNumElems()
+             ? 0
+             : encodeSource(MI, Src,
+                            Src.getNumElems() ? Src.getNumElems() - 1 : 0);
 }
 
 /// The destination field names component x of the register whose components the
@@ -276,7 +265,7 @@ uint64_t KGPUInstrEncoder::encodeBindlessImage(const MachineInstr &MI) {
   encodeTextureDestination(MI, Word);
   F::DstType.set(Word, TEXInstrInfo::getDstDataType(MI) & F::DstType.max());
   F::BaseLow.set(Word, Base & 1);
-  F::Flag48.set(Word, SamplerAttrs::CubeOr3D.get(Attrs) != 0);
+  F::Flag48.set(Word, SamplerAttrs::isCubeOr3D(Attrs));
   F::Flag49.set(Word, SamplerAttrs::IsArray.get(Attrs));
   F::Flag50.set(Word, Layout & 1);
   F::Src2En.set(Word, 1);
@@ -352,7 +341,7 @@ void KGPUInstrEncoder::encodeSamplerAttrs(const MachineInstr &MI,
       Projected = true;
     }
   } else {
-    F::Flag48.set(Word, A::CubeOr3D.get(Attrs) != 0);
+    F::Flag48.set(Word, A::isCubeOr3D(Attrs));
     F::Flag49.set(Word, A::IsArray.get(Attrs));
   }
   F::OffsetEn.set(Word, A::HasOffset.get(Attrs));
@@ -444,7 +433,7 @@ void KGPUInstrEncoder::encodeTextureSources(const MachineInstr &MI,
   if (Src1.isReg() || Src1.Kind == MachOpdSet::FPImm)
     F::Src1.set(Word, encodeTextureSource(MI, Src1));
   F::Src1Const.set(Word, isConstant(Src1));
-  if (SamplerAttrs::Clamp.get(Attrs) || SamplerAttrs::ForceClamp.get(Attrs))
+  if (SamplerAttrs::Clamp.get(Attrs) || SamplerAttrs::IsLinear.get(Attrs))
     F::Flag18.set(Word, 1);
   if (KGPUInstrInfo::getNumISASrcOpds(MI) > 4 &&
       KGPUInstrInfo::getISASrcOpd(MI, 3).isReg() &&

@@ -305,7 +305,7 @@ uint32_t KernelWriter::getAttributes() const {
   constexpr unsigned DefaultConstants = 1024;
   return getFlagWord({
       {0x1, get(FuncHasBarrier)},
-      {0x2, get(FuncReservedFlag7)},
+      {0x2, get(FuncWritesImages)},
       {0x4, get(FuncPrivMemLayout) != PrivMem_PerFiber},
       {0x8, get(FuncWgSizeLimit1K)},
       {0x10, Context.hasSinglePool()},

@@ -152,6 +152,13 @@ KGPU_HANDLER(KGPUHandleRBIIntrinsic);
 /// The number of the resource that an image operand names.
 uint64_t getIDforImg(const Value *V);
 
+// Folder Resources
+KGPU_HANDLER(lowerTextureSampler);
+KGPU_HANDLER(lowerTextureQuery);
+KGPU_HANDLER(lowerUAVQuery);
+KGPU_HANDLER(lowerUAVLoad);
+KGPU_HANDLER(lowerUAVStore);
+
 #undef KGPU_HANDLER
 
 /// Selects the call of an intrinsic; false when nothing does.

@@ -63,6 +63,27 @@ enum ISA_TEX_SRC2_MODE : uint8_t {
   ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM = 7
 };
 
+/// The sampler attributes.
+struct SamplerAttrs {
+  static constexpr BitField Projected{1};
+  static constexpr BitField HasOffset{2};
+  static constexpr BitField IsArray{3};
+  static constexpr BitField IsCube{5};
+  static constexpr BitField Is3D{6};
+  static constexpr BitField Is2D{7};
+  static constexpr BitField Is1D{8};
+  static constexpr BitField IsSigned{10};
+  static constexpr BitField Shadow{11};
+  static constexpr BitField Clamp{13};
+  static constexpr BitField IsLinear{16}; ///< gathers four texels of a row
+  static constexpr BitField OffsetKind{19, 2};
+  static constexpr BitField Forms[3] = {{23}, {24}, {25}};
+
+  static bool isCubeOr3D(uint64_t Attrs) {
+    return IsCube.get(Attrs) || Is3D.get(Attrs);
+  }
+};
+
 struct TEXInstrInfo {
   /// What the mode of source 1 counts in.
   enum Src1ModeClass : uint8_t {};

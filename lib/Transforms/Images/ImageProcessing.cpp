@@ -1,0 +1,58 @@
+//===- ImageProcessing.cpp - Gathers, filters and searches ----------------===//
+
+#include "Support/Recovery.h"
+#include "Transforms/Images/ImageLowering.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+/// What the texture processor does, as argument 5. Numbers below belong to
+/// llvm.kgpu.img, which hands its own on.
+enum ProcessingMode : unsigned { Convolution = 4, MatrixProduct = 5 };
+
+Value *KGPU::lowerGather(ImageCallLowering &L) {
+  Constant *Resources =
+      L.getTextureSlots(L.Call.getArgOperand(0), L.Call.getArgOperand(1));
+  if (!Resources)
+    return nullptr;
+  IRBuilder<> &B = L.B;
+  Value *Coordinate = L.Call.getArgOperand(2);
+  const uint64_t Word = TextureAttributes::encode(
+      ImageDescriptor::get(L.Call.getArgOperand(4)), L.IsBindless);
+  return L.call(Intrinsic::kgpu_gather_4x,
+                {L.Call.getType(), Coordinate->getType(), B.getInt32Ty()},
+                {L.getAttributes(Word), B.getInt32(0), B.getInt32(0), Resources,
+                 L.Call.getArgOperand(3), Coordinate, B.getInt32(0)});
+}
+
+static Value *process(ImageCallLowering &L, const ImageDescriptor &Image,
+                      Constant *Resources, Value *Mode, Value *First,
+                      Value *Second) {
+  if (!Resources)
+    return nullptr;
+  IRBuilder<> &B = L.B;
+  const uint64_t Word = TextureAttributes::encode(Image, L.IsBindless);
+  return L.call(Intrinsic::kgpu_texture_img,
+                {L.Call.getType(), Resources->getType(), First->getType(),
+                 Second->getType()},
+                {L.getAttributes(Word), B.getInt32(0), B.getInt32(0),
+                 B.getInt32(0), Resources, Mode, First, Second});
+}
+
+Value *KGPU::lowerFilter(ImageCallLowering &L) {
+  auto Operand = [&](unsigned I) { return L.Call.getArgOperand(I); };
+  return process(L, ImageDescriptor::get(Operand(3)),
+                 L.getTextureSlots(Operand(0), Operand(2), Operand(4)),
+                 Operand(6), Operand(1), Operand(5));
+}
+
+Value *KGPU::lowerAccelerator(ImageCallLowering &L) {
+  auto Operand = [&](unsigned I) { return L.Call.getArgOperand(I); };
+  const unsigned Id = getIntrinsicID(L.Call);
+  const bool IsConvolution =
+      Id == Intrinsic::kgpu_accl_conv_f || Id == Intrinsic::kgpu_accl_conv_h;
+  return process(L, {Image2d, 0},
+                 L.getTextureSlots(Operand(0), Operand(4), Operand(2)),
+                 L.B.getInt32(IsConvolution ? Convolution : MatrixProduct),
+                 Operand(1), Operand(3));
+}
