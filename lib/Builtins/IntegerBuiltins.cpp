@@ -1,6 +1,7 @@
 //===- IntegerBuiltins.cpp - Arithmetic and bits of integers --------------===//
 
 #include "Builtins/BuiltinCall.h"
+#include "IR/IntrinsicOperands.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -285,18 +286,10 @@ static Value *packBytes(const BuiltinCall &C, Value *V) {
   return Result;
 }
 
-/// How the instruction reads its operands.
-enum DotMode : unsigned {
-  DotSignedX = 1,
-  DotSignedY = 2,
-  DotSigned = 4,
-  DotAccumulate = 8
-};
-
 static Value *emitDotOfBytes(const BuiltinCall &C, unsigned Mode) {
   const bool Accumulates = C.Args.size() > 2;
   return C.callPlain(Intrinsic::kgpu_dot_product_acc,
-                     {C.B.getInt32(Accumulates ? Mode | DotAccumulate : Mode),
+                     {C.B.getInt32(Accumulates ? Mode | DotSaturate : Mode),
                       packBytes(C, C.arg(0)), packBytes(C, C.arg(1)),
                       Accumulates ? C.arg(2) : C.B.getInt32(0)});
 }

@@ -8,6 +8,26 @@
 
 using namespace clang;
 
+/// Functions that Clang offers to every language and the GPU has no code for.
+static bool isForeign(unsigned Builtin) {
+  switch (Builtin) {
+  case Builtin::BI__sync_lock_release:
+  case Builtin::BI__sync_lock_release_1:
+  case Builtin::BI__sync_lock_release_2:
+  case Builtin::BI__sync_lock_release_4:
+  case Builtin::BI__sync_lock_release_8:
+  case Builtin::BI__atomic_fetch_nand:
+  case Builtin::BI__atomic_nand_fetch:
+  case Builtin::BI__builtin_readcyclecounter:
+  case Builtin::BI__builtin_reduce_max:
+  case Builtin::BI__builtin_reduce_min:
+  case Builtin::BI__builtin_reduce_xor:
+    return true;
+  default:
+    return false;
+  }
+}
+
 namespace {
 
 class CallChecker : public RecursiveASTVisitor<CallChecker> {
@@ -23,6 +43,8 @@ public:
     const FunctionDecl *Callee = Call->getDirectCallee();
     const BuiltinFunction *Builtin =
         Callee ? Analysis.getBuiltin(Callee) : nullptr;
+    if (Callee && isForeign(Callee->getBuiltinID()))
+      error(S, Call->getBeginLoc(), "function %0 is not supported") << Callee;
     if (!Builtin)
       return true;
     const StringRef Name = Callee->getName();

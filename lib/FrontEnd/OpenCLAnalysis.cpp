@@ -59,7 +59,9 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
     SmallVector<FunctionDecl *, 0> Declared;
     if (Family)
       Declared = Builtins.declare(*Name, *Family);
-    else if (isNewerFunction(S.Context.BuiltinInfo, Name->getName()))
+    // Where it has them, only a look-up for a type's name gets here.
+    else if (!Name->getBuiltinID() &&
+             isNewerFunction(S.Context.BuiltinInfo, Name->getName()))
       Declared = {Builtins.declareUnknown(*Name)};
     Functions[Name] = std::move(Declared);
   }

@@ -43,6 +43,10 @@ public:
   const BuiltinFunction *getBuiltin(const FunctionDecl *Function) const {
     return Builtins.getBuiltin(Function);
   }
+  /// The built-in function with the name and the type of \p Function, or null.
+  const BuiltinFunction *findSameBuiltin(const FunctionDecl &Function) {
+    return Builtins.findSame(Function);
+  }
 
   bool LookupUnqualified(LookupResult &Result, Scope *) override;
 

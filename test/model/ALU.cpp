@@ -484,14 +484,17 @@ static void dotProduct(const Instruction &I, const Lanes *S, Lanes &R) {
   unsigned First = !Four && I.Source[1].Negate ? 2 : 0;
   unsigned Last = Four ? 4 : First + 2;
   bool Subtract = I.Source[2].Negate;
+  const int64_t Low = I.SignedSum ? INT32_MIN : 0,
+                High = I.SignedSum ? INT32_MAX : UINT32_MAX;
   each(R, S[0], S[1], S[2], [=](uint32_t X, uint32_t Y, uint32_t Z) {
-    int64_t Sum = Subtract ? -int64_t(int32_t(Z)) : int32_t(Z);
+    const int64_t Addend = I.SignedSum ? int32_t(Z) : int64_t(Z);
+    int64_t Sum = Subtract ? -Addend : Addend;
     for (unsigned Byte = First; Byte < Last; ++Byte) {
       uint8_t P = X >> 8 * Byte, Q = Y >> 8 * Byte;
       Sum += (Signed0 ? int8_t(P) : int(P)) * (Signed1 ? int8_t(Q) : int(Q));
     }
     if (I.Saturate)
-      Sum = std::min<int64_t>(std::max<int64_t>(Sum, INT32_MIN), INT32_MAX);
+      Sum = std::min<int64_t>(std::max<int64_t>(Sum, Low), High);
     return uint32_t(Sum);
   });
 }

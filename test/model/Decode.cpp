@@ -415,6 +415,8 @@ void Decoder::alu3() {
   I.Source[0].Negate = alu3::Negate0::get(Word);
   I.Source[1].Negate = alu3::Negate1::get(Word);
   I.Source[2].Negate = alu3::Negate2::get(Word);
+  I.SignedSum = !Traits.UnsignedDotProducts || I.Source[0].Negate ||
+                (I.Count == 4 && I.Source[1].Negate);
   if (I.Repeat) {
     I.Source[0].Advances = word::Source0Repeat::get(Word);
     I.Source[1].Advances = alu3::Source1Repeat::get(Word);

@@ -103,6 +103,8 @@ struct Instruction {
   /// 0 local, 1 global, 2 generic.
   uint8_t AtomicSpace = 0;
   bool AtomicRange = false;
+  /// Dot products saturate as signed numbers.
+  bool SignedSum = true;
   /// Pipes: the side that writes packets.
   bool WritesPipe = false;
 
@@ -124,6 +126,8 @@ struct EncodingTraits {
   bool WideRelativeOffset = true;
   /// Three-source instructions know immediates.
   bool ShortImmediates = false;
+  /// Dot products without a signed factor saturate as unsigned numbers.
+  bool UnsignedDotProducts = false;
 };
 
 Instruction decode(uint64_t Word, const EncodingTraits &Traits);

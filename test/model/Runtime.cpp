@@ -124,6 +124,7 @@ std::string Launcher::readChip() {
   P.Encoding.Addresses64 = Wide;
   P.Encoding.WideRelativeOffset = Chip.getFlag(KF_WIDE_RELATIVE_OFFSET);
   P.Encoding.ShortImmediates = Chip.getFlag(KF_ALU3_SIGNED_IMMEDIATE);
+  P.Encoding.UnsignedDotProducts = Chip.getFlag(KF_SIGNED_DOT_SATURATION);
   P.Hazards.HasScalarUnit = Chip.getFlag(KF_SUPPORTS_SCALAR_ALU);
   P.Hazards.JoinDelaysAddend = Chip.getFlag(KF_LONGER_PAIR_LATENCY);
   P.Hazards.HalfPairs = Chip.getFlag(KF_HALF_PAIR_ISSUE);

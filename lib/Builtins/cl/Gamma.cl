@@ -128,7 +128,8 @@ static float logGamma(float x) {
   // The logarithm of the mirrored gamma function.
   const float mirrored = log(M_PI_F * native_recip(a * fabs(sinpi(a)))) - size;
   const bool isPole = x <= 0 && floor(x) == x;
-  return isinf(a) || isPole ? INFINITY : x > 0 ? size : mirrored;
+  // Next to zero both are -log(a), and the product underflows.
+  return isinf(a) || isPole ? INFINITY : x > -0x1p-30f ? size : mirrored;
 }
 
 LIBRARY float lgamma(float x) { return logGamma(x); }

@@ -22,6 +22,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/SplitBlock.h"
+#include "IR/IntrinsicOperands.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -313,7 +314,7 @@ Expansion::Value Expansion::combinePairs(Place At, Value A, Value B) const {
 /// In each cluster, gives the upper half of the lanes what the last active one
 /// of the lower half has. The others, and lanes above none, get the identity.
 Expansion::Value Expansion::broadcast(Place At, Value V, int Cluster) const {
-  const bool IsLimit = Operation >= 2 && Operation <= 5;
+  const bool IsLimit = Operation >= OpSignedMin && Operation <= OpMax;
   const Value Identity = getOperand(1);
   Value Result;
   for (unsigned I = 0; I < (Kind.Pair ? 2 : 1); ++I) {

@@ -111,10 +111,17 @@ bool KGPUFastISel::KGPUSelectAddrSpaceCast(const Instruction &I) {
   const Value *Op = I.getOperand(0);
   unsigned From = Op->getType()->getPointerAddressSpace();
   unsigned To = I.getType()->getPointerAddressSpace();
-  KCLC_ASSERT((From == GENERIC_ADDR_SPACE || To == GENERIC_ADDR_SPACE) &&
-              "Unsupported addrspacecast. Only to or from generic is allowed");
   KCLC_ASSERT(From != CONSTANT_ADDR_SPACE && To != CONSTANT_ADDR_SPACE &&
               "Unsupported addrspacecast");
+  if (From != GENERIC_ADDR_SPACE && To != GENERIC_ADDR_SPACE) {
+    // The optimiser joins casts to and from the generic space. What lies in one
+    // kind of memory has no address in another.
+    const int Null = To == GLOBAL_ADDR_SPACE ? 0 : -1;
+    const Register Dst = getKGPURegForValue(&I);
+    for (unsigned N = 0, E = getPointerBits(To) / 32; N != E; ++N)
+      emit(KGPU::IMOVri, next(Dst, N), {Null}, Mod::Default);
+    return true;
+  }
   Register Dst = getKGPURegForValue(&I), Src = getKGPURegForValue(Op);
   if (To == GENERIC_ADDR_SPACE) {
     castToGeneric(Dst, Src, From);

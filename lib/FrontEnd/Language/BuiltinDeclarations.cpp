@@ -164,3 +164,18 @@ FunctionDecl *BuiltinDeclarations::declareUnknown(IdentifierInfo &Name) {
   Result->setImplicit();
   return Result;
 }
+
+const BuiltinFunction *
+BuiltinDeclarations::findSame(const FunctionDecl &Function) {
+  if (const BuiltinFunction *Known = getBuiltin(&Function))
+    return Known;
+  IdentifierInfo *Name = Function.getIdentifier();
+  const BuiltinFamily *Family =
+      Name ? findBuiltinFamily(Name->getName()) : nullptr;
+  if (!Family)
+    return nullptr;
+  for (const FunctionDecl *F : declare(*Name, *Family))
+    if (Context.hasSameType(F->getType(), Function.getType()))
+      return getBuiltin(F);
+  return nullptr;
+}

@@ -40,6 +40,8 @@ public:
   const BuiltinFunction *getBuiltin(const FunctionDecl *Function) const {
     return Rows.lookup(Function);
   }
+  /// The built-in function with the name and the type of \p Function, or null.
+  const BuiltinFunction *findSame(const FunctionDecl &Function);
 
 private:
   QualType getType(const BuiltinTypeCode &Type);

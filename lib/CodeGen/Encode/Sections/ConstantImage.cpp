@@ -42,9 +42,12 @@ void ImageWriter::writeAddress(const Constant &C, uint64_t Offset) {
   if (!Pointer->getType()->isPointerTy())
     KCLC_UNREACHABLE("Unsupported Constant found");
   APInt Distance(DL.getIndexTypeSizeInBits(Pointer->getType()), 0);
-  const auto *Target =
-      dyn_cast<GlobalValue>(Pointer->stripAndAccumulateConstantOffsets(
-          DL, Distance, /*AllowNonInbounds=*/true));
+  const Value *Base = Pointer->stripAndAccumulateConstantOffsets(
+      DL, Distance, /*AllowNonInbounds=*/true);
+  // Null in the generic space, such as the function in the literal of a block.
+  if (isa<ConstantPointerNull>(Base) && Distance.isZero())
+    return;
+  const auto *Target = dyn_cast<GlobalValue>(Base);
   const bool HasRoom = DL.getTypeStoreSize(C.getType()) >= sizeof(uint32_t);
   if (!Target || !Relocations || !HasRoom)
     KCLC_UNREACHABLE("Unsupported Constant found");

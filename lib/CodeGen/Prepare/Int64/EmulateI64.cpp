@@ -12,7 +12,7 @@
 #include "llvm/IR/InstVisitor.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
-#include "llvm/Transforms/Utils/Local.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
 
@@ -529,7 +529,7 @@ public:
   }
   bool runOnFunction(Function &F) override {
     // Nothing defines what it uses before it in unreachable code.
-    bool Changed = removeUnreachableBlocks(F);
+    bool Changed = EliminateUnreachableBlocks(F);
     Changed |= KGPU::widenIntegers(F);
     Changed |= KGPU::simplifyI64Operations(F);
     return Emulator(F).run() || Changed;

@@ -11,6 +11,7 @@ static const TargetRegisterClass *const Half = &KGPU::HalfRCRegClass;
 /// Offset on. The arguments come as width, offset, insert, base.
 bool llvm::KGPUSelectBFIIntrinsic(KGPUFastISel &S, const CallInst &I,
                                   ResultFlags) {
+  KCLC_ASSERT(I.getType()->isIntegerTy(32) && "bit field of another width");
   auto *WidthArg = dyn_cast<ConstantInt>(I.getArgOperand(0));
   auto *OffsetArg = dyn_cast<ConstantInt>(I.getArgOperand(1));
   Register Insert = S.getKGPURegForValue(I.getArgOperand(2));

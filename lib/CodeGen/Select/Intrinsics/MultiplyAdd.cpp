@@ -1,6 +1,7 @@
 //===- MultiplyAdd.cpp - Products with a sum ------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
+#include "IR/IntrinsicOperands.h"
 
 using namespace llvm;
 
@@ -197,9 +198,10 @@ bool llvm::KGPUHandleDp4accIntrinsic(KGPUFastISel &S, const CallInst &I,
   bool ModeFirst = getCalledIntrinsic(&I) == Intrinsic::kgpu_dot_product_acc;
   auto *ModeArg = dyn_cast<ConstantInt>(I.getArgOperand(ModeFirst ? 0 : 3));
   uint64_t Bits = ModeArg ? ModeArg->getZExtValue() : 0;
-  DotProductMode Mode = {bool(Bits & 1), bool(Bits & 2),
-                         bool(Bits & (ModeFirst ? 16 : 4)),
-                         !ModeFirst || Bits & 8};
+  DotProductMode Mode = {bool(Bits & KGPU::DotSignedX),
+                         bool(Bits & KGPU::DotSignedY),
+                         bool(Bits & (ModeFirst ? KGPU::DotSubtract : 4)),
+                         !ModeFirst || Bits & KGPU::DotSaturate};
   Register A = S.getKGPURegForValue(I.getArgOperand(ModeFirst));
   Register B = getGeneralReg(S, I.getArgOperand(ModeFirst + 1));
   Register Acc = getGeneralReg(S, I.getArgOperand(ModeFirst + 2));

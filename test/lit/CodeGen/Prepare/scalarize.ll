@@ -43,6 +43,16 @@ define float @dot(<4 x float> %a, <4 x float> %b) {
   ret float %r
 }
 
+; What follows a call that never returns stays: selection needs an end.
+; CHECK-LABEL: @forever(
+; CHECK: call void @loop()
+; CHECK-NEXT: ret void
+define void @forever() {
+  call void @loop() noreturn
+  ret void
+}
+declare void @loop()
+
 ; The halves of 64-bit elements are elements in turn.
 ; RUN: kclc-opt -run=KGPUScalarization,KGPUEmulate,dce %s | FileCheck %s --check-prefix=WIDE
 ; WIDE-LABEL: @wide(

@@ -1,0 +1,165 @@
+//===- IntegerExpansion.cpp - Integers that instructions lack -------------===//
+
+#include "Transforms/Lowering/IntegerExpansion.h"
+#include "Chip/TargetFeatures.h"
+#include "IR/IntrinsicOperands.h"
+#include "IR/KGPUIntrinsics.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+
+class IntegerExpansion : public FunctionPass {
+public:
+  static char ID;
+  IntegerExpansion() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  StringRef getPassName() const override { return "Integer expansion"; }
+};
+
+/// Builds what replaces one call, in front of it.
+class Expansion {
+public:
+  explicit Expansion(CallInst &Call) : Call(Call), B(&Call) {}
+
+  /// Null if the call stays.
+  Value *expand();
+
+private:
+  Value *arg(unsigned N) const { return Call.getArgOperand(N); }
+  Value *call(unsigned Id, ArrayRef<Value *> Arguments, Type *Overload) {
+    return B.CreateCall(getDeclaration(Call.getModule(), Id, Overload),
+                        Arguments);
+  }
+  Value *dot(unsigned Mode, Value *X, Value *Y, Value *Addend) {
+    return B.CreateCall(Call.getCalledFunction(),
+                        {B.getInt32(Mode), X, Y, Addend});
+  }
+
+  Value *insertField();
+  Value *extractField(bool Signed);
+  Value *multiplyBytes();
+  Value *splitSignedFactor(unsigned Mode);
+  Value *computeInHalves();
+
+  CallInst &Call;
+  IRBuilder<> B;
+};
+
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Bit fields of 64 bits
+//===----------------------------------------------------------------------===//
+
+Value *Expansion::insertField() {
+  Value *Width = arg(0), *Offset = B.CreateAnd(arg(1), 63);
+  // An empty field may start behind the last bit.
+  Value *Ones = B.CreateNot(B.CreateShl(B.getInt64(-1), Width));
+  Value *Mask = B.CreateSelect(B.CreateICmpEQ(Width, B.getInt64(64)),
+                               B.getInt64(-1), B.CreateShl(Ones, Offset));
+  return B.CreateOr(B.CreateAnd(B.CreateShl(arg(2), Offset), Mask),
+                    B.CreateAnd(arg(3), B.CreateNot(Mask)));
+}
+
+Value *Expansion::extractField(bool Signed) {
+  Value *Width = arg(0), *Unused = B.CreateSub(B.getInt64(64), Width);
+  Value *Top = B.CreateShl(arg(2), B.CreateSub(Unused, arg(1)));
+  return B.CreateSelect(B.CreateICmpEQ(Width, B.getInt64(0)), B.getInt64(0),
+                        Signed ? B.CreateAShr(Top, Unused)
+                               : B.CreateLShr(Top, Unused));
+}
+
+//===----------------------------------------------------------------------===//
+// Dot products of four bytes
+//===----------------------------------------------------------------------===//
+
+/// A signed byte is its low seven bits less its highest one. No sum of four
+/// products leaves the range, so only the last step saturates.
+Value *Expansion::splitSignedFactor(unsigned Mode) {
+  const unsigned Part = Mode & ~(DotSignedY | DotSaturate);
+  Value *X = arg(1), *Zero = B.getInt32(0);
+  Value *Low = dot(Part, X, B.CreateAnd(arg(2), 0x7F7F7F7F), Zero);
+  Value *Negated =
+      dot(Part | DotSubtract, X, B.CreateAnd(arg(2), 0x80808080), Low);
+  return Mode & DotSaturate
+             ? call(Intrinsic::kgpu_isub_sat, {arg(3), Negated}, B.getInt32Ty())
+             : B.CreateSub(arg(3), Negated);
+}
+
+/// Without signed factors, older chips saturate the sum as a signed number and
+/// newer ones as an unsigned number.
+Value *Expansion::multiplyBytes() {
+  const unsigned Mode = cast<ConstantInt>(arg(0))->getZExtValue();
+  if (Mode & DotSignedY)
+    return getTargetFeatureFlag(KF_MIXED_SIGN_DOT) ? nullptr
+                                                   : splitSignedFactor(Mode);
+  const bool SignedSum = Mode & DotSigned;
+  if (!(Mode & DotSaturate) || Mode & DotSignedX ||
+      SignedSum != getTargetFeatureFlag(KF_SIGNED_DOT_SATURATION))
+    return nullptr;
+  Value *Products = dot(Mode & ~DotSaturate, arg(1), arg(2), B.getInt32(0));
+  return call(SignedSum ? Intrinsic::kgpu_iadd_sat : Intrinsic::kgpu_uadd_sat,
+              {Products, arg(3)}, B.getInt32Ty());
+}
+
+//===----------------------------------------------------------------------===//
+// Sub-group arithmetic of bytes
+//===----------------------------------------------------------------------===//
+
+Value *Expansion::computeInHalves() {
+  const auto Operation = cast<ConstantInt>(arg(0))->getZExtValue();
+  const bool Signed = Operation == OpSignedMin || Operation == OpSignedMax;
+  const auto Widen = [&](Value *V) {
+    return B.CreateIntCast(V, B.getInt16Ty(), Signed);
+  };
+  return B.CreateTrunc(call(getIntrinsicID(Call),
+                            {arg(0), Widen(arg(1)), Widen(arg(2))},
+                            B.getInt16Ty()),
+                       Call.getType());
+}
+
+Value *Expansion::expand() {
+  Type *T = Call.getType();
+  switch (getIntrinsicID(Call)) {
+  case Intrinsic::kgpu_bfi:
+    return T->isIntegerTy(64) ? insertField() : nullptr;
+  case Intrinsic::kgpu_ibfe:
+    return T->isIntegerTy(64) ? extractField(/*Signed=*/true) : nullptr;
+  case Intrinsic::kgpu_ubfe:
+    return T->isIntegerTy(64) ? extractField(/*Signed=*/false) : nullptr;
+  case Intrinsic::kgpu_dot_product_acc:
+    return multiplyBytes();
+  case Intrinsic::kgpu_subgroup_reduce_int:
+  case Intrinsic::kgpu_subgroup_inclusive_int:
+  case Intrinsic::kgpu_subgroup_exclusive_int:
+    return T->isIntegerTy(8) ? computeInHalves() : nullptr;
+  default:
+    return nullptr;
+  }
+}
+
+char IntegerExpansion::ID;
+
+FunctionPass *llvm::createIntegerExpansionPass() {
+  return new IntegerExpansion;
+}
+
+bool IntegerExpansion::runOnFunction(Function &F) {
+  bool Changed = false;
+  for (Instruction &I : make_early_inc_range(instructions(F))) {
+    auto *Call = dyn_cast<CallInst>(&I);
+    Value *New = Call ? Expansion(*Call).expand() : nullptr;
+    if (!New)
+      continue;
+    Call->replaceAllUsesWith(New);
+    Call->eraseFromParent();
+    Changed = true;
+  }
+  return Changed;
+}
