@@ -9,6 +9,8 @@
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
 
@@ -27,8 +29,19 @@ static bool isIn(uint64_t Set, unsigned Category) {
   return Category < 64 && Set >> Category & 1;
 }
 
+/// What \p F reads through intrinsics such as llvm.kgpu.global.iget.reg.
+static SmallPtrSet<const Value *, 16> getReadGlobals(const Function &F) {
+  SmallPtrSet<const Value *, 16> Globals;
+  for (const Instruction &I : instructions(F))
+    if (auto *Call = dyn_cast<CallInst>(&I))
+      if (Call->arg_size() && isa<GlobalVariable>(Call->getArgOperand(0)))
+        Globals.insert(Call->getArgOperand(0));
+  return Globals;
+}
+
 void KGPUFastISel::populateGlobalInfoMap() {
   const Module &M = *FuncInfo.Fn->getParent();
+  const SmallPtrSet<const Value *, 16> Read = getReadGlobals(*FuncInfo.Fn);
   for (const char *Name : {"kgpu.symbols.const", "kgpu.symbols.input",
                            "kgpu.symbols.output", "kgpu.preamble.const"}) {
     const NamedMDNode *Symbols = M.getNamedMetadata(Name);
@@ -39,6 +52,10 @@ void KGPUFastISel::populateGlobalInfoMap() {
       KGPUSymbolAllocInfo::getSymbolMetadata(Symbols->getOperand(I), Symbol);
       // The selector places its own globals itself.
       if (!Symbol.Var || Symbol.Var->hasAttribute(InternalGlobalMark))
+        continue;
+      // All kernels share the literals: there can be a thousand of them.
+      if (Symbol.Category == LGT_LITERAL && isCLKernelModule() &&
+          !Read.contains(Symbol.Var))
         continue;
       GlobalInfoMap[Symbol.Var].Symbol = Symbol;
       if (isIn(PreAllocated, Symbol.Category) ||

@@ -80,7 +80,17 @@ CallGraphInfo *FunctionAttributes::find(StringRef Name) {
 
 void FunctionAttributes::addCallGraphInfo(const Function &F,
                                           const Function *Kernel) {
+  if (Kernel && !doesCallerExist(F.getName(), Kernel->getName()))
+    Reached[Kernel].push_back(&F);
   CallGraph[F.getName().str()].addCallingKernel(Kernel);
+}
+
+ArrayRef<const Function *>
+FunctionAttributes::getReachedFunctions(const Function &Kernel) const {
+  auto It = Reached.find(&Kernel);
+  if (It == Reached.end())
+    return {};
+  return It->second;
 }
 
 bool FunctionAttributes::doesCallerExist(const Function &F,
@@ -197,7 +207,6 @@ void FunctionAttributes::set_need_scratch_LM(const Function &F, bool Needed) {
   NeedScratchLM[&F] = Needed;
   if (!isOpenclKernelFunction(F))
     return;
-  for (const Function &Callee : *F.getParent())
-    if (doesCallerExist(Callee.getName(), F.getName()))
-      NeedScratchLM[&Callee] = Needed;
+  for (const Function *Callee : getReachedFunctions(F))
+    NeedScratchLM[Callee] = Needed;
 }

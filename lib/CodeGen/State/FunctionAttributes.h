@@ -93,6 +93,8 @@ public:
   /// Registers \p F, and \p Kernel, if any, as a kernel that reaches it.
   void addCallGraphInfo(const Function &F, const Function *Kernel);
 
+  /// What \p Kernel reaches through calls.
+  ArrayRef<const Function *> getReachedFunctions(const Function &Kernel) const;
   bool doesCallerExist(const Function &F, const Function *Kernel) const;
   bool doesCallerExist(StringRef F, StringRef Kernel) const;
   void getAllCallingKernels(const Function &F,
@@ -125,6 +127,7 @@ private:
   CallGraphInfo *find(StringRef Name);
 
   std::map<std::string, CallGraphInfo, std::less<>> CallGraph;
+  DenseMap<const Function *, SmallVector<const Function *, 1>> Reached;
   DenseMap<const Function *, bool> NeedScratchLM;
   unsigned ModuleStackPtrReg = 0;
 };

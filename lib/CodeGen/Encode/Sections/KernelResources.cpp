@@ -119,13 +119,21 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
   const bool Yields = TM.get_function_attribute(&Kernel, FuncHasYield);
   KGPURegisterFootprint Total;
   KGPUInstrCounts Counts;
-  for (const auto &[F, Needs] : Context.FunctionNeeds)
-    if (F == &Kernel || TM.doesCallerExist(*F, &Kernel) ||
-        (Yields && isYieldHandler(*F))) {
-      Total.merge(Needs.Registers);
-      Counts.FullALUSlots += Needs.Counts.FullALUSlots;
-      Counts.HalfALUSlots += Needs.Counts.HalfALUSlots;
-    }
+  auto Add = [&](const Function *F) {
+    auto It = Context.FunctionNeeds.find(F);
+    if (It == Context.FunctionNeeds.end())
+      return;
+    Total.merge(It->second.Registers);
+    Counts.FullALUSlots += It->second.Counts.FullALUSlots;
+    Counts.HalfALUSlots += It->second.Counts.HalfALUSlots;
+  };
+  Add(&Kernel);
+  for_each(TM.getReachedFunctions(Kernel), Add);
+  if (Yields)
+    for (const auto &Entry : Context.FunctionNeeds)
+      if (isYieldHandler(*Entry.first) &&
+          !TM.doesCallerExist(*Entry.first, &Kernel))
+        Add(Entry.first);
 
   KGPUKernelResources R = {Total.Full.registers(), Total.Half.registers(), 0,
                            0};
