@@ -24,6 +24,11 @@ public:
   bool addInstSelector() override;
   void addMachinePasses() override;
 
+  ScheduleDAGInstrs *
+  createMachineScheduler(MachineSchedContext *C) const override;
+  ScheduleDAGInstrs *
+  createPostMachineScheduler(MachineSchedContext *C) const override;
+
 private:
   void addPreRegAlloc() override;
   FunctionPass *createTargetRegisterAllocator(bool) override;
@@ -36,6 +41,9 @@ private:
     if (P)
       addPass(P);
   }
+
+  /// Machine code for the debugger stays in the order of its source.
+  bool schedules() const;
 
   KGPUTargetMachine &KTM;
 };

@@ -6,7 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Late/AfterAllocation.h"
-#include "CodeGen/Late/Latency/LatencyCalculator.h"
+#include "CodeGen/Schedule/LatencyCalculator.h"
 #include "CodeGen/Late/Nops.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"

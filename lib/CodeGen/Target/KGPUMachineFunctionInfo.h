@@ -22,6 +22,8 @@ struct KGPUMachineFunctionInfo : MachineFunctionInfo {
   unsigned FixedArgumentAreaSize = 0;
   /// Vec4 registers that the function may use.
   unsigned RegisterLimit;
+  /// Full and half registers that the schedulers may fill; 0: all.
+  unsigned FullAllowance = 0, HalfAllowance = 0;
   /// The first of the consecutive registers in which the tree-traversal unit
   /// keeps the stack of this function; 0 until somebody needs them.
   Register TTUStack;

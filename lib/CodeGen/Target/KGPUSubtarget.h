@@ -33,6 +33,10 @@ public:
     return &Lowering;
   }
 
+  // The pipeline decides whether they run.
+  bool enableMachineScheduler() const override { return true; }
+  bool enablePostRAMachineScheduler() const override { return true; }
+
 private:
   KGPUInstrInfo InstrInfo;
   KGPUFrameLowering FrameLowering;

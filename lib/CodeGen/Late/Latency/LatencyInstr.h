@@ -3,7 +3,7 @@
 #ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYINSTR_H
 #define KCLC_CODEGEN_LATE_LATENCY_LATENCYINSTR_H
 
-#include "CodeGen/Late/Latency/LatencyCalculator.h"
+#include "CodeGen/Schedule/LatencyCalculator.h"
 #include "llvm/ADT/SmallVector.h"
 
 namespace llvm {

@@ -233,11 +233,11 @@ static unsigned getClassLatency(KGPUInstrClass Producer,
   return Cycles[Producer][Consumer < KIC_MOV || Consumer > KIC_ALU3];
 }
 
-/// Whether a multiply-add reads the register only as what it adds, which it
-/// needs later than the factors.
-static bool isOnlyAddend(const MachineInstr &MAD, Register Reg) {
+bool KGPUOpcodeQueries::isOnlyAddend(const MachineInstr &MI, Register Reg) {
+  if (!ALU3InstrInfo::isMADInstruction(MI))
+    return false;
   for (unsigned Src = 0; Src != 3; ++Src)
-    if (Base::getISASrcOpd(MAD, Src).containsReg(Reg))
+    if (Base::getISASrcOpd(MI, Src).containsReg(Reg))
       return Src == 2;
   return false;
 }
@@ -253,8 +253,7 @@ unsigned KGPUOpcodeQueries::computeLatency(const MachineInstr *Producer,
     return Latency;
   if (Memory::isLDST(Producer) && Memory::getMemType(Producer) == MEM_LOCAL)
     Latency = 13;
-  if (ALU3InstrInfo::isMADInstruction(Consumer) && isALU(Producer) &&
-      isOnlyAddend(*Consumer, Reg))
+  if (isALU(Producer) && isOnlyAddend(*Consumer, Reg))
     Latency = 2;
   if (InstrKind(Producer).getClass() == KIC_MOV && Reg == HW_A0)
     Latency = 7;

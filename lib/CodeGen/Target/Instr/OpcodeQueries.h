@@ -146,6 +146,9 @@ struct KGPUOpcodeQueries {
   static unsigned getRealSize(const MachineInstr &MI);
   /// Cycles from \p Producer, which writes \p Reg, to \p Consumer, which reads
   /// it. Without register, those between instructions of their classes.
+  /// Whether \p MI is a multiply-add that reads the register only as what it
+  /// adds, which it needs later than the factors.
+  static bool isOnlyAddend(const MachineInstr &MI, Register Reg);
   static unsigned computeLatency(const MachineInstr *Producer,
                                  const MachineInstr *Consumer, Register Reg);
 

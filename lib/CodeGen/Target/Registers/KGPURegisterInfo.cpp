@@ -163,6 +163,20 @@ void KGPURegisterInfo::reserveForFunction(MachineFunction &MF, MCRegister Reg) {
   MF.getRegInfo().freezeReservedRegs(MF);
 }
 
+unsigned KGPURegisterInfo::getRegPressureSetLimit(const MachineFunction &MF,
+                                                  unsigned Set) const {
+  const auto &Info = *MF.getInfo<KGPUMachineFunctionInfo>();
+  const unsigned Limit = KGPUGenRegisterInfo::getRegPressureSetLimit(MF, Set);
+  auto Counts = [&](const TargetRegisterClass &RC) {
+    return *getRegClassPressureSets(&RC) == int(Set);
+  };
+  if (Info.FullAllowance && Counts(KGPU::FullRCRegClass))
+    return std::min(Limit, Info.FullAllowance);
+  if (Info.HalfAllowance && Counts(KGPU::HalfRCRegClass))
+    return std::min(Limit, Info.HalfAllowance);
+  return Limit;
+}
+
 bool KGPURegisterInfo::shouldCoalesce(MachineInstr *MI,
                                       const TargetRegisterClass *, unsigned,
                                       const TargetRegisterClass *, unsigned,

@@ -120,6 +120,9 @@ public:
   BitVector getReservedRegs(const MachineFunction &MF) const override;
   bool isConstantPhysReg(MCRegister Reg) const override;
 
+  unsigned getRegPressureSetLimit(const MachineFunction &MF,
+                                  unsigned Set) const override;
+
   /// Registers that are tied to neighbours stay as they are.
   bool shouldCoalesce(MachineInstr *MI, const TargetRegisterClass *SrcRC,
                       unsigned SubReg, const TargetRegisterClass *DstRC,

@@ -1,4 +1,4 @@
-#include "CodeGen/Late/Latency/LatencyCalculator.h"
+#include "CodeGen/Schedule/LatencyCalculator.h"
 #include "Chip/TargetFeatures.h"
 #include "Support/Recovery.h"
 

@@ -7,8 +7,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYCALCULATOR_H
-#define KCLC_CODEGEN_LATE_LATENCY_LATENCYCALCULATOR_H
+#ifndef KCLC_CODEGEN_SCHEDULE_LATENCYCALCULATOR_H
+#define KCLC_CODEGEN_SCHEDULE_LATENCYCALCULATOR_H
 
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 
@@ -117,4 +117,4 @@ struct LatencyCalculator {
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_LATE_LATENCY_LATENCYCALCULATOR_H
+#endif // KCLC_CODEGEN_SCHEDULE_LATENCYCALCULATOR_H

@@ -1,0 +1,55 @@
+#include "CodeGen/Schedule/IssueDistance.h"
+#include "CodeGen/Schedule/LatencyCalculator.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "llvm/CodeGen/MachineFunction.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+using Info = KGPUInstrInfo;
+
+/// A wait is for all fetches at once, so one early reader pays for every later
+/// one. Far readers let the fetches of a region go out together.
+static constexpr unsigned FetchDistance = 100;
+
+/// Copies and other instructions without a word of their own become moves.
+static bool isArithmetic(const MachineInstr &MI) {
+  switch (Info::getInstrClass(MI)) {
+  case KIC_MOV:
+  case KIC_ALU2:
+  case KIC_ALU3:
+  case KIC_INTERNAL:
+  case KIC_VECTOR:
+    return true;
+  default:
+    return false;
+  }
+}
+
+static LatencyDepType getReaderType(const MachineInstr &MI, Register Reg) {
+  if (!isArithmetic(MI))
+    return FLOW_SRC;
+  return Info::isOnlyAddend(MI, Reg) ? ALU_MAD_SRC : ALU_SRC;
+}
+
+/// The rules differ by file and width, so any register of a virtual one's class
+/// stands for it.
+static LatencyReg getRegister(const MachineInstr &MI, Register Reg) {
+  return Reg.isPhysical()
+             ? Reg.asMCReg()
+             : MCRegister(*MI.getMF()->getRegInfo().getRegClass(Reg)->begin());
+}
+
+unsigned KGPU::getIssueDistance(const MachineInstr &Producer, Register Written,
+                                const MachineInstr &Consumer, Register Read) {
+  if (Info::isTextureInstruction(Producer) ||
+      (Info::isLDST(Producer) && Info::getMemType(Producer) != MEM_LOCAL))
+    return FetchDistance;
+  const unsigned Latency = Info::computeLatency(&Producer, &Consumer, Written);
+  if (!isArithmetic(Producer))
+    return Latency;
+  const LatencyDepRequirements Needs = LatencyCalculator::getBetween(
+      ALU_DST, getRegister(Producer, Written), getReaderType(Consumer, Read),
+      getRegister(Consumer, Read), /*Joined=*/false);
+  return Needs.Syncs ? Latency : Needs.Nops;
+}

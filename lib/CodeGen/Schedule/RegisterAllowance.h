@@ -1,0 +1,42 @@
+//===- RegisterAllowance.h - Registers that schedulers may use --*- C++ -*-===//
+//
+// Values that wait for their readers occupy registers, and every register costs
+// waves, which hide the latency of memory better than any order of
+// instructions.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_SCHEDULE_REGISTERALLOWANCE_H
+#define KCLC_CODEGEN_SCHEDULE_REGISTERALLOWANCE_H
+
+#include "llvm/CodeGen/SlotIndexes.h"
+
+namespace llvm {
+class KGPUTargetMachine;
+class LiveIntervals;
+class MachineFunction;
+
+namespace KGPU {
+
+/// The most general registers of each width that are live at once.
+struct RegisterPressure {
+  unsigned Full, Half;
+
+  bool fits(RegisterPressure Allowance) const {
+    return Full <= Allowance.Full && Half <= Allowance.Half;
+  }
+};
+
+/// Between two places of a block, or in the whole function.
+RegisterPressure getPressure(const MachineFunction &MF,
+                             const LiveIntervals &Intervals, SlotIndex Begin,
+                             SlotIndex End);
+
+/// How far the pressure may grow until it would cost a wave that counts.
+RegisterPressure getAllowance(const KGPUTargetMachine &TM,
+                              RegisterPressure Now);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_SCHEDULE_REGISTERALLOWANCE_H
