@@ -20,6 +20,10 @@ struct BitField {
   /// The field's bits at their place, for tests of several at once.
   constexpr uint64_t mask() const { return max() << First; }
   constexpr uint64_t get(uint64_t Word) const { return Word >> First & max(); }
+  /// The word that has this value here and nothing else.
+  constexpr uint64_t of(uint64_t Value) const {
+    return Value << First & mask();
+  }
   /// A value that does not fit is an internal error: it would change the
   /// fields beside this one.
   void set(uint64_t &Word, uint64_t Value) const {

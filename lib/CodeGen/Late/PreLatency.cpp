@@ -102,7 +102,7 @@ static void joinBehind(MachineInstr &Branch) {
   MachineBasicBlock *End = MF.CreateMachineBasicBlock();
   MF.push_back(End);
   KGPU::insertNop(*End, End->end(), Branch.getDebugLoc(), /*Repeat=*/0,
-                  KGPUInstrOprndMod::JoinPoint.mask());
+                  Mod::JoinPoint);
 }
 
 static void joinAfterBranch(MachineInstr &Branch, bool IsBackward) {

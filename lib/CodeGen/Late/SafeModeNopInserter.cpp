@@ -14,7 +14,6 @@
 #include "llvm/InitializePasses.h"
 
 using namespace llvm;
-using Mod = KGPUInstrOprndMod;
 
 namespace llvm {
 class SafeModeNopInserter : public MachineFunctionPass {
@@ -40,9 +39,7 @@ bool SafeModeNopInserter::runOnMachineFunction(MachineFunction &MF) {
   // The operand of a NOP counts the cycles after the first.
   constexpr unsigned Repeat =
       KGPU::LatencyDepRequirements::MAX_CYCLE_LATENCY - 1;
-  uint64_t Wait = 1;
-  Mod::Sync.set(Wait, 1);
-  Mod::SyncShort.set(Wait, 1);
+  constexpr uint64_t Wait = Mod::Default | Mod::Sync | Mod::SyncShort;
   for (MachineBasicBlock &MBB : MF) {
     // Nothing that the first terminator did not wait for is pending at others.
     MachineBasicBlock::iterator Last = MBB.getFirstTerminator();

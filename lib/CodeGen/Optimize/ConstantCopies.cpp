@@ -68,8 +68,7 @@ bool ConstantCopy::readInExchange(MachineOperand &Use) {
   if (!Other.isReg() || !Other.getReg().isVirtual() ||
       Other.getReg() == Value || !KGPUInstrInfo::isGPROpd(User, First) ||
       !KGPUInstrInfo::isOpdConstAllowed(User, First) ||
-      KGPUInstrOprndMod::SrcMod[0].get(Word) !=
-          KGPUInstrOprndMod::SrcMod[1].get(Word))
+      Mod::SrcMod[0].get(Word) != Mod::SrcMod[1].get(Word))
     return false;
   Use.setReg(Other.getReg());
   Other.setIsKill(false);

@@ -206,7 +206,7 @@ Register Expansion::emit(Place At, unsigned Opcode, Register Dst,
                          Operand... Operands) const {
   MachineInstrBuilder B = BuildMI(At.MBB, At.Before, DL, TII.get(Opcode), Dst);
   (addOperand(B, Operands), ...);
-  B.addImm(1);
+  B.addImm(Mod::Default);
   return Dst;
 }
 
@@ -214,7 +214,7 @@ template <typename... Operand>
 void Expansion::emitFlow(Place At, unsigned Opcode, Operand... Operands) const {
   MachineInstrBuilder B = BuildMI(At.MBB, At.Before, DL, TII.get(Opcode));
   (addOperand(B, Operands), ...);
-  B.addImm(1);
+  B.addImm(Mod::Default);
 }
 
 /// 0 is the result, 1 the identity, 2 this lane's value.
@@ -253,25 +253,24 @@ Expansion::Value Expansion::combine(Place At, Value A, Value B) const {
 
 Expansion::Value Expansion::multiplyPairs(Place At, Value A, Value B) const {
   // The product of the low words in four parts, by halves of the factors.
-  constexpr int HighA = 0x111, HighBoth = 0x151, HighB = 0x41;
-  const auto MultiplyAdd = [&](Register Addend, int Halves) {
+  const auto MultiplyAdd = [&](Register Addend, uint64_t Halves) {
     const Register Dst = createFull();
     BuildMI(At.MBB, At.Before, DL, TII.get(UMAD32rrr), Dst)
         .addReg(A[0])
         .addReg(B[0])
         .addReg(Addend)
-        .addImm(Halves);
+        .addImm(Mod::Default | Halves);
     return Dst;
   };
   const Register Lowest = emit(At, UMULLrr, createFull(), A[0], B[0]);
-  const Register Middle = MultiplyAdd(Lowest, HighA);
-  const Register High = MultiplyAdd(Middle, HighBoth);
-  const Register Low = MultiplyAdd(Middle, HighB);
+  const Register Middle = MultiplyAdd(Lowest, Mod::HighA);
+  const Register High = MultiplyAdd(Middle, Mod::HighA | Mod::HighB);
+  const Register Low = MultiplyAdd(Middle, Mod::HighB);
   const Register Top = createFull();
   BuildMI(At.MBB, At.Before, DL, TII.get(UADDHrr), Top)
       .addReg(High)
       .addReg(Low)
-      .addImm(HighB);
+      .addImm(Mod::Default | Mod::HighB);
   return {emit(At, UCAT32rr, createFull(), Low, Lowest),
           multiply(At, A[1], B[0], multiply(At, A[0], B[1], Top))};
 }

@@ -16,11 +16,11 @@
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Select/KGPUFastISelBase.h"
-#include "CodeGen/Select/Modifiers.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/ModifierWord.h"
 #include "CodeGen/Target/ValueTypes.h"
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"

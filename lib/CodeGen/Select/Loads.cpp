@@ -53,8 +53,9 @@ uint64_t KGPUFastISel::getBroadcastMods(const Value *Pointer) const {
   if (LMBroadcastControl.empty())
     return 0;
   auto It = LMBroadcastControl.find(getUnderlyingObject(Pointer, 0));
-  return It == LMBroadcastControl.end() ? 0
-                                        : Mod::broadcastClass(It->second + 1);
+  return It == LMBroadcastControl.end()
+             ? 0
+             : Mod::BroadcastClass.of(It->second + 1);
 }
 
 MachineMemOperand *KGPUFastISel::getLoadMemOperand(const Instruction &I,

@@ -131,7 +131,7 @@ void KGPUFastISel::selectIndexedExtract(const ExtractElementInst &I, EVT VT) {
            ? KGPU::HIMOVra
            : KGPU::IMOVra,
        Dst, {Base, KGPU::HW_A0, Offset},
-       GetDefaultModsAndMakeUniform(I) | Mod::relativeRange(Count));
+       GetDefaultModsAndMakeUniform(I) | Mod::RelAddrRange.of(Count));
   // The read does not name the components that it may reach.
   if (!isConstReg(Vector))
     emitExtendRegUse(Vector, Count);

@@ -11,7 +11,6 @@
 #include "llvm/MC/TargetRegistry.h"
 
 using namespace llvm;
-using Mod = KGPUInstrOprndMod;
 
 KGPUAsmPrinter::KGPUAsmPrinter(TargetMachine &TM,
                                std::unique_ptr<MCStreamer> Streamer)

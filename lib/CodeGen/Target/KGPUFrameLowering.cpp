@@ -40,14 +40,14 @@ public:
         .addReg(HW_SP, RegState::Define)
         .addReg(HW_SP)
         .addReg(HW_TREG32, RegState::Kill)
-        .addImm(1);
+        .addImm(Mod::Default);
   }
 
   void save(unsigned Opcode, Register Reg, int64_t Offset) {
     MachineInstrBuilder MIB = build(Opcode).addReg(HW_SP).addImm(Offset);
     for (unsigned Component = 0; Component < 4; ++Component)
       MIB.addReg(Reg);
-    MIB.addImm(1).addImm(1);
+    MIB.addImm(1).addImm(Mod::Default);
   }
 
   void restore(unsigned Opcode, Register Reg, int64_t Offset) {
@@ -56,7 +56,7 @@ public:
         .addReg(HW_SP)
         .addImm(Offset)
         .addImm(1)
-        .addImm(1);
+        .addImm(Mod::Default);
   }
 
 private:
@@ -64,14 +64,17 @@ private:
     return BuildMI(MBB, I, DL, TII.get(Opcode));
   }
   void move(Register Reg, int64_t Value) {
-    build(KGPU::IMOVri).addReg(Reg, RegState::Define).addImm(Value).addImm(1);
+    build(KGPU::IMOVri)
+        .addReg(Reg, RegState::Define)
+        .addImm(Value)
+        .addImm(Mod::Default);
   }
   void addImmediate(int64_t Amount) {
     build(KGPU::IADDri)
         .addReg(HW_SP, RegState::Define)
         .addReg(HW_SP)
         .addImm(Amount)
-        .addImm(1);
+        .addImm(Mod::Default);
   }
 
   MachineFunction &MF;

@@ -12,6 +12,22 @@
 #define KCLC_CODEGEN_TARGET_MODIFIERWORD_H
 
 #include "Support/BitField.h"
+#include <type_traits>
+
+/// One bit of a modifier word. In an expression it stands for the word in which
+/// only it is set: Mod::Default | Mod::Sync.
+struct ModifierBit : BitField {
+  constexpr explicit ModifierBit(uint8_t Bit) : BitField{Bit} {}
+  /// Not to narrower types, which would lose the high bits.
+  template <typename T,
+            typename = std::enable_if_t<std::is_same<T, uint64_t>::value>>
+  constexpr operator T() const {
+    return mask();
+  }
+  friend constexpr uint64_t operator|(ModifierBit A, ModifierBit B) {
+    return A.mask() | B.mask();
+  }
+};
 
 struct KGPUInstrOprndMod {
   /// Source modifiers. On branches, Negate inverts the condition.
@@ -24,39 +40,81 @@ struct KGPUInstrOprndMod {
 
   static constexpr BitField WriteMask{0, 4}; ///< textures: components x to w
   static constexpr BitField SrcMod[3] = {{4, 2}, {6, 2}, {8, 2}};
-  static constexpr BitField Shr{10}; ///< the sum's high bits are used
-  static constexpr BitField Sat{11};
-  static constexpr BitField Sync{12};      ///< (sy)
-  static constexpr BitField SyncShort{13}; ///< (ss)
+  static constexpr ModifierBit Shr{10}; ///< the sum's high bits are used
+  static constexpr ModifierBit Sat{11};
+  static constexpr ModifierBit Sync{12};      ///< (sy)
+  static constexpr ModifierBit SyncShort{13}; ///< (ss)
   /// The source's register advances with every repetition.
   static constexpr BitField SrcRpt[3] = {{14}, {15}, {16}};
   /// ALU instructions without a repeat: idle slots that follow.
   static constexpr BitField Nop{14, 2};
   static constexpr BitField Rpt{17, 3};
-  static constexpr BitField Unlock{20};
-  static constexpr BitField JoinPoint{21};
-  static constexpr BitField Keep{22}; ///< not to be deleted as dead
-  static constexpr BitField PredicateResult{24};
+  static constexpr ModifierBit Unlock{20};
+  static constexpr ModifierBit JoinPoint{21};
+  static constexpr ModifierBit Keep{22}; ///< not to be deleted as dead
+  static constexpr ModifierBit PredicateResult{24};
   static constexpr BitField Rounding{25, 2}; ///< moves: 1 even, 2 up, 3 down
   static constexpr BitField NopFlags[3] = {{28}, {29}, {30}};
   /// Textures: Rpt, not WriteMask, has the components x to z that are written.
-  static constexpr BitField MaskInRpt{29};
-  static constexpr BitField ByteInHalf{29}; ///< textures: results are bytes
-  static constexpr BitField ByteInFull{30};
-  static constexpr BitField RenderTarget{29};     ///< ALIAS
-  static constexpr BitField AliasFlag{30};        ///< ALIAS
+  static constexpr ModifierBit MaskInRpt{29};
+  static constexpr ModifierBit ByteInHalf{29}; ///< textures: results are bytes
+  static constexpr ModifierBit ByteInFull{30};
+  static constexpr ModifierBit RenderTarget{29};  ///< ALIAS
+  static constexpr ModifierBit AliasFlag{30};     ///< ALIAS
   static constexpr BitField WavePairSplit{29, 2}; ///< branches
-  static constexpr BitField AtomicFlag{30};
-  static constexpr BitField EndOfBaryInput{31}; ///< no more inputs are needed
-  static constexpr BitField SyncAfter{32};      ///< what follows needs (sy)
+  static constexpr ModifierBit AtomicFlag{30};
+  static constexpr ModifierBit EndOfBaryInput{
+      31};                                    ///< no more inputs are needed
+  static constexpr ModifierBit SyncAfter{32}; ///< what follows needs (sy)
   static constexpr BitField Uniformity{33, 2};
-  static constexpr BitField TypedAccess{35}; ///< buffers of DirectX programs
+  static constexpr ModifierBit TypedAccess{35}; ///< buffers of DirectX programs
   static constexpr BitField RelAddrRange{37, 7};
-  static constexpr BitField ImmFull{44}; ///< a local-memory operand is 32 bits
-  static constexpr BitField UniformPredicate{47};
-  static constexpr BitField EndOfShader{47}; ///< NOP: (eostsc)
-  static constexpr BitField TexPredicate{48};
-  static constexpr BitField DataCacheClean{50};
+  static constexpr ModifierBit ImmFull{
+      44}; ///< a local-memory operand is 32 bits
+  static constexpr ModifierBit UniformPredicate{47};
+  static constexpr ModifierBit EndOfShader{47}; ///< NOP: (eostsc)
+  static constexpr ModifierBit TexPredicate{48};
+  static constexpr ModifierBit DataCacheClean{50}; ///< fence after a clean
+
+  // Bits that only the passes of the code generator read.
+
+  /// The result is converted to the other precision as it is written.
+  static constexpr ModifierBit DestConvert{23};
+  /// The result is part of an address.
+  static constexpr ModifierBit AddressArithmetic{29};
+  /// How a load from local memory is broadcast: a class from 1 to 3.
+  static constexpr BitField BroadcastClass{45, 2};
+
+  // Words to start from, and values of fields to add to them.
+
+  /// Writes the first component, without any modifier.
+  static constexpr uint64_t Default = WriteMask.of(1);
+  static constexpr uint64_t AllComponents = WriteMask.of(15);
+  static constexpr uint64_t Neg0 = SrcMod[0].of(Negate);
+  static constexpr uint64_t Neg1 = SrcMod[1].of(Negate);
+  static constexpr uint64_t Neg2 = SrcMod[2].of(Negate);
+  static constexpr uint64_t Abs0 = SrcMod[0].of(Absolute);
+  static constexpr uint64_t Abs1 = SrcMod[1].of(Absolute);
+  static constexpr uint64_t RoundEven = Rounding.of(1);
+  static constexpr uint64_t RoundUp = Rounding.of(2);
+  static constexpr uint64_t RoundDown = Rounding.of(3);
+  /// On an atomic operation that the GPU's own cache may carry out.
+  static constexpr uint64_t GPUMemoryLayer = Shr;
+  /// On a comparison that writes a predicate.
+  static constexpr uint64_t NegatePredicate = Sat;
+  /// On a store of more than one component.
+  static constexpr uint64_t MultiComponent = SrcRpt[0].of(1);
+  /// On UMAD32 and UADDH: which halves of the factors are multiplied, and how
+  /// the sum is shifted.
+  static constexpr uint64_t HighA = Neg0 | Neg2, HighB = Neg1;
+
+  static constexpr uint64_t swapSources01(uint64_t Word) {
+    return (Word & ~(SrcMod[0].mask() | SrcMod[1].mask())) |
+           SrcMod[0].of(SrcMod[1].get(Word)) |
+           SrcMod[1].of(SrcMod[0].get(Word));
+  }
 };
+
+using Mod = KGPUInstrOprndMod;
 
 #endif // KCLC_CODEGEN_TARGET_MODIFIERWORD_H

@@ -20,8 +20,8 @@ MachineBasicBlock *KGPU::createPreambleSection(MachineFunction &MF) {
   MF.push_front(Start);
   // All fibers but one go to the main body at once.
   for (unsigned Opcode : {SHPS, GETONE})
-    BuildMI(Start, DL, TII.get(Opcode)).addMBB(&Main).addImm(1);
-  BuildMI(End, DL, TII.get(SHPE)).addImm(1);
+    BuildMI(Start, DL, TII.get(Opcode)).addMBB(&Main).addImm(Mod::Default);
+  BuildMI(End, DL, TII.get(SHPE)).addImm(Mod::Default);
   Start->addSuccessor(End);
   Start->addSuccessor(&Main);
   End->addSuccessor(&Main);

@@ -32,7 +32,7 @@ static bool hasPrecision(const MachOpdSet &Opd) {
 /// Whether \p Opd is 32 bits wide; immediates count as half.
 static bool isFull(const MachineInstr &MI, const MachOpdSet &Opd) {
   if (Opd.Kind == MachOpdSet::LocalMemory)
-    return KGPUInstrOprndMod::ImmFull.get(KGPUInstrInfo::getModifierVal(MI));
+    return Mod::ImmFull.get(KGPUInstrInfo::getModifierVal(MI));
   return Opd.isReg() && !KGPURegisterInfo::isHalfPrecisionRegisterClass(
                             KGPURegisterInfo::getPhysRegClass(Opd.getReg(0)));
 }
@@ -96,8 +96,7 @@ static bool canConvertALU2(unsigned ISAOpcode) {
 /// A constant is stored without its sign, so the modifier must have it.
 static void checkSign(const MachOpdSet &Src, unsigned Modifier) {
   KCLC_ASSERT((Src.Kind != MachOpdSet::FPImm ||
-               !Src.getFPImm(0)->isNegative() ||
-               (Modifier & KGPUInstrOprndMod::Negate)) &&
+               !Src.getFPImm(0)->isNegative() || (Modifier & Mod::Negate)) &&
               "the sign of a constant is lost");
 }
 

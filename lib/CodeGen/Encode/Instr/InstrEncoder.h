@@ -44,8 +44,6 @@ public:
   }
 
 private:
-  using Mod = KGPUInstrOprndMod;
-
   // One for each class of words.
   uint64_t encodeFlow(const MachineInstr &MI);
   uint64_t encodeMove(const MachineInstr &MI);

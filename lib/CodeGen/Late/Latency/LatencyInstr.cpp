@@ -8,7 +8,6 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 using Info = KGPUInstrInfo;
-using Mod = KGPUInstrOprndMod;
 
 /// When an ALU instruction reads and writes what.
 struct LatencyInstr::Timing {

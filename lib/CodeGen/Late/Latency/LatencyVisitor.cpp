@@ -9,7 +9,6 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-using Mod = KGPUInstrOprndMod;
 using Need = LatencyDepRequirements;
 
 // Calls end when nothing is pending any more, on either side.

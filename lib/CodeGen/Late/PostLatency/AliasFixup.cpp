@@ -9,7 +9,6 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 using Info = KGPUInstrInfo;
-using Mod = KGPUInstrOprndMod;
 using RegInfo = KGPURegisterInfo;
 
 namespace {
@@ -218,7 +217,7 @@ void AliasFixup::fixSource(unsigned Source) {
 }
 
 void AliasFixup::addAlias(MCRegister Name, Register Reg) {
-  uint64_t Word = 1;
+  uint64_t Word = Mod::Default;
   Mod::AliasFlag.set(Word, Info::isLDST(MI));
   Group.push_back(BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
                           MI.getMF()->getSubtarget().getInstrInfo()->get(ALIAS))
@@ -258,8 +257,7 @@ void AliasFixup::separateFromPrevious() {
 
 /// The first alias says how many there are, and does the waiting for all.
 void AliasFixup::finishGroup() {
-  constexpr uint64_t Moving =
-      Mod::Sync.mask() | Mod::SyncShort.mask() | Mod::JoinPoint.mask();
+  constexpr uint64_t Moving = Mod::Sync | Mod::SyncShort | Mod::JoinPoint;
   const uint64_t Word = Info::getModifierVal(MI);
   uint64_t HeadWord = Info::getModifierVal(*Group.front()) | (Word & Moving);
   Mod::RelAddrRange.set(HeadWord, Group.size() - 1);

@@ -15,7 +15,6 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 using Info = KGPUInstrInfo;
-using Mod = KGPUInstrOprndMod;
 
 namespace llvm {
 class PostLatency : public MachineFunctionPass {
@@ -42,7 +41,7 @@ static void addBarForGPRReuse(MachineFunction &MF) {
     for (MachineInstr &MI : make_early_inc_range(MBB))
       if (MI.getOpcode() == END) {
         insertNop(MBB, MI, MI.getDebugLoc(), /*Repeat=*/6,
-                  Mod::Sync.mask() | Mod::SyncShort.mask());
+                  Mod::Sync | Mod::SyncShort);
         BuildMI(MBB, MI, MI.getDebugLoc(), Barrier).addImm(0);
       }
 }
@@ -126,7 +125,7 @@ static void performDataCacheClean(MachineFunction &MF) {
     for (MachineInstr &MI : make_early_inc_range(MBB))
       if (Info::isNeedDCacheClean(MI))
         insertNop(MBB, std::next(MI.getIterator()), MI.getDebugLoc(), 0,
-                  1 | Mod::Sync.mask());
+                  Mod::Default | Mod::Sync);
 }
 
 bool PostLatency::runOnMachineFunction(MachineFunction &MF) {

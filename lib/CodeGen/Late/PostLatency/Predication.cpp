@@ -9,7 +9,6 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 using Info = KGPUInstrInfo;
-using Mod = KGPUInstrOprndMod;
 
 namespace {
 
@@ -218,17 +217,17 @@ static void predicate(Region R) {
     return BuildMI(&Before, DL, TII.get(Side == R.WhenTrue ? PREDT : PREDF))
         .addReg(P0_0)
         .addMBB(Side->getNextNode())
-        .addImm(1)
+        .addImm(Mod::Default)
         .getInstr();
   };
   MachineInstr *Start = Begin(*R.Head, First);
-  if (const uint64_t Syncs = Word & (Mod::Sync.mask() | Mod::SyncShort.mask()))
-    Start = &insertNop(*R.Head, Start, DL, /*Repeat=*/0, Syncs | 1);
+  if (const uint64_t Syncs = Word & (Mod::Sync | Mod::SyncShort))
+    Start = &insertNop(*R.Head, Start, DL, /*Repeat=*/0, Syncs | Mod::Default);
   if (Info::carriesJoinPointBit(Word))
     Info::attachJoinPoint(*Start);
   if (Second)
     Begin(*First, Second);
-  BuildMI(&Last, DL, TII.get(PREDE)).addReg(P0_0).addImm(1);
+  BuildMI(&Last, DL, TII.get(PREDE)).addReg(P0_0).addImm(Mod::Default);
 
   // The new predicate takes a while to reach the instructions.
   if (Second && getTargetFeatureFlag(KF_WIDE_PREDICATION_NOP))

@@ -11,10 +11,8 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 using Info = KGPUInstrInfo;
-using Mod = KGPUInstrOprndMod;
 
-static constexpr uint64_t LongSync = Mod::Sync.mask(),
-                          ShortSync = Mod::SyncShort.mask();
+static constexpr uint64_t LongSync = Mod::Sync, ShortSync = Mod::SyncShort;
 
 static uint64_t getWord(const MachineInstr &MI) {
   return Info::hasModifierVal(MI) ? Info::getModifierVal(MI) : 0;
@@ -88,8 +86,8 @@ static void performCBUAVWriteWA(MachineFunction &MF) {
     MachineInstr &End = MBB.back();
     BuildMI(MBB, End, End.getDebugLoc(),
             MF.getSubtarget().getInstrInfo()->get(FENCEg))
-        .addImm(1);
-    insertNopBefore(End, 1 | LongSync);
+        .addImm(Mod::Default);
+    insertNopBefore(End, Mod::Default | LongSync);
   }
 }
 
@@ -225,7 +223,7 @@ static void performMk5pErrata148WA(MachineFunction &MF) {
     return;
   for (MachineBasicBlock *MBB : getPreamble(MF))
     if (endsPreamble(*MBB))
-      return insertNopBefore(MBB->back(), 1 | LongSync);
+      return insertNopBefore(MBB->back(), Mod::Default | LongSync);
 }
 
 /// The preamble must not end while a load of constants is under way.
@@ -241,7 +239,7 @@ static void performLx6Gotcha11WA(MachineFunction &MF) {
           MI.getOperand(0).getReg() != HW_R63) {
         if (Carrier)
           return Info::setModifierVal(*Carrier, getWord(*Carrier) | LongSync);
-        return insertNopBefore(MBB->back(), 1 | LongSync);
+        return insertNopBefore(MBB->back(), Mod::Default | LongSync);
       }
       if (getWord(MI) & LongSync)
         return;

@@ -95,7 +95,7 @@ void KGPURAGreedy::spillHalfToFull() {
                    IsStore
                        ? MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U16, KGPU_DT_U32)
                        : MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16))
-               .addImm(1);
+               .addImm(Mod::Default);
       LIS->ReplaceMachineInstrInMaps(*MI, Convert);
       MI->eraseFromParent();
     }

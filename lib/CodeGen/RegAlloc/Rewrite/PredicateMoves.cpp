@@ -9,8 +9,6 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-using Mod = KGPUInstrOprndMod;
-
 namespace {
 
 /// What works on registers of one width.
@@ -62,7 +60,7 @@ private:
   /// front of that which only runs when \p Pred is true.
   Place branchOn(Register Pred, MachineInstr &MI);
   void moveImm(const Place &P, const Width &W, MCRegister Reg, int64_t Value) {
-    build(P, W.MoveImm).addDef(Reg).addImm(Value).addImm(1);
+    build(P, W.MoveImm).addDef(Reg).addImm(Value).addImm(Mod::Default);
   }
   void setBit(const Place &P, const Width &W, MCRegister Reg, unsigned Bit,
               bool Value);
@@ -127,12 +125,10 @@ PredicateLowering::Place PredicateLowering::branchOn(Register Pred,
   MachineBasicBlock *Rest = &splitBefore(MI);
   MachineBasicBlock *WhenTrue = MF.CreateMachineBasicBlock(MBB.getBasicBlock());
   MF.insert(Rest->getIterator(), WhenTrue);
-  uint64_t IfFalse = 1;
-  Mod::SrcMod[0].set(IfFalse, Mod::Negate);
   build({MBB, MI.getDebugLoc()}, BRANCH)
       .addReg(Pred)
       .addMBB(Rest)
-      .addImm(IfFalse);
+      .addImm(Mod::Default | Mod::Neg0);
   MBB.addSuccessor(WhenTrue);
   WhenTrue->addSuccessor(Rest);
   for (const auto &LiveIn : Rest->liveins())
@@ -148,7 +144,7 @@ void PredicateLowering::setBit(const Place &P, const Width &W, MCRegister Reg,
         .addDef(Reg)
         .addReg(Reg)
         .addImm(Mask)
-        .addImm(1);
+        .addImm(Mod::Default);
     return;
   }
   moveImm(P, W, W.Temporary, Mask);
@@ -156,14 +152,16 @@ void PredicateLowering::setBit(const Place &P, const Width &W, MCRegister Reg,
       .addDef(Reg)
       .addReg(Reg)
       .addReg(W.Temporary)
-      .addImm(1);
+      .addImm(Mod::Default);
 }
 
 void PredicateLowering::readBit(const Place &P, const Width &W, Register Pred,
                                 MCRegister Reg, unsigned Bit) {
-  uint64_t Word = 1;
-  Mod::PredicateResult.set(Word, 1);
-  build(P, W.GetBit).addDef(Pred).addReg(Reg).addImm(Bit).addImm(Word);
+  build(P, W.GetBit)
+      .addDef(Pred)
+      .addReg(Reg)
+      .addImm(Bit)
+      .addImm(Mod::Default | Mod::PredicateResult);
 }
 
 //===----------------------------------------------------------------------===//
@@ -299,7 +297,7 @@ void PredicateLowering::spill(MachineInstr &MI) {
       .addReg(HW_NULL1)
       .addReg(HW_NULL2)
       .addImm(1)
-      .addImm(1)
+      .addImm(Mod::Default)
       .cloneMemRefs(MI);
 }
 
@@ -316,7 +314,7 @@ void PredicateLowering::reload(MachineInstr &MI) {
       .add(MI.getOperand(1))
       .add(MI.getOperand(2))
       .addImm(1)
-      .addImm(1)
+      .addImm(Mod::Default)
       .cloneMemRefs(MI);
   readBit(MI, W, Pred, W.Temporary, 0);
 }

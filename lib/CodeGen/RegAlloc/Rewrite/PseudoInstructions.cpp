@@ -7,8 +7,6 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-using Mod = KGPUInstrOprndMod;
-
 static MachineInstrBuilder buildBefore(MachineInstr &MI, unsigned Opcode) {
   return BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
                  MI.getMF()->getSubtarget().getInstrInfo()->get(Opcode));
@@ -50,7 +48,7 @@ static void lowerBroadcast(MachineInstr &MI, bool Half) {
   const MachineOperand &Identity = MI.getOperand(2);
   clearTheWay(MI, Dst, 1, 1);
   // Written once more below: nobody may delete this move.
-  constexpr uint64_t Word = Mod::Keep.mask() | 1;
+  constexpr uint64_t Word = Mod::Default | Mod::Keep;
   if (!Identity.isReg()) {
     KCLC_ASSERT((Identity.isImm() || Identity.isFPImm()) &&
                 "Unexpected identity imm.");
@@ -99,7 +97,7 @@ static void initializeRayResults(MachineInstr &MI) {
     MO.setIsEarlyClobber(false);
     if (MO.isDead())
       continue;
-    buildBefore(MI, IMOVri).addDef(MO.getReg()).addImm(0).addImm(1);
+    buildBefore(MI, IMOVri).addDef(MO.getReg()).addImm(0).addImm(Mod::Default);
     MI.addOperand(MachineOperand::CreateReg(MO.getReg(), /*isDef=*/false,
                                             /*isImp=*/true, /*isKill=*/true));
   }
@@ -157,7 +155,10 @@ static void setA1ForReaders(MachineInstr &MI) {
     if (I->readsRegister(HW_A1)) {
       unsigned Wanted = getWantedA1(*I);
       if (Current != Wanted)
-        buildBefore(*I, IMOVA1i).addDef(HW_A1).addImm(Wanted).addImm(1);
+        buildBefore(*I, IMOVA1i)
+            .addDef(HW_A1)
+            .addImm(Wanted)
+            .addImm(Mod::Default);
       Current = Wanted;
     }
     if (I->killsRegister(HW_A1) || I->definesRegister(HW_A1))
@@ -180,14 +181,13 @@ static void dumpRegisters(MachineInstr &MI) {
         buildBefore(MI, ISTOREg).addReg(Address).addImm(16 * Quad);
     for (unsigned I = 0; I < 4; ++I)
       Store.addReg(R0_0 + 4 * Quad + I, RegState::Undef);
-    Store.addImm(4).addImm(1);
+    Store.addImm(4).addImm(Mod::Default);
   }
   MI.eraseFromParent();
 }
 
 static void resetRegisters(MachineInstr &MI) {
-  uint64_t FourTimes = 1;
-  Mod::Rpt.set(FourTimes, 3);
+  constexpr uint64_t FourTimes = Mod::Default | Mod::Rpt.of(3);
   for (unsigned Quad = 0; Quad < NumDumpedQuads; ++Quad)
     buildBefore(MI, IMOVri).addDef(R0_0 + 4 * Quad).addImm(0).addImm(FourTimes);
   MI.eraseFromParent();
@@ -201,10 +201,10 @@ static void returnFromYield(MachineInstr &MI) {
       cast<GlobalVariable>(M.getOrInsertGlobal("YieldRetAddrArray", Type));
   Addresses->setConstant(true);
   moveBefore(MI, IMOVrr, HW_SP, MI.getOperand(0));
-  buildBefore(MI, NOP).addImm(5).addImm(1);
+  buildBefore(MI, NOP).addImm(5).addImm(Mod::Default);
   buildBefore(MI, JUMP_IMM)
       .addGlobalAddress(Addresses, MI.getOperand(1).getImm())
-      .addImm(1);
+      .addImm(Mod::Default);
   MI.eraseFromParent();
 }
 
@@ -348,7 +348,7 @@ void KGPU::legalizeUniformOperands(MachineInstr &MI) {
         MI.getMF()->getSubtarget().getInstrInfo()->get(Half ? HIMOVrr : IMOVrr),
         Dst.getReg())
         .addReg(Temporary, RegState::Kill)
-        .addImm(1);
+        .addImm(Mod::Default);
     Dst.setReg(Temporary);
     return;
   }
@@ -372,6 +372,6 @@ void KGPU::legalizeUniformOperands(MachineInstr &MI) {
         .addReg(First.getReg())
         .addImm(Half ? MOVCVTInstrInfo::getCVTTypes(KGPU_DT_F32, KGPU_DT_F16)
                      : MOVCVTInstrInfo::getCVTTypes(KGPU_DT_F16, KGPU_DT_F32))
-        .addImm(1);
+        .addImm(Mod::Default);
   First.setReg(Temporary);
 }

@@ -73,14 +73,12 @@ bool llvm::KGPUHandleMul24(KGPUFastISel &S, const CallInst &I, ResultFlags) {
 
 static void generateMulHi(KGPUFastISel &S, Register Dst, Register A, Register B,
                           uint64_t Mods) {
-  // The source modifiers choose which halves a UMAD32 multiplies and how it
-  // shifts its sum.
-  constexpr uint64_t HighA = Mod::Neg0 | Mod::Neg2, HighB = Mod::Neg1;
   Register Low = S.emit(KGPU::UMULLrr, Full, {A, B}, Mods);
-  Register Mid = S.emit(KGPU::UMAD32rrr, Full, {A, B, Low}, Mods | HighA);
-  Register X = S.emit(KGPU::UMAD32rrr, Full, {A, B, Mid}, Mods | HighA | HighB);
-  Register Y = S.emit(KGPU::UMAD32rrr, Full, {A, B, Mid}, Mods | HighB);
-  S.emit(KGPU::UADDHrr, Dst, {X, Y}, Mods | HighB);
+  Register Mid = S.emit(KGPU::UMAD32rrr, Full, {A, B, Low}, Mods | Mod::HighA);
+  Register X = S.emit(KGPU::UMAD32rrr, Full, {A, B, Mid},
+                      Mods | Mod::HighA | Mod::HighB);
+  Register Y = S.emit(KGPU::UMAD32rrr, Full, {A, B, Mid}, Mods | Mod::HighB);
+  S.emit(KGPU::UADDHrr, Dst, {X, Y}, Mods | Mod::HighB);
 }
 
 static Register getGeneralReg(KGPUFastISel &S, const Value *V) {

@@ -61,7 +61,7 @@ bool llvm::KGPUSelectGetRegIntrinsic(KGPUFastISel &S, const CallInst &I,
   S.FastEmit_a(S.getKGPURegForValue(Index), Base, Offset);
   S.emit(S.getMovOpc(VT, MovForm::RelativeSource), Dst,
          {Base, KGPU::HW_A0, Offset},
-         Mod::Default | Mod::relativeRange(Record.NumComponents));
+         Mod::Default | Mod::RelAddrRange.of(Record.NumComponents));
   if (!S.isConstReg(First))
     S.emitExtendRegUse(First, Record.NumComponents);
   return true;

@@ -81,7 +81,7 @@ static void readIndexed(KGPUFastISel &S, Register Dst, Register Regs,
   int Offset = 0;
   S.FastEmit_a(S.getKGPURegForValue(Dimension), Base, Offset);
   S.emit(KGPU::IMOVra, Dst, {Base, KGPU::HW_A0, Offset},
-         Mod::Default | Mod::relativeRange(NumDimensions));
+         Mod::Default | Mod::RelAddrRange.of(NumDimensions));
   if (!S.isConstReg(Regs))
     S.emitExtendRegUse({Regs, Regs + 1, Regs + 2});
 }

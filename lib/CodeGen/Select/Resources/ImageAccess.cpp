@@ -146,6 +146,6 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
       .addImm(Count);
   addBindlessOperands(MIB, Attributes);
   MIB.addImm(Mod::AllComponents |
-             (Coordinates == 2 ? Mod::make(Mod::Word::TypedAccess) : 0));
+             (Coordinates == 2 ? uint64_t(Mod::TypedAccess) : 0));
   return true;
 }

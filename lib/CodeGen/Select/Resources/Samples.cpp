@@ -170,7 +170,7 @@ void SampleBuilder::build() {
   Source2.addModeTo(MIB);
   if (Opcodes.HasA1Value)
     MIB.addImm(-1); // leaves A1 alone
-  MIB.addImm(Mod::make(Mod::Word::WriteMask, Mask));
+  MIB.addImm(Mod::WriteMask.of(Mask));
 }
 
 bool llvm::lowerTextureSampler(KGPUFastISel &S, const CallInst &I,

@@ -46,6 +46,6 @@ bool llvm::lowerTextureQuery(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   if (AsksSize)
     MIB.addImm(getSamplerAttributes(Attributes));
   Source2.addModeTo(MIB);
-  MIB.addImm(Mod::make(Mod::Word::WriteMask, (1u << Count) - 1));
+  MIB.addImm(Mod::WriteMask.of((1u << Count) - 1));
   return true;
 }

@@ -65,11 +65,11 @@ bool ALU3InstrInfo::isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src,
   return (AnySrc || Src == 0 || Src == 2) && Allowed >> ISAOpcode & 1;
 }
 
-bool ALU3InstrInfo::isSrcModifierAllowed(
-    ALU3_OPCODE Opcode, unsigned Src, KGPUInstrOprndMod::srcModifiers Value) {
-  if (Opcode > ALU3_ISAD32 || Src > 2 || Value > KGPUInstrOprndMod::Negate)
+bool ALU3InstrInfo::isSrcModifierAllowed(ALU3_OPCODE Opcode, unsigned Src,
+                                         Mod::srcModifiers Value) {
+  if (Opcode > ALU3_ISAD32 || Src > 2 || Value > Mod::Negate)
     return false;
-  if (Value == KGPUInstrOprndMod::None)
+  if (Value == Mod::None)
     return true;
   switch (Opcode) {
   case ALU3_FMAD16:

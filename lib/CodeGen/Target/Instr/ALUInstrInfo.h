@@ -173,7 +173,7 @@ struct ALU3InstrInfo {
   static bool isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src,
                                     bool AnySrc);
   static bool isSrcModifierAllowed(ALU3_OPCODE Opcode, unsigned Src,
-                                   KGPUInstrOprndMod::srcModifiers Value);
+                                   Mod::srcModifiers Value);
 };
 
 } // namespace llvm

@@ -12,7 +12,6 @@ using namespace llvm::KGPU;
 using Base = KGPUInstrInfoBase;
 using Operands = KGPUOperandQueries;
 using RegInfo = KGPURegisterInfo;
-using Mod = KGPUInstrOprndMod;
 
 //===----------------------------------------------------------------------===//
 // Instructions
@@ -166,7 +165,7 @@ static void buildUse(MachineBasicBlock &MBB, MachineBasicBlock::iterator I,
   MachineInstrBuilder MIB = BuildMI(MBB, I, DebugLoc(), TII.get(Opcode));
   for (Register Reg : Regs)
     MIB.addReg(Reg);
-  MIB.addImm(1);
+  MIB.addImm(Mod::Default);
 }
 
 void FakeInstrBuilder::splitCombineInstr(MachineInstr &MI) {

@@ -11,7 +11,6 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 using Base = KGPUInstrInfoBase;
-using Mod = KGPUInstrOprndMod;
 
 #include "KGPUMnemonics.inc"
 

@@ -4,7 +4,6 @@
 #include "llvm/IR/Constants.h"
 
 using namespace llvm;
-using Mod = KGPUInstrOprndMod;
 
 // Records of words: the numbers of destinations and sources, then a slot for
 // each.

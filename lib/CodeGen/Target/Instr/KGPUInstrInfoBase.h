@@ -101,7 +101,7 @@ public:
   static unsigned getDestRptVal(const MachineInstr &MI);
   /// Whether source \p N is the next register in each repetition.
   static bool getSrcRptVal(const MachineInstr &MI, unsigned N) {
-    return N < 3 && KGPUInstrOprndMod::SrcRpt[N].get(getModifierVal(MI));
+    return N < 3 && Mod::SrcRpt[N].get(getModifierVal(MI));
   }
 
 protected:

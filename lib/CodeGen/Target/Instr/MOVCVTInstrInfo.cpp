@@ -10,7 +10,6 @@ using namespace llvm::KGPU;
 
 using Base = KGPUInstrInfoBase;
 using RegInfo = KGPURegisterInfo;
-using Mod = KGPUInstrOprndMod;
 
 //===----------------------------------------------------------------------===//
 // Data types
@@ -173,9 +172,8 @@ bool MOVCVTInstrInfo::isOptimizable(const MachineInstr &MI) {
   if (K.hasAny(MOV::Multi | MOV::Convert | MOV::DstRel) ||
       !K.is(FMOVrr, HFMOVrr, IMOVrr, HIMOVrr) || getNumElements(MI) != 1)
     return false;
-  constexpr uint64_t Harmless = Mod::WriteMask.mask() |
-                                Mod::PredicateResult.mask() |
-                                Mod::Uniformity.mask();
+  constexpr uint64_t Harmless =
+      Mod::WriteMask.mask() | Mod::PredicateResult | Mod::Uniformity.mask();
   if (Base::getModifierVal(MI) & ~Harmless)
     return false;
 
@@ -235,7 +233,6 @@ bool MOVCVTInstrInfo::getValueExtending(const MachineInstr &MI) {
 //===----------------------------------------------------------------------===//
 
 /// The modifier word of instructions that are built without any modifier.
-static constexpr unsigned DefaultWord = 1;
 
 static MachineInstrBuilder buildBefore(MachineBasicBlock &MBB,
                                        MachineBasicBlock::iterator I,
@@ -263,7 +260,7 @@ MachineInstr *MOVCVTInstrBuilder::buildMove(MachineBasicBlock &MBB,
     MIB.addReg(Src.getReg());
   else
     MIB.add(Src);
-  return MIB.addImm(DefaultWord);
+  return MIB.addImm(Mod::Default);
 }
 
 MachineInstr *MOVCVTInstrBuilder::buildMoveZero(MachineBasicBlock &MBB,
@@ -289,9 +286,9 @@ MachineInstr *MOVCVTInstrBuilder::buildCvt(MachineBasicBlock &MBB,
     return buildBefore(MBB, I, Opcode, Dst)
         .addReg(HW_TREG32)
         .addImm(MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16))
-        .addImm(DefaultWord);
+        .addImm(Mod::Default);
   return buildBefore(MBB, I, Opcode, HW_TREG32)
       .addReg(Src)
       .addImm(MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U16, KGPU_DT_U32))
-      .addImm(DefaultWord);
+      .addImm(Mod::Default);
 }

@@ -190,8 +190,7 @@ struct KGPUMemoryQueries {
   }
   static unsigned getFenceOpcode(bool IsGlobal, ISA_ACCESS_TYPE Access);
   static bool isNeedDCacheClean(const MachineInstr &MI) {
-    return KGPUInstrOprndMod::DataCacheClean.get(
-        KGPUInstrInfoBase::getModifierVal(MI));
+    return Mod::DataCacheClean.get(KGPUInstrInfoBase::getModifierVal(MI));
   }
 
   /// Dimensions beyond the first of the image or buffer that a bounds-checked

@@ -4,7 +4,6 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 
 using namespace llvm;
-using Mod = KGPUInstrOprndMod;
 
 static MachineOperand &fromEnd(MachineInstr &MI, unsigned N) {
   return MI.getOperand(MI.getNumExplicitOperands() - N);

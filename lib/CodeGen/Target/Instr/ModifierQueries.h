@@ -11,7 +11,7 @@ namespace llvm {
 /// whose word is 0; writers leave it alone unless they say otherwise.
 class KGPUModifierQueries : public KGPUInstrInfoBase {
 public:
-  using srcModifiers = KGPUInstrOprndMod::srcModifiers;
+  using srcModifiers = Mod::srcModifiers;
 
   static uint64_t getModifierVec(const MachineInstr &MI) {
     return getModifierVal(MI);
@@ -26,7 +26,7 @@ public:
   /// The instruction must have a modifier word.
   static void setSrcModVal(MachineInstr &MI, unsigned Src, srcModifiers Value);
   static bool getDestModVal(const MachineInstr &MI) {
-    return KGPUInstrOprndMod::Sat.get(getModifierVal(MI));
+    return Mod::Sat.get(getModifierVal(MI));
   }
 
   /// Repeats \p MI \p Repeat times after its first execution; sources whose
@@ -36,11 +36,9 @@ public:
                         unsigned Repeat);
 
   static bool carriesJoinPointBit(uint64_t Word) {
-    return KGPUInstrOprndMod::JoinPoint.get(Word);
+    return Mod::JoinPoint.get(Word);
   }
-  static bool carriesUnlockBit(uint64_t Word) {
-    return KGPUInstrOprndMod::Unlock.get(Word);
-  }
+  static bool carriesUnlockBit(uint64_t Word) { return Mod::Unlock.get(Word); }
   /// Diverged fibers meet again at \p MI. Instructions that cannot say so get a
   /// NOP in front that does.
   static void attachJoinPoint(MachineInstr &MI);

@@ -16,7 +16,6 @@ using Base = KGPUInstrInfoBase;
 using Operands = KGPUOperandQueries;
 using Memory = KGPUMemoryQueries;
 using RegInfo = KGPURegisterInfo;
-using Mod = KGPUInstrOprndMod;
 
 //===----------------------------------------------------------------------===//
 // Families
@@ -210,8 +209,7 @@ unsigned KGPUOpcodeQueries::getRealSize(const MachineInstr &MI) {
   case ITEX:
   case ITEXMUL: {
     // The interpolator runs them. A word is only needed for their flags.
-    constexpr uint64_t Flags =
-        Mod::Sync.mask() | Mod::SyncShort.mask() | Mod::JoinPoint.mask();
+    constexpr uint64_t Flags = Mod::Sync | Mod::SyncShort | Mod::JoinPoint;
     return (Base::getModifierVal(MI) & Flags) != 0;
   }
   case PROFILEREGIONSTART:
@@ -280,7 +278,7 @@ bool KGPUOpcodeQueries::isSafeToDelete(const MachineInstr &MI,
 
   uint64_t Word = Base::getModifierVal(MI);
   if (Mod::Keep.get(Word))
-    return Word == (Mod::Keep.mask() | 1) &&
+    return Word == (Mod::Default | Mod::Keep) &&
            InstrKind(MI).is(FMOVrr, HFMOVrr, HIMOVrr, IMOVrr) &&
            MI.getOperand(0).getReg() == MI.getOperand(1).getReg();
 

@@ -51,8 +51,7 @@ struct KGPUOpcodeQueries {
   }
   static bool isAliasRt(const MachineInstr &MI) {
     return SYNCInstrInfo::isAliasInstruction(MI) &&
-           KGPUInstrOprndMod::RenderTarget.get(
-               KGPUInstrInfoBase::getModifierVal(MI));
+           Mod::RenderTarget.get(KGPUInstrInfoBase::getModifierVal(MI));
   }
 
   // Operands that the address registers A0 and A1 take part in.

@@ -342,7 +342,7 @@ bool KGPUOperandQueries::isScalarALUInstr(const MachineInstr &MI,
       K.is(GETCYCLE32, GETCYCLE64, MOVMSK))
     return false;
   bool HasUniformPredicates =
-      KGPUInstrOprndMod::UniformPredicate.get(Base::getModifierVal(MI));
+      Mod::UniformPredicate.get(Base::getModifierVal(MI));
   return all_of(MI.operands(), [&](const MachineOperand &MO) {
     if (!MO.isReg())
       return MO.isImm() || MO.isFPImm();

@@ -9,7 +9,6 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 using Base = KGPUInstrInfoBase;
-using Mod = KGPUInstrOprndMod;
 
 bool TEXInstrInfo::isLodEnableTexture(InstrKind K, bool &PerPixel) {
   if (!isDSPPGradient(K))

@@ -114,8 +114,8 @@ struct TEXInstrInfo {
     return K.isIn(KGPU::Family::SampleGatherPixel);
   }
   static bool isSAMFBInst(const MachineInstr &MI) {
-    return isSAMInst(MI) && KGPUInstrOprndMod::ByteInHalf.get(
-                                KGPUInstrInfoBase::getModifierVal(MI));
+    return isSAMInst(MI) &&
+           Mod::ByteInHalf.get(KGPUInstrInfoBase::getModifierVal(MI));
   }
   static bool isA1Sam(InstrKind K) { return K.isIn(KGPU::Family::SampleA1); }
   static bool isISam(InstrKind K) {

@@ -65,7 +65,7 @@ struct AllOpcodesTest : TargetFixture {
       unsigned NumDefs = KGPUInstrInfo::getISADstOpdLoc(Opcode, 0).End;
       for (unsigned I = 0; int(I) < int(NumDefs); ++I)
         MIB.addDef(XC0_0 + I);
-      MIB.addImm(0).addImm(0).addImm(0).addImm(1).addImm(1);
+      MIB.addImm(0).addImm(0).addImm(0).addImm(1).addImm(Mod::Default);
     }
   }
 

@@ -8,7 +8,6 @@ using namespace llvm;
 TEST_F(TargetFixture, OperandsOfInlineAssembly) {
   KGPUAsmPrinter Printer(
       *TM, std::unique_ptr<MCStreamer>(createNullStreamer(MMI->getContext())));
-  using Mod = KGPUInstrOprndMod;
   uint64_t AbsNeg = Mod::SrcMod[0].mask() | Mod::SrcRpt[0].mask(),
            Negate = uint64_t(Mod::Negate) << Mod::SrcMod[0].First;
   auto Source = [&](unsigned Opcode, uint64_t Mods) {

@@ -4,7 +4,6 @@
 
 using namespace llvm;
 using namespace llvm::KGPU;
-using Mod = KGPUInstrOprndMod;
 
 namespace {
 

@@ -6,7 +6,6 @@
 
 using namespace llvm;
 using namespace llvm::KGPU;
-using Mod = KGPUInstrOprndMod;
 
 namespace {
 

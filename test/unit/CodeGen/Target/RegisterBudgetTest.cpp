@@ -41,7 +41,9 @@ TEST_F(RegisterBudgetTest, ValuesBetweenBlocksCountOnce) {
     Register Reg = create(FullRCRegClass);
     build(IMOVri, {def(Reg), imm(I), imm(1)});
     for (unsigned Use = 0; Use < 2; ++Use)
-      BuildMI(Next, DebugLoc(), TII->get(EXTENDREGUSE)).addReg(Reg).addImm(1);
+      BuildMI(Next, DebugLoc(), TII->get(EXTENDREGUSE))
+          .addReg(Reg)
+          .addImm(Mod::Default);
   }
   EXPECT_EQ(estimate(), 2u + 3u);
   EXPECT_EQ(Footprint.AcrossBlocks[MinimumFootprint::Full], 9u);
