@@ -179,8 +179,5 @@ bool KGPUFastISel::KGPUSelectInsertElement(const Instruction &I) {
   for (unsigned J = 0; J != Count; ++J)
     MIB.addReg(Src + J);
   MIB.addReg(KGPU::HW_A0).addReg(New).addImm(0).addImm(Mods);
-  // It is read after the old vector has moved into the results' registers.
-  if (!isConstReg(New))
-    emitExtendRegUse(New, 1);
   return true;
 }

@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "IR/KernelQueries.h"
+#include "IR/Rewrite/Inlining.h"
 #include "Transforms/Images/Passes.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/IR/Module.h"
@@ -41,10 +42,7 @@ bool InlineResourceFunctions::runOnModule(Module &M) {
     if (F.isDeclaration() || KGPU::isOpenclKernelFunction(F) ||
         none_of(F.args(), isResource))
       continue;
-    F.setLinkage(GlobalValue::InternalLinkage);
-    F.removeFnAttr(Attribute::NoInline);
-    F.removeFnAttr(Attribute::OptimizeNone);
-    F.addFnAttr(Attribute::AlwaysInline);
+    KGPU::forceInlining(F);
     Changed = true;
   }
   return Changed;

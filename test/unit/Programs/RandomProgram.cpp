@@ -70,6 +70,7 @@ private:
   std::string condition(unsigned Depth);
   std::string call(Type T, unsigned Depth);
   std::string swizzle(unsigned From, unsigned Count);
+  std::string index(unsigned Count, unsigned Depth);
 
   void declare(const std::string &Indent);
   void statement(const std::string &Indent, unsigned Depth);
@@ -123,6 +124,11 @@ std::string Writer::leaf(Type T) {
 /// An integer of any kind that fits in 32 bits.
 std::string Writer::condition(unsigned Depth) {
   return "(uint)(" + expression({&Scalars[pick(6)], 1}, Depth) + ")";
+}
+
+/// A place below \p Count that only the running program knows.
+std::string Writer::index(unsigned Count, unsigned Depth) {
+  return "[" + condition(Depth) + " % " + std::to_string(Count) + "]";
 }
 
 std::string Writer::swizzle(unsigned From, unsigned Count) {
@@ -206,6 +212,11 @@ std::string Writer::reinterpret(Type T, unsigned Depth) {
 }
 
 std::string Writer::compose(Type T, unsigned Depth) {
+  if (T.Width == 1)
+    for (const Variable &V : Variables)
+      if (V.Ty.Element == T.Element && V.Ty.Width > 1 && !V.IsArray &&
+          chance(50))
+        return V.Name + index(V.Ty.Width, 0);
   if (chance(50)) {
     static const unsigned Widths[] = {2, 3, 4, 8};
     const unsigned From = Widths[pick(4)];
@@ -294,9 +305,20 @@ void Writer::statement(const std::string &Indent, unsigned Depth) {
     Text += Indent + "}";
     Variables.resize(Visible);
   };
-  switch (Depth ? pick(8) : 7) {
+  switch (Depth ? pick(9) : 8) {
   case 0:
     return declare(Indent);
+  case 3: {
+    Text += Indent + "switch (" + condition(2) + " % 5) {\n";
+    for (unsigned Case = 0; Case != 4; ++Case) {
+      Text += Indent + (Case ? "case " + std::to_string(Case) : "default") +
+              ": {\n";
+      Block();
+      Text += chance(70) ? " break;\n" : "\n";
+    }
+    Text += Indent + "}\n";
+    return;
+  }
   case 1:
     Text += Indent + "if (" + condition(2) + " & 1) {\n";
     Block();
@@ -320,9 +342,11 @@ void Writer::statement(const std::string &Indent, unsigned Depth) {
     Text += Indent + V.Name;
     if (V.IsArray)
       Text += "[" + condition(1) + " & 3]";
-    if (V.Ty.Width > 1 && chance(30))
-      Text += std::string(".s") + "0123456789abcdef"[pick(V.Ty.Width)] + " = " +
-              expression({V.Ty.Element, 1}, 2) + ";\n";
+    if (V.Ty.Width > 1 && chance(40))
+      Text += (chance(50)
+                   ? index(V.Ty.Width, 1)
+                   : std::string(".s") + "0123456789abcdef"[pick(V.Ty.Width)]) +
+              " = " + expression({V.Ty.Element, 1}, 2) + ";\n";
     else
       Text += " = " + expression(V.Ty, 3) + ";\n";
   }

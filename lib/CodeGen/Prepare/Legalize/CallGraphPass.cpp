@@ -1,6 +1,7 @@
 //===- CallGraphPass.cpp - Which kernels reach which functions ------------===//
 
 #include "CodeGen/Prepare/Legalize/CallGraphPass.h"
+#include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/State/ModuleState.h"
 #include "IR/AttributeWord.h"
 #include "IR/KGPUIntrinsics.h"
@@ -27,7 +28,8 @@ enum IntrinsicUse : uint8_t {
   UsesInternalLM = 8,
   UsesLocalLinearId = 16,
   UsesFiberId = 32,
-  UsesConstantLoads = 64
+  UsesConstantLoads = 64,
+  UsesBarrier = 128
 };
 
 struct PropagatableFuncAttr {
@@ -51,7 +53,7 @@ public:
 private:
   void scanAndPropagateFuncAttr(const CallGraphNode &Node, bool IsKernel);
   void recordKernel(Function &Kernel, const PropagatableFuncAttr &Attr);
-  void recordRequiredGroupSize(const Function &Kernel, const CallInst &Call);
+  void recordRequiredGroupSize(const Function &Kernel);
   void recordCallingKernel(const CallGraphNode &Callee, const Function &Kernel);
 
   KGPUModuleState *State;
@@ -119,6 +121,9 @@ static uint8_t getUse(unsigned Intrinsic) {
   case Intrinsic::kgpu_ldibk:
   case Intrinsic::kgpu_noptr_ldck:
     return UsesConstantLoads;
+  case Intrinsic::kstr_barrier:
+  case Intrinsic::kgpu_work_group_barrier:
+    return UsesBarrier;
   default:
     return 0;
   }
@@ -139,11 +144,10 @@ void KGPUCallGraphSCCPass::scanAndPropagateFuncAttr(const CallGraphNode &Node,
     const auto *Call = dyn_cast<CallInst>(&I);
     if (!Call)
       continue;
-    const unsigned Id = getIntrinsicID(*Call);
-    Attr.Uses |= getUse(Id);
-    if (IsKernel && Id == Intrinsic::opencl_reqd_work_group_size)
-      recordRequiredGroupSize(F, *Call);
+    Attr.Uses |= getUse(getIntrinsicID(*Call));
   }
+  if (IsKernel)
+    recordRequiredGroupSize(F);
   for (const auto &Edge : Node) {
     const Function *Callee = Edge.second->getFunction();
     if (!Callee || Callee->isDeclaration())
@@ -163,20 +167,16 @@ void KGPUCallGraphSCCPass::scanAndPropagateFuncAttr(const CallGraphNode &Node,
     recordKernel(F, Attr);
 }
 
-void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel,
-                                                   const CallInst &Call) {
-  uint32_t Size = 1;
-  for (const Value *Extent : Call.args())
-    if (const auto *C = dyn_cast<ConstantInt>(Extent))
-      Size *= uint32_t(C->getZExtValue());
-    else
-      return;
+void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel) {
+  const Optional<unsigned> Size = getRequiredGroupSize(Kernel);
+  if (!Size)
+    return;
   const CompileOptions &Opts = State->CompileOpts;
   const bool MayTakeTurns =
       !KGPUModuleInfo::isModuleCLKernel(Opts.Language, Opts.ShaderType);
-  State->set_function_attribute(&Kernel, FuncWorkGroupSize, int(Size));
+  State->set_function_attribute(&Kernel, FuncWorkGroupSize, int(*Size));
   State->set_function_attribute(&Kernel, FuncRegPerItem,
-                                int(getThreadGPRLimit(Size, MayTakeTurns)));
+                                int(getThreadGPRLimit(*Size, MayTakeTurns)));
 }
 
 /// Everything below \p Callee is reached by \p Kernel.
@@ -240,6 +240,9 @@ void KGPUCallGraphSCCPass::recordKernel(Function &Kernel,
     declareExtraLocalMemory(M);
   if (Attr.Uses & (UsesLocalLinearId | UsesFiberId))
     State->UsesLocalLinearId = true;
+  // Limits the registers of all functions below, which are compiled first.
+  if (Attr.Uses & UsesBarrier)
+    State->set_function_attribute(&Kernel, FuncHasBarrier, 0);
   if (Attr.Uses & UsesConstantLoads)
     State->set_function_attribute(&Kernel, FuncCallsLdck, 1);
 }

@@ -14,7 +14,8 @@ namespace llvm {
 class FunctionPass;
 class PassRegistry;
 
-FunctionPass *createKGPUScalarizationPass();
+/// \p Registers is how many vec4 registers the code can rely on.
+FunctionPass *createKGPUScalarizationPass(unsigned Registers = 48);
 void initializeKGPUScalarizationPassPass(PassRegistry &);
 
 } // namespace llvm

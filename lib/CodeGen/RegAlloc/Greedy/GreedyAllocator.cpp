@@ -117,6 +117,9 @@ void KGPURAGreedy::reserveRegisters() {
   RegLimits.SinglePool = KGPU::tryEnableSinglePool(*TM, M);
   RegLimits.BudgetComps = Budget ? 4 * Budget : 192;
 
+  if (RegLimits.BudgetComps < 192)
+    leaveGivenRegisters();
+
   const TargetRegisterInfo &TRI = *MRI->getTargetRegisterInfo();
   Unavailable.clear();
   Unavailable.resize(TRI.getNumRegs());
@@ -126,7 +129,7 @@ void KGPURAGreedy::reserveRegisters() {
   // Values that arrive in a given register keep it to themselves.
   for (unsigned I = 0, E = MRI->getNumVirtRegs(); I != E; ++I) {
     const Register Reg = Register::index2VirtReg(I);
-    if (!MRI->reg_nodbg_empty(Reg) &&
+    if (RegLimits.BudgetComps == 192 && !MRI->reg_nodbg_empty(Reg) &&
         KGPURI::getKind(*MRI, Reg) == KGPURI::RegConst)
       Unavailable.set(KGPURI::getHintWord(*MRI, Reg));
   }
@@ -294,9 +297,10 @@ void KGPURAGreedy::allocateSingle(LiveInterval &LI) {
     enqueue(Reg);
     return;
   }
-  if (!LI.isSpillable() || info(Reg).Stage == StageDone)
-    reportOutOfRegisters(LI);
-  else
+  if (isPiece(Reg)) {
+    if (!makeRoom(getGroup(Reg)))
+      reportOutOfRegisters(LI);
+  } else
     for (Register Rest : trySplit(Reg))
       spill(LIS->getInterval(Rest));
 }
@@ -320,6 +324,30 @@ void KGPURAGreedy::leaveGivenRegister(Register Given) {
   for (Register Reg : {Given, Free})
     for (LiveInterval *Piece : computeIntervals(Reg))
       enqueue(Piece->reg());
+}
+
+/// With few registers, those in which values arrive have to serve others, too.
+void KGPURAGreedy::leaveGivenRegisters() {
+  MachineBasicBlock &Entry = MF->front();
+  const auto Arrived = find_if_not(Entry, KGPUInstrInfo::isFakeMove);
+  const MCInstrDesc &Copy = TM->getInstrInfo()->get(TargetOpcode::COPY);
+  for (MachineInstr &MI : make_range(Entry.begin(), Arrived))
+    for (MachineOperand &Def : MI.defs()) {
+      const Register Given = Def.getReg();
+      if (!Given.isVirtual() || MRI->use_nodbg_empty(Given) ||
+          KGPURI::getKind(*MRI, Given) != KGPURI::RegConst)
+        continue;
+      const Register Free = MRI->createVirtualRegister(MRI->getRegClass(Given));
+      for (MachineOperand &Use : make_early_inc_range(MRI->use_operands(Given)))
+        Use.setReg(Free);
+      MRI->clearKillFlags(Free);
+      LIS->InsertMachineInstrInMaps(
+          *BuildMI(Entry, Arrived, DebugLoc(), Copy, Free).addReg(Given));
+      MRI->setSimpleHint(Free, KGPURI::getHintWord(*MRI, Given));
+      LIS->removeInterval(Given);
+      computeIntervals(Given);
+      computeIntervals(Free);
+    }
 }
 
 MCRegister KGPURAGreedy::tryAssign(LiveInterval &LI) {
@@ -370,7 +398,7 @@ void KGPURAGreedy::spill(LiveInterval &LI) {
   LiveRangeEdit Edit(&LI, Pieces, *MF, *LIS, VRM, this);
   SpillerInstance->spill(Edit);
   for (Register Piece : Pieces)
-    info(Piece).Stage = StageDone;
+    markPiece(Piece);
   enqueueNew(Pieces);
 }
 

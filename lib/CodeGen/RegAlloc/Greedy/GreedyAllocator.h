@@ -94,6 +94,7 @@ private:
   LiveInterval *dequeue();
   void allocateSingle(LiveInterval &LI);
   void leaveGivenRegister(Register Given);
+  void leaveGivenRegisters();
   MCRegister tryAssign(LiveInterval &LI);
   /// The first register of the class's order that is free for so long, or 0.
   MCRegister findFreeRegister(LiveInterval &Range);
@@ -119,6 +120,27 @@ private:
                          SmallVectorImpl<Register> &Evicted);
   MCRegister tryEvict(LiveInterval &LI, SmallVectorImpl<Register> &Evicted,
                       EvictionCost Limit = EvictionCost::unlimited());
+
+  // GreedyPieces.cpp: what cannot be spilled again.
+  /// The vector that \p Reg belongs to, or one of \p Reg alone.
+  VectorIntvInfo getGroup(Register Reg) const;
+  /// Whether spilling \p Reg and its vector would gain nothing.
+  bool isPiece(Register Reg);
+  void markPiece(Register Reg);
+  template <typename Function>
+  bool visitHolders(LiveInterval &LI, MCRegister Phys, Function Visit);
+  template <typename Function>
+  bool visitMembers(const VectorIntvInfo &Group, Function Visit) const;
+  struct Unit;
+  SmallVector<Unit, 8> findNeighbours(const VectorIntvInfo &Group,
+                                      SmallDenseSet<Register, 32> &Moving);
+  void findPlaces(Unit &U, const SmallDenseSet<Register, 32> &Moving);
+  bool areApart(const Unit &A, const Unit &B) const;
+  bool choosePlaces(MutableArrayRef<Unit> Units, unsigned Next,
+                    unsigned &StepsLeft) const;
+  /// Gives \p Group a place, whoever has to move or to leave. False when the
+  /// budget does not hold all that is needed at once.
+  bool makeRoom(const VectorIntvInfo &Group);
 
   // GreedySplitting.cpp: registers for parts of intervals.
   struct SplitPart;

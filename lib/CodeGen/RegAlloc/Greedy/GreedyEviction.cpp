@@ -28,7 +28,7 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
   constexpr unsigned TooMany = 10;
   const unsigned Cascade =
       info(LI.reg()).Cascade ? info(LI.reg()).Cascade : NextCascade;
-  const bool Urgent = !LI.isSpillable();
+  const bool Urgent = isPiece(LI.reg());
   EvictionCost Cost;
   for (MCPhysReg Alias : getKGPUAliasRegs(Reg)) {
     if (Matrix->isFixed(LI, Alias))
@@ -39,7 +39,8 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
     for (const LiveInterval *Other : Others) {
       const Register Holder = Other->reg();
       if (KGPURI::getKind(*MRI, Holder) == KGPURI::RegConst ||
-          info(Holder).Stage == StageDone || !Other->isSpillable())
+          info(Holder).Stage == StageDone ||
+          (Urgent ? isPiece(Holder) : !Other->isSpillable()))
         return false;
       if (Cascade <= info(Holder).Cascade) {
         if (!Urgent)

@@ -164,10 +164,11 @@ void KGPURAGreedy::allocateVector(VectorIntvInfo &Vector) {
     enqueueNew(Evicted);
     return;
   }
-  const auto IsSpillable = [&](Register Member) {
-    return !Member || LIS->getInterval(Member).isSpillable();
-  };
-  if (!all_of(Vector.Members, IsSpillable))
+  const Register Lead =
+      *find_if(Vector.Members, [](Register R) { return R.isValid(); });
+  if (isPiece(Lead) && makeRoom(Vector))
+    return;
+  if (info(Lead).Stage == StageDone)
     KCLC_UNREACHABLE("Failed to allocate vector register");
   Vector.State = VectorIntvInfo::Dissolved;
   spillVectorInterval(Vector);
@@ -245,8 +246,10 @@ void KGPURAGreedy::splitVectorInterval(const VectorIntvInfo &Vector) {
   }
 
   VRM->grow();
-  for (Register Piece : Pieces)
+  for (Register Piece : Pieces) {
     computeIntervals(Piece);
+    markPiece(Piece);
+  }
   for (Register Member : Vector.Members) {
     if (!Member)
       continue;
@@ -304,7 +307,7 @@ void KGPURAGreedy::spillVectorInterval(const VectorIntvInfo &Vector) {
       SpillerInstance->spill(Edit);
     }
     for (Register Piece : Pieces) {
-      info(Piece).Stage = StageDone;
+      markPiece(Piece);
       MRI->setRegAllocationHint(Piece, KGPURI::RegNone, Register());
       Positions[Piece] = I;
       All.push_back(Piece);

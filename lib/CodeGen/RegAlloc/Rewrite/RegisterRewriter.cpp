@@ -39,7 +39,8 @@ private:
   void lowerCopy(MachineInstr &MI);
   void lowerMultiCopy(MachineInstr &MI);
   void lowerInsert(MachineInstr &MI);
-  void emit(KGPU::XfrGraph &Graph, MachineInstr &Before, unsigned MoveOpcode);
+  void emit(KGPU::XfrGraph &Graph, MachineInstr &Before, unsigned MoveOpcode,
+            MCRegister Temporary);
 
   KGPUTargetMachine *TM = nullptr;
   const KGPUInstrInfo *TII = nullptr;
@@ -113,11 +114,30 @@ void KGPURegRewriter::lowerCopy(MachineInstr &MI) {
   MI.eraseFromParent();
 }
 
+/// A temporary as wide as \p Reg.
+static MCRegister getTemporary(MCRegister Reg) {
+  return KGPURegisterInfo::isFullPrecisionRegisterClass(
+             KGPURegisterInfo::getPhysRegClass(Reg))
+             ? KGPU::HW_TREG32
+             : KGPU::HW_TREG16;
+}
+
 void KGPURegRewriter::emit(KGPU::XfrGraph &Graph, MachineInstr &Before,
-                           unsigned MoveOpcode) {
+                           unsigned MoveOpcode, MCRegister Temporary) {
   MachineBasicBlock &MBB = *Before.getParent();
-  for (const auto &Step : Graph.generateMOVSeq(KGPU::HW_TREG16)) {
-    KCLC_ASSERT(!Step.IsSwap); // only without a half temporary
+  for (const auto &Step : Graph.generateMOVSeq(Temporary)) {
+    if (Step.IsSwap) {
+      const bool IsFull = getTemporary(Step.Dst) == KGPU::HW_TREG32;
+      BuildMI(MBB, Before, Before.getDebugLoc(),
+              TII->get(IsFull ? KGPU::ISWZrr : KGPU::HISWZrr))
+          .addDef(Step.Dst)
+          .addDef(Step.Src)
+          .addReg(Step.Src)
+          .addReg(Step.Dst)
+          .addImm(MoveOpcode)
+          .addImm(1);
+      continue;
+    }
     MOVCVTInstrBuilder::buildMove(
         MBB, Before, Step.Dst,
         MachineOperand::CreateReg(Step.Src, /*isDef=*/false), MoveOpcode);
@@ -168,7 +188,7 @@ void KGPURegRewriter::lowerMultiCopy(MachineInstr &MI) {
     KGPU::XfrGraph Graph;
     for (unsigned I = 0; I < Dsts.size(); ++I)
       Graph.addEdge(Srcs[I], Dsts[I]);
-    emit(Graph, MI, Move);
+    emit(Graph, MI, Move, getTemporary(Dsts[0]));
   }
   MI.eraseFromParent();
 }
@@ -194,21 +214,28 @@ void KGPURegRewriter::lowerInsert(MachineInstr &MI) {
   const unsigned Length = KGPUInstrInfo::getInsertLength(MI);
   const unsigned End = MI.getNumExplicitOperands();
   const MachineOperand &Index = MI.getOperand(End - 4);
-  const MachineOperand &Value = MI.getOperand(End - 3);
+  MCRegister Value = MI.getOperand(End - 3).getReg();
   const Register Base = MI.getOperand(0).getReg();
+  MCRegister Temporary = getTemporary(Base);
 
   KGPU::XfrGraph Graph;
+  bool IsOverwritten = false;
   for (unsigned I = 0; I < Length; ++I) {
     const MachineOperand &Dst = MI.getOperand(I);
     KCLC_ASSERT(Dst.getReg() == Base + I &&
                 "destination registers of insert must be contiguous");
-    KCLC_ASSERT(
-        Dst.getReg() != Value.getReg() &&
-        "value register of insert must not be the same as any def register");
-    if (!Dst.isDead())
-      Graph.addEdge(MI.getOperand(Length + I).getReg(), Dst.getReg());
+    const Register Src = MI.getOperand(Length + I).getReg();
+    if (Dst.isDead() || Src == Dst.getReg())
+      continue;
+    Graph.addEdge(Src, Dst.getReg());
+    IsOverwritten |= Dst.getReg() == Value;
   }
-  emit(Graph, MI, Moves->Element);
+  if (IsOverwritten) {
+    MOVCVTInstrBuilder::buildMove(*MI.getParent(), MI, Temporary,
+                                  MI.getOperand(End - 3), Moves->Element);
+    Value = std::exchange(Temporary, MCRegister());
+  }
+  emit(Graph, MI, Moves->Element, Temporary);
 
   constexpr unsigned LengthShift = 37;
   constexpr uint64_t LengthMask = 0x7f;
@@ -218,7 +245,7 @@ void KGPURegRewriter::lowerInsert(MachineInstr &MI) {
   BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), TII->get(Moves->Indexed), Base)
       .addReg(Index.getReg())
       .addImm(MI.getOperand(End - 2).getImm())
-      .addReg(Value.getReg())
+      .addReg(Value)
       .addImm(Modifiers);
   MI.eraseFromParent();
 }

@@ -1,7 +1,6 @@
 //===- XfrGraph.cpp - Parallel copies in an order that works --------------===//
 
 #include "CodeGen/RegAlloc/Rewrite/XfrGraph.h"
-#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "Support/Recovery.h"
 
 using namespace llvm;
@@ -52,19 +51,15 @@ void XfrGraph::convertXfrEdgeToSwap(SmallVectorImpl<Step> &Sequence) {
   erase_if(Edges, [](const Edge &E) { return E.Src == E.Dst; });
 }
 
-SmallVector<XfrGraph::Step, 8>
-XfrGraph::generateMOVSeq(MCRegister HalfTemporary) {
+SmallVector<XfrGraph::Step, 8> XfrGraph::generateMOVSeq(MCRegister Temporary) {
   SmallVector<Step, 8> Sequence;
   convertXfrEdgesToMOVs(Sequence);
   while (!Edges.empty()) {
-    const MCRegister Dst = Edges.front().Dst;
-    const bool IsFull = KGPURegisterInfo::isFullPrecisionRegisterClass(
-        KGPURegisterInfo::getPhysRegClass(Dst));
-    if (!IsFull && !HalfTemporary) {
+    if (!Temporary) {
       convertXfrEdgeToSwap(Sequence);
       continue;
     }
-    const MCRegister Temporary = IsFull ? KGPU::HW_TREG32 : HalfTemporary;
+    const MCRegister Dst = Edges.front().Dst;
     Edges.front().Dst = Temporary;
     convertXfrEdgesToMOVs(Sequence);
     Sequence.push_back({Temporary, Dst, false});

@@ -27,9 +27,9 @@ public:
   /// register is the destination of two copies.
   void addEdge(MCRegister Src, MCRegister Dst);
 
-  /// Empties the graph. Full registers have a temporary of their own;
-  /// \p HalfTemporary is that of the others, or 0 when they must be swapped.
-  SmallVector<Step, 8> generateMOVSeq(MCRegister HalfTemporary);
+  /// Empties the graph. Circles go through \p Temporary, which is as wide as
+  /// the registers; when it is 0, they are swapped.
+  SmallVector<Step, 8> generateMOVSeq(MCRegister Temporary);
 
 private:
   void convertXfrEdgesToMOVs(SmallVectorImpl<Step> &Sequence);

@@ -135,6 +135,7 @@ namespace {
 struct KernelLimits {
   unsigned RegPerItem;
   unsigned WorkGroupSize;
+  bool HasBarrier;
 };
 } // namespace
 
@@ -143,7 +144,8 @@ static KernelLimits getLimits(const KGPUTargetMachine &TM, const Function &F) {
   auto Get = [&](const Function &G) {
     return KernelLimits{
         unsigned(TM.get_function_attribute(&G, FuncRegPerItem)),
-        unsigned(TM.get_function_attribute(&G, FuncWorkGroupSize))};
+        unsigned(TM.get_function_attribute(&G, FuncWorkGroupSize)),
+        TM.get_function_attribute(&G, FuncHasBarrier) != 0};
   };
   KernelLimits Limits = Get(F);
   if (isOpenclKernelFunction(F))
@@ -151,13 +153,14 @@ static KernelLimits getLimits(const KGPUTargetMachine &TM, const Function &F) {
   std::set<Function *> Kernels;
   TM.getAllCallingKernels(F, Kernels);
   for (const Function *K : Kernels) {
-    KernelLimits Next = Get(*K);
-    if (!Next.WorkGroupSize)
+    const KernelLimits Next = Get(*K);
+    // Others run with any number of registers.
+    if (!Next.HasBarrier || !Next.RegPerItem)
       continue;
-    if (!Limits.WorkGroupSize)
+    if (!Limits.HasBarrier)
       Limits = Next;
-    Limits = {std::min(Limits.RegPerItem, Next.RegPerItem),
-              std::max(Limits.WorkGroupSize, Next.WorkGroupSize)};
+    Limits.RegPerItem = std::min(Limits.RegPerItem, Next.RegPerItem);
+    Limits.WorkGroupSize = std::max(Limits.WorkGroupSize, Next.WorkGroupSize);
   }
   return Limits;
 }
@@ -170,8 +173,8 @@ bool KGPU::setRegBudget(const MachineFunction &MF) {
     KCLC_UNREACHABLE("the register budget of a DirectX 11 module");
   bool IsCL =
       KGPUModuleInfo::isModuleCLKernel(Language, TM.CompileOpts.ShaderType);
-  bool HasBarrier = TM.get_function_attribute(&F, FuncHasBarrier);
   KernelLimits Limits = getLimits(TM, F);
+  const bool HasBarrier = Limits.HasBarrier;
   bool LimitCounts =
       IsCL || !workGroupSizeMayNeedReuseGPR(Limits.WorkGroupSize);
 

@@ -1,0 +1,53 @@
+#include "CodeGen/Prepare/Legalize/InlineCalls.h"
+#include "IR/KernelQueries.h"
+#include "IR/Rewrite/Inlining.h"
+#include "llvm/IR/DataLayout.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace {
+class MarkUncallableFunctions : public ModulePass {
+public:
+  static char ID;
+  explicit MarkUncallableFunctions(unsigned Registers)
+      : ModulePass(ID), Registers(Registers) {}
+  bool runOnModule(Module &M) override;
+  StringRef getPassName() const override {
+    return "Mark functions that too few registers are left for";
+  }
+
+private:
+  unsigned Registers;
+};
+} // namespace
+
+char MarkUncallableFunctions::ID;
+
+ModulePass *llvm::createMarkUncallableFunctionsPass(unsigned Registers) {
+  return new MarkUncallableFunctions(Registers);
+}
+
+/// Arguments end below the fourth register, and a function needs some for
+/// itself. Results start in the second one.
+static bool isCallable(const Function &F, unsigned Registers) {
+  constexpr unsigned Least = 6, BelowResults = 2;
+  if (Registers < Least)
+    return false;
+  Type *Result = F.getReturnType();
+  return Result->isVoidTy() || F.getParent()->getDataLayout().getTypeAllocSize(
+                                   Result) <= 16 * (Registers - BelowResults);
+}
+
+bool MarkUncallableFunctions::runOnModule(Module &M) {
+  bool Changed = false;
+  for (Function &F : M) {
+    if (F.isDeclaration() || KGPU::isOpenclKernelFunction(F) ||
+        isCallable(F, Registers))
+      continue;
+    KGPU::forceInlining(F);
+    Changed = true;
+  }
+  return Changed;
+}

@@ -1,0 +1,30 @@
+//===- GroupLimits.h - Registers that the largest work-group leaves -------===//
+//
+// Waves that wait for each other at a barrier must all be resident, so a large
+// work-group leaves few registers to each work-item. What needs many at once
+// has to take another form then, and that before selection.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_STATE_GROUPLIMITS_H
+#define KCLC_CODEGEN_STATE_GROUPLIMITS_H
+
+#include "llvm/ADT/Optional.h"
+
+namespace llvm {
+class Function;
+class Module;
+
+namespace KGPU {
+
+/// The work-items in each group, where \p Kernel requires a size.
+Optional<unsigned> getRequiredGroupSize(const Function &Kernel);
+
+/// The vec4 registers that every function of \p M can rely on: what its largest
+/// required group leaves, and no more than \p Budget unless that is 0.
+unsigned getLeastRegisters(const Module &M, unsigned Budget);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_STATE_GROUPLIMITS_H
