@@ -33,7 +33,7 @@ build() {
       fail "cmake failed; its output is in $BUILD.log. Delete $BUILD and try again after mending the cause."
     rm -f "$BUILD.log"
   }
-  say "Building what has changed; the first time takes some minutes"
+  [ -e "$BUILD/libkclc.so" ] || say "Building, which takes some minutes the first time"
   ninja -C "$BUILD" --quiet "$@" >"$BUILD/build.log" 2>&1 || {
     cat "$BUILD/build.log" >&2
     fail "the build failed; the first message above names the file to mend."

@@ -10,7 +10,11 @@
  * One instance serves one thread at a time; different instances may work at
  * once, for different chips too. Handles do not depend on the instance that
  * made them. No function ends the process: after an internal error it returns
- * its empty result (null, 0 or nothing written).
+ * its empty result (null, 0 or nothing written). A refused compile or link has a
+ * handle all the same, whose log says why.
+ *
+ * For a report with source lines, compile with the options
+ * "-g -kstr-cl-src-path FILE" and link with "-kstr-g".
  *
 \*===----------------------------------------------------------------------===*/
 
@@ -24,10 +28,13 @@
 extern "C" {
 #endif
 
-/* A GPU model as 0xCCMMmmPP: core, major, minor and patch number. */
+/* A GPU model as 0xCCMMmmPP: core, major, minor and patch number. The patch
+ * number counts from 0 where the model's name counts from 1: k720v1 is
+ * 0x07020000, k720v2 is 0x07020001. A letter is its character: d220v1 is
+ * 0x44021400. scripts/show --chips lists all. */
 typedef enum cl_compiler_target {
   CL_COMPILER_CHIPID_UNDEFINED = 0,
-  CL_COMPILER_CHIPID_UNKNOWN = 0xFFFFFFFF
+  CL_COMPILER_CHIPID_UNKNOWN = -1
 } cl_compiler_target;
 
 /* The target attributes of a request: pointer widths of the device and of the
@@ -76,9 +83,8 @@ const char *cl_compiler_query_version_string(void);
 _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance(void);
 void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *instance);
 
-/* Each header is found by its include name. Null for an unknown chip and after
- * an internal error; otherwise a handle, whose error code and log tell how the
- * build ended. */
+/* Each header is found by its include name. The error code and the log of the
+ * handle tell how the build ended; null only when there is no memory for one. */
 _cl_compiler_handle *cl_compiler_compile_source(
     _cl_compiler_llvm_instance *instance, cl_compiler_target target,
     uint32_t target_attributes, const char *options, uint32_t num_headers,
@@ -111,8 +117,7 @@ void cl_compiler_handle_create_binary(const _cl_compiler_handle *handle,
                                       char **buffer, unsigned long *length);
 void cl_compiler_program_free_binary(void *buffer);
 
-/* Also takes plain IR bitcode and plain device objects. Null for an unknown
- * chip. The buffer is copied. */
+/* Also takes plain IR bitcode and plain device objects. The buffer is copied. */
 _cl_compiler_handle *cl_compiler_handle_from_binary(const char *buffer,
                                                     unsigned long size,
                                                     cl_compiler_target target,

@@ -17,6 +17,8 @@ namespace KGPU {
 struct BuiltinOptions {
   bool RelaxedMath = false; ///< Take the fast variants of functions.
   bool RelaxedFMA = false;  ///< fma may round twice.
+  /// convert_half_rte makes denormal numbers instead of zeros.
+  bool KeepHalfDenormals = false;
 };
 
 /// Afterwards \p M calls no built-in function any more.

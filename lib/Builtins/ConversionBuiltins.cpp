@@ -237,6 +237,11 @@ Value *Conversion::floatToFloat() {
     return V;
   if (C.ResultType->getScalarType()->isFloatTy())
     return B.CreateFPExt(V, C.ResultType);
+  if (C.Options.KeepHalfDenormals && Mode == ToNearestEven)
+    return C.forEachElement([&](ArrayRef<Value *> Element) {
+      return C.callPlain(Intrinsic::kgpu_f2hpd,
+                         {Element[0], B.getInt32(ToNearestEven)});
+    });
   if (Mode.getValueOr(ToNearestEven) == ToNearestEven)
     return B.CreateFPTrunc(V, C.ResultType);
   return convert(Intrinsic::kstr_f322f16, V, C.ResultType, false, *Mode);

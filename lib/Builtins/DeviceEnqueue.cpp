@@ -373,9 +373,23 @@ void DeviceEnqueue::lowerQuery(CallInst &Call, unsigned Intrinsic) {
   Call.eraseFromParent();
 }
 
+/// Whether \p G is a variable at file level that holds a block.
+static bool holdsBlock(const GlobalVariable &G) {
+  const auto *Pointer = dyn_cast<PointerType>(G.getValueType());
+  const auto *Block =
+      Pointer ? dyn_cast<StructType>(Pointer->getNonOpaquePointerElementType())
+              : nullptr;
+  return Block && Block->hasName() &&
+         Block->getName().startswith("struct.__opencl_block_literal_generic");
+}
+
 /// A block knows its function, but all calls are direct. Nothing else in the
 /// language takes the address of a function.
 void DeviceEnqueue::forgetBlocks() {
+  // These have captured nothing that their functions would read.
+  for (GlobalVariable &G : M.globals())
+    if (G.hasInitializer() && holdsBlock(G))
+      G.setInitializer(Constant::getNullValue(G.getValueType()));
   for (Function &F : make_early_inc_range(M)) {
     if (F.isDeclaration() || getAttributeWord(F).has(AttrBlockInvoker))
       continue;

@@ -24,6 +24,7 @@ struct BuildOptions : FrontEndOptions {
   // Mathematics.
   bool RelaxedFMA = false;
   bool HostCompileTimeMath = false;
+  bool KeepHalfDenormals = false;
 
   // Kernels and their resources.
   /// -1: resources are bound.

@@ -63,7 +63,8 @@ clanglib::CompileStatus clanglib::CompileCL(MemoryBufferRef Source,
   if (!Compiled)
     return CompileFailure;
   Module &M = Objects.own(std::move(Compiled));
-  KGPU::lowerBuiltins(M, {Options.UnsafeMath, Options.RelaxedFMA});
+  KGPU::lowerBuiltins(
+      M, {Options.UnsafeMath, Options.RelaxedFMA, Options.KeepHalfDenormals});
   if (!EmitBackendOutput(M))
     return CompileFailure;
   writeBitcode(M, Bitcode);

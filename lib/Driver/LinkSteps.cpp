@@ -17,11 +17,17 @@ using namespace llvm;
 
 /// Callers may give these; what they would switch does not exist here.
 static cl::opt<bool> OptionsWithoutEffect[] = {
+    cl::opt<bool>("cl-native-callbacks"),
+    cl::opt<bool>("cl-no-kernel-looping"),
+    cl::opt<bool>("cl-use-local-block"),
     cl::opt<bool>("disable-dup-barrier-detection"),
     cl::opt<bool>("disable-replace-idiv-i64-opts"),
+    cl::opt<bool>("enable-full-half-aliasing"),
+    cl::opt<bool>("inst-coverage"),
     cl::opt<bool>("no-emit-cl-intrinsic"),
     cl::opt<bool>("no-replace-non-bootstrap-fns"),
     cl::opt<bool>("run-globalatomic-opt"),
+    cl::opt<bool>("skip-target-runtime-bcfile-load"),
 };
 
 bool clanglib::PreLinkTimeOptimize(Module &M) {

@@ -245,6 +245,11 @@ bool disableCoalescing(OptionParser &P, const Row &) {
   return true;
 }
 
+bool setKstrDebug(OptionParser &P, const Row &) {
+  P.Options.KstrDebug = P.Options.DebugInfo = true;
+  return true;
+}
+
 template <int32_t Mode> bool setBindless(OptionParser &P, const Row &) {
   P.Options.BindlessMode = Mode;
   return true;
@@ -313,7 +318,7 @@ constexpr Row Rows[] = {
     {"-kstr-preamble", Exact, set<&O::Preamble>},
     {"-kstr-no-preamble", Exact, set<&O::Preamble, false>},
     {"-kstr-readonly-load-vec", Prefix, set<&O::ReadOnlyLoadVec, false>},
-    {"-kstr-g", Exact, set<&O::KstrDebug>},
+    {"-kstr-g", Exact, setKstrDebug},
     {"-kstr-register-footprint-hint", Prefix,
      setNumber<&O::RegisterFootprintHint>, "a reg foot print number"},
     {"-kstr-register-footprint", Prefix, setNumber<&O::RegisterFootprint>,
@@ -355,7 +360,7 @@ constexpr Row Rows[] = {
      setNumber<&O::IfConversionShuffleVectorCost>, "a limit value"},
     {"-kstr-internal-sched-rule", Prefix, setSchedulingRule, "a sched rule"},
     {"-kstr-sched-rule=2", Prefix, set<&O::SchedulingRule, 2u>},
-    {"-f2h-keep-denorm", Exact, accept},
+    {"-f2h-keep-denorm", Exact, set<&O::KeepHalfDenormals>},
     {"-create-library", Exact, createLibrary},
     // Read from the whole string before anything else happens.
     {"-kstr-fork-compilation", Prefix, accept},

@@ -14,7 +14,16 @@ static const char *getOwnWording(unsigned Id) {
   switch (Id) {
   // Clang would speak of candidates that the program cannot see.
   case diag::err_ovl_no_viable_function_in_call:
+  case diag::err_opencl_builtin_expected_type:
+  case diag::err_opencl_builtin_pipe_first_arg:
+  case diag::err_opencl_builtin_pipe_invalid_arg:
     return "no matching builtin function for call to %0";
+  case diag::err_opencl_enqueue_kernel_blocks_no_args:
+  case diag::err_opencl_enqueue_kernel_blocks_non_local_void_args:
+  case diag::err_opencl_enqueue_kernel_incorrect_args:
+  case diag::err_opencl_enqueue_kernel_invalid_local_size_type:
+  case diag::err_opencl_enqueue_kernel_local_size_args:
+    return "no matching builtin function for call to 'enqueue_kernel'";
   case diag::err_ovl_ambiguous_call:
     return "call to builtin %0 is ambiguous due to multiple possible argument "
            "type matches";
@@ -51,6 +60,10 @@ static const char *getOwnWording(unsigned Id) {
   case diag::err_opencl_ptrptr_kernel_param:
     return "Arguments to __kernel functions in a program cannot be declared as "
            "a pointer to a pointer(s)";
+
+  case diag::err_typecheck_op_on_nonoverlapping_address_space_pointers:
+    return "%select{comparison between %0 and %1|arithmetic on %0 and %1|"
+           "incompatible address spaces (%0 and %1)}2";
 
   case diag::err_opencl_invalid_param:
   case diag::err_opencl_half_declaration:
@@ -141,10 +154,35 @@ static bool isFloatForDouble(const Diagnostic &Info) {
          Given->isSpecificBuiltinType(BuiltinType::Float);
 }
 
+// The engine counts errors in private members that nobody else sets. An
+// explicit instantiation may name them.
+template <bool DiagnosticsEngine::*...Flags> struct ErrorFlags {
+  friend void clearErrors(DiagnosticsEngine &Diagnostics) {
+    ((Diagnostics.*Flags = false), ...);
+  }
+};
+template struct ErrorFlags<&DiagnosticsEngine::ErrorOccurred,
+                           &DiagnosticsEngine::UncompilableErrorOccurred,
+                           &DiagnosticsEngine::UnrecoverableErrorOccurred>;
+void clearErrors(DiagnosticsEngine &Diagnostics);
+
+/// Errors after which Clang goes on as if the words were not there. Programs
+/// that other compilers take have them.
+static bool isForgivable(unsigned Id) {
+  return Id == diag::err_opencl_invalid_access_qualifier;
+}
+
 void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
                                      const Diagnostic &Info) {
   if (isFloatForDouble(Info))
     return;
+  if (isForgivable(Info.getID())) {
+    Level = DiagnosticsEngine::Warning;
+    if (!getNumErrors())
+      clearErrors(const_cast<DiagnosticsEngine &>(*Info.getDiags()));
+    if (Info.getDiags()->getIgnoreAllWarnings())
+      return;
+  }
   if (WarningsAsErrors && Level == DiagnosticsEngine::Warning)
     Level = DiagnosticsEngine::Error;
   DiagnosticConsumer::HandleDiagnostic(Level, Info);

@@ -136,6 +136,7 @@ void FrontEnd::State::setUpLanguage(LangOptions &Language) const {
   // It offers built-in functions for misspelt names, whose types then break the
   // explanation of the error.
   Language.SpellChecking = false;
+  Language.GNUCVersion = 40201; // what Clang says on every system
   Language.Optimize = Options.OptLevel != 0;
   Language.OptimizeSize = Options.OptimizeForSize;
   Language.NoInlineDefine = Options.OptLevel == 0;
@@ -258,6 +259,8 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
     checkDeclaration(Instance.getSema(), *Analysis, D);
     checkCalls(Instance.getSema(), *Analysis, D);
     auto *F = dyn_cast<FunctionDecl>(D);
+    if (F)
+      Analysis->joinBuiltins(*F);
     if (F && F->doesThisDeclarationHaveABody())
       Functions.push_back(F);
   }

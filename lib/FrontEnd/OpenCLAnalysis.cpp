@@ -59,7 +59,7 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
     SmallVector<FunctionDecl *, 0> Declared;
     if (Family)
       Declared = Builtins.declare(*Name, *Family);
-    // Where it has them, only a look-up for a type's name gets here.
+    // Where the version has them, only a look-up for a type's name gets here.
     else if (!Name->getBuiltinID() &&
              isNewerFunction(S.Context.BuiltinInfo, Name->getName()))
       Declared = {Builtins.declareUnknown(*Name)};
@@ -80,6 +80,35 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
     Result.addDecl(F);
   Result.resolveKind();
   return !Result.empty();
+}
+
+static bool haveSameParameters(const FunctionDecl &A, const FunctionDecl &B,
+                               const ASTContext &Context) {
+  return A.getNumParams() == B.getNumParams() &&
+         std::equal(A.param_begin(), A.param_end(), B.param_begin(),
+                    [&](const ParmVarDecl *P, const ParmVarDecl *Q) {
+                      return Context.hasSameUnqualifiedType(P->getType(),
+                                                            Q->getType());
+                    });
+}
+
+void OpenCLAnalysis::joinBuiltins(FunctionDecl &Own) {
+  IdentifierInfo *Name = Own.getIdentifier();
+  const BuiltinFamily *Family =
+      Name ? findBuiltinFamily(Name->getName()) : nullptr;
+  if (!Family)
+    return;
+  const bool IsFirst = Joined.insert(Name).second;
+  const bool IsOverloadable = Own.hasAttr<OverloadableAttr>();
+  for (FunctionDecl *Builtin : Builtins.declare(*Name, *Family)) {
+    if (haveSameParameters(Own, *Builtin, S.Context)) {
+      // Without a body it speaks of the built-in function.
+      if (!Own.isDefined() && !Own.hasAttr<AsmLabelAttr>())
+        Builtins.declareAgain(Own, *Builtin);
+    } else if (IsFirst && IsOverloadable) {
+      S.PushOnScopeChains(Builtin, S.TUScope, /*AddToContext=*/false);
+    }
+  }
 }
 
 void OpenCLAnalysis::checkCondition(const BuiltinFamily &Family) {

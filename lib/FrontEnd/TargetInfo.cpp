@@ -45,7 +45,7 @@ KGPUTargetInfo::KGPUTargetInfo(std::shared_ptr<TargetOptions> Options)
   SizeType = Is64Bit ? UnsignedLong : UnsignedInt;
   PtrDiffType = Is64Bit ? SignedLong : SignedInt;
   IntPtrType = SignedLong;
-  resetDataLayout(getKGPUDataLayout(Is64Bit));
+  resetDataLayout(getKGPUDataLayout(is64BitGPUTriple(getTriple()), Is64Bit));
   setSupportedOpenCLOpts();
 }
 

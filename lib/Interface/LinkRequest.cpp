@@ -3,6 +3,7 @@
 #include "Chip/DataLayout.h"
 #include "Chip/TargetTriple.h"
 #include "Driver/Bitcode.h"
+#include "IR/KGPUAnnotator.h"
 #include "Interface/BasicCompilation.h"
 #include "Program/ProgramBuilder.h"
 #include "Support/Recovery.h"
@@ -26,7 +27,9 @@ BasicCompilation::readInput(const _cl_compiler_handle *Input) {
     Log << toString(M.takeError()) << '\n';
     return nullptr;
   }
-  const char *Layout = getKGPUDataLayout(is64BitDevice(Data.TargetAttributes));
+  const char *Layout =
+      getKGPUDataLayout(is64BitDevice(Data.TargetAttributes),
+                        is64BitApplication(Data.TargetAttributes));
   if ((*M)->getDataLayoutStr() != Layout) {
     Log << "Compiled for other pointer sizes\n";
     return nullptr;
@@ -73,9 +76,10 @@ static bool writeDump(const std::string &Name, const char *Kind,
 /// Makes the executable of \p M.
 HandlePtr BasicCompilation::generateProgram(Module &M) {
   std::string IRText;
+  raw_string_ostream IRStream(IRText);
   const std::string &SourceFile = Instance.Options.SourceFileName;
   if (!SourceFile.empty())
-    raw_string_ostream(IRText) << M;
+    M.print(IRStream, &getIRAnnotator());
   Instance.MinLinkCLRuntime(M);
   if (!SourceFile.empty()) {
     DumpFiles Files(SourceFile, Instance.Options.InterpObj);
@@ -91,6 +95,9 @@ HandlePtr BasicCompilation::generateProgram(Module &M) {
   clanglib::CompileStatus Status = Instance.Codegen(M, Object, Size);
   if (Status != clanglib::Success)
     return makeHandle(generateErrorMetadata(Status, Log.str()));
+  if (!Object)
+    return makeRefusal(
+        "The module is valid; -verify-bc-only makes no program\n");
   return makeHandle(ProgramPtr(generateExecutableFromBinary(
       Object, Size, Log.str(), Data.Target, Data.TargetAttributes,
       /*Copy=*/false, /*PrintfMetadata=*/nullptr)));

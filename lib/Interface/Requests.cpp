@@ -33,7 +33,8 @@ runRequest(const CompilationModelData &Data,
   std::unique_ptr<CompilationModel> Model;
   SmallString<512> Error;
   auto Run = [&] {
-    if (!initializeTargetFeaturesOnce(Data.Target)) {
+    if (Data.Target == CL_COMPILER_CHIPID_UNDEFINED ||
+        !initializeTargetFeaturesOnce(Data.Target)) {
       Result = refuseChip(Data.Target).release();
       return;
     }

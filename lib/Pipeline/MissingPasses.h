@@ -75,14 +75,6 @@ inline Pass *createScalarReplAggregatesPass(int Threshold, bool LargeArrays) {
   return createSROAPass();
 }
 
-/// -1 leaves a value to the pass.
-inline Pass *createLoopUnrollPass(int OptLevel, int Threshold, int Count,
-                                  int AllowPartial, int PragmaThreshold) {
-  return llvm::createLoopUnrollPass(OptLevel, /*OnlyWhenForced=*/false,
-                                    /*ForgetAllSCEV=*/false, Threshold, Count,
-                                    AllowPartial);
-}
-
 } // namespace KGPU
 
 class KGPUTargetMachine;

@@ -1,7 +1,7 @@
 //===- RunKernels.cpp - Compiles a folder of kernels and runs them --------===//
 //
-// run-kernels DIR OUT [--form=32|64] [--chip=ID] [--options=TEXT] [--trace]
-//     [--cycles]
+// run-kernels DIR OUT [--form=32|64] [--application=32|64] [--chip=ID]
+//     [--options=TEXT] [--trace] [--cycles]
 //
 // With --cycles it says how long each kernel takes; scripts/compare-cycles
 // compares two such lists.
@@ -25,21 +25,27 @@
 using namespace llvm;
 using namespace model;
 
+static cl::OptionCategory Own("Options");
 static cl::opt<std::string> Folder(cl::Positional, cl::Required,
                                    cl::desc("DIR"));
 static cl::opt<std::string> Out(cl::Positional, cl::Required, cl::desc("OUT"));
-static cl::opt<unsigned> Form("form", cl::init(32),
+static cl::opt<unsigned> Form("form", cl::init(32), cl::cat(Own),
                               cl::desc("width of device pointers: 32 or 64"));
-static cl::opt<unsigned> Chip("chip", cl::init(0x44021400),
+static cl::opt<unsigned>
+    Application("application", cl::cat(Own),
+                cl::desc("width of the application's pointers, by default that "
+                         "of the device's"));
+static cl::opt<unsigned> Chip("chip", cl::init(0x44021400), cl::cat(Own),
                               cl::desc("chip identifier"));
-static cl::opt<std::string> Options("options",
+static cl::opt<std::string> Options("options", cl::cat(Own),
                                     cl::desc("build options for every kernel"));
 static cl::opt<bool>
-    Trace("trace", cl::desc("write every instruction to OUT/NAME.trace"));
-static cl::opt<bool> Cycles("cycles",
+    Trace("trace", cl::cat(Own),
+          cl::desc("write every instruction to OUT/NAME.trace"));
+static cl::opt<bool> Cycles("cycles", cl::cat(Own),
                             cl::desc("print what a wave of each kernel costs"));
 static cl::opt<unsigned>
-    MemoryLatency("memory-latency", cl::init(Latencies().Memory),
+    MemoryLatency("memory-latency", cl::cat(Own), cl::init(Latencies().Memory),
                   cl::desc("cycles until a value from memory arrives"));
 
 namespace {
@@ -68,8 +74,11 @@ static std::string build(const KernelCase &K, Handle &Executable) {
   std::string All = K.Options + " " + Options;
   std::string ForCompiler = All.substr(0, All.find(" -llvm "));
   auto Target = cl_compiler_target(unsigned(Chip));
-  uint32_t Attributes =
-      Form == 64 ? CL_COMPILER_TARGET_64 : CL_COMPILER_TARGET_32;
+  const bool IsMixed = Application && Application != Form;
+  const uint32_t Attributes =
+      Form == 64
+          ? (IsMixed ? CL_COMPILER_TARGET_64_APP_32 : CL_COMPILER_TARGET_64)
+          : (IsMixed ? CL_COMPILER_TARGET_32_APP_64 : CL_COMPILER_TARGET_32);
   _cl_compiler_llvm_instance *Instance = cl_compiler_create_llvm_instance();
   Handle Module(cl_compiler_compile_source(
       Instance, Target, Attributes, ForCompiler.c_str(), 0, nullptr, nullptr,
@@ -231,9 +240,11 @@ static bool runApart(const KernelCase &K) {
 }
 
 int main(int Count, char **Arguments) {
+  cl::HideUnrelatedOptions(Own);
   cl::ParseCommandLineOptions(Count, Arguments,
-                              "Runs OpenCL kernels on a "
-                              "model of the GPU\n");
+                              "Runs the kernels that DIR/index.json lists on a "
+                              "model of the GPU and\n"
+                              "writes their results to OUT\n");
   if (std::error_code Error = sys::fs::create_directories(Out)) {
     errs() << Out << ": " << Error.message() << "\n";
     return 2;

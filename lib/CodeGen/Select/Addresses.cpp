@@ -210,9 +210,25 @@ void KGPUFastISel::legalizeAddress(KGPUAddressMode &AM) {
       emit(KGPU::IADDrr, Sum, {AM.Base, ScratchLMBaseReg}, Mod::Default);
     AM.Base = Sum;
   }
-  if (isInt<MemOffsetBits>(AM.Offset))
-    return;
+  if (!isInt<MemOffsetBits>(AM.Offset))
+    addOffset(AM);
+  if (hasWideAddresses(AM.AddressSpace) && !AM.IsWidened) {
+    AM.Base = getWideAddress(AM.Base, AM.AddressSpace);
+    AM.IsWidened = true;
+  }
+}
 
+Register KGPUFastISel::getWideAddress(Register Pointer, unsigned AddressSpace) {
+  if (getPointerBits(AddressSpace) == 64)
+    return Pointer;
+  Register Wide = createResultRegs(Full, 2, KGPURI::RegMustVec);
+  FastEmit_copy(Wide, Pointer);
+  emit(KGPU::IMOVri, Wide + 1, {0}, Mod::Default);
+  return Wide;
+}
+
+/// Leaves nothing for the instruction to add.
+void KGPUFastISel::addOffset(KGPUAddressMode &AM) {
   if (AM.BaseType == KGPUAddressMode::FrameIndexBase) {
     AM.Base = getFrameAddress(AM.FrameIndex);
     AM.BaseType = KGPUAddressMode::RegBase;
@@ -239,7 +255,7 @@ void KGPUFastISel::addFullAddress(MachineInstrBuilder &MIB,
     return;
   }
   MIB.addReg(AM.Base);
-  if (getPointerBits(AM.AddressSpace) == 64) {
+  if (hasWideAddresses(AM.AddressSpace)) {
     KGPURI::setRegHint(MRI, AM.Base, KGPURI::RegMustVec, 2);
     MIB.addReg(AM.Base + 1);
   }

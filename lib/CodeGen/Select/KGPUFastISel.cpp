@@ -38,6 +38,9 @@ void KGPUFastISel::readBroadcastControl() {
   if (!Control)
     return;
   for (const MDNode *Node : Control->operands()) {
+    // The optimiser leaves an empty place for a variable that it has removed.
+    if (!Node->getOperand(0))
+      continue;
     auto *G = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
     auto *Class =
         mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(1));

@@ -71,6 +71,8 @@ struct KGPUAddressMode {
   Register Base;
   int32_t Offset = 0;
   unsigned AddressSpace = PRIVATE_ADDR_SPACE;
+  /// Whether Base has been given a high word.
+  bool IsWidened = false;
 };
 
 /// Which memory instruction an access needs, where its space has several.
@@ -271,7 +273,16 @@ public:
   void KGPUSelectAddress(const Value *V, KGPUAddressMode &AM);
   /// Makes \p AM what memory instructions encode.
   void legalizeAddress(KGPUAddressMode &AM);
+  void addOffset(KGPUAddressMode &AM);
   void addFullAddress(MachineInstrBuilder &MIB, const KGPUAddressMode &AM);
+  /// Whether instructions take addresses of 64 bits in this space.
+  bool hasWideAddresses(unsigned AddressSpace) const {
+    return Is64Bit && (AddressSpace == GLOBAL_ADDR_SPACE ||
+                       AddressSpace == CONSTANT_ADDR_SPACE ||
+                       AddressSpace == GENERIC_ADDR_SPACE);
+  }
+  /// The registers of a pointer for such an instruction.
+  Register getWideAddress(Register Pointer, unsigned AddressSpace);
   /// Loads one component for \p I.
   void KGPUFastEmitLoad(const Instruction &I, MVT VT, KGPUAddressMode AM,
                         Register Dst,

@@ -2,6 +2,7 @@
 
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Chip/DataLayout.h"
+#include "Chip/TargetTriple.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "IR/CostModel.h"
 #include "llvm/CodeGen/TargetLoweringObjectFileImpl.h"
@@ -14,16 +15,26 @@ static StringRef getProcessor(StringRef CPU) {
   return CPU.startswith("kgpu") ? "" : CPU;
 }
 
+static bool has64BitAddresses(const Target &T) {
+  return StringRef(T.getName()) == "kgpu_64";
+}
+
+static const char *getLayout(const Target &T, const Triple &TT) {
+  const bool Is64 = has64BitAddresses(T);
+  return getKGPUDataLayout(Is64, isGPUTriple(TT) ? is64BitApplicationTriple(TT)
+                                                 : Is64);
+}
+
 KGPUTargetMachine::KGPUTargetMachine(const Target &T, const Triple &TT,
                                      StringRef CPU, StringRef Features,
                                      const TargetOptions &Options,
                                      Optional<Reloc::Model> RM,
                                      Optional<CodeModel::Model> CM,
                                      CodeGenOpt::Level Level, bool JIT)
-    : LLVMTargetMachine(
-          T, getKGPUDataLayout(StringRef(T.getName()) == "kgpu_64"), TT,
-          getProcessor(CPU), Features, Options, RM.getValueOr(Reloc::Static),
-          CM.getValueOr(CodeModel::Small), Level),
+    : LLVMTargetMachine(T, getLayout(T, TT), TT, getProcessor(CPU), Features,
+                        Options, RM.getValueOr(Reloc::Static),
+                        CM.getValueOr(CodeModel::Small), Level),
+      Is64(has64BitAddresses(T)),
       ObjectFile(std::make_unique<TargetLoweringObjectFileELF>()),
       Subtarget(TT, getProcessor(CPU), Features, *this) {
   initAsmInfo();

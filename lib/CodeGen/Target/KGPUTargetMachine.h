@@ -7,7 +7,7 @@
 //   auto &TM = KGPUTargetMachine::get(MF);
 //
 // Two targets exist, "kgpu" and "kgpu_64"; they differ in the width of global
-// pointers. No triple of the infrastructure leads to them: look them up by
+// addresses. No triple of the infrastructure leads to them: look them up by
 // name, and ask is64Bit() for the width.
 //
 //===----------------------------------------------------------------------===//
@@ -37,7 +37,9 @@ public:
         static_cast<const KGPUTargetMachine &>(MF.getTarget()));
   }
 
-  bool is64Bit() const { return getPointerSize(/*AS=*/1) == 8; }
+  /// Whether instructions take global addresses of 64 bits. Pointers have fewer
+  /// when the application's do.
+  bool is64Bit() const { return Is64; }
 
   /// Notes that the program uses the constant file up to \p Reg.
   void set_last_const_register(MCRegister Reg) {
@@ -74,6 +76,7 @@ public:
                                 SMRange &SourceRange) const override;
 
 private:
+  const bool Is64;
   std::unique_ptr<TargetLoweringObjectFile> ObjectFile;
   KGPUSubtarget Subtarget;
 };

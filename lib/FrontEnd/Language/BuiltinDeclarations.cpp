@@ -156,6 +156,13 @@ FunctionDecl *BuiltinDeclarations::declareOne(IdentifierInfo &Name,
   return Result;
 }
 
+void BuiltinDeclarations::declareAgain(FunctionDecl &Own,
+                                       const FunctionDecl &Builtin) {
+  const BuiltinFunction *Function = getBuiltin(&Builtin);
+  Own.addAttr(AsmLabelAttr::CreateImplicit(Context, Function->getName(), true));
+  Rows[&Own] = Function;
+}
+
 FunctionDecl *BuiltinDeclarations::declareUnknown(IdentifierInfo &Name) {
   auto *Result = FunctionDecl::Create(
       Context, Context.getTranslationUnitDecl(), SourceLocation(),

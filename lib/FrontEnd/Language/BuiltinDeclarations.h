@@ -33,6 +33,9 @@ public:
   SmallVector<FunctionDecl *, 0> declare(IdentifierInfo &Name,
                                          const BuiltinFamily &Family);
 
+  /// Makes \p Own another declaration of the function that \p Builtin declares.
+  void declareAgain(FunctionDecl &Own, const FunctionDecl &Builtin);
+
   /// Takes any arguments, for calls that are wrong anyway.
   FunctionDecl *declareUnknown(IdentifierInfo &Name);
 

@@ -10,7 +10,7 @@
 
 using namespace llvm;
 
-/// All entries of a program have to fit into this.
+/// What there is at least for all entries of a program.
 static constexpr size_t Capacity = 20480;
 
 template <typename Record> static StringRef getBytes(const Record &R) {
@@ -82,7 +82,7 @@ static std::string describe(const Value &V, const DataLayout &DL) {
   }
   if (!Argument.data_size)
     return "";
-  Argument.arg_size = (Data.size() + sizeof(Argument) + 6) & ~3u;
+  Argument.arg_size = (Argument.data_size + sizeof(Argument) + 6) & ~3u;
   std::string Entry = getBytes(Argument).str() + Data;
   Entry.resize(Argument.arg_size);
   return Entry;
@@ -113,8 +113,9 @@ PrintfMetadataWriter::add(const CallInst &Printf) {
   Entry.num_args = Printf.arg_size();
   // One more argument would still have to fit.
   constexpr size_t SmallestArgument = sizeof(Arg_Metadata) + 4;
-  if (Metadata.size() + Entry.printf_size + SmallestArgument > Capacity)
-    return None;
+  Header.buf_capacity = std::max<uint32_t>(
+      Header.buf_capacity,
+      Metadata.size() + Entry.printf_size + SmallestArgument);
   Header.num_printfs = Header.num_printfs + 1;
   Header.next_printf_buf = Metadata.size() + Entry.printf_size;
   Metadata += getBytes(Entry);

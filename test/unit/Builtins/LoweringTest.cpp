@@ -25,7 +25,7 @@ TEST(Lowering, KnowsEveryFunction) {
       continue;
     KContext Context;
     Module M("m", Context);
-    M.setDataLayout(getKGPUDataLayout(/*Is64=*/false));
+    M.setDataLayout(getKGPUDataLayout(false, false));
     Function *Builtin = KGPU::declareBuiltin(M, F);
     FunctionType *Type = Builtin->getFunctionType();
     Function *Caller = Function::Create(

@@ -264,6 +264,37 @@ TEST(Messages, ImageCalls) {
   });
 }
 
+TEST(Messages, OwnDeclarationsOfBuiltins) {
+  check({
+      {200,
+       "float __attribute__((overloadable)) dot(int2, int);"
+       "void f(int2 i, float4 v) { float a = dot(i, 2) + dot(v, v); }",
+       ""},
+      {200,
+       "float __attribute__((overloadable)) sin(float);"
+       "void f(float4 v) { v = sin(v) + sin(v.x); }",
+       ""},
+      {200,
+       "size_t get_global_id(uint d); void f(int i) { i = get_global_id(0); }",
+       ""},
+  });
+}
+
+TEST(Messages, WhatOthersAccept) {
+  check({
+      {200, "void f(global __read_only float *p) {}",
+       "warning: access qualifier can only be used for pipe and image type"},
+      {200,
+       "int (^__constant f)(int) = ^int(int n) { return n + 1; };"
+       "kernel void k(global int *p) { *p = f(*p); }",
+       ""},
+      {200,
+       "kernel void k(read_only pipe int p, global int *o) { int x;"
+       "if ((read_pipe(p, &x)) == 0) o[0] = (to_local(o) == 0); }",
+       ""},
+  });
+}
+
 // Clang would suggest a built-in function and fall over its type.
 TEST(Messages, UndeclaredNames) {
   check({{200, "void f(global int *r) {} void g() { f(size); }",

@@ -126,6 +126,14 @@ TEST(Link, NamedOptionsStandBehindTheOthers) {
     EXPECT_EQ(codeOf(H), CL_COMPILER_OPTION_ERROR) << Bad;
     EXPECT_NE(logOf(H), "");
   }
+  for (const char *Accepted :
+       {"skip-target-runtime-bcfile-load", "cl-use-local-block",
+        "cl-no-kernel-looping", "cl-native-callbacks", "inst-coverage",
+        "enable-full-half-aliasing"})
+    EXPECT_EQ(
+        codeOf(C.link({}, (std::string("-w -llvm -") + Accepted).c_str())),
+        CL_COMPILER_NO_RESULT)
+        << Accepted;
   // They hold for later requests, until others are set.
   const char *Unused = "kernel void k(int a) { a; }";
   EXPECT_NE(logOf(C.compile(Unused)), "Pass");

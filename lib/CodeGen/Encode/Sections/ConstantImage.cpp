@@ -41,6 +41,9 @@ void ImageWriter::writeAddress(const Constant &C, uint64_t Offset) {
     Pointer = cast<Constant>(Cast->getPointerOperand());
   if (!Pointer->getType()->isPointerTy())
     KCLC_UNREACHABLE("Unsupported Constant found");
+  // Null in one space is null in all.
+  if (Pointer->stripPointerCasts()->isNullValue())
+    return;
   APInt Distance(DL.getIndexTypeSizeInBits(Pointer->getType()), 0);
   const Value *Base = Pointer->stripAndAccumulateConstantOffsets(
       DL, Distance, /*AllowNonInbounds=*/true);

@@ -197,7 +197,7 @@ static void emitAtomic(KGPUFastISel &S, unsigned ID, Type *Ty, Register Dst,
   for (unsigned N = 0; N != Words; ++N)
     MIB.addDef(Dst + N);
   MIB.addReg(AM.Base);
-  if (S.getPointerBits(AM.AddressSpace) == 64) {
+  if (S.hasWideAddresses(AM.AddressSpace)) {
     KGPURI::setRegHint(S.MRI, AM.Base, KGPURI::RegMustVec, 2);
     MIB.addReg(AM.Base + 1);
   } else {

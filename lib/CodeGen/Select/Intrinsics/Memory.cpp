@@ -114,10 +114,12 @@ bool llvm::KGPUHandleGlobalLocalCopy(KGPUFastISel &S, const CallInst &I,
       MIB.addReg(next(Address, 1));
     MIB.addImm(0);
   };
-  const Register Dst = S.getKGPURegForValue(To),
-                 Src = S.getKGPURegForValue(From);
-  if (S.Is64Bit)
-    KGPURI::setRegHint(S.MRI, ToLocal ? Src : Dst, KGPURI::RegMustVec, 2);
+  Register Dst = S.getKGPURegForValue(To), Src = S.getKGPURegForValue(From);
+  Register &Global = ToLocal ? Src : Dst;
+  if (S.Is64Bit) {
+    Global = S.getWideAddress(Global, GLOBAL_ADDR_SPACE);
+    KGPURI::setRegHint(S.MRI, Global, KGPURI::RegMustVec, 2);
+  }
   MachineInstrBuilder MIB =
       S.emit((ToLocal ? Row->ToLocal : Row->ToGlobal)[S.Is64Bit]);
   AddAddress(MIB, Dst, !ToLocal);
@@ -242,7 +244,9 @@ bool llvm::KGPUHandlePrefetchIntrinsic(KGPUFastISel &S, const CallInst &I,
     const uint64_t Size =
         S.DL.getTypeAllocSize(Pointer->getType()->getPointerElementType());
     const uint32_t Bytes = Size * Count->getZExtValue();
-    const Register Address = S.getKGPURegForValue(Pointer);
+    Register Address = S.getKGPURegForValue(Pointer);
+    if (S.Is64Bit)
+      Address = S.getWideAddress(Address, GLOBAL_ADDR_SPACE);
     MachineInstrBuilder MIB =
         S.emit(KGPU::PREFETCH)
             .addReg(Address)

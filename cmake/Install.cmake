@@ -1,0 +1,7 @@
+# What callers need: the library, its headers, and a file for pkg-config.
+file(STRINGS lib/Support/Version.h KCLC_VERSION REGEX CompilerVersion)
+string(REGEX REPLACE ".*\"(.*)\".*" "\\1" KCLC_VERSION "${KCLC_VERSION}")
+configure_file(cmake/kclc.pc.in kclc.pc @ONLY)
+install(TARGETS kclc LIBRARY DESTINATION lib)
+install(DIRECTORY include/kclc DESTINATION include)
+install(FILES ${PROJECT_BINARY_DIR}/kclc.pc DESTINATION lib/pkgconfig)

@@ -1,0 +1,21 @@
+// Build options that change the module.
+// RUN: kclc --print=ir %s | FileCheck %s --check-prefix=PLAIN
+// RUN: kclc --print=ir -f2h-keep-denorm -kstr-g -kstr-pragma-unroll-threshold=10 %s | FileCheck %s
+
+#pragma OPENCL EXTENSION cl_khr_fp16 : enable
+kernel void convert(global half *to, global float *from) {
+  *to = convert_half_rte(*from);
+}
+// PLAIN: fptrunc float
+// PLAIN-NOT: DILocation
+// CHECK: call half @llvm.kgpu.f2hpd(float {{.*}}, i32 1){{.*}}!dbg
+
+kernel void unroll(global int *p) {
+#pragma unroll
+  for (int i = 0; i < 200; ++i)
+    p[i] = p[i + 1] * 3;
+}
+// PLAIN-LABEL: @unroll
+// PLAIN-COUNT-200: store i32
+// CHECK-LABEL: @unroll
+// CHECK: br i1
