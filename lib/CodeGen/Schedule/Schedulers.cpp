@@ -115,8 +115,12 @@ private:
 
 bool FrugalScheduler::needsTooMuch() const {
   const SlotIndexes &Slots = *LIS->getSlotIndexes();
-  const auto Last = std::prev(RegionEnd);
-  return !KGPU::getPressure(MF, *LIS, Slots.getInstructionIndex(*RegionBegin),
+  // Debug instructions have no place in the order.
+  const auto First = skipDebugInstructionsForward(RegionBegin, RegionEnd);
+  if (First == RegionEnd)
+    return false;
+  const auto Last = skipDebugInstructionsBackward(std::prev(RegionEnd), First);
+  return !KGPU::getPressure(MF, *LIS, Slots.getInstructionIndex(*First),
                             Slots.getInstructionIndex(*Last).getDeadSlot())
               .fits(Allowance);
 }
