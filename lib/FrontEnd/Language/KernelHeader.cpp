@@ -88,16 +88,6 @@ llvm::StringRef clang::getKernelHeader() {
 
 #define CLK_DEFAULT_SAMPLER \
   (CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST | CLK_NORMALIZED_COORDS_FALSE)
-#define __builtin_ceilf ceil
-#define __builtin_expf exp
-#define __builtin_floorf floor
-#define __builtin_fmaf fma
-#define __builtin_logf log
-#define __builtin_powf pow
-#define __builtin_powif pown
-#define __builtin_rintf rint
-#define __builtin_roundf round
-#define __builtin_truncf trunc
 
 #define CLK_NULL_QUEUE __builtin_astype((private void *)0xFFFF, queue_t)
 #define CLK_NULL_EVENT __builtin_astype((private void *)0xFFFF, clk_event_t)
