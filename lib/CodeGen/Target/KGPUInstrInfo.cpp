@@ -232,6 +232,17 @@ void KGPUInstrInfo::copyPhysReg(MachineBasicBlock &MBB,
   Move(SrcIsHalf ? KGPU::HFMOVrr : KGPU::FMOVrr, Dst, Src, Mask);
 }
 
+bool KGPUInstrInfo::isSchedulingBoundary(const MachineInstr &MI,
+                                         const MachineBasicBlock *MBB,
+                                         const MachineFunction &MF) const {
+  if (TargetInstrInfo::isSchedulingBoundary(MI, MBB, MF))
+    return true;
+  const InstrKind Kind(MI);
+  return Kind.hasAny(KGPU::MOV::DstRel) ||
+         (Kind.hasAny(KGPU::MOV::SrcRel) &&
+          !isConstRegOpd(MI, MI.getOperand(1)));
+}
+
 unsigned KGPUInstrInfo::getMovOpc(EVT VT, bool SrcIsImm, bool SrcIsRelative,
                                   bool DstIsRelative) {
   struct Moves {

@@ -65,6 +65,11 @@ public:
   unsigned isStoreToStackSlot(const MachineInstr &MI,
                               int &FrameIndex) const override;
 
+  /// Also where an instruction reaches registers that it does not name: one
+  /// element of a vector, at a place that only the running program knows.
+  bool isSchedulingBoundary(const MachineInstr &MI,
+                            const MachineBasicBlock *MBB,
+                            const MachineFunction &MF) const override;
   bool shouldSink(const MachineInstr &MI) const override {
     return !InstrKind(MI).isNeverSunk();
   }

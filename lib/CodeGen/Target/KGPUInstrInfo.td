@@ -5,11 +5,8 @@ include "KGPU.td"
 // Addresses are typed as memory: their base may also be a frame index.
 class AddressOperand : RegisterOperand<FullOpRC> {
   let OperandType = "OPERAND_MEMORY";
-}
-def FullAddress : AddressOperand;
-def OffsetImm : Operand<i32> {
-  let OperandType = "OPERAND_MEMORY";
-}
+} def FullAddress : AddressOperand;
+def OffsetImm : Operand<i32> { let OperandType = "OPERAND_MEMORY"; }
 def FullOp : RegisterOperand<FullOpRC>;
 def HalfOp : RegisterOperand<HalfOpRC>;
 def AnyOp : RegisterOperand<AnyOpRC>;
@@ -21,9 +18,7 @@ def UnknownRegister : RegisterOperand<AnyOpRC> {
   let OperandType = "OPERAND_UNKNOWN";
 }
 def UnknownOp : Operand<untyped>;
-def BlockOp : Operand<OtherVT> {
-  let OperandType = "OPERAND_IMMEDIATE";
-}
+def BlockOp : Operand<OtherVT> { let OperandType = "OPERAND_IMMEDIATE"; }
 
 // No record sets isPseudo: pseudo instructions would be numbered before the
 // others, and opcode numbers have to follow the names.
