@@ -3,6 +3,7 @@
 #include "Builtins/BuiltinCall.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/IntrinsicOperands.h"
+#include "IR/SubGroupOperations.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/StringSwitch.h"
 
@@ -103,16 +104,6 @@ static Value *emitBroadcastFirst(const BuiltinCall &C) {
                 C.Args);
 }
 
-/// How the second operand of a shuffle finds the other lane.
-enum ShuffleMode {
-  ShuffleUp,
-  ShuffleDown,
-  ShuffleRotateUp,
-  ShuffleRotateDown,
-  ShuffleXor,
-  ShuffleIndex
-};
-
 static Value *shuffle(const BuiltinCall &C, Value *Index, Value *Width,
                       Value *Outside, ShuffleMode Mode, Value *Lane) {
   Type *T = C.ResultType;
@@ -131,9 +122,9 @@ template <ShuffleMode Mode>
 static Value *emitWidthShuffle(const BuiltinCall &C) {
   Value *Width = C.arg(2);
   if (const auto *Constant = dyn_cast<ConstantInt>(Width))
-    Width = C.B.getInt32(Constant->equalsInt(4)   ? 1
-                         : Constant->equalsInt(8) ? 2
-                                                  : 0);
+    Width = C.B.getInt32(Constant->equalsInt(4)   ? BlocksOf4
+                         : Constant->equalsInt(8) ? BlocksOf8
+                                                  : WholeWave);
   return shuffle(C, C.arg(1), Width, C.arg(3), Mode, C.B.getInt32(-1));
 }
 

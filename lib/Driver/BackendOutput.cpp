@@ -2,7 +2,9 @@
 
 #include "Builtins/Library/BuiltinLibrary.h"
 #include "Chip/ModuleInfo.h"
+#include "Chip/TargetFeatures.h"
 #include "Driver/Instance.h"
+#include "IR/SubGroupOperations.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/RequestPipelines.h"
@@ -45,8 +47,6 @@ static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
   B.UnrollAllowPartial = Options.UnrollAllowPartial;
   B.RayTracingKernel = Options.RayTracingKernel;
   B.PromotePointersToImages = !Options.NoPromotePointerToTexture;
-  B.NativeDotProduct = Options.RelaxedFMA;
-  B.LowLevelShuffle = Options.ArbitraryShuffle;
   B.InlineThreshold = Options.InlineThreshold;
   B.Inliner = Options.OptimizeForSize || Options.OptLevel >= 2
                   ? KGPUPassManagerBuilder::NormalInliner
@@ -77,6 +77,9 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   if (Options.IfConversionShuffleVectorCost)
     M.addModuleFlag(Module::Error, "simplifycfg.ifconvert.shufflevector.cost",
                     Options.IfConversionShuffleVectorCost);
+
+  if (!Options.ArbitraryShuffle && getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE))
+    M.getOrInsertNamedMetadata(KGPU::NoArbitraryShuffles);
 
   if (Options.RayTracingKernel)
     lowerRayTracingCalls(M);

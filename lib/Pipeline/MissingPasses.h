@@ -28,7 +28,6 @@ namespace KGPU {
 KCLC_MISSING_PASS(createIPAddrSpacePropagationPass)
 
 // Lowering.
-KCLC_MISSING_PASS(createNewUnifiedExpansionPass)
 KCLC_MISSING_PASS(createOptInitGlobalsMFPass)
 KCLC_MISSING_PASS(createOptInitGlobalsPass)
 KCLC_MISSING_PASS(createPromotePointerToImageBufferPass)

@@ -114,8 +114,6 @@ private:
 };
 
 void ModulePipeline::simplifyModule() {
-  Passes << KGPU::createNewUnifiedExpansionPass(B.NativeDotProduct, nullptr,
-                                                false, B.LowLevelShuffle);
   Passes.aliasAnalyses() << KGPU::createEarlySimplifyInstructionsPass()
                          << createGlobalOptimizerPass()
                          << KGPU::createOptInitGlobalsMFPass()

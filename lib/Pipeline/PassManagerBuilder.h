@@ -26,8 +26,6 @@ struct KGPUPassManagerBuilder {
   bool ScalarReplAfterUnroll = false;
   bool RayTracingKernel = false;
   bool PromotePointersToImages = true;
-  bool NativeDotProduct = false;
-  bool LowLevelShuffle = false;
   enum { NoInliner, AlwaysInline, NormalInliner } Inliner = NoInliner;
   unsigned InlineThreshold = 300;
 

@@ -46,6 +46,16 @@ enum class File : uint8_t {
   Cycles // the clock
 };
 
+/// Where lanes fetch from; the values are those in the word.
+enum class ShuffleMode : uint8_t {
+  Index = 0,
+  Xor = 1,
+  Up = 2,
+  Down = 3,
+  RotateUp = 6,
+  RotateDown = 7
+};
+
 struct Operand {
   File Kind = File::None;
   bool Full = true;
@@ -87,6 +97,11 @@ struct Instruction {
   uint8_t NumSources = 0;
   Operand Destination[4];
   Operand Source[4];
+
+  /// Moves: the lane that all get the value of; none: each its own.
+  Operand Lane;
+  /// Its blocks have Count lanes; 0: the whole wave.
+  ShuffleMode Shuffle = ShuffleMode::Index;
 
   /// Flow: where to, relative to this instruction.
   int32_t Target = 0;

@@ -35,6 +35,7 @@ private:
   void placeScratchMemory();
   void placePrintfBuffer();
   void placeLocks();
+  void placeClock();
 
   void setBytes(uint32_t Component, const uint8_t *Bytes, size_t Size);
   void setWord(uint32_t Component, uint32_t Value);
@@ -335,6 +336,13 @@ void Launcher::placeLocks() {
       setAddress(Component, Memory.allocate("a lock", Free));
 }
 
+/// It stands still.
+void Launcher::placeClock() {
+  constexpr uint32_t Time[] = {0x89ABCDEF, 0x01234567};
+  if (Device.uche_trap_base_reg != CL_COMPILER_NO_REGISTER)
+    setAddress(Device.uche_trap_base_reg, place("the clock", Time, 2));
+}
+
 std::string Launcher::run(const DispatchOptions &Options) {
   std::string Problem = findKernel();
   if (Problem.empty())
@@ -350,6 +358,7 @@ std::string Launcher::run(const DispatchOptions &Options) {
   placeScratchMemory();
   placePrintfBuffer();
   placeLocks();
+  placeClock();
 
   LaunchRegisters Registers;
   Registers.LocalId = Device.local_id_reg;

@@ -307,24 +307,6 @@ void Wave::sync(const Instruction &I) {
   Meeting = 0;
 }
 
-/// Lanes in the upper half of a cluster get the value of the last active one in
-/// the lower half. The others keep what they have.
-void Wave::broadcast(const Instruction &I) {
-  const LaneMask All = Active, HalfCluster = (LaneMask(1) << I.Count / 2) - 1;
-  Lanes Value, Result{};
-  read(I.Source[0], 0, Unit::Texture, 0, Value);
-  Active = 0;
-  for (unsigned L = 0; L < MaxLanes; ++L) {
-    const LaneMask Lower = All & HalfCluster << L / I.Count * I.Count;
-    if (!(All >> L & 1) || L % I.Count < I.Count / 2 || !Lower)
-      continue;
-    Result.V[L] = Value.V[63 - llvm::countLeadingZeros(Lower)];
-    Active |= LaneMask(1) << L;
-  }
-  write(I.Destination[0], 0, Unit::Texture, 0, Result);
-  Active = All;
-}
-
 void Wave::move(const Instruction &I) {
   Unit U = unitOf(I);
   if (I.Code == Op::MovMsk) {
@@ -358,7 +340,10 @@ void Wave::move(const Instruction &I) {
   unsigned Pairs = halfPairs(I, P.Hazards);
   for (unsigned Step = 0; Step <= I.Repeat; ++Step) {
     Lanes Value;
-    read(I.Source[0], Step, U, Step >> Pairs, Value);
+    if (I.Lane.Kind != File::None)
+      readFromLane(I, Step, U, Step >> Pairs, Value);
+    else
+      read(I.Source[0], Step, U, Step >> Pairs, Value);
     Convert(Value);
     write(I.Destination[0], Step, U, Step >> Pairs, Value);
   }

@@ -119,7 +119,6 @@ private:
   void load(const Instruction &I);
   void store(const Instruction &I);
   void copy(const Instruction &I);
-  void broadcast(const Instruction &I);
   void atomic(const Instruction &I);
   void pipe(const Instruction &I); // WavePipes.cpp
 
@@ -131,6 +130,11 @@ private:
   const Resource *findResource(const std::vector<Resource> &Table,
                                uint32_t Slot, Resource::Content Kind);
   void readVector(Operand First, unsigned Count, Unit U, Lanes *To);
+  // WaveLanes.cpp: what lanes take from others.
+  void readFromLane(const Instruction &I, unsigned Step, Unit U, unsigned Cycle,
+                    Lanes &To);
+  void broadcast(const Instruction &I);
+  void shuffle(const Instruction &I);
 
   void fail(std::string Reason, LaneMask Which);
 

@@ -63,6 +63,8 @@ using DestinationType = Field<46, 48>;
 using Source = Field<0, 31>;
 // A move from another lane.
 using FromLane = Flag<31>;
+using LaneInA0 = Flag<30>;
+using LaneNumber = Field<23, 29>;
 // swz, gat and sct: registers in the bytes of the source.
 template <unsigned N> using Register = Field<8 * N, 8 * N + 7>;
 } // namespace move
@@ -158,6 +160,8 @@ using StoreData = Field<1, 8>;
 using AtomicData = Field<24, 31>;
 using AtomicRange = Flag<23>;
 using AtomicSpace = Field<52, 53>;
+using ShuffleMode = Field<45, 47>;
+using ShuffleWidth = Field<41, 42>;
 // Pipes: where what they need and give begins.
 using PipeWrites = Flag<52>;
 using PipeWords = Field<1, 8>;

@@ -477,6 +477,8 @@ private:
   bool KGPUSelectBranch(const Instruction &I);
   /// Ends the current block; falls through where it can.
   void emitJump(MachineBasicBlock &To);
+  void selectVote(const CallInst &Vote, MachineBasicBlock &True,
+                  MachineBasicBlock &False);
   void KGPUHandleGetone(MachineBasicBlock &True, MachineBasicBlock &False);
   bool KGPUSelectSwitch(const Instruction &I);
   MachineBasicBlock *insertBlockAfter(MachineBasicBlock &Previous);

@@ -68,6 +68,8 @@ struct KGPUInstrOprndMod {
   static constexpr ModifierBit SyncAfter{32}; ///< what follows needs (sy)
   static constexpr BitField Uniformity{33, 2};
   static constexpr ModifierBit TypedAccess{35}; ///< buffers of DirectX programs
+  static constexpr ModifierBit FirstLane{
+      36}; ///< moves: no copy for other lanes
   static constexpr BitField RelAddrRange{37, 7};
   static constexpr ModifierBit ImmFull{
       44}; ///< a local-memory operand is 32 bits

@@ -193,3 +193,13 @@ bool llvm::KGPUHandleGetGPRBase(KGPUFastISel &S, const CallInst &I,
   S.FastEmit_copy(Dst, Base);
   return true;
 }
+
+bool llvm::KGPUHandleGetCycle(KGPUFastISel &S, const CallInst &I, ResultFlags) {
+  const Register Time = S.createResultRegs(&KGPU::UGPRCRegClass, 2);
+  S.emit(KGPU::GETCYCLE64)
+      .addDef(Time)
+      .addDef(next(Time, 1))
+      .addImm(Mod::Default);
+  S.copyRegs(S.getKGPURegForValue(&I), Time, 2);
+  return true;
+}

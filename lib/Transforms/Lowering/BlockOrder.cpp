@@ -1,0 +1,147 @@
+//===- BlockOrder.cpp - Blocks in the order in which lanes meet -----------===//
+//
+// Of the lanes that have parted, those at the lowest address run first. So
+// lanes meet again in a block that lies behind all ways to it, and in a loop if
+// the way back is its end. A block in front of one of its ways would run once
+// for each group of lanes, which then see only themselves.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Transforms/Lowering/BlockOrder.h"
+#include "IR/InstructionQueries.h"
+#include "IR/KGPUIntrinsics.h"
+#include "Transforms/Lowering/LoopExits.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/IR/CFG.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/Pass.h"
+#include <map>
+
+using namespace llvm;
+
+namespace {
+
+class BlockOrder : public FunctionPass {
+public:
+  static char ID;
+  BlockOrder() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  StringRef getPassName() const override { return "Order of blocks"; }
+};
+
+/// Finds the new order; blocks whose order does not matter keep the old one.
+class Sorter {
+public:
+  Sorter(Function &F, const LoopInfo &Loops) : F(F), Loops(Loops) {
+    for (BasicBlock &Block : F)
+      Places[&Block] = Places.size();
+  }
+
+  std::vector<BasicBlock *> Order;
+  /// Adds the blocks of \p Parent, or all. A loop within counts as one block.
+  void place(const Loop *Parent);
+
+private:
+  const Loop *getInnerLoop(const BasicBlock &Block, const Loop *Parent) const;
+
+  Function &F;
+  const LoopInfo &Loops;
+  DenseMap<const BasicBlock *, unsigned> Places;
+};
+
+} // namespace
+
+char BlockOrder::ID;
+
+FunctionPass *llvm::createBlockOrderPass() { return new BlockOrder; }
+
+/// The loop directly in \p Parent that has \p Block; null if none has.
+const Loop *Sorter::getInnerLoop(const BasicBlock &Block,
+                                 const Loop *Parent) const {
+  const Loop *L = Loops.getLoopFor(&Block);
+  if (L == Parent)
+    return nullptr;
+  while (L->getParentLoop() != Parent)
+    L = L->getParentLoop();
+  return L;
+}
+
+void Sorter::place(const Loop *Parent) {
+  struct Node {
+    BasicBlock *Block;
+    const Loop *Inner;
+    unsigned Waiting = 0; // for blocks in front of it
+    SmallVector<unsigned, 2> Next;
+  };
+  // By their old places.
+  std::map<unsigned, Node> Nodes;
+  const auto GetPlace = [&](BasicBlock &Block) {
+    const Loop *Inner = getInnerLoop(Block, Parent);
+    BasicBlock *First = Inner ? Inner->getHeader() : &Block;
+    const unsigned Place = Places.lookup(First);
+    Node &N = Nodes[Place];
+    N.Block = First;
+    N.Inner = Inner;
+    return Place;
+  };
+  for (BasicBlock &Block : F) {
+    if (Parent && !Parent->contains(&Block))
+      continue;
+    const unsigned From = GetPlace(Block);
+    for (BasicBlock *Next : successors(&Block)) {
+      if (Parent && (!Parent->contains(Next) || Next == Parent->getHeader()))
+        continue;
+      const unsigned To = GetPlace(*Next);
+      if (To == From)
+        continue;
+      Nodes[From].Next.push_back(To);
+      ++Nodes[To].Waiting;
+    }
+  }
+  const unsigned First =
+      Places.lookup(Parent ? Parent->getHeader() : &F.getEntryBlock());
+  while (!Nodes.empty()) {
+    // Loops with several entries leave nobody without waiting.
+    auto Found = Nodes.find(First);
+    if (Found == Nodes.end())
+      Found = find_if(Nodes, [](auto &N) { return !N.second.Waiting; });
+    if (Found == Nodes.end())
+      Found = Nodes.begin();
+    const Node N = std::move(Found->second);
+    Nodes.erase(Found);
+    if (N.Inner)
+      place(N.Inner);
+    else
+      Order.push_back(N.Block);
+    for (unsigned Next : N.Next)
+      if (auto Later = Nodes.find(Next); Later != Nodes.end())
+        --Later->second.Waiting;
+  }
+}
+
+/// A function that is called here may ask, too.
+static bool mayAskLanes(const Instruction &I) {
+  if (isSubgroupInstructionThatDependsOnWhoAreActive(I))
+    return true;
+  auto *Call = dyn_cast<CallInst>(&I);
+  const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
+  return Callee && !KGPU::getIntrinsicID(*Callee) && Callee->isConvergent();
+}
+
+bool BlockOrder::runOnFunction(Function &F) {
+  if (none_of(instructions(F), mayAskLanes)) {
+    KGPU::removeWaysBack(F);
+    return true;
+  }
+  const DominatorTree Dominators(F);
+  const LoopInfo Loops(Dominators);
+  Sorter S(F, Loops);
+  S.place(nullptr);
+  for (BasicBlock *Block : S.Order)
+    Block->moveAfter(&F.back());
+  KGPU::removeWaysBack(F);
+  return true;
+}

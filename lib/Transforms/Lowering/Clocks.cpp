@@ -1,0 +1,43 @@
+//===- Clocks.cpp - Counters that programs read ---------------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "IR/AddressSpaces.h"
+#include "Transforms/Lowering/ExpandedCall.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+/// One for the device, in memory. One lane reads it for all, so that they
+/// agree.
+static Value *readDeviceClock(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  Type *Clock = B.getInt64Ty();
+  SharedWords Shared(E, 2);
+  E.runWhere(E.call(Intrinsic::kgpu_getone), [&] {
+    Value *Place = E.call(Intrinsic::kgpu_get_uche_trap_base_reg, None,
+                          PointerType::get(Clock, GLOBAL_ADDR_SPACE));
+    Value *Time = B.CreateLoad(Clock, Place, /*isVolatile=*/true);
+    const SmallVector<Value *, 2> Words = E.split(Time);
+    for (unsigned N = 0; N != Words.size(); ++N)
+      Shared.write(N, Words[N]);
+  });
+  Shared.finish();
+  Value *Words[] = {Shared.read(0), Shared.read(1)};
+  return E.join(Words, E.Call.getType());
+}
+
+static Value *lowerClock(ExpandedCall &E) {
+  enum { OfDevice = 1 };
+  if (!cast<ConstantInt>(E.arg(0))->equalsInt(OfDevice) &&
+      getTargetFeatureFlag(KF_SHADER_CLOCK))
+    return E.B.CreateBitCast(E.call(Intrinsic::kgpu_get_cycle),
+                             E.Call.getType());
+  return readDeviceClock(E);
+}
+
+ArrayRef<LoweringRow> KGPU::getClockLowerings() {
+  static constexpr LoweringRow Rows[] = {
+      {Intrinsic::kgpu_read_shader_clock, lowerClock},
+  };
+  return Rows;
+}

@@ -1,0 +1,62 @@
+//===- ExpandedCall.cpp - One call that becomes simpler code --------------===//
+
+#include "Transforms/Lowering/ExpandedCall.h"
+#include "IR/AddressSpaces.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+void ExpandedCall::runWhere(Value *Condition, function_ref<void()> Build) {
+  B.SetInsertPoint(
+      SplitBlockAndInsertIfThen(Condition, &Call, /*Unreachable=*/false));
+  Build();
+  B.SetInsertPoint(&Call);
+}
+
+SmallVector<Value *, 2> ExpandedCall::split(Value *V, bool KeepHalves) {
+  const unsigned Bits = V->getType()->getPrimitiveSizeInBits();
+  V = B.CreateBitCast(V, B.getIntNTy(Bits));
+  if (Bits == 16 && KeepHalves)
+    return {V};
+  Type *Word = B.getInt32Ty();
+  if (Bits <= 32)
+    return {B.CreateZExt(V, Word)};
+  return {B.CreateTrunc(V, Word), B.CreateTrunc(B.CreateLShr(V, 32), Word)};
+}
+
+Value *ExpandedCall::join(ArrayRef<Value *> Words, Type *T) {
+  Type *Integer = B.getIntNTy(T->getPrimitiveSizeInBits());
+  Value *V = B.CreateZExtOrTrunc(Words[0], Integer);
+  if (Words.size() == 2)
+    V = B.CreateOr(V, B.CreateShl(B.CreateZExt(Words[1], Integer), 32));
+  return B.CreateBitCast(V, T);
+}
+
+SharedWords::SharedWords(ExpandedCall &E, unsigned Count) : E(E) {
+  enum { UniformRegisters = 2 };
+  IRBuilder<> &B = E.B;
+  for (unsigned N = 0; N != Count; ++N)
+    Registers.push_back(
+        E.call(Intrinsic::kgpu_alloc_temp_regs,
+               {B.getInt32(UniformRegisters), B.getInt32(1), B.getInt64(0)},
+               PointerType::get(B.getInt32Ty(), SHARED_REGISTER_ADDR_SPACE)));
+}
+
+void SharedWords::write(unsigned N, Value *Word) {
+  E.call(Intrinsic::kgpu_iwrite_temp_regs,
+         {Registers[N], Word, E.B.getInt32(0), E.B.getInt32(1)},
+         {Registers[N]->getType(), Word->getType()});
+}
+
+void SharedWords::finish() {
+  enum { LocalFence = 1, SubGroupScope = 5 };
+  E.call(Intrinsic::kgpu_sub_group_barrier,
+         {E.B.getInt32(LocalFence), E.B.getInt32(SubGroupScope)});
+}
+
+Value *SharedWords::read(unsigned N) {
+  return E.call(Intrinsic::kgpu_iread_temp_regs,
+                {Registers[N], E.B.getInt32(0), E.B.getInt32(1)},
+                {E.B.getInt32Ty(), Registers[N]->getType()});
+}

@@ -1,0 +1,185 @@
+//===- LaneMasks.cpp - Sets of lanes --------------------------------------===//
+//
+// Lane n is bit n % 32 of word n / 32, of four. Waves have 32 to 128 lanes; how
+// many may only be known when the program runs.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Chip/ModuleInfo.h"
+#include "Transforms/Lowering/ExpandedCall.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static constexpr unsigned NumWords = 4;
+
+/// The words that lanes of the largest waves are in.
+static unsigned countWords(const ExpandedCall &E) {
+  unsigned Size;
+  KGPUModuleInfo::getSubgroupSize(*E.getModule(), Size);
+  return std::max(Size / 32, 1u);
+}
+
+static Value *getWord(ExpandedCall &E, unsigned Argument, unsigned N) {
+  return E.B.CreateExtractElement(E.arg(Argument), uint64_t(N));
+}
+
+/// The same without what lies behind the last lane. \p Size is the argument
+/// with the size of a wave.
+static Value *getWordWithin(ExpandedCall &E, unsigned Argument, unsigned N,
+                            unsigned Size) {
+  if (N == 0)
+    return getWord(E, Argument, N);
+  return E.B.CreateSelect(E.B.CreateICmpUGT(E.arg(Size), E.B.getInt32(32 * N)),
+                          getWord(E, Argument, N), E.B.getInt32(0));
+}
+
+//===----------------------------------------------------------------------===//
+// Masks by number
+//===----------------------------------------------------------------------===//
+
+/// Word \p N of the lanes below \p Lane.
+static Value *getLanesBelow(ExpandedCall &E, Value *Lane, unsigned N) {
+  IRBuilder<> &B = E.B;
+  Value *InWord = B.CreateSub(Lane, B.getInt32(32 * N));
+  Value *Bits = B.CreateSub(B.CreateShl(B.getInt32(1), B.CreateAnd(InWord, 31)),
+                            B.getInt32(1));
+  Value *UpToAll = B.CreateSelect(B.CreateICmpSGT(InWord, B.getInt32(31)),
+                                  B.getInt32(-1), Bits);
+  return N == 0 ? UpToAll
+                : B.CreateSelect(B.CreateICmpSLT(InWord, B.getInt32(0)),
+                                 B.getInt32(0), UpToAll);
+}
+
+/// A mask of which \p GetWord gives each word.
+static Value *buildMask(ExpandedCall &E,
+                        function_ref<Value *(unsigned)> GetWord) {
+  Value *Mask = Constant::getNullValue(E.Call.getType());
+  for (unsigned N = 0, Count = countWords(E); N != Count; ++N)
+    Mask = E.B.CreateInsertElement(Mask, GetWord(N), uint64_t(N));
+  return Mask;
+}
+
+static Value *getLane(ExpandedCall &E) {
+  return E.B.CreateZExtOrTrunc(E.arg(0), E.B.getInt32Ty());
+}
+static Value *getNextLane(ExpandedCall &E) {
+  return E.B.CreateAdd(getLane(E), E.B.getInt32(1));
+}
+
+static Value *lowerEqual(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  Value *Lane = getLane(E);
+  Value *Bit = B.CreateShl(B.getInt32(1), B.CreateAnd(Lane, 31)),
+        *Word = B.CreateLShr(Lane, 5);
+  return buildMask(E, [&](unsigned N) {
+    return B.CreateSelect(B.CreateICmpEQ(Word, B.getInt32(N)), Bit,
+                          B.getInt32(0));
+  });
+}
+
+template <Value *GetEnd(ExpandedCall &)>
+static Value *lowerBelow(ExpandedCall &E) {
+  Value *End = GetEnd(E);
+  return buildMask(E, [&](unsigned N) { return getLanesBelow(E, End, N); });
+}
+
+template <Value *GetFirst(ExpandedCall &)>
+static Value *lowerFrom(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  Value *First = GetFirst(E),
+        *Size = B.CreateZExtOrTrunc(E.arg(1), B.getInt32Ty());
+  return buildMask(E, [&](unsigned N) {
+    return B.CreateXor(getLanesBelow(E, Size, N), getLanesBelow(E, First, N));
+  });
+}
+
+//===----------------------------------------------------------------------===//
+// Questions about masks
+//===----------------------------------------------------------------------===//
+
+/// Arguments: the mask, how to count, the size of a wave, a second mask.
+static Value *lowerCount(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  const bool All = cast<ConstantInt>(E.arg(1))->isZero();
+  Value *Sum = nullptr;
+  for (unsigned N = 0, Count = countWords(E); N != Count; ++N) {
+    // The second mask ends with the wave.
+    Value *Word = All ? getWordWithin(E, 0, N, 2)
+                      : B.CreateAnd(getWord(E, 0, N), getWord(E, 3, N));
+    Value *Bits = B.CreateUnaryIntrinsic(Intrinsic::ctpop, Word);
+    Sum = Sum ? B.CreateAdd(Sum, Bits) : Bits;
+  }
+  return Sum;
+}
+
+/// The lowest or the highest lane; anything for an empty mask.
+template <bool Lowest> static Value *lowerSearch(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  Value *Result = nullptr;
+  for (unsigned K = 0, Count = countWords(E); K != Count; ++K) {
+    const unsigned N = Lowest ? Count - 1 - K : K;
+    Value *Word = getWordWithin(E, 0, N, 1);
+    Value *Zeros = E.call(Lowest ? Intrinsic::kgpu_ctz : Intrinsic::kgpu_clz,
+                          Word, Word->getType());
+    Value *Lane = Lowest ? B.CreateAdd(Zeros, B.getInt32(32 * N))
+                         : B.CreateSub(B.getInt32(32 * N + 31), Zeros);
+    Result = Result ? B.CreateSelect(B.CreateICmpEQ(Word, B.getInt32(0)),
+                                     Result, Lane)
+                    : Lane;
+  }
+  return Result;
+}
+
+/// Whether lane \p E.arg(1) belongs to the mask.
+static Value *lowerMembership(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  Value *Lane = E.arg(1), *Word = getWord(E, 0, 0);
+  for (unsigned N = 1; N != NumWords; ++N)
+    Word = B.CreateSelect(B.CreateICmpEQ(B.CreateLShr(Lane, 5), B.getInt32(N)),
+                          getWord(E, 0, N), Word);
+  return B.CreateTrunc(B.CreateLShr(Word, B.CreateAnd(Lane, 31)),
+                       B.getInt1Ty());
+}
+
+//===----------------------------------------------------------------------===//
+// Ballots
+//===----------------------------------------------------------------------===//
+
+/// The lanes that run a block of their own.
+static Value *lowerBallot(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  const unsigned Count = countWords(E);
+  const auto GetActive = [&]() -> Value * {
+    return E.call(Intrinsic::kgpu_subgroup_get_active_mask, None,
+                  FixedVectorType::get(B.getInt32Ty(), NumWords));
+  };
+  if (auto *Condition = dyn_cast<Constant>(E.arg(0)))
+    return Condition->isOneValue() ? GetActive()
+                                   : Constant::getNullValue(E.Call.getType());
+  SharedWords Words(E, Count);
+  E.runWhere(E.arg(0), [&] {
+    Value *Active = GetActive();
+    for (unsigned N = 0; N != Count; ++N)
+      Words.write(N, B.CreateExtractElement(Active, uint64_t(N)));
+  });
+  Words.finish();
+  return buildMask(E, [&](unsigned N) { return Words.read(N); });
+}
+
+ArrayRef<LoweringRow> KGPU::getLaneMaskLowerings() {
+  static constexpr LoweringRow Rows[] = {
+      {Intrinsic::kgpu_subgroup_builtin_eqmask, lowerEqual},
+      {Intrinsic::kgpu_subgroup_builtin_Ltmask, lowerBelow<getLane>},
+      {Intrinsic::kgpu_subgroup_builtin_Lemask, lowerBelow<getNextLane>},
+      {Intrinsic::kgpu_subgroup_builtin_Gemask, lowerFrom<getLane>},
+      {Intrinsic::kgpu_subgroup_builtin_Gtmask, lowerFrom<getNextLane>},
+      {Intrinsic::kgpu_sub_group_ballot_bit_count, lowerCount},
+      {Intrinsic::kgpu_sub_group_ballot_lsb, lowerSearch<true>},
+      {Intrinsic::kgpu_sub_group_ballot_msb, lowerSearch<false>},
+      {Intrinsic::kgpu_sub_group_ballot_bit_extract, lowerMembership},
+      {Intrinsic::kgpu_sub_group_inverse_ballot, lowerMembership},
+      {Intrinsic::kgpu_subgroup_ballot, lowerBallot},
+  };
+  return Rows;
+}

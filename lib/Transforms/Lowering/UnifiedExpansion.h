@@ -1,0 +1,17 @@
+//===- UnifiedExpansion.h - Calls that selection does not know --*- C++ -*-===//
+
+#ifndef KCLC_TRANSFORMS_LOWERING_UNIFIEDEXPANSION_H
+#define KCLC_TRANSFORMS_LOWERING_UNIFIEDEXPANSION_H
+
+namespace llvm {
+class ModulePass;
+
+/// Replaces what programs ask of their sub-groups, and other calls without an
+/// instruction of their own, by simpler intrinsics and plain IR. Needs whole
+/// programs, with everything inlined that will be: it asks whether lanes agree
+/// about operands. Leaves branches that later passes must not fold.
+ModulePass *createUnifiedExpansionPass();
+
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_LOWERING_UNIFIEDEXPANSION_H
