@@ -9,6 +9,7 @@
 #include "IR/Rewrite/Inlining.h"
 #include "Transforms/Images/Passes.h"
 #include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
 
@@ -36,11 +37,18 @@ static bool isResource(const Argument &A) {
   return KGPU::isImage(A) || KGPU::isSampler(A) || KGPU::isCLPipeTy(A);
 }
 
+/// A block has the images that it captured in a structure.
+static bool loadsImage(const Instruction &I) {
+  auto *Pointer = dyn_cast<PointerType>(I.getType());
+  return isa<LoadInst>(I) && Pointer && !Pointer->isOpaque() &&
+         KGPU::isCL_ImageTy(*Pointer->getNonOpaquePointerElementType());
+}
+
 bool InlineResourceFunctions::runOnModule(Module &M) {
   bool Changed = false;
   for (Function &F : M) {
     if (F.isDeclaration() || KGPU::isOpenclKernelFunction(F) ||
-        none_of(F.args(), isResource))
+        (none_of(F.args(), isResource) && none_of(instructions(F), loadsImage)))
       continue;
     KGPU::forceInlining(F);
     Changed = true;

@@ -75,6 +75,26 @@ Constant *KGPU::ImageCallLowering::getTextureSlots(const Value *Image,
   return ConstantDataVector::get(B.getContext(), Numbers);
 }
 
+/// Selection knows these calls as they are. Only their image becomes its slot,
+/// in the form of a pointer, and their sampler, too.
+static bool nameSlots(CallInst &Call, const KGPU::CLResourceAllocator &Slots) {
+  const unsigned Id = KGPU::getIntrinsicID(Call);
+  if (Id != Intrinsic::kgpu_rbi && Id != Intrinsic::kgpu_conv)
+    return false;
+  LLVMContext &C = Call.getContext();
+  const Optional<unsigned> Image = Slots.getImageSlot(Call.getArgOperand(0));
+  Call.setArgOperand(
+      0, ConstantExpr::getIntToPtr(
+             ConstantInt::get(Type::getInt8Ty(C), Image.getValueOr(0)),
+             Call.getArgOperand(0)->getType()));
+  if (Id == Intrinsic::kgpu_conv)
+    Call.setArgOperand(
+        1, ConstantInt::get(
+               Type::getInt32Ty(C),
+               Slots.getSamplerSlot(Call.getArgOperand(1)).getValueOr(0)));
+  return true;
+}
+
 bool LowerHighLevelIntrinsicsPass::runOnFunction(Function &F) {
   if (!KGPU::isOpenclKernelFunction(F))
     return false;
@@ -83,8 +103,10 @@ bool LowerHighLevelIntrinsicsPass::runOnFunction(Function &F) {
   for (Instruction &I : make_early_inc_range(instructions(F))) {
     auto *Call = dyn_cast<CallInst>(&I);
     const Lowering Lower = Call ? getLowering(*Call) : nullptr;
-    if (!Lower)
+    if (!Lower) {
+      Changed |= Call && nameSlots(*Call, Slots);
       continue;
+    }
     KGPU::ImageCallLowering L{*Call, Slots, IsBindless};
     Value *New = Lower(L);
     if (auto *NewCall = dyn_cast_or_null<Instruction>(New))

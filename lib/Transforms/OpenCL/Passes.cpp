@@ -8,6 +8,7 @@ void llvm::initializeOpenCLPasses(PassRegistry &Registry) {
   initializeKernelSPLockInitPass(Registry);
   initializeKernelStubGenPass(Registry);
   initializePrivateToLocalPass(Registry);
+  initializeReleaseOrderingPass(Registry);
   initializeReplaceFDIVPass(Registry);
   initializeReplaceIDIVPass(Registry);
   initializeReplaceNonBootstrapFnsPass(Registry);

@@ -34,6 +34,9 @@ ModulePass *createKernelSPLockInitPass();
 ModulePass *createConstantBufferDetectionPass();
 /// Gives each kernel its own copy of the functions that it shares with others.
 ModulePass *createKGPUSplitCallGraphPass();
+/// Makes earlier writes arrive before a release to all devices, on chips that
+/// do not wait for them.
+FunctionPass *createReleaseOrderingPass();
 /// Moves small private arrays to local memory that their kernel doesn't use.
 ModulePass *createKGPUMemOptPass();
 
@@ -45,6 +48,7 @@ void initializeKernelEliminationPass(PassRegistry &);
 void initializeKernelSPLockInitPass(PassRegistry &);
 void initializeKernelStubGenPass(PassRegistry &);
 void initializePrivateToLocalPass(PassRegistry &);
+void initializeReleaseOrderingPass(PassRegistry &);
 void initializeReplaceFDIVPass(PassRegistry &);
 void initializeReplaceIDIVPass(PassRegistry &);
 void initializeReplaceNonBootstrapFnsPass(PassRegistry &);

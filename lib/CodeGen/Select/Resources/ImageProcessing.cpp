@@ -1,0 +1,199 @@
+//===- ImageProcessing.cpp - Filters and searches of the texture unit -----===//
+//
+// These take an image, a sampler and mostly a second image: weights, or what to
+// search for. Chips since the Mk5 have one instruction for all of them where
+// resources are bindless.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Select/Resources/ResourceOperands.h"
+
+using namespace llvm;
+using KGPU::TextureAttributes;
+
+static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
+static constexpr unsigned NumResults = 4;
+
+namespace {
+
+/// Argument 5 of the intrinsic.
+enum Operation : unsigned {
+  WeightedSum,
+  BoxFilter,
+  MatchByDifference,
+  MatchBySquare,
+  Convolution,
+  MatrixProduct
+};
+
+class ImageProcessingBuilder {
+public:
+  ImageProcessingBuilder(KGPUFastISel &S, const CallInst &I)
+      : S(S), I(I), Attributes(KGPU::getResourceAttributes(I)),
+        Op(Operation(getConstantArg(I, 5).getZExtValue())),
+        IDs(getResourceIDs(I, 4)), Mask(S.obtainMaskForVectorInst(I)) {}
+  void build();
+
+private:
+  bool hasFourInBlock() const {
+    return Op == Convolution || Op == MatrixProduct;
+  }
+  void readCoordinate();
+  void readBlock();
+  Register convert(Register From, unsigned Count, int Types);
+  Register moveIDs(const TargetRegisterClass *RC, unsigned MovOpcode);
+  void buildBound();
+  void buildBindless();
+  uint64_t getAttributes() const { return getSamplerAttributes(Attributes); }
+
+  KGPUFastISel &S;
+  const CallInst &I;
+  const uint64_t Attributes;
+  const Operation Op;
+  const SmallVector<unsigned, 3> IDs;
+  const unsigned Mask;
+  Register Result;     ///< four in a row
+  Register Coordinate; ///< two, or 0
+  Register Block;      ///< two or four, or 0
+};
+
+} // namespace
+
+Register ImageProcessingBuilder::convert(Register From, unsigned Count,
+                                         int Types) {
+  const Register To = S.createResultRegs(Full, Count);
+  for (unsigned N = 0; N != Count; ++N)
+    S.emit(KGPU::CVTr, next(To, N), {next(From, N), Types}, Mod::Default);
+  return To;
+}
+
+void ImageProcessingBuilder::readCoordinate() {
+  if (Op == MatrixProduct)
+    return;
+  const Value *V = I.getArgOperand(6);
+  Coordinate = getVectorOperand(S, V);
+  if (Op != Convolution && !V->getType()->isFPOrFPVectorTy())
+    Coordinate = convert(Coordinate, 2, cvt(KGPU_DT_S32, KGPU_DT_F32));
+}
+
+/// The size of a box, the place of a search, or numbers for the accelerator.
+void ImageProcessingBuilder::readBlock() {
+  if (Op == WeightedSum)
+    return;
+  const Value *V = I.getArgOperand(7);
+  Block = getVectorOperand(S, V);
+  if (Op == MatrixProduct) {
+    const Register First = getVectorOperand(S, I.getArgOperand(6));
+    const Register Both = S.createResultRegs(Full, 4);
+    S.copyRegs(Both, First, 2);
+    S.copyRegs(next(Both, 2), Block, 2);
+    Block = Both;
+  } else if ((Op == MatchByDifference || Op == MatchBySquare) &&
+             V->getType()->isFPOrFPVectorTy()) {
+    Block = convert(Block, 2, cvt(KGPU_DT_F32, KGPU_DT_S32));
+  }
+}
+
+/// The slots in registers of a row.
+Register ImageProcessingBuilder::moveIDs(const TargetRegisterClass *RC,
+                                         unsigned MovOpcode) {
+  const Register First = S.createResultRegs(RC, IDs.size());
+  for (unsigned N = 0; N != IDs.size(); ++N)
+    S.emit(MovOpcode, next(First, N), {int64_t(IDs[N])}, Mod::Default);
+  return First;
+}
+
+void ImageProcessingBuilder::buildBound() {
+  static constexpr unsigned Opcodes[] = {KGPU::IMGhof,  KGPU::IMGpcmn,
+                                         KGPU::IMGsad,  KGPU::IMGssd,
+                                         KGPU::IMGconv, KGPU::IMGmm};
+  const bool HasIDsInRegs = hasFourInBlock();
+  const Register InRegs =
+      HasIDsInRegs ? moveIDs(&KGPU::HalfRCRegClass, KGPU::HIMOVri) : Register();
+  // The block takes the way of address register A1.
+  const bool UsesA1 = Block && !HasIDsInRegs;
+  if (UsesA1)
+    S.emit(KGPU::IFAKEMOVA1).addDef(KGPU::HW_A1).addImm(0);
+  MachineInstrBuilder MIB = S.emit(Opcodes[Op]);
+  S.generateVectorDest(MIB, NumResults, Result, Mask, /*KeepLeading=*/false);
+  addPadded(MIB, Coordinate, Coordinate ? 2 : 0, 2);
+  if (HasIDsInRegs) {
+    addPadded(MIB, Block, 4, 4);
+    addPadded(MIB, InRegs, 3, 3);
+  } else {
+    for (unsigned N = 0, E = Op == BoxFilter ? 2 : 3; N != E; ++N)
+      MIB.addImm(IDs[N]);
+  }
+  if (UsesA1) {
+    addPadded(MIB, Block, 2, 2);
+    MIB.addReg(KGPU::HW_A1);
+  }
+  MIB.addImm(getAttributes()).addImm(Mod::make(Mod::Word::WriteMask, Mask));
+}
+
+void ImageProcessingBuilder::buildBindless() {
+  enum { ModeWithSecondImage = 7 };
+  const unsigned Second = Op == BoxFilter ? 0 : IDs[2];
+  const unsigned Limit = getTargetFeatureValue(KV_TEX_ID_LIMIT_ONE_BASE);
+  const bool IsSmall = IDs[0] < Limit && IDs[1] < Limit;
+  ISA_TEX_SRC2_MODE Mode = ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM;
+  Register InRegs;
+  if (Op == BoxFilter && IsSmall &&
+      S.GpuTM.CompileOpts.BindlessMode != ModeWithSecondImage) {
+    Mode = ISA_TEX_SRC2_MODE_BINDLESS_1BASE_IMM;
+  } else if (Second >= Limit) {
+    Mode = ISA_TEX_SRC2_MODE_BINDLESS_1BASE_UNIFORM;
+    InRegs = moveIDs(Full, KGPU::IMOVri);
+  }
+  // A1 has the sampler and the second image, behind a base of three bits.
+  const bool UsesA1 = Mode == ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM;
+  if (UsesA1)
+    S.emit(KGPU::IMOVA1i, KGPU::HW_A1, {int64_t(Second << 7 | IDs[1] << 3)}, 0);
+
+  MachineInstrBuilder MIB = S.emit(KGPU::IMG_BINDLESS);
+  S.generateVectorDest(MIB, NumResults, Result, Mask, /*KeepLeading=*/false);
+  addPadded(MIB, Coordinate, Coordinate ? 2 : 0, 2);
+  addPadded(MIB, Block, !Block ? 0 : hasFourInBlock() ? 4 : 2, 4);
+  if (InRegs)
+    addPadded(MIB, InRegs, Op == BoxFilter ? 2 : 3, 3);
+  else
+    MIB.addImm(IDs[0]).addImm(IDs[1]).addImm(Second);
+  constexpr unsigned Base = 0;
+  MIB.addReg(UsesA1 ? KGPU::HW_A1 : KGPU::HW_NULL0)
+      .addImm(Op)
+      .addImm(getAttributes())
+      .addImm(Base)
+      .addImm(Base)
+      .addImm(Base)
+      .addImm(Mode)
+      .addImm(Mod::make(Mod::Word::WriteMask, Mask));
+}
+
+void ImageProcessingBuilder::build() {
+  if (!Mask)
+    return;
+  readCoordinate();
+  readBlock();
+  // The unit computes in floating point.
+  const bool IsFloat = I.getType()->isFPOrFPVectorTy();
+  const Register Dst = S.getKGPURegForValue(&I);
+  Result = IsFloat ? Dst : S.createResultRegs(Full, NumResults);
+  if (TextureAttributes::Bindless.get(Attributes) &&
+      getTargetFeatureFlag(KF_HAS_MK5_ENCODING))
+    buildBindless();
+  else
+    buildBound();
+  if (IsFloat)
+    return;
+  const KGPU_DATA_TYPE To =
+      TextureAttributes::IsSigned.get(Attributes) ? KGPU_DT_S32 : KGPU_DT_U32;
+  for (unsigned N = 0; N != NumResults; ++N)
+    if (Mask >> N & 1)
+      S.emit(KGPU::CVTr, next(Dst, N), {next(Result, N), cvt(KGPU_DT_F32, To)},
+             Mod::Default);
+}
+
+bool llvm::lowerTPIP(KGPUFastISel &S, const CallInst &I, ResultFlags) {
+  ImageProcessingBuilder(S, I).build();
+  return true;
+}

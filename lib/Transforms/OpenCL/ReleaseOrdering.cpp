@@ -1,0 +1,106 @@
+//===- ReleaseOrdering.cpp - What other devices see in its order ----------===//
+//
+// On some chips a release to all devices does not wait for earlier writes. Two
+// reads of memory that the runtime keeps for it do: they return when what was
+// written before has arrived.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "IR/AddressSpaces.h"
+#include "IR/AtomicScope.h"
+#include "IR/KGPUIntrinsics.h"
+#include "Support/Recovery.h"
+#include "Transforms/OpenCL/Passes.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace {
+class ReleaseOrdering : public FunctionPass {
+public:
+  static char ID;
+  ReleaseOrdering() : FunctionPass(ID) {
+    initializeReleaseOrderingPass(*PassRegistry::getPassRegistry());
+  }
+  bool runOnFunction(Function &F) override;
+  StringRef getPassName() const override {
+    return "Release ordering for all devices";
+  }
+};
+} // namespace
+
+static CallInst *createFence(IRBuilder<> &B, AtomicOrdering Order,
+                             SynchronizationScope Scope) {
+  constexpr unsigned GlobalMemory = 2;
+  Module *M = B.GetInsertBlock()->getModule();
+  return B.CreateCall(
+      KGPU::getDeclaration(M, Intrinsic::kgpu_atomic_work_item_fence),
+      {B.getInt32(GlobalMemory), B.getInt32(unsigned(Order)),
+       B.getInt32(Scope)});
+}
+
+/// The fence before a store that releases to all devices, or null. The store
+/// then orders nothing by itself.
+static CallInst *takeReleaseFromStore(Instruction &I) {
+  auto *Store = dyn_cast<StoreInst>(&I);
+  if (!Store || !Store->isAtomic() ||
+      KGPU::getSynchScope(*Store) != MemoryScopeAllSVMDevices ||
+      !isReleaseOrStronger(Store->getOrdering()))
+    return nullptr;
+  if (Store->getOrdering() != AtomicOrdering::SequentiallyConsistent)
+    Store->setOrdering(AtomicOrdering::Monotonic);
+  IRBuilder<> B(Store);
+  return createFence(B, AtomicOrdering::Release, MemoryScopeAllSVMDevices);
+}
+
+static bool isReleaseFence(const Instruction &I) {
+  if (KGPU::getIntrinsicID(I) != Intrinsic::kgpu_atomic_work_item_fence)
+    return false;
+  auto *Order = dyn_cast<ConstantInt>(I.getOperand(1));
+  auto *Scope = dyn_cast<ConstantInt>(I.getOperand(2));
+  KCLC_ASSERT(Order && Scope &&
+              "mem order / mem scope not const in atomic_work_item_fence");
+  return Scope->getZExtValue() == MemoryScopeAllSVMDevices &&
+         isReleaseOrStronger(AtomicOrdering(Order->getZExtValue()));
+}
+
+static void waitForWrites(CallInst &Fence) {
+  IRBuilder<> B(Fence.getNextNode());
+  Type *I32 = B.getInt32Ty(), *I64 = B.getInt64Ty(),
+       *Pointer = I32->getPointerTo(GLOBAL_ADDR_SPACE);
+  Value *Scratch = B.CreateCall(KGPU::getDeclaration(
+      Fence.getModule(), Intrinsic::kgpu_get_scratch_ptr, Pointer));
+  constexpr int64_t Alignment = 512, Distance = 256;
+  Value *Base = B.CreateAnd(B.CreatePtrToInt(Scratch, I64), -Alignment);
+  for (int64_t Offset : {int64_t(0), Distance}) {
+    LoadInst *Load = B.CreateAlignedLoad(
+        I32, B.CreateIntToPtr(B.CreateAdd(Base, B.getInt64(Offset)), Pointer),
+        Align(4), /*isVolatile=*/true);
+    Load->setAtomic(AtomicOrdering::Monotonic,
+                    KGPU::getSyncScopeID(B.getContext(), MemoryScopeDevice));
+  }
+  createFence(B, AtomicOrdering::AcquireRelease, MemoryScopeDevice);
+}
+
+bool ReleaseOrdering::runOnFunction(Function &F) {
+  if (!getTargetFeatures().getWorkarounds().PatchSVMReleaseOrdering())
+    return false;
+  SmallVector<CallInst *, 4> Fences;
+  for (Instruction &I : instructions(F))
+    if (CallInst *Fence = takeReleaseFromStore(I))
+      Fences.push_back(Fence);
+    else if (isReleaseFence(I))
+      Fences.push_back(cast<CallInst>(&I));
+  for (CallInst *Fence : Fences)
+    waitForWrites(*Fence);
+  return !Fences.empty();
+}
+
+char ReleaseOrdering::ID;
+INITIALIZE_PASS(ReleaseOrdering, "kgpu-release-ordering",
+                "Release ordering for all devices", false, false)
+
+FunctionPass *llvm::createReleaseOrderingPass() { return new ReleaseOrdering; }
