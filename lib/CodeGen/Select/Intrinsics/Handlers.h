@@ -158,6 +158,7 @@ KGPU_HANDLER(lowerTPIP);
 KGPU_HANDLER(KGPUSelectConvIntrinsic);
 KGPU_HANDLER(KGPUHandleRBIIntrinsic);
 KGPU_HANDLER(lowerUAVQuery);
+KGPU_HANDLER(KGPUHandleGetTensorHeight);
 KGPU_HANDLER(lowerUAVLoad);
 KGPU_HANDLER(lowerUAVStore);
 

@@ -39,6 +39,20 @@ bool llvm::lowerUAVQuery(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   return true;
 }
 
+/// The runtime writes it into a constant register.
+bool llvm::KGPUHandleGetTensorHeight(KGPUFastISel &S, const CallInst &I,
+                                     ResultFlags) {
+  auto *Tensor = dyn_cast<Argument>(I.getArgOperand(0)->stripPointerCasts());
+  KGPU::ParmVal Parm;
+  const bool IsKnown =
+      Tensor && S.GpuTM.getParm(*S.MF, Tensor->getArgNo(), Parm);
+  KCLC_ASSERT(IsKnown && Parm.TensorRegister >= 0 &&
+              "the height of something that is no tensor");
+  S.emit(KGPU::IMOVrr, S.getKGPURegForValue(&I),
+         {constReg(Parm.TensorRegister, false)}, Mod::Default);
+  return true;
+}
+
 /// The data types that images and registers have, as conversions number them.
 static KGPU_DATA_TYPE getDataType(Type *T, bool IsUnsigned) {
   const bool IsHalf = T->getScalarSizeInBits() == 16;
