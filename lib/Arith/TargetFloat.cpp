@@ -95,22 +95,21 @@ APFloat KGPU::apply(FloatOperation Operation, APFloat L, APFloat R,
     flushDenormal(R);
   }
   constexpr RoundingMode Rounding = RoundingMode::NearestTiesToEven;
-  APFloat::opStatus Status = APFloat::opOK;
   switch (Operation) {
   case FloatOperation::Add:
-    Status = L.add(R, Rounding);
+    L.add(R, Rounding);
     break;
   case FloatOperation::Subtract:
-    Status = L.subtract(R, Rounding);
+    L.subtract(R, Rounding);
     break;
   case FloatOperation::Multiply:
-    Status = L.multiply(R, Rounding);
+    L.multiply(R, Rounding);
     break;
   case FloatOperation::Divide:
-    Status = L.divide(R, Rounding);
+    L.divide(R, Rounding);
     break;
   }
-  if (Flush && Status == APFloat::opOK)
+  if (Flush)
     flushDenormal(L);
   return L;
 }

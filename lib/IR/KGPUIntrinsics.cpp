@@ -229,15 +229,36 @@ AttributeList KGPU::getAttributes(LLVMContext &Context, unsigned Id) {
   return List;
 }
 
+/// Keeps the infrastructure from folding calls of \p F with the functions of
+/// this machine, which round otherwise than the GPU.
+static void keepFromFolding(Function &F) {
+  switch (F.getIntrinsicID()) {
+  case Intrinsic::cos:
+  case Intrinsic::exp2:
+  case Intrinsic::log2:
+  case Intrinsic::sin:
+  case Intrinsic::sqrt:
+    F.addFnAttr(Attribute::NoBuiltin);
+    break;
+  default:
+    break;
+  }
+}
+
 void KGPU::upgradeIntrinsicAttributes(Module &M) {
   for (Function &F : M)
     if (unsigned Id = getIntrinsicID(F); isGPUIntrinsic(Id))
       F.setAttributes(getAttributes(M.getContext(), Id));
+    else
+      keepFromFolding(F);
 }
 
 Function *KGPU::getDeclaration(Module *M, unsigned Id, ArrayRef<Type *> Types) {
-  if (Id <= Intrinsic::last_stock_intrinsic)
-    return Intrinsic::getDeclaration(M, Id, Types);
+  if (Id <= Intrinsic::last_stock_intrinsic) {
+    Function *F = Intrinsic::getDeclaration(M, Id, Types);
+    keepFromFolding(*F);
+    return F;
+  }
   LLVMContext &Context = M->getContext();
   std::string Name = getName(Context, Id, Types);
   FunctionType *Type = getType(Context, Id, Types);

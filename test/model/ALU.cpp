@@ -305,6 +305,15 @@ void IntegerUnit::two(const Lanes *Sources, Lanes &R) {
   widen(R);
 }
 
+/// Arithmetic takes denormal numbers for zeros and makes none; halves keep them
+/// on some chips. Minima, maxima and signs pass on what they get.
+static float flushed(float X) {
+  return std::fpclassify(X) == FP_SUBNORMAL ? std::copysign(0.0f, X) : X;
+}
+static uint32_t flushedHalf(const Instruction &I, uint32_t X) {
+  return I.KeepsHalfDenormals || X & 0x7C00 ? X : X & 0x8000;
+}
+
 static bool isFloatOp(Op Code) {
   return Code <= Op::TruncF || (Code >= Op::MulFMul2 && Code <= Op::AddFDiv2);
 }
@@ -322,6 +331,20 @@ static void eachFloat(const Instruction &I, const Lanes *Sources, Lanes &R,
   each(R, A, B, [=](uint32_t X, uint32_t Y) {
     return floatToHalf(F(halfToFloat(X), halfToFloat(Y)), NearestEven);
   });
+}
+
+/// The same for sums and products.
+template <class Function>
+static void eachArithmetic(const Instruction &I, Lanes *Sources, Lanes &R,
+                           Function F) {
+  if (I.Full)
+    return eachFloat(I, Sources, R, [=](float X, float Y) {
+      return flushed(F(flushed(X), flushed(Y)));
+    });
+  for (unsigned N = 0; N < I.NumSources; ++N)
+    each(Sources[N], Sources[N], [&](uint32_t X) { return flushedHalf(I, X); });
+  eachFloat(I, Sources, R, F);
+  each(R, R, [&](uint32_t X) { return flushedHalf(I, X); });
 }
 
 /// The end of every float operation: clamping and the destination's width.
@@ -344,36 +367,37 @@ static void storeFloat(const Instruction &I, Lanes &R) {
 static float minimum(float X, float Y) {
   if (std::isnan(X))
     return Y;
-  return Y < X ? Y : X;
+  return flushed(Y) < flushed(X) ? Y : X;
 }
 static float maximum(float X, float Y) {
   if (std::isnan(X))
     return Y;
-  return Y > X ? Y : X;
+  return flushed(Y) > flushed(X) ? Y : X;
 }
 
 static void floatTwo(const Instruction &I, Lanes *Sources, Lanes &R) {
   for (unsigned N = 0; N < I.NumSources; ++N)
     applyFloatModifiers(I.Source[N], Sources[N]);
   auto Run = [&](auto F) { eachFloat(I, Sources, R, F); };
+  auto Compute = [&](auto F) { eachArithmetic(I, Sources, R, F); };
   switch (I.Code) {
   case Op::AddF:
-    Run([](float X, float Y) { return X + Y; });
+    Compute([](float X, float Y) { return X + Y; });
     break;
   case Op::MulF:
-    Run([](float X, float Y) { return X * Y; });
+    Compute([](float X, float Y) { return X * Y; });
     break;
   case Op::AddFMul2:
-    Run([](float X, float Y) { return (X + Y) * 2; });
+    Compute([](float X, float Y) { return (X + Y) * 2; });
     break;
   case Op::MulFMul2:
-    Run([](float X, float Y) { return X * Y * 2; });
+    Compute([](float X, float Y) { return X * Y * 2; });
     break;
   case Op::AddFDiv2:
-    Run([](float X, float Y) { return (X + Y) * 0.5f; });
+    Compute([](float X, float Y) { return (X + Y) * 0.5f; });
     break;
   case Op::MulFDiv2:
-    Run([](float X, float Y) { return X * Y * 0.5f; });
+    Compute([](float X, float Y) { return X * Y * 0.5f; });
     break;
   case Op::MinF:
     Run(minimum);
@@ -397,7 +421,7 @@ static void floatTwo(const Instruction &I, Lanes *Sources, Lanes &R) {
     const Lanes &A = Sources[0], &B = Sources[1];
     if (I.Full)
       each(R, A, B, [=](uint32_t X, uint32_t Y) {
-        return Compare(asFloat(X), asFloat(Y));
+        return Compare(flushed(asFloat(X)), flushed(asFloat(Y)));
       });
     else
       each(R, A, B, [=](uint32_t X, uint32_t Y) {
@@ -418,14 +442,16 @@ static void floatMultiplyAdd(const Instruction &I, Lanes *S, Lanes &R) {
   if (I.Full)
     each(R, S[0], S[1], S[2], [](uint32_t X, uint32_t Y, uint32_t Z) {
       // A statement of its own: the compiler must not fuse the two.
-      float Product = asFloat(X) * asFloat(Y);
-      return asBits(Product + asFloat(Z));
+      float Product = flushed(flushed(asFloat(X)) * flushed(asFloat(Y)));
+      return asBits(flushed(Product + flushed(asFloat(Z))));
     });
   else
-    each(R, S[0], S[1], S[2], [](uint32_t X, uint32_t Y, uint32_t Z) {
-      uint32_t Product =
-          floatToHalf(halfToFloat(X) * halfToFloat(Y), NearestEven);
-      return floatToHalf(halfToFloat(Product) + halfToFloat(Z), NearestEven);
+    each(R, S[0], S[1], S[2], [&](uint32_t X, uint32_t Y, uint32_t Z) {
+      const auto Read = [&](uint32_t V) {
+        return halfToFloat(flushedHalf(I, V));
+      };
+      uint32_t Product = floatToHalf(Read(X) * Read(Y), NearestEven);
+      return flushedHalf(I, floatToHalf(Read(Product) + Read(Z), NearestEven));
     });
   storeFloat(I, R);
 }

@@ -645,6 +645,7 @@ Instruction Decoder::run() {
   I.Kind = Class(word::Class::get(Word));
   I.LongSync = word::LongSync::get(Word);
   I.JoinPoint = word::JoinPoint::get(Word);
+  I.KeepsHalfDenormals = Traits.KeepsHalfDenormals;
   if (I.Kind != Class::Texture && I.Kind != Class::Memory)
     I.ShortSync = word::ShortSync::get(Word);
   if (I.Kind >= Class::Move && I.Kind <= Class::EFU) {

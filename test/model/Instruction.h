@@ -120,6 +120,8 @@ struct Instruction {
   bool AtomicRange = false;
   /// Dot products saturate as signed numbers.
   bool SignedSum = true;
+  /// Arithmetic on halves knows denormal numbers.
+  bool KeepsHalfDenormals = false;
   /// Pipes: the side that writes packets.
   bool WritesPipe = false;
 
@@ -141,6 +143,7 @@ struct EncodingTraits {
   bool WideRelativeOffset = true;
   /// Three-source instructions know immediates.
   bool ShortImmediates = false;
+  bool KeepsHalfDenormals = false;
   /// Dot products without a signed factor saturate as unsigned numbers.
   bool UnsignedDotProducts = false;
 };

@@ -128,6 +128,7 @@ std::string Launcher::readChip() {
   P.Encoding.Addresses64 = Wide;
   P.Encoding.WideRelativeOffset = Chip.getFlag(KF_WIDE_RELATIVE_OFFSET);
   P.Encoding.ShortImmediates = Chip.getFlag(KF_ALU3_SIGNED_IMMEDIATE);
+  P.Encoding.KeepsHalfDenormals = Chip.getFlag(KF_FLUSH_DENORM_LOWERING);
   P.Encoding.UnsignedDotProducts = Chip.getFlag(KF_SIGNED_DOT_SATURATION);
   P.Hazards.HasScalarUnit = Chip.getFlag(KF_SUPPORTS_SCALAR_ALU);
   P.Hazards.JoinDelaysAddend = Chip.getFlag(KF_LONGER_PAIR_LATENCY);
