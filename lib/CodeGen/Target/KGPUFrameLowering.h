@@ -17,7 +17,8 @@ namespace llvm {
 
 class KGPUFrameLowering : public TargetFrameLowering {
 public:
-  KGPUFrameLowering() : TargetFrameLowering(StackGrowsUp, Align(16), 0) {}
+  KGPUFrameLowering()
+      : TargetFrameLowering(StackGrowsUp, Align(16), 0, Align(4)) {}
 
   bool hasFP(const MachineFunction &MF) const override;
 
