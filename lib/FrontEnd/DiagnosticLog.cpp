@@ -150,8 +150,10 @@ static bool isFloatForDouble(const Diagnostic &Info) {
     return false;
   const auto Given =
       QualType::getFromOpaquePtr(reinterpret_cast<void *>(Info.getRawArg(1)));
-  return Info.getArgStdStr(0) == "'double'" &&
-         Given->isSpecificBuiltinType(BuiltinType::Float);
+  const auto *Vector = Given->getAs<VectorType>();
+  return StringRef(Info.getArgStdStr(0)).startswith("'double") &&
+         (Vector ? Vector->getElementType() : Given)
+             ->isSpecificBuiltinType(BuiltinType::Float);
 }
 
 // The engine counts errors in private members that nobody else sets. An

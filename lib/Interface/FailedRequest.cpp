@@ -2,6 +2,7 @@
 
 #include "Interface/FailedRequest.h"
 #include "Driver/Instance.h"
+#include "Support/FaultHandler.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/SmallString.h"
 #include "llvm/Support/PrettyStackTrace.h"
@@ -29,7 +30,8 @@ void clang::describeFailure(const CompilationModelData &Data,
                             SmallVectorImpl<char> &Log) {
   raw_svector_ostream Stream(Log);
   const char *Reason = sys::Exceptions::get_currthrd_SETJMP_reason();
-  if (sys::Exceptions::ranOutOfMemory()) {
+  const bool HasCrashed = StringRef(Reason) == sys::CrashReason;
+  if (sys::Exceptions::ranOutOfMemory() && !HasCrashed) {
     Stream << Reason << '\n';
     return;
   }
@@ -38,9 +40,11 @@ void clang::describeFailure(const CompilationModelData &Data,
   if (hasProgramErrors(Data))
     return;
   SmallString<256> Place;
-  describePlace(Place);
-  Stream << "Internal compiler error: " << Reason;
+  // After a crash the notes may be broken, too.
+  sys::runRecoverable([&] { describePlace(Place); });
+  std::string Line = std::string("Internal compiler error: ") + Reason;
   if (!Place.empty())
-    Stream << " (" << Place.str().split('\n').first.rtrim('.') << ')';
-  Stream << ". Please report it with the program.\n";
+    Line += " (" + Place.str().split('\n').first.rtrim('.').str() + ')';
+  std::replace(Line.begin(), Line.end(), '\n', ' ');
+  Stream << Line << ". Please report it with the program.\n";
 }

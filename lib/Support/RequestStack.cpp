@@ -1,6 +1,7 @@
 //===- RequestStack.cpp - Room for programs that nest deeply --------------===//
 
 #include "Support/RequestStack.h"
+#include "Support/FaultHandler.h"
 #include <csignal>
 #include <cstdint>
 #include <limits>
@@ -20,6 +21,7 @@ static uintptr_t getStackPointer() {
 
 static void *runWork(void *Work) {
   StackEnd = getStackPointer() - (sys::RequestStackSize - GuardSize);
+  sys::FaultHandler Handler;
   (*static_cast<function_ref<void()> *>(Work))();
   return nullptr;
 }

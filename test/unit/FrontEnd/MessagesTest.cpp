@@ -315,6 +315,8 @@ TEST(Messages, CountAndSeverity) {
   EXPECT_NE(compile(Source, Options).find("error: expression result unused"),
             std::string::npos);
   // Clang warns of a float for %f, which is right here.
-  EXPECT_EQ(compile("kernel void k(float f) { printf(\"%f\", f); }", Options),
+  EXPECT_EQ(compile("kernel void k(float f, float4 v) {"
+                    " printf(\"%f %v4f\", f, v); }",
+                    Options),
             "");
 }

@@ -1,6 +1,7 @@
 #include "Compiler.h"
 #include "gtest/gtest.h"
 #include <atomic>
+#include <csignal>
 #include <dlfcn.h>
 #include <functional>
 #include <thread>
@@ -28,6 +29,22 @@ TEST(Recovery, FatalErrorEndsOnlyTheRequest) {
     EXPECT_EQ(logOf(Compiler().compile(Kernel)), "Pass");
   }).join();
   EXPECT_EQ(logOf(C.compile(Kernel)), "Pass");
+}
+
+TEST(Recovery, CrashEndsOnlyTheRequest) {
+  Compiler C;
+  struct sigaction Before, After;
+  sigaction(SIGSEGV, nullptr, &Before);
+  for (int Round = 0; Round != 3; ++Round) {
+    // Clang has no answer to it.
+    const std::string Log = logOf(
+        C.compile("kernel void k(global int *p) { float4 v = (float4)(p); }"));
+    EXPECT_EQ(Log.find("Internal compiler error: crash (BC-src-code:1:"), 0u)
+        << Log;
+    EXPECT_EQ(logOf(C.compile(Kernel)), "Pass");
+  }
+  sigaction(SIGSEGV, nullptr, &After);
+  EXPECT_EQ(Before.sa_handler, After.sa_handler);
 }
 
 TEST(Recovery, PrintingNeedsNoMemoryToFail) {
