@@ -9,11 +9,10 @@
 #ifndef KCLC_DRIVER_NAMEDOPTIONS_H
 #define KCLC_DRIVER_NAMEDOPTIONS_H
 
-#include "Support/CapturedErrors.h"
 #include "llvm/ADT/StringRef.h"
-#include <memory>
 
 namespace llvm {
+class raw_ostream;
 
 /// Belongs to the record of a request, so that the recovery clean-up ends it.
 class NamedOptionsLease {
@@ -36,10 +35,7 @@ public:
   static void forgetOthersAfterFork();
 
 private:
-  bool parse(StringRef Arguments, raw_ostream &Log);
-
   bool Exclusive = false;
-  std::unique_ptr<CapturedErrors> Captured;
 };
 
 } // namespace llvm

@@ -5,6 +5,7 @@
 #include "Interface/CompilationModel.h"
 #include "Interface/CompilerContext.h"
 #include "Interface/FailedRequest.h"
+#include "Support/CapturedErrors.h"
 #include "Support/Recovery.h"
 #include "Support/RequestStack.h"
 #include "llvm/ADT/SmallString.h"
@@ -52,6 +53,7 @@ runRequest(const CompilationModelData &Data,
   // Every object is off its list before it is freed, so that a second error
   // here costs that object alone.
   auto CleanUp = [&] {
+    CapturedErrors::abandon();
     describeFailure(Data, Model.get(), Error);
     if (sys::Exceptions::ranOutOfMemory() && Data.Instance)
       Data.Instance->abandonRequest();

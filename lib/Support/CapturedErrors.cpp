@@ -12,6 +12,8 @@ CapturedErrors::CapturedErrors(raw_ostream &Log)
   Current = this;
 }
 
-CapturedErrors::~CapturedErrors() { Current = nullptr; }
+CapturedErrors::~CapturedErrors() { abandon(); }
+
+void CapturedErrors::abandon() { Current = nullptr; }
 
 raw_fd_ostream *CapturedErrors::getCurrent() { return Current; }

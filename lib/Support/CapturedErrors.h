@@ -17,6 +17,8 @@ public:
 
   /// Null when nothing is captured.
   static raw_fd_ostream *getCurrent();
+  /// Ends what an internal error has jumped over.
+  static void abandon();
 
 private:
   void write_impl(const char *Text, size_t Size) override {
