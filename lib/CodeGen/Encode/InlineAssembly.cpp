@@ -11,14 +11,17 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Encode/InlineAssembly.h"
+#include "Assembly/Assembler.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Formats/InstructionWord.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
-#include "llvm/IR/InlineAsm.h"
 #include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
+using namespace llvm::KGPU;
 
 static cl::opt<bool> PrintSource(
     "print-inline-asm-source", cl::init(false),
@@ -28,12 +31,9 @@ namespace {
 class Expander {
 public:
   Expander(const MachineInstr &MI, const KGPUTargetMachine &TM)
-      : MI(MI), TM(TM) {
-    unsigned N = 0;
-    while (!MI.getOperand(N).isSymbol())
-      ++N;
-    Template = Rest = MI.getOperand(N).getSymbolName();
-  }
+      : MI(MI), TM(TM),
+        Template(MI.getOperand(InlineAsm::MIOp_AsmString).getSymbolName()),
+        Rest(Template) {}
 
   std::string expand();
 
@@ -44,6 +44,7 @@ private:
   };
 
   void endStatement(unsigned Length);
+  StringRef getEnd() const;
   void expandReference();
   Reference readComponents();
   unsigned readIndex();
@@ -57,15 +58,25 @@ private:
 
   const MachineInstr &MI;
   const KGPUTargetMachine &TM;
-  StringRef Template, Rest;
+  const StringRef Template;
+  StringRef Rest;
   std::string Text;
   bool WantsNumber = false; ///< after '&'
 };
 } // namespace
 
+/// The assembler wants a semicolon behind instructions alone. Lines often end
+/// with one of their own, and may be labels.
+StringRef Expander::getEnd() const {
+  const StringRef Statement = StringRef(Text).rtrim(' ');
+  const bool IsInstruction =
+      !Statement.empty() && Statement.back() != '\n' && Statement.back() != ':';
+  return IsInstruction ? ";\n" : " \n";
+}
+
 /// Ends a statement whose separator has \p Length characters.
 void Expander::endStatement(unsigned Length) {
-  Text += ";\n";
+  Text += getEnd();
   Rest = Rest.drop_front(Length).ltrim(' ');
 }
 
@@ -94,7 +105,8 @@ std::string Expander::expand() {
       Rest = Rest.drop_front(Length);
     }
   }
-  return Text + ";\n";
+  Text += getEnd();
+  return std::move(Text);
 }
 
 void Expander::expandReference() {
@@ -106,14 +118,10 @@ void Expander::expandReference() {
     fail("Bad $ operand number in inline asm string: '" + Template + "'");
   Rest = Rest.drop_front(Digits.size());
 
-  KGPU::OperandInfo Info;
-  const auto Operands = TM.InlineAssembly.find(&MI);
-  if (Operands != TM.InlineAssembly.end() && Number < Operands->second.size())
-    Info = Operands->second[Number];
+  const KGPU::AsmOperand Operand = KGPU::getAsmOperand(MI, Number);
   const Reference Ref = readComponents();
-  const MachineOperand &MO = MI.getOperand(Info.First);
-  const Register Base = MO.isReg() ? MO.getReg() : Register();
-  KCLC_ASSERT((!Base || Log2_64(Ref.Components) < Info.Count) &&
+  const Register Base = Operand.First;
+  KCLC_ASSERT((!Base || Log2_64(Ref.Components) < Operand.Count) &&
               "the operand has fewer components");
   Register R =
       Base ? Register(Base + countTrailingZeros(Ref.Components)) : Register();
@@ -229,24 +237,38 @@ std::string llvm::expandInlineAssembly(const MachineInstr &MI,
   return Expander(MI, TM).expand();
 }
 
+static unsigned getGeneration() {
+  if (getTargetFeatureFlag(KF_HAS_MK6_ENCODING))
+    return Mk6;
+  return getTargetFeatureFlag(KF_HAS_MK5_ISA) ? Mk5 : Mk4;
+}
+
 std::vector<uint64_t> llvm::assembleInline(const MachineInstr &MI,
                                            const KGPUTargetMachine &TM) {
   const std::string Text = expandInlineAssembly(MI, TM);
   if (PrintSource)
     dbgs() << "=== Begin Inline Assembly Instructions ===\n"
            << Text << "==== End Inline Assembly Instructions ====\n";
-  KCLC_UNREACHABLE("the assembler is not built");
+
+  Asm::Options Options;
+  Options.SourceName = "<INLINE_ASSEMBLY>";
+  Options.Analyzer.Architecture = getGeneration();
+  for (Asm::Diagnostic Code : {Asm::Diagnostic::DeprecatedBranchTarget,
+                               Asm::Diagnostic::UnsupportedLengthModifier})
+    Options.Analyzer.TreatAsWarning.set(unsigned(Code));
+  const Asm::Output Result = Asm::assemble(Text, Options);
+  if (Result.Object)
+    return Asm::encode_instructions(*Result.Object);
+  std::string Mistakes;
+  raw_string_ostream OS(Mistakes);
+  Result.print(OS);
+  MI.emitError(OS.str());
+  return {};
 }
 
 //===----------------------------------------------------------------------===//
 // Invalidation of the instruction cache
 //===----------------------------------------------------------------------===//
-
-static bool invalidatesCache(const MachineInstr &MI) {
-  constexpr int64_t Invalidates = 4;
-  return MI.isInlineAsm() &&
-         MI.getOperand(InlineAsm::MIOp_ExtraInfo).getImm() & Invalidates;
-}
 
 bool llvm::removeCacheInvalidation(
     const std::vector<MachineFunction *> &Functions) {
@@ -257,7 +279,7 @@ bool llvm::removeCacheInvalidation(
     for (MachineBasicBlock &MBB : *MF)
       for (MachineInstr &MI : MBB) {
         Size += KGPUInstrInfo::getRealSize(MI);
-        if (invalidatesCache(MI))
+        if (KGPU::invalidatesCache(MI))
           Statements.push_back(&MI);
       }
   if (Statements.empty() || Size > CacheSize)

@@ -6,8 +6,10 @@
 using namespace llvm;
 
 bool KGPUFastISel::KGPUSelectCall(const CallInst &I, ResultFlags Flags) {
-  if (I.isInlineAsm())
-    KCLC_UNREACHABLE("selection of inline assembly is not built");
+  if (I.isInlineAsm()) {
+    selectInlineAssembly(I);
+    return true;
+  }
   if (getCalledIntrinsic(&I))
     return KGPUSelectIntrinsic(*this, I, Flags);
   const Function *Fn = I.getCalledFunction();

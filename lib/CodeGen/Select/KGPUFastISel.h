@@ -485,6 +485,7 @@ private:
   bool KGPUSelectRet(const Instruction &I);
   bool KGPUSelectCall(const CallInst &I, ResultFlags Flags);
   void selectFunctionCall(const CallInst &I, const Function &Callee);
+  void selectInlineAssembly(const CallInst &I);
   void passArgument(Register Src, MVT VT, const CCValAssign &Loc);
   /// The first register that a function returns a value in.
   MCRegister getReturnRegister(CallingConv::ID CC, Type *Ty) const;

@@ -15,7 +15,6 @@
 #include "CodeGen/State/EncoderInfo.h"
 #include "CodeGen/State/FunctionAttributes.h"
 #include "CodeGen/State/GlobalRegisters.h"
-#include "CodeGen/State/InlineAssembly.h"
 #include "CodeGen/State/KernelRecords.h"
 #include "CodeGen/State/ModuleRecords.h"
 #include "CodeGen/State/Occupancy.h"
@@ -51,7 +50,6 @@ public:
   CompileOptions CompileOpts;
   KGPUEncoderInfo EncoderInfo;
   KGPUConstantsInfo ConstantsInfo;
-  InlineAsmOperands InlineAssembly;
 
   LLCErrorCode getCompileStatus() const { return CompileStatus; }
   void setCompileStatus(LLCErrorCode Status) { CompileStatus = Status; }

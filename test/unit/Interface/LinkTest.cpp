@@ -54,6 +54,28 @@ TEST(Link, UnusableInputsAreRefused) {
   }
 }
 
+TEST(Link, ExplainsMistakesInAssembly) {
+  Compiler C;
+  const struct {
+    const char *Source, *Log;
+  } Cases[] = {
+      {R"(kernel void k(global int *p) {
+            __asm__("nop\n\tadd.s %0, %1" : "=r"(*p) : "r"(1));
+          })",
+       "error: <INLINE_ASSEMBLY>:2 error IncorrectOperandCount: add.s expects "
+       "1 destination and 2 source operands\n"},
+      {R"(kernel void k(global int *p) { __asm__("nop" : "=m"(*p)); })",
+       "error: inline assembly cannot write to operands in memory\n"},
+  };
+  for (const auto &Case : Cases) {
+    Handle Module = C.compile(Case.Source);
+    EXPECT_EQ(codeOf(Module), CL_COMPILER_SUCCESS) << logOf(Module);
+    Handle Program = C.link({&Module}, "");
+    EXPECT_EQ(codeOf(Program), CL_COMPILER_LINK_ERROR);
+    EXPECT_EQ(logOf(Program).find(Case.Log), 0u) << logOf(Program);
+  }
+}
+
 TEST(Link, NamesFunctionsThatNoInputHas) {
   Compiler C;
   Handle User = C.compile("int f(int x); int g(int x) { return x; }"

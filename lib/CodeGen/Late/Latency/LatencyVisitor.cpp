@@ -1,6 +1,7 @@
 #include "CodeGen/Late/Latency/LatencyVisitor.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Late/Nops.h"
+#include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/Instr/InstrPredicates.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KernelQueries.h"
@@ -98,6 +99,8 @@ void LatencyVisitor::visitInstr(MachineInstr &MI, bool IsInPreamble) {
   KCLC_ASSERT((!FLOWInstrInfo::isBranch(MI) || &MI == &MI.getParent()->back() ||
                MI.getOpcode() == SHPS) &&
               "latency cannot handle branches not at end of BB");
+  if (hasOwnLatencyFill(MI))
+    return;
   State.startInstr();
   // Flags that the instruction has already.
   uint64_t Word = KGPUInstrInfo::getModifierVal(MI);

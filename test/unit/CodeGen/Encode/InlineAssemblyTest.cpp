@@ -2,6 +2,7 @@
 #include "EncodeFixture.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/IR/InlineAsm.h"
 
 using namespace llvm;
 
@@ -17,14 +18,17 @@ struct InlineAssembly : EncodeFixture {
                  MF.getSubtarget().getInstrInfo()->get(TargetOpcode::INLINEASM))
              .addExternalSymbol(Template)
              .addImm(0)
+             .addImm(InlineAsm::getFlagWord(InlineAsm::Kind_RegUse, 1))
              .addReg(KGPU::R5_2)
+             .addImm(InlineAsm::getFlagWord(InlineAsm::Kind_RegUse, 4))
              .addReg(KGPU::R4_0)
              .addReg(KGPU::R4_1)
              .addReg(KGPU::R4_2)
              .addReg(KGPU::R4_3)
+             .addImm(InlineAsm::getFlagWord(InlineAsm::Kind_RegUse, 1))
              .addReg(KGPU::HUR1_0)
+             .addImm(InlineAsm::getFlagWord(InlineAsm::Kind_RegUse, 1))
              .addReg(KGPU::HR3_3);
-    TM->InlineAssembly[&MI] = {{2, 1, {}}, {3, 4, {}}, {7, 1, {}}, {8, 1, {}}};
     return expandInlineAssembly(MI, *TM);
   }
 };
@@ -36,7 +40,8 @@ TEST_F(InlineAssembly, PutsRegistersInPlace) {
       {"nop;  nop\n\tnop\n 1", "nop;\nnop;\nnop 1;\n"},
       {"$1.s2 $1.s!<3> $1.y $1.xyz $1.x0z", "r4.z r4.w r4.y r4.xyz r4.xoz;\n"},
       {"&$0 $3 $$", "22 hr3.w $;\n"},
-      {"", ";\n"},
+      {"", " \n"},
+      {"x:\n\tnop;\n\tnop", "x: \nnop;\n \nnop;\n"},
   };
   for (const auto &[Template, Text] : Cases)
     EXPECT_EQ(expand(Template), Text);

@@ -1,0 +1,34 @@
+//===- InlineAssembly.cpp - Assembly in kernels as an instruction ---------===//
+
+#include "CodeGen/Target/InlineAssembly.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "llvm/CodeGen/MachineInstr.h"
+#include "llvm/IR/InlineAsm.h"
+
+using namespace llvm;
+
+bool KGPU::invalidatesCache(const MachineInstr &MI) {
+  return MI.isInlineAsm() && MI.getOperand(InlineAsm::MIOp_ExtraInfo).getImm() &
+                                 Asm_InvalidatesCache;
+}
+
+Register KGPU::getMarkOfLatencyFill() { return HW_NULL1; }
+
+bool KGPU::hasOwnLatencyFill(const MachineInstr &MI) {
+  return MI.isInlineAsm() &&
+         any_of(MI.operands(), [](const MachineOperand &MO) {
+           return MO.isReg() && MO.getReg() == getMarkOfLatencyFill();
+         });
+}
+
+KGPU::AsmOperand KGPU::getAsmOperand(const MachineInstr &MI, unsigned Number) {
+  for (unsigned I = InlineAsm::MIOp_FirstOperand;
+       I < MI.getNumOperands() && MI.getOperand(I).isImm();) {
+    const unsigned Count =
+        InlineAsm::getNumOperandRegisters(MI.getOperand(I).getImm());
+    if (!Number--)
+      return {Count ? MI.getOperand(I + 1).getReg() : Register(), Count};
+    I += 1 + Count;
+  }
+  return {};
+}
