@@ -14,33 +14,8 @@
 using namespace llvm;
 using F = CInstrIsaTEX;
 
-namespace {
-enum TexISAOpcode : unsigned {
-  ISAM = 0,
-  ISAML = 1,
-  SAM = 3,
-  SAML = 5,
-  Convolution = 8,
-  GETSIZE = 10,
-  GETINFO = 13,
-  GatherPixel = 20,
-  BindlessImage = 29,
-  ImageProcessing = 30,
-  WaveShuffle = 31,
-};
-
-/// Where source 2 has the texture and the sampler: in slots, in registers, or
-/// in tables behind one or two bases.
-enum Src2Mode : unsigned {
-  SlotMode = 0,
-  BaseMode = 4,
-  OneBaseImm = 6,
-  TwoBasesImm = 7
-};
-} // namespace
-
 static bool isResourceQuery(unsigned Opcode) {
-  return Opcode >= GETSIZE && Opcode <= GETINFO;
+  return Opcode >= TEX_GETSIZE && Opcode <= TEX_GETINFO;
 }
 
 static unsigned getLowest(unsigned Mask) {
@@ -113,15 +88,18 @@ void KGPUInstrEncoder::encodeSamplerAndTexture(const MachineInstr &MI,
   const MachineOperand *Sampler = TEXInstrInfo::getSamplerID(MI);
   const MachOpdSet Source = KGPUInstrInfo::getISASrcOpd(MI, 2);
   const bool Bindless = KGPUInstrInfo::hasBindlessOps(MI);
-  const unsigned Mode = Bindless ? TEXInstrInfo::getSrc2Mode(MI) : SlotMode;
+  const unsigned Mode =
+      Bindless ? TEXInstrInfo::getSrc2Mode(MI) : ISA_TEX_SRC2_MODE_SLOT_UNIFORM;
+  const bool IsBindlessMode = Bindless && TEXInstrInfo::isBindless(MI);
   const bool InRegister = isRegister(Texture) || isRegister(Sampler) ||
-                          Mode == OneBaseImm || Mode == TwoBasesImm;
+                          Mode == ISA_TEX_SRC2_MODE_BINDLESS_1BASE_IMM ||
+                          Mode == ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM;
   if (!InRegister) {
     F::Sampler.set(Word, getImm(Sampler) & F::Sampler.max());
     F::TextureSlot.set(Word, getImm(Texture));
     if (const MachineOperand *Weight = TEXInstrInfo::getWeightID(MI);
         Weight && Weight->isImm()) {
-      KCLC_ASSERT(Opcode == ImageProcessing &&
+      KCLC_ASSERT(Opcode == TEX_IMG &&
                   "Weight texture ID is only used for TPIP img inst");
       F::Src1.set(Word, Weight->getImm());
     }
@@ -133,9 +111,9 @@ void KGPUInstrEncoder::encodeSamplerAndTexture(const MachineInstr &MI,
     F::SampTex.set(Word, encodeTextureSource(MI, Source));
     return;
   }
-  KCLC_ASSERT(Opcode != ImageProcessing && "Currently tex.Src2En cannot be "
-                                           "handled for TPIP IMG instructions");
-  if (Type.isNewGraphics() && Mode != SlotMode && Mode != BaseMode) {
+  KCLC_ASSERT(Opcode != TEX_IMG && "Currently tex.Src2En cannot be "
+                                   "handled for TPIP IMG instructions");
+  if (Type.isNewGraphics() && IsBindlessMode) {
     Facts.BindlessResUsed = true;
     if (!isResourceQuery(Opcode))
       Facts.BindlessSampUsed = true;
@@ -145,17 +123,17 @@ void KGPUInstrEncoder::encodeSamplerAndTexture(const MachineInstr &MI,
   checkBaseID(TEXInstrInfo::getSamBaseID(MI).getImm());
   if (Source.isReg()) {
     F::SampTex.set(Word, encodeTextureSource(MI, Source));
-  } else if (Mode == OneBaseImm) {
+  } else if (Mode == ISA_TEX_SRC2_MODE_BINDLESS_1BASE_IMM) {
     F::Sampler.set(Word, getImm(Sampler) & F::Sampler.max());
     F::Texture.set(Word, getImm(Texture) & F::Texture.max());
-  } else if (Mode == TwoBasesImm) {
+  } else if (Mode == ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM) {
     const bool TextureHere = getTargetFeatureFlag(KF_SUPPORTS_TEX_SRC2_MODES);
     F::SampTex.set(Word,
                    getImm(TextureHere ? Texture : Sampler) & F::SampTex.max());
   }
   if (getTargetFeatureFlag(KF_EXTENDED_BASE_IDS))
     F::BaseHigh.set(Word, F::BaseHigh.get(Word) | (TexBase >> 3 & 1));
-  if (Mode != SlotMode && Mode != BaseMode) {
+  if (IsBindlessMode) {
     F::BaseMiddle.set(Word, TexBase >> 1 & F::BaseMiddle.max());
     F::BaseLow.set(Word, TexBase & 1);
   }
@@ -241,17 +219,17 @@ uint64_t KGPUInstrEncoder::encodeBindlessImage(const MachineInstr &MI) {
   F::Class.set(Word, KIC_TEX);
   F::Sync.set(Word, Mod::Sync.get(KGPUInstrInfo::getModifierVal(MI)));
   F::JoinPoint.set(Word, Mod::JoinPoint.get(KGPUInstrInfo::getModifierVal(MI)));
-  F::OpCode.set(Word, BindlessImage);
+  F::OpCode.set(Word, TEX_RBI);
   F::Full.set(Word, isFullSource(Layout == NoSource0 ? Src1 : Src0));
   if (Layout != NoSource0)
     F::Src0.set(Word, encodeTextureSource(MI, Src0) & F::Src0.max());
   uint64_t Source1 = Layout ? encodeTextureSource(MI, Src1) : 0;
   F::Src1.set(Word, Source1 | (Base >> 1 & 3));
   F::Flag18.set(Word, F::Flag18.get(Word) | (Layout >> 2 & 1));
-  if (Mode == TwoBasesImm) {
+  if (Mode == ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM) {
     KCLC_ASSERT(FromEnd(11) < 256 && "TEX Src2Mode 2BASE overflow for TID");
     F::SampTex.set(Word, FromEnd(11));
-  } else if (Mode == OneBaseImm) {
+  } else if (Mode == ISA_TEX_SRC2_MODE_BINDLESS_1BASE_IMM) {
     KCLC_ASSERT(FromEnd(10) < 16 && "TEX Src2Mode 1BASE overflow for SID");
     KCLC_ASSERT(FromEnd(11) < 16 && "TEX Src2Mode 1BASE overflow for TID");
     F::Sampler.set(Word, FromEnd(10));
@@ -278,9 +256,8 @@ uint64_t KGPUInstrEncoder::encodeBindlessImage(const MachineInstr &MI) {
 
 /// Compact forms in which source 1 is two immediate offsets or absent.
 void KGPUInstrEncoder::encodeSrc1Mode(const MachineInstr &MI, uint64_t &Word) {
-  enum ModeClass { SampleWithLod = 1, Sample = 3, SampleWithOffset = 4 };
   const unsigned Mode = TEXInstrInfo::getSrc1Mode(MI);
-  const unsigned Class = TEXInstrInfo::getSrc1ModeClass(MI);
+  const auto Class = TEXInstrInfo::getSrc1ModeClass(MI);
   if (Mode == 0)
     return;
   KCLC_ASSERT(!F::ProjEn.get(Word) &&
@@ -290,20 +267,20 @@ void KGPUInstrEncoder::encodeSrc1Mode(const MachineInstr &MI, uint64_t &Word) {
               "Must not have clamp attr.");
   bool BothOffsets = false, OneOffset = false;
   switch (Class) {
-  case Sample:
+  case TEXInstrInfo::Sample:
     KCLC_ASSERT((Mode == 4 || Mode == 7) && "invalid mode for SAM class");
     BothOffsets = Mode == 7;
     break;
-  case SampleWithLod:
+  case TEXInstrInfo::SampleWithLod:
     KCLC_ASSERT(Mode != 2 && "invalid mode for SAML class");
     KCLC_ASSERT(
-        !(Mode == 3 && F::OpCode.get(Word) == ISAM &&
+        !(Mode == 3 && F::OpCode.get(Word) == TEX_ISAM &&
           getTargetFeatures().getWorkarounds().ConvertIsamlToIsamAtZeroLod()));
     BothOffsets = Mode >= 6;
     OneOffset = Mode == 1;
     break;
   default:
-    KCLC_ASSERT(Class == SampleWithOffset && Mode == 4 &&
+    KCLC_ASSERT(Class == TEXInstrInfo::SampleWithOffset && Mode == 4 &&
                 "Only isam.so supported.");
     break;
   }
@@ -313,7 +290,7 @@ void KGPUInstrEncoder::encodeSrc1Mode(const MachineInstr &MI, uint64_t &Word) {
                       MI.getOperand(First + I).getImm() & F::Offsets[I].max());
   F::OffsetEn.set(Word, Mode >> 1 & 1);
   F::ProjEn.set(Word, Mode >> 2 & 1);
-  if (Class == SampleWithLod)
+  if (Class == TEXInstrInfo::SampleWithLod)
     F::Flag18.set(Word, F::Flag18.get(Word) | (Mode & 1));
 }
 
@@ -328,7 +305,7 @@ void KGPUInstrEncoder::encodeSamplerAttrs(const MachineInstr &MI,
   const InstrKind Kind(MI);
   const unsigned Opcode = Kind.getISAOpcode();
   const uint64_t Attrs = TEXInstrInfo::getSamplerAttrs(MI);
-  const bool IsISAM = Opcode == ISAM;
+  const bool IsISAM = Opcode == TEX_ISAM;
   const unsigned OffsetKind = A::OffsetKind.get(Attrs);
 
   bool Projected = A::Projected.get(Attrs);
@@ -393,7 +370,7 @@ void KGPUInstrEncoder::encodeTextureType(const MachineInstr &MI,
   const unsigned Opcode = InstrKind(MI).getISAOpcode();
   unsigned DstType = TEXInstrInfo::getDstDataType(MI);
   // An offset of this kind makes the sample return raw data.
-  if (Opcode == ISAM && DstType < 6 &&
+  if (Opcode == TEX_ISAM && DstType < 6 &&
       SamplerAttrs::OffsetKind.get(TEXInstrInfo::getSamplerAttrs(MI)) == 1)
     DstType = DstType % 2 ? U32 : U16;
   if (InstrKind(MI).is(KGPU::GETSIZEi, KGPU::GETSIZEr, KGPU::GETINFOi,
@@ -401,7 +378,7 @@ void KGPUInstrEncoder::encodeTextureType(const MachineInstr &MI,
       DstType != U16)
     fatal_error("The returned data type has to be 16-bit unsigned integer for "
                 "GETSIZE and GETINFO");
-  if ((Opcode == 14 || Opcode == 15) && DstType != F32)
+  if ((Opcode == TEX_DSX || Opcode == TEX_DSY) && DstType != F32)
     fatal_error("The dst data type has to be 32-bit float for DSX and DSY");
   F::DstType.set(Word, DstType & F::DstType.max());
 }
@@ -413,9 +390,9 @@ void KGPUInstrEncoder::noteTextureUse(uint64_t Word) {
     return;
   const bool Narrow = Mask == 1 || Mask == 3;
   Facts.Main.NarrowTextureInstrs +=
-      Narrow &&
-      (Opcode == ISAM || Opcode == ISAML || Opcode == SAM || Opcode == SAML);
-  Facts.Main.ConvolutionInstrs += Opcode == Convolution;
+      Narrow && (Opcode == TEX_ISAM || Opcode == TEX_ISAML ||
+                 Opcode == TEX_SAM || Opcode == TEX_SAML);
+  Facts.Main.ConvolutionInstrs += Opcode == TEX_CONV;
 }
 
 void KGPUInstrEncoder::encodeTextureSources(const MachineInstr &MI,
@@ -427,7 +404,7 @@ void KGPUInstrEncoder::encodeTextureSources(const MachineInstr &MI,
       (isConstant(Src0) || (Src0.Kind != MachOpdSet::None && !Src0.isReg())))
     fatal_error("source0 operand of TEX can only be GPR");
   const bool HasOnlySrc1 =
-      InstrKind(MI).getISAOpcode() == ImageProcessing && !Src0.isReg();
+      InstrKind(MI).getISAOpcode() == TEX_IMG && !Src0.isReg();
   F::Full.set(Word, DropsResult || isFullSource(HasOnlySrc1 ? Src1 : Src0));
   F::Src0.set(Word, encodeTextureSource(MI, Src0) & F::Src0.max());
   if (Src1.isReg() || Src1.Kind == MachOpdSet::FPImm)
@@ -443,12 +420,12 @@ void KGPUInstrEncoder::encodeTextureSources(const MachineInstr &MI,
 
 uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
   const unsigned Opcode = InstrKind(MI).getISAOpcode();
-  if (Opcode == BindlessImage)
+  if (Opcode == TEX_RBI)
     return encodeBindlessImage(MI);
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
   const bool DropsResult =
       KGPUInstrInfo::getISADstOpd(MI, 0).getReg(0) == KGPU::HW_R63;
-  const bool IsShuffle = Opcode == WaveShuffle;
+  const bool IsShuffle = Opcode == TEX_SHUFFLE;
   if (!(TM.CompileOpts.EnableEarlyPreamble && InPreamble)) {
     bool PerPixel = false;
     Facts.LodTextureUsed |= TEXInstrInfo::isLodEnableTexture(MI, PerPixel);
@@ -459,7 +436,7 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
   F::Sync.set(Word, Mod::Sync.get(Modifiers));
   F::JoinPoint.set(Word, Mod::JoinPoint.get(Modifiers));
   F::OpCode.set(Word, Opcode);
-  if (Opcode == GatherPixel)
+  if (Opcode == TEX_SAMGP)
     if (const MachineOperand *Pixel = TEXInstrInfo::getPixelID(MI)) {
       KCLC_ASSERT(Pixel->isImm() && "Invalid pixel ID for SAMGPx");
       F::OpCode.set(Word, (Opcode + Pixel->getImm()) & F::OpCode.max());
@@ -482,7 +459,7 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
 
   encodeSamplerAndTexture(MI, Word);
   encodeSamplerAttrs(MI, Word);
-  if (Opcode == ImageProcessing)
+  if (Opcode == TEX_IMG)
     encodeImageProcessing(MI, Word);
   if (TEXInstrInfo::isISamWithImmOffset(MI.getOpcode()) &&
       getTargetFeatureFlag(KF_SUPPORTS_IMM_BUFFER_OFFSET)) {

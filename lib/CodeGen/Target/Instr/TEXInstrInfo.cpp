@@ -1,6 +1,7 @@
 //===- TEXInstrInfo.cpp - Samples, gathers, gradients and images ----------===//
 
 #include "CodeGen/Target/Instr/TEXInstrInfo.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/Instr/OperandQueries.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -148,6 +149,18 @@ static constexpr BitField Src2Mode{0, 3}, Src1Mode{3, 3}, Src1Class{6, 2};
 
 ISA_TEX_SRC2_MODE TEXInstrInfo::getSrc2Mode(const MachineInstr &MI) {
   return ISA_TEX_SRC2_MODE(Src2Mode.get(getMode(MI)));
+}
+
+bool TEXInstrInfo::readsBaseFromA1(const MachineInstr &MI) {
+  switch (getSrc2Mode(MI)) {
+  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE:
+  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM:
+    return true;
+  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE_UNIFORM:
+    return getTargetFeatureFlag(KF_BINDLESS_MODE1_USES_A1);
+  default:
+    return false;
+  }
 }
 
 unsigned TEXInstrInfo::getSrc1Mode(const MachineInstr &MI) {

@@ -85,8 +85,12 @@ struct SamplerAttrs {
 };
 
 struct TEXInstrInfo {
-  /// What the mode of source 1 counts in.
-  enum Src1ModeClass : uint8_t {};
+  /// What the mode of source 1 means depends on the kind of sample.
+  enum Src1ModeClass : uint8_t {
+    SampleWithLod = 1,
+    Sample = 3,
+    SampleWithOffset = 4
+  };
 
   // Kinds.
   /// All that sample a texture, whatever the coordinates.
@@ -164,6 +168,8 @@ struct TEXInstrInfo {
   }
   static bool isBindless(const MachineInstr &MI) { return getMode(MI) & 3; }
   static ISA_TEX_SRC2_MODE getSrc2Mode(const MachineInstr &MI);
+  /// Whether the second base of a bindless access comes from A1.
+  static bool readsBaseFromA1(const MachineInstr &MI);
   static unsigned getSrc1Mode(const MachineInstr &MI);
   static Src1ModeClass getSrc1ModeClass(const MachineInstr &MI);
   static void setSrc2Mode(MachineInstr &MI, ISA_TEX_SRC2_MODE Mode);
