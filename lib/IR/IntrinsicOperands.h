@@ -27,15 +27,27 @@ enum SubGroupOperation : unsigned {
   OpAdd,
   OpMul,
   OpSignedMin,
-  OpMin,
+  OpMin, ///< of unsigned integers or floats
   OpSignedMax,
-  OpMax,
+  OpMax, ///< of unsigned integers or floats
   OpAnd,
   OpOr,
   OpXor,
   OpLogicalAnd,
   OpLogicalOr,
   OpLogicalXor
+};
+
+constexpr bool isMinimumOrMaximum(SubGroupOperation Operation) {
+  return Operation >= OpSignedMin && Operation <= OpMax;
+}
+
+/// Which lanes' values a lane gets the result of. Selection passes it on with
+/// the operation.
+enum SubGroupScan : unsigned {
+  ScanAll,       ///< a reduction
+  ScanInclusive, ///< those before it and its own
+  ScanExclusive  ///< those before it
 };
 
 } // namespace KGPU

@@ -32,8 +32,6 @@ using namespace llvm::KGPU;
 
 namespace {
 
-enum ScanMode { Reduce, Inclusive, Exclusive };
-
 /// What the instruction for one kind of value works with.
 struct ValueKind {
   unsigned Pseudo;
@@ -51,8 +49,8 @@ constexpr ValueKind Kinds[] = {
     {LPSEUDO_SUBG_ARITH, 0, IMOVrr, false, true},
 };
 
-/// Integer, float, half integer and half float. The numbers of the rows are
-/// those that the front end gives.
+/// A row for each SubGroupOperation: of integers, floats, half integers and
+/// half floats.
 constexpr unsigned Operations[][4] = {
     {IADDrr, FADDrr, HIADDrr, HFADDrr},
     {PSEUDO_IMUL32rr, FMULrr, IMUL16rr, HFMULrr},
@@ -133,8 +131,8 @@ private:
   const TargetInstrInfo &TII;
   const DebugLoc DL;
   const ValueKind &Kind;
-  ScanMode Mode;
-  unsigned Operation;
+  SubGroupScan Scan;
+  SubGroupOperation Operation;
   unsigned Opcode;
   /// Half values stay halves in the total where there are such registers.
   bool WidensTotal;
@@ -177,8 +175,8 @@ Expansion::Expansion(MachineInstr &MI)
       TII(*MF.getSubtarget().getInstrInfo()), DL(MI.getDebugLoc()),
       Kind(*findKind(MI)) {
   const unsigned First = Kind.Pair ? 6 : 3;
-  Mode = ScanMode(MI.getOperand(First).getImm());
-  Operation = MI.getOperand(First + 1).getImm();
+  Scan = SubGroupScan(MI.getOperand(First).getImm());
+  Operation = SubGroupOperation(MI.getOperand(First + 1).getImm());
   KCLC_ASSERT(Operation < array_lengthof(Operations));
   Opcode = Operations[Operation][Kind.Column];
   WidensTotal =
@@ -313,13 +311,12 @@ Expansion::Value Expansion::combinePairs(Place At, Value A, Value B) const {
 /// In each cluster, gives the upper half of the lanes what the last active one
 /// of the lower half has. The others, and lanes above none, get the identity.
 Expansion::Value Expansion::broadcast(Place At, Value V, int Cluster) const {
-  const bool IsLimit = Operation >= OpSignedMin && Operation <= OpMax;
   const Value Identity = getOperand(1);
   Value Result;
   for (unsigned I = 0; I < (Kind.Pair ? 2 : 1); ++I) {
     const Register Dst = MRI.createVirtualRegister(Kind.Half ? &HalfRCRegClass
                                                              : &FullRCRegClass);
-    if (!IsLimit) {
+    if (!isMinimumOrMaximum(Operation)) {
       Result[I] =
           emit(At, Kind.Half ? PSEUDO_BRCSTACTIVE16 : PSEUDO_BRCSTACTIVE32, Dst,
                V[I], Identity[I], Cluster);
@@ -371,9 +368,9 @@ void Expansion::finish(MachineBasicBlock &After, Value Running,
                        Value Before) const {
   const Place At(After, After.getFirstNonPHI());
   const Value Dst = getOperand(0);
-  const Value Result = Mode == Reduce      ? readTotal(At)
-                       : Mode == Inclusive ? Running
-                                           : Before;
+  const Value Result = Scan == ScanAll         ? readTotal(At)
+                       : Scan == ScanInclusive ? Running
+                                               : Before;
   for (unsigned I = 0; I < (Kind.Pair ? 2 : 1); ++I)
     emit(At, Kind.Copy, Dst[I], Result[I]);
   MI.eraseFromParent();
@@ -405,14 +402,14 @@ void Expansion::byClusters() {
   for (int Cluster = 2; Cluster <= Largest; Cluster *= 2) {
     const Value Lower = broadcast(Start, Running, Cluster);
     Running = combine(Start, Lower, Running);
-    if (Mode == Exclusive)
+    if (Scan == ScanExclusive)
       Before = Cluster == 2 ? Lower : combine(Start, Lower, Before);
   }
   createTotal(Start);
 
   const Value SoFar = readTotal(*Visit);
   Running = combine(*Visit, SoFar, Running);
-  if (Mode == Exclusive)
+  if (Scan == ScanExclusive)
     Before = combine(*Visit, SoFar, Before);
   emitFlow(*Visit, GETLAST, Largest, After);
   writeTotal(*Rest, Running);
