@@ -3,6 +3,7 @@
 #ifndef KCLC_CODEGEN_ENCODE_SECTIONS_METADATARECORD_H
 #define KCLC_CODEGEN_ENCODE_SECTIONS_METADATARECORD_H
 
+#include "Formats/ObjectFormat.h"
 #include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallVector.h"
 
@@ -14,6 +15,15 @@ using RecordWords = SmallVector<uint32_t, 8>;
 /// The first \p NumWords words of \p C, zeros behind its end. None when it is
 /// null or has a form that no producer uses.
 Optional<RecordWords> getFromConstant(const Constant *C, unsigned NumWords);
+
+/// The same as a record of the object format, which \p Words fills.
+template <typename Record> Record toRecord(const RecordWords &Words) {
+  static_assert(alignof(Record) == 1, "records of an object are unaligned");
+  KCLC_ASSERT(Words.size() * sizeof(uint32_t) == sizeof(Record));
+  Record R;
+  llvm::copy(Words, reinterpret_cast<KGPUObj::u32 *>(&R));
+  return R;
+}
 
 } // namespace llvm
 

@@ -29,33 +29,36 @@ static RecordWords readGlobal(const Module &M, StringRef Name,
 
 /// What the program does with its resources, beside what the producer knows.
 static uint32_t getResourceFlags(const KGPUEncodeContext &Context) {
+  using Record = KGPUDXMetaData;
   const KGPUProgramFacts &Facts = Context.Facts;
   const Module &M = Context.M;
   return getFlagWord({
-      {1 << 15, Facts.BindlessResUsed ||
-                    M.getNamedMetadata("kgpu.has.phy.ssbo.emulation.read")},
-      {1 << 16, Facts.BindlessSampUsed},
-      {1 << 17, Facts.BaseRelConstUsed},
-      {1 << 18, Facts.BaseRelUavUsed},
-      {1 << 24, Facts.TypedUavLoadUsed},
-      {1 << 25, Facts.TypedUavStoreUsed},
-      {1 << 29, Facts.BindlessWriteUsed ||
-                    M.getNamedMetadata("kgpu.has.phy.ssbo.emulation.write")},
+      {Record::BindlessResources,
+       Facts.BindlessResUsed ||
+           M.getNamedMetadata("kgpu.has.phy.ssbo.emulation.read")},
+      {Record::BindlessSamplers, Facts.BindlessSampUsed},
+      {Record::BaseRelativeConstants, Facts.BaseRelConstUsed},
+      {Record::BaseRelativeUAVs, Facts.BaseRelUavUsed},
+      {Record::TypedUAVLoads, Facts.TypedUavLoadUsed},
+      {Record::TypedUAVStores, Facts.TypedUavStoreUsed},
+      {Record::BindlessWrites,
+       Facts.BindlessWriteUsed ||
+           M.getNamedMetadata("kgpu.has.phy.ssbo.emulation.write")},
   });
 }
 
 static void setDXMetaData(KGPUEncodeContext &Context) {
-  enum { CodeSize = 2, DoubleWaves = 3, Flags = 29, Checksum = 43, Size = 46 };
   const std::string &Code = Context.Object[SECT_HW_CODE].Bytes;
-  RecordWords Record = readGlobal(Context.M, "__kstr_DXMetaInfo", Size);
+  auto Record = toRecord<KGPUDXMetaData>(
+      readGlobal(Context.M, "__kstr_DXMetaInfo", sizeof(KGPUDXMetaData) / 4));
   const bool Whole = Context.Type.Shader == KGPUObjShaderType::Compute2;
-  Record[CodeSize] = Whole ? Code.size() : 8 * Context.Facts.EndPC;
+  Record.CodeSize = Whole ? Code.size() : 8 * Context.Facts.EndPC;
   if (Context.TM.getWaveSizeMode() == Wavesize_Double)
-    Record[DoubleWaves] = 1;
-  Record[Flags] |= getResourceFlags(Context);
+    Record.DoubleWaves = 1;
+  Record.Flags = Record.Flags | getResourceFlags(Context);
   if (!Code.empty())
-    Record[Checksum] = getHWCodeCRC({Code.data(), Code.size()});
-  Context.Object.addWords(SECT_DX_METADATA, Record);
+    Record.HWCodeCRC = getHWCodeCRC({Code.data(), Code.size()});
+  Context.Object.add(SECT_DX_METADATA, Record);
 }
 
 //===----------------------------------------------------------------------===//
@@ -71,52 +74,64 @@ static const Function *getMain(const Module &M) {
   return nullptr;
 }
 
-static void setCSMetaData(KGPUEncodeContext &Context) {
-  constexpr uint32_t NoLinearId = 252;
+/// In how many dimensions the hardware may pack work-groups; 0 for none.
+static uint32_t getPackDims(const KGPUCSMetaData &Record) {
+  if (Record.WorkGroupSize[2] > 1)
+    return 0;
+  return Record.WorkGroupSize[1] > 1 ? 2 : 1;
+}
+
+static void describeMain(const KGPUEncodeContext &Context, const Function &Main,
+                         KGPUCSMetaData &Record) {
   const KGPUTargetMachine &TM = Context.TM;
+  llvm::copy(TM.get_reqd_work_group_size(*Context.MMI.getMachineFunction(Main)),
+             Record.WorkGroupSize);
+  Record.LocalMemSize = TM.get_total_local_size(Main.getName());
+  Record.HasYield = TM.get_function_attribute(&Main, FuncHasYield);
+  if (const Function *Restore =
+          Context.M.getFunction("__kstr_internal_yield_restore");
+      Restore && Record.HasYield)
+    Record.YieldRestorePC = Context.Code.getEntryPC(*Restore).getValueOr(0);
+  Record.UsesLocalId = TM.get_function_attribute(&Main, FuncUsesLocalId);
+  if (!Context.M.getNamedMetadata("kgpu.enable.wg.packing"))
+    Record.WGPackDims = getPackDims(Record);
+}
+
+static void setCSMetaData(KGPUEncodeContext &Context) {
   const Module &M = Context.M;
-  RecordWords Record(20, 0);
+  KGPUCSMetaData Record = {};
   const Function *Main = getMain(M);
-  if (Main) {
-    const auto Size =
-        TM.get_reqd_work_group_size(*Context.MMI.getMachineFunction(*Main));
-    std::copy(Size.begin(), Size.end(), Record.begin());
-    Record[7] = TM.get_total_local_size(Main->getName());
-    Record[11] = TM.get_function_attribute(Main, FuncHasYield);
-    if (const Function *Restore =
-            M.getFunction("__kstr_internal_yield_restore");
-        Restore && Record[11])
-      Record[12] = Context.Code.getEntryPC(*Restore).getValueOr(0);
-    Record[13] = TM.get_function_attribute(Main, FuncUsesLocalId);
-    if (!M.getNamedMetadata("kgpu.enable.wg.packing"))
-      Record[18] = Size[2] > 1 ? 0 : Size[1] > 1 ? 2 : 1;
-  }
+  if (Main)
+    describeMain(Context, *Main, Record);
 
   const uint32_t Empty = Context.get_CL_globals("$DX_empty_vec4");
   auto OrEmpty = [&](const char *Name) {
     const uint32_t Number = Context.get_CL_globals(Name);
     return Number ? Number : Empty;
   };
-  Record[3] = OrEmpty("_CL_group_offset");
-  Record[4] = Context.get_CL_globals("_CL_group_id");
-  Record[5] = Context.get_CL_globals("_CL_local_id");
-  Record[6] = OrEmpty("_CL_local_size");
-  Record[9] = Empty;
-  Record[10] = Context.get_CL_globals("_CL_num_groups");
-  Record[14] = Main && TM.UsesLocalLinearId
-                   ? Context.get_CL_globals("_CL_local_linear_id")
-                   : NoLinearId;
-  Record[8] =
-      (M.getNamedMetadata("kgpu.disable.tiled.wi.rasterization") ? 4 : 0) |
-      (M.getNamedMetadata("kgpu.enable.wg.packing") ? 8 : 0);
-  std::fill_n(&Record[15], 3, 1);
-  if (const NamedMDNode *Factors =
-          M.getNamedMetadata("kgpu.small.workgroupu.packfactor"))
-    for (unsigned I = 0; I < 3; ++I)
-      Record[15 + I] =
-          mdconst::extract<ConstantInt>(Factors->getOperand(0)->getOperand(I))
-              ->getZExtValue();
-  Context.Object.addWords(SECT_CS_METADATA, Record);
+  Record.GroupOffsetReg = OrEmpty("_CL_group_offset");
+  Record.GroupIdReg = Context.get_CL_globals("_CL_group_id");
+  Record.LocalIdReg = Context.get_CL_globals("_CL_local_id");
+  Record.LocalSizeReg = OrEmpty("_CL_local_size");
+  Record.EmptyVec4Reg = Empty;
+  Record.NumGroupsReg = Context.get_CL_globals("_CL_num_groups");
+  Record.LocalLinearIdReg = Main && Context.TM.UsesLocalLinearId
+                                ? Context.get_CL_globals("_CL_local_linear_id")
+                                : KGPUCSMetaData::NoLocalLinearId;
+  Record.Flags = getFlagWord({
+      {KGPUCSMetaData::NoTiledRasterization,
+       M.getNamedMetadata("kgpu.disable.tiled.wi.rasterization") != nullptr},
+      {KGPUCSMetaData::PacksWorkGroups,
+       M.getNamedMetadata("kgpu.enable.wg.packing") != nullptr},
+  });
+  const NamedMDNode *Factors =
+      M.getNamedMetadata("kgpu.small.workgroupu.packfactor");
+  for (unsigned I = 0; I < 3; ++I)
+    Record.PackFactor[I] = Factors ? mdconst::extract<ConstantInt>(
+                                         Factors->getOperand(0)->getOperand(I))
+                                         ->getZExtValue()
+                                   : 1;
+  Context.Object.add(SECT_CS_METADATA, Record);
 }
 
 //===----------------------------------------------------------------------===//
