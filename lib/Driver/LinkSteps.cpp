@@ -4,6 +4,7 @@
 #include "Driver/Instance.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/Marks.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/RequestPipelines.h"
 #include "Support/WriteFile.h"
@@ -34,9 +35,9 @@ bool clanglib::PreLinkTimeOptimize(Module &M) {
   if (!Options.RunPreLinkOptimization)
     return true;
   if (Options.RayTracingKernel)
-    M.getOrInsertNamedMetadata("is_ray_tracing_kernel");
+    M.getOrInsertNamedMetadata(KGPU::Mark::RayTracingKernel);
   if (Options.NoSubgroupIFP)
-    M.getOrInsertNamedMetadata("no_subgroup_ifp");
+    M.getOrInsertNamedMetadata(KGPU::Mark::NoSubGroupProgress);
   return EmitBackendOutput(M, /*BeforeLink=*/true);
 }
 

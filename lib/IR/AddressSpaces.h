@@ -11,8 +11,8 @@ enum AddressSpace : unsigned {
   CONSTANT_ADDR_SPACE = 2,
   LOCAL_ADDR_SPACE = 3,
   GENERIC_ADDR_SPACE = 4,
-  /// Registers that the lanes of a wave share.
-  SHARED_REGISTER_ADDR_SPACE = 5,
+  /// Registers that all lanes of a wave share.
+  UNIFORM_REGISTER_ADDR_SPACE = 5,
   /// Data in constant registers. A pointer counts bytes from its start, in 32
   /// bits. Only the code generator makes these, between its own passes.
   CONSTANT_FILE_ADDR_SPACE = 6,

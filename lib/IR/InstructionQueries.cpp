@@ -3,6 +3,7 @@
 #include "IR/GraphicsMetadata.h"
 #include "IR/IntrinsicCatalogue.h"
 #include "IR/KGPUIntrinsics.h"
+#include "IR/Metadata/Marks.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -66,7 +67,8 @@ bool llvm::canUseImmediateOffset(const Instruction &User, const Value &Offset) {
   case Intrinsic::kgpu_load_uav:
     return User.getOperand(3) == &Offset;
   case Intrinsic::kgpu_ldc:
-    return User.getOperand(3) == &Offset && User.hasMetadata("promote.ldc");
+    return User.getOperand(3) == &Offset &&
+           User.hasMetadata(KGPU::Mark::PromotedLoad);
   default:
     return false;
   }

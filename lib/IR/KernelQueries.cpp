@@ -1,26 +1,21 @@
 #include "IR/KernelQueries.h"
 #include "IR/AttributeWord.h"
 #include "IR/KGPUIntrinsics.h"
+#include "IR/Metadata/KernelList.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 
-Function *KGPU::getListedFunction(const MDNode &Entry) {
-  return Entry.getNumOperands()
-             ? mdconst::dyn_extract_or_null<Function>(Entry.getOperand(0))
-             : nullptr;
-}
-
 bool KGPU::isOpenclKernelFunction(const Function &F) {
   AttributeWord Word = getAttributeWord(F);
   if (Word.has(AttrKernel) || Word.has(AttrStateFunction))
     return true;
-  const NamedMDNode *Kernels =
-      F.getParent()->getNamedMetadata("opencl.kernels");
-  return Kernels && any_of(Kernels->operands(), [&](const MDNode *Node) {
-           return getListedFunction(*Node) == &F;
-         });
+  return findEntry(getKernelList(*F.getParent()), F);
+}
+
+bool KGPU::isEntryFunction(const Function &F) {
+  return F.getName() == "main" || isOpenclKernelFunction(F);
 }
 
 bool KGPU::isYieldHandler(const Function &F) {

@@ -11,17 +11,14 @@
 namespace llvm {
 class Argument;
 class Function;
-class MDNode;
 class Type;
 
 namespace KGPU {
 
-/// The function that an entry of a list such as "opencl.kernels" speaks of;
-/// null if it was removed.
-Function *getListedFunction(const MDNode &Entry);
-
 /// Kernels and state functions: what the runtime may start.
 bool isOpenclKernelFunction(const Function &F);
+/// Where the hardware starts a program: a kernel, or the "main" of a shader.
+bool isEntryFunction(const Function &F);
 /// Saves or restores the state of kernels that the runtime suspends.
 bool isYieldHandler(const Function &F);
 

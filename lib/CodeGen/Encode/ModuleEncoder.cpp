@@ -9,6 +9,7 @@
 #include "CodeGen/Encode/Sections/Sections.h"
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/Marks.h"
 #include "Support/SimpleTimer.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/CallGraph.h"
@@ -72,7 +73,7 @@ static void addCallTree(const CallGraphNode &Kernel,
 std::vector<const Function *>
 KGPUModuleEncoder::getCodeOrder(const Module &M) const {
   SetVector<const Function *> Functions;
-  if (M.getNamedMetadata("split.cl.program")) {
+  if (M.getNamedMetadata(KGPU::Mark::SplitProgram)) {
     const CallGraph &Calls = getAnalysis<CallGraphWrapperPass>().getCallGraph();
     for (const Function &F : M)
       if (isOpenclKernelFunction(F))

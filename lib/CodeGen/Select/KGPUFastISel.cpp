@@ -1,6 +1,7 @@
 //===- KGPUFastISel.cpp - Dispatch and the ends of a function -------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
+#include "IR/Metadata/LocalBroadcast.h"
 #include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
@@ -26,27 +27,10 @@ KGPUFastISel::KGPUFastISel(FunctionLoweringInfo &FuncInfo)
     ScratchLMBaseReg = createResultRegs(&KGPU::FullRCRegClass,
                                         getPointerBits(GLOBAL_ADDR_SPACE) / 32,
                                         KGPURI::RegMustVec);
-  readBroadcastControl();
+  LMBroadcastControl = KGPU::getLocalBroadcasts(*F.getParent());
   for (const Instruction &I : instructions(F))
     if (auto *Alloca = dyn_cast<AllocaInst>(&I))
       registerStaticAlloc(*Alloca);
-}
-
-void KGPUFastISel::readBroadcastControl() {
-  const NamedMDNode *Control =
-      FuncInfo.Fn->getParent()->getNamedMetadata("lm_broadcast_control");
-  if (!Control)
-    return;
-  for (const MDNode *Node : Control->operands()) {
-    // The optimiser leaves an empty place for a variable that it has removed.
-    if (!Node->getOperand(0))
-      continue;
-    auto *G = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));
-    auto *Class =
-        mdconst::dyn_extract_or_null<ConstantInt>(Node->getOperand(1));
-    KCLC_ASSERT(G && Class && Class->getZExtValue() <= 2);
-    LMBroadcastControl[G] = Class->getZExtValue();
-  }
 }
 
 bool KGPUFastISel::fastSelectInstruction(const Instruction *I) {

@@ -25,6 +25,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
 #include "IR/KGPUIntrinsics.h"
+#include "IR/Metadata/ConstantFileLocation.h"
 #include "IR/SymbolAllocInfo.h"
 #include <deque>
 
@@ -297,9 +298,9 @@ public:
   /// Wishes for neighbouring registers, so that loads can be joined.
   void addCombineInstForVect(Register First, unsigned Count, bool IsVolatile);
   /// \p Offset is in bytes from the load's pointer.
-  void KGPUFastEmitConstantMemoryLoadFromMetadata(const MDNode &MD,
-                                                  const Instruction &I,
-                                                  int Offset = 0);
+  void KGPUFastEmitConstantMemoryLoadFromMetadata(
+      const KGPU::ConstantFileLocation &Location, const Instruction &I,
+      int Offset = 0);
 
   //===--------------------------------------------------------------------===//
   // Globals that live in registers
@@ -347,7 +348,6 @@ private:
   void preAllocateGlobalConstants();
   void preAllocateGlobalInternals();
   void checkForArchWithSmallLM();
-  void readBroadcastControl();
   void registerStaticAlloc(const AllocaInst &Alloca);
   void initializeScratchLMBase();
   void defineGlobalRegisters();
@@ -495,7 +495,7 @@ private:
   /// Registers that something outside the function fills in.
   SmallVector<const AllocRegInfo *, 16> ExtendedGlobalRegs;
   /// How loads of local variables are broadcast, by class.
-  DenseMap<const Value *, unsigned> LMBroadcastControl;
+  DenseMap<const GlobalVariable *, unsigned> LMBroadcastControl;
   bool HasExitPoint = false;
 };
 

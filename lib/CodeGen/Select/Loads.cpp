@@ -52,7 +52,8 @@ static unsigned getDeviceCoherentLoad(MVT VT, bool Is64Bit) {
 uint64_t KGPUFastISel::getBroadcastMods(const Value *Pointer) const {
   if (LMBroadcastControl.empty())
     return 0;
-  auto It = LMBroadcastControl.find(getUnderlyingObject(Pointer, 0));
+  auto It = LMBroadcastControl.find(
+      dyn_cast<GlobalVariable>(getUnderlyingObject(Pointer, 0)));
   return It == LMBroadcastControl.end()
              ? 0
              : Mod::BroadcastClass.of(It->second + 1);
@@ -152,8 +153,8 @@ bool KGPUFastISel::KGPUSelectLoad(const Instruction &I) {
                             ? MemoryAccess::AllDevices
                             : MemoryAccess::Plain;
 
-  if (const MDNode *Promoted = Load.getMetadata("promote.to.buffer")) {
-    KGPUFastEmitConstantMemoryLoadFromMetadata(*Promoted, I);
+  if (const auto Location = KGPU::ConstantFileLocation::of(Load)) {
+    KGPUFastEmitConstantMemoryLoadFromMetadata(*Location, I);
     return true;
   }
   KGPUAddressMode AM;

@@ -21,7 +21,7 @@ static bool isLoadComponent(const Value *V) {
 static bool isPromotedAddress(const Value *V) {
   auto *I = dyn_cast<Instruction>(V);
   return I && I->getType()->isPointerTy() && !isa<LoadInst>(I) &&
-         I->getMetadata("promote.to.buffer");
+         KGPU::ConstantFileLocation::of(*I);
 }
 
 unsigned KGPUFastISel::getNumRegsForValue(const Value *V) const {

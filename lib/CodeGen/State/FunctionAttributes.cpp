@@ -49,10 +49,6 @@ constexpr AttributeRule Rules[NumFuncAttrs] = {
 // R0.W. Kernels whose callees need a stack agree on it as stack pointer.
 constexpr int SharedStackPointer = 261;
 constexpr int LargestWorkGroup = 1024;
-
-bool isEntryFunction(const Function &F) {
-  return F.getName() == "main" || isOpenclKernelFunction(F);
-}
 } // namespace
 
 CallGraphInfo::CallGraphInfo() {

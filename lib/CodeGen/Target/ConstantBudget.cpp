@@ -4,6 +4,7 @@
 #include "CodeGen/Target/ValueTypes.h"
 #include "IR/AddressSpaces.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/MaxConstantSize.h"
 #include "Support/Recovery.h"
 
 using namespace llvm;
@@ -100,27 +101,6 @@ unsigned KGPU::getCLKernelArgNumElements(const Argument &Arg,
   return getNumElementsForVT(TM.getTargetLowering()->getValueType(
       Arg.getParent()->getParent()->getDataLayout(), Arg.getType(),
       /*AllowUnknown=*/true));
-}
-
-int KGPU::getMaxConstantSize(const Function &Kernel, unsigned ArgIndex) {
-  const NamedMDNode *Sizes =
-      Kernel.getParent()->getNamedMetadata("max_constant_size");
-  if (!Sizes)
-    return -1;
-  auto GetInt = [](const MDNode &Node, unsigned I) -> int {
-    auto *Value = mdconst::dyn_extract_or_null<ConstantInt>(Node.getOperand(I));
-    return Value ? Value->getSExtValue() : -1;
-  };
-  for (const MDNode *Node : Sizes->operands()) {
-    if (Node->getNumOperands() < 2 ||
-        mdconst::dyn_extract_or_null<Function>(Node->getOperand(0)) != &Kernel)
-      continue;
-    auto *Pairs = dyn_cast_or_null<MDNode>(Node->getOperand(1));
-    for (unsigned I = 0; Pairs && I + 1 < Pairs->getNumOperands(); I += 2)
-      if (GetInt(*Pairs, I) == int(ArgIndex))
-        return GetInt(*Pairs, I + 1);
-  }
-  return -1;
 }
 
 // The components of the data behind \p Arg, if it may move into registers.

@@ -40,8 +40,6 @@ getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
 int getNumAggregates(const Module &M);
 unsigned getCLKernelArgNumElements(const Argument &Arg,
                                    const KGPUTargetMachine &TM);
-/// The bytes that the kernel reads through a constant pointer; -1: unknown.
-int getMaxConstantSize(const Function &Kernel, unsigned ArgIndex);
 
 /// Size of the first scalar in \p Ty.
 unsigned getScalarSizeInBytesFromTD(Type *Ty, const DataLayout &DL);

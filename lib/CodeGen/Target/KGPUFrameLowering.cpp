@@ -85,11 +85,6 @@ private:
 };
 } // namespace
 
-static bool isMainOrKernel(const MachineFunction &MF) {
-  return MF.getName() == "main" ||
-         KGPU::isOpenclKernelFunction(MF.getFunction());
-}
-
 static bool isYieldRestore(const MachineFunction &MF) {
   return MF.getName() == "__kstr_internal_yield_restore";
 }
@@ -143,7 +138,8 @@ static MachineBasicBlock &choosePrologueBlock(MachineFunction &MF) {
 void KGPUFrameLowering::emitPrologue(MachineFunction &MF,
                                      MachineBasicBlock &) const {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  bool IsRestore = isYieldRestore(MF), IsEntry = isMainOrKernel(MF);
+  bool IsRestore = isYieldRestore(MF),
+       IsEntry = KGPU::isEntryFunction(MF.getFunction());
   if (holdsOnlyArguments(MF, IsEntry || IsRestore))
     return markArgumentsDead(MF);
 
@@ -182,7 +178,7 @@ void KGPUFrameLowering::emitPrologue(MachineFunction &MF,
 
 void KGPUFrameLowering::emitEpilogue(MachineFunction &MF,
                                      MachineBasicBlock &MBB) const {
-  bool IsEntry = isMainOrKernel(MF);
+  bool IsEntry = KGPU::isEntryFunction(MF.getFunction());
   if (holdsOnlyArguments(MF, IsEntry))
     return markArgumentsDead(MF);
   StackCode Code(MBB, MBB.getFirstTerminator());

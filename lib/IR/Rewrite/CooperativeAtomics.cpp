@@ -1,4 +1,5 @@
 #include "IR/Rewrite/CooperativeAtomics.h"
+#include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/Rewrite/Atomic64.h"
@@ -119,9 +120,10 @@ void CooperativeAtomic::replace() {
   bool IsUsed = !Atomic.use_empty();
   if (IsUsed)
     for (unsigned P = 0; P != Type->getIntegerBitWidth() / 32; ++P)
-      Shared.push_back(call(Intrinsic::kgpu_alloc_temp_regs,
-                            B.getInt32Ty()->getPointerTo(5),
-                            {B.getInt32(2), B.getInt32(1), B.getInt64(0)}));
+      Shared.push_back(
+          call(Intrinsic::kgpu_alloc_temp_regs,
+               B.getInt32Ty()->getPointerTo(UNIFORM_REGISTER_ADDR_SPACE),
+               {B.getInt32(2), B.getInt32(1), B.getInt64(0)}));
   countLanes();
   Value *Total = B.CreateZExt(Counts[NumWords - 1], Type);
   Value *IsElected = call(Intrinsic::kgpu_getone, {}, {});

@@ -40,7 +40,7 @@ SharedWords::SharedWords(ExpandedCall &E, unsigned Count) : E(E) {
     Registers.push_back(
         E.call(Intrinsic::kgpu_alloc_temp_regs,
                {B.getInt32(UniformRegisters), B.getInt32(1), B.getInt64(0)},
-               PointerType::get(B.getInt32Ty(), SHARED_REGISTER_ADDR_SPACE)));
+               PointerType::get(B.getInt32Ty(), UNIFORM_REGISTER_ADDR_SPACE)));
 }
 
 void SharedWords::write(unsigned N, Value *Word) {

@@ -8,6 +8,7 @@
 
 #include "IR/AddressSpaces.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/MaxConstantSize.h"
 #include "Transforms/OpenCL/Passes.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
@@ -60,38 +61,24 @@ static Optional<int64_t> findAccessRange(const Value &Pointer,
   return End;
 }
 
-/// Whether \p Sizes has what the program itself says.
-static bool hasSizes(const NamedMDNode *Sizes, const Function &Kernel) {
-  return Sizes && any_of(Sizes->operands(), [&](const MDNode *Node) {
-           return KGPU::getListedFunction(*Node) == &Kernel;
-         });
-}
-
 bool ConstantBufferDetection::runOnModule(Module &M) {
-  LLVMContext &C = M.getContext();
-  const auto GetNumber = [&](uint64_t Value) {
-    return ConstantAsMetadata::get(
-        ConstantInt::get(Type::getInt32Ty(C), Value));
-  };
   bool Changed = false;
   for (Function &F : M) {
     if (F.isDeclaration() || !KGPU::isOpenclKernelFunction(F) ||
-        hasSizes(M.getNamedMetadata("max_constant_size"), F))
+        KGPU::hasMaxConstantSizes(F))
       continue;
-    SmallVector<Metadata *, 8> Pairs;
+    SmallVector<KGPU::MaxConstantSize, 4> Sizes;
     for (const Argument &A : F.args()) {
       const auto *Pointer = dyn_cast<PointerType>(A.getType());
       if (!Pointer || Pointer->getAddressSpace() != CONSTANT_ADDR_SPACE)
         continue;
       const auto Range = findAccessRange(A, M.getDataLayout());
       if (Range && *Range && isInt<32>(*Range))
-        Pairs.append({GetNumber(A.getArgNo()), GetNumber(*Range)});
+        Sizes.push_back({A.getArgNo(), uint32_t(*Range)});
     }
-    if (Pairs.empty())
+    if (Sizes.empty())
       continue;
-    M.getOrInsertNamedMetadata("max_constant_size")
-        ->addOperand(
-            MDNode::get(C, {ValueAsMetadata::get(&F), MDNode::get(C, Pairs)}));
+    KGPU::addMaxConstantSizes(F, Sizes);
     Changed = true;
   }
   return Changed;

@@ -2,6 +2,7 @@
 
 #include "IR/AttributeWord.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/KernelList.h"
 #include "Transforms/OpenCL/Passes.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -51,7 +52,7 @@ bool KernelElimination::runOnModule(Module &M) {
     KGPU::setAttributeWord(*F,
                            KGPU::getAttributeWord(*F).remove(KGPU::AttrKernel));
 
-  NamedMDNode *Kernels = M.getNamedMetadata("opencl.kernels");
+  NamedMDNode *Kernels = KGPU::getKernelList(M);
   if (!Kernels)
     return !Others.empty();
   SmallVector<MDNode *, 8> Nodes;

@@ -1,5 +1,6 @@
 //===- KernelSPLockInit.cpp - Locks in local memory start open ------------===//
 
+#include "IR/AddressSpaces.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Transforms/OpenCL/Passes.h"
@@ -44,10 +45,11 @@ static void openLocks(Function &Kernel) {
   IRBuilder<> B(&Kernel.getEntryBlock().front());
   Module *M = Kernel.getParent();
   for (unsigned Lock : Locks)
-    B.CreateAlignedStore(B.getInt32(0),
-                         B.CreateCall(KGPU::getDeclaration(
-                             M, Lock, B.getInt32Ty()->getPointerTo(3))),
-                         Align(4));
+    B.CreateAlignedStore(
+        B.getInt32(0),
+        B.CreateCall(KGPU::getDeclaration(
+            M, Lock, B.getInt32Ty()->getPointerTo(LOCAL_ADDR_SPACE))),
+        Align(4));
   B.CreateCall(KGPU::getDeclaration(M, Intrinsic::kstr_barrier), B.getInt32(1));
 }
 

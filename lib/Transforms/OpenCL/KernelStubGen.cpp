@@ -10,6 +10,7 @@
 #include "IR/AttributeWord.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/KernelList.h"
 #include "Support/Recovery.h"
 #include "Transforms/OpenCL/Passes.h"
 #include "llvm/IR/IRBuilder.h"
@@ -88,11 +89,10 @@ static void makeOrdinary(Function &Body) {
 }
 
 static void replaceInKernelList(Function &Body, Function &Stub) {
-  NamedMDNode *Kernels = Body.getParent()->getNamedMetadata("opencl.kernels");
+  NamedMDNode *Kernels = KGPU::getKernelList(*Body.getParent());
   KCLC_ASSERT(Kernels && "opencl kernels cannot be found in medadata!");
-  for (MDNode *Node : Kernels->operands())
-    if (KGPU::getListedFunction(*Node) == &Body)
-      Node->replaceOperandWith(0, ValueAsMetadata::get(&Stub));
+  if (MDNode *Entry = KGPU::findEntry(Kernels, Body))
+    Entry->replaceOperandWith(0, ValueAsMetadata::get(&Stub));
 }
 
 bool KernelStubGen::runOnModule(Module &M) {

@@ -8,6 +8,7 @@
 
 #include "Transforms/OpenCL/PrintfLowering.h"
 #include "Formats/CLPrintf.h"
+#include "IR/AddressSpaces.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 #include "Transforms/OpenCL/PrintfMetadata.h"
@@ -37,7 +38,7 @@ private:
 class PrintfWriter {
 public:
   explicit PrintfWriter(Module &M)
-      : M(M), B(M.getContext()), Buffer(B.getInt8PtrTy(1)) {}
+      : M(M), B(M.getContext()), Buffer(B.getInt8PtrTy(GLOBAL_ADDR_SPACE)) {}
 
   /// What the call yields: 0, or -1 when the buffer is full.
   Value *writeRecord(CallInst &Printf, const PrintfMetadataWriter::Call &Call);
@@ -54,7 +55,7 @@ private:
   }
   Value *getWordAddress(Value *Base, unsigned Offset) {
     return B.CreateBitCast(getAddress(Base, B.getInt32(Offset)),
-                           B.getInt32Ty()->getPointerTo(1));
+                           B.getInt32Ty()->getPointerTo(GLOBAL_ADDR_SPACE));
   }
 
   Module &M;
@@ -187,7 +188,7 @@ void PrintfWriter::store(Value *Element, Value *Address, unsigned Offset) {
     Type *Piece = B.getIntNTy(Unit);
     Value *To =
         B.CreateBitCast(getAddress(Address, B.getInt32(Offset + Bit / 8)),
-                        Piece->getPointerTo(1));
+                        Piece->getPointerTo(GLOBAL_ADDR_SPACE));
     B.CreateStore(B.CreateTrunc(B.CreateLShr(Whole, Bit), Piece), To);
   }
 }

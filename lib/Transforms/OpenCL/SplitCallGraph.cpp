@@ -8,6 +8,7 @@
 #include "IR/AttributeWord.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/Marks.h"
 #include "Transforms/OpenCL/Passes.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/InstIterator.h"
@@ -83,7 +84,7 @@ bool SplitCallGraph::runOnModule(Module &M) {
             Call->setCalledFunction(Callee);
     }
   }
-  M.getOrInsertNamedMetadata("split.cl.program");
+  M.getOrInsertNamedMetadata(KGPU::Mark::SplitProgram);
   return true;
 }
 

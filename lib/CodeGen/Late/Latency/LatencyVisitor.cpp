@@ -31,9 +31,8 @@ static bool isGeometryOrHullMain(const KGPUTargetMachine &TM,
 
 /// What may be pending when a function starts.
 static Need getEntryNeeds(const KGPUTargetMachine &TM, const Function &F) {
-  bool IsKernel = isOpenclKernelFunction(F);
-  if ((IsKernel || F.getName() == "main") && !isGeometryOrHullMain(TM, F))
-    return {0, uint8_t(IsKernel ? Need::Long : Need::NoSync)};
+  if (isEntryFunction(F) && !isGeometryOrHullMain(TM, F))
+    return {0, uint8_t(isOpenclKernelFunction(F) ? Need::Long : Need::NoSync)};
   return {CallBoundaryCycles - 1, Need::Both};
 }
 

@@ -149,8 +149,9 @@ unsigned ConstantFile::promoteArguments(ArrayRef<ArgVal> Candidates,
       ++NumArgsLeft;
       continue;
     }
-    Reads.redirect(*moveIntoFile(Pointee, nullptr), Record.Serial,
-                   Record.NumWords, RegisterReads::OfArgument);
+    Reads.redirect(
+        *moveIntoFile(Pointee, nullptr),
+        {Record.Serial, Record.NumWords, ConstantFileLocation::Argument});
     Record.Promoted = true;
     Record.ConstantBase = Next;
     TM.addEntryToConstArgMap(Record.Serial, Record);
@@ -209,7 +210,7 @@ bool ConstantFile::promoteGlobal(GlobalVariable &G) {
   Record.ElementBits = Bits;
   Record.First = NextData * (32 / Bits);
   GlobalVariable *Data = moveIntoFile(Ty, G.getInitializer());
-  Reads.redirect(*Data, Record.First, Count, RegisterReads::InScalars);
+  Reads.redirect(*Data, {Record.First, Count, ConstantFileLocation::Scalar});
   Data->takeName(&G);
   G.eraseFromParent();
   TM.addPromotedConstantsInfo(Data, Record);

@@ -59,8 +59,8 @@ static PointerType *moveType(Type *Ty) {
                                              CONSTANT_FILE_ADDR_SPACE);
 }
 
-void RegisterReads::redirect(GlobalVariable &Data, uint32_t First,
-                             uint32_t Size, Place Kind) {
+void RegisterReads::redirect(GlobalVariable &Data,
+                             const ConstantFileLocation &Location) {
   for (Use &U : make_early_inc_range(Root->uses()))
     U.set(&Data);
   for (Instruction *I : Addresses) {
@@ -69,16 +69,10 @@ void RegisterReads::redirect(GlobalVariable &Data, uint32_t First,
         Operand.set(UndefValue::get(moveType(Operand->getType())));
     I->mutateType(moveType(I->getType()));
   }
-  Type *Int32 = Type::getInt32Ty(Data.getContext());
-  SmallVector<Metadata *, 3> Operands;
-  for (uint32_t Value : {First, Size, uint32_t(Kind)})
-    Operands.push_back(ConstantAsMetadata::get(ConstantInt::get(Int32, Value)));
-  MDNode *Location = MDNode::get(Data.getContext(), Operands);
-  for (Instruction *I : Reads) {
-    I->setMetadata("promote.to.buffer", Location);
+  Location.attachTo(Reads.getArrayRef());
+  for (Instruction *I : Reads)
     if (auto *Call = dyn_cast<CallInst>(I))
       Call->setCalledFunction(
           getDeclaration(Data.getParent(), getIntrinsicID(*Call),
                          {Call->getType(), Call->getArgOperand(0)->getType()}));
-  }
 }

@@ -3,14 +3,14 @@
 // Constant data that fits into the constant file needs no loads from memory.
 // Pointers into such data move to an address space of their own, where they
 // count bytes from the start of the data and take one register in either form.
-// Each load through them says where the data is in its metadata
-// "promote.to.buffer".
+// Each load through them says where the data is (ConstantFileLocation.h).
 //
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_REGISTERREADS_H
 #define KCLC_CODEGEN_PREPARE_CONSTANTS_REGISTERREADS_H
 
+#include "IR/Metadata/ConstantFileLocation.h"
 #include "llvm/ADT/SetVector.h"
 
 namespace llvm {
@@ -27,14 +27,9 @@ public:
   /// serve: a write, a read of another size than \p ScalarBits, ...
   bool collect(Value &Root, unsigned ScalarBits);
 
-  enum Place : uint32_t {
-    InScalars = 0,  ///< First counts scalars of the data's own size.
-    OfArgument = 1, ///< First is the serial number of a kernel argument.
-  };
   /// Lets the reads start from \p Data, which lives in the space of constant
   /// registers, instead of the root.
-  void redirect(GlobalVariable &Data, uint32_t First, uint32_t Size,
-                Place Kind);
+  void redirect(GlobalVariable &Data, const ConstantFileLocation &Location);
 
 private:
   Value *Root = nullptr;

@@ -1,6 +1,7 @@
 //===- AddressesAndOverflow.cpp - Sums with a carry, and short sequences --===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
+#include "IR/Metadata/Marks.h"
 
 using namespace llvm;
 
@@ -25,7 +26,7 @@ bool llvm::KGPUHandleCalcAddr(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   }
   bool IsNonNegative =
       !S.isCLKernelModule() ||
-      I.getModule()->getNamedMetadata("llvm.nonnegative_offset.enable");
+      I.getModule()->getNamedMetadata(KGPU::Mark::NonNegativeOffsets);
   S.enforceGPRFor64bitVal(Base, /*IsPair=*/true);
   if (IsNonNegative)
     S.buildUnsignedSum64(Dst, Base, Sum);

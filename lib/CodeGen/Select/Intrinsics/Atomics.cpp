@@ -1,6 +1,7 @@
 //===- Atomics.cpp - Atomic operations and the fences around them ---------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
+#include "IR/Metadata/Marks.h"
 
 using namespace llvm;
 
@@ -304,7 +305,7 @@ bool llvm::KGPUHandleAtomicOperation(KGPUFastISel &S, const Instruction &I) {
     emitPreAtomicRMW(S, Order, Scope);
   if (isReleaseOrStronger(Order))
     emitFenceForOthers(S, I, Scope, Order,
-                       I.getMetadata("need.sync.for.global.fence"));
+                       I.getMetadata(KGPU::Mark::SyncForGlobalFence));
 
   Register Dst = S.getKGPURegForValue(&I);
   if (Exchange) {

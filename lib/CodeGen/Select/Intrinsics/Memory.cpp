@@ -137,8 +137,8 @@ bool llvm::KGPUHandleLoadComponentIntrinsic(KGPUFastISel &S, const CallInst &I,
   MVT VT = S.getLegalType(I.getType()).getSimpleVT();
   KCLC_ASSERT(!VT.isVector() && VT != MVT::i64);
   const int Offset = getConstantArg(I, 1).getZExtValue() * VT.getStoreSize();
-  if (const MDNode *Promoted = I.getMetadata("promote.to.buffer")) {
-    S.KGPUFastEmitConstantMemoryLoadFromMetadata(*Promoted, I, Offset);
+  if (const auto Location = KGPU::ConstantFileLocation::of(I)) {
+    S.KGPUFastEmitConstantMemoryLoadFromMetadata(*Location, I, Offset);
     return true;
   }
   KGPUAddressMode AM;

@@ -1,6 +1,7 @@
 //===- Sync.cpp - Barriers and fences -------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
+#include "IR/Metadata/Marks.h"
 
 using namespace llvm;
 
@@ -121,7 +122,7 @@ void llvm::KGPUSelectFenceHelper(KGPUFastISel &S, SynchronizationScope Scope,
 void llvm::KGPUSelectFence(KGPUFastISel &S, const FenceInst &I) {
   KGPUSelectFenceHelper(S, KGPU::getSynchScope(I), I.getOrdering(),
                         KGPU::getMemoryTypes(I),
-                        I.getMetadata("need.sync.for.global.fence"));
+                        I.getMetadata(KGPU::Mark::SyncForGlobalFence));
 }
 
 //===----------------------------------------------------------------------===//
@@ -172,7 +173,7 @@ bool llvm::KGPUHandleSyncIntrinsic(KGPUFastISel &S, const CallInst &I,
     KGPUGeneratePreSyncFence(S, Flags, Scope, IsFullFence);
   if (!IsSubgroupBarrier)
     KGPUGenerateSyncFence(S, getSyncOpcodes(ID), Flags,
-                          I.getMetadata("need.sync.for.global.fence"),
+                          I.getMetadata(KGPU::Mark::SyncForGlobalFence),
                           /*AllowSplit=*/!IsBarrier);
   if (Scope == MemoryScopeAllSVMDevices && Flags == FenceGlobal)
     S.emit(KGPU::DCFLUshr, {}, Mod::Default);

@@ -153,7 +153,7 @@ static const Convention &getConvention(const KGPURegisterInfo &TRI,
 const MCPhysReg *
 KGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *MF) const {
   const Function &F = MF->getFunction();
-  if (F.getName() == "main" || KGPU::isOpenclKernelFunction(F))
+  if (KGPU::isEntryFunction(F))
     return getConventions().None.List.data();
   return getConvention(*this, F, KGPUTargetMachine::get(*MF)).List.data();
 }
