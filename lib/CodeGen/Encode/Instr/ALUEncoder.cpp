@@ -204,7 +204,7 @@ static bool convertsALU3Result(const MachineInstr &MI, unsigned ISAOpcode,
   if (InstrKind(MI).has(KGPU::ALU3::Mmad))
     return !DstFull;
   if (Full == DstFull)
-    return InstrKind(MI).is(KGPU::DP4ACCarr, KGPU::DP4ACCirr, KGPU::DP4ACCrrr);
+    return KGPUInstrInfo::isDp4accInstr(MI);
   return canConvertALU3(ISAOpcode);
 }
 

@@ -13,23 +13,13 @@
 
 using namespace llvm;
 
-static bool isRegUseExtension(const MachineInstr &MI) {
-  switch (MI.getOpcode()) {
-  case KGPU::EXTENDREGUSE:
-  case KGPU::EXTENDREGUSE2:
-  case KGPU::EXTENDREGUSE3:
-  case KGPU::EXTENDREGUSE4:
-    return true;
-  default:
-    return false;
-  }
-}
-
 /// Whether \p Reg may get copies next to its uses. An extension says that the
 /// instruction before it reads more registers than it names.
 static bool isSafeToSplit(const MachineRegisterInfo &MRI, Register Reg) {
   return KGPURI::getKind(MRI, Reg) == KGPURI::RegMustVec &&
-         none_of(MRI.use_nodbg_instructions(Reg), isRegUseExtension);
+         none_of(MRI.use_nodbg_instructions(Reg), [](const MachineInstr &MI) {
+           return KGPUInstrInfo::isExtendRegUseInstruction(MI);
+         });
 }
 
 VectorIntvInfo *KGPURAGreedy::findOrMakeVector(Register Reg) {
