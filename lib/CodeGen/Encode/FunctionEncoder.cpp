@@ -23,7 +23,7 @@ void KGPUFunctionEncoder::checkAliasRegions(const MachineFunction &MF) const {
     bool Locked = false;
     for (const MachineInstr &MI : MBB) {
       const InstrKind Kind(MI);
-      const bool IsAlias = KGPUInstrEncoder::isAlias(MI);
+      const bool IsAlias = SYNCInstrInfo::isAliasInstruction(MI);
       if (Kind.is(KGPU::PREDT, KGPU::PREDF, KGPU::PREDE))
         Predicated = !Kind.is(KGPU::PREDE);
       KCLC_ASSERT(!(IsAlias && Locked && CheckLocks) &&

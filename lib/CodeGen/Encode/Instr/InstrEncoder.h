@@ -37,12 +37,6 @@ public:
   /// For an instruction whose words come from elsewhere.
   void countRegisters(const MachineInstr &MI);
 
-  /// Makes registers stand for other values in the next instruction.
-  static bool isAlias(InstrKind K) {
-    return K.is(KGPU::ALIAS, KGPU::FALIASi, KGPU::IALIASi, KGPU::HFALIASi,
-                KGPU::HIALIASi);
-  }
-
 private:
   // One for each class of words.
   uint64_t encodeFlow(const MachineInstr &MI);

@@ -11,7 +11,7 @@ using namespace llvm;
 static bool isFollowedByWrite(const MachineInstr &Alias) {
   auto Next = std::next(Alias.getIterator());
   while (Next != Alias.getParent()->instr_end() &&
-         (Next->isInsideBundle() || KGPUInstrEncoder::isAlias(*Next)))
+         (Next->isInsideBundle() || SYNCInstrInfo::isAliasInstruction(*Next)))
     ++Next;
   KCLC_ASSERT(Next != Alias.getParent()->instr_end() &&
               "alias without an instruction that reads it");
@@ -108,7 +108,7 @@ uint64_t KGPUInstrEncoder::encodeSync(const MachineInstr &MI) {
     F::Rate1.set(Word, MI.getOperand(1).getImm() & F::Rate1.max());
     if (Kind.is(KGPU::AVGS) && F::Rate0.get(Word) == 0)
       F::Rate3.set(Word, MI.getOperand(3).getImm() & F::Rate3.max());
-  } else if (isAlias(MI)) {
+  } else if (SYNCInstrInfo::isAliasInstruction(MI)) {
     encodeAlias(MI, Word);
   }
   return Word;
