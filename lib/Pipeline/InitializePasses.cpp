@@ -6,6 +6,7 @@
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
 #include "CodeGen/Prepare/Int64/EmulateI64.h"
 #include "CodeGen/Prepare/Legalize/BreakComplexExpr.h"
+#include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "CodeGen/Prepare/Legalize/CallGraphPass.h"
 #include "CodeGen/Prepare/Legalize/GenericMemory.h"
 #include "CodeGen/Prepare/Legalize/NormalizeIR.h"
@@ -46,6 +47,7 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializeKGPULiteralLoweringPassPass(Registry);
   initializeNormalizeIRPass(Registry);
   initializeKGPUCallGraphSCCPassPass(Registry);
+  initializeBuiltinLocalMemoryPass(Registry);
   initializeKGPUGenMemExpansionPass(Registry);
   initializeKGPUI64EmulatePassPass(Registry);
   initializeOpenCLPasses(Registry);

@@ -6,6 +6,7 @@
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
 #include "CodeGen/Prepare/Int64/EmulateI64.h"
 #include "CodeGen/Prepare/Legalize/BreakComplexExpr.h"
+#include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "CodeGen/Prepare/Legalize/CallGraphPass.h"
 #include "CodeGen/Prepare/Legalize/GenericMemory.h"
 #include "CodeGen/Prepare/Legalize/InlineCalls.h"
@@ -136,9 +137,10 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
     Passes << createKGPUScalarizationPass(Registers);
   Passes << createKGPUOptimizePass();
   // Finds out whether kernels call functions: if so, they share the constant
-  // file that LiteralLowering fills.
+  // file that LiteralLowering fills. The calls by which it knows what kernels
+  // need of local memory go right afterwards.
   if (IsKernel || KGPUModuleInfo::isModuleDX11Shader(Language))
-    Passes << createKGPUCallGraphSCCPass(&TM);
+    Passes << createKGPUCallGraphSCCPass(&TM) << createBuiltinLocalMemoryPass();
   Passes << createKGPUPreamblePreload(TM);
   if (!IsKernel && !(IsGLEX && !TM.CompileOpts.EnableBalancing &&
                      M.getNamedMetadata("kgpu.has.balance.candidate")))

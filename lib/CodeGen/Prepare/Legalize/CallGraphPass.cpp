@@ -23,13 +23,11 @@ namespace {
 /// Intrinsics whose use below a kernel shows at the kernel.
 enum IntrinsicUse : uint8_t {
   UsesDeviceQueue = 1,
-  UsesExLock = 2,
-  UsesAtomicLock = 4,
-  UsesInternalLM = 8,
-  UsesLocalLinearId = 16,
-  UsesFiberId = 32,
-  UsesConstantLoads = 64,
-  UsesBarrier = 128
+  UsesExtraLocalMemory = 2,
+  UsesLocalLinearId = 4,
+  UsesFiberId = 8,
+  UsesConstantLoads = 16,
+  UsesBarrier = 32
 };
 
 struct PropagatableFuncAttr {
@@ -106,11 +104,9 @@ static uint8_t getUse(unsigned Intrinsic) {
   case Intrinsic::kgpu_get_kek_device_queue_reg:
     return UsesDeviceQueue;
   case Intrinsic::kgpu_sp_ex_lock_ptr:
-    return UsesExLock;
   case Intrinsic::kgpu_sp_atomic_lock_ptr:
-    return UsesAtomicLock;
   case Intrinsic::kgpu_internal_alloc_lm:
-    return UsesInternalLM;
+    return UsesExtraLocalMemory;
   case Intrinsic::opencl_get_local_linear_id:
     return UsesLocalLinearId;
   case Intrinsic::kgpu_get_fiber_id:
@@ -194,50 +190,14 @@ void KGPUCallGraphSCCPass::recordCallingKernel(const CallGraphNode &Callee,
   }
 }
 
-/// A variable that the program object will give a place; it has no value.
-static constexpr unsigned LocalMemory = 3;
-
-static void declareGlobal(Module &M, StringRef Name, Type *Ty, bool IsConstant,
-                          unsigned AddressSpace) {
-  if (M.getGlobalVariable(Name, /*AllowInternal=*/true))
-    return;
-  new GlobalVariable(M, Ty, IsConstant, GlobalValue::ExternalLinkage, nullptr,
-                     Name, nullptr, GlobalValue::NotThreadLocal, AddressSpace);
-}
-
-/// The block in which the work-items of a group exchange values for the
-/// built-in functions.
-static void declareExtraLocalMemory(Module &M) {
-  constexpr const char *Name = "_CL_extra_lm_var";
-  Type *Block = ArrayType::get(Type::getInt8Ty(M.getContext()), 4096);
-  declareGlobal(M, Name, Block, false, LocalMemory);
-  for (Function &F : M) {
-    if (getIntrinsicID(F) != Intrinsic::kgpu_internal_alloc_lm)
-      continue;
-    for (User *U : make_early_inc_range(F.users())) {
-      U->replaceAllUsesWith(
-          ConstantExpr::getPointerCast(M.getNamedGlobal(Name), U->getType()));
-      cast<Instruction>(U)->eraseFromParent();
-    }
-  }
-}
-
 void KGPUCallGraphSCCPass::recordKernel(Function &Kernel,
                                         const PropagatableFuncAttr &Attr) {
-  Module &M = *Kernel.getParent();
-  Type *Int32 = Type::getInt32Ty(M.getContext());
   State->setLeafFunction(Kernel, Attr.MaxCallDepth == 0);
   State->setFunctionMaxCallDepth(Kernel, Attr.MaxCallDepth);
   if (Attr.Uses & UsesDeviceQueue)
     State->set_function_attribute(&Kernel, FuncUsesDeviceEnqueue, 0);
-  if (Attr.Uses & (UsesExLock | UsesAtomicLock | UsesInternalLM))
+  if (Attr.Uses & UsesExtraLocalMemory)
     State->set_function_attribute(&Kernel, FuncUsesExtraLM, 1);
-  if (Attr.Uses & UsesExLock)
-    declareGlobal(M, "_CL_sp_ex_lock_ptr", Int32, true, LocalMemory);
-  if (Attr.Uses & UsesAtomicLock)
-    declareGlobal(M, "_CL_sp_atomic_lock_ptr", Int32, true, LocalMemory);
-  if (Attr.Uses & UsesInternalLM)
-    declareExtraLocalMemory(M);
   if (Attr.Uses & (UsesLocalLinearId | UsesFiberId))
     State->UsesLocalLinearId = true;
   // Limits the registers of all functions below, which are compiled first.

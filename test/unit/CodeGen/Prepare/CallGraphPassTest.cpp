@@ -1,3 +1,4 @@
+#include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "CodeGen/Prepare/Legalize/CallGraphPass.h"
 #include "CodeGen/State/ModuleState.h"
 #include "IR/KContext.h"
@@ -15,6 +16,7 @@ TEST(CallGraphPass, RecordsWhatLiesBelowEachKernel) {
   SMDiagnostic Error;
   const std::unique_ptr<Module> M = parseAssemblyString(R"(
     declare i32 addrspace(3)* @llvm.kgpu.sp.ex.lock.ptr.p3i32()
+    declare i8 addrspace(3)* @llvm.kgpu.internal.alloc.lm.p3i8()
     declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
     define void @deep() {
       %lock = call i32 addrspace(3)* @llvm.kgpu.sp.ex.lock.ptr.p3i32()
@@ -28,6 +30,14 @@ TEST(CallGraphPass, RecordsWhatLiesBelowEachKernel) {
       call void @near()
       ret void
     }
+    define spir_kernel void @first() "kgpu.attr"="kernel" {
+      %block = call i8 addrspace(3)* @llvm.kgpu.internal.alloc.lm.p3i8()
+      ret void
+    }
+    define spir_kernel void @second() "kgpu.attr"="kernel" {
+      %block = call i8 addrspace(3)* @llvm.kgpu.internal.alloc.lm.p3i8()
+      ret void
+    }
     define spir_kernel void @leaf() "kgpu.attr"="kernel" {
       call void @llvm.opencl.reqd.work.group.size(i32 8, i32 8, i32 4)
       ret void
@@ -37,6 +47,7 @@ TEST(CallGraphPass, RecordsWhatLiesBelowEachKernel) {
   KGPU::KGPUModuleState State;
   legacy::PassManager Passes;
   Passes.add(createKGPUCallGraphSCCPass(&State));
+  Passes.add(createBuiltinLocalMemoryPass());
   Passes.run(*M);
 
   const auto Get = [&](const char *Name) -> Function & {
@@ -45,7 +56,7 @@ TEST(CallGraphPass, RecordsWhatLiesBelowEachKernel) {
   const auto Position = [&](const char *Name) {
     return find(State.CompilationOrder, &Get(Name));
   };
-  EXPECT_EQ(State.CompilationOrder.size(), 4u);
+  EXPECT_EQ(State.CompilationOrder.size(), 6u);
   EXPECT_LT(Position("deep"), Position("near"));
   EXPECT_LT(Position("near"), Position("caller"));
   EXPECT_EQ(State.getFunctionMaxCallDepth(Get("caller")), 2u);
@@ -55,11 +66,14 @@ TEST(CallGraphPass, RecordsWhatLiesBelowEachKernel) {
   EXPECT_FALSE(State.doesCallerExist(Get("deep"), &Get("leaf")));
   EXPECT_EQ(State.get_function_attribute(&Get("leaf"), KGPU::FuncWorkGroupSize),
             256);
-  EXPECT_EQ(State.get_function_attribute(&Get("caller"), KGPU::FuncUsesExtraLM),
-            1);
+  for (const char *Kernel : {"caller", "first", "second"})
+    EXPECT_EQ(State.get_function_attribute(&Get(Kernel), KGPU::FuncUsesExtraLM),
+              1)
+        << Kernel;
   EXPECT_EQ(State.get_function_attribute(&Get("leaf"), KGPU::FuncUsesExtraLM),
             0);
   EXPECT_TRUE(M->getGlobalVariable("_CL_sp_ex_lock_ptr"));
+  EXPECT_TRUE(M->getGlobalVariable("_CL_extra_lm_var"));
   EXPECT_TRUE(State.HasCalls);
   EXPECT_NE(State.getModuleStackPtrReg(), 0u);
 }

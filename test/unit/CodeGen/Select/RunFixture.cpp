@@ -2,6 +2,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Encode/ModuleEncoder.h"
+#include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "CodeGen/Prepare/Legalize/CallGraphPass.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/AddressSpaces.h"
@@ -74,6 +75,7 @@ static std::string generateCode(StringRef IR, bool Is64Bit, char *&Object,
   auto Run = [&] {
     legacy::PassManager Passes;
     Passes.add(createKGPUCallGraphSCCPass(TM.get()));
+    Passes.add(createBuiltinLocalMemoryPass());
     KGPU::addCodeGenPasses(*TM, Passes,
                            new MachineModuleInfoWrapperPass(TM.get()));
     Passes.add(createKGPUModuleEncoder(*TM, {}, Object, Size));

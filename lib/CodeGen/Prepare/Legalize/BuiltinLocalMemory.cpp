@@ -1,0 +1,80 @@
+//===- BuiltinLocalMemory.cpp - Variables that built-in functions need ----===//
+
+#include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
+#include "IR/AddressSpaces.h"
+#include "IR/KGPUIntrinsics.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace {
+class BuiltinLocalMemory : public ModulePass {
+public:
+  static char ID;
+  BuiltinLocalMemory() : ModulePass(ID) {
+    initializeBuiltinLocalMemoryPass(*PassRegistry::getPassRegistry());
+  }
+  bool runOnModule(Module &M) override;
+};
+} // namespace
+
+char BuiltinLocalMemory::ID;
+INITIALIZE_PASS(BuiltinLocalMemory, "kgpu-builtin-local-memory",
+                "Variables that built-in functions need", false, false)
+
+ModulePass *llvm::createBuiltinLocalMemoryPass() {
+  return new BuiltinLocalMemory;
+}
+
+static bool isCalled(const Module &M, unsigned Intrinsic) {
+  return any_of(M, [Intrinsic](const Function &F) {
+    return !F.use_empty() && KGPU::getIntrinsicID(F) == Intrinsic;
+  });
+}
+
+/// False if the module has the variable already.
+static bool declare(Module &M, StringRef Name, Type *Ty, bool IsConstant) {
+  if (M.getGlobalVariable(Name, /*AllowInternal=*/true))
+    return false;
+  new GlobalVariable(M, Ty, IsConstant, GlobalValue::ExternalLinkage, nullptr,
+                     Name, nullptr, GlobalValue::NotThreadLocal,
+                     LOCAL_ADDR_SPACE);
+  return true;
+}
+
+/// Selection finds the variables of locks by their names.
+static bool declareLock(Module &M, unsigned Intrinsic, StringRef Name) {
+  return isCalled(M, Intrinsic) &&
+         declare(M, Name, Type::getInt32Ty(M.getContext()),
+                 /*IsConstant=*/true);
+}
+
+/// The block in which the work-items of a group exchange values.
+static bool declareExchangeBlock(Module &M) {
+  if (!isCalled(M, Intrinsic::kgpu_internal_alloc_lm))
+    return false;
+  constexpr const char *Name = "_CL_extra_lm_var";
+  declare(M, Name, ArrayType::get(Type::getInt8Ty(M.getContext()), 4096),
+          /*IsConstant=*/false);
+  for (Function &F : M) {
+    if (KGPU::getIntrinsicID(F) != Intrinsic::kgpu_internal_alloc_lm)
+      continue;
+    for (User *U : make_early_inc_range(F.users())) {
+      U->replaceAllUsesWith(
+          ConstantExpr::getPointerCast(M.getNamedGlobal(Name), U->getType()));
+      cast<Instruction>(U)->eraseFromParent();
+    }
+  }
+  return true;
+}
+
+bool BuiltinLocalMemory::runOnModule(Module &M) {
+  bool Changed =
+      declareLock(M, Intrinsic::kgpu_sp_ex_lock_ptr, "_CL_sp_ex_lock_ptr");
+  Changed |= declareLock(M, Intrinsic::kgpu_sp_atomic_lock_ptr,
+                         "_CL_sp_atomic_lock_ptr");
+  return declareExchangeBlock(M) | Changed;
+}
