@@ -1,3 +1,5 @@
+//===- AtomicScope.cpp - Memory scopes and types of atomics ---------------===//
+
 #include "IR/AtomicScope.h"
 #include "IR/KContext.h"
 #include "Support/Recovery.h"

@@ -1,3 +1,5 @@
+//===- AttributeWord.cpp - OpenCL facts on functions and parameters -------===//
+
 #include "IR/AttributeWord.h"
 #include "IR/KContext.h"
 #include "Support/Recovery.h"

@@ -1,3 +1,5 @@
+//===- ConstantRegisters.cpp - Room for constants in a module -------------===//
+
 #include "IR/ConstantRegisters.h"
 #include "Chip/ModuleInfo.h"
 #include "IR/SymbolAllocInfo.h"

@@ -1,3 +1,5 @@
+//===- CostModel.cpp - What IR instructions cost on the GPU ---------------===//
+
 #include "IR/CostModel.h"
 #include "Chip/ModuleInfo.h"
 #include "IR/AddressSpaces.h"

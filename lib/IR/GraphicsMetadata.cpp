@@ -1,3 +1,5 @@
+//===- GraphicsMetadata.cpp - What only graphics modules have -------------===//
+
 #include "IR/GraphicsMetadata.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"

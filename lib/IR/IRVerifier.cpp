@@ -1,3 +1,5 @@
+//===- IRVerifier.cpp - Checks of the system's own IR ---------------------===//
+
 #include "IR/IRVerifier.h"
 #include "IR/AttributeWord.h"
 #include "IR/IntrinsicCatalogue.h"

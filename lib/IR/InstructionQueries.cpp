@@ -1,3 +1,5 @@
+//===- InstructionQueries.cpp - What passes may do with a call ------------===//
+
 #include "IR/InstructionQueries.h"
 #include "IR/AddressSpaces.h"
 #include "IR/GraphicsMetadata.h"

@@ -1,3 +1,5 @@
+//===- KContext.cpp - The IR context of a request -------------------------===//
+
 #include "IR/KContext.h"
 #include "Chip/TargetTriple.h"
 #include "IR/AtomicScope.h"

@@ -1,3 +1,5 @@
+//===- KGPUAnnotator.cpp - Comments in printed IR -------------------------===//
+
 #include "IR/KGPUAnnotator.h"
 #include "IR/ImageAttributes.h"
 #include "IR/KGPUIntrinsics.h"

@@ -1,3 +1,5 @@
+//===- KGPUIntrinsics.cpp - The GPU's intrinsic functions -----------------===//
+
 #include "IR/KGPUIntrinsics.h"
 #include "IR/IntrinsicCatalogue.h"
 #include "IR/KContext.h"

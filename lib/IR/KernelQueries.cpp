@@ -1,3 +1,5 @@
+//===- KernelQueries.cpp - What a function or type is in OpenCL -----------===//
+
 #include "IR/KernelQueries.h"
 #include "IR/AttributeWord.h"
 #include "IR/KGPUIntrinsics.h"

@@ -1,3 +1,5 @@
+//===- ModuleFunctions.cpp - The functions of a module as a whole ---------===//
+
 #include "IR/ModuleFunctions.h"
 #include "IR/AttributeWord.h"
 #include "IR/KGPUIntrinsics.h"

@@ -1,3 +1,5 @@
+//===- SymbolAllocInfo.cpp - Where globals live in registers --------------===//
+
 #include "IR/SymbolAllocInfo.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"

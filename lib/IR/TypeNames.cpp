@@ -1,3 +1,5 @@
+//===- TypeNames.cpp - Short names of IR types ----------------------------===//
+
 #include "IR/TypeNames.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/DerivedTypes.h"

@@ -1,3 +1,5 @@
+//===- KGPUCodegenFixedPipeline.cpp - Code generation of small shaders ----===//
+
 #include "Pipeline/KGPUCodegenFixedPipeline.h"
 #include "CodeGen/Encode/ModuleEncoder.h"
 #include "CodeGen/Late/AfterAllocation.h"
@@ -38,8 +40,11 @@ void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
   };
   if (!HasPreload)
     PrepareSelection();
+  // The emulation of 64-bit integers below knows scalars only.
   if (TM.is64Bit() && M.getModuleFlag("kgpu.has.i64.capability"))
     Passes << createKGPUScalarizationPass();
+  // Literals need GEPs, which BreakComplexExpr turns into arithmetic; the
+  // emulation takes that of 64-bit addresses apart.
   Passes << createKGPUOptimizePass() << createKGPULiteralLoweringPass(&TM);
   if (TM.is64Bit())
     Passes << createKGPUBreakComplexExprPass() << createKGPUI64EmulatePass();
@@ -51,6 +56,7 @@ void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
 void KGPUCodegenFixedPipeline::addMachinePasses(PassList &Passes) const {
   const KGPU::CompileOptions &Opts = TM.CompileOpts;
   Passes << createKGPUISel();
+  // The producers of the others place their local memory themselves.
   if (isDX11(TM))
     Passes << createKGPULocalAddrAlloc();
   Passes << createKGPUPeepholeOptimizer()
@@ -61,6 +67,7 @@ void KGPUCodegenFixedPipeline::addMachinePasses(PassList &Passes) const {
          << createKGPUPostSchedFixups();
   if (Opts.EnableEarlyPreamble)
     Passes << createKGPUEarlyPreamblePass();
+  // The combiner asks for last uses.
   Passes << createKGPUFastLiveVariables();
   // With a preload the combiner has to see which constants are in registers.
   if (!HasPreload)

@@ -1,5 +1,4 @@
-//===- RequestPipelines.h - The passes over IR, in running order -*- C++
-//-*-===//
+//===- RequestPipelines.h - The passes over IR, in running order ----------===//
 //
 // What a module goes through from the front end to instruction selection:
 //

@@ -1,3 +1,5 @@
+//===- LatencyCalculator.cpp - What accesses of a register wait for -------===//
+
 #include "CodeGen/Schedule/LatencyCalculator.h"
 #include "Chip/TargetFeatures.h"
 #include "Support/Recovery.h"

@@ -1,3 +1,5 @@
+//===- CompileOptions.cpp - The switches of one code generation -----------===//
+
 #include "CodeGen/State/CompileOptions.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/EncoderInfo.h"

@@ -1,3 +1,5 @@
+//===- FunctionAttributes.cpp - Facts about kernels and callees -----------===//
+
 #include "CodeGen/State/FunctionAttributes.h"
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"

@@ -1,3 +1,5 @@
+//===- GlobalRegisters.cpp - Globals that live in registers ---------------===//
+
 #include "CodeGen/State/GlobalRegisters.h"
 #include "IR/SymbolAllocInfo.h"
 #include "llvm/IR/Module.h"

@@ -1,3 +1,5 @@
+//===- KernelRecords.cpp - Kernel attributes and parameters ---------------===//
+
 #include "CodeGen/State/KernelRecords.h"
 
 using namespace llvm;

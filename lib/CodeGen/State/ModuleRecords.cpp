@@ -1,3 +1,5 @@
+//===- ModuleRecords.cpp - Small facts that passes leave for others -------===//
+
 #include "CodeGen/State/ModuleRecords.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/GlobalRegisters.h"

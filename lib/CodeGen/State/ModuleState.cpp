@@ -1,3 +1,5 @@
+//===- ModuleState.cpp - What the passes of one module share --------------===//
+
 #include "CodeGen/State/ModuleState.h"
 #include "Support/Recovery.h"
 

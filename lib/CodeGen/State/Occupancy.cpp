@@ -1,3 +1,5 @@
+//===- Occupancy.cpp - How many waves a register footprint allows ---------===//
+
 #include "CodeGen/State/Occupancy.h"
 #include "Chip/TargetFeatures.h"
 #include "Support/Recovery.h"

@@ -1,3 +1,5 @@
+//===- PreambleSections.cpp - Code that runs once before a shader ---------===//
+
 #include "CodeGen/State/PreambleSections.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/DepthFirstIterator.h"

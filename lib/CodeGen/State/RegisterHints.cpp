@@ -1,3 +1,5 @@
+//===- RegisterHints.cpp - Wishes about where registers go ----------------===//
+
 #include "CodeGen/State/RegisterHints.h"
 #include "Support/Recovery.h"
 

@@ -1,3 +1,5 @@
+//===- ConstantBudget.cpp - Who gets which constant registers -------------===//
+
 #include "CodeGen/Target/ConstantBudget.h"
 #include "Chip/KernelLimits.h"
 #include "Chip/TargetFeatures.h"

@@ -1,3 +1,5 @@
+//===- KGPUISelLowering.cpp - Which types and constants are native --------===//
+
 #include "CodeGen/Target/KGPUISelLowering.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"

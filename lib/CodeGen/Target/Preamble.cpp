@@ -1,3 +1,5 @@
+//===- Preamble.cpp - Finding and making preambles ------------------------===//
+
 #include "CodeGen/Target/Preamble.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KGPUIntrinsics.h"

@@ -1,3 +1,5 @@
+//===- SplitBlock.cpp - Two blocks out of one -----------------------------===//
+
 #include "CodeGen/Target/SplitBlock.h"
 #include "llvm/CodeGen/LivePhysRegs.h"
 #include "llvm/CodeGen/MachineFunction.h"

@@ -1,5 +1,4 @@
-//===- ConstantFileLocation.h - Where the constant file has data -*- C++
-//-*-===//
+//===- ConstantFileLocation.h - Where the constant file has data ----------===//
 //
 // Small constant data moves from memory into constant registers before
 // instructions are selected. Each load of it says where it is now, in its

@@ -1,3 +1,5 @@
+//===- Atomic64.cpp - 64-bit atomics that the GPU lacks -------------------===//
+
 #include "IR/Rewrite/Atomic64.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/KGPUIntrinsics.h"

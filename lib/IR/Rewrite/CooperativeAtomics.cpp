@@ -1,3 +1,5 @@
+//===- CooperativeAtomics.cpp - One atomic for a whole wave ---------------===//
+
 #include "IR/Rewrite/CooperativeAtomics.h"
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"

@@ -1,3 +1,5 @@
+//===- DivisionByConstant.cpp - Quotients from a product and a shift ------===//
+
 #include "IR/Rewrite/DivisionByConstant.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/Analysis/ValueTracking.h"

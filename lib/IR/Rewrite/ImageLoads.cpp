@@ -1,3 +1,5 @@
+//===- ImageLoads.cpp - The two ways to load from an image ----------------===//
+
 #include "IR/Rewrite/ImageLoads.h"
 #include "IR/ImageAttributes.h"
 #include "IR/KGPUIntrinsics.h"

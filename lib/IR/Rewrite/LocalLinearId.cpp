@@ -1,3 +1,5 @@
+//===- LocalLinearId.cpp - The number of a work-item in its group ---------===//
+
 #include "IR/Rewrite/LocalLinearId.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/KGPUIntrinsics.h"

@@ -1,3 +1,5 @@
+//===- MangleHelper.cpp - Library functions for instructions --------------===//
+
 #include "IR/Rewrite/MangleHelper.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/StringExtras.h"

@@ -1,3 +1,5 @@
+//===- UseReplacement.cpp - Replacing values in our passes ----------------===//
+
 #include "IR/Rewrite/UseReplacement.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/IR/Constants.h"

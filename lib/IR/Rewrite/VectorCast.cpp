@@ -1,3 +1,5 @@
+//===- VectorCast.cpp - Vectors seen with other elements ------------------===//
+
 #include "IR/Rewrite/VectorCast.h"
 #include "llvm/IR/IRBuilder.h"
 

@@ -1,3 +1,5 @@
+//===- Passes.cpp - Registration of the passes for OpenCL -----------------===//
+
 #include "Transforms/OpenCL/Passes.h"
 
 using namespace llvm;

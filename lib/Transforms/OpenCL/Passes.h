@@ -37,7 +37,8 @@ ModulePass *createKGPUSplitCallGraphPass();
 /// Makes earlier writes arrive before a release to all devices, on chips that
 /// do not wait for them.
 FunctionPass *createReleaseOrderingPass();
-/// Moves small private arrays to local memory that their kernel doesn't use.
+/// Moves small private arrays to local memory that their kernel doesn't use
+/// (PrivateToLocal.cpp).
 ModulePass *createKGPUMemOptPass();
 
 void initializeOpenCLPasses(PassRegistry &Registry);

@@ -1,3 +1,5 @@
+//===- LatencyInstr.cpp - The register accesses of one instruction --------===//
+
 #include "CodeGen/Late/Latency/LatencyInstr.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/Instr/InstrPredicates.h"

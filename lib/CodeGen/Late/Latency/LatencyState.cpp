@@ -1,3 +1,5 @@
+//===- LatencyState.cpp - Accesses that are still under way ---------------===//
+
 #include "CodeGen/Late/Latency/LatencyState.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"

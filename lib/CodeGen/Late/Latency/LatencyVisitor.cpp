@@ -1,3 +1,5 @@
+//===- LatencyVisitor.cpp - What one instruction has to wait for ----------===//
+
 #include "CodeGen/Late/Latency/LatencyVisitor.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Late/Nops.h"

@@ -1,3 +1,5 @@
+//===- AliasFixup.cpp - Vectors of registers that do not lie in a row -----===//
+
 #include "CodeGen/Late/PostLatency/AliasFixup.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

@@ -1,3 +1,5 @@
+//===- Predication.cpp - Small branches become straight code --------------===//
+
 #include "CodeGen/Late/PostLatency/Predication.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Late/Nops.h"

@@ -1,3 +1,5 @@
+//===- Workarounds.cpp - Hazards that waits do not cover ------------------===//
+
 #include "CodeGen/Late/PostLatency/Workarounds.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Late/Nops.h"

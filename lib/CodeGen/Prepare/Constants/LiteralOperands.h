@@ -15,7 +15,6 @@ namespace llvm {
 class FunctionPass;
 class KGPUTargetMachine;
 
-/// Goes last: other passes look at numbers.
 FunctionPass *createLiteralOperandsPass(KGPUTargetMachine &TM);
 
 } // namespace llvm

@@ -1,3 +1,5 @@
+//===- WidenIntegers.cpp - Integers of widths that the GPU lacks ----------===//
+
 #include "CodeGen/Prepare/Int64/WidenIntegers.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/Rewrite/MemoryPieces.h"

@@ -1,3 +1,5 @@
+//===- GenericMemory.cpp - Accesses that find their memory at run time ----===//
+
 #include "CodeGen/Prepare/Legalize/GenericMemory.h"
 #include "IR/AddressSpaces.h"
 #include "IR/KGPUIntrinsics.h"

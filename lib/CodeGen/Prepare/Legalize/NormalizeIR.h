@@ -8,7 +8,7 @@ class FunctionPass;
 class PassRegistry;
 
 /// Replaces what the infrastructure's passes like to write and the GPU has in
-/// another form. Runs first of all that prepares a module for code generation.
+/// another form.
 FunctionPass *createNormalizeIRPass();
 void initializeNormalizeIRPass(PassRegistry &Registry);
 

@@ -13,6 +13,7 @@ namespace llvm {
 class FunctionPass;
 class PassRegistry;
 
+/// Options and logs call the pass KGPUOptimize.
 FunctionPass *createKGPUOptimizePass();
 void initializeOptimizeKGPUPass(PassRegistry &);
 

@@ -1,3 +1,5 @@
+//===- LoopFrequencies.h - How often blocks of machine code run -*- C++ -*-===//
+
 #ifndef KCLC_CODEGEN_REGALLOC_PREPARE_LOOPFREQUENCIES_H
 #define KCLC_CODEGEN_REGALLOC_PREPARE_LOOPFREQUENCIES_H
 

@@ -1,3 +1,5 @@
+//===- PredicateMoves.cpp - Copies and spills of predicates ---------------===//
+
 #include "CodeGen/RegAlloc/Rewrite/PredicateMoves.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/SplitBlock.h"

@@ -1,3 +1,5 @@
+//===- PseudoInstructions.cpp - What has no word of its own ---------------===//
+
 #include "CodeGen/RegAlloc/Rewrite/PseudoInstructions.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"

@@ -1,3 +1,5 @@
+//===- StackAccesses.cpp - Spill code side by side ------------------------===//
+
 #include "CodeGen/RegAlloc/Rewrite/StackAccesses.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "llvm/ADT/SmallPtrSet.h"

@@ -1,3 +1,5 @@
+//===- RegisterBudget.cpp - How many registers a module may use -----------===//
+
 #include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/RegisterHints.h"

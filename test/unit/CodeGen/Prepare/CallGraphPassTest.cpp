@@ -1,5 +1,5 @@
-#include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "CodeGen/Prepare/Legalize/CallGraphPass.h"
+#include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "CodeGen/State/ModuleState.h"
 #include "IR/KContext.h"
 #include "llvm/AsmParser/Parser.h"
