@@ -212,10 +212,28 @@ static Value *emitClusteredReduction(const BuiltinCall &C,
                      : B.CreateTrunc(Result, C.ResultType);
 }
 
+static SubGroupScan getScan(StringRef Family) {
+  if (Family.contains("reduce_"))
+    return ScanAll;
+  return Family.contains("inclusive_") ? ScanInclusive : ScanExclusive;
+}
+
+/// By SubGroupScan.
+static constexpr struct {
+  const char *Library;
+  unsigned OfIntegers, OfFloats;
+} ScanFunctions[] = {
+    {"__reduce_lanes", Intrinsic::kgpu_subgroup_reduce_int,
+     Intrinsic::kgpu_subgroup_reduce_float},
+    {"__scan_lanes_inclusive", Intrinsic::kgpu_subgroup_inclusive_int,
+     Intrinsic::kgpu_subgroup_inclusive_float},
+    {"__scan_lanes_exclusive", Intrinsic::kgpu_subgroup_exclusive_int,
+     Intrinsic::kgpu_subgroup_exclusive_float},
+};
+
 Value *KGPU::emitSubGroupArithmetic(const BuiltinCall &C) {
   const StringRef Family = C.Function.getFamilyName();
-  const bool IsReduction = Family.contains("reduce_"),
-             IsInclusive = Family.contains("inclusive_"), IsFloat = C.isFloat();
+  const SubGroupScan Scan = getScan(Family);
   const SubGroupOperation Operation = getOperation(Family, C.isSigned());
   const SmallVector<Value *, 3> Arguments = {
       C.B.getInt32(Operation), getIdentity(Operation, C.ResultType), C.arg(0)};
@@ -224,19 +242,10 @@ Value *KGPU::emitSubGroupArithmetic(const BuiltinCall &C) {
   // Without hardware for it, code generation has no 64-bit form.
   if (C.getWidth() == 64 &&
       !getTargetFeatureFlag(KF_SUPPORTS_ADVANCED_SUBGROUP_ARITHMETIC))
-    return callLibrary(C,
-                       IsReduction   ? "__reduce_lanes"
-                       : IsInclusive ? "__scan_lanes_inclusive"
-                                     : "__scan_lanes_exclusive",
-                       C.ResultType, Arguments);
-  const unsigned Id =
-      IsReduction   ? IsFloat ? Intrinsic::kgpu_subgroup_reduce_float
-                              : Intrinsic::kgpu_subgroup_reduce_int
-      : IsInclusive ? IsFloat ? Intrinsic::kgpu_subgroup_inclusive_float
-                              : Intrinsic::kgpu_subgroup_inclusive_int
-      : IsFloat     ? Intrinsic::kgpu_subgroup_exclusive_float
-                    : Intrinsic::kgpu_subgroup_exclusive_int;
-  return C.call(Id, C.ResultType, Arguments);
+    return callLibrary(C, ScanFunctions[Scan].Library, C.ResultType, Arguments);
+  return C.call(C.isFloat() ? ScanFunctions[Scan].OfFloats
+                            : ScanFunctions[Scan].OfIntegers,
+                C.ResultType, Arguments);
 }
 
 ArrayRef<BuiltinFamilyEmitter> KGPU::getSubGroupEmitters() {

@@ -48,10 +48,12 @@ public:
   /// through this once.
   bool EmitBackendOutput(llvm::Module &M, bool BeforeLink = false);
 
-  /// The GPU has no stack for it. True when there is some; the log says so.
+  /// True when functions call themselves, for which the GPU has no stack; the
+  /// log names them.
   bool refuseRecursion(llvm::Module &M);
 
-  /// The same for functions that a program calls, but that no input has.
+  /// True when the program calls functions that no input has; the log names
+  /// them.
   bool refuseUndefinedFunctions(const llvm::Module &M);
 
   // The steps of a link, in their order. False when they fail; the log says

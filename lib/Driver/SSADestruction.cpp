@@ -43,9 +43,9 @@ public:
 
   void print(raw_ostream &OS) const;
 
-  /// The copies will probably not lead to spills ...
+  /// Whether the copies for PHI nodes will probably fit into registers.
   bool noSpill() const;
-  /// ... and there are hardly any that lead to them already.
+  /// Whether registers will probably spill anyway.
   bool probablySpills() const;
 
   EdgeCounts Edges, PHIAccesses;

@@ -125,7 +125,7 @@ private:
 
 /// The calling thread's current context, which the thread does not own.
 KContext *getGlobalContextIfAvailable();
-/// The same; an internal error when there is none.
+/// The calling thread's current context; an internal error without one.
 KContext &getGlobalContext();
 /// Null leaves the thread without a context.
 void setOurGlobalContext(KContext *Context);

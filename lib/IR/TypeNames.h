@@ -20,7 +20,7 @@ namespace KGPU {
 /// elements. Structures and what else has no value type give "ch".
 std::string getValueTypeName(const Type &T);
 
-/// The same, but a pointer shows address space and pointee: "p1i8".
+/// As getValueTypeName, but a pointer shows address space and pointee: "p1i8".
 std::string getOverloadSuffix(const Type &T);
 
 } // namespace KGPU

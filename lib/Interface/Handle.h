@@ -48,7 +48,7 @@ HandlePtr makeHandle(ProgramPtr Program);
 
 /// Kind 0, for a request without a result.
 HandlePtr makeRefusal(llvm::StringRef Reason);
-/// The same for a chip that does not exist.
+/// Kind 0, for a chip that does not exist.
 HandlePtr refuseChip(uint32_t Target);
 
 /// The caller's error code for the status of a request step.

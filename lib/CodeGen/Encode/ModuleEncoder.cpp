@@ -149,14 +149,14 @@ static Register getStackPointer(const Module &M, const KGPUTargetMachine &TM) {
   return StackPointer;
 }
 
-/// Calls need private memory per fiber, and the functions of a program have to
-/// agree on the layout.
+/// Kernels that enqueue others need private memory per fiber, and the functions
+/// of a program have to agree on the layout.
 static void disablePerWavePrivMemForFnCalls(Module &M, KGPUTargetMachine &TM) {
-  auto Calls = [&TM](const Function &F) {
+  auto Enqueues = [&TM](const Function &F) {
     return isOpenclKernelFunction(F) &&
            TM.get_function_attribute(&F, FuncUsesDeviceEnqueue);
   };
-  if (llvm::any_of(M, Calls))
+  if (llvm::any_of(M, Enqueues))
     for (const Function &F : M)
       TM.set_function_attribute(&F, FuncPrivMemLayout, PrivMem_PerFiber);
 }

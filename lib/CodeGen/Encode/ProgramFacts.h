@@ -23,8 +23,8 @@ struct KGPUProgramFacts {
   // Issue slots of all ALU instructions, moves included.
   KGPU::KGPUInstrCounts ALUSlots;
 
-  /// The same and more for the main body: without the preamble and without
-  /// blocks that exist only for the hardware. The performance hints weigh it.
+  /// Counts of the main body: without the preamble and without blocks that
+  /// exist only for the hardware. The performance hints weigh them.
   struct {
     uint32_t ALUSlots = 0;
     uint32_t HalfALUSlots = 0;

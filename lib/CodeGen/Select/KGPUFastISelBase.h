@@ -125,7 +125,7 @@ public:
   /// \p Opcode with the definition \p Dst, the sources and the modifier word.
   void emit(unsigned Opcode, Register Dst, ArrayRef<SrcOpd> Srcs,
             uint64_t Mods);
-  /// The same into a new register of \p RC, which is returned.
+  /// \p Opcode with a new register of \p RC, which is returned, as definition.
   Register emit(unsigned Opcode, const TargetRegisterClass *RC,
                 ArrayRef<SrcOpd> Srcs, uint64_t Mods) {
     Register Dst = createResultReg(RC);

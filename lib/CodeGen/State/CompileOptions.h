@@ -116,8 +116,8 @@ struct CompileOptions {
   bool JoinPointFlag = false;   ///< Option 111.
 
   // Uniform registers, preamble and constants.
-  bool AllowUPPF = false;  ///< Option 28: uniform registers may be used ...
-  bool EnableUPPF = false; ///< ... and the chip can promote values to them.
+  bool AllowUPPF = false;  ///< Option 28: uniform registers may be used.
+  bool EnableUPPF = false; ///< The chip can promote values to them.
   bool EnableUPPFEncoding = false;
   bool EnablePreamble = false;         ///< Option 34.
   bool EnableEarlyPreamble = false;    ///< Option 35.

@@ -30,8 +30,8 @@ constexpr unsigned MaxQuads = 48;
 unsigned getNumFibersInWave(WaveSizeMode Mode);
 /// Resident waves when each fiber needs \p Footprint registers.
 unsigned getNumWaves(unsigned Footprint, WaveSizeMode Mode);
-/// The same for work-groups of \p WorkGroupSize fibers; as many of them share
-/// a processor as their \p LocalMemoryUse, in bytes, allows.
+/// Resident waves of work-groups of \p WorkGroupSize fibers; as many of them
+/// share a processor as their \p LocalMemoryUse, in bytes, allows.
 unsigned getNumWavesForCompute(unsigned Footprint, unsigned WorkGroupSize,
                                unsigned LocalMemoryUse, bool UseWorkGroup,
                                WaveSizeMode Mode, bool RegistersOnly);

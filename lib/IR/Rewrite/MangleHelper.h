@@ -21,8 +21,8 @@ struct MangleHelper {
   static std::string mangleInstructionToFnName(StringRef Name, bool IsSigned,
                                                const Instruction &I);
 
-  /// The same with a code for the type of an integer result, which the
-  /// functions for 64-bit floating point have at their end.
+  /// The symbol with a code for the type of an integer result at its end, as
+  /// the functions for 64-bit floating point have it.
   static std::string
   mangleInstructionToFnNameWithReturnTy(StringRef Name, bool IsSigned,
                                         const Instruction &I);

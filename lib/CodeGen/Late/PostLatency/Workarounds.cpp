@@ -130,7 +130,7 @@ static void performMk4Errata293WA(MachineFunction &MF) {
   });
 }
 
-/// Vertex shaders that are too short.
+/// The Mk4 needs at least 64 instructions in a vertex shader: NOPs fill it up.
 static void performMk4Errata230WA(MachineFunction &MF) {
   constexpr unsigned LeastSize = 64;
   if (KGPUTargetMachine::get(MF).CompileOpts.ShaderType != Shader_Vertex ||
@@ -207,7 +207,8 @@ static void performMk5pErrata95WA(MachineFunction &MF) {
     }
 }
 
-/// How many constants the preamble stores, in units of 16 bytes.
+/// Whether the preamble stores more than 4 KB of constants, or nobody knows how
+/// many.
 static bool storesManyConstants(const Module &M) {
   constexpr uint32_t Most = 4096;
   const NamedMDNode *Used = M.getNamedMetadata("kgpu.constant_store.used");

@@ -46,8 +46,8 @@ private:
   Module &M;
   KGPUTargetMachine &TM;
   unsigned Budget = 0;
-  unsigned NextAddress = 0; ///< Where the next address goes ...
-  unsigned NextData = 0;    ///< ... and where the next global's data.
+  unsigned NextAddress = 0; ///< Where the next global's address goes.
+  unsigned NextData = 0;    ///< Where the next global's data go.
   int Remaining = 0;        ///< Components for data of globals.
 };
 

@@ -80,8 +80,9 @@ public:
   bool run();
 
 private:
+  /// The words of \p V. What lies beyond its width is undefined.
   Words get(const Value *V);
-  /// The same, and the rest of the last word is zero or the sign.
+  /// The words of \p V; the rest of the last one is zero or the sign.
   Words getClean(const Value *V, bool IsSigned);
   Words compute(Instruction &I);
   Words computeBinary(const BinaryOperator &I);

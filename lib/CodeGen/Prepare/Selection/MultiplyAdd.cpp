@@ -125,8 +125,8 @@ public:
   Value *negate(Value *X) {
     return call(Intrinsic::kgpu_absneg, {X, B.getInt32(1)});
   }
-  /// The same where \p Y is 2 or a half, and the addend constant, too. Null
-  /// elsewhere.
+  /// X * Y + Addend where \p Y is 2 or a half, and the addend constant, too.
+  /// Null elsewhere.
   Value *scaledSum(Value *X, Value *Y, Value *Addend);
   Value *reassociate();
 

@@ -44,6 +44,15 @@ static void clearTheWay(MachineInstr &MI, Register Dst, unsigned First,
   }
 }
 
+/// Moves \p Value, a register or an immediate, without a conversion.
+static unsigned getMove(const MachineOperand &Value, bool Half) {
+  if (Value.isReg())
+    return Half ? HIMOVrr : IMOVrr;
+  if (Value.isFPImm())
+    return Half ? HFMOVri : FMOVri;
+  return Half ? HIMOVri : IMOVri;
+}
+
 /// Fibers that no active one sends a value to keep the identity.
 static void lowerBroadcast(MachineInstr &MI, bool Half) {
   Register Dst = MI.getOperand(0).getReg();
@@ -54,11 +63,12 @@ static void lowerBroadcast(MachineInstr &MI, bool Half) {
   if (!Identity.isReg()) {
     KCLC_ASSERT((Identity.isImm() || Identity.isFPImm()) &&
                 "Unexpected identity imm.");
-    unsigned Opcode = Identity.isImm() ? (Half ? HIMOVri : IMOVri)
-                                       : (Half ? HFMOVri : FMOVri);
-    buildBefore(MI, Opcode).addDef(Dst).add(Identity).addImm(Word);
+    buildBefore(MI, getMove(Identity, Half))
+        .addDef(Dst)
+        .add(Identity)
+        .addImm(Word);
   } else if (isHalf(Identity.getReg()) == Half) {
-    buildBefore(MI, Half ? HIMOVrr : IMOVrr)
+    buildBefore(MI, getMove(Identity, Half))
         .addDef(Dst)
         .addReg(Identity.getReg())
         .addImm(Word);
@@ -83,11 +93,7 @@ static void initializeShuffle(MachineInstr &MI) {
   Register Dst = MI.getOperand(0).getReg();
   const MachineOperand &Value = MI.getOperand(4);
   clearTheWay(MI, Dst, 1, 2);
-  bool Half = isHalf(Dst);
-  unsigned Opcode = Value.isReg()     ? (Half ? HIMOVrr : IMOVrr)
-                    : Value.isFPImm() ? (Half ? HFMOVri : FMOVri)
-                                      : (Half ? HIMOVri : IMOVri);
-  moveBefore(MI, Opcode, Dst, Value);
+  moveBefore(MI, getMove(Value, isHalf(Dst)), Dst, Value);
 }
 
 /// The last results of a ray query are only written on a hit.

@@ -76,8 +76,9 @@ public:
   static ISAOperandLoc getISASrcOpdLoc(const MachineInstr &MI, unsigned N);
   /// The ISA operand that machine operand \p OpNo belongs to.
   static ISAOperandLoc findISAOpd(const MachineInstr &MI, unsigned OpNo);
-  /// The same as a number, destinations first; past the last one for attributes
-  /// and the modifier word.
+  /// The number of the ISA operand that machine operand \p OpNo belongs to,
+  /// destinations first; past the last one for attributes and the modifier
+  /// word.
   static unsigned getISAOpdForLoc(InstrKind K, unsigned OpNo,
                                   bool *IsFirst = nullptr);
 

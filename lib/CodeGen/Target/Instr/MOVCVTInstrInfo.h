@@ -56,7 +56,7 @@ struct MOVCVTInstrInfo {
     return isSubgourpBroadcastInstr(K) ||
            K.is(KGPU::FMOVSri, KGPU::HFMOVSri, KGPU::HIMOVSri, KGPU::IMOVSri);
   }
-  /// The same with the fiber's number in a register.
+  /// Copies the value of the fiber whose number a register has.
   static bool isSubgourpBroadcastInstr(InstrKind K) {
     return K.is(KGPU::FMOVSra, KGPU::HFMOVSra, KGPU::HIMOVSra, KGPU::IMOVSra);
   }

@@ -196,7 +196,7 @@ struct KGPUMemoryQueries {
   /// Dimensions beyond the first of the image or buffer that a bounds-checked
   /// instruction accesses.
   static unsigned getDimFromOOBInstr(const MachineInstr &MI);
-  /// The same in the words of Mk4 chips.
+  /// Dimensions beyond the first, in the words of Mk4 chips.
   static unsigned getDimFromOOBInstrMk4(const MachineInstr &MI);
   /// Coordinates of a wave-matrix block transfer, whose decoded operand goes to
   /// \p Coords; 0 for other instructions.

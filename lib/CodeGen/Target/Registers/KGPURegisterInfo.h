@@ -160,7 +160,8 @@ public:
   static bool getGPRAliasRegisters(SmallVectorImpl<MCPhysReg> &Out,
                                    MCRegister Reg, bool Overlap,
                                    bool NoSuperRegister = false);
-  /// The same with the parts named, by the module's register file.
+  /// Appends the registers that share storage with \p Reg in the module's
+  /// register file, and says which part of each other they are.
   static void getRegAliasSet(SmallVectorImpl<RegAlias> &Out,
                              const KGPUTargetMachine &TM, MCRegister Reg);
   static bool areOverlappingRegs(MCRegister A, MCRegister B);
@@ -187,8 +188,8 @@ public:
   bool findFreePhyRes(SmallVectorImpl<MCPhysReg> &Out,
                       const MachineFunction &MF, const TargetRegisterClass *RC,
                       unsigned Count) const;
-  /// The same, but nothing when a kernel already uses more registers than its
-  /// required work-group size leaves.
+  /// Appends unused registers until there are \p Count, but none when a kernel
+  /// already uses more than its required work-group size leaves.
   bool findFreePhyResWithCompute(SmallVectorImpl<MCPhysReg> &Out,
                                  const MachineFunction &MF,
                                  const TargetRegisterClass *RC, unsigned Count,
