@@ -19,7 +19,7 @@
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "CodeGen/RegAlloc/Prepare/LoopFrequencies.h"
 #include "CodeGen/RegAlloc/Rewrite/RegisterRewriter.h"
-#include "CodeGen/Select/Passes.h"
+#include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "IR/IRVerifier.h"
 #include "Transforms/Images/Passes.h"
 #include "Transforms/OpenCL/Passes.h"

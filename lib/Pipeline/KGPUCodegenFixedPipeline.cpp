@@ -13,7 +13,7 @@
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "CodeGen/RegAlloc/Rewrite/RegisterRewriter.h"
-#include "CodeGen/Select/Passes.h"
+#include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Pipeline/KGPUPassConfig.h"
 #include "Pipeline/MissingPasses.h"

@@ -12,7 +12,7 @@
 #include "CodeGen/RegAlloc/Prepare/LoopFrequencies.h"
 #include "CodeGen/RegAlloc/Rewrite/RegisterRewriter.h"
 #include "CodeGen/Schedule/Schedulers.h"
-#include "CodeGen/Select/Passes.h"
+#include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/IRVerifier.h"
 #include "Pipeline/MissingPasses.h"

@@ -31,7 +31,7 @@ KGPU_HANDLER(KGPUHandleKernelAttribute);
 KGPU_HANDLER(KGPUHandleGetGPRBase);
 KGPU_HANDLER(KGPUHandleGetCycle);
 
-// Vectors.cpp
+// Combinations.cpp
 KGPU_HANDLER(KGPUSelectCreateMapIntrinsic);
 KGPU_HANDLER(KGPUSelectCombineIntrinsic);
 KGPU_HANDLER(KGPUSelectConcatIntrinsic);
@@ -76,7 +76,7 @@ KGPU_HANDLER(KGPUHandleF2hpdIntrinsic);
   KGPU_CONVERSIONS_FROM(CASE, u16)                                             \
   KGPU_CONVERSIONS_FROM(CASE, u32)
 
-// MultiplyAdd.cpp
+// Products.cpp
 KGPU_HANDLER(KGPUHandleMadIntrinsic);
 KGPU_HANDLER(KGPUHandleDpMadIntrinsic);
 KGPU_HANDLER(KGPUHandleMulHi);

@@ -1,4 +1,4 @@
-//===- MultiplyAdd.cpp - Products with a sum ------------------------------===//
+//===- Products.cpp - Products with a sum ---------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "IR/IntrinsicOperands.h"

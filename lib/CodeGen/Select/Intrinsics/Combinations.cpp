@@ -1,4 +1,4 @@
-//===- Vectors.cpp - Vectors made of scalars ------------------------------===//
+//===- Combinations.cpp - Vectors made of scalars -------------------------===//
 //
 // A create-map call is a vector; a combine call has no value and only wishes
 // that its arguments be neighbours.
