@@ -4,6 +4,7 @@
 #define KCLC_CODEGEN_ENCODE_SECTIONS_METADATARECORD_H
 
 #include "Formats/ObjectFormat.h"
+#include "Support/Recovery.h"
 #include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallVector.h"
 
@@ -16,7 +17,7 @@ using RecordWords = SmallVector<uint32_t, 8>;
 /// null or has a form that no producer uses.
 Optional<RecordWords> getFromConstant(const Constant *C, unsigned NumWords);
 
-/// The same as a record of the object format, which \p Words fills.
+/// Words as a record of the object format, which \p Words fills.
 template <typename Record> Record toRecord(const RecordWords &Words) {
   static_assert(alignof(Record) == 1, "records of an object are unaligned");
   KCLC_ASSERT(Words.size() * sizeof(uint32_t) == sizeof(Record));
