@@ -1,3 +1,5 @@
+//===- IssueDistance.cpp - How far a value is from its reader -------------===//
+
 #include "CodeGen/Schedule/IssueDistance.h"
 #include "CodeGen/Schedule/LatencyCalculator.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"

@@ -1,3 +1,5 @@
+//===- RegisterAllowance.cpp - Registers that schedulers may use ----------===//
+
 #include "CodeGen/Schedule/RegisterAllowance.h"
 #include "CodeGen/State/Occupancy.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"

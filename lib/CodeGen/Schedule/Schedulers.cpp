@@ -1,3 +1,5 @@
+//===- Schedulers.cpp - Fill idle cycles with independent work ------------===//
+
 #include "CodeGen/Schedule/Schedulers.h"
 #include "CodeGen/Schedule/IssueDistance.h"
 #include "CodeGen/Schedule/RegisterAllowance.h"

@@ -1,3 +1,5 @@
+//===- SharedStorage.cpp - Order of half and full registers ---------------===//
+
 #include "CodeGen/Schedule/SharedStorage.h"
 #include "CodeGen/Schedule/IssueDistance.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

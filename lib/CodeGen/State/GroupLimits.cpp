@@ -1,3 +1,5 @@
+//===- GroupLimits.cpp - Registers that the largest work-group leaves -----===//
+
 #include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/State/Occupancy.h"
 #include "IR/KGPUIntrinsics.h"

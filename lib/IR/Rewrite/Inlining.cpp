@@ -1,3 +1,5 @@
+//===- Inlining.cpp - Functions that cannot be called ---------------------===//
+
 #include "IR/Rewrite/Inlining.h"
 #include "llvm/IR/Function.h"
 

@@ -1,3 +1,5 @@
+//===- InlineCalls.cpp - Functions that too few registers are left for ----===//
+
 #include "CodeGen/Prepare/Legalize/InlineCalls.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/Inlining.h"

@@ -135,7 +135,7 @@ void KGPURegRewriter::emit(KGPU::XfrGraph &Graph, MachineInstr &Before,
           .addReg(Step.Src)
           .addReg(Step.Dst)
           .addImm(MoveOpcode)
-          .addImm(1);
+          .addImm(Mod::Default);
       continue;
     }
     MOVCVTInstrBuilder::buildMove(
