@@ -301,8 +301,12 @@ void KGPURAGreedy::allocateSingle(LiveInterval &LI) {
     if (!makeRoom(getGroup(Reg)))
       reportOutOfRegisters(LI);
   } else
-    for (Register Rest : trySplit(Reg))
-      spill(LIS->getInterval(Rest));
+    for (Register Rest : trySplit(Reg)) {
+      if (isPiece(Rest))
+        enqueue(Rest);
+      else
+        spill(LIS->getInterval(Rest));
+    }
 }
 
 /// A call or a write takes the register in which the value arrives. Copies it

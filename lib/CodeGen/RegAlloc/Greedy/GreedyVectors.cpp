@@ -292,8 +292,12 @@ void KGPURAGreedy::spillVectorInterval(const VectorIntvInfo &Vector) {
     IntvInfoMap.erase(Member);
     SmallVector<Register, 8> Pieces;
     {
-      LiveRangeEdit Edit(&LIS->getInterval(Member), Pieces, *MF, *LIS, VRM,
-                         this);
+      LiveInterval &LI = LIS->getInterval(Member);
+      // The others go, so this one has to. Its pieces would lack intervals if
+      // the infrastructure thought it unspillable.
+      if (!LI.isSpillable())
+        LI.setWeight(1);
+      LiveRangeEdit Edit(&LI, Pieces, *MF, *LIS, VRM, this);
       SpillerInstance->spill(Edit);
     }
     for (Register Piece : Pieces) {
