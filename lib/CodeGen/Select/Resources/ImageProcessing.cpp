@@ -128,7 +128,7 @@ void ImageProcessingBuilder::buildBound() {
     addPadded(MIB, Block, 2, 2);
     MIB.addReg(KGPU::HW_A1);
   }
-  MIB.addImm(getAttributes()).addImm(Mod::make(Mod::Word::WriteMask, Mask));
+  MIB.addImm(getAttributes()).addImm(Mod::WriteMask.of(Mask));
 }
 
 void ImageProcessingBuilder::buildBindless() {
@@ -166,7 +166,7 @@ void ImageProcessingBuilder::buildBindless() {
       .addImm(Base)
       .addImm(Base)
       .addImm(Mode)
-      .addImm(Mod::make(Mod::Word::WriteMask, Mask));
+      .addImm(Mod::WriteMask.of(Mask));
 }
 
 void ImageProcessingBuilder::build() {
