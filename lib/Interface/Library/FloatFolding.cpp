@@ -62,7 +62,9 @@ extern "C" Constant *FOLD_BINARY(__wrap_)(unsigned Opcode, Constant *X,
 static Constant *withoutDenormal(Constant *X) {
   const APFloat &Value = cast<ConstantFP>(X)->getValueAPF();
   return Value.isDenormal() && X->getType()->isFloatTy()
-             ? ConstantFP::getZero(X->getType(), Value.isNegative())
+             ? ConstantFP::get(
+                   X->getContext(),
+                   APFloat::getZero(Value.getSemantics(), Value.isNegative()))
              : X;
 }
 
