@@ -314,6 +314,11 @@ static uint32_t flushedHalf(const Instruction &I, uint32_t X) {
   return I.KeepsHalfDenormals || X & 0x7C00 ? X : X & 0x8000;
 }
 
+static void flushHalves(const Instruction &I, Lanes &V) {
+  if (!I.Full)
+    each(V, V, [&](uint32_t X) { return flushedHalf(I, X); });
+}
+
 static bool isFloatOp(Op Code) {
   return Code <= Op::TruncF || (Code >= Op::MulFMul2 && Code <= Op::AddFDiv2);
 }
@@ -342,9 +347,9 @@ static void eachArithmetic(const Instruction &I, Lanes *Sources, Lanes &R,
       return flushed(F(flushed(X), flushed(Y)));
     });
   for (unsigned N = 0; N < I.NumSources; ++N)
-    each(Sources[N], Sources[N], [&](uint32_t X) { return flushedHalf(I, X); });
+    flushHalves(I, Sources[N]);
   eachFloat(I, Sources, R, F);
-  each(R, R, [&](uint32_t X) { return flushedHalf(I, X); });
+  flushHalves(I, R);
 }
 
 /// The end of every float operation: clamping and the destination's width.
@@ -380,6 +385,10 @@ static void floatTwo(const Instruction &I, Lanes *Sources, Lanes &R) {
     applyFloatModifiers(I.Source[N], Sources[N]);
   auto Run = [&](auto F) { eachFloat(I, Sources, R, F); };
   auto Compute = [&](auto F) { eachArithmetic(I, Sources, R, F); };
+  auto Read = [&](auto F) {
+    flushHalves(I, Sources[0]);
+    Run(F);
+  };
   switch (I.Code) {
   case Op::AddF:
     Compute([](float X, float Y) { return X + Y; });
@@ -406,7 +415,7 @@ static void floatTwo(const Instruction &I, Lanes *Sources, Lanes &R) {
     Run(maximum);
     break;
   case Op::SignF:
-    Run([](float X, float) {
+    Read([](float X, float) {
       return X > 0 ? 1.0f : X < 0 ? -1.0f : X == 0 ? X : 0.0f;
     });
     break;
@@ -430,7 +439,7 @@ static void floatTwo(const Instruction &I, Lanes *Sources, Lanes &R) {
     return storeTruth(I, R);
   }
   default:
-    Run([&](float X, float) { return roundToInteger(I.Code, X); });
+    Read([&](float X, float) { return roundToInteger(I.Code, X); });
   }
   storeFloat(I, R);
 }
@@ -620,6 +629,7 @@ static void three(const Instruction &I, Lanes *S, Lanes &R) {
 
 static void elementaryFunction(const Instruction &I, Lanes *Sources, Lanes &R) {
   applyFloatModifiers(I.Source[0], Sources[0]);
+  flushHalves(I, Sources[0]);
   each(R, Sources[0],
        [&](uint32_t X) { return elementary(I.Code, X, I.Full); });
   storeFloat(I, R);

@@ -5,6 +5,17 @@ void __attribute__((overloadable)) barrier(cl_mem_fence_flags);
 
 int (^const minus_seven)(int) = ^(int i) { return i - 7; };
 
+// Has memory of its own behind the odd number of bytes that its caller takes.
+__attribute__((noinline)) uint behind(short *p, global const uint *in) {
+  uint order[20];
+  for (int i = 0; i < 20; ++i)
+    order[i] = i;
+  for (int i = 0; i < 20; ++i)
+    order[in[i] % 20] = i;
+  *p += order[in[20] % 20] < 20;
+  return in[21];
+}
+
 kernel void rare_forms(global uint *out, global const uint *in) {
   const size_t i = get_global_id(0);
   global const uint *my = in + 32 * i;
@@ -48,5 +59,7 @@ kernel void rare_forms(global uint *out, global const uint *in) {
 
   const float f = (int)my[2] / 65536;
   out[6] = (int)fabs(f) + (int)__builtin_floorf(f / 8);
-  out[7] = __builtin_fmaf(n, 3, 2);
+  short last = n;
+  const uint word = behind(&last, my);
+  out[7] = __builtin_fmaf(n, 3, 2) + (word - my[21]) + (last - n >> 1);
 }

@@ -2,6 +2,7 @@
 // the GPU computes it: the folder takes its arithmetic from the GPU.
 
 #include "Arith/ConstantFolding.h"
+#include "Chip/TargetFeatures.h"
 #include "IR/KContext.h"
 #include "IR/KGPUIntrinsics.h"
 #include "RunFixture.h"
@@ -110,8 +111,6 @@ static bool isNaN(StringRef Type, uint32_t Bits) {
                            : false;
 }
 
-/// Whether half denormals count is the program's choice, which the folder sees
-/// and these tests do not make.
 static bool isHalfDenormal(uint32_t Bits) {
   return !(Bits & 0x7C00) && Bits & 0x3FF;
 }
@@ -121,6 +120,7 @@ static bool isHalfDenormal(uint32_t Bits) {
 static void checkFolding(StringRef Body, StringRef Declarations,
                          StringRef Type) {
   KContext Context;
+  Context.setTargetData("k720v1", /*UseHostMath=*/false);
   SMDiagnostic Problem;
   std::unique_ptr<Module> M =
       parseAssemblyString(("define i32 @f(i32 %a, i32 %b) {\n" + Body +
@@ -133,10 +133,15 @@ static void checkFolding(StringRef Body, StringRef Declarations,
   Pairs<uint32_t> Values;
   std::vector<uint32_t> Results =
       compute<uint32_t, uint32_t>(Body, Declarations, Values);
+  CompileFlags Flags;
+  Flags.KeepHalfDenormals = getTargetFeatureFlag(KF_FLUSH_DENORM_LOWERING);
+  Context.setCompileFlags(Flags);
   unsigned Wrong = 0, Folded = 0;
   for (size_t I = 0; I < Results.size() && Wrong < 5; ++I) {
     uint32_t A = Values.A[I], B = Values.B[I], Got = Results[I];
-    if (Type == "half" && (isHalfDenormal(A) || isHalfDenormal(B)))
+    // Chips that know them may round the last bit otherwise.
+    if (Flags.KeepHalfDenormals && Type == "half" &&
+        (isHalfDenormal(A) || isHalfDenormal(B)))
       continue;
     auto *Want =
         dyn_cast_or_null<ConstantInt>(fold(*M->getFunction("f"), A, B));
