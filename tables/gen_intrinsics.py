@@ -9,7 +9,7 @@ MEMORY = {"none": "None", "args-read": "ReadArguments", "args": "Arguments",
           "read": "Read", "write": "Write", "any": "Any"}
 FACTS = {"convergent": "Convergent", "unwinds": "Unwinds", "deletable": "Deletable",
          "lanes": "DependsOnLanes", "gradient": "TakesGradient", "atomic": "Atomic",
-         "elementwise": "Elementwise"}
+         "elementwise": "Elementwise", "speculatable": "Speculatable"}
 
 
 def members(row):

@@ -91,6 +91,22 @@ public:
                                                            : 10);
   }
 
+  // Constants come out of registers one by one, which costs nothing.
+  unsigned getLoadStoreVecRegBitWidth(unsigned AddressSpace) const {
+    return AddressSpace == CONSTANT_ADDR_SPACE ? 0 : 128;
+  }
+
+  // The hardware needs the alignment of an element; what has less is taken
+  // apart before selection.
+  bool allowsMisalignedMemoryAccesses(LLVMContext &, unsigned, unsigned, Align,
+                                      bool *Fast) const {
+    if (Fast)
+      *Fast = true;
+    return true;
+  }
+
+  unsigned getFlatAddressSpace() const { return GENERIC_ADDR_SPACE; }
+
   bool isLegalAddressingMode(Type *, GlobalValue *BaseGlobal, int64_t Offset,
                              bool HasBaseRegister, int64_t Scale, unsigned,
                              Instruction * = nullptr) const {

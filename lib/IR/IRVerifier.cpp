@@ -180,13 +180,20 @@ void DeclarationCheck::checkName() {
          "'. It should be '" + Suffix + "'");
 }
 
+/// Attributes that only allow passes more than they may without.
+static bool isPermission(Attribute A) {
+  return A.hasAttribute(Attribute::WillReturn) ||
+         A.hasAttribute(Attribute::Speculatable);
+}
+
 // Stock passes add attributes to declarations, so more than the row's are fine.
 void DeclarationCheck::checkAttributes() {
   AttributeList Given = F.getAttributes();
   AttributeList Expected = getAttributes(F.getContext(), Id);
   for (unsigned Index : Expected.indexes())
     for (Attribute A : Expected.getAttributes(Index))
-      if (!Given.hasAttributeAtIndex(Index, A.getKindAsEnum()))
+      if (!isPermission(A) &&
+          !Given.hasAttributeAtIndex(Index, A.getKindAsEnum()))
         return fail("Intrinsic has wrong parameter attributes!");
 }
 

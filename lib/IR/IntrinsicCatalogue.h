@@ -70,7 +70,8 @@ enum IntrinsicFact : uint8_t {
   DependsOnLanes = 8,
   TakesGradient = 16,
   Atomic = 32,
-  Elementwise = 64
+  Elementwise = 64,
+  Speculatable = 128
 };
 
 struct IntrinsicRecord {

@@ -217,6 +217,12 @@ AttributeList KGPU::getAttributes(LLVMContext &Context, unsigned Id) {
   }
   if (!(Record.Facts & Unwinds))
     Function.addAttribute(Attribute::NoUnwind);
+  // Without it an unused call stays.
+  if (Record.Memory == MemoryEffect::None ||
+      Record.Memory == MemoryEffect::Read)
+    Function.addAttribute(Attribute::WillReturn);
+  if (Record.Facts & Speculatable)
+    Function.addAttribute(Attribute::Speculatable);
   if (Record.Facts & Convergent) {
     Function.addAttribute(Attribute::Convergent);
     // Stock passes still make one call of two on both sides of a branch, which

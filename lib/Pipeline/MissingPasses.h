@@ -49,7 +49,6 @@ KCLC_MISSING_PASS(createTailDuplicationPass)
 KCLC_MISSING_PASS(createTypePromotionPass)
 
 // Memory and vectors.
-KCLC_MISSING_PASS(createAddressSpacePropagationPass)
 KCLC_MISSING_PASS(createArrayCopyElisionPass)
 KCLC_MISSING_PASS(createAtomicCoalescePass)
 KCLC_MISSING_PASS(createBarrierRemovePass)

@@ -1,6 +1,7 @@
 //===- PassList.cpp - Adding passes to a manager --------------------------===//
 
 #include "Pipeline/PassList.h"
+#include "Analysis/AddressSpaceAlias.h"
 #include "Support/Recovery.h"
 #include "Support/RequestObjects.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
@@ -34,7 +35,8 @@ PassList &PassList::operator<<(Pass *P) {
 }
 
 PassList &PassList::aliasAnalyses() {
-  return *this << createTypeBasedAAWrapperPass() << createBasicAAWrapperPass();
+  return *this << createTypeBasedAAWrapperPass() << createBasicAAWrapperPass()
+               << createAddressSpaceAliasPass();
 }
 
 /// No C function exists on the GPU, so that no pass may write a call of one.

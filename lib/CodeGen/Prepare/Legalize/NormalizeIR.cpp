@@ -208,9 +208,16 @@ Value *Rewriter::shiftFunnel(IntrinsicInst &Call) {
 
 Value *Rewriter::addSaturating(const SaturatingInst &Call) {
   const Instruction::BinaryOps Op = Call.getBinaryOp();
-  Value *X = Call.getLHS(), *Y = Call.getRHS(), *Sum = B.CreateBinOp(Op, X, Y);
+  Value *X = Call.getLHS(), *Y = Call.getRHS();
   Type *Ty = X->getType();
   const unsigned Width = Ty->getScalarSizeInBits();
+  if (Width == 16 || Width == 32) {
+    static constexpr unsigned Ids[2][2] = {
+        {Intrinsic::kgpu_usub_sat, Intrinsic::kgpu_uadd_sat},
+        {Intrinsic::kgpu_isub_sat, Intrinsic::kgpu_iadd_sat}};
+    return callGPU(Ids[Call.isSigned()][Op == Instruction::Add], {X, Y});
+  }
+  Value *Sum = B.CreateBinOp(Op, X, Y);
   Value *Overflow = leavesRange(Op, Call.isSigned(), X, Y, Sum);
   Value *Limit =
       Call.isSigned()
