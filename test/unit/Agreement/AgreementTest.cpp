@@ -101,6 +101,7 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(\b(getinfo|getbuf) ([^,;]+).*)"), "$1*(*)$2, *"},
       {std::regex(R"(\b(ldib).* (\S+), \S+null0\],)"), "$1.*$2,"},
       {std::regex(R"(\b(stib\.\w+).*null0\],)"), "$1.*"},
+      {std::regex(R"(\bshfl (\S+, \S+, [^,]+), \d+, \d+)"), "shfl.* $1"},
   };
   return replace(std::move(Text), Rules);
 }

@@ -2,7 +2,7 @@
 // that has what it uses, for 32-bit and for 64-bit programs.
 
 #include "Compile.h"
-#include "llvm/ADT/StringSet.h"
+#include "llvm/ADT/StringMap.h"
 #include "llvm/Support/FileSystem.h"
 #include "llvm/Support/JSON.h"
 #include "llvm/Support/MemoryBuffer.h"
@@ -11,22 +11,24 @@
 
 using namespace llvm;
 
-/// The kernels whose options in the index ask for OpenCL C 2.0 or later.
-static StringSet<> findNewKernels() {
-  StringSet<> Result;
+/// The first version that has what a kernel uses, by the options in the index.
+static StringMap<unsigned> findVersions() {
+  StringMap<unsigned> Result;
   auto Text = MemoryBuffer::getFile(KERNELS "/index.json");
   const json::Value Index = cantFail(json::parse((*Text)->getBuffer()));
   for (const json::Value &Kernel : *Index.getAsObject()->getArray("kernels")) {
     const StringRef Options =
         Kernel.getAsObject()->getString("options").getValueOr("");
-    if (Options.contains("-cl-std=CL2.0") || Options.contains("-cl-std=CL3.0"))
-      Result.insert(*Kernel.getAsObject()->getString("file"));
+    Result[*Kernel.getAsObject()->getString("file")] =
+        Options.contains("-cl-std=CL3.0")   ? 300
+        : Options.contains("-cl-std=CL2.0") ? 200
+                                            : 100;
   }
   return Result;
 }
 
 TEST(Kernels, CompileInEveryVersion) {
-  const StringSet<> NewKernels = findNewKernels();
+  const StringMap<unsigned> Versions = findVersions();
   unsigned Count = 0;
   std::error_code Error;
   for (sys::fs::directory_iterator I(KERNELS, Error), End; I != End && !Error;
@@ -36,7 +38,7 @@ TEST(Kernels, CompileInEveryVersion) {
     auto Source = MemoryBuffer::getFile(I->path());
     ASSERT_TRUE(bool(Source));
     for (unsigned Version : {100, 110, 120, 200, 300}) {
-      if (Version < 200 && NewKernels.count(sys::path::filename(I->path())))
+      if (Version < Versions.lookup(sys::path::filename(I->path())))
         continue;
       for (auto Widths :
            {KGPUPointerWidths::Device32App32, KGPUPointerWidths::Device64App64})
