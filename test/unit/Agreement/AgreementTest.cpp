@@ -94,6 +94,8 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(([^ ])([+-])([0-9]+)\])"), "$1 $2 $3]"},
       {std::regex("anytype"), "*"},
       {std::regex(R"(\bsp\b)"), "r*"},
+      {std::regex(R"(\bmovs %dst, ([^,]+), \[(.*)\])"), "movs.* *, $1, $2"},
+      {std::regex("movmsk "), "movmsk.* "},
       {std::regex(R"(\[)"), "\\["},
       // Of images the printer tells neither the kind nor what is written.
       {std::regex(R"(\bsam\.i32 )"), "isam "},
@@ -132,7 +134,8 @@ static std::string simplify(std::string Text) {
 }
 
 /// The assembler makes the same word of the text, up to bits that no text tells
-/// of: one that waits and sleeps have from the compiler, and a NaN's payload.
+/// of: one that waits and sleeps have from the compiler, the type of a mask of
+/// lanes, and a NaN's payload.
 static void assembleAgain(uint64_t Word, const std::string &Text) {
   Asm::Options Options;
   Options.Analyzer.Architecture = Generation;
@@ -142,7 +145,8 @@ static void assembleAgain(uint64_t Word, const std::string &Text) {
   Result.print(OS);
   ASSERT_TRUE(Result.Object) << Text << OS.str();
   const uint64_t Again = Asm::encode_instructions(*Result.Object)[0];
-  if (any_of(ArrayRef<StringRef>{"bar;", "sleep.l;", "ccinv;", "(nan);"},
+  if (StringRef(Text).contains("movmsk") ||
+      any_of(ArrayRef<StringRef>{"bar;", "sleep.l;", "ccinv;", "(nan);"},
              [&](StringRef End) { return StringRef(Text).endswith(End); }))
     EXPECT_EQ(dump_instrs(&Again, Generation), Text);
   else

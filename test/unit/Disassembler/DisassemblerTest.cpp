@@ -96,7 +96,7 @@ static const Case Memory[] = {
     {0xC1120034'0180040C, "stl.f32 l[564], r1.z, 1;"},
     {0xC4160003'05010001, "atomic.add.u32.g.gpu r0.w, g[r1.x], r1.y;"},
     {0xC4E60003'05810000, "atomic.inc.rg.u32.gen.soc r0.w, gen[r1.x], r1.y;"},
-    {0xC6C64203'05800008, "shfl.up.w4.u32 r0.w, r1.x, 5;"},
+    {0xC6E64203'05800008, "shfl.up.w4.u32 r0.w, r1.x, 5;"},
     {0xC022120C'0861BB44,
      "ldib.f32.2d.typed.unpacked.4.mode5.base2 r3.x, r2.x, r2.y;"},
     {0xC166120C'08E74020,
