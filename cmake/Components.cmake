@@ -36,15 +36,16 @@ function(kclc_component NAME)
   endforeach()
 endfunction()
 
-# kclc_table(TARGET OUTPUT GENERATOR INPUTS...): runs a Python generator of
-# tables/ as `GENERATOR INPUTS... OUTPUT`; the result is included by its name.
+# kclc_table(TARGET OUTPUT GENERATOR INPUTS...): runs a script of
+# tables/generators on catalogues of tables/ as `GENERATOR INPUTS... OUTPUT`; the
+# result is included by its name.
 # Output that stays the same keeps its time, so that nothing is built again.
-# The generators import the *rows.py there.
-file(GLOB ROW_READERS CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tables/*rows.py)
+# The scripts import the *rows.py beside them.
+file(GLOB ROW_READERS CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tables/generators/*rows.py)
 function(kclc_table TARGET OUTPUT GENERATOR)
   set(OUT ${PROJECT_BINARY_DIR}/tables/${OUTPUT})
   list(TRANSFORM ARGN PREPEND ${PROJECT_SOURCE_DIR}/tables/)
-  set(SCRIPT ${PROJECT_SOURCE_DIR}/tables/${GENERATOR})
+  set(SCRIPT ${PROJECT_SOURCE_DIR}/tables/generators/${GENERATOR})
   add_custom_command(OUTPUT ${OUT}
     COMMAND ${Python3_EXECUTABLE} -B ${SCRIPT} ${ARGN} ${OUT}.new
     COMMAND ${CMAKE_COMMAND} -E copy_if_different ${OUT}.new ${OUT}
