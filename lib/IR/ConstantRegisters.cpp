@@ -2,7 +2,7 @@
 
 #include "IR/ConstantRegisters.h"
 #include "Chip/ModuleInfo.h"
-#include "IR/SymbolAllocInfo.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"

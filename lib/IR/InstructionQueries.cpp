@@ -2,9 +2,9 @@
 
 #include "IR/InstructionQueries.h"
 #include "IR/AddressSpaces.h"
-#include "IR/GraphicsMetadata.h"
 #include "IR/IntrinsicCatalogue.h"
 #include "IR/KGPUIntrinsics.h"
+#include "IR/Metadata/GraphicsMetadata.h"
 #include "IR/Metadata/Marks.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"

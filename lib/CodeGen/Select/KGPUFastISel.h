@@ -26,7 +26,7 @@
 #include "IR/AtomicScope.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/Metadata/ConstantFileLocation.h"
-#include "IR/SymbolAllocInfo.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
 #include <deque>
 
 namespace llvm {

@@ -1,7 +1,7 @@
 //===- GlobalRegisters.cpp - Globals that live in registers ---------------===//
 
 #include "CodeGen/State/GlobalRegisters.h"
-#include "IR/SymbolAllocInfo.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;

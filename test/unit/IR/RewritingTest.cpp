@@ -1,9 +1,9 @@
 //===- RewritingTest.cpp - Helpers that change instructions ---------------===//
 
-#include "IR/GraphicsMetadata.h"
 #include "IR/IRVerifier.h"
 #include "IR/ImageAttributes.h"
 #include "IR/KGPUIntrinsics.h"
+#include "IR/Metadata/GraphicsMetadata.h"
 #include "IR/Rewrite/ImageLoads.h"
 #include "IR/Rewrite/MangleHelper.h"
 #include "IR/Rewrite/UseReplacement.h"

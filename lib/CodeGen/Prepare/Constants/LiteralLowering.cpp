@@ -6,7 +6,7 @@
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
-#include "IR/SymbolAllocInfo.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/CodeGen/TargetPassConfig.h"
 #include "llvm/IR/Module.h"

@@ -5,7 +5,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Constants/LiteralOperands.h"
 #include "IR/AddressSpaces.h"
-#include "IR/SymbolAllocInfo.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/LegacyPassManager.h"
 #include "llvm/IR/Verifier.h"

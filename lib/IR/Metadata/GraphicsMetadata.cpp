@@ -1,6 +1,6 @@
 //===- GraphicsMetadata.cpp - What only graphics modules have -------------===//
 
-#include "IR/GraphicsMetadata.h"
+#include "IR/Metadata/GraphicsMetadata.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"

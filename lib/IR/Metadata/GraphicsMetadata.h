@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_GRAPHICSMETADATA_H
-#define KCLC_IR_GRAPHICSMETADATA_H
+#ifndef KCLC_IR_METADATA_GRAPHICSMETADATA_H
+#define KCLC_IR_METADATA_GRAPHICSMETADATA_H
 
 #include <array>
 #include <cstdint>
@@ -37,4 +37,4 @@ void addPSMetadataFlags(Module &M, uint32_t Flags);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_GRAPHICSMETADATA_H
+#endif // KCLC_IR_METADATA_GRAPHICSMETADATA_H
