@@ -17,10 +17,12 @@ public:
 private:
   void checkLongLong(const Token &T);
   unsigned countOperators(const Token &T);
+  const char *findExcess(const Token &T);
 
   Sema &S;
   bool AfterLong = false;
   bool Ended = false;
+  unsigned NumTokens = 0;
   /// For each open bracket, the tokens since the last comma or semicolon.
   SmallVector<unsigned, 32> Lengths = {0};
 };
@@ -61,17 +63,27 @@ unsigned TokenChecker::countOperators(const Token &T) {
   return ++Lengths.back() / 2;
 }
 
-void TokenChecker::check(Token &T) {
+/// What is wrong with the size of the program up to \p T; null if nothing is.
+const char *TokenChecker::findExcess(const Token &T) {
+  // Macros that double each other grow without end.
+  constexpr unsigned MostTokens = 10000000;
   constexpr unsigned MostOperators = 25000;
   // The parser asks for tokens at the depth that it has reached. The other half
   // is for all that works on the program once it is parsed.
   constexpr size_t StackLeft = llvm::sys::RequestStackSize / 2;
+  if (++NumTokens > MostTokens)
+    return "the program is too large";
+  if (countOperators(T) > MostOperators ||
+      llvm::sys::getFreeRequestStack() < StackLeft)
+    return "the program nests too deeply";
+  return nullptr;
+}
+
+void TokenChecker::check(Token &T) {
   checkLongLong(T);
-  if (!Ended && (countOperators(T) > MostOperators ||
-                 llvm::sys::getFreeRequestStack() < StackLeft)) {
-    S.Diags.Report(T.getLocation(),
-                   S.Diags.getCustomDiagID(DiagnosticsEngine::Fatal,
-                                           "the program nests too deeply"));
+  if (const char *Excess = Ended ? nullptr : findExcess(T)) {
+    S.Diags.Report(T.getLocation(), S.Diags.getDiagnosticIDs()->getCustomDiagID(
+                                        DiagnosticIDs::Fatal, Excess));
     Ended = true;
   }
   if (!Ended)

@@ -9,6 +9,7 @@
 #include "Interface/CompilationModel.h"
 #include "Interface/FailedRequest.h"
 #include "Interface/HandleSerializer.h"
+#include "Support/FaultHandler.h"
 #include "Support/Recovery.h"
 #include "llvm/Support/Errno.h"
 #include <csignal>
@@ -50,9 +51,7 @@ static HandlePtr fail(uint32_t Status, StringRef Message) {
 
 void ForkCompilation::runChild(Operation Run, int WriteEnd) {
   NamedOptionsLease::forgetOthersAfterFork();
-  // The handlers of the calling process would report its crash.
-  for (int Signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT})
-    std::signal(Signal, SIG_DFL);
+  sys::FaultHandler::letFaultsEndProcess();
   PipeConnection Pipe(WriteEnd);
   std::unique_ptr<CompilationModel> Model;
   SmallString<512> Error;

@@ -80,6 +80,11 @@ static void uninstall() {
   }
 }
 
+void sys::FaultHandler::letFaultsEndProcess() {
+  for (int Signal : Signals)
+    std::signal(Signal, SIG_DFL);
+}
+
 sys::FaultHandler::FaultHandler() {
   if (!IsEnabled)
     return;

@@ -23,6 +23,10 @@ public:
   ~FaultHandler();
   FaultHandler(const FaultHandler &) = delete;
 
+  /// For a forked child that may crash: no handler of the application reports
+  /// it.
+  static void letFaultsEndProcess();
+
 private:
   /// The thread's own stack may be what has run out.
   alignas(16) char Stack[256 << 10];

@@ -1,6 +1,7 @@
 //===- TrialRun.cpp - Trying what may crash in a child process ------------===//
 
 #include "Support/TrialRun.h"
+#include "Support/FaultHandler.h"
 #include "Support/Recovery.h"
 #include "llvm/Support/Errno.h"
 #include <csignal>
@@ -31,9 +32,8 @@ static void limitMemory(rlim_t Additional) {
 
 [[noreturn]] static void runChild(function_ref<bool()> Work, unsigned Seconds,
                                   int Reply) {
-  // The application's handlers would report the crash as its own.
-  for (int Signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT, SIGALRM})
-    std::signal(Signal, SIG_DFL);
+  sys::FaultHandler::letFaultsEndProcess();
+  std::signal(SIGALRM, SIG_DFL);
   sigset_t Alarm;
   sigemptyset(&Alarm);
   sigaddset(&Alarm, SIGALRM);
