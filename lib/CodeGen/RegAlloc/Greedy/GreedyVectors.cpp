@@ -175,10 +175,20 @@ void KGPURAGreedy::regroup(const VectorIntvInfo &Old, ArrayRef<Register> Pieces,
       Members.resize(Old.Members.size());
       Members[Positions.lookup(Piece)] = Piece;
     }
-  for (auto &[MI, Members] : Needed) {
-    const auto Count =
-        count_if(Members, [](Register R) { return R.isValid(); });
-    if (Count < 2 && !Old.OrderStart)
+  const auto GetCount = [](ArrayRef<Register> Members) {
+    return count_if(Members, [](Register R) { return R.isValid(); });
+  };
+  // The copy of a single member must not take it out of the vector that another
+  // instruction needs: such vectors come first.
+  auto Wanted = Needed.takeVector();
+  stable_sort(Wanted, [&](const auto &A, const auto &B) {
+    return GetCount(A.second) > GetCount(B.second);
+  });
+  for (auto &[MI, Members] : Wanted) {
+    const bool IsAlone = GetCount(Members) < 2;
+    if (IsAlone && (!Old.OrderStart || any_of(Members, [&](Register R) {
+          return R && IntvInfoMap.count(R);
+        })))
       continue;
     auto Vector = std::make_unique<VectorIntvInfo>(Old);
     Vector->State = VectorIntvInfo::Evict;
