@@ -50,7 +50,16 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializeBuiltinLocalMemoryPass(Registry);
   initializeKGPUGenMemExpansionPass(Registry);
   initializeKGPUI64EmulatePassPass(Registry);
-  initializeOpenCLPasses(Registry);
+  initializeConstantBufferDetectionPass(Registry);
+  initializeKernelEliminationPass(Registry);
+  initializeKernelSPLockInitPass(Registry);
+  initializeKernelStubGenPass(Registry);
+  initializePrivateToLocalPass(Registry);
+  initializeReleaseOrderingPass(Registry);
+  initializeReplaceFDIVPass(Registry);
+  initializeReplaceIDIVPass(Registry);
+  initializeReplaceNonBootstrapFnsPass(Registry);
+  initializeSplitCallGraphPass(Registry);
   initializeLowerHighLevelIntrinsicsPassPass(Registry);
   initializeKGPUScalarizationPassPass(Registry);
   initializeKGPUCodeGenPreparePass(Registry);

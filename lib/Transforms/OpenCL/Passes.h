@@ -41,8 +41,6 @@ FunctionPass *createReleaseOrderingPass();
 /// (PrivateToLocal.cpp).
 ModulePass *createKGPUMemOptPass();
 
-void initializeOpenCLPasses(PassRegistry &Registry);
-
 // One for each pass, by its class name.
 void initializeConstantBufferDetectionPass(PassRegistry &);
 void initializeKernelEliminationPass(PassRegistry &);
