@@ -42,23 +42,18 @@ void AsmAnalyzer::checkUndefinedLabels() {
 }
 
 namespace {
-/// What all operations have in common.
+/// What can be wrong with the operation itself.
 class OperationAnalyzer : InstructionAnalyzer {
 public:
   using InstructionAnalyzer::InstructionAnalyzer;
 
-  bool expectUsualSpelling(const MnemonicAttrs &Mnemonic) {
-    if (!Mnemonic.IsAlias)
-      return true;
-    std::string Name = Mnemonic.Text.upper();
+  bool reportOtherSpelling(StringRef Text) {
+    std::string Name = Text.upper();
     std::replace(Name.begin(), Name.end(), '.', '_');
     return check(S.Operation.Span, Messages::OtherSpelling, Name);
   }
-
-  bool expectSupport() {
-    const ArchitectureSupport Support{Op.First, Op.Last};
-    return Support.contains(A.Generation) ||
-           fail(Support, S.Operation.Span, Messages::UnsupportedOperation,
+  bool reportGeneration(ArchitectureSupport Support) {
+    return fail(Support, S.Operation.Span, Messages::UnsupportedOperation,
                 getArchitectureName(A.Generation));
   }
 };
@@ -68,8 +63,10 @@ bool AsmAnalyzer::analyzeInstruction(const AsmInstruction &Statement,
                                      ShaderInstruction &I) {
   const MnemonicAttrs &Mnemonic = getMnemonics()[Statement.Operation.Value];
   I.Operation = &getOperation(Mnemonic.Operation);
-  return OperationAnalyzer(*this, Statement, I).expectUsualSpelling(Mnemonic) &&
-         analyzeAs(*I.Operation, Statement, I);
+  if (Mnemonic.IsAlias && !OperationAnalyzer(*this, Statement, I)
+                               .reportOtherSpelling(Mnemonic.Text))
+    return false;
+  return analyzeAs(*I.Operation, Statement, I);
 }
 
 bool AsmAnalyzer::analyzeAs(const OpcodeAttrs &Operation,
@@ -77,6 +74,8 @@ bool AsmAnalyzer::analyzeAs(const OpcodeAttrs &Operation,
                             ShaderInstruction &I) {
   I.Operation = &Operation;
   I.Word = Operation.Word;
-  return OperationAnalyzer(*this, Statement, I).expectSupport() &&
-         Operation.Analyze(*this, Statement, I);
+  const ArchitectureSupport Support{Operation.First, Operation.Last};
+  if (!Support.contains(Generation))
+    return OperationAnalyzer(*this, Statement, I).reportGeneration(Support);
+  return Operation.Analyze(*this, Statement, I);
 }

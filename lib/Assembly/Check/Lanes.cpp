@@ -100,8 +100,11 @@ bool LaneAnalyzer::analyzeLane(const Operand &O) {
 //===----------------------------------------------------------------------===//
 
 bool LaneAnalyzer::analyzeGet() {
-  return analyzeCommonPrefixes() && analyzeModifiers() && expectOperands(1) &&
-         expectNoFlags(S.Operands[0], Messages::OnlyDestinationWithFlags) &&
+  if (!analyzeCommonPrefixes() || !analyzeModifiers())
+    return false;
+  if (S.Operands.size() != 1)
+    return fail(S.span(), Messages::NotOneOperand, S.Operands.size());
+  return expectNoFlags(S.Operands[0], Messages::OnlyDestinationWithFlags) &&
          analyzeData(S.Operands[0], F::Dst, Messages::WrongDestination);
 }
 

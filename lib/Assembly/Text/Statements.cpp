@@ -125,6 +125,7 @@ llvm::KGPU::Asm::parse(StringRef Text, std::vector<AsmEntry> &Entries) {
 }
 
 bool Parser::parse(std::vector<AsmEntry> &Entries) {
+  Entries.reserve(Text.count(';') + 1);
   while (skipBlanks() && !atEnd())
     if (!parseEntry(Entries))
       return false;

@@ -125,6 +125,8 @@ struct Modifier {
 };
 
 struct AsmInstruction {
+  AsmInstruction() {} // leaves the space for operands as it is
+
   Token<Mnemonic> Operation;
   SmallVector<Token<PrefixName>, 2> Prefixes;
   SmallVector<Modifier, 2> Modifiers;
