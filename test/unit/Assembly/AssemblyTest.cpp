@@ -73,7 +73,7 @@ TEST(Assembler, ReadsWhatTheDisassemblerWrites) {
 }
 
 /// The files have a report for each wrong line, with the generation's name in
-/// place of the source's. The line itself is its second line.
+/// place of the source's. The line itself stands above the first marker.
 TEST(Assembler, ExplainsMistakes) {
   std::error_code Error;
   for (sys::fs::directory_iterator I(MISTAKES, Error), End; I != End;
@@ -83,7 +83,8 @@ TEST(Assembler, ExplainsMistakes) {
     SmallVector<StringRef> Reports;
     (*File)->getBuffer().trim().split(Reports, "\n\n");
     for (StringRef Report : Reports) {
-      const StringRef Line = Report.split('\n').second.split('\n').first;
+      const StringRef Above = Report.take_front(Report.find('^')).rtrim(' ');
+      const StringRef Line = Above.drop_back().rsplit('\n').second;
       const StringRef Name = Report.take_front(3);
       const Output Result = assembleFor(Name.back() - '1', Line, Name);
       std::string Printed = print(Result);
@@ -92,7 +93,7 @@ TEST(Assembler, ExplainsMistakes) {
       StringRef(Printed).trim().split(Lines, '\n');
       for (StringRef &L : Lines)
         L = L.rtrim();
-      EXPECT_EQ(join(Lines, "\n"), Report);
+      EXPECT_EQ(join(Lines, "\n"), Report.str());
     }
   }
 }
