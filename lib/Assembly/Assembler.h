@@ -36,7 +36,7 @@ struct Options {
 };
 
 struct ShaderInstruction {
-  const OpcodeAttrs *Operation = nullptr;
+  const OpcodeAttrs *Operation = nullptr; ///< null for a declaration
   uint64_t Word = 0; ///< without the target if that is a label
   StringRef Target;
 };

@@ -54,7 +54,16 @@ ANALYSIS(analyze_ldc);
 ANALYSIS(analyze_ldk);
 ANALYSIS(analyze_ldst_res);
 
+// No operations.
 ANALYSIS(analyze_pseudo_instr);
+ANALYSIS(analyze_dcl_no_params);
+ANALYSIS(analyze_dcl_number);
+ANALYSIS(analyze_dcl_label_or_number);
+ANALYSIS(analyze_dcl_archtype);
+ANALYSIS(analyze_dcl_sm);
+ANALYSIS(analyze_dcl_attributes_addr);
+ANALYSIS(analyze_dcl_attributes_uav);
+ANALYSIS(analyze_dcl_constantrammode);
 
 #undef ANALYSIS
 

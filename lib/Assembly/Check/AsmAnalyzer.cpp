@@ -19,7 +19,7 @@ void AsmAnalyzer::analyze(ArrayRef<AsmEntry> Entries) {
       continue;
     }
     ShaderInstruction I;
-    if (analyzeInstruction(std::get<AsmInstruction>(Entry), I))
+    if (analyzeInstruction(std::get<AsmInstruction>(Entry), I) && I.Operation)
       Object.Instructions.push_back(I);
   }
   checkUndefinedLabels();

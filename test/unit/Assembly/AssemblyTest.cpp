@@ -49,6 +49,20 @@ finish: end;)");
   EXPECT_EQ(encode_instructions(*Result.Object), Expected);
 }
 
+TEST(Assembler, TextsCanDeclareTheirGeneration) {
+  // Older generations have no alias.mem.
+  constexpr StringLiteral Text = "alias.mem.f32.0 r0.x, r1.x;\n"
+                                 "dcl_archtype Lx6;\n"
+                                 "dcl_program_start start;\n"
+                                 "start: alias.mem.f32.0 r0.x, r1.x;";
+  const Output Result = assemble(Text, Options());
+  ASSERT_EQ(Result.Diagnostics.size(), 1u) << print(Result);
+  EXPECT_EQ(Result.Diagnostics[0].Span.Offset, 0u);
+  const Output Given = assembleFor(Mk6, Text);
+  ASSERT_TRUE(Given.Object) << print(Given);
+  EXPECT_EQ(encode_instructions(*Given.Object).size(), 2u);
+}
+
 TEST(Assembler, ReadsWhatTheDisassemblerWrites) {
   std::mt19937_64 Random(1);
   unsigned NumAccepted = 0;
