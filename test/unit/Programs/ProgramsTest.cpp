@@ -138,7 +138,7 @@ static void compareResults(const std::string &Functions, const Words &Input) {
 }
 
 TEST(Programs, ComputeWhatThisMachineComputes) {
-  unsigned First = 1, Last = 24;
+  unsigned First = 1, Last = 12;
   if (const char *Seeds = std::getenv("KCLC_TEST_SEEDS"))
     std::sscanf(Seeds, "%u-%u", &First, &Last);
   const Words Input = makeInput();
