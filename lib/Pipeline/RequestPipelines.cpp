@@ -13,6 +13,7 @@
 #include "CodeGen/Prepare/Legalize/NormalizeIR.h"
 #include "CodeGen/Prepare/Legalize/Scalarize.h"
 #include "CodeGen/Prepare/Legalize/UndefInitialization.h"
+#include "CodeGen/Prepare/Selection/IndexedAccesses.h"
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -169,8 +170,13 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
   if (Options.Optimize)
     Passes << createSeparateConstOffsetFromGEPPass()
            << createStraightLineStrengthReducePass()
-           << createNaryReassociatePass() << createEarlyCSEPass()
-           << createLoopStrengthReducePass();
+           << createNaryReassociatePass() << createEarlyCSEPass();
+  // In front of the loops' strength reduction: an index that all buffers share
+  // costs less than an address for each.
+  if (Options.Optimize && IsKernel && getTargetFeatureFlag(KF_VEC_CONST_BASE))
+    Passes << createIndexedAccessesPass();
+  if (Options.Optimize)
+    Passes << createLoopStrengthReducePass();
   if (!IsGLEX || TM.is64Bit())
     Passes << createKGPUBreakComplexExprPass();
   if (IsKernel && getTargetFeatures().getWorkarounds().ExpandGenericMemory())

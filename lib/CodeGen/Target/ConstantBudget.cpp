@@ -91,8 +91,7 @@ static bool pointsToConstantScalar(const Argument &Arg) {
   auto *Ty = dyn_cast<PointerType>(Arg.getType());
   if (!Ty || Ty->getAddressSpace() != CONSTANT_ADDR_SPACE)
     return false;
-  Type *Pointee = Ty->getPointerElementType();
-  unsigned Bits = Pointee->isVectorTy() ? 0 : Pointee->getPrimitiveSizeInBits();
+  const unsigned Bits = Ty->getPointerElementType()->getScalarSizeInBits();
   return Bits >= 16 && Bits <= 32;
 }
 

@@ -25,7 +25,7 @@ scale(global float *data, constant float *factor, int2 size) {
 // CHECK-NEXT: "Main Body stats": {
 // CHECK-NEXT: "All Instructions": { "num":"[[COUNT:[0-9]+]]"
 // CHECK: == Disassembled machine code ==
-// CHECK: {{^}}// report.cl:6:3
+// CHECK: {{^}}// report.cl:6:8
 // CHECK-NEXT: //   data[get_global_id(0)] *= factor[3];
 // CHECK-NEXT: //   ^
 // CHECK-NEXT: 0{{[0-9]+}}[{{[0-9a-f]+}}x_{{[0-9a-f]+}}x] {{.+}};

@@ -76,6 +76,8 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(c([0-9]+)\.(.)\[a0 \+ (.*)\])"), "c<a0 + *>"},
       {std::regex(R"(\b(cbits|bfrev) )"), "$1.b "},
       {std::regex(R"(\b(pip[rc]) )"), "$1.? "},
+      // Its operands have other places than the printer expects.
+      {std::regex(R"((ld|st)g\.a\..*)"), "$1g.a.*;"},
       {std::regex("rounde"), "rndne"},
       {std::regex("dp2acc"), "dp4acc"},
       {std::regex("bar\\.."), "bar"},

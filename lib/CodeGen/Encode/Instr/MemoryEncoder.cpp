@@ -30,7 +30,9 @@ KGPUInstrEncoder::encodeAddressBase(const MachineInstr &MI,
                !KGPURegisterInfo::isHalfPrecisionRegisterClass(
                    KGPURegisterInfo::getPhysRegClass(Address.Base))) &&
               "memory address should use full register except in image write.");
-  KCLC_ASSERT((!Address.HasIndex || Address.Index == Address.Base + 1) &&
+  // Indexed accesses name the only register of a narrow address twice.
+  KCLC_ASSERT((!Address.HasIndex || Address.Index == Address.Base + 1 ||
+               Address.Index == Address.Base) &&
               "a 64-bit address needs consecutive registers");
   return getNumber(Address.Base);
 }

@@ -143,7 +143,7 @@ unsigned ConstantFile::promoteArguments(ArrayRef<ArgVal> Candidates,
     auto &Arg = const_cast<Argument &>(*Record.Arg);
     Type *Pointee = Arg.getType()->getNonOpaquePointerElementType();
     const unsigned ScalarBits =
-        Pointee->isStructTy() ? 32 : Pointee->getPrimitiveSizeInBits();
+        Pointee->isStructTy() ? 32 : Pointee->getScalarSizeInBits();
     RegisterReads Reads;
     if (Free < Size || !Reads.collect(Arg, ScalarBits)) {
       ++NumArgsLeft;

@@ -57,6 +57,12 @@ static VectorOperand getVector(MachineInstr &MI, ISAOperandLoc Loc) {
 static bool isTied(const MachineRegisterInfo &MRI,
                    const VectorOperand &Vector) {
   Register First = Vector.front()->getReg();
+  const MachineInstr &MI = *Vector.front()->getParent();
+  if ((KGPUMemoryQueries::isLDGA(MI) || KGPUMemoryQueries::isSTGA(MI)) &&
+      First.isPhysical() &&
+      KGPUOperandQueries::isOpdConstAllowed(MI,
+                                            MI.getOperandNo(Vector.front())))
+    return true;
   for (unsigned I = 0; I < Vector.size(); ++I)
     if (Vector[I]->getReg() != First + I)
       return false;

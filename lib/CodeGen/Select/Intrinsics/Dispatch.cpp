@@ -225,6 +225,10 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_ishuffle, KGPUSelectShuffleIntrinsic},
 
     // Memory
+    {Intrinsic::kgpu_fldga, KGPUSelectLDGAIntrinsic},
+    {Intrinsic::kgpu_ildga, KGPUSelectLDGAIntrinsic},
+    {Intrinsic::kgpu_fstga, KGPUSelectSTGAIntrinsic},
+    {Intrinsic::kgpu_stga, KGPUSelectSTGAIntrinsic},
     {Intrinsic::kgpu_g2l, KGPUHandleGlobalLocalCopy},
     {Intrinsic::kgpu_l2g, KGPUHandleGlobalLocalCopy},
     {Intrinsic::opencl_prefetchf, KGPUHandlePrefetchIntrinsic},

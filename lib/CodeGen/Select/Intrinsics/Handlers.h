@@ -111,6 +111,10 @@ KGPU_HANDLER(KGPUSelectSubgroupArithIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupMaskIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupSyncIntrinsic);
 
+// GlobalAddresses.cpp
+KGPU_HANDLER(KGPUSelectLDGAIntrinsic);
+KGPU_HANDLER(KGPUSelectSTGAIntrinsic);
+
 // Memory.cpp
 KGPU_HANDLER(KGPUHandleGlobalLocalCopy);
 KGPU_HANDLER(KGPUHandlePrefetchIntrinsic);

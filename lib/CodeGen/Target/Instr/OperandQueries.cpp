@@ -4,6 +4,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Instr/MemoryQueries.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 
 using namespace llvm;
@@ -252,6 +253,15 @@ static bool mayBeConstInTexture(const MachineInstr &MI, unsigned OpNo) {
          int(OpNo) < Src1.End;
 }
 
+/// Where indexed accesses of newer chips have the address of the buffer.
+static bool isIndexedBase(const MachineInstr &MI, unsigned OpNo) {
+  if (!getTargetFeatureFlag(KF_VEC_CONST_BASE))
+    return false;
+  if (KGPUMemoryQueries::isSTGA(MI))
+    return OpNo < 2;
+  return KGPUMemoryQueries::isLDGA(MI) && OpNo - MI.getNumExplicitDefs() < 2;
+}
+
 bool KGPUOperandQueries::isOpdConstAllowed(const MachineInstr &MI,
                                            unsigned OpNo) {
   if (MI.isCopy())
@@ -267,6 +277,8 @@ bool KGPUOperandQueries::isOpdConstAllowed(const MachineInstr &MI,
     return mayBeConstInALU3(MI, OpNo);
   case KIC_TEX:
     return mayBeConstInTexture(MI, OpNo);
+  case KIC_LDST:
+    return isIndexedBase(MI, OpNo);
   default:
     return false;
   }
