@@ -49,9 +49,11 @@ using namespace llvm;
 // What is linked in afterwards went through such passes when the compiler was
 // built.
 void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel) {
+  // Needs blocks in the order of the source.
+  Passes << createKeepLoopExitsPass();
   // Stubs are for kernels that are left.
-  Passes << createKeepLoopExitsPass() << createKernelEliminationPass()
-         << createKernelStubGenPass() << createIRVerifierPass();
+  Passes << createKernelEliminationPass() << createKernelStubGenPass()
+         << createIRVerifierPass();
   if (OptLevel)
     Passes << createLowerExpectIntrinsicPass()
            << createEarlySimplifyInstructionsPass()

@@ -24,8 +24,8 @@ static Value *getWord(ExpandedCall &E, unsigned Argument, unsigned N) {
   return E.B.CreateExtractElement(E.arg(Argument), uint64_t(N));
 }
 
-/// The same without what lies behind the last lane. \p Size is the argument
-/// with the size of a wave.
+/// Word \p N of a mask without what lies behind the last lane. \p Size is the
+/// argument with the size of a wave.
 static Value *getWordWithin(ExpandedCall &E, unsigned Argument, unsigned N,
                             unsigned Size) {
   if (N == 0)

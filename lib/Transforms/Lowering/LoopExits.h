@@ -9,7 +9,7 @@ class Instruction;
 class ModulePass;
 
 /// Keeps the code in front of a break inside its loop where it asks about other
-/// lanes. Needs blocks in the order of the source: runs before all else.
+/// lanes. Needs blocks in the order of the source.
 ModulePass *createKeepLoopExitsPass();
 
 namespace KGPU {

@@ -71,7 +71,7 @@ Value *KGPUGenMemExpansion::isInside(const Window &W, IRBuilder<> &B) {
   return B.CreateAnd(IsBelowEnd, B.CreateICmpUGE(Address, W.Base));
 }
 
-/// The same access at the end of \p Block, through a pointer to one kind of
+/// A copy of \p Access at the end of \p Block, through a pointer to one kind of
 /// memory.
 Instruction *KGPUGenMemExpansion::cloneFor(Instruction &Access,
                                            AddressSpace Space, const Window *W,
