@@ -51,7 +51,6 @@ Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
   case INTERP_SRC:
   case LM_BROADCAST_SRC:
   case CONSTANT_RAM_LOCK:
-  case ASM_SRC:
   case ALU_SRC:
   case ALU_MAD_SRC:
   case FLOW_SRC:
@@ -71,6 +70,7 @@ Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
     return getMax(ALU_DST, Reg) | getMax(SALU_DST, Reg);
   case LDLV_DST:
   case LOCAL_STORE_DST:
+  case ASM_SRC:
   case SALU_SRC:
   case ANY_ALU_SRC:
   case EFU_DST:
@@ -179,7 +179,6 @@ Need LatencyCalculator::getBetween(LatencyDepType Pred, LatencyReg PredReg,
   case INTERP_SRC:
   case LM_BROADCAST_SRC:
   case CONSTANT_RAM_LOCK:
-  case ASM_SRC:
   case ALU_SRC:
   case ALU_MAD_SRC:
   case FLOW_SRC:
@@ -194,6 +193,9 @@ Need LatencyCalculator::getBetween(LatencyDepType Pred, LatencyReg PredReg,
     return Succ == INTERP_SRC ? Short : Nothing;
   case LOCAL_STORE_DST:
     return Succ == LM_BROADCAST_SRC ? Short : Nothing;
+  case ASM_SRC:
+    // The text may read it by any unit.
+    return afterRead(Short, Succ);
   case ASM_DST:
     return getMax(ASM_DST, PredReg);
   case SALU_DST:
