@@ -123,6 +123,10 @@ InlineAsmSelector::selectOutput(const Constraint &C) {
   }
   Operand O{InlineAsm::Kind_RegDef, S.getKGPURegForValue(&Call) + NumResults,
             KGPU::getNumElementsForVT(EVT(C.ConstraintVT)), Register()};
+  // Later passes take longer vectors apart without moving all elements.
+  if (O.Count > 4)
+    Call.getContext().emitError(
+        "inline assembly cannot write vectors of more than 4 registers");
   NumResults += O.Count;
   if (O.Count > 1)
     KGPURI::setRegHint(S.MRI, O.First, KGPURI::RegMustVec, O.Count);
