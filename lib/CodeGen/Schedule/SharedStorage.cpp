@@ -28,6 +28,14 @@ private:
 /// Behind earlier accesses of the registers that overlap with that of \p MO.
 void SharedStorage::order(ScheduleDAGInstrs &DAG, SUnit &SU,
                           const MachineOperand &MO) {
+  // The infrastructure gives definitions that nobody reads no order among
+  // themselves, but only the last one stands for all of them below.
+  if (SUnit *Def = MO.isDef() ? LastDef.lookup(MO.getReg().asMCReg()) : nullptr;
+      Def && Def != &SU) {
+    SDep Edge(Def, SDep::Output, MO.getReg());
+    Edge.setLatency(0);
+    DAG.addEdge(&SU, Edge);
+  }
   SmallVector<KGPURegisterInfo::RegAlias, 4> Others;
   KGPURegisterInfo::getRegAliasSet(Others, TM, MO.getReg().asMCReg());
   for (const KGPURegisterInfo::RegAlias &Other : Others) {

@@ -64,10 +64,8 @@ static cl::opt<bool> EnableITexOpt("enable-itex",
 static cl::opt<bool> UPPFEnableOpt("uppf-enable", cl::init(true),
                                    cl::desc("Enables uGPR promotion"),
                                    cl::Hidden);
-// Not yet for kernels: behind allocation the scheduler loses the order of some
-// accesses, and one in thirty random programs computes something else.
 static cl::opt<unsigned> EnablePostSchedOpt(
-    "enable-post-sched", cl::init(2),
+    "enable-post-sched", cl::init(3),
     cl::desc("enable post sched - 1/2 for Complex/Simple pipeline"),
     cl::Hidden);
 static cl::opt<bool> EnableRegRenamerOpt("enable-reg-renamer",
