@@ -19,7 +19,9 @@
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "CodeGen/RegAlloc/Prepare/LoopFrequencies.h"
 #include "CodeGen/RegAlloc/Rewrite/RegisterRewriter.h"
+#include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Select/KGPUInstructionSelector.h"
+#include "CodeGen/Vectorize/Passes.h"
 #include "IR/IRVerifier.h"
 #include "Transforms/Images/Passes.h"
 #include "Transforms/OpenCL/Passes.h"
@@ -73,6 +75,9 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializePostSchedFixupsPass(Registry);
   initializeConstRegAllocPass(Registry);
   initializeKGPUPeepholeOptimizerPass(Registry);
+  initializeBranchFillerPass(Registry);
+  initializeMemoryVectorizerPass(Registry);
+  initializePostRAVectorizerPass(Registry);
   initializeLoopFrequenciesPass(Registry);
   initializeKGPURAGreedyPass(Registry);
   initializeKGPURegRewriterPass(Registry);

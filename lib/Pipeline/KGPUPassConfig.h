@@ -30,6 +30,7 @@ public:
   createPostMachineScheduler(MachineSchedContext *C) const override;
 
 private:
+  void addMachineSSAOptimization() override;
   void addPreRegAlloc() override;
   FunctionPass *createTargetRegisterAllocator(bool) override;
   void addOptimizedRegAlloc() override;

@@ -88,19 +88,14 @@ inline Pass *createKGPUGlobalTexHoist() { return nullptr; }
 inline Pass *createKGPUScheduler(bool) { return nullptr; }
 inline Pass *createKGPUCrossCFGHoist() { return nullptr; }
 inline Pass *createKGPUPixelInterpolatorOptimizer() { return nullptr; }
-inline Pass *createKGPUMemoryVectorizer() { return nullptr; }
 inline Pass *createKGPUCombiner(bool) { return nullptr; }
 inline Pass *createKGPUVectorHintPass() { return nullptr; }
 // Machine code after allocation.
 inline Pass *createKGPUResumeCountPass(bool) { return nullptr; }
 inline Pass *createPostRAPass() { return nullptr; }
-inline Pass *createKGPUPostRAVectorize() { return nullptr; }
 inline Pass *createKGPUAttrInsertionPass() { return nullptr; }
 inline Pass *createKGPUBackedgeFixupsPass() { return nullptr; }
 inline Pass *createKGPUWavesizeSelectionPass() { return nullptr; }
-inline Pass *createKGPUInstructionValidator(KGPUTargetMachine &) {
-  return nullptr;
-}
 
 // Programs need these, or ask for them with an option: the compilation stops
 // where they would run.

@@ -27,6 +27,8 @@ FunctionPass *createKGPUPostLatencyPass();
 FunctionPass *createKGPURegUsageInfoCollector();
 /// Waits before every instruction for everything that could be pending.
 FunctionPass *createKGPUSafeModeNopInserterPass();
+/// Ends the request when an instruction breaks a rule that nobody else checks.
+FunctionPass *createKGPUInstructionValidator();
 
 // One for each pass, by its class name.
 void initializeKGPURegRenamerPass(PassRegistry &);

@@ -59,29 +59,36 @@ uint64_t KGPUFastISel::getBroadcastMods(const Value *Pointer) const {
              : Mod::BroadcastClass.of(It->second + 1);
 }
 
+/// Loads of components say what is known of them in their arguments. Other
+/// accesses may touch all of their value, whichever component an instruction
+/// moves; those that have to stay in order say nothing.
 MachineMemOperand *KGPUFastISel::getLoadMemOperand(const Instruction &I,
                                                    MVT VT) const {
-  // In kernels only loads of components carry one; the others stay in order.
+  const auto Describe = [&](const auto &Access, Type *Ty,
+                            MachineMemOperand::Flags Flags) {
+    return Access.isSimple()
+               ? MF->getMachineMemOperand(
+                     MachinePointerInfo(Access.getPointerOperand()), Flags,
+                     DL.getTypeStoreSize(Ty), Access.getAlign(),
+                     Access.getAAMetadata())
+               : nullptr;
+  };
+  if (auto *Load = dyn_cast<LoadInst>(&I))
+    return Describe(*Load, Load->getType(), MachineMemOperand::MOLoad);
+  if (auto *Store = dyn_cast<StoreInst>(&I))
+    return Describe(*Store, Store->getValueOperand()->getType(),
+                    MachineMemOperand::MOStore);
   unsigned ID = getCalledIntrinsic(&I);
+  if (ID != Intrinsic::kgpu_iload_component &&
+      ID != Intrinsic::kgpu_fload_component)
+    return nullptr;
   auto Flags = MachineMemOperand::MOLoad;
   uint64_t Alignment = 0;
-  if (isCLKernelModule()) {
-    if (ID != Intrinsic::kgpu_iload_component &&
-        ID != Intrinsic::kgpu_fload_component)
-      return nullptr;
-    if (auto *C = dyn_cast<ConstantInt>(I.getOperand(2)))
-      Alignment = C->getZExtValue();
-    if (auto *C = dyn_cast<ConstantInt>(I.getOperand(3)))
-      if (C->isOne())
-        Flags |= MachineMemOperand::MOVolatile;
-  } else {
-    auto *Load = dyn_cast<LoadInst>(&I);
-    if (!Load || Load->isVolatile() ||
-        (Load->getPointerAddressSpace() != PRIVATE_ADDR_SPACE &&
-         Load->getPointerAddressSpace() != LOCAL_ADDR_SPACE))
-      return nullptr;
-    Alignment = Load->getAlign().value();
-  }
+  if (auto *C = dyn_cast<ConstantInt>(I.getOperand(2)))
+    Alignment = C->getZExtValue();
+  if (auto *C = dyn_cast<ConstantInt>(I.getOperand(3)))
+    if (C->isOne())
+      Flags |= MachineMemOperand::MOVolatile;
   return MF->getMachineMemOperand(MachinePointerInfo(I.getOperand(0)), Flags,
                                   VT.getStoreSize(),
                                   MaybeAlign(Alignment).valueOrOne());

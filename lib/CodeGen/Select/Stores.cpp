@@ -60,6 +60,20 @@ Register KGPUFastISel::obtainLegalRegsForStoreValue(const Value *V) {
   return Reg;
 }
 
+/// Says of the stores between \p Before, or the start of the block, and \p End
+/// what they may touch.
+static void describeStores(MachineBasicBlock &MBB, const MachineInstr *Before,
+                           MachineBasicBlock::iterator End,
+                           MachineMemOperand *MMO) {
+  for (MachineInstr &MI :
+       make_range(MachineBasicBlock::reverse_iterator(End), MBB.rend())) {
+    if (&MI == Before)
+      return;
+    if (MMO && MI.mayStore() && MI.memoperands_empty())
+      MI.addMemOperand(*MBB.getParent(), MMO);
+  }
+}
+
 bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
   auto &Store = cast<StoreInst>(I);
   const Value *Value = Store.getValueOperand();
@@ -67,6 +81,10 @@ bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
   KGPUAddressMode AM;
   KGPUSelectAddress(Store.getPointerOperand(), AM);
   notePrivateAccess(AM.AddressSpace, Ty, Store.getAlign());
+  MachineBasicBlock &MBB = *FuncInfo.MBB;
+  const MachineInstr *Before = FuncInfo.InsertPt == MBB.begin()
+                                   ? nullptr
+                                   : &*std::prev(FuncInfo.InsertPt);
 
   if (Ty->isStructTy()) {
     uint64_t Size = DL.getTypeAllocSize(Ty);
@@ -78,6 +96,8 @@ bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
     UpdateValueMap(Value, First, Size / 4);
     for (uint64_t Word = 0; Word != Size / 4; ++Word)
       KGPUFastEmitStore(MVT::i32, First + Word, 1, AM);
+    describeStores(MBB, Before, FuncInfo.InsertPt,
+                   getLoadMemOperand(Store, MVT::i32));
     return true;
   }
 
@@ -99,6 +119,8 @@ bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
                           ? MemoryAccess::AllDevices
                           : MemoryAccess::Plain);
   }
+  describeStores(MBB, Before, FuncInfo.InsertPt,
+                 getLoadMemOperand(Store, Component));
   if (Store.isAtomic())
     KGPUEmitPostAtomicStoreInstructions(AM.AddressSpace, Store.getOrdering(),
                                         Scope);

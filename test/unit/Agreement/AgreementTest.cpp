@@ -74,10 +74,12 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(h\((-?[0-9]+)\))"), "$1"},
       {std::regex(R"((?:\+?(-?Inf)|(NaN))\.0)"), "$1$2"},
       {std::regex(R"(c([0-9]+)\.(.)\[a0 \+ (.*)\])"), "c<a0 + *>"},
-      {std::regex(R"(\b(cbits|bfrev) )"), "$1.b "},
+      {std::regex(R"(\b(cbits|bfrev|getbit) )"), "$1.b "},
       {std::regex(R"(\b(pip[rc]) )"), "$1.? "},
       // Its operands have other places than the printer expects.
       {std::regex(R"((ld|st)g\.a\..*)"), "$1g.a.*;"},
+      // Negative numbers for half registers may come without their sign.
+      {std::regex(R"((hr\S+), 655[0-9][0-9];)"), "$1, -*;"},
       {std::regex("rounde"), "rndne"},
       {std::regex("dp2acc"), "dp4acc"},
       {std::regex("bar\\.."), "bar"},
@@ -129,8 +131,8 @@ static std::string simplify(std::string Text) {
   };
   // Uniform registers have the numbers behind the general ones.
   for (unsigned I = 0; I < 8; ++I)
-    if (size_t At = Text.find("sr" + std::to_string(48 + I));
-        At != std::string::npos)
+    for (size_t At;
+         (At = Text.find("sr" + std::to_string(48 + I))) != std::string::npos;)
       Text.replace(At, 4, "ur" + std::to_string(I));
   return replace(std::move(Text), Rules);
 }

@@ -223,11 +223,12 @@ void Emulator::visitICmpInst(ICmpInst &I) {
     return;
   const Halves X = get(I.getOperand(0)), Y = get(I.getOperand(1));
   const CmpInst::Predicate P = I.getPredicate();
-  Value *SameHi = B.CreateICmpEQ(X.Hi, Y.Hi);
   if (I.isEquality()) {
-    Value *Same = B.CreateAnd(SameHi, B.CreateICmpEQ(X.Lo, Y.Lo));
-    return replace(I, P == CmpInst::ICMP_EQ ? Same : B.CreateNot(Same));
+    Value *Hi = B.CreateICmp(P, X.Hi, Y.Hi), *Lo = B.CreateICmp(P, X.Lo, Y.Lo);
+    return replace(I, P == CmpInst::ICMP_EQ ? B.CreateAnd(Hi, Lo)
+                                            : B.CreateOr(Hi, Lo));
   }
+  Value *SameHi = B.CreateICmpEQ(X.Hi, Y.Hi);
   // The high halves decide; when they are equal, the low ones do, unsigned.
   Value *Hi = B.CreateICmp(CmpInst::getStrictPredicate(P), X.Hi, Y.Hi);
   Value *Lo = B.CreateICmp(ICmpInst::getUnsignedPredicate(P), X.Lo, Y.Lo);

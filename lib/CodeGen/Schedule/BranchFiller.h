@@ -1,0 +1,17 @@
+//===- BranchFiller.h - Work for the cycles before a branch -----*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_SCHEDULE_BRANCHFILLER_H
+#define KCLC_CODEGEN_SCHEDULE_BRANCHFILLER_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+/// Moves arithmetic from behind a branch in front of it, where the schedulers
+/// have too little to do. Needs SSA form.
+FunctionPass *createBranchFillerPass();
+void initializeBranchFillerPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_SCHEDULE_BRANCHFILLER_H

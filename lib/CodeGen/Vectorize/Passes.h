@@ -1,0 +1,22 @@
+//===- Passes.h - Join instructions on neighbouring registers ---*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_VECTORIZE_PASSES_H
+#define KCLC_CODEGEN_VECTORIZE_PASSES_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+/// Joins loads of neighbours in memory. Needs SSA form; leaves vectors that are
+/// tied by their hints, and may tear others apart.
+FunctionPass *createKGPUMemoryVectorizer();
+
+/// Joins instructions that stand together and do the same on registers in a row.
+FunctionPass *createKGPUPostRAVectorize();
+
+void initializeMemoryVectorizerPass(PassRegistry &);
+void initializePostRAVectorizerPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_VECTORIZE_PASSES_H
