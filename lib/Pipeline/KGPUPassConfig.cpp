@@ -2,7 +2,6 @@
 
 #include "Pipeline/KGPUPassConfig.h"
 #include "CodeGen/Late/AfterAllocation.h"
-#include "CodeGen/Optimize/IndexedElements.h"
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "CodeGen/Optimize/SubgroupArithmetic.h"
 #include "CodeGen/Prepare/Constants/LiteralOperands.h"
@@ -128,13 +127,11 @@ void KGPUPassConfig::addPreRegAlloc() {
   }
 }
 
-// The infrastructure's other passes here tear register groups apart, or move
-// instructions to where they cost registers.
+// The infrastructure's other passes here tear register groups apart, move
+// instructions to where they cost registers, or take two looks at a sub-group, or
+// at an indexed element, for the same.
 void KGPUPassConfig::addMachineSSAOptimization() {
   addPass(&DeadMachineInstructionElimID);
-  addPass(createIndexedElementsGuard(/*Begin=*/true));
-  addPass(&MachineCSEID);
-  addPass(createIndexedElementsGuard(/*Begin=*/false));
   addPass(createBranchFillerPass());
   printAndVerify("After SSA optimisation");
 }

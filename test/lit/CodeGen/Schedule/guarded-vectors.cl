@@ -14,7 +14,7 @@ kernel void saxpy(global float4 *y, global const float4 *x, float4 a, int n,
 // CHECK: shl.b
 // CHECK: add.u
 // CHECK: add.u
-// CHECK: brao !p0.x, !p0.y,
+// CHECK: brao !p0.{{[xy]}}, !p0.{{[xy]}},
 // Both loads go out before anything waits, and one instruction serves a vector.
 // CHECK: ldg.u32 [[X:r.*]], g[{{.*}}], 4;
 // CHECK-NOT: (sy)
