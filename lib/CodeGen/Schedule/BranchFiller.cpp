@@ -92,8 +92,11 @@ static bool canMove(const MachineInstr &MI) {
     if (MO.isUse())
       return MRI.getVRegDef(Reg)->getParent() != MI.getParent();
     const unsigned Hint = KGPURI::getKind(MRI, Reg);
+    const TargetRegisterClass *RC = MRI.getRegClass(Reg);
+    // Lanes share a uniform register: it gets the value of one that is active.
     return (Hint == KGPURI::RegNone || Hint == KGPURI::RegMayVec) &&
-           !KGPURegisterInfo::isPredRegisterClass(MRI.getRegClass(Reg));
+           !KGPURegisterInfo::isPredRegisterClass(RC) &&
+           !KGPURegisterInfo::isUGPRRegisterClass(RC);
   });
 }
 
