@@ -93,8 +93,10 @@ static Handle compile(const std::string &Source, const char *Options,
   Handle Executable;
   if (check("compiling", Module)) {
     _cl_compiler_handle *Inputs[] = {Module.get()};
+    const std::string ForLinker =
+        std::string(Options) + " -llvm -verify-machineinstrs";
     Executable.reset(cl_compiler_link_program(Instance, Target, Attributes,
-                                              Options, 1, Inputs));
+                                              ForLinker.c_str(), 1, Inputs));
     if (!check("linking", Executable))
       Executable.reset();
   }
