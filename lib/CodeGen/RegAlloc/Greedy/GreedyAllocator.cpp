@@ -333,6 +333,12 @@ void KGPURAGreedy::leaveGivenRegister(Register Given) {
 /// With few registers, those in which values arrive have to serve others, too.
 void KGPURAGreedy::leaveGivenRegisters() {
   MachineBasicBlock &Entry = MF->front();
+  // The values are there from the start, whatever the scheduler put first.
+  for (MachineInstr &MI : make_early_inc_range(Entry))
+    if (KGPUInstrInfo::isFakeMove(MI) && &MI != &Entry.front()) {
+      Entry.splice(Entry.begin(), &Entry, MI.getIterator());
+      LIS->handleMove(MI);
+    }
   const auto Arrived = find_if_not(Entry, KGPUInstrInfo::isFakeMove);
   const MCInstrDesc &Copy = TM->getInstrInfo()->get(TargetOpcode::COPY);
   for (MachineInstr &MI : make_range(Entry.begin(), Arrived))
