@@ -171,6 +171,13 @@ static bool pointsToLocal(const Value &V) {
                      Pointer->getAddressSpace() == GENERIC_ADDR_SPACE);
 }
 
+/// Lanes may exchange values through local memory.
+static bool isSubGroupShuffle(const Function &F) {
+  const unsigned ID = KGPU::getIntrinsicID(F);
+  return ID == Intrinsic::kgpu_subgroup_ishuffle ||
+         ID == Intrinsic::kgpu_subgroup_fshuffle;
+}
+
 /// Whether \p F or a function below it touches local memory.
 static bool usesLocalMemory(const Function &F,
                             SmallPtrSetImpl<const Function *> &Visited) {
@@ -184,7 +191,8 @@ static bool usesLocalMemory(const Function &F,
       return true;
     const auto *Call = dyn_cast<CallBase>(&I);
     const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
-    if (Callee && usesLocalMemory(*Callee, Visited))
+    if (Callee &&
+        (isSubGroupShuffle(*Callee) || usesLocalMemory(*Callee, Visited)))
       return true;
   }
   return false;

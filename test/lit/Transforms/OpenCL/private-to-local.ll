@@ -70,5 +70,15 @@ define void @local(i32 addrspace(3)* %l) "kgpu.attr"="kernel" {
   store i32 1, i32* %a
   ret void
 }
+; Lanes exchange values through local memory.
+; CHECK-LABEL: @shuffles(
+; CHECK:         alloca i32
+define void @shuffles(i32 %v, i32 %from) "kgpu.attr"="kernel" {
+  %a = alloca i32
+  %w = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %v, i32 %from, i32 0, i32 %v, i32 5, i32 -1)
+  store i32 %w, i32* %a
+  ret void
+}
+declare i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32, i32, i32, i32, i32, i32)
 declare void @f(i32*)
 declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
