@@ -58,8 +58,10 @@ bool llvm::KGPUSelectLDGAIntrinsic(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags) {
   const Register Index = getIndex(S, I.getArgOperand(1));
   MachineInstrBuilder MIB = S.emit(getOpcodes(I.getType()).Load);
-  S.generateVectorDest(MIB, 4, S.getKGPURegForValue(&I), 1,
-                       /*KeepLeading=*/true);
+  // One component: it may already have its place among those of a vector.
+  MIB.addDef(S.getKGPURegForValue(&I));
+  for (unsigned N = 0; N != 3; ++N)
+    MIB.addDef(KGPU::HW_NULL0 + N, RegState::Dead);
   addBase(S, MIB, I.getArgOperand(0));
   addDistance(MIB, I, 1, Index);
   return true;
