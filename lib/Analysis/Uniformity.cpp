@@ -15,40 +15,38 @@ Uniformity::Uniformity(const Function &F)
       Joins(Dominators, PostDominators, Loops) {
   // Where a loop has several entries, nobody knows who runs it together.
   const ReversePostOrderTraversal<const Function *> Order(&F);
-  if (containsIrreducibleCFG<const BasicBlock *>(Order, Loops))
-    return;
-  InWave = analyze(F, /*InWave=*/true);
-  InDispatch = analyze(F, /*InWave=*/false);
+  if (!containsIrreducibleCFG<const BasicBlock *>(Order, Loops))
+    analyze(F);
 }
 
-Uniformity::Analysis Uniformity::analyze(const Function &F, bool InWave) {
+void Uniformity::analyze(const Function &F) {
   // Shuffles are taken to give all lanes one value until it shows that these
   // disagree about where it comes from.
   SmallPtrSet<const CallInst *, 4> Varying;
   for (;;) {
-    auto Result = std::make_unique<DivergenceAnalysisImpl>(
+    InWave = std::make_unique<DivergenceAnalysisImpl>(
         F, nullptr, Dominators, Loops, Joins, /*IsLCSSAForm=*/false);
     SmallVector<const CallInst *, 4> Shuffles;
     for (const Argument &A : F.args())
       if (getSharing(A) == Sharing::Nobody)
-        Result->markDivergent(A);
+        InWave->markDivergent(A);
     for (const Instruction &I : instructions(F)) {
       auto *Call = dyn_cast<CallInst>(&I);
       const bool IsVarying = Call && Varying.contains(Call);
       if (Call && !IsVarying && isIndexedShuffle(*Call))
         Shuffles.push_back(Call);
       const Sharing S = IsVarying ? Sharing::Nobody : getSharing(I);
-      if (S == Sharing::Wave && InWave)
-        Result->addUniformOverride(I);
+      if (S == Sharing::Wave)
+        InWave->addUniformOverride(I);
       else if (S != Sharing::Operands)
-        Result->markDivergent(I);
+        InWave->markDivergent(I);
     }
-    Result->compute();
+    InWave->compute();
     const size_t Before = Varying.size();
     for (const CallInst *Shuffle : Shuffles)
-      if (!isUniform(Result, Shuffle->getArgOperandUse(1)))
+      if (!isUniformInWave(Shuffle->getArgOperandUse(1)))
         Varying.insert(Shuffle);
-    if (!InWave || Varying.size() == Before)
-      return Result;
+    if (Varying.size() == Before)
+      return;
   }
 }

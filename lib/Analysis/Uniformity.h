@@ -1,9 +1,8 @@
 //===- Uniformity.h - Values that work-items have in common -----*- C++ -*-===//
 //
-// A value may be equal for all work-items of a launch, for the lanes of each
-// wave, or for nobody. It can lose that on the way from its definition to a
-// use: lanes that leave a loop at different times take different values of its
-// counter along. So the questions are about uses.
+// A value may be equal for the lanes of each wave. It can lose that on the way
+// from its definition to a use: lanes that leave a loop at different times take
+// different values of its counter along. So the questions are about uses.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,30 +23,23 @@ public:
   explicit Uniformity(const Function &F);
 
   /// Whether the active lanes of a wave read the same value there.
-  bool isUniformInWave(const Use &U) const { return isUniform(InWave, U); }
+  bool isUniformInWave(const Use &U) const {
+    return isa<Constant>(U) || (InWave && !InWave->isDivergentUse(U));
+  }
   /// Whether the lanes that compute \p I together get the same value.
   bool isUniformInWave(const Instruction &I) const {
     return InWave && !InWave->isDivergent(I);
   }
-  /// Whether all work-items of the launch do.
-  bool isUniformInDispatch(const Instruction &I) const {
-    return InDispatch && !InDispatch->isDivergent(I);
-  }
 
 private:
-  using Analysis = std::unique_ptr<DivergenceAnalysisImpl>;
-
-  Analysis analyze(const Function &F, bool InWave);
-  static bool isUniform(const Analysis &A, const Use &U) {
-    return isa<Constant>(U) || (A && !A->isDivergentUse(U));
-  }
+  void analyze(const Function &F);
 
   DominatorTree Dominators;
   PostDominatorTree PostDominators;
   LoopInfo Loops;
   SyncDependenceAnalysis Joins;
   /// Null where nothing is known.
-  Analysis InWave, InDispatch;
+  std::unique_ptr<DivergenceAnalysisImpl> InWave;
 };
 
 } // namespace KGPU

@@ -3,7 +3,6 @@
 #include "Builtins/BuiltinCall.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/IntrinsicOperands.h"
-#include "IR/SubGroupOperations.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/StringSwitch.h"
 
