@@ -2,6 +2,7 @@
 
 #include "CodeGen/Optimize/ConstantCopies.h"
 #include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
@@ -31,6 +32,7 @@ public:
   bool fold();
 
 private:
+  bool readInAssembly();
   bool readDirectly(MachineOperand &Use);
   bool readInExchange(MachineOperand &Use);
   bool readFromLocalCopy(MachineOperand &Use);
@@ -42,6 +44,23 @@ private:
 };
 
 } // namespace
+
+/// Assembly says which of its operands want constant registers. The register
+/// may only go if no other operand of it needs a general one.
+bool ConstantCopy::readInAssembly() {
+  const auto IsReplaceable = [](const MachineOperand &Use) {
+    return KGPUInstrInfo::isExtendRegUseInstruction(*Use.getParent()) ||
+           KGPU::wantsConstant(Use);
+  };
+  if (!all_of(MRI.use_nodbg_operands(Value), IsReplaceable))
+    return false;
+  for (MachineOperand &Use :
+       make_early_inc_range(MRI.use_nodbg_operands(Value))) {
+    Use.setIsKill(false);
+    Use.setReg(Constant);
+  }
+  return true;
+}
 
 bool ConstantCopy::readDirectly(MachineOperand &Use) {
   MachineInstr &User = *Use.getParent();
@@ -100,6 +119,8 @@ bool ConstantCopy::fold() {
   const unsigned Kind = KGPURI::getKind(MRI, Value);
   if (Kind == KGPURI::RegAgg || KGPURI::isMustVec(Kind))
     return MRI.use_nodbg_empty(Value);
+  if (readInAssembly())
+    return true;
   bool Stays = false;
   for (MachineOperand &Use :
        make_early_inc_range(MRI.use_nodbg_operands(Value))) {

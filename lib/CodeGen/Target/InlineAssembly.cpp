@@ -32,3 +32,15 @@ KGPU::AsmOperand KGPU::getAsmOperand(const MachineInstr &MI, unsigned Number) {
   }
   return {};
 }
+
+bool KGPU::wantsConstant(const MachineOperand &Use) {
+  const MachineInstr &MI = *Use.getParent();
+  if (!MI.isInlineAsm())
+    return false;
+  const int Flags = MI.findInlineAsmFlagIdx(MI.getOperandNo(&Use));
+  unsigned Class;
+  return Flags >= 0 &&
+         InlineAsm::hasRegClassConstraint(MI.getOperand(Flags).getImm(),
+                                          Class) &&
+         (Class == FullCCRegClassID || Class == HalfCCRegClassID);
+}

@@ -12,6 +12,7 @@
 
 namespace llvm {
 class MachineInstr;
+class MachineOperand;
 
 namespace KGPU {
 
@@ -33,6 +34,9 @@ struct AsmOperand {
 
 /// Those of the constraint that the text calls \p Number; none if it has none.
 AsmOperand getAsmOperand(const MachineInstr &MI, unsigned Number);
+
+/// Whether \p Use is an operand of assembly that asks for a constant register.
+bool wantsConstant(const MachineOperand &Use);
 
 } // namespace KGPU
 } // namespace llvm

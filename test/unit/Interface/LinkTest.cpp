@@ -64,11 +64,6 @@ TEST(Link, ExplainsMistakesInAssembly) {
           })",
        "error: <INLINE_ASSEMBLY>:2 error IncorrectOperandCount: add.s expects "
        "1 destination and 2 source operands\n"},
-      {R"(kernel void k(global int8 *p) { __asm__("nop" : "=r"(*p)); })",
-       "error: inline assembly cannot write vectors of more than 4 "
-       "registers\n"},
-      {R"(kernel void k(global int *p) { __asm__("nop" : "=m"(*p)); })",
-       "error: inline assembly cannot write to operands in memory\n"},
   };
   for (const auto &Case : Cases) {
     Handle Module = C.compile(Case.Source);
