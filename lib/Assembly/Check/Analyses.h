@@ -59,11 +59,23 @@ ANALYSIS(analyze_pseudo_instr);
 ANALYSIS(analyze_dcl_no_params);
 ANALYSIS(analyze_dcl_number);
 ANALYSIS(analyze_dcl_label_or_number);
+ANALYSIS(analyze_dcl_name_or_number);
 ANALYSIS(analyze_dcl_archtype);
 ANALYSIS(analyze_dcl_sm);
 ANALYSIS(analyze_dcl_attributes_addr);
 ANALYSIS(analyze_dcl_attributes_uav);
 ANALYSIS(analyze_dcl_constantrammode);
+ANALYSIS(analyze_dcl_stage);
+ANALYSIS(analyze_dcl_base_object);
+ANALYSIS(analyze_dcl_icb);
+ANALYSIS(analyze_dcl_const);
+ANALYSIS(analyze_dcl_cb_store_mapping);
+ANALYSIS(analyze_dcl_resource);
+ANALYSIS(analyze_dcl_dx_uav);
+ANALYSIS(analyze_dcl_ps_tex);
+ANALYSIS(analyze_dcl_initial_tex_entry);
+ANALYSIS(analyze_dcl_symbol);
+ANALYSIS(analyze_dcl_stream_output);
 
 #undef ANALYSIS
 

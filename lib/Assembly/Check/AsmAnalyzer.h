@@ -41,6 +41,10 @@ public:
   } GeneralRegisters, ConstantRegisters;
   /// Addresses take two registers.
   bool HasWideAddresses = false;
+  /// The kind of program, once it is declared.
+  Optional<unsigned> ShaderMode;
+  /// The textures that are read before the program starts.
+  unsigned NumInitialTextures = 0;
 
 private:
   void defineLabel(const AsmLabel &Label);

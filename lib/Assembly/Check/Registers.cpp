@@ -186,7 +186,7 @@ bool InstructionAnalyzer::countRegisterUse(const RegisterOperand &R,
   if (R.Type == RegisterType::Constant)
     Limit = IsHalf ? 2 * NumFullConstants : NumFullConstants;
   unsigned &Count = IsHalf ? Used.Half : Used.Full;
-  const unsigned Needed = R.Index + Extra + 1;
+  const uint64_t Needed = uint64_t(R.Index) + Extra + 1;
   if (Needed <= Count)
     return true;
   Count = Needed;

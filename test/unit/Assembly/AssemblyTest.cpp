@@ -63,6 +63,27 @@ TEST(Assembler, TextsCanDeclareTheirGeneration) {
   EXPECT_EQ(encode_instructions(*Given.Object).size(), 2u);
 }
 
+TEST(Assembler, DeclarationsLeaveNoInstruction) {
+  const Output Result = assembleFor(Mk5, R"(
+dcl_sm VS;
+dcl_cs_offsetyield anywhere;
+dcl_ps_tex_uid 0x10;
+dcl_base_object " TWFu TQ== anything!";
+dcl_icb {{1, -2} {0x3, 4, 5.5}};
+dcl_const int16, hc5.y, -1, 0x1234, 1.0;
+dcl_cb_store_mapping float16, hc4, [4], cb[1]+16;
+dcl_resource u#2, Double, STRUCT_BUF, 8;
+dcl_dx_uav 4294967295, c10;
+dcl_initial_tex_entry 1, 2, 3, 4, 15, 0, 7, 1, 2, 3;
+dcl_symbol color, [0], r2.xyzw, float32, attribute, FLAT, CENTROID, DEPTH;
+dcl_symbol col3.xy, [4], MEMID2, image, varying;
+dcl_stream_output my_color, M2, V5.xy, uint8, builtout;
+nop;)");
+  ASSERT_TRUE(Result.Object) << print(Result);
+  EXPECT_EQ(print(Result), "");
+  EXPECT_EQ(Result.Object->Instructions.size(), 1u);
+}
+
 TEST(Assembler, ReadsWhatTheDisassemblerWrites) {
   std::mt19937_64 Random(1);
   unsigned NumAccepted = 0;

@@ -1,0 +1,154 @@
+//===- ContentDeclarations.cpp - Data that a program carries --------------===//
+//
+// Constants in their registers, buffers of constants, and a whole object as
+// text.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Assembly/Declare/DeclarationAnalyzer.h"
+#include "llvm/ADT/StringExtras.h"
+
+using namespace llvm;
+using namespace llvm::KGPU::Asm;
+
+namespace {
+class ContentAnalyzer : DeclarationAnalyzer {
+public:
+  using DeclarationAnalyzer::DeclarationAnalyzer;
+  bool analyzeBaseObject();
+  bool analyzeConstantBuffer();
+  bool analyzeConstant();
+  bool analyzeMapping();
+
+private:
+  bool checkComponentCount();
+  bool failInString(const String &Text, size_t Index, const Message &M,
+                    StringRef Argument = "");
+};
+} // namespace
+
+//===----------------------------------------------------------------------===//
+// Objects
+//===----------------------------------------------------------------------===//
+
+bool ContentAnalyzer::failInString(const String &Text, size_t Index,
+                                   const Message &M, StringRef Argument) {
+  return fail({uint32_t(Text.Open.end() + Index), 1}, M, Argument);
+}
+
+/// Groups of four characters with a comma in place of the slash. Nothing is
+/// read behind a group with padding.
+bool ContentAnalyzer::analyzeBaseObject() {
+  if (!expectOneOperand())
+    return false;
+  const auto *Text = S.Operands[0].as<String>();
+  if (!Text)
+    return fail(S.Operands[0].Span, Messages::WrongDeclaration, "a string");
+  unsigned InGroup = 0;
+  bool IsPadded = false;
+  for (const char &C : Text->Value) {
+    if (isSpace(C))
+      continue;
+    if (!isAlnum(C) && C != '+' && C != ',' && C != '=')
+      return failInString(*Text, &C - Text->Value.data(), Messages::NotBase64,
+                          StringRef(&C, 1));
+    IsPadded |= C == '=';
+    InGroup = (InGroup + 1) % 4;
+    if (!InGroup && IsPadded)
+      return true;
+  }
+  return !InGroup || failInString(*Text, Text->Value.size() - 1,
+                                  Messages::IncompleteBase64);
+}
+
+//===----------------------------------------------------------------------===//
+// Constants
+//===----------------------------------------------------------------------===//
+
+bool ContentAnalyzer::analyzeConstantBuffer() {
+  if (!expectOneOperand())
+    return false;
+  const auto *Sets = S.Operands[0].as<ICBLiteralSet>();
+  if (!Sets)
+    return fail(S.Operands[0].Span, Messages::WrongDeclaration,
+                "a set of literal values");
+  for (const auto &Entry : enumerate(Sets->Sets)) {
+    const auto &Literals = Entry.value().Value;
+    if (Literals.size() > 4)
+      return fail(Entry.value().Span, Messages::LongBufferEntry, Entry.index());
+    for (const Token<Literal> &L : Literals)
+      if (L.Value.Type == Literal::Named)
+        return fail(L.Span, Messages::NamedFloatInBuffer);
+  }
+  return true;
+}
+
+bool ContentAnalyzer::analyzeConstant() {
+  if (!expectOperands(3, 6, Messages::WrongConstantOperands) ||
+      !expectNoFlagsAt(0))
+    return false;
+  const KeywordAttrs *Type =
+      getKeyword(S.Operands[0], KeywordKind::SymbolDataType);
+  if (!Type || Type->Text.endswith("int8") || Type->Text == "image")
+    return fail(S.Operands[0].Span, Messages::WrongConstantType);
+  RegisterOperand R;
+  if (!expectNoFlagsAt(1) ||
+      !getConstant(1, R, Messages::WrongConstantRegister) ||
+      !countRegisterUse(R, R.Width, S.Operands[1].Span))
+    return false;
+  for (unsigned Number = 2; Number != S.Operands.size(); ++Number) {
+    const Operand &O = S.Operands[Number];
+    if (!expectNoFlagsAt(Number))
+      return false;
+    const auto *L = O.as<Literal>();
+    if (!L || L->Half || L->Type == Literal::Named)
+      return fail(O.Span, Messages::WrongConstantValue, Number);
+  }
+  return true;
+}
+
+/// [4]
+bool ContentAnalyzer::checkComponentCount() {
+  const Operand &O = S.Operands[2];
+  const auto *M = O.as<MemoryAccess>();
+  if (!M)
+    return fail(O.Span, Messages::NoComponentCount);
+  if (M->Type)
+    return fail(O.Span, Messages::CountWithMemoryType);
+  if (M->Base)
+    return fail(O.Span, Messages::CountWithRegister, "a base");
+  if (M->OffsetRegister)
+    return fail(O.Span, Messages::CountWithRegister, "an offset");
+  return M->Offset || fail(O.Span, Messages::NoComponentCount);
+}
+
+bool ContentAnalyzer::analyzeMapping() {
+  if (!expectOperands(4, 4, Messages::NotFourOperands) || !expectNoFlagsAt(0))
+    return false;
+  const Operand &TypeName = S.Operands[0];
+  const KeywordAttrs *Type = getKeyword(TypeName, KeywordKind::SymbolDataType);
+  if (!Type)
+    return fail(TypeName.Span, Messages::WrongMappingType);
+  RegisterOperand R;
+  if (!expectNoFlagsAt(1) ||
+      !getConstant(1, R, Messages::WrongMappingRegister) ||
+      !expectNoFlagsAt(2) || !checkComponentCount() || !expectNoFlagsAt(3))
+    return false;
+  if (!S.Operands[3].as<CBAccess>())
+    return fail(S.Operands[3].Span, Messages::WrongMappingSlot);
+  if (!Type->Text.startswith("float") && Type->Text != "int32")
+    return fail(TypeName.Span, Messages::WrongMappingType);
+  const int64_t Count = S.Operands[2].as<MemoryAccess>()->Offset->Value;
+  return countRegisterUse(R, R.Width, S.Operands[1].Span,
+                          Count > 1 ? Count - 1 : 0, "component count");
+}
+
+#define ANALYSIS(NAME, STEP)                                                   \
+  bool llvm::KGPU::Asm::NAME(AsmAnalyzer &A, const AsmInstruction &S,          \
+                             ShaderInstruction &I) {                           \
+    return ContentAnalyzer(A, S, I).STEP();                                    \
+  }
+ANALYSIS(analyze_dcl_base_object, analyzeBaseObject)
+ANALYSIS(analyze_dcl_icb, analyzeConstantBuffer)
+ANALYSIS(analyze_dcl_const, analyzeConstant)
+ANALYSIS(analyze_dcl_cb_store_mapping, analyzeMapping)

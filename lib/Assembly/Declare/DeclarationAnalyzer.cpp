@@ -1,0 +1,53 @@
+//===- DeclarationAnalyzer.cpp - What declarations share ------------------===//
+
+#include "Assembly/Declare/DeclarationAnalyzer.h"
+
+using namespace llvm;
+using namespace llvm::KGPU::Asm;
+
+bool DeclarationAnalyzer::expectPlain() {
+  if (!S.Prefixes.empty())
+    return fail(S.Prefixes.front().Span, Messages::RawWithFlags);
+  return S.Modifiers.empty() ||
+         fail(S.Modifiers.front().Span, Messages::AnyModifier);
+}
+
+bool DeclarationAnalyzer::expectOperands(unsigned Least, unsigned Most,
+                                         const Message &M) {
+  const unsigned Count = S.Operands.size();
+  return expectPlain() &&
+         ((Least <= Count && Count <= Most) || fail(S.span(), M, Count));
+}
+
+bool DeclarationAnalyzer::expectNoFlagsAt(unsigned Number) {
+  return expectNoFlags(S.Operands[Number], Messages::OperandWithFlags, Number);
+}
+
+bool DeclarationAnalyzer::expectOneOperand() {
+  return expectOperands(1, 1, Messages::NotOneNumber) &&
+         expectNoFlags(S.Operands[0], Messages::DeclarationWithFlags);
+}
+
+bool DeclarationAnalyzer::isNumber(const Operand &O) {
+  const auto *L = O.as<Literal>();
+  return L && L->isInteger() && !L->Half && isUInt<32>(L->Value);
+}
+
+Optional<uint64_t> DeclarationAnalyzer::getDecimal(const Operand &O) {
+  const auto *L = O.as<Literal>();
+  if (!L || L->Type != Literal::Decimal || L->Half)
+    return None;
+  return L->Value;
+}
+
+bool DeclarationAnalyzer::isDecimalNumber(const Operand &O) {
+  const Optional<uint64_t> Number = getDecimal(O);
+  return Number && isUInt<32>(*Number);
+}
+
+const KeywordAttrs *DeclarationAnalyzer::getKeyword(const Operand &O,
+                                                    KeywordKind Kind) {
+  const auto *Name = O.as<Identifier>();
+  return Name && Name->Keyword && Name->Keyword->Kind == Kind ? Name->Keyword
+                                                              : nullptr;
+}
