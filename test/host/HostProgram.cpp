@@ -228,7 +228,8 @@ HostProgram::HostProgram(StringRef Source, bool RelaxedMath) {
   Engine.reset(EngineBuilder(std::move(M))
                    .setErrorStr(&Error)
                    .setMCPU(sys::getHostCPUName())
-                   .setMAttrs(SmallVector<std::string, 1>{"+f16c"})
+                   // LLVM 14 cannot select some vector code for AVX alone.
+                   .setMAttrs(SmallVector<std::string, 2>{"+f16c", "+avx2"})
                    .create());
   if (!Engine)
     report_fatal_error(Error.c_str());

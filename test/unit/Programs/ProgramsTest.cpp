@@ -24,17 +24,20 @@ namespace {
 struct Kernel {
   const char *Text;
   unsigned GroupSize;
+  const char *Options = "";
 };
 } // namespace
 
-static const Kernel Kernels[] = {
-    {R"(
+static const char PlainKernel[] = R"(
 kernel void run(global const uint *in, global uint *out) {
   size_t i = get_global_id(0);
   body(in + 8 * i, out + 8 * i);
 }
-)",
-     NumItems},
+)";
+
+static const Kernel Kernels[] = {
+    {PlainKernel, NumItems},
+    {PlainKernel, NumItems, " -kstr-register-footprint=8"},
     // Waves that wait for each other must all fit, which leaves few registers.
     {R"(
 kernel __attribute__((reqd_work_group_size(1024, 1, 1)))
@@ -128,13 +131,14 @@ static Words runOnGPU(const std::string &Functions, const Kernel &K,
 
 /// Compares the results of the function body() of \p Functions.
 static void compareResults(const std::string &Functions, const Words &Input) {
-  const Words Expected = runOnHost(Functions + Kernels[0].Text, Input);
+  const Words Expected = runOnHost(Functions + PlainKernel, Input);
   for (const Kernel &K : Kernels)
     for (uint32_t Form : {CL_COMPILER_TARGET_32, CL_COMPILER_TARGET_64})
       for (const char *Level : {"-cl-std=CL2.0 -O0", "-cl-std=CL2.0 -O2"}) {
-        SCOPED_TRACE(std::to_string(Form) + " " + Level + " in groups of " +
+        const std::string Options = std::string(Level) + K.Options;
+        SCOPED_TRACE(std::to_string(Form) + " " + Options + " in groups of " +
                      std::to_string(K.GroupSize));
-        const Words Got = runOnGPU(Functions, K, Level, Form, Input);
+        const Words Got = runOnGPU(Functions, K, Options.c_str(), Form, Input);
         EXPECT_TRUE(Got == Expected) << "other results";
       }
 }

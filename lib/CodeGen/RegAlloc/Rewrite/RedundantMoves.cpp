@@ -92,6 +92,14 @@ static bool isPlainMove(const MachineInstr &MI) {
          MI.getOperand(2).getImm() == 1;
 }
 
+/// The value of \p Reg lives on beyond the instructions that thought to be the
+/// last to write or to read it.
+static void keepAlive(MCRegister Reg, MachineRegisterInfo &MRI) {
+  MRI.clearKillFlags(Reg);
+  for (MachineOperand &Def : MRI.def_operands(Reg))
+    Def.setIsDead(false);
+}
+
 void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
   KnownValues Known(SinglePool);
   for (MachineInstr &MI : make_early_inc_range(MBB)) {
@@ -102,8 +110,7 @@ void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
       const MCRegister Dst = MI.getOperand(0).getReg().asMCReg();
       if (Moved.Source == Dst || Known.holds(Dst, Moved) ||
           (Moved.Source && Known.isCopyOf(Moved.Source, Dst))) {
-        // The value lives on in a register that earlier uses thought dead.
-        MBB.getParent()->getRegInfo().clearKillFlags(Dst);
+        keepAlive(Dst, MBB.getParent()->getRegInfo());
         MI.eraseFromParent();
         continue;
       }
