@@ -116,15 +116,29 @@ template <ShuffleMode Mode> static Value *emitShuffle(const BuiltinCall &C) {
   return shuffle(C, C.arg(1), C.B.getInt32(0), C.arg(0), Mode, getLane(C));
 }
 
-/// The widths 4 and 8 have codes; any other constant is the whole sub-group.
+/// The widths 4 and 8 have codes; any other one is the whole sub-group. The
+/// code is part of the instruction, so that a variable one chooses among three.
 template <ShuffleMode Mode>
 static Value *emitWidthShuffle(const BuiltinCall &C) {
+  IRBuilder<> &B = C.B;
+  const auto Shuffle = [&](unsigned Code) {
+    return shuffle(C, C.arg(1), B.getInt32(Code), C.arg(3), Mode,
+                   B.getInt32(-1));
+  };
+  constexpr std::pair<unsigned, unsigned> Codes[] = {{4, BlocksOf4},
+                                                     {8, BlocksOf8}};
   Value *Width = C.arg(2);
-  if (const auto *Constant = dyn_cast<ConstantInt>(Width))
-    Width = C.B.getInt32(Constant->equalsInt(4)   ? BlocksOf4
-                         : Constant->equalsInt(8) ? BlocksOf8
-                                                  : WholeWave);
-  return shuffle(C, C.arg(1), Width, C.arg(3), Mode, C.B.getInt32(-1));
+  if (const auto *Constant = dyn_cast<ConstantInt>(Width)) {
+    for (const auto &[Lanes, Code] : Codes)
+      if (Constant->equalsInt(Lanes))
+        return Shuffle(Code);
+    return Shuffle(WholeWave);
+  }
+  Value *Result = Shuffle(WholeWave);
+  for (const auto &[Lanes, Code] : Codes)
+    Result = B.CreateSelect(B.CreateICmpEQ(Width, B.getInt32(Lanes)),
+                            Shuffle(Code), Result);
+  return Result;
 }
 
 static Value *emitClusteredRotate(const BuiltinCall &C) {

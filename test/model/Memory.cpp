@@ -8,7 +8,9 @@
 using namespace model;
 
 // What OpenCL promises at least: the alignment of the widest type.
-static constexpr uint64_t Alignment = 128;
+/// Programs round addresses of the memory that the runtime keeps for them down
+/// to this.
+static constexpr uint64_t Alignment = 512;
 static constexpr uint64_t Gap = 0x10000;
 
 uint64_t GlobalMemory::allocate(std::string Name, std::vector<uint8_t> Bytes) {

@@ -10,7 +10,6 @@
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
 #include "IR/KGPUIntrinsics.h"
-#include "Support/Recovery.h"
 #include "Transforms/OpenCL/Passes.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -56,15 +55,14 @@ static CallInst *takeReleaseFromStore(Instruction &I) {
   return createFence(B, AtomicOrdering::Release, MemoryScopeAllSVMDevices);
 }
 
+/// An order or a scope that only the running program knows may be one.
 static bool isReleaseFence(const Instruction &I) {
   if (KGPU::getIntrinsicID(I) != Intrinsic::kgpu_atomic_work_item_fence)
     return false;
   auto *Order = dyn_cast<ConstantInt>(I.getOperand(1));
   auto *Scope = dyn_cast<ConstantInt>(I.getOperand(2));
-  KCLC_ASSERT(Order && Scope &&
-              "mem order / mem scope not const in atomic_work_item_fence");
-  return Scope->getZExtValue() == MemoryScopeAllSVMDevices &&
-         isReleaseOrStronger(AtomicOrdering(Order->getZExtValue()));
+  return (!Scope || Scope->getZExtValue() == MemoryScopeAllSVMDevices) &&
+         (!Order || isReleaseOrStronger(AtomicOrdering(Order->getZExtValue())));
 }
 
 static void waitForWrites(CallInst &Fence) {

@@ -6,7 +6,19 @@
 using namespace llvm;
 
 /// The memory that an intrinsic orders, as its first argument says.
-enum FenceFlags : unsigned { FenceLocal = 1, FenceGlobal = 2, FenceImage = 4 };
+enum FenceFlags : unsigned {
+  FenceLocal = 1,
+  FenceGlobal = 2,
+  FenceImage = 4,
+  FenceAll = FenceLocal | FenceGlobal | FenceImage
+};
+
+/// An argument that chooses among instructions; one that only the running
+/// program knows counts as \p Strongest.
+static unsigned getChoice(const CallInst &I, unsigned N, unsigned Strongest) {
+  const auto *C = dyn_cast<ConstantInt>(I.getArgOperand(N));
+  return C ? C->getZExtValue() : Strongest;
+}
 
 //===----------------------------------------------------------------------===//
 // Fences with an order and a scope
@@ -152,13 +164,13 @@ static void KGPUGeneratePreSyncFence(KGPUFastISel &S, unsigned Flags,
 bool llvm::KGPUHandleSyncIntrinsic(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags) {
   unsigned ID = getCalledIntrinsic(&I);
-  unsigned Flags = getConstantArg(I, 0).getZExtValue();
+  const unsigned Flags = getChoice(I, 0, FenceAll);
   auto Scope = FIRST_MEM_SCOPE;
   bool IsBarrier =
       ID == Intrinsic::kstr_barrier || ID == Intrinsic::kgpu_work_group_barrier;
   bool IsSubgroupBarrier = ID == Intrinsic::kgpu_sub_group_barrier;
   if (ID == Intrinsic::kgpu_work_group_barrier || IsSubgroupBarrier)
-    Scope = SynchronizationScope(getConstantArg(I, 1).getZExtValue());
+    Scope = SynchronizationScope(getChoice(I, 1, MemoryScopeAllSVMDevices));
   if (IsBarrier) {
     S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncHasBarrier, 0);
     S.GpuTM.HasBarrier = true;
@@ -191,13 +203,15 @@ bool llvm::KGPUHandleSleepIntrinsic(KGPUFastISel &S, const CallInst &I,
 bool llvm::KGPUHandleAtomicWorkItemFenceIntrinsic(KGPUFastISel &S,
                                                   const CallInst &I,
                                                   ResultFlags) {
-  unsigned Flags = getConstantArg(I, 0).getZExtValue();
-  KCLC_ASSERT(Flags <= (FenceLocal | FenceGlobal | FenceImage) &&
+  const unsigned Flags = getChoice(I, 0, FenceAll);
+  KCLC_ASSERT(Flags <= FenceAll &&
               "Unknown fence val in atomic_work_item_fence");
   if (Flags & FenceGlobal)
     KGPUGenerateAtomicFence(
-        S, AtomicOrdering(getConstantArg(I, 1).getZExtValue()),
-        SynchronizationScope(getConstantArg(I, 2).getZExtValue()),
+        S,
+        AtomicOrdering(
+            getChoice(I, 1, unsigned(AtomicOrdering::SequentiallyConsistent))),
+        SynchronizationScope(getChoice(I, 2, MemoryScopeAllSVMDevices)),
         /*CleanFirst=*/false);
   return true;
 }
