@@ -16,8 +16,8 @@ static void unlockWorkGroup(void) {
   atomic_xchg((volatile local int *)__kstr_internal_sp_atomic_lock_ptr(), 0);
 }
 
-/// Runs \p BODY for each work-item between \p LOCK and \p UNLOCK. All of them
-/// count the turns: a loop that each left after its own would have \p BODY
+/// Runs \p BODY for each active work-item between \p LOCK and \p UNLOCK. All of
+/// them count the turns: a loop that each left after its own would have \p BODY
 /// moved behind it, where they meet again.
 #define ONE_BY_ONE(LOCK, UNLOCK, BODY)                                         \
   do {                                                                         \
@@ -25,8 +25,11 @@ static void unlockWorkGroup(void) {
     if (isLeader) {                                                            \
       LOCK;                                                                    \
     }                                                                          \
-    for (uint turn = 0; turn != get_max_sub_group_size(); ++turn)              \
-      if (turn == get_sub_group_local_id()) {                                  \
+    const uint4 active = sub_group_ballot(1);                                  \
+    const uint turns = sub_group_ballot_bit_count(active),                     \
+               own = sub_group_ballot_exclusive_scan(active);                  \
+    for (uint turn = 0; turn != turns; ++turn)                                 \
+      if (turn == own) {                                                       \
         BODY;                                                                  \
       }                                                                        \
     if (isLeader) {                                                            \
