@@ -252,8 +252,8 @@ template <bool IsWeak> static Value *emitCompareExchange(const BuiltinCall &C) {
   return B.CreateExtractValue(Exchange, 1);
 }
 
-/// The fence intrinsic takes the infrastructure's number of an ordering.
-static Value *emitFence(const BuiltinCall &C) {
+/// The infrastructure's number of the ordering that an argument names.
+static Value *getOrderNumber(const BuiltinCall &C, unsigned Index) {
   Value *Order = C.B.getInt32(unsigned(AtomicOrdering::Monotonic));
   const std::pair<unsigned, AtomicOrdering> Orders[] = {
       {1, AtomicOrdering::Acquire},
@@ -262,10 +262,20 @@ static Value *emitFence(const BuiltinCall &C) {
       {4, AtomicOrdering::AcquireRelease},
       {5, AtomicOrdering::SequentiallyConsistent}};
   for (const auto &[Wanted, Ordering] : Orders)
-    Order = C.B.CreateSelect(C.B.CreateICmpEQ(C.arg(1), C.B.getInt32(Wanted)),
-                             C.B.getInt32(unsigned(Ordering)), Order);
+    Order =
+        C.B.CreateSelect(C.B.CreateICmpEQ(C.arg(Index), C.B.getInt32(Wanted)),
+                         C.B.getInt32(unsigned(Ordering)), Order);
+  return Order;
+}
+
+static Value *emitFence(const BuiltinCall &C) {
   return C.callPlain(Intrinsic::kgpu_atomic_work_item_fence,
-                     {C.arg(0), Order, C.arg(2)});
+                     {C.arg(0), getOrderNumber(C, 1), C.arg(2)});
+}
+
+static Value *emitUpdateSync(const BuiltinCall &C) {
+  return C.callPlain(Intrinsic::kgpu_post_atomic_rmw_sync,
+                     {getOrderNumber(C, 0), C.arg(1)});
 }
 
 ArrayRef<BuiltinFamilyEmitter> KGPU::getAtomicEmitters() {
@@ -302,6 +312,7 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getAtomicEmitters() {
       {"atomic_flag_test_and_set", emitTestAndSet},
       {"atomic_flag_clear", emitFlagClear},
       {"atomic_work_item_fence", emitFence},
+      {"__kstr_internal_post_atomic_rmw_sync", emitUpdateSync},
   };
   return Emitters;
 }

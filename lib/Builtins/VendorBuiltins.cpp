@@ -74,6 +74,11 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getVendorEmitters() {
       {"__kgpu_mul_s16", emitDirect<Intrinsic::kgpu_mul16>},
       {"__kgpu_mul_u16", emitDirect<Intrinsic::kgpu_umul16>},
 
+      {"__kstr_internal_kgpu_resetAllGPRs",
+       emitDirect<Intrinsic::kgpu_resetAllGPRs>},
+      {"__kstr_internal_kgpu_dumpallgprs",
+       emitDirect<Intrinsic::kgpu_dumpallgprs, 0>},
+
       {"kgpu_rtu", emitDirect<Intrinsic::kgpu_rtu, 0>},
       {"kgpu_ldib_uint4", emitWordLoad},
       {"kgpu_ldib_uint2", emitWordLoad},

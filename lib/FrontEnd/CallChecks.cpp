@@ -176,18 +176,26 @@ void CallChecker::checkSampledRead(const CallExpr &Call) {
   if (const auto Value = Sampler->getIntegerConstantExpr(S.Context)) {
     const uint64_t Bits = Value->getZExtValue(), Mode = Bits & Addressing;
     if (!(Bits & NormalizedCoordinates) &&
-        (Mode == Repeat || Mode == MirroredRepeat))
+        (Mode == Repeat || Mode == MirroredRepeat)) {
       error(S, Call.getBeginLoc(),
-            "a sampler that repeats the image needs normalized coordinates");
+            "second argument's sampler value to %0 builtin is invalid")
+          << Call.getDirectCallee() << Call.getArg(1)->getSourceRange();
+      note(S, Call.getArg(1)->getExprLoc(),
+           "a sampler that repeats the image needs normalized coordinates");
+    }
   }
 
   const bool HasLevel = Call.getNumArgs() > 3 &&
                         Call.getDirectCallee()->getName().startswith("read_");
   if (HasLevel && !Analysis.Pragma.isEnabledAt(Extension::cl_khr_mipmap_image,
-                                               Call.getBeginLoc()))
-    error(S, Call.getBeginLoc(),
-          "reading a level of an image requires the cl_khr_mipmap_image "
-          "extension");
+                                               Call.getBeginLoc())) {
+    error(S, Call.getArg(3)->getExprLoc(),
+          "too many arguments to function call, expected 3, have %0")
+        << Call.getNumArgs();
+    note(S, Call.getArg(3)->getExprLoc(),
+         "reading a level of an image requires the cl_khr_mipmap_image "
+         "extension");
+  }
 }
 
 /// Whether \p Object is reached through a variable that says so.

@@ -8,6 +8,7 @@ namespace clang {
 class Decl;
 class OpenCLAnalysis;
 class Sema;
+class SpaceCasts;
 
 /// Reports what is wrong in a whole declaration at file level.
 void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
@@ -16,10 +17,12 @@ void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 /// completes the right ones with what their arguments are declared as.
 void checkCalls(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 
-/// Reports what single tokens tell: "long long", whose size OpenCL keeps for
-/// 128-bit integers, and programs that nest too deeply for the compiler's
-/// stack. To be called before anything is parsed.
-void watchTokens(Sema &S);
+/// Sees every token before the parser does. Reports what single tokens tell:
+/// "long long", whose size OpenCL keeps for 128-bit integers, and programs that
+/// nest too deeply for the compiler's stack. Completes \p Casts, and gives
+/// attributes their names (see AttributeNames). To be called before anything is
+/// parsed.
+void watchTokens(Sema &S, const SpaceCasts &Casts);
 
 } // namespace clang
 

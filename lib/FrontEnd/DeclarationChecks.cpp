@@ -24,6 +24,8 @@ public:
 
 private:
   void checkObjectParam(const ParmVarDecl &P, const ObjectType &Object);
+  void checkPacket(const ParmVarDecl &P, QualType Packet);
+  void checkTarget(const ParmVarDecl &P, QualType Target);
   void checkArguments(const FunctionDecl &Kernel);
   void checkGroupSize(const ReqdWorkGroupSizeAttr &Size);
   uint64_t getSize(QualType Type) const {
@@ -81,12 +83,34 @@ void DeclarationChecker::checkObjectParam(const ParmVarDecl &P,
   if ((Name == "kstr_weight_image_t" || Name == "kstr_image_bvh_t" ||
        Name == "kstr_accl_tensor_t") &&
       IsWritten)
-    error(S, Place, "%0 only supports 'read_only' access qualifier.") << Name;
+    error(S, Place, "%0 only supports 'read_only' access qualifier.")
+        << (Name == "kstr_weight_image_t" ? Name.drop_back(2) : Name);
   for (Extension E :
        {Extension::cl_kstr_tensor, Extension::cl_kstr_accl_tensor})
     if (Name.drop_back(2) == getInfo(E).Name.drop_front(3) && !IsEnabled(E))
       error(S, Place, "type %0 requires '%1' extension")
           << P.getType() << getInfo(E).Name;
+}
+
+void DeclarationChecker::checkPacket(const ParmVarDecl &P, QualType Packet) {
+  const char *Fault = Packet->isArrayType()                  ? "array"
+                      : Packet.getLocalFastQualifiers() != 0 ? "qualified"
+                                                             : nullptr;
+  if (Fault)
+    error(S, P.getLocation(), "Pipe cannot be applied to %0 type %1")
+        << Fault << Packet;
+}
+
+/// What a kernel's parameter may point to, besides what Clang says.
+void DeclarationChecker::checkTarget(const ParmVarDecl &P, QualType Target) {
+  if (isTargetAddressSpace(Target.getAddressSpace()))
+    error(S, P.getLocation(),
+          "__kernel function arguments declared to be a pointer of a type can "
+          "point to only: __global, __local or __constant");
+  else if (Target->isPointerType() && S.getLangOpts().OpenCLVersion >= 200)
+    error(S, P.getLocation(),
+          "Arguments to __kernel functions in a program cannot be declared as "
+          "a pointer to a pointer(s)");
 }
 
 /// They lie in the constant file.
@@ -121,14 +145,13 @@ void DeclarationChecker::checkFunction(const FunctionDecl &F) {
   if (const auto *Size = F.getAttr<ReqdWorkGroupSizeAttr>())
     checkGroupSize(*Size);
   for (const ParmVarDecl *P : F.parameters()) {
+    if (const auto *Pipe = P->getType()->getAs<PipeType>())
+      checkPacket(*P, Pipe->getElementType());
     if (const ObjectType *Object = getObjectType(P->getType()))
       checkObjectParam(*P, *Object);
-    const auto *Pointer = P->getType()->getAs<PointerType>();
-    if (IsKernel && Pointer &&
-        isTargetAddressSpace(Pointer->getPointeeType().getAddressSpace()))
-      error(S, P->getLocation(),
-            "__kernel function arguments declared to be a pointer of a type "
-            "can point to only: __global, __local or __constant");
+    if (const auto *Pointer = P->getType()->getAs<PointerType>();
+        Pointer && IsKernel)
+      checkTarget(*P, Pointer->getPointeeType());
   }
   for (const Decl *D : F.decls()) {
     const auto *V = dyn_cast<VarDecl>(D);

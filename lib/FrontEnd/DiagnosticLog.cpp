@@ -2,76 +2,12 @@
 
 #include "FrontEnd/DiagnosticLog.h"
 #include "FrontEnd/Language/ObjectTypes.h"
+#include "FrontEnd/Wording.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/ASTDiagnostic.h"
 #include "clang/Sema/SemaDiagnostic.h"
 
 using namespace clang;
-
-/// Words that fit this language better than Clang's own, with the same
-/// arguments.
-static const char *getOwnWording(unsigned Id) {
-  switch (Id) {
-  // Clang would speak of candidates that the program cannot see.
-  case diag::err_ovl_no_viable_function_in_call:
-  case diag::err_opencl_builtin_expected_type:
-  case diag::err_opencl_builtin_pipe_first_arg:
-  case diag::err_opencl_builtin_pipe_invalid_arg:
-    return "no matching builtin function for call to %0";
-  case diag::err_opencl_enqueue_kernel_blocks_no_args:
-  case diag::err_opencl_enqueue_kernel_blocks_non_local_void_args:
-  case diag::err_opencl_enqueue_kernel_incorrect_args:
-  case diag::err_opencl_enqueue_kernel_invalid_local_size_type:
-  case diag::err_opencl_enqueue_kernel_local_size_args:
-    return "no matching builtin function for call to 'enqueue_kernel'";
-  case diag::err_ovl_ambiguous_call:
-    return "call to builtin %0 is ambiguous due to multiple possible argument "
-           "type matches";
-
-  case diag::err_opencl_type_struct_or_union_field:
-    return "OpenCL does not permit fields of type %0.";
-  case diag::err_invalid_type_for_program_scope_var:
-    return "OpenCL does not permit %0 typed global variables.";
-  case diag::err_event_t_addr_space_qual:
-    return "OpenCL event_t must be __private qualified.";
-  case diag::err_opencl_type_can_only_be_used_as_function_parameter:
-    return "OpenCL does not permit variables of type %0.";
-  case diag::err_opencl_pointer_to_type:
-    return "OpenCL does not permit pointers to type %0.";
-  case diag::err_opencl_function_pointer:
-    return "OpenCL does not permit pointers to functions.";
-  case diag::err_opencl_invalid_type_array:
-    return "OpenCL does not permit arrays of type %0.";
-  case diag::err_opencl_invalid_return:
-    return "OpenCL functions cannot return type %0.";
-  case diag::err_opencl_multiple_access_qualifiers:
-    return "multiple OpenCL access attributes specified for type";
-
-  case diag::err_static_kernel:
-    return "OpenCL does not permit kernel functions to have static "
-           "storage-class.";
-  case diag::err_expected_kernel_void_return_type:
-    return "OpenCL kernel functions must have void return type";
-  case diag::err_bad_kernel_param_type:
-    return "OpenCL kernel arguments cannot be of type %0.";
-  case diag::err_kernel_arg_address_space:
-    return "__kernel function arguments declared to be a pointer of a type can "
-           "point to only: __global, __local or __constant";
-  case diag::err_opencl_ptrptr_kernel_param:
-    return "Arguments to __kernel functions in a program cannot be declared as "
-           "a pointer to a pointer(s)";
-
-  case diag::err_typecheck_op_on_nonoverlapping_address_space_pointers:
-    return "%select{comparison between %0 and %1|arithmetic on %0 and %1|"
-           "incompatible address spaces (%0 and %1)}2";
-
-  case diag::err_opencl_invalid_param:
-  case diag::err_opencl_half_declaration:
-    return "'half' is an OpenCL extension, cl_khr_fp16 must be enabled";
-  default:
-    return nullptr;
-  }
-}
 
 /// What a variable's own address space is goes without saying.
 static QualType withoutPrivate(QualType Type, const ASTContext &Context) {
@@ -117,45 +53,6 @@ void DiagnosticLog::describeTypes(DiagnosticsEngine &Diagnostics,
   Diagnostics.SetArgToStringFn(formatArgument, &Context);
 }
 
-void DiagnosticLog::noteMisfit(const Diagnostic &Info) {
-  if (Info.getID() != diag::note_ovl_candidate_bad_conv &&
-      Info.getID() != diag::note_ovl_candidate_bad_conv_incomplete)
-    return;
-  // The note's text numbers them: 3 is the argument's type, 6 its position.
-  const unsigned Position = Info.getRawArg(6);
-  if (Position <= Misfit.Position)
-    return;
-  Misfit.Position = Position;
-  Misfit.Type =
-      QualType::getFromOpaquePtr(reinterpret_cast<void *>(Info.getRawArg(3)))
-          .getUnqualifiedType()
-          .getAsString();
-}
-
-void DiagnosticLog::explainMisfit() {
-  if (Misfit.Position && Printer && !SuppressNotes) {
-    const std::string Text = "no variant of the function takes '" +
-                             Misfit.Type + "' as argument " +
-                             std::to_string(Misfit.Position);
-    Printer->emitDiagnostic(Misfit.Call, DiagnosticsEngine::Note, Text, None,
-                            None);
-  }
-  Misfit = {};
-}
-
-/// Without doubles, printf takes a float as it is. Clang still expects a double
-/// for %f.
-static bool isFloatForDouble(const Diagnostic &Info) {
-  if (Info.getID() != diag::warn_format_conversion_argument_type_mismatch)
-    return false;
-  const auto Given =
-      QualType::getFromOpaquePtr(reinterpret_cast<void *>(Info.getRawArg(1)));
-  const auto *Vector = Given->getAs<VectorType>();
-  return StringRef(Info.getArgStdStr(0)).startswith("'double") &&
-         (Vector ? Vector->getElementType() : Given)
-             ->isSpecificBuiltinType(BuiltinType::Float);
-}
-
 // The engine counts errors in private members that nobody else sets. An
 // explicit instantiation may name them.
 template <bool DiagnosticsEngine::*...Flags> struct ErrorFlags {
@@ -168,47 +65,80 @@ template struct ErrorFlags<&DiagnosticsEngine::ErrorOccurred,
                            &DiagnosticsEngine::UnrecoverableErrorOccurred>;
 void clearErrors(DiagnosticsEngine &Diagnostics);
 
-/// Errors after which Clang goes on as if the words were not there. Programs
-/// that other compilers take have them.
-static bool isForgivable(unsigned Id) {
-  return Id == diag::err_opencl_invalid_access_qualifier;
+void DiagnosticLog::print(FullSourceLoc Place, DiagnosticsEngine::Level Level,
+                          StringRef Text, ArrayRef<CharSourceRange> Ranges,
+                          ArrayRef<FixItHint> Hints) {
+  if (Printer && Place.isValid()) {
+    Printer->emitDiagnostic(Place, Level, Text, Ranges, Hints);
+    return;
+  }
+  TextDiagnostic::printDiagnosticLevel(Log, Level, /*ShowColors=*/false);
+  Log << Text << '\n';
+}
+
+void DiagnosticLog::printWrongCall() {
+  if (!Pending)
+    return;
+  const std::string Error = Pending->Call.getError();
+  print(Pending->Place, DiagnosticsEngine::Error,
+        Error.empty() ? Pending->Text : Error, Pending->Ranges, None);
+  const std::string Note =
+      Error.empty() && !SuppressNotes ? Pending->Call.getNote() : "";
+  if (!Note.empty())
+    print(Pending->Place, DiagnosticsEngine::Note, Note, None, None);
+  Pending.reset();
+}
+
+DiagnosticsEngine::Level DiagnosticLog::judge(DiagnosticsEngine::Level Level,
+                                              const Diagnostic &Info) {
+  const Pardon Mercy = getPardon(Info);
+  const DiagnosticsEngine &Engine = *Info.getDiags();
+  if (Mercy != Pardon::None && !getNumErrors())
+    clearErrors(const_cast<DiagnosticsEngine &>(Engine));
+  if (Mercy == Pardon::Whole ||
+      (Mercy == Pardon::Warning && Engine.getIgnoreAllWarnings()))
+    return DiagnosticsEngine::Ignored;
+  if (Mercy == Pardon::Warning)
+    Level = DiagnosticsEngine::Warning;
+  return WarningsAsErrors && Level == DiagnosticsEngine::Warning
+             ? DiagnosticsEngine::Error
+             : Level;
 }
 
 void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
                                      const Diagnostic &Info) {
-  if (isFloatForDouble(Info))
-    return;
-  if (isForgivable(Info.getID())) {
-    Level = DiagnosticsEngine::Warning;
-    if (!getNumErrors())
-      clearErrors(const_cast<DiagnosticsEngine &>(*Info.getDiags()));
-    if (Info.getDiags()->getIgnoreAllWarnings())
-      return;
+  Casts.learn(Info);
+  const bool IsNote = Level == DiagnosticsEngine::Note;
+  if (!IsNote) {
+    Level = judge(Level, Info);
+    IsPardoned = Level == DiagnosticsEngine::Ignored;
   }
-  if (WarningsAsErrors && Level == DiagnosticsEngine::Warning)
-    Level = DiagnosticsEngine::Error;
+  if (IsPardoned)
+    return;
   DiagnosticConsumer::HandleDiagnostic(Level, Info);
   // Notes that point at a built-in function's declaration have no place.
-  if (Level == DiagnosticsEngine::Note && Info.getLocation().isInvalid())
-    return noteMisfit(Info);
-  if (Level == DiagnosticsEngine::Note && SuppressNotes)
+  if (IsNote && Info.getLocation().isInvalid()) {
+    if (Pending)
+      Pending->Call.learn(Info);
     return;
-  explainMisfit();
-  if (Info.getID() == diag::err_ovl_no_viable_function_in_call)
-    Misfit.Call = FullSourceLoc(Info.getLocation(), Info.getSourceManager());
+  }
+  if (IsNote && SuppressNotes)
+    return;
+  printWrongCall();
 
   SmallString<128> Text;
-  if (const char *Own = getOwnWording(Info.getID()))
+  if (const char *Own = getOwnWording(Info))
     Info.FormatDiagnostic(Own, Own + strlen(Own), Text);
   else
     Info.FormatDiagnostic(Text);
-
-  if (!Printer || !Info.hasSourceManager() || Info.getLocation().isInvalid()) {
-    TextDiagnostic::printDiagnosticLevel(Log, Level, /*ShowColors=*/false);
-    Log << Text << '\n';
-    return;
-  }
-  Printer->emitDiagnostic(
-      FullSourceLoc(Info.getLocation(), Info.getSourceManager()), Level, Text,
-      Info.getRanges(), Info.getFixItHints());
+  FullSourceLoc Place;
+  if (Info.hasSourceManager())
+    Place = FullSourceLoc(Info.getLocation(), Info.getSourceManager());
+  if (Info.getID() == diag::err_ovl_no_viable_function_in_call)
+    Pending = {WrongCall(Info),
+               Place,
+               Text.str().str(),
+               {Info.getRanges().begin(), Info.getRanges().end()}};
+  else
+    print(Place, Level, Text, Info.getRanges(), Info.getFixItHints());
 }

@@ -3,7 +3,8 @@
 #ifndef KCLC_FRONTEND_DIAGNOSTICLOG_H
 #define KCLC_FRONTEND_DIAGNOSTICLOG_H
 
-#include "clang/Basic/Diagnostic.h"
+#include "FrontEnd/SpaceCasts.h"
+#include "FrontEnd/WrongCall.h"
 #include "clang/Frontend/TextDiagnostic.h"
 
 namespace clang {
@@ -11,24 +12,29 @@ namespace clang {
 class DiagnosticLog : public DiagnosticConsumer {
   llvm::raw_ostream &Log;
   DiagnosticOptions &Options;
+  SpaceCasts &Casts;
   const bool SuppressNotes;
   /// Clang's own switch would count warnings that are not shown, too.
   const bool WarningsAsErrors;
   std::unique_ptr<TextDiagnostic> Printer;
 
-  /// The last error was a call that no function of a built-in family fits.
-  /// Clang explains each of them; one sentence says it all: which argument is
-  /// the first that none takes.
-  struct {
-    FullSourceLoc Call;
-    unsigned Position = 0;
-    std::string Type;
-  } Misfit;
+  /// The last error, a call that no function fits: the notes behind it say what
+  /// to print.
+  struct PendingCall {
+    WrongCall Call;
+    FullSourceLoc Place;
+    std::string Text;
+    SmallVector<CharSourceRange, 2> Ranges;
+  };
+  llvm::Optional<PendingCall> Pending;
+  /// The last message was none, so that its notes are none either.
+  bool IsPardoned = false;
 
 public:
+  /// \p Casts learns from the casts that Clang refuses.
   DiagnosticLog(llvm::raw_ostream &Log, DiagnosticOptions &Options,
-                bool SuppressNotes, bool WarningsAsErrors)
-      : Log(Log), Options(Options), SuppressNotes(SuppressNotes),
+                SpaceCasts &Casts, bool SuppressNotes, bool WarningsAsErrors)
+      : Log(Log), Options(Options), Casts(Casts), SuppressNotes(SuppressNotes),
         WarningsAsErrors(WarningsAsErrors) {}
 
   /// Makes messages name types as programs do. To be called once \p Diagnostics
@@ -41,15 +47,20 @@ public:
     Printer = std::make_unique<TextDiagnostic>(Log, Language, &Options);
   }
   void EndSourceFile() override {
-    explainMisfit();
+    printWrongCall();
     Printer.reset();
   }
   void HandleDiagnostic(DiagnosticsEngine::Level Level,
                         const Diagnostic &Info) override;
 
 private:
-  void noteMisfit(const Diagnostic &Info);
-  void explainMisfit();
+  /// How much of a message is left in this language.
+  DiagnosticsEngine::Level judge(DiagnosticsEngine::Level Level,
+                                 const Diagnostic &Info);
+  void print(FullSourceLoc Place, DiagnosticsEngine::Level Level,
+             StringRef Text, ArrayRef<CharSourceRange> Ranges,
+             ArrayRef<FixItHint> Hints);
+  void printWrongCall();
 };
 
 } // namespace clang

@@ -25,7 +25,9 @@ using llvm::StringRef;
 struct FrontEnd::State {
   const FrontEndOptions &Options;
   llvm::LLVMContext &Context;
-  llvm::raw_ostream &Log;
+  SpaceCasts &Casts;
+  std::string Messages;
+  llvm::raw_string_ostream Log{Messages};
 
   // In the order of use; destroyed the other way round.
   CompilerInstance Instance;
@@ -35,9 +37,12 @@ struct FrontEnd::State {
   std::vector<FunctionDecl *> Functions; ///< Those with a body, in order.
 
   State(const FrontEndOptions &Options, llvm::LLVMContext &Context,
-        llvm::raw_ostream &Log)
-      : Options(Options), Context(Context), Log(Log) {}
+        SpaceCasts &Casts)
+      : Options(Options), Context(Context), Casts(Casts) {}
 
+  std::unique_ptr<llvm::Module> compile(llvm::MemoryBufferRef Source);
+
+private:
   void setUpDiagnostics();
   void setUpInvocation();
   void setUpLanguage(LangOptions &Language) const;
@@ -51,17 +56,30 @@ struct FrontEnd::State {
 
 FrontEnd::FrontEnd(const FrontEndOptions &Options, llvm::LLVMContext &Context,
                    llvm::raw_ostream &Log)
-    : S(std::make_unique<State>(Options, Context, Log)) {}
+    : Options(Options), Context(Context), Log(Log) {}
 
 FrontEnd::~FrontEnd() = default;
 
 std::unique_ptr<llvm::Module> FrontEnd::compile(llvm::MemoryBufferRef Source) {
-  S->setUpDiagnostics();
-  S->setUpInvocation();
-  S->setUpFiles(Source);
-  S->setUpAnalysis();
-  S->parse();
-  return S->finish();
+  while (true) {
+    const unsigned NumCasts = Casts.getCount();
+    S = std::make_unique<State>(Options, Context, Casts);
+    std::unique_ptr<llvm::Module> M = S->compile(Source);
+    if (Casts.getCount() == NumCasts) {
+      Log << S->Log.str();
+      return M;
+    }
+  }
+}
+
+std::unique_ptr<llvm::Module>
+FrontEnd::State::compile(llvm::MemoryBufferRef Source) {
+  setUpDiagnostics();
+  setUpInvocation();
+  setUpFiles(Source);
+  setUpAnalysis();
+  parse();
+  return finish();
 }
 
 static diag::Severity getSeverity(FrontEndOptions::Severity Severity) {
@@ -77,7 +95,7 @@ static diag::Severity getSeverity(FrontEndOptions::Severity Severity) {
 
 void FrontEnd::State::setUpDiagnostics() {
   Instance.createDiagnostics(
-      new DiagnosticLog(Log, Instance.getDiagnosticOpts(),
+      new DiagnosticLog(Log, Instance.getDiagnosticOpts(), Casts,
                         Options.SuppressNotes, Options.WarningsAsErrors));
   DiagnosticsEngine &D = Instance.getDiagnostics();
   D.setShowOverloads(Ovl_Best);
@@ -232,7 +250,7 @@ void FrontEnd::State::setUpAnalysis() {
   Analysis = new OpenCLAnalysis(
       Instance.getSema(),
       static_cast<const KGPUTargetInfo &>(Instance.getTarget()));
-  watchTokens(Instance.getSema());
+  watchTokens(Instance.getSema(), Casts);
 }
 
 void FrontEnd::State::parse() {

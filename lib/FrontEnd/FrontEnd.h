@@ -11,6 +11,7 @@
 #ifndef KCLC_FRONTEND_FRONTEND_H
 #define KCLC_FRONTEND_FRONTEND_H
 
+#include "FrontEnd/SpaceCasts.h"
 #include "llvm/ADT/StringRef.h"
 #include "llvm/Support/MemoryBufferRef.h"
 #include <memory>
@@ -80,6 +81,10 @@ public:
   std::unique_ptr<llvm::Module> compile(llvm::MemoryBufferRef Source);
 
 private:
+  const FrontEndOptions &Options;
+  llvm::LLVMContext &Context;
+  llvm::raw_ostream &Log;
+  SpaceCasts Casts;
   struct State;
   std::unique_ptr<State> S;
 };

@@ -21,6 +21,13 @@ DiagnosticBuilder warning(Sema &S, SourceLocation Place,
       Place, S.Diags.getCustomDiagID(DiagnosticsEngine::Warning, Text));
 }
 
+/// To follow an error or a warning.
+template <unsigned N>
+DiagnosticBuilder note(Sema &S, SourceLocation Place, const char (&Text)[N]) {
+  return S.Diags.Report(Place,
+                        S.Diags.getCustomDiagID(DiagnosticsEngine::Note, Text));
+}
+
 } // namespace clang
 
 #endif // KCLC_FRONTEND_MESSAGES_H

@@ -38,6 +38,11 @@ static bool isNewerFunction(const Builtin::Context &Builtins, StringRef Name) {
   return false;
 }
 
+/// Functions that other GPUs have; this one gathers under names of its own.
+static bool isForeignGather(StringRef Name) {
+  return Name.startswith("read_image") && Name.endswith("_2x2");
+}
+
 bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
   IdentifierInfo *Name = Result.getLookupName().getAsIdentifierInfo();
   if (!Name || Result.getLookupKind() != Sema::LookupOrdinaryName ||
@@ -60,8 +65,9 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
     if (Family)
       Declared = Builtins.declare(*Name, *Family);
     // Where the version has them, only a look-up for a type's name gets here.
-    else if (!Name->getBuiltinID() &&
-             isNewerFunction(S.Context.BuiltinInfo, Name->getName()))
+    else if (isForeignGather(Name->getName()) ||
+             (!Name->getBuiltinID() &&
+              isNewerFunction(S.Context.BuiltinInfo, Name->getName())))
       Declared = {Builtins.declareUnknown(*Name)};
     Functions[Name] = std::move(Declared);
   }
@@ -73,6 +79,9 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
     LastChecked = Result.getNameLoc();
     if (Family)
       checkCondition(*Family);
+    else if (isForeignGather(Name->getName()))
+      error(S, LastChecked,
+            "target does not support this image gather builtin");
     else
       error(S, LastChecked, "OpenCL 2.0 built-in is not supported");
   }
@@ -120,8 +129,18 @@ void OpenCLAnalysis::checkCondition(const BuiltinFamily &Family) {
   else if (S.getLangOpts().OpenCLVersion < Condition.Version)
     error(S, LastChecked, "OpenCL %0.0 built-in is not supported")
         << Condition.Version / 100;
-  else if (Condition.Enabled != Extension::none &&
-           !Pragma.isEnabled(Condition.Enabled))
+  else if (Condition.Enabled == Extension::none ||
+           Pragma.isEnabled(Condition.Enabled))
+    return;
+  else if (Condition.Enabled == Extension::cl_khr_mipmap_image)
+    error(S, LastChecked,
+          "OpenCL 2.0 mipmap image built-ins require the cl_khr_mipmap_image "
+          "extension");
+  else if (Condition.Enabled == Extension::cl_kstr_internal_builtins)
+    error(S, LastChecked,
+          "To use Kestrane internal builtins 'cl_kstr_internal_builtins' "
+          "extension is required to be enabled");
+  else
     error(S, LastChecked, "builtin '%0' requires '%1' extension")
         << Name << getInfo(Condition.Enabled).Name;
 }

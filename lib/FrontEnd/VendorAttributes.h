@@ -17,7 +17,10 @@
 namespace clang {
 
 class Decl;
+class IdentifierInfo;
+class Preprocessor;
 class Sema;
+class Token;
 
 enum class VendorAttribute : uint8_t {
   // On kernels.
@@ -53,6 +56,20 @@ public:
   /// Reports and drops kernel attributes of a function that is none. Only a
   /// whole declaration shows whether it is a kernel.
   void checkKernelAttributes(Sema &S, const Decl *D);
+};
+
+/// Clang has attributes of its own for some of the names, which mean something
+/// else. So they change on the way to its parser.
+class AttributeNames {
+  llvm::SmallDenseMap<const IdentifierInfo *, IdentifierInfo *> Names;
+  int Depth = -1;       ///< Open brackets behind "__attribute__"; -1 elsewhere.
+  bool IsFirst = false; ///< A name may come next.
+
+public:
+  explicit AttributeNames(Preprocessor &PP);
+
+  /// To be called with all tokens of the program in turn.
+  void replace(Token &T);
 };
 
 /// A local variable keeps its broadcast mode as a section of this name with the

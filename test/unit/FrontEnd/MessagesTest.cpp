@@ -33,7 +33,7 @@ TEST(Messages, Types) {
   check({
       {200, "struct s { image2d_t i; };",
        "k.cl:1:22: error: OpenCL does not permit fields of type 'image2d_t'."},
-      {200, "event_t e;", "does not permit 'event_t' typed global variables."},
+      {200, "event_t e;", "does not permit event_t typed global variables."},
       {200, "kernel void k() { local event_t x; }",
        "OpenCL event_t must be __private qualified."},
       {200, "kernel void k() { image2d_t x; }",
@@ -53,7 +53,7 @@ TEST(Messages, Types) {
        "Writable 3d images require the 'cl_khr_3d_image_writes'"},
       {200, "void f(write_only image3d_t i);", ""},
       {200, "void f(write_only kstr_weight_image_t i);",
-       "kstr_weight_image_t only supports 'read_only' access qualifier."},
+       "kstr_weight_image only supports 'read_only' access qualifier."},
       {200, "constant int *constant p = 0;",
        "does not permit pointers in constant address space variables."},
       {200, "void f() { constant struct { int a; global int *p; } s = {0}; }",
@@ -93,6 +93,15 @@ TEST(Messages, Kernels) {
       {200, "kernel void k(int *b) {}", "can point to only: __global, __local"},
       {200, "kernel void k(generic int *b) {}", "can point to only: __global"},
       {200, "kernel void k(__ugpr int *b) {}", "can point to only: __global"},
+      {200, "typedef size_t count; kernel void k(count b) {}", ""},
+      {200,
+       "struct list { global struct list *next; size_t n; };"
+       "kernel void k(struct list l) { l.next->n = 1; }",
+       ""},
+      {200, "typedef int (^block)(int); int f(block b) { return b(1); }",
+       "declaring function parameter of type 'int (__generic ^const)"},
+      {200, "kernel void k(global int *global *b) {}",
+       "cannot be declared as a pointer to a pointer(s)"},
       {120, "kernel void k(global int *global *b) {}",
        "cannot be declared as a pointer to a pointer(s)"},
       {200, "kernel void k(kstr_tensor_t t) {}",
@@ -149,9 +158,9 @@ TEST(Messages, Attributes) {
        "'kstr_scheduler_hint' must be 0 or 1, invalid value '2'"},
       {200, KERNEL("kstr_wave_pair_mode"), "attribute takes one argument"},
       {200, KERNEL("kstr_wave_pair_mode(-1)"),
-       "requires parameter to be between 0 and 2"},
+       "'wave_pair_mode' attribute requires parameter  to be between 0 and 2"},
       {200, KERNEL("kstr_wave_pair_mode(\"a\")"),
-       "'kstr_wave_pair_mode' attribute requires integer constant"},
+       "'wave_pair_mode' attribute requires integer constant"},
       {200, "void f() __attribute__((__kstr_wave_pair_mode__(1))); void f() {}",
        "'kstr_wave_pair_mode' can only be used on kernel functions"},
       {200, "__attribute__((kstr_wave_pair_mode(1))) kernel void k() {}", ""},
@@ -176,6 +185,17 @@ TEST(Messages, Attributes) {
                                                     "__attribute__((kstr_local_"
                                                     "memory_control(0))); }",
        "only applies to local variables with local address space"},
+      {200, KERNEL("work_group_size_hint(0, 1)"),
+       "attribute requires exactly 3 arguments"},
+      {200, KERNEL("work_group_size_hint(0, 1, 1)"), ""},
+      {200,
+       "typedef float half_t __attribute__((mode(HF)));"
+       "int a[sizeof(half_t) == 2 ? 1 : -1];",
+       ""},
+      {200, "typedef float half_t __attribute__((mode(XY)));",
+       "unknown machine mode 'XY'"},
+      {200, KERNEL("opencl_unroll_hint(2)"),
+       "warning: unknown attribute 'opencl_unroll_hint' ignored"},
       {200, KERNEL("large_buffer"),
        "warning: unknown attribute 'large_buffer'"},
   });
@@ -245,10 +265,22 @@ TEST(Messages, ImageCalls) {
       {200, IMAGES "read_imagef(r, s, (int2)1); read_imagef(b, (int2)1); }",
        ""},
       {200, IMAGES "read_imagef(b, s, (int2)1); }",
-       "no variant of the function takes '__read_write image2d_t' as arg"},
+       "Builtin 'read_imagef' uses sampler for image declared with read_"},
       {200, IMAGES "write_imagef(r, (int2)1, (float4)1); }",
-       "no variant of the function takes '__read_only image2d_t' as arg"},
-      {200, IMAGES "get_image_depth(r); }", "no matching builtin function"},
+       "OpenCL requires a write_only image parameter to write_imagef."},
+      {200, IMAGES "get_image_depth(r); }",
+       "first argument to image builtin must be valid image type ('image2d_t' "
+       "invalid)"},
+      {200, IMAGES "get_image_width(r, 1); }",
+       "too many arguments to function call, expected 1, have 2"},
+      {200, IMAGES "read_imagef(r); }",
+       "too few arguments to function call, expected 2, have 1"},
+      {200, IMAGES "kstr_read_imagef_2x2(r, s, (float2)1, 3); }", ""},
+      {200, IMAGES "kstr_read_imagef_2x2(r, s, (float2)1, 4); }",
+       "valid component of image gather builtin is [0|1|2|3]"},
+      {200, IMAGES "kstr_read_imagef_2x2(r, s, (float4)1); }",
+       "too many elements in vector initialization (expected 2 elements, have "
+       "4)"},
       {200, IMAGES "read_imagef(r, CLK_ADDRESS_REPEAT, (int2)1); }",
        "a sampler that repeats the image needs normalized coordinates"},
       // Enabled unless the program says otherwise.
@@ -292,6 +324,13 @@ TEST(Messages, WhatOthersAccept) {
        "kernel void k(read_only pipe int p, global int *o) { int x;"
        "if ((read_pipe(p, &x)) == 0) o[0] = (to_local(o) == 0); }",
        ""},
+      // Clang drops what it takes for a wrong cast; the second one hides in it.
+      {200,
+       "#define LOCAL(p) ((local int *)(global int *)p)\n"
+       "int f(constant int *p) { return *LOCAL(p) + LOCAL(p)[1]; }",
+       ""},
+      {120, "int f(constant int *p) { return *(global int *)p + none; }",
+       "k.cl:1:52: error: use of undeclared identifier 'none'"},
   });
 }
 

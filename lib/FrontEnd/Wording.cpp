@@ -1,0 +1,183 @@
+//===- Wording.cpp - This language's words for what Clang finds -----------===//
+
+#include "FrontEnd/Wording.h"
+#include "FrontEnd/Language/ObjectTypes.h"
+#include "clang/AST/Type.h"
+#include "clang/Basic/IdentifierTable.h"
+#include "clang/Parse/ParseDiagnostic.h"
+#include "clang/Sema/SemaDiagnostic.h"
+
+using namespace clang;
+
+static QualType getType(const Diagnostic &Info, unsigned Argument) {
+  return QualType::getFromOpaquePtr(
+      reinterpret_cast<void *>(Info.getRawArg(Argument)));
+}
+
+std::string clang::getArgumentText(const Diagnostic &Info, unsigned Argument) {
+  const char Format[] = {'%', char('0' + Argument)};
+  SmallString<64> Text;
+  Info.FormatDiagnostic(std::begin(Format), std::end(Format), Text);
+  return Text.str().trim('\'').str();
+}
+
+static bool isUnrollHint(const Diagnostic &Info) {
+  return getArgumentText(Info, 0) == "opencl_unroll_hint";
+}
+
+/// Messages that Clang also has for other mistakes.
+static const char *getWordingByArguments(const Diagnostic &Info) {
+  switch (Info.getID()) {
+  // Clang refuses blocks in the same words.
+  case diag::err_opencl_invalid_param:
+  case diag::err_opencl_half_declaration:
+    return getType(Info, 0)->isBlockPointerType()
+               ? nullptr
+               : "'half' is an OpenCL extension, cl_khr_fp16 must be enabled";
+  case diag::err_invalid_type_for_program_scope_var:
+    return getType(Info, 0)->isEventT()
+               ? "OpenCL does not permit event_t typed global variables."
+               : "OpenCL does not permit %0 typed global variables.";
+  case diag::err_typecheck_unary_expr:
+    return getObjectType(getType(Info, 0))
+               ? "OpenCL does not permit taking the address of type %0."
+               : nullptr;
+  case diag::err_opencl_requires_extension:
+    return getArgumentText(Info, 1) == "long double"
+               ? "'long double' is not allowed in OpenCL"
+               : nullptr;
+  case diag::err_opencl_function_variable:
+    return Info.getRawArg(0) && getArgumentText(Info, 1) == "global"
+               ? "OpenCL does not permit non-static global address space "
+                 "variables in function scope"
+               : nullptr;
+  case diag::err_attribute_requires_positive_integer:
+    return isUnrollHint(Info)
+               ? "invalid argument; expected a positive integer value"
+               : nullptr;
+  case diag::err_attribute_wrong_decl_type_str:
+    return isUnrollHint(Info)
+               ? "expected a for, while, or do-while loop to follow the "
+                 "'#pragma unroll' directive"
+               : nullptr;
+  case diag::err_attribute_wrong_number_arguments:
+    return getArgumentText(Info, 0) == "vec_type_hint"
+               ? "Omitted type as argument of vec_type_hint attribute"
+               : nullptr;
+  default:
+    return nullptr;
+  }
+}
+
+const char *clang::getOwnWording(const Diagnostic &Info) {
+  switch (Info.getID()) {
+  // Clang would speak of candidates that the program cannot see.
+  case diag::err_ovl_no_viable_function_in_call:
+  case diag::err_opencl_builtin_expected_type:
+  case diag::err_opencl_builtin_pipe_first_arg:
+  case diag::err_opencl_builtin_pipe_invalid_arg:
+    return "no matching builtin function for call to %0";
+  case diag::err_opencl_enqueue_kernel_blocks_no_args:
+  case diag::err_opencl_enqueue_kernel_blocks_non_local_void_args:
+  case diag::err_opencl_enqueue_kernel_incorrect_args:
+  case diag::err_opencl_enqueue_kernel_invalid_local_size_type:
+  case diag::err_opencl_enqueue_kernel_local_size_args:
+    return "no matching builtin function for call to 'enqueue_kernel'";
+  case diag::err_ovl_ambiguous_call:
+    return "call to builtin %0 is ambiguous due to multiple possible argument "
+           "type matches";
+
+  case diag::err_opencl_type_struct_or_union_field:
+    return "OpenCL does not permit fields of type %0.";
+  case diag::err_opencl_global_invalid_addr_space:
+    return "OpenCL program scope variables and static variables must be either "
+           "in __global or __constant address space";
+  case diag::err_event_t_addr_space_qual:
+    return "OpenCL event_t must be __private qualified.";
+  case diag::err_opencl_type_can_only_be_used_as_function_parameter:
+    return "OpenCL does not permit variables of type %0.";
+  case diag::err_opencl_pointer_to_type:
+    return "OpenCL does not permit pointers to type %0.";
+  case diag::err_opencl_function_pointer:
+    return "OpenCL does not permit pointers to functions.";
+  case diag::err_opencl_invalid_type_array:
+    return "OpenCL does not permit arrays of type %0.";
+  case diag::err_opencl_invalid_return:
+    return "OpenCL functions cannot return type %0.";
+  case diag::err_opencl_multiple_access_qualifiers:
+    return "multiple OpenCL access attributes specified for type";
+
+  case diag::err_static_kernel:
+    return "OpenCL does not permit kernel functions to have static "
+           "storage-class.";
+  case diag::err_expected_kernel_void_return_type:
+    return "OpenCL kernel functions must have void return type";
+  case diag::err_bad_kernel_param_type:
+    return "OpenCL kernel arguments cannot be of type %0.";
+  case diag::err_kernel_arg_address_space:
+    return "__kernel function arguments declared to be a pointer of a type can "
+           "point to only: __global, __local or __constant";
+  case diag::err_opencl_ptrptr_kernel_param:
+    return "Arguments to __kernel functions in a program cannot be declared as "
+           "a pointer to a pointer(s)";
+
+  case diag::err_typecheck_op_on_nonoverlapping_address_space_pointers:
+    return "%select{comparison between %0 and %1|arithmetic on %0 and %1|"
+           "incompatible address spaces (%0 and %1)}2";
+
+  case diag::err_pragma_loop_invalid_argument_value:
+    return "invalid argument; expected a positive integer value";
+  case diag::err_pragma_loop_precedes_nonloop:
+    return "expected a for, while, or do-while loop to follow the '#pragma "
+           "unroll' directive";
+  case diag::err_stmt_attribute_invalid_on_decl:
+    return "unknown attribute %0 ignored";
+  default:
+    return getWordingByArguments(Info);
+  }
+}
+
+/// Only the types of these very names have no size that host and GPU agree on.
+static bool isSizeType(QualType Type) {
+  const auto *Named = Type->getAs<TypedefType>();
+  return Named && llvm::StringSwitch<bool>(Named->getDecl()->getName())
+                      .Cases("size_t", "ptrdiff_t", true)
+                      .Cases("intptr_t", "uintptr_t", true)
+                      .Default(false);
+}
+
+/// Without doubles, printf takes a float as it is. Clang still expects a double
+/// for %f.
+static bool isFloatForDouble(const Diagnostic &Info) {
+  const QualType Given = getType(Info, 1);
+  const auto *Vector = Given->getAs<VectorType>();
+  return StringRef(Info.getArgStdStr(0)).startswith("'double") &&
+         (Vector ? Vector->getElementType() : Given)
+             ->isSpecificBuiltinType(BuiltinType::Float);
+}
+
+Pardon clang::getPardon(const Diagnostic &Info) {
+  switch (Info.getID()) {
+  case diag::err_opencl_invalid_access_qualifier:
+  case diag::err_stmt_attribute_invalid_on_decl:
+    return Pardon::Warning;
+  case diag::err_attribute_wrong_decl_type_str:
+    return getArgumentText(Info, 0) == "kernel" ? Pardon::Warning
+                                                : Pardon::None;
+  // Programs that share their memory with the host pass structures with
+  // pointers.
+  case diag::err_record_with_pointers_kernel_param:
+    return Pardon::Whole;
+  case diag::err_bad_kernel_param_type: {
+    const QualType Type = getType(Info, 0);
+    const bool IsNumber = Type->isIntegerType() && !Type->isBooleanType();
+    return Type->isRecordType() || (IsNumber && !isSizeType(Type))
+               ? Pardon::Whole
+               : Pardon::None;
+  }
+  case diag::warn_format_conversion_argument_type_mismatch:
+    return isFloatForDouble(Info) ? Pardon::Whole : Pardon::None;
+  default:
+    return Pardon::None;
+  }
+}

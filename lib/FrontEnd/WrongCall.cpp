@@ -1,0 +1,112 @@
+//===- WrongCall.cpp - A call that no built-in function takes -------------===//
+
+#include "FrontEnd/WrongCall.h"
+#include "FrontEnd/Language/BuiltinTable.h"
+#include "FrontEnd/Language/ObjectTypes.h"
+#include "FrontEnd/Wording.h"
+#include "clang/Sema/SemaDiagnostic.h"
+#include "llvm/ADT/Twine.h"
+
+using namespace clang;
+using llvm::Twine;
+
+WrongCall::WrongCall(const Diagnostic &Error)
+    : Name(getArgumentText(Error, 0)) {}
+
+void WrongCall::learn(const Diagnostic &Note) {
+  // The notes' texts number what they say.
+  switch (Note.getID()) {
+  case diag::note_ovl_candidate_arity:
+  case diag::note_ovl_candidate_arity_one:
+    NumArguments = Note.getRawArg(5);
+    break;
+  case diag::note_ovl_candidate_bad_conv:
+  case diag::note_ovl_candidate_bad_conv_incomplete:
+    if (Note.getRawArg(6) > Position) {
+      Position = Note.getRawArg(6);
+      Type = QualType::getFromOpaquePtr(
+                 reinterpret_cast<void *>(Note.getRawArg(3)))
+                 .getUnqualifiedType();
+    }
+    break;
+  default:
+    break;
+  }
+}
+
+static bool isImageFunction(StringRef Name) {
+  Name.consume_front("kstr_");
+  for (const char *Start :
+       {"read_image", "write_image", "get_image_", "convolve_image",
+        "box_filter_image", "block_match_", "conv2x2", "intersect_ray_box"})
+    if (Name.startswith(Start))
+      return true;
+  return false;
+}
+
+std::string WrongCall::getImageError() const {
+  const ObjectType *Object = getObjectType(Type);
+  const std::string Access = Type.getAsString();
+  const auto Is = [&](StringRef Qualifier) {
+    return Object && StringRef(Access).startswith(Qualifier);
+  };
+  if (Position == 1 && StringRef(Name).startswith("read_image")) {
+    if (Is("__write_only"))
+      return "OpenCL requires a read_only image parameter to " + Name + ".";
+    // Without a sampler it could be read.
+    if (Is("__read_write"))
+      return "Builtin '" + Name +
+             "' uses sampler for image declared with read_write qualifier";
+  }
+  if (Position == 1 && StringRef(Name).startswith("write_image") &&
+      Is("__read_only"))
+    return "OpenCL requires a write_only image parameter to " + Name + ".";
+  // All functions of this kind take images as their first argument, some as the
+  // fourth or fifth, too.
+  if (Position == 1 || (Position > 3 && Object))
+    return "first argument to image builtin must be valid image type ('" +
+           (Object ? Object->Name.str() : Access) + "' invalid)";
+
+  const auto *Coordinate = Type->getAs<VectorType>();
+  if (Position == 3 && Coordinate &&
+      Coordinate->getElementType()->isFloatingType() &&
+      StringRef(Name).contains("_image") &&
+      (StringRef(Name).endswith("_2x2") || StringRef(Name).endswith("_4x1")))
+    return ("too many elements in vector initialization (expected 2 elements, "
+            "have " +
+            Twine(Coordinate->getNumElements()) + ")")
+        .str();
+  return {};
+}
+
+std::string WrongCall::getCountError() const {
+  const BuiltinFamily *Family = findBuiltinFamily(Name);
+  if (!Family || !NumArguments)
+    return {};
+  unsigned Fewest = ~0u, Most = 0;
+  for (const BuiltinFunction &F : Family->getFunctions(/*Is64Bit=*/false)) {
+    Fewest = std::min<unsigned>(Fewest, F.NumParams);
+    Most = std::max<unsigned>(Most, F.NumParams);
+  }
+  const bool TooFew = NumArguments < Fewest;
+  if (!TooFew && NumArguments <= Most)
+    return {};
+  return (Twine("too ") + (TooFew ? "few" : "many") +
+          " arguments to function call, expected " +
+          Twine(TooFew ? Fewest : Most) + ", have " + Twine(NumArguments))
+      .str();
+}
+
+std::string WrongCall::getError() const {
+  if (!isImageFunction(Name))
+    return {};
+  return Position ? getImageError() : getCountError();
+}
+
+std::string WrongCall::getNote() const {
+  if (!Position)
+    return {};
+  return ("no variant of the function takes '" + Type.getAsString() +
+          "' as argument " + Twine(Position))
+      .str();
+}
