@@ -31,17 +31,63 @@
 
 using namespace llvm;
 
+/// The stock passes that the pipelines use, of the libraries that hold many
+/// more. Those libraries' own functions name all of theirs, and with them would
+/// come profiles, sanitizers and other programming models, whose options and
+/// tables every process would set up as it loads the compiler.
+static void initializeStockTransforms(PassRegistry &Registry) {
+  initializeADCELegacyPassPass(Registry);
+  initializeAggressiveInstCombinerLegacyPassPass(Registry);
+  initializeCFGSimplifyPassPass(Registry);
+  initializeCorrelatedValuePropagationPass(Registry);
+  initializeDCELegacyPassPass(Registry);
+  initializeDSELegacyPassPass(Registry);
+  initializeEarlyCSELegacyPassPass(Registry);
+  initializeEarlyCSEMemSSALegacyPassPass(Registry);
+  initializeGVNLegacyPassPass(Registry);
+  initializeIndVarSimplifyLegacyPassPass(Registry);
+  initializeInferAddressSpacesPass(Registry);
+  initializeInstSimplifyLegacyPassPass(Registry);
+  initializeInstructionCombiningPassPass(Registry);
+  initializeJumpThreadingPass(Registry);
+  initializeLegacyLICMPassPass(Registry);
+  initializeLoadStoreVectorizerLegacyPassPass(Registry);
+  initializeLoopDeletionLegacyPassPass(Registry);
+  initializeLoopIdiomRecognizeLegacyPassPass(Registry);
+  initializeLoopRotateLegacyPassPass(Registry);
+  initializeLoopStrengthReducePass(Registry);
+  initializeLoopUnrollPass(Registry);
+  initializeLoopUnswitchPass(Registry);
+  initializeLowerExpectIntrinsicPass(Registry);
+  initializeMemCpyOptLegacyPassPass(Registry);
+  initializeNaryReassociateLegacyPassPass(Registry);
+  initializeReassociateLegacyPassPass(Registry);
+  initializeSCCPLegacyPassPass(Registry);
+  initializeSROALegacyPassPass(Registry);
+  initializeSeparateConstOffsetFromGEPLegacyPassPass(Registry);
+  initializeStraightLineStrengthReduceLegacyPassPass(Registry);
+  initializeTailCallElimPass(Registry);
+
+  initializeAlwaysInlinerLegacyPassPass(Registry);
+  initializeArgPromotionPass(Registry);
+  initializeConstantMergeLegacyPassPass(Registry);
+  initializeDAEPass(Registry);
+  initializeGlobalDCELegacyPassPass(Registry);
+  initializeGlobalOptLegacyPassPass(Registry);
+  initializeIPSCCPLegacyPassPass(Registry);
+  initializePostOrderFunctionAttrsLegacyPassPass(Registry);
+  initializePruneEHPass(Registry);
+  initializeSimpleInlinerPass(Registry);
+  initializeStripDeadPrototypesLegacyPassPass(Registry);
+}
+
 void KGPU::initializePasses(PassRegistry &Registry) {
   initializeCore(Registry);
   initializeAnalysis(Registry);
   initializeTransformUtils(Registry);
-  initializeScalarOpts(Registry);
-  initializeIPO(Registry);
-  initializeInstCombine(Registry);
-  initializeAggressiveInstCombine(Registry);
-  initializeVectorization(Registry);
   initializeCodeGen(Registry);
   initializeTarget(Registry);
+  initializeStockTransforms(Registry);
 
   initializeIRVerifierPass(Registry);
   initializeFoldIntrinsicsPass(Registry);
