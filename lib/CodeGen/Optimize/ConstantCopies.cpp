@@ -116,8 +116,7 @@ bool ConstantCopy::readFromLocalCopy(MachineOperand &Use) {
 }
 
 bool ConstantCopy::fold() {
-  const unsigned Kind = KGPURI::getKind(MRI, Value);
-  if (Kind == KGPURI::RegAgg || KGPURI::isMustVec(Kind))
+  if (KGPURI::isBound(MRI, Value))
     return MRI.use_nodbg_empty(Value);
   if (readInAssembly())
     return true;

@@ -65,18 +65,13 @@ static MachineInstr *getOnlyReader(const MachineRegisterInfo &MRI,
   return Reader;
 }
 
-static bool isBound(const MachineRegisterInfo &MRI, Register Reg) {
-  const unsigned Kind = KGPURI::getKind(MRI, Reg);
-  return Kind == KGPURI::RegAgg || KGPURI::isMustVec(Kind);
-}
-
 static bool fold(MachineInstr &MI) {
   MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   if (MI.getNumExplicitDefs() != 1 || !KGPUInstrInfo::isDstConvertAllowed(MI) ||
       KGPUInstrInfo::getModifierVal(MI) & Mod::DestConvert)
     return false;
   MachineOperand &Result = MI.getOperand(0);
-  if (!Result.getReg().isVirtual() || isBound(MRI, Result.getReg()))
+  if (!Result.getReg().isVirtual() || KGPURI::isBound(MRI, Result.getReg()))
     return false;
   MachineInstr *Conversion = getOnlyReader(MRI, Result.getReg());
   if (!Conversion || !matches(MI, *Conversion))

@@ -42,6 +42,12 @@ struct KGPURI {
     return K >= RegMustVec && K <= RegIpMustVec;
   }
 
+  /// Whether \p Reg must stay the same register, as others lie around it.
+  static bool isBound(const MachineRegisterInfo &MRI, Register Reg) {
+    const unsigned K = getKind(MRI, Reg);
+    return K == RegAgg || isMustVec(K);
+  }
+
   /// The place of a register in its vector, as the hint's first value.
   struct VectorHint {
     static constexpr unsigned MaxLength = 256;

@@ -284,6 +284,59 @@ bool KGPUOperandQueries::isOpdConstAllowed(const MachineInstr &MI,
   }
 }
 
+static SrcModifierRule getALU2ModifierRule(InstrKind K) {
+  constexpr unsigned Any = Mod::AbsoluteThenNegate;
+  switch (K.getISAOpcode()) {
+  case ALU2_AND:
+  case ALU2_OR:
+  case ALU2_NOT:
+  case ALU2_XOR:
+    return {SrcModifierRule::Complement, Mod::Negate};
+  case ALU2_FMULMUL2:
+  case ALU2_FADDMUL2:
+  case ALU2_FMULDIV2:
+  case ALU2_FADDDIV2:
+    return {SrcModifierRule::Sign, Any};
+  default:
+    if (K.getISAOpcode() <= ALU2_FTRUNC)
+      return {SrcModifierRule::Sign, Any};
+    return {};
+  }
+}
+
+static SrcModifierRule getALU3ModifierRule(InstrKind K, unsigned Src) {
+  switch (K.getISAOpcode()) {
+  case ALU3_FMAD16:
+  case ALU3_FMAD32:
+    return {SrcModifierRule::Sign, Mod::Negate};
+  case ALU3_ANDG:
+    return {SrcModifierRule::Complement, Mod::Negate};
+  case ALU3_SHRM:
+  case ALU3_SHLM:
+  case ALU3_SHRG:
+  case ALU3_SHLG:
+    if (Src) // the first is an amount
+      return {SrcModifierRule::Complement, Mod::Negate};
+    return {};
+  default:
+    return {};
+  }
+}
+
+SrcModifierRule KGPUOperandQueries::getSrcModifierRule(InstrKind K,
+                                                       unsigned Src) {
+  switch (K.getClass()) {
+  case KIC_ALU2:
+    return getALU2ModifierRule(K);
+  case KIC_ALU3:
+    return getALU3ModifierRule(K, Src);
+  case KIC_EFU:
+    return {SrcModifierRule::Sign, Mod::AbsoluteThenNegate};
+  default:
+    return {};
+  }
+}
+
 static bool mayConvertALU2Result(const MachineInstr &MI) {
   if (ALU2InstrInfo::isCompareInstruction(MI))
     return getTargetFeatureFlag(KF_SUPPORTS_DST_CONVERT);

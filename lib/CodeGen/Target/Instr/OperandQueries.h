@@ -27,6 +27,18 @@ struct CVTInstTypeOpd {
   static StringRef getDataTypeAsmStr(unsigned DataType);
 };
 
+/// What a source's modifier can do to the value that it reads.
+struct SrcModifierRule {
+  enum Meaning : uint8_t {
+    Nothing, ///< or something that is no change of the value
+    Sign,    ///< of a float: Negate, Absolute and both
+    Complement
+  };
+  Meaning Means = Nothing;
+  /// The bits of Mod::srcModifiers that the encoding has.
+  unsigned Allowed = Mod::None;
+};
+
 /// Part of KGPUInstrInfo.
 struct KGPUOperandQueries {
   /// The first operand when it is a definition.
@@ -74,6 +86,7 @@ struct KGPUOperandQueries {
 
   // What may stand where.
   static bool isOpdConstAllowed(const MachineInstr &MI, unsigned OpNo);
+  static SrcModifierRule getSrcModifierRule(InstrKind K, unsigned Src);
   /// Whether the result may be written in the other width.
   static bool isDstConvertAllowed(const MachineInstr &MI);
   static bool areAllSourceOperandsRegs(const MachineInstr &MI);

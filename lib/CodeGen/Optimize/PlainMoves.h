@@ -1,0 +1,18 @@
+//===- PlainMoves.h - Moves that the infrastructure knows -------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_OPTIMIZE_PLAINMOVES_H
+#define KCLC_CODEGEN_OPTIMIZE_PLAINMOVES_H
+
+namespace llvm {
+class MachineFunction;
+
+namespace KGPU {
+
+/// Turns moves between registers into COPY. The coalescer joins the registers
+/// of these, and knows no others.
+bool usePlainCopies(MachineFunction &MF);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_OPTIMIZE_PLAINMOVES_H
