@@ -34,7 +34,7 @@ public:
 
   /// The next token of the string as the option's value, in quotes where it
   /// holds blanks. \p What names the value in messages.
-  bool readSeparate(StringRef What, std::string &Value, bool Quotes = true);
+  bool readSeparate(StringRef What, std::string &Value);
   /// The rest of the token behind an option name of two characters.
   void readAttached(std::string &Value) {
     Value = Option.drop_front(2).str();
@@ -79,8 +79,7 @@ void OptionParser::completeQuotes(std::string &Value) {
   Value = Text.str();
 }
 
-bool OptionParser::readSeparate(StringRef What, std::string &Value,
-                                bool Quotes) {
+bool OptionParser::readSeparate(StringRef What, std::string &Value) {
   auto Missing = [&](const char *Instead) {
     return fail("Must provide a " + What + " after " + Option + ", instead " +
                 Instead);
@@ -90,8 +89,7 @@ bool OptionParser::readSeparate(StringRef What, std::string &Value,
   if (Tokens.token().startswith("-"))
     return Missing("found another option");
   Value = Tokens.token().str();
-  if (Quotes)
-    completeQuotes(Value);
+  completeQuotes(Value);
   return true;
 }
 
@@ -124,13 +122,7 @@ template <auto Member> bool append(OptionParser &P, std::string &Value) {
   return true;
 }
 
-template <auto Member> bool appendMacro(OptionParser &P, const Row &R) {
-  std::string Value;
-  return P.readSeparate(R.Value, Value, /*Quotes=*/!P.IsLink) &&
-         append<Member>(P, Value);
-}
-
-template <auto Member> bool appendPath(OptionParser &P, const Row &R) {
+template <auto Member> bool appendSeparate(OptionParser &P, const Row &R) {
   std::string Value;
   return P.readSeparate(R.Value, Value) && append<Member>(P, Value);
 }
@@ -276,11 +268,11 @@ constexpr auto Prefix = Row::Prefix;
 
 /// The first row that matches an option handles it.
 constexpr Row Rows[] = {
-    {"-D", Exact, appendMacro<&O::Definitions>, "macro"},
+    {"-D", Exact, appendSeparate<&O::Definitions>, "macro"},
     {"-D", Prefix, appendAttached<&O::Definitions>},
-    {"-U", Exact, appendMacro<&O::Removals>, "macro"},
+    {"-U", Exact, appendSeparate<&O::Removals>, "macro"},
     {"-U", Prefix, appendAttached<&O::Removals>},
-    {"-I", Exact, appendPath<&O::IncludeFolders>, "path"},
+    {"-I", Exact, appendSeparate<&O::IncludeFolders>, "path"},
     {"-I", Prefix, appendAttached<&O::IncludeFolders>},
     {"-cl-opt-disable", Exact, disableOptimization},
     {"-cl-std=", Prefix, setLanguageVersion},

@@ -17,6 +17,8 @@ OpenCLAnalysis::OpenCLAnalysis(Sema &S, const KGPUTargetInfo &Target)
   OpenCLOptions &Options = S.getOpenCLOptions();
   for (const char *Feature : {// Programs of every version use static functions.
                               "cl_clang_storage_class_specifiers",
+                              // Like the bit-fields that they share with C.
+                              "__cl_clang_bitfields",
                               // The image types that stand in for the vendor's.
                               "cl_khr_gl_msaa_sharing"}) {
     Options.support(Feature);

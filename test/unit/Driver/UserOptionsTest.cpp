@@ -64,16 +64,13 @@ TEST(UserOptions, ValuesInQuotesMayHoldBlanks) {
 }
 
 TEST(UserOptions, LinkReadsOverTheOptionsOfTheSources) {
-  Parsed P("-DFOO=1 -D BAR -U X -I \"a b\" -cl-fast-relaxed-math "
+  Parsed P("-DFOO=1 -D \"A B\" -U X -I \"a b\" -cl-fast-relaxed-math "
            "-create-library",
            true);
   EXPECT_TRUE(P.Good) << P.Log;
   EXPECT_TRUE(P.Definitions.empty() && P.Removals.empty() &&
               P.IncludeFolders.empty());
   EXPECT_TRUE(P.UnsafeMath && P.CreateLibrary);
-  // A macro in quotes is one token in a link, so its second half is refused.
-  EXPECT_EQ(Parsed("-D \"A B\"", true).Log,
-            "Unsupported OpenCL user option specified: 'B\"'\n");
 }
 
 TEST(UserOptions, LaterOptionsWinAndNumbersAreRead) {
