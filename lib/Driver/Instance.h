@@ -52,14 +52,13 @@ public:
   /// log names them.
   bool refuseRecursion(llvm::Module &M);
 
-  /// True when the program calls functions that no input has; the log names
-  /// them.
-  bool refuseUndefinedFunctions(const llvm::Module &M);
-
   // The steps of a link, in their order. False when they fail; the log says
   // why.
   bool PreLinkTimeOptimize(llvm::Module &M);
   bool Link(llvm::Module &Destination, std::unique_ptr<llvm::Module> Source);
+  /// Sees to it that every function and variable is there, and that the inputs
+  /// agree on what it is.
+  bool resolveSymbols(llvm::Module &M);
   void PostLinkTimeOptimize(llvm::Module &M);
   void MinLinkCLRuntime(llvm::Module &M);
   /// \p Object receives the program object, made by new char[], or null.

@@ -120,7 +120,7 @@ HandlePtr BasicCompilation::link() {
   Module &M = Instance.Objects.own(std::move(First));
   const bool IsLibrary = Instance.Options.CreateLibrary;
   if (!Instance.PreLinkTimeOptimize(M) || !linkFurtherInputs(M) ||
-      (!IsLibrary && Instance.refuseUndefinedFunctions(M)))
+      (!IsLibrary && !Instance.resolveSymbols(M)))
     return IsLibrary ? makeHandle(CL_COMPILER_HANDLE_LIBRARY,
                                   generateErrorObject(clanglib::LinkFailure,
                                                       Log.str()))

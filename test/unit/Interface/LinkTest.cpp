@@ -74,13 +74,23 @@ TEST(Link, ExplainsMistakesInAssembly) {
   }
 }
 
-TEST(Link, NamesFunctionsThatNoInputHas) {
+// Whatever one module declares, another one has to define alike.
+TEST(Link, NamesWhatTheInputsDisagreeOn) {
   Compiler C;
-  Handle User = C.compile("int f(int x); int g(int x) { return x; }"
-                          "kernel void k(global int *p) { *p = g(f(*p)); }");
-  Handle H = C.link({&User}, "");
+  Handle User = C.compile(
+      "int f(int x); int g(int x); int h(global float *x, int i);"
+      "extern constant int table[4]; extern global int state;"
+      "kernel void k(global int *p) {"
+      "  *p = g(f(*p)) + h((global float *)p, 1) + table[1] + state; }",
+      "-cl-std=CL2.0");
+  Handle Rest = C.compile("int g(int x, int y) { return x; } global int state;"
+                          "int h(global int *x, uint i) { return x[i]; }",
+                          "-cl-std=CL2.0");
+  Handle H = C.link({&User, &Rest}, "");
   EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
-  EXPECT_EQ(logOf(H), "Undefined function 'f'\n");
+  EXPECT_EQ(logOf(H), "Undefined variable 'table'\n"
+                      "Undefined function 'f'\n"
+                      "Wrong arguments in a call of function 'g'\n");
 }
 
 TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
