@@ -5,6 +5,7 @@
 #include "Driver/NamedOptions.h"
 #include "Pipeline/InitializePasses.h"
 #include "Support/Recovery.h"
+#include "Support/RequestStack.h"
 #include "llvm/PassRegistry.h"
 #include "llvm/Support/ManagedStatic.h"
 #include <cstdlib>
@@ -15,6 +16,7 @@ using namespace llvm;
 /// and statistics that a developer has asked for. A thread that is still
 /// compiling keeps what it needs.
 static void KCLCCoreLibCleanUp() {
+  sys::releaseRequestStacks();
   if (!NamedOptionsLease::isHeld())
     llvm_shutdown();
 }

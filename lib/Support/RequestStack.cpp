@@ -2,10 +2,12 @@
 
 #include "Support/RequestStack.h"
 #include "Support/FaultHandler.h"
+#include <atomic>
 #include <csignal>
 #include <cstdint>
 #include <limits>
 #include <pthread.h>
+#include <sys/mman.h>
 
 using namespace llvm;
 
@@ -62,21 +64,66 @@ private:
 };
 } // namespace
 
+/// Stacks that requests have left behind. Mapping one anew and giving its pages
+/// back would take a tenth of a small request. No lock guards them, since a
+/// child process could inherit it closed.
+static std::atomic<char *> FreeStacks[8];
+
+/// What a stack may keep of its pages while nobody uses it.
+static constexpr size_t KeptStack = size_t(1) << 20;
+
+static char *takeStack() {
+  for (std::atomic<char *> &Free : FreeStacks)
+    if (char *Stack = Free.exchange(nullptr))
+      return Stack;
+  void *Stack = mmap(nullptr, sys::RequestStackSize, PROT_READ | PROT_WRITE,
+                     MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (Stack == MAP_FAILED)
+    return nullptr;
+  mprotect(Stack, GuardSize, PROT_NONE);
+  return static_cast<char *>(Stack);
+}
+
+static void leaveStack(char *Stack) {
+  madvise(Stack + GuardSize, sys::RequestStackSize - GuardSize - KeptStack,
+          MADV_DONTNEED);
+  for (std::atomic<char *> &Free : FreeStacks) {
+    char *None = nullptr;
+    if (Free.compare_exchange_strong(None, Stack))
+      return;
+  }
+  munmap(Stack, sys::RequestStackSize);
+}
+
+void sys::releaseRequestStacks() {
+  for (std::atomic<char *> &Free : FreeStacks)
+    if (char *Stack = Free.exchange(nullptr))
+      munmap(Stack, RequestStackSize);
+}
+
+static bool startThread(pthread_t &Thread, char *Stack,
+                        function_ref<void()> &Work) {
+  pthread_attr_t Attributes;
+  pthread_attr_init(&Attributes);
+  pthread_attr_setstack(&Attributes, Stack, sys::RequestStackSize);
+  const bool Started =
+      pthread_create(&Thread, &Attributes, runWork, &Work) == 0;
+  pthread_attr_destroy(&Attributes);
+  return Started;
+}
+
 void sys::runOnRequestStack(function_ref<void()> Work) {
   if (StackEnd)
     return Work();
   CallerState Caller;
-  pthread_attr_t Attributes;
-  pthread_attr_init(&Attributes);
-  pthread_attr_setstacksize(&Attributes, RequestStackSize);
-  pthread_attr_setguardsize(&Attributes, GuardSize);
+  char *Stack = takeStack();
   pthread_t Thread;
-  const bool Started =
-      pthread_create(&Thread, &Attributes, runWork, &Work) == 0;
-  pthread_attr_destroy(&Attributes);
+  const bool Started = Stack && startThread(Thread, Stack, Work);
   Caller.restoreSignals();
   if (Started)
     pthread_join(Thread, nullptr);
   else
     Work();
+  if (Stack)
+    leaveStack(Stack);
 }

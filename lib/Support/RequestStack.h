@@ -24,6 +24,9 @@ constexpr size_t RequestStackSize = size_t(64) << 20;
 /// made it runs on the caller's stack.
 void runOnRequestStack(function_ref<void()> Work);
 
+/// Gives back the stacks that wait for further requests.
+void releaseRequestStacks();
+
 /// How many bytes the calling thread may still use; without end on a stack that
 /// is not a request's.
 size_t getFreeRequestStack();
