@@ -1,7 +1,9 @@
 //===- VendorBuiltins.cpp - Functions of the vendor's extensions ----------===//
 
 #include "Builtins/ImageCall.h"
+#include "IR/Metadata/Marks.h"
 #include "llvm/IR/Metadata.h"
+#include "llvm/IR/Module.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -33,9 +35,10 @@ static Value *emitMatrixProduct(const BuiltinCall &C) {
   return C.call(Intrinsic::kgpu_sub_group_matmul, Types, Operands);
 }
 
-/// Destination, source, first place in either, count. The last argument has no
-/// use.
+/// Destination, source, first place in either, count.
 static Value *emitConstantLoad(const BuiltinCall &C) {
+  C.B.GetInsertBlock()->getModule()->getOrInsertNamedMetadata(
+      Mark::WritesConstants);
   auto *Load = cast<CallInst>(C.call(
       Intrinsic::kgpu_ldck, {C.argType(0), C.argType(1)},
       {C.arg(0), C.arg(3), C.B.getInt32(0), C.arg(2), C.arg(4), C.arg(1)}));

@@ -63,6 +63,15 @@ enum ShuffleMode {
 /// Lanes that exchange values among themselves: the whole wave, or blocks.
 enum ShuffleWidth { WholeWave, BlocksOf4, BlocksOf8 };
 
+/// Operands of llvm.kgpu.ldck, which copies rows of four words for a whole
+/// sub-group.
+namespace RowCopy {
+enum Operand : unsigned { To, FromRow, Slot, ToRow, NumRows, From };
+constexpr unsigned BytesPerRow = 16;
+/// The slot of buffers that the hardware does not know.
+constexpr int NoSlot = -1;
+} // namespace RowCopy
+
 /// Named metadata of modules that must not fetch from any lane by one
 /// instruction, although the chip can.
 constexpr const char *NoArbitraryShuffles = "kgpu.no.arbitrary.shuffles";

@@ -10,7 +10,7 @@ namespace {
 
 class WorkGroup {
 public:
-  WorkGroup(const Program &P, GlobalMemory &Global, const Range &R,
+  WorkGroup(Program &P, GlobalMemory &Global, const Range &R,
             const LaunchRegisters &Registers, uint32_t LocalBytes,
             const DispatchOptions &Options, const uint32_t *Id);
 
@@ -22,7 +22,7 @@ private:
   std::string waitTogether();
   void countCycles() const;
 
-  const Program &P;
+  Program &P;
   const Range &R;
   const DispatchOptions &Options;
   const uint32_t *const Id;
@@ -35,7 +35,7 @@ private:
 
 } // namespace
 
-WorkGroup::WorkGroup(const Program &P, GlobalMemory &Global, const Range &R,
+WorkGroup::WorkGroup(Program &P, GlobalMemory &Global, const Range &R,
                      const LaunchRegisters &Registers, uint32_t LocalBytes,
                      const DispatchOptions &Options, const uint32_t *Id)
     : P(P), R(R), Options(Options), Id(Id), Local(LocalBytes, 0xCD) {
@@ -147,8 +147,8 @@ std::string WorkGroup::run() {
   }
 }
 
-std::string model::dispatch(const Program &P, GlobalMemory &Global,
-                            const Range &R, const LaunchRegisters &Registers,
+std::string model::dispatch(Program &P, GlobalMemory &Global, const Range &R,
+                            const LaunchRegisters &Registers,
                             uint32_t LocalBytes,
                             const DispatchOptions &Options) {
   uint32_t Id[3];

@@ -42,7 +42,7 @@ struct DispatchOptions {
 
 /// Runs all work-groups, one after the other. Returns the first fault with its
 /// instruction, address and work-item, or nothing.
-std::string dispatch(const Program &P, GlobalMemory &Global, const Range &R,
+std::string dispatch(Program &P, GlobalMemory &Global, const Range &R,
                      const LaunchRegisters &Registers, uint32_t LocalBytes,
                      const DispatchOptions &Options = {});
 

@@ -114,7 +114,7 @@ struct Instruction {
   Operand ToBase;
   int32_t ToOffset = 0;
   /// Elements, in consecutive registers.
-  uint8_t Count = 1;
+  uint16_t Count = 1;
   /// 0 local, 1 global, 2 generic.
   uint8_t AtomicSpace = 0;
   bool AtomicRange = false;

@@ -271,7 +271,9 @@ static Expected<KernelArgument> readArgument(const json::Object &O) {
       return std::move(E);
     return A;
   }
-  A.IsResult = O.getString("access").getValueOr("in") != "in";
+  const StringRef Access = O.getString("access").getValueOr("in");
+  A.IsResult = Access == "out" || Access == "inout";
+  A.IsScratch = Access == "scratch";
   if (Kind == "image") {
     A.What = HostArgument::Image;
     if (Error E = readImage(O, A))

@@ -24,7 +24,8 @@ struct DataField {
 struct KernelArgument {
   HostArgument::Kind What;
   bool IsResult = false;
-  uint32_t Count = 1; // records of all fields, or packets
+  bool IsScratch = false; ///< it may change, but is no result
+  uint32_t Count = 1;     // records of all fields, or packets
   uint32_t LocalBytes = 0;
   uint32_t PacketBytes = 0;
   Image TheImage;

@@ -216,6 +216,7 @@ static std::string run(const KernelCase &K) {
     if (K.Arguments[N].IsResult)
       K.Arguments[N].print(Results, N, Arguments[N].Bytes);
     else if (K.Arguments[N].What != HostArgument::Pipe &&
+             !K.Arguments[N].IsScratch &&
              Arguments[N].Bytes != K.Arguments[N].initialBytes())
       return "argument " + utostr(N) + " has changed, which is no result";
   return K.Prints ? writePrinted(Program, Last, Base + ".stdout") : "";

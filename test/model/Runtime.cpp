@@ -219,6 +219,12 @@ std::string Launcher::placeArgument(unsigned Number) {
     if (Place.promote_pointer_to_buffer)
       return Name + " became a texture, which is not modelled";
     BufferAddresses[Number] = Memory.allocate(Name, A.Bytes);
+    if (Place.arg_attributes) {
+      const uint32_t Slot = Place.subgroup_uniform_slot;
+      if (P.ConstantBuffers.size() <= Slot)
+        P.ConstantBuffers.resize(Slot + 1);
+      P.ConstantBuffers[Slot] = BufferAddresses[Number];
+    }
     if (Place.runtime_consts) {
       size_t Size =
           std::min<size_t>(A.Bytes.size(), 4 * Place.runtime_consts->count);

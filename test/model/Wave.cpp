@@ -11,7 +11,7 @@ static constexpr uint32_t Nowhere = ~0u;
 
 static LaneMask lowest(LaneMask M) { return M & -M; }
 
-Wave::Wave(const Program &P, GlobalMemory &Global, std::vector<uint8_t> &Local,
+Wave::Wave(Program &P, GlobalMemory &Global, std::vector<uint8_t> &Local,
            unsigned Number, unsigned NumLanes, const Latencies &Latency,
            llvm::raw_ostream *Trace)
     : P(P), Global(Global), Local(Local),
@@ -170,6 +170,8 @@ void Wave::step(const Instruction &I) {
   if (I.Problem)
     return fail(I.Problem, S.Lanes);
   Pending.begin(I, S.Lanes);
+  if (I.LongSync)
+    std::tie(LoadingFrom, LoadingTo) = std::make_pair(~0u, 0u);
   Time.begin(I);
   uint32_t Position = S.Position;
   if (Trace)

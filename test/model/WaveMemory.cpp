@@ -59,7 +59,8 @@ Unit Wave::memoryUnit(const Instruction &I) const {
   if (isGeneric(I.Code))
     return Unit::Generic;
   return I.Code == Op::LdG || I.Code == Op::StG || I.Code == Op::LdIB ||
-                 I.Code == Op::StIB || isPrivate(I.Code) || isPipe(I.Code)
+                 I.Code == Op::StIB || I.Code == Op::LdCK ||
+                 isPrivate(I.Code) || isPipe(I.Code)
              ? Unit::Memory
              : Unit::Local;
 }
@@ -77,7 +78,9 @@ void Wave::memory(const Instruction &I) {
   }
   if (I.Code == Op::Prefetch)
     return;
-  if (isImage(I.Code))
+  if (I.Code == Op::LdCK)
+    loadConstants(I);
+  else if (isImage(I.Code))
     image(I);
   else if (I.Code == Op::Shfl)
     shuffle(I);

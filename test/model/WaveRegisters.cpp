@@ -46,15 +46,6 @@ unsigned Wave::fileSize(const Operand &O) {
   }
 }
 
-void Program::setConstant(unsigned Component, uint32_t Value) {
-  if (Component >= Constants.size()) {
-    Constants.resize(Component + 1);
-    HasConstant.resize(Component + 1);
-  }
-  Constants[Component] = Value;
-  HasConstant[Component] = true;
-}
-
 void Wave::setGeneral(unsigned Component, unsigned Lane, uint32_t Value) {
   Full[Component].V[Lane] = Value;
   // The launch delivers it like a load: the first instruction has to wait.
@@ -69,19 +60,6 @@ void Wave::setUniform(unsigned Component, uint32_t Value) {
   Uniform[Component] = Value;
   Defined[UniformSlots + 2 * Component] = ~LaneMask(0);
   Defined[UniformSlots + 2 * Component + 1] = ~LaneMask(0);
-}
-
-uint32_t Wave::constant(const Operand &O, unsigned Number) {
-  unsigned Component = O.Full ? Number : Number / 2;
-  if (Component >= P.HasConstant.size() || !P.HasConstant[Component]) {
-    Operand Direct = O;
-    Direct.Relative = false;
-    Direct.Number = Number;
-    fail("reads " + toString(Direct) + ", which nobody has set", Active);
-    return 0;
-  }
-  uint32_t Value = P.Constants[Component];
-  return O.Full ? Value : Value >> 16 * (Number % 2) & 0xFFFF;
 }
 
 void Wave::readRegister(const Operand &O, unsigned Number, Unit U,

@@ -33,6 +33,7 @@ public:
 
 private:
   bool readInAssembly();
+  bool mayMove() const;
   bool readDirectly(MachineOperand &Use);
   bool readInExchange(MachineOperand &Use);
   bool readFromLocalCopy(MachineOperand &Use);
@@ -60,6 +61,22 @@ bool ConstantCopy::readInAssembly() {
     Use.setReg(Constant);
   }
   return true;
+}
+
+/// Kernels can load new data into constant registers. Readers see what the copy
+/// sees if they share its block, and no such load follows there.
+bool ConstantCopy::mayMove() const {
+  if (MRI.isConstantPhysReg(Constant))
+    return true;
+  MachineBasicBlock &Block = *Copy.getParent();
+  return all_of(MRI.use_nodbg_instructions(Value),
+                [&](const MachineInstr &User) {
+                  return User.getParent() == &Block && !User.isPHI();
+                }) &&
+         none_of(make_range(MachineBasicBlock::iterator(Copy), Block.end()),
+                 [this](const MachineInstr &MI) {
+                   return MI.modifiesRegister(Constant);
+                 });
 }
 
 bool ConstantCopy::readDirectly(MachineOperand &Use) {
@@ -118,6 +135,8 @@ bool ConstantCopy::readFromLocalCopy(MachineOperand &Use) {
 bool ConstantCopy::fold() {
   if (KGPURI::isBound(MRI, Value))
     return MRI.use_nodbg_empty(Value);
+  if (!mayMove())
+    return false;
   if (readInAssembly())
     return true;
   bool Stays = false;

@@ -26,8 +26,6 @@ static MemoryForms getStoreForms(MVT VT) {
 
 void KGPUFastISel::KGPUFastEmitStore(MVT VT, Register First, unsigned Count,
                                      KGPUAddressMode &AM, MemoryAccess Access) {
-  if (AM.AddressSpace == CONSTANT_ADDR_SPACE)
-    KCLC_UNREACHABLE("Store to constant memory");
   if (Count > 1)
     enforceVectorGPR(First,
                      EVT::getVectorVT(FuncInfo.Fn->getContext(), VT, Count));

@@ -18,6 +18,8 @@ constexpr char NonNegativeOffsets[] = "llvm.nonnegative_offset.enable";
 constexpr char LargeBuffers[] = "llvm.large_buffer.enable";
 /// Sub-groups need not make progress independently of each other.
 constexpr char NoSubGroupProgress[] = "no_subgroup_ifp";
+/// Kernels replace what their arguments in constant memory hold.
+constexpr char WritesConstants[] = "kgpu.constant.writes";
 constexpr char RayTracingKernel[] = "is_ray_tracing_kernel";
 /// Each kernel has copies of its own of the functions that it calls.
 constexpr char SplitProgram[] = "split.cl.program";

@@ -67,6 +67,7 @@ static const Value *getSampler(const CallInst &Call) {
 
 CLResourceAllocator::CLResourceAllocator(Function &Kernel, bool IsBindless)
     : Kernel(Kernel), IsBindless(IsBindless) {
+  Counts[ConstantBuffers] = getTargetFeatureValue(KV_SUBGROUP_BUFFER_SLOT);
   for (const Argument &A : Kernel.args())
     placeArgument(A);
   for (const Instruction &I : instructions(Kernel))
@@ -76,12 +77,15 @@ CLResourceAllocator::CLResourceAllocator(Function &Kernel, bool IsBindless)
 }
 
 void CLResourceAllocator::placeArgument(const Argument &A) {
-  const bool HoldsSampler = isSampler(A);
-  if (!HoldsSampler && !isImage(A))
+  Table In;
+  if (isSampler(A))
+    In = Samplers;
+  else if (isImage(A))
+    In = hasImgRdOnlyAttr(A) ? Textures : WritableImages;
+  else if (hasSubgroupUniformAttr(A))
+    In = ConstantBuffers;
+  else
     return;
-  const Table In = HoldsSampler          ? Samplers
-                   : hasImgRdOnlyAttr(A) ? Textures
-                                         : WritableImages;
   Arguments[&A] = {In, Counts[In]};
   // A tensor has a second view, for accesses to four texels.
   Counts[In] += isTensorTy(A) ? 2 : 1;
@@ -101,10 +105,10 @@ void CLResourceAllocator::checkCounts() const {
   static constexpr struct {
     E_KGPU_VALUE_ID Limit;
     const char *Name;
-  } Tables[NumTables] = {{KV_MAX_SAMPLER_SLOTS, "samplers"},
-                         {KV_MAX_TEXTURE_SLOTS, "images that it reads"},
-                         {KV_MAX_UAV_SLOTS, "images that it writes"}};
-  for (unsigned T = 0; T != NumTables; ++T) {
+  } Tables[] = {{KV_MAX_SAMPLER_SLOTS, "samplers"},
+                {KV_MAX_TEXTURE_SLOTS, "images that it reads"},
+                {KV_MAX_UAV_SLOTS, "images that it writes"}};
+  for (unsigned T : {Samplers, Textures, WritableImages}) {
     const unsigned Limit = getTargetFeatureValue(Tables[T].Limit);
     if (Counts[T] > Limit)
       reportError("has " + Twine(Counts[T]) + " " + Tables[T].Name +
@@ -144,6 +148,15 @@ CLResourceAllocator::getSamplerSlot(const Value *Operand) const {
         return L.SamplerId;
   reportError("uses a sampler that is neither constant nor an argument");
   return None;
+}
+
+Optional<unsigned>
+CLResourceAllocator::getConstantBufferSlot(const Value *Operand) const {
+  const auto Found = Arguments.find(findResource(Operand));
+  if (Found == Arguments.end() ||
+      Found->second.Number >= getTargetFeatureValue(KV_MAX_CONST_BUFFER_SLOTS))
+    return None;
+  return getSlot(Found->second);
 }
 
 void CLResourceAllocator::finish() const {

@@ -1,9 +1,10 @@
 //===- ResourceSlots.h - The places of a kernel's images and samplers -----===//
 //
 // The hardware has one table for samplers, one for textures, which are only
-// read, and one for images that are written. A chip with bindless resources has
-// them all in one table, in this order. Arguments take slots in their order;
-// the samplers that the source defines follow those of arguments.
+// read, one for images that are written, and one for buffers that sub-groups
+// copy constants from. A chip with bindless resources has them all in one
+// table, in this order. Arguments take slots in their order; the samplers that
+// the source defines follow those of arguments.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,12 +32,20 @@ public:
   // at run time: such a program gets an error, and no slot.
   Optional<unsigned> getImageSlot(const Value *Operand) const;
   Optional<unsigned> getSamplerSlot(const Value *Operand) const;
+  /// None if the hardware does not know the buffer by a slot.
+  Optional<unsigned> getConstantBufferSlot(const Value *Operand) const;
 
   /// Writes the slots down for instruction selection and for the runtime.
   void finish() const;
 
 private:
-  enum Table : unsigned { Samplers, Textures, WritableImages, NumTables };
+  enum Table : unsigned {
+    Samplers,
+    Textures,
+    WritableImages,
+    ConstantBuffers,
+    NumTables
+  };
   struct Place {
     Table In;
     unsigned Number;

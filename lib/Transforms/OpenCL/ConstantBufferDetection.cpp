@@ -7,6 +7,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "IR/AddressSpaces.h"
+#include "IR/IntrinsicOperands.h"
+#include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/MaxConstantSize.h"
 #include "Transforms/OpenCL/Passes.h"
@@ -35,6 +37,21 @@ public:
 };
 } // namespace
 
+/// The bytes behind \p Pointer up to the end of the rows that \p Copy puts
+/// there.
+static Optional<int64_t> findCopyRange(const CallInst &Copy,
+                                       const Value &Pointer) {
+  using namespace KGPU::RowCopy;
+  if (KGPU::getIntrinsicID(Copy) != Intrinsic::kgpu_ldck ||
+      Copy.getArgOperand(From) == &Pointer)
+    return None;
+  auto *First = dyn_cast<ConstantInt>(Copy.getArgOperand(ToRow));
+  auto *Count = dyn_cast<ConstantInt>(Copy.getArgOperand(NumRows));
+  if (!First || !Count)
+    return None;
+  return BytesPerRow * (First->getZExtValue() + Count->getZExtValue());
+}
+
 /// The bytes that are read behind \p Pointer, or nothing where that depends on
 /// the run.
 static Optional<int64_t> findAccessRange(const Value &Pointer,
@@ -53,6 +70,8 @@ static Optional<int64_t> findAccessRange(const Value &Pointer,
       Range = findAccessRange(*U, DL);
     } else if (isa<BitCastOperator>(U)) {
       Range = findAccessRange(*U, DL);
+    } else if (const auto *Call = dyn_cast<CallInst>(U)) {
+      Range = findCopyRange(*Call, Pointer);
     }
     if (!Range)
       return None;

@@ -4,8 +4,10 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
+#include "CodeGen/Prepare/Constants/RowCopies.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
+#include "IR/Metadata/Marks.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/CodeGen/TargetPassConfig.h"
@@ -86,6 +88,9 @@ bool KGPULiteralLoweringPass::runOnModule(Module &M) {
   for (Function &F : M)
     legalizeConstantOperands(F);
   ConstantFile(M, *TM).layOut();
+  if (M.getNamedMetadata(Mark::WritesConstants))
+    for (Function &F : M)
+      copyRowsInMemory(F);
   return true;
 }
 
@@ -145,7 +150,8 @@ unsigned ConstantFile::promoteArguments(ArrayRef<ArgVal> Candidates,
     const unsigned ScalarBits =
         Pointee->isStructTy() ? 32 : Pointee->getScalarSizeInBits();
     RegisterReads Reads;
-    if (Free < Size || !Reads.collect(Arg, ScalarBits)) {
+    if (Free < Size ||
+        !Reads.collect(Arg, ScalarBits, Record.NumWords / AreaAlignment)) {
       ++NumArgsLeft;
       continue;
     }

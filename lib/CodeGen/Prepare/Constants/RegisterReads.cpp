@@ -2,8 +2,10 @@
 
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "IR/AddressSpaces.h"
+#include "IR/IntrinsicOperands.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/IR/GlobalVariable.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
 
 using namespace llvm;
@@ -26,10 +28,46 @@ static bool isAddress(const Instruction &I) {
           isa<SelectInst>(I));
 }
 
-bool RegisterReads::collect(Value &From, unsigned ScalarBits) {
+/// Writes the row where \p Copy begins to \p Row, unless that is not a
+/// constant.
+static bool findFirstRow(const CallInst &Copy, const Value &Root,
+                         uint64_t &Row) {
+  const DataLayout &DL = Copy.getModule()->getDataLayout();
+  const Value *To = Copy.getArgOperand(RowCopy::To);
+  APInt Bytes(DL.getIndexTypeSizeInBits(To->getType()), 0);
+  if (To->stripAndAccumulateConstantOffsets(DL, Bytes, true) != &Root ||
+      Bytes.urem(RowCopy::BytesPerRow))
+    return false;
+  Row = Bytes.udiv(RowCopy::BytesPerRow).getZExtValue();
+  return true;
+}
+
+/// The instruction has the number of rows and the source's slot as immediates.
+bool RegisterReads::addRowCopy(CallInst &Copy, unsigned WritableRows) {
+  constexpr unsigned MostRows = 256;
+  auto *Count = dyn_cast<ConstantInt>(Copy.getArgOperand(RowCopy::NumRows));
+  auto *Slot = cast<ConstantInt>(Copy.getArgOperand(RowCopy::Slot));
+  auto *ToRow = dyn_cast<ConstantInt>(Copy.getArgOperand(RowCopy::ToRow));
+  uint64_t Start = 0;
+  if (Copy.getArgOperand(RowCopy::From)->stripPointerCasts() == Root)
+    return false;
+  if (!Count || Count->isZero() || Slot->getSExtValue() == RowCopy::NoSlot ||
+      !findFirstRow(Copy, *Root, Start))
+    return false;
+  const uint64_t End =
+      Start + (ToRow ? ToRow->getZExtValue() : 0) + Count->getZExtValue();
+  if (Count->getZExtValue() > MostRows || End > WritableRows)
+    return false;
+  RowCopies.insert(&Copy);
+  return true;
+}
+
+bool RegisterReads::collect(Value &From, unsigned ScalarBits,
+                            unsigned WritableRows) {
   Root = &From;
   Addresses.clear();
   Reads.clear();
+  RowCopies.clear();
   SmallVector<Value *, 16> Worklist{Root};
   while (!Worklist.empty())
     for (User *U : Worklist.pop_back_val()->users()) {
@@ -40,7 +78,8 @@ bool RegisterReads::collect(Value &From, unsigned ScalarBits) {
       } else if (I && isRead(*I) &&
                  I->getType()->getPrimitiveSizeInBits() == ScalarBits) {
         Reads.insert(I);
-      } else {
+      } else if (!I || getIntrinsicID(*I) != Intrinsic::kgpu_ldck ||
+                 !addRowCopy(cast<CallInst>(*I), WritableRows)) {
         return false;
       }
     }
@@ -61,6 +100,17 @@ static PointerType *moveType(Type *Ty) {
 
 void RegisterReads::redirect(GlobalVariable &Data,
                              const ConstantFileLocation &Location) {
+  for (Instruction *Copy : RowCopies) {
+    Value *To = Copy->getOperand(RowCopy::To);
+    uint64_t Start = 0;
+    findFirstRow(cast<CallInst>(*Copy), *Root, Start);
+    IRBuilder<> B(Copy);
+    Copy->setOperand(
+        RowCopy::ToRow,
+        B.CreateAdd(Copy->getOperand(RowCopy::ToRow), B.getInt32(Start)));
+    Copy->setOperand(RowCopy::To, UndefValue::get(To->getType()));
+  }
+  Location.attachTo(RowCopies.getArrayRef());
   for (Use &U : make_early_inc_range(Root->uses()))
     U.set(&Data);
   for (Instruction *I : Addresses) {

@@ -14,6 +14,7 @@
 #include "llvm/ADT/SetVector.h"
 
 namespace llvm {
+class CallInst;
 class GlobalVariable;
 class Instruction;
 class Value;
@@ -24,16 +25,19 @@ class RegisterReads {
 public:
   /// Finds all reads through \p Root, which no constant expression may use.
   /// False if there are none, or if anything happens that registers cannot
-  /// serve: a write, a read of another size than \p ScalarBits, ...
-  bool collect(Value &Root, unsigned ScalarBits);
+  /// serve: a write, a read of another size than \p ScalarBits, ... The only
+  /// writes are copies of whole rows into the first \p WritableRows.
+  bool collect(Value &Root, unsigned ScalarBits, unsigned WritableRows = 0);
 
   /// Lets the reads start from \p Data, which lives in the space of constant
   /// registers, instead of the root.
   void redirect(GlobalVariable &Data, const ConstantFileLocation &Location);
 
 private:
+  bool addRowCopy(CallInst &Copy, unsigned WritableRows);
+
   Value *Root = nullptr;
-  SmallSetVector<Instruction *, 16> Addresses, Reads;
+  SmallSetVector<Instruction *, 16> Addresses, Reads, RowCopies;
 };
 
 } // namespace KGPU

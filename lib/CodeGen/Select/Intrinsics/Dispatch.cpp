@@ -225,6 +225,7 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_ishuffle, KGPUSelectShuffleIntrinsic},
 
     // Memory
+    {Intrinsic::kgpu_ldck, KGPUSelectLDCKIntrinsic},
     {Intrinsic::kgpu_fldga, KGPUSelectLDGAIntrinsic},
     {Intrinsic::kgpu_ildga, KGPUSelectLDGAIntrinsic},
     {Intrinsic::kgpu_fstga, KGPUSelectSTGAIntrinsic},

@@ -120,10 +120,6 @@ unsigned KGPURegisterInfo::getMaskForRC(const TargetRegisterClass *RC) {
              : 15;
 }
 
-bool KGPURegisterInfo::isConstantPhysReg(MCRegister Reg) const {
-  return isConstRegisterClass(getPhysRegClass(Reg));
-}
-
 BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
   using namespace KGPU;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);

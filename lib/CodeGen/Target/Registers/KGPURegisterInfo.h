@@ -118,7 +118,6 @@ public:
   ArrayRef<const uint32_t *> getRegMasks() const override;
   ArrayRef<const char *> getRegMaskNames() const override;
   BitVector getReservedRegs(const MachineFunction &MF) const override;
-  bool isConstantPhysReg(MCRegister Reg) const override;
 
   unsigned getRegPressureSetLimit(const MachineFunction &MF,
                                   unsigned Set) const override;

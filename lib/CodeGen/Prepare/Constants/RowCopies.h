@@ -1,0 +1,17 @@
+//===- RowCopies.h - Constants that sub-groups copy in memory ---*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPIES_H
+#define KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPIES_H
+
+namespace llvm {
+class Function;
+
+namespace KGPU {
+/// One instruction copies constants for a sub-group, but only into constant
+/// registers. Where the program's data have found no room there, the copies
+/// become loops over memory.
+bool copyRowsInMemory(Function &F);
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPIES_H
