@@ -1,6 +1,7 @@
 //===- ImageAttributes.cpp - What an access says of its image -------------===//
 
 #include "IR/ImageAttributes.h"
+#include "IR/InstructionQueries.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 
@@ -72,7 +73,5 @@ uint64_t MemoryImageAttributes::encode(const ImageDescriptor &Image,
 }
 
 uint32_t KGPU::getResourceAttributes(const CallInst &Call) {
-  auto *Word = dyn_cast<ConstantInt>(Call.getArgOperand(0));
-  KCLC_ASSERT(Word && "Attributes argument should be const value");
-  return Word->getZExtValue();
+  return getConstantArg(Call, 0).getZExtValue();
 }

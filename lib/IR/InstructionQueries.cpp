@@ -76,6 +76,18 @@ bool llvm::canUseImmediateOffset(const Instruction &User, const Value &Offset) {
   }
 }
 
+const ConstantInt &llvm::getConstantArg(const CallInst &I, unsigned N) {
+  const Value *Arg = I.getArgOperand(N);
+  if (const auto *C = dyn_cast<ConstantInt>(Arg))
+    return *C;
+  const Function &F = *I.getFunction();
+  F.getContext().emitError("Function '" + F.getName() + "' calls '" +
+                           I.getCalledFunction()->getName() +
+                           "', whose argument " + Twine(N + 1) +
+                           " must be a constant");
+  return *ConstantInt::get(cast<IntegerType>(Arg->getType()), 0);
+}
+
 bool llvm::isLoadFromConstBuf(const Instruction &I) {
   auto *Load = dyn_cast<LoadInst>(&I);
   return Load && isa<ConstantExpr>(Load->getPointerOperand()) &&

@@ -10,6 +10,8 @@
 #define KCLC_IR_INSTRUCTIONQUERIES_H
 
 namespace llvm {
+class CallInst;
+class ConstantInt;
 class Instruction;
 class Value;
 
@@ -33,6 +35,10 @@ bool isImplicitGradientInstruction(const Instruction &I);
 /// Whether \p Offset, as \p User uses it, can be an immediate in the machine
 /// instruction.
 bool canUseImmediateOffset(const Instruction &User, const Value &Offset);
+
+/// Argument \p N of an intrinsic, which must be an integer constant. Programs
+/// that have another one get an error, and the compiler goes on with 0.
+const ConstantInt &getConstantArg(const CallInst &I, unsigned N);
 
 /// A load from a constant buffer of a graphics module at a constant address.
 bool isLoadFromConstBuf(const Instruction &I);

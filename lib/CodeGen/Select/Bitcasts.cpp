@@ -48,6 +48,12 @@ void KGPUFastISel::copyRegs(Register Dst, Register Src, unsigned Count) {
     FastEmit_copy(Dst + I, Src + I);
 }
 
+void KGPUFastISel::createUndefined(Register First, unsigned Count) {
+  const int Move = isHalfReg(First) ? KGPU::HIMOVri : KGPU::IMOVri;
+  for (unsigned I = 0; I != Count; ++I)
+    emit(KGPU::CREATE_REGi, First + I, {0, Move}, Mod::Default);
+}
+
 void KGPUFastISel::enforceVectorGPR(Register &Reg, EVT VT) {
   unsigned Count = getNumElementsForVT(VT);
   bool IsGrouped = Reg.isVirtual() && isGrouped(Reg) &&

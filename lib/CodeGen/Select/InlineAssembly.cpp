@@ -30,6 +30,7 @@ private:
     Register WantedBy; ///< for results in uniform registers
   };
 
+  Optional<unsigned> getTiedOutput(const Constraint &C) const;
   bool handleWorkarounds();
   void noteMemoryAccess(const Constraint &C);
   Operand selectConstraint(const Constraint &C);
@@ -52,13 +53,25 @@ private:
 };
 } // namespace
 
-/// The output that shares its registers with \p C.
-static Optional<unsigned> getTiedOutput(const Constraint &C) {
+/// The output that shares its registers with \p C. The tree-traversal unit
+/// changes its stack in place, whether the constraints say so or not.
+Optional<unsigned> InlineAsmSelector::getTiedOutput(const Constraint &C) const {
   unsigned Number;
-  if (C.Type != InlineAsm::isInput ||
-      StringRef(C.Codes[0]).getAsInteger(10, Number))
+  if (C.Type != InlineAsm::isInput)
     return None;
-  return Number;
+  if (!StringRef(C.Codes[0]).getAsInteger(10, Number))
+    return Number;
+  const auto IsStack = [](const Constraint &Other) {
+    return Other.ConstraintVT == MVT::v16i32;
+  };
+  if (!IsStack(C) || !StringRef(Asm.getAsmString()).contains("tree_traversal"))
+    return None;
+  const auto Stack = find_if(Constraints, [&](const Constraint &Other) {
+    return Other.Type == InlineAsm::isOutput && IsStack(Other);
+  });
+  if (Stack == Constraints.end())
+    return None;
+  return Stack - Constraints.begin();
 }
 
 void InlineAsmSelector::select() {

@@ -214,6 +214,8 @@ public:
   /// Copies one register. Where a COPY would not do, this is a move.
   void FastEmit_copy(Register Dst, Register Src);
   void copyRegs(Register Dst, Register Src, unsigned Count);
+  /// Registers that nobody gives a value.
+  void createUndefined(Register First, unsigned Count);
   void emitMove(Register Dst, Register Src);
   /// Keeps registers alive that an instruction reads without naming them.
   void emitExtendRegUse(ArrayRef<Register> Regs);

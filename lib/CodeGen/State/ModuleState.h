@@ -108,9 +108,6 @@ public:
   bool StackInUse = false;
   /// Selection has turned a switch into a chain of blocks.
   bool SwitchLowered = false;
-  /// The tree-traversal unit keeps two stacks of 16 registers instead of one of
-  /// 12.
-  bool DoubleTTUStack = false;
   /// The waves of a large work-group take turns with the registers.
   bool ReusesGPRs = false;
 

@@ -29,24 +29,6 @@ KGPUMachineFunctionInfo::KGPUMachineFunctionInfo(MachineFunction &MF)
     RegisterLimit = std::min(RegisterLimit, 256 / Copies);
 }
 
-Register KGPUMachineFunctionInfo::getOrCreateTTUStack(MachineFunction &MF) {
-  if (TTUStack)
-    return TTUStack;
-  MachineRegisterInfo &MRI = MF.getRegInfo();
-  const bool IsDouble = KGPUTargetMachine::get(MF).DoubleTTUStack;
-  const unsigned Size = IsDouble ? 16 : 12;
-  for (unsigned Group = 0; Group <= IsDouble; ++Group) {
-    Register First = MRI.createVirtualRegister(&KGPU::FullRCRegClass);
-    for (unsigned I = 1; I < Size; ++I)
-      MRI.createVirtualRegister(&KGPU::FullRCRegClass);
-    KGPURI::setRegHint(MRI, First, KGPURI::RegMustVec, Size);
-    KGPURI::setRegAlignment(MRI, First, 1);
-    if (!TTUStack)
-      TTUStack = First;
-  }
-  return TTUStack;
-}
-
 //===----------------------------------------------------------------------===//
 // MIR files
 //===----------------------------------------------------------------------===//

@@ -24,10 +24,6 @@ struct KGPUMachineFunctionInfo : MachineFunctionInfo {
   unsigned RegisterLimit;
   /// Full and half registers that the schedulers may fill; 0: all.
   unsigned FullAllowance = 0, HalfAllowance = 0;
-  /// The first of the consecutive registers in which the tree-traversal unit
-  /// keeps the stack of this function; 0 until somebody needs them.
-  Register TTUStack;
-  Register getOrCreateTTUStack(MachineFunction &MF);
   /// The frame holds more than incoming arguments, whatever its size says.
   bool NeedsFrameSetup = false;
   /// Physical registers that passes keep for themselves.

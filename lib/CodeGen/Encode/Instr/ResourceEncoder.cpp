@@ -229,6 +229,7 @@ void KGPUInstrEncoder::encodeResourceAccess(const MachineInstr &MI,
   } else if (LDSTInstrInfo::isTTUInstruction(MI)) {
     const unsigned Ray = encodeRegisters(KGPUInstrInfo::getISASrcOpd(MI, 0));
     F::Dst.set(Word, Ray);
+    F::DstAddr.set(Word, encodeRegisters(KGPUInstrInfo::getISADstOpd(MI, 0)));
     F::Src0.set(Word, Ray);
     F::Src1.set(Word, encodeRegisters(Src1));
   } else if (KGPUInstrInfo::isLDC(MI)) {

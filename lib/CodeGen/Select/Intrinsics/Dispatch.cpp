@@ -43,6 +43,8 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_straystk, KGPUSelectNothing},
     {Intrinsic::kgpu_ttu_use, KGPUSelectNothing},
     {Intrinsic::kgpu_vm_trap, KGPUSelectNothing},
+    {Intrinsic::kgpu_ray_fetch_position, KGPURefuseIntrinsic},
+    {Intrinsic::kgpu_sub_group_matmul, KGPURefuseIntrinsic},
     {Intrinsic::kgpu_unroll_begin, KGPUSelectMarker},
     {Intrinsic::kgpu_unroll_fence, KGPUSelectMarker},
     {Intrinsic::kgpu_unroll_end, KGPUSelectMarker},
@@ -79,6 +81,12 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_maximal_concurrent_subgroups, KGPUHandleKernelAttribute},
     {Intrinsic::kgpu_get_gpr_base, KGPUHandleGetGPRBase},
     {Intrinsic::kgpu_get_cycle, KGPUHandleGetCycle},
+
+    // Rays
+    {Intrinsic::kgpu_rtu, KGPUHandleRayIntersection},
+    {Intrinsic::kgpu_ttu_init, KGPUHandleTreeTraversalInit},
+    {Intrinsic::kgpu_ttu, KGPUHandleTreeTraversal},
+    {Intrinsic::kgpu_ldraystk, KGPUHandleLoadRaystack},
 
     // Vectors
     {Intrinsic::kgpu_cat, KGPUSelectConcatIntrinsic},

@@ -10,6 +10,7 @@
 #define KCLC_CODEGEN_SELECT_INTRINSICS_HANDLERS_H
 
 #include "CodeGen/Select/KGPUFastISel.h"
+#include "IR/InstructionQueries.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -21,6 +22,7 @@ namespace llvm {
 
 // Notes.cpp
 KGPU_HANDLER(KGPUSelectNothing);
+KGPU_HANDLER(KGPURefuseIntrinsic);
 KGPU_HANDLER(KGPUSelectMarker);
 KGPU_HANDLER(KGPUSelectSubgroupSize);
 KGPU_HANDLER(KGPUSelectDebugValue);
@@ -111,6 +113,12 @@ KGPU_HANDLER(KGPUSelectSubgroupArithIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupMaskIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupSyncIntrinsic);
 
+// RayTracing.cpp
+KGPU_HANDLER(KGPUHandleRayIntersection);
+KGPU_HANDLER(KGPUHandleTreeTraversalInit);
+KGPU_HANDLER(KGPUHandleTreeTraversal);
+KGPU_HANDLER(KGPUHandleLoadRaystack);
+
 // GlobalAddresses.cpp
 KGPU_HANDLER(KGPUSelectLDGAIntrinsic);
 KGPU_HANDLER(KGPUSelectSTGAIntrinsic);
@@ -173,13 +181,6 @@ KGPU_HANDLER(lowerUAVStore);
 
 /// Selects the call of an intrinsic; false when nothing does.
 bool KGPUSelectIntrinsic(KGPUFastISel &S, const CallInst &I, ResultFlags Flags);
-
-/// An argument that must be an integer constant.
-inline const ConstantInt &getConstantArg(const CallInst &I, unsigned N) {
-  auto *C = dyn_cast<ConstantInt>(I.getArgOperand(N));
-  KCLC_ASSERT(C && "Constant expected as operand of an intrinsic");
-  return *C;
-}
 
 } // namespace llvm
 

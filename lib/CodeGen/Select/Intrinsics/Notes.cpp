@@ -8,6 +8,19 @@ bool llvm::KGPUSelectNothing(KGPUFastISel &, const CallInst &, ResultFlags) {
   return true;
 }
 
+/// For functions that the GPUs are said to have, but no instruction is known to
+/// do their work.
+bool llvm::KGPURefuseIntrinsic(KGPUFastISel &S, const CallInst &I,
+                               ResultFlags) {
+  const Function &F = *I.getFunction();
+  F.getContext().emitError("Function '" + F.getName() + "' calls '" +
+                           I.getCalledFunction()->getName() +
+                           "', which is not supported");
+  if (!I.getType()->isVoidTy())
+    S.createUndefined(S.getKGPURegForValue(&I), S.getNumRegsForValue(&I));
+  return true;
+}
+
 bool llvm::KGPUSelectMarker(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   switch (getCalledIntrinsic(&I)) {
   case Intrinsic::kgpu_unroll_begin:

@@ -33,8 +33,11 @@ static void pack(KGPUFastISel &S, Register Dst, Register Low, Register High) {
 }
 
 bool llvm::KGPUHandleRBIIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                  ResultFlags) {
+                                  ResultFlags Flags) {
   constexpr unsigned Components = 4;
+  // Later generations do something else with the same word.
+  if (getTargetFeatureFlag(KF_HAS_MK5_ISA))
+    return KGPURefuseIntrinsic(S, I, Flags);
   KCLC_ASSERT(I.getType()->getScalarType()->isHalfTy() &&
               "RBI only allows half destination");
   Register Dst = S.getKGPURegForValue(&I);

@@ -202,16 +202,3 @@ TEST_F(TargetFixture, InputsFreeTheirRegistersUnlessReserved) {
       Define("reserved", KGPUGregInfo::ReservedInput), MRI, *TM));
   EXPECT_FALSE(RI::isNonReservedInput(R0_0, MRI, *TM));
 }
-
-TEST_F(TargetFixture, TreeTraversalStackIsMadeOnce) {
-  MachineRegisterInfo &MRI = MF->getRegInfo();
-  auto &Info = *MF->getInfo<KGPUMachineFunctionInfo>();
-  TM->DoubleTTUStack = true;
-  Register Stack = Info.getOrCreateTTUStack(*MF);
-  EXPECT_EQ(Info.getOrCreateTTUStack(*MF), Stack);
-  EXPECT_EQ(MRI.getNumVirtRegs(), 32u);
-  for (Register First : {Stack, Register(Stack + 16)}) {
-    EXPECT_EQ(KGPURI::getGroupSize(MRI, First), 16u);
-    EXPECT_EQ(KGPURI::getVectorHint(MRI, First).Alignment, 1u);
-  }
-}

@@ -1,0 +1,47 @@
+// The units for rays: where their operands go, and that the stack of a
+// traversal stays in its registers from one step to the next.
+// RUN: kclc --chip d220v1 -cl-std=CL2.0 --link --print report %s | FileCheck %s
+// RUN: kclc --chip d220v1 -cl-std=CL2.0 --64 --link --print report %s | FileCheck %s
+#pragma OPENCL EXTENSION cl_kstr_raytracing : enable
+
+// CHECK: tree_traversal [[STACK:r[0-9.a-z]+]], {{r.*}}, [[STACK]], r
+kernel void in_assembly(global uint16 *stack, global uint4 *ray) {
+  uint16 s = *stack;
+  uint hit;
+  __asm__("tree_traversal %0.x, %1, %2.x, %3.x;\n\t(sy)nop"
+          : "=r"(s), "=r"(hit)
+          : "r"(s), "r"(*ray));
+  *stack = s + hit;
+}
+
+// CHECK: ray_intersection r{{.*}}, [r{{.*}}], r{{.*}}, r{{.*}}, r
+kernel void meet(global uint8 *out, global void *node, global float8 *ray,
+                 uint k) {
+  *out = kgpu_rtu(node, k, ray[k], 7);
+}
+
+// CHECK: mov.s32s32 r20.x, (r)
+// CHECK: tree_traversal r20.x, r{{.*}}, r20.x, r
+// CHECK: end;
+kernel void start(global uint *out, global uint4 *v) {
+  out[0] = kgpu_ttu(v[0].xyz, v[1], v[2], v[3].x, 1, 2, 0x8000).sc;
+}
+
+// CHECK-NOT: r20
+// CHECK: tree_traversal r20.x, r{{.*}}, r20.x, r
+// CHECK-NOT: r20
+// CHECK: end;
+kernel void walk(global uint *out, global void *stack, global uint4 *v,
+                 uint k) {
+  kgpu_ttu_init(stack);
+  uint16 s = kgpu_ldraystk(stack);
+  uint hits = 0;
+  for (uint i = 0; i < k; ++i) {
+    s = kgpu_ttu(s.s012, s.s3456, s.s789a, s.sb, v[i].x, v[i].y, 0x8000);
+    if (s.sc == 7)
+      break;
+    hits += s.sc;
+  }
+  kgpu_straystk(stack, s.s012, s.s3456, s.s789a, s.sb);
+  *out = hits;
+}
