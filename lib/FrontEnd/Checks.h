@@ -5,6 +5,7 @@
 
 namespace clang {
 
+class ASTContext;
 class Decl;
 class OpenCLAnalysis;
 class Sema;
@@ -16,6 +17,9 @@ void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 /// Reports wrong calls of built-in functions in a function's body, and
 /// completes the right ones with what their arguments are declared as.
 void checkCalls(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
+
+/// Makes the denormal constants zero that \p D computes with.
+void flushDenormalOperands(const ASTContext &Context, Decl *D);
 
 /// Sees every token before the parser does. Reports what single tokens tell:
 /// "long long", whose size OpenCL keeps for 128-bit integers, and programs that

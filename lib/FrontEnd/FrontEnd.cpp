@@ -276,6 +276,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       continue;
     checkDeclaration(Instance.getSema(), *Analysis, D);
     checkCalls(Instance.getSema(), *Analysis, D);
+    flushDenormalOperands(Instance.getASTContext(), D);
     auto *F = dyn_cast<FunctionDecl>(D);
     if (F)
       Analysis->joinBuiltins(*F);

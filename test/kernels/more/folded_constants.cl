@@ -15,6 +15,8 @@
   }                                                                            \
   out[N] = as_uint(folded) ^ as_uint(computed);
 
+constant float products[2] = {1e-40f * 1e10f, -1e-40f * 1e20f};
+
 float2 twice(float2 x) { return x + x; }
 
 kernel void folded_constants(global uint *out, global const float *in) {
@@ -39,4 +41,6 @@ kernel void folded_constants(global uint *out, global const float *in) {
   COMPARE(17, -d + small)
   COMPARE(18, d == 0 ? 1.0f : 0.0f)
   COMPARE(19, floor(d) + ceil(-e))
+  out[20] = 1e-40f != 0 ? 1 : 0;
+  out[21] = as_uint(products[0]) | as_uint(products[1]) << 1;
 }
