@@ -91,12 +91,16 @@ float __reduce_float_cluster(int operation, float identity, float x,
 
 #define SCRATCH(TYPE) ((local TYPE *)__kstr_internal_alloc_lm())
 
+/// A work-group has few sub-groups: several rounds at once would not pay.
+#define ROUND_BY_ROUND __attribute__((opencl_unroll_hint(1)))
+
 #define REDUCE(TYPE, NAME, OPERATION)                                          \
   LIBRARY TYPE work_group_reduce_##NAME(TYPE x) {                              \
     local TYPE *totals = SCRATCH(TYPE);                                        \
     totals[get_sub_group_id()] = sub_group_reduce_##NAME(x);                   \
     work_group_barrier(CLK_LOCAL_MEM_FENCE);                                   \
     TYPE result = totals[0];                                                   \
+    ROUND_BY_ROUND                                                             \
     for (uint i = 1; i < get_num_sub_groups(); ++i)                            \
       result = OPERATION(result, totals[i]);                                   \
     work_group_barrier(CLK_LOCAL_MEM_FENCE);                                   \
@@ -109,6 +113,7 @@ float __reduce_float_cluster(int operation, float identity, float x,
     totals[get_sub_group_id()] = sub_group_reduce_##NAME(x);                   \
     work_group_barrier(CLK_LOCAL_MEM_FENCE);                                   \
     TYPE result = sub_group_scan_##KIND##_##NAME(x);                           \
+    ROUND_BY_ROUND                                                             \
     for (uint i = 0; i < get_sub_group_id(); ++i)                              \
       result = OPERATION(result, totals[i]);                                   \
     work_group_barrier(CLK_LOCAL_MEM_FENCE);                                   \
