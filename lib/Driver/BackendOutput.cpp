@@ -61,6 +61,16 @@ static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
   return B;
 }
 
+FoldingSetNodeID clanglib::getListKey(StringRef Name, StringRef More) const {
+  FoldingSetNodeID Key;
+  Key.AddString(Name);
+  Key.AddInteger(Options.Target);
+  Key.AddString(Options.Triple);
+  Key.AddInteger(Options.OptLevel);
+  Key.AddString(More);
+  return Key;
+}
+
 bool clanglib::refuseRecursion(Module &M) {
   CallGraph Calls(M);
   // Starts where functions can be called from outside.
@@ -84,19 +94,26 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   if (Options.RayTracingKernel)
     lowerRayTracingCalls(M);
 
-  runModulePasses(M, Objects, [&](PassList &Passes) {
-    KGPU::addEarlyPasses(Passes, Options.OptLevel);
-  });
+  runModulePasses(
+      M, Objects,
+      [&](PassList &Passes) { KGPU::addEarlyPasses(Passes, Options.OptLevel); },
+      getListKey("early"));
   KGPU::linkBuiltinLibrary(M);
   const KGPUPassManagerBuilder Builder = makeBuilder(Options, BeforeLink);
-  runModulePasses(M, Objects, [&](PassList &Passes) {
-    KGPU::addFunctionPasses(Passes, Builder);
-  });
+  const StringRef BuilderBytes(reinterpret_cast<const char *>(&Builder),
+                               sizeof(Builder));
+  runModulePasses(
+      M, Objects,
+      [&](PassList &Passes) { KGPU::addFunctionPasses(Passes, Builder); },
+      getListKey("function", BuilderBytes));
   if (refuseRecursion(M))
     return false;
-  runModulePasses(M, Objects, [&](PassList &Passes) {
-    KGPU::addModulePasses(Passes, Builder, M);
-  });
+  runModulePasses(
+      M, Objects,
+      [&](PassList &Passes) { KGPU::addModulePasses(Passes, Builder, M); },
+      // Without optimisation the module decides, too.
+      Options.OptLevel ? getListKey("module", BuilderBytes)
+                       : FoldingSetNodeID());
   KGPU::linkBuiltinLibrary(M);
   return !Context->getNumErrors();
 }

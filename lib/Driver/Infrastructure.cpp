@@ -4,6 +4,7 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Driver/NamedOptions.h"
 #include "Pipeline/InitializePasses.h"
+#include "Pipeline/PassList.h"
 #include "Support/Recovery.h"
 #include "Support/RequestStack.h"
 #include "llvm/PassRegistry.h"
@@ -17,6 +18,7 @@ using namespace llvm;
 /// compiling keeps what it needs.
 static void KCLCCoreLibCleanUp() {
   sys::releaseRequestStacks();
+  releaseKeptPasses();
   if (!NamedOptionsLease::isHeld())
     llvm_shutdown();
 }

@@ -12,6 +12,7 @@
 #include "Driver/BuildOptions.h"
 #include "IR/KContext.h"
 #include "Support/RequestObjects.h"
+#include "llvm/ADT/FoldingSet.h"
 
 namespace clang {
 
@@ -68,6 +69,10 @@ public:
   void InsertShaderLangGV(llvm::Module &M) const;
 
   void lowerRayTracingCalls(llvm::Module &M) const;
+
+  /// Names a list of passes that depends on the request and on \p More.
+  llvm::FoldingSetNodeID getListKey(llvm::StringRef Name,
+                                    llvm::StringRef More = "") const;
 
   /// Frees everything that the last request made.
   void releaseCLRuntime();

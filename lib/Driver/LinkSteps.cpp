@@ -98,9 +98,10 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
     for (Function &F : M)
       if (!F.isDeclaration() && !KGPU::isOpenclKernelFunction(F))
         F.setLinkage(GlobalValue::InternalLinkage);
-  runModulePasses(M, Objects, [&](PassList &Passes) {
-    KGPU::addLinkPasses(Passes, Options.OptLevel);
-  });
+  runModulePasses(
+      M, Objects,
+      [&](PassList &Passes) { KGPU::addLinkPasses(Passes, Options.OptLevel); },
+      getListKey("link"));
   if (Options.PostLinkBitcodeFile.empty())
     return;
   SmallVector<char, 0> Bytes;

@@ -10,6 +10,7 @@
 #define KCLC_PIPELINE_PASSMANAGERBUILDER_H
 
 #include <cstdint>
+#include <type_traits>
 
 namespace llvm {
 class PassList;
@@ -17,12 +18,12 @@ class PassList;
 struct KGPUPassManagerBuilder {
   unsigned OptLevel = 2;  ///< 0 to 3
   unsigned SizeLevel = 0; ///< 1 when size matters more than speed
-  bool UnrollLoops = true;
   /// -1 leaves a value to the pass.
   int32_t UnrollThreshold = -1;
   int32_t UnrollCount = -1;
   int32_t UnrollPragmaThreshold = -1;
   int32_t UnrollAllowPartial = -1;
+  bool UnrollLoops = true;
   bool ScalarReplAfterUnroll = false;
   bool RayTracingKernel = false;
   bool PromotePointersToImages = true;
@@ -33,6 +34,10 @@ struct KGPUPassManagerBuilder {
   void populateKGPUFunctionPassManager(PassList &Passes) const;
   void populateKGPUModulePassManager(PassList &Passes) const;
 };
+
+// Its bytes tell whether two lists of passes are the same.
+static_assert(std::has_unique_object_representations_v<KGPUPassManagerBuilder>,
+              "fields that leave no gaps");
 
 } // namespace llvm
 

@@ -10,6 +10,7 @@
 #ifndef KCLC_SUPPORT_REQUESTOBJECTS_H
 #define KCLC_SUPPORT_REQUESTOBJECTS_H
 
+#include "llvm/ADT/STLExtras.h"
 #include <memory>
 #include <vector>
 
@@ -43,6 +44,13 @@ public:
     for (size_t I = Objects.size(); I-- != 0;)
       if (Objects[I].Address == Object)
         return releaseTo(I);
+  }
+
+  /// Leaves \p Object to the caller.
+  template <typename T> std::unique_ptr<T> disown(T &Object) {
+    llvm::erase_if(Objects,
+                   [&](const Entry &E) { return E.Address == &Object; });
+    return std::unique_ptr<T>(&Object);
   }
 
 private:

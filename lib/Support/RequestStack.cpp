@@ -2,7 +2,7 @@
 
 #include "Support/RequestStack.h"
 #include "Support/FaultHandler.h"
-#include <atomic>
+#include "Support/Spares.h"
 #include <csignal>
 #include <cstdint>
 #include <limits>
@@ -64,66 +64,65 @@ private:
 };
 } // namespace
 
-/// Stacks that requests have left behind. Mapping one anew and giving its pages
-/// back would take a tenth of a small request. No lock guards them, since a
-/// child process could inherit it closed.
-static std::atomic<char *> FreeStacks[8];
-
-/// What a stack may keep of its pages while nobody uses it.
-static constexpr size_t KeptStack = size_t(1) << 20;
-
-static char *takeStack() {
-  for (std::atomic<char *> &Free : FreeStacks)
-    if (char *Stack = Free.exchange(nullptr))
-      return Stack;
-  void *Stack = mmap(nullptr, sys::RequestStackSize, PROT_READ | PROT_WRITE,
-                     MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (Stack == MAP_FAILED)
-    return nullptr;
-  mprotect(Stack, GuardSize, PROT_NONE);
-  return static_cast<char *>(Stack);
-}
-
-static void leaveStack(char *Stack) {
-  madvise(Stack + GuardSize, sys::RequestStackSize - GuardSize - KeptStack,
-          MADV_DONTNEED);
-  for (std::atomic<char *> &Free : FreeStacks) {
-    char *None = nullptr;
-    if (Free.compare_exchange_strong(None, Stack))
-      return;
+namespace {
+class Stack {
+public:
+  Stack()
+      : Start(mmap(nullptr, sys::RequestStackSize, PROT_READ | PROT_WRITE,
+                   MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)) {
+    if (exists())
+      mprotect(Start, GuardSize, PROT_NONE);
   }
-  munmap(Stack, sys::RequestStackSize);
-}
+  ~Stack() {
+    if (exists())
+      munmap(Start, sys::RequestStackSize);
+  }
+  Stack(const Stack &) = delete;
+  Stack &operator=(const Stack &) = delete;
 
-void sys::releaseRequestStacks() {
-  for (std::atomic<char *> &Free : FreeStacks)
-    if (char *Stack = Free.exchange(nullptr))
-      munmap(Stack, RequestStackSize);
-}
+  bool exists() const { return Start != MAP_FAILED; }
+  bool startThread(pthread_t &Thread, function_ref<void()> &Work) const;
+  /// Gives back what only a deep program has used.
+  void shrink() const {
+    madvise(static_cast<char *>(Start) + GuardSize,
+            sys::RequestStackSize - GuardSize - KeptSize, MADV_DONTNEED);
+  }
 
-static bool startThread(pthread_t &Thread, char *Stack,
-                        function_ref<void()> &Work) {
+private:
+  static constexpr size_t KeptSize = size_t(1) << 20;
+  void *const Start;
+};
+} // namespace
+
+bool Stack::startThread(pthread_t &Thread, function_ref<void()> &Work) const {
   pthread_attr_t Attributes;
   pthread_attr_init(&Attributes);
-  pthread_attr_setstack(&Attributes, Stack, sys::RequestStackSize);
+  pthread_attr_setstack(&Attributes, Start, sys::RequestStackSize);
   const bool Started =
       pthread_create(&Thread, &Attributes, runWork, &Work) == 0;
   pthread_attr_destroy(&Attributes);
   return Started;
 }
 
+/// Mapping a stack anew and giving back its pages, of which every processor
+/// must be told, would take a quarter of a small request.
+static Spares<Stack, 8> FreeStacks;
+
+void sys::releaseRequestStacks() { FreeStacks.clear(); }
+
 void sys::runOnRequestStack(function_ref<void()> Work) {
   if (StackEnd)
     return Work();
   CallerState Caller;
-  char *Stack = takeStack();
+  std::unique_ptr<Stack> Room = FreeStacks.take();
+  if (!Room)
+    Room = std::make_unique<Stack>();
   pthread_t Thread;
-  const bool Started = Stack && startThread(Thread, Stack, Work);
+  const bool Started = Room->exists() && Room->startThread(Thread, Work);
   Caller.restoreSignals();
-  if (Started)
-    pthread_join(Thread, nullptr);
-  else
-    Work();
-  if (Stack)
-    leaveStack(Stack);
+  if (!Started)
+    return Work();
+  pthread_join(Thread, nullptr);
+  Room->shrink();
+  FreeStacks.keep(std::move(Room));
 }
