@@ -3,6 +3,7 @@
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "CodeGen/Optimize/BranchFolds.h"
 #include "CodeGen/Optimize/ConstantCopies.h"
+#include "CodeGen/Optimize/FusedArithmetic.h"
 #include "CodeGen/Optimize/PlainMoves.h"
 #include "CodeGen/Optimize/ResultConversions.h"
 #include "CodeGen/Optimize/SourceModifiers.h"
@@ -28,6 +29,7 @@ public:
     Changed |= KGPU::foldBranchesOnPairs(MF);
     Changed |= KGPU::foldResultConversions(MF);
     Changed |= KGPU::foldConstantCopies(MF);
+    Changed |= KGPU::fuseArithmetic(MF);
     return Changed;
   }
 };

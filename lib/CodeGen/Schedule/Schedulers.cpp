@@ -12,7 +12,11 @@
 
 using namespace llvm;
 
-static constexpr unsigned AnyDistance = ~0u, FastFetch = 10;
+static constexpr unsigned AnyDistance = ~0u;
+
+/// The longest waits that the scheduler reckons with, one try after the other:
+/// the shorter a wait, the fewer values are under way at the same time.
+static constexpr unsigned Distances[] = {AnyDistance, 50, 25, 10, 3};
 
 /// Values of the compile option `SchedulerMode` that make a difference.
 enum class SchedulingRule : uint32_t { Both, LatencyOnly, PressureOnly };
@@ -114,7 +118,7 @@ private:
   const SchedulingRule Rule;
 };
 
-/// Schedules a region once more as if fetches were fast if its values need too
+/// Schedules a region again as if fetches were faster if its values need too
 /// many registers, and leaves it as it was if that does not help.
 class FrugalScheduler : public ScheduleDAGMILive {
 public:
@@ -191,7 +195,7 @@ void FrugalScheduler::schedule() {
   SmallVector<MachineInstr *, 32> Order;
   for (MachineInstr &MI : make_range(RegionBegin, RegionEnd))
     Order.push_back(&MI);
-  for (unsigned Longest : {AnyDistance, FastFetch}) {
+  for (unsigned Longest : Distances) {
     LongestDistance = Longest;
     ScheduleDAGMILive::schedule();
     if (!needsTooMuch())

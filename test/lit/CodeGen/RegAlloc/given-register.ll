@@ -5,7 +5,7 @@
 ; CHECK-LABEL: k:
 ; CHECK:       mov.f32f32 [[GROUP:r[0-9.xyzw]+]], ur3.w;
 ; CHECK:       call f;
-; CHECK:       add.s {{.*}}, c7.x, [[GROUP]];
+; CHECK:       sad.s32 {{.*}}, c7.x, {{.*}}, [[GROUP]];
 
 target datalayout = "e-p0:32:32-p1:64:64-p2:64:64-p3:32:32-p4:64:64-f16:16:16-f32:32:32-i64:64:64-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "k720v1_64"

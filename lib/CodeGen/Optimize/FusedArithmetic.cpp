@@ -1,0 +1,292 @@
+//===- FusedArithmetic.cpp - Two operations in one instruction ------------===//
+//
+// Preparation joins what it finds in one expression. Here the operands are
+// known: which are constant registers, and which numbers became literals.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Optimize/FusedArithmetic.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/ModifierWord.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+
+/// One instruction that may take in those that only it reads from.
+class Fuser {
+public:
+  explicit Fuser(MachineInstr &MI)
+      : MI(MI), MRI(MI.getMF()->getRegInfo()),
+        TII(*MI.getMF()->getSubtarget().getInstrInfo()) {}
+  /// These return what stands in place of the instruction, or null.
+  MachineInstr *fuseProduct();
+  MachineInstr *fuseTwoProducts();
+  MachineInstr *fuseLongProduct();
+  MachineInstr *fuseSum();
+  MachineInstr *fuseMask();
+
+private:
+  MachineInstr *getProducer(Register Reg) const;
+  /// A product that an addition can follow, and the opcode for both.
+  std::pair<MachineInstr *, unsigned> getProduct(Register Reg) const;
+  bool isConstant(Register Reg) const {
+    return KGPURegisterInfo::isConstRegisterClass(
+        KGPUOperandQueries::getRegClass(MRI, Reg));
+  }
+  /// Builds an instruction whose first two sources may change places. Null if
+  /// both are constant registers: the second can't be one.
+  MachineInstr *build(unsigned Opcode, Register Dst, Register A, Register B,
+                      Register C, uint64_t Word = Mod::Default);
+  /// Erases the instruction and \p Others. \p New does what they did.
+  MachineInstr *replace(MachineInstr *New,
+                        std::initializer_list<MachineInstr *> Others);
+
+  MachineInstr &MI;
+  MachineRegisterInfo &MRI;
+  const TargetInstrInfo &TII;
+};
+
+} // namespace
+
+static Register getSource(const MachineInstr &MI, unsigned Src) {
+  return MI.getOperand(1 + Src).getReg();
+}
+
+/// Whether \p MI does no more than its opcode says.
+static bool isPlain(const MachineInstr &MI) {
+  return (KGPUInstrInfo::getModifierVal(MI) & ~Mod::AddressArithmetic.mask() &
+          ~Mod::Uniformity.mask()) == Mod::Default;
+}
+
+/// What computes \p Reg for this instruction alone.
+MachineInstr *Fuser::getProducer(Register Reg) const {
+  if (!Reg.isVirtual() || !MRI.hasOneNonDBGUse(Reg) ||
+      KGPURI::isBound(MRI, Reg))
+    return nullptr;
+  MachineInstr *Producer = MRI.getVRegDef(Reg);
+  return Producer && Producer->getParent() == MI.getParent() ? Producer
+                                                             : nullptr;
+}
+
+MachineInstr *Fuser::build(unsigned Opcode, Register Dst, Register A,
+                           Register B, Register C, uint64_t Word) {
+  if (isConstant(B))
+    std::swap(A, B);
+  if (isConstant(B))
+    return nullptr;
+  for (Register Reg : {A, B, C})
+    if (Reg.isVirtual())
+      MRI.clearKillFlags(Reg);
+  return BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), TII.get(Opcode), Dst)
+      .addReg(A)
+      .addReg(B)
+      .addReg(C)
+      .addImm(Word);
+}
+
+MachineInstr *Fuser::replace(MachineInstr *New,
+                             std::initializer_list<MachineInstr *> Others) {
+  MI.eraseFromParent();
+  for (MachineInstr *Other : Others) {
+    MRI.markUsesInDebugValueAsUndef(Other->getOperand(0).getReg());
+    Other->eraseFromParent();
+  }
+  return New;
+}
+
+//===----------------------------------------------------------------------===//
+// Products
+//===----------------------------------------------------------------------===//
+
+std::pair<MachineInstr *, unsigned> Fuser::getProduct(Register Reg) const {
+  MachineInstr *Product = getProducer(Reg);
+  if (!Product || !isPlain(*Product))
+    return {};
+  switch (Product->getOpcode()) {
+  case IMUL24rr:
+    return {Product, IMAD24rrr};
+  case UMUL24rr:
+    return {Product, UMAD24rrr};
+  case UMULLrr:
+    return {Product, UMAD16rrr};
+  default:
+    return {};
+  }
+}
+
+/// x * y + z.
+MachineInstr *Fuser::fuseProduct() {
+  if (!InstrKind(MI).is(IADDrr, UADDrr) || !isPlain(MI))
+    return nullptr;
+  for (unsigned Src : {0, 1}) {
+    const auto [Product, Opcode] = getProduct(getSource(MI, Src));
+    if (!Product)
+      continue;
+    if (MachineInstr *New =
+            build(Opcode, MI.getOperand(0).getReg(), getSource(*Product, 0),
+                  getSource(*Product, 1), getSource(MI, !Src)))
+      return replace(New, {Product});
+  }
+  return nullptr;
+}
+
+/// x * y + z * w + v, where a sum of three would save less.
+MachineInstr *Fuser::fuseTwoProducts() {
+  if (MI.getOpcode() != ISAD32rrr || !isPlain(MI))
+    return nullptr;
+  SmallVector<std::pair<MachineInstr *, unsigned>, 3> Products;
+  Register Rest;
+  for (unsigned Src : {0, 1, 2}) {
+    const auto Found = getProduct(getSource(MI, Src));
+    if (Found.first && Products.size() < 2)
+      Products.push_back(Found);
+    else
+      Rest = getSource(MI, Src);
+  }
+  if (Products.size() < 2)
+    return nullptr;
+  const Register Inner = MRI.createVirtualRegister(&FullRCRegClass);
+  const auto Add = [&](unsigned N, Register Dst, Register Addend) {
+    const MachineInstr &Product = *Products[N].first;
+    return build(Products[N].second, Dst, getSource(Product, 0),
+                 getSource(Product, 1), Addend);
+  };
+  MachineInstr *First = Add(0, Inner, Rest);
+  if (!First)
+    return nullptr;
+  if (MachineInstr *New = Add(1, MI.getOperand(0).getReg(), Inner))
+    return replace(New, {Products[0].first, Products[1].first});
+  First->eraseFromParent();
+  return nullptr;
+}
+
+/// A product of 32 bits takes three instructions, of which the first can add.
+MachineInstr *Fuser::fuseLongProduct() {
+  if (!InstrKind(MI).is(IADDrr, UADDrr) || !isPlain(MI))
+    return nullptr;
+  const auto GetPart = [&](Register Reg) {
+    MachineInstr *Part = getProducer(Reg);
+    return Part && InstrKind(Part).is(IMADSH16rrr, UMADSH16rrr) &&
+                   isPlain(*Part)
+               ? Part
+               : nullptr;
+  };
+  for (unsigned Src : {0, 1}) {
+    MachineInstr *Last = GetPart(getSource(MI, Src));
+    MachineInstr *Mid = Last ? GetPart(getSource(*Last, 2)) : nullptr;
+    MachineInstr *First = Mid ? getProducer(getSource(*Mid, 2)) : nullptr;
+    if (!First || First->getOpcode() != UMULLrr || !isPlain(*First))
+      continue;
+    const Register Sum = MRI.createVirtualRegister(&FullRCRegClass);
+    if (!build(UMAD16rrr, Sum, getSource(*First, 0), getSource(*First, 1),
+               getSource(MI, !Src)))
+      continue;
+    // The addend may come from between them.
+    Mid->moveBefore(&MI);
+    Last->moveBefore(&MI);
+    Mid->getOperand(3).setReg(Sum);
+    MRI.markUsesInDebugValueAsUndef(Last->getOperand(0).getReg());
+    Last->getOperand(0).setReg(MI.getOperand(0).getReg());
+    for (MachineInstr *Part : {Mid, Last})
+      for (unsigned Factor : {0, 1})
+        if (getSource(*Part, Factor).isVirtual())
+          MRI.clearKillFlags(getSource(*Part, Factor));
+    return replace(Last, {First});
+  }
+  return nullptr;
+}
+
+//===----------------------------------------------------------------------===//
+// Sums
+//===----------------------------------------------------------------------===//
+
+/// x + y + z, where up to two may be subtracted.
+MachineInstr *Fuser::fuseSum() {
+  const auto IsSum = [](const MachineInstr &MI) {
+    return InstrKind(MI).is(IADDrr, UADDrr, ISUBrr) && isPlain(MI);
+  };
+  if (!IsSum(MI))
+    return nullptr;
+  for (unsigned Src : {0, 1}) {
+    MachineInstr *Inner = getProducer(getSource(MI, Src));
+    if (!Inner || !IsSum(*Inner))
+      continue;
+    SmallVector<Register, 3> Added, Subtracted;
+    const auto Enter = [&](Register Reg, bool IsSubtracted) {
+      (IsSubtracted ? Subtracted : Added).push_back(Reg);
+    };
+    const bool OuterSubtracts = MI.getOpcode() == ISUBrr,
+               InnerSubtracts = Inner->getOpcode() == ISUBrr;
+    Enter(getSource(MI, !Src), OuterSubtracts && !Src);
+    Enter(getSource(*Inner, 0), OuterSubtracts && Src);
+    Enter(getSource(*Inner, 1), (OuterSubtracts && Src) != InnerSubtracts);
+    const Register Dst = MI.getOperand(0).getReg();
+    MachineInstr *New = nullptr;
+    if (Subtracted.empty())
+      New = build(ISAD32rrr, Dst, Added[0], Added[1], Added[2]);
+    else if (Subtracted.size() == 2)
+      New = build(ISAD32rrr, Dst, Subtracted[0], Subtracted[1], Added[0],
+                  Mod::Default | Mod::Neg2);
+    else if (!isConstant(Subtracted[0]))
+      New = build(ISAD32rrr, Dst, Added[0], Subtracted[0], Added[1],
+                  Mod::Default | Mod::Neg1);
+    if (New)
+      return replace(New, {Inner});
+  }
+  return nullptr;
+}
+
+//===----------------------------------------------------------------------===//
+// Masks
+//===----------------------------------------------------------------------===//
+
+/// x & y | z, each of them as it is or complemented.
+MachineInstr *Fuser::fuseMask() {
+  constexpr uint64_t Modifiers = Mod::SrcMod[0].mask() | Mod::SrcMod[1].mask();
+  const auto Matches = [](const MachineInstr &MI, unsigned Opcode) {
+    return MI.getOpcode() == Opcode &&
+           (KGPUInstrInfo::getModifierVal(MI) & ~Modifiers) == Mod::Default;
+  };
+  const bool IsHalf = MI.getOpcode() == HORrr;
+  if (!Matches(MI, IsHalf ? HORrr : ORrr))
+    return nullptr;
+  for (unsigned Src : {0, 1}) {
+    MachineInstr *Mask = getProducer(getSource(MI, Src));
+    const Register Other = getSource(MI, !Src);
+    if (!Mask || !Matches(*Mask, IsHalf ? HANDrr : ANDrr) ||
+        KGPUInstrInfo::getSrcModVal(MI, Src) || isConstant(Other) ||
+        isConstant(getSource(*Mask, 0)) || isConstant(getSource(*Mask, 1)))
+      continue;
+    uint64_t Word = KGPUInstrInfo::getModifierVal(*Mask);
+    Mod::SrcMod[2].set(Word, KGPUInstrInfo::getSrcModVal(MI, !Src));
+    return replace(build(IsHalf ? ANDG16rrr : ANDG32rrr,
+                         MI.getOperand(0).getReg(), getSource(*Mask, 0),
+                         getSource(*Mask, 1), Other, Word),
+                   {Mask});
+  }
+  return nullptr;
+}
+
+bool KGPU::fuseArithmetic(MachineFunction &MF) {
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF) {
+    for (MachineInstr &MI : make_early_inc_range(Block)) {
+      Fuser Fuse(MI);
+      Changed |= Fuse.fuseTwoProducts() || Fuse.fuseProduct() ||
+                 Fuse.fuseLongProduct() || Fuse.fuseMask();
+    }
+    // From the end, a sum of many takes in two numbers at a time.
+    for (auto I = Block.end(); I != Block.begin();)
+      if (MachineInstr *New = Fuser(*--I).fuseSum()) {
+        I = New->getIterator();
+        Changed = true;
+      }
+  }
+  return Changed;
+}
