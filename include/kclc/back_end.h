@@ -23,7 +23,8 @@ enum {
   OPT_VERIFY_ONLY = 6,      /* Make no machine code. */
   OPT_FORCE_IR_PHASE = 7,   /* Prepare the IR even then. */
   OPT_OPT_LEVEL = 8,        /* Number, 0 to 3. */
-  OPT_LOG_STREAM = 9,       /* The library's own stream for messages. */
+  OPT_LOG_STREAM = 9,       /* One of the library's own streams for messages, by
+                             * default that of standard errors. */
   OPT_FILE_TYPE = 10,       /* Number: 1 for a program object. */
   OPT_UNDEF_INIT = 11,
   OPT_QUIET_PASSED = 14,

@@ -24,7 +24,9 @@
 
 using namespace llvm;
 
-static cl::opt<bool> DisableSimplePipeline("disable-sp",
+// The simple pipeline needs the global register allocator, which does not exist
+// yet.
+static cl::opt<bool> DisableSimplePipeline("disable-sp", cl::init(true),
                                            cl::desc("Disable simple pipeline"));
 
 llclib::llclib(std::string TargetName) {

@@ -5,7 +5,7 @@
 
 using namespace llvm;
 
-BackEndOptions::BackEndOptions() : Log(&nulls()) {
+BackEndOptions::BackEndOptions() : Log(&errs()) {
   for (unsigned Switch : {11, 12, 20, 21, 22, 24, 89, 102, 118, 121, 122})
     Values[Switch] = true;
   Values[OPT_FILE_TYPE] = 1;
@@ -29,7 +29,7 @@ bool BackEndOptions::SetOption(uint32_t Type, const void *Value) {
     Log =
         Value
             ? const_cast<raw_ostream *>(static_cast<const raw_ostream *>(Value))
-            : &nulls();
+            : &errs();
     return Value;
   case OPT_RELOC_MODEL:
   case OPT_CHIP_ID:

@@ -336,6 +336,8 @@ struct KGPUObjSamplerLiteral {
 enum class KGPUArgDataType : uint32_t {
   Other = 0,
   Float = 1,
+  UInt16 = 2,
+  UInt32 = 3,
   Int16 = 4,
   Int32 = 5,
   Int8 = 6,

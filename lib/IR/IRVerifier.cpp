@@ -199,6 +199,9 @@ void DeclarationCheck::checkAttributes() {
 
 static void checkIntrinsic(const Function &F, Report &Findings) {
   unsigned Id = getIntrinsicID(F);
+  // It would be selected as the call of a function.
+  if (!Id && F.getName().startswith("llvm.kgpu."))
+    return Findings.fail("Unknown intrinsic '" + F.getName() + "'");
   if (Id <= Intrinsic::last_stock_intrinsic)
     return;
   if (F.isDeclaration())

@@ -41,6 +41,10 @@ static void setPrintfMetadata(llclib &Instance,
         static_cast<const Printf_Header *>(Printf->metadata)->next_printf_buf);
 }
 
+static void reportError(llclib &Instance, const Twine &Reason) {
+  *Instance.Options.Log << "llclib: error: " << Reason << ".\n";
+}
+
 static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size,
                    const CLPrintfInterpreter *Printf) {
   int Result = LLC_RESULT_INTERNAL_ERROR;
@@ -52,7 +56,10 @@ static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size,
   };
   sys::runOnRequestStack([&] {
     KContext *Previous = getGlobalContextIfAvailable();
-    sys::runRecoverable(Run, [&] { Instance.releaseObjects(); });
+    sys::runRecoverable(Run, [&] {
+      reportError(Instance, sys::Exceptions::get_currthrd_SETJMP_reason());
+      Instance.releaseObjects();
+    });
     setOurGlobalContext(Previous);
   });
   return Result;
@@ -72,21 +79,27 @@ static int LLCCompile(llclib_instance *Instance, void *M,
   return Result;
 }
 
-/// Bitcode or IR text; null when it is neither.
-static std::unique_ptr<Module> readModule(StringRef Bytes, KContext &Context) {
+/// Bitcode or IR text; null when it is neither, with the \p Reason.
+static std::unique_ptr<Module> readModule(StringRef Bytes, KContext &Context,
+                                          std::string &Reason) {
   if (Bytes.startswith("BC")) {
     auto Read = readBitcode(Bytes, Context);
     if (Read)
       return std::move(*Read);
-    consumeError(Read.takeError());
+    Reason = toString(Read.takeError());
     return nullptr;
   }
   SMDiagnostic Error;
   auto M = parseAssemblyString(Bytes.str(), Error, Context);
-  if (!M || KGPU::verifyModule(*M))
+  if (!M) {
+    Reason =
+        ("line " + Twine(Error.getLineNo()) + ": " + Error.getMessage()).str();
     return nullptr;
+  }
+  // Texts leave out the attributes of our intrinsics.
   KGPU::upgradeIntrinsicAttributes(*M);
-  return M;
+  raw_string_ostream Reasons(Reason);
+  return KGPU::verifyModule(*M, &Reasons) ? nullptr : std::move(M);
 }
 
 static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
@@ -96,9 +109,12 @@ static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
   sys::runOnRequestStack([&] {
     std::unique_ptr<KContext> Context;
     std::unique_ptr<Module> M;
+    std::string Reason;
     const auto Read = [&] {
       Context = std::make_unique<KContext>();
-      M = readModule({Bitcode, Count}, *Context);
+      M = readModule({Bitcode, Count}, *Context, Reason);
+      if (!M)
+        reportError(*unwrap(Instance), StringRef(Reason).rtrim());
     };
     if (sys::runRecoverable(Read))
       Result = M ? compile(*unwrap(Instance), *M, Output, Size, Printf)

@@ -128,8 +128,8 @@ void KGPUPassConfig::addPreRegAlloc() {
 }
 
 // The infrastructure's other passes here tear register groups apart, move
-// instructions to where they cost registers, or take two looks at a sub-group, or
-// at an indexed element, for the same.
+// instructions to where they cost registers, or take two looks at a sub-group,
+// or at an indexed element, for the same.
 void KGPUPassConfig::addMachineSSAOptimization() {
   addPass(&DeadMachineInstructionElimID);
   addPass(createBranchFillerPass());
@@ -150,20 +150,18 @@ KGPUPassConfig::createPostMachineScheduler(MachineSchedContext *C) const {
   return KGPU::createPostAllocationScheduler(*C, KTM);
 }
 
+bool KGPUPassConfig::allocatesGreedily() const {
+  return KTM.CompileOpts.ForcedRegAlloc != KGPU::RegAlloc_Global;
+}
+
 FunctionPass *KGPUPassConfig::createTargetRegisterAllocator(bool) {
-  switch (KTM.CompileOpts.getRAConfig()) {
-  case KGPU::RegAlloc_Greedy:
-    return createKGPURegisterAllocator();
-  case KGPU::RegAlloc_Global:
-    return createKGPUGlobalRegAlloc(KTM);
-  default:
-    KCLC_UNREACHABLE("false && \"Bad RA config!\"");
-  }
+  return allocatesGreedily() ? createKGPURegisterAllocator()
+                             : createKGPUGlobalRegAlloc(KTM);
 }
 
 void KGPUPassConfig::addOptimizedRegAlloc() {
   KGPU::CompileOptions &Opts = KTM.CompileOpts;
-  bool IsGreedy = Opts.getRAConfig() == KGPU::RegAlloc_Greedy;
+  bool IsGreedy = allocatesGreedily();
   if (IsGreedy)
     Opts.EnablePreRASSADestruction = true;
   // The global allocator takes PHI nodes as they are.

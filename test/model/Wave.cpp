@@ -279,6 +279,11 @@ void Wave::flow(const Instruction &I) {
     S.Position = S.Returns.back();
     S.Returns.pop_back();
     break;
+  case Op::Kill:
+    Discarded |= condition(I.Source[0]);
+    ++S.Position;
+    S.Branched = false;
+    return;
   case Op::End:
     Strands.pop_back();
     Meeting = 0;
@@ -352,6 +357,8 @@ void Wave::move(const Instruction &I) {
 }
 
 void Wave::arithmetic(const Instruction &I) {
+  if (I.Code == Op::Bary)
+    return interpolate(I);
   Unit U = unitOf(I);
   bool IsMultiplyAdd =
       (I.Code >= Op::MadU16 && I.Code <= Op::MadF32) || I.Code == Op::Mad32U16;

@@ -59,7 +59,7 @@ Unit Wave::memoryUnit(const Instruction &I) const {
   if (isGeneric(I.Code))
     return Unit::Generic;
   return I.Code == Op::LdG || I.Code == Op::StG || I.Code == Op::LdIB ||
-                 I.Code == Op::StIB || I.Code == Op::LdCK ||
+                 I.Code == Op::StIB || I.Code == Op::LdC || I.Code == Op::LdCK ||
                  isPrivate(I.Code) || isPipe(I.Code)
              ? Unit::Memory
              : Unit::Local;
@@ -78,7 +78,9 @@ void Wave::memory(const Instruction &I) {
   }
   if (I.Code == Op::Prefetch)
     return;
-  if (I.Code == Op::LdCK)
+  if (I.Code == Op::LdC)
+    loadConstantRow(I);
+  else if (I.Code == Op::LdCK)
     loadConstants(I);
   else if (isImage(I.Code))
     image(I);
@@ -188,7 +190,7 @@ void Wave::store(const Instruction &I) {
     // A function saves registers that its caller may never have written.
     read(Data, N, U, 0, Value, isPrivate(I.Code));
     for (unsigned L = 0; L < MaxLanes && Problem.Reason.empty(); ++L)
-      if (Active >> L & 1)
+      if ((Active & ~Discarded) >> L & 1)
         if (uint8_t *To = locate(I, Addresses[L] + N * Size, Size, L))
           storeValue(To, Value.V[L], I.From);
   }

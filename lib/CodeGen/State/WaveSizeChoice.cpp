@@ -17,6 +17,7 @@ public:
         WorkGroupSize(WorkGroupSize), HasBarrier(State.HasBarrier),
         ReusesGPRs(State.ReusesGPRs), Current(State.getWaveSizeMode()) {}
 
+  WaveSizeMode chooseUnified() const;
   WaveSizeMode chooseVulkan() const;
   WaveSizeMode chooseGL() const;
   WaveSizeMode chooseDX() const;
@@ -62,6 +63,19 @@ private:
 };
 
 } // namespace
+
+/// For shaders whose footprint is known.
+WaveSizeMode WaveSizeRules::chooseUnified() const {
+  if (WaveSizeMode Mode = getFromHardware())
+    return Mode;
+  if (Opts.WaveSizeRequest && Current)
+    return Current;
+  if (!isPixel() && WorkGroupSize <= getNumFibersInWave(Wavesize_Single))
+    return Wavesize_Single;
+  // Double waves keep at least as many lanes resident, or half as many waves
+  // that each do twice as much.
+  return Wavesize_Double;
+}
 
 WaveSizeMode WaveSizeRules::chooseVulkan() const {
   if (WaveSizeMode Mode = getFromHardware())
@@ -115,11 +129,11 @@ WaveSizeMode KGPUModuleState::chooseWaveSize(unsigned Footprint) {
   bool IsGL = KGPUModuleInfo::isModuleGLEXShader(CompileOpts.Language);
   if (!IsGL && !KGPUModuleInfo::isModuleDX11Shader(CompileOpts.Language))
     return WaveSize;
-  if (Footprint && CompileOpts.EnableWavesizeSelection)
-    KCLC_UNREACHABLE("no statistics to choose the wave size by");
   auto [X, Y, Z] = CurrentWorkGroupSize;
   WaveSizeRules Rules(*this, Footprint, X * Y * Z);
-  if (!IsGL)
+  if (Footprint && CompileOpts.EnableWavesizeSelection)
+    WaveSize = Rules.chooseUnified();
+  else if (!IsGL)
     WaveSize = Rules.chooseDX();
   else if (CompileOpts.EnableBalancing)
     WaveSize = Rules.chooseVulkan();

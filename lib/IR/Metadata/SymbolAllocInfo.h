@@ -10,6 +10,7 @@
 #ifndef KCLC_IR_METADATA_SYMBOLALLOCINFO_H
 #define KCLC_IR_METADATA_SYMBOLALLOCINFO_H
 
+#include "Support/BitField.h"
 #include "llvm/ADT/SmallVector.h"
 
 namespace llvm {
@@ -21,11 +22,49 @@ class MDNode;
 enum LLVM_Global_Type : uint32_t {
   LGT_LITERAL = 0,
   LGT_CONST = 1,
+  LGT_ATTRIBUTE = 2, ///< Input of a vertex shader.
+  LGT_VARYING = 3,   ///< From a vertex shader to a pixel shader, in registers.
+  LGT_BUILTIN_INPUT = 4,
+  LGT_BUILTIN_OUTPUT = 5,
   LGT_INTERNAL_CONST = 7, ///< Constants that the runtime fills in.
   LGT_INTERNAL_INPUT = 8, ///< Registers that the hardware fills in.
+  LGT_INTERPOLATED = 9,   ///< A varying that only interpolation reads.
+  LGT_INSTANCE_ATTRIBUTE = 12,
+  LGT_INLINE_SYMBOL = 13,
+  LGT_TEXTURE = 15,
+  LGT_WRITABLE_RESOURCE = 16,
   LGT_PRELOADED_BUFFER = 17,
+  LGT_SECOND_BUILTIN_OUTPUT = 20,
   LGT_INTERNAL_UNIFORM = 28,
   LGT_PREAMBLE_CONST = 29,
+};
+
+/// Bits of KGPUSymbolAllocInfo::RegWord that describe a shader's symbols.
+namespace SymbolRegWord {
+constexpr BitField Slot{0, 20}; ///< 4 * location + component
+constexpr BitField OtherSlot{44, 8};
+constexpr BitField InterpolationMode{53, 4};
+constexpr BitField HasOtherSlot{60, 1}; ///< OtherSlot counts instead of Slot.
+} // namespace SymbolRegWord
+
+/// Bits of KGPUSymbolAllocInfo::DataType.
+namespace SymbolDataType {
+constexpr BitField Usage{8, 8}; ///< A SymbolUsage.
+constexpr BitField SubIndex{16, 2};
+constexpr BitField ComponentsInUse{18, 4};
+} // namespace SymbolDataType
+
+/// What a built-in input or output is.
+enum SymbolUsage : uint32_t {
+  Usage_PerspectiveCentre = 9, ///< Barycentric coordinates.
+  Usage_Colour = 32,
+  Usage_PointSize = 130,
+  Usage_Depth = 132,
+  Usage_Vertex = 139,
+  Usage_Instance = 141,
+  Usage_FrontFace = 143,
+  Usage_Position = 152,
+  Usage_WritableBufferAddress = 180,
 };
 
 struct KGPUSymbolAllocInfo {

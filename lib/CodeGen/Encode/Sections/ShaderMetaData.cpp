@@ -93,6 +93,17 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
   return Flags;
 }
 
+/// The choice after selection did not know how many registers the shader needs.
+static void chooseWaveSize(const KGPUEncodeContext &Context,
+                           unsigned Footprint) {
+  const Function *Main = Context.M.getFunction("main");
+  const MachineFunction *MF =
+      Main ? Context.MMI.getMachineFunction(*Main) : nullptr;
+  if (MF && Context.Type.isCompute())
+    Context.TM.setWorkGroupSize(Context.TM.get_reqd_work_group_size(*MF));
+  Context.TM.chooseWaveSize(Footprint);
+}
+
 void llvm::setMetaData(KGPUEncodeContext &Context) {
   KGPUTargetMachine &TM = Context.TM;
   const KGPUProgramFacts &Facts = Context.Facts;
@@ -134,7 +145,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
         Context.hasSinglePool() ? std::max(Footprint, Half) : Footprint + Half;
   }
   if (Context.Type.isNewGraphics())
-    KCLC_UNREACHABLE("the wave size of graphics programs is not chosen yet");
+    chooseWaveSize(Context, Footprint);
   R.Flags = getFlags(Context);
   R.NumWaves = getNumWaves(Footprint, TM.getWaveSizeMode());
   R.WaveInfo = getNumFibersInWave(Wavesize_Single) |

@@ -47,7 +47,7 @@ static void findReachingKernels(const KGPUTargetMachine &TM, const Value &V,
       continue;
     }
     auto *F = const_cast<Function *>(I->getFunction());
-    if (KGPU::isOpenclKernelFunction(*F))
+    if (KGPU::isEntryFunction(*F))
       Kernels.insert(F);
     TM.getAllCallingKernels(*F, Kernels);
   }

@@ -1,0 +1,138 @@
+//===- Shader.cpp ---------------------------------------------------------===//
+
+#include "Shader.h"
+#include "Chip/TargetFeatures.h"
+#include "Formats/ObjectFormat.h"
+#include "kclc/back_end.h"
+#include "kclc/cl_compiler.h"
+#include "llvm/Support/Endian.h"
+
+using namespace model;
+
+std::string Shader::compile(llvm::StringRef Module, uint32_t Chip,
+                            std::string &Object, uint32_t OptLevel) {
+  KGPUCompilerDesc Table;
+  LoadLLC(&Table);
+  llclib_instance *Instance = Table.LLCLibCreate("kgpu");
+  Table.LLCSetOption(Instance, OPT_CHIP_ID, &Chip);
+  Table.LLCSetOption(Instance, OPT_OPT_LEVEL, &OptLevel);
+  char *Bytes = nullptr;
+  unsigned Size = 0;
+  const int Result = Table.LLCCompileBitcode(
+      Instance, Module.data(), Module.size(), &Bytes, &Size, nullptr);
+  Table.LLCLibDestroy(Instance);
+  if (Result != LLC_RESULT_SUCCESS)
+    return "the back end returns " + std::to_string(Result);
+  Object.assign(Bytes, Size);
+  cl_compiler_program_free_binary(Bytes);
+  return "";
+}
+
+template <class T>
+static llvm::ArrayRef<T> getSection(llvm::StringRef Object, unsigned Type) {
+  const auto &Header = *reinterpret_cast<const KGPUObjHeader *>(Object.data());
+  llvm::ArrayRef<KGPUSectTable> Table(
+      reinterpret_cast<const KGPUSectTable *>(Object.data() +
+                                              Header.SectionTableOffset),
+      Header.SectionCount);
+  for (const KGPUSectTable &Row : Table)
+    if (Row.SectType == Type)
+      return {reinterpret_cast<const T *>(Object.data() + Row.SectOffset),
+              Row.SectSize / sizeof(T)};
+  return {};
+}
+
+static std::vector<ShaderSymbol> readSymbols(llvm::StringRef Object,
+                                             unsigned Section) {
+  std::vector<ShaderSymbol> Symbols;
+  for (const auto &R : getSection<KGPUSymbolRecord>(Object, Section)) {
+    ShaderSymbol S;
+    S.Name = R.Name;
+    S.Location = R.Descriptor & 0x3FFFF;
+    S.FirstComponent = R.Descriptor >> 58 & 3;
+    S.NumComponents = R.NumComponents;
+    S.Usage = R.Usage;
+    S.IsInterpolated =
+        KGPUObjRegFile(uint32_t(R.RegFile)) == KGPUObjRegFile::PixelInput;
+    S.Register = 4 * R.RegIndex + R.ComponentMap[0];
+    Symbols.push_back(std::move(S));
+  }
+  return Symbols;
+}
+
+Shader::Shader(llvm::StringRef Object)
+    : TheStage(
+          Stage(uint32_t(reinterpret_cast<const KGPUObjHeader *>(Object.data())
+                             ->ShaderType))) {
+  const KGPUTargetFeatures &Chip = getTargetFeatures();
+  P.IsShader = true;
+  P.WaveSize = Chip.getValue(KV_WAVE_SIZE);
+  P.LocalBase = Chip.getValue(KV_LOCAL_MEMORY_BASE);
+  P.Encoding.WideRelativeOffset = Chip.getFlag(KF_WIDE_RELATIVE_OFFSET);
+  P.Encoding.ShortImmediates = Chip.getFlag(KF_ALU3_SIGNED_IMMEDIATE);
+  P.Encoding.KeepsHalfDenormals = Chip.getFlag(KF_FLUSH_DENORM_LOWERING);
+  P.Encoding.UnsignedDotProducts = Chip.getFlag(KF_SIGNED_DOT_SATURATION);
+  P.Hazards.HasScalarUnit = Chip.getFlag(KF_SUPPORTS_SCALAR_ALU);
+  P.Hazards.JoinDelaysAddend = Chip.getFlag(KF_LONGER_PAIR_LATENCY);
+  P.Hazards.HalfPairs = Chip.getFlag(KF_HALF_PAIR_ISSUE);
+  const auto &Meta = getSection<KGPUShaderMetaData>(Object, SECT_METADATA)[0];
+  P.Entry = Meta.EntryPC;
+  P.SinglePool = Meta.Flags & KGPUShaderMetaData::SinglePool;
+  P.StackSize = Meta.StackSize;
+  for (KGPUObj::u64 Word : getSection<KGPUObj::u64>(Object, SECT_HW_CODE))
+    P.Code.push_back(decode(Word, P.Encoding));
+  for (const auto &R : getSection<KGPUConstTable>(Object, SECT_DEF_CONST))
+    P.setConstant(R.Reg, R.Value[0]);
+
+  Inputs = readSymbols(Object, SECT_DCL_INPUT);
+  Outputs = readSymbols(Object, SECT_DCL_OUTPUT);
+  Uniforms = readSymbols(Object, SECT_UNIFORM);
+  const auto Compute = getSection<KGPUCSMetaData>(Object, SECT_CS_METADATA);
+  if (Compute.empty())
+    return;
+  const KGPUCSMetaData &CS = Compute[0];
+  Groups.Dimensions = 3;
+  for (unsigned D = 0; D < 3; ++D)
+    Groups.Local[D] = CS.WorkGroupSize[D];
+  Registers.LocalId = CS.LocalIdReg;
+  Registers.GroupId = CS.GroupIdReg;
+  Registers.LocalSize = CS.LocalSizeReg;
+  if (CS.LocalLinearIdReg != KGPUCSMetaData::NoLocalLinearId)
+    Registers.LocalLinearId = CS.LocalLinearIdReg;
+  LocalBytes = CS.LocalMemSize;
+}
+
+void Shader::setUniform(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words) {
+  for (const ShaderSymbol &S : Uniforms)
+    if (S.Name == Name)
+      for (size_t N = 0; N < Words.size(); ++N)
+        P.setConstant(S.Register + N, Words[N]);
+}
+
+std::string Shader::dispatch(const uint32_t (&Items)[3], GlobalMemory &Memory,
+                             const DispatchOptions &Options) {
+  std::copy_n(Items, 3, Groups.Global);
+  return model::dispatch(P, Memory, Groups, Registers, LocalBytes, Options);
+}
+
+std::string Shader::run(unsigned NumLanes, GetInput Input, SetOutput Output,
+                        GlobalMemory &Memory, llvm::raw_ostream *Trace) {
+  std::vector<uint8_t> Local;
+  Wave W(P, Memory, Local, 0, NumLanes, Latencies(), Trace);
+  for (const ShaderSymbol &S : Inputs)
+    for (unsigned C = 0; !S.IsInterpolated && C < S.NumComponents; ++C)
+      for (unsigned L = 0; L < NumLanes; ++L)
+        W.setGeneral(S.Register + C, L, Input(S, C, L));
+  constexpr uint64_t MaxSteps = 1 << 20;
+  W.run(MaxSteps);
+  if (!W.fault().Reason.empty())
+    return toString(P.Code[W.fault().Position]) + ": " + W.fault().Reason;
+  if (!W.isDone())
+    return "does not end";
+  for (const ShaderSymbol &S : Outputs)
+    for (unsigned C = 0; C < S.NumComponents; ++C)
+      for (unsigned L = 0; L < NumLanes; ++L)
+        if (!W.isDiscarded(L) && W.isDefined(S.Register + C, L))
+          Output(S, C, L, W.general(S.Register + C, L));
+  return "";
+}

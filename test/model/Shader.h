@@ -1,0 +1,70 @@
+//===- Shader.h - Program objects of graphics drivers ---------------------===//
+//
+// Reads a program object by its layout alone, fills the registers that its
+// symbols name, and runs it.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_MODEL_SHADER_H
+#define KCLC_MODEL_SHADER_H
+
+#include "Dispatch.h"
+#include "llvm/ADT/STLExtras.h"
+#include "llvm/ADT/StringRef.h"
+
+namespace model {
+
+/// What a stage reads or writes.
+struct ShaderSymbol {
+  std::string Name;
+  unsigned Location = 0, FirstComponent = 0, NumComponents = 0;
+  /// What a built-in input or output is.
+  unsigned Usage = 0;
+  /// The first component of its registers. Interpolated inputs have none.
+  unsigned Register = 0;
+  bool IsInterpolated = false;
+
+  enum : unsigned { PerspectiveCentre = 9, Colour = 32, Position = 152 };
+  /// Where stages meet.
+  unsigned slot(unsigned Component) const {
+    return 4 * Location + FirstComponent + Component;
+  }
+};
+
+class Shader {
+public:
+  enum class Stage : uint32_t { Vertex = 0, Pixel = 1, Compute = 2 };
+
+  /// Compiles IR, as text or bitcode. Returns the object or, with an empty one,
+  /// why there is none.
+  static std::string compile(llvm::StringRef Module, uint32_t Chip,
+                             std::string &Object, uint32_t OptLevel = 2);
+  explicit Shader(llvm::StringRef Object);
+
+  using GetInput = llvm::function_ref<uint32_t(const ShaderSymbol &,
+                                               unsigned Component, unsigned)>;
+  using SetOutput = llvm::function_ref<void(
+      const ShaderSymbol &, unsigned Component, unsigned Lane, uint32_t)>;
+  /// Runs one wave of vertices or pixels. Lanes that the shader discards have
+  /// no outputs. Returns what went wrong, or nothing.
+  std::string run(unsigned NumLanes, GetInput Input, SetOutput Output,
+                  GlobalMemory &Memory, llvm::raw_ostream *Trace = nullptr);
+
+  /// Runs as many work-groups as it takes for \p Items work-items a dimension.
+  std::string dispatch(const uint32_t (&Items)[3], GlobalMemory &Memory,
+                       const DispatchOptions &Options = {});
+  void setUniform(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words);
+
+  Stage TheStage;
+  Program P;
+  std::vector<ShaderSymbol> Inputs, Outputs, Uniforms;
+
+private:
+  Range Groups;
+  LaunchRegisters Registers;
+  uint32_t LocalBytes = 0;
+};
+
+} // namespace model
+
+#endif // KCLC_MODEL_SHADER_H
