@@ -132,6 +132,7 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializeKGPURegRenamerPass(Registry);
   initializeKGPURegUsageInfoCollectorPass(Registry);
   initializePreEmitPass(Registry);
+  initializeLastInputReadPass(Registry);
   initializePreLatencyPass(Registry);
   initializeLatencyHandlerPass(Registry);
   initializePostLatencyPass(Registry);

@@ -94,7 +94,10 @@ void KGPUCodegenFixedPipeline::addMachinePasses(PassList &Passes) const {
   Passes << createKGPUPreEmitPass();
   if (Opts.ShaderProfilingMode)
     Passes << createKGPUProfilingInstrumentationPass();
-  Passes << createKGPUAttrInsertionPass() << createKGPUPreLatencyPass();
+  Passes << createKGPUAttrInsertionPass();
+  if (Opts.ShaderType == Shader_Pixel)
+    Passes << createKGPULastInputReadPass();
+  Passes << createKGPUPreLatencyPass();
   if (Opts.SafeModeNop)
     Passes << createKGPUSafeModeNopInserterPass();
   else if (!Opts.NoNopInsertion)

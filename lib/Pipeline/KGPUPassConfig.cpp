@@ -214,6 +214,8 @@ void KGPUPassConfig::addPreEmitPass() {
   if (Opts.ShaderProfilingMode)
     addPass(createKGPUProfilingInstrumentationPass());
   addIfBuilt(createKGPUAttrInsertionPass());
+  if (Opts.ShaderType == Shader_Pixel)
+    addPass(createKGPULastInputReadPass());
   addIfBuilt(createKGPUBackedgeFixupsPass());
   // Waits at join points differ, so these must be known.
   addPass(createKGPUPreLatencyPass());

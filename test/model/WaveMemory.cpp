@@ -59,8 +59,8 @@ Unit Wave::memoryUnit(const Instruction &I) const {
   if (isGeneric(I.Code))
     return Unit::Generic;
   return I.Code == Op::LdG || I.Code == Op::StG || I.Code == Op::LdIB ||
-                 I.Code == Op::StIB || I.Code == Op::LdC || I.Code == Op::LdCK ||
-                 isPrivate(I.Code) || isPipe(I.Code)
+                 I.Code == Op::StIB || I.Code == Op::LdC ||
+                 I.Code == Op::LdCK || isPrivate(I.Code) || isPipe(I.Code)
              ? Unit::Memory
              : Unit::Local;
 }

@@ -16,6 +16,8 @@ FunctionPass *createKGPURegRenamerPass();
 /// Removes what only the allocators needed and gives the temporary registers
 /// and the stack pointer real ones.
 FunctionPass *createKGPUPreEmitPass();
+/// Marks where a pixel shader has read the last of its interpolated inputs.
+FunctionPass *createKGPULastInputReadPass();
 /// Marks join points and the last readers of the address register.
 FunctionPass *createKGPUPreLatencyPass();
 /// Waits where an instruction needs a register too early after another.
@@ -34,6 +36,7 @@ FunctionPass *createKGPUInstructionValidator();
 void initializeKGPURegRenamerPass(PassRegistry &);
 void initializeKGPURegUsageInfoCollectorPass(PassRegistry &);
 void initializePreEmitPass(PassRegistry &);
+void initializeLastInputReadPass(PassRegistry &);
 void initializePreLatencyPass(PassRegistry &);
 void initializeLatencyHandlerPass(PassRegistry &);
 void initializePostLatencyPass(PassRegistry &);

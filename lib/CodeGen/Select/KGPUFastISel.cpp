@@ -175,6 +175,7 @@ void KGPUFastISel::finishFunction() {
   if (!HasExitPoint)
     F.getContext().emitError("No exit point found in function: " + F.getName() +
                              " (Infinite loop is not allowed in user code)");
+  keepOutputs();
   setWavesize();
   if (GpuTM.get_function_attribute(&F, KGPU::FuncPrivMemLayout) !=
       KGPU::PrivMem_PerFiber) {

@@ -354,6 +354,9 @@ private:
   void initializeScratchLMBase();
   void defineGlobalRegisters();
   void generateIFakeMovsForGV(const AllocRegInfo &Info);
+  void generateFakeStoresForGV(const AllocRegInfo &Info);
+  /// Keeps what a shader has written alive up to its end.
+  void keepOutputs();
   void setWavesize();
   Register getRegForSymbol(GlobalInfo &Info, Register Preferred = Register());
 

@@ -1,5 +1,5 @@
-; Which passes a small shader takes depends on its language. Selection cannot
-; compile shaders yet, so it is only their order that counts here.
+; Which passes a small shader takes depends on its language. It ends where
+; the global register allocator should run, so only their order counts here.
 ; RUN: not kclc-llc -fixed-pipeline -debug-pass=Structure %s 2>&1 \
 ; RUN:   | FileCheck %s --implicit-check-not="Local Address Allocation"
 ; RUN: sed "s/i32 15/i32 11/" %s > %t.ll
@@ -16,6 +16,7 @@
 ; CHECK:      Register Rewrite
 ; CHECK:      Prologue/Epilogue Insertion
 ; CHECK-NEXT: KGPU pre-emit pass
+; CHECK-NEXT: KGPU last input read
 ; CHECK-NEXT: KGPU Pre Latency Pass
 ; CHECK:      KGPU module pass encoder
 

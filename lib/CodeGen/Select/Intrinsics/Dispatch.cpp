@@ -282,6 +282,18 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_conv, KGPUSelectConvIntrinsic},
     {Intrinsic::kgpu_get_tensor_height, KGPUHandleGetTensorHeight},
 
+    // Inputs, outputs and constants of shaders
+    {Intrinsic::kgpu_global_fset_reg, KGPUSelectSetRegIntrinsic},
+    {Intrinsic::kgpu_global_iset_reg, KGPUSelectSetRegIntrinsic},
+    {Intrinsic::kgpu_ldc, KGPUSelectLDCIntrinsic},
+    {Intrinsic::kgpu_interp, KGPUHandleNewInterpolateIntrinsic},
+    {Intrinsic::kgpu_eval_pulled, KGPUHandleEvalPulled},
+    {Intrinsic::kgpu_interpAt, KGPUHandleEvalPulled},
+    {Intrinsic::kgpu_dsx, KGPUHandleDSXDSYIntrinsic},
+    {Intrinsic::kgpu_dsy, KGPUHandleDSXDSYIntrinsic},
+    {Intrinsic::kgpu_dsxpp, KGPUHandleDSXDSYIntrinsic},
+    {Intrinsic::kgpu_dsypp, KGPUHandleDSXDSYIntrinsic},
+
     // Atomic operations
     {Intrinsic::atomic_cmp_swap, KGPUHandleAtomicIntrinsic},
     {Intrinsic::atomic_swap, KGPUHandleAtomicIntrinsic},

@@ -1,0 +1,75 @@
+//===- Derivatives.cpp - How values change between pixels -----------------===//
+//
+// Pixels run in quads of two by two. The texture unit subtracts the values of
+// neighbours, up to three components at once.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Select/Resources/ResourceOperands.h"
+
+using namespace llvm;
+
+namespace {
+/// The opcodes of one derivative by the number of components.
+struct DerivativeOpcodes {
+  unsigned Intrinsic;
+  unsigned Full[3], Half[3];
+  bool IsFine; ///< Takes one immediate more.
+};
+} // namespace
+
+#define FORMS(OP)                                                              \
+  { KGPU::OP##1D, KGPU::OP##2D, KGPU::OP##3D }
+static const DerivativeOpcodes Opcodes[] = {
+    {Intrinsic::kgpu_dsx, FORMS(FDSX), FORMS(HFDSX), false},
+    {Intrinsic::kgpu_dsy, FORMS(FDSY), FORMS(HFDSY), false},
+    {Intrinsic::kgpu_dsxpp, FORMS(DSXPP), FORMS(DSXPP), true},
+    {Intrinsic::kgpu_dsypp, FORMS(DSYPP), FORMS(DSYPP), true},
+};
+#undef FORMS
+
+/// \p Count registers in a row that nothing else ties: a derivative of a scalar
+/// reads a second component, too.
+static Register getSources(KGPUFastISel &S, const Value *V, unsigned Count) {
+  if (Count > 1)
+    return getVectorOperand(S, V);
+  Register Reg = S.getKGPURegForValue(V);
+  const TargetRegisterClass *RC =
+      V->getType()->isHalfTy() ? &KGPU::HalfRCRegClass : &KGPU::FullRCRegClass;
+  const Register Pair = S.createResultRegs(RC, 2, KGPURI::RegMustVec);
+  S.FastEmit_copy(Pair, Reg);
+  S.emit(V->getType()->isHalfTy() ? KGPU::HIMOVri : KGPU::IMOVri, next(Pair, 1),
+         {0}, Mod::Default);
+  return Pair;
+}
+
+bool llvm::KGPUHandleDSXDSYIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                     ResultFlags Flags) {
+  const DerivativeOpcodes *Row =
+      find_if(Opcodes, [&I](const DerivativeOpcodes &Candidate) {
+        return Candidate.Intrinsic == getCalledIntrinsic(&I);
+      });
+  const unsigned Count = getVectorWidth(I);
+  KCLC_ASSERT(Count <= 3 && "a derivative of more than three components");
+  const bool IsHalf = I.getType()->getScalarType()->isHalfTy();
+  const Register Src = getSources(S, I.getArgOperand(0), Count);
+  const Register Dst = S.getKGPURegForValue(&I);
+  const Register Wide =
+      IsHalf ? S.createResultRegs(&KGPU::FullRCRegClass, Count) : Dst;
+
+  MachineInstrBuilder MIB = S.emit((IsHalf ? Row->Half : Row->Full)[Count - 1]);
+  for (unsigned N = 0; N != Count; ++N)
+    MIB.addDef(next(Wide, N));
+  for (unsigned N = 0; N != std::max(Count, 2u); ++N)
+    MIB.addReg(next(Src, N));
+  if (Row->IsFine)
+    MIB.addImm(0);
+  uint64_t Attributes = 0;
+  (Count == 3 ? SamplerAttrs::Is3D : SamplerAttrs::Is2D).set(Attributes, 1);
+  MIB.addImm(Attributes)
+      .addImm(Mod::WriteMask.of((1u << Count) - 1) | Flags.getMods());
+  for (unsigned N = 0; IsHalf && N != Count; ++N)
+    S.emit(KGPU::CVTr, next(Dst, N),
+           {next(Wide, N), cvt(KGPU_DT_F32, KGPU_DT_F16)}, 0);
+  return true;
+}

@@ -1,0 +1,98 @@
+//===- Interpolation.cpp - Inputs of pixel shaders ------------------------===//
+//
+// What the vertices of a triangle have is a plane over its barycentric
+// coordinates (i, j). The hardware evaluates it, or gives its coefficients.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Select/Resources/ResourceOperands.h"
+
+using namespace llvm;
+
+/// The value of the first vertex.
+static void readFlat(KGPUFastISel &S, const CallInst &I, unsigned Slot) {
+  const Register Dst = S.getKGPURegForValue(&I);
+  if (!S.isHalfReg(Dst)) {
+    S.emit(KGPU::FLATi, Dst, {int(Slot)}, Mod::Default);
+    return;
+  }
+  const Register Wide =
+      S.emit(KGPU::FLATi, &KGPU::FullRCRegClass, {int(Slot)}, Mod::Default);
+  // Integers travel as the bits of floats.
+  const bool IsInteger =
+      S.isDX11Shader() && I.hasOneUse() && isa<BitCastInst>(I.user_back());
+  S.emit(KGPU::CVTr, Dst,
+         {Wide, IsInteger ? cvt(KGPU_DT_S32, KGPU_DT_S16)
+                          : cvt(KGPU_DT_F32, KGPU_DT_F16)},
+         0);
+}
+
+static void readInterpolated(KGPUFastISel &S, const CallInst &I, unsigned Slot,
+                             const Value *Coordinates) {
+  const Register At = getVectorOperand(S, Coordinates);
+  const Register Dst = S.getKGPURegForValue(&I);
+  const Register Wide =
+      S.isHalfReg(Dst) ? S.createResultRegs(&KGPU::FullRCRegClass, 1) : Dst;
+  S.emit(KGPU::BARYi, Wide, {int(Slot), At, next(At, 1)}, Mod::Default);
+  if (Wide != Dst)
+    S.emit(KGPU::CVTr, Dst, {Wide, cvt(KGPU_DT_F32, KGPU_DT_F16)}, 0);
+}
+
+/// Evaluates the plane itself: at coordinates of its own, or in a slot that
+/// only the running program knows.
+static void evaluatePlane(KGPUFastISel &S, const CallInst &I, const Value *Slot,
+                          Register X, Register Y) {
+  const Register C =
+      S.createResultRegs(&KGPU::FullRCRegClass, 3, KGPURI::RegMustVec);
+  constexpr unsigned Count = 3;
+  if (auto *Constant = dyn_cast<ConstantInt>(Slot)) {
+    S.emit(KGPU::LDLVi)
+        .addDef(C)
+        .addDef(next(C, 1))
+        .addDef(next(C, 2))
+        .addImm(Constant->getZExtValue())
+        .addImm(Count)
+        .addImm(0);
+  } else {
+    Register Offset = S.getKGPURegForValue(Slot);
+    S.enforceGPR(Offset, MVT::i32);
+    S.emit(KGPU::LDLVm)
+        .addDef(C)
+        .addDef(next(C, 1))
+        .addDef(next(C, 2))
+        .addReg(Offset)
+        .addImm(0)
+        .addImm(Count)
+        .addImm(0);
+  }
+  const Register Sum =
+      S.emit(KGPU::FMAD32rrr, &KGPU::FullRCRegClass, {next(C, 1), X, C}, 0);
+  S.emit(KGPU::FMAD32rrr, S.getKGPURegForValue(&I), {next(C, 2), Y, Sum},
+         Mod::Default);
+}
+
+bool llvm::KGPUHandleNewInterpolateIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                             ResultFlags) {
+  const Value *Slot = I.getArgOperand(1), *Coordinates = I.getArgOperand(3);
+  if (getConstantArg(I, 0).isZero()) {
+    readFlat(S, I, getConstantArg(I, 1).getZExtValue());
+  } else if (isa<ConstantInt>(Slot) &&
+             !I.getMetadata("origin_from_interpolateAt")) {
+    readInterpolated(S, I, cast<ConstantInt>(Slot)->getZExtValue(),
+                     Coordinates);
+  } else {
+    const Register At = getVectorOperand(S, Coordinates);
+    evaluatePlane(S, I, Slot, At, next(At, 1));
+  }
+  return true;
+}
+
+bool llvm::KGPUHandleEvalPulled(KGPUFastISel &S, const CallInst &I,
+                                ResultFlags) {
+  Register X = S.getKGPURegForValue(I.getArgOperand(1)),
+           Y = S.getKGPURegForValue(I.getArgOperand(2));
+  S.enforceGPR(X, MVT::f32);
+  S.enforceGPR(Y, MVT::f32);
+  evaluatePlane(S, I, I.getArgOperand(0), X, Y);
+  return true;
+}
