@@ -71,6 +71,12 @@ static Value *emitAddress(IRBuilder<> &B, const void *Memory) {
                           B.getCurrentFunctionReturnType());
 }
 
+static Value *emitAtomic(IRBuilder<> &B, AtomicRMWInst::BinOp Operation,
+                         ArrayRef<Value *> Args) {
+  return B.CreateAtomicRMW(Operation, Args[0], Args[1], MaybeAlign(),
+                           AtomicOrdering::SequentiallyConsistent);
+}
+
 /// What the IR itself can express; null for the others.
 static Value *emitInPlace(IRBuilder<> &B, unsigned Id, ArrayRef<Value *> Args) {
   switch (Id) {
@@ -98,9 +104,25 @@ static Value *emitInPlace(IRBuilder<> &B, unsigned Id, ArrayRef<Value *> Args) {
                               AtomicOrdering::SequentiallyConsistent),
         0);
   case Intrinsic::atomic_swap:
-    return B.CreateAtomicRMW(AtomicRMWInst::Xchg, Args[0], Args[1],
-                             MaybeAlign(),
-                             AtomicOrdering::SequentiallyConsistent);
+    return emitAtomic(B, AtomicRMWInst::Xchg, Args);
+  case Intrinsic::atomic_load_add:
+    return emitAtomic(B, AtomicRMWInst::Add, Args);
+  case Intrinsic::atomic_load_sub:
+    return emitAtomic(B, AtomicRMWInst::Sub, Args);
+  case Intrinsic::atomic_load_and:
+    return emitAtomic(B, AtomicRMWInst::And, Args);
+  case Intrinsic::atomic_load_or:
+    return emitAtomic(B, AtomicRMWInst::Or, Args);
+  case Intrinsic::atomic_load_xor:
+    return emitAtomic(B, AtomicRMWInst::Xor, Args);
+  case Intrinsic::atomic_load_min:
+    return emitAtomic(B, AtomicRMWInst::Min, Args);
+  case Intrinsic::atomic_load_max:
+    return emitAtomic(B, AtomicRMWInst::Max, Args);
+  case Intrinsic::atomic_load_umin:
+    return emitAtomic(B, AtomicRMWInst::UMin, Args);
+  case Intrinsic::atomic_load_umax:
+    return emitAtomic(B, AtomicRMWInst::UMax, Args);
   case Intrinsic::kgpu_sp_atomic_lock_ptr:
   case Intrinsic::kgpu_gpu_atomic_lock_ptr: {
     static uint32_t Locks[2];

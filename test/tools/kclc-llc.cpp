@@ -65,6 +65,9 @@ static cl::opt<bool> PrintAssembly("S", cl::desc("Write assembly text"));
 static cl::opt<bool> AliasTP("alias-tp",
                              cl::desc("Samples may have aliased operands"));
 static cl::opt<bool>
+    SinglePool("single-pool",
+               cl::desc("Half registers share the storage of full ones"));
+static cl::opt<bool>
     Predication("predication",
                 cl::desc("Predicate the code of small branches"));
 
@@ -168,6 +171,7 @@ static void compile(KContext &Context) {
   M->setDataLayout(TM->createDataLayout());
   TM->CompileOpts.init(TM->EncoderInfo, *M, Chip);
   TM->CompileOpts.EnableAliasTP = AliasTP;
+  TM->CompileOpts.ForceSinglePool = SinglePool;
   TM->CompileOpts.PredicationFlag = Predication;
 
   if (FixedPipeline) {

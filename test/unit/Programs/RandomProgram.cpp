@@ -1,294 +1,67 @@
 //===- RandomProgram.cpp - OpenCL C functions with no purpose -------------===//
 
 #include "RandomProgram.h"
-#include <random>
-#include <vector>
+#include "RandomExpressions.h"
 
 namespace {
 
-struct Scalar {
-  const char *Name, *Unsigned;
-  unsigned Bits;
-  bool IsSigned, IsFloat;
-};
-
-const Scalar Scalars[] = {
-    {"char", "uchar", 8, true, false},
-    {"uchar", "uchar", 8, false, false},
-    {"short", "ushort", 16, true, false},
-    {"ushort", "ushort", 16, false, false},
-    {"int", "uint", 32, true, false},
-    {"uint", "uint", 32, false, false},
-    {"long", "ulong", 64, true, false},
-    {"ulong", "ulong", 64, false, false},
-    {"float", "uint", 32, true, true},
-};
-
-struct Type {
-  const Scalar *Element;
-  unsigned Width;
-
-  std::string name() const {
-    return Element->Name + (Width == 1 ? "" : std::to_string(Width));
-  }
-  bool operator==(const Type &Other) const {
-    return Element == Other.Element && Width == Other.Width;
-  }
-  unsigned bits() const { return Element->Bits * (Width == 3 ? 4 : Width); }
-};
-
-struct Variable {
+struct Record {
   std::string Name;
-  Type Ty;
-  bool IsArray; ///< Of four.
+  std::vector<Variable> Members;
 };
 
-struct Helper {
-  std::string Name;
-  Type Result;
-  std::vector<Type> Parameters;
+/// Where a statement stands.
+struct Place {
+  std::string Indent;
+  unsigned Depth; ///< How many blocks may stand in each other.
+  bool InLoop = false, InCase = false;
+  const Type *Result = nullptr; ///< Of the function, if it may return here.
 };
 
-class Writer {
+class ProgramWriter : ExpressionWriter {
 public:
-  explicit Writer(uint64_t Seed) : Random(Seed) {}
+  using ExpressionWriter::ExpressionWriter;
   std::string write();
 
 private:
-  unsigned pick(unsigned Count) { return Random() % Count; }
-  bool chance(unsigned Percent) { return pick(100) < Percent; }
-  Type pickType();
+  void record();
+  void helper();
+  void recordHelper();
 
-  std::string literal(const Scalar &S);
-  std::string leaf(Type T);
-  std::string expression(Type T, unsigned Depth);
-  std::string arithmetic(Type T, unsigned Depth);
-  std::string floating(Type T, unsigned Depth);
-  std::string builtin(Type T, unsigned Depth);
-  std::string reinterpret(Type T, unsigned Depth);
-  std::string compose(Type T, unsigned Depth);
-  std::string condition(unsigned Depth);
-  std::string call(Type T, unsigned Depth);
-  std::string swizzle(unsigned From, unsigned Count);
-  std::string index(unsigned Count, unsigned Depth);
+  void declare(const Place &At);
+  void declareRecord(const Place &At);
+  void addMembers(const std::string &Of, const Record &R);
+  void statement(const Place &At);
+  void block(Place At);
+  void branch(const Place &At);
+  void choose(const Place &At);
+  void loop(const Place &At);
+  void leave(const Place &At);
+  void change(const Place &At);
+  void assign(const Place &At);
+  void hash();
 
-  void declare(const std::string &Indent);
-  void statement(const std::string &Indent, unsigned Depth);
-  void helper(unsigned Number);
+  std::string name(char First) { return First + std::to_string(NumNames++); }
+  const Record &pickRecord() { return Records[pick(Records.size())]; }
 
-  std::mt19937_64 Random;
   std::string Text;
-  std::vector<Variable> Variables;
-  std::vector<Helper> Helpers;
+  std::vector<Record> Records;
+  std::vector<std::pair<std::string, const Record *>> RecordVariables,
+      RecordHelpers;
   unsigned NumNames = 0;
 };
 
 } // namespace
 
-Type Writer::pickType() {
-  static const unsigned Widths[] = {1, 1, 1, 2, 2, 3, 4, 4, 4, 8, 16};
-  Type T = {&Scalars[pick(std::size(Scalars))],
-            Widths[pick(std::size(Widths))]};
-  // Sixteen long integers fill half of all registers.
-  if (T.bits() > 512)
-    T.Width = 4;
-  return T;
-}
+//===----------------------------------------------------------------------===//
+// Declarations
+//===----------------------------------------------------------------------===//
 
-std::string Writer::literal(const Scalar &S) {
-  if (S.IsFloat)
-    return std::to_string(pick(64)) + ".0f";
-  const uint64_t Value = chance(50) ? pick(10) : Random() >> pick(64);
-  return "(" + std::string(S.Name) + ")" + std::to_string(Value) + "UL";
-}
-
-std::string Writer::leaf(Type T) {
-  std::vector<const Variable *> Fitting;
-  for (const Variable &V : Variables)
-    if (V.Ty == T)
-      Fitting.push_back(&V);
-  if (!Fitting.empty() && chance(80)) {
-    const Variable &V = *Fitting[pick(Fitting.size())];
-    return V.IsArray ? V.Name + "[" + condition(0) + " & 3]" : V.Name;
-  }
-  if (T.Width == 1) {
-    if (chance(40))
-      return literal(*T.Element);
-    const std::string Word = "in[" + std::to_string(pick(8)) + "]";
-    return T.Element->IsFloat ? "(float)(" + Word + " & 0xFFFF)"
-                              : "(" + T.name() + ")" + Word;
-  }
-  return "(" + T.name() + ")(" + leaf({T.Element, 1}) + ")";
-}
-
-/// An integer of any kind that fits in 32 bits.
-std::string Writer::condition(unsigned Depth) {
-  return "(uint)(" + expression({&Scalars[pick(6)], 1}, Depth) + ")";
-}
-
-/// A place below \p Count that only the running program knows.
-std::string Writer::index(unsigned Count, unsigned Depth) {
-  return "[" + condition(Depth) + " % " + std::to_string(Count) + "]";
-}
-
-std::string Writer::swizzle(unsigned From, unsigned Count) {
-  std::string Result = ".s";
-  for (unsigned I = 0; I != Count; ++I)
-    Result += "0123456789abcdef"[pick(From)];
-  return Result;
-}
-
-/// Integers wrap around, shifts stay below the width and divisors above zero.
-std::string Writer::arithmetic(Type T, unsigned Depth) {
-  const std::string A = expression(T, Depth), B = expression(T, Depth);
-  const std::string Name = T.name(),
-                    Cast = T.Width == 1 ? "(" + Name + ")" : "";
-  const std::string Mask =
-      "(" + Name + ")" + std::to_string(T.Element->Bits - 1);
-  const std::string Wide = T.Width > 1             ? ""
-                           : T.Element->Bits == 64 ? "(ulong)"
-                                                   : "(uint)";
-  switch (pick(10)) {
-  case 0:
-    return Cast + "(" + Wide + A + " << (" + B + " & " + Mask + "))";
-  case 1:
-    return Cast + "(" + A + " >> (" + B + " & " + Mask + "))";
-  case 2:
-  case 3: {
-    const std::string Divisor =
-        T.Element->IsSigned ? "(" + B + " & (" + Name + ")63 | (" + Name + ")1)"
-                            : "(" + B + " | (" + Name + ")1)";
-    return Cast + "(" + A + (chance(50) ? " / " : " % ") + Divisor + ")";
-  }
-  default: {
-    static const char *const Operators[] = {" + ", " - ", " * ",
-                                            " & ", " | ", " ^ "};
-    return Cast + "(" + Wide + A + Operators[pick(6)] + Wide + B + ")";
-  }
-  }
-}
-
-/// Whole numbers, so that no operation rounds to a denormal number.
-std::string Writer::floating(Type T, unsigned Depth) {
-  const std::string A = expression(T, Depth);
-  static const char *const Forms[] = {" + ", " - "};
-  switch (pick(5)) {
-  case 0:
-    return "(" + A + " * " + literal(*T.Element) + ")";
-  case 1:
-    return "fmin(" + A + ", " + expression(T, Depth) + ")";
-  case 2:
-    return "fabs(" + A + ")";
-  default:
-    return "(" + A + Forms[pick(2)] + expression(T, Depth) + ")";
-  }
-}
-
-std::string Writer::builtin(Type T, unsigned Depth) {
-  static const struct {
-    const char *Name;
-    unsigned Arguments;
-  } Functions[] = {{"min", 2},       {"max", 2},     {"rotate", 2},
-                   {"mul_hi", 2},    {"hadd", 2},    {"rhadd", 2},
-                   {"add_sat", 2},   {"sub_sat", 2}, {"popcount", 1},
-                   {"bitselect", 3}, {"clz", 1}};
-  const auto &F = Functions[pick(std::size(Functions))];
-  std::string Result = std::string(F.Name) + "(";
-  for (unsigned I = 0; I != F.Arguments; ++I)
-    Result += (I ? ", (" : "(") + T.name() + ")" + expression(T, Depth);
-  return Result + ")";
-}
-
-std::string Writer::reinterpret(Type T, unsigned Depth) {
-  std::vector<Type> Same;
-  for (const Scalar &S : Scalars)
-    for (unsigned Width : {1, 2, 4, 8, 16})
-      if (!S.IsFloat && S.Bits * Width == T.bits())
-        Same.push_back({&S, Width});
-  if (T.Width == 3 || T.Element->IsFloat || Same.empty())
-    return leaf(T);
-  return "as_" + T.name() + "(" + expression(Same[pick(Same.size())], Depth) +
-         ")";
-}
-
-std::string Writer::compose(Type T, unsigned Depth) {
-  if (T.Width == 1)
-    for (const Variable &V : Variables)
-      if (V.Ty.Element == T.Element && V.Ty.Width > 1 && !V.IsArray &&
-          chance(50))
-        return V.Name + index(V.Ty.Width, 0);
-  if (chance(50)) {
-    static const unsigned Widths[] = {2, 3, 4, 8};
-    const unsigned From = Widths[pick(4)];
-    return "((" + expression({T.Element, From}, Depth) + ")" +
-           swizzle(From, T.Width) + ")";
-  }
-  if (T.Width == 1)
-    return expression(T, Depth);
-  std::string Result = "(" + T.name() + ")(";
-  for (unsigned Left = T.Width; Left;) {
-    const unsigned Width = Left >= 2 && chance(30) ? 2 : 1;
-    Result += expression({T.Element, Width}, Depth ? Depth - 1 : 0);
-    Left -= Width;
-    Result += Left ? ", " : ")";
-  }
-  return Result;
-}
-
-std::string Writer::call(Type T, unsigned Depth) {
-  for (const Helper &H : Helpers)
-    if (H.Result == T && chance(70)) {
-      std::string Result = H.Name + "(";
-      for (const Type &Parameter : H.Parameters)
-        Result += (&Parameter == H.Parameters.data() ? "" : ", ") +
-                  expression(Parameter, Depth);
-      return Result + ")";
-    }
-  return expression(T, Depth);
-}
-
-std::string Writer::expression(Type T, unsigned Depth) {
-  if (!Depth)
-    return leaf(T);
-  --Depth;
-  switch (pick(12)) {
-  case 0:
-    return leaf(T);
-  case 1: {
-    // Selects each element for itself, where the operands are vectors.
-    const std::string A = expression(T, Depth), B = expression(T, Depth);
-    static const char *const Compares[] = {" < ", " == ", " >= ", " != "};
-    return (T.Width == 1 ? "(" + T.name() + ")(" : "(") + A +
-           Compares[pick(4)] + B + " ? " + expression(T, Depth) + " : " +
-           expression(T, Depth) + ")";
-  }
-  case 2: {
-    const Scalar &From = Scalars[pick(8)];
-    const std::string Source = expression({&From, T.Width}, Depth);
-    // Large numbers would be rounded differently in other places.
-    return "convert_" + T.name() + "(" + Source +
-           (T.Element->IsFloat ? " & (" + Type{&From, T.Width}.name() + ")127)"
-                               : ")");
-  }
-  case 3:
-    return reinterpret(T, Depth);
-  case 4:
-  case 5:
-    return compose(T, Depth);
-  case 6:
-    return call(T, Depth);
-  case 7:
-    return T.Element->IsFloat ? floating(T, Depth) : builtin(T, Depth);
-  default:
-    return T.Element->IsFloat ? floating(T, Depth) : arithmetic(T, Depth);
-  }
-}
-
-void Writer::declare(const std::string &Indent) {
+void ProgramWriter::declare(const Place &At) {
   const Type T = pickType();
   const bool IsArray = T.bits() <= 128 && chance(20);
-  const std::string Name = "v" + std::to_string(NumNames++);
-  Text += Indent + T.name() + " " + Name;
+  const std::string Name = name('v');
+  Text += At.Indent + T.name() + " " + Name;
   if (IsArray)
     Text += "[4] = {" + expression(T, 1) + ", " + expression(T, 1) + ", " +
             leaf(T) + ", " + leaf(T) + "};\n";
@@ -297,65 +70,177 @@ void Writer::declare(const std::string &Indent) {
   Variables.push_back({Name, T, IsArray});
 }
 
-void Writer::statement(const std::string &Indent, unsigned Depth) {
-  const size_t Visible = Variables.size();
-  const auto Block = [&] {
-    for (unsigned I = 0, E = 1 + pick(3); I != E; ++I)
-      statement(Indent + "  ", Depth - 1);
-    Text += Indent + "}";
-    Variables.resize(Visible);
-  };
-  switch (Depth ? pick(9) : 8) {
+void ProgramWriter::addMembers(const std::string &Of, const Record &R) {
+  for (const Variable &Member : R.Members)
+    Variables.push_back({Of + Member.Name, Member.Ty, Member.IsArray});
+}
+
+void ProgramWriter::declareRecord(const Place &At) {
+  const Record &R = pickRecord();
+  const std::string Name = name('r');
+  Text += At.Indent + R.Name + " " + Name + " = {";
+  for (const Variable &Member : R.Members)
+    Text += (Member.IsArray ? "{" + leaf(Member.Ty) + "}"
+                            : expression(Member.Ty, 1)) +
+            ", ";
+  Text += "};\n";
+  addMembers(Name + ".", R);
+  RecordVariables.push_back({Name, &R});
+}
+
+void ProgramWriter::record() {
+  Record R = {name('R'), {}};
+  Text += "typedef struct {\n";
+  for (unsigned I = 0, E = 1 + pick(4); I != E; ++I) {
+    const Type T = pickType();
+    const bool IsArray = T.bits() <= 64 && chance(30);
+    R.Members.push_back({name('m'), T, IsArray});
+    Text += "  " + T.name() + " " + R.Members.back().Name +
+            (IsArray ? "[4];\n" : ";\n");
+  }
+  Text += "} " + R.Name + ";\n\n";
+  Records.push_back(R);
+}
+
+//===----------------------------------------------------------------------===//
+// Statements
+//===----------------------------------------------------------------------===//
+
+void ProgramWriter::block(Place At) {
+  const size_t Visible = Variables.size(), Whole = RecordVariables.size();
+  Text += "{\n";
+  const std::string End = At.Indent + "}";
+  At.Indent += "  ";
+  --At.Depth;
+  for (unsigned I = 0, E = 1 + pick(3); I != E; ++I)
+    statement(At);
+  Text += End;
+  Variables.resize(Visible);
+  RecordVariables.resize(Whole);
+}
+
+void ProgramWriter::branch(const Place &At) {
+  Text += At.Indent + "if (" + condition(2) + " & 1";
+  if (chance(20))
+    Text += (chance(50) ? " && " : " || ") + condition(1) + " & 2";
+  Text += ") ";
+  block(At);
+  if (chance(50)) {
+    Text += " else ";
+    block(At);
+  }
+  Text += "\n";
+}
+
+void ProgramWriter::choose(const Place &At) {
+  Place Inside = At;
+  Inside.InCase = true;
+  Text += At.Indent + "switch (" + condition(2) + " % 5) {\n";
+  for (unsigned Case = 0; Case != 4; ++Case) {
+    Text +=
+        At.Indent + (Case ? "case " + std::to_string(Case) : "default") + ": ";
+    block(Inside);
+    Text += chance(70) ? " break;\n" : "\n";
+  }
+  Text += At.Indent + "}\n";
+}
+
+void ProgramWriter::loop(const Place &At) {
+  const std::string Count = name('n'), End = "e" + Count;
+  const std::string Limit = condition(1) + " & 7";
+  Place Inside = At;
+  Inside.InLoop = true;
+  Inside.InCase = false;
+  if (chance(70)) {
+    Text += At.Indent + "for (uint " + Count + " = 0, " + End + " = " + Limit +
+            "; " + Count + " != " + End + "; ++" + Count + ") ";
+    block(Inside);
+    Text += "\n";
+    return;
+  }
+  Text +=
+      At.Indent + "uint " + Count + " = " + Limit + ";\n" + At.Indent + "do ";
+  block(Inside);
+  Text += " while (" + Count + "-- && " + condition(1) + " & 3);\n";
+}
+
+void ProgramWriter::leave(const Place &At) {
+  std::string How;
+  if (At.Result && chance(40))
+    How = "return " + expression(*At.Result, 1);
+  else if (At.InLoop)
+    How = !At.InCase && chance(50) ? "break" : "continue";
+  else
+    return assign(At);
+  Text += At.Indent + "if (" + condition(1) + " & 1)\n" + At.Indent + "  " +
+          How + ";\n";
+}
+
+/// Changes a structure by its function, or a local word.
+void ProgramWriter::change(const Place &At) {
+  for (const auto &[Name, R] : RecordVariables)
+    for (const auto &[Function, Parameter] : RecordHelpers)
+      if (R == Parameter && chance(50)) {
+        Text += At.Indent + Name + " = " + Function + "(" + Name + ", &" +
+                Name + ", " + condition(1) + ");\n";
+        return;
+      }
+  if (Variables[0].Name != "mine")
+    return assign(At);
+  static const char *const Operations[] = {"add", "sub", "xchg", "min",
+                                           "max", "and", "or",   "xor"};
+  const std::string Name = name('v');
+  Text += At.Indent + "uint " + Name + " = atomic_" + Operations[pick(8)] +
+          "(&mine[" + condition(1) + " & 3], " + condition(1) + ");\n";
+  Variables.push_back({Name, getType("uint"), false});
+}
+
+void ProgramWriter::assign(const Place &At) {
+  const Variable V = Variables[pick(Variables.size())];
+  Text += At.Indent + V.Name;
+  if (V.IsArray)
+    Text += "[" + condition(1) + " & 3]";
+  if (V.Ty.Width == 1 || chance(60)) {
+    Text += " = " + expression(V.Ty, 3) + ";\n";
+    return;
+  }
+  Text +=
+      (chance(50) ? index(V.Ty.Width, 1)
+                  : std::string(".s") + "0123456789abcdef"[pick(V.Ty.Width)]) +
+      " = " + expression({V.Ty.Element, 1}, 2) + ";\n";
+}
+
+void ProgramWriter::statement(const Place &At) {
+  switch (At.Depth ? pick(13) : 7 + pick(6)) {
   case 0:
-    return declare(Indent);
-  case 3: {
-    Text += Indent + "switch (" + condition(2) + " % 5) {\n";
-    for (unsigned Case = 0; Case != 4; ++Case) {
-      Text += Indent + (Case ? "case " + std::to_string(Case) : "default") +
-              ": {\n";
-      Block();
-      Text += chance(70) ? " break;\n" : "\n";
-    }
-    Text += Indent + "}\n";
-    return;
-  }
+    return declare(At);
   case 1:
-    Text += Indent + "if (" + condition(2) + " & 1) {\n";
-    Block();
-    if (chance(50)) {
-      Text += " else {\n";
-      Block();
-    }
-    Text += "\n";
-    return;
-  case 2: {
-    const std::string Count = "n" + std::to_string(NumNames++);
-    Text += Indent + "for (uint " + Count + " = 0, e" + Count + " = " +
-            condition(1) + " & 7; " + Count + " != e" + Count + "; ++" + Count +
-            ") {\n";
-    Block();
-    Text += "\n";
-    return;
-  }
-  default: {
-    const Variable V = Variables[pick(Variables.size())];
-    Text += Indent + V.Name;
-    if (V.IsArray)
-      Text += "[" + condition(1) + " & 3]";
-    if (V.Ty.Width > 1 && chance(40))
-      Text += (chance(50)
-                   ? index(V.Ty.Width, 1)
-                   : std::string(".s") + "0123456789abcdef"[pick(V.Ty.Width)]) +
-              " = " + expression({V.Ty.Element, 1}, 2) + ";\n";
-    else
-      Text += " = " + expression(V.Ty, 3) + ";\n";
-  }
+    return branch(At);
+  case 2:
+    return loop(At);
+  case 3:
+    return choose(At);
+  case 4:
+    return declareRecord(At);
+  case 7:
+    return leave(At);
+  case 8:
+    return change(At);
+  default:
+    return assign(At);
   }
 }
 
-/// A function of its own that is really called.
-void Writer::helper(unsigned Number) {
-  Helper H = {"f" + std::to_string(Number), pickType(), {}};
+//===----------------------------------------------------------------------===//
+// Functions
+//===----------------------------------------------------------------------===//
+
+/// What stands for the input in functions that are really called.
+static const char HelperInput[] =
+    "  const uint in[8] = {1, 2, 3, 4, 5, 6, 7, 8};\n";
+
+void ProgramWriter::helper() {
+  Helper H = {name('f'), pickType(), {}};
   Text += "__attribute__((noinline)) " + H.Result.name() + " " + H.Name + "(";
   for (unsigned I = 0, E = 1 + pick(3); I != E; ++I) {
     const Type T = pickType();
@@ -364,21 +249,34 @@ void Writer::helper(unsigned Number) {
     H.Parameters.push_back(T);
     Variables.push_back({Name, T, false});
   }
-  // Its leaves may be words of the input.
-  Text += ") {\n  const uint in[8] = {1, 2, 3, 4, 5, 6, 7, 8};\n  return " +
-          expression(H.Result, 3) + ";\n}\n\n";
+  Text += std::string(") {\n") + HelperInput;
+  for (unsigned I = pick(4); I; --I)
+    statement({"  ", 1, false, false, &H.Result});
+  Text += "  return " + expression(H.Result, 3) + ";\n}\n\n";
   Variables.clear();
+  RecordVariables.clear();
   Helpers.push_back(H);
 }
 
-std::string Writer::write() {
-  for (unsigned I = 0, E = pick(3); I != E; ++I)
-    helper(I);
-  Text += "void body(global const uint *in, global uint *out) {\n";
-  for (unsigned I = 0; I != 5; ++I)
-    declare("  ");
-  for (unsigned I = 0; I != 6; ++I)
-    statement("  ", 2);
+/// Takes a structure by value and by address.
+void ProgramWriter::recordHelper() {
+  const Record &R = pickRecord();
+  const std::string Name = name('g');
+  Text += "__attribute__((noinline)) " + R.Name + " " + Name + "(" + R.Name +
+          " a, " + R.Name + " *p, uint x) {\n" + HelperInput;
+  addMembers("a.", R);
+  addMembers("p->", R);
+  Variables.push_back({"x", getType("uint"), false});
+  for (unsigned I = 1 + pick(4); I; --I)
+    statement({"  ", 1});
+  Text += "  if (x & 1)\n    return *p;\n  return a;\n}\n\n";
+  Variables.clear();
+  RecordVariables.clear();
+  RecordHelpers.push_back({Name, &R});
+}
+
+/// Mixes all variables into the output. The sign of a zero is not fixed.
+void ProgramWriter::hash() {
   Text += "  uint h = 0;\n";
   unsigned Word = 0;
   for (const Variable &V : Variables) {
@@ -386,8 +284,11 @@ std::string Writer::write() {
       std::string Element = V.Name + (V.IsArray ? "[2]" : "");
       if (V.Ty.Width > 1)
         Element += std::string(".s") + "0123456789abcdef"[I];
+      const std::string Bits =
+          "as_" + std::string(V.Ty.Element->Unsigned) + "(" + Element + ")";
       Text += "  h = h * 31 + " +
-              (V.Ty.Element->IsFloat ? "as_uint(" + Element + ")"
+              (V.Ty.Element->IsFloat
+                   ? "(fabs(" + Element + ") > 0 ? " + Bits + " : 1)"
                : V.Ty.Element->Bits == 64
                    ? "(uint)" + Element + " + (uint)(" + Element + " >> 32)"
                    : "(uint)" + Element) +
@@ -395,7 +296,32 @@ std::string Writer::write() {
     }
     Text += "  out[" + std::to_string(Word++ % 8) + "] = h;\n";
   }
+}
+
+std::string ProgramWriter::write() {
+  Text = "#pragma OPENCL EXTENSION cl_khr_fp16 : enable\n"
+         "constant uint words[8] = {3, 0, 77, 0x80000000, 1, 255, 4097, "
+         "0xFFFFFFFF};\n\n";
+  Records.reserve(2); // They are pointed to.
+  record();
+  if (chance(50))
+    record();
+  for (unsigned I = pick(3); I; --I)
+    helper();
+  if (chance(50))
+    recordHelper();
+  Text += "void body(global const uint *in, global uint *out, "
+          "local uint *mine) {\n"
+          "  for (uint i = 0; i != 4; ++i)\n    mine[i] = in[i + 3];\n";
+  Variables.push_back({"mine", getType("uint"), true});
+  for (unsigned I = 0; I != 5; ++I)
+    declare({"  ", 2});
+  for (unsigned I = 0; I != 6; ++I)
+    statement({"  ", 2});
+  hash();
   return Text + "}\n";
 }
 
-std::string writeRandomProgram(uint64_t Seed) { return Writer(Seed).write(); }
+std::string writeRandomProgram(uint64_t Seed) {
+  return ProgramWriter(Seed).write();
+}

@@ -13,9 +13,9 @@
 
 /// A program with the function
 ///
-///   void body(global const uint *in, global uint *out)
+///   void body(global const uint *in, global uint *out, local uint *mine)
 ///
-/// which reads and writes eight words.
+/// which reads and writes eight words; the four local ones are its own.
 std::string writeRandomProgram(uint64_t Seed);
 
 #endif // KCLC_TEST_UNIT_PROGRAMS_RANDOMPROGRAM_H
