@@ -47,6 +47,7 @@ struct Program {
   /// that a wave covers: C0 + C1 i + C2 j.
   struct Plane {
     float C0 = 0, C1 = 0, C2 = 0;
+    float at(float I, float J) const { return C0 + C1 * I + C2 * J; }
   };
   std::vector<Plane> Triangle;
 

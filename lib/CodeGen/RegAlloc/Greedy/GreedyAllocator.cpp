@@ -117,6 +117,10 @@ void KGPURAGreedy::reserveRegisters() {
   RegLimits.SinglePool = KGPU::tryEnableSinglePool(*TM, M);
   RegLimits.BudgetComps = Budget ? 4 * Budget : 192;
 
+  // Shaders find their inputs in registers that others may take later.
+  const bool IsShader = !KGPUModuleInfo::isModuleCLKernel(M);
+  if (RegLimits.BudgetComps < 192 || IsShader)
+    defineInputsFirst();
   if (RegLimits.BudgetComps < 192)
     leaveGivenRegisters();
 
@@ -330,15 +334,19 @@ void KGPURAGreedy::leaveGivenRegister(Register Given) {
       enqueue(Piece->reg());
 }
 
-/// With few registers, those in which values arrive have to serve others, too.
-void KGPURAGreedy::leaveGivenRegisters() {
+/// The values are there from the start, whatever the scheduler put first.
+void KGPURAGreedy::defineInputsFirst() {
   MachineBasicBlock &Entry = MF->front();
-  // The values are there from the start, whatever the scheduler put first.
   for (MachineInstr &MI : make_early_inc_range(Entry))
     if (KGPUInstrInfo::isFakeMove(MI) && &MI != &Entry.front()) {
       Entry.splice(Entry.begin(), &Entry, MI.getIterator());
       LIS->handleMove(MI);
     }
+}
+
+/// With few registers, those in which values arrive have to serve others, too.
+void KGPURAGreedy::leaveGivenRegisters() {
+  MachineBasicBlock &Entry = MF->front();
   const auto Arrived = find_if_not(Entry, KGPUInstrInfo::isFakeMove);
   const MCInstrDesc &Copy = TM->getInstrInfo()->get(TargetOpcode::COPY);
   for (MachineInstr &MI : make_range(Entry.begin(), Arrived))

@@ -94,6 +94,7 @@ private:
   LiveInterval *dequeue();
   void allocateSingle(LiveInterval &LI);
   void leaveGivenRegister(Register Given);
+  void defineInputsFirst();
   void leaveGivenRegisters();
   MCRegister tryAssign(LiveInterval &LI);
   /// The first register of the class's order that is free for so long, or 0.

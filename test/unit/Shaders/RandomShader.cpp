@@ -1,0 +1,482 @@
+#include "RandomShader.h"
+#include <cstring>
+
+//===----------------------------------------------------------------------===//
+// Statements
+//===----------------------------------------------------------------------===//
+
+namespace {
+struct BinaryOperation {
+  const char *Text; ///< $A, $B and $R stand for operands and result
+  uint32_t (*Compute)(uint32_t, uint32_t);
+};
+} // namespace
+
+// Floats hold small numbers, which every order of operations keeps exact.
+static const BinaryOperation Operations[] = {
+    {"$R = add i32 $A, $B", [](uint32_t A, uint32_t B) { return A + B; }},
+    {"$R = sub i32 $A, $B", [](uint32_t A, uint32_t B) { return A - B; }},
+    {"$R = mul i32 $A, $B", [](uint32_t A, uint32_t B) { return A * B; }},
+    {"$R = and i32 $A, $B", [](uint32_t A, uint32_t B) { return A & B; }},
+    {"$R = or i32 $A, $B", [](uint32_t A, uint32_t B) { return A | B; }},
+    {"$R = xor i32 $A, $B", [](uint32_t A, uint32_t B) { return A ^ B; }},
+    {"$R.b = and i32 $B, 31\n  $R = shl i32 $A, $R.b",
+     [](uint32_t A, uint32_t B) { return A << (B & 31); }},
+    {"$R.b = and i32 $B, 31\n  $R = lshr i32 $A, $R.b",
+     [](uint32_t A, uint32_t B) { return A >> (B & 31); }},
+    {"$R.c = icmp slt i32 $A, $B\n  $R = select i1 $R.c, i32 $A, i32 $B",
+     [](uint32_t A, uint32_t B) { return int(A) < int(B) ? A : B; }},
+    {"$R.a = and i32 $A, 2047\n  $R.b = and i32 $B, 2047\n"
+     "  $R.x = uitofp i32 $R.a to float\n  $R.y = uitofp i32 $R.b to float\n"
+     "  $R.z = fmul float $R.x, $R.y\n  $R.w = fadd float $R.z, $R.x\n"
+     "  $R = fptoui float $R.w to i32",
+     [](uint32_t A, uint32_t B) { return (A & 2047) * ((B & 2047) + 1); }},
+};
+constexpr unsigned NumOperations = sizeof Operations / sizeof *Operations;
+
+RandomShader::RandomShader(unsigned Seed, bool IsPixel)
+    : IsPixel(IsPixel), Random(Seed) {
+  auto Fill = [&](std::vector<Interface> &List, const char *Name,
+                  unsigned Count) {
+    for (unsigned N = 0; N != Count; ++N)
+      List.push_back({Name + std::to_string(N), 1 + pick(4), pick(2) != 0});
+  };
+  Fill(Inputs, "in", 1 + pick(6));
+  Fill(Outputs, "out", 1 + pick(IsPixel ? 4 : 8));
+  NumVariables = pick(4) ? 3 + pick(6) : 40;
+  for (unsigned N = 0; N != NumVariables; ++N) {
+    Statement First = makeStatement(0);
+    First.What = pick(4) ? Statement::Input : Statement::Constant;
+    First.To = N;
+    First.Number = First.What == Statement::Input ? pickSlot(Inputs) : Random();
+    Program.push_back(First);
+  }
+  // What nobody has written has no value to compare.
+  writeOutputs(/*All=*/true);
+  for (unsigned N = 2 + pick(4); N--;)
+    for (Statement &S : makeBlock(2))
+      Program.push_back(std::move(S));
+  writeOutputs(/*All=*/false);
+}
+
+void RandomShader::writeOutputs(bool All) {
+  for (unsigned Location = 0; Location != Outputs.size(); ++Location)
+    for (unsigned C = 0; C != Outputs[Location].NumComponents; ++C) {
+      if (!All && !pick(2))
+        continue;
+      Statement S;
+      S.What = Statement::Output;
+      S.A = pick(NumVariables);
+      S.Number = 4 * Location + C;
+      Program.push_back(S);
+    }
+}
+
+uint32_t RandomShader::pickSlot(const std::vector<Interface> &List) {
+  const unsigned Location = pick(List.size());
+  return 4 * Location + pick(List[Location].NumComponents);
+}
+
+std::vector<Statement> RandomShader::makeBlock(unsigned Depth) {
+  std::vector<Statement> Block;
+  for (unsigned N = 1 + pick(6); N--;)
+    Block.push_back(makeStatement(Depth));
+  return Block;
+}
+
+Statement RandomShader::makeStatement(unsigned Depth) {
+  Statement S;
+  S.To = pick(NumVariables);
+  S.A = pick(NumVariables);
+  S.B = pick(NumVariables);
+  S.Operation = pick(NumOperations);
+  S.Number = Random();
+  const unsigned Choice = pick(20);
+  if (Choice < 3) {
+    S.What = Statement::Input;
+    S.Number = pickSlot(Inputs);
+  } else if (Choice < 5) {
+    S.What = Statement::BufferRow;
+    S.Number = pick(4);
+  } else if (Choice < 7) {
+    S.What = Statement::Output;
+    S.Number = pickSlot(Outputs);
+  } else if (Choice < 8) {
+    S.What = Statement::AnyOutput;
+    S.Number = pick(Outputs.size());
+  } else if (Choice < 9 && IsPixel) {
+    S.What = Statement::Discard;
+  } else if (Choice < 13 && Depth) {
+    S.What = Choice < 11 ? Statement::If : Statement::Loop;
+    S.Number = pick(32);
+    S.Body = makeBlock(Depth - 1);
+    if (pick(2))
+      S.Else = makeBlock(Depth - 1);
+  }
+  return S;
+}
+
+//===----------------------------------------------------------------------===//
+// Results
+//===----------------------------------------------------------------------===//
+
+constexpr uint32_t DiscardMask = 0x15;
+
+namespace {
+class Interpreter {
+public:
+  Interpreter(const std::vector<Interface> &Outputs, RandomShader::Lane &L,
+              const std::vector<uint32_t> &Buffer, unsigned NumVariables)
+      : Outputs(Outputs), L(L), Buffer(Buffer), V(NumVariables) {}
+
+  void run(const std::vector<Statement> &Block) {
+    for (const Statement &S : Block)
+      run(S);
+  }
+
+private:
+  void run(const Statement &S);
+
+  const std::vector<Interface> &Outputs;
+  RandomShader::Lane &L;
+  const std::vector<uint32_t> &Buffer;
+  std::vector<uint32_t> V;
+};
+} // namespace
+
+void Interpreter::run(const Statement &S) {
+  switch (S.What) {
+  case Statement::Binary:
+    V[S.To] = Operations[S.Operation].Compute(V[S.A], V[S.B]);
+    return;
+  case Statement::Constant:
+    V[S.To] = S.Number;
+    return;
+  case Statement::Input:
+    V[S.To] = L.Inputs[S.Number];
+    return;
+  case Statement::BufferRow:
+    V[S.To] = Buffer[4 * (V[S.A] % RandomShader::NumRows) + S.Number];
+    return;
+  case Statement::If:
+    return run(V[S.A] >> S.Number & 1 ? S.Body : S.Else);
+  case Statement::Loop:
+    for (unsigned N = 1 + V[S.A] % 4; N--;)
+      run(S.Body);
+    return;
+  case Statement::Output:
+    L.Outputs[S.Number] = V[S.A];
+    return;
+  case Statement::AnyOutput:
+    L.Outputs[4 * S.Number + V[S.A] % Outputs[S.Number].NumComponents] = V[S.B];
+    return;
+  case Statement::Discard:
+    L.IsDiscarded |= !(V[S.A] & DiscardMask);
+    return;
+  }
+}
+
+void RandomShader::run(Lane &L, const std::vector<uint32_t> &Buffer) const {
+  L.Outputs.assign(4 * Outputs.size(), 0);
+  Interpreter(Outputs, L, Buffer, NumVariables).run(Program);
+}
+
+//===----------------------------------------------------------------------===//
+// Text
+//===----------------------------------------------------------------------===//
+
+static std::string getType(const Interface &I) {
+  const std::string Scalar = I.IsFloat ? "float" : "i32";
+  return I.NumComponents == 1
+             ? Scalar
+             : "<" + std::to_string(I.NumComponents) + " x " + Scalar + ">";
+}
+
+static std::string getSuffix(const Interface &I) {
+  return (I.NumComponents == 1 ? "" : "v" + std::to_string(I.NumComponents)) +
+         (I.IsFloat ? "f32" : "i32");
+}
+
+namespace {
+class Writer {
+public:
+  Writer(const RandomShader &Shader, unsigned NumVariables)
+      : Shader(Shader), V(NumVariables, "0") {}
+
+  std::string write(const std::vector<Statement> &Program);
+
+private:
+  void write(const Statement &S);
+  void writeBlock(const std::vector<Statement> &Block) {
+    for (const Statement &S : Block)
+      write(S);
+  }
+  void writeIf(const Statement &S);
+  void writeLoop(const Statement &S);
+  void writeInput(const Statement &S);
+  void writeOutput(unsigned Location, const std::string &Component,
+                   const std::string &Value);
+
+  std::string next() { return "%v" + std::to_string(++Names); }
+  /// A new value from \p Text, in which "$R" stands for it.
+  std::string add(std::string Text, const std::string &A = "",
+                  const std::string &B = "");
+  void startBlock(const std::string &Label) {
+    Code += Label + ":\n";
+    Block = "%" + Label;
+  }
+  void join(const std::vector<std::string> &First, const std::string &FirstFrom,
+            const std::vector<std::string> &Second,
+            const std::string &SecondFrom);
+
+  const RandomShader &Shader;
+  std::vector<std::string> V; ///< what each variable is now
+  std::string Code, Block = "%entry";
+  unsigned Names = 0;
+};
+} // namespace
+
+static void replace(std::string &Text, const char *What,
+                    const std::string &By) {
+  for (size_t At = 0; (At = Text.find(What, At)) != std::string::npos;
+       At += By.size())
+    Text.replace(At, std::strlen(What), By);
+}
+
+std::string Writer::add(std::string Text, const std::string &A,
+                        const std::string &B) {
+  const std::string Result = next();
+  replace(Text, "$A", A);
+  replace(Text, "$B", B);
+  replace(Text, "$R", Result);
+  Code += "  " + Text + "\n";
+  return Result;
+}
+
+void Writer::join(const std::vector<std::string> &First,
+                  const std::string &FirstFrom,
+                  const std::vector<std::string> &Second,
+                  const std::string &SecondFrom) {
+  for (size_t N = 0; N != V.size(); ++N)
+    V[N] = First[N] == Second[N]
+               ? First[N]
+               : add("$R = phi i32 [ " + First[N] + ", " + FirstFrom +
+                     " ], [ " + Second[N] + ", " + SecondFrom + " ]");
+}
+
+void Writer::writeIf(const Statement &S) {
+  const std::string Id = std::to_string(++Names);
+  const std::string Bit =
+      add("$R = lshr i32 $A, " + std::to_string(S.Number), V[S.A]);
+  const std::string Condition = add("$R = trunc i32 $A to i1", Bit);
+  Code += "  br i1 " + Condition + ", label %then" + Id + ", label %else" + Id +
+          "\n";
+  const std::vector<std::string> Before = V;
+  startBlock("then" + Id);
+  writeBlock(S.Body);
+  Code += "  br label %end" + Id + "\n";
+  const std::vector<std::string> Then = std::exchange(V, Before);
+  const std::string ThenBlock = Block;
+  startBlock("else" + Id);
+  writeBlock(S.Else);
+  Code += "  br label %end" + Id + "\n";
+  const std::vector<std::string> Else = V;
+  const std::string ElseBlock = Block;
+  startBlock("end" + Id);
+  join(Then, ThenBlock, Else, ElseBlock);
+}
+
+void Writer::writeLoop(const Statement &S) {
+  const std::string Id = std::to_string(++Names);
+  const std::string Last = add("$R = and i32 $A, 3", V[S.A]);
+  const std::vector<std::string> Before = V;
+  const std::string From = Block, Counter = "%i" + Id;
+  Code += "  br label %loop" + Id + "\n";
+  std::string Outside = std::move(Code);
+  Code.clear();
+  startBlock("loop" + Id);
+  const std::string Label = std::exchange(Code, "");
+  std::vector<std::string> Phis;
+  for (std::string &Value : V)
+    Phis.push_back(Value = next());
+  writeBlock(S.Body);
+  Outside += Label + "  " + Counter + " = phi i32 [ 0, " + From + " ], [ " +
+             Counter + ".next, " + Block + " ]\n";
+  for (size_t N = 0; N != V.size(); ++N)
+    Outside += "  " + Phis[N] + " = phi i32 [ " + Before[N] + ", " + From +
+               " ], [ " + V[N] + ", " + Block + " ]\n";
+  Code = Outside + Code + "  " + Counter + ".next = add i32 " + Counter +
+         ", 1\n  " + Counter + ".more = icmp ult i32 " + Counter + ", " + Last +
+         "\n  br i1 " + Counter + ".more, label %loop" + Id + ", label %done" +
+         Id + "\n";
+  startBlock("done" + Id);
+}
+
+void Writer::writeInput(const Statement &S) {
+  const unsigned Location = S.Number / 4, Component = S.Number % 4;
+  const Interface &In = Shader.Inputs[Location];
+  if (Shader.IsPixel) {
+    // Integers have the same value in the whole triangle.
+    const std::string Value =
+        add("$R = call float @llvm.kgpu.interp.f32(i32 " +
+            std::string(In.IsFloat ? "2" : "0") + ", i32 " +
+            std::to_string(S.Number) + ", i32 0, <2 x float> %ij)");
+    V[S.To] = add("$R = bitcast float $A to i32", Value);
+    return;
+  }
+  const std::string Scalar = In.IsFloat ? "float" : "i32";
+  const std::string Value =
+      add("$R = call " + Scalar + " @llvm.kgpu.global." +
+          (In.IsFloat ? "fget.reg.f32.p0" : "iget.reg.i32.p0") + getSuffix(In) +
+          "(" + getType(In) + "* @" + In.Name + ", i32 " +
+          std::to_string(Component) + ", i32 1)");
+  V[S.To] = In.IsFloat ? add("$R = bitcast float $A to i32", Value) : Value;
+}
+
+void Writer::writeOutput(unsigned Location, const std::string &Component,
+                         const std::string &Value) {
+  const Interface &Out = Shader.Outputs[Location];
+  std::string Written = "i32 " + Value;
+  if (Out.IsFloat)
+    Written = "float " + add("$R = bitcast i32 $A to float", Value);
+  Code += "  call void @llvm.kgpu.global." +
+          std::string(Out.IsFloat ? "f" : "i") + "set.reg.p0" + getSuffix(Out) +
+          (Out.IsFloat ? ".f32(" : ".i32(") + getType(Out) + "* @" + Out.Name +
+          ", " + Written + ", i32 " + Component + ", i32 1)\n";
+}
+
+void Writer::write(const Statement &S) {
+  switch (S.What) {
+  case Statement::Binary:
+    V[S.To] = add(Operations[S.Operation].Text, V[S.A], V[S.B]);
+    return;
+  case Statement::Constant:
+    V[S.To] = std::to_string(int32_t(S.Number));
+    return;
+  case Statement::Input:
+    return writeInput(S);
+  case Statement::BufferRow: {
+    const std::string Row =
+        add("$R = and i32 $A, " + std::to_string(RandomShader::NumRows - 1),
+            V[S.A]);
+    const std::string Words =
+        add("$R = call <4 x i32> @llvm.kgpu.ldc.v4i32(i32 0, i32 -1, i32 0, "
+            "i32 $A, i32 0, i32 0)",
+            Row);
+    V[S.To] =
+        add("$R = extractelement <4 x i32> $A, i32 " + std::to_string(S.Number),
+            Words);
+    return;
+  }
+  case Statement::If:
+    return writeIf(S);
+  case Statement::Loop:
+    return writeLoop(S);
+  case Statement::Output:
+    return writeOutput(S.Number / 4, std::to_string(S.Number % 4), V[S.A]);
+  case Statement::AnyOutput: {
+    const std::string Component =
+        add("$R = urem i32 $A, " +
+                std::to_string(Shader.Outputs[S.Number].NumComponents),
+            V[S.A]);
+    return writeOutput(S.Number, Component, V[S.B]);
+  }
+  case Statement::Discard: {
+    const std::string Bits =
+        add("$R = and i32 $A, " + std::to_string(DiscardMask), V[S.A]);
+    Code += "  call void @llvm.kgpu.kill(i1 " +
+            add("$R = icmp eq i32 $A, 0", Bits) + ")\n";
+    return;
+  }
+  }
+}
+
+std::string Writer::write(const std::vector<Statement> &Program) {
+  if (Shader.IsPixel)
+    Code = "  %ij = call <2 x float> "
+           "@llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>* @ij, "
+           "i32 0, i32 2)\n";
+  writeBlock(Program);
+  return Code;
+}
+
+/// The record of a symbol that lives in registers or only in a slot.
+static std::string getRecord(const std::string &Type, const std::string &Name,
+                             unsigned Category, unsigned NumComponents,
+                             uint64_t RegisterWord, unsigned Usage,
+                             bool IsFloat) {
+  static constexpr unsigned Types[2][4] = {{4, 22, 23, 24}, {8, 35, 36, 36}};
+  return "!{" + Type + "* @" + Name + ", i32 " + std::to_string(Category) +
+         ", i32 " + std::to_string(NumComponents) + ", i64 " +
+         std::to_string(RegisterWord) + ", i32 " +
+         std::to_string(Types[IsFloat][NumComponents - 1] + 256 * Usage) +
+         ", i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}";
+}
+
+std::string RandomShader::getText() const {
+  enum {
+    Attribute = 2,
+    Varying = 3,
+    BuiltinInput = 4,
+    BuiltinOutput = 5,
+    Interpolated = 9,
+    PerspectiveCentre = 9,
+    Colour = 32
+  };
+  std::string Text =
+      "target datalayout = \"e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-"
+      "i16:16:16-n8:16:32\"\ntarget triple = \"kgpu\"\n"
+      "@__kstr_gShaderLang = constant <4 x i32> <i32 " +
+      std::to_string(IsPixel) + ", i32 15, i32 0, i32 0>\n";
+  std::string InputRecords, OutputRecords, Nodes, Declarations;
+  unsigned NumNodes = 0;
+  auto AddRecord = [&](std::string &List, const std::string &Record) {
+    const std::string Node = "!" + std::to_string(NumNodes++);
+    List += (List.empty() ? "" : ", ") + Node;
+    Nodes += Node + " = " + Record + "\n";
+  };
+  auto Declare = [&](const std::string &Function) {
+    if (Declarations.find(Function.substr(0, Function.find('('))) ==
+        std::string::npos)
+      Declarations += "declare " + Function + "\n";
+  };
+  if (IsPixel) {
+    Text += "@ij = external constant <2 x float>\n";
+    AddRecord(InputRecords, getRecord("<2 x float>", "ij", BuiltinInput, 2, 0,
+                                      PerspectiveCentre, true));
+    Declare("<2 x float> @llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x "
+            "float>*, i32, i32)");
+    Declare("float @llvm.kgpu.interp.f32(i32, i32, i32, <2 x float>)");
+    Declare("void @llvm.kgpu.kill(i1)");
+  }
+  Declare("<4 x i32> @llvm.kgpu.ldc.v4i32(i32, i32, i32, i32, i32, i32)");
+  for (unsigned N = 0; N != Inputs.size(); ++N) {
+    const Interface &In = Inputs[N];
+    Text += "@" + In.Name + " = external constant " + getType(In) + "\n";
+    const uint64_t Mode = IsPixel ? uint64_t(In.IsFloat ? 2 : 1) << 53 : 0;
+    AddRecord(InputRecords,
+              getRecord(getType(In), In.Name,
+                        IsPixel ? Interpolated : Attribute, In.NumComponents,
+                        4 * N | Mode, 0, In.IsFloat));
+    if (!IsPixel)
+      Declare((In.IsFloat ? "float @llvm.kgpu.global.fget.reg.f32.p0"
+                          : "i32 @llvm.kgpu.global.iget.reg.i32.p0") +
+              getSuffix(In) + "(" + getType(In) + "*, i32, i32)");
+  }
+  for (unsigned N = 0; N != Outputs.size(); ++N) {
+    const Interface &Out = Outputs[N];
+    Text += "@" + Out.Name + " = external global " + getType(Out) + "\n";
+    AddRecord(OutputRecords,
+              getRecord(getType(Out), Out.Name,
+                        IsPixel ? BuiltinOutput : Varying, Out.NumComponents,
+                        4 * N, IsPixel ? Colour : 0, Out.IsFloat));
+    Declare("void @llvm.kgpu.global." + std::string(Out.IsFloat ? "f" : "i") +
+            "set.reg.p0" + getSuffix(Out) + (Out.IsFloat ? ".f32(" : ".i32(") +
+            getType(Out) + "*, " + (Out.IsFloat ? "float" : "i32") +
+            ", i32, i32)");
+  }
+  return Text + "define void @main() {\nentry:\n" +
+         Writer(*this, NumVariables).write(Program) + "  ret void\n}\n" +
+         Declarations + "!kgpu.symbols.input = !{" + InputRecords +
+         "}\n!kgpu.symbols.output = !{" + OutputRecords + "}\n" + Nodes;
+}

@@ -1,0 +1,77 @@
+//===- RandomShader.h - Vertex and pixel shaders with no purpose -*- C++
+//-*-===//
+//
+// A shader has some variables of 32 bits that it fills from its inputs and from
+// a constant buffer, mixes in branches and loops, and writes to its outputs,
+// now and then several times. Its IR and its results come from the same
+// statements.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TEST_UNIT_SHADERS_RANDOMSHADER_H
+#define KCLC_TEST_UNIT_SHADERS_RANDOMSHADER_H
+
+#include <cstdint>
+#include <functional>
+#include <random>
+#include <string>
+#include <vector>
+
+/// An input or output at a location of its own.
+struct Interface {
+  std::string Name;
+  unsigned NumComponents;
+  bool IsFloat;
+};
+
+struct Statement {
+  enum Kind {
+    Binary,    ///< Variables[To] = A op B
+    Constant,  ///< Variables[To] = Number
+    Input,     ///< Variables[To] = component Number of all inputs
+    BufferRow, ///< Variables[To] = word of the row in A, component Number
+    If,        ///< by a bit of A: Body or Else
+    Loop,      ///< Body runs 1 to 4 times, by the low bits of A
+    Output,    ///< component Number of all outputs = A
+    AnyOutput, ///< output Number, component A modulo its number = B
+    Discard,   ///< where some bits of A are clear
+  };
+  Kind What = Binary;
+  unsigned To = 0, A = 0, B = 0, Operation = 0;
+  uint32_t Number = 0;
+  std::vector<Statement> Body, Else;
+};
+
+class RandomShader {
+public:
+  static constexpr unsigned NumRows = 16; ///< of constant buffer 0
+
+  RandomShader(unsigned Seed, bool IsPixel);
+
+  std::string getText() const;
+
+  /// The values of one vertex or pixel; both count components by 4 * location.
+  struct Lane {
+    std::vector<uint32_t> Inputs, Outputs;
+    bool IsDiscarded = false;
+  };
+  void run(Lane &L, const std::vector<uint32_t> &Buffer) const;
+
+  const bool IsPixel;
+  std::vector<Interface> Inputs, Outputs;
+
+private:
+  /// All components, or half of them.
+  void writeOutputs(bool All);
+  std::vector<Statement> makeBlock(unsigned Depth);
+  Statement makeStatement(unsigned Depth);
+  unsigned pick(unsigned Count) { return Random() % Count; }
+  /// A component of \p List, as its slot.
+  uint32_t pickSlot(const std::vector<Interface> &List);
+
+  std::mt19937 Random;
+  unsigned NumVariables;
+  std::vector<Statement> Program;
+};
+
+#endif // KCLC_TEST_UNIT_SHADERS_RANDOMSHADER_H
