@@ -89,7 +89,7 @@ private:
   /// Null when the entry or the record ends too early.
   bool next(PrintfArgument &A);
   CLPrintf::Status printConversion(const Conversion &C);
-  CLPrintf::Status printVector(const Conversion &C, const PrintfArgument &A);
+  CLPrintf::Status printVector(Conversion C, const PrintfArgument &A);
   CLPrintf::Status printInteger(const Conversion &C, uint64_t Bits,
                                 unsigned Size);
   CLPrintf::Status printFloat(const Conversion &C, double Value);
@@ -207,8 +207,29 @@ CLPrintf::Status RecordPrinter::printConversion(const Conversion &C) {
   return CLPrintf::BadConversion;
 }
 
-CLPrintf::Status RecordPrinter::printVector(const Conversion &C,
+/// Many programs leave the length of a vector's elements out ("%v4f"): the
+/// argument tells it.
+static StringRef getElementLength(const PrintfArgument &A) {
+  if (A.Entry->num_elements < 2)
+    return "";
+  switch (A.Value.size() / A.Entry->num_elements) {
+  case 1:
+    return "hh";
+  case 2:
+    return "h";
+  case 4:
+    return "hl";
+  case 8:
+    return "l";
+  default:
+    return "";
+  }
+}
+
+CLPrintf::Status RecordPrinter::printVector(Conversion C,
                                             const PrintfArgument &A) {
+  if (C.Length.empty())
+    C.Length = getElementLength(A);
   const unsigned Size = StringSwitch<unsigned>(C.Length)
                             .Case("hh", 1)
                             .Case("h", 2)
