@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "IR/AddressSpaces.h"
+#include "IR/AttributeWord.h"
 #include "IR/IntrinsicOperands.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
@@ -83,8 +84,11 @@ static Optional<int64_t> findAccessRange(const Value &Pointer,
 bool ConstantBufferDetection::runOnModule(Module &M) {
   bool Changed = false;
   for (Function &F : M) {
+    // Whoever starts a kernel puts the constants into registers. For blocks
+    // that other kernels start, that is nobody.
     if (F.isDeclaration() || !KGPU::isOpenclKernelFunction(F) ||
-        KGPU::hasMaxConstantSizes(F))
+        KGPU::hasMaxConstantSizes(F) ||
+        KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
       continue;
     SmallVector<KGPU::MaxConstantSize, 4> Sizes;
     for (const Argument &A : F.args()) {
