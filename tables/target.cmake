@@ -9,6 +9,8 @@ kclc_table(kclcInstructionRecords KGPUInstructions.td gen_instructions.py
            opcodes.txt)
 kclc_table(kclcMnemonics KGPUMnemonics.inc gen_mnemonics.py mnemonics.txt
            opcodes.txt)
+kclc_table(kclcAsmMatches AsmMatches.inc gen_matches.py mnemonics.txt
+           opcodes.txt)
 kclc_table(kclcRegisterNames KGPURegisterNames.inc gen_register_names.py
            registers.txt)
 kclc_table(kclcRegisterRecords KGPURegisters.td gen_registers.py registers.txt)
@@ -32,5 +34,5 @@ kclc_tblgen(subtarget KGPU.td ${REGISTERS})
 kclc_tblgen(callingconv KGPU.td ${REGISTERS})
 kclc_tblgen(instr-info KGPUInstrInfo.td ${REGISTERS} ${INSTRUCTIONS})
 add_custom_target(kclcTargetTables DEPENDS ${TABLEGEN_TABLES})
-add_dependencies(kclcTargetTables kclcFamilies kclcLayouts
+add_dependencies(kclcTargetTables kclcAsmMatches kclcFamilies kclcLayouts
                  kclcMnemonics kclcOpcodes kclcProperties kclcRegisterNames)

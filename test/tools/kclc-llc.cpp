@@ -21,6 +21,7 @@
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Target/KGPUAsmPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/Parser/KGPUAsmParser.h"
 #include "IR/KContext.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Pipeline/InitializePasses.h"
@@ -80,6 +81,7 @@ static std::unique_ptr<KGPUTargetMachine> makeTargetMachine(const Triple &TT) {
   LLVMInitializePavixTargetInfo();
   LLVMInitializePavixTargetMC();
   LLVMInitializePavixAsmPrinter();
+  LLVMInitializePavixAsmParser();
   StringRef Name = is64BitGPUTriple(TT) || TT.getArchName() == "kgpu_64"
                        ? "kgpu_64"
                        : "kgpu";

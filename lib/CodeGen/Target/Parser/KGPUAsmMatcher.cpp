@@ -1,0 +1,173 @@
+//===- KGPUAsmMatcher.cpp - The instruction that a statement names --------===//
+
+#include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
+#include "CodeGen/Target/Parser/KGPUAsmParser.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "llvm/MC/MCInst.h"
+#include "llvm/MC/MCStreamer.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+#include "AsmMatches.inc"
+
+/// What has to stand in one place of a statement.
+struct Place {
+  OperandKind Kind;
+  uint8_t MachineOperand; ///< that it becomes, from 1 on; 0: none
+};
+} // namespace
+
+/// ".f32s16" as a pair of codes.
+static Optional<int64_t> parseTypes(StringRef Suffix) {
+  if (!Suffix.consume_front("."))
+    return None;
+  const size_t Second = Suffix.find_first_of("fsu", 1);
+  const auto From = parseDatatype(Suffix.take_front(Second));
+  const auto To = parseDatatype(Suffix.substr(Second));
+  if (!From || !To)
+    return None;
+  return *From << 8 | *To;
+}
+
+static Optional<int64_t> parseComparison(StringRef Suffix) {
+  static constexpr StringLiteral Modes[] = {".lt", ".le", ".gt", ".ge",
+                                            ".eq", ".ne", ".rev"};
+  const auto *Mode = find(Modes, Suffix.lower());
+  if (Mode == std::end(Modes))
+    return None;
+  return Mode - Modes;
+}
+
+/// Constants are as good as the general registers of their width.
+static bool isOfKind(MCRegister Reg, OperandKind Kind) {
+  switch (Kind) {
+  case Full:
+    return FullRCRegClass.contains(Reg) || (Reg >= XC0_0 && Reg < XH0_0);
+  case Half:
+    return HalfRCRegClass.contains(Reg) || Reg >= XH0_0;
+  case Hardware:
+    return HWRCRegClass.contains(Reg) && Reg != HW_A1;
+  case Predicate:
+    return PredRCRegClass.contains(Reg);
+  case ConstantZero:
+    return Reg >= C0_0 && Reg <= C0_3;
+  default:
+    return Kind == RegisterOrImmediate;
+  }
+}
+
+/// The machine operand that \p O becomes there; an invalid one for a word, and
+/// nothing if it doesn't fit.
+static Optional<MCOperand> convert(const KGPUOperand &O, Place P) {
+  const auto Wrap = [](Optional<int64_t> Value) -> Optional<MCOperand> {
+    if (!Value)
+      return None;
+    return MCOperand::createImm(*Value);
+  };
+  if (O.isToken()) {
+    if (P.Kind == Types)
+      return Wrap(parseTypes(O.getToken()));
+    if (P.Kind == Compare)
+      return Wrap(parseComparison(O.getToken()));
+    if (P.Kind <= NumWords && Words[P.Kind - 1] == O.getToken())
+      return MCOperand();
+    return None;
+  }
+  if (O.isReg() && isOfKind(O.getReg(), P.Kind))
+    return MCOperand::createReg(O.getReg());
+  if (O.isImm() && (P.Kind == Immediate || P.Kind == RegisterOrImmediate))
+    return MCOperand::createImm(O.getImm());
+  return None;
+}
+
+static const KGPUOperand &get(const OperandVector &Operands, size_t N) {
+  return static_cast<const KGPUOperand &>(*Operands[N]);
+}
+
+/// The places of written operands, by the number of the machine operand.
+using MachineOrder = std::map<unsigned, unsigned>;
+
+static bool match(const OperandVector &Operands, const uint8_t *Places,
+                  MCInst &Inst, MachineOrder &Order) {
+  SmallVector<MCOperand, 8> Converted(Operands.size());
+  Order.clear();
+  for (size_t N = 1; N != Operands.size(); ++N, Places += 2) {
+    const Place P{OperandKind(Places[0]), Places[1]};
+    const auto Operand = P.Kind ? convert(get(Operands, N), P) : None;
+    if (!Operand)
+      return false;
+    Converted[N] = *Operand;
+    if (P.MachineOperand)
+      Order[P.MachineOperand] = N;
+  }
+  if (*Places)
+    return false;
+  for (const auto &[MachineOperand, N] : Order)
+    Inst.addOperand(Converted[N]);
+  return true;
+}
+
+bool KGPUAsmParser::addOperandModifiers(const MCInst &Inst,
+                                        const KGPUOperand &O, unsigned Index) {
+  const OperandMods &Mods = O.Mods;
+  bool IsFirst;
+  const unsigned Position =
+      KGPUInstrInfoBase::getISAOpdForLoc(Inst.getOpcode(), Index, &IsFirst);
+  if (!IsFirst)
+    return Mods.any() &&
+           Error(O.getStartLoc(), "Modifier are not allowed on this operand.");
+  if (Position == 0) {
+    Mod::Sat.set(InstModWord, Mods.Sat);
+    Mod::Shr.set(InstModWord, Mods.Shr);
+    Mod::Rounding.set(InstModWord, Mods.DstMode);
+    return (Mods.Repeat || Mods.SrcMod > 1 || Mods.Last) &&
+           Error(O.getStartLoc(), "Invalid dst modifiers specified.");
+  }
+  if (Position > 3)
+    return false;
+  if (Mods.Repeat)
+    Mod::SrcRpt[Position - 1].set(InstModWord, 1);
+  Mod::SrcMod[Position - 1].set(InstModWord, Mods.SrcMod);
+  return (Mods.Sat || Mods.Shr || Mods.DstMode == 1 || Mods.DstMode == 2) &&
+         Error(O.getStartLoc(), "Invalid src modifiers specified.");
+}
+
+bool KGPUAsmParser::MatchAndEmitInstruction(SMLoc Loc, unsigned &Opcode,
+                                            OperandVector &Operands,
+                                            MCStreamer &Out, uint64_t &, bool) {
+  const KGPUOperand &Name = get(Operands, 0);
+  const auto *Mnemonic = find_if(
+      Mnemonics, [&](const auto &M) { return M.Text == Name.getToken(); });
+  if (Mnemonic == std::end(Mnemonics))
+    return Error(Loc, "invalid instruction",
+                 SMRange(Name.getStartLoc(), Name.getEndLoc()));
+  const bool IsLast = Mnemonic + 1 == std::end(Mnemonics);
+  const auto *Row = &Matches[Mnemonic->FirstMatch];
+  const auto *End =
+      IsLast ? std::end(Matches) : &Matches[Mnemonic[1].FirstMatch];
+  MCInst Inst;
+  MachineOrder Order;
+  while (Row != End &&
+         !match(Operands, &::Operands[Row->FirstOperand], Inst, Order))
+    ++Row;
+  if (Row == End)
+    return Error(Loc, "invalid operand for instruction");
+
+  Inst.setLoc(Loc);
+  Inst.setOpcode(Opcode = LastGenericOpcode + 1 + Row->Opcode);
+  if (Opcode == NOP) {
+    Inst.addOperand(MCOperand::createImm(Mod::Rpt.get(InstModWord)));
+    Mod::Rpt.set(InstModWord, 0);
+  }
+  unsigned Index = 0;
+  for (const auto &[MachineOperand, N] : Order)
+    if (addOperandModifiers(Inst, get(Operands, N), Index++))
+      return true;
+  Inst.addOperand(MCOperand::createImm(InstModWord));
+  Out.emitInstruction(Inst, getSTI());
+  InstModWord = Mod::Default;
+  parseInstructionModifiers();
+  return false;
+}

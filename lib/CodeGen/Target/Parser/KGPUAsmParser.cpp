@@ -1,0 +1,200 @@
+//===- KGPUAsmParser.cpp - Statements and their operands ------------------===//
+
+#include "CodeGen/Target/Parser/KGPUAsmParser.h"
+#include "llvm/MC/MCContext.h"
+#include "llvm/MC/TargetRegistry.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+//===----------------------------------------------------------------------===//
+// In front of a mnemonic
+//===----------------------------------------------------------------------===//
+
+bool KGPUAsmParser::addInstructionModifier(StringRef Name, SMLoc Loc) {
+  const bool IsRepeat = Name.startswith("rpt");
+  if (IsRepeat || Name.startswith("nop")) {
+    unsigned Number;
+    if (Name.drop_front(3).getAsInteger(10, Number))
+      return getParser().printError(Loc, "Number required for this modifier");
+    if (Number >= (IsRepeat ? 8 : 4))
+      return getParser().printError(Loc, "Repeat or nop number too high.");
+    (IsRepeat ? Mod::Rpt : Mod::Nop).set(InstModWord, Number);
+  } else if (Name == "sy") {
+    Mod::Sync.set(InstModWord, 1);
+  } else if (Name == "ss") {
+    Mod::SyncShort.set(InstModWord, 1);
+  } else if (Name == "ul") {
+    Mod::Unlock.set(InstModWord, 1);
+  } else if (Name == "jp") {
+    Mod::JoinPoint.set(InstModWord, 1);
+  } else {
+    getParser().Warning(Loc, "unknown modifier is ignored");
+  }
+  return false;
+}
+
+void KGPUAsmParser::parseInstructionModifiers() {
+  while (getTok().is(AsmToken::EndOfStatement))
+    Lex();
+  while (getTok().is(AsmToken::LParen)) {
+    Lex();
+    StringRef Name;
+    getParser().parseIdentifier(Name);
+    if (addInstructionModifier(Name, getTok().getLoc()))
+      return;
+    if (getTok().isNot(AsmToken::RParen)) {
+      getParser().printError(getTok().getLoc(),
+                             "Incorrectly formatted instruction modifier");
+      return;
+    }
+    Lex();
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Statements
+//===----------------------------------------------------------------------===//
+
+bool KGPUAsmParser::ParseInstruction(ParseInstructionInfo &, StringRef Name,
+                                     SMLoc Loc, OperandVector &Operands) {
+  for (size_t Begin = 0; Begin != StringRef::npos;) {
+    const size_t End = Name.find('.', Begin + 1);
+    Operands.push_back(std::make_unique<KGPUOperand>(
+        Name.slice(Begin, End),
+        SMLoc::getFromPointer(Loc.getPointer() + Begin)));
+    Begin = End;
+  }
+  if (getTok().isNot(AsmToken::EndOfStatement))
+    do
+      if (parseOperand(Operands))
+        return true;
+    while (parseOptionalToken(AsmToken::Comma));
+  return parseToken(AsmToken::EndOfStatement,
+                    "unexpected token in argument list");
+}
+
+//===----------------------------------------------------------------------===//
+// Operands
+//===----------------------------------------------------------------------===//
+
+OperandMatchResultTy KGPUAsmParser::tryParseRegister(unsigned &Reg,
+                                                     SMLoc &Start, SMLoc &End) {
+  Start = getTok().getLoc();
+  Reg = getTok().is(AsmToken::Identifier)
+            ? parseRegisterName(getTok().getString())
+            : MCRegister();
+  if (!Reg)
+    return MatchOperand_NoMatch;
+  Lex();
+  End = getTok().getLoc();
+  return MatchOperand_Success;
+}
+
+bool KGPUAsmParser::ParseRegister(unsigned &Reg, SMLoc &Start, SMLoc &End) {
+  return tryParseRegister(Reg, Start, End) != MatchOperand_Success;
+}
+
+/// Behind the first parenthesis.
+bool KGPUAsmParser::parseOperandModifiers(OperandMods &Mods) {
+  do {
+    StringRef Name;
+    if (getParser().parseIdentifier(Name))
+      return TokError("modifier expected");
+    if (!Mods.add(Name))
+      return TokError("Unknown modifier");
+    if (parseToken(AsmToken::RParen, "Incorrectly formatted operand modifier"))
+      return true;
+  } while (parseOptionalToken(AsmToken::LParen));
+  return false;
+}
+
+bool KGPUAsmParser::parseParenthesisedNumber(OperandVector &Operands) {
+  return parseExpression(Operands, OperandMods()) ||
+         parseToken(AsmToken::RParen, "Missing closing parenthesis on operand");
+}
+
+static SMLoc getEndBefore(const AsmToken &Next) {
+  return SMLoc::getFromPointer(Next.getLoc().getPointer() - 1);
+}
+
+bool KGPUAsmParser::parseExpression(OperandVector &Operands,
+                                    const OperandMods &Mods) {
+  const SMLoc Start = getTok().getLoc();
+  const MCExpr *Value;
+  if (getParser().parseExpression(Value))
+    return true;
+  Operands.push_back(std::make_unique<KGPUOperand>(
+      *Value, Start, getEndBefore(getTok()), Mods));
+  return false;
+}
+
+/// Behind "#" or "$". A zero with a minus stands for the sign bit alone.
+bool KGPUAsmParser::parseImmediate(OperandVector &Operands,
+                                   const OperandMods &Mods) {
+  const SMLoc Start = getTok().getLoc();
+  Lex();
+  if (getTok().is(AsmToken::Colon))
+    return TokError("number expected");
+  const bool IsNegative = getTok().is(AsmToken::Minus);
+  const MCExpr *Value;
+  if (getParser().parseExpression(Value))
+    return true;
+  int64_t Number;
+  if (IsNegative && Value->evaluateAsAbsolute(Number) && !uint32_t(Number))
+    Value = MCConstantExpr::create(INT32_MIN, getContext());
+  Operands.push_back(std::make_unique<KGPUOperand>(
+      *Value, Start, getEndBefore(getTok()), Mods));
+  return false;
+}
+
+bool KGPUAsmParser::parseOperand(OperandVector &Operands) {
+  OperandMods Mods;
+  if (parseOptionalToken(AsmToken::LParen)) {
+    if (getTok().is(AsmToken::Integer) || getTok().is(AsmToken::Real) ||
+        getTok().is(AsmToken::Dot))
+      return parseParenthesisedNumber(Operands);
+    if (getTok().isNot(AsmToken::Identifier) &&
+        getTok().isNot(AsmToken::String))
+      return TokError("unexpected token in operand");
+    if (parseOperandModifiers(Mods))
+      return true;
+  } else if (parseOptionalToken(AsmToken::Exclaim)) {
+    Mods.SrcMod = 1;
+  }
+
+  switch (getTok().getKind()) {
+  case AsmToken::Hash:
+  case AsmToken::Dollar:
+    return parseImmediate(Operands, Mods);
+  case AsmToken::Identifier: {
+    unsigned Reg;
+    SMLoc Start, End;
+    if (tryParseRegister(Reg, Start, End) == MatchOperand_Success) {
+      Operands.push_back(std::make_unique<KGPUOperand>(Reg, Start, End, Mods));
+      return false;
+    }
+    return parseExpression(Operands, Mods);
+  }
+  case AsmToken::String:
+  case AsmToken::Integer:
+  case AsmToken::Real:
+  case AsmToken::LParen:
+  case AsmToken::Dot:
+    return parseExpression(Operands, Mods);
+  default:
+    return TokError("unexpected token in operand");
+  }
+}
+
+void LLVMInitializePavixAsmParser() {
+  for (const Target &T : TargetRegistry::targets())
+    if (StringRef(T.getBackendName()) == "KGPU")
+      TargetRegistry::RegisterMCAsmParser(
+          const_cast<Target &>(T),
+          [](const MCSubtargetInfo &STI, MCAsmParser &Parser,
+             const MCInstrInfo &MII,
+             const MCTargetOptions &Options) -> MCTargetAsmParser * {
+            return new KGPUAsmParser(STI, Parser, MII, Options);
+          });
+}

@@ -1,0 +1,69 @@
+//===- KGPUAsmParser.h - Reads what the instruction printer writes -*- C++ -*-//
+//
+// The parser that the infrastructure asks for when it has to assemble inline
+// assembly on its way into a listing. Programs have theirs assembled by the
+// component Assembly, whose language is another one. There is no way to write
+// the address of a load or store here.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_TARGET_PARSER_KGPUASMPARSER_H
+#define KCLC_CODEGEN_TARGET_PARSER_KGPUASMPARSER_H
+
+#include "CodeGen/Target/ModifierWord.h"
+#include "CodeGen/Target/Parser/KGPUOperand.h"
+#include "llvm/MC/MCParser/MCTargetAsmParser.h"
+
+namespace llvm {
+
+class KGPUAsmParser : public MCTargetAsmParser {
+public:
+  KGPUAsmParser(const MCSubtargetInfo &STI, MCAsmParser &Parser,
+                const MCInstrInfo &MII, const MCTargetOptions &Options)
+      : MCTargetAsmParser(Options, STI, MII) {
+    MCAsmParserExtension::Initialize(Parser);
+  }
+
+  bool ParseRegister(unsigned &Reg, SMLoc &Start, SMLoc &End) override;
+  OperandMatchResultTy tryParseRegister(unsigned &Reg, SMLoc &Start,
+                                        SMLoc &End) override;
+  bool ParseInstruction(ParseInstructionInfo &Info, StringRef Name, SMLoc Loc,
+                        OperandVector &Operands) override;
+  /// There are no directives of our own.
+  bool ParseDirective(AsmToken) override { return false; }
+  bool MatchAndEmitInstruction(SMLoc Loc, unsigned &Opcode,
+                               OperandVector &Operands, MCStreamer &Out,
+                               uint64_t &ErrorInfo,
+                               bool MatchingInlineAsm) override;
+
+  /// Only for assembly in the style of another compiler.
+  void convertToMapAndConstraints(unsigned, const OperandVector &) override {}
+
+  // The infrastructure knows no statement that begins with a parenthesis, so
+  // what stands in front of a mnemonic is read where a statement may begin.
+  void onBeginOfFile() override { parseInstructionModifiers(); }
+  void onLabelParsed(MCSymbol *) override { parseInstructionModifiers(); }
+
+private:
+  void parseInstructionModifiers();
+  bool addInstructionModifier(StringRef Name, SMLoc Loc);
+
+  bool parseOperand(OperandVector &Operands);
+  bool parseOperandModifiers(OperandMods &Mods);
+  bool parseParenthesisedNumber(OperandVector &Operands);
+  bool parseImmediate(OperandVector &Operands, const OperandMods &Mods);
+  bool parseExpression(OperandVector &Operands, const OperandMods &Mods);
+
+  bool addOperandModifiers(const MCInst &Inst, const KGPUOperand &O,
+                           unsigned Index);
+
+  /// The modifiers of the statement being read.
+  uint64_t InstModWord = Mod::Default;
+};
+
+} // namespace llvm
+
+/// Gives both targets this parser. Idempotent.
+void LLVMInitializePavixAsmParser();
+
+#endif // KCLC_CODEGEN_TARGET_PARSER_KGPUASMPARSER_H

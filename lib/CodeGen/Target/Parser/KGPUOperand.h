@@ -1,0 +1,80 @@
+//===- KGPUOperand.h - A parsed piece of a statement ------------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_TARGET_PARSER_KGPUOPERAND_H
+#define KCLC_CODEGEN_TARGET_PARSER_KGPUOPERAND_H
+
+#include "llvm/ADT/Optional.h"
+#include "llvm/ADT/StringRef.h"
+#include "llvm/MC/MCExpr.h"
+#include "llvm/MC/MCParser/MCParsedAsmOperand.h"
+#include "llvm/MC/MCRegister.h"
+#include "llvm/Support/SMLoc.h"
+
+namespace llvm {
+
+/// What stands in parentheses in front of an operand.
+struct OperandMods {
+  bool Repeat = false, Last = false, Sat = false, Shr = false;
+  unsigned DstMode = 0, SrcMod = 0;
+
+  /// False if there is no modifier \p Name.
+  bool add(StringRef Name);
+  bool any() const { return Repeat || Last || Sat || Shr || DstMode || SrcMod; }
+};
+
+class KGPUOperand : public MCParsedAsmOperand {
+public:
+  enum KindTy {
+    k_Token, ///< the mnemonic and its suffixes
+    k_Immediate,
+    k_Expression, ///< a value that is not known yet
+    k_Register
+  };
+
+  KGPUOperand(StringRef Text, SMLoc Loc)
+      : Kind(k_Token), StartLoc(Loc), EndLoc(Loc), Text(Text) {}
+  KGPUOperand(MCRegister Reg, SMLoc Start, SMLoc End, const OperandMods &Mods)
+      : Kind(k_Register), StartLoc(Start), EndLoc(End), Mods(Mods), Reg(Reg) {}
+  KGPUOperand(const MCExpr &Value, SMLoc Start, SMLoc End,
+              const OperandMods &Mods)
+      : Kind(k_Expression), StartLoc(Start), EndLoc(End), Mods(Mods),
+        Expression(&Value) {
+    if (Value.evaluateAsAbsolute(Imm))
+      Kind = k_Immediate;
+  }
+
+  bool isToken() const override { return Kind == k_Token; }
+  bool isImm() const override { return Kind == k_Immediate; }
+  bool isReg() const override { return Kind == k_Register; }
+  bool isMem() const override { return false; }
+  unsigned getReg() const override { return Reg; }
+  int64_t getImm() const { return Imm; }
+  StringRef getToken() const { return Text; }
+  SMLoc getStartLoc() const override { return StartLoc; }
+  SMLoc getEndLoc() const override { return EndLoc; }
+  void print(raw_ostream &OS) const override;
+
+private:
+  KindTy Kind;
+  SMLoc StartLoc, EndLoc;
+
+public:
+  const OperandMods Mods;
+
+private:
+  StringRef Text;
+  MCRegister Reg;
+  int64_t Imm = 0;
+  const MCExpr *Expression = nullptr;
+};
+
+namespace KGPU {
+/// The register that the instruction printer calls so; letter case is ignored.
+MCRegister parseRegisterName(StringRef Name);
+/// The code of a data type, as conversions have it.
+Optional<unsigned> parseDatatype(StringRef Name);
+} // namespace KGPU
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_TARGET_PARSER_KGPUOPERAND_H
