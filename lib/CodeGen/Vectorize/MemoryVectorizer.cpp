@@ -40,6 +40,8 @@ private:
   bool isCandidate(const MachineInstr &MI) const;
   void joinNeighbours(ArrayRef<MachineInstr *> Loads);
   void join(ArrayRef<Load> Lanes);
+  bool hasFixedPlace(Register Reg) const;
+  void replace(MachineInstr &Load, Register Result);
 
   MachineRegisterInfo *MRI;
   const TargetInstrInfo *TII;
@@ -94,6 +96,24 @@ static bool haveSameBase(MachineInstr &A, MachineInstr &B) {
   return getOffset(A).isImm() && getOffset(B).isImm();
 }
 
+/// Whether an indexed access finds \p Reg by its place in a vector.
+bool MemoryVectorizer::hasFixedPlace(Register Reg) const {
+  return any_of(MRI->use_nodbg_instructions(Reg), [](const MachineInstr &MI) {
+    return KGPUInstrInfo::isExtendRegUseInstruction(MI);
+  });
+}
+
+/// Lets the users of \p Load read \p Result.
+void MemoryVectorizer::replace(MachineInstr &Load, Register Result) {
+  const Register Old = Load.getOperand(0).getReg();
+  if (hasFixedPlace(Old))
+    BuildMI(*Load.getParent(), Load, Load.getDebugLoc(),
+            TII->get(TargetOpcode::COPY), Old)
+        .addReg(Result);
+  else
+    MRI->replaceRegWith(Old, Result);
+}
+
 /// Replaces the loads by one at the place of the first.
 void MemoryVectorizer::join(ArrayRef<Load> Lanes) {
   MachineInstr &First = *std::min_element(Lanes.begin(), Lanes.end(),
@@ -135,7 +155,7 @@ void MemoryVectorizer::join(ArrayRef<Load> Lanes) {
     KGPURI::setRegHint(*MRI, Results.front(), KGPURI::RegMustVec,
                        Results.size());
     for (unsigned I = 0; I < Lanes.size(); ++I)
-      MRI->replaceRegWith(Lanes[I].MI->getOperand(0).getReg(), Results[I]);
+      replace(*Lanes[I].MI, Results[I]);
   }
   for (const Load &Lane : Lanes)
     Lane.MI->eraseFromParent();

@@ -266,3 +266,17 @@ void body(global const uint *in, global uint *out, local uint *mine) {
 )",
                  makeInput());
 }
+
+// Elements of one load have their places in two vectors.
+TEST(Programs, VectorsThatShareALoad) {
+  compareResults(R"(
+void body(global const uint *in, global uint *out, local uint *mine) {
+  for (uint i = 0; i != 8; ++i)
+    out[i] = 0;
+  uint2 a = shuffle(vload4(0, in), (uint2)(in[5], 2));
+  uint4 b = shuffle2(vload2(0, in), vload2(1, in), vload4(1, in));
+  out[5] = a.x ^ b.x;
+}
+)",
+                 makeInput());
+}
