@@ -113,6 +113,31 @@ public:
     return !BaseGlobal && Scale <= 1 && isInt<13>(Offset);
   }
 
+  // Instructions that make one register of an address.
+  InstructionCost getScalingFactorCost(Type *, GlobalValue *, int64_t,
+                                       bool HasBaseRegister, int64_t Scale,
+                                       unsigned) const {
+    return (HasBaseRegister && Scale != 0) + 2 * (Scale < 0);
+  }
+
+  // Constants are operands, if not as immediates, then from constant registers.
+  bool isLegalAddImmediate(int64_t Value) const { return isInt<32>(Value); }
+  bool isLegalICmpImmediate(int64_t Value) const { return isInt<32>(Value); }
+
+  // A comparison with zero costs as much as one with any other value.
+  bool canMacroFuseCmp() const { return true; }
+
+  // What a loop executes counts first: there are registers enough.
+  bool isNumRegsMajorCostOfLSR() const { return false; }
+  bool isLSRCostLess(TTI::LSRCost &A, TTI::LSRCost &B) const {
+    const auto Rank = [](const TTI::LSRCost &C) {
+      return std::make_tuple(C.Insns + C.ScaleCost, C.NumRegs, C.AddRecCost,
+                             C.NumIVMuls, C.NumBaseAdds, C.ImmCost,
+                             C.SetupCost);
+    };
+    return Rank(A) < Rank(B);
+  }
+
   void getUnrollingPreferences(Loop *L, ScalarEvolution &,
                                TTI::UnrollingPreferences &Preferences,
                                OptimizationRemarkEmitter *) const {
