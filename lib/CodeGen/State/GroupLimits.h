@@ -9,16 +9,10 @@
 #ifndef KCLC_CODEGEN_STATE_GROUPLIMITS_H
 #define KCLC_CODEGEN_STATE_GROUPLIMITS_H
 
-#include "llvm/ADT/Optional.h"
-
 namespace llvm {
-class Function;
 class Module;
 
 namespace KGPU {
-
-/// The work-items in each group, where \p Kernel requires a size.
-Optional<unsigned> getRequiredGroupSize(const Function &Kernel);
 
 /// The vec4 registers that every function of \p M can rely on: what its largest
 /// required group leaves, and no more than \p Budget unless that is 0.

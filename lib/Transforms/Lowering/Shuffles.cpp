@@ -10,6 +10,7 @@
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
+#include "IR/GroupSize.h"
 #include "IR/IntrinsicOperands.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/LocalLinearId.h"
@@ -122,19 +123,6 @@ Value *Shuffle::fetch(Value *Index, Value *Width, ShuffleMode Mode) {
   return E.join(Words, Data->getType());
 }
 
-/// The work-items of the largest group that \p Kernel can run in.
-static uint64_t getMaxWorkItems(const Function &Kernel) {
-  for (const Instruction &I : instructions(Kernel))
-    if (getIntrinsicID(I) == Intrinsic::opencl_reqd_work_group_size) {
-      const auto Size = [&](unsigned D) {
-        return cast<ConstantInt>(cast<CallInst>(I).getArgOperand(D))
-            ->getZExtValue();
-      };
-      return Size(0) * Size(1) * Size(2);
-    }
-  return getTargetFeatureValue(KV_MAX_WORK_GROUP_SIZE);
-}
-
 /// One word for each work-item. The lanes of a wave use it together, so one
 /// block serves all shuffles of a program.
 GlobalVariable *Shuffle::getExchange() {
@@ -142,10 +130,10 @@ GlobalVariable *Shuffle::getExchange() {
   Module &M = *E.getModule();
   if (GlobalVariable *Known = M.getGlobalVariable(Name, /*AllowInternal=*/true))
     return Known;
-  uint64_t WorkItems = 1;
+  unsigned WorkItems = 1;
   for (const Function &F : M)
     if (isOpenclKernelFunction(F) && !F.isDeclaration())
-      WorkItems = std::max(WorkItems, getMaxWorkItems(F));
+      WorkItems = std::max(WorkItems, getMaxGroupSize(F));
   // The last wave may name lanes that it does not have.
   unsigned WaveSize;
   KGPUModuleInfo::getSubgroupSize(M, WaveSize);

@@ -9,6 +9,7 @@
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
 #include "IR/AttributeWord.h"
+#include "IR/GroupSize.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/LocalLinearId.h"
@@ -198,17 +199,6 @@ static bool usesLocalMemory(const Function &F,
   return false;
 }
 
-static unsigned getLargestGroup(const Function &Kernel) {
-  for (const Instruction &I : instructions(Kernel))
-    if (KGPU::getIntrinsicID(I) == Intrinsic::opencl_reqd_work_group_size) {
-      unsigned Size = 1;
-      for (unsigned Dimension : {0, 1, 2})
-        Size *= cast<ConstantInt>(I.getOperand(Dimension))->getZExtValue();
-      return Size;
-    }
-  return getTargetFeatureValue(KV_MAX_WORK_GROUP_SIZE);
-}
-
 /// \p Ty, or a structure of \p Size bytes that starts with it.
 static Type *pad(Type &Ty, uint64_t Size, const DataLayout &DL) {
   const uint64_t Padding = Size - DL.getTypeAllocSize(&Ty).getFixedSize();
@@ -220,7 +210,7 @@ static Type *pad(Type &Ty, uint64_t Size, const DataLayout &DL) {
 }
 
 static bool moveArrays(Function &Kernel, unsigned LocalMemory) {
-  const unsigned GroupSize = getLargestGroup(Kernel);
+  const unsigned GroupSize = KGPU::getMaxGroupSize(Kernel);
   uint64_t Room = GroupSize ? LocalMemory / GroupSize : 0;
   const DataLayout &DL = Kernel.getParent()->getDataLayout();
   // With what keeps the next work-item's array at the same alignment.

@@ -4,6 +4,7 @@
 #include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/State/ModuleState.h"
 #include "IR/AttributeWord.h"
+#include "IR/GroupSize.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"

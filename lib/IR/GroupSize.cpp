@@ -1,0 +1,37 @@
+//===- GroupSize.cpp - The work-groups that a kernel runs in --------------===//
+
+#include "IR/GroupSize.h"
+#include "Chip/TargetFeatures.h"
+#include "IR/KGPUIntrinsics.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+
+using namespace llvm;
+
+Optional<std::array<unsigned, 3>>
+KGPU::getRequiredGroupExtents(const Function &Kernel) {
+  for (const Instruction &I : instructions(Kernel)) {
+    if (getIntrinsicID(I) != Intrinsic::opencl_reqd_work_group_size)
+      continue;
+    std::array<unsigned, 3> Extents;
+    for (unsigned D = 0; D < Extents.size(); ++D)
+      if (const auto *C = dyn_cast<ConstantInt>(I.getOperand(D)))
+        Extents[D] = unsigned(C->getZExtValue());
+      else
+        return None;
+    return Extents;
+  }
+  return None;
+}
+
+Optional<unsigned> KGPU::getRequiredGroupSize(const Function &Kernel) {
+  if (const auto Extents = getRequiredGroupExtents(Kernel))
+    return (*Extents)[0] * (*Extents)[1] * (*Extents)[2];
+  return None;
+}
+
+unsigned KGPU::getMaxGroupSize(const Function &Kernel) {
+  return getRequiredGroupSize(Kernel).getValueOr(
+      getTargetFeatureValue(KV_MAX_WORK_GROUP_SIZE));
+}

@@ -1,0 +1,19 @@
+//===- WorkItemRanges.h - What queries of work-items answer -----*- C++ -*-===//
+//
+// Numbers of work-items within their group are small, and some are known. That
+// makes products, divisions and addresses cheaper.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_SCALAR_WORKITEMRANGES_H
+#define KCLC_TRANSFORMS_SCALAR_WORKITEMRANGES_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+FunctionPass *createWorkItemRangesPass();
+void initializeWorkItemRangesPass(PassRegistry &);
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_SCALAR_WORKITEMRANGES_H
