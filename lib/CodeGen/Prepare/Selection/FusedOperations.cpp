@@ -7,6 +7,7 @@
 
 #include "CodeGen/Prepare/Selection/SelectionRewrites.h"
 #include "IR/KGPUIntrinsics.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
@@ -23,12 +24,17 @@ public:
   Fuser(Instruction &I, IRBuilderBase &B) : I(I), B(B) {}
   Value *fuseAdd(Value *X, Value *Y);
   Value *fuseSub(Value *X, Value *Y);
-  Value *fuseShift(Value *Shift, Value *Other);
+  /// With either operand as the shift.
+  Value *fuseShifts(Value *X, Value *Y) {
+    Value *Fused = fuseShift(X, Y);
+    return Fused ? Fused : fuseShift(Y, X);
+  }
 
 private:
   /// What llvm.kgpu.sad computes of p, q and r, bit by bit: the size of the
   /// first sum, the other sign for q, and for both.
   enum : unsigned { Size = 1, MinusQ = 2, Minus = 4 };
+  Value *fuseShift(Value *Shift, Value *Other);
   Value *sum(Value *P, Value *Q, Value *R, unsigned Mode) {
     return B.CreateCall(
         KGPU::getDeclaration(I.getModule(), Intrinsic::kgpu_sad, I.getType()),
@@ -116,16 +122,18 @@ Value *KGPU::fuseOperations(Instruction &I, IRBuilderBase &B) {
         *Y = X ? I.getOperand(1) : nullptr;
   switch (I.getOpcode()) {
   case Instruction::Add: {
-    Value *Fused = Fuse.fuseAdd(X, Y);
+    Value *Fused = haveNoCommonBitsSet(X, Y, I.getModule()->getDataLayout())
+                       ? Fuse.fuseShifts(X, Y)
+                       : nullptr;
+    if (!Fused)
+      Fused = Fuse.fuseAdd(X, Y);
     return Fused ? Fused : Fuse.fuseAdd(Y, X);
   }
   case Instruction::Sub:
     return Fuse.fuseSub(X, Y);
   case Instruction::And:
-  case Instruction::Or: {
-    Value *Fused = Fuse.fuseShift(X, Y);
-    return Fused ? Fused : Fuse.fuseShift(Y, X);
-  }
+  case Instruction::Or:
+    return Fuse.fuseShifts(X, Y);
   default:
     return nullptr;
   }

@@ -20,6 +20,7 @@ class Value;
 namespace KGPU {
 Value *rewriteOperation(Instruction &I, IRBuilderBase &B);
 Value *fuseOperations(Instruction &I, IRBuilderBase &B);
+Value *rewriteProduct(Instruction &I, IRBuilderBase &B);
 Value *rewriteIntrinsic(CallInst &I, IRBuilderBase &B);
 } // namespace KGPU
 } // namespace llvm

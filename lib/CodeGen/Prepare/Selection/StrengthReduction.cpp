@@ -37,6 +37,7 @@ public:
   Value *visitInstruction(Instruction &) { return nullptr; }
   Value *visitPHINode(PHINode &I) { return SimplifyInstruction(&I, DL); }
   Value *visitAdd(BinaryOperator &I);
+  Value *visitOr(BinaryOperator &I);
   Value *visitShl(BinaryOperator &I);
   Value *visitMul(BinaryOperator &I);
   Value *visitUDiv(BinaryOperator &I) { return visitDivision(I); }
@@ -84,6 +85,15 @@ Value *Reducer::visitAdd(BinaryOperator &I) {
       (isa<Constant>(X) || isa<Constant>(Y) || isa<Constant>(Z)))
     return call(Intrinsic::kgpu_imad, I.getType(), {X, Y, Z});
   return nullptr;
+}
+
+/// Sums are what loops can count up and addresses be made of.
+Value *Reducer::visitOr(BinaryOperator &I) {
+  Value *X = I.getOperand(0), *Y = I.getOperand(1);
+  return I.getType()->isIntegerTy(32) && !isa<Constant>(Y) &&
+                 haveNoCommonBitsSet(X, Y, DL)
+             ? B.CreateAdd(X, Y, "", /*HasNUW=*/true, /*HasNSW=*/true)
+             : nullptr;
 }
 
 Value *Reducer::visitShl(BinaryOperator &I) {
@@ -154,11 +164,6 @@ Value *Reducer::visitMul(BinaryOperator &I) {
     if (isNarrow(X, IsSigned) && isNarrow(Y, IsSigned))
       return call(IsSigned ? Intrinsic::kgpu_mul16 : Intrinsic::kgpu_umul16, {},
                   {truncate(X), truncate(Y)});
-  const APInt High = APInt::getHighBitsSet(32, 8);
-  if (MaskedValueIsZero(X, High, DL) && MaskedValueIsZero(Y, High, DL))
-    return call(Intrinsic::kgpu_umul24, I.getType(), {X, Y});
-  if (ComputeNumSignBits(X, DL) > 8 && ComputeNumSignBits(Y, DL) > 8)
-    return call(Intrinsic::kgpu_smul24, I.getType(), {X, Y});
   return nullptr;
 }
 

@@ -6,27 +6,16 @@ target triple = "kgpu"
 ; CHECK: %[[T:.*]] = trunc i32 %x to i16
 ; CHECK: call i32 @llvm.kgpu.umul16(i16 %[[T]], i16 %h)
 ; CHECK: call i32 @llvm.kgpu.mul16(i16 %h, i16 -3)
-; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %x24, i32 100000)
-; CHECK: call i32 @llvm.kgpu.smul24.i32(i32 %s24, i32 -100000)
-; CHECK: mul i32 %x, %x24
 define void @products(i32 %x, i16 %h, i32* %p) {
   %z = zext i16 %h to i32
   %s = sext i16 %h to i32
   %x16 = and i32 %x, 65535
-  %x24 = lshr i32 %x, 8
-  %s24 = ashr i32 %x, 8
   %a = mul i32 %z, 1000
   %b = mul i32 %x16, %z
   %c = mul i32 %s, -3
-  %d = mul i32 %x24, 100000
-  %e = mul i32 %s24, -100000
-  %f = mul i32 %x, %x24
   store volatile i32 %a, i32* %p
   store volatile i32 %b, i32* %p
   store volatile i32 %c, i32* %p
-  store volatile i32 %d, i32* %p
-  store volatile i32 %e, i32* %p
-  store volatile i32 %f, i32* %p
   ret void
 }
 

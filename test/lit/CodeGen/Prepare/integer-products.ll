@@ -1,0 +1,50 @@
+; Products of 32 bits, in fewer steps where halves are zeros or known.
+; RUN: kclc-opt -run=KGPUISelPrepare %s | FileCheck %s
+
+@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
+
+; CHECK-LABEL: @signed(
+; CHECK-NEXT: %a = ashr i32 %x, 8
+; CHECK-NEXT: call i32 @llvm.kgpu.smul24.i32(i32 %a, i32 -100000)
+define i32 @signed(i32 %x) {
+  %a = ashr i32 %x, 8
+  %m = mul i32 %a, -100000
+  ret i32 %m
+}
+
+; CHECK-LABEL: @short(
+; CHECK-NEXT: %a = lshr i32 %x, 16
+; CHECK-NEXT: [[L:%.*]] = call i32 @llvm.kgpu.umull16.i32(i32 %a, i32 %y)
+; CHECK-NEXT: call i32 @llvm.kgpu.mmadsh.i32(i32 %a, i32 %y, i32 [[L]])
+define i32 @short(i32 %x, i32 %y) {
+  %a = lshr i32 %x, 16
+  %m = mul i32 %a, %y
+  ret i32 %m
+}
+
+; CHECK-LABEL: @constants(
+; CHECK-NEXT: call i32 @llvm.kgpu.sad.i32(i32 %x, i32 %x, i32 %x, i32 0)
+; CHECK-NEXT: [[S:%.*]] = shl i32 %x, 5
+; CHECK-NEXT: add i32 [[S]], %x
+; CHECK-NEXT: [[T:%.*]] = shl i32 %x, 2
+; CHECK-NEXT: sub i32 0, [[T]]
+define void @constants(i32 %x, i32* %p) {
+  %a = mul i32 %x, 3
+  %b = mul i32 %x, 33
+  %c = mul i32 %x, -4
+  store volatile i32 %a, i32* %p
+  store volatile i32 %b, i32* %p
+  store volatile i32 %c, i32* %p
+  ret void
+}
+
+; What has no bits in common is one word.
+; CHECK-LABEL: @disjoint(
+; CHECK-NEXT: %l = and i32 %x, 7
+; CHECK-NEXT: call i32 @llvm.kgpu.shlg.i32.i32(i32 3, i32 %y, i32 %l)
+define i32 @disjoint(i32 %x, i32 %y) {
+  %l = and i32 %x, 7
+  %h = shl i32 %y, 3
+  %s = add i32 %h, %l
+  ret i32 %s
+}
