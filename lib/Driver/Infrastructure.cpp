@@ -8,6 +8,7 @@
 #include "Support/Recovery.h"
 #include "Support/RequestStack.h"
 #include "llvm/PassRegistry.h"
+#include "llvm/Support/CommandLine.h"
 #include "llvm/Support/ManagedStatic.h"
 #include <cstdlib>
 
@@ -23,6 +24,14 @@ static void KCLCCoreLibCleanUp() {
     llvm_shutdown();
 }
 
+/// Sums of products that refer to each other grow with their square. The stock
+/// limit would let a block of 10,000 statements take 20 seconds.
+static void limitExpressions() {
+  cl::Option *Limit =
+      cl::getRegisteredOptions().lookup("scalar-evolution-huge-expr-threshold");
+  static_cast<cl::opt<unsigned> *>(Limit)->setInitialValue(200);
+}
+
 static bool initialize() {
   std::atexit(KCLCCoreLibCleanUp);
   sys::installFatalErrorHandler();
@@ -30,6 +39,7 @@ static bool initialize() {
   KGPU::initializePasses(Registry);
   LLVMInitializePavixTargetInfo();
   LLVMInitializePavixTargetMC();
+  limitExpressions();
   return true;
 }
 

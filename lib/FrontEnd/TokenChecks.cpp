@@ -69,7 +69,7 @@ unsigned TokenChecker::countOperators(const Token &T) {
 const char *TokenChecker::findExcess(const Token &T) {
   // Macros that double each other grow without end.
   constexpr unsigned MostTokens = 10000000;
-  constexpr unsigned MostOperators = 25000;
+  constexpr unsigned MostOperators = 50000;
   // The parser asks for tokens at the depth that it has reached. The other half
   // is for all that works on the program once it is parsed.
   constexpr size_t StackLeft = llvm::sys::RequestStackSize / 2;

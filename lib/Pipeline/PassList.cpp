@@ -2,6 +2,7 @@
 
 #include "Pipeline/PassList.h"
 #include "Analysis/AddressSpaceAlias.h"
+#include "Pipeline/LargeFunctions.h"
 #include "Support/Recovery.h"
 #include "Support/RequestObjects.h"
 #include "Support/Spares.h"
@@ -82,7 +83,10 @@ void llvm::runModulePasses(Module &M, RequestObjects &Objects,
         [&](const PassesForModules &Kept) { return Kept.Key == Key; });
   PassesForModules &Passes =
       Objects.own(Found ? std::move(Found) : makePasses(Key, Add));
-  Passes.Manager.run(M);
+  {
+    const LargeFunctionGate Gate(M);
+    Passes.Manager.run(M);
+  }
   if (!IsKept)
     return Objects.release(&Passes);
   // It would follow the module's functions to their end, on this thread.

@@ -20,6 +20,7 @@
 #include "IR/CostModel.h"
 #include "IR/IRVerifier.h"
 #include "IR/KernelQueries.h"
+#include "Pipeline/LargeFunctions.h"
 #include "Pipeline/MissingPasses.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassManagerBuilder.h"
@@ -197,7 +198,8 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
   // costs less than an address for each.
   if (Options.Optimize && IsKernel && getTargetFeatureFlag(KF_VEC_CONST_BASE))
     Passes << createIndexedAccessesPass();
-  if (Options.Optimize)
+  // What it asks about loops takes long even where it does not run.
+  if (Options.Optimize && !hasLargeFunction(M))
     Passes << createLoopStrengthReducePass();
   if (!IsGLEX || TM.is64Bit())
     Passes << createKGPUBreakComplexExprPass();

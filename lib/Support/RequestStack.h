@@ -18,7 +18,7 @@
 namespace llvm {
 namespace sys {
 
-constexpr size_t RequestStackSize = size_t(64) << 20;
+constexpr size_t RequestStackSize = size_t(128) << 20;
 
 /// Runs \p Work, which must not throw or jump out of it. Where no thread can be
 /// made it runs on the caller's stack.

@@ -145,6 +145,7 @@ private:
   KGPU::RegisterPressure findAllowance(const KGPUTargetMachine &TM) const;
   bool needsTooMuch() const;
   void restore(ArrayRef<MachineInstr *> Order);
+  void schedulePart();
 
   const KGPU::RegisterPressure Allowance;
   unsigned LongestDistance = AnyDistance;
@@ -166,6 +167,9 @@ FrugalScheduler::findAllowance(const KGPUTargetMachine &TM) const {
 }
 
 bool FrugalScheduler::needsTooMuch() const {
+  // Every block would look at the values of all.
+  if (MF.getNumBlockIDs() > 1000)
+    return false;
   const SlotIndexes &Slots = *LIS->getSlotIndexes();
   // Debug instructions have no place in the order.
   const auto First = skipDebugInstructionsForward(RegionBegin, RegionEnd);
@@ -191,7 +195,25 @@ void FrugalScheduler::restore(ArrayRef<MachineInstr *> Order) {
   RegionBegin = Order.front();
 }
 
+/// A register that thousands of instructions read costs the square of them.
+static constexpr unsigned LongestPart = 1000;
+
 void FrugalScheduler::schedule() {
+  const MachineBasicBlock::iterator First = RegionBegin;
+  unsigned Left = NumRegionInstrs;
+  if (Left <= 2 * LongestPart)
+    return schedulePart();
+  for (; Left > LongestPart; Left -= LongestPart) {
+    enterRegion(BB, std::prev(RegionEnd, LongestPart), RegionEnd, LongestPart);
+    schedulePart();
+    // What now comes first in the part ends the one before.
+    RegionEnd = RegionBegin;
+  }
+  enterRegion(BB, First, RegionEnd, Left);
+  schedulePart();
+}
+
+void FrugalScheduler::schedulePart() {
   SmallVector<MachineInstr *, 32> Order;
   for (MachineInstr &MI : make_range(RegionBegin, RegionEnd))
     Order.push_back(&MI);

@@ -11,10 +11,13 @@ using namespace llvm;
 RegisterMatrix::RegisterMatrix(const MachineFunction &MF, LiveIntervals &LIS,
                                VirtRegMap &VRM)
     : LIS(LIS), VRM(VRM), TRI(*MF.getSubtarget().getRegisterInfo()),
-      Places(TRI.getNumRegUnits()) {}
+      Parts(TRI.getNumRegUnits() / PartSize + 1) {}
 
 RegisterMatrix::Place &RegisterMatrix::getPlace(unsigned Unit) {
-  std::unique_ptr<Place> &P = Places[Unit];
+  auto &Part = Parts[Unit / PartSize];
+  if (!Part)
+    Part = std::make_unique<std::array<std::unique_ptr<Place>, PartSize>>();
+  std::unique_ptr<Place> &P = (*Part)[Unit % PartSize];
   if (!P)
     P = std::make_unique<Place>(Segments);
   return *P;

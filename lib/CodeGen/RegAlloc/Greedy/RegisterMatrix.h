@@ -49,7 +49,10 @@ private:
   VirtRegMap &VRM;
   const TargetRegisterInfo &TRI;
   LiveIntervalUnion::Allocator Segments;
-  std::vector<std::unique_ptr<Place>> Places; ///< by register unit
+  /// By register unit. In parts, since a function touches few of the thousands.
+  static constexpr unsigned PartSize = 64;
+  std::vector<std::unique_ptr<std::array<std::unique_ptr<Place>, PartSize>>>
+      Parts;
   unsigned UserTag = 1;
 
   /// The registers that no call leaves to the interval looked at last.

@@ -1,0 +1,44 @@
+//===- LargeFunctions.cpp - No pass takes for ever ------------------------===//
+
+#include "Pipeline/LargeFunctions.h"
+#include "llvm/ADT/StringSwitch.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+static bool isLarge(const Function &F) { return F.size() > 2000; }
+
+bool llvm::hasLargeFunction(const Module &M) { return any_of(M, isLarge); }
+
+LargeFunctionGate::LargeFunctionGate(Module &M)
+    : M(M), Before(M.getContext().getOptPassGate()),
+      HasLarge(hasLargeFunction(M)) {
+  if (HasLarge)
+    M.getContext().setOptPassGate(*this);
+}
+
+LargeFunctionGate::~LargeFunctionGate() {
+  M.getContext().setOptPassGate(Before);
+}
+
+bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
+  if (IRDescription.consume_front("function (")) {
+    const Function *F = M.getFunction(IRDescription.drop_back());
+    InLarge = F && isLarge(*F);
+  }
+  return !InLarge || !StringSwitch<bool>(P->getPassName())
+                          .Case("Delete dead loops", true)
+                          .Case("Global Value Numbering", true)
+                          .Case("Induction Variable Simplification", true)
+                          .Case("Jump Threading", true)
+                          .Case("Loop Strength Reduction", true)
+                          .Case("Nary reassociation", true)
+                          .Case("Recognize loop idioms", true)
+                          .Case("Rotate Loops", true)
+                          .Case("Simplify the CFG", true)
+                          .Case("Straight line strength reduction", true)
+                          .Case("Unroll loops", true)
+                          .Case("Unroll short loops", true)
+                          .Default(false);
+}
