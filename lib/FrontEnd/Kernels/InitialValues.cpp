@@ -18,6 +18,40 @@ static void findCopies(Value &V, SmallVectorImpl<MemCpyInst *> &Copies) {
       findCopies(*U, Copies);
 }
 
+static bool containsAddress(const Constant &C) {
+  return isa<GlobalValue>(C) || any_of(C.operands(), [](const Use &U) {
+           return containsAddress(*cast<Constant>(U));
+         });
+}
+
+static void storeParts(IRBuilder<> &B, Constant &C, Value *Place) {
+  Type *T = C.getType();
+  if (!T->isAggregateType()) {
+    B.CreateStore(&C, Place);
+    return;
+  }
+  const unsigned Count =
+      T->isArrayTy() ? T->getArrayNumElements() : T->getStructNumElements();
+  for (unsigned I = 0; I != Count; ++I)
+    storeParts(B, *C.getAggregateElement(I),
+               B.CreateConstInBoundsGEP2_32(T, Place, 0, I));
+}
+
+/// Constant memory is filled before any address is known.
+static void storeInitialValue(GlobalVariable &V) {
+  SmallVector<MemCpyInst *, 2> Copies;
+  findCopies(V, Copies);
+  Constant &Initial = *V.getInitializer();
+  for (MemCpyInst *Copy : Copies) {
+    IRBuilder<> B(Copy);
+    storeParts(
+        B, Initial,
+        B.CreateBitCast(Copy->getRawDest(), Initial.getType()->getPointerTo(
+                                                Copy->getDestAddressSpace())));
+    Copy->eraseFromParent();
+  }
+}
+
 static void moveToConstantMemory(GlobalVariable &Old) {
   auto *New =
       new GlobalVariable(*Old.getParent(), Old.getValueType(), true,
@@ -34,13 +68,23 @@ static void moveToConstantMemory(GlobalVariable &Old) {
                    Copy->isVolatile());
     Copy->eraseFromParent();
   }
-  Old.removeDeadConstantUsers();
-  KCLC_ASSERT(Old.use_empty());
-  Old.eraseFromParent();
 }
 
 void KGPU::moveInitialValues(Module &M) {
-  for (GlobalVariable &G : make_early_inc_range(M.globals()))
-    if (G.getAddressSpace() == PRIVATE_ADDR_SPACE && G.hasInitializer())
+  for (GlobalVariable &G : make_early_inc_range(M.globals())) {
+    const unsigned Space = G.getAddressSpace();
+    if (!G.hasInitializer() ||
+        (Space != PRIVATE_ADDR_SPACE &&
+         (Space != CONSTANT_ADDR_SPACE || !G.hasPrivateLinkage())))
+      continue;
+    if (containsAddress(*G.getInitializer()))
+      storeInitialValue(G);
+    else if (Space == PRIVATE_ADDR_SPACE)
       moveToConstantMemory(G);
+    else
+      continue;
+    G.removeDeadConstantUsers();
+    KCLC_ASSERT(G.use_empty());
+    G.eraseFromParent();
+  }
 }

@@ -1,7 +1,8 @@
 //===- InitialValues.h - Where arrays find their first elements -*- C++ -*-===//
 //
 // Clang copies constant parts of an initialiser from a variable of its own. It
-// puts that in the array's address space: for private memory, nobody fills it.
+// may put that in private memory, which nobody fills, or give it addresses,
+// which nobody knows when constant memory is filled.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,7 +13,8 @@ namespace llvm {
 class Module;
 
 namespace KGPU {
-/// Moves such variables to constant memory.
+/// Moves such variables to constant memory; what holds addresses is stored
+/// part by part instead.
 void moveInitialValues(Module &M);
 } // namespace KGPU
 } // namespace llvm

@@ -21,6 +21,8 @@ kernel void pointer_casts(global int *out, global int *in) {
   out[3] = first((global const int *)(table + in[2]));
   put((struct place){(global int *)fixed, 4}, 9);
   out[4] = in[4];
+  constant char *const names[3] = {"one", "two", "six"};
+  out[7] = names[in[2]][in[1]];
   // A vector of expressions that are constant, but known only to the linker.
   out[5] = (uintptr_t)(shared + 1) > 3;
   out[6] = (ulong)(uintptr_t)(shared + 1) - (ulong)(uintptr_t)shared;
