@@ -49,7 +49,7 @@ struct Arg_Metadata {
 struct Printf_BufferHeader {
   KGPUObj::u32 Capacity; ///< of the whole buffer, set by the runtime
   KGPUObj::u32 used_bytes;
-  KGPUObj::u32 Unused;
+  KGPUObj::u32 Overflow; ///< 1 once a record has found no room
 };
 
 class CLPrintf {

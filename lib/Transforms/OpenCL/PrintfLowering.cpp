@@ -142,23 +142,31 @@ Value *PrintfWriter::writeRecord(CallInst &Printf,
 }
 
 /// Work-items compete for the room, so that the one that finds too little must
-/// not have taken any.
+/// not have taken any. What follows a lost record is lost, too.
 void PrintfWriter::defineAcquire(Function &F) {
   auto Block = [&](const char *Name) {
     return BasicBlock::Create(M.getContext(), Name, &F);
   };
-  BasicBlock *Entry = Block("entry"), *Check = Block("check"),
-             *Take = Block("take"), *Done = Block("done"),
-             *Full = Block("full");
+  BasicBlock *Entry = Block("entry"), *Open = Block("open"),
+             *Check = Block("check"), *Take = Block("take"),
+             *Done = Block("done"), *Full = Block("full"),
+             *Closed = Block("closed");
   Value *Base = F.getArg(0), *Size = F.getArg(1);
+  const auto WordAt = [&](size_t Offset) {
+    return getWordAddress(Base, Offset);
+  };
+  const auto Read = [&](Value *Address) {
+    return B.CreateLoad(B.getInt32Ty(), Address, /*isVolatile=*/true);
+  };
   B.SetInsertPoint(Entry);
-  Value *Capacity = B.CreateLoad(
-      B.getInt32Ty(),
-      getWordAddress(Base, offsetof(Printf_BufferHeader, Capacity)));
-  Value *UsedAddress =
-      getWordAddress(Base, offsetof(Printf_BufferHeader, used_bytes));
-  Value *First = B.CreateLoad(B.getInt32Ty(), UsedAddress, /*isVolatile=*/true);
-  B.CreateBr(Check);
+  B.CreateCondBr(B.CreateIsNull(Base), Closed, Open);
+
+  B.SetInsertPoint(Open);
+  Value *Capacity = Read(WordAt(offsetof(Printf_BufferHeader, Capacity)));
+  Value *Overflow = WordAt(offsetof(Printf_BufferHeader, Overflow));
+  Value *UsedAddress = WordAt(offsetof(Printf_BufferHeader, used_bytes));
+  Value *First = Read(UsedAddress);
+  B.CreateCondBr(B.CreateIsNull(Read(Overflow)), Check, Closed);
 
   B.SetInsertPoint(Check);
   PHINode *Used = B.CreatePHI(B.getInt32Ty(), 2);
@@ -170,13 +178,16 @@ void PrintfWriter::defineAcquire(Function &F) {
   Value *Exchange = B.CreateAtomicCmpXchg(
       UsedAddress, Used, B.CreateAdd(Used, Size), MaybeAlign(4),
       AtomicOrdering::Monotonic, AtomicOrdering::Monotonic);
-  Used->addIncoming(First, Entry);
+  Used->addIncoming(First, Open);
   Used->addIncoming(B.CreateExtractValue(Exchange, 0), Take);
   B.CreateCondBr(B.CreateExtractValue(Exchange, 1), Done, Check);
 
   B.SetInsertPoint(Done);
   B.CreateRet(Start);
   B.SetInsertPoint(Full);
+  B.CreateStore(B.getInt32(1), Overflow);
+  B.CreateBr(Closed);
+  B.SetInsertPoint(Closed);
   B.CreateRet(B.getInt32(-1));
 }
 
