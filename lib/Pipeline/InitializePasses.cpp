@@ -118,6 +118,7 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializeKGPUUndefInitializationPass(Registry);
   initializeOptimizeKGPUPass(Registry);
   initializeOutputWritesPass(Registry);
+  initializeDeferredKillsPass(Registry);
 
   initializeKGPUInstructionSelectorPass(Registry);
   initializeFastLiveVariablesPass(Registry);

@@ -200,7 +200,8 @@ void KGPUPassConfig::addPostRegAlloc() {
   addIfBuilt(createPostRAPass());
   // What follows finds real instructions only.
   addPass(createKGPURegRewriterPass());
-  if (Opts.EnableLMSpill)
+  // The greedy allocator spills to private memory.
+  if (Opts.EnableLMSpill && !allocatesGreedily())
     addPass(createKGPULMSpillerPass());
   if (!Opts.DisablePostRACombiner && !Opts.NewVectorizer)
     addIfBuilt(createKGPUCombiner(/*BeforeAllocation=*/false));

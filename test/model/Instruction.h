@@ -127,6 +127,9 @@ struct Instruction {
   /// Pipes: the side that writes packets.
   bool WritesPipe = false;
 
+  /// Base counts the words of the writable buffer in TextureSlot.
+  bool IsBufferAccess = false;
+
   // Images.
   bool IsBindless = false;
   uint8_t TextureSlot = 0, SamplerSlot = 0;

@@ -2,7 +2,6 @@
 
 #include "Shader.h"
 #include "Chip/TargetFeatures.h"
-#include "Formats/ObjectFormat.h"
 #include "kclc/back_end.h"
 #include "kclc/cl_compiler.h"
 #include "llvm/Support/Endian.h"
@@ -28,22 +27,8 @@ std::string Shader::compile(llvm::StringRef Module, uint32_t Chip,
   return "";
 }
 
-template <class T>
-static llvm::ArrayRef<T> getSection(llvm::StringRef Object, unsigned Type) {
-  const auto &Header = *reinterpret_cast<const KGPUObjHeader *>(Object.data());
-  llvm::ArrayRef<KGPUSectTable> Table(
-      reinterpret_cast<const KGPUSectTable *>(Object.data() +
-                                              Header.SectionTableOffset),
-      Header.SectionCount);
-  for (const KGPUSectTable &Row : Table)
-    if (Row.SectType == Type)
-      return {reinterpret_cast<const T *>(Object.data() + Row.SectOffset),
-              Row.SectSize / sizeof(T)};
-  return {};
-}
-
 static std::vector<ShaderSymbol> readSymbols(llvm::StringRef Object,
-                                             unsigned Section) {
+                                             KGPU_SECT_TYPE Section) {
   std::vector<ShaderSymbol> Symbols;
   for (const auto &R : getSection<KGPUSymbolRecord>(Object, Section)) {
     ShaderSymbol S;
@@ -66,6 +51,7 @@ Shader::Shader(llvm::StringRef Object)
                              ->ShaderType))) {
   const KGPUTargetFeatures &Chip = getTargetFeatures();
   P.IsShader = true;
+  P.DiscardReleasesInputs = !Chip.getFlag(KF_SUPPORTS_BARY_AFTER_KILL);
   P.WaveSize = Chip.getValue(KV_WAVE_SIZE);
   P.LocalBase = Chip.getValue(KV_LOCAL_MEMORY_BASE);
   P.Encoding.WideRelativeOffset = Chip.getFlag(KF_WIDE_RELATIVE_OFFSET);

@@ -9,10 +9,26 @@
 #define KCLC_MODEL_SHADER_H
 
 #include "Dispatch.h"
+#include "Formats/ObjectFormat.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/StringRef.h"
 
 namespace model {
+
+/// The entries of a section of a program object.
+template <class T>
+llvm::ArrayRef<T> getSection(llvm::StringRef Object, KGPU_SECT_TYPE Type) {
+  const auto &Header = *reinterpret_cast<const KGPUObjHeader *>(Object.data());
+  llvm::ArrayRef<KGPUSectTable> Table(
+      reinterpret_cast<const KGPUSectTable *>(Object.data() +
+                                              Header.SectionTableOffset),
+      Header.SectionCount);
+  for (const KGPUSectTable &Row : Table)
+    if (Row.SectType == Type)
+      return {reinterpret_cast<const T *>(Object.data() + Row.SectOffset),
+              Row.SectSize / sizeof(T)};
+  return {};
+}
 
 /// What a stage reads or writes.
 struct ShaderSymbol {

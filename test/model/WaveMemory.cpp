@@ -80,6 +80,8 @@ void Wave::memory(const Instruction &I) {
     return;
   if (I.Code == Op::LdC)
     loadConstantRow(I);
+  else if (I.Code == Op::LdLV)
+    loadPlane(I);
   else if (I.Code == Op::LdCK)
     loadConstants(I);
   else if (isImage(I.Code))
@@ -110,6 +112,13 @@ void Wave::addresses(const Instruction &I, Unit U, uint64_t *To) {
     ++Next.Number;
     if (Wide)
       read(Next, 0, U, 0, High);
+  }
+  if (I.IsBufferAccess) {
+    if (I.TextureSlot >= P.WritableBuffers.size())
+      return fail("no buffer has this slot", Active);
+    for (unsigned L = 0; L < MaxLanes; ++L)
+      To[L] = P.WritableBuffers[I.TextureSlot] + 4 * uint64_t(Low.V[L]);
+    return;
   }
   if (I.Index.Kind != File::None)
     read(I.Index, 0, U, 0, Index);
@@ -257,7 +266,7 @@ static Unsigned combine(const Instruction &I, Unsigned Old, Unsigned Data,
 
 void Wave::atomic(const Instruction &I) {
   Unit U = memoryUnit(I);
-  uint64_t Addresses[MaxLanes];
+  uint64_t Addresses[MaxLanes] = {};
   addresses(I, U, Addresses);
   // The last two types are the 64-bit integers here.
   bool Wide = I.From >= DataType::S8Half;

@@ -1,6 +1,7 @@
 //===- KGPUInstrInfo.cpp - Branches, copies and spill code ----------------===//
 
 #include "CodeGen/Target/KGPUInstrInfo.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/Instr/InstrPredicates.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "CodeGen/Target/ValueTypes.h"
@@ -236,6 +237,10 @@ bool KGPUInstrInfo::isSchedulingBoundary(const MachineInstr &MI,
                                          const MachineBasicBlock *MBB,
                                          const MachineFunction &MF) const {
   if (TargetInstrInfo::isSchedulingBoundary(MI, MBB, MF))
+    return true;
+  // Some GPUs must have interpolated all inputs by then.
+  if (MI.getOpcode() == KGPU::KILLFIBER &&
+      !getTargetFeatureFlag(KF_SUPPORTS_BARY_AFTER_KILL))
     return true;
   const InstrKind Kind(MI);
   return Kind.hasAny(KGPU::MOV::DstRel) ||

@@ -11,7 +11,12 @@ class PassRegistry;
 /// has to be one only.
 FunctionPass *createOutputWritesPass();
 
+/// Discards pixels at the return, of which there has to be one only: for GPUs
+/// that cannot interpolate inputs any more afterwards.
+FunctionPass *createDeferredKillsPass();
+
 void initializeOutputWritesPass(PassRegistry &);
+void initializeDeferredKillsPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -4,6 +4,8 @@
 ; RUN: run-shader %s | FileCheck %s
 ; RUN: run-shader --chip=0x06010000 %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 %s | FileCheck %s
+; RUN: sed "s/i32 7, i32 15/i32 7, i32 11/" %s > %t.ll
+; RUN: run-shader %t.ll | FileCheck %s
 
 ; CHECK:      dst[0] = 252
 ; CHECK-NEXT: dst[1] = 248

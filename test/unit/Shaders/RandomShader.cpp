@@ -35,7 +35,7 @@ static const BinaryOperation Operations[] = {
 constexpr unsigned NumOperations = sizeof Operations / sizeof *Operations;
 
 RandomShader::RandomShader(unsigned Seed, bool IsPixel)
-    : IsPixel(IsPixel), Random(Seed) {
+    : IsPixel(IsPixel), Language(Seed % 4 ? 15 : 8 + IsPixel), Random(Seed) {
   auto Fill = [&](std::vector<Interface> &List, const char *Name,
                   unsigned Count) {
     for (unsigned N = 0; N != Count; ++N)
@@ -427,7 +427,8 @@ std::string RandomShader::getText() const {
       "target datalayout = \"e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-"
       "i16:16:16-n8:16:32\"\ntarget triple = \"kgpu\"\n"
       "@__kstr_gShaderLang = constant <4 x i32> <i32 " +
-      std::to_string(IsPixel) + ", i32 15, i32 0, i32 0>\n";
+      std::to_string(IsPixel) + ", i32 " + std::to_string(Language) +
+      ", i32 0, i32 0>\n";
   std::string InputRecords, OutputRecords, Nodes, Declarations;
   unsigned NumNodes = 0;
   auto AddRecord = [&](std::string &List, const std::string &Record) {

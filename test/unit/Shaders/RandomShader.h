@@ -58,6 +58,7 @@ public:
   void run(Lane &L, const std::vector<uint32_t> &Buffer) const;
 
   const bool IsPixel;
+  const unsigned Language; ///< whose rules choose registers and wave sizes
   std::vector<Interface> Inputs, Outputs;
 
 private:

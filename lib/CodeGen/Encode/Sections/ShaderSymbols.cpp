@@ -92,6 +92,8 @@ public:
   }
 
   void write();
+  /// \p Section lists what the shader expects of each resource.
+  void addResource(KGPU_SECT_TYPE Section);
 
 private:
   void locate();
@@ -102,7 +104,6 @@ private:
   KGPUSymbolRecord getOutput() const;
   KGPUSymbolRecord getPixelInput() const;
   void addUniform();
-  void addResource(KGPU_SECT_TYPE Section);
   void addVarying();
 
   KGPUEncodeContext &Context;
@@ -214,7 +215,6 @@ void SymbolWriter::addUniform() {
   Context.Object.add(SECT_UNIFORM, R);
 }
 
-/// \p Section lists what the shader expects of each resource.
 void SymbolWriter::addResource(KGPU_SECT_TYPE Section) {
   KGPUSymbolRecord R = getUniform();
   R.RegFile = uint32_t(KGPUObjRegFile::Texture);
@@ -259,10 +259,6 @@ void SymbolWriter::write() {
   switch (Info.Kind) {
   case LGT_CONST:
     return addUniform();
-  case LGT_TEXTURE:
-    return addResource(SECT_RES_TEXTURE);
-  case LGT_WRITABLE_RESOURCE:
-    return addResource(SECT_RES_UAV);
   case LGT_ATTRIBUTE:
     countRegisters();
     LLVM_FALLTHROUGH;
@@ -299,4 +295,25 @@ void SymbolWriter::write() {
 void llvm::declareSymbol(KGPUEncodeContext &Context, const KGPUGregInfo &Info,
                          const GlobalVariable &G) {
   SymbolWriter(Context, Info, G).write();
+}
+
+void llvm::declareResources(KGPUEncodeContext &Context) {
+  for (const char *Name :
+       {"kgpu.symbols.const", "kgpu.symbols.input", "kgpu.symbols.output"}) {
+    const NamedMDNode *Symbols = Context.M.getNamedMetadata(Name);
+    for (unsigned N = 0; Symbols && N != Symbols->getNumOperands(); ++N) {
+      KGPUSymbolAllocInfo Symbol;
+      KGPUSymbolAllocInfo::getSymbolMetadata(Symbols->getOperand(N), Symbol);
+      const bool IsTexture = Symbol.Category == LGT_TEXTURE;
+      if (!Symbol.Var ||
+          (!IsTexture && Symbol.Category != LGT_WRITABLE_RESOURCE))
+        continue;
+      KGPUGregInfo Info;
+      Info.AllocationWord = Symbol.RegWord;
+      Info.RegisterWord = Symbol.DataType;
+      Info.NumComponents = Symbol.NumComponents;
+      SymbolWriter(Context, Info, *Symbol.Var)
+          .addResource(IsTexture ? SECT_RES_TEXTURE : SECT_RES_UAV);
+    }
+  }
 }

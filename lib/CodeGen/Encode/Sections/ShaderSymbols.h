@@ -26,6 +26,10 @@ KGPUArgDataType getDataType(const GlobalVariable &G);
 void declareSymbol(KGPUEncodeContext &Context, const KGPU::KGPUGregInfo &Info,
                    const GlobalVariable &G);
 
+/// Writes the records of textures and of writable resources, and what the
+/// module expects of each. They have slots instead of registers.
+void declareResources(KGPUEncodeContext &Context);
+
 } // namespace llvm
 
 #endif // KCLC_CODEGEN_ENCODE_SECTIONS_SHADERSYMBOLS_H

@@ -176,6 +176,8 @@ void SymbolTable::write() {
     else if (Info.Kind != PromotedConstant)
       Aggregates.push_back({getNumber(Info), G});
   }
+  if (!Context.Type.isOpenCL())
+    declareResources(Context);
   writeValues();
   writeAggregates();
   writeProgramScopeVariables();

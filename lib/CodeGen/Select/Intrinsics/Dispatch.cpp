@@ -293,6 +293,11 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_dsy, KGPUHandleDSXDSYIntrinsic},
     {Intrinsic::kgpu_dsxpp, KGPUHandleDSXDSYIntrinsic},
     {Intrinsic::kgpu_dsypp, KGPUHandleDSXDSYIntrinsic},
+    {Intrinsic::kgpu_rgetpos, KGPUSelectGetPosIntrinsic},
+    {Intrinsic::kgpu_setup_bary_derivatives, KGPUHandleSetupBaryDerivatives},
+    {Intrinsic::kgpu_calc_offset_bary_coords, KGPUHandleCalcOffsetBaryCoords},
+    {Intrinsic::kgpu_atomic_op_uav, KGPUSelectAtomicOpUAV},
+    {Intrinsic::kgpu_atomic64_op_uav, KGPUSelectAtomicOpUAV},
 
     // Atomic operations
     {Intrinsic::atomic_cmp_swap, KGPUHandleAtomicIntrinsic},

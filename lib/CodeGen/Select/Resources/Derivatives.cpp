@@ -43,6 +43,21 @@ static Register getSources(KGPUFastISel &S, const Value *V, unsigned Count) {
   return Pair;
 }
 
+static void emitDerivative(KGPUFastISel &S, unsigned Opcode, Register Dst,
+                           Register Src, unsigned Count, bool IsFine,
+                           uint64_t Mods) {
+  MachineInstrBuilder MIB = S.emit(Opcode);
+  for (unsigned N = 0; N != Count; ++N)
+    MIB.addDef(next(Dst, N));
+  for (unsigned N = 0; N != std::max(Count, 2u); ++N)
+    MIB.addReg(next(Src, N));
+  if (IsFine)
+    MIB.addImm(0);
+  uint64_t Attributes = 0;
+  (Count == 3 ? SamplerAttrs::Is3D : SamplerAttrs::Is2D).set(Attributes, 1);
+  MIB.addImm(Attributes).addImm(Mod::WriteMask.of((1u << Count) - 1) | Mods);
+}
+
 bool llvm::KGPUHandleDSXDSYIntrinsic(KGPUFastISel &S, const CallInst &I,
                                      ResultFlags Flags) {
   const DerivativeOpcodes *Row =
@@ -50,26 +65,19 @@ bool llvm::KGPUHandleDSXDSYIntrinsic(KGPUFastISel &S, const CallInst &I,
         return Candidate.Intrinsic == getCalledIntrinsic(&I);
       });
   const unsigned Count = getVectorWidth(I);
-  KCLC_ASSERT(Count <= 3 && "a derivative of more than three components");
   const bool IsHalf = I.getType()->getScalarType()->isHalfTy();
   const Register Src = getSources(S, I.getArgOperand(0), Count);
   const Register Dst = S.getKGPURegForValue(&I);
   const Register Wide =
       IsHalf ? S.createResultRegs(&KGPU::FullRCRegClass, Count) : Dst;
-
-  MachineInstrBuilder MIB = S.emit((IsHalf ? Row->Half : Row->Full)[Count - 1]);
-  for (unsigned N = 0; N != Count; ++N)
-    MIB.addDef(next(Wide, N));
-  for (unsigned N = 0; N != std::max(Count, 2u); ++N)
-    MIB.addReg(next(Src, N));
-  if (Row->IsFine)
-    MIB.addImm(0);
-  uint64_t Attributes = 0;
-  (Count == 3 ? SamplerAttrs::Is3D : SamplerAttrs::Is2D).set(Attributes, 1);
-  MIB.addImm(Attributes)
-      .addImm(Mod::WriteMask.of((1u << Count) - 1) | Flags.getMods());
+  // Four components take two instructions.
+  const unsigned AtOnce = Count == 4 ? 2 : Count;
+  for (unsigned N = 0; N != Count; N += AtOnce)
+    emitDerivative(S, (IsHalf ? Row->Half : Row->Full)[AtOnce - 1],
+                   next(Wide, N), next(Src, N), AtOnce, Row->IsFine,
+                   Flags.getMods());
   for (unsigned N = 0; IsHalf && N != Count; ++N)
     S.emit(KGPU::CVTr, next(Dst, N),
-           {next(Wide, N), cvt(KGPU_DT_F32, KGPU_DT_F16)}, 0);
+           {next(Wide, N), cvt(KGPU_DT_F32, KGPU_DT_F16)}, Mod::Default);
   return true;
 }

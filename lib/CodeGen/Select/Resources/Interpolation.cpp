@@ -24,7 +24,7 @@ static void readFlat(KGPUFastISel &S, const CallInst &I, unsigned Slot) {
   S.emit(KGPU::CVTr, Dst,
          {Wide, IsInteger ? cvt(KGPU_DT_S32, KGPU_DT_S16)
                           : cvt(KGPU_DT_F32, KGPU_DT_F16)},
-         0);
+         Mod::Default);
 }
 
 static void readInterpolated(KGPUFastISel &S, const CallInst &I, unsigned Slot,
@@ -35,7 +35,8 @@ static void readInterpolated(KGPUFastISel &S, const CallInst &I, unsigned Slot,
       S.isHalfReg(Dst) ? S.createResultRegs(&KGPU::FullRCRegClass, 1) : Dst;
   S.emit(KGPU::BARYi, Wide, {int(Slot), At, next(At, 1)}, Mod::Default);
   if (Wide != Dst)
-    S.emit(KGPU::CVTr, Dst, {Wide, cvt(KGPU_DT_F32, KGPU_DT_F16)}, 0);
+    S.emit(KGPU::CVTr, Dst, {Wide, cvt(KGPU_DT_F32, KGPU_DT_F16)},
+           Mod::Default);
 }
 
 /// Evaluates the plane itself: at coordinates of its own, or in a slot that
@@ -65,8 +66,8 @@ static void evaluatePlane(KGPUFastISel &S, const CallInst &I, const Value *Slot,
         .addImm(Count)
         .addImm(0);
   }
-  const Register Sum =
-      S.emit(KGPU::FMAD32rrr, &KGPU::FullRCRegClass, {next(C, 1), X, C}, 0);
+  const Register Sum = S.emit(KGPU::FMAD32rrr, &KGPU::FullRCRegClass,
+                              {next(C, 1), X, C}, Mod::Default);
   S.emit(KGPU::FMAD32rrr, S.getKGPURegForValue(&I), {next(C, 2), Y, Sum},
          Mod::Default);
 }

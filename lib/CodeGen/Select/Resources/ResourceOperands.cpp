@@ -18,6 +18,40 @@ TexSrc2Info llvm::handleTexSrc2(KGPUFastISel &S, bool IsBindless,
   return {ISA_TEX_SRC2_MODE_BINDLESS_1BASE_UNIFORM, Texture, Sampler, IDs};
 }
 
+MemoryOperand::MemoryOperand(KGPUFastISel &S, const Value *V) {
+  auto *Constant = dyn_cast<ConstantInt>(V);
+  IsConstant = Constant;
+  constexpr unsigned Limit = 256;
+  if (Constant && Constant->getZExtValue() < Limit) {
+    Immediate = Constant->getZExtValue();
+    return;
+  }
+  Reg = S.getKGPURegForValue(V);
+  S.enforceGPR(Reg, MVT::i32);
+}
+
+void MemoryOperand::addTo(MachineInstrBuilder &MIB) const {
+  if (Reg)
+    MIB.addReg(Reg);
+  else
+    MIB.addImm(Immediate);
+}
+
+unsigned MemoryOperand::getSlotMode(bool IsBindless) const {
+  enum { InWord = 0, SameForAll = 1, OfEachLane = 2, Bindless = 4 };
+  unsigned Mode = InWord;
+  if (Reg)
+    Mode = IsConstant ? SameForAll : OfEachLane;
+  return IsBindless ? Mode + Bindless : Mode;
+}
+
+void llvm::addSlotMode(MachineInstrBuilder &MIB, const MemoryOperand &Slot,
+                       int64_t Base, bool IsBindless) {
+  constexpr int64_t NoBase = -1;
+  MIB.addImm(Base == NoBase ? 0 : Base)
+      .addImm(Slot.getSlotMode(IsBindless || Base != NoBase));
+}
+
 void TexSrc2Info::addTo(MachineInstrBuilder &MIB, bool HasSampler) const {
   if (IDs) {
     MIB.addReg(IDs).addReg(next(IDs, 1));

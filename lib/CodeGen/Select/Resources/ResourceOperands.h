@@ -30,6 +30,28 @@ struct TexSrc2Info {
   void addModeTo(MachineInstrBuilder &MIB) const;
 };
 
+/// A slot or an index as instructions of the memory unit have it: an immediate
+/// while it is small, else a register.
+class MemoryOperand {
+public:
+  MemoryOperand(KGPUFastISel &S, const Value *V);
+
+  bool isRegister() const { return bool(Reg); }
+  void addTo(MachineInstrBuilder &MIB) const;
+  /// How an instruction that has this as its resource finds it.
+  unsigned getSlotMode(bool IsBindless) const;
+
+private:
+  Register Reg;
+  unsigned Immediate = 0;
+  bool IsConstant;
+};
+
+/// Adds the base and the mode of a resource in \p Slot. \p Base is -1 for one
+/// that has none.
+void addSlotMode(MachineInstrBuilder &MIB, const MemoryOperand &Slot,
+                 int64_t Base, bool IsBindless);
+
 /// Moves the slots into registers where they are too large for an immediate.
 TexSrc2Info handleTexSrc2(KGPUFastISel &S, bool IsBindless, unsigned Texture,
                           unsigned Sampler = 0);

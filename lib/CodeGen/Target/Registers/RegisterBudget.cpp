@@ -167,12 +167,37 @@ static KernelLimits getLimits(const KGPUTargetMachine &TM, const Function &F) {
   return Limits;
 }
 
+/// DirectX shaders have chosen their wave size by now, and with it what room
+/// each work-item has.
+static bool setRegBudgetDX(const KGPUTargetMachine &TM, const Function &F,
+                           unsigned &Budget) {
+  const CompileOptions &Opts = TM.CompileOpts;
+  const bool IsDouble = TM.getWaveSizeMode() == Wavesize_Double;
+  const unsigned Room =
+      std::min(MaxQuads, getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) /
+                             (IsDouble ? 2u : 1u));
+  const bool IsCompute =
+      Opts.ShaderType == Shader_Compute ||
+      (Opts.ShaderType == Shader_Kernel && Opts.Language == Language_DXCompute);
+  const KernelLimits Limits = getLimits(TM, F);
+  if (!IsCompute || !Limits.HasBarrier) {
+    const bool IsKnown = Budget == Room;
+    Budget = Budget ? std::min(Budget, Room) : Room;
+    return !IsKnown;
+  }
+  KCLC_ASSERT(Limits.RegPerItem &&
+              "DX CS must have non-zero value for RegPerItem");
+  const unsigned Most = std::min(Room, Limits.RegPerItem);
+  Budget = Budget ? std::min(Budget, Most) : Most;
+  return true;
+}
+
 bool KGPU::setRegBudget(const MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const Function &F = MF.getFunction();
   LLVM_Language_Type Language = TM.CompileOpts.Language;
   if (KGPUModuleInfo::isModuleDX11Shader(Language))
-    KCLC_UNREACHABLE("the register budget of a DirectX 11 module");
+    return setRegBudgetDX(TM, F, TM.CompileOpts.RegisterFootprint);
   bool IsCL =
       KGPUModuleInfo::isModuleCLKernel(Language, TM.CompileOpts.ShaderType);
   KernelLimits Limits = getLimits(TM, F);
