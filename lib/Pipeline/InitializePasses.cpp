@@ -119,6 +119,7 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializeOptimizeKGPUPass(Registry);
   initializeOutputWritesPass(Registry);
   initializeDeferredKillsPass(Registry);
+  initializeBufferPreloadPass(Registry);
 
   initializeKGPUInstructionSelectorPass(Registry);
   initializeFastLiveVariablesPass(Registry);

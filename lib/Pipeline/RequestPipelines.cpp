@@ -169,6 +169,8 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
                            << createEarlyCSEPass();
   Passes << createUnifiedExpansionPass() << createNormalizeIRPass()
          << createIntegerExpansionPass();
+  if (!IsKernel)
+    Passes << createBufferPreloadPass();
   // Strength reduction, the 64-bit emulation and selection know scalars only.
   Passes << createKGPUScalarizationPass(Registers);
   // Elements on their own show what they have in common, and small numbers

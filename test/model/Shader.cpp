@@ -70,6 +70,7 @@ Shader::Shader(llvm::StringRef Object)
   for (const auto &R : getSection<KGPUConstTable>(Object, SECT_DEF_CONST))
     P.setConstant(R.Reg, R.Value[0]);
 
+  Preloads = getSection<KGPUObjConstBuffer>(Object, SECT_CONST_BUFFER).vec();
   Inputs = readSymbols(Object, SECT_DCL_INPUT);
   Outputs = readSymbols(Object, SECT_DCL_OUTPUT);
   Uniforms = readSymbols(Object, SECT_UNIFORM);
@@ -95,15 +96,30 @@ void Shader::setUniform(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words) {
         P.setConstant(S.Register + N, Words[N]);
 }
 
+void Shader::preload(GlobalMemory &Memory) {
+  for (const KGPUObjConstBuffer &R : Preloads)
+    for (unsigned N = 0; N < R.Size; ++N) {
+      const uint8_t *Word =
+          R.BufferIndex < P.ConstantBuffers.size()
+              ? Memory.access(
+                    P.ConstantBuffers[R.BufferIndex] + R.Start + 4 * N, 4)
+              : nullptr;
+      P.setConstant(R.Reg + N,
+                    Word ? llvm::support::endian::read32le(Word) : 0);
+    }
+}
+
 std::string Shader::dispatch(const uint32_t (&Items)[3], GlobalMemory &Memory,
                              const DispatchOptions &Options) {
   std::copy_n(Items, 3, Groups.Global);
+  preload(Memory);
   return model::dispatch(P, Memory, Groups, Registers, LocalBytes, Options);
 }
 
 std::string Shader::run(unsigned NumLanes, GetInput Input, SetOutput Output,
                         GlobalMemory &Memory, llvm::raw_ostream *Trace) {
   std::vector<uint8_t> Local;
+  preload(Memory);
   Wave W(P, Memory, Local, 0, NumLanes, Latencies(), Trace);
   for (const ShaderSymbol &S : Inputs)
     for (unsigned C = 0; !S.IsInterpolated && C < S.NumComponents; ++C)

@@ -76,6 +76,10 @@ public:
   std::vector<ShaderSymbol> Inputs, Outputs, Uniforms;
 
 private:
+  /// Copies parts of the constant buffers into constant registers.
+  void preload(GlobalMemory &Memory);
+
+  std::vector<KGPUObjConstBuffer> Preloads;
   Range Groups;
   LaunchRegisters Registers;
   uint32_t LocalBytes = 0;

@@ -56,8 +56,16 @@ void KGPUFastISel::SelectPHINodes(const BasicBlock &BB) {
           Phi->getIncomingValueForBlock(Pred->getBasicBlock()));
       KCLC_ASSERT(Reg && "No register for an incoming value");
       auto MI = First->getIterator();
-      for (unsigned I = 0, E = getNumRegsForValue(Phi); I != E; ++I, ++MI)
-        MachineInstrBuilder(*MF, &*MI).addReg(Reg + I).addMBB(Pred);
+      for (unsigned I = 0, E = getNumRegsForValue(Phi); I != E; ++I, ++MI) {
+        Register Incoming = next(Reg, I);
+        // The uniforms of shaders are no virtual registers.
+        if (isConstReg(Incoming)) {
+          Incoming =
+              createResultReg(getRegClassFor(MI->getOperand(0).getReg()));
+          emitMove(Incoming, next(Reg, I));
+        }
+        MachineInstrBuilder(*MF, &*MI).addReg(Incoming).addMBB(Pred);
+      }
     }
   }
 }

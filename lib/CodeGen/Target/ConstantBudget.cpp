@@ -7,6 +7,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/MaxConstantSize.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
 #include "Support/Recovery.h"
 
 using namespace llvm;
@@ -121,6 +122,18 @@ static unsigned getPromotableSize(const Argument &Arg) {
   KCLC_UNREACHABLE("Out of constant registers");
 }
 
+/// What nobody may use for constants of the program: in kernels the values of
+/// the runtime.
+static unsigned getReservedConstants(const Module &M) {
+  if (KGPUModuleInfo::isModuleCLKernel(M))
+    return NumReservedConstants;
+  // The number of work-groups stands in c6.
+  constexpr unsigned EndOfWorkGroups = 28;
+  const LLVM_Shader_Type Shader = KGPUModuleInfo::getModuleShaderType(M);
+  const bool IsCompute = Shader == Shader_Kernel || Shader == Shader_Compute;
+  return std::max(getPlacedConstantsEnd(M), IsCompute ? EndOfWorkGroups : 0);
+}
+
 ConstantMemLayout
 KGPU::getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
                                 bool ReserveForBuffers,
@@ -129,16 +142,20 @@ KGPU::getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
   if (M.empty())
     return Layout;
   unsigned Budget = getDefaultConstantMemBudget(TM, M);
+  const unsigned Reserved = getReservedConstants(M);
   unsigned Aggregates =
       getTargetFeatureValue(KV_AGGREGATE_COMPONENTS) * getNumAggregates(M);
-  if (Aggregates >= Budget - NumReservedConstants)
+  if (Aggregates + Reserved >= Budget)
     refuse(M, "The program uses " + Twine(getNumAggregates(M)) +
                   " constant tables, but there is only room for the addresses "
                   "of " +
-                  Twine((Budget - NumReservedConstants - 1) /
+                  Twine((Budget - Reserved - 1) /
                         getTargetFeatureValue(KV_AGGREGATE_COMPONENTS)));
-  Layout.AggregateStart = NumReservedConstants;
-  Layout.ArgumentStart = NumReservedConstants + Aggregates;
+  Layout.AggregateStart = Reserved;
+  Layout.ArgumentStart = Reserved + Aggregates;
+
+  if (!KGPUModuleInfo::isModuleCLKernel(M))
+    Layout.ArgumentEnd = Layout.ArgumentStart;
 
   const unsigned Granule = getTargetFeatureValue(KV_CONST_GRANULE);
   unsigned MaxBufferSize = 0;

@@ -51,3 +51,15 @@ void KGPUSymbolAllocInfo::getSymbolMetadata(const MDNode *MD,
       for (unsigned I = 0, E = List->getNumElements(); I != E; ++I)
         Out.Components.push_back(List->getElementAsInteger(I));
 }
+
+unsigned llvm::getPlacedConstantsEnd(const Module &M) {
+  const NamedMDNode *Symbols = M.getNamedMetadata("kgpu.symbols.const");
+  unsigned End = 0;
+  for (unsigned N = 0; Symbols && N != Symbols->getNumOperands(); ++N) {
+    KGPUSymbolAllocInfo Symbol;
+    KGPUSymbolAllocInfo::getSymbolMetadata(Symbols->getOperand(N), Symbol);
+    if (Symbol.isPlaced())
+      End = std::max(End, Symbol.getIndex() + Symbol.NumComponents);
+  }
+  return End;
+}

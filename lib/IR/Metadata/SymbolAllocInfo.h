@@ -17,6 +17,7 @@ namespace llvm {
 class GlobalVariable;
 class LLVMContext;
 class MDNode;
+class Module;
 
 /// Categories of symbols that are asked for by name; there are 38.
 enum LLVM_Global_Type : uint32_t {
@@ -90,6 +91,10 @@ struct KGPUSymbolAllocInfo {
   /// Operands of another kind than expected read as 0 or null.
   static void getSymbolMetadata(const MDNode *MD, KGPUSymbolAllocInfo &Out);
 };
+
+/// The end of the constant components that the producer of a shader has given
+/// to its uniforms.
+unsigned getPlacedConstantsEnd(const Module &M);
 
 } // namespace llvm
 

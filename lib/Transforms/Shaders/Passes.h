@@ -5,6 +5,7 @@
 
 namespace llvm {
 class FunctionPass;
+class ModulePass;
 class PassRegistry;
 
 /// Writes each component of an output once, before the return, of which there
@@ -15,8 +16,13 @@ FunctionPass *createOutputWritesPass();
 /// that cannot interpolate inputs any more afterwards.
 FunctionPass *createDeferredKillsPass();
 
+/// Reads constant buffers from constant registers, where the driver can fill
+/// these. Constants of the program go behind them.
+ModulePass *createBufferPreloadPass();
+
 void initializeOutputWritesPass(PassRegistry &);
 void initializeDeferredKillsPass(PassRegistry &);
+void initializeBufferPreloadPass(PassRegistry &);
 
 } // namespace llvm
 

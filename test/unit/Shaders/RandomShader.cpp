@@ -35,7 +35,8 @@ static const BinaryOperation Operations[] = {
 constexpr unsigned NumOperations = sizeof Operations / sizeof *Operations;
 
 RandomShader::RandomShader(unsigned Seed, bool IsPixel)
-    : IsPixel(IsPixel), Language(Seed % 4 ? 15 : 8 + IsPixel), Random(Seed) {
+    : IsPixel(IsPixel), IsPreloaded(Seed & 2),
+      Language(Seed % 4 ? 15 : 8 + IsPixel), Random(Seed) {
   auto Fill = [&](std::vector<Interface> &List, const char *Name,
                   unsigned Count) {
     for (unsigned N = 0; N != Count; ++N)
@@ -96,8 +97,8 @@ Statement RandomShader::makeStatement(unsigned Depth) {
     S.What = Statement::Input;
     S.Number = pickSlot(Inputs);
   } else if (Choice < 5) {
-    S.What = Statement::BufferRow;
-    S.Number = pick(4);
+    S.What = Choice < 4 ? Statement::BufferRow : Statement::BufferWord;
+    S.Number = pick(Choice < 4 ? 4 : 4 * NumRows);
   } else if (Choice < 7) {
     S.What = Statement::Output;
     S.Number = pickSlot(Outputs);
@@ -154,6 +155,9 @@ void Interpreter::run(const Statement &S) {
     return;
   case Statement::Input:
     V[S.To] = L.Inputs[S.Number];
+    return;
+  case Statement::BufferWord:
+    V[S.To] = Buffer[S.Number];
     return;
   case Statement::BufferRow:
     V[S.To] = Buffer[4 * (V[S.A] % RandomShader::NumRows) + S.Number];
@@ -214,6 +218,7 @@ private:
   void writeIf(const Statement &S);
   void writeLoop(const Statement &S);
   void writeInput(const Statement &S);
+  std::string readBuffer(const std::string &Row, unsigned Component);
   void writeOutput(unsigned Location, const std::string &Component,
                    const std::string &Value);
 
@@ -345,6 +350,16 @@ void Writer::writeOutput(unsigned Location, const std::string &Component,
           ", " + Written + ", i32 " + Component + ", i32 1)\n";
 }
 
+std::string Writer::readBuffer(const std::string &Row, unsigned Component) {
+  const std::string Words =
+      add("$R = call <4 x i32> @llvm.kgpu.ldc.v4i32(i32 0, i32 -1, i32 0, "
+          "i32 $A, i32 0, i32 0)",
+          Row);
+  return add("$R = extractelement <4 x i32> $A, i32 " +
+                 std::to_string(Component),
+             Words);
+}
+
 void Writer::write(const Statement &S) {
   switch (S.What) {
   case Statement::Binary:
@@ -355,19 +370,15 @@ void Writer::write(const Statement &S) {
     return;
   case Statement::Input:
     return writeInput(S);
-  case Statement::BufferRow: {
-    const std::string Row =
-        add("$R = and i32 $A, " + std::to_string(RandomShader::NumRows - 1),
-            V[S.A]);
-    const std::string Words =
-        add("$R = call <4 x i32> @llvm.kgpu.ldc.v4i32(i32 0, i32 -1, i32 0, "
-            "i32 $A, i32 0, i32 0)",
-            Row);
-    V[S.To] =
-        add("$R = extractelement <4 x i32> $A, i32 " + std::to_string(S.Number),
-            Words);
+  case Statement::BufferWord:
+    V[S.To] = readBuffer(std::to_string(S.Number / 4), S.Number % 4);
     return;
-  }
+  case Statement::BufferRow:
+    V[S.To] = readBuffer(
+        add("$R = and i32 $A, " + std::to_string(RandomShader::NumRows - 1),
+            V[S.A]),
+        S.Number);
+    return;
   case Statement::If:
     return writeIf(S);
   case Statement::Loop:
@@ -479,5 +490,6 @@ std::string RandomShader::getText() const {
   return Text + "define void @main() {\nentry:\n" +
          Writer(*this, NumVariables).write(Program) + "  ret void\n}\n" +
          Declarations + "!kgpu.symbols.input = !{" + InputRecords +
-         "}\n!kgpu.symbols.output = !{" + OutputRecords + "}\n" + Nodes;
+         "}\n!kgpu.symbols.output = !{" + OutputRecords + "}\n" +
+         (IsPreloaded ? "!kgpu_no_base_pointers = !{}\n" : "") + Nodes;
 }

@@ -26,15 +26,16 @@ struct Interface {
 
 struct Statement {
   enum Kind {
-    Binary,    ///< Variables[To] = A op B
-    Constant,  ///< Variables[To] = Number
-    Input,     ///< Variables[To] = component Number of all inputs
-    BufferRow, ///< Variables[To] = word of the row in A, component Number
-    If,        ///< by a bit of A: Body or Else
-    Loop,      ///< Body runs 1 to 4 times, by the low bits of A
-    Output,    ///< component Number of all outputs = A
-    AnyOutput, ///< output Number, component A modulo its number = B
-    Discard,   ///< where some bits of A are clear
+    Binary,     ///< Variables[To] = A op B
+    Constant,   ///< Variables[To] = Number
+    Input,      ///< Variables[To] = component Number of all inputs
+    BufferWord, ///< Variables[To] = word Number
+    BufferRow,  ///< Variables[To] = word of the row in A, component Number
+    If,         ///< by a bit of A: Body or Else
+    Loop,       ///< Body runs 1 to 4 times, by the low bits of A
+    Output,     ///< component Number of all outputs = A
+    AnyOutput,  ///< output Number, component A modulo its number = B
+    Discard,    ///< where some bits of A are clear
   };
   Kind What = Binary;
   unsigned To = 0, A = 0, B = 0, Operation = 0;
@@ -58,6 +59,7 @@ public:
   void run(Lane &L, const std::vector<uint32_t> &Buffer) const;
 
   const bool IsPixel;
+  const bool IsPreloaded;  ///< the constant buffer may lie in registers
   const unsigned Language; ///< whose rules choose registers and wave sizes
   std::vector<Interface> Inputs, Outputs;
 

@@ -105,6 +105,7 @@ private:
   KGPUSymbolRecord getPixelInput() const;
   void addUniform();
   void addVarying();
+  void addConstantBuffer();
 
   KGPUEncodeContext &Context;
   const KGPUGregInfo &Info;
@@ -215,6 +216,21 @@ void SymbolWriter::addUniform() {
   Context.Object.add(SECT_UNIFORM, R);
 }
 
+void SymbolWriter::addConstantBuffer() {
+  const Optional<RecordWords> Words =
+      getFromConstant(G.hasInitializer() ? G.getInitializer() : nullptr,
+                      sizeof(KGPUObjConstBuffer) / sizeof(KGPUObj::u32));
+  KCLC_ASSERT(Words && "a constant buffer without a description");
+  auto R = toRecord<KGPUObjConstBuffer>(*Words);
+  R.Reg = Component;
+  R.One = 1;
+  R.AlsoOne = 1;
+  R.RegFile = uint32_t(File);
+  R.Zero = 0;
+  Context.TM.raiseLastConstComponent(Component + R.Size - 1);
+  Context.Object.add(SECT_CONST_BUFFER, R);
+}
+
 void SymbolWriter::addResource(KGPU_SECT_TYPE Section) {
   KGPUSymbolRecord R = getUniform();
   R.RegFile = uint32_t(KGPUObjRegFile::Texture);
@@ -259,6 +275,8 @@ void SymbolWriter::write() {
   switch (Info.Kind) {
   case LGT_CONST:
     return addUniform();
+  case LGT_PRELOADED_BUFFER:
+    return addConstantBuffer();
   case LGT_ATTRIBUTE:
     countRegisters();
     LLVM_FALLTHROUGH;
