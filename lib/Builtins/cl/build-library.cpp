@@ -77,7 +77,7 @@ static void neutralize(Module &M) {
       Block.setName("");
       for (Instruction &I : Block) {
         I.setName("");
-        I.dropUnknownNonDebugMetadata();
+        I.dropUnknownNonDebugMetadata(LLVMContext::MD_loop);
       }
     }
   }
