@@ -16,6 +16,21 @@
 /// The generations of the encoding, as program objects number them.
 enum EncodingGeneration : uint32_t { Mk4 = 3, Mk5 = 4, Mk6 = 5 };
 
+/// The classes of machine words by their numbers, then those of instructions
+/// that have no word.
+enum KGPUInstrClass : uint8_t {
+  KIC_FLOW,
+  KIC_MOV, ///< moves and conversions
+  KIC_ALU2,
+  KIC_ALU3,
+  KIC_EFU, ///< elementary functions
+  KIC_TEX,
+  KIC_LDST,
+  KIC_SYNC,
+  KIC_INTERNAL,
+  KIC_VECTOR
+};
+
 /// Numbers of register fields that are no general register.
 namespace RegisterNumber {
 constexpr unsigned FirstUniform = 192;

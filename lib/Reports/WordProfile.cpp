@@ -11,21 +11,21 @@ using namespace MultiRun;
 unsigned WordProfile::getWeight() const {
   const bool HasPlainBranches = Stats.Architecture >= Mk6;
   switch (Class) {
-  case FlowClass:
+  case KIC_FLOW:
     using Flow = CInstrIsaFLOW;
     return HasPlainBranches && get(Flow::OpCode) == 1 && !get(Flow::OpCodeHigh)
                ? 1
                : get(Flow::NopCount) + 1;
-  case ALU3Class:
+  case KIC_ALU3:
     using ALU3 = CInstrIsaALU3;
     return HasPlainBranches && get(ALU3::OpCodeHigh) && get(ALU3::OpCode) == 1
                ? 1
                : get(ALU3::Repeat) + 1;
-  case MoveClass:
-  case ALU2Class:
-  case EFUClass:
+  case KIC_MOV:
+  case KIC_ALU2:
+  case KIC_EFU:
     return get(CInstrIsa::Repeat) + 1;
-  case TextureClass:
+  case KIC_TEX:
     return countPopulation(get(CInstrIsaTEX::WrMask));
   default:
     return 1;
@@ -35,38 +35,41 @@ unsigned WordProfile::getWeight() const {
 void WordProfile::run() {
   add(Stat::AllInstructions);
   switch (Class) {
-  case FlowClass:
+  case KIC_FLOW:
     profileFlow();
     break;
-  case MoveClass:
+  case KIC_MOV:
     profileMove();
     break;
-  case ALU2Class:
+  case KIC_ALU2:
     profileALUTwoSource();
     break;
-  case ALU3Class:
+  case KIC_ALU3:
     profileALUThreeSource();
     break;
-  case EFUClass: {
+  case KIC_EFU: {
     const unsigned Opcode = get(CInstrIsaEFU::OpCode);
     count(Opcode >= 9 && Opcode <= 11 ? Stat::HalfEFUs : Stat::EFUs);
     break;
   }
-  case TextureClass:
+  case KIC_TEX:
     profileTexInstruction();
     count(Stat::TextureInstrs);
     break;
-  case MemoryClass:
+  case KIC_LDST:
     profileLDSTInstruction();
     break;
-  case SyncClass:
+  case KIC_SYNC:
     profileSyncInstruction();
     add(Stat::SyncInstrs);
     break;
+  case KIC_INTERNAL:
+  case KIC_VECTOR:
+    break; // No word has these classes.
   }
   followSyncFlags();
   followLock();
-  if (Class <= EFUClass)
+  if (Class <= KIC_EFU)
     add(Stat::ShortSyncFlags, get(CInstrIsa::SyncShort));
   addOperations(Stat::AllInstructions, Operations);
 }
@@ -77,7 +80,7 @@ void WordProfile::followSyncFlags() {
   if (!Waits || !isInKnownMainBody())
     return;
   constexpr unsigned PreambleEnd = 8;
-  const bool EndsPreamble = Class == FlowClass &&
+  const bool EndsPreamble = Class == KIC_FLOW &&
                             get(CInstrIsaFLOW::OpCode) == PreambleEnd &&
                             get(CInstrIsaFLOW::OpCodeHigh);
   if (int32_t(Stats.Main[Stat::EIPosition].Instructions) == -1 && !EndsPreamble)
@@ -88,7 +91,7 @@ void WordProfile::followSyncFlags() {
 
 /// The instruction that gives the lock back ends a locked region.
 void WordProfile::followLock() {
-  if (!isLocked() || Class > EFUClass || !get(CInstrIsa::Unlock))
+  if (!isLocked() || Class > KIC_EFU || !get(CInstrIsa::Unlock))
     return;
   if (isInKnownMainBody()) {
     const auto &All = Stats.Main[Stat::AllInstructions];

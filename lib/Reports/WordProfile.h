@@ -8,24 +8,13 @@
 
 namespace MultiRun {
 
-/// By the number in the word.
-enum WordClass {
-  FlowClass,
-  MoveClass,
-  ALU2Class,
-  ALU3Class,
-  EFUClass,
-  TextureClass,
-  MemoryClass,
-  SyncClass
-};
-
 /// Counts one word.
 class WordProfile {
 public:
   WordProfile(uint64_t Word, StaticOBJStats &Stats, KGPUProfilerStatus *Status)
       : Word(Word), Stats(Stats), Status(Status),
-        Class(WordClass(CInstrIsa::Class.get(Word))), Operations(getWeight()) {}
+        Class(KGPUInstrClass(CInstrIsa::Class.get(Word))),
+        Operations(getWeight()) {}
 
   void run();
 
@@ -70,7 +59,7 @@ private:
   const uint64_t Word;
   StaticOBJStats &Stats;
   KGPUProfilerStatus *const Status;
-  const WordClass Class;
+  const KGPUInstrClass Class;
   const unsigned Operations;
 };
 

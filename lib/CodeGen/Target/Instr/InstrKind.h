@@ -11,23 +11,10 @@
 #define KCLC_CODEGEN_TARGET_INSTR_INSTRKIND_H
 
 #include "CodeGen/Target/KGPUTargetDesc.h"
+#include "Formats/InstructionWord.h"
 #include "llvm/CodeGen/MachineInstr.h"
 
 namespace llvm {
-
-/// The classes of machine words, then those of instructions that have none.
-enum KGPUInstrClass : uint8_t {
-  KIC_FLOW,
-  KIC_MOV, ///< moves and conversions
-  KIC_ALU2,
-  KIC_ALU3,
-  KIC_EFU, ///< elementary functions
-  KIC_TEX,
-  KIC_LDST,
-  KIC_SYNC,
-  KIC_INTERNAL,
-  KIC_VECTOR
-};
 
 /// One or more properties of an instruction class, or a field of several bits.
 struct InstrProperty {
