@@ -21,6 +21,9 @@ void checkCalls(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 /// Makes the denormal constants zero that \p D computes with.
 void flushDenormalOperands(const ASTContext &Context, Decl *D);
 
+/// Takes constant samplers out of what blocks capture.
+void removeSamplerCaptures(ASTContext &Context, Decl *D);
+
 /// Sees every token before the parser does. Reports what single tokens tell:
 /// "long long", whose size OpenCL keeps for 128-bit integers, and programs that
 /// nest too deeply for the compiler's stack. Completes \p Casts, and gives

@@ -277,6 +277,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
     checkDeclaration(Instance.getSema(), *Analysis, D);
     checkCalls(Instance.getSema(), *Analysis, D);
     flushDenormalOperands(Instance.getASTContext(), D);
+    removeSamplerCaptures(Instance.getASTContext(), D);
     auto *F = dyn_cast<FunctionDecl>(D);
     if (F)
       Analysis->joinBuiltins(*F);

@@ -26,6 +26,8 @@ static const Value *findResource(const Value *V) {
     case Instruction::BitCast:
     case Instruction::IntToPtr:
     case Instruction::PtrToInt:
+    case Instruction::Trunc:
+    case Instruction::ZExt:
       V = cast<Operator>(V)->getOperand(0);
       continue;
     default:
