@@ -1,7 +1,7 @@
 //===- Textures.cpp - Checking texture instructions -----------------------===//
 
 #include "Assembly/Check/Analyses.h"
-#include "Assembly/Check/TEXAnalyzer.h"
+#include "Assembly/Check/Textures/TEXAnalyzer.h"
 
 using namespace llvm;
 using namespace llvm::KGPU::Asm;

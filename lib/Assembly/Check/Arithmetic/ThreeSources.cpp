@@ -1,7 +1,7 @@
 //===- ThreeSources.cpp - Checking three-source ALU instructions ----------===//
 
-#include "Assembly/Check/ALUAnalyzer.h"
 #include "Assembly/Check/Analyses.h"
+#include "Assembly/Check/Arithmetic/ALUAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;

@@ -1,6 +1,6 @@
 //===- TextureModifiers.cpp - Modifiers of texture instructions -----------===//
 
-#include "Assembly/Check/TEXAnalyzer.h"
+#include "Assembly/Check/Textures/TEXAnalyzer.h"
 
 using namespace llvm;
 using namespace llvm::KGPU::Asm;

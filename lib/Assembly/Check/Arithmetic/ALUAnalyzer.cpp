@@ -1,6 +1,6 @@
 //===- ALUAnalyzer.cpp - What ALU and EFU instructions share --------------===//
 
-#include "Assembly/Check/ALUAnalyzer.h"
+#include "Assembly/Check/Arithmetic/ALUAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 #include "llvm/Support/MathExtras.h"
 

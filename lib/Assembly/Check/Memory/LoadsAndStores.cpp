@@ -1,7 +1,7 @@
 //===- LoadsAndStores.cpp - Checking plain loads and stores ---------------===//
 
 #include "Assembly/Check/Analyses.h"
-#include "Assembly/Encode/Memory.h"
+#include "Assembly/Encode/AddressWords.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;

@@ -1,9 +1,9 @@
-//===- Memory.h - Addresses in the words of loads and stores ----*- C++ -*-===//
+//===- AddressWords.h - Addresses in the words of loads and stores --------===//
 
-#ifndef KCLC_ASSEMBLY_ENCODE_MEMORY_H
-#define KCLC_ASSEMBLY_ENCODE_MEMORY_H
+#ifndef KCLC_ASSEMBLY_ENCODE_ADDRESSWORDS_H
+#define KCLC_ASSEMBLY_ENCODE_ADDRESSWORDS_H
 
-#include "Assembly/Check/LDSTAnalyzer.h"
+#include "Assembly/Check/Memory/LDSTAnalyzer.h"
 
 namespace llvm {
 namespace KGPU {
@@ -21,4 +21,4 @@ void encodeConstantAddress(uint64_t &Word, const MemoryAddress &M, bool IsLoad);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_ASSEMBLY_ENCODE_MEMORY_H
+#endif // KCLC_ASSEMBLY_ENCODE_ADDRESSWORDS_H

@@ -1,6 +1,6 @@
-//===- Memory.cpp - Addresses in the words of loads and stores ------------===//
+//===- AddressWords.cpp - Addresses in the words of loads and stores ------===//
 
-#include "Assembly/Encode/Memory.h"
+#include "Assembly/Encode/AddressWords.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;

@@ -1,6 +1,6 @@
 //===- TextureOperands.cpp - Operands of texture instructions -------------===//
 
-#include "Assembly/Check/TEXAnalyzer.h"
+#include "Assembly/Check/Textures/TEXAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;

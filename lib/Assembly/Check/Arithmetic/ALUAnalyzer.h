@@ -1,7 +1,7 @@
 //===- ALUAnalyzer.h - What ALU and EFU instructions share ------*- C++ -*-===//
 
-#ifndef KCLC_ASSEMBLY_CHECK_ALUANALYZER_H
-#define KCLC_ASSEMBLY_CHECK_ALUANALYZER_H
+#ifndef KCLC_ASSEMBLY_CHECK_ARITHMETIC_ALUANALYZER_H
+#define KCLC_ASSEMBLY_CHECK_ARITHMETIC_ALUANALYZER_H
 
 #include "Assembly/Check/InstructionAnalyzer.h"
 
@@ -55,4 +55,4 @@ private:
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_ASSEMBLY_CHECK_ALUANALYZER_H
+#endif // KCLC_ASSEMBLY_CHECK_ARITHMETIC_ALUANALYZER_H

@@ -1,7 +1,7 @@
 //===- Images.cpp - Checking accesses to images and buffers ---------------===//
 
 #include "Assembly/Check/Analyses.h"
-#include "Assembly/Check/ResourceAnalyzer.h"
+#include "Assembly/Check/Memory/ResourceAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;

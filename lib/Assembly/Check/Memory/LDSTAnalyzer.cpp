@@ -1,6 +1,6 @@
 //===- LDSTAnalyzer.cpp - What loads and stores share ---------------------===//
 
-#include "Assembly/Check/LDSTAnalyzer.h"
+#include "Assembly/Check/Memory/LDSTAnalyzer.h"
 
 using namespace llvm;
 using namespace llvm::KGPU::Asm;

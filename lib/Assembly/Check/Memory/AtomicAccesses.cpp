@@ -1,7 +1,7 @@
-//===- Atomics.cpp - Checking atomic accesses to memory -------------------===//
+//===- AtomicAccesses.cpp - Checking atomic accesses to memory ------------===//
 
 #include "Assembly/Check/Analyses.h"
-#include "Assembly/Check/LDSTAnalyzer.h"
+#include "Assembly/Check/Memory/LDSTAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;

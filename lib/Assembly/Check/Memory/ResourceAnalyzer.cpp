@@ -1,6 +1,6 @@
 //===- ResourceAnalyzer.cpp - Accesses through a resource -----------------===//
 
-#include "Assembly/Check/ResourceAnalyzer.h"
+#include "Assembly/Check/Memory/ResourceAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;

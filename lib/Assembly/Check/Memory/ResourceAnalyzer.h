@@ -5,10 +5,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_ASSEMBLY_CHECK_RESOURCEANALYZER_H
-#define KCLC_ASSEMBLY_CHECK_RESOURCEANALYZER_H
+#ifndef KCLC_ASSEMBLY_CHECK_MEMORY_RESOURCEANALYZER_H
+#define KCLC_ASSEMBLY_CHECK_MEMORY_RESOURCEANALYZER_H
 
-#include "Assembly/Check/LDSTAnalyzer.h"
+#include "Assembly/Check/Memory/LDSTAnalyzer.h"
 
 namespace llvm {
 namespace KGPU {
@@ -44,4 +44,4 @@ private:
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_ASSEMBLY_CHECK_RESOURCEANALYZER_H
+#endif // KCLC_ASSEMBLY_CHECK_MEMORY_RESOURCEANALYZER_H

@@ -1,4 +1,4 @@
-//===- Addresses.cpp - Registers and addresses in assembly ----------------===//
+//===- AddressSyntax.cpp - Registers and addresses in assembly ------------===//
 
 #include "Assembly/Text/Parser.h"
 

@@ -6,7 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Assembly/Check/Analyses.h"
-#include "Assembly/Check/LDSTAnalyzer.h"
+#include "Assembly/Check/Memory/LDSTAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;

@@ -1,4 +1,4 @@
-//===- ConstantLoads.cpp - Checking loads of constants --------------------===//
+//===- LoadedConstants.cpp - Checking loads of constants ------------------===//
 //
 // From a buffer into registers, and from a buffer or an image into the
 // constant file.
@@ -6,7 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Assembly/Check/Analyses.h"
-#include "Assembly/Check/ResourceAnalyzer.h"
+#include "Assembly/Check/Memory/ResourceAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;

@@ -1,4 +1,4 @@
-//===- Registers.cpp - Registers as operands ------------------------------===//
+//===- RegisterOperands.cpp - Registers as operands -----------------------===//
 
 #include "Assembly/Check/InstructionAnalyzer.h"
 

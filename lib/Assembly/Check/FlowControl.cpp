@@ -1,4 +1,4 @@
-//===- Flow.cpp - Checking flow control -----------------------------------===//
+//===- FlowControl.cpp - Checking flow control ----------------------------===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/InstructionAnalyzer.h"

@@ -1,7 +1,7 @@
 //===- LDSTAnalyzer.h - What loads and stores share -------------*- C++ -*-===//
 
-#ifndef KCLC_ASSEMBLY_CHECK_LDSTANALYZER_H
-#define KCLC_ASSEMBLY_CHECK_LDSTANALYZER_H
+#ifndef KCLC_ASSEMBLY_CHECK_MEMORY_LDSTANALYZER_H
+#define KCLC_ASSEMBLY_CHECK_MEMORY_LDSTANALYZER_H
 
 #include "Assembly/Check/InstructionAnalyzer.h"
 
@@ -55,4 +55,4 @@ private:
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_ASSEMBLY_CHECK_LDSTANALYZER_H
+#endif // KCLC_ASSEMBLY_CHECK_MEMORY_LDSTANALYZER_H

@@ -1,7 +1,7 @@
-//===- RayTracing.cpp - Checking operations of the ray units --------------===//
+//===- RayUnits.cpp - Checking operations of the ray units ----------------===//
 
 #include "Assembly/Check/Analyses.h"
-#include "Assembly/Check/LDSTAnalyzer.h"
+#include "Assembly/Check/Memory/LDSTAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;

@@ -1,7 +1,7 @@
 //===- TEXAnalyzer.h - Checking texture instructions ------------*- C++ -*-===//
 
-#ifndef KCLC_ASSEMBLY_CHECK_TEXANALYZER_H
-#define KCLC_ASSEMBLY_CHECK_TEXANALYZER_H
+#ifndef KCLC_ASSEMBLY_CHECK_TEXTURES_TEXANALYZER_H
+#define KCLC_ASSEMBLY_CHECK_TEXTURES_TEXANALYZER_H
 
 #include "Assembly/Check/InstructionAnalyzer.h"
 
@@ -69,4 +69,4 @@ private:
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_ASSEMBLY_CHECK_TEXANALYZER_H
+#endif // KCLC_ASSEMBLY_CHECK_TEXTURES_TEXANALYZER_H

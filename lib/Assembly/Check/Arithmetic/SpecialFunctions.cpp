@@ -1,7 +1,7 @@
 //===- SpecialFunctions.cpp - Checking EFU instructions -------------------===//
 
-#include "Assembly/Check/ALUAnalyzer.h"
 #include "Assembly/Check/Analyses.h"
+#include "Assembly/Check/Arithmetic/ALUAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;
