@@ -95,20 +95,26 @@ static bool canMove(const MachineInstr &MI) {
     const TargetRegisterClass *RC = MRI.getRegClass(Reg);
     // Lanes share a uniform register: it gets the value of one that is active.
     return (Hint == KGPURI::RegNone || Hint == KGPURI::RegMayVec) &&
-           !KGPURegisterInfo::isPredRegisterClass(RC) &&
            !KGPURegisterInfo::isUGPRRegisterClass(RC);
   });
+}
+
+static bool hasCall(const MachineBasicBlock &Block) {
+  return any_of(Block, [](const MachineInstr &MI) { return MI.isCall(); });
 }
 
 /// Moves at most \p Most instructions of \p From to the end of \p To.
 static unsigned moveUp(MachineBasicBlock &From, MachineBasicBlock &To,
                        unsigned Most) {
   MachineRegisterInfo &MRI = To.getParent()->getRegInfo();
+  const bool LosesPredicates = hasCall(From);
   unsigned Moved = 0;
   for (MachineInstr &MI : make_early_inc_range(From)) {
     if (Moved == Most)
       break;
-    if (MI.isTerminator() || !canMove(MI))
+    if (MI.isTerminator() || !canMove(MI) ||
+        (LosesPredicates &&
+         MRI.getRegClass(MI.getOperand(0).getReg()) == &KGPU::PredRCRegClass))
       continue;
     for (const MachineOperand &MO : MI.uses())
       if (MO.isReg() && MO.getReg().isVirtual())
@@ -119,6 +125,23 @@ static unsigned moveUp(MachineBasicBlock &From, MachineBasicBlock &To,
   return Moved;
 }
 
+/// Where both ways out of \p Block meet, after one more block at most, in which
+/// no call wants the registers; null where they don't.
+static MachineBasicBlock *getJoin(MachineBasicBlock &Block) {
+  auto IsSide = [&](const MachineBasicBlock *Side) {
+    return Side->pred_size() == 1 && *Side->pred_begin() == &Block &&
+           Side->succ_size() == 1 && !hasCall(*Side);
+  };
+  MachineBasicBlock *Next = *Block.succ_begin();
+  MachineBasicBlock *Join = IsSide(Next) ? *Next->succ_begin() : Next;
+  const bool IsReachedFromHereOnly =
+      Join != &Block &&
+      all_of(Join->predecessors(), [&](const MachineBasicBlock *Pred) {
+        return Pred == &Block || IsSide(Pred);
+      });
+  return IsReachedFromHereOnly && Join->pred_size() > 1 ? Join : nullptr;
+}
+
 bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
   const MachineLoopInfo &Loops = getAnalysis<MachineLoopInfo>();
   bool Changed = false;
@@ -127,15 +150,20 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
     if (Block->succ_size() < 2)
       continue;
     unsigned Idle = std::min(getIdleSlots(*Block), MostMoved);
-    for (MachineBasicBlock *Next : Block->successors()) {
+    auto MoveFrom = [&](MachineBasicBlock &Next) {
       // What follows a loop would be computed in every round.
-      if (Next->pred_size() != 1 ||
-          Loops.getLoopDepth(Next) < Loops.getLoopDepth(Block))
-        continue;
-      const unsigned Moved = moveUp(*Next, *Block, Idle);
+      if (Loops.getLoopDepth(&Next) < Loops.getLoopDepth(Block))
+        return;
+      const unsigned Moved = moveUp(Next, *Block, Idle);
       Changed |= Moved != 0;
       Idle -= Moved;
-    }
+    };
+    // What runs in any case comes first.
+    if (MachineBasicBlock *Join = getJoin(*Block))
+      MoveFrom(*Join);
+    for (MachineBasicBlock *Next : Block->successors())
+      if (Next->pred_size() == 1)
+        MoveFrom(*Next);
   }
   return Changed;
 }
