@@ -123,7 +123,7 @@ void KGPUFastISel::selectIndexedExtract(const ExtractElementInst &I, EVT VT) {
   unsigned Count = getNumElementsForVT(VT);
   Register Vector = getKGPURegForValue(I.getVectorOperand());
   if (!isConstReg(Vector))
-    KGPURI::setRegHint(MRI, Vector, KGPURI::RegMustVec, Count);
+    KGPURI::joinVector(MRI, Vector, Count);
   Register Dst = getKGPURegForValue(&I), Base = Vector;
   int Offset = 0;
   FastEmit_a(getKGPURegForValue(I.getIndexOperand()), Base, Offset);
@@ -164,8 +164,7 @@ bool KGPUFastISel::KGPUSelectInsertElement(const Instruction &I) {
   }
 
   KCLC_ASSERT(Size == 1 && "Indexed 64-bit element");
-  KGPURI::resetRegHint(MRI, Dst, Count);
-  KGPURI::setRegHint(MRI, Dst, KGPURI::RegMustVec, Count);
+  KGPURI::joinVector(MRI, Dst, Count);
   Register Src = getKGPURegForValue(Vector), New = getKGPURegForValue(Element);
   Register Base = Dst;
   int Offset = 0;

@@ -46,6 +46,27 @@ void KGPURI::setRegHint(MachineRegisterInfo &MRI, Register First, Kind K,
   }
 }
 
+void KGPURI::joinVector(MachineRegisterInfo &MRI, Register First,
+                        unsigned Count) {
+  if (getKind(MRI, First) == RegConst)
+    return;
+  unsigned Before = 0, End = Count;
+  for (unsigned I = 0; I < Count; ++I) {
+    if (!isMustVec(getKind(MRI, First + I)))
+      continue;
+    const VectorHint Part = getVectorHint(MRI, First + I);
+    if (Part.Position > I)
+      Before = std::max(Before, Part.Position - I);
+    End = std::max(End, I + Part.NumFollowing + 1);
+  }
+  const Register Start = First - Before;
+  const unsigned LowestComponent =
+      isMustVec(getKind(MRI, Start)) ? getVectorHint(MRI, Start).LowestComponent
+                                     : 0;
+  resetRegHint(MRI, Start, Before + End);
+  setRegHint(MRI, Start, RegMustVec, Before + End, LowestComponent);
+}
+
 void KGPURI::setRegAlignment(MachineRegisterInfo &MRI, Register Reg,
                              unsigned Alignment) {
   VectorHint Hint = getVectorHint(MRI, Reg);

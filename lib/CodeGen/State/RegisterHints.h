@@ -93,6 +93,11 @@ struct KGPURI {
   /// is already tied to a vector or to a given register.
   static void setRegHint(MachineRegisterInfo &MRI, Register First, Kind K,
                          unsigned Count, unsigned LowestComponent = 0);
+  /// Makes one vector of \p Count registers from \p First on with all that is
+  /// tied to them, for an access that finds them by their distance from \p
+  /// First.
+  static void joinVector(MachineRegisterInfo &MRI, Register First,
+                         unsigned Count);
   static void setRegAlignment(MachineRegisterInfo &MRI, Register Reg,
                               unsigned Alignment);
   static void resetRegHint(MachineRegisterInfo &MRI, Register First,

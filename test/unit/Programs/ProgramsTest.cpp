@@ -280,3 +280,16 @@ void body(global const uint *in, global uint *out, local uint *mine) {
 )",
                  makeInput());
 }
+
+// Stores in parts do not part the registers that a later block reads by index.
+TEST(Programs, VectorsStoredInParts) {
+  compareResults(R"(
+void body(global const uint *in, global uint *out, local uint *mine) {
+  uint8 v = (uint8)(in[0], in[1] * 3, in[2], in[0], in[0], in[1], in[1], in[5]);
+  vstore8(v, 0, out);
+  if (in[0] & 1)
+    out[0] = v[in[3] & 7];
+}
+)",
+                 makeInput());
+}
