@@ -32,6 +32,7 @@ private:
 
   Optional<unsigned> getTiedOutput(const Constraint &C) const;
   bool handleWorkarounds();
+  void clearResults();
   void noteMemoryAccess(const Constraint &C);
   Operand selectConstraint(const Constraint &C);
   Operand selectOutput(const Constraint &C);
@@ -76,7 +77,7 @@ Optional<unsigned> InlineAsmSelector::getTiedOutput(const Constraint &C) const {
 
 void InlineAsmSelector::select() {
   if (!handleWorkarounds())
-    return;
+    return clearResults();
   if (Asm.hasSideEffects())
     Flags |= InlineAsm::Extra_HasSideEffects;
   if (Asm.isAlignStack())
@@ -106,6 +107,20 @@ bool InlineAsmSelector::handleWorkarounds() {
     }
   }
   return true;
+}
+
+/// Readers need a value, though no text writes one.
+void InlineAsmSelector::clearResults() {
+  for (const Constraint &C : Constraints) {
+    if (C.Type != InlineAsm::isOutput || C.isIndirect)
+      continue;
+    const Register First = S.getKGPURegForValue(&Call) + NumResults;
+    const unsigned Count = KGPU::getNumElementsForVT(EVT(C.ConstraintVT));
+    for (unsigned I = 0; I != Count; ++I)
+      S.emit(S.isHalfReg(First) ? KGPU::HIMOVri : KGPU::IMOVri, First + I, {0},
+             Mod::Default);
+    NumResults += Count;
+  }
 }
 
 void InlineAsmSelector::noteMemoryAccess(const Constraint &C) {
