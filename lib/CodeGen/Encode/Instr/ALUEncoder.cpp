@@ -54,10 +54,6 @@ static bool isPredicate(const MachOpdSet &Opd) {
   return Opd.isReg() && KGPU::PredRCRegClass.contains(Opd.getReg(0));
 }
 
-static uint64_t getCompareMode(const MachineInstr &MI) {
-  return MI.getOperand(MI.getNumExplicitOperands() - 2).getImm() & 7;
-}
-
 void KGPUInstrEncoder::countALUSlots(unsigned Slots, bool Full, bool IsMove) {
   (Full ? Facts.ALUSlots.FullALUSlots : Facts.ALUSlots.HalfALUSlots) += Slots;
   if (InMainBody) {
@@ -112,12 +108,36 @@ static void checkALU2Sources(SourceType Src0, SourceType Src1) {
                 "immediate value");
 }
 
+static unsigned getCondition(const MachineInstr &MI) {
+  const InstrKind Kind(MI);
+  if (Kind.has(KGPU::ALU2::Compare))
+    return MI.getOperand(MI.getNumExplicitOperands() - 2).getImm() & 7;
+  if (Kind.is(KGPU::FLATi))
+    return 4;
+  return Kind.is(KGPU::ISHB) ? MI.getOperand(3).getImm() & 7 : 0;
+}
+
+/// What reads of interpolated inputs have for themselves.
+void KGPUInstrEncoder::encodeInputRead(const MachineInstr &MI, uint64_t &Word) {
+  using F = CInstrIsaALU2;
+  const unsigned Repeat = getRepeat(MI);
+  F::SrcRpt[0].set(Word, Repeat != 0);
+  F::SrcRpt[1].set(Word, 0);
+  Facts.UsesLocalMem = true;
+  Facts.BaryCount += 1;
+  Facts.Main.BarySlots += InPreamble ? 0 : Repeat + 1;
+  if (!Mod::EndOfBaryInput.get(KGPUInstrInfo::getModifierVal(MI)))
+    return;
+  KCLC_ASSERT(!HasBaryEI);
+  HasBaryEI = true;
+  F::EndInput.set(Word, 1);
+}
+
 uint64_t KGPUInstrEncoder::encodeALU2(const MachineInstr &MI) {
   using F = CInstrIsaALU2;
   constexpr unsigned BaryISAOpcode = 57;
   const InstrKind Kind(MI);
   const unsigned Opcode = Kind.getISAOpcode();
-  const bool IsBary = Opcode == BaryISAOpcode;
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
   const unsigned Repeat = getRepeat(MI);
   const MachOpdSet Sources[] = {KGPUInstrInfo::getISASrcOpd(MI, 0),
@@ -155,28 +175,12 @@ uint64_t KGPUInstrEncoder::encodeALU2(const MachineInstr &MI) {
 
   F::DstConvert.set(Word, Full != DstFull && canConvertALU2(Opcode) &&
                               !isPredicate(Dst));
-  if (Kind.has(KGPU::ALU2::Compare))
-    F::Cond.set(Word, getCompareMode(MI));
-  else if (Kind.is(KGPU::FLATi))
-    F::Cond.set(Word, 4);
-  else if (Kind.is(KGPU::ISHB))
-    F::Cond.set(Word, MI.getOperand(3).getImm() & 7);
-
+  F::Cond.set(Word, getCondition(MI));
   F::EndInput.set(Word, Mod::Shr.get(Modifiers));
-  if (IsBary) {
-    F::SrcRpt[0].set(Word, Repeat != 0);
-    F::SrcRpt[1].set(Word, 0);
-    Facts.UsesLocalMem = true;
-    Facts.BaryCount += 1;
-    Facts.Main.BarySlots += InPreamble ? 0 : Repeat + 1;
-    if (Mod::EndOfBaryInput.get(Modifiers)) {
-      KCLC_ASSERT(!HasBaryEI);
-      HasBaryEI = true;
-      F::EndInput.set(Word, 1);
-    }
-  } else {
+  if (Opcode == BaryISAOpcode)
+    encodeInputRead(MI, Word);
+  else
     F::Unlock.set(Word, Mod::Unlock.get(Modifiers));
-  }
   countALUSlots(Repeat + 1, Full && DstFull, /*IsMove=*/false);
   return Word;
 }
@@ -216,12 +220,33 @@ static bool isConstantSource(const MachOpdSet &Src, bool SmallImmediates) {
          (Type == SourceType::Immediate && !SmallImmediates);
 }
 
+static void checkALU3Sources(ArrayRef<MachOpdSet> Sources, bool Src0Const,
+                             bool Src2Const) {
+  if (getSourceType(Sources[1]) != SourceType::Register)
+    fatal_error(
+        "source1 operand of ALU3 can not be located in constant memory");
+  if (Src0Const && Src2Const &&
+      (Sources[0].isRegRelAddr() || Sources[2].isRegRelAddr()))
+    fatal_error("ALU3 with 2 const operands can not be relative addressing");
+}
+
+/// The bit that saturates the results of most operations.
+static bool getALU3Saturation(const MachineInstr &MI, unsigned Opcode,
+                              bool Full) {
+  if (Opcode >= 24 && Opcode <= 28) // shifts with mask: the precision
+    return Full;
+  if (Opcode == 29 && getTargetFeatures().getWorkarounds().Alu3Opcode29Sat())
+    return true;
+  if (InstrKind(MI).is(KGPU::FWMM, KGPU::HFWMM))
+    return MI.getOperand(5).getImm() != 0;
+  return Mod::Sat.get(KGPUInstrInfo::getModifierVal(MI));
+}
+
 uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
   using F = CInstrIsaALU3;
   const InstrKind Kind(MI);
   const unsigned Opcode = Kind.getISAOpcode();
   KCLC_ASSERT(Opcode < 31 && "Invalid ALU3 opcode");
-  const bool IsMatrix = Kind.is(KGPU::FWMM, KGPU::HFWMM);
   const bool IsMmad = Kind.has(KGPU::ALU3::Mmad);
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
   const unsigned Repeat = getRepeat(MI);
@@ -233,12 +258,7 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
   const bool Small = hasSmallImmediates(MI);
   const bool Src0Const = isConstantSource(Sources[0], Small);
   const bool Src2Const = isConstantSource(Sources[2], Small);
-  if (getSourceType(Sources[1]) != SourceType::Register)
-    fatal_error(
-        "source1 operand of ALU3 can not be located in constant memory");
-  if (Src0Const && Src2Const &&
-      (Sources[0].isRegRelAddr() || Sources[2].isRegRelAddr()))
-    fatal_error("ALU3 with 2 const operands can not be relative addressing");
+  checkALU3Sources(Sources, Src0Const, Src2Const);
 
   uint64_t Word = 0;
   F::Class.set(Word, KIC_ALU3);
@@ -259,7 +279,7 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
   }
   F::Src0Const.set(Word, Src0Const);
   F::Src2Const.set(Word, Src2Const);
-  if (IsMatrix)
+  if (Kind.is(KGPU::FWMM, KGPU::HFWMM))
     F::SrcNeg[2].set(Word, Kind.is(KGPU::FWMM));
 
   unsigned StoredRepeat = Repeat;
@@ -270,15 +290,7 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
   F::Repeat.set(Word, StoredRepeat);
   F::DstConvert.set(Word, convertsALU3Result(MI, Opcode, Full, DstFull));
 
-  bool Sat = Mod::Sat.get(Modifiers);
-  if (Opcode >= 24 && Opcode <= 28) // shifts with mask: the precision
-    Sat = Full;
-  else if (Opcode == 29 &&
-           getTargetFeatures().getWorkarounds().Alu3Opcode29Sat())
-    Sat = true;
-  else if (IsMatrix)
-    Sat = MI.getOperand(5).getImm() != 0;
-  F::Sat.set(Word, Sat);
+  F::Sat.set(Word, getALU3Saturation(MI, Opcode, Full));
   countALUSlots(StoredRepeat + 1, Full && DstFull, /*IsMove=*/false);
   return Word;
 }
@@ -333,8 +345,11 @@ uint64_t KGPUInstrEncoder::encodeEFU(const MachineInstr &MI) {
 // Moves
 //===----------------------------------------------------------------------===//
 
-/// Moves that read or write several unrelated registers. The first destination
-/// has a field of its own; the bytes of the source hold the others.
+/// The opcode of moves that read or write several unrelated registers.
+constexpr unsigned MoveOfSeveral = 2;
+
+/// The first destination has a field of its own; the bytes of the source hold
+/// the other registers.
 void KGPUInstrEncoder::encodeMoveOfSeveral(const MachineInstr &MI,
                                            uint64_t &Word) {
   using F = CInstrIsaMOV;
@@ -373,60 +388,24 @@ uint64_t KGPUInstrEncoder::encodeWaveSize(const MachineInstr &MI) {
   return Word;
 }
 
-uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
+/// The type that the source is read as.
+unsigned KGPUInstrEncoder::getMoveSourceType(const MachineInstr &MI,
+                                             SourceType From) const {
+  const unsigned SrcType = MOVCVTInstrInfo::getSrcDataType(MI);
+  const unsigned DstType = MOVCVTInstrInfo::getDstDataType(MI);
+  // Constants of graphics programs are stored in full precision only.
+  return !Type.isOpenCL() && From == SourceType::Constant &&
+                 SrcType + DstType == 1 &&
+                 !InstrKind(MI).is(KGPU::F2HPDi, KGPU::F2HPDr)
+             ? DstType
+             : SrcType;
+}
+
+void KGPUInstrEncoder::encodeMoveSource(const MachineInstr &MI,
+                                        uint64_t &Word) {
   using F = CInstrIsaMOV;
   const InstrKind Kind(MI);
-  if (Kind.is(KGPU::PSEUDO_SUBGROUP_WAVESIZE))
-    return encodeWaveSize(MI);
-  const unsigned Opcode = Kind.getISAOpcode();
-  const bool MovesSeveral = Opcode == 2;
-  KCLC_ASSERT(
-      (MovesSeveral || Opcode == 3 || !Kind.has(KGPU::MOV::Multi)) &&
-      !Kind.is(KGPU::PREDMULTIMOVE, KGPU::ZEROINIT_HIREG, KGPU::WRITE_REG) &&
-      "pseudo instruction was not replaced before encoding");
-
-  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
-  const unsigned Repeat = getRepeat(MI);
-  const MachOpdSet Src = KGPUInstrInfo::getISASrcOpd(MI, 0);
-  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
-  const bool Advances = Mod::SrcRpt[0].get(Modifiers);
-  if (MI.readsRegister(KGPU::HW_A0) || MI.modifiesRegister(KGPU::HW_A0))
-    Facts.UsesA0 = true;
-
-  uint64_t Word = 0;
-  F::Class.set(Word, KIC_MOV);
-  encodeCommonFlags(MI, Word);
-  F::OpCode.set(Word, Opcode & F::OpCode.max());
-  F::Unlock.set(Word, Mod::Unlock.get(Modifiers));
-  F::Repeat.set(Word, Repeat);
-  F::Sat.set(Word, Mod::Sat.get(Modifiers));
-  F::Src0Rpt.set(Word, Advances);
-  F::Round.set(Word, Mod::Rounding.get(Modifiers));
-  F::SrcClass.set(Word, unsigned(getSourceType(Src)));
-  F::DstRel.set(Word, Dst.isReg() && Dst.isRegRelAddr());
-  const uint64_t Number = encodeDestination(MI, Repeat);
-  KCLC_ASSERT((!F::DstRel.get(Word) || Number < 128 ||
-               getTargetFeatureFlag(KF_WIDE_RELATIVE_OFFSET)) &&
-              "Out of range for destination relative addressing");
-  F::Dst.set(Word, Number);
-
-  unsigned SrcType = MOVCVTInstrInfo::getSrcDataType(MI);
-  const unsigned DstType = MOVCVTInstrInfo::getDstDataType(MI);
-  if (Number == RegisterNumber::A0) {
-    constexpr unsigned S16 = 4;
-    if (SrcType != S16)
-      fatal_error(
-          "The data type of src0 must be signed half integer s16 for MOVA");
-    Facts.HasMova = true;
-  }
-  // Constants of graphics programs are stored in full precision only.
-  if (!Type.isOpenCL() && getSourceType(Src) == SourceType::Constant &&
-      SrcType + DstType == 1 && !Kind.is(KGPU::F2HPDi, KGPU::F2HPDr))
-    SrcType = DstType;
-  F::SrcType.set(Word, SrcType);
-  F::DstType.set(Word, DstType);
-
-  if (MovesSeveral) {
+  if (Kind.getISAOpcode() == MoveOfSeveral) {
     encodeMoveOfSeveral(MI, Word);
   } else if (Kind.is(KGPU::GETCYCLE32, KGPU::GETCYCLE64)) {
     F::Src.set(Word, RegisterNumber::CycleCounter);
@@ -434,10 +413,17 @@ uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
     constexpr unsigned U32 = 3;
     F::SrcType.set(Word, U32);
     F::DstType.set(Word, U32);
-    F::Repeat.set(Word, Dst.getNumElems() - 1);
+    F::Repeat.set(Word, KGPUInstrInfo::getISADstOpd(MI, 0).getNumElems() - 1);
   } else {
-    F::Src.set(Word, encodeSource(MI, Src, Advances ? Repeat : 0));
+    F::Src.set(Word, encodeSource(MI, KGPUInstrInfo::getISASrcOpd(MI, 0),
+                                  F::Src0Rpt.get(Word) ? getRepeat(MI) : 0));
   }
+}
+
+/// Moves that do more than move: through a range check, or between lanes.
+static void encodeMoveExtras(const MachineInstr &MI, uint64_t &Word) {
+  using F = CInstrIsaMOV;
+  const InstrKind Kind(MI);
   if (Kind.is(KGPU::IMOVArii) && getTargetFeatureFlag(KF_ADDRESS_RANGE_CHECK)) {
     F::LowBound.set(Word, MI.getOperand(2).getImm());
     F::HighBound.set(Word, MI.getOperand(3).getImm());
@@ -450,6 +436,54 @@ uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
     F::ShiftAmount.set(Word, MI.getOperand(2).getImm() & F::ShiftAmount.max());
     F::ShiftKind.set(Word, 2);
   }
+}
+
+uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
+  using F = CInstrIsaMOV;
+  const InstrKind Kind(MI);
+  if (Kind.is(KGPU::PSEUDO_SUBGROUP_WAVESIZE))
+    return encodeWaveSize(MI);
+  const unsigned Opcode = Kind.getISAOpcode();
+  KCLC_ASSERT(
+      (Opcode == MoveOfSeveral || Opcode == 3 || !Kind.has(KGPU::MOV::Multi)) &&
+      !Kind.is(KGPU::PREDMULTIMOVE, KGPU::ZEROINIT_HIREG, KGPU::WRITE_REG) &&
+      "pseudo instruction was not replaced before encoding");
+
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  const unsigned Repeat = getRepeat(MI);
+  const MachOpdSet Src = KGPUInstrInfo::getISASrcOpd(MI, 0);
+  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
+  if (MI.readsRegister(KGPU::HW_A0) || MI.modifiesRegister(KGPU::HW_A0))
+    Facts.UsesA0 = true;
+
+  uint64_t Word = 0;
+  F::Class.set(Word, KIC_MOV);
+  encodeCommonFlags(MI, Word);
+  F::OpCode.set(Word, Opcode & F::OpCode.max());
+  F::Unlock.set(Word, Mod::Unlock.get(Modifiers));
+  F::Repeat.set(Word, Repeat);
+  F::Sat.set(Word, Mod::Sat.get(Modifiers));
+  F::Src0Rpt.set(Word, Mod::SrcRpt[0].get(Modifiers));
+  F::Round.set(Word, Mod::Rounding.get(Modifiers));
+  F::SrcClass.set(Word, unsigned(getSourceType(Src)));
+  F::DstRel.set(Word, Dst.isReg() && Dst.isRegRelAddr());
+  const uint64_t Number = encodeDestination(MI, Repeat);
+  KCLC_ASSERT((!F::DstRel.get(Word) || Number < 128 ||
+               getTargetFeatureFlag(KF_WIDE_RELATIVE_OFFSET)) &&
+              "Out of range for destination relative addressing");
+  F::Dst.set(Word, Number);
+
+  if (Number == RegisterNumber::A0) {
+    constexpr unsigned S16 = 4;
+    if (MOVCVTInstrInfo::getSrcDataType(MI) != S16)
+      fatal_error(
+          "The data type of src0 must be signed half integer s16 for MOVA");
+    Facts.HasMova = true;
+  }
+  F::SrcType.set(Word, getMoveSourceType(MI, getSourceType(Src)));
+  F::DstType.set(Word, MOVCVTInstrInfo::getDstDataType(MI));
+  encodeMoveSource(MI, Word);
+  encodeMoveExtras(MI, Word);
   const bool SrcFull = !hasPrecision(Src) || isFull(MI, Src);
   countALUSlots(Repeat + 1, SrcFull && isFull(MI, Dst), /*IsMove=*/true);
   return Word;

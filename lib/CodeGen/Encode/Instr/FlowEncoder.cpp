@@ -92,6 +92,27 @@ void KGPUInstrEncoder::encodeNop(const MachineInstr &MI, uint64_t &Word) {
   Facts.Stats.FlowSlots += Count;
 }
 
+/// What a branch depends on.
+void KGPUInstrEncoder::encodeCondition(const MachineInstr &MI, uint64_t &Word) {
+  using F = CInstrIsaFLOW;
+  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
+  F::BrType.set(Word, getBranchType(MI.getOpcode()));
+  if (MI.getOpcode() == KGPU::BRAC) {
+    Facts.BooleanConstants.emplace_back();
+    for (unsigned I = 0; I < Facts.BooleanConstants.back().size(); ++I)
+      Facts.BooleanConstants.back()[I] = MI.getOperand(I).getImm();
+    F::ConstIdx.set(Word, MI.getOperand(0).getImm() & F::ConstIdx.max());
+    return;
+  }
+  F::Src0Comp.set(Word, getPredicate(MI, 0));
+  if (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
+    F::WavePairSplit.set(Word, Mod::WavePairSplit.get(Modifiers));
+  if (MI.getOpcode() == KGPU::BRAA || MI.getOpcode() == KGPU::BRAO) {
+    F::Src1Comp.set(Word, getPredicate(MI, 1));
+    F::Src1Neg.set(Word, Mod::SrcMod[1].get(Modifiers) & Mod::Negate);
+  }
+}
+
 uint64_t KGPUInstrEncoder::encodeFlow(const MachineInstr &MI) {
   using F = CInstrIsaFLOW;
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
@@ -107,23 +128,11 @@ uint64_t KGPUInstrEncoder::encodeFlow(const MachineInstr &MI) {
   switch (MI.getOpcode()) {
   case KGPU::BRAA:
   case KGPU::BRAO:
-    F::Src1Comp.set(Word, getPredicate(MI, 1));
-    F::Src1Neg.set(Word, Mod::SrcMod[1].get(Modifiers) & Mod::Negate);
-    LLVM_FALLTHROUGH;
   case KGPU::BRANCH:
   case KGPU::BANY:
   case KGPU::BALL:
-    F::BrType.set(Word, getBranchType(MI.getOpcode()));
-    F::Src0Comp.set(Word, getPredicate(MI, 0));
-    if (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
-      F::WavePairSplit.set(Word, Mod::WavePairSplit.get(Modifiers));
-    break;
   case KGPU::BRAC:
-    F::BrType.set(Word, getBranchType(MI.getOpcode()));
-    Facts.BooleanConstants.emplace_back();
-    for (unsigned I = 0; I < Facts.BooleanConstants.back().size(); ++I)
-      Facts.BooleanConstants.back()[I] = MI.getOperand(I).getImm();
-    F::ConstIdx.set(Word, MI.getOperand(0).getImm() & F::ConstIdx.max());
+    encodeCondition(MI, Word);
     break;
   case KGPU::KILLFIBER:
     F::Src0Comp.set(Word, getPredicate(MI, 0));

@@ -52,10 +52,16 @@ private:
   // Flow.
   void encodeTarget(const MachineInstr &MI, uint64_t &Word);
   void encodeNop(const MachineInstr &MI, uint64_t &Word);
+  void encodeCondition(const MachineInstr &MI, uint64_t &Word);
+
+  // Two sources.
+  void encodeInputRead(const MachineInstr &MI, uint64_t &Word);
 
   // Moves.
   void encodeMoveOfSeveral(const MachineInstr &MI, uint64_t &Word);
   uint64_t encodeWaveSize(const MachineInstr &MI);
+  unsigned getMoveSourceType(const MachineInstr &MI, SourceType From) const;
+  void encodeMoveSource(const MachineInstr &MI, uint64_t &Word);
 
   // Loads and stores.
   void encodePlainAccess(const MachineInstr &MI, uint64_t &Word);

@@ -21,6 +21,26 @@ static bool isFollowedByWrite(const MachineInstr &Alias) {
          KGPUInstrInfo::isAtomicInstruction(*Next);
 }
 
+static unsigned getAliasType(const MachineInstr &MI, Register Dst,
+                             bool FromConstant) {
+  constexpr unsigned FullBit = 4, ConstantBit = 8;
+  switch (MI.getOpcode()) {
+  case KGPU::HFALIASi:
+    return 16;
+  case KGPU::HIALIASi:
+    return 17;
+  case KGPU::FALIASi:
+    return 20;
+  case KGPU::IALIASi:
+    return 21;
+  default:
+    break;
+  }
+  const bool Full = !KGPURegisterInfo::isHalfPrecisionRegisterClass(
+      KGPURegisterInfo::getPhysRegClass(Dst));
+  return (Full ? FullBit : 0) | (FromConstant ? ConstantBit : 0);
+}
+
 /// An alias makes up to four consecutive registers stand for constants or other
 /// registers in the next instruction.
 void KGPUInstrEncoder::encodeAlias(const MachineInstr &MI, uint64_t &Word) {
@@ -45,27 +65,6 @@ void KGPUInstrEncoder::encodeAlias(const MachineInstr &MI, uint64_t &Word) {
   KCLC_ASSERT(!(Count > 2 && FromConstant) &&
               "Alias with too many const sources.");
 
-  constexpr unsigned FullBit = 4, ConstantBit = 8;
-  const bool Full = !KGPURegisterInfo::isHalfPrecisionRegisterClass(
-      KGPURegisterInfo::getPhysRegClass(Dst.getReg(0)));
-  unsigned AliasType = (Full ? FullBit : 0) | (FromConstant ? ConstantBit : 0);
-  switch (MI.getOpcode()) {
-  case KGPU::HFALIASi:
-    AliasType = 16;
-    break;
-  case KGPU::HIALIASi:
-    AliasType = 17;
-    break;
-  case KGPU::FALIASi:
-    AliasType = 20;
-    break;
-  case KGPU::IALIASi:
-    AliasType = 21;
-    break;
-  default:
-    break;
-  }
-
   uint64_t Value = 0;
   if (First.isFPImm()) {
     Value = First.getFPImm()->getValueAPF().bitcastToAPInt().getZExtValue();
@@ -86,7 +85,7 @@ void KGPUInstrEncoder::encodeAlias(const MachineInstr &MI, uint64_t &Word) {
                     Mod::RelAddrRange.get(Modifiers) & F::AliasGroup.max());
   F::AliasFlag46.set(Word, Mod::AliasFlag.get(Modifiers));
   F::IsRT.set(Word, IsRT);
-  F::AliasType.set(Word, AliasType);
+  F::AliasType.set(Word, getAliasType(MI, Dst.getReg(0), FromConstant));
   F::AliasCount.set(Word, Count - 1);
   if (getTargetFeatureFlag(KF_ALIAS_LOOKAHEAD))
     F::NextWrites.set(Word, isFollowedByWrite(MI));
