@@ -49,11 +49,7 @@ private:
 /// Assembly says which of its operands want constant registers. The register
 /// may only go if no other operand of it needs a general one.
 bool ConstantCopy::readInAssembly() {
-  const auto IsReplaceable = [](const MachineOperand &Use) {
-    return KGPUInstrInfo::isExtendRegUseInstruction(*Use.getParent()) ||
-           KGPU::wantsConstant(Use);
-  };
-  if (!all_of(MRI.use_nodbg_operands(Value), IsReplaceable))
+  if (!all_of(MRI.use_nodbg_operands(Value), KGPU::wantsConstant))
     return false;
   for (MachineOperand &Use :
        make_early_inc_range(MRI.use_nodbg_operands(Value))) {

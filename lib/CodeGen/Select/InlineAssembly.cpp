@@ -171,7 +171,8 @@ InlineAsmSelector::selectOutput(const Constraint &C) {
   // The text of a result in memory writes it itself, and needs its address.
   if (C.isIndirect)
     return selectInput(C);
-  Operand O{InlineAsm::Kind_RegDef, S.getKGPURegForValue(&Call) + NumResults,
+  Operand O{InlineAsm::Kind_RegDefEarlyClobber,
+            S.getKGPURegForValue(&Call) + NumResults,
             KGPU::getNumElementsForVT(EVT(C.ConstraintVT)), Register()};
   NumResults += O.Count;
   if (C.Codes[0] == "u" &&
@@ -275,7 +276,6 @@ void InlineAsmSelector::emitInstruction() {
                                 .addExternalSymbol(Asm.getAsmString().c_str())
                                 .addImm(Flags);
   SmallVector<unsigned, 4> FirstOperands;
-  SmallVector<Register, 8> Inputs;
   for (unsigned N = 0; N != Operands.size(); ++N) {
     const Operand &O = Operands[N];
     const Constraint &C = Constraints[N];
@@ -289,15 +289,13 @@ void InlineAsmSelector::emitInstruction() {
     MIB.addImm(Word);
     FirstOperands.push_back(MIB->getNumOperands());
     for (unsigned I = 0; I != O.Count; ++I) {
-      MIB.addReg(O.First + I, IsUse ? 0 : RegState::Define);
+      // Later lines of the text may read what earlier ones must not write.
+      MIB.addReg(O.First + I,
+                 IsUse ? 0 : RegState::Define | RegState::EarlyClobber);
       if (Tied)
         MIB->tieOperands(FirstOperands[*Tied] + I, FirstOperands[N] + I);
-      else if (IsUse && O.First.isVirtual())
-        Inputs.push_back(O.First + I);
     }
   }
-  // Later lines of the text may read them when earlier ones have written.
-  S.emitExtendRegUse(Inputs);
 }
 
 void KGPUFastISel::selectInlineAssembly(const CallInst &I) {
