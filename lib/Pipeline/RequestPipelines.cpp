@@ -196,11 +196,14 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
   if (Options.Optimize)
     Passes << createSeparateConstOffsetFromGEPPass()
            << createStraightLineStrengthReducePass()
-           << createNaryReassociatePass() << createEarlyCSEPass();
+           << createNaryReassociatePass();
   // In front of the loops' strength reduction: an index that all buffers share
   // costs less than an address for each.
   if (Options.Optimize && IsKernel && getTargetFeatureFlag(KF_VEC_CONST_BASE))
     Passes << createIndexedAccessesPass();
+  // All passes above leave the same arithmetic in several places.
+  if (Options.Optimize)
+    Passes << createEarlyCSEPass();
   // What it asks about loops takes long even where it does not run.
   if (Options.Optimize && !hasLargeFunction(M))
     Passes << createLoopStrengthReducePass();

@@ -66,16 +66,27 @@ static unsigned getElementSize(const MachineInstr &MI) {
 }
 
 // The operands are the result, the address, the offset, the number of
-// components and the modifier word.
+// components and the modifier word. Loads that add an index to their address
+// have room for four results, and one more field behind the offset.
+
+static unsigned getOffsetNo(const MachineInstr &MI) {
+  return MI.getNumExplicitOperands() - (KGPUMemoryQueries::isLDGA(MI) ? 4 : 3);
+}
 
 static MachineOperand &getOffset(MachineInstr &MI) {
-  return MI.getOperand(MI.getNumExplicitOperands() - 3);
+  return MI.getOperand(getOffsetNo(MI));
+}
+
+/// The load of up to four components; 0 for one that has no such form.
+static unsigned getVectorOpcode(const MachineInstr &MI) {
+  return KGPUMemoryQueries::isLDGA(MI)
+             ? MI.getOpcode()
+             : LDSTInstrInfo::getVectorBasicLoadOpcode(MI.getOpcode());
 }
 
 bool MemoryVectorizer::isCandidate(const MachineInstr &MI) const {
   if (!KGPUInstrInfo::isLDST(MI) || MI.hasOrderedMemoryRef() ||
-      !LDSTInstrInfo::getVectorBasicLoadOpcode(MI.getOpcode()) ||
-      LDSTInstrInfo::getDataLength(MI) != 1 ||
+      !getVectorOpcode(MI) || LDSTInstrInfo::getDataLength(MI) != 1 ||
       (KGPUInstrInfo::getMemType(MI) == MEM_PRIVATE && !HasPrivateNeighbours))
     return false;
   const Register Result = MI.getOperand(0).getReg();
@@ -91,7 +102,7 @@ static bool haveSameBase(MachineInstr &A, MachineInstr &B) {
   if (A.getOpcode() != B.getOpcode())
     return false;
   for (unsigned I = 1, E = A.getNumExplicitOperands(); I < E; ++I)
-    if (I != E - 3 && !A.getOperand(I).isIdenticalTo(B.getOperand(I)))
+    if (I != getOffsetNo(A) && !A.getOperand(I).isIdenticalTo(B.getOperand(I)))
       return false;
   return getOffset(A).isImm() && getOffset(B).isImm();
 }
@@ -127,9 +138,9 @@ void MemoryVectorizer::join(ArrayRef<Load> Lanes) {
   for (unsigned I = 0; I < Lanes.size(); ++I)
     IsVector &= Lanes[I].MI->getOperand(0).getReg() == Wanted + I;
 
-  MachineInstrBuilder MIB = BuildMI(
-      *First.getParent(), First, First.getDebugLoc(),
-      TII->get(LDSTInstrInfo::getVectorBasicLoadOpcode(First.getOpcode())));
+  MachineInstrBuilder MIB =
+      BuildMI(*First.getParent(), First, First.getDebugLoc(),
+              TII->get(getVectorOpcode(First)));
   SmallVector<Register, MaxLanes> Results;
   for (const Load &Lane : Lanes) {
     const Register Old = Lane.MI->getOperand(0).getReg();
@@ -139,7 +150,9 @@ void MemoryVectorizer::join(ArrayRef<Load> Lanes) {
   }
   for (unsigned I = Lanes.size(); I < MaxLanes; ++I)
     MIB.addReg(HW_NULL0 + I, RegState::Define | RegState::Dead);
-  for (unsigned I = 1, E = First.getNumExplicitOperands(); I < E; ++I)
+  for (unsigned I = First.getNumExplicitDefs(),
+                E = First.getNumExplicitOperands();
+       I < E; ++I)
     MIB.add(First.getOperand(I));
   for (MachineOperand &MO : MIB->uses())
     if (MO.isReg())

@@ -1,6 +1,7 @@
 //===- GlobalAddresses.cpp - Accesses that add an index to the address ----===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
+#include "llvm/Analysis/MemoryLocation.h"
 
 using namespace llvm;
 
@@ -48,6 +49,15 @@ static void addDistance(MachineInstrBuilder &MIB, const CallInst &I,
       .addImm(Mod::Default);
 }
 
+/// Says which buffer is accessed, so that others need no order.
+static void addMemOperand(KGPUFastISel &S, MachineInstrBuilder &MIB,
+                          const CallInst &I, const Value *Base,
+                          MachineMemOperand::Flags Flags) {
+  MIB.addMemOperand(S.MF->getMachineMemOperand(MachinePointerInfo(Base), Flags,
+                                               MemoryLocation::UnknownSize,
+                                               Align(1), I.getAAMetadata()));
+}
+
 static Register getIndex(KGPUFastISel &S, const Value *V) {
   Register Index = S.getKGPURegForValue(V);
   S.enforceGPR(Index, MVT::i32);
@@ -64,6 +74,7 @@ bool llvm::KGPUSelectLDGAIntrinsic(KGPUFastISel &S, const CallInst &I,
     MIB.addDef(KGPU::HW_NULL0 + N, RegState::Dead);
   addBase(S, MIB, I.getArgOperand(0));
   addDistance(MIB, I, 1, Index);
+  addMemOperand(S, MIB, I, I.getArgOperand(0), MachineMemOperand::MOLoad);
   return true;
 }
 
@@ -79,5 +90,6 @@ bool llvm::KGPUSelectSTGAIntrinsic(KGPUFastISel &S, const CallInst &I,
   for (unsigned N = 1; N != 4; ++N)
     MIB.addReg(KGPU::HW_NULL0);
   addDistance(MIB, I, 2, Index);
+  addMemOperand(S, MIB, I, I.getArgOperand(1), MachineMemOperand::MOStore);
   return true;
 }

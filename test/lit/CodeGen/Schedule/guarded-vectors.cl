@@ -9,14 +9,14 @@ kernel void saxpy(global float4 *y, global const float4 *x, float4 a, int n,
 
 // The branch reads both conditions itself, and the addresses are computed while
 // it waits for them.
-// CHECK: cmps.s.ge p0.x
-// CHECK: cmps.s.lt p0.y
-// CHECK: shl.b
-// CHECK: add.u
-// CHECK: add.u
+// CHECK-DAG: shl.b
+// CHECK-DAG: cmps.s.ge p0.x
+// CHECK-DAG: cmps.s.lt p0.y
+// CHECK-DAG: add.u
 // CHECK: brao !p0.{{[xy]}}, !p0.{{[xy]}},
 // Both loads go out before anything waits, and one instruction serves a vector.
-// CHECK: ldg.u32 [[X:r.*]], g[{{.*}}], 4;
+// They add up their addresses themselves.
+// CHECK: ldg.a.f32 [[X:r.*]], g[c{{.*}} + r{{.*}}], 4;
 // CHECK-NOT: (sy)
-// CHECK: ldg.u32 [[Y:r.*]], g[{{.*}}], 4;
-// CHECK: (sy)(ss)(rpt3)mad.f32
+// CHECK: ldg.a.f32 [[Y:r.*]], g[c{{.*}} + r{{.*}}], 4;
+// CHECK: (sy)(rpt3)mad.f32
