@@ -28,8 +28,11 @@ private:
   void checkTarget(const ParmVarDecl &P, QualType Target);
   void checkArguments(const FunctionDecl &Kernel);
   void checkGroupSize(const ReqdWorkGroupSizeAttr &Size);
+  /// Clang has told the user of types without a size.
   uint64_t getSize(QualType Type) const {
-    return S.Context.getTypeSizeInChars(Type).getQuantity();
+    return Type->isIncompleteType()
+               ? 0
+               : S.Context.getTypeSizeInChars(Type).getQuantity();
   }
 };
 

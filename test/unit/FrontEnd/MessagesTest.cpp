@@ -94,6 +94,7 @@ TEST(Messages, Kernels) {
       {200, "kernel void k(generic int *b) {}", "can point to only: __global"},
       {200, "kernel void k(__ugpr int *b) {}", "can point to only: __global"},
       {200, "typedef size_t count; kernel void k(count b) {}", ""},
+      {200, "kernel void k(struct gone s) {}", "incomplete type"},
       {200,
        "struct list { global struct list *next; size_t n; };"
        "kernel void k(struct list l) { l.next->n = 1; }",
