@@ -81,6 +81,13 @@ static bool hasResourceArgument(const Function &F) {
   });
 }
 
+/// Shaders may say that they do, too.
+static bool computesInI64(const Function &F) {
+  return any_of(instructions(F), [](const Instruction &I) {
+    return I.getType()->isIntOrIntVectorTy(64);
+  });
+}
+
 void KGPU::addModulePasses(PassList &Passes,
                            const KGPUPassManagerBuilder &Builder,
                            const Module &M) {
@@ -138,7 +145,8 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
   const LLVM_Language_Type Language = TM.CompileOpts.Language;
   const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
   const bool IsGLEX = Language == Language_GLEX;
-  const bool HasI64 = !IsGLEX || M.getModuleFlag("kgpu.has.i64.capability") ||
+  const bool HasI64 = !IsGLEX || any_of(M, computesInI64) ||
+                      M.getModuleFlag("kgpu.has.i64.capability") ||
                       Options.EmulateI64;
   const unsigned Registers =
       KGPU::getLeastRegisters(M, TM.CompileOpts.RegisterFootprint);

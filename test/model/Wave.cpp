@@ -348,6 +348,14 @@ void Wave::move(const Instruction &I) {
       write(I.Destination[N], 0, U, N, Values[N]);
     return;
   }
+  if (P.IsShader && I.Source[0].Kind == File::Constant && !I.Source[0].Full) {
+    // Graphics programs have full constants only: a half one is the value of
+    // the full one with its number.
+    Instruction Wide = I;
+    Wide.Source[0].Full = true;
+    Wide.From = isFloatType(I.From) ? DataType::F32 : DataType::U32;
+    return move(Wide);
+  }
   unsigned Pairs = halfPairs(I, P.Hazards);
   for (unsigned Step = 0; Step <= I.Repeat; ++Step) {
     Lanes Value;

@@ -35,7 +35,7 @@ static const BinaryOperation Operations[] = {
 constexpr unsigned NumOperations = sizeof Operations / sizeof *Operations;
 
 RandomShader::RandomShader(unsigned Seed, bool IsPixel)
-    : IsPixel(IsPixel), IsPreloaded(Seed & 2),
+    : IsPixel(IsPixel), HasArray(Seed % 3 == 0), IsPreloaded(Seed & 2),
       Language(Seed % 4 ? 15 : 8 + IsPixel), Random(Seed) {
   auto Fill = [&](std::vector<Interface> &List, const char *Name,
                   unsigned Count) {
@@ -96,6 +96,10 @@ Statement RandomShader::makeStatement(unsigned Depth) {
   if (Choice < 3) {
     S.What = Statement::Input;
     S.Number = pickSlot(Inputs);
+    if (!IsPixel && !pick(4)) {
+      S.What = Statement::AnyInput;
+      S.Number /= 4;
+    }
   } else if (Choice < 5) {
     S.What = Choice < 4 ? Statement::BufferRow : Statement::BufferWord;
     S.Number = pick(Choice < 4 ? 4 : 4 * NumRows);
@@ -107,6 +111,8 @@ Statement RandomShader::makeStatement(unsigned Depth) {
     S.Number = pick(Outputs.size());
   } else if (Choice < 9 && IsPixel) {
     S.What = Statement::Discard;
+  } else if (Choice < 10 && HasArray) {
+    S.What = pick(2) ? Statement::ArrayRead : Statement::ArrayWrite;
   } else if (Choice < 13 && Depth) {
     S.What = Choice < 11 ? Statement::If : Statement::Loop;
     S.Number = pick(32);
@@ -126,9 +132,10 @@ constexpr uint32_t DiscardMask = 0x15;
 namespace {
 class Interpreter {
 public:
-  Interpreter(const std::vector<Interface> &Outputs, RandomShader::Lane &L,
+  Interpreter(const RandomShader &Shader, RandomShader::Lane &L,
               const std::vector<uint32_t> &Buffer, unsigned NumVariables)
-      : Outputs(Outputs), L(L), Buffer(Buffer), V(NumVariables) {}
+      : Inputs(Shader.Inputs), Outputs(Shader.Outputs), L(L), Buffer(Buffer),
+        V(NumVariables) {}
 
   void run(const std::vector<Statement> &Block) {
     for (const Statement &S : Block)
@@ -138,10 +145,11 @@ public:
 private:
   void run(const Statement &S);
 
-  const std::vector<Interface> &Outputs;
+  const std::vector<Interface> &Inputs, &Outputs;
   RandomShader::Lane &L;
   const std::vector<uint32_t> &Buffer;
   std::vector<uint32_t> V;
+  uint32_t Array[RandomShader::ArraySize] = {};
 };
 } // namespace
 
@@ -155,6 +163,15 @@ void Interpreter::run(const Statement &S) {
     return;
   case Statement::Input:
     V[S.To] = L.Inputs[S.Number];
+    return;
+  case Statement::AnyInput:
+    V[S.To] = L.Inputs[4 * S.Number + V[S.A] % Inputs[S.Number].NumComponents];
+    return;
+  case Statement::ArrayRead:
+    V[S.To] = Array[V[S.A] % RandomShader::ArraySize];
+    return;
+  case Statement::ArrayWrite:
+    Array[V[S.A] % RandomShader::ArraySize] = V[S.B];
     return;
   case Statement::BufferWord:
     V[S.To] = Buffer[S.Number];
@@ -182,7 +199,7 @@ void Interpreter::run(const Statement &S) {
 
 void RandomShader::run(Lane &L, const std::vector<uint32_t> &Buffer) const {
   L.Outputs.assign(4 * Outputs.size(), 0);
-  Interpreter(Outputs, L, Buffer, NumVariables).run(Program);
+  Interpreter(*this, L, Buffer, NumVariables).run(Program);
 }
 
 //===----------------------------------------------------------------------===//
@@ -217,7 +234,9 @@ private:
   }
   void writeIf(const Statement &S);
   void writeLoop(const Statement &S);
-  void writeInput(const Statement &S);
+  std::string readInput(unsigned Location, const std::string &Component);
+  /// A pointer to an element of the array.
+  std::string getElement(const std::string &Index);
   std::string readBuffer(const std::string &Row, unsigned Component);
   void writeOutput(unsigned Location, const std::string &Component,
                    const std::string &Value);
@@ -317,25 +336,24 @@ void Writer::writeLoop(const Statement &S) {
   startBlock("done" + Id);
 }
 
-void Writer::writeInput(const Statement &S) {
-  const unsigned Location = S.Number / 4, Component = S.Number % 4;
+std::string Writer::readInput(unsigned Location, const std::string &Component) {
   const Interface &In = Shader.Inputs[Location];
-  if (Shader.IsPixel) {
+  std::string Value;
+  if (Shader.IsPixel)
     // Integers have the same value in the whole triangle.
-    const std::string Value =
-        add("$R = call float @llvm.kgpu.interp.f32(i32 " +
-            std::string(In.IsFloat ? "2" : "0") + ", i32 " +
-            std::to_string(S.Number) + ", i32 0, <2 x float> %ij)");
-    V[S.To] = add("$R = bitcast float $A to i32", Value);
-    return;
-  }
-  const std::string Scalar = In.IsFloat ? "float" : "i32";
-  const std::string Value =
-      add("$R = call " + Scalar + " @llvm.kgpu.global." +
-          (In.IsFloat ? "fget.reg.f32.p0" : "iget.reg.i32.p0") + getSuffix(In) +
-          "(" + getType(In) + "* @" + In.Name + ", i32 " +
-          std::to_string(Component) + ", i32 1)");
-  V[S.To] = In.IsFloat ? add("$R = bitcast float $A to i32", Value) : Value;
+    Value = add("$R = call float @llvm.kgpu.interp.f32(i32 " +
+                std::string(In.IsFloat ? "2" : "0") + ", i32 " +
+                std::to_string(4 * Location + std::stoul(Component)) +
+                ", i32 0, <2 x float> %ij)");
+  else
+    Value = add("$R = call " + std::string(In.IsFloat ? "float" : "i32") +
+                " @llvm.kgpu.global." +
+                (In.IsFloat ? "fget.reg.f32.p0" : "iget.reg.i32.p0") +
+                getSuffix(In) + "(" + getType(In) + "* @" + In.Name + ", i32 " +
+                Component + ", i32 1)");
+  return Shader.IsPixel || In.IsFloat
+             ? add("$R = bitcast float $A to i32", Value)
+             : Value;
 }
 
 void Writer::writeOutput(unsigned Location, const std::string &Component,
@@ -348,6 +366,13 @@ void Writer::writeOutput(unsigned Location, const std::string &Component,
           std::string(Out.IsFloat ? "f" : "i") + "set.reg.p0" + getSuffix(Out) +
           (Out.IsFloat ? ".f32(" : ".i32(") + getType(Out) + "* @" + Out.Name +
           ", " + Written + ", i32 " + Component + ", i32 1)\n";
+}
+
+std::string Writer::getElement(const std::string &Index) {
+  const std::string N = add(
+      "$R = urem i32 $A, " + std::to_string(RandomShader::ArraySize), Index);
+  return add("$R = getelementptr [8 x i32], [8 x i32]* %array, i32 0, i32 $A",
+             N);
 }
 
 std::string Writer::readBuffer(const std::string &Row, unsigned Component) {
@@ -369,7 +394,24 @@ void Writer::write(const Statement &S) {
     V[S.To] = std::to_string(int32_t(S.Number));
     return;
   case Statement::Input:
-    return writeInput(S);
+    V[S.To] = readInput(S.Number / 4, std::to_string(S.Number % 4));
+    return;
+  case Statement::AnyInput: {
+    const std::string Component =
+        add("$R = urem i32 $A, " +
+                std::to_string(Shader.Inputs[S.Number].NumComponents),
+            V[S.A]);
+    V[S.To] = readInput(S.Number, Component);
+    return;
+  }
+  case Statement::ArrayRead:
+    V[S.To] = add("$R = load i32, i32* $A", getElement(V[S.A]));
+    return;
+  case Statement::ArrayWrite: {
+    const std::string Element = getElement(V[S.A]);
+    Code += "  store i32 " + V[S.B] + ", i32* " + Element + "\n";
+    return;
+  }
   case Statement::BufferWord:
     V[S.To] = readBuffer(std::to_string(S.Number / 4), S.Number % 4);
     return;
@@ -407,6 +449,13 @@ std::string Writer::write(const std::vector<Statement> &Program) {
     Code = "  %ij = call <2 x float> "
            "@llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>* @ij, "
            "i32 0, i32 2)\n";
+  if (Shader.HasArray) {
+    Code += "  %array = alloca [8 x i32]\n";
+    for (unsigned N = 0; N != RandomShader::ArraySize; ++N) {
+      const std::string Element = getElement(std::to_string(N));
+      Code += "  store i32 0, i32* " + Element + "\n";
+    }
+  }
   writeBlock(Program);
   return Code;
 }

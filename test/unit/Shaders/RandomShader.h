@@ -29,6 +29,9 @@ struct Statement {
     Binary,     ///< Variables[To] = A op B
     Constant,   ///< Variables[To] = Number
     Input,      ///< Variables[To] = component Number of all inputs
+    AnyInput,   ///< Variables[To] = input Number, component A modulo its number
+    ArrayRead,  ///< Variables[To] = Array[A modulo its size]
+    ArrayWrite, ///< Array[A modulo its size] = B
     BufferWord, ///< Variables[To] = word Number
     BufferRow,  ///< Variables[To] = word of the row in A, component Number
     If,         ///< by a bit of A: Body or Else
@@ -46,6 +49,7 @@ struct Statement {
 class RandomShader {
 public:
   static constexpr unsigned NumRows = 16; ///< of constant buffer 0
+  static constexpr unsigned ArraySize = 8;
 
   RandomShader(unsigned Seed, bool IsPixel);
 
@@ -59,6 +63,7 @@ public:
   void run(Lane &L, const std::vector<uint32_t> &Buffer) const;
 
   const bool IsPixel;
+  const bool HasArray;
   const bool IsPreloaded;  ///< the constant buffer may lie in registers
   const unsigned Language; ///< whose rules choose registers and wave sizes
   std::vector<Interface> Inputs, Outputs;

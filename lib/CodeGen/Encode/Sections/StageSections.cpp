@@ -67,6 +67,8 @@ static void setDXMetaData(KGPUEncodeContext &Context) {
 
 /// The function that the hardware starts.
 static const Function *getMain(const Module &M) {
+  if (const Function *Main = M.getFunction("main"))
+    return Main;
   for (const Function &F : M)
     if (!F.isDeclaration() && F.getName() != "__kstr_preallocRegisterFunc" &&
         !F.getName().startswith("calculate_prtuavoffset"))

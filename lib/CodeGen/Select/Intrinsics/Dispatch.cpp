@@ -286,6 +286,7 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_global_fset_reg, KGPUSelectSetRegIntrinsic},
     {Intrinsic::kgpu_global_iset_reg, KGPUSelectSetRegIntrinsic},
     {Intrinsic::kgpu_ldc, KGPUSelectLDCIntrinsic},
+    {Intrinsic::kgpu_interpolate, KGPUHandleInterpolateIntrinsic},
     {Intrinsic::kgpu_interp, KGPUHandleNewInterpolateIntrinsic},
     {Intrinsic::kgpu_eval_pulled, KGPUHandleEvalPulled},
     {Intrinsic::kgpu_interpAt, KGPUHandleEvalPulled},

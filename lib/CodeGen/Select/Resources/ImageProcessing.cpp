@@ -44,7 +44,7 @@ private:
   Register moveIDs(const TargetRegisterClass *RC, unsigned MovOpcode);
   void buildBound();
   void buildBindless();
-  uint64_t getAttributes() const { return getSamplerAttributes(Attributes); }
+  uint64_t getAttributes() const { return getSamplerAttributes(S, Attributes); }
 
   KGPUFastISel &S;
   const CallInst &I;

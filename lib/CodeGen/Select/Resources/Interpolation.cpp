@@ -88,6 +88,17 @@ bool llvm::KGPUHandleNewInterpolateIntrinsic(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
+/// The older form, which names the variable as well as its slot.
+bool llvm::KGPUHandleInterpolateIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                          ResultFlags) {
+  const unsigned Slot = getConstantArg(I, 2).getZExtValue();
+  if (getConstantArg(I, 0).isZero())
+    readFlat(S, I, Slot);
+  else
+    readInterpolated(S, I, Slot, I.getArgOperand(4));
+  return true;
+}
+
 bool llvm::KGPUHandleEvalPulled(KGPUFastISel &S, const CallInst &I,
                                 ResultFlags) {
   Register X = S.getKGPURegForValue(I.getArgOperand(1)),

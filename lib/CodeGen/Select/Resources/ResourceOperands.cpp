@@ -78,16 +78,22 @@ SmallVector<unsigned, 3> llvm::getResourceIDs(const CallInst &I,
   return Slots;
 }
 
-uint64_t llvm::getSamplerAttributes(uint64_t Word) {
+uint64_t llvm::getSamplerAttributes(const KGPUFastISel &S, uint64_t Word) {
   using From = TextureAttributes;
   using To = SamplerAttrs;
   uint64_t Attrs = 0;
   To::HasOffset.set(Attrs, From::HasOffset.get(Word));
   To::IsArray.set(Attrs, From::IsArray.get(Word));
-  // One-dimensional images have a second coordinate here.
-  const bool Is3D = From::Dimensions.get(Word) == 3;
-  To::Is3D.set(Attrs, Is3D);
-  To::Is2D.set(Attrs, !Is3D);
+  enum { OneDimension = 1, Cube = 4 };
+  const unsigned Dimensions = From::Dimensions.get(Word);
+  // The one-dimensional images of kernels have a second coordinate.
+  const bool IsPlain = !S.isCLKernelModule() && !From::FromImage.get(Word);
+  To::Is1D.set(Attrs, IsPlain && Dimensions == OneDimension);
+  To::IsCube.set(Attrs, IsPlain && Dimensions == Cube);
+  To::Is3D.set(Attrs, Dimensions == 3);
+  To::Is2D.set(Attrs, !(Attrs & (To::Is1D.mask() | To::IsCube.mask() |
+                                 To::Is3D.mask())));
+  To::Shadow.set(Attrs, From::IsShadow.get(Word));
   To::IsSigned.set(Attrs, From::IsSigned.get(Word));
   To::IsLinear.set(Attrs, From::IsLinear.get(Word));
   return Attrs;

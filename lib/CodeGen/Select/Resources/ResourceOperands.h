@@ -60,7 +60,7 @@ TexSrc2Info handleTexSrc2(KGPUFastISel &S, bool IsBindless, unsigned Texture,
 SmallVector<unsigned, 3> getResourceIDs(const CallInst &I, unsigned Operand);
 
 /// An attribute word as samples and size queries have it.
-uint64_t getSamplerAttributes(uint64_t Word);
+uint64_t getSamplerAttributes(const KGPUFastISel &S, uint64_t Word);
 
 /// The registers of a vector that an instruction reads as one; the vector may
 /// have a single element.

@@ -98,8 +98,12 @@ unsigned SampleBuilder::getOpcode(const SampleOpcodes &Opcodes,
 void SampleBuilder::readCoordinate() {
   const Value *V = I.getArgOperand(5);
   Coordinate = getVectorOperand(S, V);
+  Count = getVectorWidth(*V);
+  // Shaders give what the instruction takes, gradients included.
+  if (!S.isCLKernelModule())
+    return;
   // What is more comes from vectors of four.
-  Count = std::min(getVectorWidth(*V), 3u);
+  Count = std::min(Count, 3u);
   if (TextureAttributes::Dimensions.get(Attributes) == 1)
     addSecondDimension();
 }
@@ -149,7 +153,7 @@ void SampleBuilder::build() {
       TextureAttributes::HasOffset.get(Attributes) ||
       (!IsGather && Mode != KGPU::PlainSample && !HasGradients);
   readCoordinate();
-  if (HasGradients)
+  if (HasGradients && S.isCLKernelModule())
     addGradients();
   const Value *Operand = I.getArgOperand(6);
   const Register Source1 =
@@ -166,7 +170,7 @@ void SampleBuilder::build() {
   Source2.addTo(MIB, /*HasSampler=*/true);
   if (HasGradients)
     MIB.addImm(0); // the pixel whose gradients count
-  MIB.addImm(getSamplerAttributes(Attributes));
+  MIB.addImm(getSamplerAttributes(S, Attributes));
   Source2.addModeTo(MIB);
   if (Opcodes.HasA1Value)
     MIB.addImm(-1); // leaves A1 alone

@@ -44,7 +44,7 @@ bool llvm::lowerTextureQuery(KGPUFastISel &S, const CallInst &I, ResultFlags) {
     addPadded(MIB, Level, 1, 2);
   Source2.addTo(MIB, /*HasSampler=*/false);
   if (AsksSize)
-    MIB.addImm(getSamplerAttributes(Attributes));
+    MIB.addImm(getSamplerAttributes(S, Attributes));
   Source2.addModeTo(MIB);
   MIB.addImm(Mod::WriteMask.of((1u << Count) - 1));
   return true;
