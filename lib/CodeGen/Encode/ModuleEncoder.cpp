@@ -202,10 +202,13 @@ static void setHeader(KGPUEncodeContext &Context) {
 
 void KGPUModuleEncoder::addExtras(KGPUProgramObject &Object,
                                   const KGPUSourceLines &Lines) const {
-  if (!Extras.DebugInfo.empty())
+  if (!Extras.DebugInfo.empty()) {
     Object.setWhole(SECT_DEBUG_INFO, Extras.DebugInfo);
-  if (Extras.SourceLines)
-    Object.setWhole(SECT_SRC_CODE_INTERLEAVE, Lines.getSection());
+    // Its text is no entry.
+    Object[SECT_DEBUG_INFO].Count = 0;
+  }
+  Object.setWhole(SECT_SRC_CODE_INTERLEAVE,
+                  Extras.SourceLines ? Lines.getSection() : std::string());
   if (const size_t Length = Extras.PrintfMetadata.size())
     Object.setWhole(SECT_PRINTF_METADATA,
                     KGPUObj::bytesOf(KGPUObj::u32(Length)).str() +

@@ -291,14 +291,15 @@ uint32_t KernelWriter::getFeatures() const {
 }
 
 uint32_t KernelWriter::getAttributes() const {
-  constexpr unsigned DefaultConstants = 1024;
+  constexpr unsigned UsualConstants = 1023;
+  const bool HasExtendedBudget = TM.ExtendedConstBudgetKernels.count(&F);
   return getFlagWord({
       {0x1, get(FuncHasBarrier)},
       {0x2, get(FuncWritesImages)},
       {0x4, get(FuncPrivMemLayout) != PrivMem_PerFiber},
       {0x8, get(FuncWgSizeLimit1K)},
       {0x10, Context.hasSinglePool()},
-      {0x20, Context.getNumConstants() > DefaultConstants},
+      {0x20, HasExtendedBudget && Context.getNumConstants() > UsualConstants},
       {0x40, get(FuncUsesLocalAtomics)},
       {0x80, get(FuncUseWmm)},
       {0x100,
