@@ -17,15 +17,20 @@ static bool isPlainMove(const MachineInstr &MI) {
           KGPUInstrInfo::isConstRegOpd(MI, MI.getOperand(1)));
 }
 
+void KGPU::turnIntoCopy(MachineInstr &MI) {
+  for (unsigned I = MI.getNumOperands(); I > 2;)
+    MI.RemoveOperand(--I);
+  MI.setDesc(
+      MI.getMF()->getSubtarget().getInstrInfo()->get(TargetOpcode::COPY));
+}
+
 bool KGPU::usePlainCopies(MachineFunction &MF) {
-  const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block) {
       if (!isPlainMove(MI))
         continue;
-      MI.RemoveOperand(2);
-      MI.setDesc(TII.get(TargetOpcode::COPY));
+      turnIntoCopy(MI);
       Changed = true;
     }
   return Changed;

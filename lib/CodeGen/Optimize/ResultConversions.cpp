@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/ResultConversions.h"
+#include "CodeGen/Optimize/TruthValues.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
@@ -43,26 +44,38 @@ static bool matches(const MachineInstr &MI, const MachineInstr &Conversion) {
   if ((Made == KGPU_DT_U32 && From == KGPU_DT_S32) ||
       (Made == KGPU_DT_S32 && From == KGPU_DT_U32))
     return To == getPartner(From);
-  if (Made != From && !ALU2InstrInfo::isCompareInstruction(MI))
+  if (Made != From &&
+      !isTruthValue(MI.getMF()->getRegInfo(), MI.getOperand(0).getReg()))
     return false;
   if (To == KGPU_DT_F32 && KGPUInstrInfo::isEFU(MI) && !EFUWidens)
     return false;
   return To == getPartner(From);
 }
 
-/// The only instruction that reads \p Reg, but for those that only tie it to
-/// its neighbours.
-static MachineInstr *getOnlyReader(const MachineRegisterInfo &MRI,
-                                   Register Reg) {
-  MachineInstr *Reader = nullptr;
-  for (MachineOperand &Use : MRI.use_nodbg_operands(Reg)) {
-    if (KGPUInstrInfo::isCombineInstruction(*Use.getParent()))
+/// The conversions that read the result of \p MI, all to the same type. Empty
+/// if anything else does, but for those that only tie it to its neighbours.
+static SmallVector<MachineInstr *, 2> findConversions(const MachineInstr &MI) {
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  SmallVector<MachineInstr *, 2> Found;
+  for (MachineInstr &Reader :
+       MRI.use_nodbg_instructions(MI.getOperand(0).getReg())) {
+    if (KGPUInstrInfo::isCombineInstruction(Reader))
       continue;
-    if (Reader)
-      return nullptr;
-    Reader = Use.getParent();
+    // Another block may be left before it comes to the conversion.
+    if (Reader.getParent() != MI.getParent() || !matches(MI, Reader) ||
+        !Reader.getOperand(0).getReg().isVirtual())
+      return {};
+    Found.push_back(&Reader);
   }
-  return Reader;
+  const auto IsFree = [&](const MachineInstr *Conversion) {
+    const Register Reg = Conversion->getOperand(0).getReg();
+    return !KGPURI::isGroup(MRI, Reg) &&
+           MRI.getRegClass(Reg) ==
+               MRI.getRegClass(Found.front()->getOperand(0).getReg());
+  };
+  if (Found.size() > 1 && !all_of(Found, IsFree))
+    return {};
+  return Found;
 }
 
 static bool fold(MachineInstr &MI) {
@@ -70,18 +83,22 @@ static bool fold(MachineInstr &MI) {
   if (MI.getNumExplicitDefs() != 1 || !KGPUInstrInfo::isDstConvertAllowed(MI) ||
       KGPUInstrInfo::getModifierVal(MI) & Mod::DestConvert)
     return false;
-  MachineOperand &Result = MI.getOperand(0);
-  if (!Result.getReg().isVirtual() || KGPURI::isBound(MRI, Result.getReg()))
+  const Register Result = MI.getOperand(0).getReg();
+  if (!Result.isVirtual() || KGPURI::isBound(MRI, Result))
     return false;
-  MachineInstr *Conversion = getOnlyReader(MRI, Result.getReg());
-  if (!Conversion || !matches(MI, *Conversion))
+  const auto Conversions = findConversions(MI);
+  if (Conversions.empty())
     return false;
-  const Register Converted = Conversion->getOperand(0).getReg();
-  // Another block may be left before it comes to the conversion.
-  if (!Converted.isVirtual() || Conversion->getParent() != MI.getParent())
-    return false;
-  Conversion->eraseFromParent();
-  MRI.replaceRegWith(Result.getReg(), Converted);
+  const Register Converted = Conversions.front()->getOperand(0).getReg();
+  for (MachineInstr *Conversion : Conversions) {
+    const Register Same = Conversion->getOperand(0).getReg();
+    Conversion->eraseFromParent();
+    if (Same != Converted)
+      MRI.replaceRegWith(Same, Converted);
+  }
+  if (Conversions.size() > 1)
+    MRI.clearKillFlags(Converted);
+  MRI.replaceRegWith(Result, Converted);
   KGPUInstrInfo::setModifierVal(MI, KGPUInstrInfo::getModifierVal(MI) |
                                         Mod::DestConvert);
   return true;

@@ -1,0 +1,71 @@
+//===- ConstantShifts.cpp - Shifts of shifted values ----------------------===//
+//
+// Rotations shift one bit on its own, and addresses the number of an element
+// that is a product already.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Optimize/ConstantShifts.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/ModifierWord.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static bool isConstantShift(const MachineInstr &MI) {
+  constexpr uint64_t Changes = Mod::SrcMod[0].mask() | Mod::SrcMod[1].mask() |
+                               Mod::Sat.mask() | Mod::Shr.mask();
+  return InstrKind(MI).is(ISHLri, ISHRri, ASHRri, HISHLri, HISHRri, HASHRri) &&
+         !(KGPUInstrInfo::getModifierVal(MI) & Changes) &&
+         MI.getOperand(2).isImm();
+}
+
+/// The amount by which the source of \p Inner is to be shifted; none if one
+/// shift can't do it.
+static Optional<unsigned> addAmounts(const MachineInstr &Inner,
+                                     const MachineInstr &Outer) {
+  const unsigned Last = ALU2InstrInfo::is16BitOperation(Outer) ? 15 : 31;
+  const unsigned First = Inner.getOperand(2).getImm() & Last,
+                 Second = Outer.getOperand(2).getImm() & Last;
+  const InstrKind In(Inner), Out(Outer);
+  // The sign is where it was.
+  if (In.is(ASHRri, HASHRri) && Out.is(ISHRri, HISHRri) && Second == Last)
+    return Last;
+  if (In.getOpcode() != Out.getOpcode())
+    return None;
+  if (Out.is(ASHRri, HASHRri))
+    return std::min(First + Second, Last);
+  return First + Second <= Last ? Optional<unsigned>(First + Second) : None;
+}
+
+static bool joinShifts(MachineInstr &MI) {
+  MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  if (!isConstantShift(MI) || !MI.getOperand(1).isReg() ||
+      !MI.getOperand(1).getReg().isVirtual())
+    return false;
+  const MachineInstr *Inner = MRI.getVRegDef(MI.getOperand(1).getReg());
+  if (!Inner || !isConstantShift(*Inner) || !Inner->getOperand(1).isReg() ||
+      Mod::DestConvert.get(KGPUInstrInfo::getModifierVal(*Inner)) ||
+      ALU2InstrInfo::is16BitOperation(*Inner) !=
+          ALU2InstrInfo::is16BitOperation(MI))
+    return false;
+  const Register Value = Inner->getOperand(1).getReg();
+  const Optional<unsigned> Amount = addAmounts(*Inner, MI);
+  if (!Amount || !Value.isVirtual() || KGPURI::isBound(MRI, Value))
+    return false;
+  MI.getOperand(1).setReg(Value);
+  MI.getOperand(2).setImm(*Amount);
+  MRI.clearKillFlags(Value);
+  return true;
+}
+
+bool KGPU::joinConstantShifts(MachineFunction &MF) {
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF)
+    for (MachineInstr &MI : Block)
+      Changed |= joinShifts(MI);
+  return Changed;
+}
