@@ -3,6 +3,7 @@
 #include "Pipeline/InitializePasses.h"
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
+#include "CodeGen/Pressure/CrossFlowHoisting.h"
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
 #include "CodeGen/Prepare/Int64/EmulateI64.h"
 #include "CodeGen/Prepare/Legalize/BreakComplexExpr.h"
@@ -127,6 +128,7 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializePostSchedFixupsPass(Registry);
   initializeConstRegAllocPass(Registry);
   initializeKGPUPeepholeOptimizerPass(Registry);
+  initializeKGPUCrossCFGHoistPass(Registry);
   initializeBranchFillerPass(Registry);
   initializeMemoryVectorizerPass(Registry);
   initializePostRAVectorizerPass(Registry);

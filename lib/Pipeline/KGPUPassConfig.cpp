@@ -7,6 +7,7 @@
 #include "CodeGen/Prepare/Constants/LiteralOperands.h"
 #include "CodeGen/Prepare/Selection/CodeGenPrepare.h"
 #include "CodeGen/Prepare/Selection/ISelPrepare.h"
+#include "CodeGen/Pressure/CrossFlowHoisting.h"
 #include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "CodeGen/RegAlloc/Prepare/LoopFrequencies.h"
@@ -102,8 +103,9 @@ void KGPUPassConfig::addPreRegAlloc() {
     addIfBuilt(createKGPULIOptimizer());
   if (!Opts.DisableGlobalTexHoist)
     addIfBuilt(createKGPUGlobalTexHoist());
+  // Behind dead-code removal: it counts what the sides of a branch cost.
   if (!Opts.DisableCrossCFGHoist)
-    addIfBuilt(createKGPUCrossCFGHoist());
+    addPass(createKGPUCrossCFGHoist());
   addIfBuilt(createKGPUPixelInterpolatorOptimizer());
   // Makes loops and blocks, which the passes above would have to look through.
   addPass(createKGPUSubgroupArithmetic());

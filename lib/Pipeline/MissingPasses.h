@@ -86,7 +86,6 @@ inline Pass *createConvertMetadataPass() { return nullptr; }
 inline Pass *createKGPULIOptimizer() { return nullptr; }
 inline Pass *createKGPUGlobalTexHoist() { return nullptr; }
 inline Pass *createKGPUScheduler(bool) { return nullptr; }
-inline Pass *createKGPUCrossCFGHoist() { return nullptr; }
 inline Pass *createKGPUPixelInterpolatorOptimizer() { return nullptr; }
 inline Pass *createKGPUCombiner(bool) { return nullptr; }
 inline Pass *createKGPUVectorHintPass() { return nullptr; }

@@ -73,8 +73,7 @@ static unsigned getIdleSlots(const MachineBasicBlock &Block) {
   return 0;
 }
 
-/// Whether \p MI only computes, from what is known before its block.
-static bool canMove(const MachineInstr &MI) {
+bool KGPU::onlyComputes(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
   if ((Class != KIC_MOV && Class != KIC_ALU2 && Class != KIC_ALU3) ||
@@ -90,13 +89,21 @@ static bool canMove(const MachineInstr &MI) {
       return MO.isUse() && KGPURegisterInfo::isConstRegisterClass(
                                KGPURegisterInfo::getPhysRegClass(Reg));
     if (MO.isUse())
-      return MRI.getVRegDef(Reg)->getParent() != MI.getParent();
+      return true;
     const unsigned Hint = KGPURI::getKind(MRI, Reg);
-    const TargetRegisterClass *RC = MRI.getRegClass(Reg);
     // Lanes share a uniform register: it gets the value of one that is active.
     return (Hint == KGPURI::RegNone || Hint == KGPURI::RegMayVec) &&
-           !KGPURegisterInfo::isUGPRRegisterClass(RC);
+           !KGPURegisterInfo::isUGPRRegisterClass(MRI.getRegClass(Reg));
   });
+}
+
+/// Whether \p MI only computes, from what is known before its block.
+static bool canMove(const MachineInstr &MI) {
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  return KGPU::onlyComputes(MI) && none_of(MI.uses(), [&](auto &MO) {
+           return MO.isReg() && MO.getReg().isVirtual() &&
+                  MRI.getVRegDef(MO.getReg())->getParent() == MI.getParent();
+         });
 }
 
 static bool hasCall(const MachineBasicBlock &Block) {

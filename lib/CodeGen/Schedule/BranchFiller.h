@@ -5,12 +5,19 @@
 
 namespace llvm {
 class FunctionPass;
+class MachineInstr;
 class PassRegistry;
 
 /// Moves arithmetic from behind a branch in front of it, where the schedulers
 /// have too little to do. Needs SSA form.
 FunctionPass *createBranchFillerPass();
 void initializeBranchFillerPass(PassRegistry &);
+
+namespace KGPU {
+/// Whether the instruction may run for nothing: it gives each lane a number of
+/// its own, and does nothing else.
+bool onlyComputes(const MachineInstr &MI);
+} // namespace KGPU
 
 } // namespace llvm
 

@@ -1,0 +1,17 @@
+//===- CrossFlowHoisting.h - Both sides of a branch at once -----*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_PRESSURE_CROSSFLOWHOISTING_H
+#define KCLC_CODEGEN_PRESSURE_CROSSFLOWHOISTING_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+/// Replaces short branches on which work-items disagree: both sides are
+/// computed, and selects choose. Needs SSA form.
+FunctionPass *createKGPUCrossCFGHoist();
+void initializeKGPUCrossCFGHoistPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PRESSURE_CROSSFLOWHOISTING_H
