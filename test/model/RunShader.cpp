@@ -24,6 +24,8 @@ static cl::list<std::string> Files(cl::Positional, cl::OneOrMore,
                                    cl::desc("FILE..."));
 static cl::opt<unsigned> Chip("chip", cl::init(0x44021400), cl::cat(Own),
                               cl::desc("chip identifier"));
+static cl::opt<unsigned> Level("O", cl::init(2), cl::Prefix, cl::cat(Own),
+                               cl::desc("optimisation level, 0 to 3"));
 static cl::opt<bool> Trace("trace", cl::cat(Own),
                            cl::desc("print every instruction"));
 
@@ -42,7 +44,7 @@ static Shader load(const std::string &File) {
   if (!Text)
     fail(File + ": " + Text.getError().message());
   std::string Object;
-  check(Shader::compile((*Text)->getBuffer(), Chip, Object));
+  check(Shader::compile((*Text)->getBuffer(), Chip, Object, Level));
   return Shader(Object);
 }
 

@@ -1,0 +1,36 @@
+; A vertex shader with an array in private memory, which needs a stack pointer.
+; No instruction touches the height: it leaves in the register it came in, where
+; the stack pointer must not lie.
+; RUN: run-shader -O0 %s | FileCheck %s
+; RUN: run-shader -O0 --chip=0x06010000 %s | FileCheck %s
+; RUN: run-shader --chip=0x07020000 %s | FileCheck %s
+
+; CHECK:      height[0] = -1.8
+; CHECK-NEXT: height[1] = -1.8
+; CHECK-NEXT: height[2] = 1.8
+
+target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
+target triple = "kgpu"
+
+@__kstr_gShaderLang = constant <4 x i32> <i32 0, i32 15, i32 0, i32 0>
+
+@in_position = external constant <4 x float>
+@height = external global float
+
+define void @main() {
+entry:
+  %table = alloca [4 x float]
+  %p = getelementptr [4 x float], [4 x float]* %table, i32 0, i32 2
+  store volatile float 7.0, float* %p
+  %y = call float @llvm.kgpu.global.fget.reg.f32.p0v4f32(<4 x float>* @in_position, i32 1, i32 1)
+  call void @llvm.kgpu.global.fset.reg.p0f32.f32(float* @height, float %y, i32 0, i32 1)
+  ret void
+}
+
+declare float @llvm.kgpu.global.fget.reg.f32.p0v4f32(<4 x float>*, i32, i32)
+declare void @llvm.kgpu.global.fset.reg.p0f32.f32(float*, float, i32, i32)
+
+!kgpu.symbols.input = !{!0}
+!kgpu.symbols.output = !{!1}
+!0 = !{<4 x float>* @in_position, i32 2, i32 4, i64 0, i32 36, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
+!1 = !{float* @height, i32 3, i32 1, i64 0, i32 8, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
