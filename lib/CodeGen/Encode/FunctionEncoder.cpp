@@ -2,7 +2,7 @@
 
 #include "CodeGen/Encode/FunctionEncoder.h"
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/Encode/InlineAssembly.h"
+#include "CodeGen/Encode/EmbeddedAssembly.h"
 #include "IR/KernelQueries.h"
 
 using namespace llvm;

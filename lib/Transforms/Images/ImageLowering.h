@@ -33,10 +33,10 @@ struct ImageCallLowering {
                             const Value *Second = nullptr);
 };
 
-// ImageAccess.cpp
+// TexelAccess.cpp
 Value *lowerImageLoad(ImageCallLowering &L);
 Value *lowerImageStore(ImageCallLowering &L);
-// ImageProcessing.cpp
+// ImageFilters.cpp
 Value *lowerGather(ImageCallLowering &L);
 Value *lowerFilter(ImageCallLowering &L);
 Value *lowerAccelerator(ImageCallLowering &L);

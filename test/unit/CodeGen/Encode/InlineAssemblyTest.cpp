@@ -1,4 +1,4 @@
-#include "CodeGen/Encode/InlineAssembly.h"
+#include "CodeGen/Encode/EmbeddedAssembly.h"
 #include "EncodeFixture.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

@@ -1,4 +1,4 @@
-//===- ImageAccess.cpp - Reads and writes of texels -----------------------===//
+//===- TexelAccess.cpp - Reads and writes of texels -----------------------===//
 
 #include "Support/Recovery.h"
 #include "Transforms/Images/ImageLowering.h"

@@ -1,7 +1,7 @@
-//===- InlineAssembly.h - Assembly in the middle of a kernel --------------===//
+//===- EmbeddedAssembly.h - Assembly in the middle of a kernel ------------===//
 
-#ifndef KCLC_CODEGEN_ENCODE_INLINEASSEMBLY_H
-#define KCLC_CODEGEN_ENCODE_INLINEASSEMBLY_H
+#ifndef KCLC_CODEGEN_ENCODE_EMBEDDEDASSEMBLY_H
+#define KCLC_CODEGEN_ENCODE_EMBEDDEDASSEMBLY_H
 
 #include <string>
 #include <vector>
@@ -27,4 +27,4 @@ bool removeCacheInvalidation(const std::vector<MachineFunction *> &Functions);
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_ENCODE_INLINEASSEMBLY_H
+#endif // KCLC_CODEGEN_ENCODE_EMBEDDEDASSEMBLY_H

@@ -1,4 +1,4 @@
-//===- ImageProcessing.cpp - Gathers, filters and searches ----------------===//
+//===- ImageFilters.cpp - Gathers, filters and searches -------------------===//
 
 #include "Support/Recovery.h"
 #include "Transforms/Images/ImageLowering.h"

@@ -1,4 +1,4 @@
-//===- RayTracing.cpp - Intrinsics that ray-tracing kernels call ----------===//
+//===- RayTracingCalls.cpp - Intrinsics that ray-tracing kernels call -----===//
 //
 // C has no name for these intrinsics, so their callers declare functions that
 // stand for them.
