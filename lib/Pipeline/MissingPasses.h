@@ -24,46 +24,35 @@ namespace KGPU {
     return nullptr;                                                            \
   }
 
-// OpenCL.
-KCLC_MISSING_PASS(createIPAddrSpacePropagationPass)
-
-// Lowering.
-KCLC_MISSING_PASS(createOptInitGlobalsMFPass)
-KCLC_MISSING_PASS(createOptInitGlobalsPass)
-KCLC_MISSING_PASS(createPromotePointerToImageBufferPass)
-
-// Scalars and loops.
+// No kernel gains from these, or reaches them: they are for shaders, for
+// switches that are always off, or for vectors that scalarisation takes apart
+// again.
 KCLC_MISSING_PASS(createAdvanceCodeSinkingPass)
-KCLC_MISSING_PASS(createDemoteIntegerOpsPass)
-KCLC_MISSING_PASS(createEarlySimplifyInstructionsPass)
+KCLC_MISSING_PASS(createBBVectorizePass)
 KCLC_MISSING_PASS(createInstPatternMatchPass)
+KCLC_MISSING_PASS(createIntrinsicBalancingPass)
 KCLC_MISSING_PASS(createLoopLocalizeGlobalsPass)
 KCLC_MISSING_PASS(createLowerToKillPass)
+KCLC_MISSING_PASS(createMemInstVectorizationPass)
+KCLC_MISSING_PASS(createOptInitGlobalsMFPass)
+KCLC_MISSING_PASS(createOptInitGlobalsPass)
 KCLC_MISSING_PASS(createPartialDelinearizationPass)
-KCLC_MISSING_PASS(createPostIncrementPass)
-KCLC_MISSING_PASS(createPrecomputeLoopExpressionsPass)
-KCLC_MISSING_PASS(createReorderFunctionInSCCOrderPass)
-KCLC_MISSING_PASS(createScalarSizeReductionPass)
-KCLC_MISSING_PASS(createScalarVectorReassociatePass)
-KCLC_MISSING_PASS(createTailDuplicationPass)
-KCLC_MISSING_PASS(createTypePromotionPass)
+KCLC_MISSING_PASS(createSkipOOBAtomicsPass)
+KCLC_MISSING_PASS(createSLPVectorizerPass)
+// Indexed registers made kernels slower than private memory.
+KCLC_MISSING_PASS(createVectorReplAggregatesPass)
 
-// Memory and vectors.
+// These would make some kernels faster.
 KCLC_MISSING_PASS(createArrayCopyElisionPass)
 KCLC_MISSING_PASS(createAtomicCoalescePass)
 KCLC_MISSING_PASS(createBarrierRemovePass)
-KCLC_MISSING_PASS(createBBVectorizePass)
+KCLC_MISSING_PASS(createDemoteIntegerOpsPass)
+KCLC_MISSING_PASS(createIPAddrSpacePropagationPass)
 KCLC_MISSING_PASS(createKGPUSplitArrayOfStructOptPass)
-KCLC_MISSING_PASS(createMemInstVectorizationPass)
+KCLC_MISSING_PASS(createPromotePointerToImageBufferPass)
 KCLC_MISSING_PASS(createResourceVectorizerPass)
 KCLC_MISSING_PASS(createShuffleVectorizerPass)
-KCLC_MISSING_PASS(createSkipOOBAtomicsPass)
-KCLC_MISSING_PASS(createSLPVectorizerPass)
-KCLC_MISSING_PASS(createVectorReplAggregatesPass)
-
-// Preparation for instruction selection, in the order of its running.
 KCLC_MISSING_PASS(createKGPUPreamblePreload)
-KCLC_MISSING_PASS(createIntrinsicBalancingPass)
 
 #undef KCLC_MISSING_PASS
 

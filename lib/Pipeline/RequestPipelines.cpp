@@ -59,7 +59,6 @@ void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel) {
          << createIRVerifierPass();
   if (OptLevel)
     Passes << createLowerExpectIntrinsicPass()
-           << createEarlySimplifyInstructionsPass()
            << createInstructionCombiningPass();
   // Instruction combining has folded the divisions that have a simpler form.
   Passes << createReplaceFDIVPass();
