@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/BranchFolds.h"
+#include "CodeGen/Optimize/TruthValues.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -129,8 +130,34 @@ static bool fold(MachineInstr &Branch) {
   return true;
 }
 
-bool KGPU::foldBranchesOnPairs(MachineFunction &MF) {
+/// Lets the instruction that computes a truth value write the predicate for
+/// which \p Test only looks at its lowest bit.
+static bool foldTruthTest(MachineInstr &Test) {
+  MachineRegisterInfo &MRI = Test.getMF()->getRegInfo();
+  if (!InstrKind(Test).is(ANDri, HANDri) ||
+      KGPUInstrInfo::getModifierVal(Test) !=
+          (Mod::Default | Mod::PredicateResult) ||
+      !Test.getOperand(2).isImm() || Test.getOperand(2).getImm() != 1 ||
+      !Test.getOperand(1).isReg() ||
+      !isTruthValue(MRI, Test.getOperand(1).getReg()))
+    return false;
+  MachineInstr *Producer =
+      findCondition(MRI, Test.getOperand(1).getReg(), Mod::None).Producer;
+  const Register Result = Test.getOperand(0).getReg();
+  if (!Producer || Producer->getParent() != Test.getParent() ||
+      !Result.isVirtual())
+    return false;
+  const Register Predicate = definePredicate(*Producer);
+  Test.eraseFromParent();
+  MRI.replaceRegWith(Result, Predicate);
+  return true;
+}
+
+bool KGPU::foldBranchConditions(MachineFunction &MF) {
   bool Changed = false;
+  for (MachineBasicBlock &Block : MF)
+    for (MachineInstr &MI : make_early_inc_range(Block))
+      Changed |= foldTruthTest(MI);
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : make_early_inc_range(Block.terminators()))
       if (MI.getOpcode() == BRANCH)

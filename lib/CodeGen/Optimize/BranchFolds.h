@@ -1,4 +1,4 @@
-//===- BranchFolds.h - Branches on two conditions at once -------*- C++ -*-===//
+//===- BranchFolds.h - What branches wait for -------------------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_BRANCHFOLDS_H
 #define KCLC_CODEGEN_OPTIMIZE_BRANCHFOLDS_H
@@ -8,9 +8,10 @@ class MachineFunction;
 
 namespace KGPU {
 
-/// A branch on "a and b", or "a or b", reads both conditions itself. Leaves
-/// computations behind whose results nobody reads.
-bool foldBranchesOnPairs(MachineFunction &MF);
+/// A branch on "a and b", or "a or b", reads both conditions itself, and what
+/// computes a condition writes the predicate. Leaves computations behind whose
+/// results nobody reads.
+bool foldBranchConditions(MachineFunction &MF);
 
 } // namespace KGPU
 } // namespace llvm

@@ -56,7 +56,7 @@ public:
     bool Changed = false;
     for (auto *Fold : {KGPU::usePlainCopies, KGPU::reuseExtendedBytes,
                        KGPU::foldSourceModifiers, KGPU::joinConstantShifts,
-                       KGPU::foldBranchesOnPairs, KGPU::widenTruthValues,
+                       KGPU::foldBranchConditions, KGPU::widenTruthValues,
                        KGPU::foldResultConversions, KGPU::foldConstantCopies,
                        KGPU::fuseArithmetic})
       if (Fold(MF)) {
