@@ -1,0 +1,88 @@
+// Texts read vectors of which other instructions need single elements, too: every a is computed by assembly, every b
+// without it. Run: bad = zeroed ints, which stay zeros.
+kernel void assembly_operands(global int *bad, global const int *in) {
+  const int x = get_global_id(0);
+  int a0 = in[x];
+  int b0 = in[x];
+  int3 a1 = vload3(x % 8, in + 3);
+  int3 b1 = vload3(x % 8, in + 3);
+  int3 a2 = vload3(x % 8, in + 6);
+  int3 b2 = vload3(x % 8, in + 6);
+  int3 a3 = vload3(x % 8, in + 9);
+  int3 b3 = vload3(x % 8, in + 9);
+  __asm__("sub.s %0, %1.s1, %3.s1;(rpt5)nop" : "=&r"(a0) : "r"(a1), "r"(a3), "r"(a2));
+  {
+    int t0 = b1.s1 - b2.s1;
+    b0 = t0;
+  }
+  __asm__("or.b %0.s0, %2.s1, %2.s2;or.b %0.s1, %1.s1, %1.s1;or.b %0.s2, %2.s1, %2.s2;(rpt5)nop"
+          : "=&r"(a3)
+          : "r"(a3), "r"(a1));
+  {
+    int t0 = b1.s1 | b1.s2;
+    int t1 = b3.s1 | b3.s1;
+    int t2 = b1.s1 | b1.s2;
+    b3.s0 = t0;
+    b3.s1 = t1;
+    b3.s2 = t2;
+  }
+  __asm__("xor.b %0.s0, %0.s0, %1.s1\n\txor.b %0.s1, %0.s1, %2.s2\n\txor.b %0.s2, %0.s2, %1.s2\n\t(rpt5)nop"
+          : "+r"(a3)
+          : "r"(a2), "r"(a1));
+  {
+    int t0 = b3.s0 ^ b2.s1;
+    int t1 = b3.s1 ^ b1.s2;
+    int t2 = b3.s2 ^ b2.s2;
+    b3.s0 = t0;
+    b3.s1 = t1;
+    b3.s2 = t2;
+  }
+  __asm__ volatile("add.s %0.s0, %0.s0, %1.s0\n\tadd.s %0.s1, %0.s1, %1.s0\n\tadd.s %0.s2, %0.s2, %1.s1\n\t(rpt5)nop"
+                   : "+r"(a1)
+                   : "r"(a3));
+  {
+    int t0 = b1.s0 + b3.s0;
+    int t1 = b1.s1 + b3.s0;
+    int t2 = b1.s2 + b3.s1;
+    b1.s0 = t0;
+    b1.s1 = t1;
+    b1.s2 = t2;
+  }
+  __asm__ volatile("add.s %0.s0, %2, %1.s2\n\tadd.s %0.s1, %1.s1, %1.s0\n\tadd.s %0.s2, %1.s2, %2\n\t(rpt5)nop"
+                   : "=&r"(a2)
+                   : "r"(a2), "r"(a0), "r"(a2));
+  {
+    int t0 = b0 + b2.s2;
+    int t1 = b2.s1 + b2.s0;
+    int t2 = b2.s2 + b0;
+    b2.s0 = t0;
+    b2.s1 = t1;
+    b2.s2 = t2;
+  }
+  __asm__("or.b %0.s0, %2.s2, %2.s1;or.b %0.s1, %2.s2, %2.s2;or.b %0.s2, %2.s0, %2.s1;add.s %1.s0, %2.s2, 1;add.s "
+          "%1.s1, %2.s0, 2;add.s %1.s2, %2.s2, 3;(rpt5)nop"
+          : "=&r"(a1), "=&r"(a2)
+          : "r"(a1));
+  {
+    int t0 = b1.s2 | b1.s1;
+    int t1 = b1.s2 | b1.s2;
+    int t2 = b1.s0 | b1.s1;
+    int u0 = b1.s2 + 1;
+    int u1 = b1.s0 + 2;
+    int u2 = b1.s2 + 3;
+    b1.s0 = t0;
+    b1.s1 = t1;
+    b1.s2 = t2;
+    b2.s0 = u0;
+    b2.s1 = u1;
+    b2.s2 = u2;
+  }
+  if (a0 != b0)
+    atomic_inc(bad);
+  if (any(a1 != b1))
+    atomic_inc(bad + 1);
+  if (any(a2 != b2))
+    atomic_inc(bad + 2);
+  if (any(a3 != b3))
+    atomic_inc(bad + 3);
+}
