@@ -120,6 +120,7 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializeOptimizeKGPUPass(Registry);
   initializeOutputWritesPass(Registry);
   initializeDeferredKillsPass(Registry);
+  initializeQuadOperationsPass(Registry);
   initializeBufferPreloadPass(Registry);
 
   initializeKGPUInstructionSelectorPass(Registry);

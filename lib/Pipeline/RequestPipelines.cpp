@@ -160,7 +160,8 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
     Passes << createGlobalDCEPass();
   } else {
     // Shaders keep all globals: some only declare what the hardware reads.
-    Passes << createUnifyFunctionExitNodesPass() << createOutputWritesPass();
+    Passes << createUnifyFunctionExitNodesPass() << createOutputWritesPass()
+           << createQuadOperationsPass();
     if (!getTargetFeatureFlag(KF_SUPPORTS_BARY_AFTER_KILL))
       Passes << createDeferredKillsPass();
   }

@@ -16,12 +16,16 @@ FunctionPass *createOutputWritesPass();
 /// that cannot interpolate inputs any more afterwards.
 FunctionPass *createDeferredKillsPass();
 
+/// Moves derivatives that the module marks to where all pixels of a quad are.
+FunctionPass *createQuadOperationsPass();
+
 /// Reads constant buffers from constant registers, where the driver can fill
 /// these. Constants of the program go behind them.
 ModulePass *createBufferPreloadPass();
 
 void initializeOutputWritesPass(PassRegistry &);
 void initializeDeferredKillsPass(PassRegistry &);
+void initializeQuadOperationsPass(PassRegistry &);
 void initializeBufferPreloadPass(PassRegistry &);
 
 } // namespace llvm

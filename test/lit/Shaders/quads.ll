@@ -1,0 +1,63 @@
+; Every second column of pixels takes the branch, where it asks how a value
+; changes to the neighbour that does not come along, and samples. The module marks
+; both for moving: 3 * 0.28 a pixel, and the colour of the texel.
+; RUN: run-shader %S/vertex.ll %s | FileCheck %s
+; RUN: run-shader --chip=0x06010000 %S/vertex.ll %s | FileCheck %s
+; RUN: run-shader --chip=0x07020000 %S/vertex.ll %s | FileCheck %s
+
+; CHECK:      position[2]
+; CHECK-NEXT: 0R0Y0R0.
+; CHECK-NEXT: 0R0Y0R..
+; CHECK-NEXT: 0R0Y0R..
+; CHECK-NEXT: 0R0Y....
+; CHECK-NEXT: 0R0.....
+
+target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
+target triple = "kgpu"
+
+@__kstr_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
+@ij = external constant <2 x float>
+@uv = external constant <2 x float>
+@color = external global <4 x float>
+
+define void @main() {
+entry:
+  %ij = call <2 x float> @llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>* @ij, i32 0, i32 2)
+  %u = call float @llvm.kgpu.interp.f32(i32 2, i32 4, i32 0, <2 x float> %ij)
+  %v = call float @llvm.kgpu.interp.f32(i32 2, i32 5, i32 0, <2 x float> %ij)
+  %column = fmul float %u, 3.625
+  %x = fptoui float %column to i32
+  %odd = trunc i32 %x to i1
+  br i1 %odd, label %inside, label %end
+
+inside:
+  %value = fmul float %u, 3.0
+  %step = call float @llvm.kgpu.dsx.f32(float %value), !kngc.might.hoist !3
+  %uv0 = insertelement <2 x float> undef, float %u, i32 0
+  %uv1 = insertelement <2 x float> %uv0, float %v, i32 1
+  ; The last operand: a bias of -1, as bits.
+  %texel = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 1, <2 x float> %uv1, i32 -1082130432), !kngc.might.hoist !3
+  %texel.green = extractelement <4 x float> %texel, i32 1
+  br label %end
+
+end:
+  %red = phi float [ 0.0, %entry ], [ %step, %inside ]
+  %green = phi float [ 0.0, %entry ], [ %texel.green, %inside ]
+  call void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>* @color, float %red, i32 0, i32 1)
+  call void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>* @color, float %green, i32 1, i32 1)
+  call void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>* @color, float 0.0, i32 2, i32 1)
+  ret void
+}
+
+declare <2 x float> @llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>*, i32, i32)
+declare float @llvm.kgpu.interp.f32(i32, i32, i32, <2 x float>)
+declare float @llvm.kgpu.dsx.f32(float)
+declare <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
+declare void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>*, float, i32, i32)
+
+!kgpu.symbols.input = !{!0, !1}
+!kgpu.symbols.output = !{!2}
+!0 = !{<2 x float>* @ij, i32 4, i32 2, i64 0, i32 2339, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
+!1 = !{<2 x float>* @uv, i32 9, i32 2, i64 18014398509481988, i32 35, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
+!2 = !{<4 x float>* @color, i32 5, i32 4, i64 0, i32 8228, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
+!3 = !{}
