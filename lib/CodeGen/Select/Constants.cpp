@@ -6,6 +6,7 @@
 using namespace llvm;
 
 /// The scalars of \p C in the order of their registers; 64-bit ones as halves.
+/// \p PointerBits is the size of a pointer in it.
 static void collectScalars(const Constant *C, unsigned PointerBits,
                            SmallVectorImpl<const Constant *> &Scalars) {
   Type *Ty = C->getType();
@@ -15,8 +16,9 @@ static void collectScalars(const Constant *C, unsigned PointerBits,
     return;
   }
   Type *Int32 = Type::getInt32Ty(C->getContext());
-  if (Ty->isIntegerTy(64) ||
-      (isa<ConstantPointerNull>(C) && PointerBits == 64)) {
+  const bool IsWide =
+      Ty->isIntegerTy(64) || (Ty->isPointerTy() && PointerBits == 64);
+  if (IsWide && isa<ConstantInt, ConstantPointerNull, UndefValue>(C)) {
     auto *Int = dyn_cast<ConstantInt>(C);
     uint64_t Value = Int ? Int->getZExtValue() : 0;
     Scalars.push_back(ConstantInt::get(Int32, Lo_32(Value)));
@@ -57,7 +59,7 @@ Register KGPUFastISel::TargetMaterializeConstant(const Constant &C) {
     return getGlobalAddress(*Global);
   EVT VT = getLegalType(C.getType());
   SmallVector<const Constant *, 4> Scalars;
-  collectScalars(&C, VT.getSizeInBits(), Scalars);
+  collectScalars(&C, VT.getScalarSizeInBits(), Scalars);
   Register First = createResultRegs(getRegClassFor(getBaseType(VT)),
                                     Scalars.size(), KGPURI::RegMustVec);
   for (unsigned I = 0, E = Scalars.size(); I != E; ++I)

@@ -17,8 +17,9 @@ static Value *convertExpression(Constant *C, Instruction *InsertPt) {
     return I;
   }
   const auto *Vector = dyn_cast<ConstantVector>(C);
-  if (!Vector || none_of(Vector->operands(),
-                         [](const Use &U) { return isa<ConstantExpr>(U); }))
+  if (!Vector || none_of(Vector->operands(), [](const Use &U) {
+        return isa<ConstantExpr, GlobalValue>(U);
+      }))
     return nullptr;
   // The usual one would build the same constant again.
   IRBuilder<NoFolder> B(InsertPt);
