@@ -206,7 +206,6 @@ static void setRegisterFootprint(BackEndOptions &Options,
     Footprint = 0;
   }
   Opts.RegisterFootprint = std::max(Footprint, 0);
-  Opts.ThreadGPRLimit = Options[OPT_REGISTER_FOOTPRINT_HINT];
 }
 
 /// Whatever the pipeline is.
@@ -225,7 +224,6 @@ static void setTrueCommonCompileOptions(const Module &M,
       Options[OPT_SINGLE_POOL_AUX] || Options[OPT_MK4_REGFILE_LAYOUT];
   Opts.IsRayTracingKernel = Has(KGPU::Mark::RayTracingKernel);
   Opts.DisableOptForLargeShader = Has("glnext.disable.opt.for.large.shader");
-  Opts.SamplerFlag = getTargetFeatureFlag(KF_SAMPLER_LOWERING);
   if (Options[OPT_BINDLESS_MODE] != -1)
     Opts.BindlessMode = Options[OPT_BINDLESS_MODE];
   Opts.PrivateMemLayoutMode = !Options[OPT_PRIVATE_MEM_LAYOUT]      ? 1

@@ -40,9 +40,6 @@ constexpr int cvt(KGPU_DATA_TYPE From, KGPU_DATA_TYPE To) {
   return MOVCVTInstrInfo::getCVTTypes(From, To);
 }
 
-/// Immediates of instructions with two sources: signed for signed operations.
-constexpr unsigned AluImmBits = 10;
-
 /// The opcodes of one operation by the kinds of its sources: register or
 /// immediate.
 struct ALU2OpcodeSet {

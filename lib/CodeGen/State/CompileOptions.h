@@ -52,7 +52,6 @@ struct CompileOptions {
   bool GlobalAccessFlag = false;      ///< Option 43: vector constant bases.
   bool PromoteLDCFlag = false;        ///< Option 99.
   bool AddressRangeChecks = false;    ///< Option 53.
-  bool SamplerFlag = false;
   /// Local loads from fixed addresses count as uniform. Option 51.
   bool SelectIntrinsicFlag = false;
   uint32_t BindlessMode = ~0u; ///< Option 116; all ones: resources are bound.
@@ -68,7 +67,6 @@ struct CompileOptions {
   uint32_t ForcedRegAlloc = RegAlloc_NoChoice;
   /// The register budget in vec4 registers per fiber; 0: none. Option 95.
   uint32_t RegisterFootprint = 0;
-  uint32_t ThreadGPRLimit = 0; ///< Option 96.
   /// Half and full registers share their storage. Option 29.
   bool EnableSinglePool = false;
   /// Lets the global allocator use the single pool beyond one block, four with
@@ -82,9 +80,6 @@ struct CompileOptions {
   bool EnableIPRA = false;        ///< Register usage crosses function borders.
   bool ConvertToVGPRFlag = false; ///< Option 49.
   bool EnableBGPR = false;        ///< Option 50: banked registers.
-  /// A compute shader's budget leaves so little room that the scheduler has to
-  /// respect it closely.
-  bool TightComputeBudget = false;
 
   // Optimisation of machine code.
   bool DisablePostISelOpt = false;

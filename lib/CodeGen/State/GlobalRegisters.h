@@ -45,7 +45,6 @@ struct KGPUGregInfo {
   uint32_t MemoryId = 0xFFFFFFFF; ///< All ones: no memory object behind it.
   uint32_t NumComponents = 0;     ///< In 32-bit registers.
   uint32_t Register = 0;          ///< Virtual register of the first component.
-  uint32_t AuxRegister = 0;
   uint32_t Flags = 0;
 };
 

@@ -85,9 +85,6 @@ struct KGPURI {
                                   Register Reg) {
     return VectorHint(getHintWord(MRI, Reg));
   }
-  static unsigned getGroupSize(const MachineRegisterInfo &MRI, Register Reg) {
-    return getVectorHint(MRI, Reg).getLength();
-  }
 
   /// Makes one vector of \p Count registers from \p First on, unless \p First
   /// is already tied to a vector or to a given register.

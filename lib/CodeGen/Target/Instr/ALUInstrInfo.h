@@ -86,6 +86,10 @@ enum CMP_MODE : uint8_t {
   CMP_REV
 };
 
+/// Bits of the immediates that all instructions with two sources take. Those of
+/// signed operations have their sign among them.
+constexpr unsigned AluImmBits = 10;
+
 struct ALU2InstrInfo {
   static unsigned getSrcDataType(InstrKind K) {
     return K.get(KGPU::ALU2::Type);
@@ -132,7 +136,9 @@ struct ALU2InstrInfo {
   }
   /// The mode that holds when \p Mode does not.
   static CMP_MODE flipCmpMode(CMP_MODE Mode);
-  static bool uintImmFitsInISA(uint64_t Value) { return Value < 1024; }
+  static bool uintImmFitsInISA(uint64_t Value) {
+    return isUInt<AluImmBits>(Value);
+  }
 
 private:
   template <typename... Ops> static bool isISA(InstrKind K, Ops... Any) {

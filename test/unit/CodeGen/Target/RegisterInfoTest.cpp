@@ -138,7 +138,7 @@ TEST_F(TargetFixture, VectorsAreTiedByHints) {
     EXPECT_EQ(KGPURI::getHintWord(MRI, V + I), I << 8 | (3 - I));
   // The first tie stays.
   KGPURI::setRegHint(MRI, V, KGPURI::RegMustVec, 2);
-  EXPECT_EQ(KGPURI::getGroupSize(MRI, V), 4u);
+  EXPECT_EQ(KGPURI::getVectorHint(MRI, V).getLength(), 4u);
 
   // A hint has no room for longer ones.
   EXPECT_FALSE(sys::runRecoverable(
