@@ -67,7 +67,8 @@ Sharing KGPU::getSharing(const Instruction &I) {
   // Others may write to all other memory at any time.
   if (auto *Load = dyn_cast<LoadInst>(&I))
     return Load->isSimple() &&
-                   Load->getPointerAddressSpace() == CONSTANT_ADDR_SPACE
+                   (Load->getPointerAddressSpace() == CONSTANT_ADDR_SPACE ||
+                    isPassedStructure(*Load->getPointerOperand()))
                ? Sharing::Operands
                : Sharing::Nobody;
   // Each lane has private memory of its own.

@@ -4,6 +4,7 @@
 #include "IR/AttributeWord.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/Metadata/KernelList.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -92,4 +93,9 @@ bool KGPU::hasVolatileQualifierAttr(const Argument &A) {
 }
 bool KGPU::hasSubgroupUniformAttr(const Argument &A) {
   return has(A, AttrSubgroupUniform);
+}
+
+bool KGPU::isPassedStructure(const Value &Pointer) {
+  auto *A = dyn_cast<Argument>(getUnderlyingObject(&Pointer));
+  return A && A->hasByValAttr() && isOpenclKernelFunction(*A->getParent());
 }

@@ -12,6 +12,7 @@ namespace llvm {
 class Argument;
 class Function;
 class Type;
+class Value;
 
 namespace KGPU {
 
@@ -46,6 +47,9 @@ bool isAcclTensorTy(const Argument &A);
 bool hasConstQualifierAttr(const Argument &A);
 bool hasVolatileQualifierAttr(const Argument &A);
 bool hasSubgroupUniformAttr(const Argument &A);
+/// Whether \p Pointer leads into a structure that the runtime passes to a
+/// kernel. Nobody changes it: kernels write to copies only.
+bool isPassedStructure(const Value &Pointer);
 
 } // namespace KGPU
 } // namespace llvm

@@ -5,6 +5,7 @@
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "CodeGen/Pressure/CrossFlowHoisting.h"
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
+#include "CodeGen/Prepare/Constants/Preamble.h"
 #include "CodeGen/Prepare/Int64/EmulateI64.h"
 #include "CodeGen/Prepare/Legalize/BreakComplexExpr.h"
 #include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
@@ -97,6 +98,7 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializeWorkItemRangesPass(Registry);
   initializeKGPUBreakComplexExprPass(Registry);
   initializeKGPULiteralLoweringPassPass(Registry);
+  initializeKGPUPreamblePreloadPass(Registry);
   initializeNormalizeIRPass(Registry);
   initializeKGPUCallGraphSCCPassPass(Registry);
   initializeBuiltinLocalMemoryPass(Registry);

@@ -5,6 +5,7 @@
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
+#include "CodeGen/Prepare/Constants/Preamble.h"
 #include "CodeGen/Prepare/Int64/EmulateI64.h"
 #include "CodeGen/Prepare/Legalize/BreakComplexExpr.h"
 #include "CodeGen/Prepare/Legalize/Scalarize.h"
@@ -119,7 +120,7 @@ void KGPUCodegenFixedPipeline::runOnModule(Module &M, char *&Object,
 
   // What runs next depends on whether this one found something to do.
   auto &First = Objects.make<legacy::PassManager>();
-  PassList(First) << KGPU::createKGPUPreamblePreload(TM);
+  PassList(First) << createKGPUPreamblePreload(&TM);
   HasPreload = First.run(M);
   Objects.release(&First);
   if (!HasPreload)

@@ -52,7 +52,6 @@ KCLC_MISSING_PASS(createKGPUSplitArrayOfStructOptPass)
 KCLC_MISSING_PASS(createPromotePointerToImageBufferPass)
 KCLC_MISSING_PASS(createResourceVectorizerPass)
 KCLC_MISSING_PASS(createShuffleVectorizerPass)
-KCLC_MISSING_PASS(createKGPUPreamblePreload)
 
 #undef KCLC_MISSING_PASS
 

@@ -4,6 +4,7 @@
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
+#include "CodeGen/Prepare/Constants/Preamble.h"
 #include "CodeGen/Prepare/Int64/EmulateI64.h"
 #include "CodeGen/Prepare/Legalize/BreakComplexExpr.h"
 #include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
@@ -194,7 +195,9 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
   // need of local memory go right afterwards.
   if (IsKernel || KGPUModuleInfo::isModuleDX11Shader(Language))
     Passes << createKGPUCallGraphSCCPass(&TM) << createBuiltinLocalMemoryPass();
-  Passes << createKGPUPreamblePreload(TM);
+  // Needs GEPs as well, and leaves results for LiteralLowering to place.
+  if (Options.Optimize)
+    Passes << createKGPUPreamblePreload(&TM);
   if (!IsKernel && !(IsGLEX && !TM.CompileOpts.EnableBalancing &&
                      M.getNamedMetadata("kgpu.has.balance.candidate")))
     Passes << createIntrinsicBalancingPass(nullptr, true, false);

@@ -714,6 +714,11 @@ void Decoder::memory() {
   I.Count = memory::Count::get(Word);
   if (!memory::HasCount::get(Word) || !I.Count || I.Count > 4)
     problem("no such number of elements");
+  if (I.Code == Op::StC) {
+    I.Offset = memory::StoreOffsetLow::get(Word) |
+               memory::StoreOffsetHigh::get(Word) << 8;
+    return addSource(registerOperand(memory::StoreData::get(Word), I.Full));
+  }
   switch (I.Code) {
   case Op::LdG:
   case Op::LdL:

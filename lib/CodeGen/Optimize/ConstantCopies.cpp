@@ -60,9 +60,12 @@ bool ConstantCopy::readInAssembly() {
 }
 
 /// Kernels can load new data into constant registers. Readers see what the copy
-/// sees if they share its block, and no such load follows there.
+/// sees if they share its block, and no such load follows there. What a
+/// preamble writes never changes again.
 bool ConstantCopy::mayMove() const {
-  if (MRI.isConstantPhysReg(Constant))
+  if (all_of(MRI.def_instructions(Constant), [](const MachineInstr &Writer) {
+        return KGPUInstrInfo::isSTC(Writer);
+      }))
     return true;
   MachineBasicBlock &Block = *Copy.getParent();
   return all_of(MRI.use_nodbg_instructions(Value),

@@ -55,6 +55,9 @@ void KGPUFastISel::SelectPHINodes(const BasicBlock &BB) {
       Register Reg = getKGPURegForValue(
           Phi->getIncomingValueForBlock(Pred->getBasicBlock()));
       KCLC_ASSERT(Reg && "No register for an incoming value");
+      // PHI nodes read no constant registers.
+      if (isConstReg(Reg))
+        enforceGPR(Reg, getLegalType(Phi->getType()));
       auto MI = First->getIterator();
       for (unsigned I = 0, E = getNumRegsForValue(Phi); I != E; ++I, ++MI) {
         Register Incoming = next(Reg, I);

@@ -1,5 +1,6 @@
 //===- Stores.cpp - Writing memory ----------------------------------------===//
 
+#include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "CodeGen/Select/MemoryForms.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
@@ -74,6 +75,11 @@ static void describeStores(MachineBasicBlock &MBB, const MachineInstr *Before,
 
 bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
   auto &Store = cast<StoreInst>(I);
+  if (isa<GlobalVariable>(Store.getPointerOperand()) &&
+      Store.getPointerAddressSpace() == CONSTANT_ADDR_SPACE) {
+    KGPUSelectPreambleResult(*this, Store);
+    return true;
+  }
   const Value *Value = Store.getValueOperand();
   Type *Ty = Value->getType();
   KGPUAddressMode AM;

@@ -34,7 +34,9 @@ void LatencyInstr::describe(bool IsInPreamble) {
     Cycles = MI.getOpcode() == NOP ? MI.getOperand(0).getImm() + 1
              : MI.getOpcode() == CALL
                  ? LatencyDepRequirements::MAX_CYCLE_LATENCY
-                 : 1;
+             // Waves that leave here miss the branch behind it.
+             : MI.getOpcode() == SHPS ? 0
+                                      : 1;
     // Calls and returns wait for everything instead.
     if (!MI.isCall() && !MI.isReturn())
       addUses(FLOW_SRC);

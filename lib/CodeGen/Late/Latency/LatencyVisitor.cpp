@@ -110,7 +110,8 @@ void LatencyVisitor::visitInstr(MachineInstr &MI, bool IsInPreamble) {
   State.recordSyncs((Mod::SyncShort.get(Word) ? Need::Short : Need::NoSync) |
                     (Mod::Sync.get(Word) ? Need::Long : Need::NoSync));
 
-  LatencyInstr Instr(MI, IsInPreamble);
+  // Only an early preamble runs on the scalar unit.
+  LatencyInstr Instr(MI, IsInPreamble && TM.CompileOpts.EnableEarlyPreamble);
   Need Needs = getFixedNeeds(MI, IsInPreamble);
   for (const LatencyAccess &Access : Instr.accesses())
     Needs |= State.check(Access);

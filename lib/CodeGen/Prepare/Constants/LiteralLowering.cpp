@@ -47,6 +47,7 @@ private:
 
   Module &M;
   KGPUTargetMachine &TM;
+  SmallPtrSet<const GlobalVariable *, 8> PreambleConstants;
   unsigned Budget = 0;
   unsigned NextAddress = 0; ///< Where the next global's address goes.
   unsigned NextData = 0;    ///< Where the next global's data go.
@@ -108,7 +109,7 @@ void ConstantFile::layOut() {
       alignTo(promoteArguments(Candidates, Layout.ArgumentEnd), AreaAlignment);
   NextData = alignTo(placePreambleConstants(Start), AreaAlignment);
   if (getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * NextData)
-    Remaining = int(Budget) - int(Start) - int(AreaAlignment);
+    Remaining = int(Budget) - int(NextData) - int(AreaAlignment);
   for (GlobalVariable &G : make_early_inc_range(M.globals()))
     placeGlobal(G);
   TM.update_constants_used(NextData);
@@ -183,6 +184,7 @@ unsigned ConstantFile::placePreambleConstants(unsigned Start) {
                      KGPUSymbolAllocInfo::Placed | Next;
     Constants->setOperand(I, Symbol.convertToMetadata(M.getContext()));
     Next += Symbol.NumComponents;
+    PreambleConstants.insert(Symbol.Var);
   }
   return alignTo(Next, getTargetFeatureValue(KV_CONST_GRANULE));
 }
@@ -229,8 +231,9 @@ bool ConstantFile::promoteGlobal(GlobalVariable &G) {
 /// What cannot move into registers stays in memory; its address needs a place.
 void ConstantFile::placeGlobal(GlobalVariable &G) {
   G.removeDeadConstantUsers();
-  if (G.use_empty() || (G.getAddressSpace() != GLOBAL_ADDR_SPACE &&
-                        G.getAddressSpace() != CONSTANT_ADDR_SPACE))
+  if (G.use_empty() || PreambleConstants.count(&G) ||
+      (G.getAddressSpace() != GLOBAL_ADDR_SPACE &&
+       G.getAddressSpace() != CONSTANT_ADDR_SPACE))
     return;
   if (promoteGlobal(G))
     return;

@@ -233,6 +233,8 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_ishuffle, KGPUSelectShuffleIntrinsic},
 
     // Memory
+    {Intrinsic::kgpu_preamble_begin, KGPUSelectPreambleIntrinsic},
+    {Intrinsic::kgpu_preamble_end, KGPUSelectPreambleIntrinsic},
     {Intrinsic::kgpu_ldck, KGPUSelectLDCKIntrinsic},
     {Intrinsic::kgpu_fldga, KGPUSelectLDGAIntrinsic},
     {Intrinsic::kgpu_ildga, KGPUSelectLDGAIntrinsic},

@@ -132,12 +132,13 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
   if (const auto *Info = MF.getInfo<KGPUMachineFunctionInfo>())
     for (MCPhysReg Reg : Info->ReservedRegs)
       Reserved.set(Reg);
-  if (TM.getPreambleLastBlock(MF))
-    Reserved.set(R2_0, R5_3 + 1);
 
   // Work-item values that functions read long after the kernel's start.
   LLVM_Shader_Type Shader = TM.CompileOpts.ShaderType;
   bool IsCompute = Shader == Shader_Kernel || Shader == Shader_Compute;
+  // Where shaders have the stack of the ray tracing unit.
+  if (Shader != Shader_Kernel && TM.getPreambleLastBlock(MF))
+    Reserved.set(R2_0, R5_3 + 1);
   bool KeepsInputs = TM.HasCalls && (IsCompute || MF.getName() != "main");
   if (KeepsInputs)
     Reserved.set(R0_0, R0_2 + 1);

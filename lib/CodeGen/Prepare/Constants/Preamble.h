@@ -1,0 +1,25 @@
+//===- Preamble.h - Work that a dispatch does only once ---------*- C++ -*-===//
+//
+// What depends on the arguments and the range only, every work-item would
+// compute again. A kernel where that is worth it gets a preamble: blocks in
+// front of the others that one work-item of the dispatch runs, and that leave
+// their results in constant registers.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_PREAMBLE_H
+#define KCLC_CODEGEN_PREPARE_CONSTANTS_PREAMBLE_H
+
+namespace llvm {
+class KGPUTargetMachine;
+class ModulePass;
+class PassRegistry;
+
+/// Without a target machine, as the registry makes it, the pass takes that of
+/// the code generator's pipeline that it runs in.
+ModulePass *createKGPUPreamblePreload(KGPUTargetMachine *TM = nullptr);
+void initializeKGPUPreamblePreloadPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_CONSTANTS_PREAMBLE_H
