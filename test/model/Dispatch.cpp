@@ -151,6 +151,7 @@ std::string model::dispatch(Program &P, GlobalMemory &Global, const Range &R,
                             const LaunchRegisters &Registers,
                             uint32_t LocalBytes,
                             const DispatchOptions &Options) {
+  P.HasPreambleRun = false;
   uint32_t Id[3];
   for (Id[2] = 0; Id[2] < R.groups(2); ++Id[2])
     for (Id[1] = 0; Id[1] < R.groups(1); ++Id[1])

@@ -108,6 +108,9 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(\b(ldib).* (\S+), \S+null0\],)"), "$1.*$2,"},
       {std::regex(R"(\b(stib\.\w+).*null0\],)"), "$1.*"},
       {std::regex(R"(\bshfl (\S+, \S+, [^,]+), \d+, \d+)"), "shfl.* $1"},
+      {std::regex("shpsshps bb:"), "shps "},
+      {std::regex("shpeshpe"), "shpe"},
+      {std::regex(R"(\bstc\.\w+ .*, (\S+), 1;)"), "stc *, $1, 1;"},
   };
   return replace(std::move(Text), Rules);
 }
