@@ -203,6 +203,9 @@ ArrayRef<TargetInfo::GCCRegAlias> KGPUTargetInfo::getGCCRegAliases() const {
 
 bool KGPUTargetInfo::validateAsmConstraint(const char *&Name,
                                            ConstraintInfo &Info) const {
+  // Only an input can share the register of another operand.
+  if (isDigit(*Name))
+    return false;
   const Constraint Kind = classify(Info.getConstraintStr());
   if ((Kind == Constraint::LocalMemoryMode &&
        getTargetFeatureFlag(KF_SUPPORTS_LOCAL_MEMORY_CONTROL)) ||

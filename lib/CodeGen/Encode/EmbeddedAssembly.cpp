@@ -52,7 +52,9 @@ private:
   void write(Register R, Reference Ref, Register Base);
   void write(Register R);
 
+  /// The text is the program's, and so is the mistake.
   [[noreturn]] void fail(const Twine &Reason) const {
+    MI.getMF()->getFunction().getContext().emitError(Reason);
     report_fatal_error(Reason, /*gen_crash_diag=*/false);
   }
 

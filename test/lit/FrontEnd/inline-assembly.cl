@@ -10,3 +10,10 @@ kernel void k(global int *p) {
 }
 // CHECK: asm sideeffect "mov $0, $1", "=u,r,~{r12.x},~{hur3.w},~{ur0.y},~{Errata#70}"
 // CHECK: asm sideeffect "size $0", "lm_size"(i32 16)
+
+// Only an input can share the register of another operand.
+// RUN: not front-end -DMATCHED_OUTPUT %s 2>&1 | FileCheck --check-prefix=MATCHED %s
+#ifdef MATCHED_OUTPUT
+kernel void matched(global int *p) { __asm__("mov %0, 1" : "=r0"(*p)); }
+// MATCHED: error: invalid output constraint '=r0' in asm
+#endif

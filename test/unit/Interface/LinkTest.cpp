@@ -57,19 +57,26 @@ TEST(Link, UnusableInputsAreRefused) {
 TEST(Link, ExplainsMistakesInAssembly) {
   Compiler C;
   const struct {
+    int Code;
     const char *Source, *Log;
   } Cases[] = {
-      {R"(kernel void k(global int *p) {
+      {CL_COMPILER_LINK_ERROR,
+       R"(kernel void k(global int *p) {
             __asm__("nop\n\tadd.s %0, %1" : "=r"(*p) : "r"(1));
           })",
        "error: <INLINE_ASSEMBLY>:2 error IncorrectOperandCount: add.s expects "
        "1 destination and 2 source operands\n"},
+      {CL_COMPILER_NO_RESULT,
+       R"(kernel void k(global int *p) {
+            __asm__("mov.u32u32 %0.double, 1" : "=r"(*p));
+          })",
+       "error: Unrecognized trailing reg specifier: '.double'\n"},
   };
   for (const auto &Case : Cases) {
     Handle Module = C.compile(Case.Source);
     EXPECT_EQ(codeOf(Module), CL_COMPILER_SUCCESS) << logOf(Module);
     Handle Program = C.link({&Module}, "");
-    EXPECT_EQ(codeOf(Program), CL_COMPILER_LINK_ERROR);
+    EXPECT_EQ(codeOf(Program), Case.Code);
     EXPECT_EQ(logOf(Program).find(Case.Log), 0u) << logOf(Program);
   }
 }
