@@ -1,6 +1,7 @@
 //===- RequestPipelines.cpp - The passes over IR, in running order --------===//
 
 #include "Pipeline/RequestPipelines.h"
+#include "Analysis/CostModel.h"
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
@@ -18,7 +19,6 @@
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "IR/CostModel.h"
 #include "IR/IRVerifier.h"
 #include "IR/KernelQueries.h"
 #include "Pipeline/LargeFunctions.h"

@@ -1,10 +1,10 @@
 //===- KGPUTargetMachine.cpp - Code generation of one module --------------===//
 
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Analysis/CostModel.h"
 #include "Chip/DataLayout.h"
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
-#include "IR/CostModel.h"
 #include "llvm/CodeGen/TargetLoweringObjectFileImpl.h"
 #include "llvm/MC/TargetRegistry.h"
 

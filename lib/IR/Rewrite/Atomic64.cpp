@@ -3,7 +3,7 @@
 #include "IR/Rewrite/Atomic64.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/KGPUIntrinsics.h"
-#include "IR/ResourceMetadata.h"
+#include "IR/Metadata/ResourceMetadata.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/AtomicExpandUtils.h"
 #include "llvm/IR/IRBuilder.h"

@@ -11,7 +11,7 @@
 #ifndef KCLC_TRANSFORMS_IMAGES_RESOURCESLOTS_H
 #define KCLC_TRANSFORMS_IMAGES_RESOURCESLOTS_H
 
-#include "IR/ResourceMetadata.h"
+#include "IR/Metadata/ResourceMetadata.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/Optional.h"
 

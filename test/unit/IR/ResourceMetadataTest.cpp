@@ -1,4 +1,4 @@
-#include "IR/ResourceMetadata.h"
+#include "IR/Metadata/ResourceMetadata.h"
 #include "Parse.h"
 #include "llvm/IR/InstIterator.h"
 

@@ -4,7 +4,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
-#include "CodeGen/Prepare/Constants/RowCopies.h"
+#include "CodeGen/Prepare/Constants/RowCopyLoops.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Metadata/Marks.h"

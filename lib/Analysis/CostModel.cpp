@@ -1,6 +1,6 @@
 //===- CostModel.cpp - What IR instructions cost on the GPU ---------------===//
 
-#include "IR/CostModel.h"
+#include "Analysis/CostModel.h"
 #include "Chip/ModuleInfo.h"
 #include "IR/AddressSpaces.h"
 #include "llvm/Analysis/LoopInfo.h"

@@ -1,7 +1,7 @@
-//===- RowCopies.h - Constants that sub-groups copy in memory ---*- C++ -*-===//
+//===- RowCopyLoops.h - Constants that sub-groups copy in memory *- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPIES_H
-#define KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPIES_H
+#ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPYLOOPS_H
+#define KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPYLOOPS_H
 
 namespace llvm {
 class Function;
@@ -14,4 +14,4 @@ bool copyRowsInMemory(Function &F);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPIES_H
+#endif // KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPYLOOPS_H

@@ -1,4 +1,4 @@
-#include "IR/CostModel.h"
+#include "Analysis/CostModel.h"
 #include "IR/KContext.h"
 #include "llvm/IR/DerivedTypes.h"
 #include "llvm/IR/Module.h"

@@ -1,6 +1,6 @@
-//===- RowCopies.cpp - Constants that sub-groups copy in memory -----------===//
+//===- RowCopyLoops.cpp - Constants that sub-groups copy in memory --------===//
 
-#include "CodeGen/Prepare/Constants/RowCopies.h"
+#include "CodeGen/Prepare/Constants/RowCopyLoops.h"
 #include "IR/IntrinsicOperands.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/Metadata/ConstantFileLocation.h"
