@@ -23,3 +23,13 @@ kernel void second(global int *out, Setup s, int a, int b) {
   long wide = (long)a * b * 1000003 * s.limits[2];
   out[i] += (int)(wide >> 7) + a * s.limits[0] * b + get_global_size(0) * b * i;
 }
+
+// The body and the preamble both go on with a part of one result.
+kernel void third(global int *out, global uchar *low, float scale) {
+  int i = get_global_id(0);
+  float root = sqrt(scale) * 3.0f + scale * scale;
+  uchar part = (uchar)root;
+  int rest = part * part / 7 % (part + 3);
+  low[i] = part;
+  out[i] = rest + i;
+}

@@ -282,6 +282,7 @@ void PreambleBuilder::build() {
 
   B.SetInsertPoint(Preamble);
   DenseMap<const Value *, Value *> Copies;
+  SmallVector<std::pair<Instruction *, GlobalVariable *>, 8> Stored;
   for (Instruction *I : Work) {
     Instruction *Copy = I->clone();
     for (Use &Operand : Copy->operands())
@@ -292,8 +293,11 @@ void PreambleBuilder::build() {
       continue;
     GlobalVariable &Result = createResult(M, *I->getType());
     B.CreateStore(Copy, &Result);
-    readResult(*I, Result);
+    Stored.push_back({I, &Result});
   }
+  // Not before all copies are made, since these read what the others did.
+  for (const auto &[I, Result] : Stored)
+    readResult(*I, *Result);
   B.CreateCall(KGPU::getDeclaration(&M, Intrinsic::kgpu_preamble_end), Begin);
   B.CreateBr(&Entry);
   for (Instruction *I : Leaving)

@@ -42,8 +42,8 @@ bool KGPURegisterInfo::findFreePhyRes(SmallVectorImpl<MCPhysReg> &Out,
     SmallVector<MCPhysReg, 2> Aliases;
     getGPRAliasRegisters(Aliases, Reg, Overlap);
     Aliases.push_back(Reg);
-    if (!Reserved.test(Reg) && none_of(Aliases, [&](MCPhysReg Alias) {
-          return MRI.isPhysRegUsed(Alias);
+    if (none_of(Aliases, [&](MCPhysReg Alias) {
+          return Reserved.test(Alias) || MRI.isPhysRegUsed(Alias);
         }))
       Out.push_back(Reg);
   }

@@ -128,6 +128,17 @@ TEST_F(TargetFixture, CalleesPreserveTheUpperRegisters) {
   }
 }
 
+// Half registers that share the storage of a reserved one are not free.
+TEST_F(TargetFixture, TemporariesLeaveTheStackPointerAlone) {
+  TM->setRegFileMode(RegFile_SinglePool);
+  TM->shareStackPointer();
+  SmallVector<MCPhysReg, 16> Free;
+  ASSERT_TRUE(TII->getRegisterInfo().findFreePhyRes(Free, *MF, &HalfRCRegClass,
+                                                    /*Count=*/16));
+  EXPECT_FALSE(is_contained(Free, HR1_2));
+  EXPECT_FALSE(is_contained(Free, HR1_3));
+}
+
 TEST_F(TargetFixture, VectorsAreTiedByHints) {
   MachineRegisterInfo &MRI = MF->getRegInfo();
   Register V = MRI.createVirtualRegister(&FullRCRegClass);
