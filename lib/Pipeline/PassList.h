@@ -1,7 +1,7 @@
 //===- PassList.h - Lists of passes, and running them -----------*- C++ -*-===//
 //
 // Making a manager for a list, which works out what every pass needs of the
-// others, takes a quarter of a small request. Managers are therefore kept, with
+// others, takes a sixth of a small compile. Managers are therefore kept, with
 // their passes, for the next program that needs the same list: a pass runs for
 // many modules, on any thread, and may leave nothing in itself from one to the
 // next.

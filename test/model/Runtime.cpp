@@ -129,17 +129,8 @@ std::string Launcher::findKernel() {
 std::string Launcher::readChip() {
   if (!initializeTargetFeaturesOnce(Record.target))
     return "the program is for an unknown chip";
-  const KGPUTargetFeatures &Chip = getTargetFeatures();
-  P.WaveSize = Chip.getValue(KV_WAVE_SIZE);
-  P.LocalBase = Chip.getValue(KV_LOCAL_MEMORY_BASE);
+  P.setChip();
   P.Encoding.Addresses64 = Wide;
-  P.Encoding.WideRelativeOffset = Chip.getFlag(KF_WIDE_RELATIVE_OFFSET);
-  P.Encoding.ShortImmediates = Chip.getFlag(KF_ALU3_SIGNED_IMMEDIATE);
-  P.Encoding.KeepsHalfDenormals = Chip.getFlag(KF_FLUSH_DENORM_LOWERING);
-  P.Encoding.UnsignedDotProducts = Chip.getFlag(KF_SIGNED_DOT_SATURATION);
-  P.Hazards.HasScalarUnit = Chip.getFlag(KF_SUPPORTS_SCALAR_ALU);
-  P.Hazards.JoinDelaysAddend = Chip.getFlag(KF_LONGER_PAIR_LATENCY);
-  P.Hazards.HalfPairs = Chip.getFlag(KF_HALF_PAIR_ISSUE);
   for (uint32_t Offset = 0; Offset + 8 <= Device.code_size; Offset += 8)
     P.Code.push_back(
         decode(endian::read64le(Device.code + Offset), P.Encoding));

@@ -49,18 +49,10 @@ Shader::Shader(llvm::StringRef Object)
     : TheStage(
           Stage(uint32_t(reinterpret_cast<const KGPUObjHeader *>(Object.data())
                              ->ShaderType))) {
-  const KGPUTargetFeatures &Chip = getTargetFeatures();
   P.IsShader = true;
-  P.DiscardReleasesInputs = !Chip.getFlag(KF_SUPPORTS_BARY_AFTER_KILL);
-  P.WaveSize = Chip.getValue(KV_WAVE_SIZE);
-  P.LocalBase = Chip.getValue(KV_LOCAL_MEMORY_BASE);
-  P.Encoding.WideRelativeOffset = Chip.getFlag(KF_WIDE_RELATIVE_OFFSET);
-  P.Encoding.ShortImmediates = Chip.getFlag(KF_ALU3_SIGNED_IMMEDIATE);
-  P.Encoding.KeepsHalfDenormals = Chip.getFlag(KF_FLUSH_DENORM_LOWERING);
-  P.Encoding.UnsignedDotProducts = Chip.getFlag(KF_SIGNED_DOT_SATURATION);
-  P.Hazards.HasScalarUnit = Chip.getFlag(KF_SUPPORTS_SCALAR_ALU);
-  P.Hazards.JoinDelaysAddend = Chip.getFlag(KF_LONGER_PAIR_LATENCY);
-  P.Hazards.HalfPairs = Chip.getFlag(KF_HALF_PAIR_ISSUE);
+  P.DiscardReleasesInputs =
+      !getTargetFeatures().getFlag(KF_SUPPORTS_BARY_AFTER_KILL);
+  P.setChip();
   const auto &Meta = getSection<KGPUShaderMetaData>(Object, SECT_METADATA)[0];
   P.Entry = Meta.EntryPC;
   P.SinglePool = Meta.Flags & KGPUShaderMetaData::SinglePool;

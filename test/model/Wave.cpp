@@ -2,6 +2,7 @@
 
 #include "Wave.h"
 #include "Arithmetic.h"
+#include "Chip/TargetFeatures.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/Format.h"
 
@@ -10,6 +11,19 @@ using namespace model;
 static constexpr uint32_t Nowhere = ~0u;
 
 static LaneMask lowest(LaneMask M) { return M & -M; }
+
+void Program::setChip() {
+  const KGPUTargetFeatures &Chip = getTargetFeatures();
+  WaveSize = Chip.getValue(KV_WAVE_SIZE);
+  LocalBase = Chip.getValue(KV_LOCAL_MEMORY_BASE);
+  Encoding.WideRelativeOffset = Chip.getFlag(KF_WIDE_RELATIVE_OFFSET);
+  Encoding.ShortImmediates = Chip.getFlag(KF_ALU3_SIGNED_IMMEDIATE);
+  Encoding.KeepsHalfDenormals = Chip.getFlag(KF_FLUSH_DENORM_LOWERING);
+  Encoding.UnsignedDotProducts = Chip.getFlag(KF_SIGNED_DOT_SATURATION);
+  Hazards.HasScalarUnit = Chip.getFlag(KF_SUPPORTS_SCALAR_ALU);
+  Hazards.JoinDelaysAddend = Chip.getFlag(KF_LONGER_PAIR_LATENCY);
+  Hazards.HalfPairs = Chip.getFlag(KF_HALF_PAIR_ISSUE);
+}
 
 Wave::Wave(Program &P, GlobalMemory &Global, std::vector<uint8_t> &Local,
            unsigned Number, unsigned NumLanes, const Latencies &Latency,

@@ -58,6 +58,8 @@ struct Program {
   std::vector<Plane> Triangle;
 
   void setConstant(unsigned Component, uint32_t Value);
+  /// Takes over what is special about the current chip.
+  void setChip();
 };
 
 struct Fault {

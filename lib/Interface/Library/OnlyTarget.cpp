@@ -2,7 +2,7 @@
 //
 // Clang builds any of its forty targets by name. The front end makes the GPU's
 // itself and never asks, but the linker would take them all in for that one
-// function: a third of the library's relocations, which every process that
+// function: two thirds of the library's relocations, which every process that
 // loads it pays for. Defining the functions of that file here leaves it out.
 //
 //===----------------------------------------------------------------------===//
