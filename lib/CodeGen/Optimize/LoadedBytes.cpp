@@ -30,7 +30,7 @@ static Extension getOwnExtension(const MachineInstr &MI) {
 static Extension getExtensionOfLoad(const MachineInstr &MI) {
   if (KGPUInstrInfo::isLoadZeroExtend(MI) || MI.getOpcode() == ULDGA8)
     return Extension::Zero;
-  return InstrKind(MI).is(BLOADS8g, BLOADS8g64, BLOADS8l, BLOADS8p)
+  return InstrKind(MI).is(BLOADS8g, BLOADS8g64, BLOADS8l, BLOADS8p, ILDGA8)
              ? Extension::Sign
              : Extension::None;
 }
