@@ -16,7 +16,7 @@
 #include "CodeGen/RegAlloc/Rewrite/RegisterRewriter.h"
 #include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "CodeGen/Vectorize/Passes.h"
+#include "CodeGen/Vectorize/Vectorizers.h"
 #include "Pipeline/KGPUPassConfig.h"
 #include "Pipeline/MissingPasses.h"
 #include "Pipeline/PassList.h"

@@ -16,7 +16,7 @@
 #include "CodeGen/Schedule/Schedulers.h"
 #include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "CodeGen/Vectorize/Passes.h"
+#include "CodeGen/Vectorize/Vectorizers.h"
 #include "IR/IRVerifier.h"
 #include "Pipeline/MissingPasses.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"

@@ -19,9 +19,9 @@
 
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
-#include "CodeGen/Target/KGPUAsmPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "CodeGen/Target/Parser/KGPUAsmParser.h"
+#include "CodeGen/Target/Text/KGPUAsmParser.h"
+#include "CodeGen/Target/Text/KGPUAsmPrinter.h"
 #include "IR/KContext.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Pipeline/InitializePasses.h"

@@ -14,7 +14,7 @@
 #include "FrontEnd/FrontEnd.h"
 #include "IR/IRVerifier.h"
 #include "IR/KContext.h"
-#include "Transforms/OpenCL/Passes.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
 #include "llvm/IR/LegacyPassManager.h"
 #include "llvm/IR/Module.h"

@@ -7,7 +7,7 @@
 
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/Inlining.h"
-#include "Transforms/Images/Passes.h"
+#include "Transforms/Images/ImagePasses.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"

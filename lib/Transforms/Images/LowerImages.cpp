@@ -8,7 +8,7 @@
 #include "IR/IntrinsicOperands.h"
 #include "IR/KernelQueries.h"
 #include "Transforms/Images/ImageLowering.h"
-#include "Transforms/Images/Passes.h"
+#include "Transforms/Images/ImagePasses.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
 

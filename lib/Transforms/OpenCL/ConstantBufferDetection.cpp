@@ -12,7 +12,7 @@
 #include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/MaxConstantSize.h"
-#include "Transforms/OpenCL/Passes.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"

@@ -3,7 +3,7 @@
 #include "IR/AttributeWord.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/KernelList.h"
-#include "Transforms/OpenCL/Passes.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"

@@ -3,7 +3,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
-#include "Transforms/OpenCL/Passes.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"

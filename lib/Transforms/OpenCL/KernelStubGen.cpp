@@ -12,7 +12,7 @@
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/KernelList.h"
 #include "Support/Recovery.h"
-#include "Transforms/OpenCL/Passes.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"

@@ -14,7 +14,7 @@
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/LocalLinearId.h"
 #include "IR/Rewrite/UseReplacement.h"
-#include "Transforms/OpenCL/Passes.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/IntrinsicInst.h"

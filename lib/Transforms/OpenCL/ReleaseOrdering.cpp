@@ -10,7 +10,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
 #include "IR/KGPUIntrinsics.h"
-#include "Transforms/OpenCL/Passes.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"

@@ -7,7 +7,7 @@
 
 #include "Chip/TargetFeatures.h"
 #include "IR/KGPUIntrinsics.h"
-#include "Transforms/OpenCL/Passes.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"

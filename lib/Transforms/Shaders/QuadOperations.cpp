@@ -9,7 +9,7 @@
 
 #include "IR/InstructionQueries.h"
 #include "IR/KGPUIntrinsics.h"
-#include "Transforms/Shaders/Passes.h"
+#include "Transforms/Shaders/ShaderPasses.h"
 #include "llvm/ADT/Sequence.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/LoopInfo.h"

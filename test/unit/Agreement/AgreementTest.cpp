@@ -8,7 +8,7 @@
 
 #include "Assembly/Assembler.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"
-#include "CodeGen/Target/KGPUAsmPrinter.h"
+#include "CodeGen/Target/Text/KGPUAsmPrinter.h"
 #include "Disassembler/Disassembler.h"
 #include "kclc/cl_compiler.h"
 #include "llvm/CodeGen/MachineFunction.h"

@@ -1,4 +1,4 @@
-#include "CodeGen/Target/KGPUAsmPrinter.h"
+#include "CodeGen/Target/Text/KGPUAsmPrinter.h"
 #include "TargetFixture.h"
 #include "llvm/MC/MCContext.h"
 #include "llvm/MC/MCStreamer.h"

@@ -1,6 +1,6 @@
 //===- AsmParserTest.cpp - Listings as instructions again -----------------===//
 
-#include "CodeGen/Target/Parser/KGPUAsmParser.h"
+#include "CodeGen/Target/Text/KGPUAsmParser.h"
 #include "TargetFixture.h"
 #include "llvm/MC/MCAsmInfo.h"
 #include "llvm/MC/MCContext.h"

@@ -1,6 +1,6 @@
 //===- KGPUOperand.cpp - A parsed piece of a statement --------------------===//
 
-#include "CodeGen/Target/Parser/KGPUOperand.h"
+#include "CodeGen/Target/Text/KGPUOperand.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/ADT/StringMap.h"
 

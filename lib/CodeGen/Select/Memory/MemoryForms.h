@@ -4,8 +4,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_SELECT_MEMORYFORMS_H
-#define KCLC_CODEGEN_SELECT_MEMORYFORMS_H
+#ifndef KCLC_CODEGEN_SELECT_MEMORY_MEMORYFORMS_H
+#define KCLC_CODEGEN_SELECT_MEMORY_MEMORYFORMS_H
 
 #include "CodeGen/Select/KGPUFastISel.h"
 
@@ -38,4 +38,4 @@ struct MemoryForms {
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_SELECT_MEMORYFORMS_H
+#endif // KCLC_CODEGEN_SELECT_MEMORY_MEMORYFORMS_H

@@ -1,7 +1,7 @@
-//===- Passes.h - Preparation of shaders ------------------------*- C++ -*-===//
+//===- ShaderPasses.h - Preparation of shaders ------------------*- C++ -*-===//
 
-#ifndef KCLC_TRANSFORMS_SHADERS_PASSES_H
-#define KCLC_TRANSFORMS_SHADERS_PASSES_H
+#ifndef KCLC_TRANSFORMS_SHADERS_SHADERPASSES_H
+#define KCLC_TRANSFORMS_SHADERS_SHADERPASSES_H
 
 namespace llvm {
 class FunctionPass;
@@ -30,4 +30,4 @@ void initializeBufferPreloadPass(PassRegistry &);
 
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_SHADERS_PASSES_H
+#endif // KCLC_TRANSFORMS_SHADERS_SHADERPASSES_H

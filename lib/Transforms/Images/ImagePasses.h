@@ -1,4 +1,4 @@
-//===- Passes.h - From image functions to resource slots --------*- C++ -*-===//
+//===- ImagePasses.h - From image functions to resource slots ---*- C++ -*-===//
 //
 // The hardware finds images and samplers by their slots, which are part of the
 // instructions. So every access has to know its image, and every sample its
@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_IMAGES_PASSES_H
-#define KCLC_TRANSFORMS_IMAGES_PASSES_H
+#ifndef KCLC_TRANSFORMS_IMAGES_IMAGEPASSES_H
+#define KCLC_TRANSFORMS_IMAGES_IMAGEPASSES_H
 
 namespace llvm {
 class FunctionPass;
@@ -26,4 +26,4 @@ void initializeLowerHighLevelIntrinsicsPassPass(PassRegistry &);
 
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_IMAGES_PASSES_H
+#endif // KCLC_TRANSFORMS_IMAGES_IMAGEPASSES_H

@@ -1,8 +1,8 @@
 //===- KGPUAsmMatcher.cpp - The instruction that a statement names --------===//
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
-#include "CodeGen/Target/Parser/KGPUAsmParser.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "CodeGen/Target/Text/KGPUAsmParser.h"
 #include "llvm/MC/MCInst.h"
 #include "llvm/MC/MCStreamer.h"
 

@@ -1,7 +1,7 @@
-//===- Passes.h - Join instructions on neighbouring registers ---*- C++ -*-===//
+//===- Vectorizers.h - Join instructions on neighbouring registers ---------===//
 
-#ifndef KCLC_CODEGEN_VECTORIZE_PASSES_H
-#define KCLC_CODEGEN_VECTORIZE_PASSES_H
+#ifndef KCLC_CODEGEN_VECTORIZE_VECTORIZERS_H
+#define KCLC_CODEGEN_VECTORIZE_VECTORIZERS_H
 
 namespace llvm {
 class FunctionPass;
@@ -11,7 +11,8 @@ class PassRegistry;
 /// tied by their hints, and may tear others apart.
 FunctionPass *createKGPUMemoryVectorizer();
 
-/// Joins instructions that stand together and do the same on registers in a row.
+/// Joins instructions that stand together and do the same on registers in a
+/// row.
 FunctionPass *createKGPUPostRAVectorize();
 
 void initializeMemoryVectorizerPass(PassRegistry &);
@@ -19,4 +20,4 @@ void initializePostRAVectorizerPass(PassRegistry &);
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_VECTORIZE_PASSES_H
+#endif // KCLC_CODEGEN_VECTORIZE_VECTORIZERS_H

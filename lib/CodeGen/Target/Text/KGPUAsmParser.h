@@ -1,4 +1,4 @@
-//===- KGPUAsmParser.h - Reads what the instruction printer writes -*- C++ -*-//
+//===- KGPUAsmParser.h - Reads what the instruction printer writes --------===//
 //
 // The parser that the infrastructure asks for when it has to assemble inline
 // assembly on its way into a listing. Programs have theirs assembled by the
@@ -7,11 +7,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_PARSER_KGPUASMPARSER_H
-#define KCLC_CODEGEN_TARGET_PARSER_KGPUASMPARSER_H
+#ifndef KCLC_CODEGEN_TARGET_TEXT_KGPUASMPARSER_H
+#define KCLC_CODEGEN_TARGET_TEXT_KGPUASMPARSER_H
 
 #include "CodeGen/Target/ModifierWord.h"
-#include "CodeGen/Target/Parser/KGPUOperand.h"
+#include "CodeGen/Target/Text/KGPUOperand.h"
 #include "llvm/MC/MCParser/MCTargetAsmParser.h"
 
 namespace llvm {
@@ -66,4 +66,4 @@ private:
 /// Gives both targets this parser. Idempotent.
 void LLVMInitializePavixAsmParser();
 
-#endif // KCLC_CODEGEN_TARGET_PARSER_KGPUASMPARSER_H
+#endif // KCLC_CODEGEN_TARGET_TEXT_KGPUASMPARSER_H

@@ -1,6 +1,6 @@
 //===- KGPUFrameLowering.cpp - Private memory of a function ---------------===//
 
-#include "CodeGen/Target/KGPUFrameLowering.h"
+#include "CodeGen/Target/Frame/KGPUFrameLowering.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KernelQueries.h"

@@ -4,8 +4,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_KGPUASMPRINTER_H
-#define KCLC_CODEGEN_TARGET_KGPUASMPRINTER_H
+#ifndef KCLC_CODEGEN_TARGET_TEXT_KGPUASMPRINTER_H
+#define KCLC_CODEGEN_TARGET_TEXT_KGPUASMPRINTER_H
 
 #include "llvm/CodeGen/AsmPrinter.h"
 
@@ -32,4 +32,4 @@ void LowerKGPUMachineInstrToMCInst(const MachineInstr &MI, MCInst &Out,
 /// Gives both targets this printer. Idempotent.
 void LLVMInitializePavixAsmPrinter();
 
-#endif // KCLC_CODEGEN_TARGET_KGPUASMPRINTER_H
+#endif // KCLC_CODEGEN_TARGET_TEXT_KGPUASMPRINTER_H

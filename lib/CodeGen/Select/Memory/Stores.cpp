@@ -1,7 +1,7 @@
 //===- Stores.cpp - Writing memory ----------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
-#include "CodeGen/Select/MemoryForms.h"
+#include "CodeGen/Select/Memory/MemoryForms.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 

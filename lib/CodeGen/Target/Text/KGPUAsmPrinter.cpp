@@ -1,6 +1,6 @@
 //===- KGPUAsmPrinter.cpp - Machine code as assembly text -----------------===//
 
-#include "CodeGen/Target/KGPUAsmPrinter.h"
+#include "CodeGen/Target/Text/KGPUAsmPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"

@@ -8,8 +8,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_KGPUFRAMELOWERING_H
-#define KCLC_CODEGEN_TARGET_KGPUFRAMELOWERING_H
+#ifndef KCLC_CODEGEN_TARGET_FRAME_KGPUFRAMELOWERING_H
+#define KCLC_CODEGEN_TARGET_FRAME_KGPUFRAMELOWERING_H
 
 #include "llvm/CodeGen/TargetFrameLowering.h"
 
@@ -38,4 +38,4 @@ public:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_KGPUFRAMELOWERING_H
+#endif // KCLC_CODEGEN_TARGET_FRAME_KGPUFRAMELOWERING_H
