@@ -126,10 +126,11 @@ void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
     return;
   printWrongCall();
 
-  SmallString<128> Text;
-  if (const char *Own = getOwnWording(Info))
+  SmallString<128> Text(quoteProgram(Info));
+  const char *Own = getOwnWording(Info);
+  if (Text.empty() && Own)
     Info.FormatDiagnostic(Own, Own + strlen(Own), Text);
-  else
+  else if (Text.empty())
     Info.FormatDiagnostic(Text);
   FullSourceLoc Place;
   if (Info.hasSourceManager())

@@ -18,6 +18,8 @@ public:
 
 private:
   void checkLongLong(const Token &T);
+  StringRef findQualifiedType(const Token &T) const;
+  void checkObjectSpace(Token &T);
   unsigned countOperators(const Token &T);
   const char *findExcess(const Token &T);
 
@@ -36,6 +38,37 @@ void TokenChecker::checkLongLong(const Token &T) {
   if (IsLong && AfterLong)
     error(S, T.getLocation(), "'long long' is unavailable in OpenCL");
   AfterLong = IsLong;
+}
+
+/// The type that is declared with the qualifier \p T.
+StringRef TokenChecker::findQualifiedType(const Token &T) const {
+  const SourceManager &Sources = S.getSourceManager();
+  SourceLocation Place = Sources.getSpellingLoc(T.getLocation());
+  while (const auto Next =
+             Lexer::findNextToken(Place, Sources, S.getLangOpts())) {
+    if (Next->isNot(tok::raw_identifier))
+      break;
+    const StringRef Word = Next->getRawIdentifier();
+    if (!Word.ltrim('_').startswith("read_") &&
+        !Word.ltrim('_').startswith("write_") && Word != "const")
+      return Word;
+    Place = Next->getLocation();
+  }
+  return {};
+}
+
+/// Samplers always lie in constant memory and images in global memory, so that
+/// a program may say so. For Clang it would place the parameter itself there.
+void TokenChecker::checkObjectSpace(Token &T) {
+  const auto Replace = [&](tok::TokenKind Kind, const char *Word) {
+    T.setKind(Kind);
+    T.setIdentifierInfo(S.getPreprocessor().getIdentifierInfo(Word));
+  };
+  if (T.is(tok::kw___constant) && findQualifiedType(T) == "sampler_t")
+    Replace(tok::kw_const, "const");
+  else if (T.is(tok::kw___global) && findQualifiedType(T).startswith("image") &&
+           findQualifiedType(T).endswith("_t"))
+    Replace(tok::kw___private, "__private");
 }
 
 /// At most how many operators of one rank follow each other up to \p T. They
@@ -83,6 +116,7 @@ const char *TokenChecker::findExcess(const Token &T) {
 
 void TokenChecker::check(Token &T) {
   checkLongLong(T);
+  checkObjectSpace(T);
   if (const char *Excess = Ended ? nullptr : findExcess(T)) {
     S.Diags.Report(T.getLocation(), S.Diags.getDiagnosticIDs()->getCustomDiagID(
                                         DiagnosticIDs::Fatal, Excess));

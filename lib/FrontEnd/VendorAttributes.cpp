@@ -380,12 +380,28 @@ void clang::registerVendorAttributes() {
   });
 }
 
-AttributeNames::AttributeNames(Preprocessor &PP) {
+AttributeNames::AttributeNames(Preprocessor &PP) : PP(PP) {
   for (StringRef Name : Renamed) {
     IdentifierInfo *Ours = PP.getIdentifierInfo(("kstr_" + Name).str());
     Names[PP.getIdentifierInfo(Name)] = Ours;
     Names[PP.getIdentifierInfo(("__" + Name + "__").str())] = Ours;
   }
+}
+
+/// A macro of the kernel header puts Clang's form in its place.
+void AttributeNames::replaceLoopHint(Token &T) {
+  const auto Next = Lexer::findNextToken(
+      PP.getSourceManager().getSpellingLoc(T.getLocation()),
+      PP.getSourceManager(), PP.getLangOpts());
+  if (!Next || Next->isNot(tok::l_paren))
+    return;
+  auto Macro = std::make_unique<Token[]>(1);
+  Macro[0] = T;
+  Macro[0].setIdentifierInfo(PP.getIdentifierInfo("__kstr_unroll"));
+  PP.EnterTokenStream(std::move(Macro), 1, /*DisableMacroExpansion=*/false,
+                      /*IsReinject=*/false);
+  T.setKind(tok::comma); // An attribute may be empty.
+  T.setIdentifierInfo(nullptr);
 }
 
 void AttributeNames::replace(Token &T) {
@@ -395,9 +411,13 @@ void AttributeNames::replace(Token &T) {
   }
   if (Depth < 0)
     return;
-  if (T.is(tok::identifier) && IsFirst)
+  if (T.is(tok::identifier) && IsFirst) {
     if (IdentifierInfo *Ours = Names.lookup(T.getIdentifierInfo()))
       T.setIdentifierInfo(Ours);
+    const StringRef Name = T.getIdentifierInfo()->getName().trim('_');
+    if (Name == "loop" || Name == "unroll")
+      replaceLoopHint(T);
+  }
   if (T.is(tok::l_paren))
     ++Depth;
   else if (T.is(tok::r_paren) && --Depth == 0)

@@ -59,8 +59,10 @@ public:
 };
 
 /// Clang has attributes of its own for some of the names, which mean something
-/// else. So they change on the way to its parser.
+/// else, and reads loop hints in one form only. So they change on the way to
+/// its parser.
 class AttributeNames {
+  Preprocessor &PP;
   llvm::SmallDenseMap<const IdentifierInfo *, IdentifierInfo *> Names;
   int Depth = -1;       ///< Open brackets behind "__attribute__"; -1 elsewhere.
   bool IsFirst = false; ///< A name may come next.
@@ -70,6 +72,9 @@ public:
 
   /// To be called with all tokens of the program in turn.
   void replace(Token &T);
+
+private:
+  void replaceLoopHint(Token &T);
 };
 
 /// A local variable keeps its broadcast mode as a section of this name with the

@@ -137,6 +137,12 @@ const char *clang::getOwnWording(const Diagnostic &Info) {
   }
 }
 
+/// A number of copies says no more than that there shall be some.
+static bool agree(StringRef Hint, StringRef Count) {
+  return (Hint == "#pragma unroll" || Hint == "unroll(enable)") &&
+         Count.contains("unroll");
+}
+
 /// Only the types of these very names have no size that host and GPU agree on.
 static bool isSizeType(QualType Type) {
   const auto *Named = Type->getAs<TypedefType>();
@@ -160,6 +166,7 @@ Pardon clang::getPardon(const Diagnostic &Info) {
   switch (Info.getID()) {
   case diag::err_opencl_invalid_access_qualifier:
   case diag::err_stmt_attribute_invalid_on_decl:
+  case diag::err_decl_attribute_invalid_on_stmt:
     return Pardon::Warning;
   case diag::err_attribute_wrong_decl_type_str:
     return getArgumentText(Info, 0) == "kernel" ? Pardon::Warning
@@ -175,6 +182,11 @@ Pardon clang::getPardon(const Diagnostic &Info) {
                ? Pardon::Whole
                : Pardon::None;
   }
+  case diag::err_pragma_loop_compatibility:
+    return !Info.getArgSInt(0) &&
+                   agree(Info.getArgStdStr(1), Info.getArgStdStr(2))
+               ? Pardon::Whole
+               : Pardon::None;
   case diag::warn_format_conversion_argument_type_mismatch:
     return isFloatForDouble(Info) ? Pardon::Whole : Pardon::None;
   default:

@@ -14,6 +14,10 @@ std::string getArgumentText(const Diagnostic &Info, unsigned Argument);
 /// Clang's.
 const char *getOwnWording(const Diagnostic &Info);
 
+/// The whole message where it quotes more of the program than Clang's arguments
+/// tell; empty elsewhere.
+std::string quoteProgram(const Diagnostic &Info);
+
 /// Messages of Clang's that are none in this language. It goes on as if the
 /// words that they complain of were not there, or as if they were right.
 enum class Pardon : uint8_t { None, Warning, Whole };

@@ -49,6 +49,12 @@ TEST(Messages, Types) {
       {200, "void f(const image2d_t i);",
        "prohibits const, restrict and volatile qualifiers on type 'image2d_t'"},
       {200, "void f(const queue_t q, const sampler_t s);", ""},
+      {200,
+       "void f(constant sampler_t s);"
+       "kernel void k(__constant sampler_t s, global read_only image2d_t i) {}",
+       ""},
+      {200, "typedef image2d_t image; struct s { image i; };",
+       "OpenCL does not permit fields of type 'image2d_t'."},
       {120, "void f(write_only image3d_t i);",
        "Writable 3d images require the 'cl_khr_3d_image_writes'"},
       {200, "void f(write_only image3d_t i);", ""},
@@ -90,6 +96,10 @@ TEST(Messages, Kernels) {
        "kernel arguments cannot be of type 'size_t'"},
       {200, "kernel void k(half x) {}", "cl_khr_fp16 must be enabled"},
       {200, PRAGMA("cl_khr_fp16 : enable") "kernel void k(half x) {}", ""},
+      {200, "kernel void k(local int x) {}",
+       "function shall be in the __private address space"},
+      {200, "void f(local int x) {}",
+       "parameter may not be qualified with an address space"},
       {200, "kernel void k(int *b) {}", "can point to only: __global, __local"},
       {200, "kernel void k(generic int *b) {}", "can point to only: __global"},
       {200, "kernel void k(__ugpr int *b) {}", "can point to only: __global"},
@@ -197,8 +207,32 @@ TEST(Messages, Attributes) {
        "unknown machine mode 'XY'"},
       {200, KERNEL("opencl_unroll_hint(2)"),
        "warning: unknown attribute 'opencl_unroll_hint' ignored"},
+      {200, KERNEL("vec_type_hint(float4)"), ""},
+      {200, "struct s { int a; };" KERNEL("vec_type_hint(struct s)"),
+       "invalid type 'struct s' as argument of vec_type_hint attribute"},
+      {200, KERNEL("__vec_type_hint__(gone)"),
+       "invalid type 'gone' as argument of vec_type_hint attribute"},
       {200, KERNEL("large_buffer"),
        "warning: unknown attribute 'large_buffer'"},
+  });
+}
+
+TEST(Messages, LoopHints) {
+#define LOOP(HINTS)                                                            \
+  "void f(global int *p) {\n" HINTS "\nfor (int i = 0; i != 9; ++i) p[i] = "   \
+                                    "i; }"
+  check({
+      {200, LOOP("#pragma unroll 4\n#pragma unroll 8"),
+       "duplicate directives 'unroll_count(4)' and 'unroll_count(8)'"},
+      {200, LOOP("#pragma nounroll\n#pragma unroll 8"),
+       "incompatible directives 'unroll(disable)' and 'unroll_count(8)'"},
+      {200, LOOP("#pragma unroll\n#pragma unroll 8"), ""},
+      {200, LOOP("#define N 4\n__attribute__((loop(1, N)))"), ""},
+      {200, LOOP("__attribute__((unroll(1, 0)))"),
+       "invalid argument; expected a positive integer value"},
+      {200, LOOP("__attribute__((unroll))"), "unknown attribute 'unroll'"},
+      {200, LOOP("__attribute__((nosvm))"),
+       "attribute 'nosvm' cannot be specified on a statement"},
   });
 }
 
@@ -234,6 +268,8 @@ TEST(Messages, BuiltinCalls) {
                                                    "kstr_sub_group_shuffle_up("
                                                    "1, 5u, 3u, 1); }",
        "valid Width of sub group shuffle builtin is"},
+      {200, "void f(read_only pipe int p) { int i; read_pipe(p, &i, (1, 2)); }",
+       "too few arguments to function call, expected 4, have 3"},
       {200, "void f() { printf(\"%s\", 1); }",
        "warning: format specifies type"},
       // A program's own function hides the built-in ones.
@@ -290,6 +326,13 @@ TEST(Messages, ImageCalls) {
        PRAGMA("cl_khr_mipmap_image : disable") IMAGES
        "read_imagef(r, s, (float2)1, 2.0f); }",
        "requires the cl_khr_mipmap_image extension"},
+      {120, "void f(read_only image2d_depth_t d) { get_image_width(d); }",
+       "must be valid image type ('image2d_depth_t' invalid)"},
+      {120,
+       PRAGMA(
+           "cl_khr_depth_images : enable") "void f(read_only image2d_depth_t "
+                                           "d) { get_image_width(d); }",
+       ""},
       {120,
        "void f(read_only image2d_t r, sampler_t s) { "
        "read_imagef(r, s, (float2)1, 2.0f); }",

@@ -1,0 +1,129 @@
+//===- Quotes.cpp - Messages that quote the program -----------------------===//
+
+#include "FrontEnd/Wording.h"
+#include "clang/Basic/SourceManager.h"
+#include "clang/Lex/Lexer.h"
+#include "clang/Parse/ParseDiagnostic.h"
+#include "clang/Sema/SemaDiagnostic.h"
+#include "llvm/ADT/StringExtras.h"
+
+using namespace clang;
+using llvm::Twine;
+
+/// The file's text on both sides of the place that a message is about.
+static std::pair<StringRef, StringRef> getText(const Diagnostic &Info) {
+  const SourceManager &Sources = Info.getSourceManager();
+  const auto [File, Offset] =
+      Sources.getDecomposedSpellingLoc(Info.getLocation());
+  const StringRef Text = Sources.getBufferData(File);
+  return {Text.take_front(Offset), Text.drop_front(Offset)};
+}
+
+/// Calls \p See with the tokens of \p Text, which ends where a file or a macro
+/// does, until that returns false.
+template <typename Function>
+static void visitTokens(StringRef Text, Function See) {
+  // The lexer stops at a zero only.
+  const std::string Copy = Text.str();
+  Lexer Words(SourceLocation(), LangOptions(), Copy.data(), Copy.data(),
+              Copy.data() + Copy.size());
+  Token T;
+  while (!Words.LexFromRawLexer(T) && See(T))
+    ;
+}
+
+static std::string getHintError(StringRef Type) {
+  return ("invalid type '" + Type + "' as argument of vec_type_hint attribute")
+      .str();
+}
+
+/// Clang names no type that it refuses, and does not say what an unknown name
+/// was for.
+static std::string quoteTypeHint(const Diagnostic &Info) {
+  const auto [Before, Behind] = getText(Info);
+  if (Info.getID() == diag::err_attribute_invalid_argument)
+    return getArgumentText(Info, 1) == "vec_type_hint"
+               ? getHintError(Behind.split('(').second.split(')').first.trim())
+               : "";
+  StringRef Attribute = Before.rtrim();
+  return Attribute.consume_back("(") &&
+                 Attribute.rtrim(" _").endswith("vec_type_hint")
+             ? getHintError(getArgumentText(Info, 0))
+             : "";
+}
+
+/// Loop hints by one name each, however the program writes them.
+static std::string getHintName(StringRef Hint) {
+  if (Hint.consume_front("#pragma unroll"))
+    return Hint.empty() ? "unroll(enable)" : ("unroll_count" + Hint).str();
+  return Hint == "#pragma nounroll" ? "unroll(disable)" : Hint.str();
+}
+
+static std::string quoteLoopHints(const Diagnostic &Info) {
+  return (Twine(Info.getArgSInt(0) ? "duplicate" : "incompatible") +
+          " directives '" + getHintName(Info.getArgStdStr(1)) + "' and '" +
+          getHintName(Info.getArgStdStr(2)) + "'")
+      .str();
+}
+
+/// Two or four arguments are right.
+static std::string quotePipeCall(const Diagnostic &Info) {
+  unsigned Depth = 0, Count = 0;
+  visitTokens(getText(Info).second, [&](const Token &T) {
+    const bool Opens = T.isOneOf(tok::l_paren, tok::l_square, tok::l_brace);
+    const bool Closes = T.isOneOf(tok::r_paren, tok::r_square, tok::r_brace);
+    if (Depth == 1 && (T.is(tok::comma) || (Count == 0 && !Closes)))
+      ++Count;
+    Depth += Opens - Closes;
+    return Depth || !Closes;
+  });
+  return (Twine("too ") + (Count < 4 ? "few" : "many") +
+          " arguments to function call, expected " + (Count < 2 ? "2" : "4") +
+          ", have " + Twine(Count))
+      .str();
+}
+
+/// Functions that are no kernels keep Clang's words.
+static std::string quoteKernelParameter(const Diagnostic &Info) {
+  bool IsKernel = false;
+  const StringRef Before = getText(Info).first;
+  visitTokens(Before.substr(Before.find_last_of(";}") + 1),
+              [&](const Token &T) {
+                IsKernel = T.is(tok::raw_identifier) &&
+                           (T.getRawIdentifier() == "kernel" ||
+                            T.getRawIdentifier() == "__kernel");
+                return !IsKernel;
+              });
+  return IsKernel ? "Arguments to an OpenCL kernel function shall be in the "
+                    "__private address space"
+                  : "";
+}
+
+/// Some attributes have other names inside.
+static std::string quoteAttribute(const Diagnostic &Info) {
+  return ("attribute '" + getText(Info).second.take_while([](char C) {
+           return llvm::isAlnum(C) || C == '_';
+         }) +
+          "' cannot be specified on a statement")
+      .str();
+}
+
+std::string clang::quoteProgram(const Diagnostic &Info) {
+  if (!Info.hasSourceManager() || Info.getLocation().isInvalid())
+    return {};
+  switch (Info.getID()) {
+  case diag::err_attribute_invalid_argument:
+  case diag::err_unknown_typename:
+    return quoteTypeHint(Info);
+  case diag::err_pragma_loop_compatibility:
+    return quoteLoopHints(Info);
+  case diag::err_opencl_builtin_pipe_arg_num:
+    return quotePipeCall(Info);
+  case diag::err_arg_with_address_space:
+    return quoteKernelParameter(Info);
+  case diag::err_decl_attribute_invalid_on_stmt:
+    return quoteAttribute(Info);
+  default:
+    return {};
+  }
+}
