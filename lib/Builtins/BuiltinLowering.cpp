@@ -174,7 +174,7 @@ static void renameMathFunctions(Module &M) {
 void KGPU::lowerBuiltins(Module &M, const BuiltinOptions &Options) {
   lowerSamplers(M);
   renameMathFunctions(M);
-  lowerDeviceEnqueue(M);
+  lowerDeviceEnqueue(M, Options.BindlessResources);
   // Lowering declares functions of the library, which may be built-in too.
   SmallVector<std::pair<Function *, const BuiltinFunction *>, 32> Called;
   for (Function &F : M)

@@ -19,6 +19,8 @@ struct BuiltinOptions {
   bool RelaxedFMA = false;  ///< fma may round twice.
   /// convert_half_rte makes denormal numbers instead of zeros.
   bool KeepHalfDenormals = false;
+  /// Images and samplers have no slots of a kernel's own.
+  bool BindlessResources = false;
 };
 
 /// Afterwards \p M calls no built-in function any more.

@@ -22,8 +22,9 @@ constexpr unsigned FirstCapture = 3;
 
 class DeviceEnqueue {
 public:
-  explicit DeviceEnqueue(Module &M)
-      : M(M), Layout(M.getDataLayout()), B(M.getContext()) {}
+  DeviceEnqueue(Module &M, bool BindlessResources)
+      : M(M), BindlessResources(BindlessResources), Layout(M.getDataLayout()),
+        B(M.getContext()) {}
   void run();
 
 private:
@@ -42,6 +43,7 @@ private:
   void forgetBlocks();
 
   Module &M;
+  const bool BindlessResources;
   const DataLayout &Layout;
   IRBuilder<> B;
   /// By the functions that Clang made for the same purpose.
@@ -279,6 +281,14 @@ Function &DeviceEnqueue::getWrapper(const CallInst &Call, unsigned Index) {
   return Result;
 }
 
+/// The place of a captured value among those of a program with bindless
+/// resources.
+static unsigned getKind(const Type *T) {
+  StringRef Access;
+  const std::string Name = getObjectName(T, Access);
+  return Name == "sampler_t" ? 0 : Access.empty() ? 3 : Access == "ro" ? 1 : 2;
+}
+
 /// What the block has captured, then the addresses and the sizes of its pieces
 /// of local memory. \p First is the number of the operand with the block's
 /// kernel.
@@ -289,7 +299,15 @@ DeviceEnqueue::Arguments DeviceEnqueue::getArguments(const CallInst &Call,
   Arguments Passed;
   Value *Captured = B.CreateBitCast(Call.getArgOperand(First + 1),
                                     Block.getPointerTo(GENERIC_ADDR_SPACE));
-  for (unsigned I = FirstCapture; I != Block.getNumElements(); ++I) {
+  SmallVector<unsigned, 8> Captures;
+  for (unsigned I = FirstCapture; I != Block.getNumElements(); ++I)
+    Captures.push_back(I);
+  if (BindlessResources)
+    stable_sort(Captures, [&](unsigned A, unsigned B) {
+      return getKind(Block.getElementType(A)) <
+             getKind(Block.getElementType(B));
+    });
+  for (unsigned I : Captures) {
     Type *T = Block.getElementType(I);
     Value *Place = B.CreateStructGEP(&Block, Captured, I);
     if (T->isAggregateType()) {
@@ -433,4 +451,6 @@ void DeviceEnqueue::run() {
   forgetBlocks();
 }
 
-void KGPU::lowerDeviceEnqueue(Module &M) { DeviceEnqueue(M).run(); }
+void KGPU::lowerDeviceEnqueue(Module &M, bool BindlessResources) {
+  DeviceEnqueue(M, BindlessResources).run();
+}

@@ -15,7 +15,10 @@ class Module;
 namespace KGPU {
 /// Lowers enqueue_kernel and the queries about kernels, of which Clang makes
 /// calls of its own runtime library.
-void lowerDeviceEnqueue(Module &M);
+///
+/// A program with \p BindlessResources wants the arguments of blocks by kind:
+/// samplers, images that are only read, other images, the rest.
+void lowerDeviceEnqueue(Module &M, bool BindlessResources);
 } // namespace KGPU
 } // namespace llvm
 

@@ -397,6 +397,16 @@ std::string Launcher::runCommands(const DispatchOptions &Options) {
   }
 }
 
+/// Commands of programs with bindless resources have their arguments in this
+/// order.
+static unsigned getKind(const _cl_compiler_kernel_arg_dil &Argument) {
+  if (Argument.type == CL_COMPILER_ARG_SAMPLER)
+    return 0;
+  if (Argument.type != CL_COMPILER_ARG_IMAGE)
+    return 3;
+  return Argument.access_qualifier == CL_COMPILER_ACCESS_READ_ONLY ? 1 : 2;
+}
+
 std::string Launcher::runCommand(const uint32_t *Words,
                                  const DispatchOptions &Options) {
   constexpr uint32_t Marker = ~0u;
@@ -421,6 +431,12 @@ std::string Launcher::runCommand(const uint32_t *Words,
     Values.push_back({Next + 4, endian::read32le(Next)});
     Next = Values.back().end();
   }
+  std::vector<uint32_t> Places(Kernel->num_args);
+  std::iota(Places.begin(), Places.end(), 0);
+  if (Device.program_attributes & CL_COMPILER_BINDLESS_MODE)
+    std::stable_sort(Places.begin(), Places.end(), [&](uint32_t A, uint32_t B) {
+      return getKind(Kernel->args[A]) < getKind(Kernel->args[B]);
+    });
   LocalBytes = llvm::alignTo(KernelDevice->local_memory_size, 16);
   size_t NumLocal = 0;
   struct Binding {
@@ -435,7 +451,9 @@ std::string Launcher::runCommand(const uint32_t *Words,
     const bool IsPointer = Type.type == CL_COMPILER_ARG_POINTER;
     const bool IsLocal =
         IsPointer && Type.address_qualifier == CL_COMPILER_ADDRESS_LOCAL;
-    const size_t Source = IsLocal ? Kernel->num_args + NumLocal++ : N;
+    const size_t Source =
+        IsLocal ? Kernel->num_args + NumLocal++
+                : std::find(Places.begin(), Places.end(), N) - Places.begin();
     if (Source >= Values.size())
       return "a command has too few arguments";
     const llvm::ArrayRef<uint8_t> Value = Values[Source];

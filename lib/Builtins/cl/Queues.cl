@@ -18,7 +18,8 @@
 //   4 - 13  the range as in an ndrange_t
 //   14, 15  the number and the bytes of its arguments
 //   16 ...  the events it waits for, a word each; the arguments, each after a
-//           word with its size
+//           word with its size. Programs with bindless resources have samplers
+//           first, then images that are only read, then other images
 //
 // Queues and events are numbers below 0xffff, which is none. Queue 0 is the
 // default.

@@ -30,6 +30,9 @@ kernel void atomics(global uint *p, local int *q, global atomic_int *a,
 // CHECK: call i32 @llvm.atomic.load.add.i32.p1i32(
 // CHECK: call i32 @llvm.atomic.load.umax.i32.p1i32(
 // CHECK: atomicrmw min i32 addrspace(1)* %{{.*}}, i32 1 syncscope("memory_scope_workgroup") monotonic
+// CHECK: switch i32 %{{.*}}, label %[[RELAXED:.*]] [
+// CHECK: [[RELAXED]]:
+// CHECK: load atomic i32, i32 addrspace(3)* %{{.*}} syncscope("memory_scope_device") monotonic
 // CHECK: load atomic i32, i32 addrspace(3)* %{{.*}} syncscope("memory_scope_device") seq_cst
 // CHECK: store atomic i32 {{.*}} syncscope("memory_scope_device") seq_cst
 // CHECK: cmpxchg weak i32 addrspace(1)* %{{.*}} syncscope("memory_scope_device") seq_cst seq_cst
