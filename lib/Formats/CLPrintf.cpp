@@ -316,12 +316,16 @@ CLPrintf::CLPrintf(const void *Metadata, const void *Buffer) {
   const auto *M = static_cast<const uint8_t *>(Metadata);
   const auto *B = static_cast<const uint8_t *>(Buffer);
   const auto &Header = *static_cast<const Printf_Header *>(Metadata);
-  const int32_t Used =
-      static_cast<const Printf_BufferHeader *>(Buffer)->used_bytes;
+  const auto &Start = *static_cast<const Printf_BufferHeader *>(Buffer);
+  int32_t Used = Start.used_bytes;
+  // Kernels may have written anything there. A runtime that leaves the capacity
+  // at zero has to be believed.
+  if (Start.Capacity)
+    Used = std::min<int64_t>(Used, int64_t(Start.Capacity) - sizeof(Start));
   if (Header.next_printf_buf > sizeof(Printf_Header))
     this->Metadata = {M, Header.next_printf_buf};
   if (Used > 0)
-    Records = {B + sizeof(Printf_BufferHeader), size_t(Used)};
+    Records = {B + sizeof(Start), size_t(Used)};
 }
 
 /// The entries by their numbers. False when one of them is not where it says.

@@ -164,4 +164,8 @@ TEST(CLPrintf, DamagedInput) {
       (Damaged.*Part)[Bit / 8] ^= 1 << Bit % 8;
       Damaged.get(16);
     }
+  Printed Overrun("a", {});
+  reinterpret_cast<Printf_BufferHeader &>(Overrun.Buffer[0]) = {
+      KGPUObj::u32(Overrun.Buffer.size()), KGPUObj::u32(1 << 30), {}};
+  EXPECT_EQ(Overrun.get(), "a");
 }
