@@ -80,6 +80,7 @@ ArrayRef<LoweringRow> getLaneMaskLowerings();
 ArrayRef<LoweringRow> getVoteLowerings();
 ArrayRef<LoweringRow> getShuffleLowerings();
 ArrayRef<LoweringRow> getClockLowerings();
+ArrayRef<LoweringRow> getConstantMemoryLowerings();
 
 } // namespace KGPU
 } // namespace llvm

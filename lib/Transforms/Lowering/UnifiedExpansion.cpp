@@ -19,7 +19,8 @@ public:
   UnifiedExpansion() : ModulePass(ID) {
     for (ArrayRef<LoweringRow> Family :
          {getSubGroupQueryLowerings(), getLaneMaskLowerings(),
-          getVoteLowerings(), getShuffleLowerings(), getClockLowerings()})
+          getVoteLowerings(), getShuffleLowerings(), getClockLowerings(),
+          getConstantMemoryLowerings()})
       for (const LoweringRow &Row : Family)
         Rows[Row.Intrinsic] = &Row;
   }

@@ -375,14 +375,25 @@ std::string Writer::getElement(const std::string &Index) {
              N);
 }
 
+/// There are loads of rows and of single words. Half of them say how much of
+/// the buffer they may read.
 std::string Writer::readBuffer(const std::string &Row, unsigned Component) {
-  const std::string Words =
-      add("$R = call <4 x i32> @llvm.kgpu.ldc.v4i32(i32 0, i32 -1, i32 0, "
-          "i32 $A, i32 0, i32 0)",
-          Row);
+  const std::string End =
+      std::to_string(Component / 2 * 16 * RandomShader::NumRows);
+  const std::string Arguments =
+      "(i32 0, i32 -1, i32 0, i32 $A, i32 0, i32 " + End + ")";
+  if (Component % 2) {
+    const std::string Word =
+        add("$R = add i32 $A, " + std::to_string(Component),
+            add("$R = shl i32 $A, 2", Row));
+    return add(
+        "$R = extractelement <1 x i32> $A, i32 0",
+        add("$R = call <1 x i32> @llvm.kgpu.scalar.ldc.v1i32" + Arguments,
+            Word));
+  }
   return add("$R = extractelement <4 x i32> $A, i32 " +
                  std::to_string(Component),
-             Words);
+             add("$R = call <4 x i32> @llvm.kgpu.ldc.v4i32" + Arguments, Row));
 }
 
 void Writer::write(const Statement &S) {
@@ -511,6 +522,8 @@ std::string RandomShader::getText() const {
     Declare("void @llvm.kgpu.kill(i1)");
   }
   Declare("<4 x i32> @llvm.kgpu.ldc.v4i32(i32, i32, i32, i32, i32, i32)");
+  Declare(
+      "<1 x i32> @llvm.kgpu.scalar.ldc.v1i32(i32, i32, i32, i32, i32, i32)");
   for (unsigned N = 0; N != Inputs.size(); ++N) {
     const Interface &In = Inputs[N];
     Text += "@" + In.Name + " = external constant " + getType(In) + "\n";

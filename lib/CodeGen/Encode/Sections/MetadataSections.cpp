@@ -100,7 +100,8 @@ static void setCBUsageData(KGPUEncodeContext &Context) {
     };
     return Context.Object.addWords(SECT_CB_USAGE, {Get(0), Get(1)});
   }
-  if (const NamedMDNode *Usage = M.getNamedMetadata("kgpu_cbusagedata"))
+  const NamedMDNode *Usage = M.getNamedMetadata("kgpu_cbusagedata");
+  if (Usage && Usage->getNumOperands())
     if (const Optional<RecordWords> Record =
             readRecord(*Usage->getOperand(0), 2))
       Context.Object.addWords(SECT_CB_USAGE, *Record);

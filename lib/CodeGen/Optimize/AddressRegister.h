@@ -1,0 +1,16 @@
+//===- AddressRegister.h - Fewer moves into the address register -*- C++ -*-=//
+
+#ifndef KCLC_CODEGEN_OPTIMIZE_ADDRESSREGISTER_H
+#define KCLC_CODEGEN_OPTIMIZE_ADDRESSREGISTER_H
+
+namespace llvm {
+class MachineFunction;
+
+namespace KGPU {
+/// Removes moves of an index into the address register where it has that index
+/// already: accesses to neighbours each bring their own.
+bool keepAddressRegister(MachineFunction &MF);
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_OPTIMIZE_ADDRESSREGISTER_H
