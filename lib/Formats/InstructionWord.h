@@ -218,9 +218,10 @@ struct CInstrIsaLDST : CInstrIsa {
   static constexpr BitField ConstBaseHi{9, 3};
   static constexpr BitField OffsetBit8{12};
   static constexpr BitField ConstBase{13};
-  // The same on chips that shift the index and have no base in constants.
-  static constexpr BitField IndexShift{9, 3};
-  static constexpr BitField HalfOffset{12, 2};
+  // The same on chips that count elements and have no base in constants: the
+  // index counts vectors of 2^IndexShift elements.
+  static constexpr BitField IndexedElement{9, 3};
+  static constexpr BitField IndexShift{12, 2};
   // Image accesses with an immediate offset.
   static constexpr BitField OffsetLow{54, 5};
   static constexpr BitField OffsetHigh{4, 2};

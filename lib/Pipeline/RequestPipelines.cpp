@@ -210,7 +210,7 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
            << createNaryReassociatePass();
   // In front of the loops' strength reduction: an index that all buffers share
   // costs less than an address for each.
-  if (Options.Optimize && IsKernel && getTargetFeatureFlag(KF_VEC_CONST_BASE))
+  if (Options.Optimize && IsKernel)
     Passes << createIndexedAccessesPass(TM);
   // All passes above leave the same arithmetic in several places.
   if (Options.Optimize)

@@ -108,9 +108,10 @@ struct Instruction {
   /// Flow: where to, relative to this instruction.
   int32_t Target = 0;
 
-  // Memory: Base + Offset, or Base + Index + Offset.
+  // Memory: Base + Offset, or Base + Index * Scale + Offset.
   Operand Base;
   Operand Index;
+  uint8_t Scale = 1;
   int32_t Offset = 0;
   /// Copies between memories: where to.
   Operand ToBase;
@@ -151,6 +152,8 @@ struct EncodingTraits {
   bool KeepsHalfDenormals = false;
   /// Dot products without a signed factor saturate as unsigned numbers.
   bool UnsignedDotProducts = false;
+  /// Indexed accesses count elements, not bytes.
+  bool IndexesElements = false;
 };
 
 Instruction decode(uint64_t Word, const EncodingTraits &Traits);

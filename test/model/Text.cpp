@@ -127,7 +127,8 @@ std::string model::toString(const Instruction &I) {
     if (I.Base.Kind != File::None)
       OS << toString(I.Base) << " + ";
     if (I.Index.Kind != File::None)
-      OS << toString(I.Index) << " + ";
+      OS << toString(I.Index)
+         << (I.Scale > 1 ? " * " + std::to_string(I.Scale) : "") << " + ";
     OS << I.Offset << "]";
   }
   for (unsigned N = 0; N < I.NumSources; ++N)

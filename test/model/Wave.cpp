@@ -20,6 +20,7 @@ void Program::setChip() {
   Encoding.ShortImmediates = Chip.getFlag(KF_ALU3_SIGNED_IMMEDIATE);
   Encoding.KeepsHalfDenormals = Chip.getFlag(KF_FLUSH_DENORM_LOWERING);
   Encoding.UnsignedDotProducts = Chip.getFlag(KF_SIGNED_DOT_SATURATION);
+  Encoding.IndexesElements = !Chip.getFlag(KF_VEC_CONST_BASE);
   Hazards.HasScalarUnit = Chip.getFlag(KF_SUPPORTS_SCALAR_ALU);
   Hazards.JoinDelaysAddend = Chip.getFlag(KF_LONGER_PAIR_LATENCY);
   Hazards.HalfPairs = Chip.getFlag(KF_HALF_PAIR_ISSUE);

@@ -126,7 +126,7 @@ void Wave::addresses(const Instruction &I, Unit U, uint64_t *To) {
     read(I.Index, 0, U, 0, Index);
   for (unsigned L = 0; L < MaxLanes; ++L) {
     uint64_t Address = Low.V[L] | uint64_t(High.V[L]) << 32;
-    Address += uint64_t(Index.V[L]) + int64_t(I.Offset);
+    Address += uint64_t(Index.V[L]) * I.Scale + int64_t(I.Offset);
     To[L] = Wide ? Address : uint32_t(Address);
   }
 }

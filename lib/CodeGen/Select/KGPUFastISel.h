@@ -271,6 +271,9 @@ public:
   //===--------------------------------------------------------------------===//
 
   void KGPUSelectAddress(const Value *V, KGPUAddressMode &AM);
+  /// Where an access finds the address that it adds an index to: in constant
+  /// registers, or a copy that the whole block shares.
+  Register getBufferAddress(const Value &Buffer);
   /// Makes \p AM what memory instructions encode.
   void legalizeAddress(KGPUAddressMode &AM);
   void addOffset(KGPUAddressMode &AM);
@@ -494,6 +497,8 @@ private:
 
   DenseMap<const GlobalVariable *, GlobalInfo> GlobalInfoMap;
   std::deque<AllocRegInfo> AllocRegs;
+  DenseMap<std::pair<const MachineBasicBlock *, const Value *>, Register>
+      BufferAddresses;
   /// Registers that something outside the function fills in.
   SmallVector<const AllocRegInfo *, 16> ExtendedGlobalRegs;
   /// How loads of local variables are broadcast, by class.

@@ -99,13 +99,14 @@ void KGPUInstrEncoder::encodePlainAccess(const MachineInstr &MI,
 }
 
 /// Global accesses whose address is the sum of a base, an index register and an
-/// immediate.
+/// immediate. Chips without bases in constant registers count elements instead
+/// of bytes, and take the length of the vectors that the index counts.
 void KGPUInstrEncoder::encodeIndexedAccess(const MachineInstr &MI,
                                            uint64_t &Word) {
   const unsigned End = MI.getNumExplicitOperands();
   const Register Index = MI.getOperand(End - 5).getReg();
-  const uint64_t Offset = MI.getOperand(End - 4).getImm();
-  const uint64_t Shift = MI.getOperand(End - 3).getImm();
+  const uint64_t First = MI.getOperand(End - 4).getImm();
+  const uint64_t Second = MI.getOperand(End - 3).getImm();
   const bool IsStore = KGPUInstrInfo::isSTG(MI);
   const MachOpdSet Address = IsStore ? KGPUInstrInfo::getISADstOpd(MI, 0)
                                      : KGPUInstrInfo::getISASrcOpd(MI, 0);
@@ -129,14 +130,16 @@ void KGPUInstrEncoder::encodeIndexedAccess(const MachineInstr &MI,
     F::Src0Addr.set(Word, BaseNumber & F::Src0Addr.max());
   }
   if (!getTargetFeatureFlag(KF_VEC_CONST_BASE)) {
-    KCLC_ASSERT(Shift <= 7 && Offset <= 7 && "indexed address does not fit");
-    F::IndexShift.set(Word, Shift);
-    F::HalfOffset.set(Word, Offset >> 1);
+    KCLC_ASSERT((First == 1 || First == 2 || First == 4) &&
+                Second <= F::IndexedElement.max() &&
+                "indexed address does not fit");
+    F::IndexShift.set(Word, Log2_64(First));
+    F::IndexedElement.set(Word, Second);
     return;
   }
-  KCLC_ASSERT(Offset < 512 && Shift == 0 && "indexed address does not fit");
-  (IsStore ? F::Src0Addr : F::DstAddr).set(Word, Offset & 0xFF);
-  F::OffsetBit8.set(Word, Offset >> 8);
+  KCLC_ASSERT(First < 512 && Second == 0 && "indexed address does not fit");
+  (IsStore ? F::Src0Addr : F::DstAddr).set(Word, First & 0xFF);
+  F::OffsetBit8.set(Word, First >> 8);
   if (KGPURegisterInfo::isConstRegisterClass(
           KGPURegisterInfo::getPhysRegClass(Base))) {
     F::ConstBase.set(Word, 1);

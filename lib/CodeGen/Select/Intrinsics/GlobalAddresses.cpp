@@ -12,52 +12,27 @@ struct Opcodes {
 } // namespace
 
 static Opcodes getOpcodes(const Type *T) {
-  switch (T->getScalarSizeInBits()) {
+  switch (T->getPrimitiveSizeInBits()) {
   case 8:
     return {KGPU::ULDGA8, KGPU::ISTGA8};
   case 16:
-    return T->getScalarType()->isHalfTy()
-               ? Opcodes{KGPU::FLDGA16, KGPU::FSTGA16}
-               : Opcodes{KGPU::ULDGA16, KGPU::ISTGA16};
+    return T->isHalfTy() ? Opcodes{KGPU::FLDGA16, KGPU::FSTGA16}
+                         : Opcodes{KGPU::ULDGA16, KGPU::ISTGA16};
   case 32:
-    return T->getScalarType()->isFloatTy()
-               ? Opcodes{KGPU::FLDGA32, KGPU::FSTGA32}
-               : Opcodes{KGPU::ULDGA32, KGPU::ISTGA32};
+    return T->isFloatTy() ? Opcodes{KGPU::FLDGA32, KGPU::FSTGA32}
+                          : Opcodes{KGPU::ULDGA32, KGPU::ISTGA32};
   default:
     KCLC_UNREACHABLE("Indexed access of another width");
   }
 }
 
-/// The first of the constant registers that point to a buffer or a table.
-static Register getBase(KGPUFastISel &S, const Value *Base) {
-  Base = Base->stripPointerCasts();
-  KGPU::ParmVal Parm;
-  KGPU::KGPUGregInfo Table;
-  if (const auto *Buffer = dyn_cast<Argument>(Base))
-    if (S.GpuTM.getParm(*S.MF, Buffer->getArgNo(), Parm))
-      return Parm.Location;
-  if (const auto *Global = dyn_cast<GlobalVariable>(Base))
-    if (S.GpuTM.getGregInfofromGregMap(Global, Table))
-      return Table.Register;
-  KCLC_UNREACHABLE("Indexed access without a base in constant registers");
-}
-
+/// Adds the registers that hold the buffer's address: constant ones, where the
+/// instruction can read them.
 static void addBase(KGPUFastISel &S, MachineInstrBuilder &MIB,
-                    const Value *Base) {
-  const Register First = getBase(S, Base);
+                    const Value *Buffer) {
+  const Register Base = S.getBufferAddress(*Buffer->stripPointerCasts());
   // The narrow form names its one register twice.
-  MIB.addReg(First).addReg(First + (S.Is64Bit ? 1 : 0));
-}
-
-/// Adds the operands from \p First on: index, constant distance, a field that
-/// other chips use.
-static void addDistance(MachineInstrBuilder &MIB, const CallInst &I,
-                        unsigned First, Register Index, unsigned Components) {
-  MIB.addReg(Index)
-      .addImm(getConstantArg(I, First + 1).getZExtValue())
-      .addImm(0)
-      .addImm(Components)
-      .addImm(Mod::Default | (Components > 1 ? Mod::MultiComponent : 0));
+  MIB.addReg(Base).addReg(S.Is64Bit ? next(Base, 1) : Base);
 }
 
 /// Says which buffer is accessed, so that others need no order.
@@ -91,35 +66,52 @@ static unsigned getLoadOpcode(const CallInst &Loaded) {
 bool llvm::KGPUSelectLDGAIntrinsic(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags) {
   const Register Index = getIndex(S, I.getArgOperand(1));
+  const Value *Base = I.getArgOperand(0);
   MachineInstrBuilder MIB = S.emit(getLoadOpcode(I));
   // One component: it may already have its place among those of a vector.
   MIB.addDef(S.getKGPURegForValue(&I));
   for (unsigned N = 0; N != 3; ++N)
     MIB.addDef(KGPU::HW_NULL0 + N, RegState::Dead);
-  addBase(S, MIB, I.getArgOperand(0));
-  addDistance(MIB, I, 1, Index, /*Components=*/1);
-  addMemOperand(S, MIB, I, I.getArgOperand(0), MachineMemOperand::MOLoad);
+  addBase(S, MIB, Base);
+  MIB.addReg(Index)
+      .addImm(getConstantArg(I, 2).getZExtValue())
+      .addImm(getConstantArg(I, 3).getZExtValue())
+      .addImm(/*Components=*/1)
+      .addImm(Mod::Default);
+  addMemOperand(S, MIB, I, Base, MachineMemOperand::MOLoad);
   return true;
 }
 
 bool llvm::KGPUSelectSTGAIntrinsic(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags) {
-  const Value *V = I.getArgOperand(0);
+  const Value *V = I.getArgOperand(0), *Base = I.getArgOperand(1);
   const Register Index = getIndex(S, I.getArgOperand(2));
   const EVT VT = S.getLegalType(V->getType());
   const unsigned Count = getNumElementsForVT(VT);
-  Register Data = S.getKGPURegForValue(V);
-  if (Count > 1) {
-    S.enforceVectorGPR(Data, VT);
-    KGPURI::setRegHint(S.MRI, Data, KGPURI::RegMustVec, Count);
-  } else {
-    S.enforceGPR(Data, VT);
+  const Register Data = S.obtainLegalRegsForStoreValue(V);
+  Type *Element = V->getType()->getScalarType();
+  // Where the index counts elements, so does the last field.
+  const bool CountsBytes = getTargetFeatureFlag(KF_VEC_CONST_BASE);
+  const unsigned ElementSize = Element->getPrimitiveSizeInBits() / 8;
+  for (unsigned First = 0; First < Count; First += 4) {
+    const unsigned Size = std::min(4u, Count - First);
+    Register Part = next(Data, First);
+    if (Size > 1)
+      KGPURI::setRegHint(S.MRI, Part, KGPURI::RegMustVec, Size);
+    S.enforceGPR(
+        Part, Size > 1 ? EVT::getVectorVT(I.getContext(), getBaseType(VT), Size)
+                       : getBaseType(VT));
+    MachineInstrBuilder MIB = S.emit(getOpcodes(Element).Store);
+    addBase(S, MIB, Base);
+    for (unsigned N = 0; N != 4; ++N)
+      MIB.addReg(N < Size ? unsigned(Part + N) : KGPU::HW_NULL0);
+    MIB.addReg(Index)
+        .addImm(getConstantArg(I, 3).getZExtValue() +
+                (CountsBytes ? First * ElementSize : 0))
+        .addImm(getConstantArg(I, 4).getZExtValue() + (CountsBytes ? 0 : First))
+        .addImm(Size)
+        .addImm(Mod::Default | (Size > 1 ? Mod::MultiComponent : 0));
+    addMemOperand(S, MIB, I, Base, MachineMemOperand::MOStore);
   }
-  MachineInstrBuilder MIB = S.emit(getOpcodes(V->getType()).Store);
-  addBase(S, MIB, I.getArgOperand(1));
-  for (unsigned N = 0; N != 4; ++N)
-    MIB.addReg(N < Count ? unsigned(Data + N) : KGPU::HW_NULL0);
-  addDistance(MIB, I, 2, Index, Count);
-  addMemOperand(S, MIB, I, I.getArgOperand(1), MachineMemOperand::MOStore);
   return true;
 }

@@ -143,6 +143,34 @@ void KGPUFastISel::KGPUSelectAddress(const Value *V, KGPUAddressMode &AM) {
     enforceGPR(AM.Base, TLI.getValueType(DL, V->getType()));
 }
 
+/// The first of the constant registers that point to a buffer or a table.
+static Register getConstantBase(const KGPUTargetMachine &TM,
+                                const MachineFunction &MF, const Value &V) {
+  KGPU::ParmVal Parm;
+  KGPU::KGPUGregInfo Table;
+  if (const auto *Buffer = dyn_cast<Argument>(&V))
+    if (TM.getParm(MF, Buffer->getArgNo(), Parm))
+      return Parm.Location;
+  if (const auto *Global = dyn_cast<GlobalVariable>(&V))
+    if (TM.getGregInfofromGregMap(Global, Table))
+      return Table.Register;
+  KCLC_UNREACHABLE("Indexed access without a base in constant registers");
+}
+
+Register KGPUFastISel::getBufferAddress(const Value &Buffer) {
+  const Register Base = getConstantBase(GpuTM, *MF, Buffer);
+  if (getTargetFeatureFlag(KF_VEC_CONST_BASE))
+    return Base;
+  Register &Copy = BufferAddresses[{FuncInfo.MBB, &Buffer}];
+  if (!Copy) {
+    const SavePoint Saved = enterLocalValueArea();
+    Copy = Base;
+    enforceGPRFor64bitVal(Copy, /*IsPair=*/true);
+    leaveLocalValueArea(Saved);
+  }
+  return Copy;
+}
+
 Register KGPUFastISel::getGlobalAddress(const GlobalValue &Global) {
   // The runtime puts the addresses of constant tables into constant registers.
   KGPU::KGPUGregInfo Info;
