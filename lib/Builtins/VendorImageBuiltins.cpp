@@ -2,6 +2,7 @@
 
 #include "Builtins/ImageCall.h"
 #include "Chip/TargetFeatures.h"
+#include "IR/Metadata/Marks.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -245,6 +246,8 @@ template <unsigned Id> static Value *emitAccelerator(const BuiltinCall &C) {
 
 /// Destination, image, place of the first, coordinate, count.
 static Value *emitConstantImageLoad(const BuiltinCall &C) {
+  C.B.GetInsertBlock()->getModule()->getOrInsertNamedMetadata(
+      Mark::WritesConstants);
   Value *Image = getImage(C, 1);
   const bool IsArray = getImageKind(C, 1) == Image2dArray;
   const int Three[] = {0, 1, 2};

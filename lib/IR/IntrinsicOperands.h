@@ -72,6 +72,11 @@ constexpr unsigned BytesPerRow = 16;
 constexpr int NoSlot = -1;
 } // namespace RowCopy
 
+/// Operands of llvm.kgpu.ldibk, which copies texels to the same place.
+namespace TexelCopy {
+enum Operand : unsigned { To, Image, ToRow, Coordinate, Descriptor, NumRows };
+} // namespace TexelCopy
+
 /// Named metadata of modules that must not fetch from any lane by one
 /// instruction, although the chip can.
 constexpr const char *NoArbitraryShuffles = "kgpu.no.arbitrary.shuffles";

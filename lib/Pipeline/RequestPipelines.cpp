@@ -169,7 +169,8 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
   // Without optimisation, what blocks have captured still is in structures.
   if (any_of(M, hasResourceArgument))
     Passes << createSROAPass();
-  Passes << createLowerHighLevelIntrinsicsPass(TM.CompileOpts.BindlessMode !=
+  Passes << createConstantImageLoadsPass()
+         << createLowerHighLevelIntrinsicsPass(TM.CompileOpts.BindlessMode !=
                                                ~0u)
          << createReleaseOrderingPass() << createKGPUTargetTransformInfoPass();
   // Neighbours in memory come in one access. Selection takes whole vectors.

@@ -4,32 +4,11 @@
 #include "IR/IntrinsicOperands.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/Metadata/ConstantFileLocation.h"
-#include "llvm/IR/IRBuilder.h"
+#include "IR/Rewrite/CountedLoop.h"
 #include "llvm/IR/InstIterator.h"
-#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
-
-/// Begins a loop in front of \p Before that counts to \p Count. Leaves \p B
-/// where the work of one iteration goes, and returns the counter.
-static Value *startLoop(IRBuilder<> &B, Instruction &Before, Value *Count) {
-  BasicBlock *Start = Before.getParent();
-  BasicBlock *End = SplitBlock(Start, &Before);
-  LLVMContext &C = Before.getContext();
-  BasicBlock *Head = BasicBlock::Create(C, "rows", Start->getParent(), End);
-  BasicBlock *Body = BasicBlock::Create(C, "row", Start->getParent(), End);
-  Start->getTerminator()->setSuccessor(0, Head);
-
-  B.SetInsertPoint(Head);
-  PHINode *Row = B.CreatePHI(B.getInt32Ty(), 2);
-  B.CreateCondBr(B.CreateICmpULT(Row, Count), Body, End);
-  B.SetInsertPoint(Body);
-  Row->addIncoming(B.getInt32(0), Start);
-  Row->addIncoming(B.CreateAdd(Row, B.getInt32(1)), Body);
-  B.SetInsertPoint(B.CreateBr(Head));
-  return Row;
-}
 
 static void copyInMemory(CallInst &Copy) {
   Type *Element = Copy.getArgOperand(RowCopy::To)
@@ -39,7 +18,7 @@ static void copyInMemory(CallInst &Copy) {
   const unsigned PerRow =
       8 * RowCopy::BytesPerRow / Element->getPrimitiveSizeInBits();
   IRBuilder<> B(&Copy);
-  Value *Row = startLoop(B, Copy, Copy.getArgOperand(RowCopy::NumRows));
+  Value *Row = startCountedLoop(B, Copy, Copy.getArgOperand(RowCopy::NumRows));
   const auto Place = [&](RowCopy::Operand Buffer, RowCopy::Operand First) {
     Value *Start = Copy.getArgOperand(Buffer);
     Value *Scalars = B.CreateBitCast(
