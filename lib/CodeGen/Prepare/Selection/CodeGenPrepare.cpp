@@ -1,6 +1,7 @@
 //===- CodeGenPrepare.cpp - Cheap values next to their users --------------===//
 
 #include "CodeGen/Prepare/Selection/CodeGenPrepare.h"
+#include "CodeGen/Prepare/Selection/EarlyConditions.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/IR/Instructions.h"
@@ -79,6 +80,8 @@ public:
     for (BasicBlock *Block : post_order(&F))
       for (Instruction &I : make_early_inc_range(reverse(*Block)))
         Changed |= copyToUsers(I, DL);
+    for (BasicBlock &Block : F)
+      Changed |= KGPU::compareBeforeStep(Block);
     return Changed;
   }
 };

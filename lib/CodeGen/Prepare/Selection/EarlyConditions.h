@@ -1,0 +1,18 @@
+//===- EarlyConditions.h - Conditions that wait for less --------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_PREPARE_SELECTION_EARLYCONDITIONS_H
+#define KCLC_CODEGEN_PREPARE_SELECTION_EARLYCONDITIONS_H
+
+namespace llvm {
+class BasicBlock;
+
+namespace KGPU {
+
+/// Lets the branch at the end of \p Block look at a counter before its step,
+/// not behind it.
+bool compareBeforeStep(BasicBlock &Block);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_SELECTION_EARLYCONDITIONS_H
