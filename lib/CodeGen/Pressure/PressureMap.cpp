@@ -10,8 +10,8 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 /// The set that a register belongs to; null for those that need no room.
-static BitVector *getSet(const MachineRegisterInfo &MRI, Register Reg,
-                         LiveRegisters &Live) {
+static SparseBitVector<> *getSet(const MachineRegisterInfo &MRI, Register Reg,
+                                 LiveRegisters &Live) {
   if (!Reg.isVirtual())
     return nullptr;
   const TargetRegisterClass *RC = MRI.getRegClass(Reg);
@@ -35,7 +35,7 @@ static void stepBack(const MachineInstr &MI, LiveRegisters &Live,
     LiveRegisters &Where =
         MI.isPHI() && I ? LiveIn[MI.getOperand(I + 1).getMBB()->getNumber()]
                         : Live;
-    if (BitVector *Set = getSet(MRI, MO.getReg(), Where)) {
+    if (SparseBitVector<> *Set = getSet(MRI, MO.getReg(), Where)) {
       const unsigned Index = Register::virtReg2Index(MO.getReg());
       if (MO.isDef())
         Set->reset(Index);
@@ -48,8 +48,7 @@ static void stepBack(const MachineInstr &MI, LiveRegisters &Live,
 unsigned KGPU::buildRegPressureMap(MachineFunction &MF, RegPressureMap &Map) {
   MF.RenumberBlocks();
   Map.clear();
-  const BitVector None(MF.getRegInfo().getNumVirtRegs());
-  std::vector<LiveRegisters> LiveIn(MF.getNumBlockIDs(), {None, None});
+  std::vector<LiveRegisters> LiveIn(MF.getNumBlockIDs());
   unsigned Most = 0;
   for (MachineBasicBlock *Block : post_order(&MF)) {
     LiveRegisters &Live = LiveIn[Block->getNumber()];
