@@ -124,6 +124,51 @@ static const InternalGlobal InternalGlobals[] = {
     {"_CL_uche_trap_base_reg", Const, 2, 78, Kernels},
 };
 
+/// Adds the global to the module that stands for the value.
+static GlobalVariable *createInternalGlobal(Module &M,
+                                            const InternalGlobal &Row) {
+  Type *I32 = Type::getInt32Ty(M.getContext());
+  Type *Ty = I32;
+  if (Row.Components == 0)
+    Ty = I32->getPointerTo(GLOBAL_ADDR_SPACE);
+  else if (Row.Components > 1)
+    Ty = FixedVectorType::get(I32, Row.Components);
+  return new GlobalVariable(
+      M, Ty, /*isConstant=*/true, GlobalValue::ExternalLinkage, nullptr,
+      Row.Name, nullptr, GlobalValue::NotThreadLocal,
+      Row.Components ? PRIVATE_ADDR_SPACE : GLOBAL_ADDR_SPACE);
+}
+
+/// Lists the global among the module's symbols, once.
+static void listSymbol(const KGPUSymbolAllocInfo &Symbol) {
+  GlobalVariable &G = *Symbol.Var;
+  if (G.hasAttribute(InternalGlobalMark))
+    return;
+  G.addAttribute(InternalGlobalMark);
+  G.getParent()
+      ->getOrInsertNamedMetadata(Symbol.Category == Const
+                                     ? "kgpu.symbols.const"
+                                     : "kgpu.symbols.input")
+      ->addOperand(Symbol.convertToMetadata(G.getContext()));
+}
+
+void KGPUFastISel::placeInternalGlobal(const KGPUSymbolAllocInfo &Symbol) {
+  GlobalInfoMap[Symbol.Var] = {Symbol, nullptr};
+  const TargetRegisterClass *RC =
+      KGPURegisterInfo::getRegisterClassForGlobal(Symbol.Category, MVT::i32);
+  KGPU::KGPUGregInfo Record;
+  Record.AllocationWord = Symbol.RegWord;
+  Record.Global = Symbol.Var;
+  Record.Kind = Symbol.Category;
+  Record.BasePhysReg = getRegAtIndex(RC, Symbol.getIndex());
+  Record.NumComponents = Symbol.NumComponents;
+  Record.Register = Symbol.Category == Const ? Record.BasePhysReg
+                                             : unsigned(createResultReg(RC));
+  if (Symbol.RegWord & KGPUSymbolAllocInfo::ClobberedByCalls)
+    Record.Flags = KGPU::KGPUGregInfo::ReservedInput;
+  GpuTM.addGregInfotoGregMap(Record.Register, Record);
+}
+
 void KGPUFastISel::preAllocateGlobalInternals() {
   unsigned Modules = isCLKernelModule()   ? Kernels
                      : !isComputeShader() ? 0
@@ -131,61 +176,29 @@ void KGPUFastISel::preAllocateGlobalInternals() {
                                           : ComputeShaders;
   // Records of the module are made on first sight of a global.
   Module &M = const_cast<Module &>(*FuncInfo.Fn->getParent());
-  LLVMContext &Ctx = M.getContext();
-  Type *I32 = Type::getInt32Ty(Ctx);
   bool UsesPrintf = any_of(M, [](const Function &F) {
     return KGPU::getIntrinsicID(F) == Intrinsic::kgpu_get_printf_buffer_reg;
   });
   for (const InternalGlobal &Row : InternalGlobals) {
-    bool IsPrintfBuffer = Row.Components == 0;
+    const bool IsPrintfBuffer = Row.Components == 0;
     if (!(Row.Modules & Modules) || (IsPrintfBuffer && !UsesPrintf))
       continue;
     GlobalVariable *G = M.getNamedGlobal(Row.Name);
     if (G && !G->hasExternalLinkage())
       continue;
-    unsigned AS = Row.Components ? PRIVATE_ADDR_SPACE : GLOBAL_ADDR_SPACE;
-    if (!G) {
-      Type *Ty = Row.Components == 0 ? I32->getPointerTo(GLOBAL_ADDR_SPACE)
-                 : Row.Components == 1
-                     ? I32
-                     : FixedVectorType::get(I32, Row.Components);
-      G = new GlobalVariable(M, Ty, /*isConstant=*/true,
-                             GlobalValue::ExternalLinkage, nullptr, Row.Name,
-                             nullptr, GlobalValue::NotThreadLocal, AS);
-    }
 
     KGPUSymbolAllocInfo Symbol;
-    Symbol.Var = G;
+    Symbol.Var = G ? G : createInternalGlobal(M, Row);
     Symbol.Category = Row.Category;
-    Symbol.NumComponents =
-        Row.Components ? Row.Components : getPointerBits(AS) / 32;
+    Symbol.NumComponents = IsPrintfBuffer
+                               ? getPointerBits(GLOBAL_ADDR_SPACE) / 32
+                               : Row.Components;
     Symbol.RegWord = Row.Index | KGPUSymbolAllocInfo::Placed;
     Symbol.DataType = 4;
-    bool IsConst = Row.Category == Const;
-    if (GpuTM.HasCalls && !IsConst)
+    if (GpuTM.HasCalls && Row.Category != Const)
       Symbol.RegWord |= KGPUSymbolAllocInfo::ClobberedByCalls;
-    GlobalInfoMap[G] = {Symbol, nullptr};
-
-    const TargetRegisterClass *RC =
-        KGPURegisterInfo::getRegisterClassForGlobal(Row.Category, MVT::i32);
-    KGPU::KGPUGregInfo Record;
-    Record.AllocationWord = Symbol.RegWord;
-    Record.Global = G;
-    Record.Kind = Row.Category;
-    Record.BasePhysReg = getRegAtIndex(RC, Row.Index);
-    Record.NumComponents = Symbol.NumComponents;
-    Record.Register =
-        IsConst ? Record.BasePhysReg : unsigned(createResultReg(RC));
-    if (Symbol.RegWord & KGPUSymbolAllocInfo::ClobberedByCalls)
-      Record.Flags = KGPU::KGPUGregInfo::ReservedInput;
-    GpuTM.addGregInfotoGregMap(Record.Register, Record);
-
-    if (!G->hasAttribute(InternalGlobalMark)) {
-      G->addAttribute(InternalGlobalMark);
-      M.getOrInsertNamedMetadata(IsConst ? "kgpu.symbols.const"
-                                         : "kgpu.symbols.input")
-          ->addOperand(Symbol.convertToMetadata(Ctx));
-    }
+    placeInternalGlobal(Symbol);
+    listSymbol(Symbol);
   }
 }
 

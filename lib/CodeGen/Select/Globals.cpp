@@ -129,6 +129,51 @@ static void noteRegisterIntrinsics(const User &U, AllocRegInfo &Info) {
   }
 }
 
+/// Where the registers of a global have to be: where an earlier function of the
+/// module found them by its \p Record, or where the module wants them. 0 if the
+/// allocator may choose.
+static Register getPlace(const KGPUSymbolAllocInfo &Symbol,
+                         const TargetRegisterClass *RC,
+                         const KGPU::KGPUGregInfo &Record) {
+  if (Record.BasePhysReg)
+    return Record.BasePhysReg;
+  const Optional<uint64_t> Mapped = getMappedIndex(*Symbol.Var);
+  if (Mapped || Symbol.isPlaced())
+    return getRegAtIndex(RC, Mapped.getValueOr(Symbol.getIndex()));
+  return Register();
+}
+
+/// Tells the allocator where the registers belong.
+static void addHints(MachineRegisterInfo &MRI, const AllocRegInfo &Alloc,
+                     Register Place, unsigned FirstComponent) {
+  if (Place)
+    for (unsigned I = 0; I != Alloc.Count; ++I)
+      MRI.setRegAllocationHint(Alloc.Reg + I, KGPURI::RegConst, Place + I);
+  else if (!Alloc.Unplaced)
+    KGPURI::setRegHint(MRI, Alloc.Reg,
+                       Alloc.Written ? KGPURI::RegOpMustVec
+                                     : KGPURI::RegIpMustVec,
+                       Alloc.Count, FirstComponent);
+}
+
+/// What later passes and the program object ask about the global.
+static void fillRecord(KGPU::KGPUGregInfo &Record,
+                       const KGPUSymbolAllocInfo &Symbol,
+                       const AllocRegInfo &Alloc, Register Place) {
+  Record.AllocationWord = Symbol.RegWord;
+  Record.RegisterWord = Symbol.DataType;
+  Record.Global = Symbol.Var;
+  Record.Kind = Symbol.Category;
+  Record.BasePhysReg =
+      Alloc.Unplaced ? KGPU::KGPUGregInfo::NeverPhysical : unsigned(Place);
+  Record.NumComponents = Alloc.Count;
+  Record.Register = Alloc.Reg;
+  if (Symbol.Category == LGT_PRELOADED_BUFFER && Symbol.Aux5 == -1)
+    Record.Flags |= KGPU::KGPUGregInfo::ReadByLoads;
+  if (Symbol.RegWord & KGPUSymbolAllocInfo::ClobberedByCalls)
+    Record.Flags |= KGPU::KGPUGregInfo::ReservedInput;
+}
+
 Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {
   const KGPUSymbolAllocInfo &Symbol = Info.Symbol;
   GlobalVariable &G = *Symbol.Var;
@@ -141,58 +186,30 @@ Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {
       KGPURegisterInfo::getRegisterClassForGlobal(Symbol.Category, VT);
   if (!RC)
     return Register();
-  bool IsConst = KGPURegisterInfo::isConstRegisterClass(RC);
-  unsigned Count = Symbol.NumComponents;
 
   AllocRegInfo Alloc;
   Alloc.Global = &G;
   Alloc.Unplaced = isIn(Unplaced, Symbol.Category);
   Alloc.DefinedAtEntry = isIn(InputDefined, Symbol.Category);
-  Alloc.Count = Count;
+  Alloc.Count = Symbol.NumComponents;
   noteRegisterIntrinsics(G, Alloc);
 
-  // An earlier function of the module may have settled the place.
   KGPU::KGPUGregInfo Record;
-  Register Place;
-  bool HasRecord = GpuTM.getGregInfofromGregMap(&G, Record);
-  if (!Alloc.Unplaced) {
-    Optional<uint64_t> Mapped = getMappedIndex(G);
-    if (HasRecord && Record.BasePhysReg)
-      Place = Record.BasePhysReg;
-    else if (Mapped || Symbol.isPlaced())
-      Place = getRegAtIndex(RC, Mapped.getValueOr(Symbol.getIndex()));
-  }
-
-  if (Place && IsConst) {
+  GpuTM.getGregInfofromGregMap(&G, Record);
+  const Register Place =
+      Alloc.Unplaced ? Register() : getPlace(Symbol, RC, Record);
+  if (Place && KGPURegisterInfo::isConstRegisterClass(RC)) {
     // Nothing can move a constant, so its registers are used as they are.
     Alloc.Reg = Place;
     if (isCLKernelModule())
-      GpuTM.set_last_const_register(Place + Count - 1);
+      GpuTM.set_last_const_register(Place + Alloc.Count - 1);
   } else {
-    Alloc.Reg =
-        Preferred ? Preferred : createResultRegs(RC, Count, KGPURI::RegNone);
-    if (Place)
-      for (unsigned I = 0; I != Count; ++I)
-        MRI.setRegAllocationHint(Alloc.Reg + I, KGPURI::RegConst, Place + I);
-    else if (!Alloc.Unplaced)
-      KGPURI::setRegHint(MRI, Alloc.Reg,
-                         Alloc.Written ? KGPURI::RegOpMustVec
-                                       : KGPURI::RegIpMustVec,
-                         Count, Symbol.Aux11 & 0xF);
+    Alloc.Reg = Preferred ? Preferred
+                          : createResultRegs(RC, Alloc.Count, KGPURI::RegNone);
+    addHints(MRI, Alloc, Place, Symbol.Aux11 & 0xF);
   }
 
-  Record.AllocationWord = Symbol.RegWord;
-  Record.RegisterWord = Symbol.DataType;
-  Record.Global = &G;
-  Record.Kind = Symbol.Category;
-  Record.BasePhysReg =
-      Alloc.Unplaced ? KGPU::KGPUGregInfo::NeverPhysical : unsigned(Place);
-  Record.NumComponents = Count;
-  Record.Register = Alloc.Reg;
-  if (Symbol.Category == LGT_PRELOADED_BUFFER && Symbol.Aux5 == -1)
-    Record.Flags |= KGPU::KGPUGregInfo::ReadByLoads;
-  if (Symbol.RegWord & KGPUSymbolAllocInfo::ClobberedByCalls)
-    Record.Flags |= KGPU::KGPUGregInfo::ReservedInput;
+  fillRecord(Record, Symbol, Alloc, Place);
   GpuTM.addGregInfotoGregMap(Alloc.Reg, Record);
   AllocRegs.push_back(std::move(Alloc));
   Info.AllocReg = &AllocRegs.back();

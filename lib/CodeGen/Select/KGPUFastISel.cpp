@@ -33,9 +33,62 @@ KGPUFastISel::KGPUFastISel(FunctionLoweringInfo &FuncInfo)
       registerStaticAlloc(*Alloca);
 }
 
+bool KGPUFastISel::selectBinaryOperator(const Instruction &I,
+                                        ResultFlags Flags) {
+  switch (I.getOpcode()) {
+  case Instruction::Add:
+  case Instruction::FAdd:
+    return KGPUSelectAdd(I, Flags);
+  case Instruction::Sub:
+  case Instruction::FSub:
+    return KGPUSelectSub(I, Flags);
+  case Instruction::Mul:
+  case Instruction::FMul:
+    return KGPUSelectMul(I, Flags);
+  case Instruction::UDiv:
+  case Instruction::SDiv:
+  case Instruction::FDiv:
+    return KGPUSelectDiv(I, Flags);
+  case Instruction::URem:
+  case Instruction::SRem:
+  case Instruction::FRem:
+    return KGPUSelectRem(I);
+  case Instruction::Shl:
+  case Instruction::LShr:
+  case Instruction::AShr:
+    return KGPUSelectShift(I);
+  default: // And, Or, Xor
+    return KGPUSelectLogicalOp(I);
+  }
+}
+
+bool KGPUFastISel::selectConversion(const Instruction &I) {
+  switch (I.getOpcode()) {
+  case Instruction::PtrToInt:
+  case Instruction::IntToPtr:
+    return bool(SelectOperator(I, I.getOpcode()));
+  case Instruction::FPToUI:
+  case Instruction::FPToSI:
+    return KGPUSelectFPToI(I);
+  case Instruction::UIToFP:
+  case Instruction::SIToFP:
+    return KGPUSelectIToFP(I);
+  case Instruction::BitCast:
+    return KGPUSelectBitCast(I);
+  case Instruction::AddrSpaceCast:
+    return KGPUSelectAddrSpaceCast(I);
+  default: // Between widths of the same kind of number.
+    return KGPUSelectCast(I, I.getOpcode());
+  }
+}
+
 bool KGPUFastISel::fastSelectInstruction(const Instruction *I) {
   const InstInfo &Info = info(*I);
   ResultFlags Flags = {Info.Saturate, Info.DestConvert};
+  if (I->isBinaryOp())
+    return selectBinaryOperator(*I, Flags);
+  if (I->isCast())
+    return selectConversion(*I);
   switch (I->getOpcode()) {
   case Instruction::Ret:
     return KGPUSelectRet(*I);
@@ -43,38 +96,11 @@ bool KGPUFastISel::fastSelectInstruction(const Instruction *I) {
     return KGPUSelectBranch(*I);
   case Instruction::Switch:
     return KGPUSelectSwitch(*I);
-  case Instruction::Add:
-  case Instruction::FAdd:
-    return KGPUSelectAdd(*I, Flags);
-  case Instruction::Sub:
-  case Instruction::FSub:
-    return KGPUSelectSub(*I, Flags);
-  case Instruction::Mul:
-  case Instruction::FMul:
-    return KGPUSelectMul(*I, Flags);
-  case Instruction::UDiv:
-  case Instruction::SDiv:
-  case Instruction::FDiv:
-    return KGPUSelectDiv(*I, Flags);
-  case Instruction::URem:
-  case Instruction::SRem:
-  case Instruction::FRem:
-    return KGPUSelectRem(*I);
-  case Instruction::Shl:
-  case Instruction::LShr:
-  case Instruction::AShr:
-    return KGPUSelectShift(*I);
-  case Instruction::And:
-  case Instruction::Or:
-  case Instruction::Xor:
-    return KGPUSelectLogicalOp(*I);
   case Instruction::Load:
     return KGPUSelectLoad(*I);
   case Instruction::Store:
     return KGPUSelectStore(*I);
   case Instruction::GetElementPtr:
-  case Instruction::PtrToInt:
-  case Instruction::IntToPtr:
     return bool(SelectOperator(*I, I->getOpcode()));
   case Instruction::Fence:
     KGPUSelectFence(*this, cast<FenceInst>(*I));
@@ -82,22 +108,6 @@ bool KGPUFastISel::fastSelectInstruction(const Instruction *I) {
   case Instruction::AtomicCmpXchg:
   case Instruction::AtomicRMW:
     return KGPUHandleAtomicOperation(*this, *I);
-  case Instruction::Trunc:
-  case Instruction::ZExt:
-  case Instruction::SExt:
-  case Instruction::FPTrunc:
-  case Instruction::FPExt:
-    return KGPUSelectCast(*I, I->getOpcode());
-  case Instruction::FPToUI:
-  case Instruction::FPToSI:
-    return KGPUSelectFPToI(*I);
-  case Instruction::UIToFP:
-  case Instruction::SIToFP:
-    return KGPUSelectIToFP(*I);
-  case Instruction::BitCast:
-    return KGPUSelectBitCast(*I);
-  case Instruction::AddrSpaceCast:
-    return KGPUSelectAddrSpaceCast(*I);
   case Instruction::ICmp:
   case Instruction::FCmp:
     return KGPUSelectCmp(*I);

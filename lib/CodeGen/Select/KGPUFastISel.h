@@ -343,12 +343,15 @@ public:
 
 private:
   bool fastSelectInstruction(const Instruction *I) override;
+  bool selectBinaryOperator(const Instruction &I, ResultFlags Flags);
+  bool selectConversion(const Instruction &I);
 
   // FunctionSetup.cpp and Globals.cpp
   void tryEnablingPerWavePrivateMemLayout();
   void populateGlobalInfoMap();
   void preAllocateGlobalConstants();
   void preAllocateGlobalInternals();
+  void placeInternalGlobal(const KGPUSymbolAllocInfo &Symbol);
   void checkForArchWithSmallLM();
   void registerStaticAlloc(const AllocaInst &Alloca);
   void initializeScratchLMBase();

@@ -1,4 +1,4 @@
-//===- Vectorizers.h - Join instructions on neighbouring registers ---------===//
+//===- Vectorizers.h - Join instructions on neighbouring registers --------===//
 
 #ifndef KCLC_CODEGEN_VECTORIZE_VECTORIZERS_H
 #define KCLC_CODEGEN_VECTORIZE_VECTORIZERS_H
