@@ -34,16 +34,15 @@
 ; CHECK-LABEL: bb.2.end:
 ; CHECK-NEXT: END 0
 
-; Pointers take two registers from an even one on; the index has a sign.
+; Pointers take two registers from an even one on; the index has no sign.
 ; WIDE: [[CL:%[0-9]+]]:fullrc = COPY $xc80_0
 ; WIDE-NEXT: [[CH:%[0-9]+]]:fullrc = COPY $xc81_0
 ; WIDE: COPY $xc86_0
-; WIDE: [[T:%[0-9]+]]:fullrc = ISHLri
+; WIDE: ISHLri
 ; WIDE: FLOADg64
-; WIDE: [[LOW:%[0-9]+]]:fullrc = UADDrr [[CL]], [[T:%[0-9]+]], 1
+; WIDE: [[LOW:%[0-9]+]]:fullrc = IADDrr [[CL]], {{%[0-9]+}}, 1
 ; WIDE-NEXT: [[CARRY:%[0-9]+]]:fullrc = UCMP32rr [[LOW]], [[CL]], 0, 1
-; WIDE-NEXT: [[SIGN:%[0-9]+]]:fullrc = ISHRri [[T]], 31, 1
-; WIDE-NEXT: [[HIGH:%[0-9]+]]:fullrc = ISAD32rrr [[CH]], [[SIGN]], [[CARRY]], 65
+; WIDE-NEXT: [[HIGH:%[0-9]+]]:fullrc = IADDrr [[CARRY]], [[CH]], 1
 ; WIDE-NEXT: FSTOREg64 [[LOW]], [[HIGH]], 0,
 
 @__kstr_gShaderLang = weak constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16

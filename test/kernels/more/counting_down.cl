@@ -1,0 +1,11 @@
+// Indexes that go down: what varies lies in front of the buffer, and only the
+// constant brings the sum back into it.
+kernel void counting_down(global int *out, global const int *in,
+                          global float4 *rows, global long *sums, int n) {
+  int i = get_global_id(0), half_way = i / 2;
+  out[63 - i] = in[100 - i] + in[n - i + 30] + in[i + 9];
+  rows[70 - i] = (float4)(i, n, -half_way, 1);
+  sums[66 - half_way] = (long)in[120 - half_way] << 20;
+  for (int k = n; k > n - 5; --k)
+    out[63 - i] -= in[k - n + 5] * in[110 - k];
+}
