@@ -499,6 +499,10 @@ private:
   /// The first register that a function returns a value in.
   MCRegister getReturnRegister(CallingConv::ID CC, Type *Ty) const;
 
+  /// What work-items have in common, once somebody has asked.
+  struct UniformValues;
+  mutable std::shared_ptr<const UniformValues> Uniform;
+
   DenseMap<const GlobalVariable *, GlobalInfo> GlobalInfoMap;
   std::deque<AllocRegInfo> AllocRegs;
   DenseMap<std::pair<const MachineBasicBlock *, const Value *>, Register>
