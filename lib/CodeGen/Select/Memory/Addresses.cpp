@@ -162,13 +162,26 @@ Register KGPUFastISel::getBufferAddress(const Value &Buffer) {
   const Register Base = getConstantBase(GpuTM, *MF, Buffer);
   if (getTargetFeatureFlag(KF_VEC_CONST_BASE))
     return Base;
-  Register &Copy = BufferAddresses[{FuncInfo.MBB, &Buffer}];
-  if (!Copy) {
-    const SavePoint Saved = enterLocalValueArea();
-    Copy = Base;
+  // The first branch of a kernel waits for its condition in any case.
+  MachineBasicBlock &Block = *FuncInfo.MBB, &Start = MF->front();
+  const bool IsBehindStart =
+      Block.pred_size() == 1 && *Block.pred_begin() == &Start;
+  Register &Copy = BufferAddresses[{IsBehindStart ? &Start : &Block, &Buffer}];
+  if (Copy)
+    return Copy;
+  Copy = Base;
+  if (IsBehindStart) {
+    const auto Place = FuncInfo.InsertPt;
+    FuncInfo.MBB = &Start;
+    FuncInfo.InsertPt = Start.getFirstTerminator();
     enforceGPRFor64bitVal(Copy, /*IsPair=*/true);
-    leaveLocalValueArea(Saved);
+    FuncInfo.MBB = &Block;
+    FuncInfo.InsertPt = Place;
+    return Copy;
   }
+  const SavePoint Saved = enterLocalValueArea();
+  enforceGPRFor64bitVal(Copy, /*IsPair=*/true);
+  leaveLocalValueArea(Saved);
   return Copy;
 }
 
