@@ -4,6 +4,7 @@
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/ModuleEncoder.h"
+#include "CodeGen/Encode/UseLists.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Driver/CompileOptionDerivation.h"
 #include "Driver/Infrastructure.h"
@@ -69,6 +70,7 @@ int llclib::generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
                          unsigned &Size) {
   auto &Passes = Objects.make<legacy::PassManager>();
   KGPU::addCodeGenPasses(TM, Passes, new MachineModuleInfoWrapperPass(&TM));
+  Passes.add(createUseListReleasePass());
   KGPUObjectExtras Extras;
   Extras.SourceLines = Options[OPT_DEBUG_INFO];
   Extras.PrintfMetadata = PrintfMetadata;
