@@ -255,6 +255,24 @@ bool Rewriter::reaches(const Access &A, int64_t Start) const {
                 [Size](const auto &Index) { return Index.second % Size == 0; });
 }
 
+/// Whether at least three sums need \p V. If they need both of their terms,
+/// there are fewer terms to shift than sums.
+static bool isSharedBySums(const Value *V) {
+  return !isa<Constant>(V) &&
+         count_if(V->users(), [](const User *U) {
+           return Operator::getOpcode(U) == Instruction::Add;
+         }) >= 3;
+}
+
+static Value *shiftLeft(Value *V, unsigned Bits, IRBuilderBase &B) {
+  auto *Sum = dyn_cast<BinaryOperator>(V);
+  if (!Sum || Sum->getOpcode() != Instruction::Add || !Sum->hasOneUse() ||
+      !all_of(Sum->operands(), isSharedBySums))
+    return B.CreateShl(V, Bits);
+  return B.CreateAdd(B.CreateShl(Sum->getOperand(0), Bits),
+                     B.CreateShl(Sum->getOperand(1), Bits));
+}
+
 /// The sum of all counts and \p Start, in units of \p Unit bytes. Within one
 /// buffer 32 bits hold it, so that nobody has to look at the others.
 static Value *sumUp(const Access &A, int64_t Start, unsigned Unit,
@@ -269,7 +287,7 @@ static Value *sumUp(const Access &A, int64_t Start, unsigned Unit,
     if (!isPowerOf2_32(Steps))
       Term = B.CreateMul(Term, B.getInt32(Steps));
     else if (Steps != 1)
-      Term = B.CreateShl(Term, Log2_32(Steps));
+      Term = shiftLeft(Term, Log2_32(Steps), B);
     Sum = Sum ? B.CreateAdd(Sum, Term) : Term;
   }
   return Start ? B.CreateAdd(Sum, B.getInt32(Start / int64_t(Unit))) : Sum;
