@@ -9,12 +9,14 @@
 using namespace model;
 
 std::string Shader::compile(llvm::StringRef Module, uint32_t Chip,
-                            std::string &Object, uint32_t OptLevel) {
+                            std::string &Object, uint32_t OptLevel,
+                            uint32_t MaxRegisters) {
   KGPUCompilerDesc Table;
   LoadLLC(&Table);
   llclib_instance *Instance = Table.LLCLibCreate("kgpu");
   Table.LLCSetOption(Instance, OPT_CHIP_ID, &Chip);
   Table.LLCSetOption(Instance, OPT_OPT_LEVEL, &OptLevel);
+  Table.LLCSetOption(Instance, OPT_REGISTER_FOOTPRINT, &MaxRegisters);
   char *Bytes = nullptr;
   unsigned Size = 0;
   const int Result = Table.LLCCompileBitcode(

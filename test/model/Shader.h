@@ -52,9 +52,10 @@ public:
   enum class Stage : uint32_t { Vertex = 0, Pixel = 1, Compute = 2 };
 
   /// Compiles IR, as text or bitcode. Returns the object or, with an empty one,
-  /// why there is none.
+  /// why there is none. \p MaxRegisters of 0 sets no limit.
   static std::string compile(llvm::StringRef Module, uint32_t Chip,
-                             std::string &Object, uint32_t OptLevel = 2);
+                             std::string &Object, uint32_t OptLevel = 2,
+                             uint32_t MaxRegisters = 0);
   explicit Shader(llvm::StringRef Object);
 
   using GetInput = llvm::function_ref<uint32_t(const ShaderSymbol &,

@@ -35,8 +35,9 @@ static const BinaryOperation Operations[] = {
 constexpr unsigned NumOperations = sizeof Operations / sizeof *Operations;
 
 RandomShader::RandomShader(unsigned Seed, bool IsPixel)
-    : IsPixel(IsPixel), HasArray(Seed % 3 == 0), IsPreloaded(Seed & 2),
-      Language(Seed % 4 ? 15 : 8 + IsPixel), Random(Seed) {
+    : Seed(Seed), IsPixel(IsPixel), HasArray(Seed % 3 == 0),
+      IsPreloaded(Seed & 2), Language(Seed % 4 ? 15 : 8 + IsPixel),
+      Random(Seed) {
   auto Fill = [&](std::vector<Interface> &List, const char *Name,
                   unsigned Count) {
     for (unsigned N = 0; N != Count; ++N)

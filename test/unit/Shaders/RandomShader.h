@@ -62,6 +62,7 @@ public:
   };
   void run(Lane &L, const std::vector<uint32_t> &Buffer) const;
 
+  const unsigned Seed;
   const bool IsPixel;
   const bool HasArray;
   const bool IsPreloaded;  ///< the constant buffer may lie in registers

@@ -70,7 +70,10 @@ static std::vector<uint32_t> getInputs(const RandomShader &Source,
 static void compareResults(const RandomShader &Source, uint32_t Level,
                            llvm::raw_ostream *Trace) {
   std::string Object;
-  ASSERT_EQ(model::Shader::compile(Source.getText(), getChip(), Object, Level),
+  // Every fourth has to get by with few registers.
+  const uint32_t MaxRegisters = Source.Seed % 4 ? 0 : 8;
+  ASSERT_EQ(model::Shader::compile(Source.getText(), getChip(), Object, Level,
+                                   MaxRegisters),
             "");
   model::Shader Shader(Object);
   const std::vector<uint32_t> Buffer = makeBuffer();

@@ -96,6 +96,8 @@ private:
   void leaveGivenRegister(Register Given);
   void defineInputsFirst();
   void leaveGivenRegisters();
+  void letAllArriveFirst();
+  void noteOutputsLast();
   MCRegister tryAssign(LiveInterval &LI);
   /// The first register of the class's order that is free for so long, or 0.
   MCRegister findFreeRegister(LiveInterval &Range);
@@ -197,6 +199,7 @@ private:
 
   RegisterLimits RegLimits;
   BitVector Unavailable;
+  MachineBasicBlock *OutputBlock = nullptr; ///< The end of a shader.
   std::priority_queue<std::pair<unsigned, unsigned>> Queue;
   BitVector EnqueuedRegs;
   IndexedMap<RegInfo, VirtReg2IndexFunctor> ExtraRegInfo;

@@ -113,6 +113,11 @@ struct KGPUOpcodeQueries {
     return K.is(KGPU::IFAKEMOVri, KGPU::IFAKEMOV2ri, KGPU::IFAKEMOV3ri,
                 KGPU::IFAKEMOV4ri);
   }
+  /// Keeps an output of a shader alive up to its end.
+  static bool isOutputNote(InstrKind K) {
+    return K.is(KGPU::FAKESTOREv1, KGPU::FAKESTOREv2, KGPU::FAKESTOREv3,
+                KGPU::FAKESTOREv4);
+  }
   static bool isExtendRegUseInstruction(InstrKind K) {
     return K.is(KGPU::EXTENDREGUSE, KGPU::EXTENDREGUSE2, KGPU::EXTENDREGUSE3,
                 KGPU::EXTENDREGUSE4);
