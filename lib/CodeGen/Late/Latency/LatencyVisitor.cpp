@@ -169,9 +169,8 @@ static void addSyncs(MachineInstr &MI, uint8_t Syncs) {
 static bool addIdleCycles(MachineInstr &MI, unsigned Nops) {
   if (MI.getOpcode() == NOP) {
     MachineOperand &Repeat = MI.getOperand(0);
-    KCLC_ASSERT(Repeat.getImm() + Nops < Need::MAX_CYCLE_LATENCY &&
-                "currentRpt + reqs.nops() < "
-                "LatencyDepRequirements::MAX_CYCLE_LATENCY");
+    if (Repeat.getImm() + Nops >= Need::MAX_CYCLE_LATENCY)
+      return false;
     Repeat.setImm(Repeat.getImm() + Nops);
     return true;
   }
