@@ -46,8 +46,6 @@ public:
   }
   unsigned get_number_of_literal_consts() const { return NumLiteralConstants; }
   void set_number_of_literal_consts(unsigned N) { NumLiteralConstants = N; }
-  bool get_literal_allocated_flag() const { return LiteralsAllocated; }
-  void set_literal_allocated_flag() { LiteralsAllocated = true; }
 
   bool get_local_addr_allocated_flag() const { return LocalAddrsAllocated; }
   void set_local_addr_allocated_flag() { LocalAddrsAllocated = true; }
@@ -59,8 +57,6 @@ public:
 
   bool get_use_local_atomics_flag() const { return UseLocalAtomics; }
   void set_use_local_atomics_flag(bool Use) { UseLocalAtomics = Use; }
-  bool get_use_alias_rt_preamble_flag() const { return AliasRTPreamble; }
-  void set_use_alias_rt_preamble_flag() { AliasRTPreamble = true; }
   unsigned get_number_of_variable_latency_instrs() const {
     return NumVariableLatencyInstrs;
   }
@@ -82,14 +78,7 @@ public:
                          uint32_t Literal);
   /// The slot of \p Literal, or -1.
   int getSamplerLiteral(const MachineFunction &MF, uint32_t Literal) const;
-  /// True for every registered function, even if it has no literal.
-  bool hasSamplerLiterals(const MachineFunction &MF) const {
-    return SamplerLiterals.count(&MF);
-  }
   const uint32_t *getSamplerLiteralMapBegin(const MachineFunction &MF) const;
-  const uint32_t *getSamplerLiteralMapEnd(const MachineFunction &MF) const {
-    return getSamplerLiteralMapBegin(MF) + NumSamplerSlots;
-  }
   int get_last_sampler_id() const { return LastSamplerId; }
   void set_last_sampler_id(int Id) {
     LastSamplerId = std::max(LastSamplerId, Id);
@@ -125,10 +114,8 @@ private:
   unsigned NumLiteralConstants = 0;
   unsigned NumVariableLatencyInstrs = 0;
   uint64_t ComputeUGPRFlags = 0;
-  bool LiteralsAllocated = false;
   bool LocalAddrsAllocated = false;
   bool UseLocalAtomics = false;
-  bool AliasRTPreamble = false;
   DenseMap<const GlobalVariable *, unsigned> LocalAddrs;
   DenseMap<const MachineFunction *, SamplerSlots> SamplerLiterals;
   int LastSamplerId = 0;

@@ -120,9 +120,6 @@ struct ALU2InstrInfo {
   static bool isMulInstruction(InstrKind K) {
     return isISA(K, ALU2_UMUL, ALU2_IMUL, ALU2_UMULL);
   }
-  static bool isMul24Instruction(InstrKind K) {
-    return K.has(KGPU::ALU2::Mul24);
-  }
   static bool isShiftInstruction(InstrKind K) {
     return isISA(K, ALU2_ISHL, ALU2_ISHR, ALU2_ASHR);
   }

@@ -24,9 +24,6 @@ inline bool useRequiresSync(InstrKind K) {
 }
 inline bool isSyncInstr(InstrKind K) { return K.getClass() == KIC_SYNC; }
 inline bool isMOVCVTInstr(InstrKind K) { return K.getClass() == KIC_MOV; }
-inline bool isTEXInstr(InstrKind K) {
-  return KGPUOpcodeQueries::isTextureInstruction(K);
-}
 inline bool isVectorInstr(InstrKind K) { return K.is(VECTORr); }
 // A vector instruction has the class of the operation that it repeats.
 bool isALU2Instr(const MachineInstr &MI);
@@ -38,9 +35,6 @@ inline bool isCombineInstr(InstrKind K) {
   return KGPUOpcodeQueries::isCombineInstruction(K);
 }
 inline bool isKILLInstr(InstrKind K) { return KGPUOpcodeQueries::isKILL(K); }
-inline bool isQuadInstr(InstrKind K) {
-  return KGPUOpcodeQueries::isQuadBasedInst(K);
-}
 /// May stand at the end of a program.
 inline bool isENDInstr(InstrKind K) {
   return K.is(CHMASK, CHSH, END, NOP, RETn);

@@ -78,19 +78,3 @@ bool LDSTInstrInfo::isLDSTSignExtendCand(InstrKind K) {
   return K.isIn(Family::ConstantLoad) || isSTIB(K) || isBufferAtomic(K) ||
          isLDIB(K);
 }
-
-/// The source-2 mode of resources that are known before the program runs.
-static constexpr int64_t KnownResource = 4;
-
-bool LDSTInstrInfo::canUseUAVCacheWarmup(const MachineInstr &MI,
-                                         bool AllowBound) {
-  if (!InstrKind(MI).is(FLDIBAi, HFLDIBAi, RESINFOi))
-    return false;
-  int64_t Mode = getSrc2Mode(MI).getImm();
-  return Mode == KnownResource || (Mode == 0 && AllowBound);
-}
-
-bool LDSTInstrInfo::isLDCValidForStateCacheWarmup(const MachineInstr &MI) {
-  return InstrKind(MI).isIn(Family::ConstantLoad) && isUniform(MI) &&
-         fromEnd(MI, 6).isImm() && getSrc2Mode(MI).getImm() == KnownResource;
-}

@@ -24,15 +24,12 @@ struct LDSTInstrInfo {
   static unsigned getLengthMachOpdLoc(const MachineInstr &MI) {
     return MI.getNumExplicitOperands() - 2 - getNumBindlessOps(MI);
   }
-  // These three ask for an instruction that has them.
+  // Both ask for an instruction that has them.
   static const MachineOperand &getSrc2Mode(const MachineInstr &MI) {
     return fromEnd(MI, 2);
   }
   static const MachineOperand &getBaseID(const MachineInstr &MI) {
     return fromEnd(MI, 3);
-  }
-  static const MachineOperand &getBaseOffset(const MachineInstr &MI) {
-    return fromEnd(MI, 5);
   }
 
   // How the address is formed and the data typed.
@@ -124,14 +121,6 @@ struct LDSTInstrInfo {
   static bool isGetFiberID(InstrKind K) {
     return K.is(KGPU::GETFIBERID, KGPU::GETFIBERID16);
   }
-  static bool isL2G64B(InstrKind K) {
-    return K.is(KGPU::L2G64B8, KGPU::L2G64B16, KGPU::L2G64B32, KGPU::L2G64Bf16,
-                KGPU::L2G64Bf32);
-  }
-  static bool isG2L64B(InstrKind K) {
-    return K.is(KGPU::G2L64B8, KGPU::G2L64B16, KGPU::G2L64B32, KGPU::G2L64Bf16,
-                KGPU::G2L64Bf32);
-  }
   static bool isRTUInstruction(InstrKind K) { return K.has(KGPU::LDST::Ray); }
   static bool isTTUInstruction(InstrKind K) {
     return K.has(KGPU::LDST::Traversal);
@@ -139,9 +128,6 @@ struct LDSTInstrInfo {
 
   /// Loads and image stores whose offset the hardware may sign-extend.
   static bool isLDSTSignExtendCand(InstrKind K);
-  // Accesses whose descriptor can be fetched before the program starts.
-  static bool canUseUAVCacheWarmup(const MachineInstr &MI, bool AllowBound);
-  static bool isLDCValidForStateCacheWarmup(const MachineInstr &MI);
 
 private:
   static const MachineOperand &fromEnd(const MachineInstr &MI, unsigned N) {

@@ -139,18 +139,6 @@ void MOVCVTInstrInfo::getSrcRegs(SmallVectorImpl<unsigned> &Regs,
     appendRegs(Regs, Base::getISASrcOpd(MI, N));
 }
 
-bool MOVCVTInstrInfo::hasORegDef(const MachineInstr &MI) {
-  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
-  SmallVector<unsigned, 4> Regs;
-  appendRegs(Regs, Base::getISADstOpd(MI, 0));
-  return any_of(Regs, [&](unsigned Reg) {
-    return any_of(MRI.use_instructions(Reg), [](const MachineInstr &Use) {
-      return InstrKind(Use).is(FAKESTORE, FAKESTORE4, FAKESTOREv1, FAKESTOREv2,
-                               FAKESTOREv3, FAKESTOREv4);
-    });
-  });
-}
-
 /// Whether coalescing may remove a register with this hint.
 static bool isFreeSource(unsigned Hint) {
   switch (Hint) {

@@ -83,8 +83,6 @@ struct MOVCVTInstrInfo {
   static void getSrcRegs(SmallVectorImpl<unsigned> &Regs,
                          const MachineInstr &MI);
 
-  /// A result is kept for an output of the program.
-  static bool hasORegDef(const MachineInstr &MI);
   /// A plain copy whose registers may become one.
   static bool isOptimizable(const MachineInstr &MI);
 

@@ -30,9 +30,6 @@ struct KGPUMemoryQueries {
   static KGPUMemType getMemType(InstrKind K);
   static bool isMemTypeLocal(InstrKind K) { return mayTouch(K, MEM_LOCAL); }
   static bool isMemTypePrivate(InstrKind K) { return mayTouch(K, MEM_PRIVATE); }
-  static bool isMemTypeGlobalOrPrivate(InstrKind K) {
-    return mayTouch(K, MEM_GLOBAL) || mayTouch(K, MEM_PRIVATE);
-  }
   static bool isMemTypeConstant(InstrKind K) {
     return isLDST(K) && getMemType(K) == MEM_CONSTANT;
   }
@@ -55,9 +52,6 @@ struct KGPUMemoryQueries {
   /// Without the word loads, which have a unit of their own.
   static bool isLocalLoad(InstrKind K) {
     return isLocalMLoad(K) && !isLocalWLoad(K);
-  }
-  static bool isLDGEN(InstrKind K) {
-    return isLoadInstruction(K) && getMemType(K) == MEM_GENERIC;
   }
   static bool isGlobalStore(InstrKind K) {
     return isStoreInstruction(K) && mayTouch(K, MEM_GLOBAL);
@@ -108,9 +102,6 @@ struct KGPUMemoryQueries {
   static bool isPackedWriteOrRead(InstrKind K) {
     return K.has(KGPU::LDST::Packed);
   }
-  static bool isMemCopyInstruction(InstrKind K) {
-    return K.has(KGPU::LDST::Copy);
-  }
   /// Checks the access against the bounds of a buffer or image.
   static bool isLDSTWithOOB(InstrKind K) { return K.has(KGPU::LDST::Bounds); }
   static bool isLDGB(InstrKind K) { return K.has(KGPU::LDST::BufferLoad); }
@@ -124,11 +115,7 @@ struct KGPUMemoryQueries {
   static bool isLocalWStore(InstrKind K) {
     return K.isIn(KGPU::Family::LocalWordStore);
   }
-  static bool isLocalVStore(InstrKind K) {
-    return isLocalWStore(K) && !K.is(KGPU::HUSTORE8lw);
-  }
   static bool isLDLV(InstrKind K) { return K.is(KGPU::LDLVi, KGPU::LDLVm); }
-  static bool isLocalVLoad(InstrKind K) { return isLDLV(K); }
   static bool isLDG(InstrKind K) { return K.isIn(KGPU::Family::GlobalLoad); }
   static bool isLDGA(InstrKind K) {
     return K.isIn(KGPU::Family::GlobalAddressLoad);

@@ -93,13 +93,3 @@ void KGPUModifierQueries::resetJoinPoint(MachineInstr &MI) {
 void KGPUModifierQueries::setUnlockBit(MachineInstr &MI) {
   setFlag(MI, Mod::Unlock, true);
 }
-
-bool KGPUModifierQueries::isSPInitialization(const MachineInstr &MI) {
-  return MI.getOpcode() == KGPU::IMOVri &&
-         MI.getOperand(0).getReg() == KGPU::HW_SP;
-}
-
-void KGPUModifierQueries::setStackSize(MachineInstr &MI, int64_t Size) {
-  if (fromEnd(MI, 2).isImm())
-    fromEnd(MI, 2).setImm(Size);
-}

@@ -13,9 +13,6 @@ class KGPUModifierQueries : public KGPUInstrInfoBase {
 public:
   using srcModifiers = Mod::srcModifiers;
 
-  static uint64_t getModifierVec(const MachineInstr &MI) {
-    return getModifierVal(MI);
-  }
   /// The instruction must have a modifier word.
   static void setModifierVal(MachineInstr &MI, uint64_t Word);
   static bool hasModifierVal(const MachineInstr &MI);
@@ -44,10 +41,6 @@ public:
   static void attachJoinPoint(MachineInstr &MI);
   static void resetJoinPoint(MachineInstr &MI);
   static void setUnlockBit(MachineInstr &MI);
-
-  /// The move of the frame size into the stack pointer.
-  static bool isSPInitialization(const MachineInstr &MI);
-  static void setStackSize(MachineInstr &MI, int64_t Size);
 };
 
 } // namespace llvm

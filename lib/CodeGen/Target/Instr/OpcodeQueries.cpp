@@ -61,29 +61,6 @@ bool KGPUOpcodeQueries::isLMBroadcastInstruction(InstrKind K) {
   return isALU(K) && Memory::getMemType(K) == MEM_LOCAL;
 }
 
-static bool isA1(const MachineOperand &MO) {
-  return MO.isReg() && MO.getReg() == HW_A1;
-}
-
-bool KGPUOpcodeQueries::usesA1(const MachineInstr &MI) {
-  if (Memory::isLDCK(MI))
-    return true;
-  if (Memory::isSTC(MI))
-    return any_of(MI.explicit_operands(), isA1);
-  if (Memory::isLDGK(MI))
-    return isA1(MI.getOperand(MI.getNumExplicitOperands() - 3));
-  if (!TEXInstrInfo::isSAMInst(MI))
-    return false;
-  switch (TEXInstrInfo::getSrc2Mode(MI)) {
-  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE_UNIFORM:
-  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE:
-  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM:
-    return true;
-  default:
-    return false;
-  }
-}
-
 //===----------------------------------------------------------------------===//
 // Relatives
 //===----------------------------------------------------------------------===//
@@ -171,13 +148,6 @@ unsigned KGPUOpcodeQueries::getInsertLength(const MachineInstr &MI) {
   KCLC_ASSERT(isInsert(MI) &&
               "non-insert instruction passed to getInsertLength");
   return (MI.getNumExplicitOperands() - 4) / 2;
-}
-
-bool KGPUOpcodeQueries::isLateUse(const MachineInstr &MI, Register Reg) {
-  if (!isInsert(MI))
-    return false;
-  const MachineOperand &Index = MI.getOperand(MI.getNumOperands() - 3);
-  return Index.isReg() && Index.getReg() == Reg;
 }
 
 //===----------------------------------------------------------------------===//
@@ -331,13 +301,6 @@ bool KGPUOpcodeQueries::isInstPriorTo(const MachineInstr *A,
 bool KGPUOpcodeQueries::isLastMBB(const MachineBasicBlock &MBB) {
   auto I = MBB.getFirstTerminator();
   return I != MBB.end() && InstrKind(*I).is(END, RETn);
-}
-
-bool KGPUOpcodeQueries::isMBBEndWithReturn(const MachineBasicBlock &MBB) {
-  for (const MachineInstr &MI : reverse(MBB))
-    if (MI.getOpcode() != NOP)
-      return MI.getDesc().isReturn();
-  return false;
 }
 
 static bool isTextureAliasCandidate(const MachineInstr &MI) {

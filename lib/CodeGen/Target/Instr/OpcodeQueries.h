@@ -60,7 +60,6 @@ struct KGPUOpcodeQueries {
   }
   static bool isRelAddrInstruction(InstrKind K);
   static bool isLMBroadcastInstruction(InstrKind K);
-  static bool usesA1(const MachineInstr &MI);
   /// Can mark the registers that nothing reads after it.
   static bool isLastUseInstr(InstrKind K) {
     return isALU(K) && K.getDesc().getNumDefs() == 1;
@@ -140,7 +139,6 @@ struct KGPUOpcodeQueries {
     return K.is(KGPU::FINSERT, KGPU::HFINSERT, KGPU::HIINSERT, KGPU::IINSERT);
   }
   static unsigned getInsertLength(const MachineInstr &MI);
-  static bool isLateUse(const MachineInstr &MI, Register Reg);
 
   //===--------------------------------------------------------------------===//
   // Size, latency and motion
@@ -148,11 +146,11 @@ struct KGPUOpcodeQueries {
 
   /// Machine words that the instruction becomes.
   static unsigned getRealSize(const MachineInstr &MI);
-  /// Cycles from \p Producer, which writes \p Reg, to \p Consumer, which reads
-  /// it. Without register, those between instructions of their classes.
   /// Whether \p MI is a multiply-add that reads the register only as what it
   /// adds, which it needs later than the factors.
   static bool isOnlyAddend(const MachineInstr &MI, Register Reg);
+  /// Cycles from \p Producer, which writes \p Reg, to \p Consumer, which reads
+  /// it. Without register, those between instructions of their classes.
   static unsigned computeLatency(const MachineInstr *Producer,
                                  const MachineInstr *Consumer, Register Reg);
 
@@ -165,7 +163,6 @@ struct KGPUOpcodeQueries {
   /// Both are in one block, \p A first.
   static bool isInstPriorTo(const MachineInstr *A, const MachineInstr *B);
   static bool isLastMBB(const MachineBasicBlock &MBB);
-  static bool isMBBEndWithReturn(const MachineBasicBlock &MBB);
   /// May read its operands through registers that ALIAS lists.
   static bool isAliasCandidate(const MachineInstr &MI);
   static bool isEarlyPreambleCandidate(const MachineInstr &MI);

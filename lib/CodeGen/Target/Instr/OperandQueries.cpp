@@ -31,14 +31,6 @@ KGPUOperandQueries::getDestOperand(const MachineInstr &MI) {
   return &MI.getOperand(0);
 }
 
-const MachineOperand *KGPUOperandQueries::getSrcOperand(const MachineInstr &MI,
-                                                        unsigned N) {
-  // Calls have no modifier word behind their arguments.
-  unsigned End = MI.getNumExplicitOperands() - (MI.getOpcode() != CALL);
-  unsigned OpNo = N + getNumDefsInTD(MI);
-  return OpNo < End ? &MI.getOperand(OpNo) : nullptr;
-}
-
 bool KGPUOperandQueries::carriesModifier(const MachineInstr &MI,
                                          unsigned OpNo) {
   KGPUInstrClass Class = InstrKind(MI).getClass();
@@ -418,10 +410,4 @@ bool KGPUOperandQueries::isScalarALUInstr(const MachineInstr &MI,
            RegInfo::isUGPRRegisterClass(RC) ||
            (HasUniformPredicates && RegInfo::isPredRegisterClass(RC));
   });
-}
-
-bool KGPUOperandQueries::isScalarEFUInstr(const MachineInstr &MI) {
-  return InstrKind(MI).getClass() == KIC_EFU && MI.getOperand(0).isReg() &&
-         RegInfo::isUGPRRegisterClass(
-             getRegClass(MI, MI.getOperand(0).getReg()));
 }

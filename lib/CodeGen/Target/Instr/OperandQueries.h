@@ -43,9 +43,6 @@ struct SrcModifierRule {
 struct KGPUOperandQueries {
   /// The first operand when it is a definition.
   static const MachineOperand *getDestOperand(const MachineInstr &MI);
-  /// The N-th use in front of the modifier word, or null.
-  static const MachineOperand *getSrcOperand(const MachineInstr &MI,
-                                             unsigned N);
   static unsigned getNumDefsInTD(InstrKind K) {
     return K.getDesc().getNumDefs();
   }
@@ -93,7 +90,6 @@ struct KGPUOperandQueries {
   /// Runs once for the whole wave, as nothing it touches differs between
   /// fibers. With \p AnyOperands, whether it would on uniform registers.
   static bool isScalarALUInstr(const MachineInstr &MI, bool AnyOperands);
-  static bool isScalarEFUInstr(const MachineInstr &MI);
 };
 
 } // namespace llvm

@@ -18,12 +18,6 @@ bool TEXInstrInfo::isLodEnableTexture(InstrKind K, bool &PerPixel) {
   return true;
 }
 
-bool TEXInstrInfo::canUseDummySAM(const MachineInstr &MI) {
-  if (InstrKind(MI).is(ITEX, ITEXMUL))
-    return MI.getOperand(11).getImm() == 1;
-  return isISA(MI, TEX_SAM, TEX_SAM) || isISA(MI, TEX_SAML, TEX_SAML);
-}
-
 //===----------------------------------------------------------------------===//
 // Operands
 //===----------------------------------------------------------------------===//

@@ -102,7 +102,6 @@ struct TEXInstrInfo {
     return isISA(K, TEX_ISAM, TEX_SAMGQ) || isISA(K, TEX_CONV, TEX_CONV);
   }
   static bool isPlainSAMInst(InstrKind K) { return isISA(K, TEX_SAM, TEX_SAM); }
-  static bool isSAMBInst(InstrKind K) { return isISA(K, TEX_SAMB, TEX_SAMB); }
   /// With integer coordinates.
   static bool isISAMInst(InstrKind K) { return isISA(K, TEX_ISAM, TEX_ISAMM); }
   /// Gathers of one component.
@@ -113,7 +112,6 @@ struct TEXInstrInfo {
   static bool isSAMGQInst(InstrKind K) {
     return K.isIn(KGPU::Family::SampleGather);
   }
-  static bool isSamplerGradient(InstrKind K) { return isSAMGQInst(K); }
   static bool isSAMGPInst(InstrKind K) {
     return K.isIn(KGPU::Family::SampleGatherPixel);
   }
@@ -134,8 +132,6 @@ struct TEXInstrInfo {
   /// Needs the level of detail of the whole quad. \p PerPixel is set for
   /// gradients between pairs of pixels and else left alone.
   static bool isLodEnableTexture(InstrKind K, bool &PerPixel);
-  /// Its result may come from a sample that another instruction has made.
-  static bool canUseDummySAM(const MachineInstr &MI);
 
   // Operands. Null when the instruction has none.
   static const MachineOperand *getTextureID(const MachineInstr &MI);
