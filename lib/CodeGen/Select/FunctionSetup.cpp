@@ -177,7 +177,9 @@ void KGPUFastISel::preAllocateGlobalInternals() {
   // Records of the module are made on first sight of a global.
   Module &M = const_cast<Module &>(*FuncInfo.Fn->getParent());
   bool UsesPrintf = any_of(M, [](const Function &F) {
-    return KGPU::getIntrinsicID(F) == Intrinsic::kgpu_get_printf_buffer_reg;
+    // Its name is the slow part, and there can be thousands of kernels.
+    return F.isDeclaration() &&
+           KGPU::getIntrinsicID(F) == Intrinsic::kgpu_get_printf_buffer_reg;
   });
   for (const InternalGlobal &Row : InternalGlobals) {
     const bool IsPrintfBuffer = Row.Components == 0;
