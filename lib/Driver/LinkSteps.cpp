@@ -17,19 +17,46 @@
 using namespace clang;
 using namespace llvm;
 
+/// An option with or without a value.
+static cl::opt<std::string> accept(StringRef Name) {
+  return cl::opt<std::string>(Name, cl::ValueOptional, cl::Hidden);
+}
+
 /// Callers may give these; what they would switch does not exist here.
-static cl::opt<bool> OptionsWithoutEffect[] = {
-    cl::opt<bool>("cl-native-callbacks"),
-    cl::opt<bool>("cl-no-kernel-looping"),
-    cl::opt<bool>("cl-use-local-block"),
-    cl::opt<bool>("disable-dup-barrier-detection"),
-    cl::opt<bool>("disable-replace-idiv-i64-opts"),
-    cl::opt<bool>("enable-full-half-aliasing"),
-    cl::opt<bool>("inst-coverage"),
-    cl::opt<bool>("no-emit-cl-intrinsic"),
-    cl::opt<bool>("no-replace-non-bootstrap-fns"),
-    cl::opt<bool>("run-globalatomic-opt"),
-    cl::opt<bool>("skip-target-runtime-bcfile-load"),
+static cl::opt<std::string> OptionsWithoutEffect[] = {
+    accept("bb36-vectorizer"),
+    accept("cl-native-callbacks"),
+    accept("cl-no-kernel-looping"),
+    accept("cl-use-local-block"),
+    accept("disable-dup-barrier-detection"),
+    accept("disable-extra-passes"),
+    accept("disable-fast-opt-mode"),
+    accept("disable-I64Emulation"),
+    accept("disable-replace-idiv-i64-opts"),
+    accept("enable-backedge-fixups"),
+    accept("enable-fastisel-ocl"),
+    accept("enable-fastisel-veccpy"),
+    accept("enable-full-half-aliasing"),
+    accept("enable-loop-interchange"),
+    accept("enable-mk3-yield-hlm-hack"),
+    accept("enable-round-robin-RA"),
+    accept("enable-swp"),
+    accept("if-convert-threshold"),
+    accept("inst-coverage"),
+    accept("kglc-timer-file"),
+    accept("kgpu-split-spill-mode"),
+    accept("no-create-map-cl-builtins"),
+    accept("no-create-map-vec-cons"),
+    accept("no-dce-cl-fns"),
+    accept("no-emit-cl-intrinsic"),
+    accept("no-replace-non-bootstrap-fns"),
+    accept("no-softfloat64-repl"),
+    accept("run-globalatomic-opt"),
+    accept("skip-target-runtime-bcfile-load"),
+    accept("strong-phi-elim"),
+    accept("vectorize-mayvec"),
+    accept("verify-gl-postinitial-xform-bc"),
+    accept("verify-gl-prebc"),
 };
 
 bool clanglib::PreLinkTimeOptimize(Module &M) {

@@ -55,10 +55,10 @@ void NamedOptionsLease::forgetOthersAfterFork() { TheLeases = new Leases; }
 static bool isRefused(StringRef Argument) {
   if (Argument.startswith("@"))
     return true;
-  return StringSwitch<bool>(Argument.ltrim('-').split('=').first)
-      .Cases("h", "help", "help-hidden", true)
-      .Cases("help-list", "help-list-hidden", "version", true)
-      .Default(false);
+  const StringRef Name = Argument.ltrim('-').split('=').first;
+  // Any letters may follow the short name for help.
+  return Name == "version" || Name.startswith("help") ||
+         (Name.startswith("h") && !cl::getRegisteredOptions().count(Name));
 }
 
 static bool parse(StringRef Arguments, raw_ostream &Log) {

@@ -158,7 +158,8 @@ TEST(Link, NamedOptionsStandBehindTheOthers) {
   Compiler C;
   for (const char *Bad :
        {"-llvm -stats", "-w -llvm -no-such-option", "-w -llvm -help",
-        "-w -llvm @/dev/zero", "-w -llvm -unroll-count=x", "-w -llvm value"}) {
+        "-w -llvm -hidden", "-w -llvm @/dev/zero", "-w -llvm -unroll-count=x",
+        "-w -llvm value"}) {
     Handle H = C.link({}, Bad);
     EXPECT_EQ(codeOf(H), CL_COMPILER_OPTION_ERROR) << Bad;
     EXPECT_NE(logOf(H), "");
@@ -166,7 +167,7 @@ TEST(Link, NamedOptionsStandBehindTheOthers) {
   for (const char *Accepted :
        {"skip-target-runtime-bcfile-load", "cl-use-local-block",
         "cl-no-kernel-looping", "cl-native-callbacks", "inst-coverage",
-        "enable-full-half-aliasing"})
+        "enable-full-half-aliasing", "if-convert-threshold=3"})
     EXPECT_EQ(
         codeOf(C.link({}, (std::string("-w -llvm -") + Accepted).c_str())),
         CL_COMPILER_NO_RESULT)
