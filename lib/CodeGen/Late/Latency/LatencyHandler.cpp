@@ -8,6 +8,7 @@
 
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Late/Latency/LatencyVisitor.h"
+#include "CodeGen/Late/Nops.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/DepthFirstIterator.h"
@@ -49,6 +50,12 @@ struct BlockInfo {
   /// Every execution runs the block, once: nothing can be pending there but
   /// what its predecessors left.
   BitVector KnownEntry;
+  /// A header's predecessors outside of its loop, and in it.
+  struct LoopEntry {
+    MachineBasicBlock *Header;
+    SmallVector<MachineBasicBlock *, 2> Before, Latches;
+  };
+  std::vector<LoopEntry> LoopEntries;
 
   explicit BlockInfo(MachineFunction &MF);
 
@@ -76,6 +83,12 @@ BlockInfo::BlockInfo(MachineFunction &MF)
   MachineLoopInfo Loops(Tree);
   order(MF, Loops);
   findKnownEntries(MF, Tree, Loops);
+  for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder()) {
+    LoopEntry Entry{Loop->getHeader(), {}, {}};
+    for (MachineBasicBlock *Pred : Entry.Header->predecessors())
+      (Loop->contains(Pred) ? Entry.Latches : Entry.Before).push_back(Pred);
+    LoopEntries.push_back(std::move(Entry));
+  }
 }
 
 void BlockInfo::order(MachineFunction &MF, const MachineLoopInfo &Loops) {
@@ -135,21 +148,48 @@ void BlockInfo::findKnownEntries(MachineFunction &MF,
       KnownEntry.set(MBB.getNumber());
 }
 
-bool LatencyHandler::runOnMachineFunction(MachineFunction &MF) {
-  constexpr unsigned MaxVisits = 100000;
-  KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  MF.RenumberBlocks();
-  BlockInfo Blocks(MF);
+namespace {
 
+/// Finds the waits of all blocks.
+class Waits {
+public:
+  explicit Waits(MachineFunction &MF)
+      : Blocks(MF), State(KGPUTargetMachine::get(MF)),
+        Visitor(KGPUTargetMachine::get(MF), State),
+        Results(MF.getNumBlockIDs()) {}
+
+  void find();
+  /// Lets the blocks in front of loops wait for what they leave pending, where
+  /// the loops would do so in every round. Returns whether there are any.
+  bool moveOutOfLoops();
+  void attach();
+
+private:
   struct Result {
     LatencyHandlerBlockState Start, End;
     std::vector<LatencyHandlerFullDep> Deps;
     unsigned NumVisits = 0;
   };
-  std::vector<Result> Results(MF.getNumBlockIDs());
-  LatencyHandlerState State(TM);
-  LatencyVisitor Visitor(TM, State);
+  std::vector<LatencyHandlerFullDep>
+  visit(MachineBasicBlock &MBB, const LatencyHandlerBlockState &Start);
 
+  const BlockInfo Blocks;
+  LatencyHandlerState State;
+  LatencyVisitor Visitor;
+  std::vector<Result> Results;
+};
+
+} // namespace
+
+std::vector<LatencyHandlerFullDep>
+Waits::visit(MachineBasicBlock &MBB, const LatencyHandlerBlockState &Start) {
+  State.startBlock(Start, Blocks.KnownEntry.test(MBB.getNumber()));
+  return Visitor.visitBlock(MBB, Blocks.InPreamble.test(MBB.getNumber()));
+}
+
+void Waits::find() {
+  constexpr unsigned MaxVisits = 100000;
+  Results = std::vector<Result>(Results.size());
   BitVector Waiting(Blocks.Order.size());
   Waiting.set(0);
   for (int Next; (Next = Waiting.find_first()) >= 0;) {
@@ -165,8 +205,7 @@ bool LatencyHandler::runOnMachineFunction(MachineFunction &MF) {
                         std::to_string(Number) + "\n")
                            .c_str());
 
-    State.startBlock(R.Start, Blocks.KnownEntry.test(Number));
-    R.Deps = Visitor.visitBlock(MBB, Blocks.InPreamble.test(Number));
+    R.Deps = visit(MBB, R.Start);
     LatencyHandlerBlockState End = State.finishBlock();
     if (R.NumVisits > 1 && End == R.End)
       continue;
@@ -174,10 +213,62 @@ bool LatencyHandler::runOnMachineFunction(MachineFunction &MF) {
     for (const MachineBasicBlock *Successor : MBB.successors())
       Waiting.set(Blocks.Position[Successor->getNumber()]);
   }
+}
 
+static unsigned countNops(ArrayRef<LatencyHandlerFullDep> Deps) {
+  unsigned Nops = 0;
+  for (const LatencyHandlerFullDep &Dep : Deps)
+    Nops += Dep.Needs.Nops;
+  return Nops;
+}
+
+/// Idles \p Cycles at the end of \p MBB.
+static void wait(MachineBasicBlock &MBB, unsigned Cycles) {
+  Cycles =
+      std::min<unsigned>(Cycles, LatencyDepRequirements::MAX_CYCLE_LATENCY);
+  const auto End = MBB.getFirstTerminator();
+  MachineInstr &Nop = insertNop(MBB, End, DebugLoc(), Cycles - 1, 1);
+  if (End != MBB.end())
+    moveJoinPoint(*End, Nop);
+}
+
+bool Waits::moveOutOfLoops() {
+  bool Moved = false;
+  for (const BlockInfo::LoopEntry &Loop : Blocks.LoopEntries) {
+    const unsigned Nops = countNops(Results[Loop.Header->getNumber()].Deps);
+    if (!Nops)
+      continue;
+    LatencyHandlerBlockState NextRound;
+    for (const MachineBasicBlock *Latch : Loop.Latches)
+      NextRound.merge(Results[Latch->getNumber()].End, {});
+    const unsigned InEveryRound = countNops(visit(*Loop.Header, NextRound));
+    if (InEveryRound >= Nops)
+      continue;
+    // Work-items that meet in the loop would meet too late behind a NOP of an
+    // empty block.
+    if (any_of(Loop.Before,
+               [](const MachineBasicBlock *MBB) { return MBB->empty(); }))
+      continue;
+    for (MachineBasicBlock *Before : Loop.Before)
+      wait(*Before, Nops - InEveryRound);
+    Moved = true;
+  }
+  return Moved;
+}
+
+void Waits::attach() {
   for (const Result &R : Results)
     for (const LatencyHandlerFullDep &Dep : R.Deps)
       attachLatency(Dep);
-  TM.EncoderInfo.PixelBypass = false;
+}
+
+bool LatencyHandler::runOnMachineFunction(MachineFunction &MF) {
+  MF.RenumberBlocks();
+  Waits All(MF);
+  All.find();
+  if (All.moveOutOfLoops())
+    All.find();
+  All.attach();
+  KGPUTargetMachine::get(MF).EncoderInfo.PixelBypass = false;
   return true;
 }
