@@ -124,9 +124,14 @@ TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
        "*p = a[p[1]] + b[p[2]]; }",
        "error: Kernel 'k' needs 1048616 bytes of private memory for each "
        "work-item, but there are only 1048576\n"},
+      {"#pragma OPENCL EXTENSION cl_kstr_subgroup_constant_load : enable\n"
+       "kernel __attribute__((kstr_max_concurrent_subgroups(1)))"
+       "void k(global int *p) { *p = 1; }",
+       "error: Kernel 'k': Max concurrent subgroups attribute lower than HW "
+       "supported value\n"},
   };
   for (const auto &Case : Cases) {
-    Handle Compiled = C.compile(Case.Source);
+    Handle Compiled = C.compile(Case.Source, "-cl-std=CL2.0");
     Handle H = C.link({&Compiled}, "");
     EXPECT_EQ(kindOf(H), CL_COMPILER_HANDLE_EXECUTABLE);
     EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);

@@ -100,11 +100,15 @@ static void limitSubgroups(const KGPUEncodeContext &Context,
   const unsigned Room = getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) /
                         (Mode == Wavesize_Double ? 2 : 1);
   const unsigned Needed = WavesPerUnit ? Room / WavesPerUnit : 0;
+  if (!WavesPerUnit || Needed > MaxFootprint) {
+    Kernel.getContext().emitError(
+        "Kernel '" + Kernel.getName() +
+        "': Max concurrent subgroups value is too low for this arch and "
+        "wavesize combination");
+    return;
+  }
   KCLC_ASSERT(Needed >= Footprint && "Cannot achieve target number of waves by "
                                      "increasing footprint");
-  KCLC_ASSERT(Needed <= MaxFootprint &&
-              "Max concurrent subgroups value is too low for this arch and "
-              "wavesize combination");
   R.FullRegs += Needed - Footprint;
   R.MaxConcurrentSubgroups = getNumWaves(Needed, Mode);
   KCLC_ASSERT(R.MaxConcurrentSubgroups <= Limit &&

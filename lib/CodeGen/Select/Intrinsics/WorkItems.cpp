@@ -174,9 +174,11 @@ bool llvm::KGPUHandleKernelAttribute(KGPUFastISel &S, const CallInst &I,
     S.GpuTM.set_vec_type_hint(*S.MF, Arg(0));
     return true;
   case Intrinsic::kgpu_maximal_concurrent_subgroups:
-    KCLC_ASSERT(Arg(0) >= getTargetFeatureValue(KV_SHADER_PROCESSORS) &&
-                "Max concurrent subgroups attribute lower than HW supported "
-                "value");
+    if (Arg(0) < getTargetFeatureValue(KV_SHADER_PROCESSORS))
+      I.getContext().emitError(
+          "Kernel '" + S.FuncInfo.Fn->getName() +
+          "': Max concurrent subgroups attribute lower than HW supported "
+          "value");
     S.GpuTM.set_function_attribute(S.FuncInfo.Fn,
                                    KGPU::FuncMaxConcurrentSubgroups, Arg(0));
     return true;
