@@ -18,91 +18,103 @@ struct MemoryRows {
   /// Has no row for the preamble.
   bool MainOnly = false;
 };
+
+/// Flags of a word that choose between the forms of an instruction.
+enum FormFlag : uint8_t { Plain = 0, Flag0 = 1, Flag52 = 2, Indexed = 4 };
+
+struct MemoryForm {
+  unsigned Opcode;
+  unsigned Needed; ///< Flags.
+  MemoryRows Rows;
+};
 } // namespace
+
+using M = MemoryRows;
+
+/// The first form whose flags are all set counts.
+static constexpr MemoryForm Forms[] = {
+    {0,
+     Flag0 | Flag52 | Indexed,
+     {Stat::L_ldgk, Stat::B_ldgksize, M::Load, M::Length, true}},
+    {0, Flag0 | Flag52, {Stat::L_ldgk, Stat::B_ldgksize, M::Load, M::Length}},
+    {0, Indexed, {Stat::L_ldga, Stat::B_ldgasize, M::Load, M::Global, true}},
+    {0, Plain, {Stat::L_ldg, Stat::B_ldgsize, M::Load, M::Global}},
+    {1, Plain, {Stat::L_ldl, Stat::B_ldlsize, M::Load, M::Length}},
+    {2, Plain, {Stat::L_ldp, Stat::B_ldpsize, M::Load, M::Length}},
+    {3, Flag52, {Stat::L_stga, Stat::B_stgasize, M::Store, M::Global, true}},
+    {3, Plain, {Stat::L_stg, Stat::B_stgsize, M::Store, M::Global}},
+    {4, Plain, {Stat::L_stl, Stat::B_stlsize, M::Store, M::Length}},
+    {5, Plain, {Stat::L_stp, Stat::B_stpsize, M::Store, M::Length}},
+    {6,
+     Flag0,
+     {Stat::L_ldiba, Stat::B_ldibasize, M::Load, M::ShortLength, true}},
+    {6, Plain, {Stat::L_ldib, Stat::B_ldibsize, M::Load}},
+    {7, Plain, {Stat::L_g2l, Stat::Count, M::Neither, M::Length}},
+    {8, Plain, {Stat::L_l2g, Stat::Count, M::Neither, M::Length}},
+    {10, Plain, {Stat::L_ldlw, Stat::B_ldlwsize, M::Load, M::Length}},
+    {11, Plain, {Stat::L_stlw, Stat::B_stlwsize, M::Store, M::Length}},
+    {12, Plain, {Stat::L_ldgen, Stat::B_ldgensize, M::Load, M::Length}},
+    {13, Plain, {Stat::L_stgen, Stat::B_stgensize, M::Store, M::Length}},
+    {14, Plain, {Stat::L_ray_int, Stat::Count, M::Neither, M::One}},
+    {27, Flag0, {Stat::L_ldgb, Stat::B_ldgbsize, M::Load}},
+    {27,
+     Plain,
+     {Stat::L_ldgba, Stat::B_ldgbasize, M::Load, M::ShortLength, true}},
+    {28, Plain, {Stat::L_stc, Stat::B_stcsize, M::Store}},
+    {29,
+     Flag0,
+     {Stat::L_stiba, Stat::B_stibasize, M::Store, M::ShortLength, true}},
+    {29, Plain, {Stat::L_stib, Stat::B_stibsize, M::Store}},
+    {30, Flag52, {Stat::L_ldck, Stat::Count, M::Load, M::Constants}},
+    {30,
+     Plain,
+     {Stat::L_ldca, Stat::B_ldcasize, M::Load, M::ShortLength, true}},
+    {31, Plain, {Stat::L_ldlv, Stat::B_ldlvsize, M::Load, M::Length}},
+    {32,
+     Plain,
+     {Stat::L_pipr, Stat::Count, M::Neither, M::ShortLength, false, true}},
+    {33,
+     Plain,
+     {Stat::L_pipc, Stat::Count, M::Neither, M::ShortLength, false, true}},
+    {34,
+     Plain,
+     {Stat::L_emit, Stat::Count, M::Neither, M::ShortLength, false, true}},
+    {36,
+     Plain,
+     {Stat::L_getspid, Stat::Count, M::Neither, M::ShortLength, false, true}},
+    {37,
+     Plain,
+     {Stat::L_getwid, Stat::Count, M::Neither, M::ShortLength, false, true}},
+};
+
+static MemoryRows getAtomicRows(uint64_t Word, unsigned Flags) {
+  const auto Amount =
+      CInstrIsaLDST::Src2Type.get(Word) ? M::ShortLength : M::One;
+  if ((Flags & Flag0) && (Flags & Flag52))
+    return {Stat::L_atomicga, Stat::Count, M::Neither, Amount, true};
+  return {Flags & Flag52 ? Stat::L_atomicg : Stat::L_atomicl, Stat::Count,
+          M::Neither, Amount};
+}
 
 /// The kind by the opcode and the flags that choose between forms.
 static MemoryRows getMemoryRows(uint64_t Word, unsigned Opcode,
                                 uint32_t Architecture) {
   using F = CInstrIsaLDST;
-  using M = MemoryRows;
-  const bool Flag0 = F::Src0Rel.get(Word), Flag52 = F::DstMode.get(Word);
-  const bool Indexed = F::Src0Imm.get(Word);
-  switch (Opcode) {
-  case 0:
-    if (Flag0 && Flag52)
-      return {Stat::L_ldgk, Stat::B_ldgksize, M::Load, M::Length, Indexed};
-    if (Indexed)
-      return {Stat::L_ldga, Stat::B_ldgasize, M::Load, M::Global, true};
-    return {Stat::L_ldg, Stat::B_ldgsize, M::Load, M::Global};
-  case 1:
-    return {Stat::L_ldl, Stat::B_ldlsize, M::Load, M::Length};
-  case 2:
-    return {Stat::L_ldp, Stat::B_ldpsize, M::Load, M::Length};
-  case 3:
-    if (Flag52)
-      return {Stat::L_stga, Stat::B_stgasize, M::Store, M::Global, true};
-    return {Stat::L_stg, Stat::B_stgsize, M::Store, M::Global};
-  case 4:
-    return {Stat::L_stl, Stat::B_stlsize, M::Store, M::Length};
-  case 5:
-    return {Stat::L_stp, Stat::B_stpsize, M::Store, M::Length};
-  case 6:
-    if (Flag0)
-      return {Stat::L_ldiba, Stat::B_ldibasize, M::Load, M::ShortLength, true};
-    return {Stat::L_ldib, Stat::B_ldibsize, M::Load};
-  case 7:
-    return {Stat::L_g2l, Stat::Count, M::Neither, M::Length};
-  case 8:
-    return {Stat::L_l2g, Stat::Count, M::Neither, M::Length};
-  case 10:
-    return {Stat::L_ldlw, Stat::B_ldlwsize, M::Load, M::Length};
-  case 11:
-    return {Stat::L_stlw, Stat::B_stlwsize, M::Store, M::Length};
-  case 12:
-    return {Stat::L_ldgen, Stat::B_ldgensize, M::Load, M::Length};
-  case 13:
-    return {Stat::L_stgen, Stat::B_stgensize, M::Store, M::Length};
-  case 14:
-    return {Architecture == Mk5 ? Stat::L_ray_int : Stat::Count, Stat::Count,
-            M::Neither, M::One};
-  case 27:
-    if (Flag0)
-      return {Stat::L_ldgb, Stat::B_ldgbsize, M::Load};
-    return {Stat::L_ldgba, Stat::B_ldgbasize, M::Load, M::ShortLength, true};
-  case 28:
-    return {Stat::L_stc, Stat::B_stcsize, M::Store};
-  case 29:
-    if (Flag0)
-      return {Stat::L_stiba, Stat::B_stibasize, M::Store, M::ShortLength, true};
-    return {Stat::L_stib, Stat::B_stibsize, M::Store};
-  case 30:
-    if (Flag52)
-      return {Stat::L_ldck, Stat::Count, M::Load, M::Constants};
-    return {Stat::L_ldca, Stat::B_ldcasize, M::Load, M::ShortLength, true};
-  case 31:
-    return {Stat::L_ldlv, Stat::B_ldlvsize, M::Load, M::Length};
-  case 32:
-    return {Stat::L_pipr, Stat::Count, M::Neither, M::ShortLength, false, true};
-  case 33:
-    return {Stat::L_pipc, Stat::Count, M::Neither, M::ShortLength, false, true};
-  case 34:
-    return {Stat::L_emit, Stat::Count, M::Neither, M::ShortLength, false, true};
-  case 36:
-    return {Stat::L_getspid, Stat::Count, M::Neither,
-            M::ShortLength,  false,       true};
-  case 37:
-    return {Stat::L_getwid, Stat::Count, M::Neither,
-            M::ShortLength, false,       true};
-  default:
-    break;
+  const unsigned Flags = (F::Src0Rel.get(Word) ? Flag0 : Plain) |
+                         (F::DstMode.get(Word) ? Flag52 : Plain) |
+                         (F::Src0Imm.get(Word) ? Indexed : Plain);
+  if (Opcode >= 16 && Opcode <= 26)
+    return getAtomicRows(Word, Flags);
+  for (const MemoryForm &Form : Forms) {
+    if (Form.Opcode != Opcode || (Form.Needed & ~Flags))
+      continue;
+    MemoryRows Rows = Form.Rows;
+    // Others have no row for it.
+    if (Rows.Instruction == Stat::L_ray_int && Architecture != Mk5)
+      Rows.Instruction = Stat::Count;
+    return Rows;
   }
-  if (Opcode < 16 || Opcode > 26)
-    return {};
-  const auto Amount = F::Src2Type.get(Word) ? M::ShortLength : M::One;
-  if (Flag0 && Flag52)
-    return {Stat::L_atomicga, Stat::Count, M::Neither, Amount, true};
-  return {Flag52 ? Stat::L_atomicg : Stat::L_atomicl, Stat::Count, M::Neither,
-          Amount};
+  return {};
 }
 
 void WordProfile::profileLDSTInstruction() {
