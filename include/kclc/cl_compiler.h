@@ -10,8 +10,8 @@
  * One instance serves one thread at a time; different instances may work at
  * once, for different chips too. Handles do not depend on the instance that
  * made them. No function ends the process: after an internal error it returns
- * its empty result (null, 0 or nothing written). A refused compile or link has a
- * handle all the same, whose log says why.
+ * its empty result (null, 0 or nothing written). A refused compile or link has
+ * a handle all the same, whose log says why.
  *
  * For a report with source lines, compile with the options
  * "-g -kstr-cl-src-path FILE" and link with "-kstr-g".
@@ -84,7 +84,7 @@ _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance(void);
 void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *instance);
 
 /* Each header is found by its include name. The error code and the log of the
- * handle tell how the build ended; null only when there is no memory for one. */
+ * handle tell how the build ended; null only if there is no memory for one. */
 _cl_compiler_handle *cl_compiler_compile_source(
     _cl_compiler_llvm_instance *instance, cl_compiler_target target,
     uint32_t target_attributes, const char *options, uint32_t num_headers,
@@ -117,7 +117,7 @@ void cl_compiler_handle_create_binary(const _cl_compiler_handle *handle,
                                       char **buffer, unsigned long *length);
 void cl_compiler_program_free_binary(void *buffer);
 
-/* Also takes plain IR bitcode and plain device objects. The buffer is copied. */
+/* Also takes plain IR bitcode and plain device objects. Copies the buffer. */
 _cl_compiler_handle *cl_compiler_handle_from_binary(const char *buffer,
                                                     unsigned long size,
                                                     cl_compiler_target target,

@@ -9,8 +9,8 @@
 /// and the runtime's own constants. Arguments stand behind them.
 constexpr unsigned NumReservedConstants = 80;
 
-/// Bytes of private memory for each work-item. The GPU keeps it for all that run
-/// at once: 60,000 of them on the largest one.
+/// Bytes of private memory for each work-item. The GPU keeps it for all that
+/// run at once: 60,000 of them on the largest one.
 constexpr uint64_t PrivateMemoryLimit = 1 << 20;
 
 #endif // KCLC_CHIP_KERNELLIMITS_H

@@ -14,8 +14,8 @@
 namespace llvm {
 class Module;
 
-/// Whether some function of \p M is too large for passes that take the square of
-/// its blocks.
+/// Whether some function of \p M is too large for passes that take the square
+/// of its blocks.
 bool hasLargeFunction(const Module &M);
 
 /// Decides about the passes over \p M as long as it exists.

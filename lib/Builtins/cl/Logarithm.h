@@ -34,8 +34,8 @@ static float logOfOnePlus(float x) {
   const float factor = as_float(as_uint(2.0f) - n);
   const float f = n ? (0.5f * x) * factor + (0.5f * factor - 1) : x;
   const float s = f * f;
-  const float result = (float)((int)n >> 23) * Ln2 +
-                       (f - (0.5f * s - s * f * logSeries(f)));
+  const float result =
+      (float)((int)n >> 23) * Ln2 + (f - (0.5f * s - s * f * logSeries(f)));
   const float rough = native_log2(sum); // right for 0, infinities and NaNs
   return fabs(rough) <= 100 ? result : rough * Ln2;
 }

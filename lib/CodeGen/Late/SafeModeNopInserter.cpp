@@ -6,8 +6,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Late/AfterAllocation.h"
-#include "CodeGen/Schedule/LatencyCalculator.h"
 #include "CodeGen/Late/Nops.h"
+#include "CodeGen/Schedule/LatencyCalculator.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

@@ -9,8 +9,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// More waves than these have next to nothing left to hide, even where memory is
-/// 160 cycles away.
+/// More waves than these have next to nothing left to hide, even where memory
+/// is 160 cycles away.
 static constexpr unsigned EnoughWaves = 8;
 
 /// What arguments and gaps between vectors take in the end, at least and at

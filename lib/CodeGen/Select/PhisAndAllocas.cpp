@@ -61,7 +61,8 @@ void KGPUFastISel::SelectPHINodes(const BasicBlock &BB) {
       auto MI = First->getIterator();
       for (unsigned I = 0, E = getNumRegsForValue(Phi); I != E; ++I, ++MI) {
         Register Incoming = next(Reg, I);
-        // Uniforms of shaders and addresses of globals are no virtual registers.
+        // Uniforms of shaders and addresses of globals are no virtual
+        // registers.
         if (isConstReg(Incoming)) {
           Incoming =
               createResultReg(getRegClassFor(MI->getOperand(0).getReg()));

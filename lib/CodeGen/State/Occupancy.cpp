@@ -9,9 +9,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static unsigned value(E_KGPU_VALUE_ID Id) {
-  return getTargetFeatureValue(Id);
-}
+static unsigned value(E_KGPU_VALUE_ID Id) { return getTargetFeatureValue(Id); }
 
 static unsigned divide(unsigned A, unsigned B) { return B ? A / B : 0; }
 

@@ -113,9 +113,9 @@ PrintfMetadataWriter::add(const CallInst &Printf) {
   Entry.num_args = Printf.arg_size();
   // One more argument would still have to fit.
   constexpr size_t SmallestArgument = sizeof(Arg_Metadata) + 4;
-  Header.buf_capacity = std::max<uint32_t>(
-      Header.buf_capacity,
-      Metadata.size() + Entry.printf_size + SmallestArgument);
+  Header.buf_capacity = std::max<uint32_t>(Header.buf_capacity,
+                                           Metadata.size() + Entry.printf_size +
+                                               SmallestArgument);
   Header.num_printfs = Header.num_printfs + 1;
   Header.next_printf_buf = Metadata.size() + Entry.printf_size;
   Metadata += getBytes(Entry);

@@ -7,8 +7,8 @@ namespace llvm {
 class FunctionPass;
 
 /// Takes the unroll pragma from loops that would have more than \p Threshold
-/// instructions afterwards, which leaves them to the unroller's own limits. Null
-/// for -1: every pragma holds.
+/// instructions afterwards, which leaves them to the unroller's own limits.
+/// Null for -1: every pragma holds.
 FunctionPass *createUnrollPragmaLimitPass(int Threshold);
 
 } // namespace llvm

@@ -220,7 +220,7 @@ TEST(Messages, Attributes) {
 TEST(Messages, LoopHints) {
 #define LOOP(HINTS)                                                            \
   "void f(global int *p) {\n" HINTS "\nfor (int i = 0; i != 9; ++i) p[i] = "   \
-                                    "i; }"
+  "i; }"
   check({
       {200, LOOP("#pragma unroll 4\n#pragma unroll 8"),
        "duplicate directives 'unroll_count(4)' and 'unroll_count(8)'"},

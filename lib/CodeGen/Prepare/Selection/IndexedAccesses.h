@@ -7,8 +7,8 @@ namespace llvm {
 class FunctionPass;
 class KGPUTargetMachine;
 
-/// Lets accesses of a kernel's buffers, and of tables in memory, add the index to
-/// the address. Needs GEPs, and to know which constants stay in memory.
+/// Lets accesses of a kernel's buffers, and of tables in memory, add the index
+/// to the address. Needs GEPs, and to know which constants stay in memory.
 FunctionPass *createIndexedAccessesPass(const KGPUTargetMachine &TM);
 
 } // namespace llvm
