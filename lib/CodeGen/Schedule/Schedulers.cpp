@@ -206,13 +206,22 @@ void FrugalScheduler::restore(ArrayRef<MachineInstr *> Order) {
 /// A register that thousands of instructions read costs the square of them.
 static constexpr unsigned LongestPart = 1000;
 
+/// Debug records are no part of a region's count, which says how much memory
+/// its graph gets.
+static MachineBasicBlock::iterator stepBack(MachineBasicBlock::iterator I,
+                                            unsigned Count) {
+  while (Count)
+    Count -= !(--I)->isDebugOrPseudoInstr();
+  return I;
+}
+
 void FrugalScheduler::schedule() {
   const MachineBasicBlock::iterator First = RegionBegin;
   unsigned Left = NumRegionInstrs;
   if (Left <= 2 * LongestPart)
     return schedulePart();
   for (; Left > LongestPart; Left -= LongestPart) {
-    enterRegion(BB, std::prev(RegionEnd, LongestPart), RegionEnd, LongestPart);
+    enterRegion(BB, stepBack(RegionEnd, LongestPart), RegionEnd, LongestPart);
     schedulePart();
     // What now comes first in the part ends the one before.
     RegionEnd = RegionBegin;
