@@ -7,6 +7,7 @@
 #include "IR/IntrinsicOperands.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassManagerBuilder.h"
+#include "Pipeline/PostponedFunctions.h"
 #include "Pipeline/RequestPipelines.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
@@ -108,6 +109,9 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
       getListKey("function", BuilderBytes));
   if (refuseRecursion(M))
     return false;
+  if (Options.OptLevel)
+    postponeUnreached(M);
+  const HeldFunctions Later(M, isPostponed);
   runModulePasses(
       M, Objects,
       [&](PassList &Passes) { KGPU::addModulePasses(Passes, Builder, M); },
@@ -116,4 +120,17 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
                        : FoldingSetNodeID());
   KGPU::linkBuiltinLibrary(M);
   return !Context->getNumErrors();
+}
+
+void clanglib::optimizePostponed(Module &M) {
+  const SmallVector<Function *, 0> Taken = takePostponed(M);
+  if (Taken.empty())
+    return;
+  const KGPUPassManagerBuilder Builder =
+      makeBuilder(Options, /*BeforeLink=*/true);
+  const HeldFunctions Done(
+      M, [&](const Function &F) { return !is_contained(Taken, &F); });
+  runModulePasses(M, Objects, [&](PassList &Passes) {
+    KGPU::addModulePasses(Passes, Builder, M);
+  });
 }

@@ -60,6 +60,8 @@ public:
   /// Sees to it that every function and variable is there, and that the inputs
   /// agree on what it is.
   bool resolveSymbols(llvm::Module &M);
+  /// Optimises functions that only kernels of other modules call.
+  void optimizePostponed(llvm::Module &M);
   void PostLinkTimeOptimize(llvm::Module &M);
   void MinLinkCLRuntime(llvm::Module &M);
   /// \p Object receives the program object, made by new char[], or null.

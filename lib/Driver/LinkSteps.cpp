@@ -125,6 +125,8 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
     for (Function &F : M)
       if (!F.isDeclaration() && !KGPU::isOpenclKernelFunction(F))
         F.setLinkage(GlobalValue::InternalLinkage);
+  if (Optimize)
+    optimizePostponed(M);
   runModulePasses(
       M, Objects,
       [&](PassList &Passes) { KGPU::addLinkPasses(Passes, Options.OptLevel); },

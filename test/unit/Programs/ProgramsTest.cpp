@@ -92,22 +92,30 @@ static bool check(const char *Step, const Handle &H) {
   return false;
 }
 
-static Handle compile(const std::string &Source, const char *Options,
-                      uint32_t Attributes) {
+/// Compiles each of \p Sources and links them.
+static Handle compile(const std::vector<std::string> &Sources,
+                      const char *Options, uint32_t Attributes) {
   const char *Chip = std::getenv("KCLC_TEST_CHIP");
   const auto Target =
       cl_compiler_target(Chip ? std::strtoul(Chip, nullptr, 16) : 0x44021400);
   _cl_compiler_llvm_instance *Instance = cl_compiler_create_llvm_instance();
-  Handle Module(cl_compiler_compile_source(
-      Instance, Target, Attributes, Options, 0, nullptr, nullptr,
-      Source.c_str(), Source.size() + 1, CL_COMPILER_SOURCE_TEXT, nullptr));
+  std::vector<Handle> Modules;
+  std::vector<_cl_compiler_handle *> Inputs;
+  bool Compiled = true;
+  for (const std::string &Source : Sources) {
+    Modules.emplace_back(cl_compiler_compile_source(
+        Instance, Target, Attributes, Options, 0, nullptr, nullptr,
+        Source.c_str(), Source.size() + 1, CL_COMPILER_SOURCE_TEXT, nullptr));
+    Inputs.push_back(Modules.back().get());
+    Compiled &= check("compiling", Modules.back());
+  }
   Handle Executable;
-  if (check("compiling", Module)) {
-    _cl_compiler_handle *Inputs[] = {Module.get()};
+  if (Compiled) {
     const std::string ForLinker =
         std::string(Options) + " -llvm -verify-machineinstrs";
     Executable.reset(cl_compiler_link_program(Instance, Target, Attributes,
-                                              ForLinker.c_str(), 1, Inputs));
+                                              ForLinker.c_str(), Inputs.size(),
+                                              Inputs.data()));
     if (!check("linking", Executable))
       Executable.reset();
   }
@@ -115,11 +123,11 @@ static Handle compile(const std::string &Source, const char *Options,
   return Executable;
 }
 
-static Words runOnGPU(const std::string &Functions, const Kernel &K,
+static Words runOnGPU(const std::vector<std::string> &Sources, const Kernel &K,
                       const char *Options, uint32_t Attributes,
                       const Words &Input) {
   Words Output(Input.size());
-  Handle Executable = compile(Functions + K.Text, Options, Attributes);
+  Handle Executable = compile(Sources, Options, Attributes);
   if (!Executable)
     return Output;
   model::Launch L;
@@ -148,7 +156,8 @@ static void compareResults(const std::string &Functions, const Words &Input) {
             std::string("-cl-std=CL2.0 -O") + Digit + K.Options;
         SCOPED_TRACE(std::to_string(Form) + " " + Options + " in groups of " +
                      std::to_string(K.GroupSize));
-        const Words Got = runOnGPU(Functions, K, Options.c_str(), Form, Input);
+        const Words Got =
+            runOnGPU({Functions + K.Text}, K, Options.c_str(), Form, Input);
         const auto [A, B] =
             std::mismatch(Got.begin(), Got.end(), Expected.begin());
         EXPECT_TRUE(A == Got.end())
@@ -294,4 +303,32 @@ void body(global const uint *in, global uint *out, local uint *mine) {
 }
 )",
                  makeInput());
+}
+
+// Most of a module is optimised only when a link brings a kernel that calls it.
+// The statements without a branch are more than the scheduler takes at once,
+// which has to leave out what describes them to a debugger.
+TEST(Programs, LargeFunctionsOfAnotherModule) {
+  std::string Statements;
+  for (unsigned I = 0; I != 1500; ++I)
+    Statements += "x = (x ^ " + std::to_string(I * 77) + ") * " +
+                  std::to_string(I * 6 + 5) + "; y += x >> " +
+                  std::to_string(I % 9) + ";\n";
+  const std::string Functions =
+      "uint mix(uint x) {\n  uint y = 0;\n" + Statements + R"(
+  return y;
+}
+uint choose(uint x) { return x & 1 ? mix(x) : x * 3; }
+void body(global const uint *in, global uint *out, local uint *mine) {
+  for (uint i = 0; i != 8; ++i)
+    out[i] = choose(in[i]);
+}
+)";
+  const std::string Declaration =
+      "void body(global const uint *, global uint *, local uint *);";
+  const Words Input = makeInput();
+  EXPECT_EQ(runOnGPU({Functions + "kernel void other() {}",
+                      Declaration + PlainKernel},
+                     Kernels[0], "-g", CL_COMPILER_TARGET_64, Input),
+            runOnHost(Functions + PlainKernel, Input));
 }
