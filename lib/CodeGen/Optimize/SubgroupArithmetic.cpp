@@ -121,6 +121,7 @@ private:
 
   void createTotal(Place At);
   Value readTotal(Place At) const;
+  Value readTotalOnce(Place At) const;
   void writeTotal(Place At, Value V) const;
   void finish(MachineBasicBlock &After, Value Running, Value Before) const;
   MachineBasicBlock *createBehind(MachineBasicBlock &MBB) const;
@@ -355,6 +356,13 @@ Expansion::Value Expansion::readTotal(Place At) const {
   return Result;
 }
 
+/// For one operation, before the next write.
+Expansion::Value Expansion::readTotalOnce(Place At) const {
+  const bool IsOneInstruction =
+      !Kind.Pair && !WidensTotal && Opcode != PSEUDO_IMUL32rr;
+  return IsOneInstruction ? Total : readTotal(At);
+}
+
 void Expansion::writeTotal(Place At, Value V) const {
   if (WidensTotal)
     V[0] = emit(At, CVTr, createFull(), V[0], HalfToFull);
@@ -407,7 +415,7 @@ void Expansion::byClusters() {
   }
   createTotal(Start);
 
-  const Value SoFar = readTotal(*Visit);
+  const Value SoFar = readTotalOnce(*Visit);
   Running = combine(*Visit, SoFar, Running);
   if (Scan == ScanExclusive)
     Before = combine(*Visit, SoFar, Before);
@@ -430,7 +438,8 @@ void Expansion::byLanes() {
 
   createTotal(Start);
   emitFlow(*Visit, GETONE, Next);
-  const Value Before = readTotal(*One);
+  const Value Before =
+      Scan == ScanExclusive ? readTotal(*One) : readTotalOnce(*One);
   const Value Running = combine(*One, Before, getOperand(2));
   writeTotal(*One, Running);
   emitFlow(*One, JUMP, After);
