@@ -1,6 +1,7 @@
 //===- KGPUISelLowering.cpp - Which types and constants are native --------===//
 
 #include "CodeGen/Target/KGPUISelLowering.h"
+#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"
 
@@ -41,43 +42,8 @@ KGPUTargetLowering::CCAssignFnForReturn(const MachineFunction &MF) const {
   return hasSinglePool(MF) ? RetCC_SinglePool_KGPU : RetCC_KGPU;
 }
 
-bool KGPUTargetLowering::isFPImmLegal(const APFloat &Value, EVT VT,
-                                      bool) const {
-  uint64_t Bits = abs(Value).bitcastToAPInt().getZExtValue();
-  if (VT == MVT::f32)
-    switch (Bits) {
-    case 0x00000000: // 0
-    case 0x3E9A209B: // log10(2)
-    case 0x3EA2F983: // 1 / pi
-    case 0x3F000000: // 0.5
-    case 0x3F317218: // ln(2)
-    case 0x3F800000: // 1
-    case 0x3FB8AA3B: // log2(e)
-    case 0x40000000: // 2
-    case 0x402DF854: // e
-    case 0x40490FDB: // pi
-    case 0x40549A78: // log2(10)
-    case 0x40800000: // 4
-      return true;
-    }
-  if (VT == MVT::f16)
-    switch (Bits) {
-    case 0x0000:
-    case 0x34D1:
-    case 0x3518:
-    case 0x3800:
-    case 0x398C:
-    case 0x3C00:
-    case 0x3DC4: // log2(e), rounded either way
-    case 0x3DC5:
-    case 0x4000:
-    case 0x4170:
-    case 0x4248:
-    case 0x42A5:
-    case 0x4400:
-      return true;
-    }
-  return false;
+bool KGPUTargetLowering::isFPImmLegal(const APFloat &Value, EVT, bool) const {
+  return KGPU::getNamedConstant(Value).hasValue();
 }
 
 TargetLowering::ConstraintType

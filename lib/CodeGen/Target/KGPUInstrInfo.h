@@ -73,6 +73,10 @@ public:
   bool shouldSink(const MachineInstr &MI) const override {
     return !InstrKind(MI).isNeverSunk();
   }
+  /// What the hardware wants of operands. The infrastructure's verifier asks
+  /// after every pass, and our own before an instruction is encoded.
+  bool verifyInstruction(const MachineInstr &MI,
+                         StringRef &ErrInfo) const override;
   /// Spells out the modifier word behind it.
   std::string
   createMIROperandComment(const MachineInstr &MI, const MachineOperand &Op,

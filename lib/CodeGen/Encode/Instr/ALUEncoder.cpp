@@ -2,6 +2,7 @@
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"
+#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -255,7 +256,7 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
                                 KGPUInstrInfo::getISASrcOpd(MI, 2)};
   const bool DstFull = isFull(MI, KGPUInstrInfo::getISADstOpd(MI, 0));
   const bool Full = computesFull(MI, Sources);
-  const bool Small = hasSmallImmediates(MI);
+  const bool Small = KGPU::hasShortImmediates(MI);
   const bool Src0Const = isConstantSource(Sources[0], Small);
   const bool Src2Const = isConstantSource(Sources[2], Small);
   checkALU3Sources(Sources, Src0Const, Src2Const);

@@ -114,7 +114,6 @@ private:
 
   void countALUSlots(unsigned Slots, bool Full, bool IsMove);
   void encodeCommonFlags(const MachineInstr &MI, uint64_t &Word) const;
-  bool hasSmallImmediates(const MachineInstr &MI) const;
 
   KGPUTargetMachine &TM;
   const KGPUProgramType Type;

@@ -31,7 +31,12 @@ UNITS = {re.search(r"[A-Z]\w{3,}", text)[0]: unit for unit, text in INSTRUCTIONS
 
 def random_instruction(rng):
     pools = {"f": FULL, "F": FULL[:3], "A": FULL, "h": HALF, "u": UNIFORM, "v": HALF_UNIFORM}
-    return re.sub(r"(?<![\w$])[fFAhuv]\b", lambda m: rng.choice(pools[m[0]]), rng.choice(INSTRUCTIONS)[1])
+    text = re.sub(r"(?<![\w$])[fFAhuv]\b", lambda m: rng.choice(pools[m[0]]), rng.choice(INSTRUCTIONS)[1])
+    if not text.endswith(", 147457"):
+        return text
+    # The verifier wants to see the second registers of a repetition, too.
+    written, read = [f"$r0_{int(first) + 1}" for first in re.findall(r"\$r0_(\d)", text)[:2]]
+    return f"{text}, implicit-def {written}, implicit {read}"
 
 
 def make_function(seed):
@@ -82,7 +87,7 @@ def needed_wait(before, unit, writes, addend, register, joined):
 
 def accesses(line):
     """Its opcode, modifier word and unit, the registers as (name, writes, is an addend, cycle), its cycles."""
-    results, opcode, operands = re.fullmatch(r"(?:(.*) = )?([A-Z]\w+) ?(.*)", line).groups()
+    results, opcode, operands = re.fullmatch(r"(?:(.*) = )?([A-Z]\w+) ?(.*?)(?:, implicit.*)?", line).groups()
     word = int(operands.split(", ")[-1])
     repeat, registers = word >> 17 & 7, []
 

@@ -42,9 +42,11 @@ protected:
   }
 
   /// Makes \p Body the first block of the function "f"; the second one ends it.
+  /// The reader verifies no function whose selection has failed: the encoder
+  /// has to notice itself what it cannot encode.
   MachineFunction &parseBlock(const Twine &Body) {
     parse(("--- |\n  define void @f() { ret void }\n...\n"
-           "---\nname: f\nbody: |\n"
+           "---\nname: f\nfailedISel: true\nbody: |\n"
            "  bb.0:\n    successors: %bb.1\n    " +
            Body + "\n  bb.1:\n    END 1\n...\n")
               .str());

@@ -1,0 +1,153 @@
+//===- Legality.cpp - What the hardware wants of operands -----------------===//
+//
+// An instruction that breaks one of these rules has a word, too, but computes
+// something else, or its encoder ends the request. The kind and the class of
+// each operand are described with the instruction; the infrastructure's
+// verifier compares them itself.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
+#include "CodeGen/Target/Instr/LDSTInstrInfo.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/IR/Constants.h"
+
+using namespace llvm;
+
+static bool isArithmetic(InstrKind K) {
+  return KGPUInstrInfo::isALU(K) || KGPUInstrInfo::isEFU(K);
+}
+
+static bool isAllocated(const MachineInstr &MI) {
+  return MI.getMF()->getProperties().hasProperty(
+      MachineFunctionProperties::Property::NoVRegs);
+}
+
+//===----------------------------------------------------------------------===//
+// Single operands
+//===----------------------------------------------------------------------===//
+
+/// Calls \p IsWrong with the number and the operand of every source that is one
+/// register or one immediate.
+template <typename Callback>
+static bool anySource(const MachineInstr &MI, Callback IsWrong) {
+  for (unsigned N = 0, E = KGPUInstrInfo::getNumISASrcOpds(MI); N != E; ++N) {
+    const ISAOperandLoc Loc = KGPUInstrInfo::getISASrcOpdLoc(MI.getOpcode(), N);
+    if (Loc.isPresent() && Loc.size() == 1 &&
+        IsWrong(N, MI.getOperand(Loc.First)))
+      return true;
+  }
+  return false;
+}
+
+/// Constant registers in front of allocation have copies yet to come.
+static bool hasMisplacedConstant(const MachineInstr &MI) {
+  return isArithmetic(MI) && isAllocated(MI) &&
+         anySource(MI, [&](unsigned, const MachineOperand &MO) {
+           return KGPUInstrInfo::isConstRegOpd(MI, MO) &&
+                  !KGPUInstrInfo::isOpdConstAllowed(MI, MI.getOperandNo(&MO));
+         });
+}
+
+/// The distance to an object of the frame may still be far.
+static bool hasLargeImmediate(const MachineInstr &MI) {
+  const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
+  if ((Class != KIC_ALU2 && Class != KIC_ALU3) ||
+      any_of(MI.operands(), [](const MachineOperand &MO) { return MO.isFI(); }))
+    return false;
+  return anySource(MI, [&](unsigned, const MachineOperand &MO) {
+    return (MO.isImm() && !KGPU::isEmbedded(MI, MO.getImm())) ||
+           (MO.isFPImm() &&
+            !KGPU::getNamedConstant(MO.getFPImm()->getValueAPF()));
+  });
+}
+
+static bool hasWrongModifier(const MachineInstr &MI) {
+  return isArithmetic(MI) &&
+         anySource(MI, [&](unsigned N, const MachineOperand &) {
+           const SrcModifierRule Rule =
+               KGPUInstrInfo::getSrcModifierRule(MI, N);
+           return Rule.Means != SrcModifierRule::Nothing &&
+                  KGPUInstrInfo::getSrcModVal(MI, N) & ~Rule.Allowed;
+         });
+}
+
+//===----------------------------------------------------------------------===//
+// Registers in a row
+//===----------------------------------------------------------------------===//
+
+/// A repeated instruction names its first registers and accesses those behind
+/// them. Passes that move or delete others must see these, too.
+static bool hidesRegisters(const MachineInstr &MI) {
+  const uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
+  const unsigned Repeat = Mod::Rpt.get(Word);
+  if (!isArithmetic(MI) || !Repeat || !isAllocated(MI) ||
+      MI.getNumExplicitDefs() != 1)
+    return false;
+  const auto Accesses = [&](const MachineOperand &First, bool IsDef) {
+    return !First.isReg() ||
+           KGPURegisterInfo::isNullOrDummyReg(First.getReg()) ||
+           any_of(MI.implicit_operands(), [&](const MachineOperand &MO) {
+             return MO.isReg() && MO.isDef() == IsDef &&
+                    MO.getReg() == First.getReg() + Repeat;
+           });
+  };
+  return !Accesses(MI.getOperand(0), /*IsDef=*/true) ||
+         anySource(MI, [&](unsigned N, const MachineOperand &MO) {
+           return KGPUInstrInfo::getSrcRptVal(MI, N) &&
+                  !Accesses(MO, /*IsDef=*/false);
+         });
+}
+
+static bool isTorn(const MachineInstr &MI, const MachOpdSet &Data) {
+  if (!Data.isReg())
+    return false;
+  const unsigned Length =
+      std::min(LDSTInstrInfo::getDataLength(MI), Data.getNumElems());
+  for (unsigned I = 1; I < Length; ++I)
+    if (Data.getReg(I) != Data.getReg(0) + I)
+      return true;
+  return false;
+}
+
+/// The word of a load or a store names the first register of its data.
+static bool hasTornData(const MachineInstr &MI) {
+  if (!KGPUInstrInfo::isLDSTWithSizeInst(MI) || !isAllocated(MI))
+    return false;
+  for (unsigned N = 0; N != KGPUInstrInfo::getNumISADstOpds(MI); ++N)
+    if (isTorn(MI, KGPUInstrInfo::getISADstOpd(MI, N)))
+      return true;
+  for (unsigned N = 0; N != KGPUInstrInfo::getNumISASrcOpds(MI); ++N)
+    if (isTorn(MI, KGPUInstrInfo::getISASrcOpd(MI, N)))
+      return true;
+  return false;
+}
+
+//===----------------------------------------------------------------------===//
+// All rules
+//===----------------------------------------------------------------------===//
+
+static constexpr struct {
+  bool (*IsBroken)(const MachineInstr &MI);
+  StringLiteral Text;
+} Rules[] = {
+    {hasMisplacedConstant, "a constant register where only others may stand"},
+    {hasLargeImmediate, "an immediate that a source has no room for"},
+    {hasWrongModifier, "a modifier that the source has not"},
+    {hidesRegisters, "a repetition without operands for all of its registers"},
+    {hasTornData, "data in registers that don't follow each other"},
+};
+
+bool KGPUInstrInfo::verifyInstruction(const MachineInstr &MI,
+                                      StringRef &ErrInfo) const {
+  if (InstrKind(MI).isGeneric())
+    return true;
+  for (const auto &Rule : Rules)
+    if (Rule.IsBroken(MI)) {
+      ErrInfo = Rule.Text;
+      return false;
+    }
+  return true;
+}
