@@ -145,6 +145,7 @@ void KGPURAGreedy::reserveRegisters() {
         std::max(RegLimits.BudgetComps, getLeastComponents(*MF));
   if (RegLimits.BudgetComps < 192 || IsShader)
     defineInputsFirst();
+  noteOutputsLast();
   if (RegLimits.BudgetComps < 192)
     leaveGivenRegisters();
 
@@ -415,9 +416,26 @@ void KGPURAGreedy::letAllArriveFirst() {
   }
 }
 
-/// Outputs are read together, when the shader has ended. One that has just been
-/// copied or loaded for its note has its register before the first note.
+/// Outputs are read together, when the shader has ended: each one has to keep
+/// its register until all others have theirs.
 void KGPURAGreedy::noteOutputsLast() {
+  if (!OutputBlock)
+    return;
+  const auto End = OutputBlock->getFirstTerminator();
+  SmallVector<MachineInstr *, 8> Notes;
+  for (MachineInstr &MI : make_range(OutputBlock->begin(), End))
+    if (KGPUInstrInfo::isOutputNote(MI))
+      Notes.push_back(&MI);
+  for (MachineInstr *Note : Notes) {
+    OutputBlock->splice(End, OutputBlock, Note->getIterator());
+    LIS->handleMove(*Note);
+  }
+}
+
+/// One that has just been copied or loaded for its note gets its register
+/// before the first note. Others have theirs already and cannot keep them for
+/// longer.
+void KGPURAGreedy::prepareOutputsFirst() {
   if (!OutputBlock)
     return;
   const auto First = find_if(*OutputBlock, KGPUInstrInfo::isOutputNote);
@@ -477,7 +495,7 @@ void KGPURAGreedy::spill(LiveInterval &LI) {
   LiveRangeEdit Edit(&LI, Pieces, *MF, *LIS, VRM, this);
   SpillerInstance->spill(Edit);
   letAllArriveFirst();
-  noteOutputsLast();
+  prepareOutputsFirst();
   for (Register Piece : Pieces)
     markPiece(Piece);
   enqueueNew(Pieces);

@@ -98,6 +98,7 @@ private:
   void leaveGivenRegisters();
   void letAllArriveFirst();
   void noteOutputsLast();
+  void prepareOutputsFirst();
   MCRegister tryAssign(LiveInterval &LI);
   /// The first register of the class's order that is free for so long, or 0.
   MCRegister findFreeRegister(LiveInterval &Range);

@@ -319,7 +319,7 @@ void KGPURAGreedy::splitVectorInterval(const VectorIntvInfo &Vector) {
       enqueue(Part->reg());
   }
   letAllArriveFirst();
-  noteOutputsLast();
+  prepareOutputsFirst();
   regroup(Vector, Pieces, Positions);
 }
 
@@ -350,6 +350,6 @@ void KGPURAGreedy::spillVectorInterval(const VectorIntvInfo &Vector) {
     }
   }
   letAllArriveFirst();
-  noteOutputsLast();
+  prepareOutputsFirst();
   regroup(Vector, All, Positions);
 }
