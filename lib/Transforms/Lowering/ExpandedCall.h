@@ -81,6 +81,7 @@ ArrayRef<LoweringRow> getVoteLowerings();
 ArrayRef<LoweringRow> getShuffleLowerings();
 ArrayRef<LoweringRow> getClockLowerings();
 ArrayRef<LoweringRow> getConstantMemoryLowerings();
+ArrayRef<LoweringRow> getGlobalAccessLowerings();
 
 } // namespace KGPU
 } // namespace llvm

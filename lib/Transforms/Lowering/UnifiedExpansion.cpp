@@ -20,7 +20,7 @@ public:
     for (ArrayRef<LoweringRow> Family :
          {getSubGroupQueryLowerings(), getLaneMaskLowerings(),
           getVoteLowerings(), getShuffleLowerings(), getClockLowerings(),
-          getConstantMemoryLowerings()})
+          getConstantMemoryLowerings(), getGlobalAccessLowerings()})
       for (const LoweringRow &Row : Family)
         Rows[Row.Intrinsic] = &Row;
   }
