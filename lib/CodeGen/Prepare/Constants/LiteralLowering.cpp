@@ -5,6 +5,7 @@
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "CodeGen/Prepare/Constants/RowCopyLoops.h"
+#include "CodeGen/Prepare/Constants/StackTables.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Metadata/Marks.h"
@@ -43,6 +44,7 @@ private:
   unsigned placePreambleConstants(unsigned Start);
   void placeGlobal(GlobalVariable &G);
   bool promoteGlobal(GlobalVariable &G);
+  void placeInMemory(GlobalVariable &G);
   GlobalVariable *moveIntoFile(Type *Ty, Constant *Initializer);
 
   Module &M;
@@ -228,15 +230,8 @@ bool ConstantFile::promoteGlobal(GlobalVariable &G) {
   return true;
 }
 
-/// What cannot move into registers stays in memory; its address needs a place.
-void ConstantFile::placeGlobal(GlobalVariable &G) {
-  G.removeDeadConstantUsers();
-  if (G.use_empty() || PreambleConstants.count(&G) ||
-      (G.getAddressSpace() != GLOBAL_ADDR_SPACE &&
-       G.getAddressSpace() != CONSTANT_ADDR_SPACE))
-    return;
-  if (promoteGlobal(G))
-    return;
+/// The runtime copies the data into memory; their address needs a place.
+void ConstantFile::placeInMemory(GlobalVariable &G) {
   GlobaVal Record;
   Record.Count = TM.is64Bit() ? 2 : 1;
   Record.ByReference = true;
@@ -244,4 +239,22 @@ void ConstantFile::placeGlobal(GlobalVariable &G) {
   NextAddress = Record.First + Record.Count;
   TM.addPromotedConstantsInfo(&G, Record);
   TM.set_last_const_register(constReg(NextAddress - 1, /*IsHalf=*/false));
+}
+
+/// What cannot move into registers stays in memory. Shaders have no runtime
+/// that would put it there.
+void ConstantFile::placeGlobal(GlobalVariable &G) {
+  const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
+  const unsigned Space = G.getAddressSpace();
+  G.removeDeadConstantUsers();
+  if (G.use_empty() || PreambleConstants.count(&G) ||
+      (Space != GLOBAL_ADDR_SPACE && Space != CONSTANT_ADDR_SPACE &&
+       (IsKernel || !isTable(G))))
+    return;
+  if (promoteGlobal(G))
+    return;
+  if (IsKernel)
+    placeInMemory(G);
+  else
+    copyToStack(G);
 }

@@ -76,7 +76,8 @@ bool RegisterReads::collect(Value &From, unsigned ScalarBits,
         if (Addresses.insert(I))
           Worklist.push_back(I);
       } else if (I && isRead(*I) &&
-                 I->getType()->getPrimitiveSizeInBits() == ScalarBits) {
+                 (ScalarBits == AnySize ||
+                  I->getType()->getPrimitiveSizeInBits() == ScalarBits)) {
         Reads.insert(I);
       } else if (!I || getIntrinsicID(*I) != Intrinsic::kgpu_ldck ||
                  !addRowCopy(cast<CallInst>(*I), WritableRows)) {
@@ -93,9 +94,28 @@ bool RegisterReads::collect(Value &From, unsigned ScalarBits,
   return !Reads.empty();
 }
 
-static PointerType *moveType(Type *Ty) {
-  return PointerType::getWithSamePointeeType(cast<PointerType>(Ty),
-                                             CONSTANT_FILE_ADDR_SPACE);
+static PointerType *moveType(Type *Ty, unsigned Space) {
+  return PointerType::getWithSamePointeeType(cast<PointerType>(Ty), Space);
+}
+
+void RegisterReads::redirect(function_ref<Value &(Function &)> GetData) {
+  unsigned Space = 0;
+  for (Use &U : make_early_inc_range(Root->uses())) {
+    Value &Data = GetData(*cast<Instruction>(U.getUser())->getFunction());
+    Space = Data.getType()->getPointerAddressSpace();
+    U.set(&Data);
+  }
+  for (Instruction *I : Addresses) {
+    for (Use &Operand : I->operands())
+      if (isa<UndefValue>(Operand) && Operand->getType()->isPointerTy())
+        Operand.set(UndefValue::get(moveType(Operand->getType(), Space)));
+    I->mutateType(moveType(I->getType(), Space));
+  }
+  for (Instruction *I : Reads)
+    if (auto *Call = dyn_cast<CallInst>(I))
+      Call->setCalledFunction(
+          getDeclaration(I->getModule(), getIntrinsicID(*Call),
+                         {Call->getType(), Call->getArgOperand(0)->getType()}));
 }
 
 void RegisterReads::redirect(GlobalVariable &Data,
@@ -111,18 +131,6 @@ void RegisterReads::redirect(GlobalVariable &Data,
     Copy->setOperand(RowCopy::To, UndefValue::get(To->getType()));
   }
   Location.attachTo(RowCopies.getArrayRef());
-  for (Use &U : make_early_inc_range(Root->uses()))
-    U.set(&Data);
-  for (Instruction *I : Addresses) {
-    for (Use &Operand : I->operands())
-      if (isa<UndefValue>(Operand) && Operand->getType()->isPointerTy())
-        Operand.set(UndefValue::get(moveType(Operand->getType())));
-    I->mutateType(moveType(I->getType()));
-  }
+  redirect([&Data](Function &) -> Value & { return Data; });
   Location.attachTo(Reads.getArrayRef());
-  for (Instruction *I : Reads)
-    if (auto *Call = dyn_cast<CallInst>(I))
-      Call->setCalledFunction(
-          getDeclaration(Data.getParent(), getIntrinsicID(*Call),
-                         {Call->getType(), Call->getArgOperand(0)->getType()}));
 }

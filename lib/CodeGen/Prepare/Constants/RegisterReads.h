@@ -15,6 +15,7 @@
 
 namespace llvm {
 class CallInst;
+class Function;
 class GlobalVariable;
 class Instruction;
 class Value;
@@ -28,12 +29,17 @@ public:
   /// serve: a write, a read of another size than \p ScalarBits, ... The only
   /// writes are copies of whole rows into the first \p WritableRows.
   bool collect(Value &Root, unsigned ScalarBits, unsigned WritableRows = 0);
+  /// The same for copies in private memory, which serve reads of any size.
+  bool collect(Value &Root) { return collect(Root, AnySize); }
 
   /// Lets the reads start from \p Data, which lives in the space of constant
   /// registers, instead of the root.
   void redirect(GlobalVariable &Data, const ConstantFileLocation &Location);
+  /// Lets them start from what \p GetData returns for each function.
+  void redirect(function_ref<Value &(Function &)> GetData);
 
 private:
+  static constexpr unsigned AnySize = 0;
   bool addRowCopy(CallInst &Copy, unsigned WritableRows);
 
   Value *Root = nullptr;
