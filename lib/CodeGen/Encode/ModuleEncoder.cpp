@@ -10,6 +10,7 @@
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
+#include "IR/Metadata/PlacedBufferRanges.h"
 #include "Support/SimpleTimer.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/CallGraph.h"
@@ -191,7 +192,7 @@ static void setHeader(KGPUEncodeContext &Context) {
     Flags |= KGPUObjHeader::UAVSizesInElements;
   if (M.getNamedMetadata("kgpu.dummy.gs"))
     Flags |= KGPUObjHeader::DummyGeometryStage;
-  if (M.getNamedMetadata("kgpu.cb.scs"))
+  if (M.getNamedMetadata(KGPU::PlacedBufferRange::Key))
     Flags |= KGPUObjHeader::ConstantBufferState;
   const Triple TT(M.getTargetTriple());
   if (isGPUTriple(TT))

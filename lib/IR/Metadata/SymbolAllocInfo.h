@@ -92,8 +92,12 @@ struct KGPUSymbolAllocInfo {
   static void getSymbolMetadata(const MDNode *MD, KGPUSymbolAllocInfo &Out);
 };
 
+/// Whether \p Variable stands for constant registers, which all lanes share: a
+/// uniform of a shader, for one.
+bool isConstantSymbol(const Value &Variable);
+
 /// The end of the constant components that the producer of a shader has given
-/// to its uniforms.
+/// to its uniforms and buffers.
 unsigned getPlacedConstantsEnd(const Module &M);
 
 } // namespace llvm
