@@ -17,6 +17,8 @@ std::string Shader::compile(llvm::StringRef Module, uint32_t Chip,
   Table.LLCSetOption(Instance, OPT_CHIP_ID, &Chip);
   Table.LLCSetOption(Instance, OPT_OPT_LEVEL, &OptLevel);
   Table.LLCSetOption(Instance, OPT_REGISTER_FOOTPRINT, &MaxRegisters);
+  const uint8_t HasPreamble = OptLevel != 0;
+  Table.LLCSetOption(Instance, OPT_PREAMBLE, &HasPreamble);
   char *Bytes = nullptr;
   unsigned Size = 0;
   const int Result = Table.LLCCompileBitcode(

@@ -54,8 +54,18 @@ static bool readsRegisters(const LoadInst &Load) {
          getMaxConstantSize(*Buffer->getParent(), Buffer->getArgNo()) > 0;
 }
 
+/// Shaders name their constants in their own ways.
+static bool isShaderConstant(unsigned Id) {
+  return Id == Intrinsic::kgpu_global_fget_reg ||
+         Id == Intrinsic::kgpu_global_iget_reg;
+}
+
 static unsigned getCallCost(unsigned Id) {
   switch (Id) {
+  case Intrinsic::kgpu_fload_component:
+  case Intrinsic::kgpu_iload_component:
+  case Intrinsic::kgpu_ldc:
+    return 8;
   case Intrinsic::cos:
   case Intrinsic::sin:
   case Intrinsic::exp2:
@@ -65,7 +75,7 @@ static unsigned getCallCost(unsigned Id) {
   case Intrinsic::kgpu_rsq:
     return 4;
   default:
-    return isRangeQuery(Id) ? 0 : 1;
+    return isRangeQuery(Id) || isShaderConstant(Id) ? 0 : 1;
   }
 }
 
@@ -117,6 +127,7 @@ public:
 
 private:
   bool canMove(Instruction &I);
+  bool canMoveLoad(const Instruction &I);
   bool runsAlways(const BasicBlock &Block);
   void chooseResults(unsigned Free);
   bool isWorthIt() const;
@@ -143,23 +154,39 @@ bool PreambleBuilder::runsAlways(const BasicBlock &Block) {
   return Tree->dominates(&Block, &Kernel.getEntryBlock());
 }
 
+/// A load, or the part of one that gives an element.
+static bool isMemoryLoad(const Instruction &I) {
+  const unsigned Id = getIntrinsicID(I);
+  return isa<LoadInst>(I) || Id == Intrinsic::kgpu_fload_component ||
+         Id == Intrinsic::kgpu_iload_component;
+}
+
+bool PreambleBuilder::canMoveLoad(const Instruction &I) {
+  const Module &M = *Kernel.getParent();
+  const Value &Pointer = *I.getOperand(0);
+  if (M.getNamedMetadata(Mark::WritesConstants) && !isPassedStructure(Pointer))
+    return false;
+  if (runsAlways(*I.getParent()))
+    return true;
+  const auto *Load = dyn_cast<LoadInst>(&I);
+  return Load && isDereferenceableAndAlignedPointer(&Pointer, Load->getType(),
+                                                    Load->getAlign(),
+                                                    M.getDataLayout());
+}
+
 bool PreambleBuilder::canMove(Instruction &I) {
-  if (auto *Load = dyn_cast<LoadInst>(&I)) {
-    const Module &M = *Kernel.getParent();
-    const Value &Pointer = *Load->getPointerOperand();
-    if (M.getNamedMetadata(Mark::WritesConstants) &&
-        !isPassedStructure(Pointer))
-      return false;
-    return runsAlways(*I.getParent()) ||
-           isDereferenceableAndAlignedPointer(
-               &Pointer, Load->getType(), Load->getAlign(), M.getDataLayout());
-  }
+  if (isMemoryLoad(I))
+    return canMoveLoad(I);
   auto *Call = dyn_cast<CallInst>(&I);
   if (!Call)
     return !I.getType()->isVectorTy() && !I.getType()->isStructTy();
   Function *Callee = Call->getCalledFunction();
-  return Callee &&
-         (isRangeQuery(getIntrinsicID(I)) || getElementDeclaration(*Callee));
+  const unsigned Id = getIntrinsicID(I);
+  // A buffer may only be there where the shader reads it.
+  if (Id == Intrinsic::kgpu_ldc)
+    return runsAlways(*I.getParent());
+  return Callee && (isRangeQuery(Id) || isShaderConstant(Id) ||
+                    getElementDeclaration(*Callee));
 }
 
 /// From the users to their operands, so that it is known what still needs a
@@ -350,7 +377,10 @@ static bool hasAssembly(const Function &F) {
 bool KGPUPreamblePreload::runOnModule(Module &M) {
   if (!TM)
     TM = &getAnalysis<TargetPassConfig>().getTM<KGPUTargetMachine>();
-  if (!TM->CompileOpts.EnablePreamble || !KGPUModuleInfo::isModuleCLKernel(M))
+  // The inputs of a shader keep their registers through the preamble.
+  if (!TM->CompileOpts.EnablePreamble ||
+      (TM->CompileOpts.RegisterFootprint &&
+       M.getNamedMetadata("kgpu.symbols.input")))
     return false;
   // The others are for literals and tables.
   const int Budget =
@@ -358,7 +388,7 @@ bool KGPUPreamblePreload::runOnModule(Module &M) {
   unsigned Free = std::max(Budget, 0) / 5;
   bool Changed = false;
   for (Function &F : M)
-    if (!F.isDeclaration() && isOpenclKernelFunction(F) && !hasAssembly(F))
+    if (!F.isDeclaration() && isEntryFunction(F) && !hasAssembly(F))
       Changed |= PreambleBuilder(F).run(Free);
   return Changed;
 }
