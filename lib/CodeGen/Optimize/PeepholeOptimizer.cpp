@@ -8,6 +8,7 @@
 #include "CodeGen/Optimize/FusedArithmetic.h"
 #include "CodeGen/Optimize/LoadedBytes.h"
 #include "CodeGen/Optimize/PlainMoves.h"
+#include "CodeGen/Optimize/RegisterCopies.h"
 #include "CodeGen/Optimize/ResultConversions.h"
 #include "CodeGen/Optimize/SourceModifiers.h"
 #include "CodeGen/Optimize/TruthValues.h"
@@ -59,7 +60,8 @@ public:
                        KGPU::reuseExtendedBytes, KGPU::foldSourceModifiers,
                        KGPU::joinConstantShifts, KGPU::foldBranchConditions,
                        KGPU::widenTruthValues, KGPU::foldResultConversions,
-                       KGPU::foldConstantCopies, KGPU::fuseArithmetic})
+                       KGPU::foldConstantCopies, KGPU::fuseArithmetic,
+                       KGPU::foldRegisterCopies})
       if (Fold(MF)) {
         removeDead(MF);
         Changed = true;

@@ -1,0 +1,78 @@
+//===- RegisterCopies.cpp - Values read where they are --------------------===//
+
+#include "CodeGen/Optimize/RegisterCopies.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+/// Whether a source that is not a uniform register leaves an instruction free
+/// to read one.
+static bool isGeneral(const MachineInstr &MI, const MachineOperand &MO) {
+  if (!MO.isReg())
+    return getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES);
+  return MO.getReg() &&
+         KGPURegisterInfo::isTempRegisterClass(KGPUOperandQueries::getRegClass(
+             MI.getMF()->getRegInfo(), MO.getReg()));
+}
+
+/// Arithmetic reads one uniform register at most, and with three sources not as
+/// the first.
+static bool mayBeUniform(const MachineOperand &Use) {
+  const MachineInstr &User = *Use.getParent();
+  const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(User);
+  if ((Class != KIC_ALU2 && Class != KIC_ALU3) ||
+      KGPURegisterInfo::isUGPRRegisterClass(KGPUOperandQueries::getRegClass(
+          User.getMF()->getRegInfo(), User.getOperand(0).getReg())))
+    return false;
+  for (unsigned I = 0, E = KGPUInstrInfo::getNumISASrcOpds(User); I < E; ++I) {
+    const ISAOperandLoc Loc = KGPUInstrInfo::getISASrcOpdLoc(User, I);
+    if (!Loc.isPresent() || Loc.size() != 1)
+      return false;
+    const MachineOperand &Source = User.getOperand(Loc.First);
+    if (&Source == &Use ? Class == KIC_ALU3 && I == 0
+                        : !isGeneral(User, Source))
+      return false;
+  }
+  return true;
+}
+
+/// True if nobody reads the copy any more.
+static bool fold(MachineInstr &Copy) {
+  MachineRegisterInfo &MRI = Copy.getMF()->getRegInfo();
+  const Register Value = Copy.getOperand(0).getReg(),
+                 Source = Copy.getOperand(1).getReg();
+  if (!Value.isVirtual() || !Source.isVirtual() ||
+      KGPURI::getKind(MRI, Value) != KGPURI::RegNone || !MRI.hasOneDef(Source))
+    return false;
+  const TargetRegisterClass *RC = MRI.getRegClass(Source);
+  const bool IsUniform = KGPURegisterInfo::isUGPRRegisterClass(RC);
+  // Uniform registers are temporary, but for those that a kernel starts with.
+  if (IsUniform ? !KGPUInstrInfo::isFakeMove(*MRI.getVRegDef(Source))
+                : RC != MRI.getRegClass(Value))
+    return false;
+  for (MachineOperand &Use :
+       make_early_inc_range(MRI.use_nodbg_operands(Value)))
+    if (!IsUniform || mayBeUniform(Use))
+      Use.setReg(Source);
+  MRI.clearKillFlags(Source);
+  return MRI.use_nodbg_empty(Value);
+}
+
+bool KGPU::foldRegisterCopies(MachineFunction &MF) {
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF)
+    for (MachineInstr &MI : make_early_inc_range(Block))
+      if (MI.isCopy() && fold(MI)) {
+        MF.getRegInfo().markUsesInDebugValueAsUndef(MI.getOperand(0).getReg());
+        MI.eraseFromParent();
+        Changed = true;
+      }
+  return Changed;
+}
