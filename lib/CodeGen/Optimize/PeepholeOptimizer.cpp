@@ -5,6 +5,7 @@
 #include "CodeGen/Optimize/BranchFolds.h"
 #include "CodeGen/Optimize/ConstantCopies.h"
 #include "CodeGen/Optimize/ConstantShifts.h"
+#include "CodeGen/Optimize/EqualResults.h"
 #include "CodeGen/Optimize/FusedArithmetic.h"
 #include "CodeGen/Optimize/LoadedBytes.h"
 #include "CodeGen/Optimize/PlainMoves.h"
@@ -61,7 +62,7 @@ public:
                        KGPU::joinConstantShifts, KGPU::foldBranchConditions,
                        KGPU::widenTruthValues, KGPU::foldResultConversions,
                        KGPU::foldConstantCopies, KGPU::fuseArithmetic,
-                       KGPU::foldRegisterCopies})
+                       KGPU::foldRegisterCopies, KGPU::shareEqualResults})
       if (Fold(MF)) {
         removeDead(MF);
         Changed = true;
