@@ -1,7 +1,7 @@
 //===- ConstantShifts.cpp - Shifts of shifted values ----------------------===//
 //
 // Rotations shift one bit on its own, and addresses the number of an element
-// that is a product already.
+// that is a product already. Bytes are masked to be numbers of 32 bits.
 //
 //===----------------------------------------------------------------------===//
 
@@ -62,10 +62,36 @@ static bool joinShifts(MachineInstr &MI) {
   return true;
 }
 
+static bool isMask(const MachineInstr &MI) {
+  constexpr uint64_t Changes = Mod::SrcMod[0].mask() | Mod::SrcMod[1].mask();
+  return MI.getOpcode() == HANDri &&
+         !(KGPUInstrInfo::getModifierVal(MI) & Changes) &&
+         MI.getOperand(1).isReg() && MI.getOperand(1).getReg().isVirtual() &&
+         MI.getOperand(2).isImm();
+}
+
+static bool joinMasks(MachineInstr &MI) {
+  if (!isMask(MI))
+    return false;
+  MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  const MachineInstr *Inner = MRI.getVRegDef(MI.getOperand(1).getReg());
+  if (!Inner || !isMask(*Inner) ||
+      Mod::DestConvert.get(KGPUInstrInfo::getModifierVal(*Inner)))
+    return false;
+  const Register Value = Inner->getOperand(1).getReg();
+  if (KGPURI::isBound(MRI, Value))
+    return false;
+  MI.getOperand(1).setReg(Value);
+  MI.getOperand(2).setImm(MI.getOperand(2).getImm() &
+                          Inner->getOperand(2).getImm());
+  MRI.clearKillFlags(Value);
+  return true;
+}
+
 bool KGPU::joinConstantShifts(MachineFunction &MF) {
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block)
-      Changed |= joinShifts(MI);
+      Changed |= joinShifts(MI) || joinMasks(MI);
   return Changed;
 }

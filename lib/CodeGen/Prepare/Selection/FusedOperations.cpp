@@ -15,9 +15,6 @@
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-/// Bits of an immediate in a shift that is joined with something.
-static constexpr unsigned ShiftImmBits = 12;
-
 namespace {
 class Fuser {
 public:
@@ -102,7 +99,7 @@ Value *Fuser::fuseShift(Value *Shift, Value *Other) {
     return nullptr;
   const APInt *C;
   if (isa<Constant>(X) ||
-      (match(Other, m_APInt(C)) && !C->isIntN(ShiftImmBits)))
+      (match(Other, m_APInt(C)) && !C->isIntN(KGPU::ShiftImmBits)))
     return nullptr;
   const bool IsMask = I.getOpcode() == Instruction::And;
   const unsigned Id = Left

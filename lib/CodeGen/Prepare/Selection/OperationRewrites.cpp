@@ -62,11 +62,12 @@ static Value *rewriteShift(Instruction &I, IRBuilderBase &B) {
   if ((Width == 16 || Width == 32) &&
       match(I.getOperand(1), m_And(m_Value(Amount), m_SpecificInt(Width - 1))))
     return B.CreateBinOp(cast<BinaryOperator>(I).getOpcode(), X, Amount);
+  if (I.getOpcode() == Instruction::Shl)
+    return KGPU::rewriteScaledField(I, B);
   // The constant may become the offset of an address.
   Value *Base;
   const APInt *Addend, *Shift;
-  if (I.getOpcode() != Instruction::LShr ||
-      !match(I.getOperand(1), m_APInt(Shift)) ||
+  if (!match(I.getOperand(1), m_APInt(Shift)) ||
       !match(X, m_OneUse(m_Add(m_Value(Base), m_APInt(Addend)))) ||
       Shift->uge(Width) || Shift->ugt(Addend->countTrailingZeros()))
     return nullptr;

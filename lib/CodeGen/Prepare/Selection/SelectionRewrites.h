@@ -18,10 +18,15 @@ class Instruction;
 class Value;
 
 namespace KGPU {
+/// Bits of the mask in a shift that is joined with one.
+constexpr unsigned ShiftImmBits = 12;
+
 Value *rewriteOperation(Instruction &I, IRBuilderBase &B);
 Value *fuseOperations(Instruction &I, IRBuilderBase &B);
 Value *rewriteProduct(Instruction &I, IRBuilderBase &B);
 Value *rewriteIntrinsic(CallInst &I, IRBuilderBase &B);
+/// For a shift to the left.
+Value *rewriteScaledField(Instruction &I, IRBuilderBase &B);
 } // namespace KGPU
 } // namespace llvm
 

@@ -115,3 +115,29 @@ declare float @llvm.kgpu.absneg.f32(float, i32)
 declare i32 @llvm.kgpu.ubfe.i32(i32, i32, i32)
 declare i32 @llvm.kgpu.ibfe.i32(i32, i32, i32)
 declare i32 @llvm.iabs.i32(i32)
+
+; Indexes that are some bits of a number skip elements of four bytes.
+; CHECK-LABEL: @fields(
+; CHECK-NEXT: %a = call i32 @llvm.kgpu.shrm.i32.i32(i32 6, i32 %x, i32 1020)
+; CHECK-NEXT: %b = and i32 %x, 60
+; CHECK-NEXT: %c = call i32 @llvm.kgpu.shlm.i32.i32(i32 2, i32 %x, i32 28)
+; CHECK-NEXT: [[B:%.*]] = and i8 %y, -4
+; CHECK-NEXT: %d = zext i8 [[B]] to i32
+define void @fields(i32 %x, i8 %y, i32* %p) {
+  %s = lshr i32 %x, 8
+  %i = and i32 %s, 255
+  %a = shl i32 %i, 2
+  %t = lshr i32 %x, 2
+  %j = and i32 %t, 15
+  %b = shl i32 %j, 2
+  %k = and i32 %x, 7
+  %c = shl i32 %k, 2
+  %u = lshr i8 %y, 2
+  %l = zext i8 %u to i32
+  %d = shl i32 %l, 2
+  store volatile i32 %a, i32* %p
+  store volatile i32 %b, i32* %p
+  store volatile i32 %c, i32* %p
+  store volatile i32 %d, i32* %p
+  ret void
+}
