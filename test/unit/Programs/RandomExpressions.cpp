@@ -39,6 +39,22 @@ Type ExpressionWriter::pickType() {
   return T;
 }
 
+Type ExpressionWriter::pickMemoryType() {
+  static const char *const Names[] = {"char", "uchar", "int", "uint"};
+  static const unsigned Widths[] = {1, 1, 2, 3, 4, 8};
+  return {findScalar(Names[pick(4)]), Widths[pick(6)]};
+}
+
+std::string ExpressionWriter::memory(Type T) {
+  const std::string Start =
+      "(global " + std::string(T.Element->Name) + " *)out";
+  const unsigned Elements = 256 / T.Element->Bits;
+  if (T.Width == 1)
+    return "(" + Start + ")" + index(Elements, 1);
+  const std::string Offset = index(Elements - T.Width + 1, 1);
+  return "0, " + Start + " + " + Offset.substr(1, Offset.size() - 2);
+}
+
 std::string ExpressionWriter::literal(const Scalar &S) {
   if (S.IsFloat)
     return S.Bits == 16 ? std::to_string(pick(3)) + ".0h"
@@ -62,7 +78,9 @@ std::string ExpressionWriter::leaf(Type T) {
   if (chance(40))
     return literal(*T.Element);
   const std::string Word = chance(20) ? "words" + index(8, 0)
-                                      : "in[" + std::to_string(pick(8)) + "]";
+                           : InBody && chance(20)
+                               ? "table" + index(8, 0)
+                               : "in[" + std::to_string(pick(8)) + "]";
   if (!T.Element->IsFloat)
     return Cast + Word;
   return Cast + "(" + Word + (T.Element->Bits == 16 ? " & 63)" : " & 0xFFFF)");
@@ -221,11 +239,22 @@ std::string ExpressionWriter::call(Type T, unsigned Depth) {
   return expression(T, Depth);
 }
 
+std::string ExpressionWriter::load(Type T) {
+  const Type From = {pickMemoryType().Element, T.Width};
+  if (!InBody || T.Element->IsFloat || T.Width == 16)
+    return leaf(T);
+  return "convert_" + T.name() + "(" +
+         (T.Width == 1
+              ? memory(From)
+              : "vload" + std::to_string(T.Width) + "(" + memory(From) + ")") +
+         ")";
+}
+
 std::string ExpressionWriter::expression(Type T, unsigned Depth) {
   if (!Depth)
     return leaf(T);
   --Depth;
-  switch (pick(12)) {
+  switch (pick(13)) {
   case 0:
     return leaf(T);
   case 1: {
@@ -247,6 +276,8 @@ std::string ExpressionWriter::expression(Type T, unsigned Depth) {
     return call(T, Depth);
   case 7:
     return T.Element->IsFloat ? floating(T, Depth) : builtin(T, Depth);
+  case 8:
+    return load(T);
   default:
     return T.Element->IsFloat ? floating(T, Depth) : arithmetic(T, Depth);
   }

@@ -45,7 +45,8 @@ struct Helper {
   std::vector<Type> Parameters;
 };
 
-/// The eight words of "in" and the table "words" are always at hand.
+/// The eight words of "in" and the table "words" are always at hand. The body
+/// of the program has more: "table" and the eight words of "out", in any units.
 class ExpressionWriter {
 public:
   explicit ExpressionWriter(uint64_t Seed) : Random(Seed) {}
@@ -62,9 +63,14 @@ protected:
   std::string condition(unsigned Depth);
   /// A place below \p Count that only the running program knows.
   std::string index(unsigned Count, unsigned Depth);
+  /// A type that may name the output without breaking the rules of aliasing.
+  Type pickMemoryType();
+  /// A place in the output: an element, or the arguments that name a vector.
+  std::string memory(Type T);
 
   std::vector<Variable> Variables;
   std::vector<Helper> Helpers;
+  bool InBody = false;
 
 private:
   std::string literal(const Scalar &S);
@@ -75,6 +81,7 @@ private:
   std::string reinterpret(Type T, unsigned Depth);
   std::string compose(Type T, unsigned Depth);
   std::string call(Type T, unsigned Depth);
+  std::string load(Type T);
   std::string swizzle(unsigned From, unsigned Count);
 
   std::mt19937_64 Random;

@@ -39,6 +39,7 @@ private:
   void leave(const Place &At);
   void change(const Place &At);
   void assign(const Place &At);
+  void store(const Place &At);
   void hash();
 
   std::string name(char First) { return First + std::to_string(NumNames++); }
@@ -185,7 +186,7 @@ void ProgramWriter::change(const Place &At) {
                 Name + ", " + condition(1) + ");\n";
         return;
       }
-  if (Variables[0].Name != "mine")
+  if (!InBody)
     return assign(At);
   static const char *const Operations[] = {"add", "sub", "xchg", "min",
                                            "max", "and", "or",   "xor"};
@@ -210,8 +211,21 @@ void ProgramWriter::assign(const Place &At) {
       " = " + expression({V.Ty.Element, 1}, 2) + ";\n";
 }
 
+/// Writes part of the output, which expressions read.
+void ProgramWriter::store(const Place &At) {
+  if (!InBody)
+    return assign(At);
+  const Type T = pickMemoryType();
+  const std::string Value = expression(T, 2);
+  Text += At.Indent +
+          (T.Width == 1 ? memory(T) + " = " + Value
+                        : "vstore" + std::to_string(T.Width) + "(" + Value +
+                              ", " + memory(T) + ")") +
+          ";\n";
+}
+
 void ProgramWriter::statement(const Place &At) {
-  switch (At.Depth ? pick(13) : 7 + pick(6)) {
+  switch (At.Depth ? pick(14) : 7 + pick(7)) {
   case 0:
     return declare(At);
   case 1:
@@ -226,6 +240,8 @@ void ProgramWriter::statement(const Place &At) {
     return leave(At);
   case 8:
     return change(At);
+  case 9:
+    return store(At);
   default:
     return assign(At);
   }
@@ -277,7 +293,8 @@ void ProgramWriter::recordHelper() {
 
 /// Mixes all variables into the output. The sign of a zero is not fixed.
 void ProgramWriter::hash() {
-  Text += "  uint h = 0;\n";
+  Text += "  uint h = 0;\n"
+          "  for (uint i = 0; i != 8; ++i)\n    h = h * 31 + out[i];\n";
   unsigned Word = 0;
   for (const Variable &V : Variables) {
     for (unsigned I = 0; I != V.Ty.Width; ++I) {
@@ -310,10 +327,12 @@ std::string ProgramWriter::write() {
     helper();
   if (chance(50))
     recordHelper();
-  Text += "void body(global const uint *in, global uint *out, "
-          "local uint *mine) {\n"
+  Text += "BODY {\n"
           "  for (uint i = 0; i != 4; ++i)\n    mine[i] = in[i + 3];\n";
-  Variables.push_back({"mine", getType("uint"), true});
+  Variables = {{"mine", getType("uint"), true},
+               {"size", getType("uint"), false},
+               {"wide", getType("long"), false}};
+  InBody = true;
   for (unsigned I = 0; I != 5; ++I)
     declare({"  ", 2});
   for (unsigned I = 0; I != 6; ++I)
