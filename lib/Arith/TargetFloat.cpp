@@ -155,37 +155,3 @@ Optional<APSInt> KGPU::convertToInteger(const APFloat &X, unsigned Width,
                      : PavixALU::f16_2_u16(toHalf(X), false, Byte);
   return APSInt(APInt(Width, Value, IsSigned), !IsSigned);
 }
-
-Optional<APFloat> KGPU::convertFromInteger(const APSInt &X,
-                                           const fltSemantics &To,
-                                           RoundingMode Rounding,
-                                           const KContext &Context) {
-  if (!hasTargetMath(To, Context)) {
-    APFloat Result(To);
-    Result.convertFromAPInt(X, X.isSigned(), Rounding);
-    return Result;
-  }
-  if (!isGPURounding(Rounding))
-    return None;
-  // The GPU converts the magnitude; the sign is put back.
-  const bool Negative = X.isSigned() && X.isNegative();
-  const APInt Magnitude = Negative ? -X : APInt(X);
-  const uint32_t Low = uint32_t(Magnitude.extractBitsAsZExtValue(
-      std::min(32u, Magnitude.getBitWidth()), 0));
-  const uint8_t Byte = getRoundingByte(Rounding);
-  APFloat Result =
-      isSingle(To) ? APFloat(PavixALU::u32_2_f32(Low, false, Byte))
-                   : makeHalf(PavixALU::u16_2_f16(uint16_t(Low), false, Byte));
-  if (Negative)
-    Result.changeSign();
-  return Result;
-}
-
-Optional<APFloat> KGPU::getInverseUnsafe(const APFloat &X,
-                                         const KContext &Context) {
-  const fltSemantics &S = X.getSemantics();
-  if (!isHalf(S) && !isSingle(S) && &S != &APFloat::IEEEdouble() &&
-      &S != &APFloat::IEEEquad())
-    return None;
-  return apply(FloatOperation::Divide, APFloat(S, 1), X, Context);
-}

@@ -47,12 +47,6 @@ APFloat convert(APFloat X, const fltSemantics &To, const KContext &Context,
 Optional<APSInt> convertToInteger(const APFloat &X, unsigned Width,
                                   bool IsSigned, RoundingMode Rounding,
                                   const KContext &Context);
-Optional<APFloat> convertFromInteger(const APSInt &X, const fltSemantics &To,
-                                     RoundingMode Rounding,
-                                     const KContext &Context);
-
-/// 1/X, exact or not. None for formats without a reciprocal.
-Optional<APFloat> getInverseUnsafe(const APFloat &X, const KContext &Context);
 
 } // namespace KGPU
 } // namespace llvm

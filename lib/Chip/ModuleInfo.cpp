@@ -50,17 +50,6 @@ static Optional<unsigned> readNumber(const Module &M, StringRef List) {
   return Number->getZExtValue();
 }
 
-static void writeNumber(Module &M, StringRef List, unsigned Number) {
-  auto *Node = MDNode::get(M.getContext(),
-                           ConstantAsMetadata::get(ConstantInt::get(
-                               Type::getInt32Ty(M.getContext()), Number)));
-  NamedMDNode *Nodes = M.getOrInsertNamedMetadata(List);
-  if (Nodes->getNumOperands())
-    Nodes->setOperand(0, Node);
-  else
-    Nodes->addOperand(Node);
-}
-
 bool KGPUModuleInfo::getSubgroupSize(const Module &M, unsigned &Size) {
   unsigned ChipSize = getTargetFeatureValue(KV_SUBGROUP_SIZE);
   if (!isModuleDX11Shader(M) &&
@@ -78,9 +67,4 @@ bool KGPUModuleInfo::getSubgroupSize(const Module &M, unsigned &Size) {
   }
   Size = 2 * ChipSize;
   return false;
-}
-
-void KGPUModuleInfo::setSubgroupSize(Module &M, unsigned Size) {
-  writeNumber(M, SizeList, Size);
-  writeNumber(M, LogList, Log2_32(Size));
 }

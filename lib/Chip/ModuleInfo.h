@@ -71,14 +71,10 @@ struct KGPUModuleInfo {
   static bool isModuleDX11Shader(const Module &M) {
     return isModuleDX11Shader(getModuleLanguage(M));
   }
-  static bool isModuleSCShader(const Module &M) {
-    return getModuleLanguage(M) < 4;
-  }
 
   /// The lanes of a subgroup. False when that is only a guess because neither
   /// the chip nor the module fixes it.
   static bool getSubgroupSize(const Module &M, unsigned &Size);
-  static void setSubgroupSize(Module &M, unsigned Size);
 };
 
 } // namespace llvm

@@ -109,7 +109,7 @@ static bool takesSimplePipeline(const Module &M,
 int llclib::CompileInSimplePipeline(Module &M, KGPUTargetMachine &TM,
                                     char *&Output, unsigned &Size) {
   TM.CompileOpts = KGPU::CompileOptions();
-  TM.CompileOpts.init(TM.EncoderInfo, M, Options[OPT_CHIP_ID]);
+  TM.CompileOpts.init(M, Options[OPT_CHIP_ID]);
   setSimpleCompileOptions(M, Options, TM.CompileOpts);
   KGPUCodegenFixedPipeline(TM, Objects).runOnModule(M, Output, Size);
   return reportStatus(M, TM, Output);
@@ -140,10 +140,8 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   if (Options[OPT_FILE_TYPE] != 1)
     KCLC_UNREACHABLE("Assembly text is not supported");
 
-  TM->CompileOpts.init(TM->EncoderInfo, M, Options[OPT_CHIP_ID]);
+  TM->CompileOpts.init(M, Options[OPT_CHIP_ID]);
   setPrePipelineCompileOptions(M, Options, TM->CompileOpts);
-  Context.setSharedPointer(SharedPointerIds::CompileOptionsId,
-                           &TM->CompileOpts);
   int Result = LLC_RESULT_SUCCESS;
   if (KGPUModuleInfo::isModuleCLKernel(M))
     KGPU::sortKernelFunction(M);
@@ -157,7 +155,6 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
     else if (!Options[OPT_VERIFY_ONLY])
       Result = generateCode(M, *TM, Output, Size);
   }
-  Context.setSharedPointer(SharedPointerIds::CompileOptionsId, nullptr);
   Objects.release(TM);
   if (Result != LLC_RESULT_SUCCESS) {
     delete[] Output;

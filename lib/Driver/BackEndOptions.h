@@ -1,7 +1,7 @@
 //===- BackEndOptions.h - The numbered options of the back end --*- C++ -*-===//
 //
-// kclc/back_end.h has the numbers that callers know. Options without a name
-// there have none; CodeGen/State/CompileOptions.h says what each of them does.
+// kclc/back_end.h has the numbers that callers know. Each switch is accepted;
+// those that no field of CodeGen/State/CompileOptions.h names change nothing.
 //
 //===----------------------------------------------------------------------===//
 

@@ -51,15 +51,10 @@ struct BuildOptions : FrontEndOptions {
   bool NoScheduler = false;
   uint32_t SchedulingRule = 0; ///< 0 to 10
   uint32_t RegisterFootprint = 0;
-  int32_t RegisterFootprintHint = 0;
   SinglePoolMode SinglePool = SinglePoolMode::Always;
-  bool AggressiveCoalescing = false;
   bool NoLoopStrengthReduction = false;
   bool SafeModeLatency = false;
-  bool ReadOnlyLoadVec = false;
   bool MixedPrecisionMad32 = getTargetFeatureFlag(KF_MIXED_MAD_DEFAULT);
-  bool SignedImmInAlu3 = getTargetFeatureFlag(KF_ALU3_SIGNED_IMMEDIATE);
-  bool LdstSignExtend = getTargetFeatureFlag(KF_LDST_SIGN_EXTEND);
 
   // For developers.
   bool KstrDebug = false;

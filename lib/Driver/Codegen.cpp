@@ -16,17 +16,12 @@ static void setBackEndOptions(const BuildOptions &Options,
   BackEnd[OPT_DISABLE_SCHEDULER] = Options.NoScheduler;
   BackEnd[OPT_PREAMBLE] = Options.Preamble;
   BackEnd[OPT_REGISTER_FOOTPRINT] = Options.RegisterFootprint;
-  BackEnd[OPT_REGISTER_FOOTPRINT_HINT] = Options.RegisterFootprintHint;
-  BackEnd[OPT_READONLY_LOAD_VEC] = Options.ReadOnlyLoadVec;
   BackEnd[OPT_VERIFY_ONLY] = Options.VerifyBitcodeOnly;
   BackEnd[OPT_OPT_LEVEL] = Options.OptLevel;
   BackEnd[OPT_DEBUG_INFO] = Options.KstrDebug;
   BackEnd[OPT_SINGLE_POOL_MODE] = int(Options.SinglePool);
   BackEnd[OPT_BINDLESS_MODE] = Options.BindlessMode;
   BackEnd[OPT_MIXED_PRECISION_MAD32] = Options.MixedPrecisionMad32;
-  BackEnd[OPT_SIGNED_IMM_IN_ALU3] = Options.SignedImmInAlu3;
-  BackEnd[OPT_LDST_SIGN_EXTEND] = Options.LdstSignExtend;
-  BackEnd[OPT_AGGRESSIVE_COALESCING] = Options.AggressiveCoalescing;
   BackEnd[OPT_SCHED_RULE] = Options.SchedulingRule;
   BackEnd[OPT_DISABLE_LSR] = Options.NoLoopStrengthReduction;
   // These have an effect only on chips with what they need.

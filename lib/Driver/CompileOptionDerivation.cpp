@@ -43,59 +43,28 @@ struct Switch {
 constexpr Switch Switches[] = {
     {&CompileOptions::DisableScheduler, OPT_DISABLE_SCHEDULER},
     {&CompileOptions::EnableLMSpill, OPT_LM_SPILL},
-    {&CompileOptions::EnableCBCaching, OPT_CB_CACHING},
-    {&CompileOptions::DynamicCBCache, 23},
-    {&CompileOptions::FoldBranchOnBitTest, 25},
-    {&CompileOptions::FoldBranchOnSlot15, 26},
-    {&CompileOptions::FoldBranchOnSlots, 27},
     {&CompileOptions::AllowUPPF, 28},
     {&CompileOptions::PredicationFlag, 32},
     {&CompileOptions::EnablePreamble, OPT_PREAMBLE},
     {&CompileOptions::EnableEarlyPreamble, 35},
-    {&CompileOptions::EnablePreamblePreload, 38},
-    {&CompileOptions::Enable3rdCoordForInitialTexture, 40,
-     KF_SAMPLE_OPERAND_LITERALS},
-    {&CompileOptions::PreEmitTuningFlag, 41, KF_WAVE_SIZE_FACTOR},
-    {&CompileOptions::PostSchedFlag, 42, KF_PACKED_SAMPLES},
-    {&CompileOptions::GlobalAccessFlag, 43, KF_VEC_CONST_BASE},
     {&CompileOptions::EnableAliasTP, OPT_ALIAS_TP, KF_SUPPORTS_ALIAS_TP},
     {&CompileOptions::AttributeInsertionA, 45, KF_ATTRIBUTES_A},
     {&CompileOptions::AttributeInsertionB, 46, KF_ATTRIBUTES_B},
     {&CompileOptions::PreloadConstantBuffers, 47, KF_PREAMBLE_CB_PRELOAD},
     {&CompileOptions::LiteralLoweringFlag, 48, KF_PREAMBLE_LITERALS},
-    {&CompileOptions::SelectIntrinsicFlag, 51,
-     KF_SUPPORTS_LOCAL_MEMORY_CONTROL},
     {&CompileOptions::EnableLDSTAlias, 52, KF_SUPPORTS_LDST_ALIAS},
-    {&CompileOptions::AddressRangeChecks, 53, KF_ADDRESS_RANGE_CHECK},
-    {&CompileOptions::ConstEmbedFlag, OPT_SIGNED_IMM_IN_ALU3,
-     KF_ALU3_SIGNED_IMMEDIATE},
-    {&CompileOptions::InitialTextureFlag, 56, KF_INITIAL_TEXTURE_WARMUP},
-    {&CompileOptions::FoldExtFlag, OPT_LDST_SIGN_EXTEND, KF_LDST_SIGN_EXTEND},
     {&CompileOptions::MixedPrecisionMad32, OPT_MIXED_PRECISION_MAD32,
      KF_MIXED_PRECISION_MAD32},
     {&CompileOptions::TextureEncodingFlag, 59, KF_FEATURE_110},
-    {&CompileOptions::EnablePixelIJOpt, 80},
-    {&CompileOptions::EnableInitialTexture, 82},
-    {&CompileOptions::DisablePixelIJOpt, 83},
-    {&CompileOptions::PreEmitWorkaroundFlag, 84},
-    {&CompileOptions::EncoderModeFlag, 85},
     {&CompileOptions::CBUAVWorkaroundFlag, 86},
     {&CompileOptions::EnableBalancing, 90},
-    {&CompileOptions::EnableReadOnlyLoadVec, OPT_READONLY_LOAD_VEC},
-    {&CompileOptions::PromoteLDCFlag, 99},
-    {&CompileOptions::SchedulerPriorityFlag, 101},
-    {&CompileOptions::PreloadFilterFlag, 102},
-    {&CompileOptions::SchedulerCtorFlag, 106},
     {&CompileOptions::EncoderSrcFlag, 109},
-    {&CompileOptions::PostISelFlag, 110, KF_SUPPORTS_ADD_MUL2_DIV2},
     {&CompileOptions::JoinPointFlag, 111, KF_JOIN_POINTS},
     {&CompileOptions::EncoderRegFlag, 112, KF_OUTPUT_CONST_REGS_ALT},
     {&CompileOptions::DstConvertFlag, 114, KF_MINMAX_DST_CONVERT},
     {&CompileOptions::EncodingLatencyFlag, OPT_FLAG_117, KF_FEATURE_148},
     {&CompileOptions::DisableReserveHalfRegister,
      OPT_DISABLE_RESERVE_HALF_REGISTER, KF_WIDE_RELATIVE_OFFSET},
-    {&CompileOptions::PreambleCandidateFlag, 121},
-    {&CompileOptions::CoalescerFlag, OPT_AGGRESSIVE_COALESCING},
     {&CompileOptions::DisableLSR, OPT_DISABLE_LSR},
 };
 
@@ -231,8 +200,6 @@ static void setTrueCommonCompileOptions(const Module &M,
                                                                     : 2;
   Opts.WaveSizeRequest = Options[OPT_VALUE_87];
   Opts.SchedulerMode = Options[OPT_SCHED_RULE];
-  Opts.SchedulerPressureFlag =
-      Options[39] && !getTargetFeatureFlag(KF_ISAM_1D_ONE_COORD);
   Opts.SafeModeNop |= bool(Options[OPT_SAFE_MODE_LATENCY]);
   Opts.EnableWavesizeSelection =
       (Opts.Language == Language_GLEX ||
@@ -289,7 +256,6 @@ static void setShaderRules(const Module &M, BackEndOptions &Options,
     return;
   }
   if (!KGPUModuleInfo::isModuleDX11Shader(Opts.Language)) {
-    Opts.LegacyShaderMode = true;
     Opts.UseWholeFunctionISel = WholeFunctionISel == 1;
     return;
   }
@@ -317,8 +283,6 @@ void llvm::setPrePipelineCompileOptions(const Module &M,
     setSinglePool(M, Options);
   setTrueCommonCompileOptions(M, Options, Opts);
   Opts.ForceSinglePool = Options[OPT_FORCE_SINGLE_POOL];
-  Opts.ForceRayTracing = Opts.ShaderType == Shader_Kernel && Options[90] &&
-                         M.getNamedMetadata("kgpu.force.ray.tracing");
   Opts.EnablePreRASSADestruction = shouldDestroySSA(M, Opts.ShaderType);
   if (!M.getNamedMetadata("kgpu.has.coop.mat"))
     setBankedRegisters(M, Options, Opts);
@@ -334,7 +298,7 @@ void llvm::setSimpleCompileOptions(const Module &M, BackEndOptions &Options,
       !isPixelOrCompute(Opts.ShaderType))
     clearSinglePool(Options);
   setTrueCommonCompileOptions(M, Options, Opts);
-  Opts.SimplifiedPipeline = Opts.LegacyShaderMode = true;
+  Opts.SimplifiedPipeline = true;
   Opts.EnableLMSpill = Opts.DisableReserveHalfRegister = false;
   setBankedRegisters(M, Options, Opts);
 }

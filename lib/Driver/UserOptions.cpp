@@ -23,7 +23,6 @@ public:
 
   BuildOptions &Options;
   const bool IsLink;
-  bool CoalescingSwitchedOff = false;
 
   /// The option that is being read.
   StringRef option() const { return Option; }
@@ -148,6 +147,10 @@ bool missingValue(OptionParser &P, StringRef Name, StringRef Value) {
   return P.fail("Must provide " + Value + " after " + Name + "= option");
 }
 
+bool checkValue(OptionParser &P, const Row &R) {
+  return !P.valueBehindEquals().empty() || missingValue(P, R.Name, R.Value);
+}
+
 /// Takes the number at the front of the value, 0 when there is none.
 template <auto Member> bool setNumber(OptionParser &P, const Row &R) {
   StringRef Text = P.valueBehindEquals();
@@ -225,18 +228,6 @@ bool setFastRelaxedMath(OptionParser &P, const Row &) {
   return append<&BuildOptions::Definitions>(P, Macro);
 }
 
-bool setRayTracing(OptionParser &P, const Row &) {
-  P.Options.RayTracingKernel = true;
-  P.Options.AggressiveCoalescing |= !P.CoalescingSwitchedOff;
-  return true;
-}
-
-bool disableCoalescing(OptionParser &P, const Row &) {
-  P.Options.AggressiveCoalescing = false;
-  P.CoalescingSwitchedOff = true;
-  return true;
-}
-
 bool setKstrDebug(OptionParser &P, const Row &) {
   P.Options.KstrDebug = P.Options.DebugInfo = true;
   return true;
@@ -288,7 +279,7 @@ constexpr Row Rows[] = {
     {"-cl-denorms-are-zero", Exact, set<&O::DenormalsAreZero>},
     {"-cl-uniform-work-group-size", Exact, set<&O::UniformWorkGroupSize>},
     {"-cl-no-subgroup-ifp", Exact, set<&O::NoSubgroupIFP>},
-    {"-cl-ray-tracing-kernel", Exact, setRayTracing},
+    {"-cl-ray-tracing-kernel", Exact, set<&O::RayTracingKernel>},
     {"-w", Exact, set<&O::IgnoreWarnings>},
     {"-n", Exact, set<&O::SuppressNotes>},
     {"-Werror", Exact, set<&O::WarningsAsErrors>},
@@ -309,10 +300,10 @@ constexpr Row Rows[] = {
     {"-kstr-scheduler", Exact, set<&O::NoScheduler, false>},
     {"-kstr-preamble", Exact, set<&O::Preamble>},
     {"-kstr-no-preamble", Exact, set<&O::Preamble, false>},
-    {"-kstr-readonly-load-vec", Prefix, set<&O::ReadOnlyLoadVec, false>},
+    {"-kstr-readonly-load-vec", Prefix, accept},
     {"-kstr-g", Exact, setKstrDebug},
-    {"-kstr-register-footprint-hint", Prefix,
-     setNumber<&O::RegisterFootprintHint>, "a reg foot print number"},
+    {"-kstr-register-footprint-hint", Prefix, checkValue,
+     "a reg foot print number"},
     {"-kstr-register-footprint", Prefix, setNumber<&O::RegisterFootprint>,
      "a reg foot print number"},
     {"-kstr-trap-on-aborts", Exact, accept},
@@ -324,9 +315,8 @@ constexpr Row Rows[] = {
     {"-kstr-enable-clbindless-mode6", Prefix, setBindless<6>},
     {"-kstr-enable-clbindless-mode7", Prefix, setBindless<7>},
     {"-kstr-relaxed-fma", Prefix, set<&O::RelaxedFMA>},
-    {"-kstr-disable-ldst-sign-extend", Exact, set<&O::LdstSignExtend, false>},
-    {"-kstr-disable-signed-imm-in-alu3", Exact,
-     set<&O::SignedImmInAlu3, false>},
+    {"-kstr-disable-ldst-sign-extend", Exact, accept},
+    {"-kstr-disable-signed-imm-in-alu3", Exact, accept},
     {"-kstr-disable-promote-pointer-to-texture", Prefix,
      set<&O::NoPromotePointerToTexture>},
     {"-kstr-disable-arbitrary-shuffle", Exact,
@@ -367,9 +357,8 @@ constexpr Row Rows[] = {
     {"-disable-remote-atomic", Exact, accept},
     {"-disable-64bit-atomic", Exact, accept},
     {"-disable-generic-atomic", Prefix, accept},
-    {"-kstr-enable-aggressive-coalescing", Exact,
-     set<&O::AggressiveCoalescing>},
-    {"-kstr-disable-aggressive-coalescing", Exact, disableCoalescing},
+    {"-kstr-enable-aggressive-coalescing", Exact, accept},
+    {"-kstr-disable-aggressive-coalescing", Exact, accept},
     {"-verify-bc-only", Exact, set<&O::VerifyBitcodeOnly>},
     {"-verify-link-options", Exact, accept},
     {"-run-prelink-opt-pass", Exact, set<&O::RunPreLinkOptimization>},

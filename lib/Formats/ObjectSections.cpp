@@ -18,20 +18,6 @@ Optional<ObjectSection> findSection(ArrayRef<uint8_t> Object,
                        Entry->SectOffset, Entry->EntryCount};
 }
 
-uint32_t getSectionOffset(const clcifOBJBufType &Object, KGPU_SECT_TYPE Type,
-                          uint32_t *Size, uint32_t *Count) {
-  if (Object.size < sizeof(KGPUObjHeader))
-    return 0;
-  Optional<ObjectSection> Section = findSection(getObjectBytes(Object), Type);
-  if (!Section)
-    return 0xFFFFFFFF;
-  if (Size)
-    *Size = Section->Bytes.size();
-  if (Count)
-    *Count = Section->Count;
-  return Section->Offset;
-}
-
 uint32_t getEffectiveVersion(const KGPUObjHeader &Header) {
   // Versions up to 30 were counted without the increment.
   return Header.FormatVersion <= 30

@@ -38,11 +38,6 @@ struct ObjectSection {
 llvm::Optional<ObjectSection> findSection(llvm::ArrayRef<uint8_t> Object,
                                           KGPU_SECT_TYPE Type);
 
-/// Where a section starts in \p Object: 0 when that has no header, 0xFFFFFFFF
-/// when there is no such section. \p Size and \p Count may be null.
-uint32_t getSectionOffset(const clcifOBJBufType &Object, KGPU_SECT_TYPE Type,
-                          uint32_t *Size, uint32_t *Count);
-
 /// The version that the layout of the program section follows.
 uint32_t getEffectiveVersion(const KGPUObjHeader &Header);
 

@@ -70,8 +70,6 @@ public:
   AttributeWord &setAcc16Mode(Acc16Mode Mode) {
     return setField(Acc16Field, Mode);
   }
-  /// 0 when the kernel gives none; only the low four bits are kept.
-  unsigned getSchedulerHint() const { return getField(HintField); }
   AttributeWord &setSchedulerHint(unsigned Hint) {
     return setField(HintField, Hint);
   }

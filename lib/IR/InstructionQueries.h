@@ -22,26 +22,13 @@ bool KGPUIntrinsicCanBeDeleted(const Instruction &I);
 /// A call of an atomic intrinsic; not the IR's own atomic instructions.
 bool isAtomicInstruction(const Instruction &I);
 
-/// May write memory that is visible outside the work-item.
-bool hasGlobalWrite(const Instruction &I);
-
 /// The result depends on which lanes are active, so the call must not move to
 /// where others are.
 bool isSubgroupInstructionThatDependsOnWhoAreActive(const Instruction &I);
 
-/// Takes derivatives from neighbouring lanes.
-bool isImplicitGradientInstruction(const Instruction &I);
-
-/// Whether \p Offset, as \p User uses it, can be an immediate in the machine
-/// instruction.
-bool canUseImmediateOffset(const Instruction &User, const Value &Offset);
-
 /// Argument \p N of an intrinsic, which must be an integer constant. Programs
 /// that have another one get an error, and the compiler goes on with 0.
 const ConstantInt &getConstantArg(const CallInst &I, unsigned N);
-
-/// A load from a constant buffer of a graphics module at a constant address.
-bool isLoadFromConstBuf(const Instruction &I);
 
 } // namespace llvm
 

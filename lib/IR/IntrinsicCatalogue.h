@@ -68,10 +68,9 @@ enum IntrinsicFact : uint8_t {
   Unwinds = 2,
   Deletable = 4,
   DependsOnLanes = 8,
-  TakesGradient = 16,
-  Atomic = 32,
-  Elementwise = 64,
-  Speculatable = 128
+  Atomic = 16,
+  Elementwise = 32,
+  Speculatable = 64
 };
 
 struct IntrinsicRecord {

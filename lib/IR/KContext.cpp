@@ -14,11 +14,6 @@ static thread_local KContext *CurrentContext = nullptr;
 
 KContext *llvm::getGlobalContextIfAvailable() { return CurrentContext; }
 
-KContext &llvm::getGlobalContext() {
-  KCLC_ASSERT(CurrentContext && "ReplacementGlobalContext not set?");
-  return *CurrentContext;
-}
-
 void llvm::setOurGlobalContext(KContext *Context) { CurrentContext = Context; }
 
 void ManagedPointers::setManagedPointer(ManagedPointerIds::ManagedPointerId Id,

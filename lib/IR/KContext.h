@@ -20,16 +20,6 @@
 namespace llvm {
 class raw_ostream;
 
-/// Records that components without a common owner hand to each other for the
-/// length of a request. The context does not own them.
-namespace SharedPointerIds {
-enum SharedPointerId : unsigned {
-  PassOverridesId,  ///< PassOverrides of the back-end compile.
-  CompileOptionsId, ///< KGPU::CompileOptions of the back-end compile.
-  NumSharedPointers
-};
-} // namespace SharedPointerIds
-
 /// Objects that live and die with the context.
 namespace ManagedPointerIds {
 enum ManagedPointerId : unsigned {
@@ -106,13 +96,6 @@ public:
   const CompileFlags &getCompileFlags() const { return Flags; }
   void setCompileFlags(const CompileFlags &F) { Flags = F; }
 
-  void *getSharedPointer(SharedPointerIds::SharedPointerId Id) const {
-    return SharedPointers[Id];
-  }
-  void setSharedPointer(SharedPointerIds::SharedPointerId Id, void *Record) {
-    SharedPointers[Id] = Record;
-  }
-
 private:
   class Handler;
   raw_ostream *Diagnostics;
@@ -120,13 +103,10 @@ private:
   Triple TargetTriple;
   bool TargetSpecificMath = false;
   CompileFlags Flags;
-  void *SharedPointers[SharedPointerIds::NumSharedPointers] = {};
 };
 
 /// The calling thread's current context, which the thread does not own.
 KContext *getGlobalContextIfAvailable();
-/// The calling thread's current context; an internal error without one.
-KContext &getGlobalContext();
 /// Null leaves the thread without a context.
 void setOurGlobalContext(KContext *Context);
 

@@ -63,10 +63,6 @@ AttributeList getAttributes(LLVMContext &Context, unsigned Id);
 /// written with. Every module needs this once after it is read.
 void upgradeIntrinsicAttributes(Module &M);
 
-/// The intrinsic of a builtin function of the C front end; 0 if it has none.
-/// \p TargetPrefix is only asked about the stock intrinsics of other targets.
-unsigned getIntrinsicForBuiltin(StringRef TargetPrefix, StringRef Name);
-
 /// Pins scalars into the neighbouring registers of a vector: fcombine2 to
 /// fcombine64 and icombine2 to icombine64.
 inline bool isCombine(unsigned Id) {

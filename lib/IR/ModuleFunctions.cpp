@@ -63,23 +63,3 @@ void KGPU::sortKernelFunction(Module &M) {
   }
   replaceAddresses(M);
 }
-
-static bool isCallOrKEK(const Instruction &I) {
-  switch (getIntrinsicID(I)) {
-  case Intrinsic::kgpu_get_kek_device_queue_reg:
-  case Intrinsic::kgpu_get_kek_event_queue_reg:
-  case Intrinsic::kgpu_get_kek_profiling_buffer_reg:
-  case Intrinsic::kgpu_get_kek_work_group_size:
-    return true;
-  }
-  const auto *Call = dyn_cast<CallBase>(&I);
-  const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
-  return Callee && !Callee->isDeclaration();
-}
-
-bool KGPU::hasCallsOrKEK(const Module &M) {
-  return any_of(M, [](const Function &F) {
-    return !F.isDeclaration() && (getAttributeWord(F).has(AttrBlockInvoker) ||
-                                  any_of(instructions(F), isCallOrKEK));
-  });
-}

@@ -14,9 +14,6 @@ namespace KGPU {
 /// now; it becomes the kernel's number in the program.
 void sortKernelFunction(Module &M);
 
-/// Whether the program has a real call, or a kernel that starts others.
-bool hasCallsOrKEK(const Module &M);
-
 } // namespace KGPU
 } // namespace llvm
 

@@ -116,7 +116,6 @@ void KGPUCodegenFixedPipeline::runOnModule(Module &M, char *&Object,
     return;
   SimpleTimer::startTimer(SimpleTimer::FixedPipeline);
   TM.CompileOpts.UseWholeFunctionISel = true;
-  TM.CompileOpts.LegacyShaderMode = false;
 
   // What runs next depends on whether this one found something to do.
   auto &First = Objects.make<legacy::PassManager>();

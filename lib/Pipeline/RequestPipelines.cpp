@@ -217,7 +217,7 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
   if (Options.Optimize)
     Passes << createEarlyCSEPass();
   // What it asks about loops takes long even where it does not run.
-  if (Options.Optimize && !hasLargeFunction(M))
+  if (Options.Optimize && !TM.CompileOpts.DisableLSR && !hasLargeFunction(M))
     Passes << createLoopStrengthReducePass();
   if (!IsGLEX || TM.is64Bit())
     Passes << createKGPUBreakComplexExprPass();

@@ -19,14 +19,6 @@ _cl_compiler_program *createErrorProgram(uint32_t ErrorCode,
 /// Releases \p Program with all it owns and clears the caller's pointer.
 void cl_free_linked_program(_cl_compiler_program *&Program);
 
-inline uint64_t
-cl_get_linked_program_target(const _cl_compiler_program *Program) {
-  return Program->target;
-}
-inline uint32_t
-cl_get_linked_program_target_attrs(const _cl_compiler_program *Program) {
-  return Program->target_attributes;
-}
 /// Null for an error record.
 inline const clcifOBJBufType *
 cl_get_linked_program_object(const _cl_compiler_program *Program) {

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""intrinsics.txt -> IntrinsicTables.inc: identifiers, names, prototypes, attributes and builtin names."""
+"""intrinsics.txt -> IntrinsicTables.inc: identifiers, names, prototypes and attributes."""
 import re
 import sys
 from rows import rows
@@ -8,7 +8,7 @@ SCALARS = ("i1", "i8", "i16", "i32", "i64", "f16", "f32", "f64")
 MEMORY = {"none": "None", "args-read": "ReadArguments", "args": "Arguments",
           "read": "Read", "write": "Write", "any": "Any"}
 FACTS = {"convergent": "Convergent", "unwinds": "Unwinds", "deletable": "Deletable",
-         "lanes": "DependsOnLanes", "gradient": "TakesGradient", "atomic": "Atomic",
+         "lanes": "DependsOnLanes", "atomic": "Atomic",
          "elementwise": "Elementwise", "speculatable": "Speculatable"}
 
 
@@ -66,13 +66,11 @@ for types in sorted({tuple(r + p) for r, p in prototypes}, key=lambda t: (-len(t
             offsets.setdefault(types[:length], len(pool))
         pool += types
 
-names, records, builtins = [], [], []
+names, records = [], []
 for (name, _, arguments, memory, *properties), (results, parameters) in zip(table, prototypes):
     words = dict(re.findall(r"([a-z]+)(?:\(([^)]*)\))?", " ".join(properties)))
     identifier = name[len("llvm."):].replace(".", "_")
     nocapture = sum(1 << int(n) - 1 for n in words.pop("nocapture", "").split(",") if n)
-    if builtin := words.pop("builtin", None):
-        builtins.append((builtin, identifier))
     facts = " | ".join(FACTS[w] for w in words) or "0"
     names.append((name, identifier))
     records.append(f"{{{offsets[tuple(results + parameters)]}, {len(results)}, {len(parameters)}, {str(arguments == '...').lower()}, "
@@ -87,6 +85,4 @@ with open(sys.argv[2], "w") as f:
     f.writelines(f"{{{e}}},\n" for e in pool)
     f.write("};\nstatic constexpr IntrinsicRecord Records[] = {\n")
     f.writelines(f"{record}, // {name}\n" for record, (name, _) in zip(records, names))
-    f.write("};\nstatic constexpr struct { const char *Name; unsigned Id; } Builtins[] = {\n")
-    f.writelines(f'{{"{name}", Intrinsic::{identifier}}},\n' for name, identifier in sorted(builtins))
     f.write("};\n#endif\n")

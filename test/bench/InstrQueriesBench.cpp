@@ -84,8 +84,8 @@ static void ask(benchmark::State &State,
                     [](const MachineInstr &MI) -> unsigned { return ANSWER; })
 QUERY(nothing, 0);
 QUERY(instructionClass, II::getInstrClass(MI));
-QUERY(property, II::isGlobalLoad(MI));
-QUERY(family, II::isLDG(MI));
+QUERY(property, II::isPrivateStore(MI));
+QUERY(family, II::isLDGA(MI));
 QUERY(repeat, II::getDestRptVal(MI));
 QUERY(sourceLocation, II::getISASrcOpdLoc(MI, 1).First);
 QUERY(decodedSource, II::getISASrcOpd(MI, 0).getNumElems());

@@ -102,7 +102,8 @@ static void printState(const KGPUTargetMachine &TM, const Module &M,
   for (auto *I = TM.getGregListBegin(); I != TM.getGregListEnd(); ++I)
     OS << "# @" << I->Global->getName() << " kind " << I->Kind << ", "
        << I->NumComponents << " registers from "
-       << printReg(I->BasePhysReg, TRI) << ", flags " << I->Flags << '\n';
+       << printReg(I->BasePhysReg, TRI)
+       << (I->ByReference ? ", by reference\n" : "\n");
   for (const Function &F : M) {
     const MachineFunction *MF = MMI.getMachineFunction(F);
     if (!MF)
@@ -171,7 +172,7 @@ static void compile(KContext &Context) {
 
   auto TM = makeTargetMachine(Triple(M->getTargetTriple()));
   M->setDataLayout(TM->createDataLayout());
-  TM->CompileOpts.init(TM->EncoderInfo, *M, Chip);
+  TM->CompileOpts.init(*M, Chip);
   TM->CompileOpts.EnableAliasTP = AliasTP;
   TM->CompileOpts.ForceSinglePool = SinglePool;
   TM->CompileOpts.PredicationFlag = Predication;

@@ -82,8 +82,7 @@ void KGPUFunctionEncoder::encode(MachineFunction &MF) {
   const KGPU::KGPUInstrCounts CountsBefore = Facts.ALUSlots;
   if (Lines)
     Lines->startFunction();
-  const MachineBasicBlock *Entry = TM.EncoderInfo.getEntryPoint(MF);
-  Context.Code.setEntry(MF.getFunction(), Entry ? *Entry : MF.front());
+  Context.Code.setEntry(MF.getFunction(), MF.front());
   for (const MachineBasicBlock &MBB : MF) {
     Encoder.startBlock(MBB);
     Context.Code.startBlock(MBB);

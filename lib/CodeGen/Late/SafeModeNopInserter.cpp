@@ -53,6 +53,5 @@ bool SafeModeNopInserter::runOnMachineFunction(MachineFunction &MF) {
           MI, KGPU::insertNop(MBB, MI, MI.getDebugLoc(), Repeat, Wait));
     }
   }
-  KGPUTargetMachine::get(MF).EncoderInfo.PixelBypass = false;
   return true;
 }

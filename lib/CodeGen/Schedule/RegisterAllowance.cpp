@@ -4,6 +4,7 @@
 #include "CodeGen/State/Occupancy.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "llvm/CodeGen/LiveIntervals.h"
 
 using namespace llvm;
@@ -58,14 +59,17 @@ static unsigned getAllowedQuads(unsigned Quads) {
   return Quads;
 }
 
-RegisterPressure KGPU::getAllowance(const KGPUTargetMachine &TM,
+RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
                                     RegisterPressure Now) {
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const unsigned Halves = (Now.Half + 1) / 2,
                  Used = TM.getRegFileMode() == RegFile_SinglePool
                             ? Now.Full + Halves
                             : std::max(Now.Full, Halves);
   unsigned Quads = getAllowedQuads(divideCeil(Used + LeastWaste, 4));
-  if (unsigned Budget = TM.CompileOpts.RegisterFootprint)
+  unsigned Budget = TM.CompileOpts.RegisterFootprint;
+  setRegBudget(MF, Budget);
+  if (Budget)
     Quads = std::min(Quads, Budget);
   const unsigned Wanted = Used + MostWaste,
                  Spare = std::max(4 * Quads, Wanted) - Wanted;

@@ -32,9 +32,9 @@ RegisterPressure getPressure(const MachineFunction &MF,
                              const LiveIntervals &Intervals, SlotIndex Begin,
                              SlotIndex End);
 
-/// How far the pressure may grow until it would cost a wave that counts.
-RegisterPressure getAllowance(const KGPUTargetMachine &TM,
-                              RegisterPressure Now);
+/// How far the pressure of \p MF may grow until it would cost a wave that
+/// counts.
+RegisterPressure getAllowance(const MachineFunction &MF, RegisterPressure Now);
 
 } // namespace KGPU
 } // namespace llvm

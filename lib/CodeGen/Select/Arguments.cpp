@@ -53,7 +53,6 @@ void KGPUFastISel::LowerKernelArguments() {
   GpuTM.set_function_attribute(&F, KGPU::FuncAcc16Bit,
                                KGPU::getAttributeWord(F).getAcc16Mode());
   GpuTM.initFuncParmMap(*MF, F.arg_size());
-  GpuTM.initFuncSamplerLiteralMap(*MF);
   SmallVector<int, 16> Slots;
   KGPU::getOpenCLResourceMetadata(F, Slots);
 
@@ -213,7 +212,6 @@ void KGPUFastISel::LowerFunctionArguments() {
   State.AnalyzeFormalArguments(Parts, GpuTLI.CCAssignFnForCall(*MF));
 
   GpuTM.initFuncParmMap(*MF, Parts.size());
-  GpuTM.initFuncSamplerLiteralMap(*MF);
   // The caller keeps two words of its own below the arguments.
   MFI.CreateFixedObject(4, 0, true);
   MFI.CreateFixedObject(4, 4, true);

@@ -106,7 +106,6 @@ void KGPUFastISel::selectVote(const CallInst &Vote, MachineBasicBlock &True,
 void KGPUFastISel::KGPUHandleGetone(MachineBasicBlock &True,
                                     MachineBasicBlock &False) {
   // One lane passes at a time: the generic passes must leave the blocks alone.
-  GpuTM.CompileOpts.AllowBlockLayoutChanges = false;
   for (MachineBasicBlock *Block : {FuncInfo.MBB, &True, &False})
     Block->setHasAddressTaken();
   emit(KGPU::GETONE).addMBB(&False).addImm(Mod::Default);
@@ -133,7 +132,6 @@ bool KGPUFastISel::KGPUSelectSwitch(const Instruction &I) {
   enforceGPR(Reg, TLI.getValueType(DL, Cond->getType()));
   KCLC_ASSERT(getNumRegsForValue(Cond) == 1 && "Switch over 64-bit values");
   bool IsFull = getRegClassFor(Reg) == &KGPU::FullRCRegClass;
-  GpuTM.SwitchLowered = true;
 
   // A chain of blocks, each with one comparison; the current block falls
   // through into it.

@@ -1,6 +1,7 @@
 //===- FunctionSetup.cpp - What selection settles for a whole function ----===//
 
 #include "CodeGen/Select/KGPUFastISel.h"
+#include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/InstIterator.h"
@@ -62,8 +63,7 @@ void KGPUFastISel::preAllocateGlobalConstants() {
     Record.Global = Global;
     Record.BasePhysReg = Record.Register = constReg(Value.First, IsHalf);
     Record.NumComponents = Value.Count;
-    Record.Flags = KGPU::KGPUGregInfo::ReadByLoads |
-                   (Value.ByReference ? KGPU::KGPUGregInfo::ByReference : 0);
+    Record.ByReference = Value.ByReference;
     GpuTM.addGregInfotoGregMap(Record.Register, Record);
   }
 }
@@ -164,8 +164,6 @@ void KGPUFastISel::placeInternalGlobal(const KGPUSymbolAllocInfo &Symbol) {
   Record.NumComponents = Symbol.NumComponents;
   Record.Register = Symbol.Category == Const ? Record.BasePhysReg
                                              : unsigned(createResultReg(RC));
-  if (Symbol.RegWord & KGPUSymbolAllocInfo::ClobberedByCalls)
-    Record.Flags = KGPU::KGPUGregInfo::ReservedInput;
   GpuTM.addGregInfotoGregMap(Record.Register, Record);
 }
 
@@ -262,14 +260,10 @@ void KGPUFastISel::setWavesize() {
   const unsigned Request = GpuTM.CompileOpts.WaveSizeRequest;
   KCLC_ASSERT(Request <= 4 && "Unexpected wavesize hint");
   if (isDX11Shader()) {
-    const bool IsWide =
-        ShaderType == Shader_Pixel || ShaderType == Shader_Kernel;
-    const WaveSizeMode Default = IsWide ? Wavesize_Double : Wavesize_Single;
-    GpuTM.setWaveSizeMode(IsWide && Request ? WaveSizeMode(Request) : Default);
-    unsigned &Budget = GpuTM.CompileOpts.RegisterFootprint;
-    if (!Budget)
-      Budget = std::min(MaxQuads, getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) /
-                                      (IsWide ? 2u : 1u));
+    const WaveSizeMode Default = getDefaultWaveSizeDX(ShaderType);
+    GpuTM.setWaveSizeMode(Default == Wavesize_Double && Request
+                              ? WaveSizeMode(Request)
+                              : Default);
     return;
   }
 

@@ -168,10 +168,6 @@ static void fillRecord(KGPU::KGPUGregInfo &Record,
       Alloc.Unplaced ? KGPU::KGPUGregInfo::NeverPhysical : unsigned(Place);
   Record.NumComponents = Alloc.Count;
   Record.Register = Alloc.Reg;
-  if (Symbol.Category == LGT_PRELOADED_BUFFER && Symbol.Aux5 == -1)
-    Record.Flags |= KGPU::KGPUGregInfo::ReadByLoads;
-  if (Symbol.RegWord & KGPUSymbolAllocInfo::ClobberedByCalls)
-    Record.Flags |= KGPU::KGPUGregInfo::ReservedInput;
 }
 
 Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {

@@ -14,7 +14,6 @@ KGPUFastISel::KGPUFastISel(FunctionLoweringInfo &FuncInfo)
           KGPUModuleInfo::getModuleShaderType(*FuncInfo.Fn->getParent())) {
   const Function &F = *FuncInfo.Fn;
   GpuTM.clearMap();
-  GpuTM.CompileOpts.AllowBlockLayoutChanges = true;
   // The call-graph pass has registered the functions of kernel modules.
   if (!isCLKernelModule())
     GpuTM.addCallGraphInfo(F, nullptr);

@@ -21,7 +21,6 @@ namespace llvm {
 class Module;
 
 namespace KGPU {
-struct KGPUEncoderInfo;
 
 enum RegAllocChoice : uint32_t {
   RegAlloc_Greedy = 0,
@@ -31,36 +30,22 @@ enum RegAllocChoice : uint32_t {
 };
 
 struct CompileOptions {
-  /// Fills what comes from the module, the chip and the named options. Also
-  /// withdraws the fast colour bypass of \p Encoder from modules that can
-  /// never use it.
-  void init(KGPUEncoderInfo &Encoder, const Module &M, E_KGPU_ASICCHIPID Chip);
+  /// Fills what comes from the module, the chip and the named options.
+  void init(const Module &M, E_KGPU_ASICCHIPID Chip);
 
   // The module.
   E_KGPU_ASICCHIPID ChipID = 0;
   LLVM_Language_Type Language = Language_None;
   LLVM_Shader_Type ShaderType = Shader_None;
   bool IsRayTracingKernel = false;
-  bool ForceRayTracing = false;
   bool DisableOptForLargeShader = false;
 
   // Selection.
   bool UseWholeFunctionISel = false;
-  /// DirectX 9 and old GL shaders follow rules of their own.
-  bool LegacyShaderMode = false;
-  bool EnableReadOnlyLoadVec = false; ///< Option 97.
-  bool GlobalAccessFlag = false;      ///< Option 43: vector constant bases.
-  bool PromoteLDCFlag = false;        ///< Option 99.
-  bool AddressRangeChecks = false;    ///< Option 53.
-  /// Local loads from fixed addresses count as uniform. Option 51.
-  bool SelectIntrinsicFlag = false;
   uint32_t BindlessMode = ~0u; ///< Option 116; all ones: resources are bound.
   /// 0: per-fiber private memory; else per wave where a function allows it.
   /// Options 88 and 89.
   uint32_t PrivateMemLayoutMode = 0;
-  /// Selection clears it when it has selected something whose blocks the
-  /// generic passes must neither merge nor move.
-  bool AllowBlockLayoutChanges = true;
 
   // Register allocation.
   uint32_t RegAllocKind = RegAlloc_Greedy;
@@ -76,7 +61,6 @@ struct CompileOptions {
   bool EnableLMSpill = false;              ///< Option 19.
   bool DisableReserveHalfRegister = false; ///< Option 118.
   bool EnablePreRASSADestruction = false;
-  bool CoalescerFlag = true;      ///< Option 122: copies are coalesced eagerly.
   bool EnableIPRA = false;        ///< Register usage crosses function borders.
   bool ConvertToVGPRFlag = false; ///< Option 49.
   bool EnableBGPR = false;        ///< Option 50: banked registers.
@@ -89,23 +73,13 @@ struct CompileOptions {
   bool DisableGlobalTexHoist = false;
   bool DisableCrossCFGHoist = false;
   bool EnableMadOpt = false;
-  bool FoldBranchOnBitTest = false; ///< Option 25.
-  bool FoldBranchOnSlot15 = false;  ///< Option 26.
-  bool FoldBranchOnSlots = false;   ///< Option 27.
-  bool PostISelFlag = false;        ///< Option 110: folds times 2 and half.
   bool MixedPrecisionMad32 = false; ///< Option 58.
   bool DstConvertFlag = false;      ///< Option 114: min and max convert.
-  bool FoldExtFlag = false;         ///< Option 57: into loads and stores.
-  bool ConstEmbedFlag = false;      ///< Option 55: signed immediates in ALU3.
-  bool PostSchedFlag = false;       ///< Option 42: packs texture samples.
 
   // Scheduling and latency.
-  bool DisableScheduler = false;      ///< Option 18.
-  uint32_t SchedulerMode = 0;         ///< Option 123; 8 forces groups.
-  bool SchedulerPriorityFlag = false; ///< Option 101.
-  bool SchedulerPressureFlag = false; ///< Option 39.
-  bool SchedulerCtorFlag = false;     ///< Option 106.
-  bool SafeModeNop = false; ///< Option 17: idles before every instruction.
+  bool DisableScheduler = false; ///< Option 18.
+  uint32_t SchedulerMode = 0;    ///< Option 123; 8 forces groups.
+  bool SafeModeNop = false;      ///< Option 17: idles before every instruction.
   bool NoNopInsertion = false;
   bool PredicationFlag = false; ///< Option 32: small branches are predicated.
   bool JoinPointFlag = false;   ///< Option 111.
@@ -116,41 +90,28 @@ struct CompileOptions {
   bool EnableUPPFEncoding = false;
   bool EnablePreamble = false;         ///< Option 34.
   bool EnableEarlyPreamble = false;    ///< Option 35.
-  bool EnablePreamblePreload = false;  ///< Option 38.
   bool PreloadConstantBuffers = false; ///< Option 47.
-  bool PreloadFilterFlag = true;       ///< Option 102.
-  bool PreambleCandidateFlag = true;   ///< Option 121.
   bool LiteralLoweringFlag = false;    ///< Option 48: literals in the preamble.
-  bool EnableCBCaching = false;        ///< Option 22.
-  bool DynamicCBCache = false;         ///< Option 23.
 
   // Waves.
   uint32_t WaveSizeRequest = 0; ///< Option 87: 0 none, else 1 to 4.
   bool EnableWavesizeSelection = false;
   /// Option 90: shaders of the GL ES extension language follow the newer rules.
   bool EnableBalancing = false;
-  bool PreEmitTuningFlag = false; ///< Option 41: weighs double waves by 1.5.
 
   // Graphics shaders.
   bool SimplifiedPipeline = false;
-  bool EnablePixelIJOpt = false;
-  bool DisablePixelIJOpt = false;               ///< Option 83.
-  bool EnableInitialTexture = false;            ///< Option 82.
-  bool Enable3rdCoordForInitialTexture = false; ///< Option 40.
-  bool InitialTextureFlag = false;              ///< Option 56.
-  bool AttributeInsertionA = false;             ///< Option 45.
-  bool AttributeInsertionB = false;             ///< Option 46.
+  bool AttributeInsertionA = false; ///< Option 45.
+  bool AttributeInsertionB = false; ///< Option 46.
 
   // Encoding.
-  bool EnableAliasTP = false;         ///< Option 44: aliased sample operands.
-  bool EnableLDSTAlias = false;       ///< Option 52: aliased memory operands.
-  bool EncoderModeFlag = false;       ///< Option 85.
-  bool EncoderRegFlag = false;        ///< Option 112: constant pixel outputs.
-  bool EncoderSrcFlag = false;        ///< Option 109.
-  bool TextureEncodingFlag = false;   ///< Option 59.
-  bool EncodingLatencyFlag = false;   ///< Option 117.
-  bool PreEmitWorkaroundFlag = false; ///< Option 84.
-  bool CBUAVWorkaroundFlag = false;   ///< Option 86.
+  bool EnableAliasTP = false;       ///< Option 44: aliased sample operands.
+  bool EnableLDSTAlias = false;     ///< Option 52: aliased memory operands.
+  bool EncoderRegFlag = false;      ///< Option 112: constant pixel outputs.
+  bool EncoderSrcFlag = false;      ///< Option 109.
+  bool TextureEncodingFlag = false; ///< Option 59.
+  bool EncodingLatencyFlag = false; ///< Option 117.
+  bool CBUAVWorkaroundFlag = false; ///< Option 86.
   bool DisableInstrValidation = false;
   uint32_t ShaderProfilingMode = 0; ///< Option 60; needs both alias switches.
 

@@ -13,7 +13,9 @@
 #ifndef KCLC_CODEGEN_STATE_FUNCTIONATTRIBUTES_H
 #define KCLC_CODEGEN_STATE_FUNCTIONATTRIBUTES_H
 
+#include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/SmallVector.h"
 #include "llvm/ADT/StringRef.h"
 #include <map>
 #include <set>

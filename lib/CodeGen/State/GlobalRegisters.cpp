@@ -1,21 +1,10 @@
 //===- GlobalRegisters.cpp - Globals that live in registers ---------------===//
 
 #include "CodeGen/State/GlobalRegisters.h"
-#include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
-
-// Literals have a symbol for each component.
-static unsigned countSymbols(const KGPUGregInfo &Info) {
-  if (Info.Kind == LGT_LITERAL)
-    return Info.NumComponents;
-  return Info.Kind == LGT_PRELOADED_BUFFER &&
-                 (Info.Flags & KGPUGregInfo::ReadByLoads)
-             ? 0
-             : 1;
-}
 
 static void setOnce(KGPUGregInfo &Info, unsigned PhysReg) {
   if (Info.BasePhysReg == KGPUGregInfo::NotYetKnown)
@@ -38,7 +27,6 @@ void GlobalRegisters::addGregInfotoGregMap(unsigned Register,
   }
   PositionInList[Info.Global] = List.size();
   List.push_back(Info);
-  NumSymbols += countSymbols(Info);
 }
 
 void GlobalRegisters::addBasePhysRegtoGregMap(unsigned Register,
@@ -60,51 +48,6 @@ void GlobalRegisters::addBasePhysRegtoGregMap(const GlobalValue *G,
   auto It = ByRegister.find(Known->Register);
   if (It != ByRegister.end())
     setOnce(It->second, PhysReg);
-}
-
-void GlobalRegisters::addMemidtoGregMap(unsigned Register, unsigned MemoryId) {
-  auto It = ByRegister.find(Register);
-  if (It == ByRegister.end())
-    return;
-  It->second.MemoryId = MemoryId;
-  if (KGPUGregInfo *Known = findInList(It->second.Global))
-    Known->MemoryId = MemoryId;
-}
-
-void GlobalRegisters::removeGregInfo(unsigned Register) {
-  auto It = ByRegister.find(Register);
-  if (It == ByRegister.end())
-    return;
-  // The last record fills the gap, so that the list stays dense.
-  auto Position = PositionInList.find(It->second.Global);
-  if (Position != PositionInList.end()) {
-    unsigned Gap = Position->second;
-    List[Gap] = List.back();
-    PositionInList[List[Gap].Global] = Gap;
-    List.pop_back();
-    PositionInList.erase(It->second.Global);
-  }
-  ByRegister.erase(It);
-}
-
-bool GlobalRegisters::updateGregInfofromGregMap(const GlobalValue *G,
-                                                unsigned PhysReg) {
-  KGPUGregInfo *Known = findInList(G);
-  if (Known)
-    Known->BasePhysReg = PhysReg;
-  return Known;
-}
-
-void GlobalRegisters::addGregInfoFlags(const GlobalValue *G, unsigned Flags) {
-  if (KGPUGregInfo *Known = findInList(G))
-    Known->Flags |= Flags;
-}
-
-bool GlobalRegisters::markAsNotReplace(const GlobalValue *G) {
-  KGPUGregInfo *Known = findInList(G);
-  if (Known)
-    Known->Flags &= ~KGPUGregInfo::Replaceable;
-  return Known;
 }
 
 bool GlobalRegisters::getGregInfofromGregMapWithVR(unsigned Register,

@@ -5,8 +5,7 @@
 // each; allocation fills in where it landed; the program object lists them.
 //
 // A record exists twice: by register, for the function being compiled, and in
-// a list, for the module. The copies are separate, and some operations change
-// only one of them.
+// a list, for the module.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,12 +26,6 @@ namespace KGPU {
 
 struct KGPUGregInfo {
   enum : uint32_t {
-    Replaceable = 1 << 0, ///< Passes may put another register in its place.
-    ByReference = 1 << 1, ///< The register holds the address of the data.
-    ReadByLoads = 1 << 2,
-    ReservedInput = 1 << 3,
-  };
-  enum : uint32_t {
     NotYetKnown = 0,           ///< As base physical register.
     NeverPhysical = 0xFFFFFFFF ///< The same, for kinds that never get one.
   };
@@ -42,10 +35,9 @@ struct KGPUGregInfo {
   const GlobalValue *Global = nullptr;
   uint32_t Kind = 0; ///< Symbol category of the allocation record.
   uint32_t BasePhysReg = NotYetKnown;
-  uint32_t MemoryId = 0xFFFFFFFF; ///< All ones: no memory object behind it.
-  uint32_t NumComponents = 0;     ///< In 32-bit registers.
-  uint32_t Register = 0;          ///< Virtual register of the first component.
-  uint32_t Flags = 0;
+  uint32_t NumComponents = 0; ///< In 32-bit registers.
+  uint32_t Register = 0;      ///< Virtual register of the first component.
+  bool ByReference = false;   ///< The register holds the address of the data.
 };
 
 /// Where the value of a kernel argument sits in constant registers.
@@ -68,24 +60,13 @@ public:
   /// Both leave a base register that is already known alone.
   void addBasePhysRegtoGregMap(unsigned Register, unsigned PhysReg);
   void addBasePhysRegtoGregMap(const GlobalValue *G, unsigned PhysReg);
-  void addMemidtoGregMap(unsigned Register, unsigned MemoryId);
-  void removeGregInfo(unsigned Register);
   /// Forgets the registers of the last function; the list stays.
   void clearMap() { ByRegister.clear(); }
 
-  // These change the copy in the list only.
-  bool updateGregInfofromGregMap(const GlobalValue *G, unsigned PhysReg);
-  void addGregInfoFlags(const GlobalValue *G, unsigned Flags);
-  bool markAsNotReplace(const GlobalValue *G);
-
   bool getGregInfofromGregMapWithVR(unsigned Register, KGPUGregInfo &Out) const;
   bool getGregInfofromGregMap(const GlobalValue *G, KGPUGregInfo &Out) const;
-  GregMap::const_iterator getGregMapBegin() const { return ByRegister.begin(); }
-  GregMap::const_iterator getGregMapEnd() const { return ByRegister.end(); }
   const KGPUGregInfo *getGregListBegin() const { return List.begin(); }
   const KGPUGregInfo *getGregListEnd() const { return List.end(); }
-  /// How many symbols the program object has to make room for.
-  unsigned getNumGlobalRegisters() const { return NumSymbols; }
 
   void addEntryToConstArgMap(unsigned Serial, const ArgVal &Value) {
     ConstArgs[Serial] = Value;
@@ -102,7 +83,6 @@ private:
   GregMap ByRegister;
   SmallVector<KGPUGregInfo, 32> List;
   DenseMap<const GlobalValue *, unsigned> PositionInList;
-  unsigned NumSymbols = 0;
   DenseMap<unsigned, ArgVal> ConstArgs;
 };
 

@@ -35,34 +35,3 @@ void ModuleRecords::setLocalAddr(const GlobalVariable &G, unsigned Address) {
               "GV allocation does not fit in LM");
   LocalAddrs[&G] = Address;
 }
-
-void ModuleRecords::initFuncSamplerLiteralMap(const MachineFunction &MF) {
-  SamplerLiterals[&MF].fill(EmptySamplerSlot);
-  LastSamplerId = -1;
-}
-
-void ModuleRecords::addSamplerLiteral(const MachineFunction &MF, unsigned Slot,
-                                      uint32_t Literal) {
-  auto It = SamplerLiterals.find(&MF);
-  if (It == SamplerLiterals.end())
-    KCLC_UNREACHABLE("0 && \"No function found for this machine function, "
-                     "cannot add sampler literal\"");
-  KCLC_ASSERT(Slot < NumSamplerSlots && "Too many sampler literals");
-  It->second[Slot] = Literal;
-}
-
-int ModuleRecords::getSamplerLiteral(const MachineFunction &MF,
-                                     uint32_t Literal) const {
-  auto It = SamplerLiterals.find(&MF);
-  if (It == SamplerLiterals.end() || Literal == EmptySamplerSlot)
-    return -1;
-  auto Slot = find(It->second, Literal);
-  return Slot == It->second.end() ? -1 : Slot - It->second.begin();
-}
-
-const uint32_t *
-ModuleRecords::getSamplerLiteralMapBegin(const MachineFunction &MF) const {
-  auto It = SamplerLiterals.find(&MF);
-  KCLC_ASSERT(It != SamplerLiterals.end() && "the function is not registered");
-  return It->second.data();
-}

@@ -11,14 +11,11 @@
 
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/MapVector.h"
-#include <array>
 
 namespace llvm {
 class Function;
 class GlobalValue;
 class GlobalVariable;
-class KGPULMSpiller;
-class MachineFunction;
 
 namespace KGPU {
 
@@ -44,8 +41,6 @@ public:
   void update_constants_used(int N) {
     ConstantsUsed = std::max(ConstantsUsed, N);
   }
-  unsigned get_number_of_literal_consts() const { return NumLiteralConstants; }
-  void set_number_of_literal_consts(unsigned N) { NumLiteralConstants = N; }
 
   bool get_local_addr_allocated_flag() const { return LocalAddrsAllocated; }
   void set_local_addr_allocated_flag() { LocalAddrsAllocated = true; }
@@ -57,41 +52,10 @@ public:
 
   bool get_use_local_atomics_flag() const { return UseLocalAtomics; }
   void set_use_local_atomics_flag(bool Use) { UseLocalAtomics = Use; }
-  unsigned get_number_of_variable_latency_instrs() const {
-    return NumVariableLatencyInstrs;
-  }
-  void set_number_of_variable_latency_instrs(unsigned N) {
-    NumVariableLatencyInstrs = N;
-  }
   uint64_t getComputeUGPRMetaDataFlags() const { return ComputeUGPRFlags; }
   void setComputeUGPRMetaDataFlags(uint64_t Flags) {
     ComputeUGPRFlags |= Flags;
   }
-
-  // Samplers that the kernel writes as constants. The program object lists the
-  // literal of every slot in use.
-  static constexpr unsigned NumSamplerSlots = 16;
-  static constexpr uint32_t EmptySamplerSlot = ~0u;
-  using SamplerSlots = std::array<uint32_t, NumSamplerSlots>;
-  void initFuncSamplerLiteralMap(const MachineFunction &MF);
-  void addSamplerLiteral(const MachineFunction &MF, unsigned Slot,
-                         uint32_t Literal);
-  /// The slot of \p Literal, or -1.
-  int getSamplerLiteral(const MachineFunction &MF, uint32_t Literal) const;
-  const uint32_t *getSamplerLiteralMapBegin(const MachineFunction &MF) const;
-  int get_last_sampler_id() const { return LastSamplerId; }
-  void set_last_sampler_id(int Id) {
-    LastSamplerId = std::max(LastSamplerId, Id);
-  }
-
-  // Not owned.
-  void set_lm_spiller(const MachineFunction &MF, KGPULMSpiller *Spiller) {
-    LMSpillers.try_emplace(&MF, Spiller);
-  }
-  KGPULMSpiller *get_lm_spiller(const MachineFunction &MF) const {
-    return LMSpillers.lookup(&MF);
-  }
-  void remove_lm_spiller(const MachineFunction &MF) { LMSpillers.erase(&MF); }
 
   /// The first record of a global stays.
   void addPromotedConstantsInfo(const GlobalValue *G, const GlobaVal &Value) {
@@ -111,15 +75,10 @@ private:
   int CurrentStackSize = 0;
   DenseMap<const Function *, int> StackSizes;
   int ConstantsUsed = 0;
-  unsigned NumLiteralConstants = 0;
-  unsigned NumVariableLatencyInstrs = 0;
   uint64_t ComputeUGPRFlags = 0;
   bool LocalAddrsAllocated = false;
   bool UseLocalAtomics = false;
   DenseMap<const GlobalVariable *, unsigned> LocalAddrs;
-  DenseMap<const MachineFunction *, SamplerSlots> SamplerLiterals;
-  int LastSamplerId = 0;
-  DenseMap<const MachineFunction *, KGPULMSpiller *> LMSpillers;
   MapVector<const GlobalValue *, GlobaVal> PromotedConstants;
 };
 

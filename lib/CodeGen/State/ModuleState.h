@@ -11,8 +11,6 @@
 #define KCLC_CODEGEN_STATE_MODULESTATE_H
 
 #include "CodeGen/State/CompileOptions.h"
-#include "CodeGen/State/ConstantsInfo.h"
-#include "CodeGen/State/EncoderInfo.h"
 #include "CodeGen/State/FunctionAttributes.h"
 #include "CodeGen/State/GlobalRegisters.h"
 #include "CodeGen/State/KernelRecords.h"
@@ -48,8 +46,6 @@ class KGPUModuleState : public GlobalRegisters,
                         public PreambleSections {
 public:
   CompileOptions CompileOpts;
-  KGPUEncoderInfo EncoderInfo;
-  KGPUConstantsInfo ConstantsInfo;
 
   LLCErrorCode getCompileStatus() const { return CompileStatus; }
   void setCompileStatus(LLCErrorCode Status) { CompileStatus = Status; }
@@ -106,8 +102,6 @@ public:
   bool HasBarrier = false;
   /// Some function so far has a stack frame.
   bool StackInUse = false;
-  /// Selection has turned a switch into a chain of blocks.
-  bool SwitchLowered = false;
   /// The waves of a large work-group take turns with the registers.
   bool ReusesGPRs = false;
 

@@ -31,35 +31,6 @@ unsigned KGPU::getNumWaves(unsigned Footprint, WaveSizeMode Mode) {
                   Most);
 }
 
-unsigned KGPU::getNumWavesForCompute(unsigned Footprint, unsigned WorkGroupSize,
-                                     unsigned LocalMemoryUse, bool UseWorkGroup,
-                                     WaveSizeMode Mode, bool RegistersOnly) {
-  unsigned ByRegisters = getNumWaves(Footprint, Mode);
-  if (WorkGroupSize == 0 || !UseWorkGroup || RegistersOnly)
-    return ByRegisters;
-  unsigned Most = value(KV_WAVE_SLOTS);
-  unsigned Waves = divideUp(WorkGroupSize, getNumFibersInWave(Mode));
-  if (getTargetFeatureFlag(KF_WORKGROUP_PACKING)) {
-    unsigned Packed =
-        LocalMemoryUse
-            ? Waves + Waves * (value(KV_LOCAL_MEMORY_SIZE) / LocalMemoryUse)
-            : Most;
-    Waves = std::min(Packed, ByRegisters);
-  }
-  return std::min(Most, Waves);
-}
-
-unsigned KGPU::getHeadRoomForQuads(unsigned Quads, WaveSizeMode Mode) {
-  KCLC_ASSERT(Quads <= MaxQuads && "invalid quad count");
-  unsigned Waves = getNumWaves(std::max(Quads, 1u), Mode);
-  unsigned Room = 0;
-  // The last register is never short by itself: with 47 all 48 fit.
-  while (Quads + Room < MaxQuads - 1 &&
-         getNumWaves(Quads + Room + 1, Mode) == Waves)
-    ++Room;
-  return Quads + Room == MaxQuads - 1 ? MaxQuads - Quads : Room;
-}
-
 unsigned KGPU::getNumScalarGPRsInHalfMode() {
   unsigned Quads = value(KV_MAX_GPR_FOOTPRINT);
   return Quads > 97 ? 192 : 2 * Quads / 4 * 4;

@@ -30,13 +30,6 @@ constexpr unsigned MaxQuads = 48;
 unsigned getNumFibersInWave(WaveSizeMode Mode);
 /// Resident waves when each fiber needs \p Footprint registers.
 unsigned getNumWaves(unsigned Footprint, WaveSizeMode Mode);
-/// Resident waves of work-groups of \p WorkGroupSize fibers; as many of them
-/// share a processor as their \p LocalMemoryUse, in bytes, allows.
-unsigned getNumWavesForCompute(unsigned Footprint, unsigned WorkGroupSize,
-                               unsigned LocalMemoryUse, bool UseWorkGroup,
-                               WaveSizeMode Mode, bool RegistersOnly);
-/// By how much a footprint of \p Quads can grow at no cost in waves.
-unsigned getHeadRoomForQuads(unsigned Quads, WaveSizeMode Mode);
 /// Full registers per fiber of a double wave.
 unsigned getNumScalarGPRsInHalfMode();
 

@@ -67,13 +67,6 @@ void KGPURI::joinVector(MachineRegisterInfo &MRI, Register First,
   setRegHint(MRI, Start, RegMustVec, Before + End, LowestComponent);
 }
 
-void KGPURI::setRegAlignment(MachineRegisterInfo &MRI, Register Reg,
-                             unsigned Alignment) {
-  VectorHint Hint = getVectorHint(MRI, Reg);
-  Hint.Alignment = Alignment & 3;
-  setHint(MRI, Reg, RegMustVec, Hint.getWord());
-}
-
 void KGPURI::resetRegHint(MachineRegisterInfo &MRI, Register First,
                           unsigned Count) {
   for (unsigned I = 0; I < Count; ++I)
@@ -99,16 +92,5 @@ bool KGPURI::updateRegHint(Register From, Register To,
   unsigned Known = getKind(MRI, To);
   if (Known == RegNone || Known == RegMayVec)
     copyRegAllocationHint(MRI, From, To);
-  return true;
-}
-
-bool KGPURI::CanDCEMustVecHint(unsigned Word, Register Reg,
-                               MachineRegisterInfo &MRI) {
-  VectorHint Hint(Word);
-  Register First = Reg - Hint.Position;
-  for (unsigned I = 0; I < Hint.getLength(); ++I)
-    if (!MRI.use_nodbg_empty(First + I))
-      return false;
-  resetRegHint(MRI, First, 1);
   return true;
 }

@@ -95,8 +95,6 @@ struct KGPURI {
   /// First.
   static void joinVector(MachineRegisterInfo &MRI, Register First,
                          unsigned Count);
-  static void setRegAlignment(MachineRegisterInfo &MRI, Register Reg,
-                              unsigned Alignment);
   static void resetRegHint(MachineRegisterInfo &MRI, Register First,
                            unsigned Count);
   static void copyRegAllocationHint(MachineRegisterInfo &MRI, Register From,
@@ -106,11 +104,6 @@ struct KGPURI {
   /// move. False when \p From has to stay, because it belongs to its vector.
   static bool updateRegHint(Register From, Register To,
                             MachineRegisterInfo &MRI);
-  /// For a pass that wants to delete the definition of \p Reg, whose hint is
-  /// \p Word: whether nothing reads any register of the vector. Unties the
-  /// vector then.
-  static bool CanDCEMustVecHint(unsigned Word, Register Reg,
-                                MachineRegisterInfo &MRI);
 };
 
 } // namespace llvm

@@ -41,12 +41,6 @@ int getNumAggregates(const Module &M);
 unsigned getCLKernelArgNumElements(const Argument &Arg,
                                    const KGPUTargetMachine &TM);
 
-/// Size of the first scalar in \p Ty.
-unsigned getScalarSizeInBytesFromTD(Type *Ty, const DataLayout &DL);
-
-/// Size of the constant file in vec4 registers.
-unsigned getConstRegFileSize(const Module &M);
-
 // The offsets that an access relative to the address register can have.
 int getMinRelOffset();
 int getMaxRelOffset();

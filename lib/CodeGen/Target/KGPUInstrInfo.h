@@ -34,12 +34,6 @@ public:
                         int *BytesRemoved = nullptr) const override;
   bool
   reverseBranchCondition(SmallVectorImpl<MachineOperand> &Cond) const override;
-  /// For blocks that end in a subgroup's branch and a jump, which
-  /// analyzeBranch() refuses. True when the end looks different; both blocks
-  /// stay null when the block has no terminator.
-  bool AnalyzeSubgroupUniformBranch(MachineBasicBlock &MBB,
-                                    MachineBasicBlock *&TBB,
-                                    MachineBasicBlock *&FBB) const;
 
   /// Also between virtual registers, and from any general or constant register
   /// into a predicate.

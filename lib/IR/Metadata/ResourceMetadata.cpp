@@ -155,22 +155,3 @@ unsigned KGPU::getOpenCLWavePairModeFromMetadata(const Function &Kernel) {
            : nullptr;
   return Mode ? Mode->getZExtValue() : 0;
 }
-
-void KGPU::checkISAMFromImage(Module &M) {
-  constexpr uint64_t ThroughTexturePipe = 1 << 22, Dimension = 7 << 4,
-                     OneDimension = 1 << 4;
-  for (const Function &F : M) {
-    if (!F.isDeclaration() || !F.getName().startswith("llvm.kgpu.isample"))
-      continue;
-    for (const User *U : F.users()) {
-      const uint64_t Attributes =
-          cast<ConstantInt>(cast<CallBase>(U)->getArgOperand(0))
-              ->getZExtValue();
-      if (Attributes & ThroughTexturePipe &&
-          (Attributes & Dimension) != OneDimension) {
-        M.getOrInsertNamedMetadata("kgpu.read.image.2d3d.from.tp");
-        return;
-      }
-    }
-  }
-}

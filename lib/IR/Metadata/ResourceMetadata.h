@@ -57,10 +57,6 @@ void getOpenCLResourceMetadata(const Function &Kernel,
 /// How the waves of \p Kernel are paired; 0 when it does not say.
 unsigned getOpenCLWavePairModeFromMetadata(const Function &Kernel);
 
-/// Marks \p M when it reads a 2D or 3D image by integer coordinates through the
-/// texture pipe.
-void checkISAMFromImage(Module &M);
-
 } // namespace KGPU
 } // namespace llvm
 

@@ -20,12 +20,6 @@ struct MangleHelper {
   /// division of two <4 x i32> and "__idiv", "_Z6__idivDv4_iS_".
   static std::string mangleInstructionToFnName(StringRef Name, bool IsSigned,
                                                const Instruction &I);
-
-  /// The symbol with a code for the type of an integer result at its end, as
-  /// the functions for 64-bit floating point have it.
-  static std::string
-  mangleInstructionToFnNameWithReturnTy(StringRef Name, bool IsSigned,
-                                        const Instruction &I);
 };
 
 } // namespace llvm

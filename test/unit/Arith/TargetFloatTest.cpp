@@ -28,23 +28,4 @@ TEST(TargetFloat, ConvertsIntegersLikeTheGPU) {
   EXPECT_EQ(ToInteger(3e9f, true), 0x7FFFFFFF);
   EXPECT_EQ(ToInteger(-1.5f, true), -1);
   EXPECT_EQ(ToInteger(-1.5f, false), 0);
-
-  auto FromInteger = [&](const char *X, RoundingMode Rounding) {
-    APSInt Value(X);
-    return convertFromInteger(Value.extOrTrunc(32), APFloat::IEEEsingle(),
-                              Rounding, GPU)
-        ->convertToFloat();
-  };
-  EXPECT_EQ(FromInteger("16777217", RoundingMode::NearestTiesToEven),
-            16777216.0f);
-  EXPECT_EQ(FromInteger("16777217", RoundingMode::TowardPositive), 16777218.0f);
-  EXPECT_EQ(FromInteger("-5", RoundingMode::TowardPositive), -5.0f);
-  EXPECT_FALSE(convertFromInteger(APSInt("5"), APFloat::IEEEsingle(),
-                                  RoundingMode::NearestTiesToAway, GPU));
-}
-
-TEST(TargetFloat, ReciprocalsNeedNotBeExact) {
-  KContext C;
-  EXPECT_EQ(getInverseUnsafe(APFloat(3.0f), C)->convertToFloat(), 1.0f / 3);
-  EXPECT_FALSE(getInverseUnsafe(APFloat(APFloat::x87DoubleExtended(), 3), C));
 }

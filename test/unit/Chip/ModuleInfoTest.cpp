@@ -25,17 +25,17 @@ TEST(ModuleInfo, KindOfModule) {
   struct {
     const char *Initializer;
     uint32_t Language, Shader;
-    bool Kernel, GL, GLEX, DX9, DX11, SC;
+    bool Kernel, GL, GLEX, DX9, DX11;
   } Cases[] = {
-      {"<i32 7, i32 7, i32 0, i32 0>", 7, 7, 1, 0, 0, 0, 0, 0},
-      {"<i32 7, i32 15, i32 0, i32 0>", 15, 7, 0, 1, 1, 0, 0, 0},
-      {"<i32 1, i32 1, i32 0, i32 0>", 1, 1, 0, 1, 0, 0, 0, 1},
-      {"<i32 0, i32 3, i32 0, i32 0>", 3, 0, 0, 0, 0, 1, 0, 1},
-      {"<i32 4, i32 13, i32 0, i32 0>", 13, 4, 0, 0, 0, 0, 1, 0},
-      {"<i32 7, i32 14, i32 undef, i32 0>", 14, 7, 0, 0, 0, 0, 0, 0},
-      {"<i32 undef, i32 7, i32 0, i32 0>", 7, 13, 0, 0, 0, 0, 0, 0},
-      {"zeroinitializer", 16, 13, 0, 0, 0, 0, 0, 0},
-      {"", 16, 13, 0, 0, 0, 0, 0, 0},
+      {"<i32 7, i32 7, i32 0, i32 0>", 7, 7, 1, 0, 0, 0, 0},
+      {"<i32 7, i32 15, i32 0, i32 0>", 15, 7, 0, 1, 1, 0, 0},
+      {"<i32 1, i32 1, i32 0, i32 0>", 1, 1, 0, 1, 0, 0, 0},
+      {"<i32 0, i32 3, i32 0, i32 0>", 3, 0, 0, 0, 0, 1, 0},
+      {"<i32 4, i32 13, i32 0, i32 0>", 13, 4, 0, 0, 0, 0, 1},
+      {"<i32 7, i32 14, i32 undef, i32 0>", 14, 7, 0, 0, 0, 0, 0},
+      {"<i32 undef, i32 7, i32 0, i32 0>", 7, 13, 0, 0, 0, 0, 0},
+      {"zeroinitializer", 16, 13, 0, 0, 0, 0, 0},
+      {"", 16, 13, 0, 0, 0, 0, 0},
   };
   for (auto &Case : Cases) {
     SCOPED_TRACE(Case.Initializer);
@@ -48,7 +48,6 @@ TEST(ModuleInfo, KindOfModule) {
     EXPECT_EQ(Info::isModuleGLEXShader(*M), Case.GLEX);
     EXPECT_EQ(Info::isModuleDX9Shader(*M), Case.DX9);
     EXPECT_EQ(Info::isModuleDX11Shader(*M), Case.DX11);
-    EXPECT_EQ(Info::isModuleSCShader(*M), Case.SC);
   }
 }
 
@@ -78,15 +77,5 @@ TEST(ModuleInfo, SubgroupSize) {
     auto M = parseAssemblyString(Case.Text, Error, C);
     EXPECT_EQ(Info::getSubgroupSize(*M, Size), Case.IsKnown);
     EXPECT_EQ(Size, Case.Size);
-  }
-
-  initializeTargetFeaturesOnce(0x06010000);
-  Module M("m", C);
-  for (unsigned Size : {64, 128}) {
-    Info::setSubgroupSize(M, Size);
-    unsigned Read;
-    EXPECT_TRUE(Info::getSubgroupSize(M, Read));
-    EXPECT_EQ(Read, Size);
-    EXPECT_EQ(M.getNamedMetadata("kgpu.subgroupsize")->getNumOperands(), 1u);
   }
 }

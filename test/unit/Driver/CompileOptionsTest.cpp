@@ -1,6 +1,5 @@
 #include "CodeGen/State/CompileOptions.h"
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/State/EncoderInfo.h"
 #include "Driver/CompileOptionDerivation.h"
 #include "Driver/SSADestruction.h"
 #include "Driver/SimpleCode.h"
@@ -31,8 +30,7 @@ struct CompileOptionsTest : testing::Test {
     M = parseAssemblyString(Text, Error, Context);
     ASSERT_TRUE(M) << Error.getMessage().str();
     Opts = KGPU::CompileOptions();
-    KGPU::KGPUEncoderInfo Encoder;
-    Opts.init(Encoder, *M, Chip);
+    Opts.init(*M, Chip);
   }
 
   static std::string repeat(unsigned Count, StringRef Instruction) {

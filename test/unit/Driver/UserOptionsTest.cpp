@@ -81,7 +81,6 @@ TEST(UserOptions, LaterOptionsWinAndNumbersAreRead) {
   EXPECT_TRUE(P.Good) << P.Log;
   EXPECT_EQ(P.OptLevel, 3u);
   EXPECT_TRUE(P.OptimizeForSize);
-  EXPECT_EQ(P.RegisterFootprintHint, -12);
   EXPECT_EQ(P.RegisterFootprint, 0u);
   EXPECT_EQ(P.SinglePool, SinglePoolMode::On);
   EXPECT_EQ(P.Accelerate16Bit, Choice::Off);
@@ -90,11 +89,4 @@ TEST(UserOptions, LaterOptionsWinAndNumbersAreRead) {
   EXPECT_EQ(P.BindlessMode, 7);
   EXPECT_EQ(P.next().LanguageVersion, 300u);
   EXPECT_EQ(P.next().OptLevel, 2u);
-}
-
-TEST(UserOptions, CoalescingStaysOffOnceSwitchedOff) {
-  EXPECT_TRUE(Parsed("-cl-ray-tracing-kernel").AggressiveCoalescing);
-  EXPECT_FALSE(Parsed("-kstr-disable-aggressive-coalescing "
-                      "-cl-ray-tracing-kernel")
-                   .AggressiveCoalescing);
 }

@@ -9,7 +9,6 @@
 #include "IR/IRVerifier.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/Rewrite/Atomic64.h"
-#include "IR/Rewrite/CooperativeAtomics.h"
 #include "Parse.h"
 #include "llvm/ExecutionEngine/GenericValue.h"
 #include "llvm/ExecutionEngine/Interpreter.h"
@@ -108,98 +107,6 @@ TEST_F(Atomics, Instructions64) {
     EXPECT_EQ(call("f"), 0xFFFF'FFFFu);
     EXPECT_EQ(call("read"), Case.Result);
   }
-}
-
-// Words of the mask of active lanes.
-static constexpr uint32_t ActiveLanes[] = {0xF0F0F0F2, 0x00000003, 0x80000000,
-                                           0xFFFFFFFF};
-
-static const char *const Wave = R"(
-  @lane = global i32 0
-  @elected = global i1 false
-  @shared = addrspace(5) global [2 x i32] zeroinitializer
-  @allocated = global i32 0
-  define i32 @set(i32 %lane, i1 %elected) {
-    store i32 %lane, i32* @lane
-    store i1 %elected, i1* @elected
-    store i32 0, i32* @allocated
-    ret i32 0
-  }
-  define i32 addrspace(5)* @alloc.temp.regs.p5i32(i32 %a, i32 %b, i64 %c) {
-    %n = load i32, i32* @allocated
-    %next = xor i32 %n, 1
-    store i32 %next, i32* @allocated
-    %p = getelementptr [2 x i32], [2 x i32] addrspace(5)* @shared, i32 0, i32 %n
-    ret i32 addrspace(5)* %p
-  }
-  define void @iwrite.temp.regs.p5i32.i32(i32 addrspace(5)* %p, i32 %v, i32 %a, i32 %b) {
-    store i32 %v, i32 addrspace(5)* %p
-    ret void
-  }
-  define i32 @iread.temp.regs.i32.p5i32(i32 addrspace(5)* %p, i32 %a, i32 %b) {
-    %v = load i32, i32 addrspace(5)* %p
-    ret i32 %v
-  }
-  define <4 x i32> @subgroup.get.active.mask.v4i32() {
-    ret <4 x i32> <i32 -252645134, i32 3, i32 -2147483648, i32 -1>
-  }
-  define i1 @getone() {
-    %e = load i1, i1* @elected
-    ret i1 %e
-  }
-  define i32 @get.fiber.id() {
-    %l = load i32, i32* @lane
-    ret i32 %l
-  }
-  define i16 @sad.i16(i16 %a, i16 %b, i16 %c, i32 %mode) {
-    %ab = add i16 %a, %b
-    %abc = add i16 %ab, %c
-    ret i16 %abc
-  }
-  define i32 @mgen(i32 %lane, i32 %x) {
-    %place = and i32 %lane, 31
-    %bit = shl i32 1, %place
-    %below = sub i32 %bit, 1
-    ret i32 %below
-  }
-)";
-
-TEST_F(Atomics, OneForAllLanes) {
-  for (unsigned WaveSize : {32, 64, 96, 128})
-    for (StringRef Type : {"i32", "i64"})
-      for (bool IsIncrement : {true, false}) {
-        SCOPED_TRACE(Type.str() + (IsIncrement ? " up, " : " down, ") +
-                     std::to_string(WaveSize));
-        std::string Text = R"(
-          @memory = addrspace(1) global TYPE 4294967290
-          define TYPE @f() {
-            %atomic = atomicrmw add TYPE addrspace(1)* @memory, TYPE 1 monotonic
-            ret TYPE %atomic
-          }
-          define TYPE @read() {
-            %value = load TYPE, TYPE addrspace(1)* @memory
-            ret TYPE %value
-          }
-        )";
-        for (size_t At; (At = Text.find("TYPE")) != std::string::npos;)
-          Text.replace(At, 4, Type.str());
-        KGPU::insertCooperativeAtomicIncDecUniform(read(Text + Wave),
-                                                   IsIncrement, WaveSize);
-        startInterpreter();
-        uint64_t Expected = 4294967290;
-        bool IsElected = true;
-        for (uint64_t Lane = 0; Lane != WaveSize; ++Lane) {
-          if (!(ActiveLanes[Lane / 32] >> Lane % 32 & 1))
-            continue;
-          call("set", {Lane, IsElected});
-          IsElected = false;
-          EXPECT_EQ(call("f"), Expected) << Lane;
-          Expected += IsIncrement ? 1 : -1;
-          if (Type == "i32")
-            Expected = uint32_t(Expected);
-        }
-        EXPECT_EQ(call("read"), Expected);
-      }
 }
 
 // The buffer exchanges and compares two words, and a second agent changes it

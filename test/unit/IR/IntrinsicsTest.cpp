@@ -87,22 +87,3 @@ TEST(Intrinsics, Declarations) {
     EXPECT_EQ(KGPU::getDeclaration(&M, Case.Id, Case.Types), F);
   }
 }
-
-TEST(Intrinsics, Builtins) {
-  const struct {
-    const char *Target, *Name;
-    unsigned Id;
-  } Cases[] = {
-      {"kgpu", "__builtin_clz", Intrinsic::clz},
-      {"kgpu_64", "__builtin_workaround_mask", Intrinsic::workaround_mask},
-      {"kgpu", "__builtin_fabs", Intrinsic::fabs},
-      {"", "__builtin_trap", Intrinsic::trap},
-      {"x86", "__sync_fetch_and_add", Intrinsic::atomic_load_add},
-      {"kgpu", "__builtin_clzl", 0},
-      {"kgpu", "__builtin_ia32_emms", 0},
-      {"kgpu", "", 0},
-  };
-  for (auto &Case : Cases)
-    EXPECT_EQ(KGPU::getIntrinsicForBuiltin(Case.Target, Case.Name), Case.Id)
-        << Case.Name;
-}

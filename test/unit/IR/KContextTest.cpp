@@ -32,7 +32,7 @@ TEST(KContext, TargetData) {
 TEST(KContext, CurrentContextIsPerThread) {
   KContext C;
   setOurGlobalContext(&C);
-  EXPECT_EQ(&getGlobalContext(), &C);
+  EXPECT_EQ(getGlobalContextIfAvailable(), &C);
   std::thread([] { EXPECT_EQ(getGlobalContextIfAvailable(), nullptr); }).join();
   setOurGlobalContext(nullptr);
 }

@@ -58,7 +58,8 @@ TEST(Link, ScopesTypesAndAttributesArrive) {
   EXPECT_EQ(scopeAndTypes(*std::next(inst_begin(S))), 3032u);
   for (Function *Kernel : {&F, &S}) {
     EXPECT_TRUE(KGPU::isOpenclKernelFunction(*Kernel));
-    EXPECT_EQ(KGPU::getAttributeWord(*Kernel).getSchedulerHint(), 5u);
+    EXPECT_TRUE(StringRef(KGPU::getAttributeWord(*Kernel).getAsString())
+                    .contains("SchedulerHint 5"));
   }
   EXPECT_TRUE(KGPU::hasConstQualifierAttr(*F.getArg(0)));
   EXPECT_TRUE(KGPU::hasPipeWrOnlyAttr(*S.getArg(0)));

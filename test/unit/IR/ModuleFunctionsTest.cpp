@@ -34,13 +34,3 @@ TEST(ModuleFunctions, KernelsComeLastAndInTheirOrder) {
       cast<ReturnInst>(M->getFunction("c")->front().front()).getReturnValue(),
       PatternMatch::m_SpecificInt(1)));
 }
-
-TEST(ModuleFunctions, OnlyCallsOfBodiesCount) {
-  KContext C;
-  auto HasCalls = [&C](std::string Callee) {
-    return KGPU::hasCallsOrKEK(
-        *parse(C, "define void @f() { call void @g() ret void } " + Callee));
-  };
-  EXPECT_TRUE(HasCalls("define void @g() { ret void }"));
-  EXPECT_FALSE(HasCalls("declare void @g()"));
-}

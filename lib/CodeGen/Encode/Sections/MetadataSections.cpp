@@ -193,8 +193,7 @@ void llvm::setStatistics(KGPUEncodeContext &Context) {
   KGPUShaderStats Stats = Context.Facts.Stats;
   Stats.TexInLoop = getSum(M, "kgpu.tex.sam.in.loop");
   Stats.SamplerEstimate = getSum(M, "kgpu.tex.sam.in.loop.unroll.if.possible") +
-                          Stats.TexInLoop +
-                          Context.TM.EncoderInfo.NumTextureSamples -
+                          Stats.TexInLoop -
                           getSum(M, "kgpu.tex.sam.in.loop.if.not.unroll");
   Context.Object.add(SECT_SHADER_STATS, Stats);
   setLocalityStats(Context);

@@ -165,7 +165,7 @@ void SymbolTable::write() {
       continue;
     const bool ByValue = Info.Kind == PromotedConstant
                              ? Context.TM.isPromotedConstantPassByValue(G)
-                             : !(Info.Flags & KGPUGregInfo::ByReference);
+                             : !Info.ByReference;
     if (ByValue) {
       // Otherwise the program's own preamble sets the registers.
       if (!Context.TM.CompileOpts.LiteralLoweringFlag ||

@@ -269,6 +269,5 @@ bool LatencyHandler::runOnMachineFunction(MachineFunction &MF) {
   if (All.moveOutOfLoops())
     All.find();
   All.attach();
-  KGPUTargetMachine::get(MF).EncoderInfo.PixelBypass = false;
   return true;
 }

@@ -215,8 +215,6 @@ bool llvm::KGPUHandleLocalStoreWave(KGPUFastISel &S, const CallInst &I,
 
 /// The address of a global access; its data is a word or two.
 static KGPUAddressMode selectGlobalAddress(KGPUFastISel &S, const Value *P) {
-  // Blocks must stay as they are around these accesses.
-  S.GpuTM.CompileOpts.AllowBlockLayoutChanges = false;
   KGPUAddressMode AM;
   S.KGPUSelectAddress(P, AM);
   KCLC_ASSERT(AM.AddressSpace == GLOBAL_ADDR_SPACE);

@@ -171,9 +171,7 @@ void KGPUFrameLowering::emitPrologue(MachineFunction &MF,
       Code.addToStackPointer(NumBytes);
     return;
   }
-  MachineBasicBlock *Start = TM.EncoderInfo.getEntryPoint(MF);
-  StackCode(Start ? *Start : MBB, Start ? Start->begin() : MBB.begin())
-      .setStackPointer(NumBytes);
+  StackCode(MBB, MBB.begin()).setStackPointer(NumBytes);
 }
 
 void KGPUFrameLowering::emitEpilogue(MachineFunction &MF,

@@ -31,24 +31,11 @@ CMP_MODE ALU2InstrInfo::flipCmpMode(CMP_MODE Mode) {
   return Opposite[Mode];
 }
 
-unsigned ALU3InstrInfo::getMMAD32RptValue(InstrKind K) {
-  KCLC_ASSERT(isMMAD32Instruction(K) &&
-              "cannot get MMAD32 rpt value for non-MMAD32 instruction");
-  return K.get(ALU3::MmadRepeat);
-}
-
 bool ALU3InstrInfo::isShiftMaskMergeInstr(const MachineInstr &MI,
                                           bool ShiftsOnly) {
   InstrKind K = KGPUInstrInfoBase::getOperation(MI);
   return K.getClass() == KIC_ALU3 && K.getISAOpcode() >= ALU3_SHRM &&
          K.getISAOpcode() <= (ShiftsOnly ? ALU3_SHLG : ALU3_ANDG);
-}
-
-bool ALU3InstrInfo::hasByteMask(const MachineInstr &MI) {
-  if (MI.getOpcode() == ULDGA8)
-    return true;
-  return InstrKind(MI).isIn(Family::ShiftMaskMergeByImm) &&
-         uint32_t(MI.getOperand(3).getImm()) < 256;
 }
 
 bool ALU3InstrInfo::hasSrcRelAddr(InstrKind K) {

@@ -109,28 +109,9 @@ struct ALU2InstrInfo {
     return isISA(K, ALU2_FMIN, ALU2_FMAX, ALU2_UMIN, ALU2_IMIN, ALU2_UMAX,
                  ALU2_IMAX);
   }
-  static bool isFlatBaryInstruction(InstrKind K) { return K.is(KGPU::FLATi); }
-  // Integer arithmetic only.
-  static bool isAddInstruction(InstrKind K) {
-    return isISA(K, ALU2_UADD, ALU2_IADD);
-  }
-  static bool isSubInstruction(InstrKind K) {
-    return isISA(K, ALU2_USUB, ALU2_ISUB);
-  }
-  static bool isMulInstruction(InstrKind K) {
-    return isISA(K, ALU2_UMUL, ALU2_IMUL, ALU2_UMULL);
-  }
-  static bool isShiftInstruction(InstrKind K) {
-    return isISA(K, ALU2_ISHL, ALU2_ISHR, ALU2_ASHR);
-  }
 
   static bool hasSrcRelAddr(InstrKind K);
   static bool isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src);
-  /// The comparison with all ones for true; other opcodes stay as they are.
-  static unsigned getCmpvOpcode(unsigned Opcode) {
-    unsigned Cmpv = KGPU::mapOpcode(Opcode, KGPU::OpcodeMap::VectorCompare);
-    return Cmpv ? Cmpv : Opcode;
-  }
   /// The mode that holds when \p Mode does not.
   static CMP_MODE flipCmpMode(CMP_MODE Mode);
   static bool uintImmFitsInISA(uint64_t Value) {
@@ -152,15 +133,9 @@ struct ALU3InstrInfo {
   }
 
   static bool isMADInstruction(InstrKind K) { return K.has(KGPU::ALU3::Mad); }
-  static bool isSELInstruction(InstrKind K) {
-    return K.has(KGPU::ALU3::Select);
-  }
-  static bool isSADInstruction(InstrKind K) { return K.has(KGPU::ALU3::Sad); }
   static bool isMMAD32Instruction(InstrKind K) {
     return K.has(KGPU::ALU3::Mmad);
   }
-  static unsigned getMMAD32RptValue(InstrKind K);
-  static bool isWMM(InstrKind K) { return K.is(KGPU::FWMM, KGPU::HFWMM); }
   /// Shift or mask, then merge with source 2. \p ShiftsOnly leaves out those
   /// that only mask. Looks into vector instructions.
   static bool isShiftMaskMergeInstr(const MachineInstr &MI, bool ShiftsOnly);
@@ -169,8 +144,6 @@ struct ALU3InstrInfo {
            K.getISAOpcode() != ALU3_UMADSH16 &&
            K.getISAOpcode() != ALU3_IMADSH16;
   }
-  /// The result fits into a byte.
-  static bool hasByteMask(const MachineInstr &MI);
 
   static bool hasSrcRelAddr(InstrKind K);
   static bool isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src,

@@ -1,10 +1,9 @@
 //===- InstrPredicates.cpp - Shared tests of instructions -----------------===//
 
 #include "CodeGen/Target/Instr/InstrPredicates.h"
-#include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/OperandQueries.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
-#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -17,14 +16,6 @@ using RegInfo = KGPURegisterInfo;
 // Instructions
 //===----------------------------------------------------------------------===//
 
-bool InstrInfo::isALU2Instr(const MachineInstr &MI) {
-  return Base::getOperation(MI).getClass() == KIC_ALU2;
-}
-
-bool InstrInfo::isALU3Instr(const MachineInstr &MI) {
-  return Base::getOperation(MI).getClass() == KIC_ALU3;
-}
-
 bool InstrInfo::isPredDef(const MachineInstr &MI) {
   return any_of(MI.defs(), [&](const MachineOperand &MO) {
     return MO.isReg() && MO.getReg() &&
@@ -32,74 +23,9 @@ bool InstrInfo::isPredDef(const MachineInstr &MI) {
   });
 }
 
-bool InstrInfo::accessesPhysPredRegs(const MachineInstr &MI) {
-  return any_of(MI.operands(), [](const MachineOperand &MO) {
-    return MO.isReg() && MO.getReg() >= P0_0 && MO.getReg() <= P0_3;
-  });
-}
-
 //===----------------------------------------------------------------------===//
 // Blocks
 //===----------------------------------------------------------------------===//
-
-bool InstrInfo::hasBarrierInstr(const MachineBasicBlock &MBB) {
-  return any_of(MBB, [](const MachineInstr &MI) {
-    return InstrKind(MI).is(BAR, BARg, BARl);
-  });
-}
-
-bool InstrInfo::hasPreambleInstr(const MachineBasicBlock &MBB) {
-  auto I = MBB.getFirstTerminator();
-  return I != MBB.end() && InstrKind(*I).is(SHPS, SHPE);
-}
-
-bool InstrInfo::hasGetOneOrGetLastInstr(const MachineBasicBlock &MBB) {
-  auto I = MBB.getFirstTerminator();
-  return I != MBB.end() && FLOWInstrInfo::isGetOneOrGetLast(*I);
-}
-
-bool InstrInfo::isSafeToSplitLiveInterval(Register Reg,
-                                          const MachineFunction &MF) {
-  const MachineRegisterInfo &MRI = MF.getRegInfo();
-  for (const MachineInstr &MI : MRI.use_nodbg_instructions(Reg))
-    if (KGPUOpcodeQueries::isExtendRegUseInstruction(MI))
-      return false;
-  switch (KGPURI::getKind(MRI, Reg)) {
-  case KGPURI::RegAgg:
-  case KGPURI::RegOpMustVec:
-  case KGPURI::RegIpMustVec:
-    return false;
-  default:
-    return true;
-  }
-}
-
-bool InstrInfo::isBlockMoveUGPRSafe(const MachineBasicBlock &A,
-                                    const MachineBasicBlock &B) {
-  auto Next = std::next(A.getIterator());
-  if (Next == A.getParent()->end())
-    return true;
-  SmallSet<Register, 8> LiveThrough;
-  for (const MachineBasicBlock::RegisterMaskPair &LiveIn : Next->liveins())
-    if (RegInfo::isUGPRRegisterClass(RegInfo::getPhysRegClass(LiveIn.PhysReg)))
-      LiveThrough.insert(LiveIn.PhysReg);
-  if (LiveThrough.empty())
-    return true;
-
-  // Fibers that come from before A run B while others still need the values.
-  if (any_of(B.predecessors(), [&](const MachineBasicBlock *Pred) {
-        return Pred->getNumber() < A.getNumber();
-      }))
-    return false;
-  for (const MachineInstr &MI : B)
-    for (const MachineOperand &MO : MI.operands()) {
-      if (!MO.isReg() || !MO.isDef())
-        break;
-      if (LiveThrough.count(MO.getReg()))
-        return false;
-    }
-  return true;
-}
 
 /// The block ends in a branch that only one fiber takes, or is empty.
 static bool endsForOneFiber(const MachineBasicBlock &MBB) {
@@ -152,56 +78,4 @@ void KGPU::printModifier(raw_ostream &OS, const MachineInstr &MI) {
     OS << " (ss)";
   if (Mod::JoinPoint.get(Word))
     OS << " (jp)";
-}
-
-//===----------------------------------------------------------------------===//
-// Builders
-//===----------------------------------------------------------------------===//
-
-/// An instruction that only reads \p Regs.
-static void buildUse(MachineBasicBlock &MBB, MachineBasicBlock::iterator I,
-                     unsigned Opcode, ArrayRef<Register> Regs) {
-  const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
-  MachineInstrBuilder MIB = BuildMI(MBB, I, DebugLoc(), TII.get(Opcode));
-  for (Register Reg : Regs)
-    MIB.addReg(Reg);
-  MIB.addImm(Mod::Default);
-}
-
-void FakeInstrBuilder::splitCombineInstr(MachineInstr &MI) {
-  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
-  auto IsPart = [&](const MachineOperand &MO) {
-    return MO.isReg() && MO.getReg() &&
-           (MO.getReg().isPhysical() || MRI.getVRegDef(MO.getReg()));
-  };
-  auto Vector =
-      makeArrayRef(MI.operands_begin(), KGPUOpcodeQueries::getCombineSize(MI));
-  if (all_of(Vector, IsPart))
-    return;
-
-  SmallVector<Register, 4> Run;
-  auto EndRun = [&] {
-    if (Run.size() > 1)
-      buildUse(*MI.getParent(), MI,
-               KGPUOpcodeQueries::getCombineOpcode(Run.size()), Run);
-    Run.clear();
-  };
-  for (const MachineOperand &MO : Vector) {
-    if (IsPart(MO))
-      Run.push_back(MO.getReg());
-    else
-      EndRun();
-  }
-  EndRun();
-  MI.eraseFromParent();
-}
-
-void FakeInstrBuilder::buildExtendRegUse(MachineBasicBlock &MBB,
-                                         MachineBasicBlock::iterator I,
-                                         ArrayRef<Register> Regs) {
-  while (!Regs.empty()) {
-    ArrayRef<Register> Group = Regs.take_front(4);
-    buildUse(MBB, I, EXTENDREGUSE + Group.size() - 1, Group);
-    Regs = Regs.drop_front(Group.size());
-  }
 }

@@ -76,17 +76,6 @@ ISAOperandLoc KGPUInstrInfoBase::getISASrcOpdLoc(const MachineInstr &MI,
   return Loc;
 }
 
-ISAOperandLoc KGPUInstrInfoBase::findISAOpd(const MachineInstr &MI,
-                                            unsigned OpNo) {
-  unsigned N = getISAOpdForLoc(MI, OpNo);
-  ArrayRef<ISAOperandSlot> Slots = getISAOpdSizeList(MI);
-  ISAOperandLoc Loc;
-  if (N < Slots.size())
-    Loc = getLoc(Slots, N);
-  resolveType(Loc, MI);
-  return Loc;
-}
-
 unsigned KGPUInstrInfoBase::getISAOpdForLoc(InstrKind K, unsigned OpNo,
                                             bool *IsFirst) {
   ArrayRef<ISAOperandSlot> Slots = getISAOpdSizeList(K);

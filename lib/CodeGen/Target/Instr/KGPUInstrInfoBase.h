@@ -74,8 +74,6 @@ public:
   /// From an opcode, the type may remain ISA_REG_OR_IMM.
   static ISAOperandLoc getISASrcOpdLoc(unsigned Opcode, unsigned N);
   static ISAOperandLoc getISASrcOpdLoc(const MachineInstr &MI, unsigned N);
-  /// The ISA operand that machine operand \p OpNo belongs to.
-  static ISAOperandLoc findISAOpd(const MachineInstr &MI, unsigned OpNo);
   /// The number of the ISA operand that machine operand \p OpNo belongs to,
   /// destinations first; past the last one for attributes and the modifier
   /// word.

@@ -50,12 +50,6 @@ void LDSTInstrInfo::setDataLength(MachineInstr &MI, unsigned Length) {
   MI.getOperand(getLengthMachOpdLoc(MI)).setImm(Length);
 }
 
-unsigned LDSTInstrInfo::getScalarBasicLoadOpcode(unsigned Opcode) {
-  unsigned Scalar = mapOpcode(Opcode, OpcodeMap::ScalarLoad);
-  KCLC_ASSERT(Scalar && "Invalid vector load opcode");
-  return Scalar;
-}
-
 bool LDSTInstrInfo::isUAV(InstrKind K) {
   return isSTIB(K) || isSTGB(K) || isLDIB(K) || isBufferAtomic(K) ||
          K.has(LDST::BufferLoad) || K.isIn(Family::ResourceQuery);

@@ -35,12 +35,6 @@ struct LDSTInstrInfo {
   // How the address is formed and the data typed.
   static bool is64Bit(InstrKind K) { return K.has(KGPU::LDST::Addr64); }
   static bool isUniform(InstrKind K) { return K.has(KGPU::LDST::Uniform); }
-  static bool isByteLoad(InstrKind K) {
-    return K.has(KGPU::LDST::Load) && K.get(KGPU::LDST::Type) >= 6;
-  }
-  static bool isByteStore(InstrKind K) {
-    return K.has(KGPU::LDST::Store) && K.get(KGPU::LDST::Type) >= 6;
-  }
   static bool isLDX(InstrKind K) {
     return K.has(KGPU::LDST::Load | KGPU::LDST::X);
   }
@@ -58,14 +52,10 @@ struct LDSTInstrInfo {
   }
 
   // Loads into one register and into several are opcodes of their own.
-  static bool isVectorBasicLoad(InstrKind K) {
-    return K.has(KGPU::LDST::Vector);
-  }
   /// 0 when the load has no vector form.
   static unsigned getVectorBasicLoadOpcode(unsigned Opcode) {
     return KGPU::mapOpcode(Opcode, KGPU::OpcodeMap::VectorLoad);
   }
-  static unsigned getScalarBasicLoadOpcode(unsigned Opcode);
 
   // Images and buffers. Unordered accesses (UAV) are all that go through a
   // resource that may also be written.
@@ -85,9 +75,6 @@ struct LDSTInstrInfo {
   }
   static bool isUAV(InstrKind K);
   static bool isTypedUAV(const MachineInstr &MI);
-  static bool isLDSTWithSrc2Reg(InstrKind K) {
-    return K.has(KGPU::LDST::Bounds) || K.is(KGPU::RAY_INTERSECTION);
-  }
   static bool isLdibStibWithImmOffset(InstrKind K) {
     return K.isIn(KGPU::Family::ImageWithOffset);
   }

@@ -220,8 +220,6 @@ bool MOVCVTInstrInfo::getValueExtending(const MachineInstr &MI) {
 // Builders
 //===----------------------------------------------------------------------===//
 
-/// The modifier word of instructions that are built without any modifier.
-
 static MachineInstrBuilder buildBefore(MachineBasicBlock &MBB,
                                        MachineBasicBlock::iterator I,
                                        unsigned Opcode, Register Dst) {
@@ -249,34 +247,4 @@ MachineInstr *MOVCVTInstrBuilder::buildMove(MachineBasicBlock &MBB,
   else
     MIB.add(Src);
   return MIB.addImm(Mod::Default);
-}
-
-MachineInstr *MOVCVTInstrBuilder::buildMoveZero(MachineBasicBlock &MBB,
-                                                MachineBasicBlock::iterator I,
-                                                Register Dst, EVT VT) {
-  MachineOperand Zero = MachineOperand::CreateImm(0);
-  if (VT.isFloatingPoint())
-    Zero = MachineOperand::CreateFPImm(ConstantFP::get(
-        MBB.getParent()->getFunction().getContext(), APFloat(0.0f)));
-  return buildMove(MBB, I, Dst, Zero,
-                   KGPUInstrInfo::getMovOpc(VT, /*SrcIsImm=*/true,
-                                            /*SrcIsRelative=*/false,
-                                            /*DstIsRelative=*/false));
-}
-
-MachineInstr *MOVCVTInstrBuilder::buildCvt(MachineBasicBlock &MBB,
-                                           MachineBasicBlock::iterator I,
-                                           Register Dst, Register Src,
-                                           unsigned Opcode) {
-  KCLC_ASSERT((Src == HW_TREG16 || Dst == HW_TREG16) &&
-              "Expect either SrcReg or DstReg to be HW_TREG16!");
-  if (Src == HW_TREG16)
-    return buildBefore(MBB, I, Opcode, Dst)
-        .addReg(HW_TREG32)
-        .addImm(MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16))
-        .addImm(Mod::Default);
-  return buildBefore(MBB, I, Opcode, HW_TREG32)
-      .addReg(Src)
-      .addImm(MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U16, KGPU_DT_U32))
-      .addImm(Mod::Default);
 }

@@ -45,12 +45,6 @@ struct MOVCVTInstrInfo {
   static bool isMOVA1Instr(InstrKind K) {
     return K.is(KGPU::IMOVA1i, KGPU::IMOVA1r);
   }
-  static bool isMOVARangeCheckInstr(InstrKind K) {
-    return K.has(KGPU::MOV::RangeCheck);
-  }
-  static bool isMOVA0RangeCheckInstr(InstrKind K) {
-    return isMOVARangeCheckInstr(K);
-  }
   /// Copies the value of one fiber into a uniform register.
   static bool isMOVSInstr(InstrKind K) {
     return isSubgourpBroadcastInstr(K) ||
@@ -59,9 +53,6 @@ struct MOVCVTInstrInfo {
   /// Copies the value of the fiber whose number a register has.
   static bool isSubgourpBroadcastInstr(InstrKind K) {
     return K.is(KGPU::FMOVSra, KGPU::HFMOVSra, KGPU::HIMOVSra, KGPU::IMOVSra);
-  }
-  static bool isGETCYCLEInstr(InstrKind K) {
-    return K.is(KGPU::GETCYCLE32, KGPU::GETCYCLE64);
   }
   static bool isF2hpdInstr(InstrKind K) {
     return K.is(KGPU::F2HPDi, KGPU::F2HPDr);
@@ -102,14 +93,6 @@ struct MOVCVTInstrBuilder {
                                  MachineBasicBlock::iterator I, Register Dst,
                                  const MachineOperand &Src,
                                  unsigned Opcode = 0);
-  static MachineInstr *buildMoveZero(MachineBasicBlock &MBB,
-                                     MachineBasicBlock::iterator I,
-                                     Register Dst, EVT VT);
-  /// Between the temporary half register and a full register: the former shares
-  /// its storage with the temporary full register, which is used in its place.
-  static MachineInstr *buildCvt(MachineBasicBlock &MBB,
-                                MachineBasicBlock::iterator I, Register Dst,
-                                Register Src, unsigned Opcode);
 };
 
 } // namespace llvm

@@ -48,18 +48,6 @@ bool KGPUMemoryQueries::isLDSTWithSizeInst(InstrKind K) {
          !K.is(PREFETCH, RAY_INTERSECTION) && !LDSTInstrInfo::isPipe(K);
 }
 
-unsigned KGPUMemoryQueries::getFenceOpcode(bool IsGlobal,
-                                           ISA_ACCESS_TYPE Access) {
-  switch (Access) {
-  case ISA_ACCESS_READ:
-    return IsGlobal ? FENCEgr : FENCElr;
-  case ISA_ACCESS_WRITE:
-    return IsGlobal ? FENCEgw : FENCElw;
-  default:
-    return IsGlobal ? FENCEg : FENCEl;
-  }
-}
-
 //===----------------------------------------------------------------------===//
 // Dimensions
 //===----------------------------------------------------------------------===//
@@ -76,18 +64,6 @@ static unsigned getNumCoords(const MachineInstr &MI, const MachOpdSet &Src1) {
   bool HasCoords = !K.has(LDST::Load) || K.has(LDST::BufferLoad) ||
                    LDSTInstrInfo::isBufferAtomic(K) || LDSTInstrInfo::isLDIB(K);
   return HasCoords ? Src1.getNumElems() : 0;
-}
-
-unsigned KGPUMemoryQueries::getDimFromOOBInstr(const MachineInstr &MI) {
-  MachOpdSet Src1 = Base::getISASrcOpd(MI, 1);
-  if (!Src1.isReg())
-    return InstrKind(MI).is(RESFMTi, RESFMTr, RESINFOi, RESINFOr)
-               ? getFormat(MI)
-               : 0;
-  unsigned Coords = getNumCoords(MI, Src1);
-  if (!Coords)
-    return 0;
-  return getFormat(MI) ? 3 : Coords - 1;
 }
 
 unsigned KGPUMemoryQueries::getDimFromOOBInstrMk4(const MachineInstr &MI) {

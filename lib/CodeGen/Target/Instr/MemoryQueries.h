@@ -28,11 +28,7 @@ enum ISA_ACCESS_TYPE : uint8_t {
 /// generic accesses, unless its name or comment says otherwise.
 struct KGPUMemoryQueries {
   static KGPUMemType getMemType(InstrKind K);
-  static bool isMemTypeLocal(InstrKind K) { return mayTouch(K, MEM_LOCAL); }
   static bool isMemTypePrivate(InstrKind K) { return mayTouch(K, MEM_PRIVATE); }
-  static bool isMemTypeConstant(InstrKind K) {
-    return isLDST(K) && getMemType(K) == MEM_CONSTANT;
-  }
 
   // Loads and stores.
   static bool isLDST(InstrKind K) { return K.getClass() == KIC_LDST; }
@@ -40,21 +36,8 @@ struct KGPUMemoryQueries {
   static bool isStoreInstruction(InstrKind K) {
     return K.has(KGPU::LDST::Store);
   }
-  static bool isGlobalLoad(InstrKind K) {
-    return isLoadInstruction(K) && mayTouch(K, MEM_GLOBAL);
-  }
-  static bool isPrivateLoad(InstrKind K) {
-    return isLoadInstruction(K) && mayTouch(K, MEM_PRIVATE);
-  }
   static bool isLocalMLoad(InstrKind K) {
     return isLoadInstruction(K) && mayTouch(K, MEM_LOCAL);
-  }
-  /// Without the word loads, which have a unit of their own.
-  static bool isLocalLoad(InstrKind K) {
-    return isLocalMLoad(K) && !isLocalWLoad(K);
-  }
-  static bool isGlobalStore(InstrKind K) {
-    return isStoreInstruction(K) && mayTouch(K, MEM_GLOBAL);
   }
   static bool isPrivateStore(InstrKind K) {
     return isStoreInstruction(K) && mayTouch(K, MEM_PRIVATE);
@@ -64,9 +47,6 @@ struct KGPUMemoryQueries {
   }
   static bool isGenericStore(InstrKind K) {
     return isStoreInstruction(K) && getMemType(K) == MEM_GENERIC;
-  }
-  static bool isGlobalLDST(InstrKind K) {
-    return isGlobalLoad(K) || isGlobalStore(K);
   }
   static bool isLocalLDST(InstrKind K) {
     return isLocalMLoad(K) || isLocalMStore(K);
@@ -109,14 +89,7 @@ struct KGPUMemoryQueries {
   static bool isLoadWithImplicitDst(InstrKind K) {
     return K.has(KGPU::LDST::ImplicitDst);
   }
-  static bool isLocalWLoad(InstrKind K) {
-    return K.is(KGPU::FLOADlw, KGPU::HFLOADlw, KGPU::HILOADlw, KGPU::ILOADlw);
-  }
-  static bool isLocalWStore(InstrKind K) {
-    return K.isIn(KGPU::Family::LocalWordStore);
-  }
   static bool isLDLV(InstrKind K) { return K.is(KGPU::LDLVi, KGPU::LDLVm); }
-  static bool isLDG(InstrKind K) { return K.isIn(KGPU::Family::GlobalLoad); }
   static bool isLDGA(InstrKind K) {
     return K.isIn(KGPU::Family::GlobalAddressLoad);
   }
@@ -133,7 +106,6 @@ struct KGPUMemoryQueries {
   static unsigned getNumBindlessOps(InstrKind K) {
     return K.has(KGPU::TEX::Bindless) ? 3 : LDSTInstrInfo::getNumBindlessOps(K);
   }
-  static bool hasPseudoBindlessOps(InstrKind K) { return K.has(KGPU::TEX::A1); }
 
   // Constant memory and constant registers.
   static bool isLDC(InstrKind K) { return K.isIn(KGPU::Family::ConstantLoad); }
@@ -142,10 +114,6 @@ struct KGPUMemoryQueries {
   }
   static bool isLDCK(InstrKind K) {
     return K.isIn(KGPU::Family::ConstantLoadToRegs);
-  }
-  /// The LDCK forms that name the constant registers they write.
-  static bool isLDCKWithDef(InstrKind K) {
-    return isLDCK(K) && KGPUInstrInfoBase::getNumISADstOpds(K);
   }
   static bool isLDGK(InstrKind K) {
     return K.is(KGPU::LDGK128ri, KGPU::LDGK256ri, KGPU::LDGK4ri);
@@ -159,30 +127,16 @@ struct KGPUMemoryQueries {
     return K.has(KGPU::LDST::Store | KGPU::LDST::Constant) &&
            K.getISAOpcode() == 29;
   }
-  static bool writesToConstRegs(InstrKind K) {
-    return isLDCK(K) || isLDGK(K) || isSTC(K) || isSTSC(K) ||
-           LDSTInstrInfo::isLdibBlkC(K);
-  }
 
   // Fences. The forms that only order accesses for the whole GPU, or only reads
   // or writes of generic memory, do not count.
   static bool isGlobalFence(InstrKind K) {
     return K.is(KGPU::FENCE, KGPU::FENCEg, KGPU::FENCEgr, KGPU::FENCEgw);
   }
-  static bool isLocalFence(InstrKind K) {
-    return K.is(KGPU::FENCE, KGPU::FENCEl, KGPU::FENCElr, KGPU::FENCElw);
-  }
-  static bool isFence(InstrKind K) {
-    return isGlobalFence(K) || isLocalFence(K);
-  }
-  static unsigned getFenceOpcode(bool IsGlobal, ISA_ACCESS_TYPE Access);
   static bool isNeedDCacheClean(const MachineInstr &MI) {
     return Mod::DataCacheClean.get(KGPUInstrInfoBase::getModifierVal(MI));
   }
 
-  /// Dimensions beyond the first of the image or buffer that a bounds-checked
-  /// instruction accesses.
-  static unsigned getDimFromOOBInstr(const MachineInstr &MI);
   /// Dimensions beyond the first, in the words of Mk4 chips.
   static unsigned getDimFromOOBInstrMk4(const MachineInstr &MI);
   /// Coordinates of a wave-matrix block transfer, whose decoded operand goes to

@@ -21,12 +21,6 @@ using RegInfo = KGPURegisterInfo;
 // Families
 //===----------------------------------------------------------------------===//
 
-KGPUInstrClass KGPUOpcodeQueries::getSyncClass(InstrKind K) {
-  if (K.getClass() == KIC_ALU3)
-    return KIC_ALU2;
-  return K.is(ITEX, ITEXMUL) ? KIC_TEX : K.getClass();
-}
-
 static bool isPostScheduled(const MachineFunction &MF) {
   const CompileOptions &Options = KGPUTargetMachine::get(MF).CompileOpts;
   return Options.PostSchedComplexPipeline || Options.PostSchedFixedPipeline;
@@ -298,11 +292,6 @@ bool KGPUOpcodeQueries::isInstPriorTo(const MachineInstr *A,
   return false;
 }
 
-bool KGPUOpcodeQueries::isLastMBB(const MachineBasicBlock &MBB) {
-  auto I = MBB.getFirstTerminator();
-  return I != MBB.end() && InstrKind(*I).is(END, RETn);
-}
-
 static bool isTextureAliasCandidate(const MachineInstr &MI) {
   const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
   if (TEXInstrInfo::isSAMGPInst(MI) ||
@@ -335,29 +324,4 @@ bool KGPUOpcodeQueries::isAliasCandidate(const MachineInstr &MI) {
   bool HasFull, HasHalf;
   Operands::hasFullAndHalfSrc(MI, HasFull, HasHalf);
   return !HasFull || !HasHalf;
-}
-
-bool KGPUOpcodeQueries::isEarlyPreambleCandidate(const MachineInstr &MI) {
-  InstrKind K(MI);
-  switch (K.getClass()) {
-  case KIC_ALU2:
-  case KIC_EFU:
-    return true;
-  case KIC_ALU3:
-    return K.getISAOpcode() < ALU3_FSELECT || K.getISAOpcode() > ALU3_ISAD32;
-  case KIC_MOV: {
-    unsigned Dst = MOVCVTInstrInfo::getDstDataType(MI);
-    return !getTargetFeatures().getWorkarounds().NoNarrowingToUniform() ||
-           !MOVCVTInstrInfo::isCVTInstr(MI) ||
-           MOVCVTInstrInfo::getSrcDataType(MI) != KGPU_DT_F32 ||
-           (Dst != KGPU_DT_U16 && Dst != KGPU_DT_S16);
-  }
-  default:
-    break;
-  }
-  if (MI.isCopy())
-    return Operands::isConstRegOpd(MI, MI.getOperand(1));
-  return K.is(EXTRACT_HALFREG, SHPE, SHPS) || Memory::isLDC(K) ||
-         Memory::isSTC(K) || Memory::isSTSC(K) || Memory::isLDGK(K) ||
-         FLOWInstrInfo::isGetOneOrGetLast(K) || isAliasRt(MI);
 }

@@ -20,31 +20,18 @@ struct KGPUOpcodeQueries {
   static bool isALU(InstrKind K) {
     return K.getClass() >= KIC_MOV && K.getClass() <= KIC_ALU3;
   }
-  /// The class that decides how others wait for the result.
-  static KGPUInstrClass getSyncClass(InstrKind K);
   /// Whether a reader of the result needs the long wait, (sy).
   static bool isLongSyncInstr(const MachineInstr *MI);
 
-  static bool isKILL(InstrKind K) {
-    return K.is(TargetOpcode::KILL, KGPU::KILLFIBER);
-  }
-  static bool needsJoinPoint(InstrKind K) { return FLOWInstrInfo::isBranch(K); }
   /// Where a pair of waves that runs as one may part.
   static bool isDynamicWavePairingSplitPoint(const MachineInstr &MI);
 
   static bool isTextureInstruction(InstrKind K) {
     return K.getClass() == KIC_TEX;
   }
-  static bool isQuadBasedInst(InstrKind K) { return K.has(KGPU::TEX::Quad); }
   static bool isQuickTex(InstrKind K) { return K.has(KGPU::TEX::Quick); }
   static bool isInterpolationInstr(InstrKind K) {
     return K.is(KGPU::BARYi, KGPU::FLATi, KGPU::LDLVi, KGPU::LDLVm);
-  }
-  static bool isWaveMatrixMultiplyInstr(InstrKind K) {
-    return K.isIn(KGPU::Family::WaveMatrix);
-  }
-  static bool isDp2accInstr(InstrKind K) {
-    return K.is(KGPU::DP2ACCarr, KGPU::DP2ACCirr, KGPU::DP2ACCrrr);
   }
   static bool isDp4accInstr(InstrKind K) {
     return K.is(KGPU::DP4ACCarr, KGPU::DP4ACCirr, KGPU::DP4ACCrrr);
@@ -60,10 +47,6 @@ struct KGPUOpcodeQueries {
   }
   static bool isRelAddrInstruction(InstrKind K);
   static bool isLMBroadcastInstruction(InstrKind K);
-  /// Can mark the registers that nothing reads after it.
-  static bool isLastUseInstr(InstrKind K) {
-    return isALU(K) && K.getDesc().getNumDefs() == 1;
-  }
 
   //===--------------------------------------------------------------------===//
   // Relatives
@@ -162,10 +145,8 @@ struct KGPUOpcodeQueries {
   static bool isSafeToTailMerge(const MachineInstr &MI);
   /// Both are in one block, \p A first.
   static bool isInstPriorTo(const MachineInstr *A, const MachineInstr *B);
-  static bool isLastMBB(const MachineBasicBlock &MBB);
   /// May read its operands through registers that ALIAS lists.
   static bool isAliasCandidate(const MachineInstr &MI);
-  static bool isEarlyPreambleCandidate(const MachineInstr &MI);
 };
 
 } // namespace llvm

@@ -23,14 +23,6 @@ StringRef CVTInstTypeOpd::getDataTypeAsmStr(unsigned DataType) {
 // Machine operands
 //===----------------------------------------------------------------------===//
 
-const MachineOperand *
-KGPUOperandQueries::getDestOperand(const MachineInstr &MI) {
-  if (!MI.getNumExplicitOperands() || !MI.getOperand(0).isReg() ||
-      !MI.getOperand(0).isDef())
-    return nullptr;
-  return &MI.getOperand(0);
-}
-
 bool KGPUOperandQueries::carriesModifier(const MachineInstr &MI,
                                          unsigned OpNo) {
   KGPUInstrClass Class = InstrKind(MI).getClass();
@@ -69,10 +61,6 @@ bool KGPUOperandQueries::isGPROpd(const MachineInstr &MI, unsigned OpNo) {
   const MachineOperand &MO = MI.getOperand(OpNo);
   return MO.isReg() && MO.getReg() &&
          RegInfo::isTempRegisterClass(getRegClass(MI, MO.getReg()));
-}
-
-StringRef KGPUOperandQueries::getRegName(const MachineInstr &MI, Register Reg) {
-  return MI.getMF()->getSubtarget().getRegisterInfo()->getRegAsmName(Reg);
 }
 
 //===----------------------------------------------------------------------===//
@@ -374,14 +362,6 @@ bool KGPUOperandQueries::isDstConvertAllowed(const MachineInstr &MI) {
   default:
     return false;
   }
-}
-
-bool KGPUOperandQueries::areAllSourceOperandsRegs(const MachineInstr &MI) {
-  unsigned End = std::max(MI.getNumOperands(), 1u) - 1;
-  for (unsigned I = getNumDefsInTD(MI); I < End; ++I)
-    if (!MI.getOperand(I).isReg())
-      return false;
-  return true;
 }
 
 bool KGPUOperandQueries::isScalarALUInstr(const MachineInstr &MI,

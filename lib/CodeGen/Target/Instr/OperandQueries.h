@@ -41,8 +41,6 @@ struct SrcModifierRule {
 
 /// Part of KGPUInstrInfo.
 struct KGPUOperandQueries {
-  /// The first operand when it is a definition.
-  static const MachineOperand *getDestOperand(const MachineInstr &MI);
   static unsigned getNumDefsInTD(InstrKind K) {
     return K.getDesc().getNumDefs();
   }
@@ -64,12 +62,8 @@ struct KGPUOperandQueries {
   static bool isConstRegOpd(const MachineInstr &MI, const MachineOperand &MO);
   /// A general register in front of the modifier word.
   static bool isGPROpd(const MachineInstr &MI, unsigned OpNo);
-  static StringRef getRegName(const MachineInstr &MI, Register Reg);
 
   // Types and widths.
-  static unsigned getLDSTDataType(InstrKind K) {
-    return K.getClass() == KIC_LDST ? K.get(KGPU::LDST::Type) : KGPU_DT_INVALID;
-  }
   static unsigned getKGPUDataType(const MachineInstr &MI);
   static bool isHalfSrcInstr(const MachineInstr &MI, unsigned Src);
   static bool isHalfDstInstr(const MachineInstr &MI);
@@ -86,7 +80,6 @@ struct KGPUOperandQueries {
   static SrcModifierRule getSrcModifierRule(InstrKind K, unsigned Src);
   /// Whether the result may be written in the other width.
   static bool isDstConvertAllowed(const MachineInstr &MI);
-  static bool areAllSourceOperandsRegs(const MachineInstr &MI);
   /// Runs once for the whole wave, as nothing it touches differs between
   /// fibers. With \p AnyOperands, whether it would on uniform registers.
   static bool isScalarALUInstr(const MachineInstr &MI, bool AnyOperands);

@@ -93,11 +93,6 @@ const MachineOperand *TEXInstrInfo::getPixelID(const MachineInstr &MI) {
   return &fromTail(MI, K.has(TEX::Bindless) ? 6 : 3);
 }
 
-const MachineOperand *TEXInstrInfo::getPredicatedReg(const MachineInstr &MI) {
-  return isPredicated(MI) ? &MI.getOperand(MI.getNumExplicitOperands() - 2)
-                          : nullptr;
-}
-
 uint64_t TEXInstrInfo::getSamplerAttrs(const MachineInstr &MI) {
   if (!hasSamplerAttrs(MI))
     return 0;
@@ -128,10 +123,6 @@ unsigned TEXInstrInfo::getDstDataType(const MachineInstr &MI) {
       KGPUOperandQueries::getRegClass(MI, MI.getOperand(First).getReg()));
   // The half type of each pair is the one before the full type.
   return IsHalf && Type % 2 ? Type - 1 : Type;
-}
-
-int TEXInstrInfo::GetDstRptFromDstMask(unsigned Mask) {
-  return int(Log2_32(Mask & Mod::WriteMask.max()));
 }
 
 //===----------------------------------------------------------------------===//
@@ -166,63 +157,6 @@ TEXInstrInfo::getSrc1ModeClass(const MachineInstr &MI) {
   return Src1ModeClass(Src1Class.get(getMode(MI)));
 }
 
-void TEXInstrInfo::setSrc2Mode(MachineInstr &MI, ISA_TEX_SRC2_MODE Mode) {
-  uint64_t Word = getMode(MI);
-  Src2Mode.set(Word, Mode);
-  const_cast<MachineOperand &>(fromTail(MI, 2)).setImm(Word);
-}
-
-void TEXInstrInfo::setSrc1ModeAndClass(MachineInstr &MI, Src1ModeClass Class,
-                                       unsigned Mode) {
-  uint64_t Word = getMode(MI);
-  Src1Mode.set(Word, Mode);
-  Src1Class.set(Word, Class);
-  const_cast<MachineOperand &>(fromTail(MI, 2)).setImm(Word);
-}
-
 //===----------------------------------------------------------------------===//
 // Predication
 //===----------------------------------------------------------------------===//
-
-MachineInstr *
-TEXInstrInfo::predicateTexInstruction(MachineFunction *MF, MachineInstr &MI,
-                                      const MachineOperand &Predicate,
-                                      bool Sense) {
-  KCLC_ASSERT(supportPredication(MI));
-  SmallString<16> Name = getOpcodeName(MI.getOpcode());
-  Name += 'p';
-  unsigned PredOpCode = findOpcode(Name);
-  KCLC_ASSERT(PredOpCode);
-
-  uint64_t Word = Base::getModifierVal(MI);
-  Mod::TexPredicate.set(Word, Sense);
-  const TargetInstrInfo &TII = *MF->getSubtarget().getInstrInfo();
-  return BuildMI(*MF, MI.getDebugLoc(), TII.get(PredOpCode))
-      .add(makeArrayRef(MI.operands_begin(), MI.getNumExplicitOperands() - 1))
-      .add(Predicate)
-      .addImm(Word);
-}
-
-MachineInstr *
-TEXInstrInfo::unpredicateTexInstruction(MachineFunction *MF, MachineInstr &MI,
-                                        SetVector<unsigned> *Defined) {
-  KCLC_ASSERT(isPredicated(MI));
-  unsigned UnpredOpCode = findOpcode(getOpcodeName(MI.getOpcode()).drop_back());
-  KCLC_ASSERT(UnpredOpCode);
-
-  unsigned Kept = MI.getNumExplicitOperands() - 2;
-  for (unsigned I = 0; Defined && I != Kept; ++I) {
-    const MachineOperand &MO = MI.getOperand(I);
-    if (!MO.isReg() || !MO.getReg().isPhysical() ||
-        (MO.getReg() >= HW_NULL0 && MO.getReg() <= HW_NULL3))
-      continue;
-    if (MO.isDef())
-      Defined->insert(MO.getReg());
-    else
-      Defined->remove(MO.getReg());
-  }
-  const TargetInstrInfo &TII = *MF->getSubtarget().getInstrInfo();
-  return BuildMI(*MF, MI.getDebugLoc(), TII.get(UnpredOpCode))
-      .add(makeArrayRef(MI.operands_begin(), Kept))
-      .add(MI.getOperand(Kept + 1));
-}

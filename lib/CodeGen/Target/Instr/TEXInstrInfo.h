@@ -93,35 +93,14 @@ struct TEXInstrInfo {
   };
 
   // Kinds.
-  /// All that sample a texture, whatever the coordinates.
-  static bool isSAMInst(InstrKind K) {
-    return isISA(K, TEX_ISAM, TEX_SAMGQ) || isISA(K, TEX_GATHER4R, TEX_SAMGP);
-  }
-  /// Samples that may also write registers above the first 32.
-  static bool isBGPRSAMInst(InstrKind K) {
-    return isISA(K, TEX_ISAM, TEX_SAMGQ) || isISA(K, TEX_CONV, TEX_CONV);
-  }
-  static bool isPlainSAMInst(InstrKind K) { return isISA(K, TEX_SAM, TEX_SAM); }
   /// With integer coordinates.
   static bool isISAMInst(InstrKind K) { return isISA(K, TEX_ISAM, TEX_ISAMM); }
   /// Gathers of one component.
   static bool isGATInst(InstrKind K) {
     return isISA(K, TEX_GATHER4R, TEX_GATHER4A);
   }
-  /// Samples with gradients.
-  static bool isSAMGQInst(InstrKind K) {
-    return K.isIn(KGPU::Family::SampleGather);
-  }
   static bool isSAMGPInst(InstrKind K) {
     return K.isIn(KGPU::Family::SampleGatherPixel);
-  }
-  static bool isSAMFBInst(const MachineInstr &MI) {
-    return isSAMInst(MI) &&
-           Mod::ByteInHalf.get(KGPUInstrInfoBase::getModifierVal(MI));
-  }
-  static bool isA1Sam(InstrKind K) { return K.isIn(KGPU::Family::SampleA1); }
-  static bool isISam(InstrKind K) {
-    return K.isIn(KGPU::Family::SampleIntCoords);
   }
   static bool isISamWithImmOffset(InstrKind K) {
     return K.isIn(KGPU::Family::SampleIntCoordsOffset);
@@ -139,7 +118,6 @@ struct TEXInstrInfo {
   static const MachineOperand *getPixelID(const MachineInstr &MI);
   /// The weights of image-processing instructions.
   static const MachineOperand *getWeightID(const MachineInstr &MI);
-  static const MachineOperand *getPredicatedReg(const MachineInstr &MI);
   // Only for bindless instructions.
   static const MachineOperand &getTexBaseID(const MachineInstr &MI) {
     return fromTail(MI, 4);
@@ -154,8 +132,6 @@ struct TEXInstrInfo {
   static int getImmOffsetOperandIndex(unsigned Opcode);
   /// The type of the registers that are written.
   static unsigned getDstDataType(const MachineInstr &MI);
-  /// The highest component of a write mask; -1 when none is written.
-  static int GetDstRptFromDstMask(unsigned Mask);
 
   // The mode operand.
   static bool canUseSrc1Mode(InstrKind K) {
@@ -168,24 +144,9 @@ struct TEXInstrInfo {
   static bool readsBaseFromA1(const MachineInstr &MI);
   static unsigned getSrc1Mode(const MachineInstr &MI);
   static Src1ModeClass getSrc1ModeClass(const MachineInstr &MI);
-  static void setSrc2Mode(MachineInstr &MI, ISA_TEX_SRC2_MODE Mode);
-  static void setSrc1ModeAndClass(MachineInstr &MI, Src1ModeClass Class,
-                                  unsigned Mode);
 
   // Predication. Both return a new instruction, which stands nowhere yet.
-  static bool supportPredication(InstrKind K) {
-    return K.has(KGPU::TEX::HasPredicated);
-  }
   static bool isPredicated(InstrKind K) { return K.has(KGPU::TEX::Predicated); }
-  static MachineInstr *predicateTexInstruction(MachineFunction *MF,
-                                               MachineInstr &MI,
-                                               const MachineOperand &Predicate,
-                                               bool Sense);
-  /// Keeps \p Defined, a set of physical registers, up to date: what \p MI
-  /// defines enters it, what it reads leaves it.
-  static MachineInstr *
-  unpredicateTexInstruction(MachineFunction *MF, MachineInstr &MI,
-                            SetVector<unsigned> *Defined = nullptr);
 
 private:
   static bool isISA(InstrKind K, unsigned First, unsigned Last) {

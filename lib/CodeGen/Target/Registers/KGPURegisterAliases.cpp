@@ -90,18 +90,3 @@ bool KGPURegisterInfo::areOverlappingRegs(MCRegister A, MCRegister B) {
   };
   return A == B || Contains(A, B) || Contains(B, A);
 }
-
-bool KGPURegisterInfo::hasAnyRegAlias(const KGPUTargetMachine &TM,
-                                      bool InPreamble) {
-  const CompileOptions &Opts = TM.CompileOpts;
-  return Opts.EnableSinglePool || Opts.AllowUPPF ||
-         (InPreamble && Opts.EnableEarlyPreamble);
-}
-
-unsigned KGPURegisterInfo::getNumRegAliasSubregs(MCRegister Reg) {
-  const TargetRegisterClass *RC = getPhysRegClass(Reg);
-  return RC == &UGPRCRegClass ||
-                 (isTempRegisterClass(RC) && isFullPrecisionRegisterClass(RC))
-             ? 2
-             : 1;
-}

@@ -74,14 +74,6 @@ bool KGPURegisterInfo::isTempRegisterClass(const TargetRegisterClass *RC) {
                  FullFRCRegClass, HVGPRRCRegClass, FVGPRRCRegClass);
 }
 
-bool KGPURegisterInfo::areSamePrecisionRegisterClasses(
-    const TargetRegisterClass *A, const TargetRegisterClass *B) {
-  if (A == &KGPU::ByteRCRegClass || B == &KGPU::ByteRCRegClass)
-    return A == B;
-  return (isFullPrecisionRegisterClass(A) && isFullPrecisionRegisterClass(B)) ||
-         (isHalfPrecisionRegisterClass(A) && isHalfPrecisionRegisterClass(B));
-}
-
 bool KGPURegisterInfo::isNullOrDummyReg(MCRegister Reg) {
   return (Reg >= KGPU::HW_NULL0 && Reg <= KGPU::HW_NULL3) ||
          (Reg == KGPU::HW_R63 && DummyAsNull);

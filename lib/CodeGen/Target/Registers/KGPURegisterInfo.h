@@ -41,17 +41,6 @@ inline unsigned getConstIndex(MCRegister Reg) {
 
 } // namespace KGPU
 
-/// The registers that an allocation takes so far, in components.
-struct RegisterFootPrint {
-  unsigned Full = 0;
-  unsigned Half = 0;
-  unsigned UniformFull = 0;
-  unsigned UniformHalf = 0;
-  bool SinglePool = false;
-  /// Which of the general ones is about to grow.
-  enum { NeitherGrows, FullGrows, HalfGrows } Growing = NeitherGrows;
-};
-
 struct KGPUThreadLocalGlobal {
   /// General registers belong to the classes of the two pools, 0 to 31 and 32
   /// to 47, instead of the general ones.
@@ -77,14 +66,9 @@ public:
   static bool isUGPRRegisterClass(const TargetRegisterClass *RC) {
     return RC == &KGPU::UGPRCRegClass || RC == &KGPU::HUGPRCRegClass;
   }
-  static bool isVGPRRegisterClass(const TargetRegisterClass *RC) {
-    return RC == &KGPU::FVGPRRCRegClass || RC == &KGPU::HVGPRRCRegClass;
-  }
   static bool isPredRegisterClass(const TargetRegisterClass *RC) {
     return RC == &KGPU::PredRCRegClass;
   }
-  static bool areSamePrecisionRegisterClasses(const TargetRegisterClass *A,
-                                              const TargetRegisterClass *B);
   static bool isAddressRegister(MCRegister Reg) { return Reg == KGPU::HW_A0; }
   static bool isNullOrDummyReg(MCRegister Reg);
 
@@ -164,11 +148,6 @@ public:
   static void getRegAliasSet(SmallVectorImpl<RegAlias> &Out,
                              const KGPUTargetMachine &TM, MCRegister Reg);
   static bool areOverlappingRegs(MCRegister A, MCRegister B);
-  /// Whether a pass before allocation may meet registers that share storage;
-  /// the early preamble counts only with \p InPreamble.
-  static bool hasAnyRegAlias(const KGPUTargetMachine &TM, bool InPreamble);
-  /// Registers of a width consist of two halves, wherever they are.
-  static unsigned getNumRegAliasSubregs(MCRegister Reg);
   /// The half register at the low end of a full one; 0 without one.
   static MCRegister getLowHalf(MCRegister Full, bool Overlap);
   /// The full register around a half one; 0 without one.
@@ -196,14 +175,6 @@ public:
   /// One of them, or 0.
   MCRegister obtianFreeReg(const MachineFunction &MF,
                            const TargetRegisterClass *RC) const;
-
-  /// Whether \p Budget components are enough.
-  static bool checkRegisterBudget(const RegisterFootPrint &Used,
-                                  unsigned Budget);
-  /// Whether a virtual register brings a value into the program whose physical
-  /// register may be used again once nobody reads the value any more.
-  static bool isNonReservedInput(Register Reg, const MachineRegisterInfo &MRI,
-                                 const KGPUTargetMachine &TM);
 
   /// Keeps a register for a pass that does not want to follow its liveness.
   static void reserveForFunction(MachineFunction &MF, MCRegister Reg);

@@ -68,34 +68,3 @@ KGPURegisterInfo::obtianFreeReg(const MachineFunction &MF,
   SmallVector<MCPhysReg, 1> Free;
   return findFreePhyRes(Free, MF, RC, 1) ? Free.front() : MCPhysReg(0);
 }
-
-bool KGPURegisterInfo::checkRegisterBudget(const RegisterFootPrint &Used,
-                                           unsigned Budget) {
-  constexpr unsigned MostUniform = 32, MostGeneral = 192;
-  if (Used.UniformFull > MostUniform || Used.UniformHalf > MostUniform)
-    return false;
-  if ((Used.Growing == RegisterFootPrint::FullGrows &&
-       Used.Full > MostGeneral) ||
-      (Used.Growing == RegisterFootPrint::HalfGrows && Used.Half > MostGeneral))
-    return false;
-  // The single pool counts components, the split one whole vec4 registers.
-  if (Used.SinglePool)
-    return std::max(divideCeil(Used.Half, 2), uint64_t(Used.Full)) <= Budget;
-  return divideCeil(Used.Half, 8) + divideCeil(Used.Full, 4) <=
-         divideCeil(Budget, 4);
-}
-
-bool KGPURegisterInfo::isNonReservedInput(Register Reg,
-                                          const MachineRegisterInfo &MRI,
-                                          const KGPUTargetMachine &TM) {
-  return Reg.isVirtual() && any_of(MRI.def_instructions(Reg), [&](auto &MI) {
-           if (!KGPUInstrInfo::isFakeMove(MI))
-             return false;
-           const MachineOperand &Symbol =
-               MI.getOperand(MI.getNumExplicitOperands() - 2);
-           KGPU::KGPUGregInfo Info;
-           return Symbol.isGlobal() &&
-                  TM.getGregInfofromGregMap(Symbol.getGlobal(), Info) &&
-                  !(Info.Flags & KGPU::KGPUGregInfo::ReservedInput);
-         });
-}

@@ -36,7 +36,7 @@ protected:
     TM.reset(static_cast<KGPUTargetMachine *>(T->createTargetMachine(
         TT.str(), "kgpu_64", "", TargetOptions(), None, None)));
     M->setDataLayout(TM->createDataLayout());
-    TM->CompileOpts.init(TM->EncoderInfo, *M, 0x44021400);
+    TM->CompileOpts.init(*M, 0x44021400);
     Machine = std::make_unique<MachineModuleInfoWrapperPass>(TM.get());
     ASSERT_FALSE(Parser->parseMachineFunctions(*M, Machine->getMMI()));
   }

@@ -69,7 +69,7 @@ static std::string generateCode(StringRef IR, bool Is64Bit, char *&Object,
   std::unique_ptr<KGPUTargetMachine> TM = makeTargetMachine(Is64Bit);
   M->setTargetTriple(TM->getTargetTriple().str());
   M->setDataLayout(TM->createDataLayout());
-  TM->CompileOpts.init(TM->EncoderInfo, *M, getChip());
+  TM->CompileOpts.init(*M, getChip());
   placeTables(*M, *TM, Is64Bit);
   std::string Reason;
   auto Run = [&] {

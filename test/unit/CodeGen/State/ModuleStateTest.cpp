@@ -26,13 +26,9 @@ struct ModuleStateTest : ::testing::Test {
   GlobalVariable &global(StringRef Name) {
     return *M->getGlobalVariable(Name, true);
   }
-  void addRecord(unsigned Register, StringRef Name, unsigned Kind = 9,
-                 unsigned NumComponents = 1, unsigned Flags = 1) {
+  void addRecord(unsigned Register, StringRef Name) {
     KGPUGregInfo Info;
     Info.Global = &global(Name);
-    Info.Kind = Kind;
-    Info.NumComponents = NumComponents;
-    Info.Flags = Flags;
     Info.Register = Register;
     State.addGregInfotoGregMap(Register, Info);
   }
@@ -48,37 +44,27 @@ using Names = std::vector<std::string>;
 
 TEST_F(ModuleStateTest, GlobalRegisterRecordsExistTwice) {
   parse("@a = external global i32\n@b = external global i32\n"
-        "@c = external global i32\n@d = external global i32");
-  addRecord(100, "a", 0, 4);
-  addRecord(101, "b", 17, 1, KGPUGregInfo::ReadByLoads);
+        "@c = external global i32");
+  addRecord(100, "a");
+  addRecord(101, "b");
   addRecord(102, "c");
-  EXPECT_EQ(State.getNumGlobalRegisters(), 5u);
-  addRecord(103, "a", 0, 4); // the same global in another register
-  EXPECT_EQ(State.getNumGlobalRegisters(), 5u);
+  addRecord(103, "a"); // the same global in another register
   EXPECT_EQ(listed(), (Names{"a", "b", "c"}));
 
-  // The first known physical register stays, in each copy for itself.
+  // The first known physical register stays.
   KGPUGregInfo Info;
-  EXPECT_TRUE(State.updateGregInfofromGregMap(&global("c"), 300));
-  State.addBasePhysRegtoGregMap(102, 301);
+  State.addBasePhysRegtoGregMap(102, 300);
+  State.addBasePhysRegtoGregMap(&global("c"), 301);
   ASSERT_TRUE(State.getGregInfofromGregMapWithVR(102, Info));
-  EXPECT_EQ(Info.BasePhysReg, 301u);
-  ASSERT_TRUE(State.getGregInfofromGregMap(&global("c"), Info));
   EXPECT_EQ(Info.BasePhysReg, 300u);
   State.addBasePhysRegtoGregMap(&global("b"), 302);
   ASSERT_TRUE(State.getGregInfofromGregMapWithVR(101, Info));
   EXPECT_EQ(Info.BasePhysReg, 302u);
 
-  // The last record takes the place of a removed one.
-  State.removeGregInfo(103);
-  EXPECT_EQ(listed(), (Names{"c", "b"}));
-  State.removeGregInfo(100); // its record went with 103
-  State.removeGregInfo(101);
-  State.removeGregInfo(102);
-  EXPECT_EQ(listed(), Names());
-  EXPECT_FALSE(State.getGregInfofromGregMap(&global("c"), Info));
-  EXPECT_FALSE(State.markAsNotReplace(&global("d")));
-  EXPECT_EQ(State.getGregMapBegin(), State.getGregMapEnd());
+  State.clearMap(); // for the next function
+  EXPECT_FALSE(State.getGregInfofromGregMapWithVR(101, Info));
+  ASSERT_TRUE(State.getGregInfofromGregMap(&global("b"), Info));
+  EXPECT_EQ(Info.BasePhysReg, 302u);
 }
 
 TEST_F(ModuleStateTest, SizesOfGlobals) {
@@ -190,22 +176,12 @@ TEST_F(ModuleStateTest, LocalAddressesStayInsideLocalMemory) {
   EXPECT_EQ(State.getLocalAddr(global("a")), 4096u + 32752);
 }
 
-TEST(ConstantsInfo, AlignedAssign) {
-  KGPUConstantsInfo Info;
-  Info.TotalConstants = 5;
-  EXPECT_EQ(Info.alignedAssign(0, 4, 2), 5u);
-  EXPECT_EQ(Info.alignedAssign(3, 4, 2), 6u);
-  EXPECT_EQ(Info.TotalConstants, 12u);
-}
-
 TEST_F(ModuleStateTest, OptionsFollowTheModule) {
   struct {
     unsigned Shader, Language, RegAlloc;
-    bool PixelBypass;
-  } Cases[] = {{7, 7, RegAlloc_Greedy, false},
-               {1, 15, RegAlloc_Global, true},
-               {1, 1, RegAlloc_Global, false},
-               {0, 8, RegAlloc_Global, true}};
+  } Cases[] = {{7, 7, RegAlloc_Greedy},
+               {1, 15, RegAlloc_Global},
+               {0, 8, RegAlloc_Global}};
   initializeTargetFeaturesOnce(0x44021400);
   for (auto &Case : Cases) {
     parse(("@__kstr_gShaderLang = constant <4 x i32> <i32 " +
@@ -213,16 +189,15 @@ TEST_F(ModuleStateTest, OptionsFollowTheModule) {
            std::to_string(Case.Language) + ", i32 0, i32 0>")
               .c_str());
     KGPUModuleState S;
-    S.CompileOpts.init(S.EncoderInfo, *M, 0x44021400);
+    S.CompileOpts.init(*M, 0x44021400);
     EXPECT_EQ(S.CompileOpts.getRAConfig(), Case.RegAlloc);
-    EXPECT_EQ(S.EncoderInfo.PixelBypass, Case.PixelBypass);
     EXPECT_TRUE(S.CompileOpts.EnableUPPF);
   }
   const char *Arguments[] = {"", "-kgpu-force-ra=global", "-uppf-enable=0"};
   cl::ParseCommandLineOptions(3, Arguments);
   parse(
       "@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>");
-  State.CompileOpts.init(State.EncoderInfo, *M, 0x44021400);
+  State.CompileOpts.init(*M, 0x44021400);
   cl::ResetAllOptionOccurrences();
   EXPECT_EQ(State.CompileOpts.RegAllocKind, RegAlloc_Greedy);
   EXPECT_EQ(State.CompileOpts.getRAConfig(), RegAlloc_Global);

@@ -1,6 +1,5 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/ModuleState.h"
-#include "Support/Recovery.h"
 #include <gtest/gtest.h>
 
 using namespace llvm::KGPU;
@@ -28,12 +27,6 @@ TEST(Occupancy, RegistersLimitWaves) {
   EXPECT_EQ(getNumWaves(12, Wavesize_Double), 8u);
   EXPECT_EQ(getNumWaves(0, Wavesize_Double), 16u);
   EXPECT_EQ(getNumWaves(48, Wavesize_Single), 4u);
-  // 12 registers allow 16 waves of single size, 13 allow 14.
-  EXPECT_EQ(getHeadRoomForQuads(10, Wavesize_Single), 2u);
-  EXPECT_EQ(getHeadRoomForQuads(47, Wavesize_Single), 1u);
-  EXPECT_EQ(getHeadRoomForQuads(48, Wavesize_Single), 0u);
-  EXPECT_FALSE(llvm::sys::runRecoverable(
-      [] { getHeadRoomForQuads(49, Wavesize_Single); }));
   EXPECT_EQ(getNumScalarGPRsInHalfMode(), 192u);
 }
 

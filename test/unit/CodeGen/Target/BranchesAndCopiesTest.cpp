@@ -75,13 +75,10 @@ TEST_F(BranchTest, ReversingTwiceChangesNothing) {
   }
 }
 
-TEST_F(BranchTest, SubgroupBranchesAreOnlyForTheirOwnAnalysis) {
+TEST_F(BranchTest, SubgroupBranchesAreLeftAlone) {
   build(KGPU::GETONE, {block(B1), imm(1)});
   build(KGPU::JUMP, {block(B2), imm(1)});
   EXPECT_TRUE(TII->analyzeBranch(*MBB, T, F, Cond));
-  EXPECT_FALSE(TII->AnalyzeSubgroupUniformBranch(*MBB, T, F));
-  EXPECT_EQ(T, B1);
-  EXPECT_EQ(F, B2);
 }
 
 TEST_F(BranchTest, CopiesBetweenClasses) {

@@ -89,13 +89,9 @@ TEST_F(ConstantBudgetTest, ExtendedBudgetNeedsKnownLocalMemory) {
   }
 }
 
-TEST_F(ConstantBudgetTest, LastRegisterAndFileSize) {
+TEST_F(ConstantBudgetTest, LastRegister) {
   TM->set_last_const_register(constReg(5, true));
   EXPECT_EQ(TM->getLastConstComponent(), 2);
   TM->set_last_const_register(constReg(1, false));
   EXPECT_EQ(TM->getLastConstComponent(), 2);
-  EXPECT_EQ(getConstRegFileSize(parse("")), 448u);
-  EXPECT_EQ(getConstRegFileSize(
-                parse("!kgpu.constant_store.limits = !{!0}\n!0 = !{i32 100}")),
-            400u);
 }

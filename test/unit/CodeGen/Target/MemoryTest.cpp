@@ -42,25 +42,20 @@ TEST_F(MemoryTest, QueriesSelectTheirFamilies) {
       N += Query(Opcode);
     return N;
   };
-  EXPECT_EQ(Count(KGPUInstrInfo::isLDCKWithDef), 12u);
   EXPECT_EQ(Count(KGPUInstrInfo::isLDCU), 8u);
   EXPECT_EQ(Count(KGPUInstrInfo::isSTC), 6u);
   EXPECT_EQ(Count(KGPUInstrInfo::isSTSC), 6u);
-  EXPECT_EQ(Count(KGPUInstrInfo::isFence), 7u);
   EXPECT_EQ(Count(LDSTInstrInfo::isBufferAtomic), 208u);
   EXPECT_EQ(Count(LDSTInstrInfo::isSTIB), 60u);
   EXPECT_EQ(Count(LDSTInstrInfo::isLDIB), 64u);
-  EXPECT_EQ(Count(LDSTInstrInfo::isByteLoad), 240u);
-  EXPECT_EQ(Count(LDSTInstrInfo::isByteStore), 27u);
   EXPECT_EQ(Count(LDSTInstrInfo::isUniform), 43u);
   EXPECT_EQ(Count(LDSTInstrInfo::isSTTHR), 12u);
 }
 
-TEST_F(MemoryTest, LoadsChangeBetweenScalarAndVector) {
+TEST_F(MemoryTest, ScalarLoadsHaveVectorForms) {
   EXPECT_EQ(LDSTInstrInfo::getVectorBasicLoadOpcode(HFLOADTHRg64),
             VLOAD16THRg64);
   EXPECT_EQ(LDSTInstrInfo::getVectorBasicLoadOpcode(FLOADTHRCCHEg), 0u);
-  EXPECT_EQ(LDSTInstrInfo::getScalarBasicLoadOpcode(VLOAD16p), HFLOADp);
 }
 
 TEST_F(MemoryTest, LocalAccessesCompareTheirBytes) {

@@ -46,8 +46,6 @@ TEST_F(QueriesTest, VariantsExchangeOneSourceForm) {
   EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(FADDrr, 2, 'i'), 0u);
   EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(TargetOpcode::COPY, 0, 'i'), 0u);
   EXPECT_EQ(KGPUInstrInfo::getOpcodeForMul2Variant(FMAD16rri), FMAD16MUL2rri);
-  EXPECT_EQ(ALU2InstrInfo::getCmpvOpcode(ICMP16rr), ICMPv16rr);
-  EXPECT_EQ(ALU2InstrInfo::getCmpvOpcode(FCMP32pri), FCMP32pri);
 }
 
 TEST_F(QueriesTest, LatencyKnowsWhatAddsLast) {
@@ -116,19 +114,6 @@ TEST_F(QueriesTest, VectorsLoseRegisters) {
   EXPECT_EQ(MBB->size(), 2u);
 }
 
-TEST_F(QueriesTest, FakeInstructionsAreCutIntoGroups) {
-  Register Regs[] = {R1_0, R1_1, R1_2, R1_3, R2_0, R2_1};
-  FakeInstrBuilder::buildExtendRegUse(*MBB, MBB->end(), Regs);
-  MachineInstr &Vector =
-      build(COMBINEVEC4, {use(R1_0), use(R1_1), imm(0), use(R1_3), imm(1)});
-  FakeInstrBuilder::splitCombineInstr(Vector);
-  std::vector<unsigned> Opcodes;
-  for (const MachineInstr &MI : *MBB)
-    Opcodes.push_back(MI.getOpcode());
-  EXPECT_EQ(Opcodes,
-            (std::vector<unsigned>{EXTENDREGUSE4, EXTENDREGUSE2, COMBINEVEC2}));
-}
-
 TEST_F(QueriesTest, SampleOperandsCountFromTheEnd) {
   for (unsigned Opcode : {FSAMi, FSAMip, FSAMiA1, FSAMiA1p}) {
     MachineInstr &MI = sample(Opcode, /*Mode=*/0xAB, /*Word=*/1);
@@ -138,33 +123,11 @@ TEST_F(QueriesTest, SampleOperandsCountFromTheEnd) {
     EXPECT_EQ(TEXInstrInfo::getTexBaseID(MI).getImm(), 116);
     EXPECT_EQ(TEXInstrInfo::getSrc2Mode(MI), 3);
     EXPECT_EQ(TEXInstrInfo::getSrc1Mode(MI), 5u);
-    TEXInstrInfo::setSrc2Mode(MI, ISA_TEX_SRC2_MODE_SLOT);
-    EXPECT_EQ(TEXInstrInfo::getSrc1Mode(MI), 5u);
-    EXPECT_FALSE(TEXInstrInfo::isBindless(MI));
   }
   EXPECT_EQ(TEXInstrInfo::getPixelID(sample(FSAMGPip, 0, 1)),
             &MBB->back().getOperand(20));
   EXPECT_EQ(TEXInstrInfo::getTextureID(sample(GETBUFi, 0, 1))->getImm(), 101);
   EXPECT_EQ(TEXInstrInfo::getTextureID(add(R1_0, R2_0, R3_0)), nullptr);
-}
-
-TEST_F(QueriesTest, SamplesGainAndLosePredicates) {
-  MachineInstr &Plain = sample(FSAMi, 0, 3);
-  MachineInstr *Predicated =
-      TEXInstrInfo::predicateTexInstruction(MF, Plain, use(P0_2), true);
-  EXPECT_EQ(Predicated->getOpcode(), FSAMip);
-  EXPECT_EQ(TEXInstrInfo::getPredicatedReg(*Predicated)->getReg(), P0_2);
-  EXPECT_EQ(KGPUInstrInfo::getModifierVal(*Predicated),
-            3 | Mod::TexPredicate.mask());
-  SetVector<unsigned> Defined;
-  Defined.insert(Plain.getOperand(4).getReg());
-  MachineInstr *Again =
-      TEXInstrInfo::unpredicateTexInstruction(MF, *Predicated, &Defined);
-  EXPECT_EQ(Again->getOpcode(), FSAMi);
-  EXPECT_EQ(Again->getNumOperands(), Plain.getNumOperands());
-  EXPECT_EQ(Defined.size(), 4u); // the results alone
-  MF->deleteMachineInstr(Predicated);
-  MF->deleteMachineInstr(Again);
 }
 
 TEST_F(QueriesTest, ResultTypesFollowTheRegisters) {
@@ -211,15 +174,6 @@ TEST_F(QueriesTest, MovesAreBuiltForTheirRegister) {
   MachineInstr *Half = MOVCVTInstrBuilder::buildMove(
       *MBB, MBB->end(), vreg(HalfRCRegClass), imm(3));
   EXPECT_EQ(Half->getOpcode(), HFMOVri);
-  MachineInstr *Zero = MOVCVTInstrBuilder::buildMoveZero(
-      *MBB, MBB->end(), vreg(FullRCRegClass), MVT::v2f32);
-  EXPECT_EQ(Zero->getOpcode(), FMOVri);
-  EXPECT_TRUE(Zero->getOperand(1).getFPImm()->isZero());
-  // The temporary half register is reached through the full one.
-  MachineInstr *Convert =
-      MOVCVTInstrBuilder::buildCvt(*MBB, MBB->end(), HW_TREG16, HR1_0, CVTr);
-  EXPECT_EQ(Convert->getOperand(0).getReg(), HW_TREG32);
-  EXPECT_EQ(Convert->getOperand(2).getImm(), 0x203);
 }
 
 TEST_F(QueriesTest, DumpsSpellModifiersOut) {
