@@ -2,10 +2,10 @@
 
 #include "Support/RequestStack.h"
 #include "Support/FaultHandler.h"
+#include "Support/RequestHeap.h"
 #include "Support/Spares.h"
 #include <csignal>
 #include <cstdint>
-#include <cstdlib>
 #include <limits>
 #include <pthread.h>
 #include <sys/mman.h>
@@ -16,26 +16,15 @@ using namespace llvm;
 static constexpr size_t GuardSize = size_t(1) << 20;
 
 /// The end of this thread's stack; 0 when it is not a request's.
-static thread_local uintptr_t StackEnd = 0;
+static thread_local uintptr_t StackEnd
+    __attribute__((tls_model("initial-exec"))) = 0;
 
 static uintptr_t getStackPointer() {
   return reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
 }
 
-/// The heap of a new thread grows by single pages, with a system call for each,
-/// and returns them as often: a tenth of a process's first request. The first
-/// block is mapped, and freeing it teaches the allocator to keep blocks of this
-/// size; the second leaves its room in the heap. Neither takes memory.
-static void prepareHeap() {
-  constexpr size_t Room = size_t(4) << 20;
-  for (size_t Size : {Room, Room - Room / 64}) {
-    void *volatile Block = std::malloc(Size); // which must not be left out
-    std::free(Block);
-  }
-}
-
 static void *runWork(void *Work) {
-  prepareHeap();
+  const sys::RequestHeapScope Heap;
   StackEnd = getStackPointer() - (sys::RequestStackSize - GuardSize);
   sys::FaultHandler Handler;
   (*static_cast<function_ref<void()> *>(Work))();

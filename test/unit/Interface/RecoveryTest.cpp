@@ -4,11 +4,14 @@
 #include <csignal>
 #include <dlfcn.h>
 #include <functional>
+#include <malloc.h>
+#include <sys/mman.h>
 #include <thread>
 
-// Allocations of the library fail on command. It takes its memory from the
-// process's malloc, like everything else in here. Requests have a thread of
-// their own, for which the caller waits.
+// Allocations of the library fail on command. Where the system has no memory
+// for the heaps of its requests, it takes all of it from the process's malloc,
+// like everything else in here. Requests have a thread of their own, for which
+// the caller waits.
 static std::atomic<long> AllocationsLeft(-1);
 
 extern "C" void *malloc(size_t Size) {
@@ -18,6 +21,16 @@ extern "C" void *malloc(size_t Size) {
   if (AllocationsLeft > 0 && --AllocationsLeft == 0)
     return nullptr;
   return Real(Size);
+}
+
+extern "C" void *mmap(void *Place, size_t Size, int Access, int Kind, int File,
+                      off_t Offset) {
+  using Function = void *(void *, size_t, int, int, int, off_t);
+  static Function *const Real =
+      reinterpret_cast<Function *>(dlsym(RTLD_NEXT, "mmap"));
+  constexpr size_t HeapSize = size_t(64) << 20;
+  return Size == HeapSize ? MAP_FAILED
+                          : Real(Place, Size, Access, Kind, File, Offset);
 }
 
 TEST(Recovery, FatalErrorEndsOnlyTheRequest) {
@@ -92,4 +105,18 @@ TEST(Recovery, FailedAllocationEndsOnlyTheRequest) {
     }
     EXPECT_GT(Failures, 50);
   }
+}
+
+TEST(Recovery, RequestsLeaveNothingBehind) {
+  Compiler C;
+  const auto MakePrograms = [&](unsigned Count) {
+    for (unsigned I = 0; I != Count; ++I) {
+      Handle Compiled = C.compile(Kernel);
+      _cl_compiler_handle *const Input = Compiled.get();
+      Handle(cl_compiler_link_program(C.Instance, Chip, 0, "", 1, &Input));
+    }
+    return mallinfo2().uordblks;
+  };
+  const size_t Before = MakePrograms(10);
+  EXPECT_LT(MakePrograms(200), Before + (16 << 10));
 }

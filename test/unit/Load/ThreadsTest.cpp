@@ -1,8 +1,9 @@
 #include "Chip/TargetFeatures.h"
 #include "Compiler.h"
 #include "gtest/gtest.h"
-#include <malloc.h>
+#include <fstream>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 static constexpr unsigned NumThreads = 8;
@@ -58,6 +59,13 @@ static unsigned compileEverywhere(const std::vector<Job> &Jobs,
   return Sum;
 }
 
+/// Bytes that the process has in use.
+static long getMemory() {
+  long Reserved, Used;
+  std::ifstream("/proc/self/statm") >> Reserved >> Used;
+  return Used * sysconf(_SC_PAGESIZE);
+}
+
 TEST(Threads, CompileForDifferentChipsAtOnce) {
   std::vector<Job> Jobs;
   Compiler C;
@@ -72,9 +80,7 @@ TEST(Threads, CompileForDifferentChipsAtOnce) {
       Jobs.push_back(J);
     }
   EXPECT_EQ(compileEverywhere(Jobs, 100), 0u);
-  const size_t Before = mallinfo2().uordblks;
+  const long Before = getMemory();
   EXPECT_EQ(compileEverywhere(Jobs, 1000), 0u);
-  const size_t After = mallinfo2().uordblks;
-  EXPECT_LT(After, Before + (512 << 10));
-  RecordProperty("BytesLeftBehind", int(After - Before));
+  EXPECT_LT(getMemory(), Before + (NumThreads << 20));
 }
