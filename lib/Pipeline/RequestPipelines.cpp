@@ -29,6 +29,7 @@
 #include "Transforms/Lowering/BlockOrder.h"
 #include "Transforms/Lowering/IntegerExpansion.h"
 #include "Transforms/Lowering/LoopExits.h"
+#include "Transforms/Lowering/MemoryLoops.h"
 #include "Transforms/Lowering/UnifiedExpansion.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "Transforms/OpenCL/PrintfLowering.h"
@@ -169,7 +170,8 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
   // Without optimisation, what blocks have captured still is in structures.
   if (any_of(M, hasResourceArgument))
     Passes << createSROAPass();
-  Passes << createConstantImageLoadsPass()
+  // Behind the passes that remove or shorten copies.
+  Passes << createMemoryLoopsPass() << createConstantImageLoadsPass()
          << createLowerHighLevelIntrinsicsPass(TM.CompileOpts.BindlessMode !=
                                                ~0u)
          << createReleaseOrderingPass() << createKGPUTargetTransformInfoPass();
