@@ -10,23 +10,41 @@
 using namespace clang;
 
 /// Functions that Clang offers to every language and the GPU has no code for.
-static bool isForeign(unsigned Builtin) {
-  switch (Builtin) {
-  case Builtin::BI__sync_lock_release:
-  case Builtin::BI__sync_lock_release_1:
-  case Builtin::BI__sync_lock_release_2:
-  case Builtin::BI__sync_lock_release_4:
-  case Builtin::BI__sync_lock_release_8:
-  case Builtin::BI__atomic_fetch_nand:
-  case Builtin::BI__atomic_nand_fetch:
+static bool isForeign(const FunctionDecl &F) {
+  switch (F.getBuiltinID()) {
+  case Builtin::BI__atomic_test_and_set:
   case Builtin::BI__builtin_readcyclecounter:
   case Builtin::BI__builtin_reduce_max:
   case Builtin::BI__builtin_reduce_min:
   case Builtin::BI__builtin_reduce_xor:
     return true;
   default:
-    return false;
+    break;
   }
+  const StringRef Name = F.getIdentifier() ? F.getName() : "";
+  if (!F.getBuiltinID() || !Name.startswith("__sync_"))
+    return false;
+  // These end with the number of bytes.
+  return Name.contains("lock_release") || Name.contains("nand") ||
+         Name.endswith("_1") || Name.endswith("_2") || Name.endswith("_16") ||
+         (Name.endswith("_8") && Name.contains("fetch"));
+}
+
+/// The names of Clang's own atomic operations, by their numbers.
+static constexpr const char *AtomicNames[] = {
+#define BUILTIN(ID, TYPE, ATTRS)
+#define ATOMIC_BUILTIN(ID, TYPE, ATTRS) #ID,
+#include "clang/Basic/Builtins.def"
+};
+
+/// Whether the GPU has instructions for \p E.
+static bool isAtomic(const AtomicExpr &E, const ASTContext &Context) {
+  const StringRef Name = AtomicNames[E.getOp()];
+  const QualType Value = E.getValueType();
+  const uint64_t Bits = Context.getTypeSize(Value);
+  if (Name.contains("fetch"))
+    return Bits == 32 && !Value->isRealFloatingType() && !Name.contains("nand");
+  return !Name.contains("exchange") || Bits == 32 || Bits == 64;
 }
 
 namespace {
@@ -44,7 +62,7 @@ public:
     const FunctionDecl *Callee = Call->getDirectCallee();
     const BuiltinFunction *Builtin =
         Callee ? Analysis.getBuiltin(Callee) : nullptr;
-    if (Callee && isForeign(Callee->getBuiltinID()))
+    if (Callee && isForeign(*Callee))
       error(S, Call->getBeginLoc(), "function %0 is not supported") << Callee;
     if (!Builtin)
       return true;
@@ -67,6 +85,13 @@ public:
       checkSampledRead(*Call);
     if (Builtin->NumParams > 2 && Builtin->getParamType(0).Atomic)
       narrowScope(*Call);
+    return true;
+  }
+
+  bool VisitAtomicExpr(AtomicExpr *E) {
+    if (!isAtomic(*E, S.Context))
+      error(S, E->getBeginLoc(), "atomic operation on %0 is not supported")
+          << E->getValueType().getUnqualifiedType() << E->getSourceRange();
     return true;
   }
 
