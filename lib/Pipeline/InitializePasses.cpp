@@ -146,4 +146,5 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializeLatencyHandlerPass(Registry);
   initializePostLatencyPass(Registry);
   initializeSafeModeNopInserterPass(Registry);
+  initializeWaveTimesPass(Registry);
 }

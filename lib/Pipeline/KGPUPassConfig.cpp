@@ -230,7 +230,7 @@ void KGPUPassConfig::addPreEmitPass() {
   // instructions any more.
   addPass(createKGPUPostLatencyPass());
   if (Opts.EnableWavesizeSelection)
-    addIfBuilt(createKGPUWavesizeSelectionPass());
+    addPass(createKGPUWavesizeSelectionPass());
   addIfBuilt(createKGPUResumeCountPass(/*Final=*/true));
   if (Opts.EnableIPRA)
     addPass(createKGPURegUsageInfoCollector());

@@ -82,7 +82,6 @@ inline Pass *createKGPUResumeCountPass(bool) { return nullptr; }
 inline Pass *createPostRAPass() { return nullptr; }
 inline Pass *createKGPUAttrInsertionPass() { return nullptr; }
 inline Pass *createKGPUBackedgeFixupsPass() { return nullptr; }
-inline Pass *createKGPUWavesizeSelectionPass() { return nullptr; }
 
 // Programs need these, or ask for them with an option: the compilation stops
 // where they would run.

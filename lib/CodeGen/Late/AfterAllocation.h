@@ -25,6 +25,8 @@ FunctionPass *createKGPULatencyHandlerPass();
 /// Works around faults of the hardware and expands what needs the final order
 /// of the instructions.
 FunctionPass *createKGPUPostLatencyPass();
+/// Estimates how long waves take, for the choice of their size.
+FunctionPass *createKGPUWavesizeSelectionPass();
 /// Records for the callers of a function which registers it leaves alone.
 FunctionPass *createKGPURegUsageInfoCollector();
 /// Waits before every instruction for everything that could be pending.
@@ -40,6 +42,7 @@ void initializeLastInputReadPass(PassRegistry &);
 void initializePreLatencyPass(PassRegistry &);
 void initializeLatencyHandlerPass(PassRegistry &);
 void initializePostLatencyPass(PassRegistry &);
+void initializeWaveTimesPass(PassRegistry &);
 void initializeSafeModeNopInserterPass(PassRegistry &);
 
 } // namespace llvm

@@ -39,6 +39,12 @@ enum RegisterFileMode : uint32_t {
   RegFile_SinglePool = 2 ///< Two half registers share one full register.
 };
 
+/// What a wave of a function takes, in cycles.
+struct InstrStats {
+  double Busy = 0;    ///< for its own instructions
+  double Waiting = 0; ///< while others could run
+};
+
 class KGPUModuleState : public GlobalRegisters,
                         public FunctionAttributes,
                         public KernelRecords,
@@ -59,6 +65,12 @@ public:
   /// For shaders, once their registers are known: decides the wave size by the
   /// rules of their language. Modules of other kinds keep theirs.
   WaveSizeMode chooseWaveSize(unsigned Footprint);
+  void setInstrStats(const MachineFunction *MF, const InstrStats &Stats) {
+    Statistics[MF] = Stats;
+  }
+  const std::map<const MachineFunction *, InstrStats> &getInstrStats() const {
+    return Statistics;
+  }
   /// The work-group that the choice is made for; zeros when it is not known.
   void setWorkGroupSize(WorkGroupSize Size) { CurrentWorkGroupSize = Size; }
 
@@ -106,6 +118,7 @@ public:
   bool ReusesGPRs = false;
 
 private:
+  std::map<const MachineFunction *, InstrStats> Statistics;
   unsigned FirstKernelArg = 80;
   int LastConstComponent = -1;
   LLCErrorCode CompileStatus = LLC_Success;

@@ -15,7 +15,12 @@ public:
                 unsigned WorkGroupSize)
       : Opts(State.CompileOpts), Footprint(Footprint),
         WorkGroupSize(WorkGroupSize), HasBarrier(State.HasBarrier),
-        ReusesGPRs(State.ReusesGPRs), Current(State.getWaveSizeMode()) {}
+        ReusesGPRs(State.ReusesGPRs), Current(State.getWaveSizeMode()) {
+    for (const auto &Function : State.getInstrStats()) {
+      Times.Busy += Function.second.Busy;
+      Times.Waiting += Function.second.Waiting;
+    }
+  }
 
   WaveSizeMode chooseUnified() const;
   WaveSizeMode chooseVulkan() const;
@@ -42,6 +47,17 @@ private:
   WaveSizeMode doubleUpTo(unsigned Most) const {
     return Footprint <= Most ? Wavesize_Double : Wavesize_Single;
   }
+  double getWavesPerProcessor(WaveSizeMode Mode) const {
+    return getNumWaves(Footprint, Mode) /
+           std::max(getTargetFeatureValue(KV_SHADER_PROCESSORS), 1u);
+  }
+  /// Cycles for the lanes of a double wave on a full processor. It takes twice
+  /// as long for each instruction, but waits only once.
+  double getTime(WaveSizeMode Mode) const {
+    const double Busy = Mode * Times.Busy;
+    return std::max(Busy, (Busy + Times.Waiting) / getWavesPerProcessor(Mode)) *
+           Wavesize_Double / Mode;
+  }
   /// A quarter of the file, so that two double waves stay resident.
   static unsigned getQuarterOfFile() {
     return getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) / 4;
@@ -60,6 +76,7 @@ private:
   const bool HasBarrier;
   const bool ReusesGPRs;
   const WaveSizeMode Current;
+  InstrStats Times;
 };
 
 } // namespace
@@ -72,9 +89,11 @@ WaveSizeMode WaveSizeRules::chooseUnified() const {
     return Current;
   if (!isPixel() && WorkGroupSize <= getNumFibersInWave(Wavesize_Single))
     return Wavesize_Single;
-  // Double waves keep at least as many lanes resident, or half as many waves
-  // that each do twice as much.
-  return Wavesize_Double;
+  if (getWavesPerProcessor(Wavesize_Single) <
+      2 * getWavesPerProcessor(Wavesize_Double))
+    return Wavesize_Double;
+  return getTime(Wavesize_Single) < getTime(Wavesize_Double) ? Wavesize_Single
+                                                             : Wavesize_Double;
 }
 
 WaveSizeMode WaveSizeRules::chooseVulkan() const {

@@ -82,3 +82,18 @@ TEST(Occupancy, ShadersChooseTheirWaveSize) {
     EXPECT_EQ(State.chooseWaveSize(C.Footprint), C.After);
   }
 }
+
+// Three single waves with 28 registers fit, or one double wave, of whose waits
+// nothing can make use.
+TEST(Occupancy, PrefersSingleWavesThatHideWaits) {
+  ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
+  for (const auto &[Waiting, Mode] :
+       {std::make_pair(0, Wavesize_Double), {300, Wavesize_Single}}) {
+    KGPUModuleState State;
+    State.CompileOpts.Language = llvm::Language_GLEX;
+    State.CompileOpts.ShaderType = llvm::Shader_Pixel;
+    State.CompileOpts.EnableWavesizeSelection = true;
+    State.setInstrStats(nullptr, {1200.0, double(Waiting)});
+    EXPECT_EQ(State.chooseWaveSize(28), Mode);
+  }
+}

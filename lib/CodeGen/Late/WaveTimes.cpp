@@ -1,0 +1,106 @@
+//===- WaveTimes.cpp - How busy a shader keeps its processor --------------===//
+//
+// The choice between single and double waves depends on how much of its time a
+// wave waits: the more it does, the more waves have to be there. Loops count as
+// a few rounds.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Late/AfterAllocation.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace llvm {
+class WaveTimes : public MachineFunctionPass {
+public:
+  static char ID;
+  WaveTimes() : MachineFunctionPass(ID) {
+    initializeWaveTimesPass(*PassRegistry::getPassRegistry());
+  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<MachineLoopInfo>();
+    AU.setPreservesAll();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+  StringRef getPassName() const override {
+    return "KGPU Wavesize stats collection pass";
+  }
+};
+} // namespace llvm
+
+char WaveTimes::ID;
+INITIALIZE_PASS(WaveTimes, "kgpu-wave-times",
+                "KGPU Wavesize stats collection pass", false, false)
+
+FunctionPass *llvm::createKGPUWavesizeSelectionPass() { return new WaveTimes; }
+
+/// Issue slots, with the idle ones that belong to \p MI.
+static unsigned getSlots(const MachineInstr &MI) {
+  if (MI.getOpcode() == KGPU::NOP)
+    return 1 + MI.getOperand(0).getImm();
+  const uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
+  const unsigned Repeat = Mod::Rpt.get(Word);
+  switch (KGPUInstrInfo::getInstrClass(MI)) {
+  case KIC_ALU2:
+  case KIC_ALU3:
+    return 1 + (Repeat ? Repeat : Mod::Nop.get(Word));
+  case KIC_MOV:
+  case KIC_EFU:
+    return 1 + Repeat;
+  default:
+    return 1;
+  }
+}
+
+/// Cycles until the result of a slower unit is there.
+static unsigned getLatency(const MachineInstr &MI) {
+  constexpr unsigned Texture = 50, Memory = 30, Function = 10;
+  if (KGPUInstrInfo::isTextureInstruction(MI))
+    return Texture;
+  if (MI.mayLoad())
+    return Memory;
+  return KGPUInstrInfo::getInstrClass(MI) == KIC_EFU ? Function : 0;
+}
+
+/// One round of \p Block, from which nothing is pending afterwards.
+static InstrStats getTimes(const MachineBasicBlock &Block) {
+  InstrStats Times;
+  double Ready = 0;
+  for (const MachineInstr &MI : Block) {
+    if (!KGPUInstrInfo::getRealSize(MI))
+      continue;
+    const double Now = Times.Busy + Times.Waiting;
+    const uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
+    if ((Mod::Sync.get(Word) || Mod::SyncShort.get(Word)) && Ready > Now)
+      Times.Waiting += Ready - Now;
+    Times.Busy += getSlots(MI);
+    if (const unsigned Latency = getLatency(MI))
+      Ready = std::max(Ready, Times.Busy + Times.Waiting + Latency);
+  }
+  return Times;
+}
+
+bool WaveTimes::runOnMachineFunction(MachineFunction &MF) {
+  auto &TM = KGPUTargetMachine::get(MF);
+  const auto &Loops = getAnalysis<MachineLoopInfo>();
+  InstrStats Sum;
+  for (const MachineBasicBlock &Block : MF) {
+    if (TM.isInPreamble(Block))
+      continue;
+    constexpr unsigned Rounds = 8, MostLoops = 4;
+    const double Weight =
+        std::pow(Rounds, std::min(Loops.getLoopDepth(&Block), MostLoops));
+    const InstrStats Times = getTimes(Block);
+    Sum.Busy += Weight * Times.Busy;
+    Sum.Waiting += Weight * Times.Waiting;
+  }
+  TM.setInstrStats(&MF, Sum);
+  return false;
+}
