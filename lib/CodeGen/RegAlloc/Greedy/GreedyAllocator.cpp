@@ -307,6 +307,10 @@ void KGPURAGreedy::allocateSingle(LiveInterval &LI) {
     return;
   }
   if (KGPURI::getKind(*MRI, Reg) == KGPURI::RegConst) {
+    // Something else arrives there, too.
+    if (info(Reg).Stage == StageDone)
+      reportOutOfRegisters(LI);
+    info(Reg).Stage = StageDone;
     leaveGivenRegister(Reg);
     return;
   }
