@@ -62,6 +62,10 @@ inline Value *emitIntegerIntrinsic(IRBuilder<> &B, unsigned Id,
     return Stock(Intrinsic::umax);
   case Intrinsic::kgpu_umin:
     return Stock(Intrinsic::umin);
+  case Intrinsic::kgpu_iselge:
+    return B.CreateSelect(
+        B.CreateICmpSGE(Args[0], Constant::getNullValue(Args[0]->getType())),
+        Args[1], Args[2]);
   case Intrinsic::kgpu_iadd_sat:
     return Stock(Intrinsic::sadd_sat);
   case Intrinsic::kgpu_uadd_sat:

@@ -7,12 +7,17 @@
 
 using namespace llvm;
 
+static Value *call(IRBuilderBase &B, unsigned Id, ArrayRef<Type *> Types,
+                   ArrayRef<Value *> Args) {
+  return B.CreateCall(
+      KGPU::getDeclaration(B.GetInsertBlock()->getModule(), Id, Types), Args);
+}
+
 static Value *multiplyHigh(IRBuilderBase &B, Value *X, const APInt &Factor,
                            bool IsSigned) {
   const auto Multiply = [&](unsigned Signed, unsigned Unsigned) {
-    return B.CreateCall(KGPU::getDeclaration(B.GetInsertBlock()->getModule(),
-                                             IsSigned ? Signed : Unsigned),
-                        {X, ConstantInt::get(X->getType(), Factor)});
+    return call(B, IsSigned ? Signed : Unsigned, {},
+                {X, ConstantInt::get(X->getType(), Factor)});
   };
   if (Factor.getBitWidth() == 64)
     return Multiply(Intrinsic::kgpu_mulshi64, Intrinsic::kgpu_mulhi64);
@@ -46,30 +51,75 @@ static Value *divideUnsigned(IRBuilderBase &B, Value *X, const APInt &Divisor) {
   return B.CreateLShr(B.CreateAdd(Rest, Quotient), Info.ShiftAmount - 1);
 }
 
+/// \p Amount where \p X is negative, else 0.
+static Value *ifNegative(IRBuilderBase &B, Value *X, const APInt &Amount) {
+  Type *Ty = X->getType();
+  const unsigned Width = Amount.getBitWidth();
+  if (Amount.isOne())
+    return B.CreateLShr(X, Width - 1);
+  if (Width != 16 && Width != 32)
+    return B.CreateAnd(B.CreateAShr(X, Width - 1),
+                       ConstantInt::get(Ty, Amount));
+  return call(B, Intrinsic::kgpu_iselge, Ty,
+              {X, ConstantInt::get(Ty, 0), ConstantInt::get(Ty, Amount)});
+}
+
+/// \p X with what makes its quotient by \p Size, a power of two, round to 0
+/// when bits are cut off.
+static Value *addBias(IRBuilderBase &B, Value *X, const APInt &Size) {
+  return B.CreateAdd(X, ifNegative(B, X, Size - 1));
+}
+
 static Value *divideSigned(IRBuilderBase &B, Value *X, const APInt &Divisor) {
   const unsigned Width = Divisor.getBitWidth();
   const APInt Size = Divisor.abs();
   if (Size.isOne())
     return Divisor.isOne() ? X : B.CreateNeg(X);
   if (Size.isPowerOf2()) {
-    // Shifts round down, so negative numbers get Size - 1 first.
-    const unsigned Shift = Size.logBase2();
-    Value *Bias = B.CreateLShr(B.CreateAShr(X, Width - 1), Width - Shift);
-    Value *Quotient = B.CreateAShr(B.CreateAdd(X, Bias), Shift);
+    Value *Quotient = B.CreateAShr(addBias(B, X, Size), Size.logBase2());
     return Divisor.isNegative() ? B.CreateNeg(Quotient) : Quotient;
   }
-  const auto Info = SignedDivisionByConstantInfo::get(Divisor);
-  Value *Quotient = multiplyHigh(B, X, Info.Magic, true);
-  // The factor is off by 2^Width where its sign is not that of the divisor.
-  if (Divisor.isStrictlyPositive() && Info.Magic.isNegative())
-    Quotient = B.CreateAdd(Quotient, X);
-  else if (Divisor.isNegative() && Info.Magic.isStrictlyPositive())
-    Quotient = B.CreateSub(Quotient, X);
+  const auto Info = SignedDivisionByConstantInfo::get(Size);
+  Value *Quotient;
+  if (Width == 32) {
+    // The unsigned product counts a negative number 2^32 times the factor too
+    // much. Its correction and rounding need not wait for it.
+    Quotient = multiplyHigh(B, X, Info.Magic, false);
+    if (!Info.ShiftAmount) {
+      Value *Excess = ifNegative(B, X, Info.Magic - 1);
+      return Divisor.isNegative() ? B.CreateSub(Excess, Quotient)
+                                  : B.CreateSub(Quotient, Excess);
+    }
+    Quotient = B.CreateSub(Quotient, ifNegative(B, X, Info.Magic));
+  } else {
+    Quotient = multiplyHigh(B, X, Info.Magic, true);
+    // The factor's highest bit counts as a sign.
+    if (Info.Magic.isNegative())
+      Quotient = B.CreateAdd(Quotient, X);
+  }
   Quotient = B.CreateAShr(Quotient, Info.ShiftAmount);
-  return B.CreateAdd(Quotient, B.CreateLShr(Quotient, Width - 1));
+  // Shifts round down.
+  Value *Sign = B.CreateAShr(X, Width - 1);
+  return Divisor.isNegative() ? B.CreateSub(Sign, Quotient)
+                              : B.CreateSub(Quotient, Sign);
 }
 
 Value *KGPU::divideByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
                               bool IsSigned) {
   return IsSigned ? divideSigned(B, X, Divisor) : divideUnsigned(B, X, Divisor);
+}
+
+Value *KGPU::getRemainderByConstant(IRBuilderBase &B, Value *X,
+                                    const APInt &Divisor, bool IsSigned) {
+  Type *Ty = X->getType();
+  const APInt Size = IsSigned ? Divisor.abs() : Divisor;
+  if (Size.isOne())
+    return Constant::getNullValue(Ty);
+  if (Size.isPowerOf2() && !IsSigned)
+    return B.CreateAnd(X, ConstantInt::get(Ty, Size - 1));
+  if (Size.isPowerOf2())
+    return B.CreateSub(
+        X, B.CreateAnd(addBias(B, X, Size), ConstantInt::get(Ty, -Size)));
+  return B.CreateSub(X, B.CreateMul(divideByConstant(B, X, Size, IsSigned),
+                                    ConstantInt::get(Ty, Size)));
 }

@@ -13,6 +13,10 @@ namespace KGPU {
 Value *divideByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
                         bool IsSigned);
 
+/// What the division leaves, under the same conditions.
+Value *getRemainderByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
+                              bool IsSigned);
+
 } // namespace KGPU
 } // namespace llvm
 

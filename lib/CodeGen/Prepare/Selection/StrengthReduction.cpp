@@ -119,12 +119,10 @@ Value *Reducer::visitDivision(BinaryOperator &I) {
   if (D->isZero())
     return Constant::getAllOnesValue(I.getType());
   Value *X = I.getOperand(0);
-  if (Opcode == Instruction::URem && D->isPowerOf2())
-    return B.CreateAnd(X, ConstantInt::get(I.getType(), *D - 1));
-  Value *Quotient = KGPU::divideByConstant(
-      B, X, *D, Opcode == Instruction::SDiv || Opcode == Instruction::SRem);
-  return IsRemainder ? B.CreateSub(X, B.CreateMul(Quotient, I.getOperand(1)))
-                     : Quotient;
+  const bool IsSigned =
+      Opcode == Instruction::SDiv || Opcode == Instruction::SRem;
+  return IsRemainder ? KGPU::getRemainderByConstant(B, X, *D, IsSigned)
+                     : KGPU::divideByConstant(B, X, *D, IsSigned);
 }
 
 /// Whether the 16 bits that \p V comes from are at hand.
