@@ -77,6 +77,8 @@ public:
 private:
   void flow();
   void move();
+  void moveSeveral();
+  Operand moveSource();
   void alu2();
   void interpolation();
   void alu3();
@@ -282,54 +284,42 @@ void Decoder::flow() {
   }
 }
 
-void Decoder::move() {
-  I.Code = findOp(Group::Move, move::Form::get(Word));
-  I.From = DataType(move::SourceType::get(Word));
-  I.To = DataType(move::DestinationType::get(Word));
-  I.Rounding = move::Rounding::get(Word);
-  I.Full = isFullType(I.From);
-  bool ToFull = isFullType(I.To);
-  unsigned Source = move::Source::get(Word);
-  unsigned Number = word::Destination::get(Word);
-
-  if (I.Code == Op::MovMsk) {
-    for (unsigned C = 0; C <= I.Repeat; ++C)
-      addDestination(destination(Number + C, true));
-    I.Repeat = 0;
-    return;
-  }
-  if (I.Code == Op::Swz) {
-    // The repeat field says which of the three it is; all registers are named.
-    const unsigned Registers[4] = {
-        move::Register<0>::get(Source), move::Register<1>::get(Source),
-        move::Register<2>::get(Source), move::Register<3>::get(Source)};
-    unsigned Form = I.Repeat;
-    I.Repeat = 0;
-    addDestination(destination(Number, ToFull));
-    addSource(registerOperand(Registers[0], I.Full));
-    switch (Form) {
-    case 0: // swz
-      addSource(registerOperand(Registers[1], I.Full));
-      addDestination(destination(Registers[2], ToFull));
-      break;
-    case 1: // gat
-      for (unsigned N = 1; N < 4; ++N) {
-        addSource(registerOperand(Registers[N], I.Full));
-        addDestination(destination(Number + N, ToFull));
-      }
-      break;
-    case 2: // sct
-      for (unsigned N = 1; N < 4; ++N) {
-        addSource(registerOperand(Registers[0] + N, I.Full));
-        addDestination(destination(Registers[N], ToFull));
-      }
-      break;
-    default:
-      problem("no such move of several registers");
+/// The repeat field says which of the three it is; all registers are named.
+void Decoder::moveSeveral() {
+  const unsigned Source = move::Source::get(Word),
+                 Number = word::Destination::get(Word);
+  const bool ToFull = isFullType(I.To);
+  const unsigned Registers[4] = {
+      move::Register<0>::get(Source), move::Register<1>::get(Source),
+      move::Register<2>::get(Source), move::Register<3>::get(Source)};
+  unsigned Form = I.Repeat;
+  I.Repeat = 0;
+  addDestination(destination(Number, ToFull));
+  addSource(registerOperand(Registers[0], I.Full));
+  switch (Form) {
+  case 0: // swz
+    addSource(registerOperand(Registers[1], I.Full));
+    addDestination(destination(Registers[2], ToFull));
+    break;
+  case 1: // gat
+    for (unsigned N = 1; N < 4; ++N) {
+      addSource(registerOperand(Registers[N], I.Full));
+      addDestination(destination(Number + N, ToFull));
     }
-    return;
+    break;
+  case 2: // sct
+    for (unsigned N = 1; N < 4; ++N) {
+      addSource(registerOperand(Registers[0] + N, I.Full));
+      addDestination(destination(Registers[N], ToFull));
+    }
+    break;
+  default:
+    problem("no such move of several registers");
   }
+}
 
+Operand Decoder::moveSource() {
+  const unsigned Source = move::Source::get(Word);
   Operand O;
   switch (move::SourceKind::get(Word)) {
   case 0:
@@ -349,6 +339,28 @@ void Decoder::move() {
   default:
     problem("no such kind of source");
   }
+  return O;
+}
+
+void Decoder::move() {
+  I.Code = findOp(Group::Move, move::Form::get(Word));
+  I.From = DataType(move::SourceType::get(Word));
+  I.To = DataType(move::DestinationType::get(Word));
+  I.Rounding = move::Rounding::get(Word);
+  I.Full = isFullType(I.From);
+  bool ToFull = isFullType(I.To);
+  unsigned Number = word::Destination::get(Word);
+
+  if (I.Code == Op::MovMsk) {
+    for (unsigned C = 0; C <= I.Repeat; ++C)
+      addDestination(destination(Number + C, true));
+    I.Repeat = 0;
+    return;
+  }
+  if (I.Code == Op::Swz)
+    return moveSeveral();
+
+  Operand O = moveSource();
   O.Advances = word::Source0Repeat::get(Word);
   addSource(O);
 

@@ -76,9 +76,7 @@ std::string model::toString(const Operand &O) {
   return OS.str();
 }
 
-std::string model::toString(const Instruction &I) {
-  std::string Text;
-  raw_string_ostream OS(Text);
+static void writeMarks(llvm::raw_ostream &OS, const Instruction &I) {
   if (I.JoinPoint)
     OS << "(jp)";
   if (I.LongSync)
@@ -89,6 +87,22 @@ std::string model::toString(const Instruction &I) {
     OS << "(rpt" << unsigned(I.Repeat) << ")";
   if (I.Nops && I.Code != Op::Nop)
     OS << "(nop" << unsigned(I.Nops) << ")";
+}
+
+static void writeAddress(llvm::raw_ostream &OS, const Instruction &I) {
+  OS << "[";
+  if (I.Base.Kind != File::None)
+    OS << toString(I.Base) << " + ";
+  if (I.Index.Kind != File::None)
+    OS << toString(I.Index)
+       << (I.Scale > 1 ? " * " + std::to_string(I.Scale) : "") << " + ";
+  OS << I.Offset << "]";
+}
+
+std::string model::toString(const Instruction &I) {
+  std::string Text;
+  raw_string_ostream OS(Text);
+  writeMarks(OS, I);
   OS << mnemonic(I.Code);
   if (I.Code == Op::Unknown) {
     OS << " " << llvm::format_hex(I.Word, 18);
@@ -122,15 +136,8 @@ std::string model::toString(const Instruction &I) {
   };
   for (unsigned N = 0; N < I.NumDestinations; ++N)
     Next() << toString(I.Destination[N]);
-  if (I.Kind == Class::Memory) {
-    Next() << "[";
-    if (I.Base.Kind != File::None)
-      OS << toString(I.Base) << " + ";
-    if (I.Index.Kind != File::None)
-      OS << toString(I.Index)
-         << (I.Scale > 1 ? " * " + std::to_string(I.Scale) : "") << " + ";
-    OS << I.Offset << "]";
-  }
+  if (I.Kind == Class::Memory)
+    writeAddress(Next(), I);
   for (unsigned N = 0; N < I.NumSources; ++N)
     Next() << (I.Source[N].Advances ? "(r)" : "") << toString(I.Source[N]);
   if (I.Kind == Class::Memory && I.Count > 1)

@@ -260,43 +260,55 @@ void Wave::branch(LaneMask Taken, int32_t Offset) {
   Strands.push_back(std::move(Other));
 }
 
+/// The lowest cluster of \p Size that has lanes left in \p All, but for its
+/// last lane.
+static LaneMask allButLast(LaneMask All, unsigned Size) {
+  unsigned First = llvm::countTrailingZeros(All) / Size * Size;
+  LaneMask Cluster = All & (~LaneMask(0) >> (MaxLanes - Size)) << First;
+  return Cluster & ~(LaneMask(1) << (63 - llvm::countLeadingZeros(Cluster)));
+}
+
+/// The lanes that go to the target of \p I.
+LaneMask Wave::taken(const Instruction &I) {
+  const LaneMask Lanes = Strands.back().Lanes;
+  switch (I.Code) {
+  case Op::Br:
+    return condition(I.Source[0]);
+  case Op::BrAA:
+    return condition(I.Source[0]) & condition(I.Source[1]);
+  case Op::BrAO:
+    return condition(I.Source[0]) | condition(I.Source[1]);
+  case Op::BAny:
+    return condition(I.Source[0]) ? Lanes : 0;
+  case Op::BAll:
+    return condition(I.Source[0]) == Active ? Lanes : 0;
+  case Op::ShPS:
+    return P.HasPreambleRun ? Lanes : 0;
+  case Op::GetOne:
+    return Active & ~lowest(Active);
+  case Op::GetLast:
+    return allButLast(Active, I.Count);
+  default: // jump
+    return Lanes;
+  }
+}
+
 void Wave::flow(const Instruction &I) {
   Strand &S = Strands.back();
-  LaneMask All = Active;
   switch (I.Code) {
-  case Op::Nop:
-    ++S.Position;
-    S.Branched = false;
-    return;
   case Op::Br:
-    return branch(condition(I.Source[0]), I.Target);
   case Op::BrAA:
-    return branch(condition(I.Source[0]) & condition(I.Source[1]), I.Target);
   case Op::BrAO:
-    return branch(condition(I.Source[0]) | condition(I.Source[1]), I.Target);
   case Op::BAny:
-    return branch(condition(I.Source[0]) ? S.Lanes : 0, I.Target);
   case Op::BAll:
-    return branch(condition(I.Source[0]) == All ? S.Lanes : 0, I.Target);
   case Op::Jump:
-    return branch(S.Lanes, I.Target);
+  case Op::GetOne:
+  case Op::GetLast:
+    return branch(taken(I), I.Target);
   case Op::ShPS:
-    branch(P.HasPreambleRun ? S.Lanes : 0, I.Target);
+    branch(taken(I), I.Target);
     P.HasPreambleRun = true;
     return;
-  case Op::ShPE:
-    ++S.Position;
-    S.Branched = false;
-    return;
-  case Op::GetOne:
-    return branch(All & ~lowest(All), I.Target);
-  case Op::GetLast: {
-    // The lowest cluster that has lanes left leaves, but for its last lane.
-    unsigned First = llvm::countTrailingZeros(All) / I.Count * I.Count;
-    LaneMask Cluster = All & (~LaneMask(0) >> (MaxLanes - I.Count)) << First;
-    LaneMask Last = LaneMask(1) << (63 - llvm::countLeadingZeros(Cluster));
-    return branch(Cluster & ~Last, I.Target);
-  }
   case Op::Call:
     if (S.Position + I.Target >= P.Code.size())
       return fail("calls out of the program", S.Lanes);
@@ -312,6 +324,9 @@ void Wave::flow(const Instruction &I) {
   case Op::Kill:
     Discarded |= condition(I.Source[0]);
     HasReleasedInputs |= P.DiscardReleasesInputs;
+    LLVM_FALLTHROUGH;
+  case Op::Nop:
+  case Op::ShPE:
     ++S.Position;
     S.Branched = false;
     return;
@@ -320,13 +335,13 @@ void Wave::flow(const Instruction &I) {
     Meeting = 0;
     return;
   case Op::PredT:
-  case Op::PredF: {
+  case Op::PredF:
     Active = S.Lanes;
-    LaneMask True = condition(I.Source[0]);
-    S.Enabled = I.Code == Op::PredT ? True : S.Lanes & ~True;
+    S.Enabled = condition(I.Source[0]);
+    if (I.Code == Op::PredF)
+      S.Enabled = S.Lanes & ~S.Enabled;
     ++S.Position;
     return;
-  }
   default: // prede
     S.Enabled = ~LaneMask(0);
     ++S.Position;

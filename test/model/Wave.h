@@ -119,6 +119,7 @@ private:
   void flow(const Instruction &I);
   void branch(LaneMask Taken, int32_t Offset);
   LaneMask condition(const Operand &O);
+  LaneMask taken(const Instruction &I);
   void sync(const Instruction &I);
   void move(const Instruction &I);
   void arithmetic(const Instruction &I);

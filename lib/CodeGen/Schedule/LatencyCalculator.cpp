@@ -42,20 +42,17 @@ bool LatencyCalculator::isReadDependency(LatencyDepType Type) {
                  ALIAS_SRC);
 }
 
+/// Accesses that are over when the next instruction starts.
+static bool isOverAtOnce(LatencyDepType Type) {
+  return isOneOf(Type, NO_LATENCY, INTERP_SRC, LM_BROADCAST_SRC,
+                 CONSTANT_RAM_LOCK, ALU_SRC, ALU_MAD_SRC, FLOW_SRC, ALIAS_SRC);
+}
+
 Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
   // Nothing that reads a constant register is ever in a writer's way.
-  if (isReadDependency(Type) && Reg.isConst())
+  if (isOverAtOnce(Type) || (isReadDependency(Type) && Reg.isConst()))
     return Nothing;
   switch (Type) {
-  case NO_LATENCY:
-  case INTERP_SRC:
-  case LM_BROADCAST_SRC:
-  case CONSTANT_RAM_LOCK:
-  case ALU_SRC:
-  case ALU_MAD_SRC:
-  case FLOW_SRC:
-  case ALIAS_SRC:
-    return Nothing;
   case UNKNOWN_DST:
     if (isUniform(Reg))
       return Short;
@@ -94,8 +91,9 @@ Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
   case GENERIC_MEM_SRC:
   case MEM_SRC:
     return afterMemoryRead(Reg);
+  default:
+    llvm_unreachable("all types are listed");
   }
-  llvm_unreachable("all types are listed");
 }
 
 static Need afterALUWrite(LatencyReg PredReg, LatencyDepType Succ,
@@ -174,16 +172,9 @@ Need LatencyCalculator::getBetween(LatencyDepType Pred, LatencyReg PredReg,
   if (getEither(Succ, A, B))
     return getBetween(Pred, PredReg, A, SuccReg, Joined) |
            getBetween(Pred, PredReg, B, SuccReg, Joined);
-  switch (Pred) {
-  case NO_LATENCY:
-  case INTERP_SRC:
-  case LM_BROADCAST_SRC:
-  case CONSTANT_RAM_LOCK:
-  case ALU_SRC:
-  case ALU_MAD_SRC:
-  case FLOW_SRC:
-  case ALIAS_SRC:
+  if (isOverAtOnce(Pred))
     return Nothing;
+  switch (Pred) {
   case UNKNOWN_DST:
     return isUniform(SuccReg) ||
                    (SuccReg.Reg == HW_A1 && !isReadDependency(Succ))
@@ -235,9 +226,7 @@ Need LatencyCalculator::getBetween(LatencyDepType Pred, LatencyReg PredReg,
     return afterRead(Short, Succ, RAY_DST);
   case RAY_SRC:
     return afterRead(Long, Succ, RAY_DST);
-  case ANY_ALU_DST:
-  case ANY_ALU_SRC:
-    break; // handled above
+  default:
+    llvm_unreachable("all types are listed");
   }
-  llvm_unreachable("all types are listed");
 }

@@ -36,6 +36,19 @@ static unsigned getFormatComponent(ImageQuery Query) {
   }
 }
 
+static unsigned getSizeComponent(ImageQuery Query, unsigned ArraySize) {
+  switch (Query) {
+  case QueryHeight:
+    return 1;
+  case QueryDepth:
+    return 2;
+  case QueryArraySize:
+    return ArraySize;
+  default:
+    return 0;
+  }
+}
+
 static Answer askTextureUnit(ImageCallLowering &L, const ImageDescriptor &Image,
                              ImageQuery Query, Value *Slot) {
   IRBuilder<> &B = L.B;
@@ -51,18 +64,9 @@ static Answer askTextureUnit(ImageCallLowering &L, const ImageDescriptor &Image,
     return {L.call(Intrinsic::kgpu_texture_getbuf, B.getInt32Ty(),
                    {Word, Base, Slot}),
             0};
-  Value *Sizes = L.call(Intrinsic::kgpu_texture_getsize, FourShorts,
-                        {Word, Base, Slot, B.getInt32(0)});
-  switch (Query) {
-  case QueryHeight:
-    return {Sizes, 1};
-  case QueryDepth:
-    return {Sizes, 2};
-  case QueryArraySize:
-    return {Sizes, 3};
-  default:
-    return {Sizes, 0};
-  }
+  return {L.call(Intrinsic::kgpu_texture_getsize, FourShorts,
+                 {Word, Base, Slot, B.getInt32(0)}),
+          getSizeComponent(Query, /*ArraySize=*/3)};
 }
 
 static Answer askMemoryUnit(ImageCallLowering &L, const ImageDescriptor &Image,
@@ -77,19 +81,10 @@ static Answer askMemoryUnit(ImageCallLowering &L, const ImageDescriptor &Image,
     return {L.call(Intrinsic::kgpu_uav_resfmt,
                    FixedVectorType::get(B.getInt32Ty(), 2), {Word, Base, Slot}),
             getFormatComponent(Query)};
-  Value *Sizes =
-      L.call(Intrinsic::kgpu_uav_resinfo,
-             FixedVectorType::get(B.getInt32Ty(), 3), {Word, Base, Slot});
-  switch (Query) {
-  case QueryHeight:
-    return {Sizes, 1};
-  case QueryDepth:
-    return {Sizes, 2};
-  case QueryArraySize:
-    return {Sizes, Image.getDimensions()}; // behind the other sizes
-  default:
-    return {Sizes, 0};
-  }
+  return {L.call(Intrinsic::kgpu_uav_resinfo,
+                 FixedVectorType::get(B.getInt32Ty(), 3), {Word, Base, Slot}),
+          // Behind the other sizes.
+          getSizeComponent(Query, /*ArraySize=*/Image.getDimensions())};
 }
 
 /// What the program asked for; sizes that the hardware does not have are 0.

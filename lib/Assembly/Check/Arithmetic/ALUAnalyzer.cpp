@@ -15,7 +15,10 @@ bool ALUAnalyzer::isRepeat(PrefixName Name) {
   return Name >= PrefixName::Rpt && Name <= PrefixName::Rpt3;
 }
 
-bool ALUAnalyzer::analyzeNops(unsigned Count, TextSpan Span) {
+bool ALUAnalyzer::analyzeNops(ArrayRef<BitField> SrcRpt, unsigned Count,
+                              TextSpan Span) {
+  SrcRpt[0].set(Word, Count & 1);
+  SrcRpt[1].set(Word, Count >> 1);
   NumNops = Count;
   return !Repeat || fail(Span, Messages::NopsAfterRepeat);
 }

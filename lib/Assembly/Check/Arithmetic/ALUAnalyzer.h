@@ -17,8 +17,8 @@ protected:
   static bool isRepeat(PrefixName Name);
   bool analyzeRepeat(const Token<PrefixName> &Prefix);
   static unsigned getNumNops(PrefixName Name);
-  /// Idle cycles, which take the place of source repeats.
-  bool analyzeNops(unsigned Count, TextSpan Span);
+  /// Idle cycles, which take the place of the sources' repeats.
+  bool analyzeNops(ArrayRef<BitField> SrcRpt, unsigned Count, TextSpan Span);
 
   /// A destination that is a register by name or by keyword. \p Relative and
   /// \p Other say what is wrong with others.

@@ -104,9 +104,7 @@ bool ALU3Analyzer::analyzePrefix(const Token<PrefixName> &Prefix) {
   if (const unsigned Count = getNumNops(Prefix.Value)) {
     if (!once(Seen, Prefix.Span, Messages::RepeatedPrefix, "(nop*)"))
       return false;
-    F::SrcRpt[0].set(Word, Count & 1);
-    F::SrcRpt[1].set(Word, Count >> 1);
-    return analyzeNops(Count, Prefix.Span);
+    return analyzeNops(F::SrcRpt, Count, Prefix.Span);
   }
   if (!isRepeat(Prefix.Value))
     return analyzeCommonPrefix(Prefix);

@@ -59,9 +59,7 @@ bool ALU2Analyzer::analyzePrefix(const Token<PrefixName> &Prefix) {
   if (const unsigned Count = getNumNops(Prefix.Value)) {
     if (NumNops && !check(Prefix.Span, Messages::RepeatedNops))
       return false;
-    F::SrcRpt[0].set(Word, Count & 1);
-    F::SrcRpt[1].set(Word, Count >> 1);
-    return analyzeNops(Count, Prefix.Span);
+    return analyzeNops(F::SrcRpt, Count, Prefix.Span);
   }
   if (!isRepeat(Prefix.Value))
     return analyzeCommonPrefix(Prefix);

@@ -104,11 +104,32 @@ static void chooseWaveSize(const KGPUEncodeContext &Context,
   Context.TM.chooseWaveSize(Footprint);
 }
 
+/// In vec4 registers of full width.
+static unsigned getRegisterFootprint(const KGPUEncodeContext &Context) {
+  const unsigned Full = Context.Facts.Registers.getFullRegisters(),
+                 Half = (Context.Facts.Registers.getHalfRegisters() + 1) / 2;
+  if (Context.hasSplitPools())
+    return Full;
+  return Context.hasSinglePool() ? std::max(Full, Half) : Full + Half;
+}
+
+/// How much of the code branches may pass over.
+static void setForwardBranches(KGPUShaderMetaData &R,
+                               const KGPUProgramFacts &Facts) {
+  if (!Facts.NumInstrsOutsidePreamble)
+    return;
+  constexpr uint32_t Most = 61;
+  R.ForwardBranchPercent =
+      std::max(Facts.MaxForwardBranch, Facts.ForwardBranchSum) * 100 /
+      Facts.NumInstrsOutsidePreamble;
+  if (R.ForwardBranchPercent >= Most)
+    R.Flags = R.Flags | KGPUShaderMetaData::MostlyForwardBranches;
+}
+
 void llvm::setMetaData(KGPUEncodeContext &Context) {
   KGPUTargetMachine &TM = Context.TM;
   const KGPUProgramFacts &Facts = Context.Facts;
   const KGPURegisterFootprint &Registers = Facts.Registers;
-  const bool Split = Context.hasSplitPools();
   const uint32_t Constants = getConstantFootprint(Context);
 
   KGPUShaderMetaData R = {};
@@ -133,17 +154,12 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
   R.ConstComps = Context.getNumConstants();
   R.UGPRs = Registers.UniformRegisters;
   R.ConstRamMode = calculateConstantRamMode(Context.M, Constants);
-  R.PoolMode = Split;
+  R.PoolMode = Context.hasSplitPools();
   R.PoolLayout = TM.CompileOpts.EnableBGPR;
   R.PoolConfig = TM.CompileOpts.EnableBGPR;
   R.PreambleEndPC = Facts.PreambleEndPC;
 
-  unsigned Footprint = R.FullRegs;
-  if (!Split) {
-    const unsigned Half = (R.HalfRegs + 1) / 2;
-    Footprint =
-        Context.hasSinglePool() ? std::max(Footprint, Half) : Footprint + Half;
-  }
+  const unsigned Footprint = getRegisterFootprint(Context);
   if (Context.Type.isNewGraphics())
     chooseWaveSize(Context, Footprint);
   R.Flags = getFlags(Context);
@@ -154,14 +170,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
       (R.NumWaves - 1) / getTargetFeatureValue(KV_SHADER_PROCESSORS) + 1;
   R.MaxWaves = getTargetFeatureValue(KV_WAVE_SLOTS);
   R.PerfHint = getPerformanceHint(Facts, Footprint);
-  if (Context.Type.isPixel() && Footprint >= 7 &&
-      Facts.NumInstrsOutsidePreamble) {
-    constexpr uint32_t Most = 61;
-    R.ForwardBranchPercent =
-        std::max(Facts.MaxForwardBranch, Facts.ForwardBranchSum) * 100 /
-        Facts.NumInstrsOutsidePreamble;
-    if (R.ForwardBranchPercent >= Most)
-      R.Flags = R.Flags | KGPUShaderMetaData::MostlyForwardBranches;
-  }
+  if (Context.Type.isPixel() && Footprint >= 7)
+    setForwardBranches(R, Facts);
   Context.Object.add(SECT_METADATA, R);
 }

@@ -19,6 +19,7 @@ struct KGPUGregInfo;
 
 /// How the driver should understand \p G: the kind of its scalars.
 KGPUArgDataType getDataType(const GlobalVariable &G);
+KGPUArgDataType getScalarDataType(const Type &Ty);
 
 /// Writes the record of an input, an output or a uniform into its section, and
 /// counts its registers: the hardware fills and reads them even where the code

@@ -256,8 +256,30 @@ static void foldRegUseExtensions(const VectorIntvInfo &Vector,
   }
 }
 
-/// Gives each instruction that uses several members registers of its own, with
-/// copies around it. The members then need no neighbours any more.
+/// Gives \p MI a register of its own in place of \p Reg, with copies around it.
+static Register replaceByCopy(MachineInstr &MI, Register Reg,
+                              MachineRegisterInfo &MRI, LiveIntervals &LIS) {
+  const auto [Reads, Writes] = MI.readsWritesVirtualRegister(Reg);
+  const Register Own = MRI.createVirtualRegister(MRI.getRegClass(Reg));
+  for (MachineOperand &MO : MI.operands())
+    if (MO.isReg() && MO.getReg() == Reg)
+      MO.setReg(Own);
+  const MCInstrDesc &Copy =
+      MI.getMF()->getSubtarget().getInstrInfo()->get(TargetOpcode::COPY);
+  const auto Insert = [&](MachineBasicBlock::iterator At, Register To,
+                          Register From) {
+    LIS.InsertMachineInstrInMaps(
+        *BuildMI(*MI.getParent(), At, MI.getDebugLoc(), Copy, To).addReg(From));
+  };
+  if (Reads)
+    Insert(MI, Own, Reg);
+  if (Writes)
+    Insert(std::next(MI.getIterator()), Reg, Own);
+  return Own;
+}
+
+/// Gives each instruction that uses several members registers of its own. The
+/// members then need no neighbours any more.
 void KGPURAGreedy::splitVectorInterval(const VectorIntvInfo &Vector) {
   foldRegUseExtensions(Vector, *MRI, *LIS);
   SmallSetVector<MachineInstr *, 8> Users;
@@ -280,24 +302,9 @@ void KGPURAGreedy::splitVectorInterval(const VectorIntvInfo &Vector) {
       const Register Member = Vector.Members[I];
       if (!IsUsed(Member))
         continue;
-      const auto [Reads, Writes] = MI->readsWritesVirtualRegister(Member);
-      const Register Piece =
-          MRI->createVirtualRegister(MRI->getRegClass(Member));
+      const Register Piece = replaceByCopy(*MI, Member, *MRI, *LIS);
       Pieces.push_back(Piece);
       Positions[Piece] = I;
-      MachineBasicBlock &MBB = *MI->getParent();
-      const MCInstrDesc &Copy = TM->getInstrInfo()->get(TargetOpcode::COPY);
-      for (MachineOperand &MO : MI->operands())
-        if (MO.isReg() && MO.getReg() == Member)
-          MO.setReg(Piece);
-      if (Reads)
-        LIS->InsertMachineInstrInMaps(
-            *BuildMI(MBB, MI, MI->getDebugLoc(), Copy, Piece).addReg(Member));
-      if (Writes)
-        LIS->InsertMachineInstrInMaps(*BuildMI(MBB,
-                                               std::next(MI->getIterator()),
-                                               MI->getDebugLoc(), Copy, Member)
-                                           .addReg(Piece));
     }
   }
 
