@@ -51,11 +51,15 @@ bool NamedOptionsLease::isHeld() {
 
 void NamedOptionsLease::forgetOthersAfterFork() { TheLeases = new Leases; }
 
-/// These print a text and end the process, or take options from a file.
+/// These print a text and end the process, take options from a file, or let the
+/// scheduler wait for ever for an instruction.
 static bool isRefused(StringRef Argument) {
   if (Argument.startswith("@"))
     return true;
-  const StringRef Name = Argument.ltrim('-').split('=').first;
+  const auto [Name, Value] = Argument.ltrim('-').split('=');
+  unsigned Limit;
+  if (Name == "misched-limit" && !Value.getAsInteger(0, Limit) && !Limit)
+    return true;
   // Any letters may follow the short name for help.
   return Name == "version" || Name.startswith("help") ||
          (Name.startswith("h") && !cl::getRegisteredOptions().count(Name));

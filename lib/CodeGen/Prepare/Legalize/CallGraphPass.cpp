@@ -79,7 +79,7 @@ bool KGPUCallGraphSCCPass::runOnModule(Module &M) {
   if (!State)
     State = &Scratch;
   CallGraph &Graph = getAnalysis<CallGraphWrapperPass>().getCallGraph();
-  bool HasCalls = false;
+  bool HasCalls = false, HasEntry = false;
   // Everything that can be called from outside hangs below this node.
   for (auto SCC = scc_begin(Graph.getExternalCallingNode()); !SCC.isAtEnd();
        ++SCC) {
@@ -90,11 +90,13 @@ bool KGPUCallGraphSCCPass::runOnModule(Module &M) {
     State->CompilationOrder.push_back(F);
     const bool IsKernel = isOpenclKernelFunction(*F);
     scanAndPropagateFuncAttr(Node, IsKernel);
+    HasEntry |= isEntryFunction(*F);
     if (IsKernel)
       HasCalls |= State->getFunctionMaxCallDepth(*F) != 0;
   }
   State->HasCalls = HasCalls;
-  if (HasCalls)
+  // Functions without a kernel cannot know what their callers use.
+  if (HasCalls || !HasEntry)
     State->shareStackPointer();
   Attrs.clear();
   return false;
