@@ -107,6 +107,37 @@ void NeedlessOrder::apply(ScheduleDAGInstrs *DAG) {
 
 namespace {
 
+/// Passes arguments of calls only behind the instructions that need many
+/// neighbouring registers: they may lie in the middle of the only place for
+/// these.
+class LateArguments : public ScheduleDAGMutation {
+public:
+  void apply(ScheduleDAGInstrs *DAG) override;
+};
+
+} // namespace
+
+static bool writesArgument(const MachineInstr &MI) {
+  return any_of(MI.defs(), [](const MachineOperand &MO) {
+    return MO.getReg().isPhysical() &&
+           (KGPU::FullRCRegClass.contains(MO.getReg()) ||
+            KGPU::HalfRCRegClass.contains(MO.getReg()));
+  });
+}
+
+void LateArguments::apply(ScheduleDAGInstrs *DAG) {
+  constexpr unsigned Many = 8;
+  SmallVector<SUnit *, 4> Wide;
+  for (SUnit &SU : DAG->SUnits)
+    if (SU.getInstr()->getNumExplicitDefs() >= Many)
+      Wide.push_back(&SU);
+    else if (!Wide.empty() && writesArgument(*SU.getInstr()))
+      for (SUnit *Before : Wide)
+        SU.addPred(SDep(Before, SDep::Artificial));
+}
+
+namespace {
+
 /// The infrastructure's strategy, which counts registers in large regions only.
 class Strategy : public GenericScheduler {
 public:
@@ -142,6 +173,7 @@ public:
     C.RegClassInfo->runOnMachineFunction(MF);
     addMutation(createCopyConstrainDAGMutation(TII, TRI));
     addMutation(std::make_unique<NeedlessOrder>());
+    addMutation(std::make_unique<LateArguments>());
     addMutation(std::make_unique<IssueDistances>(LongestDistance));
     addMutation(KGPU::createSharedStorageMutation(TM));
   }
