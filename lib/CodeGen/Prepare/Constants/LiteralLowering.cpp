@@ -207,7 +207,9 @@ static unsigned getScalarBits(Type *Ty) {
 bool ConstantFile::promoteGlobal(GlobalVariable &G) {
   Type *Ty = G.getValueType();
   const unsigned Bits = getScalarBits(Ty);
-  if (!Bits || !G.hasInitializer())
+  // Shaders have no half constants, only full ones that they read as halves.
+  if (!Bits || !G.hasInitializer() ||
+      (Bits == 16 && !KGPUModuleInfo::isModuleCLKernel(M)))
     return false;
   const unsigned Count = M.getDataLayout().getTypeAllocSize(Ty) / (Bits / 8);
   const int Size = Bits == 32 ? Count : (Count + 1) / 2;
@@ -241,15 +243,26 @@ void ConstantFile::placeInMemory(GlobalVariable &G) {
   TM.set_last_const_register(constReg(NextAddress - 1, /*IsHalf=*/false));
 }
 
+/// Whether \p G is data that code can reach by an address. Shaders may have
+/// tables in private memory, too.
+static bool isData(const GlobalVariable &G, bool IsKernel) {
+  switch (G.getAddressSpace()) {
+  case GLOBAL_ADDR_SPACE:
+  case CONSTANT_ADDR_SPACE:
+    return true;
+  case PRIVATE_ADDR_SPACE:
+    return !IsKernel && isTable(G);
+  default:
+    return false;
+  }
+}
+
 /// What cannot move into registers stays in memory. Shaders have no runtime
 /// that would put it there.
 void ConstantFile::placeGlobal(GlobalVariable &G) {
   const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
-  const unsigned Space = G.getAddressSpace();
   G.removeDeadConstantUsers();
-  if (G.use_empty() || PreambleConstants.count(&G) ||
-      (Space != GLOBAL_ADDR_SPACE && Space != CONSTANT_ADDR_SPACE &&
-       (IsKernel || !isTable(G))))
+  if (G.use_empty() || PreambleConstants.count(&G) || !isData(G, IsKernel))
     return;
   if (promoteGlobal(G))
     return;

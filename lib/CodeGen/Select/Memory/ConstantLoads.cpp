@@ -129,11 +129,11 @@ void KGPUFastISel::FastEmit_a(Register Index, Register &Base, int &Offset) {
   int Min = KGPU::getMinRelOffset(), Max = KGPU::getMaxRelOffset();
   // A constant register counts its own number towards the range; beyond it, the
   // whole position goes into the index.
-  if (getRegClassFor(Base) == &KGPU::FullCCRegClass && Base.isPhysical()) {
+  if (isConstReg(Base) && Base.isPhysical()) {
     int Position = KGPU::getConstIndex(Base) + Offset;
     if (Position < Min || Position > Max) {
       Offset = Position;
-      Base = constReg(0, false);
+      Base = constReg(0, isHalfReg(Base));
     }
   }
   if (Offset < Min || Offset > Max) {
