@@ -29,6 +29,13 @@ bool llvm::isSubgroupInstructionThatDependsOnWhoAreActive(
   return callsIntrinsicWith(I, DependsOnLanes);
 }
 
+bool llvm::isCounterStep(const Instruction &I) {
+  const auto *Counter = dyn_cast<PHINode>(I.getOperand(0)->stripPointerCasts());
+  return Counter && any_of(Counter->incoming_values(), [&](const Value *V) {
+           return V->stripPointerCasts() == &I;
+         });
+}
+
 const ConstantInt &llvm::getConstantArg(const CallInst &I, unsigned N) {
   const Value *Arg = I.getArgOperand(N);
   if (const auto *C = dyn_cast<ConstantInt>(Arg))

@@ -26,6 +26,10 @@ bool isAtomicInstruction(const Instruction &I);
 /// where others are.
 bool isSubgroupInstructionThatDependsOnWhoAreActive(const Instruction &I);
 
+/// Computes what an operand, a loop's counter, is in the next round. The result
+/// has a register when the loop ends, the counter had better not need another.
+bool isCounterStep(const Instruction &I);
+
 /// Argument \p N of an intrinsic, which must be an integer constant. Programs
 /// that have another one get an error, and the compiler goes on with 0.
 const ConstantInt &getConstantArg(const CallInst &I, unsigned N);

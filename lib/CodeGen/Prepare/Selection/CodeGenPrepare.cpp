@@ -2,6 +2,8 @@
 
 #include "CodeGen/Prepare/Selection/CodeGenPrepare.h"
 #include "CodeGen/Prepare/Selection/EarlyConditions.h"
+#include "CodeGen/Prepare/Selection/SharedCounters.h"
+#include "IR/InstructionQueries.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/IR/Instructions.h"
@@ -44,6 +46,9 @@ static bool isFree(const Instruction &I, const Use &U, const DataLayout &DL) {
 
 /// Gives every other block that uses \p I a copy of its own.
 static bool copyToUsers(Instruction &I, const DataLayout &DL) {
+  // The next round has the result in a register anyway.
+  if (isa<GetElementPtrInst>(I) && isCounterStep(I))
+    return false;
   DenseMap<BasicBlock *, Instruction *> Copies;
   for (Use &U : make_early_inc_range(I.uses())) {
     BasicBlock *Block = cast<Instruction>(U.getUser())->getParent();
@@ -80,8 +85,10 @@ public:
     for (BasicBlock *Block : post_order(&F))
       for (Instruction &I : make_early_inc_range(reverse(*Block)))
         Changed |= copyToUsers(I, DL);
-    for (BasicBlock &Block : F)
+    for (BasicBlock &Block : F) {
       Changed |= KGPU::compareBeforeStep(Block);
+      Changed |= KGPU::shareCounters(Block);
+    }
     return Changed;
   }
 };

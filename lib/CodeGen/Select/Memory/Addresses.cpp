@@ -8,6 +8,7 @@
 
 #include "Analysis/IndexSigns.h"
 #include "CodeGen/Select/KGPUFastISel.h"
+#include "IR/InstructionQueries.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -107,6 +108,13 @@ bool KGPUFastISel::isObtainable(const Value *V) const {
   return info(*I).Live || info(*I).Reg;
 }
 
+/// Whether a loop before has \p V in a register, but no longer what it comes
+/// from.
+static bool isCounterOfLoopBefore(const Value *V, const BasicBlock *Here) {
+  const auto *I = dyn_cast<GetElementPtrInst>(V);
+  return I && I->getParent() != Here && isCounterStep(*I);
+}
+
 void KGPUFastISel::KGPUSelectAddress(const Value *V, KGPUAddressMode &AM) {
   if (V->getType()->isPointerTy())
     AM.AddressSpace = V->getType()->getPointerAddressSpace();
@@ -114,6 +122,7 @@ void KGPUFastISel::KGPUSelectAddress(const Value *V, KGPUAddressMode &AM) {
   for (const Value *Outermost = V;;) {
     AddressStep Step = stepOver(V, PointerBits, DL);
     if (!Step.Next || !isObtainable(Step.Next) ||
+        isCounterOfLoopBefore(V, FuncInfo.MBB->getBasicBlock()) ||
         !isInt<MemOffsetBits>(AM.Offset + Step.Offset))
       break;
     if (V == Outermost && isa<CallInst>(V))
