@@ -6,6 +6,7 @@ constant struct {
   float weight;
 } tables[2] = {{"small", 4, 0.5f}, {"large", 5, 2}};
 global int answers[3] = {40, 41, 42};
+constant char *words[] = {"four", "seventeen"};
 
 int length(constant char *s) {
   int n = 0;
@@ -24,5 +25,5 @@ kernel void program_variables(global int *out, global const int *in) {
   barrier(CLK_LOCAL_MEM_FENCE);
   out[i] = found[15 - l] + answers[i % 3] +
            length(tables[which].name + i % 5) * 1000 +
-           length(i & 4 ? "four" : "seventeen");
+           length(words[i & 4 ? 0 : 1]);
 }
