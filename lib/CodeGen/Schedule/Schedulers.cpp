@@ -2,6 +2,7 @@
 
 #include "CodeGen/Schedule/Schedulers.h"
 #include "CodeGen/Schedule/IssueDistance.h"
+#include "CodeGen/Schedule/PendingValues.h"
 #include "CodeGen/Schedule/RegisterAllowance.h"
 #include "CodeGen/Schedule/SharedStorage.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
@@ -284,5 +285,6 @@ KGPU::createPostAllocationScheduler(MachineSchedContext &C,
   DAG->addMutation(std::make_unique<NeedlessOrder>());
   DAG->addMutation(std::make_unique<IssueDistances>(AnyDistance));
   DAG->addMutation(KGPU::createSharedStorageMutation(TM));
+  DAG->addMutation(KGPU::createPendingValuesMutation(TM));
   return DAG;
 }
