@@ -26,6 +26,7 @@ enum ManagedPointerId : unsigned {
   AttributeWordsId,
   IntrinsicIdsId,
   AtomicScopesId,
+  KernelPlacesId,
   NumManagedPointers
 };
 } // namespace ManagedPointerIds

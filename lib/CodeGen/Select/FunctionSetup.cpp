@@ -174,11 +174,7 @@ void KGPUFastISel::preAllocateGlobalInternals() {
                                           : ComputeShaders;
   // Records of the module are made on first sight of a global.
   Module &M = const_cast<Module &>(*FuncInfo.Fn->getParent());
-  bool UsesPrintf = any_of(M, [](const Function &F) {
-    // Its name is the slow part, and there can be thousands of kernels.
-    return F.isDeclaration() &&
-           KGPU::getIntrinsicID(F) == Intrinsic::kgpu_get_printf_buffer_reg;
-  });
+  const bool UsesPrintf = GpuTM.getOverview(M).UsesPrintf;
   for (const InternalGlobal &Row : InternalGlobals) {
     const bool IsPrintfBuffer = Row.Components == 0;
     if (!(Row.Modules & Modules) || (IsPrintfBuffer && !UsesPrintf))

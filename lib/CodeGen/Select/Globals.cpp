@@ -48,14 +48,16 @@ void KGPUFastISel::populateGlobalInfoMap() {
     if (!Symbols)
       continue;
     for (unsigned I = Symbols->getNumOperands(); I--;) {
+      const MDNode *const Record = Symbols->getOperand(I);
+      // All kernels share the literals: there can be a thousand of them.
+      if (isCLKernelModule() &&
+          KGPUSymbolAllocInfo::getCategory(*Record) == LGT_LITERAL &&
+          !Read.contains(KGPUSymbolAllocInfo::getVariable(*Record)))
+        continue;
       KGPUSymbolAllocInfo Symbol;
-      KGPUSymbolAllocInfo::getSymbolMetadata(Symbols->getOperand(I), Symbol);
+      KGPUSymbolAllocInfo::getSymbolMetadata(Record, Symbol);
       // The selector places its own globals itself.
       if (!Symbol.Var || Symbol.Var->hasAttribute(InternalGlobalMark))
-        continue;
-      // All kernels share the literals: there can be a thousand of them.
-      if (Symbol.Category == LGT_LITERAL && isCLKernelModule() &&
-          !Read.contains(Symbol.Var))
         continue;
       GlobalInfoMap[Symbol.Var].Symbol = Symbol;
       if (isIn(PreAllocated, Symbol.Category) ||

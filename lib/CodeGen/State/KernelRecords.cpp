@@ -1,9 +1,27 @@
 //===- KernelRecords.cpp - Kernel attributes and parameters ---------------===//
 
 #include "CodeGen/State/KernelRecords.h"
+#include "IR/KGPUIntrinsics.h"
+#include "IR/KernelQueries.h"
+#include "llvm/IR/Module.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+const KernelRecords::Overview &KernelRecords::getOverview(const Module &M) {
+  if (KnownOverview)
+    return *KnownOverview;
+  KnownOverview.emplace();
+  unsigned Serial = 0;
+  for (const Function &F : M)
+    if (isOpenclKernelFunction(F)) {
+      KnownOverview->FirstArgSerials[&F] = Serial;
+      Serial += F.arg_size();
+    } else if (getIntrinsicID(F) == Intrinsic::kgpu_get_printf_buffer_reg) {
+      KnownOverview->UsesPrintf = true;
+    }
+  return *KnownOverview;
+}
 
 void KernelRecords::initFuncParmMap(const MachineFunction &MF, int Count) {
   ParmRanges.try_emplace(&MF, Range{unsigned(Parms.size()), Count});

@@ -10,6 +10,7 @@
 #define KCLC_CODEGEN_STATE_KERNELRECORDS_H
 
 #include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/Optional.h"
 #include "llvm/ADT/StringMap.h"
 #include <array>
 #include <string>
@@ -17,7 +18,9 @@
 
 namespace llvm {
 class Argument;
+class Function;
 class MachineFunction;
+class Module;
 
 namespace KGPU {
 
@@ -98,6 +101,15 @@ public:
     return It == SubgroupUniformSlots.end() ? ~0u : It->second;
   }
 
+  /// What selection asks about all functions for each one of them, of which
+  /// there can be thousands.
+  struct Overview {
+    /// How many arguments the kernels before this one have together.
+    DenseMap<const Function *, unsigned> FirstArgSerials;
+    bool UsesPrintf = false;
+  };
+  const Overview &getOverview(const Module &M);
+
   /// Announces \p Count parameters; addParm() appends them.
   void initFuncParmMap(const MachineFunction &MF, int Count);
   void addParm(ParmVal Parm, int NumComponents, ArgPassTypes PassType);
@@ -120,6 +132,7 @@ private:
   DenseMap<const MachineFunction *, OPENCL_Kernel_Vec_Type_Hint_Types>
       VecTypeHint;
   DenseMap<const Argument *, unsigned> SubgroupUniformSlots;
+  Optional<Overview> KnownOverview;
   std::vector<ParmVal> Parms; ///< Of all functions, in order of selection.
   DenseMap<const MachineFunction *, Range> ParmRanges;
 };

@@ -1,6 +1,7 @@
 //===- KernelList.cpp - What a module says of its kernels -----------------===//
 
 #include "IR/Metadata/KernelList.h"
+#include "IR/KContext.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Function.h"
@@ -24,11 +25,31 @@ Function *KGPU::getListedFunction(const MDNode &Entry) {
              : nullptr;
 }
 
+/// Where each list had its functions when somebody last searched it.
+using KernelPlaces =
+    DenseMap<std::pair<const NamedMDNode *, const Function *>, unsigned>;
+
+// There can be thousands of kernels, and each is looked up.
 MDNode *KGPU::findEntry(const NamedMDNode *List, const Function &F) {
-  for (unsigned I = 0, E = List ? List->getNumOperands() : 0; I != E; ++I)
-    if (getListedFunction(*List->getOperand(I)) == &F)
-      return List->getOperand(I);
-  return nullptr;
+  if (!List)
+    return nullptr;
+  auto &Places =
+      KContext::of(F.getContext())
+          .getManaged<KernelPlaces>(ManagedPointerIds::KernelPlacesId);
+  const unsigned Count = List->getNumOperands();
+  const auto Known = Places.find({List, &F});
+  if (Known != Places.end() && Known->second < Count &&
+      getListedFunction(*List->getOperand(Known->second)) == &F)
+    return List->getOperand(Known->second);
+  MDNode *Found = nullptr;
+  for (unsigned I = Count; I--;) {
+    MDNode *const Entry = List->getOperand(I);
+    const Function *const Listed = getListedFunction(*Entry);
+    Places[{List, Listed}] = I;
+    if (Listed == &F)
+      Found = Entry;
+  }
+  return Found;
 }
 
 const MDNode *KGPU::findDetail(const MDNode &Entry, StringRef Name) {

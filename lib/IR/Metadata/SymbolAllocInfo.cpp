@@ -26,15 +26,26 @@ MDNode *KGPUSymbolAllocInfo::convertToMetadata(LLVMContext &Context) const {
                                Int(Aux11, I32)});
 }
 
+static uint64_t getNumber(const MDNode &Record, unsigned Index) {
+  auto *C =
+      Index < Record.getNumOperands()
+          ? mdconst::dyn_extract_or_null<ConstantInt>(Record.getOperand(Index))
+          : nullptr;
+  return C ? C->getZExtValue() : 0;
+}
+
+const GlobalVariable *KGPUSymbolAllocInfo::getVariable(const MDNode &Record) {
+  return mdconst::dyn_extract_or_null<GlobalVariable>(Record.getOperand(0));
+}
+
+unsigned KGPUSymbolAllocInfo::getCategory(const MDNode &Record) {
+  return getNumber(Record, 1);
+}
+
 void KGPUSymbolAllocInfo::getSymbolMetadata(const MDNode *MD,
                                             KGPUSymbolAllocInfo &Out) {
   KCLC_ASSERT(MD && "MDNode md is Null");
-  auto Int = [MD](unsigned N) -> uint64_t {
-    auto *C = N < MD->getNumOperands()
-                  ? mdconst::dyn_extract_or_null<ConstantInt>(MD->getOperand(N))
-                  : nullptr;
-    return C ? C->getZExtValue() : 0;
-  };
+  auto Int = [MD](unsigned N) { return getNumber(*MD, N); };
   Out.Var = mdconst::dyn_extract_or_null<GlobalVariable>(MD->getOperand(0));
   Out.Category = Int(1);
   Out.NumComponents = Int(2);

@@ -89,6 +89,10 @@ struct KGPUSymbolAllocInfo {
 
   MDNode *convertToMetadata(LLVMContext &Context) const;
   /// Operands of another kind than expected read as 0 or null.
+  // What a record says of its variable, without the rest.
+  static const GlobalVariable *getVariable(const MDNode &Record);
+  static unsigned getCategory(const MDNode &Record);
+
   static void getSymbolMetadata(const MDNode *MD, KGPUSymbolAllocInfo &Out);
 };
 
