@@ -12,6 +12,12 @@ void swap(int **a, int **b) {
   *b = t;
 }
 
+// 100 global, 210 local, 400 private.
+int kind(int *p) {
+  return (to_global(p) ? 100 : 0) + (to_local(p) ? 200 : 0) +
+         (to_private(p) ? 400 : 0) + (get_fence(p) == CLK_LOCAL_MEM_FENCE ? 10 : 0);
+}
+
 kernel void pointers_of_all_kinds(global int *out, global int *data,
                                   local int *tile) {
   int i = get_global_id(0), l = get_local_id(0);
@@ -24,5 +30,5 @@ kernel void pointers_of_all_kinds(global int *out, global int *data,
   int s = sum(places[0], 2) - sum(places[1], 2) + sum(places[2], 4);
   barrier(CLK_LOCAL_MEM_FENCE | CLK_GLOBAL_MEM_FENCE);
   *(i & 1 ? (int *)&tile[l] : (int *)&data[2 * i]) = s;
-  out[i] = s + tile[l];
+  out[i] = s + tile[l] + kind(places[i % 3]);
 }

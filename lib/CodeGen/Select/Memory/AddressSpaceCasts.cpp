@@ -25,6 +25,17 @@ KGPUFastISel::Window KGPUFastISel::getWindow(unsigned AddressSpace) {
   if (AddressSpace == PRIVATE_ADDR_SPACE)
     return {getWindowBound("_CL_private_mem_base"),
             getWindowBound("_CL_private_mem_end")};
+  if (ScratchLMBaseReg) {
+    // Local memory stands in for it within global memory.
+    const unsigned Bits = getPointerBits(GENERIC_ADDR_SPACE);
+    const Register End = createResultRegs(Full, Bits / 32);
+    const Register Size = KGPUFastEmit_i(MVT::i32, ScratchBytesPerProcessor);
+    if (Bits == 64)
+      buildUnsignedSum64(End, ScratchLMBaseReg, Size);
+    else
+      emit(KGPU::IADDrr, End, {ScratchLMBaseReg, Size}, Mod::Default);
+    return {ScratchLMBaseReg, End};
+  }
   return {getWindowBound("_CL_local_mem_base"),
           getWindowBound("_CL_local_mem_end")};
 }
@@ -89,18 +100,7 @@ void KGPUFastISel::castFromGeneric(Register Dst, Register Src,
            Mod::Default);
     return;
   }
-  Window W;
-  if (AddressSpace == LOCAL_ADDR_SPACE && ScratchLMBaseReg) {
-    W.Base = ScratchLMBaseReg;
-    W.End = createResultRegs(Full, getPointerBits(GENERIC_ADDR_SPACE) / 32);
-    Register Size = KGPUFastEmit_i(MVT::i32, ScratchBytesPerProcessor);
-    if (getPointerBits(GENERIC_ADDR_SPACE) == 64)
-      buildUnsignedSum64(W.End, W.Base, Size);
-    else
-      emit(KGPU::IADDrr, W.End, {W.Base, Size}, Mod::Default);
-  } else {
-    W = getWindow(AddressSpace);
-  }
+  const Window W = getWindow(AddressSpace);
   Register IsInside = buildWindowTest(Src, W);
   Register Offset = emit(KGPU::ISUBrr, Full, {Src, W.Base}, Mod::Default);
   emit(KGPU::BSELECTrrr, Dst, {Offset, IsInside, KGPUFastEmit_i(MVT::i32, ~0u)},
