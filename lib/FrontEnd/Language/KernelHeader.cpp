@@ -54,6 +54,32 @@ llvm::StringRef clang::getKernelHeader() {
 #define M_SQRT2_F 1.41421353816986f
 #define M_SQRT1_2_F 0.70710676908493f
 
+#ifdef cl_khr_fp16
+#define HALF_DIG 3
+#define HALF_MANT_DIG 11
+#define HALF_RADIX 2
+#define HALF_MAX_10_EXP +4
+#define HALF_MAX_EXP +16
+#define HALF_MIN_10_EXP -4
+#define HALF_MIN_EXP -13
+#define HALF_MAX 0x1.ffcp15h
+#define HALF_MIN 0x1.0p-14h
+#define HALF_EPSILON 0x1.0p-10h
+#define M_E_H 2.718281828h
+#define M_LOG2E_H 1.442695041h
+#define M_LOG10E_H 0.434294482h
+#define M_LN2_H 0.693147181h
+#define M_LN10_H 2.302585093h
+#define M_PI_H 3.141592654h
+#define M_PI_2_H 1.570796327h
+#define M_PI_4_H 0.785398163h
+#define M_1_PI_H 0.318309886h
+#define M_2_PI_H 0.636619772h
+#define M_2_SQRTPI_H 1.128379167h
+#define M_SQRT2_H 1.414213562h
+#define M_SQRT1_2_H 0.707106781h
+#endif
+
 #define CHAR_BIT 8
 #define SCHAR_MAX 127
 #define SCHAR_MIN (-128)
@@ -101,6 +127,8 @@ llvm::StringRef clang::getKernelHeader() {
 
 #define CLK_NULL_QUEUE __builtin_astype((private void *)0xFFFF, queue_t)
 #define CLK_NULL_EVENT __builtin_astype((private void *)0xFFFF, clk_event_t)
+#define CLK_NULL_RESERVE_ID \
+  __builtin_astype((private void *)0xFFFFFFFF, reserve_id_t)
 #define CL_COMPLETE 0x0
 #define CL_RUNNING 0x1
 #define CL_SUBMITTED 0x2

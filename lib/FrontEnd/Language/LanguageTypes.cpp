@@ -35,6 +35,10 @@ constexpr Constant ChannelOrders[] = {
     {"CLK_ABGR", 0xD},   {"CLK_DEPTH", 0xE},     {"CLK_sRGB", 0xF},
     {"CLK_sRGBx", 0x10}, {"CLK_sRGBA", 0x11},    {"CLK_sBGRA", 0x12}};
 
+/// No image has them, but programs ask.
+constexpr Constant ForeignFormats[] = {{"CLK_DEPTH_STENCIL", 0x10BE},
+                                       {"CLK_UNORM_INT24", 0x10DF}};
+
 constexpr Constant ChannelTypes[] = {{"CLK_SNORM_INT8", 0},
                                      {"CLK_SNORM_INT16", 1},
                                      {"CLK_UNORM_INT8", 2},
@@ -144,6 +148,7 @@ constexpr Constant LocalMemoryControl[] = {{"BROADCAST_ENABLE_DEFAULT", 0},
 const Enumeration Enumerations[] = {
     {"", Fences},
     {"", ChannelOrders},
+    {"", ForeignFormats},
     {"", EnqueueResults},
     {"", ConstantLoads},
     {"memory_order", MemoryOrders},

@@ -57,6 +57,9 @@ CHECK(sizeof(long) == 8 && sizeof(size_t) == sizeof(global int *));
 CHECK(sizeof(local int *) == 4 && sizeof(private int *) == sizeof(size_t));
 constant float special[] = {NAN, INFINITY, HUGE_VALF, MAXFLOAT, M_PI_F};
 constant cl_image_format_t format = {1, CLK_RGBA, CLK_FLOAT};
+#pragma OPENCL EXTENSION cl_khr_fp16 : enable
+CHECK((int)HALF_MAX == 65504 && (int)M_PI_H == 3 && HALF_MAX_EXP == 16);
+CHECK(CLK_DEPTH_STENCIL != CLK_DEPTH && CLK_UNORM_INT24 > CLK_UNORM_INT32);
 )";
   for (auto Widths :
        {KGPUPointerWidths::Device32App32, KGPUPointerWidths::Device64App64,
