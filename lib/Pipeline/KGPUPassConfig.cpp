@@ -117,6 +117,9 @@ void KGPUPassConfig::addPreRegAlloc() {
     addPass(createKGPUEarlyPreamblePass());
   // Allocators must see no constant registers, and all copies of them.
   addPass(createKGPUConstRegAlloc());
+  // Others have to wait for these copies.
+  if (getOptLevel() != CodeGenOpt::None)
+    addPass(createBranchFillerPass());
   if (Opts.EnableUPPF && Opts.AllowUPPF)
     addPass(createKGPUUPPF());
   if (!Opts.DisablePreRACombiner) {

@@ -44,6 +44,9 @@ static LatencyReg getRegister(const MachineInstr &MI, Register Reg) {
 
 unsigned KGPU::getIssueDistance(const MachineInstr &Producer, Register Written,
                                 const MachineInstr &Consumer, Register Read) {
+  // The value was there before the first instruction.
+  if (Info::isFakeMove(Producer))
+    return 0;
   if (Info::isTextureInstruction(Producer) ||
       (Info::isLDST(Producer) && Info::getMemType(Producer) != MEM_LOCAL))
     return FetchDistance;

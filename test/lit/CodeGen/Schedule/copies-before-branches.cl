@@ -1,0 +1,12 @@
+// RUN: kclc --link --chip=0x44021400 -O2 --print=report %s | FileCheck %s
+
+// The address and the number of the store get registers while the branch waits,
+// and the condition does not wait for the place of the work-item.
+kernel void first(local uint *p, uint a) {
+  if (get_local_id(0) == 0)
+    *p = a;
+}
+// CHECK: cmps.s.eq p0.x
+// CHECK: (rpt1)mov.{{.*}}, (r)c20.x;
+// CHECK: br !p0.x
+// CHECK: stl.u32
