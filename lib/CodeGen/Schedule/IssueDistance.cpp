@@ -14,8 +14,7 @@ using Info = KGPUInstrInfo;
 /// one. Far readers let the fetches of a region go out together.
 static constexpr unsigned FetchDistance = 100;
 
-/// Copies and other instructions without a word of their own become moves.
-static bool isArithmetic(const MachineInstr &MI) {
+bool KGPU::isArithmetic(const MachineInstr &MI) {
   switch (Info::getInstrClass(MI)) {
   case KIC_MOV:
   case KIC_ALU2:

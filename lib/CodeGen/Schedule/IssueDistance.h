@@ -16,6 +16,10 @@ class MachineInstr;
 
 namespace KGPU {
 
+/// Whether results come after a fixed number of cycles. Copies and other
+/// instructions without a word of their own become moves.
+bool isArithmetic(const MachineInstr &MI);
+
 /// Cycles from the start of \p Producer, which writes \p Written, to that of
 /// \p Consumer, which reads \p Read: the same register, or one that shares its
 /// storage. Before allocation as well as after it.

@@ -40,11 +40,6 @@ static bool isAccess(const MachineOperand &MO) {
   return MO.isReg() && MO.getReg().isPhysical();
 }
 
-static bool isArithmetic(const MachineInstr &MI) {
-  const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
-  return Class == KIC_MOV || Class == KIC_ALU2 || Class == KIC_ALU3;
-}
-
 /// When each of \p Instrs can start, which stand one behind the other.
 static SmallVector<unsigned, MostInstructions>
 getStarts(ArrayRef<const MachineInstr *> Instrs) {
@@ -75,7 +70,7 @@ void PendingValues::enter(MachineBasicBlock::const_iterator Begin,
   const auto Starts = getStarts(Last);
   for (unsigned I = 0; I < Last.size(); ++I)
     for (const MachineOperand &Def : Last[I]->defs()) {
-      if (!isAccess(Def) || !isArithmetic(*Last[I]))
+      if (!isAccess(Def) || !KGPU::isArithmetic(*Last[I]))
         continue;
       const MCRegister Reg = Def.getReg().asMCReg();
       const Write New = {Last[I], Reg, Starts.back() + 1 - Starts[I]};
