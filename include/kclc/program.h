@@ -179,9 +179,16 @@ struct _cl_compiler_sampler_literal {
   uint32_t reserved[2];
 };
 
+/* _cl_compiler_global_access::kind */
+enum {
+  CL_COMPILER_GLOBAL_BY_VALUE = 0,
+  CL_COMPILER_GLOBAL_BY_REFERENCE = 25,
+  CL_COMPILER_GLOBAL_TO_ALLOCATION = 26
+};
+
 struct _cl_compiler_global_access {
   uint32_t variable; /* index into global_vars */
-  uint32_t kind;     /* 0 by value, 25 by reference, 26 to an allocation */
+  uint32_t kind;
 };
 
 struct _cl_compiler_kernel_ddl {

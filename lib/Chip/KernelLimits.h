@@ -13,4 +13,7 @@ constexpr unsigned NumReservedConstants = 80;
 /// run at once: 60,000 of them on the largest one.
 constexpr uint64_t PrivateMemoryLimit = 1 << 20;
 
+/// Bytes of local memory that OpenCL grants every kernel.
+constexpr unsigned GrantedLocalMemory = 32768;
+
 #endif // KCLC_CHIP_KERNELLIMITS_H

@@ -20,6 +20,8 @@ class Module;
 enum LLVM_Language_Type : uint32_t {
   Language_OpenCL = 7,
   Language_DXCompute = 11,
+  Language_DXHull = 12,
+  Language_DXDomain = 13,
   Language_OtherCompute = 14,
   Language_GLEX = 15, ///< The GL ES extension language.
   Language_None = 16
@@ -29,8 +31,8 @@ enum LLVM_Shader_Type : uint32_t {
   Shader_Vertex = 0,
   Shader_Pixel = 1,
   Shader_Geometry = 2,
-  Shader_Tessellation = 4, ///< Language 12: hull stage; 13: domain stage.
-  Shader_Kernel = 7,       ///< Also compute shaders of languages 11 and 15.
+  Shader_Tessellation = 4, ///< The language tells the stage.
+  Shader_Kernel = 7,       ///< Also compute shaders of DirectX and GLEX.
   Shader_Hull = 8,
   Shader_Domain = 9,
   Shader_Compute = 12,

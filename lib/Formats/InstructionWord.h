@@ -88,6 +88,10 @@ struct CInstrIsaFLOW : CInstrIsa {
   static constexpr BitField Src0Neg{52};
   static constexpr BitField Src0Comp{53, 2};
   static constexpr BitField OpCode{55, 4};
+  /// All bits of the opcode, a FLOW_OPCODE.
+  static constexpr unsigned getOpCode(uint64_t Word) {
+    return OpCode.get(Word) | OpCodeHigh.get(Word) << 4;
+  }
   // NOP only.
   static constexpr BitField NopFlags[3] = {{32}, {33}, {34}};
   static constexpr BitField NopFlag48{48};
@@ -218,8 +222,8 @@ struct CInstrIsaLDST : CInstrIsa {
   static constexpr BitField ConstBaseHi{9, 3};
   static constexpr BitField OffsetBit8{12};
   static constexpr BitField ConstBase{13};
-  // The same on chips that count elements and have no base in constants: the
-  // index counts vectors of 2^IndexShift elements.
+  // Base and index register on chips that count elements and have no base in
+  // constants: the index counts vectors of 2^IndexShift elements.
   static constexpr BitField IndexedElement{9, 3};
   static constexpr BitField IndexShift{12, 2};
   // Image accesses with an immediate offset.

@@ -290,6 +290,8 @@ constexpr uint32_t KGPUMinCLProgSize = 348;
 /// One kernel: this record, the name, the sampler literals and the argument
 /// records. Offsets count from the start of the record.
 struct KGPUObjKernelSymbol {
+  static constexpr uint32_t SpmlAttribute = 1 << 10;
+
   KGPUObj::u32 Size; ///< bytes, all parts included; the next kernel follows
   KGPUObj::u32 NumOfArgs;
   KGPUObj::u32 ArgListoffset;
@@ -306,11 +308,12 @@ struct KGPUObjKernelSymbol {
   KGPUObj::u32 VecTypeHint;
   KGPUObj::u32 WorkGroupSizeHint[3];
   KGPUObj::u32 InstancesPerThread;
-  KGPUObj::u32 CL2UsedFeatures;
+  KGPUObj::u32 CL2UsedFeatures; ///< a set of CL_COMPILER_CL2_...
   KGPUObj::u32 Reserved0[2];
   KGPUObj::u32 KernelResumeCounterLimit;
   KGPUObj::u32 GlobalAtomicOptLog2OfWaveSize;
   KGPUObj::u32 GlobalAtomicOptWaveSizeMinusOne;
+  /// A set of CL_COMPILER_KERNEL_..., of which one has another bit here.
   KGPUObj::u32 OtherAttributes;
   KGPUObj::u32 YieldContextBaseReg;
   KGPUObj::u32 YieldContextSize;

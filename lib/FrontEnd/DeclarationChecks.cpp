@@ -4,7 +4,7 @@
 #include "Chip/TargetFeatures.h"
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/Language/ObjectTypes.h"
-#include "FrontEnd/Messages.h"
+#include "FrontEnd/Diagnostics/Messages.h"
 #include "FrontEnd/OpenCLAnalysis.h"
 
 using namespace clang;

@@ -1,7 +1,7 @@
 //===- ExtensionPragma.cpp - #pragma OPENCL EXTENSION ---------------------===//
 
 #include "FrontEnd/ExtensionPragma.h"
-#include "FrontEnd/Messages.h"
+#include "FrontEnd/Diagnostics/Messages.h"
 #include "clang/Lex/Preprocessor.h"
 #include "clang/Parse/ParseDiagnostic.h"
 

@@ -2,7 +2,7 @@
 
 #include "FrontEnd/FrontEnd.h"
 #include "FrontEnd/Checks.h"
-#include "FrontEnd/DiagnosticLog.h"
+#include "FrontEnd/Diagnostics/DiagnosticLog.h"
 #include "FrontEnd/HeaderFileSystem.h"
 #include "FrontEnd/Kernels/InitialValues.h"
 #include "FrontEnd/Kernels/KernelInfo.h"

@@ -1,7 +1,7 @@
 //===- TokenChecks.cpp - Rules that single tokens break -------------------===//
 
 #include "FrontEnd/Checks.h"
-#include "FrontEnd/Messages.h"
+#include "FrontEnd/Diagnostics/Messages.h"
 #include "FrontEnd/SpaceCasts.h"
 #include "FrontEnd/VendorAttributes.h"
 #include "Support/RequestStack.h"

@@ -25,7 +25,7 @@ bool verifyFunction(const Function &F, raw_ostream *Reasons = nullptr);
 
 } // namespace KGPU
 
-/// The same as a pass, "kgpu-verify". A broken function is a fatal error.
+/// Verifies every function, as the pass "kgpu-verify". A broken function is a fatal error.
 FunctionPass *createIRVerifierPass();
 void initializeIRVerifierPass(PassRegistry &Registry);
 

@@ -29,13 +29,13 @@ static void upgrade(KGPUObjCLProg &Program, uint32_t Version) {
 }
 
 static void upgrade(KGPUObjKernelSymbol &Kernel, uint32_t Version) {
-  constexpr uint32_t UsesWaveMatrix = 1 << 7;
   if (Version < 42)
     setAll(0, Kernel.WavePairMode, Kernel.ShaderHysteresisHint,
            Kernel.LocalKernelDim);
   if (Version < 33) {
     setAll(0, Kernel.PerWaveConstSize, Kernel.WorkgroupRasterization);
-    Kernel.OtherAttributes = Kernel.OtherAttributes & ~UsesWaveMatrix;
+    Kernel.OtherAttributes =
+        Kernel.OtherAttributes & ~CL_COMPILER_KERNEL_WAVE_MATRIX;
   }
   if (Version < 31)
     Kernel.MaxConcurrentSubgroups = 0;

@@ -138,15 +138,15 @@ static void markArgument(const _cl_compiler_kernel_arg_dil &Arg,
 static void markGlobalAccesses(const _cl_compiler_kernel_ddl &Kernel,
                                const _cl_compiler_global_vars *Globals,
                                ConstantRAM &RAM) {
-  enum { ByValue = 0, ByReference = 25, ToAllocation = 26 };
   for (const _cl_compiler_global_access &Access :
        makeArrayRef(Kernel.global_accesses, Kernel.num_global_accesses)) {
     if (!Globals || Access.variable >= Globals->count)
       fail("Global variable index OOB");
     const _cl_compiler_global_var &Var = *Globals->vars[Access.variable];
-    if (Access.kind == ByReference || Access.kind == ToAllocation)
+    if (Access.kind == CL_COMPILER_GLOBAL_BY_REFERENCE ||
+        Access.kind == CL_COMPILER_GLOBAL_TO_ALLOCATION)
       RAM.set(Var.reg, 1);
-    else if (Access.kind == ByValue)
+    else if (Access.kind == CL_COMPILER_GLOBAL_BY_VALUE)
       RAM.set(Var.reg, Var.num_elements, Var.dst_size == 4);
   }
 }

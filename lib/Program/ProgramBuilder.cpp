@@ -1,6 +1,7 @@
 //===- ProgramBuilder.cpp - From a program object to its record -----------===//
 
 #include "Program/ProgramBuilder.h"
+#include "Chip/KernelLimits.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "Formats/ObjectSections.h"
@@ -400,23 +401,23 @@ static void setArgumentPlace(const KGPUObjectKernelArgument &From,
   }
 }
 
-/// The object's attribute bits in the record's order: bit 10 there is bit 11
-/// here.
+/// The object's attribute bits in the record's order.
 static uint32_t getKernelAttributes(uint32_t Object) {
-  constexpr uint32_t SameBits = 0x3FF | 1 << 12 | 1 << 13, Moved = 1 << 10;
-  return (Object & SameBits) | (Object & Moved) << 1;
+  constexpr uint32_t Moved = KGPUObjKernelSymbol::SpmlAttribute,
+                     Known = 2 * CL_COMPILER_KERNEL_COPY_ACROSS_WAVE - 1,
+                     Same = Known & ~(Moved | CL_COMPILER_KERNEL_SPML);
+  return (Object & Same) | (Object & Moved ? CL_COMPILER_KERNEL_SPML : 0);
 }
 
 void ProgramBuilder::setKernel(const KGPUObjectKernel &From,
                                _cl_compiler_kernel_ddl &To) {
-  constexpr uint32_t MaxLocalMemory = 32768;
   To.entry_offset = 8 * From.KernelEntryOffset;
   To.num_full_regs = From.NumFullRegs;
   To.num_half_regs = From.NumHalfRegs;
   To.stack_size = From.StackMemSize;
   To.max_flow_control_depth = From.MaxFlowCtrlNestingDepth;
   To.local_memory_size =
-      std::min(uint32_t(From.LocalMemoryUsedBytes), MaxLocalMemory);
+      std::min(uint32_t(From.LocalMemoryUsedBytes), GrantedLocalMemory);
   To.precision_hint = getPrecisionHint(From.InstancesPerThread);
   To.atomic_opt_shift_reg = From.GlobalAtomicOptLog2OfWaveSize;
   To.wave_size_minus_one_reg = From.GlobalAtomicOptWaveSizeMinusOne;
@@ -431,11 +432,10 @@ void ProgramBuilder::setKernel(const KGPUObjectKernel &From,
   To.hw_code_crc = From.HWCodeCRC;
 
   if (const _cl_compiler_global_vars *Globals = Data->global_vars) {
-    constexpr uint32_t ByReference = 25;
     To.num_global_accesses = Globals->count;
     To.global_accesses = makeArray<_cl_compiler_global_access>(Globals->count);
     for (uint32_t I = 0; I < Globals->count; ++I)
-      To.global_accesses[I] = {I, ByReference};
+      To.global_accesses[I] = {I, CL_COMPILER_GLOBAL_BY_REFERENCE};
   }
 
   To.num_args = From.Arguments.size();

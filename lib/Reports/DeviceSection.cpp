@@ -227,8 +227,16 @@ static constexpr const char *ChannelTypes[] = {
     "CL_HALF_FLOAT",    "CL_FLOAT"};
 
 static bool isImage(uint32_t Type) {
-  constexpr uint32_t Images = 1 << 3 | 1 << 7 | 1 << 8 | 1 << 10 | 1 << 11;
-  return Type < 32 && Images >> Type & 1;
+  switch (Type) {
+  case CL_COMPILER_ARG_IMAGE:
+  case CL_COMPILER_ARG_WEIGHT_IMAGE:
+  case CL_COMPILER_ARG_BVH_IMAGE:
+  case CL_COMPILER_ARG_TENSOR:
+  case CL_COMPILER_ARG_ACCL_TENSOR:
+    return true;
+  default:
+    return false;
+  }
 }
 
 /// A register that may be missing, with the key for either case.
@@ -243,13 +251,12 @@ static void printOptionalRegister(raw_ostream &OS, const char *Key,
 static void printArgument(raw_ostream &OS, const Kernel &K,
                           const _cl_compiler_kernel_arg_ddl &A,
                           const _cl_compiler_kernel_arg_dil &Source) {
-  constexpr uint32_t Sampler = 4;
   constexpr uint32_t Enqueues =
       CL_COMPILER_CL2_ENQUEUE_PARENT | CL_COMPILER_CL2_ENQUEUE_CHILD;
   OS << "      \"Name\": \""
      << (Source.name_size >= 2 ? Source.name : "<unknown>") << '"';
-  if (isImage(Source.type) || Source.type == Sampler) {
-    const bool IsSampler = Source.type == Sampler;
+  const bool IsSampler = Source.type == CL_COMPILER_ARG_SAMPLER;
+  if (isImage(Source.type) || IsSampler) {
     OS << ",\n      \"" << (IsSampler ? "Sampler" : "Image") << " ID used\": \""
        << int32_t(A.reg) << '"';
     if (K.cl2_features & Enqueues)
@@ -300,10 +307,16 @@ static void printSamplers(raw_ostream &OS, const Kernel &K) {
 }
 
 static const char *getAccessText(uint32_t Kind) {
-  return Kind == 0    ? " PASS_BY_VALUE"
-         : Kind == 25 ? " PASS_BY_REF"
-         : Kind == 26 ? " PASS_BY_REF | rs_allocation"
-                      : " Error";
+  switch (Kind) {
+  case CL_COMPILER_GLOBAL_BY_VALUE:
+    return " PASS_BY_VALUE";
+  case CL_COMPILER_GLOBAL_BY_REFERENCE:
+    return " PASS_BY_REF";
+  case CL_COMPILER_GLOBAL_TO_ALLOCATION:
+    return " PASS_BY_REF | rs_allocation";
+  default:
+    return " Error";
+  }
 }
 
 static void printGlobal(raw_ostream &OS, const _cl_compiler_global_var &G,
@@ -313,7 +326,8 @@ static void printGlobal(raw_ostream &OS, const _cl_compiler_global_var &G,
      << Indent << "\"Reg\"       :  \"c" << G.reg << '"' << Indent
      << "\"#Elements\" :  \"" << G.num_elements << '"' << Indent
      << "\"Src Size\"  :  \"" << G.src_size << " bytes\"";
-  if (Kind != 25 && Kind != 26)
+  if (Kind != CL_COMPILER_GLOBAL_BY_REFERENCE &&
+      Kind != CL_COMPILER_GLOBAL_TO_ALLOCATION)
     OS << Indent << "\"Dst Size\"  :  \"" << G.dst_size << " bytes\"";
   if (G.init_values) {
     const uint32_t Words = G.num_elements * G.src_size / 4;

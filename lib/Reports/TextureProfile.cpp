@@ -1,5 +1,6 @@
 //===- TextureProfile.cpp - What texture instructions count ---------------===//
 
+#include "Formats/HardwareOpcodes.h"
 #include "Reports/WordProfile.h"
 
 using namespace llvm;
@@ -51,21 +52,20 @@ static Stat next(Stat First, unsigned N) { return Stat(unsigned(First) + N); }
 
 void WordProfile::profileTexInstruction() {
   using F = CInstrIsaTEX;
-  enum { Convolution = 8, RegisterBase = 29, Image = 30 };
   const unsigned Opcode = get(F::OpCode), Mode = get(F::Src2Mode);
   TextureRows Rows = TextureOpcodes[Opcode];
-  if (Stats.Architecture == Mk5 && Opcode == Convolution)
+  if (Stats.Architecture == Mk5 && Opcode == TEX_CONV)
     Rows = {Stat::T_fsam, Stat::T_sampck};
-  if (Stats.Architecture == Mk5 && Opcode == RegisterBase)
+  if (Stats.Architecture == Mk5 && Opcode == TEX_RBI)
     Rows = {Stat::T_img_bdl};
   add(Rows.First);
   if (Rows.Second != Stat::Count)
     add(Rows.Second);
-  if (Opcode == Image)
+  if (Opcode == TEX_IMG)
     add(next(Stat::T_hof, get(F::Mode)));
 
   const bool HasMode = get(F::Src2En), IsDynamic = HasMode && Mode >> 1 != 3;
-  if (HasMode && Opcode <= 6)
+  if (HasMode && Opcode <= TEX_SAMGQ)
     add(next(Stat::T_s2mode0, Mode));
   add(IsDynamic ? Stat::T_dyn : Stat::T_imm);
   countSampleModifiers(Opcode, IsDynamic);
@@ -88,20 +88,19 @@ void WordProfile::profileTexInstruction() {
 
 void WordProfile::countSampleModifiers(unsigned Opcode, bool IsDynamic) {
   using F = CInstrIsaTEX;
-  enum { Convolution = 8, MultisampleConvolution = 9, GatherA = 19 };
-  const bool IsConvolution =
-      Opcode == Convolution || Opcode == MultisampleConvolution;
-  const bool IsGather = Opcode >= 16 && Opcode <= GatherA;
-  if (Opcode > 6 && !IsConvolution && !(Opcode >= 16 && Opcode <= 23))
+  const bool IsConvolution = Opcode == TEX_CONV || Opcode == TEX_CONVMS;
+  const bool IsGather = Opcode >= TEX_GATHER4R && Opcode <= TEX_GATHER4A;
+  if (Opcode > TEX_SAMGQ && !IsConvolution &&
+      !(Opcode >= TEX_GATHER4R && Opcode < TEX_DSXPP))
     return;
   constexpr unsigned Alpha = 8;
-  if (Opcode == GatherA || (!IsGather && get(F::WrMask) & Alpha))
+  if (Opcode == TEX_GATHER4A || (!IsGather && get(F::WrMask) & Alpha))
     add(IsDynamic ? Stat::T_dyn_a : Stat::T_imm_a);
   if (!IsConvolution) {
     add(Stat::T_array, get(F::Flag49));
     add(Stat::T_3d, get(F::Flag48));
   }
-  if (Opcode == Convolution)
+  if (Opcode == TEX_CONV)
     add(Stat::T_conv_pp, get(F::ProjEn));
   add(Stat::T_immoff, get(F::OffsetEn));
   add(Stat::T_idx, !get(F::Src2En));

@@ -1,7 +1,9 @@
 //===- WordProfile.cpp - What one instruction word counts -----------------===//
 
 #include "Reports/WordProfile.h"
+#include "Formats/HardwareOpcodes.h"
 #include "llvm/ADT/Optional.h"
+#include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
@@ -13,7 +15,7 @@ unsigned WordProfile::getWeight() const {
   switch (Class) {
   case KIC_FLOW:
     using Flow = CInstrIsaFLOW;
-    return HasPlainBranches && get(Flow::OpCode) == 1 && !get(Flow::OpCodeHigh)
+    return HasPlainBranches && Flow::getOpCode(Word) == FLOW_BR
                ? 1
                : get(Flow::NopCount) + 1;
   case KIC_ALU3:
@@ -49,7 +51,8 @@ void WordProfile::run() {
     break;
   case KIC_EFU: {
     const unsigned Opcode = get(CInstrIsaEFU::OpCode);
-    count(Opcode >= 9 && Opcode <= 11 ? Stat::HalfEFUs : Stat::EFUs);
+    count(Opcode >= EFU_RSQH && Opcode <= EFU_EXP2H ? Stat::HalfEFUs
+                                                    : Stat::EFUs);
     break;
   }
   case KIC_TEX:
@@ -79,10 +82,8 @@ void WordProfile::followSyncFlags() {
   add(Stat::LongSyncFlags, Waits);
   if (!Waits || !isInKnownMainBody())
     return;
-  constexpr unsigned PreambleEnd = 8;
-  const bool EndsPreamble = Class == KIC_FLOW &&
-                            get(CInstrIsaFLOW::OpCode) == PreambleEnd &&
-                            get(CInstrIsaFLOW::OpCodeHigh);
+  const bool EndsPreamble =
+      Class == KIC_FLOW && CInstrIsaFLOW::getOpCode(Word) == FLOW_SHPE;
   if (int32_t(Stats.Main[Stat::EIPosition].Instructions) == -1 && !EndsPreamble)
     add(Stat::SYBeforeEiPos);
   if (isLocked())
@@ -107,11 +108,13 @@ void WordProfile::followLock() {
 
 void WordProfile::profileFlow() {
   using F = CInstrIsaFLOW;
-  const unsigned Opcode = get(F::OpCode);
-  if (get(F::OpCodeHigh) && (Opcode == 1 || Opcode == 2 || Opcode == 7 ||
-                             Opcode == 8 || Opcode == 11 || Opcode == 12))
+  const unsigned Opcode = F::getOpCode(Word);
+  static constexpr FLOW_OPCODE Borders[] = {
+      FLOW_STKS, FLOW_STKR,           FLOW_SHPS,
+      FLOW_SHPE, FLOW_PREEMPTION_OFF, FLOW_PREEMPTION_ON};
+  if (is_contained(Borders, Opcode))
     return profileMarkedFlow(Opcode);
-  if (Opcode == 0) {
+  if (Opcode == FLOW_NOP || Opcode == FLOW_BKT) {
     count(Stat::TotalNOPs);
     count(Stat::NOPs);
     Stats.Main[Stat::EQCount].Instructions += get(F::NopFlag48);
@@ -123,7 +126,7 @@ void WordProfile::profileFlow() {
   }
   add(Stat::FlowInstrs, Operations);
   switch (Opcode) {
-  case 1: {
+  case FLOW_BR: {
     static constexpr Stat Kinds[] = {Stat::BRAOInstrs, Stat::BRAAInstrs,
                                      Stat::BRACInstrs};
     const unsigned Kind = get(F::BrType);
@@ -131,52 +134,54 @@ void WordProfile::profileFlow() {
       add(Kinds[Kind - 1], Operations);
     LLVM_FALLTHROUGH;
   }
-  case 2: // a jump
+  case FLOW_JUMP:
     if (isInKnownMainBody() && int32_t(get(F::Target)) < 0)
       add(Stat::LoopBackedges);
     return;
-  case 5: // a kill
+  case FLOW_KILL:
+  case FLOW_GETONE:
     Stats.Main[Stat::T_befkill].Instructions =
         isInKnownMainBody() ? Stats.Main[Stat::TextureInstrs].Instructions : 0;
     return;
-  case 6: // the end
+  case FLOW_END:
+  case FLOW_DBG:
     if (int32_t(Stats.Main[Stat::EIPosition].Instructions) == -1)
       Stats.Main[Stat::SYBeforeEiPos].Instructions = 0;
     return;
-  case 13:
+  case FLOW_PREDT:
     return add(Stat::PREDTInstrs, Operations);
-  case 14:
+  case FLOW_PREDF:
     return add(Stat::PREDFInstrs, Operations);
-  case 15:
+  case FLOW_PREDE:
     return add(Stat::PREDEInstrs, Operations);
   }
 }
 
-/// Flow instructions with the high bit of the opcode.
+/// The borders of sections.
 void WordProfile::profileMarkedFlow(unsigned Opcode) {
   Stat Counter = Stat::FlowInstrs;
   switch (Opcode) {
-  case 7: // the preamble begins
+  case FLOW_SHPS:
     add(Stat::FlowInstrs, Operations);
     if (!Stats.Main[Stat::EarlyPreamble].Instructions)
       Stats.Main[Stat::EarlyPreamble].Instructions = 1;
     if (Status)
       Status->InPreamble = true;
     return;
-  case 8: // and ends
+  case FLOW_SHPE:
     if (Status)
       Status->InPreamble = false;
     return add(Stat::FlowInstrs, Operations);
-  case 1:
+  case FLOW_STKS:
     Counter = Stat::SaveCallstack;
     break;
-  case 2:
+  case FLOW_STKR:
     Counter = Stat::StoreCallst;
     break;
-  case 11:
+  case FLOW_PREEMPTION_OFF:
     Counter = Stat::NonPreemptSt;
     break;
-  case 12:
+  case FLOW_PREEMPTION_ON:
     Counter = Stat::NonPreemptEnd;
     break;
   }
@@ -187,7 +192,6 @@ void WordProfile::profileMarkedFlow(unsigned Opcode) {
 void WordProfile::profileMove() {
   using F = CInstrIsaMOV;
   enum { HalfFloat = 0, Float = 1 };
-  constexpr unsigned AddressRegister = 0xF4;
   const unsigned From = get(F::SrcType), To = get(F::DstType),
                  Opcode = get(F::OpCode);
   count(Stat::MOVClass);
@@ -195,10 +199,10 @@ void WordProfile::profileMove() {
     count(Stat::FPConverts);
   const bool IsFull = (From | To) & 1;
   count(IsFull ? Stat::MOVs : Stat::HalfMOVs);
-  if (Opcode == 3)
+  if (Opcode == MOV_MOVMSK)
     count(Stat::MOVMsk);
-  if (Status && Opcode != 2 && !get(F::DstRel) &&
-      get(F::Dst) == AddressRegister)
+  if (Status && Opcode != MOV_SWZ && !get(F::DstRel) &&
+      get(F::Dst) == RegisterNumber::A0)
     Status->Locked = Stats.Main[Stat::AllInstructions];
 }
 
@@ -209,27 +213,27 @@ void WordProfile::profileMove() {
 /// The row of a two-source opcode that has one.
 static Optional<Stat> getALU2Row(unsigned Opcode) {
   switch (Opcode) {
-  case 1:
-  case 22:
-  case 23:
+  case ALU2_FMIN:
+  case ALU2_UMIN:
+  case ALU2_IMIN:
     return Stat::MIN;
-  case 2:
-  case 24:
-  case 25:
+  case ALU2_FMAX:
+  case ALU2_UMAX:
+  case ALU2_IMAX:
     return Stat::MAX;
-  case 5:
-  case 7:
-  case 20:
-  case 21:
-  case 33:
-  case 34:
+  case ALU2_FCMP:
+  case ALU2_FCMPV:
+  case ALU2_UCMP:
+  case ALU2_ICMP:
+  case ALU2_UCMPV:
+  case ALU2_ICMPV:
     return Stat::CMP;
-  case 9:
+  case ALU2_FFLOOR:
     return Stat::FLOOR;
-  case 10:
+  case ALU2_FCEIL:
     return Stat::CEIL;
-  case 11:
-  case 12:
+  case ALU2_FRNDNE:
+  case ALU2_FRNDAZ:
     return Stat::RND;
   default:
     return None;
@@ -252,12 +256,12 @@ void WordProfile::countPostNOPs(BitField High) {
 
 void WordProfile::profileALUTwoSource() {
   using F = CInstrIsaALU2;
-  constexpr unsigned Interpolation = 57, Flat = 4;
+  constexpr unsigned Flat = 4;
   count(get(F::Full) ? Stat::ALUs : Stat::HalfALUs);
   const unsigned Opcode = get(F::OpCode);
   if (Optional<Stat> Row = getALU2Row(Opcode))
     count(*Row);
-  if (Opcode == Interpolation) {
+  if (Opcode == ALU2_BARY) {
     count(get(F::Cond) == Flat ? Stat::FlatShading : Stat::BaryInputs);
     if (get(F::EndInput))
       Stats.Main[Stat::EIPosition].Instructions = getPosition();
@@ -271,10 +275,9 @@ bool WordProfile::isHalfALU3() const {
   if (get(F::OpCodeHigh))
     return Opcode == 1 && Stats.Architecture >= Mk6 ? get(F::DstConvert)
                                                     : !get(F::Sat);
-  if (Opcode == 0 || Opcode == 2)
+  if (Opcode == ALU3_UMAD16 || Opcode == ALU3_IMAD16)
     return !get(F::DstConvert);
-  constexpr unsigned UnsignedMad24 = 4;
-  return Opcode % 2 == 0 && Opcode != UnsignedMad24;
+  return Opcode % 2 == 0 && Opcode != ALU3_UMAD24;
 }
 
 /// Whether the sources come out of the register file one after the other.
@@ -306,7 +309,7 @@ void WordProfile::profileALUThreeSource() {
   count(IsHalf ? Stat::HalfALUs : Stat::ALUs);
   countPostNOPs(F::SrcRpt[1]);
   const unsigned Opcode = get(F::OpCode);
-  if (!get(F::OpCodeHigh) && Opcode >= 8 && Opcode <= 13)
+  if (!get(F::OpCodeHigh) && Opcode >= ALU3_HBSELECT && Opcode <= ALU3_FSELECT)
     count(Stat::SEL);
   if (!hasBankConflict(IsHalf))
     return;

@@ -90,4 +90,3 @@ QUERY(repeat, II::getDestRptVal(MI));
 QUERY(sourceLocation, II::getISASrcOpdLoc(MI, 1).First);
 QUERY(decodedSource, II::getISASrcOpd(MI, 0).getNumElems());
 QUERY(constantAllowed, II::isOpdConstAllowed(MI, 1));
-QUERY(variant, II::getVariantOpcode(MI.getOpcode(), 0, 'r'));

@@ -378,7 +378,7 @@ static void eachFloat(const Instruction &I, const Lanes *Sources, Lanes &R,
   });
 }
 
-/// The same for sums and products.
+/// Sums and products, which take and give no denormal numbers.
 template <class Function>
 static void eachArithmetic(const Instruction &I, Lanes *Sources, Lanes &R,
                            Function F) {

@@ -39,7 +39,7 @@ struct Program {
   std::vector<bool> HasConstant;
   /// Addresses of the buffers that waves load constants from, by their slot.
   std::vector<uint64_t> ConstantBuffers;
-  /// The same of those that shaders write.
+  /// Addresses of the buffers that shaders write, by their slot.
   std::vector<uint64_t> WritableBuffers;
   /// The first wave of the dispatch has come to its preamble.
   bool HasPreambleRun = false;

@@ -181,7 +181,7 @@ using StoreIndexedOffset = Field<14, 21>;
 using IndexedOffsetHigh = Flag<12>;
 using IndexedBaseConstant = Flag<13>;
 using IndexedBaseHigh = Field<9, 11>;
-// The same on chips that count elements.
+// The index register on chips that count elements.
 using IndexedElement = Field<9, 11>;
 using IndexShift = Field<12, 13>;
 } // namespace memory

@@ -32,7 +32,7 @@ protected:
   bool fail(TextSpan Span, const Message &M, const Ts &...Arguments) {
     return report({}, Span, M, {toText(Arguments)...}, /*CanWarn=*/false);
   }
-  /// The same, and says which generations do better.
+  /// Reports an error and says which generations do better.
   template <class... Ts>
   bool fail(ArchitectureSupport Support, TextSpan Span, const Message &M,
             const Ts &...Arguments) {

@@ -26,7 +26,7 @@ public:
 protected:
   /// Without prefixes and modifiers.
   bool expectPlain();
-  /// The same, with as many operands as \p Least to \p Most.
+  /// Without prefixes and modifiers, with \p Least to \p Most operands.
   bool expectOperands(unsigned Least, unsigned Most, const Message &M);
   bool expectNoFlagsAt(unsigned Number);
   /// One operand without flags.

@@ -1,6 +1,7 @@
 //===- EncodeContext.cpp - The module on its way to a program object ------===//
 
 #include "CodeGen/Encode/EncodeContext.h"
+#include "Formats/HardwareOpcodes.h"
 #include "Formats/InstructionWord.h"
 #include "llvm/IR/GlobalVariable.h"
 
@@ -22,15 +23,13 @@ void KGPUEncodeContext::weighBranches() {
   for (const KGPUProgramFacts::Branch &B : Facts.Branches) {
     const uint64_t Word = Code.getWords()[B.PC];
     const int32_t Distance = F::Target.get(Word);
-    const unsigned Opcode = F::OpCode.get(Word);
-    const bool IsJump =
-        !F::OpCodeHigh.get(Word) && (Opcode == 1 || Opcode == 2);
-    if (B.InMainBody && IsJump) {
+    const unsigned Opcode = F::getOpCode(Word);
+    if (B.InMainBody && (Opcode == FLOW_BR || Opcode == FLOW_JUMP)) {
       const unsigned Cost = F::NopCount.get(Word) + 1;
       Facts.Main.BranchCost += Distance < 0 ? 4 * Cost : Cost;
       Facts.Main.HasBackwardBranch |= Distance < 0;
     }
-    if (Distance > 0 && Opcode != 0) {
+    if (Distance > 0) {
       Facts.MaxForwardBranch =
           std::max<unsigned>(Facts.MaxForwardBranch, Distance);
       Facts.ForwardBranchSum += B.InEntryBlock ? Distance : 0;

@@ -150,7 +150,7 @@ static Register getStackPointer(const Module &M, const KGPUTargetMachine &TM) {
   return StackPointer;
 }
 
-/// Kernels that enqueue others need private memory per fiber, and the functions
+/// Kernels that enqueue others need private memory per lane, and the functions
 /// of a program have to agree on the layout.
 static void disablePerWavePrivMemForFnCalls(Module &M, KGPUTargetMachine &TM) {
   auto Enqueues = [&TM](const Function &F) {

@@ -18,9 +18,9 @@ static KGPUObjShaderType getObjShaderType(const Module &M) {
   case Shader_Geometry:
     return KGPUObjShaderType::Geometry;
   case Shader_Tessellation:
-    return Language == 12   ? KGPUObjShaderType::Hull
-           : Language == 13 ? KGPUObjShaderType::Domain
-                            : KGPUObjShaderType::Unknown;
+    return Language == Language_DXHull     ? KGPUObjShaderType::Hull
+           : Language == Language_DXDomain ? KGPUObjShaderType::Domain
+                                           : KGPUObjShaderType::Unknown;
   case Shader_Hull:
     return KGPUObjShaderType::Hull;
   case Shader_Domain:
@@ -28,7 +28,7 @@ static KGPUObjShaderType getObjShaderType(const Module &M) {
   case Shader_Compute:
     return KGPUObjShaderType::Compute2;
   case Shader_Kernel:
-    return Language == 11 || Language == Language_GLEX
+    return Language == Language_DXCompute || Language == Language_GLEX
                ? KGPUObjShaderType::Compute
                : KGPUObjShaderType::Unknown;
   default:

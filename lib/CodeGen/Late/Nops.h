@@ -21,7 +21,7 @@ inline MachineInstr &insertNop(MachineBasicBlock &MBB,
   return *BuildMI(MBB, Before, DL, TII.get(NOP)).addImm(Repeat).addImm(Word);
 }
 
-/// Fibers that meet at \p MI have to do so before \p Nop, which stands in front
+/// Lanes that meet at \p MI have to do so before \p Nop, which stands in front
 /// of it and waits.
 inline void moveJoinPoint(MachineInstr &MI, MachineInstr &Nop) {
   if (!KGPUInstrInfo::carriesJoinPointBit(KGPUInstrInfo::getModifierVal(MI)))

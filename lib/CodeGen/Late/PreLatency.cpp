@@ -1,6 +1,6 @@
 //===- PreLatency.cpp - Marks for the flow of waves -----------------------===//
 //
-// Says where diverged fibers meet again (join points) and which instruction is
+// Says where diverged lanes meet again (join points) and which instruction is
 // the last to need the address register before it changes (unlock). Also gives
 // branches the shape that the hardware wants: none to the start of its own
 // block, and no jump in the same block behind one.
@@ -87,7 +87,7 @@ static void joinAtStart(MachineBasicBlock &MBB) {
   }
 }
 
-// Fibers that leave a loop wait behind it for the others.
+// Lanes that leave a loop wait behind it for the others.
 static void joinBehind(MachineInstr &Branch) {
   MachineBasicBlock &MBB = *Branch.getParent();
   auto Next = std::next(Branch.getIterator());

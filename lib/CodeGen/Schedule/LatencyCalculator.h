@@ -107,7 +107,7 @@ struct LatencyCalculator {
   /// What any later access of \p Reg can have to wait for.
   static LatencyDepRequirements getMax(LatencyDepType Type, LatencyReg Reg);
   /// What the second of two accesses has to wait for. The registers differ when
-  /// they share storage. \p Joined: diverged fibers have met in between.
+  /// they share storage. \p Joined: diverged lanes have met in between.
   static LatencyDepRequirements getBetween(LatencyDepType Pred,
                                            LatencyReg PredReg,
                                            LatencyDepType Succ,

@@ -1,5 +1,6 @@
 //===- FunctionSetup.cpp - What selection settles for a whole function ----===//
 
+#include "Chip/KernelLimits.h"
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "IR/KernelQueries.h"
@@ -206,7 +207,7 @@ void KGPUFastISel::checkForArchWithSmallLM() {
   const KGPUTargetFeatures &Chip = getTargetFeatures();
   unsigned Size = Chip.getUnsignedValue(KV_LOCAL_MEMORY_SIZE);
   unsigned Reserve = Chip.getUnsignedValue(KV_LOCAL_MEMORY_BASE);
-  if (Size >= Reserve + 0x8000)
+  if (Size >= Reserve + GrantedLocalMemory)
     return;
   for (const Function &K : *FuncInfo.Fn->getParent()) {
     if (!KGPU::isOpenclKernelFunction(K))

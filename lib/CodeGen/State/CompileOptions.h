@@ -43,14 +43,14 @@ struct CompileOptions {
   // Selection.
   bool UseWholeFunctionISel = false;
   uint32_t BindlessMode = ~0u; ///< Option 116; all ones: resources are bound.
-  /// 0: per-fiber private memory; else per wave where a function allows it.
+  /// 0: per-lane private memory; else per wave where a function allows it.
   /// Options 88 and 89.
   uint32_t PrivateMemLayoutMode = 0;
 
   // Register allocation.
   uint32_t RegAllocKind = RegAlloc_Greedy;
   uint32_t ForcedRegAlloc = RegAlloc_NoChoice;
-  /// The register budget in vec4 registers per fiber; 0: none. Option 95.
+  /// The register budget in vec4 registers per lane; 0: none. Option 95.
   uint32_t RegisterFootprint = 0;
   /// Half and full registers share their storage. Option 29.
   bool EnableSinglePool = false;

@@ -1,6 +1,7 @@
 //===- ModuleRecords.cpp - Small facts that passes leave for others -------===//
 
 #include "CodeGen/State/ModuleRecords.h"
+#include "Chip/KernelLimits.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/GlobalRegisters.h"
 #include "Support/Recovery.h"
@@ -24,8 +25,7 @@ unsigned ModuleRecords::getLocalAddr(const GlobalVariable &G) const {
 }
 
 uint64_t ModuleRecords::getLocalMemoryEnd() {
-  // OpenCL grants every kernel 32 KB, wherever its local memory starts.
-  return 32768 +
+  return GrantedLocalMemory +
          std::max(0, getTargetFeatures().getValue(KV_LOCAL_MEMORY_BASE));
 }
 

@@ -75,8 +75,8 @@ public:
   void setWorkGroupSize(WorkGroupSize Size) { CurrentWorkGroupSize = Size; }
 
   // The layout of private memory: per wave, which runs with double waves, or
-  // per fiber. A per-wave layout is provisional until the layout is fixed;
-  // until then passes that need the wave size read the one saved for per-fiber
+  // per lane. A per-wave layout is provisional until the layout is fixed;
+  // until then passes that need the wave size read the one saved for per-lane
   // layout.
   bool isPrivMemModeFixed() const { return PrivMemModeFixed; }
   void setPrivMemModeFixed(bool Fixed) { PrivMemModeFixed = Fixed; }

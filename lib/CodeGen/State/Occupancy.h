@@ -1,9 +1,9 @@
 //===- Occupancy.h - How many waves a register footprint allows -*- C++ -*-===//
 //
-// All fibers on a shader processor share its registers, so every register that
+// All lanes on a shader processor share its registers, so every register that
 // a program needs costs resident waves, which hide the latency of memory.
 //
-// Footprints count vec4 registers per fiber, of which there are 48 at most. The
+// Footprints count vec4 registers per lane, of which there are 48 at most. The
 // facts are those of the current chip; a chip without them counts as one where
 // nothing fits.
 //
@@ -18,7 +18,7 @@ namespace llvm {
 namespace KGPU {
 
 /// A wave executes one instruction together. Double waves have twice the
-/// fibers, each with half the room for registers.
+/// lanes, each with half the room for registers.
 enum WaveSizeMode : uint32_t {
   Wavesize_Unknown = 0,
   Wavesize_Single = 1,
@@ -28,15 +28,15 @@ enum WaveSizeMode : uint32_t {
 constexpr unsigned MaxQuads = 48;
 
 unsigned getNumFibersInWave(WaveSizeMode Mode);
-/// Resident waves when each fiber needs \p Footprint registers.
+/// Resident waves when each lane needs \p Footprint registers.
 unsigned getNumWaves(unsigned Footprint, WaveSizeMode Mode);
-/// Full registers per fiber of a double wave.
+/// Full registers per lane of a double wave.
 unsigned getNumScalarGPRsInHalfMode();
 
-/// Whether so large a work-group leaves its fibers too few registers, unless
+/// Whether so large a work-group leaves its lanes too few registers, unless
 /// its waves take turns with them.
 bool workGroupSizeMayNeedReuseGPR(unsigned WorkGroupSize);
-/// The registers that a work-group of \p Threads fibers leaves to each.
+/// The registers that a work-group of \p Threads lanes leaves to each.
 unsigned getThreadGPRLimit(unsigned Threads, bool AllowReuse);
 
 /// The wave size that the hardware leaves no choice about, or unknown.

@@ -1,7 +1,7 @@
 //===- PreambleSections.h - Code that runs once before a shader -*- C++ -*-===//
 //
-// One fiber runs the preamble, mostly to load uniform data into constant
-// registers, before all fibers run the main body. It consists of the first
+// One lane runs the preamble, mostly to load uniform data into constant
+// registers, before all lanes run the main body. It consists of the first
 // blocks of the function, up to the block with `SHPE`, whose only successor
 // starts the main body. Most functions have none.
 //
@@ -28,11 +28,11 @@ public:
   MachineBasicBlock *getPreambleLastBlock(const MachineFunction &MF) const {
     return LastBlocks.lookup(&MF);
   }
-  /// Where all fibers start.
+  /// Where all lanes start.
   MachineBasicBlock *getMainShaderEntryBlock(const MachineFunction &MF) const;
   bool isInPreamble(const MachineBasicBlock &MBB) const;
 
-  /// Blocks in the middle of shaders that one fiber runs while the others are
+  /// Blocks in the middle of shaders that one lane runs while the others are
   /// locked out.
   SmallPtrSet<const MachineBasicBlock *, 4> FakePreambleBlocks;
 

@@ -78,11 +78,6 @@ public:
                           const TargetRegisterInfo *TRI) const override;
 
   static bool isLoadZeroExtend(const MachineInstr &MI);
-  /// The zero-extending twin of a sign-extending byte load, or 0.
-  static unsigned getZExtOpcForLoad(const MachineInstr &MI);
-  /// Whether the result's upper half matters when the lower half is all that a
-  /// user reads.
-  static bool isHiBitsUsedInDst(const MachineInstr &MI);
 
 private:
   KGPURegisterInfo RegisterInfo;

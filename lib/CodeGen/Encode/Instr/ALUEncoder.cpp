@@ -80,11 +80,15 @@ static constexpr OpcodeSet opcodes(unsigned First, unsigned Last) {
 
 /// ALU2 operations that can write their result in the other precision.
 static bool canConvertALU2(unsigned ISAOpcode) {
-  constexpr OpcodeSet Old = opcodes(0, 0) | opcodes(3, 3) | opcodes(16, 19) |
-                            opcodes(22, 26) | opcodes(28, 31) |
-                            opcodes(47, 50) | opcodes(54, 57);
-  constexpr OpcodeSet Added = opcodes(1, 2) | opcodes(5, 5) | opcodes(7, 7) |
-                              opcodes(20, 21) | opcodes(33, 38);
+  constexpr OpcodeSet Old =
+      opcodes(ALU2_FADD, ALU2_FADD) | opcodes(ALU2_FMUL, ALU2_FMUL) |
+      opcodes(ALU2_UADD, ALU2_ISUB) | opcodes(ALU2_UMIN, ALU2_IABSNEG) |
+      opcodes(ALU2_AND, ALU2_XOR) | opcodes(ALU2_GETGPRBASE, ALU2_UMULL) |
+      opcodes(ALU2_ISHL, ALU2_BARY);
+  constexpr OpcodeSet Added =
+      opcodes(ALU2_FMIN, ALU2_FMAX) | opcodes(ALU2_FCMP, ALU2_FCMP) |
+      opcodes(ALU2_FCMPV, ALU2_FCMPV) | opcodes(ALU2_UCMP, ALU2_ICMP) |
+      opcodes(ALU2_UCMPV, ALU2_FADDDIV2);
   const OpcodeSet Set =
       getTargetFeatureFlag(KF_HAS_MK5_ISA) ? Old | Added : Old;
   return Set >> ISAOpcode & 1;
@@ -192,8 +196,9 @@ uint64_t KGPUInstrEncoder::encodeALU2(const MachineInstr &MI) {
 
 /// ALU3 operations beyond the multiply-adds that can convert their result.
 static bool canConvertALU3(unsigned ISAOpcode) {
-  constexpr OpcodeSet Old = opcodes(6, 7) | opcodes(24, 28);
-  constexpr OpcodeSet Scaled = opcodes(20, 23);
+  constexpr OpcodeSet Old =
+      opcodes(ALU3_FMAD16, ALU3_FMAD32) | opcodes(ALU3_SHRM, ALU3_ANDG);
+  constexpr OpcodeSet Scaled = opcodes(ALU3_FMAD16MUL2, ALU3_FMAD32DIV2);
   const OpcodeSet Set =
       getTargetFeatureFlag(KF_SUPPORTS_ADD_MUL2_DIV2) ? Old | Scaled : Old;
   return Set >> ISAOpcode & 1;
@@ -202,9 +207,9 @@ static bool canConvertALU3(unsigned ISAOpcode) {
 static bool convertsALU3Result(const MachineInstr &MI, unsigned ISAOpcode,
                                bool Full, bool DstFull) {
   // 16-bit multiply-adds: their plain form writes half registers.
-  if (ISAOpcode == 0 || ISAOpcode == 2)
+  if (ISAOpcode == ALU3_UMAD16 || ISAOpcode == ALU3_IMAD16)
     return DstFull;
-  if (ISAOpcode == 1 || ISAOpcode == 3)
+  if (ISAOpcode == ALU3_UMADSH16 || ISAOpcode == ALU3_IMADSH16)
     return false;
   if (InstrKind(MI).has(KGPU::ALU3::Mmad))
     return !DstFull;
@@ -234,9 +239,10 @@ static void checkALU3Sources(ArrayRef<MachOpdSet> Sources, bool Src0Const,
 /// The bit that saturates the results of most operations.
 static bool getALU3Saturation(const MachineInstr &MI, unsigned Opcode,
                               bool Full) {
-  if (Opcode >= 24 && Opcode <= 28) // shifts with mask: the precision
+  if (Opcode >= ALU3_SHRM && Opcode <= ALU3_ANDG) // the precision
     return Full;
-  if (Opcode == 29 && getTargetFeatures().getWorkarounds().Alu3Opcode29Sat())
+  if (Opcode == ALU3_DPACC &&
+      getTargetFeatures().getWorkarounds().Alu3Opcode29Sat())
     return true;
   if (InstrKind(MI).is(KGPU::FWMM, KGPU::HFWMM))
     return MI.getOperand(5).getImm() != 0;
@@ -346,9 +352,6 @@ uint64_t KGPUInstrEncoder::encodeEFU(const MachineInstr &MI) {
 // Moves
 //===----------------------------------------------------------------------===//
 
-/// The opcode of moves that read or write several unrelated registers.
-constexpr unsigned MoveOfSeveral = 2;
-
 /// The first destination has a field of its own; the bytes of the source hold
 /// the other registers.
 void KGPUInstrEncoder::encodeMoveOfSeveral(const MachineInstr &MI,
@@ -406,7 +409,7 @@ void KGPUInstrEncoder::encodeMoveSource(const MachineInstr &MI,
                                         uint64_t &Word) {
   using F = CInstrIsaMOV;
   const InstrKind Kind(MI);
-  if (Kind.getISAOpcode() == MoveOfSeveral) {
+  if (Kind.getISAOpcode() == MOV_SWZ) {
     encodeMoveOfSeveral(MI, Word);
   } else if (Kind.is(KGPU::GETCYCLE32, KGPU::GETCYCLE64)) {
     F::Src.set(Word, RegisterNumber::CycleCounter);
@@ -446,7 +449,8 @@ uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
     return encodeWaveSize(MI);
   const unsigned Opcode = Kind.getISAOpcode();
   KCLC_ASSERT(
-      (Opcode == MoveOfSeveral || Opcode == 3 || !Kind.has(KGPU::MOV::Multi)) &&
+      (Opcode == MOV_SWZ || Opcode == MOV_MOVMSK ||
+       !Kind.has(KGPU::MOV::Multi)) &&
       !Kind.is(KGPU::PREDMULTIMOVE, KGPU::ZEROINIT_HIREG, KGPU::WRITE_REG) &&
       "pseudo instruction was not replaced before encoding");
 

@@ -193,7 +193,7 @@ void KGPUInstrEncoder::encodeShuffle(const MachineInstr &MI, uint64_t &Word) {
   F::Src1.set(Word, getNumber(Lane.getReg(0)));
 }
 
-/// Identifiers of the wave and its fibers.
+/// Identifiers of the wave and its lanes.
 void KGPUInstrEncoder::encodeIdentifierQuery(const MachineInstr &MI,
                                              uint64_t &Word) {
   const Register Dst = KGPUInstrInfo::getISADstOpd(MI, 0).getReg(0);

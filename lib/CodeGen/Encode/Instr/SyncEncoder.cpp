@@ -16,8 +16,8 @@ static bool isFollowedByWrite(const MachineInstr &Alias) {
   KCLC_ASSERT(Next != Alias.getParent()->instr_end() &&
               "alias without an instruction that reads it");
   const unsigned Opcode = InstrKind(*Next).getISAOpcode();
-  return KGPUInstrInfo::isGenericStore(*Next) || Opcode == 7 || Opcode == 8 ||
-         LDSTInstrInfo::isSTIB(*Next) ||
+  return KGPUInstrInfo::isGenericStore(*Next) || Opcode == LDST_G2L ||
+         Opcode == LDST_L2G || LDSTInstrInfo::isSTIB(*Next) ||
          KGPUInstrInfo::isAtomicInstruction(*Next);
 }
 

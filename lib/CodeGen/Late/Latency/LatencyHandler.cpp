@@ -126,7 +126,7 @@ void BlockInfo::order(MachineFunction &MF, const MachineLoopInfo &Loops) {
 void BlockInfo::findKnownEntries(MachineFunction &MF,
                                  const MachineDominatorTree &Tree,
                                  const MachineLoopInfo &Loops) {
-  // By layout, because fibers that have left a loop wait behind its last block
+  // By layout, because lanes that have left a loop wait behind its last block
   // for the others.
   BitVector MayRepeat(MF.getNumBlockIDs());
   std::vector<const MachineBasicBlock *> Exits;

@@ -25,7 +25,7 @@ struct LatencyHandlerRegDep {
   LatencyDepType Type;
   /// Sync flags that came later.
   uint8_t Syncs = LatencyDepRequirements::NoSync;
-  /// Diverged fibers have met since.
+  /// Diverged lanes have met since.
   bool Joined = false;
   /// The halves of the register that were written again through registers that
   /// share its storage.

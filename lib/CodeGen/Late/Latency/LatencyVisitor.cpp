@@ -23,12 +23,11 @@ static constexpr unsigned CallBoundaryCycles = 6;
 
 static bool isGeometryOrHullMain(const KGPUTargetMachine &TM,
                                  const Function &F) {
-  constexpr unsigned HullStage = 12; // a language, of tessellation shaders
   LLVM_Shader_Type Shader = TM.CompileOpts.ShaderType;
   return F.getName() == "main" &&
          (Shader == Shader_Geometry || Shader == Shader_Hull ||
           (Shader == Shader_Tessellation &&
-           TM.CompileOpts.Language == HullStage));
+           TM.CompileOpts.Language == Language_DXHull));
 }
 
 /// What may be pending when a function starts.

@@ -14,7 +14,7 @@ using Info = KGPUInstrInfo;
 
 namespace {
 
-/// A branch, up to two blocks of which each fiber runs one, and the block where
+/// A branch, up to two blocks of which each lane runs one, and the block where
 /// all go on.
 struct Region {
   MachineBasicBlock *Head = nullptr;
@@ -47,7 +47,7 @@ static const MachineInstr *findDefBefore(const MachineInstr &MI, Register Reg) {
   return nullptr;
 }
 
-/// Whether the block itself shows that all fibers see the same value.
+/// Whether the block itself shows that all lanes see the same value.
 static bool isUniform(const MachineInstr &MI, Register Pred) {
   const MachineInstr *Compare = findDefBefore(MI, Pred);
   if (!Compare || !ALU2InstrInfo::isCompareInstruction(*Compare))
@@ -197,7 +197,7 @@ static void predicate(Region R) {
   MachineBasicBlock &Last = Second ? *Second : *First;
   separateJoin(R, Last);
 
-  // The fibers meet where the region ends, and no earlier.
+  // The lanes meet where the region ends, and no earlier.
   clearJoinPoint(R.WhenTrue);
   clearJoinPoint(R.WhenFalse);
   if (R.Join->pred_size() == 1)

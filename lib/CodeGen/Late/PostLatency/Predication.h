@@ -1,6 +1,6 @@
 //===- Predication.h - Small branches become straight code ------*- C++ -*-===//
 //
-// Fibers of a wave that take different ways run one after the other anyway. So
+// Lanes of a wave that take different ways run one after the other anyway. So
 // a small region needs no branch: each side runs under the condition or its
 // opposite.
 //
@@ -14,7 +14,7 @@ class MachineFunction;
 
 namespace KGPU {
 /// Where the chip can and the compile options say so. Branches on conditions
-/// that are the same for all fibers stay.
+/// that are the same for all lanes stay.
 void predicateSmallRegions(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm

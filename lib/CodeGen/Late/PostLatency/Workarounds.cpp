@@ -150,7 +150,7 @@ static void performMk4Errata230WA(MachineFunction &MF) {
     insertNopAfter(Merge ? *Merge : *End, 0);
 }
 
-/// The end of a predicated region right before a point where fibers wait and
+/// The end of a predicated region right before a point where lanes wait and
 /// meet.
 static void performMk4Errata182WA(MachineFunction &MF) {
   SmallPtrSet<const MachineBasicBlock *, 16> Visited;

@@ -29,7 +29,7 @@ public:
   /// serve: a write, a read of another size than \p ScalarBits, ... The only
   /// writes are copies of whole rows into the first \p WritableRows.
   bool collect(Value &Root, unsigned ScalarBits, unsigned WritableRows = 0);
-  /// The same for copies in private memory, which serve reads of any size.
+  /// Finds the reads of a copy in private memory, which may have any size.
   bool collect(Value &Root) { return collect(Root, AnySize); }
 
   /// Lets the reads start from \p Data, which lives in the space of constant

@@ -53,7 +53,7 @@ static unsigned getMove(const MachineOperand &Value, bool Half) {
   return Half ? HIMOVri : IMOVri;
 }
 
-/// Fibers that no active one sends a value to keep the identity.
+/// Lanes that no active one sends a value to keep the identity.
 static void lowerBroadcast(MachineInstr &MI, bool Half) {
   Register Dst = MI.getOperand(0).getReg();
   const MachineOperand &Identity = MI.getOperand(2);
@@ -88,7 +88,7 @@ static void lowerBroadcast(MachineInstr &MI, bool Half) {
   MI.eraseFromParent();
 }
 
-/// A shuffle leaves the result alone where the other fiber is not active.
+/// A shuffle leaves the result alone where the other lane is not active.
 static void initializeShuffle(MachineInstr &MI) {
   Register Dst = MI.getOperand(0).getReg();
   const MachineOperand &Value = MI.getOperand(4);

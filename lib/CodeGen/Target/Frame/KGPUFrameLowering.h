@@ -1,6 +1,6 @@
 //===- KGPUFrameLowering.h - Private memory of a function -------*- C++ -*-===//
 //
-// There is no call stack in hardware. Private memory of a fiber is addressed
+// There is no call stack in hardware. Private memory of a lane is addressed
 // through `HW_SP`, which pre-emit later replaces by a general register and
 // which stands behind the running function's frame. Kernels set it to their
 // frame size; called functions move it up and down again, and save the two

@@ -24,13 +24,6 @@ bool ALU2InstrInfo::isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src) {
   return Src < 2 && Allowed >> ISAOpcode & 1;
 }
 
-CMP_MODE ALU2InstrInfo::flipCmpMode(CMP_MODE Mode) {
-  constexpr CMP_MODE Opposite[] = {CMP_GE, CMP_GT, CMP_LE,
-                                   CMP_LT, CMP_NE, CMP_EQ};
-  KCLC_ASSERT(Mode < std::size(Opposite) && "invalid cmp opcode");
-  return Opposite[Mode];
-}
-
 bool ALU3InstrInfo::isShiftMaskMergeInstr(const MachineInstr &MI,
                                           bool ShiftsOnly) {
   InstrKind K = KGPUInstrInfoBase::getOperation(MI);
@@ -50,28 +43,4 @@ bool ALU3InstrInfo::isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src,
               ALU3_HBSELECT, ALU3_BSELECT, ALU3_HISELECT, ALU3_ISELECT,
               ALU3_HFSELECT, ALU3_FSELECT, ALU3_DPACC);
   return (AnySrc || Src == 0 || Src == 2) && Allowed >> ISAOpcode & 1;
-}
-
-bool ALU3InstrInfo::isSrcModifierAllowed(ALU3_OPCODE Opcode, unsigned Src,
-                                         Mod::srcModifiers Value) {
-  if (Opcode > ALU3_ISAD32 || Src > 2 || Value > Mod::Negate)
-    return false;
-  if (Value == Mod::None)
-    return true;
-  switch (Opcode) {
-  case ALU3_FMAD16:
-  case ALU3_FMAD32:
-  case ALU3_HFSELECT:
-  case ALU3_FSELECT:
-  case ALU3_ISAD16:
-  case ALU3_ISAD32:
-    return true;
-  case ALU3_UMAD16:
-  case ALU3_IMAD16:
-  case ALU3_UMAD24:
-  case ALU3_IMAD24:
-    return Src == 2; // only what is added
-  default:
-    return false;
-  }
 }

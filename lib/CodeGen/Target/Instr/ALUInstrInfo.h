@@ -4,76 +4,9 @@
 #define KCLC_CODEGEN_TARGET_INSTR_ALUINSTRINFO_H
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
+#include "Formats/HardwareOpcodes.h"
 
 namespace llvm {
-
-/// Hardware opcodes of the two classes, as far as queries name them. Each
-/// stands for all widths and operand forms.
-enum ALU2_OPCODE : uint8_t {
-  ALU2_FADD = 0,
-  ALU2_FMIN = 1,
-  ALU2_FMAX = 2,
-  ALU2_FMUL = 3,
-  ALU2_FCMP = 5,
-  ALU2_FCMPV = 7,
-  ALU2_FTRUNC = 13, ///< the last floating-point operation
-  ALU2_UADD = 16,
-  ALU2_IADD = 17,
-  ALU2_USUB = 18,
-  ALU2_ISUB = 19,
-  ALU2_UCMP = 20,
-  ALU2_ICMP = 21,
-  ALU2_UMIN = 22,
-  ALU2_IMIN = 23,
-  ALU2_UMAX = 24,
-  ALU2_IMAX = 25,
-  ALU2_IABSNEG = 26,
-  ALU2_AND = 28,
-  ALU2_OR = 29,
-  ALU2_NOT = 30,
-  ALU2_XOR = 31,
-  ALU2_UCMPV = 33,
-  ALU2_ICMPV = 34,
-  ALU2_FMULMUL2 = 35,
-  ALU2_FADDMUL2 = 36,
-  ALU2_FMULDIV2 = 37,
-  ALU2_FADDDIV2 = 38,
-  ALU2_GETGPRBASE = 47,
-  ALU2_UMUL = 48,
-  ALU2_IMUL = 49,
-  ALU2_UMULL = 50,
-  ALU2_ISHL = 54,
-  ALU2_ISHR = 55,
-  ALU2_ASHR = 56,
-  ALU2_BARY = 57
-};
-enum ALU3_OPCODE : uint8_t {
-  ALU3_UMAD16 = 0,
-  ALU3_UMADSH16 = 1,
-  ALU3_IMAD16 = 2,
-  ALU3_IMADSH16 = 3,
-  ALU3_UMAD24 = 4,
-  ALU3_IMAD24 = 5,
-  ALU3_FMAD16 = 6,
-  ALU3_FMAD32 = 7,
-  ALU3_HBSELECT = 8,
-  ALU3_BSELECT = 9,
-  ALU3_HISELECT = 10,
-  ALU3_ISELECT = 11,
-  ALU3_HFSELECT = 12,
-  ALU3_FSELECT = 13,
-  ALU3_ISAD16 = 14,
-  ALU3_ISAD32 = 15,
-  ALU3_UMAD32 = 16,
-  ALU3_MAD32F16 = 17,
-  ALU3_FMAD16MUL2 = 20,
-  ALU3_SHRM = 24,
-  ALU3_SHLM = 25,
-  ALU3_SHRG = 26,
-  ALU3_SHLG = 27,
-  ALU3_ANDG = 28,
-  ALU3_DPACC = 29
-};
 
 /// The mode operand of a comparison.
 enum CMP_MODE : uint8_t {
@@ -112,11 +45,6 @@ struct ALU2InstrInfo {
 
   static bool hasSrcRelAddr(InstrKind K);
   static bool isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src);
-  /// The mode that holds when \p Mode does not.
-  static CMP_MODE flipCmpMode(CMP_MODE Mode);
-  static bool uintImmFitsInISA(uint64_t Value) {
-    return isUInt<AluImmBits>(Value);
-  }
 
 private:
   template <typename... Ops> static bool isISA(InstrKind K, Ops... Any) {
@@ -148,8 +76,6 @@ struct ALU3InstrInfo {
   static bool hasSrcRelAddr(InstrKind K);
   static bool isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src,
                                     bool AnySrc);
-  static bool isSrcModifierAllowed(ALU3_OPCODE Opcode, unsigned Src,
-                                   Mod::srcModifiers Value);
 };
 
 } // namespace llvm

@@ -16,7 +16,7 @@ struct FLOWInstrInfo {
     return K.is(KGPU::BALL, KGPU::BANY, KGPU::BRAA, KGPU::BRAC, KGPU::BRANCH,
                 KGPU::BRAO);
   }
-  /// Branches that one fiber of the subgroup takes.
+  /// Branches that one lane of the subgroup takes.
   static bool isGetOneOrGetLast(InstrKind K) {
     return K.is(KGPU::GETONE) || isGetLast(K);
   }

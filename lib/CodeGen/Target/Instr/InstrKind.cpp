@@ -46,16 +46,3 @@ bool KGPU::isInFamily(unsigned Opcode, Family F) {
 unsigned KGPU::mapOpcode(unsigned Opcode, OpcodeMap Map) {
   return Maps[unsigned(Map)].Relative[Opcode];
 }
-
-StringRef KGPU::getOpcodeName(unsigned Opcode) {
-  return &KGPUInstrNameData[KGPUInstrNameIndices[Opcode]];
-}
-
-unsigned KGPU::findOpcode(StringRef Name) {
-  // Opcodes are numbered in the order of their names.
-  auto Opcodes = seq(LastGenericOpcode + 1, unsigned(NumOpcodes));
-  auto I = partition_point(Opcodes, [Name](unsigned Opcode) {
-    return getOpcodeName(Opcode) < Name;
-  });
-  return I != Opcodes.end() && getOpcodeName(*I) == Name ? *I : 0;
-}

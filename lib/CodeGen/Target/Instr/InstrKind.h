@@ -43,9 +43,6 @@ bool isInFamily(unsigned Opcode, Family F);
 /// The relative of \p Opcode, or 0 when it has none.
 unsigned mapOpcode(unsigned Opcode, OpcodeMap Map);
 
-/// The opcode of that name, or 0.
-unsigned findOpcode(StringRef Name);
-StringRef getOpcodeName(unsigned Opcode);
 } // namespace KGPU
 
 class InstrKind {

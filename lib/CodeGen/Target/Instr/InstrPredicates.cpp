@@ -27,31 +27,6 @@ bool InstrInfo::isPredDef(const MachineInstr &MI) {
 // Blocks
 //===----------------------------------------------------------------------===//
 
-/// The block ends in a branch that only one fiber takes, or is empty.
-static bool endsForOneFiber(const MachineBasicBlock &MBB) {
-  auto Last = MBB.getLastNonDebugInstr();
-  return Last == MBB.end() || FLOWInstrInfo::isGetOneOrGetLast(*Last);
-}
-
-bool InstrInfo::isCSEOptimizableMBB(const MachineBasicBlock &A,
-                                    const MachineBasicBlock &B,
-                                    const MachineRegisterInfo &MRI,
-                                    Register Reg) {
-  if (!hasNItems(A.begin(), A.end(), 2) || !FLOWInstrInfo::isJump(A.back()))
-    return hasNItemsOrMore(A.begin(), A.end(), 2);
-  // Without its computation the block would disappear, and with it the edge
-  // that tells the values of a PHI apart.
-  for (const MachineInstr &Use : MRI.use_nodbg_instructions(Reg)) {
-    if (!Use.isPHI())
-      continue;
-    for (unsigned I = 1; I != Use.getNumOperands(); I += 2)
-      if (Use.getOperand(I).getReg() != Reg &&
-          endsForOneFiber(*Use.getOperand(I + 1).getMBB()))
-        return false;
-  }
-  return !endsForOneFiber(B);
-}
-
 //===----------------------------------------------------------------------===//
 // Printing
 //===----------------------------------------------------------------------===//

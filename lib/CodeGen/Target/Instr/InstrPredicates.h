@@ -1,6 +1,6 @@
 //===- InstrPredicates.h - Shared tests of instructions ---------*- C++ -*-===//
 //
-// Predicates that look at whole blocks, or at the uses of a register.
+// Predicates that single operands decide, and their place in dumps.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,14 +17,9 @@ namespace InstrInfo {
 inline bool isPixelInterpolatorInstr(InstrKind K) {
   return K.is(IBARY, ICONST, ITEX, ITEXMUL);
 }
-inline bool isCSEOptimizableInstr(InstrKind K) { return K.is(ZEROINIT_HIREG); }
 
 /// Defines a predicate.
 bool isPredDef(const MachineInstr &MI);
-
-/// \p A may be merged into \p B although both compute \p Reg.
-bool isCSEOptimizableMBB(const MachineBasicBlock &A, const MachineBasicBlock &B,
-                         const MachineRegisterInfo &MRI, Register Reg);
 
 } // namespace InstrInfo
 

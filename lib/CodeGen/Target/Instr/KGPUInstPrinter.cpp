@@ -154,7 +154,7 @@ void KGPUInstPrinter::printOprndMod(const MCInst *MI, unsigned OpNo,
                                                   "(neg)"};
     OS << Roundings[Mod::Rounding.get(Word)];
     unsigned ISAOpcode = Base::getISAOpcode(Opcode);
-    if (Mod::Sat.get(Word) && (ISAOpcode < 24 || ISAOpcode > 28))
+    if (Mod::Sat.get(Word) && (ISAOpcode < ALU3_SHRM || ISAOpcode > ALU3_ANDG))
       OS << "(sat)";
     if (Mod::Shr.get(Word))
       OS << "(shr)";

@@ -34,44 +34,13 @@ unsigned MOVCVTInstrInfo::getSrcDataType(const MCInst *MI) {
   return K.getClass() == KIC_MOV ? K.get(MOV::Type) : KGPU_DT_INVALID;
 }
 
-KGPU_DATA_TYPE MOVCVTInstrInfo::getCVTDataType(int Bits, bool IsSigned) {
-  switch (Bits) {
-  case 8:
-    return IsSigned ? KGPU_DT_S8_32 : KGPU_DT_S8_16;
-  case 16:
-    return IsSigned ? KGPU_DT_S16 : KGPU_DT_U16;
-  case 32:
-    return IsSigned ? KGPU_DT_S32 : KGPU_DT_U32;
-  }
-  KCLC_UNREACHABLE("no such type for cvt");
-}
-
 static bool isIntType(unsigned Type) {
   return Type >= KGPU_DT_U16 && Type <= KGPU_DT_S8_32;
-}
-
-bool MOVCVTInstrInfo::isChopCVTInstr(const MachineInstr &MI) {
-  if (!isCVTInstr(MI))
-    return false;
-  unsigned Src = getSrcDataType(MI), Dst = getDstDataType(MI);
-  return (Dst == KGPU_DT_U16 || Dst == KGPU_DT_S16) &&
-         (Src == KGPU_DT_U32 || Src == KGPU_DT_S32);
-}
-
-bool MOVCVTInstrInfo::isFloatTrunc(const MachineInstr &MI) {
-  return isCVTInstr(MI) && getSrcDataType(MI) == KGPU_DT_F32 &&
-         getDstDataType(MI) == KGPU_DT_F16;
 }
 
 bool MOVCVTInstrInfo::isIntCVTInstr(const MachineInstr &MI) {
   return isCVTInstr(MI) && isIntType(getSrcDataType(MI)) &&
          isIntType(getDstDataType(MI)) && getDstDataType(MI) <= KGPU_DT_S32;
-}
-
-bool MOVCVTInstrInfo::isCVTInstrLegalForMOVS(const MachineInstr &MI) {
-  // The two widths of a type are neighbours, the half one is even.
-  return isCVTInstr(MI) && getDstDataType(MI) <= KGPU_DT_S8_32 &&
-         getDstDataType(MI) == (getSrcDataType(MI) ^ 1);
 }
 
 bool MOVCVTInstrInfo::isSatAvail(KGPU_DATA_TYPE Src, KGPU_DATA_TYPE Dst) {
@@ -139,82 +108,9 @@ void MOVCVTInstrInfo::getSrcRegs(SmallVectorImpl<unsigned> &Regs,
     appendRegs(Regs, Base::getISASrcOpd(MI, N));
 }
 
-/// Whether coalescing may remove a register with this hint.
-static bool isFreeSource(unsigned Hint) {
-  switch (Hint) {
-  case KGPURI::RegAgg:
-  case KGPURI::RegConst:
-  case KGPURI::RegMustVec:
-  case KGPURI::RegOpMustVec:
-  case KGPURI::RegImg:
-  case KGPURI::RegScalar:
-  case KGPURI::RegPartofAgg:
-    return false;
-  default:
-    return true;
-  }
-}
-
-bool MOVCVTInstrInfo::isOptimizable(const MachineInstr &MI) {
-  InstrKind K(MI);
-  if (K.hasAny(MOV::Multi | MOV::Convert | MOV::DstRel) ||
-      !K.is(FMOVrr, HFMOVrr, IMOVrr, HIMOVrr) || getNumElements(MI) != 1)
-    return false;
-  constexpr uint64_t Harmless =
-      Mod::WriteMask.mask() | Mod::PredicateResult | Mod::Uniformity.mask();
-  if (Base::getModifierVal(MI) & ~Harmless)
-    return false;
-
-  Register Dst = Base::getISADstOpd(MI, 0).getReg(0);
-  Register Src = Base::getISASrcOpd(MI, 0).getReg(0);
-  const TargetRegisterClass *RC = KGPUOperandQueries::getRegClass(MI, Dst);
-  if (RC != KGPUOperandQueries::getRegClass(MI, Src) ||
-      (RC != &FullRCRegClass && RC != &HalfRCRegClass))
-    return false;
-  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
-  if (Src.isVirtual() && !isFreeSource(KGPURI::getKind(MRI, Src)))
-    return false;
-  if (Dst.isPhysical())
-    return true;
-  unsigned Hint = KGPURI::getKind(MRI, Dst);
-  return Hint != KGPURI::RegMustVec && Hint != KGPURI::RegOpMustVec &&
-         Hint != KGPURI::RegScalar;
-}
-
 //===----------------------------------------------------------------------===//
 // Values
 //===----------------------------------------------------------------------===//
-
-bool MOVCVTInstrInfo::isByteMask(const MachineInstr &MI) {
-  if (!InstrKind(MI).is(ANDri, HANDri) || !MI.getOperand(2).isImm() ||
-      MI.getOperand(2).getImm() != 255)
-    return false;
-  return !(Base::getModifierVal(MI) &
-           (Mod::SrcMod[0].mask() | Mod::SrcMod[1].mask()));
-}
-
-unsigned MOVCVTInstrInfo::getValueSize(const MachineInstr &MI) {
-  if (InstrKind(MI).getClass() != KIC_MOV)
-    return isByteMask(MI) ? 8 : 0;
-  unsigned Src = getSrcDataType(MI), Dst = getDstDataType(MI);
-  if (Src == KGPU_DT_S8_16 || Src == KGPU_DT_S8_32)
-    return 8;
-  for (unsigned Type : {Src, Dst})
-    if (Type == KGPU_DT_U16 || Type == KGPU_DT_S16)
-      return 16;
-  return 32;
-}
-
-bool MOVCVTInstrInfo::getValueExtending(const MachineInstr &MI) {
-  switch (getSrcDataType(MI)) {
-  case KGPU_DT_S16:
-  case KGPU_DT_S8_16:
-  case KGPU_DT_S8_32:
-    return true;
-  default:
-    return false;
-  }
-}
 
 //===----------------------------------------------------------------------===//
 // Builders

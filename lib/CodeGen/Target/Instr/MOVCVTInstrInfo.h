@@ -25,16 +25,9 @@ struct MOVCVTInstrInfo {
   static unsigned getSrcDataType(const MachineInstr &MI);
   static unsigned getDstDataType(const MachineInstr &MI);
   static unsigned getSrcDataType(const MCInst *MI);
-  /// The type of an integer.
-  static KGPU_DATA_TYPE getCVTDataType(int Bits, bool IsSigned);
 
   // Conversions by what they do.
-  /// Drops the upper half of an integer.
-  static bool isChopCVTInstr(const MachineInstr &MI);
-  static bool isFloatTrunc(const MachineInstr &MI);
   static bool isIntCVTInstr(const MachineInstr &MI);
-  /// Only changes the width of its type.
-  static bool isCVTInstrLegalForMOVS(const MachineInstr &MI);
   /// Whether a conversion can clamp to the range of \p Dst.
   static bool isSatAvail(KGPU_DATA_TYPE Src, KGPU_DATA_TYPE Dst);
 
@@ -45,12 +38,12 @@ struct MOVCVTInstrInfo {
   static bool isMOVA1Instr(InstrKind K) {
     return K.is(KGPU::IMOVA1i, KGPU::IMOVA1r);
   }
-  /// Copies the value of one fiber into a uniform register.
+  /// Copies the value of one lane into a uniform register.
   static bool isMOVSInstr(InstrKind K) {
     return isSubgourpBroadcastInstr(K) ||
            K.is(KGPU::FMOVSri, KGPU::HFMOVSri, KGPU::HIMOVSri, KGPU::IMOVSri);
   }
-  /// Copies the value of the fiber whose number a register has.
+  /// Copies the value of the lane whose number a register has.
   static bool isSubgourpBroadcastInstr(InstrKind K) {
     return K.is(KGPU::FMOVSra, KGPU::HFMOVSra, KGPU::HIMOVSra, KGPU::IMOVSra);
   }
@@ -73,17 +66,6 @@ struct MOVCVTInstrInfo {
                          const MachineInstr &MI);
   static void getSrcRegs(SmallVectorImpl<unsigned> &Regs,
                          const MachineInstr &MI);
-
-  /// A plain copy whose registers may become one.
-  static bool isOptimizable(const MachineInstr &MI);
-
-  // What is known about the value.
-  /// Keeps the low byte of its source and clears the rest.
-  static bool isByteMask(const MachineInstr &MI);
-  /// Bits of the source that matter; 0 when that is unknown.
-  static unsigned getValueSize(const MachineInstr &MI);
-  /// Whether the source is a signed type narrower than 32 bits.
-  static bool getValueExtending(const MachineInstr &MI);
 };
 
 /// Builds moves in front of \p I.

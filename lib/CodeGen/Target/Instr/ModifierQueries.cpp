@@ -20,11 +20,6 @@ bool KGPUModifierQueries::hasModifierVal(const MachineInstr &MI) {
   return MI.getOpcode() != KGPU::CALL || MI.getOperand(0).isReg();
 }
 
-uint64_t KGPUModifierQueries::getNonRptModifierVal(const MachineInstr &MI) {
-  return getModifierVal(MI) & ~(Mod::SrcRpt[0].mask() | Mod::SrcRpt[1].mask() |
-                                Mod::SrcRpt[2].mask() | Mod::Rpt.mask());
-}
-
 Mod::srcModifiers KGPUModifierQueries::getSrcModVal(const MachineInstr &MI,
                                                     unsigned Src) {
   return Src < 3 ? srcModifiers(Mod::SrcMod[Src].get(getModifierVal(MI)))
@@ -36,24 +31,6 @@ void KGPUModifierQueries::setSrcModVal(MachineInstr &MI, unsigned Src,
   KCLC_ASSERT(Src < 3 && "bad src index");
   uint64_t Word = getModifierVal(MI);
   Mod::SrcMod[Src].set(Word, Value);
-  setModifierVal(MI, Word);
-}
-
-void KGPUModifierQueries::setRptbit(MachineInstr &MI,
-                                    ArrayRef<bool> SrcAdvances,
-                                    unsigned Repeat) {
-  if (InstrKind(MI).has(KGPU::LDST::Load)) {
-    fromEnd(MI, 2).setImm(Repeat + 1);
-    return;
-  }
-  // A word of 0 belongs to an instruction that writes nothing.
-  if (!getModifierVal(MI))
-    return;
-  uint64_t Word = getNonRptModifierVal(MI);
-  Mod::Rpt.set(Word, Repeat & Mod::Rpt.max());
-  for (unsigned Src = 0; Src != 3; ++Src)
-    Mod::SrcRpt[Src].set(Word, SrcAdvances[Src] ||
-                                   (Src == 1 && MI.getOpcode() == KGPU::BARYi));
   setModifierVal(MI, Word);
 }
 

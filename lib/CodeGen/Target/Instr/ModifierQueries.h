@@ -16,27 +16,16 @@ public:
   /// The instruction must have a modifier word.
   static void setModifierVal(MachineInstr &MI, uint64_t Word);
   static bool hasModifierVal(const MachineInstr &MI);
-  /// The word without repeat count, advancing sources and idle slots.
-  static uint64_t getNonRptModifierVal(const MachineInstr &MI);
 
   static srcModifiers getSrcModVal(const MachineInstr &MI, unsigned Src);
   /// The instruction must have a modifier word.
   static void setSrcModVal(MachineInstr &MI, unsigned Src, srcModifiers Value);
-  static bool getDestModVal(const MachineInstr &MI) {
-    return Mod::Sat.get(getModifierVal(MI));
-  }
-
-  /// Repeats \p MI \p Repeat times after its first execution; sources whose
-  /// entry in \p SrcAdvances is set read the next register each time. A load
-  /// gets the same effect from its length.
-  static void setRptbit(MachineInstr &MI, ArrayRef<bool> SrcAdvances,
-                        unsigned Repeat);
 
   static bool carriesJoinPointBit(uint64_t Word) {
     return Mod::JoinPoint.get(Word);
   }
   static bool carriesUnlockBit(uint64_t Word) { return Mod::Unlock.get(Word); }
-  /// Diverged fibers meet again at \p MI. Instructions that cannot say so get a
+  /// Diverged lanes meet again at \p MI. Instructions that cannot say so get a
   /// NOP in front that does.
   static void attachJoinPoint(MachineInstr &MI);
   static void resetJoinPoint(MachineInstr &MI);

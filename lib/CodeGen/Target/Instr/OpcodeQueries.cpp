@@ -15,7 +15,6 @@ using namespace llvm::KGPU;
 using Base = KGPUInstrInfoBase;
 using Operands = KGPUOperandQueries;
 using Memory = KGPUMemoryQueries;
-using RegInfo = KGPURegisterInfo;
 
 //===----------------------------------------------------------------------===//
 // Families
@@ -59,46 +58,6 @@ bool KGPUOpcodeQueries::isLMBroadcastInstruction(InstrKind K) {
 // Relatives
 //===----------------------------------------------------------------------===//
 
-/// How many letters at the end of an opcode's name tell the forms of its
-/// sources.
-static unsigned getNumFormLetters(InstrKind K) {
-  switch (K.getClass()) {
-  case KIC_MOV:
-    return K.has(MOV::Convert) ? 1 : 2;
-  case KIC_ALU2:
-    return K.has(ALU2::OneSource) ? 1 : 2;
-  case KIC_ALU3:
-    return 3;
-  default:
-    return 0;
-  }
-}
-
-unsigned KGPUOpcodeQueries::getVariantOpcode(unsigned Opcode, unsigned Src,
-                                             char Letter) {
-  unsigned Letters = getNumFormLetters(Opcode);
-  if (Src >= Letters)
-    return 0;
-  SmallString<24> Name = getOpcodeName(Opcode);
-  Name[Name.size() - Letters + Src] = Letter;
-  return findOpcode(Name);
-}
-
-static unsigned getScaledVariant(unsigned Opcode, OpcodeMap Map) {
-  unsigned Variant = mapOpcode(Opcode, Map);
-  KCLC_ASSERT(Variant && "Attempting to get mul2 opcode for an instruction "
-                         "with no corresponding vairant");
-  return Variant;
-}
-
-unsigned KGPUOpcodeQueries::getOpcodeForMul2Variant(unsigned Opcode) {
-  return getScaledVariant(Opcode, OpcodeMap::Mul2);
-}
-
-unsigned KGPUOpcodeQueries::getOpcodeForDiv2Variant(unsigned Opcode) {
-  return getScaledVariant(Opcode, OpcodeMap::Div2);
-}
-
 //===----------------------------------------------------------------------===//
 // Instructions that only hold registers together or alive
 //===----------------------------------------------------------------------===//
@@ -106,36 +65,6 @@ unsigned KGPUOpcodeQueries::getOpcodeForDiv2Variant(unsigned Opcode) {
 bool KGPUOpcodeQueries::isFakeInstruction(InstrKind K) {
   return Base::getInstrClass(K) == KIC_INTERNAL &&
          !K.is(TargetOpcode::INLINEASM, TargetOpcode::INLINEASM_BR);
-}
-
-unsigned KGPUOpcodeQueries::getNumRealUses(Register Reg,
-                                           const MachineRegisterInfo &MRI,
-                                           bool OnlyFake) {
-  return count_if(MRI.use_nodbg_operands(Reg), [=](const MachineOperand &MO) {
-    InstrKind K(MO.getParent());
-    return OnlyFake ? !isRealUse(K) : !isCombineInstruction(K);
-  });
-}
-
-void KGPUOpcodeQueries::removeFakeUses(Register Reg, MachineRegisterInfo &MRI) {
-  SmallSetVector<MachineInstr *, 4> Combines;
-  for (MachineInstr &MI : MRI.use_nodbg_instructions(Reg))
-    if (isCombineInstruction(MI))
-      Combines.insert(&MI);
-  for (MachineInstr *MI : Combines) {
-    const TargetInstrInfo &TII = *MI->getMF()->getSubtarget().getInstrInfo();
-    unsigned Size = getCombineSize(MI);
-    for (unsigned I = Size; I-- && Size;) {
-      if (!MI->getOperand(I).isReg() || MI->getOperand(I).getReg() != Reg)
-        continue;
-      if (--Size == 1) {
-        MI->eraseFromParent();
-        break;
-      }
-      MI->RemoveOperand(I);
-      MI->setDesc(TII.get(getCombineOpcode(Size)));
-    }
-  }
 }
 
 unsigned KGPUOpcodeQueries::getInsertLength(const MachineInstr &MI) {
@@ -250,34 +179,6 @@ bool KGPUOpcodeQueries::isSafeToDelete(const MachineInstr &MI,
     if (!MO.isReg() || !MO.getReg())
       return false;
     return MO.isDef() ? !MO.isDead() : !IgnoreKills && MO.isKill();
-  });
-}
-
-bool KGPUOpcodeQueries::isSafeToMove(const MachineInstr &MI) {
-  if (!isCombineInstruction(MI))
-    return false;
-  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
-  unsigned Size = getCombineSize(MI), UsedElsewhere = 0;
-  for (unsigned I = 0; I != Size; ++I) {
-    const MachineOperand &MO = MI.getOperand(I);
-    if (!MO.isReg() || !MO.getReg().isVirtual())
-      return false;
-    if (MRI.hasOneUse(MO.getReg()))
-      continue;
-    unsigned Hint = KGPURI::getKind(MRI, MO.getReg());
-    if (Hint != KGPURI::RegNone && Hint != KGPURI::RegMayVec)
-      return false;
-    ++UsedElsewhere;
-  }
-  return Size >= 2 * UsedElsewhere;
-}
-
-bool KGPUOpcodeQueries::isSafeToTailMerge(const MachineInstr &MI) {
-  return none_of(MI.operands(), [&](const MachineOperand &MO) {
-    return MO.isReg() && MO.isUse() && MO.getReg() &&
-           (MO.getReg() == HW_A0 ||
-            RegInfo::isUGPRRegisterClass(
-                Operands::getRegClass(MI, MO.getReg())));
   });
 }
 

@@ -8,8 +8,6 @@
 
 namespace llvm {
 
-class MachineRegisterInfo;
-
 /// Part of KGPUInstrInfo.
 struct KGPUOpcodeQueries {
   //===--------------------------------------------------------------------===//
@@ -49,31 +47,6 @@ struct KGPUOpcodeQueries {
   static bool isLMBroadcastInstruction(InstrKind K);
 
   //===--------------------------------------------------------------------===//
-  // Relatives
-  //===--------------------------------------------------------------------===//
-
-  /// The opcode whose source \p Src has the form \p Letter instead: r register,
-  /// i immediate, a relative to the address register, l and d local memory.
-  /// 0 when there is none.
-  static unsigned getVariantOpcode(unsigned Opcode, unsigned Src, char Letter);
-
-  static bool hasMul2Div2Variant(InstrKind K) {
-    return KGPU::mapOpcode(K.getOpcode(), KGPU::OpcodeMap::Mul2);
-  }
-  /// The result times two, or half of it.
-  static unsigned getOpcodeForMul2Variant(unsigned Opcode);
-  static unsigned getOpcodeForDiv2Variant(unsigned Opcode);
-  static bool isFMADInst(InstrKind K) { return K.isIn(KGPU::Family::FloatMad); }
-  static bool isFAddInst(InstrKind K) { return K.isIn(KGPU::Family::FloatAdd); }
-  static bool isFMulInst(InstrKind K) { return K.isIn(KGPU::Family::FloatMul); }
-  static bool isFAddMul2Inst(InstrKind K) {
-    return K.is(KGPU::FADDMUL2ir, KGPU::FADDMUL2ri, KGPU::FADDMUL2rr);
-  }
-  static bool isFAddDiv2Inst(InstrKind K) {
-    return K.is(KGPU::FADDDIV2ir, KGPU::FADDDIV2ri, KGPU::FADDDIV2rr);
-  }
-
-  //===--------------------------------------------------------------------===//
   // Instructions that only hold registers together or alive
   //===--------------------------------------------------------------------===//
 
@@ -85,10 +58,6 @@ struct KGPUOpcodeQueries {
     return K.is(KGPU::COMBINEVEC2, KGPU::COMBINEVEC3, KGPU::COMBINEVEC4)
                ? K.getOpcode() - KGPU::COMBINEVEC2 + 2
                : 0;
-  }
-  /// 0 for other sizes than 2 to 4.
-  static unsigned getCombineOpcode(unsigned Size) {
-    return Size >= 2 && Size <= 4 ? KGPU::COMBINEVEC2 + Size - 2 : 0;
   }
   /// Defines registers that hold their values when the program starts.
   static bool isFakeMove(InstrKind K) {
@@ -107,15 +76,6 @@ struct KGPUOpcodeQueries {
   static bool isRealUse(InstrKind K) {
     return !isCombineInstruction(K) && !isExtendRegUseInstruction(K);
   }
-  /// Uses outside vectors. With \p OnlyFake, those that isRealUse() refuses.
-  static unsigned getNumRealUses(Register Reg, const MachineRegisterInfo &MRI,
-                                 bool OnlyFake = false);
-  static bool hasOneRealUse(Register Reg, const MachineRegisterInfo &MRI,
-                            bool OnlyFake = false) {
-    return getNumRealUses(Reg, MRI, OnlyFake) == 1;
-  }
-  /// Takes \p Reg out of the vectors that it is combined into.
-  static void removeFakeUses(Register Reg, MachineRegisterInfo &MRI);
 
   /// Puts registers into an array value.
   static bool isInsert(InstrKind K) {
@@ -140,9 +100,6 @@ struct KGPUOpcodeQueries {
   /// Whether \p MI has no effect but its results, and these are dead. Unless
   /// \p IgnoreKills, it also must not be the last use of a register.
   static bool isSafeToDelete(const MachineInstr &MI, bool IgnoreKills);
-  /// Only vectors whose registers are free to go elsewhere.
-  static bool isSafeToMove(const MachineInstr &MI);
-  static bool isSafeToTailMerge(const MachineInstr &MI);
   /// Both are in one block, \p A first.
   static bool isInstPriorTo(const MachineInstr *A, const MachineInstr *B);
   /// May read its operands through registers that ALIAS lists.

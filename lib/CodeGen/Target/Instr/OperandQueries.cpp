@@ -140,28 +140,6 @@ void KGPUOperandQueries::hasFullAndHalfSrc(const MachineInstr &MI,
   }
 }
 
-bool KGPUOperandQueries::isAutoDemoteInstruction(const MachineInstr &MI) {
-  InstrKind K(MI);
-  switch (K.getClass()) {
-  case KIC_MOV:
-    return MOVCVTInstrInfo::getDstDataType(MI) == KGPU_DT_F16;
-  case KIC_ALU2:
-    return K.getISAOpcode() <= ALU2_FTRUNC &&
-           ALU2InstrInfo::is16BitOperation(K);
-  case KIC_ALU3:
-    switch (K.getISAOpcode() % 16) {
-    case 1:
-    case 2:
-    case 6:
-    case 12:
-      return true;
-    }
-    return false;
-  default:
-    return false;
-  }
-}
-
 //===----------------------------------------------------------------------===//
 // What may stand where
 //===----------------------------------------------------------------------===//

@@ -69,11 +69,6 @@ struct KGPUOperandQueries {
   static bool isHalfDstInstr(const MachineInstr &MI);
   static void hasFullAndHalfSrc(const MachineInstr &MI, bool &HasFull,
                                 bool &HasHalf);
-  static bool isMixedPrecisionInstruction(InstrKind K) {
-    return K.isIn(KGPU::Family::MixedPrecisionMad);
-  }
-  /// The hardware itself narrows the result to half precision.
-  static bool isAutoDemoteInstruction(const MachineInstr &MI);
 
   // What may stand where.
   static bool isOpdConstAllowed(const MachineInstr &MI, unsigned OpNo);
@@ -81,7 +76,7 @@ struct KGPUOperandQueries {
   /// Whether the result may be written in the other width.
   static bool isDstConvertAllowed(const MachineInstr &MI);
   /// Runs once for the whole wave, as nothing it touches differs between
-  /// fibers. With \p AnyOperands, whether it would on uniform registers.
+  /// lanes. With \p AnyOperands, whether it would on uniform registers.
   static bool isScalarALUInstr(const MachineInstr &MI, bool AnyOperands);
 };
 

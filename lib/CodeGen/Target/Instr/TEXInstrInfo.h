@@ -17,37 +17,9 @@
 #define KCLC_CODEGEN_TARGET_INSTR_TEXINSTRINFO_H
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
-#include "llvm/ADT/SetVector.h"
+#include "Formats/HardwareOpcodes.h"
 
 namespace llvm {
-
-/// Hardware opcodes. Each stands for all result types and operand forms.
-enum TEX_OPCODE : uint8_t {
-  TEX_ISAM = 0, ///< integer coordinates
-  TEX_ISAML = 1,
-  TEX_ISAMM = 2,
-  TEX_SAM = 3,
-  TEX_SAMB = 4,
-  TEX_SAML = 5,
-  TEX_SAMGQ = 6,
-  TEX_CONV = 8,
-  TEX_GETSIZE = 10,
-  TEX_GETBUF = 11,
-  TEX_GETPOS = 12,
-  TEX_GETINFO = 13,
-  TEX_DSX = 14,
-  TEX_DSY = 15,
-  TEX_GATHER4R = 16,
-  TEX_GATHER4A = 19,
-  TEX_SAMGP = 20,
-  TEX_DSXPP = 24,
-  TEX_DSYPP = 25,
-  TEX_RGETPOS = 26,
-  TEX_RGETINFO = 27,
-  TEX_RBI = 29, ///< also IMG_BINDLESS
-  TEX_IMG = 30, ///< image processing
-  TEX_SHUFFLE = 31
-};
 
 /// Where the identifiers in source 2 come from. Slots are bound by the runtime;
 /// bindless resources are found from a base, or from two, of which the second

@@ -4,7 +4,7 @@
 
 using namespace llvm::KGPU;
 
-// 96 registers per fiber, 64 fibers in a wave, 16 waves on 2 processors with
+// 96 registers per lane, 64 lanes in a wave, 16 waves on 2 processors with
 // 12288 registers.
 static const E_KGPU_ASICCHIPID Chip = [] {
   for (E_KGPU_ASICCHIPID Id : getKnownChips()) {
@@ -63,7 +63,7 @@ TEST(Occupancy, ShadersChooseTheirWaveSize) {
       {15, 7, true, 24, 65, false, Wavesize_Unknown, Wavesize_Double},
       {15, 7, true, 24, 1025, true, Wavesize_Single, Wavesize_Double},
       {15, 1, true, 25, 0, false, Wavesize_Unknown, Wavesize_Single},
-      // 12 registers for every fiber when all 8 waves are there.
+      // 12 registers for every lane when all 8 waves are there.
       {8, 1, false, 12, 0, false, Wavesize_Double, Wavesize_Double},
       {8, 1, false, 13, 0, false, Wavesize_Double, Wavesize_Single},
       {11, 7, false, 12, 128, false, Wavesize_Unknown, Wavesize_Double},

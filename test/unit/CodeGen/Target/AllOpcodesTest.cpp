@@ -146,7 +146,7 @@ TEST_F(PrinterTest, EveryOpcodeHasText) {
     Operands.resize(std::max<size_t>(Operands.size(), 32), imm(0));
     std::string Text = print(Opcode, Operands);
     EXPECT_TRUE(all_of(Text, [](char C) { return C == '\t' || isPrint(C); }))
-        << getOpcodeName(Opcode).str() << Text;
+        << TII->getName(Opcode).str() << Text;
     EXPECT_EQ(Text.back(), ';');
   }
 }

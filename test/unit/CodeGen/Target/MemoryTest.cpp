@@ -31,7 +31,7 @@ TEST_F(MemoryTest, KindsFollowTheFlags) {
         {FSAMi, MEM_NONE},
         {TargetOpcode::COPY, MEM_NONE}})
     EXPECT_EQ(KGPUInstrInfo::getMemType(Opcode), Kind)
-        << getOpcodeName(Opcode).str();
+        << TII->getName(Opcode).str();
 }
 
 // How many opcodes each of these queries is true for.

@@ -100,23 +100,6 @@ TEST_F(OperandsTest, ALUSourcesMayBeRelativeOrInLocalMemory) {
   EXPECT_EQ(Src.getRelOffset(), 16);
 }
 
-TEST_F(OperandsTest, RepeatBitsReplaceIdleSlots) {
-  MachineInstr &Add = build(FADDrr, {def(R4_0), use(R1_0), use(R2_0), imm(0)});
-  bool Advances[] = {true, false, false};
-  KGPUInstrInfo::setRptbit(Add, Advances, 2);
-  EXPECT_EQ(KGPUInstrInfo::getModifierVal(Add), 0u);
-  KGPUInstrInfo::setModifierVal(Add, 0x8010); // two idle slots
-  KGPUInstrInfo::setRptbit(Add, Advances, 2);
-  EXPECT_EQ(KGPUInstrInfo::getModifierVal(Add), 0x10u | 2 << 17 | 1 << 14);
-  EXPECT_EQ(KGPUInstrInfo::getNonRptModifierVal(Add), 0x10u);
-
-  MachineInstr &Load =
-      build(FLOADl, {def(R4_0), use(R1_0), imm(0), imm(1), imm(1)});
-  KGPUInstrInfo::setRptbit(Load, Advances, 3);
-  EXPECT_EQ(LDSTInstrInfo::getDataLength(Load), 4u);
-  EXPECT_EQ(KGPUInstrInfo::getModifierVal(Load), 1u);
-}
-
 TEST_F(OperandsTest, JoinPointsGoBeforeInstructionsWithoutTheFlag) {
   MachineInstr &Branch =
       build(PREDT, {use(P0_0), MachineOperand::CreateMBB(MBB), imm(1)});

@@ -38,16 +38,6 @@ struct QueriesTest : TargetFixture {
   }
 };
 
-TEST_F(QueriesTest, VariantsExchangeOneSourceForm) {
-  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(FADDrr, 1, 'i'), FADDri);
-  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(FMAD32rrr, 0, 'l'), FMAD32lrr);
-  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(CVTr, 0, 'a'), CVTa);
-  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(FMAD32rrr, 1, 'i'), 0u);
-  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(FADDrr, 2, 'i'), 0u);
-  EXPECT_EQ(KGPUInstrInfo::getVariantOpcode(TargetOpcode::COPY, 0, 'i'), 0u);
-  EXPECT_EQ(KGPUInstrInfo::getOpcodeForMul2Variant(FMAD16rri), FMAD16MUL2rri);
-}
-
 TEST_F(QueriesTest, LatencyKnowsWhatAddsLast) {
   MachineInstr &Mul = add(R1_0, R2_0, R3_0);
   MachineInstr &Mad =
@@ -81,7 +71,7 @@ TEST_F(QueriesTest, ConstantsStandWhereTheHardwareReadsThem) {
     EXPECT_EQ(KGPUInstrInfo::isOpdConstAllowed(build(Row.Opcode, Row.Operands),
                                                Row.OpNo),
               Row.Allowed)
-        << getOpcodeName(Row.Opcode).str() << " operand " << Row.OpNo;
+        << TII->getName(Row.Opcode).str() << " operand " << Row.OpNo;
   }
 }
 
@@ -97,21 +87,6 @@ TEST_F(QueriesTest, SafeToDeleteRespectsUsesAndMarks) {
   EXPECT_TRUE(KGPUInstrInfo::isSafeToDelete(Self, false));
   KGPUInstrInfo::setModifierVal(Self, 0x400000);
   EXPECT_FALSE(KGPUInstrInfo::isSafeToDelete(Self, false));
-}
-
-TEST_F(QueriesTest, VectorsLoseRegisters) {
-  MachineRegisterInfo &MRI = MF->getRegInfo();
-  Register A = vreg(FullRCRegClass), B = vreg(FullRCRegClass);
-  MachineInstr &Vector = build(COMBINEVEC3, {use(A), use(B), use(A), imm(1)});
-  add(R1_0, A, B);
-  build(EXTENDREGUSE, {use(A), imm(1)});
-  EXPECT_EQ(KGPUInstrInfo::getNumRealUses(A, MRI), 2u);
-  EXPECT_EQ(KGPUInstrInfo::getNumRealUses(A, MRI, /*OnlyFake=*/true), 3u);
-  KGPUInstrInfo::removeFakeUses(B, MRI);
-  EXPECT_EQ(Vector.getOpcode(), COMBINEVEC2);
-  EXPECT_EQ(Vector.getNumOperands(), 3u);
-  KGPUInstrInfo::removeFakeUses(A, MRI);
-  EXPECT_EQ(MBB->size(), 2u);
 }
 
 TEST_F(QueriesTest, SampleOperandsCountFromTheEnd) {
@@ -146,28 +121,6 @@ TEST_F(QueriesTest, ResultTypesFollowTheRegisters) {
             {def(R1_0), use(HR2_0), use(HR3_0), use(R4_0), imm(1)}),
       HasFull, HasHalf);
   EXPECT_TRUE(HasFull && HasHalf);
-}
-
-TEST_F(QueriesTest, ConversionsTellTheirTypes) {
-  using Info = MOVCVTInstrInfo;
-  auto Convert = [&](KGPU_DATA_TYPE Src, KGPU_DATA_TYPE Dst) -> MachineInstr & {
-    return build(
-        CVTr, {def(R1_0), use(R2_0), imm(Info::getCVTTypes(Src, Dst)), imm(1)});
-  };
-  MachineInstr &Chop = Convert(KGPU_DT_U32, KGPU_DT_U16);
-  EXPECT_TRUE(Info::isChopCVTInstr(Chop));
-  EXPECT_TRUE(Info::isCVTInstrLegalForMOVS(Chop));
-  EXPECT_EQ(Info::getValueSize(Chop), 16u);
-  MachineInstr &Extend = Convert(KGPU_DT_S8_32, KGPU_DT_S32);
-  EXPECT_EQ(Info::getValueSize(Extend), 8u);
-  EXPECT_TRUE(Info::getValueExtending(Extend));
-  EXPECT_FALSE(Info::isCVTInstrLegalForMOVS(Extend));
-  EXPECT_TRUE(Info::isSatAvail(KGPU_DT_S16, KGPU_DT_S16));
-  EXPECT_FALSE(Info::isSatAvail(KGPU_DT_S32, KGPU_DT_S32));
-  EXPECT_TRUE(
-      Info::isByteMask(build(ANDri, {def(R1_0), use(R2_0), imm(255), imm(8)})));
-  EXPECT_FALSE(Info::isByteMask(
-      build(ANDri, {def(R1_0), use(R2_0), imm(255), imm(16)})));
 }
 
 TEST_F(QueriesTest, MovesAreBuiltForTheirRegister) {

@@ -26,10 +26,8 @@ TEST_F(TargetFixture, EnumeratorsNameTheirDescriptors) {
   for (auto [Opcode, Name] : {std::pair(AADDBAs32i, "AADDBAs32i"),
                               {FADDrr, "FADDrr"},
                               {PREDMOVE, "PREDMOVE"},
-                              {ZEROINIT_HIREG, "ZEROINIT_HIREG"}}) {
+                              {ZEROINIT_HIREG, "ZEROINIT_HIREG"}})
     EXPECT_EQ(TII->getName(Opcode), Name);
-    EXPECT_EQ(findOpcode(Name), Opcode);
-  }
 }
 
 TEST(OpcodeTable, ClassesHaveTheirOpcodes) {
@@ -84,7 +82,7 @@ TEST(OpcodeTable, LayoutsHaveTheirSizes) {
     std::vector<unsigned> Sizes;
     for (ISAOperandSlot Slot : KGPUInstrInfo::getISAOpdSizeList(Row.Opcode))
       Sizes.push_back(Slot.size());
-    EXPECT_EQ(Sizes, Row.Sizes) << getOpcodeName(Row.Opcode).str();
+    EXPECT_EQ(Sizes, Row.Sizes) << Row.Opcode;
     EXPECT_EQ(KGPUInstrInfo::getNumISADstOpds(Row.Opcode), Row.NumDsts);
   }
 }

@@ -1,6 +1,6 @@
 //===- Wording.cpp - This language's words for what Clang finds -----------===//
 
-#include "FrontEnd/Wording.h"
+#include "FrontEnd/Diagnostics/Wording.h"
 #include "FrontEnd/Language/ObjectTypes.h"
 #include "clang/AST/Type.h"
 #include "clang/Basic/IdentifierTable.h"

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_FRONTEND_WRONGCALL_H
-#define KCLC_FRONTEND_WRONGCALL_H
+#ifndef KCLC_FRONTEND_DIAGNOSTICS_WRONGCALL_H
+#define KCLC_FRONTEND_DIAGNOSTICS_WRONGCALL_H
 
 #include "clang/AST/Type.h"
 #include "clang/Basic/Diagnostic.h"
@@ -39,4 +39,4 @@ private:
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_WRONGCALL_H
+#endif // KCLC_FRONTEND_DIAGNOSTICS_WRONGCALL_H

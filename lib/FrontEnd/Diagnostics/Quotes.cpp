@@ -1,6 +1,6 @@
 //===- Quotes.cpp - Messages that quote the program -----------------------===//
 
-#include "FrontEnd/Wording.h"
+#include "FrontEnd/Diagnostics/Wording.h"
 #include "clang/Basic/SourceManager.h"
 #include "clang/Lex/Lexer.h"
 #include "clang/Parse/ParseDiagnostic.h"

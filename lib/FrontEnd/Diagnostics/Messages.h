@@ -1,7 +1,7 @@
 //===- Messages.h - Errors and warnings with words of our own -------------===//
 
-#ifndef KCLC_FRONTEND_MESSAGES_H
-#define KCLC_FRONTEND_MESSAGES_H
+#ifndef KCLC_FRONTEND_DIAGNOSTICS_MESSAGES_H
+#define KCLC_FRONTEND_DIAGNOSTICS_MESSAGES_H
 
 #include "clang/Sema/Sema.h"
 
@@ -30,4 +30,4 @@ DiagnosticBuilder note(Sema &S, SourceLocation Place, const char (&Text)[N]) {
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_MESSAGES_H
+#endif // KCLC_FRONTEND_DIAGNOSTICS_MESSAGES_H

@@ -1,10 +1,10 @@
 //===- DiagnosticLog.h - The front end's messages in the build log --------===//
 
-#ifndef KCLC_FRONTEND_DIAGNOSTICLOG_H
-#define KCLC_FRONTEND_DIAGNOSTICLOG_H
+#ifndef KCLC_FRONTEND_DIAGNOSTICS_DIAGNOSTICLOG_H
+#define KCLC_FRONTEND_DIAGNOSTICS_DIAGNOSTICLOG_H
 
 #include "FrontEnd/SpaceCasts.h"
-#include "FrontEnd/WrongCall.h"
+#include "FrontEnd/Diagnostics/WrongCall.h"
 #include "clang/Frontend/TextDiagnostic.h"
 
 namespace clang {
@@ -65,4 +65,4 @@ private:
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_DIAGNOSTICLOG_H
+#endif // KCLC_FRONTEND_DIAGNOSTICS_DIAGNOSTICLOG_H

@@ -1,7 +1,7 @@
 //===- Wording.h - This language's words for what Clang finds -------------===//
 
-#ifndef KCLC_FRONTEND_WORDING_H
-#define KCLC_FRONTEND_WORDING_H
+#ifndef KCLC_FRONTEND_DIAGNOSTICS_WORDING_H
+#define KCLC_FRONTEND_DIAGNOSTICS_WORDING_H
 
 #include "clang/Basic/Diagnostic.h"
 
@@ -25,4 +25,4 @@ Pardon getPardon(const Diagnostic &Info);
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_WORDING_H
+#endif // KCLC_FRONTEND_DIAGNOSTICS_WORDING_H
