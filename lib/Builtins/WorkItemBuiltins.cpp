@@ -12,6 +12,24 @@ template <unsigned Query> static Value *emitQuery(const BuiltinCall &C) {
   return C.B.CreateZExt(C.callPlain(Query, C.Args), C.ResultType);
 }
 
+/// A query about a dimension; those that don't exist have a size of 1 and an
+/// index of 0.
+template <unsigned Query, unsigned Otherwise>
+static Value *emitDimensionQuery(const BuiltinCall &C) {
+  constexpr unsigned NumDimensions = 3;
+  IRBuilder<> &B = C.B;
+  Value *Dimension = C.arg(0);
+  Constant *Default = ConstantInt::get(C.ResultType, Otherwise);
+  if (const auto *Known = dyn_cast<ConstantInt>(Dimension))
+    return Known->getValue().ult(NumDimensions) ? emitQuery<Query>(C) : Default;
+  Value *Exists = B.CreateICmpULT(
+      Dimension, ConstantInt::get(Dimension->getType(), NumDimensions));
+  Value *Asked = B.CreateSelect(Exists, Dimension,
+                                Constant::getNullValue(Dimension->getType()));
+  return B.CreateSelect(
+      Exists, B.CreateZExt(C.callPlain(Query, Asked), C.ResultType), Default);
+}
+
 static Value *emitSubGroupSize(const BuiltinCall &C) {
   return C.call(Intrinsic::kgpu_get_subgroup_size, C.ResultType, {});
 }
@@ -91,15 +109,19 @@ static Value *emitRange(const BuiltinCall &C) {
 ArrayRef<BuiltinFamilyEmitter> KGPU::getWorkItemEmitters() {
   static constexpr BuiltinFamilyEmitter Emitters[] = {
       {"get_work_dim", emitQuery<Intrinsic::opencl_get_work_dim>},
-      {"get_global_size", emitQuery<Intrinsic::opencl_get_global_size>},
-      {"get_global_id", emitQuery<Intrinsic::opencl_get_global_id>},
-      {"get_local_size", emitQuery<Intrinsic::opencl_get_local_size>},
-      {"get_local_id", emitQuery<Intrinsic::opencl_get_local_id>},
-      {"get_num_groups", emitQuery<Intrinsic::opencl_get_num_groups>},
-      {"get_group_id", emitQuery<Intrinsic::opencl_get_group_id>},
-      {"get_global_offset", emitQuery<Intrinsic::opencl_get_global_offset>},
+      {"get_global_size",
+       emitDimensionQuery<Intrinsic::opencl_get_global_size, 1>},
+      {"get_global_id", emitDimensionQuery<Intrinsic::opencl_get_global_id, 0>},
+      {"get_local_size",
+       emitDimensionQuery<Intrinsic::opencl_get_local_size, 1>},
+      {"get_local_id", emitDimensionQuery<Intrinsic::opencl_get_local_id, 0>},
+      {"get_num_groups",
+       emitDimensionQuery<Intrinsic::opencl_get_num_groups, 1>},
+      {"get_group_id", emitDimensionQuery<Intrinsic::opencl_get_group_id, 0>},
+      {"get_global_offset",
+       emitDimensionQuery<Intrinsic::opencl_get_global_offset, 0>},
       {"get_enqueued_local_size",
-       emitQuery<Intrinsic::opencl_get_enqueued_local_size>},
+       emitDimensionQuery<Intrinsic::opencl_get_enqueued_local_size, 1>},
       {"get_local_linear_id", emitLocalLinearId},
       {"get_global_linear_id", emitGlobalLinearId},
 
