@@ -108,6 +108,8 @@ void Shader::preload(GlobalMemory &Memory) {
 std::string Shader::dispatch(const uint32_t (&Items)[3], GlobalMemory &Memory,
                              const DispatchOptions &Options) {
   std::copy_n(Items, 3, Groups.Global);
+  if (llvm::is_contained(Groups.Local, 0))
+    return "work-groups have no size";
   preload(Memory);
   return model::dispatch(P, Memory, Groups, Registers, LocalBytes, Options);
 }

@@ -264,6 +264,12 @@ void ConstantFile::placeGlobal(GlobalVariable &G) {
   G.removeDeadConstantUsers();
   if (G.use_empty() || PreambleConstants.count(&G) || !isData(G, IsKernel))
     return;
+  if (!IsKernel && isTable(G)) {
+    expandCopies(G);
+    G.removeDeadConstantUsers();
+    if (G.use_empty())
+      return;
+  }
   if (promoteGlobal(G))
     return;
   if (IsKernel)

@@ -4,7 +4,9 @@
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 
@@ -28,6 +30,31 @@ static void fill(IRBuilder<> &B, Constant &C, Value *To) {
   for (unsigned N = 0; N != Count; ++N)
     fill(B, *C.getAggregateElement(N),
          B.CreateConstInBoundsGEP2_32(T, To, 0, N));
+}
+
+void KGPU::expandCopies(GlobalVariable &G) {
+  SmallVector<MemCpyInst *, 4> Copies;
+  SmallVector<Value *, 8> Pointers{&G};
+  while (!Pointers.empty())
+    for (User *U : Pointers.pop_back_val()->users())
+      if (auto *Copy = dyn_cast<MemCpyInst>(U))
+        Copies.push_back(Copy);
+      else if (isa<BitCastInst>(U))
+        Pointers.push_back(U);
+  const uint64_t Size =
+      G.getParent()->getDataLayout().getTypeStoreSize(G.getValueType());
+  for (MemCpyInst *Copy : Copies) {
+    const auto *Length = dyn_cast<ConstantInt>(Copy->getLength());
+    if (!Length || Length->getZExtValue() != Size)
+      continue;
+    IRBuilder<> B(Copy);
+    fill(B, *G.getInitializer(),
+         B.CreateBitCast(Copy->getRawDest(), G.getValueType()->getPointerTo(
+                                                 Copy->getDestAddressSpace())));
+    Value *From = Copy->getRawSource();
+    Copy->eraseFromParent();
+    RecursivelyDeleteTriviallyDeadInstructions(From);
+  }
 }
 
 void KGPU::copyToStack(GlobalVariable &G) {
