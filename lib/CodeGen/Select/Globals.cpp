@@ -174,6 +174,8 @@ static void fillRecord(KGPU::KGPUGregInfo &Record,
 
 Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {
   const KGPUSymbolAllocInfo &Symbol = Info.Symbol;
+  KCLC_ASSERT(Symbol.NumComponents < KGPU::NUM_TARGET_REGS &&
+              "A symbol of more components than there are registers");
   GlobalVariable &G = *Symbol.Var;
   Type *Ty = G.getValueType();
   while (auto *ATy = dyn_cast<ArrayType>(Ty))
