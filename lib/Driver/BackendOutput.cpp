@@ -95,10 +95,14 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   if (Options.RayTracingKernel)
     lowerRayTracingCalls(M);
 
+  constexpr unsigned Large = 50000;
+  const bool IsLarge = M.getInstructionCount() > Large;
   runModulePasses(
       M, Objects,
-      [&](PassList &Passes) { KGPU::addEarlyPasses(Passes, Options.OptLevel); },
-      getListKey("early"));
+      [&](PassList &Passes) {
+        KGPU::addEarlyPasses(Passes, Options.OptLevel, IsLarge);
+      },
+      getListKey(IsLarge ? "early and large" : "early"));
   KGPU::linkBuiltinLibrary(M);
   const KGPUPassManagerBuilder Builder = makeBuilder(Options, BeforeLink);
   const StringRef BuilderBytes(reinterpret_cast<const char *>(&Builder),

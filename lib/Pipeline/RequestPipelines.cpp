@@ -53,15 +53,20 @@ using namespace llvm;
 
 // What is linked in afterwards went through such passes when the compiler was
 // built.
-void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel) {
+void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel, bool IsLarge) {
   // Needs blocks in the order of the source.
   Passes << createKeepLoopExitsPass();
   // Stubs are for kernels that are left.
   Passes << createKernelEliminationPass() << createKernelStubGenPass()
          << createIRVerifierPass();
-  if (OptLevel)
-    Passes << createLowerExpectIntrinsicPass()
-           << createInstructionCombiningPass();
+  if (OptLevel) {
+    Passes << createLowerExpectIntrinsicPass();
+    // Instruction combining looks at all uses of a local variable again and
+    // again. It folds a little more while they are in memory, though.
+    if (IsLarge)
+      Passes << createPromoteMemoryToRegisterPass();
+    Passes << createInstructionCombiningPass();
+  }
   // Instruction combining has folded the divisions that have a simpler form.
   Passes << createReplaceFDIVPass();
 }

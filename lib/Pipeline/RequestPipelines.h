@@ -22,7 +22,7 @@ struct KGPUPassManagerBuilder;
 
 namespace KGPU {
 
-void addEarlyPasses(PassList &Passes, unsigned OptLevel);
+void addEarlyPasses(PassList &Passes, unsigned OptLevel, bool IsLarge);
 void addFunctionPasses(PassList &Passes, const KGPUPassManagerBuilder &Builder);
 void addModulePasses(PassList &Passes, const KGPUPassManagerBuilder &Builder,
                      const Module &M);
