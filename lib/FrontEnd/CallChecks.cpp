@@ -212,9 +212,15 @@ void CallChecker::checkSampledRead(const CallExpr &Call) {
   Analysis.Samplers[Caller].insert(
       Parameter ? static_cast<const void *>(Parameter->getDecl()) : Sampler);
 
+  // Clang leaves those alone that a function defines.
+  const auto *Variable =
+      Parameter ? dyn_cast<VarDecl>(Parameter->getDecl()) : nullptr;
+  const Expr *Setting = Variable && Variable->getInit()
+                            ? Variable->getInit()->IgnoreParenImpCasts()
+                            : Sampler;
   constexpr unsigned Addressing = 7, Repeat = 3, MirroredRepeat = 4,
                      NormalizedCoordinates = 8;
-  if (const auto Value = Sampler->getIntegerConstantExpr(S.Context)) {
+  if (const auto Value = Setting->getIntegerConstantExpr(S.Context)) {
     const uint64_t Bits = Value->getZExtValue(), Mode = Bits & Addressing;
     if (!(Bits & NormalizedCoordinates) &&
         (Mode == Repeat || Mode == MirroredRepeat)) {

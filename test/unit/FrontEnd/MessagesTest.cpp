@@ -246,6 +246,10 @@ TEST(Messages, BuiltinCalls) {
        "implicit declaration of function 'nothere'"},
       {120, "void f() { work_group_barrier(1); }",
        "OpenCL 2.0 built-in is not supported"},
+      {200,
+       "float4 f(read_only image2d_t i) { const sampler_t s = "
+       "CLK_ADDRESS_REPEAT; return read_imagef(i, s, (float2)(0)); }",
+       "second argument's sampler value to 'read_imagef' builtin is invalid"},
       {200, "void f(global char *p) { __atomic_fetch_add(p, 1, 5); }",
        "atomic operation on 'char' is not supported"},
       {200, "void f(global long *p) { __sync_fetch_and_add(p, 1); }",
