@@ -145,8 +145,32 @@ enum TEX_OPCODE : uint8_t {
 };
 
 enum LDST_OPCODE : uint8_t {
+  LDST_LDG = 0,
+  LDST_LDL = 1,
+  LDST_LDP = 2,
+  LDST_STG = 3,
+  LDST_STL = 4,
+  LDST_STP = 5,
+  LDST_LDIB = 6,
   LDST_G2L = 7, ///< from global to local memory, and back
-  LDST_L2G = 8
+  LDST_L2G = 8,
+  LDST_LDLW = 10,
+  LDST_STLW = 11,
+  LDST_LDGEN = 12,
+  LDST_STGEN = 13,
+  LDST_RAY_INT = 14,
+  LDST_ATOMIC_FIRST = 16,
+  LDST_ATOMIC_LAST = 26,
+  LDST_LDGB = 27,
+  LDST_STC = 28,
+  LDST_STIB = 29,
+  LDST_LDC = 30,
+  LDST_LDLV = 31,
+  LDST_PIPR = 32,
+  LDST_PIPC = 33,
+  LDST_EMIT = 34,
+  LDST_GETSPID = 36,
+  LDST_GETWID = 37,
 };
 
 } // namespace llvm

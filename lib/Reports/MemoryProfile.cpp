@@ -1,5 +1,6 @@
 //===- MemoryProfile.cpp - What loads, stores and atomics count -----------===//
 
+#include "Formats/HardwareOpcodes.h"
 #include "Reports/WordProfile.h"
 
 using namespace llvm;
@@ -23,7 +24,7 @@ struct MemoryRows {
 enum FormFlag : uint8_t { Plain = 0, Flag0 = 1, Flag52 = 2, Indexed = 4 };
 
 struct MemoryForm {
-  unsigned Opcode;
+  LDST_OPCODE Opcode;
   unsigned Needed; ///< Flags.
   MemoryRows Rows;
 };
@@ -33,56 +34,64 @@ using M = MemoryRows;
 
 /// The first form whose flags are all set counts.
 static constexpr MemoryForm Forms[] = {
-    {0,
+    {LDST_LDG,
      Flag0 | Flag52 | Indexed,
      {Stat::L_ldgk, Stat::B_ldgksize, M::Load, M::Length, true}},
-    {0, Flag0 | Flag52, {Stat::L_ldgk, Stat::B_ldgksize, M::Load, M::Length}},
-    {0, Indexed, {Stat::L_ldga, Stat::B_ldgasize, M::Load, M::Global, true}},
-    {0, Plain, {Stat::L_ldg, Stat::B_ldgsize, M::Load, M::Global}},
-    {1, Plain, {Stat::L_ldl, Stat::B_ldlsize, M::Load, M::Length}},
-    {2, Plain, {Stat::L_ldp, Stat::B_ldpsize, M::Load, M::Length}},
-    {3, Flag52, {Stat::L_stga, Stat::B_stgasize, M::Store, M::Global, true}},
-    {3, Plain, {Stat::L_stg, Stat::B_stgsize, M::Store, M::Global}},
-    {4, Plain, {Stat::L_stl, Stat::B_stlsize, M::Store, M::Length}},
-    {5, Plain, {Stat::L_stp, Stat::B_stpsize, M::Store, M::Length}},
-    {6,
+    {LDST_LDG,
+     Flag0 | Flag52,
+     {Stat::L_ldgk, Stat::B_ldgksize, M::Load, M::Length}},
+    {LDST_LDG,
+     Indexed,
+     {Stat::L_ldga, Stat::B_ldgasize, M::Load, M::Global, true}},
+    {LDST_LDG, Plain, {Stat::L_ldg, Stat::B_ldgsize, M::Load, M::Global}},
+    {LDST_LDL, Plain, {Stat::L_ldl, Stat::B_ldlsize, M::Load, M::Length}},
+    {LDST_LDP, Plain, {Stat::L_ldp, Stat::B_ldpsize, M::Load, M::Length}},
+    {LDST_STG,
+     Flag52,
+     {Stat::L_stga, Stat::B_stgasize, M::Store, M::Global, true}},
+    {LDST_STG, Plain, {Stat::L_stg, Stat::B_stgsize, M::Store, M::Global}},
+    {LDST_STL, Plain, {Stat::L_stl, Stat::B_stlsize, M::Store, M::Length}},
+    {LDST_STP, Plain, {Stat::L_stp, Stat::B_stpsize, M::Store, M::Length}},
+    {LDST_LDIB,
      Flag0,
      {Stat::L_ldiba, Stat::B_ldibasize, M::Load, M::ShortLength, true}},
-    {6, Plain, {Stat::L_ldib, Stat::B_ldibsize, M::Load}},
-    {7, Plain, {Stat::L_g2l, Stat::Count, M::Neither, M::Length}},
-    {8, Plain, {Stat::L_l2g, Stat::Count, M::Neither, M::Length}},
-    {10, Plain, {Stat::L_ldlw, Stat::B_ldlwsize, M::Load, M::Length}},
-    {11, Plain, {Stat::L_stlw, Stat::B_stlwsize, M::Store, M::Length}},
-    {12, Plain, {Stat::L_ldgen, Stat::B_ldgensize, M::Load, M::Length}},
-    {13, Plain, {Stat::L_stgen, Stat::B_stgensize, M::Store, M::Length}},
-    {14, Plain, {Stat::L_ray_int, Stat::Count, M::Neither, M::One}},
-    {27, Flag0, {Stat::L_ldgb, Stat::B_ldgbsize, M::Load}},
-    {27,
+    {LDST_LDIB, Plain, {Stat::L_ldib, Stat::B_ldibsize, M::Load}},
+    {LDST_G2L, Plain, {Stat::L_g2l, Stat::Count, M::Neither, M::Length}},
+    {LDST_L2G, Plain, {Stat::L_l2g, Stat::Count, M::Neither, M::Length}},
+    {LDST_LDLW, Plain, {Stat::L_ldlw, Stat::B_ldlwsize, M::Load, M::Length}},
+    {LDST_STLW, Plain, {Stat::L_stlw, Stat::B_stlwsize, M::Store, M::Length}},
+    {LDST_LDGEN, Plain, {Stat::L_ldgen, Stat::B_ldgensize, M::Load, M::Length}},
+    {LDST_STGEN,
+     Plain,
+     {Stat::L_stgen, Stat::B_stgensize, M::Store, M::Length}},
+    {LDST_RAY_INT, Plain, {Stat::L_ray_int, Stat::Count, M::Neither, M::One}},
+    {LDST_LDGB, Flag0, {Stat::L_ldgb, Stat::B_ldgbsize, M::Load}},
+    {LDST_LDGB,
      Plain,
      {Stat::L_ldgba, Stat::B_ldgbasize, M::Load, M::ShortLength, true}},
-    {28, Plain, {Stat::L_stc, Stat::B_stcsize, M::Store}},
-    {29,
+    {LDST_STC, Plain, {Stat::L_stc, Stat::B_stcsize, M::Store}},
+    {LDST_STIB,
      Flag0,
      {Stat::L_stiba, Stat::B_stibasize, M::Store, M::ShortLength, true}},
-    {29, Plain, {Stat::L_stib, Stat::B_stibsize, M::Store}},
-    {30, Flag52, {Stat::L_ldck, Stat::Count, M::Load, M::Constants}},
-    {30,
+    {LDST_STIB, Plain, {Stat::L_stib, Stat::B_stibsize, M::Store}},
+    {LDST_LDC, Flag52, {Stat::L_ldck, Stat::Count, M::Load, M::Constants}},
+    {LDST_LDC,
      Plain,
      {Stat::L_ldca, Stat::B_ldcasize, M::Load, M::ShortLength, true}},
-    {31, Plain, {Stat::L_ldlv, Stat::B_ldlvsize, M::Load, M::Length}},
-    {32,
+    {LDST_LDLV, Plain, {Stat::L_ldlv, Stat::B_ldlvsize, M::Load, M::Length}},
+    {LDST_PIPR,
      Plain,
      {Stat::L_pipr, Stat::Count, M::Neither, M::ShortLength, false, true}},
-    {33,
+    {LDST_PIPC,
      Plain,
      {Stat::L_pipc, Stat::Count, M::Neither, M::ShortLength, false, true}},
-    {34,
+    {LDST_EMIT,
      Plain,
      {Stat::L_emit, Stat::Count, M::Neither, M::ShortLength, false, true}},
-    {36,
+    {LDST_GETSPID,
      Plain,
      {Stat::L_getspid, Stat::Count, M::Neither, M::ShortLength, false, true}},
-    {37,
+    {LDST_GETWID,
      Plain,
      {Stat::L_getwid, Stat::Count, M::Neither, M::ShortLength, false, true}},
 };
@@ -103,7 +112,7 @@ static MemoryRows getMemoryRows(uint64_t Word, unsigned Opcode,
   const unsigned Flags = (F::Src0Rel.get(Word) ? Flag0 : Plain) |
                          (F::DstMode.get(Word) ? Flag52 : Plain) |
                          (F::Src0Imm.get(Word) ? Indexed : Plain);
-  if (Opcode >= 16 && Opcode <= 26)
+  if (Opcode >= LDST_ATOMIC_FIRST && Opcode <= LDST_ATOMIC_LAST)
     return getAtomicRows(Word, Flags);
   for (const MemoryForm &Form : Forms) {
     if (Form.Opcode != Opcode || (Form.Needed & ~Flags))
