@@ -196,12 +196,14 @@ void Wave::store(const Instruction &I) {
   unsigned Size = sizeOf(I.From);
   Operand Data = I.Source[0];
   Data.Advances = true;
+  // Discarded lanes still need what they keep for themselves: loop counters.
+  const LaneMask Writers = isPrivate(I.Code) ? Active : Active & ~Discarded;
   for (unsigned N = 0; N < I.Count; ++N) {
     Lanes Value{};
     // A function saves registers that its caller may never have written.
     read(Data, N, U, 0, Value, isPrivate(I.Code));
     for (unsigned L = 0; L < MaxLanes && Problem.Reason.empty(); ++L)
-      if ((Active & ~Discarded) >> L & 1)
+      if (Writers >> L & 1)
         if (uint8_t *To = locate(I, Addresses[L] + N * Size, Size, L))
           storeValue(To, Value.V[L], I.From);
   }
