@@ -3,8 +3,8 @@
 #include "Chip/KernelLimits.h"
 #include "Chip/TargetFeatures.h"
 #include "FrontEnd/Checks.h"
-#include "FrontEnd/Language/ObjectTypes.h"
 #include "FrontEnd/Diagnostics/Messages.h"
+#include "FrontEnd/Language/ObjectTypes.h"
 #include "FrontEnd/OpenCLAnalysis.h"
 
 using namespace clang;

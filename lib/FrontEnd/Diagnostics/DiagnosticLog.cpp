@@ -1,8 +1,8 @@
 //===- DiagnosticLog.cpp - The front end's messages in the build log ------===//
 
 #include "FrontEnd/Diagnostics/DiagnosticLog.h"
-#include "FrontEnd/Language/ObjectTypes.h"
 #include "FrontEnd/Diagnostics/Wording.h"
+#include "FrontEnd/Language/ObjectTypes.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/ASTDiagnostic.h"
 #include "clang/Sema/SemaDiagnostic.h"

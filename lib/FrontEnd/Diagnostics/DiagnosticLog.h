@@ -3,8 +3,8 @@
 #ifndef KCLC_FRONTEND_DIAGNOSTICS_DIAGNOSTICLOG_H
 #define KCLC_FRONTEND_DIAGNOSTICS_DIAGNOSTICLOG_H
 
-#include "FrontEnd/SpaceCasts.h"
 #include "FrontEnd/Diagnostics/WrongCall.h"
+#include "FrontEnd/SpaceCasts.h"
 #include "clang/Frontend/TextDiagnostic.h"
 
 namespace clang {

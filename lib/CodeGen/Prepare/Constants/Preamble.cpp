@@ -22,8 +22,8 @@ using namespace llvm::KGPU;
 
 /// Issue slots that a kernel must save; the jump past the preamble takes some.
 static constexpr unsigned LeastSaving = 8;
-/// Issue slots that a single result must save: some instructions have to copy it
-/// before they read it.
+/// Issue slots that a single result must save: some instructions have to copy
+/// it before they read it.
 static constexpr unsigned LeastCost = 2;
 /// Registers that a preamble may fill: as many as never cost a wave.
 static constexpr unsigned MaxPressure = 24;

@@ -100,7 +100,8 @@ TEST_F(InstructionWords, WhatTheHardwareCannotDoIsRefused) {
   } Cases[] = {
       {"$r2_1 = IADDri $r2_1, 1024, 1",
        " Integer immediate operand is out of range of (-1024, 1023)"},
-      {"$r2_1 = FADDri $r2_1, float 3.0, 1", "a constant that sources cannot name"},
+      {"$r2_1 = FADDri $r2_1, float 3.0, 1",
+       "a constant that sources cannot name"},
       {"$r2_1 = FADDri $r2_1, float -1.0, 1", "the sign of a constant is lost"},
       {"$r2_1 = IADDrr $xc80_0, $xc81_0, 1",
        "Only one source operand of ALU2 can be located in constant memory"},
