@@ -11,6 +11,7 @@
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
@@ -52,9 +53,11 @@ static bool shareCounter(PHINode &Counter, BasicBlock &Exit) {
 
 bool KGPU::shareCounters(BasicBlock &Loop) {
   BasicBlock *Exit = getExit(Loop);
-  bool Changed = false;
-  if (Exit)
-    for (PHINode &Counter : Loop.phis())
-      Changed |= shareCounter(Counter, *Exit);
+  if (!Exit)
+    return false;
+  // PHIs of a single value read it at the end of the loop, not behind it.
+  bool Changed = FoldSingleEntryPHINodes(Exit);
+  for (PHINode &Counter : Loop.phis())
+    Changed |= shareCounter(Counter, *Exit);
   return Changed;
 }

@@ -20,6 +20,26 @@ end:
   ret i32 %i
 }
 
+; Passes over loops leave such PHIs behind.
+; CHECK-LABEL: define i32 @named(
+; CHECK: end:
+; CHECK-NEXT: [[LAST:%.*]] = add i32 %next, -1
+; CHECK-NEXT: ret i32 [[LAST]]
+define i32 @named(i32 addrspace(1)* %a) {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %loop ]
+  %p = getelementptr i32, i32 addrspace(1)* %a, i32 %i
+  %x = load i32, i32 addrspace(1)* %p
+  %next = add i32 %i, 1
+  %c = icmp eq i32 %x, 0
+  br i1 %c, label %end, label %loop
+end:
+  %last = phi i32 [ %i, %loop ]
+  ret i32 %last
+}
+
 ; An address has a register as it will be in the next round.
 ; CHECK-LABEL: define void @address(
 ; CHECK: end:
