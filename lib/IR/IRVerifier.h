@@ -25,7 +25,8 @@ bool verifyFunction(const Function &F, raw_ostream *Reasons = nullptr);
 
 } // namespace KGPU
 
-/// Verifies every function, as the pass "kgpu-verify". A broken function is a fatal error.
+/// Verifies every function, as the pass "kgpu-verify". A broken function is a
+/// fatal error.
 FunctionPass *createIRVerifierPass();
 void initializeIRVerifierPass(PassRegistry &Registry);
 

@@ -51,9 +51,9 @@ std::jmp_buf *get_currthrd_SETJMP_buf();
 const char *get_currthrd_SETJMP_reason();
 [[noreturn]] void invoke_LONGJMP(const char *Reason);
 
-/// Ends a request that gets no more memory or stack. That may come in the middle
-/// of any change to a container, so clean-up functions must not touch what the
-/// request made with the infrastructure.
+/// Ends a request that gets no more memory or stack. That may come in the
+/// middle of any change to a container, so clean-up functions must not touch
+/// what the request made with the infrastructure.
 [[noreturn]] void outOfMemory(const char *Reason = "Out of memory");
 /// Whether that has happened since the thread's outermost frame began.
 bool ranOutOfMemory();

@@ -57,3 +57,33 @@ unsigned KGPU::getIssueDistance(const MachineInstr &Producer, Register Written,
       getRegister(Consumer, Read), /*Joined=*/false);
   return Needs.Syncs ? Latency : Needs.Nops;
 }
+
+SmallVector<unsigned, 64> KGPU::getStarts(ArrayRef<const MachineInstr *> Instrs,
+                                          bool CountFetches) {
+  SmallDenseMap<Register, unsigned, 32> Writers;
+  SmallVector<unsigned, 64> Starts;
+  for (unsigned I = 0; I < Instrs.size(); ++I) {
+    const MachineInstr &MI = *Instrs[I];
+    unsigned Start = I ? Starts.back() + 1 : 0;
+    for (const MachineOperand &Use : MI.operands()) {
+      if (!Use.isReg() || !Use.isUse())
+        continue;
+      const auto Writer = Writers.find(Use.getReg());
+      if (Writer != Writers.end())
+        Start = std::max(Start,
+                         Starts[Writer->second] +
+                             getIssueDistance(*Instrs[Writer->second],
+                                              Use.getReg(), MI, Use.getReg()));
+    }
+    Starts.push_back(Start);
+    for (const MachineOperand &Def : MI.operands()) {
+      if (!Def.isReg() || !Def.isDef())
+        continue;
+      if (CountFetches || isArithmetic(MI))
+        Writers[Def.getReg()] = I;
+      else
+        Writers.erase(Def.getReg());
+    }
+  }
+  return Starts;
+}

@@ -9,6 +9,8 @@
 #ifndef KCLC_CODEGEN_SCHEDULE_ISSUEDISTANCE_H
 #define KCLC_CODEGEN_SCHEDULE_ISSUEDISTANCE_H
 
+#include "llvm/ADT/ArrayRef.h"
+#include "llvm/ADT/SmallVector.h"
 #include "llvm/CodeGen/Register.h"
 
 namespace llvm {
@@ -25,6 +27,11 @@ bool isArithmetic(const MachineInstr &MI);
 /// storage. Before allocation as well as after it.
 unsigned getIssueDistance(const MachineInstr &Producer, Register Written,
                           const MachineInstr &Consumer, Register Read);
+
+/// The slots in which \p Instrs start, one behind the other. Waits for slower
+/// units may count as nothing.
+SmallVector<unsigned, 64> getStarts(ArrayRef<const MachineInstr *> Instrs,
+                                    bool CountFetches);
 
 } // namespace KGPU
 } // namespace llvm

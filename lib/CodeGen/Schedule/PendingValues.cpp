@@ -40,24 +40,6 @@ static bool isAccess(const MachineOperand &MO) {
   return MO.isReg() && MO.getReg().isPhysical();
 }
 
-/// When each of \p Instrs can start, which stand one behind the other.
-static SmallVector<unsigned, MostInstructions>
-getStarts(ArrayRef<const MachineInstr *> Instrs) {
-  SmallVector<unsigned, MostInstructions> Starts;
-  for (const MachineInstr *MI : Instrs) {
-    unsigned Earliest = Starts.empty() ? 0 : Starts.back() + 1;
-    for (unsigned I = 0; I < Starts.size(); ++I)
-      for (const MachineOperand &Def : Instrs[I]->defs())
-        if (isAccess(Def) && MI->readsRegister(Def.getReg()))
-          Earliest = std::max(
-              Earliest,
-              Starts[I] + KGPU::getIssueDistance(*Instrs[I], Def.getReg(), *MI,
-                                                 Def.getReg()));
-    Starts.push_back(Earliest);
-  }
-  return Starts;
-}
-
 /// Takes up what the last instructions before \p End compute. What they fetch
 /// comes too late to be waited for at the start of a block.
 void PendingValues::enter(MachineBasicBlock::const_iterator Begin,
@@ -67,7 +49,7 @@ void PendingValues::enter(MachineBasicBlock::const_iterator Begin,
     if (!(--End)->isMetaInstruction())
       Last.push_back(&*End);
   std::reverse(Last.begin(), Last.end());
-  const auto Starts = getStarts(Last);
+  const auto Starts = KGPU::getStarts(Last, /*CountFetches=*/true);
   for (unsigned I = 0; I < Last.size(); ++I)
     for (const MachineOperand &Def : Last[I]->defs()) {
       if (!isAccess(Def) || !KGPU::isArithmetic(*Last[I]))

@@ -297,75 +297,46 @@ public:
 
 private:
   static constexpr unsigned LongestRegion = 100;
-  using Sequence = SmallVector<SUnit *, 64>;
+  using Sequence = SmallVector<MachineInstr *, 64>;
 
   Sequence getOrder();
+  bool canFollow(MachineInstr &MI, ArrayRef<MachineInstr *> Others) const;
   void fillGaps();
 };
 
 } // namespace
 
-/// The slots in which \p Order starts, one behind the other. Waits for fetches
-/// count as nothing.
-static SmallVector<unsigned, 64> getStarts(ArrayRef<SUnit *> Order) {
-  SmallDenseMap<Register, unsigned, 32> Writers;
-  SmallVector<unsigned, 64> Starts;
-  for (unsigned I = 0; I < Order.size(); ++I) {
-    const MachineInstr &MI = *Order[I]->getInstr();
-    unsigned Start = I ? Starts.back() + 1 : 0;
-    for (const MachineOperand &Use : MI.operands()) {
-      if (!Use.isReg() || !Use.isUse())
-        continue;
-      const auto Writer = Writers.find(Use.getReg());
-      if (Writer != Writers.end())
-        Start = std::max(Start, Starts[Writer->second] +
-                                    KGPU::getIssueDistance(
-                                        *Order[Writer->second]->getInstr(),
-                                        Use.getReg(), MI, Use.getReg()));
-    }
-    Starts.push_back(Start);
-    for (const MachineOperand &Def : MI.operands()) {
-      if (!Def.isReg() || !Def.isDef())
-        continue;
-      if (KGPU::isArithmetic(MI))
-        Writers[Def.getReg()] = I;
-      else
-        Writers.erase(Def.getReg());
-    }
-  }
-  return Starts;
-}
-
-/// The units as they now stand, and what ends the region.
+/// The instructions as they now stand, and what ends the region.
 LateScheduler::Sequence LateScheduler::getOrder() {
   Sequence Order;
   // Debug records have moved the region's borders.
   MachineBasicBlock::iterator I = BB->end();
   if (ExitSU.getInstr()) {
     I = ExitSU.getInstr();
-    Order.push_back(&ExitSU);
+    Order.push_back(ExitSU.getInstr());
   }
   for (size_t Left = SUnits.size(); Left;)
-    if (SUnit *SU = getSUnit(&*--I)) {
-      Order.push_back(SU);
+    if (getSUnit(&*--I)) {
+      Order.push_back(&*I);
       --Left;
     }
   std::reverse(Order.begin(), Order.end());
   return Order;
 }
 
-/// Whether \p SU can move behind all of \p Others.
-static bool canFollow(const SUnit &SU, ArrayRef<SUnit *> Others) {
-  return KGPU::isArithmetic(*SU.getInstr()) &&
-         none_of(SU.Succs, [&](const SDep &Edge) {
-           return is_contained(Others, Edge.getSUnit());
+/// Whether \p MI can move behind all of \p Others.
+bool LateScheduler::canFollow(MachineInstr &MI,
+                              ArrayRef<MachineInstr *> Others) const {
+  return KGPU::isArithmetic(MI) &&
+         none_of(getSUnit(&MI)->Succs, [&](const SDep &Edge) {
+           return is_contained(Others, Edge.getSUnit()->getInstr());
          });
 }
 
 void LateScheduler::fillGaps() {
   unsigned TriesLeft = 100;
   Sequence Order = getOrder();
-  auto Starts = getStarts(Order);
+  auto Starts = KGPU::getStarts(Order, /*CountFetches=*/false);
   for (unsigned Gap = Order.size() - 1; Gap; --Gap)
     for (unsigned From = Gap - 1;
          From-- && TriesLeft && Starts[Gap] > Starts[Gap - 1] + 1;) {
@@ -376,10 +347,10 @@ void LateScheduler::fillGaps() {
       Sequence New = Order;
       std::rotate(New.begin() + From, New.begin() + From + 1,
                   New.begin() + Gap);
-      auto NewStarts = getStarts(New);
+      auto NewStarts = KGPU::getStarts(New, /*CountFetches=*/false);
       if (NewStarts.back() >= Starts.back())
         continue;
-      moveInstruction(Order[From]->getInstr(), Order[Gap]->getInstr());
+      moveInstruction(Order[From], Order[Gap]);
       Order = std::move(New);
       Starts = std::move(NewStarts);
     }

@@ -88,12 +88,11 @@ struct KGPUSymbolAllocInfo {
   unsigned getIndex() const { return RegWord & IndexMask; }
 
   MDNode *convertToMetadata(LLVMContext &Context) const;
-  /// Operands of another kind than expected read as 0 or null.
-  // What a record says of its variable, without the rest.
+  // Operands of another kind than expected read as 0 or null.
+  static void getSymbolMetadata(const MDNode *MD, KGPUSymbolAllocInfo &Out);
+  /// Spares the caller the rest of the record.
   static const GlobalVariable *getVariable(const MDNode &Record);
   static unsigned getCategory(const MDNode &Record);
-
-  static void getSymbolMetadata(const MDNode *MD, KGPUSymbolAllocInfo &Out);
 };
 
 /// Whether \p Variable stands for constant registers, which all lanes share: a

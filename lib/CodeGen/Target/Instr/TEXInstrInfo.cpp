@@ -156,7 +156,3 @@ TEXInstrInfo::Src1ModeClass
 TEXInstrInfo::getSrc1ModeClass(const MachineInstr &MI) {
   return Src1ModeClass(Src1Class.get(getMode(MI)));
 }
-
-//===----------------------------------------------------------------------===//
-// Predication
-//===----------------------------------------------------------------------===//

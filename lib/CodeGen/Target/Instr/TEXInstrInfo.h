@@ -117,7 +117,6 @@ struct TEXInstrInfo {
   static unsigned getSrc1Mode(const MachineInstr &MI);
   static Src1ModeClass getSrc1ModeClass(const MachineInstr &MI);
 
-  // Predication. Both return a new instruction, which stands nowhere yet.
   static bool isPredicated(InstrKind K) { return K.has(KGPU::TEX::Predicated); }
 
 private:

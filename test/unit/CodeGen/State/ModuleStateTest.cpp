@@ -181,6 +181,7 @@ TEST_F(ModuleStateTest, OptionsFollowTheModule) {
     unsigned Shader, Language, RegAlloc;
   } Cases[] = {{7, 7, RegAlloc_Greedy},
                {1, 15, RegAlloc_Global},
+               {1, 1, RegAlloc_Global},
                {0, 8, RegAlloc_Global}};
   initializeTargetFeaturesOnce(0x44021400);
   for (auto &Case : Cases) {

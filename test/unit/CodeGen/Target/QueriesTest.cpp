@@ -123,6 +123,12 @@ TEST_F(QueriesTest, ResultTypesFollowTheRegisters) {
   EXPECT_TRUE(HasFull && HasHalf);
 }
 
+TEST_F(QueriesTest, ConversionsClampToNarrowTypes) {
+  using Info = MOVCVTInstrInfo;
+  EXPECT_TRUE(Info::isSatAvail(KGPU_DT_S16, KGPU_DT_S16));
+  EXPECT_FALSE(Info::isSatAvail(KGPU_DT_S32, KGPU_DT_S32));
+}
+
 TEST_F(QueriesTest, MovesAreBuiltForTheirRegister) {
   MachineInstr *Half = MOVCVTInstrBuilder::buildMove(
       *MBB, MBB->end(), vreg(HalfRCRegClass), imm(3));
