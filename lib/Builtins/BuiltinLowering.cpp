@@ -171,7 +171,56 @@ static void renameMathFunctions(Module &M) {
   }
 }
 
+/// What joins two elements in Clang's reductions of a vector.
+static Value *joinElements(IRBuilder<> &B, Intrinsic::ID Reduction, Value *X,
+                           Value *Y) {
+  switch (Reduction) {
+  case Intrinsic::vector_reduce_smax:
+    return B.CreateBinaryIntrinsic(Intrinsic::smax, X, Y);
+  case Intrinsic::vector_reduce_umax:
+    return B.CreateBinaryIntrinsic(Intrinsic::umax, X, Y);
+  case Intrinsic::vector_reduce_smin:
+    return B.CreateBinaryIntrinsic(Intrinsic::smin, X, Y);
+  case Intrinsic::vector_reduce_umin:
+    return B.CreateBinaryIntrinsic(Intrinsic::umin, X, Y);
+  case Intrinsic::vector_reduce_fmax:
+    return B.CreateMaxNum(X, Y);
+  case Intrinsic::vector_reduce_fmin:
+    return B.CreateMinNum(X, Y);
+  case Intrinsic::vector_reduce_and:
+    return B.CreateAnd(X, Y);
+  case Intrinsic::vector_reduce_or:
+    return B.CreateOr(X, Y);
+  case Intrinsic::vector_reduce_xor:
+    return B.CreateXor(X, Y);
+  default:
+    KCLC_UNREACHABLE("Clang has no such reduction");
+  }
+}
+
+static void lowerReductions(Module &M) {
+  for (Function &F : make_early_inc_range(M)) {
+    if (!F.getName().startswith("llvm.vector.reduce."))
+      continue;
+    for (User *U : make_early_inc_range(F.users())) {
+      auto *Call = cast<CallInst>(U);
+      IRBuilder<> B(Call);
+      Value *Vector = Call->getArgOperand(0);
+      Value *Result = B.CreateExtractElement(Vector, uint64_t(0));
+      const unsigned Count =
+          cast<FixedVectorType>(Vector->getType())->getNumElements();
+      for (unsigned I = 1; I != Count; ++I)
+        Result = joinElements(B, F.getIntrinsicID(), Result,
+                              B.CreateExtractElement(Vector, I));
+      Call->replaceAllUsesWith(Result);
+      Call->eraseFromParent();
+    }
+    F.eraseFromParent();
+  }
+}
+
 void KGPU::lowerBuiltins(Module &M, const BuiltinOptions &Options) {
+  lowerReductions(M);
   lowerSamplers(M);
   renameMathFunctions(M);
   lowerDeviceEnqueue(M, Options.BindlessResources);

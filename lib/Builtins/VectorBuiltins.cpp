@@ -157,6 +157,8 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getVectorEmitters() {
   HALF("vstore_half", SUFFIX, emitVStoreHalf<false>),                          \
       HALF("vstorea_half", SUFFIX, emitVStoreHalf<true>)
   static constexpr BuiltinFamilyEmitter Emitters[] = {
+      {"vload", emitVLoad},
+      {"vstore", emitVStore},
       WIDTHS("vload", "", emitVLoad),
       WIDTHS("vstore", "", emitVStore),
       HALF("vload_half", "", emitVLoadHalf<false>),

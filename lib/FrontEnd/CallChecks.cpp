@@ -14,9 +14,6 @@ static bool isForeign(const FunctionDecl &F) {
   switch (F.getBuiltinID()) {
   case Builtin::BI__atomic_test_and_set:
   case Builtin::BI__builtin_readcyclecounter:
-  case Builtin::BI__builtin_reduce_max:
-  case Builtin::BI__builtin_reduce_min:
-  case Builtin::BI__builtin_reduce_xor:
     return true;
   default:
     break;
@@ -67,7 +64,8 @@ public:
     if (!Builtin)
       return true;
     const StringRef Name = Callee->getName();
-    if (Name.startswith("atom_") && !checkAtomic(*Call, Name))
+    if (Name.startswith("atom_") &&
+        !checkAtomic(*Call->getArg(0), Name, Call->getBeginLoc()))
       return true;
     if (llvm::any_of(Call->arguments(), isWrongPointer))
       error(S, Call->getBeginLoc(),
@@ -88,6 +86,18 @@ public:
     return true;
   }
 
+  /// What is left of a call that no function takes, or several do: what it
+  /// calls, and its arguments.
+  bool VisitRecoveryExpr(RecoveryExpr *E) {
+    const ArrayRef<Expr *> Parts = E->subExpressions();
+    const auto *Callee =
+        Parts.size() > 1 ? dyn_cast<OverloadExpr>(Parts[0]) : nullptr;
+    const std::string Name = Callee ? Callee->getName().getAsString() : "";
+    if (StringRef(Name).startswith("atom_"))
+      checkAtomic(*Parts[1], Name, E->getBeginLoc());
+    return true;
+  }
+
   bool VisitAtomicExpr(AtomicExpr *E) {
     if (!isAtomic(*E, S.Context))
       error(S, E->getBeginLoc(), "atomic operation on %0 is not supported")
@@ -97,7 +107,7 @@ public:
 
 private:
   static bool isWrongPointer(const Expr *Argument);
-  bool checkAtomic(const CallExpr &Call, StringRef Name);
+  bool checkAtomic(const Expr &Object, StringRef Name, SourceLocation Place);
   void checkShuffleWidth(const CallExpr &Call);
   void checkGather(const CallExpr &Call);
   void checkDepthImage(const CallExpr &Call);
@@ -118,8 +128,9 @@ bool CallChecker::isWrongPointer(const Expr *Argument) {
 }
 
 /// The names of OpenCL C 1.0, which extensions bring in.
-bool CallChecker::checkAtomic(const CallExpr &Call, StringRef Name) {
-  const QualType Pointer = Call.getArg(0)->IgnoreImpCasts()->getType();
+bool CallChecker::checkAtomic(const Expr &Object, StringRef Name,
+                              SourceLocation Place) {
+  const QualType Pointer = Object.IgnoreImpCasts()->getType();
   if (!Pointer->isPointerType())
     return true;
   const QualType Data = Pointer->getPointeeType();
@@ -128,7 +139,7 @@ bool CallChecker::checkAtomic(const CallExpr &Call, StringRef Name) {
                           .Cases("atom_inc", "atom_dec", "atom_cmpxchg", true)
                           .Default(false);
   const auto IsEnabled = [&](Extension E) {
-    return Analysis.Pragma.isEnabledAt(E, Call.getBeginLoc());
+    return Analysis.Pragma.isEnabledAt(E, Place);
   };
 
   if (!Data->isIncompleteType() && S.Context.getTypeSize(Data) == 64) {
@@ -136,7 +147,7 @@ bool CallChecker::checkAtomic(const CallExpr &Call, StringRef Name) {
                                   : Extension::cl_khr_int64_extended_atomics;
     if (!IsEnabled(Wide))
       return true;
-    error(S, Call.getBeginLoc(), "The %0 extension is not supported for %1")
+    error(S, Place, "The %0 extension is not supported for %1")
         << getInfo(Wide).Name << Name;
     return false;
   }
@@ -153,8 +164,7 @@ bool CallChecker::checkAtomic(const CallExpr &Call, StringRef Name) {
     return true;
   if (IsEnabled(Needed))
     return true;
-  error(S, Call.getBeginLoc(),
-        "Calling %0 requires that the %1 extension is enabled.")
+  error(S, Place, "Calling %0 requires that the %1 extension is enabled.")
       << Name << getInfo(Needed).Name;
   return false;
 }

@@ -264,6 +264,10 @@ TEST(Messages, BuiltinCalls) {
        PRAGMA("cl_khr_int64_extended_atomics : enable") "void f(local long *p) "
                                                         "{ atom_max(p, 1); }",
        "The cl_khr_int64_extended_atomics extension is not supported for"},
+      {120,
+       PRAGMA("cl_khr_int64_base_atomics : enable") "void f(global long *p) "
+                                                    "{ atom_add(p, 1L); }",
+       "The cl_khr_int64_base_atomics extension is not supported for"},
       {200, "void f() { kstr_sub_group_shuffle_up(1, 1u, 4u, 1); }",
        "'kstr_sub_group_shuffle_up' requires 'cl_kstr_subgroup_shuffle'"},
       {200,
