@@ -141,6 +141,7 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializeKGPURegRenamerPass(Registry);
   initializeKGPURegUsageInfoCollectorPass(Registry);
   initializePreEmitPass(Registry);
+  initializeBranchDetoursPass(Registry);
   initializeLastInputReadPass(Registry);
   initializePreLatencyPass(Registry);
   initializeLatencyHandlerPass(Registry);

@@ -217,6 +217,9 @@ void KGPUPassConfig::addPreEmitPass() {
   // Gives the temporary registers and the stack pointer of everything before it
   // real ones: waits depend on them.
   addPass(createKGPUPreEmitPass());
+  // Blocks are empty now that did nothing but tell the allocator something.
+  if (getOptLevel() != CodeGenOpt::None)
+    addPass(createBranchDetoursPass());
   if (Opts.ShaderProfilingMode)
     addPass(createKGPUProfilingInstrumentationPass());
   addIfBuilt(createKGPUAttrInsertionPass());

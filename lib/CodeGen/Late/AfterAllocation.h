@@ -16,6 +16,8 @@ FunctionPass *createKGPURegRenamerPass();
 /// Removes what only the allocators needed and gives the temporary registers
 /// and the stack pointer real ones.
 FunctionPass *createKGPUPreEmitPass();
+/// Takes jumps out of the way of branches.
+FunctionPass *createBranchDetoursPass();
 /// Marks where a pixel shader has read the last of its interpolated inputs.
 FunctionPass *createKGPULastInputReadPass();
 /// Marks join points and the last readers of the address register.
@@ -38,6 +40,7 @@ FunctionPass *createKGPUInstructionValidator();
 void initializeKGPURegRenamerPass(PassRegistry &);
 void initializeKGPURegUsageInfoCollectorPass(PassRegistry &);
 void initializePreEmitPass(PassRegistry &);
+void initializeBranchDetoursPass(PassRegistry &);
 void initializeLastInputReadPass(PassRegistry &);
 void initializePreLatencyPass(PassRegistry &);
 void initializeLatencyHandlerPass(PassRegistry &);

@@ -1,0 +1,87 @@
+//===- BranchDetours.cpp - Branches straight to where they lead -----------===//
+//
+// Allocation removes copies, and with them all that some blocks did. Branches
+// then go around a jump, to another jump, or to what follows anyway.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Late/AfterAllocation.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+
+namespace llvm {
+class BranchDetours : public MachineFunctionPass {
+public:
+  static char ID;
+  BranchDetours() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override {
+    return "Branches straight to where they lead";
+  }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+};
+} // namespace llvm
+
+char BranchDetours::ID = 0;
+INITIALIZE_PASS(BranchDetours, "kgpu-branch-detours",
+                "Branches straight to where they lead", false, false)
+
+FunctionPass *llvm::createBranchDetoursPass() { return new BranchDetours; }
+
+/// Whether \p Block runs into \p Target without a branch.
+static bool fallsInto(const MachineBasicBlock &Block,
+                      const MachineBasicBlock *Target) {
+  const MachineBasicBlock *Next = Block.getNextNode();
+  while (Next && Next != Target && Next->getFirstNonDebugInstr() == Next->end())
+    Next = Next->getNextNode();
+  return Next == Target;
+}
+
+/// A block behind \p Block that only jumps, for those who come from there.
+static MachineBasicBlock *getOwnJump(const MachineBasicBlock &Block) {
+  MachineBasicBlock *Next =
+      const_cast<MachineBasicBlock &>(Block).getNextNode();
+  if (!Next || Next->hasAddressTaken() || Next->pred_size() != 1 ||
+      *Next->pred_begin() != &Block)
+    return nullptr;
+  const auto First = Next->getFirstNonDebugInstr();
+  return First != Next->end() && First->getOpcode() == KGPU::JUMP ? Next
+                                                                  : nullptr;
+}
+
+/// Lanes that part meet again where their blocks lie, so blocks that others
+/// lead to stay on their way, even if they do nothing.
+static bool straighten(MachineBasicBlock &Block) {
+  const TargetInstrInfo &TII =
+      *Block.getParent()->getSubtarget().getInstrInfo();
+  MachineBasicBlock *Then = nullptr, *Else = nullptr;
+  SmallVector<MachineOperand, 6> Condition;
+  if (TII.analyzeBranch(Block, Then, Else, Condition) || !Then)
+    return false;
+  const DebugLoc DL = Block.findBranchDebugLoc();
+  if (Condition.empty()) {
+    if (!fallsInto(Block, Then))
+      return false;
+    TII.removeBranch(Block);
+    return true;
+  }
+  MachineBasicBlock *Jump = Else ? nullptr : getOwnJump(Block);
+  if (!Jump || !fallsInto(*Jump, Then) || TII.reverseBranchCondition(Condition))
+    return false;
+  MachineBasicBlock *Target = *Jump->succ_begin();
+  TII.removeBranch(Block);
+  TII.insertBranch(Block, Target, nullptr, Condition, DL);
+  Block.replaceSuccessor(Jump, Target);
+  Jump->removeSuccessor(Target);
+  Jump->eraseFromParent();
+  return true;
+}
+
+bool BranchDetours::runOnMachineFunction(MachineFunction &MF) {
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF)
+    Changed |= straighten(Block);
+  return Changed;
+}
