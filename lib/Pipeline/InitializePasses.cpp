@@ -131,6 +131,7 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializePostSchedFixupsPass(Registry);
   initializeConstRegAllocPass(Registry);
   initializeKGPUPeepholeOptimizerPass(Registry);
+  initializeCountedValuesPass(Registry);
   initializeKGPUCrossCFGHoistPass(Registry);
   initializeBranchFillerPass(Registry);
   initializeMemoryVectorizerPass(Registry);

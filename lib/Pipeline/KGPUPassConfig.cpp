@@ -137,6 +137,7 @@ void KGPUPassConfig::addPreRegAlloc() {
 // or at an indexed element, for the same.
 void KGPUPassConfig::addMachineSSAOptimization() {
   addPass(&DeadMachineInstructionElimID);
+  addPass(createCountedValuesPass());
   addPass(createBranchFillerPass());
   printAndVerify("After SSA optimisation");
 }

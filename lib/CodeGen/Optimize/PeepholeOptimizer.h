@@ -15,6 +15,10 @@ class PassRegistry;
 FunctionPass *createKGPUPeepholeOptimizer();
 void initializeKGPUPeepholeOptimizerPass(PassRegistry &);
 
+/// Keeps one number of a loop's counter instead of two. Needs SSA form.
+FunctionPass *createCountedValuesPass();
+void initializeCountedValuesPass(PassRegistry &);
+
 } // namespace llvm
 
 #endif // KCLC_CODEGEN_OPTIMIZE_PEEPHOLEOPTIMIZER_H

@@ -42,8 +42,9 @@ static bool isUniform(const MachineRegisterInfo &MRI,
                         : MRI.getRegClass(Source.getReg())));
 }
 
-/// The comparison that decides the branch and nothing else; null where it is
-/// more than one, or the same for all.
+/// The comparison that decides the branch and nothing else, or a logical
+/// operation whose result must not be 0; null where it is more than one, or the
+/// same for all.
 static MachineInstr *getComparison(const MachineInstr &Branch) {
   const MachineRegisterInfo &MRI = Branch.getMF()->getRegInfo();
   if (Branch.getOpcode() != BRANCH)
@@ -52,7 +53,9 @@ static MachineInstr *getComparison(const MachineInstr &Branch) {
   if (!Predicate.isVirtual() || !MRI.hasOneNonDBGUse(Predicate))
     return nullptr;
   MachineInstr *Compare = MRI.getVRegDef(Predicate);
-  if (!Compare || !ALU2InstrInfo::isCmpsInstruction(*Compare) ||
+  if (!Compare ||
+      (!ALU2InstrInfo::isCmpsInstruction(*Compare) &&
+       !ALU2InstrInfo::isLogicalInstruction(*Compare)) ||
       KGPUInstrInfo::isRelAddrInstruction(*Compare) ||
       (isUniform(MRI, Compare->getOperand(1)) &&
        isUniform(MRI, Compare->getOperand(2))))

@@ -155,9 +155,8 @@ static void KGPUGeneratePreSyncFence(KGPUFastISel &S, unsigned Flags,
   }
   if (Flags & FenceLocal)
     S.emit(KGPU::FENCEl, {}, Mod::Default);
-  if (Flags & FenceGlobal)
-    S.emit(KGPU::FENCEg, {}, Mod::Default);
-  if (Flags & FenceImage)
+  // Images lie in global memory.
+  if (Flags & (FenceGlobal | FenceImage))
     S.emit(KGPU::FENCEg, {}, Mod::Default);
 }
 

@@ -42,6 +42,9 @@ struct ALU2InstrInfo {
     return isISA(K, ALU2_FMIN, ALU2_FMAX, ALU2_UMIN, ALU2_IMIN, ALU2_UMAX,
                  ALU2_IMAX);
   }
+  static bool isLogicalInstruction(InstrKind K) {
+    return isISA(K, ALU2_AND, ALU2_OR, ALU2_XOR);
+  }
 
   static bool hasSrcRelAddr(InstrKind K);
   static bool isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src);
