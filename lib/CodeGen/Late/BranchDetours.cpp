@@ -39,6 +39,12 @@ static bool fallsInto(const MachineBasicBlock &Block,
   return Next == Target;
 }
 
+/// \p Block gets to \p Target by way of what lies between them.
+static void fallThrough(MachineBasicBlock &Block, MachineBasicBlock *Target) {
+  if (Block.getNextNode() != Target)
+    Block.replaceSuccessor(Target, Block.getNextNode());
+}
+
 /// A block behind \p Block that only jumps, for those who come from there.
 static MachineBasicBlock *getOwnJump(const MachineBasicBlock &Block) {
   MachineBasicBlock *Next =
@@ -65,6 +71,7 @@ static bool straighten(MachineBasicBlock &Block) {
     if (!fallsInto(Block, Then))
       return false;
     TII.removeBranch(Block);
+    fallThrough(Block, Then);
     return true;
   }
   MachineBasicBlock *Jump = Else ? nullptr : getOwnJump(Block);
@@ -76,6 +83,7 @@ static bool straighten(MachineBasicBlock &Block) {
   Block.replaceSuccessor(Jump, Target);
   Jump->removeSuccessor(Target);
   Jump->eraseFromParent();
+  fallThrough(Block, Then);
   return true;
 }
 
