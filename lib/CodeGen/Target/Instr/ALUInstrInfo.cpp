@@ -27,8 +27,8 @@ bool ALU2InstrInfo::isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src) {
 bool ALU3InstrInfo::isShiftMaskMergeInstr(const MachineInstr &MI,
                                           bool ShiftsOnly) {
   InstrKind K = KGPUInstrInfoBase::getOperation(MI);
-  return K.getClass() == KIC_ALU3 && K.getISAOpcode() >= ALU3_SHRM &&
-         K.getISAOpcode() <= (ShiftsOnly ? ALU3_SHLG : ALU3_ANDG);
+  return isShiftMaskMergeInstr(K) &&
+         (!ShiftsOnly || K.getISAOpcode() <= ALU3_SHLG);
 }
 
 bool ALU3InstrInfo::hasSrcRelAddr(InstrKind K) {

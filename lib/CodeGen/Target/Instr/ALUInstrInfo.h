@@ -67,8 +67,13 @@ struct ALU3InstrInfo {
   static bool isMMAD32Instruction(InstrKind K) {
     return K.has(KGPU::ALU3::Mmad);
   }
-  /// Shift or mask, then merge with source 2. \p ShiftsOnly leaves out those
-  /// that only mask. Looks into vector instructions.
+  /// Shift or mask, then merge with source 2.
+  static bool isShiftMaskMergeInstr(InstrKind K) {
+    return K.getClass() == KIC_ALU3 && K.getISAOpcode() >= ALU3_SHRM &&
+           K.getISAOpcode() <= ALU3_ANDG;
+  }
+  /// The same, looking into vector instructions. \p ShiftsOnly leaves out those
+  /// that only mask.
   static bool isShiftMaskMergeInstr(const MachineInstr &MI, bool ShiftsOnly);
   static bool canSwapFirstTwoSrcs(InstrKind K) {
     return isMADInstruction(K) && !isMMAD32Instruction(K) &&

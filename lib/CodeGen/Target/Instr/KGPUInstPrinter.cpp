@@ -153,8 +153,7 @@ void KGPUInstPrinter::printOprndMod(const MCInst *MI, unsigned OpNo,
     static constexpr StringLiteral Roundings[] = {"", "(even)", "(pos)",
                                                   "(neg)"};
     OS << Roundings[Mod::Rounding.get(Word)];
-    unsigned ISAOpcode = Base::getISAOpcode(Opcode);
-    if (Mod::Sat.get(Word) && (ISAOpcode < ALU3_SHRM || ISAOpcode > ALU3_ANDG))
+    if (Mod::Sat.get(Word) && !ALU3InstrInfo::isShiftMaskMergeInstr(Opcode))
       OS << "(sat)";
     if (Mod::Shr.get(Word))
       OS << "(shr)";
