@@ -6,6 +6,7 @@
 #include "FrontEnd/HeaderFileSystem.h"
 #include "FrontEnd/Kernels/InitialValues.h"
 #include "FrontEnd/Kernels/KernelInfo.h"
+#include "FrontEnd/KnownNames.h"
 #include "FrontEnd/OpenCLAnalysis.h"
 #include "FrontEnd/RedeclaredBuiltins.h"
 #include "FrontEnd/TargetInfo.h"
@@ -31,6 +32,7 @@ struct FrontEnd::State {
 
   // In the order of use; destroyed the other way round.
   CompilerInstance Instance;
+  std::unique_ptr<KnownNames> Names;
   CodeGenerator *Generator = nullptr; ///< Owned by the instance.
   IntrusiveRefCntPtr<OpenCLAnalysis> Analysis;
   std::unique_ptr<Parser> TheParser;
@@ -204,7 +206,6 @@ void FrontEnd::State::setUpInvocation() {
     Preprocessor.addMacroDef(Definition);
   for (const std::string &Removal : Options.Removals)
     Preprocessor.addMacroUndef(Removal);
-  Preprocessor.Includes.push_back(HeaderFileSystem::KernelHeaderName.str());
 
   HeaderSearchOptions &Headers = Invocation.getHeaderSearchOpts();
   Headers.UseBuiltinIncludes = false;
@@ -226,13 +227,11 @@ void FrontEnd::State::setUpFiles(llvm::MemoryBufferRef Source) {
   Instance.createSourceManager(Instance.getFileManager());
   SourceManager &Sources = Instance.getSourceManager();
   Sources.setMainFileID(Sources.createFileID(Source));
-  Instance.createPreprocessor(TU_Complete);
+  Names = std::make_unique<KnownNames>(Instance);
 }
 
 void FrontEnd::State::setUpAnalysis() {
   Preprocessor &PP = Instance.getPreprocessor();
-  PP.getBuiltinInfo().initializeBuiltins(PP.getIdentifierTable(),
-                                         Instance.getLangOpts());
   Instance.createASTContext();
   Generator = CreateLLVMCodeGen(Instance.getDiagnostics(), "OpenCL-src-code",
                                 Instance.getHeaderSearchOpts(),

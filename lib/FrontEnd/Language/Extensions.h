@@ -32,6 +32,7 @@ public:
     const uint64_t Bit = uint64_t(1) << unsigned(E);
     Bits = On ? Bits | Bit : Bits & ~Bit;
   }
+  uint64_t getBits() const { return Bits; }
 };
 
 struct ExtensionInfo {

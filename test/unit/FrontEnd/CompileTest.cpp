@@ -75,6 +75,29 @@ TEST(Macros, RemovalsFollowDefinitions) {
             "");
 }
 
+TEST(Macros, MeetThoseOfTheProgram) {
+  const auto Expect = [](const char *Source, const char *Definition,
+                         const char *Message) {
+    clang::FrontEndOptions Options = makeOptions(200);
+    Options.Definitions = {Definition};
+    const std::string Log = compile(Source, Options);
+    EXPECT_NE(Log.find(Message), std::string::npos) << Source << Log;
+  };
+  const char *Places = "#define FLT_DIG 7\n#define __FLT_DIG__ 7";
+  Expect(Places, "A", "cl_kernel_min_h:23:9: note: previous definition");
+  Expect(Places, "A",
+         ":9: note: previous definition is here\n#define __FLT_DIG__ 6");
+  Expect("int f(atomic_int *x) { return ATOMIC_VAR_INIT(x); }", "A",
+         "note: expanded from macro 'ATOMIC_VAR_INIT'");
+  // The header comes behind the command line.
+  const char *Value =
+      "#if FLT_DIG == 6 && __FLT_DIG__ == 7\n#error right\n#endif";
+  Expect(Value, "FLT_DIG=7", "FLT_DIG' macro redefined");
+  Expect(Value, "__FLT_DIG__=7", "error: right");
+  Expect("#if __has_builtin(__builtin_convertvector)\n#error right\n#endif",
+         "A", "error: right");
+}
+
 TEST(Headers, ComeFromMemoryByTheirExactNames) {
   clang::FrontEndOptions Options = makeOptions(200);
   Options.Headers = {{"a.h", "int first;"},

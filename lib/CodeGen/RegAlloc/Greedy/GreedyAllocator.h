@@ -178,6 +178,8 @@ private:
   /// The register at which the vector now fits, or 0.
   MCRegister evictForVector(const VectorIntvInfo &Vector,
                             SmallVectorImpl<Register> &Evicted);
+  /// Whether the vector may start at \p Base, if nobody were there.
+  bool mayStartAt(MCRegister Base, const VectorIntvInfo &Vector) const;
   SmallVector<MCPhysReg, 0> getBases(const VectorIntvInfo &Vector) const;
   void splitVectorInterval(const VectorIntvInfo &Vector);
   void spillVectorInterval(const VectorIntvInfo &Vector);

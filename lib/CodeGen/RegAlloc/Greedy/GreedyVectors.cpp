@@ -58,36 +58,39 @@ VectorIntvInfo *KGPURAGreedy::findOrMakeVector(Register Reg) {
   return VecInfoList.back().get();
 }
 
-/// The registers that the vector may start at, if nobody were there.
+static Register getLead(const VectorIntvInfo &Vector) {
+  return *find_if(Vector.Members, [](Register R) { return R.isValid(); });
+}
+
+bool KGPURAGreedy::mayStartAt(MCRegister Base,
+                              const VectorIntvInfo &Vector) const {
+  const TargetRegisterClass &RC = *MRI->getRegClass(getLead(Vector));
+  const unsigned Index = Base - RC.getRegister(0);
+  if (Index < Vector.OrderStart || Index % Vector.Alignment)
+    return false;
+  return all_of(seq(0u, unsigned(Vector.Members.size())), [&](unsigned I) {
+    const Register Member = Vector.Members[I];
+    return RC.contains(Base + I) &&
+           (!Member || isAvailable(Base + I, LIS->getInterval(Member)));
+  });
+}
+
 SmallVector<MCPhysReg, 0>
 KGPURAGreedy::getBases(const VectorIntvInfo &Vector) const {
-  const Register Lead =
-      *find_if(Vector.Members, [](Register R) { return R.isValid(); });
-  const TargetRegisterClass &RC = *MRI->getRegClass(Lead);
-  SmallVector<MCPhysReg, 0> Bases;
-  for (MCPhysReg Base : getOrder(Lead)) {
-    const unsigned Index = Base - RC.getRegister(0);
-    if (Index < Vector.OrderStart || Index % Vector.Alignment)
-      continue;
-    const auto Fits = [&](unsigned I) {
-      const Register Member = Vector.Members[I];
-      return RC.contains(Base + I) &&
-             (!Member || isAvailable(Base + I, LIS->getInterval(Member)));
-    };
-    if (all_of(seq(0u, unsigned(Vector.Members.size())), Fits))
-      Bases.push_back(Base);
-  }
+  SmallVector<MCPhysReg, 0> Bases = getOrder(getLead(Vector));
+  erase_if(Bases, [&](MCPhysReg R) { return !mayStartAt(R, Vector); });
   return Bases;
 }
 
 bool KGPURAGreedy::assignVECPhysRegs(const VectorIntvInfo &Vector) {
-  for (MCPhysReg Base : getBases(Vector)) {
+  for (MCPhysReg Base : getOrder(getLead(Vector))) {
     const auto IsFree = [&](unsigned I) {
       const Register Member = Vector.Members[I];
       return !Member ||
              !checkKGPUPhysRegInterference(LIS->getInterval(Member), Base + I);
     };
-    if (all_of(seq(0u, unsigned(Vector.Members.size())), IsFree)) {
+    if (mayStartAt(Base, Vector) &&
+        all_of(seq(0u, unsigned(Vector.Members.size())), IsFree)) {
       placeVector(Vector, Base);
       return true;
     }
@@ -154,8 +157,7 @@ void KGPURAGreedy::allocateVector(VectorIntvInfo &Vector) {
     enqueueNew(Evicted);
     return;
   }
-  const Register Lead =
-      *find_if(Vector.Members, [](Register R) { return R.isValid(); });
+  const Register Lead = getLead(Vector);
   if (isPiece(Lead) && makeRoom(Vector))
     return;
   if (info(Lead).Stage == StageDone)

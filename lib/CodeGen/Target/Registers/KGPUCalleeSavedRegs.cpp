@@ -24,7 +24,8 @@ struct Convention {
   std::string Name;
 };
 
-// All conventions, by register file and number of return elements.
+// All conventions, by register file and number of return elements. Most programs
+// call nothing and never need them.
 struct Conventions {
   Convention All[2][MaxReturnElements + 1];
   /// For callers that know what each callee uses.
@@ -152,9 +153,10 @@ static const Convention &getConvention(const KGPURegisterInfo &TRI,
 
 const MCPhysReg *
 KGPURegisterInfo::getCalleeSavedRegs(const MachineFunction *MF) const {
+  static constexpr MCPhysReg NoRegisters[] = {0};
   const Function &F = MF->getFunction();
   if (KGPU::isEntryFunction(F))
-    return getConventions().None.List.data();
+    return NoRegisters;
   return getConvention(*this, F, KGPUTargetMachine::get(*MF)).List.data();
 }
 
