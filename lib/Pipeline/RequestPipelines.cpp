@@ -181,8 +181,10 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
                                                ~0u)
          << createReleaseOrderingPass() << createKGPUTargetTransformInfoPass();
   // Neighbours in memory come in one access. Selection takes whole vectors.
+  // Behind constant offsets, extended indexes of 64 bits show them, too.
   if (Options.Optimize)
-    Passes.aliasAnalyses() << createLoadStoreVectorizerPass()
+    Passes.aliasAnalyses() << createSeparateConstOffsetFromGEPPass()
+                           << createLoadStoreVectorizerPass()
                            << createEarlyCSEPass();
   Passes << createUnifiedExpansionPass() << createNormalizeIRPass()
          << createIntegerExpansionPass();
