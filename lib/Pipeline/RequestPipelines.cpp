@@ -240,6 +240,10 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,
   // instruction combiner, though, which would join them again.
   Passes << createInstSimplifyLegacyPass() << createEarlyCSEPass()
          << createAggressiveDCEPass();
+  // Masks of lanes and other parts of what is lowered are the same in every
+  // round of a loop.
+  if (Options.Optimize && !hasLargeFunction(M))
+    Passes << createLICMPass();
   // Behind all that changes the layout: lanes meet by the order of blocks.
   Passes << createLoopSimplifyPass() << createBlockOrderPass();
   // Last: undefined values let the passes above choose.
