@@ -18,6 +18,7 @@
 #include "CodeGen/State/Occupancy.h"
 #include "CodeGen/State/PreambleSections.h"
 #include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Support/Alignment.h"
 #include <map>
 #include <vector>
 
@@ -114,6 +115,8 @@ public:
   bool HasBarrier = false;
   /// Some function so far has a stack frame.
   bool StackInUse = false;
+  /// Frames of the functions so far begin at multiples of this.
+  Align FrameAlignment;
   /// The waves of a large work-group take turns with the registers.
   bool ReusesGPRs = false;
 

@@ -214,6 +214,13 @@ void KGPUFrameLowering::processFunctionBeforeFrameFinalized(
   if (RS && MFI.estimateStackSize(MF) > 4096)
     RS->addScavengingFrameIndex(
         MFI.CreateStackObject(4, Align(4), /*isSpillSlot=*/false));
+
+  // Frames of callees follow this one. Those were compiled before.
+  Align &FrameAlignment = KGPUTargetMachine::get(MF).FrameAlignment;
+  if (MFI.hasCalls())
+    MFI.ensureMaxAlignment(FrameAlignment);
+  if (!KGPU::isEntryFunction(MF.getFunction()))
+    FrameAlignment = std::max(FrameAlignment, MFI.getMaxAlign());
 }
 
 MachineBasicBlock::iterator KGPUFrameLowering::eliminateCallFramePseudoInstr(
