@@ -143,8 +143,10 @@ void KGPURAGreedy::reserveRegisters() {
   if (RegLimits.BudgetComps < 192 || IsShader)
     defineInputsFirst();
   noteOutputsLast();
-  if (RegLimits.BudgetComps < 192)
+  if (RegLimits.BudgetComps < 192) {
+    copyArrivalsFirst();
     leaveGivenRegisters();
+  }
 
   const TargetRegisterInfo &TRI = *MRI->getTargetRegisterInfo();
   Unavailable.clear();
@@ -369,6 +371,29 @@ void KGPURAGreedy::defineInputsFirst() {
       Entry.splice(Entry.begin(), &Entry, MI.getIterator());
       LIS->handleMove(MI);
     }
+}
+
+/// Copies arguments and results out of the convention's registers where they
+/// arrive, whatever the scheduler put first: no other value can use these until
+/// then, nor a vector the gaps between them.
+void KGPURAGreedy::copyArrivalsFirst() {
+  const auto IsGeneral = [&](Register Reg) {
+    return Reg.isPhysical() && KGPURegisterInfo::isTempRegisterClass(
+                                   KGPUOperandQueries::getRegClass(*MRI, Reg));
+  };
+  for (MachineBasicBlock &Block : *MF) {
+    auto Arrived = Block.begin();
+    for (MachineInstr &MI : make_early_inc_range(Block)) {
+      const bool TakesOne = MI.isCopy() && IsGeneral(MI.getOperand(1).getReg());
+      if (TakesOne && Arrived != MI.getIterator()) {
+        Block.splice(Arrived, &Block, MI.getIterator());
+        LIS->handleMove(MI);
+      } else if (TakesOne || MI.isCall() || MI.isInlineAsm() ||
+                 (MI.isCopy() && IsGeneral(MI.getOperand(0).getReg()))) {
+        Arrived = std::next(MI.getIterator());
+      }
+    }
+  }
 }
 
 /// With few registers, those in which values arrive have to serve others, too.

@@ -95,6 +95,7 @@ private:
   void allocateSingle(LiveInterval &LI);
   void leaveGivenRegister(Register Given);
   void defineInputsFirst();
+  void copyArrivalsFirst();
   void leaveGivenRegisters();
   void letAllArriveFirst();
   void noteOutputsLast();
