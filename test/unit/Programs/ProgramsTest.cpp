@@ -289,6 +289,12 @@ BODY {
                  makeInput());
 }
 
+// A vector of 16 elements finds its place while arguments arrive: of the random
+// programs one in 300 needs that.
+TEST(Programs, ArgumentsBesideLongVectors) {
+  compareResults(writeRandomProgram(90186), makeInput());
+}
+
 // Elements that only the running program names.
 TEST(Programs, IndexedElements) {
   compareResults(R"(
@@ -328,6 +334,18 @@ BODY {
   uint2 a = shuffle(vload4(0, in), (uint2)(in[5], 2));
   uint4 b = shuffle2(vload2(0, in), vload2(1, in), vload4(1, in));
   out[5] = a.x ^ b.x;
+}
+)",
+                 makeInput());
+}
+
+// The optimiser takes three bytes from registers as an integer of 24 bits.
+TEST(Programs, BytesOfStoredWords) {
+  compareResults(R"(
+BODY {
+  out[6] = out[7] = 0;
+  vstore3(vload3(0, in), 0, out);
+  vstore3(convert_uint3(vload3(1, (global uchar *)out)), 1, out);
 }
 )",
                  makeInput());

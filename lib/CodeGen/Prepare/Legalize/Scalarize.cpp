@@ -167,12 +167,13 @@ void Scalarizer::split(Instruction &I) {
   });
 }
 
-/// The optimiser asks for a byte of a vector of 1024 bits or for half of one of
-/// 256 by casts to vectors that no registers hold.
+/// The optimiser asks for a byte of a vector of 1024 bits, for half of one of
+/// 256 or for three bytes by casts to vectors that no registers hold.
 static bool fitsRegisters(const Type *T) {
   const auto *Vector = dyn_cast<FixedVectorType>(T);
   return !Vector || (Vector->getNumElements() <= 64 &&
-                     Vector->getScalarSizeInBits() <= 64);
+                     Vector->getScalarSizeInBits() <= 64 &&
+                     isPowerOf2_32(Vector->getScalarSizeInBits()));
 }
 
 /// Cuts and joins the integers that \p I casts.
@@ -180,17 +181,17 @@ void Scalarizer::regroupBits(BitCastInst &I) {
   Value *From = I.getOperand(0);
   const unsigned Width = From->getType()->getScalarSizeInBits(),
                  NewWidth = I.getType()->getScalarSizeInBits();
-  Type *New = B.getIntNTy(NewWidth);
-  const auto GetBits = [&](unsigned First) {
-    Value *Element =
-        B.CreateBitCast(getElement(From, First / Width), B.getIntNTy(Width));
-    return B.CreateZExtOrTrunc(B.CreateLShr(Element, First % Width), New);
-  };
   setElements(I, [&](unsigned Index) {
-    const unsigned First = Index * NewWidth;
-    Value *Bits = GetBits(First);
-    for (unsigned Done = Width; Done < NewWidth; Done += Width)
-      Bits = B.CreateOr(Bits, B.CreateShl(GetBits(First + Done), Done));
+    const unsigned First = Index * NewWidth, End = First + NewWidth;
+    Value *Bits = B.getIntN(NewWidth, 0);
+    for (unsigned N = First / Width; N * Width < End; ++N) {
+      const unsigned Start = N * Width;
+      Value *Part = B.CreateBitCast(getElement(From, N), B.getIntNTy(Width));
+      Part = B.CreateLShr(Part, Start < First ? First - Start : 0);
+      Part = B.CreateZExtOrTrunc(Part, Bits->getType());
+      Bits = B.CreateOr(Bits,
+                        B.CreateShl(Part, Start > First ? Start - First : 0));
+    }
     return B.CreateBitCast(Bits, I.getType()->getScalarType());
   });
 }
