@@ -48,6 +48,10 @@ static Value *lowerBroadcastFirst(ExpandedCall &E) {
 /// \p From is the same for all lanes, \p Lane the calling one.
 static Value *broadcast(ExpandedCall &E, Value *V, Value *From, Value *Lane) {
   IRBuilder<> &B = E.B;
+  // No wave has more lanes, and the instruction has no room for more.
+  constexpr unsigned MostLanes = 128;
+  if (isa<ConstantInt>(From))
+    From = B.CreateAnd(From, MostLanes - 1);
   if (getTargetFeatureFlag(KF_SUPPORTS_MOVS_WITH_LANE_ID)) {
     SmallVector<Value *, 2> Words = E.split(V, canShareHalves());
     for (Value *&Word : Words)
@@ -112,8 +116,21 @@ private:
 
 } // namespace
 
+/// A constant distance as the instruction has room for it. More than the lanes
+/// of a wave lead outside, or around.
+static Value *shortenDistance(IRBuilder<> &B, Value *Distance,
+                              ShuffleMode Mode) {
+  constexpr unsigned Most = 255;
+  const auto *Known = dyn_cast<ConstantInt>(Distance);
+  if (!Known || Known->getZExtValue() <= Most)
+    return Distance;
+  return Mode == ShuffleUp || Mode == ShuffleDown ? B.getInt32(Most)
+                                                  : B.CreateAnd(Distance, Most);
+}
+
 /// By the hardware. \p Width is a constant ShuffleWidth.
 Value *Shuffle::fetch(Value *Index, Value *Width, ShuffleMode Mode) {
+  Index = shortenDistance(B, Index, Mode);
   SmallVector<Value *, 2> Words = E.split(Data, /*KeepHalves=*/true);
   for (Value *&Word : Words) {
     Type *T = Word->getType();

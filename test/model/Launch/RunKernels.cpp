@@ -120,7 +120,9 @@ static std::string runLaunches(const KernelCase &K,
                                std::vector<HostArgument> &Arguments,
                                Launch &Last) {
   for (const KernelLaunch &Step : K.Launches) {
+    auto Variables = std::move(Last.Variables);
     Last = Launch();
+    Last.Variables = std::move(Variables);
     Last.Kernel = Step.Kernel;
     Last.Items = Step.Items;
     for (unsigned N : Step.Arguments)

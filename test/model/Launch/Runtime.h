@@ -39,6 +39,9 @@ struct Launch {
   std::string Kernel;
   Range Items;
   std::vector<HostArgument> Arguments;
+  /// Variables at program scope, after launch(). The program's next launch
+  /// finds them as this one has left them; without them they start afresh.
+  std::vector<std::vector<uint8_t>> Variables;
   /// What the kernel printed, after launch(): the device buffer to decode.
   std::vector<uint8_t> PrintfBuffer;
 };
