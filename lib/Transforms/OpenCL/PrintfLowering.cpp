@@ -1,8 +1,7 @@
 //===- PrintfLowering.cpp - printf becomes a record in a buffer -----------===//
 //
-// The functions that write the buffer pass a position on from one to the next:
-// where the next value goes, counted from the buffer's start, or -1 when the
-// buffer was full.
+// A function that all calls share reserves room. It gives the position of the
+// record, counted from the buffer's start, or -1 when the buffer was full.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,6 +15,7 @@
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
 
@@ -34,7 +34,7 @@ private:
   std::string &Metadata;
 };
 
-/// Writes one module's calls and the functions that they need.
+/// Writes one module's calls and the function that they need.
 class PrintfWriter {
 public:
   explicit PrintfWriter(Module &M)
@@ -42,14 +42,14 @@ public:
 
   /// What the call yields: 0, or -1 when the buffer is full.
   Value *writeRecord(CallInst &Printf, const PrintfMetadataWriter::Call &Call);
-  void defineFunctions();
+  /// Once all calls are written.
+  void finish();
 
 private:
   Value *prepare(Value *V);
-  Value *write(Value *Address, Value *Position, Value *V);
+  void write(Value *V);
+  void store(Value *Element);
   void defineAcquire(Function &F);
-  void defineWrite(Function &F);
-  void store(Value *Element, Value *Address, unsigned Offset);
   Value *getAddress(Value *Base, Value *Offset) {
     return B.CreateGEP(B.getInt8Ty(), Base, Offset);
   }
@@ -62,8 +62,11 @@ private:
   IRBuilder<> B;
   PointerType *const Buffer;
   Function *Acquire = nullptr;
-  SmallSetVector<Function *, 8> Writers;
-  /// Every value lies at a multiple of four.
+  /// The record that is being written, and how far it is.
+  Value *Record = nullptr;
+  unsigned Offset = 0;
+  SmallVector<std::pair<StoreInst *, unsigned>, 32> Stores;
+  /// Every record begins at a multiple of four.
   bool AllWords = true;
 };
 
@@ -88,41 +91,20 @@ Value *PrintfWriter::prepare(Value *V) {
   return B.CreateFPCast(Extended ? Extended->getOperand(0) : V, Float);
 }
 
-static std::string getWriterName(Type *Ty) {
-  Type *Element = Ty->getScalarType();
-  std::string Name = Element->isHalfTy()    ? "half"
-                     : Element->isFloatTy() ? "float"
-                                            : "";
-  if (Name.empty())
-    switch (Element->getIntegerBitWidth()) {
-    case 8:
-      Name = "char";
-      break;
-    case 16:
-      Name = "short";
-      break;
-    case 32:
-      Name = "int";
-      break;
-    case 64:
-      Name = "long";
-      break;
-    default:
-      KCLC_UNREACHABLE("Unhandled argument");
-    }
-  if (const auto *Vector = dyn_cast<FixedVectorType>(Ty))
-    Name += std::to_string(Vector->getNumElements());
-  return "_printf_write_" + Name + "_value";
+void PrintfWriter::store(Value *Element) {
+  Type *Ty = Element->getType();
+  Value *To = B.CreateBitCast(getAddress(Record, B.getInt32(Offset)),
+                              Ty->getPointerTo(GLOBAL_ADDR_SPACE));
+  Stores.push_back({B.CreateAlignedStore(Element, To, Align(1)), Offset});
+  Offset += Ty->getPrimitiveSizeInBits() / 8;
 }
 
-Value *PrintfWriter::write(Value *Address, Value *Position, Value *V) {
-  Type *Ty = V->getType();
-  FunctionCallee Writer = M.getOrInsertFunction(
-      getWriterName(Ty), B.getInt32Ty(), Buffer, B.getInt32Ty(), Ty);
-  Writers.insert(cast<Function>(Writer.getCallee()));
-  if (M.getDataLayout().getTypeSizeInBits(Ty) % 32)
-    AllWords = false;
-  return B.CreateCall(Writer, {Address, Position, V});
+void PrintfWriter::write(Value *V) {
+  const auto *Vector = dyn_cast<FixedVectorType>(V->getType());
+  if (!Vector)
+    return store(V);
+  for (unsigned I = 0; I < Vector->getNumElements(); ++I)
+    store(B.CreateExtractElement(V, I));
 }
 
 Value *PrintfWriter::writeRecord(CallInst &Printf,
@@ -135,9 +117,17 @@ Value *PrintfWriter::writeRecord(CallInst &Printf,
   Acquire = cast<Function>(Callee.getCallee());
   Value *Position =
       B.CreateCall(Callee, {Address, B.getInt32(Call.RecordSize)});
-  Position = write(Address, Position, B.getInt32(Call.Index));
+  Value *HasRoom = B.CreateICmpSGE(Position, B.getInt32(0));
+
+  B.SetInsertPoint(SplitBlockAndInsertIfThen(HasRoom, &Printf, false));
+  Record = getAddress(Address, Position);
+  Offset = 0;
+  write(B.getInt32(Call.Index));
   for (Value *V : Call.RuntimeArguments)
-    Position = write(Address, Position, prepare(V));
+    write(prepare(V));
+  AllWords &= Call.RecordSize % 4 == 0;
+
+  B.SetInsertPoint(&Printf);
   return B.CreateAShr(Position, 31);
 }
 
@@ -191,48 +181,14 @@ void PrintfWriter::defineAcquire(Function &F) {
   B.CreateRet(B.getInt32(-1));
 }
 
-void PrintfWriter::store(Value *Element, Value *Address, unsigned Offset) {
-  const unsigned Bits = Element->getType()->getPrimitiveSizeInBits();
-  const unsigned Unit = std::min(Bits, AllWords ? 32u : 8u);
-  Value *Whole = B.CreateBitCast(Element, B.getIntNTy(Bits));
-  for (unsigned Bit = 0; Bit < Bits; Bit += Unit) {
-    Type *Piece = B.getIntNTy(Unit);
-    Value *To =
-        B.CreateBitCast(getAddress(Address, B.getInt32(Offset + Bit / 8)),
-                        Piece->getPointerTo(GLOBAL_ADDR_SPACE));
-    B.CreateStore(B.CreateTrunc(B.CreateLShr(Whole, Bit), Piece), To);
-  }
-}
-
-void PrintfWriter::defineWrite(Function &F) {
-  BasicBlock *Entry = BasicBlock::Create(M.getContext(), "entry", &F);
-  BasicBlock *Write = BasicBlock::Create(M.getContext(), "write", &F);
-  BasicBlock *Full = BasicBlock::Create(M.getContext(), "full", &F);
-  Value *Position = F.getArg(1), *V = F.getArg(2);
-  B.SetInsertPoint(Entry);
-  B.CreateCondBr(B.CreateICmpSLT(Position, B.getInt32(0)), Full, Write);
-  B.SetInsertPoint(Full);
-  B.CreateRet(Position);
-
-  B.SetInsertPoint(Write);
-  Value *Address = getAddress(F.getArg(0), Position);
-  const auto *Vector = dyn_cast<FixedVectorType>(V->getType());
-  const unsigned Elements = Vector ? Vector->getNumElements() : 1;
-  const unsigned Size = V->getType()->getScalarSizeInBits() / 8;
-  for (unsigned I = 0; I < Elements; ++I)
-    store(Vector ? B.CreateExtractElement(V, I) : V, Address, I * Size);
-  B.CreateRet(B.CreateAdd(Position, B.getInt32(Elements * Size)));
-}
-
-void PrintfWriter::defineFunctions() {
+void PrintfWriter::finish() {
   if (!Acquire)
     return;
   defineAcquire(*Acquire);
   Acquire->setLinkage(GlobalValue::InternalLinkage);
-  for (Function *F : Writers) {
-    defineWrite(*F);
-    F->setLinkage(GlobalValue::InternalLinkage);
-  }
+  if (AllWords)
+    for (auto [Store, Offset] : Stores)
+      Store->setAlignment(commonAlignment(Align(4), Offset));
 }
 
 bool PrintfLoweringPass::runOnModule(Module &M) {
@@ -257,6 +213,6 @@ bool PrintfLoweringPass::runOnModule(Module &M) {
   // Each text would take constant registers for an address that nobody reads.
   for (GlobalVariable &G : M.globals())
     G.removeDeadConstantUsers();
-  Writer.defineFunctions();
+  Writer.finish();
   return true;
 }
