@@ -69,9 +69,10 @@ void KnownNames::Tables::read(StringRef Text, bool IsHeader) {
 /// Everything that decides about names.
 static llvm::FoldingSetNodeID getKey(const CompilerInstance &Instance) {
   llvm::FoldingSetNodeID Key;
-  const LangOptionsBase &Language = Instance.getLangOpts();
-  Key.AddString(
-      {reinterpret_cast<const char *>(&Language), sizeof(LangOptionsBase)});
+  const LangOptions &Language = Instance.getLangOpts();
+#define LANGOPT(NAME, ...) Key.AddInteger(unsigned(Language.NAME));
+#define ENUM_LANGOPT(NAME, ...) Key.AddInteger(unsigned(Language.get##NAME()));
+#include "clang/Basic/LangOptions.def"
   const auto &Target =
       static_cast<const KGPUTargetInfo &>(Instance.getTarget());
   Key.AddString(Target.getTriple().str());
