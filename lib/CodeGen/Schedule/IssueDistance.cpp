@@ -58,24 +58,21 @@ unsigned KGPU::getIssueDistance(const MachineInstr &Producer, Register Written,
   return Needs.Syncs ? Latency : Needs.Nops;
 }
 
-SmallVector<unsigned, 64> KGPU::getStarts(ArrayRef<const MachineInstr *> Instrs,
-                                          bool CountFetches) {
+IssueTimes::IssueTimes(ArrayRef<const MachineInstr *> Instrs,
+                       bool CountFetches) {
   SmallDenseMap<Register, unsigned, 32> Writers;
-  SmallVector<unsigned, 64> Starts;
   for (unsigned I = 0; I < Instrs.size(); ++I) {
     const MachineInstr &MI = *Instrs[I];
-    unsigned Start = I ? Starts.back() + 1 : 0;
+    FirstWait.push_back(Waits.size());
     for (const MachineOperand &Use : MI.operands()) {
       if (!Use.isReg() || !Use.isUse())
         continue;
       const auto Writer = Writers.find(Use.getReg());
       if (Writer != Writers.end())
-        Start = std::max(Start,
-                         Starts[Writer->second] +
-                             getIssueDistance(*Instrs[Writer->second],
-                                              Use.getReg(), MI, Use.getReg()));
+        Waits.push_back(
+            {Writer->second, getIssueDistance(*Instrs[Writer->second],
+                                              Use.getReg(), MI, Use.getReg())});
     }
-    Starts.push_back(Start);
     for (const MachineOperand &Def : MI.operands()) {
       if (!Def.isReg() || !Def.isDef())
         continue;
@@ -84,6 +81,18 @@ SmallVector<unsigned, 64> KGPU::getStarts(ArrayRef<const MachineInstr *> Instrs,
       else
         Writers.erase(Def.getReg());
     }
+  }
+  FirstWait.push_back(Waits.size());
+}
+
+SmallVector<unsigned, 64>
+IssueTimes::getStarts(ArrayRef<unsigned> Order) const {
+  SmallVector<unsigned, 64> Starts(Order.size()), StartOf(Order.size());
+  unsigned Next = 0;
+  for (unsigned I = 0; I < Order.size(); ++I) {
+    for (unsigned W = FirstWait[Order[I]]; W != FirstWait[Order[I] + 1]; ++W)
+      Next = std::max(Next, StartOf[Waits[W].Writer] + Waits[W].Distance);
+    Starts[I] = StartOf[Order[I]] = Next++;
   }
   return Starts;
 }

@@ -28,10 +28,25 @@ bool isArithmetic(const MachineInstr &MI);
 unsigned getIssueDistance(const MachineInstr &Producer, Register Written,
                           const MachineInstr &Consumer, Register Read);
 
-/// The slots in which \p Instrs start, one behind the other. Waits for slower
-/// units may count as nothing.
-SmallVector<unsigned, 64> getStarts(ArrayRef<const MachineInstr *> Instrs,
-                                    bool CountFetches);
+/// When instructions start that follow each other in some order.
+class IssueTimes {
+public:
+  /// Looks for what each of \p Instrs waits for. Waits for slower units may
+  /// count as nothing.
+  IssueTimes(ArrayRef<const MachineInstr *> Instrs, bool CountFetches);
+
+  /// The slots of the instructions with these numbers, one behind the other. No
+  /// reader may stand in front of what it reads.
+  SmallVector<unsigned, 64> getStarts(ArrayRef<unsigned> Order) const;
+
+private:
+  struct Wait {
+    unsigned Writer, Distance;
+  };
+  SmallVector<Wait, 64> Waits;
+  /// Where those of each instruction begin, and where the last ones end.
+  SmallVector<unsigned, 64> FirstWait;
+};
 
 } // namespace KGPU
 } // namespace llvm

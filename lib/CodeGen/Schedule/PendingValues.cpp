@@ -49,7 +49,9 @@ void PendingValues::enter(MachineBasicBlock::const_iterator Begin,
     if (!(--End)->isMetaInstruction())
       Last.push_back(&*End);
   std::reverse(Last.begin(), Last.end());
-  const auto Starts = KGPU::getStarts(Last, /*CountFetches=*/true);
+  const KGPU::IssueTimes Times(Last, /*CountFetches=*/true);
+  const auto Starts =
+      Times.getStarts(to_vector<8>(seq(0u, unsigned(Last.size()))));
   for (unsigned I = 0; I < Last.size(); ++I)
     for (const MachineOperand &Def : Last[I]->defs()) {
       if (!isAccess(Def) || !KGPU::isArithmetic(*Last[I]))

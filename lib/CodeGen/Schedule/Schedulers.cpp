@@ -336,7 +336,11 @@ bool LateScheduler::canFollow(MachineInstr &MI,
 void LateScheduler::fillGaps() {
   unsigned TriesLeft = 100;
   Sequence Order = getOrder();
-  auto Starts = KGPU::getStarts(Order, /*CountFetches=*/false);
+  const KGPU::IssueTimes Times(Order, /*CountFetches=*/false);
+  // Where the instructions stood at first.
+  SmallVector<unsigned, 64> Places =
+      to_vector<64>(seq<unsigned>(0, Order.size()));
+  auto Starts = Times.getStarts(Places);
   for (unsigned Gap = Order.size() - 1; Gap; --Gap)
     for (unsigned From = Gap - 1;
          From-- && TriesLeft && Starts[Gap] > Starts[Gap - 1] + 1;) {
@@ -344,14 +348,18 @@ void LateScheduler::fillGaps() {
                      makeArrayRef(Order).slice(From + 1, Gap - From - 1)))
         continue;
       --TriesLeft;
-      Sequence New = Order;
-      std::rotate(New.begin() + From, New.begin() + From + 1,
-                  New.begin() + Gap);
-      auto NewStarts = KGPU::getStarts(New, /*CountFetches=*/false);
+      const auto MoveLate = [&](auto &Any) {
+        std::rotate(Any.begin() + From, Any.begin() + From + 1,
+                    Any.begin() + Gap);
+      };
+      auto NewPlaces = Places;
+      MoveLate(NewPlaces);
+      auto NewStarts = Times.getStarts(NewPlaces);
       if (NewStarts.back() >= Starts.back())
         continue;
       moveInstruction(Order[From], Order[Gap]);
-      Order = std::move(New);
+      MoveLate(Order);
+      Places = std::move(NewPlaces);
       Starts = std::move(NewStarts);
     }
 }

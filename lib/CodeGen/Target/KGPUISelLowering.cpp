@@ -9,8 +9,10 @@ using namespace llvm;
 
 #include "KGPU-callingconv.inc"
 
-KGPUTargetLowering::KGPUTargetLowering(const TargetMachine &TM,
-                                       const TargetRegisterInfo &TRI)
+// Selection splits values of other types by rules of its own, so nobody needs
+// those that the infrastructure would derive from the classes, which takes
+// long.
+KGPUTargetLowering::KGPUTargetLowering(const TargetMachine &TM)
     : TargetLowering(TM) {
   setBooleanContents(ZeroOrOneBooleanContent);
   setSchedulingPreference(Sched::RegPressure);
@@ -20,7 +22,6 @@ KGPUTargetLowering::KGPUTargetLowering(const TargetMachine &TM,
   addRegisterClass(MVT::f16, &KGPU::HalfRCRegClass);
   addRegisterClass(MVT::i16, &KGPU::HalfRCRegClass);
   addRegisterClass(MVT::i8, &KGPU::ByteRCRegClass);
-  computeRegisterProperties(&TRI);
 }
 
 /// All functions of a module have to agree on a convention, so the first one

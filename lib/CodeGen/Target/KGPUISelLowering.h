@@ -10,7 +10,7 @@ namespace llvm {
 
 class KGPUTargetLowering : public TargetLowering {
 public:
-  KGPUTargetLowering(const TargetMachine &TM, const TargetRegisterInfo &TRI);
+  explicit KGPUTargetLowering(const TargetMachine &TM);
 
   /// Where the functions of \p MF's module pass arguments and results. Kernels
   /// get theirs from the runtime.

@@ -10,5 +10,4 @@ using namespace llvm;
 
 KGPUSubtarget::KGPUSubtarget(const Triple &TT, StringRef CPU,
                              StringRef Features, const TargetMachine &TM)
-    : KGPUGenSubtargetInfo(TT, CPU, CPU, Features),
-      Lowering(TM, InstrInfo.getRegisterInfo()) {}
+    : KGPUGenSubtargetInfo(TT, CPU, CPU, Features), Lowering(TM) {}
