@@ -25,6 +25,7 @@ public:
 private:
   void write(unsigned First, unsigned NumPieces);
   void writeOperand(const Piece &P, uint64_t Value, bool Full);
+  void writeTypedOperand(const Piece &P, uint64_t Value, bool Full);
   void writeWord(const char *Words, uint64_t Number);
   void writeMask(unsigned Mask);
 
@@ -242,8 +243,24 @@ void Writer::writeMask(unsigned Mask) {
     OS << (Mask >> I & 1 ? "xyzw"[I] : 'o');
 }
 
+/// A source of an arithmetic instruction. The bits behind it say what it is.
+void Writer::writeTypedOperand(const Piece &P, uint64_t Value, bool Full) {
+  const unsigned Type = Word >> P.V.Low.First >> 12 & 3;
+  switch (P.K) {
+  case Piece::Operand:
+    return writeDirect(Value & 0xFFF, Full);
+  case Piece::Source:
+    return writeSource(Value, Type, Full);
+  case Piece::Third:
+    return writeThird(Value, Type & 1, Full);
+  case Piece::Bits:
+    return Type & 1 ? writeInteger(Value, Full) : writeDirect(Value, Full);
+  default:
+    KCLC_UNREACHABLE("not an operand");
+  }
+}
+
 void Writer::writeOperand(const Piece &P, uint64_t Value, bool Full) {
-  const uint64_t Source = Word >> P.V.Low.First;
   switch (P.K) {
   case Piece::Signed:
     OS << SignExtend64(Value, P.V.getWidth());
@@ -275,21 +292,6 @@ void Writer::writeOperand(const Piece &P, uint64_t Value, bool Full) {
   case Piece::Value:
     writeMoveSource(Full);
     break;
-  case Piece::Operand:
-    writeDirect(Value & 0xFFF, Full);
-    break;
-  case Piece::Source:
-    writeSource(Value, Source >> 12 & 3, Full);
-    break;
-  case Piece::Third:
-    writeThird(Value, Source >> 12 & 1, Full);
-    break;
-  case Piece::Bits:
-    if (Source >> 12 & 1)
-      writeInteger(Value, Full);
-    else
-      writeDirect(Value, Full);
-    break;
   case Piece::Datum:
     writeRegister(Value, isFullDatum());
     break;
@@ -300,7 +302,7 @@ void Writer::writeOperand(const Piece &P, uint64_t Value, bool Full) {
     writeMask(Value);
     break;
   default:
-    KCLC_UNREACHABLE("not an operand");
+    writeTypedOperand(P, Value, Full);
   }
 }
 

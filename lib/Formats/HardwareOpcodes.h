@@ -144,6 +144,18 @@ enum TEX_OPCODE : uint8_t {
   TEX_SHUFFLE = 31
 };
 
+/// What TEX_IMG computes.
+enum IMG_MODE : uint8_t {
+  IMG_HOF = 0, ///< also convolutions, and the least and greatest of texels
+  IMG_PCMN = 1,
+  IMG_SAD = 2,
+  IMG_SSD = 3,
+  IMG_MACRO_SAD = 6,
+  IMG_MACRO_SSD = 7,
+  IMG_PACK4_SAD = 8,
+  IMG_PACK4_SSD = 9
+};
+
 enum LDST_OPCODE : uint8_t {
   LDST_LDG = 0,
   LDST_LDL = 1,

@@ -85,14 +85,7 @@ static void initializeStockTransforms(PassRegistry &Registry) {
   initializeStripDeadPrototypesLegacyPassPass(Registry);
 }
 
-void KGPU::initializePasses(PassRegistry &Registry) {
-  initializeCore(Registry);
-  initializeAnalysis(Registry);
-  initializeTransformUtils(Registry);
-  initializeCodeGen(Registry);
-  initializeTarget(Registry);
-  initializeStockTransforms(Registry);
-
+static void initializeIRPasses(PassRegistry &Registry) {
   initializeIRVerifierPass(Registry);
   initializeFoldIntrinsicsPass(Registry);
   initializeWorkItemRangesPass(Registry);
@@ -124,7 +117,9 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializeDeferredKillsPass(Registry);
   initializeQuadOperationsPass(Registry);
   initializeBufferPreloadPass(Registry);
+}
 
+static void initializeMachinePasses(PassRegistry &Registry) {
   initializeKGPUInstructionSelectorPass(Registry);
   initializeFastLiveVariablesPass(Registry);
   initializeLocalAddrAllocPass(Registry);
@@ -149,4 +144,15 @@ void KGPU::initializePasses(PassRegistry &Registry) {
   initializePostLatencyPass(Registry);
   initializeSafeModeNopInserterPass(Registry);
   initializeWaveTimesPass(Registry);
+}
+
+void KGPU::initializePasses(PassRegistry &Registry) {
+  initializeCore(Registry);
+  initializeAnalysis(Registry);
+  initializeTransformUtils(Registry);
+  initializeCodeGen(Registry);
+  initializeTarget(Registry);
+  initializeStockTransforms(Registry);
+  initializeIRPasses(Registry);
+  initializeMachinePasses(Registry);
 }

@@ -55,7 +55,7 @@ void KGPUFunctionEncoder::countWorkItemInputs() {
 void KGPUFunctionEncoder::encode(const MachineInstr &MI) {
   KGPUMachineCode &Code = Context.Code;
   KCLC_ASSERT(!(MI.getOpcode() == KGPU::SHPS && Code.getPC() != 0 &&
-                Context.TM.CompileOpts.EnableEarlyPreamble) &&
+                Context.TM.hasEarlyPreamble()) &&
               "SHPS must be first instruction");
   auto Add = [&](uint64_t Word) {
     if (Lines)
@@ -75,7 +75,7 @@ void KGPUFunctionEncoder::encode(MachineFunction &MF) {
   const KGPUTargetMachine &TM = Context.TM;
   KGPUProgramFacts &Facts = Context.Facts;
   checkAliasRegions(MF);
-  if (TM.CompileOpts.EnableEarlyPreamble && TM.getPreambleLastBlock(MF))
+  if (TM.hasEarlyPreamble() && TM.getPreambleLastBlock(MF))
     Facts.HasPreamble = true;
 
   const KGPURegisterFootprint Before = Facts.Registers;

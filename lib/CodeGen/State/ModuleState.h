@@ -117,6 +117,12 @@ public:
   bool StackInUse = false;
   /// Frames of the functions so far begin at multiples of this.
   Align FrameAlignment;
+  /// Known once its functions have their frames. The code ahead of the shader
+  /// has no stack.
+  bool PreambleUsesStack = false;
+  bool hasEarlyPreamble() const {
+    return CompileOpts.EnableEarlyPreamble && !PreambleUsesStack;
+  }
   /// The waves of a large work-group take turns with the registers.
   bool ReusesGPRs = false;
 

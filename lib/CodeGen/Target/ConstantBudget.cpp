@@ -134,6 +134,27 @@ static unsigned getReservedConstants(const Module &M) {
   return std::max(getPlacedConstantsEnd(M), IsCompute ? EndOfWorkGroups : 0);
 }
 
+/// Remembers an argument whose data could move into registers.
+static void notePromotable(KGPUTargetMachine &TM, const ArgVal &Record,
+                           SmallVectorImpl<ArgVal> *Promotable) {
+  TM.addEntryToConstArgMap(Record.Serial, Record);
+  if (Promotable)
+    Promotable->push_back(Record);
+}
+
+/// The first register for arguments, behind the addresses of constant tables.
+static unsigned getArgumentStart(const Module &M, unsigned Budget) {
+  const unsigned Reserved = getReservedConstants(M);
+  const unsigned EachTable = getTargetFeatureValue(KV_AGGREGATE_COMPONENTS);
+  const unsigned Start = Reserved + EachTable * getNumAggregates(M);
+  if (Start >= Budget)
+    refuse(M, "The program uses " + Twine(getNumAggregates(M)) +
+                  " constant tables, but there is only room for the addresses "
+                  "of " +
+                  Twine((Budget - Reserved - 1) / EachTable));
+  return Start;
+}
+
 ConstantMemLayout
 KGPU::getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
                                 bool ReserveForBuffers,
@@ -141,19 +162,9 @@ KGPU::getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
   ConstantMemLayout Layout;
   if (M.empty())
     return Layout;
-  unsigned Budget = getDefaultConstantMemBudget(TM, M);
-  const unsigned Reserved = getReservedConstants(M);
-  unsigned Aggregates =
-      getTargetFeatureValue(KV_AGGREGATE_COMPONENTS) * getNumAggregates(M);
-  if (Aggregates + Reserved >= Budget)
-    refuse(M, "The program uses " + Twine(getNumAggregates(M)) +
-                  " constant tables, but there is only room for the addresses "
-                  "of " +
-                  Twine((Budget - Reserved - 1) /
-                        getTargetFeatureValue(KV_AGGREGATE_COMPONENTS)));
-  Layout.AggregateStart = Reserved;
-  Layout.ArgumentStart = Reserved + Aggregates;
-
+  const unsigned Budget = getDefaultConstantMemBudget(TM, M);
+  Layout.AggregateStart = getReservedConstants(M);
+  Layout.ArgumentStart = getArgumentStart(M, Budget);
   if (!KGPUModuleInfo::isModuleCLKernel(M))
     Layout.ArgumentEnd = Layout.ArgumentStart;
 
@@ -174,9 +185,7 @@ KGPU::getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
           Record.NumWords = Size;
           Record.KernelOrdinal = KernelOrdinal;
           Record.Serial = Serial;
-          TM.addEntryToConstArgMap(Serial, Record);
-          if (Promotable)
-            Promotable->push_back(Record);
+          notePromotable(TM, Record, Promotable);
         }
       }
       End += getCLKernelArgNumElements(A, TM);

@@ -69,72 +69,78 @@ static const char *getWordingByArguments(const Diagnostic &Info) {
   }
 }
 
+/// Messages that stand for whatever Clang says. Those of calls replace texts
+/// that speak of candidates which the program cannot see.
+static constexpr struct {
+  unsigned ID;
+  const char *Text;
+} OwnWording[] = {
+    {diag::err_ovl_no_viable_function_in_call,
+     "no matching builtin function for call to %0"},
+    {diag::err_opencl_builtin_expected_type,
+     "no matching builtin function for call to %0"},
+    {diag::err_opencl_builtin_pipe_first_arg,
+     "no matching builtin function for call to %0"},
+    {diag::err_opencl_builtin_pipe_invalid_arg,
+     "no matching builtin function for call to %0"},
+    {diag::err_opencl_enqueue_kernel_blocks_no_args,
+     "no matching builtin function for call to 'enqueue_kernel'"},
+    {diag::err_opencl_enqueue_kernel_blocks_non_local_void_args,
+     "no matching builtin function for call to 'enqueue_kernel'"},
+    {diag::err_opencl_enqueue_kernel_incorrect_args,
+     "no matching builtin function for call to 'enqueue_kernel'"},
+    {diag::err_opencl_enqueue_kernel_invalid_local_size_type,
+     "no matching builtin function for call to 'enqueue_kernel'"},
+    {diag::err_opencl_enqueue_kernel_local_size_args,
+     "no matching builtin function for call to 'enqueue_kernel'"},
+    {diag::err_ovl_ambiguous_call, "call to builtin %0 is ambiguous due to "
+                                   "multiple possible argument type matches"},
+    {diag::err_opencl_type_struct_or_union_field,
+     "OpenCL does not permit fields of type %0."},
+    {diag::err_opencl_global_invalid_addr_space,
+     "OpenCL program scope variables and static variables must be either in "
+     "__global or __constant address space"},
+    {diag::err_event_t_addr_space_qual,
+     "OpenCL event_t must be __private qualified."},
+    {diag::err_opencl_type_can_only_be_used_as_function_parameter,
+     "OpenCL does not permit variables of type %0."},
+    {diag::err_opencl_pointer_to_type,
+     "OpenCL does not permit pointers to type %0."},
+    {diag::err_opencl_function_pointer,
+     "OpenCL does not permit pointers to functions."},
+    {diag::err_opencl_invalid_type_array,
+     "OpenCL does not permit arrays of type %0."},
+    {diag::err_opencl_invalid_return,
+     "OpenCL functions cannot return type %0."},
+    {diag::err_opencl_multiple_access_qualifiers,
+     "multiple OpenCL access attributes specified for type"},
+    {diag::err_static_kernel,
+     "OpenCL does not permit kernel functions to have static storage-class."},
+    {diag::err_expected_kernel_void_return_type,
+     "OpenCL kernel functions must have void return type"},
+    {diag::err_bad_kernel_param_type,
+     "OpenCL kernel arguments cannot be of type %0."},
+    {diag::err_kernel_arg_address_space,
+     "__kernel function arguments declared to be a pointer of a type can point "
+     "to only: __global, __local or __constant"},
+    {diag::err_opencl_ptrptr_kernel_param,
+     "Arguments to __kernel functions in a program cannot be declared as a "
+     "pointer to a pointer(s)"},
+    {diag::err_typecheck_op_on_nonoverlapping_address_space_pointers,
+     "%select{comparison between %0 and %1|arithmetic on %0 and "
+     "%1|incompatible address spaces (%0 and %1)}2"},
+    {diag::err_pragma_loop_invalid_argument_value,
+     "invalid argument; expected a positive integer value"},
+    {diag::err_pragma_loop_precedes_nonloop,
+     "expected a for, while, or do-while loop to follow the '#pragma unroll' "
+     "directive"},
+    {diag::err_stmt_attribute_invalid_on_decl, "unknown attribute %0 ignored"},
+};
+
 const char *clang::getOwnWording(const Diagnostic &Info) {
-  switch (Info.getID()) {
-  // Clang would speak of candidates that the program cannot see.
-  case diag::err_ovl_no_viable_function_in_call:
-  case diag::err_opencl_builtin_expected_type:
-  case diag::err_opencl_builtin_pipe_first_arg:
-  case diag::err_opencl_builtin_pipe_invalid_arg:
-    return "no matching builtin function for call to %0";
-  case diag::err_opencl_enqueue_kernel_blocks_no_args:
-  case diag::err_opencl_enqueue_kernel_blocks_non_local_void_args:
-  case diag::err_opencl_enqueue_kernel_incorrect_args:
-  case diag::err_opencl_enqueue_kernel_invalid_local_size_type:
-  case diag::err_opencl_enqueue_kernel_local_size_args:
-    return "no matching builtin function for call to 'enqueue_kernel'";
-  case diag::err_ovl_ambiguous_call:
-    return "call to builtin %0 is ambiguous due to multiple possible argument "
-           "type matches";
-
-  case diag::err_opencl_type_struct_or_union_field:
-    return "OpenCL does not permit fields of type %0.";
-  case diag::err_opencl_global_invalid_addr_space:
-    return "OpenCL program scope variables and static variables must be either "
-           "in __global or __constant address space";
-  case diag::err_event_t_addr_space_qual:
-    return "OpenCL event_t must be __private qualified.";
-  case diag::err_opencl_type_can_only_be_used_as_function_parameter:
-    return "OpenCL does not permit variables of type %0.";
-  case diag::err_opencl_pointer_to_type:
-    return "OpenCL does not permit pointers to type %0.";
-  case diag::err_opencl_function_pointer:
-    return "OpenCL does not permit pointers to functions.";
-  case diag::err_opencl_invalid_type_array:
-    return "OpenCL does not permit arrays of type %0.";
-  case diag::err_opencl_invalid_return:
-    return "OpenCL functions cannot return type %0.";
-  case diag::err_opencl_multiple_access_qualifiers:
-    return "multiple OpenCL access attributes specified for type";
-
-  case diag::err_static_kernel:
-    return "OpenCL does not permit kernel functions to have static "
-           "storage-class.";
-  case diag::err_expected_kernel_void_return_type:
-    return "OpenCL kernel functions must have void return type";
-  case diag::err_bad_kernel_param_type:
-    return "OpenCL kernel arguments cannot be of type %0.";
-  case diag::err_kernel_arg_address_space:
-    return "__kernel function arguments declared to be a pointer of a type can "
-           "point to only: __global, __local or __constant";
-  case diag::err_opencl_ptrptr_kernel_param:
-    return "Arguments to __kernel functions in a program cannot be declared as "
-           "a pointer to a pointer(s)";
-
-  case diag::err_typecheck_op_on_nonoverlapping_address_space_pointers:
-    return "%select{comparison between %0 and %1|arithmetic on %0 and %1|"
-           "incompatible address spaces (%0 and %1)}2";
-
-  case diag::err_pragma_loop_invalid_argument_value:
-    return "invalid argument; expected a positive integer value";
-  case diag::err_pragma_loop_precedes_nonloop:
-    return "expected a for, while, or do-while loop to follow the '#pragma "
-           "unroll' directive";
-  case diag::err_stmt_attribute_invalid_on_decl:
-    return "unknown attribute %0 ignored";
-  default:
-    return getWordingByArguments(Info);
-  }
+  const auto *Row = llvm::find_if(
+      OwnWording, [&](const auto &Row) { return Row.ID == Info.getID(); });
+  return Row == std::end(OwnWording) ? getWordingByArguments(Info) : Row->Text;
 }
 
 /// A number of copies says no more than that there shall be some.

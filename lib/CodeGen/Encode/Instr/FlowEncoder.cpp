@@ -160,7 +160,7 @@ uint64_t KGPUInstrEncoder::encodeFlow(const MachineInstr &MI) {
       Facts.EndPC = Code.getPC() + 1;
     break;
   case KGPU::SHPE:
-    if (TM.CompileOpts.EnableEarlyPreamble)
+    if (TM.hasEarlyPreamble())
       Facts.PreambleEndPC = Code.getPC();
     if (TM.CompileOpts.EncoderRegFlag)
       AliasedRegs.clear();

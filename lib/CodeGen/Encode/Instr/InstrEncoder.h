@@ -79,6 +79,7 @@ private:
   // Buffers, images and constant buffers.
   void encodeResourceAccess(const MachineInstr &MI, uint64_t &Word);
   void encodeResource(const MachineInstr &MI, uint64_t &Word);
+  void encodeBufferData(const MachineInstr &MI, uint64_t &Word);
   void encodeBufferAccess(const MachineInstr &MI, uint64_t &Word);
   void encodeConstantLoad(const MachineInstr &MI, uint64_t &Word);
   void encodePipe(const MachineInstr &MI, uint64_t &Word);

@@ -57,10 +57,14 @@ void KGPUInstrEncoder::encodeResource(const MachineInstr &MI, uint64_t &Word) {
         true;
 }
 
+static bool isStore(const MachineInstr &MI) {
+  return LDSTInstrInfo::isSTGB(MI) || LDSTInstrInfo::isSTIB(MI);
+}
+
 void KGPUInstrEncoder::noteResourceUse(const MachineInstr &MI) {
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
   const bool Atomic = KGPUInstrInfo::isAtomicInstruction(MI);
-  const bool Stores = LDSTInstrInfo::isSTGB(MI) || LDSTInstrInfo::isSTIB(MI);
+  const bool Stores = isStore(MI);
   const bool Loads = KGPUInstrInfo::isLDGB(MI) || LDSTInstrInfo::isLDIB(MI);
   Facts.HasSTIB |= LDSTInstrInfo::isSTIB(MI);
   if (Type.Kind == KGPUProgramKind::DX11 &&
@@ -91,65 +95,76 @@ static Register getResultAndData(const MachineInstr &MI, bool Unused) {
   return First;
 }
 
-void KGPUInstrEncoder::encodeBufferAccess(const MachineInstr &MI,
-                                          uint64_t &Word) {
-  const bool IsQuery = KGPUInstrInfo::isResQuery(MI);
-  const bool IsAtomic = KGPUInstrInfo::isAtomicInstruction(MI);
-  const bool IsStore = LDSTInstrInfo::isSTGB(MI) || LDSTInstrInfo::isSTIB(MI);
-  const bool Typed = LDSTInstrInfo::isTypedUAV(MI);
-  const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
-  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
-  const MachOpdSet Coords = KGPUInstrInfo::getISASrcOpd(MI, 1);
-  const unsigned Length = LDSTInstrInfo::getDataLength(MI);
-  const bool Unused = IsAtomic && MI.getOperand(0).isReg() &&
-                      MI.getOperand(0).getReg() == KGPU::HW_R63;
-  noteResourceUse(MI);
-  encodeResource(MI, Word);
+/// Whether nobody asked for the result of an atomic.
+static bool hasNoResult(const MachineInstr &MI) {
+  return KGPUInstrInfo::isAtomicInstruction(MI) && MI.getOperand(0).isReg() &&
+         MI.getOperand(0).getReg() == KGPU::HW_R63;
+}
 
-  // Data.
+void KGPUInstrEncoder::encodeBufferData(const MachineInstr &MI,
+                                        uint64_t &Word) {
+  const bool IsAtomic = KGPUInstrInfo::isAtomicInstruction(MI);
+  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
   if (KGPUInstrInfo::isLDIBK(MI)) {
+    const unsigned Length = LDSTInstrInfo::getDataLength(MI);
     KCLC_ASSERT(Length && "Shouldn't load 0 elements");
     F::Dst.set(Word, Length - 1);
     F::DstMode.set(Word, 1);
-  } else if (IsStore) {
+  } else if (isStore(MI)) {
     F::Dst.set(Word, encodeRegisters(KGPUInstrInfo::getISASrcOpd(MI, 0)));
   } else if (IsAtomic) {
     encodeRegisters(Dst);
     encodeRegisters(KGPUInstrInfo::getISASrcOpd(
         MI, KGPUInstrInfo::getNumISASrcOpds(MI) - 1));
-    F::Dst.set(Word, getNumber(getResultAndData(MI, Unused)));
+    F::Dst.set(Word, getNumber(getResultAndData(MI, hasNoResult(MI))));
   } else {
     F::Dst.set(Word, encodeRegisters(Dst));
   }
-  if (!IsQuery && !IsStore)
-    F::DstRel.set(Word, Mod::AtomicFlag.get(Modifiers));
+  if (!KGPUInstrInfo::isResQuery(MI) && !isStore(MI))
+    F::DstRel.set(Word, Mod::AtomicFlag.get(KGPUInstrInfo::getModifierVal(MI)));
   if (IsAtomic)
     F::DstMode.set(Word, 1);
+}
+
+/// The bit of source 0, which has no relative form here, means something else
+/// for every kind of access.
+static bool getSource0Flag(const MachineInstr &MI) {
+  if (KGPUInstrInfo::isAtomicInstruction(MI)) {
+    if (getTargetFeatureFlag(KF_HAS_MK5_ISA) &&
+        getTargetFeatureFlag(KF_OOB_ATOMIC_NO_RESULT))
+      return hasNoResult(MI) ||
+             (MI.getOperand(0).isReg() && MI.getOperand(0).isDead());
+    return Mod::Shr.get(KGPUInstrInfo::getModifierVal(MI));
+  }
+  if (isStore(MI) || (InstrKind(MI).getISAOpcode() == LDST_LDIB &&
+                      getTargetFeatureFlag(KF_PACKED_LDST)))
+    return KGPUInstrInfo::isPackedWriteOrRead(MI);
+  return KGPUInstrInfo::isLDGB(MI) != KGPUInstrInfo::isHWAddr(MI);
+}
+
+void KGPUInstrEncoder::encodeBufferAccess(const MachineInstr &MI,
+                                          uint64_t &Word) {
+  noteResourceUse(MI);
+  encodeResource(MI, Word);
+  encodeBufferData(MI, Word);
 
   // Coordinates.
-  if (!IsQuery) {
+  if (!KGPUInstrInfo::isResQuery(MI)) {
+    const bool Typed = LDSTInstrInfo::isTypedUAV(MI);
+    const MachOpdSet Coords = KGPUInstrInfo::getISASrcOpd(MI, 1);
     F::Src1Imm.set(Word,
                    Coords.isImm() || LDSTInstrInfo::isAtomicRangeIncDec(MI));
     F::Src1.set(Word, encodeRegisters(Coords));
-    const unsigned Components = IsAtomic ? Dst.getNumElems() : Length;
+    const unsigned Components =
+        KGPUInstrInfo::isAtomicInstruction(MI)
+            ? KGPUInstrInfo::getISADstOpd(MI, 0).getNumElems()
+            : LDSTInstrInfo::getDataLength(MI);
     const bool Implied = KGPUInstrInfo::isLDGB(MI) && Typed;
     F::DataLength.set(Word, Implied ? 0 : (Components - 1) & 3);
     F::Typed.set(Word, Typed);
   }
   F::Dimension.set(Word, KGPUInstrInfo::getDimFromOOBInstrMk4(MI) & 3);
-
-  const bool HWAddr = KGPUInstrInfo::isHWAddr(MI);
-  bool Rel = KGPUInstrInfo::isLDGB(MI) ? !HWAddr : HWAddr;
-  if (IsAtomic) {
-    Rel = Mod::Shr.get(Modifiers);
-    if (getTargetFeatureFlag(KF_HAS_MK5_ISA) &&
-        getTargetFeatureFlag(KF_OOB_ATOMIC_NO_RESULT))
-      Rel = Unused || (MI.getOperand(0).isReg() && MI.getOperand(0).isDead());
-  } else if (IsStore || (InstrKind(MI).getISAOpcode() == 6 &&
-                         getTargetFeatureFlag(KF_PACKED_LDST))) {
-    Rel = KGPUInstrInfo::isPackedWriteOrRead(MI);
-  }
-  F::Src0Rel.set(Word, Rel);
+  F::Src0Rel.set(Word, getSource0Flag(MI));
 
   // A further immediate offset replaces the opcode.
   if (LDSTInstrInfo::isLdibStibWithImmOffset(MI) &&

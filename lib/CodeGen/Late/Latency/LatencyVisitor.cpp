@@ -110,7 +110,7 @@ void LatencyVisitor::visitInstr(MachineInstr &MI, bool IsInPreamble) {
                     (Mod::Sync.get(Word) ? Need::Long : Need::NoSync));
 
   // Only an early preamble runs on the scalar unit.
-  LatencyInstr Instr(MI, IsInPreamble && TM.CompileOpts.EnableEarlyPreamble);
+  LatencyInstr Instr(MI, IsInPreamble && TM.hasEarlyPreamble());
   Need Needs = getFixedNeeds(MI, IsInPreamble);
   for (const LatencyAccess &Access : Instr.accesses())
     Needs |= State.check(Access);

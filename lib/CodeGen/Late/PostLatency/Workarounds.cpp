@@ -222,7 +222,7 @@ static bool storesManyConstants(const Module &M) {
 }
 
 static void performMk5pErrata148WA(MachineFunction &MF) {
-  if (!KGPUTargetMachine::get(MF).CompileOpts.EnableEarlyPreamble ||
+  if (!KGPUTargetMachine::get(MF).hasEarlyPreamble() ||
       !storesManyConstants(*MF.getFunction().getParent()))
     return;
   for (MachineBasicBlock *MBB : getPreamble(MF))
@@ -232,7 +232,7 @@ static void performMk5pErrata148WA(MachineFunction &MF) {
 
 /// The preamble must not end while a load of constants is under way.
 static void performLx6Gotcha11WA(MachineFunction &MF) {
-  if (!KGPUTargetMachine::get(MF).CompileOpts.EnableEarlyPreamble)
+  if (!KGPUTargetMachine::get(MF).hasEarlyPreamble())
     return;
   for (MachineBasicBlock *MBB : getPreamble(MF)) {
     if (!endsPreamble(*MBB))

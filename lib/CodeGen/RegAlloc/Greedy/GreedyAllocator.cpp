@@ -86,6 +86,8 @@ bool KGPURAGreedy::runOnMachineFunction(MachineFunction &Fn) {
   EnqueuedRegs.clear();
   ExtraRegInfo.clear();
   NextCascade = 1;
+  setLimits();
+  settleGivenRegisters();
   reserveRegisters();
   allocatePhysRegs();
   SpillerInstance->postOptimization();
@@ -123,31 +125,55 @@ static unsigned getLeastComponents(const MachineFunction &MF) {
                             4 * KGPU::MaxQuads);
 }
 
-void KGPURAGreedy::reserveRegisters() {
+void KGPURAGreedy::setLimits() {
   const Module &M = *MF->getFunction().getParent();
   unsigned Budget = TM->CompileOpts.RegisterFootprint;
   KGPU::setRegBudget(*MF, Budget);
   RegLimits = RegisterLimits();
   RegLimits.SinglePool = KGPU::tryEnableSinglePool(*TM, M);
   RegLimits.BudgetComps = Budget ? 4 * Budget : 192;
+  // Shaders find their inputs in registers that others may take later.
+  if (!KGPUModuleInfo::isModuleCLKernel(M))
+    RegLimits.BudgetComps =
+        std::max(RegLimits.BudgetComps, getLeastComponents(*MF));
+  RegLimits.MinFullComps = 8;
+  RegLimits.MinHalfComps = RegLimits.BudgetComps == 192
+                               ? (RegLimits.SinglePool ? 0 : 8)
+                               : (RegLimits.BudgetComps > 31 ? 12 : 8);
+}
 
+/// What arrives in given registers, or has to leave in them, shares these with
+/// others only where a budget forces it to.
+void KGPURAGreedy::settleGivenRegisters() {
   const auto Output = find_if(*MF, [](const MachineBasicBlock &Block) {
     return any_of(Block, KGPUInstrInfo::isOutputNote);
   });
   OutputBlock = Output == MF->end() ? nullptr : &*Output;
-  // Shaders find their inputs in registers that others may take later.
-  const bool IsShader = !KGPUModuleInfo::isModuleCLKernel(M);
-  if (IsShader)
-    RegLimits.BudgetComps =
-        std::max(RegLimits.BudgetComps, getLeastComponents(*MF));
-  if (RegLimits.BudgetComps < 192 || IsShader)
+  if (RegLimits.BudgetComps < 192 ||
+      !KGPUModuleInfo::isModuleCLKernel(*MF->getFunction().getParent()))
     defineInputsFirst();
   noteOutputsLast();
   if (RegLimits.BudgetComps < 192) {
     copyArrivalsFirst();
     leaveGivenRegisters();
   }
+}
 
+void KGPURAGreedy::reserveHighest(unsigned First, unsigned Top,
+                                  unsigned Count) {
+  for (unsigned Reg = First + std::min(Top, 192u); Count; --Count) {
+    do {
+      --Reg;
+      if (Reg < First)
+        KCLC_UNREACHABLE("Could not find space for reserving regs");
+    } while (any_of(getKGPUAliasRegs(Reg),
+                    [&](MCPhysReg A) { return Unavailable.test(A); }));
+    for (MCPhysReg Alias : getKGPUAliasRegs(Reg))
+      Unavailable.set(Alias);
+  }
+}
+
+void KGPURAGreedy::reserveRegisters() {
   const TargetRegisterInfo &TRI = *MRI->getTargetRegisterInfo();
   Unavailable.clear();
   Unavailable.resize(TRI.getNumRegs());
@@ -163,29 +189,14 @@ void KGPURAGreedy::reserveRegisters() {
   }
 
   // Later passes need temporaries, and pseudo registers a real one each.
-  const auto Reserve = [&](unsigned Base, unsigned Top, unsigned Count) {
-    for (unsigned Reg = Base + std::min(Top, 192u); Count; --Count) {
-      do {
-        --Reg;
-        if (Reg < Base)
-          KCLC_UNREACHABLE("Could not find space for reserving regs");
-      } while (any_of(getKGPUAliasRegs(Reg),
-                      [&](MCPhysReg A) { return Unavailable.test(A); }));
-      for (MCPhysReg Alias : getKGPUAliasRegs(Reg))
-        Unavailable.set(Alias);
-    }
-  };
   RegLimits.ExtraFullComps = RegLimits.ExtraHalfComps = 2;
-  Reserve(KGPU::R0_0, RegLimits.BudgetComps, RegLimits.ExtraFullComps);
-  Reserve(KGPU::HR0_0, 2 * RegLimits.BudgetComps, RegLimits.ExtraHalfComps);
+  reserveHighest(KGPU::R0_0, RegLimits.BudgetComps, RegLimits.ExtraFullComps);
+  reserveHighest(KGPU::HR0_0, 2 * RegLimits.BudgetComps,
+                 RegLimits.ExtraHalfComps);
   if (RegLimits.SinglePool && RegLimits.BudgetComps <= 96) {
     RegLimits.ExtraHalfComps += 2 * RegLimits.ExtraFullComps;
     ++RegLimits.ExtraFullComps;
   }
-  RegLimits.MinFullComps = 8;
-  RegLimits.MinHalfComps = RegLimits.BudgetComps == 192
-                               ? (RegLimits.SinglePool ? 0 : 8)
-                               : (RegLimits.BudgetComps > 31 ? 12 : 8);
 }
 
 SmallVector<MCPhysReg, 0> KGPURAGreedy::getOrder(Register Reg) const {

@@ -87,6 +87,9 @@ private:
   };
 
   // GreedyAllocator.cpp: the queue and single registers.
+  void setLimits();
+  void settleGivenRegisters();
+  void reserveHighest(unsigned First, unsigned Top, unsigned Count);
   void reserveRegisters();
   void allocatePhysRegs();
   void enqueue(Register Reg);

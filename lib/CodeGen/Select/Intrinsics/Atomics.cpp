@@ -151,27 +151,35 @@ static AtomicOperation getOperation(unsigned ID) {
   }
 }
 
-/// The values that an operation takes, in the order of their registers.
-static void emitAtomic(KGPUFastISel &S, unsigned ID, Type *Ty, Register Dst,
-                       const Value *Pointer, ArrayRef<const Value *> Values,
-                       SynchronizationScope Scope) {
+namespace {
+struct AtomicAccess {
+  unsigned Operation; ///< as an intrinsic
+  Type *Ty;
+  const Value *Pointer;
+  ArrayRef<const Value *> Values; ///< in the order of their registers
+  SynchronizationScope Scope;
+};
+} // namespace
+
+static void emitAtomic(KGPUFastISel &S, const AtomicAccess &Access,
+                       Register Dst) {
   const Function *F = S.FuncInfo.Fn;
   S.GpuTM.set_function_attribute(F, KGPU::FuncUsesAtomics, 1);
-  EVT VT = S.getLegalType(Ty);
+  EVT VT = S.getLegalType(Access.Ty);
   KCLC_ASSERT((getBaseType(VT) == MVT::i32 || VT == MVT::f32) &&
               !VT.isVector() && "Full register only atomic instruction");
   unsigned Words = getNumElementsForVT(VT);
 
   KGPUAddressMode AM;
-  S.KGPUSelectAddress(Pointer, AM);
+  S.KGPUSelectAddress(Access.Pointer, AM);
   if (AM.AddressSpace == LOCAL_ADDR_SPACE) {
     S.GpuTM.set_use_local_atomics_flag(true);
-    if (ID == Intrinsic::atomic_cmp_swap)
+    if (Access.Operation == Intrinsic::atomic_cmp_swap)
       S.GpuTM.set_function_attribute(F, KGPU::FuncUsesLocalAtomics, 0);
   }
   S.legalizeAddress(AM);
 
-  AtomicOperation Operation = getOperation(ID);
+  AtomicOperation Operation = getOperation(Access.Operation);
   unsigned Opcode =
       (Words == 2 ? Operation.DoubleWord : Operation.Word).get(AM.AddressSpace);
   KCLC_ASSERT(Opcode && "Invalid AtomicOp.");
@@ -181,6 +189,7 @@ static void emitAtomic(KGPUFastISel &S, unsigned ID, Type *Ty, Register Dst,
               "This atomic op is not supported.");
 
   // All values stand side by side.
+  const ArrayRef<const Value *> Values = Access.Values;
   unsigned NumData = Words * Values.size();
   Register Data;
   if (NumData == 1) {
@@ -210,7 +219,7 @@ static void emitAtomic(KGPUFastISel &S, unsigned ID, Type *Ty, Register Dst,
   // Operations that all devices see happen beyond the GPU's own cache.
   MIB.addImm(1).addImm(
       Mod::Default |
-      (Scope == MemoryScopeAllSVMDevices ? 0 : Mod::GPUMemoryLayer));
+      (Access.Scope == MemoryScopeAllSVMDevices ? 0 : Mod::GPUMemoryLayer));
 }
 
 bool llvm::KGPUHandleAtomicIntrinsic(KGPUFastISel &S, const CallInst &I,
@@ -219,8 +228,10 @@ bool llvm::KGPUHandleAtomicIntrinsic(KGPUFastISel &S, const CallInst &I,
   // value, which comes first for the instruction.
   SmallVector<const Value *, 2> Values(drop_begin(I.args()));
   std::reverse(Values.begin(), Values.end());
-  emitAtomic(S, getCalledIntrinsic(&I), I.getType(), S.getKGPURegForValue(&I),
-             I.getArgOperand(0), Values, MemoryScopeDevice);
+  emitAtomic(S,
+             {getCalledIntrinsic(&I), I.getType(), I.getArgOperand(0), Values,
+              MemoryScopeDevice},
+             S.getKGPURegForValue(&I));
   return true;
 }
 
@@ -309,19 +320,23 @@ bool llvm::KGPUHandleAtomicOperation(KGPUFastISel &S, const Instruction &I) {
 
   Register Dst = S.getKGPURegForValue(&I);
   if (Exchange) {
-    emitAtomic(S, Intrinsic::atomic_cmp_swap,
-               Exchange->getNewValOperand()->getType(), Dst, Pointer,
-               {Exchange->getNewValOperand(), Exchange->getCompareOperand()},
-               Scope);
+    const Value *Values[] = {Exchange->getNewValOperand(),
+                             Exchange->getCompareOperand()};
+    emitAtomic(S,
+               {Intrinsic::atomic_cmp_swap, Values[0]->getType(), Pointer,
+                Values, Scope},
+               Dst);
     emitExchangeSucceeded(S, *Exchange, Dst);
   } else {
     unsigned ID = getIntrinsicFor(*RMW);
     bool TakesValue =
         ID != Intrinsic::kstr_atomic_inc && ID != Intrinsic::kstr_atomic_dec;
     const Value *Operand = RMW->getValOperand();
-    emitAtomic(S, ID, I.getType(), Dst, Pointer,
-               TakesValue ? makeArrayRef(Operand) : ArrayRef<const Value *>(),
-               Scope);
+    emitAtomic(S,
+               {ID, I.getType(), Pointer,
+                TakesValue ? makeArrayRef(Operand) : ArrayRef<const Value *>(),
+                Scope},
+               Dst);
   }
 
   if (isAcquireOrStronger(Order))

@@ -43,10 +43,8 @@ static Register getSources(KGPUFastISel &S, const Value *V, unsigned Count) {
   return Pair;
 }
 
-static void emitDerivative(KGPUFastISel &S, unsigned Opcode, Register Dst,
-                           Register Src, unsigned Count, bool IsFine,
-                           uint64_t Mods) {
-  MachineInstrBuilder MIB = S.emit(Opcode);
+static void addOperands(const MachineInstrBuilder &MIB, Register Dst,
+                        Register Src, unsigned Count, bool IsFine) {
   for (unsigned N = 0; N != Count; ++N)
     MIB.addDef(next(Dst, N));
   for (unsigned N = 0; N != std::max(Count, 2u); ++N)
@@ -55,7 +53,7 @@ static void emitDerivative(KGPUFastISel &S, unsigned Opcode, Register Dst,
     MIB.addImm(0);
   uint64_t Attributes = 0;
   (Count == 3 ? SamplerAttrs::Is3D : SamplerAttrs::Is2D).set(Attributes, 1);
-  MIB.addImm(Attributes).addImm(Mod::WriteMask.of((1u << Count) - 1) | Mods);
+  MIB.addImm(Attributes);
 }
 
 bool llvm::KGPUHandleDSXDSYIntrinsic(KGPUFastISel &S, const CallInst &I,
@@ -72,10 +70,12 @@ bool llvm::KGPUHandleDSXDSYIntrinsic(KGPUFastISel &S, const CallInst &I,
       IsHalf ? S.createResultRegs(&KGPU::FullRCRegClass, Count) : Dst;
   // Four components take two instructions.
   const unsigned AtOnce = Count == 4 ? 2 : Count;
-  for (unsigned N = 0; N != Count; N += AtOnce)
-    emitDerivative(S, (IsHalf ? Row->Half : Row->Full)[AtOnce - 1],
-                   next(Wide, N), next(Src, N), AtOnce, Row->IsFine,
-                   Flags.getMods());
+  for (unsigned N = 0; N != Count; N += AtOnce) {
+    MachineInstrBuilder MIB =
+        S.emit((IsHalf ? Row->Half : Row->Full)[AtOnce - 1]);
+    addOperands(MIB, next(Wide, N), next(Src, N), AtOnce, Row->IsFine);
+    MIB.addImm(Mod::WriteMask.of((1u << AtOnce) - 1) | Flags.getMods());
+  }
   for (unsigned N = 0; IsHalf && N != Count; ++N)
     S.emit(KGPU::CVTr, next(Dst, N),
            {next(Wide, N), cvt(KGPU_DT_F32, KGPU_DT_F16)}, Mod::Default);
