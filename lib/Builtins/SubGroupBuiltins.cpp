@@ -233,14 +233,13 @@ static SubGroupScan getScan(StringRef Family) {
 
 /// By SubGroupScan.
 static constexpr struct {
-  const char *Library;
   unsigned OfIntegers, OfFloats;
 } ScanFunctions[] = {
-    {"__reduce_lanes", Intrinsic::kgpu_subgroup_reduce_int,
+    {Intrinsic::kgpu_subgroup_reduce_int,
      Intrinsic::kgpu_subgroup_reduce_float},
-    {"__scan_lanes_inclusive", Intrinsic::kgpu_subgroup_inclusive_int,
+    {Intrinsic::kgpu_subgroup_inclusive_int,
      Intrinsic::kgpu_subgroup_inclusive_float},
-    {"__scan_lanes_exclusive", Intrinsic::kgpu_subgroup_exclusive_int,
+    {Intrinsic::kgpu_subgroup_exclusive_int,
      Intrinsic::kgpu_subgroup_exclusive_float},
 };
 
@@ -252,10 +251,6 @@ Value *KGPU::emitSubGroupArithmetic(const BuiltinCall &C) {
       C.B.getInt32(Operation), getIdentity(Operation, C.ResultType), C.arg(0)};
   if (Family.contains("clustered_"))
     return emitClusteredReduction(C, Arguments);
-  // Without hardware for it, code generation has no 64-bit form.
-  if (C.getWidth() == 64 &&
-      !getTargetFeatureFlag(KF_SUPPORTS_ADVANCED_SUBGROUP_ARITHMETIC))
-    return callLibrary(C, ScanFunctions[Scan].Library, C.ResultType, Arguments);
   return C.call(C.isFloat() ? ScanFunctions[Scan].OfFloats
                             : ScanFunctions[Scan].OfIntegers,
                 C.ResultType, Arguments);

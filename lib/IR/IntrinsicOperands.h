@@ -38,10 +38,6 @@ enum SubGroupOperation : unsigned {
   OpLogicalXor
 };
 
-constexpr bool isMinimumOrMaximum(SubGroupOperation Operation) {
-  return Operation >= OpSignedMin && Operation <= OpMax;
-}
-
 /// Which lanes' values a lane gets the result of. Selection passes it on with
 /// the operation.
 enum SubGroupScan : unsigned {

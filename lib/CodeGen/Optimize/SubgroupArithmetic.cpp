@@ -313,23 +313,24 @@ Expansion::Value Expansion::combinePairs(Place At, Value A, Value B) const {
 /// of the lower half has. The others, and lanes above none, get the identity.
 Expansion::Value Expansion::broadcast(Place At, Value V, int Cluster) const {
   const Value Identity = getOperand(1);
+  const auto *RC = Kind.Half ? &HalfRCRegClass : &FullRCRegClass;
   Value Result;
   for (unsigned I = 0; I < (Kind.Pair ? 2 : 1); ++I) {
-    const Register Dst = MRI.createVirtualRegister(Kind.Half ? &HalfRCRegClass
-                                                             : &FullRCRegClass);
-    if (!isMinimumOrMaximum(Operation)) {
-      Result[I] =
-          emit(At, Kind.Half ? PSEUDO_BRCSTACTIVE16 : PSEUDO_BRCSTACTIVE32, Dst,
-               V[I], Identity[I], Cluster);
-      continue;
-    }
-    const MachineInstr *Definition = MRI.getVRegDef(Identity[I]);
-    KCLC_ASSERT(Definition && Definition->getNumOperands() >= 2 &&
-                !Definition->getOperand(1).isReg() &&
-                "Unexpected identity imm.");
-    Result[I] =
-        emit(At, Kind.Half ? PSEUDO_BRCSTACTIVE16i : PSEUDO_BRCSTACTIVE32i, Dst,
-             V[I], Definition->getOperand(1), Cluster);
+    const MachineInstr &Number = *MRI.getVRegDef(Identity[I]);
+    const Register First = MRI.createVirtualRegister(RC);
+    if (Number.getNumOperands() >= 2 && !Number.getOperand(1).isReg())
+      emit(At, Number.getOpcode(), First, Number.getOperand(1));
+    else
+      emit(At, Kind.Copy, First, Identity[I]);
+    Result[I] = MRI.createVirtualRegister(RC);
+    MachineInstrBuilder B =
+        BuildMI(At.MBB, At.Before, DL,
+                TII.get(Kind.Half ? BRCSTACTIVE16 : BRCSTACTIVE32), Result[I])
+            .addReg(V[I])
+            .addImm(Cluster)
+            .addImm(Mod::Default)
+            .addReg(First, RegState::Implicit);
+    B->tieOperands(0, B->getNumOperands() - 1);
   }
   return Result;
 }
@@ -376,6 +377,14 @@ void Expansion::finish(MachineBasicBlock &After, Value Running,
                        Value Before) const {
   const Place At(After, After.getFirstNonPHI());
   const Value Dst = getOperand(0);
+  if (Scan == ScanAll && !Kind.Pair && !WidensTotal)
+    for (MachineOperand &Use :
+         make_early_inc_range(MRI.use_nodbg_operands(Dst[0]))) {
+      MachineInstr &Reader = *Use.getParent();
+      if (Reader.getParent() == &After && !Reader.isPHI() &&
+          KGPUInstrInfo::getInstrClass(Reader) == KIC_ALU2)
+        Use.setReg(Total[0]);
+    }
   const Value Result = Scan == ScanAll         ? readTotal(At)
                        : Scan == ScanInclusive ? Running
                                                : Before;

@@ -53,41 +53,6 @@ static unsigned getMove(const MachineOperand &Value, bool Half) {
   return Half ? HIMOVri : IMOVri;
 }
 
-/// Lanes that no active one sends a value to keep the identity.
-static void lowerBroadcast(MachineInstr &MI, bool Half) {
-  Register Dst = MI.getOperand(0).getReg();
-  const MachineOperand &Identity = MI.getOperand(2);
-  clearTheWay(MI, Dst, 1, 1);
-  // Written once more below: nobody may delete this move.
-  constexpr uint64_t Word = Mod::Default | Mod::Keep;
-  if (!Identity.isReg()) {
-    KCLC_ASSERT((Identity.isImm() || Identity.isFPImm()) &&
-                "Unexpected identity imm.");
-    buildBefore(MI, getMove(Identity, Half))
-        .addDef(Dst)
-        .add(Identity)
-        .addImm(Word);
-  } else if (isHalf(Identity.getReg()) == Half) {
-    buildBefore(MI, getMove(Identity, Half))
-        .addDef(Dst)
-        .addReg(Identity.getReg())
-        .addImm(Word);
-  } else {
-    buildBefore(MI, CVTr)
-        .addDef(Dst)
-        .addReg(Identity.getReg())
-        .addImm(Half ? MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16)
-                     : MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U16, KGPU_DT_U32))
-        .addImm(Word);
-  }
-  buildBefore(MI, Half ? BRCSTACTIVE16 : BRCSTACTIVE32)
-      .addDef(Dst)
-      .addReg(MI.getOperand(1).getReg())
-      .add(MI.getOperand(3))
-      .add(MI.getOperand(4));
-  MI.eraseFromParent();
-}
-
 /// A shuffle leaves the result alone where the other lane is not active.
 static void initializeShuffle(MachineInstr &MI) {
   Register Dst = MI.getOperand(0).getReg();
@@ -297,12 +262,6 @@ void KGPU::lowerPseudoInstr(MachineInstr &MI) {
   case HIFAKEMOVA1:
     KCLC_UNREACHABLE("Opcode != KGPU::HIFAKEMOVA1 && \"setting A1 with halfreg "
                      "ids not yet supported\"");
-  case PSEUDO_BRCSTACTIVE16:
-  case PSEUDO_BRCSTACTIVE16i:
-    return lowerBroadcast(MI, /*Half=*/true);
-  case PSEUDO_BRCSTACTIVE32:
-  case PSEUDO_BRCSTACTIVE32i:
-    return lowerBroadcast(MI, /*Half=*/false);
   case GETLODi:
   case GETLODr:
     return setLodMask(MI);
