@@ -26,6 +26,7 @@
 #include "CodeGen/Vectorize/Vectorizers.h"
 #include "IR/IRVerifier.h"
 #include "Transforms/Images/ImagePasses.h"
+#include "Transforms/Lowering/LoopInvariants.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "Transforms/Scalar/WorkItemRanges.h"
@@ -89,6 +90,7 @@ static void initializeIRPasses(PassRegistry &Registry) {
   initializeIRVerifierPass(Registry);
   initializeFoldIntrinsicsPass(Registry);
   initializeWorkItemRangesPass(Registry);
+  initializeLoopInvariantsPass(Registry);
   initializeKGPUBreakComplexExprPass(Registry);
   initializeKGPULiteralLoweringPassPass(Registry);
   initializeKGPUPreamblePreloadPass(Registry);

@@ -1,0 +1,107 @@
+//===- LoopInvariants.cpp - The same in every round of a loop -------------===//
+//
+// The infrastructure's own pass strips the metadata of what it moves, but here
+// loads say in theirs which constant registers they read.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Transforms/Lowering/LoopInvariants.h"
+#include "IR/AddressSpaces.h"
+#include "IR/Metadata/Marks.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/LoopIterator.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/InitializePasses.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace {
+class LoopInvariants : public FunctionPass {
+public:
+  static char ID;
+  LoopInvariants() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  StringRef getPassName() const override { return "Invariants of loops"; }
+};
+} // namespace
+
+char LoopInvariants::ID;
+INITIALIZE_PASS(LoopInvariants, "kgpu-loop-invariants", "Invariants of loops",
+                false, false)
+
+FunctionPass *llvm::createLoopInvariantsPass() { return new LoopInvariants; }
+
+/// Kernels only write to these when they copy whole rows there.
+static bool readsConstantRegisters(const Instruction &I) {
+  const auto *Load = dyn_cast<LoadInst>(&I);
+  return Load && Load->isSimple() &&
+         Load->getPointerAddressSpace() == CONSTANT_FILE_ADDR_SPACE &&
+         !I.getModule()->getNamedMetadata(KGPU::Mark::WritesConstants);
+}
+
+/// Whether it does not matter how often \p I runs.
+static bool isPure(const Instruction &I) {
+  const auto *Call = dyn_cast<CallBase>(&I);
+  return !isa<PHINode>(I) && !isa<AllocaInst>(I) && !I.isTerminator() &&
+         !I.mayHaveSideEffects() &&
+         (!I.mayReadFromMemory() || readsConstantRegisters(I)) &&
+         !(Call && Call->isConvergent());
+}
+
+static bool hoistInvariants(const Loop &L, const LoopBlocksRPO &Order) {
+  bool Changed = false;
+  Instruction *End = L.getLoopPreheader()->getTerminator();
+  for (BasicBlock *Block : Order)
+    for (Instruction &I : make_early_inc_range(*Block))
+      if (L.hasLoopInvariantOperands(&I) && isPure(I) &&
+          (Block == L.getHeader() || isSafeToSpeculativelyExecute(&I))) {
+        I.moveBefore(End);
+        Changed = true;
+      }
+  return Changed;
+}
+
+/// Moves what only the code behind the loop reads there.
+static bool sinkResults(const Loop &L, const LoopBlocksRPO &Order,
+                        const DominatorTree &Dominators) {
+  BasicBlock *Behind = L.getUniqueExitBlock();
+  if (!Behind)
+    return false;
+  bool Changed = false;
+  for (BasicBlock *Block : llvm::reverse(Order)) {
+    if (!Dominators.dominates(Block, Behind))
+      continue;
+    for (Instruction &I : make_early_inc_range(llvm::reverse(*Block)))
+      if (!I.use_empty() && isPure(I) && all_of(I.users(), [&](User *U) {
+            auto *Reader = cast<Instruction>(U);
+            return !L.contains(Reader) &&
+                   !(isa<PHINode>(Reader) && Reader->getParent() == Behind);
+          })) {
+        I.moveBefore(&*Behind->getFirstInsertionPt());
+        Changed = true;
+      }
+  }
+  return Changed;
+}
+
+bool LoopInvariants::runOnFunction(Function &F) {
+  const DominatorTree Dominators(F);
+  LoopInfo Loops(Dominators);
+  const SmallVector<Loop *, 4> OuterFirst = Loops.getLoopsInPreorder();
+  bool Changed = false;
+  // What inner loops let go may leave the outer ones, too.
+  for (Loop *L : llvm::reverse(OuterFirst)) {
+    if (!L->getLoopPreheader())
+      continue;
+    LoopBlocksRPO Order(L);
+    Order.perform(&Loops);
+    Changed |= hoistInvariants(*L, Order);
+    Changed |= sinkResults(*L, Order, Dominators);
+  }
+  return Changed;
+}

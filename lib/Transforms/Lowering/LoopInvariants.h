@@ -1,0 +1,17 @@
+//===- LoopInvariants.h - The same in every round of a loop -----*- C++ -*-===//
+
+#ifndef KCLC_TRANSFORMS_LOWERING_LOOPINVARIANTS_H
+#define KCLC_TRANSFORMS_LOWERING_LOOPINVARIANTS_H
+
+namespace llvm {
+class FunctionPass;
+class PassRegistry;
+
+/// Computes in front of loops what lowering left in them. Needs loops that have
+/// a block in front.
+FunctionPass *createLoopInvariantsPass();
+void initializeLoopInvariantsPass(PassRegistry &);
+
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_LOWERING_LOOPINVARIANTS_H
