@@ -6,6 +6,7 @@
 #include "IR/InstructionQueries.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/Operator.h"
@@ -76,17 +77,19 @@ public:
   }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
+    AU.addRequired<LoopInfoWrapperPass>();
   }
 
   bool runOnFunction(Function &F) override {
     const DataLayout &DL = F.getParent()->getDataLayout();
+    const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
     bool Changed = false;
     // Users first: a copy may want its operand beside it, too.
     for (BasicBlock *Block : post_order(&F))
       for (Instruction &I : make_early_inc_range(reverse(*Block)))
         Changed |= copyToUsers(I, DL);
     for (BasicBlock &Block : F) {
-      Changed |= KGPU::compareBeforeStep(Block);
+      Changed |= KGPU::compareBeforeStep(Block, Loops);
       Changed |= KGPU::shareCounters(Block);
     }
     return Changed;
@@ -95,8 +98,11 @@ public:
 } // namespace
 
 char KGPUCodeGenPrepare::ID;
-INITIALIZE_PASS(KGPUCodeGenPrepare, "kgpu-codegen-prepare",
-                "Optimize for code generation", false, false)
+INITIALIZE_PASS_BEGIN(KGPUCodeGenPrepare, "kgpu-codegen-prepare",
+                      "Optimize for code generation", false, false)
+INITIALIZE_PASS_DEPENDENCY(LoopInfoWrapperPass)
+INITIALIZE_PASS_END(KGPUCodeGenPrepare, "kgpu-codegen-prepare",
+                    "Optimize for code generation", false, false)
 
 FunctionPass *llvm::createKGPUCodeGenPreparePass() {
   return new KGPUCodeGenPrepare;

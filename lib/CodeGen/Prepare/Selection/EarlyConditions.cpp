@@ -7,7 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Prepare/Selection/EarlyConditions.h"
-#include "llvm/IR/CFG.h"
+#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/PatternMatch.h"
 
@@ -17,22 +17,11 @@ using namespace llvm::PatternMatch;
 /// Longer blocks have other work for the time in which the branch waits.
 static constexpr unsigned MostInstructions = 20;
 
-/// The block from which a loop of one block is entered, or null.
-static BasicBlock *getEntry(BasicBlock &Loop) {
-  BasicBlock *Entry = nullptr;
-  for (BasicBlock *Pred : predecessors(&Loop))
-    if (Pred != &Loop) {
-      if (Entry)
-        return nullptr;
-      Entry = Pred;
-    }
-  return is_contained(successors(&Loop), &Loop) ? Entry : nullptr;
-}
-
 /// What the number before \p Step compares with as the sum does with \p Limit.
 /// Null if one of the two subtractions may wrap around, or costs too much.
 static Value *getEarlyLimit(ICmpInst::Predicate Comparison,
-                            const BinaryOperator &Step, Value *Limit) {
+                            const BinaryOperator &Step, Value *Limit,
+                            const LoopInfo &Loops) {
   const APInt &Distance = cast<ConstantInt>(Step.getOperand(1))->getValue();
   const bool IsEquality = ICmpInst::isEquality(Comparison);
   if (const auto *Number = dyn_cast<ConstantInt>(Limit)) {
@@ -47,17 +36,17 @@ static Value *getEarlyLimit(ICmpInst::Predicate Comparison,
                : nullptr;
   }
   // The subtraction goes in front of the loop.
-  BasicBlock *Loop = const_cast<BasicBlock *>(Step.getParent());
-  BasicBlock *Entry = IsEquality ? getEntry(*Loop) : nullptr;
-  const auto *Computed = dyn_cast<Instruction>(Limit);
-  if (!Entry || (Computed && Computed->getParent() == Loop))
+  const Loop *Around =
+      IsEquality ? Loops.getLoopFor(Step.getParent()) : nullptr;
+  BasicBlock *Entry = Around ? Around->getLoopPredecessor() : nullptr;
+  if (!Entry || !Around->isLoopInvariant(Limit))
     return nullptr;
   return BinaryOperator::CreateAdd(
       Limit, ConstantInt::get(Limit->getType(), -Distance), "",
       Entry->getTerminator());
 }
 
-bool KGPU::compareBeforeStep(BasicBlock &Block) {
+bool KGPU::compareBeforeStep(BasicBlock &Block, const LoopInfo &Loops) {
   const auto *Branch = dyn_cast<BranchInst>(Block.getTerminator());
   if (!Branch || !Branch->isConditional() ||
       Block.sizeWithoutDebug() > MostInstructions)
@@ -77,8 +66,8 @@ bool KGPU::compareBeforeStep(BasicBlock &Block) {
   for (const Instruction *I = Step; I != Branch; I = I->getNextNode())
     if (isa<CallBase>(I) && I->mayHaveSideEffects())
       return false;
-  Value *Limit =
-      getEarlyLimit(Compare->getPredicate(), *Step, Compare->getOperand(1));
+  Value *Limit = getEarlyLimit(Compare->getPredicate(), *Step,
+                               Compare->getOperand(1), Loops);
   if (!Limit)
     return false;
   Compare->setOperand(0, Step->getOperand(0));

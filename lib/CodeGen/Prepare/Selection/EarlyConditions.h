@@ -5,12 +5,13 @@
 
 namespace llvm {
 class BasicBlock;
+class LoopInfo;
 
 namespace KGPU {
 
 /// Lets the branch at the end of \p Block look at a counter before its step,
 /// not behind it.
-bool compareBeforeStep(BasicBlock &Block);
+bool compareBeforeStep(BasicBlock &Block, const LoopInfo &Loops);
 
 } // namespace KGPU
 } // namespace llvm
