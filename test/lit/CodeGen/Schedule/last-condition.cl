@@ -8,7 +8,8 @@ kernel void change(global int *p, int n) {
       p[i + n] = p[i + 2 * n];
     }
 }
-// CHECK: cmps.s.{{eq|ne}} [[LAST:p0.[xyzw]]], {{.*}}, c20.
+// CHECK: add.s [[LIMIT:r[0-9.a-z]+]], c20.y, -1;
+// CHECK: cmps.s.{{eq|ne}} [[LAST:p0.[xyzw]]], {{.*}}, [[LIMIT]];
 // CHECK: br {{!?p0.[xyzw]}}, #{{[0-9]}}
 // CHECK: stg
 // CHECK-NOT: cmps
