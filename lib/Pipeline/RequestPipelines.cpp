@@ -223,13 +223,16 @@ static void addPassesOverScalars(PassList &Passes, const Module &M,
   // In front of the loops' strength reduction: an index that all buffers share
   // costs less than an address for each.
   if (Optimize && IsKernel)
-    Passes << createIndexedAccessesPass(TM);
+    Passes << createIndexedAccessesPass(TM, /*WithConstants=*/false);
   // All passes above leave the same arithmetic in several places.
   if (Optimize)
     Passes << createEarlyCSEPass();
   // What it asks about loops takes long even where it does not run.
   if (Optimize && !TM.CompileOpts.DisableLSR && !hasLargeFunction(M))
     Passes << createLoopStrengthReducePass();
+  // Behind it: loops would change their counters for the sake of such stores.
+  if (Optimize && IsKernel)
+    Passes << createIndexedAccessesPass(TM, /*WithConstants=*/true);
 }
 
 void KGPU::addCodeGenIRPasses(PassList &Passes, const Module &M,

@@ -46,11 +46,18 @@ static bool isRangeQuery(unsigned Id) {
   }
 }
 
+/// A load, or the part of one that gives an element.
+static bool isMemoryLoad(const Instruction &I) {
+  const unsigned Id = getIntrinsicID(I);
+  return isa<LoadInst>(I) || Id == Intrinsic::kgpu_fload_component ||
+         Id == Intrinsic::kgpu_iload_component;
+}
+
 /// Whether the load's data sit in constant registers, as far as is known yet.
-static bool readsRegisters(const LoadInst &Load) {
-  auto *Buffer =
-      dyn_cast<Argument>(getUnderlyingObject(Load.getPointerOperand()));
-  return Buffer && Load.getPointerAddressSpace() == CONSTANT_ADDR_SPACE &&
+static bool readsRegisters(const Instruction &Load) {
+  auto *Buffer = dyn_cast<Argument>(getUnderlyingObject(Load.getOperand(0)));
+  return Buffer &&
+         Buffer->getType()->getPointerAddressSpace() == CONSTANT_ADDR_SPACE &&
          getMaxConstantSize(*Buffer->getParent(), Buffer->getArgNo()) > 0;
 }
 
@@ -62,8 +69,6 @@ static bool isShaderConstant(unsigned Id) {
 
 static unsigned getCallCost(unsigned Id) {
   switch (Id) {
-  case Intrinsic::kgpu_fload_component:
-  case Intrinsic::kgpu_iload_component:
   case Intrinsic::kgpu_ldc:
     return 8;
   case Intrinsic::cos:
@@ -82,6 +87,8 @@ static unsigned getCallCost(unsigned Id) {
 /// About how many issue slots \p I takes.
 static unsigned getCost(const Instruction &I) {
   const unsigned Words = I.getType()->isIntegerTy(64) ? 2 : 1;
+  if (isMemoryLoad(I))
+    return readsRegisters(I) ? 0 : 8;
   switch (I.getOpcode()) {
   case Instruction::GetElementPtr:
   case Instruction::BitCast:
@@ -89,8 +96,6 @@ static unsigned getCost(const Instruction &I) {
   case Instruction::IntToPtr:
   case Instruction::PtrToInt:
     return 0;
-  case Instruction::Load:
-    return readsRegisters(cast<LoadInst>(I)) ? 0 : 8;
   case Instruction::UDiv:
   case Instruction::SDiv:
   case Instruction::URem:
@@ -99,7 +104,7 @@ static unsigned getCost(const Instruction &I) {
   case Instruction::FDiv:
     return 4;
   case Instruction::Mul:
-    return 3 * Words;
+    return (isa<ConstantInt>(I.getOperand(1)) ? 2 : 3) * Words;
   case Instruction::Call:
     return getCallCost(getIntrinsicID(I));
   default:
@@ -152,13 +157,6 @@ bool PreambleBuilder::runsAlways(const BasicBlock &Block) {
   if (!Tree)
     Tree = std::make_unique<PostDominatorTree>(Kernel);
   return Tree->dominates(&Block, &Kernel.getEntryBlock());
-}
-
-/// A load, or the part of one that gives an element.
-static bool isMemoryLoad(const Instruction &I) {
-  const unsigned Id = getIntrinsicID(I);
-  return isa<LoadInst>(I) || Id == Intrinsic::kgpu_fload_component ||
-         Id == Intrinsic::kgpu_iload_component;
 }
 
 bool PreambleBuilder::canMoveLoad(const Instruction &I) {

@@ -8,8 +8,10 @@ class FunctionPass;
 class KGPUTargetMachine;
 
 /// Lets accesses of a kernel's buffers, and of tables in memory, add the index
-/// to the address. Needs GEPs, and to know which constants stay in memory.
-FunctionPass *createIndexedAccessesPass(const KGPUTargetMachine &TM);
+/// to the address; \p WithConstants also those at constant distances. Needs
+/// GEPs, and to know which constants stay in memory.
+FunctionPass *createIndexedAccessesPass(const KGPUTargetMachine &TM,
+                                        bool WithConstants);
 
 } // namespace llvm
 

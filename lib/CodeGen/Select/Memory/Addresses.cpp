@@ -145,6 +145,13 @@ void KGPUFastISel::KGPUSelectAddress(const Value *V, KGPUAddressMode &AM) {
   else if (auto *C = dyn_cast<ConstantInt>(V))
     V = ConstantInt::get(IntPtrTy, C->getZExtValue());
   AM.BaseType = KGPUAddressMode::RegBase;
+  // A copy at the start of the kernel would cost those who skip the preamble.
+  if (PointerBits == 64 && isa<Argument>(V) &&
+      GpuTM.isInPreamble(*FuncInfo.MBB)) {
+    AM.Base = getBufferAddress(*V);
+    enforceGPRFor64bitVal(AM.Base, /*IsPair=*/true);
+    return;
+  }
   AM.Base = getKGPURegForValue(V);
   KCLC_ASSERT(AM.Base && " Error in lowering gep ");
   if (PointerBits == 64)
@@ -167,19 +174,42 @@ static Register getConstantBase(const KGPUTargetMachine &TM,
   KCLC_UNREACHABLE("Indexed access without a base in constant registers");
 }
 
+/// Whether several blocks would have to copy the address of \p Buffer.
+static bool isAccessedInSeveralBlocks(const Value &Buffer) {
+  const BasicBlock *First = nullptr;
+  SmallVector<const Value *, 8> Pointers{&Buffer};
+  while (!Pointers.empty())
+    for (const User *U : Pointers.pop_back_val()->users()) {
+      if (isa<BitCastInst>(U))
+        Pointers.push_back(U);
+      const auto *Access = dyn_cast<CallInst>(U);
+      if (!Access)
+        continue;
+      if (First && First != Access->getParent())
+        return true;
+      First = Access->getParent();
+    }
+  return false;
+}
+
 Register KGPUFastISel::getBufferAddress(const Value &Buffer) {
   const Register Base = getConstantBase(GpuTM, *MF, Buffer);
   if (getTargetFeatureFlag(KF_VEC_CONST_BASE))
     return Base;
-  // The first branch of a kernel waits for its condition in any case.
-  MachineBasicBlock &Block = *FuncInfo.MBB, &Start = MF->front();
-  const bool IsBehindStart =
+  MachineBasicBlock &Block = *FuncInfo.MBB;
+  MachineBasicBlock &Start = *GpuTM.getMainShaderEntryBlock(*MF);
+  // The first branch of a kernel waits for its condition in any case. Functions
+  // that it calls would have to save the copy.
+  const bool FollowsStart =
       Block.pred_size() == 1 && *Block.pred_begin() == &Start;
-  Register &Copy = BufferAddresses[{IsBehindStart ? &Start : &Block, &Buffer}];
+  const bool CopiesAtStart =
+      &Block != &Start && !GpuTM.isInPreamble(Block) &&
+      (FollowsStart || (!GpuTM.HasCalls && isAccessedInSeveralBlocks(Buffer)));
+  Register &Copy = BufferAddresses[{CopiesAtStart ? &Start : &Block, &Buffer}];
   if (Copy)
     return Copy;
   Copy = Base;
-  if (IsBehindStart) {
+  if (CopiesAtStart) {
     const auto Place = FuncInfo.InsertPt;
     FuncInfo.MBB = &Start;
     FuncInfo.InsertPt = Start.getFirstTerminator();
