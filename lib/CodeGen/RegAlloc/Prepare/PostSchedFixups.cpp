@@ -151,9 +151,9 @@ static bool writeIntoVector(MachineInstr &Copy) {
       !KGPURI::isBound(MRI, Element) ||
       KGPURI::getKind(MRI, Value) != KGPURI::RegNone ||
       !MRI.hasOneDef(Element) || !MRI.hasOneDef(Value) ||
-      MRI.getRegClass(Element) != MRI.getRegClass(Value) ||
       any_of(MRI.reg_nodbg_instructions(Value),
-             [](const MachineInstr &MI) { return MI.isPHI(); }))
+             [](const MachineInstr &MI) { return MI.isPHI(); }) ||
+      !MRI.constrainRegClass(Element, MRI.getRegClass(Value)))
     return false;
   MRI.clearKillFlags(Element);
   Copy.eraseFromParent();
