@@ -7,6 +7,7 @@
 #include "Support/RequestObjects.h"
 
 namespace llvm {
+class CodeGenerator;
 class KGPUTargetMachine;
 class Module;
 
@@ -27,14 +28,14 @@ public:
   std::string PrintfMetadata;
 
 private:
-  KGPUTargetMachine *createTargetMachine(const Module &M);
-  void prepareIR(Module &M, KGPUTargetMachine &TM);
+  std::unique_ptr<KGPUTargetMachine> createTargetMachine(const Module &M);
+  /// Made for the module, or for one that needed the same.
+  CodeGenerator *findGenerator(const Module &M);
   /// For small shaders; the others take the steps below.
-  int CompileInSimplePipeline(Module &M, KGPUTargetMachine &TM, char *&Output,
-                              unsigned &Size);
+  int CompileInSimplePipeline(Module &M, char *&Output, unsigned &Size);
   int reportStatus(const Module &M, const KGPUTargetMachine &TM,
                    const char *Output);
-  int generateCode(Module &M, KGPUTargetMachine &TM, char *&Output,
+  int generateCode(Module &M, CodeGenerator &Generator, char *&Output,
                    unsigned &Size);
 
   RequestObjects Objects;

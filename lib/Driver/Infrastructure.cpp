@@ -2,6 +2,7 @@
 
 #include "Driver/Infrastructure.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Driver/CodeGenerator.h"
 #include "Driver/NamedOptions.h"
 #include "Pipeline/InitializePasses.h"
 #include "Pipeline/PassList.h"
@@ -19,6 +20,7 @@ using namespace llvm;
 /// compiling keeps what it needs.
 static void KCLCCoreLibCleanUp() {
   sys::releaseRequestStacks();
+  CodeGenerator::releaseKept();
   releaseKeptPasses();
   if (!NamedOptionsLease::isHeld())
     llvm_shutdown();

@@ -1,6 +1,7 @@
 //===- NamedOptions.cpp - Setting the infrastructure's options ------------===//
 
 #include "Driver/NamedOptions.h"
+#include "Driver/CodeGenerator.h"
 #include "Driver/StrTokenizer.h"
 #include "Pipeline/PassList.h"
 #include "Support/CapturedErrors.h"
@@ -107,6 +108,7 @@ bool NamedOptionsLease::set(StringRef Arguments, raw_ostream &Log) {
     --L.Waiting;
     L.Exclusive = Exclusive = true;
   }
+  CodeGenerator::releaseKept();
   releaseKeptPasses();
   bool Good = parse(Arguments, Log);
   std::lock_guard<std::mutex> Lock(L.Mutex);

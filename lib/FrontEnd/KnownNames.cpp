@@ -26,9 +26,9 @@ struct KnownNames::Tables {
   llvm::StringMap<Place> Macros;
   /// All that the header defines or asks for.
   llvm::StringSet<> HeaderNames;
-  IdentifierTable Functions;
+  llvm::StringMap<unsigned> Functions; ///< with Clang's numbers
   /// Those of them that are keywords, too, which every program has.
-  std::vector<const IdentifierInfo *> Keywords;
+  std::vector<StringRef> Keywords;
 
   void read(StringRef Text, bool IsHeader);
 };
@@ -103,12 +103,14 @@ KnownNames::KnownNames(CompilerInstance &Instance) {
     New->BuiltInText = Text.take_front(CommandLine).str();
     New->read(New->BuiltInText, /*IsHeader=*/false);
     New->read(getKernelHeader(), /*IsHeader=*/true);
-    PP->getBuiltinInfo().initializeBuiltins(New->Functions, PP->getLangOpts());
-    for (const auto &Keyword : PP->getIdentifierTable()) {
-      const auto Function = New->Functions.find(Keyword.getKey());
-      if (Function != New->Functions.end())
-        New->Keywords.push_back(Function->second);
-    }
+    IdentifierTable Functions;
+    PP->getBuiltinInfo().initializeBuiltins(Functions, PP->getLangOpts());
+    for (const auto &Function : Functions)
+      New->Functions[Function.getKey()] = Function.second->getBuiltinID();
+    for (const auto &Keyword : PP->getIdentifierTable())
+      if (New->Functions.count(Keyword.getKey()))
+        New->Keywords.push_back(
+            New->Functions.find(Keyword.getKey())->getKey());
     T = std::move(New);
   }
   IncludesHeader = definesAnyOf(T->HeaderNames, Options);
@@ -120,9 +122,8 @@ KnownNames::KnownNames(CompilerInstance &Instance) {
 
   BuiltIn = PP->getSourceManager().createFileID(
       llvm::MemoryBufferRef(T->BuiltInText, "<built-in>"), SrcMgr::C_System);
-  for (const IdentifierInfo *Keyword : T->Keywords)
-    PP->getIdentifierInfo(Keyword->getName())
-        ->setBuiltinID(Keyword->getBuiltinID());
+  for (const StringRef Keyword : T->Keywords)
+    PP->getIdentifierInfo(Keyword)->setBuiltinID(T->Functions.lookup(Keyword));
   PP->getIdentifierTable().setExternalIdentifierLookup(this);
 }
 
@@ -141,7 +142,7 @@ IdentifierInfo *KnownNames::get(StringRef Name) {
     return nullptr;
   IdentifierInfo &New = PP->getIdentifierTable().getOwn(Name);
   if (IsFunction)
-    New.setBuiltinID(Function->second->getBuiltinID());
+    New.setBuiltinID(Function->second);
   if (IsMacro)
     define(New, Macro->second);
   return &New;

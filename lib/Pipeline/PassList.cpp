@@ -49,47 +49,49 @@ static Pass *createLibraryInfo() {
   return new TargetLibraryInfoWrapperPass(Info);
 }
 
+ModulePasses::ModulePasses(function_ref<void(PassList &)> Add)
+    : Assumptions(new AssumptionCacheTracker) {
+  PassList List(Manager);
+  List << createLibraryInfo() << Assumptions;
+  Add(List);
+}
+
+void ModulePasses::run(Module &M) {
+  {
+    const LargeFunctionGate Gate(M);
+    Manager.run(M);
+  }
+  // It would follow the module's functions to their end, on this thread.
+  Assumptions->releaseMemory();
+}
+
 namespace {
-struct PassesForModules {
-  FoldingSetNodeID Key;
-  legacy::PassManager Manager;
-  AssumptionCacheTracker *Assumptions = nullptr;
+struct KeptModulePasses : ModulePasses {
+  KeptModulePasses(const FoldingSetNodeID &Key,
+                   function_ref<void(PassList &)> Add)
+      : ModulePasses(Add), Key(Key) {}
+  const FoldingSetNodeID Key;
 };
 } // namespace
 
 /// Room for the lists of some chips.
-static Spares<PassesForModules, 16> KeptPasses;
+static Spares<KeptModulePasses, 16> KeptPasses;
 
 void llvm::releaseKeptPasses() { KeptPasses.clear(); }
-
-static std::unique_ptr<PassesForModules>
-makePasses(const FoldingSetNodeID &Key, function_ref<void(PassList &)> Add) {
-  auto Passes = std::make_unique<PassesForModules>();
-  Passes->Key = Key;
-  Passes->Assumptions = new AssumptionCacheTracker;
-  PassList List(Passes->Manager);
-  List << createLibraryInfo() << Passes->Assumptions;
-  Add(List);
-  return Passes;
-}
 
 void llvm::runModulePasses(Module &M, RequestObjects &Objects,
                            function_ref<void(PassList &)> Add,
                            const FoldingSetNodeID &Key) {
   const bool IsKept = Key != FoldingSetNodeID();
-  std::unique_ptr<PassesForModules> Found;
+  std::unique_ptr<KeptModulePasses> Found;
   if (IsKept)
     Found = KeptPasses.take(
-        [&](const PassesForModules &Kept) { return Kept.Key == Key; });
-  PassesForModules &Passes =
-      Objects.own(Found ? std::move(Found) : makePasses(Key, Add));
-  {
-    const LargeFunctionGate Gate(M);
-    Passes.Manager.run(M);
-  }
-  if (!IsKept)
-    return Objects.release(&Passes);
-  // It would follow the module's functions to their end, on this thread.
-  Passes.Assumptions->releaseMemory();
-  KeptPasses.keep(Objects.disown(Passes));
+        [&](const KeptModulePasses &Kept) { return Kept.Key == Key; });
+  KeptModulePasses &Passes = Objects.own(
+      Found ? std::move(Found) : std::make_unique<KeptModulePasses>(Key, Add));
+  Passes.run(M);
+  if (IsKept)
+    KeptPasses.keep(Objects.disown(Passes));
+  else
+    Objects.release(&Passes);
 }

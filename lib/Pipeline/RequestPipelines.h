@@ -15,12 +15,14 @@
 #include <string>
 
 namespace llvm {
+class FoldingSetNodeID;
 class KGPUTargetMachine;
 class Module;
 class PassList;
 struct KGPUPassManagerBuilder;
 
 namespace KGPU {
+struct CompileOptions;
 
 void addEarlyPasses(PassList &Passes, unsigned OptLevel, bool IsLarge);
 void addFunctionPasses(PassList &Passes, const KGPUPassManagerBuilder &Builder);
@@ -32,13 +34,22 @@ void addLinkPasses(PassList &Passes, unsigned OptLevel);
 void addLinkClosingPasses(PassList &Passes, std::string &PrintfMetadata,
                           bool KernelCentricLayout);
 
+/// What decides about the passes besides the compile options.
 struct CodeGenIROptions {
   bool Optimize;
   bool EmulateI64; ///< even where a shader does not ask for it
   bool InitializeUndef;
+
+  // Read from the module.
+  bool IsKernel, HasI64, HasResourceArguments, Divides, HasLargeFunction,
+      HasBalanceCandidates;
+  unsigned Registers; ///< that every function may use
+
+  void readModule(const Module &M, const CompileOptions &Options);
+  void Profile(FoldingSetNodeID &ID) const;
 };
-void addCodeGenIRPasses(PassList &Passes, const Module &M,
-                        KGPUTargetMachine &TM, const CodeGenIROptions &Options);
+void addCodeGenIRPasses(PassList &Passes, KGPUTargetMachine &TM,
+                        const CodeGenIROptions &Options);
 
 } // namespace KGPU
 } // namespace llvm

@@ -24,10 +24,11 @@ struct KGPUObjectExtras {
 };
 
 /// \p Object receives a buffer made by new char[], \p Size its bytes; both stay
-/// as they are when a function has no machine code.
+/// as they are when a function has no machine code. Without \p Extras, which
+/// have to outlive the pass, there are none.
 ModulePass *createKGPUModuleEncoder(KGPUTargetMachine &TM,
-                                    KGPUObjectExtras Extras, char *&Object,
-                                    unsigned &Size);
+                                    const KGPUObjectExtras *Extras,
+                                    char *&Object, unsigned &Size);
 
 } // namespace llvm
 

@@ -270,7 +270,11 @@ void FrugalScheduler::schedulePart() {
 }
 
 ScheduleDAGInstrs *KGPU::createScheduler(MachineSchedContext &C,
-                                         const KGPUTargetMachine &TM) {
+                                         KGPUTargetMachine &TM) {
+  if (!std::exchange(TM.HasPressureLimits, true)) {
+    *C.RegClassInfo = RegisterClassInfo();
+    C.RegClassInfo->runOnMachineFunction(*C.MF);
+  }
   return new FrugalScheduler(C, TM);
 }
 

@@ -20,7 +20,7 @@ namespace KGPU {
 // For the infrastructure's scheduling passes, which own the result.
 
 ScheduleDAGInstrs *createScheduler(MachineSchedContext &C,
-                                   const KGPUTargetMachine &TM);
+                                   KGPUTargetMachine &TM);
 ScheduleDAGInstrs *createPostAllocationScheduler(MachineSchedContext &C,
                                                  const KGPUTargetMachine &TM);
 

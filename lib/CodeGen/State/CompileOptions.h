@@ -29,7 +29,9 @@ enum RegAllocChoice : uint32_t {
   RegAlloc_NoChoice = 3 ///< Only as value of the option `kgpu-force-ra`.
 };
 
-struct CompileOptions {
+/// Without gaps between the fields, so that records are equal when their bytes
+/// are.
+struct __attribute__((packed)) CompileOptions {
   /// Fills what comes from the module, the chip and the named options.
   void init(const Module &M, E_KGPU_ASICCHIPID Chip);
 

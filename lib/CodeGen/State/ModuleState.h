@@ -123,6 +123,8 @@ public:
   bool hasEarlyPreamble() const {
     return CompileOpts.EnableEarlyPreamble && !PreambleUsesStack;
   }
+  /// The scheduler asks the first function for the registers that all may use.
+  bool HasPressureLimits = false;
   /// The waves of a large work-group take turns with the registers.
   bool ReusesGPRs = false;
 

@@ -40,6 +40,12 @@ KGPUTargetMachine::KGPUTargetMachine(const Target &T, const Triple &TT,
   initAsmInfo();
 }
 
+void KGPUTargetMachine::startModule(const KGPU::CompileOptions &Options) {
+  static_cast<KGPUModuleState &>(*this) = KGPUModuleState();
+  CompileOpts = Options;
+  getRegisterInfo()->forgetFunctions();
+}
+
 yaml::MachineFunctionInfo *
 KGPUTargetMachine::createDefaultFuncInfoYAML() const {
   return new yaml::KGPUMachineFunctionInfo;

@@ -1,6 +1,6 @@
 //===- KGPUTargetMachine.h - Code generation of one module ------*- C++ -*-===//
 //
-// Made for each module that is compiled. Besides the target's descriptions it
+// Serves one module after the other. Besides the target's descriptions it
 // holds the compile options and the state that the machine passes share
 // (KGPUModuleState), which every pass reaches by
 //
@@ -36,6 +36,9 @@ public:
     return const_cast<KGPUTargetMachine &>(
         static_cast<const KGPUTargetMachine &>(MF.getTarget()));
   }
+
+  /// Forgets all about the last module.
+  void startModule(const KGPU::CompileOptions &Options);
 
   /// Whether instructions take global addresses of 64 bits. Pointers have fewer
   /// when the application's do.

@@ -79,7 +79,8 @@ TEST(Threads, CompileForDifferentChipsAtOnce) {
       ASSERT_GT(J.Program.size(), 24u);
       Jobs.push_back(J);
     }
-  EXPECT_EQ(compileEverywhere(Jobs, 100), 0u);
+  // Every thread leaves something for others, of each kind once.
+  EXPECT_EQ(compileEverywhere(Jobs, 400), 0u);
   const long Before = getMemory();
   EXPECT_EQ(compileEverywhere(Jobs, 1000), 0u);
   EXPECT_LT(getMemory(), Before + (NumThreads << 20));

@@ -200,6 +200,9 @@ bool LiteralOperands::replaceOperands(Instruction &I) {
 }
 
 bool LiteralOperands::doInitialization(Module &M) {
+  Registers.clear();
+  Reads.clear();
+  NextHalf = 0;
   Next = TM.getConstantsUsed();
   End = 0;
   // Nobody has laid out the constant file, or a preamble of the program would

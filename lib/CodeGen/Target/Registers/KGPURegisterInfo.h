@@ -183,6 +183,7 @@ public:
   /// large functions: they then have 16 registers that they need not save.
   unsigned getNumReturnElements(const Function &F,
                                 const KGPUTargetMachine &TM) const;
+  void forgetFunctions() const { ReturnElements.clear(); }
 
 private:
   mutable DenseMap<const Function *, unsigned> ReturnElements;
