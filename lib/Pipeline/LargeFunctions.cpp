@@ -2,6 +2,7 @@
 
 #include "Pipeline/LargeFunctions.h"
 #include "llvm/ADT/StringSwitch.h"
+#include "llvm/Analysis/CFG.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
 
@@ -9,11 +10,22 @@ using namespace llvm;
 
 static bool isLarge(const Function &F) { return F.size() > 2000; }
 
+/// So that moves out of loops, which look through all loops before theirs, take
+/// the fourth power of their number.
+static bool hasManyLoops(const Function &F) {
+  constexpr unsigned Many = 200;
+  if (F.size() <= 2 * Many)
+    return false;
+  SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, Many> Edges;
+  FindFunctionBackedges(F, Edges);
+  return Edges.size() > Many;
+}
+
 bool llvm::hasLargeFunction(const Module &M) { return any_of(M, isLarge); }
 
 LargeFunctionGate::LargeFunctionGate(Module &M)
     : M(M), Before(M.getContext().getOptPassGate()),
-      HasLarge(hasLargeFunction(M)) {
+      HasLarge(hasLargeFunction(M) || any_of(M, hasManyLoops)) {
   if (HasLarge)
     M.getContext().setOptPassGate(*this);
 }
@@ -26,7 +38,13 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
   if (IRDescription.consume_front("function (")) {
     const Function *F = M.getFunction(IRDescription.drop_back());
     InLarge = F && isLarge(*F);
+    if (F && (F != Last || F->size() != LastSize))
+      InManyLoops = hasManyLoops(*F);
+    Last = F;
+    LastSize = F ? F->size() : 0;
   }
+  if (InManyLoops && P->getPassName() == "Loop Invariant Code Motion")
+    return false;
   return !InLarge || !StringSwitch<bool>(P->getPassName())
                           .Case("Delete dead loops", true)
                           .Case("Global Value Numbering", true)

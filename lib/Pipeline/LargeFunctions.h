@@ -12,6 +12,7 @@
 #include "llvm/IR/OptBisect.h"
 
 namespace llvm {
+class Function;
 class Module;
 
 /// Whether some function of \p M is too large for passes that take the square
@@ -33,7 +34,9 @@ private:
   bool HasLarge;
   /// What the passes look at. Loops have no names: they belong to the function
   /// before them.
-  bool InLarge = false;
+  bool InLarge = false, InManyLoops = false;
+  const Function *Last = nullptr;
+  size_t LastSize = 0;
 };
 
 } // namespace llvm

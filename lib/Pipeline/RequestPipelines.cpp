@@ -28,6 +28,7 @@
 #include "Transforms/Images/ImagePasses.h"
 #include "Transforms/Lowering/BlockOrder.h"
 #include "Transforms/Lowering/IntegerExpansion.h"
+#include "Transforms/Lowering/LongBlocks.h"
 #include "Transforms/Lowering/LoopExits.h"
 #include "Transforms/Lowering/LoopInvariants.h"
 #include "Transforms/Lowering/MemoryLoops.h"
@@ -173,7 +174,8 @@ static void addPassesOverVectors(PassList &Passes, const KGPUTargetMachine &TM,
          << createLowerHighLevelIntrinsicsPass(TM.CompileOpts.BindlessMode !=
                                                ~0u)
          << createReleaseOrderingPass()
-         << KGPU::createKGPUTargetTransformInfoPass();
+         << KGPU::createKGPUTargetTransformInfoPass()
+         << createPartLongBlocksPass();
   // Neighbours in memory come in one access. Selection takes whole vectors.
   // Behind constant offsets, extended indexes of 64 bits show them, too.
   if (Options.Optimize)
@@ -278,6 +280,7 @@ void KGPU::addCodeGenIRPasses(PassList &Passes, KGPUTargetMachine &TM,
   // round of a loop.
   if (Options.Optimize)
     Passes << createLoopInvariantsPass();
+  Passes << createJoinBlockPartsPass();
   // Behind all that changes the layout: lanes meet by the order of blocks.
   Passes << createBlockOrderPass();
   // Last: undefined values let the passes above choose.

@@ -207,6 +207,24 @@ static const Shape Shapes[] = {
            .str();
      },
      "p[0] = x; }"},
+    {"searches", 2048, "kernel void k(global int *p, int x) {\n",
+     [](unsigned I) {
+       return formatv("while (p[{0}] > x) {{ if (p[x] == {0}) break; ++x; }\n",
+                      I)
+           .str();
+     },
+     "p[0] = x; }"},
+    {"barriers", 4096,
+     "kernel void k(global int *p, local int *l) {"
+     "  int i = get_local_id(0);\n",
+     [](unsigned I) {
+       return formatv("l[i ^ {0}] = p[i + {1}]; barrier(1); p[i] = l[i];\n",
+                      I % 32, I)
+           .str();
+     },
+     "}"},
+    {"sum", 10000, "kernel void k(global int *p, int x) { p[0] = 0\n",
+     [](unsigned I) { return formatv("+ p[x + {0}]\n", I).str(); }, "; }"},
     {"structure", 64, "typedef struct {\n",
      [](unsigned I) { return formatv("int a{0}[256];\n", I).str(); },
      "} S; int f(S s, int i) { return s.a0[i]; }"

@@ -1,0 +1,81 @@
+//===- LongBlocks.cpp - Blocks of thousands of instructions ---------------===//
+
+#include "Transforms/Lowering/LongBlocks.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+
+using namespace llvm;
+
+/// Metadata of the branches between parts.
+static constexpr char PartEnd[] = "kgpu.part.end";
+
+namespace {
+
+class PartLongBlocks : public FunctionPass {
+public:
+  static inline char ID = 0;
+  PartLongBlocks() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  StringRef getPassName() const override { return "Parts of long blocks"; }
+};
+
+class JoinBlockParts : public FunctionPass {
+public:
+  static inline char ID = 0;
+  JoinBlockParts() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  StringRef getPassName() const override { return "Joining of block parts"; }
+};
+
+} // namespace
+
+FunctionPass *llvm::createPartLongBlocksPass() { return new PartLongBlocks; }
+FunctionPass *llvm::createJoinBlockPartsPass() { return new JoinBlockParts; }
+
+/// Where the parts of \p Block begin, but for the first. Variables have to stay
+/// in that.
+static SmallVector<Instruction *, 0> getPartStarts(BasicBlock &Block) {
+  constexpr unsigned Length = 2000;
+  SmallVector<Instruction *, 0> Starts;
+  unsigned Count = 0;
+  for (Instruction &I : Block) {
+    if (isa<AllocaInst>(I)) {
+      Starts.clear();
+      Count = 0;
+    } else if (++Count > Length && !isa<PHINode>(I)) {
+      Starts.push_back(&I);
+      Count = 0;
+    }
+  }
+  return Starts;
+}
+
+bool PartLongBlocks::runOnFunction(Function &F) {
+  bool Changed = false;
+  for (BasicBlock &Block : F) {
+    const auto Starts = getPartStarts(Block);
+    // From the end, so that every instruction moves once.
+    for (Instruction *Start : reverse(Starts)) {
+      Block.splitBasicBlock(Start);
+      Block.getTerminator()->setMetadata(PartEnd,
+                                         MDNode::get(F.getContext(), None));
+      Changed = true;
+    }
+  }
+  return Changed;
+}
+
+bool JoinBlockParts::runOnFunction(Function &F) {
+  // The last of a block's parts comes first: it moves into a short one.
+  SmallVector<BasicBlock *, 0> Parts;
+  for (BasicBlock &Block : F)
+    if (const Instruction *End = Block.getTerminator();
+        End->hasMetadataOtherThanDebugLoc() && End->getMetadata(PartEnd))
+      Parts.push_back(End->getSuccessor(0));
+  for (BasicBlock *Part : reverse(Parts))
+    MergeBlockIntoPredecessor(Part);
+  return !Parts.empty();
+}
