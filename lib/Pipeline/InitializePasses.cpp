@@ -102,6 +102,7 @@ static void initializeIRPasses(PassRegistry &Registry) {
   initializeConstantBufferDetectionPass(Registry);
   initializeKernelEliminationPass(Registry);
   initializeKernelSPLockInitPass(Registry);
+  initializeGenericParametersPass(Registry);
   initializeKernelStubGenPass(Registry);
   initializePrivateToLocalPass(Registry);
   initializeReleaseOrderingPass(Registry);

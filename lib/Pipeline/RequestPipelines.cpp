@@ -19,6 +19,7 @@
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/AddressSpaces.h"
 #include "IR/IRVerifier.h"
 #include "IR/KernelQueries.h"
 #include "Pipeline/LargeFunctions.h"
@@ -117,6 +118,7 @@ void KGPU::addLinkPasses(PassList &Passes, unsigned OptLevel) {
   Passes << createKernelStubGenPass();
   if (OptLevel)
     Passes << createFunctionInliningPass() << createIPAddrSpacePropagationPass()
+           << createInferAddressSpacesPass(GENERIC_ADDR_SPACE)
            << createInstructionCombiningPass() << createCFGSimplificationPass();
   // Behind the stubs: a kernel that others call must not open their locks.
   Passes << createKernelSPLockInitPass();

@@ -30,6 +30,8 @@ ModulePass *createKernelStubGenPass();
 /// Kernels that take the locks of atomic operations in local memory release
 /// them at their start.
 ModulePass *createKernelSPLockInitPass();
+/// Gives parameters that are generic pointers the space that all calls pass.
+ModulePass *createIPAddrSpacePropagationPass();
 /// Writes down how far kernels read into their __constant arguments.
 ModulePass *createConstantBufferDetectionPass();
 /// Gives each kernel its own copy of the functions that it shares with others.
@@ -43,6 +45,7 @@ ModulePass *createKGPUMemOptPass();
 
 // One for each pass, by its class name.
 void initializeConstantBufferDetectionPass(PassRegistry &);
+void initializeGenericParametersPass(PassRegistry &);
 void initializeKernelEliminationPass(PassRegistry &);
 void initializeKernelSPLockInitPass(PassRegistry &);
 void initializeKernelStubGenPass(PassRegistry &);
