@@ -125,8 +125,11 @@ static std::string runLaunches(const KernelCase &K,
     Last.Variables = std::move(Variables);
     Last.Kernel = Step.Kernel;
     Last.Items = Step.Items;
-    for (unsigned N : Step.Arguments)
+    for (unsigned N : Step.Arguments) {
+      const unsigned First = find(Step.Arguments, N) - Step.Arguments.begin();
       Last.Arguments.push_back(Arguments[N]);
+      Last.Arguments.back().SharedWith = First;
+    }
     std::string Problem = launch(Program, Last, How);
     if (!Problem.empty())
       return K.Launches.size() > 1 ? Step.Kernel + ": " + Problem : Problem;

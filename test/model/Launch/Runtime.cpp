@@ -202,7 +202,10 @@ void Launcher::bindSampler(uint32_t Slot, Sampler S) {
 void Launcher::placeBuffer(unsigned Number, const std::string &Name) {
   HostArgument &A = L.Arguments[Number];
   const _cl_compiler_kernel_arg_ddl &Place = KernelDevice->args[Number];
-  BufferAddresses[Number] = Memory.allocate(Name, A.Bytes);
+  uint64_t &Address = BufferAddresses[A.SharedWith.getValueOr(Number)];
+  if (!Address)
+    Address = Memory.allocate(Name, A.Bytes);
+  BufferAddresses[Number] = Address;
   if (Place.arg_attributes) {
     const uint32_t Slot = Place.subgroup_uniform_slot;
     if (P.ConstantBuffers.size() <= Slot)

@@ -25,6 +25,8 @@ struct HostArgument {
   };
   Kind What = Value;
   std::vector<uint8_t> Bytes;
+  /// An argument of the launch that has the same buffer.
+  llvm::Optional<unsigned> SharedWith;
   uint32_t LocalBytes = 0;
   /// The packets that a pipe holds. Its ring has a power of two of them.
   uint32_t Capacity = 0;
