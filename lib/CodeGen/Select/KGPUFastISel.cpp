@@ -21,8 +21,7 @@ KGPUFastISel::KGPUFastISel(FunctionLoweringInfo &FuncInfo)
   populateGlobalInfoMap();
   preAllocateGlobalConstants();
   preAllocateGlobalInternals();
-  checkForArchWithSmallLM();
-  if (GpuTM.get_need_scratch_LM(F))
+  if (needsScratchLocalMemory())
     ScratchLMBaseReg = createResultRegs(&KGPU::FullRCRegClass,
                                         getPointerBits(GLOBAL_ADDR_SPACE) / 32,
                                         KGPURI::RegMustVec);

@@ -353,7 +353,7 @@ private:
   void preAllocateGlobalConstants();
   void preAllocateGlobalInternals();
   void placeInternalGlobal(const KGPUSymbolAllocInfo &Symbol);
-  void checkForArchWithSmallLM();
+  bool needsScratchLocalMemory() const;
   void registerStaticAlloc(const AllocaInst &Alloca);
   void initializeScratchLMBase();
   void defineGlobalRegisters();

@@ -200,11 +200,3 @@ void FunctionAttributes::set_call_graph_info_attr(CallGraphInfo &Info,
     KCLC_UNREACHABLE("false && \"Wrong query type\"");
   }
 }
-
-void FunctionAttributes::set_need_scratch_LM(const Function &F, bool Needed) {
-  NeedScratchLM[&F] = Needed;
-  if (!isOpenclKernelFunction(F))
-    return;
-  for (const Function *Callee : getReachedFunctions(F))
-    NeedScratchLM[Callee] = Needed;
-}

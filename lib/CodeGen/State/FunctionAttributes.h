@@ -113,13 +113,6 @@ public:
   static void set_call_graph_info_attr(CallGraphInfo &Info, KGPUFuncAttr Kind,
                                        int Value);
 
-  /// Local memory of \p F, and of what it calls if it is a kernel, lies in
-  /// scratch memory: the chip has too little.
-  void set_need_scratch_LM(const Function &F, bool Needed);
-  bool get_need_scratch_LM(const Function &F) const {
-    return NeedScratchLM.lookup(&F);
-  }
-
   /// The stack pointer of the whole module, when it has to be one for all.
   unsigned getModuleStackPtrReg() const { return ModuleStackPtrReg; }
   void shareStackPointer();
@@ -130,7 +123,6 @@ private:
 
   std::map<std::string, CallGraphInfo, std::less<>> CallGraph;
   DenseMap<const Function *, SmallVector<const Function *, 1>> Reached;
-  DenseMap<const Function *, bool> NeedScratchLM;
   unsigned ModuleStackPtrReg = 0;
 };
 

@@ -133,10 +133,6 @@ TEST_F(ModuleStateTest, FactsReachTheCallingKernels) {
   State.set_function_attribute(&F, FuncPrivMemLayout, PrivMem_PerFiber);
   EXPECT_EQ(Get(K1, FuncPrivMemLayout), PrivMem_PerFiber);
 
-  State.set_need_scratch_LM(K1, true);
-  EXPECT_TRUE(State.get_need_scratch_LM(F));
-  EXPECT_FALSE(State.get_need_scratch_LM(K2));
-
   auto Fails = [&](Function &G, KGPUFuncAttr Kind) {
     return !sys::runRecoverable(
         [&] { State.set_function_attribute(&G, Kind, 1); });
