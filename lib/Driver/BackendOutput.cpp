@@ -47,7 +47,6 @@ static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
   B.UnrollPragmaThreshold = Options.UnrollPragmaThreshold;
   B.UnrollAllowPartial = Options.UnrollAllowPartial;
   B.RayTracingKernel = Options.RayTracingKernel;
-  B.PromotePointersToImages = !Options.NoPromotePointerToTexture;
   B.InlineThreshold = Options.InlineThreshold;
   B.Inliner = Options.OptimizeForSize || Options.OptLevel >= 2
                   ? KGPUPassManagerBuilder::NormalInliner
@@ -56,7 +55,6 @@ static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
                   : KGPUPassManagerBuilder::AlwaysInline;
   if (BeforeLink) {
     B.Inliner = KGPUPassManagerBuilder::AlwaysInline;
-    B.PromotePointersToImages = false;
     B.ScalarReplAfterUnroll = Options.ScalarReplAfterUnroll;
   }
   return B;

@@ -29,7 +29,6 @@ struct BuildOptions : FrontEndOptions {
   // Kernels and their resources.
   /// -1: resources are bound.
   int32_t BindlessMode = getTargetFeatureFlag(KF_BINDLESS_DEFAULT) ? 6 : -1;
-  bool NoPromotePointerToTexture = false;
   bool ArbitraryShuffle = getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE);
   bool KernelCentricLayout = true;
 

@@ -34,14 +34,8 @@ static bool isDX11(const KGPUTargetMachine &TM) {
 
 void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
                                            PassList &Passes) const {
-  const bool MayBalance = isDX11(TM) || TM.CompileOpts.EnableBalancing;
-  if (MayBalance && M.getNamedMetadata("kgpu.has.balance.candidate"))
-    Passes << KGPU::createIntrinsicBalancingPass();
-  auto PrepareSelection = [&] {
-    Passes << createKGPUISelPreparePass() << createConvertMetadataPass();
-  };
   if (!HasPreload)
-    PrepareSelection();
+    Passes << createKGPUISelPreparePass();
   // The emulation of 64-bit integers below knows scalars only.
   if (TM.is64Bit() && M.getModuleFlag("kgpu.has.i64.capability"))
     Passes << createKGPUScalarizationPass();
@@ -52,7 +46,7 @@ void KGPUCodegenFixedPipeline::addIRPasses(const Module &M,
     Passes << createKGPUBreakComplexExprPass() << createKGPUI64EmulatePass();
   Passes << createKGPUUndefInitialization();
   if (HasPreload)
-    PrepareSelection();
+    Passes << createKGPUISelPreparePass();
 }
 
 void KGPUCodegenFixedPipeline::addMachinePasses(PassList &Passes) const {

@@ -54,7 +54,6 @@ void KGPUPassConfig::addISelPrepare() {
   // Behind all that looks at numbers: it turns them into globals.
   if (getOptLevel() != CodeGenOpt::None)
     addPass(createLiteralOperandsPass(KTM));
-  addIfBuilt(createConvertMetadataPass());
   if (!DisableVerify)
     addPass(createIRVerifierPass());
 }

@@ -26,8 +26,7 @@ struct KGPUPassManagerBuilder {
   bool UnrollLoops = true;
   bool ScalarReplAfterUnroll = false;
   bool RayTracingKernel = false;
-  bool PromotePointersToImages = true;
-  enum { NoInliner, AlwaysInline, NormalInliner } Inliner = NoInliner;
+  enum : uint8_t { NoInliner, AlwaysInline, NormalInliner } Inliner = NoInliner;
   unsigned InlineThreshold = 300;
 
   /// For every function on its own, before the module's passes.

@@ -41,8 +41,7 @@ struct CodeGenIROptions {
   bool InitializeUndef;
 
   // Read from the module.
-  bool IsKernel, HasI64, HasResourceArguments, Divides, HasLargeFunction,
-      HasBalanceCandidates;
+  bool IsKernel, HasI64, HasResourceArguments, Divides, HasLargeFunction;
   unsigned Registers; ///< that every function may use
 
   void readModule(const Module &M, const CompileOptions &Options);
