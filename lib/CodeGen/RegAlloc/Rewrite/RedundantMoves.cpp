@@ -39,6 +39,15 @@ public:
   bool isCopyOf(MCRegister Copy, MCRegister Reg) const {
     return holds(Copy, {RegValue::CopyOf, nullptr, Reg, Versions.lookup(Reg)});
   }
+  /// Where the value of \p Copy came from and still is; itself if nowhere.
+  MCRegister getSource(MCRegister Copy) const {
+    const auto Found = Values.find(Copy);
+    return Found != Values.end() && Found->second.Kind == RegValue::CopyOf &&
+                   Found->second.SourceVersion ==
+                       Versions.lookup(Found->second.Source)
+               ? Found->second.Source
+               : Copy;
+  }
   void write(MCRegister Reg, const RegValue &Value);
   void clear() { Values.clear(); }
 
@@ -92,12 +101,52 @@ static bool isPlainMove(const MachineInstr &MI) {
          MI.getOperand(2).getImm() == 1;
 }
 
+static bool isGeneral(MCRegister Reg) {
+  return KGPU::FullRCRegClass.contains(Reg) ||
+         KGPU::HalfRCRegClass.contains(Reg);
+}
+
 /// The value of \p Reg lives on beyond the instructions that thought to be the
 /// last to write or to read it.
 static void keepAlive(MCRegister Reg, MachineRegisterInfo &MRI) {
   MRI.clearKillFlags(Reg);
   for (MachineOperand &Def : MRI.def_operands(Reg))
     Def.setIsDead(false);
+}
+
+/// Whether each register operand of \p MI stands for itself alone. Repeats,
+/// indexes, interpolations, matrices and moves of several registers lead from
+/// one to the next.
+static bool readsSingleRegisters(const MachineInstr &MI) {
+  if (MI.getNumExplicitDefs() != 1 || KGPUInstrInfo::isRelAddrInstruction(MI) ||
+      KGPUInstrInfo::isInterpolationInstr(MI) ||
+      KGPUInstrInfoBase::getDestRptVal(MI))
+    return false;
+  switch (KGPUInstrInfo::getInstrClass(MI)) {
+  case KIC_ALU2:
+  case KIC_ALU3:
+    return true;
+  case KIC_MOV:
+    return isPlainMove(MI) || MI.getOpcode() == KGPU::CVTr;
+  default:
+    return false;
+  }
+}
+
+/// Lets arithmetic read what was copied, which is there earlier than the copy.
+static void readSources(MachineInstr &MI, const KnownValues &Known) {
+  if (!readsSingleRegisters(MI))
+    return;
+  for (MachineOperand &MO : MI.explicit_uses()) {
+    if (!MO.isReg() || !MO.getReg() || MO.isTied())
+      continue;
+    const MCRegister Reg = MO.getReg().asMCReg(), Source = Known.getSource(Reg);
+    if (Source == Reg || !isGeneral(Reg) || !isGeneral(Source))
+      continue;
+    MO.setReg(Source);
+    MO.setIsKill(false);
+    keepAlive(Source, MI.getMF()->getRegInfo());
+  }
 }
 
 void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
@@ -115,6 +164,7 @@ void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
         continue;
       }
     }
+    readSources(MI, Known);
     // Repeated instructions and indexed moves write more registers than they
     // name.
     if (KGPUInstrInfoBase::getDestRptVal(MI) ||

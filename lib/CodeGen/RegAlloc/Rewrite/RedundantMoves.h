@@ -8,7 +8,8 @@ class MachineBasicBlock;
 
 namespace KGPU {
 /// Removes the moves of \p MBB that write into a register what it holds, for
-/// instance the same constant twice. Physical registers only.
+/// instance the same constant twice, and lets arithmetic read what others copy.
+/// Physical registers only.
 void removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool);
 } // namespace KGPU
 } // namespace llvm
