@@ -100,6 +100,7 @@ static void initializeIRPasses(PassRegistry &Registry) {
   initializeKGPUGenMemExpansionPass(Registry);
   initializeKGPUI64EmulatePassPass(Registry);
   initializeConstantBufferDetectionPass(Registry);
+  initializeJoinedVariablesPass(Registry);
   initializeKernelEliminationPass(Registry);
   initializeKernelSPLockInitPass(Registry);
   initializeGenericParametersPass(Registry);

@@ -160,7 +160,7 @@ static void addPassesOverVectors(PassList &Passes, const KGPUTargetMachine &TM,
          << createAlwaysInlinerLegacyPass();
   if (Options.IsKernel) {
     // What nobody calls any more, the inliner keeps to the very end.
-    Passes << createGlobalDCEPass();
+    Passes << createGlobalDCEPass() << createJoinedVariablesPass();
   } else {
     // Shaders keep all globals: some only declare what the hardware reads.
     Passes << createUnifyFunctionExitNodesPass() << createOutputWritesPass()

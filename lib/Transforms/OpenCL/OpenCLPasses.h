@@ -34,6 +34,9 @@ ModulePass *createKernelSPLockInitPass();
 ModulePass *createIPAddrSpacePropagationPass();
 /// Writes down how far kernels read into their __constant arguments.
 ModulePass *createConstantBufferDetectionPass();
+/// Joins the variables of programs that have more than constant registers for
+/// their addresses.
+ModulePass *createJoinedVariablesPass();
 /// Gives each kernel its own copy of the functions that it shares with others.
 ModulePass *createKGPUSplitCallGraphPass();
 /// Makes earlier writes arrive before a release to all devices, on chips that
@@ -46,6 +49,7 @@ ModulePass *createKGPUMemOptPass();
 // One for each pass, by its class name.
 void initializeConstantBufferDetectionPass(PassRegistry &);
 void initializeGenericParametersPass(PassRegistry &);
+void initializeJoinedVariablesPass(PassRegistry &);
 void initializeKernelEliminationPass(PassRegistry &);
 void initializeKernelSPLockInitPass(PassRegistry &);
 void initializeKernelStubGenPass(PassRegistry &);

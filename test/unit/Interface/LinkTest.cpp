@@ -102,14 +102,6 @@ TEST(Link, NamesWhatTheInputsDisagreeOn) {
 
 TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
   Compiler C;
-  std::string Tables, Reads;
-  for (int I = 0; I != 256; ++I) {
-    const std::string Number = std::to_string(I);
-    Tables += "constant int t" + Number + "[9] = {1, " + Number + "};";
-    Reads += "*p += t" + Number + "[*p];";
-  }
-  const std::string ManyTables =
-      Tables + "kernel void k(global int *p) {" + Reads + "}";
   const struct {
     const char *Source, *Log;
   } Cases[] = {
@@ -137,15 +129,11 @@ TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
     EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
     EXPECT_EQ(logOf(H), Case.Log);
   }
-  Handle Compiled = C.compile(ManyTables.c_str());
-  EXPECT_EQ(logOf(C.link({&Compiled}, "")),
-            "error: The program uses 256 constant tables, but there is only "
-            "room for the addresses of 235\n");
-  // The texts of printf need none.
+  // The texts of printf need no registers.
   std::string Prints = "kernel void k() {";
   for (int I = 0; I != 300; ++I)
     Prints += "printf(\"" + std::to_string(I) + "\");";
-  Compiled = C.compile((Prints + "}").c_str());
+  Handle Compiled = C.compile((Prints + "}").c_str());
   EXPECT_EQ(logOf(C.link({&Compiled}, "")), "Pass");
 }
 

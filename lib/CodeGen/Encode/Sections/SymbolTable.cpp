@@ -181,7 +181,9 @@ void SymbolTable::write() {
         addValues(Info, *G);
     } else if ((!G->isConstant() &&
                 G->getAddressSpace() == GLOBAL_ADDR_SPACE) ||
-               isNamedInData(*G)) // Only variables have addresses for data.
+               // Only variables have addresses in their data, or for others'.
+               isNamedInData(*G) ||
+               (G->hasInitializer() && G->getInitializer()->needsRelocation()))
       Variables.push_back({getNumber(Info), G});
     else if (Info.Kind != PromotedConstant)
       Aggregates.push_back({getNumber(Info), G});
