@@ -113,40 +113,47 @@ void FrontEnd::State::setUpDiagnostics() {
                           getSeverity(Severity));
 }
 
-/// What Clang's own option parser makes of a language version: it knows all
-/// that an option implies. It is slow, too, so that each version is parsed
-/// once.
-template <unsigned Version>
-static const CompilerInvocation &getVersionDefaults() {
-  static const CompilerInvocation Defaults = [] {
-    constexpr char Digits[] = {'0' + Version / 100, '.',
-                               '0' + Version / 10 % 10, 0};
-    const std::string Standard = std::string("-cl-std=CL") + Digits;
-    const char *const Arguments[] = {"-x",      "cl",
-                                     "-triple", "spir64-unknown-unknown",
-                                     "main.cl", Standard.c_str()};
-    DiagnosticsEngine Diagnostics(new DiagnosticIDs, new DiagnosticOptions,
-                                  new IgnoringDiagConsumer);
-    CompilerInvocation Invocation;
-    CompilerInvocation::CreateFromArgs(Invocation, Arguments, Diagnostics);
-    return Invocation;
-  }();
-  return Defaults;
-}
-
-static const CompilerInvocation &getDefaults(unsigned Version) {
+static LangStandard::Kind getStandard(unsigned Version) {
   switch (Version) {
   case 100:
-    return getVersionDefaults<100>();
+    return LangStandard::lang_opencl10;
   case 110:
-    return getVersionDefaults<110>();
+    return LangStandard::lang_opencl11;
   case 200:
-    return getVersionDefaults<200>();
+    return LangStandard::lang_opencl20;
   case 300:
-    return getVersionDefaults<300>();
+    return LangStandard::lang_opencl30;
   default:
-    return getVersionDefaults<120>();
+    return LangStandard::lang_opencl12;
   }
+}
+
+/// What Clang's own option parser would make of the language version. The
+/// parser takes as long as reading a small program, and a tenth of the time in
+/// which the library is loaded.
+static void setVersionDefaults(CompilerInvocation &Invocation,
+                               unsigned Version) {
+  LangOptions &Language = *Invocation.getLangOpts();
+  std::vector<std::string> Includes;
+  CompilerInvocation::setLangDefaults(
+      Language, Language::OpenCL, llvm::Triple(Invocation.TargetOpts->Triple),
+      Includes, getStandard(Version));
+  Language.Trigraphs = Language.Digraphs = Language.WCharIsSigned = true;
+  Language.GNUKeywords = Language.MathErrno = Language.RTTI =
+      Language.RTTIData = false;
+  Language.Blocks = Version == 200;
+  Language.setLaxVectorConversions(LangOptions::LaxVectorConversionKind::None);
+  Language.NativeHalfType = Language.NativeHalfArgsAndReturns =
+      Language.HalfArgsAndReturns = true;
+
+  CodeGenOptions &CodeGen = Invocation.getCodeGenOpts();
+  CodeGen.UnrollLoops = CodeGen.NoCommon = CodeGen.StructPathTBAA =
+      CodeGen.DirectAccessExternalData = CodeGen.DebugColumnInfo = true;
+  CodeGen.MergeAllConstants = CodeGen.SplitDwarfInlining =
+      CodeGen.DebugStrictDwarf = false;
+  CodeGen.SSPBufferSize = 8; // written into every function
+  CodeGen.DebugNameTable =
+      unsigned(llvm::DICompileUnit::DebugNameTableKind::None);
 }
 
 void FrontEnd::State::setUpLanguage(LangOptions &Language) const {
@@ -190,14 +197,8 @@ void FrontEnd::State::setUpCodeGeneration(CodeGenOptions &CodeGen) const {
 
 void FrontEnd::State::setUpInvocation() {
   CompilerInvocation &Invocation = Instance.getInvocation();
-  // Not as a whole: that would count references in a way not made for threads.
-  const CompilerInvocation &Defaults = getDefaults(Options.LanguageVersion);
-  *Invocation.getLangOpts() = *Defaults.getLangOpts();
-  Invocation.getCodeGenOpts() = Defaults.getCodeGenOpts();
-  Invocation.getFrontendOpts() = Defaults.getFrontendOpts();
   Invocation.TargetOpts->Triple = Options.Triple;
-  Invocation.getFrontendOpts().Inputs.clear();
-
+  setVersionDefaults(Invocation, Options.LanguageVersion);
   setUpLanguage(*Invocation.getLangOpts());
   setUpCodeGeneration(Invocation.getCodeGenOpts());
 

@@ -35,9 +35,9 @@ struct Job {
 };
 } // namespace
 
-/// Wrong results, over all threads. One compile in ten is linked, too.
-static unsigned compileEverywhere(const std::vector<Job> &Jobs,
-                                  unsigned Rounds) {
+/// Wrong results, over all threads. One compile in \p LinkEvery is linked, too.
+static unsigned compileEverywhere(const std::vector<Job> &Jobs, unsigned Rounds,
+                                  unsigned LinkEvery) {
   std::vector<std::thread> Threads;
   std::vector<unsigned> Wrong(NumThreads);
   for (unsigned T = 0; T != NumThreads; ++T)
@@ -47,7 +47,7 @@ static unsigned compileEverywhere(const std::vector<Job> &Jobs,
         const Job &J = Jobs[(T * 7 + I) % Jobs.size()];
         Handle Compiled = J.compile(C);
         Wrong[T] += store(Compiled) != J.Bitcode;
-        if (I % 10 == 0)
+        if (I % LinkEvery == 0)
           Wrong[T] += store(J.link(C, Compiled)) != J.Program;
       }
     });
@@ -80,8 +80,9 @@ TEST(Threads, CompileForDifferentChipsAtOnce) {
       Jobs.push_back(J);
     }
   // Every thread leaves something for others, of each kind once.
-  EXPECT_EQ(compileEverywhere(Jobs, 400), 0u);
+  EXPECT_EQ(compileEverywhere(Jobs, 400, /*LinkEvery=*/2), 0u);
   const long Before = getMemory();
-  EXPECT_EQ(compileEverywhere(Jobs, 1000), 0u);
-  EXPECT_LT(getMemory(), Before + (NumThreads << 20));
+  EXPECT_EQ(compileEverywhere(Jobs, 1000, /*LinkEvery=*/10), 0u);
+  // Each thread may begin another page of two megabytes.
+  EXPECT_LT(getMemory(), Before + (NumThreads << 21));
 }
