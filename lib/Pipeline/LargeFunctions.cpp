@@ -8,13 +8,13 @@
 
 using namespace llvm;
 
-static bool isLarge(const Function &F) { return F.size() > 2000; }
+static bool isLarge(const Function &F) { return hasNItemsOrMore(F, 2000); }
 
 /// So that moves out of loops, which look through all loops before theirs, take
 /// the fourth power of their number.
 static bool hasManyLoops(const Function &F) {
   constexpr unsigned Many = 200;
-  if (F.size() <= 2 * Many)
+  if (!hasNItemsOrMore(F, 2 * Many))
     return false;
   SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, Many> Edges;
   FindFunctionBackedges(F, Edges);
@@ -36,16 +36,18 @@ LargeFunctionGate::~LargeFunctionGate() {
 
 bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
   if (IRDescription.consume_front("function (")) {
-    const Function *F = M.getFunction(IRDescription.drop_back());
-    InLarge = F && isLarge(*F);
-    if (F && (F != Last || F->size() != LastSize))
-      InManyLoops = hasManyLoops(*F);
-    Last = F;
-    LastSize = F ? F->size() : 0;
+    Current = M.getFunction(IRDescription.drop_back());
+    InLarge = Current && isLarge(*Current);
+    InManyLoops = None;
   }
-  if (InManyLoops && P->getPassName() == "Loop Invariant Code Motion")
-    return false;
-  return !InLarge || !StringSwitch<bool>(P->getPassName())
+  const StringRef Name = P->getPassName();
+  if (Name == "Loop Invariant Code Motion") {
+    if (!InManyLoops)
+      InManyLoops = Current && hasManyLoops(*Current);
+    return !*InManyLoops;
+  }
+  return !InLarge || !StringSwitch<bool>(Name)
+                          .Case("Aggressive Dead Code Elimination", true)
                           .Case("Delete dead loops", true)
                           .Case("Global Value Numbering", true)
                           .Case("Induction Variable Simplification", true)
@@ -58,5 +60,6 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
                           .Case("Straight line strength reduction", true)
                           .Case("Unroll loops", true)
                           .Case("Unroll short loops", true)
+                          .Case("Value Propagation", true)
                           .Default(false);
 }

@@ -34,9 +34,9 @@ private:
   bool HasLarge;
   /// What the passes look at. Loops have no names: they belong to the function
   /// before them.
-  bool InLarge = false, InManyLoops = false;
-  const Function *Last = nullptr;
-  size_t LastSize = 0;
+  const Function *Current = nullptr;
+  bool InLarge = false;
+  Optional<bool> InManyLoops; ///< once somebody asks
 };
 
 } // namespace llvm
