@@ -96,13 +96,6 @@ private:
   unsigned getPriority(Register Reg, const VectorIntvInfo *Vector) const;
   LiveInterval *dequeue();
   void allocateSingle(LiveInterval &LI);
-  void leaveGivenRegister(Register Given);
-  void defineInputsFirst();
-  void copyArrivalsFirst();
-  void leaveGivenRegisters();
-  void letAllArriveFirst();
-  void noteOutputsLast();
-  void prepareOutputsFirst();
   MCRegister tryAssign(LiveInterval &LI);
   /// The first register of the class's order that is free for so long, or 0.
   MCRegister findFreeRegister(LiveInterval &Range);
@@ -118,6 +111,15 @@ private:
   SmallVector<MCPhysReg, 0> getOrder(Register Reg) const;
   bool isAvailable(MCRegister Reg, const LiveInterval &LI) const;
   RegInfo &info(Register Reg);
+
+  // GreedyArrivals.cpp: values whose registers others choose.
+  void leaveGivenRegister(Register Given);
+  void defineInputsFirst();
+  void copyArrivalsFirst();
+  void leaveGivenRegisters();
+  void letAllArriveFirst();
+  void noteOutputsLast();
+  void prepareOutputsFirst();
 
   // GreedyEviction.cpp
   SmallVector<MCPhysReg, 3> getKGPUAliasRegs(MCRegister Reg) const;
