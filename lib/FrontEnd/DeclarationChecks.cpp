@@ -23,6 +23,7 @@ public:
   void checkVariable(const VarDecl &V);
 
 private:
+  bool isComputed(const Expr *Sampler) const;
   void checkObjectParam(const ParmVarDecl &P, const ObjectType &Object);
   void checkPacket(const ParmVarDecl &P, QualType Packet);
   void checkTarget(const ParmVarDecl &P, QualType Target);
@@ -47,6 +48,13 @@ static bool containsPointer(QualType Type) {
   return Type->isPointerType();
 }
 
+/// Whether the number that stands for a sampler is known only at run time.
+bool DeclarationChecker::isComputed(const Expr *Sampler) const {
+  const Expr *Number = Sampler ? Sampler->IgnoreParenImpCasts() : nullptr;
+  return Number && Number->getType()->isIntegerType() &&
+         !Number->isIntegerConstantExpr(S.Context);
+}
+
 void DeclarationChecker::checkVariable(const VarDecl &V) {
   const bool IsPrivate = V.hasLocalStorage() && !V.isInvalidDecl() &&
                          !V.getType()->isDependentType();
@@ -55,6 +63,10 @@ void DeclarationChecker::checkVariable(const VarDecl &V) {
           "%0 takes %1 bytes of private memory, but a work-item has only %2")
         << &V << std::to_string(getSize(V.getType()))
         << std::to_string(PrivateMemoryLimit);
+  if (V.getType()->isSamplerT() && isComputed(V.getInit()))
+    error(S, V.getLocation(),
+          "sampler %0 is neither constant nor an argument of the kernel")
+        << &V;
   // The data of constant variables is written before any address is known.
   if (V.getType().getAddressSpace() == LangAS::opencl_constant &&
       containsPointer(V.getType()))

@@ -268,6 +268,9 @@ TEST(Messages, BuiltinCalls) {
        PRAGMA("cl_khr_int64_base_atomics : enable") "void f(global long *p) "
                                                     "{ atom_add(p, 1L); }",
        "The cl_khr_int64_base_atomics extension is not supported for"},
+      {200, "kernel void f(uint n) { sampler_t s = n; }",
+       "sampler 's' is neither constant nor an argument of the kernel"},
+      {200, "kernel void f() { const sampler_t s = 1 | 4; }", ""},
       {200, "void f() { kstr_sub_group_shuffle_up(1, 1u, 4u, 1); }",
        "'kstr_sub_group_shuffle_up' requires 'cl_kstr_subgroup_shuffle'"},
       {200,
