@@ -6,16 +6,21 @@
 
 using namespace llvm;
 
-using UseListHeads = std::unique_ptr<MachineOperand *[]>;
+template <typename T> static void releaseMemory(T &Member) {
+  Member.~T();
+  new (&Member) T;
+}
 
-// The member is private, but an explicit instantiation may name it.
-template <UseListHeads MachineRegisterInfo::*Member> struct UseLists {
-  friend void releaseUseLists(MachineRegisterInfo &MRI) {
-    (MRI.*Member).reset();
+// The members are private, but an explicit instantiation may name them.
+template <auto... Members> struct RegisterTables {
+  friend void releaseRegisterTables(MachineRegisterInfo &MRI) {
+    (releaseMemory(MRI.*Members), ...);
   }
 };
-template struct UseLists<&MachineRegisterInfo::PhysRegUseDefLists>;
-void releaseUseLists(MachineRegisterInfo &MRI);
+template struct RegisterTables<&MachineRegisterInfo::PhysRegUseDefLists,
+                               &MachineRegisterInfo::VRegInfo,
+                               &MachineRegisterInfo::RegAllocHints>;
+void releaseRegisterTables(MachineRegisterInfo &MRI);
 
 namespace {
 class UseListRelease : public MachineFunctionPass {
@@ -29,7 +34,7 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override {
     // The encoder may take assembly out again, which has operands.
     if (!MF.hasInlineAsm())
-      releaseUseLists(MF.getRegInfo());
+      releaseRegisterTables(MF.getRegInfo());
     return false;
   }
 

@@ -3,7 +3,8 @@
 // The machine code of all functions waits for the encoder. Each function has a
 // list of uses for every register of the GPU, and most of those are constants:
 // 50 KB that nobody reads once its passes are through. With thousands of
-// kernels the memory for these lists takes longer than compiling them.
+// kernels the memory for these lists takes longer than compiling them. Virtual
+// registers, of which none are left, have room for 15 KB more.
 //
 //===----------------------------------------------------------------------===//
 
