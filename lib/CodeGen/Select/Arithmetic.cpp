@@ -217,13 +217,10 @@ void KGPUFastISel::BuildALU2MI(const Instruction &I, const ALU2OpcodeSet &Set,
     emit(IsReg ? Set.rr : Set.ir, Dst, {Const, Reg}, Mods);
 }
 
-EVT KGPUFastISel::getWorkingType(const Instruction &I) const {
-  EVT VT = getLegalType(I.getType());
-  return VT == MVT::i1 ? EVT(MVT::i8) : VT;
-}
-
 bool KGPUFastISel::KGPUSelectAdd(const Instruction &I, ResultFlags Flags) {
-  EVT VT = getWorkingType(I);
+  if (I.getType()->isIntegerTy(1))
+    return KGPUSelectLogicalOp(I);
+  EVT VT = getLegalType(I.getType());
   KCLC_ASSERT(!VT.isVector() && "Unsupported type in add \n");
   KCLC_ASSERT(VT != MVT::i64 && "IADD 64 is not supported.");
   uint64_t Mods = GetDefaultModsAndMakeUniform(I) | Flags.getMods();
@@ -237,7 +234,9 @@ bool KGPUFastISel::KGPUSelectAdd(const Instruction &I, ResultFlags Flags) {
 }
 
 bool KGPUFastISel::KGPUSelectSub(const Instruction &I, ResultFlags Flags) {
-  EVT VT = getWorkingType(I);
+  if (I.getType()->isIntegerTy(1))
+    return KGPUSelectLogicalOp(I);
+  EVT VT = getLegalType(I.getType());
   KCLC_ASSERT(!VT.isVector() && VT != MVT::i64 && "Unsupported type in sub");
   Register Dst = getKGPURegForValue(&I);
   uint64_t Mods = Mod::Default | Flags.getMods();
@@ -250,7 +249,9 @@ bool KGPUFastISel::KGPUSelectSub(const Instruction &I, ResultFlags Flags) {
 }
 
 bool KGPUFastISel::KGPUSelectMul(const Instruction &I, ResultFlags Flags) {
-  EVT VT = getWorkingType(I);
+  if (I.getType()->isIntegerTy(1))
+    return KGPUSelectLogicalOp(I);
+  EVT VT = getLegalType(I.getType());
   KCLC_ASSERT(!VT.isVector() && VT != MVT::i64 && "Unsupported type in mul");
   uint64_t Mods = Mod::Default | Flags.getMods();
   Register Dst = getKGPURegForValue(&I);
@@ -330,12 +331,15 @@ bool KGPUFastISel::KGPUSelectLogicalOp(const Instruction &I) {
 
   ALU2OpcodeSet Set;
   switch (I.getOpcode()) {
+  case Instruction::Mul: // Of single bits, which loops may count with.
   case Instruction::And:
     Set = IsFull ? ALU2(AND) : ALU2(HAND);
     break;
   case Instruction::Or:
     Set = IsFull ? ALU2(OR) : ALU2(HOR);
     break;
+  case Instruction::Add: // Of single bits, too.
+  case Instruction::Sub:
   case Instruction::Xor:
     Set = IsFull ? ALU2(XOR) : ALU2(HXOR);
     break;

@@ -404,7 +404,6 @@ private:
 
   // Arithmetic.cpp
   SrcOpd getALU2Constant(const Instruction &I, const Constant *C);
-  EVT getWorkingType(const Instruction &I) const;
   bool KGPUSelectAdd(const Instruction &I, ResultFlags Flags);
   bool KGPUSelectSub(const Instruction &I, ResultFlags Flags);
   bool KGPUSelectMul(const Instruction &I, ResultFlags Flags);
