@@ -33,9 +33,9 @@ static bool isSteady(const MachineInstr &MI, const MachineOperand &MO) {
 
 /// Whether \p MI computes the same wherever it stands.
 static bool isPure(const MachineInstr &MI) {
-  if (MI.isCopy() || !KGPUInstrInfo::isALU(MI) || MI.isConvergent() ||
-      MI.mayLoadOrStore() || MI.hasUnmodeledSideEffects() ||
-      MI.getNumExplicitDefs() != 1 ||
+  if (MI.isCopy() || !(KGPUInstrInfo::isALU(MI) || KGPUInstrInfo::isEFU(MI)) ||
+      MI.isConvergent() || MI.mayLoadOrStore() ||
+      MI.hasUnmodeledSideEffects() || MI.getNumExplicitDefs() != 1 ||
       Mod::Keep.get(KGPUInstrInfo::getModifierVal(MI)))
     return false;
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
