@@ -141,3 +141,19 @@ define void @fields(i32 %x, i8 %y, i32* %p) {
   store volatile i32 %d, i32* %p
   ret void
 }
+
+; Bytes have no instruction for it.
+; CHECK-LABEL: @least(
+; CHECK-NEXT: [[C:%.*]] = icmp ult i8 %x, 5
+; CHECK-NEXT: select i1 [[C]], i8 %x, i8 5
+; CHECK: call i32 @llvm.kgpu.imax.i32(i32 %y, i32 7)
+define i32 @least(i8 %x, i32 %y) {
+  %a = call i8 @llvm.umin.i8(i8 %x, i8 5)
+  %b = call i32 @llvm.smax.i32(i32 %y, i32 7)
+  %c = zext i8 %a to i32
+  %d = add i32 %b, %c
+  ret i32 %d
+}
+
+declare i8 @llvm.umin.i8(i8, i8)
+declare i32 @llvm.smax.i32(i32, i32)
