@@ -165,25 +165,46 @@ static bool hasCall(const MachineLoop &Loop) {
                 [](const MachineBasicBlock *Block) { return hasCall(*Block); });
 }
 
-/// Every number that a loop keeps occupies a register.
+/// Every value that a loop keeps occupies a register.
 static constexpr unsigned MostKept = 4;
 
-/// Puts numbers into registers in front of \p Loop, not in every round.
+/// A copy for an instruction that wants its operands in neighbouring registers.
+static bool isCopyIntoVector(const MachineInstr &MI) {
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  return MI.isCopy() && MI.getOperand(0).getReg().isVirtual() &&
+         MI.getOperand(1).getReg().isVirtual() &&
+         KGPURI::isMustVec(KGPURI::getKind(MRI, MI.getOperand(0).getReg())) &&
+         MRI.getRegClass(MI.getOperand(0).getReg()) ==
+             MRI.getRegClass(MI.getOperand(1).getReg());
+}
+
+/// Puts numbers, addresses on the stack and what vectors always have in common
+/// into registers in front of \p Loop, not in every round.
 static bool keepConstants(MachineLoop &Loop) {
   MachineBasicBlock *Entry = Loop.getLoopPreheader();
   if (!Entry || hasCall(Loop))
     return false;
+  const MachineRegisterInfo &MRI = Entry->getParent()->getRegInfo();
   unsigned Kept = 0;
   for (MachineBasicBlock *Block : Loop.blocks())
     for (MachineInstr &MI : make_early_inc_range(*Block)) {
+      if (Kept == MostKept)
+        return true;
+      const bool HasAddress = any_of(
+          MI.uses(), [](const MachineOperand &Use) { return Use.isFI(); });
       const bool IsConstant =
-          (MI.isCopy() || KGPUInstrInfo::getInstrClass(MI) == KIC_MOV) &&
+          (MI.isCopy() || KGPUInstrInfo::getInstrClass(MI) == KIC_MOV ||
+           HasAddress) &&
           none_of(MI.uses(), [](const MachineOperand &Use) {
             return Use.isReg() && Use.getReg().isVirtual();
           });
-      if (Kept == MostKept || !IsConstant || !KGPU::onlyComputes(MI))
+      const bool IsKept =
+          isCopyIntoVector(MI)
+              ? !Loop.contains(MRI.getVRegDef(MI.getOperand(1).getReg()))
+              : IsConstant && KGPU::onlyComputes(MI);
+      if (!IsKept)
         continue;
-      Entry->splice(Entry->getFirstTerminator(), Block, MI);
+      moveToEnd(MI, *Entry);
       ++Kept;
     }
   return Kept;

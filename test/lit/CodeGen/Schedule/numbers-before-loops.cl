@@ -10,3 +10,22 @@ kernel void fill(global uint *text, global const uint *from) {
 // CHECK: ldg
 // CHECK-NOT: 74565;
 // CHECK: br {{.*}}, #-
+
+// So does a coordinate that all reads of an image share.
+kernel void sum(global float *out, read_only image2d_t image, int n) {
+  const sampler_t s = CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST;
+  const int y = get_global_id(0);
+  float total = 0;
+  for (int x = 0; x < n; ++x)
+    total += read_imagef(image, s, (int2)(x * x, y)).x -
+             read_imagef(image, s, (int2)(x * x * x, y)).x;
+  out[y] = total;
+}
+// CHECK: end;
+// CHECK: mov.f32f32 {{.*}}, r{{.*}};
+// CHECK: mull.u
+// CHECK-NOT: mov.f32f32
+// CHECK: isam
+// CHECK: isam
+// CHECK-NOT: mov.f32f32
+// CHECK: br {{.*}}, #-
