@@ -48,6 +48,7 @@ public:
   Value *visitFAdd(BinaryOperator &I);
   Value *visitFSub(BinaryOperator &I);
   Value *visitSelectInst(SelectInst &I);
+  Value *visitICmpInst(ICmpInst &I);
 
 private:
   Value *visitDivision(BinaryOperator &I);
@@ -94,6 +95,31 @@ Value *Reducer::visitOr(BinaryOperator &I) {
                  haveNoCommonBitsSet(X, Y, DL)
              ? B.CreateAdd(X, Y, "", /*HasNUW=*/true, /*HasNSW=*/true)
              : nullptr;
+}
+
+/// Loops that halve a number ask whether it was the last. The half tells, too,
+/// and then nobody needs the whole behind it.
+Value *Reducer::visitICmpInst(ICmpInst &I) {
+  ICmpInst::Predicate Order;
+  const APInt *Limit, *Amount;
+  auto *Whole = dyn_cast<PHINode>(I.getOperand(0));
+  if (!Whole || !Whole->hasNUses(2) ||
+      !match(&I, m_ICmp(Order, m_Value(), m_APInt(Limit))) ||
+      (Order != ICmpInst::ICMP_ULT && Order != ICmpInst::ICMP_UGT))
+    return nullptr;
+  const APInt Border = Order == ICmpInst::ICMP_ULT ? *Limit : *Limit + 1;
+  for (User *U : Whole->users()) {
+    auto *Half = cast<Instruction>(U);
+    const bool IsKnown =
+        Half->getParent() == Whole->getParent() &&
+        (Half->getParent() != I.getParent() || Half->comesBefore(&I));
+    if (IsKnown && match(Half, m_LShr(m_Specific(Whole), m_APInt(Amount))) &&
+        Amount->ule(Border.countTrailingZeros()) &&
+        Amount->ult(Limit->getBitWidth()))
+      return B.CreateICmp(
+          Order, Half, ConstantInt::get(Half->getType(), Limit->lshr(*Amount)));
+  }
+  return nullptr;
 }
 
 Value *Reducer::visitShl(BinaryOperator &I) {

@@ -57,3 +57,36 @@ define void @zeros(float %x, float* %p) {
   store volatile float %c, float* %p
   ret void
 }
+
+; The next round of a loop that halves a number has the half anyway.
+; CHECK-LABEL: @halves(
+; CHECK: %half = lshr i32 %n, 1
+; CHECK: icmp ult i32 %half, 2
+define void @halves(i32 %count, i32* %p) {
+entry:
+  br label %loop
+loop:
+  %n = phi i32 [ %count, %entry ], [ %half, %loop ]
+  %half = lshr i32 %n, 1
+  store volatile i32 %half, i32* %p
+  %last = icmp ult i32 %n, 4
+  br i1 %last, label %end, label %loop
+end:
+  ret void
+}
+
+; Three may be the whole or what is left of it.
+; CHECK-LABEL: @odd_limit(
+; CHECK: icmp ult i32 %n, 3
+define void @odd_limit(i32 %count, i32* %p) {
+entry:
+  br label %loop
+loop:
+  %n = phi i32 [ %count, %entry ], [ %half, %loop ]
+  %half = lshr i32 %n, 1
+  store volatile i32 %half, i32* %p
+  %last = icmp ult i32 %n, 3
+  br i1 %last, label %end, label %loop
+end:
+  ret void
+}
