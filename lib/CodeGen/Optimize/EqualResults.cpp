@@ -47,14 +47,24 @@ static bool isPure(const MachineInstr &MI) {
                 [&](const MachineOperand &MO) { return isSteady(MI, MO); });
 }
 
-/// A number that is copied into a vector of registers can be written there at
-/// no cost.
-static bool isPartOfVector(const MachineInstr &MI) {
-  return KGPUInstrInfo::getInstrClass(MI) == KIC_MOV &&
-         MI.getOperand(1).isImm() &&
-         any_of(MI.getMF()->getRegInfo().use_nodbg_instructions(
-                    MI.getOperand(0).getReg()),
+static bool isCopied(Register Reg, const MachineRegisterInfo &MRI) {
+  return any_of(MRI.use_nodbg_instructions(Reg),
                 [](const MachineInstr &User) { return User.isCopy(); });
+}
+
+/// A number that is copied into a vector of registers can be written there at
+/// no cost. So can the first value of a loop's counter.
+static bool isPartOfVector(const MachineInstr &MI) {
+  if (KGPUInstrInfo::getInstrClass(MI) != KIC_MOV || !MI.getOperand(1).isImm())
+    return false;
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  const Register Number = MI.getOperand(0).getReg();
+  return isCopied(Number, MRI) ||
+         any_of(MRI.use_nodbg_instructions(Number),
+                [&](const MachineInstr &User) {
+                  return User.isPHI() &&
+                         isCopied(User.getOperand(0).getReg(), MRI);
+                });
 }
 
 namespace {
