@@ -118,8 +118,10 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
       M, Objects,
       [&](PassList &Passes) { KGPU::addModulePasses(Passes, Builder, M); },
       // Without optimisation the module decides, too.
-      Options.OptLevel ? getListKey("module", BuilderBytes)
-                       : FoldingSetNodeID());
+      Options.OptLevel
+          ? getListKey(KGPU::hasLoops(M) ? "module with loops" : "module",
+                       BuilderBytes)
+          : FoldingSetNodeID());
   KGPU::linkBuiltinLibrary(M);
   return !Context->getNumErrors();
 }

@@ -54,8 +54,9 @@ namespace {
 /// The full pipeline of a module, in the order of these functions.
 class ModulePipeline {
 public:
-  ModulePipeline(const KGPUPassManagerBuilder &B, PassList &Passes)
-      : B(B), Passes(Passes) {}
+  ModulePipeline(const KGPUPassManagerBuilder &B, PassList &Passes,
+                 bool HasLoops)
+      : B(B), Passes(Passes), HasLoops(HasLoops) {}
 
   void simplifyModule();
   void inlineFunctions();
@@ -81,6 +82,8 @@ private:
 
   const KGPUPassManagerBuilder &B;
   PassList &Passes;
+  /// What passes over loops ask for takes time even where there are none.
+  const bool HasLoops;
 };
 
 void ModulePipeline::simplifyModule() {
@@ -115,18 +118,22 @@ void ModulePipeline::simplifyScalars() {
 }
 
 void ModulePipeline::simplifyLoops() {
-  Passes << createLoopRotatePass() << createLICMPass()
-         << createLoopUnswitchPass(
-                /*OptimizeForSize=*/B.SizeLevel || B.OptLevel < 3);
+  if (HasLoops)
+    Passes << createLoopRotatePass() << createLICMPass()
+           << createLoopUnswitchPass(
+                  /*OptimizeForSize=*/B.SizeLevel || B.OptLevel < 3);
   refineRayTracing(/*Aggregates=*/false);
   combineInstructions();
   refineRayTracing(/*Aggregates=*/true);
-  Passes << createIndVarSimplifyPass();
+  if (HasLoops)
+    Passes << createIndVarSimplifyPass();
   refineRayTracing(/*Aggregates=*/false);
   Passes << createAggressiveDCEPass();
   refineRayTracing(/*Aggregates=*/true);
-  Passes << createPromoteMemoryToRegisterPass() << createCFGSimplificationPass()
-         << createLoopIdiomPass() << createLoopDeletionPass();
+  Passes << createPromoteMemoryToRegisterPass()
+         << createCFGSimplificationPass();
+  if (HasLoops)
+    Passes << createLoopIdiomPass() << createLoopDeletionPass();
   // Fewer loads let the unroller estimate loops better.
   if (GVNBeforeLoop)
     Passes << createGVNPass(/*NoMemDepAnalysis=*/true)
@@ -136,12 +143,13 @@ void ModulePipeline::simplifyLoops() {
 void ModulePipeline::unrollLoops() {
   if (!B.UnrollLoops)
     return;
-  Passes << createUnrollPragmaLimitPass(B.UnrollPragmaThreshold)
-         << createShortLoopUnrollPass()
-         << llvm::createLoopUnrollPass(B.OptLevel, /*OnlyWhenForced=*/false,
-                                       /*ForgetAllSCEV=*/false,
-                                       B.UnrollThreshold, B.UnrollCount,
-                                       B.UnrollAllowPartial);
+  if (HasLoops)
+    Passes << createUnrollPragmaLimitPass(B.UnrollPragmaThreshold)
+           << createShortLoopUnrollPass()
+           << llvm::createLoopUnrollPass(B.OptLevel, /*OnlyWhenForced=*/false,
+                                         /*ForgetAllSCEV=*/false,
+                                         B.UnrollThreshold, B.UnrollCount,
+                                         B.UnrollAllowPartial);
   if (B.ScalarReplAfterUnroll)
     Passes << createSROAPass();
 }
@@ -149,7 +157,9 @@ void ModulePipeline::unrollLoops() {
 void ModulePipeline::simplifyMemory() {
   if (B.OptLevel >= 2)
     Passes << createGVNPass();
-  Passes << createLICMPass() << createMemCpyOptPass() << createSCCPPass();
+  if (HasLoops)
+    Passes << createLICMPass();
+  Passes << createMemCpyOptPass() << createSCCPPass();
   combineInstructions();
   Passes << createJumpThreadingPass() << createCorrelatedValuePropagationPass()
          << createDeadStoreEliminationPass();
@@ -169,12 +179,12 @@ void ModulePipeline::prepareForCodeGenerator() {
 } // namespace
 
 void KGPUPassManagerBuilder::populateKGPUModulePassManager(
-    PassList &Passes) const {
+    PassList &Passes, bool HasLoops) const {
   if (OptLevel == 0) {
     Passes << createInliner(*this);
     return;
   }
-  ModulePipeline Pipeline(*this, Passes);
+  ModulePipeline Pipeline(*this, Passes, HasLoops);
   Pipeline.simplifyModule();
   Pipeline.inlineFunctions();
   Pipeline.simplifyScalars();

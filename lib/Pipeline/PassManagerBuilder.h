@@ -31,7 +31,7 @@ struct KGPUPassManagerBuilder {
 
   /// For every function on its own, before the module's passes.
   void populateKGPUFunctionPassManager(PassList &Passes) const;
-  void populateKGPUModulePassManager(PassList &Passes) const;
+  void populateKGPUModulePassManager(PassList &Passes, bool HasLoops) const;
 };
 
 // Its bytes tell whether two lists of passes are the same.
