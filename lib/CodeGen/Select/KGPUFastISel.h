@@ -506,6 +506,8 @@ private:
   std::deque<AllocRegInfo> AllocRegs;
   DenseMap<std::pair<const MachineBasicBlock *, const Value *>, Register>
       BufferAddresses;
+  /// The one that was made last at the start of the kernel, and for whom.
+  std::pair<const MachineBasicBlock *, Register> LastCopyAtStart;
   /// Registers that something outside the function fills in.
   SmallVector<const AllocRegInfo *, 16> ExtendedGlobalRegs;
   /// How loads of local variables are broadcast, by class.

@@ -212,8 +212,12 @@ Register KGPUFastISel::getBufferAddress(const Value &Buffer) {
   if (CopiesAtStart) {
     const auto Place = FuncInfo.InsertPt;
     FuncInfo.MBB = &Start;
-    FuncInfo.InsertPt = Start.getFirstTerminator();
+    // Blocks are selected from their ends; what they read first comes first.
+    auto &[Reader, First] = LastCopyAtStart;
+    MachineInstr *Next = Reader == &Block ? MRI.getVRegDef(First) : nullptr;
+    FuncInfo.InsertPt = Next ? Next->getIterator() : Start.getFirstTerminator();
     enforceGPRFor64bitVal(Copy, /*IsPair=*/true);
+    LastCopyAtStart = {&Block, Copy};
     FuncInfo.MBB = &Block;
     FuncInfo.InsertPt = Place;
     return Copy;
