@@ -1,7 +1,7 @@
 //===- CodeGenerator.cpp - A target machine with its passes ---------------===//
 
 #include "Driver/CodeGenerator.h"
-#include "CodeGen/Encode/UseLists.h"
+#include "CodeGen/Encode/RegisterTables.h"
 #include "Pipeline/KGPUPassConfig.h"
 #include "Support/Spares.h"
 #include "llvm/Analysis/AssumptionCache.h"
@@ -26,7 +26,7 @@ CodeGenerator::CodeGenerator(const FoldingSetNodeID &Key,
   });
   MachinePasses.add(Assumptions);
   KGPU::addCodeGenPasses(*TM, MachinePasses, Functions);
-  MachinePasses.add(createUseListReleasePass());
+  MachinePasses.add(createRegisterTableReleasePass());
   MachinePasses.add(createKGPUModuleEncoder(*TM, &Extras, Object, ObjectSize));
 }
 

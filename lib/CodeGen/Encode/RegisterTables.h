@@ -1,4 +1,4 @@
-//===- UseLists.h - Finished functions give memory back ---------*- C++ -*-===//
+//===- RegisterTables.h - Finished functions give memory back ---*- C++ -*-===//
 //
 // The machine code of all functions waits for the encoder. Each function has a
 // list of uses for every register of the GPU, and most of those are constants:
@@ -8,16 +8,16 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_ENCODE_USELISTS_H
-#define KCLC_CODEGEN_ENCODE_USELISTS_H
+#ifndef KCLC_CODEGEN_ENCODE_REGISTERTABLES_H
+#define KCLC_CODEGEN_ENCODE_REGISTERTABLES_H
 
 namespace llvm {
 class FunctionPass;
 
 /// The last pass over each function: afterwards no operand that is a register
 /// can be added, changed or removed.
-FunctionPass *createUseListReleasePass();
+FunctionPass *createRegisterTableReleasePass();
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_ENCODE_USELISTS_H
+#endif // KCLC_CODEGEN_ENCODE_REGISTERTABLES_H

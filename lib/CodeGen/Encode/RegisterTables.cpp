@@ -1,6 +1,6 @@
-//===- UseLists.cpp - Finished functions give memory back -----------------===//
+//===- RegisterTables.cpp - Finished functions give memory back -----------===//
 
-#include "CodeGen/Encode/UseLists.h"
+#include "CodeGen/Encode/RegisterTables.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
@@ -23,10 +23,10 @@ template struct RegisterTables<&MachineRegisterInfo::PhysRegUseDefLists,
 void releaseRegisterTables(MachineRegisterInfo &MRI);
 
 namespace {
-class UseListRelease : public MachineFunctionPass {
+class RegisterTableRelease : public MachineFunctionPass {
 public:
-  UseListRelease() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "Use list release"; }
+  RegisterTableRelease() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "Register table release"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesAll();
     MachineFunctionPass::getAnalysisUsage(AU);
@@ -43,4 +43,6 @@ private:
 };
 } // namespace
 
-FunctionPass *llvm::createUseListReleasePass() { return new UseListRelease; }
+FunctionPass *llvm::createRegisterTableReleasePass() {
+  return new RegisterTableRelease;
+}
