@@ -385,6 +385,11 @@ void Expansion::finish(MachineBasicBlock &After, Value Running,
           KGPUInstrInfo::getInstrClass(Reader) == KIC_ALU2)
         Use.setReg(Total[0]);
     }
+  if (MRI.use_nodbg_empty(Dst[0]) && !Kind.Pair) {
+    MRI.markUsesInDebugValueAsUndef(Dst[0]);
+    MI.eraseFromParent();
+    return;
+  }
   const Value Result = Scan == ScanAll         ? readTotal(At)
                        : Scan == ScanInclusive ? Running
                                                : Before;
