@@ -6,7 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/ResultConversions.h"
-#include "CodeGen/Optimize/TruthValues.h"
+#include "CodeGen/Optimize/Conditions/TruthValues.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"

@@ -5,7 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/ZeroTests.h"
+#include "CodeGen/Optimize/Conditions/ZeroTests.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"

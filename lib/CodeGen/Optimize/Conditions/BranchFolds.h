@@ -1,7 +1,7 @@
 //===- BranchFolds.h - What branches wait for -------------------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_BRANCHFOLDS_H
-#define KCLC_CODEGEN_OPTIMIZE_BRANCHFOLDS_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_CONDITIONS_BRANCHFOLDS_H
+#define KCLC_CODEGEN_OPTIMIZE_CONDITIONS_BRANCHFOLDS_H
 
 namespace llvm {
 class MachineFunction;
@@ -16,4 +16,4 @@ bool foldBranchConditions(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_BRANCHFOLDS_H
+#endif // KCLC_CODEGEN_OPTIMIZE_CONDITIONS_BRANCHFOLDS_H

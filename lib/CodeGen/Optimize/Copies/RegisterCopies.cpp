@@ -1,6 +1,6 @@
 //===- RegisterCopies.cpp - Values read where they are --------------------===//
 
-#include "CodeGen/Optimize/RegisterCopies.h"
+#include "CodeGen/Optimize/Copies/RegisterCopies.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"

@@ -1,7 +1,7 @@
 //===- TruthValues.h - Registers that hold 0 or 1 ---------------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_TRUTHVALUES_H
-#define KCLC_CODEGEN_OPTIMIZE_TRUTHVALUES_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_CONDITIONS_TRUTHVALUES_H
+#define KCLC_CODEGEN_OPTIMIZE_CONDITIONS_TRUTHVALUES_H
 
 #include "llvm/CodeGen/Register.h"
 
@@ -21,4 +21,4 @@ bool widenTruthValues(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_TRUTHVALUES_H
+#endif // KCLC_CODEGEN_OPTIMIZE_CONDITIONS_TRUTHVALUES_H

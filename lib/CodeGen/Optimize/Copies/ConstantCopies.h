@@ -1,7 +1,7 @@
 //===- ConstantCopies.h - Constant registers as operands --------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_CONSTANTCOPIES_H
-#define KCLC_CODEGEN_OPTIMIZE_CONSTANTCOPIES_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_COPIES_CONSTANTCOPIES_H
+#define KCLC_CODEGEN_OPTIMIZE_COPIES_CONSTANTCOPIES_H
 
 namespace llvm {
 class MachineFunction;
@@ -13,4 +13,4 @@ bool foldConstantCopies(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_CONSTANTCOPIES_H
+#endif // KCLC_CODEGEN_OPTIMIZE_COPIES_CONSTANTCOPIES_H

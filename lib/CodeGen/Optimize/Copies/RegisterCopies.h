@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_REGISTERCOPIES_H
-#define KCLC_CODEGEN_OPTIMIZE_REGISTERCOPIES_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_COPIES_REGISTERCOPIES_H
+#define KCLC_CODEGEN_OPTIMIZE_COPIES_REGISTERCOPIES_H
 
 namespace llvm {
 class MachineFunction;
@@ -20,4 +20,4 @@ bool foldRegisterCopies(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_REGISTERCOPIES_H
+#endif // KCLC_CODEGEN_OPTIMIZE_COPIES_REGISTERCOPIES_H

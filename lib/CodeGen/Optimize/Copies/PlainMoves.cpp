@@ -1,6 +1,6 @@
 //===- PlainMoves.cpp - Moves that the infrastructure knows ---------------===//
 
-#include "CodeGen/Optimize/PlainMoves.h"
+#include "CodeGen/Optimize/Copies/PlainMoves.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/CodeGen/MachineFunction.h"

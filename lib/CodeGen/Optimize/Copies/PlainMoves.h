@@ -1,7 +1,7 @@
 //===- PlainMoves.h - Moves that the infrastructure knows -------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_PLAINMOVES_H
-#define KCLC_CODEGEN_OPTIMIZE_PLAINMOVES_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_COPIES_PLAINMOVES_H
+#define KCLC_CODEGEN_OPTIMIZE_COPIES_PLAINMOVES_H
 
 namespace llvm {
 class MachineFunction;
@@ -18,4 +18,4 @@ void turnIntoCopy(MachineInstr &MI);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_PLAINMOVES_H
+#endif // KCLC_CODEGEN_OPTIMIZE_COPIES_PLAINMOVES_H

@@ -1,7 +1,7 @@
 //===- ZeroTests.h - Logical results compared with 0 ------------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_ZEROTESTS_H
-#define KCLC_CODEGEN_OPTIMIZE_ZEROTESTS_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_CONDITIONS_ZEROTESTS_H
+#define KCLC_CODEGEN_OPTIMIZE_CONDITIONS_ZEROTESTS_H
 
 namespace llvm {
 class MachineFunction;
@@ -12,4 +12,4 @@ bool foldZeroTests(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_ZEROTESTS_H
+#endif // KCLC_CODEGEN_OPTIMIZE_CONDITIONS_ZEROTESTS_H

@@ -6,7 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/TruthValues.h"
+#include "CodeGen/Optimize/Conditions/TruthValues.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"

@@ -1,6 +1,6 @@
 //===- ConstantCopies.cpp - Constant registers as operands ----------------===//
 
-#include "CodeGen/Optimize/ConstantCopies.h"
+#include "CodeGen/Optimize/Copies/ConstantCopies.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"

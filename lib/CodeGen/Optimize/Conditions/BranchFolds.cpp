@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/BranchFolds.h"
-#include "CodeGen/Optimize/TruthValues.h"
+#include "CodeGen/Optimize/Conditions/BranchFolds.h"
+#include "CodeGen/Optimize/Conditions/TruthValues.h"
 #include "CodeGen/Target/Instr/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
