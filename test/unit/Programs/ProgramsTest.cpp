@@ -191,7 +191,7 @@ static void compareResults(const std::string &Functions, const Words &Input) {
   for (const Kernel &K : Kernels) {
     const Words Expected = runOnHost(Functions + PlainKernel, Input, K.Rounds);
     for (uint32_t Form : {CL_COMPILER_TARGET_32, CL_COMPILER_TARGET_64})
-      for (char Digit : std::string(Level ? Level : "02")) {
+      for (char Digit : std::string(Level ? Level : "012")) {
         const std::string Options =
             std::string("-cl-std=CL2.0 -O") + Digit + K.Options;
         SCOPED_TRACE(std::to_string(Form) + " " + Options + " in groups of " +
