@@ -325,6 +325,23 @@ BODY {
                  makeInput());
 }
 
+// The loop that fills an array ends, wherever private memory has its null.
+TEST(Programs, FilledArrays) {
+  compareResults(R"(
+typedef struct {
+  uint4 first;
+  char4 rest[4];
+} Parts;
+BODY {
+  Parts p = {(uint4)(in[0]), {(char4)(7)}};
+  p.rest[in[1] & 3] = in[2];
+  for (uint i = 0; i != 8; ++i)
+    out[i] = p.rest[i & 3].x + p.first.y;
+}
+)",
+                 makeInput());
+}
+
 // Elements of one load have their places in two vectors.
 TEST(Programs, VectorsThatShareALoad) {
   compareResults(R"(
