@@ -146,10 +146,12 @@ enum TEX_OPCODE : uint8_t {
 
 /// What TEX_IMG computes.
 enum IMG_MODE : uint8_t {
-  IMG_HOF = 0, ///< also convolutions, and the least and greatest of texels
+  IMG_HOF = 0, ///< also the least and greatest of texels
   IMG_PCMN = 1,
   IMG_SAD = 2,
   IMG_SSD = 3,
+  IMG_CONV = 4,
+  IMG_MM = 5,
   IMG_MACRO_SAD = 6,
   IMG_MACRO_SSD = 7,
   IMG_PACK4_SAD = 8,

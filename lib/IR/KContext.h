@@ -45,9 +45,6 @@ class ManagedPointers {
 public:
   using Deleter = void (*)(void *);
 
-  void *getManagedPointer(ManagedPointerIds::ManagedPointerId Id) const {
-    return Slots[Id].Object;
-  }
   /// Deletes what the slot held before.
   void setManagedPointer(ManagedPointerIds::ManagedPointerId Id, void *Object,
                          Deleter Delete);

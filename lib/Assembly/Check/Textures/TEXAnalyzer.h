@@ -17,7 +17,6 @@ public:
 private:
   /// The types of the word. Feedback and residence checks have none.
   enum DataType { F16, F32, U16, U32, S16, S32, U8 };
-  enum ImageOperation { Hof, Pcmn, Sad, Ssd, Conv, Mm, MacroSad };
 
   // Modifiers.
   bool analyzeModifiers();

@@ -1,6 +1,7 @@
 //===- TextureModifiers.cpp - Modifiers of texture instructions -----------===//
 
 #include "Assembly/Check/Textures/TEXAnalyzer.h"
+#include "Formats/HardwareOpcodes.h"
 
 using namespace llvm;
 using namespace llvm::KGPU::Asm;
@@ -189,7 +190,7 @@ bool TEXAnalyzer::completeModifiers() {
   if (Source2 && !Mode)
     return fail(Source2.M->Span, Messages::NoSource2Mode);
   const GivenModifier &Image = given(Slot::ImageOperation);
-  if (Op.get(Attr::Mode0Only) && Image && Image.Value == Mm && Mode &&
+  if (Op.get(Attr::Mode0Only) && Image && Image.Value == IMG_MM && Mode &&
       Mode.Value && !check(Mode.M->Span, Messages::MmInMode))
     return false;
   if (!checkS34())
@@ -213,8 +214,8 @@ bool TEXAnalyzer::checkImageOperation() {
                     ? ", .macroSAD, .macroSSD, .pack4SAD, .pack4SSD"
                     : "");
   unsigned First = Mk4;
-  if (Image.Value >= Conv)
-    First = Image.Value < MacroSad ? Mk5 : Mk6;
+  if (Image.Value >= IMG_CONV)
+    First = Image.Value < IMG_MACRO_SAD ? Mk5 : Mk6;
   if (First > A.Generation &&
       !check(ArchitectureSupport{First, Mk6}, Image.M->Span,
              Messages::NoSuchImageOperation))
@@ -223,7 +224,7 @@ bool TEXAnalyzer::checkImageOperation() {
     return true;
   if (Op.get(Attr::NeedsSource2))
     return fail(S.span(), Messages::NoSource2);
-  return (Image.Value != Conv && Image.Value != Mm) ||
+  return (Image.Value != IMG_CONV && Image.Value != IMG_MM) ||
          fail(Image.M->Span, Messages::NoSource2ForImage);
 }
 

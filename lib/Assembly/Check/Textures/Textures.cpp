@@ -2,6 +2,7 @@
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/Textures/TEXAnalyzer.h"
+#include "Formats/HardwareOpcodes.h"
 
 using namespace llvm;
 using namespace llvm::KGPU::Asm;
@@ -66,13 +67,13 @@ unsigned TEXAnalyzer::chooseLayout() const {
   unsigned Number = Op.get(Attr::Layout).getValueOr(0);
   if (const GivenModifier &Image = given(Slot::ImageOperation)) {
     const bool HasSource1 = *Op.get(Attr::ImageOperations);
-    if (Image.Value == Hof)
+    if (Image.Value == IMG_HOF)
       Number = D0WST;
-    else if (Image.Value == Pcmn)
+    else if (Image.Value == IMG_PCMN)
       Number = HasSource1 ? D01ST : D0ST;
-    else if (Image.Value == Conv)
+    else if (Image.Value == IMG_CONV)
       Number = D012;
-    else if (Image.Value == Mm)
+    else if (Image.Value == IMG_MM)
       Number = D12;
     else
       Number = HasSource1 ? D01WST : D0WST;

@@ -17,9 +17,6 @@ struct FLOWInstrInfo {
                 KGPU::BRAO);
   }
   /// Branches that one lane of the subgroup takes.
-  static bool isGetOneOrGetLast(InstrKind K) {
-    return K.is(KGPU::GETONE) || isGetLast(K);
-  }
   static bool isGetLast(InstrKind K) {
     return K.is(KGPU::GETLAST, KGPU::GETLAST_MULTI);
   }
