@@ -21,7 +21,6 @@
 #include "Pipeline/MissingPasses.h"
 #include "Pipeline/PassList.h"
 #include "Support/RequestObjects.h"
-#include "Support/SimpleTimer.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/IR/LegacyPassManager.h"
@@ -108,7 +107,6 @@ void KGPUCodegenFixedPipeline::runOnModule(Module &M, char *&Object,
               "unsupported module type for simple pipeline");
   if (all_of(M, [](const Function &F) { return F.isDeclaration(); }))
     return;
-  SimpleTimer::startTimer(SimpleTimer::FixedPipeline);
   TM.CompileOpts.UseWholeFunctionISel = true;
 
   // What runs next depends on whether this one found something to do.
@@ -128,5 +126,4 @@ void KGPUCodegenFixedPipeline::runOnModule(Module &M, char *&Object,
   Passes << createKGPUModuleEncoder(TM, {}, Object, Size);
   Manager.run(M);
   Objects.release(&Manager);
-  SimpleTimer::endTimer(SimpleTimer::FixedPipeline);
 }

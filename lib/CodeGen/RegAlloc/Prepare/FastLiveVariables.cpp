@@ -7,7 +7,6 @@
 
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "Support/SimpleTimer.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/InitializePasses.h"
@@ -65,8 +64,5 @@ static bool markKills(MachineFunction &MF) {
 }
 
 bool FastLiveVariables::runOnMachineFunction(MachineFunction &MF) {
-  SimpleTimer::startTimer(SimpleTimer::FastLiveVariables);
-  bool Ran = markKills(MF);
-  SimpleTimer::endTimer(SimpleTimer::FastLiveVariables);
-  return Ran;
+  return markKills(MF);
 }
