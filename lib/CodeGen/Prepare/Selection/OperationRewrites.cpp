@@ -131,6 +131,55 @@ static Value *rewriteUIToFP(Instruction &I, IRBuilderBase &B) {
   return B.CreateUIToFP(X, I.getType());
 }
 
+/// The small numbers from \p First on as one large number: each is shifted to
+/// its place and joined with those below it in one operation.
+static Value *pack(const CallInst &Parts, unsigned First, Type *Ty,
+                   IRBuilderBase &B) {
+  const unsigned Width = Parts.getType()->getScalarSizeInBits(),
+                 Size = Ty->getPrimitiveSizeInBits();
+  Value *Packed = nullptr;
+  for (unsigned Place = 0; Place != Size; Place += Width) {
+    Value *Part = Parts.getArgOperand(First + Place / Width), *Whole;
+    if (!match(Part, m_Trunc(m_Value(Whole))) || Whole->getType() != Ty)
+      Whole = B.CreateZExt(B.CreateBitCast(Part, B.getIntNTy(Width)), Ty);
+    else if (Place + Width != Size)
+      Whole = B.CreateAnd(Whole, APInt::getLowBitsSet(Size, Width));
+    Packed = Packed ? B.CreateOr(B.CreateShl(Whole, Place), Packed) : Whole;
+  }
+  return Packed;
+}
+
+/// Bytes or halves that are computed one by one and used as larger numbers.
+static Value *rewriteBitCast(Instruction &I, IRBuilderBase &B) {
+  const auto *Parts = dyn_cast<CallInst>(I.getOperand(0));
+  Type *Ty = I.getType()->getScalarType();
+  if (!Parts || !KGPU::isCreateMap(KGPU::getIntrinsicID(*Parts)) ||
+      !(Ty->isIntegerTy(16) || Ty->isIntegerTy(32)))
+    return nullptr;
+  const unsigned PartsOfEach =
+      Ty->getPrimitiveSizeInBits() / Parts->getType()->getScalarSizeInBits();
+  if (PartsOfEach < 2)
+    return nullptr;
+  SmallVector<Value *, 8> Packed;
+  for (unsigned J = 0; J != Parts->arg_size(); J += PartsOfEach)
+    Packed.push_back(pack(*Parts, J, Ty, B));
+  return Packed.size() == 1
+             ? Packed.front()
+             : B.CreateCall(KGPU::getCreateMapDeclaration(I.getModule(),
+                                                          Packed.size(), Ty),
+                            Packed);
+}
+
+static Value *rewriteExtractElement(Instruction &I) {
+  const auto *Parts = dyn_cast<CallInst>(I.getOperand(0));
+  const APInt *Index;
+  return Parts && KGPU::isCreateMap(KGPU::getIntrinsicID(*Parts)) &&
+                 match(I.getOperand(1), m_APInt(Index)) &&
+                 Index->ult(Parts->arg_size())
+             ? Parts->getArgOperand(Index->getZExtValue())
+             : nullptr;
+}
+
 /// A choice by a number that is compared with zero needs no comparison.
 static Value *rewriteSelect(SelectInst &I, IRBuilderBase &B) {
   enum : unsigned { IfNotZero = 0, IfNotNegative = 1 };
@@ -173,6 +222,8 @@ static Value *rewriteEndOfCounter(ICmpInst &I, IRBuilderBase &B) {
 }
 
 Value *KGPU::rewriteOperation(Instruction &I, IRBuilderBase &B) {
+  if (I.getOpcode() == Instruction::BitCast)
+    return rewriteBitCast(I, B);
   if (I.getType()->isVectorTy())
     return nullptr;
   switch (I.getOpcode()) {
@@ -192,6 +243,8 @@ Value *KGPU::rewriteOperation(Instruction &I, IRBuilderBase &B) {
     return rewriteCompare(cast<CastInst>(I), B, /*Signed=*/true);
   case Instruction::UIToFP:
     return rewriteUIToFP(I, B);
+  case Instruction::ExtractElement:
+    return rewriteExtractElement(I);
   case Instruction::Select:
     return rewriteSelect(cast<SelectInst>(I), B);
   case Instruction::ICmp:

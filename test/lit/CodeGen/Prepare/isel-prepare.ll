@@ -166,3 +166,19 @@ define i1 @ends(i32 %i) {
   %c = icmp eq i8* %p, null
   ret i1 %c
 }
+
+; A number that is made of bytes takes one operation for each that is joined.
+; CHECK-LABEL: @packed(
+; CHECK-NEXT: [[A:%.*]] = and i32 %x, 255
+; CHECK-NEXT: [[B:%.*]] = zext i8 %b to i32
+; CHECK-NEXT: [[AB:%.*]] = call i32 @llvm.kgpu.shlg.i32.i32(i32 8, i32 [[B]], i32 [[A]])
+; CHECK-NEXT: [[C:%.*]] = zext i8 %c to i32
+; CHECK-NEXT: [[ABC:%.*]] = call i32 @llvm.kgpu.shlg.i32.i32(i32 16, i32 [[C]], i32 [[AB]])
+; CHECK-NEXT: or i32 117440512, [[ABC]]
+define i32 @packed(i32 %x, i8 %b, i8 %c) {
+  %a = trunc i32 %x to i8
+  %v = call <4 x i8> @llvm.kgpu.icreate.map4.v4i8.i8(i8 %a, i8 %b, i8 %c, i8 7)
+  %r = bitcast <4 x i8> %v to i32
+  ret i32 %r
+}
+declare <4 x i8> @llvm.kgpu.icreate.map4.v4i8.i8(i8, i8, i8, i8)
