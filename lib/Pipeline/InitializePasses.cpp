@@ -148,6 +148,7 @@ static void initializeMachinePasses(PassRegistry &Registry) {
   initializePostLatencyPass(Registry);
   initializeSafeModeNopInserterPass(Registry);
   initializeWaveTimesPass(Registry);
+  initializeInstructionMixPass(Registry);
 }
 
 void KGPU::initializePasses(PassRegistry &Registry) {

@@ -199,7 +199,6 @@ void KGPUPassConfig::addPostRegAlloc() {
   const KGPU::CompileOptions &Opts = KTM.CompileOpts;
   if (Opts.RegisterRenamer)
     addPass(createKGPURegRenamerPass());
-  addIfBuilt(createKGPUResumeCountPass(/*Final=*/false));
   addIfBuilt(createPostRAPass());
   // What follows finds real instructions only.
   addPass(createKGPURegRewriterPass());
@@ -235,7 +234,7 @@ void KGPUPassConfig::addPreEmitPass() {
   addPass(createKGPUPostLatencyPass());
   if (Opts.EnableWavesizeSelection)
     addPass(createKGPUWavesizeSelectionPass());
-  addIfBuilt(createKGPUResumeCountPass(/*Final=*/true));
+  addPass(createKGPUResumeCountPass());
   if (Opts.EnableIPRA)
     addPass(createKGPURegUsageInfoCollector());
   if (!Opts.DisableInstrValidation)

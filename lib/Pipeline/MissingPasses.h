@@ -29,7 +29,6 @@ inline Pass *createKGPUPixelInterpolatorOptimizer() { return nullptr; }
 inline Pass *createKGPUCombiner(bool) { return nullptr; }
 inline Pass *createKGPUVectorHintPass() { return nullptr; }
 // Machine code after allocation.
-inline Pass *createKGPUResumeCountPass(bool) { return nullptr; }
 inline Pass *createPostRAPass() { return nullptr; }
 inline Pass *createKGPUAttrInsertionPass() { return nullptr; }
 inline Pass *createKGPUBackedgeFixupsPass() { return nullptr; }

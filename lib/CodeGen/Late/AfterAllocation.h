@@ -29,6 +29,8 @@ FunctionPass *createKGPULatencyHandlerPass();
 FunctionPass *createKGPUPostLatencyPass();
 /// Estimates how long waves take, for the choice of their size.
 FunctionPass *createKGPUWavesizeSelectionPass();
+/// Counts what kinds of instructions a kernel runs, for the same choice.
+FunctionPass *createKGPUResumeCountPass();
 /// Records for the callers of a function which registers it leaves alone.
 FunctionPass *createKGPURegUsageInfoCollector();
 /// Waits before every instruction for everything that could be pending.
@@ -46,6 +48,7 @@ void initializePreLatencyPass(PassRegistry &);
 void initializeLatencyHandlerPass(PassRegistry &);
 void initializePostLatencyPass(PassRegistry &);
 void initializeWaveTimesPass(PassRegistry &);
+void initializeInstructionMixPass(PassRegistry &);
 void initializeSafeModeNopInserterPass(PassRegistry &);
 
 } // namespace llvm

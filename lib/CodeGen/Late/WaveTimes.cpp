@@ -1,16 +1,15 @@
 //===- WaveTimes.cpp - How busy a shader keeps its processor --------------===//
 //
 // The choice between single and double waves depends on how much of its time a
-// wave waits: the more it does, the more waves have to be there. Loops count as
-// a few rounds.
+// wave waits: the more it does, the more waves have to be there.
 //
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Late/AfterAllocation.h"
+#include "CodeGen/Late/LoopRounds.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
-#include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/InitializePasses.h"
 
 using namespace llvm;
@@ -94,9 +93,7 @@ bool WaveTimes::runOnMachineFunction(MachineFunction &MF) {
   for (const MachineBasicBlock &Block : MF) {
     if (TM.isInPreamble(Block))
       continue;
-    constexpr unsigned Rounds = 8, MostLoops = 4;
-    const double Weight =
-        std::pow(Rounds, std::min(Loops.getLoopDepth(&Block), MostLoops));
+    const double Weight = getLoopRounds(Loops, Block);
     const InstrStats Times = getTimes(Block);
     Sum.Busy += Weight * Times.Busy;
     Sum.Waiting += Weight * Times.Waiting;

@@ -11,6 +11,31 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
+/// The most waves that a kernel may have at a time; 0 for no limit.
+static unsigned getSubgroupLimit(const KGPUEncodeContext &Context,
+                                 const Function &Kernel) {
+  const KGPUTargetMachine &TM = Context.TM;
+  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
+  const unsigned Limit =
+      TM.get_function_attribute(&Kernel, FuncMaxConcurrentSubgroups);
+  if ((Workarounds.EightSubgroupsMk4() || Workarounds.EightSubgroupsMk5()) &&
+      TM.get_function_attribute(&Kernel, FuncUsesLocalAtomics) &&
+      (Limit == 0 || Limit > 8))
+    return 8;
+  return Limit;
+}
+
+/// Whether work-groups can be as large with small waves as with big ones.
+static bool haveSmallWavesRoom(unsigned Footprint, unsigned Limit) {
+  constexpr unsigned LargestWorkGroup = 1024;
+  const auto GetItems = [&](WaveSizeMode Mode) {
+    const unsigned Waves = getNumWaves(Footprint, Mode);
+    return getNumFibersInWave(Mode) * (Limit ? std::min(Waves, Limit) : Waves);
+  };
+  return GetItems(Wavesize_Single) >=
+         std::min(LargestWorkGroup, GetItems(Wavesize_Double));
+}
+
 /// The instruction mix and the register needs decide whether a kernel gains
 /// from waves of double size.
 static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
@@ -20,9 +45,9 @@ static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
   const KGPUTargetMachine &TM = Context.TM;
   const unsigned Budget = getTargetFeatureValue(KV_INSTANCES_REGISTER_BUDGET);
   const unsigned MaxWaves = getTargetFeatureValue(KV_WAVE_SLOTS);
-  const unsigned ALU = TM.get_function_attribute(&Kernel, FuncMixCountAlu);
-  const unsigned Flow = TM.get_function_attribute(&Kernel, FuncMixCountFlow);
-  const unsigned Memory =
+  const uint64_t ALU = TM.get_function_attribute(&Kernel, FuncMixCountAlu);
+  const uint64_t Flow = TM.get_function_attribute(&Kernel, FuncMixCountFlow);
+  const uint64_t Memory =
       TM.get_function_attribute(&Kernel, FuncMixCountLoadStore);
 
   if (!getTargetFeatureFlag(KF_SIXTEEN_INSTANCES)) {
@@ -44,9 +69,12 @@ static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
   const unsigned HalfFootprint = Half + 2 * Full;
   const unsigned Waves = (HalfFootprint ? Budget / HalfFootprint : MaxWaves) *
                          getTargetFeatureValue(KV_SHADER_PROCESSORS);
-  const unsigned All = ALU + Flow + Memory;
+  const uint64_t All = ALU + Flow + Memory;
   if (Waves < 7)
     return 8;
+  if (!haveSmallWavesRoom(Full + (Half + 1) / 2,
+                          getSubgroupLimit(Context, Kernel)))
+    return 16;
   if (6 * Flow > ALU && All * 0.14 < Memory)
     return 8;
   if (getTargetFeatureFlag(KF_INSTANCES_TEXTURE_RULE) && Waves <= 10 &&
@@ -83,14 +111,7 @@ static void limitSubgroups(const KGPUEncodeContext &Context,
                            const Function &Kernel, KGPUKernelResources &R,
                            WaveSizeMode Mode) {
   constexpr unsigned MaxFootprint = 48;
-  const KGPUTargetMachine &TM = Context.TM;
-  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
-  unsigned Limit =
-      TM.get_function_attribute(&Kernel, FuncMaxConcurrentSubgroups);
-  if ((Workarounds.EightSubgroupsMk4() || Workarounds.EightSubgroupsMk5()) &&
-      TM.get_function_attribute(&Kernel, FuncUsesLocalAtomics) &&
-      (Limit == 0 || Limit > 8))
-    Limit = 8;
+  const unsigned Limit = getSubgroupLimit(Context, Kernel);
   if (Limit == 0 || Limit >= R.MaxConcurrentSubgroups)
     return;
 

@@ -1,0 +1,81 @@
+//===- InstructionMix.cpp - What a kernel spends its time on --------------===//
+//
+// A kernel that mostly computes gains from waves of double size, one that
+// mostly branches and accesses memory from more of them. Counts for that choice
+// how often each kind of instruction runs, in called functions, too.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Late/AfterAllocation.h"
+#include "CodeGen/Late/LoopRounds.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/KernelQueries.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace llvm {
+class InstructionMix : public MachineFunctionPass {
+public:
+  static char ID;
+  InstructionMix() : MachineFunctionPass(ID) {
+    initializeInstructionMixPass(*PassRegistry::getPassRegistry());
+  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<MachineLoopInfo>();
+    AU.setPreservesAll();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+  StringRef getPassName() const override { return "KGPU Resume Count"; }
+};
+} // namespace llvm
+
+char InstructionMix::ID;
+INITIALIZE_PASS(InstructionMix, "kgpu-resume-count", "KGPU Resume Count", false,
+                false)
+
+FunctionPass *llvm::createKGPUResumeCountPass() { return new InstructionMix; }
+
+/// The attribute that counts \p MI, if any does.
+static Optional<KGPUFuncAttr> getCounter(const MachineInstr &MI) {
+  switch (KGPUInstrInfo::getInstrClass(MI)) {
+  case KIC_MOV:
+  case KIC_ALU2:
+  case KIC_ALU3:
+    return FuncMixCountAlu;
+  case KIC_FLOW:
+    if (MI.getOpcode() == KGPU::NOP || MI.getOpcode() == KGPU::END)
+      return None;
+    return FuncMixCountFlow;
+  case KIC_LDST:
+    return FuncMixCountLoadStore;
+  default:
+    return None;
+  }
+}
+
+bool InstructionMix::runOnMachineFunction(MachineFunction &MF) {
+  auto &TM = KGPUTargetMachine::get(MF);
+  const auto &Loops = getAnalysis<MachineLoopInfo>();
+  std::map<KGPUFuncAttr, int> Counts;
+  for (const MachineBasicBlock &Block : MF)
+    if (!TM.isInPreamble(Block))
+      for (const MachineInstr &MI : Block)
+        if (const Optional<KGPUFuncAttr> Counter = getCounter(MI))
+          Counts[*Counter] += getLoopRounds(Loops, Block);
+
+  std::set<Function *> Kernels;
+  if (isEntryFunction(MF.getFunction()))
+    Kernels.insert(&MF.getFunction());
+  else
+    TM.getAllCallingKernels(MF.getFunction(), Kernels);
+  for (const Function *Kernel : Kernels)
+    for (const auto &[Counter, Count] : Counts)
+      TM.set_function_attribute(
+          Kernel, Counter, TM.get_function_attribute(Kernel, Counter) + Count);
+  return false;
+}
