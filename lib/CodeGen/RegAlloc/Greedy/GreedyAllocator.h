@@ -180,6 +180,9 @@ private:
   VectorIntvInfo *findOrMakeVector(Register Reg);
   void allocateVector(VectorIntvInfo &Vector);
   bool assignVECPhysRegs(const VectorIntvInfo &Vector);
+  /// Whether \p Vector at \p Base would take the register in which an argument
+  /// or a result arrives, so that this has to be copied to another one.
+  bool displacesArrival(const VectorIntvInfo &Vector, MCRegister Base) const;
   void placeVector(const VectorIntvInfo &Vector, MCRegister Base);
   /// The register at which the vector now fits, or 0.
   MCRegister evictForVector(const VectorIntvInfo &Vector,

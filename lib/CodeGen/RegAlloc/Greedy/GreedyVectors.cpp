@@ -82,20 +82,55 @@ KGPURAGreedy::getBases(const VectorIntvInfo &Vector) const {
   return Bases;
 }
 
+bool KGPURAGreedy::displacesArrival(const VectorIntvInfo &Vector,
+                                    MCRegister Base) const {
+  for (unsigned I = 0; I < Vector.Members.size(); ++I) {
+    const Register Member = Vector.Members[I];
+    if (!Member)
+      continue;
+    for (const MachineInstr &MI : MRI->use_nodbg_instructions(Base + I)) {
+      if (!MI.isCopy())
+        continue;
+      const Register Arrival = MI.getOperand(0).getReg();
+      if (Arrival.isVirtual() && Arrival != Member && !VRM->hasPhys(Arrival) &&
+          LIS->getInterval(Arrival).overlaps(LIS->getInterval(Member)))
+        return true;
+    }
+  }
+  return false;
+}
+
 bool KGPURAGreedy::assignVECPhysRegs(const VectorIntvInfo &Vector) {
+  // By default, callers keep nothing in registers that a function need not
+  // save: a higher one of these costs nothing. Kernels, which save none, pay
+  // for each, and take the first place.
+  SmallVector<MCPhysReg, 0> Saved;
+  for (const MCPhysReg *Reg = MRI->getCalleeSavedRegs(); *Reg; ++Reg)
+    Saved.push_back(*Reg);
+  const auto Positions = seq(0u, unsigned(Vector.Members.size()));
+  MCRegister Place;
   for (MCPhysReg Base : getOrder(getLead(Vector))) {
     const auto IsFree = [&](unsigned I) {
       const Register Member = Vector.Members[I];
       return !Member ||
              !checkKGPUPhysRegInterference(LIS->getInterval(Member), Base + I);
     };
-    if (mayStartAt(Base, Vector) &&
-        all_of(seq(0u, unsigned(Vector.Members.size())), IsFree)) {
-      placeVector(Vector, Base);
-      return true;
-    }
+    const auto IsSaved = [&](unsigned I) {
+      return is_contained(Saved, Base + I);
+    };
+    if (Place && any_of(Positions, IsSaved))
+      break;
+    if (!mayStartAt(Base, Vector) || !all_of(Positions, IsFree))
+      continue;
+    const bool IsBest = Saved.empty() || !displacesArrival(Vector, Base);
+    if (IsBest || !Place)
+      Place = Base;
+    if (IsBest)
+      break;
   }
-  return false;
+  if (Place)
+    placeVector(Vector, Place);
+  return Place.isValid();
 }
 
 void KGPURAGreedy::placeVector(const VectorIntvInfo &Vector, MCRegister Base) {
