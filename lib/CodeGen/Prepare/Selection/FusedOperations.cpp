@@ -1,7 +1,7 @@
 //===- FusedOperations.cpp - Two integer operations in one ----------------===//
 //
-// The GPU adds three numbers at once, may take the size of the first sum, and
-// joins a shift with a mask or with other bits.
+// The GPU adds three numbers at once, may take the size of the first sum, adds
+// to a product, and joins a shift with a mask or with other bits.
 //
 //===----------------------------------------------------------------------===//
 
@@ -68,6 +68,12 @@ Value *Fuser::fuseAdd(Value *X, Value *Y) {
   bool IsDifference;
   if (isa<Constant>(Y))
     return nullptr;
+  // A product of 32 bits takes more than one operation.
+  if (I.getType()->isIntegerTy(16) &&
+      match(X, m_OneUse(m_Mul(m_Value(P), m_Value(Q)))))
+    return B.CreateCall(
+        KGPU::getDeclaration(I.getModule(), Intrinsic::kgpu_imad, I.getType()),
+        {P, Q, Y});
   if (X->hasOneUse() && matchSum(X, P, Q, IsDifference))
     return sum(P, Q, Y, IsDifference ? MinusQ : 0);
   if (matchSize(X, Inner) && matchSum(Inner, P, Q, IsDifference))

@@ -182,3 +182,11 @@ define i32 @packed(i32 %x, i8 %b, i8 %c) {
   ret i32 %r
 }
 declare <4 x i8> @llvm.kgpu.icreate.map4.v4i8.i8(i8, i8, i8, i8)
+
+; CHECK-LABEL: @short_product(
+; CHECK-NEXT: %s = call i16 @llvm.kgpu.imad.i16(i16 %x, i16 %y, i16 %z)
+define i16 @short_product(i16 %x, i16 %y, i16 %z) {
+  %m = mul i16 %x, %y
+  %s = add i16 %z, %m
+  ret i16 %s
+}
