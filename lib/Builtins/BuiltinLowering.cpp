@@ -105,17 +105,27 @@ static void lower(CallInst &Call, const BuiltinFunction &Function,
   Call.eraseFromParent();
 }
 
-/// Clang's way to make a sampler of its value; the value is all there is.
+/// Clang's way to make a sampler of its value; the value is all there is. Where
+/// values have several types, some calls go through a cast of the function.
 static void lowerSamplers(Module &M) {
   Function *F = M.getFunction("__translate_sampler_initializer");
   if (!F)
     return;
-  for (User *U : make_early_inc_range(F->users())) {
+  SmallVector<User *, 8> Calls;
+  for (User *U : F->users())
+    if (isa<CallInst>(U))
+      Calls.push_back(U);
+    else
+      Calls.append(U->user_begin(), U->user_end());
+  for (User *U : Calls) {
     auto *Call = cast<CallInst>(U);
-    Call->replaceAllUsesWith(IRBuilder<>(Call).CreateIntToPtr(
-        Call->getArgOperand(0), Call->getType()));
+    IRBuilder<> B(Call);
+    Value *Setting =
+        B.CreateZExtOrTrunc(Call->getArgOperand(0), B.getInt32Ty());
+    Call->replaceAllUsesWith(B.CreateIntToPtr(Setting, Call->getType()));
     Call->eraseFromParent();
   }
+  F->removeDeadConstantUsers();
   F->eraseFromParent();
 }
 
