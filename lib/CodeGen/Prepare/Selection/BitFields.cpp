@@ -52,7 +52,8 @@ static Value *shiftLeft(Value *V, unsigned Amount, IRBuilderBase &B) {
     return nullptr;
   const int Distance = Field->Distance + int(Amount);
   const APInt Mask = Field->Mask.shl(Amount);
-  if (Distance && !Mask.isIntN(KGPU::ShiftImmBits))
+  if ((Distance && !Mask.isIntN(KGPU::ShiftImmBits)) ||
+      Distance >= int(Mask.getBitWidth()))
     return nullptr;
   Value *Moved = Distance < 0 ? B.CreateLShr(Field->From, -Distance)
                               : B.CreateShl(Field->From, Distance);
