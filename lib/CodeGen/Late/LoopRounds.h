@@ -1,5 +1,4 @@
-//===- LoopRounds.h - How often a block may run ------------------*- C++
-//-*-===//
+//===- LoopRounds.h - How often a block may run -----------------*- C++ -*-===//
 //
 // For estimates over whole functions: a loop counts as a few rounds.
 //
