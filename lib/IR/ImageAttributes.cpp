@@ -4,6 +4,7 @@
 #include "IR/InstructionQueries.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/Operator.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -74,4 +75,14 @@ uint64_t MemoryImageAttributes::encode(const ImageDescriptor &Image,
 
 uint32_t KGPU::getResourceAttributes(const CallInst &Call) {
   return getConstantArg(Call, 0).getZExtValue();
+}
+
+uint64_t KGPU::getLoweredSlot(const Value &Image) {
+  if (isa<ConstantPointerNull>(Image))
+    return 0;
+  KCLC_ASSERT(Operator::getOpcode(&Image) == Instruction::IntToPtr &&
+              "Unexpected pattern while lowring image read");
+  auto *Slot = dyn_cast<ConstantInt>(cast<User>(Image).getOperand(0));
+  KCLC_ASSERT(Slot && "Unexpected pattern while lowring image read");
+  return Slot->getZExtValue();
 }

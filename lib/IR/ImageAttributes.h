@@ -132,6 +132,8 @@ struct MemoryImageAttributes {
 
 /// The attribute word of \p Call, which must be constant.
 uint32_t getResourceAttributes(const CallInst &Call);
+/// The slot that lowering has put in the place of an image.
+uint64_t getLoweredSlot(const Value &Image);
 
 } // namespace KGPU
 } // namespace llvm

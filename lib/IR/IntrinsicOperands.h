@@ -71,6 +71,9 @@ constexpr int NoSlot = -1;
 /// Operands of llvm.kgpu.ldibk, which copies texels to the same place.
 namespace TexelCopy {
 enum Operand : unsigned { To, Image, ToRow, Coordinate, Descriptor, NumRows };
+constexpr unsigned ChannelsPerTexel = 4;
+/// The word of the sampler that reads them where no instruction copies them.
+constexpr unsigned Sampler = 0;
 } // namespace TexelCopy
 
 /// Named metadata of modules that must not fetch from any lane by one

@@ -182,7 +182,7 @@ static void addPassesOverVectors(PassList &Passes, const KGPUTargetMachine &TM,
   if (Options.HasResourceArguments)
     Passes << createSROAPass();
   // Behind the passes that remove or shorten copies.
-  Passes << createMemoryLoopsPass() << createConstantImageLoadsPass()
+  Passes << createMemoryLoopsPass()
          << createLowerHighLevelIntrinsicsPass(TM.CompileOpts.BindlessMode !=
                                                ~0u)
          << createReleaseOrderingPass()

@@ -154,6 +154,8 @@ private:
   // WaveConstants.cpp.
   uint32_t constant(const Operand &O, unsigned Number);
   void loadConstants(const Instruction &I);
+  void loadTexels(const Instruction &I);
+  void expectConstants(unsigned Count);
   void loadConstantRow(const Instruction &I);
   void storeConstants(const Instruction &I);
 

@@ -60,7 +60,8 @@ Unit Wave::memoryUnit(const Instruction &I) const {
     return Unit::Generic;
   return I.Code == Op::LdG || I.Code == Op::StG || I.Code == Op::LdIB ||
                  I.Code == Op::StIB || I.Code == Op::LdC ||
-                 I.Code == Op::LdCK || isPrivate(I.Code) || isPipe(I.Code)
+                 I.Code == Op::LdCK || I.Code == Op::LdIBK ||
+                 isPrivate(I.Code) || isPipe(I.Code)
              ? Unit::Memory
              : Unit::Local;
 }
@@ -84,6 +85,8 @@ void Wave::memory(const Instruction &I) {
     loadPlane(I);
   else if (I.Code == Op::LdCK)
     loadConstants(I);
+  else if (I.Code == Op::LdIBK)
+    loadTexels(I);
   else if (I.Code == Op::StC)
     storeConstants(I);
   else if (isImage(I.Code))

@@ -17,9 +17,6 @@ class PassRegistry;
 /// Marks the functions that take images, samplers or pipes: the next inliner of
 /// such functions has to leave none.
 ModulePass *createInlineResourceFunctionsPass();
-/// Copies texels that a sub-group wants as constants in memory, with image
-/// functions. Needs all such copies in the kernels.
-FunctionPass *createConstantImageLoadsPass();
 /// Gives the images and samplers of kernels their slots and replaces image
 /// functions by accesses to slots. Needs all accesses in the kernels, and
 /// images and samplers that are arguments or constants.

@@ -99,6 +99,9 @@ static bool nameSlots(CallInst &Call, const KGPU::CLResourceAllocator &Slots) {
     SetImage(0);
     SetNumber(1, Slots.getSamplerSlot(Call.getArgOperand(1)).getValueOr(0));
     return true;
+  case Intrinsic::kgpu_ldibk:
+    SetImage(KGPU::TexelCopy::Image);
+    return true;
   case Intrinsic::kgpu_ldck:
     SetNumber(
         KGPU::RowCopy::Slot,

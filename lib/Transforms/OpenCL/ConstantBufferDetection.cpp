@@ -8,8 +8,8 @@
 
 #include "IR/AddressSpaces.h"
 #include "IR/AttributeWord.h"
+#include "IR/ConstantCopies.h"
 #include "IR/IntrinsicOperands.h"
-#include "IR/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/MaxConstantSize.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
@@ -42,15 +42,16 @@ public:
 /// there.
 static Optional<int64_t> findCopyRange(const CallInst &Copy,
                                        const Value &Pointer) {
-  using namespace KGPU::RowCopy;
-  if (KGPU::getIntrinsicID(Copy) != Intrinsic::kgpu_ldck ||
-      Copy.getArgOperand(From) == &Pointer)
+  const auto Rows = KGPU::CopiedRows::of(Copy);
+  // The other pointer is the source, of whose size a copy says nothing.
+  if (!Rows || Copy.getArgOperand(Rows->Data) != &Pointer)
     return None;
-  auto *First = dyn_cast<ConstantInt>(Copy.getArgOperand(ToRow));
-  auto *Count = dyn_cast<ConstantInt>(Copy.getArgOperand(NumRows));
+  auto *First = dyn_cast<ConstantInt>(Copy.getArgOperand(Rows->First));
+  auto *Count = dyn_cast<ConstantInt>(Copy.getArgOperand(Rows->Count));
   if (!First || !Count)
     return None;
-  return BytesPerRow * (First->getZExtValue() + Count->getZExtValue());
+  return KGPU::RowCopy::BytesPerRow *
+         (First->getZExtValue() + Count->getZExtValue());
 }
 
 /// The bytes that are read behind \p Pointer, or nothing where that depends on

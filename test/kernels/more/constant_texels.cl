@@ -1,5 +1,6 @@
-// Sub-groups copy texels to where they have their constants. Chips that don't
-// know such copies read the same from the images.
+// Sub-groups copy texels to where they have their constants: registers, or
+// memory for as many numbers as the host says. Chips that don't know such copies
+// read the same from the images.
 #ifdef cl_kstr_subgroup_constant_image_load
 #pragma OPENCL EXTENSION cl_kstr_subgroup_constant_image_load : enable
 #endif
@@ -11,7 +12,9 @@ kernel void constant_texels(global float4 *out, global int4 *integers,
                             read_only image2d_array_t layers,
                             constant float4 *row
                             __attribute__((max_constant_size(128))),
-                            constant uint4 *numbers, constant half8 *halves,
+                            constant uint4 *numbers,
+                            constant half8 *halves
+                            __attribute__((max_constant_size(48))),
                             uint count) {
   const int id = get_global_id(0);
   float4 sum = 0;

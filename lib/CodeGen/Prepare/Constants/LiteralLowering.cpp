@@ -93,7 +93,7 @@ bool KGPULiteralLoweringPass::runOnModule(Module &M) {
   ConstantFile(M, *TM).layOut();
   if (M.getNamedMetadata(Mark::WritesConstants))
     for (Function &F : M)
-      copyRowsInMemory(F);
+      copyRowsInMemory(F, TM->CompileOpts.BindlessMode != ~0u);
   return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "IR/AddressSpaces.h"
+#include "IR/ConstantCopies.h"
 #include "IR/IntrinsicOperands.h"
 #include "IR/KGPUIntrinsics.h"
 #include "llvm/IR/GlobalVariable.h"
@@ -28,35 +29,43 @@ static bool isAddress(const Instruction &I) {
           isa<SelectInst>(I));
 }
 
-/// Writes the row where \p Copy begins to \p Row, unless that is not a
+/// Writes the row of \p Root that \p To is to \p Row, unless that is not a
 /// constant.
-static bool findFirstRow(const CallInst &Copy, const Value &Root,
-                         uint64_t &Row) {
-  const DataLayout &DL = Copy.getModule()->getDataLayout();
-  const Value *To = Copy.getArgOperand(RowCopy::To);
-  APInt Bytes(DL.getIndexTypeSizeInBits(To->getType()), 0);
-  if (To->stripAndAccumulateConstantOffsets(DL, Bytes, true) != &Root ||
+static bool findRow(const Value &To, const Value &Root, const DataLayout &DL,
+                    uint64_t &Row) {
+  APInt Bytes(DL.getIndexTypeSizeInBits(To.getType()), 0);
+  if (To.stripAndAccumulateConstantOffsets(DL, Bytes, true) != &Root ||
       Bytes.urem(RowCopy::BytesPerRow))
     return false;
   Row = Bytes.udiv(RowCopy::BytesPerRow).getZExtValue();
   return true;
 }
 
-/// The instruction has the number of rows and the source's slot as immediates.
-bool RegisterReads::addRowCopy(CallInst &Copy, unsigned WritableRows) {
+/// Whether an instruction can read from the buffer that \p Copy names. Images
+/// always have a slot.
+static bool hasUsableSource(const Instruction &Copy, const Value &Root) {
+  return getIntrinsicID(Copy) != Intrinsic::kgpu_ldck ||
+         (Copy.getOperand(RowCopy::From)->stripPointerCasts() != &Root &&
+          !cast<ConstantInt>(Copy.getOperand(RowCopy::Slot))
+               ->equalsInt(RowCopy::NoSlot));
+}
+
+/// The instruction has the number of rows as an immediate.
+bool RegisterReads::addRowCopy(Instruction &Copy, unsigned WritableRows) {
   constexpr unsigned MostRows = 256;
-  auto *Count = dyn_cast<ConstantInt>(Copy.getArgOperand(RowCopy::NumRows));
-  auto *Slot = cast<ConstantInt>(Copy.getArgOperand(RowCopy::Slot));
-  auto *ToRow = dyn_cast<ConstantInt>(Copy.getArgOperand(RowCopy::ToRow));
-  uint64_t Start = 0;
-  if (Copy.getArgOperand(RowCopy::From)->stripPointerCasts() == Root)
+  const auto Rows = CopiedRows::of(Copy);
+  if (!Rows || !hasUsableSource(Copy, *Root))
     return false;
-  if (!Count || Count->isZero() || Slot->getSExtValue() == RowCopy::NoSlot ||
-      !findFirstRow(Copy, *Root, Start))
+  auto *Count = dyn_cast<ConstantInt>(Copy.getOperand(Rows->Count));
+  auto *First = dyn_cast<ConstantInt>(Copy.getOperand(Rows->First));
+  uint64_t Start = 0;
+  if (!Count || Count->isZero() || Count->getValue().ugt(MostRows) ||
+      !findRow(*Copy.getOperand(Rows->Data), *Root,
+               Copy.getModule()->getDataLayout(), Start))
     return false;
   const uint64_t End =
-      Start + (ToRow ? ToRow->getZExtValue() : 0) + Count->getZExtValue();
-  if (Count->getZExtValue() > MostRows || End > WritableRows)
+      Start + (First ? First->getZExtValue() : 0) + Count->getZExtValue();
+  if (End > WritableRows)
     return false;
   RowCopies.insert(&Copy);
   return true;
@@ -79,8 +88,7 @@ bool RegisterReads::collect(Value &From, unsigned ScalarBits,
                  (ScalarBits == AnySize ||
                   I->getType()->getPrimitiveSizeInBits() == ScalarBits)) {
         Reads.insert(I);
-      } else if (!I || getIntrinsicID(*I) != Intrinsic::kgpu_ldck ||
-                 !addRowCopy(cast<CallInst>(*I), WritableRows)) {
+      } else if (!I || !addRowCopy(*I, WritableRows)) {
         return false;
       }
     }
@@ -121,14 +129,14 @@ void RegisterReads::redirect(function_ref<Value &(Function &)> GetData) {
 void RegisterReads::redirect(GlobalVariable &Data,
                              const ConstantFileLocation &Location) {
   for (Instruction *Copy : RowCopies) {
-    Value *To = Copy->getOperand(RowCopy::To);
+    const CopiedRows Rows = *CopiedRows::of(*Copy);
+    Value *To = Copy->getOperand(Rows.Data);
     uint64_t Start = 0;
-    findFirstRow(cast<CallInst>(*Copy), *Root, Start);
+    findRow(*To, *Root, Copy->getModule()->getDataLayout(), Start);
     IRBuilder<> B(Copy);
-    Copy->setOperand(
-        RowCopy::ToRow,
-        B.CreateAdd(Copy->getOperand(RowCopy::ToRow), B.getInt32(Start)));
-    Copy->setOperand(RowCopy::To, UndefValue::get(To->getType()));
+    Copy->setOperand(Rows.First, B.CreateAdd(Copy->getOperand(Rows.First),
+                                             B.getInt32(Start)));
+    Copy->setOperand(Rows.Data, UndefValue::get(To->getType()));
   }
   Location.attachTo(RowCopies.getArrayRef());
   redirect([&Data](Function &) -> Value & { return Data; });

@@ -14,7 +14,6 @@
 #include "llvm/ADT/SetVector.h"
 
 namespace llvm {
-class CallInst;
 class Function;
 class GlobalVariable;
 class Instruction;
@@ -40,7 +39,7 @@ public:
 
 private:
   static constexpr unsigned AnySize = 0;
-  bool addRowCopy(CallInst &Copy, unsigned WritableRows);
+  bool addRowCopy(Instruction &Copy, unsigned WritableRows);
 
   Value *Root = nullptr;
   SmallSetVector<Instruction *, 16> Addresses, Reads, RowCopies;

@@ -1,16 +1,19 @@
 //===- RowCopyLoops.cpp - Constants that sub-groups copy in memory --------===//
 
 #include "CodeGen/Prepare/Constants/RowCopyLoops.h"
+#include "IR/ConstantCopies.h"
+#include "IR/ImageAttributes.h"
 #include "IR/IntrinsicOperands.h"
 #include "IR/KGPUIntrinsics.h"
 #include "IR/Metadata/ConstantFileLocation.h"
+#include "IR/Metadata/ResourceMetadata.h"
 #include "IR/Rewrite/CountedLoop.h"
 #include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static void copyInMemory(CallInst &Copy) {
+static void copyRows(CallInst &Copy) {
   Type *Element = Copy.getArgOperand(RowCopy::To)
                       ->getType()
                       ->getNonOpaquePointerElementType()
@@ -36,16 +39,83 @@ static void copyInMemory(CallInst &Copy) {
         B.CreateLoad(Element, B.CreateConstGEP1_32(Element, From, N)));
   for (unsigned N = 0; N != PerRow; ++N)
     B.CreateStore(Scalars[N], B.CreateConstGEP1_32(Element, To, N));
-  Copy.eraseFromParent();
 }
 
-bool KGPU::copyRowsInMemory(Function &F) {
+//===----------------------------------------------------------------------===//
+// Texels
+//===----------------------------------------------------------------------===//
+
+/// The slot of the sampler that each kernel with such copies has for them.
+static unsigned getSamplerSlot(const Function &Kernel) {
+  SmallVector<OpenCLSamplerLiteral, 4> Samplers;
+  getOpenCLResourceMetadata(Kernel, Samplers);
+  const auto *Found = find_if(Samplers, [](const OpenCLSamplerLiteral &S) {
+    return S.SamplerDescriptor == TexelCopy::Sampler;
+  });
+  return Found == Samplers.end() ? 0 : Found->SamplerId;
+}
+
+/// Reads the texel \p Distance to the right of the first one.
+static Value *readTexel(IRBuilder<> &B, const CallInst &Copy, Type *Texel,
+                        Value *Distance, bool IsBindless) {
+  Value *First = Copy.getArgOperand(TexelCopy::Coordinate);
+  SmallVector<Value *, 3> Place;
+  for (unsigned N = 0;
+       N != cast<FixedVectorType>(First->getType())->getNumElements(); ++N)
+    Place.push_back(B.CreateExtractElement(First, B.getInt32(N)));
+  Place[0] = B.CreateAdd(Place[0], Distance);
+  Module *M = B.GetInsertBlock()->getModule();
+  Value *Coordinate = B.CreateCall(
+      getCreateMapDeclaration(M, Place.size(), B.getInt32Ty()), Place);
+
+  auto Image = ImageDescriptor::get(Copy.getArgOperand(TexelCopy::Descriptor));
+  Image.Flags |= ImageReadOnly;
+  uint64_t Attributes = TextureAttributes::encode(Image, IsBindless);
+  TextureAttributes::FromImage.set(Attributes, 1);
+  const uint32_t Slot = getLoweredSlot(*Copy.getArgOperand(TexelCopy::Image));
+  Constant *Resources = ConstantDataVector::get(
+      B.getContext(),
+      makeArrayRef<uint32_t>({Slot, getSamplerSlot(*Copy.getFunction())}));
+  return B.CreateCall(
+      KGPU::getDeclaration(
+          M, Intrinsic::kgpu_isample,
+          {Texel, Resources->getType(), Coordinate->getType(), B.getInt32Ty()}),
+      {B.getInt32(Attributes), B.getInt32(0), B.getInt32(0), Resources,
+       B.getInt32(PlainSample), Coordinate, B.getInt32(0)});
+}
+
+/// Every lane reads all texels and writes them, so that nobody depends on
+/// another lane.
+static void copyTexels(CallInst &Copy, bool IsBindless) {
+  using namespace TexelCopy;
+  Value *To = Copy.getArgOperand(TexelCopy::To);
+  auto *Row =
+      cast<FixedVectorType>(To->getType()->getNonOpaquePointerElementType());
+  // Eight halves are two texels.
+  const unsigned PerRow = Row->getNumElements() / ChannelsPerTexel;
+  auto *Texel = FixedVectorType::get(Row->getElementType(), ChannelsPerTexel);
+  IRBuilder<> B(&Copy);
+  Value *Number = startCountedLoop(
+      B, Copy, B.CreateMul(Copy.getArgOperand(NumRows), B.getInt32(PerRow)));
+  Value *Data = readTexel(B, Copy, Texel, Number, IsBindless);
+  Value *Texels = B.CreateBitCast(
+      To, Texel->getPointerTo(To->getType()->getPointerAddressSpace()));
+  Value *Index = B.CreateAdd(
+      B.CreateMul(Copy.getArgOperand(ToRow), B.getInt32(PerRow)), Number);
+  B.CreateStore(Data, B.CreateGEP(Texel, Texels, Index));
+}
+
+bool KGPU::copyRowsInMemory(Function &F, bool IsBindless) {
   SmallVector<CallInst *, 4> Copies;
   for (Instruction &I : instructions(F))
-    if (getIntrinsicID(I) == Intrinsic::kgpu_ldck &&
-        !ConstantFileLocation::of(I))
+    if (CopiedRows::of(I) && !ConstantFileLocation::of(I))
       Copies.push_back(cast<CallInst>(&I));
-  for (CallInst *Copy : Copies)
-    copyInMemory(*Copy);
+  for (CallInst *Copy : Copies) {
+    if (getIntrinsicID(*Copy) == Intrinsic::kgpu_ldck)
+      copyRows(*Copy);
+    else
+      copyTexels(*Copy, IsBindless);
+    Copy->eraseFromParent();
+  }
   return !Copies.empty();
 }

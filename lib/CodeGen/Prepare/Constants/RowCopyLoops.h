@@ -9,8 +9,8 @@ class Function;
 namespace KGPU {
 /// One instruction copies constants for a sub-group, but only into constant
 /// registers. Where the program's data have found no room there, the copies
-/// become loops over memory.
-bool copyRowsInMemory(Function &F);
+/// become loops over memory. \p IsBindless says how images are named.
+bool copyRowsInMemory(Function &F, bool IsBindless);
 } // namespace KGPU
 } // namespace llvm
 

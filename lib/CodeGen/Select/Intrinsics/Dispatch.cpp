@@ -236,6 +236,7 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_preamble_begin, KGPUSelectPreambleIntrinsic},
     {Intrinsic::kgpu_preamble_end, KGPUSelectPreambleIntrinsic},
     {Intrinsic::kgpu_ldck, KGPUSelectLDCKIntrinsic},
+    {Intrinsic::kgpu_ldibk, KGPUSelectLDIBKIntrinsic},
     {Intrinsic::kgpu_fldga, KGPUSelectLDGAIntrinsic},
     {Intrinsic::kgpu_ildga, KGPUSelectLDGAIntrinsic},
     {Intrinsic::kgpu_fstga, KGPUSelectSTGAIntrinsic},

@@ -11,17 +11,6 @@ using namespace llvm;
 
 static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
 
-/// The slot that lowering has put in the place of an image.
-static uint64_t getIDforImg(const Value *V) {
-  if (isa<ConstantPointerNull>(V))
-    return 0;
-  KCLC_ASSERT(Operator::getOpcode(V) == Instruction::IntToPtr &&
-              "Unexpected pattern while lowring image read");
-  auto *ID = dyn_cast<ConstantInt>(cast<User>(V)->getOperand(0));
-  KCLC_ASSERT(ID && "Unexpected pattern while lowring image read");
-  return ID->getZExtValue();
-}
-
 static void pack(KGPUFastISel &S, Register Dst, Register Low, Register High) {
   auto Widen = [&](Register Reg) {
     return S.emit(KGPU::CVTr, Full, {Reg, cvt(KGPU_DT_U16, KGPU_DT_U32)},
@@ -55,7 +44,7 @@ bool llvm::KGPUHandleRBIIntrinsic(KGPUFastISel &S, const CallInst &I,
   MIB.addReg(Third);
   for (unsigned N = 0; N != Components; ++N)
     MIB.addReg(Packed + N);
-  MIB.addImm(getIDforImg(I.getArgOperand(0)))
+  MIB.addImm(KGPU::getLoweredSlot(*I.getArgOperand(0)))
       .addImm(0)
       .addImm(S.obtainMaskForVectorInst(I));
   return true;
@@ -72,7 +61,8 @@ bool llvm::KGPUSelectConvIntrinsic(KGPUFastISel &S, const CallInst &I,
   pack(S, next(Packed, 1), Weights, next(Weights, 1));
   pack(S, next(Packed, 2), next(Weights, 2), next(Weights, 3));
   const Register IDs = S.createResultRegs(&KGPU::HalfRCRegClass, 2);
-  S.emit(KGPU::HIMOVri, IDs, {getIDforImg(I.getArgOperand(0))}, Mod::Default);
+  S.emit(KGPU::HIMOVri, IDs, {KGPU::getLoweredSlot(*I.getArgOperand(0))},
+         Mod::Default);
   S.emit(KGPU::HIMOVri, next(IDs, 1), {getConstantArg(I, 1).getZExtValue()},
          Mod::Default);
   const bool HasMode = !getConstantArg(I, 6).isZero();
