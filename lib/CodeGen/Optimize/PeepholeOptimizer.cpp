@@ -2,6 +2,7 @@
 
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "CodeGen/Optimize/AddressRegister.h"
+#include "CodeGen/Optimize/AtomicResults.h"
 #include "CodeGen/Optimize/Conditions/BranchFolds.h"
 #include "CodeGen/Optimize/Conditions/TruthValues.h"
 #include "CodeGen/Optimize/Conditions/ZeroTests.h"
@@ -65,7 +66,8 @@ public:
                        KGPU::foldBranchConditions, KGPU::widenTruthValues,
                        KGPU::foldResultConversions, KGPU::foldConstantCopies,
                        KGPU::fuseArithmetic, KGPU::foldRegisterCopies,
-                       KGPU::shareEqualResults, KGPU::foldZeroTests})
+                       KGPU::shareEqualResults, KGPU::foldZeroTests,
+                       KGPU::discardAtomicResults})
       if (Fold(MF)) {
         removeDead(MF);
         Changed = true;

@@ -98,6 +98,7 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(([^ ])([+-])([0-9]+)\])"), "$1 $2 $3]"},
       {std::regex("anytype"), "*"},
       {std::regex(R"(\bsp\b)"), "r*"},
+      {std::regex(R"(\br63\b)"), "dr63.x"},
       {std::regex(R"(\bmovs %dst, ([^,]+), \[(.*)\])"), "movs.* *, $1, $2"},
       {std::regex("movmsk "), "movmsk.* "},
       {std::regex(R"(\[)"), "\\["},

@@ -42,14 +42,15 @@ unsigned KGPUInstrEncoder::encodeData(const MachineInstr &MI,
   if (!Data.isReg() || Data.getNumElems() == 0)
     return 0;
   const Register First = Data.getReg(0);
+  if (First == KGPU::HW_R63) // the result is discarded
+    return getNumber(First);
   const unsigned Length = LDSTInstrInfo::getDataLength(MI);
   KCLC_ASSERT(!KGPU::PredRCRegClass.contains(First) &&
               "predicates cannot be loaded or stored");
   for (unsigned I = 1; I < std::min(Length, Data.getNumElems()); ++I)
     KCLC_ASSERT(Data.getReg(I) == First + I &&
                 "vector data needs consecutive registers");
-  if (First != KGPU::HW_R63)
-    countRegister(First, Length - 1);
+  countRegister(First, Length - 1);
   return getNumber(First);
 }
 
