@@ -56,13 +56,15 @@ ModulePasses::ModulePasses(function_ref<void(PassList &)> Add)
   Add(List);
 }
 
-void ModulePasses::run(Module &M) {
+bool ModulePasses::run(Module &M) {
+  bool Changed;
   {
     const LargeFunctionGate Gate(M);
-    Manager.run(M);
+    Changed = Manager.run(M);
   }
   // It would follow the module's functions to their end, on this thread.
   Assumptions->releaseMemory();
+  return Changed;
 }
 
 namespace {
@@ -79,7 +81,7 @@ static Spares<KeptModulePasses, 16> KeptPasses;
 
 void llvm::releaseKeptPasses() { KeptPasses.clear(); }
 
-void llvm::runModulePasses(Module &M, RequestObjects &Objects,
+bool llvm::runModulePasses(Module &M, RequestObjects &Objects,
                            function_ref<void(PassList &)> Add,
                            const FoldingSetNodeID &Key) {
   const bool IsKept = Key != FoldingSetNodeID();
@@ -89,9 +91,10 @@ void llvm::runModulePasses(Module &M, RequestObjects &Objects,
         [&](const KeptModulePasses &Kept) { return Kept.Key == Key; });
   KeptModulePasses &Passes = Objects.own(
       Found ? std::move(Found) : std::make_unique<KeptModulePasses>(Key, Add));
-  Passes.run(M);
+  const bool Changed = Passes.run(M);
   if (IsKept)
     KeptPasses.keep(Objects.disown(Passes));
   else
     Objects.release(&Passes);
+  return Changed;
 }

@@ -38,17 +38,19 @@ private:
 class ModulePasses {
 public:
   explicit ModulePasses(function_ref<void(PassList &)> Add);
-  void run(Module &M);
+  /// Whether they have changed it.
+  bool run(Module &M);
 
 private:
   legacy::PassManager Manager;
   AssumptionCacheTracker *Assumptions;
 };
 
-/// Runs the passes that \p Add names over the module. The manager belongs to
-/// \p Objects while it runs. It is kept when there is a \p Key, which holds all
-/// that decides what \p Add does but for the named options.
-void runModulePasses(Module &M, RequestObjects &Objects,
+/// Runs the passes that \p Add names over the module, and returns whether they
+/// have changed it. The manager belongs to \p Objects while it runs. It is kept
+/// when there is a \p Key, which holds all that decides what \p Add does but
+/// for the named options.
+bool runModulePasses(Module &M, RequestObjects &Objects,
                      function_ref<void(PassList &)> Add,
                      const FoldingSetNodeID &Key = {});
 

@@ -14,16 +14,20 @@ MDNode *KGPUSymbolAllocInfo::convertToMetadata(LLVMContext &Context) const {
   auto Int = [&](uint64_t Value, Type *Ty) -> Metadata * {
     return ConstantAsMetadata::get(ConstantInt::get(Ty, Value));
   };
-  Constant *List = Components.empty()
-                       ? UndefValue::get(I32)
-                       : ConstantDataVector::get(Context, Components);
-  return MDNode::get(Context, {Var ? ConstantAsMetadata::get(Var) : nullptr,
-                               Int(Category, I32), Int(NumComponents, I32),
-                               Int(RegWord, Type::getInt64Ty(Context)),
-                               Int(DataType, I32), Int(uint32_t(Aux5), I32),
-                               ConstantAsMetadata::get(List), Int(Aux7, I32),
-                               Int(Aux8, I32), Int(Aux9, I32), Int(Aux10, I32),
-                               Int(Aux11, I32)});
+  SmallVector<Metadata *, 12> Record = {
+      Var ? ConstantAsMetadata::get(Var) : nullptr, Int(Category, I32),
+      Int(NumComponents, I32), Int(RegWord, Type::getInt64Ty(Context)),
+      Int(DataType, I32)};
+  // Readers take what is missing as 0.
+  if (!Components.empty() || Aux5 || Aux7 || Aux8 || Aux9 || Aux10 || Aux11) {
+    Constant *List = Components.empty()
+                         ? UndefValue::get(I32)
+                         : ConstantDataVector::get(Context, Components);
+    Record.append({Int(uint32_t(Aux5), I32), ConstantAsMetadata::get(List),
+                   Int(Aux7, I32), Int(Aux8, I32), Int(Aux9, I32),
+                   Int(Aux10, I32), Int(Aux11, I32)});
+  }
+  return MDNode::get(Context, Record);
 }
 
 static uint64_t getNumber(const MDNode &Record, unsigned Index) {

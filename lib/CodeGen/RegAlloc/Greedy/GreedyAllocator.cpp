@@ -200,8 +200,10 @@ void KGPURAGreedy::reserveRegisters() {
 }
 
 SmallVector<MCPhysReg, 0> KGPURAGreedy::getOrder(Register Reg) const {
+  const TargetRegisterClass &RC = *MRI->getRegClass(Reg);
   SmallVector<MCPhysReg, 0> Order;
-  for (MCPhysReg Phys : *MRI->getRegClass(Reg))
+  Order.reserve(RC.getNumRegs());
+  for (MCPhysReg Phys : RC)
     if (!Unavailable.test(Phys))
       Order.push_back(Phys);
   return Order;
@@ -374,7 +376,9 @@ MCRegister KGPURAGreedy::tryAssign(LiveInterval &LI) {
 
 MCRegister KGPURAGreedy::findFreeRegister(LiveInterval &Range) {
   const TargetRegisterClass &RC = *MRI->getRegClass(Range.reg());
-  for (MCPhysReg Phys : getOrder(Range.reg())) {
+  for (MCPhysReg Phys : RC) {
+    if (Unavailable.test(Phys))
+      continue;
     // The order ascends: all that follow would go over the budget, too.
     if (!RegLimits.allow(Phys, RC))
       break;
