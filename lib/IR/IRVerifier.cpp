@@ -13,10 +13,15 @@
 #include "llvm/IR/Module.h"
 #include "llvm/IR/Verifier.h"
 #include "llvm/Pass.h"
+#include "llvm/Support/CommandLine.h"
 #include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+static cl::opt<bool>
+    VerifyIR("verify-ir", cl::Hidden,
+             cl::desc("Verify functions by the infrastructure's rules, too"));
 
 namespace {
 
@@ -232,8 +237,8 @@ bool KGPU::verifyModule(const Module &M, raw_ostream *Reasons) {
   return Broken || Findings.isBroken();
 }
 
-bool KGPU::verifyFunction(const Function &F, raw_ostream *Reasons) {
-  bool Broken = llvm::verifyFunction(F, Reasons);
+/// Checks \p F for what the infrastructure doesn't know.
+static bool breaksOwnRules(const Function &F, raw_ostream *Reasons) {
   Report Findings(Reasons);
   checkAttributeWords(F, Findings);
   SmallPtrSet<const Function *, 16> Callees;
@@ -242,8 +247,15 @@ bool KGPU::verifyFunction(const Function &F, raw_ostream *Reasons) {
       if (const Function *Callee = Call->getCalledFunction())
         if (Callees.insert(Callee).second)
           checkIntrinsic(*Callee, Findings);
-  return Broken || Findings.isBroken();
+  return Findings.isBroken();
 }
+
+bool KGPU::verifyFunction(const Function &F, raw_ostream *Reasons) {
+  const bool Broken = llvm::verifyFunction(F, Reasons);
+  return breaksOwnRules(F, Reasons) || Broken;
+}
+
+bool KGPU::isVerifyingIR() { return VerifyIR; }
 
 namespace {
 class IRVerifier : public FunctionPass {
@@ -254,7 +266,8 @@ public:
   bool runOnFunction(Function &F) override {
     std::string Reasons;
     raw_string_ostream Stream(Reasons);
-    if (KGPU::verifyFunction(F, &Stream))
+    if (VerifyIR ? KGPU::verifyFunction(F, &Stream)
+                 : breaksOwnRules(F, &Stream))
       report_fatal_error("Broken function: " + StringRef(Stream.str()));
     return false;
   }

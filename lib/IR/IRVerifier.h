@@ -23,10 +23,14 @@ namespace KGPU {
 bool verifyModule(const Module &M, raw_ostream *Reasons = nullptr);
 bool verifyFunction(const Function &F, raw_ostream *Reasons = nullptr);
 
+/// Whether -verify-ir is given.
+bool isVerifyingIR();
+
 } // namespace KGPU
 
 /// Verifies every function, as the pass "kgpu-verify". A broken function is a
-/// fatal error.
+/// fatal error. Requests check the system's own rules alone, which sources can
+/// break by naming intrinsics; -verify-ir adds the infrastructure's.
 FunctionPass *createIRVerifierPass();
 void initializeIRVerifierPass(PassRegistry &Registry);
 

@@ -54,7 +54,7 @@ void KGPUPassConfig::addISelPrepare() {
   // Behind all that looks at numbers: it turns them into globals.
   if (getOptLevel() != CodeGenOpt::None)
     addPass(createLiteralOperandsPass(KTM));
-  if (!DisableVerify)
+  if (KGPU::isVerifyingIR())
     addPass(createIRVerifierPass());
 }
 

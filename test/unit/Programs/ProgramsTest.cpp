@@ -147,7 +147,7 @@ static Handle compile(const std::vector<std::string> &Sources,
   Handle Executable;
   if (Compiled) {
     const std::string ForLinker =
-        std::string(Options) + " -llvm -verify-machineinstrs";
+        std::string(Options) + " -llvm -verify-ir -verify-machineinstrs";
     Executable.reset(cl_compiler_link_program(Instance, Target, Attributes,
                                               ForLinker.c_str(), Inputs.size(),
                                               Inputs.data()));
