@@ -35,9 +35,12 @@ static SmallVector<char, 16> makeChecksum(StringRef Bytes) {
 }
 
 void llvm::writeBitcode(const Module &M, SmallVectorImpl<char> &Bytes) {
-  raw_svector_ostream Stream(Bytes);
-  WriteBitcodeToFile(M, Stream);
-  Bytes.append(makeChecksum(Stream.str()));
+  // Without the table of symbols for other linkers, which takes a quarter of
+  // the time.
+  BitcodeWriter Writer(Bytes);
+  Writer.writeModule(M);
+  Writer.writeStrtab();
+  Bytes.append(makeChecksum({Bytes.data(), Bytes.size()}));
 }
 
 /// None when \p Bytes have no checksum.
