@@ -114,14 +114,18 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   if (Options.OptLevel)
     postponeUnreached(M);
   const HeldFunctions Later(M, isPostponed);
+  // Without optimisation more of the module decides.
+  FoldingSetNodeID Key;
+  if (Options.OptLevel) {
+    Key = getListKey("module", BuilderBytes);
+    const ModuleShape Shape(M);
+    Key.AddBoolean(Shape.HasLoops);
+    Key.AddBoolean(Shape.HasCalls);
+  }
   runModulePasses(
       M, Objects,
       [&](PassList &Passes) { KGPU::addModulePasses(Passes, Builder, M); },
-      // Without optimisation the module decides, too.
-      Options.OptLevel
-          ? getListKey(KGPU::hasLoops(M) ? "module with loops" : "module",
-                       BuilderBytes)
-          : FoldingSetNodeID());
+      Key);
   KGPU::linkBuiltinLibrary(M);
   return !Context->getNumErrors();
 }

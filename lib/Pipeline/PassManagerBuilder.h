@@ -13,7 +13,16 @@
 #include <type_traits>
 
 namespace llvm {
+class Module;
 class PassList;
+
+/// What many modules don't have. The passes for it would take time even there.
+struct ModuleShape {
+  explicit ModuleShape(const Module &M);
+
+  bool HasLoops; ///< no pass makes the first
+  bool HasCalls; ///< of functions that are defined here
+};
 
 struct KGPUPassManagerBuilder {
   unsigned OptLevel = 2;  ///< 0 to 3
@@ -31,7 +40,8 @@ struct KGPUPassManagerBuilder {
 
   /// For every function on its own, before the module's passes.
   void populateKGPUFunctionPassManager(PassList &Passes) const;
-  void populateKGPUModulePassManager(PassList &Passes, bool HasLoops) const;
+  void populateKGPUModulePassManager(PassList &Passes,
+                                     const ModuleShape &Shape) const;
 };
 
 // Its bytes tell whether two lists of passes are the same.

@@ -27,8 +27,6 @@ struct CompileOptions;
 
 void addEarlyPasses(PassList &Passes, unsigned OptLevel, bool IsLarge);
 void addFunctionPasses(PassList &Passes, const KGPUPassManagerBuilder &Builder);
-/// Decides about the passes over modules. No pass makes the first loop.
-bool hasLoops(const Module &M);
 void addModulePasses(PassList &Passes, const KGPUPassManagerBuilder &Builder,
                      const Module &M);
 
