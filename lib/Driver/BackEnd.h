@@ -32,7 +32,6 @@ private:
   /// Made for the module, or for one that needed the same.
   CodeGenerator *findGenerator(const Module &M);
   /// For small shaders; the others take the steps below.
-  int CompileInSimplePipeline(Module &M, char *&Output, unsigned &Size);
   int reportStatus(const Module &M, const KGPUTargetMachine &TM,
                    const char *Output);
   int generateCode(Module &M, CodeGenerator &Generator, char *&Output,

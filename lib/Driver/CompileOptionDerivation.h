@@ -16,13 +16,10 @@ namespace KGPU {
 struct CompileOptions;
 }
 
-// For the complete pipeline, and for that of small shaders. \p Opts holds what
-// the module and the named options gave it. Some options are changed by the
-// module, and stay changed.
+/// \p Opts holds what the module and the named options gave it. Some options
+/// are changed by the module, and stay changed.
 void setPrePipelineCompileOptions(const Module &M, BackEndOptions &Options,
                                   KGPU::CompileOptions &Opts);
-void setSimpleCompileOptions(const Module &M, BackEndOptions &Options,
-                             KGPU::CompileOptions &Opts);
 
 /// Whether half and full registers should share their storage.
 bool shouldEnableSinglePoolCL(const Module &M, const BackEndOptions &Options);

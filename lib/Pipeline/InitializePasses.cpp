@@ -125,7 +125,7 @@ static void initializeIRPasses(PassRegistry &Registry) {
 
 static void initializeMachinePasses(PassRegistry &Registry) {
   initializeKGPUInstructionSelectorPass(Registry);
-  initializeFastLiveVariablesPass(Registry);
+  initializeEarlyPreamblePass(Registry);
   initializeLocalAddrAllocPass(Registry);
   initializePostSchedFixupsPass(Registry);
   initializeConstRegAllocPass(Registry);

@@ -37,16 +37,6 @@ private:
   void addPostRegAlloc() override;
   void addPreEmitPass() override;
 
-  /// For passes that may be missing.
-  void addIfBuilt(Pass *P) {
-    if (P)
-      addPass(P);
-  }
-
-  /// Whether the greedy allocator runs. Shaders ask for the global one, but it
-  /// does not exist yet; only whoever forces it learns that.
-  bool allocatesGreedily() const;
-
   /// Machine code for the debugger stays in the order of its source.
   bool schedules() const;
 

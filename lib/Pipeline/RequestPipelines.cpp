@@ -23,7 +23,6 @@
 #include "IR/IRVerifier.h"
 #include "IR/KernelQueries.h"
 #include "Pipeline/LargeFunctions.h"
-#include "Pipeline/MissingPasses.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassManagerBuilder.h"
 #include "Transforms/Images/ImagePasses.h"

@@ -33,6 +33,8 @@ enum class Unit : uint8_t {
 
 struct HazardTraits {
   bool HasScalarUnit = false;
+  /// It sets address registers, too.
+  bool HasScalarAddresses = false;
   /// A join point costs a multiply-add its shorter distance.
   bool JoinDelaysAddend = false;
   /// Two repetitions on half registers take one cycle.

@@ -22,6 +22,7 @@ void Program::setChip() {
   Encoding.UnsignedDotProducts = Chip.getFlag(KF_SIGNED_DOT_SATURATION);
   Encoding.IndexesElements = !Chip.getFlag(KF_VEC_CONST_BASE);
   Hazards.HasScalarUnit = Chip.getFlag(KF_SUPPORTS_SCALAR_ALU);
+  Hazards.HasScalarAddresses = Chip.getFlag(KF_HAS_MK5_ENCODING);
   Hazards.JoinDelaysAddend = Chip.getFlag(KF_LONGER_PAIR_LATENCY);
   Hazards.HalfPairs = Chip.getFlag(KF_HALF_PAIR_ISSUE);
 }
@@ -139,6 +140,12 @@ Unit Wave::unitOf(const Instruction &I) const {
   default:
     break;
   }
+  const bool SetsAddress =
+      I.NumDestinations && (I.Destination[0].Kind == File::A0 ||
+                            I.Destination[0].Kind == File::A1);
+  if (InPreamble && P.HasEarlyPreamble &&
+      (!SetsAddress || P.Hazards.HasScalarAddresses))
+    return Unit::Scalar;
   auto IsUniform = [](const Operand &O) {
     return !O.Relative &&
            (O.Kind == File::Uniform || O.Kind == File::Constant ||

@@ -43,6 +43,8 @@ struct Program {
   std::vector<uint64_t> WritableBuffers;
   /// The first wave of the dispatch has come to its preamble.
   bool HasPreambleRun = false;
+  /// The scalar unit computes the preamble.
+  bool HasEarlyPreamble = false;
   ResourceTables Resources;
 
   /// Of shaders; they find their inputs in registers without a wait.

@@ -12,9 +12,6 @@
 // module's triple chooses the form of the target; without one it is the 32-bit
 // form.
 //
-// With -fixed-pipeline a shader takes the pipeline of small shaders instead, up
-// to the program object, whose size is all that is written.
-//
 //===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"
@@ -25,10 +22,8 @@
 #include "IR/KContext.h"
 #include "IR/KGPUIntrinsics.h"
 #include "Pipeline/InitializePasses.h"
-#include "Pipeline/KGPUCodegenFixedPipeline.h"
 #include "Pipeline/KGPUPassConfig.h"
 #include "Support/Recovery.h"
-#include "Support/RequestObjects.h"
 #include "llvm/CodeGen/MIRParser/MIRParser.h"
 #include "llvm/CodeGen/MIRPrinter.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
@@ -56,9 +51,6 @@ static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2),
 
 static cl::opt<bool> PrintState("print-state",
                                 cl::desc("Print the module's shared state"));
-
-static cl::opt<bool> FixedPipeline("fixed-pipeline",
-                                   cl::desc("Compile as a small shader"));
 
 static cl::opt<bool> PrintAssembly("S", cl::desc("Write assembly text"));
 
@@ -176,16 +168,6 @@ static void compile(KContext &Context) {
   TM->CompileOpts.EnableAliasTP = AliasTP;
   TM->CompileOpts.ForceSinglePool = SinglePool;
   TM->CompileOpts.PredicationFlag = Predication;
-
-  if (FixedPipeline) {
-    RequestObjects Objects;
-    char *Object = nullptr;
-    unsigned Size = 0;
-    KGPUCodegenFixedPipeline(*TM, Objects).runOnModule(*M, Object, Size);
-    outs() << "program object of " << Size << " bytes\n";
-    delete[] Object;
-    return;
-  }
 
   auto *MMI = new MachineModuleInfoWrapperPass(TM.get());
   if (Parser && Parser->parseMachineFunctions(*M, MMI->getMMI()))

@@ -17,9 +17,6 @@ static cl::opt<bool>
                             "before every instruction"));
 static cl::opt<bool> NoSchedOpt("no-sched", cl::desc("Disable KGPU scheduler"));
 static cl::opt<bool>
-    DisablePreRACombinerOpt("disable-pre-ra-combiner",
-                            cl::desc("Disable pre ra combiner"), cl::Hidden);
-static cl::opt<bool>
     DisablePostRACombinerOpt("disable-post-ra-combiner",
                              cl::desc("Disable post ra combiner"), cl::Hidden);
 static cl::opt<bool>
@@ -28,17 +25,10 @@ static cl::opt<bool>
 static cl::opt<bool> NoInstrValidationOpt(
     "no-instr-validation",
     cl::desc("Check if instructions are correct before encoding"));
-static cl::opt<bool>
-    EnableGRAOpt("enable-kgpu-gra",
-                 cl::desc("enable KGPU global register allocator"), cl::Hidden);
 static cl::opt<bool> EnableNewVectorizeOpt("enable-new-vectorize",
                                            cl::init(true),
                                            cl::desc("enable new vectorize"),
                                            cl::Hidden);
-static cl::opt<bool>
-    EnableAutoVecHintOpt("enable-auto-vec-hint", cl::init(true),
-                         cl::desc("Enable automatic vector hint setting"),
-                         cl::Hidden);
 static cl::opt<bool> MadEnableOpt("cl-mad-enable", cl::init(true),
                                   cl::desc("Enable mad opt"), cl::Hidden);
 static cl::opt<bool> UPPFEnableOpt("uppf-enable", cl::init(true),
@@ -51,35 +41,6 @@ static cl::opt<unsigned> EnablePostSchedOpt(
 static cl::opt<bool> EnableRegRenamerOpt("enable-reg-renamer",
                                          cl::desc("enable reg renamer"),
                                          cl::Hidden);
-static cl::opt<bool>
-    EnableBEMAPAOpt("enable-be-mapa",
-                    cl::desc("Enable Pre-RA Locality Analysis"), cl::Hidden);
-static cl::opt<RegAllocChoice>
-    ForceRAOpt("kgpu-force-ra", cl::init(RegAlloc_NoChoice),
-               cl::desc("Force enabling specific register allocator"),
-               cl::Hidden,
-               cl::values(clEnumValN(RegAlloc_Greedy, "greedy", "Greedy RA"),
-                          clEnumValN(RegAlloc_Global, "global", "Global RA")));
-
-// Accepted for callers that still pass them; they change nothing.
-static cl::opt<bool>
-    EnableLRAOpt("enable-kgpu-lra",
-                 cl::desc("enable KGPU global register allocator"), cl::Hidden);
-static cl::opt<bool>
-    EnableSGPROpt("enable-sgpr-opt", cl::init(true),
-                  cl::desc("Enable SGPRs for vertex attributes"), cl::Hidden);
-static cl::opt<bool> NoRegSpillOpt("no-reg-spill",
-                                   cl::desc("No calculating of spill weights"),
-                                   cl::Hidden);
-static cl::opt<bool>
-    EnableCBCachingOpt("enable-cb-caching", cl::init(true),
-                       cl::desc("Enable constant buffer caching"));
-static cl::opt<bool> EnableReadOnlyLoadVecOpt(
-    "enable-readonly-load-vec",
-    cl::desc("Enable aggressive vectorization of readonly loads"), cl::Hidden);
-static cl::opt<bool> EnableITexOpt("enable-itex",
-                                   cl::desc("Enable initial texture"),
-                                   cl::Hidden);
 
 void CompileOptions::init(const Module &M, E_KGPU_ASICCHIPID Chip) {
   Language = KGPUModuleInfo::getModuleLanguage(M);
@@ -92,21 +53,11 @@ void CompileOptions::init(const Module &M, E_KGPU_ASICCHIPID Chip) {
   EnableUPPF = UPPFEnableOpt && getTargetFeatureFlag(KF_ENABLE_UGPR_PROMOTE);
   EnableUPPFEncoding =
       EnableUPPF && getTargetFeatureFlag(KF_SUPPORTS_SCALAR_ALU);
-  DisablePreRACombiner = DisablePreRACombinerOpt;
   DisablePostRACombiner = DisablePostRACombinerOpt;
   DisablePostISelOpt = ::DisablePostISelOpt;
   EnableMadOpt = MadEnableOpt;
-
-  bool Greedy =
-      Language == Language_OpenCL || Language == Language_OtherCompute;
-  RegAllocKind = EnableGRAOpt || !Greedy ? RegAlloc_Global : RegAlloc_Greedy;
-  ForcedRegAlloc = ForceRAOpt;
   DisableInstrValidation = NoInstrValidationOpt;
-
   NewVectorizer = EnableNewVectorizeOpt;
-  AutoVectorHints = EnableAutoVecHintOpt;
   RegisterRenamer = EnableRegRenamerOpt;
-  LocalityAnalysis = EnableBEMAPAOpt;
   PostSchedComplexPipeline = EnablePostSchedOpt & 1;
-  PostSchedFixedPipeline = EnablePostSchedOpt & 2;
 }

@@ -22,13 +22,6 @@ class Module;
 
 namespace KGPU {
 
-enum RegAllocChoice : uint32_t {
-  RegAlloc_Greedy = 0,
-  RegAlloc_Global = 1,
-  RegAlloc_GlobalFixedPipeline = 2,
-  RegAlloc_NoChoice = 3 ///< Only as value of the option `kgpu-force-ra`.
-};
-
 /// Without gaps between the fields, so that records are equal when their bytes
 /// are.
 struct __attribute__((packed)) CompileOptions {
@@ -43,33 +36,24 @@ struct __attribute__((packed)) CompileOptions {
   bool DisableOptForLargeShader = false;
 
   // Selection.
-  bool UseWholeFunctionISel = false;
   uint32_t BindlessMode = ~0u; ///< Option 116; all ones: resources are bound.
   /// 0: per-lane private memory; else per wave where a function allows it.
   /// Options 88 and 89.
   uint32_t PrivateMemLayoutMode = 0;
 
   // Register allocation.
-  uint32_t RegAllocKind = RegAlloc_Greedy;
-  uint32_t ForcedRegAlloc = RegAlloc_NoChoice;
   /// The register budget in vec4 registers per lane; 0: none. Option 95.
   uint32_t RegisterFootprint = 0;
   /// Half and full registers share their storage. Option 29.
   bool EnableSinglePool = false;
-  /// Lets the global allocator use the single pool beyond one block, four with
-  /// a preamble. Option 31.
-  bool SinglePoolForLargeFunctions = false;
   bool ForceSinglePool = false;            ///< Option 120.
-  bool EnableLMSpill = false;              ///< Option 19.
   bool DisableReserveHalfRegister = false; ///< Option 118.
-  bool EnablePreRASSADestruction = false;
   bool EnableIPRA = false;        ///< Register usage crosses function borders.
   bool ConvertToVGPRFlag = false; ///< Option 49.
   bool EnableBGPR = false;        ///< Option 50: banked registers.
 
   // Optimisation of machine code.
   bool DisablePostISelOpt = false;
-  bool DisablePreRACombiner = false;
   bool DisablePostRACombiner = false;
   bool DisableLSR = false; ///< Option 124.
   bool DisableGlobalTexHoist = false;
@@ -87,13 +71,11 @@ struct __attribute__((packed)) CompileOptions {
   bool JoinPointFlag = false;   ///< Option 111.
 
   // Uniform registers, preamble and constants.
-  bool AllowUPPF = false;  ///< Option 28: uniform registers may be used.
   bool EnableUPPF = false; ///< The chip can promote values to them.
   bool EnableUPPFEncoding = false;
-  bool EnablePreamble = false;         ///< Option 34.
-  bool EnableEarlyPreamble = false;    ///< Option 35.
-  bool PreloadConstantBuffers = false; ///< Option 47.
-  bool LiteralLoweringFlag = false;    ///< Option 48: literals in the preamble.
+  bool EnablePreamble = false;      ///< Option 34.
+  bool EnableEarlyPreamble = false; ///< Option 35.
+  bool LiteralLoweringFlag = false; ///< Option 48: literals in the preamble.
 
   // Waves.
   uint32_t WaveSizeRequest = 0; ///< Option 87: 0 none, else 1 to 4.
@@ -102,7 +84,6 @@ struct __attribute__((packed)) CompileOptions {
   bool EnableBalancing = false;
 
   // Graphics shaders.
-  bool SimplifiedPipeline = false;
   bool AttributeInsertionA = false; ///< Option 45.
   bool AttributeInsertionB = false; ///< Option 46.
 
@@ -115,20 +96,11 @@ struct __attribute__((packed)) CompileOptions {
   bool EncodingLatencyFlag = false; ///< Option 117.
   bool CBUAVWorkaroundFlag = false; ///< Option 86.
   bool DisableInstrValidation = false;
-  uint32_t ShaderProfilingMode = 0; ///< Option 60; needs both alias switches.
 
   // Passes that only named options control.
   bool NewVectorizer = false;
-  bool AutoVectorHints = false;
   bool RegisterRenamer = false;
-  bool LocalityAnalysis = false;
   bool PostSchedComplexPipeline = false;
-  bool PostSchedFixedPipeline = false;
-
-  /// The allocator that the complete pipeline uses.
-  uint32_t getRAConfig() const {
-    return ForcedRegAlloc == RegAlloc_NoChoice ? RegAllocKind : ForcedRegAlloc;
-  }
 };
 
 } // namespace KGPU

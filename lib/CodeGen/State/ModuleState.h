@@ -117,11 +117,11 @@ public:
   bool StackInUse = false;
   /// Frames of the functions so far begin at multiples of this.
   Align FrameAlignment;
-  /// Known once its functions have their frames. The code ahead of the shader
-  /// has no stack.
-  bool PreambleUsesStack = false;
+  /// The preamble has instructions, or a stack, that only waves have. Known
+  /// once the functions have their frames.
+  bool HasLatePreamble = false;
   bool hasEarlyPreamble() const {
-    return CompileOpts.EnableEarlyPreamble && !PreambleUsesStack;
+    return CompileOpts.EnableEarlyPreamble && !HasLatePreamble;
   }
   /// The scheduler asks the first function for the registers that all may use.
   bool HasPressureLimits = false;

@@ -1,8 +1,6 @@
 #include "CodeGen/State/CompileOptions.h"
 #include "Chip/TargetFeatures.h"
 #include "Driver/CompileOptionDerivation.h"
-#include "Driver/SSADestruction.h"
-#include "Driver/SimpleCode.h"
 #include "IR/KContext.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/IR/Module.h"
@@ -77,50 +75,6 @@ TEST_F(CompileOptionsTest, TooSmallFootprintIsReportedOnce) {
             "llclib: Warning: Minimum Register footprint expected is 8 got 5 - "
             "compiling with default footprint!\n");
   EXPECT_EQ(Opts.RegisterFootprint, 0u);
-}
-
-TEST_F(CompileOptionsTest, SmallShadersAreSimple) {
-  constexpr unsigned DX11 = 11;
-  struct {
-    unsigned Language;
-    std::string Body;
-    bool IsSimple;
-  } Cases[] = {
-      {Language_GLEX, repeat(207, "add i32 %x, 1"), true},
-      {Language_GLEX, repeat(208, "add i32 %x, 1"), false},
-      {DX11, repeat(49, "add i32 %x, 1"), true},
-      {DX11, repeat(50, "add i32 %x, 1"), false},
-      {Language_GLEX, "alloca i32\n", false},
-      {Language_GLEX, "call i1 @llvm.kgpu.ball(i32 %x)\n", false},
-      {Language_GLEX, "br label %next\nnext:\n", false},
-      // The size of shaders of one language says nothing about the other.
-      {Language_GLEX, repeat(207, "add i32 %x, 1"), true},
-  };
-  for (const auto &Case : Cases) {
-    parse(Shader_Pixel, Case.Language, Case.Body,
-          "declare i1 @llvm.kgpu.ball(i32)");
-    EXPECT_EQ(IsSimpleCode(*M, Opts), Case.IsSimple) << Case.Body;
-  }
-}
-
-TEST_F(CompileOptionsTest, ManyCriticalEdgesDestroySSA) {
-  // A loop of one block that both edges of a branch lead to or leave.
-  std::string Body = "br i1 %c, label %loop, label %end\nloop:\n";
-  for (int I = 0; I != 4; ++I)
-    Body +=
-        ("%p" + Twine(I) + " = phi i32 [0, %0], [%p" + Twine(I) + ", %loop]\n")
-            .str();
-  Body += "br i1 %c, label %loop, label %end\nend:\n";
-  parse(Shader_Pixel, Language_GLEX, Body);
-  EXPECT_TRUE(shouldDestroySSA(*M, Shader_Pixel));
-  EXPECT_FALSE(shouldDestroySSA(*M, Shader_Kernel));
-  std::string Outputs = "!kgpu.symbols.output = !{!0";
-  for (int I = 0; I != 32; ++I)
-    Outputs += ", !0";
-  parse(Shader_Pixel, Language_GLEX, Body, Outputs + "}\n!0 = !{}");
-  EXPECT_FALSE(shouldDestroySSA(*M, Shader_Pixel));
-  parse(Shader_Pixel, Language_GLEX, "fence seq_cst\n" + Body);
-  EXPECT_FALSE(shouldDestroySSA(*M, Shader_Pixel));
 }
 
 } // namespace

@@ -20,11 +20,11 @@ FunctionPass *createKGPUPostSchedFixups();
 /// Replaces virtual constant registers by the ones they stand for, so that no
 /// allocator sees them.
 FunctionPass *createKGPUConstRegAlloc();
-/// Marks the last uses of values that do not leave their block; shaders only.
-FunctionPass *createKGPUFastLiveVariables();
+/// Decides whether the preamble can run before the first wave starts.
+FunctionPass *createKGPUEarlyPreamblePass();
 
 // One for each pass, by its class name.
-void initializeFastLiveVariablesPass(PassRegistry &);
+void initializeEarlyPreamblePass(PassRegistry &);
 void initializeLocalAddrAllocPass(PassRegistry &);
 void initializePostSchedFixupsPass(PassRegistry &);
 void initializeConstRegAllocPass(PassRegistry &);

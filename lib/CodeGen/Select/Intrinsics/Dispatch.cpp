@@ -39,6 +39,7 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::opencl_kernel_argument_samplert_fake_use, KGPUSelectNothing},
     {Intrinsic::opencl_kernel_argument_type_hint, KGPUSelectNothing},
     {Intrinsic::kgpu_get_offset, KGPUSelectNothing},
+    {Intrinsic::kgpu_get_profile_buffer_base, KGPUSelectNothing},
     {Intrinsic::kgpu_getone, KGPUSelectNothing},
     {Intrinsic::kgpu_straystk, KGPUSelectNothing},
     {Intrinsic::kgpu_ttu_use, KGPUSelectNothing},

@@ -129,7 +129,7 @@ static MachineBasicBlock &choosePrologueBlock(MachineFunction &MF) {
   MachineFunction::iterator PreambleEnd(TM.getPreambleLastBlock(MF));
   for (MachineBasicBlock &MBB : make_range(MF.begin(), std::next(PreambleEnd)))
     if (any_of(MBB, usesStack)) {
-      TM.PreambleUsesStack = true;
+      TM.HasLatePreamble = true;
       return MF.front();
     }
   return *Entry;

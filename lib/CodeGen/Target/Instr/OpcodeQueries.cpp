@@ -21,8 +21,7 @@ using Memory = KGPUMemoryQueries;
 //===----------------------------------------------------------------------===//
 
 static bool isPostScheduled(const MachineFunction &MF) {
-  const CompileOptions &Options = KGPUTargetMachine::get(MF).CompileOpts;
-  return Options.PostSchedComplexPipeline || Options.PostSchedFixedPipeline;
+  return KGPUTargetMachine::get(MF).CompileOpts.PostSchedComplexPipeline;
 }
 
 bool KGPUOpcodeQueries::isLongSyncInstr(const MachineInstr *MI) {

@@ -142,8 +142,6 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
   }
   if (TM.getModuleStackPtrReg() == R0_3)
     Reserved.set(R0_3);
-  if (TM.CompileOpts.ShaderProfilingMode)
-    Reserved.set(UR1_0, UR1_1 + 1);
   return Reserved;
 }
 

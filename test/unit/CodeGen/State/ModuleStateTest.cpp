@@ -172,31 +172,15 @@ TEST_F(ModuleStateTest, LocalAddressesStayInsideLocalMemory) {
   EXPECT_EQ(State.getLocalAddr(global("a")), 4096u + 32752);
 }
 
-TEST_F(ModuleStateTest, OptionsFollowTheModule) {
-  struct {
-    unsigned Shader, Language, RegAlloc;
-  } Cases[] = {{7, 7, RegAlloc_Greedy},
-               {1, 15, RegAlloc_Global},
-               {1, 1, RegAlloc_Global},
-               {0, 8, RegAlloc_Global}};
+TEST_F(ModuleStateTest, OptionsFollowTheChip) {
   initializeTargetFeaturesOnce(0x44021400);
-  for (auto &Case : Cases) {
-    parse(("@__kstr_gShaderLang = constant <4 x i32> <i32 " +
-           std::to_string(Case.Shader) + ", i32 " +
-           std::to_string(Case.Language) + ", i32 0, i32 0>")
-              .c_str());
-    KGPUModuleState S;
-    S.CompileOpts.init(*M, 0x44021400);
-    EXPECT_EQ(S.CompileOpts.getRAConfig(), Case.RegAlloc);
-    EXPECT_TRUE(S.CompileOpts.EnableUPPF);
-  }
-  const char *Arguments[] = {"", "-kgpu-force-ra=global", "-uppf-enable=0"};
-  cl::ParseCommandLineOptions(3, Arguments);
   parse(
       "@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>");
   State.CompileOpts.init(*M, 0x44021400);
+  EXPECT_TRUE(State.CompileOpts.EnableUPPF);
+  const char *Arguments[] = {"", "-uppf-enable=0"};
+  cl::ParseCommandLineOptions(2, Arguments);
+  State.CompileOpts.init(*M, 0x44021400);
   cl::ResetAllOptionOccurrences();
-  EXPECT_EQ(State.CompileOpts.RegAllocKind, RegAlloc_Greedy);
-  EXPECT_EQ(State.CompileOpts.getRAConfig(), RegAlloc_Global);
   EXPECT_FALSE(State.CompileOpts.EnableUPPF);
 }

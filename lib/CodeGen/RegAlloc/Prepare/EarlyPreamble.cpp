@@ -1,0 +1,84 @@
+//===- EarlyPreamble.cpp - Which preambles run ahead of their shader ------===//
+//
+// A chip can run the preamble on its scalar unit before the first wave starts.
+// That unit computes, except products with an addend, and it moves constants; a
+// preamble that does anything else waits for a wave.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+using Info = KGPUInstrInfo;
+
+namespace llvm {
+class EarlyPreamble : public MachineFunctionPass {
+public:
+  static char ID;
+  EarlyPreamble() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "KGPU Early Preamble Pass"; }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+};
+} // namespace llvm
+
+char EarlyPreamble::ID = 0;
+INITIALIZE_PASS(EarlyPreamble, "kgpu-early-preamble",
+                "KGPU Early Preamble Pass", false, false)
+
+FunctionPass *llvm::createKGPUEarlyPreamblePass() { return new EarlyPreamble; }
+
+static bool convertsFloatToShortInteger(const MachineInstr &MI) {
+  using Moves = MOVCVTInstrInfo;
+  if (MI.getOpcode() != CVTr)
+    return false;
+  const auto Types = Moves::getCVTTypeOpd(MI);
+  return Types == Moves::getCVTTypes(KGPU_DT_F32, KGPU_DT_U16) ||
+         Types == Moves::getCVTTypes(KGPU_DT_F32, KGPU_DT_S16);
+}
+
+static bool copiesConstant(const MachineInstr &MI) {
+  if (!MI.isCopy())
+    return false;
+  const Register Source = MI.getOperand(1).getReg();
+  return KGPURegisterInfo::isConstRegisterClass(
+      Source.isVirtual() ? MI.getMF()->getRegInfo().getRegClass(Source)
+                         : KGPURegisterInfo::getPhysRegClass(Source));
+}
+
+static bool isEarlyPreambleCandidate(const MachineInstr &MI) {
+  const InstrKind K(MI);
+  // What only tells the allocator something takes no time.
+  if (Info::isFakeInstruction(K) && !MI.isCopy() && !MI.isPHI())
+    return true;
+  switch (K.getClass()) {
+  case KIC_MOV:
+    return !getTargetFeatures().getWorkarounds().NoNarrowingToUniform() ||
+           !convertsFloatToShortInteger(MI);
+  case KIC_ALU2:
+  case KIC_EFU:
+    return true;
+  case KIC_ALU3:
+    return !ALU3InstrInfo::isMADInstruction(K) && !K.has(ALU3::Sad) &&
+           !K.is(FSELECTrrr, FSELECTirr, FSELECTrri);
+  default:
+    return copiesConstant(MI) || Info::isLDCK(K) || Info::isLDC(K) ||
+           Info::isSTC(K) || Info::isSTSC(K) || Info::isLDGK(K) ||
+           Info::isAliasRt(MI) ||
+           K.is(EXTRACT_HALFREG, GETONE, GETLAST, GETLAST_MULTI, SHPE, SHPS);
+  }
+}
+
+bool EarlyPreamble::runOnMachineFunction(MachineFunction &MF) {
+  KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  for (const MachineBasicBlock &MBB : MF)
+    if (TM.isInPreamble(MBB) && !all_of(MBB, isEarlyPreambleCandidate))
+      TM.HasLatePreamble = true;
+  return false;
+}
