@@ -10,6 +10,7 @@
 
 #include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Schedule/IssueDistance.h"
+#include "CodeGen/Schedule/NextRound.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -54,26 +55,14 @@ static constexpr unsigned MostMoved = 8;
 
 /// The slots for which a block has no instruction until its branch can issue.
 static unsigned getIdleSlots(const MachineBasicBlock &Block) {
-  const MachineRegisterInfo &MRI = Block.getParent()->getRegInfo();
-  DenseMap<const MachineInstr *, unsigned> Start;
+  KGPU::EarliestStarts Starts;
   unsigned Slots = 0;
   for (const MachineInstr &MI : Block) {
     if (MI.isDebugInstr() || MI.isPHI())
       continue;
-    unsigned Earliest = 0;
-    for (const MachineOperand &MO : MI.uses()) {
-      if (!MO.isReg() || !MO.getReg().isVirtual())
-        continue;
-      const MachineInstr *Def = MRI.getVRegDef(MO.getReg());
-      const auto Known = Start.find(Def);
-      if (Known != Start.end())
-        Earliest = std::max(
-            Earliest, Known->second + KGPU::getIssueDistance(*Def, MO.getReg(),
-                                                             MI, MO.getReg()));
-    }
+    const unsigned Start = Starts.add(MI);
     if (MI.isTerminator())
-      return Earliest > Slots ? Earliest - Slots : 0;
-    Start[&MI] = Earliest;
+      return Start > Slots ? Start - Slots : 0;
     ++Slots;
   }
   return 0;
@@ -281,6 +270,8 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
     if (Loop->isInnermost())
       Changed |= keepConstants(*Loop);
     Changed |= moveLastCondition(*Loop, Loops, Dominators);
+    if (!hasCall(*Loop))
+      Changed |= KGPU::startNextRound(*Loop);
   }
   for (MachineBasicBlock *Block :
        ReversePostOrderTraversal<MachineFunction *>(&MF)) {

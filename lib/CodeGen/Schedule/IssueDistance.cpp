@@ -58,6 +58,22 @@ unsigned KGPU::getIssueDistance(const MachineInstr &Producer, Register Written,
   return Needs.Syncs ? Latency : Needs.Nops;
 }
 
+unsigned EarliestStarts::add(const MachineInstr &MI) {
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  unsigned Start = 0;
+  for (const MachineOperand &Use : MI.uses()) {
+    if (!Use.isReg() || !Use.getReg().isVirtual())
+      continue;
+    const MachineInstr *Def = MRI.getVRegDef(Use.getReg());
+    const auto Known = Starts.find(Def);
+    if (Known != Starts.end())
+      Start =
+          std::max(Start, Known->second + getIssueDistance(*Def, Use.getReg(),
+                                                           MI, Use.getReg()));
+  }
+  return Starts[&MI] = Start;
+}
+
 IssueTimes::IssueTimes(ArrayRef<const MachineInstr *> Instrs,
                        bool CountFetches) {
   SmallDenseMap<Register, unsigned, 32> Writers;

@@ -22,10 +22,10 @@ kernel void sum(global float *out, read_only image2d_t image, int n) {
   out[y] = total;
 }
 // CHECK: end;
-// CHECK: mov.f32f32 {{.*}}, r{{.*}};
+// CHECK: mov.f32f32 {{.*}}, [[Y:r[0-9.a-z]+]];
 // CHECK: mull.u
-// CHECK-NOT: mov.f32f32
+// CHECK-NOT: mov.f32f32 {{.*}}, [[Y]];
 // CHECK: isam
 // CHECK: isam
-// CHECK-NOT: mov.f32f32
+// CHECK-NOT: mov.f32f32 {{.*}}, [[Y]];
 // CHECK: br {{.*}}, #-

@@ -1,0 +1,17 @@
+//===- NextRound.h - Early work for the next round of a loop ----*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_SCHEDULE_NEXTROUND_H
+#define KCLC_CODEGEN_SCHEDULE_NEXTROUND_H
+
+namespace llvm {
+class MachineLoop;
+
+namespace KGPU {
+/// Moves arithmetic with which each round of \p Loop begins to the end of the
+/// round before, where that saves time. Needs SSA form.
+bool startNextRound(const MachineLoop &Loop);
+} // namespace KGPU
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_SCHEDULE_NEXTROUND_H
