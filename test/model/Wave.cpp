@@ -141,8 +141,8 @@ Unit Wave::unitOf(const Instruction &I) const {
     break;
   }
   const bool SetsAddress =
-      I.NumDestinations && (I.Destination[0].Kind == File::A0 ||
-                            I.Destination[0].Kind == File::A1);
+      I.NumDestinations &&
+      (I.Destination[0].Kind == File::A0 || I.Destination[0].Kind == File::A1);
   if (InPreamble && P.HasEarlyPreamble &&
       (!SetsAddress || P.Hazards.HasScalarAddresses))
     return Unit::Scalar;

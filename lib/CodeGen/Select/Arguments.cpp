@@ -233,7 +233,12 @@ void KGPUFastISel::LowerFunctionArguments() {
             .addFrameIndex(Object)
             .addImm(0)
             .addImm(/*Components=*/1)
-            .addImm(Mod::Default);
+            .addImm(Mod::Default)
+            .addMemOperand(MF->getMachineMemOperand(
+                MachinePointerInfo::getFixedStack(*MF, Object),
+                MachineMemOperand::MOLoad | MachineMemOperand::MOInvariant |
+                    MachineMemOperand::MODereferenceable,
+                LocVT.getStoreSize(), Align(4)));
       }
       GpuTM.addParm(Parm, Count, KGPU::PassByValue);
     }
