@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Constants/Preamble.h"
 #include "Analysis/DispatchValues.h"
+#include "CodeGen/Prepare/Constants/UniformDivisions.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
 #include "IR/KGPUIntrinsics.h"
@@ -21,7 +22,7 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 /// Issue slots that a kernel must save; the jump past the preamble takes some.
-static constexpr unsigned LeastSaving = 8;
+static constexpr unsigned LeastSaving = 5;
 /// Issue slots that a single result must save: some instructions have to copy
 /// it before they read it.
 static constexpr unsigned LeastCost = 2;
@@ -134,6 +135,7 @@ private:
   bool canMove(Instruction &I);
   bool canMoveLoad(const Instruction &I);
   bool runsAlways(const BasicBlock &Block);
+  void shareDivisors(unsigned Free);
   void chooseResults(unsigned Free);
   bool isWorthIt() const;
   void collectWork();
@@ -143,7 +145,8 @@ private:
 
   Function &Kernel;
   std::unique_ptr<PostDominatorTree> Tree;
-  SetVector<Instruction *> Movable;       ///< operands first
+  SetVector<Instruction *> Movable; ///< operands first
+  UniformDivisions Divisions;
   SmallPtrSet<Instruction *, 16> Results; ///< which the kernel's body reads
   SetVector<Instruction *> Leaving;       ///< users first; the body loses them
   SmallVector<Instruction *, 32> Work;    ///< what gives the results, in order
@@ -185,6 +188,29 @@ bool PreambleBuilder::canMove(Instruction &I) {
     return runsAlways(*I.getParent());
   return Callee && (isRangeQuery(Id) || isShaderConstant(Id) ||
                     getElementDeclaration(*Callee));
+}
+
+/// Adds what divisions by movable values can leave to the preamble.
+void PreambleBuilder::shareDivisors(unsigned Free) {
+  SmallVector<BinaryOperator *, 8> Found;
+  SmallPtrSet<const Value *, 8> Divisors;
+  for (Instruction &I : instructions(Kernel)) {
+    if (!UniformDivisions::isKnown(I) || Movable.contains(&I))
+      continue;
+    Value *Divisor = I.getOperand(1);
+    if (!isa<Argument>(Divisor) &&
+        !Movable.contains(dyn_cast<Instruction>(Divisor)))
+      continue;
+    Found.push_back(cast<BinaryOperator>(&I));
+    Divisors.insert(Divisor);
+  }
+  // Each may be there with its sign and without.
+  if (2 * Divisors.size() > Free)
+    return;
+  for (BinaryOperator *Division : Found)
+    Divisions.replace(*Division);
+  Movable.insert(Divisions.getSharedWork().begin(),
+                 Divisions.getSharedWork().end());
 }
 
 /// From the users to their operands, so that it is known what still needs a
@@ -336,10 +362,13 @@ bool PreambleBuilder::run(unsigned &Free) {
           return !Value || Movable.contains(Value);
         }))
       Movable.insert(I);
+  shareDivisors(Free);
   chooseResults(Free);
   collectWork();
-  if (Results.empty() || !isWorthIt())
+  if (Results.empty() || !isWorthIt()) {
+    Divisions.undo();
     return false;
+  }
   Free -= Results.size();
   build();
   return true;
