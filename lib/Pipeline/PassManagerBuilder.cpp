@@ -126,7 +126,10 @@ void ModulePipeline::simplifyScalars() {
          // Finds counted bits and rotations, which take one instruction.
          << createAggressiveInstCombinerPass();
   combineInstructions();
-  Passes << createCFGSimplificationPass() << createReassociatePass();
+  // Marks the calls that see nothing of a kernel's private memory: loads are
+  // combined and removed across them.
+  Passes << createTailCallEliminationPass() << createCFGSimplificationPass()
+         << createReassociatePass();
 }
 
 void ModulePipeline::refineRayTracing() {
