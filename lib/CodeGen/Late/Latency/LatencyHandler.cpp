@@ -199,7 +199,7 @@ void Waits::find() {
     Result &R = Results[Number];
     for (const MachineBasicBlock *Pred : MBB.predecessors())
       if (Results[Pred->getNumber()].NumVisits)
-        R.Start.merge(Results[Pred->getNumber()].End, {});
+        R.Start.merge(Results[Pred->getNumber()].End);
     if (++R.NumVisits == MaxVisits)
       KCLC_UNREACHABLE(("Probable infinite loop in KGPULatencyHandler at BB#" +
                         std::to_string(Number) + "\n")
@@ -240,7 +240,7 @@ bool Waits::moveOutOfLoops() {
       continue;
     LatencyHandlerBlockState NextRound;
     for (const MachineBasicBlock *Latch : Loop.Latches)
-      NextRound.merge(Results[Latch->getNumber()].End, {});
+      NextRound.merge(Results[Latch->getNumber()].End);
     const unsigned InEveryRound = countNops(visit(*Loop.Header, NextRound));
     if (InEveryRound >= Nops)
       continue;

@@ -13,27 +13,35 @@ using Need = LatencyDepRequirements;
 // Between blocks
 //===----------------------------------------------------------------------===//
 
-void LatencyHandlerBlockState::merge(const LatencyHandlerBlockState &From,
-                                     const LatencyHandlerRegDeps &Default) {
+void LatencyHandlerRegDeps::merge(const LatencyHandlerRegDeps &From) {
+  CheckAliases |= From.CheckAliases;
+  for (const LatencyHandlerRegDep &S : From.Deps) {
+    auto *D = find_if(Deps, [&](const LatencyHandlerRegDep &D) {
+      return D.Type == S.Type && D.Rewritten == S.Rewritten;
+    });
+    if (D == Deps.end()) {
+      Deps.push_back(S);
+      continue;
+    }
+    D->Slot = std::max(D->Slot, S.Slot);
+    D->Cycle = std::max(D->Cycle, S.Cycle);
+    D->Syncs &= S.Syncs;
+    D->Joined |= S.Joined;
+  }
+}
+
+void LatencyHandlerBlockState::merge(const LatencyHandlerBlockState &From) {
   ConstRegShortSyncs |= From.ConstRegShortSyncs;
   ConstRegLongSyncs |= From.ConstRegLongSyncs;
   IsConstRamLocked |= From.IsConstRamLocked;
+  auto R = Regs.begin();
   for (const auto &[Reg, Other] : From.Regs) {
-    LatencyHandlerRegDeps &R = Regs.try_emplace(Reg, Default).first->second;
-    R.CheckAliases |= Other.CheckAliases;
-    for (const LatencyHandlerRegDep &S : Other.Deps) {
-      auto *D = find_if(R.Deps, [&](const LatencyHandlerRegDep &D) {
-        return D.Type == S.Type && D.Rewritten == S.Rewritten;
-      });
-      if (D == R.Deps.end()) {
-        R.Deps.push_back(S);
-        continue;
-      }
-      D->Slot = std::max(D->Slot, S.Slot);
-      D->Cycle = std::max(D->Cycle, S.Cycle);
-      D->Syncs &= S.Syncs;
-      D->Joined |= S.Joined;
-    }
+    R = std::lower_bound(
+        R, Regs.end(), Reg,
+        [](const auto &R, unsigned Number) { return R.first < Number; });
+    if (R == Regs.end() || R->first != Reg)
+      R = Regs.insert(R, {Reg, {}});
+    R->second.merge(Other);
   }
 }
 
@@ -61,8 +69,12 @@ void LatencyHandlerState::startBlock(const LatencyHandlerBlockState &Start,
   Default.Deps.clear();
   if (!KnowsEntry)
     Default.Deps.push_back({/*Slot=*/0, Clock, UNKNOWN_DST});
-  Flow = LatencyHandlerBlockState();
-  Flow.merge(Start, Default);
+  Regs.clear();
+  for (const auto &[Reg, R] : Start.Regs)
+    getDeps(Reg).merge(R);
+  Flow.ConstRegShortSyncs = Start.ConstRegShortSyncs;
+  Flow.ConstRegLongSyncs = Start.ConstRegLongSyncs;
+  Flow.IsConstRamLocked = Start.IsConstRamLocked;
 }
 
 // Leaves only what is still pending, in an order that makes equal states equal.
@@ -85,8 +97,8 @@ void LatencyHandlerState::settle(MCRegister Reg, LatencyHandlerRegDeps &R) {
 
 bool LatencyHandlerState::hasPendingAlias(MCRegister Reg) const {
   return any_of(getAliases(Reg), [&](const KGPURegisterInfo::RegAlias &A) {
-    auto It = Flow.Regs.find(A.Reg);
-    return It != Flow.Regs.end() &&
+    auto It = Regs.find(A.Reg);
+    return It != Regs.end() &&
            any_of(It->second.Deps, [&](const LatencyHandlerRegDep &D) {
              return A.Mask & ~D.Rewritten;
            });
@@ -94,15 +106,15 @@ bool LatencyHandlerState::hasPendingAlias(MCRegister Reg) const {
 }
 
 LatencyHandlerBlockState LatencyHandlerState::finishBlock() {
-  for (auto &[Reg, R] : Flow.Regs)
+  for (auto &[Reg, R] : Regs)
     settle(Reg, R);
-  for (auto &[Reg, R] : Flow.Regs)
+  for (auto &[Reg, R] : Regs)
     R.CheckAliases = hasPendingAlias(Reg);
-  // Erasing from the map would leave its size behind.
   LatencyHandlerBlockState End;
-  for (auto &[Reg, R] : Flow.Regs)
+  for (auto &[Reg, R] : Regs)
     if (R.CheckAliases || !R.Deps.empty())
-      End.Regs.try_emplace(Reg, std::move(R));
+      End.Regs.emplace_back(Reg, std::move(R));
+  sort(End.Regs, less_first());
   End.ConstRegShortSyncs = std::move(Flow.ConstRegShortSyncs);
   End.ConstRegLongSyncs = std::move(Flow.ConstRegLongSyncs);
   End.IsConstRamLocked = Flow.IsConstRamLocked;
@@ -201,8 +213,8 @@ LatencyHandlerState::getAliases(MCRegister Reg) const {
 
 Need LatencyHandlerState::checkAgainst(MCRegister PredReg, uint8_t AliasMask,
                                        const LatencyAccess &Access) {
-  auto It = Flow.Regs.find(PredReg);
-  if (It == Flow.Regs.end() && Default.Deps.empty())
+  auto It = Regs.find(PredReg);
+  if (It == Regs.end() && Default.Deps.empty())
     return {};
   SmallVectorImpl<LatencyHandlerRegDep> &Deps = getDeps(PredReg).Deps;
   Need Needs;
@@ -235,8 +247,8 @@ Need LatencyHandlerState::check(const LatencyAccess &Access) {
   }
   MCRegister Reg = Access.Reg.Reg;
   Needs |= checkAgainst(Reg, ~0, Access);
-  auto It = Flow.Regs.find(Reg);
-  if (It != Flow.Regs.end() && It->second.CheckAliases)
+  auto It = Regs.find(Reg);
+  if (It != Regs.end() && It->second.CheckAliases)
     for (const KGPURegisterInfo::RegAlias &A : getAliases(Reg))
       Needs |= checkAgainst(A.Reg, A.Mask, Access);
   return Needs;

@@ -45,24 +45,22 @@ struct LatencyHandlerRegDeps {
   bool operator==(const LatencyHandlerRegDeps &R) const {
     return CheckAliases == R.CheckAliases && Deps == R.Deps;
   }
-  bool operator!=(const LatencyHandlerRegDeps &R) const {
-    return !(*this == R);
-  }
+  /// Adds what another way into a block has left pending.
+  void merge(const LatencyHandlerRegDeps &From);
 };
 
 /// What flows from block to block.
 struct LatencyHandlerBlockState {
-  DenseMap<unsigned, LatencyHandlerRegDeps> Regs;
+  /// By their numbers, in order: a function has thousands of blocks, and most
+  /// leave few.
+  std::vector<std::pair<unsigned, LatencyHandlerRegDeps>> Regs;
   /// Constant registers with a write that the sync flag has to wait for. Empty
   /// outside the preamble, where nothing writes them.
   BitVector ConstRegShortSyncs, ConstRegLongSyncs;
   /// Constant registers may not be written any more.
   bool IsConstRamLocked = false;
 
-  /// Adds what another way into a block has left pending. A register that this
-  /// state does not know yet starts with \p Default.
-  void merge(const LatencyHandlerBlockState &From,
-             const LatencyHandlerRegDeps &Default);
+  void merge(const LatencyHandlerBlockState &From);
   bool operator==(const LatencyHandlerBlockState &Other) const;
 };
 
@@ -92,7 +90,7 @@ private:
   using Aliases = SmallVector<KGPURegisterInfo::RegAlias, 2>;
   Aliases getAliases(MCRegister Reg) const;
   LatencyHandlerRegDeps &getDeps(MCRegister Reg) {
-    return Flow.Regs.try_emplace(Reg, Default).first->second;
+    return Regs.try_emplace(Reg, Default).first->second;
   }
 
   uint8_t getSyncs(const LatencyHandlerRegDep &D) const;
@@ -112,7 +110,10 @@ private:
 
   const KGPUTargetMachine &TM;
   const bool IsKernelModule;
+  /// But for the registers, which the block needs by number.
   LatencyHandlerBlockState Flow;
+  DenseMap<unsigned, LatencyHandlerRegDeps> Regs;
+  /// Registers that the predecessors did not mention start with it.
   LatencyHandlerRegDeps Default;
   uint32_t Slot = 0;
   uint32_t Clock = 0;

@@ -202,11 +202,14 @@ Optional<Access> Access::of(Instruction &I, const KGPUTargetMachine &TM,
 }
 
 bool Access::findBuffer(const KGPUTargetMachine &TM, const DataLayout &DL) {
+  // Each access would add up anew what a long row of them has counted on.
+  constexpr unsigned MaxCounts = 8;
   APInt Offset(64, 0);
   MapVector<Value *, APInt> Steps;
   Value *Base = getPointer(*I)->stripPointerCasts();
   while (auto *GEP = dyn_cast<GetElementPtrInst>(Base)) {
-    if (!cast<GEPOperator>(GEP)->collectOffset(DL, 64, Steps, Offset))
+    if (!cast<GEPOperator>(GEP)->collectOffset(DL, 64, Steps, Offset) ||
+        Steps.size() > MaxCounts)
       return false;
     Base = GEP->getPointerOperand()->stripPointerCasts();
   }
