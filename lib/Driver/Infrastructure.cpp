@@ -26,12 +26,17 @@ static void KCLCCoreLibCleanUp() {
     llvm_shutdown();
 }
 
-/// Sums of products that refer to each other grow with their square. The stock
-/// limit would let a block of 10,000 statements take 20 seconds.
-static void limitExpressions() {
-  cl::Option *Limit =
-      cl::getRegisteredOptions().lookup("scalar-evolution-huge-expr-threshold");
-  static_cast<cl::opt<unsigned> *>(Limit)->setInitialValue(200);
+static void limit(StringRef Option, unsigned Value) {
+  cl::Option *Limit = cl::getRegisteredOptions().lookup(Option);
+  static_cast<cl::opt<unsigned> *>(Limit)->setInitialValue(Value);
+}
+
+/// The infrastructure's own limits would let generated programs take minutes.
+static void limitSquares() {
+  // Sums of products that refer to each other.
+  limit("scalar-evolution-huge-expr-threshold", 200);
+  // Accesses that each have to wait for all before them.
+  limit("dag-maps-huge-region", 100);
 }
 
 static bool initialize() {
@@ -41,7 +46,7 @@ static bool initialize() {
   KGPU::initializePasses(Registry);
   LLVMInitializePavixTargetInfo();
   LLVMInitializePavixTargetMC();
-  limitExpressions();
+  limitSquares();
   return true;
 }
 

@@ -21,11 +21,25 @@ static bool hasManyLoops(const Function &F) {
   return Edges.size() > Many;
 }
 
+/// So that scalar evolution, which compares all addresses near each other,
+/// takes longer than all else.
+static bool isLong(const Function &F) {
+  return F.getInstructionCount() > 16000;
+}
+
+static bool comparesAddresses(StringRef PassName) {
+  return StringSwitch<bool>(PassName)
+      .Cases("GPU Load and Store Vectorizer", "Nary reassociation",
+             "Straight line strength reduction", true)
+      .Default(false);
+}
+
 bool llvm::hasLargeFunction(const Module &M) { return any_of(M, isLarge); }
 
 LargeFunctionGate::LargeFunctionGate(Module &M)
     : M(M), Before(M.getContext().getOptPassGate()),
-      HasLarge(hasLargeFunction(M) || any_of(M, hasManyLoops)) {
+      HasLarge(hasLargeFunction(M) || any_of(M, isLong) ||
+               any_of(M, hasManyLoops)) {
   if (HasLarge)
     M.getContext().setOptPassGate(*this);
 }
@@ -46,6 +60,8 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
       InManyLoops = Current && hasManyLoops(*Current);
     return !*InManyLoops;
   }
+  if (comparesAddresses(Name) && Current && isLong(*Current))
+    return false;
   return !InLarge || !StringSwitch<bool>(Name)
                           .Case("Aggressive Dead Code Elimination", true)
                           .Case("Delete dead loops", true)
