@@ -225,6 +225,18 @@ static const Shape Shapes[] = {
      "}"},
     {"sum", 10000, "kernel void k(global int *p, int x) { p[0] = 0\n",
      [](unsigned I) { return formatv("+ p[x + {0}]\n", I).str(); }, "; }"},
+    {"copies", 3000,
+     "kernel void k(global uchar *p, global uchar *q, int s) {"
+     "  int i = get_global_id(0);\n",
+     [](unsigned I) {
+       return formatv("q[i * s + {0}] = p[i + {0} * s];\n", I).str();
+     },
+     "}"},
+    {"cases", 5000, "kernel void k(global int *p, int x) { switch (p[x]) {\n",
+     [](unsigned I) {
+       return formatv("case {0}: x = {1}; break;\n", I, I * 7 % 1001).str();
+     },
+     "} p[0] = x; }"},
     {"structure", 64, "typedef struct {\n",
      [](unsigned I) { return formatv("int a{0}[256];\n", I).str(); },
      "} S; int f(S s, int i) { return s.a0[i]; }"

@@ -52,9 +52,10 @@ public:
 private:
   bool convertSome(MachineFunction &MF);
   bool findBranch(MachineBasicBlock &Side, ShortBranch &Branch) const;
-  bool isProfitable(const MachineBasicBlock &Side);
+  bool isProfitable(MachineBasicBlock &Side);
 
   MachineLoopInfo *Loops;
+  /// Empty until a branch is short enough: most functions have none.
   RegPressureMap Pressure;
   unsigned MaxRegPressure;
   /// Blocks that hold converted sides already: what follows them may be longer.
@@ -105,7 +106,7 @@ bool KGPUCrossCFGHoist::findBranch(MachineBasicBlock &Side,
 
 /// Takes it for granted afterwards that the side is hoisted: the second one of
 /// a branch then finds the registers of the first in use.
-bool KGPUCrossCFGHoist::isProfitable(const MachineBasicBlock &Side) {
+bool KGPUCrossCFGHoist::isProfitable(MachineBasicBlock &Side) {
   const MachineBasicBlock *Head = *Side.pred_begin();
   const unsigned Size =
       count_if(Side, [](const MachineInstr &MI) { return !MI.isDebugInstr(); });
@@ -115,6 +116,8 @@ bool KGPUCrossCFGHoist::isProfitable(const MachineBasicBlock &Side) {
   if (Size > IfConvMaxMBBSize * Factor || LoopBlocks > IfConvMaxLoopBlockNums)
     return false;
 
+  if (Pressure.empty())
+    MaxRegPressure = buildRegPressureMap(*Side.getParent(), Pressure);
   const RegPressureInfo Own = Pressure[Side.getNumber()];
   RegPressureInfo &Before = Pressure[Head->getNumber()];
   LiveRegisters Together = Before.LiveOut;
@@ -158,7 +161,7 @@ bool KGPUCrossCFGHoist::runOnMachineFunction(MachineFunction &MF) {
     return false;
   Loops = &getAnalysis<MachineLoopInfo>();
   HoistedIntoMBBs.clear();
-  MaxRegPressure = buildRegPressureMap(MF, Pressure);
+  Pressure.clear();
   bool Changed = false;
   // A branch may become short when those on its sides have gone.
   while (convertSome(MF))
