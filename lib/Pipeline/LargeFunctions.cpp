@@ -1,6 +1,7 @@
 //===- LargeFunctions.cpp - No pass takes for ever ------------------------===//
 
 #include "Pipeline/LargeFunctions.h"
+#include "Pipeline/NeedlessPasses.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/IR/Module.h"
@@ -40,8 +41,7 @@ LargeFunctionGate::LargeFunctionGate(Module &M)
     : M(M), Before(M.getContext().getOptPassGate()),
       HasLarge(hasLargeFunction(M) || any_of(M, isLong) ||
                any_of(M, hasManyLoops)) {
-  if (HasLarge)
-    M.getContext().setOptPassGate(*this);
+  M.getContext().setOptPassGate(*this);
 }
 
 LargeFunctionGate::~LargeFunctionGate() {
@@ -49,7 +49,14 @@ LargeFunctionGate::~LargeFunctionGate() {
 }
 
 bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
-  if (IRDescription.consume_front("function (")) {
+  const bool IsOverFunctions = IRDescription.consume_front("function (");
+  if (const PassQuestion HasWork = IsOverFunctions ? getQuestion(*P) : nullptr)
+    if (const Function *F = M.getFunction(IRDescription.drop_back());
+        F && !HasWork(*F))
+      return false;
+  if (!HasLarge)
+    return true;
+  if (IsOverFunctions) {
     Current = M.getFunction(IRDescription.drop_back());
     InLarge = Current && isLarge(*Current);
     InManyLoops = None;

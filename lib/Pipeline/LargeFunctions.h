@@ -25,7 +25,7 @@ public:
   explicit LargeFunctionGate(Module &M);
   ~LargeFunctionGate() override;
 
-  bool isEnabled() const override { return HasLarge; }
+  bool isEnabled() const override { return true; }
   bool shouldRunPass(const Pass *P, StringRef IRDescription) override;
 
 private:

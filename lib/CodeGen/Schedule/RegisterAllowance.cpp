@@ -18,36 +18,78 @@ static constexpr unsigned EnoughWaves = 8;
 /// most.
 static constexpr unsigned LeastWaste = 2, MostWaste = 6;
 
-RegisterPressure KGPU::getPressure(const MachineFunction &MF,
-                                   const LiveIntervals &Intervals,
-                                   SlotIndex Begin, SlotIndex End) {
+namespace {
+
+/// Where the number of live registers changes. Ends sort before starts at the
+/// same place.
+class LiveCount {
+public:
+  void add(SlotIndex Start, SlotIndex End) {
+    Changes.push_back({Start, 1});
+    Changes.push_back({End, -1});
+  }
+  unsigned getMost();
+  /// Spares the sorting where there are few at all.
+  bool isWithin(unsigned Limit) {
+    return Changes.size() / 2 <= Limit || getMost() <= Limit;
+  }
+
+private:
+  SmallVector<std::pair<SlotIndex, int>, 128> Changes;
+};
+
+struct LiveCounts {
+  LiveCount Full, Half;
+
+  LiveCounts(const MachineFunction &MF, const LiveIntervals &Intervals,
+             SlotIndex Begin, SlotIndex End);
+};
+
+} // namespace
+
+unsigned LiveCount::getMost() {
+  llvm::sort(Changes);
+  int Live = 0, Most = 0;
+  for (const auto &Change : Changes)
+    Most = std::max(Most, Live += Change.second);
+  return Most;
+}
+
+LiveCounts::LiveCounts(const MachineFunction &MF,
+                       const LiveIntervals &Intervals, SlotIndex Begin,
+                       SlotIndex End) {
   const MachineRegisterInfo &MRI = MF.getRegInfo();
-  // Where the number of live registers changes, for half and full ones. Ends
-  // sort before starts at the same place.
-  SmallVector<std::pair<SlotIndex, int>, 128> Changes[2];
   for (unsigned I = 0, E = MRI.getNumVirtRegs(); I < E; ++I) {
     const Register Reg = Register::index2VirtReg(I);
     if (!Intervals.hasInterval(Reg))
       continue;
+    const LiveInterval &Interval = Intervals.getInterval(Reg);
+    if (Interval.empty() || Interval.endIndex() <= Begin ||
+        End <= Interval.beginIndex())
+      continue;
     const TargetRegisterClass *RC = MRI.getRegClass(Reg);
     if (!KGPURegisterInfo::isTempRegisterClass(RC))
       continue;
-    auto &Of = Changes[KGPURegisterInfo::isFullPrecisionRegisterClass(RC)];
-    const LiveInterval &Interval = Intervals.getInterval(Reg);
+    LiveCount &Of =
+        KGPURegisterInfo::isFullPrecisionRegisterClass(RC) ? Full : Half;
     for (auto S = Interval.find(Begin); S != Interval.end() && S->start < End;
-         ++S) {
-      Of.push_back({std::max(S->start, Begin), 1});
-      Of.push_back({S->end, -1});
-    }
+         ++S)
+      Of.add(std::max(S->start, Begin), S->end);
   }
-  auto GetMost = [](MutableArrayRef<std::pair<SlotIndex, int>> Changes) {
-    llvm::sort(Changes);
-    int Live = 0, Most = 0;
-    for (const auto &Change : Changes)
-      Most = std::max(Most, Live += Change.second);
-    return unsigned(Most);
-  };
-  return {GetMost(Changes[1]), GetMost(Changes[0])};
+}
+
+RegisterPressure KGPU::getPressure(const MachineFunction &MF,
+                                   const LiveIntervals &Intervals) {
+  SlotIndexes &Slots = *Intervals.getSlotIndexes();
+  LiveCounts Counts(MF, Intervals, Slots.getZeroIndex(), Slots.getLastIndex());
+  return {Counts.Full.getMost(), Counts.Half.getMost()};
+}
+
+bool KGPU::fits(const MachineFunction &MF, const LiveIntervals &Intervals,
+                SlotIndex Begin, SlotIndex End, RegisterPressure Allowance) {
+  LiveCounts Counts(MF, Intervals, Begin, End);
+  return Counts.Full.isWithin(Allowance.Full) &&
+         Counts.Half.isWithin(Allowance.Half);
 }
 
 /// The most vec4 registers that leave as many waves as \p Quads do, or enough.

@@ -21,16 +21,14 @@ namespace KGPU {
 /// The most general registers of each width that are live at once.
 struct RegisterPressure {
   unsigned Full, Half;
-
-  bool fits(RegisterPressure Allowance) const {
-    return Full <= Allowance.Full && Half <= Allowance.Half;
-  }
 };
 
-/// Between two places of a block, or in the whole function.
+/// In the whole function.
 RegisterPressure getPressure(const MachineFunction &MF,
-                             const LiveIntervals &Intervals, SlotIndex Begin,
-                             SlotIndex End);
+                             const LiveIntervals &Intervals);
+/// Whether there are no more than \p Allowance between two places of a block.
+bool fits(const MachineFunction &MF, const LiveIntervals &Intervals,
+          SlotIndex Begin, SlotIndex End, RegisterPressure Allowance);
 
 /// How far the pressure of \p MF may grow until it would cost a wave that
 /// counts.

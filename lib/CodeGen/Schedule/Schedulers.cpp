@@ -243,10 +243,7 @@ private:
 } // namespace
 
 KGPU::RegisterPressure FrugalScheduler::findAllowance() const {
-  SlotIndexes &Slots = *LIS->getSlotIndexes();
-  return KGPU::getAllowance(
-      MF,
-      KGPU::getPressure(MF, *LIS, Slots.getZeroIndex(), Slots.getLastIndex()));
+  return KGPU::getAllowance(MF, KGPU::getPressure(MF, *LIS));
 }
 
 bool FrugalScheduler::needsTooMuch() const {
@@ -259,9 +256,8 @@ bool FrugalScheduler::needsTooMuch() const {
   if (First == RegionEnd)
     return false;
   const auto Last = skipDebugInstructionsBackward(std::prev(RegionEnd), First);
-  return !KGPU::getPressure(MF, *LIS, Slots.getInstructionIndex(*First),
-                            Slots.getInstructionIndex(*Last).getDeadSlot())
-              .fits(Allowance);
+  return !KGPU::fits(MF, *LIS, Slots.getInstructionIndex(*First),
+                     Slots.getInstructionIndex(*Last).getDeadSlot(), Allowance);
 }
 
 void FrugalScheduler::restore(ArrayRef<MachineInstr *> Order) {

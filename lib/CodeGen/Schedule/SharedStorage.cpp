@@ -55,8 +55,12 @@ void SharedStorage::order(ScheduleDAGInstrs &DAG, SUnit &SU,
   }
 }
 
+/// Constant registers share nothing, and most instructions read some.
 static bool isAccess(const MachineOperand &MO) {
-  return MO.isReg() && MO.getReg().isPhysical();
+  return MO.isReg() && MO.getReg().isPhysical() &&
+         (MO.isDef() ||
+          !KGPURegisterInfo::isConstRegisterClass(
+              KGPURegisterInfo::getPhysRegClass(MO.getReg().asMCReg())));
 }
 
 void SharedStorage::enter(SUnit &SU) {

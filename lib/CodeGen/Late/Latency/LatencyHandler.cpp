@@ -197,9 +197,12 @@ void Waits::find() {
     MachineBasicBlock &MBB = *Blocks.Order[Next];
     const unsigned Number = MBB.getNumber();
     Result &R = Results[Number];
+    bool HasNews = !R.NumVisits;
     for (const MachineBasicBlock *Pred : MBB.predecessors())
       if (Results[Pred->getNumber()].NumVisits)
-        R.Start.merge(Results[Pred->getNumber()].End);
+        HasNews |= R.Start.merge(Results[Pred->getNumber()].End);
+    if (!HasNews)
+      continue;
     if (++R.NumVisits == MaxVisits)
       KCLC_UNREACHABLE(("Probable infinite loop in KGPULatencyHandler at BB#" +
                         std::to_string(Number) + "\n")

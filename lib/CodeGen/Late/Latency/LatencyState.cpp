@@ -13,7 +13,8 @@ using Need = LatencyDepRequirements;
 // Between blocks
 //===----------------------------------------------------------------------===//
 
-void LatencyHandlerRegDeps::merge(const LatencyHandlerRegDeps &From) {
+bool LatencyHandlerRegDeps::merge(const LatencyHandlerRegDeps &From) {
+  bool Changed = From.CheckAliases && !CheckAliases;
   CheckAliases |= From.CheckAliases;
   for (const LatencyHandlerRegDep &S : From.Deps) {
     auto *D = find_if(Deps, [&](const LatencyHandlerRegDep &D) {
@@ -21,16 +22,23 @@ void LatencyHandlerRegDeps::merge(const LatencyHandlerRegDeps &From) {
     });
     if (D == Deps.end()) {
       Deps.push_back(S);
+      Changed = true;
       continue;
     }
+    const LatencyHandlerRegDep Before = *D;
     D->Slot = std::max(D->Slot, S.Slot);
     D->Cycle = std::max(D->Cycle, S.Cycle);
     D->Syncs &= S.Syncs;
     D->Joined |= S.Joined;
+    Changed |= !(*D == Before);
   }
+  return Changed;
 }
 
-void LatencyHandlerBlockState::merge(const LatencyHandlerBlockState &From) {
+bool LatencyHandlerBlockState::merge(const LatencyHandlerBlockState &From) {
+  bool Changed = From.ConstRegShortSyncs.test(ConstRegShortSyncs) ||
+                 From.ConstRegLongSyncs.test(ConstRegLongSyncs) ||
+                 (From.IsConstRamLocked && !IsConstRamLocked);
   ConstRegShortSyncs |= From.ConstRegShortSyncs;
   ConstRegLongSyncs |= From.ConstRegLongSyncs;
   IsConstRamLocked |= From.IsConstRamLocked;
@@ -39,10 +47,13 @@ void LatencyHandlerBlockState::merge(const LatencyHandlerBlockState &From) {
     R = std::lower_bound(
         R, Regs.end(), Reg,
         [](const auto &R, unsigned Number) { return R.first < Number; });
-    if (R == Regs.end() || R->first != Reg)
+    if (R == Regs.end() || R->first != Reg) {
       R = Regs.insert(R, {Reg, {}});
-    R->second.merge(Other);
+      Changed = true;
+    }
+    Changed |= R->second.merge(Other);
   }
+  return Changed;
 }
 
 bool LatencyHandlerBlockState::operator==(

@@ -45,8 +45,9 @@ struct LatencyHandlerRegDeps {
   bool operator==(const LatencyHandlerRegDeps &R) const {
     return CheckAliases == R.CheckAliases && Deps == R.Deps;
   }
-  /// Adds what another way into a block has left pending.
-  void merge(const LatencyHandlerRegDeps &From);
+  /// Adds what another way into a block has left pending. Returns whether that
+  /// was news.
+  bool merge(const LatencyHandlerRegDeps &From);
 };
 
 /// What flows from block to block.
@@ -60,7 +61,7 @@ struct LatencyHandlerBlockState {
   /// Constant registers may not be written any more.
   bool IsConstRamLocked = false;
 
-  void merge(const LatencyHandlerBlockState &From);
+  bool merge(const LatencyHandlerBlockState &From);
   bool operator==(const LatencyHandlerBlockState &Other) const;
 };
 
