@@ -140,19 +140,6 @@ static GlobalVariable *createInternalGlobal(Module &M,
       Row.Components ? PRIVATE_ADDR_SPACE : GLOBAL_ADDR_SPACE);
 }
 
-/// Lists the global among the module's symbols, once.
-static void listSymbol(const KGPUSymbolAllocInfo &Symbol) {
-  GlobalVariable &G = *Symbol.Var;
-  if (G.hasAttribute(InternalGlobalMark))
-    return;
-  G.addAttribute(InternalGlobalMark);
-  G.getParent()
-      ->getOrInsertNamedMetadata(Symbol.Category == Const
-                                     ? "kgpu.symbols.const"
-                                     : "kgpu.symbols.input")
-      ->addOperand(Symbol.convertToMetadata(G.getContext()));
-}
-
 void KGPUFastISel::placeInternalGlobal(const KGPUSymbolAllocInfo &Symbol) {
   GlobalInfoMap[Symbol.Var] = {Symbol, nullptr};
   const TargetRegisterClass *RC =
@@ -195,7 +182,6 @@ void KGPUFastISel::preAllocateGlobalInternals() {
     if (GpuTM.HasCalls && Row.Category != Const)
       Symbol.RegWord |= KGPUSymbolAllocInfo::ClobberedByCalls;
     placeInternalGlobal(Symbol);
-    listSymbol(Symbol);
   }
 }
 

@@ -56,8 +56,7 @@ void KGPUFastISel::populateGlobalInfoMap() {
         continue;
       KGPUSymbolAllocInfo Symbol;
       KGPUSymbolAllocInfo::getSymbolMetadata(Record, Symbol);
-      // The selector places its own globals itself.
-      if (!Symbol.Var || Symbol.Var->hasAttribute(InternalGlobalMark))
+      if (!Symbol.Var)
         continue;
       GlobalInfoMap[Symbol.Var].Symbol = Symbol;
       if (isIn(PreAllocated, Symbol.Category) ||

@@ -95,9 +95,6 @@ inline Register getRegAtIndex(const TargetRegisterClass *RC, unsigned Index) {
   return Index < RC->getNumRegs() ? RC->getRegister(Index) : MCRegister();
 }
 
-/// The attribute of globals that selection itself puts into registers.
-constexpr const char *InternalGlobalMark = "kgpu.internal";
-
 struct GlobalInfo {
   KGPUSymbolAllocInfo Symbol;
   AllocRegInfo *AllocReg = nullptr;
