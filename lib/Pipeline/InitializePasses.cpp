@@ -17,6 +17,7 @@
 #include "CodeGen/Prepare/Selection/ISelPrepare.h"
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "CodeGen/Pressure/CrossFlowHoisting.h"
+#include "CodeGen/Pressure/TextureHoisting.h"
 #include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "CodeGen/RegAlloc/Prepare/LoopFrequencies.h"
@@ -132,6 +133,7 @@ static void initializeMachinePasses(PassRegistry &Registry) {
   initializeKGPUPeepholeOptimizerPass(Registry);
   initializeCountedValuesPass(Registry);
   initializeKGPUCrossCFGHoistPass(Registry);
+  initializeKGPUGlobalTexHoistPass(Registry);
   initializeBranchFillerPass(Registry);
   initializeMemoryVectorizerPass(Registry);
   initializePostRAVectorizerPass(Registry);

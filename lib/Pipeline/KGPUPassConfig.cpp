@@ -8,6 +8,7 @@
 #include "CodeGen/Prepare/Selection/CodeGenPrepare.h"
 #include "CodeGen/Prepare/Selection/ISelPrepare.h"
 #include "CodeGen/Pressure/CrossFlowHoisting.h"
+#include "CodeGen/Pressure/TextureHoisting.h"
 #include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "CodeGen/RegAlloc/Prepare/LoopFrequencies.h"
@@ -18,7 +19,6 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Vectorize/Vectorizers.h"
 #include "IR/IRVerifier.h"
-#include "Pipeline/MissingPasses.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"
@@ -95,8 +95,7 @@ void KGPUPassConfig::addMachinePasses() {
 void KGPUPassConfig::addPreRegAlloc() {
   const KGPU::CompileOptions &Opts = KTM.CompileOpts;
   if (!Opts.DisableGlobalTexHoist)
-    if (Pass *Hoist = createKGPUGlobalTexHoist())
-      addPass(Hoist);
+    addPass(createKGPUGlobalTexHoist());
   // Behind dead-code removal: it counts what the sides of a branch cost.
   if (!Opts.DisableCrossCFGHoist)
     addPass(createKGPUCrossCFGHoist());

@@ -23,6 +23,11 @@ static SparseBitVector<> *getSet(const MachineRegisterInfo &MRI, Register Reg,
              : &Live.Half;
 }
 
+void LiveRegisters::add(const MachineRegisterInfo &MRI, Register Reg) {
+  if (SparseBitVector<> *Set = getSet(MRI, Reg, *this))
+    Set->set(Register::virtReg2Index(Reg));
+}
+
 /// Takes \p Live from behind \p MI to its front. What a PHI node reads is live
 /// in the block that it comes from.
 static void stepBack(const MachineInstr &MI, LiveRegisters &Live,

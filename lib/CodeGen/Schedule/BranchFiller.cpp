@@ -68,8 +68,7 @@ static unsigned getIdleSlots(const MachineBasicBlock &Block) {
   return 0;
 }
 
-bool KGPU::onlyComputes(const MachineInstr &MI) {
-  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+bool KGPU::readsOnlyRegisters(const MachineInstr &MI) {
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
   if ((!MI.isCopy() && Class != KIC_MOV && Class != KIC_ALU2 &&
        Class != KIC_ALU3) ||
@@ -77,19 +76,22 @@ bool KGPU::onlyComputes(const MachineInstr &MI) {
       MI.isConvergent() || MI.getNumExplicitDefs() != 1 ||
       MI.getOpcode() == KGPU::MOVMSK)
     return false;
-  return all_of(MI.operands(), [&](const MachineOperand &MO) {
-    if (!MO.isReg() || !MO.getReg())
-      return true;
-    const Register Reg = MO.getReg();
-    if (Reg.isPhysical())
-      return MO.isUse() && KGPURegisterInfo::isConstRegisterClass(
-                               KGPURegisterInfo::getPhysRegClass(Reg));
-    if (MO.isUse())
-      return true;
-    const unsigned Hint = KGPURI::getKind(MRI, Reg);
+  return all_of(MI.operands(), [](const MachineOperand &MO) {
+    return !MO.isReg() || !MO.getReg() || MO.getReg().isVirtual() ||
+           (MO.isUse() && KGPURegisterInfo::isConstRegisterClass(
+                              KGPURegisterInfo::getPhysRegClass(MO.getReg())));
+  });
+}
+
+bool KGPU::onlyComputes(const MachineInstr &MI) {
+  if (!readsOnlyRegisters(MI))
+    return false;
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  return all_of(MI.defs(), [&](const MachineOperand &MO) {
+    const unsigned Hint = KGPURI::getKind(MRI, MO.getReg());
     // Lanes share a uniform register: it gets the value of one that is active.
     return (Hint == KGPURI::RegNone || Hint == KGPURI::RegMayVec) &&
-           !KGPURegisterInfo::isUGPRRegisterClass(MRI.getRegClass(Reg));
+           !KGPURegisterInfo::isUGPRRegisterClass(MRI.getRegClass(MO.getReg()));
   });
 }
 

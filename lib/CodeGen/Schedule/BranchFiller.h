@@ -14,6 +14,9 @@ FunctionPass *createBranchFillerPass();
 void initializeBranchFillerPass(PassRegistry &);
 
 namespace KGPU {
+/// Whether the instruction gives each lane a number, which depends on nothing
+/// but its operands.
+bool readsOnlyRegisters(const MachineInstr &MI);
 /// Whether the instruction may run for nothing: it gives each lane a number of
 /// its own, and does nothing else.
 bool onlyComputes(const MachineInstr &MI);

@@ -40,8 +40,8 @@ static bool isAccess(const MachineOperand &MO) {
   return MO.isReg() && MO.getReg().isPhysical();
 }
 
-/// Takes up what the last instructions before \p End compute. What they fetch
-/// comes too late to be waited for at the start of a block.
+/// Takes up what the last instructions before \p End compute or sample. What
+/// they load comes too late to be waited for at the start of a block.
 void PendingValues::enter(MachineBasicBlock::const_iterator Begin,
                           MachineBasicBlock::const_iterator End) {
   SmallVector<const MachineInstr *, MostInstructions> Last;
@@ -54,7 +54,8 @@ void PendingValues::enter(MachineBasicBlock::const_iterator Begin,
       Times.getStarts(to_vector<8>(seq(0u, unsigned(Last.size()))));
   for (unsigned I = 0; I < Last.size(); ++I)
     for (const MachineOperand &Def : Last[I]->defs()) {
-      if (!isAccess(Def) || !KGPU::isArithmetic(*Last[I]))
+      if (!isAccess(Def) || !(KGPU::isArithmetic(*Last[I]) ||
+                              KGPUInstrInfo::isTextureInstruction(*Last[I])))
         continue;
       const MCRegister Reg = Def.getReg().asMCReg();
       const Write New = {Last[I], Reg, Starts.back() + 1 - Starts[I]};
