@@ -38,4 +38,4 @@ separate_arguments(LLVM_ARCHIVES UNIX_COMMAND "${LLVM_ARCHIVES}")
 add_library(llvm_static INTERFACE)
 target_link_libraries(llvm_static INTERFACE
   -Wl,--start-group ${CLANG_ARCHIVES} ${LLVM_ARCHIVES} -Wl,--end-group
-  z tinfo pthread dl m)
+  -Wl,--as-needed -l:libz.a tinfo pthread dl m)

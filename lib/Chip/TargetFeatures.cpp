@@ -35,7 +35,9 @@ constexpr Records makeRecords() {
 }
 constexpr Records Known = makeRecords();
 
-thread_local const KGPUTargetFeatures *Current = &UnknownChip;
+/// Null until there is one: a thread's variables can't start with pointers, see
+/// Interface/Library/Relocation.cpp.
+thread_local const KGPUTargetFeatures *Current = nullptr;
 
 const KGPUTargetFeatures &findRecord(E_KGPU_ASICCHIPID Chip) {
   if (Chip == 0)
@@ -53,11 +55,13 @@ const KGPUTargetFeatures &findRecord(E_KGPU_ASICCHIPID Chip) {
 } // namespace
 
 bool initializeTargetFeaturesOnce(E_KGPU_ASICCHIPID Chip) {
-  if (Current->Chip != Chip || Chip == KGPUChipID::Unknown)
+  if (!Current || Current->Chip != Chip || Chip == KGPUChipID::Unknown)
     Current = &findRecord(Chip);
   return Current->Chip != KGPUChipID::Unknown;
 }
 
-const KGPUTargetFeatures &getTargetFeatures() { return *Current; }
+const KGPUTargetFeatures &getTargetFeatures() {
+  return Current ? *Current : UnknownChip;
+}
 
 llvm::ArrayRef<E_KGPU_ASICCHIPID> getKnownChips() { return Known.Identifiers; }
