@@ -53,10 +53,8 @@ static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
               : Options.OptLevel == 0 && Options.NoInline
                   ? KGPUPassManagerBuilder::NoInliner
                   : KGPUPassManagerBuilder::AlwaysInline;
-  if (BeforeLink) {
+  if (BeforeLink)
     B.Inliner = KGPUPassManagerBuilder::AlwaysInline;
-    B.ScalarReplAfterUnroll = Options.ScalarReplAfterUnroll;
-  }
   return B;
 }
 

@@ -41,7 +41,6 @@ struct BuildOptions : FrontEndOptions {
   int32_t UnrollCount = -1;
   int32_t UnrollPragmaThreshold = -1;
   int32_t UnrollAllowPartial = -1;
-  bool ScalarReplAfterUnroll = false;
   bool RunPreLinkOptimization = false;
 
   // Code generation.

@@ -166,9 +166,10 @@ void ModulePipeline::unrollLoops() {
            << llvm::createLoopUnrollPass(B.OptLevel, /*OnlyWhenForced=*/false,
                                          /*ForgetAllSCEV=*/false,
                                          B.UnrollThreshold, B.UnrollCount,
-                                         B.UnrollAllowPartial);
-  if (B.ScalarReplAfterUnroll)
-    Passes << createSROAPass();
+                                         B.UnrollAllowPartial)
+           // Indexes that were counted are constants now: private arrays move
+           // into registers.
+           << createSROAPass();
 }
 
 void ModulePipeline::simplifyMemory() {

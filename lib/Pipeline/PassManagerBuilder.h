@@ -33,9 +33,12 @@ struct KGPUPassManagerBuilder {
   int32_t UnrollPragmaThreshold = -1;
   int32_t UnrollAllowPartial = -1;
   bool UnrollLoops = true;
-  bool ScalarReplAfterUnroll = false;
   bool RayTracingKernel = false;
-  enum : uint8_t { NoInliner, AlwaysInline, NormalInliner } Inliner = NoInliner;
+  enum : uint16_t {
+    NoInliner,
+    AlwaysInline,
+    NormalInliner
+  } Inliner = NoInliner;
   unsigned InlineThreshold = 300;
 
   /// For every function on its own, before the module's passes.

@@ -1,0 +1,23 @@
+// A private array whose indexes the unroller makes constant lives in registers.
+// RUN: kclc %s --print=ir | FileCheck %s
+
+// CHECK-LABEL: void @rows(
+// CHECK-NOT: alloca
+// CHECK: ret void
+kernel void rows(global float *out, global const float *in, local float *tile, int n) {
+  float sum[8];
+  for (int j = 0; j < 8; ++j)
+    sum[j] = 0;
+  for (int k = 0; k < n; ++k) {
+    barrier(CLK_LOCAL_MEM_FENCE);
+    if (in[k] < n)
+#pragma unroll
+      for (int i = 0; i < 8; ++i)
+#pragma unroll
+        for (int j = 0; j < 8; ++j)
+          sum[j] += in[k + i] * tile[i * 8 + j];
+    barrier(CLK_LOCAL_MEM_FENCE);
+  }
+  for (int j = 0; j < 8; ++j)
+    out[j * n] = sum[j];
+}
