@@ -1,0 +1,71 @@
+//===- OnlyPasses.cpp - The library without the passes that nobody runs ---===//
+//
+// The infrastructure names all its passes over machine code in one function.
+// With each come options and tables, which every process that loads the library
+// would set up. This function takes its place and names those that the code
+// generator uses.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/Passes.h"
+#include "llvm/InitializePasses.h"
+#include "llvm/Transforms/Scalar.h"
+#include "llvm/Transforms/Utils.h"
+
+using namespace llvm;
+
+void llvm::initializeCodeGen(PassRegistry &Registry) {
+  initializeDeadMachineInstructionElimPass(Registry);
+  initializeFinalizeISelPass(Registry);
+  initializeLiveVariablesPass(Registry);
+  initializeMachineLICMPass(Registry);
+  initializeMachineModuleInfoWrapperPassPass(Registry);
+  initializeMachineSchedulerPass(Registry);
+  initializePEIPass(Registry);
+  initializePHIEliminationPass(Registry);
+  initializePostMachineSchedulerPass(Registry);
+  initializeRegisterCoalescerPass(Registry);
+  initializeStackSlotColoringPass(Registry);
+  initializeTargetPassConfigPass(Registry);
+  initializeTwoAddressInstructionPassPass(Registry);
+  initializeUnreachableBlockElimLegacyPassPass(Registry);
+  initializeVirtRegRewriterPass(Registry);
+}
+
+// The class that the code generator's pipeline is made of refers to these, too.
+
+static char Nobody;
+
+char &llvm::BranchFolderPassID = Nobody;
+char &llvm::EarlyIfConverterID = Nobody;
+char &llvm::FixupStatepointCallerSavedID = Nobody;
+char &llvm::ImplicitNullChecksID = Nobody;
+char &llvm::MachineBlockPlacementID = Nobody;
+char &llvm::MachineBlockPlacementStatsID = Nobody;
+char &llvm::MachineCopyPropagationID = Nobody;
+char &llvm::MachineSinkingID = Nobody;
+char &llvm::PeepholeOptimizerID = Nobody;
+char &llvm::PostRAMachineSinkingID = Nobody;
+char &llvm::PostRASchedulerID = Nobody;
+char &llvm::ShrinkWrapID = Nobody;
+char &llvm::StackColoringID = Nobody;
+char &llvm::StackMapLivenessID = Nobody;
+
+#define NOBODY_CREATES(PASS, ...)                                              \
+  PASS(__VA_ARGS__) { KCLC_UNREACHABLE("not in any pipeline"); }
+
+NOBODY_CREATES(FunctionPass *llvm::createCodeGenPreparePass)
+NOBODY_CREATES(FunctionPass *llvm::createConstantHoistingPass)
+NOBODY_CREATES(FunctionPass *llvm::createExpandMemCmpPass)
+NOBODY_CREATES(FunctionPass *llvm::createExpandVectorPredicationPass)
+NOBODY_CREATES(FunctionPass *llvm::createFastRegisterAllocator)
+NOBODY_CREATES(FunctionPass *llvm::createGreedyRegisterAllocator)
+NOBODY_CREATES(FunctionPass *llvm::createMIRProfileLoaderPass, std::string,
+               std::string, sampleprof::FSDiscriminatorPass)
+NOBODY_CREATES(MachineFunctionPass *llvm::createMachineFunctionSplitterPass)
+NOBODY_CREATES(ModulePass *llvm::createMachineOutlinerPass, bool)
+NOBODY_CREATES(FunctionPass *llvm::createPartiallyInlineLibCallsPass)
+NOBODY_CREATES(FunctionPass *llvm::createRegAllocScoringPass)
+NOBODY_CREATES(FunctionPass *llvm::createSafeStackPass)
+NOBODY_CREATES(ModulePass *llvm::createStripDebugMachineModulePass, bool)
