@@ -6,6 +6,7 @@
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
 #include "Pipeline/PassList.h"
+#include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/RequestPipelines.h"
 #include "Support/WriteFile.h"
 #include "llvm/IR/Module.h"
@@ -99,11 +100,13 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
   const auto Run = [&](StringRef Name, function_ref<void(PassList &)> Add) {
     return runModulePasses(M, Objects, Add, getListKey(Name));
   };
-  const bool Changed = Run("inlining", [&](PassList &Passes) {
-    KGPU::addInliningPasses(Passes, Options.OptLevel);
-  });
   // Optimised functions that stay as they were have nothing left to simplify.
-  if (Optimize && (Changed || keepsLocalsInMemory(M)))
+  const bool IsRaw = keepsLocalsInMemory(M);
+  const bool Changed = (IsRaw || ModuleShape(M).HasCalls) &&
+                       Run("inlining", [&](PassList &Passes) {
+                         KGPU::addInliningPasses(Passes, Options.OptLevel);
+                       });
+  if (Optimize && (Changed || IsRaw))
     Run("simplifying", KGPU::addSimplifyingPasses);
   Run("link",
       [&](PassList &Passes) { KGPU::addLinkPasses(Passes, Options.OptLevel); });
@@ -119,8 +122,19 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
 
 void clanglib::MinLinkCLRuntime(Module &M) {
   PrintfMetadata.clear();
-  runModulePasses(M, Objects, [&](PassList &Passes) {
-    KGPU::addLinkClosingPasses(Passes, PrintfMetadata,
-                               Options.KernelCentricLayout);
+  const bool Prints = any_of(M, [](const Function &F) {
+    return KGPU::getIntrinsicID(F) == Intrinsic::kgpu_printf;
   });
+  // What calls of printf print belongs to the request, and so do the passes.
+  const FoldingSetNodeID Key =
+      Prints ? FoldingSetNodeID()
+             : getListKey(Options.KernelCentricLayout ? "closing by kernels"
+                                                      : "closing");
+  runModulePasses(
+      M, Objects,
+      [&](PassList &Passes) {
+        KGPU::addLinkClosingPasses(Passes, Prints ? &PrintfMetadata : nullptr,
+                                   Options.KernelCentricLayout);
+      },
+      Key);
 }

@@ -131,12 +131,13 @@ void KGPU::addLinkPasses(PassList &Passes, unsigned OptLevel) {
     Passes << createKGPUMemOptPass() << createGlobalDCEPass();
 }
 
-void KGPU::addLinkClosingPasses(PassList &Passes, std::string &PrintfMetadata,
+void KGPU::addLinkClosingPasses(PassList &Passes, std::string *PrintfMetadata,
                                 bool KernelCentricLayout) {
+  Passes << createUnifyFunctionExitNodesPass();
   // The printf metadata must list every call that is left, once; the copies of
   // the split call graph share its entries.
-  Passes << createUnifyFunctionExitNodesPass()
-         << createPrintfLoweringPass(PrintfMetadata);
+  if (PrintfMetadata)
+    Passes << createPrintfLoweringPass(*PrintfMetadata);
   if (KernelCentricLayout && getTargetFeatureFlag(KF_SPLIT_CALL_GRAPH))
     Passes << createKGPUSplitCallGraphPass();
 }
@@ -157,9 +158,10 @@ static void addPassesOverVectors(PassList &Passes, const KGPUTargetMachine &TM,
   // Accesses have to see their images as arguments of the kernel; the inliner
   // does what the first two passes have marked. Here, and not when a module is
   // compiled: others may bring the functions.
-  Passes << createInlineResourceFunctionsPass()
-         << createMarkUncallableFunctionsPass(Options.Registers)
-         << createAlwaysInlinerLegacyPass();
+  if (Options.HasCalls)
+    Passes << createInlineResourceFunctionsPass()
+           << createMarkUncallableFunctionsPass(Options.Registers)
+           << createAlwaysInlinerLegacyPass();
   if (Options.IsKernel) {
     // What nobody calls any more, the inliner keeps to the very end.
     Passes << createGlobalDCEPass() << createJoinedVariablesPass();
@@ -235,13 +237,14 @@ void KGPU::CodeGenIROptions::readModule(const Module &M,
   HasResourceArguments = any_of(M, hasResourceArgument);
   Divides = any_of(M, divides);
   HasLargeFunction = hasLargeFunction(M);
+  HasCalls = ModuleShape(M).HasCalls;
   Registers = getLeastRegisters(M, Options.RegisterFootprint);
 }
 
 void KGPU::CodeGenIROptions::Profile(FoldingSetNodeID &ID) const {
   for (const bool Bit :
        {Optimize, EmulateI64, InitializeUndef, IsKernel, HasI64,
-        HasResourceArguments, Divides, HasLargeFunction})
+        HasResourceArguments, Divides, HasLargeFunction, HasCalls})
     ID.AddBoolean(Bit);
   ID.AddInteger(Registers);
 }

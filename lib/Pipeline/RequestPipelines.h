@@ -34,8 +34,9 @@ void addInliningPasses(PassList &Passes, unsigned OptLevel);
 /// For what those above leave.
 void addSimplifyingPasses(PassList &Passes);
 void addLinkPasses(PassList &Passes, unsigned OptLevel);
-/// \p PrintfMetadata receives what the program's printf calls print.
-void addLinkClosingPasses(PassList &Passes, std::string &PrintfMetadata,
+/// \p PrintfMetadata receives what the program's printf calls print; null where
+/// there are none.
+void addLinkClosingPasses(PassList &Passes, std::string *PrintfMetadata,
                           bool KernelCentricLayout);
 
 /// What decides about the passes besides the compile options.
@@ -45,7 +46,8 @@ struct CodeGenIROptions {
   bool InitializeUndef;
 
   // Read from the module.
-  bool IsKernel, HasI64, HasResourceArguments, Divides, HasLargeFunction;
+  bool IsKernel, HasI64, HasResourceArguments, Divides, HasLargeFunction,
+      HasCalls;
   unsigned Registers; ///< that every function may use
 
   void readModule(const Module &M, const CompileOptions &Options);

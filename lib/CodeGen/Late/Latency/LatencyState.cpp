@@ -74,18 +74,27 @@ LatencyHandlerState::LatencyHandlerState(const KGPUTargetMachine &TM)
                   TM.CompileOpts.Language, TM.CompileOpts.ShaderType)) {}
 
 void LatencyHandlerState::startBlock(const LatencyHandlerBlockState &Start,
-                                     bool KnowsEntry) {
+                                     bool IsEntryKnown) {
   Slot = LastShortSync = LastLongSync = LastJoin = 0;
   Clock = BlockStart;
-  Default.Deps.clear();
-  if (!KnowsEntry)
-    Default.Deps.push_back({/*Slot=*/0, Clock, UNKNOWN_DST});
+  KnowsEntry = IsEntryKnown;
   Regs.clear();
   for (const auto &[Reg, R] : Start.Regs)
     getDeps(Reg).merge(R);
   Flow.ConstRegShortSyncs = Start.ConstRegShortSyncs;
   Flow.ConstRegLongSyncs = Start.ConstRegLongSyncs;
   Flow.IsConstRamLocked = Start.IsConstRamLocked;
+}
+
+bool LatencyHandlerState::mayBeUnknown(MCRegister Reg) const {
+  return !KnowsEntry && LatencyCalculator::getMax(UNKNOWN_DST, Reg);
+}
+
+LatencyHandlerRegDeps &LatencyHandlerState::getDeps(MCRegister Reg) {
+  const auto [Place, IsNew] = Regs.try_emplace(Reg);
+  if (IsNew && mayBeUnknown(Reg))
+    Place->second.Deps.push_back({/*Slot=*/0, BlockStart, UNKNOWN_DST});
+  return Place->second;
 }
 
 // Leaves only what is still pending, in an order that makes equal states equal.
@@ -225,7 +234,7 @@ LatencyHandlerState::getAliases(MCRegister Reg) const {
 Need LatencyHandlerState::checkAgainst(MCRegister PredReg, uint8_t AliasMask,
                                        const LatencyAccess &Access) {
   auto It = Regs.find(PredReg);
-  if (It == Regs.end() && Default.Deps.empty())
+  if (It == Regs.end() && !mayBeUnknown(PredReg))
     return {};
   SmallVectorImpl<LatencyHandlerRegDep> &Deps = getDeps(PredReg).Deps;
   Need Needs;

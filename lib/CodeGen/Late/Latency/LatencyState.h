@@ -90,9 +90,10 @@ public:
 private:
   using Aliases = SmallVector<KGPURegisterInfo::RegAlias, 2>;
   Aliases getAliases(MCRegister Reg) const;
-  LatencyHandlerRegDeps &getDeps(MCRegister Reg) {
-    return Regs.try_emplace(Reg, Default).first->second;
-  }
+  LatencyHandlerRegDeps &getDeps(MCRegister Reg);
+  /// Whether something before the block may still write \p Reg, on a way that
+  /// nobody knows.
+  bool mayBeUnknown(MCRegister Reg) const;
 
   uint8_t getSyncs(const LatencyHandlerRegDep &D) const;
   bool hasJoined(const LatencyHandlerRegDep &D) const {
@@ -114,8 +115,8 @@ private:
   /// But for the registers, which the block needs by number.
   LatencyHandlerBlockState Flow;
   DenseMap<unsigned, LatencyHandlerRegDeps> Regs;
-  /// Registers that the predecessors did not mention start with it.
-  LatencyHandlerRegDeps Default;
+  /// Nothing can be pending but what the predecessors have mentioned.
+  bool KnowsEntry = true;
   uint32_t Slot = 0;
   uint32_t Clock = 0;
   /// Slots of the last ones; 0: none in this block.

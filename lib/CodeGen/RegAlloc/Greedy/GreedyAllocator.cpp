@@ -90,7 +90,8 @@ bool KGPURAGreedy::runOnMachineFunction(MachineFunction &Fn) {
   settleGivenRegisters();
   reserveRegisters();
   allocatePhysRegs();
-  SpillerInstance->postOptimization();
+  if (getAnalysis<LiveStacks>().getNumIntervals())
+    SpillerInstance->postOptimization();
   spillHalfToFull();
   return true;
 }
