@@ -192,8 +192,7 @@ void KGPUPassConfig::addPreEmitPass() {
   if (Opts.EnableWavesizeSelection)
     addPass(createKGPUWavesizeSelectionPass());
   addPass(createKGPUResumeCountPass());
-  if (Opts.EnableIPRA)
-    addPass(createKGPURegUsageInfoCollector());
+  addPass(createKGPURegUsageInfoCollector());
   if (!Opts.DisableInstrValidation)
     addPass(createKGPUInstructionValidator());
 }

@@ -169,7 +169,7 @@ static unsigned halfPairs(const Instruction &I, const HazardTraits &Traits) {
 unsigned Wave::cyclesOf(const Instruction &I) const {
   switch (I.Kind) {
   case Class::Flow:
-    return I.Code == Op::Call ? 7 : 1 + I.Nops;
+    return 1 + I.Nops;
   case Class::Move:
   case Class::ALU2:
   case Class::ALU3: {

@@ -1,7 +1,8 @@
 //===- RegisterUsage.cpp - What a call of this function changes -----------===//
 //
 // Callees are compiled before their callers. A caller that knows which
-// registers the finished code uses can keep its values in the others.
+// registers the finished code uses can keep its values in the others, and need
+// not save those for its own callers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -39,18 +40,20 @@ bool KGPURegUsageInfoCollector::runOnMachineFunction(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   const bool SinglePool = TM.getRegFileMode() == KGPU::RegFile_SinglePool;
+  // What every function preserves, and what this one does not use.
+  const uint32_t *Convention =
+      TM.getRegisterInfo()->getCallPreservedMask(F, TM);
   std::vector<uint32_t> Preserved(
-      MachineOperand::getRegMaskSize(TM.getRegisterInfo()->getNumRegs()), ~0u);
+      Convention, Convention + MachineOperand::getRegMaskSize(
+                                   TM.getRegisterInfo()->getNumRegs()));
   for (const TargetRegisterClass *RC :
        {&KGPU::FullRCRegClass, &KGPU::HalfRCRegClass, &KGPU::PredRCRegClass})
     for (MCPhysReg Reg : *RC) {
+      SmallVector<MCPhysReg, 3> Storage{Reg};
+      KGPURegisterInfo::getGPRAliasRegisters(Storage, Reg, SinglePool);
       // What the function's own calls change counts as used, too.
-      if (!MRI.isPhysRegUsed(Reg))
-        continue;
-      SmallVector<MCPhysReg, 3> Changed{Reg};
-      KGPURegisterInfo::getGPRAliasRegisters(Changed, Reg, SinglePool);
-      for (MCPhysReg R : Changed)
-        Preserved[R / 32] &= ~(1u << R % 32);
+      if (none_of(Storage, [&](MCPhysReg R) { return MRI.isPhysRegUsed(R); }))
+        Preserved[Reg / 32] |= 1u << Reg % 32;
     }
   TM.PreservedRegisters[&F] = std::move(Preserved);
   return false;

@@ -289,10 +289,6 @@ void FrugalScheduler::schedulePart() {
 
 ScheduleDAGInstrs *KGPU::createScheduler(MachineSchedContext &C,
                                          KGPUTargetMachine &TM) {
-  if (!std::exchange(TM.HasPressureLimits, true)) {
-    *C.RegClassInfo = RegisterClassInfo();
-    C.RegClassInfo->runOnMachineFunction(*C.MF);
-  }
   return new FrugalScheduler(C, TM);
 }
 

@@ -103,12 +103,9 @@ public:
   /// Kernels that may use 2048 components instead of 1024.
   SmallPtrSet<const Function *, 8> ExtendedConstBudgetKernels;
 
-  /// Register masks of called functions whose code is finished; only collected
-  /// when register usage crosses function borders.
+  /// Register masks of called functions whose code is finished.
   std::map<const Function *, std::vector<uint32_t>> PreservedRegisters;
 
-  /// Every function after those that it calls.
-  std::vector<Function *> CompilationOrder;
   /// Some function is called, so callees must leave the kernel's inputs alone.
   bool HasCalls = false;
   bool UsesLocalLinearId = false;
@@ -123,8 +120,6 @@ public:
   bool hasEarlyPreamble() const {
     return CompileOpts.EnableEarlyPreamble && !HasLatePreamble;
   }
-  /// The scheduler asks the first function for the registers that all may use.
-  bool HasPressureLimits = false;
   /// The waves of a large work-group take turns with the registers.
   bool ReusesGPRs = false;
 

@@ -141,6 +141,15 @@ LatencyHandlerBlockState LatencyHandlerState::finishBlock() {
   return End;
 }
 
+void LatencyHandlerState::returnFrom(LatencyHandlerBlockState Callee) {
+  for (auto &[Reg, R] : Callee.Regs) {
+    for (LatencyHandlerRegDep &D : R.Deps)
+      D.Cycle += Clock - BlockStart;
+    getDeps(Reg).merge(R);
+  }
+  recordSyncs(Need::Both);
+}
+
 //===----------------------------------------------------------------------===//
 // Time and syncs
 //===----------------------------------------------------------------------===//

@@ -82,6 +82,9 @@ public:
   void recordSyncs(uint8_t Syncs);
   void recordJoinPoint() { LastJoin = Slot; }
 
+  /// Goes on behind a call. Nothing waits for a sync flag there.
+  void returnFrom(LatencyHandlerBlockState Callee);
+
   /// What the access has to wait for. The sync flags count as set from now on.
   LatencyDepRequirements check(const LatencyAccess &Access);
   /// \p Cycles is the duration of the instruction, which the clock has passed.

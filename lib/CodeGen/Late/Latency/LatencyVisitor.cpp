@@ -14,7 +14,8 @@ using namespace llvm::KGPU;
 
 using Need = LatencyDepRequirements;
 
-// Calls end when nothing is pending any more, on either side.
+// Behind so many cycles, of which the call or the return takes one, nothing is
+// pending any more that was written before.
 static constexpr unsigned CallBoundaryCycles = 6;
 
 //===----------------------------------------------------------------------===//
@@ -31,14 +32,19 @@ static bool isGeometryOrHullMain(const KGPUTargetMachine &TM,
 }
 
 /// What may be pending when a function starts.
-static Need getEntryNeeds(const KGPUTargetMachine &TM, const Function &F) {
+Need LatencyVisitor::getEntryNeeds(const MachineBasicBlock &Entry) const {
+  const Function &F = Entry.getParent()->getFunction();
   if (isEntryFunction(F) && !isGeometryOrHullMain(TM, F))
     return {0, uint8_t(isOpenclKernelFunction(F) ? Need::Long : Need::NoSync)};
-  return {CallBoundaryCycles - 1, Need::Both};
+  return {uint8_t(IsKnown && !Entry.empty() ? 0 : CallBoundaryCycles - 1),
+          Need::Both};
 }
 
 void LatencyVisitor::waitAtFunctionEntry(MachineBasicBlock &MBB) {
-  Need Needs = getEntryNeeds(TM, MBB.getParent()->getFunction());
+  Need Needs = getEntryNeeds(MBB);
+  FirstAccesses.clear();
+  if (IsKnown)
+    Age = Needs.Nops;
   if (!Needs)
     return;
   auto First = find_if(MBB, [](const MachineInstr &MI) {
@@ -63,7 +69,7 @@ Need LatencyVisitor::getFixedNeeds(const MachineInstr &MI,
   case BARl:
     return {0, Need::Both};
   case RETn:
-    return {CallBoundaryCycles - 1, Need::Both};
+    return {uint8_t(IsKnown ? 0 : CallBoundaryCycles - 1), Need::Both};
   case UNLOCK:
     if (TM.FakePreambleBlocks.count(MI.getParent()))
       return {0, Need::Short};
@@ -87,12 +93,44 @@ Need LatencyVisitor::getFixedNeeds(const MachineInstr &MI,
 std::vector<LatencyHandlerFullDep>
 LatencyVisitor::visitBlock(MachineBasicBlock &MBB, bool IsInPreamble) {
   Deps.clear();
+  Age = CallBoundaryCycles;
   if (&MBB == &MBB.getParent()->front())
     waitAtFunctionEntry(MBB);
   for (MachineInstr &MI : MBB)
     if (!MI.isDebugInstr())
       visitInstr(MI, IsInPreamble);
   return std::move(Deps);
+}
+
+/// The call itself takes a cycle. Callees wait for sync flags themselves.
+Need LatencyVisitor::getCalleeNeeds(const CallTiming &Callee) {
+  Need Needs;
+  for (LatencyAccess Access : Callee.FirstAccesses) {
+    ++Access.Offset;
+    Needs |= State.check(Access);
+  }
+  Needs.Syncs = Need::NoSync;
+  return Needs;
+}
+
+/// Callers look no further than to the end of the first block, or to a call.
+unsigned LatencyVisitor::getNopsBeforeRest(const MachineInstr &MI) const {
+  return Age < CallBoundaryCycles - 1 &&
+                 (MI.isCall() || &MI == &MI.getParent()->back())
+             ? CallBoundaryCycles - 1 - Age
+             : 0;
+}
+
+void LatencyVisitor::recordFirstAccesses(const LatencyInstr &Instr,
+                                         unsigned Nops) {
+  Age += Nops;
+  if (Age < CallBoundaryCycles)
+    for (LatencyAccess Access : Instr.accesses())
+      if (Access.Reg.isSimpleReg() && !Access.Reg.isConst()) {
+        Access.Offset += Age;
+        FirstAccesses.push_back(Access);
+      }
+  Age += Instr.cycles();
 }
 
 void LatencyVisitor::visitInstr(MachineInstr &MI, bool IsInPreamble) {
@@ -114,6 +152,10 @@ void LatencyVisitor::visitInstr(MachineInstr &MI, bool IsInPreamble) {
   Need Needs = getFixedNeeds(MI, IsInPreamble);
   for (const LatencyAccess &Access : Instr.accesses())
     Needs |= State.check(Access);
+  const CallTiming *Callee = Calls.find(MI);
+  if (Callee)
+    Needs |= getCalleeNeeds(*Callee);
+  Needs.Nops = std::max<unsigned>(Needs.Nops, getNopsBeforeRest(MI));
   if (Needs) {
     KCLC_ASSERT(!InstrInfo::isPixelInterpolatorInstr(MI) &&
                 "cannot attach nops/syncs to a pixel interpolator instr");
@@ -124,6 +166,9 @@ void LatencyVisitor::visitInstr(MachineInstr &MI, bool IsInPreamble) {
   State.advance(Needs.Nops + Instr.cycles());
   for (const LatencyAccess &Access : Instr.accesses())
     State.record(Access, std::max(Instr.cycles(), 1u));
+  if (Callee)
+    State.returnFrom(Callee->AtReturn);
+  recordFirstAccesses(Instr, Needs.Nops);
   State.finishInstr();
   if (Mod::SyncAfter.get(Word)) {
     State.recordSyncs(Need::Long);

@@ -3,7 +3,7 @@
 #ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYVISITOR_H
 #define KCLC_CODEGEN_LATE_LATENCY_LATENCYVISITOR_H
 
-#include "CodeGen/Late/Latency/LatencyState.h"
+#include "CodeGen/Late/Latency/CallTiming.h"
 #include "llvm/CodeGen/MachineBasicBlock.h"
 
 namespace llvm {
@@ -18,23 +18,36 @@ struct LatencyHandlerFullDep {
 
 class LatencyVisitor {
 public:
-  LatencyVisitor(const KGPUTargetMachine &TM, LatencyHandlerState &State)
-      : TM(TM), State(State) {}
+  /// \p IsKnown: callers know when the function accesses its registers.
+  LatencyVisitor(const KGPUTargetMachine &TM, LatencyHandlerState &State,
+                 CallTimings &Calls, bool IsKnown)
+      : TM(TM), State(State), Calls(Calls), IsKnown(IsKnown) {}
 
   /// The waits of a block, in the order of its instructions. The state must be
   /// that at its start.
   std::vector<LatencyHandlerFullDep> visitBlock(MachineBasicBlock &MBB,
                                                 bool IsInPreamble);
 
+  ArrayRef<LatencyAccess> getFirstAccesses() const { return FirstAccesses; }
+
 private:
+  LatencyDepRequirements getEntryNeeds(const MachineBasicBlock &Entry) const;
   void waitAtFunctionEntry(MachineBasicBlock &MBB);
+  LatencyDepRequirements getCalleeNeeds(const CallTiming &Callee);
+  unsigned getNopsBeforeRest(const MachineInstr &MI) const;
+  void recordFirstAccesses(const LatencyInstr &Instr, unsigned Nops);
   void visitInstr(MachineInstr &MI, bool IsInPreamble);
   LatencyDepRequirements getFixedNeeds(const MachineInstr &MI,
                                        bool IsInPreamble) const;
 
   const KGPUTargetMachine &TM;
   LatencyHandlerState &State;
+  CallTimings &Calls;
+  const bool IsKnown;
   std::vector<LatencyHandlerFullDep> Deps;
+  SmallVector<LatencyAccess, 8> FirstAccesses;
+  /// Cycles since the function has started, as long as they count.
+  unsigned Age = 0;
 };
 
 /// Attaches the wait to instructions that can carry it, or to a new NOP.

@@ -80,6 +80,7 @@ bool KGPUCallGraphSCCPass::runOnModule(Module &M) {
     State = &Scratch;
   CallGraph &Graph = getAnalysis<CallGraphWrapperPass>().getCallGraph();
   bool HasCalls = false, HasEntry = false;
+  std::vector<Function *> Order;
   // Everything that can be called from outside hangs below this node.
   for (auto SCC = scc_begin(Graph.getExternalCallingNode()); !SCC.isAtEnd();
        ++SCC) {
@@ -87,19 +88,24 @@ bool KGPUCallGraphSCCPass::runOnModule(Module &M) {
     Function *F = Node.getFunction();
     if (!F || F->isDeclaration())
       continue;
-    State->CompilationOrder.push_back(F);
+    Order.push_back(F);
     const bool IsKernel = isOpenclKernelFunction(*F);
     scanAndPropagateFuncAttr(Node, IsKernel);
     HasEntry |= isEntryFunction(*F);
     if (IsKernel)
       HasCalls |= State->getFunctionMaxCallDepth(*F) != 0;
   }
+  // Callers want to know what their callees do.
+  for (Function *F : Order) {
+    F->removeFromParent();
+    M.getFunctionList().push_back(F);
+  }
   State->HasCalls = HasCalls;
   // Functions without a kernel cannot know what their callers use.
   if (HasCalls || !HasEntry)
     State->shareStackPointer();
   Attrs.clear();
-  return false;
+  return !Order.empty();
 }
 
 static uint8_t getUse(unsigned Intrinsic) {

@@ -75,10 +75,18 @@ static bool isEarlyPreambleCandidate(const MachineInstr &MI) {
   }
 }
 
+/// The program has to begin with it.
+static bool comesFirst(const Function &F) {
+  return &F == &*find_if_not(*F.getParent(), [](const Function &Other) {
+    return Other.isDeclaration();
+  });
+}
+
 bool EarlyPreamble::runOnMachineFunction(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   for (const MachineBasicBlock &MBB : MF)
-    if (TM.isInPreamble(MBB) && !all_of(MBB, isEarlyPreambleCandidate))
+    if (TM.isInPreamble(MBB) && !(comesFirst(MF.getFunction()) &&
+                                  all_of(MBB, isEarlyPreambleCandidate)))
       TM.HasLatePreamble = true;
   return false;
 }
