@@ -66,7 +66,7 @@ void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel, bool IsLarge) {
     // again. It folds a little more while they are in memory, though.
     if (IsLarge)
       Passes << createPromoteMemoryToRegisterPass();
-    Passes << createInstructionCombiningPass();
+    Passes << createInstructionCombiningPass(/*MaxIterations=*/1);
   }
   // Instruction combining has folded the divisions that have a simpler form.
   Passes << createReplaceFDIVPass();
