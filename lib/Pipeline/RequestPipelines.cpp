@@ -197,9 +197,13 @@ static void addPassesOverVectors(PassList &Passes, const KGPUTargetMachine &TM,
 static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
                                  const KGPU::CodeGenIROptions &Options) {
   const LLVM_Language_Type Language = TM.CompileOpts.Language;
-  // Small numbers divide in a third of the time.
-  if (Options.Optimize && Options.Divides)
-    Passes << createCorrelatedValuePropagationPass();
+  // Elements on their own show what they have in common, and small numbers
+  // divide in a third of the time.
+  if (Options.Optimize) {
+    Passes << createEarlyCSEPass();
+    if (Options.Divides)
+      Passes << createCorrelatedValuePropagationPass();
+  }
   Passes << createKGPUOptimizePass();
   // Finds out whether kernels call functions: if so, they share the constant
   // file that LiteralLowering fills. The calls by which it knows what kernels
