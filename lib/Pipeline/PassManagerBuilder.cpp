@@ -61,7 +61,7 @@ void KGPUPassManagerBuilder::populateKGPUFunctionPassManager(
   if (OptLevel == 0)
     return;
   Passes.aliasAnalyses() << createCFGSimplificationPass() << createSROAPass()
-                         << createJumpThreadingPass() << createEarlyCSEPass()
+                         << createEarlyCSEPass()
                          << createLowerExpectIntrinsicPass();
 }
 
@@ -177,8 +177,7 @@ void ModulePipeline::simplifyMemory() {
     Passes << createGVNPass();
   if (Shape.HasLoops)
     Passes << createLICMPass();
-  Passes << createMemCpyOptPass() << createSCCPPass()
-         << createJumpThreadingPass() << createCorrelatedValuePropagationPass()
+  Passes << createMemCpyOptPass() << createJumpThreadingPass()
          << createDeadStoreEliminationPass();
 }
 
