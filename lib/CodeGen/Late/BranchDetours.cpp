@@ -57,6 +57,16 @@ static MachineBasicBlock *getOwnJump(const MachineBasicBlock &Block) {
                                                                   : nullptr;
 }
 
+/// Whether \p Block goes on with \p Else more often than with \p Then: inner
+/// loops have more rounds than others.
+static bool isMoreLikely(const MachineBasicBlock &Block,
+                         const MachineBasicBlock &Else,
+                         const MachineBasicBlock &Then) {
+  return Else.getNumber() <= Block.getNumber() &&
+         (Then.getNumber() > Block.getNumber() ||
+          Then.getNumber() < Else.getNumber());
+}
+
 /// Lanes that part meet again where their blocks lie, so blocks that others
 /// lead to stay on their way, even if they do nothing.
 static bool straighten(MachineBasicBlock &Block) {
@@ -74,6 +84,12 @@ static bool straighten(MachineBasicBlock &Block) {
     fallThrough(Block, Then);
     return true;
   }
+  if (Else && isMoreLikely(Block, *Else, *Then) &&
+      !TII.reverseBranchCondition(Condition)) {
+    TII.removeBranch(Block);
+    TII.insertBranch(Block, Else, Then, Condition, DL);
+    return true;
+  }
   MachineBasicBlock *Jump = Else ? nullptr : getOwnJump(Block);
   if (!Jump || !fallsInto(*Jump, Then) || TII.reverseBranchCondition(Condition))
     return false;
@@ -88,6 +104,7 @@ static bool straighten(MachineBasicBlock &Block) {
 }
 
 bool BranchDetours::runOnMachineFunction(MachineFunction &MF) {
+  MF.RenumberBlocks();
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     Changed |= straighten(Block);

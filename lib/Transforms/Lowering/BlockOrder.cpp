@@ -3,18 +3,15 @@
 // Of the lanes that have parted, those at the lowest address run first. So
 // lanes meet again in a block that lies behind all ways to it, and in a loop if
 // the way back is its end. A block in front of one of its ways would run once
-// for each group of lanes, which then see only themselves.
+// for each group of lanes, which takes longer, and they see only themselves.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Transforms/Lowering/BlockOrder.h"
-#include "IR/InstructionQueries.h"
-#include "IR/KGPUIntrinsics.h"
 #include "Transforms/Lowering/LoopExits.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Dominators.h"
-#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Pass.h"
 #include <map>
@@ -122,26 +119,25 @@ void Sorter::place(const Loop *Parent) {
   }
 }
 
-/// A function that is called here may ask, too.
-static bool mayAskLanes(const Instruction &I) {
-  if (isSubgroupInstructionThatDependsOnWhoAreActive(I))
-    return true;
-  auto *Call = dyn_cast<CallInst>(&I);
-  const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
-  return Callee && !KGPU::getIntrinsicID(*Callee) && Callee->isConvergent();
+/// Whether a block leads to one that stands before it.
+static bool hasWayBack(const Function &F) {
+  SmallPtrSet<const BasicBlock *, 16> Seen;
+  return any_of(F, [&](const BasicBlock &Block) {
+    Seen.insert(&Block);
+    return any_of(successors(&Block),
+                  [&](const BasicBlock *Next) { return Seen.count(Next); });
+  });
 }
 
 bool BlockOrder::runOnFunction(Function &F) {
-  if (none_of(instructions(F), mayAskLanes)) {
-    KGPU::removeWaysBack(F);
-    return true;
+  if (hasWayBack(F)) {
+    const DominatorTree Dominators(F);
+    const LoopInfo Loops(Dominators);
+    Sorter S(F, Loops);
+    S.place(nullptr);
+    for (BasicBlock *Block : S.Order)
+      Block->moveAfter(&F.back());
   }
-  const DominatorTree Dominators(F);
-  const LoopInfo Loops(Dominators);
-  Sorter S(F, Loops);
-  S.place(nullptr);
-  for (BasicBlock *Block : S.Order)
-    Block->moveAfter(&F.back());
   KGPU::removeWaysBack(F);
   return true;
 }

@@ -289,7 +289,9 @@ bool LatencyHandler::runOnMachineFunction(MachineFunction &MF) {
   MF.RenumberBlocks();
   Waits All(MF, Calls, IsKnown);
   All.find();
-  if (All.moveOutOfLoops())
+  // The header of a loop may stand in front of an inner one.
+  constexpr unsigned MostLevels = 4;
+  for (unsigned Level = 0; Level < MostLevels && All.moveOutOfLoops(); ++Level)
     All.find();
   if (IsKnown)
     Calls.finish(F, All.getTiming());
