@@ -267,10 +267,14 @@ bool Rewriter::reaches(const Access &A, int64_t Start) const {
 /// Whether at least three sums need \p V. If they need both of their terms,
 /// there are fewer terms to shift than sums.
 static bool isSharedBySums(const Value *V) {
-  return !isa<Constant>(V) &&
-         count_if(V->users(), [](const User *U) {
-           return Operator::getOpcode(U) == Instruction::Add;
-         }) >= 3;
+  if (isa<Constant>(V))
+    return false;
+  unsigned Sums = 0;
+  // Ten thousand instructions may use it, and each of them asks.
+  return any_of(V->users(), [&](const User *U) {
+    Sums += Operator::getOpcode(U) == Instruction::Add;
+    return Sums == 3;
+  });
 }
 
 static Value *shiftLeft(Value *V, unsigned Bits, IRBuilderBase &B) {
