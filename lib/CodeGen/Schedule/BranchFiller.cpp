@@ -109,9 +109,6 @@ static bool hasCall(const MachineBasicBlock &Block) {
 }
 
 static void moveToEnd(MachineInstr &MI, MachineBasicBlock &To) {
-  for (const MachineOperand &MO : MI.uses())
-    if (MO.isReg() && MO.getReg().isVirtual())
-      To.getParent()->getRegInfo().clearKillFlags(MO.getReg());
   To.splice(To.getFirstTerminator(), MI.getParent(), MI);
 }
 
@@ -259,6 +256,13 @@ static bool changesConstants(const MachineFunction &MF,
   });
 }
 
+/// What has moved may be the last reader no longer.
+static void clearKillFlags(MachineFunction &MF) {
+  for (MachineBasicBlock &Block : MF)
+    for (MachineInstr &MI : Block)
+      MI.clearKillInfo();
+}
+
 bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
   MachineLoopInfo &Loops = getAnalysis<MachineLoopInfo>();
   MachineDominatorTree &Dominators = getAnalysis<MachineDominatorTree>();
@@ -295,5 +299,7 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
       if (Next->pred_size() == 1)
         MoveFrom(*Next);
   }
+  if (Changed)
+    clearKillFlags(MF);
   return Changed;
 }

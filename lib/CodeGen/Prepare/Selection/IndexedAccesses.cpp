@@ -269,12 +269,14 @@ bool Rewriter::reaches(const Access &A, int64_t Start) const {
 static bool isSharedBySums(const Value *V) {
   if (isa<Constant>(V))
     return false;
-  unsigned Sums = 0;
   // Ten thousand instructions may use it, and each of them asks.
-  return any_of(V->users(), [&](const User *U) {
+  unsigned Sums = 0, Seen = 0;
+  for (const User *U : V->users()) {
     Sums += Operator::getOpcode(U) == Instruction::Add;
-    return Sums == 3;
-  });
+    if (Sums == 3 || ++Seen == 100)
+      break;
+  }
+  return Sums == 3;
 }
 
 static Value *shiftLeft(Value *V, unsigned Bits, IRBuilderBase &B) {
