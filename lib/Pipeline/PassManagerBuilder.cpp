@@ -2,6 +2,7 @@
 
 #include "Pipeline/PassManagerBuilder.h"
 #include "Chip/TargetFeatures.h"
+#include "Pipeline/LargeFunctions.h"
 #include "Pipeline/PassList.h"
 #include "Support/Recovery.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
@@ -42,16 +43,15 @@ Pass *createInliner(const KGPUPassManagerBuilder &B) {
 
 } // namespace
 
+static bool hasLoop(const Function &F) {
+  SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
+  if (!F.isDeclaration())
+    FindFunctionBackedges(F, BackEdges);
+  return !BackEdges.empty();
+}
+
 ModuleShape::ModuleShape(const Module &M)
-    : HasLoops(any_of(
-          M,
-          [](const Function &F) {
-            SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8>
-                BackEdges;
-            if (!F.isDeclaration())
-              FindFunctionBackedges(F, BackEdges);
-            return !BackEdges.empty();
-          })),
+    : HasLoops(any_of(M, hasLoop) && !hasLoopWithManyExits(M)),
       HasCalls(any_of(M, [](const Function &F) {
         return !F.isDeclaration() && !F.use_empty();
       })) {}

@@ -20,7 +20,8 @@ class PassList;
 struct ModuleShape {
   explicit ModuleShape(const Module &M);
 
-  bool HasLoops; ///< no pass makes the first
+  /// That passes can cope with. None of them makes the first.
+  bool HasLoops;
   bool HasCalls; ///< of functions that are defined here
 };
 
