@@ -14,6 +14,12 @@ static unsigned getNumElements(const Type *T) {
   return Vector ? Vector->getNumElements() : 1;
 }
 
+/// How much longer the copies of a function may make a caller: 800
+/// instructions, as the inliner counts them.
+static constexpr unsigned RoomInCaller = 4000;
+/// A function that more call stays one.
+static constexpr unsigned MaxCalls = 64;
+
 namespace {
 
 /// Only the vectorisers ask for throughput. Those who ask for size or latency
@@ -136,6 +142,22 @@ public:
                              C.SetupCost);
     };
     return Rank(A) < Rank(B);
+  }
+
+  // A call takes time at both ends, sends private arrays through memory, and
+  // keeps what the caller knows of the arguments from the callee.
+  unsigned adjustInliningThreshold(const CallBase *Call) const {
+    const Function *Callee = Call->getCalledFunction();
+    if (!Callee || Call->getFunction()->hasOptSize())
+      return 0;
+    unsigned InCaller = 0, InModule = 0;
+    for (const User *U : Callee->users()) {
+      if (const auto *Other = dyn_cast<CallBase>(U))
+        InCaller += Other->getFunction() == Call->getFunction();
+      if (++InModule == MaxCalls)
+        return 0;
+    }
+    return RoomInCaller / std::max({InCaller, InModule / 8, 1u});
   }
 
   void getUnrollingPreferences(Loop *L, ScalarEvolution &,
