@@ -35,7 +35,8 @@ FunctionPass *llvm::createKGPURegUsageInfoCollector() {
 
 bool KGPURegUsageInfoCollector::runOnMachineFunction(MachineFunction &MF) {
   const Function &F = MF.getFunction();
-  if (F.use_empty())
+  // Assembly may use more than its operands say, within the convention.
+  if (F.use_empty() || MF.hasInlineAsm())
     return false;
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const MachineRegisterInfo &MRI = MF.getRegInfo();

@@ -1,17 +1,26 @@
 //===- CallTiming.cpp - What calls need not wait for ----------------------===//
 
 #include "CodeGen/Late/Latency/CallTiming.h"
+#include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/KGPUTargetDesc.h"
 #include "IR/KernelQueries.h"
-#include "llvm/CodeGen/MachineInstr.h"
+#include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/IR/Function.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 
-bool CallTimings::isKnownToCallers(const Function &F) const {
+/// Assembly that looks after its waits itself does not say what they are.
+static bool hasUnknownWaits(const MachineFunction &MF) {
+  return any_of(MF, [](const MachineBasicBlock &MBB) {
+    return any_of(MBB, hasOwnLatencyFill);
+  });
+}
+
+bool CallTimings::isKnownToCallers(const MachineFunction &MF) const {
+  const Function &F = MF.getFunction();
   return !isEntryFunction(F) && !F.hasAddressTaken() &&
-         !HaveOldCallers.count(&F);
+         !HaveOldCallers.count(&F) && !hasUnknownWaits(MF);
 }
 
 const CallTiming *CallTimings::find(const MachineInstr &Call) {

@@ -16,6 +16,7 @@
 
 namespace llvm {
 class Function;
+class MachineFunction;
 class MachineInstr;
 
 namespace KGPU {
@@ -34,8 +35,8 @@ public:
     Finished.clear();
     HaveOldCallers.clear();
   }
-  /// Whether all callers of \p F will know its timing.
-  bool isKnownToCallers(const Function &F) const;
+  /// Whether all callers of \p MF will know its timing.
+  bool isKnownToCallers(const MachineFunction &MF) const;
   void finish(const Function &F, CallTiming Timing) {
     Finished[&F] = std::move(Timing);
   }
