@@ -23,7 +23,7 @@
 
 using namespace llvm;
 
-static cl::opt<bool> GVNBeforeLoop("enable-gvn-before-loop", cl::init(true));
+static cl::opt<bool> GVNBeforeLoop("enable-gvn-before-loop", cl::init(false));
 namespace {
 
 Pass *createInliner(const KGPUPassManagerBuilder &B) {
@@ -153,8 +153,8 @@ void ModulePipeline::simplifyLoops() {
   Passes << createIndVarSimplifyPass() << createLoopIdiomPass()
          << createLoopDeletionPass();
   // Fewer loads let the unroller estimate loops better.
-  if (GVNBeforeLoop)
-    Passes << createGVNPass(/*NoMemDepAnalysis=*/true);
+  Passes << (GVNBeforeLoop ? createGVNPass(/*NoMemDepAnalysis=*/true)
+                           : createEarlyCSEPass());
 }
 
 void ModulePipeline::unrollLoops() {
