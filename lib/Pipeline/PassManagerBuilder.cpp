@@ -61,8 +61,7 @@ void KGPUPassManagerBuilder::populateKGPUFunctionPassManager(
   if (OptLevel == 0)
     return;
   Passes.aliasAnalyses() << createCFGSimplificationPass() << createSROAPass()
-                         << createEarlyCSEPass()
-                         << createLowerExpectIntrinsicPass();
+                         << createEarlyCSEPass();
 }
 
 namespace {
@@ -120,8 +119,10 @@ void ModulePipeline::inlineFunctions() {
 }
 
 void ModulePipeline::simplifyScalars() {
-  Passes << createSROAPass() << createEarlyCSEPass()
-         << createJumpThreadingPass() << createCorrelatedValuePropagationPass()
+  // Functions are as they were before the module's passes otherwise.
+  if (Shape.HasCalls)
+    Passes << createSROAPass() << createEarlyCSEPass();
+  Passes << createJumpThreadingPass() << createCorrelatedValuePropagationPass()
          << createCFGSimplificationPass()
          // Finds counted bits and rotations, which take one instruction.
          << createAggressiveInstCombinerPass();
