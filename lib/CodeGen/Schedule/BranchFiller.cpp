@@ -95,10 +95,23 @@ bool KGPU::onlyComputes(const MachineInstr &MI) {
   });
 }
 
+/// Whether \p MI only computes one of the operands that an instruction wants
+/// side by side.
+static bool fillsVector(const MachineInstr &MI) {
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  return KGPU::readsOnlyRegisters(MI) &&
+         all_of(MI.defs(), [&](const MachineOperand &MO) {
+           const Register Reg = MO.getReg();
+           return KGPURI::isMustVec(KGPURI::getKind(MRI, Reg)) &&
+                  !KGPURegisterInfo::isUGPRRegisterClass(MRI.getRegClass(Reg));
+         });
+}
+
 /// Whether \p MI only computes, from what is known before its block.
 static bool canMove(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
-  return KGPU::onlyComputes(MI) && none_of(MI.uses(), [&](auto &MO) {
+  return (KGPU::onlyComputes(MI) || fillsVector(MI)) &&
+         none_of(MI.uses(), [&](auto &MO) {
            return MO.isReg() && MO.getReg().isVirtual() &&
                   MRI.getVRegDef(MO.getReg())->getParent() == MI.getParent();
          });
