@@ -2,6 +2,7 @@
 
 #include "CodeGen/Schedule/PendingValues.h"
 #include "CodeGen/Schedule/IssueDistance.h"
+#include "CodeGen/Schedule/WaveClock.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/ScheduleDAGInstrs.h"
 
@@ -40,6 +41,34 @@ static bool isAccess(const MachineOperand &MO) {
   return MO.isReg() && MO.getReg().isPhysical();
 }
 
+/// When the \p Instrs start that follow each other, in cycles that later ones
+/// can rely on, and the next one after them.
+static SmallVector<unsigned, MostInstructions + 1>
+getStarts(ArrayRef<const MachineInstr *> Instrs) {
+  SmallVector<unsigned, MostInstructions + 1> Starts = {0};
+  SmallDenseMap<Register, unsigned, 16> Writers;
+  for (unsigned I = 0; I < Instrs.size(); ++I) {
+    const MachineInstr &MI = *Instrs[I];
+    for (const MachineOperand &Use : MI.operands()) {
+      if (!Use.isReg() || !Use.isUse())
+        continue;
+      const auto Writer = Writers.find(Use.getReg());
+      if (Writer != Writers.end())
+        Starts[I] = std::max(Starts[I],
+                             Starts[Writer->second] +
+                                 KGPU::getIssueDistance(*Instrs[Writer->second],
+                                                        Use.getReg(), MI,
+                                                        Use.getReg()));
+    }
+    for (const MachineOperand &Def : MI.operands())
+      if (Def.isReg() && Def.isDef())
+        Writers[Def.getReg()] = I;
+    Starts.push_back(Starts[I] +
+                     (KGPU::getIssueUnit(MI) == KGPU::IssueUnit::ALU));
+  }
+  return Starts;
+}
+
 /// Takes up what the last instructions before \p End compute or sample. What
 /// they load comes too late to be waited for at the start of a block.
 void PendingValues::enter(MachineBasicBlock::const_iterator Begin,
@@ -49,16 +78,14 @@ void PendingValues::enter(MachineBasicBlock::const_iterator Begin,
     if (!(--End)->isMetaInstruction())
       Last.push_back(&*End);
   std::reverse(Last.begin(), Last.end());
-  const KGPU::IssueTimes Times(Last, /*CountFetches=*/true);
-  const auto Starts =
-      Times.getStarts(to_vector<8>(seq(0u, unsigned(Last.size()))));
+  const auto Starts = getStarts(Last);
   for (unsigned I = 0; I < Last.size(); ++I)
     for (const MachineOperand &Def : Last[I]->defs()) {
       if (!isAccess(Def) || !(KGPU::isArithmetic(*Last[I]) ||
                               KGPUInstrInfo::isTextureInstruction(*Last[I])))
         continue;
       const MCRegister Reg = Def.getReg().asMCReg();
-      const Write New = {Last[I], Reg, Starts.back() + 1 - Starts[I]};
+      const Write New = {Last[I], Reg, Starts.back() - Starts[I]};
       Writes[Reg].push_back(New);
       SmallVector<KGPURegisterInfo::RegAlias, 4> Others;
       KGPURegisterInfo::getRegAliasSet(Others, TM, Reg);
@@ -100,8 +127,9 @@ void PendingValues::apply(ScheduleDAGInstrs *DAG) {
       return Pred->getNumber() >= MBB.getNumber();
     };
     const bool IsLoop = any_of(MBB.predecessors(), IsLatch);
+    // What a block leaves for its own next round depends on the new order.
     for (const MachineBasicBlock *Pred : MBB.predecessors())
-      if (!IsLoop || IsLatch(Pred))
+      if (Pred != &MBB && (!IsLoop || IsLatch(Pred)))
         enter(Pred->begin(), Pred->end());
   }
   if (Writes.empty())
