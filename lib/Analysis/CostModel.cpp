@@ -1,6 +1,7 @@
 //===- CostModel.cpp - What IR instructions cost on the GPU ---------------===//
 
 #include "Analysis/CostModel.h"
+#include "Analysis/LoneAccesses.h"
 #include "Chip/ModuleInfo.h"
 #include "IR/AddressSpaces.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -160,6 +161,11 @@ public:
     return RoomInCaller / std::max({InCaller, InModule / 8, 1u});
   }
 
+  bool isLegalToVectorizeLoad(LoadInst *Load) const { return !isLone(*Load); }
+  bool isLegalToVectorizeStore(StoreInst *Store) const {
+    return !isLone(*Store);
+  }
+
   void getUnrollingPreferences(Loop *L, ScalarEvolution &,
                                TTI::UnrollingPreferences &Preferences,
                                OptimizationRemarkEmitter *) const {
@@ -171,6 +177,16 @@ public:
     Preferences.Count = 0;
     Preferences.Partial = false;
   }
+
+private:
+  /// The vectoriser makes a model of its own, and leaves these accesses alone.
+  bool isLone(const Instruction &Access) const {
+    if (!Lone)
+      Lone = KGPU::findLoneAccesses(*Access.getFunction());
+    return Lone->contains(&Access);
+  }
+
+  mutable Optional<DenseSet<const Instruction *>> Lone;
 };
 
 } // namespace

@@ -98,9 +98,9 @@ Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
 
 static Need afterALUWrite(LatencyReg PredReg, LatencyDepType Succ,
                           LatencyReg SuccReg, bool Joined) {
-  if (isUniform(PredReg))
-    return Short;
   const TargetRegisterClass *RC = PredReg.getRegClass();
+  if (RegInfo::isUGPRRegisterClass(RC))
+    return Short;
   bool ChangesWidth =
       RegInfo::isHalfPrecisionRegisterClass(RC) !=
       RegInfo::isHalfPrecisionRegisterClass(SuccReg.getRegClass());
