@@ -92,12 +92,28 @@ static float2 addAnyExactly(float x, float y) {
 static float addToOdd(float x, float y) {
   const float2 sum = addAnyExactly(x, y);
   const uint bits = as_uint(sum.x);
-  const bool away = (sum.y > 0) == (sum.x > 0);
-  const bool isRounded = fabs(sum.y) > 0 && !(bits & 1);
-  return isRounded ? as_float(away ? bits + 1 : bits - 1) : sum.x;
+  const uint isTooLarge = (as_uint(sum.y) ^ bits) >> 31;
+  return fabs(sum.y) > 0 ? as_float((bits - isTooLarge) | 1) : sum.x;
+}
+
+/// Rounds \p product + \p z once, if no part is too small or too large for it.
+static float addOnce(float2 product, float z) {
+  const float2 low = addAnyExactly(z, product.y),
+               high = addAnyExactly(product.x, low.x);
+  return high.x + addToOdd(low.y, high.y);
+}
+
+/// Whether all digits of the product that can decide how the sum is rounded are
+/// there without scaling.
+static bool hasOrdinarySum(float x, float y, float z) {
+  return fmax(fabs(x), fabs(y)) <= 0x1p48f && fabs(z) >= 0x1p-30f &&
+         fabs(z) <= 0x1p60f;
 }
 
 LIBRARY float __cl_fma(float x, float y, float z) {
+  if (z == 0 || hasOrdinarySum(x, y, z))
+    return z == 0 ? x * y + z : addOnce(multiplyExactly(x, y), z);
+
   // The product as (1 to 2) * (1 to 2) * 2^exponent. A factor keeps its lower
   // half from vanishing, and its upper half from overflowing before the sum.
   const int exponent = (int)(as_uint(x) >> 23 & 255) +
@@ -111,10 +127,7 @@ LIBRARY float __cl_fma(float x, float y, float z) {
   const float2 product =
       multiplyExactly(as_float((as_uint(x) & 0x807fffff) | 0x3f800000),
                       as_float((as_uint(y) & 0x807fffff) | power << 23));
-  const float2 low = addAnyExactly(addend, product.y),
-               high = addAnyExactly(product.x, low.x);
-  const float sum = high.x + addToOdd(low.y, high.y);
-
+  const float sum = addOnce(product, addend);
   const bool hasProduct = isfinite(x) && isfinite(y);
   return hasProduct && isinf(z) ? z
          : !hasProduct || exponent > 130 || isinf(addend) || x == 0 || y == 0
