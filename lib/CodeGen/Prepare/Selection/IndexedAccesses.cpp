@@ -279,8 +279,46 @@ static bool isSharedBySums(const Value *V) {
   return Sums == 3;
 }
 
+/// Whether \p V only counts elements of one type, \p T if that is not null.
+static bool countsOneType(const Value &V, Type *&T) {
+  return all_of(V.users(), [&T](const User *U) {
+    if (isa<SExtInst, ZExtInst>(U))
+      return countsOneType(*U, T);
+    auto *GEP = dyn_cast<GetElementPtrInst>(U);
+    if (!GEP || GEP->getNumIndices() != 1 ||
+        (T && T != GEP->getSourceElementType()))
+      return false;
+    T = GEP->getSourceElementType();
+    return true;
+  });
+}
+
+/// x * y + z with y and z shifted, who are known before the sum. Null for
+/// anything else.
+static Value *shiftTerms(BinaryOperator &Sum, unsigned Bits, IRBuilderBase &B) {
+  Type *T = nullptr;
+  if (!countsOneType(Sum, T))
+    return nullptr;
+  for (const unsigned I : {0, 1}) {
+    auto *Product = dyn_cast<BinaryOperator>(Sum.getOperand(I));
+    if (!Product || Product->getOpcode() != Instruction::Mul ||
+        !Product->hasOneUse())
+      continue;
+    // All accesses with this index can share the result.
+    IRBuilderBase::InsertPointGuard Guard(B);
+    B.SetInsertPoint(&Sum);
+    return B.CreateAdd(B.CreateMul(Product->getOperand(0),
+                                   B.CreateShl(Product->getOperand(1), Bits)),
+                       B.CreateShl(Sum.getOperand(!I), Bits));
+  }
+  return nullptr;
+}
+
 static Value *shiftLeft(Value *V, unsigned Bits, IRBuilderBase &B) {
   auto *Sum = dyn_cast<BinaryOperator>(V);
+  if (Sum && Sum->getOpcode() == Instruction::Add)
+    if (Value *Shifted = shiftTerms(*Sum, Bits, B))
+      return Shifted;
   if (!Sum || Sum->getOpcode() != Instruction::Add || !Sum->hasOneUse() ||
       !all_of(Sum->operands(), isSharedBySums))
     return B.CreateShl(V, Bits);
