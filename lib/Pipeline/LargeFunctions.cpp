@@ -13,8 +13,9 @@ using namespace llvm;
 
 static bool isLarge(const Function &F) { return hasNItemsOrMore(F, 2000); }
 
-/// So that moves out of loops, which look through all loops before theirs, take
-/// the fourth power of their number.
+/// So that passes that ask for each loop about all before it, for what they
+/// leave in memory or for how far their counters go, take up to the fourth
+/// power of their number.
 static bool hasManyLoops(const Function &F) {
   constexpr unsigned Many = 200;
   if (!hasNItemsOrMore(F, 2 * Many))
@@ -89,10 +90,12 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
     InManyLoops = None;
   }
   const StringRef Name = P->getPassName();
-  if (Name == "Loop Invariant Code Motion") {
+  if (Name == "Loop Invariant Code Motion" ||
+      Name == "Induction Variable Simplification") {
     if (!InManyLoops)
       InManyLoops = Current && hasManyLoops(*Current);
-    return !*InManyLoops;
+    if (*InManyLoops)
+      return false;
   }
   if (comparesAddresses(Name) && Current && isLong(*Current))
     return false;

@@ -237,6 +237,11 @@ static const Shape Shapes[] = {
        return formatv("case {0}: x = {1}; break;\n", I, I * 7 % 1001).str();
      },
      "} p[0] = x; }"},
+    {"exits", 2000, "kernel void k(global int *p, int x) { while (1) {\n",
+     [](unsigned I) {
+       return formatv("if (p[{0}] == x) break; x += {0};\n", I).str();
+     },
+     "} p[0] = x; }"},
     {"structure", 64, "typedef struct {\n",
      [](unsigned I) { return formatv("int a{0}[256];\n", I).str(); },
      "} S; int f(S s, int i) { return s.a0[i]; }"
