@@ -136,6 +136,7 @@ void KGPUFastISel::SelectInstruction(const Instruction &I) {
   // Stack objects exist since the constructor ran.
   if (isa<AllocaInst>(I))
     return;
+  Selected = &I;
   DbgLoc = I.getDebugLoc();
   if (!fastSelectInstruction(&I))
     failToSelect(I, "Unsupported instruction");

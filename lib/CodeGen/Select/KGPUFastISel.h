@@ -272,6 +272,8 @@ public:
   /// Where an access finds the address that it adds an index to: in constant
   /// registers, or a copy that the whole block shares.
   Register getBufferAddress(const Value &Buffer);
+  /// Where scratch memory has what local memory would have at \p Address.
+  Register getScratchAddress(Register Address);
   /// Makes \p AM what memory instructions encode.
   void legalizeAddress(KGPUAddressMode &AM);
   void addOffset(KGPUAddressMode &AM);
@@ -505,6 +507,15 @@ private:
       BufferAddresses;
   /// The one that was made last at the start of the kernel, and for whom.
   std::pair<const MachineBasicBlock *, Register> LastCopyAtStart;
+  struct ScratchAddress {
+    Register Sum;
+    const Instruction *Reader; ///< The first one in its block so far.
+  };
+  /// By their blocks and the addresses in local memory.
+  DenseMap<std::pair<const MachineBasicBlock *, Register>, ScratchAddress>
+      ScratchAddresses;
+  /// The instruction that is being selected.
+  const Instruction *Selected = nullptr;
   /// Registers that something outside the function fills in.
   SmallVector<const AllocRegInfo *, 16> ExtendedGlobalRegs;
   /// How loads of local variables are broadcast, by class.
