@@ -23,7 +23,7 @@
 
 using namespace llvm;
 
-static cl::opt<bool> GVNBeforeLoop("enable-gvn-before-loop", cl::init(false));
+static cl::opt<bool> GVNBeforeLoop("enable-gvn-before-loop", cl::init(true));
 namespace {
 
 Pass *createInliner(const KGPUPassManagerBuilder &B) {
@@ -154,8 +154,8 @@ void ModulePipeline::simplifyLoops() {
   Passes << createIndVarSimplifyPass() << createLoopIdiomPass()
          << createLoopDeletionPass();
   // Fewer loads let the unroller estimate loops better.
-  Passes << (GVNBeforeLoop ? createGVNPass(/*NoMemDepAnalysis=*/true)
-                           : createEarlyCSEPass());
+  if (GVNBeforeLoop)
+    Passes << createGVNPass(/*NoMemDepAnalysis=*/true);
 }
 
 void ModulePipeline::unrollLoops() {
