@@ -120,6 +120,10 @@ static MachineBasicBlock::iterator stepBack(MachineBasicBlock::iterator I,
   return I;
 }
 
+/// The search for a better order tries each place with all that could stand
+/// there.
+static constexpr unsigned LongestSearch = 500;
+
 namespace {
 
 /// Schedules long regions part by part, from their end.
@@ -234,8 +238,10 @@ public:
 private:
   void schedulePart() override;
   KGPU::RegisterPressure findAllowance() const;
-  bool needsTooMuch() const;
+  /// Whether the allowance leaves fewer than \p Margin registers.
+  bool needsTooMuch(unsigned Margin = 0) const;
   void restore(ArrayRef<MachineInstr *> Order);
+  void search();
 
   const KGPU::RegisterPressure Allowance;
   unsigned LongestDistance = AnyDistance;
@@ -247,7 +253,7 @@ KGPU::RegisterPressure FrugalScheduler::findAllowance() const {
   return KGPU::getAllowance(MF, KGPU::getPressure(MF, *LIS));
 }
 
-bool FrugalScheduler::needsTooMuch() const {
+bool FrugalScheduler::needsTooMuch(unsigned Margin) const {
   // Every block would look at the values of all.
   if (MF.getNumBlockIDs() > 1000)
     return false;
@@ -257,8 +263,11 @@ bool FrugalScheduler::needsTooMuch() const {
   if (First == RegionEnd)
     return false;
   const auto Last = skipDebugInstructionsBackward(std::prev(RegionEnd), First);
+  const KGPU::RegisterPressure Allowed = {
+      Allowance.Full - std::min(Allowance.Full, Margin),
+      Allowance.Half - std::min(Allowance.Half, 2 * Margin)};
   return !KGPU::fits(MF, *LIS, Slots.getInstructionIndex(*First),
-                     Slots.getInstructionIndex(*Last).getDeadSlot(), Allowance);
+                     Slots.getInstructionIndex(*Last).getDeadSlot(), Allowed);
 }
 
 void FrugalScheduler::restore(ArrayRef<MachineInstr *> Order) {
@@ -275,6 +284,36 @@ void FrugalScheduler::restore(ArrayRef<MachineInstr *> Order) {
   RegionBegin = Order.front();
 }
 
+/// Tries an order with fewer idle cycles.
+void FrugalScheduler::search() {
+  if (SUnits.size() < 2 || SUnits.size() > LongestSearch)
+    return;
+  SmallVector<unsigned, 64> Now;
+  std::vector<MachineInstr *> Before, After;
+  // Debug records stay behind the same instructions.
+  std::vector<std::vector<MachineInstr *>> Groups(SUnits.size());
+  for (MachineInstr &MI : make_range(RegionBegin, RegionEnd)) {
+    Before.push_back(&MI);
+    if (const SUnit *Unit = getSUnit(&MI))
+      Now.push_back(Unit->NodeNum);
+    // Arguments keep registers from all that comes between them and the call.
+    if (writesArgument(MI))
+      return;
+    (Now.empty() ? After : Groups[Now.back()]).push_back(&MI);
+  }
+  const auto Order =
+      KGPU::findOrder(*this, Now, SmallVector<unsigned, 64>(SUnits.size()));
+  if (Order == Now)
+    return;
+  for (unsigned N : Order)
+    After.insert(After.end(), Groups[N].begin(), Groups[N].end());
+  restore(After);
+  // Values that live longer leave gaps that are too small for vectors.
+  constexpr unsigned Margin = 4;
+  if (needsTooMuch(Margin))
+    restore(Before);
+}
+
 void FrugalScheduler::schedulePart() {
   SmallVector<MachineInstr *, 32> Order;
   for (MachineInstr &MI : make_range(RegionBegin, RegionEnd))
@@ -282,8 +321,10 @@ void FrugalScheduler::schedulePart() {
   for (unsigned Longest : Distances) {
     LongestDistance = Longest;
     ScheduleDAGMILive::schedule();
-    if (!needsTooMuch())
+    if (!needsTooMuch()) {
+      search();
       return;
+    }
     restore(Order);
   }
 }
@@ -337,8 +378,6 @@ private:
 } // namespace
 
 void LateScheduler::schedulePart() {
-  // Each place in the order is tried with all that could stand there.
-  constexpr unsigned LongestSearch = 500;
   ScheduleDAGMI::schedule();
   if (SUnits.size() < 2 || SUnits.size() > LongestSearch)
     return;
