@@ -50,18 +50,19 @@ static bool hasManyCallsOfLoops(const Module &M) {
   });
 }
 
-bool llvm::hasLoopWithManyExits(const Module &M) {
+bool llvm::hasTooManyLoopEnds(const Module &M) {
   constexpr unsigned Many = 500;
   return any_of(M, [](const Function &F) {
     if (!hasNItemsOrMore(F, Many))
       return false;
     const DominatorTree Tree(const_cast<Function &>(F));
     const LoopInfo Loops(Tree);
-    return any_of(Loops.getLoopsInPreorder(), [](const Loop *L) {
-      SmallVector<BasicBlock *, Many> Exiting;
-      L->getExitingBlocks(Exiting);
-      return Exiting.size() >= Many;
-    });
+    const auto All = Loops.getLoopsInPreorder();
+    return All.size() >= 2 * Many || any_of(All, [](const Loop *L) {
+             SmallVector<BasicBlock *, Many> Exiting;
+             L->getExitingBlocks(Exiting);
+             return Exiting.size() >= Many;
+           });
   });
 }
 

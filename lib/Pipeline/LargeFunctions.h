@@ -19,9 +19,9 @@ class Module;
 /// of its blocks.
 bool hasLargeFunction(const Module &M);
 
-/// Whether some loop is left in hundreds of places. Passes over loops want to
-/// hear in each of them of every value.
-bool hasLoopWithManyExits(const Module &M);
+/// Whether a function has a thousand loops, or one that is left in hundreds of
+/// places. Passes over loops want to hear in each place of every value.
+bool hasTooManyLoopEnds(const Module &M);
 
 /// Decides about the passes over \p M as long as it exists.
 class LargeFunctionGate : public OptPassGate {

@@ -51,7 +51,7 @@ static bool hasLoop(const Function &F) {
 }
 
 ModuleShape::ModuleShape(const Module &M)
-    : HasLoops(any_of(M, hasLoop) && !hasLoopWithManyExits(M)),
+    : HasLoops(any_of(M, hasLoop) && !hasTooManyLoopEnds(M)),
       HasCalls(any_of(M, [](const Function &F) {
         return !F.isDeclaration() && !F.use_empty();
       })) {}
