@@ -31,7 +31,6 @@ private:
   std::unique_ptr<KGPUTargetMachine> createTargetMachine(const Module &M);
   /// Made for the module, or for one that needed the same.
   CodeGenerator *findGenerator(const Module &M);
-  /// For small shaders; the others take the steps below.
   int reportStatus(const Module &M, const KGPUTargetMachine &TM,
                    const char *Output);
   int generateCode(Module &M, CodeGenerator &Generator, char *&Output,

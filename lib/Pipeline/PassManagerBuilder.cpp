@@ -1,10 +1,8 @@
 //===- PassManagerBuilder.cpp - The optimisation of IR modules ------------===//
 
 #include "Pipeline/PassManagerBuilder.h"
-#include "Chip/TargetFeatures.h"
 #include "Pipeline/LargeFunctions.h"
 #include "Pipeline/PassList.h"
-#include "Support/Recovery.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "Transforms/Scalar/ShortLoopUnroll.h"
 #include "Transforms/Scalar/UnrollPragmaLimit.h"
@@ -24,6 +22,7 @@
 using namespace llvm;
 
 static cl::opt<bool> GVNBeforeLoop("enable-gvn-before-loop", cl::init(true));
+
 namespace {
 
 Pass *createInliner(const KGPUPassManagerBuilder &B) {

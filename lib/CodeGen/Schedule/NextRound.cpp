@@ -88,7 +88,6 @@ MachineInstr &NextRound::computeIn(MachineBasicBlock &Block,
       for (unsigned I = 1; I < Choice->getNumOperands(); I += 2)
         if (Choice->getOperand(I + 1).getMBB() == &Block)
           Use.setReg(Choice->getOperand(I).getReg());
-    MRI.clearKillFlags(Use.getReg());
   }
   Block.insert(Block.getFirstTerminator(), New);
   return *New;

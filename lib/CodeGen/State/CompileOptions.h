@@ -48,9 +48,8 @@ struct __attribute__((packed)) CompileOptions {
   bool EnableSinglePool = false;
   bool ForceSinglePool = false;            ///< Option 120.
   bool DisableReserveHalfRegister = false; ///< Option 118.
-  bool EnableIPRA = false;        ///< Register usage crosses function borders.
-  bool ConvertToVGPRFlag = false; ///< Option 49.
-  bool EnableBGPR = false;        ///< Option 50: banked registers.
+  bool ConvertToVGPRFlag = false;          ///< Option 49.
+  bool EnableBGPR = false;                 ///< Option 50: banked registers.
 
   // Optimisation of machine code.
   bool DisablePostISelOpt = false;

@@ -33,8 +33,6 @@ static bool hasSinglePool(const MachineFunction &MF) {
 
 CCAssignFn *
 KGPUTargetLowering::CCAssignFnForCall(const MachineFunction &MF) const {
-  if (KGPUTargetMachine::get(MF).CompileOpts.EnableIPRA)
-    return CC_IPRA_KGPU;
   return hasSinglePool(MF) ? CC_SinglePool_KGPU : CC_KGPU;
 }
 

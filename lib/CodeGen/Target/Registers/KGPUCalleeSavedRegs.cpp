@@ -24,12 +24,10 @@ struct Convention {
   std::string Name;
 };
 
-// All conventions, by register file and number of return elements. Most programs
-// call nothing and never need them.
+// All conventions, by register file and number of return elements. Most
+// programs call nothing and never need them.
 struct Conventions {
   Convention All[2][MaxReturnElements + 1];
-  /// For callers that know what each callee uses.
-  Convention None;
   std::vector<const uint32_t *> Masks;
   std::vector<const char *> Names;
 
@@ -84,10 +82,6 @@ static std::vector<uint32_t> makeMask(bool SinglePool, unsigned N) {
 }
 
 Conventions::Conventions() {
-  None.List = {0};
-  None.Mask.resize((KGPU::NUM_TARGET_REGS + 31) / 32);
-  Masks.push_back(None.Mask.data());
-  Names.push_back("CSR_None");
   for (bool SinglePool : {false, true})
     for (unsigned N = 0; N <= MaxReturnElements; ++N) {
       Convention &C = All[SinglePool][N];
@@ -139,8 +133,6 @@ KGPURegisterInfo::getNumReturnElements(const Function &F,
 static const Convention &getConvention(const KGPURegisterInfo &TRI,
                                        const Function &F,
                                        KGPUTargetMachine &TM) {
-  if (TM.CompileOpts.EnableIPRA)
-    return getConventions().None;
   unsigned N = 0;
   if (F.hasInternalLinkage())
     N = TRI.getNumReturnElements(F, TM);
