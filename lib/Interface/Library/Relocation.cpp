@@ -40,6 +40,19 @@ static const Elf64_Phdr *findProtected() {
   return nullptr;
 }
 
+/// What has to be read from the disk for the first process is then read, and
+/// kept for all, in pieces that the system maps at once.
+static void readInHugePages() {
+  const auto *Segments =
+      reinterpret_cast<const Elf64_Phdr *>(getAddress(__ehdr_start.e_phoff));
+  const uintptr_t Page = sysconf(_SC_PAGESIZE);
+  for (unsigned I = 0; I != __ehdr_start.e_phnum; ++I)
+    if (const Elf64_Phdr &S = Segments[I];
+        S.p_type == PT_LOAD && !(S.p_flags & PF_W))
+      madvise(getAddress(S.p_vaddr & -Page), S.p_vaddr % Page + S.p_memsz,
+              MADV_HUGEPAGE);
+}
+
 /// An even entry is the place of a pointer; an odd one has a bit for each of
 /// the 63 words that follow.
 static void relocate(const uint64_t *Entry, const uint64_t *End) {
@@ -61,6 +74,7 @@ static void relocate(const uint64_t *Entry, const uint64_t *End) {
 
 /// The linker makes this the first function that the loader calls.
 extern "C" void kclcRelocate() {
+  readInHugePages();
   if (Self == &Self)
     return;
   constexpr int64_t Table = 0x6fffe000, TableSize = 0x6fffe001;
