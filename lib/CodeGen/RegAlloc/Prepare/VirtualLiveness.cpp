@@ -1,0 +1,99 @@
+//===- VirtualLiveness.cpp - Last uses of virtual registers ---------------===//
+//
+// The passes that leave SSA form want to know where registers are used last.
+// The infrastructure's analysis also follows physical registers, and looks at
+// all of the GPU's thousands for each block, though these passes ask for none.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/RegAlloc/Prepare/VirtualLiveness.h"
+#include "llvm/ADT/DepthFirstIterator.h"
+#include "llvm/CodeGen/LiveVariables.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/CodeGen/TargetSubtargetInfo.h"
+
+using namespace llvm;
+
+// What the analysis answers from is private, but an explicit instantiation may
+// name it.
+template <auto RegisterInfo, auto TargetInfo> struct LivenessContext {
+  friend void setContext(LiveVariables &Liveness, MachineFunction &MF) {
+    Liveness.*RegisterInfo = &MF.getRegInfo();
+    Liveness.*TargetInfo = MF.getSubtarget().getRegisterInfo();
+  }
+};
+template struct LivenessContext<&LiveVariables::MRI, &LiveVariables::TRI>;
+void setContext(LiveVariables &Liveness, MachineFunction &MF);
+
+namespace {
+class VirtualLiveness : public LiveVariables {
+public:
+  bool runOnMachineFunction(MachineFunction &MF) override;
+
+private:
+  void visitUses(MachineInstr &MI);
+  void visitDefinitions(MachineInstr &MI);
+  void markLastUses(const MachineFunction &MF);
+};
+} // namespace
+
+FunctionPass *llvm::createVirtualLivenessPass() { return new VirtualLiveness; }
+
+void VirtualLiveness::visitUses(MachineInstr &MI) {
+  for (MachineOperand &MO : MI.operands())
+    if (MO.isReg() && MO.isUse() && MO.getReg().isVirtual()) {
+      MO.setIsKill(false);
+      if (MO.readsReg())
+        HandleVirtRegUse(MO.getReg(), MI.getParent(), MI);
+    }
+}
+
+void VirtualLiveness::visitDefinitions(MachineInstr &MI) {
+  for (const MachineOperand &MO : MI.operands())
+    if (MO.isReg() && MO.isDef() && MO.getReg().isVirtual())
+      HandleVirtRegDef(MO.getReg(), MI);
+}
+
+bool VirtualLiveness::runOnMachineFunction(MachineFunction &MF) {
+  setContext(*this, MF);
+  const MachineRegisterInfo &MRI = MF.getRegInfo();
+
+  // By the block at whose end a PHI reads them.
+  std::vector<SmallVector<Register, 4>> ReadAtEnd(MF.getNumBlockIDs());
+  for (const MachineBasicBlock &MBB : MF)
+    for (const MachineInstr &Phi : MBB.phis())
+      for (unsigned I = 1; I != Phi.getNumOperands(); I += 2)
+        if (Phi.getOperand(I).readsReg())
+          ReadAtEnd[Phi.getOperand(I + 1).getMBB()->getNumber()].push_back(
+              Phi.getOperand(I).getReg());
+
+  // Definitions before their uses.
+  for (MachineBasicBlock *MBB : depth_first(&MF)) {
+    for (MachineInstr &MI : *MBB) {
+      if (MI.isDebugOrPseudoInstr())
+        continue;
+      if (!MI.isPHI())
+        visitUses(MI);
+      visitDefinitions(MI);
+    }
+    for (Register Reg : ReadAtEnd[MBB->getNumber()])
+      MarkVirtRegAliveInBlock(getVarInfo(Reg), MRI.getVRegDef(Reg)->getParent(),
+                              MBB);
+  }
+  markLastUses(MF);
+  return false;
+}
+
+void VirtualLiveness::markLastUses(const MachineFunction &MF) {
+  const MachineRegisterInfo &MRI = MF.getRegInfo();
+  const TargetRegisterInfo *TRI = MF.getSubtarget().getRegisterInfo();
+  for (unsigned I = 0, E = MRI.getNumVirtRegs(); I != E; ++I) {
+    const Register Reg = Register::index2VirtReg(I);
+    for (MachineInstr *Last : getVarInfo(Reg).Kills)
+      if (Last == MRI.getVRegDef(Reg))
+        Last->addRegisterDead(Reg, TRI);
+      else
+        Last->addRegisterKilled(Reg, TRI);
+  }
+}

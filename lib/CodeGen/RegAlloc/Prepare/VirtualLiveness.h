@@ -1,0 +1,14 @@
+//===- VirtualLiveness.h - Last uses of virtual registers -------*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_REGALLOC_PREPARE_VIRTUALLIVENESS_H
+#define KCLC_CODEGEN_REGALLOC_PREPARE_VIRTUALLIVENESS_H
+
+namespace llvm {
+class FunctionPass;
+
+/// Stands in for the infrastructure's `LiveVariables`.
+FunctionPass *createVirtualLivenessPass();
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_REGALLOC_PREPARE_VIRTUALLIVENESS_H
