@@ -20,13 +20,19 @@
 namespace clang {
 
 class KGPUTargetInfo;
+class UnresolvedLookupExpr;
+
+/// Whether all calls of overloaded functions go through chooseBuiltin(). Clang
+/// has no hook for that, but the shared library is linked so that they do.
+bool canChooseBuiltins();
 
 class OpenCLAnalysis : public ExternalSemaSource {
   Sema &S;
   BuiltinDeclarations Builtins;
   const bool HasWideVectors;
-  llvm::DenseMap<const IdentifierInfo *, SmallVector<FunctionDecl *, 0>>
-      Functions;
+  /// Stands for functions that other GPUs or versions have; null for other
+  /// names that programs have asked for.
+  llvm::DenseMap<const IdentifierInfo *, FunctionDecl *> Unavailable;
   llvm::SmallPtrSet<const IdentifierInfo *, 4> Joined;
   SourceLocation LastChecked;
 
@@ -52,11 +58,20 @@ public:
 
   bool LookupUnqualified(LookupResult &Result, Scope *) override;
 
+  /// The built-in function that a call means, if the types of the arguments
+  /// tell it. Else \p Callee becomes all functions that it may mean.
+  FunctionDecl *chooseBuiltin(UnresolvedLookupExpr *&Callee,
+                              ArrayRef<Expr *> Arguments);
+
   /// Brings a function that the program has just declared and the built-in
   /// functions of its name together.
   void joinBuiltins(FunctionDecl &Own);
 
 private:
+  /// At least two functions if the name at \p Place is called, else all.
+  SmallVector<FunctionDecl *, 0> declareFamily(IdentifierInfo &Name,
+                                               const BuiltinFamily &Family,
+                                               SourceLocation Place);
   /// Of a call at LastChecked.
   void checkCondition(const BuiltinFamily &Family);
 };

@@ -9,17 +9,27 @@
 using namespace clang;
 
 BuiltinDeclarations::BuiltinDeclarations(Sema &S, bool Is64Bit)
-    : S(S), Context(S.Context), Is64Bit(Is64Bit) {}
+    : S(S), Context(S.Context), Is64Bit(Is64Bit),
+      HasGeneric(Context.getLangOpts().OpenCLGenericAddressSpace) {}
 
-SmallVector<FunctionDecl *, 0>
-BuiltinDeclarations::declare(IdentifierInfo &Name,
-                             const BuiltinFamily &Family) {
-  const bool HasGeneric = Context.getLangOpts().OpenCLGenericAddressSpace;
-  SmallVector<FunctionDecl *, 0> Declared;
+SmallVector<const BuiltinFunction *, 0>
+BuiltinDeclarations::getFunctions(const BuiltinFamily &Family) const {
+  SmallVector<const BuiltinFunction *, 0> Result;
   for (const BuiltinFunction &F : Family.getFunctions(Is64Bit))
     if (HasGeneric || !F.hasGenericPointer())
-      Declared.push_back(declareOne(Name, F, Family.Count > 1));
-  return Declared;
+      Result.push_back(&F);
+  return Result;
+}
+
+FunctionDecl *BuiltinDeclarations::declare(IdentifierInfo &Name,
+                                           const BuiltinFamily &Family,
+                                           const BuiltinFunction &Function) {
+  const auto Key = std::make_pair(&Name, &Function);
+  if (FunctionDecl *Known = Declared.lookup(Key))
+    return Known;
+  // Its types may be looked up in turn, which moves the map's entries.
+  FunctionDecl *New = declareOne(Name, Function, Family.Count > 1);
+  return Declared[Key] = New;
 }
 
 QualType BuiltinDeclarations::getType(const BuiltinTypeCode &Type) {
@@ -181,8 +191,9 @@ BuiltinDeclarations::findSame(const FunctionDecl &Function) {
       Name ? findBuiltinFamily(Name->getName()) : nullptr;
   if (!Family)
     return nullptr;
-  for (const FunctionDecl *F : declare(*Name, *Family))
-    if (Context.hasSameType(F->getType(), Function.getType()))
-      return getBuiltin(F);
+  for (const BuiltinFunction *F : getFunctions(*Family))
+    if (Context.hasSameType(declare(*Name, *Family, *F)->getType(),
+                            Function.getType()))
+      return F;
   return nullptr;
 }

@@ -21,17 +21,28 @@ class Sema;
 class BuiltinDeclarations {
   Sema &S;
   ASTContext &Context;
-  const bool Is64Bit;
+  const bool Is64Bit, HasGeneric;
   llvm::DenseMap<const FunctionDecl *, const BuiltinFunction *> Rows;
   llvm::DenseMap<const BuiltinTypeCode *, QualType> Types;
+  /// Some functions have two names.
+  llvm::DenseMap<std::pair<const IdentifierInfo *, const BuiltinFunction *>,
+                 FunctionDecl *>
+      Declared;
 
 public:
   BuiltinDeclarations(Sema &S, bool Is64Bit);
 
-  /// One declaration for each function of the family that this language version
-  /// can call.
-  SmallVector<FunctionDecl *, 0> declare(IdentifierInfo &Name,
-                                         const BuiltinFamily &Family);
+  const ASTContext &getContext() const { return Context; }
+
+  /// The functions that this language version can call.
+  SmallVector<const BuiltinFunction *, 0>
+  getFunctions(const BuiltinFamily &Family) const;
+
+  /// \p Function belongs to \p Family, which the program calls \p Name.
+  FunctionDecl *declare(IdentifierInfo &Name, const BuiltinFamily &Family,
+                        const BuiltinFunction &Function);
+
+  QualType getType(const BuiltinTypeCode &Type);
 
   /// Makes \p Own another declaration of the function that \p Builtin declares.
   void declareAgain(FunctionDecl &Own, const FunctionDecl &Builtin);
@@ -47,7 +58,6 @@ public:
   const BuiltinFunction *findSame(const FunctionDecl &Function);
 
 private:
-  QualType getType(const BuiltinTypeCode &Type);
   QualType getElement(BuiltinElement Element);
   QualType createType(const BuiltinTypeCode &Type);
   FunctionDecl *declareOne(IdentifierInfo &Name,

@@ -1,0 +1,53 @@
+// The shared library chooses most overloads by the types of the arguments, the
+// other tool leaves all to Clang. They have to agree, also about wrong calls.
+// RUN: front-end %s >%t
+// RUN: kclc -cl-std=CL2.0 --print nothing %s
+// RUN: not front-end -DWRONG %s | FileCheck %s
+// RUN: not kclc -cl-std=CL2.0 -DWRONG --print log %s 2>&1 | FileCheck %s
+
+#pragma OPENCL EXTENSION cl_khr_fp16 : enable
+#define GIVES(TYPE, CALL)                                                      \
+  _Static_assert(__builtin_types_compatible_p(TYPE, __typeof__(CALL)), #CALL)
+#define OF_MACRO(F, X) F(X, X)
+
+typedef struct { int i; } Own;
+Own __attribute__((overloadable)) min(Own a, Own b);
+
+void types(char c, ushort us, uint u, long l, half h, float f, float4 f4,
+           half8 h8, int2 i2, bool b, Own own, global const float *g,
+           local float *lf, constant half *ch) {
+  float array[8];
+  GIVES(char, max(c, c));
+  GIVES(uint, max(u, 7u));
+  GIVES(long, max(l, l));
+  GIVES(float, fmax(f, 1));
+  GIVES(half, fmax(0, h));
+  GIVES(float4, fmax(f4, 1.0f));
+  GIVES(half8, fmax(h8, h));
+  GIVES(int2, (max)(i2, i2));
+  GIVES(ushort, OF_MACRO(max, us));
+  GIVES(Own, min(own, own));
+  GIVES(int, min(3, 4));
+  GIVES(float, ldexp(f, u));
+  GIVES(float4, vload4(0, g));
+  GIVES(float2, vload2(u, lf));
+  GIVES(float3, vload3(c, array));
+  GIVES(half16, vload16(1, ch));
+  GIVES(float, vload_half(b, ch));
+  GIVES(event_t, async_work_group_copy(lf, g, 16, 0));
+}
+
+#ifdef WRONG
+void wrong(int i, float f, half h, global int *p, constant float *c) {
+  sin(i);
+  // CHECK: [[#@LINE-1]]:3: error: call to builtin 'sin' is ambiguous
+  fmax(f, h);
+  // CHECK: [[#@LINE-1]]:3: error: call to builtin 'fmax' is ambiguous
+  vstore2((float2)(f), 0, c);
+  // CHECK: [[#@LINE-1]]:3: error:
+  mad(f, f);
+  // CHECK: [[#@LINE-1]]:3: error:
+  async_work_group_copy(p, p, 1, 1);
+  // CHECK: [[#@LINE-1]]:3: error:
+}
+#endif
