@@ -18,10 +18,10 @@ static constexpr unsigned LongestDistance =
 // What instructions wait for
 //===----------------------------------------------------------------------===//
 
-static IssueNode::Edge getEdge(const SDep &Dep, IssueUnit Reader) {
-  const IssueUnit Writer = getIssueUnit(*Dep.getSUnit()->getInstr());
+static IssueNode::Edge getEdge(const SDep &Dep, IssueUnit Writer, unsigned To,
+                               IssueUnit Reader) {
   const bool IsData = Dep.getKind() == SDep::Data && Dep.getReg();
-  IssueNode::Edge Edge = {Dep.getSUnit()->NodeNum, 0, false, false, IsData};
+  IssueNode::Edge Edge = {To, 0, false, false, IsData};
   const bool IsOverwritten = Dep.getKind() == SDep::Output && Writer != Reader;
   if (!isSlow(Writer)) {
     if (IsData)
@@ -41,15 +41,18 @@ static IssueNode::Edge getEdge(const SDep &Dep, IssueUnit Reader) {
 static SmallVector<IssueNode, 0> getNodes(const ScheduleDAGInstrs &DAG,
                                           ArrayRef<unsigned> Delays) {
   SmallVector<IssueNode, 0> Nodes(DAG.SUnits.size());
+  for (const SUnit &SU : DAG.SUnits)
+    Nodes[SU.NodeNum].Unit = getIssueUnit(*SU.getInstr());
   for (const SUnit &SU : DAG.SUnits) {
     IssueNode &Node = Nodes[SU.NodeNum];
-    Node.Unit = getIssueUnit(*SU.getInstr());
     const unsigned Delay = Delays[SU.NodeNum];
     (Delay > LongestDistance ? Node.SlowDelay : Node.Delay) = Delay;
     for (const SDep &Dep : SU.Preds)
       if (!Dep.getSUnit()->isBoundaryNode() && !Dep.isWeak()) {
-        Node.Before.push_back(getEdge(Dep, Node.Unit));
-        Nodes[Dep.getSUnit()->NodeNum].Behind.push_back(SU.NodeNum);
+        IssueNode &Before = Nodes[Dep.getSUnit()->NodeNum];
+        Before.Behind.push_back(
+            getEdge(Dep, Before.Unit, SU.NodeNum, Node.Unit));
+        ++Node.NumBefore;
       }
   }
   return Nodes;
@@ -145,34 +148,74 @@ struct Policy {
   unsigned Patience;
 };
 
+/// An order of all nodes, and what it costs.
+struct Order {
+  SmallVector<unsigned, 64> Nodes;
+  unsigned Cost;
+};
+
 } // namespace
 
 static constexpr Policy Policies[] = {{10, 23, 0}, {10, 23, 1}, {50, 100, 100}};
 
+/// So many waves share what one of them leaves free.
+static constexpr unsigned NumWaves = 8;
+
+static unsigned getCost(const WaveClock &Clock) {
+  return Clock.getBusy() * NumWaves + Clock.getStalls();
+}
+
+static unsigned getCost(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Order) {
+  WaveClock Clock(Nodes);
+  for (unsigned N : Order)
+    Clock.issue(N);
+  return getCost(Clock);
+}
+
+/// What no order can do without: a slot for each word, and the cycles between
+/// those that depend on each other.
+static unsigned getLeastCost(ArrayRef<IssueNode> Nodes,
+                             ArrayRef<unsigned> Now) {
+  SmallVector<unsigned, 64> Starts;
+  unsigned NumALU = 0, NumOthers = 0, End = 0;
+  for (const IssueNode &Node : Nodes)
+    Starts.push_back(Node.Delay);
+  for (unsigned N : Now) {
+    const unsigned IsALU = Nodes[N].Unit == IssueUnit::ALU;
+    NumALU += IsALU;
+    NumOthers += !IsALU && Nodes[N].Unit != IssueUnit::None;
+    End = std::max(End, Starts[N] + Nodes[N].Rest);
+    for (const IssueNode::Edge &E : Nodes[N].Behind)
+      Starts[E.To] =
+          std::max(Starts[E.To], Starts[N] + std::max(E.Distance, IsALU));
+  }
+  return (NumOthers + std::max(NumALU, End)) * NumWaves;
+}
+
 /// The cycles from each node to the end of the region.
 static SmallVector<unsigned, 64>
 getHeights(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Now, const Policy &P) {
-  SmallVector<unsigned, 64> Heights;
-  for (const IssueNode &Node : Nodes)
-    Heights.push_back(Node.Rest);
-  for (unsigned N : reverse(Now))
-    for (const IssueNode::Edge &E : Nodes[N].Before) {
+  SmallVector<unsigned, 64> Heights(Nodes.size());
+  for (unsigned N : reverse(Now)) {
+    Heights[N] = Nodes[N].Rest;
+    for (const IssueNode::Edge &E : Nodes[N].Behind) {
       const unsigned Distance = !E.IsData        ? 1
                                 : E.WaitsForFar  ? P.FarLatency
                                 : E.WaitsForNear ? P.NearLatency
                                                  : std::max(E.Distance, 1u);
-      Heights[E.From] = std::max(Heights[E.From], Heights[N] + Distance);
+      Heights[N] = std::max(Heights[N], Heights[E.To] + Distance);
     }
+  }
   return Heights;
 }
 
 /// Issues what is most urgent of all that costs the fewest idle cycles.
-static SmallVector<unsigned, 64> makeOrder(ArrayRef<IssueNode> Nodes,
-                                           ArrayRef<unsigned> Heights,
-                                           unsigned Patience) {
-  SmallVector<unsigned, 64> Order, Ready, NumLeft;
+static Order makeOrder(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Heights,
+                       unsigned Patience) {
+  Order Result;
+  SmallVector<unsigned, 64> Ready, NumLeft;
   for (unsigned N = 0; N < Nodes.size(); ++N) {
-    NumLeft.push_back(Nodes[N].Before.size());
+    NumLeft.push_back(Nodes[N].NumBefore);
     if (!NumLeft[N])
       Ready.push_back(N);
   }
@@ -191,23 +234,25 @@ static SmallVector<unsigned, 64> makeOrder(ArrayRef<IssueNode> Nodes,
         Next = &Other;
       }
     const unsigned N = *Next;
-    Ready.erase(Next);
+    *Next = Ready.back();
+    Ready.pop_back();
     Clock.issue(N);
-    Order.push_back(N);
-    for (unsigned Behind : Nodes[N].Behind)
-      if (!--NumLeft[Behind])
-        Ready.push_back(Behind);
+    Result.Nodes.push_back(N);
+    for (const IssueNode::Edge &E : Nodes[N].Behind)
+      if (!--NumLeft[E.To])
+        Ready.push_back(E.To);
   }
-  return Order;
+  Result.Cost = getCost(Clock);
+  return Result;
 }
 
-static unsigned getCost(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Order) {
-  // So many waves share what one of them leaves free.
-  constexpr unsigned NumWaves = 8;
-  WaveClock Clock(Nodes);
-  for (unsigned N : Order)
-    Clock.issue(N);
-  return Clock.getBusy() * NumWaves + Clock.getStalls();
+/// Whether a slow unit is ever waited for. If not, all policies are the same.
+static bool hasWaits(ArrayRef<IssueNode> Nodes) {
+  return any_of(Nodes, [](const IssueNode &Node) {
+    return Node.SlowDelay || any_of(Node.Behind, [](const IssueNode::Edge &E) {
+             return E.WaitsForNear || E.WaitsForFar;
+           });
+  });
 }
 
 SmallVector<unsigned, 64> KGPU::findOrder(const ScheduleDAGInstrs &DAG,
@@ -215,15 +260,15 @@ SmallVector<unsigned, 64> KGPU::findOrder(const ScheduleDAGInstrs &DAG,
                                           ArrayRef<unsigned> Delays) {
   SmallVector<IssueNode, 0> Nodes = getNodes(DAG, Delays);
   Followers(DAG, Nodes).setRests();
-  SmallVector<unsigned, 64> Best(Now.begin(), Now.end());
-  unsigned LeastCost = getCost(Nodes, Now);
-  for (const Policy &P : Policies) {
-    auto Order = makeOrder(Nodes, getHeights(Nodes, Now, P), P.Patience);
-    const unsigned Cost = getCost(Nodes, Order);
-    if (Cost < LeastCost) {
-      LeastCost = Cost;
-      Best = std::move(Order);
-    }
+  Order Best = {{Now.begin(), Now.end()}, getCost(Nodes, Now)};
+  const unsigned LeastCost = getLeastCost(Nodes, Now);
+  const size_t NumPolicies = hasWaits(Nodes) ? std::size(Policies) : 1;
+  for (const Policy &P : makeArrayRef(Policies, NumPolicies)) {
+    if (Best.Cost == LeastCost)
+      break;
+    Order New = makeOrder(Nodes, getHeights(Nodes, Now, P), P.Patience);
+    if (New.Cost < Best.Cost)
+      Best = std::move(New);
   }
-  return Best;
+  return Best.Nodes;
 }

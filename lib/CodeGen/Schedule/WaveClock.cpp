@@ -32,23 +32,10 @@ IssueUnit KGPU::getIssueUnit(const MachineInstr &MI) {
 bool KGPU::isSlow(IssueUnit Unit) { return Unit >= IssueUnit::EFU; }
 bool KGPU::isFar(IssueUnit Unit) { return Unit >= IssueUnit::FarMemory; }
 
-WaveClock::Wait WaveClock::getWait(unsigned Node) const {
-  Wait Result;
-  unsigned Start = std::max(Passed, Nodes[Node].Delay);
-  for (const IssueNode::Edge &E : Nodes[Node].Before) {
-    Start = std::max(Start, Starts[E.From] + E.Distance);
-    Result.IsForNear |= E.WaitsForNear && Places[E.From] >= LastNear;
-    Result.IsForFar |= E.WaitsForFar && Places[E.From] >= LastFar;
-  }
-  Result.Idle = Start - Passed;
-  const unsigned Now = Slots + Stalls + Result.Idle;
-  unsigned Ready = std::max(Now, Nodes[Node].SlowDelay);
-  if (Result.IsForNear)
-    Ready = std::max(Ready, NearReady);
-  if (Result.IsForFar)
-    Ready = std::max(Ready, FarReady);
-  Result.Stall = Ready - Now;
-  return Result;
+WaveClock::WaveClock(ArrayRef<IssueNode> Nodes) : Nodes(Nodes) {
+  Needs.reserve(Nodes.size());
+  for (const IssueNode &Node : Nodes)
+    Needs.push_back({Node.Delay});
 }
 
 void WaveClock::issue(unsigned Node) {
@@ -60,8 +47,16 @@ void WaveClock::issue(unsigned Node) {
     LastNear = NumIssued;
   if (Before.IsForFar)
     LastFar = NumIssued;
-  Places[Node] = NumIssued++;
-  Starts[Node] = Passed;
+  ++NumIssued;
+  End = std::max(End, Passed + Nodes[Node].Rest);
+  for (const IssueNode::Edge &E : Nodes[Node].Behind) {
+    Need &Other = Needs[E.To];
+    Other.Start = std::max(Other.Start, Passed + E.Distance);
+    if (E.WaitsForNear)
+      Other.Near = NumIssued;
+    if (E.WaitsForFar)
+      Other.Far = NumIssued;
+  }
 
   const IssueUnit Unit = Nodes[Node].Unit;
   Slots += Unit != IssueUnit::None;
@@ -84,11 +79,4 @@ void WaveClock::issue(unsigned Node) {
   else
     Extend(FarReady, MemoryFree + (Unit == IssueUnit::Texture ? TextureLatency
                                                               : FarLatency));
-}
-
-unsigned WaveClock::getBusy() const {
-  unsigned End = Passed;
-  for (unsigned N = 0; N < Nodes.size(); ++N)
-    End = std::max(End, Starts[N] + Nodes[N].Rest);
-  return Slots + End - Passed;
 }

@@ -37,10 +37,10 @@ bool isFar(IssueUnit Unit);
 
 /// An instruction among those of its region.
 struct IssueNode {
-  /// What it has to come behind, and why.
+  /// What has to come behind it, and why.
   struct Edge {
-    unsigned From;
-    unsigned Distance; ///< Cycles from the start of the other one.
+    unsigned To;
+    unsigned Distance; ///< Cycles from the start to that of the other one.
     bool WaitsForNear, WaitsForFar;
     bool IsData;
   };
@@ -49,42 +49,63 @@ struct IssueNode {
   /// Cycles until earlier blocks have computed what it reads, and until their
   /// slow units have.
   unsigned Delay = 0, SlowDelay = 0;
-  unsigned Rest = 0; ///< Cycles that its readers behind the region want.
-  SmallVector<Edge, 4> Before;
-  SmallVector<unsigned, 4> Behind;
+  unsigned Rest = 0;      ///< Cycles that its readers behind the region want.
+  unsigned NumBefore = 0; ///< Edges that lead to it.
+  SmallVector<Edge, 4> Behind;
 };
 
 class WaveClock {
 public:
-  explicit WaveClock(ArrayRef<IssueNode> Nodes)
-      : Nodes(Nodes), Places(Nodes.size(), ~0u), Starts(Nodes.size()) {}
+  explicit WaveClock(ArrayRef<IssueNode> Nodes);
 
   /// What the wave would do before it can issue a node.
   struct Wait {
-    unsigned Idle = 0;  ///< Cycles lost to all waves.
-    unsigned Stall = 0; ///< Cycles in which others have their turn.
-    bool IsForNear = false, IsForFar = false;
+    unsigned Idle;  ///< Cycles lost to all waves.
+    unsigned Stall; ///< Cycles in which others have their turn.
+    bool IsForNear, IsForFar;
   };
+  /// Once all that the node has to come behind has been issued.
   Wait getWait(unsigned Node) const;
   void issue(unsigned Node);
 
   /// Cycles up to now that no other wave can use, with those before the next
   /// blocks can go on.
-  unsigned getBusy() const;
+  unsigned getBusy() const { return Slots + std::max(End, Passed) - Passed; }
   unsigned getStalls() const { return Stalls; }
 
 private:
+  /// What a node has to wait for, as far as that has been issued.
+  struct Need {
+    unsigned Start;
+    /// How many had been issued with the last ones whose results it needs.
+    unsigned Near = 0, Far = 0;
+  };
+
   ArrayRef<IssueNode> Nodes;
-  SmallVector<unsigned, 64> Places; ///< How many came before each.
-  SmallVector<unsigned, 64> Starts;
+  SmallVector<Need, 64> Needs;
   unsigned NumIssued = 0, Slots = 0, Stalls = 0;
   /// Cycles that later instructions can rely on: slow units may take theirs at
   /// once.
   unsigned Passed = 0;
+  unsigned End = 0; ///< When the next blocks can go on.
   /// How many had been issued at the last waits.
   unsigned LastNear = 0, LastFar = 0;
   unsigned NearReady = 0, FarReady = 0, MemoryFree = 0;
 };
+
+inline WaveClock::Wait WaveClock::getWait(unsigned Node) const {
+  const Need &N = Needs[Node];
+  Wait Result = {std::max(N.Start, Passed) - Passed, 0, N.Near > LastNear,
+                 N.Far > LastFar};
+  const unsigned Now = Slots + Stalls + Result.Idle;
+  unsigned Ready = std::max(Now, Nodes[Node].SlowDelay);
+  if (Result.IsForNear)
+    Ready = std::max(Ready, NearReady);
+  if (Result.IsForFar)
+    Ready = std::max(Ready, FarReady);
+  Result.Stall = Ready - Now;
+  return Result;
+}
 
 } // namespace KGPU
 } // namespace llvm
