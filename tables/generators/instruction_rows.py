@@ -13,9 +13,16 @@ def expand(items):
     return out
 
 
-# A hardware operand in the layout table: how many machine operands it takes, and the type of the first.
 IMMEDIATE, REGISTER, MEMORY, REGISTER_OR_IMMEDIATE = 1, 2, 3, 5
-TYPE_SHIFT = 12
+
+
+def operand_slot(first, size, kind):
+    """A hardware operand in the layout table: its first machine operand, how many it takes, and the type of the first"""
+    return first | size << 12 | kind << 24
+
+
+def read_slot(slot):
+    return slot & 0xFFF, slot >> 12 & 0xFFF, slot >> 24
 
 
 def operand_type(kind):
@@ -37,7 +44,7 @@ class Instruction:
         self.layout = [int(destinations), int(sources)]
         first = 0
         for size in (int(s) for s in sizes.split(",") if s):
-            self.layout.append(size | operand_type((self.defs + self.uses)[first]) << TYPE_SHIFT if size else 0)
+            self.layout.append(operand_slot(first, size, operand_type((self.defs + self.uses)[first]) if size else 0))
             first += size
         self.generic = set() if generic == "-" else set(generic.split(","))
         self.implicit = {"use": [], "def": []}
@@ -85,20 +92,14 @@ def read_instructions(path):
 
 
 # Layouts of the infrastructure's own opcodes that have hardware operands: copies, and one result without sources.
-GENERIC_LAYOUTS = [[1, 1] + [1 | REGISTER << TYPE_SHIFT] * 2, [1, 0, 1 | REGISTER << TYPE_SHIFT]]
+GENERIC_LAYOUTS = [[1, 1] + [operand_slot(i, 1, REGISTER) for i in range(2)], [1, 0, operand_slot(0, 1, REGISTER)]]
 
 
 def layout_table(instructions):
-    """All layout records in one array of words, the empty record first, and the offset of each. A record that is the
-    end of a longer one lies inside it."""
+    """All layout records in one array of words, the empty record first, and the offset of each."""
     records = {tuple(layout) for layout in [i.layout for i in instructions] + GENERIC_LAYOUTS} - {(0, 0)}
     words, offsets = [0, 0], {(0, 0): 0}
-    for record in sorted(records, key=lambda r: (-len(r), r)):
-        for other, start in offsets.items():
-            if other[-len(record):] == record:
-                offsets[record] = start + len(other) - len(record)
-                break
-        else:
-            offsets[record] = len(words)
-            words += record
+    for record in sorted(records):
+        offsets[record] = len(words)
+        words += record
     return words, offsets

@@ -2,7 +2,7 @@
 
 A command is a control character and one or two machine operands, each as its number plus 1."""
 import re
-from instruction_rows import MEMORY, TYPE_SHIFT, read_instructions
+from instruction_rows import MEMORY, read_slot, read_instructions
 from rows import rows
 
 OPERAND, ADDRESS, TYPES, COMPARE, DIMENSIONS, OFFSET = "\x01\x02\x03\x04\x05\x06"
@@ -15,11 +15,8 @@ def command(kind, *operands):
 
 def slots(instruction):
     """(first, end, type) of each hardware operand, destinations first"""
-    first = 0
-    for slot in instruction.layout[2:]:
-        end = first + (slot & (1 << TYPE_SHIFT) - 1)
-        yield first, end, slot >> TYPE_SHIFT
-        first = end
+    for first, size, kind in map(read_slot, instruction.layout[2:]):
+        yield first, first + size, kind
 
 
 def memory(instruction):

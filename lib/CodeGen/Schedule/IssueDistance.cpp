@@ -49,13 +49,14 @@ unsigned KGPU::getIssueDistance(const MachineInstr &Producer, Register Written,
   if (Info::isTextureInstruction(Producer) ||
       (Info::isLDST(Producer) && Info::getMemType(Producer) != MEM_LOCAL))
     return FetchDistance;
-  const unsigned Latency = Info::computeLatency(&Producer, &Consumer, Written);
-  if (!isArithmetic(Producer))
-    return Latency;
-  const LatencyDepRequirements Needs = LatencyCalculator::getBetween(
-      ALU_DST, getRegister(Producer, Written), getReaderType(Consumer, Read),
-      getRegister(Consumer, Read), /*Joined=*/false);
-  return Needs.Syncs ? Latency : Needs.Nops;
+  if (isArithmetic(Producer)) {
+    const LatencyDepRequirements Needs = LatencyCalculator::getBetween(
+        ALU_DST, getRegister(Producer, Written), getReaderType(Consumer, Read),
+        getRegister(Consumer, Read), /*Joined=*/false);
+    if (!Needs.Syncs)
+      return Needs.Nops;
+  }
+  return Info::computeLatency(&Producer, &Consumer, Written);
 }
 
 unsigned EarliestStarts::add(const MachineInstr &MI) {

@@ -8,7 +8,23 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 using Need = LatencyDepRequirements;
-using RegInfo = KGPURegisterInfo;
+
+constexpr LatencyReg::Table::Table() {
+  auto Add = [this](MCPhysReg First, MCPhysReg Last, uint8_t New) {
+    for (unsigned Reg = First; Reg <= Last; ++Reg)
+      Traits[Reg] |= New;
+  };
+  Add(C0_0, C0_3, Const);
+  Add(HC0_0, HC0_3, Const | Half);
+  Add(HR0_0, HR47_3, Half);
+  Add(HUR0_0, HUR7_3, Uniform | Half);
+  Add(UR0_0, UR7_3, Uniform);
+  Add(HW_A0, HW_A1, Address);
+  Add(HW_PC, HW_PC, Control);
+  Add(P0_0, P0_3, Control);
+}
+
+constexpr LatencyReg::Table LatencyReg::Registers;
 
 static constexpr Need Nothing = {0, Need::NoSync}, Short = {0, Need::Short},
                       Long = {0, Need::Long}, Both = {0, Need::Both};
@@ -19,17 +35,9 @@ static bool isOneOf(LatencyDepType Type, Types... Any) {
   return ((Type == Any) || ...);
 }
 
-static bool isUniform(LatencyReg Reg) {
-  return RegInfo::isUGPRRegisterClass(Reg.getRegClass());
-}
-
-static bool isAddressReg(LatencyReg Reg) {
-  return Reg.Reg == HW_A0 || Reg.Reg == HW_A1;
-}
-
 /// After a read by a global, private or generic access.
 static Need afterMemoryRead(LatencyReg Reg) {
-  return isUniform(Reg) && getTargetFeatures().Workarounds.UniformGenericWait()
+  return Reg.isUniform() && getTargetFeatures().Workarounds.UniformGenericWait()
              ? Both
              : Short;
 }
@@ -54,15 +62,15 @@ Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
     return Nothing;
   switch (Type) {
   case UNKNOWN_DST:
-    if (isUniform(Reg))
+    if (Reg.isUniform())
       return Short;
     return Reg.Reg == HW_A1 ? Need{6, Need::Short} : Nothing;
   case ASM_DST:
-    return {7, uint8_t(isUniform(Reg) ? Need::Short : Need::NoSync)};
+    return {7, uint8_t(Reg.isUniform() ? Need::Short : Need::NoSync)};
   case SALU_DST:
     return {2, Need::Short};
   case ALU_DST:
-    return isUniform(Reg) ? Short : cycles(7);
+    return Reg.isUniform() ? Short : cycles(7);
   case ANY_ALU_DST:
     return getMax(ALU_DST, Reg) | getMax(SALU_DST, Reg);
   case LDLV_DST:
@@ -87,7 +95,7 @@ Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
   case GENERIC_MEM_DST:
     return Both;
   case MEM_DST:
-    return isUniform(Reg) ? Both : Long;
+    return Reg.isUniform() ? Both : Long;
   case GENERIC_MEM_SRC:
   case MEM_SRC:
     return afterMemoryRead(Reg);
@@ -98,14 +106,10 @@ Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
 
 static Need afterALUWrite(LatencyReg PredReg, LatencyDepType Succ,
                           LatencyReg SuccReg, bool Joined) {
-  const TargetRegisterClass *RC = PredReg.getRegClass();
-  if (RegInfo::isUGPRRegisterClass(RC))
+  if (PredReg.isUniform())
     return Short;
-  bool ChangesWidth =
-      RegInfo::isHalfPrecisionRegisterClass(RC) !=
-      RegInfo::isHalfPrecisionRegisterClass(SuccReg.getRegClass());
-  bool IsSpecial = isAddressReg(PredReg) || PredReg.Reg == HW_PC ||
-                   RegInfo::isPredRegisterClass(RC);
+  const bool ChangesWidth = PredReg.isHalf() != SuccReg.isHalf();
+  const bool IsSpecial = PredReg.isSpecial();
   switch (Succ) {
   case NO_LATENCY:
   case UNKNOWN_DST:
@@ -129,7 +133,7 @@ static Need afterALUWrite(LatencyReg PredReg, LatencyDepType Succ,
 static Need afterScalarWrite(LatencyReg PredReg, LatencyDepType Succ) {
   if (Succ == SALU_DST)
     return Nothing;
-  return Succ == SALU_SRC && !isAddressReg(PredReg) ? cycles(2) : Short;
+  return Succ == SALU_SRC && !PredReg.isAddress() ? cycles(2) : Short;
 }
 
 static Need afterGenericWrite(LatencyDepType Succ) {
@@ -140,8 +144,8 @@ static Need afterGenericWrite(LatencyDepType Succ) {
 
 static Need afterMemoryWrite(LatencyReg PredReg, LatencyDepType Succ) {
   if (Succ == MEM_DST)
-    return isUniform(PredReg) ? Short : Nothing;
-  return isUniform(PredReg) ? Both : Long;
+    return PredReg.isUniform() ? Short : Nothing;
+  return PredReg.isUniform() ? Both : Long;
 }
 
 /// Units that work in order need not wait for their own earlier reads.
@@ -176,7 +180,7 @@ Need LatencyCalculator::getBetween(LatencyDepType Pred, LatencyReg PredReg,
     return Nothing;
   switch (Pred) {
   case UNKNOWN_DST:
-    return isUniform(SuccReg) ||
+    return SuccReg.isUniform() ||
                    (SuccReg.Reg == HW_A1 && !isReadDependency(Succ))
                ? Short
                : Nothing;
@@ -192,7 +196,7 @@ Need LatencyCalculator::getBetween(LatencyDepType Pred, LatencyReg PredReg,
   case SALU_DST:
     return afterScalarWrite(PredReg, Succ);
   case SALU_SRC:
-    return Succ == SALU_DST && isAddressReg(PredReg)
+    return Succ == SALU_DST && PredReg.isAddress()
                ? Short
                : afterRead(Short, Succ, SALU_DST);
   case ALU_DST:

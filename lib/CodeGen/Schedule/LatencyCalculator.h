@@ -78,28 +78,46 @@ struct LatencyDepRequirements {
 
 /// A register, or all constant registers of a width, which an operand without a
 /// known range may reach through the address register.
-struct LatencyReg {
-  enum Kind : uint8_t { Simple, AllFullConsts, AllHalfConsts };
-
+class LatencyReg {
+public:
   /// Register 0 stands for events in the hardware that are tied to no register.
-  LatencyReg(MCRegister Reg) : Reg(Reg) {}
-  LatencyReg(Kind Type) : Type(Type) {}
-
-  bool isSimpleReg() const { return Type == Simple; }
-  const TargetRegisterClass *getRegClass() const {
-    if (Type != Simple)
-      return Type == AllFullConsts ? &FullCCRegClass : &HalfCCRegClass;
-    return Reg ? KGPURegisterInfo::getPhysRegClass(Reg) : &HWRCRegClass;
-  }
-  bool isConst() const {
-    return KGPURegisterInfo::isConstRegisterClass(getRegClass());
-  }
-  bool operator==(LatencyReg Other) const {
-    return Type == Other.Type && Reg == Other.Reg;
+  LatencyReg(MCRegister Reg) : Reg(Reg), Traits(getTraits(Reg)) {}
+  static LatencyReg allConsts(bool IsHalf) {
+    return LatencyReg(0, Const | (IsHalf ? Half : 0));
   }
 
-  MCRegister Reg = 0;
-  Kind Type = Simple;
+  bool isSimpleReg() const { return Reg || !isConst(); }
+  bool isConst() const { return Traits & Const; }
+  bool isUniform() const { return Traits & Uniform; }
+  bool isHalf() const { return Traits & Half; }
+  bool isAddress() const { return Traits & Address; }
+  /// Neither the general pipeline nor the scalar unit has it close at hand.
+  bool isSpecial() const { return Traits & (Address | Control); }
+
+  MCPhysReg Reg;
+
+private:
+  enum Trait : uint8_t {
+    Half = 1,
+    Uniform = 2,
+    Const = 4,
+    Address = 8,
+    Control = 16, ///< Predicates and the program counter.
+  };
+  /// By number; constant registers come last.
+  struct Table {
+    uint8_t Traits[XC0_0] = {};
+    constexpr Table();
+  };
+  static const Table Registers;
+
+  LatencyReg(MCPhysReg Reg, uint8_t Traits) : Reg(Reg), Traits(Traits) {}
+  static uint8_t getTraits(MCRegister Reg) {
+    return Reg < XC0_0 ? Registers.Traits[Reg]
+                       : Const | (Reg < XH0_0 ? 0 : Half);
+  }
+
+  uint8_t Traits;
 };
 
 struct LatencyCalculator {

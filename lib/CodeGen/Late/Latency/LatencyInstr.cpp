@@ -110,10 +110,10 @@ static unsigned getNumSeparateResults(const MachineInstr &MI) {
   return std::max(N, 1u);
 }
 
+/// Whether two repetitions of \p MI share a cycle.
 static bool issuesInHalfPairs(const MachineInstr &MI) {
-  return getTargetFeatureFlag(KF_HALF_PAIR_ISSUE) && Info::getDestRptVal(MI) &&
-         Info::isHalfDstInstr(MI) && Info::isHalfSrcInstr(MI, 0) &&
-         !Info::isRelAddrInstruction(MI);
+  return getTargetFeatureFlag(KF_HALF_PAIR_ISSUE) && Info::isHalfDstInstr(MI) &&
+         Info::isHalfSrcInstr(MI, 0) && !Info::isRelAddrInstruction(MI);
 }
 
 static bool isRelativeSource(InstrKind K, unsigned N) {
@@ -141,7 +141,7 @@ void LatencyInstr::addALUSource(unsigned N, LatencyDepType Type,
   uint64_t Word = Info::getModifierVal(MI);
   bool Advances =
       N < 3 && Mod::SrcRpt[N].get(Word) && !(N == 1 && MI.getOpcode() == BARYi);
-  bool IsRelative = isRelativeSource(MI, N);
+  bool IsRelative = Loc.size() != 1 && isRelativeSource(MI, N);
   KCLC_ASSERT(
       (!IsRelative || (Loc.size() == 3 && isRelativeOperand(MI, Loc.First))) &&
       "relative source does not have expected shape");
@@ -158,10 +158,8 @@ void LatencyInstr::addALUSource(unsigned N, LatencyDepType Type,
       LatencyReg Any(Reg);
       KCLC_ASSERT(Any.isConst() &&
                   "only const reg relative addressing can have no range");
-      Accesses.push_back({LatencyReg(Any.getRegClass() == &HalfCCRegClass
-                                         ? LatencyReg::AllHalfConsts
-                                         : LatencyReg::AllFullConsts),
-                          Type, /*IsDef=*/false});
+      Accesses.push_back(
+          {LatencyReg::allConsts(Any.isHalf()), Type, /*IsDef=*/false});
       continue;
     }
     if (KGPURegisterInfo::isNullOrDummyReg(Reg))
@@ -205,7 +203,7 @@ void LatencyInstr::describeALU(bool IsInPreamble) {
     Time.Repeat = Mod::Rpt.get(Word);
     KCLC_ASSERT((Time.Repeat || !Mod::Nop.get(Word)) &&
                 "merged nops should not be present before nop inserter");
-    Time.HalfPairs = issuesInHalfPairs(MI);
+    Time.HalfPairs = Time.Repeat && issuesInHalfPairs(MI);
   }
 
   LatencyDepType Src = ALU_SRC, Dst = ALU_DST;

@@ -9,7 +9,7 @@ using namespace llvm;
 // each.
 #include "KGPULayouts.inc"
 
-const uint16_t *KGPUInstrInfoBase::getLayout(InstrKind K) {
+const uint32_t *KGPUInstrInfoBase::getLayout(InstrKind K) {
   if (LLVM_LIKELY(!K.isGeneric()))
     return &Layouts[K.getDesc().TSFlags >> 51 & 0xFFF];
   switch (K.getOpcode()) {
@@ -28,7 +28,7 @@ const uint16_t *KGPUInstrInfoBase::getLayout(InstrKind K) {
 }
 
 ArrayRef<ISAOperandSlot> KGPUInstrInfoBase::getISAOpdSizeList(InstrKind K) {
-  const uint16_t *Layout = getLayout(K);
+  const uint32_t *Layout = getLayout(K);
   static_assert(sizeof(ISAOperandSlot) == sizeof(*Layout));
   return {reinterpret_cast<const ISAOperandSlot *>(Layout + 2),
           size_t(Layout[0] + Layout[1])};
@@ -38,15 +38,13 @@ ArrayRef<ISAOperandSlot> KGPUInstrInfoBase::getISAOpdSizeList(InstrKind K) {
 // Locations
 //===----------------------------------------------------------------------===//
 
-static ISAOperandLoc getLoc(ArrayRef<ISAOperandSlot> Slots, unsigned N) {
+static ISAOperandLoc getLoc(ISAOperandSlot Slot) {
   ISAOperandLoc Loc;
-  if (!Slots[N].size() || Slots[N].type() == ISA_ABSENT)
+  if (Slot.type() == ISA_ABSENT)
     return Loc;
-  Loc.First = 0;
-  for (unsigned I = 0; I != N; ++I)
-    Loc.First += Slots[I].size();
-  Loc.End = Loc.First + Slots[N].size();
-  Loc.Type = Slots[N].type();
+  Loc.First = Slot.first();
+  Loc.End = Slot.first() + Slot.size();
+  Loc.Type = Slot.type();
   return Loc;
 }
 
@@ -59,19 +57,19 @@ static void resolveType(ISAOperandLoc &Loc, const MachineInstr &MI) {
 }
 
 ISAOperandLoc KGPUInstrInfoBase::getISADstOpdLoc(InstrKind K, unsigned N) {
-  return N < getNumISADstOpds(K) ? getLoc(getISAOpdSizeList(K), N)
+  return N < getNumISADstOpds(K) ? getLoc(getISAOpdSizeList(K)[N])
                                  : ISAOperandLoc();
 }
 
-ISAOperandLoc KGPUInstrInfoBase::getISASrcOpdLoc(unsigned Opcode, unsigned N) {
-  return N < getNumISASrcOpds(Opcode)
-             ? getLoc(getISAOpdSizeList(Opcode), getNumISADstOpds(Opcode) + N)
+ISAOperandLoc KGPUInstrInfoBase::getISASrcOpdLoc(InstrKind K, unsigned N) {
+  return N < getNumISASrcOpds(K)
+             ? getLoc(getISAOpdSizeList(K)[getNumISADstOpds(K) + N])
              : ISAOperandLoc();
 }
 
 ISAOperandLoc KGPUInstrInfoBase::getISASrcOpdLoc(const MachineInstr &MI,
                                                  unsigned N) {
-  ISAOperandLoc Loc = getISASrcOpdLoc(MI.getOpcode(), N);
+  ISAOperandLoc Loc = getISASrcOpdLoc(InstrKind(MI), N);
   resolveType(Loc, MI);
   return Loc;
 }

@@ -41,12 +41,13 @@ struct ISAOperandLoc {
 /// One entry of an instruction's layout.
 class ISAOperandSlot {
 public:
+  unsigned first() const { return Word & 0xFFF; }
   /// Number of machine operands; 0 when the form lacks the operand.
-  unsigned size() const { return Word & 0xFFF; }
-  ISAOperandType type() const { return ISAOperandType(Word >> 12); }
+  unsigned size() const { return Word >> 12 & 0xFFF; }
+  ISAOperandType type() const { return ISAOperandType(Word >> 24); }
 
 private:
-  uint16_t Word;
+  uint32_t Word;
 };
 
 class KGPUInstrInfoBase {
@@ -72,7 +73,7 @@ public:
 
   static ISAOperandLoc getISADstOpdLoc(InstrKind K, unsigned N);
   /// From an opcode, the type may remain ISA_REG_OR_IMM.
-  static ISAOperandLoc getISASrcOpdLoc(unsigned Opcode, unsigned N);
+  static ISAOperandLoc getISASrcOpdLoc(InstrKind K, unsigned N);
   static ISAOperandLoc getISASrcOpdLoc(const MachineInstr &MI, unsigned N);
   /// The number of the ISA operand that machine operand \p OpNo belongs to,
   /// destinations first; past the last one for attributes and the modifier
@@ -111,7 +112,7 @@ protected:
   }
 
 private:
-  static const uint16_t *getLayout(InstrKind K);
+  static const uint32_t *getLayout(InstrKind K);
 };
 
 } // namespace llvm
