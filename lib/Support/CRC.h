@@ -17,10 +17,6 @@ public:
   uint32_t crc_32(const void *Data, uint64_t Length, uint32_t Previous) const;
   /// crc_32 over \p Count zero bytes that need not exist.
   uint32_t crc_32_zero_pad(uint32_t Previous, uint64_t Count) const;
-
-private:
-  constexpr CRCGenerator();
-  uint32_t Table[256] = {};
 };
 
 #endif // KCLC_SUPPORT_CRC_H

@@ -19,5 +19,6 @@ PreambleSections::getMainShaderEntryBlock(const MachineFunction &MF) const {
 
 bool PreambleSections::isInPreamble(const MachineBasicBlock &MBB) const {
   const MachineBasicBlock *End = getPreambleLastBlock(*MBB.getParent());
-  return End && is_contained(inverse_depth_first(End), &MBB);
+  return End && (&MBB == End || (!End->pred_empty() &&
+                                 is_contained(inverse_depth_first(End), &MBB)));
 }

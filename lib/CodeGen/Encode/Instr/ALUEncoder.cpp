@@ -163,7 +163,7 @@ uint64_t KGPUInstrEncoder::encodeALU2(const MachineInstr &MI) {
   F::Full.set(Word, Full);
   F::Repeat.set(Word, Repeat);
   F::Sat.set(Word, Mod::Sat.get(Modifiers));
-  F::Dst.set(Word, encodeDestination(MI, Repeat));
+  F::Dst.set(Word, encodeDestination(MI, Dst, Repeat));
   for (unsigned I : {0, 1}) {
     const bool Advances = Mod::SrcRpt[I].get(Modifiers);
     const unsigned Further = Kind.is(KGPU::BARYi) && I == 1 ? 1
@@ -260,7 +260,8 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
   const MachOpdSet Sources[] = {KGPUInstrInfo::getISASrcOpd(MI, 0),
                                 KGPUInstrInfo::getISASrcOpd(MI, 1),
                                 KGPUInstrInfo::getISASrcOpd(MI, 2)};
-  const bool DstFull = isFull(MI, KGPUInstrInfo::getISADstOpd(MI, 0));
+  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
+  const bool DstFull = isFull(MI, Dst);
   const bool Full = computesFull(MI, Sources);
   const bool Small = KGPU::hasShortImmediates(MI);
   const bool Src0Const = isConstantSource(Sources[0], Small);
@@ -273,7 +274,7 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
   F::OpCode.set(Word, Opcode & F::OpCode.max());
   F::OpCodeHigh.set(Word, Opcode > F::OpCode.max());
   F::Unlock.set(Word, Mod::Unlock.get(Modifiers));
-  F::Dst.set(Word, encodeDestination(MI, Repeat));
+  F::Dst.set(Word, encodeDestination(MI, Dst, Repeat));
   for (unsigned I : {0, 1, 2}) {
     const bool Advances = Mod::SrcRpt[I].get(Modifiers);
     const uint64_t Value = encodeSource(MI, Sources[I], Advances ? Repeat : 0);
@@ -334,7 +335,7 @@ uint64_t KGPUInstrEncoder::encodeEFU(const MachineInstr &MI) {
   F::OpCode.set(Word, InstrKind(MI).getISAOpcode());
   F::Full.set(Word, Full);
   F::Repeat.set(Word, Repeat);
-  F::Dst.set(Word, encodeDestination(MI, Repeat));
+  F::Dst.set(Word, encodeDestination(MI, Dst, Repeat));
   F::DstConvert.set(Word, Full != isFull(MI, Dst));
   F::Src0Const.set(Word, Type0 == SourceType::Constant);
   for (unsigned I : {0, 1}) {
@@ -472,7 +473,7 @@ uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
   F::Round.set(Word, Mod::Rounding.get(Modifiers));
   F::SrcClass.set(Word, unsigned(getSourceType(Src)));
   F::DstRel.set(Word, Dst.isReg() && Dst.isRegRelAddr());
-  const uint64_t Number = encodeDestination(MI, Repeat);
+  const uint64_t Number = encodeDestination(MI, Dst, Repeat);
   KCLC_ASSERT((!F::DstRel.get(Word) || Number < 128 ||
                getTargetFeatureFlag(KF_WIDE_RELATIVE_OFFSET)) &&
               "Out of range for destination relative addressing");

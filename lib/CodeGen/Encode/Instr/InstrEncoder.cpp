@@ -153,8 +153,8 @@ unsigned KGPUInstrEncoder::getRepeat(const MachineInstr &MI) const {
 }
 
 uint64_t KGPUInstrEncoder::encodeDestination(const MachineInstr &MI,
+                                             const MachOpdSet &Dst,
                                              unsigned Repeat) {
-  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
   if (!Dst.isReg() || Dst.getNumElems() == 0)
     return 0;
   const Register R = Dst.getReg(0);

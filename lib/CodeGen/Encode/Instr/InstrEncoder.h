@@ -107,7 +107,8 @@ private:
   uint64_t encodeSource(const MachineInstr &MI, const MachOpdSet &Src,
                         unsigned Repeat);
   uint64_t encodeImmediate(const MachineInstr &MI, const MachOpdSet &Src) const;
-  uint64_t encodeDestination(const MachineInstr &MI, unsigned Repeat);
+  uint64_t encodeDestination(const MachineInstr &MI, const MachOpdSet &Dst,
+                             unsigned Repeat);
   unsigned getRepeat(const MachineInstr &MI) const;
   /// A register's number in instruction words.
   unsigned getNumber(Register R) const;
