@@ -186,6 +186,7 @@ void FrontEnd::State::setUpCodeGeneration(CodeGenOptions &CodeGen) const {
   CodeGen.setInlining(CodeGenOptions::NormalInlining);
   // Later passes take them for uses of the memory.
   CodeGen.DisableLifetimeMarkers = true;
+  CodeGen.DiscardValueNames = Context.shouldDiscardValueNames();
   CodeGen.MainFileName = Options.MainFileName;
   if (Options.DebugInfo) {
     CodeGen.setDebugInfo(codegenoptions::LimitedDebugInfo);

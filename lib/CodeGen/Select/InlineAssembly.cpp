@@ -204,7 +204,7 @@ Register InlineAsmSelector::findConstant(const Value &V) {
   const auto *A = dyn_cast<Argument>(&V);
   KGPU::ParmVal Parm;
   if (A && KGPU::isOpenclKernelFunction(*A->getParent()) &&
-      S.GpuTM.getParm(*S.MF, A->getName(), Parm) &&
+      S.GpuTM.getParm(*S.MF, A->getArgNo(), Parm) &&
       Parm.Kind == KGPU::ParmVal::Ordinary)
     return Parm.Location;
   const Register Reg = S.getKGPURegForValue(&V);

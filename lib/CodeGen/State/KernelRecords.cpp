@@ -42,16 +42,3 @@ bool KernelRecords::getParm(const MachineFunction &MF, int Index,
   Out = Parms[It->second.First + Index];
   return true;
 }
-
-bool KernelRecords::getParm(const MachineFunction &MF, StringRef Name,
-                            ParmVal &Out) const {
-  auto It = ParmRanges.find(&MF);
-  if (It == ParmRanges.end())
-    return false;
-  for (unsigned I = It->second.First; I < Parms.size(); ++I)
-    if (Parms[I].Name == Name) {
-      Out = Parms[I];
-      return true;
-    }
-  return false;
-}

@@ -116,7 +116,6 @@ public:
   /// False beyond the last parameter of the module; bound \p Index by
   /// getNoOfParms().
   bool getParm(const MachineFunction &MF, int Index, ParmVal &Out) const;
-  bool getParm(const MachineFunction &MF, StringRef Name, ParmVal &Out) const;
   int getNoOfParms(const MachineFunction &MF) const {
     return ParmRanges.lookup(&MF).Count;
   }

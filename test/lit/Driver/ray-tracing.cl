@@ -9,7 +9,7 @@ uint4 llvm_kgpu_ldib_uint4(uint a, uint b, uint c, uint2 address);
 uint llvm_kgpu_ldib_uint1(uint a, uint b, uint c, uint address);
 
 // CHECK-LABEL: define {{.*}} @trace(
-// CHECK: call <8 x i32> @llvm.kgpu.rtu.p0i8({{.*}}, i32 1, <8 x float> %ray, i32 2)
+// CHECK: call <8 x i32> @llvm.kgpu.rtu.p0i8({{.*}}, i32 1, <8 x float> {{.*}}, i32 2)
 // CHECK: call <4 x i32> @llvm.kgpu.load.uav.v4i32.v2i32(i32 1, i32 2, i32 3,
 // CHECK: [[ONE:%.*]] = {{.*}}call <1 x i32> @llvm.kgpu.load.uav.v1i32.i32(
 // CHECK: extractelement <1 x i32> [[ONE]], i64 0

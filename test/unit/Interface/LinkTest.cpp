@@ -1,4 +1,5 @@
 #include "Compiler.h"
+#include "kclc/program.h"
 #include "gtest/gtest.h"
 #include <cstdio>
 
@@ -82,6 +83,24 @@ TEST(Link, ExplainsMistakesInAssembly) {
 }
 
 // Whatever one module declares, another one has to define alike.
+// Values lose their names early, except for debugging.
+TEST(Link, ProgramsNameTheirArguments) {
+  Compiler C;
+  for (const char *Options : {"", "-O0", "-g"}) {
+    Handle Source = C.compile(
+        "kernel void k(global int *result, sampler_t how, int2 where) {"
+        "  result[where.x] = where.y; }",
+        Options);
+    Handle Program = C.link({&Source}, "");
+    ASSERT_EQ(codeOf(Program), CL_COMPILER_SUCCESS);
+    const auto &K = *cl_compiler_handle_to_executable(Program.get())->kernels;
+    ASSERT_EQ(K.num_args, 3u);
+    EXPECT_STREQ(K.args[0].name, "result");
+    EXPECT_STREQ(K.args[1].name, "how");
+    EXPECT_STREQ(K.args[2].name, "where");
+  }
+}
+
 TEST(Link, NamesWhatTheInputsDisagreeOn) {
   Compiler C;
   Handle User = C.compile(

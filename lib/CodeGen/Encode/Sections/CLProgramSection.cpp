@@ -66,8 +66,24 @@ static KGPUArgDataType getArgDataType(const Argument &A) {
   return isCLPipeTy(A) ? KGPUArgDataType::Pipe : KGPUArgDataType::Buffer;
 }
 
-/// The type of argument \p ArgNo as the source spells it; empty when the module
-/// does not say.
+/// What the kernel's entry has for argument \p ArgNo in the list \p Name; empty
+/// when the module does not say.
+static StringRef getArgText(const Function &Kernel, StringRef Name,
+                            unsigned ArgNo) {
+  const MDNode *Entry = findEntry(getKernelList(*Kernel.getParent()), Kernel);
+  const MDNode *Texts = Entry ? findDetail(*Entry, Name) : nullptr;
+  if (Texts && Texts->getNumOperands() > ArgNo + 1)
+    return cast<MDString>(Texts->getOperand(ArgNo + 1))->getString();
+  return "";
+}
+
+/// Values have names only where the program was compiled for debugging.
+static StringRef getArgName(const Argument &A) {
+  return A.hasName() ? A.getName()
+                     : getArgText(*A.getParent(), "arg_name", A.getArgNo());
+}
+
+/// The type as the source spells it.
 static StringRef getArgTypeName(const Function &Kernel, unsigned ArgNo) {
   if (!Kernel.arg_empty() &&
       Kernel.getArg(0)->getName() == "__cl_debugger_self") {
@@ -76,11 +92,7 @@ static StringRef getArgTypeName(const Function &Kernel, unsigned ArgNo) {
       return "struct.__cl_debugger_params*";
     --ArgNo;
   }
-  const MDNode *Entry = findEntry(getKernelList(*Kernel.getParent()), Kernel);
-  const MDNode *Names = Entry ? findDetail(*Entry, "arg_name_type") : nullptr;
-  if (Names && Names->getNumOperands() > ArgNo + 1)
-    return cast<MDString>(Names->getOperand(ArgNo + 1))->getString();
-  return "";
+  return getArgText(Kernel, "arg_name_type", ArgNo);
 }
 
 static uint32_t getAddressQualifier(const Argument &A, KGPUArgDataType Type) {
@@ -241,6 +253,7 @@ void KernelWriter::setPlace(const Argument &A, StringRef TypeName,
 std::string KernelWriter::getArgument(const Argument &A) const {
   constexpr uint32_t NoComponent = 4;
   const DataLayout &DL = F.getParent()->getDataLayout();
+  const StringRef Name = getArgName(A);
   const StringRef TypeName = getArgTypeName(F, A.getArgNo());
   const KGPUArgDataType DataType = getArgDataType(A);
   Type *Ty = DataType == KGPUArgDataType::Struct
@@ -248,14 +261,14 @@ std::string KernelWriter::getArgument(const Argument &A) const {
                  : A.getType();
 
   KGPUObjKernelArgSymbol R = {};
-  R.Size = alignTo(sizeof(R) + A.getName().size() + TypeName.size(), 4);
+  R.Size = alignTo(sizeof(R) + Name.size() + TypeName.size(), 4);
   R.ArgIdx = A.getArgNo();
   R.DataType = uint32_t(DataType);
   R.ArraySize = 8 * DL.getTypeAllocSize(Ty);
   R.AddrQualifier = getAddressQualifier(A, DataType);
   R.AccessQualifier = getAccessQualifier(A);
   R.ArgTypeQualifier = getTypeQualifier(A);
-  R.ArgNameLen = A.getName().size();
+  R.ArgNameLen = Name.size();
   R.ArgTypeNameLen = TypeName.size();
   for (auto &Component : R.ComponentMap)
     Component = NoComponent;
@@ -263,7 +276,7 @@ std::string KernelWriter::getArgument(const Argument &A) const {
   R.ArgAttributes = R.SubGroupUniformSlotNumber != KGPUObj::NoRegister;
   setPlace(A, TypeName, R);
 
-  std::string Bytes = (bytesOf(R) + A.getName() + TypeName).str();
+  std::string Bytes = (bytesOf(R) + Name + TypeName).str();
   Bytes.resize(R.Size);
   return Bytes;
 }
