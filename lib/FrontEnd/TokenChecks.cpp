@@ -109,7 +109,7 @@ const char *TokenChecker::findExcess(const Token &T) {
   if (++NumTokens > MostTokens)
     return "the program is too large";
   if (countOperators(T) > MostOperators ||
-      llvm::sys::getFreeRequestStack() < StackLeft)
+      !llvm::sys::hasRequestStack(StackLeft))
     return "the program nests too deeply";
   return nullptr;
 }

@@ -13,7 +13,10 @@
 #ifndef KCLC_SUPPORT_REQUESTHEAP_H
 #define KCLC_SUPPORT_REQUESTHEAP_H
 
+#include "llvm/Support/Compiler.h"
+#include <array>
 #include <cstddef>
+#include <cstdint>
 
 namespace llvm {
 namespace sys {
@@ -27,6 +30,71 @@ public:
   RequestHeapScope &operator=(const RequestHeapScope &) = delete;
 };
 
+namespace heap {
+
+/// What the compiler uses starts at Next, which only free blocks have.
+struct Block {
+  size_t SizeIndex;
+  Block *Next;
+
+  void *getMemory() { return &Next; }
+  static Block *of(const void *Memory) {
+    return reinterpret_cast<Block *>(uintptr_t(Memory) - sizeof(size_t));
+  }
+};
+
+// Small blocks are multiples of 16 bytes; larger ones have four sizes between
+// two powers of two, and a unit more: programs like powers of two, and a block
+// has its size in front.
+constexpr size_t Unit = 16, SmallUnits = 65;
+constexpr unsigned FirstLarge = 10, LastLarge = 22; ///< powers of two
+constexpr unsigned SizeCount =
+    SmallUnits + 1 + 4 * (LastLarge - FirstLarge + 1);
+
+/// A heap gets its memory in slabs, which start at multiples of their size.
+constexpr unsigned SlabPower = 25;
+constexpr size_t SlabSize = size_t(1) << SlabPower;
+
+/// The part of a heap in which nearly every call finds all that it needs.
+struct Stock {
+  std::array<Block *, SizeCount> FreeBlocks{};
+  uintptr_t LatestSlab = UINTPTR_MAX;
+};
+
+/// The calling thread's; null without one. At a fixed place in the thread's
+/// memory no call is needed for it.
+extern __thread Stock *Current __attribute__((tls_model("initial-exec")));
+
+} // namespace heap
+
+/// The way of nearly every call, to be inline: a small block that was used
+/// before. Null without one.
+inline void *takeFreeBlock(size_t Size) {
+  using namespace heap;
+  Stock *const Here = Current;
+  if (!Here || Size > Unit * SmallUnits - sizeof(size_t))
+    return nullptr;
+  Block *&First = Here->FreeBlocks[(Size + sizeof(size_t) + Unit - 1) / Unit];
+  Block *const B = First;
+  if (!B)
+    return nullptr;
+  First = B->Next;
+  return B->getMemory();
+}
+
+/// The way of nearly every call, to be inline: a block of the calling thread.
+/// False for others.
+inline bool keepFreeBlock(void *Memory) {
+  using namespace heap;
+  Stock *const Here = Current;
+  if (!Here || (uintptr_t(Memory) ^ Here->LatestSlab) >= SlabSize)
+    return false;
+  Block *const B = Block::of(Memory);
+  B->Next = Here->FreeBlocks[B->SizeIndex];
+  Here->FreeBlocks[B->SizeIndex] = B;
+  return true;
+}
+
 /// Null on a thread without a heap, for very large blocks, and where the system
 /// has no memory: the allocator of the process may have some.
 void *allocateInRequestHeap(size_t Size);
@@ -34,8 +102,8 @@ void *allocateInRequestHeap(size_t Size);
 /// How large a block is at least; 0 for memory from elsewhere.
 size_t getRequestHeapBlockSize(const void *Memory);
 
-/// Takes only blocks that have a size.
-void freeInRequestHeap(void *Memory);
+/// False for memory from elsewhere, which stays.
+bool freeInRequestHeap(void *Memory);
 
 } // namespace sys
 } // namespace llvm

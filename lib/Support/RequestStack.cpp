@@ -5,8 +5,6 @@
 #include "Support/RequestHeap.h"
 #include "Support/Spares.h"
 #include <csignal>
-#include <cstdint>
-#include <limits>
 #include <pthread.h>
 #include <sys/mman.h>
 
@@ -15,27 +13,16 @@ using namespace llvm;
 /// No function of the compiler steps over it unseen.
 static constexpr size_t GuardSize = size_t(1) << 20;
 
-/// The end of this thread's stack; 0 when it is not a request's.
-static thread_local uintptr_t StackEnd
-    __attribute__((tls_model("initial-exec"))) = 0;
-
-static uintptr_t getStackPointer() {
-  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-}
+__thread uintptr_t sys::RequestStackEnd = 0;
 
 static void *runWork(void *Work) {
   const sys::RequestHeapScope Heap;
-  StackEnd = getStackPointer() - (sys::RequestStackSize - GuardSize);
+  sys::RequestStackEnd =
+      reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) -
+      (sys::RequestStackSize - GuardSize);
   sys::FaultHandler Handler;
   (*static_cast<function_ref<void()> *>(Work))();
   return nullptr;
-}
-
-size_t sys::getFreeRequestStack() {
-  const uintptr_t Now = getStackPointer();
-  return !StackEnd        ? std::numeric_limits<size_t>::max()
-         : Now > StackEnd ? Now - StackEnd
-                          : 0;
 }
 
 namespace {
@@ -114,7 +101,7 @@ static Spares<Stack, 8> FreeStacks;
 void sys::releaseRequestStacks() { FreeStacks.clear(); }
 
 void sys::runOnRequestStack(function_ref<void()> Work) {
-  if (StackEnd)
+  if (sys::RequestStackEnd)
     return Work();
   CallerState Caller;
   std::unique_ptr<Stack> Room = FreeStacks.take();

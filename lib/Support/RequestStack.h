@@ -14,6 +14,7 @@
 #define KCLC_SUPPORT_REQUESTSTACK_H
 
 #include "llvm/ADT/STLExtras.h"
+#include <cstdint>
 
 namespace llvm {
 namespace sys {
@@ -27,9 +28,16 @@ void runOnRequestStack(function_ref<void()> Work);
 /// Gives back the stacks that wait for further requests.
 void releaseRequestStacks();
 
-/// How many bytes the calling thread may still use; without end on a stack that
-/// is not a request's.
-size_t getFreeRequestStack();
+/// Where the calling thread's stack must not go; 0 when it is not a request's.
+extern __thread uintptr_t RequestStackEnd
+    __attribute__((tls_model("initial-exec")));
+
+/// Whether the calling thread may still use so many bytes; always on a stack
+/// that is not a request's.
+inline bool hasRequestStack(size_t Size) {
+  const char Here = 0;
+  return reinterpret_cast<uintptr_t>(&Here) >= RequestStackEnd + Size;
+}
 
 } // namespace sys
 } // namespace llvm

@@ -17,9 +17,19 @@ extern "C" void *__real_calloc(size_t Count, size_t Size);
 extern "C" void *__real_realloc(void *Memory, size_t Size);
 extern "C" void __real_free(void *Memory);
 
-extern "C" void *__wrap_malloc(size_t Size) {
+LLVM_ATTRIBUTE_NOINLINE static void *allocate(size_t Size) {
   void *Memory = sys::allocateInRequestHeap(Size);
-  return LLVM_LIKELY(Memory) ? Memory : __real_malloc(Size);
+  return Memory ? Memory : __real_malloc(Size);
+}
+
+LLVM_ATTRIBUTE_NOINLINE static void release(void *Memory) {
+  if (Memory && !sys::freeInRequestHeap(Memory))
+    __real_free(Memory);
+}
+
+extern "C" void *__wrap_malloc(size_t Size) {
+  void *Memory = sys::takeFreeBlock(Size);
+  return LLVM_LIKELY(Memory) ? Memory : allocate(Size);
 }
 
 extern "C" void *__wrap_calloc(size_t Count, size_t Size) {
@@ -32,10 +42,8 @@ extern "C" void *__wrap_calloc(size_t Count, size_t Size) {
 }
 
 extern "C" void __wrap_free(void *Memory) {
-  if (sys::getRequestHeapBlockSize(Memory))
-    sys::freeInRequestHeap(Memory);
-  else
-    __real_free(Memory);
+  if (LLVM_UNLIKELY(!sys::keepFreeBlock(Memory)))
+    release(Memory);
 }
 
 extern "C" void *__wrap_realloc(void *Memory, size_t Size) {
