@@ -13,7 +13,9 @@
 
 using namespace llvm;
 
-thread_local bool KGPUThreadLocalGlobal::KGPURegisterEnablePGPR = false;
+/// At a fixed place in the thread's memory no call is needed for it.
+thread_local bool KGPUThreadLocalGlobal::KGPURegisterEnablePGPR
+    __attribute__((tls_model("initial-exec"))) = false;
 
 static cl::opt<bool> DummyAsNull("dummy-as-null", cl::init(true),
                                  cl::desc("dummy as null"), cl::Hidden);
