@@ -40,7 +40,8 @@ using namespace llvm;
 /// The stock passes that the pipelines use, of the libraries that hold many
 /// more. Those libraries' own functions name all of theirs, and with them would
 /// come profiles, sanitizers and other programming models, whose options and
-/// tables every process would set up as it loads the compiler.
+/// tables every process would set up as it loads the compiler. Analyses come
+/// with the passes that need them.
 static void initializeStockTransforms(PassRegistry &Registry) {
   initializeADCELegacyPassPass(Registry);
   initializeAggressiveInstCombinerLegacyPassPass(Registry);
@@ -67,12 +68,14 @@ static void initializeStockTransforms(PassRegistry &Registry) {
   initializeLowerExpectIntrinsicPass(Registry);
   initializeMemCpyOptLegacyPassPass(Registry);
   initializeNaryReassociateLegacyPassPass(Registry);
+  initializePromoteLegacyPassPass(Registry);
   initializeReassociateLegacyPassPass(Registry);
   initializeSCCPLegacyPassPass(Registry);
   initializeSROALegacyPassPass(Registry);
   initializeSeparateConstOffsetFromGEPLegacyPassPass(Registry);
   initializeStraightLineStrengthReduceLegacyPassPass(Registry);
   initializeTailCallElimPass(Registry);
+  initializeUnifyFunctionExitNodesLegacyPassPass(Registry);
 
   initializeAlwaysInlinerLegacyPassPass(Registry);
   initializeArgPromotionPass(Registry);
@@ -154,9 +157,6 @@ static void initializeMachinePasses(PassRegistry &Registry) {
 }
 
 void KGPU::initializePasses(PassRegistry &Registry) {
-  initializeCore(Registry);
-  initializeAnalysis(Registry);
-  initializeTransformUtils(Registry);
   initializeCodeGen(Registry);
   initializeTarget(Registry);
   initializeStockTransforms(Registry);
