@@ -119,6 +119,7 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
     const ModuleShape Shape(M);
     Key.AddBoolean(Shape.HasLoops);
     Key.AddBoolean(Shape.HasCalls);
+    Key.AddBoolean(Shape.HasArrays);
   }
   runModulePasses(
       M, Objects,

@@ -42,6 +42,12 @@ Pass *createInliner(const KGPUPassManagerBuilder &B) {
 
 } // namespace
 
+static bool hasArray(const Function &F) {
+  return !F.isDeclaration() &&
+         any_of(F.getEntryBlock(),
+                [](const Instruction &I) { return isa<AllocaInst>(I); });
+}
+
 static bool hasLoop(const Function &F) {
   SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
   if (!F.isDeclaration())
@@ -51,9 +57,11 @@ static bool hasLoop(const Function &F) {
 
 ModuleShape::ModuleShape(const Module &M)
     : HasLoops(any_of(M, hasLoop) && !hasTooManyLoopEnds(M)),
-      HasCalls(any_of(M, [](const Function &F) {
-        return !F.isDeclaration() && !F.use_empty();
-      })) {}
+      HasCalls(any_of(M,
+                      [](const Function &F) {
+                        return !F.isDeclaration() && !F.use_empty();
+                      })),
+      HasArrays(any_of(M, hasArray)) {}
 
 void KGPUPassManagerBuilder::populateKGPUFunctionPassManager(
     PassList &Passes) const {
@@ -79,6 +87,7 @@ public:
   void simplifyScalars();
   void simplifyLoops();
   void unrollLoops();
+  void shareLoads();
   void simplifyMemory();
   void prepareForCodeGenerator();
 
@@ -128,8 +137,7 @@ void ModulePipeline::simplifyScalars() {
   combineInstructions();
   // Marks the calls that see nothing of a kernel's private memory: loads are
   // combined and removed across them.
-  Passes << createTailCallEliminationPass() << createCFGSimplificationPass()
-         << createReassociatePass();
+  Passes << createTailCallEliminationPass() << createReassociatePass();
 }
 
 void ModulePipeline::refineRayTracing() {
@@ -172,9 +180,18 @@ void ModulePipeline::unrollLoops() {
            << createSROAPass();
 }
 
-void ModulePipeline::simplifyMemory() {
-  if (B.OptLevel >= 2 || !Shape.HasLoops)
+void ModulePipeline::shareLoads() {
+  // Values have their numbers from before the unroller. To compare each access
+  // with all others again pays only for arrays, whose stores give their value
+  // to loads in many blocks.
+  if (!Shape.HasLoops || (B.OptLevel >= 2 && Shape.HasArrays))
     Passes << createGVNPass();
+  else if (B.OptLevel >= 2)
+    Passes << createEarlyCSEPass(/*UseMemorySSA=*/true);
+}
+
+void ModulePipeline::simplifyMemory() {
+  shareLoads();
   if (Shape.HasLoops)
     Passes << createLICMPass();
   Passes << createMemCpyOptPass() << createJumpThreadingPass()
@@ -182,14 +199,13 @@ void ModulePipeline::simplifyMemory() {
 }
 
 void ModulePipeline::prepareForCodeGenerator() {
-  Passes << createAggressiveDCEPass() << createCFGSimplificationPass();
+  Passes << createCFGSimplificationPass();
   combineInstructions();
   Passes << createStripDeadPrototypesPass();
   if (B.OptLevel >= 3)
     Passes << createGlobalDCEPass();
   if (B.OptLevel >= 2)
     Passes << createConstantMergePass();
-  Passes << createEarlyCSEPass();
 }
 
 } // namespace

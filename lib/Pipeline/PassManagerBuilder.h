@@ -23,6 +23,8 @@ struct ModuleShape {
   /// That passes can cope with. None of them makes the first.
   bool HasLoops;
   bool HasCalls; ///< of functions that are defined here
+  /// In private memory. Locals that never needed it are in registers by now.
+  bool HasArrays;
 };
 
 struct KGPUPassManagerBuilder {
