@@ -95,8 +95,9 @@ void Preparer::erase(Instruction &I) {
 }
 
 bool Preparer::run() {
-  for (Instruction &I : instructions(F))
-    Worklist.add(&I);
+  Worklist.reserve(F.getInstructionCount());
+  for (Instruction &I : reverse(instructions(F)))
+    Worklist.push(&I);
   bool Changed = false;
   while (!Worklist.isEmpty()) {
     while (Instruction *I = Worklist.popDeferred())
