@@ -162,8 +162,7 @@ class Waits {
 public:
   Waits(MachineFunction &MF, CallTimings &Calls, bool IsKnown)
       : Blocks(MF), State(KGPUTargetMachine::get(MF)),
-        Visitor(KGPUTargetMachine::get(MF), State, Calls, IsKnown),
-        Results(MF.getNumBlockIDs()) {}
+        Visitor(MF, State, Calls, IsKnown), Results(MF.getNumBlockIDs()) {}
 
   void find();
   /// Lets the blocks in front of loops wait for what they leave pending, where
@@ -260,8 +259,10 @@ bool Waits::moveOutOfLoops() {
     if (any_of(Loop.Before,
                [](const MachineBasicBlock *MBB) { return MBB->empty(); }))
       continue;
-    for (MachineBasicBlock *Before : Loop.Before)
+    for (MachineBasicBlock *Before : Loop.Before) {
       wait(*Before, Nops - InEveryRound);
+      Visitor.forget(*Before);
+    }
     Moved = true;
   }
   return Moved;

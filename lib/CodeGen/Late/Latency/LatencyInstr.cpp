@@ -234,7 +234,7 @@ void LatencyInstr::describeALU(bool IsInPreamble) {
                 "relative destination does not have expected shape");
     add(HW_A0, Src, /*IsDef=*/false);
   }
-  for (unsigned N = 0; N < 4; ++N)
+  for (unsigned N = 0, End = Info::getNumISASrcOpds(MI); N < End; ++N)
     addALUSource(N, N == 2 && IsMAD ? ALU_MAD_SRC : Src, Time);
   addALUResults(Dst, Time);
 }

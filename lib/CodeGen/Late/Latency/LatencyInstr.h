@@ -26,9 +26,11 @@ struct LatencyAccess {
 class LatencyInstr {
 public:
   /// A null operand or a place that discards its value is no access.
-  LatencyInstr(const MachineInstr &MI, bool IsInPreamble) : MI(MI) {
+  LatencyInstr(MachineInstr &MI, bool IsInPreamble) : MI(MI) {
     describe(IsInPreamble);
   }
+
+  MachineInstr &getInstr() const { return MI; }
 
   /// Events first, then uses, then definitions.
   ArrayRef<LatencyAccess> accesses() const { return Accesses; }
@@ -55,7 +57,7 @@ private:
   void describeMemory();
   void describeRay();
 
-  const MachineInstr &MI;
+  MachineInstr &MI;
   SmallVector<LatencyAccess, 8> Accesses;
   unsigned Cycles = 0;
 };

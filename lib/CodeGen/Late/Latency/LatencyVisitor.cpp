@@ -90,15 +90,28 @@ Need LatencyVisitor::getFixedNeeds(const MachineInstr &MI,
 // The walk through a block
 //===----------------------------------------------------------------------===//
 
+LatencyVisitor::LatencyVisitor(const MachineFunction &MF,
+                               LatencyHandlerState &State, CallTimings &Calls,
+                               bool IsKnown)
+    : TM(KGPUTargetMachine::get(MF)), State(State), Calls(Calls),
+      IsKnown(IsKnown), Instrs(MF.getNumBlockIDs()) {}
+
 std::vector<LatencyHandlerFullDep>
 LatencyVisitor::visitBlock(MachineBasicBlock &MBB, bool IsInPreamble) {
   Deps.clear();
   Age = CallBoundaryCycles;
   if (&MBB == &MBB.getParent()->front())
     waitAtFunctionEntry(MBB);
-  for (MachineInstr &MI : MBB)
-    if (!MI.isDebugInstr())
-      visitInstr(MI, IsInPreamble);
+  std::vector<LatencyInstr> &Known = Instrs[MBB.getNumber()];
+  if (Known.empty()) {
+    Known.reserve(MBB.size());
+    // Only an early preamble runs on the scalar unit.
+    for (MachineInstr &MI : MBB)
+      if (!MI.isDebugInstr() && !hasOwnLatencyFill(MI))
+        Known.emplace_back(MI, IsInPreamble && TM.hasEarlyPreamble());
+  }
+  for (const LatencyInstr &Instr : Known)
+    visitInstr(Instr, IsInPreamble);
   return std::move(Deps);
 }
 
@@ -133,12 +146,11 @@ void LatencyVisitor::recordFirstAccesses(const LatencyInstr &Instr,
   Age += Instr.cycles();
 }
 
-void LatencyVisitor::visitInstr(MachineInstr &MI, bool IsInPreamble) {
+void LatencyVisitor::visitInstr(const LatencyInstr &Instr, bool IsInPreamble) {
+  MachineInstr &MI = Instr.getInstr();
   KCLC_ASSERT((!FLOWInstrInfo::isBranch(MI) || &MI == &MI.getParent()->back() ||
                MI.getOpcode() == SHPS) &&
               "latency cannot handle branches not at end of BB");
-  if (hasOwnLatencyFill(MI))
-    return;
   State.startInstr();
   // Flags that the instruction has already.
   uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
@@ -147,8 +159,6 @@ void LatencyVisitor::visitInstr(MachineInstr &MI, bool IsInPreamble) {
   State.recordSyncs((Mod::SyncShort.get(Word) ? Need::Short : Need::NoSync) |
                     (Mod::Sync.get(Word) ? Need::Long : Need::NoSync));
 
-  // Only an early preamble runs on the scalar unit.
-  LatencyInstr Instr(MI, IsInPreamble && TM.hasEarlyPreamble());
   Need Needs = getFixedNeeds(MI, IsInPreamble);
   for (const LatencyAccess &Access : Instr.accesses())
     Needs |= State.check(Access);

@@ -19,14 +19,16 @@ struct LatencyHandlerFullDep {
 class LatencyVisitor {
 public:
   /// \p IsKnown: callers know when the function accesses its registers.
-  LatencyVisitor(const KGPUTargetMachine &TM, LatencyHandlerState &State,
-                 CallTimings &Calls, bool IsKnown)
-      : TM(TM), State(State), Calls(Calls), IsKnown(IsKnown) {}
+  LatencyVisitor(const MachineFunction &MF, LatencyHandlerState &State,
+                 CallTimings &Calls, bool IsKnown);
 
   /// The waits of a block, in the order of its instructions. The state must be
   /// that at its start.
   std::vector<LatencyHandlerFullDep> visitBlock(MachineBasicBlock &MBB,
                                                 bool IsInPreamble);
+
+  /// Needed before the next visit of a block that has got new instructions.
+  void forget(const MachineBasicBlock &MBB) { Instrs[MBB.getNumber()].clear(); }
 
   ArrayRef<LatencyAccess> getFirstAccesses() const { return FirstAccesses; }
 
@@ -36,7 +38,7 @@ private:
   LatencyDepRequirements getCalleeNeeds(const CallTiming &Callee);
   unsigned getNopsBeforeRest(const MachineInstr &MI) const;
   void recordFirstAccesses(const LatencyInstr &Instr, unsigned Nops);
-  void visitInstr(MachineInstr &MI, bool IsInPreamble);
+  void visitInstr(const LatencyInstr &Instr, bool IsInPreamble);
   LatencyDepRequirements getFixedNeeds(const MachineInstr &MI,
                                        bool IsInPreamble) const;
 
@@ -44,6 +46,8 @@ private:
   LatencyHandlerState &State;
   CallTimings &Calls;
   const bool IsKnown;
+  /// Those of each block that has been visited.
+  std::vector<std::vector<LatencyInstr>> Instrs;
   std::vector<LatencyHandlerFullDep> Deps;
   SmallVector<LatencyAccess, 8> FirstAccesses;
   /// Cycles since the function has started, as long as they count.

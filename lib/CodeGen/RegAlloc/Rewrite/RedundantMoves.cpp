@@ -84,6 +84,8 @@ RegValue KnownValues::getMoved(const MachineInstr &MI) const {
 }
 
 void KnownValues::write(MCRegister Reg, const RegValue &Value) {
+  if (Values.empty() && Value.Kind == RegValue::Unknown)
+    return;
   SmallVector<MCPhysReg, 2> Aliases;
   KGPURegisterInfo::getGPRAliasRegisters(Aliases, Reg, SinglePool);
   for (MCPhysReg Alias : Aliases) {
@@ -91,7 +93,10 @@ void KnownValues::write(MCRegister Reg, const RegValue &Value) {
     Values.erase(Alias);
   }
   ++Versions[Reg];
-  Values[Reg] = Value;
+  if (Value.Kind == RegValue::Unknown)
+    Values.erase(Reg);
+  else
+    Values[Reg] = Value;
 }
 
 /// Repeats, relative addresses and modifiers make more of an opcode than a
