@@ -105,12 +105,29 @@ static void joinBehind(MachineInstr &Branch) {
                   Mod::JoinPoint);
 }
 
-static void joinAfterBranch(MachineInstr &Branch, bool IsBackward) {
+/// Where empty blocks with one successor lead. Thousands may follow each other
+/// in a chain, with a branch to each of them.
+using EmptyChains = DenseMap<MachineBasicBlock *, MachineBasicBlock *>;
+
+static MachineBasicBlock *skipEmptyBlocks(MachineBasicBlock *Target,
+                                          EmptyChains &Ends) {
+  SmallVector<MachineBasicBlock *, 8> Skipped;
+  while (Target->empty() && Target->succ_size() == 1) {
+    Skipped.push_back(Target);
+    MachineBasicBlock *const End = Ends.lookup(Target);
+    Target = End ? End : *Target->succ_begin();
+  }
+  for (MachineBasicBlock *Block : Skipped)
+    Ends[Block] = Target;
+  return Target;
+}
+
+static void joinAfterBranch(MachineInstr &Branch, bool IsBackward,
+                            EmptyChains &Ends) {
   if (IsBackward)
     return joinBehind(Branch);
-  MachineBasicBlock *Target = FLOWInstrInfo::getBranchAddress(Branch);
-  while (Target->empty() && Target->succ_size() == 1)
-    Target = *Target->succ_begin();
+  MachineBasicBlock *Target =
+      skipEmptyBlocks(FLOWInstrInfo::getBranchAddress(Branch), Ends);
   if (!Target->empty())
     return joinAtStart(*Target);
   for (MachineBasicBlock *Next : Target->successors())
@@ -123,11 +140,13 @@ static void placeJoinPoints(MachineFunction &MF) {
       KGPU::isOpenclKernelFunction(F) &&
       KGPUTargetMachine::get(MF).get_function_attribute(&F, KGPU::FuncHasYield);
   SmallPtrSet<const MachineBasicBlock *, 16> Visited;
+  EmptyChains Ends;
   for (MachineBasicBlock &MBB : MF) {
     Visited.insert(&MBB);
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
       if (FLOWInstrInfo::isBranch(MI)) {
-        joinAfterBranch(MI, Visited.count(FLOWInstrInfo::getBranchAddress(MI)));
+        joinAfterBranch(MI, Visited.count(FLOWInstrInfo::getBranchAddress(MI)),
+                        Ends);
       } else if (MI.getOpcode() == KGPU::END && Yields) {
         KGPUInstrInfo::attachJoinPoint(MI);
       } else if (MI.getOpcode() == KGPU::YIELD) {
