@@ -133,6 +133,7 @@ static void initializeMachinePasses(PassRegistry &Registry) {
   initializeLocalAddrAllocPass(Registry);
   initializePostSchedFixupsPass(Registry);
   initializeConstRegAllocPass(Registry);
+  initializeCopiedConstantsPass(Registry);
   initializeKGPUPeepholeOptimizerPass(Registry);
   initializeCountedValuesPass(Registry);
   initializeKGPUCrossCFGHoistPass(Registry);

@@ -405,3 +405,22 @@ BODY {
                      Kernels[0], "-g", CL_COMPILER_TARGET_64, Input),
             runOnHost(Functions + PlainKernel, Input, Kernels[0].Rounds));
 }
+
+// Large enough to go without passes that take the square of a function's
+// blocks, and for registers to get their constants in another way.
+TEST(Programs, ThousandsOfConditions) {
+  std::string Cases, Choices;
+  for (unsigned I = 0; I != 1100; ++I) {
+    const std::string Index = std::to_string(I);
+    Cases += "case " + Index + ": x = " + std::to_string(I * I % 1001) +
+             "; break;\n";
+    Choices += "in[1] % 1200 == " + Index + " ? " +
+               std::to_string(I * 7 % 1003) + " :\n";
+  }
+  const std::string Source = "BODY { uint x = in[2];\nswitch (in[0] % 1200) {" +
+                             Cases + "}\nout[0] = x; out[1] =\n" + Choices +
+                             " x; }" + PlainKernel;
+  const Words Input = makeInput();
+  EXPECT_EQ(runOnGPU({Source}, Kernels[0], "", CL_COMPILER_TARGET_64, Input),
+            runOnHost(Source, Input, Kernels[0].Rounds));
+}

@@ -22,12 +22,15 @@ FunctionPass *createKGPUPostSchedFixups();
 FunctionPass *createKGPUConstRegAlloc();
 /// Decides whether the preamble can run before the first wave starts.
 FunctionPass *createKGPUEarlyPreamblePass();
+/// Replaces copies of constants in large functions by the constants.
+FunctionPass *createCopiedConstantsPass();
 
 // One for each pass, by its class name.
 void initializeEarlyPreamblePass(PassRegistry &);
 void initializeLocalAddrAllocPass(PassRegistry &);
 void initializePostSchedFixupsPass(PassRegistry &);
 void initializeConstRegAllocPass(PassRegistry &);
+void initializeCopiedConstantsPass(PassRegistry &);
 
 } // namespace llvm
 
