@@ -200,6 +200,28 @@ static const Shape Shapes[] = {
        return formatv("x == {0} ? {1} :\n", I, I % 1000).str();
      },
      "0; }"},
+    {"assignments", 10000, "kernel void k(global int *p, int x) { int y = 0;\n",
+     [](unsigned I) {
+       return formatv("if (x == {0}) y = {1};\n", I, I % 1000).str();
+     },
+     "p[0] = y; }"},
+    {"updates", 2000,
+     "kernel void k(global int *p, int x) { int y = 0;"
+     "  for (int i = 0; i < x; ++i) {\n",
+     [](unsigned I) {
+       return formatv("if (p[{0}] == i) y += {0};\n", I).str();
+     },
+     "} p[0] = y; }"},
+    {"steps", 2000, "kernel void k(global int *p, int x) { int y = 0;\n",
+     [](unsigned) -> std::string { return "p += x; y += *p;\n"; }, "*p = y; }"},
+    {"transfers", 500,
+     "kernel void k(global int *p, local int *l) { event_t e = 0;\n",
+     [](unsigned I) {
+       return formatv("e = async_work_group_copy(l + {0}, p + {1}, 16, e);\n",
+                      16 * I, 32 * I)
+           .str();
+     },
+     "wait_group_events(1, &e); p[0] = l[p[1]]; }"},
     {"loops", 2048, "kernel void k(global int *p, int n) { int x = 0;\n",
      [](unsigned I) {
        return formatv("for (int i = 0; i < n; ++i) x = x * 3 + p[i + {0}];\n",

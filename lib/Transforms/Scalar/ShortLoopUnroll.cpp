@@ -144,18 +144,18 @@ static bool needsDivision(const SCEV *Rounds) {
   });
 }
 
+/// Counts the rounds last: that looks at the conditions of all loops before.
 static bool isWorthwhile(const Loop &L, ScalarEvolution &SE) {
+  const BasicBlock &Body = *L.getHeader();
   if (L.getNumBlocks() != 1 || !L.isLoopSimplifyForm() ||
-      hasUnrollTransformation(&L) != TM_Unspecified ||
+      hasUnrollTransformation(&L) != TM_Unspecified || !canMix(Body) ||
+      !hasIdleCycles(Body) ||
       isa<SCEVCouldNotCompute>(SE.getBackedgeTakenCount(&L)) ||
       needsDivision(SE.getBackedgeTakenCount(&L)))
     return false;
-  const BasicBlock &Body = *L.getHeader();
   const unsigned Rounds = SE.getSmallConstantMaxTripCount(&L);
-  if (Rounds && (Rounds < 2 * NumCopies ||
-                 Rounds * Body.sizeWithoutDebug() <= FullUnrollSlots))
-    return false;
-  return canMix(Body) && hasIdleCycles(Body);
+  return !Rounds || (Rounds >= 2 * NumCopies &&
+                     Rounds * Body.sizeWithoutDebug() > FullUnrollSlots);
 }
 
 bool ShortLoopUnroll::runOnFunction(Function &F) {
