@@ -87,9 +87,8 @@ void PendingValues::enter(MachineBasicBlock::const_iterator Begin,
       const MCRegister Reg = Def.getReg().asMCReg();
       const Write New = {Last[I], Reg, Starts.back() - Starts[I]};
       Writes[Reg].push_back(New);
-      SmallVector<KGPURegisterInfo::RegAlias, 4> Others;
-      KGPURegisterInfo::getRegAliasSet(Others, TM, Reg);
-      for (const KGPURegisterInfo::RegAlias &Other : Others)
+      for (KGPURegisterInfo::RegAlias Other :
+           KGPURegisterInfo::getRegAliasSet(TM, Reg))
         Writes[Other.Reg].push_back(New);
     }
 }

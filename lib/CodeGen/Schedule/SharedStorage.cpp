@@ -36,9 +36,8 @@ void SharedStorage::order(ScheduleDAGInstrs &DAG, SUnit &SU,
     Edge.setLatency(0);
     DAG.addEdge(&SU, Edge);
   }
-  SmallVector<KGPURegisterInfo::RegAlias, 4> Others;
-  KGPURegisterInfo::getRegAliasSet(Others, TM, MO.getReg().asMCReg());
-  for (const KGPURegisterInfo::RegAlias &Other : Others) {
+  for (KGPURegisterInfo::RegAlias Other :
+       KGPURegisterInfo::getRegAliasSet(TM, MO.getReg().asMCReg())) {
     if (SUnit *Def = LastDef.lookup(Other.Reg); Def && Def != &SU) {
       SDep Edge(Def, MO.isDef() ? SDep::Output : SDep::Data, Other.Reg);
       Edge.setLatency(

@@ -116,7 +116,7 @@ void LatencyHandlerState::settle(MCRegister Reg, LatencyHandlerRegDeps &R) {
 }
 
 bool LatencyHandlerState::hasPendingAlias(MCRegister Reg) const {
-  return any_of(getAliases(Reg), [&](const KGPURegisterInfo::RegAlias &A) {
+  return any_of(getAliases(Reg), [&](KGPURegisterInfo::RegAlias A) {
     auto It = Regs.find(A.Reg);
     return It != Regs.end() &&
            any_of(It->second.Deps, [&](const LatencyHandlerRegDep &D) {
@@ -233,11 +233,9 @@ void LatencyHandlerState::recordConst(const LatencyAccess &Access) {
 // All others
 //===----------------------------------------------------------------------===//
 
-LatencyHandlerState::Aliases
+ArrayRef<KGPURegisterInfo::RegAlias>
 LatencyHandlerState::getAliases(MCRegister Reg) const {
-  Aliases Result;
-  KGPURegisterInfo::getRegAliasSet(Result, TM, Reg);
-  return Result;
+  return KGPURegisterInfo::getRegAliasSet(TM, Reg);
 }
 
 Need LatencyHandlerState::checkAgainst(MCRegister PredReg, uint8_t AliasMask,
@@ -278,7 +276,7 @@ Need LatencyHandlerState::check(const LatencyAccess &Access) {
   Needs |= checkAgainst(Reg, ~0, Access);
   auto It = Regs.find(Reg);
   if (It != Regs.end() && It->second.CheckAliases)
-    for (const KGPURegisterInfo::RegAlias &A : getAliases(Reg))
+    for (KGPURegisterInfo::RegAlias A : getAliases(Reg))
       Needs |= checkAgainst(A.Reg, A.Mask, Access);
   return Needs;
 }
@@ -291,7 +289,7 @@ void LatencyHandlerState::clearDeps(MCRegister Reg) {
   };
   erase_if(getDeps(Reg).Deps,
            [&](const LatencyHandlerRegDep &D) { return IsReplaced(D, Reg); });
-  for (const KGPURegisterInfo::RegAlias &A : getAliases(Reg)) {
+  for (KGPURegisterInfo::RegAlias A : getAliases(Reg)) {
     if (A.Mask == KGPURegisterInfo::RegAlias::NotAPart)
       continue;
     SmallVectorImpl<LatencyHandlerRegDep> &Deps = getDeps(A.Reg).Deps;
@@ -312,7 +310,7 @@ void LatencyHandlerState::record(const LatencyAccess &Access, unsigned Cycles) {
   bool MayBePending(LatencyCalculator::getMax(Access.Type, Reg));
   if (!MayBePending && !Access.IsDef)
     return;
-  for (const KGPURegisterInfo::RegAlias &A : getAliases(Reg))
+  for (KGPURegisterInfo::RegAlias A : getAliases(Reg))
     getDeps(A.Reg).CheckAliases = true;
   if (Access.IsDef && !Access.IsPartial)
     clearDeps(Reg);

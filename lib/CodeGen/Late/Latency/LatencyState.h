@@ -91,8 +91,7 @@ public:
   void record(const LatencyAccess &Access, unsigned Cycles);
 
 private:
-  using Aliases = SmallVector<KGPURegisterInfo::RegAlias, 2>;
-  Aliases getAliases(MCRegister Reg) const;
+  ArrayRef<KGPURegisterInfo::RegAlias> getAliases(MCRegister Reg) const;
   LatencyHandlerRegDeps &getDeps(MCRegister Reg);
   /// Whether something before the block may still write \p Reg, on a way that
   /// nobody knows.

@@ -1,8 +1,7 @@
 //===- KGPURegisterAliases.cpp - Registers that share storage -------------===//
 //
 // Component i of a full register file lies on the components 2i and 2i + 1 of
-// the half file, as far as that reaches. The two pools of the pooled classes
-// are files of their own.
+// the half file, as far as that reaches.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,77 +10,80 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
+using RegAlias = KGPURegisterInfo::RegAlias;
+
 namespace {
+
 // The full registers of a file that have halves, and the first of these.
 struct SharedFile {
   MCPhysReg FirstFull, LastFull, FirstHalf;
-
-  unsigned numHalves() const { return 2 * (LastFull - FirstFull + 1); }
 };
+
+/// What each register shares its storage with: the two halves of a full one, or
+/// the full one around a half. Constant registers, which come last, share none.
+class SharedRegisters {
+public:
+  template <typename... Files> constexpr SharedRegisters(Files... All) {
+    (add(All), ...);
+  }
+
+  ArrayRef<RegAlias> find(MCRegister Reg) const {
+    if (Reg >= XC0_0)
+      return {};
+    const RegAlias *First = Aliases[Reg];
+    return {First, size_t(First[0].Reg != 0) + size_t(First[1].Reg != 0)};
+  }
+
+private:
+  constexpr void add(SharedFile File) {
+    MCPhysReg Low = File.FirstHalf;
+    for (MCPhysReg Full = File.FirstFull; Full <= File.LastFull; ++Full) {
+      const MCPhysReg High = Low + 1;
+      Aliases[Full][0].Reg = Low;
+      Aliases[Full][1].Reg = High;
+      Aliases[Low][0] = {Full, RegAlias::LowHalf};
+      Aliases[High][0] = {Full, RegAlias::HighHalf};
+      Low += 2;
+    }
+  }
+
+  RegAlias Aliases[XC0_0][2] = {};
+};
+
 } // namespace
 
 static constexpr SharedFile Uniform = {UR0_0, UR3_3, HUR0_0};
 static constexpr SharedFile General = {R0_0, R23_3, HR0_0};
-static constexpr SharedFile LowPool = {R0_0, R15_3, HR0_0};
-static constexpr SharedFile HighPool = {R32_0, R39_3, HR32_0};
+static constexpr SharedRegisters InSplitFiles(Uniform),
+    InSinglePool(Uniform, General);
 
-static MCRegister lowHalfIn(const SharedFile &File, MCRegister Full) {
-  if (Full < File.FirstFull || Full > File.LastFull)
-    return 0;
-  return File.FirstHalf + 2 * (Full - File.FirstFull);
-}
-
-static MCRegister fullIn(const SharedFile &File, MCRegister Half) {
-  if (Half < File.FirstHalf || Half >= File.FirstHalf + File.numHalves())
-    return 0;
-  return File.FirstFull + (Half - File.FirstHalf) / 2;
-}
-
-template <typename Find>
-static MCRegister findShared(MCRegister Reg, bool Overlap, Find In) {
-  if (MCRegister Found = In(Uniform, Reg))
-    return Found;
-  if (!Overlap)
-    return 0;
-  if (!KGPUThreadLocalGlobal::KGPURegisterEnablePGPR)
-    return In(General, Reg);
-  MCRegister Found = In(LowPool, Reg);
-  return Found ? Found : In(HighPool, Reg);
+static ArrayRef<RegAlias> findAliases(MCRegister Reg, bool Overlap) {
+  return (Overlap ? InSinglePool : InSplitFiles).find(Reg);
 }
 
 MCRegister KGPURegisterInfo::getLowHalf(MCRegister Full, bool Overlap) {
-  return findShared(Full, Overlap, lowHalfIn);
+  const ArrayRef<RegAlias> Aliases = findAliases(Full, Overlap);
+  return Aliases.size() == 2 ? Aliases.front().Reg : 0;
 }
 
 MCRegister KGPURegisterInfo::getFullAround(MCRegister Half, bool Overlap) {
-  return findShared(Half, Overlap, fullIn);
+  const ArrayRef<RegAlias> Aliases = findAliases(Half, Overlap);
+  return Aliases.size() == 1 ? Aliases.front().Reg : 0;
 }
 
 bool KGPURegisterInfo::getGPRAliasRegisters(SmallVectorImpl<MCPhysReg> &Out,
                                             MCRegister Reg, bool Overlap,
                                             bool NoSuperRegister) {
-  if (MCRegister Low = getLowHalf(Reg, Overlap)) {
-    Out.push_back(Low);
-    Out.push_back(Low + 1);
-  } else if (MCRegister Full = getFullAround(Reg, Overlap)) {
-    if (!NoSuperRegister)
-      Out.push_back(Full);
-  }
+  const ArrayRef<RegAlias> Aliases = findAliases(Reg, Overlap);
+  if (!NoSuperRegister || Aliases.size() == 2)
+    for (RegAlias A : Aliases)
+      Out.push_back(A.Reg);
   return !Out.empty();
 }
 
-void KGPURegisterInfo::getRegAliasSet(SmallVectorImpl<RegAlias> &Out,
-                                      const KGPUTargetMachine &TM,
-                                      MCRegister Reg) {
-  bool Overlap = TM.getRegFileMode() == RegFile_SinglePool;
-  if (MCRegister Low = getLowHalf(Reg, Overlap)) {
-    Out.push_back({Low, RegAlias::LowHalf});
-    Out.push_back({Low + 1, RegAlias::HighHalf});
-  } else if (MCRegister Full = getFullAround(Reg, Overlap)) {
-    bool IsLow = getLowHalf(Full, Overlap) == Reg;
-    Out.push_back({Full, RegAlias::NotAPart,
-                   IsLow ? RegAlias::LowHalf : RegAlias::HighHalf});
-  }
+ArrayRef<RegAlias> KGPURegisterInfo::getRegAliasSet(const KGPUTargetMachine &TM,
+                                                    MCRegister Reg) {
+  return findAliases(Reg, TM.getRegFileMode() == RegFile_SinglePool);
 }
 
 bool KGPURegisterInfo::areOverlappingRegs(MCRegister A, MCRegister B) {

@@ -13,67 +13,69 @@
 
 using namespace llvm;
 
-/// At a fixed place in the thread's memory no call is needed for it.
-thread_local bool KGPUThreadLocalGlobal::KGPURegisterEnablePGPR
-    __attribute__((tls_model("initial-exec"))) = false;
-
 static cl::opt<bool> DummyAsNull("dummy-as-null", cl::init(true),
                                  cl::desc("dummy as null"), cl::Hidden);
 
-template <typename... Classes>
-static bool isOneOf(const TargetRegisterClass *RC, const Classes &...Any) {
-  return ((RC == &Any) || ...);
+template <unsigned... IDs> static bool isOneOf(const TargetRegisterClass *RC) {
+  constexpr uint32_t Any = ((1u << IDs) | ...);
+  return RC && Any >> RC->getID() & 1;
 }
 
+namespace {
+/// The registers of a class end before \p End, in the order of the numbers.
+struct ClassRange {
+  unsigned End;
+  const TargetRegisterClass *RC;
+};
+} // namespace
+
+static constexpr ClassRange ClassRanges[] = {
+    {KGPU::HC0_0, &KGPU::FullCCRegClass},  {KGPU::HR0_0, &KGPU::HalfCCRegClass},
+    {KGPU::HUR0_0, &KGPU::HalfRCRegClass}, {KGPU::HW_A0, &KGPU::HUGPRCRegClass},
+    {KGPU::P0_0, &KGPU::HWRCRegClass},     {KGPU::R0_0, &KGPU::PredRCRegClass},
+    {KGPU::UR0_0, &KGPU::FullRCRegClass},  {KGPU::XC0_0, &KGPU::UGPRCRegClass}};
+
+/// The range of each register before the thousands of constant ones.
+static constexpr auto RangeOfRegister = [] {
+  std::array<uint8_t, KGPU::XC0_0> Ranges{};
+  unsigned Range = 0;
+  for (unsigned Reg = 0; Reg != Ranges.size(); ++Reg) {
+    if (Reg == ClassRanges[Range].End)
+      ++Range;
+    Ranges[Reg] = Range;
+  }
+  return Ranges;
+}();
+
 const TargetRegisterClass *KGPURegisterInfo::getPhysRegClass(MCRegister Reg) {
-  using namespace KGPU;
-  KCLC_ASSERT(Reg.id() != NoRegister && Reg.id() < NUM_TARGET_REGS &&
+  KCLC_ASSERT(Reg.id() != KGPU::NoRegister &&
+              Reg.id() < KGPU::NUM_TARGET_REGS &&
               "reg must be a physical register");
-  auto Pooled = [](const TargetRegisterClass &RC,
-                   const TargetRegisterClass &Pool) {
-    return KGPUThreadLocalGlobal::KGPURegisterEnablePGPR ? &Pool : &RC;
-  };
-  // In the order of the numbers.
-  if (Reg <= C0_3)
-    return &FullCCRegClass;
-  if (Reg <= HC0_3)
-    return &HalfCCRegClass;
-  if (Reg <= HR47_3)
-    return Pooled(HalfRCRegClass,
-                  Reg < HR32_0 ? HPGPRRCRegClass : HVGPRRCRegClass);
-  if (Reg <= HUR7_3)
-    return &HUGPRCRegClass;
-  if (Reg <= HW_WIID)
-    return &HWRCRegClass;
-  if (Reg <= P0_3)
-    return &PredRCRegClass;
-  if (Reg <= R47_3)
-    return Pooled(FullRCRegClass,
-                  Reg < R32_0 ? FPGPRRCRegClass : FVGPRRCRegClass);
-  if (Reg <= UR7_3)
-    return &UGPRCRegClass;
-  return Reg < XH0_0 ? &FullCCRegClass : &HalfCCRegClass;
+  if (Reg >= KGPU::XC0_0)
+    return Reg < KGPU::XH0_0 ? &KGPU::FullCCRegClass : &KGPU::HalfCCRegClass;
+  return ClassRanges[RangeOfRegister[Reg]].RC;
 }
 
 bool KGPURegisterInfo::isFullPrecisionRegisterClass(
     const TargetRegisterClass *RC) {
   using namespace KGPU;
-  return isOneOf(RC, FullRCRegClass, FPGPRRCRegClass, FVGPRRCRegClass,
-                 FullFRCRegClass, UGPRCRegClass, HWRCRegClass, FullCCRegClass);
+  return isOneOf<FullRCRegClassID, FPGPRRCRegClassID, FVGPRRCRegClassID,
+                 FullFRCRegClassID, UGPRCRegClassID, HWRCRegClassID,
+                 FullCCRegClassID>(RC);
 }
 
 bool KGPURegisterInfo::isHalfPrecisionRegisterClass(
     const TargetRegisterClass *RC) {
   using namespace KGPU;
-  return isOneOf(RC, HalfRCRegClass, HPGPRRCRegClass, HVGPRRCRegClass,
-                 HalfFRCRegClass, HUGPRCRegClass, HalfCCRegClass);
+  return isOneOf<HalfRCRegClassID, HPGPRRCRegClassID, HVGPRRCRegClassID,
+                 HalfFRCRegClassID, HUGPRCRegClassID, HalfCCRegClassID>(RC);
 }
 
 bool KGPURegisterInfo::isTempRegisterClass(const TargetRegisterClass *RC) {
   using namespace KGPU;
-  return isOneOf(RC, ByteRCRegClass, HalfRCRegClass, FullRCRegClass,
-                 HPGPRRCRegClass, FPGPRRCRegClass, HalfFRCRegClass,
-                 FullFRCRegClass, HVGPRRCRegClass, FVGPRRCRegClass);
+  return isOneOf<ByteRCRegClassID, HalfRCRegClassID, FullRCRegClassID,
+                 HPGPRRCRegClassID, FPGPRRCRegClassID, HalfFRCRegClassID,
+                 FullFRCRegClassID, HVGPRRCRegClassID, FVGPRRCRegClassID>(RC);
 }
 
 bool KGPURegisterInfo::isNullOrDummyReg(MCRegister Reg) {
@@ -108,8 +110,8 @@ KGPURegisterInfo::getRegisterClassForGlobal(unsigned Category, MVT VT) {
 
 unsigned KGPURegisterInfo::getMaskForRC(const TargetRegisterClass *RC) {
   using namespace KGPU;
-  return isOneOf(RC, FullRCRegClass, HalfRCRegClass, FullFRCRegClass,
-                 HalfFRCRegClass, FullCCRegClass, HalfCCRegClass)
+  return isOneOf<FullRCRegClassID, HalfRCRegClassID, FullFRCRegClassID,
+                 HalfFRCRegClassID, FullCCRegClassID, HalfCCRegClassID>(RC)
              ? 1
              : 15;
 }

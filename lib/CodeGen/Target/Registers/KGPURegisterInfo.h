@@ -41,12 +41,6 @@ inline unsigned getConstIndex(MCRegister Reg) {
 
 } // namespace KGPU
 
-struct KGPUThreadLocalGlobal {
-  /// General registers belong to the classes of the two pools, 0 to 31 and 32
-  /// to 47, instead of the general ones.
-  static thread_local bool KGPURegisterEnablePGPR;
-};
-
 class KGPURegisterInfo : public KGPUGenRegisterInfo {
 public:
   KGPURegisterInfo() : KGPUGenRegisterInfo(KGPU::HW_WIID) {}
@@ -131,10 +125,9 @@ public:
   //===--------------------------------------------------------------------===//
 
   struct RegAlias {
-    enum : int { NotAPart = -1, LowHalf = 1, HighHalf = 2 };
-    MCRegister Reg;
-    int Part = NotAPart; ///< Which half of the queried register Reg is.
-    int Mask = NotAPart; ///< Which half of Reg the queried register is.
+    enum : int8_t { NotAPart = -1, LowHalf = 1, HighHalf = 2 };
+    MCPhysReg Reg = 0;
+    int8_t Mask = NotAPart; ///< Which half of Reg the queried register is.
   };
 
   /// Appends the registers that share storage with \p Reg, the low half first.
@@ -143,10 +136,10 @@ public:
   static bool getGPRAliasRegisters(SmallVectorImpl<MCPhysReg> &Out,
                                    MCRegister Reg, bool Overlap,
                                    bool NoSuperRegister = false);
-  /// Appends the registers that share storage with \p Reg in the module's
-  /// register file, and says which part of each other they are.
-  static void getRegAliasSet(SmallVectorImpl<RegAlias> &Out,
-                             const KGPUTargetMachine &TM, MCRegister Reg);
+  /// The registers that share storage with \p Reg in the module's register
+  /// file, the low half first.
+  static ArrayRef<RegAlias> getRegAliasSet(const KGPUTargetMachine &TM,
+                                           MCRegister Reg);
   static bool areOverlappingRegs(MCRegister A, MCRegister B);
   /// The half register at the low end of a full one; 0 without one.
   static MCRegister getLowHalf(MCRegister Full, bool Overlap);

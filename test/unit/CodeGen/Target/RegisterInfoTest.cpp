@@ -76,13 +76,6 @@ TEST(RegisterAliases, ShareStorage) {
       EXPECT_TRUE(RI::areOverlappingRegs(Alias, Case.Reg));
   }
   EXPECT_FALSE(RI::areOverlappingRegs(R0_0, HR1_0));
-  // In the pooled classes the upper half registers belong to the upper pool.
-  KGPUThreadLocalGlobal::KGPURegisterEnablePGPR = true;
-  EXPECT_EQ(RI::getPhysRegClass(R32_0), &FVGPRRCRegClass);
-  EXPECT_EQ(RI::getFullAround(HR32_3, true), MCRegister(R32_1));
-  EXPECT_FALSE(RI::getLowHalf(R16_0, true));
-  KGPUThreadLocalGlobal::KGPURegisterEnablePGPR = false;
-  EXPECT_EQ(RI::getFullAround(HR32_3, true), MCRegister(R16_1));
 }
 
 // Lists and masks, for a function that returns so many values.
