@@ -109,7 +109,7 @@ private:
   void reportOutOfRegisters(LiveInterval &LI);
   /// The class's registers that may be assigned at all, in ascending order.
   SmallVector<MCPhysReg, 0> getOrder(Register Reg) const;
-  bool isAvailable(MCRegister Reg, const LiveInterval &LI) const;
+  bool isAvailable(MCRegister Phys, Register Reg) const;
   RegInfo &info(Register Reg);
 
   // GreedyArrivals.cpp: values whose registers others choose.
@@ -211,6 +211,7 @@ private:
 
   RegisterLimits RegLimits;
   BitVector Unavailable;
+  BitVector Blocked; ///< Those, and what shares their storage.
   MachineBasicBlock *OutputBlock = nullptr; ///< The end of a shader.
   std::priority_queue<std::pair<unsigned, unsigned>> Queue;
   BitVector EnqueuedRegs;

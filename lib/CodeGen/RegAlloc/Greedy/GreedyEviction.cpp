@@ -17,10 +17,11 @@ SmallVector<MCPhysReg, 3> KGPURAGreedy::getKGPUAliasRegs(MCRegister Reg) const {
 
 bool KGPURAGreedy::checkKGPUPhysRegInterference(LiveInterval &LI,
                                                 MCRegister Reg) const {
-  return any_of(getKGPUAliasRegs(Reg), [&](MCPhysReg Alias) {
-    return Matrix->isFixed(LI, Alias) ||
-           Matrix->query(LI, Alias).checkInterference();
-  });
+  return Matrix->isTaken(LI, Reg) ||
+         any_of(KGPURegisterInfo::getRegAliasSet(*TM, Reg),
+                [&](KGPURegisterInfo::RegAlias Alias) {
+                  return Matrix->isTaken(LI, Alias.Reg);
+                });
 }
 
 bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
@@ -100,7 +101,7 @@ MCRegister KGPURAGreedy::tryEvict(LiveInterval &LI,
                                   EvictionCost Limit) {
   MCRegister Best;
   for (MCPhysReg Reg : getOrder(LI.reg()))
-    if (isAvailable(Reg, LI) &&
+    if (isAvailable(Reg, LI.reg()) &&
         canEvictInterference(LI, Reg, /*IsHint=*/false, Limit))
       Best = Reg;
   if (Best)

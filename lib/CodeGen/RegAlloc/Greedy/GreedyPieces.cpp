@@ -39,10 +39,14 @@ VectorIntvInfo KGPURAGreedy::getGroup(Register Reg) const {
 }
 
 bool KGPURAGreedy::isPiece(Register Reg) {
-  return all_of(getGroup(Reg).Members, [&](Register Member) {
+  const auto IsStuck = [&](Register Member) {
     return !Member || info(Member).Stage == StageDone ||
            !LIS->getInterval(Member).isSpillable();
-  });
+  };
+  const VectorIntvInfo *Vector = IntvInfoMap.lookup(Reg);
+  return Vector && Vector->State != VectorIntvInfo::Dissolved
+             ? all_of(Vector->Members, IsStuck)
+             : IsStuck(Reg);
 }
 
 void KGPURAGreedy::markPiece(Register Reg) {

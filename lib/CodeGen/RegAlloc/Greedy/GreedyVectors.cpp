@@ -70,8 +70,7 @@ bool KGPURAGreedy::mayStartAt(MCRegister Base,
     return false;
   return all_of(seq(0u, unsigned(Vector.Members.size())), [&](unsigned I) {
     const Register Member = Vector.Members[I];
-    return RC.contains(Base + I) &&
-           (!Member || isAvailable(Base + I, LIS->getInterval(Member)));
+    return RC.contains(Base + I) && (!Member || isAvailable(Base + I, Member));
   });
 }
 
@@ -109,7 +108,9 @@ bool KGPURAGreedy::assignVECPhysRegs(const VectorIntvInfo &Vector) {
     Saved.push_back(*Reg);
   const auto Positions = seq(0u, unsigned(Vector.Members.size()));
   MCRegister Place;
-  for (MCPhysReg Base : getOrder(getLead(Vector))) {
+  for (MCPhysReg Base : *MRI->getRegClass(getLead(Vector))) {
+    if (Unavailable.test(Base))
+      continue;
     const auto IsFree = [&](unsigned I) {
       const Register Member = Vector.Members[I];
       return !Member ||

@@ -11,49 +11,72 @@ using namespace llvm;
 RegisterMatrix::RegisterMatrix(const MachineFunction &MF, LiveIntervals &LIS,
                                VirtRegMap &VRM)
     : LIS(LIS), VRM(VRM), TRI(*MF.getSubtarget().getRegisterInfo()),
-      Parts(TRI.getNumRegUnits() / PartSize + 1) {}
+      Parts(TRI.getNumRegs() / PartSize + 1) {}
 
-RegisterMatrix::Place &RegisterMatrix::getPlace(unsigned Unit) {
-  auto &Part = Parts[Unit / PartSize];
+RegisterMatrix::Place &RegisterMatrix::getPlace(MCRegister Reg) {
+  auto &Part = Parts[Reg / PartSize];
   if (!Part)
     Part = std::make_unique<std::array<std::unique_ptr<Place>, PartSize>>();
-  std::unique_ptr<Place> &P = (*Part)[Unit % PartSize];
+  std::unique_ptr<Place> &P = (*Part)[Reg % PartSize];
   if (!P)
-    P = std::make_unique<Place>(Segments);
+    P = std::make_unique<Place>(Segments,
+                                LIS.getRegUnit(*MCRegUnitIterator(Reg, &TRI)));
   return *P;
 }
 
 void RegisterMatrix::assign(LiveInterval &LI, MCRegister Reg) {
   VRM.assignVirt2Phys(LI.reg(), Reg);
-  for (MCRegUnitIterator Unit(Reg, &TRI); Unit.isValid(); ++Unit)
-    getPlace(*Unit).Values.unify(LI, LI);
+  Place &P = getPlace(Reg);
+  P.Values.unify(LI, LI);
+  P.Latest = LI.reg();
 }
 
 void RegisterMatrix::unassign(LiveInterval &LI) {
-  const MCRegister Reg = VRM.getPhys(LI.reg());
+  Place &P = getPlace(VRM.getPhys(LI.reg()));
   VRM.clearVirt(LI.reg());
-  for (MCRegUnitIterator Unit(Reg, &TRI); Unit.isValid(); ++Unit)
-    getPlace(*Unit).Values.extract(LI, LI);
+  P.Values.extract(LI, LI);
+  if (P.Latest == LI.reg())
+    P.Latest = Register();
 }
 
-bool RegisterMatrix::isFixed(const LiveInterval &LI, MCRegister Reg) {
+bool RegisterMatrix::isFixed(const LiveInterval &LI, MCRegister Reg,
+                             const Place &P) {
   if (MaskedFor != LI.reg() || MaskedAt != UserTag) {
     MaskedFor = LI.reg();
     MaskedAt = UserTag;
     Usable.clear();
     LIS.checkRegMaskInterference(const_cast<LiveInterval &>(LI), Usable);
   }
-  if (!Usable.empty() && !Usable.test(Reg))
+  return (!Usable.empty() && !Usable.test(Reg)) || LI.overlaps(P.Fixed);
+}
+
+bool RegisterMatrix::isFixed(const LiveInterval &LI, MCRegister Reg) {
+  return isFixed(LI, Reg, getPlace(Reg));
+}
+
+/// Most ranges lie apart as a whole, or are one piece each.
+static bool overlap(const LiveRange &A, const LiveRange &B) {
+  return !A.empty() && !B.empty() && A.beginIndex() < B.endIndex() &&
+         B.beginIndex() < A.endIndex() &&
+         (A.size() + B.size() == 2 || A.overlaps(B));
+}
+
+bool RegisterMatrix::isTaken(const LiveInterval &LI, MCRegister Reg) {
+  Place &P = getPlace(Reg);
+  // Values come in the order of the program: if one is in the way, it is most
+  // often the latest, which takes no search.
+  if (P.Latest && LIS.hasInterval(P.Latest) &&
+      overlap(LIS.getInterval(P.Latest), LI))
     return true;
-  for (MCRegUnitIterator Unit(Reg, &TRI); Unit.isValid(); ++Unit)
-    if (LI.overlaps(LIS.getRegUnit(*Unit)))
-      return true;
-  return false;
+  if (isFixed(LI, Reg, P))
+    return true;
+  P.Query.init(UserTag, LI, P.Values);
+  return !P.Values.empty() && P.Query.checkInterference();
 }
 
 LiveIntervalUnion::Query &RegisterMatrix::query(const LiveRange &LI,
                                                 MCRegister Reg) {
-  Place &P = getPlace(*MCRegUnitIterator(Reg, &TRI));
+  Place &P = getPlace(Reg);
   P.Query.init(UserTag, LI, P.Values);
   return P.Query;
 }

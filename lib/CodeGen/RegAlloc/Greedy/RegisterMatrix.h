@@ -30,6 +30,9 @@ public:
   /// register itself, or a call that changes it.
   bool isFixed(const LiveInterval &LI, MCRegister Reg);
 
+  /// Whether anything at all holds \p Reg while \p LI lives.
+  bool isTaken(const LiveInterval &LI, MCRegister Reg);
+
   /// The values in \p Reg that \p LI meets.
   LiveIntervalUnion::Query &query(const LiveRange &LI, MCRegister Reg);
 
@@ -39,17 +42,25 @@ public:
 
 private:
   struct Place {
-    explicit Place(LiveIntervalUnion::Allocator &Segments) : Values(Segments) {}
+    Place(LiveIntervalUnion::Allocator &Segments, const LiveRange &Fixed)
+        : Values(Segments), Fixed(Fixed) {}
     LiveIntervalUnion Values;
     LiveIntervalUnion::Query Query;
+    /// Where the code names the register itself.
+    const LiveRange &Fixed;
+    /// The value that came last, if it is still there. The spiller may erase it
+    /// without a word.
+    Register Latest;
   };
-  Place &getPlace(unsigned Unit);
+  Place &getPlace(MCRegister Reg);
+  bool isFixed(const LiveInterval &LI, MCRegister Reg, const Place &P);
 
   LiveIntervals &LIS;
   VirtRegMap &VRM;
   const TargetRegisterInfo &TRI;
   LiveIntervalUnion::Allocator Segments;
-  /// By register unit. In parts, since a function touches few of the thousands.
+  /// By register, none of which contains another. In parts, since a function
+  /// touches few of the thousands.
   static constexpr unsigned PartSize = 64;
   std::vector<std::unique_ptr<std::array<std::unique_ptr<Place>, PartSize>>>
       Parts;

@@ -45,8 +45,6 @@ using VectorOperand = SmallVector<MachineOperand *, 4>;
 // addressed relative to the address register is a vector that others tie.
 static VectorOperand getVector(MachineInstr &MI, ISAOperandLoc Loc) {
   VectorOperand Vector;
-  if (!Loc.isPresent())
-    return Vector;
   for (int I = Loc.First; I < Loc.End; ++I) {
     MachineOperand &MO = MI.getOperand(I);
     if (!MO.isReg() || KGPURegisterInfo::isNullOrDummyReg(MO.getReg()) ||
@@ -169,6 +167,10 @@ bool PostSchedFixups::runOnMachineFunction(MachineFunction &MF) {
     makeVector(MI, Vector);
     Changed = true;
   };
+  auto RepairAt = [&](MachineInstr &MI, ISAOperandLoc Loc) {
+    if (Loc.size() > 1)
+      Repair(MI, getVector(MI, Loc));
+  };
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
       if (MI.isInlineAsm())
@@ -177,9 +179,9 @@ bool PostSchedFixups::runOnMachineFunction(MachineFunction &MF) {
       if (KGPUInstrInfo::getInstrClass(MI) == KIC_INTERNAL)
         continue;
       for (unsigned I = 0, E = KGPUInstrInfo::getNumISADstOpds(MI); I < E; ++I)
-        Repair(MI, getVector(MI, KGPUInstrInfo::getISADstOpdLoc(MI, I)));
+        RepairAt(MI, KGPUInstrInfo::getISADstOpdLoc(MI, I));
       for (unsigned I = 0, E = KGPUInstrInfo::getNumISASrcOpds(MI); I < E; ++I)
-        Repair(MI, getVector(MI, KGPUInstrInfo::getISASrcOpdLoc(MI, I)));
+        RepairAt(MI, KGPUInstrInfo::getISASrcOpdLoc(MI, I));
     }
   if (MF.getTarget().getOptLevel() == CodeGenOpt::None)
     return Changed;
