@@ -26,6 +26,8 @@ static Register getIndex(const MachineInstr &Move) {
 bool KGPU::keepAddressRegister(MachineFunction &MF) {
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   const TargetRegisterInfo *TRI = MRI.getTargetRegisterInfo();
+  if (MRI.reg_nodbg_empty(HW_A0))
+    return false;
   bool Changed = false;
   for (MachineBasicBlock &Block : MF) {
     Register Current;

@@ -67,6 +67,17 @@ static bool isPartOfVector(const MachineInstr &MI) {
                 });
 }
 
+/// Equal for instructions that compute the same. The infrastructure's hash for
+/// them takes longer than all else here.
+static unsigned getKey(const MachineInstr &MI) {
+  unsigned Key = MI.getOpcode();
+  for (const MachineOperand &MO : MI.uses())
+    Key = Key * 31 + (MO.isReg()   ? unsigned(MO.getReg())
+                      : MO.isImm() ? unsigned(MO.getImm())
+                                   : unsigned(MO.getType()));
+  return Key;
+}
+
 namespace {
 class ResultTable {
 public:
@@ -81,9 +92,8 @@ private:
   MachineRegisterInfo &MRI;
   const KGPUTargetMachine &TM;
   MachineDominatorTree Dominators;
-  DenseMap<MachineInstr *, SmallVector<MachineInstr *, 1>,
-           MachineInstrExpressionTrait>
-      Known;
+  /// By key; in longer numbers, of which the table needs two for itself.
+  DenseMap<uint64_t, SmallVector<MachineInstr *, 1>> Known;
 };
 } // namespace
 
@@ -101,11 +111,12 @@ bool ResultTable::isAvailable(const MachineInstr &Earlier,
 bool ResultTable::share(MachineInstr &MI) {
   if (!isPure(MI) || isPartOfVector(MI))
     return false;
-  SmallVectorImpl<MachineInstr *> &Equal = Known[&MI];
-  const auto Earlier = find_if(
-      Equal, [&](const MachineInstr *I) { return isAvailable(*I, MI); });
-  if (Earlier == Equal.end()) {
-    Equal.push_back(&MI);
+  SmallVectorImpl<MachineInstr *> &Alike = Known[getKey(MI)];
+  const auto Earlier = find_if(Alike, [&](const MachineInstr *I) {
+    return MachineInstrExpressionTrait::isEqual(I, &MI) && isAvailable(*I, MI);
+  });
+  if (Earlier == Alike.end()) {
+    Alike.push_back(&MI);
     return false;
   }
   const Register Same = (*Earlier)->getOperand(0).getReg();

@@ -24,24 +24,27 @@
 
 using namespace llvm;
 
-static bool isDead(const MachineInstr &MI) {
-  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
-  if (MI.isCopy() || !KGPUInstrInfo::isALU(MI) || MI.mayLoadOrStore() ||
-      MI.hasUnmodeledSideEffects() || MI.getNumExplicitDefs() != 1 ||
-      Mod::Keep.get(KGPUInstrInfo::getModifierVal(MI)))
-    return false;
-  const Register Result = MI.getOperand(0).getReg();
-  return Result.isVirtual() && MRI.use_nodbg_empty(Result) &&
-         !KGPURI::isBound(MRI, Result);
+static bool isDead(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+  // Nearly all have readers, which is the quickest to see.
+  const MachineOperand *Result =
+      MI.getNumOperands() ? &MI.getOperand(0) : nullptr;
+  return Result && Result->isReg() && Result->isDef() &&
+         Result->getReg().isVirtual() &&
+         MRI.use_nodbg_empty(Result->getReg()) && !MI.isCopy() &&
+         KGPUInstrInfo::isALU(MI) && !MI.mayLoadOrStore() &&
+         !MI.hasUnmodeledSideEffects() && MI.getNumExplicitDefs() == 1 &&
+         !Mod::Keep.get(KGPUInstrInfo::getModifierVal(MI)) &&
+         !KGPURI::isBound(MRI, Result->getReg());
 }
 
 /// Many folds ask whether anybody else reads a value. Those that nobody needs
 /// any more must not count.
 static void removeDead(MachineFunction &MF) {
+  MachineRegisterInfo &MRI = MF.getRegInfo();
   for (MachineBasicBlock &Block : reverse(MF))
     for (MachineInstr &MI : make_early_inc_range(reverse(Block)))
-      if (isDead(MI)) {
-        MF.getRegInfo().markUsesInDebugValueAsUndef(MI.getOperand(0).getReg());
+      if (isDead(MI, MRI)) {
+        MRI.markUsesInDebugValueAsUndef(MI.getOperand(0).getReg());
         MI.eraseFromParent();
       }
 }

@@ -10,7 +10,10 @@ KGPUFastISelBase::KGPUFastISelBase(FunctionLoweringInfo &FuncInfo)
     : FastISel(FuncInfo, /*LibInfo=*/nullptr,
                /*SkipTargetIndependentISel=*/true) {
   // No record is added later, so references to them stay valid.
-  InstRecords.reserve(FuncInfo.Fn->getInstructionCount());
+  size_t Count = 0;
+  for (const BasicBlock &BB : *FuncInfo.Fn)
+    Count += BB.size();
+  InstRecords.reserve(Count);
   for (const Instruction &I : instructions(*FuncInfo.Fn))
     InstRecords.try_emplace(&I);
 }
