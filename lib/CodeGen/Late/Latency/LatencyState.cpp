@@ -42,13 +42,16 @@ bool LatencyHandlerBlockState::merge(const LatencyHandlerBlockState &From) {
   ConstRegShortSyncs |= From.ConstRegShortSyncs;
   ConstRegLongSyncs |= From.ConstRegLongSyncs;
   IsConstRamLocked |= From.IsConstRamLocked;
+  if (Regs.empty())
+    Regs.reserve(From.Regs.size());
   auto R = Regs.begin();
   for (const auto &[Reg, Other] : From.Regs) {
     R = std::lower_bound(
         R, Regs.end(), Reg,
         [](const auto &R, unsigned Number) { return R.first < Number; });
     if (R == Regs.end() || R->first != Reg) {
-      R = Regs.insert(R, {Reg, {}});
+      R = Regs.emplace(R);
+      R->first = Reg;
       Changed = true;
     }
     Changed |= R->second.merge(Other);
@@ -71,14 +74,19 @@ static constexpr unsigned BlockStart = Need::MAX_CYCLE_LATENCY;
 
 LatencyHandlerState::LatencyHandlerState(const KGPUTargetMachine &TM)
     : TM(TM), IsKernelModule(KGPUModuleInfo::isModuleCLKernel(
-                  TM.CompileOpts.Language, TM.CompileOpts.ShaderType)) {}
+                  TM.CompileOpts.Language, TM.CompileOpts.ShaderType)),
+      Regs(XC0_0) {}
 
 void LatencyHandlerState::startBlock(const LatencyHandlerBlockState &Start,
                                      bool IsEntryKnown) {
   Slot = LastShortSync = LastLongSync = LastJoin = 0;
   Clock = BlockStart;
   KnowsEntry = IsEntryKnown;
-  Regs.clear();
+  for (MCPhysReg Reg : Mentioned) {
+    Regs[Reg].Deps.clear();
+    Regs[Reg].CheckAliases = Regs[Reg].IsMentioned = false;
+  }
+  Mentioned.clear();
   for (const auto &[Reg, R] : Start.Regs)
     getDeps(Reg).merge(R);
   Flow.ConstRegShortSyncs = Start.ConstRegShortSyncs;
@@ -91,14 +99,20 @@ bool LatencyHandlerState::mayBeUnknown(MCRegister Reg) const {
 }
 
 LatencyHandlerRegDeps &LatencyHandlerState::getDeps(MCRegister Reg) {
-  const auto [Place, IsNew] = Regs.try_emplace(Reg);
-  if (IsNew && mayBeUnknown(Reg))
-    Place->second.Deps.push_back({/*Slot=*/0, BlockStart, UNKNOWN_DST});
-  return Place->second;
+  Register &R = Regs[Reg];
+  if (R.IsMentioned)
+    return R;
+  R.IsMentioned = true;
+  Mentioned.push_back(Reg);
+  if (mayBeUnknown(Reg))
+    R.Deps.push_back({/*Slot=*/0, BlockStart, UNKNOWN_DST});
+  return R;
 }
 
 // Leaves only what is still pending, in an order that makes equal states equal.
 void LatencyHandlerState::settle(MCRegister Reg, LatencyHandlerRegDeps &R) {
+  if (R.Deps.empty())
+    return;
   erase_if(R.Deps, [&](const LatencyHandlerRegDep &D) {
     return D.Type == UNKNOWN_DST || !isPending(D, Reg);
   });
@@ -117,24 +131,31 @@ void LatencyHandlerState::settle(MCRegister Reg, LatencyHandlerRegDeps &R) {
 
 bool LatencyHandlerState::hasPendingAlias(MCRegister Reg) const {
   return any_of(getAliases(Reg), [&](KGPURegisterInfo::RegAlias A) {
-    auto It = Regs.find(A.Reg);
-    return It != Regs.end() &&
-           any_of(It->second.Deps, [&](const LatencyHandlerRegDep &D) {
-             return A.Mask & ~D.Rewritten;
-           });
+    return any_of(Regs[A.Reg].Deps, [&](const LatencyHandlerRegDep &D) {
+      return A.Mask & ~D.Rewritten;
+    });
   });
 }
 
 LatencyHandlerBlockState LatencyHandlerState::finishBlock() {
-  for (auto &[Reg, R] : Regs)
-    settle(Reg, R);
-  for (auto &[Reg, R] : Regs)
-    R.CheckAliases = hasPendingAlias(Reg);
+  for (MCPhysReg Reg : Mentioned) {
+    Regs[Reg].CheckAliases = false;
+    settle(Reg, Regs[Reg]);
+  }
+  // Whatever shares storage with a pending register was mentioned with it.
+  for (MCPhysReg Reg : Mentioned)
+    if (!Regs[Reg].Deps.empty())
+      for (KGPURegisterInfo::RegAlias A : getAliases(Reg))
+        Regs[A.Reg].CheckAliases = hasPendingAlias(A.Reg);
+  SmallVector<MCPhysReg, 32> Left;
+  copy_if(Mentioned, std::back_inserter(Left), [&](MCPhysReg Reg) {
+    return Regs[Reg].CheckAliases || !Regs[Reg].Deps.empty();
+  });
+  sort(Left, std::less<>());
   LatencyHandlerBlockState End;
-  for (auto &[Reg, R] : Regs)
-    if (R.CheckAliases || !R.Deps.empty())
-      End.Regs.emplace_back(Reg, std::move(R));
-  sort(End.Regs, less_first());
+  End.Regs.reserve(Left.size());
+  for (MCPhysReg Reg : Left)
+    End.Regs.emplace_back(Reg, std::move(Regs[Reg]));
   End.ConstRegShortSyncs = std::move(Flow.ConstRegShortSyncs);
   End.ConstRegLongSyncs = std::move(Flow.ConstRegLongSyncs);
   End.IsConstRamLocked = Flow.IsConstRamLocked;
@@ -240,8 +261,8 @@ LatencyHandlerState::getAliases(MCRegister Reg) const {
 
 Need LatencyHandlerState::checkAgainst(MCRegister PredReg, uint8_t AliasMask,
                                        const LatencyAccess &Access) {
-  auto It = Regs.find(PredReg);
-  if (It == Regs.end() && !mayBeUnknown(PredReg))
+  if (Regs[PredReg].Deps.empty() &&
+      (Regs[PredReg].IsMentioned || !mayBeUnknown(PredReg)))
     return {};
   SmallVectorImpl<LatencyHandlerRegDep> &Deps = getDeps(PredReg).Deps;
   Need Needs;
@@ -274,8 +295,7 @@ Need LatencyHandlerState::check(const LatencyAccess &Access) {
   }
   MCRegister Reg = Access.Reg.Reg;
   Needs |= checkAgainst(Reg, ~0, Access);
-  auto It = Regs.find(Reg);
-  if (It != Regs.end() && It->second.CheckAliases)
+  if (Regs[Reg].CheckAliases)
     for (KGPURegisterInfo::RegAlias A : getAliases(Reg))
       Needs |= checkAgainst(A.Reg, A.Mask, Access);
   return Needs;
@@ -307,7 +327,7 @@ void LatencyHandlerState::record(const LatencyAccess &Access, unsigned Cycles) {
   if (Access.Reg.isConst())
     return recordConst(Access);
   MCRegister Reg = Access.Reg.Reg;
-  bool MayBePending(LatencyCalculator::getMax(Access.Type, Reg));
+  bool MayBePending(LatencyCalculator::getMax(Access.Type, Access.Reg));
   if (!MayBePending && !Access.IsDef)
     return;
   for (KGPURegisterInfo::RegAlias A : getAliases(Reg))

@@ -11,7 +11,6 @@
 
 #include "CodeGen/Late/Latency/LatencyInstr.h"
 #include "llvm/ADT/BitVector.h"
-#include "llvm/ADT/DenseMap.h"
 
 namespace llvm {
 class KGPUTargetMachine;
@@ -116,7 +115,13 @@ private:
   const bool IsKernelModule;
   /// But for the registers, which the block needs by number.
   LatencyHandlerBlockState Flow;
-  DenseMap<unsigned, LatencyHandlerRegDeps> Regs;
+  struct Register : LatencyHandlerRegDeps {
+    bool IsMentioned = false;
+  };
+  /// Up to the constant ones, which come last. Those that the block has not
+  /// mentioned have no dependencies.
+  std::vector<Register> Regs;
+  std::vector<MCPhysReg> Mentioned;
   /// Nothing can be pending but what the predecessors have mentioned.
   bool KnowsEntry = true;
   uint32_t Slot = 0;
