@@ -221,7 +221,8 @@ public:
       : SchedulerInParts(&C,
                          std::make_unique<Strategy>(
                              C, SchedulingRule(TM.CompileOpts.SchedulerMode))),
-        Allowance(findAllowance()) {
+        PressureBefore(KGPU::getPressure(MF, *LIS)),
+        Allowance(KGPU::getAllowance(MF, PressureBefore)) {
     auto &Info = *MF.getInfo<KGPUMachineFunctionInfo>();
     Info.FullAllowance = Allowance.Full;
     Info.HalfAllowance = Allowance.Half;
@@ -237,25 +238,39 @@ public:
 
 private:
   void schedulePart() override;
-  KGPU::RegisterPressure findAllowance() const;
+  /// Whether the region writes more registers than are left anywhere.
+  bool writesMany(KGPU::RegisterPressure Allowed) const;
   /// Whether the allowance leaves fewer than \p Margin registers.
   bool needsTooMuch(unsigned Margin = 0) const;
   void restore(ArrayRef<MachineInstr *> Order);
   void search();
 
-  const KGPU::RegisterPressure Allowance;
+  const KGPU::RegisterPressure PressureBefore, Allowance;
   unsigned LongestDistance = AnyDistance;
 };
 
 } // namespace
 
-KGPU::RegisterPressure FrugalScheduler::findAllowance() const {
-  return KGPU::getAllowance(MF, KGPU::getPressure(MF, *LIS));
+bool FrugalScheduler::writesMany(KGPU::RegisterPressure Allowed) const {
+  if (Allowed.Full < PressureBefore.Full || Allowed.Half < PressureBefore.Half)
+    return true;
+  const unsigned Left = std::min(Allowed.Full - PressureBefore.Full,
+                                 Allowed.Half - PressureBefore.Half);
+  unsigned Written = 0;
+  for (const SUnit &SU : SUnits)
+    for (const MachineOperand &MO : SU.getInstr()->operands())
+      Written += MO.isReg() && MO.isDef() && MO.getReg().isVirtual();
+  return Written > Left;
 }
 
 bool FrugalScheduler::needsTooMuch(unsigned Margin) const {
   // Every block would look at the values of all.
   if (MF.getNumBlockIDs() > 1000)
+    return false;
+  const KGPU::RegisterPressure Allowed = {
+      Allowance.Full - std::min(Allowance.Full, Margin),
+      Allowance.Half - std::min(Allowance.Half, 2 * Margin)};
+  if (!writesMany(Allowed))
     return false;
   const SlotIndexes &Slots = *LIS->getSlotIndexes();
   // Debug instructions have no place in the order.
@@ -263,9 +278,6 @@ bool FrugalScheduler::needsTooMuch(unsigned Margin) const {
   if (First == RegionEnd)
     return false;
   const auto Last = skipDebugInstructionsBackward(std::prev(RegionEnd), First);
-  const KGPU::RegisterPressure Allowed = {
-      Allowance.Full - std::min(Allowance.Full, Margin),
-      Allowance.Half - std::min(Allowance.Half, 2 * Margin)};
   return !KGPU::fits(MF, *LIS, Slots.getInstructionIndex(*First),
                      Slots.getInstructionIndex(*Last).getDeadSlot(), Allowed);
 }

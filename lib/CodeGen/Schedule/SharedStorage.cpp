@@ -15,12 +15,16 @@ public:
   void apply(ScheduleDAGInstrs *DAG) override;
 
 private:
+  /// The instructions that accessed a register last.
+  struct Accesses {
+    SUnit *Def = nullptr;
+    SmallVector<SUnit *, 4> Uses; ///< Since then.
+  };
+
   void order(ScheduleDAGInstrs &DAG, SUnit &SU, const MachineOperand &MO);
-  void enter(SUnit &SU);
 
   const KGPUTargetMachine &TM;
-  DenseMap<MCRegister, SUnit *> LastDef;
-  DenseMap<MCRegister, SmallVector<SUnit *, 4>> Uses; ///< Since then.
+  DenseMap<MCRegister, Accesses> Last;
 };
 
 } // namespace
@@ -30,15 +34,20 @@ void SharedStorage::order(ScheduleDAGInstrs &DAG, SUnit &SU,
                           const MachineOperand &MO) {
   // The infrastructure gives definitions that nobody reads no order among
   // themselves, but only the last one stands for all of them below.
-  if (SUnit *Def = MO.isDef() ? LastDef.lookup(MO.getReg().asMCReg()) : nullptr;
-      Def && Def != &SU) {
-    SDep Edge(Def, SDep::Output, MO.getReg());
-    Edge.setLatency(0);
-    DAG.addEdge(&SU, Edge);
+  if (MO.isDef()) {
+    const auto Same = Last.find(MO.getReg().asMCReg());
+    if (Same != Last.end() && Same->second.Def && Same->second.Def != &SU) {
+      SDep Edge(Same->second.Def, SDep::Output, MO.getReg());
+      Edge.setLatency(0);
+      DAG.addEdge(&SU, Edge);
+    }
   }
   for (KGPURegisterInfo::RegAlias Other :
        KGPURegisterInfo::getRegAliasSet(TM, MO.getReg().asMCReg())) {
-    if (SUnit *Def = LastDef.lookup(Other.Reg); Def && Def != &SU) {
+    const auto Found = Last.find(Other.Reg);
+    if (Found == Last.end())
+      continue;
+    if (SUnit *Def = Found->second.Def; Def && Def != &SU) {
       SDep Edge(Def, MO.isDef() ? SDep::Output : SDep::Data, Other.Reg);
       Edge.setLatency(
           MO.isDef() ? 0
@@ -48,7 +57,7 @@ void SharedStorage::order(ScheduleDAGInstrs &DAG, SUnit &SU,
     }
     if (!MO.isDef())
       continue;
-    for (SUnit *Use : Uses[Other.Reg])
+    for (SUnit *Use : Found->second.Uses)
       if (Use != &SU)
         DAG.addEdge(&SU, SDep(Use, SDep::Anti, Other.Reg));
   }
@@ -62,30 +71,23 @@ static bool isAccess(const MachineOperand &MO) {
               KGPURegisterInfo::getPhysRegClass(MO.getReg().asMCReg())));
 }
 
-void SharedStorage::enter(SUnit &SU) {
-  for (const MachineOperand &MO : SU.getInstr()->operands()) {
-    if (!isAccess(MO))
-      continue;
-    const MCRegister Reg = MO.getReg().asMCReg();
-    if (MO.isDef()) {
-      LastDef[Reg] = &SU;
-      Uses[Reg].clear();
-    }
-  }
-  for (const MachineOperand &MO : SU.getInstr()->operands())
-    if (isAccess(MO) && MO.isUse())
-      Uses[MO.getReg().asMCReg()].push_back(&SU);
-}
-
 /// The units come in the order of the program.
 void SharedStorage::apply(ScheduleDAGInstrs *DAG) {
-  LastDef.clear();
-  Uses.clear();
+  Last.clear();
+  SmallVector<const MachineOperand *, 8> Operands;
   for (SUnit &SU : DAG->SUnits) {
+    Operands.clear();
     for (const MachineOperand &MO : SU.getInstr()->operands())
       if (isAccess(MO))
-        order(*DAG, SU, MO);
-    enter(SU);
+        Operands.push_back(&MO);
+    for (const MachineOperand *MO : Operands)
+      order(*DAG, SU, *MO);
+    for (const MachineOperand *MO : Operands)
+      if (MO->isDef())
+        Last[MO->getReg().asMCReg()] = {&SU, {}};
+    for (const MachineOperand *MO : Operands)
+      if (MO->isUse())
+        Last[MO->getReg().asMCReg()].Uses.push_back(&SU);
   }
 }
 
