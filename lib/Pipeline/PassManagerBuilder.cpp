@@ -194,8 +194,10 @@ void ModulePipeline::simplifyMemory() {
   shareLoads();
   if (Shape.HasLoops)
     Passes << createLICMPass();
-  Passes << createMemCpyOptPass() << createJumpThreadingPass()
-         << createDeadStoreEliminationPass();
+  // In front of jump threading, which keeps nothing of what they and the loops'
+  // passes know about memory.
+  Passes << createMemCpyOptPass() << createDeadStoreEliminationPass()
+         << createJumpThreadingPass();
 }
 
 void ModulePipeline::prepareForCodeGenerator() {
