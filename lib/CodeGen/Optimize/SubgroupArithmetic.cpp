@@ -163,6 +163,9 @@ bool SubgroupArithmetic::runOnMachineFunction(MachineFunction &MF) {
         Found.push_back(&MI);
   const bool HasClusters =
       getTargetFeatureFlag(KF_SUPPORTS_ADVANCED_SUBGROUP_ARITHMETIC);
+  // From the end, so that every instruction moves once.
+  for (MachineInstr *MI : reverse(Found))
+    splitBefore(*MI);
   for (MachineInstr *MI : Found)
     if (HasClusters)
       Expansion(*MI).byClusters();
@@ -411,8 +414,8 @@ MachineBasicBlock *Expansion::createBehind(MachineBasicBlock &MBB) const {
 void Expansion::byClusters() {
   const int Largest =
       getTargetFeatureFlag(KF_SUPPORTS_WAVELEVEL_BROADCASTACTIVE) ? 32 : 8;
-  MachineBasicBlock &Start = *MI.getParent();
-  MachineBasicBlock *After = &splitBefore(MI);
+  MachineBasicBlock *After = MI.getParent();
+  MachineBasicBlock &Start = *std::prev(After->getIterator());
   MachineBasicBlock *Visit = createBehind(Start), *Rest = createBehind(*Visit);
   Start.replaceSuccessor(After, Visit);
   Visit->addSuccessor(After);
@@ -440,8 +443,8 @@ void Expansion::byClusters() {
 }
 
 void Expansion::byLanes() {
-  MachineBasicBlock &Start = *MI.getParent();
-  MachineBasicBlock *After = &splitBefore(MI);
+  MachineBasicBlock *After = MI.getParent();
+  MachineBasicBlock &Start = *std::prev(After->getIterator());
   MachineBasicBlock *Visit = createBehind(Start), *One = createBehind(*Visit),
                     *Next = createBehind(*One);
   Start.replaceSuccessor(After, Visit);

@@ -111,9 +111,16 @@ static bool isGeneral(MCRegister Reg) {
          KGPU::HalfRCRegClass.contains(Reg);
 }
 
+/// Registers that no instruction of the function claims to be the last to write
+/// or to read any more.
+using LongLived = SmallDenseSet<unsigned, 16>;
+
 /// The value of \p Reg lives on beyond the instructions that thought to be the
 /// last to write or to read it.
-static void keepAlive(MCRegister Reg, MachineRegisterInfo &MRI) {
+static void keepAlive(MCRegister Reg, MachineRegisterInfo &MRI,
+                      LongLived &Kept) {
+  if (!Kept.insert(Reg).second)
+    return;
   MRI.clearKillFlags(Reg);
   for (MachineOperand &Def : MRI.def_operands(Reg))
     Def.setIsDead(false);
@@ -139,7 +146,8 @@ static bool readsSingleRegisters(const MachineInstr &MI) {
 }
 
 /// Lets arithmetic read what was copied, which is there earlier than the copy.
-static void readSources(MachineInstr &MI, const KnownValues &Known) {
+static void readSources(MachineInstr &MI, const KnownValues &Known,
+                        LongLived &Kept) {
   if (!readsSingleRegisters(MI))
     return;
   for (MachineOperand &MO : MI.explicit_uses()) {
@@ -150,11 +158,12 @@ static void readSources(MachineInstr &MI, const KnownValues &Known) {
       continue;
     MO.setReg(Source);
     MO.setIsKill(false);
-    keepAlive(Source, MI.getMF()->getRegInfo());
+    keepAlive(Source, MI.getMF()->getRegInfo(), Kept);
   }
 }
 
-void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
+static void removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool,
+                                 LongLived &Kept) {
   KnownValues Known(SinglePool);
   for (MachineInstr &MI : make_early_inc_range(MBB)) {
     if (MI.isDebugInstr())
@@ -164,12 +173,12 @@ void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
       const MCRegister Dst = MI.getOperand(0).getReg().asMCReg();
       if (Moved.Source == Dst || Known.holds(Dst, Moved) ||
           (Moved.Source && Known.isCopyOf(Moved.Source, Dst))) {
-        keepAlive(Dst, MBB.getParent()->getRegInfo());
+        keepAlive(Dst, MBB.getParent()->getRegInfo(), Kept);
         MI.eraseFromParent();
         continue;
       }
     }
-    readSources(MI, Known);
+    readSources(MI, Known, Kept);
     // Repeated instructions and indexed moves write more registers than they
     // name.
     if (KGPUInstrInfoBase::getDestRptVal(MI) ||
@@ -182,4 +191,10 @@ void KGPU::removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool) {
         Known.write(MO.getReg().asMCReg(), Moved);
     }
   }
+}
+
+void KGPU::removeRedundantMoves(MachineFunction &MF, bool SinglePool) {
+  LongLived Kept;
+  for (MachineBasicBlock &MBB : MF)
+    ::removeRedundantMoves(MBB, SinglePool, Kept);
 }

@@ -4,13 +4,13 @@
 #define KCLC_CODEGEN_REGALLOC_REWRITE_REDUNDANTMOVES_H
 
 namespace llvm {
-class MachineBasicBlock;
+class MachineFunction;
 
 namespace KGPU {
-/// Removes the moves of \p MBB that write into a register what it holds, for
+/// Removes the moves of \p MF that write into a register what it holds, for
 /// instance the same constant twice, and lets arithmetic read what others copy.
 /// Physical registers only.
-void removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool);
+void removeRedundantMoves(MachineFunction &MF, bool SinglePool);
 } // namespace KGPU
 } // namespace llvm
 

@@ -61,11 +61,10 @@ bool KGPURegRewriter::runOnMachineFunction(MachineFunction &MF) {
     for (MachineInstr &MI : make_early_inc_range(MBB))
       visit(MI);
   KGPU::lowerPredicateMoves(MF);
-  for (MachineBasicBlock &MBB : MF) {
-    KGPU::removeRedundantMoves(MBB, SinglePool);
-    if (!SinglePool)
+  KGPU::removeRedundantMoves(MF, SinglePool);
+  if (!SinglePool)
+    for (MachineBasicBlock &MBB : MF)
       KGPU::clusterStackAccesses(MBB);
-  }
   return true;
 }
 
