@@ -145,8 +145,9 @@ void KGPUModuleEncoder::setStackSizes(const CallGraph &Calls) const {
 static Register getStackPointer(const Module &M, const KGPUTargetMachine &TM) {
   int StackPointer = TM.getModuleStackPtrReg();
   for (const Function &F : M)
-    StackPointer =
-        std::max(StackPointer, TM.get_function_attribute(&F, FuncStackPtrReg));
+    if (!F.isDeclaration())
+      StackPointer = std::max(StackPointer,
+                              TM.get_function_attribute(&F, FuncStackPtrReg));
   return StackPointer;
 }
 
@@ -154,7 +155,7 @@ static Register getStackPointer(const Module &M, const KGPUTargetMachine &TM) {
 /// of a program have to agree on the layout.
 static void disablePerWavePrivMemForFnCalls(Module &M, KGPUTargetMachine &TM) {
   auto Enqueues = [&TM](const Function &F) {
-    return isOpenclKernelFunction(F) &&
+    return !F.isDeclaration() && isOpenclKernelFunction(F) &&
            TM.get_function_attribute(&F, FuncUsesDeviceEnqueue);
   };
   if (llvm::any_of(M, Enqueues))

@@ -138,11 +138,10 @@ int FunctionAttributes::get_function_attribute(const Function *Fn,
   KCLC_ASSERT(Fn);
   if (Kind >= NumFuncAttrs)
     KCLC_UNREACHABLE("false && \"Unknown function attribute\"");
-  const CallGraphInfo *Info = find(Fn->getName());
-  if (!isEntryFunction(*Fn) && Kind != FuncStackPtrReg &&
-      Kind != FuncPrivMemLayout)
+  if (Kind != FuncStackPtrReg && Kind != FuncPrivMemLayout &&
+      !isEntryFunction(*Fn))
     return 0;
-  if (Info)
+  if (const CallGraphInfo *Info = find(Fn->getName()))
     return Info->Attributes[Kind];
   return Kind == FuncWorkGroupSize ? LargestWorkGroup : 0;
 }
