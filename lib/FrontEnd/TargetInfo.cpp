@@ -203,8 +203,9 @@ ArrayRef<TargetInfo::GCCRegAlias> KGPUTargetInfo::getGCCRegAliases() const {
 
 bool KGPUTargetInfo::validateAsmConstraint(const char *&Name,
                                            ConstraintInfo &Info) const {
-  // Only an input can share the register of another operand.
-  if (isDigit(*Name))
+  // Only an input can share the register of another operand, and only an output
+  // says at its start that it is written.
+  if (isDigit(*Name) || *Name == '+' || *Name == '=')
     return false;
   const Constraint Kind = classify(Info.getConstraintStr());
   if ((Kind == Constraint::LocalMemoryMode &&

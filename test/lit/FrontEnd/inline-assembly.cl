@@ -17,3 +17,9 @@ kernel void k(global int *p) {
 kernel void matched(global int *p) { __asm__("mov %0, 1" : "=r0"(*p)); }
 // MATCHED: error: invalid output constraint '=r0' in asm
 #endif
+
+// RUN: not front-end -DWRITTEN_INPUT %s 2>&1 | FileCheck --check-prefix=WRITTEN %s
+#ifdef WRITTEN_INPUT
+kernel void written(global int *p) { __asm__("mov %0, %1" : "=r"(*p) : "+"(p[1])); }
+// WRITTEN: error: invalid input constraint '+' in asm
+#endif
