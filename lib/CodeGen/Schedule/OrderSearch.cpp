@@ -213,34 +213,40 @@ getHeights(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Now, const Policy &P) {
 static Order makeOrder(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Heights,
                        unsigned Patience) {
   Order Result;
+  // The most urgent ones come first, so that the first that costs nothing is
+  // the best of all.
   SmallVector<unsigned, 64> Ready, NumLeft;
+  const auto AddReady = [&](unsigned New) {
+    const auto IsMoreUrgent = [&](unsigned A, unsigned B) {
+      return Heights[A] != Heights[B] ? Heights[A] > Heights[B] : A < B;
+    };
+    Ready.insert(upper_bound(Ready, New, IsMoreUrgent), New);
+  };
   for (unsigned N = 0; N < Nodes.size(); ++N) {
     NumLeft.push_back(Nodes[N].NumBefore);
     if (!NumLeft[N])
-      Ready.push_back(N);
+      AddReady(N);
   }
   WaveClock Clock(Nodes);
   while (!Ready.empty()) {
-    const auto GetRank = [&](unsigned N) {
-      const WaveClock::Wait Wait = Clock.getWait(N);
-      return std::make_tuple(Wait.Idle + (Wait.Stall ? Patience : 0),
-                             ~Heights[N], N);
-    };
-    unsigned *Next = Ready.begin();
-    auto Best = GetRank(*Next);
-    for (unsigned &Other : drop_begin(Ready))
-      if (const auto Rank = GetRank(Other); Rank < Best) {
-        Best = Rank;
+    unsigned *Next = nullptr, Least = ~0u;
+    for (unsigned &Other : Ready) {
+      const WaveClock::Wait Wait = Clock.getWait(Other);
+      const unsigned Lost = Wait.Idle + (Wait.Stall ? Patience : 0);
+      if (Lost < Least) {
+        Least = Lost;
         Next = &Other;
       }
+      if (!Lost)
+        break;
+    }
     const unsigned N = *Next;
-    *Next = Ready.back();
-    Ready.pop_back();
+    Ready.erase(Next);
     Clock.issue(N);
     Result.Nodes.push_back(N);
     for (const IssueNode::Edge &E : Nodes[N].Behind)
       if (!--NumLeft[E.To])
-        Ready.push_back(E.To);
+        AddReady(E.To);
   }
   Result.Cost = getCost(Clock);
   return Result;
