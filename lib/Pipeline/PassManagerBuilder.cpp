@@ -113,9 +113,9 @@ void ModulePipeline::simplifyModule() {
 }
 
 void ModulePipeline::inlineFunctions() {
-  Passes << createPostOrderFunctionAttrsLegacyPass();
   if (Shape.HasCalls) {
-    Passes << createInliner(B);
+    // Only callers ask what a function does to memory.
+    Passes << createPostOrderFunctionAttrsLegacyPass() << createInliner(B);
     if (B.OptLevel >= 3)
       Passes << createArgumentPromotionPass(/*maxElements=*/3);
   }
