@@ -1,12 +1,12 @@
 //===- RequestHeap.cpp - Memory for what requests make --------------------===//
 
 #include "Support/RequestHeap.h"
+#include "Support/LargePages.h"
 #include "llvm/Support/MathExtras.h"
 #include <array>
 #include <atomic>
 #include <cstdint>
 #include <new>
-#include <sys/mman.h>
 #include <utility>
 
 using namespace llvm;
@@ -79,18 +79,9 @@ static void changeSlabPlace(const void *Place) {
 
 /// Null without memory.
 static void *mapSlab() {
-  void *Start = mmap(nullptr, 2 * SlabSize, PROT_READ | PROT_WRITE,
-                     MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (Start == MAP_FAILED)
-    return nullptr;
-  char *const First = static_cast<char *>(Start);
-  char *const Place =
-      reinterpret_cast<char *>(alignTo(uintptr_t(First), SlabSize));
-  if (Place != First)
-    munmap(First, Place - First);
-  munmap(Place + SlabSize, First + SlabSize - Place);
-  madvise(Place, SlabSize, MADV_HUGEPAGE);
-  changeSlabPlace(Place);
+  void *Place = sys::mapLargePages(SlabSize, SlabSize);
+  if (Place)
+    changeSlabPlace(Place);
   return Place;
 }
 

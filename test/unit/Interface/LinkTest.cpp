@@ -82,7 +82,6 @@ TEST(Link, ExplainsMistakesInAssembly) {
   }
 }
 
-// Whatever one module declares, another one has to define alike.
 // Values lose their names early, except for debugging.
 TEST(Link, ProgramsNameTheirArguments) {
   Compiler C;
@@ -101,6 +100,7 @@ TEST(Link, ProgramsNameTheirArguments) {
   }
 }
 
+// Whatever one module declares, another one has to define alike.
 TEST(Link, NamesWhatTheInputsDisagreeOn) {
   Compiler C;
   Handle User = C.compile(

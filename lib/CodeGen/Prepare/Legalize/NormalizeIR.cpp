@@ -435,6 +435,7 @@ static void foldConstants(Function &F) {
         Operand = ConstantFoldConstant(cast<Constant>(Operand), Layout);
 }
 
+/// Reads, compares and writes one after the other.
 static void exchangeAlone(AtomicCmpXchgInst &Exchange) {
   IRBuilder<> B(&Exchange);
   Value *Place = Exchange.getPointerOperand();

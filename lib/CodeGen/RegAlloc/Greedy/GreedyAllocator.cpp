@@ -311,8 +311,7 @@ void KGPURAGreedy::allocatePhysRegs() {
       continue;
     }
     Matrix->invalidateVirtRegs();
-    VectorIntvInfo *Vector = IntvInfoMap.lookup(LI->reg());
-    if (Vector && Vector->State != VectorIntvInfo::Dissolved)
+    if (VectorIntvInfo *Vector = findVector(LI->reg()))
       allocateVector(*Vector);
     else
       allocateSingle(*LI);

@@ -177,6 +177,8 @@ private:
   void spillHalfToFull();
 
   // GreedyVectors.cpp: registers that a hint ties together.
+  /// Null for a register on its own.
+  VectorIntvInfo *findVector(Register Reg) const;
   VectorIntvInfo *findOrMakeVector(Register Reg);
   void allocateVector(VectorIntvInfo &Vector);
   bool assignVECPhysRegs(const VectorIntvInfo &Vector);

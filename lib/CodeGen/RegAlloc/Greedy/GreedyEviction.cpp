@@ -48,15 +48,13 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
           return false;
         Cost.BrokenHints += 10;
       }
-      const VectorIntvInfo *Vector = IntvInfoMap.lookup(Holder);
-      const bool InVector =
-          Vector && Vector->State != VectorIntvInfo::Dissolved;
+      const VectorIntvInfo *Vector = findVector(Holder);
       const bool HoldsHint = VRM->hasPreferredPhys(Holder);
-      Cost.BrokenHints += InVector ? Vector->Members.size() : HoldsHint;
+      Cost.BrokenHints += Vector ? Vector->Members.size() : HoldsHint;
       Cost.MaxWeight = std::max(Cost.MaxWeight, Other->weight());
       if (!(Cost < Limit))
         return false;
-      if (!Urgent && !InVector && !(IsHint && !HoldsHint) &&
+      if (!Urgent && !Vector && !(IsHint && !HoldsHint) &&
           LI.weight() <= Other->weight())
         return false;
     }
@@ -81,9 +79,8 @@ void KGPURAGreedy::evictInterference(LiveInterval &LI, MCRegister Reg,
     // Gone already with another member of its vector.
     if (!VRM->hasPhys(Holder))
       continue;
-    const VectorIntvInfo *Vector = IntvInfoMap.lookup(Holder);
     SmallVector<Register, 4> Leaving{Holder};
-    if (Vector && Vector->State != VectorIntvInfo::Dissolved)
+    if (const VectorIntvInfo *Vector = findVector(Holder))
       Leaving = Vector->Members;
     for (Register Member : Leaving) {
       if (!Member || !VRM->hasPhys(Member))

@@ -30,8 +30,7 @@ struct KGPURAGreedy::Unit {
 };
 
 VectorIntvInfo KGPURAGreedy::getGroup(Register Reg) const {
-  const VectorIntvInfo *Vector = IntvInfoMap.lookup(Reg);
-  if (Vector && Vector->State != VectorIntvInfo::Dissolved)
+  if (const VectorIntvInfo *Vector = findVector(Reg))
     return *Vector;
   VectorIntvInfo Single;
   Single.Members.push_back(Reg);
@@ -43,10 +42,8 @@ bool KGPURAGreedy::isPiece(Register Reg) {
     return !Member || info(Member).Stage == StageDone ||
            !LIS->getInterval(Member).isSpillable();
   };
-  const VectorIntvInfo *Vector = IntvInfoMap.lookup(Reg);
-  return Vector && Vector->State != VectorIntvInfo::Dissolved
-             ? all_of(Vector->Members, IsStuck)
-             : IsStuck(Reg);
+  const VectorIntvInfo *Vector = findVector(Reg);
+  return Vector ? all_of(Vector->Members, IsStuck) : IsStuck(Reg);
 }
 
 void KGPURAGreedy::markPiece(Register Reg) {

@@ -22,9 +22,15 @@ static bool isSafeToSplit(const MachineRegisterInfo &MRI, Register Reg) {
          });
 }
 
+VectorIntvInfo *KGPURAGreedy::findVector(Register Reg) const {
+  VectorIntvInfo *Vector = IntvInfoMap.lookup(Reg);
+  return Vector && Vector->State != VectorIntvInfo::Dissolved ? Vector
+                                                              : nullptr;
+}
+
 VectorIntvInfo *KGPURAGreedy::findOrMakeVector(Register Reg) {
-  if (VectorIntvInfo *Known = IntvInfoMap.lookup(Reg))
-    return Known->State == VectorIntvInfo::Dissolved ? nullptr : Known;
+  if (IntvInfoMap.count(Reg))
+    return findVector(Reg);
   const unsigned Kind = KGPURI::getKind(*MRI, Reg);
   if (Kind == KGPURI::RegAgg)
     KCLC_UNREACHABLE("arrays in registers are not allocated yet");
