@@ -6,7 +6,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "FrontEnd/Checks.h"
-#include "clang/AST/RecursiveASTVisitor.h"
+#include "clang/AST/ASTContext.h"
+#include "clang/AST/Expr.h"
 
 using namespace clang;
 
@@ -21,33 +22,25 @@ static const VarDecl *getLocalSampler(const Expr *Argument) {
   return Variable && isLocalSampler(Variable) ? Variable : nullptr;
 }
 
-namespace {
-class CaptureRemover : public RecursiveASTVisitor<CaptureRemover> {
-  ASTContext &Context;
+static void replaceSamplers(CallExpr &Call) {
+  for (Expr *&Argument :
+       llvm::make_range(Call.getArgs(), Call.getArgs() + Call.getNumArgs()))
+    if (const VarDecl *Sampler = getLocalSampler(Argument))
+      Argument = const_cast<Expr *>(Sampler->getInit());
+}
 
-public:
-  explicit CaptureRemover(ASTContext &Context) : Context(Context) {}
+static void removeCaptures(ASTContext &Context, BlockDecl &Block) {
+  SmallVector<BlockDecl::Capture, 8> Kept;
+  for (const BlockDecl::Capture &C : Block.captures())
+    if (!isLocalSampler(C.getVariable()))
+      Kept.push_back(C);
+  if (Kept.size() != Block.getNumCaptures())
+    Block.setCaptures(Context, Kept, Block.capturesCXXThis());
+}
 
-  bool VisitCallExpr(CallExpr *Call) {
-    for (Expr *&Argument : llvm::make_range(
-             Call->getArgs(), Call->getArgs() + Call->getNumArgs()))
-      if (const VarDecl *Sampler = getLocalSampler(Argument))
-        Argument = const_cast<Expr *>(Sampler->getInit());
-    return true;
-  }
-
-  bool VisitBlockDecl(BlockDecl *Block) {
-    SmallVector<BlockDecl::Capture, 8> Kept;
-    for (const BlockDecl::Capture &C : Block->captures())
-      if (!isLocalSampler(C.getVariable()))
-        Kept.push_back(C);
-    if (Kept.size() != Block->getNumCaptures())
-      Block->setCaptures(Context, Kept, Block->capturesCXXThis());
-    return true;
-  }
-};
-} // namespace
-
-void clang::removeSamplerCaptures(ASTContext &Context, Decl *D) {
-  CaptureRemover(Context).TraverseDecl(D);
+void clang::removeSamplerCaptures(ASTContext &Context, Stmt &Part) {
+  if (auto *Call = dyn_cast<CallExpr>(&Part))
+    replaceSamplers(*Call);
+  else if (auto *Block = dyn_cast<BlockExpr>(&Part))
+    removeCaptures(Context, *Block->getBlockDecl());
 }

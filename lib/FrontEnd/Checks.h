@@ -10,19 +10,25 @@ class Decl;
 class OpenCLAnalysis;
 class Sema;
 class SpaceCasts;
+class Stmt;
 
 /// Reports what is wrong in a whole declaration at file level.
 void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 
-/// Reports wrong calls of built-in functions in a function's body, and
-/// completes the right ones with what their arguments are declared as.
-void checkCalls(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
+// The next three get every statement and expression of a declaration, the outer
+// ones first.
 
-/// Makes the denormal constants zero that \p D computes with.
-void flushDenormalOperands(const ASTContext &Context, Decl *D);
+/// Reports a wrong call of a built-in function, and completes a right one with
+/// what its arguments are declared as.
+void checkCall(Sema &S, OpenCLAnalysis &Analysis, const Decl &Caller,
+               Stmt &Part);
 
-/// Takes constant samplers out of what blocks capture.
-void removeSamplerCaptures(ASTContext &Context, Decl *D);
+/// Makes the denormal constants zero that \p Part computes with.
+void flushDenormalOperands(const ASTContext &Context, Stmt &Part);
+
+/// Takes constant samplers out of what a block captures, and puts their values
+/// where a call names them.
+void removeSamplerCaptures(ASTContext &Context, Stmt &Part);
 
 /// Sees every token before the parser does. Reports what single tokens tell:
 /// "long long", whose size OpenCL keeps for 128-bit integers, and programs that

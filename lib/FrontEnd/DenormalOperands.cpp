@@ -7,42 +7,26 @@
 //===----------------------------------------------------------------------===//
 
 #include "FrontEnd/Checks.h"
-#include "clang/AST/RecursiveASTVisitor.h"
+#include "clang/AST/ASTContext.h"
+#include "clang/AST/Expr.h"
 
 using namespace clang;
 
-namespace {
+static void flush(const ASTContext &Context, Expr *Operand) {
+  Operand = Operand->IgnoreParenImpCasts();
+  if (auto *Minus = dyn_cast<UnaryOperator>(Operand))
+    Operand = Minus->getSubExpr()->IgnoreParenImpCasts();
+  auto *Literal = dyn_cast<FloatingLiteral>(Operand);
+  if (Literal && Literal->getValue().isDenormal() &&
+      Literal->getType()->isSpecificBuiltinType(BuiltinType::Float))
+    Literal->setValue(Context, llvm::APFloat::getZero(Literal->getSemantics()));
+}
 
-class DenormalFlusher : public RecursiveASTVisitor<DenormalFlusher> {
-  const ASTContext &Context;
-
-public:
-  explicit DenormalFlusher(const ASTContext &Context) : Context(Context) {}
-
-  bool VisitBinaryOperator(BinaryOperator *Operator) {
-    // What is only stored or chosen keeps its bits.
-    if (!Operator->isAssignmentOp() && !Operator->isCommaOp()) {
-      flush(Operator->getLHS());
-      flush(Operator->getRHS());
-    }
-    return true;
-  }
-
-private:
-  void flush(Expr *Operand) {
-    Operand = Operand->IgnoreParenImpCasts();
-    if (auto *Minus = dyn_cast<UnaryOperator>(Operand))
-      Operand = Minus->getSubExpr()->IgnoreParenImpCasts();
-    auto *Literal = dyn_cast<FloatingLiteral>(Operand);
-    if (Literal && Literal->getValue().isDenormal() &&
-        Literal->getType()->isSpecificBuiltinType(BuiltinType::Float))
-      Literal->setValue(Context,
-                        llvm::APFloat::getZero(Literal->getSemantics()));
-  }
-};
-
-} // namespace
-
-void clang::flushDenormalOperands(const ASTContext &Context, Decl *D) {
-  DenormalFlusher(Context).TraverseDecl(D);
+void clang::flushDenormalOperands(const ASTContext &Context, Stmt &Part) {
+  auto *Operator = dyn_cast<BinaryOperator>(&Part);
+  // What is only stored or chosen keeps its bits.
+  if (!Operator || Operator->isAssignmentOp() || Operator->isCommaOp())
+    return;
+  flush(Context, Operator->getLHS());
+  flush(Context, Operator->getRHS());
 }

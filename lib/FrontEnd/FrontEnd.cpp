@@ -3,6 +3,7 @@
 #include "FrontEnd/FrontEnd.h"
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/Diagnostics/DiagnosticLog.h"
+#include "FrontEnd/EachStatement.h"
 #include "FrontEnd/HeaderFileSystem.h"
 #include "FrontEnd/Kernels/InitialValues.h"
 #include "FrontEnd/Kernels/KernelInfo.h"
@@ -271,14 +272,17 @@ void FrontEnd::State::parse() {
 }
 
 void FrontEnd::State::handle(DeclGroupRef Declarations) {
+  Sema &S = Instance.getSema();
   for (Decl *D : Declarations) {
-    Analysis->Attributes.checkKernelAttributes(Instance.getSema(), D);
+    Analysis->Attributes.checkKernelAttributes(S, D);
     if (D->isInvalidDecl())
       continue;
-    checkDeclaration(Instance.getSema(), *Analysis, D);
-    checkCalls(Instance.getSema(), *Analysis, D);
-    flushDenormalOperands(Instance.getASTContext(), D);
-    removeSamplerCaptures(Instance.getASTContext(), D);
+    checkDeclaration(S, *Analysis, D);
+    forEachStatement(*D, [&](Stmt &Part) {
+      checkCall(S, *Analysis, *D, Part);
+      flushDenormalOperands(S.Context, Part);
+      removeSamplerCaptures(S.Context, Part);
+    });
     auto *F = dyn_cast<FunctionDecl>(D);
     if (F)
       Analysis->joinBuiltins(*F);

@@ -295,6 +295,21 @@ TEST(Messages, BuiltinCalls) {
   });
 }
 
+TEST(Messages, WrongCallsAnywhere) {
+#define WRONG                                                                  \
+  "#define X (int)__sync_fetch_and_nand(p, 1)\nint f(global int *p) "
+  for (const char *Body :
+       {"{ for (; X;) ; return 0; }", "{ do if (1) X; while (0); return 0; }",
+        "{ int a[2] = {0, X}; return a[1]; }", "{ return 1 ? 2 : -(X + 1); }",
+        "{ switch (1) { case 1: X; } return 0; }", "{ return ({ X; }); }",
+        "{ int (^b)(void) = ^{ return X; }; return b(); }", "{ return p[X]; }",
+        "{ struct { int a; } s = {.a = X}; return s.a; }"})
+    EXPECT_NE(compile(std::string(WRONG) + Body, makeOptions(200))
+                  .find("function '__sync_fetch_and_nand_4' is not supported"),
+              std::string::npos)
+        << Body;
+}
+
 // The type that ndrange_1D returns is looked up while its declaration is made.
 // With any number of names in use, the second call finds the declaration again.
 TEST(Messages, ManyNames) {
