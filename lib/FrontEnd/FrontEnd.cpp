@@ -1,6 +1,7 @@
 //===- FrontEnd.cpp - OpenCL C source text to an IR module ----------------===//
 
 #include "FrontEnd/FrontEnd.h"
+#include "FrontEnd/CalledBuiltins.h"
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/Diagnostics/DiagnosticLog.h"
 #include "FrontEnd/EachStatement.h"
@@ -36,6 +37,7 @@ struct FrontEnd::State {
   std::unique_ptr<KnownNames> Names;
   CodeGenerator *Generator = nullptr; ///< Owned by the instance.
   IntrusiveRefCntPtr<OpenCLAnalysis> Analysis;
+  std::unique_ptr<CalledBuiltins> Called;
   std::unique_ptr<Parser> TheParser;
   std::vector<FunctionDecl *> Functions; ///< Those with a body, in order.
 
@@ -241,7 +243,6 @@ void FrontEnd::State::setUpAnalysis() {
                                 Instance.getPreprocessorOpts(),
                                 Instance.getCodeGenOpts(), Context);
   Instance.setASTConsumer(std::unique_ptr<ASTConsumer>(Generator));
-  Generator->Initialize(Instance.getASTContext());
   Instance.setSema(new Sema(PP, Instance.getASTContext(), *Generator));
   DiagnosticLog::describeTypes(Instance.getDiagnostics(),
                                Instance.getASTContext());
@@ -252,6 +253,7 @@ void FrontEnd::State::setUpAnalysis() {
   Analysis = new OpenCLAnalysis(
       Instance.getSema(),
       static_cast<const KGPUTargetInfo &>(Instance.getTarget()));
+  Called = std::make_unique<CalledBuiltins>(*Analysis, *Generator);
   watchTokens(Instance.getSema(), Casts);
 }
 
@@ -282,6 +284,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       checkCall(S, *Analysis, *D, Part);
       flushDenormalOperands(S.Context, Part);
       removeSamplerCaptures(S.Context, Part);
+      Called->replace(Part);
     });
     auto *F = dyn_cast<FunctionDecl>(D);
     if (F)

@@ -326,7 +326,7 @@ static void writeBroadcastModes(llvm::Module &M) {
 /// convergent function. That joins lanes that the program has parted.
 static void keepCallsApart(llvm::Module &M) {
   for (llvm::Function &F : M)
-    if (F.isConvergent())
+    if (F.isConvergent() && !F.hasFnAttribute(llvm::Attribute::NoMerge))
       F.addFnAttr(llvm::Attribute::NoMerge);
 }
 
