@@ -14,23 +14,35 @@
 
 using namespace clang;
 
-/// Where the name of a macro stands in its definition.
-struct KnownNames::Place {
-  const char *Name;
-  bool IsInHeader;
+/// What a name stands for before the program says anything.
+struct KnownNames::Meaning {
+  const char *Macro = nullptr; ///< Where its definition has the name.
+  bool IsInHeader = false;
+  bool IsExtension = false, IsFutureKeyword = false;
+  tok::TokenKind Kind = tok::identifier;
+  unsigned Function = 0; ///< Clang's number for it.
+
+  void apply(IdentifierInfo &Name) const {
+    if (Name.getTokenID() == tok::identifier)
+      Name.revertIdentifierToTokenID(Kind);
+    Name.setIsExtensionToken(IsExtension);
+    Name.setIsFutureCompatKeyword(IsFutureKeyword);
+    if (Function)
+      Name.setBuiltinID(Function);
+  }
 };
 
 struct KnownNames::Tables {
   llvm::FoldingSetNodeID Key;
   std::string BuiltInText;
-  llvm::StringMap<Place> Macros;
+  llvm::StringMap<Meaning> Names;
   /// All that the header defines or asks for.
   llvm::StringSet<> HeaderNames;
-  llvm::StringMap<unsigned> Functions; ///< with Clang's numbers
-  /// Those of them that are keywords, too, which every program has.
-  std::vector<StringRef> Keywords;
+  /// Those that the preprocessor itself makes for every program.
+  std::vector<StringRef> Early;
 
-  void read(StringRef Text, bool IsHeader);
+  void readWords(Preprocessor &PP);
+  void readMacros(StringRef Text, bool IsHeader);
 };
 
 /// Room for some chips and language versions.
@@ -40,9 +52,28 @@ static StringRef takeName(StringRef Text) {
   return Text.take_while([](char C) { return isAsciiIdentifierContinue(C); });
 }
 
+/// Notes the keywords and functions of the language.
+void KnownNames::Tables::readWords(Preprocessor &PP) {
+  IdentifierTable Words(PP.getLangOpts());
+  PP.getBuiltinInfo().initializeBuiltins(Words, PP.getLangOpts());
+  for (const auto &Word : Words) {
+    const IdentifierInfo &Info = *Word.second;
+    Meaning &M = Names[Word.getKey()];
+    M.Kind = Info.getTokenID();
+    M.IsExtension = Info.isExtensionToken();
+    M.IsFutureKeyword = Info.isFutureCompatKeyword();
+    M.Function = Info.getBuiltinID();
+  }
+  for (const auto &Word : PP.getIdentifierTable()) {
+    const auto Known = Names.find(Word.getKey());
+    if (Known != Names.end())
+      Early.push_back(Known->getKey());
+  }
+}
+
 /// Notes the macros that are defined at the end of \p Text, which has one
 /// directive in a line and no alternatives.
-void KnownNames::Tables::read(StringRef Text, bool IsHeader) {
+void KnownNames::Tables::readMacros(StringRef Text, bool IsHeader) {
   unsigned Skipped = 0; ///< conditions that do not hold, or stand in such
   while (!Text.empty()) {
     StringRef Line;
@@ -56,13 +87,15 @@ void KnownNames::Tables::read(StringRef Text, bool IsHeader) {
     if (Directive == "endif")
       Skipped -= Skipped != 0;
     else if (Directive == "ifdef" || Directive == "ifndef")
-      Skipped += Skipped || Macros.count(Name) != (Directive == "ifdef");
+      Skipped +=
+          Skipped || bool(Names.lookup(Name).Macro) != (Directive == "ifdef");
     else if (Skipped)
       continue;
-    else if (Directive == "define")
-      Macros[Name] = {Name.data(), IsHeader};
-    else if (Directive == "undef")
-      Macros.erase(Name);
+    else if (Directive == "define") {
+      Names[Name].Macro = Name.data();
+      Names[Name].IsInHeader = IsHeader;
+    } else if (Directive == "undef")
+      Names[Name].Macro = nullptr;
   }
 }
 
@@ -101,16 +134,9 @@ KnownNames::KnownNames(CompilerInstance &Instance) {
     auto New = std::make_unique<Tables>();
     New->Key = Key;
     New->BuiltInText = Text.take_front(CommandLine).str();
-    New->read(New->BuiltInText, /*IsHeader=*/false);
-    New->read(getKernelHeader(), /*IsHeader=*/true);
-    IdentifierTable Functions;
-    PP->getBuiltinInfo().initializeBuiltins(Functions, PP->getLangOpts());
-    for (const auto &Function : Functions)
-      New->Functions[Function.getKey()] = Function.second->getBuiltinID();
-    for (const auto &Keyword : PP->getIdentifierTable())
-      if (New->Functions.count(Keyword.getKey()))
-        New->Keywords.push_back(
-            New->Functions.find(Keyword.getKey())->getKey());
+    New->readWords(*PP);
+    New->readMacros(New->BuiltInText, /*IsHeader=*/false);
+    New->readMacros(getKernelHeader(), /*IsHeader=*/true);
     T = std::move(New);
   }
   IncludesHeader = definesAnyOf(T->HeaderNames, Options);
@@ -122,8 +148,8 @@ KnownNames::KnownNames(CompilerInstance &Instance) {
 
   BuiltIn = PP->getSourceManager().createFileID(
       llvm::MemoryBufferRef(T->BuiltInText, "<built-in>"), SrcMgr::C_System);
-  for (const StringRef Keyword : T->Keywords)
-    PP->getIdentifierInfo(Keyword)->setBuiltinID(T->Functions.lookup(Keyword));
+  for (const StringRef Name : T->Early)
+    T->Names.find(Name)->second.apply(*PP->getIdentifierInfo(Name));
   PP->getIdentifierTable().setExternalIdentifierLookup(this);
 }
 
@@ -133,18 +159,14 @@ KnownNames::~KnownNames() {
 }
 
 IdentifierInfo *KnownNames::get(StringRef Name) {
-  const auto Macro = T->Macros.find(Name);
-  const bool IsMacro =
-      Macro != T->Macros.end() && !(IncludesHeader && Macro->second.IsInHeader);
-  const auto Function = T->Functions.find(Name);
-  const bool IsFunction = Function != T->Functions.end();
-  if (!IsMacro && !IsFunction)
+  const auto Known = T->Names.find(Name);
+  if (Known == T->Names.end())
     return nullptr;
+  const Meaning &M = Known->second;
   IdentifierInfo &New = PP->getIdentifierTable().getOwn(Name);
-  if (IsFunction)
-    New.setBuiltinID(Function->second);
-  if (IsMacro)
-    define(New, Macro->second);
+  M.apply(New);
+  if (M.Macro && !(IncludesHeader && M.IsInHeader))
+    define(New, M);
   return &New;
 }
 
@@ -164,12 +186,12 @@ FileID KnownNames::getHeader() {
   return Header;
 }
 
-void KnownNames::define(IdentifierInfo &Name, const Place &Definition) {
+void KnownNames::define(IdentifierInfo &Name, const Meaning &Definition) {
   const StringRef Text =
       Definition.IsInHeader ? getKernelHeader() : StringRef(T->BuiltInText);
   Lexer Words(PP->getSourceManager().getLocForStartOfFile(
                   Definition.IsInHeader ? getHeader() : BuiltIn),
-              PP->getLangOpts(), Text.begin(), Definition.Name, Text.end());
+              PP->getLangOpts(), Text.begin(), Definition.Macro, Text.end());
   Token Word;
   const auto Next = [&] {
     Words.LexFromRawLexer(Word);
