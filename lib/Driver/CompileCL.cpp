@@ -53,6 +53,7 @@ static void addFolderToIncPath(std::vector<std::string> &Folders,
 
 clanglib::CompileStatus clanglib::CompileCL(MemoryBufferRef Source,
                                             SmallVectorImpl<char> &Bitcode) {
+  Kept.reset();
   setWarningGroups(Options);
   addFolderToIncPath(Options.IncludeFolders, Options.SourceFileName);
   addFolderToIncPath(Options.IncludeFolders, Options.CLSourcePath);
@@ -69,5 +70,7 @@ clanglib::CompileStatus clanglib::CompileCL(MemoryBufferRef Source,
   if (!EmitBackendOutput(M))
     return CompileFailure;
   writeBitcode(M, Bitcode);
+  if (Bitcode.size() <= KeptModule::LargestSize && !Options.DebugInfo)
+    Kept.keep(Objects.disown(M));
   return Success;
 }

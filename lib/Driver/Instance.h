@@ -10,6 +10,7 @@
 #define KCLC_DRIVER_INSTANCE_H
 
 #include "Driver/BuildOptions.h"
+#include "Driver/KeptModule.h"
 #include "IR/KContext.h"
 #include "Support/RequestObjects.h"
 #include "llvm/ADT/FoldingSet.h"
@@ -40,7 +41,7 @@ public:
                   llvm::StringRef UserOptions, bool IsLink,
                   llvm::raw_ostream &Log);
 
-  /// Compiles \p Source and writes the module's bitcode.
+  /// Compiles \p Source, writes the module's bitcode, and may keep the module.
   CompileStatus CompileCL(llvm::MemoryBufferRef Source,
                           llvm::SmallVectorImpl<char> &Bitcode);
 
@@ -85,6 +86,7 @@ public:
   llvm::raw_ostream *BuildLog;
   /// Null outside a request.
   std::unique_ptr<llvm::KContext> Context;
+  KeptModule Kept; ///< outlives the request
   llvm::RequestObjects Objects;
   bool Entered = false;
   /// Describes what the program that is being linked prints.

@@ -24,7 +24,9 @@ private:
   std::string chooseSourceName();
 
   // Link requests.
+  std::unique_ptr<llvm::Module> takeKeptInput();
   std::unique_ptr<llvm::Module> readInput(const _cl_compiler_handle *Input);
+  bool adoptInput(llvm::Module &M);
   bool linkFurtherInputs(llvm::Module &M);
   struct DumpFiles;
   HandlePtr generateProgram(llvm::Module &M);

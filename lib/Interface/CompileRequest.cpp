@@ -53,6 +53,7 @@ HandlePtr BasicCompilation::compile() {
 
   auto Object = generateObjectFromBinary({Bitcode.data(), Bitcode.size()},
                                          Data.Target, Data.TargetAttributes);
+  Object->module_number = Instance.Kept.getNumber();
   Object->setBuildLog(Sized && !Log.str().empty() ? Log.str() : "Pass");
   return makeHandle(CL_COMPILER_HANDLE_COMPILED, std::move(Object));
 }

@@ -43,7 +43,7 @@ const char *clang::LeaveContext(clanglib *Instance) {
            "is not bound.\n";
   Instance->releaseCLRuntime();
   setOurGlobalContext(nullptr);
-  Instance->Context.reset();
+  Instance->Kept.keepContext(std::move(Instance->Context));
   BoundInstance = nullptr;
   std::lock_guard<std::mutex> Lock(EnterLock);
   Instance->Entered = false;

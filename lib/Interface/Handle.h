@@ -23,6 +23,8 @@ struct _cl_compiler_object {
   std::unique_ptr<char[]> build_log; ///< terminated; null when there is none
   uint32_t build_log_size = 0;       ///< with the terminator
   uint32_t error_code = 0;
+  /// Of the module that the instance may have kept; 0 for none.
+  uint64_t module_number = 0;
 
   void setBuildLog(llvm::StringRef Log);
 };

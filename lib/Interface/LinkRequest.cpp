@@ -13,35 +13,44 @@
 using namespace clang;
 using namespace llvm;
 
+static const _cl_compiler_object *getObject(const _cl_compiler_handle *Input) {
+  return Input ? Input->object.get() : nullptr;
+}
+
 /// The module of one input, or null with the reason in the log.
 std::unique_ptr<Module>
 BasicCompilation::readInput(const _cl_compiler_handle *Input) {
-  const _cl_compiler_object *Object = Input ? Input->object.get() : nullptr;
+  const _cl_compiler_object *Object = getObject(Input);
   if (!Object || !Object->bitcode) {
     Log << "Not a compiled program or library\n";
     return nullptr;
   }
   auto M = readBitcode({Object->bitcode.get(), Object->bitcode_size},
                        *Instance.Context);
-  if (!M) {
-    Log << toString(M.takeError()) << '\n';
-    return nullptr;
-  }
+  if (M)
+    return std::move(*M);
+  Log << toString(M.takeError()) << '\n';
+  return nullptr;
+}
+
+/// False, with the reason in the log, if \p M isn't for what the request asks.
+bool BasicCompilation::adoptInput(Module &M) {
   const char *Layout =
       getKGPUDataLayout(is64BitDevice(Data.TargetAttributes),
                         is64BitApplication(Data.TargetAttributes));
-  if ((*M)->getDataLayoutStr() != Layout) {
+  if (M.getDataLayoutStr() != Layout) {
     Log << "Compiled for other pointer sizes\n";
-    return nullptr;
+    return false;
   }
-  (*M)->setTargetTriple(Instance.Options.Triple);
-  return std::move(*M);
+  M.setTargetTriple(Instance.Options.Triple);
+  return true;
 }
 
 bool BasicCompilation::linkFurtherInputs(Module &M) {
   for (uint32_t I = 1; I != Data.NumInputs; ++I) {
     std::unique_ptr<Module> Input = readInput(Data.Inputs[I]);
-    if (!Input || !Instance.PreLinkTimeOptimize(*Input) ||
+    if (!Input || !adoptInput(*Input) ||
+        !Instance.PreLinkTimeOptimize(*Input) ||
         !Instance.Link(M, std::move(Input)))
       return false;
   }
@@ -103,7 +112,22 @@ HandlePtr BasicCompilation::generateProgram(Module &M) {
       /*Copy=*/false, /*PrintfMetadata=*/nullptr)));
 }
 
+/// The module of the only input, if the instance still has it. Options must not
+/// be set yet, as the request goes on in the module's context.
+std::unique_ptr<Module> BasicCompilation::takeKeptInput() {
+  const _cl_compiler_object *Object =
+      Data.NumInputs == 1 ? getObject(Data.Inputs[0]) : nullptr;
+  if (!Object)
+    return nullptr;
+  std::unique_ptr<Module> M =
+      Instance.Kept.take(Object->module_number, Instance.Context);
+  setOurGlobalContext(Instance.Context.get());
+  return M;
+}
+
 HandlePtr BasicCompilation::link() {
+  KCLC_ASSERT(!Data.NumInputs || Data.Inputs);
+  std::unique_ptr<Module> First = takeKeptInput();
   auto [UserOptions, NamedOptionsText] =
       StringRef(Data.Options).split(" -llvm ");
   if ((!NamedOptionsText.empty() && !NamedOptions.set(NamedOptionsText, Log)) ||
@@ -112,11 +136,12 @@ HandlePtr BasicCompilation::link() {
     return makeHandle(CL_COMPILER_HANDLE_COMPILED,
                       generateErrorObject(clanglib::OptionFailure, Log.str()));
 
-  KCLC_ASSERT(!Data.NumInputs || Data.Inputs);
-  std::unique_ptr<Module> First =
-      Data.NumInputs ? readInput(Data.Inputs[0]) : nullptr;
+  if (!Data.NumInputs)
+    return makeRefusal("Nothing to link\n");
   if (!First)
-    return makeRefusal(Data.NumInputs ? Log.str() : "Nothing to link\n");
+    First = readInput(Data.Inputs[0]);
+  if (!First || !adoptInput(*First))
+    return makeRefusal(Log.str());
   Module &M = Instance.Objects.own(std::move(First));
   const bool IsLibrary = Instance.Options.CreateLibrary;
   if (!Instance.PreLinkTimeOptimize(M) || !linkFurtherInputs(M) ||

@@ -2,6 +2,9 @@
 #include "kclc/program.h"
 #include "gtest/gtest.h"
 #include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
 
 static uint32_t kindOf(const Handle &H) {
   return cl_compiler_query_handle_type(H.get());
@@ -27,6 +30,26 @@ TEST(Link, LibrariesHoldAllInputs) {
   EXPECT_EQ(kindOf(Twice), CL_COMPILER_HANDLE_LIBRARY);
   EXPECT_EQ(codeOf(Twice), CL_COMPILER_LINK_ERROR);
   EXPECT_NE(logOf(Twice).find("symbol multiply defined"), std::string::npos);
+}
+
+// An instance keeps the module of its last compile and links that; from other
+// handles it reads the bitcode.
+TEST(Link, KeptModulesGiveTheSameProgram) {
+  Compiler C;
+  unsigned Count = 0;
+  for (const auto &File : std::filesystem::directory_iterator(KERNELS)) {
+    if (File.path().extension() != ".cl")
+      continue;
+    std::stringstream Source;
+    Source << std::ifstream(File.path()).rdbuf();
+    for (const char *Options : {"-cl-std=CL2.0", "-cl-std=CL2.0 -O0"}) {
+      Handle Compiled = C.compile(Source.str().c_str(), Options);
+      const std::string Kept = store(C.link({&Compiled}, ""));
+      EXPECT_EQ(Kept, store(C.link({&Compiled}, ""))) << File.path();
+      Count += !Kept.empty();
+    }
+  }
+  EXPECT_GT(Count, 20u);
 }
 
 TEST(Link, UnusableInputsAreRefused) {

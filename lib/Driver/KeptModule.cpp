@@ -1,0 +1,33 @@
+//===- KeptModule.cpp - From a compile to the next link -------------------===//
+
+#include "Driver/KeptModule.h"
+#include "IR/UseOrder.h"
+#include <atomic>
+
+using namespace clang;
+using namespace llvm;
+
+void KeptModule::keep(std::unique_ptr<Module> M) {
+  static std::atomic<uint64_t> Last{0};
+  orderUses(*M);
+  Compiled = std::move(M);
+  Number = ++Last;
+}
+
+void KeptModule::keepContext(std::unique_ptr<KContext> C) {
+  if (Compiled && &Compiled->getContext() == C.get())
+    Context = std::move(C);
+}
+
+void KeptModule::reset() {
+  Compiled.reset();
+  Context.reset();
+}
+
+std::unique_ptr<Module> KeptModule::take(uint64_t Wanted,
+                                         std::unique_ptr<KContext> &C) {
+  if (!Wanted || getNumber() != Wanted)
+    return nullptr;
+  C = std::move(Context);
+  return std::move(Compiled);
+}
