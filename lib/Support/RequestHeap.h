@@ -79,6 +79,7 @@ inline void *takeFreeBlock(size_t Size) {
   if (!B)
     return nullptr;
   First = B->Next;
+  __builtin_prefetch(First, /*rw=*/1);
   return B->getMemory();
 }
 
