@@ -72,11 +72,11 @@ static void uninstall() {
   if (--TheInstallation.Users)
     return;
   for (unsigned I = 0; I != std::size(Signals); ++I) {
-    struct sigaction Current;
-    sigaction(Signals[I], nullptr, &Current);
+    struct sigaction Replaced;
+    sigaction(Signals[I], &TheInstallation.Previous[I], &Replaced);
     // The application may have installed another one meanwhile.
-    if ((Current.sa_flags & SA_SIGINFO) && Current.sa_sigaction == onFault)
-      sigaction(Signals[I], &TheInstallation.Previous[I], nullptr);
+    if (!(Replaced.sa_flags & SA_SIGINFO) || Replaced.sa_sigaction != onFault)
+      sigaction(Signals[I], &Replaced, nullptr);
   }
 }
 
