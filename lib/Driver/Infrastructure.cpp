@@ -26,17 +26,12 @@ static void KCLCCoreLibCleanUp() {
     llvm_shutdown();
 }
 
-static void limit(StringRef Option, unsigned Value) {
-  cl::Option *Limit = cl::getRegisteredOptions().lookup(Option);
-  static_cast<cl::opt<unsigned> *>(Limit)->setInitialValue(Value);
-}
-
-/// The infrastructure's own limits would let generated programs take minutes.
-static void limitSquares() {
-  // Sums of products that refer to each other.
-  limit("scalar-evolution-huge-expr-threshold", 200);
-  // Accesses that each have to wait for all before them.
-  limit("dag-maps-huge-region", 100);
+/// With the infrastructure's own limit, sums of products that refer to each
+/// other take minutes in generated programs.
+static void limitSums() {
+  cl::Option *Limit =
+      cl::getRegisteredOptions().lookup("scalar-evolution-huge-expr-threshold");
+  static_cast<cl::opt<unsigned> *>(Limit)->setInitialValue(200);
 }
 
 static bool initialize() {
@@ -46,7 +41,7 @@ static bool initialize() {
   KGPU::initializePasses(Registry);
   LLVMInitializePavixTargetInfo();
   LLVMInitializePavixTargetMC();
-  limitSquares();
+  limitSums();
   return true;
 }
 
