@@ -91,7 +91,7 @@ sys::FaultHandler::FaultHandler() {
   stack_t Alternate = {};
   Alternate.ss_sp = Stack;
   Alternate.ss_size = sizeof(Stack);
-  sigaltstack(&Alternate, nullptr);
+  sigaltstack(&Alternate, &Callers);
   install();
   IsRequest = true;
 }
@@ -101,7 +101,5 @@ sys::FaultHandler::~FaultHandler() {
     return;
   IsRequest = false;
   uninstall();
-  stack_t None = {};
-  None.ss_flags = SS_DISABLE;
-  sigaltstack(&None, nullptr);
+  sigaltstack(&Callers, nullptr);
 }

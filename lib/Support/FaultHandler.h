@@ -10,6 +10,8 @@
 #ifndef KCLC_SUPPORT_FAULTHANDLER_H
 #define KCLC_SUPPORT_FAULTHANDLER_H
 
+#include <csignal>
+
 namespace llvm {
 namespace sys {
 
@@ -30,6 +32,7 @@ public:
 private:
   /// The thread's own stack may be what has run out.
   alignas(16) char Stack[256 << 10];
+  stack_t Callers;
 };
 
 } // namespace sys

@@ -4,9 +4,12 @@
 #include "Support/FaultHandler.h"
 #include "Support/RequestHeap.h"
 #include "Support/Spares.h"
-#include <csignal>
 #include <pthread.h>
 #include <sys/mman.h>
+#include <ucontext.h>
+#if __has_feature(address_sanitizer)
+#include <sanitizer/common_interface_defs.h>
+#endif
 
 using namespace llvm;
 
@@ -15,46 +18,21 @@ static constexpr size_t GuardSize = size_t(1) << 20;
 
 __thread uintptr_t sys::RequestStackEnd = 0;
 
-static void *runWork(void *Work) {
-  const sys::RequestHeapScope Heap;
-  sys::RequestStackEnd =
-      reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) -
-      (sys::RequestStackSize - GuardSize);
-  sys::FaultHandler Handler;
-  (*static_cast<function_ref<void()> *>(Work))();
-  return nullptr;
-}
-
 namespace {
-/// What the new thread must inherit and the caller must not notice.
-class CallerState {
+/// A cancelled thread would leave a request that nobody ends.
+class CancellingLater {
+#ifdef PTHREAD_CANCEL_DISABLE
 public:
-  CallerState() {
-    // The application's handlers run on its own threads, but for faults.
-    sigset_t Handled;
-    sigfillset(&Handled);
-    for (int Signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT, SIGTRAP})
-      sigdelset(&Handled, Signal);
-    pthread_sigmask(SIG_BLOCK, &Handled, &Signals);
-#ifdef PTHREAD_CANCEL_DISABLE
-    // The request uses the caller's memory until it ends.
-    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &Cancelling);
-#endif
+  CancellingLater() {
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &Previous);
   }
-  void restoreSignals() { pthread_sigmask(SIG_SETMASK, &Signals, nullptr); }
-  ~CallerState() {
-#ifdef PTHREAD_CANCEL_DISABLE
-    pthread_setcancelstate(Cancelling, nullptr);
-#endif
-  }
+  ~CancellingLater() { pthread_setcancelstate(Previous, nullptr); }
 
 private:
-  sigset_t Signals;
-  int Cancelling = 0;
+  int Previous = 0;
+#endif
 };
-} // namespace
 
-namespace {
 class Stack {
 public:
   Stack()
@@ -71,7 +49,7 @@ public:
   Stack &operator=(const Stack &) = delete;
 
   bool exists() const { return Start != MAP_FAILED; }
-  bool startThread(pthread_t &Thread, function_ref<void()> &Work) const;
+  void run(function_ref<void()> Work) const;
   /// Gives back what only a deep program has used.
   void shrink() const {
     madvise(static_cast<char *>(Start) + GuardSize,
@@ -84,14 +62,44 @@ private:
 };
 } // namespace
 
-bool Stack::startThread(pthread_t &Thread, function_ref<void()> &Work) const {
-  pthread_attr_t Attributes;
-  pthread_attr_init(&Attributes);
-  pthread_attr_setstack(&Attributes, Start, sys::RequestStackSize);
-  const bool Started =
-      pthread_create(&Thread, &Attributes, runWork, &Work) == 0;
-  pthread_attr_destroy(&Attributes);
-  return Started;
+/// The first function on a request's stack. It gets the address of the work in
+/// two parts.
+static void runWork(unsigned High, unsigned Low) {
+#if __has_feature(address_sanitizer)
+  const void *CallersStack;
+  size_t CallersSize;
+  __sanitizer_finish_switch_fiber(nullptr, &CallersStack, &CallersSize);
+#endif
+  {
+    const sys::RequestHeapScope Heap;
+    const sys::FaultHandler Handler;
+    (*reinterpret_cast<function_ref<void()> *>(
+        uintptr_t(uint64_t(High) << 32 | Low)))();
+  }
+#if __has_feature(address_sanitizer)
+  __sanitizer_start_switch_fiber(nullptr, CallersStack, CallersSize);
+#endif
+}
+
+void Stack::run(function_ref<void()> Work) const {
+  ucontext_t Caller, Request;
+  getcontext(&Request);
+  Request.uc_stack.ss_sp = Start;
+  Request.uc_stack.ss_size = sys::RequestStackSize;
+  Request.uc_link = &Caller;
+  const uint64_t Address = reinterpret_cast<uintptr_t>(&Work);
+  makecontext(&Request, reinterpret_cast<void (*)()>(runWork), 2,
+              unsigned(Address >> 32), unsigned(Address));
+  sys::RequestStackEnd = reinterpret_cast<uintptr_t>(Start) + GuardSize;
+#if __has_feature(address_sanitizer)
+  void *CallersFrames;
+  __sanitizer_start_switch_fiber(&CallersFrames, Start, sys::RequestStackSize);
+#endif
+  swapcontext(&Caller, &Request);
+#if __has_feature(address_sanitizer)
+  __sanitizer_finish_switch_fiber(CallersFrames, nullptr, nullptr);
+#endif
+  sys::RequestStackEnd = 0;
 }
 
 /// Mapping a stack anew and giving back its pages, of which every processor
@@ -103,16 +111,13 @@ void sys::releaseRequestStacks() { FreeStacks.clear(); }
 void sys::runOnRequestStack(function_ref<void()> Work) {
   if (sys::RequestStackEnd)
     return Work();
-  CallerState Caller;
+  const CancellingLater Uncancelled;
   std::unique_ptr<Stack> Room = FreeStacks.take();
   if (!Room)
     Room = std::make_unique<Stack>();
-  pthread_t Thread;
-  const bool Started = Room->exists() && Room->startThread(Thread, Work);
-  Caller.restoreSignals();
-  if (!Started)
+  if (!Room->exists())
     return Work();
-  pthread_join(Thread, nullptr);
+  Room->run(Work);
   Room->shrink();
   FreeStacks.keep(std::move(Room));
 }

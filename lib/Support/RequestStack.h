@@ -1,9 +1,10 @@
 //===- RequestStack.h - Room for programs that nest deeply ------*- C++ -*-===//
 //
 // The compiler calls itself once for every level that a program nests, and the
-// threads of an application may have small stacks. Requests therefore run on a
-// thread of their own whose stack is large; only what is used of it takes
-// memory. The caller waits.
+// threads of an application may have small stacks. Requests therefore change to
+// a large one, of which only what is used takes memory. They stay on the
+// caller's thread: to start another one and wait for it would take a tenth of a
+// small request.
 //
 // Even that stack ends. Code that deep programs pass on their way down asks
 // whether it is nearly used up, and ends the request with a message.
@@ -21,8 +22,8 @@ namespace sys {
 
 constexpr size_t RequestStackSize = size_t(128) << 20;
 
-/// Runs \p Work, which must not throw or jump out of it. Where no thread can be
-/// made it runs on the caller's stack.
+/// Runs \p Work, which must not throw or jump out of it. Where there is no room
+/// for a large stack it runs on the caller's.
 void runOnRequestStack(function_ref<void()> Work);
 
 /// Gives back the stacks that wait for further requests.

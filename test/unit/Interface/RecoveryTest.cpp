@@ -6,12 +6,12 @@
 #include <functional>
 #include <malloc.h>
 #include <sys/mman.h>
+#include <sys/time.h>
 #include <thread>
 
 // Allocations of the library fail on command. Where the system has no memory
 // for the heaps of its requests, it takes all of it from the process's malloc,
-// like everything else in here. Requests have a thread of their own, for which
-// the caller waits.
+// like everything else in here.
 static std::atomic<long> AllocationsLeft(-1);
 
 extern "C" void *malloc(size_t Size) {
@@ -48,6 +48,9 @@ TEST(Recovery, CrashEndsOnlyTheRequest) {
   Compiler C;
   struct sigaction Before, After;
   sigaction(SIGSEGV, nullptr, &Before);
+  static char CallersStack[64 << 10];
+  stack_t Alternate = {CallersStack, 0, sizeof(CallersStack)}, Former;
+  sigaltstack(&Alternate, &Former);
   for (int Round = 0; Round != 3; ++Round) {
     // Clang has no answer to it.
     const std::string Log = logOf(
@@ -58,6 +61,26 @@ TEST(Recovery, CrashEndsOnlyTheRequest) {
   }
   sigaction(SIGSEGV, nullptr, &After);
   EXPECT_EQ(Before.sa_handler, After.sa_handler);
+  sigaltstack(&Former, &Alternate);
+  EXPECT_EQ(Alternate.ss_sp, CallersStack);
+}
+
+TEST(Recovery, SignalsInterruptRequests) {
+  static std::atomic<unsigned> Ticks(0);
+  struct sigaction Tick = {}, Former;
+  Tick.sa_handler = [](int) { ++Ticks; };
+  sigaction(SIGALRM, &Tick, &Former);
+  const itimerval Often = {{0, 200}, {0, 200}}, Never = {};
+  setitimer(ITIMER_REAL, &Often, nullptr);
+  Compiler C;
+  for (int Round = 0; Round != 20; ++Round) {
+    Handle Compiled = C.compile(Kernel);
+    EXPECT_EQ(logOf(Compiled), "Pass");
+    EXPECT_EQ(logOf(C.link({&Compiled}, "")), "Pass");
+  }
+  setitimer(ITIMER_REAL, &Never, nullptr);
+  sigaction(SIGALRM, &Former, nullptr);
+  EXPECT_GT(Ticks, 20u);
 }
 
 TEST(Recovery, PrintingNeedsNoMemoryToFail) {
@@ -110,11 +133,15 @@ TEST(Recovery, FailedAllocationEndsOnlyTheRequest) {
 TEST(Recovery, RequestsLeaveNothingBehind) {
   Compiler C;
   const auto MakePrograms = [&](unsigned Count) {
-    for (unsigned I = 0; I != Count; ++I) {
-      Handle Compiled = C.compile(Kernel);
-      _cl_compiler_handle *const Input = Compiled.get();
-      Handle(cl_compiler_link_program(C.Instance, Chip, 0, "", 1, &Input));
-    }
+    // The allocator takes blocks that a thread has freed for used ones, until
+    // the thread ends.
+    std::thread([&] {
+      for (unsigned I = 0; I != Count; ++I) {
+        Handle Compiled = C.compile(Kernel);
+        _cl_compiler_handle *const Input = Compiled.get();
+        Handle(cl_compiler_link_program(C.Instance, Chip, 0, "", 1, &Input));
+      }
+    }).join();
     return mallinfo2().uordblks;
   };
   const size_t Before = MakePrograms(10);
