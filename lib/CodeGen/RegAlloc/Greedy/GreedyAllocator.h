@@ -87,6 +87,10 @@ private:
   };
 
   // GreedyAllocator.cpp: the queue and single registers.
+  void weigh(bool Copied);
+  /// Finds out what spilling costs, before the code changes or somebody has to
+  /// make room. Most functions get by without.
+  void weighAll();
   void setLimits();
   void settleGivenRegisters();
   void reserveHighest(unsigned First, unsigned Top, unsigned Count);
@@ -180,6 +184,7 @@ private:
   /// Null for a register on its own.
   VectorIntvInfo *findVector(Register Reg) const;
   VectorIntvInfo *findOrMakeVector(Register Reg);
+  void weighMembers(const VectorIntvInfo &Vector);
   void allocateVector(VectorIntvInfo &Vector);
   bool assignVECPhysRegs(const VectorIntvInfo &Vector);
   /// Whether \p Vector at \p Base would take the register in which an argument
@@ -219,6 +224,7 @@ private:
   BitVector EnqueuedRegs;
   IndexedMap<RegInfo, VirtReg2IndexFunctor> ExtraRegInfo;
   unsigned NextCascade = 1;
+  bool IsWeighed = false;
 
   std::vector<std::unique_ptr<VectorIntvInfo>> VecInfoList;
   DenseMap<Register, VectorIntvInfo *> IntvInfoMap;

@@ -28,6 +28,17 @@ VectorIntvInfo *KGPURAGreedy::findVector(Register Reg) const {
                                                               : nullptr;
 }
 
+/// Spilling one member costs spilling all.
+void KGPURAGreedy::weighMembers(const VectorIntvInfo &Vector) {
+  for (Register Member : Vector.Members) {
+    if (!Member)
+      continue;
+    LiveInterval &LI = LIS->getInterval(Member);
+    if (LI.isSpillable())
+      LI.setWeight(LI.weight() * Vector.Members.size());
+  }
+}
+
 VectorIntvInfo *KGPURAGreedy::findOrMakeVector(Register Reg) {
   if (IntvInfoMap.count(Reg))
     return findVector(Reg);
@@ -53,13 +64,11 @@ VectorIntvInfo *KGPURAGreedy::findOrMakeVector(Register Reg) {
     }
     if (!isSafeToSplit(*MRI, Member))
       Vector->State = VectorIntvInfo::Evict;
-    // Spilling one costs spilling all.
-    LiveInterval &LI = LIS->getInterval(Member);
-    if (LI.isSpillable())
-      LI.setWeight(LI.weight() * Hint.getLength());
     Vector->Members.push_back(Member);
     IntvInfoMap[Member] = Vector.get();
   }
+  if (IsWeighed)
+    weighMembers(*Vector);
   VecInfoList.push_back(std::move(Vector));
   return VecInfoList.back().get();
 }
@@ -188,6 +197,7 @@ MCRegister KGPURAGreedy::evictForVector(const VectorIntvInfo &Vector,
 void KGPURAGreedy::allocateVector(VectorIntvInfo &Vector) {
   if (assignVECPhysRegs(Vector))
     return;
+  weighAll();
   if (Vector.State == VectorIntvInfo::Split) {
     Vector.State = VectorIntvInfo::Dissolved;
     splitVectorInterval(Vector);

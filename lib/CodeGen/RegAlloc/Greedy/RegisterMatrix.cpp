@@ -70,8 +70,10 @@ bool RegisterMatrix::isTaken(const LiveInterval &LI, MCRegister Reg) {
     return true;
   if (isFixed(LI, Reg, P))
     return true;
+  if (LI.empty() || P.Values.empty() || LI.beginIndex() >= P.Values.endIndex())
+    return false;
   P.Query.init(UserTag, LI, P.Values);
-  return !P.Values.empty() && P.Query.checkInterference();
+  return P.Query.checkInterference();
 }
 
 LiveIntervalUnion::Query &RegisterMatrix::query(const LiveRange &LI,
