@@ -20,6 +20,7 @@
 
 #include "CodeGen/Optimize/SubgroupArithmetic.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Target/FlowAnalyses.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/SplitBlock.h"
 #include "IR/IntrinsicOperands.h"
@@ -77,6 +78,10 @@ public:
   SubgroupArithmetic() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override {
     return "KGPU Subgroup Arithmetic Lowering";
+  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    KGPU::keepFlowAnalyses(AU);
+    MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
@@ -171,7 +176,10 @@ bool SubgroupArithmetic::runOnMachineFunction(MachineFunction &MF) {
       Expansion(*MI).byClusters();
     else
       Expansion(*MI).byLanes();
-  return !Found.empty();
+  if (Found.empty())
+    return false;
+  KGPU::updateFlowAnalyses(*this, MF);
+  return true;
 }
 
 Expansion::Expansion(MachineInstr &MI)

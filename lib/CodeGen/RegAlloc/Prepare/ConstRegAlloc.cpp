@@ -27,6 +27,10 @@ public:
   StringRef getPassName() const override {
     return "Const Register Allocation for KGPU ";
   }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace llvm
