@@ -64,17 +64,26 @@ namespace {
 struct IdentifierMapConfig : ValueMapConfig<const Function *> {
   enum { FollowRAUW = false };
 };
-using IdentifierMap = ValueMap<const Function *, unsigned, IdentifierMapConfig>;
+
+/// What a context knows of its intrinsics already.
+struct KnownIntrinsics {
+  ValueMap<const Function *, unsigned, IdentifierMapConfig> Identifiers;
+  /// By what records say of them: many have the same.
+  DenseMap<unsigned, AttributeList> Attributes;
+};
 } // namespace
+
+static KnownIntrinsics &getKnown(LLVMContext &Context) {
+  return KContext::of(Context).getManaged<KnownIntrinsics>(
+      ManagedPointerIds::IntrinsicIdsId);
+}
 
 unsigned KGPU::getIntrinsicID(const Function &F) {
   if (!F.isIntrinsic())
     return 0;
   if (unsigned Id = F.getIntrinsicID())
     return Id;
-  auto &Identifiers =
-      KContext::of(F.getContext())
-          .getManaged<IdentifierMap>(ManagedPointerIds::IntrinsicIdsId);
+  auto &Identifiers = getKnown(F.getContext()).Identifiers;
   auto Known = Identifiers.find(&F);
   if (Known != Identifiers.end())
     return Known->second;
@@ -177,8 +186,8 @@ FunctionType *KGPU::getType(LLVMContext &Context, unsigned Id,
       Result, makeArrayRef(All).drop_front(Record.NumResults), Record.IsVarArg);
 }
 
-AttributeList KGPU::getAttributes(LLVMContext &Context, unsigned Id) {
-  const IntrinsicRecord &Record = getIntrinsicRecord(Id);
+static AttributeList makeAttributes(LLVMContext &Context,
+                                    const IntrinsicRecord &Record) {
   AttrBuilder Function(Context);
   switch (Record.Memory) {
   case MemoryEffect::None:
@@ -215,9 +224,19 @@ AttributeList KGPU::getAttributes(LLVMContext &Context, unsigned Id) {
   }
   AttributeList List =
       AttributeList::get(Context, AttributeList::FunctionIndex, Function);
-  for (unsigned Parameter = 0; Parameter != Record.NumParameters; ++Parameter)
-    if (Parameter < 8 && Record.NoCapture >> Parameter & 1)
+  for (unsigned Parameter = 0; Record.NoCapture >> Parameter; ++Parameter)
+    if (Record.NoCapture >> Parameter & 1)
       List = List.addParamAttribute(Context, Parameter, Attribute::NoCapture);
+  return List;
+}
+
+AttributeList KGPU::getAttributes(LLVMContext &Context, unsigned Id) {
+  const IntrinsicRecord &Record = getIntrinsicRecord(Id);
+  const unsigned Kind =
+      Record.NoCapture << 16 | Record.Facts << 8 | unsigned(Record.Memory);
+  AttributeList &List = getKnown(Context).Attributes[Kind];
+  if (List.isEmpty())
+    List = makeAttributes(Context, Record);
   return List;
 }
 
@@ -261,6 +280,7 @@ Function *KGPU::getDeclaration(Module *M, unsigned Id, ArrayRef<Type *> Types) {
   }
   Function *F = Function::Create(Type, GlobalValue::ExternalLinkage, Name, M);
   F->setAttributes(getAttributes(Context, Id));
+  getKnown(Context).Identifiers.insert({F, Id});
   return F;
 }
 
