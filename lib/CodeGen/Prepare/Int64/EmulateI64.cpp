@@ -498,10 +498,11 @@ void Emulator::visitInstruction(Instruction &I) {
 bool Emulator::run() {
   ReversePostOrderTraversal<Function *> Order(&F);
   for (BasicBlock *Block : Order)
-    for (Instruction &I : make_early_inc_range(*Block)) {
-      B.SetInsertPoint(&I);
-      visit(I);
-    }
+    for (Instruction &I : make_early_inc_range(*Block))
+      if (KGPU::concernsI64(I)) {
+        B.SetInsertPoint(&I);
+        visit(I);
+      }
   for (PHINode *Phi : Phis) {
     const Halves H = Map.lookup(Phi);
     for (unsigned I = 0; I < Phi->getNumIncomingValues(); ++I) {

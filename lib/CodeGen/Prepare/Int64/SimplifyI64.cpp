@@ -275,6 +275,14 @@ static bool isOverflowing64(const Instruction &I) {
          I.getOperand(0)->getType()->isIntegerTy(64);
 }
 
+bool KGPU::concernsI64(const Instruction &I) {
+  const Type *I64 = Type::getInt64Ty(I.getContext());
+  return I.getType()->getScalarType() == I64 ||
+         any_of(I.operand_values(), [I64](const Value *V) {
+           return V->getType()->getScalarType() == I64;
+         });
+}
+
 bool KGPU::simplifyI64Operations(Function &F) {
   SmallVector<Instruction *, 16> Blocked;
   for (Instruction &I : instructions(F))
@@ -310,12 +318,14 @@ bool KGPU::simplifyI64Operations(Function &F) {
     }
   }
   // After the divisions, which count leading zeros.
-  for (Instruction &I : make_early_inc_range(instructions(F)))
-    if (Value *Simpler = Simplifier(I).simplify()) {
-      Simpler->takeName(&I);
-      I.replaceAllUsesWith(Simpler);
-      I.eraseFromParent();
-      Changed = true;
-    }
+  for (Instruction &I : make_early_inc_range(instructions(F))) {
+    Value *Simpler = concernsI64(I) ? Simplifier(I).simplify() : nullptr;
+    if (!Simpler)
+      continue;
+    Simpler->takeName(&I);
+    I.replaceAllUsesWith(Simpler);
+    I.eraseFromParent();
+    Changed = true;
+  }
   return Changed;
 }

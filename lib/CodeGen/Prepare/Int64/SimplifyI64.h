@@ -10,8 +10,12 @@
 
 namespace llvm {
 class Function;
+class Instruction;
 
 namespace KGPU {
+/// Whether \p I reads or gives 64-bit integers, or vectors of them.
+bool concernsI64(const Instruction &I);
+
 bool simplifyI64Operations(Function &F);
 } // namespace KGPU
 } // namespace llvm
