@@ -9,6 +9,13 @@
 
 using namespace llvm;
 
+/// Whether \p I has operands that selection may not know.
+static bool hasExpression(const Instruction &I) {
+  return any_of(I.operand_values(), [](const Value *V) {
+    return isa<ConstantExpr, ConstantVector>(V);
+  });
+}
+
 /// Null for what selection knows as it is.
 static Value *convertExpression(Constant *C, Instruction *InsertPt) {
   if (auto *Expression = dyn_cast<ConstantExpr>(C)) {
@@ -33,7 +40,8 @@ static Value *convertExpression(Constant *C, Instruction *InsertPt) {
 bool KGPU::legalizeConstantOperands(Function &F) {
   SmallVector<Instruction *, 64> Worklist;
   for (Instruction &I : instructions(F))
-    Worklist.push_back(&I);
+    if (hasExpression(I))
+      Worklist.push_back(&I);
   bool Changed = false;
   while (!Worklist.empty()) {
     Instruction *I = Worklist.pop_back_val();
