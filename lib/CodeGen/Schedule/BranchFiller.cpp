@@ -68,6 +68,27 @@ static unsigned getIdleSlots(const MachineBasicBlock &Block) {
   return 0;
 }
 
+namespace {
+/// Those slots of a block, at most some. Counts them when the first instruction
+/// could go there.
+class IdleSlots {
+public:
+  explicit IdleSlots(const MachineBasicBlock &Block, unsigned Most = ~0u)
+      : Block(Block), Most(Most) {}
+  /// Whether there was one left.
+  bool take() {
+    if (!Left)
+      Left = std::min(getIdleSlots(Block), Most);
+    return *Left && (*Left)--;
+  }
+
+private:
+  const MachineBasicBlock &Block;
+  unsigned Most;
+  Optional<unsigned> Left;
+};
+} // namespace
+
 bool KGPU::readsOnlyRegisters(const MachineInstr &MI) {
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
   if ((!MI.isCopy() && Class != KIC_MOV && Class != KIC_ALU2 &&
@@ -125,23 +146,23 @@ static void moveToEnd(MachineInstr &MI, MachineBasicBlock &To) {
   To.splice(To.getFirstTerminator(), MI.getParent(), MI);
 }
 
-/// Moves at most \p Most instructions of \p From to the end of \p To.
-static unsigned moveUp(MachineBasicBlock &From, MachineBasicBlock &To,
-                       unsigned Most) {
+/// Moves instructions of \p From to the end of \p To, which has \p Idle slots.
+static bool moveUp(MachineBasicBlock &From, MachineBasicBlock &To,
+                   IdleSlots &Idle) {
   const MachineRegisterInfo &MRI = To.getParent()->getRegInfo();
   const bool LosesPredicates = hasCall(From);
-  unsigned Moved = 0;
+  bool Changed = false;
   for (MachineInstr &MI : make_early_inc_range(From)) {
-    if (Moved == Most)
-      break;
     if (MI.isTerminator() || !canMove(MI) ||
         (LosesPredicates &&
          MRI.getRegClass(MI.getOperand(0).getReg()) == &KGPU::PredRCRegClass))
       continue;
+    if (!Idle.take())
+      break;
     moveToEnd(MI, To);
-    ++Moved;
+    Changed = true;
   }
-  return Moved;
+  return Changed;
 }
 
 /// Where both ways out of \p Block meet, after one more block at most, in which
@@ -238,15 +259,14 @@ static bool moveLastCondition(const MachineLoop &Loop,
     // An inner loop would compute it in each of its rounds.
     if (To.succ_size() < 2 || Loops.getLoopFor(&To) != &Loop)
       continue;
-    unsigned Idle = getIdleSlots(To);
+    IdleSlots Idle(To);
     for (MachineInstr &MI : make_early_inc_range(*Last)) {
-      if (!Idle)
-        break;
       if (MI.isTerminator() || !KGPU::onlyComputes(MI) ||
           !isKnown(MI, To, Dominators))
         continue;
+      if (!Idle.take())
+        break;
       moveToEnd(MI, To);
-      --Idle;
       Changed = true;
     }
   }
@@ -296,14 +316,12 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
        ReversePostOrderTraversal<MachineFunction *>(&MF)) {
     if (Block->succ_size() < 2 || TM.isInPreamble(*Block))
       continue;
-    unsigned Idle = std::min(getIdleSlots(*Block), MostMoved);
+    IdleSlots Idle(*Block, MostMoved);
     auto MoveFrom = [&](MachineBasicBlock &Next) {
       // What follows a loop would be computed in every round.
       if (Loops.getLoopDepth(&Next) < Loops.getLoopDepth(Block))
         return;
-      const unsigned Moved = moveUp(Next, *Block, Idle);
-      Changed |= Moved != 0;
-      Idle -= Moved;
+      Changed |= moveUp(Next, *Block, Idle);
     };
     // What runs in any case comes first.
     if (MachineBasicBlock *Join = getJoin(*Block))
