@@ -73,17 +73,28 @@ static constexpr const char *MacroFeatures[] = {
     "__opencl_c_kernel_clock_scope_work_group",
     "__opencl_c_kernel_clock_scope_sub_group"};
 
-void KGPUTargetInfo::setSupportedOpenCLOpts() {
-  llvm::StringMap<bool> &Known = getSupportedOpenCLOpts();
-#define OPENCL_GENERIC_EXTENSION(NAME, ...) Known[#NAME] = false;
+/// The extensions that Clang knows, too.
+static ArrayRef<Extension> getClangExtensions() {
+  static const auto Result = [] {
+    SmallVector<Extension, 64> Result;
+    for (StringRef Name : {
+#define OPENCL_GENERIC_EXTENSION(NAME, ...) #NAME,
 #include "clang/Basic/OpenCLExtensions.def"
+         })
+      if (const auto Found = findExtension(Name))
+        Result.push_back(*Found);
+    return Result;
+  }();
+  return Result;
+}
+
+void KGPUTargetInfo::setSupportedOpenCLOpts() {
+  llvm::StringMap<bool> &Options = getSupportedOpenCLOpts();
   for (const char *Feature : ClangFeatures)
-    Known[Feature] = true;
-  for (unsigned I = 0; I != getExtensions().size(); ++I) {
-    auto Found = Known.find(getExtensions()[I].Name);
-    if (Found != Known.end())
-      Found->second = Supported.has(Extension(I));
-  }
+    Options[Feature] = true;
+  for (Extension E : getClangExtensions())
+    if (Supported.has(E))
+      Options[getInfo(E).Name] = true;
 }
 
 void KGPUTargetInfo::getTargetDefines(const LangOptions &Language,
