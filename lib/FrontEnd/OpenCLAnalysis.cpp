@@ -47,6 +47,20 @@ static bool isForeignGather(StringRef Name) {
 }
 
 LLVM_ATTRIBUTE_WEAK bool clang::canChooseBuiltins() { return false; }
+LLVM_ATTRIBUTE_WEAK void clang::declareClangTypes(Sema &) {}
+
+/// Whether the name stands for something that declareClangTypes() declares.
+static bool isClangType(StringRef Name) {
+  if (Name.consume_front("atomic_"))
+    return llvm::StringSwitch<bool>(Name)
+        .Cases("int", "uint", "long", "ulong", "half", "float", "double", true)
+        .Cases("flag", "size_t", "ptrdiff_t", "intptr_t", "uintptr_t", true)
+        .Default(false);
+  return llvm::StringSwitch<bool>(Name)
+      .Cases("sampler_t", "event_t", "clk_event_t", true)
+      .Cases("queue_t", "reserve_id_t", true)
+      .Default(Name.startswith("__"));
+}
 
 /// Whether the name at \p Place is called, as far as the source text tells.
 static bool isCalled(const IdentifierInfo &Name, SourceLocation Place,
@@ -62,12 +76,16 @@ static bool isCalled(const IdentifierInfo &Name, SourceLocation Place,
 SmallVector<FunctionDecl *, 0>
 OpenCLAnalysis::declareFamily(IdentifierInfo &Name, const BuiltinFamily &Family,
                               SourceLocation Place) {
-  auto Functions = Builtins.getFunctions(Family);
-  // Two are enough for Clang to wait for the arguments.
+  const auto Functions = Builtins.getFunctions(Family);
   if (Functions.size() > 2 && canChooseBuiltins() &&
-      isCalled(Name, Place, S.getSourceManager()))
-    Functions.truncate(2);
+      isCalled(Name, Place, S.getSourceManager())) {
+    for (FunctionDecl *&F : Undecided)
+      if (!F)
+        F = Builtins.declareUnknown(Name);
+    return {Undecided[0], Undecided[1]};
+  }
   SmallVector<FunctionDecl *, 0> Result;
+  Result.reserve(Functions.size());
   for (const BuiltinFunction *F : Functions)
     Result.push_back(Builtins.declare(Name, Family, *F));
   return Result;
@@ -95,8 +113,13 @@ FunctionDecl *OpenCLAnalysis::chooseBuiltin(UnresolvedLookupExpr *&Callee,
   return nullptr;
 }
 
-bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
+bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *Inner) {
   IdentifierInfo *Name = Result.getLookupName().getAsIdentifierInfo();
+  if (Name && !HasClangTypes && isClangType(Name->getName())) {
+    HasClangTypes = true;
+    declareClangTypes(S);
+    return S.LookupName(Result, Inner);
+  }
   if (!Name || Result.getLookupKind() != Sema::LookupOrdinaryName ||
       Result.isForRedeclaration())
     return false;

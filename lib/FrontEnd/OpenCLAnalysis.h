@@ -26,6 +26,10 @@ class UnresolvedLookupExpr;
 /// has no hook for that, but the shared library is linked so that they do.
 bool canChooseBuiltins();
 
+/// Declares the types that Clang itself has for OpenCL C, if it has not done so
+/// when it started: in the shared library they wait for their first use.
+void declareClangTypes(Sema &S);
+
 class OpenCLAnalysis : public ExternalSemaSource {
   Sema &S;
   BuiltinDeclarations Builtins;
@@ -34,7 +38,10 @@ class OpenCLAnalysis : public ExternalSemaSource {
   /// names that programs have asked for.
   llvm::DenseMap<const IdentifierInfo *, FunctionDecl *> Unavailable;
   llvm::SmallPtrSet<const IdentifierInfo *, 4> Joined;
+  /// Any two functions make Clang wait for the arguments of a call.
+  FunctionDecl *Undecided[2] = {};
   SourceLocation LastChecked;
+  bool HasClangTypes = false;
 
 public:
   AttributeTable Attributes;
@@ -68,7 +75,8 @@ public:
   void joinBuiltins(FunctionDecl &Own);
 
 private:
-  /// At least two functions if the name at \p Place is called, else all.
+  /// All functions with the name, or Undecided if the one at \p Place is called
+  /// and its arguments will tell.
   SmallVector<FunctionDecl *, 0> declareFamily(IdentifierInfo &Name,
                                                const BuiltinFamily &Family,
                                                SourceLocation Place);

@@ -23,7 +23,7 @@ void SpaceCasts::learn(const Diagnostic &Info) {
                                                  : Step::GenericPointer;
 }
 
-void SpaceCasts::complete(Preprocessor &PP, Token &T) const {
+void SpaceCasts::completeOne(Preprocessor &PP, Token &T) const {
   const auto Found = Casts.find(T.getLocation());
   if (Found == Casts.end())
     return;

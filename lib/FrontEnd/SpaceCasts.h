@@ -33,7 +33,13 @@ public:
   void learn(const Diagnostic &Info);
 
   /// Puts the step in front of \p T if it starts the operand of such a cast.
-  void complete(Preprocessor &PP, Token &T) const;
+  void complete(Preprocessor &PP, Token &T) const {
+    if (!Casts.empty())
+      completeOne(PP, T);
+  }
+
+private:
+  void completeOne(Preprocessor &PP, Token &T) const;
 };
 
 } // namespace clang

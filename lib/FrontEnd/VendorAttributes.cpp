@@ -380,7 +380,7 @@ void clang::registerVendorAttributes() {
   });
 }
 
-AttributeNames::AttributeNames(Preprocessor &PP) : PP(PP) {
+void AttributeNames::fillNames() {
   for (StringRef Name : Renamed) {
     IdentifierInfo *Ours = PP.getIdentifierInfo(("kstr_" + Name).str());
     Names[PP.getIdentifierInfo(Name)] = Ours;
@@ -406,6 +406,8 @@ void AttributeNames::replaceLoopHint(Token &T) {
 
 void AttributeNames::replace(Token &T) {
   if (T.is(tok::kw___attribute)) {
+    if (Names.empty())
+      fillNames();
     Depth = 0;
     return;
   }

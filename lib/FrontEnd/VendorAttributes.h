@@ -68,12 +68,13 @@ class AttributeNames {
   bool IsFirst = false; ///< A name may come next.
 
 public:
-  explicit AttributeNames(Preprocessor &PP);
+  explicit AttributeNames(Preprocessor &PP) : PP(PP) {}
 
   /// To be called with all tokens of the program in turn.
   void replace(Token &T);
 
 private:
+  void fillNames();
   void replaceLoopHint(Token &T);
 };
 

@@ -15,6 +15,7 @@ BuiltinDeclarations::BuiltinDeclarations(Sema &S, bool Is64Bit)
 SmallVector<const BuiltinFunction *, 0>
 BuiltinDeclarations::getFunctions(const BuiltinFamily &Family) const {
   SmallVector<const BuiltinFunction *, 0> Result;
+  Result.reserve(Family.Count);
   for (const BuiltinFunction &F : Family.getFunctions(Is64Bit))
     if (HasGeneric || !F.hasGenericPointer())
       Result.push_back(&F);

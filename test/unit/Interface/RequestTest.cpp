@@ -32,6 +32,25 @@ TEST(Request, CompileGivesBitcodeLogAndCode) {
             "Unsupported OpenCL user option specified: '-no-such-option'\n");
 }
 
+// They are declared when a program names the first of them, whatever for.
+TEST(Request, TypesOfTheLanguageAreThere) {
+  Compiler C;
+  for (const std::string Type :
+       {"event_t", "clk_event_t", "queue_t", "reserve_id_t", "sampler_t",
+        "atomic_flag", "atomic_int", "atomic_uint", "atomic_long",
+        "atomic_ulong", "atomic_float", "atomic_size_t", "atomic_ptrdiff_t",
+        "atomic_intptr_t", "atomic_uintptr_t"}) {
+    EXPECT_EQ(
+        logOf(C.compile(("typedef " + Type + " t;").c_str(), "-cl-std=CL2.0")),
+        "Pass");
+    EXPECT_NE(logOf(C.compile(("typedef struct s " + Type + ";").c_str(),
+                              "-cl-std=CL2.0"))
+                  .find("typedef redefinition"),
+              std::string::npos)
+        << Type;
+  }
+}
+
 TEST(Request, EveryArgumentMayBeBad) {
   Compiler C;
   auto ExpectRefusal = [](const Handle &H, const char *Reason) {
