@@ -16,7 +16,12 @@ static uint32_t readCode(const Module &M, unsigned Element, uint32_t Default) {
   if (!G || !G->hasInitializer())
     return Default;
   const Constant *Codes = G->getInitializer();
-  if (!isa<ConstantDataVector>(Codes) && !isa<ConstantVector>(Codes))
+  if (const auto *Packed = dyn_cast<ConstantDataVector>(Codes))
+    return Element < Packed->getNumElements() &&
+                   Packed->getElementType()->isIntegerTy()
+               ? Packed->getElementAsInteger(Element)
+               : Default;
+  if (!isa<ConstantVector>(Codes))
     return Default;
   auto *Code =
       dyn_cast_or_null<ConstantInt>(Codes->getAggregateElement(Element));
