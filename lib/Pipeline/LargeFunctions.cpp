@@ -87,8 +87,8 @@ bool llvm::hasTooManyLoopEnds(const Module &M) {
 
 LargeFunctionGate::LargeFunctionGate(Module &M)
     : M(M), Before(M.getContext().getOptPassGate()),
-      HasLarge(hasLargeFunction(M) || any_of(M, isLong) ||
-               hasManyCallsOfLoops(M) || any_of(M, hasManyLoops)) {
+      HasLarge(hasLargeFunction(M) || hasManyCallsOfLoops(M) ||
+               any_of(M, hasManyLoops)) {
   M.getContext().setOptPassGate(*this);
 }
 
@@ -96,28 +96,27 @@ LargeFunctionGate::~LargeFunctionGate() {
   M.getContext().setOptPassGate(Before);
 }
 
-/// What functions of any size are asked about. Null for most passes.
-static PassQuestion getQuestionOfAll(const Pass &P) {
-  return P.getPassName() == "Global Value Numbering"
-             ? [](const Function &F) { return !hasLongAddressChain(F); }
-             : getQuestion(P);
+/// Whether a pass would finish soon enough in \p F, and find something.
+static bool isWorthRunning(StringRef PassName, const Function &F) {
+  if (PassName == "Global Value Numbering")
+    return !hasLongAddressChain(F);
+  if (comparesAddresses(PassName) && isLong(F))
+    return false;
+  const PassQuestion ShouldRun = getQuestion(PassName);
+  return !ShouldRun || ShouldRun(F);
 }
 
 bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
-  const bool IsOverFunctions = IRDescription.consume_front("function (");
-  if (const PassQuestion ShouldRun =
-          IsOverFunctions ? getQuestionOfAll(*P) : nullptr)
-    if (const Function *F = M.getFunction(IRDescription.drop_back());
-        F && !ShouldRun(*F))
+  const StringRef Name = P->getPassName();
+  if (IRDescription.consume_front("function (")) {
+    Current = M.getFunction(IRDescription.drop_back());
+    InLarge = HasLarge && Current && isLarge(*Current);
+    InManyLoops = None;
+    if (Current && !isWorthRunning(Name, *Current))
       return false;
+  }
   if (!HasLarge)
     return true;
-  if (IsOverFunctions) {
-    Current = M.getFunction(IRDescription.drop_back());
-    InLarge = Current && isLarge(*Current);
-    InManyLoops = None;
-  }
-  const StringRef Name = P->getPassName();
   if (Name == "Loop Invariant Code Motion" || Name == "Jump Threading" ||
       Name == "Induction Variable Simplification") {
     if (!InManyLoops)
@@ -125,8 +124,6 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
     if (*InManyLoops)
       return false;
   }
-  if (comparesAddresses(Name) && Current && isLong(*Current))
-    return false;
   return !InLarge || !StringSwitch<bool>(Name)
                           .Case("Aggressive Dead Code Elimination", true)
                           .Case("Delete dead loops", true)

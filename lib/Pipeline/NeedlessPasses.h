@@ -9,15 +9,16 @@
 #ifndef KCLC_PIPELINE_NEEDLESSPASSES_H
 #define KCLC_PIPELINE_NEEDLESSPASSES_H
 
+#include "llvm/ADT/StringRef.h"
+
 namespace llvm {
 class Function;
-class Pass;
 
 /// Whether a pass may find something to do in a function.
 using PassQuestion = bool (*)(const Function &F);
 
 /// Null for passes that nobody can tell it of.
-PassQuestion getQuestion(const Pass &P);
+PassQuestion getQuestion(StringRef PassName);
 
 } // namespace llvm
 
