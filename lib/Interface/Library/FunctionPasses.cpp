@@ -78,11 +78,13 @@ bool FunctionPasses::run(Function &F) {
       Changed = true;
     }
     if (S.IsForOthers)
-      recordAvailableAnalysis(S.P);
+      (*getAvailableAnalysis())[S.P->getPassID()] = S.P;
     else
       S.P->releaseMemory();
-    for (Pass *Used : S.LastUsed)
-      freePass(Used, F.getName(), ON_FUNCTION_MSG);
+    for (Pass *Used : S.LastUsed) {
+      Used->releaseMemory();
+      getAvailableAnalysis()->erase(Used->getPassID());
+    }
   }
   return Changed;
 }
