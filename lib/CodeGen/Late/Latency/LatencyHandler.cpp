@@ -162,7 +162,10 @@ class Waits {
 public:
   Waits(MachineFunction &MF, CallTimings &Calls, bool IsKnown)
       : Blocks(MF), State(KGPUTargetMachine::get(MF)),
-        Visitor(MF, State, Calls, IsKnown), Results(MF.getNumBlockIDs()) {}
+        Visitor(MF, State, Calls, IsKnown), Results(MF.getNumBlockIDs()),
+        Waiting(Blocks.Order.size()) {
+    Waiting.set(0);
+  }
 
   void find();
   /// Lets the blocks in front of loops wait for what they leave pending, where
@@ -176,6 +179,8 @@ private:
     LatencyHandlerBlockState Start, End;
     std::vector<LatencyHandlerFullDep> Deps;
     unsigned NumVisits = 0;
+    /// Blocks before may wait longer now.
+    bool IsOld = false;
   };
   std::vector<LatencyHandlerFullDep>
   visit(MachineBasicBlock &MBB, const LatencyHandlerBlockState &Start);
@@ -184,6 +189,7 @@ private:
   LatencyHandlerState State;
   LatencyVisitor Visitor;
   std::vector<Result> Results;
+  BitVector Waiting; ///< The places of blocks that have to be visited.
 };
 
 } // namespace
@@ -196,15 +202,15 @@ Waits::visit(MachineBasicBlock &MBB, const LatencyHandlerBlockState &Start) {
 
 void Waits::find() {
   constexpr unsigned MaxVisits = 100000;
-  Results = std::vector<Result>(Results.size());
-  BitVector Waiting(Blocks.Order.size());
-  Waiting.set(0);
   for (int Next; (Next = Waiting.find_first()) >= 0;) {
     Waiting.reset(Next);
     MachineBasicBlock &MBB = *Blocks.Order[Next];
     const unsigned Number = MBB.getNumber();
     Result &R = Results[Number];
-    bool HasNews = !R.NumVisits;
+    bool HasNews = !R.NumVisits || R.IsOld;
+    if (R.IsOld)
+      R.Start = {};
+    R.IsOld = false;
     for (const MachineBasicBlock *Pred : MBB.predecessors())
       if (Results[Pred->getNumber()].NumVisits)
         HasNews |= R.Start.merge(Results[Pred->getNumber()].End);
@@ -262,9 +268,12 @@ bool Waits::moveOutOfLoops() {
     for (MachineBasicBlock *Before : Loop.Before) {
       wait(*Before, Nops - InEveryRound);
       Visitor.forget(*Before);
+      Waiting.set(Blocks.Position[Before->getNumber()]);
     }
     Moved = true;
   }
+  for (Result &R : Results)
+    R.IsOld = Moved;
   return Moved;
 }
 

@@ -13,10 +13,12 @@ using Need = LatencyDepRequirements;
 // Between blocks
 //===----------------------------------------------------------------------===//
 
-bool LatencyHandlerRegDeps::merge(const LatencyHandlerRegDeps &From) {
-  bool Changed = From.CheckAliases && !CheckAliases;
-  CheckAliases |= From.CheckAliases;
-  for (const LatencyHandlerRegDep &S : From.Deps) {
+/// Adds what another way into a block has left pending. Returns whether that
+/// was news.
+static bool merge(LatencyHandlerRegDeps &Deps,
+                  const LatencyHandlerRegDeps &From) {
+  bool Changed = false;
+  for (const LatencyHandlerRegDep &S : From) {
     auto *D = find_if(Deps, [&](const LatencyHandlerRegDep &D) {
       return D.Type == S.Type && D.Rewritten == S.Rewritten;
     });
@@ -54,7 +56,7 @@ bool LatencyHandlerBlockState::merge(const LatencyHandlerBlockState &From) {
       R->first = Reg;
       Changed = true;
     }
-    Changed |= R->second.merge(Other);
+    Changed |= ::merge(R->second, Other);
   }
   return Changed;
 }
@@ -84,78 +86,67 @@ void LatencyHandlerState::startBlock(const LatencyHandlerBlockState &Start,
   KnowsEntry = IsEntryKnown;
   for (MCPhysReg Reg : Mentioned) {
     Regs[Reg].Deps.clear();
-    Regs[Reg].CheckAliases = Regs[Reg].IsMentioned = false;
+    Regs[Reg].IsMentioned = false;
   }
   Mentioned.clear();
   for (const auto &[Reg, R] : Start.Regs)
-    getDeps(Reg).merge(R);
+    merge(getDeps(Reg), R);
   Flow.ConstRegShortSyncs = Start.ConstRegShortSyncs;
   Flow.ConstRegLongSyncs = Start.ConstRegLongSyncs;
   Flow.IsConstRamLocked = Start.IsConstRamLocked;
 }
 
-bool LatencyHandlerState::mayBeUnknown(MCRegister Reg) const {
-  return !KnowsEntry && LatencyCalculator::getMax(UNKNOWN_DST, Reg);
+Need LatencyHandlerState::getUnknown(MCRegister Reg) const {
+  return KnowsEntry ? Need() : LatencyCalculator::getMax(UNKNOWN_DST, Reg);
+}
+
+bool LatencyHandlerState::hasDeps(MCRegister Reg) const {
+  const Register &R = Regs[Reg];
+  return !R.Deps.empty() || (!R.IsMentioned && getUnknown(Reg));
 }
 
 LatencyHandlerRegDeps &LatencyHandlerState::getDeps(MCRegister Reg) {
   Register &R = Regs[Reg];
   if (R.IsMentioned)
-    return R;
+    return R.Deps;
   R.IsMentioned = true;
   Mentioned.push_back(Reg);
-  if (mayBeUnknown(Reg))
-    R.Deps.push_back({/*Slot=*/0, BlockStart, UNKNOWN_DST});
-  return R;
+  if (const Need Unknown = getUnknown(Reg))
+    R.Deps.push_back({/*Slot=*/0, BlockStart, UNKNOWN_DST, Unknown});
+  return R.Deps;
 }
 
 // Leaves only what is still pending, in an order that makes equal states equal.
-void LatencyHandlerState::settle(MCRegister Reg, LatencyHandlerRegDeps &R) {
-  if (R.Deps.empty())
+void LatencyHandlerState::settle(LatencyHandlerRegDeps &Deps) {
+  if (Deps.empty())
     return;
-  erase_if(R.Deps, [&](const LatencyHandlerRegDep &D) {
-    return D.Type == UNKNOWN_DST || !isPending(D, Reg);
+  erase_if(Deps, [&](const LatencyHandlerRegDep &D) {
+    return D.Type == UNKNOWN_DST || !isPending(D);
   });
-  for (LatencyHandlerRegDep &D : R.Deps) {
+  for (LatencyHandlerRegDep &D : Deps) {
     D.Syncs = getSyncs(D);
     D.Joined = hasJoined(D);
     D.Slot = 0;
     D.Cycle -= std::min(D.Cycle, Clock - BlockStart);
   }
-  sort(R.Deps,
-       [](const LatencyHandlerRegDep &A, const LatencyHandlerRegDep &B) {
-         return std::tie(A.Type, A.Rewritten, A.Joined, A.Syncs, A.Cycle) <
-                std::tie(B.Type, B.Rewritten, B.Joined, B.Syncs, B.Cycle);
-       });
-}
-
-bool LatencyHandlerState::hasPendingAlias(MCRegister Reg) const {
-  return any_of(getAliases(Reg), [&](KGPURegisterInfo::RegAlias A) {
-    return any_of(Regs[A.Reg].Deps, [&](const LatencyHandlerRegDep &D) {
-      return A.Mask & ~D.Rewritten;
-    });
+  sort(Deps, [](const LatencyHandlerRegDep &A, const LatencyHandlerRegDep &B) {
+    return std::tie(A.Type, A.Rewritten, A.Joined, A.Syncs, A.Cycle) <
+           std::tie(B.Type, B.Rewritten, B.Joined, B.Syncs, B.Cycle);
   });
 }
 
 LatencyHandlerBlockState LatencyHandlerState::finishBlock() {
-  for (MCPhysReg Reg : Mentioned) {
-    Regs[Reg].CheckAliases = false;
-    settle(Reg, Regs[Reg]);
-  }
-  // Whatever shares storage with a pending register was mentioned with it.
-  for (MCPhysReg Reg : Mentioned)
-    if (!Regs[Reg].Deps.empty())
-      for (KGPURegisterInfo::RegAlias A : getAliases(Reg))
-        Regs[A.Reg].CheckAliases = hasPendingAlias(A.Reg);
   SmallVector<MCPhysReg, 32> Left;
-  copy_if(Mentioned, std::back_inserter(Left), [&](MCPhysReg Reg) {
-    return Regs[Reg].CheckAliases || !Regs[Reg].Deps.empty();
-  });
+  for (MCPhysReg Reg : Mentioned) {
+    settle(Regs[Reg].Deps);
+    if (!Regs[Reg].Deps.empty())
+      Left.push_back(Reg);
+  }
   sort(Left, std::less<>());
   LatencyHandlerBlockState End;
   End.Regs.reserve(Left.size());
   for (MCPhysReg Reg : Left)
-    End.Regs.emplace_back(Reg, std::move(Regs[Reg]));
+    End.Regs.emplace_back(Reg, std::move(Regs[Reg].Deps));
   End.ConstRegShortSyncs = std::move(Flow.ConstRegShortSyncs);
   End.ConstRegLongSyncs = std::move(Flow.ConstRegLongSyncs);
   End.IsConstRamLocked = Flow.IsConstRamLocked;
@@ -164,9 +155,9 @@ LatencyHandlerBlockState LatencyHandlerState::finishBlock() {
 
 void LatencyHandlerState::returnFrom(LatencyHandlerBlockState Callee) {
   for (auto &[Reg, R] : Callee.Regs) {
-    for (LatencyHandlerRegDep &D : R.Deps)
+    for (LatencyHandlerRegDep &D : R)
       D.Cycle += Clock - BlockStart;
-    getDeps(Reg).merge(R);
+    merge(getDeps(Reg), R);
   }
   recordSyncs(Need::Both);
 }
@@ -191,11 +182,9 @@ uint8_t LatencyHandlerState::getSyncs(const LatencyHandlerRegDep &D) const {
          (D.Slot < LastLongSync ? Need::Long : Need::NoSync);
 }
 
-// Nops: idle cycles that the clock has not passed yet.
 bool LatencyHandlerState::isPending(const LatencyHandlerRegDep &D,
-                                    MCRegister Reg, unsigned Nops) const {
-  Need Max = LatencyCalculator::getMax(D.Type, Reg);
-  return Max.Nops > Clock + Nops - D.Cycle || Max.Syncs & ~getSyncs(D);
+                                    unsigned Cycles) const {
+  return D.Most.Nops > Clock + Cycles - D.Cycle || D.Most.Syncs & ~getSyncs(D);
 }
 
 //===----------------------------------------------------------------------===//
@@ -261,13 +250,12 @@ LatencyHandlerState::getAliases(MCRegister Reg) const {
 
 Need LatencyHandlerState::checkAgainst(MCRegister PredReg, uint8_t AliasMask,
                                        const LatencyAccess &Access) {
-  if (Regs[PredReg].Deps.empty() &&
-      (Regs[PredReg].IsMentioned || !mayBeUnknown(PredReg)))
+  if (!hasDeps(PredReg))
     return {};
-  SmallVectorImpl<LatencyHandlerRegDep> &Deps = getDeps(PredReg).Deps;
+  LatencyHandlerRegDeps &Deps = getDeps(PredReg);
   Need Needs;
   for (const LatencyHandlerRegDep &D : Deps) {
-    if (!(AliasMask & ~D.Rewritten))
+    if (!(AliasMask & ~D.Rewritten) || !isPending(D))
       continue;
     Need Between = LatencyCalculator::getBetween(D.Type, PredReg, Access.Type,
                                                  Access.Reg, hasJoined(D));
@@ -279,7 +267,7 @@ Need LatencyHandlerState::checkAgainst(MCRegister PredReg, uint8_t AliasMask,
   }
   if (Needs)
     erase_if(Deps, [&](const LatencyHandlerRegDep &D) {
-      return !isPending(D, PredReg, Needs.Nops);
+      return !isPending(D, Needs.Nops);
     });
   return Needs;
 }
@@ -295,8 +283,8 @@ Need LatencyHandlerState::check(const LatencyAccess &Access) {
   }
   MCRegister Reg = Access.Reg.Reg;
   Needs |= checkAgainst(Reg, ~0, Access);
-  if (Regs[Reg].CheckAliases)
-    for (KGPURegisterInfo::RegAlias A : getAliases(Reg))
+  for (KGPURegisterInfo::RegAlias A : getAliases(Reg))
+    if (!Regs[A.Reg].Deps.empty())
       Needs |= checkAgainst(A.Reg, A.Mask, Access);
   return Needs;
 }
@@ -304,17 +292,16 @@ Need LatencyHandlerState::check(const LatencyAccess &Access) {
 // A definition takes the place of what was pending. Reads stay until they are
 // over: a later write could still overtake them.
 void LatencyHandlerState::clearDeps(MCRegister Reg) {
-  auto IsReplaced = [&](const LatencyHandlerRegDep &D, MCRegister R) {
-    return !LatencyCalculator::isReadDependency(D.Type) || !isPending(D, R);
+  auto IsReplaced = [&](const LatencyHandlerRegDep &D) {
+    return !LatencyCalculator::isReadDependency(D.Type) || !isPending(D);
   };
-  erase_if(getDeps(Reg).Deps,
-           [&](const LatencyHandlerRegDep &D) { return IsReplaced(D, Reg); });
+  erase_if(getDeps(Reg), IsReplaced);
   for (KGPURegisterInfo::RegAlias A : getAliases(Reg)) {
-    if (A.Mask == KGPURegisterInfo::RegAlias::NotAPart)
+    if (A.Mask == KGPURegisterInfo::RegAlias::NotAPart || !hasDeps(A.Reg))
       continue;
-    SmallVectorImpl<LatencyHandlerRegDep> &Deps = getDeps(A.Reg).Deps;
+    LatencyHandlerRegDeps &Deps = getDeps(A.Reg);
     for (LatencyHandlerRegDep &D : Deps)
-      if (IsReplaced(D, A.Reg))
+      if (IsReplaced(D))
         D.Rewritten |= A.Mask;
     erase_if(Deps, [](const LatencyHandlerRegDep &D) {
       return D.Rewritten == (KGPURegisterInfo::RegAlias::LowHalf |
@@ -327,19 +314,17 @@ void LatencyHandlerState::record(const LatencyAccess &Access, unsigned Cycles) {
   if (Access.Reg.isConst())
     return recordConst(Access);
   MCRegister Reg = Access.Reg.Reg;
-  bool MayBePending(LatencyCalculator::getMax(Access.Type, Access.Reg));
-  if (!MayBePending && !Access.IsDef)
+  const Need Most = LatencyCalculator::getMax(Access.Type, Access.Reg);
+  if (!Most && !Access.IsDef)
     return;
-  for (KGPURegisterInfo::RegAlias A : getAliases(Reg))
-    getDeps(A.Reg).CheckAliases = true;
   if (Access.IsDef && !Access.IsPartial)
     clearDeps(Reg);
-  if (!MayBePending)
+  if (!Most)
     return;
   KCLC_ASSERT(Access.Offset <= Cycles && "cycle <= hiddenCycles");
   LatencyHandlerRegDep New = {Slot, Clock - (Cycles - Access.Offset),
-                              Access.Type};
-  SmallVectorImpl<LatencyHandlerRegDep> &Deps = getDeps(Reg).Deps;
+                              Access.Type, Most};
+  LatencyHandlerRegDeps &Deps = getDeps(Reg);
   auto *Old = find_if(
       Deps, [&](const LatencyHandlerRegDep &D) { return D.Type == New.Type; });
   if (Old == Deps.end())

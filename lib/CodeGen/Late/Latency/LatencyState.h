@@ -22,6 +22,7 @@ struct LatencyHandlerRegDep {
   uint32_t Slot;  ///< Of the instruction; 0 when it is in a block before.
   uint32_t Cycle; ///< When the access takes effect.
   LatencyDepType Type;
+  LatencyDepRequirements Most; ///< That any later access has to wait for.
   /// Sync flags that came later.
   uint8_t Syncs = LatencyDepRequirements::NoSync;
   /// Diverged lanes have met since.
@@ -36,18 +37,7 @@ struct LatencyHandlerRegDep {
   }
 };
 
-struct LatencyHandlerRegDeps {
-  SmallVector<LatencyHandlerRegDep, 3> Deps;
-  /// Registers that share storage with this one may have some, too.
-  bool CheckAliases = false;
-
-  bool operator==(const LatencyHandlerRegDeps &R) const {
-    return CheckAliases == R.CheckAliases && Deps == R.Deps;
-  }
-  /// Adds what another way into a block has left pending. Returns whether that
-  /// was news.
-  bool merge(const LatencyHandlerRegDeps &From);
-};
+using LatencyHandlerRegDeps = SmallVector<LatencyHandlerRegDep, 3>;
 
 /// What flows from block to block.
 struct LatencyHandlerBlockState {
@@ -91,31 +81,31 @@ public:
 
 private:
   ArrayRef<KGPURegisterInfo::RegAlias> getAliases(MCRegister Reg) const;
+  bool hasDeps(MCRegister Reg) const;
   LatencyHandlerRegDeps &getDeps(MCRegister Reg);
-  /// Whether something before the block may still write \p Reg, on a way that
-  /// nobody knows.
-  bool mayBeUnknown(MCRegister Reg) const;
+  /// What a write of \p Reg before the block needs, on a way that nobody knows.
+  LatencyDepRequirements getUnknown(MCRegister Reg) const;
 
   uint8_t getSyncs(const LatencyHandlerRegDep &D) const;
   bool hasJoined(const LatencyHandlerRegDep &D) const {
     return D.Joined || D.Slot < LastJoin;
   }
-  bool isPending(const LatencyHandlerRegDep &D, MCRegister Reg,
-                 unsigned Nops = 0) const;
+  /// \p Cycles that the clock has not passed yet count as well.
+  bool isPending(const LatencyHandlerRegDep &D, unsigned Cycles = 0) const;
 
   LatencyDepRequirements checkConst(const LatencyAccess &Access);
   LatencyDepRequirements checkAgainst(MCRegister PredReg, uint8_t AliasMask,
                                       const LatencyAccess &Access);
   void recordConst(const LatencyAccess &Access);
   void clearDeps(MCRegister Reg);
-  void settle(MCRegister Reg, LatencyHandlerRegDeps &R);
-  bool hasPendingAlias(MCRegister Reg) const;
+  void settle(LatencyHandlerRegDeps &Deps);
 
   const KGPUTargetMachine &TM;
   const bool IsKernelModule;
   /// But for the registers, which the block needs by number.
   LatencyHandlerBlockState Flow;
-  struct Register : LatencyHandlerRegDeps {
+  struct Register {
+    LatencyHandlerRegDeps Deps;
     bool IsMentioned = false;
   };
   /// Up to the constant ones, which come last. Those that the block has not
