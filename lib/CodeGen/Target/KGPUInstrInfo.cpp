@@ -209,9 +209,9 @@ void KGPUInstrInfo::copyPhysReg(MachineBasicBlock &MBB,
 }
 
 bool KGPUInstrInfo::isSchedulingBoundary(const MachineInstr &MI,
-                                         const MachineBasicBlock *MBB,
-                                         const MachineFunction &MF) const {
-  if (TargetInstrInfo::isSchedulingBoundary(MI, MBB, MF))
+                                         const MachineBasicBlock *,
+                                         const MachineFunction &) const {
+  if (MI.isTerminator() || MI.isPosition())
     return true;
   // Some GPUs must have interpolated all inputs by then.
   if (MI.getOpcode() == KGPU::KILLFIBER &&

@@ -122,10 +122,12 @@ static unsigned getClassLatency(KGPUInstrClass Producer,
 bool KGPUOpcodeQueries::isOnlyAddend(const MachineInstr &MI, Register Reg) {
   if (!ALU3InstrInfo::isMADInstruction(MI))
     return false;
-  for (unsigned Src = 0; Src != 3; ++Src)
-    if (Base::getISASrcOpd(MI, Src).containsReg(Reg))
-      return Src == 2;
-  return false;
+  const auto *First = find_if(MI.uses(), [=](const MachineOperand &MO) {
+    return MO.isReg() && MO.getReg() == Reg;
+  });
+  return First != MI.operands_end() &&
+         Base::getISAOpdForLoc(MI, MI.getOperandNo(First)) ==
+             Base::getNumISADstOpds(MI) + 2;
 }
 
 unsigned KGPUOpcodeQueries::computeLatency(const MachineInstr *Producer,
