@@ -1,6 +1,7 @@
 //===- EncodeContext.cpp - The module on its way to a program object ------===//
 
 #include "CodeGen/Encode/EncodeContext.h"
+#include "CodeGen/Target/Registers/InternalRegisters.h"
 #include "Formats/HardwareOpcodes.h"
 #include "Formats/InstructionWord.h"
 #include "llvm/IR/GlobalVariable.h"
@@ -11,6 +12,14 @@ uint32_t KGPUEncodeContext::get_CL_globals(StringRef Name) const {
   KGPU::KGPUGregInfo Info;
   const GlobalVariable *Global =
       KGPU::GlobalRegisters::getGlobalVariable(M, Name);
+  if (!Global && Type.isOpenCL()) {
+    // No kernel reads it, but the runtime writes it all the same.
+    const KGPU::InternalRegister *Row =
+        Code.getPC() ? KGPU::findKernelRegister(Name) : nullptr;
+    return Row && (Row->Components || TM.getOverview(M).UsesPrintf)
+               ? TM.getRegisterInfo()->getISARegNum(Row->getFirst())
+               : KGPUObj::NoRegister;
+  }
   if (!TM.getGregInfofromGregMap(Global, Info) ||
       Info.BasePhysReg == KGPU::KGPUGregInfo::NotYetKnown ||
       Info.BasePhysReg == KGPU::KGPUGregInfo::NeverPhysical)

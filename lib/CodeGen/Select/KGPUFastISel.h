@@ -21,6 +21,7 @@
 #include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/ModifierWord.h"
+#include "CodeGen/Target/Registers/InternalRegisters.h"
 #include "CodeGen/Target/ValueTypes.h"
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
@@ -310,6 +311,8 @@ public:
 
   Register getRegForGlobalWithMetadata(const GlobalVariable &G,
                                        Register Preferred = Register());
+  /// The global of a value that is in registers from the start.
+  const GlobalVariable *getInternalGlobal(StringRef Name);
   /// The first register of a work-item value; 0 if the module has none.
   Register getRegsForCSIntrinsic(const GlobalVariable &G);
 
@@ -351,7 +354,8 @@ private:
   void populateGlobalInfoMap();
   void preAllocateGlobalConstants();
   void preAllocateGlobalInternals();
-  void placeInternalGlobal(const KGPUSymbolAllocInfo &Symbol);
+  void placeInternalGlobal(GlobalVariable &G,
+                           const KGPU::InternalRegister &Row);
   bool needsScratchLocalMemory() const;
   void registerStaticAlloc(const AllocaInst &Alloca);
   void initializeScratchLMBase();

@@ -14,7 +14,7 @@ using namespace llvm;
 static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
 
 Register KGPUFastISel::getWindowBound(const char *Name) {
-  const GlobalVariable *G = FuncInfo.Fn->getParent()->getNamedGlobal(Name);
+  const GlobalVariable *G = getInternalGlobal(Name);
   Register Reg = G ? getRegsForCSIntrinsic(*G) : Register();
   KCLC_ASSERT(Reg && "The module has no windows of the generic address space");
   enforceGPR(Reg, getGenericPointerType());

@@ -3,8 +3,8 @@
 ; RUN: kclc-llc -stop-after=finalize-isel -verify-machineinstrs -print-state %s | FileCheck %s
 ; RUN: kclc-llc -mtriple=kgpu_64 -stop-after=finalize-isel -verify-machineinstrs %s | FileCheck %s --check-prefix=WIDE
 
-; CHECK: # @_CL_local_id kind 8, 3 registers from $r0_0
 ; CHECK: # @_CL_local_offset kind 28, 3 registers from $ur3_0
+; CHECK: # @_CL_local_id kind 8, 3 registers from $r0_0
 ; CHECK: # vector_add(c): $xc80_0, 1 registers, passed 0
 ; CHECK: # vector_add(n): $xc83_0, 1 registers, passed 0
 
