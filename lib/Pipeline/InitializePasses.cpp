@@ -136,6 +136,7 @@ static void initializeMachinePasses(PassRegistry &Registry) {
   initializeCopiedConstantsPass(Registry);
   initializeKGPUPeepholeOptimizerPass(Registry);
   initializeCountedValuesPass(Registry);
+  initializeDeadInstructionsPass(Registry);
   initializeKGPUCrossCFGHoistPass(Registry);
   initializeKGPUGlobalTexHoistPass(Registry);
   initializeBranchFillerPass(Registry);

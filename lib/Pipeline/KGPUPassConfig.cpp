@@ -119,7 +119,7 @@ void KGPUPassConfig::addPreRegAlloc() {
 // instructions to where they cost registers, or take two looks at a sub-group,
 // or at an indexed element, for the same.
 void KGPUPassConfig::addMachineSSAOptimization() {
-  addPass(&DeadMachineInstructionElimID);
+  addPass(createDeadInstructionsPass());
   addPass(createCountedValuesPass());
   addPass(createBranchFillerPass());
   printAndVerify("After SSA optimisation");

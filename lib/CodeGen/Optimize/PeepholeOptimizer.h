@@ -15,6 +15,10 @@ class PassRegistry;
 FunctionPass *createKGPUPeepholeOptimizer();
 void initializeKGPUPeepholeOptimizerPass(PassRegistry &);
 
+/// Removes what nobody needs. Needs SSA form.
+FunctionPass *createDeadInstructionsPass();
+void initializeDeadInstructionsPass(PassRegistry &);
+
 /// Keeps one number of a loop's counter instead of two. Needs SSA form.
 FunctionPass *createCountedValuesPass();
 void initializeCountedValuesPass(PassRegistry &);

@@ -16,7 +16,6 @@
 using namespace llvm;
 
 void llvm::initializeCodeGen(PassRegistry &Registry) {
-  initializeDeadMachineInstructionElimPass(Registry);
   initializeFinalizeISelPass(Registry);
   initializeLiveVariablesPass(Registry);
   initializeMachineLICMPass(Registry);
@@ -38,6 +37,7 @@ void llvm::initializeCodeGen(PassRegistry &Registry) {
 static char Nobody;
 
 char &llvm::BranchFolderPassID = Nobody;
+char &llvm::DeadMachineInstructionElimID = Nobody;
 char &llvm::EarlyIfConverterID = Nobody;
 char &llvm::FixupStatepointCallerSavedID = Nobody;
 char &llvm::ImplicitNullChecksID = Nobody;
