@@ -289,7 +289,8 @@ bool Reducer::run() {
   // To move a handle takes as long as to make one.
   Worklist.reserve(F.getInstructionCount());
   for (Instruction &I : reverse(instructions(F)))
-    Worklist.emplace_back(&I);
+    if (isa<BinaryOperator, ICmpInst, PHINode, SelectInst>(I))
+      Worklist.emplace_back(&I);
   bool Changed = false;
   while (!Worklist.empty()) {
     auto *I = dyn_cast_or_null<Instruction>(Worklist.pop_back_val());

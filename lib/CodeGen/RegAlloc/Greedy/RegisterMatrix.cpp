@@ -13,14 +13,13 @@ RegisterMatrix::RegisterMatrix(const MachineFunction &MF, LiveIntervals &LIS,
     : LIS(LIS), VRM(VRM), TRI(*MF.getSubtarget().getRegisterInfo()),
       Parts(TRI.getNumRegs() / PartSize + 1) {}
 
-RegisterMatrix::Place &RegisterMatrix::getPlace(MCRegister Reg) {
+RegisterMatrix::Place &RegisterMatrix::makePlace(MCRegister Reg) {
   auto &Part = Parts[Reg / PartSize];
   if (!Part)
     Part = std::make_unique<std::array<std::unique_ptr<Place>, PartSize>>();
   std::unique_ptr<Place> &P = (*Part)[Reg % PartSize];
-  if (!P)
-    P = std::make_unique<Place>(Segments,
-                                LIS.getRegUnit(*MCRegUnitIterator(Reg, &TRI)));
+  P = std::make_unique<Place>(Segments,
+                              LIS.getRegUnit(*MCRegUnitIterator(Reg, &TRI)));
   return *P;
 }
 

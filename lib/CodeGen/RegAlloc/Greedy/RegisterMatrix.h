@@ -52,7 +52,13 @@ private:
     /// without a word.
     Register Latest;
   };
-  Place &getPlace(MCRegister Reg);
+  /// Asked for every register that might be free.
+  Place &getPlace(MCRegister Reg) {
+    const auto &Part = Parts[Reg / PartSize];
+    Place *P = Part ? (*Part)[Reg % PartSize].get() : nullptr;
+    return LLVM_LIKELY(P) ? *P : makePlace(Reg);
+  }
+  Place &makePlace(MCRegister Reg);
   bool isFixed(const LiveInterval &LI, MCRegister Reg, const Place &P);
 
   LiveIntervals &LIS;
