@@ -19,10 +19,28 @@ enum class Conversion : uint8_t {
 
 enum class Order : uint8_t { Better, Same, WorseOrUnknown };
 
+/// What a type and its code have in common without a look at elements.
+struct Shape {
+  bool IsPointer;
+  unsigned Width;
+
+  explicit Shape(const BuiltinTypeCode &Code)
+      : IsPointer(Code.Pointer != BuiltinPointer::None), Width(Code.Width) {}
+  explicit Shape(QualType Type) : IsPointer(Type->isPointerType()) {
+    const auto *Vector =
+        (IsPointer ? Type->getPointeeType() : Type)->getAs<ExtVectorType>();
+    Width = Vector ? Vector->getNumElements() : 1;
+  }
+  bool operator==(const Shape &Other) const {
+    return IsPointer == Other.IsPointer && Width == Other.Width;
+  }
+};
+
 class Chooser {
   BuiltinDeclarations &Declarations;
   ArrayRef<Expr *> Values;
   SmallVector<QualType, 8> Arguments; ///< Their types.
+  SmallVector<Shape, 8> Shapes;       ///< And those of the types.
 
 public:
   Chooser(BuiltinDeclarations &Declarations, ArrayRef<Expr *> Values)
@@ -30,6 +48,14 @@ public:
 
   /// False if more than their types decides what the arguments can become.
   bool readTypes();
+  /// No argument fits a parameter of another shape, whose type need not be
+  /// made.
+  bool hasShapes(const BuiltinFunction &F) const {
+    for (unsigned I = 0; I != Shapes.size(); ++I)
+      if (!(Shapes[I] == Shape(F.getParamType(I))))
+        return false;
+    return true;
+  }
   bool fitsExactly(const BuiltinFunction &F) const;
   bool fits(const BuiltinFunction &F) const;
   /// Whether Clang prefers \p F, which fits, to \p Other, which may not.
@@ -55,6 +81,7 @@ bool Chooser::readTypes() {
     if (Type->isArrayType())
       Type = Context.getCanonicalType(Context.getArrayDecayedType(Type));
     Arguments.push_back(Type.getUnqualifiedType());
+    Shapes.emplace_back(Type);
   }
   return true;
 }
@@ -143,10 +170,23 @@ Order Chooser::compare(QualType Argument, QualType Mine, QualType Theirs) {
   return Own < Foreign ? Order::Better : Order::WorseOrUnknown;
 }
 
+static bool leadToDifferentTypes(const BuiltinTypeCode &A,
+                                 const BuiltinTypeCode &B) {
+  return A.Pointer != BuiltinPointer::None &&
+         B.Pointer != BuiltinPointer::None &&
+         (A.Element != B.Element || A.Width != B.Width);
+}
+
 bool Chooser::isBetter(const BuiltinFunction &F,
                        const BuiltinFunction &Other) const {
   bool IsBetter = false;
   for (unsigned I = 0; I != Arguments.size(); ++I) {
+    // The argument fits F, so it points to nothing else. Some functions take
+    // pointers to sixty types, which need not be made for that.
+    if (leadToDifferentTypes(F.getParamType(I), Other.getParamType(I))) {
+      IsBetter = true;
+      continue;
+    }
     const Order Result =
         compare(Arguments[I], getParameter(F, I), getParameter(Other, I));
     if (Result == Order::WorseOrUnknown)
@@ -169,10 +209,11 @@ const BuiltinFunction *clang::chooseBuiltin(BuiltinDeclarations &Declarations,
     return F->NumParams != Arguments.size();
   });
   for (const BuiltinFunction *F : Candidates)
-    if (Choice.fitsExactly(*F))
+    if (Choice.hasShapes(*F) && Choice.fitsExactly(*F))
       return F;
   for (const BuiltinFunction *F : Candidates)
-    if (Choice.fits(*F) && llvm::all_of(Candidates, [&](const auto *Other) {
+    if (Choice.hasShapes(*F) && Choice.fits(*F) &&
+        llvm::all_of(Candidates, [&](const auto *Other) {
           return F == Other || Choice.isBetter(*F, *Other);
         }))
       return F;
