@@ -125,7 +125,8 @@ unsigned NextRound::getLength(const MachineInstr *Left) const {
 bool NextRound::start() const {
   if (!Entry || !Last)
     return false;
-  unsigned Taken = 0, Tried = 0, Length = getLength(nullptr);
+  unsigned Taken = 0, Tried = 0;
+  Optional<unsigned> Length; // once somebody could change it
   for (MachineInstr &MI : make_early_inc_range(
            make_range(Header.getFirstNonPHI(), Header.end()))) {
     if (Taken == MostTaken || Tried == MostTried)
@@ -133,9 +134,11 @@ bool NextRound::start() const {
     if (!canStartWith(MI))
       continue;
     ++Tried;
+    if (!Length)
+      Length = getLength(nullptr);
     MachineInstr &Next = computeIn(*Last, MI);
     const unsigned NewLength = getLength(&MI);
-    if (NewLength >= Length) {
+    if (NewLength >= *Length) {
       Next.eraseFromParent();
       continue;
     }
