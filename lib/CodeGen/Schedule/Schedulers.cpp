@@ -259,8 +259,15 @@ void FrugalScheduler::followPressure() {
   initRegPressure();
 }
 
+/// Up to here a region leaves few choices, and the number of live registers
+/// hardly ever decides one as long as there is a register for every result.
+static constexpr unsigned FewInstructions = 40;
+
 void FrugalScheduler::scheduleByPressure(unsigned Longest) {
   buildGraph(Longest);
+  ShouldTrackPressure =
+      SchedImpl->shouldTrackPressure() &&
+      (SUnits.size() > FewInstructions || writesMany(Allowance));
   if (ShouldTrackPressure)
     followPressure();
   forEachChoice([this](SUnit &Next, bool IsTop) { scheduleMI(&Next, IsTop); });
