@@ -158,11 +158,12 @@ void ModulePipeline::simplifyLoops() {
   if (!Shape.HasLoops)
     return;
   combineInstructions();
-  Passes << createIndVarSimplifyPass() << createLoopIdiomPass()
-         << createLoopDeletionPass();
-  // Fewer loads let the unroller estimate loops better.
+  // Fewer loads let the unroller estimate loops better. In front of the passes
+  // that count rounds: the unroller can ask what they have found out.
   if (GVNBeforeLoop)
     Passes << createGVNPass(/*NoMemDepAnalysis=*/true);
+  Passes << createIndVarSimplifyPass() << createLoopIdiomPass()
+         << createLoopDeletionPass();
 }
 
 void ModulePipeline::unrollLoops() {
