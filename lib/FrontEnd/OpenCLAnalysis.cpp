@@ -86,8 +86,12 @@ OpenCLAnalysis::declareFamily(IdentifierInfo &Name, const BuiltinFamily &Family,
   }
   SmallVector<FunctionDecl *, 0> Result;
   Result.reserve(Functions.size());
-  for (const BuiltinFunction *F : Functions)
-    Result.push_back(Builtins.declare(Name, Family, *F));
+  for (const BuiltinFunction *F : Functions) {
+    FunctionDecl *D = Builtins.declare(Name, Family, *F);
+    if (Family.Count > 1 && !D->hasAttr<OverloadableAttr>())
+      D->addAttr(OverloadableAttr::CreateImplicit(S.Context));
+    Result.push_back(D);
+  }
   return Result;
 }
 

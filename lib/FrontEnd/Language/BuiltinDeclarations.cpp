@@ -29,7 +29,7 @@ FunctionDecl *BuiltinDeclarations::declare(IdentifierInfo &Name,
   if (FunctionDecl *Known = Declared.lookup(Key))
     return Known;
   // Its types may be looked up in turn, which moves the map's entries.
-  FunctionDecl *New = declareOne(Name, Function, Family.Count > 1);
+  FunctionDecl *New = declareOne(Name, Function);
   return Declared[Key] = New;
 }
 
@@ -131,9 +131,10 @@ QualType BuiltinDeclarations::createType(const BuiltinTypeCode &Type) {
   return C.getPointerType(C.getAddrSpaceQualType(Result, Space));
 }
 
+// Clang looks for some thirty attributes at each call. Without any, it knows at
+// once; CalledBuiltins gives the function its name in the module.
 FunctionDecl *BuiltinDeclarations::declareOne(IdentifierInfo &Name,
-                                              const BuiltinFunction &Function,
-                                              bool Overloadable) {
+                                              const BuiltinFunction &Function) {
   ASTContext &C = Context;
   SmallVector<QualType, 8> Params;
   for (unsigned I = 0; I != Function.NumParams; ++I)
@@ -155,11 +156,6 @@ FunctionDecl *BuiltinDeclarations::declareOne(IdentifierInfo &Name,
   }
   Result->setParams(Decls);
   Result->setImplicit();
-  if (Overloadable)
-    Result->addAttr(OverloadableAttr::CreateImplicit(C));
-  Result->addAttr(
-      AsmLabelAttr::CreateImplicit(C, Function.getName(), /*IsLiteral=*/true));
-  Result->addAttr(NoThrowAttr::CreateImplicit(C));
   if (Function.Variadic)
     Result->addAttr(
         FormatAttr::CreateImplicit(C, &C.Idents.get("printf"), 1, 2));

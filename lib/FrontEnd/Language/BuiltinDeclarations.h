@@ -61,7 +61,7 @@ private:
   QualType getElement(BuiltinElement Element);
   QualType createType(const BuiltinTypeCode &Type);
   FunctionDecl *declareOne(IdentifierInfo &Name,
-                           const BuiltinFunction &Function, bool Overloadable);
+                           const BuiltinFunction &Function);
 };
 
 } // namespace clang
