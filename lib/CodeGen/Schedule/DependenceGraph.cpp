@@ -9,15 +9,20 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 DependenceGraph::DependenceGraph(const MachineFunction &MF, AAResults *AA)
-    : TM(KGPUTargetMachine::get(MF)), AA(AA) {}
+    : TM(KGPUTargetMachine::get(MF)), MRI(MF.getRegInfo()), AA(AA) {}
 
 /// Stands for components that nobody reads or writes.
 static bool isNothing(Register Reg) {
   return Reg.isPhysical() && KGPURegisterInfo::isNullOrDummyReg(Reg.asMCReg());
 }
 
-static bool isRead(const MachineOperand &MO) {
-  return MO.isReg() && MO.isUse() && MO.getReg() && !isNothing(MO.getReg());
+/// Most instructions read constants, which hardly any function writes.
+bool DependenceGraph::isRead(const MachineOperand &MO) const {
+  if (!MO.isReg() || !MO.isUse() || !MO.getReg())
+    return false;
+  const Register Reg = MO.getReg();
+  return Reg.isVirtual() || Reg >= XC0_0 ? !MRI.def_empty(Reg)
+                                         : !isNothing(Reg);
 }
 
 /// Lets \p Reader wait for what \p Writer has written, if there is one.

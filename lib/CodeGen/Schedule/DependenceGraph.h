@@ -18,6 +18,8 @@ class AAResults;
 class KGPUTargetMachine;
 class MachineBasicBlock;
 class MachineFunction;
+class MachineOperand;
+class MachineRegisterInfo;
 
 namespace KGPU {
 
@@ -45,6 +47,7 @@ private:
     unsigned Before; ///< The use of the same register before, or 0.
   };
 
+  bool isRead(const MachineOperand &MO) const;
   void addValue(SUnit &Reader, Register Read, SUnit *Writer, Register Written);
   void read(SUnit &SU, Register Reg);
   void write(SUnit &SU, Register Reg);
@@ -54,6 +57,7 @@ private:
   void readBehind(SUnit &Exit, MCRegister Reg);
 
   const KGPUTargetMachine &TM;
+  const MachineRegisterInfo &MRI;
   AAResults *AA;
   DenseMap<Register, Accesses> Last;
   SmallVector<Use, 64> Uses;

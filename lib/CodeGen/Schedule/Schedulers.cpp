@@ -162,10 +162,9 @@ public:
   Strategy(const MachineSchedContext &C, SchedulingRule Rule)
       : GenericScheduler(&C), Rule(Rule) {}
 
-  void initPolicy(MachineBasicBlock::iterator Begin,
-                  MachineBasicBlock::iterator End,
-                  unsigned NumInstructions) override {
-    GenericScheduler::initPolicy(Begin, End, NumInstructions);
+  void initPolicy(MachineBasicBlock::iterator, MachineBasicBlock::iterator,
+                  unsigned) override {
+    RegionPolicy.OnlyBottomUp = true;
     RegionPolicy.ShouldTrackPressure = Rule != SchedulingRule::LatencyOnly;
     RegionPolicy.DisableLatencyHeuristic = Rule == SchedulingRule::PressureOnly;
   }
@@ -187,9 +186,6 @@ public:
     auto &Info = *MF.getInfo<KGPUMachineFunctionInfo>();
     Info.FullAllowance = Allowance.Full;
     Info.HalfAllowance = Allowance.Half;
-    // It keeps the limits of the function before.
-    *C.RegClassInfo = RegisterClassInfo();
-    C.RegClassInfo->runOnMachineFunction(MF);
     addMutation(createCopyConstrainDAGMutation(TII, TRI));
     addMutation(std::make_unique<LateArguments>());
   }
@@ -206,6 +202,7 @@ private:
   void search();
 
   const KGPU::RegisterPressure PressureBefore, Allowance;
+  bool HasLimits = false; ///< Of the registers that may be live.
 };
 
 } // namespace
@@ -243,6 +240,12 @@ bool FrugalScheduler::needsTooMuch(unsigned Margin) const {
 
 /// Counts what each unit adds to the live registers.
 void FrugalScheduler::followPressure() {
+  if (!HasLimits) {
+    // Those of the function before are still there.
+    *RegClassInfo = RegisterClassInfo();
+    RegClassInfo->runOnMachineFunction(MF);
+    HasLimits = true;
+  }
   RPTracker.init(&MF, RegClassInfo, LIS, BB, LiveRegionEnd,
                  /*TrackLaneMasks=*/false, /*TrackUntiedDefs=*/true);
   if (LiveRegionEnd != RegionEnd)
