@@ -152,7 +152,11 @@ bool PostRAVectorizer::runOnMachineFunction(MachineFunction &MF) {
       if (!canRepeat(*I))
         continue;
       Repetition Group(*I);
-      while (std::next(I) != Block.end() && Group.absorb(*std::next(I)))
+      // Debug records must not change the code.
+      const auto GetNext = [&] {
+        return skipDebugInstructionsForward(std::next(I), Block.end());
+      };
+      while (GetNext() != Block.end() && Group.absorb(*GetNext()))
         ;
       Changed |= Group.finish();
     }
