@@ -20,13 +20,13 @@ static constexpr unsigned LeastWaste = 2, MostWaste = 6;
 
 namespace {
 
-/// Where the number of live registers changes. Ends sort before starts at the
-/// same place.
+/// Where the number of live registers changes.
 class LiveCount {
 public:
-  void add(SlotIndex Start, SlotIndex End) {
-    Changes.push_back({Start, 1});
-    Changes.push_back({End, -1});
+  /// Places are distances from some slot of the function.
+  void add(unsigned Start, unsigned End) {
+    Changes.push_back(2 * Start + 1);
+    Changes.push_back(2 * End);
   }
   unsigned getMost();
   /// Spares the sorting where there are few at all.
@@ -35,7 +35,8 @@ public:
   }
 
 private:
-  SmallVector<std::pair<SlotIndex, int>, 128> Changes;
+  /// Starts are odd, so that ends at the same place sort before them.
+  SmallVector<unsigned, 256> Changes;
 };
 
 struct LiveCounts {
@@ -50,8 +51,8 @@ struct LiveCounts {
 unsigned LiveCount::getMost() {
   llvm::sort(Changes);
   int Live = 0, Most = 0;
-  for (const auto &Change : Changes)
-    Most = std::max(Most, Live += Change.second);
+  for (unsigned Change : Changes)
+    Most = std::max(Most, Live += Change % 2 ? 1 : -1);
   return Most;
 }
 
@@ -74,7 +75,7 @@ LiveCounts::LiveCounts(const MachineFunction &MF,
         KGPURegisterInfo::isFullPrecisionRegisterClass(RC) ? Full : Half;
     for (auto S = Interval.find(Begin); S != Interval.end() && S->start < End;
          ++S)
-      Of.add(std::max(S->start, Begin), S->end);
+      Of.add(std::max(Begin.distance(S->start), 0), Begin.distance(S->end));
   }
 }
 

@@ -356,8 +356,6 @@ bool KGPUOperandQueries::isScalarALUInstr(const MachineInstr &MI,
   if (!getTargetFeatureFlag(KF_SUPPORTS_SCALAR_ALU) ||
       K.is(GETCYCLE32, GETCYCLE64, MOVMSK))
     return false;
-  bool HasUniformPredicates =
-      Mod::UniformPredicate.get(Base::getModifierVal(MI));
   return all_of(MI.operands(), [&](const MachineOperand &MO) {
     if (!MO.isReg())
       return MO.isImm() || MO.isFPImm();
@@ -366,6 +364,7 @@ bool KGPUOperandQueries::isScalarALUInstr(const MachineInstr &MI,
     const TargetRegisterClass *RC = getRegClass(MI, MO.getReg());
     return RegInfo::isConstRegisterClass(RC) ||
            RegInfo::isUGPRRegisterClass(RC) ||
-           (HasUniformPredicates && RegInfo::isPredRegisterClass(RC));
+           (RegInfo::isPredRegisterClass(RC) &&
+            Mod::UniformPredicate.get(Base::getModifierVal(MI)));
   });
 }
