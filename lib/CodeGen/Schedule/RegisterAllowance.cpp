@@ -49,7 +49,8 @@ struct LiveCounts {
 } // namespace
 
 unsigned LiveCount::getMost() {
-  llvm::sort(Changes);
+  // Without the comparison, it calls the C library's sort, which is slow.
+  llvm::sort(Changes, std::less<unsigned>());
   int Live = 0, Most = 0;
   for (unsigned Change : Changes)
     Most = std::max(Most, Live += Change % 2 ? 1 : -1);
