@@ -27,6 +27,7 @@ enum ManagedPointerId : unsigned {
   IntrinsicIdsId,
   AtomicScopesId,
   KernelPlacesId,
+  CombinedInstructionsId,
   NumManagedPointers
 };
 } // namespace ManagedPointerIds
