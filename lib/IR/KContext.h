@@ -27,7 +27,6 @@ enum ManagedPointerId : unsigned {
   IntrinsicIdsId,
   AtomicScopesId,
   KernelPlacesId,
-  CombinedInstructionsId,
   NumManagedPointers
 };
 } // namespace ManagedPointerIds

@@ -35,7 +35,6 @@
 #include "Transforms/Lowering/UnifiedExpansion.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "Transforms/OpenCL/PrintfLowering.h"
-#include "Transforms/Scalar/CombineChanges.h"
 #include "Transforms/Shaders/ShaderPasses.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -67,7 +66,7 @@ void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel, bool IsLarge) {
     // again. It folds a little more while they are in memory, though.
     if (IsLarge)
       Passes << createPromoteMemoryToRegisterPass();
-    Passes << createCombineChangesPass();
+    Passes << createInstructionCombiningPass(/*MaxIterations=*/1);
   }
   // Instruction combining has folded the divisions that have a simpler form.
   Passes << createReplaceFDIVPass();
