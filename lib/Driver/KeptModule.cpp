@@ -1,7 +1,7 @@
 //===- KeptModule.cpp - From a compile to the next link -------------------===//
 
 #include "Driver/KeptModule.h"
-#include "IR/UseOrder.h"
+#include "Driver/UseOrder.h"
 #include <atomic>
 
 using namespace clang;

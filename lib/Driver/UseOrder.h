@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_USEORDER_H
-#define KCLC_IR_USEORDER_H
+#ifndef KCLC_DRIVER_USEORDER_H
+#define KCLC_DRIVER_USEORDER_H
 
 namespace llvm {
 class Module;
@@ -18,4 +18,4 @@ void orderUses(Module &M);
 
 } // namespace llvm
 
-#endif // KCLC_IR_USEORDER_H
+#endif // KCLC_DRIVER_USEORDER_H

@@ -1,6 +1,6 @@
 //===- UseOrder.cpp - One order of uses for one program -------------------===//
 
-#include "IR/UseOrder.h"
+#include "Driver/UseOrder.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/Module.h"
