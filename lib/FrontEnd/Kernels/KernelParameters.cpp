@@ -90,6 +90,7 @@ Function *KGPU::lowerKernelParameters(Function &Kernel) {
   New->setSubprogram(Kernel.getSubprogram());
   Kernel.setSubprogram(nullptr);
   New->getBasicBlockList().splice(New->end(), Kernel.getBasicBlockList());
+  First.replaceSuccessorsPhiUsesWith(Entry);
   Entry->getInstList().splice(Entry->end(), First.getInstList());
   First.replaceAllUsesWith(Entry);
   First.eraseFromParent();
