@@ -215,8 +215,9 @@ ArrayRef<TargetInfo::GCCRegAlias> KGPUTargetInfo::getGCCRegAliases() const {
 bool KGPUTargetInfo::validateAsmConstraint(const char *&Name,
                                            ConstraintInfo &Info) const {
   // Only an input can share the register of another operand, and only an output
-  // says at its start that it is written.
-  if (isDigit(*Name) || *Name == '+' || *Name == '=')
+  // says at its start that it is written. The last two signs begin longer
+  // names, of which the GPU has none.
+  if (isDigit(*Name) || StringRef("+=@^").contains(*Name))
     return false;
   const Constraint Kind = classify(Info.getConstraintStr());
   if ((Kind == Constraint::LocalMemoryMode &&

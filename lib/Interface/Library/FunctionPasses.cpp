@@ -65,6 +65,12 @@ void FunctionPasses::findSteps() {
   }
 }
 
+/// An internal error names the pass and the function.
+static bool runPass(FunctionPass &P, Function &F) {
+  const PassManagerPrettyStackEntry Entry(&P, F);
+  return P.runOnFunction(F);
+}
+
 bool FunctionPasses::run(Function &F) {
   if (isWatched())
     return RUN_ON_FUNCTION(__real_)(this, F);
@@ -76,7 +82,7 @@ bool FunctionPasses::run(Function &F) {
   for (const Step &S : Steps) {
     if (IsFirst)
       initializeAnalysisImpl(S.P);
-    if (S.P->runOnFunction(F)) {
+    if (runPass(*S.P, F)) {
       removeNotPreservedAnalysis(S.P);
       Changed = true;
     }

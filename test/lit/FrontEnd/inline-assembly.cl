@@ -23,3 +23,9 @@ kernel void matched(global int *p) { __asm__("mov %0, 1" : "=r0"(*p)); }
 kernel void written(global int *p) { __asm__("mov %0, %1" : "=r"(*p) : "+"(p[1])); }
 // WRITTEN: error: invalid input constraint '+' in asm
 #endif
+
+// RUN: not front-end -DLONG_NAME %s 2>&1 | FileCheck --check-prefix=NAME %s
+#ifdef LONG_NAME
+kernel void named(global int *p) { __asm__("mov %0, 1" : "=@r"(*p)); }
+// NAME: error: invalid output constraint '=@r' in asm
+#endif
