@@ -87,7 +87,7 @@ OpenCLAnalysis::declareFamily(IdentifierInfo &Name, const BuiltinFamily &Family,
   SmallVector<FunctionDecl *, 0> Result;
   Result.reserve(Functions.size());
   for (const BuiltinFunction *F : Functions) {
-    FunctionDecl *D = Builtins.declare(Name, Family, *F);
+    FunctionDecl *D = Builtins.declare(Name, *F);
     if (Family.Count > 1 && !D->hasAttr<OverloadableAttr>())
       D->addAttr(OverloadableAttr::CreateImplicit(S.Context));
     Result.push_back(D);
@@ -105,7 +105,7 @@ FunctionDecl *OpenCLAnalysis::chooseBuiltin(UnresolvedLookupExpr *&Callee,
       }))
     return nullptr;
   if (const auto *F = clang::chooseBuiltin(Builtins, *Family, Arguments))
-    return Builtins.declare(Name, *Family, *F);
+    return Builtins.declare(Name, *F);
 
   UnresolvedSet<8> All;
   for (FunctionDecl *F : declareFamily(Name, *Family, SourceLocation()))

@@ -2,7 +2,7 @@
 //
 // An instance holds the state of one request, so one thread at a time may be
 // inside it. Entering gives the instance a fresh IR context, leaving frees all
-// that the request made.
+// that the request made, except a module that the next one may link.
 //
 //===----------------------------------------------------------------------===//
 

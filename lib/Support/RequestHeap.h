@@ -79,6 +79,7 @@ inline void *takeFreeBlock(size_t Size) {
   if (!B)
     return nullptr;
   First = B->Next;
+  // The next one has mostly left the processor's cache since it was freed.
   __builtin_prefetch(First, /*rw=*/1);
   return B->getMemory();
 }

@@ -23,7 +23,6 @@ BuiltinDeclarations::getFunctions(const BuiltinFamily &Family) const {
 }
 
 FunctionDecl *BuiltinDeclarations::declare(IdentifierInfo &Name,
-                                           const BuiltinFamily &Family,
                                            const BuiltinFunction &Function) {
   const auto Key = std::make_pair(&Name, &Function);
   if (FunctionDecl *Known = Declared.lookup(Key))
@@ -189,8 +188,7 @@ BuiltinDeclarations::findSame(const FunctionDecl &Function) {
   if (!Family)
     return nullptr;
   for (const BuiltinFunction *F : getFunctions(*Family))
-    if (Context.hasSameType(declare(*Name, *Family, *F)->getType(),
-                            Function.getType()))
+    if (Context.hasSameType(declare(*Name, *F)->getType(), Function.getType()))
       return F;
   return nullptr;
 }

@@ -38,9 +38,8 @@ public:
   SmallVector<const BuiltinFunction *, 0>
   getFunctions(const BuiltinFamily &Family) const;
 
-  /// \p Function belongs to \p Family, which the program calls \p Name.
-  FunctionDecl *declare(IdentifierInfo &Name, const BuiltinFamily &Family,
-                        const BuiltinFunction &Function);
+  /// \p Function belongs to the family that the program calls \p Name.
+  FunctionDecl *declare(IdentifierInfo &Name, const BuiltinFunction &Function);
 
   QualType getType(const BuiltinTypeCode &Type);
 

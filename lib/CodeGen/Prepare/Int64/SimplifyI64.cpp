@@ -275,12 +275,15 @@ static bool isOverflowing64(const Instruction &I) {
          I.getOperand(0)->getType()->isIntegerTy(64);
 }
 
-bool KGPU::concernsI64(const Instruction &I) {
-  const Type *I64 = Type::getInt64Ty(I.getContext());
-  return I.getType()->getScalarType() == I64 ||
-         any_of(I.operand_values(), [I64](const Value *V) {
-           return V->getType()->getScalarType() == I64;
+bool KGPU::concerns(const Instruction &I, bool (*Test)(const Type *)) {
+  return Test(I.getType()) || any_of(I.operand_values(), [&](const Value *V) {
+           return Test(V->getType());
          });
+}
+
+bool KGPU::concernsI64(const Instruction &I) {
+  return concerns(
+      I, [](const Type *T) { return T->getScalarType()->isIntegerTy(64); });
 }
 
 bool KGPU::simplifyI64Operations(Function &F) {

@@ -11,8 +11,11 @@
 namespace llvm {
 class Function;
 class Instruction;
+class Type;
 
 namespace KGPU {
+/// Whether \p I reads or gives something of a type that \p Test finds.
+bool concerns(const Instruction &I, bool (*Test)(const Type *));
 /// Whether \p I reads or gives 64-bit integers, or vectors of them.
 bool concernsI64(const Instruction &I);
 
