@@ -2,8 +2,8 @@
 
 #include "Driver/Infrastructure.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "Driver/CodeGenerator.h"
-#include "Driver/NamedOptions.h"
+#include "Driver/Generate/CodeGenerator.h"
+#include "Driver/Options/NamedOptions.h"
 #include "Pipeline/InitializePasses.h"
 #include "Pipeline/PassList.h"
 #include "Support/Recovery.h"

@@ -10,8 +10,8 @@
 #ifndef KCLC_DRIVER_INSTANCE_H
 #define KCLC_DRIVER_INSTANCE_H
 
-#include "Driver/BuildOptions.h"
 #include "Driver/KeptModule.h"
+#include "Driver/Options/BuildOptions.h"
 #include "IR/KContext.h"
 #include "Support/RequestObjects.h"
 #include "llvm/ADT/FoldingSet.h"

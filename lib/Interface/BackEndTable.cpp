@@ -1,8 +1,8 @@
 //===- BackEndTable.cpp - The code generator on its own -------------------===//
 
 #include "Chip/TargetFeatures.h"
-#include "Driver/BackEnd.h"
 #include "Driver/Bitcode.h"
+#include "Driver/Generate/BackEnd.h"
 #include "Formats/CLPrintf.h"
 #include "IR/IRVerifier.h"
 #include "IR/KContext.h"

@@ -1,7 +1,7 @@
 //===- CompilationModel.cpp - How a request is carried out ----------------===//
 
 #include "Interface/CompilationModel.h"
-#include "Driver/StrTokenizer.h"
+#include "Driver/Options/StrTokenizer.h"
 
 using namespace clang;
 using namespace llvm;

@@ -1,6 +1,6 @@
 #include "CodeGen/State/CompileOptions.h"
 #include "Chip/TargetFeatures.h"
-#include "Driver/CompileOptionDerivation.h"
+#include "Driver/Options/CompileOptionDerivation.h"
 #include "IR/KContext.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/IR/Module.h"

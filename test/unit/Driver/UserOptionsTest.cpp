@@ -1,4 +1,4 @@
-#include "Driver/UserOptions.h"
+#include "Driver/Options/UserOptions.h"
 #include "llvm/Support/raw_ostream.h"
 #include "gtest/gtest.h"
 

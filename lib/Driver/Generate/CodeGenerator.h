@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_DRIVER_CODEGENERATOR_H
-#define KCLC_DRIVER_CODEGENERATOR_H
+#ifndef KCLC_DRIVER_GENERATE_CODEGENERATOR_H
+#define KCLC_DRIVER_GENERATE_CODEGENERATOR_H
 
 #include "CodeGen/Encode/ModuleEncoder.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -53,4 +53,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_DRIVER_CODEGENERATOR_H
+#endif // KCLC_DRIVER_GENERATE_CODEGENERATOR_H

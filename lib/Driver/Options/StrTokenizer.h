@@ -1,7 +1,7 @@
 //===- StrTokenizer.h - Walking an option string ----------------*- C++ -*-===//
 
-#ifndef KCLC_DRIVER_STRTOKENIZER_H
-#define KCLC_DRIVER_STRTOKENIZER_H
+#ifndef KCLC_DRIVER_OPTIONS_STRTOKENIZER_H
+#define KCLC_DRIVER_OPTIONS_STRTOKENIZER_H
 
 #include "llvm/ADT/StringRef.h"
 
@@ -35,4 +35,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_DRIVER_STRTOKENIZER_H
+#endif // KCLC_DRIVER_OPTIONS_STRTOKENIZER_H

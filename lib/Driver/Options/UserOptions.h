@@ -1,9 +1,9 @@
 //===- UserOptions.h - The option string of a request -----------*- C++ -*-===//
 
-#ifndef KCLC_DRIVER_USEROPTIONS_H
-#define KCLC_DRIVER_USEROPTIONS_H
+#ifndef KCLC_DRIVER_OPTIONS_USEROPTIONS_H
+#define KCLC_DRIVER_OPTIONS_USEROPTIONS_H
 
-#include "Driver/BuildOptions.h"
+#include "Driver/Options/BuildOptions.h"
 #include "llvm/ADT/StringRef.h"
 
 namespace llvm {
@@ -20,4 +20,4 @@ bool ParseCLUserOptions(llvm::StringRef Text, bool IsLink,
 
 } // namespace clang
 
-#endif // KCLC_DRIVER_USEROPTIONS_H
+#endif // KCLC_DRIVER_OPTIONS_USEROPTIONS_H

@@ -1,11 +1,11 @@
 //===- BackEnd.cpp - A linked module to a program object ------------------===//
 
-#include "Driver/BackEnd.h"
+#include "Driver/Generate/BackEnd.h"
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
-#include "Driver/CodeGenerator.h"
-#include "Driver/CompileOptionDerivation.h"
+#include "Driver/Generate/CodeGenerator.h"
 #include "Driver/Infrastructure.h"
+#include "Driver/Options/CompileOptionDerivation.h"
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
 #include "IR/ModuleFunctions.h"

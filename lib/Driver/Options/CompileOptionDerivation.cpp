@@ -1,6 +1,6 @@
 //===- CompileOptionDerivation.cpp - Options to compile options -----------===//
 
-#include "Driver/CompileOptionDerivation.h"
+#include "Driver/Options/CompileOptionDerivation.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/CompileOptions.h"
 #include "IR/KGPUIntrinsics.h"

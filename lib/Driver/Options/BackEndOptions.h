@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_DRIVER_BACKENDOPTIONS_H
-#define KCLC_DRIVER_BACKENDOPTIONS_H
+#ifndef KCLC_DRIVER_OPTIONS_BACKENDOPTIONS_H
+#define KCLC_DRIVER_OPTIONS_BACKENDOPTIONS_H
 
 #include "kclc/back_end.h"
 #include <array>
@@ -36,4 +36,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_DRIVER_BACKENDOPTIONS_H
+#endif // KCLC_DRIVER_OPTIONS_BACKENDOPTIONS_H

@@ -1,6 +1,6 @@
 //===- BackEndOptions.cpp - The numbered options of the back end ----------===//
 
-#include "Driver/BackEndOptions.h"
+#include "Driver/Options/BackEndOptions.h"
 #include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;

@@ -1,9 +1,9 @@
 //===- BackEnd.h - A linked module to a program object ----------*- C++ -*-===//
 
-#ifndef KCLC_DRIVER_BACKEND_H
-#define KCLC_DRIVER_BACKEND_H
+#ifndef KCLC_DRIVER_GENERATE_BACKEND_H
+#define KCLC_DRIVER_GENERATE_BACKEND_H
 
-#include "Driver/BackEndOptions.h"
+#include "Driver/Options/BackEndOptions.h"
 #include "Support/RequestObjects.h"
 
 namespace llvm {
@@ -41,4 +41,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_DRIVER_BACKEND_H
+#endif // KCLC_DRIVER_GENERATE_BACKEND_H

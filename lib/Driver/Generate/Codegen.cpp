@@ -1,7 +1,7 @@
 //===- Codegen.cpp - The request's options for the code generator ---------===//
 
 #include "Chip/TargetTriple.h"
-#include "Driver/BackEnd.h"
+#include "Driver/Generate/BackEnd.h"
 #include "Driver/Instance.h"
 #include "llvm/IR/Module.h"
 

@@ -1,8 +1,8 @@
 //===- NamedOptions.cpp - Setting the infrastructure's options ------------===//
 
-#include "Driver/NamedOptions.h"
-#include "Driver/CodeGenerator.h"
-#include "Driver/StrTokenizer.h"
+#include "Driver/Options/NamedOptions.h"
+#include "Driver/Generate/CodeGenerator.h"
+#include "Driver/Options/StrTokenizer.h"
 #include "Pipeline/PassList.h"
 #include "Support/CapturedErrors.h"
 #include "llvm/ADT/StringSwitch.h"

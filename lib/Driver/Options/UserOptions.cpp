@@ -1,7 +1,7 @@
 //===- UserOptions.cpp - The option string of a request -------------------===//
 
-#include "Driver/UserOptions.h"
-#include "Driver/StrTokenizer.h"
+#include "Driver/Options/UserOptions.h"
+#include "Driver/Options/StrTokenizer.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/raw_ostream.h"
 #include <algorithm>

@@ -5,10 +5,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_DRIVER_COMPILEOPTIONDERIVATION_H
-#define KCLC_DRIVER_COMPILEOPTIONDERIVATION_H
+#ifndef KCLC_DRIVER_OPTIONS_COMPILEOPTIONDERIVATION_H
+#define KCLC_DRIVER_OPTIONS_COMPILEOPTIONDERIVATION_H
 
-#include "Driver/BackEndOptions.h"
+#include "Driver/Options/BackEndOptions.h"
 
 namespace llvm {
 class Module;
@@ -26,4 +26,4 @@ bool shouldEnableSinglePoolCL(const Module &M, const BackEndOptions &Options);
 
 } // namespace llvm
 
-#endif // KCLC_DRIVER_COMPILEOPTIONDERIVATION_H
+#endif // KCLC_DRIVER_OPTIONS_COMPILEOPTIONDERIVATION_H

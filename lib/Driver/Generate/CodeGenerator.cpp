@@ -1,6 +1,6 @@
 //===- CodeGenerator.cpp - A target machine with its passes ---------------===//
 
-#include "Driver/CodeGenerator.h"
+#include "Driver/Generate/CodeGenerator.h"
 #include "CodeGen/Encode/RegisterTables.h"
 #include "Pipeline/KGPUPassConfig.h"
 #include "Support/Spares.h"

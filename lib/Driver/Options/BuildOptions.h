@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_DRIVER_BUILDOPTIONS_H
-#define KCLC_DRIVER_BUILDOPTIONS_H
+#ifndef KCLC_DRIVER_OPTIONS_BUILDOPTIONS_H
+#define KCLC_DRIVER_OPTIONS_BUILDOPTIONS_H
 
 #include "Chip/TargetFeatures.h"
 #include "FrontEnd/FrontEnd.h"
@@ -72,4 +72,4 @@ struct BuildOptions : FrontEndOptions {
 
 } // namespace clang
 
-#endif // KCLC_DRIVER_BUILDOPTIONS_H
+#endif // KCLC_DRIVER_OPTIONS_BUILDOPTIONS_H
