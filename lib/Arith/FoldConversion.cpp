@@ -8,7 +8,7 @@
 #include "Arith/FoldFamilies.h"
 #include "Arith/PavixALU.h"
 #include "Arith/TargetFloat.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include <limits>
 
 using namespace llvm;

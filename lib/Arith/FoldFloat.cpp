@@ -3,8 +3,8 @@
 #include "Arith/FoldFamilies.h"
 #include "Arith/PavixALU.h"
 #include "Arith/TargetFloat.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
-#include "IR/KGPUIntrinsics.h"
 #include <cmath>
 
 using namespace llvm;

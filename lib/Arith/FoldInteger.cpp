@@ -1,7 +1,7 @@
 //===- FoldInteger.cpp - Folding of the GPU's integer operations ----------===//
 
 #include "Arith/FoldFamilies.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/Support/MathExtras.h"
 #include <algorithm>
 

@@ -8,8 +8,8 @@
 
 #include "Arith/FoldFamilies.h"
 #include "Arith/TargetFloat.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
-#include "IR/KGPUIntrinsics.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

@@ -11,7 +11,7 @@
 
 #include "Builtins/BuiltinLowering.h"
 #include "FrontEnd/Language/BuiltinTable.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/IRBuilder.h"
 
 namespace llvm {

@@ -8,7 +8,7 @@
 #define KCLC_BUILTINS_IMAGECALL_H
 
 #include "Builtins/BuiltinCall.h"
-#include "IR/ImageAttributes.h"
+#include "IR/Intrinsics/ImageAttributes.h"
 
 namespace llvm {
 namespace KGPU {

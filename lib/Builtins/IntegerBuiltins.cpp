@@ -1,7 +1,7 @@
 //===- IntegerBuiltins.cpp - Arithmetic and bits of integers --------------===//
 
 #include "Builtins/BuiltinCall.h"
-#include "IR/IntrinsicOperands.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

@@ -2,7 +2,7 @@
 
 #include "Builtins/BuiltinCall.h"
 #include "Chip/TargetFeatures.h"
-#include "IR/IntrinsicOperands.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/StringSwitch.h"
 

@@ -1,9 +1,9 @@
 //===- Bitcode.cpp - Modules as bytes that come back unharmed -------------===//
 
 #include "Driver/Bitcode.h"
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
-#include "IR/KGPUIntrinsics.h"
 #include "Support/CRC.h"
 #include "Support/CapturedErrors.h"
 #include "Support/TrialRun.h"

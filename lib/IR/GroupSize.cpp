@@ -2,7 +2,7 @@
 
 #include "IR/GroupSize.h"
 #include "Chip/TargetFeatures.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"

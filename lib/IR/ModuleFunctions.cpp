@@ -2,7 +2,7 @@
 
 #include "IR/ModuleFunctions.h"
 #include "IR/AttributeWord.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/KernelList.h"
 #include "llvm/IR/InstIterator.h"

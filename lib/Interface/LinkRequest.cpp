@@ -3,7 +3,7 @@
 #include "Chip/DataLayout.h"
 #include "Chip/TargetTriple.h"
 #include "Driver/Bitcode.h"
-#include "IR/KGPUAnnotator.h"
+#include "IR/Intrinsics/KGPUAnnotator.h"
 #include "Interface/BasicCompilation.h"
 #include "Program/ProgramBuilder.h"
 #include "Support/Recovery.h"

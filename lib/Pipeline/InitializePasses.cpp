@@ -25,7 +25,7 @@
 #include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Vectorize/Vectorizers.h"
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "Transforms/Images/ImagePasses.h"
 #include "Transforms/Lowering/LoopInvariants.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"

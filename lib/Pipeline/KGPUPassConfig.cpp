@@ -19,7 +19,7 @@
 #include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Vectorize/Vectorizers.h"
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/Analysis/TypeBasedAliasAnalysis.h"

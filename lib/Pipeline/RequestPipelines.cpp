@@ -20,7 +20,7 @@
 #include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/AddressSpaces.h"
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "IR/KernelQueries.h"
 #include "Pipeline/LargeFunctions.h"
 #include "Pipeline/PassList.h"

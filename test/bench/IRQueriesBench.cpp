@@ -1,8 +1,8 @@
 //===- IRQueriesBench.cpp - Questions that passes ask of every call -------===//
 
 #include "IR/AttributeWord.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
-#include "IR/KGPUIntrinsics.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include <benchmark/benchmark.h>

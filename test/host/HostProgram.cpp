@@ -8,7 +8,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "FrontEnd/FrontEnd.h"
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "IntegerIntrinsics.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/ExecutionEngine/MCJIT.h"

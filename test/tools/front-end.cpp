@@ -9,7 +9,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "FrontEnd/FrontEnd.h"
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "IR/KContext.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/CommandLine.h"

@@ -12,7 +12,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "FrontEnd/FrontEnd.h"
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "IR/KContext.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/Bitcode/BitcodeWriter.h"

@@ -23,7 +23,7 @@
 #include "CodeGen/Target/FlowAnalyses.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/SplitBlock.h"
-#include "IR/IntrinsicOperands.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

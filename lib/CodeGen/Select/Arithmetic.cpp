@@ -3,7 +3,7 @@
 #include "Analysis/DispatchValues.h"
 #include "Analysis/Uniformity.h"
 #include "CodeGen/Select/KGPUFastISel.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"
 

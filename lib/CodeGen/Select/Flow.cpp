@@ -1,7 +1,7 @@
 //===- Flow.cpp - Branches, switches and returns --------------------------===//
 
 #include "CodeGen/Select/KGPUFastISel.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/CallingConvLower.h"

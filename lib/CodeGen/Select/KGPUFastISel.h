@@ -25,7 +25,7 @@
 #include "CodeGen/Target/ValueTypes.h"
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/ConstantFileLocation.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include <deque>

@@ -13,7 +13,7 @@
 #define KCLC_CODEGEN_SELECT_KGPUFASTISELBASE_H
 
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/CodeGen/FastISel.h"
 #include "llvm/CodeGen/FunctionLoweringInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"

@@ -3,7 +3,7 @@
 #include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/State/Occupancy.h"
 #include "IR/GroupSize.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;

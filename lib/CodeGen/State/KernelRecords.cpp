@@ -1,7 +1,7 @@
 //===- KernelRecords.cpp - Kernel attributes and parameters ---------------===//
 
 #include "CodeGen/State/KernelRecords.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "llvm/IR/Module.h"
 

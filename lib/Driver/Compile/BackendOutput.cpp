@@ -4,7 +4,7 @@
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "Driver/Instance.h"
-#include "IR/IntrinsicOperands.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/PostponedFunctions.h"

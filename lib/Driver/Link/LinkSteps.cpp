@@ -2,7 +2,7 @@
 
 #include "Driver/Bitcode.h"
 #include "Driver/Instance.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
 #include "Pipeline/PassList.h"

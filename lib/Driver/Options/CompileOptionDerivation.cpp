@@ -3,7 +3,7 @@
 #include "Driver/Options/CompileOptionDerivation.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/CompileOptions.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
 #include "llvm/IR/InstIterator.h"

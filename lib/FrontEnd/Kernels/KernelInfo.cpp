@@ -6,7 +6,7 @@
 #include "FrontEnd/Language/ObjectTypes.h"
 #include "FrontEnd/OpenCLAnalysis.h"
 #include "IR/AttributeWord.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/KernelList.h"
 #include "IR/Metadata/LocalBroadcast.h"
 #include "IR/Metadata/Marks.h"

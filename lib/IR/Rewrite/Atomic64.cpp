@@ -2,7 +2,7 @@
 
 #include "IR/Rewrite/Atomic64.h"
 #include "Chip/TargetFeatures.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/ResourceMetadata.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/AtomicExpandUtils.h"

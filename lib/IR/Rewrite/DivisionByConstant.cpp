@@ -1,7 +1,7 @@
 //===- DivisionByConstant.cpp - Quotients from a product and a shift ------===//
 
 #include "IR/Rewrite/DivisionByConstant.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/Support/DivisionByConstantInfo.h"
 

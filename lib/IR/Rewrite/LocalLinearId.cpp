@@ -2,7 +2,7 @@
 
 #include "IR/Rewrite/LocalLinearId.h"
 #include "Chip/TargetFeatures.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 
 using namespace llvm;
 

@@ -1,7 +1,7 @@
 //===- UseReplacement.cpp - Replacing values in our passes ----------------===//
 
 #include "IR/Rewrite/UseReplacement.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"

@@ -2,9 +2,9 @@
 
 #include "Transforms/Images/ResourceSlots.h"
 #include "Chip/TargetFeatures.h"
-#include "IR/ImageAttributes.h"
-#include "IR/IntrinsicOperands.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/ImageAttributes.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Operator.h"

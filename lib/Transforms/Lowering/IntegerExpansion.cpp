@@ -2,8 +2,8 @@
 
 #include "Transforms/Lowering/IntegerExpansion.h"
 #include "Chip/TargetFeatures.h"
-#include "IR/IntrinsicOperands.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"

@@ -17,8 +17,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Transforms/Lowering/LoopExits.h"
-#include "IR/InstructionQueries.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/InstructionQueries.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"

@@ -11,7 +11,7 @@
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
 #include "IR/GroupSize.h"
-#include "IR/IntrinsicOperands.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/LocalLinearId.h"
 #include "Transforms/Lowering/ExpandedCall.h"

@@ -8,8 +8,8 @@
 
 #include "IR/AddressSpaces.h"
 #include "IR/AttributeWord.h"
-#include "IR/ConstantCopies.h"
-#include "IR/IntrinsicOperands.h"
+#include "IR/Intrinsics/ConstantCopies.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/MaxConstantSize.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"

@@ -1,7 +1,7 @@
 //===- KernelSPLockInit.cpp - Locks in local memory start open ------------===//
 
 #include "IR/AddressSpaces.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/ADT/SmallPtrSet.h"

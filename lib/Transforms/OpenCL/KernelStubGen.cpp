@@ -8,7 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "IR/AttributeWord.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/KernelList.h"
 #include "Support/Recovery.h"

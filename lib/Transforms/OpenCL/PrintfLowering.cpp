@@ -8,7 +8,7 @@
 #include "Transforms/OpenCL/PrintfLowering.h"
 #include "Formats/CLPrintf.h"
 #include "IR/AddressSpaces.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 #include "Transforms/OpenCL/PrintfMetadata.h"
 #include "llvm/IR/IRBuilder.h"

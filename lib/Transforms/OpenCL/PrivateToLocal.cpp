@@ -11,7 +11,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/AttributeWord.h"
 #include "IR/GroupSize.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/LocalLinearId.h"
 #include "IR/Rewrite/UseReplacement.h"

@@ -9,7 +9,7 @@
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"

@@ -6,7 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "IR/AttributeWord.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"

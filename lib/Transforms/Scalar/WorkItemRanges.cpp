@@ -2,7 +2,7 @@
 
 #include "Transforms/Scalar/WorkItemRanges.h"
 #include "IR/GroupSize.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/InstIterator.h"

@@ -10,7 +10,7 @@
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/ConstantFileLocation.h"
 #include "IR/Metadata/PlacedBufferRanges.h"
 #include "IR/Metadata/SymbolAllocInfo.h"

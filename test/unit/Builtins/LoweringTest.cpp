@@ -6,7 +6,7 @@
 #include "Builtins/Library/BuiltinLibrary.h"
 #include "Chip/DataLayout.h"
 #include "Chip/TargetFeatures.h"
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "IR/KContext.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/IRBuilder.h"

@@ -5,7 +5,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "FrontEnd/FrontEnd.h"
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "IR/KContext.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "llvm/IR/Constants.h"

@@ -6,8 +6,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"
-#include "IR/IRVerifier.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/IRVerifier.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/Atomic64.h"
 #include "Parse.h"
 #include "llvm/ExecutionEngine/GenericValue.h"

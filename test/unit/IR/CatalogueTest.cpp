@@ -6,9 +6,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "IR/IRVerifier.h"
-#include "IR/IntrinsicCatalogue.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/IRVerifier.h"
+#include "IR/Intrinsics/IntrinsicCatalogue.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Parse.h"
 #include "llvm/Bitcode/BitcodeReader.h"
 #include "llvm/Bitcode/BitcodeWriter.h"

@@ -1,4 +1,4 @@
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "Parse.h"
 #include "llvm/Support/raw_ostream.h"
 

@@ -1,4 +1,4 @@
-#include "IR/InstructionQueries.h"
+#include "IR/Intrinsics/InstructionQueries.h"
 #include "Parse.h"
 #include "llvm/IR/InstIterator.h"
 

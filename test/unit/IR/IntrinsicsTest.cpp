@@ -1,5 +1,5 @@
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
-#include "IR/KGPUIntrinsics.h"
 #include "llvm/IR/DerivedTypes.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/raw_ostream.h"

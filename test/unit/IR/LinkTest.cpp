@@ -1,6 +1,6 @@
 #include "IR/AtomicScope.h"
 #include "IR/AttributeWord.h"
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "IR/KernelQueries.h"
 #include "Parse.h"
 #include "llvm/Bitcode/BitcodeReader.h"

@@ -5,7 +5,7 @@
 #include "CodeGen/Prepare/Constants/UniformDivisions.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
 #include "IR/Metadata/MaxConstantSize.h"

@@ -2,9 +2,9 @@
 
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "IR/AddressSpaces.h"
-#include "IR/ConstantCopies.h"
-#include "IR/IntrinsicOperands.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/ConstantCopies.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/GlobalVariable.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"

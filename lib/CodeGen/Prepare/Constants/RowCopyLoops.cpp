@@ -1,10 +1,10 @@
 //===- RowCopyLoops.cpp - Constants that sub-groups copy in memory --------===//
 
 #include "CodeGen/Prepare/Constants/RowCopyLoops.h"
-#include "IR/ConstantCopies.h"
-#include "IR/ImageAttributes.h"
-#include "IR/IntrinsicOperands.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/ConstantCopies.h"
+#include "IR/Intrinsics/ImageAttributes.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/ConstantFileLocation.h"
 #include "IR/Metadata/ResourceMetadata.h"
 #include "IR/Rewrite/CountedLoop.h"

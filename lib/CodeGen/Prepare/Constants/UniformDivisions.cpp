@@ -1,7 +1,7 @@
 //===- UniformDivisions.cpp - Divisions by numbers of a dispatch ----------===//
 
 #include "CodeGen/Prepare/Constants/UniformDivisions.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstrTypes.h"
 #include "llvm/Transforms/Utils/Local.h"

@@ -2,7 +2,7 @@
 
 #include "CodeGen/Prepare/Int64/WidenIntegers.h"
 #include "CodeGen/Prepare/Int64/SimplifyI64.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/MemoryPieces.h"
 #include "IR/Rewrite/UseReplacement.h"
 #include "Support/Recovery.h"

@@ -2,7 +2,7 @@
 
 #include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "IR/AddressSpaces.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"

@@ -5,7 +5,7 @@
 #include "CodeGen/State/ModuleState.h"
 #include "IR/AttributeWord.h"
 #include "IR/GroupSize.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/SCCIterator.h"

@@ -2,7 +2,7 @@
 
 #include "CodeGen/Prepare/Legalize/GenericMemory.h"
 #include "IR/AddressSpaces.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"

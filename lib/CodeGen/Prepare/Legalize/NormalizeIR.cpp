@@ -2,7 +2,7 @@
 
 #include "CodeGen/Prepare/Legalize/NormalizeIR.h"
 #include "IR/AddressSpaces.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/MemoryPieces.h"
 #include "llvm/Analysis/ConstantFolding.h"

@@ -2,7 +2,7 @@
 
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "Chip/TargetFeatures.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/DivisionByConstant.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/Analysis/ValueTracking.h"

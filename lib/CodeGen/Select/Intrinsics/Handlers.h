@@ -10,8 +10,8 @@
 #define KCLC_CODEGEN_SELECT_INTRINSICS_HANDLERS_H
 
 #include "CodeGen/Select/KGPUFastISel.h"
-#include "IR/InstructionQueries.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/InstructionQueries.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/IntrinsicInst.h"
 

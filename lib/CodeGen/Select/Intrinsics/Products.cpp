@@ -1,7 +1,7 @@
 //===- Products.cpp - Products with a sum ---------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
-#include "IR/IntrinsicOperands.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 
 using namespace llvm;
 

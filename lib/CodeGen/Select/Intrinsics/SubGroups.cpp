@@ -2,7 +2,7 @@
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Select/Intrinsics/Handlers.h"
-#include "IR/IntrinsicOperands.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 
 using namespace llvm;
 

@@ -2,7 +2,7 @@
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "CodeGen/Select/Memory/MemoryForms.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 
 using namespace llvm;

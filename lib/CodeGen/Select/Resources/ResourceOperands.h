@@ -14,7 +14,7 @@
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "CodeGen/Target/Instr/TEXInstrInfo.h"
-#include "IR/ImageAttributes.h"
+#include "IR/Intrinsics/ImageAttributes.h"
 
 namespace llvm {
 

@@ -3,8 +3,8 @@
 
 #include "Arith/ConstantFolding.h"
 #include "Chip/TargetFeatures.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
-#include "IR/KGPUIntrinsics.h"
 #include "RunFixture.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/AsmParser/Parser.h"

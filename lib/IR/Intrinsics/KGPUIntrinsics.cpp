@@ -1,9 +1,9 @@
 //===- KGPUIntrinsics.cpp - The GPU's intrinsic functions -----------------===//
 
-#include "IR/KGPUIntrinsics.h"
-#include "IR/IntrinsicCatalogue.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Intrinsics/IntrinsicCatalogue.h"
+#include "IR/Intrinsics/TypeNames.h"
 #include "IR/KContext.h"
-#include "IR/TypeNames.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Analysis/VectorUtils.h"

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_INTRINSICOPERANDS_H
-#define KCLC_IR_INTRINSICOPERANDS_H
+#ifndef KCLC_IR_INTRINSICS_INTRINSICOPERANDS_H
+#define KCLC_IR_INTRINSICS_INTRINSICOPERANDS_H
 
 namespace llvm {
 namespace KGPU {
@@ -83,4 +83,4 @@ constexpr const char *NoArbitraryShuffles = "kgpu.no.arbitrary.shuffles";
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_INTRINSICOPERANDS_H
+#endif // KCLC_IR_INTRINSICS_INTRINSICOPERANDS_H

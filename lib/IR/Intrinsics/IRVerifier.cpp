@@ -1,10 +1,10 @@
 //===- IRVerifier.cpp - Checks of the system's own IR ---------------------===//
 
-#include "IR/IRVerifier.h"
+#include "IR/Intrinsics/IRVerifier.h"
 #include "IR/AttributeWord.h"
-#include "IR/IntrinsicCatalogue.h"
-#include "IR/KGPUIntrinsics.h"
-#include "IR/TypeNames.h"
+#include "IR/Intrinsics/IntrinsicCatalogue.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Intrinsics/TypeNames.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/ADT/StringExtras.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_TYPENAMES_H
-#define KCLC_IR_TYPENAMES_H
+#ifndef KCLC_IR_INTRINSICS_TYPENAMES_H
+#define KCLC_IR_INTRINSICS_TYPENAMES_H
 
 #include <string>
 
@@ -26,4 +26,4 @@ std::string getOverloadSuffix(const Type &T);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_TYPENAMES_H
+#endif // KCLC_IR_INTRINSICS_TYPENAMES_H

@@ -1,7 +1,7 @@
 //===- ImageAttributes.cpp - What an access says of its image -------------===//
 
-#include "IR/ImageAttributes.h"
-#include "IR/InstructionQueries.h"
+#include "IR/Intrinsics/ImageAttributes.h"
+#include "IR/Intrinsics/InstructionQueries.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Operator.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_CONSTANTCOPIES_H
-#define KCLC_IR_CONSTANTCOPIES_H
+#ifndef KCLC_IR_INTRINSICS_CONSTANTCOPIES_H
+#define KCLC_IR_INTRINSICS_CONSTANTCOPIES_H
 
 #include "llvm/ADT/Optional.h"
 
@@ -28,4 +28,4 @@ struct CopiedRows {
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_CONSTANTCOPIES_H
+#endif // KCLC_IR_INTRINSICS_CONSTANTCOPIES_H

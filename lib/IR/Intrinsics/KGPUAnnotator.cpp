@@ -1,8 +1,8 @@
 //===- KGPUAnnotator.cpp - Comments in printed IR -------------------------===//
 
-#include "IR/KGPUAnnotator.h"
-#include "IR/ImageAttributes.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/KGPUAnnotator.h"
+#include "IR/Intrinsics/ImageAttributes.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Support/Format.h"

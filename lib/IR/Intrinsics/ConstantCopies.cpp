@@ -1,8 +1,8 @@
 //===- ConstantCopies.cpp - Constants that sub-groups copy ----------------===//
 
-#include "IR/ConstantCopies.h"
-#include "IR/IntrinsicOperands.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/ConstantCopies.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

@@ -1,8 +1,8 @@
 //===- InstructionQueries.cpp - What passes may do with a call ------------===//
 
-#include "IR/InstructionQueries.h"
-#include "IR/IntrinsicCatalogue.h"
-#include "IR/KGPUIntrinsics.h"
+#include "IR/Intrinsics/InstructionQueries.h"
+#include "IR/Intrinsics/IntrinsicCatalogue.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_INSTRUCTIONQUERIES_H
-#define KCLC_IR_INSTRUCTIONQUERIES_H
+#ifndef KCLC_IR_INTRINSICS_INSTRUCTIONQUERIES_H
+#define KCLC_IR_INTRINSICS_INSTRUCTIONQUERIES_H
 
 namespace llvm {
 class CallInst;
@@ -36,4 +36,4 @@ const ConstantInt &getConstantArg(const CallInst &I, unsigned N);
 
 } // namespace llvm
 
-#endif // KCLC_IR_INSTRUCTIONQUERIES_H
+#endif // KCLC_IR_INTRINSICS_INSTRUCTIONQUERIES_H

@@ -1,6 +1,6 @@
 //===- TypeNames.cpp - Short names of IR types ----------------------------===//
 
-#include "IR/TypeNames.h"
+#include "IR/Intrinsics/TypeNames.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/DerivedTypes.h"
 

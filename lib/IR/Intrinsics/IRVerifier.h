@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_IRVERIFIER_H
-#define KCLC_IR_IRVERIFIER_H
+#ifndef KCLC_IR_INTRINSICS_IRVERIFIER_H
+#define KCLC_IR_INTRINSICS_IRVERIFIER_H
 
 namespace llvm {
 class Function;
@@ -36,4 +36,4 @@ void initializeIRVerifierPass(PassRegistry &Registry);
 
 } // namespace llvm
 
-#endif // KCLC_IR_IRVERIFIER_H
+#endif // KCLC_IR_INTRINSICS_IRVERIFIER_H

@@ -9,8 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_IMAGEATTRIBUTES_H
-#define KCLC_IR_IMAGEATTRIBUTES_H
+#ifndef KCLC_IR_INTRINSICS_IMAGEATTRIBUTES_H
+#define KCLC_IR_INTRINSICS_IMAGEATTRIBUTES_H
 
 #include "Support/BitField.h"
 
@@ -138,4 +138,4 @@ uint64_t getLoweredSlot(const Value &Image);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_IMAGEATTRIBUTES_H
+#endif // KCLC_IR_INTRINSICS_IMAGEATTRIBUTES_H

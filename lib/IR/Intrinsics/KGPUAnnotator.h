@@ -8,8 +8,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_KGPUANNOTATOR_H
-#define KCLC_IR_KGPUANNOTATOR_H
+#ifndef KCLC_IR_INTRINSICS_KGPUANNOTATOR_H
+#define KCLC_IR_INTRINSICS_KGPUANNOTATOR_H
 
 #include "llvm/IR/AssemblyAnnotationWriter.h"
 
@@ -25,4 +25,4 @@ AssemblyAnnotationWriter &getIRAnnotator();
 
 } // namespace llvm
 
-#endif // KCLC_IR_KGPUANNOTATOR_H
+#endif // KCLC_IR_INTRINSICS_KGPUANNOTATOR_H

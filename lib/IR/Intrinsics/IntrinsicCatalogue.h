@@ -4,8 +4,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_INTRINSICCATALOGUE_H
-#define KCLC_IR_INTRINSICCATALOGUE_H
+#ifndef KCLC_IR_INTRINSICS_INTRINSICCATALOGUE_H
+#define KCLC_IR_INTRINSICS_INTRINSICCATALOGUE_H
 
 #include "llvm/ADT/ArrayRef.h"
 #include <cstdint>
@@ -96,4 +96,4 @@ const char *getBaseName(unsigned Id);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_INTRINSICCATALOGUE_H
+#endif // KCLC_IR_INTRINSICS_INTRINSICCATALOGUE_H
