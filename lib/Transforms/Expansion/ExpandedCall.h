@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_LOWERING_EXPANDEDCALL_H
-#define KCLC_TRANSFORMS_LOWERING_EXPANDEDCALL_H
+#ifndef KCLC_TRANSFORMS_EXPANSION_EXPANDEDCALL_H
+#define KCLC_TRANSFORMS_EXPANSION_EXPANDEDCALL_H
 
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/IRBuilder.h"
@@ -86,4 +86,4 @@ ArrayRef<LoweringRow> getGlobalAccessLowerings();
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_LOWERING_EXPANDEDCALL_H
+#endif // KCLC_TRANSFORMS_EXPANSION_EXPANDEDCALL_H

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_LOWERING_MEMORYLOOPS_H
-#define KCLC_TRANSFORMS_LOWERING_MEMORYLOOPS_H
+#ifndef KCLC_TRANSFORMS_EXPANSION_MEMORYLOOPS_H
+#define KCLC_TRANSFORMS_EXPANSION_MEMORYLOOPS_H
 
 namespace llvm {
 class FunctionPass;
@@ -17,4 +17,4 @@ FunctionPass *createMemoryLoopsPass();
 
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_LOWERING_MEMORYLOOPS_H
+#endif // KCLC_TRANSFORMS_EXPANSION_MEMORYLOOPS_H

@@ -1,7 +1,7 @@
 //===- IntegerExpansion.h - Integers that instructions lack -----*- C++ -*-===//
 
-#ifndef KCLC_TRANSFORMS_LOWERING_INTEGEREXPANSION_H
-#define KCLC_TRANSFORMS_LOWERING_INTEGEREXPANSION_H
+#ifndef KCLC_TRANSFORMS_EXPANSION_INTEGEREXPANSION_H
+#define KCLC_TRANSFORMS_EXPANSION_INTEGEREXPANSION_H
 
 namespace llvm {
 class FunctionPass;
@@ -13,4 +13,4 @@ FunctionPass *createIntegerExpansionPass();
 
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_LOWERING_INTEGEREXPANSION_H
+#endif // KCLC_TRANSFORMS_EXPANSION_INTEGEREXPANSION_H

@@ -2,7 +2,7 @@
 
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
-#include "Transforms/Lowering/ExpandedCall.h"
+#include "Transforms/Expansion/ExpandedCall.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

@@ -5,7 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Transforms/Lowering/ExpandedCall.h"
+#include "Transforms/Expansion/ExpandedCall.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

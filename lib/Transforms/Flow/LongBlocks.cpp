@@ -1,6 +1,6 @@
 //===- LongBlocks.cpp - Blocks of thousands of instructions ---------------===//
 
-#include "Transforms/Lowering/LongBlocks.h"
+#include "Transforms/Flow/LongBlocks.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"

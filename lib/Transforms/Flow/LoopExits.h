@@ -1,7 +1,7 @@
 //===- LoopExits.h - What lanes do together on leaving a loop ---*- C++ -*-===//
 
-#ifndef KCLC_TRANSFORMS_LOWERING_LOOPEXITS_H
-#define KCLC_TRANSFORMS_LOWERING_LOOPEXITS_H
+#ifndef KCLC_TRANSFORMS_FLOW_LOOPEXITS_H
+#define KCLC_TRANSFORMS_FLOW_LOOPEXITS_H
 
 namespace llvm {
 class Function;
@@ -21,4 +21,4 @@ void removeWaysBack(Function &F);
 
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_LOWERING_LOOPEXITS_H
+#endif // KCLC_TRANSFORMS_FLOW_LOOPEXITS_H

@@ -1,6 +1,6 @@
 //===- ExpandedCall.cpp - One call that becomes simpler code --------------===//
 
-#include "Transforms/Lowering/ExpandedCall.h"
+#include "Transforms/Expansion/ExpandedCall.h"
 #include "IR/AddressSpaces.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 

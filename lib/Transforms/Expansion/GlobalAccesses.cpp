@@ -7,7 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"
-#include "Transforms/Lowering/ExpandedCall.h"
+#include "Transforms/Expansion/ExpandedCall.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

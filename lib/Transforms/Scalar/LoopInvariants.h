@@ -1,7 +1,7 @@
 //===- LoopInvariants.h - The same in every round of a loop -----*- C++ -*-===//
 
-#ifndef KCLC_TRANSFORMS_LOWERING_LOOPINVARIANTS_H
-#define KCLC_TRANSFORMS_LOWERING_LOOPINVARIANTS_H
+#ifndef KCLC_TRANSFORMS_SCALAR_LOOPINVARIANTS_H
+#define KCLC_TRANSFORMS_SCALAR_LOOPINVARIANTS_H
 
 namespace llvm {
 class FunctionPass;
@@ -14,4 +14,4 @@ void initializeLoopInvariantsPass(PassRegistry &);
 
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_LOWERING_LOOPINVARIANTS_H
+#endif // KCLC_TRANSFORMS_SCALAR_LOOPINVARIANTS_H

@@ -1,7 +1,7 @@
 //===- BlockOrder.h - Blocks in the order in which lanes meet ---*- C++ -*-===//
 
-#ifndef KCLC_TRANSFORMS_LOWERING_BLOCKORDER_H
-#define KCLC_TRANSFORMS_LOWERING_BLOCKORDER_H
+#ifndef KCLC_TRANSFORMS_FLOW_BLOCKORDER_H
+#define KCLC_TRANSFORMS_FLOW_BLOCKORDER_H
 
 namespace llvm {
 class FunctionPass;
@@ -13,4 +13,4 @@ FunctionPass *createBlockOrderPass();
 
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_LOWERING_BLOCKORDER_H
+#endif // KCLC_TRANSFORMS_FLOW_BLOCKORDER_H

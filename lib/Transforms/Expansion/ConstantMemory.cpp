@@ -1,6 +1,6 @@
 //===- ConstantMemory.cpp - Reads of what never changes -------------------===//
 
-#include "Transforms/Lowering/ExpandedCall.h"
+#include "Transforms/Expansion/ExpandedCall.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

@@ -1,6 +1,6 @@
 //===- IntegerExpansion.cpp - Integers that instructions lack -------------===//
 
-#include "Transforms/Lowering/IntegerExpansion.h"
+#include "Transforms/Expansion/IntegerExpansion.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_LOWERING_LONGBLOCKS_H
-#define KCLC_TRANSFORMS_LOWERING_LONGBLOCKS_H
+#ifndef KCLC_TRANSFORMS_FLOW_LONGBLOCKS_H
+#define KCLC_TRANSFORMS_FLOW_LONGBLOCKS_H
 
 namespace llvm {
 class FunctionPass;
@@ -18,4 +18,4 @@ FunctionPass *createJoinBlockPartsPass();
 
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_LOWERING_LONGBLOCKS_H
+#endif // KCLC_TRANSFORMS_FLOW_LONGBLOCKS_H

@@ -14,7 +14,7 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/LocalLinearId.h"
-#include "Transforms/Lowering/ExpandedCall.h"
+#include "Transforms/Expansion/ExpandedCall.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 

@@ -1,7 +1,7 @@
 //===- UnifiedExpansion.h - Calls that selection does not know --*- C++ -*-===//
 
-#ifndef KCLC_TRANSFORMS_LOWERING_UNIFIEDEXPANSION_H
-#define KCLC_TRANSFORMS_LOWERING_UNIFIEDEXPANSION_H
+#ifndef KCLC_TRANSFORMS_EXPANSION_UNIFIEDEXPANSION_H
+#define KCLC_TRANSFORMS_EXPANSION_UNIFIEDEXPANSION_H
 
 namespace llvm {
 class ModulePass;
@@ -14,4 +14,4 @@ ModulePass *createUnifiedExpansionPass();
 
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_LOWERING_UNIFIEDEXPANSION_H
+#endif // KCLC_TRANSFORMS_EXPANSION_UNIFIEDEXPANSION_H

@@ -1,9 +1,9 @@
 //===- UnifiedExpansion.cpp - Calls that selection does not know ----------===//
 
-#include "Transforms/Lowering/UnifiedExpansion.h"
+#include "Transforms/Expansion/UnifiedExpansion.h"
 #include "Analysis/Uniformity.h"
-#include "Transforms/Lowering/ExpandedCall.h"
-#include "Transforms/Lowering/LoopExits.h"
+#include "Transforms/Expansion/ExpandedCall.h"
+#include "Transforms/Flow/LoopExits.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
