@@ -1,8 +1,8 @@
 //===- Preamble.cpp - Work that a dispatch does only once -----------------===//
 
-#include "CodeGen/Prepare/Constants/Preamble.h"
+#include "CodeGen/Prepare/Preamble/Preamble.h"
 #include "Analysis/DispatchValues.h"
-#include "CodeGen/Prepare/Constants/UniformDivisions.h"
+#include "CodeGen/Prepare/Preamble/UniformDivisions.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"

@@ -1,6 +1,6 @@
 //===- UniformDivisions.cpp - Divisions by numbers of a dispatch ----------===//
 
-#include "CodeGen/Prepare/Constants/UniformDivisions.h"
+#include "CodeGen/Prepare/Preamble/UniformDivisions.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstrTypes.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_UNIFORMDIVISIONS_H
-#define KCLC_CODEGEN_PREPARE_CONSTANTS_UNIFORMDIVISIONS_H
+#ifndef KCLC_CODEGEN_PREPARE_PREAMBLE_UNIFORMDIVISIONS_H
+#define KCLC_CODEGEN_PREPARE_PREAMBLE_UNIFORMDIVISIONS_H
 
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SmallVector.h"
@@ -54,4 +54,4 @@ private:
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_PREPARE_CONSTANTS_UNIFORMDIVISIONS_H
+#endif // KCLC_CODEGEN_PREPARE_PREAMBLE_UNIFORMDIVISIONS_H

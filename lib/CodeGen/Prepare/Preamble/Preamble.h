@@ -7,8 +7,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_PREAMBLE_H
-#define KCLC_CODEGEN_PREPARE_CONSTANTS_PREAMBLE_H
+#ifndef KCLC_CODEGEN_PREPARE_PREAMBLE_PREAMBLE_H
+#define KCLC_CODEGEN_PREPARE_PREAMBLE_PREAMBLE_H
 
 namespace llvm {
 class KGPUTargetMachine;
@@ -22,4 +22,4 @@ void initializeKGPUPreamblePreloadPass(PassRegistry &);
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_PREPARE_CONSTANTS_PREAMBLE_H
+#endif // KCLC_CODEGEN_PREPARE_PREAMBLE_PREAMBLE_H
