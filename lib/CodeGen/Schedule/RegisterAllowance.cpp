@@ -1,7 +1,7 @@
 //===- RegisterAllowance.cpp - Registers that schedulers may use ----------===//
 
 #include "CodeGen/Schedule/RegisterAllowance.h"
-#include "CodeGen/State/Occupancy.h"
+#include "Chip/Occupancy.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"

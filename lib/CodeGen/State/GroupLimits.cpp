@@ -1,7 +1,7 @@
 //===- GroupLimits.cpp - Registers that the largest work-group leaves -----===//
 
 #include "CodeGen/State/GroupLimits.h"
-#include "CodeGen/State/Occupancy.h"
+#include "Chip/Occupancy.h"
 #include "IR/GroupSize.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/Module.h"

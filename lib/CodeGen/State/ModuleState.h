@@ -10,12 +10,12 @@
 #ifndef KCLC_CODEGEN_STATE_MODULESTATE_H
 #define KCLC_CODEGEN_STATE_MODULESTATE_H
 
+#include "Chip/Occupancy.h"
 #include "CodeGen/State/CompileOptions.h"
 #include "CodeGen/State/FunctionAttributes.h"
 #include "CodeGen/State/GlobalRegisters.h"
 #include "CodeGen/State/KernelRecords.h"
 #include "CodeGen/State/ModuleRecords.h"
-#include "CodeGen/State/Occupancy.h"
 #include "CodeGen/State/PreambleSections.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Support/Alignment.h"

@@ -1,6 +1,6 @@
 //===- KGPURegisterUsage.cpp - Registers in use and free ones -------------===//
 
-#include "CodeGen/State/Occupancy.h"
+#include "Chip/Occupancy.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"

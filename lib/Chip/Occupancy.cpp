@@ -1,6 +1,6 @@
 //===- Occupancy.cpp - How many waves a register footprint allows ---------===//
 
-#include "CodeGen/State/Occupancy.h"
+#include "Chip/Occupancy.h"
 #include "Chip/TargetFeatures.h"
 #include "Support/Recovery.h"
 #include "llvm/Support/MathExtras.h"

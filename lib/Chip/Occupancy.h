@@ -9,8 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_STATE_OCCUPANCY_H
-#define KCLC_CODEGEN_STATE_OCCUPANCY_H
+#ifndef KCLC_CHIP_OCCUPANCY_H
+#define KCLC_CHIP_OCCUPANCY_H
 
 #include "Chip/ModuleInfo.h"
 
@@ -47,4 +47,4 @@ WaveSizeMode getWaveSizeFromHWRules(LLVM_Shader_Type Shader, unsigned Footprint,
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_STATE_OCCUPANCY_H
+#endif // KCLC_CHIP_OCCUPANCY_H
