@@ -2,7 +2,7 @@
 
 #include "CodeGen/Optimize/LoadedBytes.h"
 #include "CodeGen/Optimize/Copies/PlainMoves.h"
-#include "CodeGen/Target/Instr/LDSTInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/LDSTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/ADT/MapVector.h"

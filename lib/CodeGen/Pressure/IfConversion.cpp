@@ -2,7 +2,7 @@
 
 #include "CodeGen/Pressure/IfConversion.h"
 #include "CodeGen/State/RegisterHints.h"
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/CodeGen/MachineFunction.h"

@@ -1,8 +1,8 @@
 //===- KGPUTargetRegistration.cpp - Names the targets and their factories -===//
 
 #include "Chip/TargetTriple.h"
-#include "CodeGen/Target/Instr/KGPUInstPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/Text/KGPUInstPrinter.h"
 #include "llvm/MC/MCAsmInfoELF.h"
 #include "llvm/MC/MCInstrInfo.h"
 #include "llvm/MC/MCRegisterInfo.h"

@@ -8,8 +8,8 @@
 
 #include "CodeGen/Optimize/Conditions/BranchFolds.h"
 #include "CodeGen/Optimize/Conditions/TruthValues.h"
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
-#include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/CodeGen/MachineFunction.h"

@@ -6,7 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Conditions/ZeroTests.h"
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/CodeGen/MachineFunction.h"

@@ -3,7 +3,7 @@
 #include "CodeGen/Optimize/Copies/RegisterCopies.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/RegisterHints.h"
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"

@@ -4,7 +4,7 @@
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/ConstantBudget.h"
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/SymbolAllocInfo.h"

@@ -7,7 +7,7 @@
 #include "CodeGen/RegAlloc/Rewrite/StackAccesses.h"
 #include "CodeGen/RegAlloc/Rewrite/XfrGraph.h"
 #include "CodeGen/Target/FlowAnalyses.h"
-#include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/Instr/OpcodeQueries.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/ModifierWord.h"

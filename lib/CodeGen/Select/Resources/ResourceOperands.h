@@ -13,7 +13,7 @@
 #define KCLC_CODEGEN_SELECT_RESOURCES_RESOURCEOPERANDS_H
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
-#include "CodeGen/Target/Instr/TEXInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/TEXInstrInfo.h"
 #include "IR/Intrinsics/ImageAttributes.h"
 
 namespace llvm {

@@ -2,7 +2,7 @@
 
 #include "CodeGen/Target/Instr/EmbeddedNumbers.h"
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "llvm/ADT/APFloat.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MathExtras.h"

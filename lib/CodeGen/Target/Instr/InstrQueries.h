@@ -8,8 +8,8 @@
 #ifndef KCLC_CODEGEN_TARGET_INSTR_INSTRQUERIES_H
 #define KCLC_CODEGEN_TARGET_INSTR_INSTRQUERIES_H
 
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
-#include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/Instr/MemoryQueries.h"
 #include "CodeGen/Target/Instr/ModifierQueries.h"
 #include "CodeGen/Target/Instr/OpcodeQueries.h"

@@ -7,9 +7,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/LDSTInstrInfo.h"
 #include "CodeGen/Target/Instr/EmbeddedNumbers.h"
-#include "CodeGen/Target/Instr/LDSTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/IR/Constants.h"

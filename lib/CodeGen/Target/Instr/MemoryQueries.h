@@ -3,7 +3,7 @@
 #ifndef KCLC_CODEGEN_TARGET_INSTR_MEMORYQUERIES_H
 #define KCLC_CODEGEN_TARGET_INSTR_MEMORYQUERIES_H
 
-#include "CodeGen/Target/Instr/LDSTInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/LDSTInstrInfo.h"
 
 namespace llvm {
 

@@ -3,8 +3,8 @@
 #ifndef KCLC_CODEGEN_TARGET_INSTR_OPCODEQUERIES_H
 #define KCLC_CODEGEN_TARGET_INSTR_OPCODEQUERIES_H
 
-#include "CodeGen/Target/Instr/FLOWInstrInfo.h"
-#include "CodeGen/Target/Instr/TEXInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/FLOWInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/TEXInstrInfo.h"
 
 namespace llvm {
 

@@ -2,8 +2,8 @@
 
 #include "CodeGen/Target/Instr/OperandQueries.h"
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
-#include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/Instr/MemoryQueries.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 

@@ -1,7 +1,7 @@
 //===- ALUInstrInfo.h - Arithmetic with two and three sources ---*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_TARGET_INSTR_ALUINSTRINFO_H
-#define KCLC_CODEGEN_TARGET_INSTR_ALUINSTRINFO_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_CLASSES_ALUINSTRINFO_H
+#define KCLC_CODEGEN_TARGET_INSTR_CLASSES_ALUINSTRINFO_H
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 #include "Formats/HardwareOpcodes.h"
@@ -88,4 +88,4 @@ struct ALU3InstrInfo {
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_INSTR_ALUINSTRINFO_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_CLASSES_ALUINSTRINFO_H

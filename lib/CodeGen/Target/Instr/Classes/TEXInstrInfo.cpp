@@ -1,6 +1,6 @@
 //===- TEXInstrInfo.cpp - Samples, gathers, gradients and images ----------===//
 
-#include "CodeGen/Target/Instr/TEXInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/TEXInstrInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/Instr/OperandQueries.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"

@@ -1,7 +1,7 @@
 //===- MOVCVTInstrInfo.h - Moves and conversions ----------------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_TARGET_INSTR_MOVCVTINSTRINFO_H
-#define KCLC_CODEGEN_TARGET_INSTR_MOVCVTINSTRINFO_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_CLASSES_MOVCVTINSTRINFO_H
+#define KCLC_CODEGEN_TARGET_INSTR_CLASSES_MOVCVTINSTRINFO_H
 
 #include "CodeGen/Target/Instr/OperandQueries.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -79,4 +79,4 @@ struct MOVCVTInstrBuilder {
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_INSTR_MOVCVTINSTRINFO_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_CLASSES_MOVCVTINSTRINFO_H

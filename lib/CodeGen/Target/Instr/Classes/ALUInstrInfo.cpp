@@ -1,6 +1,6 @@
 //===- ALUInstrInfo.cpp - Arithmetic with two and three sources -----------===//
 
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

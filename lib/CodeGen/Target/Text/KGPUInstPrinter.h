@@ -8,8 +8,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_INSTR_KGPUINSTPRINTER_H
-#define KCLC_CODEGEN_TARGET_INSTR_KGPUINSTPRINTER_H
+#ifndef KCLC_CODEGEN_TARGET_TEXT_KGPUINSTPRINTER_H
+#define KCLC_CODEGEN_TARGET_TEXT_KGPUINSTPRINTER_H
 
 #include "llvm/MC/MCInstPrinter.h"
 
@@ -37,4 +37,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_INSTR_KGPUINSTPRINTER_H
+#endif // KCLC_CODEGEN_TARGET_TEXT_KGPUINSTPRINTER_H

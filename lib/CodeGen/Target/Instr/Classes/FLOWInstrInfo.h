@@ -1,7 +1,7 @@
 //===- FLOWInstrInfo.h - Branches and synchronisation -----------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_TARGET_INSTR_FLOWINSTRINFO_H
-#define KCLC_CODEGEN_TARGET_INSTR_FLOWINSTRINFO_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_CLASSES_FLOWINSTRINFO_H
+#define KCLC_CODEGEN_TARGET_INSTR_CLASSES_FLOWINSTRINFO_H
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 
@@ -37,4 +37,4 @@ struct SYNCInstrInfo {
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_INSTR_FLOWINSTRINFO_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_CLASSES_FLOWINSTRINFO_H

@@ -13,8 +13,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_INSTR_TEXINSTRINFO_H
-#define KCLC_CODEGEN_TARGET_INSTR_TEXINSTRINFO_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_CLASSES_TEXINSTRINFO_H
+#define KCLC_CODEGEN_TARGET_INSTR_CLASSES_TEXINSTRINFO_H
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 #include "Formats/HardwareOpcodes.h"
@@ -133,4 +133,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_INSTR_TEXINSTRINFO_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_CLASSES_TEXINSTRINFO_H

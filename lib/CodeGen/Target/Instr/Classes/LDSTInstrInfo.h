@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_INSTR_LDSTINSTRINFO_H
-#define KCLC_CODEGEN_TARGET_INSTR_LDSTINSTRINFO_H
+#ifndef KCLC_CODEGEN_TARGET_INSTR_CLASSES_LDSTINSTRINFO_H
+#define KCLC_CODEGEN_TARGET_INSTR_CLASSES_LDSTINSTRINFO_H
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 
@@ -124,4 +124,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_INSTR_LDSTINSTRINFO_H
+#endif // KCLC_CODEGEN_TARGET_INSTR_CLASSES_LDSTINSTRINFO_H

@@ -1,6 +1,6 @@
 //===- MOVCVTInstrInfo.cpp - Moves and conversions ------------------------===//
 
-#include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/MC/MCInst.h"

@@ -1,6 +1,6 @@
 //===- LDSTInstrInfo.cpp - Loads, stores, atomics and images --------------===//
 
-#include "CodeGen/Target/Instr/LDSTInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/LDSTInstrInfo.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;

@@ -1,9 +1,9 @@
 //===- KGPUInstPrinter.cpp - Machine code as assembly text ----------------===//
 
-#include "CodeGen/Target/Instr/KGPUInstPrinter.h"
-#include "CodeGen/Target/Instr/ALUInstrInfo.h"
-#include "CodeGen/Target/Instr/FLOWInstrInfo.h"
-#include "CodeGen/Target/Instr/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Text/KGPUInstPrinter.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/FLOWInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "llvm/MC/MCExpr.h"
 #include "llvm/MC/MCInst.h"
 
