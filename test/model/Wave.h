@@ -60,6 +60,8 @@ struct Program {
   std::vector<Plane> Triangle;
 
   void setConstant(unsigned Component, uint32_t Value);
+  /// Two numbers of 16 bits share a component.
+  void setHalfConstant(unsigned Number, uint16_t Value);
   /// Takes over what is special about the current chip.
   void setChip();
 };

@@ -18,6 +18,14 @@ void Program::setConstant(unsigned Component, uint32_t Value) {
   HasConstant[Component] = true;
 }
 
+void Program::setHalfConstant(unsigned Number, uint16_t Value) {
+  const unsigned Component = Number / 2, Shift = Number % 2 * 16;
+  const uint32_t Other = Component < Constants.size()
+                             ? Constants[Component] & 0xFFFF0000 >> Shift
+                             : 0;
+  setConstant(Component, Other | uint32_t(Value) << Shift);
+}
+
 uint32_t Wave::constant(const Operand &O, unsigned Number) {
   unsigned Component = O.Full ? Number : Number / 2;
   if (Component >= P.HasConstant.size() || !P.HasConstant[Component]) {

@@ -1,0 +1,34 @@
+//===- CycleReport.cpp ----------------------------------------------------===//
+
+#include "CycleReport.h"
+#include "Chip/TargetFeatures.h"
+#include "llvm/Support/Format.h"
+
+using llvm::format;
+using namespace model;
+
+/// How many waves share a processor's registers.
+static unsigned getNumWaves(unsigned Registers) {
+  auto Value = [](E_KGPU_VALUE_ID Id) -> unsigned {
+    return getTargetFeatures().getValue(Id);
+  };
+  return std::min(Value(KV_SHADER_PROCESSORS) *
+                      (Value(KV_MAX_GPR_FOOTPRINT) / std::max(Registers, 1u)),
+                  Value(KV_WAVE_SLOTS));
+}
+
+void model::printCycles(const CycleCounts &C, const Footprint &Needs,
+                        llvm::raw_ostream &OS) {
+  const unsigned Waves = getNumWaves(Needs.Registers);
+  auto Mean = [&](uint64_t Sum) { return double(Sum) / C.Waves; };
+  const double Alone = Mean(C.alone()),
+               Each =
+                   std::max({Mean(C.busy()), Alone / Waves,
+                             Mean(C.MemoryAccesses) * Timing::CyclesPerAccess});
+  OS << format("%.0f work  %.0f nops  ", Mean(C.Work), Mean(C.Nops))
+     << format("(ss) %.0f/%.0f  ", Mean(C.ShortWaits), Mean(C.ShortStall))
+     << format("(sy) %.0f/%.0f  ", Mean(C.LongWaits), Mean(C.LongStall))
+     << format("%.0f mem  %u words  ", Mean(C.MemoryAccesses), Needs.CodeWords)
+     << format("%u private  %u vec4  ", Needs.PrivateBytes, Needs.Registers)
+     << format("%u waves  alone %.0f  each %.0f", Waves, Alone, Each);
+}
