@@ -315,8 +315,8 @@ static Comparison Comparisons[] = {
 static std::vector<std::unique_ptr<MemoryBuffer>> readKernels() {
   std::vector<std::unique_ptr<MemoryBuffer>> Sources;
   std::error_code Error;
-  for (sys::fs::directory_iterator I(KERNELS, Error), End; I != End && !Error;
-       I.increment(Error))
+  for (sys::fs::recursive_directory_iterator I(KERNELS, Error), End;
+       I != End && !Error; I.increment(Error))
     if (sys::path::extension(I->path()) == ".cl")
       Sources.push_back(
           cantFail(errorOrToExpected(MemoryBuffer::getFile(I->path()))));

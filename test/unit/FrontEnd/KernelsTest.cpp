@@ -11,10 +11,9 @@
 
 using namespace llvm;
 
-/// The first version that has what a kernel uses, by the options in the index.
-static StringMap<unsigned> findVersions() {
-  StringMap<unsigned> Result;
-  auto Text = MemoryBuffer::getFile(KERNELS "/index.json");
+/// The first version that has what a kernel uses, by the options in an index.
+static void readVersions(StringRef File, StringMap<unsigned> &Result) {
+  auto Text = MemoryBuffer::getFile(File);
   const json::Value Index = cantFail(json::parse((*Text)->getBuffer()));
   for (const json::Value &Kernel : *Index.getAsObject()->getArray("kernels")) {
     const StringRef Options =
@@ -24,15 +23,17 @@ static StringMap<unsigned> findVersions() {
         : Options.contains("-cl-std=CL2.0") ? 200
                                             : 100;
   }
-  return Result;
 }
 
 TEST(Kernels, CompileInEveryVersion) {
-  const StringMap<unsigned> Versions = findVersions();
+  StringMap<unsigned> Versions;
+  for (const char *Folder :
+       {"Calls", "Flow", "Images", "Lanes", "Memory", "Numbers"})
+    readVersions((KERNELS "/" + Twine(Folder) + "/index.json").str(), Versions);
   unsigned Count = 0;
   std::error_code Error;
-  for (sys::fs::directory_iterator I(KERNELS, Error), End; I != End && !Error;
-       I.increment(Error)) {
+  for (sys::fs::recursive_directory_iterator I(KERNELS, Error), End;
+       I != End && !Error; I.increment(Error)) {
     if (sys::path::extension(I->path()) != ".cl")
       continue;
     auto Source = MemoryBuffer::getFile(I->path());

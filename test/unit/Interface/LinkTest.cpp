@@ -37,7 +37,8 @@ TEST(Link, LibrariesHoldAllInputs) {
 TEST(Link, KeptModulesGiveTheSameProgram) {
   Compiler C;
   unsigned Count = 0;
-  for (const auto &File : std::filesystem::directory_iterator(KERNELS)) {
+  for (const auto &File :
+       std::filesystem::recursive_directory_iterator(KERNELS)) {
     if (File.path().extension() != ".cl")
       continue;
     std::stringstream Source;

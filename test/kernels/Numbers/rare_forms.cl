@@ -61,5 +61,5 @@ kernel void rare_forms(global uint *out, global const uint *in) {
   out[6] = (int)fabs(f) + (int)__builtin_floorf(f / 8);
   short last = n;
   const uint word = behind(&last, my);
-  out[7] = __builtin_fmaf(n, 3, 2) + (word - my[21]) + (last - n >> 1);
+  out[7] = __builtin_fmaf(n, 3, 2) + (word - my[21]) + ((last - n) >> 1);
 }

@@ -1,9 +1,9 @@
 ; Every second column of pixels takes the branch, where it asks how a value
 ; changes to the neighbour that does not come along, and samples. The module marks
 ; both for moving: 3 * 0.28 a pixel, and the colour of the texel.
-; RUN: run-shader %S/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x06010000 %S/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x07020000 %S/vertex.ll %s | FileCheck %s
+; RUN: run-shader %S/../Stages/vertex.ll %s | FileCheck %s
+; RUN: run-shader --chip=0x06010000 %S/../Stages/vertex.ll %s | FileCheck %s
+; RUN: run-shader --chip=0x07020000 %S/../Stages/vertex.ll %s | FileCheck %s
 
 ; CHECK:      position[2]
 ; CHECK-NEXT: 0R0Y0R0.

@@ -1,9 +1,9 @@
 ; How the texture coordinates change from pixel to pixel: 0.28 a pixel for u in x
 ; and for v in y, nothing across. The colour is twice that. The triangle's inputs
 ; are evaluated beside the pixel, too, from their coefficients.
-; RUN: run-shader %S/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x06010000 %S/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x07020000 %S/vertex.ll %s | FileCheck %s
+; RUN: run-shader %S/../Stages/vertex.ll %s | FileCheck %s
+; RUN: run-shader --chip=0x06010000 %S/../Stages/vertex.ll %s | FileCheck %s
+; RUN: run-shader --chip=0x07020000 %S/../Stages/vertex.ll %s | FileCheck %s
 
 ; CHECK:      position[2]
 ; CHECK-NEXT: MMMMMMM.

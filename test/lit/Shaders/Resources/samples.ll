@@ -1,8 +1,8 @@
 ; A pixel shader that samples in three ways, which agree: all colours are the sum
 ; of three texels, divided by four.
-; RUN: run-shader %S/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x06010000 %S/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x07020000 %S/vertex.ll %s | FileCheck %s
+; RUN: run-shader %S/../Stages/vertex.ll %s | FileCheck %s
+; RUN: run-shader --chip=0x06010000 %S/../Stages/vertex.ll %s | FileCheck %s
+; RUN: run-shader --chip=0x07020000 %S/../Stages/vertex.ll %s | FileCheck %s
 
 ; CHECK:      RRGGRRG.
 ; CHECK-NEXT: RRGGRR..
