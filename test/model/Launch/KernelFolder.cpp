@@ -23,6 +23,44 @@ static unsigned sizeOf(StringRef Type) {
       .Default(0);
 }
 
+/// LLVM's parser cuts integers to 64 bits with a sign: those that may need more
+/// go through it as text.
+static std::string quoteLongIntegers(StringRef Text) {
+  constexpr unsigned SafeDigits = 18;
+  std::string Quoted;
+  bool IsString = false;
+  while (!Text.empty()) {
+    const StringRef Digits =
+        Text.take_while([](char C) { return isDigit(C) || C == '-'; });
+    const bool IsLong = !IsString && Digits.size() > SafeDigits &&
+                        !Text.drop_front(Digits.size()).startswith(".");
+    const size_t Length = std::max<size_t>(Digits.size(), 1);
+    IsString ^= Text[0] == '"';
+    Quoted +=
+        IsLong ? ("\"" + Digits + "\"").str() : Text.take_front(Length).str();
+    Text = Text.drop_front(Length);
+  }
+  return Quoted;
+}
+
+static Optional<uint64_t> asInteger(const json::Value &V) {
+  if (Optional<int64_t> Integer = V.getAsInteger())
+    return uint64_t(*Integer);
+  const StringRef Text = V.getAsString().getValueOr("");
+  int64_t Signed;
+  uint64_t Unsigned;
+  if (!Text.getAsInteger(10, Signed))
+    return uint64_t(Signed);
+  return Text.getAsInteger(10, Unsigned) ? None : Optional<uint64_t>(Unsigned);
+}
+
+static double asNumber(const json::Value &V) {
+  double Number = 0;
+  if (Optional<StringRef> Text = V.getAsString())
+    Text->getAsDouble(Number);
+  return V.getAsNumber().getValueOr(Number);
+}
+
 namespace {
 
 /// The values of one "init" list, one after the other.
@@ -31,15 +69,13 @@ public:
   explicit Values(const DataField &F) : F(F) {
     Rule = F.Init.empty() ? "zero" : F.Init[0].getAsString().getValueOr("zero");
     if (Rule == "random")
-      State = F.Init[1].getAsInteger().getValueOr(0);
+      State = asInteger(F.Init[1]).getValueOr(0);
   }
 
   uint64_t next();
 
 private:
-  double number(unsigned Index) const {
-    return F.Init[Index].getAsNumber().getValueOr(0);
-  }
+  double number(unsigned Index) const { return asNumber(F.Init[Index]); }
   uint64_t splitMix();
   uint64_t bits(double Value) const;
 
@@ -75,10 +111,10 @@ uint64_t Values::next() {
   if (Rule == "values") {
     const json::Value &V = F.Init[1 + N % (F.Init.size() - 1)];
     // Wide integers must not pass through a double.
-    if (Optional<int64_t> Integer = V.getAsInteger())
+    if (Optional<uint64_t> Integer = asInteger(V))
       if (F.Type != "half" && F.Type != "float" && F.Type != "double")
         return *Integer;
-    return bits(V.getAsNumber().getValueOr(0));
+    return bits(asNumber(V));
   }
   if (Rule == "random") {
     uint64_t Value = splitMix();
@@ -360,7 +396,8 @@ Expected<std::vector<KernelCase>> model::readKernelFolder(StringRef Path) {
   auto Text = MemoryBuffer::getFile(Path + "/index.json");
   if (!Text)
     return problem(Path + "/index.json: " + Text.getError().message());
-  Expected<json::Value> Index = json::parse((*Text)->getBuffer());
+  Expected<json::Value> Index =
+      json::parse(quoteLongIntegers((*Text)->getBuffer()));
   if (!Index)
     return Index.takeError();
   const json::Object *Root = Index->getAsObject();
