@@ -1,9 +1,7 @@
 ; A compute shader with a function, a switch, 64-bit integers, half precision and
 ; an atomic operation on local memory; its main function is not the first one.
 ; dst[i] = i * (scale + i % 4) + 1
-; RUN: run-shader %s | FileCheck %s
-; RUN: run-shader --chip=0x06010000 %s | FileCheck %s
-; RUN: run-shader --chip=0x07020000 %s | FileCheck %s
+; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1
 ; CHECK-NEXT: dst[1] = 5
@@ -11,12 +9,6 @@
 ; CHECK-NEXT: dst[64] = 193
 ; CHECK-NEXT: dst[127] = 763
 
-target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
-target triple = "kgpu"
-
-@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
-@dst = external constant i32
-@scale = external constant float
 @counter = internal addrspace(3) global i32 undef
 
 define internal float @factor(i32 %n, float %scale) noinline {
@@ -39,11 +31,7 @@ end:
 }
 
 define void @main() {
-  call void @llvm.opencl.reqd.work.group.size(i32 64, i32 1, i32 1)
-  %group = call i32 @llvm.opencl.get.group.id(i32 0)
-  %local = call i32 @llvm.opencl.get.local.id(i32 0)
-  %first = shl i32 %group, 6
-  %i = add i32 %first, %local
+  %i = call i32 @item()
 
   ; The group counts its work-items: 64.
   store i32 0, i32 addrspace(3)* @counter
@@ -67,21 +55,8 @@ define void @main() {
   %add = uitofp i32 %one to float
   %z = fadd float %y, %add
 
-  %d = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @dst, i32 0, i32 1)
-  %dp = inttoptr i32 %d to float addrspace(1)*
-  %to = getelementptr float, float addrspace(1)* %dp, i32 %i
-  store float %z, float addrspace(1)* %to, align 4
+  call void @result(float %z)
   ret void
 }
 
-declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
-declare i32 @llvm.opencl.get.group.id(i32)
-declare i32 @llvm.opencl.get.local.id(i32)
-declare float @llvm.kgpu.global.fget.reg.f32.p0f32(float*, i32, i32)
-declare i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
 declare void @llvm.kstr.barrier(i32)
-
-; Constant components 0 and 1.
-!kgpu.symbols.const = !{!0, !1}
-!0 = !{i32* @dst, i32 1, i32 1, i64 4503599627370496, i32 4, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
-!1 = !{float* @scale, i32 1, i32 1, i64 4503599627370497, i32 8, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}

@@ -1,21 +1,11 @@
 ; How the texture coordinates change from pixel to pixel: 0.28 a pixel for u in x
 ; and for v in y, nothing across. The colour is twice that. The triangle's inputs
 ; are evaluated beside the pixel, too, from their coefficients.
-; RUN: run-shader %S/../Stages/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x06010000 %S/../Stages/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x07020000 %S/../Stages/vertex.ll %s | FileCheck %s
+; RUN: %pixel %s | FileCheck %s
 
 ; CHECK:      position[2]
 ; CHECK-NEXT: MMMMMMM.
 ; CHECK-NEXT: MMMMMM..
-
-target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
-target triple = "kgpu"
-
-@__kstr_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
-@ij = external constant <2 x float>
-@uv = external constant <2 x float>
-@color = external global <4 x float>
 
 define void @main() {
   %ij = call <2 x float> @llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>* @ij, i32 0, i32 2)
@@ -50,17 +40,9 @@ define void @main() {
   ret void
 }
 
-declare <2 x float> @llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>*, i32, i32)
-declare float @llvm.kgpu.interp.f32(i32, i32, i32, <2 x float>)
 declare float @llvm.kgpu.dsx.f32(float)
 declare <2 x float> @llvm.kgpu.dsy.v2f32(<2 x float>)
 declare { float, float, float, float, float, float, float, float, float } @llvm.kgpu.setup.bary.derivatives(float, float, float, i1)
 declare { float, float } @llvm.kgpu.calc.offset.bary.coords(float, float, float, float, float, float, float, float, float, float, float, i1)
 declare float @llvm.kgpu.eval.pulled(i32, float, float)
 declare void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>*, float, i32, i32)
-
-!kgpu.symbols.input = !{!0, !1}
-!kgpu.symbols.output = !{!2}
-!0 = !{<2 x float>* @ij, i32 4, i32 2, i64 0, i32 2339, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
-!1 = !{<2 x float>* @uv, i32 9, i32 2, i64 18014398509481988, i32 35, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
-!2 = !{<4 x float>* @color, i32 5, i32 4, i64 0, i32 8228, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}

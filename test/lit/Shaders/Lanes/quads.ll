@@ -1,9 +1,7 @@
 ; Every second column of pixels takes the branch, where it asks how a value
 ; changes to the neighbour that does not come along, and samples. The module marks
 ; both for moving: 3 * 0.28 a pixel, and the colour of the texel.
-; RUN: run-shader %S/../Stages/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x06010000 %S/../Stages/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x07020000 %S/../Stages/vertex.ll %s | FileCheck %s
+; RUN: %pixel %s | FileCheck %s
 
 ; CHECK:      position[2]
 ; CHECK-NEXT: 0R0Y0R0.
@@ -11,14 +9,6 @@
 ; CHECK-NEXT: 0R0Y0R..
 ; CHECK-NEXT: 0R0Y....
 ; CHECK-NEXT: 0R0.....
-
-target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
-target triple = "kgpu"
-
-@__kstr_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
-@ij = external constant <2 x float>
-@uv = external constant <2 x float>
-@color = external global <4 x float>
 
 define void @main() {
 entry:
@@ -49,15 +39,7 @@ end:
   ret void
 }
 
-declare <2 x float> @llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>*, i32, i32)
-declare float @llvm.kgpu.interp.f32(i32, i32, i32, <2 x float>)
 declare float @llvm.kgpu.dsx.f32(float)
-declare <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
 declare void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>*, float, i32, i32)
 
-!kgpu.symbols.input = !{!0, !1}
-!kgpu.symbols.output = !{!2}
-!0 = !{<2 x float>* @ij, i32 4, i32 2, i64 0, i32 2339, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
-!1 = !{<2 x float>* @uv, i32 9, i32 2, i64 18014398509481988, i32 35, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
-!2 = !{<4 x float>* @color, i32 5, i32 4, i64 0, i32 8228, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
 !3 = !{}

@@ -1,22 +1,15 @@
 ; Accesses in the hardware's form take any address and any vector. Their index
 ; counts bytes, on older GPUs vectors: dst[2 * n] = src[n + 2] and the next.
-; RUN: run-shader %s | FileCheck %s
-; RUN: run-shader --chip=0x07020000 %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --chip=0x07020000 %s | FileCheck %s
 ; RUN: sed "s/shl i32 %%n, ./add i32 %%n, 0/; s/i32 8, i32 0)/i32 1, i32 2)/; s/i32 0, i32 0)/i32 2, i32 0)/" %s > %t.ll
-; RUN: run-shader --chip=0x06010000 %t.ll | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --chip=0x06010000 %t.ll | FileCheck %s
 
 ; CHECK:      dst[0] = 2
 ; CHECK-NEXT: dst[1] = 3
 ; CHECK-NEXT: dst[63] = 34
 ; CHECK-NEXT: dst[64] = 34
 ; CHECK-NEXT: dst[127] = 66
-
-target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
-target triple = "kgpu"
-
-@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
-@dst = external constant i32
-@src = external constant i32
 
 define void @main() {
   call void @llvm.opencl.reqd.work.group.size(i32 64, i32 1, i32 1)
@@ -32,13 +25,5 @@ define void @main() {
   ret void
 }
 
-declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
-declare i32 @llvm.opencl.get.local.id(i32)
-declare i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
 declare <2 x float> @llvm.kgpu.fldga.v2f32.p1f32(float addrspace(1)*, i32, i32, i32)
 declare void @llvm.kgpu.fstga.v2f32.p1f32(<2 x float>, float addrspace(1)*, i32, i32, i32)
-
-; Constant components 0 and 1.
-!kgpu.symbols.const = !{!0, !1}
-!0 = !{i32* @dst, i32 1, i32 1, i64 4503599627370496, i32 4, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
-!1 = !{i32* @src, i32 1, i32 1, i64 4503599627370497, i32 4, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}

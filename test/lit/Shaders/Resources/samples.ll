@@ -1,24 +1,12 @@
 ; A pixel shader that samples in three ways, which agree: all colours are the sum
 ; of three texels, divided by four.
-; RUN: run-shader %S/../Stages/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x06010000 %S/../Stages/vertex.ll %s | FileCheck %s
-; RUN: run-shader --chip=0x07020000 %S/../Stages/vertex.ll %s | FileCheck %s
+; RUN: %pixel %s | FileCheck %s
 
 ; CHECK:      RRGGRRG.
 ; CHECK-NEXT: RRGGRR..
 ; CHECK-NEXT: BBWWBB..
 ; CHECK-NEXT: BBWW....
 ; CHECK-NEXT: RRG.....
-
-target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
-target triple = "kgpu"
-
-; Shader type 1, language 15.
-@__kstr_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
-
-@ij = external constant <2 x float>
-@uv = external constant <2 x float>
-@color = external global <4 x float>
 
 define void @main() {
 entry:
@@ -48,20 +36,5 @@ entry:
   ret void
 }
 
-declare <2 x float> @llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>*, i32, i32)
-declare float @llvm.kgpu.interp.f32(i32, i32, i32, <2 x float>)
-declare <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
 declare <4 x float> @llvm.kgpu.fsample.v4f32.v8f32.i32(i32, i32, i32, <2 x i32>, i32, <8 x float>, i32)
 declare half @llvm.kgpu.interp.f16(i32, i32, i32, <2 x float>)
-declare void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>*, <4 x float>, i32, i32)
-
-!kgpu.symbols.input = !{!0, !1}
-!kgpu.symbols.output = !{!2}
-; Category 4: a built-in input in registers; 35 + 256 * 9, barycentric
-; coordinates with perspective at the pixel's centre.
-!0 = !{<2 x float>* @ij, i32 4, i32 2, i64 0, i32 2339, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
-; Category 9: a varying that only interpolation reads, at location 1; bits 53 to
-; 56 hold its mode, 2.
-!1 = !{<2 x float>* @uv, i32 9, i32 2, i64 18014398509481988, i32 35, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}
-; Category 5, 36 + 256 * 32: the colour of render target 0.
-!2 = !{<4 x float>* @color, i32 5, i32 4, i64 0, i32 8228, i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}

@@ -1,9 +1,7 @@
 ; Writable buffers in slots 0 and 1: a number is exchanged with 3 times itself,
 ; then the sum of both replaces it, and 7 replaces what is 0 now. Before, both
 ; buffers hold their indices.
-; RUN: run-shader %s | FileCheck %s
-; RUN: run-shader --chip=0x06010000 %s | FileCheck %s
-; RUN: run-shader --chip=0x07020000 %s | FileCheck %s
+; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 7
 ; CHECK-NEXT: dst[1] = 4
@@ -11,17 +9,8 @@
 ; CHECK-NEXT: dst[64] = 256
 ; CHECK-NEXT: dst[127] = 508
 
-target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
-target triple = "kgpu"
-
-@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
-
 define void @main() {
-  call void @llvm.opencl.reqd.work.group.size(i32 64, i32 1, i32 1)
-  %group = call i32 @llvm.opencl.get.group.id(i32 0)
-  %local = call i32 @llvm.opencl.get.local.id(i32 0)
-  %first = shl i32 %group, 6
-  %i = add i32 %first, %local
+  %i = call i32 @item()
   ; Attributes (2: a raw buffer), no base, slot, index.
   %word = call <1 x i32> @llvm.kgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 0, i32 %i)
   %bits = extractelement <1 x i32> %word, i32 0
@@ -40,9 +29,6 @@ define void @main() {
   ret void
 }
 
-declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
-declare i32 @llvm.opencl.get.group.id(i32)
-declare i32 @llvm.opencl.get.local.id(i32)
 declare <1 x i32> @llvm.kgpu.load.uav.v1i32.i32(i32, i32, i32, i32)
 declare void @llvm.kgpu.store.uav.i32.v1i32(i32, i32, i32, i32, <1 x i32>)
 declare i32 @llvm.kgpu.atomic.op.uav.i32(i32, i32, i32, i32, i32, i32, i32, i32)
