@@ -1,0 +1,13 @@
+# run-program.sh FILE.cl TEMPORARY: runs the program as a compute shader in each form on
+# each generation of chips, which have to give the same.
+inputs=$(dirname "$0")
+for form in memory registers optimised; do
+  sh "$inputs/as-shader.sh" "$1" $form > "$2.$form.ll"
+  output=$(sh "$inputs/on-every-generation.sh" "$2.$form.ll")
+  if [ "$output" != "${first:=$output}" ]; then
+    echo "with the program in the form '$form':"
+    echo "$output"
+    exit 1
+  fi
+done
+echo "$first"
