@@ -105,3 +105,17 @@ maybe:
 no:
   ret i32 0
 }
+
+; Two bits of a vector's element, as the instruction combiner writes it.
+; CHECK-LABEL: @piece(
+; CHECK-NEXT: [[WORD:%.*]] = extractelement <4 x i32> %v, i{{.*}} 2
+; CHECK-NEXT: [[HIGH:%.*]] = lshr i32 [[WORD]], 2
+; CHECK-NEXT: [[BYTE:%.*]] = trunc i32 [[HIGH]] to i8
+; CHECK-NEXT: [[BITS:%.*]] = and i8 [[BYTE]], 3
+; CHECK-NEXT: zext i8 [[BITS]] to i32
+define i32 @piece(<4 x i32> %v) {
+  %pieces = bitcast <4 x i32> %v to <64 x i2>
+  %piece = extractelement <64 x i2> %pieces, i32 33
+  %number = zext i2 %piece to i32
+  ret i32 %number
+}
