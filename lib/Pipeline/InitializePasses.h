@@ -8,8 +8,8 @@ class PassRegistry;
 
 namespace KGPU {
 
-/// Registers the passes of the infrastructure and our own. Whoever adds a pass
-/// adds it here: one that registers itself when it is first made would change
+/// Registers the passes of the infrastructure and our own (Passes.def), before
+/// any request: one that registered itself when it is first made would change
 /// the registry while other threads read it.
 void initializePasses(PassRegistry &Registry);
 

@@ -91,7 +91,8 @@ void Tool::parseOption(StringRef Name, StringRef Value) {
   if (Name == "--chip") {
     Chip = findChip(Value);
   } else if (Name == "--link-options") {
-    LinkOptions = Value.str();
+    // The library looks for " -llvm " with both blanks.
+    LinkOptions = " " + Value.str();
   } else if (Name == "--output") {
     Output = Value.str();
   } else if (Name == "--header") {

@@ -1,6 +1,7 @@
 //===- RegisterTables.cpp - Finished functions give memory back -----------===//
 
 #include "CodeGen/Encode/RegisterTables.h"
+#include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
@@ -25,8 +26,8 @@ void releaseRegisterTables(MachineRegisterInfo &MRI);
 namespace {
 class RegisterTableRelease : public MachineFunctionPass {
 public:
+  static inline char ID = 0;
   RegisterTableRelease() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "Register table release"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesAll();
     MachineFunctionPass::getAnalysisUsage(AU);
@@ -37,11 +38,11 @@ public:
       releaseRegisterTables(MF.getRegInfo());
     return false;
   }
-
-private:
-  static inline char ID = 0;
 };
 } // namespace
+
+INITIALIZE_PASS(RegisterTableRelease, "kgpu-register-table-release",
+                "Register table release", false, false)
 
 FunctionPass *llvm::createRegisterTableReleasePass() {
   return new RegisterTableRelease;

@@ -9,7 +9,6 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// Spreads the sources of instructions over the banks of the register file.
 FunctionPass *createKGPURegRenamerPass();
@@ -37,19 +36,6 @@ FunctionPass *createKGPURegUsageInfoCollector();
 FunctionPass *createKGPUSafeModeNopInserterPass();
 /// Ends the request when an instruction breaks a rule that nobody else checks.
 FunctionPass *createKGPUInstructionValidator();
-
-// One for each pass, by its class name.
-void initializeKGPURegRenamerPass(PassRegistry &);
-void initializeKGPURegUsageInfoCollectorPass(PassRegistry &);
-void initializePreEmitPass(PassRegistry &);
-void initializeBranchDetoursPass(PassRegistry &);
-void initializeLastInputReadPass(PassRegistry &);
-void initializePreLatencyPass(PassRegistry &);
-void initializeLatencyHandlerPass(PassRegistry &);
-void initializePostLatencyPass(PassRegistry &);
-void initializeWaveTimesPass(PassRegistry &);
-void initializeInstructionMixPass(PassRegistry &);
-void initializeSafeModeNopInserterPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -7,6 +7,7 @@
 
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
+#include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/InitializePasses.h"
 

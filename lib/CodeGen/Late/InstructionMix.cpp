@@ -11,6 +11,7 @@
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KernelQueries.h"
+#include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/InitializePasses.h"
 
@@ -21,9 +22,7 @@ namespace llvm {
 class InstructionMix : public MachineFunctionPass {
 public:
   static char ID;
-  InstructionMix() : MachineFunctionPass(ID) {
-    initializeInstructionMixPass(*PassRegistry::getPassRegistry());
-  }
+  InstructionMix() : MachineFunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<MachineLoopInfo>();
     AU.setPreservesAll();

@@ -7,6 +7,7 @@
 
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
+#include "Passes.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 
@@ -17,9 +18,6 @@ class InstructionValidator : public MachineFunctionPass {
 public:
   static inline char ID = 0;
   InstructionValidator() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "KGPU Instruction Validator";
-  }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesAll();
     MachineFunctionPass::getAnalysisUsage(AU);
@@ -27,6 +25,9 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace
+
+INITIALIZE_PASS(InstructionValidator, "kgpu-instruction-validator",
+                "KGPU Instruction Validator", false, false)
 
 FunctionPass *llvm::createKGPUInstructionValidator() {
   return new InstructionValidator;

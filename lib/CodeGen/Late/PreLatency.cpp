@@ -11,6 +11,7 @@
 #include "CodeGen/Late/Nops.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KernelQueries.h"
+#include "Passes.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"

@@ -8,6 +8,7 @@
 
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/InitializePasses.h"
 

@@ -9,6 +9,7 @@
 #include "CodeGen/Late/Nops.h"
 #include "CodeGen/Schedule/LatencyCalculator.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/InitializePasses.h"

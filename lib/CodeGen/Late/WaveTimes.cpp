@@ -9,6 +9,7 @@
 #include "CodeGen/Late/LoopRounds.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/InitializePasses.h"
 
@@ -19,9 +20,7 @@ namespace llvm {
 class WaveTimes : public MachineFunctionPass {
 public:
   static char ID;
-  WaveTimes() : MachineFunctionPass(ID) {
-    initializeWaveTimesPass(*PassRegistry::getPassRegistry());
-  }
+  WaveTimes() : MachineFunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<MachineLoopInfo>();
     AU.setPreservesAll();

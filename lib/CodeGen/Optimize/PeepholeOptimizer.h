@@ -10,18 +10,14 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 FunctionPass *createKGPUPeepholeOptimizer();
-void initializeKGPUPeepholeOptimizerPass(PassRegistry &);
 
 /// Removes what nobody needs. Needs SSA form.
 FunctionPass *createDeadInstructionsPass();
-void initializeDeadInstructionsPass(PassRegistry &);
 
 /// Keeps one number of a loop's counter instead of two. Needs SSA form.
 FunctionPass *createCountedValuesPass();
-void initializeCountedValuesPass(PassRegistry &);
 
 } // namespace llvm
 

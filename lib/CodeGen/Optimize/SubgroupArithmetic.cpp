@@ -24,6 +24,7 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/SplitBlock.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
+#include "Passes.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -76,9 +77,6 @@ class SubgroupArithmetic : public MachineFunctionPass {
 public:
   static char ID;
   SubgroupArithmetic() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "KGPU Subgroup Arithmetic Lowering";
-  }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     KGPU::keepFlowAnalyses(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
@@ -149,6 +147,8 @@ private:
 } // namespace
 
 char SubgroupArithmetic::ID;
+INITIALIZE_PASS(SubgroupArithmetic, "kgpu-subgroup-arithmetic",
+                "KGPU Subgroup Arithmetic Lowering", false, false)
 
 FunctionPass *llvm::createKGPUSubgroupArithmetic() {
   return new SubgroupArithmetic;

@@ -5,12 +5,10 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// Replaces short branches on which work-items disagree: both sides are
 /// computed, and selects choose. Needs SSA form.
 FunctionPass *createKGPUCrossCFGHoist();
-void initializeKGPUCrossCFGHoistPass(PassRegistry &);
 
 } // namespace llvm
 

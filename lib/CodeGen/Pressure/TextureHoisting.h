@@ -5,12 +5,10 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// Starts texture fetches in earlier blocks, where they cost no waves. Needs
 /// SSA form.
 FunctionPass *createKGPUGlobalTexHoist();
-void initializeKGPUGlobalTexHoistPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -6,12 +6,10 @@
 namespace llvm {
 class FunctionPass;
 class MachineInstr;
-class PassRegistry;
 
 /// Moves arithmetic from behind a branch in front of it, where the schedulers
 /// have too little to do. Needs SSA form.
 FunctionPass *createBranchFillerPass();
-void initializeBranchFillerPass(PassRegistry &);
 
 namespace KGPU {
 /// Whether the instruction gives each lane a number, which depends on nothing

@@ -5,11 +5,9 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// Makes the machine code of a function out of its IR.
 FunctionPass *createKGPUISel();
-void initializeKGPUInstructionSelectorPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -5,7 +5,9 @@
 #include "Chip/DataLayout.h"
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
+#include "Support/Recovery.h"
 #include "llvm/CodeGen/TargetLoweringObjectFileImpl.h"
+#include "llvm/CodeGen/TargetPassConfig.h"
 #include "llvm/MC/TargetRegistry.h"
 
 using namespace llvm;
@@ -38,6 +40,15 @@ KGPUTargetMachine::KGPUTargetMachine(const Target &T, const Triple &TT,
       ObjectFile(std::make_unique<TargetLoweringObjectFileELF>()),
       Subtarget(TT, getProcessor(CPU), Features, *this) {
   initAsmInfo();
+}
+
+KGPUTargetMachine &KGPUTargetMachine::get(const Pass &P,
+                                          KGPUTargetMachine *Given) {
+  if (Given)
+    return *Given;
+  const auto *Config = P.getAnalysisIfAvailable<TargetPassConfig>();
+  KCLC_ASSERT(Config && "this pass needs a target machine");
+  return Config->getTM<KGPUTargetMachine>();
 }
 
 void KGPUTargetMachine::startModule(const KGPU::CompileOptions &Options) {

@@ -32,6 +32,9 @@ public:
 
   /// The state changes while the functions are compiled, which the
   /// infrastructure's constant access does not foresee.
+  /// What \p P over IR compiles for: \p Given, or without it the target machine
+  /// of the pipeline that the pass stands in.
+  static KGPUTargetMachine &get(const Pass &P, KGPUTargetMachine *Given);
   static KGPUTargetMachine &get(const MachineFunction &MF) {
     return const_cast<KGPUTargetMachine &>(
         static_cast<const KGPUTargetMachine &>(MF.getTarget()));

@@ -5,7 +5,6 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// Joins loads of neighbours in memory. Needs SSA form; leaves vectors that are
 /// tied by their hints, and may tear others apart.
@@ -14,9 +13,6 @@ FunctionPass *createKGPUMemoryVectorizer();
 /// Joins instructions that stand together and do the same on registers in a
 /// row.
 FunctionPass *createKGPUPostRAVectorize();
-
-void initializeMemoryVectorizerPass(PassRegistry &);
-void initializePostRAVectorizerPass(PassRegistry &);
 
 } // namespace llvm
 

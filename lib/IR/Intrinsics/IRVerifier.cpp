@@ -5,6 +5,7 @@
 #include "IR/Intrinsics/IntrinsicCatalogue.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Intrinsics/TypeNames.h"
+#include "Passes.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/ADT/StringExtras.h"

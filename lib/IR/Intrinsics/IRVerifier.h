@@ -13,7 +13,6 @@ namespace llvm {
 class Function;
 class FunctionPass;
 class Module;
-class PassRegistry;
 class raw_ostream;
 
 namespace KGPU {
@@ -32,7 +31,6 @@ bool isVerifyingIR();
 /// fatal error. Requests check the system's own rules alone, which sources can
 /// break by naming intrinsics; -verify-ir adds the infrastructure's.
 FunctionPass *createIRVerifierPass();
-void initializeIRVerifierPass(PassRegistry &Registry);
 
 } // namespace llvm
 

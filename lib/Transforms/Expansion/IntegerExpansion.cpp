@@ -4,6 +4,7 @@
 #include "Chip/TargetFeatures.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
@@ -19,7 +20,6 @@ public:
   IntegerExpansion() : FunctionPass(ID) {}
 
   bool runOnFunction(Function &F) override;
-  StringRef getPassName() const override { return "Integer expansion"; }
 };
 
 /// Builds what replaces one call, in front of it.
@@ -145,6 +145,8 @@ Value *Expansion::expand() {
 }
 
 char IntegerExpansion::ID;
+INITIALIZE_PASS(IntegerExpansion, "kgpu-integer-expansion", "Integer expansion",
+                false, false)
 
 FunctionPass *llvm::createIntegerExpansionPass() {
   return new IntegerExpansion;

@@ -2,6 +2,7 @@
 
 #include "Transforms/Expansion/UnifiedExpansion.h"
 #include "Analysis/Uniformity.h"
+#include "Passes.h"
 #include "Transforms/Expansion/ExpandedCall.h"
 #include "Transforms/Flow/LoopExits.h"
 #include "llvm/IR/InstIterator.h"
@@ -26,7 +27,6 @@ public:
   }
 
   bool runOnModule(Module &M) override;
-  StringRef getPassName() const override { return "Unified Expansion Pass"; }
 
 private:
   bool expand(Function &F) const;
@@ -37,6 +37,8 @@ private:
 } // namespace
 
 char UnifiedExpansion::ID;
+INITIALIZE_PASS(UnifiedExpansion, "kgpu-unified-expansion",
+                "Unified Expansion Pass", false, false)
 
 ModulePass *llvm::createUnifiedExpansionPass() { return new UnifiedExpansion; }
 

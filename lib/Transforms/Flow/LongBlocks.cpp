@@ -1,6 +1,7 @@
 //===- LongBlocks.cpp - Blocks of thousands of instructions ---------------===//
 
 #include "Transforms/Flow/LongBlocks.h"
+#include "Passes.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
@@ -18,7 +19,6 @@ public:
   PartLongBlocks() : FunctionPass(ID) {}
 
   bool runOnFunction(Function &F) override;
-  StringRef getPassName() const override { return "Parts of long blocks"; }
 };
 
 class JoinBlockParts : public FunctionPass {
@@ -27,10 +27,15 @@ public:
   JoinBlockParts() : FunctionPass(ID) {}
 
   bool runOnFunction(Function &F) override;
-  StringRef getPassName() const override { return "Joining of block parts"; }
 };
 
 } // namespace
+
+INITIALIZE_PASS(PartLongBlocks, "kgpu-part-long-blocks", "Parts of long blocks",
+                false, false)
+
+INITIALIZE_PASS(JoinBlockParts, "kgpu-join-block-parts",
+                "Joining of block parts", false, false)
 
 FunctionPass *llvm::createPartLongBlocksPass() { return new PartLongBlocks; }
 FunctionPass *llvm::createJoinBlockPartsPass() { return new JoinBlockParts; }

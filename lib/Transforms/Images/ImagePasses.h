@@ -12,7 +12,6 @@
 namespace llvm {
 class FunctionPass;
 class ModulePass;
-class PassRegistry;
 
 /// Marks the functions that take images, samplers or pipes: the next inliner of
 /// such functions has to leave none.
@@ -21,8 +20,6 @@ ModulePass *createInlineResourceFunctionsPass();
 /// functions by accesses to slots. Needs all accesses in the kernels, and
 /// images and samplers that are arguments or constants.
 FunctionPass *createLowerHighLevelIntrinsicsPass(bool IsBindless);
-
-void initializeLowerHighLevelIntrinsicsPassPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -7,6 +7,7 @@
 
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/Inlining.h"
+#include "Passes.h"
 #include "Transforms/Images/ImagePasses.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/IR/InstIterator.h"
@@ -21,13 +22,12 @@ public:
   static char ID;
   InlineResourceFunctions() : ModulePass(ID) {}
   bool runOnModule(Module &M) override;
-  StringRef getPassName() const override {
-    return "Inline functions of images, samplers and pipes";
-  }
 };
 } // namespace
 
 char InlineResourceFunctions::ID;
+INITIALIZE_PASS(InlineResourceFunctions, "kgpu-inline-resource-functions",
+                "Inline functions of images, samplers and pipes", false, false)
 
 ModulePass *llvm::createInlineResourceFunctionsPass() {
   return new InlineResourceFunctions;

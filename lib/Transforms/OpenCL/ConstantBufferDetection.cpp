@@ -12,6 +12,7 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/MaxConstantSize.h"
+#include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
@@ -25,9 +26,7 @@ namespace {
 class ConstantBufferDetection : public ModulePass {
 public:
   static char ID;
-  ConstantBufferDetection() : ModulePass(ID) {
-    initializeConstantBufferDetectionPass(*PassRegistry::getPassRegistry());
-  }
+  ConstantBufferDetection() : ModulePass(ID) {}
   bool runOnModule(Module &M) override;
   StringRef getPassName() const override {
     return "Constant Buffer Detection Pass";

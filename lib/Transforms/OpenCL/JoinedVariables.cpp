@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "IR/AddressSpaces.h"
+#include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -18,9 +19,7 @@ namespace {
 class JoinedVariables : public ModulePass {
 public:
   static char ID;
-  JoinedVariables() : ModulePass(ID) {
-    initializeJoinedVariablesPass(*PassRegistry::getPassRegistry());
-  }
+  JoinedVariables() : ModulePass(ID) {}
   bool runOnModule(Module &M) override;
 };
 } // namespace

@@ -3,6 +3,7 @@
 #include "IR/AttributeWord.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/KernelList.h"
+#include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -19,9 +20,7 @@ namespace {
 class KernelElimination : public ModulePass {
 public:
   static char ID;
-  KernelElimination() : ModulePass(ID) {
-    initializeKernelEliminationPass(*PassRegistry::getPassRegistry());
-  }
+  KernelElimination() : ModulePass(ID) {}
   bool runOnModule(Module &M) override;
 };
 } // namespace

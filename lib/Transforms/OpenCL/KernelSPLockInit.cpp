@@ -3,6 +3,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/IRBuilder.h"
@@ -15,9 +16,7 @@ namespace {
 class KernelSPLockInit : public ModulePass {
 public:
   static char ID;
-  KernelSPLockInit() : ModulePass(ID) {
-    initializeKernelSPLockInitPass(*PassRegistry::getPassRegistry());
-  }
+  KernelSPLockInit() : ModulePass(ID) {}
   bool runOnModule(Module &M) override;
   StringRef getPassName() const override {
     return "OpenCL SP Lock Initialization";

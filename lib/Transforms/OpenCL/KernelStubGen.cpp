@@ -11,6 +11,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/KernelList.h"
+#include "Passes.h"
 #include "Support/Recovery.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/IRBuilder.h"
@@ -23,9 +24,7 @@ namespace {
 class KernelStubGen : public ModulePass {
 public:
   static char ID;
-  KernelStubGen() : ModulePass(ID) {
-    initializeKernelStubGenPass(*PassRegistry::getPassRegistry());
-  }
+  KernelStubGen() : ModulePass(ID) {}
   bool runOnModule(Module &M) override;
   StringRef getPassName() const override {
     return "OpenCL Kernel Stub Generation";

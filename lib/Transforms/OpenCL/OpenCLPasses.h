@@ -10,7 +10,6 @@
 namespace llvm {
 class FunctionPass;
 class ModulePass;
-class PassRegistry;
 
 /// Replaces divisions of floating-point numbers by products with reciprocals,
 /// which can leave loops and be shared.
@@ -45,20 +44,6 @@ FunctionPass *createReleaseOrderingPass();
 /// Moves small private arrays to local memory that their kernel doesn't use
 /// (PrivateToLocal.cpp).
 ModulePass *createKGPUMemOptPass();
-
-// One for each pass, by its class name.
-void initializeConstantBufferDetectionPass(PassRegistry &);
-void initializeGenericParametersPass(PassRegistry &);
-void initializeJoinedVariablesPass(PassRegistry &);
-void initializeKernelEliminationPass(PassRegistry &);
-void initializeKernelSPLockInitPass(PassRegistry &);
-void initializeKernelStubGenPass(PassRegistry &);
-void initializePrivateToLocalPass(PassRegistry &);
-void initializeReleaseOrderingPass(PassRegistry &);
-void initializeReplaceFDIVPass(PassRegistry &);
-void initializeReplaceIDIVPass(PassRegistry &);
-void initializeReplaceNonBootstrapFnsPass(PassRegistry &);
-void initializeSplitCallGraphPass(PassRegistry &);
 
 } // namespace llvm
 

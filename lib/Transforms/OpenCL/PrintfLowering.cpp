@@ -9,6 +9,7 @@
 #include "Formats/CLPrintf.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
 #include "Support/Recovery.h"
 #include "Transforms/OpenCL/PrintfMetadata.h"
 #include "llvm/IR/IRBuilder.h"
@@ -24,13 +25,13 @@ namespace {
 class PrintfLoweringPass : public ModulePass {
 public:
   static char ID;
-  explicit PrintfLoweringPass(std::string &Metadata)
-      : ModulePass(ID), Metadata(Metadata) {}
+  explicit PrintfLoweringPass(std::string *Metadata = nullptr)
+      : ModulePass(ID), Metadata(Metadata ? *Metadata : Unread) {}
 
   bool runOnModule(Module &M) override;
-  StringRef getPassName() const override { return "OpenCL Printf Lowering"; }
 
 private:
+  std::string Unread;
   std::string &Metadata;
 };
 
@@ -73,9 +74,11 @@ private:
 } // namespace
 
 char PrintfLoweringPass::ID;
+INITIALIZE_PASS(PrintfLoweringPass, "kgpu-printf-lowering",
+                "OpenCL Printf Lowering", false, false)
 
 ModulePass *llvm::createPrintfLoweringPass(std::string &Metadata) {
-  return new PrintfLoweringPass(Metadata);
+  return new PrintfLoweringPass(&Metadata);
 }
 
 /// The value in the type in which the kernel writes it.

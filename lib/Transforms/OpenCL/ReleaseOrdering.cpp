@@ -10,6 +10,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -21,9 +22,7 @@ namespace {
 class ReleaseOrdering : public FunctionPass {
 public:
   static char ID;
-  ReleaseOrdering() : FunctionPass(ID) {
-    initializeReleaseOrderingPass(*PassRegistry::getPassRegistry());
-  }
+  ReleaseOrdering() : FunctionPass(ID) {}
   bool runOnFunction(Function &F) override;
   StringRef getPassName() const override {
     return "Release ordering for all devices";

@@ -7,6 +7,7 @@
 
 #include "Chip/TargetFeatures.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
@@ -19,9 +20,7 @@ namespace {
 class ReplaceNonBootstrapFns : public ModulePass {
 public:
   static char ID;
-  ReplaceNonBootstrapFns() : ModulePass(ID) {
-    initializeReplaceNonBootstrapFnsPass(*PassRegistry::getPassRegistry());
-  }
+  ReplaceNonBootstrapFns() : ModulePass(ID) {}
   bool runOnModule(Module &M) override;
   StringRef getPassName() const override {
     return "OpenCL Non-Bootstrap Function Replacement Pass";

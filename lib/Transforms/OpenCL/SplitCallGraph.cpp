@@ -9,6 +9,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
+#include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/InstIterator.h"
@@ -23,9 +24,7 @@ namespace {
 class SplitCallGraph : public ModulePass {
 public:
   static char ID;
-  SplitCallGraph() : ModulePass(ID) {
-    initializeSplitCallGraphPass(*PassRegistry::getPassRegistry());
-  }
+  SplitCallGraph() : ModulePass(ID) {}
   bool runOnModule(Module &M) override;
   StringRef getPassName() const override {
     return "Split call graph per kernel call";

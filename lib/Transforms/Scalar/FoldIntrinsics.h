@@ -10,10 +10,8 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 FunctionPass *createFoldIntrinsicsPass();
-void initializeFoldIntrinsicsPass(PassRegistry &);
 } // namespace llvm
 
 #endif // KCLC_TRANSFORMS_SCALAR_FOLDINTRINSICS_H

@@ -5,12 +5,10 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// Computes in front of loops what lowering left in them. Needs loops that have
 /// a block in front.
 FunctionPass *createLoopInvariantsPass();
-void initializeLoopInvariantsPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -1,6 +1,7 @@
 //===- UnrollPragmaLimit.cpp - How far an unroll pragma goes --------------===//
 
 #include "Transforms/Scalar/UnrollPragmaLimit.h"
+#include "Passes.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/IR/Dominators.h"
@@ -13,7 +14,7 @@ namespace {
 class UnrollPragmaLimit : public FunctionPass {
 public:
   static char ID;
-  explicit UnrollPragmaLimit(uint64_t Threshold)
+  explicit UnrollPragmaLimit(uint64_t Threshold = 0)
       : FunctionPass(ID), Threshold(Threshold) {}
 
   bool runOnFunction(Function &F) override;
@@ -29,6 +30,8 @@ private:
 } // namespace
 
 char UnrollPragmaLimit::ID;
+INITIALIZE_PASS(UnrollPragmaLimit, "kgpu-unroll-pragma-limit",
+                "Limit of unroll pragmas", false, false)
 
 FunctionPass *llvm::createUnrollPragmaLimitPass(int Threshold) {
   return Threshold == -1 ? nullptr

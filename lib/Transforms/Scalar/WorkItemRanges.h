@@ -10,10 +10,8 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 FunctionPass *createWorkItemRangesPass();
-void initializeWorkItemRangesPass(PassRegistry &);
 } // namespace llvm
 
 #endif // KCLC_TRANSFORMS_SCALAR_WORKITEMRANGES_H

@@ -9,6 +9,7 @@
 
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
 #include "Transforms/Shaders/ShaderPasses.h"
 #include "llvm/ADT/Sequence.h"
 #include "llvm/ADT/SetVector.h"

@@ -6,7 +6,6 @@
 namespace llvm {
 class FunctionPass;
 class ModulePass;
-class PassRegistry;
 
 /// Writes each component of an output once, before the return, of which there
 /// has to be one only.
@@ -22,11 +21,6 @@ FunctionPass *createQuadOperationsPass();
 /// Reads constant buffers from constant registers, where the driver can fill
 /// these. Constants of the program go behind them.
 ModulePass *createBufferPreloadPass();
-
-void initializeOutputWritesPass(PassRegistry &);
-void initializeDeferredKillsPass(PassRegistry &);
-void initializeQuadOperationsPass(PassRegistry &);
-void initializeBufferPreloadPass(PassRegistry &);
 
 } // namespace llvm
 

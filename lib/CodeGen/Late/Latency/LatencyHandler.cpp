@@ -10,6 +10,7 @@
 #include "CodeGen/Late/Latency/LatencyVisitor.h"
 #include "CodeGen/Late/Nops.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Passes.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/Analysis/CFG.h"

@@ -10,8 +10,8 @@
 #include "IR/AddressSpaces.h"
 #include "IR/Metadata/Marks.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
+#include "Passes.h"
 #include "llvm/ADT/Statistic.h"
-#include "llvm/CodeGen/TargetPassConfig.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
 #include "llvm/Support/CommandLine.h"
@@ -60,9 +60,7 @@ class KGPULiteralLoweringPass : public ModulePass {
 public:
   static char ID;
   explicit KGPULiteralLoweringPass(KGPUTargetMachine *TM = nullptr)
-      : ModulePass(ID), TM(TM) {
-    initializeKGPULiteralLoweringPassPass(*PassRegistry::getPassRegistry());
-  }
+      : ModulePass(ID), TM(TM) {}
   StringRef getPassName() const override {
     return "Lowering literals in Pavix BC instructions";
   }
@@ -86,8 +84,7 @@ ModulePass *llvm::createKGPULiteralLoweringPass(KGPUTargetMachine *TM) {
 bool KGPULiteralLoweringPass::runOnModule(Module &M) {
   if (DisableLiteralLowering)
     return false;
-  if (!TM)
-    TM = &getAnalysis<TargetPassConfig>().getTM<KGPUTargetMachine>();
+  TM = &KGPUTargetMachine::get(*this, TM);
   for (Function &F : M)
     legalizeConstantOperands(F);
   ConstantFile(M, *TM).layOut();

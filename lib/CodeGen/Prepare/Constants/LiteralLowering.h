@@ -13,12 +13,10 @@
 namespace llvm {
 class KGPUTargetMachine;
 class ModulePass;
-class PassRegistry;
 
 /// Without a target machine, as the registry makes it, the pass takes that of
 /// the code generator's pipeline that it runs in.
 ModulePass *createKGPULiteralLoweringPass(KGPUTargetMachine *TM = nullptr);
-void initializeKGPULiteralLoweringPassPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -15,10 +15,8 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 FunctionPass *createKGPUI64EmulatePass();
-void initializeKGPUI64EmulatePassPass(PassRegistry &);
 
 } // namespace llvm
 

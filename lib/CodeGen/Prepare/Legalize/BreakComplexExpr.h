@@ -13,10 +13,8 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 FunctionPass *createKGPUBreakComplexExprPass();
-void initializeKGPUBreakComplexExprPass(PassRegistry &);
 
 } // namespace llvm
 

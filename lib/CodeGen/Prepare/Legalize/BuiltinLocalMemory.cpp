@@ -3,6 +3,7 @@
 #include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -14,9 +15,7 @@ namespace {
 class BuiltinLocalMemory : public ModulePass {
 public:
   static char ID;
-  BuiltinLocalMemory() : ModulePass(ID) {
-    initializeBuiltinLocalMemoryPass(*PassRegistry::getPassRegistry());
-  }
+  BuiltinLocalMemory() : ModulePass(ID) {}
   bool runOnModule(Module &M) override;
 };
 } // namespace

@@ -11,10 +11,8 @@
 
 namespace llvm {
 class ModulePass;
-class PassRegistry;
 
 ModulePass *createBuiltinLocalMemoryPass();
-void initializeBuiltinLocalMemoryPass(PassRegistry &);
 
 } // namespace llvm
 

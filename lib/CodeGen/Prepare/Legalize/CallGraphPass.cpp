@@ -7,6 +7,7 @@
 #include "IR/GroupSize.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "Passes.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
@@ -40,9 +41,7 @@ class KGPUCallGraphSCCPass : public ModulePass {
 public:
   static char ID;
   explicit KGPUCallGraphSCCPass(KGPUModuleState *State = nullptr)
-      : ModulePass(ID), State(State) {
-    initializeKGPUCallGraphSCCPassPass(*PassRegistry::getPassRegistry());
-  }
+      : ModulePass(ID), State(State) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<CallGraphWrapperPass>();
     AU.setPreservesAll();

@@ -17,7 +17,6 @@
 
 namespace llvm {
 class ModulePass;
-class PassRegistry;
 namespace KGPU {
 class KGPUModuleState;
 }
@@ -25,7 +24,6 @@ class KGPUModuleState;
 /// Without a state, as the registry makes it, the pass throws away what it
 /// finds.
 ModulePass *createKGPUCallGraphSCCPass(KGPU::KGPUModuleState *State = nullptr);
-void initializeKGPUCallGraphSCCPassPass(PassRegistry &);
 
 } // namespace llvm
 

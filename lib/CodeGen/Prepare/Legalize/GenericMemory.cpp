@@ -3,6 +3,7 @@
 #include "CodeGen/Prepare/Legalize/GenericMemory.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
@@ -22,9 +23,7 @@ struct Window {
 class KGPUGenMemExpansion : public FunctionPass {
 public:
   static char ID;
-  KGPUGenMemExpansion() : FunctionPass(ID) {
-    initializeKGPUGenMemExpansionPass(*PassRegistry::getPassRegistry());
-  }
+  KGPUGenMemExpansion() : FunctionPass(ID) {}
   StringRef getPassName() const override {
     return "Generic Memory Code Expansion for KGPU";
   }

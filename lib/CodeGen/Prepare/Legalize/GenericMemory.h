@@ -11,9 +11,6 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
-
-void initializeKGPUGenMemExpansionPass(PassRegistry &);
 
 namespace KGPU {
 FunctionPass *createKGPUGenMemExpansionPass();

@@ -3,6 +3,7 @@
 #include "CodeGen/Prepare/Legalize/InlineCalls.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/Inlining.h"
+#include "Passes.h"
 #include "llvm/IR/DataLayout.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
@@ -13,12 +14,9 @@ namespace {
 class MarkUncallableFunctions : public ModulePass {
 public:
   static char ID;
-  explicit MarkUncallableFunctions(unsigned Registers)
+  explicit MarkUncallableFunctions(unsigned Registers = 48)
       : ModulePass(ID), Registers(Registers) {}
   bool runOnModule(Module &M) override;
-  StringRef getPassName() const override {
-    return "Mark functions that too few registers are left for";
-  }
 
 private:
   unsigned Registers;
@@ -26,6 +24,9 @@ private:
 } // namespace
 
 char MarkUncallableFunctions::ID;
+INITIALIZE_PASS(MarkUncallableFunctions, "kgpu-mark-uncallable-functions",
+                "Mark functions that too few registers are left for", false,
+                false)
 
 ModulePass *llvm::createMarkUncallableFunctionsPass(unsigned Registers) {
   return new MarkUncallableFunctions(Registers);

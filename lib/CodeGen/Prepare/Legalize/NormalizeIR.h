@@ -5,12 +5,10 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// Replaces what the infrastructure's passes like to write and the GPU has in
 /// another form.
 FunctionPass *createNormalizeIRPass();
-void initializeNormalizeIRPass(PassRegistry &Registry);
 
 } // namespace llvm
 

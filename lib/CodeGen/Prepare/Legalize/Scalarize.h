@@ -12,11 +12,9 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// \p Registers is how many vec4 registers the code can rely on.
 FunctionPass *createKGPUScalarizationPass(unsigned Registers = 48);
-void initializeKGPUScalarizationPassPass(PassRegistry &);
 
 } // namespace llvm
 

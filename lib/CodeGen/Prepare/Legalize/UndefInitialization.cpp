@@ -1,6 +1,7 @@
 //===- UndefInitialization.cpp - Zero for every undefined value -----------===//
 
 #include "CodeGen/Prepare/Legalize/UndefInitialization.h"
+#include "Passes.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -25,9 +26,7 @@ namespace {
 class KGPUUndefInitialization : public ModulePass {
 public:
   static char ID;
-  KGPUUndefInitialization() : ModulePass(ID) {
-    initializeKGPUUndefInitializationPass(*PassRegistry::getPassRegistry());
-  }
+  KGPUUndefInitialization() : ModulePass(ID) {}
   StringRef getPassName() const override { return "KGPU Undef Initialization"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();

@@ -10,10 +10,8 @@
 
 namespace llvm {
 class ModulePass;
-class PassRegistry;
 
 ModulePass *createKGPUUndefInitialization();
-void initializeKGPUUndefInitializationPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -13,12 +13,10 @@
 namespace llvm {
 class KGPUTargetMachine;
 class ModulePass;
-class PassRegistry;
 
 /// Without a target machine, as the registry makes it, the pass takes that of
 /// the code generator's pipeline that it runs in.
 ModulePass *createKGPUPreamblePreload(KGPUTargetMachine *TM = nullptr);
-void initializeKGPUPreamblePreloadPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -5,6 +5,7 @@
 #include "CodeGen/Prepare/Selection/SharedCounters.h"
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Instructions.h"
@@ -72,9 +73,7 @@ namespace {
 class KGPUCodeGenPrepare : public FunctionPass {
 public:
   static char ID;
-  KGPUCodeGenPrepare() : FunctionPass(ID) {
-    initializeKGPUCodeGenPreparePass(*PassRegistry::getPassRegistry());
-  }
+  KGPUCodeGenPrepare() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
     AU.addRequired<LoopInfoWrapperPass>();

@@ -12,10 +12,8 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 FunctionPass *createKGPUCodeGenPreparePass();
-void initializeKGPUCodeGenPreparePass(PassRegistry &);
 
 } // namespace llvm
 

@@ -11,10 +11,8 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 FunctionPass *createKGPUISelPreparePass();
-void initializeKGPUISelPreparePass(PassRegistry &);
 
 } // namespace llvm
 

@@ -10,7 +10,7 @@ class KGPUTargetMachine;
 /// Lets accesses of a kernel's buffers, and of tables in memory, add the index
 /// to the address; \p WithConstants also those at constant distances. Needs
 /// GEPs, and to know which constants stay in memory.
-FunctionPass *createIndexedAccessesPass(const KGPUTargetMachine &TM,
+FunctionPass *createIndexedAccessesPass(KGPUTargetMachine &TM,
                                         bool WithConstants);
 
 } // namespace llvm

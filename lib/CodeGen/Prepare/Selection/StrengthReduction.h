@@ -11,11 +11,9 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// Options and logs call the pass KGPUOptimize.
 FunctionPass *createKGPUOptimizePass();
-void initializeOptimizeKGPUPass(PassRegistry &);
 
 } // namespace llvm
 

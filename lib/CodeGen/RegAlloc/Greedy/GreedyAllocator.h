@@ -27,7 +27,6 @@ namespace llvm {
 class KGPUTargetMachine;
 class LiveIntervals;
 class MachineLoop;
-class PassRegistry;
 
 /// Registers that must sit in consecutive components, in this order. A position
 /// may be empty.
@@ -231,7 +230,6 @@ private:
 };
 
 FunctionPass *createKGPURegisterAllocator();
-void initializeKGPURAGreedyPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -10,7 +10,6 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// Gives the module's local variables their addresses in local memory.
 FunctionPass *createKGPULocalAddrAlloc();
@@ -24,13 +23,6 @@ FunctionPass *createKGPUConstRegAlloc();
 FunctionPass *createKGPUEarlyPreamblePass();
 /// Replaces copies of constants in large functions by the constants.
 FunctionPass *createCopiedConstantsPass();
-
-// One for each pass, by its class name.
-void initializeEarlyPreamblePass(PassRegistry &);
-void initializeLocalAddrAllocPass(PassRegistry &);
-void initializePostSchedFixupsPass(PassRegistry &);
-void initializeConstRegAllocPass(PassRegistry &);
-void initializeCopiedConstantsPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
+#include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/CodeGen/TargetInstrInfo.h"
@@ -20,9 +21,7 @@ namespace {
 class CopiedConstants : public MachineFunctionPass {
 public:
   static char ID;
-  CopiedConstants() : MachineFunctionPass(ID) {
-    initializeCopiedConstantsPass(*PassRegistry::getPassRegistry());
-  }
+  CopiedConstants() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "Copied constants"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();

@@ -11,6 +11,7 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/AddressSpaces.h"
 #include "IR/KernelQueries.h"
+#include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/InitializePasses.h"

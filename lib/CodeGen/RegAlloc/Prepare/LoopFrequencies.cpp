@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/RegAlloc/Prepare/LoopFrequencies.h"
+#include "Passes.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
@@ -17,9 +18,7 @@ namespace {
 class LoopFrequencies : public MachineFunctionPass {
 public:
   static char ID;
-  LoopFrequencies() : MachineFunctionPass(ID) {
-    initializeLoopFrequenciesPass(*PassRegistry::getPassRegistry());
-  }
+  LoopFrequencies() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "Loop frequencies for KGPU"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<MachineLoopInfo>();

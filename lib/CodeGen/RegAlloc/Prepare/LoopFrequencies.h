@@ -5,11 +5,9 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 /// Makes the machine code's branch probabilities say that loops go on.
 FunctionPass *createLoopFrequenciesPass();
-void initializeLoopFrequenciesPass(PassRegistry &);
 
 } // namespace llvm
 

@@ -16,10 +16,8 @@
 
 namespace llvm {
 class FunctionPass;
-class PassRegistry;
 
 FunctionPass *createKGPURegRewriterPass();
-void initializeKGPURegRewriterPass(PassRegistry &);
 
 } // namespace llvm
 
