@@ -8,26 +8,29 @@ add_link_options(-fuse-ld=lld)
 include_directories(${PROJECT_SOURCE_DIR}/lib ${PROJECT_SOURCE_DIR}/include
                     ${PROJECT_BINARY_DIR}/tables)
 
-# kclc_component(NAME [CLANG] [FOLDERS with more files]
-#                [DEPENDS other components or generated targets])
+# kclc_component(NAME [CLANG] [ON_REQUEST] [FOLDERS with more files]
+#                [DEPENDS generated tables, components that come ON_REQUEST])
+# A component links all those made before it, but for what comes ON_REQUEST:
+# that takes programs of its own to build, which nobody else should wait for.
 # CLANG gives the folder the precompiled header with Clang's own headers.
 function(kclc_component NAME)
-  cmake_parse_arguments(A "CLANG" "" "FOLDERS;DEPENDS" ${ARGN})
+  cmake_parse_arguments(A "CLANG;ON_REQUEST" "" "FOLDERS;DEPENDS" ${ARGN})
   list(TRANSFORM A_FOLDERS APPEND /*.cpp)
   file(GLOB SOURCES CONFIGURE_DEPENDS *.cpp ${A_FOLDERS})
   add_library(kclc${NAME} STATIC ${SOURCES})
-  target_link_libraries(kclc${NAME} PUBLIC llvm_headers)
+  # The one before it brings the others.
+  get_property(BEFORE GLOBAL PROPERTY KCLC_LAST_COMPONENT)
+  target_link_libraries(kclc${NAME} PUBLIC llvm_headers ${BEFORE})
+  if(NOT A_ON_REQUEST)
+    set_property(GLOBAL PROPERTY KCLC_LAST_COMPONENT kclc${NAME})
+  endif()
   if(A_CLANG)
     target_precompile_headers(kclc${NAME} REUSE_FROM kclcClangHeaders)
   else()
     target_precompile_headers(kclc${NAME} REUSE_FROM kclcLLVMHeaders)
   endif()
   foreach(D ${A_DEPENDS})
-    # Generated tables exist by now; a component may still follow.
-    set(TYPE)
-    if(TARGET ${D})
-      get_target_property(TYPE ${D} TYPE)
-    endif()
+    get_target_property(TYPE ${D} TYPE)
     if(TYPE STREQUAL "UTILITY")
       add_dependencies(kclc${NAME} ${D})
     else()

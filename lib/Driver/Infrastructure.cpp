@@ -2,7 +2,7 @@
 
 #include "Driver/Infrastructure.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "Driver/Generate/CodeGenerator.h"
+#include "Driver/Generate/TargetPipeline.h"
 #include "Driver/Options/NamedOptions.h"
 #include "Pipeline/InitializePasses.h"
 #include "Pipeline/PassList.h"
@@ -20,7 +20,7 @@ using namespace llvm;
 /// compiling keeps what it needs.
 static void KCLCCoreLibCleanUp() {
   sys::releaseRequestStacks();
-  CodeGenerator::releaseKept();
+  TargetPipeline::releaseKept();
   releaseKeptPasses();
   if (!NamedOptionsLease::isHeld())
     llvm_shutdown();

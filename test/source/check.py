@@ -6,6 +6,7 @@ Usage: check.py SOURCE-FOLDER. Prints a line for each fault.
 
 import re
 import sys
+from collections import Counter
 from pathlib import Path
 
 ROOT = Path(sys.argv[1])
@@ -22,13 +23,51 @@ def find_unlisted_passes(sources):
                 yield f"{path}: {match[1]} has no row in lib/Passes.def"
 
 
+def read_order(folder):
+    """The folders that a CMakeLists.txt adds, in its order."""
+    text = (folder / "CMakeLists.txt").read_text()
+    match = re.search(r"^foreach\((?:FOLDER|STAGE)([\w\s]+)\)", text, re.M)
+    return match[1].split() if match else []
+
+
+def find_includes_down(sources):
+    """A component uses those above it; a program beside one uses what it needs."""
+    orders = {folder: read_order(LIB / folder) for folder in (".", "CodeGen", "Transforms")}
+    for path, text in sources.items():
+        user = path.relative_to("lib").parts
+        if len(user) == 1 or "int main(" in text:
+            continue
+        for include in re.findall(r'^#include "([^"]+)"', text, re.M):
+            used = include.split("/")
+            folder = "."
+            if used[0] == user[0] and used[0] in orders:
+                folder, used, own = used[0], used[1:], user[1:]
+            else:
+                own = user
+            order = orders[folder]
+            if used[0] in order and order.index(used[0]) > order.index(own[0]):
+                yield f"{path}: {include} is below it in the order of lib/CMakeLists.txt"
+
+
+def find_full_folders(sources):
+    """Nobody finds a file in a folder that doesn't fit on a screen."""
+    most = 30
+    for folder, count in Counter(path.parent for path in sources).items():
+        if count > most:
+            yield f"{folder}: {count} files, part it by meaning (at most {most})"
+
+
 def main():
     sources = {
         path.relative_to(ROOT): path.read_text()
         for path in sorted(LIB.rglob("*"))
         if path.suffix in (".cpp", ".h")
     }
-    faults = list(find_unlisted_passes(sources))
+    faults = [
+        *find_unlisted_passes(sources),
+        *find_includes_down(sources),
+        *find_full_folders(sources),
+    ]
     print("\n".join(faults))
     return bool(faults)
 

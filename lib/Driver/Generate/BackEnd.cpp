@@ -3,7 +3,7 @@
 #include "Driver/Generate/BackEnd.h"
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
-#include "Driver/Generate/CodeGenerator.h"
+#include "Driver/Generate/TargetPipeline.h"
 #include "Driver/Infrastructure.h"
 #include "Driver/Options/CompileOptionDerivation.h"
 #include "IR/KContext.h"
@@ -43,7 +43,7 @@ llclib::createTargetMachine(const Module &M) {
                                   None, Levels[Options[OPT_OPT_LEVEL]])));
 }
 
-CodeGenerator *llclib::findGenerator(const Module &M) {
+TargetPipeline *llclib::findPipeline(const Module &M) {
   KGPU::CompileOptions CompileOpts;
   CompileOpts.init(M, Options[OPT_CHIP_ID]);
   setPrePipelineCompileOptions(M, Options, CompileOpts);
@@ -64,21 +64,21 @@ CodeGenerator *llclib::findGenerator(const Module &M) {
   Key.AddString(StringRef(reinterpret_cast<const char *>(&CompileOpts),
                           sizeof(CompileOpts)));
   IROptions.Profile(Key);
-  std::unique_ptr<CodeGenerator> Generator = CodeGenerator::take(Key);
-  if (!Generator)
+  std::unique_ptr<TargetPipeline> Pipeline = TargetPipeline::take(Key);
+  if (!Pipeline)
     if (std::unique_ptr<KGPUTargetMachine> TM = createTargetMachine(M))
-      Generator = std::make_unique<CodeGenerator>(Key, std::move(TM),
+      Pipeline = std::make_unique<TargetPipeline>(Key, std::move(TM),
                                                   CompileOpts, IROptions);
-  return Generator ? &Objects.own(std::move(Generator)) : nullptr;
+  return Pipeline ? &Objects.own(std::move(Pipeline)) : nullptr;
 }
 
-int llclib::generateCode(Module &M, CodeGenerator &Generator, char *&Output,
+int llclib::generateCode(Module &M, TargetPipeline &Pipeline, char *&Output,
                          unsigned &Size) {
   KGPUObjectExtras Extras;
   Extras.SourceLines = Options[OPT_DEBUG_INFO];
   Extras.PrintfMetadata = PrintfMetadata;
-  Output = Generator.generate(M, Extras, Size);
-  return reportStatus(M, Generator.getTargetMachine(), Output);
+  Output = Pipeline.generate(M, Extras, Size);
+  return reportStatus(M, Pipeline.getTargetMachine(), Output);
 }
 
 int llclib::reportStatus(const Module &M, const KGPUTargetMachine &TM,
@@ -119,20 +119,20 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   Context.setTargetData(M.getTargetTriple(), /*UseHostMath=*/false);
   if (Options[OPT_FILE_TYPE] != 1)
     KCLC_UNREACHABLE("Assembly text is not supported");
-  CodeGenerator *Generator = findGenerator(M);
-  if (!Generator)
+  TargetPipeline *Pipeline = findPipeline(M);
+  if (!Pipeline)
     return LLC_RESULT_NO_TARGET;
 
   int Result = LLC_RESULT_SUCCESS;
   if (KGPUModuleInfo::isModuleCLKernel(M))
     KGPU::sortKernelFunction(M);
   if (!Options[OPT_VERIFY_ONLY] || Options[OPT_FORCE_IR_PHASE])
-    Generator->prepare(M);
+    Pipeline->prepare(M);
   if (Context.getNumErrors())
     Result = LLC_RESULT_PROGRAM_ERROR;
   else if (!Options[OPT_VERIFY_ONLY])
-    Result = generateCode(M, *Generator, Output, Size);
-  CodeGenerator::keep(Objects.disown(*Generator));
+    Result = generateCode(M, *Pipeline, Output, Size);
+  TargetPipeline::keep(Objects.disown(*Pipeline));
   if (Result != LLC_RESULT_SUCCESS) {
     delete[] Output;
     Output = nullptr;

@@ -7,7 +7,7 @@
 #include "Support/RequestObjects.h"
 
 namespace llvm {
-class CodeGenerator;
+class TargetPipeline;
 class KGPUTargetMachine;
 class Module;
 
@@ -30,10 +30,10 @@ public:
 private:
   std::unique_ptr<KGPUTargetMachine> createTargetMachine(const Module &M);
   /// Made for the module, or for one that needed the same.
-  CodeGenerator *findGenerator(const Module &M);
+  TargetPipeline *findPipeline(const Module &M);
   int reportStatus(const Module &M, const KGPUTargetMachine &TM,
                    const char *Output);
-  int generateCode(Module &M, CodeGenerator &Generator, char *&Output,
+  int generateCode(Module &M, TargetPipeline &Pipeline, char *&Output,
                    unsigned &Size);
 
   RequestObjects Objects;

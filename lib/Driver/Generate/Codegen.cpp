@@ -1,4 +1,4 @@
-//===- Codegen.cpp - The request's options for the code generator ---------===//
+//===- Codegen.cpp - The last step of a link: call the back end -----------===//
 
 #include "Chip/TargetTriple.h"
 #include "Driver/Generate/BackEnd.h"

@@ -1,7 +1,7 @@
 //===- NamedOptions.cpp - Setting the infrastructure's options ------------===//
 
 #include "Driver/Options/NamedOptions.h"
-#include "Driver/Generate/CodeGenerator.h"
+#include "Driver/Generate/TargetPipeline.h"
 #include "Driver/Options/StrTokenizer.h"
 #include "Pipeline/PassList.h"
 #include "Support/CapturedErrors.h"
@@ -187,7 +187,7 @@ bool NamedOptionsLease::set(StringRef Arguments, raw_ostream &Log) {
     --L.Waiting;
     L.Exclusive = Exclusive = true;
   }
-  CodeGenerator::releaseKept();
+  TargetPipeline::releaseKept();
   releaseKeptPasses();
   bool Good = parse(Arguments, Log);
   std::lock_guard<std::mutex> Lock(L.Mutex);

@@ -1,13 +1,13 @@
-//===- CodeGenerator.h - A target machine with its passes -------*- C++ -*-===//
+//===- TargetPipeline.h - A target machine with its passes ------*- C++ -*-===//
 //
-// To make these takes a seventh of a small link. A generator is therefore kept
+// To make these takes a seventh of a small link. A pipeline is therefore kept
 // for the next module that needs the same, on whatever thread. Neither the
 // target machine nor a pass may then know anything of the module before.
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_DRIVER_GENERATE_CODEGENERATOR_H
-#define KCLC_DRIVER_GENERATE_CODEGENERATOR_H
+#ifndef KCLC_DRIVER_GENERATE_TARGETPIPELINE_H
+#define KCLC_DRIVER_GENERATE_TARGETPIPELINE_H
 
 #include "CodeGen/Encode/ModuleEncoder.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -17,13 +17,13 @@
 namespace llvm {
 class MachineModuleInfoWrapperPass;
 
-class CodeGenerator {
+class TargetPipeline {
 public:
   /// \p Key holds all that decides about the passes but for the named options.
-  CodeGenerator(const FoldingSetNodeID &Key,
-                std::unique_ptr<KGPUTargetMachine> Machine,
-                const KGPU::CompileOptions &Options,
-                const KGPU::CodeGenIROptions &IROptions);
+  TargetPipeline(const FoldingSetNodeID &Key,
+                 std::unique_ptr<KGPUTargetMachine> Machine,
+                 const KGPU::CompileOptions &Options,
+                 const KGPU::CodeGenIROptions &IROptions);
 
   /// The passes over IR.
   void prepare(Module &M) { IRPasses->run(M); }
@@ -33,8 +33,8 @@ public:
   KGPUTargetMachine &getTargetMachine() { return *TM; }
 
   /// One that was kept and is free, or null.
-  static std::unique_ptr<CodeGenerator> take(const FoldingSetNodeID &Key);
-  static void keep(std::unique_ptr<CodeGenerator> Generator);
+  static std::unique_ptr<TargetPipeline> take(const FoldingSetNodeID &Key);
+  static void keep(std::unique_ptr<TargetPipeline> Pipeline);
   static void releaseKept();
 
 private:
@@ -53,4 +53,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_DRIVER_GENERATE_CODEGENERATOR_H
+#endif // KCLC_DRIVER_GENERATE_TARGETPIPELINE_H

@@ -1,6 +1,6 @@
-//===- CodeGenerator.cpp - A target machine with its passes ---------------===//
+//===- TargetPipeline.cpp - A target machine with its passes --------------===//
 
-#include "Driver/Generate/CodeGenerator.h"
+#include "Driver/Generate/TargetPipeline.h"
 #include "CodeGen/Encode/RegisterTables.h"
 #include "Pipeline/KGPUPassConfig.h"
 #include "Support/Spares.h"
@@ -11,12 +11,12 @@ using namespace llvm;
 
 /// Each takes half a megabyte. Room for some threads, or for programs that need
 /// different passes.
-static Spares<CodeGenerator, 8> KeptGenerators;
+static Spares<TargetPipeline, 8> KeptPipelines;
 
-CodeGenerator::CodeGenerator(const FoldingSetNodeID &Key,
-                             std::unique_ptr<KGPUTargetMachine> Machine,
-                             const KGPU::CompileOptions &Options,
-                             const KGPU::CodeGenIROptions &IROptions)
+TargetPipeline::TargetPipeline(const FoldingSetNodeID &Key,
+                               std::unique_ptr<KGPUTargetMachine> Machine,
+                               const KGPU::CompileOptions &Options,
+                               const KGPU::CodeGenIROptions &IROptions)
     : Key(Key), TM(std::move(Machine)), Options(Options),
       Functions(new MachineModuleInfoWrapperPass(TM.get())),
       Assumptions(new AssumptionCacheTracker) {
@@ -30,8 +30,8 @@ CodeGenerator::CodeGenerator(const FoldingSetNodeID &Key,
   MachinePasses.add(createKGPUModuleEncoder(*TM, &Extras, Object, ObjectSize));
 }
 
-char *CodeGenerator::generate(Module &M, const KGPUObjectExtras &WithExtras,
-                              unsigned &Size) {
+char *TargetPipeline::generate(Module &M, const KGPUObjectExtras &WithExtras,
+                               unsigned &Size) {
   Extras = WithExtras;
   Object = nullptr;
   ObjectSize = 0;
@@ -43,15 +43,15 @@ char *CodeGenerator::generate(Module &M, const KGPUObjectExtras &WithExtras,
   return Object;
 }
 
-std::unique_ptr<CodeGenerator>
-CodeGenerator::take(const FoldingSetNodeID &Key) {
-  return KeptGenerators.take(
-      [&](const CodeGenerator &Kept) { return Kept.Key == Key; });
+std::unique_ptr<TargetPipeline>
+TargetPipeline::take(const FoldingSetNodeID &Key) {
+  return KeptPipelines.take(
+      [&](const TargetPipeline &Kept) { return Kept.Key == Key; });
 }
 
-void CodeGenerator::keep(std::unique_ptr<CodeGenerator> Generator) {
-  Generator->TM->startModule(Generator->Options);
-  KeptGenerators.keep(std::move(Generator));
+void TargetPipeline::keep(std::unique_ptr<TargetPipeline> Pipeline) {
+  Pipeline->TM->startModule(Pipeline->Options);
+  KeptPipelines.keep(std::move(Pipeline));
 }
 
-void CodeGenerator::releaseKept() { KeptGenerators.clear(); }
+void TargetPipeline::releaseKept() { KeptPipelines.clear(); }
