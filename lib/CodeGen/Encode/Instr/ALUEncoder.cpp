@@ -490,6 +490,11 @@ uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
   F::DstType.set(Word, MOVCVTInstrInfo::getDstDataType(MI));
   encodeMoveSource(MI, Word);
   encodeMoveExtras(MI, Word);
+  // What runs before all lanes has address registers of its own.
+  if (InPreamble && TM.hasEarlyPreamble() &&
+      getTargetFeatureFlag(KF_HAS_MK5_ENCODING) &&
+      (MOVCVTInstrInfo::isMOVA0Instr(MI) || MOVCVTInstrInfo::isMOVA1Instr(MI)))
+    F::Src0Rpt.set(Word, 1);
   const bool SrcFull = !hasPrecision(Src) || isFull(MI, Src);
   countALUSlots(Repeat + 1, SrcFull && isFull(MI, Dst), /*IsMove=*/true);
   return Word;

@@ -50,6 +50,17 @@ TEST_F(InstructionWords, AreExact) {
   }
 }
 
+TEST_F(InstructionWords, EarlyPreamblesHaveTheirOwnAddressRegisters) {
+  for (const bool IsEarly : {false, true}) {
+    MachineFunction &MF = parseBlock("$hw_a0_0 = IMOVAr $hr2_1, 1");
+    TM->setPreambleLastBlock(MF, &MF.front());
+    TM->CompileOpts.EnableEarlyPreamble = IsEarly;
+    KGPUEncodeContext Encoding(*TM, *M, Machine->getMMI());
+    KGPUFunctionEncoder(Encoding, nullptr).encode(MF);
+    EXPECT_EQ(Encoding.Code.getWords().front() >> 43 & 1, IsEarly);
+  }
+}
+
 // As the reference machine reads them, which knows nothing of the encoder.
 TEST_F(InstructionWords, MeanWhatTheInstructionSays) {
   const struct {
