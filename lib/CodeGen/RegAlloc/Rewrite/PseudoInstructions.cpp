@@ -87,6 +87,22 @@ static void lowerVectorMove(MachineInstr &MI, unsigned MoveOpcode) {
   MI.eraseFromParent();
 }
 
+/// One instruction repeats itself for all results; each reads all sources.
+static void lowerVectorScale(MachineInstr &MI) {
+  KCLC_ASSERT(MI.getOperand(17).getImm() == SCALErrr &&
+              "a vector instruction is left after allocation");
+  const Register Dst = MI.getOperand(0).getReg();
+  buildBefore(MI, SCALErrr)
+      .addDef(Dst)
+      .addReg(MI.getOperand(4).getReg())
+      .addReg(MI.getOperand(8).getReg())
+      .addReg(MI.getOperand(12).getReg())
+      .addImm(Mod::Default | Mod::Rpt.of(2))
+      .addReg(Dst + 1, RegState::ImplicitDefine)
+      .addReg(Dst + 2, RegState::ImplicitDefine);
+  MI.eraseFromParent();
+}
+
 static void lowerExtractHalf(MachineInstr &MI) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(*MI.getMF());
   const Register Dst = MI.getOperand(0).getReg(),
@@ -255,6 +271,8 @@ void KGPU::lowerPseudoInstr(MachineInstr &MI) {
   case VEC2MOVi:
   case VEC4MOVi:
     return lowerVectorMove(MI, IMOVri);
+  case VECTORr:
+    return lowerVectorScale(MI);
   case EXTRACT_HALFREG:
     return lowerExtractHalf(MI);
   case IFAKEMOVA1:

@@ -317,26 +317,42 @@ bool llvm::KGPUSelectDestModIntrinsic(KGPUFastISel &S, const CallInst &I,
 
 /// Takes three halves. Every component is an instruction of its own whose three
 /// sources are the same; the vector instruction stands for all of them.
+/// The hardware scales halves only.
 bool llvm::KGPUSelectScaleIntrinsic(KGPUFastISel &S, const CallInst &I,
                                     ResultFlags) {
   constexpr unsigned Components = 3;
-  Register Dst = S.getKGPURegForValue(&I);
-  Register Src = S.getKGPURegForValue(I.getArgOperand(0));
-  KGPURI::setRegHint(S.MRI, Dst, KGPURI::RegMustVec, Components);
+  const Register Dst = S.getKGPURegForValue(&I),
+                 Src = S.getKGPURegForValue(I.getArgOperand(0));
+  const bool IsHalf = I.getType()->getScalarType()->isHalfTy();
+  const Register Result =
+      IsHalf ? Dst
+             : S.createResultRegs(&KGPU::HalfRCRegClass, Components,
+                                  KGPURI::RegMustVec);
+  KGPURI::setRegHint(S.MRI, Result, KGPURI::RegMustVec, Components);
   SmallVector<Register, Components> Sources;
   for (unsigned N = 0; N != Components; ++N) {
     Register Reg = next(Src, N);
-    if (S.getRegClassFor(Reg) != &KGPU::HalfRCRegClass)
+    if (!IsHalf)
+      Reg = S.emit(KGPU::CVTr, &KGPU::HalfRCRegClass,
+                   {Reg, cvt(KGPU_DT_F32, KGPU_DT_F16)}, Mod::Default);
+    else if (S.getRegClassFor(Reg) != &KGPU::HalfRCRegClass)
       Reg = S.emit(KGPU::HIMOVrr, &KGPU::HalfRCRegClass, {Reg}, Mod::Default);
     Sources.push_back(Reg);
   }
   MachineInstrBuilder MIB = S.emit(KGPU::VECTORr);
+  // The first result is written before the others have read their sources.
   for (unsigned N = 0; N != Components; ++N)
-    MIB.addDef(Dst + N);
+    MIB.addDef(next(Result, N), RegState::EarlyClobber);
   MIB.addDef(KGPU::HW_NULL0, RegState::Dead);
   for (Register Reg : Sources)
-    MIB.addReg(Reg).addReg(Reg).addReg(Reg).addReg(KGPU::HW_NULL0);
+    MIB.addReg(Reg)
+        .addReg(KGPU::HW_NULL0)
+        .addReg(KGPU::HW_NULL0)
+        .addReg(KGPU::HW_NULL0);
   MIB.addImm(Components).addImm(KGPU::SCALErrr).addImm(0).addImm(0);
+  for (unsigned N = 0; N != Components && !IsHalf; ++N)
+    S.emit(KGPU::CVTr, next(Dst, N),
+           {next(Result, N), cvt(KGPU_DT_F16, KGPU_DT_F32)}, Mod::Default);
   return true;
 }
 
