@@ -23,9 +23,11 @@ using namespace llvm::KGPU;
 STATISTIC(NumArgsPromoted, "Number of kernel args promoted to constant ram");
 STATISTIC(NumArgsLeft, "Number of kernel args NOT promoted to constant ram");
 
-static cl::opt<bool>
-    DisableLiteralLowering("no-ll", cl::Hidden,
-                           cl::desc("disable literal lowering"));
+static cl::opt<bool> DisableLiteralLowering(
+    "no-ll", cl::Hidden,
+    cl::desc("Leave literals in moves, and arguments and tables in memory"));
+
+bool KGPU::isLiteralLoweringDisabled() { return DisableLiteralLowering; }
 
 /// Components in which every area of the constant file begins.
 static constexpr unsigned AreaAlignment = 4;
@@ -82,8 +84,6 @@ ModulePass *llvm::createKGPULiteralLoweringPass(KGPUTargetMachine *TM) {
 }
 
 bool KGPULiteralLoweringPass::runOnModule(Module &M) {
-  if (DisableLiteralLowering)
-    return false;
   TM = &KGPUTargetMachine::get(*this, TM);
   for (Function &F : M)
     legalizeConstantOperands(F);
@@ -150,7 +150,7 @@ unsigned ConstantFile::promoteArguments(ArrayRef<ArgVal> Candidates,
     const unsigned ScalarBits =
         Pointee->isStructTy() ? 32 : Pointee->getScalarSizeInBits();
     RegisterReads Reads;
-    if (Free < Size ||
+    if (DisableLiteralLowering || Free < Size ||
         !Reads.collect(Arg, ScalarBits, Record.NumWords / AreaAlignment)) {
       ++NumArgsLeft;
       continue;
@@ -211,7 +211,7 @@ bool ConstantFile::promoteGlobal(GlobalVariable &G) {
   const unsigned Count = M.getDataLayout().getTypeAllocSize(Ty) / (Bits / 8);
   const int Size = Bits == 32 ? Count : (Count + 1) / 2;
   RegisterReads Reads;
-  if (Remaining <= Size || !Reads.collect(G, Bits))
+  if (DisableLiteralLowering || Remaining <= Size || !Reads.collect(G, Bits))
     return false;
 
   GlobaVal Record;

@@ -18,6 +18,11 @@ class ModulePass;
 /// the code generator's pipeline that it runs in.
 ModulePass *createKGPULiteralLoweringPass(KGPUTargetMachine *TM = nullptr);
 
+namespace KGPU {
+/// Literals stay in moves, arguments and tables in memory.
+bool isLiteralLoweringDisabled();
+} // namespace KGPU
+
 } // namespace llvm
 
 #endif // KCLC_CODEGEN_PREPARE_CONSTANTS_LITERALLOWERING_H

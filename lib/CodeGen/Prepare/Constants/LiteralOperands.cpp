@@ -3,6 +3,7 @@
 #include "CodeGen/Prepare/Constants/LiteralOperands.h"
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Prepare/Constants/LiteralLowering.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "IR/AddressSpaces.h"
@@ -226,7 +227,7 @@ bool LiteralOperands::doInitialization(Module &M) {
   // Nobody has laid out the constant file, or a preamble of the program would
   // have to fill in literals.
   if (!Next || !KGPUModuleInfo::isModuleCLKernel(M) ||
-      TM->CompileOpts.LiteralLoweringFlag)
+      TM->CompileOpts.LiteralLoweringFlag || KGPU::isLiteralLoweringDisabled())
     return false;
   // Beyond this limit constants take local memory, which no literal is worth.
   constexpr unsigned ComponentsPerRegister = 4;
