@@ -34,6 +34,8 @@ private:
   bool analyzeSource(const Operand &O);
   bool analyzeSourceRegister(const Operand &O);
   bool analyzeNumber(const Operand &O, const Literal &L);
+  bool keepLowBits(const Operand &O, int64_t Value, unsigned NumBits,
+                   uint32_t &Low);
   bool analyzeBound(const Operand &O, BitField Bound);
   bool analyzeLane(const Operand &O);
   bool analyzeSwizzleOperand(const Operand &O, Precision Width, unsigned Extra,
@@ -293,6 +295,14 @@ bool MOVEAnalyzer::analyzeSourceRegister(const Operand &O) {
            : getRelativeRegister(*Relative, O.Span, Source);
 }
 
+/// Negative numbers have as many bits as others.
+bool MOVEAnalyzer::keepLowBits(const Operand &O, int64_t Value,
+                               unsigned NumBits, uint32_t &Low) {
+  Low = Value & maskTrailingOnes<uint32_t>(NumBits);
+  return isIntN(NumBits, Value) || isUIntN(NumBits, Value) ||
+         check(O.Span, Messages::MoveNumberOutOfRange, NumBits, Low);
+}
+
 bool MOVEAnalyzer::analyzeNumber(const Operand &O, const Literal &L) {
   const Precision Width = getWidth(F::SrcType);
   const bool IsFull = Width == Precision::Full;
@@ -302,7 +312,8 @@ bool MOVEAnalyzer::analyzeNumber(const Operand &O, const Literal &L) {
     if (HasOtherWidth &&
         !check(O.Span, Messages::NumberWithOtherWidth, getName(Width)))
       return false;
-    Value &= IsFull ? ~0U : 0xFFFF;
+    if (!keepLowBits(O, L.Value, IsFull ? 32 : 16, Value))
+      return false;
   } else {
     if (HasOtherWidth &&
         !check(O.Span, Messages::WrongMoveSourceWidth, getName(Width)))
@@ -333,7 +344,10 @@ bool MOVEAnalyzer::analyzeBound(const Operand &O, BitField Bound) {
     return false;
   if (!getPlainInteger(O, Value))
     return fail(O.Span, Messages::BoundNoNumber);
-  Bound.set(Word, Value & Bound.max());
+  uint32_t Low;
+  if (!keepLowBits(O, Value, Bound.Width, Low))
+    return false;
+  Bound.set(Word, Low);
   return true;
 }
 
@@ -351,8 +365,11 @@ bool MOVEAnalyzer::analyzeLane(const Operand &O) {
       return true;
     }
   } else if (getPlainInteger(O, Value)) {
+    uint32_t Low;
+    if (!keepLowBits(O, Value, F::ShiftAmount.Width, Low))
+      return false;
     F::ShiftKind.set(Word, ByNumber);
-    F::ShiftAmount.set(Word, Value & F::ShiftAmount.max());
+    F::ShiftAmount.set(Word, Low);
     return true;
   }
   return fail(O.Span, Messages::NoLane);
