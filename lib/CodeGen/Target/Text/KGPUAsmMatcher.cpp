@@ -1,8 +1,10 @@
 //===- KGPUAsmMatcher.cpp - The instruction that a statement names --------===//
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
+#include "CodeGen/Target/Instr/OperandQueries.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "CodeGen/Target/Text/KGPUAsmParser.h"
+#include "CodeGen/Target/Text/KGPUInstPrinter.h"
 #include "llvm/MC/MCInst.h"
 #include "llvm/MC/MCStreamer.h"
 
@@ -77,9 +79,28 @@ static Optional<MCOperand> convert(const KGPUOperand &O, Place P) {
   }
   if (O.isReg() && isOfKind(O.getReg(), P.Kind))
     return MCOperand::createReg(O.getReg());
-  if (O.isImm() && (P.Kind == Immediate || P.Kind == RegisterOrImmediate))
+  if (P.Kind != Immediate && P.Kind != RegisterOrImmediate)
+    return None;
+  if (O.isReal())
+    return MCOperand::createDFPImm(DoubleToBits(O.getReal().convertToDouble()));
+  if (O.isImm())
     return MCOperand::createImm(O.getImm());
   return None;
+}
+
+/// Gives a real number the bits that \p Inst reads; false where it reads an
+/// integer.
+static bool encodeReal(const MCInst &Inst, MCOperand &O) {
+  const unsigned Type = KGPUInstPrinter::getImmediateType(Inst);
+  if (Type != KGPU_DT_F32 && Type != KGPU_DT_F16)
+    return false;
+  APFloat Value(BitsToDouble(O.getDFPImm()));
+  bool LosesInfo;
+  Value.convert(Type == KGPU_DT_F32 ? APFloat::IEEEsingle()
+                                    : APFloat::IEEEhalf(),
+                APFloat::rmNearestTiesToEven, &LosesInfo);
+  O = MCOperand::createImm(Value.bitcastToAPInt().getZExtValue());
+  return true;
 }
 
 static const KGPUOperand &get(const OperandVector &Operands, size_t N) {
@@ -137,6 +158,18 @@ bool KGPUAsmParser::addOperandModifiers(const MCInst &Inst,
 bool KGPUAsmParser::MatchAndEmitInstruction(SMLoc Loc, unsigned &Opcode,
                                             OperandVector &Operands,
                                             MCStreamer &Out, uint64_t &, bool) {
+  MCInst Inst;
+  const bool Failed = matchInstruction(Operands, Loc, Inst);
+  if (!Failed) {
+    Opcode = Inst.getOpcode();
+    Out.emitInstruction(Inst, getSTI());
+  }
+  startStatement();
+  return Failed;
+}
+
+bool KGPUAsmParser::matchInstruction(const OperandVector &Operands, SMLoc Loc,
+                                     MCInst &Inst) {
   const KGPUOperand &Name = get(Operands, 0);
   const auto *Mnemonic = find_if(
       Mnemonics, [&](const auto &M) { return M.Text == Name.getToken(); });
@@ -147,7 +180,6 @@ bool KGPUAsmParser::MatchAndEmitInstruction(SMLoc Loc, unsigned &Opcode,
   const auto *Row = &Matches[Mnemonic->FirstMatch];
   const auto *End =
       IsLast ? std::end(Matches) : &Matches[Mnemonic[1].FirstMatch];
-  MCInst Inst;
   MachineOrder Order;
   while (Row != End &&
          !match(Operands, &::Operands[Row->FirstOperand], Inst, Order))
@@ -156,8 +188,11 @@ bool KGPUAsmParser::MatchAndEmitInstruction(SMLoc Loc, unsigned &Opcode,
     return Error(Loc, "invalid operand for instruction");
 
   Inst.setLoc(Loc);
-  Inst.setOpcode(Opcode = LastGenericOpcode + 1 + Row->Opcode);
-  if (Opcode == NOP) {
+  Inst.setOpcode(LastGenericOpcode + 1 + Row->Opcode);
+  for (MCOperand &O : Inst)
+    if (O.isDFPImm() && !encodeReal(Inst, O))
+      return Error(Loc, "invalid operand for instruction");
+  if (Inst.getOpcode() == NOP) {
     Inst.addOperand(MCOperand::createImm(Mod::Rpt.get(InstModWord)));
     Mod::Rpt.set(InstModWord, 0);
   }
@@ -166,8 +201,5 @@ bool KGPUAsmParser::MatchAndEmitInstruction(SMLoc Loc, unsigned &Opcode,
     if (addOperandModifiers(Inst, get(Operands, N), Index++))
       return true;
   Inst.addOperand(MCOperand::createImm(InstModWord));
-  Out.emitInstruction(Inst, getSTI());
-  InstModWord = Mod::Default;
-  parseInstructionModifiers();
   return false;
 }

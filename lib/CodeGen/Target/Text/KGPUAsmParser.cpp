@@ -52,6 +52,15 @@ void KGPUAsmParser::parseInstructionModifiers() {
   }
 }
 
+/// Behind the end of the last statement, whether it was right or not.
+void KGPUAsmParser::startStatement() {
+  InstModWord = Mod::Default;
+  parseInstructionModifiers();
+  // Behind a mistake, the infrastructure skips a statement that has begun.
+  getLexer().UnLex(AsmToken(AsmToken::EndOfStatement, ""));
+  Lex();
+}
+
 //===----------------------------------------------------------------------===//
 // Statements
 //===----------------------------------------------------------------------===//
@@ -65,6 +74,14 @@ bool KGPUAsmParser::ParseInstruction(ParseInstructionInfo &, StringRef Name,
         SMLoc::getFromPointer(Loc.getPointer() + Begin)));
     Begin = End;
   }
+  if (!parseOperands(Operands))
+    return false;
+  getParser().eatToEndOfStatement();
+  startStatement();
+  return true;
+}
+
+bool KGPUAsmParser::parseOperands(OperandVector &Operands) {
   if (getTok().isNot(AsmToken::EndOfStatement))
     do
       if (parseOperand(Operands))
@@ -118,15 +135,45 @@ static SMLoc getEndBefore(const AsmToken &Next) {
   return SMLoc::getFromPointer(Next.getLoc().getPointer() - 1);
 }
 
+bool KGPUAsmParser::addNumber(OperandVector &Operands, const MCExpr &Value,
+                              SMLoc Start, const OperandMods &Mods) {
+  int64_t Number;
+  if (Value.evaluateAsAbsolute(Number) && !isInt<32>(Number) &&
+      !isUInt<32>(Number))
+    return Error(Start, "number has more than 32 bits");
+  Operands.push_back(std::make_unique<KGPUOperand>(
+      Value, Start, getEndBefore(getTok()), Mods));
+  return false;
+}
+
+/// The infrastructure takes the bits of a real number for an integer.
+bool KGPUAsmParser::parseReal(OperandVector &Operands,
+                              const OperandMods &Mods) {
+  const SMLoc Start = getTok().getLoc();
+  const bool IsNegative = parseOptionalToken(AsmToken::Minus);
+  APFloat Value(0.0);
+  if (errorToBool(Value
+                      .convertFromString(getTok().getString(),
+                                         APFloat::rmNearestTiesToEven)
+                      .takeError()))
+    return TokError("invalid floating point literal");
+  Lex();
+  if (IsNegative)
+    Value.changeSign();
+  Operands.push_back(std::make_unique<KGPUOperand>(
+      Value, Start, getEndBefore(getTok()), Mods));
+  return false;
+}
+
 bool KGPUAsmParser::parseExpression(OperandVector &Operands,
                                     const OperandMods &Mods) {
+  if (getTok().is(AsmToken::Real))
+    return parseReal(Operands, Mods);
   const SMLoc Start = getTok().getLoc();
   const MCExpr *Value;
   if (getParser().parseExpression(Value))
     return true;
-  Operands.push_back(std::make_unique<KGPUOperand>(
-      *Value, Start, getEndBefore(getTok()), Mods));
-  return false;
+  return addNumber(Operands, *Value, Start, Mods);
 }
 
 /// Behind "#" or "$". A zero with a minus stands for the sign bit alone.
@@ -137,15 +184,16 @@ bool KGPUAsmParser::parseImmediate(OperandVector &Operands,
   if (getTok().is(AsmToken::Colon))
     return TokError("number expected");
   const bool IsNegative = getTok().is(AsmToken::Minus);
+  const AsmToken &First = IsNegative ? getLexer().peekTok() : getTok();
+  if (First.is(AsmToken::Real))
+    return parseReal(Operands, Mods);
   const MCExpr *Value;
   if (getParser().parseExpression(Value))
     return true;
   int64_t Number;
-  if (IsNegative && Value->evaluateAsAbsolute(Number) && !uint32_t(Number))
+  if (IsNegative && Value->evaluateAsAbsolute(Number) && !Number)
     Value = MCConstantExpr::create(INT32_MIN, getContext());
-  Operands.push_back(std::make_unique<KGPUOperand>(
-      *Value, Start, getEndBefore(getTok()), Mods));
-  return false;
+  return addNumber(Operands, *Value, Start, Mods);
 }
 
 bool KGPUAsmParser::parseOperand(OperandVector &Operands) {

@@ -30,7 +30,11 @@ public:
   bool ParseInstruction(ParseInstructionInfo &Info, StringRef Name, SMLoc Loc,
                         OperandVector &Operands) override;
   /// There are no directives of our own.
-  bool ParseDirective(AsmToken) override { return false; }
+  bool ParseDirective(AsmToken) override {
+    if (getTok().is(AsmToken::EndOfStatement))
+      parseInstructionModifiers();
+    return false;
+  }
   bool MatchAndEmitInstruction(SMLoc Loc, unsigned &Opcode,
                                OperandVector &Operands, MCStreamer &Out,
                                uint64_t &ErrorInfo,
@@ -46,14 +50,20 @@ public:
 
 private:
   void parseInstructionModifiers();
+  void startStatement();
   bool addInstructionModifier(StringRef Name, SMLoc Loc);
 
+  bool parseOperands(OperandVector &Operands);
   bool parseOperand(OperandVector &Operands);
   bool parseOperandModifiers(OperandMods &Mods);
   bool parseParenthesisedNumber(OperandVector &Operands);
   bool parseImmediate(OperandVector &Operands, const OperandMods &Mods);
   bool parseExpression(OperandVector &Operands, const OperandMods &Mods);
+  bool parseReal(OperandVector &Operands, const OperandMods &Mods);
+  bool addNumber(OperandVector &Operands, const MCExpr &Value, SMLoc Start,
+                 const OperandMods &Mods);
 
+  bool matchInstruction(const OperandVector &Operands, SMLoc Loc, MCInst &Inst);
   bool addOperandModifiers(const MCInst &Inst, const KGPUOperand &O,
                            unsigned Index);
 

@@ -171,7 +171,7 @@ void KGPUInstPrinter::printOprndMod(const MCInst *MI, unsigned OpNo,
     OS << "(r)";
 }
 
-static unsigned getImmediateType(const MCInst &MI) {
+unsigned KGPUInstPrinter::getImmediateType(const MCInst &MI) {
   switch (InstrKind(MI.getOpcode()).getClass()) {
   case KIC_MOV:
     return MOVCVTInstrInfo::getSrcDataType(&MI);

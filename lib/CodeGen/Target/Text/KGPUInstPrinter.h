@@ -24,6 +24,9 @@ public:
   void printRegName(raw_ostream &OS, unsigned Reg) const override;
   std::pair<const char *, uint64_t> getMnemonic(const MCInst *MI) override;
 
+  /// The data type of the numbers among its operands.
+  static unsigned getImmediateType(const MCInst &MI);
+
   /// The mnemonic and the operands.
   void printInstruction(const MCInst *MI, raw_ostream &OS);
 

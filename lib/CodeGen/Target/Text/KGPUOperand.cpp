@@ -41,6 +41,9 @@ void KGPUOperand::print(raw_ostream &OS) const {
   case k_Immediate:
     OS << Imm;
     break;
+  case k_Real:
+    OS << Real.convertToDouble();
+    break;
   case k_Expression:
     Expression->print(OS, nullptr);
     break;

@@ -3,6 +3,7 @@
 #ifndef KCLC_CODEGEN_TARGET_TEXT_KGPUOPERAND_H
 #define KCLC_CODEGEN_TARGET_TEXT_KGPUOPERAND_H
 
+#include "llvm/ADT/APFloat.h"
 #include "llvm/ADT/Optional.h"
 #include "llvm/ADT/StringRef.h"
 #include "llvm/MC/MCExpr.h"
@@ -27,6 +28,7 @@ public:
   enum KindTy {
     k_Token, ///< the mnemonic and its suffixes
     k_Immediate,
+    k_Real,       ///< 1.5: the instruction decides how many bits it has
     k_Expression, ///< a value that is not known yet
     k_Register
   };
@@ -42,13 +44,18 @@ public:
     if (Value.evaluateAsAbsolute(Imm))
       Kind = k_Immediate;
   }
+  KGPUOperand(const APFloat &Value, SMLoc Start, SMLoc End,
+              const OperandMods &Mods)
+      : Kind(k_Real), StartLoc(Start), EndLoc(End), Mods(Mods), Real(Value) {}
 
   bool isToken() const override { return Kind == k_Token; }
   bool isImm() const override { return Kind == k_Immediate; }
+  bool isReal() const { return Kind == k_Real; }
   bool isReg() const override { return Kind == k_Register; }
   bool isMem() const override { return false; }
   unsigned getReg() const override { return Reg; }
   int64_t getImm() const { return Imm; }
+  const APFloat &getReal() const { return Real; }
   StringRef getToken() const { return Text; }
   SMLoc getStartLoc() const override { return StartLoc; }
   SMLoc getEndLoc() const override { return EndLoc; }
@@ -65,6 +72,7 @@ private:
   StringRef Text;
   MCRegister Reg;
   int64_t Imm = 0;
+  APFloat Real{0.0};
   const MCExpr *Expression = nullptr;
 };
 

@@ -94,6 +94,11 @@ TEST_F(AsmParser, ReadsInstructions) {
       {"cmps.f.LT p0.x, r0.x, r1.x", "\t\tcmps.f.lt\tp0.x, r0.x, r1.x;\n"},
       {"cov.f32s16 (even)hr0.x, r0.x", "\t\tcov.f32s16\t(even)hr0.x, r0.x;\n"},
       {"mov.s32s32 r0.x, r0.y;", "\t\tmov.s32s32\tr0.x, r0.y;\n"},
+      {"add.f r0.x, r1.x, (1.5)", "\t\tadd.f\tr0.x, r1.x, (1.5);\n"},
+      {"add.f r0.x, r1.x, #-0.25", "\t\tadd.f\tr0.x, r1.x, (-0.25);\n"},
+      {"add.f hr0.x, hr1.x, (1.5)", "\t\tadd.f\thr0.x, hr1.x, h(1.5);\n"},
+      {"add.s r1.x, r2.x, #4294967295", "\t\tadd.s\tr1.x, r2.x, -1;\n"},
+      {".text\n(sy)nop", "\t(sy)\tnop;\n"},
   };
   for (const auto &Case : Cases)
     EXPECT_EQ(parse(Case.Text), Case.Printed) << Case.Text;
@@ -117,6 +122,13 @@ TEST_F(AsmParser, ExplainsMistakes) {
       {"add.f r0.x, (sat)r1.x, r1.y", "1: Invalid src modifiers specified.\n"},
       {"(rpt8)nop", "1: Repeat or nop number too high.\n"
                     "1: unexpected token at start of statement\n"},
+      {"(ss)frob r0.x\n(sy)nop", "1: invalid instruction\n"},
+      {"(ss)add.f r0.x r1.x\n\n(sy)nop\nfrob",
+       "1: unexpected token in argument list\n4: invalid instruction\n"},
+      {"add.s r1.x, r2.x, #4294967296", "1: number has more than 32 bits\n"},
+      {"add.s r1.x, r2.x, (-2147483649)", "1: unexpected token in operand\n"},
+      {"add.s r1.x, r2.x, #-2147483649", "1: number has more than 32 bits\n"},
+      {"add.s r1.x, r2.x, (1.5)", "1: invalid operand for instruction\n"},
       {"(rpt)nop", "1: Number required for this modifier\n"
                    "1: unexpected token at start of statement\n"},
   };
