@@ -2,8 +2,8 @@
 
 #include "Pipeline/PassList.h"
 #include "Analysis/AddressSpaceAlias.h"
+#include "Analysis/IRRegisterPressureAnalysis.h"
 #include "Pipeline/LargeFunctions.h"
-#include "Support/Recovery.h"
 #include "Support/RequestObjects.h"
 #include "Support/Spares.h"
 #include "llvm/Analysis/AssumptionCache.h"
@@ -33,7 +33,7 @@ PassList &PassList::operator<<(Pass *P) {
   if (Info && !Info->isAnalysis())
     for (const std::string &Name : MeasureAfter)
       if (Name == Info->getPassArgument())
-        KCLC_UNREACHABLE("irpressure-after: nothing measures the pressure yet");
+        PM.add(createIRRegisterPressureAnalysisPass());
   return *this;
 }
 
