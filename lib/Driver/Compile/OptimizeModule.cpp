@@ -10,6 +10,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Driver/Instance.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Metadata/ShuffleVectorCost.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/PostponedFunctions.h"
@@ -87,8 +88,7 @@ bool clanglib::refuseRecursion(Module &M) {
 bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   InsertShaderLangGV(M);
   if (Options.IfConversionShuffleVectorCost)
-    M.addModuleFlag(Module::Error, "simplifycfg.ifconvert.shufflevector.cost",
-                    Options.IfConversionShuffleVectorCost);
+    KGPU::setShuffleVectorCost(M, Options.IfConversionShuffleVectorCost);
 
   if (!Options.ArbitraryShuffle && getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE))
     M.getOrInsertNamedMetadata(KGPU::NoArbitraryShuffles);

@@ -5,6 +5,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
+#include "IR/Metadata/ShuffleVectorCost.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/RequestPipelines.h"
@@ -28,7 +29,16 @@ bool clanglib::PreLinkTimeOptimize(Module &M) {
   return EmitBackendOutput(M, /*BeforeLink=*/true);
 }
 
+/// Sources that were compiled with different costs are linked with the highest.
+static void agreeOnShuffleVectorCost(Module &A, Module &B) {
+  const uint32_t CostA = KGPU::getShuffleVectorCost(A),
+                 CostB = KGPU::getShuffleVectorCost(B);
+  if (CostA && CostB && CostA != CostB)
+    KGPU::setShuffleVectorCost(CostA < CostB ? A : B, std::max(CostA, CostB));
+}
+
 bool clanglib::Link(Module &Destination, std::unique_ptr<Module> Source) {
+  agreeOnShuffleVectorCost(Destination, *Source);
   return !Linker::linkModules(Destination, std::move(Source)) &&
          !Context->getNumErrors();
 }
