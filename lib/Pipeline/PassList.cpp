@@ -4,6 +4,7 @@
 #include "Analysis/AddressSpaceAlias.h"
 #include "Analysis/IRRegisterPressureAnalysis.h"
 #include "Pipeline/LargeFunctions.h"
+#include "Pipeline/PassSwitches.h"
 #include "Support/RequestObjects.h"
 #include "Support/Spares.h"
 #include "llvm/Analysis/AssumptionCache.h"
@@ -22,6 +23,8 @@ static cl::list<std::string>
                  cl::desc("Gather IR Register Pressure after pass"));
 
 PassList &PassList::operator<<(Pass *P) {
+  if (P)
+    P = KGPU::applyPassSwitches(P);
   if (!P)
     return *this;
   // Before it is added: the manager may delete an analysis that it has already.
