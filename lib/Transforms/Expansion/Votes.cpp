@@ -34,6 +34,18 @@ template <unsigned Branch> static Value *lowerVote(ExpandedCall &E) {
   return vote(E, Branch, E.arg(0));
 }
 
+/// A driver's own votes, which are branches where they decide one.
+template <unsigned Branch> static Value *lowerVoteValue(ExpandedCall &E) {
+  return getWayTaken(E, E.call(Branch, E.arg(0)));
+}
+
+bool KGPU::isBranchVote(const Instruction &I) {
+  const unsigned ID = getIntrinsicID(I);
+  auto *Branch = I.hasOneUse() ? dyn_cast<BranchInst>(I.user_back()) : nullptr;
+  return (ID == Intrinsic::kgpu_ball || ID == Intrinsic::kgpu_bany) && Branch &&
+         Branch->getParent() == I.getParent();
+}
+
 /// Equal to the value of the first lane, that is.
 static Value *lowerAllEqual(ExpandedCall &E) {
   Value *Mine = E.arg(0), *First = broadcastFirst(E, Mine);
@@ -48,6 +60,8 @@ ArrayRef<LoweringRow> KGPU::getVoteLowerings() {
       {Intrinsic::kgpu_subgroup_getone, lowerElection},
       {Intrinsic::kgpu_subgroup_ball, lowerVote<Intrinsic::kgpu_ball>},
       {Intrinsic::kgpu_subgroup_bany, lowerVote<Intrinsic::kgpu_bany>},
+      {Intrinsic::kgpu_ball, lowerVoteValue<Intrinsic::kgpu_ball>},
+      {Intrinsic::kgpu_bany, lowerVoteValue<Intrinsic::kgpu_bany>},
       {Intrinsic::kgpu_subgroup_iallequal, lowerAllEqual},
       {Intrinsic::kgpu_subgroup_fallequal, lowerAllEqual},
   };

@@ -54,8 +54,6 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_get_subgroup_size, KGPUSelectSubgroupSize},
     {Intrinsic::dbg_declare, KGPUSelectDebugValue},
     {Intrinsic::dbg_value, KGPUSelectDebugValue},
-    {Intrinsic::kgpu_ball, KGPUSelectNothing},
-    {Intrinsic::kgpu_bany, KGPUSelectNothing},
 
     // Work items
     {Intrinsic::opencl_get_global_id, KGPUHandleWorkItemValue},
@@ -215,6 +213,8 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_pireduce, KGPUSelectPIReduceIntrinsic},
 
     // Sub-groups
+    {Intrinsic::kgpu_ball, KGPUSelectVote},
+    {Intrinsic::kgpu_bany, KGPUSelectVote},
     {Intrinsic::kgpu_get_fiber_id, KGPUSelectGetFiberIDIntrinsic},
     {Intrinsic::kgpu_get_wid, KGPUSelectGetWIDIntrinsic},
     {Intrinsic::kgpu_subgroup_reduce_int, KGPUSelectSubgroupArithIntrinsic},

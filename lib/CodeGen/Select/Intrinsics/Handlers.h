@@ -112,6 +112,7 @@ KGPU_HANDLER(KGPUSelectShuffleIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupArithIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupMaskIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupSyncIntrinsic);
+KGPU_HANDLER(KGPUSelectVote);
 
 // RayTracing.cpp
 KGPU_HANDLER(KGPUHandleRayIntersection);

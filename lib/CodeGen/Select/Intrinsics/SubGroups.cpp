@@ -215,3 +215,11 @@ bool llvm::KGPUSelectSubgroupSyncIntrinsic(KGPUFastISel &S, const CallInst &,
   S.emit(KGPU::NOP, {0}, Mod::Default | Mod::Sync | Mod::SyncShort);
   return true;
 }
+
+/// The branch behind a vote selects it.
+bool llvm::KGPUSelectVote(KGPUFastISel &, const CallInst &I, ResultFlags) {
+  KCLC_ASSERT(
+      all_of(I.users(), [](const User *U) { return isa<BranchInst>(U); }) &&
+      "UnifiedExpansionPass should replace votes with other users");
+  return true;
+}
