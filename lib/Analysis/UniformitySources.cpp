@@ -112,7 +112,8 @@ bool KGPU::isIndexedShuffle(const CallInst &Call) {
   switch (getIntrinsicID(Call)) {
   case Intrinsic::kgpu_subgroup_fshuffle:
   case Intrinsic::kgpu_subgroup_ishuffle: {
-    auto *Mode = dyn_cast<ConstantInt>(Call.getArgOperand(4));
+    auto *Mode =
+        dyn_cast<ConstantInt>(Call.getArgOperand(subgroup_ishuffle::Mode));
     return Mode && Mode->equalsInt(ShuffleIndex);
   }
   default:

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""intrinsics.txt -> IntrinsicTables.inc: identifiers, names, prototypes and attributes."""
+"""intrinsics.txt -> IntrinsicTables.inc: identifiers, arguments, names, prototypes and attributes."""
 import re
 import sys
 from rows import rows
@@ -41,11 +41,16 @@ def entry(text):
     return f"{kind}, {slot}" + (f", {'ToSlot0' if default == '(=0)' else default.upper()}" if default else "")
 
 
+def split_name(argument):
+    """'Slot=i32' as its name and its type."""
+    return re.fullmatch(r"(?:([A-Z]\w*)=)?(.*)", argument).groups()
+
+
 def entries(text):
     """'i32, 2*=0' as three entries."""
     result = []
     for item in text.split(", "):
-        count, _, name = item.rpartition("*")
+        count, _, name = split_name(item)[1].rpartition("*")
         result += [entry(name)] * int(count or 1)
     return result
 
@@ -53,6 +58,13 @@ def entries(text):
 def prototype(result, arguments):
     results = [] if result == "void" else entries(result.strip("{}")) if result[0] == "{" else [entry(result)]
     return results, [] if arguments in ("-", "...") else entries(arguments)
+
+
+def argument_names(identifier, arguments):
+    """An enumeration with the numbers of the named ones."""
+    named = [f"{name} = {n}" for n, (name, _) in enumerate(map(split_name, arguments.split(", "))) if name]
+    identifier = re.sub(r"^(kgpu|opencl)_", "", identifier)
+    return f"namespace {identifier} {{ enum Argument : unsigned {{ {', '.join(named)} }}; }}\n" if named else ""
 
 
 table = sorted((m for r in rows(sys.argv[1]) for m in members(r)), key=lambda r: r[0].encode())
@@ -79,6 +91,8 @@ for (name, _, arguments, memory, *properties), (results, parameters) in zip(tabl
 with open(sys.argv[2], "w") as f:
     f.write("#ifdef KCLC_INTRINSIC_IDS\n")
     f.writelines(f"{identifier},\n" for _, identifier in names)
+    f.write("#endif\n#ifdef KCLC_INTRINSIC_ARGUMENTS\n")
+    f.writelines(argument_names(identifier, row[2]) for (_, identifier), row in zip(names, table))
     f.write("#endif\n#ifdef KCLC_INTRINSIC_TABLES\nstatic constexpr const char *Names[] = {\n")
     f.writelines(f'"{name}",\n' for name, _ in names)
     f.write("};\nstatic constexpr TypeEntry Types[] = {\n")

@@ -10,9 +10,9 @@ using namespace llvm::KGPU;
 Optional<CopiedRows> CopiedRows::of(const Instruction &I) {
   switch (getIntrinsicID(I)) {
   case Intrinsic::kgpu_ldck:
-    return CopiedRows{RowCopy::To, RowCopy::ToRow, RowCopy::NumRows};
+    return CopiedRows{ldck::To, ldck::ToRow, ldck::NumRows};
   case Intrinsic::kgpu_ldibk:
-    return CopiedRows{TexelCopy::To, TexelCopy::ToRow, TexelCopy::NumRows};
+    return CopiedRows{ldibk::To, ldibk::ToRow, ldibk::NumRows};
   default:
     return None;
   }

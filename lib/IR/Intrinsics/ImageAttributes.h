@@ -65,12 +65,24 @@ enum ImageQuery : unsigned {
   QueryNumMipLevels = 9
 };
 
-/// What a sample reads besides its coordinate, as its argument 4.
+/// What a sample reads besides its coordinates.
 enum SampleMode : unsigned {
-  PlainSample = 0,
-  IntegerLevel = 1, ///< for integer coordinates
-  FloatLevel = 2,
-  SampleGradients = 3
+  PlainSample,
+  SampleBias, ///< of the level of detail
+  SampleLevel,
+  SampleGradients,     ///< of the quad
+  SamplePixelGradients ///< of each pixel
+};
+
+/// The same for integer coordinates, which name a texel.
+enum FetchMode : unsigned { PlainFetch, FetchLevel, FetchMultisample };
+
+/// How many coordinates a texture has, without the layers of an array.
+enum TextureDimensions : unsigned {
+  OneDimension = 1,
+  TwoDimensions,
+  ThreeDimensions,
+  CubeFaces
 };
 
 struct ImageDescriptor {
@@ -97,8 +109,8 @@ enum BufferKind : unsigned { NoBuffer, RawBuffer, StructuredBuffer, Buffer };
 /// The attribute word of samples and texture queries.
 struct TextureAttributes {
   static constexpr BitField Bindless{0};
-  static constexpr BitField Buffer{2, 2}; ///< a BufferKind
-  static constexpr BitField Dimensions{4, 3};
+  static constexpr BitField Buffer{2, 2};     ///< a BufferKind
+  static constexpr BitField Dimensions{4, 3}; ///< TextureDimensions
   static constexpr BitField IsSigned{7};
   static constexpr BitField IsProjected{8};
   static constexpr BitField HasOffset{9};
@@ -107,8 +119,16 @@ struct TextureAttributes {
   static constexpr BitField ChecksResidency{12};
   static constexpr BitField IsClamped{13};
   static constexpr BitField IsLinear{14}; ///< gathers four texels of a row
+  // Of drivers' own samples.
+  static constexpr BitField IsForNV12{15};
+  static constexpr BitField IsFoveated{16};
+  static constexpr BitField HasFoveatedConstants{17};
+  static constexpr BitField FetchesFrame{18};
   /// One-dimensional images are two-dimensional to the texture unit.
   static constexpr BitField FromImage{22};
+  static constexpr BitField Feedback{23};
+  static constexpr BitField LowLevelFeedback{24};
+  static constexpr BitField FeedbackMask{25, 3};
 
   static uint64_t encode(const ImageDescriptor &Image, bool IsBindless);
 };

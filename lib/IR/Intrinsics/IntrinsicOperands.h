@@ -1,7 +1,8 @@
-//===- IntrinsicOperands.h - What constant operands mean --------*- C++ -*-===//
+//===- IntrinsicOperands.h - What operands of intrinsics mean ---*- C++ -*-===//
 //
-// Codes that the front end writes into calls of GPU intrinsics and that code
-// generation reads.
+// The numbers of arguments by their names, each in a namespace that is called
+// like the intrinsic: getConstantArg(Call, fsample::Mode). Then the codes that
+// constant arguments have.
 //
 //===----------------------------------------------------------------------===//
 
@@ -10,6 +11,10 @@
 
 namespace llvm {
 namespace KGPU {
+
+#define KCLC_INTRINSIC_ARGUMENTS
+#include "IntrinsicTables.inc"
+#undef KCLC_INTRINSIC_ARGUMENTS
 
 /// How a dot product of bytes reads its operands.
 enum DotMode : unsigned {
@@ -59,18 +64,15 @@ enum ShuffleMode {
 /// Lanes that exchange values among themselves: the whole wave, or blocks.
 enum ShuffleWidth { WholeWave, BlocksOf4, BlocksOf8 };
 
-/// Operands of llvm.kgpu.ldck, which copies rows of four words for a whole
-/// sub-group.
+/// llvm.kgpu.ldck copies rows of four words for a whole sub-group.
 namespace RowCopy {
-enum Operand : unsigned { To, FromRow, Slot, ToRow, NumRows, From };
 constexpr unsigned BytesPerRow = 16;
 /// The slot of buffers that the hardware does not know.
 constexpr int NoSlot = -1;
 } // namespace RowCopy
 
-/// Operands of llvm.kgpu.ldibk, which copies texels to the same place.
+/// llvm.kgpu.ldibk copies texels to the same place.
 namespace TexelCopy {
-enum Operand : unsigned { To, Image, ToRow, Coordinate, Descriptor, NumRows };
 constexpr unsigned ChannelsPerTexel = 4;
 /// The word of the sampler that reads them where no instruction copies them.
 constexpr unsigned Sampler = 0;

@@ -2,6 +2,7 @@
 
 #include "IR/Intrinsics/KGPUAnnotator.h"
 #include "IR/Intrinsics/ImageAttributes.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
@@ -40,7 +41,7 @@ constexpr uint32_t Number = ~0u;
 
 } // namespace
 
-using KGPU::Buffer, KGPU::RawBuffer, KGPU::StructuredBuffer;
+using namespace KGPU;
 
 static constexpr Item flag(BitField Field, const char *Text) {
   return {uint32_t(Field.mask()), uint32_t(Field.mask()), Text};
@@ -60,9 +61,9 @@ using T = KGPU::TextureAttributes;
 static constexpr Item TextureItems[] = {
     flag(T::Bindless, "Bindless"),
     {uint32_t(T::Bindless.mask()), 0, "NonBindless"},
-    {1 << 23, 1 << 23, "Feedback"},
-    {1 << 24, 1 << 24, "LowLevelFB"},
-    {7 << 25, Number, "FeedbackMask="},
+    flag(T::Feedback, "Feedback"),
+    flag(T::LowLevelFeedback, "LowLevelFB"),
+    {uint32_t(T::FeedbackMask.mask()), Number, "FeedbackMask="},
     buffer(T::Buffer, StructuredBuffer, "SBuf"),
     buffer(T::Buffer, RawBuffer, "RawBuf"),
     buffer(T::Buffer, Buffer, "Buf"),
@@ -77,10 +78,10 @@ static constexpr Item TextureItems[] = {
     flag(T::ChecksResidency, "ResCheck"),
     flag(T::HasOffset, "Offset"),
     flag(T::IsClamped, "Clamp"),
-    {1 << 15, 1 << 15, "NV12WA"},
-    {1 << 16, 1 << 16, "FovSampled"},
-    {1 << 17, 1 << 17, "CBFovSampled"},
-    {1 << 18, 1 << 18, "FbFetch"},
+    flag(T::IsForNV12, "NV12WA"),
+    flag(T::IsFoveated, "FovSampled"),
+    flag(T::HasFoveatedConstants, "CBFovSampled"),
+    flag(T::FetchesFrame, "FbFetch"),
 };
 
 using M = KGPU::MemoryImageAttributes;
@@ -106,12 +107,12 @@ static constexpr Item BufferItems[] = {
 static constexpr Item ConstantItems[] = {{1, 1, "Bindless"},
                                          {1, 0, "NonBindless"}};
 static constexpr uint32_t All = ~0u;
-static constexpr Item FloatModes[] = {{All, 1, "Bias"},
-                                      {All, 2, "Level"},
-                                      {All, 3, "QuadGrad"},
-                                      {All, 4, "PixelGrad"}};
-static constexpr Item IntegerModes[] = {{All, 1, "Level"},
-                                        {All, 2, "Multisample"}};
+static constexpr Item FloatModes[] = {{All, SampleBias, "Bias"},
+                                      {All, SampleLevel, "Level"},
+                                      {All, SampleGradients, "QuadGrad"},
+                                      {All, SamplePixelGradients, "PixelGrad"}};
+static constexpr Item IntegerModes[] = {{All, FetchLevel, "Level"},
+                                        {All, FetchMultisample, "Multisample"}};
 
 static void decode(const CallInst &Call, unsigned Operand, ArrayRef<Item> Items,
                    Comment &Line) {
@@ -131,19 +132,19 @@ static void decodeCall(const CallInst &Call, Comment &Line) {
   switch (KGPU::getIntrinsicID(Call)) {
   case Intrinsic::kgpu_fsample:
   case Intrinsic::kgpu_fsample16_packed:
-    decode(Call, 4, FloatModes, Line);
-    decode(Call, 0, TextureItems, Line);
+    decode(Call, fsample::Mode, FloatModes, Line);
+    decode(Call, fsample::Attributes, TextureItems, Line);
     break;
   case Intrinsic::kgpu_isample:
-    decode(Call, 4, IntegerModes, Line);
-    decode(Call, 0, TextureItems, Line);
+    decode(Call, isample::Mode, IntegerModes, Line);
+    decode(Call, fsample::Attributes, TextureItems, Line);
     break;
   case Intrinsic::kgpu_ldc:
-    decode(Call, 0, ConstantItems, Line);
+    decode(Call, ldc::Attributes, ConstantItems, Line);
     break;
   case Intrinsic::kgpu_load_uav:
   case Intrinsic::kgpu_store_uav:
-    decode(Call, 0, BufferItems, Line);
+    decode(Call, load_uav::Attributes, BufferItems, Line);
     break;
   }
 }

@@ -2,6 +2,8 @@
 
 #include "IR/Rewrite/Atomic64.h"
 #include "Chip/TargetFeatures.h"
+#include "IR/Intrinsics/ImageAttributes.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/ResourceMetadata.h"
 #include "Support/Recovery.h"
@@ -10,6 +12,7 @@
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
+using namespace llvm::KGPU;
 
 //===----------------------------------------------------------------------===//
 // Instructions
@@ -61,21 +64,24 @@ enum Operation : unsigned {
   Max = 11
 };
 
-/// The intrinsic's arguments: attributes, two of the resource, the operation,
-/// the address, the value and what it is compared with.
 class BufferAtomic {
 public:
   explicit BufferAtomic(CallInst &Call)
       : Call(Call), B(&Call),
-        Attributes(cast<ConstantInt>(Call.getArgOperand(0))->getZExtValue()),
-        Kind(cast<ConstantInt>(Call.getArgOperand(3))->getZExtValue()),
-        Address(Call.getArgOperand(4)) {}
+        Attributes(
+            cast<ConstantInt>(Call.getArgOperand(atomic64_op_uav::Attributes))
+                ->getZExtValue()),
+        Kind(cast<ConstantInt>(Call.getArgOperand(atomic64_op_uav::Operation))
+                 ->getZExtValue()),
+        Address(Call.getArgOperand(atomic64_op_uav::Coordinates)) {}
 
   void expand(bool DoubleIndex, bool HasMinMax);
 
 private:
-  static constexpr uint32_t IsSigned = 1u << 6;
-  bool isAddressedByElement() const { return (Attributes >> 1 & 3) == 1; }
+  static constexpr uint32_t IsSigned = MemoryImageAttributes::IsSigned.mask();
+  bool isAddressedByElement() const {
+    return MemoryImageAttributes::Buffer.get(Attributes) == RawBuffer;
+  }
   bool isNative(bool HasMinMax) const;
   Value *readMemory();
   Value *combine(Value *Old);
@@ -112,8 +118,9 @@ Value *BufferAtomic::readMemory() {
   CallInst *Load = B.CreateCall(
       KGPU::getDeclaration(Call.getModule(), Intrinsic::kgpu_load_uav,
                            {Words, Address->getType()}),
-      {B.getInt32(Attributes & ~IsSigned), Call.getArgOperand(1),
-       Call.getArgOperand(2), Address});
+      {B.getInt32(Attributes & ~IsSigned),
+       Call.getArgOperand(atomic64_op_uav::Base),
+       Call.getArgOperand(atomic64_op_uav::Slot), Address});
   SmallVector<KGPU::ResourceUsage, 1> Usages;
   if (!KGPU::ResourceUsage::getFromMetadata(Call, Usages))
     Usages.emplace_back();
@@ -124,7 +131,7 @@ Value *BufferAtomic::readMemory() {
 }
 
 Value *BufferAtomic::combine(Value *Old) {
-  Value *New = Call.getArgOperand(5);
+  Value *New = Call.getArgOperand(atomic64_op_uav::New);
   auto call = [&](unsigned Id) {
     return B.CreateCall(
         KGPU::getDeclaration(Call.getModule(), Id, New->getType()), {Old, New});
@@ -150,14 +157,16 @@ Value *BufferAtomic::combine(Value *Old) {
 }
 
 Value *BufferAtomic::callNative(unsigned Operation, Value *New, Value *Old) {
-  Value *Index = Call.getArgOperand(4);
+  Value *Index = Call.getArgOperand(atomic64_op_uav::Coordinates);
   Type *Pair = FixedVectorType::get(B.getInt32Ty(), 2);
   Value *Result = B.CreateCall(
       KGPU::getDeclaration(Call.getModule(), Intrinsic::kgpu_atomic64_op_uav,
                            {Pair, Index->getType()}),
-      {Call.getArgOperand(0), Call.getArgOperand(1), Call.getArgOperand(2),
-       B.getInt32(Operation), Index, B.CreateBitCast(New, Pair),
-       B.CreateBitCast(Old, Pair), Call.getArgOperand(7)});
+      {Call.getArgOperand(atomic64_op_uav::Attributes),
+       Call.getArgOperand(atomic64_op_uav::Base),
+       Call.getArgOperand(atomic64_op_uav::Slot), B.getInt32(Operation), Index,
+       B.CreateBitCast(New, Pair), B.CreateBitCast(Old, Pair),
+       Call.getArgOperand(atomic64_op_uav::Order)});
   cast<CallInst>(Result)->copyMetadata(Call);
   return B.CreateBitCast(Result, B.getInt64Ty());
 }
@@ -165,11 +174,12 @@ Value *BufferAtomic::callNative(unsigned Operation, Value *New, Value *Old) {
 void BufferAtomic::expand(bool DoubleIndex, bool HasMinMax) {
   if (DoubleIndex && isAddressedByElement() &&
       getTargetFeatures().getWorkarounds().DoubledAtomicIndex())
-    Call.setArgOperand(4, B.CreateShl(Address, 1));
+    Call.setArgOperand(atomic64_op_uav::Coordinates, B.CreateShl(Address, 1));
 
   Value *Result;
   if (isNative(HasMinMax)) {
-    Result = callNative(Kind, Call.getArgOperand(5), Call.getArgOperand(6));
+    Result = callNative(Kind, Call.getArgOperand(atomic64_op_uav::New),
+                        Call.getArgOperand(atomic64_op_uav::Expected));
   } else {
     Value *First = readMemory();
     BasicBlock *Head = Call.getParent();

@@ -84,10 +84,13 @@ namespace {
 class Shuffle {
 public:
   explicit Shuffle(ExpandedCall &E)
-      : E(E), B(E.B), Data(E.arg(0)), Index(E.arg(1)), Width(E.arg(2)),
-        Outside(E.arg(3)),
-        Mode(ShuffleMode(cast<ConstantInt>(E.arg(4))->getZExtValue())),
-        Lane(E.arg(5)) {
+      : E(E), B(E.B), Data(E.arg(subgroup_ishuffle::Data)),
+        Index(E.arg(subgroup_ishuffle::Index)),
+        Width(E.arg(subgroup_ishuffle::Width)),
+        Outside(E.arg(subgroup_ishuffle::Outside)),
+        Mode(ShuffleMode(
+            cast<ConstantInt>(E.arg(subgroup_ishuffle::Mode))->getZExtValue())),
+        Lane(E.arg(subgroup_ishuffle::Lane)) {
     // The vendor's functions do not pass it. Their index is the same for all.
     IsVendorCall = isa<Constant>(Lane);
     if (IsVendorCall)

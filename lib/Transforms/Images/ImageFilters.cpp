@@ -12,17 +12,20 @@ enum ProcessingMode : unsigned { Convolution = 4, MatrixProduct = 5 };
 
 Value *KGPU::lowerGather(ImageCallLowering &L) {
   Constant *Resources =
-      L.getTextureSlots(L.Call.getArgOperand(0), L.Call.getArgOperand(1));
+      L.getTextureSlots(L.Call.getArgOperand(gather4x::Image),
+                        L.Call.getArgOperand(gather4x::Sampler));
   if (!Resources)
     return nullptr;
   IRBuilder<> &B = L.B;
-  Value *Coordinate = L.Call.getArgOperand(2);
+  Value *Coordinate = L.Call.getArgOperand(gather4x::Coordinates);
   const uint64_t Word = TextureAttributes::encode(
-      ImageDescriptor::get(L.Call.getArgOperand(4)), L.IsBindless);
+      ImageDescriptor::get(L.Call.getArgOperand(gather4x::Descriptor)),
+      L.IsBindless);
   return L.call(Intrinsic::kgpu_gather_4x,
                 {L.Call.getType(), Coordinate->getType(), B.getInt32Ty()},
                 {L.getAttributes(Word), B.getInt32(0), B.getInt32(0), Resources,
-                 L.Call.getArgOperand(3), Coordinate, B.getInt32(0)});
+                 L.Call.getArgOperand(gather4x::Component), Coordinate,
+                 B.getInt32(0)});
 }
 
 static Value *process(ImageCallLowering &L, const ImageDescriptor &Image,
@@ -41,9 +44,11 @@ static Value *process(ImageCallLowering &L, const ImageDescriptor &Image,
 
 Value *KGPU::lowerFilter(ImageCallLowering &L) {
   auto Operand = [&](unsigned I) { return L.Call.getArgOperand(I); };
-  return process(L, ImageDescriptor::get(Operand(3)),
-                 L.getTextureSlots(Operand(0), Operand(2), Operand(4)),
-                 Operand(6), Operand(1), Operand(5));
+  return process(L, ImageDescriptor::get(Operand(img::Descriptor)),
+                 L.getTextureSlots(Operand(img::Image), Operand(img::Sampler),
+                                   Operand(img::Second)),
+                 Operand(img::Operation), Operand(img::Coordinates),
+                 Operand(img::Block));
 }
 
 Value *KGPU::lowerAccelerator(ImageCallLowering &L) {

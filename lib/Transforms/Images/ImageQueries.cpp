@@ -53,7 +53,7 @@ static Answer askTextureUnit(ImageCallLowering &L, const ImageDescriptor &Image,
                              ImageQuery Query, Value *Slot) {
   IRBuilder<> &B = L.B;
   Type *FourShorts = FixedVectorType::get(B.getInt16Ty(), 4);
-  Value *Base = L.Call.getArgOperand(3);
+  Value *Base = L.Call.getArgOperand(image_query::Base);
   Constant *Word =
       L.getAttributes(TextureAttributes::encode(Image, L.IsBindless));
   if (isFormatQuery(Query))
@@ -72,7 +72,7 @@ static Answer askTextureUnit(ImageCallLowering &L, const ImageDescriptor &Image,
 static Answer askMemoryUnit(ImageCallLowering &L, const ImageDescriptor &Image,
                             ImageQuery Query, Value *Slot) {
   IRBuilder<> &B = L.B;
-  Value *Base = L.Call.getArgOperand(3);
+  Value *Base = L.Call.getArgOperand(image_query::Base);
   Constant *Word =
       L.getAttributes(MemoryImageAttributes::encode(Image, L.IsBindless));
   if (Query == QueryNumMipLevels)
@@ -107,9 +107,11 @@ Value *KGPU::lowerImageQuery(ImageCallLowering &L) {
   const Optional<unsigned> Slot = L.Slots.getImageSlot(L.Call.getArgOperand(0));
   if (!Slot)
     return nullptr;
-  const auto Image = ImageDescriptor::get(L.Call.getArgOperand(1));
+  const auto Image =
+      ImageDescriptor::get(L.Call.getArgOperand(image_query::Descriptor));
   const auto Query =
-      ImageQuery(cast<ConstantInt>(L.Call.getArgOperand(2))->getZExtValue());
+      ImageQuery(cast<ConstantInt>(L.Call.getArgOperand(image_query::Query))
+                     ->getZExtValue());
   return convertAnswer(L, (Image.isReadOnly() ? askTextureUnit : askMemoryUnit)(
                               L, Image, Query, L.B.getInt32(*Slot)));
 }

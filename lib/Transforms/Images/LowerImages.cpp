@@ -98,13 +98,12 @@ static bool nameSlots(CallInst &Call, const KGPU::CLResourceAllocator &Slots) {
     SetNumber(1, Slots.getSamplerSlot(Call.getArgOperand(1)).getValueOr(0));
     return true;
   case Intrinsic::kgpu_ldibk:
-    SetImage(KGPU::TexelCopy::Image);
+    SetImage(KGPU::ldibk::Image);
     return true;
   case Intrinsic::kgpu_ldck:
-    SetNumber(
-        KGPU::RowCopy::Slot,
-        Slots.getConstantBufferSlot(Call.getArgOperand(KGPU::RowCopy::From))
-            .getValueOr(KGPU::RowCopy::NoSlot));
+    SetNumber(KGPU::ldck::Slot,
+              Slots.getConstantBufferSlot(Call.getArgOperand(KGPU::ldck::From))
+                  .getValueOr(KGPU::RowCopy::NoSlot));
     return true;
   default:
     return false;

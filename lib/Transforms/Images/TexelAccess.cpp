@@ -8,7 +8,7 @@ using namespace llvm::KGPU;
 
 namespace {
 struct SampleDetails {
-  SampleMode Mode = PlainSample;
+  unsigned Mode;  ///< SampleMode, or FetchMode of integer coordinates
   Value *Operand; ///< words, whatever they mean
 };
 } // namespace
@@ -38,24 +38,26 @@ static SampleDetails getSampleDetails(ImageCallLowering &L,
                                       const ImageDescriptor &Image,
                                       bool HasFloatCoordinates) {
   if (Image.has(ImageExplicitLevel))
-    return {HasFloatCoordinates ? FloatLevel : IntegerLevel,
-            toWords(L.B, L.Call.getArgOperand(4))};
+    return {HasFloatCoordinates ? unsigned(SampleLevel) : FetchLevel,
+            toWords(L.B, L.Call.getArgOperand(opencl_image_load::LevelOrX))};
   if (!Image.has(ImageGradients))
     return {PlainSample, L.B.getInt32(0)};
   KCLC_ASSERT(HasFloatCoordinates &&
               "Gradient with int coords are not supported for sampler");
   return {SampleGradients,
-          joinGradients(L.B, L.Call.getArgOperand(4), L.Call.getArgOperand(5),
+          joinGradients(L.B, L.Call.getArgOperand(opencl_image_load::LevelOrX),
+                        L.Call.getArgOperand(opencl_image_load::GradientY),
                         Image.getDimensions())};
 }
 
 static Value *sample(ImageCallLowering &L, const ImageDescriptor &Image) {
   Constant *Resources =
-      L.getTextureSlots(L.Call.getArgOperand(0), L.Call.getArgOperand(2));
+      L.getTextureSlots(L.Call.getArgOperand(opencl_image_load::Image),
+                        L.Call.getArgOperand(opencl_image_load::Sampler));
   if (!Resources)
     return nullptr;
   IRBuilder<> &B = L.B;
-  Value *Coordinate = L.Call.getArgOperand(1);
+  Value *Coordinate = L.Call.getArgOperand(opencl_image_load::Coordinates);
   const bool IsFloat = Coordinate->getType()->isFPOrFPVectorTy();
   SampleDetails Details = getSampleDetails(L, Image, IsFloat);
   uint64_t Word = TextureAttributes::encode(Image, L.IsBindless);
@@ -92,11 +94,12 @@ static Constant *getMemoryAttributes(ImageCallLowering &L,
 }
 
 Value *KGPU::lowerImageLoad(ImageCallLowering &L) {
-  const auto Image = ImageDescriptor::get(L.Call.getArgOperand(3));
+  const auto Image =
+      ImageDescriptor::get(L.Call.getArgOperand(opencl_image_load::Descriptor));
   if (Image.isReadOnly())
     return sample(L, Image);
   Constant *Slot = getImageSlot(L, Image);
-  Value *Coordinate = L.Call.getArgOperand(1);
+  Value *Coordinate = L.Call.getArgOperand(opencl_image_load::Coordinates);
   return Slot ? L.call(Intrinsic::kgpu_load_uav,
                        {L.Call.getType(), Coordinate->getType()},
                        {getMemoryAttributes(L, Image), L.B.getInt32(0), Slot,
@@ -105,12 +108,15 @@ Value *KGPU::lowerImageLoad(ImageCallLowering &L) {
 }
 
 Value *KGPU::lowerImageStore(ImageCallLowering &L) {
-  const auto Image = ImageDescriptor::get(L.Call.getArgOperand(4));
+  const auto Image =
+      ImageDescriptor::get(L.Call.getArgOperand(image_store::Descriptor));
   Constant *Slot = getImageSlot(L, Image);
-  Value *Coordinate = L.Call.getArgOperand(1), *Data = L.Call.getArgOperand(3);
+  Value *Coordinate = L.Call.getArgOperand(image_store::Coordinates),
+        *Data = L.Call.getArgOperand(image_store::Data);
   return Slot ? L.call(Intrinsic::kgpu_store_uav,
                        {Coordinate->getType(), Data->getType()},
-                       {getMemoryAttributes(L, Image), L.Call.getArgOperand(5),
-                        Slot, Coordinate, Data})
+                       {getMemoryAttributes(L, Image),
+                        L.Call.getArgOperand(image_store::Base), Slot,
+                        Coordinate, Data})
               : nullptr;
 }

@@ -45,8 +45,8 @@ static bool findRow(const Value &To, const Value &Root, const DataLayout &DL,
 /// always have a slot.
 static bool hasUsableSource(const Instruction &Copy, const Value &Root) {
   return getIntrinsicID(Copy) != Intrinsic::kgpu_ldck ||
-         (Copy.getOperand(RowCopy::From)->stripPointerCasts() != &Root &&
-          !cast<ConstantInt>(Copy.getOperand(RowCopy::Slot))
+         (Copy.getOperand(ldck::From)->stripPointerCasts() != &Root &&
+          !cast<ConstantInt>(Copy.getOperand(ldck::Slot))
                ->equalsInt(RowCopy::NoSlot));
 }
 

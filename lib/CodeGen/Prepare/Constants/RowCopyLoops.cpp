@@ -14,15 +14,15 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 static void copyRows(CallInst &Copy) {
-  Type *Element = Copy.getArgOperand(RowCopy::To)
+  Type *Element = Copy.getArgOperand(ldck::To)
                       ->getType()
                       ->getNonOpaquePointerElementType()
                       ->getScalarType();
   const unsigned PerRow =
       8 * RowCopy::BytesPerRow / Element->getPrimitiveSizeInBits();
   IRBuilder<> B(&Copy);
-  Value *Row = startCountedLoop(B, Copy, Copy.getArgOperand(RowCopy::NumRows));
-  const auto Place = [&](RowCopy::Operand Buffer, RowCopy::Operand First) {
+  Value *Row = startCountedLoop(B, Copy, Copy.getArgOperand(ldck::NumRows));
+  const auto Place = [&](unsigned Buffer, unsigned First) {
     Value *Start = Copy.getArgOperand(Buffer);
     Value *Scalars = B.CreateBitCast(
         Start,
@@ -31,8 +31,8 @@ static void copyRows(CallInst &Copy) {
                        B.CreateMul(B.CreateAdd(Copy.getArgOperand(First), Row),
                                    B.getInt32(PerRow)));
   };
-  Value *From = Place(RowCopy::From, RowCopy::FromRow);
-  Value *To = Place(RowCopy::To, RowCopy::ToRow);
+  Value *From = Place(ldck::From, ldck::FromRow);
+  Value *To = Place(ldck::To, ldck::ToRow);
   SmallVector<Value *, 8> Scalars;
   for (unsigned N = 0; N != PerRow; ++N)
     Scalars.push_back(
@@ -58,7 +58,7 @@ static unsigned getSamplerSlot(const Function &Kernel) {
 /// Reads the texel \p Distance to the right of the first one.
 static Value *readTexel(IRBuilder<> &B, const CallInst &Copy, Type *Texel,
                         Value *Distance, bool IsBindless) {
-  Value *First = Copy.getArgOperand(TexelCopy::Coordinate);
+  Value *First = Copy.getArgOperand(ldibk::Coordinates);
   SmallVector<Value *, 3> Place;
   for (unsigned N = 0;
        N != cast<FixedVectorType>(First->getType())->getNumElements(); ++N)
@@ -68,11 +68,11 @@ static Value *readTexel(IRBuilder<> &B, const CallInst &Copy, Type *Texel,
   Value *Coordinate = B.CreateCall(
       getCreateMapDeclaration(M, Place.size(), B.getInt32Ty()), Place);
 
-  auto Image = ImageDescriptor::get(Copy.getArgOperand(TexelCopy::Descriptor));
+  auto Image = ImageDescriptor::get(Copy.getArgOperand(ldibk::Descriptor));
   Image.Flags |= ImageReadOnly;
   uint64_t Attributes = TextureAttributes::encode(Image, IsBindless);
   TextureAttributes::FromImage.set(Attributes, 1);
-  const uint32_t Slot = getLoweredSlot(*Copy.getArgOperand(TexelCopy::Image));
+  const uint32_t Slot = getLoweredSlot(*Copy.getArgOperand(ldibk::Image));
   Constant *Resources = ConstantDataVector::get(
       B.getContext(),
       makeArrayRef<uint32_t>({Slot, getSamplerSlot(*Copy.getFunction())}));
@@ -81,27 +81,29 @@ static Value *readTexel(IRBuilder<> &B, const CallInst &Copy, Type *Texel,
           M, Intrinsic::kgpu_isample,
           {Texel, Resources->getType(), Coordinate->getType(), B.getInt32Ty()}),
       {B.getInt32(Attributes), B.getInt32(0), B.getInt32(0), Resources,
-       B.getInt32(PlainSample), Coordinate, B.getInt32(0)});
+       B.getInt32(PlainFetch), Coordinate, B.getInt32(0)});
 }
 
 /// Every lane reads all texels and writes them, so that nobody depends on
 /// another lane.
 static void copyTexels(CallInst &Copy, bool IsBindless) {
-  using namespace TexelCopy;
-  Value *To = Copy.getArgOperand(TexelCopy::To);
+  Value *To = Copy.getArgOperand(ldibk::To);
   auto *Row =
       cast<FixedVectorType>(To->getType()->getNonOpaquePointerElementType());
   // Eight halves are two texels.
-  const unsigned PerRow = Row->getNumElements() / ChannelsPerTexel;
-  auto *Texel = FixedVectorType::get(Row->getElementType(), ChannelsPerTexel);
+  const unsigned PerRow = Row->getNumElements() / TexelCopy::ChannelsPerTexel;
+  auto *Texel =
+      FixedVectorType::get(Row->getElementType(), TexelCopy::ChannelsPerTexel);
   IRBuilder<> B(&Copy);
   Value *Number = startCountedLoop(
-      B, Copy, B.CreateMul(Copy.getArgOperand(NumRows), B.getInt32(PerRow)));
+      B, Copy,
+      B.CreateMul(Copy.getArgOperand(ldibk::NumRows), B.getInt32(PerRow)));
   Value *Data = readTexel(B, Copy, Texel, Number, IsBindless);
   Value *Texels = B.CreateBitCast(
       To, Texel->getPointerTo(To->getType()->getPointerAddressSpace()));
   Value *Index = B.CreateAdd(
-      B.CreateMul(Copy.getArgOperand(ToRow), B.getInt32(PerRow)), Number);
+      B.CreateMul(Copy.getArgOperand(ldibk::ToRow), B.getInt32(PerRow)),
+      Number);
   B.CreateStore(Data, B.CreateGEP(Texel, Texels, Index));
 }
 

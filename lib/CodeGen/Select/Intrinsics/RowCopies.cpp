@@ -77,7 +77,7 @@ static void addCountAndMode(MachineInstrBuilder &Copy, const KGPUFastISel &S,
 
 bool llvm::KGPUSelectLDCKIntrinsic(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags) {
-  using namespace KGPU::RowCopy;
+  using namespace KGPU::ldck;
   const KGPU::ArgVal Target = getTarget(S, I);
   const unsigned BufferSlot = getConstantArg(I, Slot).getZExtValue();
   S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncSelectsLdck, 0);
@@ -118,11 +118,11 @@ static unsigned getTexelOpcode(const KGPU::ImageDescriptor &Image) {
 
 bool llvm::KGPUSelectLDIBKIntrinsic(KGPUFastISel &S, const CallInst &I,
                                     ResultFlags) {
-  using namespace KGPU::TexelCopy;
+  using namespace KGPU::ldibk;
   constexpr unsigned MostCoordinates = 3;
   const KGPU::ArgVal Target = getTarget(S, I);
   S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncSelectsLdck, 0);
-  const Value *First = I.getArgOperand(Coordinate);
+  const Value *First = I.getArgOperand(Coordinates);
   const Register Place = getVectorOperand(S, First);
   selectRow(S, I.getArgOperand(ToRow), Target.ConstantBase);
   MachineInstrBuilder Copy = S.emit(

@@ -78,8 +78,9 @@ bool llvm::KGPUHandleSubgroupBroadcastIntrinsic(KGPUFastISel &S,
 /// How the instruction names what ShuffleMode lists.
 static unsigned getShuffleControl(const CallInst &I) {
   static constexpr unsigned Modes[] = {32, 48, 96, 112, 16, 0};
-  const uint64_t Mode = getConstantArg(I, 4).getZExtValue(),
-                 Width = getConstantArg(I, 2).getZExtValue();
+  const uint64_t Mode = getConstantArg(I, KGPU::ishuffle::Mode).getZExtValue(),
+                 Width =
+                     getConstantArg(I, KGPU::ishuffle::Width).getZExtValue();
   KCLC_ASSERT(Mode < array_lengthof(Modes) && "Unknown shuffle mode");
   KCLC_ASSERT(Width < 4 && "Invalid shuffle width");
   return Width | Modes[Mode];
@@ -93,7 +94,7 @@ bool llvm::KGPUSelectShuffleIntrinsic(KGPUFastISel &S, const CallInst &I,
   const int Control = getShuffleControl(I);
   // Lanes without a partner get what the caller chooses.
   constexpr int Unused = 0;
-  const Value *Index = I.getArgOperand(1);
+  const Value *Index = I.getArgOperand(KGPU::ishuffle::Index);
   if (auto *Distance = dyn_cast<ConstantInt>(Index)) {
     S.emit(isHalf(I) ? KGPU::USHFL16ii : KGPU::USHFL32ii, Dst,
            {Src, Distance->getSExtValue(), Control, Unused}, Mod::Default);

@@ -118,12 +118,14 @@ bool llvm::KGPUSelectAtomicOpUAV(KGPUFastISel &S, const CallInst &I,
                                  ResultFlags) {
   S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncUsesAtomics, 1);
   const uint64_t Attributes = KGPU::getResourceAttributes(I);
-  const uint64_t Code = getConstantArg(I, 3).getZExtValue();
+  const uint64_t Code =
+      getConstantArg(I, KGPU::atomic_op_uav::Operation).getZExtValue();
   const BufferAtomic *Row = find_if(
       Atomics, [Code](const BufferAtomic &A) { return A.Code == Code; });
   KCLC_ASSERT(Row != std::end(Atomics) &&
               "Unsupported opcode in kgpu_atomic_op_uav intrinsic");
-  const AtomicOrder Order(getConstantArg(I, 7).getZExtValue());
+  const AtomicOrder Order(
+      getConstantArg(I, KGPU::atomic_op_uav::Order).getZExtValue());
   Order.emitFence(S, I, /*IsBefore=*/true);
 
   // The values of a comparison are interleaved: new, expected.
@@ -138,12 +140,14 @@ bool llvm::KGPUSelectAtomicOpUAV(KGPUFastISel &S, const CallInst &I,
     KGPURI::setRegHint(S.MRI, Block, KGPURI::RegMustVec,
                        Words * (1 + Row->NumValues));
   for (unsigned V = 0; V != Row->NumValues; ++V)
-    S.copyRegs(next(Block, Words * (1 + V)),
-               S.getKGPURegForValue(I.getArgOperand(5 + V)), Words);
+    S.copyRegs(
+        next(Block, Words * (1 + V)),
+        S.getKGPURegForValue(I.getArgOperand(KGPU::atomic_op_uav::New + V)),
+        Words);
 
-  const Value *At = I.getArgOperand(4);
+  const Value *At = I.getArgOperand(KGPU::atomic_op_uav::Coordinates);
   const Register Coordinate = getVectorOperand(S, At);
-  const MemoryOperand Slot(S, I.getArgOperand(2));
+  const MemoryOperand Slot(S, I.getArgOperand(KGPU::atomic_op_uav::Slot));
   const unsigned Opcode = getOpcode(
       *Row, Words == 2, MemoryImageAttributes::IsSigned.get(Attributes));
   MachineInstrBuilder MIB = S.emit(Slot.isRegister() ? Opcode + 1 : Opcode);
@@ -156,7 +160,8 @@ bool llvm::KGPUSelectAtomicOpUAV(KGPUFastISel &S, const CallInst &I,
     for (unsigned V = 0; V != Row->NumValues; ++V)
       MIB.addReg(next(Block, Words * (1 + V) + N));
   MIB.addImm(MemoryImageAttributes::Buffer.get(Attributes)).addImm(1);
-  addSlotMode(MIB, Slot, getConstantArg(I, 1).getSExtValue(),
+  addSlotMode(MIB, Slot,
+              getConstantArg(I, KGPU::atomic_op_uav::Base).getSExtValue(),
               MemoryImageAttributes::Bindless.get(Attributes));
   const unsigned Dimensions = MemoryImageAttributes::Dimensions.get(Attributes);
   MIB.addImm(!Dimensions       ? 0

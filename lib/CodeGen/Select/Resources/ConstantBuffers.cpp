@@ -15,11 +15,13 @@ bool llvm::KGPUSelectLDCIntrinsic(KGPUFastISel &S, const CallInst &I,
     return true;
   const bool HasBases =
       S.FuncInfo.Fn->getParent()->getNamedMetadata("kgpu.bindless.cb");
-  const int64_t Base = HasBases ? getConstantArg(I, 1).getSExtValue() : -1;
-  const bool IsBindless = getConstantArg(I, 0).getZExtValue() & 1;
-  const MemoryOperand Slot(S, I.getArgOperand(2)), Row(S, I.getArgOperand(3));
+  const int64_t Base =
+      HasBases ? getConstantArg(I, KGPU::ldc::Base).getSExtValue() : -1;
+  const bool IsBindless = KGPU::getResourceAttributes(I) & 1;
+  const MemoryOperand Slot(S, I.getArgOperand(KGPU::ldc::Slot)),
+      Row(S, I.getArgOperand(KGPU::ldc::Row));
   KCLC_ASSERT((IsBindless || Base != -1 || Slot.isRegister() ||
-               getConstantArg(I, 2).getZExtValue() <
+               getConstantArg(I, KGPU::ldc::Slot).getZExtValue() <
                    getTargetFeatureValue(KV_MAX_CONST_BUFFER_SLOTS)) &&
               "src2(slot ID) exceeds maximum allowed index range");
 

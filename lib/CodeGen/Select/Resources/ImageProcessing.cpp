@@ -16,7 +16,6 @@ static constexpr unsigned NumResults = 4;
 
 namespace {
 
-/// Argument 5 of the intrinsic.
 enum Operation : unsigned {
   WeightedSum,
   BoxFilter,
@@ -30,8 +29,10 @@ class ImageProcessingBuilder {
 public:
   ImageProcessingBuilder(KGPUFastISel &S, const CallInst &I)
       : S(S), I(I), Attributes(KGPU::getResourceAttributes(I)),
-        Op(Operation(getConstantArg(I, 5).getZExtValue())),
-        IDs(getResourceIDs(I, 4)), Mask(S.obtainMaskForVectorInst(I)) {}
+        Op(Operation(
+            getConstantArg(I, KGPU::texture_img::Operation).getZExtValue())),
+        IDs(getResourceIDs(I, KGPU::texture_img::IDs)),
+        Mask(S.obtainMaskForVectorInst(I)) {}
   void build();
 
 private:
@@ -70,7 +71,7 @@ Register ImageProcessingBuilder::convert(Register From, unsigned Count,
 void ImageProcessingBuilder::readCoordinate() {
   if (Op == MatrixProduct)
     return;
-  const Value *V = I.getArgOperand(6);
+  const Value *V = I.getArgOperand(KGPU::texture_img::Coordinates);
   Coordinate = getVectorOperand(S, V);
   if (Op != Convolution && !V->getType()->isFPOrFPVectorTy())
     Coordinate = convert(Coordinate, 2, cvt(KGPU_DT_S32, KGPU_DT_F32));
@@ -80,10 +81,11 @@ void ImageProcessingBuilder::readCoordinate() {
 void ImageProcessingBuilder::readBlock() {
   if (Op == WeightedSum)
     return;
-  const Value *V = I.getArgOperand(7);
+  const Value *V = I.getArgOperand(KGPU::texture_img::Block);
   Block = getVectorOperand(S, V);
   if (Op == MatrixProduct) {
-    const Register First = getVectorOperand(S, I.getArgOperand(6));
+    const Register First =
+        getVectorOperand(S, I.getArgOperand(KGPU::texture_img::Coordinates));
     const Register Both = S.createResultRegs(Full, 4);
     S.copyRegs(Both, First, 2);
     S.copyRegs(next(Both, 2), Block, 2);

@@ -16,6 +16,7 @@
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "CodeGen/Target/Instr/Classes/TEXInstrInfo.h"
 #include "IR/Intrinsics/ImageAttributes.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 
 namespace llvm {
 
