@@ -35,4 +35,5 @@ kclc_tblgen(callingconv KGPU.td ${REGISTERS})
 kclc_tblgen(instr-info KGPUInstrInfo.td ${REGISTERS} ${INSTRUCTIONS})
 add_custom_target(kclcTargetTables DEPENDS ${TABLEGEN_TABLES})
 add_dependencies(kclcTargetTables kclcAsmMatches kclcFamilies kclcLayouts
-                 kclcMnemonics kclcOpcodes kclcProperties kclcRegisterNames)
+                 kclcMnemonics kclcOpcodes kclcProperties kclcRegisterNames
+                 kclcStartValues)

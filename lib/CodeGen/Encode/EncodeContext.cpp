@@ -1,12 +1,15 @@
 //===- EncodeContext.cpp - The module on its way to a program object ------===//
 
 #include "CodeGen/Encode/EncodeContext.h"
-#include "CodeGen/Target/Registers/InternalRegisters.h"
 #include "Formats/HardwareOpcodes.h"
 #include "Formats/InstructionWord.h"
 #include "llvm/IR/GlobalVariable.h"
 
 using namespace llvm;
+
+uint32_t KGPUEncodeContext::get_CL_globals(KGPU::StartValue Value) const {
+  return get_CL_globals(KGPU::getInfo(Value).Global);
+}
 
 uint32_t KGPUEncodeContext::get_CL_globals(StringRef Name) const {
   KGPU::KGPUGregInfo Info;
@@ -14,10 +17,11 @@ uint32_t KGPUEncodeContext::get_CL_globals(StringRef Name) const {
       KGPU::GlobalRegisters::getGlobalVariable(M, Name);
   if (!Global && Type.isOpenCL()) {
     // No kernel reads it, but the runtime writes it all the same.
-    const KGPU::InternalRegister *Row =
-        Code.getPC() ? KGPU::findKernelRegister(Name) : nullptr;
-    return Row && (Row->Components || TM.getOverview(M).UsesPrintf)
-               ? TM.getRegisterInfo()->getISARegNum(Row->getFirst())
+    const KGPU::StartValueInfo *Value =
+        Code.getPC() ? KGPU::findKernelStartValue(Name) : nullptr;
+    return Value && (Value->NumWords || TM.getOverview(M).UsesPrintf)
+               ? TM.getRegisterInfo()->getISARegNum(
+                     Value->in(KGPU::StartedProgram::Kernel).getFirst())
                : KGPUObj::NoRegister;
   }
   if (!TM.getGregInfofromGregMap(Global, Info) ||

@@ -13,6 +13,7 @@
 #include "CodeGen/Encode/ProgramObject.h"
 #include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/Registers/StartValues.h"
 
 namespace llvm {
 class MachineModuleInfo;
@@ -49,6 +50,7 @@ struct KGPUEncodeContext {
   /// The number, in instruction words, of the register where the global \p Name
   /// lives; all ones without one.
   uint32_t get_CL_globals(StringRef Name) const;
+  uint32_t get_CL_globals(KGPU::StartValue Value) const;
 
   /// When all functions are encoded: resolves what refers to other places and
   /// stores the code and the facts that depend on all of it.

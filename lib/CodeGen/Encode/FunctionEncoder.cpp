@@ -42,14 +42,14 @@ void KGPUFunctionEncoder::checkAliasRegions(const MachineFunction &MF) const {
 /// The hardware writes the local id into registers whether the kernel reads
 /// them or not.
 void KGPUFunctionEncoder::countWorkItemInputs() {
-  auto Count = [this](StringRef Name) {
-    const uint32_t Number = Context.get_CL_globals(Name);
+  auto Count = [this](KGPU::StartValue Value) {
+    const uint32_t Number = Context.get_CL_globals(Value);
     if (Number != KGPUObj::NoRegister)
       Context.Facts.Registers.addFull(Number, nullptr);
   };
-  Count("_CL_local_id");
+  Count(KGPU::StartValue::LocalId);
   if (Context.TM.UsesLocalLinearId)
-    Count("_CL_local_linear_id");
+    Count(KGPU::StartValue::LocalLinearId);
 }
 
 void KGPUFunctionEncoder::encode(const MachineInstr &MI) {

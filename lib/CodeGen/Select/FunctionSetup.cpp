@@ -71,38 +71,39 @@ void KGPUFastISel::preAllocateGlobalConstants() {
 
 /// Adds the global to the module that stands for the value.
 static GlobalVariable *createInternalGlobal(Module &M,
-                                            const KGPU::InternalRegister &Row) {
+                                            const KGPU::StartValueInfo &Value) {
   Type *I32 = Type::getInt32Ty(M.getContext());
   Type *Ty = I32;
-  if (Row.Components == 0)
+  if (Value.NumWords == 0)
     Ty = I32->getPointerTo(GLOBAL_ADDR_SPACE);
-  else if (Row.Components > 1)
-    Ty = FixedVectorType::get(I32, Row.Components);
+  else if (Value.NumWords > 1)
+    Ty = FixedVectorType::get(I32, Value.NumWords);
   return new GlobalVariable(
       M, Ty, /*isConstant=*/true, GlobalValue::ExternalLinkage, nullptr,
-      Row.Name, nullptr, GlobalValue::NotThreadLocal,
-      Row.Components ? PRIVATE_ADDR_SPACE : GLOBAL_ADDR_SPACE);
+      Value.Global, nullptr, GlobalValue::NotThreadLocal,
+      Value.NumWords ? PRIVATE_ADDR_SPACE : GLOBAL_ADDR_SPACE);
 }
 
 void KGPUFastISel::placeInternalGlobal(GlobalVariable &G,
-                                       const KGPU::InternalRegister &Row) {
-  const bool IsConstant = Row.Category == LGT_INTERNAL_CONST;
+                                       const KGPU::StartValueInfo &Value,
+                                       const KGPU::StartRegister &To) {
+  const bool IsConstant = To.Category == LGT_INTERNAL_CONST;
   KGPUSymbolAllocInfo Symbol;
   Symbol.Var = &G;
-  Symbol.Category = Row.Category;
+  Symbol.Category = To.Category;
   Symbol.NumComponents =
-      Row.Components ? Row.Components : getPointerBits(GLOBAL_ADDR_SPACE) / 32;
-  Symbol.RegWord = Row.Index | KGPUSymbolAllocInfo::Placed;
+      Value.NumWords ? Value.NumWords : getPointerBits(GLOBAL_ADDR_SPACE) / 32;
+  Symbol.placeAt(To.Index);
   Symbol.DataType = 4;
   if (GpuTM.HasCalls && !IsConstant)
-    Symbol.RegWord |= KGPUSymbolAllocInfo::ClobberedByCalls;
+    SymbolRegWord::IsClobberedByCalls.set(Symbol.RegWord, 1);
   GlobalInfoMap[&G] = {Symbol, nullptr};
 
   KGPU::KGPUGregInfo Record;
   Record.AllocationWord = Symbol.RegWord;
   Record.Global = &G;
   Record.Kind = Symbol.Category;
-  Record.BasePhysReg = Row.getFirst();
+  Record.BasePhysReg = To.getFirst();
   Record.NumComponents = Symbol.NumComponents;
   Record.Register = IsConstant
                         ? Record.BasePhysReg
@@ -115,36 +116,37 @@ void KGPUFastISel::placeInternalGlobal(GlobalVariable &G,
 // Most kernels read few of the values. Of a shader, the program object lists
 // all of them.
 void KGPUFastISel::preAllocateGlobalInternals() {
-  using Row = KGPU::InternalRegister;
+  using KGPU::StartedProgram;
   Module &M = const_cast<Module &>(*FuncInfo.Fn->getParent());
   if (isCLKernelModule()) {
     for (GlobalVariable &G : M.globals())
-      if (const Row *R = KGPU::findKernelRegister(G.getName()))
+      if (const auto *Value = KGPU::findKernelStartValue(G.getName()))
         if (G.hasExternalLinkage())
-          placeInternalGlobal(G, *R);
+          placeInternalGlobal(G, *Value, Value->in(StartedProgram::Kernel));
     return;
   }
   if (!isComputeShader())
     return;
-  const unsigned Program =
-      isGLEXShader() ? Row::GLEXCompute : Row::ComputeShaders;
-  for (const Row &R : KGPU::getInternalRegisters()) {
-    if (!(R.Programs & Program))
+  const auto Program =
+      isGLEXShader() ? StartedProgram::GLCompute : StartedProgram::DXCompute;
+  for (const KGPU::StartValueInfo &Value : KGPU::getStartValues()) {
+    const KGPU::StartRegister &To = Value.in(Program);
+    if (!To)
       continue;
-    GlobalVariable *G = M.getNamedGlobal(R.Name);
+    GlobalVariable *G = M.getNamedGlobal(Value.Global);
     if (!G || G->hasExternalLinkage())
-      placeInternalGlobal(G ? *G : *createInternalGlobal(M, R), R);
+      placeInternalGlobal(G ? *G : *createInternalGlobal(M, Value), Value, To);
   }
 }
 
-const GlobalVariable *KGPUFastISel::getInternalGlobal(StringRef Name) {
+const GlobalVariable *KGPUFastISel::getInternalGlobal(KGPU::StartValue Value) {
   Module &M = const_cast<Module &>(*FuncInfo.Fn->getParent());
-  GlobalVariable *G = M.getNamedGlobal(Name);
-  const KGPU::InternalRegister *Row =
-      G || !isCLKernelModule() ? nullptr : KGPU::findKernelRegister(Name);
-  if (Row) {
-    G = createInternalGlobal(M, *Row);
-    placeInternalGlobal(*G, *Row);
+  const KGPU::StartValueInfo &Info = KGPU::getInfo(Value);
+  GlobalVariable *G = M.getNamedGlobal(Info.Global);
+  const KGPU::StartRegister &To = Info.in(KGPU::StartedProgram::Kernel);
+  if (!G && isCLKernelModule() && To) {
+    G = createInternalGlobal(M, Info);
+    placeInternalGlobal(*G, Info, To);
   }
   return G;
 }
@@ -182,7 +184,8 @@ bool KGPUFastISel::needsScratchLocalMemory() const {
 }
 
 void KGPUFastISel::initializeScratchLMBase() {
-  const GlobalVariable *G = getInternalGlobal("_CL_scratch_LM_reg");
+  const GlobalVariable *G =
+      getInternalGlobal(KGPU::StartValue::ScratchLocalMemory);
   KGPU::KGPUGregInfo Record;
   if (!GpuTM.getGregInfofromGregMap(G, Record))
     return;

@@ -14,21 +14,6 @@
 
 using namespace llvm;
 
-/// One bit for each category of symbols.
-template <typename... T> static constexpr uint64_t categories(T... Numbers) {
-  return ((uint64_t(1) << Numbers) | ...);
-}
-static constexpr uint64_t Unplaced =
-    categories(9, 10, 11, 12, 14, 15, 16, 19, 27, 36);
-static constexpr uint64_t InputDefined = categories(0, 1, 2, 4, 7, 8, 22);
-static constexpr uint64_t NotLiveAtEntry = Unplaced | categories(29, 37);
-static constexpr uint64_t PreAllocated =
-    categories(7, 8, 9, 10, 11, 12, 16, 17, 19, 22, 28, 29, 37);
-
-static bool isIn(uint64_t Set, unsigned Category) {
-  return Category < 64 && Set >> Category & 1;
-}
-
 /// What \p F reads through intrinsics such as llvm.kgpu.global.iget.reg.
 static SmallPtrSet<const Value *, 16> getReadGlobals(const Function &F) {
   SmallPtrSet<const Value *, 16> Globals;
@@ -59,7 +44,7 @@ void KGPUFastISel::populateGlobalInfoMap() {
       if (!Symbol.Var)
         continue;
       GlobalInfoMap[Symbol.Var].Symbol = Symbol;
-      if (isIn(PreAllocated, Symbol.Category) ||
+      if (SymbolKind::of(Symbol.Category).is(SymbolKind::Early) ||
           (Symbol.Category == LGT_LITERAL && isCLKernelModule()))
         getRegForGlobalWithMetadata(*Symbol.Var);
     }
@@ -75,8 +60,9 @@ Register KGPUFastISel::getRegForGlobalWithMetadata(const GlobalVariable &G,
   if (!Info.AllocReg) {
     if (!getRegForSymbol(Info, Preferred))
       return Register();
+    const SymbolKind &Kind = SymbolKind::of(Info.Symbol.Category);
     if (Info.AllocReg->Reg.isVirtual() && Info.AllocReg->DefinedAtEntry &&
-        !isIn(NotLiveAtEntry, Info.Symbol.Category))
+        !Kind.is(SymbolKind::Nowhere) && !Kind.is(SymbolKind::FromPreamble))
       ExtendedGlobalRegs.push_back(Info.AllocReg);
   }
   return Info.AllocReg->Reg;
@@ -188,8 +174,9 @@ Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {
 
   AllocRegInfo Alloc;
   Alloc.Global = &G;
-  Alloc.Unplaced = isIn(Unplaced, Symbol.Category);
-  Alloc.DefinedAtEntry = isIn(InputDefined, Symbol.Category);
+  const SymbolKind &Kind = SymbolKind::of(Symbol.Category);
+  Alloc.Unplaced = Kind.is(SymbolKind::Nowhere);
+  Alloc.DefinedAtEntry = Kind.is(SymbolKind::AtStart);
   Alloc.Count = Symbol.NumComponents;
   noteRegisterIntrinsics(G, Alloc);
 

@@ -21,7 +21,7 @@
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/ModifierWord.h"
-#include "CodeGen/Target/Registers/InternalRegisters.h"
+#include "CodeGen/Target/Registers/StartValues.h"
 #include "CodeGen/Target/ValueTypes.h"
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
@@ -314,7 +314,7 @@ public:
   Register getRegForGlobalWithMetadata(const GlobalVariable &G,
                                        Register Preferred = Register());
   /// The global of a value that is in registers from the start.
-  const GlobalVariable *getInternalGlobal(StringRef Name);
+  const GlobalVariable *getInternalGlobal(KGPU::StartValue Value);
   /// The first register of a work-item value; 0 if the module has none.
   Register getRegsForCSIntrinsic(const GlobalVariable &G);
 
@@ -356,8 +356,8 @@ private:
   void populateGlobalInfoMap();
   void preAllocateGlobalConstants();
   void preAllocateGlobalInternals();
-  void placeInternalGlobal(GlobalVariable &G,
-                           const KGPU::InternalRegister &Row);
+  void placeInternalGlobal(GlobalVariable &G, const KGPU::StartValueInfo &Value,
+                           const KGPU::StartRegister &To);
   bool needsScratchLocalMemory() const;
   void registerStaticAlloc(const AllocaInst &Alloca);
   void initializeScratchLMBase();
@@ -453,7 +453,7 @@ private:
   void castToGeneric(Register Dst, Register Src, unsigned AddressSpace);
   void castFromGeneric(Register Dst, Register Src, unsigned AddressSpace);
   Window getWindow(unsigned AddressSpace);
-  Register getWindowBound(const char *Name);
+  Register getWindowBound(KGPU::StartValue Value);
   Register buildWindowTest(Register Address, const Window &W);
   Register buildAddressCompare(Register A, Register B, CMP_MODE Mode);
   EVT getGenericPointerType() const {

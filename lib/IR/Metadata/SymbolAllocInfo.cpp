@@ -9,6 +9,16 @@
 
 using namespace llvm;
 
+const SymbolKind &SymbolKind::of(unsigned Category) {
+  static constexpr SymbolKind Kinds[] = {
+#define KCLC_SYMBOL_KINDS
+#include "Symbols.inc"
+#undef KCLC_SYMBOL_KINDS
+  };
+  static constexpr SymbolKind Unknown = {None, false, 0};
+  return Category < array_lengthof(Kinds) ? Kinds[Category] : Unknown;
+}
+
 MDNode *KGPUSymbolAllocInfo::convertToMetadata(LLVMContext &Context) const {
   Type *I32 = Type::getInt32Ty(Context);
   auto Int = [&](uint64_t Value, Type *Ty) -> Metadata * {

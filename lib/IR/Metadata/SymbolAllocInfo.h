@@ -19,33 +19,40 @@ class LLVMContext;
 class MDNode;
 class Module;
 
-/// Categories of symbols that are asked for by name; there are 38.
+/// Categories of symbols; those without a name here are the driver's alone.
 enum LLVM_Global_Type : uint32_t {
-  LGT_LITERAL = 0,
-  LGT_CONST = 1,
-  LGT_ATTRIBUTE = 2, ///< Input of a vertex shader.
-  LGT_VARYING = 3,   ///< From a vertex shader to a pixel shader, in registers.
-  LGT_BUILTIN_INPUT = 4,
-  LGT_BUILTIN_OUTPUT = 5,
-  LGT_INTERNAL_CONST = 7, ///< Constants that the runtime fills in.
-  LGT_INTERNAL_INPUT = 8, ///< Registers that the hardware fills in.
-  LGT_INTERPOLATED = 9,   ///< A varying that only interpolation reads.
-  LGT_INSTANCE_ATTRIBUTE = 12,
-  LGT_INLINE_SYMBOL = 13,
-  LGT_TEXTURE = 15,
-  LGT_WRITABLE_RESOURCE = 16,
-  LGT_PRELOADED_BUFFER = 17,
-  LGT_SECOND_BUILTIN_OUTPUT = 20,
-  LGT_INTERNAL_UNIFORM = 28,
-  LGT_PREAMBLE_CONST = 29,
+#define KCLC_SYMBOL_CATEGORIES
+#include "Symbols.inc"
+#undef KCLC_SYMBOL_CATEGORIES
 };
 
-/// Bits of KGPUSymbolAllocInfo::RegWord that describe a shader's symbols.
+/// Where the symbols of a category are.
+struct SymbolKind {
+  enum File : uint8_t { None, Constant, General, Uniform };
+  enum Place : uint8_t {
+    AtStart = 1,
+    Early = 2,
+    FromPreamble = 4,
+    Nowhere = 8
+  };
+
+  File Registers;
+  bool IsFullOnly; ///< no half registers
+  uint8_t Places;
+
+  bool is(Place P) const { return Places & P; }
+  static const SymbolKind &of(unsigned Category);
+};
+
+/// Bits of KGPUSymbolAllocInfo::RegWord.
 namespace SymbolRegWord {
-constexpr BitField Slot{0, 20}; ///< 4 * location + component
+constexpr BitField Index{0, 20}; ///< Of the first register, or of a slot.
+constexpr BitField HasDescriptorBit{35};
+constexpr BitField IsClobberedByCalls{43};
 constexpr BitField OtherSlot{44, 8};
+constexpr BitField IsPlaced{52}; ///< At Index, wherever the allocator wants it.
 constexpr BitField InterpolationMode{53, 4};
-constexpr BitField HasOtherSlot{60, 1}; ///< OtherSlot counts instead of Slot.
+constexpr BitField HasOtherSlot{60}; ///< OtherSlot counts instead of Index.
 } // namespace SymbolRegWord
 
 /// Bits of KGPUSymbolAllocInfo::DataType.
@@ -69,23 +76,23 @@ enum SymbolUsage : uint32_t {
 };
 
 struct KGPUSymbolAllocInfo {
-  static constexpr uint64_t IndexMask = 0xFFFFF;
-  static constexpr uint64_t ClobberedByCalls = uint64_t(1) << 43;
-  static constexpr uint64_t Placed = uint64_t(1) << 52;
-
   GlobalVariable *Var = nullptr;
   uint32_t Category = 0;
   uint32_t NumComponents = 0;
-  /// The first register or slot in the low bits, then flags.
-  uint64_t RegWord = 0;
+  uint64_t RegWord = 0; ///< SymbolRegWord
   uint32_t DataType = 0;
   int32_t Aux5 = 0;
   uint32_t Aux11 = 0; ///< Low bits: the component that a vector starts at.
   SmallVector<uint32_t, 8> Components;
   uint32_t Aux7 = 0, Aux8 = 0, Aux9 = 0, Aux10 = 0;
 
-  bool isPlaced() const { return RegWord & Placed; }
-  unsigned getIndex() const { return RegWord & IndexMask; }
+  bool isPlaced() const { return SymbolRegWord::IsPlaced.get(RegWord); }
+  unsigned getIndex() const { return SymbolRegWord::Index.get(RegWord); }
+  /// Wants the registers from \p First on.
+  void placeAt(unsigned First) {
+    SymbolRegWord::Index.set(RegWord, First);
+    SymbolRegWord::IsPlaced.set(RegWord, 1);
+  }
 
   MDNode *convertToMetadata(LLVMContext &Context) const;
   // Operands of another kind than expected read as 0 or null.

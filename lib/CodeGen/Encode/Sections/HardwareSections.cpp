@@ -11,16 +11,16 @@ void llvm::setComputeUGPRMetaData(KGPUEncodeContext &Context) {
   // Newer graphics drivers count uniform registers from 0.
   const bool New = Context.Type.isNewGraphics();
   const uint32_t Base = New ? RegisterNumber::FirstUniform : 0;
-  auto Register = [&](const char *Name) {
-    return Context.get_CL_globals(Name) - Base;
+  auto Register = [&](KGPU::StartValue Value) {
+    return Context.get_CL_globals(Value) - Base;
   };
   KGPUComputeUGPRMetaData Record;
   Record.Flags = AlwaysSet | Context.TM.getComputeUGPRMetaDataFlags();
-  Record.DividedGroupIdReg =
-      Register(New ? "_CL_group_id" : "_CL_divided_group_id");
-  Record.LocalSizeReg = Register("_CL_local_size");
-  Record.LocalOffsetReg =
-      Register(New ? "_CL_divided_global_offset" : "_CL_local_offset");
+  Record.DividedGroupIdReg = Register(New ? KGPU::StartValue::GroupId
+                                          : KGPU::StartValue::DividedGroupId);
+  Record.LocalSizeReg = Register(KGPU::StartValue::LocalSize);
+  Record.LocalOffsetReg = Register(New ? KGPU::StartValue::DividedGlobalOffset
+                                       : KGPU::StartValue::LocalOffset);
   Context.Object.add(SECT_COMPUTE_UGPR, Record);
 }
 

@@ -139,17 +139,17 @@ void SymbolWriter::locate() {
 /// Slots travel as location and component apart.
 uint64_t SymbolWriter::getDescriptor() const {
   const uint64_t Word = Info.AllocationWord;
-  const uint64_t Slot = SymbolRegWord::Slot.get(Word);
+  const uint64_t Slot = SymbolRegWord::Index.get(Word);
   constexpr BitField Location{0, 18};
   constexpr BitField FirstComponent{58, 2};
-  return (Word & ~(SymbolRegWord::Slot.mask() | FirstComponent.mask())) |
+  return (Word & ~(SymbolRegWord::Index.mask() | FirstComponent.mask())) |
          Location.of(Slot / 4) | FirstComponent.of(Slot % 4);
 }
 
 KGPUSymbolRecord SymbolWriter::getUniform() const {
   KGPUSymbolRecord R = {};
   setName(R, G.getName());
-  R.Descriptor = SymbolRegWord::Slot.get(Info.AllocationWord);
+  R.Descriptor = SymbolRegWord::Index.get(Info.AllocationWord);
   R.RegFile = uint32_t(File);
   R.RegIndex = Component / 4;
   KGPUArgDataType Type = getDataType(G);
@@ -187,8 +187,7 @@ KGPUSymbolRecord SymbolWriter::getPixelInput() const {
   KGPUSymbolRecord R = getSymbol();
   if (Context.Type.isPixel())
     R.Mode = SymbolRegWord::InterpolationMode.get(Info.AllocationWord);
-  constexpr BitField HasDescriptorBit{35, 1};
-  if (HasDescriptorBit.get(Info.AllocationWord))
+  if (SymbolRegWord::HasDescriptorBit.get(Info.AllocationWord))
     R.Flags = KGPUSymbolRecord::DescriptorBit35;
   return R;
 }
@@ -265,7 +264,7 @@ void SymbolWriter::addVarying() {
       R.RegFile = uint32_t(KGPUObjRegFile::PixelInput);
       R.RegIndex = HasOtherSlot.get(Info.AllocationWord)
                        ? OtherSlot.get(Info.AllocationWord)
-                       : Slot.get(Info.AllocationWord);
+                       : Index.get(Info.AllocationWord);
     }
     return Context.Object.add(SECT_DCL_INPUT, R);
   }

@@ -106,20 +106,19 @@ static void setCSMetaData(KGPUEncodeContext &Context) {
   if (Main)
     describeMain(Context, *Main, Record);
 
-  const uint32_t Empty = Context.get_CL_globals("$DX_empty_vec4");
-  auto OrEmpty = [&](const char *Name) {
-    const uint32_t Number = Context.get_CL_globals(Name);
-    return Number ? Number : Empty;
-  };
-  Record.GroupOffsetReg = OrEmpty("_CL_group_offset");
-  Record.GroupIdReg = Context.get_CL_globals("_CL_group_id");
-  Record.LocalIdReg = Context.get_CL_globals("_CL_local_id");
-  Record.LocalSizeReg = OrEmpty("_CL_local_size");
+  const uint32_t Empty = Context.get_CL_globals(StartValue::EmptyVector);
+  auto OrEmpty = [Empty](uint32_t Number) { return Number ? Number : Empty; };
+  // Only a driver declares this one.
+  Record.GroupOffsetReg = OrEmpty(Context.get_CL_globals("_CL_group_offset"));
+  Record.GroupIdReg = Context.get_CL_globals(StartValue::GroupId);
+  Record.LocalIdReg = Context.get_CL_globals(StartValue::LocalId);
+  Record.LocalSizeReg = OrEmpty(Context.get_CL_globals(StartValue::LocalSize));
   Record.EmptyVec4Reg = Empty;
-  Record.NumGroupsReg = Context.get_CL_globals("_CL_num_groups");
-  Record.LocalLinearIdReg = Main && Context.TM.UsesLocalLinearId
-                                ? Context.get_CL_globals("_CL_local_linear_id")
-                                : KGPUCSMetaData::NoLocalLinearId;
+  Record.NumGroupsReg = Context.get_CL_globals(StartValue::NumGroups);
+  Record.LocalLinearIdReg =
+      Main && Context.TM.UsesLocalLinearId
+          ? Context.get_CL_globals(StartValue::LocalLinearId)
+          : KGPUCSMetaData::NoLocalLinearId;
   Record.Flags = getFlagWord({
       {KGPUCSMetaData::NoTiledRasterization,
        M.getNamedMetadata("kgpu.disable.tiled.wi.rasterization") != nullptr},

@@ -208,7 +208,7 @@ static void declareRange(Module &M, const Range &R, unsigned First) {
       "cb" + Twine(R.Slot) + "_" + Twine(R.Begin) + "_" + Twine(R.End - 1));
   Symbol.Category = LGT_PRELOADED_BUFFER;
   Symbol.NumComponents = Words[6];
-  Symbol.RegWord = KGPUSymbolAllocInfo::Placed | First;
+  Symbol.placeAt(First);
   Symbol.DataType = 4;
   M.getOrInsertNamedMetadata("kgpu.symbols.const")
       ->addOperand(Symbol.convertToMetadata(M.getContext()));

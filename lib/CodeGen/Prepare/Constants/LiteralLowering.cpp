@@ -179,8 +179,7 @@ unsigned ConstantFile::placePreambleConstants(unsigned Start) {
   for (unsigned I = 0; I != Constants->getNumOperands(); ++I) {
     KGPUSymbolAllocInfo Symbol;
     KGPUSymbolAllocInfo::getSymbolMetadata(Constants->getOperand(I), Symbol);
-    Symbol.RegWord = (Symbol.RegWord & ~KGPUSymbolAllocInfo::IndexMask) |
-                     KGPUSymbolAllocInfo::Placed | Next;
+    Symbol.placeAt(Next);
     Constants->setOperand(I, Symbol.convertToMetadata(M.getContext()));
     Next += Symbol.NumComponents;
     PreambleConstants.insert(Symbol.Var);

@@ -179,7 +179,7 @@ GlobalVariable *LiteralOperands::getRegister(Module &M, Constant &C) {
   Symbol.Var = G;
   Symbol.Category = LGT_LITERAL;
   Symbol.NumComponents = 1;
-  Symbol.RegWord = Index | KGPUSymbolAllocInfo::Placed;
+  Symbol.placeAt(Index);
   Symbol.DataType = IsHalf ? 3 : 4;
   M.getOrInsertNamedMetadata("kgpu.symbols.const")
       ->addOperand(Symbol.convertToMetadata(M.getContext()));

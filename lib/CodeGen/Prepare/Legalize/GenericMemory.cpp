@@ -1,6 +1,7 @@
 //===- GenericMemory.cpp - Accesses that find their memory at run time ----===//
 
 #include "CodeGen/Prepare/Legalize/GenericMemory.h"
+#include "CodeGen/Target/Registers/StartValues.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
@@ -30,7 +31,7 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  Value *getCLAddrSpaceConsts(StringRef Name, Instruction *Before);
+  Value *getCLAddrSpaceConsts(KGPU::StartValue Bound, Instruction *Before);
   Value *isInside(const Window &W, IRBuilder<> &B);
   Instruction *cloneFor(Instruction &Access, AddressSpace Space,
                         const Window *W, BasicBlock *Block);
@@ -52,17 +53,18 @@ FunctionPass *KGPU::createKGPUGenMemExpansionPass() {
 }
 
 /// The runtime puts the bounds into constant registers.
-Value *KGPUGenMemExpansion::getCLAddrSpaceConsts(StringRef Name,
+Value *KGPUGenMemExpansion::getCLAddrSpaceConsts(KGPU::StartValue Bound,
                                                  Instruction *Before) {
   Module &M = *Before->getModule();
-  GlobalVariable *Bound = M.getGlobalVariable(Name);
-  if (!Bound)
-    Bound = new GlobalVariable(M, AddressType, /*isConstant=*/true,
-                               GlobalValue::ExternalLinkage, nullptr, Name);
+  const StringRef Name = KGPU::getInfo(Bound).Global;
+  GlobalVariable *G = M.getGlobalVariable(Name);
+  if (!G)
+    G = new GlobalVariable(M, AddressType, /*isConstant=*/true,
+                           GlobalValue::ExternalLinkage, nullptr, Name);
   IRBuilder<> B(Before);
   Function *Read = KGPU::getDeclaration(&M, Intrinsic::kgpu_global_iget_reg,
-                                        {AddressType, Bound->getType()});
-  return B.CreateCall(Read, {Bound, B.getInt32(0), B.getInt32(1)});
+                                        {AddressType, G->getType()});
+  return B.CreateCall(Read, {G, B.getInt32(0), B.getInt32(1)});
 }
 
 Value *KGPUGenMemExpansion::isInside(const Window &W, IRBuilder<> &B) {
@@ -144,10 +146,11 @@ bool KGPUGenMemExpansion::runOnFunction(Function &F) {
   AddressType = F.getParent()->getDataLayout().getIntPtrType(
       F.getContext(), GENERIC_ADDR_SPACE);
   Instruction *Start = &F.getEntryBlock().front();
-  Local.Base = getCLAddrSpaceConsts("_CL_local_mem_base", Start);
-  Local.End = getCLAddrSpaceConsts("_CL_local_mem_end", Start);
-  Private.Base = getCLAddrSpaceConsts("_CL_private_mem_base", Start);
-  Private.End = getCLAddrSpaceConsts("_CL_private_mem_end", Start);
+  Local.Base = getCLAddrSpaceConsts(KGPU::StartValue::LocalMemoryBase, Start);
+  Local.End = getCLAddrSpaceConsts(KGPU::StartValue::LocalMemoryEnd, Start);
+  Private.Base =
+      getCLAddrSpaceConsts(KGPU::StartValue::PrivateMemoryBase, Start);
+  Private.End = getCLAddrSpaceConsts(KGPU::StartValue::PrivateMemoryEnd, Start);
   for (Instruction *I : Accesses)
     expand(*I);
   return true;

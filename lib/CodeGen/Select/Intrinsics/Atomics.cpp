@@ -379,9 +379,8 @@ bool llvm::KGPUHandleCLGlobalAtomicOptIntrinsics(KGPUFastISel &S,
   S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncUsesWaveOps, 0);
   bool IsLog2 =
       getCalledIntrinsic(&I) == Intrinsic::kgpu_globalatomic_opt_log2OfWaveSize;
-  const GlobalVariable *G =
-      S.getInternalGlobal(IsLog2 ? "_CL_globalatomic_log2OfWaveSize"
-                                 : "_CL_globalatomic_WaveSizeMinusOne");
+  const GlobalVariable *G = S.getInternalGlobal(
+      IsLog2 ? KGPU::StartValue::Log2WaveSize : KGPU::StartValue::LastLane);
   KGPU::KGPUGregInfo Record;
   if (!S.GpuTM.getGregInfofromGregMap(G, Record))
     return false;

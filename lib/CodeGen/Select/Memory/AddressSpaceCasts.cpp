@@ -13,8 +13,8 @@ using namespace llvm;
 
 static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
 
-Register KGPUFastISel::getWindowBound(const char *Name) {
-  const GlobalVariable *G = getInternalGlobal(Name);
+Register KGPUFastISel::getWindowBound(KGPU::StartValue Value) {
+  const GlobalVariable *G = getInternalGlobal(Value);
   Register Reg = G ? getRegsForCSIntrinsic(*G) : Register();
   KCLC_ASSERT(Reg && "The module has no windows of the generic address space");
   enforceGPR(Reg, getGenericPointerType());
@@ -23,8 +23,8 @@ Register KGPUFastISel::getWindowBound(const char *Name) {
 
 KGPUFastISel::Window KGPUFastISel::getWindow(unsigned AddressSpace) {
   if (AddressSpace == PRIVATE_ADDR_SPACE)
-    return {getWindowBound("_CL_private_mem_base"),
-            getWindowBound("_CL_private_mem_end")};
+    return {getWindowBound(KGPU::StartValue::PrivateMemoryBase),
+            getWindowBound(KGPU::StartValue::PrivateMemoryEnd)};
   if (ScratchLMBaseReg) {
     // Local memory stands in for it within global memory.
     const unsigned Bits = getPointerBits(GENERIC_ADDR_SPACE);
@@ -36,8 +36,8 @@ KGPUFastISel::Window KGPUFastISel::getWindow(unsigned AddressSpace) {
       emit(KGPU::IADDrr, End, {ScratchLMBaseReg, Size}, Mod::Default);
     return {ScratchLMBaseReg, End};
   }
-  return {getWindowBound("_CL_local_mem_base"),
-          getWindowBound("_CL_local_mem_end")};
+  return {getWindowBound(KGPU::StartValue::LocalMemoryBase),
+          getWindowBound(KGPU::StartValue::LocalMemoryEnd)};
 }
 
 Register KGPUFastISel::buildAddressCompare(Register A, Register B,

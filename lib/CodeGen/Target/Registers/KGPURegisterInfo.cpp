@@ -4,6 +4,7 @@
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/Support/CommandLine.h"
@@ -86,26 +87,22 @@ bool KGPURegisterInfo::isNullOrDummyReg(MCRegister Reg) {
 const TargetRegisterClass *
 KGPURegisterInfo::getRegisterClassForGlobal(unsigned Category, MVT VT) {
   using namespace KGPU;
-  // By category: constant, general or uniform registers; a capital letter for
-  // those that exist in full width only.
-  static constexpr StringLiteral Files =
-      "ccrrrrrcrr-crrcccccrr-R----cUC------Cc";
-  bool IsHalf =
+  const SymbolKind &Kind = SymbolKind::of(Category);
+  const bool IsHalf =
       VT == MVT::i1 || VT == MVT::i8 || VT == MVT::i16 || VT == MVT::f16;
-  switch (Category < Files.size() ? Files[Category] : '-') {
-  case 'c':
-    return IsHalf ? &HalfCCRegClass : &FullCCRegClass;
-  case 'r':
-    return IsHalf ? &HalfRCRegClass : &FullRCRegClass;
-  case 'C':
-    return IsHalf ? nullptr : &FullCCRegClass;
-  case 'R':
-    return IsHalf ? nullptr : &FullRCRegClass;
-  case 'U':
-    return IsHalf ? nullptr : &UGPRCRegClass;
-  default:
+  if (IsHalf && Kind.IsFullOnly)
     return nullptr;
+  switch (Kind.Registers) {
+  case SymbolKind::None:
+    return nullptr;
+  case SymbolKind::Constant:
+    return IsHalf ? &HalfCCRegClass : &FullCCRegClass;
+  case SymbolKind::General:
+    return IsHalf ? &HalfRCRegClass : &FullRCRegClass;
+  case SymbolKind::Uniform:
+    return &UGPRCRegClass;
   }
+  KCLC_UNREACHABLE("unknown register file");
 }
 
 unsigned KGPURegisterInfo::getMaskForRC(const TargetRegisterClass *RC) {

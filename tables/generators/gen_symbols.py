@@ -1,0 +1,22 @@
+#!/usr/bin/env python3
+"""symbols.txt -> Symbols.inc: names of the categories, and where their symbols are."""
+import sys
+from rows import rows
+
+FILES = {"constant": "Constant", "general": "General", "uniform": "Uniform"}
+PLACES = {"start": "AtStart", "early": "Early", "preamble": "FromPreamble", "nowhere": "Nowhere"}
+
+source, out = sys.argv[1:]
+kinds = {int(number): (name, registers.split(), places[0].split() if places else [])
+         for number, name, registers, *places in rows(source)}
+
+with open(out, "w") as f:
+    f.write("#ifdef KCLC_SYMBOL_CATEGORIES\n")
+    f.writelines(f"{name} = {number},\n" for number, (name, _, _) in kinds.items() if name != "-")
+    f.write("#endif\n#ifdef KCLC_SYMBOL_KINDS\n")
+    for number in range(max(kinds) + 1):
+        _, registers, places = kinds.get(number, ("", [], []))
+        file = FILES[registers[-1]] if registers else "None"
+        places = " | ".join(PLACES[p] for p in places) or "0"
+        f.write(f"{{SymbolKind::{file}, {str('full' in registers).lower()}, {places}}}, // {number}\n")
+    f.write("#endif\n")
