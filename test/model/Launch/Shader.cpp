@@ -112,6 +112,7 @@ Shader::Shader(llvm::StringRef Object)
   Registers.LocalSize = CS.LocalSizeReg;
   if (CS.LocalLinearIdReg != KGPUCSMetaData::NoLocalLinearId)
     Registers.LocalLinearId = CS.LocalLinearIdReg;
+  NumGroupsRegister = CS.NumGroupsReg;
   LocalBytes = CS.LocalMemSize;
 }
 
@@ -140,6 +141,8 @@ std::string Shader::dispatch(const uint32_t (&Items)[3], GlobalMemory &Memory,
   std::copy_n(Items, 3, Groups.Global);
   if (llvm::is_contained(Groups.Local, 0))
     return "work-groups have no size";
+  for (unsigned D = 0; NumGroupsRegister != KGPUObj::NoRegister && D < 3; ++D)
+    P.setConstant(NumGroupsRegister + D, Items[D] / Groups.Local[D]);
   preload(Memory);
   return model::dispatch(P, Memory, Groups, Registers, LocalBytes, Options);
 }

@@ -95,6 +95,7 @@ private:
   Range Groups;
   LaunchRegisters Registers;
   uint32_t LocalBytes = 0;
+  uint32_t NumGroupsRegister = 0;
 };
 
 } // namespace model
