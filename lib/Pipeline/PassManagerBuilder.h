@@ -25,6 +25,7 @@ struct ModuleShape {
   bool HasCalls; ///< of functions that are defined here
   /// In private memory. Locals that never needed it are in registers by now.
   bool HasArrays;
+  bool HasCopies; ///< of whole variables into such memory
 };
 
 struct KGPUPassManagerBuilder {

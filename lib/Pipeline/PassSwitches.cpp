@@ -17,6 +17,7 @@ static constexpr struct {
 } Switches[] = {
     {"disable-postinc", false, "loop-reduce", nullptr},
     {"memcpy-opt", true, "memcpyopt", nullptr},
+    {"disable-memcpy-global-private", false, "kgpu-copied-arrays", nullptr},
     // Scalars must leave memory all the same.
     {"disable-scalarrepl", false, "sroa", createPromoteMemoryToRegisterPass},
 };

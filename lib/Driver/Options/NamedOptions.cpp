@@ -153,7 +153,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "array-copy-elision",
     "consolidate-vector-array",
     "disable-arraytovectorrepl",
-    "disable-memcpy-global-private",
     "max-def-use-traversal-depth",
     "max-region-search-depth",
     "min-elision-temp-array-size-local-src",
