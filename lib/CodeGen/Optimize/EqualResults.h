@@ -15,7 +15,8 @@ class MachineFunction;
 
 namespace KGPU {
 
-/// Removes arithmetic whose result is there already.
+/// Removes arithmetic whose result is there already, and moves what both sides
+/// of a branch compute in front of it. Needs SSA form.
 bool shareEqualResults(MachineFunction &MF);
 
 } // namespace KGPU

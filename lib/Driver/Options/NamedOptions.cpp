@@ -233,7 +233,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-sgpr-opt",
     // Machine code is optimised and scheduled in one way.
     "disable-dup-barrier-detection",
-    "disable-machine-gch",
     "disable-pre-ra-combiner",
     "enable-backedge-fixups",
     "enable-full-half-aliasing",
