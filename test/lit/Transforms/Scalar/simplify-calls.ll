@@ -1,0 +1,112 @@
+; Calls of which one operand decides.
+; RUN: kclc-opt -run=kgpu-fold-intrinsics,dce %s | FileCheck %s
+target triple = "kgpu"
+
+; CHECK-LABEL: @integers(
+define i32 @integers(i32 %x, i32 %y) {
+; CHECK-NEXT: %[[H:.*]] = lshr i32 %x, 1
+; CHECK-NEXT: %[[ADD:.*]] = add i32 %[[H]], %y
+; CHECK-NEXT: %[[LOW:.*]] = and i32 %[[ADD]], 65535
+; CHECK-NEXT: %[[SUM:.*]] = add i32 %[[LOW]], %y
+; CHECK-NEXT: ret i32 %[[SUM]]
+  %a = call i32 @llvm.kgpu.umax.i32(i32 0, i32 %x)
+  %b = call i32 @llvm.kgpu.imin.i32(i32 %a, i32 2147483647)
+  %c = call i32 @llvm.kgpu.imax.i32(i32 %b, i32 %b)
+  %d = call i32 @llvm.kgpu.umul24.i32(i32 %c, i32 1)
+  %h = call i32 @llvm.kgpu.uadd.shr.i32(i32 0, i32 %d)
+  %e = call i32 @llvm.kgpu.smad24.i32(i32 %h, i32 1, i32 %y)
+  %f = call i32 @llvm.kgpu.umad24.i32(i32 %x, i32 0, i32 %e)
+  %g = call i32 @llvm.kgpu.umad.i32(i32 1, i32 %f, i32 %y)
+  ret i32 %g
+}
+
+; 65535 is -1 for the lower halves, but not for the sum.
+; CHECK-LABEL: @products(
+define i32 @products(i32 %x, i32 %y) {
+; CHECK-NEXT: %a = call i32 @llvm.kgpu.umad.i32(i32 %x, i32 65535, i32 %y)
+; CHECK-NEXT: %[[P:.*]] = call i32 @llvm.kgpu.umull16.i32(i32 %a, i32 %y)
+; CHECK-NEXT: ret i32 %[[P]]
+  %a = call i32 @llvm.kgpu.umad.i32(i32 %x, i32 65535, i32 %y)
+  %b = call i32 @llvm.kgpu.umad.i32(i32 %a, i32 %y, i32 0)
+  ret i32 %b
+}
+
+; CHECK-LABEL: @multiply_add(
+define float @multiply_add(float %x, float %y) {
+; CHECK-NEXT: %a = call float @llvm.kgpu.mad.f32(float %x, float 0.000000e+00, float %y)
+; CHECK-NEXT: %[[B:.*]] = fadd float %a, %y
+; CHECK-NEXT: %[[C:.*]] = fmul float %[[B]], %x
+; CHECK-NEXT: ret float %[[C]]
+  %a = call float @llvm.kgpu.mad.f32(float %x, float 0.0, float %y)
+  %b = call float @llvm.kgpu.mad.f32(float 1.0, float %a, float %y)
+  %c = call float @llvm.kgpu.mad.f32(float %b, float %x, float -0.0)
+  %d = call nnan ninf nsz float @llvm.kgpu.mad.f32(float %x, float 0.0, float %c)
+  ret float %d
+}
+
+; No byte is above 255; what is not a number may be above infinity.
+; CHECK-LABEL: @limits(
+define float @limits(i8 %n, float %x) {
+; CHECK-NEXT: %f = uitofp i8 %n to float
+; CHECK-NEXT: %c = call float @llvm.kgpu.min.f32(float %f, float 2.540000e+02)
+; CHECK-NEXT: %d = call float @llvm.kgpu.min.f32(float %x, float 0x7FF0000000000000)
+; CHECK-NEXT: %sum = fadd float %c, %d
+; CHECK-NEXT: ret float %sum
+  %f = uitofp i8 %n to float
+  %a = call float @llvm.kgpu.max.f32(float -5.0, float %f)
+  %b = call float @llvm.kgpu.min.f32(float %a, float 255.0)
+  %c = call float @llvm.kgpu.min.f32(float %b, float 254.0)
+  %d = call float @llvm.kgpu.min.f32(float %x, float 0x7FF0000000000000)
+  %e = call nnan float @llvm.kgpu.min.f32(float %d, float 0x7FF0000000000000)
+  %sum = fadd float %c, %e
+  ret float %sum
+}
+
+; Only where the smallest numbers may become zeros.
+; CHECK-LABEL: @halves(
+define float @halves(half %h) {
+; CHECK: call float @llvm.kgpu.floor.f32(
+; CHECK: call afn half @llvm.kgpu.max.f16(half %h, half 0xH3C00)
+  %x = fpext half %h to float
+  %a = call float @llvm.kgpu.floor.f32(float %x)
+  %y = fpext half %h to float
+  %b = call afn float @llvm.kgpu.max.f32(float %y, float 1.0)
+  %sum = fadd float %a, %b
+  ret float %sum
+}
+
+; A group of 32 is one wave, in which the first dimension counts the lanes.
+; CHECK-LABEL: @lanes(
+define i32 @lanes(i32 %lane) {
+  call void @llvm.opencl.reqd.work.group.size(i32 32, i32 1, i32 1)
+; CHECK-NOT: shuffle
+; CHECK: ret i32 %lane
+  %id = call i32 @llvm.opencl.get.local.id(i32 0)
+  %s = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %id, i32 %lane, i32 0, i32 %id, i32 5, i32 -1)
+  ret i32 %s
+}
+
+; CHECK-LABEL: @large_group(
+define i32 @large_group(i32 %lane) {
+  call void @llvm.opencl.reqd.work.group.size(i32 128, i32 1, i32 1)
+; CHECK: call i32 @llvm.kgpu.subgroup.ishuffle
+  %id = call i32 @llvm.opencl.get.local.id(i32 0)
+  %s = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %id, i32 %lane, i32 0, i32 %id, i32 5, i32 -1)
+  ret i32 %s
+}
+
+declare i32 @llvm.kgpu.umax.i32(i32, i32)
+declare i32 @llvm.kgpu.imin.i32(i32, i32)
+declare i32 @llvm.kgpu.imax.i32(i32, i32)
+declare i32 @llvm.kgpu.umul24.i32(i32, i32)
+declare i32 @llvm.kgpu.uadd.shr.i32(i32, i32)
+declare i32 @llvm.kgpu.smad24.i32(i32, i32, i32)
+declare i32 @llvm.kgpu.umad24.i32(i32, i32, i32)
+declare i32 @llvm.kgpu.umad.i32(i32, i32, i32)
+declare float @llvm.kgpu.mad.f32(float, float, float)
+declare float @llvm.kgpu.max.f32(float, float)
+declare float @llvm.kgpu.min.f32(float, float)
+declare float @llvm.kgpu.floor.f32(float)
+declare i32 @llvm.opencl.get.local.id(i32)
+declare i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32, i32, i32, i32, i32, i32)
+declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
