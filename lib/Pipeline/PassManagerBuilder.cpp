@@ -4,6 +4,7 @@
 #include "Pipeline/LargeFunctions.h"
 #include "Pipeline/PassList.h"
 #include "Transforms/Arrays/CopiedArrays.h"
+#include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "Transforms/Scalar/ShortLoopUnroll.h"
 #include "Transforms/Scalar/UnrollPragmaLimit.h"
@@ -147,7 +148,9 @@ void ModulePipeline::simplifyScalars() {
     Passes << createSROAPass() << createEarlyCSEPass();
   Passes << createJumpThreadingPass() << createCorrelatedValuePropagationPass()
          << createCFGSimplificationPass()
-         // Finds counted bits and rotations, which take one instruction.
+         // Both find counted bits, the second one rotations as well: each takes
+         // one instruction.
+         << createEarlySimplifyInstructionsPass()
          << createAggressiveInstCombinerPass();
   combineInstructions();
   // Marks the calls that see nothing of a kernel's private memory: loads are

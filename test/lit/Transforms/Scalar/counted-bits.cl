@@ -11,3 +11,33 @@ kernel void count(global uint *p) {
   x = (x + (x >> 4)) & 0x0f0f0f0fu;
   p[get_global_id(0)] = (x * 0x01010101u) >> 24;
 }
+
+#define SUMS(T, NAME, STEP) \
+  kernel void NAME(global T *p) { \
+    T x = p[get_global_id(0)]; \
+    STEP(1) STEP(2) STEP(4) STEP(8) STEP(16) \
+    p[get_global_id(0)] = x; \
+  }
+#define MASK(N) (0xffffffffu / ((1u << N) + 1))
+#define STEP32(N) x = (x & MASK(N)) + (x >> N & MASK(N));
+#define STEP64(N) x = (x >> N & MASK(N) * 0x100000001ul) + (x & MASK(N) * 0x100000001ul);
+#define BAD(N) x = (x & MASK(N)) + (x >> N & MASK(N) & ~4u);
+
+// CHECK-LABEL: @sums(
+// CHECK: call i32 @llvm.ctpop.i32(
+// CHECK-NOT: and
+// CHECK-LABEL: @wrong(
+// CHECK-NOT: ctpop
+// CHECK: ret
+SUMS(uint, sums, STEP32)
+SUMS(uint, wrong, BAD)
+
+// CHECK-LABEL: @wide(
+// CHECK: call i64 @llvm.ctpop.i64(
+// CHECK-NOT: and
+// CHECK: ret
+kernel void wide(global ulong *p) {
+  ulong x = p[get_global_id(0)];
+  STEP64(1) STEP64(2) STEP64(4) STEP64(8) STEP64(16)
+  p[get_global_id(0)] = (x & 0xffffffff) + (x >> 32);
+}
