@@ -1,7 +1,6 @@
 //===- ISelPrepare.cpp - The last changes to a function before selection --===//
 
 #include "CodeGen/Prepare/Selection/ISelPrepare.h"
-#include "Chip/ModuleInfo.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
 #include "CodeGen/Prepare/Selection/MultiplyAdd.h"
 #include "CodeGen/Prepare/Selection/SelectionRewrites.h"
@@ -155,12 +154,9 @@ bool KGPUISelPrepare::runOnFunction(Function &F) {
   auto *Config = getAnalysisIfAvailable<TargetPassConfig>();
   const bool AllowMadChain =
       Config && Config->getTM<KGPUTargetMachine>().CompileOpts.EnableMadOpt;
-  bool Changed = false;
-  if (KGPUModuleInfo::isModuleCLKernel(M)) {
-    Changed |= KGPU::legalizeConstantOperands(F);
-    Changed |= Preparer(F, AllowMadChain).run();
-    Changed |= splitBehindBarriers(F);
-  }
+  bool Changed = KGPU::legalizeConstantOperands(F);
+  Changed |= Preparer(F, AllowMadChain).run();
+  Changed |= splitBehindBarriers(F);
   KGPU::markSelectionPrepared(M);
   return Changed;
 }
