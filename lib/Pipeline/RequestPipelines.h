@@ -13,6 +13,7 @@
 #ifndef KCLC_PIPELINE_REQUESTPIPELINES_H
 #define KCLC_PIPELINE_REQUESTPIPELINES_H
 
+#include "Pipeline/PassManagerBuilder.h"
 #include <string>
 
 namespace llvm {
@@ -20,7 +21,6 @@ class FoldingSetNodeID;
 class KGPUTargetMachine;
 class Module;
 class PassList;
-struct KGPUPassManagerBuilder;
 
 namespace KGPU {
 struct CompileOptions;
@@ -41,13 +41,14 @@ void addLinkClosingPasses(PassList &Passes, std::string *PrintfMetadata,
 
 /// What decides about the passes besides the compile options.
 struct CodeGenIROptions {
-  bool Optimize;
+  unsigned Optimize; ///< the level, 0 to 3
   bool EmulateI64; ///< even where a shader does not ask for it
   bool InitializeUndef;
 
   // Read from the module.
-  bool IsKernel, HasI64, HasResourceArguments, Divides, HasLargeFunction,
-      HasCalls;
+  bool IsKernel, HasI64, HasResourceArguments, Divides, HasLargeFunction;
+  /// Of kernels only whether they call functions.
+  ModuleShape Shape;
   unsigned Registers; ///< that every function may use
 
   void readModule(const Module &M, const CompileOptions &Options);

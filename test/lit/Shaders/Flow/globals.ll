@@ -1,0 +1,36 @@
+; Variables outside of functions that each work-item has for itself: a table that it
+; changes, and a counter that two functions share.
+; RUN: %compute %s | FileCheck %s
+; RUN: %compute -O0 %s | FileCheck %s
+
+; CHECK:      dst[0] = 10
+; CHECK-NEXT: dst[1] = 5
+; CHECK-NEXT: dst[63] = 10
+; CHECK-NEXT: dst[64] = 10
+; CHECK-NEXT: dst[127] = 10
+
+@table = internal global [4 x i32] [i32 5, i32 6, i32 7, i32 8]
+@counter = internal global i32 1
+
+define internal void @count() noinline {
+  %n = load i32, i32* @counter
+  %next = add i32 %n, 1
+  store i32 %next, i32* @counter
+  ret void
+}
+
+define void @main() {
+  %i = call i32 @item()
+  %n = and i32 %i, 3
+  %element = getelementptr [4 x i32], [4 x i32]* @table, i32 0, i32 %n
+  store i32 %n, i32* %element
+  call void @count()
+  call void @count()
+  %second = load i32, i32* getelementptr ([4 x i32], [4 x i32]* @table, i32 0, i32 1)
+  %counter = load i32, i32* @counter
+  %sum = add i32 %second, %counter
+  %more = add i32 %sum, 1
+  %result = sitofp i32 %more to float
+  call void @result(float %result)
+  ret void
+}
