@@ -168,27 +168,6 @@ void KGPURAGreedy::setLimits() {
                                : (RegLimits.BudgetComps > 31 ? 12 : 8);
 }
 
-/// What arrives in given registers, or has to leave in them, shares these with
-/// others only where a budget forces it to.
-void KGPURAGreedy::settleGivenRegisters() {
-  OutputBlock = nullptr;
-  if (RegLimits.BudgetComps == 192 &&
-      KGPUModuleInfo::isModuleCLKernel(*MF->getFunction().getParent()))
-    return;
-  weighAll();
-  const auto Output = find_if(*MF, [](const MachineBasicBlock &Block) {
-    return any_of(Block, KGPUInstrInfo::isOutputNote);
-  });
-  if (Output != MF->end())
-    OutputBlock = &*Output;
-  defineInputsFirst();
-  noteOutputsLast();
-  if (RegLimits.BudgetComps < 192) {
-    copyArrivalsFirst();
-    leaveGivenRegisters();
-  }
-}
-
 void KGPURAGreedy::reserveHighest(unsigned First, unsigned Top,
                                   unsigned Count) {
   for (unsigned Reg = First + std::min(Top, 192u); Count; --Count) {
@@ -436,8 +415,7 @@ void KGPURAGreedy::spill(LiveInterval &LI) {
   SmallVector<Register, 8> Pieces;
   LiveRangeEdit Edit(&LI, Pieces, *MF, *LIS, VRM, this);
   SpillerInstance->spill(Edit);
-  letAllArriveFirst();
-  prepareOutputsFirst();
+  makeSpillsFitIn();
   for (Register Piece : Pieces)
     markPiece(Piece);
   enqueueNew(Pieces);

@@ -91,7 +91,6 @@ private:
   /// make room. Most functions get by without.
   void weighAll();
   void setLimits();
-  void settleGivenRegisters();
   void reserveHighest(unsigned First, unsigned Top, unsigned Count);
   void reserveRegisters();
   void allocatePhysRegs();
@@ -116,13 +115,13 @@ private:
   RegInfo &info(Register Reg);
 
   // GreedyArrivals.cpp: values whose registers others choose.
+  /// Lets them out of these, as far as the budget asks for it.
+  void settleGivenRegisters();
+  /// A call or a write takes the register in which \p Given arrives: copies it
+  /// to one of the allocator's choice.
   void leaveGivenRegister(Register Given);
-  void defineInputsFirst();
-  void copyArrivalsFirst();
-  void leaveGivenRegisters();
-  void letAllArriveFirst();
-  void noteOutputsLast();
-  void prepareOutputsFirst();
+  /// Moves new spill code out from between inputs and outputs.
+  void makeSpillsFitIn();
 
   // GreedyEviction.cpp
   SmallVector<MCPhysReg, 3> getKGPUAliasRegs(MCRegister Reg) const;

@@ -379,8 +379,7 @@ void KGPURAGreedy::splitVectorInterval(const VectorIntvInfo &Vector) {
     for (LiveInterval *Part : computeIntervals(Member))
       enqueue(Part->reg());
   }
-  letAllArriveFirst();
-  prepareOutputsFirst();
+  makeSpillsFitIn();
   regroup(Vector, Pieces, Positions);
 }
 
@@ -410,7 +409,6 @@ void KGPURAGreedy::spillVectorInterval(const VectorIntvInfo &Vector) {
       All.push_back(Piece);
     }
   }
-  letAllArriveFirst();
-  prepareOutputsFirst();
+  makeSpillsFitIn();
   regroup(Vector, All, Positions);
 }
