@@ -17,7 +17,7 @@ bool clanglib::setOptions(E_KGPU_ASICCHIPID Target, uint32_t TargetAttributes,
   BuildLog = &Log;
   Context->setDiagnosticStream(Log);
   Options = Options.next();
-  Options.Target = Target;
+  Options.BackEnd[OPT_CHIP_ID] = Target;
   Options.Triple = GetNormalizedTripleStr(Target, TargetAttributes);
   if (!ParseCLUserOptions(UserOptions, IsLink, Options, *BuildLog))
     return false;

@@ -13,7 +13,7 @@ std::string BasicCompilation::chooseSourceName() {
   if (!Name.empty() && Name != "-") {
     if (!Name.contains('.'))
       return Name.str();
-    if (Options.KstrDebug)
+    if (Options.BackEnd[OPT_DEBUG_INFO])
       Options.CLSourcePath = Name.str();
     return (Name.rsplit('.').first + ".bc").str();
   }

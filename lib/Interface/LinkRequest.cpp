@@ -91,7 +91,7 @@ HandlePtr BasicCompilation::generateProgram(Module &M) {
     M.print(IRStream, &getIRAnnotator());
   Instance.MinLinkCLRuntime(M);
   if (!SourceFile.empty()) {
-    DumpFiles Files(SourceFile, Instance.Options.InterpObj);
+    DumpFiles Files(SourceFile, Instance.Options.BackEnd[OPT_INTERPRET_OBJECT]);
     writeBitcode(M, Bitcode);
     if (Files.Bitcode.empty() ||
         writeDump(Files.Bitcode, "Failed to open BC output",

@@ -15,7 +15,6 @@ static cl::opt<bool>
     SafeModeNopOpt("safe-mode-nop",
                    cl::desc("Insert 7 NOPs with long sync and short sync "
                             "before every instruction"));
-static cl::opt<bool> NoSchedOpt("no-sched", cl::desc("Disable KGPU scheduler"));
 static cl::opt<bool>
     DisablePostRACombinerOpt("disable-post-ra-combiner",
                              cl::desc("Disable post ra combiner"), cl::Hidden);
@@ -49,7 +48,6 @@ void CompileOptions::init(const Module &M, E_KGPU_ASICCHIPID Chip) {
 
   SafeModeNop = SafeModeNopOpt;
   NoNopInsertion = NoNopInsertionOpt;
-  DisableScheduler = NoSchedOpt;
   EnableUPPF = UPPFEnableOpt && getTargetFeatureFlag(KF_ENABLE_UGPR_PROMOTE);
   EnableUPPFEncoding =
       EnableUPPF && getTargetFeatureFlag(KF_SUPPORTS_SCALAR_ALU);

@@ -39,7 +39,8 @@ void clanglib::InsertShaderLangGV(Module &M) const {
                 C, ArrayRef<uint32_t>{Shader_Kernel, Language_OpenCL, 0, 0}),
             16);
   addGlobal(M, "__kstr_gChipID",
-            ConstantInt::get(Type::getInt32Ty(C), Options.Target), 4);
+            ConstantInt::get(Type::getInt32Ty(C), Options.BackEnd[OPT_CHIP_ID]),
+            4);
 }
 
 static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
@@ -67,7 +68,7 @@ static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
 FoldingSetNodeID clanglib::getListKey(StringRef Name, StringRef More) const {
   FoldingSetNodeID Key;
   Key.AddString(Name);
-  Key.AddInteger(Options.Target);
+  Key.AddInteger(Options.BackEnd[OPT_CHIP_ID]);
   Key.AddString(Options.Triple);
   Key.AddInteger(Options.OptLevel);
   Key.AddString(More);

@@ -16,7 +16,8 @@
 
 using namespace llvm;
 
-llclib::llclib(std::string TargetName) {
+llclib::llclib(std::string TargetName, BackEndOptions Start)
+    : Options(std::move(Start)) {
   initializeInfrastructure();
   Options.Target = std::move(TargetName);
 }

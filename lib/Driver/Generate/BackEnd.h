@@ -13,7 +13,7 @@ class Module;
 
 class llclib {
 public:
-  explicit llclib(std::string TargetName);
+  explicit llclib(std::string TargetName, BackEndOptions Options = {});
 
   /// Compiles \p M and returns one of the LLC_RESULT codes. \p Output
   /// receives the program object, made by new char[], or null when there is

@@ -1,16 +1,35 @@
 //===- BackEndOptions.cpp - The numbered options of the back end ----------===//
 
 #include "Driver/Options/BackEndOptions.h"
+#include "Chip/TargetFeatures.h"
 #include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;
 
 BackEndOptions::BackEndOptions() : Log(&errs()) {
-  for (unsigned Switch : {11, 12, 20, 21, 22, 24, 89, 102, 118, 121, 122})
+  for (unsigned Switch : {int(OPT_UNDEF_INIT), 12, int(OPT_PRE_RA_COMBINER),
+                          int(OPT_POST_RA_COMBINER), int(OPT_CB_CACHING), 24,
+                          int(OPT_PRIVATE_MEM_LAYOUT_ALT), 102,
+                          int(OPT_DISABLE_RESERVE_HALF_REGISTER), 121,
+                          int(OPT_AGGRESSIVE_COALESCING)})
     Values[Switch] = true;
   Values[OPT_FILE_TYPE] = 1;
   Values[OPT_BINDLESS_MODE] = -1;
   Values[OPT_VALUE_119] = 96;
+}
+
+BackEndOptions BackEndOptions::forKernels() {
+  BackEndOptions Options;
+  // Some have an effect only on chips with what they need.
+  for (unsigned Switch : {OPT_PREAMBLE, OPT_ALIAS_TP, OPT_FLAG_45, OPT_FLAG_51,
+                          OPT_FLAG_110, OPT_FLAG_114, OPT_FLAG_117})
+    Options[Switch] = true;
+  Options[OPT_SINGLE_POOL_MODE] = 3;
+  Options[OPT_BINDLESS_MODE] =
+      getTargetFeatureFlag(KF_BINDLESS_DEFAULT) ? 6 : -1;
+  Options[OPT_MIXED_PRECISION_MAD32] =
+      getTargetFeatureFlag(KF_MIXED_MAD_DEFAULT);
+  return Options;
 }
 
 bool BackEndOptions::SetOption(uint32_t Type, const void *Value) {

@@ -1,7 +1,8 @@
 //===- BackEndOptions.h - The numbered options of the back end --*- C++ -*-===//
 //
 // kclc/back_end.h has the numbers that callers know. Each switch is accepted;
-// those that no field of CodeGen/State/CompileOptions.h names change nothing.
+// those without a row in CodeGen/State/BackEndSwitches.def or a rule in
+// CompileOptionDerivation.cpp change nothing.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,6 +20,8 @@ class raw_ostream;
 class BackEndOptions {
 public:
   BackEndOptions();
+  /// What the library's own kernels start from on the current chip.
+  static BackEndOptions forKernels();
 
   /// As kclc/back_end.h says.
   bool SetOption(uint32_t Type, const void *Value);

@@ -10,14 +10,12 @@
 #define KCLC_DRIVER_OPTIONS_BUILDOPTIONS_H
 
 #include "Chip/TargetFeatures.h"
+#include "Driver/Options/BackEndOptions.h"
 #include "FrontEnd/FrontEnd.h"
 
 namespace clang {
 
-enum class SinglePoolMode : uint8_t { On = 1, Off = 2, Always = 3 };
-
 struct BuildOptions : FrontEndOptions {
-  E_KGPU_ASICCHIPID Target = 0;
   std::string SourceFileName;
   std::string CLSourcePath;
 
@@ -27,8 +25,6 @@ struct BuildOptions : FrontEndOptions {
   bool KeepHalfDenormals = false;
 
   // Kernels and their resources.
-  /// -1: resources are bound.
-  int32_t BindlessMode = getTargetFeatureFlag(KF_BINDLESS_DEFAULT) ? 6 : -1;
   bool ArbitraryShuffle = getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE);
   bool KernelCentricLayout = true;
 
@@ -44,20 +40,11 @@ struct BuildOptions : FrontEndOptions {
   bool RunPreLinkOptimization = false;
 
   // Code generation.
+  /// The request's chip and all that only the code generator reads. Its level
+  /// is the front end's.
+  llvm::BackEndOptions BackEnd = llvm::BackEndOptions::forKernels();
   bool CreateLibrary = false;
-  bool Preamble = true;
-  bool NoScheduler = false;
-  uint32_t SchedulingRule = 0; ///< 0 to 10
-  uint32_t RegisterFootprint = 0;
-  SinglePoolMode SinglePool = SinglePoolMode::Always;
-  bool NoLoopStrengthReduction = false;
-  bool SafeModeLatency = false;
-  bool MixedPrecisionMad32 = getTargetFeatureFlag(KF_MIXED_MAD_DEFAULT);
 
-  // For developers.
-  bool KstrDebug = false;
-  bool InterpObj = false;
-  bool VerifyBitcodeOnly = false;
   std::string PostLinkBitcodeFile; ///< receives the module after linking
 
   /// The defaults for the next request of the same instance. The language

@@ -30,32 +30,13 @@ constexpr auto Always = E_KGPU_BOOLEAN_FEATURE_ID(~0u);
 struct Switch {
   bool CompileOptions::*Field;
   uint8_t Option;
-  E_KGPU_BOOLEAN_FEATURE_ID Feature = Always;
+  E_KGPU_BOOLEAN_FEATURE_ID Feature;
 };
 
 constexpr Switch Switches[] = {
-    {&CompileOptions::DisableScheduler, OPT_DISABLE_SCHEDULER},
-    {&CompileOptions::PredicationFlag, 32},
-    {&CompileOptions::EnablePreamble, OPT_PREAMBLE},
-    {&CompileOptions::EnableEarlyPreamble, OPT_EARLY_PREAMBLE},
-    {&CompileOptions::EnableAliasTP, OPT_ALIAS_TP, KF_SUPPORTS_ALIAS_TP},
-    {&CompileOptions::AttributeInsertionA, 45, KF_ATTRIBUTES_A},
-    {&CompileOptions::AttributeInsertionB, 46, KF_ATTRIBUTES_B},
-    {&CompileOptions::LiteralLoweringFlag, 48, KF_PREAMBLE_LITERALS},
-    {&CompileOptions::EnableLDSTAlias, 52, KF_SUPPORTS_LDST_ALIAS},
-    {&CompileOptions::MixedPrecisionMad32, OPT_MIXED_PRECISION_MAD32,
-     KF_MIXED_PRECISION_MAD32},
-    {&CompileOptions::TextureEncodingFlag, 59, KF_FEATURE_110},
-    {&CompileOptions::CBUAVWorkaroundFlag, 86},
-    {&CompileOptions::EnableBalancing, 90},
-    {&CompileOptions::EncoderSrcFlag, 109},
-    {&CompileOptions::JoinPointFlag, 111, KF_JOIN_POINTS},
-    {&CompileOptions::EncoderRegFlag, 112, KF_OUTPUT_CONST_REGS_ALT},
-    {&CompileOptions::DstConvertFlag, 114, KF_MINMAX_DST_CONVERT},
-    {&CompileOptions::EncodingLatencyFlag, OPT_FLAG_117, KF_FEATURE_148},
-    {&CompileOptions::DisableReserveHalfRegister,
-     OPT_DISABLE_RESERVE_HALF_REGISTER, KF_WIDE_RELATIVE_OFFSET},
-    {&CompileOptions::DisableLSR, OPT_DISABLE_LSR},
+#define KGPU_SWITCH(Field, Option, Feature)                                    \
+  {&CompileOptions::Field, Option, Feature},
+#include "CodeGen/State/BackEndSwitches.def"
 };
 
 /// Scalar results of a function by the width of the register they need.

@@ -91,6 +91,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "no-dce-cl-fns",
     "no-emit-cl-intrinsic",
     "no-replace-non-bootstrap-fns",
+    "no-sched",
     "no-softfloat64-repl",
     "skip-target-runtime-bcfile-load",
     // These replacements are always right.

@@ -113,6 +113,12 @@ bool set(OptionParser &P, const Row &) {
   return true;
 }
 
+template <unsigned Option, int32_t Value = true>
+bool setBackEnd(OptionParser &P, const Row &) {
+  P.Options.BackEnd[Option] = Value;
+  return true;
+}
+
 // Options of the sources, which a link only reads over.
 
 template <auto Member> bool append(OptionParser &P, std::string &Value) {
@@ -152,16 +158,23 @@ bool checkValue(OptionParser &P, const Row &R) {
 }
 
 /// Takes the number at the front of the value, 0 when there is none.
-template <auto Member> bool setNumber(OptionParser &P, const Row &R) {
+template <typename T>
+bool readNumber(OptionParser &P, const Row &R, T &Number) {
   StringRef Text = P.valueBehindEquals();
   if (Text.empty())
     return missingValue(P, R.Name, R.Value);
-  using Limits =
-      std::numeric_limits<std::remove_reference_t<decltype(P.Options.*Member)>>;
-  long long Number = std::strtoll(Text.str().c_str(), nullptr, 10);
-  P.Options.*Member =
-      std::clamp<long long>(Number, Limits::min(), Limits::max());
+  Number = std::clamp<long long>(std::strtoll(Text.str().c_str(), nullptr, 10),
+                                 0, std::numeric_limits<T>::max());
   return true;
+}
+
+template <auto Member> bool setNumber(OptionParser &P, const Row &R) {
+  return readNumber(P, R, P.Options.*Member);
+}
+
+template <unsigned Option>
+bool setBackEndNumber(OptionParser &P, const Row &R) {
+  return readNumber(P, R, P.Options.BackEnd[Option]);
 }
 
 bool readWholeNumber(OptionParser &P, const Row &R, int32_t &Number) {
@@ -182,16 +195,25 @@ template <auto Member> bool setWholeNumber(OptionParser &P, const Row &R) {
 }
 
 /// Takes one of the row's choices, by default the first; they count from 1.
-template <auto Member> bool setChoice(OptionParser &P, const Row &R) {
+template <typename T>
+bool readChoice(OptionParser &P, const Row &R, T &Chosen) {
   SmallVector<StringRef, 3> Choices;
   StringRef(R.Value).split(Choices, '|');
   StringRef Text = P.valueBehindEquals();
   auto *Choice = Text.empty() ? Choices.begin() : find(Choices, Text);
   if (Choice == Choices.end())
     return P.fail("Invalid option for " + R.Name + "[=" + R.Value + "]");
-  using Enum = std::remove_reference_t<decltype(P.Options.*Member)>;
-  P.Options.*Member = Enum(Choice - Choices.begin() + 1);
+  Chosen = T(Choice - Choices.begin() + 1);
   return true;
+}
+
+template <auto Member> bool setChoice(OptionParser &P, const Row &R) {
+  return readChoice(P, R, P.Options.*Member);
+}
+
+template <unsigned Option>
+bool setBackEndChoice(OptionParser &P, const Row &R) {
+  return readChoice(P, R, P.Options.BackEnd[Option]);
 }
 
 // Options with a rule of their own.
@@ -229,20 +251,15 @@ bool setFastRelaxedMath(OptionParser &P, const Row &) {
 }
 
 bool setKstrDebug(OptionParser &P, const Row &) {
-  P.Options.KstrDebug = P.Options.DebugInfo = true;
-  return true;
-}
-
-template <int32_t Mode> bool setBindless(OptionParser &P, const Row &) {
-  P.Options.BindlessMode = Mode;
+  P.Options.BackEnd[OPT_DEBUG_INFO] = P.Options.DebugInfo = true;
   return true;
 }
 
 bool setSchedulingRule(OptionParser &P, const Row &R) {
   if (P.valueBehindEquals().empty())
     return missingValue(P, "-kstr-sched-rule", R.Value);
-  setNumber<&BuildOptions::SchedulingRule>(P, R);
-  return P.Options.SchedulingRule <= 10 ||
+  setBackEndNumber<OPT_SCHED_RULE>(P, R);
+  return P.Options.BackEnd[OPT_SCHED_RULE] <= 10 ||
          P.fail("Must provide a number instead of Default(0), MinNops(1), "
                 "MinRegs(2),Balanced(3), LimitRegs(4), VsFs(5),"
                 "PreserveMinRegs(6), WindowMinRegs(7)");
@@ -293,27 +310,27 @@ constexpr Row Rows[] = {
     {"-kstr-src-filename", Exact, setFile<&O::SourceFileName>, "filename"},
     {"-kstr-cl-src-path", Exact, setFile<&O::CLSourcePath>, "filename"},
     {"-kstr-compiler-cfg", Exact, acceptFile, "filename"},
-    {"-kstr-safe-mode-latency", Exact, set<&O::SafeModeLatency>},
+    {"-kstr-safe-mode-latency", Exact, setBackEnd<OPT_SAFE_MODE_LATENCY>},
     {"-kstr-emit-dwarf", Exact, accept},
-    {"-kstr-interp-obj", Exact, set<&O::InterpObj>},
-    {"-kstr-no-scheduler", Exact, set<&O::NoScheduler>},
-    {"-kstr-scheduler", Exact, set<&O::NoScheduler, false>},
-    {"-kstr-preamble", Exact, set<&O::Preamble>},
-    {"-kstr-no-preamble", Exact, set<&O::Preamble, false>},
+    {"-kstr-interp-obj", Exact, setBackEnd<OPT_INTERPRET_OBJECT>},
+    {"-kstr-no-scheduler", Exact, setBackEnd<OPT_DISABLE_SCHEDULER>},
+    {"-kstr-scheduler", Exact, setBackEnd<OPT_DISABLE_SCHEDULER, false>},
+    {"-kstr-preamble", Exact, setBackEnd<OPT_PREAMBLE>},
+    {"-kstr-no-preamble", Exact, setBackEnd<OPT_PREAMBLE, false>},
     {"-kstr-readonly-load-vec", Prefix, accept},
     {"-kstr-g", Exact, setKstrDebug},
     {"-kstr-register-footprint-hint", Prefix, checkValue,
      "a reg foot print number"},
-    {"-kstr-register-footprint", Prefix, setNumber<&O::RegisterFootprint>,
-     "a reg foot print number"},
+    {"-kstr-register-footprint", Prefix,
+     setBackEndNumber<OPT_REGISTER_FOOTPRINT>, "a reg foot print number"},
     {"-kstr-trap-on-aborts", Exact, accept},
     {"-kstr-accelerate-16-bit", Prefix, setChoice<&O::Accelerate16Bit>,
      "true|false"},
-    {"-kstr-enable-single-pool", Prefix, setChoice<&O::SinglePool>,
+    {"-kstr-enable-single-pool", Prefix, setBackEndChoice<OPT_SINGLE_POOL_MODE>,
      "true|false|always"},
-    {"-kstr-enable-clbound", Prefix, setBindless<-1>},
-    {"-kstr-enable-clbindless-mode6", Prefix, setBindless<6>},
-    {"-kstr-enable-clbindless-mode7", Prefix, setBindless<7>},
+    {"-kstr-enable-clbound", Prefix, setBackEnd<OPT_BINDLESS_MODE, -1>},
+    {"-kstr-enable-clbindless-mode6", Prefix, setBackEnd<OPT_BINDLESS_MODE, 6>},
+    {"-kstr-enable-clbindless-mode7", Prefix, setBackEnd<OPT_BINDLESS_MODE, 7>},
     {"-kstr-relaxed-fma", Prefix, set<&O::RelaxedFMA>},
     {"-kstr-disable-ldst-sign-extend", Exact, accept},
     {"-kstr-disable-signed-imm-in-alu3", Exact, accept},
@@ -321,7 +338,7 @@ constexpr Row Rows[] = {
     {"-kstr-disable-arbitrary-shuffle", Exact,
      set<&O::ArbitraryShuffle, false>},
     {"-kstr-disable-mixed-precision-mad32", Exact,
-     set<&O::MixedPrecisionMad32, false>},
+     setBackEnd<OPT_MIXED_PRECISION_MAD32, false>},
     {"-kstr-read-as-1d-raw-buffer", Prefix, checkWholeNumber,
      "type mask value"},
     {"-kstr-enable-large-buffer", Prefix, setChoice<&O::LargeBuffer>,
@@ -334,13 +351,13 @@ constexpr Row Rows[] = {
     {"-kstr-unroll-count", Prefix, setWholeNumber<&O::UnrollCount>,
      "a count value"},
     {"-kstr-unroll-allow-partial", Exact, set<&O::UnrollAllowPartial, 1>},
-    {"-disable-lsr", Prefix, set<&O::NoLoopStrengthReduction>},
+    {"-disable-lsr", Prefix, setBackEnd<OPT_DISABLE_LSR>},
     {"-kstr-inline-threshold", Prefix, setNumber<&O::InlineThreshold>,
      "a limit value"},
     {"-kstr-if-conversion-shufflevector-cost", Prefix,
      setNumber<&O::IfConversionShuffleVectorCost>, "a limit value"},
     {"-kstr-internal-sched-rule", Prefix, setSchedulingRule, "a sched rule"},
-    {"-kstr-sched-rule=2", Prefix, set<&O::SchedulingRule, 2u>},
+    {"-kstr-sched-rule=2", Prefix, setBackEnd<OPT_SCHED_RULE, 2>},
     {"-f2h-keep-denorm", Exact, set<&O::KeepHalfDenormals>},
     {"-create-library", Exact, createLibrary},
     // Read from the whole string before anything else happens.
@@ -357,7 +374,7 @@ constexpr Row Rows[] = {
     {"-disable-generic-atomic", Prefix, accept},
     {"-kstr-enable-aggressive-coalescing", Exact, accept},
     {"-kstr-disable-aggressive-coalescing", Exact, accept},
-    {"-verify-bc-only", Exact, set<&O::VerifyBitcodeOnly>},
+    {"-verify-bc-only", Exact, setBackEnd<OPT_VERIFY_ONLY>},
     {"-verify-link-options", Exact, accept},
     {"-run-prelink-opt-pass", Exact, set<&O::RunPreLinkOptimization>},
     {"-dump-post-opt-bc", Exact, setFile<&O::PostLinkBitcodeFile>, "filename"},

@@ -81,12 +81,12 @@ TEST(UserOptions, LaterOptionsWinAndNumbersAreRead) {
   EXPECT_TRUE(P.Good) << P.Log;
   EXPECT_EQ(P.OptLevel, 3u);
   EXPECT_TRUE(P.OptimizeForSize);
-  EXPECT_EQ(P.RegisterFootprint, 0u);
-  EXPECT_EQ(P.SinglePool, SinglePoolMode::On);
+  EXPECT_EQ(P.BackEnd[OPT_REGISTER_FOOTPRINT], 0);
+  EXPECT_EQ(P.BackEnd[OPT_SINGLE_POOL_MODE], 1);
   EXPECT_EQ(P.Accelerate16Bit, Choice::Off);
   EXPECT_EQ(P.UnrollThreshold, -7);
-  EXPECT_EQ(P.SchedulingRule, 2u);
-  EXPECT_EQ(P.BindlessMode, 7);
+  EXPECT_EQ(P.BackEnd[OPT_SCHED_RULE], 2);
+  EXPECT_EQ(P.BackEnd[OPT_BINDLESS_MODE], 7);
   EXPECT_EQ(P.next().LanguageVersion, 300u);
   EXPECT_EQ(P.next().OptLevel, 2u);
 }
