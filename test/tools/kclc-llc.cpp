@@ -89,9 +89,10 @@ static void printState(const KGPUTargetMachine &TM, const Module &M,
                        const MachineModuleInfo &MMI, raw_ostream &OS) {
   const TargetRegisterInfo *TRI = TM.getRegisterInfo();
   for (const GlobalVariable &G : M.globals())
-    if (unsigned Address = TM.getLocalAddr(G); Address != ~0u)
+    if (unsigned Address = TM.Records.getLocalAddr(G); Address != ~0u)
       OS << "# @" << G.getName() << " local address " << Address << '\n';
-  for (auto *I = TM.getGregListBegin(); I != TM.getGregListEnd(); ++I)
+  for (auto *I = TM.Globals.getGregListBegin();
+       I != TM.Globals.getGregListEnd(); ++I)
     OS << "# @" << I->Global->getName() << " kind " << I->Kind << ", "
        << I->NumComponents << " registers from "
        << printReg(I->BasePhysReg, TRI)
@@ -101,9 +102,10 @@ static void printState(const KGPUTargetMachine &TM, const Module &M,
     if (!MF)
       continue;
     OS << "# " << F.getName() << ": local memory "
-       << TM.get_total_local_size(F.getName());
+       << TM.Kernels.get_total_local_size(F.getName());
     for (unsigned Kind = 0; Kind < KGPU::NumFuncAttrs; ++Kind)
-      if (int Value = TM.get_function_attribute(&F, KGPU::KGPUFuncAttr(Kind)))
+      if (int Value =
+              TM.Functions.get_function_attribute(&F, KGPU::KGPUFuncAttr(Kind)))
         OS << ", attribute " << Kind << " = " << Value;
     OS << '\n';
     const auto Preserved = TM.PreservedRegisters.find(&F);
@@ -115,7 +117,9 @@ static void printState(const KGPUTargetMachine &TM, const Module &M,
       OS << '\n';
     }
     KGPU::ParmVal Parm;
-    for (int I = 0; I < TM.getNoOfParms(*MF) && TM.getParm(*MF, I, Parm); ++I) {
+    for (int I = 0;
+         I < TM.Kernels.getNoOfParms(*MF) && TM.Kernels.getParm(*MF, I, Parm);
+         ++I) {
       OS << "# " << F.getName() << '(' << Parm.Name << "): ";
       if (Parm.Kind == KGPU::ParmVal::Ordinary)
         OS << printReg(Parm.Location, TRI);

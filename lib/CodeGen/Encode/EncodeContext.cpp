@@ -19,12 +19,12 @@ uint32_t KGPUEncodeContext::get_CL_globals(StringRef Name) const {
     // No kernel reads it, but the runtime writes it all the same.
     const KGPU::StartValueInfo *Value =
         Code.getPC() ? KGPU::findKernelStartValue(Name) : nullptr;
-    return Value && (Value->NumWords || TM.getOverview(M).UsesPrintf)
+    return Value && (Value->NumWords || TM.Kernels.getOverview(M).UsesPrintf)
                ? TM.getRegisterInfo()->getISARegNum(
                      Value->in(KGPU::StartedProgram::Kernel).getFirst())
                : KGPUObj::NoRegister;
   }
-  if (!TM.getGregInfofromGregMap(Global, Info) ||
+  if (!TM.Globals.getGregInfofromGregMap(Global, Info) ||
       Info.BasePhysReg == KGPU::KGPUGregInfo::NotYetKnown ||
       Info.BasePhysReg == KGPU::KGPUGregInfo::NeverPhysical)
     return KGPUObj::NoRegister;

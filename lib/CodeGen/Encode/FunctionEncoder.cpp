@@ -75,7 +75,7 @@ void KGPUFunctionEncoder::encode(MachineFunction &MF) {
   const KGPUTargetMachine &TM = Context.TM;
   KGPUProgramFacts &Facts = Context.Facts;
   checkAliasRegions(MF);
-  if (TM.hasEarlyPreamble() && TM.getPreambleLastBlock(MF))
+  if (TM.hasEarlyPreamble() && TM.Preambles.getPreambleLastBlock(MF))
     Facts.HasPreamble = true;
 
   const KGPURegisterFootprint Before = Facts.Registers;
@@ -86,7 +86,7 @@ void KGPUFunctionEncoder::encode(MachineFunction &MF) {
   for (const MachineBasicBlock &MBB : MF) {
     Encoder.startBlock(MBB);
     Context.Code.startBlock(MBB);
-    if (!TM.isInPreamble(MBB))
+    if (!TM.Preambles.isInPreamble(MBB))
       Facts.NumInstrsOutsidePreamble += MBB.size();
     for (const MachineInstr &MI : MBB.instrs())
       encode(MI);

@@ -117,8 +117,8 @@ KGPUModuleEncoder::getFunctions(const Module &M) const {
 static int getDeepestStack(const CallGraphNode &Node, KGPUTargetMachine &TM,
                            const MachineModuleInfo &MMI) {
   const Function &F = *Node.getFunction();
-  if (TM.get_stack_size(F) >= 0)
-    return TM.get_stack_size(F);
+  if (TM.Records.get_stack_size(F) >= 0)
+    return TM.Records.get_stack_size(F);
   const MachineFunction *MF = MMI.getMachineFunction(F);
   if (!MF)
     return 0;
@@ -133,29 +133,30 @@ static int getDeepestStack(const CallGraphNode &Node, KGPUTargetMachine &TM,
         " bytes of private memory for each work-item, but there are only " +
         Twine(PrivateMemoryLimit));
   // Sums with what its callers need stay in range.
-  TM.set_stack_size(F, std::min(Size, 2 * PrivateMemoryLimit));
-  return TM.get_stack_size(F);
+  TM.Records.set_stack_size(F, std::min(Size, 2 * PrivateMemoryLimit));
+  return TM.Records.get_stack_size(F);
 }
 
 void KGPUModuleEncoder::setStackSizes(const CallGraph &Calls) const {
   const MachineModuleInfo &MMI =
       getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
-  TM->clear_stack_size();
+  TM->Records.clear_stack_size();
   int Deepest = 0;
   for (const auto &Node : Calls)
     if (Node.first)
       Deepest = std::max(Deepest, getDeepestStack(*Node.second, *TM, MMI));
-  TM->set_stack_size(Deepest);
+  TM->Records.set_stack_size(Deepest);
 }
 
 /// One register is the stack pointer of the whole module: the highest one that
 /// any function asks for.
 static Register getStackPointer(const Module &M, const KGPUTargetMachine &TM) {
-  int StackPointer = TM.getModuleStackPtrReg();
+  int StackPointer = TM.Functions.getModuleStackPtrReg();
   for (const Function &F : M)
     if (!F.isDeclaration())
-      StackPointer = std::max(StackPointer,
-                              TM.get_function_attribute(&F, FuncStackPtrReg));
+      StackPointer =
+          std::max(StackPointer,
+                   TM.Functions.get_function_attribute(&F, FuncStackPtrReg));
   return StackPointer;
 }
 
@@ -164,11 +165,12 @@ static Register getStackPointer(const Module &M, const KGPUTargetMachine &TM) {
 static void disablePerWavePrivMemForFnCalls(Module &M, KGPUTargetMachine &TM) {
   auto Enqueues = [&TM](const Function &F) {
     return !F.isDeclaration() && isOpenclKernelFunction(F) &&
-           TM.get_function_attribute(&F, FuncUsesDeviceEnqueue);
+           TM.Functions.get_function_attribute(&F, FuncUsesDeviceEnqueue);
   };
   if (llvm::any_of(M, Enqueues))
     for (const Function &F : M)
-      TM.set_function_attribute(&F, FuncPrivMemLayout, PrivMem_PerFiber);
+      TM.Functions.set_function_attribute(&F, FuncPrivMemLayout,
+                                          PrivMem_PerFiber);
 }
 
 static EncodingGeneration getArchitecture() {

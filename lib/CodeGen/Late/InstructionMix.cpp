@@ -62,7 +62,7 @@ bool InstructionMix::runOnMachineFunction(MachineFunction &MF) {
   const auto &Loops = getAnalysis<MachineLoopInfo>();
   std::map<KGPUFuncAttr, int> Counts;
   for (const MachineBasicBlock &Block : MF)
-    if (!TM.isInPreamble(Block))
+    if (!TM.Preambles.isInPreamble(Block))
       for (const MachineInstr &MI : Block)
         if (const Optional<KGPUFuncAttr> Counter = getCounter(MI))
           Counts[*Counter] += getLoopRounds(Loops, Block);
@@ -71,10 +71,11 @@ bool InstructionMix::runOnMachineFunction(MachineFunction &MF) {
   if (isEntryFunction(MF.getFunction()))
     Kernels.insert(&MF.getFunction());
   else
-    TM.getAllCallingKernels(MF.getFunction(), Kernels);
+    TM.Functions.getAllCallingKernels(MF.getFunction(), Kernels);
   for (const Function *Kernel : Kernels)
     for (const auto &[Counter, Count] : Counts)
-      TM.set_function_attribute(
-          Kernel, Counter, TM.get_function_attribute(Kernel, Counter) + Count);
+      TM.Functions.set_function_attribute(
+          Kernel, Counter,
+          TM.Functions.get_function_attribute(Kernel, Counter) + Count);
   return false;
 }

@@ -115,8 +115,8 @@ static void replaceTemporary(MachineFunction &MF, MCRegister Temporary,
 // The first register above everything in use.
 static MCRegister findStackPointer(const MachineFunction &MF) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  if (TM.getModuleStackPtrReg())
-    return TM.getModuleStackPtrReg();
+  if (TM.Functions.getModuleStackPtrReg())
+    return TM.Functions.getModuleStackPtrReg();
   unsigned Used = KGPURegisterInfo::getGPRFootPrint(MF, &KGPU::FullRCRegClass);
   if (TM.getRegFileMode() == KGPU::RegFile_SinglePool) {
     unsigned Half =
@@ -138,7 +138,7 @@ bool PreEmit::runOnMachineFunction(MachineFunction &MF) {
   replaceTemporary(MF, KGPU::HW_TREG32, &KGPU::FullRCRegClass);
   replaceTemporary(MF, KGPU::HW_TREG16, &KGPU::HalfRCRegClass);
   if (HasStackPointer)
-    KGPUTargetMachine::get(MF).set_function_attribute(
+    KGPUTargetMachine::get(MF).Functions.set_function_attribute(
         &MF.getFunction(), KGPU::FuncStackPtrReg, findStackPointer(MF));
   return true;
 }

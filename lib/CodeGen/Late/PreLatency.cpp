@@ -137,9 +137,9 @@ static void joinAfterBranch(MachineInstr &Branch, bool IsBackward,
 
 static void placeJoinPoints(MachineFunction &MF) {
   const Function &F = MF.getFunction();
-  bool Yields =
-      KGPU::isOpenclKernelFunction(F) &&
-      KGPUTargetMachine::get(MF).get_function_attribute(&F, KGPU::FuncHasYield);
+  bool Yields = KGPU::isOpenclKernelFunction(F) &&
+                KGPUTargetMachine::get(MF).Functions.get_function_attribute(
+                    &F, KGPU::FuncHasYield);
   SmallPtrSet<const MachineBasicBlock *, 16> Visited;
   EmptyChains Ends;
   for (MachineBasicBlock &MBB : MF) {

@@ -90,7 +90,7 @@ bool WaveTimes::runOnMachineFunction(MachineFunction &MF) {
   const auto &Loops = getAnalysis<MachineLoopInfo>();
   InstrStats Sum;
   for (const MachineBasicBlock &Block : MF) {
-    if (TM.isInPreamble(Block))
+    if (TM.Preambles.isInPreamble(Block))
       continue;
     const double Weight = getLoopRounds(Loops, Block);
     const InstrStats Times = getTimes(Block);

@@ -286,7 +286,7 @@ static bool changesConstants(const MachineFunction &MF,
                             KGPUInstrInfo::isLDGK(MI) ||
                             KGPUInstrInfo::isLDIBK(MI));
                   }) &&
-           !TM.isInPreamble(Block);
+           !TM.Preambles.isInPreamble(Block);
   });
 }
 
@@ -305,7 +305,7 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
     return false;
   bool Changed = false;
   for (MachineLoop *Loop : Loops.getBase().getLoopsInPreorder()) {
-    if (TM.isInPreamble(*Loop->getHeader()))
+    if (TM.Preambles.isInPreamble(*Loop->getHeader()))
       continue;
     if (Loop->isInnermost())
       Changed |= keepConstants(*Loop);
@@ -315,7 +315,7 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
   }
   for (MachineBasicBlock *Block :
        ReversePostOrderTraversal<MachineFunction *>(&MF)) {
-    if (Block->succ_size() < 2 || TM.isInPreamble(*Block))
+    if (Block->succ_size() < 2 || TM.Preambles.isInPreamble(*Block))
       continue;
     IdleSlots Idle(*Block, MostMoved);
     auto MoveFrom = [&](MachineBasicBlock &Next) {

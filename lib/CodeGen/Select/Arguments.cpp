@@ -38,9 +38,9 @@ void KGPUFastISel::LowerArguments() {
 
 void KGPUFastISel::LowerKernelArguments() {
   const Function &F = *FuncInfo.Fn;
-  GpuTM.set_function_attribute(&F, KGPU::FuncAcc16Bit,
-                               KGPU::getAttributeWord(F).getAcc16Mode());
-  GpuTM.initFuncParmMap(*MF, F.arg_size());
+  GpuTM.Functions.set_function_attribute(
+      &F, KGPU::FuncAcc16Bit, KGPU::getAttributeWord(F).getAcc16Mode());
+  GpuTM.Kernels.initFuncParmMap(*MF, F.arg_size());
   SmallVector<int, 16> Slots;
   KGPU::getOpenCLResourceMetadata(F, Slots);
 
@@ -60,7 +60,7 @@ void KGPUFastISel::LowerKernelArguments() {
     GpuTM.setCompileStatus(LLC_TooManyWritableImages);
 
   unsigned Serial =
-      GpuTM.getOverview(*F.getParent()).FirstArgSerials.lookup(&F);
+      GpuTM.Kernels.getOverview(*F.getParent()).FirstArgSerials.lookup(&F);
   for (const Argument &A : F.args()) {
     Component = alignTo(Component, Alignment);
     if (KGPU::isImage(A) || KGPU::isSampler(A)) {
@@ -72,7 +72,7 @@ void KGPUFastISel::LowerKernelArguments() {
                                    KGPU::isImage(A) ? KGPU::ParmVal::Image
                                                     : KGPU::ParmVal::Sampler,
                                    Slots, Component);
-      GpuTM.addParm(Parm, 1, KGPU::PassByValue);
+      GpuTM.Kernels.addParm(Parm, 1, KGPU::PassByValue);
       // The value of an image is its slot.
       UpdateValueMap(&A, KGPUFastEmit_i(MVT::i32, Parm.Location));
     } else {
@@ -95,8 +95,9 @@ KGPU::ParmVal KGPUFastISel::makeResourceRecord(const Argument &A, uint32_t Kind,
   Parm.Location = Slots[A.getArgNo()];
   const Function &F = *A.getParent();
   bool EnqueuesKernels =
-      GpuTM.get_function_attribute(&F, KGPU::FuncUsesDeviceEnqueue) ||
-      GpuTM.get_function_attribute(&F, KGPU::FuncIsEnqueuedBlockInvoker);
+      GpuTM.Functions.get_function_attribute(&F, KGPU::FuncUsesDeviceEnqueue) ||
+      GpuTM.Functions.get_function_attribute(&F,
+                                             KGPU::FuncIsEnqueuedBlockInvoker);
   if (EnqueuesKernels)
     Parm.SecondRegister = constReg(Component++, false);
   if (KGPU::isTensorTy(A))
@@ -122,13 +123,15 @@ unsigned KGPUFastISel::lowerKernelArgument(const Argument &A,
   Parm.Name = A.getName().str();
 
   KGPU::ArgVal Promoted;
-  if (GpuTM.getEntryFromConstArgMap(Serial, Promoted) && Promoted.Promoted) {
+  if (GpuTM.Globals.getEntryFromConstArgMap(Serial, Promoted) &&
+      Promoted.Promoted) {
     // The data itself sits in constant registers, and loads say so: nobody
     // reads the address.
     Parm.Kind = KGPU::ParmVal::ConstantData;
     Parm.Location = constReg(Promoted.ConstantBase, false);
     Parm.SecondRegister = constReg(Component, false);
-    GpuTM.addParm(Parm, Promoted.NumWords, KGPU::PassByValueAndReference);
+    GpuTM.Kernels.addParm(Parm, Promoted.NumWords,
+                          KGPU::PassByValueAndReference);
     // The runtime fills whole blocks.
     const unsigned Block = getTargetFeatureValue(KV_RUNTIME_CONST_ALIGNMENT);
     GpuTM.set_last_const_register(Parm.Location +
@@ -149,7 +152,7 @@ unsigned KGPUFastISel::lowerKernelArgument(const Argument &A,
   if (Element == MVT::i8) {
     // Two bytes share a half constant.
     unsigned Halves = (Count + 1) / 2;
-    GpuTM.addParm(Parm, Halves, getPassType(A));
+    GpuTM.Kernels.addParm(Parm, Halves, getPassType(A));
     for (unsigned I = 0; I != Count; ++I) {
       Register Pair = constReg(2 * Component + I / 2, true);
       if (I % 2)
@@ -162,7 +165,7 @@ unsigned KGPUFastISel::lowerKernelArgument(const Argument &A,
   for (unsigned I = 0; I != Count; ++I)
     emit(TargetOpcode::COPY).addDef(Reg + I).addReg(Parm.Location + I);
   unsigned Reserved = KGPU::isCLPipeTy(A) ? RegistersOfPipe : Count;
-  GpuTM.addParm(Parm, Reserved, getPassType(A));
+  GpuTM.Kernels.addParm(Parm, Reserved, getPassType(A));
   return Reserved;
 }
 
@@ -200,7 +203,7 @@ void KGPUFastISel::LowerFunctionArguments() {
                 F.getContext());
   State.AnalyzeFormalArguments(Parts, GpuTLI.CCAssignFnForCall(*MF));
 
-  GpuTM.initFuncParmMap(*MF, Parts.size());
+  GpuTM.Kernels.initFuncParmMap(*MF, Parts.size());
   // The caller keeps two words of its own below the arguments.
   MFI.CreateFixedObject(4, 0, true);
   MFI.CreateFixedObject(4, 4, true);
@@ -240,7 +243,7 @@ void KGPUFastISel::LowerFunctionArguments() {
                     MachineMemOperand::MODereferenceable,
                 LocVT.getStoreSize(), Align(4)));
       }
-      GpuTM.addParm(Parm, Count, KGPU::PassByValue);
+      GpuTM.Kernels.addParm(Parm, Count, KGPU::PassByValue);
     }
   }
 }

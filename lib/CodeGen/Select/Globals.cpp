@@ -181,7 +181,7 @@ Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {
   noteRegisterIntrinsics(G, Alloc);
 
   KGPU::KGPUGregInfo Record;
-  GpuTM.getGregInfofromGregMap(&G, Record);
+  GpuTM.Globals.getGregInfofromGregMap(&G, Record);
   const Register Place =
       Alloc.Unplaced ? Register() : getPlace(Symbol, RC, Record);
   if (Place && KGPURegisterInfo::isConstRegisterClass(RC)) {
@@ -196,7 +196,7 @@ Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {
   }
 
   fillRecord(Record, Symbol, Alloc, Place);
-  GpuTM.addGregInfotoGregMap(Alloc.Reg, Record);
+  GpuTM.Globals.addGregInfotoGregMap(Alloc.Reg, Record);
   AllocRegs.push_back(std::move(Alloc));
   Info.AllocReg = &AllocRegs.back();
   return Info.AllocReg->Reg;

@@ -204,7 +204,7 @@ Register InlineAsmSelector::findConstant(const Value &V) {
   const auto *A = dyn_cast<Argument>(&V);
   KGPU::ParmVal Parm;
   if (A && KGPU::isOpenclKernelFunction(*A->getParent()) &&
-      S.GpuTM.getParm(*S.MF, A->getArgNo(), Parm) &&
+      S.GpuTM.Kernels.getParm(*S.MF, A->getArgNo(), Parm) &&
       Parm.Kind == KGPU::ParmVal::Ordinary)
     return Parm.Location;
   const Register Reg = S.getKGPURegForValue(&V);
@@ -256,10 +256,10 @@ InlineAsmSelector::selectProperty(const Constraint &C, StringRef Name) {
   const uint64_t Value = Number ? Number->getZExtValue() : 0;
   for (const auto &A : Attributes)
     if (Name == A.Name)
-      S.GpuTM.set_function_attribute(&F, A.Attribute,
-                                     A.IsFlag ? Value != 0 : Value);
+      S.GpuTM.Functions.set_function_attribute(&F, A.Attribute,
+                                               A.IsFlag ? Value != 0 : Value);
   if (Name == "lm_size")
-    S.GpuTM.set_total_local_size(F.getName(), Value);
+    S.GpuTM.Kernels.set_total_local_size(F.getName(), Value);
   // The text can count on an operand.
   const bool OwnFill = Name == "disable_latency_fill" && Value;
   return {InlineAsm::Kind_RegUse,

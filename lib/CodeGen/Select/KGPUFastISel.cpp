@@ -13,10 +13,10 @@ KGPUFastISel::KGPUFastISel(FunctionLoweringInfo &FuncInfo)
       ShaderType(
           KGPUModuleInfo::getModuleShaderType(*FuncInfo.Fn->getParent())) {
   const Function &F = *FuncInfo.Fn;
-  GpuTM.clearMap();
+  GpuTM.Globals.clearMap();
   // The call-graph pass has registered the functions of kernel modules.
   if (!isCLKernelModule())
-    GpuTM.addCallGraphInfo(F, nullptr);
+    GpuTM.Functions.addCallGraphInfo(F, nullptr);
   tryEnablingPerWavePrivateMemLayout();
   populateGlobalInfoMap();
   preAllocateGlobalConstants();
@@ -186,7 +186,7 @@ void KGPUFastISel::finishFunction() {
                              " (Infinite loop is not allowed in user code)");
   keepOutputs();
   setWavesize();
-  if (GpuTM.get_function_attribute(&F, KGPU::FuncPrivMemLayout) !=
+  if (GpuTM.Functions.get_function_attribute(&F, KGPU::FuncPrivMemLayout) !=
       KGPU::PrivMem_PerFiber) {
     GpuTM.setWaveSizeModePerFiber(GpuTM.getWaveSizeMode());
     GpuTM.setWaveSizeMode(KGPU::Wavesize_Double);

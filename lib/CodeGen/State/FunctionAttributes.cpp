@@ -10,43 +10,43 @@ using namespace llvm::KGPU;
 
 namespace {
 // What happens to the stored value when a pass states another one.
-enum class Update : uint8_t { Set, StoreBit, KeepLarger, Store, Forbidden };
+enum class Update : uint8_t { Fact, KeepLarger, Store, Forbidden };
 struct AttributeRule {
   Update How;
   int8_t Default = 0;
 };
 constexpr AttributeRule Rules[NumFuncAttrs] = {
-    /* FuncHasBarrier */ {Update::Set},
-    /* FuncUsesLockPtr */ {Update::Set},
+    /* FuncHasBarrier */ {Update::Fact},
+    /* FuncUsesLockPtr */ {Update::Fact},
     /* FuncRegFootprint */ {Update::KeepLarger, -1},
     /* FuncAcc16Bit */ {Update::Store},
     /* FuncRegPerItem */ {Update::KeepLarger},
     /* FuncWorkGroupSize */ {Update::KeepLarger, 1},
-    /* FuncHasYield */ {Update::Set},
-    /* FuncWritesImages */ {Update::Set},
-    /* FuncUsesLocalId */ {Update::Set},
-    /* FuncUsesPipes */ {Update::Set},
-    /* FuncUsesDeviceEnqueue */ {Update::Set},
-    /* FuncIsEnqueuedBlockInvoker */ {Update::Set},
+    /* FuncHasYield */ {Update::Fact},
+    /* FuncWritesImages */ {Update::Fact},
+    /* FuncUsesLocalId */ {Update::Fact},
+    /* FuncUsesPipes */ {Update::Fact},
+    /* FuncUsesDeviceEnqueue */ {Update::Fact},
+    /* FuncIsEnqueuedBlockInvoker */ {Update::Fact},
     /* FuncMixCountAlu */ {Update::Store},
     /* FuncMixCountFlow */ {Update::Store},
     /* FuncMixCountLoadStore */ {Update::Store},
-    /* FuncUsesWaveOps */ {Update::Set},
+    /* FuncUsesWaveOps */ {Update::Fact},
     /* FuncStackPtrReg */ {Update::KeepLarger},
     /* FuncReserved17 */ {Update::Forbidden},
     /* FuncPrivMemLayout */ {Update::Store},
-    /* FuncUsesExtraLM */ {Update::StoreBit},
-    /* FuncWgSizeLimit1K */ {Update::Set},
-    /* FuncSelectsLdck */ {Update::Set},
-    /* FuncCallsLdck */ {Update::Set},
-    /* FuncUsesLocalAtomics */ {Update::Set},
+    /* FuncUsesExtraLM */ {Update::Fact},
+    /* FuncWgSizeLimit1K */ {Update::Fact},
+    /* FuncSelectsLdck */ {Update::Fact},
+    /* FuncCallsLdck */ {Update::Fact},
+    /* FuncUsesLocalAtomics */ {Update::Fact},
     /* FuncMaxConcurrentSubgroups */ {Update::Store},
-    /* FuncUseWmm */ {Update::StoreBit},
+    /* FuncUseWmm */ {Update::Fact},
     /* FuncPerWaveConst */ {Update::Store},
     /* FuncWgRasterization */ {Update::Store},
-    /* FuncUsesAtomics */ {Update::StoreBit},
-    /* FuncSpmlMode */ {Update::StoreBit},
-    /* FuncCalleeKeepsPerWave */ {Update::StoreBit}};
+    /* FuncUsesAtomics */ {Update::Fact},
+    /* FuncSpmlMode */ {Update::Fact},
+    /* FuncCalleeKeepsPerWave */ {Update::Fact}};
 
 // R0.W. Kernels whose callees need a stack agree on it as stack pointer.
 constexpr int SharedStackPointer = 261;
@@ -155,7 +155,7 @@ void FunctionAttributes::set_function_attribute(const Function *Fn,
   KCLC_ASSERT(Fn);
   CallGraphInfo *Own = find(Fn->getName());
   if (!Own) {
-    if (Value == SharedStackPointer)
+    if (Kind == FuncStackPtrReg && Value == SharedStackPointer)
       shareStackPointer();
     return;
   }
@@ -183,10 +183,7 @@ void FunctionAttributes::set_call_graph_info_attr(CallGraphInfo &Info,
     KCLC_UNREACHABLE("false && \"Wrong query type\"");
   int32_t &Stored = Info.Attributes[Kind];
   switch (Rules[Kind].How) {
-  case Update::Set:
-    Stored = 1;
-    return;
-  case Update::StoreBit:
+  case Update::Fact:
     Stored = Value != 0;
     return;
   case Update::KeepLarger:

@@ -4,6 +4,8 @@
 // functions that it calls are compiled. Passes state such a fact about the
 // function at hand, and it reaches every kernel that calls that function.
 //
+//   TM.Functions.note(F, KGPU::FuncHasBarrier);
+//
 // Before selection, the call-graph pass registers every function with the
 // kernels that reach it. Nothing can be stated about a function without a
 // record.
@@ -109,6 +111,10 @@ public:
   void setFunctionMaxCallDepth(const Function &F, unsigned Depth);
 
   int get_function_attribute(const Function *Fn, KGPUFuncAttr Kind) const;
+  /// States that \p Fact is true of \p F, and so of every kernel that calls it.
+  void note(const Function &F, KGPUFuncAttr Fact) {
+    set_function_attribute(&F, Fact, true);
+  }
   void set_function_attribute(const Function *Fn, KGPUFuncAttr Kind, int Value);
   static void set_call_graph_info_attr(CallGraphInfo &Info, KGPUFuncAttr Kind,
                                        int Value);

@@ -16,7 +16,7 @@ void KGPUModuleState::setRegFileMode(RegisterFileMode M) {
 void KGPUModuleState::disablePerWavePrivMemMode(const Function &F) {
   if (PrivMemModeFixed)
     return;
-  set_function_attribute(&F, FuncPrivMemLayout, PrivMem_PerFiber);
+  Functions.set_function_attribute(&F, FuncPrivMemLayout, PrivMem_PerFiber);
   PrivMemModeFixed = true;
 }
 

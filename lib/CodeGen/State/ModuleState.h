@@ -46,13 +46,14 @@ struct InstrStats {
   double Waiting = 0; ///< while others could run
 };
 
-class KGPUModuleState : public GlobalRegisters,
-                        public FunctionAttributes,
-                        public KernelRecords,
-                        public ModuleRecords,
-                        public PreambleSections {
+class KGPUModuleState {
 public:
   CompileOptions CompileOpts;
+  FunctionAttributes Functions;
+  KernelRecords Kernels;
+  GlobalRegisters Globals;
+  PreambleSections Preambles;
+  ModuleRecords Records;
 
   LLCErrorCode getCompileStatus() const { return CompileStatus; }
   void setCompileStatus(LLCErrorCode Status) { CompileStatus = Status; }
@@ -73,7 +74,7 @@ public:
     return Statistics;
   }
   /// The work-group that the choice is made for; zeros when it is not known.
-  void setWorkGroupSize(WorkGroupSize Size) { CurrentWorkGroupSize = Size; }
+  void setWorkGroupSize(KernelRecords::WorkGroupSize Size) { CurrentWorkGroupSize = Size; }
 
   // The layout of private memory: per wave, which runs with double waves, or
   // per lane. A per-wave layout is provisional until the layout is fixed;
@@ -131,7 +132,7 @@ private:
   RegisterFileMode RegFileMode = RegFile_Undecided;
   WaveSizeMode WaveSize = Wavesize_Unknown;
   WaveSizeMode WSizeModePerFiberMode = Wavesize_Unknown;
-  WorkGroupSize CurrentWorkGroupSize = {};
+  KernelRecords::WorkGroupSize CurrentWorkGroupSize = {};
   bool PrivMemModeFixed = false;
 };
 

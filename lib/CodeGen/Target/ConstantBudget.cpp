@@ -23,7 +23,7 @@ static bool anyKernelHas(const KGPUTargetMachine &TM, const Module &M,
                          KGPUFuncAttr Kind) {
   return any_of(M, [&](const Function &F) {
     return !F.isDeclaration() && isOpenclKernelFunction(F) &&
-           TM.get_function_attribute(&F, Kind);
+           TM.Functions.get_function_attribute(&F, Kind);
   });
 }
 
@@ -45,7 +45,7 @@ static bool leavesLocalMemory(const Module &M) {
     const Function *F = M.getFunction(Owner);
     if (Owner.size() == G.getName().size() || !F)
       return false;
-    uint64_t Size = KGPUTargetMachine::getGlobalValueSize(G);
+    uint64_t Size = KGPU::GlobalRegisters::getGlobalValueSize(G);
     uint64_t &Total = Totals[F];
     Total += Size ? alignTo(Size, 16) : 16;
     if (Total >=
@@ -137,7 +137,7 @@ static unsigned getReservedConstants(const Module &M) {
 /// Remembers an argument whose data could move into registers.
 static void notePromotable(KGPUTargetMachine &TM, const ArgVal &Record,
                            SmallVectorImpl<ArgVal> *Promotable) {
-  TM.addEntryToConstArgMap(Record.Serial, Record);
+  TM.Globals.addEntryToConstArgMap(Record.Serial, Record);
   if (Promotable)
     Promotable->push_back(Record);
 }

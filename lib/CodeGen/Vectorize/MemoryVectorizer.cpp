@@ -262,8 +262,8 @@ bool MemoryVectorizer::runOnMachineFunction(MachineFunction &MF) {
   MRI = &MF.getRegInfo();
   TII = MF.getSubtarget().getInstrInfo();
   HasPrivateNeighbours =
-      TM.get_function_attribute(&MF.getFunction(), FuncPrivMemLayout) !=
-      PrivMem_PerWave;
+      TM.Functions.get_function_attribute(&MF.getFunction(),
+                                          FuncPrivMemLayout) != PrivMem_PerWave;
   Changed = false;
   for (MachineBasicBlock &MBB : MF) {
     SmallVector<MachineInstr *, 32> Loads;

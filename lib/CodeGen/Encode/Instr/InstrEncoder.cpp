@@ -20,7 +20,7 @@ KGPUInstrEncoder::KGPUInstrEncoder(KGPUTargetMachine &TM, KGPUProgramType Type,
     : TM(TM), Type(Type), Code(Code), Facts(Facts) {}
 
 void KGPUInstrEncoder::startBlock(const MachineBasicBlock &MBB) {
-  InPreamble = TM.isInPreamble(MBB);
+  InPreamble = TM.Preambles.isInPreamble(MBB);
   InMainBody = !InPreamble;
   InEntryBlock = MBB.getIterator() == MBB.getParent()->begin();
   if (Type.isNewGraphics())
@@ -230,7 +230,7 @@ uint64_t KGPUInstrEncoder::encodeSource(const MachineInstr &MI,
 static int64_t getLocalAddress(const KGPUTargetMachine &TM,
                                const MachOpdSet::GlobalRef &Address) {
   const auto *G = dyn_cast_or_null<GlobalVariable>(Address.Value);
-  const unsigned Start = G ? TM.getLocalAddr(*G) : ~0u;
+  const unsigned Start = G ? TM.Records.getLocalAddr(*G) : ~0u;
   KCLC_ASSERT(Start != ~0u && "global has no address in local memory");
   return int64_t(Start) + Address.Offset;
 }

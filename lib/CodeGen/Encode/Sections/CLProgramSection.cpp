@@ -182,7 +182,7 @@ private:
   void setYield(KGPUObjKernelSymbol &R) const;
 
   int get(KGPUFuncAttr Kind) const {
-    return TM.get_function_attribute(&F, Kind);
+    return TM.Functions.get_function_attribute(&F, Kind);
   }
   uint32_t getISARegNum(Register R) const {
     return R ? TM.getRegisterInfo()->getISARegNum(R) : 0;
@@ -209,7 +209,7 @@ void KernelWriter::setPlace(const Argument &A, StringRef TypeName,
   const bool IsBuffer = R.DataType == uint32_t(KGPUArgDataType::Buffer);
 
   ParmVal Parm;
-  if (!TM.getParm(MF, A.getArgNo(), Parm) || !Parm.Kind)
+  if (!TM.Kernels.getParm(MF, A.getArgNo(), Parm) || !Parm.Kind)
     return;
   // Its kind has the same number as that of images.
   const bool IsConstantData = Parm.PassType == PassByValueAndReference;
@@ -272,7 +272,7 @@ std::string KernelWriter::getArgument(const Argument &A) const {
   R.ArgTypeNameLen = TypeName.size();
   for (auto &Component : R.ComponentMap)
     Component = NoComponent;
-  R.SubGroupUniformSlotNumber = TM.getSubgroupUniformSlot(A);
+  R.SubGroupUniformSlotNumber = TM.Kernels.getSubgroupUniformSlot(A);
   R.ArgAttributes = R.SubGroupUniformSlotNumber != KGPUObj::NoRegister;
   setPlace(A, TypeName, R);
 
@@ -372,8 +372,10 @@ std::string KernelWriter::addParts(KGPUObjKernelSymbol &R) const {
 
 std::string KernelWriter::getRecord() const {
   constexpr uint32_t DefaultResumeLimit = 64;
-  const KernelRecords::WorkGroupSize Required = TM.get_reqd_work_group_size(MF);
-  const KernelRecords::WorkGroupSize Hint = TM.get_work_group_size_hint(MF);
+  const KernelRecords::WorkGroupSize Required =
+      TM.Kernels.get_reqd_work_group_size(MF);
+  const KernelRecords::WorkGroupSize Hint =
+      TM.Kernels.get_work_group_size_hint(MF);
   const KGPUKernelResources Resources = getKernelResources(Context, F);
   const Optional<unsigned> Entry = Context.Code.getEntryPC(F);
   KCLC_ASSERT(Entry && "No function defined");
@@ -382,13 +384,13 @@ std::string KernelWriter::getRecord() const {
   const std::string Parts = addParts(R);
   std::copy(Required.begin(), Required.end(), R.ReqdWorkGroupSize);
   std::copy(Hint.begin(), Hint.end(), R.WorkGroupSizeHint);
-  R.VecTypeHint = TM.get_vec_type_hint(MF);
+  R.VecTypeHint = TM.Kernels.get_vec_type_hint(MF);
   R.LocalKernelDim = getLocalKernelDim(Required);
   R.KernelEntryOffset = *Entry;
-  R.StackMemSize = TM.get_stack_size(F);
-  R.MaxFlowCtrlNestingDepth = TM.getFunctionMaxCallDepth(F);
-  R.LocalMemoryUsedBytes =
-      std::min(TM.get_total_local_size(F.getName()), getAvailableLocalMemory());
+  R.StackMemSize = TM.Records.get_stack_size(F);
+  R.MaxFlowCtrlNestingDepth = TM.Functions.getFunctionMaxCallDepth(F);
+  R.LocalMemoryUsedBytes = std::min(
+      TM.Kernels.get_total_local_size(F.getName()), getAvailableLocalMemory());
   R.NumFullRegs = Resources.FullRegs;
   R.NumHalfRegs = Resources.HalfRegs;
   R.InstancesPerThread = Resources.InstancesPerThread;
@@ -428,7 +430,7 @@ static KGPUObjCLProg getHeader(const KGPUEncodeContext &Context) {
   if (!Context.TM.UsesLocalLinearId)
     Header.LocalLinearIDReg = KGPUObj::NoRegister;
   Header.NeedDisableInstPreload = Context.Facts.NeedDisableInstPreload;
-  Header.UseLocalAtomics = Context.TM.get_use_local_atomics_flag();
+  Header.UseLocalAtomics = Context.TM.Records.get_use_local_atomics_flag();
   Header.EnableBindlessMode = Context.TM.CompileOpts.BindlessMode != ~0u;
   Header.HasPerKernelLayout =
       Context.M.getNamedMetadata(Mark::SplitProgram) != nullptr;

@@ -15,7 +15,7 @@ void llvm::setComputeUGPRMetaData(KGPUEncodeContext &Context) {
     return Context.get_CL_globals(Value) - Base;
   };
   KGPUComputeUGPRMetaData Record;
-  Record.Flags = AlwaysSet | Context.TM.getComputeUGPRMetaDataFlags();
+  Record.Flags = AlwaysSet | Context.TM.Records.getComputeUGPRMetaDataFlags();
   Record.DividedGroupIdReg = Register(New ? KGPU::StartValue::GroupId
                                           : KGPU::StartValue::DividedGroupId);
   Record.LocalSizeReg = Register(KGPU::StartValue::LocalSize);

@@ -17,9 +17,9 @@ static unsigned getSubgroupLimit(const KGPUEncodeContext &Context,
   const KGPUTargetMachine &TM = Context.TM;
   const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
   const unsigned Limit =
-      TM.get_function_attribute(&Kernel, FuncMaxConcurrentSubgroups);
+      TM.Functions.get_function_attribute(&Kernel, FuncMaxConcurrentSubgroups);
   if ((Workarounds.EightSubgroupsMk4() || Workarounds.EightSubgroupsMk5()) &&
-      TM.get_function_attribute(&Kernel, FuncUsesLocalAtomics) &&
+      TM.Functions.get_function_attribute(&Kernel, FuncUsesLocalAtomics) &&
       (Limit == 0 || Limit > 8))
     return 8;
   return Limit;
@@ -45,10 +45,12 @@ static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
   const KGPUTargetMachine &TM = Context.TM;
   const unsigned Budget = getTargetFeatureValue(KV_INSTANCES_REGISTER_BUDGET);
   const unsigned MaxWaves = getTargetFeatureValue(KV_WAVE_SLOTS);
-  const uint64_t ALU = TM.get_function_attribute(&Kernel, FuncMixCountAlu);
-  const uint64_t Flow = TM.get_function_attribute(&Kernel, FuncMixCountFlow);
+  const uint64_t ALU =
+      TM.Functions.get_function_attribute(&Kernel, FuncMixCountAlu);
+  const uint64_t Flow =
+      TM.Functions.get_function_attribute(&Kernel, FuncMixCountFlow);
   const uint64_t Memory =
-      TM.get_function_attribute(&Kernel, FuncMixCountLoadStore);
+      TM.Functions.get_function_attribute(&Kernel, FuncMixCountLoadStore);
 
   if (!getTargetFeatureFlag(KF_SIXTEEN_INSTANCES)) {
     const unsigned Footprint = Full + (Half + 1) / 2;
@@ -61,8 +63,8 @@ static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
     return 6 * Flow > ALU ? 16 : 8;
   }
 
-  const std::array<uint32_t, 3> Size =
-      TM.get_reqd_work_group_size(*Context.MMI.getMachineFunction(Kernel));
+  const std::array<uint32_t, 3> Size = TM.Kernels.get_reqd_work_group_size(
+      *Context.MMI.getMachineFunction(Kernel));
   const unsigned Items = Size[0] * Size[1] * Size[2];
   if (Items >= 1 && Items <= 127)
     return 8;
@@ -91,7 +93,7 @@ static unsigned getInstancesPerThread(const KGPUEncodeContext &Context,
   if (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE) ||
       getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) < 2 * Footprint)
     return 8;
-  if (Context.TM.get_function_attribute(&Kernel, FuncPrivMemLayout) !=
+  if (Context.TM.Functions.get_function_attribute(&Kernel, FuncPrivMemLayout) !=
       PrivMem_PerFiber)
     return 16;
   switch (getAttributeWord(Kernel).getAcc16Mode()) {
@@ -141,7 +143,8 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
   const KGPUTargetMachine &TM = Context.TM;
   // The record of a kernel has no room for the registers of two pools.
   KCLC_ASSERT(!Context.hasSplitPools() && "no pgpr for OCL!");
-  const bool Yields = TM.get_function_attribute(&Kernel, FuncHasYield);
+  const bool Yields =
+      TM.Functions.get_function_attribute(&Kernel, FuncHasYield);
   KGPURegisterFootprint Total;
   KGPUInstrCounts Counts;
   auto Add = [&](const Function *F) {
@@ -153,11 +156,11 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
     Counts.HalfALUSlots += It->second.Counts.HalfALUSlots;
   };
   Add(&Kernel);
-  for_each(TM.getReachedFunctions(Kernel), Add);
+  for_each(TM.Functions.getReachedFunctions(Kernel), Add);
   if (Yields)
     for (const auto &Entry : Context.FunctionNeeds)
       if (isYieldHandler(*Entry.first) &&
-          !TM.doesCallerExist(*Entry.first, &Kernel))
+          !TM.Functions.doesCallerExist(*Entry.first, &Kernel))
         Add(Entry.first);
 
   KGPUKernelResources R = {Total.Full.registers(), Total.Half.registers(), 0,
@@ -175,8 +178,8 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
   KCLC_ASSERT(R.MaxConcurrentSubgroups && "NumWaves cannot be 0");
 
   const unsigned GroupSize =
-      TM.get_function_attribute(&Kernel, FuncWorkGroupSize);
-  KCLC_ASSERT((!TM.get_function_attribute(&Kernel, FuncHasBarrier) ||
+      TM.Functions.get_function_attribute(&Kernel, FuncWorkGroupSize);
+  KCLC_ASSERT((!TM.Functions.get_function_attribute(&Kernel, FuncHasBarrier) ||
                divideCeil(GroupSize, getNumFibersInWave(Mode)) <=
                    R.MaxConcurrentSubgroups) &&
               "Cannot support WG size with max concurrent subgroups");

@@ -57,7 +57,8 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
   const Module &M = Context.M;
   const Function *Main = M.getFunction("main");
   auto MainHas = [&](KGPUFuncAttr Kind, int Value) {
-    return Main && Context.TM.get_function_attribute(Main, Kind) == Value;
+    return Main &&
+           Context.TM.Functions.get_function_attribute(Main, Kind) == Value;
   };
   uint32_t Flags = getFlagWord({
       {Flag::LodTexture, Facts.LodTextureUsed},
@@ -100,7 +101,8 @@ static void chooseWaveSize(const KGPUEncodeContext &Context,
   const MachineFunction *MF =
       Main ? Context.MMI.getMachineFunction(*Main) : nullptr;
   if (MF && Context.Type.isCompute())
-    Context.TM.setWorkGroupSize(Context.TM.get_reqd_work_group_size(*MF));
+    Context.TM.setWorkGroupSize(
+        Context.TM.Kernels.get_reqd_work_group_size(*MF));
   Context.TM.chooseWaveSize(Footprint);
 }
 
@@ -140,7 +142,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
     KCLC_ASSERT(PC && "No function defined");
     R.EntryPC = *PC;
   }
-  R.StackSize = TM.get_stack_size();
+  R.StackSize = TM.Records.get_stack_size();
   R.FullRegs = Registers.getFullRegisters();
   R.HalfRegs = Registers.getHalfRegisters();
   R.UsesBary = Facts.BaryCount != 0;

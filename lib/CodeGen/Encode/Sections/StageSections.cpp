@@ -86,15 +86,17 @@ static uint32_t getPackDims(const KGPUCSMetaData &Record) {
 static void describeMain(const KGPUEncodeContext &Context, const Function &Main,
                          KGPUCSMetaData &Record) {
   const KGPUTargetMachine &TM = Context.TM;
-  llvm::copy(TM.get_reqd_work_group_size(*Context.MMI.getMachineFunction(Main)),
+  llvm::copy(TM.Kernels.get_reqd_work_group_size(
+                 *Context.MMI.getMachineFunction(Main)),
              Record.WorkGroupSize);
-  Record.LocalMemSize = TM.get_total_local_size(Main.getName());
-  Record.HasYield = TM.get_function_attribute(&Main, FuncHasYield);
+  Record.LocalMemSize = TM.Kernels.get_total_local_size(Main.getName());
+  Record.HasYield = TM.Functions.get_function_attribute(&Main, FuncHasYield);
   if (const Function *Restore =
           Context.M.getFunction("__kstr_internal_yield_restore");
       Restore && Record.HasYield)
     Record.YieldRestorePC = Context.Code.getEntryPC(*Restore).getValueOr(0);
-  Record.UsesLocalId = TM.get_function_attribute(&Main, FuncUsesLocalId);
+  Record.UsesLocalId =
+      TM.Functions.get_function_attribute(&Main, FuncUsesLocalId);
   if (!Context.M.getNamedMetadata("kgpu.enable.wg.packing"))
     Record.WGPackDims = getPackDims(Record);
 }

@@ -161,7 +161,8 @@ static bool isNamedInData(const llvm::Constant &C) {
 
 void SymbolTable::write() {
   for (const KGPUGregInfo &Info :
-       make_range(Context.TM.getGregListBegin(), Context.TM.getGregListEnd())) {
+       make_range(Context.TM.Globals.getGregListBegin(),
+                  Context.TM.Globals.getGregListEnd())) {
     const auto *G = dyn_cast<GlobalVariable>(Info.Global);
     if (Info.Kind != Constant && Info.Kind != BoundConstant &&
         Info.Kind != PromotedConstant) {
@@ -171,9 +172,10 @@ void SymbolTable::write() {
     }
     if (!G)
       continue;
-    const bool ByValue = Info.Kind == PromotedConstant
-                             ? Context.TM.isPromotedConstantPassByValue(G)
-                             : !Info.ByReference;
+    const bool ByValue =
+        Info.Kind == PromotedConstant
+            ? Context.TM.Records.isPromotedConstantPassByValue(G)
+            : !Info.ByReference;
     if (ByValue) {
       // Otherwise the program's own preamble sets the registers.
       if (!Context.TM.CompileOpts.LiteralLoweringFlag ||

@@ -79,7 +79,7 @@ BlockInfo::BlockInfo(MachineFunction &MF)
     : Position(MF.getNumBlockIDs()), InPreamble(MF.getNumBlockIDs()),
       KnownEntry(MF.getNumBlockIDs()) {
   if (MachineBasicBlock *End =
-          KGPUTargetMachine::get(MF).getPreambleLastBlock(MF))
+          KGPUTargetMachine::get(MF).Preambles.getPreambleLastBlock(MF))
     for (const MachineBasicBlock *MBB : inverse_depth_first(End))
       InPreamble.set(MBB->getNumber());
   if (MF.size() == 1) {

@@ -71,7 +71,7 @@ Need LatencyVisitor::getFixedNeeds(const MachineInstr &MI,
   case RETn:
     return {uint8_t(IsKnown ? 0 : CallBoundaryCycles - 1), Need::Both};
   case UNLOCK:
-    if (TM.FakePreambleBlocks.count(MI.getParent()))
+    if (TM.Preambles.FakePreambleBlocks.count(MI.getParent()))
       return {0, Need::Short};
     break;
   case NOP:

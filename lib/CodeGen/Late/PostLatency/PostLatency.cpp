@@ -82,7 +82,7 @@ static void performPostLatencyExpansion(MachineFunction &MF) {
       else if (TEXInstrInfo::isDSPPGradient(MI))
         expandDspp(MI);
     }
-    if (TM.CompileOpts.EnableAliasTP && !TM.isInPreamble(MBB))
+    if (TM.CompileOpts.EnableAliasTP && !TM.Preambles.isInPreamble(MBB))
       for (MachineInstr &MI : make_early_inc_range(MBB))
         if (Info::isAliasCandidate(MI))
           fixupAlias(MI);
@@ -115,9 +115,9 @@ static void performPerWaveLayoutFinalCheck(const MachineFunction &MF) {
   }
   const bool IsKernel = isOpenclKernelFunction(F);
   if (IsUsed && !IsKernel)
-    TM.set_function_attribute(&F, FuncCalleeKeepsPerWave, 1);
+    TM.Functions.note(F, FuncCalleeKeepsPerWave);
   if (!IsUsed && IsKernel &&
-      !TM.get_function_attribute(&F, FuncCalleeKeepsPerWave))
+      !TM.Functions.get_function_attribute(&F, FuncCalleeKeepsPerWave))
     TM.restoreToPerFiberPrivMemMode(F);
 }
 

@@ -55,7 +55,7 @@ static SmallVector<MachineBasicBlock *, 4> getPreamble(MachineFunction &MF) {
   SmallVector<MachineBasicBlock *, 4> Blocks;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   for (MachineBasicBlock &MBB : MF) {
-    if (!TM.isInPreamble(MBB))
+    if (!TM.Preambles.isInPreamble(MBB))
       break;
     Blocks.push_back(&MBB);
   }
@@ -299,7 +299,7 @@ void KGPU::performMk5pErrata140WA(MachineFunction &MF) {
 
   // Nothing runs the texture instruction: the hardware only has to see it.
   MachineBasicBlock &Entry =
-      *KGPUTargetMachine::get(MF).getMainShaderEntryBlock(MF);
+      *KGPUTargetMachine::get(MF).Preambles.getMainShaderEntryBlock(MF);
   const DebugLoc DL = Entry.front().getDebugLoc();
   const uint64_t Word = getWord(Entry.front());
   const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();

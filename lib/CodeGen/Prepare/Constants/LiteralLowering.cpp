@@ -111,7 +111,7 @@ void ConstantFile::layOut() {
     Remaining = int(Budget) - int(NextData) - int(AreaAlignment);
   for (GlobalVariable &G : make_early_inc_range(M.globals()))
     placeGlobal(G);
-  TM.update_constants_used(NextData);
+  TM.Records.update_constants_used(NextData);
 }
 
 /// A global that stands for data in constant registers.
@@ -160,7 +160,7 @@ unsigned ConstantFile::promoteArguments(ArrayRef<ArgVal> Candidates,
         {Record.Serial, Record.NumWords, ConstantFileLocation::Argument});
     Record.Promoted = true;
     Record.ConstantBase = Next;
-    TM.addEntryToConstArgMap(Record.Serial, Record);
+    TM.Globals.addEntryToConstArgMap(Record.Serial, Record);
     Next += Size;
     Free -= Size;
     End = std::max(End, Next);
@@ -221,7 +221,7 @@ bool ConstantFile::promoteGlobal(GlobalVariable &G) {
   Reads.redirect(*Data, {Record.First, Count, ConstantFileLocation::Scalar});
   Data->takeName(&G);
   G.eraseFromParent();
-  TM.addPromotedConstantsInfo(Data, Record);
+  TM.Records.addPromotedConstantsInfo(Data, Record);
   NextData += Size;
   Remaining -= Size;
   TM.set_last_const_register(constReg(NextData - 1, /*IsHalf=*/false));
@@ -235,7 +235,7 @@ void ConstantFile::placeInMemory(GlobalVariable &G) {
   Record.ByReference = true;
   Record.First = alignTo(NextAddress, AreaAlignment);
   NextAddress = Record.First + Record.Count;
-  TM.addPromotedConstantsInfo(&G, Record);
+  TM.Records.addPromotedConstantsInfo(&G, Record);
   TM.set_last_const_register(constReg(NextAddress - 1, /*IsHalf=*/false));
 }
 

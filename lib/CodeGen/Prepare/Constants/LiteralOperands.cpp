@@ -183,7 +183,7 @@ GlobalVariable *LiteralOperands::getRegister(Module &M, Constant &C) {
   Symbol.DataType = IsHalf ? 3 : 4;
   M.getOrInsertNamedMetadata("kgpu.symbols.const")
       ->addOperand(Symbol.convertToMetadata(M.getContext()));
-  TM->update_constants_used(Next);
+  TM->Records.update_constants_used(Next);
   return G;
 }
 
@@ -222,7 +222,7 @@ bool LiteralOperands::doInitialization(Module &M) {
   Reads.clear();
   NextHalf = 0;
   TM = &KGPUTargetMachine::get(*this, TM);
-  Next = TM->getConstantsUsed();
+  Next = TM->Records.getConstantsUsed();
   End = 0;
   // Nobody has laid out the constant file, a preamble of the program would have
   // to fill in literals, or the constants are those of another shader.

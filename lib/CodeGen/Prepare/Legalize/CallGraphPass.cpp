@@ -92,7 +92,7 @@ bool KGPUCallGraphSCCPass::runOnModule(Module &M) {
     scanAndPropagateFuncAttr(Node, IsKernel);
     HasEntry |= isEntryFunction(*F);
     if (IsKernel)
-      HasCalls |= State->getFunctionMaxCallDepth(*F) != 0;
+      HasCalls |= State->Functions.getFunctionMaxCallDepth(*F) != 0;
   }
   // Callers want to know what their callees do.
   for (Function *F : Order) {
@@ -102,7 +102,7 @@ bool KGPUCallGraphSCCPass::runOnModule(Module &M) {
   State->HasCalls = HasCalls;
   // Functions without a kernel cannot know what their callers use.
   if (HasCalls || !HasEntry)
-    State->shareStackPointer();
+    State->Functions.shareStackPointer();
   Attrs.clear();
   return !Order.empty();
 }
@@ -137,11 +137,11 @@ void KGPUCallGraphSCCPass::scanAndPropagateFuncAttr(const CallGraphNode &Node,
                                                     bool IsKernel) {
   Function &F = *Node.getFunction();
   if (IsKernel) {
-    State->addCallGraphInfo(F, nullptr);
+    State->Functions.addCallGraphInfo(F, nullptr);
     if (getAttributeWord(F).has(AttrBlockInvoker))
-      State->set_function_attribute(&F, FuncIsEnqueuedBlockInvoker, 0);
+      State->Functions.note(F, FuncIsEnqueuedBlockInvoker);
     if (getAttributeWord(F).has(AttrLimits1KGroup))
-      State->set_function_attribute(&F, FuncWgSizeLimit1K, 0);
+      State->Functions.note(F, FuncWgSizeLimit1K);
   }
   PropagatableFuncAttr Attr;
   for (const Instruction &I : instructions(F)) {
@@ -178,9 +178,10 @@ void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel) {
   const CompileOptions &Opts = State->CompileOpts;
   const bool MayTakeTurns =
       !KGPUModuleInfo::isModuleCLKernel(Opts.Language, Opts.ShaderType);
-  State->set_function_attribute(&Kernel, FuncWorkGroupSize, int(*Size));
-  State->set_function_attribute(&Kernel, FuncRegPerItem,
-                                int(getThreadGPRLimit(*Size, MayTakeTurns)));
+  State->Functions.set_function_attribute(&Kernel, FuncWorkGroupSize,
+                                          int(*Size));
+  State->Functions.set_function_attribute(
+      &Kernel, FuncRegPerItem, int(getThreadGPRLimit(*Size, MayTakeTurns)));
 }
 
 /// Everything below \p Callee is reached by \p Kernel.
@@ -190,9 +191,10 @@ void KGPUCallGraphSCCPass::recordCallingKernel(const CallGraphNode &Callee,
   while (!Stack.empty()) {
     const CallGraphNode &Node = *Stack.pop_back_val();
     const Function *F = Node.getFunction();
-    if (!F || F->isDeclaration() || State->doesCallerExist(*F, &Kernel))
+    if (!F || F->isDeclaration() ||
+        State->Functions.doesCallerExist(*F, &Kernel))
       continue;
-    State->addCallGraphInfo(*F, &Kernel);
+    State->Functions.addCallGraphInfo(*F, &Kernel);
     for (const auto &Edge : Node)
       Stack.push_back(Edge.second);
   }
@@ -200,17 +202,17 @@ void KGPUCallGraphSCCPass::recordCallingKernel(const CallGraphNode &Callee,
 
 void KGPUCallGraphSCCPass::recordKernel(Function &Kernel,
                                         const PropagatableFuncAttr &Attr) {
-  State->setLeafFunction(Kernel, Attr.MaxCallDepth == 0);
-  State->setFunctionMaxCallDepth(Kernel, Attr.MaxCallDepth);
+  State->Functions.setLeafFunction(Kernel, Attr.MaxCallDepth == 0);
+  State->Functions.setFunctionMaxCallDepth(Kernel, Attr.MaxCallDepth);
   if (Attr.Uses & UsesDeviceQueue)
-    State->set_function_attribute(&Kernel, FuncUsesDeviceEnqueue, 0);
+    State->Functions.note(Kernel, FuncUsesDeviceEnqueue);
   if (Attr.Uses & UsesExtraLocalMemory)
-    State->set_function_attribute(&Kernel, FuncUsesExtraLM, 1);
+    State->Functions.note(Kernel, FuncUsesExtraLM);
   if (Attr.Uses & (UsesLocalLinearId | UsesFiberId))
     State->UsesLocalLinearId = true;
   // Limits the registers of all functions below, which are compiled first.
   if (Attr.Uses & UsesBarrier)
-    State->set_function_attribute(&Kernel, FuncHasBarrier, 0);
+    State->Functions.note(Kernel, FuncHasBarrier);
   if (Attr.Uses & UsesConstantLoads)
-    State->set_function_attribute(&Kernel, FuncCallsLdck, 1);
+    State->Functions.note(Kernel, FuncCallsLdck);
 }

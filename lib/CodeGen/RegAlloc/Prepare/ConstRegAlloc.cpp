@@ -47,7 +47,7 @@ static MCRegister findPlace(const KGPUTargetMachine &TM,
   if (KGPURI::getKind(MRI, Reg) == KGPURI::RegConst)
     return KGPURI::getHintWord(MRI, Reg);
   KGPU::KGPUGregInfo Info;
-  if (TM.getGregInfofromGregMapWithVR(Reg, Info))
+  if (TM.Globals.getGregInfofromGregMapWithVR(Reg, Info))
     return Info.BasePhysReg;
   return 0;
 }
@@ -101,7 +101,7 @@ bool ConstRegAlloc::runOnMachineFunction(MachineFunction &MF) {
     for (MachineInstr &Def : make_early_inc_range(MRI.def_instructions(Reg)))
       if (KGPUInstrInfo::isFakeMove(Def))
         Def.eraseFromParent();
-    TM.addBasePhysRegtoGregMap(Reg, Place);
+    TM.Globals.addBasePhysRegtoGregMap(Reg, Place);
     MRI.replaceRegWith(Reg, Place);
     Changed = true;
   }

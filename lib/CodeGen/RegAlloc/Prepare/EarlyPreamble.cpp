@@ -86,8 +86,9 @@ static bool comesFirst(const Function &F) {
 bool EarlyPreamble::runOnMachineFunction(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   for (const MachineBasicBlock &MBB : MF)
-    if (TM.isInPreamble(MBB) && !(comesFirst(MF.getFunction()) &&
-                                  all_of(MBB, isEarlyPreambleCandidate)))
+    if (TM.Preambles.isInPreamble(MBB) &&
+        !(comesFirst(MF.getFunction()) &&
+          all_of(MBB, isEarlyPreambleCandidate)))
       TM.HasLatePreamble = true;
   return false;
 }

@@ -50,7 +50,7 @@ static void findReachingKernels(const KGPUTargetMachine &TM, const Value &V,
     auto *F = const_cast<Function *>(I->getFunction());
     if (KGPU::isEntryFunction(*F))
       Kernels.insert(F);
-    TM.getAllCallingKernels(*F, Kernels);
+    TM.Functions.getAllCallingKernels(*F, Kernels);
   }
 }
 
@@ -60,21 +60,21 @@ static void findLockingKernels(const KGPUTargetMachine &TM, const Module &M,
                                std::set<Function *> &Kernels) {
   for (const Function &F : M)
     if (KGPU::isOpenclKernelFunction(F) &&
-        TM.get_function_attribute(&F, KGPU::FuncUsesExtraLM))
+        TM.Functions.get_function_attribute(&F, KGPU::FuncUsesExtraLM))
       Kernels.insert(const_cast<Function *>(&F));
 }
 
 // The first function finds the addresses for the whole module.
 bool LocalAddrAlloc::runOnMachineFunction(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  if (TM.get_local_addr_allocated_flag())
+  if (TM.Records.get_local_addr_allocated_flag())
     return false;
-  TM.set_local_addr_allocated_flag();
+  TM.Records.set_local_addr_allocated_flag();
 
   const Module &M = *MF.getFunction().getParent();
   const uint64_t Base =
       std::max(0, getTargetFeatures().getValue(KV_LOCAL_MEMORY_BASE));
-  const uint64_t Limit = KGPUTargetMachine::getLocalMemoryEnd();
+  const uint64_t Limit = KGPU::ModuleRecords::getLocalMemoryEnd();
   MapVector<Function *, uint64_t> Ends;
   for (const GlobalVariable &G : M.globals()) {
     const bool IsLock = G.isDeclaration();
@@ -91,15 +91,15 @@ bool LocalAddrAlloc::runOnMachineFunction(MachineFunction &MF) {
     Address =
         alignTo(Address, std::max<uint64_t>(G.getAlign().valueOrOne().value(),
                                             MinAlignment));
-    const uint64_t End = Address + KGPUTargetMachine::getGlobalValueSize(G);
+    const uint64_t End = Address + KGPU::GlobalRegisters::getGlobalValueSize(G);
     if (End <= Limit)
-      TM.setLocalAddr(G, Address);
+      TM.Records.setLocalAddr(G, Address);
     for (Function *Kernel : Kernels)
       Ends[Kernel] = End;
   }
   for (auto [Kernel, End] : Ends) {
-    TM.set_total_local_size(Kernel->getName(),
-                            alignTo(End, MinAlignment) - Base);
+    TM.Kernels.set_total_local_size(Kernel->getName(),
+                                    alignTo(End, MinAlignment) - Base);
     if (End > Limit)
       M.getContext().emitError(
           "Kernel '" + Kernel->getName() + "' needs " + Twine(End - Base) +

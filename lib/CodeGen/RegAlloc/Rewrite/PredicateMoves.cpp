@@ -236,7 +236,7 @@ void PredicateLowering::finishSpillMask() {
     return;
   // Live nearly everywhere.
   KGPURegisterInfo::reserveForFunction(MF, SpillMask);
-  MachineBasicBlock *Entry = TM.getMainShaderEntryBlock(MF);
+  MachineBasicBlock *Entry = TM.Preambles.getMainShaderEntryBlock(MF);
   while (Entry->empty())
     Entry = Entry->getNextNode();
   moveImm(Entry->front(), *SpillWidth, SpillMask, 0);

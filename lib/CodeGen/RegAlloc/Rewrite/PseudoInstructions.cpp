@@ -225,7 +225,7 @@ static void lowerNote(MachineInstr &MI) {
   case IFAKEMOV2ri:
   case IFAKEMOV3ri:
   case IFAKEMOV4ri:
-    TM.addBasePhysRegtoGregMap(
+    TM.Globals.addBasePhysRegtoGregMap(
         unsigned(MI.getOperand(MI.getNumExplicitDefs()).getImm()),
         MI.getOperand(0).getReg());
     return;
@@ -233,9 +233,9 @@ static void lowerNote(MachineInstr &MI) {
   case FAKESTOREv2:
   case FAKESTOREv3:
   case FAKESTOREv4:
-    TM.addBasePhysRegtoGregMap(MI.getOperand(End - 3).getGlobal(),
-                               MI.getOperand(0).getReg() -
-                                   MI.getOperand(End - 2).getImm());
+    TM.Globals.addBasePhysRegtoGregMap(MI.getOperand(End - 3).getGlobal(),
+                                       MI.getOperand(0).getReg() -
+                                           MI.getOperand(End - 2).getImm());
     return;
   case COMBINEVEC2:
   case COMBINEVEC3:

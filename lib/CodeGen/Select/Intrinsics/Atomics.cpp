@@ -164,7 +164,7 @@ struct AtomicAccess {
 static void emitAtomic(KGPUFastISel &S, const AtomicAccess &Access,
                        Register Dst) {
   const Function *F = S.FuncInfo.Fn;
-  S.GpuTM.set_function_attribute(F, KGPU::FuncUsesAtomics, 1);
+  S.GpuTM.Functions.note(*F, KGPU::FuncUsesAtomics);
   EVT VT = S.getLegalType(Access.Ty);
   KCLC_ASSERT((getBaseType(VT) == MVT::i32 || VT == MVT::f32) &&
               !VT.isVector() && "Full register only atomic instruction");
@@ -173,9 +173,9 @@ static void emitAtomic(KGPUFastISel &S, const AtomicAccess &Access,
   KGPUAddressMode AM;
   S.KGPUSelectAddress(Access.Pointer, AM);
   if (AM.AddressSpace == LOCAL_ADDR_SPACE) {
-    S.GpuTM.set_use_local_atomics_flag(true);
+    S.GpuTM.Records.set_use_local_atomics_flag(true);
     if (Access.Operation == Intrinsic::atomic_cmp_swap)
-      S.GpuTM.set_function_attribute(F, KGPU::FuncUsesLocalAtomics, 0);
+      S.GpuTM.Functions.note(*F, KGPU::FuncUsesLocalAtomics);
   }
   S.legalizeAddress(AM);
 
@@ -376,13 +376,13 @@ bool llvm::KGPUHandleDataCacheCleanIntrinsic(KGPUFastISel &S, const CallInst &I,
 bool llvm::KGPUHandleCLGlobalAtomicOptIntrinsics(KGPUFastISel &S,
                                                  const CallInst &I,
                                                  ResultFlags) {
-  S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncUsesWaveOps, 0);
+  S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncUsesWaveOps);
   bool IsLog2 =
       getCalledIntrinsic(&I) == Intrinsic::kgpu_globalatomic_opt_log2OfWaveSize;
   const GlobalVariable *G = S.getInternalGlobal(
       IsLog2 ? KGPU::StartValue::Log2WaveSize : KGPU::StartValue::LastLane);
   KGPU::KGPUGregInfo Record;
-  if (!S.GpuTM.getGregInfofromGregMap(G, Record))
+  if (!S.GpuTM.Globals.getGregInfofromGregMap(G, Record))
     return false;
   S.FastEmit_copy(S.getKGPURegForValue(&I), Register(Record.Register));
   return true;
@@ -390,7 +390,7 @@ bool llvm::KGPUHandleCLGlobalAtomicOptIntrinsics(KGPUFastISel &S,
 
 bool llvm::KGPUHandleCLSPLockIntrinsic(KGPUFastISel &S, const CallInst &I,
                                        ResultFlags) {
-  S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncUsesLockPtr, 0);
+  S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncUsesLockPtr);
   bool IsAtomicLock =
       getCalledIntrinsic(&I) == Intrinsic::kgpu_sp_atomic_lock_ptr;
   const GlobalVariable *G = I.getModule()->getNamedGlobal(

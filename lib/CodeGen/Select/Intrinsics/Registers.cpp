@@ -59,7 +59,7 @@ bool llvm::KGPUSelectGetRegIntrinsic(KGPUFastISel &S, const CallInst &I,
     Index = Sum.getArgOperand(0);
   }
   KGPU::KGPUGregInfo Record;
-  KCLC_ASSERT(S.GpuTM.getGregInfofromGregMap(&G, Record) &&
+  KCLC_ASSERT(S.GpuTM.Globals.getGregInfofromGregMap(&G, Record) &&
               "cannot compute gv size for relative getreg (no gv info)");
   Register Base = First;
   S.FastEmit_a(S.getKGPURegForValue(Index), Base, Offset);

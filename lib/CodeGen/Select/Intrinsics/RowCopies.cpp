@@ -19,8 +19,8 @@ static constexpr unsigned ComponentsPerRow = 4;
 static KGPU::ArgVal getTarget(const KGPUFastISel &S, const CallInst &Copy) {
   const auto Location = KGPU::ConstantFileLocation::of(Copy);
   KGPU::ArgVal Target;
-  const bool IsKnown =
-      Location && S.GpuTM.getEntryFromConstArgMap(Location->First, Target);
+  const bool IsKnown = Location && S.GpuTM.Globals.getEntryFromConstArgMap(
+                                       Location->First, Target);
   KCLC_ASSERT(IsKnown && "Const reg for kernel arg not assigned");
   return Target;
 }
@@ -80,8 +80,8 @@ bool llvm::KGPUSelectLDCKIntrinsic(KGPUFastISel &S, const CallInst &I,
   using namespace KGPU::ldck;
   const KGPU::ArgVal Target = getTarget(S, I);
   const unsigned BufferSlot = getConstantArg(I, Slot).getZExtValue();
-  S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncSelectsLdck, 0);
-  S.GpuTM.addSubgroupUniformSlot(
+  S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncSelectsLdck);
+  S.GpuTM.Kernels.addSubgroupUniformSlot(
       *cast<Argument>(I.getArgOperand(From)->stripPointerCasts()), BufferSlot);
 
   // An immediate has 8 bits.
@@ -121,7 +121,7 @@ bool llvm::KGPUSelectLDIBKIntrinsic(KGPUFastISel &S, const CallInst &I,
   using namespace KGPU::ldibk;
   constexpr unsigned MostCoordinates = 3;
   const KGPU::ArgVal Target = getTarget(S, I);
-  S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncSelectsLdck, 0);
+  S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncSelectsLdck);
   const Value *First = I.getArgOperand(Coordinates);
   const Register Place = getVectorOperand(S, First);
   selectRow(S, I.getArgOperand(ToRow), Target.ConstantBase);

@@ -171,11 +171,11 @@ bool llvm::KGPUHandleSyncIntrinsic(KGPUFastISel &S, const CallInst &I,
   if (ID == Intrinsic::kgpu_work_group_barrier || IsSubgroupBarrier)
     Scope = SynchronizationScope(getChoice(I, 1, MemoryScopeAllSVMDevices));
   if (IsBarrier) {
-    S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncHasBarrier, 0);
+    S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncHasBarrier);
     S.GpuTM.HasBarrier = true;
   }
   if (IsSubgroupBarrier)
-    S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncUsesWaveOps, 0);
+    S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncUsesWaveOps);
 
   bool IsFullFence = IsBarrier && S.ShaderType == Shader_Kernel;
   if (Flags == FenceLocal && S.ScratchLMBaseReg)

@@ -147,7 +147,7 @@ void KGPUFastISel::KGPUSelectAddress(const Value *V, KGPUAddressMode &AM) {
   AM.BaseType = KGPUAddressMode::RegBase;
   // A copy at the start of the kernel would cost those who skip the preamble.
   if (PointerBits == 64 && isa<Argument>(V) &&
-      GpuTM.isInPreamble(*FuncInfo.MBB)) {
+      GpuTM.Preambles.isInPreamble(*FuncInfo.MBB)) {
     AM.Base = getBufferAddress(*V);
     enforceGPRFor64bitVal(AM.Base, /*IsPair=*/true);
     return;
@@ -166,10 +166,10 @@ static Register getConstantBase(const KGPUTargetMachine &TM,
   KGPU::ParmVal Parm;
   KGPU::KGPUGregInfo Table;
   if (const auto *Buffer = dyn_cast<Argument>(&V))
-    if (TM.getParm(MF, Buffer->getArgNo(), Parm))
+    if (TM.Kernels.getParm(MF, Buffer->getArgNo(), Parm))
       return Parm.Location;
   if (const auto *Global = dyn_cast<GlobalVariable>(&V))
-    if (TM.getGregInfofromGregMap(Global, Table))
+    if (TM.Globals.getGregInfofromGregMap(Global, Table))
       return Table.Register;
   KCLC_UNREACHABLE("Indexed access without a base in constant registers");
 }
@@ -197,13 +197,13 @@ Register KGPUFastISel::getBufferAddress(const Value &Buffer) {
   if (getTargetFeatureFlag(KF_VEC_CONST_BASE))
     return Base;
   MachineBasicBlock &Block = *FuncInfo.MBB;
-  MachineBasicBlock &Start = *GpuTM.getMainShaderEntryBlock(*MF);
+  MachineBasicBlock &Start = *GpuTM.Preambles.getMainShaderEntryBlock(*MF);
   // The first branch of a kernel waits for its condition in any case. Functions
   // that it calls would have to save the copy.
   const bool FollowsStart =
       Block.pred_size() == 1 && *Block.pred_begin() == &Start;
   const bool CopiesAtStart =
-      &Block != &Start && !GpuTM.isInPreamble(Block) &&
+      &Block != &Start && !GpuTM.Preambles.isInPreamble(Block) &&
       (FollowsStart || (!GpuTM.HasCalls && isAccessedInSeveralBlocks(Buffer)));
   Register &Copy = BufferAddresses[{CopiesAtStart ? &Start : &Block, &Buffer}];
   if (Copy)
@@ -236,7 +236,7 @@ Register KGPUFastISel::getGlobalAddress(const GlobalValue &Global) {
     return KGPUFastEmit_i(MVT::i32, 0);
   if ((AS == CONSTANT_ADDR_SPACE ||
        (AS == GLOBAL_ADDR_SPACE && isCLKernelModule())) &&
-      GpuTM.getGregInfofromGregMap(&Global, Info))
+      GpuTM.Globals.getGregInfofromGregMap(&Global, Info))
     return Info.Register;
   unsigned Count = getPointerBits(AS) / 32;
   Register Reg = createResultRegs(Full, Count, KGPURI::RegMustVec);

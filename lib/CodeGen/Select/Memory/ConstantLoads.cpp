@@ -25,7 +25,7 @@ void KGPUFastISel::KGPUFastEmitConstantMemoryLoadFromMetadata(
   uint64_t Component = Location.First;
   if (Location.Where == ConstantFileLocation::Argument) {
     KGPU::ArgVal Arg;
-    KCLC_ASSERT(GpuTM.getEntryFromConstArgMap(Component, Arg) &&
+    KCLC_ASSERT(GpuTM.Globals.getEntryFromConstArgMap(Component, Arg) &&
                 "CBase -1 reached in LoadFromMetadata");
     Component = Arg.ConstantBase * (IsHalf ? 2 : 1);
   }

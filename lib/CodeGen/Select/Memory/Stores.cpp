@@ -35,8 +35,8 @@ void KGPUFastISel::KGPUFastEmitStore(MVT VT, Register First, unsigned Count,
 
   bool IsPerWave =
       AM.AddressSpace == PRIVATE_ADDR_SPACE &&
-      GpuTM.get_function_attribute(FuncInfo.Fn, KGPU::FuncPrivMemLayout) ==
-          KGPU::PrivMem_PerWave;
+      GpuTM.Functions.get_function_attribute(
+          FuncInfo.Fn, KGPU::FuncPrivMemLayout) == KGPU::PrivMem_PerWave;
   unsigned MaxPerStore = IsPerWave ? 1 : 4;
   uint64_t Mods = Mod::Default | (Count > 1 ? Mod::MultiComponent : 0);
   for (unsigned I = 0; I < Count; I += MaxPerStore) {

@@ -116,7 +116,7 @@ void AtomicOrder::emitFence(KGPUFastISel &S, const CallInst &I,
 
 bool llvm::KGPUSelectAtomicOpUAV(KGPUFastISel &S, const CallInst &I,
                                  ResultFlags) {
-  S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncUsesAtomics, 1);
+  S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncUsesAtomics);
   const uint64_t Attributes = KGPU::getResourceAttributes(I);
   const uint64_t Code =
       getConstantArg(I, KGPU::atomic_op_uav::Operation).getZExtValue();

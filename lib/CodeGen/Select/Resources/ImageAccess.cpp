@@ -64,7 +64,7 @@ bool llvm::KGPUHandleGetTensorHeight(KGPUFastISel &S, const CallInst &I,
   auto *Tensor = dyn_cast<Argument>(I.getArgOperand(0)->stripPointerCasts());
   KGPU::ParmVal Parm;
   const bool IsKnown =
-      Tensor && S.GpuTM.getParm(*S.MF, Tensor->getArgNo(), Parm);
+      Tensor && S.GpuTM.Kernels.getParm(*S.MF, Tensor->getArgNo(), Parm);
   KCLC_ASSERT(IsKnown && Parm.TensorRegister >= 0 &&
               "the height of something that is no tensor");
   S.emit(KGPU::IMOVrr, S.getKGPURegForValue(&I),
@@ -156,7 +156,7 @@ static const StoreForm &getStoreForm(uint64_t Attributes, KGPU_DATA_TYPE From) {
 }
 
 bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
-  S.GpuTM.set_function_attribute(S.FuncInfo.Fn, KGPU::FuncWritesImages, 0);
+  S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncWritesImages);
   const uint64_t Attributes = KGPU::getResourceAttributes(I);
   const bool IsPacked = MemoryImageAttributes::IsPacked.get(Attributes);
   const Value *V = I.getArgOperand(KGPU::store_uav::Data);

@@ -96,7 +96,7 @@ static bool holdsOnlyArguments(const MachineFunction &MF, bool IsEntry) {
   LLVM_Language_Type Language = TM.CompileOpts.Language;
   if (Language != Language_GLEX &&
       !(IsEntry && KGPUModuleInfo::isModuleDX11Shader(Language) &&
-        TM.isLeafFunction(MF.getFunction())))
+        TM.Functions.isLeafFunction(MF.getFunction())))
     return false;
   auto *Info = MF.getInfo<KGPUMachineFunctionInfo>();
   return !Info->NeedsFrameSetup &&
@@ -124,10 +124,10 @@ static bool usesStack(const MachineInstr &MI) {
 
 static MachineBasicBlock &choosePrologueBlock(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  MachineBasicBlock *Entry = TM.getMainShaderEntryBlock(MF);
+  MachineBasicBlock *Entry = TM.Preambles.getMainShaderEntryBlock(MF);
   if (Entry == &MF.front())
     return *Entry;
-  MachineFunction::iterator PreambleEnd(TM.getPreambleLastBlock(MF));
+  MachineFunction::iterator PreambleEnd(TM.Preambles.getPreambleLastBlock(MF));
   for (MachineBasicBlock &MBB : make_range(MF.begin(), std::next(PreambleEnd)))
     if (any_of(MBB, usesStack)) {
       TM.HasLatePreamble = true;
@@ -149,7 +149,8 @@ void KGPUFrameLowering::emitPrologue(MachineFunction &MF,
               "Stack size must be a multiple of 4 bytes");
   if (NumBytes) {
     TM.StackInUse = true;
-    TM.set_stack_size(std::max(TM.get_stack_size(), 0) + NumBytes);
+    TM.Records.set_stack_size(std::max(TM.Records.get_stack_size(), 0) +
+                              NumBytes);
   }
 
   MachineBasicBlock &MBB = choosePrologueBlock(MF);
@@ -162,7 +163,8 @@ void KGPUFrameLowering::emitPrologue(MachineFunction &MF,
     return;
   }
   if (!NumBytes && !TM.StackInUse && !MF.getFrameInfo().hasCalls()) {
-    TM.set_function_attribute(&MF.getFunction(), KGPU::FuncStackPtrReg, 0);
+    TM.Functions.set_function_attribute(&MF.getFunction(),
+                                        KGPU::FuncStackPtrReg, 0);
     return;
   }
   if (IsRestore) {

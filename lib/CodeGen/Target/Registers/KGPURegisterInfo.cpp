@@ -130,7 +130,7 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
   LLVM_Shader_Type Shader = TM.CompileOpts.ShaderType;
   bool IsCompute = Shader == Shader_Kernel || Shader == Shader_Compute;
   // Where shaders have the stack of the ray tracing unit.
-  if (Shader != Shader_Kernel && TM.getPreambleLastBlock(MF))
+  if (Shader != Shader_Kernel && TM.Preambles.getPreambleLastBlock(MF))
     Reserved.set(R2_0, R5_3 + 1);
   bool KeepsInputs = TM.HasCalls && (IsCompute || MF.getName() != "main");
   if (KeepsInputs)
@@ -141,7 +141,7 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
     Reserved.set(UR0_0, UR0_2 + 1);
     Reserved.set(UR3_0, UR4_1 + 1);
   }
-  if (TM.getModuleStackPtrReg() == R0_3)
+  if (TM.Functions.getModuleStackPtrReg() == R0_3)
     Reserved.set(R0_3);
   return Reserved;
 }

@@ -24,15 +24,15 @@ struct KernelLimits {
 static KernelLimits getLimits(const KGPUTargetMachine &TM, const Function &F) {
   auto Get = [&](const Function &G) {
     return KernelLimits{
-        unsigned(TM.get_function_attribute(&G, FuncRegPerItem)),
-        unsigned(TM.get_function_attribute(&G, FuncWorkGroupSize)),
-        TM.get_function_attribute(&G, FuncHasBarrier) != 0};
+        unsigned(TM.Functions.get_function_attribute(&G, FuncRegPerItem)),
+        unsigned(TM.Functions.get_function_attribute(&G, FuncWorkGroupSize)),
+        TM.Functions.get_function_attribute(&G, FuncHasBarrier) != 0};
   };
   KernelLimits Limits = Get(F);
   if (isOpenclKernelFunction(F))
     return Limits;
   std::set<Function *> Kernels;
-  TM.getAllCallingKernels(F, Kernels);
+  TM.Functions.getAllCallingKernels(F, Kernels);
   for (const Function *K : Kernels) {
     const KernelLimits Next = Get(*K);
     // Others run with any number of registers.
@@ -90,7 +90,7 @@ void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
       IsCL || !workGroupSizeMayNeedReuseGPR(Limits.WorkGroupSize);
 
   unsigned Default = MaxQuads;
-  if (IsCL && TM.get_function_attribute(&F, FuncAcc16Bit) == 1) {
+  if (IsCL && TM.Functions.get_function_attribute(&F, FuncAcc16Bit) == 1) {
     // Such kernels run in double waves.
     Default = getNumScalarGPRsInHalfMode() / 4;
     if (!Limits.RegPerItem)
@@ -132,10 +132,10 @@ static bool hasOnlyIndependentKernels(const KGPUTargetMachine &TM,
         F.getName() != "__kstr_preallocRegisterFunc")
       return false;
     std::set<Function *> Callers;
-    TM.getAllCallingKernels(F, Callers);
+    TM.Functions.getAllCallingKernels(F, Callers);
     return Callers.empty() &&
-           !TM.get_function_attribute(&F, FuncUsesDeviceEnqueue) &&
-           !TM.get_function_attribute(&F, FuncIsEnqueuedBlockInvoker);
+           !TM.Functions.get_function_attribute(&F, FuncUsesDeviceEnqueue) &&
+           !TM.Functions.get_function_attribute(&F, FuncIsEnqueuedBlockInvoker);
   });
 }
 

@@ -53,7 +53,7 @@ TEST_F(InstructionWords, AreExact) {
 TEST_F(InstructionWords, EarlyPreamblesHaveTheirOwnAddressRegisters) {
   for (const bool IsEarly : {false, true}) {
     MachineFunction &MF = parseBlock("$hw_a0_0 = IMOVAr $hr2_1, 1");
-    TM->setPreambleLastBlock(MF, &MF.front());
+    TM->Preambles.setPreambleLastBlock(MF, &MF.front());
     TM->CompileOpts.EnableEarlyPreamble = IsEarly;
     KGPUEncodeContext Encoding(*TM, *M, Machine->getMMI());
     KGPUFunctionEncoder(Encoding, nullptr).encode(MF);

@@ -54,13 +54,13 @@ struct ModuleEncoder : EncodeFixture {
     Info.Global = M->getNamedGlobal(Name);
     Info.BasePhysReg = R;
     Info.Kind = Kind;
-    TM->addGregInfotoGregMap(R, Info);
+    TM->Globals.addGregInfotoGregMap(R, Info);
   }
   void placeArgument(const char *Name, Register R) {
     KGPU::ParmVal Parm;
     Parm.Name = Name;
     Parm.Location = R;
-    TM->addParm(Parm, 1, KGPU::PassByValue);
+    TM->Kernels.addParm(Parm, 1, KGPU::PassByValue);
   }
 };
 } // namespace
@@ -70,7 +70,7 @@ TEST_F(ModuleEncoder, ARuntimeCanRunTheObject) {
   place("_CL_local_id", KGPU::R0_0, 4);
   place("_CL_local_offset", KGPU::UR3_0, 4);
   place("table", KGPU::constReg(84, false), 0);
-  TM->initFuncParmMap(
+  TM->Kernels.initFuncParmMap(
       *Machine->getMMI().getMachineFunction(*M->getFunction("kernel")), 2);
   placeArgument("out", KGPU::constReg(80, false));
   placeArgument("value", KGPU::constReg(82, false));

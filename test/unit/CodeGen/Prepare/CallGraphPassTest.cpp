@@ -58,21 +58,24 @@ TEST(CallGraphPass, RecordsWhatLiesBelowEachKernel) {
   };
   EXPECT_LT(Position("deep"), Position("near"));
   EXPECT_LT(Position("near"), Position("caller"));
-  EXPECT_EQ(State.getFunctionMaxCallDepth(Get("caller")), 2u);
-  EXPECT_FALSE(State.isLeafFunction(Get("caller")));
-  EXPECT_TRUE(State.isLeafFunction(Get("leaf")));
-  EXPECT_TRUE(State.doesCallerExist(Get("deep"), &Get("caller")));
-  EXPECT_FALSE(State.doesCallerExist(Get("deep"), &Get("leaf")));
-  EXPECT_EQ(State.get_function_attribute(&Get("leaf"), KGPU::FuncWorkGroupSize),
+  EXPECT_EQ(State.Functions.getFunctionMaxCallDepth(Get("caller")), 2u);
+  EXPECT_FALSE(State.Functions.isLeafFunction(Get("caller")));
+  EXPECT_TRUE(State.Functions.isLeafFunction(Get("leaf")));
+  EXPECT_TRUE(State.Functions.doesCallerExist(Get("deep"), &Get("caller")));
+  EXPECT_FALSE(State.Functions.doesCallerExist(Get("deep"), &Get("leaf")));
+  EXPECT_EQ(State.Functions.get_function_attribute(&Get("leaf"),
+                                                   KGPU::FuncWorkGroupSize),
             256);
   for (const char *Kernel : {"caller", "first", "second"})
-    EXPECT_EQ(State.get_function_attribute(&Get(Kernel), KGPU::FuncUsesExtraLM),
+    EXPECT_EQ(State.Functions.get_function_attribute(&Get(Kernel),
+                                                     KGPU::FuncUsesExtraLM),
               1)
         << Kernel;
-  EXPECT_EQ(State.get_function_attribute(&Get("leaf"), KGPU::FuncUsesExtraLM),
+  EXPECT_EQ(State.Functions.get_function_attribute(&Get("leaf"),
+                                                   KGPU::FuncUsesExtraLM),
             0);
   EXPECT_TRUE(M->getGlobalVariable("_CL_sp_ex_lock_ptr"));
   EXPECT_TRUE(M->getGlobalVariable("_CL_extra_lm_var"));
   EXPECT_TRUE(State.HasCalls);
-  EXPECT_NE(State.getModuleStackPtrReg(), 0u);
+  EXPECT_NE(State.Functions.getModuleStackPtrReg(), 0u);
 }

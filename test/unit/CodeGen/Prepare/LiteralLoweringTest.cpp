@@ -36,8 +36,8 @@ struct LiteralLoweringTest : TargetFixture {
   /// "space: count first bits" of a table; by reference it has no bits.
   std::string place(StringRef Name) {
     const GlobalVariable *G = Parsed->getNamedGlobal(Name);
-    for (auto I = TM->getPromotedConstantsBegin(),
-              E = TM->getPromotedConstantsEnd();
+    for (auto I = TM->Records.getPromotedConstantsBegin(),
+              E = TM->Records.getPromotedConstantsEnd();
          I != E; ++I)
       if (I->first == G)
         return (Twine(G->getAddressSpace()) + ": " + Twine(I->second.Count) +
@@ -122,7 +122,7 @@ TEST_F(LiteralLoweringTest, ConstantArgumentsBringTheirData) {
     !5 = !{i32 0, i32 2000})");
   const auto Place = [this](unsigned Serial) {
     ArgVal Record;
-    EXPECT_TRUE(TM->getEntryFromConstArgMap(Serial, Record));
+    EXPECT_TRUE(TM->Globals.getEntryFromConstArgMap(Serial, Record));
     return Record.Promoted ? int(Record.ConstantBase) : -1;
   };
   EXPECT_EQ(Place(0), 96);

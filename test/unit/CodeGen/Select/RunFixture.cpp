@@ -45,8 +45,8 @@ static void placeTables(const Module &M, KGPUTargetMachine &TM, bool Is64Bit) {
   unsigned Words = Is64Bit ? 2 : 1, Component = TM.getFirstKernelArgConstReg();
   for (const GlobalVariable &G : M.globals())
     if (G.getAddressSpace() == CONSTANT_ADDR_SPACE) {
-      TM.addPromotedConstantsInfo(&G,
-                                  {Words, /*ByReference=*/true, 0, Component});
+      TM.Records.addPromotedConstantsInfo(
+          &G, {Words, /*ByReference=*/true, 0, Component});
       Component += 4;
     }
   TM.setFirstKernelArgConstReg(Component);

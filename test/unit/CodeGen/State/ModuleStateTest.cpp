@@ -30,11 +30,12 @@ struct ModuleStateTest : ::testing::Test {
     KGPUGregInfo Info;
     Info.Global = &global(Name);
     Info.Register = Register;
-    State.addGregInfotoGregMap(Register, Info);
+    State.Globals.addGregInfotoGregMap(Register, Info);
   }
   std::vector<std::string> listed() {
     std::vector<std::string> Names;
-    for (auto *I = State.getGregListBegin(); I != State.getGregListEnd(); ++I)
+    for (auto *I = State.Globals.getGregListBegin();
+         I != State.Globals.getGregListEnd(); ++I)
       Names.push_back(I->Global->getName().str());
     return Names;
   }
@@ -53,17 +54,17 @@ TEST_F(ModuleStateTest, GlobalRegisterRecordsExistTwice) {
 
   // The first known physical register stays.
   KGPUGregInfo Info;
-  State.addBasePhysRegtoGregMap(102, 300);
-  State.addBasePhysRegtoGregMap(&global("c"), 301);
-  ASSERT_TRUE(State.getGregInfofromGregMapWithVR(102, Info));
+  State.Globals.addBasePhysRegtoGregMap(102, 300);
+  State.Globals.addBasePhysRegtoGregMap(&global("c"), 301);
+  ASSERT_TRUE(State.Globals.getGregInfofromGregMapWithVR(102, Info));
   EXPECT_EQ(Info.BasePhysReg, 300u);
-  State.addBasePhysRegtoGregMap(&global("b"), 302);
-  ASSERT_TRUE(State.getGregInfofromGregMapWithVR(101, Info));
+  State.Globals.addBasePhysRegtoGregMap(&global("b"), 302);
+  ASSERT_TRUE(State.Globals.getGregInfofromGregMapWithVR(101, Info));
   EXPECT_EQ(Info.BasePhysReg, 302u);
 
-  State.clearMap(); // for the next function
-  EXPECT_FALSE(State.getGregInfofromGregMapWithVR(101, Info));
-  ASSERT_TRUE(State.getGregInfofromGregMap(&global("b"), Info));
+  State.Globals.clearMap(); // for the next function
+  EXPECT_FALSE(State.Globals.getGregInfofromGregMapWithVR(101, Info));
+  ASSERT_TRUE(State.Globals.getGregInfofromGregMap(&global("b"), Info));
   EXPECT_EQ(Info.BasePhysReg, 302u);
 }
 
@@ -80,7 +81,7 @@ TEST_F(ModuleStateTest, SizesOfGlobals) {
       {"bit", 0}, {"odd", 3},    {"float", 4},  {"near", 4},
       {"far", 8}, {"struct", 8}, {"vector", 16}};
   for (auto [Name, Size] : Sizes)
-    EXPECT_EQ(KGPUModuleState::getGlobalValueSize(global(Name)), Size) << Name;
+    EXPECT_EQ(GlobalRegisters::getGlobalValueSize(global(Name)), Size) << Name;
 }
 
 static const char *TwoKernels = R"(
@@ -95,26 +96,26 @@ TEST_F(ModuleStateTest, FactsReachTheCallingKernels) {
   parse(TwoKernels);
   Function &K1 = function("k1"), &K2 = function("k2"), &F = function("callee");
   auto Get = [&](Function &G, KGPUFuncAttr Kind) {
-    return State.get_function_attribute(&G, Kind);
+    return State.Functions.get_function_attribute(&G, Kind);
   };
   EXPECT_EQ(Get(K1, FuncWorkGroupSize), 1024); // nothing is known about it
-  State.set_function_attribute(&K1, FuncUsesPipes, 1);
+  State.Functions.note(K1, FuncUsesPipes);
   EXPECT_EQ(Get(K1, FuncUsesPipes), 0);
 
-  State.addCallGraphInfo(K1, nullptr);
-  State.addCallGraphInfo(K2, nullptr);
-  State.addCallGraphInfo(F, &K1);
-  State.addCallGraphInfo(F, &K2);
+  State.Functions.addCallGraphInfo(K1, nullptr);
+  State.Functions.addCallGraphInfo(K2, nullptr);
+  State.Functions.addCallGraphInfo(F, &K1);
+  State.Functions.addCallGraphInfo(F, &K2);
   EXPECT_EQ(Get(K1, FuncWorkGroupSize), 1);
   EXPECT_EQ(Get(F, FuncWorkGroupSize), 0);
   std::set<Function *> Kernels;
-  State.getAllCallingKernels(F, Kernels);
+  State.Functions.getAllCallingKernels(F, Kernels);
   EXPECT_EQ(Kernels, (std::set<Function *>{&K1, &K2}));
-  EXPECT_FALSE(State.doesCallerExist(F, &F));
+  EXPECT_FALSE(State.Functions.doesCallerExist(F, &F));
 
-  State.set_function_attribute(&F, FuncUsesPipes, 0); // a flag, once stated
-  State.set_function_attribute(&F, FuncUseWmm, 1);
-  State.set_function_attribute(&K2, FuncUseWmm, 0);
+  State.Functions.note(F, FuncUsesPipes);
+  State.Functions.set_function_attribute(&F, FuncUseWmm, 1);
+  State.Functions.set_function_attribute(&K2, FuncUseWmm, 0);
   EXPECT_EQ(Get(F, FuncUsesPipes), 0);
   for (Function *K : Kernels)
     EXPECT_EQ(Get(*K, FuncUsesPipes), 1);
@@ -122,20 +123,22 @@ TEST_F(ModuleStateTest, FactsReachTheCallingKernels) {
   EXPECT_EQ(Get(K2, FuncUseWmm), 0);
 
   EXPECT_EQ(Get(K1, FuncRegFootprint), -1);
-  State.set_function_attribute(&K1, FuncRegFootprint, 10);
-  State.set_function_attribute(&F, FuncRegFootprint, 8);
+  State.Functions.set_function_attribute(&K1, FuncRegFootprint, 10);
+  State.Functions.set_function_attribute(&F, FuncRegFootprint, 8);
   EXPECT_EQ(Get(K1, FuncRegFootprint), 10);
   EXPECT_EQ(Get(K2, FuncRegFootprint), 8);
 
-  State.set_function_attribute(&F, FuncPrivMemLayout, PrivMem_PerWave);
+  State.Functions.set_function_attribute(&F, FuncPrivMemLayout,
+                                         PrivMem_PerWave);
   EXPECT_EQ(Get(F, FuncPrivMemLayout), PrivMem_PerWave);
   EXPECT_EQ(Get(K1, FuncPrivMemLayout), PrivMem_Undecided);
-  State.set_function_attribute(&F, FuncPrivMemLayout, PrivMem_PerFiber);
+  State.Functions.set_function_attribute(&F, FuncPrivMemLayout,
+                                         PrivMem_PerFiber);
   EXPECT_EQ(Get(K1, FuncPrivMemLayout), PrivMem_PerFiber);
 
   auto Fails = [&](Function &G, KGPUFuncAttr Kind) {
     return !sys::runRecoverable(
-        [&] { State.set_function_attribute(&G, Kind, 1); });
+        [&] { State.Functions.set_function_attribute(&G, Kind, 1); });
   };
   EXPECT_TRUE(Fails(F, FuncHasYield));
   EXPECT_TRUE(Fails(K1, FuncReserved17));
@@ -144,12 +147,13 @@ TEST_F(ModuleStateTest, FactsReachTheCallingKernels) {
 
 TEST_F(ModuleStateTest, PrivateMemoryFallsBackOnce) {
   parse(TwoKernels);
-  State.addCallGraphInfo(function("k1"), nullptr);
+  State.Functions.addCallGraphInfo(function("k1"), nullptr);
   State.setWaveSizeModePerFiber(Wavesize_Single);
   State.setWaveSizeMode(Wavesize_Double);
   State.restoreToPerFiberPrivMemMode(function("k1"));
   EXPECT_EQ(State.getWaveSizeMode(), Wavesize_Single);
-  EXPECT_EQ(State.get_function_attribute(&function("k1"), FuncPrivMemLayout),
+  EXPECT_EQ(State.Functions.get_function_attribute(&function("k1"),
+                                                   FuncPrivMemLayout),
             PrivMem_PerFiber);
   State.setWaveSizeMode(Wavesize_Double);
   State.restoreToPerFiberPrivMemMode(function("k1"));
@@ -160,16 +164,16 @@ TEST_F(ModuleStateTest, LocalAddressesStayInsideLocalMemory) {
   parse("@a = addrspace(3) global [4 x i32] undef");
   auto Fits = [&](unsigned Address) {
     return sys::runRecoverable(
-        [&] { State.setLocalAddr(global("a"), Address); });
+        [&] { State.Records.setLocalAddr(global("a"), Address); });
   };
   initializeTargetFeaturesOnce(0);
-  EXPECT_EQ(State.getLocalAddr(global("a")), ~0u);
+  EXPECT_EQ(State.Records.getLocalAddr(global("a")), ~0u);
   EXPECT_TRUE(Fits(32752));
   EXPECT_FALSE(Fits(32753));
   initializeTargetFeaturesOnce(0x44021400);
   EXPECT_TRUE(Fits(4096 + 32752));
   EXPECT_FALSE(Fits(4096 + 32753));
-  EXPECT_EQ(State.getLocalAddr(global("a")), 4096u + 32752);
+  EXPECT_EQ(State.Records.getLocalAddr(global("a")), 4096u + 32752);
 }
 
 TEST_F(ModuleStateTest, OptionsFollowTheChip) {

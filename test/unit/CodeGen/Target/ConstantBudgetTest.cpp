@@ -58,8 +58,8 @@ TEST_F(ConstantBudgetTest, ConstantPointersMayBringTheirData) {
   EXPECT_EQ(Promotable[0].Serial, 1);
   EXPECT_EQ(Promotable[0].NumWords, 18u);
   ArgVal Entry;
-  EXPECT_TRUE(TM->getEntryFromConstArgMap(1, Entry));
-  EXPECT_FALSE(TM->getEntryFromConstArgMap(2, Entry));
+  EXPECT_TRUE(TM->Globals.getEntryFromConstArgMap(1, Entry));
+  EXPECT_FALSE(TM->Globals.getEntryFromConstArgMap(2, Entry));
   // Blocks of 16 components each.
   EXPECT_EQ(Plain.ArgumentEnd, 87u);
   EXPECT_EQ(getCLMinConstantMemBudget(*TM, M, true).Budget, 1024 - 96 - 32);
@@ -82,8 +82,8 @@ TEST_F(ConstantBudgetTest, ExtendedBudgetNeedsKnownLocalMemory) {
   for (auto &Case : Cases) {
     Module &M = parse(Twine(Kernel) + Case.More);
     Function *K = M.getFunction("k");
-    TM->addCallGraphInfo(*K, nullptr);
-    TM->set_function_attribute(K, FuncCallsLdck, 1);
+    TM->Functions.addCallGraphInfo(*K, nullptr);
+    TM->Functions.note(*K, FuncCallsLdck);
     EXPECT_EQ(getDefaultConstantMemBudget(*TM, M), Case.Budget) << Case.More;
     EXPECT_EQ(TM->ExtendedConstBudgetKernels.count(K), Case.Budget == 2048);
   }

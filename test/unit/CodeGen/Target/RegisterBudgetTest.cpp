@@ -22,12 +22,12 @@ TEST_F(RegisterBudgetTest, StrictestKernelDecides) {
   Function &F = MF->getFunction();
   NamedMDNode *Kernels = M.getOrInsertNamedMetadata("opencl.kernels");
   Kernels->addOperand(MDNode::get(Context, ConstantAsMetadata::get(&F)));
-  TM->addCallGraphInfo(F, nullptr);
+  TM->Functions.addCallGraphInfo(F, nullptr);
   EXPECT_EQ(GetBudget(), 0u);
   // Without a barrier not all waves of a work-group have to be resident.
-  TM->set_function_attribute(&F, FuncRegPerItem, 12);
+  TM->Functions.set_function_attribute(&F, FuncRegPerItem, 12);
   EXPECT_EQ(GetBudget(), 48u);
-  TM->set_function_attribute(&F, FuncHasBarrier, 1);
+  TM->Functions.note(F, FuncHasBarrier);
   EXPECT_EQ(GetBudget(), 12u);
 }
 

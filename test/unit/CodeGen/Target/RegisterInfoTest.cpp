@@ -124,7 +124,7 @@ TEST_F(TargetFixture, CalleesPreserveTheUpperRegisters) {
 // Half registers that share the storage of a reserved one are not free.
 TEST_F(TargetFixture, TemporariesLeaveTheStackPointerAlone) {
   TM->setRegFileMode(RegFile_SinglePool);
-  TM->shareStackPointer();
+  TM->Functions.shareStackPointer();
   SmallVector<MCPhysReg, 16> Free;
   ASSERT_TRUE(TII->getRegisterInfo().findFreePhyRes(Free, *MF, &HalfRCRegClass,
                                                     /*Count=*/16));
