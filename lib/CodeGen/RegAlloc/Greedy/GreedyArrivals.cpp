@@ -36,7 +36,7 @@ void KGPURAGreedy::leaveGivenRegister(Register Given) {
 
 void KGPURAGreedy::settleGivenRegisters() {
   OutputBlock = nullptr;
-  if (RegLimits.BudgetComps == 192 &&
+  if (!Registers.isScarce() &&
       KGPUModuleInfo::isModuleCLKernel(*MF->getFunction().getParent()))
     return;
   weighAll();
@@ -44,7 +44,7 @@ void KGPURAGreedy::settleGivenRegisters() {
   OutputBlock = KGPU::findOutputBlock(*MF);
   if (OutputBlock)
     KGPU::noteOutputsLast(*OutputBlock, LIS);
-  if (RegLimits.BudgetComps == 192)
+  if (!Registers.isScarce())
     return;
   KGPU::copyArrivalsFirst(*MF, *LIS);
   for (Register Reg : KGPU::leaveGivenRegisters(*MF, LIS)) {

@@ -9,12 +9,6 @@
 
 using namespace llvm;
 
-SmallVector<MCPhysReg, 3> KGPURAGreedy::getKGPUAliasRegs(MCRegister Reg) const {
-  SmallVector<MCPhysReg, 3> Regs{MCPhysReg(Reg)};
-  KGPURegisterInfo::getGPRAliasRegisters(Regs, Reg, RegLimits.SinglePool);
-  return Regs;
-}
-
 bool KGPURAGreedy::checkKGPUPhysRegInterference(LiveInterval &LI,
                                                 MCRegister Reg) const {
   return Matrix->isTaken(LI, Reg) ||
@@ -31,7 +25,7 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
       info(LI.reg()).Cascade ? info(LI.reg()).Cascade : NextCascade;
   const bool Urgent = isPiece(LI.reg());
   EvictionCost Cost;
-  for (MCPhysReg Alias : getKGPUAliasRegs(Reg)) {
+  for (MCPhysReg Alias : Registers.getOverlapping(Reg)) {
     if (Matrix->isFixed(LI, Alias))
       return false;
     const auto &Others = Matrix->query(LI, Alias).interferingVRegs(TooMany);
@@ -71,7 +65,7 @@ void KGPURAGreedy::evictInterference(LiveInterval &LI, MCRegister Reg,
   const unsigned Mine = Cascade;
 
   SmallVector<Register, 8> Holders;
-  for (MCPhysReg Alias : getKGPUAliasRegs(Reg))
+  for (MCPhysReg Alias : Registers.getOverlapping(Reg))
     for (const LiveInterval *Other :
          Matrix->query(LI, Alias).interferingVRegs())
       Holders.push_back(Other->reg());
@@ -98,7 +92,7 @@ MCRegister KGPURAGreedy::tryEvict(LiveInterval &LI,
                                   EvictionCost Limit) {
   MCRegister Best;
   for (MCPhysReg Reg : getOrder(LI.reg()))
-    if (isAvailable(Reg, LI.reg()) &&
+    if (Registers.isAvailable(Reg, *MRI->getRegClass(LI.reg())) &&
         canEvictInterference(LI, Reg, /*IsHint=*/false, Limit))
       Best = Reg;
   if (Best)

@@ -57,7 +57,7 @@ void KGPURAGreedy::markPiece(Register Reg) {
 template <typename Function>
 bool KGPURAGreedy::visitHolders(LiveInterval &LI, MCRegister Phys,
                                 Function Visit) {
-  for (MCPhysReg Alias : getKGPUAliasRegs(Phys)) {
+  for (MCPhysReg Alias : Registers.getOverlapping(Phys)) {
     if (Matrix->isFixed(LI, Alias))
       return false;
     for (const LiveInterval *Other :
@@ -133,7 +133,8 @@ void KGPURAGreedy::findPlaces(Unit &U,
 
 bool KGPURAGreedy::areApart(const Unit &A, const Unit &B) const {
   return visitMembers(A.Group, [&](LiveInterval &LI, unsigned I) {
-    const SmallVector<MCPhysReg, 3> Taken = getKGPUAliasRegs(A.Chosen + I);
+    const SmallVector<MCPhysReg, 3> Taken =
+        Registers.getOverlapping(A.Chosen + I);
     return visitMembers(B.Group, [&](LiveInterval &Other, unsigned J) {
       return !is_contained(Taken, B.Chosen + J) || !LI.overlaps(Other);
     });

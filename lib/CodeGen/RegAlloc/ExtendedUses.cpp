@@ -1,0 +1,62 @@
+//===- ExtendedUses.cpp - Readers of more registers than they name --------===//
+
+#include "CodeGen/RegAlloc/ExtendedUses.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/CodeGen/LiveIntervals.h"
+
+using namespace llvm;
+
+using Instructions = SmallSetVector<MachineInstr *, 8>;
+
+static void addUses(MachineInstr &Reader, ArrayRef<Register> Regs) {
+  for (Register Reg : Regs)
+    if (Reg && !Reader.readsRegister(Reg))
+      Reader.addOperand(MachineOperand::CreateReg(Reg, /*isDef=*/false,
+                                                  /*isImp=*/true));
+}
+
+/// The instruction that \p Note speaks of; null when it is one that reads an
+/// element of the vector at run time, or when an input has no reader left.
+/// Stores of its result and others may stand between them.
+static MachineInstr *findReader(MachineInstr &Note,
+                                const Instructions &ReadElements) {
+  MachineInstr *Previous = nullptr;
+  for (MachineInstr *MI = Note.getPrevNode(); MI; MI = MI->getPrevNode()) {
+    if (ReadElements.count(MI))
+      return nullptr;
+    if (!Previous && !KGPUInstrInfo::isExtendRegUseInstruction(*MI) &&
+        !KGPUInstrInfo::isFakeMove(*MI) && !MI->isDebugInstr())
+      Previous = MI;
+  }
+  return Previous;
+}
+
+void KGPU::nameExtendedUses(ArrayRef<Register> Vector, MachineRegisterInfo &MRI,
+                            LiveIntervals *Intervals) {
+  Instructions Notes, ReadElements;
+  for (Register Member : Vector)
+    if (Member)
+      for (MachineInstr &MI : MRI.use_nodbg_instructions(Member)) {
+        if (KGPUInstrInfo::isExtendRegUseInstruction(MI))
+          Notes.insert(&MI);
+        else if (KGPUInstrInfo::isRelAddrInstruction(MI))
+          ReadElements.insert(&MI);
+      }
+  if (Notes.empty())
+    return;
+  for (MachineInstr *MI : ReadElements)
+    addUses(*MI, Vector);
+  for (MachineInstr *Note : Notes) {
+    if (MachineInstr *Reader = findReader(*Note, ReadElements)) {
+      SmallVector<Register, 4> Regs;
+      for (const MachineOperand &MO : Note->explicit_uses())
+        if (MO.isReg())
+          Regs.push_back(MO.getReg());
+      addUses(*Reader, Regs);
+    }
+    if (Intervals)
+      Intervals->RemoveMachineInstrFromMaps(*Note);
+    Note->eraseFromParent();
+  }
+}
