@@ -91,7 +91,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "no-dce-cl-fns",
     "no-emit-cl-intrinsic",
     "no-replace-non-bootstrap-fns",
-    "no-sched",
     "no-softfloat64-repl",
     "skip-target-runtime-bcfile-load",
     // These replacements are always right.
@@ -239,6 +238,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-full-half-aliasing",
     "enable-swp",
     "kgpu-enable-misched",
+    "no-sched",
     // There is one allocator, which decides by itself.
     "enable-kgpu-gra",
     "enable-kgpu-lra",
