@@ -252,9 +252,10 @@ void KGPU::CodeGenIROptions::readModule(const Module &M,
 }
 
 void KGPU::CodeGenIROptions::Profile(FoldingSetNodeID &ID) const {
-  for (const bool Bit : {EmulateI64, InitializeUndef, IsKernel, HasI64,
-                         HasResourceArguments, Divides, HasLargeFunction,
-                         Shape.HasLoops, Shape.HasCalls, Shape.HasArrays})
+  for (const bool Bit :
+       {EmulateI64, InitializeUndef, IsKernel, HasI64, HasResourceArguments,
+        Divides, HasLargeFunction, Shape.HasLoops, Shape.HasCalls,
+        Shape.HasArrays, Shape.HasCopies})
     ID.AddBoolean(Bit);
   ID.AddInteger(Optimize);
   ID.AddInteger(Registers);

@@ -25,6 +25,8 @@ constexpr char RayTracingKernel[] = "is_ray_tracing_kernel";
 constexpr char SplitProgram[] = "split.cl.program";
 /// A vertex shader that only sorts primitives into tiles.
 constexpr char Binning[] = "kgpu_binning";
+/// The hardware must not order the work-items of a compute shader in tiles.
+constexpr char LinearWorkItems[] = "kgpu.disable.tiled.wi.rasterization";
 
 // Of instructions.
 

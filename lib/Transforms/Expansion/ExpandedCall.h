@@ -9,6 +9,7 @@
 #define KCLC_TRANSFORMS_EXPANSION_EXPANDEDCALL_H
 
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Rewrite/WaveSize.h"
 #include "llvm/IR/IRBuilder.h"
 
 namespace llvm {
@@ -36,16 +37,11 @@ public:
   /// wait behind it.
   void runWhere(Value *Condition, function_ref<void()> Build);
 
-  /// \p V as whole 32-bit words; what is shorter stays one short integer if
-  /// \p KeepHalves and it has 16 bits.
+  /// \p V as whole 32-bit words, of a vector element by element; what is
+  /// shorter stays one short integer if \p KeepHalves and it has 16 bits.
   SmallVector<Value *, 2> split(Value *V, bool KeepHalves = false);
   /// The value of type \p T that split() made \p Words of.
   Value *join(ArrayRef<Value *> Words, Type *T);
-
-  /// One less than the lanes of a wave, which are a power of two.
-  Value *getLastLane() {
-    return call(Intrinsic::kgpu_globalatomic_opt_WaveSizeMinusOne);
-  }
 };
 
 /// Words that all lanes share and that any of them may write: lanes that are
@@ -66,9 +62,13 @@ private:
 /// Returns the value that replaces the call.
 using Lowering = Value *(*)(ExpandedCall &);
 
+/// Selection takes the others' calls as they are.
+enum class LoweredIn { All, Kernels, Shaders };
+
 struct LoweringRow {
   unsigned Intrinsic;
   Lowering Lower;
+  LoweredIn Programs = LoweredIn::All;
   bool AsksForIndex = false;
 };
 
@@ -86,6 +86,9 @@ ArrayRef<LoweringRow> getShuffleLowerings();
 ArrayRef<LoweringRow> getClockLowerings();
 ArrayRef<LoweringRow> getConstantMemoryLowerings();
 ArrayRef<LoweringRow> getGlobalAccessLowerings();
+ArrayRef<LoweringRow> getLaneGroupLowerings();
+ArrayRef<LoweringRow> getFloatFunctionLowerings();
+ArrayRef<LoweringRow> getPackedByteLowerings();
 
 } // namespace KGPU
 } // namespace llvm

@@ -49,10 +49,16 @@ bool KGPU::isBranchVote(const Instruction &I) {
 /// Equal to the value of the first lane, that is.
 static Value *lowerAllEqual(ExpandedCall &E) {
   Value *Mine = E.arg(0), *First = broadcastFirst(E, Mine);
-  return vote(E, Intrinsic::kgpu_ball,
-              Mine->getType()->isFloatingPointTy()
-                  ? E.B.CreateFCmpOEQ(Mine, First)
-                  : E.B.CreateICmpEQ(Mine, First));
+  Value *IsEqual = Mine->getType()->isFPOrFPVectorTy()
+                       ? E.B.CreateFCmpOEQ(Mine, First)
+                       : E.B.CreateICmpEQ(Mine, First);
+  Value *AreEqual = E.B.getTrue();
+  if (const auto *T = dyn_cast<FixedVectorType>(IsEqual->getType()))
+    for (unsigned N = 0; N != T->getNumElements(); ++N)
+      AreEqual = E.B.CreateAnd(AreEqual, E.B.CreateExtractElement(IsEqual, N));
+  else
+    AreEqual = IsEqual;
+  return vote(E, Intrinsic::kgpu_ball, AreEqual);
 }
 
 ArrayRef<LoweringRow> KGPU::getVoteLowerings() {

@@ -8,6 +8,7 @@
 #include "CodeGen/Encode/EncodeContext.h"
 #include "CodeGen/Encode/Sections/MetadataRecord.h"
 #include "CodeGen/Encode/Sections/Sections.h"
+#include "IR/Metadata/Marks.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
@@ -123,7 +124,7 @@ static void setCSMetaData(KGPUEncodeContext &Context) {
           : KGPUCSMetaData::NoLocalLinearId;
   Record.Flags = getFlagWord({
       {KGPUCSMetaData::NoTiledRasterization,
-       M.getNamedMetadata("kgpu.disable.tiled.wi.rasterization") != nullptr},
+       M.getNamedMetadata(KGPU::Mark::LinearWorkItems) != nullptr},
       {KGPUCSMetaData::PacksWorkGroups,
        M.getNamedMetadata("kgpu.enable.wg.packing") != nullptr},
   });

@@ -1,0 +1,144 @@
+//===- FloatFunctions.cpp - Functions without an instruction --------------===//
+//
+// Hyperbolic functions come from powers of two, inverse ones of angles from
+// polynomials. Their calls take single numbers.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "Transforms/Expansion/ExpandedCall.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+/// Arithmetic in the type of one value.
+struct Arithmetic {
+  Arithmetic(ExpandedCall &E, Type *T) : E(E), B(E.B), T(T) {}
+
+  Constant *number(double V) const { return ConstantFP::get(T, V); }
+  Value *call(unsigned Id, ArrayRef<Value *> Operands) {
+    return E.call(Id, Operands, T);
+  }
+  Value *absolute(Value *X) {
+    return call(Intrinsic::kgpu_absneg, {X, B.getInt32(0)});
+  }
+  Value *negate(Value *X) {
+    return call(Intrinsic::kgpu_absneg, {X, B.getInt32(1)});
+  }
+  /// From the highest power down.
+  Value *polynomial(Value *X, ArrayRef<double> Factors) {
+    Value *Sum = number(Factors.front());
+    for (double F : Factors.drop_front())
+      Sum = B.CreateFAdd(B.CreateFMul(Sum, X), number(F));
+    return Sum;
+  }
+  /// The angle whose cosine is \p X, from 0 to 1.
+  Value *angle(Value *X) {
+    Value *Root = B.CreateUnaryIntrinsic(Intrinsic::sqrt,
+                                         B.CreateFAdd(number(1), negate(X)));
+    return B.CreateFMul(
+        polynomial(X, {-0.018729299306869507, 0.07426099479198456,
+                       -0.2121143937110901, 1.5707287788391113}),
+        Root);
+  }
+
+  ExpandedCall &E;
+  IRBuilder<> &B;
+  Type *const T;
+};
+} // namespace
+
+static constexpr double Pi = 3.1415927410125732, HalfPi = 1.5707963705062866;
+
+template <unsigned Id> static Value *lowerHyperbolic(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  Value *X = E.arg(0);
+  Arithmetic A(E, X->getType());
+  constexpr double Log2E = 1.4426950216293335;
+  const auto Power = [&](double Factor) {
+    return B.CreateUnaryIntrinsic(Intrinsic::exp2,
+                                  B.CreateFMul(X, A.number(Factor)));
+  };
+  Value *Up = Power(Log2E), *Down = Power(-Log2E);
+  if (Id == Intrinsic::kgpu_hsin)
+    return B.CreateFMul(B.CreateFSub(Up, Down), A.number(0.5));
+  if (Id == Intrinsic::kgpu_hcos)
+    return B.CreateFMul(B.CreateFAdd(Up, Down), A.number(0.5));
+  Value *Inverse = A.call(Intrinsic::kgpu_rcp, B.CreateFAdd(Up, Down));
+  // The sum may be infinite.
+  Value *Limit = B.CreateSelect(B.CreateFCmpOLT(X, A.number(0)), A.number(-1),
+                                A.number(1));
+  return B.CreateSelect(B.CreateFCmpOEQ(Inverse, A.number(0)), Limit,
+                        B.CreateFMul(B.CreateFSub(Up, Down), Inverse));
+}
+
+static Value *lowerArcCosine(ExpandedCall &E) {
+  Value *X = E.arg(0);
+  Arithmetic A(E, X->getType());
+  Value *Angle = A.angle(A.absolute(X));
+  return E.B.CreateSelect(E.B.CreateFCmpOGE(X, A.number(0)), Angle,
+                          E.B.CreateFSub(A.number(Pi), Angle));
+}
+
+/// In single precision. Tiny angles are their own sines.
+static Value *lowerArcSine(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  Value *X = E.arg(0), *Full = B.CreateFPExt(X, B.getFloatTy());
+  Arithmetic A(E, B.getFloatTy());
+  Value *Size = A.absolute(Full);
+  Value *Angle = B.CreateFSub(A.number(HalfPi), A.angle(Size));
+  Value *Signed = B.CreateSelect(B.CreateFCmpOGE(Full, A.number(0)), Angle,
+                                 A.negate(Angle));
+  const double Tiny =
+      X->getType()->isHalfTy() ? 0.039372533559799194 : 2.2737367544323206e-13;
+  return B.CreateSelect(B.CreateFCmpOLE(Size, A.number(Tiny)), X,
+                        B.CreateFPTrunc(Signed, X->getType()));
+}
+
+static Value *lowerArcTangent(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  Value *X = E.arg(0);
+  Arithmetic A(E, X->getType());
+  Value *Size = A.absolute(X), *One = A.number(1);
+  Value *Z = B.CreateFMul(
+      A.call(Intrinsic::kgpu_min, {One, Size}),
+      A.call(Intrinsic::kgpu_rcp, A.call(Intrinsic::kgpu_max, {One, Size})));
+  Value *Angle =
+      B.CreateFMul(A.polynomial(B.CreateFMul(Z, Z),
+                                {-0.013480469584465027, 0.05747731402516365,
+                                 -0.121239073574543, 0.19563592970371246,
+                                 -0.33299461007118225, 0.9999956488609314}),
+                   Z);
+  Angle = B.CreateSelect(B.CreateFCmpOGT(Size, One),
+                         B.CreateFSub(A.number(HalfPi), Angle), Angle);
+  Angle =
+      B.CreateSelect(B.CreateFCmpOLT(X, A.number(0)), A.negate(Angle), Angle);
+  return B.CreateSelect(B.CreateFCmpUNO(X, X), X, Angle);
+}
+
+/// Chips that flush denormals do so in any multiplication.
+static Value *lowerFlush(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  Value *X = E.arg(0);
+  if (!getTargetFeatureFlag(KF_FLUSH_DENORM_LOWERING))
+    return B.CreateFMul(X, ConstantFP::get(X->getType(), 1));
+  constexpr uint16_t Exponent = 0x7C00, Sign = 0x8000;
+  Value *Bits = B.CreateBitCast(X, B.getInt16Ty());
+  Value *IsDenormal = B.CreateIsNull(B.CreateAnd(Bits, Exponent));
+  return B.CreateBitCast(
+      B.CreateSelect(IsDenormal, B.CreateAnd(Bits, Sign), Bits), X->getType());
+}
+
+ArrayRef<LoweringRow> KGPU::getFloatFunctionLowerings() {
+  static constexpr LoweringRow Rows[] = {
+      {Intrinsic::kgpu_hsin, lowerHyperbolic<Intrinsic::kgpu_hsin>},
+      {Intrinsic::kgpu_hcos, lowerHyperbolic<Intrinsic::kgpu_hcos>},
+      {Intrinsic::kgpu_htan, lowerHyperbolic<Intrinsic::kgpu_htan>},
+      {Intrinsic::kgpu_acos, lowerArcCosine},
+      {Intrinsic::kgpu_asin, lowerArcSine},
+      {Intrinsic::kgpu_atan, lowerArcTangent},
+      {Intrinsic::kgpu_flush_denorm, lowerFlush},
+  };
+  return Rows;
+}
