@@ -18,6 +18,7 @@ static constexpr struct {
     {"disable-postinc", false, "loop-reduce", nullptr},
     {"memcpy-opt", true, "memcpyopt", nullptr},
     {"disable-memcpy-global-private", false, "kgpu-copied-arrays", nullptr},
+    {"enable-vload-opt", true, "kgpu-word-loads", nullptr},
     // Scalars must leave memory all the same.
     {"disable-scalarrepl", false, "sroa", createPromoteMemoryToRegisterPass},
 };

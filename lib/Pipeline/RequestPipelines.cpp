@@ -35,6 +35,7 @@
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "Transforms/OpenCL/PrintfLowering.h"
 #include "Transforms/Scalar/LoopInvariants.h"
+#include "Transforms/Scalar/WordLoads.h"
 #include "Transforms/Shaders/ShaderPasses.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -190,7 +191,8 @@ static void addPassesOverVectors(PassList &Passes, const KGPUTargetMachine &TM,
   // Neighbours in memory come in one access. Selection takes whole vectors.
   // Behind constant offsets, extended indexes of 64 bits show them, too.
   if (Options.Optimize)
-    Passes.aliasAnalyses() << createSeparateConstOffsetFromGEPPass()
+    Passes.aliasAnalyses() << createWordLoadsPass()
+                           << createSeparateConstOffsetFromGEPPass()
                            << createLoadStoreVectorizerPass();
   Passes << createUnifiedExpansionPass() << createNormalizeIRPass()
          << createIntegerExpansionPass();

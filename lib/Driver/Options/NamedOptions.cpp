@@ -137,7 +137,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // The stock combiner takes scalars and vectors as they come.
     "combine-add-cmp",
     "enable-early-scalarization",
-    "enable-vload-opt",
     "extract-element-min-bit-size",
     // Samples stay where the shader has them, and so does what they read.
     "disable-partial-delinearization",
