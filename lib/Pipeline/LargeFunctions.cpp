@@ -137,7 +137,7 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
                           .Case("Simplify the CFG", true)
                           .Case("Straight line strength reduction", true)
                           .Case("Unroll loops", true)
-                          .Case("Unroll short loops", true)
+                          .Case("Decide about loops to unroll", true)
                           .Case("Value Propagation", true)
                           .Default(false);
 }

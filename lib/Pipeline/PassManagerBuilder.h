@@ -26,6 +26,7 @@ struct ModuleShape {
   bool HasCalls = false; ///< of functions that are defined here
   /// In private memory. Locals that never needed it are in registers by now.
   bool HasArrays = false;
+  bool ReadsImages = false;
   bool HasCopies = false; ///< of whole variables into such memory
 };
 

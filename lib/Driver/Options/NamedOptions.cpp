@@ -125,10 +125,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // The stock unroller decides by the cost model of the GPU.
     "complete-loop-def-unroll-tresh",
     "enable-sorrel2-unroll-wa",
-    "revert-opencl-opt-2021",
     "unroll-enable-texture-intrin-check",
-    "unroll-no-outer",
-    "unroll-rt-threshold",
     // Nothing tabulates expressions of counters, or rolls loops up again.
     "disable-pcle",
     "enable-loop-interchange",

@@ -48,7 +48,7 @@ static Value *matchCount(Value *Sum) {
   const unsigned Width = Sum->getType()->getIntegerBitWidth();
   Value *V = Sum;
   for (unsigned Bits = Width / 2; Bits; Bits /= 2) {
-    Value *X;
+    Value *X = nullptr;
     const APInt *Low, *High;
     const auto Upper = m_LShr(m_Deferred(X), m_SpecificInt(Bits));
     if (match(V, m_c_Add(m_And(m_Value(X), m_APInt(Low)),

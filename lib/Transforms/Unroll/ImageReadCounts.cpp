@@ -1,0 +1,92 @@
+//===- ImageReadCounts.cpp - Image reads in loops -------------------------===//
+
+#include "Transforms/Unroll/ImageReadCounts.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
+#include "Transforms/Unroll/LoopWork.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+static constexpr const char *Lists[] = {
+    "kgpu.tex.sam.in.loop", "kgpu.tex.sam.in.loop.unroll.if.possible",
+    "kgpu.tex.sam.in.loop.if.not.unroll"};
+
+namespace {
+class ImageReadCounts : public FunctionPass {
+public:
+  static char ID;
+  ImageReadCounts() : FunctionPass(ID) {}
+
+  bool doInitialization(Module &M) override;
+  bool runOnFunction(Function &F) override;
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesAll();
+    AU.addRequired<LoopInfoWrapperPass>();
+    AU.addRequired<ScalarEvolutionWrapperPass>();
+  }
+};
+
+/// In the order of the lists.
+struct Counts {
+  uint32_t InLoop = 0, IfUnrolled = 0, AsItStands = 0;
+};
+} // namespace
+
+char ImageReadCounts::ID;
+INITIALIZE_PASS(ImageReadCounts, "kgpu-image-read-counts",
+                "Count image reads in loops", false, false)
+
+FunctionPass *llvm::createImageReadCountsPass() { return new ImageReadCounts; }
+
+static Counts countReads(const Loop &L, ScalarEvolution &SE) {
+  Counts Result, Inner;
+  for (const BasicBlock *Block : L.blocks())
+    Result.AsItStands += count_if(*Block, [](const Instruction &I) {
+      return KGPU::isImageRead(KGPU::getIntrinsicID(I));
+    });
+  uint32_t Own = Result.AsItStands;
+  for (const Loop *Sub : L) {
+    const Counts Reads = countReads(*Sub, SE);
+    Own -= Reads.AsItStands;
+    Inner.IfUnrolled += Reads.IfUnrolled;
+    Inner.InLoop += Reads.InLoop;
+  }
+  const uint32_t Rounds = SE.getSmallConstantTripCount(&L);
+  Result.IfUnrolled = (Own + Inner.IfUnrolled) * Rounds;
+  Result.InLoop =
+      Rounds ? Inner.InLoop * Rounds : Own + Inner.IfUnrolled + Inner.InLoop;
+  return Result;
+}
+
+/// A link may run the passes of a module again.
+bool ImageReadCounts::doInitialization(Module &M) {
+  bool Changed = false;
+  for (const char *List : Lists)
+    if (NamedMDNode *Old = M.getNamedMetadata(List)) {
+      M.eraseNamedMetadata(Old);
+      Changed = true;
+    }
+  return Changed;
+}
+
+bool ImageReadCounts::runOnFunction(Function &F) {
+  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  bool Changed = false;
+  for (const Loop *L : getAnalysis<LoopInfoWrapperPass>().getLoopInfo()) {
+    const Counts Reads = countReads(*L, SE);
+    if (!Reads.AsItStands)
+      continue;
+    const uint32_t Numbers[] = {Reads.InLoop, Reads.IfUnrolled,
+                                Reads.AsItStands};
+    for (const auto &[List, Number] : zip(Lists, Numbers))
+      F.getParent()->getOrInsertNamedMetadata(List)->addOperand(MDNode::get(
+          F.getContext(), ConstantAsMetadata::get(ConstantInt::get(
+                              Type::getInt32Ty(F.getContext()), Number))));
+    Changed = true;
+  }
+  return Changed;
+}

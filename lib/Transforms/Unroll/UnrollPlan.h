@@ -1,0 +1,29 @@
+//===- UnrollPlan.h - How often each loop is copied -------------*- C++ -*-===//
+//
+// The stock unroller knows how to copy loops, and what whole loops fold to.
+// Which loops it should copy is decided here, in front of it: by what a
+// program, its user and its driver ask for, and by what pays on the GPU.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_UNROLL_UNROLLPLAN_H
+#define KCLC_TRANSFORMS_UNROLL_UNROLLPLAN_H
+
+namespace llvm {
+class FunctionPass;
+
+namespace KGPU {
+/// What a user asks for; -1 where nobody has asked.
+struct UnrollWishes {
+  int Threshold = -1;       ///< instructions of whole loops in all their rounds
+  int Count = -1;           ///< copies of every innermost loop without a pragma
+  int PragmaThreshold = -1; ///< instructions of loops with one
+};
+} // namespace KGPU
+
+/// Marks loops for the unroller, which has to follow.
+FunctionPass *createUnrollPlanPass(const KGPU::UnrollWishes &Wishes);
+
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_UNROLL_UNROLLPLAN_H
