@@ -271,17 +271,20 @@ bool KGPUFastISel::KGPUSelectCmp(const Instruction &I) {
   return true;
 }
 
-/// The value whose sign decides as the comparison \p Cond does, or null. -0.0
-/// is not negative to a comparison, and a NaN is never greater.
-static const Value *getSignCondition(const Value *Cond) {
+/// The value whose sign decides as the comparison \p Cond does, or null, and
+/// whether it has to be negative. -0.0 is not negative to a comparison, and a
+/// NaN is never greater.
+static std::pair<const Value *, bool> getSignCondition(const Value *Cond) {
   auto *Cmp = dyn_cast<FCmpInst>(Cond);
-  if (!Cmp || (Cmp->getPredicate() != CmpInst::FCMP_OGE &&
-               Cmp->getPredicate() != CmpInst::FCMP_UGE))
-    return nullptr;
+  if (!Cmp)
+    return {};
+  const CmpInst::Predicate P = Cmp->getPredicate();
+  const bool IsNegative = P == CmpInst::FCMP_OLT || P == CmpInst::FCMP_ULT;
   auto *Zero = dyn_cast<ConstantFP>(Cmp->getOperand(1));
-  return Zero && Zero->isZero() && Cmp->hasNoNaNs() && Cmp->hasNoSignedZeros()
-             ? Cmp->getOperand(0)
-             : nullptr;
+  if ((!IsNegative && P != CmpInst::FCMP_OGE && P != CmpInst::FCMP_UGE) ||
+      !Zero || !Zero->isZero() || !Cmp->hasNoNaNs() || !Cmp->hasNoSignedZeros())
+    return {};
+  return {Cmp->getOperand(0), IsNegative};
 }
 
 bool KGPUFastISel::KGPUSelectSelect(const Instruction &I) {
@@ -298,10 +301,13 @@ bool KGPUFastISel::KGPUSelectSelect(const Instruction &I) {
     return true;
   }
 
-  const Value *Sign = VT == MVT::f32 ? getSignCondition(Cond) : nullptr;
-  if (Sign && Sign->getType()->isFloatTy() && isObtainable(Sign)) {
+  auto [Sign, IsNegative] = getSignCondition(Cond);
+  if (VT == MVT::f32 && Sign && Sign->getType()->isFloatTy() &&
+      isObtainable(Sign)) {
     addLoweringCountAtUseSite(*cast<Instruction>(Cond));
     Cond = Sign;
+    if (IsNegative)
+      std::swap(True, False);
   } else {
     Sign = nullptr;
   }
