@@ -57,17 +57,6 @@ public:
 
   void check(CallExpr &Call);
 
-  /// What is left of a call that no function takes, or several do: what it
-  /// calls, and its arguments.
-  void check(const RecoveryExpr &E) {
-    const ArrayRef<const Expr *> Parts = E.subExpressions();
-    const auto *Callee =
-        Parts.size() > 1 ? dyn_cast<OverloadExpr>(Parts[0]) : nullptr;
-    const std::string Name = Callee ? Callee->getName().getAsString() : "";
-    if (StringRef(Name).startswith("atom_"))
-      checkAtomic(*Parts[1], Name, E.getBeginLoc());
-  }
-
   void check(const AtomicExpr &E) {
     if (!isAtomic(E, S.Context))
       error(S, E.getBeginLoc(), "atomic operation on %0 is not supported")
@@ -76,7 +65,7 @@ public:
 
 private:
   static bool isWrongPointer(const Expr *Argument);
-  bool checkAtomic(const Expr &Object, StringRef Name, SourceLocation Place);
+  void checkAtomic(const CallExpr &Call);
   void checkShuffleWidth(const CallExpr &Call);
   void checkGather(const CallExpr &Call);
   void checkDepthImage(const CallExpr &Call);
@@ -96,9 +85,8 @@ void CallChecker::check(CallExpr &Call) {
   if (!Builtin)
     return;
   const StringRef Name = Callee->getName();
-  if (Name.startswith("atom_") &&
-      !checkAtomic(*Call.getArg(0), Name, Call.getBeginLoc()))
-    return;
+  if (Name.startswith("atom_"))
+    checkAtomic(Call);
   if (llvm::any_of(Call.arguments(), isWrongPointer))
     error(S, Call.getBeginLoc(), "no matching builtin function for call to %0")
         << Callee << Call.getCallee()->getSourceRange();
@@ -126,45 +114,28 @@ bool CallChecker::isWrongPointer(const Expr *Argument) {
 }
 
 /// The names of OpenCL C 1.0, which extensions bring in.
-bool CallChecker::checkAtomic(const Expr &Object, StringRef Name,
-                              SourceLocation Place) {
-  const QualType Pointer = Object.IgnoreImpCasts()->getType();
-  if (!Pointer->isPointerType())
-    return true;
-  const QualType Data = Pointer->getPointeeType();
+void CallChecker::checkAtomic(const CallExpr &Call) {
+  const QualType Data =
+      Call.getDirectCallee()->getParamDecl(0)->getType()->getPointeeType();
+  const StringRef Name = Call.getDirectCallee()->getName();
   const bool IsBase = llvm::StringSwitch<bool>(Name)
                           .Cases("atom_add", "atom_sub", "atom_xchg", true)
                           .Cases("atom_inc", "atom_dec", "atom_cmpxchg", true)
                           .Default(false);
-  const auto IsEnabled = [&](Extension E) {
-    return Analysis.Pragma.isEnabledAt(E, Place);
-  };
-
-  if (!Data->isIncompleteType() && S.Context.getTypeSize(Data) == 64) {
-    const Extension Wide = IsBase ? Extension::cl_khr_int64_base_atomics
-                                  : Extension::cl_khr_int64_extended_atomics;
-    if (!IsEnabled(Wide))
-      return true;
-    error(S, Place, "The %0 extension is not supported for %1")
-        << getInfo(Wide).Name << Name;
-    return false;
-  }
-
-  const LangAS Space = Data.getAddressSpace();
   Extension Needed;
-  if (Space == LangAS::opencl_global)
+  if (S.Context.getTypeSize(Data) == 64)
+    Needed = IsBase ? Extension::cl_khr_int64_base_atomics
+                    : Extension::cl_khr_int64_extended_atomics;
+  else if (Data.getAddressSpace() == LangAS::opencl_global)
     Needed = IsBase ? Extension::cl_khr_global_int32_base_atomics
                     : Extension::cl_khr_global_int32_extended_atomics;
-  else if (Space == LangAS::opencl_local)
+  else
     Needed = IsBase ? Extension::cl_khr_local_int32_base_atomics
                     : Extension::cl_khr_local_int32_extended_atomics;
-  else
-    return true;
-  if (IsEnabled(Needed))
-    return true;
-  error(S, Place, "Calling %0 requires that the %1 extension is enabled.")
-      << Name << getInfo(Needed).Name;
-  return false;
+  if (!Analysis.Pragma.isEnabledAt(Needed, Call.getBeginLoc()))
+    error(S, Call.getBeginLoc(),
+          "Calling %0 requires that the %1 extension is enabled.")
+        << Name << getInfo(Needed).Name;
 }
 
 void CallChecker::checkShuffleWidth(const CallExpr &Call) {
@@ -299,8 +270,6 @@ void clang::checkCall(Sema &S, OpenCLAnalysis &Analysis, const Decl &Caller,
   CallChecker Checker(S, Analysis, &Caller);
   if (auto *Call = dyn_cast<CallExpr>(&Part))
     Checker.check(*Call);
-  else if (const auto *Failed = dyn_cast<RecoveryExpr>(&Part))
-    Checker.check(*Failed);
   else if (const auto *Atomic = dyn_cast<AtomicExpr>(&Part))
     Checker.check(*Atomic);
 }
