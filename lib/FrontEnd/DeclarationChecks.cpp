@@ -23,6 +23,7 @@ public:
   void checkVariable(const VarDecl &V);
 
 private:
+  void checkHalves(const ValueDecl &D, QualType Type);
   bool isComputed(const Expr *Sampler) const;
   void checkObjectParam(const ParmVarDecl &P, const ObjectType &Object);
   void checkPacket(const ParmVarDecl &P, QualType Packet);
@@ -48,6 +49,16 @@ static bool containsPointer(QualType Type) {
   return Type->isPointerType();
 }
 
+/// Clang does it for single numbers. Types may be named, and pointed to, where
+/// the extension is off.
+void DeclarationChecker::checkHalves(const ValueDecl &D, QualType Type) {
+  const auto *Vector = Type->getAs<VectorType>();
+  if (Vector && Vector->getElementType()->isHalfType() &&
+      !Analysis.Pragma.isEnabledAt(Extension::cl_khr_fp16, D.getLocation()))
+    error(S, D.getLocation(),
+          "'half' is an OpenCL extension, cl_khr_fp16 must be enabled");
+}
+
 /// Whether the number that stands for a sampler is known only at run time.
 bool DeclarationChecker::isComputed(const Expr *Sampler) const {
   const Expr *Number = Sampler ? Sampler->IgnoreParenImpCasts() : nullptr;
@@ -56,6 +67,7 @@ bool DeclarationChecker::isComputed(const Expr *Sampler) const {
 }
 
 void DeclarationChecker::checkVariable(const VarDecl &V) {
+  checkHalves(V, V.getType());
   const bool IsPrivate = V.hasLocalStorage() && !V.isInvalidDecl() &&
                          !V.getType()->isDependentType();
   if (IsPrivate && getSize(V.getType()) > PrivateMemoryLimit)
@@ -159,7 +171,9 @@ void DeclarationChecker::checkFunction(const FunctionDecl &F) {
     checkArguments(F);
   if (const auto *Size = F.getAttr<ReqdWorkGroupSizeAttr>())
     checkGroupSize(*Size);
+  checkHalves(F, F.getReturnType());
   for (const ParmVarDecl *P : F.parameters()) {
+    checkHalves(*P, P->getType());
     if (const auto *Pipe = P->getType()->getAs<PipeType>())
       checkPacket(*P, Pipe->getElementType());
     if (const ObjectType *Object = getObjectType(P->getType()))

@@ -40,12 +40,14 @@ void ExtensionPragma::setOne(StringRef Name, bool On, SourceLocation Place) {
     warning(S, Place, "unknown OpenCL extension %0") << Name;
     return;
   }
+  // Programs enable what they need in one of their parts only. Whoever uses it
+  // then gets an error.
   const ExtensionInfo &Info = getInfo(*Found);
   if (Info.isPragmaAccepted(S.getLangOpts().OpenCLVersion) &&
       Supported.has(*Found))
     set(*Found, On);
   else if (!isBuiltIn(*Found))
-    error(S, Place, "unsupported OpenCL extension %0") << Name;
+    warning(S, Place, "unsupported OpenCL extension %0") << Name;
 }
 
 void ExtensionPragma::HandlePragma(Preprocessor &PP, PragmaIntroducer,

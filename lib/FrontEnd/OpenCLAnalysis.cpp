@@ -143,10 +143,6 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *Inner) {
 
   if (Unavailable.try_emplace(Name).second) {
     if (NamedDecl *D = declareLanguageName(S, *Name, HasWideVectors)) {
-      if (Name->getName().startswith("half") &&
-          !Pragma.isEnabled(Extension::cl_khr_fp16))
-        error(S, Place,
-              "'half' is an OpenCL extension, cl_khr_fp16 must be enabled");
       Result.addDecl(D);
       Result.resolveKind();
       return true;

@@ -2,15 +2,11 @@
 
 #include "FrontEnd/Language/KernelHeader.h"
 
-// Both version macros give the version of the device, whatever version the
-// program is written in.
 llvm::StringRef clang::getKernelHeader() {
   return R"(
 #ifndef __CL_KERNEL_MIN_H_
 #define __CL_KERNEL_MIN_H_
 
-#undef __OPENCL_C_VERSION__
-#define __OPENCL_C_VERSION__ __OPENCL_VERSION__
 #define __EMBEDDED_PROFILE__ 1
 #define __ENDIAN_LITTLE__ 1
 #define __IMAGE_SUPPORT__ 1

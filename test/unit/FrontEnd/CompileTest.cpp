@@ -43,7 +43,7 @@ TEST(Macros, FollowVersionAndChip) {
 
 TEST(Macros, HaveTheirValues) {
   const char *Source = R"(
-#if __OPENCL_VERSION__ != 200 || __OPENCL_C_VERSION__ != 200 || \
+#if __OPENCL_VERSION__ != 200 || __OPENCL_C_VERSION__ != 120 || \
     CL_VERSION_3_0 != 300 || !__ENDIAN_LITTLE__ || CHAR_MIN != -128 || \
     CL_DEVICE_MAX_GLOBAL_VARIABLE_SIZE != 65536
 #error wrong value
@@ -84,7 +84,7 @@ TEST(Macros, MeetThoseOfTheProgram) {
     EXPECT_NE(Log.find(Message), std::string::npos) << Source << Log;
   };
   const char *Places = "#define FLT_DIG 7\n#define __FLT_DIG__ 7";
-  Expect(Places, "A", "cl_kernel_min_h:23:9: note: previous definition");
+  Expect(Places, "A", "cl_kernel_min_h:21:9: note: previous definition");
   Expect(Places, "A",
          ":9: note: previous definition is here\n#define __FLT_DIG__ 6");
   Expect("int f(atomic_int *x) { return ATOMIC_VAR_INIT(x); }", "A",

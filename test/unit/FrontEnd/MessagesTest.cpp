@@ -75,7 +75,12 @@ TEST(Messages, Types) {
       {200, "float64 x;", ""},
       {120, "constant float64 x = 0;", "__Reserved_Name__Do_not_use_float64"},
       {200, "half4 x;", "'half' is an OpenCL extension, cl_khr_fp16 must be"},
-      {200, PRAGMA("cl_khr_fp16 : enable") "half4 x; half y;", ""},
+      {200, "half4 f(void);", "cl_khr_fp16 must be enabled"},
+      {200, "void f(void) { for (half2 x;;) ; }", "fp16 must be enabled"},
+      {200,
+       "typedef half2 pair; void g(global half4 *);\n" PRAGMA(
+           "cl_khr_fp16 : enable") "half4 x; half y; pair f(pair x);",
+       ""},
       {200, "void f(global int *a) { generic int *p = a; }", ""},
       {200, "void f(generic int *a) { global int *p = a; }",
        "initializing '__global int *' with an expression of type "
@@ -149,8 +154,10 @@ TEST(Messages, ExtensionPragma) {
       {200, PRAGMA("cl_khr_fp16 enable"), "missing ':' after cl_khr_fp16"},
       {200, PRAGMA("cl_khr_fp16 : on"), "expected 'enable' or 'disable'"},
       {200, PRAGMA("all : enable"), "warning: unknown OpenCL extension all"},
-      {200, PRAGMA("cl_khr_fp64 : enable"), "error: unsupported OpenCL exten"},
-      {120, PRAGMA("cl_kstr_large_buffer : enable"), "error: unsupported Open"},
+      {200, PRAGMA("cl_khr_fp64 : enable"),
+       "warning: unsupported OpenCL extension cl_khr_fp64"},
+      {200, PRAGMA("cl_khr_fp64 : disable"), "warning: unsupported OpenCL"},
+      {120, PRAGMA("cl_kstr_large_buffer : enable"), "warning: unsupported"},
       // Part of this version.
       {200, PRAGMA("cl_khr_3d_image_writes : enable"), ""},
       {200, PRAGMA("cl_khr_fp16 : enable") PRAGMA("all : disable") "half2 h;",
@@ -261,13 +268,9 @@ TEST(Messages, BuiltinCalls) {
        "extension is enabled."},
       {120, "void f(local int *p) { atom_add(p, 1); }", ""},
       {120,
-       PRAGMA("cl_khr_int64_extended_atomics : enable") "void f(local long *p) "
-                                                        "{ atom_max(p, 1); }",
-       "The cl_khr_int64_extended_atomics extension is not supported for"},
-      {120,
-       PRAGMA("cl_khr_int64_base_atomics : enable") "void f(global long *p) "
-                                                    "{ atom_add(p, 1L); }",
-       "The cl_khr_int64_base_atomics extension is not supported for"},
+       PRAGMA("cl_khr_int64_base_atomics : enable") "void f(local long *p) "
+                                                    "{ atom_max(p, 1); }",
+       "Calling atom_max requires that the cl_khr_int64_extended_atomics"},
       {200, "kernel void f(uint n) { sampler_t s = n; }",
        "sampler 's' is neither constant nor an argument of the kernel"},
       {200, "kernel void f() { const sampler_t s = 1 | 4; }", ""},
