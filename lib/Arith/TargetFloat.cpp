@@ -127,31 +127,9 @@ APFloat KGPU::convert(APFloat X, const fltSemantics &To,
                       : PavixALU::f32_2_f16(Value, false, Rounding));
 }
 
-static bool isGPURounding(RoundingMode Mode) {
-  return Mode == RoundingMode::TowardZero ||
-         KGPU::getRoundingByte(Mode) != RoundTowardZero;
-}
-
-Optional<APSInt> KGPU::convertToInteger(const APFloat &X, unsigned Width,
-                                        bool IsSigned, RoundingMode Rounding,
-                                        const KContext &Context) {
-  if (!hasTargetMath(X.getSemantics(), Context)) {
-    APSInt Result(Width, !IsSigned);
-    bool IsExact;
-    if (X.convertToInteger(Result, Rounding, &IsExact) != APFloat::opOK)
-      return None;
-    return Result;
-  }
-  if (!isGPURounding(Rounding))
-    return None;
-  const uint8_t Byte = getRoundingByte(Rounding);
-  int64_t Value;
-  if (isSingle(X.getSemantics()))
-    Value = IsSigned
-                ? int64_t(PavixALU::f32_2_s32(X.convertToFloat(), false, Byte))
-                : PavixALU::f32_2_u32(X.convertToFloat(), false, Byte);
-  else
-    Value = IsSigned ? int64_t(PavixALU::f16_2_s16(toHalf(X), false, Byte))
-                     : PavixALU::f16_2_u16(toHalf(X), false, Byte);
-  return APSInt(APInt(Width, Value, IsSigned), !IsSigned);
+APSInt KGPU::convertToInteger(const APFloat &X, unsigned Width, bool IsSigned) {
+  APSInt Result(std::max(Width, 16u), !IsSigned);
+  bool IsExact;
+  X.convertToInteger(Result, RoundingMode::TowardZero, &IsExact);
+  return Result.trunc(Width);
 }

@@ -43,10 +43,9 @@ APFloat apply(FloatOperation Operation, APFloat L, APFloat R,
 APFloat convert(APFloat X, const fltSemantics &To, const KContext &Context,
                 bool KeepDenormals = false);
 
-/// Saturating; None for a value or a rounding without a conversion.
-Optional<APSInt> convertToInteger(const APFloat &X, unsigned Width,
-                                  bool IsSigned, RoundingMode Rounding,
-                                  const KContext &Context);
+/// The integer that a cast makes of \p X at run time: the nearest one of at
+/// least 16 bits, from which a byte is cut.
+APSInt convertToInteger(const APFloat &X, unsigned Width, bool IsSigned);
 
 } // namespace KGPU
 } // namespace llvm

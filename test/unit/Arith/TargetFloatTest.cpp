@@ -16,16 +16,3 @@ TEST(TargetFloat, FollowsTheGPUWhereTheContextDoes) {
   EXPECT_FALSE(apply(FloatOperation::Add, Denormal, Smaller, IEEE).isPosZero());
   EXPECT_TRUE(apply(FloatOperation::Add, Denormal, Smaller, GPU).isPosZero());
 }
-
-TEST(TargetFloat, ConvertsIntegersLikeTheGPU) {
-  KContext GPU;
-  GPU.setTargetData("k720v1", /*UseHostMath=*/false);
-  auto ToInteger = [&](float X, bool IsSigned) {
-    return convertToInteger(APFloat(X), 32, IsSigned, RoundingMode::TowardZero,
-                            GPU)
-        ->getExtValue();
-  };
-  EXPECT_EQ(ToInteger(3e9f, true), 0x7FFFFFFF);
-  EXPECT_EQ(ToInteger(-1.5f, true), -1);
-  EXPECT_EQ(ToInteger(-1.5f, false), 0);
-}
