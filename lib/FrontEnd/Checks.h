@@ -26,9 +26,9 @@ void checkCall(Sema &S, OpenCLAnalysis &Analysis, const Decl &Caller,
 /// Makes the denormal constants zero that \p Part computes with.
 void flushDenormalOperands(const ASTContext &Context, Stmt &Part);
 
-/// Takes constant samplers out of what a block captures, and puts their values
-/// where a call names them.
-void removeSamplerCaptures(ASTContext &Context, Stmt &Part);
+/// Puts the values of a function's samplers where a call names them, and takes
+/// them out of what a block captures.
+void placeSamplerValues(ASTContext &Context, Stmt &Part);
 
 /// Sees every token before the parser does. Reports what single tokens tell:
 /// "long long", whose size OpenCL keeps for 128-bit integers, and programs that

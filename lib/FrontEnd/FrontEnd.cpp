@@ -281,9 +281,9 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       continue;
     checkDeclaration(S, *Analysis, D);
     forEachStatement(*D, [&](Stmt &Part) {
+      placeSamplerValues(S.Context, Part);
       checkCall(S, *Analysis, *D, Part);
       flushDenormalOperands(S.Context, Part);
-      removeSamplerCaptures(S.Context, Part);
       Called->replace(Part);
     });
     auto *F = dyn_cast<FunctionDecl>(D);

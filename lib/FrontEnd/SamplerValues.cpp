@@ -1,7 +1,8 @@
-//===- BlockCaptures.cpp - What blocks need not take along ----------------===//
+//===- SamplerValues.cpp - What a function's samplers stand for -----------===//
 //
-// Clang puts the value of a program's sampler where it is used, but lets blocks
-// capture that of a function, and then fails to write the value down.
+// Clang puts the value of a program's sampler where it is used, but not that of
+// a function. It then takes the address of a sampler for its value where
+// another one is set from it, and fails to write down what a block captures.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,6 +23,21 @@ static const VarDecl *getLocalSampler(const Expr *Argument) {
   return Variable && isLocalSampler(Variable) ? Variable : nullptr;
 }
 
+/// Each sampler's setting is a number or a parameter, once those in front of it
+/// have theirs.
+static void completeSetting(ASTContext &Context, VarDecl &Sampler) {
+  auto *Source = dyn_cast<DeclRefExpr>(Sampler.getInit()->IgnoreParens());
+  if (!Source)
+    return;
+  const auto *Variable = dyn_cast<VarDecl>(Source->getDecl());
+  const Expr *Setting = Variable ? Variable->getAnyInitializer() : nullptr;
+  Sampler.setInit(
+      Setting ? const_cast<Expr *>(Setting)
+              : ImplicitCastExpr::Create(Context, Context.OCLSamplerTy,
+                                         CK_LValueToRValue, Source, nullptr,
+                                         VK_PRValue, FPOptionsOverride()));
+}
+
 static void replaceSamplers(CallExpr &Call) {
   for (Expr *&Argument :
        llvm::make_range(Call.getArgs(), Call.getArgs() + Call.getNumArgs()))
@@ -38,9 +54,13 @@ static void removeCaptures(ASTContext &Context, BlockDecl &Block) {
     Block.setCaptures(Context, Kept, Block.capturesCXXThis());
 }
 
-void clang::removeSamplerCaptures(ASTContext &Context, Stmt &Part) {
+void clang::placeSamplerValues(ASTContext &Context, Stmt &Part) {
   if (auto *Call = dyn_cast<CallExpr>(&Part))
     replaceSamplers(*Call);
   else if (auto *Block = dyn_cast<BlockExpr>(&Part))
     removeCaptures(Context, *Block->getBlockDecl());
+  else if (auto *Declarations = dyn_cast<DeclStmt>(&Part))
+    for (Decl *D : Declarations->decls())
+      if (auto *V = dyn_cast<VarDecl>(D); V && isLocalSampler(V))
+        completeSetting(Context, *V);
 }

@@ -1,0 +1,277 @@
+//===- ClangFunctions.cpp - What Clang makes of its own functions ---------===//
+
+#include "Builtins/ClangFunctions.h"
+#include "Builtins/BuiltinTypes.h"
+#include "IR/AddressSpaces.h"
+#include "Support/Recovery.h"
+#include "llvm/Analysis/MemoryBuiltins.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+using clang::BuiltinElement;
+using clang::BuiltinFunction;
+
+/// Clang's way to make a sampler of its value; the value is all there is. Where
+/// values have several types, some calls go through a cast of the function.
+static void lowerSamplers(Module &M) {
+  Function *F = M.getFunction("__translate_sampler_initializer");
+  if (!F)
+    return;
+  SmallVector<User *, 8> Calls;
+  for (User *U : F->users())
+    if (isa<CallInst>(U))
+      Calls.push_back(U);
+    else
+      Calls.append(U->user_begin(), U->user_end());
+  for (User *U : Calls) {
+    auto *Call = cast<CallInst>(U);
+    IRBuilder<> B(Call);
+    Value *Setting =
+        B.CreateZExtOrTrunc(Call->getArgOperand(0), B.getInt32Ty());
+    Call->replaceAllUsesWith(B.CreateIntToPtr(Setting, Call->getType()));
+    Call->eraseFromParent();
+  }
+  F->removeDeadConstantUsers();
+  F->eraseFromParent();
+}
+
+/// The function of OpenCL C that computes what an intrinsic does which Clang
+/// makes of its own __builtin_ functions.
+static StringRef getMathFunction(Intrinsic::ID Id) {
+  switch (Id) {
+  case Intrinsic::ceil:
+    return "ceil";
+  case Intrinsic::cos:
+    return "cos";
+  case Intrinsic::exp:
+    return "exp";
+  case Intrinsic::floor:
+    return "floor";
+  case Intrinsic::fma:
+    return "fma";
+  case Intrinsic::log:
+    return "log";
+  case Intrinsic::log10:
+    return "log10";
+  case Intrinsic::nearbyint:
+  case Intrinsic::rint:
+  case Intrinsic::roundeven:
+    return "rint";
+  case Intrinsic::pow:
+    return "pow";
+  case Intrinsic::powi:
+    return "pown";
+  case Intrinsic::round:
+    return "round";
+  case Intrinsic::sin:
+    return "sin";
+  case Intrinsic::trunc:
+    return "trunc";
+  default:
+    return "";
+  }
+}
+
+static void renameMathFunctions(Module &M) {
+  for (Function &F : make_early_inc_range(M)) {
+    const StringRef Name = getMathFunction(F.getIntrinsicID());
+    if (Name.empty())
+      continue;
+    for (const BuiltinFunction &Same :
+         clang::findBuiltinFamily(Name)->getFunctions(/*Is64Bit=*/false))
+      if (getBuiltinType(M, Same) == F.getFunctionType()) {
+        F.replaceAllUsesWith(declareBuiltin(M, Same));
+        F.eraseFromParent();
+        break;
+      }
+  }
+}
+
+/// What joins two elements in Clang's reductions of a vector.
+static Value *joinElements(IRBuilder<> &B, Intrinsic::ID Reduction, Value *X,
+                           Value *Y) {
+  switch (Reduction) {
+  case Intrinsic::vector_reduce_smax:
+    return B.CreateBinaryIntrinsic(Intrinsic::smax, X, Y);
+  case Intrinsic::vector_reduce_umax:
+    return B.CreateBinaryIntrinsic(Intrinsic::umax, X, Y);
+  case Intrinsic::vector_reduce_smin:
+    return B.CreateBinaryIntrinsic(Intrinsic::smin, X, Y);
+  case Intrinsic::vector_reduce_umin:
+    return B.CreateBinaryIntrinsic(Intrinsic::umin, X, Y);
+  case Intrinsic::vector_reduce_fmax:
+    return B.CreateMaxNum(X, Y);
+  case Intrinsic::vector_reduce_fmin:
+    return B.CreateMinNum(X, Y);
+  case Intrinsic::vector_reduce_and:
+    return B.CreateAnd(X, Y);
+  case Intrinsic::vector_reduce_or:
+    return B.CreateOr(X, Y);
+  case Intrinsic::vector_reduce_xor:
+    return B.CreateXor(X, Y);
+  default:
+    KCLC_UNREACHABLE("Clang has no such reduction");
+  }
+}
+
+static Value *joinAllElements(IRBuilder<> &B, const IntrinsicInst &Reduction) {
+  Value *Vector = Reduction.getArgOperand(0);
+  Value *Result = B.CreateExtractElement(Vector, uint64_t(0));
+  const unsigned Count =
+      cast<FixedVectorType>(Vector->getType())->getNumElements();
+  for (unsigned I = 1; I != Count; ++I)
+    Result = joinElements(B, Reduction.getIntrinsicID(), Result,
+                          B.CreateExtractElement(Vector, I));
+  return Result;
+}
+
+/// What an intrinsic computes that the GPU's own passes don't know; null for
+/// others.
+static Value *lowerIntrinsic(IRBuilder<> &B, IntrinsicInst &Call) {
+  const Intrinsic::ID Id = Call.getIntrinsicID();
+  Value *X = Call.getArgOperand(0);
+  const auto RoundToInteger = [&](Intrinsic::ID Rounding) {
+    return B.CreateSExtOrTrunc(
+        B.CreateFPToSI(B.CreateUnaryIntrinsic(Rounding, X), B.getInt64Ty()),
+        Call.getType());
+  };
+  switch (Id) {
+  case Intrinsic::canonicalize:
+    return X;
+  case Intrinsic::lrint:
+  case Intrinsic::llrint:
+    return RoundToInteger(Intrinsic::rint);
+  case Intrinsic::lround:
+  case Intrinsic::llround:
+    return RoundToInteger(Intrinsic::round);
+  case Intrinsic::objectsize:
+    return lowerObjectSizeCall(&Call, Call.getModule()->getDataLayout(),
+                               /*TLI=*/nullptr, /*MustSucceed=*/true);
+  default:
+    return Call.getCalledFunction()->getName().startswith("llvm.vector.reduce.")
+               ? joinAllElements(B, Call)
+               : nullptr;
+  }
+}
+
+static void lowerIntrinsics(Module &M) {
+  for (Function &F : make_early_inc_range(M)) {
+    if (!F.isIntrinsic() || !F.arg_size())
+      continue;
+    for (User *U : make_early_inc_range(F.users())) {
+      auto *Call = cast<IntrinsicInst>(U);
+      IRBuilder<> B(Call);
+      Value *Result = lowerIntrinsic(B, *Call);
+      if (!Result)
+        break;
+      Call->replaceAllUsesWith(Result);
+      Call->eraseFromParent();
+    }
+    if (F.use_empty())
+      F.eraseFromParent();
+  }
+}
+
+namespace {
+
+/// Not every chip has instructions for 64 bits, which the functions of OpenCL C
+/// know: they take the place of Clang's instructions.
+class WideAtomics {
+  Module &M;
+
+public:
+  explicit WideAtomics(Module &M) : M(M) {}
+  void rename();
+
+private:
+  Value *rename(Instruction &I);
+  Value *renameExchange(AtomicCmpXchgInst &Exchange);
+  Value *call(Instruction &I, StringRef Family, ArrayRef<Value *> Arguments,
+              ArrayRef<AtomicOrdering> Orders, bool IsUnsigned = false);
+};
+
+} // namespace
+
+/// Of the function's forms, that with all orders and a scope.
+Value *WideAtomics::call(Instruction &I, StringRef Family,
+                         ArrayRef<Value *> Arguments,
+                         ArrayRef<AtomicOrdering> Orders, bool IsUnsigned) {
+  IRBuilder<> B(&I);
+  constexpr int MemoryScopeDevice = 2;
+  SmallVector<Value *, 6> All(Arguments.begin(), Arguments.end());
+  for (AtomicOrdering Order : Orders)
+    All.push_back(B.getInt32(int(toCABI(Order))));
+  All.push_back(B.getInt32(MemoryScopeDevice));
+  for (const BuiltinFunction &F :
+       clang::findBuiltinFamily(Family)->getFunctions(/*Is64Bit=*/false))
+    if (F.NumParams == All.size() &&
+        (F.getParamType(0).Element == BuiltinElement::Ulong) == IsUnsigned &&
+        getBuiltinType(M, F)->getParamType(0) == Arguments[0]->getType())
+      return B.CreateCall(declareBuiltin(M, F), All);
+  KCLC_UNREACHABLE("atomic operation that the front end lets through");
+}
+
+Value *WideAtomics::renameExchange(AtomicCmpXchgInst &Exchange) {
+  IRBuilder<> B(&Exchange);
+  Type *Data = B.getInt64Ty();
+  IRBuilder<> Entry(
+      &*Exchange.getFunction()->getEntryBlock().getFirstInsertionPt());
+  Value *Expected = Entry.CreateAlloca(Data);
+  B.CreateStore(Exchange.getCompareOperand(), Expected);
+  Value *Argument =
+      B.CreateAddrSpaceCast(Expected, Data->getPointerTo(GENERIC_ADDR_SPACE));
+  Value *IsDone = call(
+      Exchange, "atomic_compare_exchange_strong",
+      {Exchange.getPointerOperand(), Argument, Exchange.getNewValOperand()},
+      {Exchange.getSuccessOrdering(), Exchange.getFailureOrdering()});
+  Value *Result = B.CreateInsertValue(PoisonValue::get(Exchange.getType()),
+                                      B.CreateLoad(Data, Expected), 0);
+  return B.CreateInsertValue(Result, IsDone, 1);
+}
+
+/// Null for an instruction that stays.
+Value *WideAtomics::rename(Instruction &I) {
+  if (auto *Load = dyn_cast<LoadInst>(&I))
+    return Load->isAtomic() && Load->getType()->isIntegerTy(64)
+               ? call(I, "atomic_load", Load->getPointerOperand(),
+                      Load->getOrdering())
+               : nullptr;
+  if (auto *Store = dyn_cast<StoreInst>(&I))
+    return Store->isAtomic() &&
+                   Store->getValueOperand()->getType()->isIntegerTy(64)
+               ? call(I, "atomic_store",
+                      {Store->getPointerOperand(), Store->getValueOperand()},
+                      Store->getOrdering())
+               : nullptr;
+  if (auto *Exchange = dyn_cast<AtomicCmpXchgInst>(&I))
+    return Exchange->getCompareOperand()->getType()->isIntegerTy(64)
+               ? renameExchange(*Exchange)
+               : nullptr;
+  auto *Update = dyn_cast<AtomicRMWInst>(&I);
+  if (!Update || !Update->getType()->isIntegerTy(64))
+    return nullptr;
+  StringRef Name = AtomicRMWInst::getOperationName(Update->getOperation());
+  const bool IsUnsigned = Name.consume_front("u");
+  return call(
+      I, Name == "xchg" ? "atomic_exchange" : ("atomic_fetch_" + Name).str(),
+      {Update->getPointerOperand(), Update->getValOperand()},
+      Update->getOrdering(), IsUnsigned);
+}
+
+void WideAtomics::rename() {
+  for (Function &F : M)
+    for (Instruction &I : make_early_inc_range(instructions(F)))
+      if (Value *Result = I.isAtomic() ? rename(I) : nullptr) {
+        I.replaceAllUsesWith(Result);
+        I.eraseFromParent();
+      }
+}
+
+void KGPU::lowerClangFunctions(Module &M) {
+  lowerIntrinsics(M);
+  lowerSamplers(M);
+  WideAtomics(M).rename();
+  renameMathFunctions(M);
+}

@@ -1,0 +1,39 @@
+// Functions that Clang has in every language, as headers for C and OpenCL call them.
+// Run: n = 24 longs and f = 4 floats, zeroed; from = 4 floats; one work-group of 32; -cl-std=CL2.0.
+#define EACH(P)                                                                                                         \
+    __atomic_fetch_add(&P[0], x, __ATOMIC_SEQ_CST);                                                                     \
+    __sync_fetch_and_sub(&P[1], x);                                                                                     \
+    __atomic_fetch_max(&P[2], x, __ATOMIC_RELAXED);                                                                     \
+    __atomic_fetch_min(&P[3], -x, __ATOMIC_RELAXED);                                                                    \
+    __atomic_fetch_or(&P[4], 1L << (i + 20), __ATOMIC_ACQUIRE);                                                         \
+    __sync_xor_and_fetch(&P[5], x);                                                                                     \
+    for (long old; old = __atomic_load_n(&P[6], __ATOMIC_RELAXED), !__sync_bool_compare_and_swap(&P[6], old, old + x);) \
+        ;                                                                                                               \
+    if (i == 0) {                                                                                                       \
+        __atomic_store_n(&P[7], x * 3, __ATOMIC_RELEASE);                                                               \
+        P[8] = __atomic_exchange_n(&P[7], x * 5, __ATOMIC_ACQ_REL);                                                     \
+    }
+
+kernel void foreign_functions(global long *n, global float *f, global const float *from)
+{
+    local long shared[9];
+    int i = get_local_id(0);
+    long x = (i + 1) * 0x100000001L;
+
+    if (i < 9)
+        shared[i] = 0;
+    barrier(CLK_LOCAL_MEM_FENCE);
+    EACH(n)
+    EACH(shared)
+    barrier(CLK_LOCAL_MEM_FENCE);
+    if (i < 9)
+        n[9 + i] = shared[i];
+    if (i < 4) {
+        n[18 + i] = __builtin_lrintf(from[i]) + 1000 * __builtin_lroundf(from[i]);
+        f[i] = __builtin_canonicalizef(from[i]);
+    }
+    if (i == 0) {
+        n[22] = (int)__builtin_object_size(from, 0);
+        n[23] = (int)__builtin_object_size(&shared[2], 0);
+    }
+}
