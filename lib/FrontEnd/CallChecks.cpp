@@ -124,9 +124,15 @@ void CallChecker::check(CallExpr &Call) {
   const StringRef Name = Callee->getName();
   if (Name.startswith("atom_"))
     checkAtomic(Call);
-  if (llvm::any_of(Call.arguments(), isWrongPointer))
+  const auto WrongPointer = llvm::find_if(Call.arguments(), isWrongPointer);
+  if (WrongPointer != Call.arg_end()) {
     error(S, Call.getBeginLoc(), "no matching builtin function for call to %0")
         << Callee << Call.getCallee()->getSourceRange();
+    note(S, (*WrongPointer)->getExprLoc(),
+         "with these other arguments the pointer has to be %0, not %1")
+        << (*WrongPointer)->getType()
+        << (*WrongPointer)->IgnoreImpCasts()->getType();
+  }
   if (Name.startswith("kstr_sub_group_shuffle_"))
     checkShuffleWidth(Call);
   if (Name.startswith("kstr_read_image") &&

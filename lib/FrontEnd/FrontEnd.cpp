@@ -99,6 +99,8 @@ static diag::Severity getSeverity(FrontEndOptions::Severity Severity) {
 }
 
 void FrontEnd::State::setUpDiagnostics() {
+  // Messages name the files and lines that #line tells.
+  Instance.getDiagnosticOpts().ShowPresumedLoc = true;
   Instance.createDiagnostics(
       new DiagnosticLog(Log, Instance.getDiagnosticOpts(), Casts,
                         Options.SuppressNotes, Options.WarningsAsErrors));
@@ -163,9 +165,7 @@ void FrontEnd::State::setUpLanguage(LangOptions &Language) const {
   // An inline function has a body of its own wherever it is defined. The
   // standard's rule would leave programs without one.
   Language.GNUInline = true;
-  // It offers built-in functions for misspelt names, whose types then break the
-  // explanation of the error.
-  Language.SpellChecking = false;
+  Language.SpellChecking = true;
   Language.GNUCVersion = 40201; // what Clang says on every system
   Language.Optimize = Options.OptLevel != 0;
   Language.OptimizeSize = Options.OptimizeForSize;

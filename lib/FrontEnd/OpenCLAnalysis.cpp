@@ -63,11 +63,12 @@ static bool isClangType(StringRef Name) {
 }
 
 /// Whether the name at \p Place is called, as far as the source text tells.
-static bool isCalled(const IdentifierInfo &Name, SourceLocation Place,
-                     const SourceManager &Sources) {
+static bool isCalled(SourceLocation Place, const SourceManager &Sources) {
   if (Place.isInvalid())
     return false;
-  const char *Text = Sources.getCharacterData(Place) + Name.getLength();
+  const char *Text = Sources.getCharacterData(Place);
+  while (isAsciiIdentifierContinue(*Text))
+    ++Text;
   while (isHorizontalWhitespace(*Text))
     ++Text;
   return *Text == '(';
@@ -78,7 +79,7 @@ OpenCLAnalysis::declareFamily(IdentifierInfo &Name, const BuiltinFamily &Family,
                               SourceLocation Place) {
   const auto Functions = Builtins.getFunctions(Family);
   if (Functions.size() > 2 && canChooseBuiltins() &&
-      isCalled(Name, Place, S.getSourceManager())) {
+      isCalled(Place, S.getSourceManager())) {
     for (FunctionDecl *&F : Undecided)
       if (!F)
         F = Builtins.declareUnknown(Name);
@@ -131,9 +132,15 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *Inner) {
   const SourceLocation Place = Result.getNameLoc();
   // The parser may look up one and the same name several times.
   const bool IsNew = Place != LastChecked;
-  if (const BuiltinFamily *Family = findBuiltinFamily(Name->getName())) {
+  const BuiltinFamily *Family = findBuiltinFamily(Name->getName());
+  // Clang asks quietly for what a misspelt name may mean.
+  const bool IsSuggestion = Result.isSuppressingDiagnostics();
+  if (IsSuggestion && Family &&
+      !(isAvailable(*Family) && isCalled(Place, S.getSourceManager())))
+    return false;
+  if (Family) {
     LastChecked = Place;
-    if (IsNew)
+    if (IsNew && !IsSuggestion)
       checkCondition(*Family);
     for (FunctionDecl *F : declareFamily(*Name, *Family, Place))
       Result.addDecl(F);
@@ -153,9 +160,11 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *Inner) {
          isNewerFunction(S.Context.BuiltinInfo, Name->getName())))
       Unavailable[Name] = Builtins.declareUnknown(*Name);
   }
-  FunctionDecl *Found = Unavailable[Name];
-  if (!Found)
+  FunctionDecl *Found = IsSuggestion ? nullptr : Unavailable[Name];
+  if (!Found) {
+    offerNames();
     return false;
+  }
   LastChecked = Place;
   if (IsNew && isForeignGather(Name->getName()))
     error(S, Place, "target does not support this image gather builtin");
@@ -164,6 +173,19 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *Inner) {
   Result.addDecl(Found);
   Result.resolveKind();
   return true;
+}
+
+/// Clang looks for the meaning of a misspelt name among those that it has seen.
+void OpenCLAnalysis::offerNames() {
+  if (std::exchange(HasOfferedNames, true))
+    return;
+  const auto Offer = [&](StringRef Name) {
+    if (!Name.startswith("__"))
+      S.Context.Idents.get(Name);
+  };
+  for (const BuiltinFamily &Family : getBuiltinFamilies())
+    Offer(Family.getName());
+  forEachLanguageName(Offer);
 }
 
 static bool haveSameParameters(const FunctionDecl &A, const FunctionDecl &B,
@@ -196,7 +218,18 @@ void OpenCLAnalysis::joinBuiltins(FunctionDecl &Own) {
   }
 }
 
+bool OpenCLAnalysis::isAvailable(const BuiltinFamily &Family) const {
+  const BuiltinCondition &Condition = Family.getCondition();
+  return (Condition.Feature < 0 ||
+          getTargetFeatureFlag(E_KGPU_BOOLEAN_FEATURE_ID(Condition.Feature))) &&
+         S.getLangOpts().OpenCLVersion >= Condition.Version &&
+         (Condition.Enabled == Extension::none ||
+          Pragma.isEnabled(Condition.Enabled));
+}
+
 void OpenCLAnalysis::checkCondition(const BuiltinFamily &Family) {
+  if (isAvailable(Family))
+    return;
   const BuiltinCondition &Condition = Family.getCondition();
   const StringRef Name = Family.getName();
   if (Condition.Feature >= 0 &&
@@ -205,9 +238,6 @@ void OpenCLAnalysis::checkCondition(const BuiltinFamily &Family) {
   else if (S.getLangOpts().OpenCLVersion < Condition.Version)
     error(S, LastChecked, "OpenCL %0.0 built-in is not supported")
         << Condition.Version / 100;
-  else if (Condition.Enabled == Extension::none ||
-           Pragma.isEnabled(Condition.Enabled))
-    return;
   else if (Condition.Enabled == Extension::cl_khr_mipmap_image)
     error(S, LastChecked,
           "OpenCL 2.0 mipmap image built-ins require the cl_khr_mipmap_image "

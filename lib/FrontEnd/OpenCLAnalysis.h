@@ -41,7 +41,7 @@ class OpenCLAnalysis : public ExternalSemaSource {
   /// Any two functions make Clang wait for the arguments of a call.
   FunctionDecl *Undecided[2] = {};
   SourceLocation LastChecked;
-  bool HasClangTypes = false;
+  bool HasClangTypes = false, HasOfferedNames = false;
 
 public:
   AttributeTable Attributes;
@@ -80,6 +80,8 @@ private:
   SmallVector<FunctionDecl *, 0> declareFamily(IdentifierInfo &Name,
                                                const BuiltinFamily &Family,
                                                SourceLocation Place);
+  void offerNames();
+  bool isAvailable(const BuiltinFamily &Family) const;
   /// Of a call at LastChecked.
   void checkCondition(const BuiltinFamily &Family);
 };

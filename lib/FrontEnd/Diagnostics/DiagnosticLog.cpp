@@ -26,23 +26,25 @@ static void formatArgument(DiagnosticsEngine::ArgumentKind Kind, intptr_t Value,
                            SmallVectorImpl<char> &Output, void *Cookie,
                            ArrayRef<intptr_t> Types) {
   const ASTContext &Context = *static_cast<ASTContext *>(Cookie);
-  const auto Simplify = [&](intptr_t Value) {
+  const auto Simplify = [&](intptr_t &Value) {
     const QualType Type =
         QualType::getFromOpaquePtr(reinterpret_cast<void *>(Value));
-    return reinterpret_cast<intptr_t>(
+    Value = reinterpret_cast<intptr_t>(
         withoutPrivate(Type, Context).getAsOpaquePtr());
+    return getObjectType(Type);
   };
+  const ObjectType *Object = nullptr;
   if (Kind == DiagnosticsEngine::ak_qualtype) {
-    if (const ObjectType *Object = getObjectType(
-            QualType::getFromOpaquePtr(reinterpret_cast<void *>(Value)))) {
-      llvm::raw_svector_ostream(Output) << '\'' << Object->Name << '\'';
-      return;
-    }
-    Value = Simplify(Value);
+    Object = Simplify(Value);
   } else if (Kind == DiagnosticsEngine::ak_qualtype_pair) {
     auto &Pair = *reinterpret_cast<TemplateDiffTypes *>(Value);
-    Pair.FromType = Simplify(Pair.FromType);
-    Pair.ToType = Simplify(Pair.ToType);
+    const ObjectType *From = Simplify(Pair.FromType),
+                     *To = Simplify(Pair.ToType);
+    Object = Pair.PrintFromType ? From : To;
+  }
+  if (Object) {
+    llvm::raw_svector_ostream(Output) << '\'' << Object->Name << '\'';
+    return;
   }
   FormatASTNodeDiagnosticArgument(Kind, Value, Modifier, Argument, Previous,
                                   Output, Cookie, Types);

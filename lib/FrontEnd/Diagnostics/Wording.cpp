@@ -158,14 +158,15 @@ static bool isSizeType(QualType Type) {
                       .Default(false);
 }
 
-/// Without doubles, printf takes a float as it is. Clang still expects a double
-/// for %f.
+/// Without doubles, printf takes a float or a half as it is. Clang still expects
+/// a double for %f.
 static bool isFloatForDouble(const Diagnostic &Info) {
   const QualType Given = getType(Info, 1);
   const auto *Vector = Given->getAs<VectorType>();
+  const QualType Element = Vector ? Vector->getElementType() : Given;
   return StringRef(Info.getArgStdStr(0)).startswith("'double") &&
-         (Vector ? Vector->getElementType() : Given)
-             ->isSpecificBuiltinType(BuiltinType::Float);
+         (Element->isHalfType() ||
+          Element->isSpecificBuiltinType(BuiltinType::Float));
 }
 
 Pardon clang::getPardon(const Diagnostic &Info) {

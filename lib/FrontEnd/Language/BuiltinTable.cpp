@@ -40,6 +40,8 @@ llvm::ArrayRef<BuiltinFunction> clang::getBuiltinFunctions() {
   return Functions;
 }
 
+llvm::ArrayRef<BuiltinFamily> clang::getBuiltinFamilies() { return Families; }
+
 const BuiltinFamily *clang::findBuiltinFamily(StringRef Name) {
   const auto *Found = llvm::partition_point(
       Families, [&](const BuiltinFamily &F) { return F.getName() < Name; });

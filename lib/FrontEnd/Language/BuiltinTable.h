@@ -98,6 +98,7 @@ struct BuiltinFamily {
 };
 
 llvm::ArrayRef<BuiltinFunction> getBuiltinFunctions();
+llvm::ArrayRef<BuiltinFamily> getBuiltinFamilies();
 const BuiltinFamily *findBuiltinFamily(llvm::StringRef Name);
 const BuiltinFunction *findBuiltinFunction(llvm::StringRef Name);
 

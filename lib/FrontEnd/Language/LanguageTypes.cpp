@@ -325,3 +325,13 @@ NamedDecl *clang::declareLanguageName(Sema &S, const IdentifierInfo &Name,
     S.PushOnScopeChains(Result, S.TUScope, /*AddToContext=*/false);
   return Result;
 }
+
+void clang::forEachLanguageName(llvm::function_ref<void(StringRef)> See) {
+  for (const Enumeration &E : Enumerations)
+    for (const Constant &C : E.Constants)
+      See(C.Name);
+  for (const char *Element : {"char", "uchar", "short", "ushort", "int", "uint",
+                              "long", "ulong", "half", "float"})
+    for (const char *Width : {"2", "3", "4", "8", "16"})
+      See((Twine(Element) + Width).str());
+}

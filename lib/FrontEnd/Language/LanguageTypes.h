@@ -20,6 +20,9 @@ class Sema;
 NamedDecl *declareLanguageName(Sema &S, const IdentifierInfo &Name,
                                bool HasWideVectors);
 
+/// The names that a program is likely to mean.
+void forEachLanguageName(llvm::function_ref<void(llvm::StringRef)> See);
+
 } // namespace clang
 
 #endif // KCLC_FRONTEND_LANGUAGE_LANGUAGETYPES_H

@@ -268,6 +268,9 @@ TEST(Messages, BuiltinCalls) {
       {200, "float f(float x) { return __builtin_fabs(x); }", ""},
       {200, "void f(global long *p) { atomic_add(p, 1); }",
        "no matching builtin function for call to 'atomic_add'"},
+      {200, "void f(global half *p, float4 v) { vstore4(v, 0, p); }",
+       "note: with these other arguments the pointer has to be "
+       "'__global float *', not '__global half *'"},
       {100, "void f(local int *p) { atom_add(p, 1); }",
        "Calling atom_add requires that the cl_khr_local_int32_base_atomics "
        "extension is enabled."},
@@ -416,12 +419,20 @@ TEST(Messages, WhatOthersAccept) {
   });
 }
 
-// Clang would suggest a built-in function and fall over its type.
 TEST(Messages, UndeclaredNames) {
   check({{200, "void f(global int *r) {} void g() { f(size); }",
           "use of undeclared identifier 'size'"},
          {200, "void f(global int *p) { p = pint; }",
-          "use of undeclared identifier 'pint'"}});
+          "use of undeclared identifier 'pint'"},
+         {200, "void f(global int *data) { dat[0] = 1; }",
+          "use of undeclared identifier 'dat'; did you mean 'data'?"},
+         {120, "int f() { return get_globl_id(0); }",
+          "note: did you mean 'get_global_id'?"},
+         {120, "void f() { mem_fence(CLK_LOCAL_MEM_FENC); }",
+          "did you mean 'CLK_LOCAL_MEM_FENCE'?"},
+         {120, "void f() { flaot4 x; }", "did you mean 'float4'?"},
+         {120, "\n#line 20 \"part.cl\"\nint f() { return a; }",
+          "part.cl:20:18: error: use of undeclared identifier 'a'"}});
 }
 
 TEST(Messages, CountAndSeverity) {
