@@ -15,13 +15,17 @@ class Stmt;
 /// Reports what is wrong in a whole declaration at file level.
 void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 
-// The next three get every statement and expression of a declaration, the outer
+// The next four get every statement and expression of a declaration, the outer
 // ones first.
 
 /// Reports a wrong call of a built-in function, and completes a right one with
 /// what its arguments are declared as.
 void checkCall(Sema &S, OpenCLAnalysis &Analysis, const Decl &Caller,
                Stmt &Part);
+
+/// Reports a choice between pointers into two address spaces that loses a
+/// qualifier of the second one.
+void checkPointerChoice(Sema &S, const Stmt &Part);
 
 /// Makes the denormal constants zero that \p Part computes with.
 void flushDenormalOperands(const ASTContext &Context, Stmt &Part);

@@ -120,9 +120,15 @@ void DeclarationChecker::checkObjectParam(const ParmVarDecl &P,
 }
 
 void DeclarationChecker::checkPacket(const ParmVarDecl &P, QualType Packet) {
-  const char *Fault = Packet->isArrayType()                  ? "array"
-                      : Packet.getLocalFastQualifiers() != 0 ? "qualified"
-                                                             : nullptr;
+  const char *Fault = nullptr;
+  if (Packet->isArrayType())
+    Fault = "array";
+  else if (Packet->isFunctionType())
+    Fault = "function";
+  else if (Packet->isAtomicType())
+    Fault = "atomic";
+  else if (Packet.getLocalFastQualifiers())
+    Fault = "qualified";
   if (Fault)
     error(S, P.getLocation(), "Pipe cannot be applied to %0 type %1")
         << Fault << Packet;

@@ -283,6 +283,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
     forEachStatement(*D, [&](Stmt &Part) {
       placeSamplerValues(S.Context, Part);
       checkCall(S, *Analysis, *D, Part);
+      checkPointerChoice(S, Part);
       flushDenormalOperands(S.Context, Part);
       Called->replace(Part);
     });

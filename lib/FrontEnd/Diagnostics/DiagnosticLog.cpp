@@ -102,7 +102,8 @@ DiagnosticsEngine::Level DiagnosticLog::judge(DiagnosticsEngine::Level Level,
     return DiagnosticsEngine::Ignored;
   if (Mercy == Pardon::Warning)
     Level = DiagnosticsEngine::Warning;
-  return WarningsAsErrors && Level == DiagnosticsEngine::Warning
+  return (WarningsAsErrors && Level == DiagnosticsEngine::Warning) ||
+                 isError(Info)
              ? DiagnosticsEngine::Error
              : Level;
 }

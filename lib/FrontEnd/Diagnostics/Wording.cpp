@@ -25,9 +25,28 @@ static bool isUnrollHint(const Diagnostic &Info) {
   return getArgumentText(Info, 0) == "opencl_unroll_hint";
 }
 
+static LangAS getPointeeSpace(const Diagnostic &Info, unsigned Argument) {
+  return getType(Info, Argument)->getPointeeType().getAddressSpace();
+}
+
+/// The generic space takes pointers from others, but only with all of their
+/// qualifiers.
+bool clang::isError(const Diagnostic &Info) {
+  return Info.getID() == diag::ext_typecheck_convert_discards_qualifiers &&
+         getPointeeSpace(Info, 0) != getPointeeSpace(Info, 1);
+}
+
 /// Messages that Clang also has for other mistakes.
 static const char *getWordingByArguments(const Diagnostic &Info) {
   switch (Info.getID()) {
+  case diag::ext_typecheck_convert_discards_qualifiers:
+    return isError(Info)
+               ? Info.getDiags()
+                     ->getDiagnosticIDs()
+                     ->getDescription(
+                         diag::err_typecheck_incompatible_address_space)
+                     .data()
+               : nullptr;
   // Clang refuses blocks in the same words.
   case diag::err_opencl_invalid_param:
   case diag::err_opencl_half_declaration:
@@ -158,8 +177,8 @@ static bool isSizeType(QualType Type) {
                       .Default(false);
 }
 
-/// Without doubles, printf takes a float or a half as it is. Clang still expects
-/// a double for %f.
+/// Without doubles, printf takes a float or a half as it is. Clang still
+/// expects a double for %f.
 static bool isFloatForDouble(const Diagnostic &Info) {
   const QualType Given = getType(Info, 1);
   const auto *Vector = Given->getAs<VectorType>();

@@ -18,6 +18,9 @@ const char *getOwnWording(const Diagnostic &Info);
 /// tell; empty elsewhere.
 std::string quoteProgram(const Diagnostic &Info);
 
+/// Whether a warning of Clang's is an error in this language.
+bool isError(const Diagnostic &Info);
+
 /// Messages of Clang's that are none in this language. It goes on as if the
 /// words that they complain of were not there, or as if they were right.
 enum class Pardon : uint8_t { None, Warning, Whole };

@@ -87,6 +87,16 @@ TEST(Messages, Types) {
        "'__generic int *' changes address space of pointer"},
       {200, "void f(constant int *a) { generic int *p = a; }",
        "changes address space of pointer"},
+      {200, "void f(global const int *a) { generic int *p = a; }",
+       "error: initializing '__generic int *' with an expression of type "
+       "'const __global int *' changes address space of pointer"},
+      {200, "void f(global const int *a) { global int *p = a; }",
+       "warning: initializing '__global int *' with an expression of type"},
+      {200, "int *f(int *g, global const int *b) { return g ? g : b; }",
+       "incompatible address spaces ('__generic int *' and 'const __global "},
+      {200, "int f(const int *g, global int *b) { return *(g ? g : b); }", ""},
+      {200, "void f(read_only pipe atomic_int p);",
+       "Pipe cannot be applied to atomic type"},
   });
 }
 
@@ -268,7 +278,7 @@ TEST(Messages, BuiltinCalls) {
       {200, "float f(float x) { return __builtin_fabs(x); }", ""},
       {200, "void f(global long *p) { atomic_add(p, 1); }",
        "no matching builtin function for call to 'atomic_add'"},
-      {200, "void f(global half *p, float4 v) { vstore4(v, 0, p); }",
+      {120, "void f(global half *p, float4 v) { vstore4(v, 0, p); }",
        "note: with these other arguments the pointer has to be "
        "'__global float *', not '__global half *'"},
       {100, "void f(local int *p) { atom_add(p, 1); }",
