@@ -2,6 +2,7 @@
 
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "Arith/ConstantFolding.h"
+#include "IR/Intrinsics/InstructionQueries.h"
 #include "Passes.h"
 #include "Transforms/Scalar/SimplifyCalls.h"
 #include "llvm/ADT/SetVector.h"
@@ -44,6 +45,12 @@ Value *fold(Instruction &I, const TargetLibraryInfo &TLI) {
   return KGPU::ConstantFoldCall(*Call, Operands, &TLI);
 }
 
+/// Calls that depend on the other lanes say that they touch memory, to stay
+/// where they are. Unread they do nothing, but for the stock passes.
+bool isUnread(const Instruction &I) {
+  return I.use_empty() && isa<CallBase>(I) && KGPUIntrinsicCanBeDeleted(I);
+}
+
 } // namespace
 
 bool FoldIntrinsics::runOnFunction(Function &F) {
@@ -57,6 +64,14 @@ bool FoldIntrinsics::runOnFunction(Function &F) {
   bool Changed = false;
   while (!Worklist.empty()) {
     Instruction *I = Worklist.pop_back_val();
+    if (isUnread(*I)) {
+      for (Value *Operand : I->operands())
+        if (isa<CallBase>(Operand))
+          Worklist.insert(cast<Instruction>(Operand));
+      I->eraseFromParent();
+      Changed = true;
+      continue;
+    }
     Value *Folded = I->getType()->isVoidTy() ? nullptr : fold(*I, TLI);
     if (!Folded)
       continue;

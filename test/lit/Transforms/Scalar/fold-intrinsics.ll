@@ -22,3 +22,15 @@ define float @variable(float %x) {
 declare float @llvm.kgpu.rcp.f32(float) #0
 declare float @llvm.kgpu.min.f32(float, float) #0
 attributes #0 = { nounwind readnone }
+
+; What depends on other lanes goes with its operands if nobody reads it.
+; CHECK-LABEL: @unread(
+; CHECK-NEXT: ret void
+define void @unread(i32 %x) {
+  %sum = call i32 @llvm.kgpu.subgroup.reduce.int.i32(i32 0, i32 0, i32 %x)
+  %most = call i32 @llvm.kgpu.subgroup.reduce.int.i32(i32 4, i32 0, i32 %sum)
+  ret void
+}
+
+declare i32 @llvm.kgpu.subgroup.reduce.int.i32(i32, i32, i32) #1
+attributes #1 = { nounwind convergent }
