@@ -1,6 +1,7 @@
 //===- SimplifyI64.cpp - The harder 64-bit operations in simpler ones -----===//
 
 #include "CodeGen/Prepare/Int64/SimplifyI64.h"
+#include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 #include "llvm/Analysis/ConstantFolding.h"
@@ -205,6 +206,12 @@ Value *Simplifier::simplifyIntrinsic(const CallInst &Call) {
   case Intrinsic::abs:
   case Intrinsic::iabs:
     return absolute(Operand(0));
+  case Intrinsic::kgpu_iabsneg: {
+    enum { Absolute, Negative, NegativeAbsolute };
+    const uint64_t Mode = getConstantArg(Call, 1).getZExtValue();
+    Value *X = Mode == Negative ? Operand(0) : absolute(Operand(0));
+    return Mode == Absolute ? X : B.CreateNeg(X);
+  }
   case Intrinsic::smax:
   case Intrinsic::kgpu_imax:
     return pickBy(CmpInst::ICMP_SGT, Operand(0), Operand(1));

@@ -107,6 +107,22 @@ TEST(EmulateI64, HighProducts) {
     }
 }
 
+TEST(EmulateI64, Signs) {
+  const auto Change = [](unsigned Mode) {
+    return "declare i64 @llvm.kgpu.iabsneg.i64(i64, i32)\n"
+           "define i64 @f(i64 %x, i64 %y) {\n"
+           "%r = call i64 @llvm.kgpu.iabsneg.i64(i64 %x, i32 " +
+           std::to_string(Mode) + ")\nret i64 %r\n}";
+  };
+  Emulated Absolute(Change(0)), Negative(Change(1)), Both(Change(2));
+  for (uint64_t X : makeOperands()) {
+    const uint64_t Size = int64_t(X) < 0 ? -X : X;
+    EXPECT_EQ(Absolute.run(X, 0), Size);
+    EXPECT_EQ(Negative.run(X, 0), -X);
+    EXPECT_EQ(Both.run(X, 0), -Size);
+  }
+}
+
 TEST(EmulateI64, Compares) {
   for (const char *Predicate :
        {"eq", "ne", "ugt", "uge", "ult", "ule", "sgt", "sge", "slt", "sle"})
