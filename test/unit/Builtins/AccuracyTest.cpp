@@ -1,5 +1,6 @@
 // The largest errors of the mathematical functions, against the double
-// precision of this machine. The limits are those of OpenCL's full profile.
+// precision of this machine. The limits are those of OpenCL's full profile, and
+// those that it has for relaxed mathematics.
 
 #include "Arith/HalfFloat.h"
 #include "HostProgram.h"
@@ -18,6 +19,7 @@ struct MathFunction {
   double (*Exact)(double, double);
   double Limit; ///< In units of the last place.
   double HalfLimit = 1;
+  double RelaxedLimit = 0; ///< 0 where there is none.
 };
 
 // Half turns are reduced without an error.
@@ -62,37 +64,37 @@ const MathFunction Functions[] = {
     {"exp(x)", EXACT(std::exp(x)), 3},
     {"exp2(x)", EXACT(std::exp2(x)), 3},
     {"exp10(x)", EXACT(exp10(x)), 3},
-    {"expm1(x)", EXACT(std::expm1(x)), 3},
+    {"expm1(x)", EXACT(std::expm1(x)), 3, 1, 8192},
     {"log(x)", EXACT(std::log(x)), 3},
     {"log2(x)", EXACT(std::log2(x)), 3},
     {"log10(x)", EXACT(std::log10(x)), 3},
-    {"log1p(x)", EXACT(std::log1p(x)), 2},
-    {"sinh(x)", EXACT(std::sinh(x)), 4},
-    {"cosh(x)", EXACT(std::cosh(x)), 4},
-    {"tanh(x)", EXACT(std::tanh(x)), 5},
-    {"asinh(x)", EXACT(std::asinh(x)), 4},
-    {"acosh(x)", EXACT(std::acosh(x)), 4},
-    {"atanh(x)", EXACT(std::atanh(x)), 5},
+    {"log1p(x)", EXACT(std::log1p(x)), 2, 1, 8192},
+    {"sinh(x)", EXACT(std::sinh(x)), 4, 1, 8192},
+    {"cosh(x)", EXACT(std::cosh(x)), 4, 1, 8192},
+    {"tanh(x)", EXACT(std::tanh(x)), 5, 1, 8192},
+    {"asinh(x)", EXACT(std::asinh(x)), 4, 1, 8192},
+    {"acosh(x)", EXACT(std::acosh(x)), 4, 1, 8192},
+    {"atanh(x)", EXACT(std::atanh(x)), 5, 1, 8192},
     {"sin(x)", EXACT(std::sin(x)), 4},
     {"cos(x)", EXACT(std::cos(x)), 4},
     {"tan(x)", EXACT(std::tan(x)), 5},
     {"sinpi(x)", EXACT(sinpi(x)), 4},
     {"cospi(x)", EXACT(cospi(x)), 4},
     {"tanpi(x)", EXACT(sinpi(x) / cospi(x)), 6},
-    {"asin(x)", EXACT(std::asin(x)), 4},
-    {"acos(x)", EXACT(std::acos(x)), 4},
-    {"atan(x)", EXACT(std::atan(x)), 5},
-    {"atan2(x, y)", EXACT(std::atan2(x, y)), 6},
-    {"asinpi(x)", EXACT(std::asin(x) / M_PI), 5},
-    {"acospi(x)", EXACT(std::acos(x) / M_PI), 5},
-    {"atanpi(x)", EXACT(std::atan(x) / M_PI), 5},
-    {"atan2pi(x, y)", EXACT(std::atan2(x, y) / M_PI), 6},
+    {"asin(x)", EXACT(std::asin(x)), 4, 1, 4096},
+    {"acos(x)", EXACT(std::acos(x)), 4, 1, 4096},
+    {"atan(x)", EXACT(std::atan(x)), 5, 1, 4096},
+    {"atan2(x, y)", EXACT(std::atan2(x, y)), 6, 1, 4096},
+    {"asinpi(x)", EXACT(std::asin(x) / M_PI), 5, 1, 4096},
+    {"acospi(x)", EXACT(std::acos(x) / M_PI), 5, 1, 4096},
+    {"atanpi(x)", EXACT(std::atan(x) / M_PI), 5, 1, 4096},
+    {"atan2pi(x, y)", EXACT(std::atan2(x, y) / M_PI), 6, 1, 4096},
     {"pow(x, y)", EXACT(std::pow(x, y)), 16},
     {"powr(x, y)", EXACT(powr(x, y)), 16},
     {"pown(x, toInt(y))", EXACT(std::pow(x, toInt(y))), 16},
     {"rootn(x, toInt(y))", EXACT(rootn(x, toInt(y))), 16},
-    {"cbrt(x)", EXACT(std::cbrt(x)), 2},
-    {"hypot(x, y)", EXACT(std::hypot(x, y)), 4},
+    {"cbrt(x)", EXACT(std::cbrt(x)), 2, 1, 8192},
+    {"hypot(x, y)", EXACT(std::hypot(x, y)), 4, 1, 8192},
     {"erf(x)", EXACT(std::erf(x)), 16},
     {"erfc(x)", EXACT(std::erfc(x)), 16},
     {"tgamma(x)", EXACT(std::tgamma(x)), 16},
@@ -114,7 +116,8 @@ struct Format {
   double Largest;
 };
 const Format Single = {"float", 24, -126, FLT_MAX},
-             Half = {"half", 11, -14, 65504};
+             Half = {"half", 11, -14, 65504},
+             Relaxed = Single; ///< Without -0, NaN and what has no square.
 
 /// In units of the last place. Denormals may be zeros.
 double getError(const Format &Format, double Exact, double Computed) {
@@ -148,9 +151,14 @@ public:
         -2,     3,        -3,        -33, 0.5f,
         1.5f,   INFINITY, -INFINITY, NAN, float(Format.Largest),
         0x1p31f};
+    const auto Counts = [&](float X) {
+      return &Format != &Relaxed ||
+             (std::fabs(X) < 0x1p60f && (X || !std::signbit(X)));
+    };
     for (float X : Special)
       for (float Y : Special)
-        compare(X, Y);
+        if (Counts(X) && Counts(Y))
+          compare(X, Y);
     for (unsigned I = 0; I != 100000; ++I) {
       compare(getModerate(), getModerate());
       compare(getAny(), getModerate());
@@ -184,9 +192,9 @@ private:
   }
   /// Any exponent of the format.
   float getAny() {
+    const int Least = &Format == &Relaxed ? -60 : Format.LeastExponent;
     return std::ldexp(1 + Random() * 0x1p-32,
-                      int(Random() % (2 - 2 * Format.LeastExponent)) +
-                          Format.LeastExponent) *
+                      int(Random() % (2 - 2 * Least)) + Least) *
            (Random() & 1 ? 1 : -1);
   }
 };
@@ -202,15 +210,18 @@ void measure(const Format &Format) {
     Source += ("float " + Twine(getName(F)) + "(float a, float b) { " +
                Format.Name + " x = a, y = b; return " + F.Text + "; }\n")
                   .str();
-  const HostProgram Program(Source);
+  const HostProgram Program(Source, /*RelaxedMath=*/&Format == &Relaxed);
   const unsigned State = _mm_getcsr();
   _mm_setcsr(State | 0x8040); // Denormals are zeros.
   for (const MathFunction &F : Functions) {
     auto *Function =
         Program.getFunction<float(float, float)>(getName(F).c_str());
     ASSERT_TRUE(Function);
-    Measurement(Format, F, Function)
-        .expectAccuracy(&Format == &Single ? F.Limit : F.HalfLimit);
+    const double Limit = &Format == &Single ? F.Limit
+                         : &Format == &Half ? F.HalfLimit
+                                            : F.RelaxedLimit;
+    if (Limit || &Format != &Relaxed)
+      Measurement(Format, F, Function).expectAccuracy(Limit);
   }
   _mm_setcsr(State);
 }
@@ -219,6 +230,8 @@ void measure(const Format &Format) {
 
 TEST(Accuracy, SinglePrecision) { measure(Single); }
 TEST(Accuracy, HalfPrecision) { measure(Half); }
+
+TEST(Accuracy, RelaxedVariants) { measure(Relaxed); }
 
 TEST(Accuracy, RelaxedMath) {
   const std::pair<const char *, double> Values[] = {
