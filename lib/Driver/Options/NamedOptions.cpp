@@ -91,7 +91,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "no-dce-cl-fns",
     "no-emit-cl-intrinsic",
     "no-replace-non-bootstrap-fns",
-    "no-softfloat64-repl",
     "skip-target-runtime-bcfile-load",
     // These replacements are always right.
     "disable-I64Emulation",

@@ -388,6 +388,8 @@ struct Emulator::WideIntrinsic {
   unsigned ForPairs;
   /// Whose types the declaration depends on: the result, r, and arguments.
   StringLiteral Overloads;
+  /// Which argument counts words; 0 if none does.
+  unsigned Count = 0;
 };
 
 const Emulator::WideIntrinsic *Emulator::findWideIntrinsic(const CallInst &I) {
@@ -409,6 +411,8 @@ const Emulator::WideIntrinsic *Emulator::findWideIntrinsic(const CallInst &I) {
       {kgpu_subgroup_iquadshuffle, 0, "r"},
       {kgpu_subgroup_iquadswap, 0, "r"},
       {kgpu_subgroup_iallequal, 0, "0"},
+      {kgpu_global_iget_reg, kgpu_global_vec_get_reg, "r0", 2},
+      {kgpu_iread_temp_regs, kgpu_iread_temp_regs, "r0", 2},
   };
   if (!is64(&I) && none_of(I.args(), is64))
     return nullptr;
@@ -431,6 +435,8 @@ Value *Emulator::callWide(const WideIntrinsic &Row, CallInst &I,
           Argument, pairType()->getPointerTo(Pointer->getAddressSpace()));
     Arguments.push_back(Argument);
   }
+  if (Row.Count)
+    Arguments[Row.Count] = B.getInt32(2);
   Type *Result = I.getType();
   if (is64(&I))
     Result = Row.ForPairs ? pairType() : B.getInt32Ty();
