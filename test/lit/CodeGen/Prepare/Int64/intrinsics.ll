@@ -32,6 +32,15 @@ define i1 @exclusive(i64 addrspace(1)* %p) {
   ret i1 %c
 }
 
+; CHECK-LABEL: @uniform(
+; CHECK: call <2 x i32> @llvm.kgpu.global.vec.get.reg.v2i32.p0v2i32(<2 x i32>* bitcast (i64* @wide to <2 x i32>*), i32 0, i32 2)
+@wide = external constant i64
+define i64 @uniform() {
+  %a = call i64 @llvm.kgpu.global.iget.reg.i64.p0i64(i64* @wide, i32 0, i32 1)
+  ret i64 %a
+}
+
+declare i64 @llvm.kgpu.global.iget.reg.i64.p0i64(i64*, i32, i32)
 declare i64 @llvm.kgpu.sub.group.broadcast.int.i64(i64, i32, i32)
 declare i64 @llvm.kgpu.subgroup.reduce.int.i64(i32, i64, i64)
 declare i64 @llvm.kgpu.subgroup.iquadswap.i64(i64, i32)
