@@ -1,5 +1,7 @@
 //===- LinkSteps.cpp - What happens to modules while they are linked ------===//
 
+#include "Builtins/ForeignCalls.h"
+#include "Builtins/Library/BuiltinLibrary.h"
 #include "Driver/Bitcode.h"
 #include "Driver/Instance.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -26,6 +28,8 @@ bool clanglib::PreLinkTimeOptimize(Module &M) {
     M.getOrInsertNamedMetadata(KGPU::Mark::RayTracingKernel);
   if (Options.NoSubgroupIFP)
     M.getOrInsertNamedMetadata(KGPU::Mark::NoSubGroupProgress);
+  KGPU::resolveBuiltinCalls(M);
+  KGPU::lowerBuiltins(M, getBuiltinOptions());
   return EmitBackendOutput(M, /*BeforeLink=*/true);
 }
 
@@ -70,6 +74,10 @@ static bool fitCalls(Function &F) {
 }
 
 bool clanglib::resolveSymbols(Module &M) {
+  if (KGPU::resolveKnownNames(M)) {
+    KGPU::lowerBuiltins(M, getBuiltinOptions());
+    KGPU::linkBuiltinLibrary(M);
+  }
   bool Resolved = true;
   const auto Refuse = [&](const char *Fault, const GlobalObject &G) {
     *BuildLog << Fault << " '" << G.getName() << "'\n";

@@ -1,0 +1,149 @@
+//===- ForeignCalls.cpp - Functions that other front ends leave undefined -===//
+
+#include "Builtins/ForeignCalls.h"
+#include "Builtins/BuiltinTypes.h"
+#include "Builtins/IntrinsicNames.h"
+#include "Builtins/MangledTypes.h"
+#include "IR/AddressSpaces.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+using clang::BuiltinElement;
+using clang::BuiltinFunction;
+using clang::BuiltinPointer;
+using clang::BuiltinTypeCode;
+
+/// Front ends disagree about qualifiers, about the spaces of some pointers, and
+/// about the sign of what is added to an atomic object.
+enum class Match { Exact, OfAnySign, OfAnySpace };
+
+static bool isPointer(const BuiltinTypeCode &T) {
+  return T.Pointer != BuiltinPointer::None;
+}
+
+static BuiltinElement withoutSign(BuiltinElement Element) {
+  switch (Element) {
+  case BuiltinElement::Uint:
+    return BuiltinElement::Int;
+  case BuiltinElement::Ulong:
+    return BuiltinElement::Long;
+  default:
+    return Element;
+  }
+}
+
+static bool agree(const BuiltinTypeCode &Own, const BuiltinTypeCode &Foreign,
+                  bool Is64Bit, Match Wanted) {
+  BuiltinElement Element = Own.Element, Other = Foreign.Element;
+  if (Element == BuiltinElement::SizeT)
+    Element = Is64Bit ? BuiltinElement::Ulong : BuiltinElement::Uint;
+  if (Wanted == Match::OfAnySign && !isPointer(Own)) {
+    Element = withoutSign(Element);
+    Other = withoutSign(Other);
+  }
+  return Element == Other && Own.Width == Foreign.Width &&
+         Own.Atomic == Foreign.Atomic &&
+         (Own.Pointer == Foreign.Pointer ||
+          (Wanted == Match::OfAnySpace && isPointer(Own) &&
+           isPointer(Foreign)));
+}
+
+static const BuiltinFunction *findBuiltin(const MangledName &Name,
+                                          bool Is64Bit) {
+  const clang::BuiltinFamily *Family =
+      Name.IsKnown ? clang::findBuiltinFamily(Name.Base) : nullptr;
+  if (!Family)
+    return nullptr;
+  for (Match Wanted : {Match::Exact, Match::OfAnySign, Match::OfAnySpace})
+    for (const BuiltinFunction &F : Family->getFunctions(Is64Bit)) {
+      unsigned N = 0;
+      if (F.NumParams == Name.Parameters.size() &&
+          all_of(Name.Parameters, [&](const BuiltinTypeCode &Type) {
+            return agree(F.getParamType(N++), Type, Is64Bit, Wanted);
+          }))
+        return &F;
+    }
+  return nullptr;
+}
+
+/// Whether calls of the one function can be calls of the other, with casts of
+/// their pointers.
+static bool fits(const Function &From, const FunctionType &To) {
+  const FunctionType &Type = *From.getFunctionType();
+  return Type.getReturnType() == To.getReturnType() &&
+         Type.getNumParams() == To.getNumParams() &&
+         all_of(zip(Type.params(), To.params()),
+                [](const auto &Pair) {
+                  const auto [A, B] = Pair;
+                  return A == B || (A->isPointerTy() && B->isPointerTy());
+                }) &&
+         all_of(From.users(), [&](const User *U) {
+           const auto *Call = dyn_cast<CallInst>(U);
+           return Call && Call->getCalledFunction() == &From;
+         });
+}
+
+static void redirectCalls(Function &From, Function &To) {
+  for (User *U : make_early_inc_range(From.users())) {
+    auto *Call = cast<CallInst>(U);
+    IRBuilder<> B(Call);
+    for (const Argument &A : To.args()) {
+      Use &Given = Call->getArgOperandUse(A.getArgNo());
+      if (Given->getType() != A.getType())
+        Given = B.CreatePointerBitCastOrAddrSpaceCast(Given, A.getType());
+    }
+    Call->setCalledFunction(&To);
+  }
+  From.eraseFromParent();
+}
+
+static bool isUndefined(const Function &F) {
+  return F.isDeclaration() && !F.isIntrinsic() && !F.use_empty() &&
+         !clang::findBuiltinFunction(F.getName());
+}
+
+void KGPU::resolveBuiltinCalls(Module &M) {
+  const bool Is64Bit = M.getDataLayout().getPointerSize(GLOBAL_ADDR_SPACE) == 8;
+  for (Function &F : make_early_inc_range(M)) {
+    if (!isUndefined(F))
+      continue;
+    const BuiltinFunction *Own = findBuiltin(MangledName(F.getName()), Is64Bit);
+    if (Own && fits(F, *getBuiltinType(M, *Own)))
+      redirectCalls(F, *declareBuiltin(M, *Own));
+  }
+}
+
+/// The function of OpenCL C that does what one of C's for floats does.
+static const BuiltinFunction *findCFunction(Module &M, const Function &F) {
+  StringRef Name = F.getName();
+  const clang::BuiltinFamily *Family =
+      Name.consume_back("f")
+          ? clang::findBuiltinFamily(Name == "scalbn" ? "ldexp" : Name)
+          : nullptr;
+  if (Family)
+    for (const BuiltinFunction &Same : Family->getFunctions(/*Is64Bit=*/false))
+      if (getBuiltinType(M, Same) == F.getFunctionType())
+        return &Same;
+  return nullptr;
+}
+
+bool KGPU::resolveKnownNames(Module &M) {
+  bool CallsBuiltins = false;
+  for (Function &F : make_early_inc_range(M)) {
+    if (!isUndefined(F))
+      continue;
+    Function *Known = findNamedIntrinsic(F);
+    if (!Known)
+      if (const BuiltinFunction *Same = findCFunction(M, F)) {
+        Known = declareBuiltin(M, *Same);
+        CallsBuiltins = true;
+      }
+    if (Known) {
+      F.replaceAllUsesWith(Known);
+      F.eraseFromParent();
+    }
+  }
+  return CallsBuiltins;
+}

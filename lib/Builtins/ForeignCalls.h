@@ -1,0 +1,25 @@
+//===- ForeignCalls.h - Functions that other front ends leave undefined ---===//
+
+#ifndef KCLC_BUILTINS_FOREIGNCALLS_H
+#define KCLC_BUILTINS_FOREIGNCALLS_H
+
+namespace llvm {
+class Module;
+
+namespace KGPU {
+
+/// Modules that other front ends made call built-in functions by names of their
+/// own, such as _Z3sinf. Afterwards they have those of our front end, and
+/// lowerBuiltins() knows them.
+void resolveBuiltinCalls(Module &M);
+
+/// Gives functions that nobody has defined in a program the meaning that their
+/// names have: of C's library, whose functions Clang calls where a program
+/// calls
+/// __builtin_tanf, and of intrinsics. True if lowerBuiltins() has to follow.
+bool resolveKnownNames(Module &M);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_BUILTINS_FOREIGNCALLS_H
