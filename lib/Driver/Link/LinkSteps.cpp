@@ -1,6 +1,6 @@
 //===- LinkSteps.cpp - What happens to modules while they are linked ------===//
 
-#include "Builtins/ForeignCalls.h"
+#include "Builtins/Foreign/ForeignCalls.h"
 #include "Builtins/Library/BuiltinLibrary.h"
 #include "Driver/Bitcode.h"
 #include "Driver/Instance.h"

@@ -7,8 +7,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_BUILTINS_CLANGFUNCTIONS_H
-#define KCLC_BUILTINS_CLANGFUNCTIONS_H
+#ifndef KCLC_BUILTINS_FOREIGN_CLANGFUNCTIONS_H
+#define KCLC_BUILTINS_FOREIGN_CLANGFUNCTIONS_H
 
 namespace llvm {
 class Module;
@@ -20,4 +20,4 @@ void lowerClangFunctions(Module &M);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_BUILTINS_CLANGFUNCTIONS_H
+#endif // KCLC_BUILTINS_FOREIGN_CLANGFUNCTIONS_H

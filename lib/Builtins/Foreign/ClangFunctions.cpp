@@ -1,6 +1,6 @@
 //===- ClangFunctions.cpp - What Clang makes of its own functions ---------===//
 
-#include "Builtins/ClangFunctions.h"
+#include "Builtins/Foreign/ClangFunctions.h"
 #include "Builtins/BuiltinTypes.h"
 #include "IR/AddressSpaces.h"
 #include "Support/Recovery.h"

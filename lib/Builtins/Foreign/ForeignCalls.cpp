@@ -1,9 +1,9 @@
 //===- ForeignCalls.cpp - Functions that other front ends leave undefined -===//
 
-#include "Builtins/ForeignCalls.h"
+#include "Builtins/Foreign/ForeignCalls.h"
 #include "Builtins/BuiltinTypes.h"
-#include "Builtins/IntrinsicNames.h"
-#include "Builtins/MangledTypes.h"
+#include "Builtins/Foreign/IntrinsicNames.h"
+#include "Builtins/Foreign/MangledTypes.h"
 #include "IR/AddressSpaces.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"

@@ -1,7 +1,7 @@
 //===- ForeignCalls.h - Functions that other front ends leave undefined ---===//
 
-#ifndef KCLC_BUILTINS_FOREIGNCALLS_H
-#define KCLC_BUILTINS_FOREIGNCALLS_H
+#ifndef KCLC_BUILTINS_FOREIGN_FOREIGNCALLS_H
+#define KCLC_BUILTINS_FOREIGN_FOREIGNCALLS_H
 
 namespace llvm {
 class Module;
@@ -22,4 +22,4 @@ bool resolveKnownNames(Module &M);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_BUILTINS_FOREIGNCALLS_H
+#endif // KCLC_BUILTINS_FOREIGN_FOREIGNCALLS_H

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_BUILTINS_MANGLEDTYPES_H
-#define KCLC_BUILTINS_MANGLEDTYPES_H
+#ifndef KCLC_BUILTINS_FOREIGN_MANGLEDTYPES_H
+#define KCLC_BUILTINS_FOREIGN_MANGLEDTYPES_H
 
 #include "FrontEnd/Language/BuiltinTable.h"
 #include "llvm/ADT/SmallVector.h"
@@ -26,4 +26,4 @@ struct MangledName {
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_BUILTINS_MANGLEDTYPES_H
+#endif // KCLC_BUILTINS_FOREIGN_MANGLEDTYPES_H

@@ -1,7 +1,7 @@
 //===- IntrinsicNames.cpp - Intrinsics that programs call by name ---------===//
 
-#include "Builtins/IntrinsicNames.h"
-#include "Builtins/MangledTypes.h"
+#include "Builtins/Foreign/IntrinsicNames.h"
+#include "Builtins/Foreign/MangledTypes.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/Module.h"
 

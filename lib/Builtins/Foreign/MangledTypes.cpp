@@ -1,6 +1,6 @@
 //===- MangledTypes.cpp - What a function's name says of its types --------===//
 
-#include "Builtins/MangledTypes.h"
+#include "Builtins/Foreign/MangledTypes.h"
 #include "IR/AddressSpaces.h"
 #include "llvm/ADT/StringExtras.h"
 

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_BUILTINS_INTRINSICNAMES_H
-#define KCLC_BUILTINS_INTRINSICNAMES_H
+#ifndef KCLC_BUILTINS_FOREIGN_INTRINSICNAMES_H
+#define KCLC_BUILTINS_FOREIGN_INTRINSICNAMES_H
 
 namespace llvm {
 class Function;
@@ -21,4 +21,4 @@ Function *findNamedIntrinsic(const Function &F);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_BUILTINS_INTRINSICNAMES_H
+#endif // KCLC_BUILTINS_FOREIGN_INTRINSICNAMES_H
