@@ -1,4 +1,4 @@
-//===- ModuleInfo.cpp - What kind of program a module holds ---------------===//
+//===- ModuleInfo.cpp - What a module says about itself -------------------===//
 
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
@@ -39,6 +39,10 @@ LLVM_Language_Type KGPUModuleInfo::getModuleLanguage(const Module &M) {
 LLVM_Shader_Type KGPUModuleInfo::getModuleShaderType(const Module &M) {
   return LLVM_Shader_Type(readCode(M, 0, Shader_None));
 }
+
+ProgramKind::ProgramKind(const Module &M)
+    : Language(KGPUModuleInfo::getModuleLanguage(M)),
+      Shader(KGPUModuleInfo::getModuleShaderType(M)) {}
 
 // The size and its logarithm each have a named list of one node with one
 // number.

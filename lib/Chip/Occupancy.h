@@ -12,7 +12,7 @@
 #ifndef KCLC_CHIP_OCCUPANCY_H
 #define KCLC_CHIP_OCCUPANCY_H
 
-#include "Chip/ModuleInfo.h"
+#include "Chip/ProgramKind.h"
 
 namespace llvm {
 namespace KGPU {

@@ -186,7 +186,7 @@ void KGPUPassConfig::addPreEmitPass() {
   // Blocks are empty now that did nothing but tell the allocator something.
   if (getOptLevel() != CodeGenOpt::None)
     addPass(createBranchDetoursPass());
-  if (Opts.ShaderType == Shader_Pixel)
+  if (Opts.Program.isPixel())
     addPass(createKGPULastInputReadPass());
   // Waits at join points differ, so these must be known.
   addPass(createKGPUPreLatencyPass());

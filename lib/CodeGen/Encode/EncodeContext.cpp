@@ -15,7 +15,7 @@ uint32_t KGPUEncodeContext::get_CL_globals(StringRef Name) const {
   KGPU::KGPUGregInfo Info;
   const GlobalVariable *Global =
       KGPU::GlobalRegisters::getGlobalVariable(M, Name);
-  if (!Global && Type.isOpenCL()) {
+  if (!Global && Program.isKernel()) {
     // No kernel reads it, but the runtime writes it all the same.
     const KGPU::StartValueInfo *Value =
         Code.getPC() ? KGPU::findKernelStartValue(Name) : nullptr;

@@ -11,7 +11,6 @@
 #include "CodeGen/Encode/MachineCode.h"
 #include "CodeGen/Encode/ProgramFacts.h"
 #include "CodeGen/Encode/ProgramObject.h"
-#include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/StartValues.h"
 
@@ -27,12 +26,12 @@ struct KGPUFunctionNeeds {
 struct KGPUEncodeContext {
   KGPUEncodeContext(KGPUTargetMachine &TM, Module &M,
                     const MachineModuleInfo &MMI)
-      : TM(TM), M(M), MMI(MMI), Type(M), Facts(hasSplitPools()) {}
+      : TM(TM), M(M), MMI(MMI), Program(M), Facts(hasSplitPools()) {}
 
   KGPUTargetMachine &TM;
   Module &M;
   const MachineModuleInfo &MMI;
-  const KGPUProgramType Type;
+  const ProgramKind Program;
   KGPUProgramObject Object;
   KGPUMachineCode Code;
   KGPUProgramFacts Facts;

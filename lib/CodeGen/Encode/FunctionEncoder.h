@@ -14,7 +14,7 @@ public:
   /// \p Lines may be null.
   KGPUFunctionEncoder(KGPUEncodeContext &Context, KGPUSourceLines *Lines)
       : Context(Context), Lines(Lines),
-        Encoder(Context.TM, Context.Type, Context.Code, Context.Facts) {}
+        Encoder(Context.TM, Context.Program, Context.Code, Context.Facts) {}
 
   KGPUInstrEncoder &getInstrEncoder() { return Encoder; }
 

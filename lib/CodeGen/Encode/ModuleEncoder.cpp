@@ -6,6 +6,7 @@
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Encode/EmbeddedAssembly.h"
 #include "CodeGen/Encode/FunctionEncoder.h"
+#include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Encode/Sections/Sections.h"
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
@@ -188,17 +189,17 @@ static void setHeader(KGPUEncodeContext &Context) {
   KGPUObjHeader &Header = Context.Object.Header;
   Header.FormatVersion = KGPUObj::OBJ_FORMAT_VER;
   Header.Magic = KGPUObj::Magic;
-  Header.ShaderType = uint32_t(Context.Type.Shader);
-  Header.ProgramKind = uint32_t(Context.Type.Kind);
+  Header.ShaderType = uint32_t(getObjShaderType(Context.Program));
+  Header.ProgramKind = uint32_t(getObjProgramKind(Context.Program));
   Header.Architecture = getArchitecture();
   Header.ChipID = getTargetFeatures().Chip;
-  if (Context.Type.isOpenCL())
+  if (Context.Program.isKernel())
     Header.VersionIncrement = KGPUObj::OPENCL_OBJ_VERSION;
 
   uint32_t Flags = 0;
   if (Context.TM.is64Bit())
     Flags |= KGPUObjHeader::Device64Bit;
-  if (Context.Type.isOpenCL() ||
+  if (Context.Program.isKernel() ||
       M.getNamedMetadata("kgpu_uav_sizes_in_elements"))
     Flags |= KGPUObjHeader::UAVSizesInElements;
   if (M.getNamedMetadata("kgpu.dummy.gs"))
@@ -236,7 +237,7 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
   KGPUEncodeContext Context(
       *TM, M, getAnalysis<MachineModuleInfoWrapperPass>().getMMI());
   disablePerWavePrivMemForFnCalls(M, *TM);
-  if (Context.Type.isOpenCL())
+  if (Context.Program.isKernel())
     setStackSizes(getAnalysis<CallGraphWrapperPass>().getCallGraph());
   if (KContext::of(M.getContext()).getNumErrors())
     return false;
@@ -255,11 +256,11 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
   setResourceUsage(Context);
   setStatistics(Context);
   addExtras(Context.Object, Lines);
-  if (Context.Type.isCompute())
+  if (Context.Program.isCompute())
     setComputeUGPRMetaData(Context);
-  if (Context.Type.isOpenCL())
+  if (Context.Program.isKernel())
     setCLProgram(Context);
-  if (Context.Type.isNewGraphics())
+  if (Context.Program.isNewGraphics())
     setStageMetaData(Context);
   Object = Context.Object.write(Size);
   return false;

@@ -1,30 +1,15 @@
-//===- ProgramType.h - The program object's names for kinds of modules ----===//
+//===- ProgramType.h - The program object's names for kinds of programs ---===//
 
 #ifndef KCLC_CODEGEN_ENCODE_PROGRAMTYPE_H
 #define KCLC_CODEGEN_ENCODE_PROGRAMTYPE_H
 
+#include "Chip/ProgramKind.h"
 #include "Formats/ObjectFormat.h"
 
 namespace llvm {
-class Module;
 
-struct KGPUProgramType {
-  KGPUObjShaderType Shader;
-  KGPUProgramKind Kind;
-
-  explicit KGPUProgramType(const Module &M);
-
-  bool isOpenCL() const { return Kind == KGPUProgramKind::OpenCL; }
-  bool isPixel() const { return Shader == KGPUObjShaderType::Pixel; }
-  bool isCompute() const {
-    return Shader == KGPUObjShaderType::Compute ||
-           Shader == KGPUObjShaderType::Compute2;
-  }
-  /// Programs of the newer graphics drivers, which read sections of their own.
-  bool isNewGraphics() const {
-    return Kind == KGPUProgramKind::DX11 || Kind == KGPUProgramKind::GLExtended;
-  }
-};
+KGPUObjShaderType getObjShaderType(const ProgramKind &Program);
+KGPUProgramKind getObjProgramKind(const ProgramKind &Program);
 
 } // namespace llvm
 

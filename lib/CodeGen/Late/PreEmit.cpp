@@ -129,7 +129,7 @@ static MCRegister findStackPointer(const MachineFunction &MF) {
 }
 
 bool PreEmit::runOnMachineFunction(MachineFunction &MF) {
-  if (KGPUTargetMachine::get(MF).CompileOpts.ShaderType != Shader_Kernel)
+  if (KGPUTargetMachine::get(MF).CompileOpts.Program.Shader != Shader_Kernel)
     keepInterface(MF);
   removeNotes(MF);
   // Also where the code below removes all that uses it: the callers do.

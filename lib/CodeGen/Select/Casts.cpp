@@ -113,7 +113,7 @@ void KGPUFastISel::BuildFPTrunc(const Instruction &I, Register Dst,
                                 Register Src) {
   uint64_t Mods = GetDefaultModsAndMakeUniform(I);
   // OpenCL rounds to nearest even unless a program asks for something else.
-  if (isCLKernelModule())
+  if (Program.isKernel())
     Mods |= Mod::RoundEven;
   emit(KGPU::CVTr, Dst, {Src, cvt(KGPU_DT_F32, KGPU_DT_F16)}, Mods);
 }
@@ -254,7 +254,7 @@ static bool isDConvtBitAvailable(const Instruction &Producer, bool IsExtend) {
 
 bool KGPUFastISel::detectDConvtPatternAndSkipInstGen(const Instruction &Cast) {
   // Kernels round to nearest even, which the folded conversion may not do.
-  if (NoDCvtFolding || isCLKernelModule() ||
+  if (NoDCvtFolding || Program.isKernel() ||
       (!isa<FPTruncInst>(Cast) && !isa<FPExtInst>(Cast)))
     return false;
   auto *Operand = dyn_cast<Instruction>(Cast.getOperand(0));

@@ -51,7 +51,7 @@ int64_t KGPUFastISel::getNullPointer(unsigned AddressSpace) const {
   // Private and local memory start at address 0.
   bool FromZero =
       AddressSpace == PRIVATE_ADDR_SPACE || AddressSpace == LOCAL_ADDR_SPACE;
-  return isCLKernelModule() && FromZero ? -1 : 0;
+  return Program.isKernel() && FromZero ? -1 : 0;
 }
 
 Register KGPUFastISel::TargetMaterializeConstant(const Constant &C) {

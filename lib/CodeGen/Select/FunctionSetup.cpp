@@ -36,8 +36,8 @@ void KGPUFastISel::tryEnablingPerWavePrivateMemLayout() {
   const Function &F = *FuncInfo.Fn;
   bool PerWave = GpuTM.CompileOpts.PrivateMemLayoutMode != 0 &&
                  getTargetFeatureFlag(KF_HAS_MK5_ISA) &&
-                 (isCLKernelModule() || isDX11Shader() || isGLEXShader()) &&
-                 !(isCLKernelModule() && GpuTM.Functions.get_function_attribute(
+                 (Program.isKernel() || Program.isNewGraphics()) &&
+                 !(Program.isKernel() && GpuTM.Functions.get_function_attribute(
                                              &F, KGPU::FuncPrivMemLayout) ==
                                              KGPU::PrivMem_PerFiber) &&
                  none_of(instructions(F), needsPerFiberLayout);
@@ -60,7 +60,7 @@ void KGPUFastISel::preAllocateGlobalConstants() {
     if (GpuTM.Globals.getGregInfofromGregMap(Global, Record))
       continue;
     bool IsHalf =
-        !Value.ByReference && Value.ElementBits <= 16 && !isGLEXShader();
+        !Value.ByReference && Value.ElementBits <= 16 && !Program.isGLEX();
     Record.Global = Global;
     Record.BasePhysReg = Record.Register = constReg(Value.First, IsHalf);
     Record.NumComponents = Value.Count;
@@ -118,19 +118,19 @@ void KGPUFastISel::placeInternalGlobal(GlobalVariable &G,
 void KGPUFastISel::preAllocateGlobalInternals() {
   using KGPU::StartedProgram;
   Module &M = const_cast<Module &>(*FuncInfo.Fn->getParent());
-  if (isCLKernelModule()) {
+  if (Program.isKernel()) {
     for (GlobalVariable &G : M.globals())
       if (const auto *Value = KGPU::findKernelStartValue(G.getName()))
         if (G.hasExternalLinkage())
           placeInternalGlobal(G, *Value, Value->in(StartedProgram::Kernel));
     return;
   }
-  if (!isComputeShader())
+  if (!Program.isComputeShader())
     return;
-  const auto Program =
-      isGLEXShader() ? StartedProgram::GLCompute : StartedProgram::DXCompute;
+  const auto Started =
+      Program.isGLEX() ? StartedProgram::GLCompute : StartedProgram::DXCompute;
   for (const KGPU::StartValueInfo &Value : KGPU::getStartValues()) {
-    const KGPU::StartRegister &To = Value.in(Program);
+    const KGPU::StartRegister &To = Value.in(Started);
     if (!To)
       continue;
     GlobalVariable *G = M.getNamedGlobal(Value.Global);
@@ -144,7 +144,7 @@ const GlobalVariable *KGPUFastISel::getInternalGlobal(KGPU::StartValue Value) {
   const KGPU::StartValueInfo &Info = KGPU::getInfo(Value);
   GlobalVariable *G = M.getNamedGlobal(Info.Global);
   const KGPU::StartRegister &To = Info.in(KGPU::StartedProgram::Kernel);
-  if (!G && isCLKernelModule() && To) {
+  if (!G && Program.isKernel() && To) {
     G = createInternalGlobal(M, Info);
     placeInternalGlobal(*G, Info, To);
   }
@@ -209,13 +209,13 @@ void KGPUFastISel::initializeScratchLMBase() {
 // That of kernels depends on how many registers they turn out to need. For
 // shaders this is a first choice, by which their registers are allocated.
 void KGPUFastISel::setWavesize() {
-  if (isCLKernelModule())
+  if (Program.isKernel())
     return;
   using namespace KGPU;
   const unsigned Request = GpuTM.CompileOpts.WaveSizeRequest;
   KCLC_ASSERT(Request <= 4 && "Unexpected wavesize hint");
-  if (isDX11Shader()) {
-    const WaveSizeMode Default = getDefaultWaveSizeDX(ShaderType);
+  if (Program.isDX11()) {
+    const WaveSizeMode Default = getDefaultWaveSizeDX(Program.Shader);
     GpuTM.setWaveSizeMode(Default == Wavesize_Double && Request
                               ? WaveSizeMode(Request)
                               : Default);
@@ -224,9 +224,9 @@ void KGPUFastISel::setWavesize() {
 
   unsigned WorkGroupSize = 0;
   const bool HasBarrier =
-      ShaderType == Shader_Kernel &&
+      Program.Shader == Shader_Kernel &&
       GpuTM.Functions.get_function_attribute(FuncInfo.Fn, FuncHasBarrier);
-  if (ShaderType == Shader_Kernel)
+  if (Program.Shader == Shader_Kernel)
     WorkGroupSize =
         GpuTM.Functions.get_function_attribute(FuncInfo.Fn, FuncWorkGroupSize);
   // All waves of a group that meets at barriers have to be resident.
@@ -237,7 +237,7 @@ void KGPUFastISel::setWavesize() {
   if (Request)
     return GpuTM.setWaveSizeMode(WaveSizeMode(Request));
   if (WaveSizeMode Mode =
-          getWaveSizeFromHWRules(ShaderType, /*Footprint=*/0, WorkGroupSize,
+          getWaveSizeFromHWRules(Program.Shader, /*Footprint=*/0, WorkGroupSize,
                                  HasBarrier, GpuTM.ReusesGPRs))
     GpuTM.setWaveSizeMode(Mode);
 }

@@ -35,7 +35,7 @@ void KGPUFastISel::populateGlobalInfoMap() {
     for (unsigned I = Symbols->getNumOperands(); I--;) {
       const MDNode *const Record = Symbols->getOperand(I);
       // All kernels share the literals: there can be a thousand of them.
-      if (isCLKernelModule() &&
+      if (Program.isKernel() &&
           KGPUSymbolAllocInfo::getCategory(*Record) == LGT_LITERAL &&
           !Read.contains(KGPUSymbolAllocInfo::getVariable(*Record)))
         continue;
@@ -45,7 +45,7 @@ void KGPUFastISel::populateGlobalInfoMap() {
         continue;
       GlobalInfoMap[Symbol.Var].Symbol = Symbol;
       if (SymbolKind::of(Symbol.Category).is(SymbolKind::Early) ||
-          (Symbol.Category == LGT_LITERAL && isCLKernelModule()))
+          (Symbol.Category == LGT_LITERAL && Program.isKernel()))
         getRegForGlobalWithMetadata(*Symbol.Var);
     }
   }
@@ -187,7 +187,7 @@ Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {
   if (Place && KGPURegisterInfo::isConstRegisterClass(RC)) {
     // Nothing can move a constant, so its registers are used as they are.
     Alloc.Reg = Place;
-    if (isCLKernelModule())
+    if (Program.isKernel())
       GpuTM.set_last_const_register(Place + Alloc.Count - 1);
   } else {
     Alloc.Reg = Preferred ? Preferred

@@ -9,13 +9,11 @@ using namespace llvm;
 KGPUFastISel::KGPUFastISel(FunctionLoweringInfo &FuncInfo)
     : KGPUFastISelBase(FuncInfo), GpuTM(KGPUTargetMachine::get(*MF)),
       GpuTLI(*GpuTM.getTargetLowering()), Is64Bit(GpuTM.is64Bit()),
-      Language(KGPUModuleInfo::getModuleLanguage(*FuncInfo.Fn->getParent())),
-      ShaderType(
-          KGPUModuleInfo::getModuleShaderType(*FuncInfo.Fn->getParent())) {
+      Program(*FuncInfo.Fn->getParent()) {
   const Function &F = *FuncInfo.Fn;
   GpuTM.Globals.clearMap();
   // The call-graph pass has registered the functions of kernel modules.
-  if (!isCLKernelModule())
+  if (!Program.isKernel())
     GpuTM.Functions.addCallGraphInfo(F, nullptr);
   tryEnablingPerWavePrivateMemLayout();
   populateGlobalInfoMap();

@@ -124,25 +124,11 @@ public:
   KGPUTargetMachine &GpuTM;
   const KGPUTargetLowering &GpuTLI;
   const bool Is64Bit;
-  const LLVM_Language_Type Language;
-  const LLVM_Shader_Type ShaderType;
+  const ProgramKind Program;
   /// Where the local memory of the function lies in scratch memory; 0 if the
   /// chip has enough of its own.
   Register ScratchLMBaseReg;
 
-  bool isCLKernelModule() const {
-    return KGPUModuleInfo::isModuleCLKernel(Language, ShaderType);
-  }
-  bool isDX11Shader() const {
-    return KGPUModuleInfo::isModuleDX11Shader(Language);
-  }
-  bool isGLEXShader() const {
-    return KGPUModuleInfo::isModuleGLEXShader(Language);
-  }
-  bool isComputeShader() const {
-    return !isCLKernelModule() &&
-           (ShaderType == Shader_Compute || ShaderType == Shader_Kernel);
-  }
   unsigned getPointerBits(unsigned AddressSpace) const {
     return TLI.getPointerTy(DL, AddressSpace).getSizeInBits();
   }

@@ -42,8 +42,7 @@ static cl::opt<bool> EnableRegRenamerOpt("enable-reg-renamer",
                                          cl::Hidden);
 
 void CompileOptions::init(const Module &M, E_KGPU_ASICCHIPID Chip) {
-  Language = KGPUModuleInfo::getModuleLanguage(M);
-  ShaderType = KGPUModuleInfo::getModuleShaderType(M);
+  Program = ProgramKind(M);
   ChipID = Chip;
 
   SafeModeNop = SafeModeNopOpt;

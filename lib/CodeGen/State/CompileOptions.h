@@ -29,8 +29,7 @@ struct __attribute__((packed)) CompileOptions {
 
   // The module.
   E_KGPU_ASICCHIPID ChipID = 0;
-  LLVM_Language_Type Language = Language_None;
-  LLVM_Shader_Type ShaderType = Shader_None;
+  ProgramKind Program;
   bool IsRayTracingKernel = false;
   bool DisableOptForLargeShader = false;
 

@@ -28,15 +28,10 @@ public:
   WaveSizeMode chooseDX() const;
 
 private:
-  bool isPixel() const { return Opts.ShaderType == Shader_Pixel; }
-  bool isComputeLike() const {
-    return Opts.ShaderType == Shader_Compute ||
-           (Opts.ShaderType == Shader_Kernel &&
-            (Opts.Language == Language_DXCompute ||
-             Opts.Language == Language_GLEX));
-  }
+  bool isPixel() const { return Opts.Program.isPixel(); }
+  bool isCompute() const { return Opts.Program.isCompute(); }
   WaveSizeMode getFromHardware() const {
-    return getWaveSizeFromHWRules(Opts.ShaderType, Footprint,
+    return getWaveSizeFromHWRules(Opts.Program.Shader, Footprint,
                                   isPixel() ? 0 : WorkGroupSize, HasBarrier,
                                   ReusesGPRs);
   }
@@ -111,11 +106,11 @@ WaveSizeMode WaveSizeRules::chooseVulkan() const {
 }
 
 WaveSizeMode WaveSizeRules::chooseGL() const {
-  if (!isComputeLike() && !isPixel())
+  if (!isCompute() && !isPixel())
     return Current ? Current : Wavesize_Single;
   if (std::min(getQuarterOfFile(), MaxQuads) < Footprint)
     return Wavesize_Single;
-  if (Footprint && isComputeLike() && HasBarrier && WorkGroupSize > 512)
+  if (Footprint && isCompute() && HasBarrier && WorkGroupSize > 512)
     return Wavesize_Double;
   if (Current)
     return Current;
@@ -132,7 +127,7 @@ WaveSizeMode WaveSizeRules::chooseDX() const {
   unsigned Full = getRegistersAtFullOccupancy();
   if (isPixel())
     return Full < Footprint ? Wavesize_Single : Current;
-  if (!isComputeLike()) {
+  if (!isCompute()) {
     KCLC_ASSERT(Current != Wavesize_Unknown &&
                 "DX should have set wavesize already");
     return Current;
@@ -145,14 +140,13 @@ WaveSizeMode WaveSizeRules::chooseDX() const {
 }
 
 WaveSizeMode KGPUModuleState::chooseWaveSize(unsigned Footprint) {
-  bool IsGL = KGPUModuleInfo::isModuleGLEXShader(CompileOpts.Language);
-  if (!IsGL && !KGPUModuleInfo::isModuleDX11Shader(CompileOpts.Language))
+  if (!CompileOpts.Program.isNewGraphics())
     return WaveSize;
   auto [X, Y, Z] = CurrentWorkGroupSize;
   WaveSizeRules Rules(*this, Footprint, X * Y * Z);
   if (Footprint && CompileOpts.EnableWavesizeSelection)
     WaveSize = Rules.chooseUnified();
-  else if (!IsGL)
+  else if (CompileOpts.Program.isDX11())
     WaveSize = Rules.chooseDX();
   else if (CompileOpts.EnableBalancing)
     WaveSize = Rules.chooseVulkan();

@@ -129,9 +129,8 @@ static unsigned getReservedConstants(const Module &M) {
     return NumReservedConstants;
   // The number of work-groups stands in c6.
   constexpr unsigned EndOfWorkGroups = 28;
-  const LLVM_Shader_Type Shader = KGPUModuleInfo::getModuleShaderType(M);
-  const bool IsCompute = Shader == Shader_Kernel || Shader == Shader_Compute;
-  return std::max(getPlacedConstantsEnd(M), IsCompute ? EndOfWorkGroups : 0);
+  return std::max(getPlacedConstantsEnd(M),
+                  ProgramKind(M).isCompute() ? EndOfWorkGroups : 0);
 }
 
 /// Remembers an argument whose data could move into registers.

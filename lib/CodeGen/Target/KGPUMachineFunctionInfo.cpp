@@ -10,7 +10,8 @@ using namespace llvm;
 
 // Geometry and hull shaders share the registers with copies of themselves.
 static unsigned getNumCopies(const llvm::MachineFunction &MF) {
-  LLVM_Shader_Type Shader = KGPUTargetMachine::get(MF).CompileOpts.ShaderType;
+  LLVM_Shader_Type Shader =
+      KGPUTargetMachine::get(MF).CompileOpts.Program.Shader;
   if (Shader != Shader_Geometry && Shader != Shader_Hull)
     return 0;
   const NamedMDNode *Sizes = MF.getFunction().getParent()->getNamedMetadata(

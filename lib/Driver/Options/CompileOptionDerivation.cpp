@@ -154,9 +154,8 @@ static void setTrueCommonCompileOptions(const Module &M,
   Opts.SchedulerMode = Options[OPT_SCHED_RULE];
   Opts.SafeModeNop |= bool(Options[OPT_SAFE_MODE_LATENCY]);
   Opts.EnableWavesizeSelection =
-      (Opts.Language == Language_GLEX ||
-       KGPUModuleInfo::isModuleDX11Shader(Opts.Language)) &&
-      (Opts.ShaderType == Shader_Pixel || Opts.ShaderType == Shader_Kernel);
+      Opts.Program.isNewGraphics() &&
+      (Opts.Program.isPixel() || Opts.Program.Shader == Shader_Kernel);
   setRegisterFootprint(Options, Opts);
 
   const bool Optimize = Options[OPT_OPT_LEVEL] != 0;
@@ -177,17 +176,13 @@ static void setSinglePool(const Module &M, BackEndOptions &Options) {
   Options[OPT_FORCE_SINGLE_POOL] = Options[OPT_SINGLE_POOL_MODE] == 3;
 }
 
-static bool isPixelOrCompute(LLVM_Shader_Type Type) {
-  return Type == Shader_Pixel || Type == Shader_Kernel ||
-         Type == Shader_Compute;
-}
-
 static void setShaderRules(const Module &M, BackEndOptions &Options,
                            CompileOptions &Opts) {
-  if (!KGPUModuleInfo::isModuleDX11Shader(Opts.Language))
+  if (!Opts.Program.isDX11())
     return;
   Opts.EnableMadOpt = Opts.DisableLSR = true;
-  if (!isPixelOrCompute(Opts.ShaderType) || countFunctions(M) > 1) {
+  if (!(Opts.Program.isPixel() || Opts.Program.isCompute()) ||
+      countFunctions(M) > 1) {
     Options[OPT_SINGLE_POOL] = false;
     Opts.EnableSinglePool = Options[OPT_MK4_REGFILE_LAYOUT];
   }

@@ -399,7 +399,7 @@ unsigned KGPUInstrEncoder::getMoveSourceType(const MachineInstr &MI,
   const unsigned SrcType = MOVCVTInstrInfo::getSrcDataType(MI);
   const unsigned DstType = MOVCVTInstrInfo::getDstDataType(MI);
   // Constants of graphics programs are stored in full precision only.
-  return !Type.isOpenCL() && From == SourceType::Constant &&
+  return !Program.isKernel() && From == SourceType::Constant &&
                  SrcType + DstType == 1 &&
                  !InstrKind(MI).is(KGPU::F2HPDi, KGPU::F2HPDr)
              ? DstType

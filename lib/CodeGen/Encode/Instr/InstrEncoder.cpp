@@ -14,16 +14,16 @@ void llvm::fatal_error(const char *Message, unsigned Line) {
   LLVMAssert(Message, __FILE__, Line);
 }
 
-KGPUInstrEncoder::KGPUInstrEncoder(KGPUTargetMachine &TM, KGPUProgramType Type,
+KGPUInstrEncoder::KGPUInstrEncoder(KGPUTargetMachine &TM, ProgramKind Program,
                                    KGPUMachineCode &Code,
                                    KGPUProgramFacts &Facts)
-    : TM(TM), Type(Type), Code(Code), Facts(Facts) {}
+    : TM(TM), Program(Program), Code(Code), Facts(Facts) {}
 
 void KGPUInstrEncoder::startBlock(const MachineBasicBlock &MBB) {
   InPreamble = TM.Preambles.isInPreamble(MBB);
   InMainBody = !InPreamble;
   InEntryBlock = MBB.getIterator() == MBB.getParent()->begin();
-  if (Type.isNewGraphics())
+  if (Program.isNewGraphics())
     HasBaryEI = false;
 }
 

@@ -11,9 +11,9 @@
 #ifndef KCLC_CODEGEN_ENCODE_INSTR_INSTRENCODER_H
 #define KCLC_CODEGEN_ENCODE_INSTR_INSTRENCODER_H
 
+#include "Chip/ProgramKind.h"
 #include "CodeGen/Encode/MachineCode.h"
 #include "CodeGen/Encode/ProgramFacts.h"
-#include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "Formats/InstructionWord.h"
 
@@ -22,7 +22,7 @@ class KGPUTargetMachine;
 
 class KGPUInstrEncoder {
 public:
-  KGPUInstrEncoder(KGPUTargetMachine &TM, KGPUProgramType Type,
+  KGPUInstrEncoder(KGPUTargetMachine &TM, ProgramKind Program,
                    KGPUMachineCode &Code, KGPUProgramFacts &Facts);
 
   /// The general register that HW_SP stands for in the whole module.
@@ -118,7 +118,7 @@ private:
   void encodeCommonFlags(const MachineInstr &MI, uint64_t &Word) const;
 
   KGPUTargetMachine &TM;
-  const KGPUProgramType Type;
+  const ProgramKind Program;
   KGPUMachineCode &Code;
   KGPUProgramFacts &Facts;
 

@@ -23,8 +23,7 @@ static uint64_t getOffsetBits(int64_t Offset) {
 unsigned
 KGPUInstrEncoder::encodeAddressBase(const MachineInstr &MI,
                                     const MachOpdSet::MemoryRef &Address) {
-  if (Address.Base == KGPU::HW_SP &&
-      (Type.Kind == KGPUProgramKind::GL || Type.Kind == KGPUProgramKind::DX9))
+  if (Address.Base == KGPU::HW_SP && Program.isOldGraphics())
     TM.setCompileStatus(LLC_UnsupportedInstructions);
   KCLC_ASSERT((KGPUInstrInfo::isImageWriteInstruction(MI) ||
                !KGPURegisterInfo::isHalfPrecisionRegisterClass(

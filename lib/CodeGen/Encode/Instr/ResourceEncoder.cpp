@@ -52,7 +52,7 @@ void KGPUInstrEncoder::encodeResource(const MachineInstr &MI, uint64_t &Word) {
   F::Src2Mode.set(Word, Mode);
   F::Base.set(Word, Base);
   F::BaseHigh.set(Word, F::BaseHigh.get(Word) || Base >= 8);
-  if (Type.isNewGraphics() && isBaseRelative(Mode))
+  if (Program.isNewGraphics() && isBaseRelative(Mode))
     (KGPUInstrInfo::isLDC(MI) ? Facts.BaseRelConstUsed : Facts.BaseRelUavUsed) =
         true;
 }
@@ -67,14 +67,13 @@ void KGPUInstrEncoder::noteResourceUse(const MachineInstr &MI) {
   const bool Stores = isStore(MI);
   const bool Loads = KGPUInstrInfo::isLDGB(MI) || LDSTInstrInfo::isLDIB(MI);
   Facts.HasSTIB |= LDSTInstrInfo::isSTIB(MI);
-  if (Type.Kind == KGPUProgramKind::DX11 &&
-      getTargetFeatureFlag(KF_HAS_MK4_ENCODING)) {
+  if (Program.isDX11() && getTargetFeatureFlag(KF_HAS_MK4_ENCODING)) {
     const bool Typed =
         Mod::TypedAccess.get(Modifiers) && LDSTInstrInfo::isTypedUAV(MI);
     Facts.TypedUavLoadUsed |= Atomic || (Loads && Typed);
     Facts.TypedUavStoreUsed |= Atomic || (Stores && Typed);
   }
-  if (Type.isNewGraphics() && (Stores || Atomic) &&
+  if (Program.isNewGraphics() && (Stores || Atomic) &&
       KGPUInstrInfo::hasBindlessOps(MI))
     Facts.BindlessWriteUsed = true;
 }

@@ -113,7 +113,7 @@ void KGPUInstrEncoder::encodeSamplerAndTexture(const MachineInstr &MI,
   }
   KCLC_ASSERT(Opcode != TEX_IMG && "Currently tex.Src2En cannot be "
                                    "handled for TPIP IMG instructions");
-  if (Type.isNewGraphics() && IsBindlessMode) {
+  if (Program.isNewGraphics() && IsBindlessMode) {
     Facts.BindlessResUsed = true;
     if (!isResourceQuery(Opcode))
       Facts.BindlessSampUsed = true;

@@ -9,7 +9,7 @@ using namespace llvm;
 void llvm::setComputeUGPRMetaData(KGPUEncodeContext &Context) {
   constexpr uint32_t AlwaysSet = 5;
   // Newer graphics drivers count uniform registers from 0.
-  const bool New = Context.Type.isNewGraphics();
+  const bool New = Context.Program.isNewGraphics();
   const uint32_t Base = New ? RegisterNumber::FirstUniform : 0;
   auto Register = [&](KGPU::StartValue Value) {
     return Context.get_CL_globals(Value) - Base;

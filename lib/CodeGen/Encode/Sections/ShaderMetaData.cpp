@@ -44,9 +44,9 @@ static uint32_t calculateConstantRamMode(const Module &M, uint32_t Footprint) {
 static uint32_t getConstantFootprint(const KGPUEncodeContext &Context) {
   const uint32_t Components = Context.getNumConstants();
   // A runtime fills literal constants in groups.
-  if (Context.Type.isOpenCL())
+  if (Context.Program.isKernel())
     return alignTo(Components, getTargetFeatureValue(KV_CONST_REG_ALIGNMENT));
-  if (Context.Type.isNewGraphics())
+  if (Context.Program.isNewGraphics())
     return alignTo(divideCeil(Components, 4), 4);
   return Components / 4 + 1;
 }
@@ -69,10 +69,10 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
       {Flag::StoresImage, Facts.HasSTIB},
       {Flag::SinglePool, Context.hasSinglePool()},
       {Flag::Feature188, getTargetFeatureFlag(KF_COMPUTE_CONST_FLOOR)},
-      {Flag::DoubleWave, Context.Type.isNewGraphics() &&
+      {Flag::DoubleWave, Context.Program.isNewGraphics() &&
                              Context.TM.getWaveSizeMode() == Wavesize_Double},
       {Flag::PerFiberPrivateMemory,
-       Context.Type.isNewGraphics() &&
+       Context.Program.isNewGraphics() &&
            MainHas(FuncPrivMemLayout, PrivMem_PerFiber)},
       {Flag::MovesToAddressRegister, Facts.HasMova},
       {Flag::Preamble, Facts.HasPreamble},
@@ -100,7 +100,7 @@ static void chooseWaveSize(const KGPUEncodeContext &Context,
   const Function *Main = Context.M.getFunction("main");
   const MachineFunction *MF =
       Main ? Context.MMI.getMachineFunction(*Main) : nullptr;
-  if (MF && Context.Type.isCompute())
+  if (MF && Context.Program.isCompute())
     Context.TM.setWorkGroupSize(
         Context.TM.Kernels.get_reqd_work_group_size(*MF));
   Context.TM.chooseWaveSize(Footprint);
@@ -135,8 +135,9 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
   const uint32_t Constants = getConstantFootprint(Context);
 
   KGPUShaderMetaData R = {};
-  if (!Context.Type.isOpenCL() && Context.Type.Kind != KGPUProgramKind::GL &&
-      Context.Type.Shader != KGPUObjShaderType::Compute2) {
+  if (!Context.Program.isKernel() &&
+      (!Context.Program.isGL() || Context.Program.isGLEX()) &&
+      Context.Program.Shader != Shader_Compute) {
     const Function *Main = Context.M.getFunction("main");
     const Optional<unsigned> PC = Main ? Context.Code.getEntryPC(*Main) : None;
     KCLC_ASSERT(PC && "No function defined");
@@ -151,7 +152,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
   R.FullComps = Registers.getFullComponents();
   R.HalfComps = Registers.getHalfComponents();
   if (getTargetFeatureFlag(KF_COMPUTE_CONST_FLOOR) && R.FullComps != 0 &&
-      Context.Type.Shader == KGPUObjShaderType::Compute)
+      Context.Program.Shader == Shader_Kernel)
     R.FullComps = std::max<uint32_t>(R.FullComps, 3);
   R.ConstComps = Context.getNumConstants();
   R.UGPRs = Registers.UniformRegisters;
@@ -162,7 +163,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
   R.PreambleEndPC = Facts.PreambleEndPC;
 
   const unsigned Footprint = getRegisterFootprint(Context);
-  if (Context.Type.isNewGraphics())
+  if (Context.Program.isNewGraphics())
     chooseWaveSize(Context, Footprint);
   R.Flags = getFlags(Context);
   R.NumWaves = getNumWaves(Footprint, TM.getWaveSizeMode());
@@ -172,7 +173,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
       (R.NumWaves - 1) / getTargetFeatureValue(KV_SHADER_PROCESSORS) + 1;
   R.MaxWaves = getTargetFeatureValue(KV_WAVE_SLOTS);
   R.PerfHint = getPerformanceHint(Facts, Footprint);
-  if (Context.Type.isPixel() && Footprint >= 7)
+  if (Context.Program.isPixel() && Footprint >= 7)
     setForwardBranches(R, Facts);
   Context.Object.add(SECT_METADATA, R);
 }

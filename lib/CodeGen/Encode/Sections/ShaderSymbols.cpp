@@ -2,6 +2,7 @@
 
 #include "CodeGen/Encode/Sections/ShaderSymbols.h"
 #include "CodeGen/Encode/EncodeContext.h"
+#include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Encode/Sections/MetadataRecord.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/IR/GlobalVariable.h"
@@ -176,7 +177,7 @@ KGPUSymbolRecord SymbolWriter::getSymbol() const {
 /// A geometry shader reads one vertex of several.
 KGPUSymbolRecord SymbolWriter::getOutput() const {
   KGPUSymbolRecord R = getSymbol();
-  if (Context.Type.Shader == KGPUObjShaderType::Geometry) {
+  if (Context.Program.Shader == Shader_Geometry) {
     KCLC_ASSERT(R.ArraySize <= 1 && "an output array of a geometry shader");
     R.ArraySize = SymbolDataType::SubIndex.get(Info.RegisterWord);
   }
@@ -185,7 +186,7 @@ KGPUSymbolRecord SymbolWriter::getOutput() const {
 
 KGPUSymbolRecord SymbolWriter::getPixelInput() const {
   KGPUSymbolRecord R = getSymbol();
-  if (Context.Type.isPixel())
+  if (Context.Program.isPixel())
     R.Mode = SymbolRegWord::InterpolationMode.get(Info.AllocationWord);
   if (SymbolRegWord::HasDescriptorBit.get(Info.AllocationWord))
     R.Flags = KGPUSymbolRecord::DescriptorBit35;
@@ -249,12 +250,12 @@ void SymbolWriter::addResource(KGPU_SECT_TYPE Section) {
 
 /// What one stage writes and the next one reads.
 void SymbolWriter::addVarying() {
-  switch (Context.Type.Shader) {
+  switch (getObjShaderType(Context.Program)) {
   case KGPUObjShaderType::Vertex:
   case KGPUObjShaderType::Geometry:
     return Context.Object.add(SECT_DCL_OUTPUT, getOutput());
   case KGPUObjShaderType::Domain:
-    if (Context.Type.Kind == KGPUProgramKind::GLExtended)
+    if (Context.Program.isGLEX())
       Context.Object.add(SECT_DCL_OUTPUT, getOutput());
     return;
   case KGPUObjShaderType::Pixel: {
@@ -283,7 +284,7 @@ void SymbolWriter::write() {
     countRegisters();
     LLVM_FALLTHROUGH;
   case LGT_INSTANCE_ATTRIBUTE:
-    if (Context.Type.Shader == KGPUObjShaderType::Vertex)
+    if (Context.Program.Shader == Shader_Vertex)
       Context.Object.add(SECT_DCL_INPUT, getSymbol());
     return;
   case LGT_VARYING:

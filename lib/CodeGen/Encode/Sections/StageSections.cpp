@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Encode/EncodeContext.h"
+#include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Encode/Sections/MetadataRecord.h"
 #include "CodeGen/Encode/Sections/Sections.h"
 #include "IR/Metadata/Marks.h"
@@ -52,7 +53,7 @@ static void setDXMetaData(KGPUEncodeContext &Context) {
   const std::string &Code = Context.Object[SECT_HW_CODE].Bytes;
   auto Record = toRecord<KGPUDXMetaData>(
       readGlobal(Context.M, "__kstr_DXMetaInfo", sizeof(KGPUDXMetaData) / 4));
-  const bool Whole = Context.Type.Shader == KGPUObjShaderType::Compute2;
+  const bool Whole = Context.Program.Shader == Shader_Compute;
   Record.CodeSize = Whole ? Code.size() : 8 * Context.Facts.EndPC;
   if (Context.TM.getWaveSizeMode() == Wavesize_Double)
     Record.DoubleWaves = 1;
@@ -160,13 +161,13 @@ void llvm::setStageMetaData(KGPUEncodeContext &Context) {
   if (Context.Object.Header.Flags & KGPUObjHeader::DummyGeometryStage)
     Context.Object.addWords(SECT_GS_METADATA,
                             readGlobal(Context.M, "__kstr_GSMetaInfo", 11));
-  if (Context.Type.isCompute())
+  if (Context.Program.isCompute())
     setCSMetaData(Context);
   for (const auto &Stage : Stages) {
-    if (Stage.Shader != Context.Type.Shader)
+    if (Stage.Shader != getObjShaderType(Context.Program))
       continue;
     RecordWords Record = readGlobal(Context.M, Stage.Global, Stage.NumWords);
-    if (Context.Type.isPixel())
+    if (Context.Program.isPixel())
       Record[0] |= Context.Facts.UsesLocalMem;
     Context.Object.addWords(Stage.Type, Record);
   }

@@ -166,7 +166,7 @@ void SymbolTable::write() {
     const auto *G = dyn_cast<GlobalVariable>(Info.Global);
     if (Info.Kind != Constant && Info.Kind != BoundConstant &&
         Info.Kind != PromotedConstant) {
-      if (G && !Context.Type.isOpenCL())
+      if (G && !Context.Program.isKernel())
         declareSymbol(Context, Info, *G);
       continue;
     }
@@ -190,7 +190,7 @@ void SymbolTable::write() {
     else if (Info.Kind != PromotedConstant)
       Aggregates.push_back({getNumber(Info), G});
   }
-  if (!Context.Type.isOpenCL())
+  if (!Context.Program.isKernel())
     declareResources(Context);
   writeValues();
   writeAggregates();

@@ -75,9 +75,7 @@ bool LatencyHandlerBlockState::operator==(
 static constexpr unsigned BlockStart = Need::MAX_CYCLE_LATENCY;
 
 LatencyHandlerState::LatencyHandlerState(const KGPUTargetMachine &TM)
-    : TM(TM), IsKernelModule(KGPUModuleInfo::isModuleCLKernel(
-                  TM.CompileOpts.Language, TM.CompileOpts.ShaderType)),
-      Regs(XC0_0) {}
+    : TM(TM), IsKernelModule(TM.CompileOpts.Program.isKernel()), Regs(XC0_0) {}
 
 void LatencyHandlerState::startBlock(const LatencyHandlerBlockState &Start,
                                      bool IsEntryKnown) {

@@ -24,11 +24,9 @@ static constexpr unsigned CallBoundaryCycles = 6;
 
 static bool isGeometryOrHullMain(const KGPUTargetMachine &TM,
                                  const Function &F) {
-  LLVM_Shader_Type Shader = TM.CompileOpts.ShaderType;
+  const ProgramKind &Program = TM.CompileOpts.Program;
   return F.getName() == "main" &&
-         (Shader == Shader_Geometry || Shader == Shader_Hull ||
-          (Shader == Shader_Tessellation &&
-           TM.CompileOpts.Language == Language_DXHull));
+         (Program.Shader == Shader_Geometry || Program.isHull());
 }
 
 /// What may be pending when a function starts.

@@ -107,8 +107,7 @@ static void performPerWaveLayoutFinalCheck(const MachineFunction &MF) {
   if (anyInstr(MF, Info::isNon32bitPrivateNonGenericLDST))
     TM.restoreToPerFiberPrivMemMode(F);
   const bool IsUsed = anyInstr(MF, Info::isPrivateNonGenericLDST);
-  if (!KGPUModuleInfo::isModuleCLKernel(TM.CompileOpts.Language,
-                                        TM.CompileOpts.ShaderType)) {
+  if (!TM.CompileOpts.Program.isKernel()) {
     if (!IsUsed && !TM.isPrivMemModeFixed())
       TM.setWaveSizeMode(TM.getWaveSizeModePerFiber());
     return;

@@ -133,7 +133,7 @@ static void performMk4Errata293WA(MachineFunction &MF) {
 /// The Mk4 needs at least 64 instructions in a vertex shader: NOPs fill it up.
 static void performMk4Errata230WA(MachineFunction &MF) {
   constexpr unsigned LeastSize = 64;
-  if (KGPUTargetMachine::get(MF).CompileOpts.ShaderType != Shader_Vertex ||
+  if (KGPUTargetMachine::get(MF).CompileOpts.Program.Shader != Shader_Vertex ||
       MF.getFunction().getParent()->getNamedMetadata(KGPU::Mark::Binning))
     return;
   unsigned Size = 0;

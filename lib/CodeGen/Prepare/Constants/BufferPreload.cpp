@@ -351,8 +351,7 @@ static void usePlacedRanges(Module &M) {
 }
 
 bool BufferPreload::runOnModule(Module &M) {
-  if (!KGPUModuleInfo::isModuleGLEXShader(M) &&
-      !KGPUModuleInfo::isModuleDX11Shader(M))
+  if (!ProgramKind(M).isNewGraphics())
     return false;
   usePlacedRanges(M);
   if (canPreload(M))

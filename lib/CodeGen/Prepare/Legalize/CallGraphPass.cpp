@@ -175,9 +175,7 @@ void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel) {
   const Optional<unsigned> Size = getRequiredGroupSize(Kernel);
   if (!Size)
     return;
-  const CompileOptions &Opts = State->CompileOpts;
-  const bool MayTakeTurns =
-      !KGPUModuleInfo::isModuleCLKernel(Opts.Language, Opts.ShaderType);
+  const bool MayTakeTurns = !State->CompileOpts.Program.isKernel();
   State->Functions.set_function_attribute(&Kernel, FuncWorkGroupSize,
                                           int(*Size));
   State->Functions.set_function_attribute(

@@ -25,7 +25,7 @@ bool llvm::KGPUHandleCalcAddr(KGPUFastISel &S, const CallInst &I, ResultFlags) {
     return true;
   }
   bool IsNonNegative =
-      !S.isCLKernelModule() ||
+      !S.Program.isKernel() ||
       I.getModule()->getNamedMetadata(KGPU::Mark::NonNegativeOffsets);
   S.enforceGPRFor64bitVal(Base, /*IsPair=*/true);
   if (IsNonNegative)

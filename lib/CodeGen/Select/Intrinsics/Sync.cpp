@@ -177,7 +177,7 @@ bool llvm::KGPUHandleSyncIntrinsic(KGPUFastISel &S, const CallInst &I,
   if (IsSubgroupBarrier)
     S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncUsesWaveOps);
 
-  bool IsFullFence = IsBarrier && S.ShaderType == Shader_Kernel;
+  bool IsFullFence = IsBarrier && S.Program.Shader == Shader_Kernel;
   if (Flags == FenceLocal && S.ScratchLMBaseReg)
     KGPUGeneratePreSyncFence(S, FenceGlobal, MemoryScopeDevice, IsFullFence);
   if (Scope || IsFullFence)

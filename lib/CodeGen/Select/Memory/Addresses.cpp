@@ -235,7 +235,7 @@ Register KGPUFastISel::getGlobalAddress(const GlobalValue &Global) {
   if (AS == CONSTANT_FILE_ADDR_SPACE)
     return KGPUFastEmit_i(MVT::i32, 0);
   if ((AS == CONSTANT_ADDR_SPACE ||
-       (AS == GLOBAL_ADDR_SPACE && isCLKernelModule())) &&
+       (AS == GLOBAL_ADDR_SPACE && Program.isKernel())) &&
       GpuTM.Globals.getGregInfofromGregMap(&Global, Info))
     return Info.Register;
   unsigned Count = getPointerBits(AS) / 32;

@@ -233,7 +233,7 @@ uint64_t llvm::getSamplerAttributes(const KGPUFastISel &S, uint64_t Word) {
   To::IsArray.set(Attrs, From::IsArray.get(Word));
   const unsigned Dimensions = From::Dimensions.get(Word);
   // The one-dimensional images of kernels have a second coordinate.
-  const bool IsPlain = !S.isCLKernelModule() && !From::FromImage.get(Word);
+  const bool IsPlain = !S.Program.isKernel() && !From::FromImage.get(Word);
   To::Is1D.set(Attrs, IsPlain && Dimensions == KGPU::OneDimension);
   To::IsCube.set(Attrs, IsPlain && Dimensions == KGPU::CubeFaces);
   To::Is3D.set(Attrs, Dimensions == KGPU::ThreeDimensions);

@@ -102,7 +102,7 @@ void SampleBuilder::readCoordinate() {
   Coordinate = getVectorOperand(S, V);
   Count = getVectorWidth(*V);
   // Shaders give what the instruction takes, gradients included.
-  if (!S.isCLKernelModule())
+  if (!S.Program.isKernel())
     return;
   // What is more comes from vectors of four.
   Count = std::min(Count, 3u);
@@ -155,7 +155,7 @@ void SampleBuilder::build() {
       TextureAttributes::HasOffset.get(Attributes) ||
       (!IsGather && Mode != KGPU::PlainSample && !HasGradients);
   readCoordinate();
-  if (HasGradients && S.isCLKernelModule())
+  if (HasGradients && S.Program.isKernel())
     addGradients();
   const Value *Operand = I.getArgOperand(KGPU::fsample::Operand);
   const Register Source1 =

@@ -42,7 +42,7 @@ void KGPUFastISel::generateFakeStoresForGV(const AllocRegInfo &Info) {
 }
 
 void KGPUFastISel::keepOutputs() {
-  if (isCLKernelModule())
+  if (Program.isKernel())
     return;
   for (MachineBasicBlock &MBB : *MF) {
     const auto End = find_if(

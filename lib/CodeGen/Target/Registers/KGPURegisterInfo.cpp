@@ -127,10 +127,10 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
       Reserved.set(Reg);
 
   // Work-item values that functions read long after the kernel's start.
-  LLVM_Shader_Type Shader = TM.CompileOpts.ShaderType;
-  bool IsCompute = Shader == Shader_Kernel || Shader == Shader_Compute;
+  const ProgramKind &Program = TM.CompileOpts.Program;
+  const bool IsCompute = Program.isCompute();
   // Where shaders have the stack of the ray tracing unit.
-  if (Shader != Shader_Kernel && TM.Preambles.getPreambleLastBlock(MF))
+  if (Program.Shader != Shader_Kernel && TM.Preambles.getPreambleLastBlock(MF))
     Reserved.set(R2_0, R5_3 + 1);
   bool KeepsInputs = TM.HasCalls && (IsCompute || MF.getName() != "main");
   if (KeepsInputs)

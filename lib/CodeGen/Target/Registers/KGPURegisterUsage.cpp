@@ -55,7 +55,7 @@ bool KGPURegisterInfo::findFreePhyResWithCompute(
     const TargetRegisterClass *RC, unsigned Count, bool SinglePool) const {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   auto [X, Y, Z] = TM.Kernels.get_reqd_work_group_size(MF);
-  if (TM.CompileOpts.ShaderType == Shader_Kernel && X * Y * Z != 0 &&
+  if (TM.CompileOpts.Program.Shader == Shader_Kernel && X * Y * Z != 0 &&
       KGPU::getThreadGPRLimit(X * Y * Z, TM.ReusesGPRs) <
           getGPRFootPrint(MF, SinglePool))
     return false;

@@ -63,13 +63,10 @@ static void setRegBudgetDX(const KGPUTargetMachine &TM, const Function &F,
                            unsigned &Budget) {
   const CompileOptions &Opts = TM.CompileOpts;
   if (!Budget)
-    Budget = getRoom(getDefaultWaveSizeDX(Opts.ShaderType));
+    Budget = getRoom(getDefaultWaveSizeDX(Opts.Program.Shader));
   Budget = std::min(Budget, getRoom(TM.getWaveSizeMode()));
-  const bool IsCompute =
-      Opts.ShaderType == Shader_Compute ||
-      (Opts.ShaderType == Shader_Kernel && Opts.Language == Language_DXCompute);
   const KernelLimits Limits = getLimits(TM, F);
-  if (!IsCompute || !Limits.HasBarrier)
+  if (!Opts.Program.isCompute() || !Limits.HasBarrier)
     return;
   KCLC_ASSERT(Limits.RegPerItem &&
               "DX CS must have non-zero value for RegPerItem");
@@ -79,11 +76,10 @@ static void setRegBudgetDX(const KGPUTargetMachine &TM, const Function &F,
 void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const Function &F = MF.getFunction();
-  LLVM_Language_Type Language = TM.CompileOpts.Language;
-  if (KGPUModuleInfo::isModuleDX11Shader(Language))
+  const ProgramKind &Program = TM.CompileOpts.Program;
+  if (Program.isDX11())
     return setRegBudgetDX(TM, F, Budget);
-  bool IsCL =
-      KGPUModuleInfo::isModuleCLKernel(Language, TM.CompileOpts.ShaderType);
+  const bool IsCL = Program.isKernel();
   KernelLimits Limits = getLimits(TM, F);
   const bool HasBarrier = Limits.HasBarrier;
   bool LimitCounts =
@@ -98,7 +94,7 @@ void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
   }
   auto LowerTo = [&](unsigned N) { Budget = std::min(Budget, N); };
 
-  if (Language == Language_GLEX) {
+  if (Program.isGLEX()) {
     if (HasBarrier)
       LowerTo(Limits.RegPerItem);
     else if (!Budget)
@@ -142,11 +138,10 @@ static bool hasOnlyIndependentKernels(const KGPUTargetMachine &TM,
 bool KGPU::tryEnableSinglePool(KGPUTargetMachine &TM, const Module &M) {
   if (TM.getRegFileMode() == RegFile_Undecided) {
     const CompileOptions &Opts = TM.CompileOpts;
-    bool IsCL =
-        KGPUModuleInfo::isModuleCLKernel(Opts.Language, Opts.ShaderType);
     bool SinglePool =
         Opts.ForceSinglePool ||
-        (Opts.EnableSinglePool && (!IsCL || hasOnlyIndependentKernels(TM, M)));
+        (Opts.EnableSinglePool &&
+         (!Opts.Program.isKernel() || hasOnlyIndependentKernels(TM, M)));
     TM.setRegFileMode(SinglePool ? RegFile_SinglePool : RegFile_Split);
   }
   return TM.getRegFileMode() == RegFile_SinglePool;

@@ -16,7 +16,7 @@ struct MetadataSections : EncodeFixture {
     KGPUEncodeContext Encoding(*TM, *M, Machine->getMMI());
     setResourceUsage(Encoding);
     setStatistics(Encoding);
-    if (Encoding.Type.isNewGraphics())
+    if (Encoding.Program.isNewGraphics())
       setStageMetaData(Encoding);
     const std::string &Bytes = Encoding.Object[Type].Bytes;
     const auto *Stored = reinterpret_cast<const KGPUObj::u32 *>(Bytes.data());

@@ -73,8 +73,8 @@ TEST(Occupancy, ShadersChooseTheirWaveSize) {
   for (const auto &C : Cases) {
     SCOPED_TRACE(&C - Cases);
     KGPUModuleState State;
-    State.CompileOpts.Language = llvm::LLVM_Language_Type(C.Language);
-    State.CompileOpts.ShaderType = llvm::LLVM_Shader_Type(C.Shader);
+    State.CompileOpts.Program.Language = llvm::LLVM_Language_Type(C.Language);
+    State.CompileOpts.Program.Shader = llvm::LLVM_Shader_Type(C.Shader);
     State.CompileOpts.EnableBalancing = C.Newer;
     State.HasBarrier = C.HasBarrier;
     State.setWaveSizeMode(C.Before);
@@ -90,8 +90,8 @@ TEST(Occupancy, PrefersSingleWavesThatHideWaits) {
   for (const auto &[Waiting, Mode] :
        {std::make_pair(0, Wavesize_Double), {300, Wavesize_Single}}) {
     KGPUModuleState State;
-    State.CompileOpts.Language = llvm::Language_GLEX;
-    State.CompileOpts.ShaderType = llvm::Shader_Pixel;
+    State.CompileOpts.Program.Language = llvm::Language_GLEX;
+    State.CompileOpts.Program.Shader = llvm::Shader_Pixel;
     State.CompileOpts.EnableWavesizeSelection = true;
     State.setInstrStats(nullptr, {1200.0, double(Waiting)});
     EXPECT_EQ(State.chooseWaveSize(28), Mode);

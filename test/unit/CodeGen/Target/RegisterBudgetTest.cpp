@@ -12,8 +12,8 @@ struct RegisterBudgetTest : TargetFixture {
 } // namespace
 
 TEST_F(RegisterBudgetTest, StrictestKernelDecides) {
-  TM->CompileOpts.Language = Language_OpenCL;
-  TM->CompileOpts.ShaderType = Shader_Kernel;
+  TM->CompileOpts.Program.Language = Language_OpenCL;
+  TM->CompileOpts.Program.Shader = Shader_Kernel;
   const auto GetBudget = [&] {
     unsigned Budget = 0;
     setRegBudget(*MF, Budget);
@@ -32,8 +32,8 @@ TEST_F(RegisterBudgetTest, StrictestKernelDecides) {
 }
 
 TEST_F(RegisterBudgetTest, CallsNeedSplitPools) {
-  TM->CompileOpts.Language = Language_OpenCL;
-  TM->CompileOpts.ShaderType = Shader_Kernel;
+  TM->CompileOpts.Program.Language = Language_OpenCL;
+  TM->CompileOpts.Program.Shader = Shader_Kernel;
   TM->CompileOpts.EnableSinglePool = true;
   Function &F = MF->getFunction();
   ReturnInst::Create(Context, BasicBlock::Create(Context, "", &F));
