@@ -4,6 +4,7 @@
 #include "Analysis/CostModel.h"
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Prepare/Constants/BufferPreload.h"
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
 #include "CodeGen/Prepare/Int64/EmulateI64.h"
 #include "CodeGen/Prepare/Legalize/BreakComplexExpr.h"
@@ -160,7 +161,7 @@ static bool divides(const Function &F) {
 }
 
 /// What needs whole functions, images and vectors.
-static void addPassesOverVectors(PassList &Passes, const KGPUTargetMachine &TM,
+static void addPassesOverVectors(PassList &Passes, KGPUTargetMachine &TM,
                                  const KGPU::CodeGenIROptions &Options) {
   // Accesses have to see their images as arguments of the kernel; the inliner
   // does what the first two passes have marked. Here, and not when a module is
@@ -197,7 +198,7 @@ static void addPassesOverVectors(PassList &Passes, const KGPUTargetMachine &TM,
   Passes << createUnifiedExpansionPass() << createNormalizeIRPass()
          << createIntegerExpansionPass();
   if (!Options.IsKernel)
-    Passes << createBufferPreloadPass();
+    Passes << createBufferPreloadPass(&TM);
 }
 
 /// What needs scalars, and addresses that still are GEPs.

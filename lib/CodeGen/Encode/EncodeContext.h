@@ -45,7 +45,7 @@ struct KGPUEncodeContext {
     return TM.getRegFileMode() == KGPU::RegFile_SinglePool;
   }
   /// Components of the constant file up to the last one that the program reads.
-  uint32_t getNumConstants() const { return TM.getLastConstComponent() + 1; }
+  uint32_t getNumConstants() const { return TM.Constants.getUsedEnd(); }
   /// The number, in instruction words, of the register where the global \p Name
   /// lives; all ones without one.
   uint32_t get_CL_globals(StringRef Name) const;

@@ -46,7 +46,7 @@ void KGPUFastISel::LowerKernelArguments() {
 
   // In the 64-bit form every argument starts at an even component.
   unsigned Alignment = Is64Bit ? 2 : 1;
-  unsigned Component = GpuTM.getFirstKernelArgConstReg();
+  unsigned Component = GpuTM.Constants.getFirstArgument();
   // What the runtime has to know about images that the kernel writes comes
   // before everything else.
   DenseMap<const Argument *, KGPU::ParmVal> WritableImages;

@@ -37,11 +37,6 @@ public:
   void set_stack_size(const Function &F, int Size) { StackSizes[&F] = Size; }
   void clear_stack_size();
 
-  int getConstantsUsed() const { return ConstantsUsed; }
-  void update_constants_used(int N) {
-    ConstantsUsed = std::max(ConstantsUsed, N);
-  }
-
   bool get_local_addr_allocated_flag() const { return LocalAddrsAllocated; }
   void set_local_addr_allocated_flag() { LocalAddrsAllocated = true; }
   /// Behind the last byte address that local variables can have.
@@ -74,7 +69,6 @@ public:
 private:
   int CurrentStackSize = 0;
   DenseMap<const Function *, int> StackSizes;
-  int ConstantsUsed = 0;
   uint64_t ComputeUGPRFlags = 0;
   bool LocalAddrsAllocated = false;
   bool UseLocalAtomics = false;

@@ -12,6 +12,7 @@
 
 #include "Chip/Occupancy.h"
 #include "CodeGen/State/CompileOptions.h"
+#include "CodeGen/State/ConstantFile.h"
 #include "CodeGen/State/FunctionAttributes.h"
 #include "CodeGen/State/GlobalRegisters.h"
 #include "CodeGen/State/KernelRecords.h"
@@ -90,17 +91,7 @@ public:
   void disablePerWavePrivMemMode(const Function &F);
   void restoreToPerFiberPrivMemMode(const Function &F);
 
-  // The constant file, in components. Where kernel arguments begin is decided
-  // with the constant tables in front of them; the default is for none.
-  unsigned getFirstKernelArgConstReg() const { return FirstKernelArg; }
-  void setFirstKernelArgConstReg(unsigned Component) {
-    FirstKernelArg = Component;
-  }
-  /// The highest component in use; -1: none.
-  int getLastConstComponent() const { return LastConstComponent; }
-  void raiseLastConstComponent(int Component) {
-    LastConstComponent = std::max(LastConstComponent, Component);
-  }
+  ConstantFile Constants;
   /// Kernels that may use 2048 components instead of 1024.
   SmallPtrSet<const Function *, 8> ExtendedConstBudgetKernels;
 
@@ -126,8 +117,6 @@ public:
 
 private:
   std::map<const MachineFunction *, InstrStats> Statistics;
-  unsigned FirstKernelArg = 80;
-  int LastConstComponent = -1;
   LLCErrorCode CompileStatus = LLC_Success;
   RegisterFileMode RegFileMode = RegFile_Undecided;
   WaveSizeMode WaveSize = Wavesize_Unknown;

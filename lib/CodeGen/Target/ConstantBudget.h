@@ -36,6 +36,10 @@ getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
                           bool ReserveForBuffers = false,
                           SmallVectorImpl<ArgVal> *Promotable = nullptr);
 
+/// What is free in front of LiteralLowering, whose layout is final: so far the
+/// arguments of kernels have their place, and what records of the module place.
+ConstantFile getFreeConstants(KGPUTargetMachine &TM, const Module &M);
+
 /// Constant tables that need a slot for their address.
 int getNumAggregates(const Module &M);
 unsigned getCLKernelArgNumElements(const Argument &Arg,

@@ -52,7 +52,7 @@ public:
     unsigned Index = KGPU::getConstIndex(Reg);
     bool IsHalf =
         KGPURegisterInfo::getPhysRegClass(Reg) == &KGPU::HalfCCRegClass;
-    raiseLastConstComponent(IsHalf ? Index / 2 : Index);
+    Constants.use(IsHalf ? Index / 2 : Index);
   }
 
   const KGPUSubtarget *getSubtargetImpl(const Function &) const override {

@@ -212,10 +212,10 @@ void SymbolWriter::countRegisters() {
 void SymbolWriter::addUniform() {
   const KGPUSymbolRecord R = getUniform();
   if (HasRegister && R.Usage != Usage_WritableBufferAddress)
-    Context.TM.raiseLastConstComponent(Component +
-                                       std::min(Info.NumComponents, 4u) *
-                                           std::max<uint32_t>(R.ArraySize, 1) -
-                                       1);
+    Context.TM.Constants.use(Component +
+                             std::min(Info.NumComponents, 4u) *
+                                 std::max<uint32_t>(R.ArraySize, 1) -
+                             1);
   Context.Object.add(SECT_UNIFORM, R);
 }
 
@@ -230,7 +230,7 @@ void SymbolWriter::addConstantBuffer() {
   R.AlsoOne = 1;
   R.RegFile = uint32_t(File);
   R.Zero = 0;
-  Context.TM.raiseLastConstComponent(Component + R.Size - 1);
+  Context.TM.Constants.use(Component + R.Size - 1);
   Context.Object.add(SECT_CONST_BUFFER, R);
 }
 

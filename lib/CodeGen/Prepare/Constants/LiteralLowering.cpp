@@ -11,6 +11,7 @@
 #include "IR/Metadata/Marks.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "Passes.h"
+#include "Support/Recovery.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
@@ -34,16 +35,18 @@ static constexpr unsigned AreaAlignment = 4;
 
 namespace {
 
-/// The constant file in components of 32 bits, in this order: what the runtime
-/// keeps for itself, addresses, arguments of kernels, data.
-class ConstantFile {
+/// Fills the constant file in this order: what the runtime keeps for itself,
+/// addresses, arguments of kernels, data.
+class DataPlacement {
 public:
-  ConstantFile(Module &M, KGPUTargetMachine &TM) : M(M), TM(TM) {}
+  DataPlacement(Module &M, KGPUTargetMachine &TM)
+      : M(M), TM(TM), File(TM.Constants) {}
   void layOut();
 
 private:
-  unsigned promoteArguments(ArrayRef<ArgVal> Candidates, unsigned Start);
-  unsigned placePreambleConstants(unsigned Start);
+  unsigned promoteArguments(ArrayRef<ArgVal> Candidates, unsigned Start,
+                            unsigned Budget);
+  void placePreambleConstants();
   void placeGlobal(GlobalVariable &G);
   bool promoteGlobal(GlobalVariable &G);
   void placeInMemory(GlobalVariable &G);
@@ -52,10 +55,9 @@ private:
   Module &M;
   KGPUTargetMachine &TM;
   SmallPtrSet<const GlobalVariable *, 8> PreambleConstants;
-  unsigned Budget = 0;
+  ConstantFile &File;
   unsigned NextAddress = 0; ///< Where the next global's address goes.
-  unsigned NextData = 0;    ///< Where the next global's data go.
-  int Remaining = 0;        ///< Components for data of globals.
+  bool TakesTables = false;
 };
 
 class KGPULiteralLoweringPass : public ModulePass {
@@ -87,35 +89,32 @@ bool KGPULiteralLoweringPass::runOnModule(Module &M) {
   TM = &KGPUTargetMachine::get(*this, TM);
   for (Function &F : M)
     legalizeConstantOperands(F);
-  ConstantFile(M, *TM).layOut();
+  DataPlacement(M, *TM).layOut();
   if (M.getNamedMetadata(Mark::WritesConstants))
     for (Function &F : M)
       copyRowsInMemory(F, TM->CompileOpts.BindlessMode != ~0u);
   return true;
 }
 
-void ConstantFile::layOut() {
+void DataPlacement::layOut() {
   if (M.empty())
     return;
   SmallVector<ArgVal, 32> Candidates;
   const ConstantMemLayout Layout = getCLMinConstantMemBudget(
       TM, M, /*ReserveForBuffers=*/false, &Candidates);
-  TM.setFirstKernelArgConstReg(Layout.ArgumentStart);
   NextAddress = Layout.AggregateStart;
-  Budget = getDefaultConstantMemBudget(TM, M);
-
-  const unsigned Start =
-      alignTo(promoteArguments(Candidates, Layout.ArgumentEnd), AreaAlignment);
-  NextData = alignTo(placePreambleConstants(Start), AreaAlignment);
-  if (getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * NextData)
-    Remaining = int(Budget) - int(NextData) - int(AreaAlignment);
+  const unsigned Budget = getDefaultConstantMemBudget(TM, M);
+  File = ConstantFile(promoteArguments(Candidates, Layout.ArgumentEnd, Budget),
+                      Budget);
+  File.setFirstArgument(Layout.ArgumentStart);
+  placePreambleConstants();
+  TakesTables = getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * File.getEnd();
   for (GlobalVariable &G : make_early_inc_range(M.globals()))
     placeGlobal(G);
-  TM.Records.update_constants_used(NextData);
 }
 
 /// A global that stands for data in constant registers.
-GlobalVariable *ConstantFile::moveIntoFile(Type *Ty, Constant *Initializer) {
+GlobalVariable *DataPlacement::moveIntoFile(Type *Ty, Constant *Initializer) {
   return new GlobalVariable(
       M, Ty, /*isConstant=*/true,
       Initializer ? GlobalValue::InternalLinkage : GlobalValue::ExternalLinkage,
@@ -130,8 +129,8 @@ GlobalVariable *ConstantFile::moveIntoFile(Type *Ty, Constant *Initializer) {
 /// Data behind arguments starts at \p Start for each kernel, unless kernels
 /// call functions: then nobody may use what belongs to another. Returns the end
 /// of all.
-unsigned ConstantFile::promoteArguments(ArrayRef<ArgVal> Candidates,
-                                        unsigned Start) {
+unsigned DataPlacement::promoteArguments(ArrayRef<ArgVal> Candidates,
+                                         unsigned Start, unsigned Budget) {
   const unsigned Granule = getTargetFeatureValue(KV_CONST_GRANULE);
   const unsigned First = alignTo(Start, Granule);
   const bool Shared = TM.HasCalls;
@@ -169,22 +168,24 @@ unsigned ConstantFile::promoteArguments(ArrayRef<ArgVal> Candidates,
   return End;
 }
 
-/// Gives the constants that the preamble computes their registers, from
-/// \p Start on. Returns the end.
-unsigned ConstantFile::placePreambleConstants(unsigned Start) {
+/// Gives the constants that the preamble computes their registers, in an area
+/// of their own.
+void DataPlacement::placePreambleConstants() {
+  File.take(0, ConstantUse::Data, AreaAlignment);
   NamedMDNode *Constants = M.getNamedMetadata("kgpu.preamble.const");
   if (!Constants || !Constants->getNumOperands())
-    return Start;
-  unsigned Next = Start;
+    return;
   for (unsigned I = 0; I != Constants->getNumOperands(); ++I) {
     KGPUSymbolAllocInfo Symbol;
     KGPUSymbolAllocInfo::getSymbolMetadata(Constants->getOperand(I), Symbol);
-    Symbol.placeAt(Next);
+    const Optional<unsigned> Place =
+        File.take(Symbol.NumComponents, ConstantUse::Data);
+    KCLC_ASSERT(Place && "no constant registers for results of the preamble");
+    Symbol.placeAt(*Place);
     Constants->setOperand(I, Symbol.convertToMetadata(M.getContext()));
-    Next += Symbol.NumComponents;
     PreambleConstants.insert(Symbol.Var);
   }
-  return alignTo(Next, getTargetFeatureValue(KV_CONST_GRANULE));
+  File.take(0, ConstantUse::Data, getTargetFeatureValue(KV_CONST_GRANULE));
 }
 
 //===----------------------------------------------------------------------===//
@@ -200,7 +201,7 @@ static unsigned getScalarBits(Type *Ty) {
   return Bits == 16 || Bits == 32 ? Bits : 0;
 }
 
-bool ConstantFile::promoteGlobal(GlobalVariable &G) {
+bool DataPlacement::promoteGlobal(GlobalVariable &G) {
   Type *Ty = G.getValueType();
   const unsigned Bits = getScalarBits(Ty);
   // Shaders have no half constants, only full ones that they read as halves.
@@ -208,35 +209,35 @@ bool ConstantFile::promoteGlobal(GlobalVariable &G) {
       (Bits == 16 && !KGPUModuleInfo::isModuleCLKernel(M)))
     return false;
   const unsigned Count = M.getDataLayout().getTypeAllocSize(Ty) / (Bits / 8);
-  const int Size = Bits == 32 ? Count : (Count + 1) / 2;
+  const unsigned Size = Bits == 32 ? Count : (Count + 1) / 2;
   RegisterReads Reads;
-  if (DisableLiteralLowering || Remaining <= Size || !Reads.collect(G, Bits))
+  if (DisableLiteralLowering || !TakesTables ||
+      File.getRoom(ConstantUse::Data) <= Size + AreaAlignment ||
+      !Reads.collect(G, Bits))
     return false;
 
   GlobaVal Record;
   Record.Count = Count;
   Record.ElementBits = Bits;
-  Record.First = NextData * (32 / Bits);
+  Record.First = *File.take(Size, ConstantUse::Data) * (32 / Bits);
   GlobalVariable *Data = moveIntoFile(Ty, G.getInitializer());
   Reads.redirect(*Data, {Record.First, Count, ConstantFileLocation::Scalar});
   Data->takeName(&G);
   G.eraseFromParent();
   TM.Records.addPromotedConstantsInfo(Data, Record);
-  NextData += Size;
-  Remaining -= Size;
-  TM.set_last_const_register(constReg(NextData - 1, /*IsHalf=*/false));
+  File.use(File.getEnd() - 1);
   return true;
 }
 
 /// The runtime copies the data into memory; their address needs a place.
-void ConstantFile::placeInMemory(GlobalVariable &G) {
+void DataPlacement::placeInMemory(GlobalVariable &G) {
   GlobaVal Record;
   Record.Count = TM.is64Bit() ? 2 : 1;
   Record.ByReference = true;
   Record.First = alignTo(NextAddress, AreaAlignment);
   NextAddress = Record.First + Record.Count;
   TM.Records.addPromotedConstantsInfo(&G, Record);
-  TM.set_last_const_register(constReg(NextAddress - 1, /*IsHalf=*/false));
+  File.use(NextAddress - 1);
 }
 
 /// Whether \p G is data that code can reach by an address. Shaders may have
@@ -255,7 +256,7 @@ static bool isData(const GlobalVariable &G, bool IsKernel) {
 
 /// What cannot move into registers stays in memory. Shaders have no runtime
 /// that would put it there.
-void ConstantFile::placeGlobal(GlobalVariable &G) {
+void DataPlacement::placeGlobal(GlobalVariable &G) {
   const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
   G.removeDeadConstantUsers();
   if (G.use_empty() || PreambleConstants.count(&G) || !isData(G, IsKernel))

@@ -35,8 +35,6 @@ private:
   GlobalVariable *getRegister(Module &M, Constant &C);
 
   KGPUTargetMachine *TM;
-  /// Components of the constant file that are free.
-  unsigned Next = 0, End = 0;
   /// Where the second half of a component is free, in halves; 0: nowhere.
   unsigned NextHalf = 0;
   DenseMap<Constant *, GlobalVariable *> Registers;
@@ -165,12 +163,13 @@ GlobalVariable *LiteralOperands::getRegister(Module &M, Constant &C) {
     Index = NextHalf;
     NextHalf = 0;
   } else {
-    if (Next >= End)
+    const Optional<unsigned> Free =
+        TM->Constants.take(1, KGPU::ConstantUse::Literal);
+    if (!Free)
       return nullptr;
-    Index = IsHalf ? 2 * Next : Next;
+    Index = IsHalf ? 2 * *Free : *Free;
     if (IsHalf)
       NextHalf = Index + 1;
-    ++Next;
   }
   G = new GlobalVariable(M, C.getType(), /*isConstant=*/true,
                          GlobalValue::InternalLinkage, &C, "literal", nullptr,
@@ -183,7 +182,6 @@ GlobalVariable *LiteralOperands::getRegister(Module &M, Constant &C) {
   Symbol.DataType = IsHalf ? 3 : 4;
   M.getOrInsertNamedMetadata("kgpu.symbols.const")
       ->addOperand(Symbol.convertToMetadata(M.getContext()));
-  TM->Records.update_constants_used(Next);
   return G;
 }
 
@@ -222,24 +220,12 @@ bool LiteralOperands::doInitialization(Module &M) {
   Reads.clear();
   NextHalf = 0;
   TM = &KGPUTargetMachine::get(*this, TM);
-  Next = TM->Records.getConstantsUsed();
-  End = 0;
-  // Nobody has laid out the constant file, a preamble of the program would have
-  // to fill in literals, or the constants are those of another shader.
-  if (!Next || TM->CompileOpts.LiteralLoweringFlag ||
-      KGPU::isLiteralLoweringDisabled() ||
-      M.getNamedMetadata(KGPU::Mark::Binning))
-    return false;
-  // Beyond this limit constants take local memory, which no literal is worth.
-  constexpr unsigned ComponentsPerRegister = 4;
-  End = std::min(KGPU::getDefaultConstantMemBudget(*TM, M),
-                 ComponentsPerRegister *
-                     getTargetFeatureValue(KV_CONST_RAM_LIMIT_0));
   return false;
 }
 
 bool LiteralOperands::runOnFunction(Function &F) {
-  if (Next >= End && Registers.empty())
+  // A preamble of the program would have to fill in literals.
+  if (!TM->CompileOpts.Program.isKernel() || TM->CompileOpts.LiteralLoweringFlag || KGPU::isLiteralLoweringDisabled())
     return false;
   bool Changed = false;
   for (BasicBlock &Block : F) {

@@ -406,10 +406,7 @@ bool KGPUPreamblePreload::runOnModule(Module &M) {
       (TM->CompileOpts.RegisterFootprint &&
        M.getNamedMetadata("kgpu.symbols.input")))
     return false;
-  // The others are for literals and tables.
-  const int Budget =
-      getCLMinConstantMemBudget(*TM, M, /*ReserveForBuffers=*/true).Budget;
-  unsigned Free = std::max(Budget, 0) / 5;
+  unsigned Free = getFreeConstants(*TM, M).getRoom(ConstantUse::Result);
   bool Changed = false;
   for (Function &F : M)
     if (!F.isDeclaration() && isEntryFunction(F) && !hasAssembly(F))

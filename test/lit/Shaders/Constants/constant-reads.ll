@@ -2,13 +2,14 @@
 ; writes: dst[i] = i % 16 + scale * (i % 16 + 8).
 ; RUN: %compute %s | FileCheck %s
 
-; The driver copies the buffer into constant registers, which know indexes.
+; The driver copies the buffer into constant registers, which know indexes. They
+; begin behind c6, which holds the number of work-groups.
 ; RUN: cat %s > %t.ll
 ; RUN: echo "!kgpu_no_base_pointers = !{}" >> %t.ll
 ; RUN: run-shader --head=%heads/compute.ll %t.ll | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %t.ll | FileCheck %s --check-prefix=CODE
 ; CODE-NOT: ldc
-; CODE:     c<a0 + 16>
+; CODE:     c<a0 + 32>
 
 ; CHECK:      dst[0] = 24
 ; CHECK-NEXT: dst[1] = 28

@@ -23,6 +23,7 @@ struct LiteralLoweringTest : TargetFixture {
   void run(const Twine &Text) {
     Parsed = parseModule(Text);
     ASSERT_TRUE(Parsed);
+    TM->CompileOpts.Program = ProgramKind(*Parsed);
     for (Pass *P :
          {static_cast<Pass *>(createKGPULiteralLoweringPass(TM.get())),
           static_cast<Pass *>(createLiteralOperandsPass(*TM))}) {
@@ -84,7 +85,7 @@ TEST_F(LiteralLoweringTest, TablesMoveIntoRegistersIfAllTheirReadsCan) {
 
   // Nine tables that are used have a slot of four registers each, whether they
   // need it or not.
-  EXPECT_EQ(TM->getFirstKernelArgConstReg(), 80u + 4 * 9);
+  EXPECT_EQ(TM->Constants.getFirstArgument(), 80u + 4 * 9);
   // The arguments end at 123.
   EXPECT_EQ(place("words"), "6: 8 124 32");
   EXPECT_EQ(place("halves"), "6: 5 264 16");

@@ -42,14 +42,14 @@ static std::unique_ptr<KGPUTargetMachine> makeTargetMachine(bool Is64Bit) {
 /// Gives every constant table a slot for its address, as the pass that lowers
 /// literals does.
 static void placeTables(const Module &M, KGPUTargetMachine &TM, bool Is64Bit) {
-  unsigned Words = Is64Bit ? 2 : 1, Component = TM.getFirstKernelArgConstReg();
+  unsigned Words = Is64Bit ? 2 : 1, Component = TM.Constants.getFirstArgument();
   for (const GlobalVariable &G : M.globals())
     if (G.getAddressSpace() == CONSTANT_ADDR_SPACE) {
       TM.Records.addPromotedConstantsInfo(
           &G, {Words, /*ByReference=*/true, 0, Component});
       Component += 4;
     }
-  TM.setFirstKernelArgConstReg(Component);
+  TM.Constants.setFirstArgument(Component);
 }
 
 /// Makes the program object of a module.

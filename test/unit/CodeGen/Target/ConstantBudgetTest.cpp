@@ -91,7 +91,7 @@ TEST_F(ConstantBudgetTest, ExtendedBudgetNeedsKnownLocalMemory) {
 
 TEST_F(ConstantBudgetTest, LastRegister) {
   TM->set_last_const_register(constReg(5, true));
-  EXPECT_EQ(TM->getLastConstComponent(), 2);
+  EXPECT_EQ(TM->Constants.getUsedEnd(), 3u);
   TM->set_last_const_register(constReg(1, false));
-  EXPECT_EQ(TM->getLastConstComponent(), 2);
+  EXPECT_EQ(TM->Constants.getUsedEnd(), 3u);
 }

@@ -1,0 +1,44 @@
+//===- ConstantFile.cpp - Who gets which constant registers ---------------===//
+
+#include "CodeGen/State/ConstantFile.h"
+#include "Chip/TargetFeatures.h"
+#include "llvm/Support/MathExtras.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+/// Behind the last component that \p For may take.
+unsigned ConstantFile::getLimit(ConstantUse For) const {
+  // Beyond this limit constants take local memory, and so room from other
+  // waves: no literal or copy is worth it.
+  constexpr unsigned ComponentsPerRegister = 4;
+  const unsigned Cheap =
+      std::min(Size, ComponentsPerRegister *
+                         getTargetFeatureValue(KV_CONST_RAM_LIMIT_0));
+  switch (For) {
+  case ConstantUse::Buffer:
+    return Cheap - std::min(Cheap, Tables);
+  case ConstantUse::Result:
+    // The others are for literals and tables.
+    return End + (Size - std::min(Size, End)) / 5;
+  case ConstantUse::Data:
+    return Size;
+  case ConstantUse::Literal:
+    return Cheap;
+  }
+  llvm_unreachable("an unknown use of constant registers");
+}
+
+unsigned ConstantFile::getRoom(ConstantUse For, unsigned Alignment) const {
+  const unsigned First = alignTo(End, Alignment), Limit = getLimit(For);
+  return Limit - std::min(Limit, First);
+}
+
+Optional<unsigned> ConstantFile::take(unsigned Count, ConstantUse For,
+                                      unsigned Alignment) {
+  if (getRoom(For, Alignment) < Count)
+    return None;
+  const unsigned First = alignTo(End, Alignment);
+  End = First + Count;
+  return First;
+}

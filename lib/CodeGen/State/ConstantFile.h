@@ -1,0 +1,65 @@
+//===- ConstantFile.h - Who gets which constant registers -------*- C++ -*-===//
+//
+// All lanes of a program read the same constant registers, and arithmetic takes
+// them as operands at no cost. Whoever wants some for the program asks here and
+// gets those behind the last ones that are taken. What the runtime or the
+// driver has placed comes first of all.
+//
+// Everything counts in components of 32 bits.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_STATE_CONSTANTFILE_H
+#define KCLC_CODEGEN_STATE_CONSTANTFILE_H
+
+#include "llvm/ADT/Optional.h"
+
+namespace llvm {
+namespace KGPU {
+
+/// What registers are taken for. Each use has a limit of its own.
+enum class ConstantUse {
+  Buffer, ///< Parts of constant buffers that are copied before the start.
+  Result, ///< What the preamble will compute.
+  Data,   ///< Constant tables and other data of the program.
+  Literal ///< Numbers that instructions have no room for.
+};
+
+class ConstantFile {
+public:
+  /// Nobody has laid it out yet: there is nothing to take.
+  ConstantFile() = default;
+  /// Of \p Size components those up to \p Begin have their use. As many as
+  /// \p Tables needs are kept from buffers.
+  ConstantFile(unsigned Begin, unsigned Size, unsigned Tables = 0)
+      : End(Begin), Size(Size), Tables(Tables) {}
+
+  /// The first of \p Count components in a row; none beyond the limit.
+  Optional<unsigned> take(unsigned Count, ConstantUse For,
+                          unsigned Alignment = 1);
+  /// How many there still are.
+  unsigned getRoom(ConstantUse For, unsigned Alignment = 1) const;
+  /// Behind the last one that is taken.
+  unsigned getEnd() const { return End; }
+
+  /// Where the arguments of kernels begin.
+  unsigned getFirstArgument() const { return FirstArgument; }
+  void setFirstArgument(unsigned Component) { FirstArgument = Component; }
+
+  /// Behind the last one that the finished program names, which its driver has
+  /// to provide. Not all that are taken are read.
+  unsigned getUsedEnd() const { return UsedEnd; }
+  void use(unsigned Component) { UsedEnd = std::max(UsedEnd, Component + 1); }
+
+private:
+  unsigned getLimit(ConstantUse For) const;
+
+  unsigned End = 0, Size = 0, Tables = 0;
+  unsigned FirstArgument = 80; ///< Without constant tables in front of them.
+  unsigned UsedEnd = 0;
+};
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_STATE_CONSTANTFILE_H
