@@ -224,8 +224,26 @@ static unsigned countTableWords(const Module &M) {
   return Words;
 }
 
+/// A driver that fills only some registers before a shader starts says so, in
+/// registers of four components.
+static unsigned getPreloadLimit(const Module &M) {
+  const NamedMDNode *Limit =
+      M.getNamedMetadata("kgpu.hlsq.preload.constant.limit");
+  const auto *Registers =
+      Limit && Limit->getNumOperands() && Limit->getOperand(0)->getNumOperands()
+          ? mdconst::dyn_extract_or_null<ConstantInt>(
+                Limit->getOperand(0)->getOperand(0))
+          : nullptr;
+  return Registers ? 4 * Registers->getLimitedValue(ExtendedBudget)
+                   : ExtendedBudget;
+}
+
+unsigned KGPU::getConstantFileSize(KGPUTargetMachine &TM, const Module &M) {
+  return std::min(getDefaultConstantMemBudget(TM, M), getPreloadLimit(M));
+}
+
 ConstantFile KGPU::getFreeConstants(KGPUTargetMachine &TM, const Module &M) {
-  const unsigned Size = getDefaultConstantMemBudget(TM, M);
+  const unsigned Size = getConstantFileSize(TM, M);
   if (!KGPUModuleInfo::isModuleCLKernel(M))
     return {getReservedConstants(M), Size, countTableWords(M)};
   const int Free =

@@ -36,6 +36,9 @@ getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
                           bool ReserveForBuffers = false,
                           SmallVectorImpl<ArgVal> *Promotable = nullptr);
 
+/// That budget, as far as the driver fills it before the program starts.
+unsigned getConstantFileSize(KGPUTargetMachine &TM, const Module &M);
+
 /// What is free in front of LiteralLowering, whose layout is final: so far the
 /// arguments of kernels have their place, and what records of the module place.
 ConstantFile getFreeConstants(KGPUTargetMachine &TM, const Module &M);

@@ -105,7 +105,7 @@ void DataPlacement::layOut() {
   NextAddress = Layout.AggregateStart;
   const unsigned Budget = getDefaultConstantMemBudget(TM, M);
   File = ConstantFile(promoteArguments(Candidates, Layout.ArgumentEnd, Budget),
-                      Budget);
+                      getConstantFileSize(TM, M));
   File.setFirstArgument(Layout.ArgumentStart);
   placePreambleConstants();
   TakesTables = getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * File.getEnd();

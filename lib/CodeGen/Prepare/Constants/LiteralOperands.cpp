@@ -68,7 +68,8 @@ static bool isConstantOfAssembly(const CallInst &Call, unsigned N) {
 }
 
 /// Whether operand \p N of \p I becomes one of a machine instruction that reads
-/// constant registers.
+/// constant registers. Not that of a multiplication: several instructions read
+/// it, of which one has a constant already.
 static bool readsConstantRegister(const Instruction &I, unsigned N) {
   switch (I.getOpcode()) {
   case Instruction::Add:
@@ -90,6 +91,7 @@ static bool readsConstantRegister(const Instruction &I, unsigned N) {
     case Intrinsic::kgpu_add_mul2:
     case Intrinsic::kgpu_iadd_sat:
     case Intrinsic::kgpu_iadd_shr:
+    case Intrinsic::kgpu_imad:
     case Intrinsic::kgpu_imax:
     case Intrinsic::kgpu_imin:
     case Intrinsic::kgpu_isub_sat:
@@ -97,10 +99,16 @@ static bool readsConstantRegister(const Instruction &I, unsigned N) {
     case Intrinsic::kgpu_mad:
     case Intrinsic::kgpu_max:
     case Intrinsic::kgpu_min:
+    case Intrinsic::kgpu_selge:
+    case Intrinsic::kgpu_smad24:
+    case Intrinsic::kgpu_smul24:
     case Intrinsic::kgpu_uadd_sat:
     case Intrinsic::kgpu_uadd_shr:
+    case Intrinsic::kgpu_umad:
+    case Intrinsic::kgpu_umad24:
     case Intrinsic::kgpu_umax:
     case Intrinsic::kgpu_umin:
+    case Intrinsic::kgpu_umul24:
     case Intrinsic::kgpu_usub_sat:
     case Intrinsic::kgpu_usub_shr:
       return true;
@@ -192,8 +200,10 @@ bool LiteralOperands::replaceOperands(Instruction &I) {
     if (!C || !(isa<ConstantInt, ConstantFP>(C)) ||
         !readsConstantRegister(I, Operand.getOperandNo()))
       continue;
+    // Constants of shaders have 32 bits.
     const unsigned Bits = C->getType()->getPrimitiveSizeInBits();
-    if ((Bits != 16 && Bits != 32) || isEmbedded(I, *C))
+    if ((Bits != 32 && (Bits != 16 || !TM->CompileOpts.Program.isKernel())) ||
+        isEmbedded(I, *C))
       continue;
     Value *&Read = Reads[C];
     if (!Read) {
@@ -224,8 +234,11 @@ bool LiteralOperands::doInitialization(Module &M) {
 }
 
 bool LiteralOperands::runOnFunction(Function &F) {
-  // A preamble of the program would have to fill in literals.
-  if (!TM->CompileOpts.Program.isKernel() || TM->CompileOpts.LiteralLoweringFlag || KGPU::isLiteralLoweringDisabled())
+  // A preamble of the program would have to fill in literals. And a shader that
+  // only sorts triangles finds the constants of the one that draws them.
+  if (KGPU::isLiteralLoweringDisabled() ||
+      TM->CompileOpts.LiteralLoweringFlag ||
+      F.getParent()->getNamedMetadata(KGPU::Mark::Binning))
     return false;
   bool Changed = false;
   for (BasicBlock &Block : F) {
