@@ -5,6 +5,7 @@
 
 namespace llvm {
 class FunctionPass;
+class ModulePass;
 
 /// Writes each component of an output once, before the return, of which there
 /// has to be one only.

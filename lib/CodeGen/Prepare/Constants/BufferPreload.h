@@ -1,8 +1,9 @@
 //===- BufferPreload.h - Constant buffers in constant registers -*- C++ -*-===//
 //
 // Before a shader starts, the hardware can copy parts of its constant buffers
-// into constant registers, which arithmetic reads at no cost. The parts that
-// the code names by constant rows are known; the most used ones go first.
+// into constant registers, which arithmetic reads at no cost. Where it can't
+// find them, a preamble can. The parts that the code names by constant rows are
+// known; the most used ones go first.
 // Records of the module and of the program object tell what belongs where.
 //
 //===----------------------------------------------------------------------===//

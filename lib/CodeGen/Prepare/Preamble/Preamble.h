@@ -11,12 +11,19 @@
 #define KCLC_CODEGEN_PREPARE_PREAMBLE_PREAMBLE_H
 
 namespace llvm {
+class Function;
 class KGPUTargetMachine;
 class ModulePass;
 
 /// Without a target machine, as the registry makes it, the pass takes that of
 /// the code generator's pipeline that it runs in.
 ModulePass *createKGPUPreamblePreload(KGPUTargetMachine *TM = nullptr);
+
+namespace KGPU {
+/// Whether \p F can leave work to a preamble. Calls that fill constant
+/// registers need one: elsewhere nobody waits for them.
+bool canHavePreamble(const Function &F, const KGPUTargetMachine &TM);
+} // namespace KGPU
 
 } // namespace llvm
 

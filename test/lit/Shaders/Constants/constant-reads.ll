@@ -11,6 +11,12 @@
 ; CODE-NOT: ldc
 ; CODE:     c<a0 + 32>
 
+; Where it can't find it, the preamble can, if it may (option 47).
+; RUN: %compute --set=47=1 %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --set=47=1 --trace %s | FileCheck %s --check-prefix=COPY
+; COPY: ldc.k
+; COPY: c<a0 + 32>
+
 ; CHECK:      dst[0] = 24
 ; CHECK-NEXT: dst[1] = 28
 ; CHECK-NEXT: dst[63] = 84

@@ -1,0 +1,238 @@
+//===- PreamblePromotion.cpp - Shared data in constant registers ----------===//
+
+#include "CodeGen/Prepare/Preamble/PreamblePromotion.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Prepare/Preamble/Preamble.h"
+#include "CodeGen/Target/ConstantBudget.h"
+#include "IR/AddressSpaces.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
+#include "Passes.h"
+#include "Support/Recovery.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/Analysis/PostDominators.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+class PreamblePromotion : public ModulePass {
+public:
+  static char ID;
+  explicit PreamblePromotion(KGPUTargetMachine *TM = nullptr)
+      : ModulePass(ID), TM(TM) {}
+  StringRef getPassName() const override { return "Preamble promotion"; }
+  bool runOnModule(Module &M) override;
+
+private:
+  KGPUTargetMachine *TM;
+};
+} // namespace
+
+char PreamblePromotion::ID = 0;
+INITIALIZE_PASS(PreamblePromotion, "kgpu-preamble-promotion",
+                "Preamble promotion", false, false)
+
+ModulePass *llvm::createPreamblePromotionPass(KGPUTargetMachine *TM) {
+  return new PreamblePromotion(TM);
+}
+
+static constexpr unsigned WordsPerRow = 4, BytesPerRow = 4 * WordsPerRow;
+
+/// Lets \p Old read the registers of \p Data from word \p First on.
+static void readRegisters(CallInst &Old, GlobalVariable &Data, unsigned First) {
+  IRBuilder<> B(&Old);
+  auto *Vector = dyn_cast<FixedVectorType>(Old.getType());
+  Type *Element = Old.getType()->getScalarType();
+  Function *Read = KGPU::getDeclaration(
+      Old.getModule(),
+      Element->isIntegerTy() ? unsigned(Intrinsic::kgpu_global_iget_reg)
+                             : unsigned(Intrinsic::kgpu_global_fget_reg),
+      {Element, Data.getType()});
+  auto ReadWord = [&](unsigned N) {
+    return B.CreateCall(Read, {&Data, B.getInt32(First + N), B.getInt32(1)});
+  };
+  Value *Result = UndefValue::get(Old.getType());
+  if (!Vector)
+    Result = ReadWord(0);
+  for (unsigned N = 0; Vector && N != Vector->getNumElements(); ++N)
+    Result = B.CreateInsertElement(Result, ReadWord(N), N);
+  Old.replaceAllUsesWith(Result);
+  Old.eraseFromParent();
+}
+
+//===----------------------------------------------------------------------===//
+// Memory that nobody writes
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// Bytes behind one address, with the loads that read them.
+struct Blob {
+  unsigned Begin, End;
+  SmallVector<CallInst *, 4> Loads;
+};
+
+class MemoryPromotion {
+public:
+  MemoryPromotion(Function &F, ConstantFile &File) : F(F), File(File) {}
+  bool run();
+
+private:
+  bool canPromote(const CallInst &Load);
+  void copy(Value &From, const Blob &Bytes);
+
+  Function &F;
+  ConstantFile &File;
+  PostDominatorTree Tree{F};
+};
+} // namespace
+
+/// Whether the preamble can compute \p V: from constant registers alone.
+static bool isKnownEarly(const Value &V) {
+  const auto *I = dyn_cast<Instruction>(&V);
+  if (!I)
+    return isa<Constant>(V);
+  if (getIntrinsicID(*I) == Intrinsic::kgpu_global_iget_reg)
+    return isConstantSymbol(*I->getOperand(0));
+  return (I->isCast() || I->isBinaryOp()) &&
+         all_of(I->operands(), [](const Use &U) { return isKnownEarly(*U); });
+}
+
+/// Computes \p V once more, where \p B stands.
+static Value *rebuild(Value &V, IRBuilder<> &B) {
+  auto *I = dyn_cast<Instruction>(&V);
+  if (!I)
+    return &V;
+  Instruction *Copy = I->clone();
+  for (Use &Operand : Copy->operands())
+    Operand.set(rebuild(*Operand, B));
+  return B.Insert(Copy, I->getName());
+}
+
+static Optional<unsigned> getFirstByte(const CallInst &Load) {
+  auto *D =
+      dyn_cast<ConstantInt>(Load.getArgOperand(load_readonly_memory::Distance));
+  auto *S =
+      dyn_cast<ConstantInt>(Load.getArgOperand(load_readonly_memory::Start));
+  return D && S ? Optional<unsigned>(D->getZExtValue() + S->getZExtValue())
+                : None;
+}
+
+/// A pointer may be valid only where the shader reads it.
+bool MemoryPromotion::canPromote(const CallInst &Load) {
+  constexpr unsigned FarthestByte = 4095;
+  const Optional<unsigned> First = getFirstByte(Load);
+  return First && *First <= FarthestByte && *First % 4 == 0 &&
+         Load.getType()->getScalarSizeInBits() == 32 &&
+         isKnownEarly(*Load.getArgOperand(load_readonly_memory::From)) &&
+         Tree.dominates(Load.getParent(), &F.getEntryBlock());
+}
+
+/// Joins those that overlap or touch.
+static void join(std::vector<Blob> &Blobs) {
+  llvm::stable_sort(
+      Blobs, [](const Blob &A, const Blob &B) { return A.Begin < B.Begin; });
+  std::vector<Blob> Joined;
+  for (Blob &B : Blobs)
+    if (!Joined.empty() && B.Begin <= Joined.back().End) {
+      Joined.back().End = std::max(Joined.back().End, B.End);
+      Joined.back().Loads.append(B.Loads);
+    } else {
+      Joined.push_back(std::move(B));
+    }
+  Blobs = std::move(Joined);
+}
+
+void MemoryPromotion::copy(Value &From, const Blob &Bytes) {
+  const unsigned Rows = divideCeil(Bytes.End - Bytes.Begin, BytesPerRow);
+  const Optional<unsigned> First =
+      File.take(WordsPerRow * Rows, ConstantUse::Buffer, WordsPerRow);
+  if (!First)
+    return;
+  GlobalVariable &Data =
+      declareCopiedConstants(*F.getParent(), *First, WordsPerRow * Rows);
+  IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
+  Value *Base = rebuild(From, B);
+  Function *Copy = KGPU::getDeclaration(F.getParent(), Intrinsic::kgpu_ldgk,
+                                        {Data.getType(), Base->getType()});
+  // The next larger form of the instruction names hundreds of registers.
+  constexpr unsigned MostRows = 4;
+  for (unsigned Row = 0; Row < Rows; Row += MostRows)
+    B.CreateCall(Copy,
+                 {B.getInt32(*First), &Data, Base,
+                  B.getInt32(Bytes.Begin + BytesPerRow * Row), B.getInt32(Row),
+                  B.getInt32(std::min(Rows - Row, MostRows))});
+  for (CallInst *Load : Bytes.Loads)
+    readRegisters(*Load, Data, (*getFirstByte(*Load) - Bytes.Begin) / 4);
+}
+
+bool MemoryPromotion::run() {
+  MapVector<Value *, std::vector<Blob>> Blobs;
+  for (Instruction &I : instructions(F)) {
+    if (getIntrinsicID(I) != Intrinsic::kgpu_load_readonly_memory)
+      continue;
+    auto &Load = cast<CallInst>(I);
+    if (!canPromote(Load))
+      continue;
+    const unsigned Begin = *getFirstByte(Load),
+                   Size =
+                       4 * cast<FixedVectorType>(I.getType())->getNumElements();
+    Blobs[Load.getArgOperand(load_readonly_memory::From)].push_back(
+        {Begin, Begin + Size, {&Load}});
+  }
+  for (auto &[From, Parts] : Blobs) {
+    join(Parts);
+    for (const Blob &Part : Parts)
+      copy(*From, Part);
+  }
+  return !Blobs.empty();
+}
+
+//===----------------------------------------------------------------------===//
+// Constants that shaders share
+//===----------------------------------------------------------------------===//
+
+static bool promoteSharedConstants(Function &F, ConstantFile &File) {
+  SmallVector<CallInst *, 8> Reads;
+  for (Instruction &I : instructions(F))
+    if (const unsigned Id = getIntrinsicID(I);
+        Id == Intrinsic::kgpu_fget_sc_reg || Id == Intrinsic::kgpu_iget_sc_reg)
+      Reads.push_back(cast<CallInst>(&I));
+  DenseMap<std::pair<Value *, Value *>, GlobalVariable *> Copies;
+  for (CallInst *Read : Reads) {
+    Value *From = Read->getArgOperand(fget_sc_reg::First);
+    auto *Count = cast<ConstantInt>(Read->getArgOperand(fget_sc_reg::Count));
+    GlobalVariable *&Data = Copies[{From, Count}];
+    if (!Data) {
+      const Optional<unsigned> First =
+          File.take(Count->getZExtValue(), ConstantUse::Data, WordsPerRow);
+      KCLC_ASSERT(First && "no room for constants that shaders share");
+      Data = &declareCopiedConstants(*F.getParent(), *First,
+                                     Count->getZExtValue());
+      IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
+      B.CreateCall(KGPU::getDeclaration(F.getParent(), Intrinsic::kgpu_stsc,
+                                        Data->getType()),
+                   {Data, From, Count});
+    }
+    readRegisters(*Read, *Data, 0);
+  }
+  return !Reads.empty();
+}
+
+bool PreamblePromotion::runOnModule(Module &M) {
+  TM = &KGPUTargetMachine::get(*this, TM);
+  ConstantFile File = getFreeConstants(*TM, M);
+  bool Changed = false;
+  for (Function &F : M) {
+    if (!canHavePreamble(F, *TM))
+      continue;
+    if (getTargetFeatureFlag(KF_NEEDS_STSC))
+      Changed |= promoteSharedConstants(F, File);
+    if (getTargetFeatureFlag(KF_HAS_MK5_ISA))
+      Changed |= MemoryPromotion(F, File).run();
+  }
+  return Changed;
+}
