@@ -173,6 +173,7 @@ using PipeCount = Field<24, 31>;
 // Images: a slot, then the first coordinate and the data in registers.
 using ImageSlot = Field<41, 48>;
 using ImageMode = Field<6, 8>;
+using BufferBase = Field<1, 5>;
 using ImageCoordinates = Field<9, 10>; // less one
 using ImageElements = Field<12, 13>;   // less one
 using ImageIsTyped = Flag<11>;

@@ -1,0 +1,27 @@
+; A constant buffer that the shader finds by the base of a table: base 3, number 2,
+; has src from number 16 on. dst[i] = row 1 of it: 20 + 21 * i.
+; RUN: %compute %s | FileCheck %s
+; RUN: %compute --set=47=1 %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --set=47=1 --trace %s | FileCheck %s --check-prefix=COPY --implicit-check-not="ldc "
+; COPY: ldc.k
+
+; CHECK:      dst[0] = 20
+; CHECK-NEXT: dst[1] = 41
+; CHECK-NEXT: dst[63] = 1343
+; CHECK-NEXT: dst[64] = 1364
+; CHECK-NEXT: dst[127] = 2687
+
+define void @main() {
+  %i = call i32 @item()
+  %x = uitofp i32 %i to float
+  ; Attributes (bindless), base, number, row, no range.
+  %row = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 1, i32 3, i32 2, i32 1, i32 0, i32 0)
+  %a = extractelement <4 x float> %row, i32 0
+  %b = extractelement <4 x float> %row, i32 1
+  %bx = fmul float %b, %x
+  %y = fadd float %a, %bx
+  call void @result(float %y)
+  ret void
+}
+declare <4 x float> @llvm.kgpu.ldc.v4f32(i32, i32, i32, i32, i32, i32)
+!kgpu.bindless.cb = !{}
