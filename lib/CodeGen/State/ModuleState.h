@@ -75,7 +75,9 @@ public:
     return Statistics;
   }
   /// The work-group that the choice is made for; zeros when it is not known.
-  void setWorkGroupSize(KernelRecords::WorkGroupSize Size) { CurrentWorkGroupSize = Size; }
+  void setWorkGroupSize(KernelRecords::WorkGroupSize Size) {
+    CurrentWorkGroupSize = Size;
+  }
 
   // The layout of private memory: per wave, which runs with double waves, or
   // per lane. A per-wave layout is provisional until the layout is fixed;
