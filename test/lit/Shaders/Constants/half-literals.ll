@@ -1,6 +1,7 @@
-; Literals of 16 bits lie in constant registers, two in one component.
+; Constants of shaders have 32 bits each: literals of 16 bits stay in moves.
 ; RUN: %compute %s | FileCheck %s
-; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
+; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE --implicit-check-not=hc
+; CODE: mad.f16
 
 ; CHECK:      dst[0] = 3
 ; CHECK-NEXT: dst[1] = 126
@@ -8,7 +9,6 @@
 ; CHECK-NEXT: dst[64] = 7888
 ; CHECK-NEXT: dst[127] = 15640
 
-; CODE: mad.f16 {{.*}}, hc
 
 define void @main() {
   %i = call i32 @item()
