@@ -22,8 +22,30 @@ Constant *ImageDescriptor::getConstant(LLVMContext &Context) const {
 }
 
 bool ImageDescriptor::isArray() const {
-  return Kind == Image1dArray || Kind == Image2dArray ||
-         Kind == Image2dArrayDepth;
+  switch (Kind) {
+  case Image1dArray:
+  case Multisample1dArray:
+  case Image2dArray:
+  case Multisample2dArray:
+  case Image2dArrayDepth:
+  case ImageCubeArray:
+    return true;
+  default:
+    return false;
+  }
+}
+
+bool ImageDescriptor::isMultisample() const {
+  switch (Kind) {
+  case Multisample1d:
+  case Multisample1dArray:
+  case Multisample2d:
+  case Multisample2dArray:
+  case Multisample3d:
+    return true;
+  default:
+    return false;
+  }
 }
 
 unsigned ImageDescriptor::getDimensions() const {
@@ -31,14 +53,23 @@ unsigned ImageDescriptor::getDimensions() const {
   case Image1d:
   case Image1dArray:
   case Image1dBuffer:
-    return 1;
+  case Multisample1d:
+  case Multisample1dArray:
+    return OneDimension;
   case Image2d:
   case Image2dArray:
+  case Multisample2d:
+  case Multisample2dArray:
+  case ImageRectangle:
   case Image2dDepth:
   case Image2dArrayDepth:
-    return 2;
+    return TwoDimensions;
   case Image3d:
-    return 3;
+  case Multisample3d:
+    return ThreeDimensions;
+  case ImageCube:
+  case ImageCubeArray:
+    return CubeFaces;
   case ImageAccelerator:
     return 0;
   }

@@ -26,9 +26,18 @@ enum ImageKind : unsigned {
   Image1d = 1,
   Image1dArray = 2,
   Image1dBuffer = 3,
+  // Whose reads name a sample of the texel.
+  Multisample1d = 4,
+  Multisample1dArray = 5,
   Image2d = 6,
   Image2dArray = 7,
+  Multisample2d = 8,
+  Multisample2dArray = 9,
+  ImageRectangle = 10,
   Image3d = 11,
+  Multisample3d = 12,
+  ImageCube = 13,
+  ImageCubeArray = 14,
   Image2dDepth = 15,
   Image2dArrayDepth = 16,
   ImageAccelerator = 17
@@ -99,8 +108,10 @@ struct ImageDescriptor {
     return (Flags & (ImageReadOnly | ImageWritable)) == ImageReadOnly;
   }
   bool isArray() const;
-  /// 1 to 3 without the layers of an array; 0 for the accelerator's images.
+  /// A TextureDimensions; 0 for the accelerator's images.
   unsigned getDimensions() const;
+
+  bool isMultisample() const;
 };
 
 /// What a resource is instead of an image, in both layouts.

@@ -20,21 +20,37 @@ namespace llvm::KGPU {
 /// What all of them need.
 struct ImageCallLowering {
   CallInst &Call;
-  const CLResourceAllocator &Slots;
+  /// Null in shaders, whose images are variables with a slot.
+  const CLResourceAllocator *const Slots;
   const bool IsBindless;
   IRBuilder<> B{&Call};
 
   Value *call(unsigned Id, ArrayRef<Type *> Types, ArrayRef<Value *> Operands) {
     return B.CreateCall(getDeclaration(Call.getModule(), Id, Types), Operands);
   }
+  Value *arg(unsigned N) const { return Call.getArgOperand(N); }
   Constant *getAttributes(uint64_t Word) { return B.getInt32(Word); }
+  /// The slot of the image that is argument 0; null after an error. Shaders
+  /// count on from it by argument \p Index.
+  Value *getImageSlot(unsigned Index);
   /// The slots of an image, a sampler and maybe a second image as the operand
   /// of a texture instruction; null after an error.
   Constant *getTextureSlots(const Value *Image, const Value *Sampler,
                             const Value *Second = nullptr);
 };
 
+/// What a sample reads.
+struct SampleOperands {
+  uint64_t Word;
+  Value *Base;
+  Value *IDs;
+  unsigned Mode;
+  Value *Coordinates;
+  Value *Operand; ///< words, whatever they mean
+};
+
 // TexelAccess.cpp
+Value *emitSample(ImageCallLowering &L, const SampleOperands &Operands);
 Value *lowerImageLoad(ImageCallLowering &L);
 Value *lowerImageStore(ImageCallLowering &L);
 // ImageFilters.cpp
@@ -43,6 +59,12 @@ Value *lowerFilter(ImageCallLowering &L);
 Value *lowerAccelerator(ImageCallLowering &L);
 // ImageQueries.cpp
 Value *lowerImageQuery(ImageCallLowering &L);
+/// Whether the answer of a query has another type than the hardware's.
+bool hasOtherAnswer(const CallInst &Call);
+Value *lowerAnswer(ImageCallLowering &L);
+// ShaderImages.cpp
+Value *lowerShaderLoad(ImageCallLowering &L);
+Value *lowerShaderAtomic(ImageCallLowering &L);
 
 } // namespace llvm::KGPU
 

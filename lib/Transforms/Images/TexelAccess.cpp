@@ -8,8 +8,8 @@ using namespace llvm::KGPU;
 
 namespace {
 struct SampleDetails {
-  unsigned Mode;  ///< SampleMode, or FetchMode of integer coordinates
-  Value *Operand; ///< words, whatever they mean
+  unsigned Mode; ///< SampleMode, or FetchMode of integer coordinates
+  Value *Operand;
 };
 } // namespace
 
@@ -50,6 +50,20 @@ static SampleDetails getSampleDetails(ImageCallLowering &L,
                         Image.getDimensions())};
 }
 
+Value *KGPU::emitSample(ImageCallLowering &L, const SampleOperands &Operands) {
+  const bool IsFloat = Operands.Coordinates->getType()->isFPOrFPVectorTy();
+  SmallVector<Type *, 4> Types = {L.Call.getType(),
+                                  Operands.Coordinates->getType(),
+                                  Operands.Operand->getType()};
+  if (!IsFloat)
+    Types.insert(Types.begin() + 1, Operands.IDs->getType());
+  return L.call(IsFloat ? Intrinsic::kgpu_fsample : Intrinsic::kgpu_isample,
+                Types,
+                {L.getAttributes(Operands.Word), Operands.Base, Operands.Base,
+                 Operands.IDs, L.B.getInt32(Operands.Mode),
+                 Operands.Coordinates, Operands.Operand});
+}
+
 static Value *sample(ImageCallLowering &L, const ImageDescriptor &Image) {
   Constant *Resources =
       L.getTextureSlots(L.Call.getArgOperand(opencl_image_load::Image),
@@ -68,22 +82,17 @@ static Value *sample(ImageCallLowering &L, const ImageDescriptor &Image) {
     Details.Operand = B.CreateShuffleVector(Coordinate, {2, 3});
     Coordinate = B.CreateShuffleVector(Coordinate, {0, 1});
   }
-
-  SmallVector<Type *, 4> Types = {L.Call.getType(), Coordinate->getType(),
-                                  Details.Operand->getType()};
-  if (!IsFloat)
-    Types.insert(Types.begin() + 1, Resources->getType());
-  return L.call(IsFloat ? Intrinsic::kgpu_fsample : Intrinsic::kgpu_isample,
-                Types,
-                {L.getAttributes(Word), B.getInt32(0), B.getInt32(0), Resources,
-                 B.getInt32(Details.Mode), Coordinate, Details.Operand});
+  return emitSample(L, {Word, B.getInt32(0), Resources, Details.Mode,
+                        Coordinate, Details.Operand});
 }
 
-/// The slot of the image that is argument 0; null after an error.
-static Constant *getImageSlot(ImageCallLowering &L,
-                              const ImageDescriptor &Image) {
-  const Optional<unsigned> Slot = L.Slots.getImageSlot(L.Call.getArgOperand(0));
-  return Slot ? L.B.getInt32(*Slot + Image.has(ImageFourTexels)) : nullptr;
+/// The slot of what the memory unit accesses; null after an error.
+static Value *getSlot(ImageCallLowering &L, const ImageDescriptor &Image,
+                      unsigned Index) {
+  Value *Slot = L.getImageSlot(Index);
+  return Slot && Image.has(ImageFourTexels)
+             ? L.B.CreateAdd(Slot, L.B.getInt32(1))
+             : Slot;
 }
 
 static Constant *getMemoryAttributes(ImageCallLowering &L,
@@ -98,7 +107,7 @@ Value *KGPU::lowerImageLoad(ImageCallLowering &L) {
       ImageDescriptor::get(L.Call.getArgOperand(opencl_image_load::Descriptor));
   if (Image.isReadOnly())
     return sample(L, Image);
-  Constant *Slot = getImageSlot(L, Image);
+  Value *Slot = getSlot(L, Image, /*Index=*/0);
   Value *Coordinate = L.Call.getArgOperand(opencl_image_load::Coordinates);
   return Slot ? L.call(Intrinsic::kgpu_load_uav,
                        {L.Call.getType(), Coordinate->getType()},
@@ -110,7 +119,7 @@ Value *KGPU::lowerImageLoad(ImageCallLowering &L) {
 Value *KGPU::lowerImageStore(ImageCallLowering &L) {
   const auto Image =
       ImageDescriptor::get(L.Call.getArgOperand(image_store::Descriptor));
-  Constant *Slot = getImageSlot(L, Image);
+  Value *Slot = getSlot(L, Image, image_store::Index);
   Value *Coordinate = L.Call.getArgOperand(image_store::Coordinates),
         *Data = L.Call.getArgOperand(image_store::Data);
   return Slot ? L.call(Intrinsic::kgpu_store_uav,
