@@ -25,7 +25,7 @@ static unsigned getLeastComponents(const MachineFunction &MF) {
                             4 * KGPU::MaxQuads);
 }
 
-void AvailableRegisters::setBudget(MachineFunction &MF) {
+void AvailableRegisters::setBudget(MachineFunction &MF, bool TakeLeast) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const Module &M = *MF.getFunction().getParent();
   unsigned Budget = TM.CompileOpts.RegisterFootprint;
@@ -33,6 +33,16 @@ void AvailableRegisters::setBudget(MachineFunction &MF) {
   Limits = RegisterLimits();
   Limits.SinglePool = KGPU::tryEnableSinglePool(TM, M);
   Limits.BudgetComps = Budget ? 4 * Budget : All;
+  if (TakeLeast) {
+    // An instruction and its operands need so many.
+    constexpr unsigned LeastOfAll = 24;
+    const unsigned Taken = count_if(KGPU::FullRCRegClass, [&](MCPhysReg Phys) {
+      return MF.getRegInfo().isReserved(Phys);
+    });
+    Limits.BudgetComps = std::min<unsigned>(
+        Limits.BudgetComps,
+        alignTo(Taken, 4) + std::max(LeastOfAll, getLeastComponents(MF)));
+  }
   // Shaders find their inputs in registers that others may take later.
   if (!KGPUModuleInfo::isModuleCLKernel(M))
     Limits.BudgetComps = std::max(Limits.BudgetComps, getLeastComponents(MF));

@@ -18,8 +18,9 @@ class Register;
 
 class AvailableRegisters {
 public:
-  /// Finds out how many registers \p MF may use.
-  void setBudget(MachineFunction &MF);
+  /// Finds out how many registers \p MF may use, or with \p TakeLeast, how many
+  /// it cannot do without.
+  void setBudget(MachineFunction &MF, bool TakeLeast = false);
   /// Whether they are so few that no value can keep one to itself.
   bool isScarce() const { return Limits.BudgetComps < All; }
 

@@ -14,6 +14,7 @@
 #ifndef KCLC_CODEGEN_REGALLOC_GIVENREGISTERS_H
 #define KCLC_CODEGEN_REGALLOC_GIVENREGISTERS_H
 
+#include "llvm/ADT/STLFunctionalExtras.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/CodeGen/Register.h"
 
@@ -21,6 +22,7 @@ namespace llvm {
 class LiveIntervals;
 class MachineBasicBlock;
 class MachineFunction;
+class MachineInstr;
 
 namespace KGPU {
 
@@ -34,11 +36,14 @@ void defineInputsFirst(MachineFunction &MF, LiveIntervals *Intervals);
 /// its register until all others have theirs.
 void noteOutputsLast(MachineBasicBlock &OutputBlock, LiveIntervals *Intervals);
 
-/// Copies the inputs to registers of the allocator's choice, so that those in
-/// which they arrive can serve others, too. Returns all that lives elsewhere
-/// than before; its intervals are to be computed anew.
-SmallVector<Register, 8> leaveGivenRegisters(MachineFunction &MF,
-                                             LiveIntervals *Intervals);
+/// Copies what the inputs define to registers of the allocator's choice, so
+/// that those in which it arrives can serve others, too: all of it, or where \p
+/// MustMove says so. Returns all that lives elsewhere than before; its
+/// intervals are to be computed anew.
+SmallVector<Register, 8> leaveGivenRegisters(
+    MachineFunction &MF, LiveIntervals *Intervals,
+    function_ref<bool(const MachineInstr &Input)> MustMove =
+        [](const MachineInstr &) { return true; });
 
 /// Copies arguments and results out of the convention's registers where they
 /// arrive, wherever the scheduler put these copies: no other value can use the

@@ -49,6 +49,10 @@ bool RegisterLimits::allow(MCRegister Reg,
   return (SinglePool ? std::max(Full, Half) : Full + Half) <= BudgetComps / 4;
 }
 
+MCRegister &RegisterLimits::getHighestOfOthers(const TargetRegisterClass &RC) {
+  return isHalf(RC) ? MaxFullReg : MaxHalfReg;
+}
+
 void RegisterLimits::noteAssigned(MCRegister Reg,
                                   const TargetRegisterClass &RC) {
   if (!isGeneral(RC))

@@ -35,6 +35,10 @@ struct RegisterLimits {
   /// After \p Reg became free: what \p VRM still holds decides.
   void noteUnassigned(MCRegister Reg, const TargetRegisterClass &RC,
                       const VirtRegMap &VRM);
+
+  /// The highest register so far among those with which the class \p RC shares
+  /// the budget, but not the registers.
+  MCRegister &getHighestOfOthers(const TargetRegisterClass &RC);
 };
 
 } // namespace llvm

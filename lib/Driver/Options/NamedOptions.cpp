@@ -242,7 +242,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "kgpu-enable-prera-ssa-destruction",
     "kgpu-enable-unified-ra",
     "kgpu-force-prera-ssa-destruction",
-    "kgpu-force-ra",
     "kgpu-regalloc-avoid-short-syncs",
     "kgpu-split-spill-mode",
     "kgpu-verbose-prera-ssa-destruction",
