@@ -48,27 +48,43 @@ bool checkForValidKGPUOBJFile(const clcifOBJBufType &Object,
          !(For32 && App64) && !(For64 && !App64);
 }
 
-/// Ends the request with \p Finding as its reason.
-[[noreturn]] static void fail(const Twine &Finding) {
-  SmallString<128> Text;
-  KCLC_UNREACHABLE(Finding.toNullTerminatedStringRef(Text).data());
-}
+namespace {
+/// What is wrong with a kernel, a line for each finding.
+class Findings {
+public:
+  void add(const Twine &Finding) {
+    if (!Text.empty())
+      Text += '\n';
+    Finding.toVector(Text);
+  }
+  /// \p Finding ends the request, once all others are there.
+  void require(bool Ok, const Twine &Finding) {
+    if (Ok)
+      return;
+    add(Finding);
+    HasErrors = true;
+  }
+  void requireAligned(uint32_t Register, uint32_t Alignment,
+                      const char *Finding) {
+    require(Alignment == 0 || Register % Alignment == 0, Finding);
+  }
+  void finish() {
+    if (HasErrors)
+      KCLC_UNREACHABLE(Text.c_str());
+  }
 
-static void check(bool Ok, const char *Finding) {
-  if (!Ok)
-    fail(Finding);
-}
-
-static void checkAligned(uint32_t Register, uint32_t Alignment,
-                         const char *Finding) {
-  check(Alignment == 0 || Register % Alignment == 0, Finding);
-}
+private:
+  SmallString<256> Text;
+  bool HasErrors = false;
+};
+} // namespace
 
 namespace {
 /// Which halves of the constant registers a kernel's values take.
 class ConstantRAM {
 public:
-  explicit ConstantRAM(uint32_t Footprint) : End(2 * uint64_t(Footprint)) {}
+  ConstantRAM(uint32_t Footprint, Findings &Found)
+      : End(2 * uint64_t(Footprint)), Found(Found) {}
 
   /// \p Count registers from \p First on; \p Full ones take two slots.
   void set(uint32_t First, uint32_t Count, bool Full = true);
@@ -76,9 +92,9 @@ public:
 private:
   static constexpr unsigned NumSlots = 4096;
 
-  /// Not on the heap: a finding may end the request by a jump.
   std::bitset<NumSlots> Used;
-  uint64_t End;
+  const uint64_t End;
+  Findings &Found;
 };
 } // namespace
 
@@ -89,44 +105,51 @@ void ConstantRAM::set(uint32_t First, uint32_t Count, bool Full) {
   for (uint64_t Slot = Begin, E = Begin + uint64_t(Count) * (Full ? 2 : 1);
        Slot != E; ++Slot) {
     const bool IsOutside = Slot > End || Slot >= NumSlots;
-    if (IsOutside || Used[Slot])
-      fail(Twine(IsOutside ? "Constant RAM overflows: "
-                           : "Overlapped Constant RAM at ") +
-           (Full ? "c" : "hc") + Twine(Full ? (Slot + 1) / 2 : Slot));
+    Found.require(!IsOutside && !Used[Slot],
+                  Twine(IsOutside ? "Constant RAM overflows: "
+                                  : "Overlapped Constant RAM at ") +
+                      (Full ? "c" : "hc") +
+                      Twine(Full ? (Slot + 1) / 2 : Slot));
+    if (IsOutside)
+      return;
     Used.set(Slot);
   }
 }
 
-static void checkRegisterLimits(const _cl_compiler_kernel_ddl &Kernel) {
+static void checkRegisterLimits(const _cl_compiler_kernel_ddl &Kernel,
+                                Findings &Found) {
   constexpr uint32_t MaxScalars = 192, MaxResumeCounter = 64;
   const uint32_t Full = Kernel.num_full_regs, Half = Kernel.num_half_regs;
-  check(Kernel.resume_counter_limit <= MaxResumeCounter,
-        "Invalide ResumeCounterLimit");
-  check(4 * Full <= MaxScalars,
-        "# of full precision (4x32bits) GPR regs used exceeds limit");
-  check(4 * Half <= MaxScalars,
-        "# of half precision (4x16bits) GPR regs used exceeds limit");
-  check(2 * Half + 4 * Full <= MaxScalars,
-        "Total space of the full GPR and half GPR exceeds limit");
+  Found.require(Kernel.resume_counter_limit <= MaxResumeCounter,
+                "Invalide ResumeCounterLimit");
+  Found.require(4 * Full <= MaxScalars,
+                "# of full precision (4x32bits) GPR regs used exceeds limit");
+  Found.require(4 * Half <= MaxScalars,
+                "# of half precision (4x16bits) GPR regs used exceeds limit");
+  Found.require(2 * Half + 4 * Full <= MaxScalars,
+                "Total space of the full GPR and half GPR exceeds limit");
   if (Kernel.precision_hint == CL_COMPILER_PRECISION_HALF)
-    check(Half + 2 * Full <= getTargetFeatureValue(KV_MAX_SCALAR_GPRS) / 2,
-          "# of GPRs exceeds limit in half mode");
+    Found.require(Half + 2 * Full <=
+                      getTargetFeatureValue(KV_MAX_SCALAR_GPRS) / 2,
+                  "# of GPRs exceeds limit in half mode");
   else
-    check(Full + (Half + 1) / 2 <= 64, "# of GPRs exceeds 64 in full mode");
+    Found.require(Full + (Half + 1) / 2 <= 64,
+                  "# of GPRs exceeds 64 in full mode");
 }
 
 static void markArgument(const _cl_compiler_kernel_arg_dil &Arg,
                          const _cl_compiler_kernel_arg_ddl &Place, bool Is64Bit,
-                         ConstantRAM &RAM) {
-  if (!Arg.type_name)
-    fail(Twine("Unknown kernel arg type : ") + (Arg.name ? Arg.name : ""));
+                         ConstantRAM &RAM, Findings &Found) {
+  Found.require(Arg.type_name, Twine("Unknown kernel arg type : ") +
+                                   (Arg.name ? Arg.name : ""));
   if (Arg.type != CL_COMPILER_ARG_PRIMITIVE &&
       Arg.type != CL_COMPILER_ARG_POINTER)
     return;
   if (const _cl_compiler_runtime_consts *Consts = Place.runtime_consts) {
     const uint32_t Alignment =
         getTargetFeatureValue(KV_RUNTIME_CONST_ALIGNMENT);
-    checkAligned(Consts->first_reg, Alignment, "Runtime Constant mis-aligned");
+    Found.requireAligned(Consts->first_reg, Alignment,
+                         "Runtime Constant mis-aligned");
     RAM.set(Consts->first_reg, alignTo(Consts->count, Alignment));
   } else if (!Place.promote_pointer_to_buffer) {
     const bool Wide =
@@ -137,11 +160,13 @@ static void markArgument(const _cl_compiler_kernel_arg_dil &Arg,
 
 static void markGlobalAccesses(const _cl_compiler_kernel_ddl &Kernel,
                                const _cl_compiler_global_vars *Globals,
-                               ConstantRAM &RAM) {
+                               ConstantRAM &RAM, Findings &Found) {
   for (const _cl_compiler_global_access &Access :
        makeArrayRef(Kernel.global_accesses, Kernel.num_global_accesses)) {
-    if (!Globals || Access.variable >= Globals->count)
-      fail("Global variable index OOB");
+    const bool Exists = Globals && Access.variable < Globals->count;
+    Found.require(Exists, "Global variable index OOB");
+    if (!Exists)
+      return;
     const _cl_compiler_global_var &Var = *Globals->vars[Access.variable];
     if (Access.kind == CL_COMPILER_GLOBAL_BY_REFERENCE ||
         Access.kind == CL_COMPILER_GLOBAL_TO_ALLOCATION)
@@ -149,6 +174,19 @@ static void markGlobalAccesses(const _cl_compiler_kernel_ddl &Kernel,
     else if (Access.kind == CL_COMPILER_GLOBAL_BY_VALUE)
       RAM.set(Var.reg, Var.num_elements, Var.dst_size == 4);
   }
+}
+
+/// Uniform registers hold what differs between the groups of a dispatch.
+static void checkUniformRegisters(const _cl_compiler_ddl_data &Data,
+                                  Findings &Found) {
+  constexpr uint32_t First = 192, Last = 223;
+  const std::pair<uint32_t, const char *> Registers[] = {
+      {Data.local_offset_reg, "Invalid local_offset_reg"},
+      {Data.divided_group_id_reg, "Invalid divided_group_id_reg"},
+      {Data.local_size_reg, "Invalid local_size_and_work_dimension_reg"}};
+  for (const auto &[Register, Finding] : Registers)
+    if (Register < First || Register > Last)
+      Found.add(Finding);
 }
 
 static void markWorkItemValues(const _cl_compiler_ddl_data &Data,
@@ -179,25 +217,29 @@ void VerifyMetadata(const _cl_compiler_program &Program) {
   const uint32_t Alignment = getTargetFeatureValue(KV_CONST_REG_ALIGNMENT);
   for (uint32_t I = 0; I < Data.num_kernels; ++I) {
     const _cl_compiler_kernel_ddl &Kernel = Data.kernels[I];
-    ConstantRAM constant_ram(Data.constant_footprint);
-    checkRegisterLimits(Kernel);
+    Findings Found;
+    ConstantRAM constant_ram(Data.constant_footprint, Found);
+    checkRegisterLimits(Kernel, Found);
     for (uint32_t A = 0; A < Program.kernels[I].num_args; ++A)
       markArgument(Program.kernels[I].args[A], Kernel.args[A], Is64Bit,
-                   constant_ram);
+                   constant_ram, Found);
     constant_ram.set(Data.literal_base_reg, Data.num_literal_regs);
     for (const _cl_compiler_const_aggregate &Aggregate :
          makeArrayRef(Data.constantAgg, Data.num_const_aggregates)) {
       constant_ram.set(Aggregate.reg, 1);
-      checkAligned(Aggregate.reg, Alignment, "Aggregate is mis-aligned");
+      Found.requireAligned(Aggregate.reg, Alignment,
+                           "Aggregate is mis-aligned");
     }
-    markGlobalAccesses(Kernel, Data.global_vars, constant_ram);
+    markGlobalAccesses(Kernel, Data.global_vars, constant_ram, Found);
     constant_ram.set(Kernel.wave_size_minus_one_reg, 1);
     constant_ram.set(Kernel.atomic_opt_shift_reg, 1);
     constant_ram.set(Data.printf_buffer_device_reg, 1);
     if (Data.printf_buffer_device_reg != CL_COMPILER_NO_REGISTER)
-      checkAligned(Data.printf_buffer_device_reg, Alignment,
-                   "printf_buffer_device_reg mis-aligned");
+      Found.requireAligned(Data.printf_buffer_device_reg, Alignment,
+                           "printf_buffer_device_reg mis-aligned");
     markWorkItemValues(Data, constant_ram);
+    checkUniformRegisters(Data, Found);
+    Found.finish();
   }
 }
 

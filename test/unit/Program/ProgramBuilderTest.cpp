@@ -308,10 +308,16 @@ TEST_F(ProgramBuilderTest, VerifiesRegistersOfAProgram) {
   };
   EXPECT_EQ(Verify([](TestObject &) {}), "");
   EXPECT_EQ(Verify([](TestObject &O) { O.Kernels[0].NumFullRegs = 48; }), "");
-  EXPECT_EQ(Verify([](TestObject &O) { O.Kernels[0].NumFullRegs = 49; }),
-            "# of full precision (4x32bits) GPR regs used exceeds limit");
-  EXPECT_EQ(Verify([](TestObject &O) { O.Program.WorkDimReg = 2; }),
-            "Overlapped Constant RAM at c2");
+  // All findings of a kernel come together.
+  const std::string Several = Verify([](TestObject &O) {
+    O.Kernels[0].NumFullRegs = 49;
+    O.Program.WorkDimReg = 2;
+  });
+  for (const char *Text :
+       {"# of full precision (4x32bits) GPR regs used exceeds limit\n",
+        "Total space of the full GPR and half GPR exceeds limit\n",
+        "Overlapped Constant RAM at c2\n"})
+    EXPECT_TRUE(StringRef(Several).contains(Text)) << Text << " in " << Several;
   EXPECT_NE(Verify([](TestObject &O) { O.MetaData.ConstRegs = 90; }), "");
 }
 
