@@ -110,7 +110,9 @@ RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
                  Used = TM.getRegFileMode() == RegFile_SinglePool
                             ? Now.Full + Halves
                             : std::max(Now.Full, Halves);
-  unsigned Quads = getAllowedQuads(divideCeil(Used + LeastWaste, 4));
+  unsigned Quads = TM.CompileOpts.RegisterFootprintHint;
+  if (!Quads)
+    Quads = getAllowedQuads(divideCeil(Used + LeastWaste, 4));
   unsigned Budget = TM.CompileOpts.RegisterFootprint;
   setRegBudget(MF, Budget);
   if (Budget)

@@ -42,6 +42,8 @@ struct __attribute__((packed)) CompileOptions {
   // Register allocation.
   /// The register budget in vec4 registers per lane; 0: none. Option 95.
   uint32_t RegisterFootprint = 0;
+  /// What schedulers aim at instead of a number of waves; 0: nothing. Option 96.
+  uint32_t RegisterFootprintHint = 0;
   /// Half and full registers share their storage. Option 29.
   bool EnableSinglePool = false;
   bool ForceSinglePool = false;   ///< Option 120.

@@ -129,6 +129,8 @@ static void setRegisterFootprint(BackEndOptions &Options,
     Footprint = 0;
   }
   Opts.RegisterFootprint = std::max(Footprint, 0);
+  Opts.RegisterFootprintHint =
+      std::max(Options[OPT_REGISTER_FOOTPRINT_HINT], 0);
 }
 
 /// Whatever the pipeline is.

@@ -153,10 +153,6 @@ bool missingValue(OptionParser &P, StringRef Name, StringRef Value) {
   return P.fail("Must provide " + Value + " after " + Name + "= option");
 }
 
-bool checkValue(OptionParser &P, const Row &R) {
-  return !P.valueBehindEquals().empty() || missingValue(P, R.Name, R.Value);
-}
-
 /// Takes the number at the front of the value, 0 when there is none.
 template <typename T>
 bool readNumber(OptionParser &P, const Row &R, T &Number) {
@@ -319,8 +315,8 @@ constexpr Row Rows[] = {
     {"-kstr-no-preamble", Exact, setBackEnd<OPT_PREAMBLE, false>},
     {"-kstr-readonly-load-vec", Prefix, accept},
     {"-kstr-g", Exact, setKstrDebug},
-    {"-kstr-register-footprint-hint", Prefix, checkValue,
-     "a reg foot print number"},
+    {"-kstr-register-footprint-hint", Prefix,
+     setBackEndNumber<OPT_REGISTER_FOOTPRINT_HINT>, "a reg foot print number"},
     {"-kstr-register-footprint", Prefix,
      setBackEndNumber<OPT_REGISTER_FOOTPRINT>, "a reg foot print number"},
     {"-kstr-trap-on-aborts", Exact, accept},
