@@ -25,7 +25,7 @@ enum {
   OPT_OPT_LEVEL = 8,        /* Number, 0 to 3. */
   OPT_LOG_STREAM = 9,       /* One of the library's own streams for messages, by
                              * default that of standard errors. */
-  OPT_FILE_TYPE = 10,       /* Number: 1 for a program object. */
+  OPT_FILE_TYPE = 10,       /* Number: 0 assembly text, 1 program object. */
   OPT_UNDEF_INIT = 11,
   OPT_QUIET_PASSED = 14,
   OPT_RESERVED_16 = 16, /* A pointer that nothing reads. */
@@ -56,7 +56,7 @@ enum {
   OPT_COMPILER_CONFIG = 92, /* Text that nothing reads. */
   OPT_UNSAFE_FP_MATH = 93,
   OPT_REGISTER_FOOTPRINT = 95, /* Number of registers from 8; 0 for no limit. */
-  OPT_REGISTER_FOOTPRINT_HINT = 96, /* Number. */
+  OPT_REGISTER_FOOTPRINT_HINT = 96, /* Number to aim at; 0 for none. */
   OPT_READONLY_LOAD_VEC = 97,
   OPT_DEBUG_INFO = 98,
   OPT_SINGLE_POOL_MODE = 103, /* Number: 0 automatic, 1 on, 2 off, 3 always. */

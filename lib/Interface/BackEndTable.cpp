@@ -7,6 +7,7 @@
 #include "IR/Intrinsics/IRVerifier.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
+#include "Reports/Listing.h"
 #include "Support/Recovery.h"
 #include "Support/RequestStack.h"
 #include "kclc/back_end.h"
@@ -45,6 +46,18 @@ static void reportError(llclib &Instance, const Twine &Reason) {
   *Instance.Options.Log << "llclib: error: " << Reason << ".\n";
 }
 
+/// Puts the assembly text of a program object in its place.
+static void disassemble(char *&Output, unsigned &Size, E_KGPU_ASICCHIPID Chip) {
+  clcifOBJBufType Object = {};
+  Object.data = Output;
+  Object.size = Size;
+  const std::string Text = dumpOBJToASM(Object, Chip);
+  delete[] Output;
+  Output = new char[Text.size()];
+  copy(Text, Output);
+  Size = Text.size();
+}
+
 static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size,
                    const CLPrintfInterpreter *Printf) {
   int Result = LLC_RESULT_INTERNAL_ERROR;
@@ -53,6 +66,8 @@ static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size,
     setOurGlobalContext(&KContext::of(M.getContext()));
     setPrintfMetadata(Instance, Printf);
     Result = Instance.Compile(M, *Output, *Size);
+    if (Result == LLC_RESULT_SUCCESS && !Instance.Options[OPT_FILE_TYPE])
+      disassemble(*Output, *Size, Instance.Options[OPT_CHIP_ID]);
   };
   sys::runOnRequestStack([&] {
     KContext *Previous = getGlobalContextIfAvailable();

@@ -4,6 +4,7 @@
 #include "Builtins/Library/BuiltinLibrary.h"
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
+#include "Chip/TargetTriple.h"
 #include "Driver/Generate/TargetPipeline.h"
 #include "Driver/Infrastructure.h"
 #include "Driver/Options/CompileOptionDerivation.h"
@@ -33,6 +34,14 @@ llclib::createTargetMachine(const Module &M) {
   if (!Target) {
     *Options.Log << "llclib: error: invalid target '" << Options.Target
                  << "'.\n";
+    return nullptr;
+  }
+  const Triple Wanted(M.getTargetTriple());
+  const bool Is64Bit =
+      is64BitGPUTriple(Wanted) || Wanted.getArchName() == "kgpu_64";
+  if (Is64Bit != (Options.Target == "kgpu_64")) {
+    *Options.Log << "llclib: error: module does not contain a target triple '"
+                 << Options.Target << "'.\n";
     return nullptr;
   }
   static constexpr CodeGenOpt::Level Levels[] = {
@@ -120,8 +129,6 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   KContext &Context = KContext::of(M.getContext());
   Context.setDiagnosticStream(*Options.Log);
   Context.setTargetData(M.getTargetTriple(), /*UseHostMath=*/false);
-  if (Options[OPT_FILE_TYPE] != 1)
-    KCLC_UNREACHABLE("Assembly text is not supported");
   // In front of the choice of passes, which depends on whether the module has
   // calls and integers of 64 bits.
   if (!KGPUModuleInfo::isModuleCLKernel(M) &&

@@ -29,6 +29,21 @@ TEST(BackEndTable, CompilesBitcodeOrSaysWhyNot) {
   EXPECT_EQ(cl_compiler_query_handle_type(load({Object, Size}).get()),
             CL_COMPILER_HANDLE_EXECUTABLE);
   cl_compiler_program_free_binary(Object);
+
+  const int32_t Text = 0, Binary = 1;
+  Table.LLCSetOption(Instance, OPT_FILE_TYPE, &Text);
+  for (unsigned Round = 0; Round != 2; ++Round) {
+    ASSERT_EQ(Compile(), LLC_RESULT_SUCCESS);
+    EXPECT_NE(std::string(Object, Size).find("end"), std::string::npos)
+        << std::string(Object, Size);
+    cl_compiler_program_free_binary(Object);
+  }
+  Table.LLCSetOption(Instance, OPT_FILE_TYPE, &Binary);
+  // Its pointers have 32 bits.
+  Table.LLCSetOption(Instance, OPT_TARGET, "kgpu_64");
+  EXPECT_EQ(Compile(), LLC_RESULT_NO_TARGET);
+  Table.LLCSetOption(Instance, OPT_TARGET, "kgpu");
+
   Bitcode[Bitcode.size() / 2] ^= 1;
   EXPECT_EQ(Compile(), LLC_RESULT_BAD_BITCODE);
   Table.LLCLibDestroy(Instance);
