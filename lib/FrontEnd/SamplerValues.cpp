@@ -23,6 +23,12 @@ static const VarDecl *getLocalSampler(const Expr *Argument) {
   return Variable && isLocalSampler(Variable) ? Variable : nullptr;
 }
 
+static Expr *readParameter(ASTContext &Context, DeclRefExpr &Name) {
+  return ImplicitCastExpr::Create(Context, Context.OCLSamplerTy,
+                                  CK_LValueToRValue, &Name, nullptr, VK_PRValue,
+                                  FPOptionsOverride());
+}
+
 /// Each sampler's setting is a number or a parameter, once those in front of it
 /// have theirs.
 static void completeSetting(ASTContext &Context, VarDecl &Sampler) {
@@ -31,34 +37,60 @@ static void completeSetting(ASTContext &Context, VarDecl &Sampler) {
     return;
   const auto *Variable = dyn_cast<VarDecl>(Source->getDecl());
   const Expr *Setting = Variable ? Variable->getAnyInitializer() : nullptr;
-  Sampler.setInit(
-      Setting ? const_cast<Expr *>(Setting)
-              : ImplicitCastExpr::Create(Context, Context.OCLSamplerTy,
-                                         CK_LValueToRValue, Source, nullptr,
-                                         VK_PRValue, FPOptionsOverride()));
+  Sampler.setInit(Setting ? const_cast<Expr *>(Setting)
+                          : readParameter(Context, *Source));
 }
 
-static void replaceSamplers(CallExpr &Call) {
+/// The parameter that \p Sampler is set from, or null.
+static ParmVarDecl *getParameter(const VarDecl &Sampler) {
+  const auto *Source =
+      dyn_cast<DeclRefExpr>(Sampler.getInit()->IgnoreParenImpCasts());
+  return Source
+             ? dyn_cast<ParmVarDecl>(const_cast<ValueDecl *>(Source->getDecl()))
+             : nullptr;
+}
+
+static void replaceSamplers(ASTContext &Context, CallExpr &Call) {
   for (Expr *&Argument :
-       llvm::make_range(Call.getArgs(), Call.getArgs() + Call.getNumArgs()))
-    if (const VarDecl *Sampler = getLocalSampler(Argument))
-      Argument = const_cast<Expr *>(Sampler->getInit());
+       llvm::make_range(Call.getArgs(), Call.getArgs() + Call.getNumArgs())) {
+    const VarDecl *Sampler = getLocalSampler(Argument);
+    if (!Sampler)
+      continue;
+    const auto *Name = cast<DeclRefExpr>(Argument->IgnoreParenImpCasts());
+    ParmVarDecl *Parameter = getParameter(*Sampler);
+    // A block reads its own copy.
+    Argument = Parameter && Name->refersToEnclosingVariableOrCapture()
+                   ? readParameter(
+                         Context,
+                         *DeclRefExpr::Create(Context, NestedNameSpecifierLoc(),
+                                              SourceLocation(), Parameter, true,
+                                              Name->getLocation(),
+                                              Parameter->getType(), VK_LValue))
+                   : const_cast<Expr *>(Sampler->getInit());
+  }
 }
 
-static void removeCaptures(ASTContext &Context, BlockDecl &Block) {
-  SmallVector<BlockDecl::Capture, 8> Kept;
-  for (const BlockDecl::Capture &C : Block.captures())
-    if (!isLocalSampler(C.getVariable()))
-      Kept.push_back(C);
-  if (Kept.size() != Block.getNumCaptures())
-    Block.setCaptures(Context, Kept, Block.capturesCXXThis());
+/// Blocks capture parameters in place of the samplers that are set from them.
+static void replaceCaptures(ASTContext &Context, BlockDecl &Block) {
+  SmallVector<BlockDecl::Capture, 8> Captures;
+  for (const BlockDecl::Capture &C : Block.captures()) {
+    VarDecl *Variable = C.getVariable();
+    if (isLocalSampler(Variable))
+      Variable = getParameter(*Variable);
+    if (Variable && llvm::none_of(Captures, [&](const auto &Known) {
+          return Known.getVariable() == Variable;
+        }))
+      Captures.push_back(
+          {Variable, C.isByRef(), C.isNested(), C.getCopyExpr()});
+  }
+  Block.setCaptures(Context, Captures, Block.capturesCXXThis());
 }
 
 void clang::placeSamplerValues(ASTContext &Context, Stmt &Part) {
   if (auto *Call = dyn_cast<CallExpr>(&Part))
-    replaceSamplers(*Call);
+    replaceSamplers(Context, *Call);
   else if (auto *Block = dyn_cast<BlockExpr>(&Part))
-    removeCaptures(Context, *Block->getBlockDecl());
+    replaceCaptures(Context, *Block->getBlockDecl());
   else if (auto *Declarations = dyn_cast<DeclStmt>(&Part))
     for (Decl *D : Declarations->decls())
       if (auto *V = dyn_cast<VarDecl>(D); V && isLocalSampler(V))
