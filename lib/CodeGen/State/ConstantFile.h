@@ -47,16 +47,21 @@ public:
   void setFirstArgument(unsigned Component) { FirstArgument = Component; }
 
   /// Behind the last one that the finished program names, which its driver has
-  /// to provide. Not all that are taken are read.
+  /// to provide. Not all that are taken are read, and those from \p Provided on
+  /// are there anyway.
   unsigned getUsedEnd() const { return UsedEnd; }
-  void use(unsigned Component) { UsedEnd = std::max(UsedEnd, Component + 1); }
+  void use(unsigned Component) {
+    if (Component < Provided)
+      UsedEnd = std::max(UsedEnd, Component + 1);
+  }
+  void setProvided(unsigned Begin) { Provided = Begin; }
 
 private:
   unsigned getLimit(ConstantUse For) const;
 
   unsigned End = 0, Size = 0, Tables = 0;
   unsigned FirstArgument = 80; ///< Without constant tables in front of them.
-  unsigned UsedEnd = 0;
+  unsigned UsedEnd = 0, Provided = ~0u;
 };
 
 } // namespace KGPU

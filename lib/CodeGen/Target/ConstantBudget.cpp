@@ -224,18 +224,30 @@ static unsigned countTableWords(const Module &M) {
   return Words;
 }
 
-/// A driver that fills only some registers before a shader starts says so, in
-/// registers of four components.
-static unsigned getPreloadLimit(const Module &M) {
-  const NamedMDNode *Limit =
-      M.getNamedMetadata("kgpu.hlsq.preload.constant.limit");
-  const auto *Registers =
+/// The number that a driver has given under \p Key.
+static Optional<unsigned> getDriverLimit(const Module &M, StringRef Key) {
+  const NamedMDNode *Limit = M.getNamedMetadata(Key);
+  const auto *Number =
       Limit && Limit->getNumOperands() && Limit->getOperand(0)->getNumOperands()
           ? mdconst::dyn_extract_or_null<ConstantInt>(
                 Limit->getOperand(0)->getOperand(0))
           : nullptr;
-  return Registers ? 4 * Registers->getLimitedValue(ExtendedBudget)
-                   : ExtendedBudget;
+  return Number ? Optional<unsigned>(Number->getLimitedValue(ExtendedBudget))
+                : None;
+}
+
+/// A driver may fill only some registers before a shader starts.
+static unsigned getPreloadLimit(const Module &M) {
+  constexpr StringRef Key = "kgpu.hlsq.preload.constant.limit";
+  return 4 * getDriverLimit(M, Key).getValueOr(ExtendedBudget);
+}
+
+unsigned KGPU::getConstRegFileSize(const Module &M) {
+  constexpr unsigned Usual = 448;
+  if (auto Components =
+          getDriverLimit(M, "kgpu.constant_store.reg.index.limits"))
+    return *Components;
+  return 4 * getDriverLimit(M, "kgpu.constant_store.limits").getValueOr(Usual);
 }
 
 unsigned KGPU::getConstantFileSize(KGPUTargetMachine &TM, const Module &M) {

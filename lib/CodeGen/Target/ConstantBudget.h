@@ -39,6 +39,10 @@ getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
 /// That budget, as far as the driver fills it before the program starts.
 unsigned getConstantFileSize(KGPUTargetMachine &TM, const Module &M);
 
+/// Where the registers end that the driver of a shader provides. Behind them
+/// are those that all its shaders share.
+unsigned getConstRegFileSize(const Module &M);
+
 /// What is free in front of LiteralLowering, whose layout is final: so far the
 /// arguments of kernels have their place, and what records of the module place.
 ConstantFile getFreeConstants(KGPUTargetMachine &TM, const Module &M);

@@ -115,7 +115,7 @@ unsigned llvm::getPlacedConstantsEnd(const Module &M) {
   for (unsigned N = 0; Symbols && N != Symbols->getNumOperands(); ++N) {
     KGPUSymbolAllocInfo Symbol;
     KGPUSymbolAllocInfo::getSymbolMetadata(Symbols->getOperand(N), Symbol);
-    if (Symbol.isPlaced())
+    if (Symbol.isPlaced() && Symbol.getIndex() < SharedConstantsBegin)
       End = std::max(End, Symbol.getIndex() + Symbol.NumComponents);
   }
   for (const KGPU::PlacedBufferRange &Range : KGPU::getPlacedBufferRanges(M))

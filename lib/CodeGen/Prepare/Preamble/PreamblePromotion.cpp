@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Preamble/PreamblePromotion.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Prepare/Preamble/BoundResources.h"
 #include "CodeGen/Prepare/Preamble/Preamble.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
@@ -11,7 +12,6 @@
 #include "Passes.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/MapVector.h"
-#include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 
@@ -86,7 +86,7 @@ private:
 
   Function &F;
   ConstantFile &File;
-  PostDominatorTree Tree{F};
+  const BoundResources Resources{F};
 };
 } // namespace
 
@@ -121,14 +121,13 @@ static Optional<unsigned> getFirstByte(const CallInst &Load) {
                 : None;
 }
 
-/// A pointer may be valid only where the shader reads it.
 bool MemoryPromotion::canPromote(const CallInst &Load) {
   constexpr unsigned FarthestByte = 4095;
   const Optional<unsigned> First = getFirstByte(Load);
   return First && *First <= FarthestByte && *First % 4 == 0 &&
          Load.getType()->getScalarSizeInBits() == 32 &&
          isKnownEarly(*Load.getArgOperand(load_readonly_memory::From)) &&
-         Tree.dominates(Load.getParent(), &F.getEntryBlock());
+         !Resources.mayBeUnbound(Load);
 }
 
 /// Joins those that overlap or touch.
@@ -206,7 +205,13 @@ static bool promoteSharedConstants(Function &F, ConstantFile &File) {
     Value *From = Read->getArgOperand(fget_sc_reg::First);
     auto *Count = cast<ConstantInt>(Read->getArgOperand(fget_sc_reg::Count));
     GlobalVariable *&Data = Copies[{From, Count}];
-    if (!Data) {
+    if (!Data && !getTargetFeatureFlag(KF_NEEDS_STSC)) {
+      // The others read a copy.
+      Data = &declareCopiedConstants(
+          *F.getParent(),
+          SharedConstantsBegin + cast<ConstantInt>(From)->getZExtValue(),
+          Count->getZExtValue());
+    } else if (!Data) {
       const Optional<unsigned> First =
           File.take(Count->getZExtValue(), ConstantUse::Data, WordsPerRow);
       KCLC_ASSERT(First && "no room for constants that shaders share");
@@ -227,10 +232,11 @@ bool PreamblePromotion::runOnModule(Module &M) {
   ConstantFile File = getFreeConstants(*TM, M);
   bool Changed = false;
   for (Function &F : M) {
-    if (!canHavePreamble(F, *TM))
-      continue;
-    if (getTargetFeatureFlag(KF_NEEDS_STSC))
+    const bool HasPreamble = canHavePreamble(F, *TM);
+    if (HasPreamble || !getTargetFeatureFlag(KF_NEEDS_STSC))
       Changed |= promoteSharedConstants(F, File);
+    if (!HasPreamble)
+      continue;
     if (getTargetFeatureFlag(KF_HAS_MK5_ISA))
       Changed |= MemoryPromotion(F, File).run();
   }

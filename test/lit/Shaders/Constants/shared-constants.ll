@@ -1,7 +1,6 @@
 ; Constants that the shaders of a pipeline share, of which shared[N] = N:
 ; dst[i] = i * shared[5] + shared[7].
-; RUN: run-shader --head=%heads/compute.ll %s | FileCheck %s
-; RUN: run-shader --head=%heads/compute.ll --chip=0x07020000 %s | FileCheck %s
+; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE: stsc
 
