@@ -167,6 +167,7 @@ struct KGPUShaderMetaData {
     PerFiberPrivateMemory = 1 << 11,
     InstanceBasedUniforms = 1 << 12,
     MovesToAddressRegister = 1 << 13,
+    CopiesSharedConstants = 1 << 14,
     Preamble = 1 << 15,
     SplitPools = 1 << 16,
     Atomic = 1 << 18,

@@ -66,6 +66,7 @@ struct KGPUProgramFacts {
   unsigned ForwardBranchSum = 0;
   bool UsesLocalMem = false; ///< barycentric coordinates, not OpenCL's memory
   bool HasSTIB = false;
+  bool HasSTSC = false;
   bool LodTextureUsed = false;
   bool BindlessResUsed = false;
   bool BindlessSampUsed = false;

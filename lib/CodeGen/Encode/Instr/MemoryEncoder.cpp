@@ -255,6 +255,7 @@ uint64_t KGPUInstrEncoder::encodeLoadStore(const MachineInstr &MI) {
     else
       encodeResourceAccess(MI, Word);
   } else {
+    Facts.HasSTSC |= KGPUInstrInfo::isSTSC(MI);
     F::OpCode.set(Word, Opcode);
     if (KGPUInstrInfo::isAtomicInstruction(MI))
       encodeAtomic(MI, Word);

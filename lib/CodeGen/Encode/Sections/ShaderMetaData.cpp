@@ -46,8 +46,13 @@ static uint32_t getConstantFootprint(const KGPUEncodeContext &Context) {
   // A runtime fills literal constants in groups.
   if (Context.Program.isKernel())
     return alignTo(Components, getTargetFeatureValue(KV_CONST_REG_ALIGNMENT));
-  if (Context.Program.isNewGraphics())
-    return alignTo(divideCeil(Components, 4), 4);
+  if (Context.Program.isNewGraphics()) {
+    const unsigned Registers = alignTo(divideCeil(Components, 4), 4);
+    return !Registers && Context.Program.isPixel() &&
+                   getTargetFeatures().getWorkarounds().ConstFloor()
+               ? 4
+               : Registers;
+  }
   return Components / 4 + 1;
 }
 
@@ -75,6 +80,7 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
        Context.Program.isNewGraphics() &&
            MainHas(FuncPrivMemLayout, PrivMem_PerFiber)},
       {Flag::MovesToAddressRegister, Facts.HasMova},
+      {Flag::CopiesSharedConstants, Facts.HasSTSC},
       {Flag::Preamble, Facts.HasPreamble},
       {Flag::SplitPools, Context.hasSplitPools()},
       {Flag::LocalMemoryBroadcast, Main && !MainHas(FuncSpmlMode, 0)},

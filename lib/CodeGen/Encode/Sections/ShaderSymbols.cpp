@@ -231,6 +231,10 @@ void SymbolWriter::addConstantBuffer() {
   R.RegFile = uint32_t(File);
   R.Zero = 0;
   Context.TM.Constants.use(Component + R.Size - 1);
+  // The driver knows this buffer by its place.
+  constexpr unsigned OwnBuffer = 15;
+  if (Context.Program.isDX11() && R.BufferIndex == OwnBuffer)
+    R = {};
   Context.Object.add(SECT_CONST_BUFFER, R);
 }
 
