@@ -107,8 +107,13 @@ void DataPlacement::layOut() {
   File = ConstantFile(promoteArguments(Candidates, Layout.ArgumentEnd, Budget),
                       getConstantFileSize(TM, M));
   File.setFirstArgument(Layout.ArgumentStart);
+  if (!KGPUModuleInfo::isModuleCLKernel(M))
+    File.setProvided(getConstRegFileSize(M));
   placePreambleConstants();
-  TakesTables = getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * File.getEnd();
+  // Nobody but the preamble fills constants where it has to fill literals, too.
+  TakesTables = !DisableLiteralLowering &&
+                !TM.CompileOpts.LiteralLoweringFlag &&
+                getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * File.getEnd();
   for (GlobalVariable &G : make_early_inc_range(M.globals()))
     placeGlobal(G);
 }
@@ -211,8 +216,7 @@ bool DataPlacement::promoteGlobal(GlobalVariable &G) {
   const unsigned Count = M.getDataLayout().getTypeAllocSize(Ty) / (Bits / 8);
   const unsigned Size = Bits == 32 ? Count : (Count + 1) / 2;
   RegisterReads Reads;
-  if (DisableLiteralLowering || !TakesTables ||
-      File.getRoom(ConstantUse::Data) <= Size + AreaAlignment ||
+  if (!TakesTables || File.getRoom(ConstantUse::Data) <= Size + AreaAlignment ||
       !Reads.collect(G, Bits))
     return false;
 

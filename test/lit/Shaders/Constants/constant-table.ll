@@ -2,6 +2,9 @@
 ; dst[i] = table[i % 4] + scale.
 ; RUN: %compute %s | FileCheck %s
 
+; On the stack, where nobody but the preamble would fill constants.
+; RUN: %compute --set=48=1 %s | FileCheck %s
+
 ; CHECK:      dst[0] = 13
 ; CHECK-NEXT: dst[1] = 23
 ; CHECK-NEXT: dst[63] = 43
