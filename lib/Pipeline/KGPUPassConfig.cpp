@@ -19,6 +19,7 @@
 #include "CodeGen/Schedule/Schedulers.h"
 #include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Uniform/UniformPromotion.h"
 #include "CodeGen/Vectorize/Vectorizers.h"
 #include "IR/Intrinsics/IRVerifier.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
@@ -117,6 +118,8 @@ void KGPUPassConfig::addPreRegAlloc() {
     addPass(createKGPUEarlyPreamblePass());
   // Allocators must see no constant registers, and all copies of them.
   addPass(createKGPUConstRegAlloc());
+  if (Opts.EnableUPPF && Opts.AllowUPPF && !Opts.Program.isKernel())
+    addPass(createKGPUUPPF());
   // Others have to wait for these copies.
   if (getOptLevel() != CodeGenOpt::None)
     addPass(createBranchFillerPass());

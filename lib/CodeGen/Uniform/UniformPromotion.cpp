@@ -1,0 +1,208 @@
+//===- UniformPromotion.cpp - Work of whole waves for the scalar unit -----===//
+
+#include "CodeGen/Uniform/UniformPromotion.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Passes.h"
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/ADT/SCCIterator.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachinePostDominators.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+using Info = KGPUInstrInfo;
+
+namespace {
+class KGPUUGPRPromote : public MachineFunctionPass {
+public:
+  static char ID;
+  KGPUUGPRPromote() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override {
+    return "KGPU uGPR Propagate, Promote and Fold";
+  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+    AU.addRequired<MachinePostDominatorTree>();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+
+private:
+  using Blocks = SmallPtrSet<const MachineBasicBlock *, 8>;
+  Blocks findCommonBlocks(MachineFunction &MF) const;
+  bool writesElsewhere(const MachineFunction &MF, const Blocks &Common) const;
+  bool isShared(Register Reg) const;
+  bool isUniformWork(const MachineInstr &MI) const;
+  bool canRead(const MachineInstr &MI, const MachineOperand &MO) const;
+  void dropUnreadable();
+
+  const KGPUTargetMachine *TM;
+  MachineRegisterInfo *MRI;
+  SetVector<Register> Promoted;
+};
+} // namespace
+
+char KGPUUGPRPromote::ID = 0;
+INITIALIZE_PASS_BEGIN(KGPUUGPRPromote, "kgpu-uppf",
+                      "KGPU uGPR Propagate, Promote and Fold", false, false)
+INITIALIZE_PASS_DEPENDENCY(MachinePostDominatorTree)
+INITIALIZE_PASS_END(KGPUUGPRPromote, "kgpu-uppf",
+                    "KGPU uGPR Propagate, Promote and Fold", false, false)
+
+FunctionPass *llvm::createKGPUUPPF() { return new KGPUUGPRPromote; }
+
+//===----------------------------------------------------------------------===//
+// Where
+//===----------------------------------------------------------------------===//
+
+/// The blocks that all lanes run together, and once: every way leads through
+/// them, and none comes back. What preambles do is seldom worth a change.
+KGPUUGPRPromote::Blocks
+KGPUUGPRPromote::findCommonBlocks(MachineFunction &MF) const {
+  Blocks Common;
+  const auto &Tree = getAnalysis<MachinePostDominatorTree>();
+  for (auto Part = scc_begin(&MF); !Part.isAtEnd(); ++Part)
+    if (MachineBasicBlock *Block = Part->front();
+        !Part.hasCycle() && Tree.dominates(Block, &MF.front()) &&
+        !TM->Preambles.isInPreamble(*Block))
+      Common.insert(Block);
+  return Common;
+}
+
+/// Whether a side of a branch fills uniform registers already. It could take
+/// one that only the other side seems to need.
+bool KGPUUGPRPromote::writesElsewhere(const MachineFunction &MF,
+                                      const Blocks &Common) const {
+  return any_of(MF, [&](const MachineBasicBlock &Block) {
+    return !Common.count(&Block) && !TM->Preambles.isInPreamble(Block) &&
+           any_of(Block, [&](const MachineInstr &MI) {
+             return any_of(MI.defs(), [&](const MachineOperand &MO) {
+               return MO.getReg().isVirtual() &&
+                      KGPURegisterInfo::isUGPRRegisterClass(
+                          MRI->getRegClass(MO.getReg()));
+             });
+           });
+  });
+}
+
+//===----------------------------------------------------------------------===//
+// What
+//===----------------------------------------------------------------------===//
+
+/// Whether all lanes have the register in common.
+bool KGPUUGPRPromote::isShared(Register Reg) const {
+  const TargetRegisterClass *RC = Reg.isVirtual()
+                                      ? MRI->getRegClass(Reg)
+                                      : KGPURegisterInfo::getPhysRegClass(Reg);
+  return KGPURegisterInfo::isUGPRRegisterClass(RC) ||
+         KGPURegisterInfo::isConstRegisterClass(RC) || Promoted.contains(Reg);
+}
+
+/// Whether the scalar unit knows the operation. Plain moves would only become
+/// others.
+static bool isKnownToScalarUnit(InstrKind K) {
+  switch (K.getClass()) {
+  case KIC_MOV:
+    return K.is(CVTr);
+  case KIC_ALU2:
+    return !K.is(BARYi, FLATi);
+  case KIC_ALU3:
+    return K.getISAOpcode() != ALU3_FSELECT &&
+           K.getISAOpcode() != ALU3_ISAD16 && K.getISAOpcode() != ALU3_ISAD32;
+  default:
+    return false;
+  }
+}
+
+/// Whether the scalar unit can do \p MI.
+bool KGPUUGPRPromote::isUniformWork(const MachineInstr &MI) const {
+  const InstrKind K(MI);
+  if (!isKnownToScalarUnit(K) || MI.getNumExplicitDefs() != 1 ||
+      MI.hasUnmodeledSideEffects() || Info::isRelAddrInstruction(MI) ||
+      Info::isFakeMove(MI))
+    return false;
+  const Register Result = MI.getOperand(0).getReg();
+  return Result.isVirtual() && MRI->getRegClass(Result) == &FullRCRegClass &&
+         MRI->hasOneDef(Result) &&
+         KGPURI::getKind(*MRI, Result) == KGPURI::RegNone &&
+         all_of(MI.explicit_uses(), [&](const MachineOperand &MO) {
+           return MO.isImm() || MO.isFPImm() ||
+                  (MO.isReg() && MO.getReg() && isShared(MO.getReg()));
+         });
+}
+
+/// Whether \p MI can find \p MO in a uniform register.
+bool KGPUUGPRPromote::canRead(const MachineInstr &MI,
+                              const MachineOperand &MO) const {
+  const InstrKind K(MI);
+  if (Info::isFakeInstruction(K) || MI.isPHI() || MI.isInlineAsm())
+    return false;
+  if (MI.getNumExplicitDefs() == 1 && MI.getOperand(0).isReg() &&
+      Promoted.contains(MI.getOperand(0).getReg()))
+    return true;
+  if (Info::isRelAddrInstruction(MI))
+    return false;
+  switch (K.getClass()) {
+  case KIC_MOV: {
+    constexpr unsigned OperandsOfOne = 4; // Others move vectors.
+    return MI.getNumExplicitOperands() <= OperandsOfOne;
+  }
+  case KIC_ALU2:
+  case KIC_ALU3:
+    return none_of(MI.explicit_uses(), [&](const MachineOperand &Other) {
+      return &Other != &MO && Other.isReg() && Other.getReg() &&
+             isShared(Other.getReg());
+    });
+  default:
+    return false;
+  }
+}
+
+/// What somebody cannot read there stays, and with it what needs it.
+void KGPUUGPRPromote::dropUnreadable() {
+  while (Promoted.remove_if([&](Register Reg) {
+    return !isUniformWork(*MRI->getUniqueVRegDef(Reg)) ||
+           any_of(MRI->use_nodbg_operands(Reg), [&](const MachineOperand &MO) {
+             return !canRead(*MO.getParent(), MO);
+           });
+  }))
+    ;
+}
+
+bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
+  TM = &KGPUTargetMachine::get(MF);
+  MRI = &MF.getRegInfo();
+  Promoted.clear();
+  const Blocks Common = findCommonBlocks(MF);
+  if (writesElsewhere(MF, Common))
+    return false;
+  for (MachineBasicBlock *Block :
+       ReversePostOrderTraversal<MachineFunction *>(&MF))
+    if (Common.count(Block))
+      for (const MachineInstr &MI : *Block)
+        if (isUniformWork(MI))
+          Promoted.insert(MI.getOperand(0).getReg());
+  dropUnreadable();
+
+  // Never so many that the allocator would have to split or spill some: it
+  // would write them inside a side.
+  const BitVector Reserved = MRI->getTargetRegisterInfo()->getReservedRegs(MF);
+  unsigned Free = count_if(UGPRCRegClass, [&](MCPhysReg Reg) {
+    return !Reserved.test(Reg) && MRI->reg_nodbg_empty(Reg);
+  });
+  for (unsigned N = 0; N != MRI->getNumVirtRegs(); ++N)
+    if (const Register Reg = Register::index2VirtReg(N);
+        !MRI->reg_nodbg_empty(Reg) &&
+        KGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(Reg)))
+      Free -= Free != 0;
+  if (Promoted.size() > Free)
+    return false;
+  for (Register Reg : Promoted)
+    MRI->setRegClass(Reg, &UGPRCRegClass);
+  return !Promoted.empty();
+}
