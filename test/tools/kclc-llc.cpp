@@ -58,6 +58,9 @@ static cl::opt<bool> PrintAssembly("S", cl::desc("Write assembly text"));
 static cl::opt<bool> AliasTP("alias-tp",
                              cl::desc("Samples may have aliased operands"));
 static cl::opt<bool>
+    Evacuate("evacuate",
+             cl::desc("Compute values behind code that needs many registers"));
+static cl::opt<bool>
     SinglePool("single-pool",
                cl::desc("Half registers share the storage of full ones"));
 static cl::opt<bool>
@@ -170,6 +173,7 @@ static void compile(KContext &Context) {
   M->setDataLayout(TM->createDataLayout());
   TM->CompileOpts.init(*M, Chip);
   TM->CompileOpts.EnableAliasTP = AliasTP;
+  TM->CompileOpts.EvacuatesLiveRanges |= Evacuate;
   TM->CompileOpts.ForceSinglePool = SinglePool;
   TM->CompileOpts.PredicationFlag = Predication;
 

@@ -105,6 +105,8 @@ static unsigned getAllowedQuads(unsigned Quads) {
 
 RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
                                     RegisterPressure Now) {
+  if (MF.getInfo<KGPUMachineFunctionInfo>()->KeepsPressure)
+    return Now;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const unsigned Halves = (Now.Half + 1) / 2,
                  Used = TM.getRegFileMode() == RegFile_SinglePool

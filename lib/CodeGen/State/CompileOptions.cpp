@@ -47,6 +47,7 @@ void CompileOptions::init(const Module &M, E_KGPU_ASICCHIPID Chip) {
 
   SafeModeNop = SafeModeNopOpt;
   NoNopInsertion = NoNopInsertionOpt;
+  EvacuatesLiveRanges = getTargetFeatureFlag(KF_EVACUATE_BY_DEFAULT);
   EnableUPPF = UPPFEnableOpt && getTargetFeatureFlag(KF_ENABLE_UGPR_PROMOTE);
   EnableUPPFEncoding =
       EnableUPPF && getTargetFeatureFlag(KF_SUPPORTS_SCALAR_ALU);

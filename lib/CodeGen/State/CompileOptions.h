@@ -62,6 +62,10 @@ struct __attribute__((packed)) CompileOptions {
   bool SafeModeNop = false;   ///< Option 17: idles before every instruction.
   bool NoNopInsertion = false;
 
+  /// The chip wants values to be computed behind code that needs many registers
+  /// where they can.
+  bool EvacuatesLiveRanges = false;
+
   // Uniform registers, preamble and constants.
   bool EnableUPPF = false; ///< The chip can promote values to them.
   bool EnableUPPFEncoding = false;

@@ -24,6 +24,9 @@ struct KGPUMachineFunctionInfo : MachineFunctionInfo {
   unsigned RegisterLimit;
   /// Full and half registers that the schedulers may fill; 0: all.
   unsigned FullAllowance = 0, HalfAllowance = 0;
+  /// Values have moved to where they need few registers: schedulers would undo
+  /// it.
+  bool KeepsPressure = false;
   /// The frame holds more than incoming arguments, whatever its size says.
   bool NeedsFrameSetup = false;
   /// Physical registers that passes keep for themselves.

@@ -251,14 +251,38 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "vectorize-mayvec",
     // The stock verifier checks all that this one would.
     "mirverifier",
+    // What moves behind crowded code is decided by what it needs there alone.
+    "anti-licm-ratio",
+    "cluster-count",
+    "cluster-prune",
+    "clusterize",
+    "downward-code-motion-only",
+    "global-code-motion",
+    "no-bary-code-motion",
+    "no-cross-loop-code-motion",
+    "no-efu-motion",
+    "upward-code-motion-only",
+    // One preamble does all that can run once, and fills the registers.
+    "PromoteAllLDCUBut",
+    "enable-fake-preamble",
+    // Parts of sides move up where the slots in front of a branch are idle.
+    "imbalanced-pic-max-mbb-size",
+    "max-other-part-mbb-nums",
+    "normal-pic-max-mbb-size",
+    "partial-if-conv-max-fp-ratio",
+    "partial-if-conv-max-loop-block-nums",
+    "partial-if-conv-max-profit-score",
+    "print-cc-hoist-cfg",
     // Work-groups are not interrupted.
     "enable-mk3-yield-hlm-hack",
     "set-max-yield",
 };
 
 static bool isWithoutEffect(StringRef Name) {
-  // The parameters of the two vectorisers that join arithmetic in a block.
+  // The parameters of the two vectorisers that join arithmetic in a block, and
+  // of a choice that asks for no distances.
   return Name.startswith("bb-vectorize-") || Name.startswith("bb36-") ||
+         (Name.startswith("uppf-") && Name != "uppf-enable") ||
          is_contained(OptionsWithoutEffect, Name);
 }
 
