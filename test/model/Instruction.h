@@ -164,6 +164,8 @@ struct EncodingTraits {
   bool HasSamplerInA1 = false;
   /// Bases have five bits.
   bool HasLongBases = false;
+  /// Accesses of writable buffers may add a constant to the index.
+  bool HasBufferOffsets = false;
 };
 
 Instruction decode(uint64_t Word, const EncodingTraits &Traits);

@@ -124,7 +124,8 @@ void Wave::addresses(const Instruction &I, Unit U, uint64_t *To) {
     if (I.TextureSlot >= P.WritableBuffers.size())
       return fail("no buffer has this slot", Active);
     for (unsigned L = 0; L < MaxLanes; ++L)
-      To[L] = P.WritableBuffers[I.TextureSlot] + 4 * uint64_t(Low.V[L]);
+      To[L] = P.WritableBuffers[I.TextureSlot] +
+              4 * (uint64_t(Low.V[L]) + I.Offset);
     return;
   }
   if (I.Index.Kind != File::None)

@@ -178,6 +178,9 @@ using ImageCoordinates = Field<9, 10>; // less one
 using ImageElements = Field<12, 13>;   // less one
 using ImageIsTyped = Flag<11>;
 using ImageCoordinate = Field<24, 31>;
+// An immediate offset of a buffer, if HasCount.
+using BufferOffsetLow = Field<54, 58>;
+using BufferOffsetHigh = Field<4, 5>;
 // Base and index register.
 using LoadIndex = Field<1, 8>;
 using LoadIndexedOffset = Field<41, 48>;

@@ -79,6 +79,11 @@ Register KGPUFastISel::getRegsForCSIntrinsic(const GlobalVariable &G) {
   return Info.AllocReg->Reg;
 }
 
+void KGPUFastISel::keepToEnd(const GlobalVariable &G) {
+  if (getRegForGlobalWithMetadata(G))
+    GlobalInfoMap[&G].AllocReg->IsKept = true;
+}
+
 /// The register that the module assigns to \p G by hand, as an index into its
 /// class.
 static Optional<uint64_t> getMappedIndex(const GlobalVariable &G) {

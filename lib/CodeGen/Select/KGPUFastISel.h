@@ -302,6 +302,8 @@ public:
   /// The global of a value that is in registers from the start.
   const GlobalVariable *getInternalGlobal(KGPU::StartValue Value);
   /// The first register of a work-item value; 0 if the module has none.
+  /// Keeps the registers of \p G alive to the end of the function.
+  void keepToEnd(const GlobalVariable &G);
   Register getRegsForCSIntrinsic(const GlobalVariable &G);
 
   /// The truth value \p Cond in a predicate register.

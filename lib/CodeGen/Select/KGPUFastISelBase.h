@@ -41,6 +41,8 @@ struct AllocRegInfo {
   /// starts.
   bool DefinedAtEntry = false;
   bool Written = false;
+  /// Somebody reads the registers behind the function's end.
+  bool IsKept = false;
 };
 
 /// What selection remembers about one IR instruction.

@@ -135,6 +135,7 @@ struct TextureAttributes {
   static constexpr BitField IsFoveated{16};
   static constexpr BitField HasFoveatedConstants{17};
   static constexpr BitField FetchesFrame{18};
+  static constexpr BitField Forms[3] = {{19}, {20}, {21}};
   /// One-dimensional images are two-dimensional to the texture unit.
   static constexpr BitField FromImage{22};
   static constexpr BitField Feedback{23};

@@ -23,16 +23,24 @@ static Value *readDeviceClock(ExpandedCall &E) {
   });
   Shared.finish();
   Value *Words[] = {Shared.read(0), Shared.read(1)};
-  return E.join(Words, E.Call.getType());
+  return E.join(Words, E.B.getInt64Ty());
+}
+
+/// Shaders may take the lower word alone.
+static Value *toResult(ExpandedCall &E, Value *Time) {
+  Type *T = E.Call.getType();
+  IRBuilder<> &B = E.B;
+  return T->getPrimitiveSizeInBits() == 64
+             ? B.CreateBitCast(Time, T)
+             : B.CreateTrunc(B.CreateBitCast(Time, B.getInt64Ty()), T);
 }
 
 static Value *lowerClock(ExpandedCall &E) {
   enum { OfDevice = 1 };
   if (!cast<ConstantInt>(E.arg(0))->equalsInt(OfDevice) &&
       getTargetFeatureFlag(KF_SHADER_CLOCK))
-    return E.B.CreateBitCast(E.call(Intrinsic::kgpu_get_cycle),
-                             E.Call.getType());
-  return readDeviceClock(E);
+    return toResult(E, E.call(Intrinsic::kgpu_get_cycle));
+  return toResult(E, readDeviceClock(E));
 }
 
 ArrayRef<LoweringRow> KGPU::getClockLowerings() {

@@ -48,11 +48,29 @@ static Value *store(ExpandedCall &E) {
   return E.B.CreateAlignedStore(Data, getPlace(E, 1, T), getAlign(T));
 }
 
+/// Floats that are half numbers in memory. The offset counts them all together.
+static Value *storeHalves(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  Value *Data = E.arg(0), *Address = E.arg(2);
+  Type *T = Data->getType()->getWithNewType(B.getHalfTy());
+  Value *First = B.CreateBitCast(
+      Address, T->getPointerTo(Address->getType()->getPointerAddressSpace()));
+  return B.CreateAlignedStore(B.CreateFPTrunc(Data, T),
+                              B.CreateGEP(T, First, E.arg(1)), Align(2));
+}
+
 ArrayRef<LoweringRow> KGPU::getGlobalAccessLowerings() {
   static constexpr LoweringRow Rows[] = {
-      {Intrinsic::kgpu_fldga, load}, {Intrinsic::kgpu_ildga, load},
-      {Intrinsic::kgpu_uldga, load}, {Intrinsic::kgpu_fstga, store},
+      {Intrinsic::kgpu_fldga, load},
+      {Intrinsic::kgpu_ildga, load},
+      {Intrinsic::kgpu_uldga, load},
+      {Intrinsic::kgpu_fstga, store},
       {Intrinsic::kgpu_stga, store},
+      {Intrinsic::opencl_vstore_half, storeHalves},
+      {Intrinsic::opencl_vstore_half2, storeHalves},
+      {Intrinsic::opencl_vstore_half4, storeHalves},
+      {Intrinsic::opencl_vstore_half8, storeHalves},
+      {Intrinsic::opencl_vstore_half16, storeHalves},
   };
   return Rows;
 }

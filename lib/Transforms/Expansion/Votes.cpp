@@ -40,10 +40,17 @@ template <unsigned Branch> static Value *lowerVoteValue(ExpandedCall &E) {
 }
 
 bool KGPU::isBranchVote(const Instruction &I) {
-  const unsigned ID = getIntrinsicID(I);
   auto *Branch = I.hasOneUse() ? dyn_cast<BranchInst>(I.user_back()) : nullptr;
-  return (ID == Intrinsic::kgpu_ball || ID == Intrinsic::kgpu_bany) && Branch &&
-         Branch->getParent() == I.getParent();
+  if (!Branch || Branch->getParent() != I.getParent())
+    return false;
+  switch (getIntrinsicID(I)) {
+  case Intrinsic::kgpu_ball:
+  case Intrinsic::kgpu_bany:
+  case Intrinsic::kgpu_getone:
+    return true;
+  default:
+    return false;
+  }
 }
 
 /// Equal to the value of the first lane, that is.
@@ -64,6 +71,7 @@ static Value *lowerAllEqual(ExpandedCall &E) {
 ArrayRef<LoweringRow> KGPU::getVoteLowerings() {
   static constexpr LoweringRow Rows[] = {
       {Intrinsic::kgpu_subgroup_getone, lowerElection},
+      {Intrinsic::kgpu_getone, lowerElection},
       {Intrinsic::kgpu_subgroup_ball, lowerVote<Intrinsic::kgpu_ball>},
       {Intrinsic::kgpu_subgroup_bany, lowerVote<Intrinsic::kgpu_bany>},
       {Intrinsic::kgpu_ball, lowerVoteValue<Intrinsic::kgpu_ball>},

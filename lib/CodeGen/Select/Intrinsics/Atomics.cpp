@@ -375,7 +375,7 @@ bool llvm::KGPUHandleDataCacheCleanIntrinsic(KGPUFastISel &S, const CallInst &I,
 
 bool llvm::KGPUHandleCLGlobalAtomicOptIntrinsics(KGPUFastISel &S,
                                                  const CallInst &I,
-                                                 ResultFlags) {
+                                                 ResultFlags Flags) {
   S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncUsesWaveOps);
   bool IsLog2 =
       getCalledIntrinsic(&I) == Intrinsic::kgpu_globalatomic_opt_log2OfWaveSize;
@@ -383,7 +383,7 @@ bool llvm::KGPUHandleCLGlobalAtomicOptIntrinsics(KGPUFastISel &S,
       IsLog2 ? KGPU::StartValue::Log2WaveSize : KGPU::StartValue::LastLane);
   KGPU::KGPUGregInfo Record;
   if (!S.GpuTM.Globals.getGregInfofromGregMap(G, Record))
-    return false;
+    return KGPURefuseIntrinsic(S, I, Flags);
   S.FastEmit_copy(S.getKGPURegForValue(&I), Register(Record.Register));
   return true;
 }

@@ -8,8 +8,8 @@ bool llvm::KGPUSelectNothing(KGPUFastISel &, const CallInst &, ResultFlags) {
   return true;
 }
 
-/// For functions that the GPUs are said to have, but no instruction is known to
-/// do their work.
+/// For functions of the catalogue that no instruction is known to do the work
+/// of.
 bool llvm::KGPURefuseIntrinsic(KGPUFastISel &S, const CallInst &I,
                                ResultFlags) {
   const Function &F = *I.getFunction();

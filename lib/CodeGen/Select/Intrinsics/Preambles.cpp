@@ -38,3 +38,29 @@ void llvm::KGPUSelectPreambleResult(KGPUFastISel &S, const StoreInst &I) {
     MIB.addReg(KGPU::HW_NULL0);
   MIB.addImm(/*Components=*/1).addImm(Mod::Default);
 }
+
+bool llvm::KGPUHandleFakePreamble(KGPUFastISel &S, const CallInst &I,
+                                  ResultFlags) {
+  switch (getCalledIntrinsic(&I)) {
+  case Intrinsic::kgpu_fake_preamble_begin:
+    S.emit(KGPU::LOCK).addImm(Mod::Default);
+    return true;
+  case Intrinsic::kgpu_fake_preamble_rejoin:
+    S.emit(KGPU::REJOIN).addImm(Mod::Default);
+    return true;
+  }
+  S.emit(KGPU::UNLOCK).addImm(Mod::Default);
+  // All blocks since the lock.
+  const auto HasLock = [](const MachineBasicBlock &Block) {
+    return any_of(Block, [](const MachineInstr &MI) {
+      return MI.getOpcode() == KGPU::LOCK;
+    });
+  };
+  for (auto Block = S.FuncInfo.MBB->getReverseIterator(); Block != S.MF->rend();
+       ++Block) {
+    S.GpuTM.Preambles.FakePreambleBlocks.insert(&*Block);
+    if (HasLock(*Block))
+      break;
+  }
+  return true;
+}

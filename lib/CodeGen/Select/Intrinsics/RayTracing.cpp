@@ -102,6 +102,9 @@ bool llvm::KGPUHandleTreeTraversal(KGPUFastISel &S, const CallInst &I,
     MIB.addReg(Stack + N, RegState::ImplicitDefine);
   for (unsigned N = 0; N != StackSize; ++N)
     S.emit(KGPU::IMOVrr, next(Result, N), {Register(Stack + N)}, Mod::Default);
+  constexpr unsigned NumWritten = StackSize + 1;
+  S.createUndefined(next(Result, NumWritten),
+                    S.getNumRegsForValue(&I) - NumWritten);
   return true;
 }
 

@@ -167,8 +167,9 @@ bool llvm::KGPUSelectSubgroupArithIntrinsic(KGPUFastISel &S, const CallInst &I,
   const int Operation = getConstantArg(I, 0).getZExtValue();
   const Value *V = I.getArgOperand(2);
   const EVT VT = S.getLegalType(V->getType());
-  const Register Identity =
-      materializeIdentity(S, *cast<Constant>(I.getArgOperand(1)));
+  const auto *Start = dyn_cast<Constant>(I.getArgOperand(1));
+  KCLC_ASSERT(Start && "What a scan starts with must be a constant");
+  const Register Identity = materializeIdentity(S, *Start);
   Register Src = S.getKGPURegForValue(V), Dst = S.getKGPURegForValue(&I);
   S.enforceGPR(Src, VT, /*Force=*/VT.isVector());
   if (VT.isVector()) {
@@ -222,5 +223,18 @@ bool llvm::KGPUSelectVote(KGPUFastISel &, const CallInst &I, ResultFlags) {
   KCLC_ASSERT(
       all_of(I.users(), [](const User *U) { return isa<BranchInst>(U); }) &&
       "UnifiedExpansionPass should replace votes with other users");
+  return true;
+}
+
+/// Reads the register that is an index behind that of a value.
+bool llvm::KGPUHandleSubgroupCopy(KGPUFastISel &S, const CallInst &I,
+                                  ResultFlags) {
+  KCLC_ASSERT(I.getType()->getPrimitiveSizeInBits() == 32 &&
+              "TODO: Support more type for KGPUHandleSubgroupCopy.");
+  Register Base = S.getKGPURegForValue(I.getArgOperand(0));
+  int Offset = 0;
+  S.FastEmit_a(S.getKGPURegForValue(I.getArgOperand(1)), Base, Offset);
+  S.emit(S.getMovOpc(S.getLegalType(I.getType()), MovForm::RelativeSource),
+         S.getKGPURegForValue(&I), {Base, KGPU::HW_A0, Offset}, Mod::Default);
   return true;
 }

@@ -1,6 +1,8 @@
 //===- ResourceOperands.cpp - How instructions name images and samplers ---===//
 
 #include "CodeGen/Select/Resources/ResourceOperands.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/Analysis/VectorUtils.h"
 
 using namespace llvm;
 using KGPU::TextureAttributes;
@@ -191,6 +193,45 @@ void llvm::addSlotMode(MachineInstrBuilder &MIB, const MemoryOperand &Slot,
       .addImm(Slot.getSlotMode(IsBindless || Base != NoBase));
 }
 
+BufferIndex BufferIndex::split(const Value *At, KGPU::BufferKind Kind,
+                               const DataLayout &DL, unsigned LargestOffset) {
+  if (Kind == KGPU::NoBuffer ||
+      !getTargetFeatureFlag(KF_SUPPORTS_IMM_BUFFER_OFFSET))
+    return {At, None};
+  const auto GetSmall = [LargestOffset](const Value *V) -> Optional<unsigned> {
+    const auto *C = dyn_cast_or_null<ConstantInt>(V);
+    if (C && C->getValue().ule(LargestOffset))
+      return unsigned(C->getZExtValue());
+    return None;
+  };
+  // Structures have an index, and an offset within them.
+  if (Kind == KGPU::StructuredBuffer) {
+    auto *Vector = const_cast<Value *>(At);
+    const Value *Index = findScalarElement(Vector, 0);
+    const auto Offset = GetSmall(findScalarElement(Vector, 1));
+    return Index && Offset ? BufferIndex{Index, Offset} : BufferIndex{At, None};
+  }
+  if (getVectorWidth(*At) == 1 && At->getType()->isVectorTy())
+    if (const Value *Element = findScalarElement(const_cast<Value *>(At), 0))
+      At = Element;
+  if (auto *C = dyn_cast<ConstantInt>(At)) {
+    const uint64_t N = C->getZExtValue();
+    if (!N)
+      return {At, None};
+    return {ConstantInt::get(At->getType(), N & ~uint64_t(LargestOffset)),
+            unsigned(N & LargestOffset)};
+  }
+  const auto *Sum = dyn_cast<BinaryOperator>(At);
+  if (!Sum ||
+      (Sum->getOpcode() != Instruction::Add &&
+       (Sum->getOpcode() != Instruction::Or ||
+        !haveNoCommonBitsSet(Sum->getOperand(0), Sum->getOperand(1), DL))))
+    return {At, None};
+  const auto Offset = GetSmall(Sum->getOperand(1));
+  return Offset.getValueOr(0) ? BufferIndex{Sum->getOperand(0), Offset}
+                              : BufferIndex{At, None};
+}
+
 void TexSrc2Info::addTo(MachineInstrBuilder &MIB, bool HasSampler) const {
   if (IDs) {
     MIB.addReg(IDs).addReg(next(IDs, 1));
@@ -228,9 +269,16 @@ SmallVector<unsigned, 3> llvm::getResourceIDs(const CallInst &I,
 uint64_t llvm::getSamplerAttributes(const KGPUFastISel &S, uint64_t Word) {
   using From = TextureAttributes;
   using To = SamplerAttrs;
+  static constexpr std::pair<BitField, BitField> Same[] = {
+      {From::IsProjected, To::Projected}, {From::HasOffset, To::HasOffset},
+      {From::IsArray, To::IsArray},       {From::IsSigned, To::IsSigned},
+      {From::IsShadow, To::Shadow},       {From::IsClamped, To::Clamp},
+      {From::IsLinear, To::IsLinear},     {From::Buffer, To::OffsetKind},
+      {From::Forms[0], To::Forms[0]},     {From::Forms[1], To::Forms[1]},
+      {From::Forms[2], To::Forms[2]}};
   uint64_t Attrs = 0;
-  To::HasOffset.set(Attrs, From::HasOffset.get(Word));
-  To::IsArray.set(Attrs, From::IsArray.get(Word));
+  for (const auto &[Given, Wanted] : Same)
+    Wanted.set(Attrs, Given.get(Word));
   const unsigned Dimensions = From::Dimensions.get(Word);
   // The one-dimensional images of kernels have a second coordinate.
   const bool IsPlain = !S.Program.isKernel() && !From::FromImage.get(Word);
@@ -239,9 +287,6 @@ uint64_t llvm::getSamplerAttributes(const KGPUFastISel &S, uint64_t Word) {
   To::Is3D.set(Attrs, Dimensions == KGPU::ThreeDimensions);
   To::Is2D.set(Attrs, !(Attrs & (To::Is1D.mask() | To::IsCube.mask() |
                                  To::Is3D.mask())));
-  To::Shadow.set(Attrs, From::IsShadow.get(Word));
-  To::IsSigned.set(Attrs, From::IsSigned.get(Word));
-  To::IsLinear.set(Attrs, From::IsLinear.get(Word));
   return Attrs;
 }
 
@@ -255,6 +300,15 @@ Register llvm::getVectorOperand(KGPUFastISel &S, const Value *V) {
   Register Reg = S.getKGPURegForValue(V);
   S.enforceVectorGPR(Reg, S.getLegalType(V->getType()));
   return Reg;
+}
+
+void llvm::addResults(MachineInstrBuilder &MIB, Register First,
+                      unsigned Count) {
+  for (unsigned N = 0, E = MIB->getDesc().getNumDefs(); N != E; ++N)
+    if (N < Count)
+      MIB.addDef(next(First, N));
+    else
+      MIB.addDef(KGPU::HW_NULL0 + N, RegState::Dead);
 }
 
 void llvm::addPadded(MachineInstrBuilder &MIB, Register First, unsigned Count,
