@@ -71,8 +71,16 @@ bool RegisterMatrix::isTaken(const LiveInterval &LI, MCRegister Reg) {
     return true;
   if (LI.empty() || P.Values.empty() || LI.beginIndex() >= P.Values.endIndex())
     return false;
-  P.Query.init(UserTag, LI, P.Values);
-  return P.Query.checkInterference();
+  // A query would also note which value it is.
+  LiveIntervalUnion::SegmentIter Value = P.Values.find(LI.beginIndex());
+  for (const LiveRange::Segment &Segment : LI) {
+    Value.advanceTo(Segment.start);
+    if (!Value.valid())
+      return false;
+    if (Value.start() < Segment.end)
+      return true;
+  }
+  return false;
 }
 
 LiveIntervalUnion::Query &RegisterMatrix::query(const LiveRange &LI,
