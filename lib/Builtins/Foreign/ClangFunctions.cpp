@@ -2,15 +2,13 @@
 
 #include "Builtins/Foreign/ClangFunctions.h"
 #include "Builtins/BuiltinTypes.h"
-#include "IR/AddressSpaces.h"
+#include "Builtins/Foreign/ClangAtomics.h"
 #include "Support/Recovery.h"
 #include "llvm/Analysis/MemoryBuiltins.h"
 #include "llvm/IR/IRBuilder.h"
-#include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
-using clang::BuiltinElement;
 using clang::BuiltinFunction;
 
 /// Clang's way to make a sampler of its value; the value is all there is. Where
@@ -174,104 +172,9 @@ static void lowerIntrinsics(Module &M) {
   }
 }
 
-namespace {
-
-/// Not every chip has instructions for 64 bits, which the functions of OpenCL C
-/// know: they take the place of Clang's instructions.
-class WideAtomics {
-  Module &M;
-
-public:
-  explicit WideAtomics(Module &M) : M(M) {}
-  void rename();
-
-private:
-  Value *rename(Instruction &I);
-  Value *renameExchange(AtomicCmpXchgInst &Exchange);
-  Value *call(Instruction &I, StringRef Family, ArrayRef<Value *> Arguments,
-              ArrayRef<AtomicOrdering> Orders, bool IsUnsigned = false);
-};
-
-} // namespace
-
-/// Of the function's forms, that with all orders and a scope.
-Value *WideAtomics::call(Instruction &I, StringRef Family,
-                         ArrayRef<Value *> Arguments,
-                         ArrayRef<AtomicOrdering> Orders, bool IsUnsigned) {
-  IRBuilder<> B(&I);
-  constexpr int MemoryScopeDevice = 2;
-  SmallVector<Value *, 6> All(Arguments.begin(), Arguments.end());
-  for (AtomicOrdering Order : Orders)
-    All.push_back(B.getInt32(int(toCABI(Order))));
-  All.push_back(B.getInt32(MemoryScopeDevice));
-  for (const BuiltinFunction &F :
-       clang::findBuiltinFamily(Family)->getFunctions(/*Is64Bit=*/false))
-    if (F.NumParams == All.size() &&
-        (F.getParamType(0).Element == BuiltinElement::Ulong) == IsUnsigned &&
-        getBuiltinType(M, F)->getParamType(0) == Arguments[0]->getType())
-      return B.CreateCall(declareBuiltin(M, F), All);
-  KCLC_UNREACHABLE("atomic operation that the front end lets through");
-}
-
-Value *WideAtomics::renameExchange(AtomicCmpXchgInst &Exchange) {
-  IRBuilder<> B(&Exchange);
-  Type *Data = B.getInt64Ty();
-  IRBuilder<> Entry(
-      &*Exchange.getFunction()->getEntryBlock().getFirstInsertionPt());
-  Value *Expected = Entry.CreateAlloca(Data);
-  B.CreateStore(Exchange.getCompareOperand(), Expected);
-  Value *Argument =
-      B.CreateAddrSpaceCast(Expected, Data->getPointerTo(GENERIC_ADDR_SPACE));
-  Value *IsDone = call(
-      Exchange, "atomic_compare_exchange_strong",
-      {Exchange.getPointerOperand(), Argument, Exchange.getNewValOperand()},
-      {Exchange.getSuccessOrdering(), Exchange.getFailureOrdering()});
-  Value *Result = B.CreateInsertValue(PoisonValue::get(Exchange.getType()),
-                                      B.CreateLoad(Data, Expected), 0);
-  return B.CreateInsertValue(Result, IsDone, 1);
-}
-
-/// Null for an instruction that stays.
-Value *WideAtomics::rename(Instruction &I) {
-  if (auto *Load = dyn_cast<LoadInst>(&I))
-    return Load->isAtomic() && Load->getType()->isIntegerTy(64)
-               ? call(I, "atomic_load", Load->getPointerOperand(),
-                      Load->getOrdering())
-               : nullptr;
-  if (auto *Store = dyn_cast<StoreInst>(&I))
-    return Store->isAtomic() &&
-                   Store->getValueOperand()->getType()->isIntegerTy(64)
-               ? call(I, "atomic_store",
-                      {Store->getPointerOperand(), Store->getValueOperand()},
-                      Store->getOrdering())
-               : nullptr;
-  if (auto *Exchange = dyn_cast<AtomicCmpXchgInst>(&I))
-    return Exchange->getCompareOperand()->getType()->isIntegerTy(64)
-               ? renameExchange(*Exchange)
-               : nullptr;
-  auto *Update = dyn_cast<AtomicRMWInst>(&I);
-  if (!Update || !Update->getType()->isIntegerTy(64))
-    return nullptr;
-  StringRef Name = AtomicRMWInst::getOperationName(Update->getOperation());
-  const bool IsUnsigned = Name.consume_front("u");
-  return call(
-      I, Name == "xchg" ? "atomic_exchange" : ("atomic_fetch_" + Name).str(),
-      {Update->getPointerOperand(), Update->getValOperand()},
-      Update->getOrdering(), IsUnsigned);
-}
-
-void WideAtomics::rename() {
-  for (Function &F : M)
-    for (Instruction &I : make_early_inc_range(instructions(F)))
-      if (Value *Result = I.isAtomic() ? rename(I) : nullptr) {
-        I.replaceAllUsesWith(Result);
-        I.eraseFromParent();
-      }
-}
-
 void KGPU::lowerClangFunctions(Module &M) {
   lowerIntrinsics(M);
   lowerSamplers(M);
-  WideAtomics(M).rename();
+  lowerClangAtomics(M);
   renameMathFunctions(M);
 }

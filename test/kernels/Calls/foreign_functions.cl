@@ -1,5 +1,5 @@
 // Functions that Clang has in every language, as headers for C and OpenCL call them.
-// Run: n = 24 longs and f = 4 floats, zeroed; from = 4 floats; one work-group of 32; -cl-std=CL2.0.
+// Run: n = 32 longs and f = 4 floats, zeroed; from = 4 floats; one work-group of 32; -cl-std=CL2.0.
 #define EACH(P)                                                                                                         \
     __atomic_fetch_add(&P[0], x, __ATOMIC_SEQ_CST);                                                                     \
     __sync_fetch_and_sub(&P[1], x);                                                                                     \
@@ -13,6 +13,13 @@
         __atomic_store_n(&P[7], x * 3, __ATOMIC_RELEASE);                                                               \
         P[8] = __atomic_exchange_n(&P[7], x * 5, __ATOMIC_ACQ_REL);                                                     \
     }
+
+// Parts of words, next to each other, and what has no instruction.
+#define PARTS(TYPE, P)                                                                                                  \
+    __sync_fetch_and_add((volatile TYPE *)&P + i % 3, (TYPE)(i + 1));                                                   \
+    __atomic_fetch_nand((volatile TYPE *)&P + 3, 1, __ATOMIC_RELAXED);                                                  \
+    for (TYPE old = 0; !__atomic_compare_exchange_n((TYPE *)&P + 4, &old, (TYPE)(old + 2), true, 0, 0);)                 \
+        ;
 
 kernel void foreign_functions(global long *n, global float *f, global const float *from)
 {
@@ -31,6 +38,21 @@ kernel void foreign_functions(global long *n, global float *f, global const floa
     if (i < 4) {
         n[18 + i] = __builtin_lrintf(from[i]) + 1000 * __builtin_lroundf(from[i]);
         f[i] = __builtin_canonicalizef(from[i]);
+    }
+    local long parts[8];
+    if (i < 8)
+        parts[i] = 0;
+    barrier(CLK_LOCAL_MEM_FENCE);
+    PARTS(uchar, parts[0])
+    PARTS(ushort, parts[1])
+    PARTS(uint, parts[3])
+    barrier(CLK_LOCAL_MEM_FENCE);
+    if (i < 6)
+        n[24 + i] = parts[i];
+    if (i == 0) {
+        n[30] = __atomic_test_and_set(&parts[6], 5) + 2 * __atomic_test_and_set(&parts[6], 5);
+        __atomic_clear(&parts[6], 5);
+        n[31] = parts[6];
     }
     if (i == 0) {
         n[22] = (int)__builtin_object_size(from, 0);

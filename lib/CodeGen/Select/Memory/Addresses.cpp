@@ -415,7 +415,7 @@ Register KGPUFastISel::SelectGetElementPtr(const User &U) {
       continue;
     }
     HasSign |= Is64 && !KGPU::isNonNegativeIndex(*Index, DL);
-    KCLC_ASSERT(getNumRegsForValue(Index) == 1 && "64-bit index in address");
+    // Of the 64 bits that a constant expression may have, the low word counts.
     Register Reg = getKGPURegForValue(Index);
     generateConvertIfNeeded(MVT::i32, Reg);
     Register Next = createResultReg(Full);

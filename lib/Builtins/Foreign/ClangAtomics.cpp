@@ -1,0 +1,270 @@
+//===- ClangAtomics.cpp - Atomic operations by Clang's own functions ------===//
+
+#include "Builtins/Foreign/ClangAtomics.h"
+#include "Builtins/BuiltinTypes.h"
+#include "IR/AddressSpaces.h"
+#include "Support/Recovery.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+using clang::BuiltinElement;
+using clang::BuiltinFunction;
+
+//===----------------------------------------------------------------------===//
+// Parts of words, and what the GPU cannot combine
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// An object of 8 or 16 bits within the 32 bits that are exchanged at a time.
+/// Others are words themselves.
+class PartOfWord {
+public:
+  PartOfWord(IRBuilder<> &B, Value *Object, Type *Data);
+  Type *getWordType() const { return Shift ? B.getInt32Ty() : Data; }
+  Value *getPointer() const { return Pointer; }
+  Value *extract(Value *Word) const {
+    return Shift ? B.CreateTrunc(B.CreateLShr(Word, Shift), Data) : Word;
+  }
+  Value *insert(Value *Word, Value *New) const;
+
+private:
+  IRBuilder<> &B;
+  Type *Data;
+  Value *Pointer;
+  Value *Shift = nullptr;
+};
+
+} // namespace
+
+PartOfWord::PartOfWord(IRBuilder<> &B, Value *Object, Type *Data)
+    : B(B), Data(Data), Pointer(Object) {
+  if (Data->getPrimitiveSizeInBits() >= 32)
+    return;
+  const unsigned Space = Object->getType()->getPointerAddressSpace();
+  Value *Place = B.CreateAnd(B.CreatePtrToInt(Object, B.getInt32Ty()), 3);
+  Shift = B.CreateShl(Place, 3);
+  // Going back from the object keeps what is known of the pointer.
+  Value *Bytes = B.CreateBitCast(Object, B.getInt8PtrTy(Space));
+  Pointer =
+      B.CreateBitCast(B.CreateGEP(B.getInt8Ty(), Bytes, B.CreateNeg(Place)),
+                      B.getInt32Ty()->getPointerTo(Space));
+}
+
+Value *PartOfWord::insert(Value *Word, Value *New) const {
+  if (!Shift)
+    return New;
+  Value *Others = B.CreateNot(B.CreateShl(
+      B.getInt32((1u << Data->getPrimitiveSizeInBits()) - 1), Shift));
+  return B.CreateOr(B.CreateAnd(Word, Others),
+                    B.CreateShl(B.CreateZExt(New, B.getInt32Ty()), Shift));
+}
+
+/// Tries in front of \p I until nobody else has written in between. The result
+/// is the old value.
+static Value *
+exchangeInLoop(Instruction &I, Value *Object, Type *Data, AtomicOrdering Order,
+               function_ref<Value *(IRBuilder<> &, Value *)> Update) {
+  IRBuilder<> B(&I);
+  const PartOfWord Part(B, Object, Data);
+  const Align Alignment(Part.getWordType()->getPrimitiveSizeInBits() / 8);
+  LoadInst *First =
+      B.CreateAlignedLoad(Part.getWordType(), Part.getPointer(), Alignment);
+  First->setAtomic(AtomicOrdering::Monotonic);
+
+  BasicBlock *Head = I.getParent(), *Loop = Head->splitBasicBlock(&I),
+             *Tail = Loop->splitBasicBlock(&I);
+  Loop->getTerminator()->eraseFromParent();
+  B.SetInsertPoint(Loop);
+  PHINode *Word = B.CreatePHI(Part.getWordType(), 2);
+  Value *Old = Part.extract(Word);
+  Value *Exchange = B.CreateAtomicCmpXchg(
+      Part.getPointer(), Word, Part.insert(Word, Update(B, Old)), Alignment,
+      Order, AtomicCmpXchgInst::getStrongestFailureOrdering(Order));
+  Word->addIncoming(First, Head);
+  Word->addIncoming(B.CreateExtractValue(Exchange, 0), Loop);
+  B.CreateCondBr(B.CreateExtractValue(Exchange, 1), Tail, Loop);
+  return Old;
+}
+
+static Value *combine(IRBuilder<> &B, AtomicRMWInst::BinOp Operation,
+                      Value *Old, Value *Data) {
+  const auto Choose = [&](CmpInst::Predicate Predicate) {
+    return B.CreateSelect(B.CreateICmp(Predicate, Old, Data), Old, Data);
+  };
+  switch (Operation) {
+  case AtomicRMWInst::Xchg:
+    return Data;
+  case AtomicRMWInst::Add:
+    return B.CreateAdd(Old, Data);
+  case AtomicRMWInst::Sub:
+    return B.CreateSub(Old, Data);
+  case AtomicRMWInst::And:
+    return B.CreateAnd(Old, Data);
+  case AtomicRMWInst::Nand:
+    return B.CreateNot(B.CreateAnd(Old, Data));
+  case AtomicRMWInst::Or:
+    return B.CreateOr(Old, Data);
+  case AtomicRMWInst::Xor:
+    return B.CreateXor(Old, Data);
+  case AtomicRMWInst::Max:
+    return Choose(CmpInst::ICMP_SGT);
+  case AtomicRMWInst::Min:
+    return Choose(CmpInst::ICMP_SLT);
+  case AtomicRMWInst::UMax:
+    return Choose(CmpInst::ICMP_UGT);
+  case AtomicRMWInst::UMin:
+    return Choose(CmpInst::ICMP_ULT);
+  default:
+    KCLC_UNREACHABLE("atomic operation on a float");
+  }
+}
+
+static bool isNarrow(const Value &V) {
+  return V.getType()->isIntegerTy(8) || V.getType()->isIntegerTy(16);
+}
+
+/// Null for an instruction that stays.
+static Value *expand(Instruction &I) {
+  if (auto *Update = dyn_cast<AtomicRMWInst>(&I)) {
+    if (!isNarrow(I) && Update->getOperation() != AtomicRMWInst::Nand)
+      return nullptr;
+    return exchangeInLoop(I, Update->getPointerOperand(), I.getType(),
+                          Update->getOrdering(),
+                          [&](IRBuilder<> &B, Value *Old) {
+                            return combine(B, Update->getOperation(), Old,
+                                           Update->getValOperand());
+                          });
+  }
+  auto *Exchange = dyn_cast<AtomicCmpXchgInst>(&I);
+  if (!Exchange || !isNarrow(*Exchange->getCompareOperand()))
+    return nullptr;
+  Value *Wanted = Exchange->getCompareOperand();
+  Value *Old = exchangeInLoop(
+      I, Exchange->getPointerOperand(), Wanted->getType(),
+      Exchange->getSuccessOrdering(), [&](IRBuilder<> &B, Value *Old) {
+        return B.CreateSelect(B.CreateICmpEQ(Old, Wanted),
+                              Exchange->getNewValOperand(), Old);
+      });
+  IRBuilder<> B(&I);
+  return B.CreateInsertValue(
+      B.CreateInsertValue(PoisonValue::get(I.getType()), Old, 0),
+      B.CreateICmpEQ(Old, Wanted), 1);
+}
+
+//===----------------------------------------------------------------------===//
+// 64 bits
+//===----------------------------------------------------------------------===//
+
+namespace {
+
+/// Not every chip has instructions for 64 bits, which the functions of OpenCL C
+/// know: they take the place of Clang's instructions.
+class WideAtomics {
+  Module &M;
+
+public:
+  explicit WideAtomics(Module &M) : M(M) {}
+  /// Null for an instruction that stays.
+  Value *rename(Instruction &I);
+
+private:
+  Value *renameExchange(AtomicCmpXchgInst &Exchange);
+  Value *call(Instruction &I, StringRef Family, ArrayRef<Value *> Arguments,
+              ArrayRef<AtomicOrdering> Orders, bool IsUnsigned = false);
+};
+
+} // namespace
+
+/// Of the function's forms, that with all orders and a scope.
+Value *WideAtomics::call(Instruction &I, StringRef Family,
+                         ArrayRef<Value *> Arguments,
+                         ArrayRef<AtomicOrdering> Orders, bool IsUnsigned) {
+  IRBuilder<> B(&I);
+  constexpr int MemoryScopeDevice = 2;
+  SmallVector<Value *, 6> All(Arguments.begin(), Arguments.end());
+  for (AtomicOrdering Order : Orders)
+    All.push_back(B.getInt32(int(toCABI(Order))));
+  All.push_back(B.getInt32(MemoryScopeDevice));
+  for (const BuiltinFunction &F :
+       clang::findBuiltinFamily(Family)->getFunctions(/*Is64Bit=*/false))
+    if (F.NumParams == All.size() &&
+        (F.getParamType(0).Element == BuiltinElement::Ulong) == IsUnsigned &&
+        getBuiltinType(M, F)->getParamType(0) == Arguments[0]->getType())
+      return B.CreateCall(declareBuiltin(M, F), All);
+  KCLC_UNREACHABLE("atomic operation that the front end lets through");
+}
+
+Value *WideAtomics::renameExchange(AtomicCmpXchgInst &Exchange) {
+  IRBuilder<> B(&Exchange);
+  Type *Data = B.getInt64Ty();
+  IRBuilder<> Entry(
+      &*Exchange.getFunction()->getEntryBlock().getFirstInsertionPt());
+  Value *Expected = Entry.CreateAlloca(Data);
+  B.CreateStore(Exchange.getCompareOperand(), Expected);
+  Value *Argument =
+      B.CreateAddrSpaceCast(Expected, Data->getPointerTo(GENERIC_ADDR_SPACE));
+  Value *IsDone = call(
+      Exchange, "atomic_compare_exchange_strong",
+      {Exchange.getPointerOperand(), Argument, Exchange.getNewValOperand()},
+      {Exchange.getSuccessOrdering(), Exchange.getFailureOrdering()});
+  Value *Result = B.CreateInsertValue(PoisonValue::get(Exchange.getType()),
+                                      B.CreateLoad(Data, Expected), 0);
+  return B.CreateInsertValue(Result, IsDone, 1);
+}
+
+Value *WideAtomics::rename(Instruction &I) {
+  if (auto *Load = dyn_cast<LoadInst>(&I))
+    return Load->isAtomic() && Load->getType()->isIntegerTy(64)
+               ? call(I, "atomic_load", Load->getPointerOperand(),
+                      Load->getOrdering())
+               : nullptr;
+  if (auto *Store = dyn_cast<StoreInst>(&I))
+    return Store->isAtomic() &&
+                   Store->getValueOperand()->getType()->isIntegerTy(64)
+               ? call(I, "atomic_store",
+                      {Store->getPointerOperand(), Store->getValueOperand()},
+                      Store->getOrdering())
+               : nullptr;
+  if (auto *Exchange = dyn_cast<AtomicCmpXchgInst>(&I))
+    return Exchange->getCompareOperand()->getType()->isIntegerTy(64)
+               ? renameExchange(*Exchange)
+               : nullptr;
+  auto *Update = dyn_cast<AtomicRMWInst>(&I);
+  if (!Update || !Update->getType()->isIntegerTy(64))
+    return nullptr;
+  StringRef Name = AtomicRMWInst::getOperationName(Update->getOperation());
+  const bool IsUnsigned = Name.consume_front("u");
+  return call(
+      I, Name == "xchg" ? "atomic_exchange" : ("atomic_fetch_" + Name).str(),
+      {Update->getPointerOperand(), Update->getValOperand()},
+      Update->getOrdering(), IsUnsigned);
+}
+
+//===----------------------------------------------------------------------===//
+// The module
+//===----------------------------------------------------------------------===//
+
+static void replaceAtomics(Module &M,
+                           function_ref<Value *(Instruction &)> Replace) {
+  SmallVector<Instruction *, 8> Atomics;
+  for (Function &F : M)
+    for (Instruction &I : instructions(F))
+      if (I.isAtomic())
+        Atomics.push_back(&I);
+  for (Instruction *I : Atomics)
+    if (Value *Result = Replace(*I)) {
+      I->replaceAllUsesWith(Result);
+      I->eraseFromParent();
+    }
+}
+
+void KGPU::lowerClangAtomics(Module &M) {
+  // What this makes may have 64 bits.
+  replaceAtomics(M, expand);
+  WideAtomics Wide(M);
+  replaceAtomics(M, [&](Instruction &I) { return Wide.rename(I); });
+}
