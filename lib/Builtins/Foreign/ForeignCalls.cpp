@@ -4,7 +4,10 @@
 #include "Builtins/BuiltinTypes.h"
 #include "Builtins/Foreign/IntrinsicNames.h"
 #include "Builtins/Foreign/MangledTypes.h"
+#include "FrontEnd/Kernels/KernelParameters.h"
 #include "IR/AddressSpaces.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/KernelQueries.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 
@@ -50,8 +53,12 @@ static bool agree(const BuiltinTypeCode &Own, const BuiltinTypeCode &Foreign,
            isPointer(Foreign)));
 }
 
-static const BuiltinFunction *findBuiltin(const MangledName &Name,
-                                          bool Is64Bit) {
+static const BuiltinFunction *findBuiltin(const Function &F, bool Is64Bit) {
+  // Functions without overloads have their plain names.
+  if (F.isVarArg())
+    if (const auto *Family = clang::findBuiltinFamily(F.getName()))
+      return &Family->getFunctions(Is64Bit).front();
+  const MangledName Name(F.getName());
   const clang::BuiltinFamily *Family =
       Name.IsKnown ? clang::findBuiltinFamily(Name.Base) : nullptr;
   if (!Family)
@@ -74,6 +81,7 @@ static bool fits(const Function &From, const FunctionType &To) {
   const FunctionType &Type = *From.getFunctionType();
   return Type.getReturnType() == To.getReturnType() &&
          Type.getNumParams() == To.getNumParams() &&
+         Type.isVarArg() == To.isVarArg() &&
          all_of(zip(Type.params(), To.params()),
                 [](const auto &Pair) {
                   const auto [A, B] = Pair;
@@ -94,6 +102,10 @@ static void redirectCalls(Function &From, Function &To) {
       if (Given->getType() != A.getType())
         Given = B.CreatePointerBitCastOrAddrSpaceCast(Given, A.getType());
     }
+    // Without doubles, printf takes a float as it is.
+    for (Use &More : drop_begin(Call->args(), To.arg_size()))
+      if (More->getType()->isDoubleTy())
+        More = B.CreateFPTrunc(More, B.getFloatTy());
     Call->setCalledFunction(&To);
   }
   From.eraseFromParent();
@@ -104,12 +116,48 @@ static bool isUndefined(const Function &F) {
          !clang::findBuiltinFunction(F.getName());
 }
 
+/// Gives kernels the parameters that the runtime passes; \p Node describes one.
+static MDNode *completeKernel(const MDNode &Node) {
+  SmallVector<Metadata *, 8> Parts(Node.op_begin(), Node.op_end());
+  auto *Old = mdconst::dyn_extract_or_null<Function>(Parts[0]);
+  if (!Old)
+    return MDNode::get(Node.getContext(), Parts);
+  SmallVector<unsigned, 4> Samplers;
+  for (const Argument &A : Old->args())
+    if (isSampler(A) && A.getType()->isPointerTy())
+      Samplers.push_back(A.getArgNo());
+  Parts[0] = nullptr;
+  Function *Kernel = lowerKernelParameters(*Old);
+  Parts[0] = ValueAsMetadata::get(Kernel);
+  IRBuilder<> B(&*Kernel->getEntryBlock().getFirstInsertionPt());
+  for (unsigned N : Samplers)
+    B.CreateCall(
+        KGPU::getDeclaration(Kernel->getParent(),
+                       Intrinsic::opencl_kernel_argument_samplert_fake_use),
+        Kernel->getArg(N));
+  return MDNode::get(Node.getContext(), Parts);
+}
+
+static void completeKernels(Module &M) {
+  NamedMDNode *List = M.getNamedMetadata("opencl.kernels");
+  if (!List)
+    return;
+  const SmallVector<MDNode *, 8> Kernels(List->operands());
+  SmallVector<MDNode *, 8> Complete;
+  for (const MDNode *Node : Kernels)
+    Complete.push_back(completeKernel(*Node));
+  List->clearOperands();
+  for (MDNode *Node : Complete)
+    List->addOperand(Node);
+}
+
 void KGPU::resolveBuiltinCalls(Module &M) {
+  completeKernels(M);
   const bool Is64Bit = M.getDataLayout().getPointerSize(GLOBAL_ADDR_SPACE) == 8;
   for (Function &F : make_early_inc_range(M)) {
     if (!isUndefined(F))
       continue;
-    const BuiltinFunction *Own = findBuiltin(MangledName(F.getName()), Is64Bit);
+    const BuiltinFunction *Own = findBuiltin(F, Is64Bit);
     if (Own && fits(F, *getBuiltinType(M, *Own)))
       redirectCalls(F, *declareBuiltin(M, *Own));
   }

@@ -10,7 +10,8 @@ namespace KGPU {
 
 /// Modules that other front ends made call built-in functions by names of their
 /// own, such as _Z3sinf. Afterwards they have those of our front end, and
-/// lowerBuiltins() knows them.
+/// lowerBuiltins() knows them. Kernels get the parameters that the runtime
+/// passes.
 void resolveBuiltinCalls(Module &M);
 
 /// Gives functions that nobody has defined in a program the meaning that their
