@@ -4,6 +4,7 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Driver/Generate/TargetPipeline.h"
 #include "Driver/Options/NamedOptions.h"
+#include "FrontEnd/KnownNames.h"
 #include "Pipeline/InitializePasses.h"
 #include "Pipeline/PassList.h"
 #include "Support/Recovery.h"
@@ -11,6 +12,7 @@
 #include "llvm/PassRegistry.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Support/ManagedStatic.h"
+#include <atomic>
 #include <cstdlib>
 
 using namespace llvm;
@@ -22,6 +24,7 @@ static void KCLCCoreLibCleanUp() {
   sys::releaseRequestStacks();
   TargetPipeline::releaseKept();
   releaseKeptPasses();
+  clang::KnownNames::releaseKept();
   if (!NamedOptionsLease::isHeld())
     llvm_shutdown();
 }
@@ -34,16 +37,22 @@ static void limitSums() {
   static_cast<cl::opt<unsigned> *>(Limit)->setInitialValue(200);
 }
 
+static std::atomic<bool> HasBegun{false};
+
 static bool initialize() {
-  std::atexit(KCLCCoreLibCleanUp);
+  HasBegun = true;
   sys::installFatalErrorHandler();
   PassRegistry &Registry = *PassRegistry::getPassRegistry();
   KGPU::initializePasses(Registry);
   LLVMInitializePavixTargetInfo();
   LLVMInitializePavixTargetMC();
   limitSums();
+  // Last, since the process may exit meanwhile.
+  std::atexit(KCLCCoreLibCleanUp);
   return true;
 }
+
+bool llvm::hasInfrastructure() { return HasBegun; }
 
 void llvm::initializeInfrastructure() {
   static const bool Done = initialize();

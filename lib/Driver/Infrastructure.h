@@ -9,6 +9,9 @@ namespace llvm {
 /// which no request may do: it could be ended there and leave them locked.
 void initializeInfrastructure();
 
+/// Whether anybody has called it.
+bool hasInfrastructure();
+
 } // namespace llvm
 
 #endif // KCLC_DRIVER_INFRASTRUCTURE_H

@@ -18,18 +18,7 @@ using namespace clang;
 struct KnownNames::Meaning {
   const char *Macro = nullptr; ///< Where its definition has the name.
   bool IsInHeader = false;
-  bool IsExtension = false, IsFutureKeyword = false;
-  tok::TokenKind Kind = tok::identifier;
   unsigned Function = 0; ///< Clang's number for it.
-
-  void apply(IdentifierInfo &Name) const {
-    if (Name.getTokenID() == tok::identifier)
-      Name.revertIdentifierToTokenID(Kind);
-    Name.setIsExtensionToken(IsExtension);
-    Name.setIsFutureCompatKeyword(IsFutureKeyword);
-    if (Function)
-      Name.setBuiltinID(Function);
-  }
 };
 
 struct KnownNames::Tables {
@@ -38,10 +27,8 @@ struct KnownNames::Tables {
   llvm::StringMap<Meaning> Names;
   /// All that the header defines or asks for.
   llvm::StringSet<> HeaderNames;
-  /// Those that the preprocessor itself makes for every program.
-  std::vector<StringRef> Early;
 
-  void readWords(Preprocessor &PP);
+  void readFunctions(Preprocessor &PP);
   void readMacros(StringRef Text, bool IsHeader);
 };
 
@@ -52,23 +39,13 @@ static StringRef takeName(StringRef Text) {
   return Text.take_while([](char C) { return isAsciiIdentifierContinue(C); });
 }
 
-/// Notes the keywords and functions of the language.
-void KnownNames::Tables::readWords(Preprocessor &PP) {
-  IdentifierTable Words(PP.getLangOpts());
-  PP.getBuiltinInfo().initializeBuiltins(Words, PP.getLangOpts());
-  for (const auto &Word : Words) {
-    const IdentifierInfo &Info = *Word.second;
-    Meaning &M = Names[Word.getKey()];
-    M.Kind = Info.getTokenID();
-    M.IsExtension = Info.isExtensionToken();
-    M.IsFutureKeyword = Info.isFutureCompatKeyword();
-    M.Function = Info.getBuiltinID();
-  }
-  for (const auto &Word : PP.getIdentifierTable()) {
-    const auto Known = Names.find(Word.getKey());
-    if (Known != Names.end())
-      Early.push_back(Known->getKey());
-  }
+/// Notes the functions that are part of the language.
+void KnownNames::Tables::readFunctions(Preprocessor &PP) {
+  IdentifierTable Functions;
+  PP.getBuiltinInfo().initializeBuiltins(Functions, PP.getLangOpts());
+  for (const auto &Function : Functions)
+    if (const unsigned Id = Function.second->getBuiltinID())
+      Names[Function.getKey()].Function = Id;
 }
 
 /// Notes the macros that are defined at the end of \p Text, which has one
@@ -134,7 +111,7 @@ KnownNames::KnownNames(CompilerInstance &Instance) {
     auto New = std::make_unique<Tables>();
     New->Key = Key;
     New->BuiltInText = Text.take_front(CommandLine).str();
-    New->readWords(*PP);
+    New->readFunctions(*PP);
     New->readMacros(New->BuiltInText, /*IsHeader=*/false);
     New->readMacros(getKernelHeader(), /*IsHeader=*/true);
     T = std::move(New);
@@ -148,8 +125,6 @@ KnownNames::KnownNames(CompilerInstance &Instance) {
 
   BuiltIn = PP->getSourceManager().createFileID(
       llvm::MemoryBufferRef(T->BuiltInText, "<built-in>"), SrcMgr::C_System);
-  for (const StringRef Name : T->Early)
-    T->Names.find(Name)->second.apply(*PP->getIdentifierInfo(Name));
   PP->getIdentifierTable().setExternalIdentifierLookup(this);
 }
 
@@ -158,13 +133,16 @@ KnownNames::~KnownNames() {
   KeptTables.keep(std::move(T));
 }
 
+void KnownNames::releaseKept() { KeptTables.clear(); }
+
 IdentifierInfo *KnownNames::get(StringRef Name) {
   const auto Known = T->Names.find(Name);
   if (Known == T->Names.end())
     return nullptr;
   const Meaning &M = Known->second;
   IdentifierInfo &New = PP->getIdentifierTable().getOwn(Name);
-  M.apply(New);
+  if (M.Function)
+    New.setBuiltinID(M.Function);
   if (M.Macro && !(IncludesHeader && M.IsInHeader))
     define(New, M);
   return &New;

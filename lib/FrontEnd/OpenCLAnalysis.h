@@ -20,15 +20,6 @@
 namespace clang {
 
 class KGPUTargetInfo;
-class UnresolvedLookupExpr;
-
-/// Whether all calls of overloaded functions go through chooseBuiltin(). Clang
-/// has no hook for that, but the shared library is linked so that they do.
-bool canChooseBuiltins();
-
-/// Declares the types that Clang itself has for OpenCL C, if it has not done so
-/// when it started: in the shared library they wait for their first use.
-void declareClangTypes(Sema &S);
 
 class OpenCLAnalysis : public ExternalSemaSource {
   Sema &S;
@@ -38,10 +29,8 @@ class OpenCLAnalysis : public ExternalSemaSource {
   /// names that programs have asked for.
   llvm::DenseMap<const IdentifierInfo *, FunctionDecl *> Unavailable;
   llvm::SmallPtrSet<const IdentifierInfo *, 4> Joined;
-  /// Any two functions make Clang wait for the arguments of a call.
-  FunctionDecl *Undecided[2] = {};
   SourceLocation LastChecked;
-  bool HasClangTypes = false, HasOfferedNames = false;
+  bool HasOfferedNames = false;
 
 public:
   AttributeTable Attributes;
@@ -65,21 +54,13 @@ public:
 
   bool LookupUnqualified(LookupResult &Result, Scope *) override;
 
-  /// The built-in function that a call means, if the types of the arguments
-  /// tell it. Else \p Callee becomes all functions that it may mean.
-  FunctionDecl *chooseBuiltin(UnresolvedLookupExpr *&Callee,
-                              ArrayRef<Expr *> Arguments);
-
   /// Brings a function that the program has just declared and the built-in
   /// functions of its name together.
   void joinBuiltins(FunctionDecl &Own);
 
 private:
-  /// All functions with the name, or Undecided if the one at \p Place is called
-  /// and its arguments will tell.
   SmallVector<FunctionDecl *, 0> declareFamily(IdentifierInfo &Name,
-                                               const BuiltinFamily &Family,
-                                               SourceLocation Place);
+                                               const BuiltinFamily &Family);
   void offerNames();
   bool isAvailable(const BuiltinFamily &Family) const;
   /// Of a call at LastChecked.

@@ -8,9 +8,10 @@
 using namespace clang;
 using namespace llvm;
 
-/// Guards the entered flag of every instance. Never destroyed, since requests
+/// Guards the entered flag of every instance. Has no destructor, since requests
 /// may still run while the process exits.
-static std::mutex &EnterLock = *new std::mutex;
+static std::mutex EnterLock;
+static_assert(std::is_trivially_destructible<std::mutex>());
 
 static thread_local const clanglib *BoundInstance = nullptr;
 

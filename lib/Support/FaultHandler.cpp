@@ -28,8 +28,9 @@ struct Installation {
 };
 } // namespace
 
-/// Never destroyed, since requests may still run while the process exits.
-static Installation &TheInstallation = *new Installation;
+/// Has no destructor, since requests may still run while the process exits.
+static Installation TheInstallation;
+static_assert(std::is_trivially_destructible<Installation>());
 
 static thread_local bool IsRequest = false;
 

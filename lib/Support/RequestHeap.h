@@ -51,14 +51,15 @@ constexpr unsigned FirstLarge = 10, LastLarge = 22; ///< powers of two
 constexpr unsigned SizeCount =
     SmallUnits + 1 + 4 * (LastLarge - FirstLarge + 1);
 
-/// A heap gets its memory in slabs, which start at multiples of their size.
+/// A heap gets its memory in slabs, at multiples of this size. Only where
+/// memory is short, they are smaller.
 constexpr unsigned SlabPower = 25;
 constexpr size_t SlabSize = size_t(1) << SlabPower;
 
 /// The part of a heap in which nearly every call finds all that it needs.
 struct Stock {
   std::array<Block *, SizeCount> FreeBlocks{};
-  uintptr_t LatestSlab = UINTPTR_MAX;
+  uintptr_t LatestSlab = UINTPTR_MAX; ///< if it has the whole size
 };
 
 /// The calling thread's; null without one. At a fixed place in the thread's
@@ -97,8 +98,8 @@ inline bool keepFreeBlock(void *Memory) {
   return true;
 }
 
-/// Null on a thread without a heap, for very large blocks, and where the system
-/// has no memory: the allocator of the process may have some.
+/// Null on a thread without a heap, and where the system has no memory: the
+/// allocator of the process may have some.
 void *allocateInRequestHeap(size_t Size);
 
 /// How large a block is at least; 0 for memory from elsewhere.
@@ -106,6 +107,18 @@ size_t getRequestHeapBlockSize(const void *Memory);
 
 /// False for memory from elsewhere, which stays.
 bool freeInRequestHeap(void *Memory);
+
+/// Notes that the calling thread's request ends without freeing all that it
+/// made.
+void abandonRequestObjects();
+
+/// For the library's end: no request gets a heap of those before it any more.
+/// False if one still runs.
+bool endRequestHeaps();
+
+/// Then gives their memory back to the system, except where somebody may still
+/// need a block.
+void releaseRequestHeaps();
 
 } // namespace sys
 } // namespace llvm

@@ -115,8 +115,10 @@ void sys::runOnRequestStack(function_ref<void()> Work) {
   std::unique_ptr<Stack> Room = FreeStacks.take();
   if (!Room)
     Room = std::make_unique<Stack>();
-  if (!Room->exists())
+  if (!Room->exists()) {
+    const sys::RequestHeapScope Heap;
     return Work();
+  }
   Room->run(Work);
   Room->shrink();
   FreeStacks.keep(std::move(Room));

@@ -27,17 +27,18 @@ struct Leases {
 } // namespace
 
 /// Never destroyed, since requests may still run while the process exits.
-static Leases *TheLeases = new Leases;
+alignas(Leases) static char Room[sizeof(Leases)];
+static Leases &TheLeases = *new (Room) Leases;
 
 NamedOptionsLease::NamedOptionsLease() {
-  Leases &L = *TheLeases;
+  Leases &L = TheLeases;
   std::unique_lock<std::mutex> Lock(L.Mutex);
   L.Changed.wait(Lock, [&] { return !L.Exclusive && !L.Waiting; });
   ++L.Shared;
 }
 
 NamedOptionsLease::~NamedOptionsLease() {
-  Leases &L = *TheLeases;
+  Leases &L = TheLeases;
   std::lock_guard<std::mutex> Lock(L.Mutex);
   if (Exclusive)
     L.Exclusive = false;
@@ -47,11 +48,11 @@ NamedOptionsLease::~NamedOptionsLease() {
 }
 
 bool NamedOptionsLease::isHeld() {
-  std::lock_guard<std::mutex> Lock(TheLeases->Mutex);
-  return TheLeases->Shared || TheLeases->Exclusive;
+  std::lock_guard<std::mutex> Lock(TheLeases.Mutex);
+  return TheLeases.Shared || TheLeases.Exclusive;
 }
 
-void NamedOptionsLease::forgetOthersAfterFork() { TheLeases = new Leases; }
+void NamedOptionsLease::forgetOthersAfterFork() { new (Room) Leases; }
 
 /// These print a text and end the process, take options from a file, or let the
 /// scheduler wait for ever for an instruction.
@@ -336,7 +337,7 @@ static bool parse(StringRef Arguments, raw_ostream &Log) {
 }
 
 bool NamedOptionsLease::set(StringRef Arguments, raw_ostream &Log) {
-  Leases &L = *TheLeases;
+  Leases &L = TheLeases;
   {
     std::unique_lock<std::mutex> Lock(L.Mutex);
     --L.Shared;

@@ -32,16 +32,12 @@ class BuiltinDeclarations {
 public:
   BuiltinDeclarations(Sema &S, bool Is64Bit);
 
-  const ASTContext &getContext() const { return Context; }
-
   /// The functions that this language version can call.
   SmallVector<const BuiltinFunction *, 0>
   getFunctions(const BuiltinFamily &Family) const;
 
   /// \p Function belongs to the family that the program calls \p Name.
   FunctionDecl *declare(IdentifierInfo &Name, const BuiltinFunction &Function);
-
-  QualType getType(const BuiltinTypeCode &Type);
 
   /// Makes \p Own another declaration of the function that \p Builtin declares.
   void declareAgain(FunctionDecl &Own, const FunctionDecl &Builtin);
@@ -57,6 +53,7 @@ public:
   const BuiltinFunction *findSame(const FunctionDecl &Function);
 
 private:
+  QualType getType(const BuiltinTypeCode &Type);
   QualType getElement(BuiltinElement Element);
   QualType createType(const BuiltinTypeCode &Type);
   FunctionDecl *declareOne(IdentifierInfo &Name,

@@ -28,9 +28,11 @@ extern "C" void *mmap(void *Place, size_t Size, int Access, int Kind, int File,
   using Function = void *(void *, size_t, int, int, int, off_t);
   static Function *const Real =
       reinterpret_cast<Function *>(dlsym(RTLD_NEXT, "mmap"));
-  constexpr size_t HeapSize = size_t(64) << 20;
-  return Size == HeapSize ? MAP_FAILED
-                          : Real(Place, Size, Access, Kind, File, Offset);
+  // Larger ones are stacks.
+  constexpr size_t HeapSize = size_t(32) << 20;
+  return Kind & MAP_NORESERVE && Size <= HeapSize
+             ? MAP_FAILED
+             : Real(Place, Size, Access, Kind, File, Offset);
 }
 
 TEST(Recovery, FatalErrorEndsOnlyTheRequest) {

@@ -86,3 +86,20 @@ TEST(Threads, CompileForDifferentChipsAtOnce) {
   // Each thread may begin another page of two megabytes.
   EXPECT_LT(getMemory(), Before + (NumThreads << 21));
 }
+
+TEST(Threads, CompileWhileTheProcessExits) {
+  const auto Exit = [](unsigned Milliseconds) {
+    const Compiler First;
+    for (unsigned T = 0; T != NumThreads; ++T)
+      std::thread([] {
+        for (Compiler C;;) {
+          const Handle Compiled = C.compile(Source, "-DN=3");
+          C.link({&Compiled}, "");
+        }
+      }).detach();
+    std::this_thread::sleep_for(std::chrono::milliseconds(Milliseconds));
+    std::exit(0);
+  };
+  for (unsigned I = 0; I != 40; ++I)
+    EXPECT_EXIT(Exit(I / 2), testing::ExitedWithCode(0), "");
+}

@@ -1,0 +1,92 @@
+#include "kclc/cl_compiler.h"
+#include "gtest/gtest.h"
+#include <dlfcn.h>
+#include <fstream>
+#include <malloc.h>
+#include <string>
+#include <sys/resource.h>
+#include <unistd.h>
+
+/// Loads the library, compiles and links \p Source, and unloads it. The error
+/// code, or -1 where the loader refuses.
+static int loadAndUse(const std::string &Source) {
+  void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+  if (!Library)
+    return -1;
+  KCLCDesc Table;
+  reinterpret_cast<decltype(&LoadKCLC)>(dlsym(Library, "LoadKCLC"))(&Table);
+  const auto GetError = reinterpret_cast<decltype(&cl_compiler_get_error_code)>(
+      dlsym(Library, "cl_compiler_get_error_code"));
+  const auto Free = reinterpret_cast<decltype(&cl_compiler_free_handle)>(
+      dlsym(Library, "cl_compiler_free_handle"));
+
+  const auto Chip = cl_compiler_target(0x07020000);
+  _cl_compiler_llvm_instance *Instance = Table.create_llvm_instance();
+  _cl_compiler_handle *Module = Table.compile_source(
+      Instance, Chip, CL_COMPILER_TARGET_64, "", 0, nullptr, nullptr,
+      Source.c_str(), 0, CL_COMPILER_SOURCE_TEXT, nullptr);
+  _cl_compiler_handle *Program =
+      Table.link_program(Instance, Chip, CL_COMPILER_TARGET_64, "", 1, &Module);
+  const int Error = GetError(Program);
+  Free(Program);
+  Free(Module);
+  Table.destroy_llvm_instance(Instance);
+  dlclose(Library);
+  EXPECT_FALSE(dlopen(LIBRARY, RTLD_NOW | RTLD_NOLOAD));
+  return Error;
+}
+
+namespace {
+/// Bytes of the process.
+struct Usage {
+  long Addresses, Memory, Allocated;
+
+  static Usage get() {
+    Usage U;
+    std::ifstream("/proc/self/statm") >> U.Addresses >> U.Memory;
+    U.Addresses *= sysconf(_SC_PAGESIZE);
+    U.Memory *= sysconf(_SC_PAGESIZE);
+    U.Allocated = mallinfo2().uordblks;
+    return U;
+  }
+};
+} // namespace
+
+static void expectNothingLeft(const std::string &Source, unsigned Rounds) {
+  // The system's loader grows its own tables at first.
+  for (unsigned I = 0; I != 3; ++I)
+    loadAndUse(Source);
+  const Usage Before = Usage::get();
+  for (unsigned I = 0; I != Rounds; ++I)
+    loadAndUse(Source);
+  const Usage After = Usage::get();
+  EXPECT_LT(After.Addresses, Before.Addresses + (1 << 20));
+  EXPECT_LT(After.Memory, Before.Memory + (1 << 20));
+  EXPECT_LT(After.Allocated, Before.Allocated + (1 << 16));
+}
+
+TEST(Unload, LeavesNothingBehind) {
+  const char *Source = "kernel void k(global int *p) { p[0] *= 2; }";
+  EXPECT_EQ(loadAndUse(Source), 0);
+  expectNothingLeft(Source, 200);
+}
+
+/// A process may have a limit. Requests that reach it end with an error, and
+/// what they leave unfreed goes with the library.
+TEST(Unload, LeavesNothingBehindWhereMemoryIsShort) {
+  std::string Source = "kernel void k(global int *p) { int x = p[0];\n";
+  for (unsigned I = 0; I != 2000; ++I)
+    Source += "x = x * p[x & 15] + " + std::to_string(I) + ";\n";
+  Source += "p[0] = x; }";
+  for (const long Room : {30, 60, 80, 200}) {
+    const auto Run = [&] {
+      const rlim_t Limit = Usage::get().Addresses + (Room << 20);
+      const rlimit Limits{Limit, Limit};
+      setrlimit(RLIMIT_AS, &Limits);
+      EXPECT_NE(loadAndUse(Source), 0);
+      expectNothingLeft(Source, 5);
+      _exit(testing::Test::HasFailure());
+    };
+    EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "") << Room;
+  }
+}
