@@ -45,6 +45,14 @@ enum MemoryTypes : unsigned {
   MemoryTypeOutput = 64,
 };
 
+/// The memory that barriers and fences order, as their first argument says.
+enum FenceFlags : unsigned {
+  FenceLocal = 1,
+  FenceGlobal = 2,
+  FenceImage = 4,
+  FenceAll = FenceLocal | FenceGlobal | FenceImage
+};
+
 namespace KGPU {
 
 /// The scope to build an atomic instruction with. Without \p Types the

@@ -5,14 +5,6 @@
 
 using namespace llvm;
 
-/// The memory that an intrinsic orders, as its first argument says.
-enum FenceFlags : unsigned {
-  FenceLocal = 1,
-  FenceGlobal = 2,
-  FenceImage = 4,
-  FenceAll = FenceLocal | FenceGlobal | FenceImage
-};
-
 /// An argument that chooses among instructions; one that only the running
 /// program knows counts as \p Strongest.
 static unsigned getChoice(const CallInst &I, unsigned N, unsigned Strongest) {
