@@ -6,9 +6,14 @@
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+/// A bit for each kind of result; loads have the first one.
+static cl::opt<int> DeadComponents("enable-dche", cl::init(15), cl::Hidden,
+                                   cl::desc("Enable dead channel elimination"));
 
 /// Memory that other devices see at once always answers, and an access that may
 /// be out of bounds finds its data behind the register of the result.
@@ -25,7 +30,7 @@ static bool mayDiscardResult(const MachineInstr &MI) {
 }
 
 bool KGPU::discardAtomicResults(MachineFunction &MF) {
-  if (!getTargetFeatureFlag(KF_HAS_MK5_ISA))
+  if (!(DeadComponents & 14) || !getTargetFeatureFlag(KF_HAS_MK5_ISA))
     return false;
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)

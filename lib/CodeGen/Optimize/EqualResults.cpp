@@ -16,6 +16,9 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
+static cl::opt<unsigned>
+    MostShared("max-cse-num", cl::init(~0u), cl::Hidden,
+               cl::desc("Run CSE on <= this <N>, in each function"));
 static cl::opt<bool>
     DisableSides("disable-machine-gch", cl::init(false), cl::Hidden,
                  cl::desc("Disable Machine Global Code Hoisting/Unification"));
@@ -99,6 +102,7 @@ private:
   MachineRegisterInfo &MRI;
   const KGPUTargetMachine &TM;
   MachineDominatorTree &Dominators;
+  unsigned NumShared = 0;
   /// By key; in longer numbers, of which the table needs two for itself.
   DenseMap<uint64_t, SmallVector<MachineInstr *, 1>> Known;
 };
@@ -117,7 +121,7 @@ bool ResultTable::isAvailable(const MachineInstr &Earlier,
 }
 
 bool ResultTable::share(MachineInstr &MI) {
-  if (!isPure(MI) || isPartOfVector(MI))
+  if (!isPure(MI) || isPartOfVector(MI) || NumShared == MostShared)
     return false;
   SmallVectorImpl<MachineInstr *> &Alike = Known[getKey(MI)];
   const auto Earlier = find_if(Alike, [&](const MachineInstr *I) {
@@ -127,6 +131,7 @@ bool ResultTable::share(MachineInstr &MI) {
     Alike.push_back(&MI);
     return false;
   }
+  ++NumShared;
   const Register Same = (*Earlier)->getOperand(0).getReg();
   MRI.clearKillFlags(Same);
   MRI.replaceRegWith(MI.getOperand(0).getReg(), Same);

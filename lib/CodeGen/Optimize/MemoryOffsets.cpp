@@ -12,9 +12,13 @@
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+static cl::opt<bool> FoldOffsets("enable-addropt", cl::init(true), cl::Hidden,
+                                 cl::desc("Enable peephole address opt"));
 
 /// The offset that an access adds to the address in \p Use; null if that is
 /// anything else, or half of a long address.
@@ -64,6 +68,8 @@ static bool fold(MachineInstr &Add) {
 }
 
 bool KGPU::foldMemoryOffsets(MachineFunction &MF) {
+  if (!FoldOffsets)
+    return false;
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block)

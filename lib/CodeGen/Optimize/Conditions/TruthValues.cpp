@@ -13,9 +13,13 @@
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+static cl::opt<bool> KeepConversions("disable-cvtopt", cl::init(false),
+                                     cl::Hidden, cl::desc("Disable CVT opt."));
 
 /// Instructions to look at, one behind the other.
 static constexpr unsigned MaxDepth = 5;
@@ -136,6 +140,8 @@ static bool undoConversion(MachineInstr &MI) {
 }
 
 bool KGPU::widenTruthValues(MachineFunction &MF) {
+  if (KeepConversions)
+    return false;
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : make_early_inc_range(Block))
