@@ -141,8 +141,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Sums keep the order that the stock passes give them.
     "disable-ssr",
     "enable-uniform-reassociate",
-    "enable-simple-folder",
-    "max-simple-folder-folds",
 
     // Private arrays are read where they lie, or move to local memory.
     "ace-supported-vector-size",
@@ -234,7 +232,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "disable-vectorize-sampler-copys",
     "enable-a1-commoning",
     "enable-dche-allow-dead-in-the-middle",
-    "enable-fold-imm",
     "enable-global-load-combine-hintfix",
     "enable-lm-broadcast",
     "enable-machine-sink",

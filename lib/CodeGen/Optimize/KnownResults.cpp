@@ -1,0 +1,156 @@
+//===- KnownResults.cpp - Arithmetic with a known result ------------------===//
+
+#include "CodeGen/Optimize/KnownResults.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
+#include "CodeGen/Target/Instr/OperandForms.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/ModifierWord.h"
+#include "CodeGen/Values/KnownValues.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static cl::opt<bool> FoldResults("enable-simple-folder", cl::init(true),
+                                 cl::Hidden,
+                                 cl::desc("Enable SimpleFolder folding"));
+static cl::opt<unsigned>
+    MostResults("max-simple-folder-folds", cl::init(~0u), cl::Hidden,
+                cl::desc("The maximum number of SimpleFolder folds to perform, "
+                         "in each function"));
+static cl::opt<bool> FoldNumbers("enable-fold-imm", cl::init(true), cl::Hidden,
+                                 cl::desc("Enable immediate folding peephole"));
+
+/// Whether \p MI does no more than its opcode says.
+static bool isPlain(const MachineInstr &MI) {
+  return (KGPUInstrInfo::getModifierVal(MI) &
+          ~(Mod::AddressArithmetic.mask() | Mod::Uniformity.mask())) ==
+         Mod::Default;
+}
+
+static bool isArithmetic(const MachineInstr &MI, const KnownValues &Known) {
+  return Known.getWidth(MI) && KGPUInstrInfo::isALU(MI) && isPlain(MI) &&
+         !MI.mayLoadOrStore() && !KGPUInstrInfo::isRelAddrInstruction(MI) &&
+         (KGPUInstrInfo::getInstrClass(MI) != KIC_MOV ||
+          MOVCVTInstrInfo::isCVTInstr(MI)) &&
+         !KGPURI::isBound(MI.getMF()->getRegInfo(), MI.getOperand(0).getReg());
+}
+
+/// The source of \p MI that is its result as well, or none.
+static Optional<unsigned> findSameSource(const MachineInstr &MI,
+                                         const KnownValues &Known) {
+  const unsigned Width = Known.getWidth(MI);
+  const auto Get = [&](unsigned Src) {
+    return Known.getSource(MI, Src, Width);
+  };
+  switch (MI.getOpcode()) {
+  case ANDri:
+  case ANDrr:
+  case HANDri:
+  case HANDrr:
+    // Each bit is zero in the first source, or one in the mask.
+    if ((Get(0).Zero | Get(1).One).isAllOnes())
+      return 0;
+    if ((Get(1).Zero | Get(0).One).isAllOnes())
+      return 1;
+    return None;
+  case IADDri:
+  case IADDrr:
+  case UADDri:
+  case UADDrr:
+  case ORri:
+  case ORrr:
+  case ISHLri:
+  case ISHRri:
+  case ASHRri:
+    if (Get(1).isZero())
+      return 0;
+    return None;
+  default:
+    return None;
+  }
+}
+
+static bool foldResult(MachineInstr &MI, const KnownValues &Known) {
+  MachineFunction &MF = *MI.getMF();
+  MachineRegisterInfo &MRI = MF.getRegInfo();
+  const Register Result = MI.getOperand(0).getReg();
+  const unsigned Width = Known.getWidth(MI);
+  const KnownBits Value = Known.get(Result, Width);
+  if (Value.isConstant()) {
+    MI.setDesc(
+        MF.getSubtarget().getInstrInfo()->get(Width == 32 ? IMOVri : HIMOVri));
+    while (MI.getNumOperands() > 1)
+      MI.RemoveOperand(1);
+    MachineInstrBuilder(MF, MI)
+        .addImm(Value.getConstant().getSExtValue())
+        .addImm(Mod::Default);
+    return true;
+  }
+  const Optional<unsigned> Src = findSameSource(MI, Known);
+  if (!Src || !MI.getOperand(1 + *Src).isReg())
+    return false;
+  const Register Same = MI.getOperand(1 + *Src).getReg();
+  if (!Same.isVirtual() || MRI.getRegClass(Same) != MRI.getRegClass(Result) ||
+      KGPURI::isBound(MRI, Same))
+    return false;
+  MRI.clearKillFlags(Same);
+  MRI.replaceRegWith(Result, Same);
+  MI.eraseFromParent();
+  return true;
+}
+
+/// Puts the number that \p Move gives into the instructions that read it.
+static bool foldNumber(MachineInstr &Move) {
+  if (!InstrKind(Move).is(IMOVri, HIMOVri) || !isPlain(Move) ||
+      !Move.getOperand(1).isImm() || !Move.getOperand(0).getReg().isVirtual())
+    return false;
+  MachineFunction &MF = *Move.getMF();
+  const int64_t Number = Move.getOperand(1).getImm();
+  bool Changed = false;
+  for (MachineOperand &Use : make_early_inc_range(
+           MF.getRegInfo().use_nodbg_operands(Move.getOperand(0).getReg()))) {
+    MachineInstr &User = *Use.getParent();
+    const unsigned Src = User.getOperandNo(&Use) - 1;
+    // Other instructions have no room, or operands of their own in between.
+    if (KGPUInstrInfo::getInstrClass(User) != KIC_ALU2 ||
+        KGPUInstrInfo::isRelAddrInstruction(User) || Src > 1 ||
+        KGPUInstrInfo::getSrcModVal(User, Src) ||
+        !User.getOperand(2 - Src).isReg() ||
+        KGPUInstrInfo::getKGPUDataType(User) < KGPU_DT_U16 ||
+        !isEmbedded(User, Number))
+      continue;
+    if (const unsigned Opcode = getVariantOpcode(User, Src, 'i')) {
+      Use.ChangeToImmediate(Number);
+      User.setDesc(MF.getSubtarget().getInstrInfo()->get(Opcode));
+      Changed = true;
+    }
+  }
+  return Changed;
+}
+
+bool KGPU::foldKnownResults(MachineFunction &MF) {
+  const ProgramKind &Program = KGPUTargetMachine::get(MF).CompileOpts.Program;
+  if (Program.isKernel() || Program.Language == Language_None)
+    return false;
+  unsigned NumFolded = 0;
+  if (FoldResults) {
+    const KnownValues Known(MF);
+    for (MachineBasicBlock &Block : MF)
+      for (MachineInstr &MI : make_early_inc_range(Block))
+        if (NumFolded != MostResults && isArithmetic(MI, Known))
+          NumFolded += foldResult(MI, Known);
+  }
+  bool Changed = NumFolded;
+  if (FoldNumbers)
+    for (MachineBasicBlock &Block : MF)
+      for (MachineInstr &MI : Block)
+        Changed |= foldNumber(MI);
+  return Changed;
+}

@@ -1,0 +1,24 @@
+//===- OperandForms.cpp - The same operation on other operands ------------===//
+
+#include "CodeGen/Target/Instr/OperandForms.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "llvm/CodeGen/MachineFunction.h"
+
+using namespace llvm;
+
+unsigned KGPU::getVariantOpcode(const MachineInstr &MI, unsigned Src,
+                                char Form) {
+  const TargetInstrInfo &TII = *MI.getMF()->getSubtarget().getInstrInfo();
+  const unsigned Opcode = MI.getOpcode(),
+                 NumSources = KGPUInstrInfo::getNumISASrcOpds(MI);
+  std::string Name = TII.getName(Opcode).str();
+  if (Src >= NumSources || Name.size() <= NumSources)
+    return 0;
+  Name[Name.size() - NumSources + Src] = Form;
+  // Opcodes are in the order of their names, and none has more forms.
+  constexpr unsigned MostForms = 14;
+  for (unsigned I = Opcode - MostForms; I <= Opcode + MostForms; ++I)
+    if (I < TII.getNumOpcodes() && TII.getName(I) == Name)
+      return I;
+  return 0;
+}
