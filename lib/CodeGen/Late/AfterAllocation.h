@@ -15,6 +15,8 @@ FunctionPass *createKGPURegRenamerPass();
 /// Removes what only the allocators needed and gives the temporary registers
 /// and the stack pointer real ones.
 FunctionPass *createKGPUPreEmitPass();
+/// Keeps equal ends of blocks once.
+FunctionPass *createTailMergingPass();
 /// Takes jumps out of the way of branches.
 FunctionPass *createBranchDetoursPass();
 /// Marks where a pixel shader has read the last of its interpolated inputs.

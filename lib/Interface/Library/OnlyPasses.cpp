@@ -10,6 +10,7 @@
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/InitializePasses.h"
+#include "llvm/Support/CommandLine.h"
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils.h"
 
@@ -31,6 +32,17 @@ void llvm::initializeCodeGen(PassRegistry &Registry) {
   initializeUnreachableBlockElimLegacyPassPass(Registry);
   initializeVirtRegRewriterPass(Registry);
 }
+
+// Of the pass that merges blocks. Ours in its place (CodeGen/Late/TailMerging)
+// obeys them.
+static cl::opt<cl::boolOrDefault>
+    MergeTails("enable-tail-merge", cl::init(cl::BOU_UNSET), cl::Hidden);
+static cl::opt<unsigned>
+    MostBlocks("tail-merge-threshold", cl::init(150), cl::Hidden,
+               cl::desc("Max number of predecessors to consider tail merging"));
+static cl::opt<unsigned> LeastLength(
+    "tail-merge-size", cl::init(3), cl::Hidden,
+    cl::desc("Min number of instructions to consider tail merging"));
 
 // The class that the code generator's pipeline is made of refers to these, too.
 
