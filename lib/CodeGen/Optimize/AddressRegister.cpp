@@ -10,6 +10,9 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
+static cl::opt<bool>
+    ShareA1("enable-a1-commoning", cl::init(true), cl::Hidden,
+            cl::desc("Enable commoning of mova1 instructions"));
 static cl::opt<bool> FoldMoves("enable-reladdr-fold", cl::init(true),
                                cl::Hidden,
                                cl::desc("Enable folding relative addressing"));
@@ -28,32 +31,47 @@ static Register getIndex(const MachineInstr &Move) {
   return Conversion->getOperand(1).getReg();
 }
 
-bool KGPU::keepAddressRegister(MachineFunction &MF) {
-  if (!FoldMoves)
-    return false;
+/// What \p Move puts into \p Address, or none if it does something else.
+static Optional<MachineOperand> getAddress(const MachineInstr &Move,
+                                           MCRegister Address) {
+  if (!InstrKind(Move).is(IMOVAr, IMOVA1i, IMOVA1r) ||
+      Move.getOperand(0).getReg() != Address)
+    return None;
+  if (Move.getOpcode() != IMOVAr)
+    return Move.getOperand(1);
+  return MachineOperand::CreateReg(getIndex(Move), /*isDef=*/false);
+}
+
+static bool keep(MachineFunction &MF, MCRegister Address) {
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   const TargetRegisterInfo *TRI = MRI.getTargetRegisterInfo();
-  if (MRI.reg_nodbg_empty(HW_A0))
+  if (MRI.reg_nodbg_empty(Address))
     return false;
+  // Only values that never change can be compared later.
+  const auto IsSteady = [&](const MachineOperand &MO) {
+    return !MO.isReg() ||
+           (MO.getReg().isVirtual() && MRI.hasOneDef(MO.getReg()));
+  };
   bool Changed = false;
   for (MachineBasicBlock &Block : MF) {
-    Register Current;
+    Optional<MachineOperand> Current;
     for (MachineInstr &MI : make_early_inc_range(Block)) {
-      const bool IsMove =
-          MI.getOpcode() == IMOVAr && MI.getOperand(0).getReg() == HW_A0;
-      const Register Index = IsMove ? getIndex(MI) : Register();
-      if (IsMove && Index == Current) {
+      const Optional<MachineOperand> New = getAddress(MI, Address);
+      if (New && Current && New->isIdenticalTo(*Current)) {
         MI.eraseFromParent();
         Changed = true;
       } else if (MI.isCall() || MI.isInlineAsm() ||
-                 MI.modifiesRegister(HW_A0, TRI)) {
-        // Only values that never change can be compared later.
-        Current =
-            Index.isVirtual() && MRI.hasOneDef(Index) ? Index : Register();
-      } else if (MI.readsRegister(HW_A0, TRI)) {
-        MI.clearRegisterKills(HW_A0, TRI);
+                 MI.modifiesRegister(Address, TRI)) {
+        Current = New && IsSteady(*New) ? New : None;
+      } else if (MI.readsRegister(Address, TRI)) {
+        MI.clearRegisterKills(Address, TRI);
       }
     }
   }
   return Changed;
+}
+
+bool KGPU::keepAddressRegister(MachineFunction &MF) {
+  const bool Changed = FoldMoves && keep(MF, HW_A0);
+  return (ShareA1 && keep(MF, HW_A1)) || Changed;
 }

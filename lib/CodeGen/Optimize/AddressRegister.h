@@ -7,8 +7,8 @@ namespace llvm {
 class MachineFunction;
 
 namespace KGPU {
-/// Removes moves of an index into the address register where it has that index
-/// already: accesses to neighbours each bring their own.
+/// Removes moves of an index into an address register that has it already:
+/// accesses to neighbours each bring their own.
 bool keepAddressRegister(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm

@@ -7,6 +7,7 @@
 
 #include "CodeGen/Optimize/ConstantShifts.h"
 #include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/CodeGen/MachineFunction.h"
@@ -62,6 +63,31 @@ static bool joinShifts(MachineInstr &MI) {
   return true;
 }
 
+/// Multiplies by more what is shifted to the left.
+static bool joinProduct(MachineInstr &MI) {
+  MachineFunction &MF = *MI.getMF();
+  MachineRegisterInfo &MRI = MF.getRegInfo();
+  if (MI.getOpcode() != ISHLri || !isConstantShift(MI) ||
+      !MI.getOperand(1).isReg() || !MI.getOperand(1).getReg().isVirtual())
+    return false;
+  const MachineInstr *Product = MRI.getVRegDef(MI.getOperand(1).getReg());
+  if (!Product || !InstrKind(Product).is(IMUL24ri, UMUL24ri, UMULLri) ||
+      KGPUInstrInfo::getModifierVal(*Product) != Mod::Default ||
+      !Product->getOperand(1).isReg() || !Product->getOperand(2).isImm())
+    return false;
+  const Register Value = Product->getOperand(1).getReg();
+  const int64_t Factor = Product->getOperand(2).getImm()
+                         << (MI.getOperand(2).getImm() & 31);
+  if (!Value.isVirtual() || KGPURI::isBound(MRI, Value) || Factor < 0 ||
+      !isEmbedded(*Product, Factor))
+    return false;
+  MI.setDesc(Product->getDesc());
+  MI.getOperand(1).setReg(Value);
+  MI.getOperand(2).setImm(Factor);
+  MRI.clearKillFlags(Value);
+  return true;
+}
+
 static bool isMask(const MachineInstr &MI) {
   constexpr uint64_t Changes = Mod::SrcMod[0].mask() | Mod::SrcMod[1].mask();
   return MI.getOpcode() == HANDri &&
@@ -92,6 +118,6 @@ bool KGPU::joinConstantShifts(MachineFunction &MF) {
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block)
-      Changed |= joinShifts(MI) || joinMasks(MI);
+      Changed |= joinShifts(MI) || joinProduct(MI) || joinMasks(MI);
   return Changed;
 }

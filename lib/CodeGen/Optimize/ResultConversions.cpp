@@ -13,7 +13,9 @@
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/IR/Constants.h"
 #include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
@@ -104,12 +106,52 @@ static bool fold(MachineInstr &MI) {
   return true;
 }
 
+/// A changed sign can't be converted while it is written, but a sum can: adds
+/// -0.0, which changes nothing else.
+static bool foldSign(MachineInstr &Conversion) {
+  MachineFunction &MF = *Conversion.getMF();
+  MachineRegisterInfo &MRI = MF.getRegInfo();
+  if (Conversion.getOpcode() != CVTr ||
+      KGPUInstrInfo::getModifierVal(Conversion) != Mod::Default ||
+      !Conversion.getOperand(1).getReg().isVirtual())
+    return false;
+  const Register Changed = Conversion.getOperand(1).getReg();
+  const MachineInstr *Sign = MRI.getVRegDef(Changed);
+  if (!Sign || !InstrKind(Sign).is(FABSNEGr, HFABSNEGr) ||
+      Sign->getParent() != Conversion.getParent() ||
+      !MRI.hasOneNonDBGUse(Changed))
+    return false;
+  constexpr uint64_t Signs = Mod::SrcMod[0].mask();
+  const bool IsHalf = Sign->getOpcode() == HFABSNEGr;
+  const unsigned To = MOVCVTInstrInfo::getDstDataType(Conversion);
+  const uint64_t Word = KGPUInstrInfo::getModifierVal(*Sign);
+  const Register Value = Sign->getOperand(1).getReg();
+  if (To != (IsHalf ? KGPU_DT_F32 : KGPU_DT_F16) ||
+      (Word & ~Signs) != Mod::Default || !Value.isVirtual() ||
+      KGPURI::getKind(MRI, Value) == KGPURI::RegAgg)
+    return false;
+  LLVMContext &Context = MF.getFunction().getContext();
+  MRI.clearKillFlags(Value);
+  BuildMI(*Conversion.getParent(), Conversion, Conversion.getDebugLoc(),
+          MF.getSubtarget().getInstrInfo()->get(IsHalf ? HFADDri : FADDri),
+          Conversion.getOperand(0).getReg())
+      .addReg(Value)
+      .addFPImm(cast<ConstantFP>(ConstantFP::get(
+          IsHalf ? Type::getHalfTy(Context) : Type::getFloatTy(Context), 0)))
+      .addImm(Word | Mod::Neg1 | Mod::DestConvert);
+  Conversion.eraseFromParent();
+  return true;
+}
+
 bool KGPU::foldResultConversions(MachineFunction &MF) {
   if (NoFolding)
     return false;
   bool Changed = false;
-  for (MachineBasicBlock &Block : MF)
+  for (MachineBasicBlock &Block : MF) {
     for (auto I = Block.begin(); I != Block.end(); ++I)
       Changed |= fold(*I);
+    for (MachineInstr &MI : make_early_inc_range(Block))
+      Changed |= foldSign(MI);
+  }
   return Changed;
 }

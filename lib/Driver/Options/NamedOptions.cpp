@@ -230,7 +230,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "disable-inout-overlap",
     "disable-relative-lm-broadcast",
     "disable-vectorize-sampler-copys",
-    "enable-a1-commoning",
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
     "enable-lm-broadcast",

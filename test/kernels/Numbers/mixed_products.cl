@@ -21,4 +21,7 @@ kernel void mixed_products(global float *out, global const half *halves,
   // Four in a row, which no other instruction would need a repetition for.
   const float4 v = convert_float4(vload4(i, halves)), w = vload4(i, floats);
   vstore4(v * w + w, i, out + 10 * n);
+  // A sign that changes before the conversion, and a product that is shifted.
+  out[i + 14 * n] = fabs(halves[i + n]) + (float)((i & 63) * 5 << 3);
+  out[i + 15 * n] = -halves[i + n];
 }

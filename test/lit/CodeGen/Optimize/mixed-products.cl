@@ -28,3 +28,11 @@ kernel void other_reader(global float *out, global half *h) {
   out[i] = x + out[i + 1];
   out[i + 7] = x > out[i + 2];
 }
+
+// A sum converts its result, which a change of sign can't.
+// CHECK-NOT: absneg
+// CHECK: add.f r{{.*}}, (abs)hr{{.*}}, (neg)h(0.0);
+kernel void sign(global float *out, global half *h) {
+  const int i = get_global_id(0);
+  out[i] = fabs(h[i]);
+}
