@@ -32,6 +32,8 @@ constexpr char LinearWorkItems[] = "kgpu.disable.tiled.wi.rasterization";
 
 /// A fence or atomic operation that earlier accesses have to wait for.
 constexpr char SyncForGlobalFence[] = "need.sync.for.global.fence";
+/// A load of a shader from memory that nobody writes.
+constexpr char ReadOnlyUniformLoad[] = "read_only_global_uniform_load";
 /// A load that reads constant registers through an address.
 constexpr char PromotedLoad[] = "promote.ldc";
 

@@ -7,13 +7,16 @@
 //===----------------------------------------------------------------------===//
 
 #include "llvm/IR/PatternMatch.h"
+#include "Analysis/UniformitySources.h"
 #include "Chip/ModuleInfo.h"
+#include "IR/Intrinsics/ImageAttributes.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Passes.h"
 #include "Transforms/Shaders/Patterns.h"
 #include "Transforms/Shaders/ShaderPasses.h"
+#include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"
@@ -155,6 +158,35 @@ static Value *rewriteShuffle(CallInst &Call, IRBuilder<> &B) {
 }
 
 //===----------------------------------------------------------------------===//
+// Samples
+//===----------------------------------------------------------------------===//
+
+/// Gradients of each pixel take longer than those of a quad, which are the same
+/// where its pixels agree. They stand behind four coordinates.
+static bool shareGradients(CallInst &Sample) {
+  using namespace KGPU;
+  constexpr unsigned FirstGradient = 4;
+  Value *Coordinates = Sample.getArgOperand(fsample::Coordinates);
+  const auto *T = dyn_cast<FixedVectorType>(Coordinates->getType());
+  if (!T ||
+      !match(Sample.getArgOperand(fsample::Mode),
+             m_SpecificInt(SamplePixelGradients)) ||
+      TextureAttributes::Dimensions.get(getResourceAttributes(Sample)) ==
+          CubeFaces)
+    return false;
+  for (unsigned N = FirstGradient; N < T->getNumElements(); ++N) {
+    const Value *Element = findScalarElement(Coordinates, N);
+    if (!Element || !isUniformInQuad(*Element))
+      return false;
+  }
+  Sample.setArgOperand(
+      fsample::Mode,
+      ConstantInt::get(Sample.getArgOperand(fsample::Mode)->getType(),
+                       SampleGradients));
+  return true;
+}
+
+//===----------------------------------------------------------------------===//
 // The pass
 //===----------------------------------------------------------------------===//
 
@@ -177,12 +209,15 @@ bool InstPatternMatch::runOnFunction(Function &F) {
     return false;
   bool Changed = false;
   for (Instruction &I : make_early_inc_range(instructions(F)))
-    if (auto *Call = dyn_cast<CallInst>(&I))
+    if (auto *Call = dyn_cast<CallInst>(&I)) {
+      if (KGPU::getIntrinsicID(*Call) == Intrinsic::kgpu_fsample)
+        Changed |= shareGradients(*Call);
       if (Value *New = rewrite(*Call)) {
         Call->replaceAllUsesWith(New);
         Call->eraseFromParent();
         Changed = true;
       }
+    }
   Changed |= KGPU::mergeMatches(F);
   Changed |= KGPU::splitKills(F);
   return Changed;

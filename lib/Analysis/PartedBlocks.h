@@ -1,0 +1,21 @@
+//===- PartedBlocks.h - Where work-items go different ways ------*- C++ -*-===//
+
+#ifndef KCLC_ANALYSIS_PARTEDBLOCKS_H
+#define KCLC_ANALYSIS_PARTEDBLOCKS_H
+
+#include "llvm/ADT/SmallPtrSet.h"
+
+namespace llvm {
+class BasicBlock;
+class Function;
+
+namespace KGPU {
+
+/// The blocks that some work-items of a dispatch may run through without
+/// others: a branch decides about them whose condition is not the same for all.
+SmallPtrSet<const BasicBlock *, 16> findPartedBlocks(Function &F);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_ANALYSIS_PARTEDBLOCKS_H

@@ -1,0 +1,40 @@
+; All pixels take a branch whose condition comes from a constant buffer: a marked
+; derivative there may stay. Behind one on a coordinate, it moves up.
+; RUN: kclc-opt -run=kgpu-quad-operations %s | FileCheck %s
+
+; CHECK-LABEL: @main(
+; CHECK:      entry:
+; CHECK-NEXT: %row = call
+; CHECK-NEXT: extractelement
+; CHECK-NEXT: %same = fcmp
+; CHECK-NEXT: %v = call
+; CHECK-NEXT: %other = fcmp
+; CHECK-NEXT: br i1 %same
+; CHECK:      together:
+; CHECK-NEXT: %stays = call float @llvm.kgpu.dsx.f32(float %u)
+; CHECK-NEXT: %moves = call float @llvm.kgpu.dsy.f32(float %u)
+; CHECK-NEXT: br i1 %other
+define float @main(float %u) {
+entry:
+  %row = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 0, i32 0, i32 0)
+  %x = extractelement <4 x float> %row, i32 0
+  %same = fcmp olt float %x, 1.0
+  %v = call float @llvm.kgpu.interp.f32(i32 2, i32 4, i32 0, <2 x float> zeroinitializer)
+  %other = fcmp olt float %v, 1.0
+  br i1 %same, label %together, label %end
+together:
+  %stays = call float @llvm.kgpu.dsx.f32(float %u), !kngc.might.hoist !0
+  br i1 %other, label %apart, label %end
+apart:
+  %moves = call float @llvm.kgpu.dsy.f32(float %u), !kngc.might.hoist !0
+  br label %end
+end:
+  %r = phi float [ 0.0, %entry ], [ %stays, %together ], [ %moves, %apart ]
+  ret float %r
+}
+
+declare <4 x float> @llvm.kgpu.ldc.v4f32(i32, i32, i32, i32, i32, i32)
+declare float @llvm.kgpu.interp.f32(i32, i32, i32, <2 x float>)
+declare float @llvm.kgpu.dsx.f32(float)
+declare float @llvm.kgpu.dsy.f32(float)
+!0 = !{}
