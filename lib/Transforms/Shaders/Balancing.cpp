@@ -1,0 +1,185 @@
+//===- Balancing.cpp - Even work for the units of the GPU -----------------===//
+//
+// Some reads of images can be done by the texture unit or by the memory unit.
+// In each part of a shader that its pixels run through together, they go where
+// there is less to do.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Analysis/PartedBlocks.h"
+#include "Chip/TargetFeatures.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/BalancingHint.h"
+#include "Passes.h"
+#include "Transforms/Images/OtherUnit.h"
+#include "Transforms/Shaders/ShaderPasses.h"
+#include "Transforms/Shaders/Workload.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/PostDominators.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static cl::opt<bool> Disable("disableIB",
+                             cl::desc("Disable Intrinsic Balancing."));
+static cl::opt<unsigned>
+    MostReads("candidateGroupSize", cl::init(~0u),
+              cl::desc("Override the candidate group size"));
+enum Scheme { PostDominators, WholeFunction, SingleBlocks };
+static cl::opt<unsigned> TheScheme("IBBalancingScheme",
+                                   cl::init(PostDominators),
+                                   cl::desc("balancing scheme"));
+
+namespace llvm {
+class IntrinsicBalancing : public FunctionPass {
+public:
+  static char ID;
+  IntrinsicBalancing() : FunctionPass(ID) {}
+  bool runOnFunction(Function &F) override;
+};
+} // namespace llvm
+
+char IntrinsicBalancing::ID = 0;
+INITIALIZE_PASS(IntrinsicBalancing, "IntrBalance", "Intrinsic Balancing", false,
+                false)
+
+FunctionPass *llvm::createIntrinsicBalancingPass() {
+  return new IntrinsicBalancing;
+}
+
+//===----------------------------------------------------------------------===//
+// Blocks that belong together
+//===----------------------------------------------------------------------===//
+
+using Scope = SmallVector<BasicBlock *, 16>;
+
+/// Blocks that run whenever \p First does.
+static Scope getSameControl(BasicBlock &First, const DominatorTree &Dominators,
+                            const PostDominatorTree &After,
+                            SmallPtrSetImpl<const BasicBlock *> &Placed) {
+  Scope S;
+  for (const DomTreeNode *Node = After.getNode(&First);
+       Node && Node->getBlock() &&
+       Dominators.dominates(&First, Node->getBlock());
+       Node = Node->getIDom())
+    if (Placed.insert(Node->getBlock()).second)
+      S.push_back(Node->getBlock());
+  return S;
+}
+
+static SmallVector<Scope, 4> getScopes(Function &F,
+                                       const DominatorTree &Dominators) {
+  SmallVector<Scope, 4> Scopes(1);
+  const unsigned Scheme =
+      F.getParent()->getNamedMetadata("kgpu.has.coop.mat.mulladd")
+          ? unsigned(SingleBlocks)
+          : unsigned(TheScheme);
+  if (Scheme != PostDominators) {
+    for (BasicBlock &Block : F) {
+      Scopes.back().push_back(&Block);
+      if (Scheme == SingleBlocks)
+        Scopes.emplace_back();
+    }
+    return Scopes;
+  }
+  // All that some pixels leave out is one part.
+  SmallPtrSet<const BasicBlock *, 16> Placed = findPartedBlocks(F);
+  for (BasicBlock &Block : F)
+    if (Placed.contains(&Block))
+      Scopes[0].push_back(&Block);
+  const PostDominatorTree After(F);
+  for (BasicBlock &Block : F)
+    if (!Placed.contains(&Block))
+      Scopes.push_back(getSameControl(Block, Dominators, After, Placed));
+  return Scopes;
+}
+
+//===----------------------------------------------------------------------===//
+// Reads
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// Reads of one resource go to the same unit.
+struct Group {
+  SmallVector<CallInst *, 16> Reads;
+  bool IsForced;
+};
+} // namespace
+
+/// Whether both read the same resource in the same way.
+static bool readSame(const CallInst &A, const CallInst &B) {
+  const unsigned Id = getIntrinsicID(A);
+  // The base, that of a sampler, and the slot.
+  const unsigned Last =
+      Id == Intrinsic::kgpu_isample ? unsigned(isample::IDs) : load_uav::Slot;
+  if (Id != getIntrinsicID(B))
+    return false;
+  for (unsigned N = 1; N <= Last; ++N)
+    if (A.getArgOperand(N) != B.getArgOperand(N))
+      return false;
+  return true;
+}
+
+static SmallVector<Group, 4> collectReads(const Scope &Blocks) {
+  SmallVector<Group, 4> Groups;
+  for (BasicBlock *Block : Blocks)
+    for (Instruction &I : *Block) {
+      const Optional<KGPUBalancingHint> Hint = KGPUBalancingHint::get(I);
+      if (!Hint || Hint->Kind == KGPUBalancingHint::NoCandidate)
+        continue;
+      auto &Read = cast<CallInst>(I);
+      Group *Same = find_if(Groups, [&](const Group &G) {
+        return readSame(*G.Reads[0], Read) && G.Reads.size() < MostReads;
+      });
+      if (Hint->IsForced || Same == Groups.end()) {
+        Groups.push_back({{&Read}, Hint->IsForced});
+      } else {
+        Same->Reads.push_back(&Read);
+        Same->IsForced = false;
+      }
+    }
+  return Groups;
+}
+
+static bool balance(const Scope &Blocks, const LoopInfo &Loops) {
+  const SmallVector<Group, 4> Groups = collectReads(Blocks);
+  if (Groups.empty())
+    return false;
+  Workload All;
+  for (const BasicBlock *Block : Blocks)
+    for (const Instruction &I : *Block)
+      All = All + estimateWorkload(I, Loops);
+  bool Changed = false;
+  for (const Group &G : Groups) {
+    Workload Other = All;
+    for (const CallInst *Read : G.Reads)
+      Other = Other - estimateWorkload(*Read, Loops) +
+              estimateOtherUnit(*Read, Loops);
+    if (!G.IsForced && Other.getImbalance() >= All.getImbalance())
+      continue;
+    for (CallInst *Read : G.Reads) {
+      Read->replaceAllUsesWith(readByOtherUnit(*Read));
+      Read->eraseFromParent();
+    }
+    All = Other;
+    Changed = true;
+  }
+  return Changed;
+}
+
+bool IntrinsicBalancing::runOnFunction(Function &F) {
+  if (Disable || !getTargetFeatureFlag(KF_INTRINSIC_BALANCING) ||
+      !KGPUBalancingHint::isIn(*F.getParent()))
+    return false;
+  const DominatorTree Dominators(F);
+  const LoopInfo Loops(Dominators);
+  bool Changed = false;
+  for (const Scope &Blocks : getScopes(F, Dominators))
+    Changed |= balance(Blocks, Loops);
+  return Changed;
+}
