@@ -65,6 +65,9 @@ Value *lowerAnswer(ImageCallLowering &L);
 // ShaderImages.cpp
 Value *lowerShaderLoad(ImageCallLowering &L);
 Value *lowerShaderAtomic(ImageCallLowering &L);
+// TexelRows.cpp
+/// Reads four texels in a row at once, if the driver has a sampler for that.
+bool gatherRows(Function &F);
 
 } // namespace llvm::KGPU
 
