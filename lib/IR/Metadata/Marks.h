@@ -27,6 +27,8 @@ constexpr char SplitProgram[] = "split.cl.program";
 constexpr char Binning[] = "kgpu_binning";
 /// The hardware must not order the work-items of a compute shader in tiles.
 constexpr char LinearWorkItems[] = "kgpu.disable.tiled.wi.rasterization";
+/// Whether each four lanes of a compute shader are to be a square.
+constexpr char WorkItemSquares[] = "kgpu.needs.tiling";
 /// Reads of four texels in a row became one: for the driver.
 constexpr char GatheredRows[] = "kgpu.has.image.vectorization.via.gather4x";
 

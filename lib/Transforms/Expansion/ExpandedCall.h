@@ -89,6 +89,9 @@ ArrayRef<LoweringRow> getGlobalAccessLowerings();
 ArrayRef<LoweringRow> getLaneGroupLowerings();
 ArrayRef<LoweringRow> getFloatFunctionLowerings();
 ArrayRef<LoweringRow> getPackedByteLowerings();
+ArrayRef<LoweringRow> getResourceAddressLowerings();
+ArrayRef<LoweringRow> getPackedGroupLowerings();
+ArrayRef<LoweringRow> getBufferSampleLowerings();
 
 } // namespace KGPU
 } // namespace llvm

@@ -180,7 +180,7 @@ static void runCompute(Shader &S) {
     S.P.setConstant(SharedRegisters + N, asBits(N));
   bindTexture(S);
   measure(Files[0], S, [&](const DispatchOptions &Options) {
-    return S.dispatch({Count, 1, 1}, Memory, Options);
+    return S.dispatch(Count, Memory, Options);
   });
   for (unsigned N : {0u, 1u, 63u, 64u, Count - 1}) {
     uint32_t Bits;

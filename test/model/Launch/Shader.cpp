@@ -136,13 +136,14 @@ void Shader::preload(GlobalMemory &Memory) {
     }
 }
 
-std::string Shader::dispatch(const uint32_t (&Items)[3], GlobalMemory &Memory,
+std::string Shader::dispatch(uint32_t NumItems, GlobalMemory &Memory,
                              const DispatchOptions &Options) {
-  std::copy_n(Items, 3, Groups.Global);
   if (llvm::is_contained(Groups.Local, 0))
     return "work-groups have no size";
+  std::copy_n(Groups.Local, 3, Groups.Global);
+  Groups.Global[0] = NumItems / (Groups.Local[1] * Groups.Local[2]);
   for (unsigned D = 0; NumGroupsRegister != KGPUObj::NoRegister && D < 3; ++D)
-    P.setConstant(NumGroupsRegister + D, Items[D] / Groups.Local[D]);
+    P.setConstant(NumGroupsRegister + D, Groups.Global[D] / Groups.Local[D]);
   preload(Memory);
   return model::dispatch(P, Memory, Groups, Registers, LocalBytes, Options);
 }
