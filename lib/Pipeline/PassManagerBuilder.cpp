@@ -10,6 +10,7 @@
 #include "Transforms/Scalar/WorkItemRanges.h"
 #include "Transforms/Unroll/ImageReadCounts.h"
 #include "Transforms/Unroll/LoopWork.h"
+#include "Transforms/Unroll/PrecomputeLoopExpressions.h"
 #include "Transforms/Unroll/UnrollPlan.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -196,7 +197,8 @@ void ModulePipeline::unrollLoops() {
   if (!B.UnrollLoops)
     return;
   if (Shape.HasLoops)
-    Passes << createUnrollPlanPass(
+    Passes << createPrecomputeLoopExpressionsPass()
+           << createUnrollPlanPass(
                   {B.UnrollThreshold, B.UnrollCount, B.UnrollPragmaThreshold})
            << llvm::createLoopUnrollPass(B.OptLevel, /*OnlyWhenForced=*/false,
                                          /*ForgetAllSCEV=*/false,

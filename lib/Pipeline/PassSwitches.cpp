@@ -16,6 +16,7 @@ static constexpr struct {
   FunctionPass *(*CreateOther)(); ///< what runs without it; null for nothing
 } Switches[] = {
     {"disable-postinc", false, "loop-reduce", nullptr},
+    {"disable-pcle", false, "precompute-loop-expr", nullptr},
     {"memcpy-opt", true, "memcpyopt", nullptr},
     {"disable-memcpy-global-private", false, "kgpu-copied-arrays", nullptr},
     {"enable-vload-opt", true, "kgpu-word-loads", nullptr},

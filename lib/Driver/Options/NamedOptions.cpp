@@ -126,8 +126,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "complete-loop-def-unroll-tresh",
     "enable-sorrel2-unroll-wa",
     "unroll-enable-texture-intrin-check",
-    // Nothing tabulates expressions of counters, or rolls loops up again.
-    "disable-pcle",
+    // Nothing rolls loops up again, or exchanges them.
     "enable-loop-interchange",
     "reroll-aggregate",
     "reroll-threshold",
