@@ -5,6 +5,7 @@
 #include "Pipeline/LargeFunctions.h"
 #include "Pipeline/PassList.h"
 #include "Transforms/Arrays/CopiedArrays.h"
+#include "Transforms/Arrays/PartedArrays.h"
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "Transforms/Scalar/WorkItemRanges.h"
@@ -204,6 +205,7 @@ void ModulePipeline::unrollLoops() {
                                          /*ForgetAllSCEV=*/false,
                                          B.UnrollThreshold, B.UnrollCount,
                                          B.UnrollAllowPartial)
+           << (Shape.HasArrays ? createPartedArraysPass() : nullptr)
            // Indexes that were counted are constants now: private arrays move
            // into registers.
            << createSROAPass();

@@ -1,0 +1,54 @@
+//===- ArrayShape.h - Where a private array is accessed ---------*- C++ -*-===//
+
+#ifndef KCLC_TRANSFORMS_ARRAYS_ARRAYSHAPE_H
+#define KCLC_TRANSFORMS_ARRAYS_ARRAYSHAPE_H
+
+#include "llvm/ADT/SmallVector.h"
+
+namespace llvm {
+class AllocaInst;
+class DataLayout;
+class Instruction;
+class MemSetInst;
+class Type;
+class Value;
+
+namespace KGPU {
+
+/// Bytes that depend on a variable.
+struct VariableOffset {
+  Value *Variable;
+  int64_t Factor; ///< of the variable without its lowest bits, which are 0
+  unsigned Zeros; ///< the number of those
+};
+
+/// A load or a store at a constant place, or beyond it.
+struct ArrayAccess {
+  Instruction *Access;
+  int64_t Constant = 0;
+  SmallVector<VariableOffset, 2> Variables;
+
+  Type *getType() const;
+};
+
+/// All that is done to a variable in private memory.
+class ArrayShape {
+public:
+  /// False if somebody else may know its address, or if part of it is copied.
+  bool collect(AllocaInst &Variable);
+
+  SmallVector<ArrayAccess, 16> Accesses;
+  SmallVector<MemSetInst *, 1> Fills;    ///< of the whole variable
+  SmallVector<Instruction *, 16> Others; ///< each behind its own operand
+
+private:
+  bool collect(Instruction &Pointer, const ArrayAccess &Place,
+               const DataLayout &Layout);
+
+  uint64_t Size = 0;
+};
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_ARRAYS_ARRAYSHAPE_H

@@ -1,0 +1,19 @@
+//===- PartedArrays.h - An array for each member ----------------*- C++ -*-===//
+//
+// A private array of structures becomes an array for each member, and one of
+// which only every fourth element is used becomes four times shorter. Members
+// at known places then live in registers, and shorter arrays fit into local
+// memory.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_ARRAYS_PARTEDARRAYS_H
+#define KCLC_TRANSFORMS_ARRAYS_PARTEDARRAYS_H
+
+namespace llvm {
+class FunctionPass;
+
+FunctionPass *createPartedArraysPass();
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_ARRAYS_PARTEDARRAYS_H

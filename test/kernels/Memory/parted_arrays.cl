@@ -1,0 +1,51 @@
+// Private arrays of which each member, or each fourth element, is used on its own.
+struct P {
+  int x, y;
+  short n, m;
+};
+
+kernel void parted_arrays(global int *to, global const int *from) {
+  const int i = get_global_id(0);
+  to += 8 * i;
+
+  // One member at places that only the running program knows.
+  struct P a[8];
+  for (int k = 0; k < 8; ++k) {
+    a[k].x = from[i + k];
+    a[k].y = from[i + k + 8] * 2;
+    a[k].n = k * i;
+  }
+  const int j = from[i] & 7;
+  to[0] = a[j].x + a[3].y + a[5].n;
+  to[1] = a[7 - j].x - a[j ^ 5].x;
+
+  // Cleared at first, and written to by number.
+  struct P b[8] = {{0}};
+  for (int k = 0; k < 4; ++k) {
+    b[from[i + k] & 7].x += from[i + k];
+    b[k].y += k;
+  }
+  to[2] = b[j].x * 10 + b[2].y;
+
+  // Every fourth element.
+  int c[32];
+  for (int k = 0; k < 8; ++k)
+    c[4 * k + 1] = from[i + k];
+  to[3] = c[4 * j + 1] + c[4 * (7 - j) + 1];
+
+  // Numbers of a byte that wrap, and a sum of two.
+  int d[64];
+  for (int k = 0; k < 16; ++k)
+    d[4 * k] = from[k + i];
+  const uchar wraps = (uchar)(from[i] * 8 + 220);
+  to[4] = d[wraps / 16 * 4] + d[(uchar)(wraps + 100) % 16 * 4];
+  to[5] = d[4 * (j + (from[i + 1] & 7))];
+
+  // Members of one place, two sizes of one member, and a neighbour by its number.
+  struct P e[6];
+  for (int k = 0; k < 6; ++k)
+    e[k] = (struct P){from[i + k], k, k * 3, -k};
+  e[j % 6].m = 77;
+  to[6] = e[2].m + e[j % 6].x * e[j % 6].n;
+  to[7] = ((int *)&e[j % 5])[3] + ((int *)e)[2];
+}
