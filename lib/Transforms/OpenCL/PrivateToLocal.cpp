@@ -109,16 +109,45 @@ static Type *getLocalPointer(const Value &Private) {
       LOCAL_ADDR_SPACE);
 }
 
+/// One instruction copies up to 16 bytes between global and local memory.
+static bool copyDirectly(IRBuilder<> &B, const MemTransferInst &Copy, Value *To,
+                         Value *From) {
+  constexpr uint64_t MostBytes = 16;
+  const unsigned ToSpace = To->getType()->getPointerAddressSpace(),
+                 FromSpace = From->getType()->getPointerAddressSpace();
+  const auto *Length = dyn_cast<ConstantInt>(Copy.getLength());
+  const bool ToLocal =
+      ToSpace == LOCAL_ADDR_SPACE && FromSpace == GLOBAL_ADDR_SPACE;
+  if (!Length || (!ToLocal && !(ToSpace == GLOBAL_ADDR_SPACE &&
+                                FromSpace == LOCAL_ADDR_SPACE)))
+    return false;
+  Function *Move =
+      KGPU::getDeclaration(B.GetInsertBlock()->getModule(),
+                           ToLocal ? Intrinsic::kgpu_g2l : Intrinsic::kgpu_l2g,
+                           {To->getType(), From->getType()});
+  for (uint64_t Done = 0, Size = Length->getZExtValue(); Done < Size;
+       Done += MostBytes) {
+    const auto At = [&](Value *Pointer) {
+      return Done ? B.CreateConstGEP1_32(B.getInt8Ty(), Pointer, Done)
+                  : Pointer;
+    };
+    B.CreateCall(
+        Move, {At(To), At(From), B.getInt32(std::min(MostBytes, Size - Done))});
+  }
+  return true;
+}
+
 void ArrayMover::replace(Instruction &I) {
   IRBuilder<> B(&I);
   if (auto *Call = dyn_cast<IntrinsicInst>(&I)) {
     if (auto *Copy = dyn_cast<MemTransferInst>(&I)) {
       Value *To = getNew(Copy->getRawDest()),
             *From = getNew(Copy->getRawSource());
-      if (isa<MemMoveInst>(I))
+      const bool IsCopied = copyDirectly(B, *Copy, To, From);
+      if (!IsCopied && isa<MemMoveInst>(I))
         B.CreateMemMove(To, Copy->getDestAlign(), From, Copy->getSourceAlign(),
                         Copy->getLength());
-      else
+      else if (!IsCopied)
         B.CreateMemCpy(To, Copy->getDestAlign(), From, Copy->getSourceAlign(),
                        Copy->getLength());
     } else if (auto *Fill = dyn_cast<MemSetInst>(&I)) {
