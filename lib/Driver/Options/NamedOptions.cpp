@@ -143,13 +143,10 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
 
     // Private arrays are read where they lie, or move to local memory.
     "ace-supported-vector-size",
-    "array-copy-elision",
     "consolidate-vector-array",
-    "disable-arraytovectorrepl",
     "max-def-use-traversal-depth",
     "max-region-search-depth",
     "min-elision-temp-array-size-local-src",
-    "min-temp-array-stores",
     // Address spaces are inferred by the stock pass.
     "disableACS",
     "disableACSNI",

@@ -76,6 +76,20 @@ static bool addOffset(const GetElementPtrInst &Address, ArrayAccess &Place,
   return true;
 }
 
+Value *KGPU::findBase(Value *Pointer, ArrayAccess &Place,
+                      const DataLayout &Layout) {
+  while (true) {
+    if (auto *Cast = dyn_cast<BitCastInst>(Pointer)) {
+      Pointer = Cast->getOperand(0);
+      continue;
+    }
+    auto *Address = dyn_cast<GetElementPtrInst>(Pointer);
+    if (!Address || !addOffset(*Address, Place, Layout))
+      return Pointer;
+    Pointer = Address->getPointerOperand();
+  }
+}
+
 bool ArrayShape::collect(AllocaInst &Variable) {
   const DataLayout &Layout = Variable.getModule()->getDataLayout();
   Size = Layout.getTypeAllocSize(Variable.getAllocatedType());

@@ -20,6 +20,10 @@ struct VariableOffset {
   Value *Variable;
   int64_t Factor; ///< of the variable without its lowest bits, which are 0
   unsigned Zeros; ///< the number of those
+
+  bool operator==(const VariableOffset &Other) const {
+    return Variable == Other.Variable && Factor == Other.Factor;
+  }
 };
 
 /// A load or a store at a constant place, or beyond it.
@@ -30,6 +34,9 @@ struct ArrayAccess {
 
   Type *getType() const;
 };
+
+/// Goes up to what \p Pointer was made from, and adds the way to \p Place.
+Value *findBase(Value *Pointer, ArrayAccess &Place, const DataLayout &Layout);
 
 /// All that is done to a variable in private memory.
 class ArrayShape {
