@@ -119,9 +119,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "simplifycfg-dup-ret",
     // The lanes of a wave meet by the order of blocks, which must stay.
     "reorder-function-in-scc-order",
-    // Returns are joined, never copied.
-    "enable-ir-taildup",
-    "ir-taildup-heur-min-num-calls",
     // The stock unroller decides by the cost model of the GPU.
     "complete-loop-def-unroll-tresh",
     "enable-sorrel2-unroll-wa",

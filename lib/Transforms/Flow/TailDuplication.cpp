@@ -1,0 +1,95 @@
+//===- TailDuplication.cpp - Ends of a function for each way --------------===//
+
+#include "Transforms/Flow/TailDuplication.h"
+#include "Passes.h"
+#include "llvm/IR/CFG.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/Support/CommandLine.h"
+#include "llvm/Transforms/Utils/Cloning.h"
+#include "llvm/Transforms/Utils/ValueMapper.h"
+
+using namespace llvm;
+
+static cl::opt<bool> Enable("enable-ir-taildup", cl::Hidden, cl::init(true),
+                            cl::desc("Give each way an end of its own"));
+static cl::opt<unsigned>
+    MostIdleCalls("ir-taildup-heur-min-num-calls", cl::Hidden, cl::init(5),
+                  cl::desc("Calls for which no end is copied"));
+
+namespace {
+class TailDuplication : public FunctionPass {
+public:
+  static char ID;
+  TailDuplication() : FunctionPass(ID) {}
+  bool runOnFunction(Function &F) override;
+};
+} // namespace
+
+char TailDuplication::ID;
+INITIALIZE_PASS(TailDuplication, "ir-taildup", "IR Tail Duplication", false,
+                false)
+
+FunctionPass *llvm::createTailDuplicationPass() { return new TailDuplication; }
+
+/// Whether a constant for each way goes into many calls.
+static bool decidesCalls(const PHINode &Phi) {
+  return all_of(Phi.incoming_values(),
+                [](const Value *V) { return isa<ConstantInt>(V); }) &&
+         count_if(Phi.users(), [](const User *U) { return isa<CallInst>(U); }) >
+             MostIdleCalls;
+}
+
+/// Lanes that meet in \p Block must not do so in copies of it.
+static bool canCopy(const BasicBlock &Block) {
+  return none_of(Block, [](const Instruction &I) {
+    const auto *Call = dyn_cast<CallInst>(&I);
+    return Call && (Call->isConvergent() || Call->cannotDuplicate());
+  });
+}
+
+static bool isWorthwhile(const BasicBlock &End) {
+  // In all copies together.
+  constexpr unsigned MostInstructions = 200;
+  return isa<ReturnInst>(End.getTerminator()) && !End.getSinglePredecessor() &&
+         any_of(End.phis(), decidesCalls) &&
+         pred_size(&End) * End.sizeWithoutDebug() <= MostInstructions &&
+         all_of(predecessors(&End),
+                [](const BasicBlock *Before) {
+                  return isa<BranchInst>(Before->getTerminator());
+                }) &&
+         canCopy(End);
+}
+
+/// Nothing is behind \p End that would need its values.
+static void copyFor(BasicBlock &Before, BasicBlock &End) {
+  ValueToValueMapTy Copies;
+  for (PHINode &Phi : End.phis())
+    Copies[&Phi] = Phi.getIncomingValueForBlock(&Before);
+  BasicBlock *Copy = BasicBlock::Create(
+      End.getContext(), End.getName() + ".taildup", End.getParent(), &End);
+  for (Instruction &I :
+       make_range(End.getFirstNonPHI()->getIterator(), End.end())) {
+    Instruction *New = I.clone();
+    New->setName(I.getName());
+    Copy->getInstList().push_back(New);
+    Copies[&I] = New;
+    RemapInstruction(New, Copies,
+                     RF_NoModuleLevelChanges | RF_IgnoreMissingLocals);
+  }
+  End.removePredecessor(&Before, /*KeepOneInputPHIs=*/true);
+  Before.getTerminator()->replaceSuccessorWith(&End, Copy);
+}
+
+bool TailDuplication::runOnFunction(Function &F) {
+  if (!Enable || skipFunction(F))
+    return false;
+  auto End = find_if(F, isWorthwhile);
+  if (End == F.end())
+    return false;
+  const SmallSetVector<BasicBlock *, 8> Ways(pred_begin(&*End),
+                                             pred_end(&*End));
+  for (BasicBlock *Before : drop_begin(Ways))
+    copyFor(*Before, *End);
+  return true;
+}

@@ -1,0 +1,18 @@
+//===- TailDuplication.h - Ends of a function for each way ------*- C++ -*-===//
+//
+// Where several ways through a function meet at its end, and each brings
+// another constant that many calls are given, each way gets an end of its own:
+// there the calls know their operand.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_FLOW_TAILDUPLICATION_H
+#define KCLC_TRANSFORMS_FLOW_TAILDUPLICATION_H
+
+namespace llvm {
+class FunctionPass;
+
+FunctionPass *createTailDuplicationPass();
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_FLOW_TAILDUPLICATION_H

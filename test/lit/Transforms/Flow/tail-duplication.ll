@@ -1,0 +1,32 @@
+; Each way to the end has its own constant for the calls there.
+; RUN: kclc-opt -run=ir-taildup %s | FileCheck %s
+; RUN: kclc-opt -run=ir-taildup -ir-taildup-heur-min-num-calls=6 %s | FileCheck %s --check-prefix=FEW
+target triple = "kgpu"
+
+; CHECK-LABEL: @ways(
+; CHECK: br i1 %c, label %[[SEVEN:.*]], label %[[NINE:.*]]
+; CHECK-COUNT-6: call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 {{7|9}})
+; CHECK: ret i32
+; CHECK: %n = phi i32 [ {{7|9}}, %
+; CHECK: ret i32
+; FEW-LABEL: @ways(
+; FEW: ret i32
+; FEW-NOT: ret i32
+define i32 @ways(i32 %x, i1 %c) {
+  br i1 %c, label %seven, label %nine
+seven:
+  br label %end
+nine:
+  br label %end
+end:
+  %n = phi i32 [ 7, %seven ], [ 9, %nine ]
+  %a = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %n)
+  %b = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %n)
+  %d = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %n)
+  %e = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %n)
+  %f = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %n)
+  %g = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %n)
+  %s = add i32 %a, %g
+  ret i32 %s
+}
+declare i32 @llvm.kgpu.umul24.i32(i32, i32)
