@@ -70,6 +70,7 @@ public:
   AttributeWord &setAcc16Mode(Acc16Mode Mode) {
     return setField(Acc16Field, Mode);
   }
+  unsigned getSchedulerHint() const { return getField(HintField); }
   AttributeWord &setSchedulerHint(unsigned Hint) {
     return setField(HintField, Hint);
   }

@@ -8,6 +8,7 @@
 #include "Transforms/Arrays/CopyRuns.h"
 #include "Transforms/Arrays/PartedArrays.h"
 #include "Transforms/Arrays/VectorReplacement.h"
+#include "Transforms/Flow/SpeculateArms.h"
 #include "Transforms/Flow/TailDuplication.h"
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
@@ -244,7 +245,7 @@ void ModulePipeline::simplifyMemory() {
 void ModulePipeline::prepareForCodeGenerator() {
   if (B.OptLevel >= 3)
     Passes << createTailDuplicationPass();
-  Passes << createCFGSimplificationPass();
+  Passes << createSpeculateArmsPass() << createCFGSimplificationPass();
   combineInstructions();
   if (B.KeepGlobals)
     return;

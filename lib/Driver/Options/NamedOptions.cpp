@@ -111,11 +111,8 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
 
     // Choices between two branches become selects when machine code shows what
     // they cost; stores in both arms are joined in any case.
-    "bb-spec-threshold",
     "disable-sel-conv",
-    "enableUAInSimplifyCFG",
     "if-convert-threshold",
-    "new-gen-sel",
     "simplifycfg-dup-ret",
     // The lanes of a wave meet by the order of blocks, which must stay.
     "reorder-function-in-scc-order",
