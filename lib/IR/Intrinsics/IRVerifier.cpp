@@ -192,13 +192,20 @@ static bool isPermission(Attribute A) {
          A.hasAttribute(Attribute::Speculatable);
 }
 
+/// Whether \p A only keeps copies of a call from being made or joined.
+static bool isAboutCopies(Attribute A) {
+  return A.hasAttribute(Attribute::Convergent) ||
+         A.hasAttribute(Attribute::NoMerge);
+}
+
 // Stock passes add attributes to declarations, so more than the row's are fine.
+// Copies of atomic operations are slower, but right: older modules allow them.
 void DeclarationCheck::checkAttributes() {
   AttributeList Given = F.getAttributes();
   AttributeList Expected = getAttributes(F.getContext(), Id);
   for (unsigned Index : Expected.indexes())
     for (Attribute A : Expected.getAttributes(Index))
-      if (!isPermission(A) &&
+      if (!isPermission(A) && !(Record.Facts & Atomic && isAboutCopies(A)) &&
           !Given.hasAttributeAtIndex(Index, A.getKindAsEnum()))
         return fail("Intrinsic has wrong parameter attributes!");
 }
