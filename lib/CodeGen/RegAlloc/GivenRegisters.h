@@ -36,6 +36,10 @@ void defineInputsFirst(MachineFunction &MF, LiveIntervals *Intervals);
 /// its register until all others have theirs.
 void noteOutputsLast(MachineBasicBlock &OutputBlock, LiveIntervals *Intervals);
 
+/// Whether the code picks one of the registers that \p Input defines at run
+/// time. It then looks for the others beside it.
+bool isIndexedInput(const MachineInstr &Input);
+
 /// Copies what the inputs define to registers of the allocator's choice, so
 /// that those in which it arrives can serve others, too: all of it, or where \p
 /// MustMove says so. Returns all that lives elsewhere than before; its

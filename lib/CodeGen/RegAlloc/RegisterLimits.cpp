@@ -49,6 +49,11 @@ bool RegisterLimits::allow(MCRegister Reg,
   return (SinglePool ? std::max(Full, Half) : Full + Half) <= BudgetComps / 4;
 }
 
+bool RegisterLimits::isInUse(MCRegister Reg,
+                             const TargetRegisterClass &RC) const {
+  return isGeneral(RC) && Reg <= (isHalf(RC) ? MaxHalfReg : MaxFullReg);
+}
+
 MCRegister &RegisterLimits::getHighestOfOthers(const TargetRegisterClass &RC) {
   return isHalf(RC) ? MaxFullReg : MaxHalfReg;
 }

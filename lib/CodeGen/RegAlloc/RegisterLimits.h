@@ -31,6 +31,9 @@ struct RegisterLimits {
   /// Registers that are not general ones are free of charge.
   bool allow(MCRegister Reg, const TargetRegisterClass &RC) const;
 
+  /// Whether the function needs general registers up to \p Reg anyway.
+  bool isInUse(MCRegister Reg, const TargetRegisterClass &RC) const;
+
   void noteAssigned(MCRegister Reg, const TargetRegisterClass &RC);
   /// After \p Reg became free: what \p VRM still holds decides.
   void noteUnassigned(MCRegister Reg, const TargetRegisterClass &RC,

@@ -228,7 +228,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "kgpu-enable-prera-ssa-destruction",
     "kgpu-enable-unified-ra",
     "kgpu-force-prera-ssa-destruction",
-    "kgpu-regalloc-avoid-short-syncs",
     "kgpu-split-spill-mode",
     "kgpu-verbose-prera-ssa-destruction",
     "no-reg-spill",

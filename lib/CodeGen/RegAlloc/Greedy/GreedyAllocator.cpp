@@ -89,6 +89,7 @@ bool KGPURAGreedy::runOnMachineFunction(MachineFunction &Fn) {
   Registers.setBudget(Fn);
   settleGivenRegisters();
   Registers.reserve(Fn);
+  findUnfinishedUses();
   allocatePhysRegs();
   if (getAnalysis<LiveStacks>().getNumIntervals())
     SpillerInstance->postOptimization();
@@ -300,16 +301,38 @@ MCRegister KGPURAGreedy::tryAssign(LiveInterval &LI) {
   return findFreeRegister(LI);
 }
 
+void KGPURAGreedy::findUnfinishedUses() {
+  Unfinished.clear();
+  if (!KGPU::avoidsShortSyncs())
+    return;
+  KGPU::findUnfinishedUses(*MF, [&](Register Reg, const MachineInstr &User,
+                                    const MachineInstr *Waiter) {
+    const SlotIndex Behind = LIS->getInstructionIndex(User).getDeadSlot();
+    const SlotIndex End =
+        Waiter ? LIS->getInstructionIndex(*Waiter).getRegSlot()
+               : LIS->getMBBEndIdx(User.getParent()).getPrevSlot();
+    if (Behind < End && !LIS->getInterval(Reg).liveAt(End))
+      Unfinished.add(Reg, Behind, End);
+  });
+}
+
 MCRegister KGPURAGreedy::findFreeRegister(LiveInterval &Range) {
   const TargetRegisterClass &RC = *MRI->getRegClass(Range.reg());
-  const auto Free = find_if(RC, [&](MCPhysReg Phys) {
-    return !Registers.isBlocked(Phys) &&
-           !checkKGPUPhysRegInterference(Range, Phys);
-  });
+  SmallVector<SlotIndex, 4> Starts;
+  for (const LiveRange::Segment &S : Range)
+    Starts.push_back(S.start);
+  KGPU::QuietestPlace Best;
+  for (MCPhysReg Phys : RC) {
+    if (Best.isSettled(!Registers.Limits.isInUse(Phys, RC)))
+      break;
+    if (!Registers.isBlocked(Phys) &&
+        !checkKGPUPhysRegInterference(Range, Phys))
+      Best.offer(Phys,
+                 Unfinished.count(Starts, Registers.getOverlapping(Phys)));
+  }
   // The order ascends: if the first one is over the budget, all others are.
-  return Free != RC.end() && Registers.Limits.allow(*Free, RC)
-             ? MCRegister(*Free)
-             : MCRegister();
+  return Best.Place && Registers.Limits.allow(Best.Place, RC) ? Best.Place
+                                                              : MCRegister();
 }
 
 SmallVector<LiveInterval *, 4> KGPURAGreedy::computeIntervals(Register Reg) {
@@ -335,6 +358,7 @@ void KGPURAGreedy::spill(LiveInterval &LI) {
 
 void KGPURAGreedy::assignKGPU(LiveInterval &LI, MCRegister Reg) {
   Matrix->assign(LI, Reg);
+  Unfinished.assign(LI.reg(), Reg);
   Registers.Limits.noteAssigned(Reg, *MRI->getRegClass(LI.reg()));
 }
 

@@ -47,7 +47,11 @@ void KGPURAGreedy::settleGivenRegisters() {
   if (!Registers.isScarce())
     return;
   KGPU::copyArrivalsFirst(*MF, *LIS);
-  for (Register Reg : KGPU::leaveGivenRegisters(*MF, LIS)) {
+  // Vectors that have to be reloaded between the inputs may find no gap.
+  const auto IsSingle = [](const MachineInstr &Input) {
+    return !KGPU::isIndexedInput(Input);
+  };
+  for (Register Reg : KGPU::leaveGivenRegisters(*MF, LIS, IsSingle)) {
     if (LIS->hasInterval(Reg))
       LIS->removeInterval(Reg);
     computeIntervals(Reg);

@@ -1,0 +1,92 @@
+//===- UnfinishedUses.h - What slow instructions still touch ----*- C++ -*-===//
+//
+// Memory accesses, samples and the special functions go on while others run.
+// Whoever writes a register that one of them still reads or writes waits for
+// all of them (a short sync), unless somebody has waited for a result anyway.
+// Allocators leave such registers alone as long as that costs no new one.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_REGALLOC_UNFINISHEDUSES_H
+#define KCLC_CODEGEN_REGALLOC_UNFINISHEDUSES_H
+
+#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/SmallVector.h"
+#include "llvm/CodeGen/Register.h"
+
+namespace llvm {
+class MachineFunction;
+class MachineInstr;
+
+namespace KGPU {
+
+/// Whether to do any of this.
+bool avoidsShortSyncs();
+
+/// Calls \p Report for each virtual register of a slow instruction with the
+/// first one that waits for its results; null when the block ends before.
+void findUnfinishedUses(
+    const MachineFunction &MF,
+    function_ref<void(Register Reg, const MachineInstr &User,
+                      const MachineInstr *Waiter)>
+        Report);
+
+/// The same by the numbers that an allocator gives to instructions.
+template <typename Index> class UnfinishedUses {
+  struct Span {
+    Index Start, End;
+  };
+  DenseMap<Register, SmallVector<Span, 2>> Of;
+  DenseMap<unsigned, SmallVector<Span, 4>> In;
+
+public:
+  void clear() {
+    Of.clear();
+    In.clear();
+  }
+  void add(Register Reg, Index Start, Index End) {
+    Of[Reg].push_back({Start, End});
+  }
+  /// \p Reg has got \p Phys.
+  void assign(Register Reg, MCRegister Phys) {
+    const auto Found = Of.find(Reg);
+    if (Found != Of.end())
+      In[Phys].append(Found->second.begin(), Found->second.end());
+  }
+  /// How many unfinished uses a value meets that is written to one of \p Places
+  /// at \p Starts.
+  unsigned count(ArrayRef<Index> Starts, ArrayRef<MCPhysReg> Places) const {
+    unsigned Count = 0;
+    for (MCPhysReg Phys : Places) {
+      const auto Found = In.find(Phys);
+      if (Found == In.end())
+        continue;
+      for (const Span &S : Found->second)
+        Count += count_if(Starts, [&](Index Start) {
+          return S.Start <= Start && Start < S.End;
+        });
+    }
+    return Count;
+  }
+};
+
+/// The best of some free places.
+struct QuietestPlace {
+  MCRegister Place;
+  unsigned Waits = ~0u;
+
+  void offer(MCRegister NewPlace, unsigned NewWaits) {
+    if (NewWaits < Waits) {
+      Place = NewPlace;
+      Waits = NewWaits;
+    }
+  }
+  /// Whether a place is no better if it needs a register that nobody uses yet,
+  /// or one that is in use: new ones cost more than a wait.
+  bool isSettled(bool NeedsNew) const { return Place && (NeedsNew || !Waits); }
+};
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_REGALLOC_UNFINISHEDUSES_H
