@@ -39,6 +39,7 @@ private:
 
   /// Machine code for the debugger stays in the order of its source.
   bool schedules() const;
+  bool allocatesGlobally() const;
 
   KGPUTargetMachine &KTM;
 };

@@ -16,6 +16,9 @@ static cl::opt<bool>
                    cl::desc("Insert 7 NOPs with long sync and short sync "
                             "before every instruction"));
 static cl::opt<bool>
+    EnableGRAOpt("enable-kgpu-gra",
+                 cl::desc("enable KGPU global register allocator"), cl::Hidden);
+static cl::opt<bool>
     DisablePostRACombinerOpt("disable-post-ra-combiner",
                              cl::desc("Disable post ra combiner"), cl::Hidden);
 static cl::opt<bool>
@@ -45,6 +48,10 @@ void CompileOptions::init(const Module &M, E_KGPU_ASICCHIPID Chip) {
   Program = ProgramKind(M);
   ChipID = Chip;
 
+  const bool SuitsGreedy =
+      Program.isKernel() || Program.Language == Language_OtherCompute;
+  RegAllocKind =
+      EnableGRAOpt || !SuitsGreedy ? RegAlloc_Global : RegAlloc_Greedy;
   SafeModeNop = SafeModeNopOpt;
   NoNopInsertion = NoNopInsertionOpt;
   EvacuatesLiveRanges = getTargetFeatureFlag(KF_EVACUATE_BY_DEFAULT);

@@ -21,6 +21,12 @@ class Module;
 
 namespace KGPU {
 
+enum RegAllocChoice : uint32_t {
+  RegAlloc_Greedy = 0,
+  RegAlloc_Global = 1,
+  RegAlloc_NoChoice = 3 ///< Only as value of the option `kgpu-force-ra`.
+};
+
 /// Without gaps between the fields, so that records are equal when their bytes
 /// are.
 struct __attribute__((packed)) CompileOptions {
@@ -40,6 +46,7 @@ struct __attribute__((packed)) CompileOptions {
   uint32_t PrivateMemLayoutMode = 0;
 
   // Register allocation.
+  RegAllocChoice RegAllocKind = RegAlloc_Greedy;
   /// The register budget in vec4 registers per lane; 0: none. Option 95.
   uint32_t RegisterFootprint = 0;
   /// What schedulers aim at instead of a number of waves; 0: nothing. Option 96.

@@ -180,11 +180,14 @@ static void setSinglePool(const Module &M, BackEndOptions &Options) {
 
 static void setShaderRules(const Module &M, BackEndOptions &Options,
                            CompileOptions &Opts) {
-  if (!Opts.Program.isDX11())
+  const bool IsDX11 = Opts.Program.isDX11();
+  const bool CallsFunctions = IsDX11 && countFunctions(M) > 1;
+  if (CallsFunctions || M.getNamedMetadata("kgpu.has.coop.mat"))
+    Opts.RegAllocKind = KGPU::RegAlloc_Greedy;
+  if (!IsDX11)
     return;
   Opts.EnableMadOpt = Opts.DisableLSR = true;
-  if (!(Opts.Program.isPixel() || Opts.Program.isCompute()) ||
-      countFunctions(M) > 1) {
+  if (!(Opts.Program.isPixel() || Opts.Program.isCompute()) || CallsFunctions) {
     Options[OPT_SINGLE_POOL] = false;
     Opts.EnableSinglePool = Options[OPT_MK4_REGFILE_LAYOUT];
   }

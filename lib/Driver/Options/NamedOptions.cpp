@@ -221,7 +221,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "kgpu-enable-misched",
     "no-sched",
     // There is one allocator, which decides by itself.
-    "enable-kgpu-gra",
     "enable-kgpu-lra",
     "enable-round-robin-RA",
     "kgpu-drop-vector-until-cascade",
