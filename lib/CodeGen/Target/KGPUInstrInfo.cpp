@@ -211,7 +211,8 @@ void KGPUInstrInfo::copyPhysReg(MachineBasicBlock &MBB,
 bool KGPUInstrInfo::isSchedulingBoundary(const MachineInstr &MI,
                                          const MachineBasicBlock *,
                                          const MachineFunction &) const {
-  if (MI.isTerminator() || MI.isPosition())
+  // An allocator may want SSA form behind the scheduler.
+  if (MI.isTerminator() || MI.isPosition() || MI.isPHI())
     return true;
   // Some GPUs must have interpolated all inputs by then.
   if (MI.getOpcode() == KGPU::KILLFIBER &&

@@ -224,7 +224,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-kgpu-lra",
     "enable-round-robin-RA",
     "kgpu-drop-vector-until-cascade",
-    "kgpu-enable-prera-ssa-destruction",
     "kgpu-enable-unified-ra",
     "kgpu-force-prera-ssa-destruction",
     "kgpu-split-spill-mode",

@@ -42,6 +42,9 @@ bool KGPUGlobalRegAlloc::runOnMachineFunction(MachineFunction &Fn) {
   MRI->freezeReservedRegs(Fn);
   Registers.setBudget(Fn, UseLeastRegisters);
 
+  const bool WasSSA = MRI->isSSA();
+  if (WasSSA)
+    leaveSSA();
   defineInputsFirst(Fn, nullptr);
   if (MachineBasicBlock *Last = findOutputBlock(Fn))
     noteOutputsLast(*Last, nullptr);
@@ -53,6 +56,8 @@ bool KGPUGlobalRegAlloc::runOnMachineFunction(MachineFunction &Fn) {
   };
   if (!leaveGivenRegisters(Fn, nullptr, IsDisplaced).empty())
     makeIntervals();
+  if (WasSSA)
+    joinCopies();
 
   Registers.reserve(Fn);
   Holders.resize(KGPU::XC0_0);
