@@ -1,0 +1,19 @@
+//===- Vectorizers.h - One wide operation for several -----------*- C++ -*-===//
+
+#ifndef KCLC_TRANSFORMS_VECTORIZE_VECTORIZERS_H
+#define KCLC_TRANSFORMS_VECTORIZE_VECTORIZERS_H
+
+namespace llvm {
+class FunctionPass;
+
+/// Joins accesses of neighbouring elements of a buffer that the driver binds to
+/// a slot: the infrastructure only knows those through pointers.
+FunctionPass *createResourceVectorizerPass();
+
+/// Joins two shuffles of 16-bit values by one lane number. Pays where lanes
+/// exchange values through local memory: a shuffle of 32 bits costs as much.
+FunctionPass *createShuffleVectorizerPass();
+
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_VECTORIZE_VECTORIZERS_H
