@@ -389,6 +389,9 @@ static_assert(sizeof(KGPUSymbolRecord) == 168, "stored format");
 /// Sections 13 and 14: a part of a constant buffer that the hardware copies
 /// into constant registers before the shader starts.
 struct KGPUObjConstBuffer {
+  /// The index of the buffer that section 33 holds.
+  static constexpr uint32_t OwnConstants = 18;
+
   KGPUObj::u32 Reg;
   KGPUObj::u32 One;
   KGPUObj::u32 RegFile; ///< a KGPUObjRegFile

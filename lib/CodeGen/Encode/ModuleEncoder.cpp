@@ -260,8 +260,10 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
     setComputeUGPRMetaData(Context);
   if (Context.Program.isKernel())
     setCLProgram(Context);
-  if (Context.Program.isNewGraphics())
+  if (Context.Program.isNewGraphics()) {
+    setOwnConstants(Context);
     setStageMetaData(Context);
+  }
   Object = Context.Object.write(Size);
   return false;
 }

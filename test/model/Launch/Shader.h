@@ -92,6 +92,7 @@ private:
   void preload(GlobalMemory &Memory);
 
   std::vector<KGPUObjConstBuffer> Preloads;
+  std::vector<uint32_t> OwnConstants; ///< A buffer that the object holds.
   Range Groups;
   LaunchRegisters Registers;
   uint32_t LocalBytes = 0;

@@ -27,6 +27,8 @@ void setFlowControlMetaData(KGPUEncodeContext &Context);
 void setResourceUsage(KGPUEncodeContext &Context);
 /// The instruction mix and what is known about access patterns.
 void setStatistics(KGPUEncodeContext &Context);
+/// The constants of a shader, as its driver reads them.
+void setOwnConstants(KGPUEncodeContext &Context);
 /// Records that only graphics drivers read.
 void setStageMetaData(KGPUEncodeContext &Context);
 /// The kernels and their arguments. Needs the section of the code.

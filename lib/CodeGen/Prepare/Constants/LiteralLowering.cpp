@@ -110,6 +110,9 @@ void DataPlacement::layOut() {
   if (!KGPUModuleInfo::isModuleCLKernel(M))
     File.setProvided(getConstRegFileSize(M));
   placePreambleConstants();
+  // The driver of a shader copies whole blocks: they must not hold others.
+  if (!KGPUModuleInfo::isModuleCLKernel(M))
+    File.take(0, ConstantUse::Data, getTargetFeatureValue(KV_CONST_GRANULE));
   // Nobody but the preamble fills constants where it has to fill literals, too.
   TakesTables = !DisableLiteralLowering &&
                 !TM.CompileOpts.LiteralLoweringFlag &&

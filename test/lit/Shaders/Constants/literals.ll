@@ -52,11 +52,11 @@ declare i32 @llvm.kgpu.smad24.i32(i32, i32, i32)
 declare i32 @llvm.kgpu.smul24.i32(i32, i32)
 declare i32 @llvm.kgpu.umul24.i32(i32, i32)
 
-; A driver that fills 8 registers before the start leaves room for 4 numbers.
+; A driver that fills 9 registers before the start leaves room for 4 numbers.
 ; RUN: cat %s > %t.ll
 ; RUN: echo "!kgpu.hlsq.preload.constant.limit = !{!0}" >> %t.ll
-; RUN: echo "!0 = !{i32 8}" >> %t.ll
+; RUN: echo "!0 = !{i32 9}" >> %t.ll
 ; RUN: run-shader --head=%heads/compute.ll --trace %t.ll | FileCheck %s --check-prefix=LIMIT
-; LIMIT-NOT: c8.x
+; LIMIT-NOT: c9.x
 ; LIMIT:     mov.f32f32
-; LIMIT-NOT: c8.x
+; LIMIT-NOT: c9.x
