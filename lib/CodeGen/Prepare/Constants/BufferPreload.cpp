@@ -327,9 +327,10 @@ static void readWholeRow(CallInst &Load) {
   Value *Word = Load.getArgOperand(KGPU::ldc::Row);
   SmallVector<Value *, 6> Arguments(Load.args());
   Arguments[KGPU::ldc::Row] = B.CreateLShr(Word, Log2_32(WordsPerRow));
-  Value *Row = B.CreateCall(
+  CallInst *Row = B.CreateCall(
       KGPU::getDeclaration(Load.getModule(), Intrinsic::kgpu_ldc, RowType),
       Arguments);
+  Row->copyMetadata(Load);
   Value *First = B.CreateAnd(Word, WordsPerRow - 1);
   Value *Words = UndefValue::get(Result);
   for (unsigned N = 0; N != Result->getNumElements(); ++N)

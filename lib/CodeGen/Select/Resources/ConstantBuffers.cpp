@@ -25,15 +25,23 @@ bool llvm::KGPUSelectLDCIntrinsic(KGPUFastISel &S, const CallInst &I,
                    getTargetFeatureValue(KV_MAX_CONST_BUFFER_SLOTS)) &&
               "src2(slot ID) exceeds maximum allowed index range");
 
-  static const unsigned Opcodes[2][2] = {{KGPU::LDCAii, KGPU::LDCAir},
-                                         {KGPU::LDCAri, KGPU::LDCArr}};
+  // Whole waves read what the producer of the module has marked. The scalar
+  // unit fetches it once.
+  const bool IsUniform = I.getMetadata("uniform.load") &&
+                         getTargetFeatureFlag(KF_ENABLE_UGPR_PROMOTE);
+  static const unsigned Opcodes[2][2][2] = {
+      {{KGPU::LDCAii, KGPU::LDCAir}, {KGPU::LDCAri, KGPU::LDCArr}},
+      {{KGPU::LDCAUii, KGPU::LDCAUir}, {KGPU::LDCAUri, KGPU::LDCAUrr}}};
   // Components in front of the first one that somebody reads stay out.
   const unsigned First = countTrailingZeros(Mask),
                  Count = Log2_32(Mask) + 1 - First;
-  const Register Dst = next(S.getKGPURegForValue(&I), First);
+  const Register Result = next(S.getKGPURegForValue(&I), First),
+                 Dst = IsUniform ? S.createResultRegs(&KGPU::UGPRCRegClass,
+                                                      Count, KGPURI::RegMustVec)
+                                 : Result;
   MachineInstrBuilder MIB =
-      S.emit(Opcodes[Row.isRegister()][Slot.isRegister()]);
-  if (First && S.isGrouped(Dst))
+      S.emit(Opcodes[IsUniform][Row.isRegister()][Slot.isRegister()]);
+  if (First && S.isGrouped(Dst) && !IsUniform)
     KGPURI::resetRegHint(S.MRI, next(Dst, -First), getVectorWidth(I));
   S.generateVectorDest(MIB, 4, Dst, (1u << Count) - 1, /*KeepLeading=*/true);
   MIB.addImm(First);
@@ -42,5 +50,7 @@ bool llvm::KGPUSelectLDCIntrinsic(KGPUFastISel &S, const CallInst &I,
   MIB.addImm(Count);
   addSlotMode(MIB, Slot, Base, IsBindless);
   MIB.addImm(S.CopyAndMakeUniform(I, 0));
+  if (IsUniform)
+    S.copyRegs(Result, Dst, Count);
   return true;
 }
