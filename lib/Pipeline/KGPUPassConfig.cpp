@@ -129,7 +129,8 @@ void KGPUPassConfig::addPreRegAlloc() {
     addPass(createKGPUEarlyPreamblePass());
   // Allocators must see no constant registers, and all copies of them.
   addPass(createKGPUConstRegAlloc());
-  if (Opts.EnableUPPF && Opts.AllowUPPF && !Opts.Program.isKernel())
+  if (getOptLevel() != CodeGenOpt::None && Opts.EnableUPPF && Opts.AllowUPPF &&
+      !Opts.Program.isKernel())
     addPass(createKGPUUPPF());
   // Others have to wait for these copies.
   if (getOptLevel() != CodeGenOpt::None)

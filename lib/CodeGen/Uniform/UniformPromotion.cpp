@@ -2,6 +2,7 @@
 
 #include "CodeGen/Uniform/UniformPromotion.h"
 #include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Passes.h"
@@ -112,7 +113,8 @@ static bool isKnownToScalarUnit(InstrKind K) {
   case KIC_ALU2:
     return !K.is(BARYi, FLATi);
   case KIC_ALU3:
-    return K.getISAOpcode() != ALU3_FSELECT &&
+    return !ALU3InstrInfo::isMADInstruction(K) &&
+           K.getISAOpcode() != ALU3_FSELECT &&
            K.getISAOpcode() != ALU3_ISAD16 && K.getISAOpcode() != ALU3_ISAD32;
   default:
     return false;

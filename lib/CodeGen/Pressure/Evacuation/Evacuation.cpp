@@ -219,6 +219,8 @@ bool KGPULiveRangeEvacuate::runOnMachineFunction(MachineFunction &MF) {
   MRI = &MF.getRegInfo();
   Dominators = &getAnalysis<MachineDominatorTree>();
   Loops = &getAnalysis<MachineLoopInfo>();
+  RegPressureMap Map;
+  const unsigned Before = buildRegPressureMap(MF, Map);
   // Behind the crowd of one round there may be another one.
   constexpr unsigned MostRounds = 16;
   bool Changed = false, Again = true;
@@ -231,7 +233,9 @@ bool KGPULiveRangeEvacuate::runOnMachineFunction(MachineFunction &MF) {
         break;
       }
   }
-  if (Changed)
+  // Schedulers hide latency with the room that they find. A small gain is worth
+  // less.
+  if (Changed && 4 * buildRegPressureMap(MF, Map) <= 3 * Before)
     MF.getInfo<KGPUMachineFunctionInfo>()->KeepsPressure = true;
   return Changed;
 }
