@@ -8,6 +8,7 @@
 #include "CodeGen/Optimize/Conditions/TruthValues.h"
 #include "CodeGen/Optimize/Conditions/ZeroTests.h"
 #include "CodeGen/Optimize/ConstantShifts.h"
+#include "CodeGen/Optimize/ConstantStores.h"
 #include "CodeGen/Optimize/Copies/ConstantCopies.h"
 #include "CodeGen/Optimize/Copies/PlainMoves.h"
 #include "CodeGen/Optimize/Copies/RegisterCopies.h"
@@ -82,7 +83,8 @@ public:
                        KGPU::foldMixedProducts,    KGPU::foldScaledResults,
                        KGPU::foldRegisterCopies,   KGPU::shareEqualResults,
                        KGPU::keepAddressRegister,  KGPU::foldZeroTests,
-                       KGPU::discardAtomicResults, KGPU::joinFences})
+                       KGPU::discardAtomicResults, KGPU::joinFences,
+                       KGPU::packConstantStores})
       if (Fold(MF)) {
         removeDead(MF);
         Changed = true;

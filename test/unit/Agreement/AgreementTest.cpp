@@ -111,7 +111,7 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(\bshfl (\S+, \S+, [^,]+), \d+, \d+)"), "shfl.* $1"},
       {std::regex("shpsshps bb:"), "shps "},
       {std::regex("shpeshpe"), "shpe"},
-      {std::regex(R"(\bstc\.\w+ .*, (\S+), 1;)"), "stc *, $1, 1;"},
+      {std::regex(R"(\bstc\.\w+ .*, (\S+), (\d);)"), "stc *, $1, $2;"},
   };
   return replace(std::move(Text), Rules);
 }

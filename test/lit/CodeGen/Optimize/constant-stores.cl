@@ -1,0 +1,12 @@
+// RUN: kclc --link --chip=k810v1 --print=report %s | FileCheck %s
+
+// The preamble has several products of the argument, which neighbours in the
+// constant file take together.
+// CHECK: shps
+// CHECK: stc c[{{[0-9]+}}], r{{.*}}, 3;
+// CHECK-NOT: stc
+// CHECK: shpe
+kernel void products(global int *out, int n) {
+  const int i = get_global_id(0);
+  out[i] = out[i + n * 7] + out[i + n * 11] + out[i + n * 13];
+}
