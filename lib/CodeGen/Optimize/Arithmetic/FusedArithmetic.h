@@ -1,7 +1,7 @@
 //===- FusedArithmetic.h - Two operations in one instruction ----*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_FUSEDARITHMETIC_H
-#define KCLC_CODEGEN_OPTIMIZE_FUSEDARITHMETIC_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_FUSEDARITHMETIC_H
+#define KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_FUSEDARITHMETIC_H
 
 namespace llvm {
 class MachineFunction;
@@ -16,4 +16,4 @@ bool fuseArithmetic(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_FUSEDARITHMETIC_H
+#endif // KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_FUSEDARITHMETIC_H

@@ -1,7 +1,7 @@
 //===- ScaledResults.h - Results that are doubled or halved -----*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_SCALEDRESULTS_H
-#define KCLC_CODEGEN_OPTIMIZE_SCALEDRESULTS_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_SCALEDRESULTS_H
+#define KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_SCALEDRESULTS_H
 
 namespace llvm {
 class MachineFunction;
@@ -15,4 +15,4 @@ bool foldScaledResults(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_SCALEDRESULTS_H
+#endif // KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_SCALEDRESULTS_H

@@ -1,6 +1,6 @@
 //===- KnownResults.cpp - Arithmetic with a known result ------------------===//
 
-#include "CodeGen/Optimize/KnownResults.h"
+#include "CodeGen/Optimize/Arithmetic/KnownResults.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/Instr/EmbeddedNumbers.h"

@@ -1,7 +1,7 @@
 //===- MixedProducts.h - Half and full numbers in one product ---*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_MIXEDPRODUCTS_H
-#define KCLC_CODEGEN_OPTIMIZE_MIXEDPRODUCTS_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_MIXEDPRODUCTS_H
+#define KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_MIXEDPRODUCTS_H
 
 namespace llvm {
 class MachineFunction;
@@ -15,4 +15,4 @@ bool foldMixedProducts(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_MIXEDPRODUCTS_H
+#endif // KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_MIXEDPRODUCTS_H

@@ -1,7 +1,7 @@
 //===- ConstantShifts.h - Shifts of shifted values --------------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_CONSTANTSHIFTS_H
-#define KCLC_CODEGEN_OPTIMIZE_CONSTANTSHIFTS_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_CONSTANTSHIFTS_H
+#define KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_CONSTANTSHIFTS_H
 
 namespace llvm {
 class MachineFunction;
@@ -14,4 +14,4 @@ bool joinConstantShifts(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_CONSTANTSHIFTS_H
+#endif // KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_CONSTANTSHIFTS_H

@@ -6,7 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/MixedProducts.h"
+#include "CodeGen/Optimize/Arithmetic/MixedProducts.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"

@@ -1,7 +1,7 @@
 //===- KnownResults.h - Arithmetic with a known result ----------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_KNOWNRESULTS_H
-#define KCLC_CODEGEN_OPTIMIZE_KNOWNRESULTS_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_KNOWNRESULTS_H
+#define KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_KNOWNRESULTS_H
 
 namespace llvm {
 class MachineFunction;
@@ -16,4 +16,4 @@ bool foldKnownResults(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_KNOWNRESULTS_H
+#endif // KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_KNOWNRESULTS_H
