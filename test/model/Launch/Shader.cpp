@@ -120,6 +120,12 @@ void Shader::setUniform(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words) {
 }
 
 void Shader::preload(GlobalMemory &Memory) {
+  if (!OwnConstants.empty()) {
+    const auto *Bytes = reinterpret_cast<const uint8_t *>(OwnConstants.data());
+    P.ConstantBuffers.resize(KGPUObjConstBuffer::OwnConstants + 1);
+    P.ConstantBuffers.back() = Memory.allocate(
+        "own constants", {Bytes, Bytes + 4 * OwnConstants.size()});
+  }
   for (const KGPUObjConstBuffer &R : Preloads)
     for (unsigned N = 0; N < R.Size; ++N) {
       if (R.BufferIndex == KGPUObjConstBuffer::OwnConstants) {

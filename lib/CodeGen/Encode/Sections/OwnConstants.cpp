@@ -1,36 +1,49 @@
 //===- OwnConstants.cpp - Constants that a shader brings with it ----------===//
 //
-// Literals and tables of a shader are a constant buffer of its own, which the
-// driver copies into constant registers like any other.
+// Literals and tables of a shader are a constant buffer of its own. The driver
+// copies a part of it into constant registers like any other.
 //
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Encode/EncodeContext.h"
 #include "CodeGen/Encode/Sections/Sections.h"
+#include "IR/Metadata/OwnBuffer.h"
 
 using namespace llvm;
 
-void llvm::setOwnConstants(KGPUEncodeContext &Context) {
+/// Literals and small tables, for which the driver fills registers.
+static std::vector<uint32_t> getRegisters(KGPUEncodeContext &Context,
+                                          unsigned &Begin) {
   const std::string &Bytes = Context.Object[SECT_DEF_CONST].Bytes;
   const ArrayRef<KGPUConstTable> Constants(
       reinterpret_cast<const KGPUConstTable *>(Bytes.data()),
       Context.Object[SECT_DEF_CONST].Count);
   if (Constants.empty())
-    return;
-  // Sorted by their registers.
+    return {};
+  // They are sorted by their registers.
   constexpr unsigned Block = 16;
-  const unsigned Begin = alignDown(Constants.front().Reg, Block),
-                 Size = alignTo(Constants.back().Reg + 1 - Begin, Block);
-  std::vector<uint32_t> Words(Size);
+  Begin = alignDown(Constants.front().Reg, Block);
+  std::vector<uint32_t> Words(alignTo(Constants.back().Reg + 1 - Begin, Block));
   for (const KGPUConstTable &C : Constants)
     Words[C.Reg - Begin] = C.Value[0];
+  return Words;
+}
+
+void llvm::setOwnConstants(KGPUEncodeContext &Context) {
+  std::vector<uint32_t> Words = KGPU::getOwnBuffer(Context.M);
+  unsigned Begin = 0;
+  const std::vector<uint32_t> Registers = getRegisters(Context, Begin);
+  if (!Registers.empty()) {
+    KGPUObjConstBuffer R = {};
+    R.Reg = Begin;
+    R.BufferIndex = KGPUObjConstBuffer::OwnConstants;
+    R.Start = 4 * Words.size();
+    R.Size = Registers.size();
+    Context.Object.add(SECT_CONST_BUFFER, R);
+  }
+  Words.insert(Words.end(), Registers.begin(), Registers.end());
   constexpr unsigned WordsPerRow = 4;
-  for (unsigned N = 0; N != Size; N += WordsPerRow)
+  for (unsigned N = 0; N != Words.size(); N += WordsPerRow)
     Context.Object.addWords(SECT_DX11_DCB,
                             makeArrayRef(Words).slice(N, WordsPerRow));
-  KGPUObjConstBuffer R = {};
-  R.Reg = Begin;
-  R.BufferIndex = KGPUObjConstBuffer::OwnConstants;
-  R.Size = Size;
-  Context.Object.add(SECT_CONST_BUFFER, R);
 }

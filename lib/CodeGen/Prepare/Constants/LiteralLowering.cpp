@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Prepare/Constants/BufferTables.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "CodeGen/Prepare/Constants/RowCopyLoops.h"
@@ -278,6 +279,6 @@ void DataPlacement::placeGlobal(GlobalVariable &G) {
     return;
   if (IsKernel)
     placeInMemory(G);
-  else
+  else if (!moveToOwnBuffer(G))
     copyToStack(G);
 }

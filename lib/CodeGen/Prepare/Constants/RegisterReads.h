@@ -37,6 +37,8 @@ public:
   /// Lets them start from what \p GetData returns for each function.
   void redirect(function_ref<Value &(Function &)> GetData);
 
+  ArrayRef<Instruction *> getReads() const { return Reads.getArrayRef(); }
+
 private:
   static constexpr unsigned AnySize = 0;
   bool addRowCopy(Instruction &Copy, unsigned WritableRows);

@@ -1,0 +1,40 @@
+//===- OwnBuffer.cpp - A constant buffer that a shader brings -------------===//
+
+#include "IR/Metadata/OwnBuffer.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Metadata.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/MathExtras.h"
+
+using namespace llvm;
+
+/// A node with a vector of all words.
+static constexpr const char *Key = "kgpu.constant.dcb.data";
+
+std::vector<uint32_t> KGPU::getOwnBuffer(const Module &M) {
+  const NamedMDNode *Data = M.getNamedMetadata(Key);
+  if (!Data || !Data->getNumOperands() ||
+      !Data->getOperand(0)->getNumOperands())
+    return {};
+  const auto *Packed = mdconst::dyn_extract_or_null<ConstantDataVector>(
+      Data->getOperand(0)->getOperand(0));
+  std::vector<uint32_t> Words(Packed ? Packed->getNumElements() : 0);
+  for (unsigned N = 0; N != Words.size(); ++N)
+    Words[N] = Packed->getElementAsInteger(N);
+  return Words;
+}
+
+unsigned KGPU::addToOwnBuffer(Module &M, ArrayRef<uint32_t> Words) {
+  // The hardware copies whole blocks.
+  constexpr unsigned Block = 16;
+  std::vector<uint32_t> All = getOwnBuffer(M);
+  const unsigned First = All.size();
+  All.insert(All.end(), Words.begin(), Words.end());
+  All.resize(alignTo(All.size(), Block));
+  NamedMDNode *Data = M.getOrInsertNamedMetadata(Key);
+  Data->clearOperands();
+  Data->addOperand(MDNode::get(
+      M.getContext(),
+      ConstantAsMetadata::get(ConstantDataVector::get(M.getContext(), All))));
+  return First;
+}
