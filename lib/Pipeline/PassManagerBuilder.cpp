@@ -17,6 +17,7 @@
 #include "Transforms/Unroll/LoopWork.h"
 #include "Transforms/Unroll/PrecomputeLoopExpressions.h"
 #include "Transforms/Unroll/UnrollPlan.h"
+#include "Transforms/Unroll/VectorCounters.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
@@ -202,7 +203,8 @@ void ModulePipeline::unrollLoops() {
   if (!B.UnrollLoops)
     return;
   if (Shape.HasLoops)
-    Passes << createPrecomputeLoopExpressionsPass()
+    Passes << createVectorCountersPass()
+           << createPrecomputeLoopExpressionsPass()
            << createUnrollPlanPass(
                   {B.UnrollThreshold, B.UnrollCount, B.UnrollPragmaThreshold})
            << llvm::createLoopUnrollPass(B.OptLevel, /*OnlyWhenForced=*/false,

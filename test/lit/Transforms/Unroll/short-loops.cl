@@ -33,3 +33,24 @@ kernel void as_written(global uint *out, global const uint *in, int n) {
     sum += in[i];
   *out = sum;
 }
+
+// Elements of a vector say when the loop ends, in either direction.
+// CHECK-LABEL: @vector_counter(
+// CHECK-NOT: br
+// CHECK-COUNT-13: load float
+// CHECK-NOT: load float
+// CHECK: ret void
+kernel void vector_counter(global float4 *out, global const float *in) {
+  float4 c = (float4)(0.0f, 1.0f, 2.0f, 3.0f);
+  float4 s = 0;
+  while (c.x < 8.0f) {
+    s += c * in[(int)(c.y * 4.0f)];
+    c += (float4)(1.0f, 0.5f, 0.25f, 2.0f);
+  }
+  c = (float4)(8.0f, 5.0f, 4.0f, 19.0f);
+  do {
+    s -= c * in[(int)(c.z * 8.0f) + 100];
+    c -= (float4)(1.0f, 0.5f, 0.25f, 4.0f);
+  } while (!(c.w <= 0.0f));
+  *out = s;
+}

@@ -1,0 +1,19 @@
+//===- VectorCounters.h - Loops that count in a vector ----------*- C++ -*-===//
+//
+// The stock analysis counts the rounds of a loop whose end one number decides,
+// not those of a loop that asks an element of a vector of floats. Such a loop
+// gets a plain counter, if constants alone say when it ends.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_UNROLL_VECTORCOUNTERS_H
+#define KCLC_TRANSFORMS_UNROLL_VECTORCOUNTERS_H
+
+namespace llvm {
+class FunctionPass;
+
+/// Belongs in front of the passes that ask for the number of rounds.
+FunctionPass *createVectorCountersPass();
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_UNROLL_VECTORCOUNTERS_H
