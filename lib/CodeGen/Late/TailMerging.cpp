@@ -18,8 +18,8 @@
 
 using namespace llvm;
 
-/// Of the infrastructure's own pass. A library without that has the options by
-/// themselves.
+/// Of the infrastructure's own pass for branches. A library without that has
+/// the options by themselves.
 template <typename T> static T getOption(StringRef Name) {
   return *static_cast<cl::opt<T> *>(cl::getRegisteredOptions().lookup(Name));
 }
@@ -164,7 +164,8 @@ bool TailMerging::merge(Blocks Candidates, unsigned LeastLength) {
 
 bool TailMerging::runOnMachineFunction(MachineFunction &MF) {
   const auto &Preambles = KGPUTargetMachine::get(MF).Preambles;
-  if (getOption<cl::boolOrDefault>("enable-tail-merge") == cl::BOU_FALSE ||
+  if (getOption<bool>("disable-branch-fold") ||
+      getOption<cl::boolOrDefault>("enable-tail-merge") == cl::BOU_FALSE ||
       any_of(MF, [](const MachineBasicBlock &Block) {
         return any_of(Block, asksForOthers);
       }))
