@@ -155,10 +155,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "no-bb-vectorizer",
     "pg-disable",
     "robv-disable",
-    "slp-threshold",
-    "slp-vectorize",
-    "slp-vectorize-hor",
-    "slp-vectorize-hor-store",
     "vectorize",
     // Pointers stay pointers, and globals where the program has them.
     "disable-localize-func-globals",
