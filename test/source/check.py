@@ -17,7 +17,7 @@ def find_unlisted_passes(sources):
     """A pass without a row is in no dump, and nobody can run it by its name."""
     listed = set(re.findall(r"^KGPU_PASS\((\w+)\)", (LIB / "Passes.def").read_text(), re.M))
     for path, text in sources.items():
-        for match in re.finditer(r"\bclass (\w+)[^;{]*\{", text):
+        for match in re.finditer(r"(?<!enum )\bclass (\w+)[^;{]*\{", text):
             body = text[match.end():].split("\n};", 1)[0]
             if re.search(r"^  static (inline )?char ID\b", body, re.M) and match[1] not in listed:
                 yield f"{path}: {match[1]} has no row in lib/Passes.def"

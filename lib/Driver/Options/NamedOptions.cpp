@@ -169,11 +169,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-enhance-ocl-uniform",
     "enable-uniform",
     "pick-all-pershader",
-    // Nobody reports access patterns.
-    "enable-be-mapa",
-    "enable-gmem",
-    "enable-lmem",
-    "enable-me-mapa",
+    // Access patterns are those of whole programs.
     "enable-wave-level",
     "func",
     // Nothing balances the work between the units of the GPU.
