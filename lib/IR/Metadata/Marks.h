@@ -29,6 +29,8 @@ constexpr char Binning[] = "kgpu_binning";
 constexpr char LinearWorkItems[] = "kgpu.disable.tiled.wi.rasterization";
 /// Whether each four lanes of a compute shader are to be a square.
 constexpr char WorkItemSquares[] = "kgpu.needs.tiling";
+/// How many bytes of local memory a group needs for what waves exchange.
+constexpr char LocalScratch[] = "kgpu.local.scratch.mem.used";
 /// Reads of four texels in a row became one: for the driver.
 constexpr char GatheredRows[] = "kgpu.has.image.vectorization.via.gather4x";
 
@@ -38,6 +40,8 @@ constexpr char GatheredRows[] = "kgpu.has.image.vectorization.via.gather4x";
 constexpr char SyncForGlobalFence[] = "need.sync.for.global.fence";
 /// A load of a shader from memory that nobody writes.
 constexpr char ReadOnlyUniformLoad[] = "read_only_global_uniform_load";
+/// The end of a block with a barrier behind which values are computed again.
+constexpr char ComputesAgain[] = "llvm.disable_cse";
 /// A load that reads constant registers through an address.
 constexpr char PromotedLoad[] = "promote.ldc";
 

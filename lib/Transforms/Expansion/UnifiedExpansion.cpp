@@ -6,6 +6,7 @@
 #include "IR/Rewrite/Atomic64.h"
 #include "Passes.h"
 #include "Transforms/Expansion/ExpandedCall.h"
+#include "Transforms/Expansion/Matrices.h"
 #include "Transforms/Expansion/QuadOrder.h"
 #include "Transforms/Flow/LoopExits.h"
 #include "llvm/IR/InstIterator.h"
@@ -52,7 +53,7 @@ ModulePass *llvm::createUnifiedExpansionPass() { return new UnifiedExpansion; }
 
 bool UnifiedExpansion::runOnModule(Module &M) {
   const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
-  bool Changed = false;
+  bool Changed = !IsKernel && lowerMatrices(M);
   for (Function &F : M)
     if (!F.isDeclaration()) {
       if (!IsKernel)
