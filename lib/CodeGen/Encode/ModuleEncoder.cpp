@@ -253,6 +253,7 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
   Context.finishCode();
   setMetaData(Context);
   setFlowControlMetaData(Context);
+  setInitialTextures(Context);
   setResourceUsage(Context);
   setStatistics(Context);
   addExtras(Context.Object, Lines);

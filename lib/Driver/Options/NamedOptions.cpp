@@ -188,7 +188,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "expanded-samp-inst",
     "no-ldgk-phy-resource-addr",
     // Initial textures and inputs in uniform registers are for drivers to ask.
-    "enable-itex",
     "enable-sgpr-opt",
     // Machine code is optimised and scheduled in one way.
     "alu-dominance-ratio",

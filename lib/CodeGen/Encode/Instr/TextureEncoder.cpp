@@ -436,6 +436,7 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
   const bool DropsResult =
       KGPUInstrInfo::getISADstOpd(MI, 0).getReg(0) == KGPU::HW_R63;
   const bool IsShuffle = Opcode == TEX_SHUFFLE;
+  Facts.NeedsQuads |= !InPreamble && InstrKind(MI).has(KGPU::TEX::Quad);
   if (!(TM.hasEarlyPreamble() && InPreamble)) {
     bool PerPixel = false;
     Facts.LodTextureUsed |= TEXInstrInfo::isLodEnableTexture(MI, PerPixel);

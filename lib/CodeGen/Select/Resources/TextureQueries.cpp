@@ -11,7 +11,7 @@ namespace {
 /// One kind of query.
 struct QueryForm {
   unsigned Immediate, Registers; ///< opcodes by the place of the identifiers
-  unsigned Source;               ///< an argument, if NumSources is not 0
+  unsigned Source = 0;           ///< an argument, if NumSources is not 0
   unsigned NumSources = 0;
   bool HasAttributes = false;
 };

@@ -1,0 +1,26 @@
+; The hardware can fetch texels before a pixel shader starts: plain samples at
+; coordinates of the input. The picture stays the same.
+; RUN: %pixel %s > %t.plain
+; RUN: %pixel --set=82=1 %s > %t.initial
+; RUN: diff %t.plain %t.initial
+
+; One sample is left, as its coordinates are computed.
+; RUN: run-shader --chip=0x07020000 --set=82=1 --trace --head=%heads/pixel.ll %S/../Stages/vertex.ll %s | FileCheck %s
+; CHECK:     {{ sam }}
+; CHECK-NOT: {{ sam }}
+
+define void @main() {
+  %uv = call <2 x float> @coordinates()
+  %first = call <4 x float> @texel(<2 x float> %uv)
+  ; As halves.
+  %second = call <4 x half> @llvm.kgpu.fsample.v4f16.v2f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <2 x float> %uv, i32 0)
+  %aside = fadd <2 x float> %uv, <float 0.5, float 0.0>
+  %third = call <4 x float> @texel(<2 x float> %aside)
+  %wide = fpext <4 x half> %second to <4 x float>
+  %sum = fadd <4 x float> %first, %wide
+  %result = fsub <4 x float> %sum, %third
+  call void @result(<4 x float> %result)
+  ret void
+}
+
+declare <4 x half> @llvm.kgpu.fsample.v4f16.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
