@@ -501,6 +501,28 @@ struct KGPUCSMetaData {
 };
 static_assert(sizeof(KGPUCSMetaData) == 80, "stored format");
 
+/// Section 64: a function that the driver starts by itself.
+struct KGPUSubstate {
+  enum Flag : uint32_t {
+    Preamble = 1 << 5,
+    DefaultConstants = 1 << 6,
+    SinglePool = 1 << 7,
+    PerFiberPrivateMemory = 1 << 8,
+  };
+  static constexpr unsigned ConstRamModeShift = 2; ///< in Flags
+
+  KGPUObj::u32 EntryPC;
+  KGPUObj::u32 NumWords;
+  KGPUObj::u32 Reserved[3];
+  KGPUObj::u32 LocalMemSize;
+  KGPUObj::u32 ConstRegs;
+  KGPUObj::u32 Flags;
+  KGPUObj::u32 FullComps;
+  KGPUObj::u32 HalfComps;
+  KGPUObj::u32 RegisterLimit; ///< even
+};
+static_assert(sizeof(KGPUSubstate) == 44, "stored format");
+
 /// Section 68: a part of a texture that is read at screen coordinates.
 struct KGPUScreenCoordTexUsage {
   KGPUObj::u32 Key;

@@ -21,6 +21,7 @@ class MachineModuleInfo;
 struct KGPUFunctionNeeds {
   KGPURegisterFootprint Registers;
   KGPU::KGPUInstrCounts Counts;
+  unsigned NumWords = 0;
 };
 
 struct KGPUEncodeContext {

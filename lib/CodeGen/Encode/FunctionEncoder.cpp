@@ -78,6 +78,7 @@ void KGPUFunctionEncoder::encode(MachineFunction &MF) {
   if (TM.hasEarlyPreamble() && TM.Preambles.getPreambleLastBlock(MF))
     Facts.HasPreamble = true;
 
+  const unsigned Start = Context.Code.getPC();
   const KGPURegisterFootprint Before = Facts.Registers;
   const KGPU::KGPUInstrCounts CountsBefore = Facts.ALUSlots;
   if (Lines)
@@ -96,6 +97,7 @@ void KGPUFunctionEncoder::encode(MachineFunction &MF) {
   if (KGPU::isOpenclKernelFunction(MF.getFunction()))
     countWorkItemInputs();
   KGPUFunctionNeeds &Needs = Context.FunctionNeeds[&MF.getFunction()];
+  Needs.NumWords = Context.Code.getPC() - Start;
   Needs.Registers = Facts.Registers;
   Needs.Counts.FullALUSlots =
       Facts.ALUSlots.FullALUSlots - CountsBefore.FullALUSlots;

@@ -265,6 +265,7 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
     setOwnConstants(Context);
     setStageMetaData(Context);
   }
+  setSubstates(Context);
   Object = Context.Object.write(Size);
   return false;
 }

@@ -482,6 +482,9 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
                                F::ImmOffset.max());
   }
   noteTextureUse(Word);
+  if (TEXInstrInfo::hasSamplerAttrs(MI) && TEXInstrInfo::getSamplerID(MI))
+    Facts.NumSamplers +=
+        InstrKind(MI).is(KGPU::FSAMDP2i, KGPU::FSAMDP2r) ? 2 : 1;
   if (TM.CompileOpts.TextureEncodingFlag && TEXInstrInfo::canUseSrc1Mode(MI))
     encodeSrc1Mode(MI, Word);
   if (TM.CompileOpts.EnableAliasTP)

@@ -31,11 +31,15 @@ static Optional<RecordWords> readRecord(const MDNode &Node, unsigned NumWords) {
       mdconst::dyn_extract_or_null<Constant>(Node.getOperand(0)), NumWords);
 }
 
+constexpr char MeshFlag[] = "kgpu.mesh.shader",
+               AmplificationFlag[] = "kgpu.amplificatilon.shader";
+
 static const struct {
   KGPU_SECT_TYPE Type;
   const char *List;
   unsigned NumWords;
-  bool MayBeUnreadable = false; ///< then the record is zeros
+  bool MayBeUnreadable = false;     ///< then the record is zeros
+  const char *ModuleFlag = nullptr; ///< only for modules that have it
 } Lists[] = {
     {SECT_INPUT_TARGET, "kgpu.input.target.info", 5, true},
     {SECT_CB_DYN_CACHE, "kgpu_cbdyncachedata", 3},
@@ -44,6 +48,11 @@ static const struct {
     {SECT_ROOT_POINTER_USAGE, "kgpu.root.pointer.usage", 5},
     {SECT_CB_AS_GLOBAL_BASE, "cb_used_for_global_base", 4, true},
     {SECT_RES_BINDLESS_INFO, "resource_bindless_info", 8, true},
+    {SECT_AS_METADATA, "kgpu.as.metadata", 3, true, AmplificationFlag},
+    {SECT_MS_METADATA, "kgpu.ms.metadata", 18, true, MeshFlag},
+    {SECT_MS_VERTEX_ATTR, "kgpu.ms.vert.attr", 8, true, MeshFlag},
+    {SECT_MS_PRIM_ATTR, "kgpu.ms.prim.attr", 4, true, MeshFlag},
+    {SECT_MS_PRIM_ATTR_ENABLED, "kgpu.ms.prim.attr.enabled", 3, true, MeshFlag},
 };
 
 static std::vector<RecordWords> readList(const Module &M, const char *List,
@@ -57,6 +66,33 @@ static std::vector<RecordWords> readList(const Module &M, const char *List,
       Records.push_back(Record.getValueOr(RecordWords(NumWords, 0)));
     }
   return Records;
+}
+
+/// Render targets that get the same colour from every pixel: a number and four
+/// floats each.
+static void setConstColorOutputData(KGPUEncodeContext &Context) {
+  const NamedMDNode *Colours =
+      Context.M.getNamedMetadata("kgpu_const_color_output_data");
+  if (!Colours)
+    return;
+  for (const MDNode *Node : Colours->operands()) {
+    constexpr unsigned NumOperands = 5;
+    RecordWords Record;
+    for (unsigned N = 0; N != std::min(Node->getNumOperands(), NumOperands);
+         ++N) {
+      const auto *Value =
+          mdconst::dyn_extract_or_null<Constant>(Node->getOperand(N));
+      const auto *Target = dyn_cast_or_null<ConstantInt>(Value);
+      const auto *Component = dyn_cast_or_null<ConstantFP>(Value);
+      if (N == 0 && Target)
+        Record.push_back(Target->getZExtValue());
+      else if (N != 0 && Component && Component->getType()->isFloatTy())
+        Record.push_back(
+            Component->getValueAPF().bitcastToAPInt().getZExtValue());
+    }
+    KCLC_ASSERT(Record.size() == NumOperands && "couldn't parse MD");
+    Context.Object.addWords(SECT_CONST_COLOR_OUTPUT, Record);
+  }
 }
 
 /// Parts of textures that are read at screen coordinates. Ranges of one texture
@@ -127,10 +163,14 @@ static void setDescUsageData(KGPUEncodeContext &Context) {
 }
 
 void llvm::setResourceUsage(KGPUEncodeContext &Context) {
-  for (const auto &L : Lists)
+  for (const auto &L : Lists) {
+    if (L.ModuleFlag && !Context.M.getModuleFlag(L.ModuleFlag))
+      continue;
     for (const RecordWords &Record :
          readList(Context.M, L.List, L.NumWords, L.MayBeUnreadable))
       Context.Object.addWords(L.Type, Record);
+  }
+  setConstColorOutputData(Context);
   setScreenCoordTexUsageData(Context);
   setCBUsageData(Context);
   setDescUsageData(Context);
@@ -194,7 +234,8 @@ void llvm::setStatistics(KGPUEncodeContext &Context) {
   Stats.TexInLoop = getSum(M, "kgpu.tex.sam.in.loop");
   Stats.SamplerEstimate = getSum(M, "kgpu.tex.sam.in.loop.unroll.if.possible") +
                           Stats.TexInLoop -
-                          getSum(M, "kgpu.tex.sam.in.loop.if.not.unroll");
+                          getSum(M, "kgpu.tex.sam.in.loop.if.not.unroll") +
+                          Context.Facts.NumSamplers;
   Context.Object.add(SECT_SHADER_STATS, Stats);
   setLocalityStats(Context);
 }

@@ -183,3 +183,43 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
     setForwardBranches(R, Facts);
   Context.Object.add(SECT_METADATA, R);
 }
+
+void llvm::setSubstates(KGPUEncodeContext &Context) {
+  const NamedMDNode *List = Context.M.getNamedMetadata("kgpu.substate.list");
+  if (!List)
+    return;
+  const KGPUTargetMachine &TM = Context.TM;
+  const uint32_t Constants = getConstantFootprint(Context);
+  for (const MDNode *Node : List->operands()) {
+    const auto *F = mdconst::dyn_extract_or_null<Function>(Node->getOperand(0));
+    KCLC_ASSERT(F && "a substate is a function");
+    KGPUSubstate R = {};
+    if (const Optional<unsigned> PC = Context.Code.getEntryPC(*F)) {
+      const KGPUFunctionNeeds &Needs = Context.FunctionNeeds[F];
+      const int Footprint =
+          TM.Functions.get_function_attribute(F, FuncRegFootprint);
+      const bool HasPreamble =
+          TM.hasEarlyPreamble() && TM.Preambles.getPreambleLastBlock(
+                                       *Context.MMI.getMachineFunction(*F));
+      const bool IsPerFiber = TM.Functions.get_function_attribute(
+                                  F, FuncPrivMemLayout) == PrivMem_PerFiber;
+      R.EntryPC = *PC;
+      R.NumWords = Needs.NumWords;
+      R.LocalMemSize = TM.Kernels.get_total_local_size(F->getName());
+      R.ConstRegs = Constants;
+      R.FullComps = Needs.Registers.getFullComponents();
+      R.HalfComps = Needs.Registers.getHalfComponents();
+      R.RegisterLimit = Footprint < 0 ? 64 : alignTo(Footprint, 2);
+      R.Flags =
+          getFlagWord({{KGPUSubstate::Preamble, HasPreamble},
+                       {KGPUSubstate::PerFiberPrivateMemory, IsPerFiber}});
+    }
+    R.Flags = R.Flags |
+              calculateConstantRamMode(Context.M, Constants)
+                  << KGPUSubstate::ConstRamModeShift |
+              getFlagWord({{KGPUSubstate::SinglePool, Context.hasSinglePool()},
+                           {KGPUSubstate::DefaultConstants,
+                            Context.Object[SECT_DX11_DCB].Count != 0}});
+    Context.Object.add(SECT_SUBSTATE, R);
+  }
+}

@@ -231,11 +231,10 @@ void SymbolWriter::addConstantBuffer() {
   R.RegFile = uint32_t(File);
   R.Zero = 0;
   Context.TM.Constants.use(Component + R.Size - 1);
-  // The driver knows this buffer by its place.
+  // The driver's own buffer has a section of its own.
   constexpr unsigned OwnBuffer = 15;
-  if (Context.Program.isDX11() && R.BufferIndex == OwnBuffer)
-    R = {};
-  Context.Object.add(SECT_CONST_BUFFER, R);
+  const bool IsOwn = Context.Program.isDX11() && R.BufferIndex == OwnBuffer;
+  Context.Object.add(IsOwn ? SECT_CONST_BUFFER2 : SECT_CONST_BUFFER, R);
 }
 
 void SymbolWriter::addResource(KGPU_SECT_TYPE Section) {
@@ -254,6 +253,13 @@ void SymbolWriter::addResource(KGPU_SECT_TYPE Section) {
 
 /// What one stage writes and the next one reads.
 void SymbolWriter::addVarying() {
+  if (G.getName() == "__kstr_BARY_Coordinate") {
+    KGPUSymbolRecord R = getSymbol();
+    if (Context.Program.isNewGraphics())
+      R.Descriptor = R.Descriptor << 2;
+    R.NumComponents = 0;
+    return Context.Object.add(SECT_INLINE_SYMBOL, R);
+  }
   switch (getObjShaderType(Context.Program)) {
   case KGPUObjShaderType::Vertex:
   case KGPUObjShaderType::Geometry:

@@ -143,6 +143,29 @@ static void setCSMetaData(KGPUEncodeContext &Context) {
 // The others
 //===----------------------------------------------------------------------===//
 
+/// The components that a wave of pixels starts with in general registers.
+static uint32_t countPixelInputs(KGPUEncodeContext &Context) {
+  const KGPUProgramFacts &Facts = Context.Facts;
+  const bool DropsCoordinates =
+      !Facts.InitialTextures.empty() && !Facts.NeedsCoordinates;
+  const auto AreCoordinates = [](const KGPUSymbolRecord &R) {
+    return R.NumComponents == 2 && R.RegIndex == 0 && R.ComponentMap[0] == 0;
+  };
+  uint32_t Count = 0;
+  for (KGPU_SECT_TYPE Type : {SECT_DCL_INPUT, SECT_INLINE_SYMBOL}) {
+    const std::string &Stored = Context.Object[Type].Bytes;
+    for (const KGPUSymbolRecord &R :
+         makeArrayRef(reinterpret_cast<const KGPUSymbolRecord *>(Stored.data()),
+                      Stored.size() / sizeof(KGPUSymbolRecord)))
+      if ((R.RegFile == uint32_t(KGPUObjRegFile::Full) ||
+           R.RegFile == uint32_t(KGPUObjRegFile::Half)) &&
+          !(Type == SECT_INLINE_SYMBOL && DropsCoordinates &&
+            AreCoordinates(R)))
+        Count += R.NumComponents;
+  }
+  return Count;
+}
+
 static const struct {
   KGPUObjShaderType Shader;
   KGPU_SECT_TYPE Type;
@@ -167,8 +190,10 @@ void llvm::setStageMetaData(KGPUEncodeContext &Context) {
     if (Stage.Shader != getObjShaderType(Context.Program))
       continue;
     RecordWords Record = readGlobal(Context.M, Stage.Global, Stage.NumWords);
-    if (Context.Program.isPixel())
+    if (Context.Program.isPixel()) {
       Record[0] |= Context.Facts.UsesLocalMem;
+      Record[1] += countPixelInputs(Context);
+    }
     Context.Object.addWords(Stage.Type, Record);
   }
   Context.Object.addWords(SECT_SHADER_HANDLE, RecordWords(42, 0));

@@ -72,6 +72,18 @@ TEST_F(MetadataSections, CopyWhatTheListsSay) {
        "0>\n"
        "@__kstr_GSMetaInfo = internal constant <3 x i32> <i32 4, i32 5, i32 6>",
        {4, 5, 6, 0, 0, 0, 0, 0, 0, 0, 0}},
+      {SECT_CONST_COLOR_OUTPUT,
+       "!kgpu_const_color_output_data = !{!0}\n"
+       "!0 = !{i32 2, float 1.0, float 0.0, float 0.5, float -1.0}",
+       {2, 0x3F800000, 0, 0x3F000000, 0xBF800000}},
+      // A mesh shader is a compute shader with a flag.
+      {SECT_MS_VERTEX_ATTR,
+       "!llvm.module.flags = !{!1}\n"
+       "!kgpu.ms.vert.attr = !{!0, !0}\n"
+       "!0 = !{<2 x i32> <i32 1, i32 2>}\n"
+       "!1 = !{i32 1, !\"kgpu.mesh.shader\", i32 1}",
+       {1, 2, 0, 0, 0, 0, 0, 0, 1, 2, 0, 0, 0, 0, 0, 0}},
+      {SECT_MS_VERTEX_ATTR, "!kgpu.ms.vert.attr = !{!0}\n!0 = !{}", {}},
   };
   for (const auto &Case : Cases) {
     SCOPED_TRACE(Case.IR);
