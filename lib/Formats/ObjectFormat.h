@@ -523,6 +523,20 @@ struct KGPUSubstate {
 };
 static_assert(sizeof(KGPUSubstate) == 44, "stored format");
 
+/// Section 67: which symbols stand for the elements of a global.
+struct KGPUSymbolMapping {
+  static constexpr uint32_t Unused = ~0u; ///< of both words of an element
+
+  char Name[80]; ///< ends with a zero
+  KGPUObj::u32 AreOutputs;
+  KGPUObj::u32 NumElements;
+  struct {
+    KGPUObj::u32 Symbol;
+    KGPUObj::u32 Element;
+  } Elements[4];
+};
+static_assert(sizeof(KGPUSymbolMapping) == 120, "stored format");
+
 /// Section 68: a part of a texture that is read at screen coordinates.
 struct KGPUScreenCoordTexUsage {
   KGPUObj::u32 Key;

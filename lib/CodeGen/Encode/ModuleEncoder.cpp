@@ -8,6 +8,7 @@
 #include "CodeGen/Encode/FunctionEncoder.h"
 #include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Encode/Sections/Sections.h"
+#include "CodeGen/Late/PostLatency/Workarounds.h"
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
@@ -244,6 +245,7 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
   setHeader(Context);
   setSymbolTable(Context);
 
+  KGPU::performPixelNopWAs(*Functions);
   Context.Facts.NeedDisableInstPreload = removeCacheInvalidation(*Functions);
   KGPUSourceLines Lines;
   KGPUFunctionEncoder Encoder(Context, Extras.SourceLines ? &Lines : nullptr);

@@ -49,6 +49,9 @@ struct KGPUProgramFacts {
   // Positions in the code.
   unsigned EndPC = 0; ///< behind the first END
   unsigned PreambleEndPC = 0;
+  /// Moves of the number of lanes in a wave. It is chosen by what the code
+  /// needs.
+  std::vector<unsigned> WaveSizeMoves;
 
   /// The driver must not load the code into the cache before it starts.
   bool NeedDisableInstPreload = false;

@@ -388,6 +388,7 @@ uint64_t KGPUInstrEncoder::encodeWaveSize(const MachineInstr &MI) {
       .add(MI.getOperand(0))
       .addImm(KGPU::getNumFibersInWave(KGPU::Wavesize_Single))
       .addImm(KGPUInstrInfo::getModifierVal(MI));
+  Facts.WaveSizeMoves.push_back(Code.getPC());
   const uint64_t Word = encodeMove(*Move);
   MF.deleteMachineInstr(Move);
   return Word;

@@ -338,11 +338,13 @@ static uint32_t getAvailableLocalMemory() {
 void KernelWriter::setYield(KGPUObjKernelSymbol &R) const {
   constexpr uint32_t ContextHeader = 32;
   R.YieldContextBaseReg = Context.get_CL_globals(StartValue::YieldContext);
-  R.YieldContextSize = ContextHeader;
-  if (!get(FuncHasYield))
-    return;
   const Function *Restore =
       F.getParent()->getFunction("__kstr_internal_yield_restore");
+  // Whoever restores a kernel restores its stack.
+  R.YieldContextSize =
+      ContextHeader + (Restore ? Context.TM.Records.get_stack_size() : 0);
+  if (!get(FuncHasYield))
+    return;
   R.HasYield = 1;
   R.YieldRestoreAddress =
       Restore ? Context.Code.getEntryPC(*Restore).getValueOr(0) : 0;

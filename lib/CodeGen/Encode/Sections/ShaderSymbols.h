@@ -27,6 +27,10 @@ KGPUArgDataType getScalarDataType(const Type &Ty);
 void declareSymbol(KGPUEncodeContext &Context, const KGPU::KGPUGregInfo &Info,
                    const GlobalVariable &G);
 
+/// Writes what the producer of the module says about globals that others stand
+/// for. Needs all symbols.
+void declareMappings(KGPUEncodeContext &Context);
+
 /// Writes the records of textures and of writable resources, and what the
 /// module expects of each. They have slots instead of registers.
 void declareResources(KGPUEncodeContext &Context);

@@ -190,8 +190,10 @@ void SymbolTable::write() {
     else if (Info.Kind != PromotedConstant)
       Aggregates.push_back({getNumber(Info), G});
   }
-  if (!Context.Program.isKernel())
+  if (!Context.Program.isKernel()) {
+    declareMappings(Context);
     declareResources(Context);
+  }
   writeValues();
   writeAggregates();
   writeProgramScopeVariables();

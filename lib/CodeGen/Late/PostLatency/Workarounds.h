@@ -21,6 +21,10 @@ void applyWorkarounds(MachineFunction &MF);
 /// first one comes too late. Needs the final number of instructions.
 void performMk5pErrata140WA(MachineFunction &MF);
 
+/// Some instructions of pixel shaders must not stand at certain places of the
+/// whole code. \p Functions are in its order; the places are final.
+void performPixelNopWAs(ArrayRef<MachineFunction *> Functions);
+
 } // namespace KGPU
 } // namespace llvm
 

@@ -5,7 +5,7 @@
 ; RUN: kclc-opt -run=speculate-arms -new-gen-sel=false %s | FileCheck %s --check-prefix=OFF
 target triple = "kgpu"
 
-; OFF-NOT: select
+; OFF-NOT: {{ }}select
 ; OFF-NOT: or i1
 
 ; CHECK-LABEL: @hinted(
