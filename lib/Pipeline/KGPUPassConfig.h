@@ -40,6 +40,8 @@ private:
   /// Machine code for the debugger stays in the order of its source.
   bool schedules() const;
   bool allocatesGlobally() const;
+  /// Whether the passes that look for branches and loops have something to do.
+  bool optimizesFlow() const;
 
   KGPUTargetMachine &KTM;
 };

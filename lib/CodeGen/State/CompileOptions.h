@@ -39,6 +39,9 @@ struct __attribute__((packed)) CompileOptions {
   bool IsRayTracingKernel = false;
   bool DisableOptForLargeShader = false;
 
+  /// One short block: passes that look for branches and loops are left out.
+  bool SimplifiedPipeline = false;
+
   // Selection.
   uint32_t BindlessMode = ~0u; ///< Option 116; all ones: resources are bound.
   /// 0: per-lane private memory; else per wave where a function allows it.

@@ -101,8 +101,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Each module gets the passes that it needs, and no shorter list.
     "disable-extra-passes",
     "disable-fast-opt-mode",
-    "disable-sp",
-    "size-sp",
     // There are no files of measurements or dumps between passes.
     "inst-coverage",
     "kglc-timer-file",

@@ -63,6 +63,24 @@ TEST_F(CompileOptionsTest, KernelsShareHalfAndFullRegistersWhereItPays) {
   EXPECT_TRUE(Opts.EnableSinglePool && Opts.ForceSinglePool);
 }
 
+TEST_F(CompileOptionsTest, ShortShadersTakeTheShortPipeline) {
+  auto Derive = [&](unsigned Language, std::string Body, StringRef Rest = "") {
+    parse(Shader_Vertex, Language, std::move(Body), Rest);
+    Options = BackEndOptions();
+    setPrePipelineCompileOptions(*M, Options, Opts);
+    return Opts.SimplifiedPipeline;
+  };
+  constexpr unsigned DX11 = 8;
+  EXPECT_TRUE(Derive(Language_GLEX, repeat(207, "add i32 %x, 1")));
+  EXPECT_FALSE(Derive(Language_GLEX, repeat(208, "add i32 %x, 1")));
+  EXPECT_TRUE(Derive(DX11, repeat(49, "add i32 %x, 1")));
+  EXPECT_FALSE(Derive(DX11, repeat(50, "add i32 %x, 1")));
+  EXPECT_FALSE(Derive(Language_GLEX, "br label %next\nnext:\n"));
+  EXPECT_FALSE(Derive(Language_GLEX, "alloca i32\n"));
+  EXPECT_FALSE(Derive(Language_GLEX, "",
+                      "!disable_simplified_pipeline = !{!0}\n!0 = !{}"));
+}
+
 TEST_F(CompileOptionsTest, TooSmallFootprintIsReportedOnce) {
   std::string Text;
   raw_string_ostream Log(Text);
