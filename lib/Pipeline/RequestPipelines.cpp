@@ -307,7 +307,7 @@ static void addShaderPasses(PassList &Passes,
   Passes << KGPU::createKGPUTargetTransformInfoPass()
          << createLowerExpectIntrinsicPass();
   Builder.populateKGPUFunctionPassManager(Passes);
-  Passes << createSkipOOBAtomicsPass();
+  Passes << createSkipOOBAtomicsPass() << createChannelSelectionsPass();
   Builder.populateKGPUModulePassManager(Passes, Options.Shape);
   Passes << createReadTypesPass();
   if (Options.Shape.HasLoops)

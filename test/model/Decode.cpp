@@ -592,11 +592,10 @@ void Decoder::sample() {
     return;
   I.Coordinates =
       texture::IsCubeOr3D::get(Word) || texture::IsArray::get(Word) ? 3 : 2;
-  addSource(registerOperand(texture::Source::get(Word), true));
+  I.Full = texture::Full::get(Word);
+  addSource(registerOperand(texture::Source::get(Word), I.Full));
   if (I.Code == Op::SamB || I.Code == Op::SamL || I.Code == Op::ISamL)
-    addSource(registerOperand(texture::Source1::get(Word), true));
-  if (!texture::Full::get(Word))
-    problem("half coordinates are not modelled");
+    addSource(registerOperand(texture::Source1::get(Word), I.Full));
 }
 
 void Decoder::derivative() {

@@ -191,8 +191,10 @@ Image::Texel Image::texel(const int32_t *Coordinate) const {
   return T;
 }
 
-Color Image::fetch(const Sampler &S, const int32_t *Coordinate) const {
+Color Image::fetch(const Sampler &S, const int32_t *Coordinate,
+                   unsigned Level) const {
   Texel T = texel(Coordinate);
+  T.Level = std::min(Level, Levels - 1);
   T.Layer = std::clamp<int64_t>(T.Layer, 0, Layers - 1);
   return read(T, S);
 }

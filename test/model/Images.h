@@ -87,7 +87,8 @@ public:
   uint64_t texels() const { return firstTexel(Levels); }
 
   /// Reads the texel that integer coordinates name.
-  Color fetch(const Sampler &S, const int32_t *Coordinate) const;
+  Color fetch(const Sampler &S, const int32_t *Coordinate,
+              unsigned Level) const;
   /// Reads between texels; the layer follows the other coordinates.
   Color sample(const Sampler &S, const float *Coordinate, float Level) const;
   /// One channel of the four texels that a linear sample would mix: at the

@@ -4,11 +4,11 @@
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 
 ; CHECK: dst[0] = 1
-; CODE-NOT: cov
+; CODE-NOT: mov.{{f16f32|f32f16}}
 ; CODE: sam hr
-; CODE-NOT: cov
+; CODE-NOT: mov.{{f16f32|f32f16}}
 ; CODE: isam r
-; CODE-NOT: cov
+; CODE-NOT: mov.{{f16f32|f32f16}}
 ; CODE: stg
 
 define void @main() {
