@@ -66,7 +66,7 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::dbg_label, KGPUSelectNothing},
     {Intrinsic::opencl_kernel_argument_samplert_fake_use, KGPUSelectNothing},
     {Intrinsic::opencl_kernel_argument_type_hint, KGPUSelectNothing},
-    {Intrinsic::kgpu_get_profile_buffer_base, KGPUSelectNothing},
+    {Intrinsic::kgpu_get_profile_buffer_base, KGPUHandleProfileBasePtr},
     {Intrinsic::kgpu_straystk, KGPUSelectNothing},
     {Intrinsic::kgpu_ttu_use, KGPUSelectNothing},
     {Intrinsic::kgpu_vm_trap, KGPUSelectNothing},

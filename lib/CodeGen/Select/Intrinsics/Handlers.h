@@ -116,6 +116,7 @@ KGPU_HANDLER(KGPUSelectSubgroupMaskIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupSyncIntrinsic);
 KGPU_HANDLER(KGPUSelectVote);
 KGPU_HANDLER(KGPUHandleSubgroupCopy);
+KGPU_HANDLER(KGPUHandleProfileBasePtr);
 
 // RayTracing.cpp
 KGPU_HANDLER(KGPUHandleRayIntersection);

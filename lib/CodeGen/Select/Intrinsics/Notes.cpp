@@ -8,6 +8,14 @@ bool llvm::KGPUSelectNothing(KGPUFastISel &, const CallInst &, ResultFlags) {
   return true;
 }
 
+/// Nobody counts anything there: the address only goes through.
+bool llvm::KGPUHandleProfileBasePtr(KGPUFastISel &S, const CallInst &I,
+                                    ResultFlags) {
+  S.copyRegs(S.getKGPURegForValue(&I), S.getKGPURegForValue(I.getArgOperand(0)),
+             S.getNumRegsForValue(&I));
+  return true;
+}
+
 /// For functions of the catalogue that no instruction is known to do the work
 /// of.
 bool llvm::KGPURefuseIntrinsic(KGPUFastISel &S, const CallInst &I,
