@@ -74,17 +74,41 @@ struct _cl_compiler_kernel_arg_dil {
   uint8_t reserved[68];
 };
 
+/* How the kernel of a script is started; the compiler makes no such records.
+   Arguments are given by their index: num_args or more for none. */
+enum {
+  CL_COMPILER_SCRIPT_UNSAFE_WRITE = 1,
+  CL_COMPILER_SCRIPT_OUTSIDE_ACCESS = 2 /* to global memory */
+};
+
+struct _cl_compiler_rs_kernel_info {
+  uint32_t reserved;
+  uint32_t num_inputs;
+  uint32_t first_input; /* those of the next inputs are 3, 6 ... behind */
+  uint32_t first_input_stride;
+  uint32_t first_input_element_size;
+  uint32_t output;
+  uint32_t output_stride;
+  uint32_t output_element_size;
+  uint32_t user_data;
+  uint32_t random_seed;
+  uint32_t z_offset;
+  uint32_t flags;
+  int32_t parent_kernel; /* negative for none */
+  uint32_t expansion_size;
+};
+
 struct _cl_compiler_kernel_dil {
   const char *name;
   uint32_t name_size;
   uint32_t num_args;
   uint32_t reqd_work_group_size[3]; /* zeros when not given */
   struct _cl_compiler_kernel_arg_dil *args;
-  void *rs_kernel_info; /* always null */
+  struct _cl_compiler_rs_kernel_info *rs_kernel_info; /* or null */
   uint32_t reserved0;
   const char *attributes; /* source text of the kernel's hints, or null */
-  void *reserved1;
-  void *reserved2;
+  uint32_t num_rs_global_words;
+  uint32_t *rs_global_words; /* a bit for each global that it uses, or null */
   uint8_t reserved3[64];
 };
 
@@ -316,6 +340,13 @@ struct clcifOBJBufType {
   uint32_t size;
 };
 
+/* The tables of a script: eight bytes, of which the last four are the number of
+   entries, which begin with their own sizes. */
+struct _cl_compiler_rs_globals {
+  const uint8_t *globals;
+  const uint8_t *functions;
+};
+
 struct _cl_compiler_program {
   uint32_t num_kernels;
   struct _cl_compiler_kernel_dil *kernels;
@@ -323,7 +354,7 @@ struct _cl_compiler_program {
   const char *build_log;
   uint32_t build_log_size; /* with the terminator */
   uint8_t *printf_buffer_metadata;
-  void *rs_globals; /* always null */
+  struct _cl_compiler_rs_globals *rs_globals; /* or null */
   uint32_t obj_kind_marker;
   uint32_t printf_buffer_metadata_size;
   uint64_t target;

@@ -32,6 +32,8 @@ static void release(const _cl_compiler_kernel_dil &Kernel) {
       delete[] Arg.name;
     }
   delete[] Kernel.args;
+  delete Kernel.rs_kernel_info;
+  delete[] Kernel.rs_global_words;
 }
 
 static void release(const _cl_compiler_kernel_ddl &Kernel) {
@@ -82,6 +84,11 @@ void cl_free_linked_program(_cl_compiler_program *&Program) {
   if (!Program)
     return;
   delete[] Program->printf_buffer_metadata;
+  if (Program->rs_globals) {
+    delete[] Program->rs_globals->globals;
+    delete[] Program->rs_globals->functions;
+  }
+  delete Program->rs_globals;
   if (Program->kernels)
     for (const auto &Kernel :
          makeArrayRef(Program->kernels, Program->num_kernels))

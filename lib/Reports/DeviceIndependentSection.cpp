@@ -2,6 +2,7 @@
 
 #include "Formats/ObjectFormat.h"
 #include "Reports/MetadataSections.h"
+#include "Reports/ScriptTables.h"
 #include "Support/Version.h"
 #include "kclc/program.h"
 #include "llvm/ADT/ArrayRef.h"
@@ -61,7 +62,8 @@ static void dumpArgument(raw_ostream &OS,
      << getText(TypeQualifiers, A.type_qualifier) << "\"\n     }";
 }
 
-static void dumpKernel(raw_ostream &OS, const _cl_compiler_kernel_dil &K) {
+static void dumpKernel(raw_ostream &OS, const _cl_compiler_kernel_dil &K,
+                       const ScriptTables &Script) {
   OS << "   \"Name\": \"" << (hasName(K.name_size) ? K.name : "<unknown>")
      << "\",\n   \"Name length\": \"" << int32_t(K.name_size) << '"';
   for (unsigned I = 0; I < 3; ++I)
@@ -70,12 +72,17 @@ static void dumpKernel(raw_ostream &OS, const _cl_compiler_kernel_dil &K) {
   OS << ",\n   \"Number of args\": \"" << K.num_args
      << "\",\n   \"Kernel attributes\": \""
      << (K.attributes ? K.attributes : "") << '"';
+  if (K.rs_kernel_info)
+    ScriptTables::printLaunch(OS, *K.rs_kernel_info, K.num_args);
   for (uint32_t I = 0; I < K.num_args; ++I) {
     OS << ",\n   \"Argument[" << I << "]\": {\n";
     dumpArgument(OS, K.args[I]);
   }
   if (K.num_args)
     OS << '\n';
+  if (K.rs_global_words)
+    Script.printAccesses(
+        OS, makeArrayRef(K.rs_global_words, K.num_rs_global_words));
   OS << "},\n";
 }
 
@@ -84,12 +91,13 @@ void DumpDICLMetadata(raw_ostream &OS, const _cl_compiler_program &Program) {
      << "\",\n  \"Object ver\": \"" << KGPUObj::OBJ_FORMAT_VER
      << "\",\n  \"OpenCL object ver\": \"" << KGPUObj::OPENCL_OBJ_VERSION
      << "\",\n  \"Source language\" : \""
-     << getText(Languages, Program.obj_kind_marker)
-     << "\",\n  \"Number of kernels\": \"" << int32_t(Program.num_kernels)
-     << '"';
+     << getText(Languages, Program.obj_kind_marker) << '"';
+  const ScriptTables Script(Program.rs_globals);
+  Script.print(OS);
+  OS << ",\n  \"Number of kernels\": \"" << int32_t(Program.num_kernels) << '"';
   for (uint32_t I = 0; I < Program.num_kernels; ++I) {
     OS << (I ? "" : ",\n") << "\"Kernel[" << I << "]\": {\n";
-    dumpKernel(OS, Program.kernels[I]);
+    dumpKernel(OS, Program.kernels[I], Script);
   }
   if (Program.printf_buffer_metadata)
     OS << ",\n\"Address of printf_buffer metadata\": \""

@@ -131,10 +131,10 @@ static MDNode *completeKernel(const MDNode &Node) {
   Parts[0] = ValueAsMetadata::get(Kernel);
   IRBuilder<> B(&*Kernel->getEntryBlock().getFirstInsertionPt());
   for (unsigned N : Samplers)
-    B.CreateCall(
-        KGPU::getDeclaration(Kernel->getParent(),
-                       Intrinsic::opencl_kernel_argument_samplert_fake_use),
-        Kernel->getArg(N));
+    B.CreateCall(KGPU::getDeclaration(
+                     Kernel->getParent(),
+                     Intrinsic::opencl_kernel_argument_samplert_fake_use),
+                 Kernel->getArg(N));
   return MDNode::get(Node.getContext(), Parts);
 }
 

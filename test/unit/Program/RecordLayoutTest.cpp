@@ -12,6 +12,7 @@ AT(8, _cl_compiler_program, kernels);
 AT(16, _cl_compiler_program, error_code);
 AT(24, _cl_compiler_program, build_log);
 AT(40, _cl_compiler_program, printf_buffer_metadata);
+AT(48, _cl_compiler_program, rs_globals);
 AT(56, _cl_compiler_program, obj_kind_marker);
 AT(64, _cl_compiler_program, target);
 AT(80, _cl_compiler_program, obj_buffer);
@@ -21,7 +22,9 @@ static_assert(sizeof(_cl_compiler_kernel_dil) == 144, "binary interface");
 AT(12, _cl_compiler_kernel_dil, num_args);
 AT(16, _cl_compiler_kernel_dil, reqd_work_group_size);
 AT(32, _cl_compiler_kernel_dil, args);
+AT(40, _cl_compiler_kernel_dil, rs_kernel_info);
 AT(56, _cl_compiler_kernel_dil, attributes);
+AT(72, _cl_compiler_kernel_dil, rs_global_words);
 
 static_assert(sizeof(_cl_compiler_kernel_arg_dil) == 112, "binary interface");
 AT(8, _cl_compiler_kernel_arg_dil, type);
