@@ -2,6 +2,7 @@
 ; half of each tile shows one texture, the right half another, chosen in two
 ; ways that agree: by constants, one of them large, and by a number of the lane.
 ; RUN: %pixel %s | FileCheck %s
+; RUN: %pixel --set=82=1 %s | FileCheck %s
 
 ; CHECK:      RRRRBBR.
 ; CHECK-NEXT: RRRRBB..
