@@ -128,10 +128,23 @@ static MCRegister findStackPointer(const MachineFunction &MF) {
   return KGPU::R0_0 + Used;
 }
 
+/// Whether something stands in front of the preamble: inputs that the allocator
+/// has moved. Only waves can run that.
+static bool hasCodeBeforePreamble(const MachineFunction &MF) {
+  const MachineBasicBlock &Entry = MF.front();
+  const auto First = Entry.getFirstNonDebugInstr();
+  return First != Entry.end() && First->getOpcode() != KGPU::SHPS &&
+         any_of(Entry, [](const MachineInstr &MI) {
+           return MI.getOpcode() == KGPU::SHPS;
+         });
+}
+
 bool PreEmit::runOnMachineFunction(MachineFunction &MF) {
   if (KGPUTargetMachine::get(MF).CompileOpts.Program.Shader != Shader_Kernel)
     keepInterface(MF);
   removeNotes(MF);
+  if (hasCodeBeforePreamble(MF))
+    KGPUTargetMachine::get(MF).HasLatePreamble = true;
   // Also where the code below removes all that uses it: the callers do.
   const bool HasStackPointer = !MF.getRegInfo().reg_empty(KGPU::HW_SP);
   removeNeedlessSaves(MF);

@@ -1,6 +1,8 @@
 ; What all lanes compute alike from uniforms and from memory that nobody writes
 ; is computed once: dst[i] = i + sqrt(12 * 13).
 ; RUN: %compute %s | FileCheck %s
+; With few registers, nothing but the preamble may come first either.
+; RUN: %compute --registers=8 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 
 ; CHECK:      dst[0] = 12.49
