@@ -123,9 +123,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "reroll-aggregate",
     "reroll-threshold",
     // The stock combiner takes scalars and vectors as they come.
-    "combine-add-cmp",
     "enable-early-scalarization",
-    "extract-element-min-bit-size",
     // Samples stay where the shader has them, and so does what they read.
     "disable-partial-delinearization",
     "min-branch-instructions",

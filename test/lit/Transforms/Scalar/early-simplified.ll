@@ -1,0 +1,35 @@
+; RUN: kclc-opt -run=EarlySimplifyInstructions %s | FileCheck %s
+; RUN: kclc-opt -run=EarlySimplifyInstructions -combine-add-cmp=false -extract-element-min-bit-size=64 %s | FileCheck %s --check-prefix=OTHER
+target triple = "kgpu"
+
+; Short tables are read: 64 bits are none of the 2048 that pay.
+; CHECK-LABEL: @element(
+; CHECK: extractelement
+; OTHER-LABEL: @element(
+; OTHER: %[[INDEX:.*]] = trunc i32 %i to i16
+; OTHER-NEXT: %[[PRODUCT:.*]] = mul i16 %[[INDEX]], -2
+; OTHER-NEXT: add i16 %[[PRODUCT]], 3
+define i16 @element(i32 %i) {
+  %x = extractelement <4 x i16> <i16 3, i16 1, i16 -1, i16 -3>, i32 %i
+  ret i16 %x
+}
+
+; CHECK-LABEL: @uneven(
+; OTHER-LABEL: @uneven(
+; OTHER: extractelement
+define i16 @uneven(i32 %i) {
+  %x = extractelement <4 x i16> <i16 3, i16 1, i16 -1, i16 -2>, i32 %i
+  ret i16 %x
+}
+
+; The comparison doesn't wait for the sum.
+; CHECK-LABEL: @compare(
+; CHECK: icmp eq i32 %x, 7
+; OTHER-LABEL: @compare(
+; OTHER: icmp eq i32 %sum, 12
+define i32 @compare(i32 %x) {
+  %sum = add i32 %x, 5
+  %c = icmp eq i32 %sum, 12
+  %r = select i1 %c, i32 3, i32 %sum
+  ret i32 %r
+}
