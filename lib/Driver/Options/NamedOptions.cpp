@@ -152,10 +152,10 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "pg-disable",
     "robv-disable",
     "vectorize",
-    // Pointers stay pointers, and globals where the program has them.
+    // Only local variables of shaders can be selected.
     "disable-localize-func-globals",
     "disable-localize-init-globals",
-    "disableCCM",
+    // Pointers stay pointers.
     "enable-cb-caching",
     "enable-pointer-to-image",
     "run-globalatomic-opt",
@@ -168,7 +168,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Access patterns are those of whole programs.
     "enable-wave-level",
     "func",
-    // Nothing balances the work between the units of the GPU.
+    // Which reads move to another unit of the GPU is decided in one way.
     "disableIBPdomBalance",
     "disableIBUniformISAM",
     "enableUnknownIIAssert",
