@@ -147,9 +147,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-auto-vec-hint",
     "enable-ldc-return-type-unification",
     "enable-readonly-load-vec",
-    "lmv-enable",
     "no-bb-vectorizer",
-    "pg-disable",
     "robv-disable",
     "vectorize",
     // Only local variables of shaders can be selected.

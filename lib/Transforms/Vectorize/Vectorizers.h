@@ -6,6 +6,9 @@
 namespace llvm {
 class FunctionPass;
 
+/// Joins derivatives of two or three numbers.
+FunctionPass *createDerivativeVectorizerPass();
+
 /// Joins accesses of neighbouring elements of a buffer that the driver binds to
 /// a slot: the infrastructure only knows those through pointers.
 FunctionPass *createResourceVectorizerPass();
