@@ -6,7 +6,8 @@
 namespace llvm {
 class FunctionPass;
 
-/// Joins derivatives of two or three numbers.
+/// Joins derivatives of two or three numbers. In no pipeline: `kclc-opt` runs
+/// it.
 FunctionPass *createDerivativeVectorizerPass();
 
 /// Joins accesses of neighbouring elements of a buffer that the driver binds to
