@@ -27,6 +27,9 @@ FunctionPass *createLowerToKillPass();
 /// Finds choices of a component among sums of products.
 FunctionPass *createChannelSelectionsPass();
 
+/// Reads only where a branch needs it.
+FunctionPass *createSunkReadsPass();
+
 /// Reads texels as wide as they are used.
 FunctionPass *createReadTypesPass();
 
