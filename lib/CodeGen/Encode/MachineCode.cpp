@@ -20,9 +20,12 @@ void KGPUMachineCode::resolveReferences() {
       Target = getEntryPC(*R.Callee);
       // A failed assertion of the source language ends here: the call goes to
       // itself when nobody has supplied a handler.
-      if (!Target && R.Callee->getName() == "_assert")
+      if (!Target) {
+        if (R.Callee->getName() != "_assert")
+          R.Callee->getContext().emitError("Nobody defines the function '" +
+                                           R.Callee->getName() + "'");
         Target = R.PC;
-      KCLC_ASSERT(Target && "can't resolve this function");
+      }
     } else {
       auto Block = Blocks.find(R.Block);
       KCLC_ASSERT(Block != Blocks.end() && "target block has no code");
