@@ -205,7 +205,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-swp",
     "kgpu-enable-misched",
     "no-sched",
-    // There is one allocator, which decides by itself.
+    // Both allocators decide by themselves how they split and what they spill.
     "enable-kgpu-lra",
     "enable-round-robin-RA",
     "kgpu-drop-vector-until-cascade",

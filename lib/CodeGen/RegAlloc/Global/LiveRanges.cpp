@@ -173,6 +173,11 @@ void KGPUGlobalRegAlloc::computeRanges(Interval &I, const Accesses &All) {
     if (IsLive && End > Start)
       I.addRange(Start, End);
   }
+  // Uniform registers belong to the wave. When its lanes part, both sides of a
+  // branch run, and the first one must leave alone what the second one reads.
+  if (KGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(I.Reg)) &&
+      !I.Ranges.empty())
+    I.Ranges = {{I.begin(), I.end()}};
 }
 
 void KGPUGlobalRegAlloc::weigh(Interval &I, const Accesses &All) const {
