@@ -103,7 +103,7 @@ kernel void inline_assembly(global int *out, global const int *in,
   __asm__ volatile("" : : "lm_size"(2048));
   int larger = 0;
   if (x & 1)
-    __asm__ volatile("(sy)(rpt5)nop;\n\tmax.s %0, %1, %2;\n\t(rpt5)nop"
+    __asm__ volatile("(sy)(ss)(rpt5)nop;\n\tmax.s %0, %1, %2;\n\t(rpt5)nop"
                      : "=r"(larger)
                      : "r"(x - 50), "r"(k), "disable_latency_fill"(1));
   o[13] = larger;
