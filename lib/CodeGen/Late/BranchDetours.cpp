@@ -18,9 +18,6 @@ class BranchDetours : public MachineFunctionPass {
 public:
   static char ID;
   BranchDetours() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "Branches straight to where they lead";
-  }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace llvm

@@ -29,7 +29,6 @@ public:
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;
-  StringRef getPassName() const override { return "KGPU Resume Count"; }
 };
 } // namespace llvm
 

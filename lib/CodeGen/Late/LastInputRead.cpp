@@ -24,7 +24,6 @@ class LastInputRead : public MachineFunctionPass {
 public:
   static char ID;
   LastInputRead() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "KGPU last input read"; }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace llvm

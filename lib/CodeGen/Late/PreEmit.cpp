@@ -27,7 +27,6 @@ class PreEmit : public MachineFunctionPass {
 public:
   static char ID;
   PreEmit() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "KGPU pre-emit pass"; }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace llvm

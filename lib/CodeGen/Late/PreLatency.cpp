@@ -25,7 +25,6 @@ class PreLatency : public MachineFunctionPass {
 public:
   static char ID;
   PreLatency() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "KGPU Pre Latency Pass"; }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace llvm

@@ -53,7 +53,6 @@ class KGPURegRenamer : public MachineFunctionPass {
 public:
   static char ID;
   KGPURegRenamer() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "KGPU Register Renamer"; }
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:

@@ -19,9 +19,6 @@ class KGPURegUsageInfoCollector : public MachineFunctionPass {
 public:
   static char ID;
   KGPURegUsageInfoCollector() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "KGPU Register Usage Information Collector Pass";
-  }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace llvm

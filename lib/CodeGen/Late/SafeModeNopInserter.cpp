@@ -21,9 +21,6 @@ class SafeModeNopInserter : public MachineFunctionPass {
 public:
   static char ID;
   SafeModeNopInserter() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "Safe Mode Nop Inserter for KGPU";
-  }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace llvm

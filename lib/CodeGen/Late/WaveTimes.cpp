@@ -27,9 +27,6 @@ public:
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;
-  StringRef getPassName() const override {
-    return "KGPU Wavesize stats collection pass";
-  }
 };
 } // namespace llvm
 

@@ -24,9 +24,6 @@ class CountedValues : public MachineFunctionPass {
 public:
   static char ID;
   CountedValues() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "Counters that are read behind their loop";
-  }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
     AU.addRequired<MachineLoopInfo>();

@@ -19,9 +19,6 @@ class DeadInstructions : public MachineFunctionPass {
 public:
   static char ID;
   DeadInstructions() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "Instructions whose results nobody reads";
-  }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
     MachineFunctionPass::getAnalysisUsage(AU);

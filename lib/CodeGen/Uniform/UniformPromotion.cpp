@@ -23,9 +23,6 @@ class KGPUUGPRPromote : public MachineFunctionPass {
 public:
   static char ID;
   KGPUUGPRPromote() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "KGPU uGPR Propagate, Promote and Fold";
-  }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
     AU.addRequired<MachinePostDominatorTree>();

@@ -24,9 +24,6 @@ public:
   static char ID;
   ReleaseOrdering() : FunctionPass(ID) {}
   bool runOnFunction(Function &F) override;
-  StringRef getPassName() const override {
-    return "Release ordering for all devices";
-  }
 };
 } // namespace
 

@@ -26,9 +26,6 @@ public:
   static char ID;
   SplitCallGraph() : ModulePass(ID) {}
   bool runOnModule(Module &M) override;
-  StringRef getPassName() const override {
-    return "Split call graph per kernel call";
-  }
 };
 } // namespace
 

@@ -23,7 +23,6 @@ class ConjugateCodeMotion : public FunctionPass {
 public:
   static char ID;
   ConjugateCodeMotion() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Conjugate Elimination"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
   }

@@ -27,7 +27,6 @@ public:
   LoopInvariants() : FunctionPass(ID) {}
 
   bool runOnFunction(Function &F) override;
-  StringRef getPassName() const override { return "Invariants of loops"; }
 };
 } // namespace
 

@@ -25,7 +25,6 @@ class DeferredKills : public FunctionPass {
 public:
   static char ID;
   DeferredKills() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Deferred kills"; }
   bool runOnFunction(Function &F) override;
 };
 } // namespace llvm

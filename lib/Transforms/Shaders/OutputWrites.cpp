@@ -28,7 +28,6 @@ class OutputWrites : public FunctionPass {
 public:
   static char ID;
   OutputWrites() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "One write of each output"; }
   bool runOnFunction(Function &F) override;
 };
 } // namespace llvm

@@ -30,7 +30,6 @@ class QuadOperations : public FunctionPass {
 public:
   static char ID;
   QuadOperations() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Quad operations"; }
   bool runOnFunction(Function &F) override;
 
 private:

@@ -27,7 +27,6 @@ class LatencyHandler : public MachineFunctionPass {
 public:
   static char ID;
   LatencyHandler() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "KGPU Latency Handler"; }
   bool doInitialization(Module &) override {
     Calls.clear();
     return false;

@@ -22,7 +22,6 @@ class PostLatency : public MachineFunctionPass {
 public:
   static char ID;
   PostLatency() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "KGPU Post Latency Pass"; }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace llvm

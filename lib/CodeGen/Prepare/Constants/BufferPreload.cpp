@@ -30,7 +30,6 @@ public:
   static char ID;
   explicit BufferPreload(KGPUTargetMachine *TM = nullptr)
       : ModulePass(ID), TM(TM) {}
-  StringRef getPassName() const override { return "Constant buffer preload"; }
   bool runOnModule(Module &M) override;
 
 private:

@@ -25,9 +25,6 @@ class KGPUGenMemExpansion : public FunctionPass {
 public:
   static char ID;
   KGPUGenMemExpansion() : FunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "Generic Memory Code Expansion for KGPU";
-  }
   bool runOnFunction(Function &F) override;
 
 private:

@@ -442,7 +442,6 @@ public:
   static char ID;
   explicit KGPUPreamblePreload(KGPUTargetMachine *TM = nullptr)
       : ModulePass(ID), TM(TM) {}
-  StringRef getPassName() const override { return "Preamble preload"; }
   bool runOnModule(Module &M) override;
 
 private:

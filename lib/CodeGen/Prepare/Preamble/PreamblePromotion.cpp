@@ -24,7 +24,6 @@ public:
   static char ID;
   explicit PreamblePromotion(KGPUTargetMachine *TM = nullptr)
       : ModulePass(ID), TM(TM) {}
-  StringRef getPassName() const override { return "Preamble promotion"; }
   bool runOnModule(Module &M) override;
 
 private:

@@ -25,9 +25,6 @@ class ConstRegAlloc : public MachineFunctionPass {
 public:
   static char ID;
   ConstRegAlloc() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "Const Register Allocation for KGPU ";
-  }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
     MachineFunctionPass::getAnalysisUsage(AU);

@@ -22,7 +22,6 @@ class CopiedConstants : public MachineFunctionPass {
 public:
   static char ID;
   CopiedConstants() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "Copied constants"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
     MachineFunctionPass::getAnalysisUsage(AU);

@@ -24,7 +24,6 @@ class EarlyPreamble : public MachineFunctionPass {
 public:
   static char ID;
   EarlyPreamble() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "KGPU Early Preamble Pass"; }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace llvm

@@ -23,9 +23,6 @@ class LocalAddrAlloc : public MachineFunctionPass {
 public:
   static char ID;
   LocalAddrAlloc() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override {
-    return "Local Address Allocation for KGPU ";
-  }
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 } // namespace llvm

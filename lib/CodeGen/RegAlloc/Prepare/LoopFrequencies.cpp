@@ -19,7 +19,6 @@ class LoopFrequencies : public MachineFunctionPass {
 public:
   static char ID;
   LoopFrequencies() : MachineFunctionPass(ID) {}
-  StringRef getPassName() const override { return "Loop frequencies for KGPU"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<MachineLoopInfo>();
     AU.addPreserved<MachineLoopInfo>();
