@@ -10,6 +10,7 @@
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Transforms/Flow/SpeculateArms.h"
 #include "Transforms/Flow/TailDuplication.h"
+#include "Transforms/Scalar/AdvanceCodeSinking.h"
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "Transforms/Scalar/WorkItemRanges.h"
@@ -207,6 +208,9 @@ void ModulePipeline::simplifyLoops() {
 void ModulePipeline::unrollLoops() {
   if (!B.UnrollLoops)
     return;
+  if (B.KeepGlobals)
+    Passes << createAdvanceCodeSinkingPass(/*SinkNormalInstrs=*/false,
+                                           /*OnlyKnownShape=*/true);
   if (Shape.HasLoops)
     Passes << createVectorCountersPass()
            << createPrecomputeLoopExpressionsPass()
@@ -258,8 +262,11 @@ void ModulePipeline::prepareForCodeGenerator() {
     Passes << createTailDuplicationPass();
   Passes << createSpeculateArmsPass() << createCFGSimplificationPass();
   combineInstructions();
-  if (B.KeepGlobals)
+  if (B.KeepGlobals) {
+    Passes << createAdvanceCodeSinkingPass(/*SinkNormalInstrs=*/false,
+                                           /*OnlyKnownShape=*/false);
     return;
+  }
   Passes << createStripDeadPrototypesPass();
   if (B.OptLevel >= 3)
     Passes << createGlobalDCEPass();

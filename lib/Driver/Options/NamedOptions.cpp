@@ -137,9 +137,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "max-def-use-traversal-depth",
     "max-region-search-depth",
     "min-elision-temp-array-size-local-src",
-    // Address spaces are inferred by the stock pass.
-    "disableACS",
-    "disableACSNI",
     // Vectors of the source are taken apart: only accesses of memory are
     // joined,
     // by what one access can do.

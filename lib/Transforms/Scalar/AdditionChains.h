@@ -1,0 +1,22 @@
+//===- AdditionChains.h - Long sums next to what they add -------*- C++ -*-===//
+
+#ifndef KCLC_TRANSFORMS_SCALAR_ADDITIONCHAINS_H
+#define KCLC_TRANSFORMS_SCALAR_ADDITIONCHAINS_H
+
+namespace llvm {
+class Instruction;
+
+namespace KGPU {
+
+/// Whether \p I is an integer sum that only later rounds of a loop, or the code
+/// behind a branch, go on with.
+bool isChainEnd(const Instruction &I);
+
+/// Moves each addition of the chain that ends with \p Sum up to the number that
+/// it adds. Returns false for short chains, which hold few registers.
+bool spreadAdditions(Instruction &Sum);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_SCALAR_ADDITIONCHAINS_H
