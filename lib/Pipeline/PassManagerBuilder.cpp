@@ -10,6 +10,7 @@
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Transforms/Flow/SpeculateArms.h"
 #include "Transforms/Flow/TailDuplication.h"
+#include "Transforms/LocalMemory/AtomicCoalesce.h"
 #include "Transforms/Scalar/AdvanceCodeSinking.h"
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
@@ -96,7 +97,8 @@ ModuleShape::ModuleShape(const Module &M)
                          [](const Function &F) {
                            return KGPU::isImageRead(KGPU::getIntrinsicID(F));
                          })),
-      HasCopies(HasArrays && any_of(M, hasCopy)) {}
+      HasCopies(HasArrays && any_of(M, hasCopy)),
+      HasWholeGroups(M.getNamedMetadata("kgpu.workgroup.size")) {}
 
 void KGPUPassManagerBuilder::populateKGPUFunctionPassManager(
     PassList &Passes) const {
@@ -244,6 +246,8 @@ void ModulePipeline::simplifyMemory() {
   Pass *Runs = Shape.HasArrays ? createCopyRunsPass() : nullptr;
   if (Shape.HasCopies || Runs)
     Passes << Runs << createCopiedArraysPass();
+  if (Shape.HasWholeGroups)
+    Passes << createAtomicCoalescePass();
   shareLoads();
   if (Shape.HasLoops)
     Passes << createLICMPass();

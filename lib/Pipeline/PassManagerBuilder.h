@@ -28,6 +28,7 @@ struct ModuleShape {
   bool HasArrays = false;
   bool ReadsImages = false;
   bool HasCopies = false; ///< of whole variables into such memory
+  bool HasWholeGroups = false; ///< of a size that the module's producer names
 };
 
 struct KGPUPassManagerBuilder {

@@ -293,7 +293,8 @@ void KGPU::CodeGenIROptions::Profile(FoldingSetNodeID &ID) const {
   for (const bool Bit :
        {EmulateI64, InitializeUndef, IsKernel, HasI64, HasResourceArguments,
         Divides, HasLargeFunction, Shape.HasLoops, Shape.HasCalls,
-        Shape.HasArrays, Shape.HasCopies, Shape.ReadsImages})
+        Shape.HasArrays, Shape.HasCopies, Shape.ReadsImages,
+        Shape.HasWholeGroups})
     ID.AddBoolean(Bit);
   ID.AddInteger(Optimize);
   ID.AddInteger(Registers);

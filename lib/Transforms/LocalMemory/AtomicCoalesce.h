@@ -1,0 +1,20 @@
+//===- AtomicCoalesce.h - One atomic access for four lanes ------*- C++ -*-===//
+//
+// Where all lanes change one word of local memory, four neighbours first put
+// together what they add, and one of them does it for all.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_LOCALMEMORY_ATOMICCOALESCE_H
+#define KCLC_TRANSFORMS_LOCALMEMORY_ATOMICCOALESCE_H
+
+namespace llvm {
+class FunctionPass;
+
+/// Does nothing unless the module's `kgpu.workgroup.size` promises groups in
+/// which no four lanes are incomplete.
+FunctionPass *createAtomicCoalescePass();
+
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_LOCALMEMORY_ATOMICCOALESCE_H

@@ -1,0 +1,55 @@
+; Sixty-four work-items count in words of local memory. Four neighbours put their
+; numbers together first, and one of them adds them: the result stays.
+; RUN: sed '$d' %s > %t.plain.ll
+; RUN: run-shader --head=%S/../../Shaders/Inputs/compute.ll %t.plain.ll | FileCheck %s
+; RUN: run-shader --head=%S/../../Shaders/Inputs/compute.ll %s | FileCheck %s
+; RUN: run-shader --head=%S/../../Shaders/Inputs/compute.ll --chip=0x06010000 %s | FileCheck %s
+; RUN: cat %S/../../Shaders/Inputs/compute.ll %s | kclc-opt -run=inline,AtomicCoalesce | FileCheck %s --check-prefix=IR
+
+; CHECK:      dst[0] = 2079
+; CHECK-NEXT: dst[1] = 2079
+
+; Words that differ between neighbours keep their accesses.
+; IR-LABEL: @main(
+; IR:       atomicBB:
+; IR-NEXT:  call i32 @llvm.atomic.load.add
+; IR:       nextBB:
+; IR-NEXT:  call void @llvm.kgpu.sub.group.barrier(i32 1, i32 5)
+; IR:       atomicBB
+; IR:       call i32 @llvm.atomic.load.umax
+; IR:       {{^}}nextBB
+; IR-NEXT:  call void @llvm.kgpu.sub.group.barrier(i32 1, i32 5)
+; IR-NEXT:  %c = call
+
+@sum = internal addrspace(3) global i32 undef
+@largest = internal addrspace(3) global i32 undef
+@apart = internal addrspace(3) global [4 x i32] undef
+
+define void @main() {
+entry:
+  %i = call i32 @item()
+  %l = and i32 %i, 63
+  store i32 0, i32 addrspace(3)* @sum
+  store i32 0, i32 addrspace(3)* @largest
+  %own = and i32 %l, 3
+  %place = getelementptr [4 x i32], [4 x i32] addrspace(3)* @apart, i32 0, i32 %own
+  store i32 0, i32 addrspace(3)* %place
+  call void @llvm.kstr.barrier(i32 1)
+  %a = call i32 @llvm.atomic.load.add.i32.p3i32(i32 addrspace(3)* @sum, i32 %l)
+  %b = call i32 @llvm.atomic.load.umax.i32.p3i32(i32 addrspace(3)* @largest, i32 %l)
+  %c = call i32 @llvm.atomic.load.add.i32.p3i32(i32 addrspace(3)* %place, i32 %l)
+  call void @llvm.kstr.barrier(i32 1)
+  %s = load i32, i32 addrspace(3)* @sum
+  %m = load i32, i32 addrspace(3)* @largest
+  %both = add i32 %s, %m
+  %f = uitofp i32 %both to float
+  call void @result(float %f)
+  ret void
+}
+
+declare void @llvm.kstr.barrier(i32)
+declare i32 @llvm.atomic.load.add.i32.p3i32(i32 addrspace(3)*, i32)
+declare i32 @llvm.atomic.load.umax.i32.p3i32(i32 addrspace(3)*, i32)
+
+!2000 = !{i32 64}
+!kgpu.workgroup.size = !{!2000}
