@@ -14,6 +14,7 @@
 #include "Transforms/Scalar/AdvanceCodeSinking.h"
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
+#include "Transforms/Scalar/ScalarVectorReassociate.h"
 #include "Transforms/Scalar/WorkItemRanges.h"
 #include "Transforms/Unroll/ImageReadCounts.h"
 #include "Transforms/Unroll/LoopWork.h"
@@ -178,7 +179,8 @@ void ModulePipeline::simplifyScalars() {
   combineInstructions();
   // Marks the calls that see nothing of a kernel's private memory: loads are
   // combined and removed across them.
-  Passes << createTailCallEliminationPass() << createReassociatePass();
+  Passes << createTailCallEliminationPass() << createReassociatePass()
+         << createScalarVectorReassociatePass();
 }
 
 void ModulePipeline::refineRayTracing() {

@@ -129,7 +129,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "min-branch-instructions",
     // Sums keep the order that the stock passes give them.
     "disable-ssr",
-    "enable-uniform-reassociate",
 
     // Private arrays are read where they lie, or move to local memory.
     "ace-supported-vector-size",

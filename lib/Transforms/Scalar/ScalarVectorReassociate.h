@@ -1,0 +1,19 @@
+//===- ScalarVectorReassociate.h - Shared parts of float sums ---*- C++ -*-===//
+//
+// Neighbouring sums and products begin with the operands that they share, with
+// constants, and with what is the same for a whole wave: that part is computed
+// once, or before all others start. Only programs that allow another order get
+// this, and not beyond the end of a block.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_SCALAR_SCALARVECTORREASSOCIATE_H
+#define KCLC_TRANSFORMS_SCALAR_SCALARVECTORREASSOCIATE_H
+
+namespace llvm {
+class FunctionPass;
+
+FunctionPass *createScalarVectorReassociatePass();
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_SCALAR_SCALARVECTORREASSOCIATE_H
