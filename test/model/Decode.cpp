@@ -592,6 +592,11 @@ void Decoder::sample() {
     return;
   I.Coordinates =
       texture::IsCubeOr3D::get(Word) || texture::IsArray::get(Word) ? 3 : 2;
+  if (I.Code == Op::ISam) {
+    I.FetchesNeighbours = texture::FetchesNeighbours::get(Word);
+    if (texture::HasOneCoordinate::get(Word))
+      I.Coordinates = 1;
+  }
   I.Full = texture::Full::get(Word);
   addSource(registerOperand(texture::Source::get(Word), I.Full));
   if (I.Code == Op::SamB || I.Code == Op::SamL || I.Code == Op::ISamL)

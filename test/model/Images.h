@@ -72,6 +72,9 @@ public:
   uint32_t Layers = 1, Levels = 1;
   ChannelType Type = ChannelType::UNorm8;
   ChannelOrder Order = ChannelOrder::RGBA;
+  /// A list of elements, or (two-dimensional) of records with as many elements
+  /// as the second size says.
+  bool IsBuffer = false;
   /// The texels by rows; one level after the other.
   uint8_t *Data = nullptr;
 
@@ -89,6 +92,9 @@ public:
   /// Reads the texel that integer coordinates name.
   Color fetch(const Sampler &S, const int32_t *Coordinate,
               unsigned Level) const;
+  /// The first of \p Count neighbours in a buffer is the one that the
+  /// coordinates name. What lies behind the end is 0.
+  Color fetchElements(const int32_t *Coordinate, unsigned Count) const;
   /// Reads between texels; the layer follows the other coordinates.
   Color sample(const Sampler &S, const float *Coordinate, float Level) const;
   /// One channel of the four texels that a linear sample would mix: at the

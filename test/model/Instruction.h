@@ -146,6 +146,8 @@ struct Instruction {
   /// Components that a texture instruction writes.
   uint8_t WriteMask = 0;
   bool GathersRow = false;
+  /// A sample of a buffer has as many elements as components, not one.
+  bool FetchesNeighbours = false;
 };
 
 /// What decoding depends on, besides the word.

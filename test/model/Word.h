@@ -130,6 +130,8 @@ using WriteMask = Field<40, 43>;
 using Type = Field<44, 46>;
 using IsCubeOr3D = Flag<48>;
 using IsArray = Flag<49>;
+using FetchesNeighbours = Flag<50>;
+using HasOneCoordinate = Flag<18>;
 using Sampler = Field<21, 24>;
 using Texture = Field<25, 31>; // of bound resources
 // With a mode, which says where the slots of bindless resources are.
