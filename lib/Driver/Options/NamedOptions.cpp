@@ -144,7 +144,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-ldc-return-type-unification",
     "enable-readonly-load-vec",
     "no-bb-vectorizer",
-    "robv-disable",
     "vectorize",
     // Only local variables of shaders can be selected.
     "disable-localize-func-globals",

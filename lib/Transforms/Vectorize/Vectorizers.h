@@ -6,6 +6,10 @@
 namespace llvm {
 class FunctionPass;
 
+/// Joins samples of neighbouring elements of a buffer that is only read. For
+/// chips whose samples return several elements.
+FunctionPass *createBufferReadVectorizerPass();
+
 /// Joins derivatives of two or three numbers. In no pipeline: `kclc-opt` runs
 /// it.
 FunctionPass *createDerivativeVectorizerPass();
