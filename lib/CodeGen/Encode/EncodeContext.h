@@ -10,9 +10,9 @@
 
 #include "CodeGen/Encode/MachineCode.h"
 #include "CodeGen/Encode/ProgramFacts.h"
-#include "CodeGen/Encode/ProgramObject.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/StartValues.h"
+#include "Formats/ProgramObject.h"
 
 namespace llvm {
 class MachineModuleInfo;

@@ -1,6 +1,6 @@
 //===- ProgramObject.cpp - A program object while it is being written -----===//
 
-#include "CodeGen/Encode/ProgramObject.h"
+#include "Formats/ProgramObject.h"
 #include "Support/CRC.h"
 #include "Support/Recovery.h"
 #include "llvm/Support/MathExtras.h"

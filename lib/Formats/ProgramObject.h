@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_ENCODE_PROGRAMOBJECT_H
-#define KCLC_CODEGEN_ENCODE_PROGRAMOBJECT_H
+#ifndef KCLC_FORMATS_PROGRAMOBJECT_H
+#define KCLC_FORMATS_PROGRAMOBJECT_H
 
 #include "Formats/ObjectFormat.h"
 #include "llvm/ADT/ArrayRef.h"
@@ -49,4 +49,4 @@ private:
 /// uploaded. At least one instruction.
 uint32_t getHWCodeCRC(llvm::ArrayRef<char> Code);
 
-#endif // KCLC_CODEGEN_ENCODE_PROGRAMOBJECT_H
+#endif // KCLC_FORMATS_PROGRAMOBJECT_H
