@@ -13,9 +13,8 @@
 #ifndef KCLC_ASSEMBLY_ASSEMBLER_H
 #define KCLC_ASSEMBLY_ASSEMBLER_H
 
+#include "Assembly/Declare/Records.h"
 #include "Assembly/Diagnostics.h"
-#include "llvm/ADT/Optional.h"
-#include "llvm/ADT/StringMap.h"
 
 namespace llvm {
 namespace KGPU {
@@ -46,6 +45,13 @@ struct ShaderObject {
   /// The instruction behind each label.
   StringMap<uint64_t> Labels;
   std::vector<ShaderInstruction> Instructions;
+  /// An EncodingGeneration: the one that holds at the end of the text.
+  unsigned Generation = 0;
+  ShaderRecords Records;
+  KGPUShaderStats InstructionCounts = {};
+  unsigned KillCount = 0;
+  /// How many words the program has up to its first end.
+  unsigned EndOfMain = 0;
 };
 
 /// The text must outlive its output.

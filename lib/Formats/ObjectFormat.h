@@ -375,8 +375,8 @@ struct KGPUSymbolRecord {
   KGPUObj::u32 DataType;
   KGPUObj::u32 ArraySize;
   KGPUObj::u32 ComponentMap[4];
-  KGPUObj::u32 Mode;
-  KGPUObj::u32 Reserved0;
+  KGPUObj::u32 Mode; ///< of interpolation
+  KGPUObj::u32 Sampling;
   KGPUObj::u32 NumComponents;
   KGPUObj::u32 Usage;
   KGPUObj::u32 ComponentMask;
@@ -393,12 +393,12 @@ struct KGPUObjConstBuffer {
   static constexpr uint32_t OwnConstants = 18;
 
   KGPUObj::u32 Reg;
-  KGPUObj::u32 One;
+  KGPUObj::u32 FullPrecision;
   KGPUObj::u32 RegFile; ///< a KGPUObjRegFile
   KGPUObj::u32 BufferIndex;
-  KGPUObj::u32 Start; ///< bytes
-  KGPUObj::u32 AlsoOne;
-  KGPUObj::u32 Size; ///< components
+  KGPUObj::u32 Start;    ///< bytes
+  KGPUObj::u32 HasWords; ///< of 32 bits
+  KGPUObj::u32 Size;     ///< components
   KGPUObj::u32 Zero;
   KGPUObj::u32 ProducerWords[4];
 };
@@ -555,7 +555,7 @@ struct KGPUInitialTextureEntry {
   KGPUObj::u32 TextureSlot;
   KGPUObj::u32 Register;
   KGPUObj::u32 WriteMask;
-  KGPUObj::u32 IsFull;
+  KGPUObj::u32 DataType; ///< odd ones fill full registers
   KGPUObj::u32 Operation;
   KGPUObj::u32 Multiplies;
   KGPUObj::u32 Factors;

@@ -15,7 +15,7 @@ Optional<ObjectSection> findSection(ArrayRef<uint8_t> Object,
   if (!Entry || !recordAt<uint8_t>(Object, Entry->SectOffset, Entry->SectSize))
     return None;
   return ObjectSection{Object.slice(Entry->SectOffset, Entry->SectSize),
-                       Entry->SectOffset, Entry->EntryCount};
+                       Entry->SectOffset, Entry->EntryCount, Entry->EntrySize};
 }
 
 uint32_t getEffectiveVersion(const KGPUObjHeader &Header) {

@@ -32,6 +32,7 @@ struct ObjectSection {
   llvm::ArrayRef<uint8_t> Bytes;
   uint32_t Offset; ///< from the start of the object
   uint32_t Count;  ///< items, as the section's table entry gives them
+  uint32_t EntrySize;
 };
 
 /// None when the object has no such section or it does not lie inside.

@@ -5,7 +5,7 @@ import lit.formats
 
 config.name = "kclc"
 config.test_format = lit.formats.ShTest()
-config.suffixes = [".ll", ".mir", ".cl", ".test"]
+config.suffixes = [".ll", ".mir", ".cl", ".asm", ".test"]
 config.excludes = ["Inputs"]
 config.test_source_root = os.path.dirname(__file__)
 config.test_exec_root = os.path.join(lit_config.params["build"], "lit")

@@ -33,12 +33,14 @@ private:
   bool analyzeInteger(const Operand &O, const Literal &L);
   bool analyzeSource(unsigned Number);
   void encodeSource(unsigned Number, const RegisterOperand &R);
+  void declareOutput();
 
   FlagNames Seen;
   unsigned Repeat = 0;
   TextSpan RepeatSpan;
   Precision Width = Precision::Full;
   bool ReadsConstants = false;
+  unsigned Target = 0; ///< the component that other code reads or shows
 };
 } // namespace
 
@@ -60,7 +62,17 @@ bool AliasAnalyzer::analyze() {
   for (unsigned N = 0; N != NumSources; ++N)
     if (!analyzeSource(N))
       return false;
+  if (Op.get(Attr::ToTarget) && !A.HasBaseObject)
+    declareOutput();
   return true;
+}
+
+/// The component of a render target that a pixel shader doesn't write.
+void AliasAnalyzer::declareOutput() {
+  KGPUSymbolRecord Output = {};
+  Output.Descriptor = Target / 4;
+  Output.OutputWord = 1 << Target % 4;
+  A.Object.Records.Outputs.push_back(Output);
 }
 
 //===----------------------------------------------------------------------===//
@@ -146,6 +158,7 @@ bool AliasAnalyzer::analyzeTarget(const Operand &O) {
   if (!getRegister(*Named, O.Span, R))
     return false;
   F::Dst.set(Word, getRegisterNumber(R));
+  Target = R.Index;
   if (ToTarget)
     return R.Type == RegisterType::RenderTarget ||
            fail(O.Span, Messages::NoRenderTarget);

@@ -1,6 +1,7 @@
 //===- AsmAnalyzer.cpp - Checking a parsed text ---------------------------===//
 
 #include "Assembly/Check/AsmAnalyzer.h"
+#include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/InstructionAnalyzer.h"
 
 using namespace llvm;
@@ -12,7 +13,36 @@ std::string llvm::KGPU::Asm::getArchitectureName(unsigned Generation) {
   return Names[Generation];
 }
 
+static bool isBaseObject(const AsmEntry &Entry) {
+  const auto *Statement = std::get_if<AsmInstruction>(&Entry);
+  return Statement &&
+         getOperation(getMnemonics()[Statement->Operation.Value].Operation)
+                 .Analyze == analyze_dcl_base_object;
+}
+
+/// Adds what follows from \p I alone.
+static void countInstruction(const ShaderInstruction &I, ShaderObject &Object) {
+  KGPUShaderStats &Counts = Object.InstructionCounts;
+  const auto Count = [](KGPUObj::u32 &Number) { Number = Number + 1; };
+  const AnalyzeFunction Kind = I.Operation->Analyze;
+  if (Kind == analyze_alu2)
+    Count(Counts.FullALUSlots);
+  else if (I.Operation->Name == "nop")
+    Count(Counts.NopSlots);
+  else if (Kind == analyze_efu)
+    Count(Counts.EFUSlots);
+  else if (Kind == analyze_tex)
+    Count(Counts.SamplerEstimate);
+  else if (Kind == analyze_flow || Kind == analyze_conditional ||
+           Kind == analyze_kill)
+    Count(Counts.FlowSlots);
+  Object.KillCount += Kind == analyze_kill;
+  if (!Object.EndOfMain && I.Operation->Name == "end")
+    Object.EndOfMain = &I - Object.Instructions.data() + 1;
+}
+
 void AsmAnalyzer::analyze(ArrayRef<AsmEntry> Entries) {
+  HasBaseObject = any_of(Entries, isBaseObject);
   for (const AsmEntry &Entry : Entries) {
     if (const auto *Label = std::get_if<AsmLabel>(&Entry)) {
       defineLabel(*Label);
@@ -23,6 +53,28 @@ void AsmAnalyzer::analyze(ArrayRef<AsmEntry> Entries) {
       Object.Instructions.push_back(I);
   }
   checkUndefinedLabels();
+  finishRecords();
+}
+
+/// What follows from the instructions, unless the text says otherwise.
+void AsmAnalyzer::finishRecords() {
+  Object.Generation = Generation;
+  for (const ShaderInstruction &I : Object.Instructions)
+    countInstruction(I, Object);
+  if (!Object.EndOfMain)
+    Object.EndOfMain = Object.Instructions.size();
+
+  constexpr unsigned MaxGeneral = 192;
+  const auto Complete = [&](StringRef Declaration, uint32_t Value) {
+    Object.Records.Numbers.try_emplace(Declaration, DeclaredNumber{Value});
+  };
+  Complete("DCL_NUM_FULL_SCALAR_REGS",
+           std::min(GeneralRegisters.Full, MaxGeneral));
+  Complete("DCL_NUM_HALF_SCALAR_REGS",
+           std::min(GeneralRegisters.Half, MaxGeneral));
+  Complete(
+      "DCL_CONSTANT_REG_COUNT",
+      divideCeil(std::max(ConstantRegisters.Full, ConstantRegisters.Half), 4));
 }
 
 void AsmAnalyzer::defineLabel(const AsmLabel &Label) {

@@ -41,16 +41,15 @@ public:
   } GeneralRegisters, ConstantRegisters;
   /// Addresses take two registers.
   bool HasWideAddresses = false;
-  /// The kind of program, once it is declared.
-  Optional<unsigned> ShaderMode;
-  /// The textures that are read before the program starts.
-  unsigned NumInitialTextures = 0;
+  /// Declared anywhere in the text, it tells the program's outputs.
+  bool HasBaseObject = false;
 
 private:
   void defineLabel(const AsmLabel &Label);
   bool analyzeInstruction(const AsmInstruction &Statement,
                           ShaderInstruction &I);
   void checkUndefinedLabels();
+  void finishRecords();
 };
 
 /// "Lx6 (Mk6)"

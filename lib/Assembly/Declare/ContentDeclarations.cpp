@@ -36,6 +36,14 @@ bool ContentAnalyzer::failInString(const String &Text, size_t Index,
   return fail({uint32_t(Text.Open.end() + Index), 1}, M, Argument);
 }
 
+/// The six bits that a character stands for.
+static Optional<unsigned> getBase64Value(char C) {
+  static constexpr StringLiteral Alphabet =
+      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+,";
+  const size_t Value = Alphabet.find(C);
+  return Value == StringRef::npos ? None : Optional<unsigned>(Value);
+}
+
 /// Groups of four characters with a comma in place of the slash. Nothing is
 /// read behind a group with padding.
 bool ContentAnalyzer::analyzeBaseObject() {
@@ -44,21 +52,32 @@ bool ContentAnalyzer::analyzeBaseObject() {
   const auto *Text = S.Operands[0].as<String>();
   if (!Text)
     return fail(S.Operands[0].Span, Messages::WrongDeclaration, "a string");
-  unsigned InGroup = 0;
-  bool IsPadded = false;
+  std::string Object;
+  uint32_t Group = 0;
+  unsigned InGroup = 0, NumPadded = 0;
   for (const char &C : Text->Value) {
     if (isSpace(C))
       continue;
-    if (!isAlnum(C) && C != '+' && C != ',' && C != '=')
+    const Optional<unsigned> Bits = getBase64Value(C);
+    if (!Bits && C != '=')
       return failInString(*Text, &C - Text->Value.data(), Messages::NotBase64,
                           StringRef(&C, 1));
-    IsPadded |= C == '=';
-    InGroup = (InGroup + 1) % 4;
-    if (!InGroup && IsPadded)
-      return true;
+    // From the first padding on, a group holds nothing.
+    NumPadded += NumPadded || C == '=';
+    Group = Group << 6 | Bits.getValueOr(0);
+    if (++InGroup != 4)
+      continue;
+    InGroup = 0;
+    for (unsigned Byte = 0; Byte + NumPadded < 3; ++Byte)
+      Object += char(Group >> (16 - 8 * Byte));
+    if (NumPadded)
+      break;
   }
-  return !InGroup || failInString(*Text, Text->Value.size() - 1,
-                                  Messages::IncompleteBase64);
+  if (InGroup)
+    return failInString(*Text, Text->Value.size() - 1,
+                        Messages::IncompleteBase64);
+  Records.BaseObject = std::move(Object);
+  return true;
 }
 
 //===----------------------------------------------------------------------===//
@@ -72,13 +91,18 @@ bool ContentAnalyzer::analyzeConstantBuffer() {
   if (!Sets)
     return fail(S.Operands[0].Span, Messages::WrongDeclaration,
                 "a set of literal values");
+  // What an earlier declaration said of the same words holds.
+  Records.ImmediateBuffer.resize(Sets->Sets.size());
   for (const auto &Entry : enumerate(Sets->Sets)) {
     const auto &Literals = Entry.value().Value;
     if (Literals.size() > 4)
       return fail(Entry.value().Span, Messages::LongBufferEntry, Entry.index());
-    for (const Token<Literal> &L : Literals)
-      if (L.Value.Type == Literal::Named)
-        return fail(L.Span, Messages::NamedFloatInBuffer);
+    for (const auto &L : enumerate(Literals)) {
+      if (L.value().Value.Type == Literal::Named)
+        return fail(L.value().Span, Messages::NamedFloatInBuffer);
+      Records.ImmediateBuffer[Entry.index()][L.index()] =
+          uint32_t(L.value().Value.Value);
+    }
   }
   return true;
 }
@@ -96,6 +120,10 @@ bool ContentAnalyzer::analyzeConstant() {
       !getConstant(1, R, Messages::WrongConstantRegister) ||
       !countRegisterUse(R, R.Width, S.Operands[1].Span))
     return false;
+  KGPUConstTable Constant = {};
+  Constant.Reg = R.Index;
+  Constant.DataType = getDataTypeCode(*Type);
+  Constant.FullPrecision = R.Width == Precision::Full;
   for (unsigned Number = 2; Number != S.Operands.size(); ++Number) {
     const Operand &O = S.Operands[Number];
     if (!expectNoFlagsAt(Number))
@@ -103,7 +131,9 @@ bool ContentAnalyzer::analyzeConstant() {
     const auto *L = O.as<Literal>();
     if (!L || L->Half || L->Type == Literal::Named)
       return fail(O.Span, Messages::WrongConstantValue, Number);
+    Constant.Value[Number - 2] = uint32_t(L->Value);
   }
+  Records.Constants.push_back(Constant);
   return true;
 }
 
@@ -134,11 +164,22 @@ bool ContentAnalyzer::analyzeMapping() {
       !getConstant(1, R, Messages::WrongMappingRegister) ||
       !expectNoFlagsAt(2) || !checkComponentCount() || !expectNoFlagsAt(3))
     return false;
-  if (!S.Operands[3].as<CBAccess>())
+  const auto *Place = S.Operands[3].as<CBAccess>();
+  if (!Place)
     return fail(S.Operands[3].Span, Messages::WrongMappingSlot);
   if (!Type->Text.startswith("float") && Type->Text != "int32")
     return fail(TypeName.Span, Messages::WrongMappingType);
   const int64_t Count = S.Operands[2].as<MemoryAccess>()->Offset->Value;
+  KGPUObjConstBuffer Buffer = {};
+  Buffer.Reg = R.Index;
+  Buffer.FullPrecision = R.Width == Precision::Full;
+  Buffer.RegFile = uint32_t(Buffer.FullPrecision ? KGPUObjRegFile::FullConst
+                                                 : KGPUObjRegFile::HalfConst);
+  Buffer.BufferIndex = uint32_t(Place->Index.Value);
+  Buffer.Start = uint32_t(Place->Offset.Value);
+  Buffer.HasWords = Type->Text != "float16";
+  Buffer.Size = uint32_t(Count);
+  Records.ConstantBuffers.push_back(Buffer);
   return countRegisterUse(R, R.Width, S.Operands[1].Span,
                           Count > 1 ? Count - 1 : 0, "component count");
 }

@@ -51,3 +51,9 @@ const KeywordAttrs *DeclarationAnalyzer::getKeyword(const Operand &O,
   return Name && Name->Keyword && Name->Keyword->Kind == Kind ? Name->Keyword
                                                               : nullptr;
 }
+
+uint32_t DeclarationAnalyzer::getDataTypeCode(const KeywordAttrs &Type) {
+  // float16 float32 uint8 int8 uint16 int16 uint32 int32 image
+  static constexpr uint8_t Codes[] = {0, 1, 6, 7, 2, 4, 3, 5, 9};
+  return Codes[Type.Value];
+}

@@ -1,7 +1,7 @@
 //===- DeclarationAnalyzer.h - What declarations share ----------*- C++ -*-===//
 //
 // Declarations describe a program to tools that store it. They leave no
-// instruction, and nothing here reads most of what they say: it is checked.
+// instruction: what they say goes into the records of the shader object.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,7 +19,7 @@ class DeclarationAnalyzer : protected InstructionAnalyzer {
 public:
   DeclarationAnalyzer(AsmAnalyzer &A, const AsmInstruction &S,
                       ShaderInstruction &I)
-      : InstructionAnalyzer(A, S, I) {
+      : InstructionAnalyzer(A, S, I), Records(A.Object.Records) {
     I.Operation = nullptr;
   }
 
@@ -31,12 +31,19 @@ protected:
   bool expectNoFlagsAt(unsigned Number);
   /// One operand without flags.
   bool expectOneOperand();
+  /// Records what the declaration says.
+  bool declare(uint32_t Value, StringRef Label = "") {
+    Records.Numbers[Op.Name] = {Value, Label};
+    return true;
+  }
 
   static bool isNumber(const Operand &O);
   /// The number of a decimal literal, which must not be a half one.
   static Optional<uint64_t> getDecimal(const Operand &O);
   static bool isDecimalNumber(const Operand &O);
   static const KeywordAttrs *getKeyword(const Operand &O, KeywordKind Kind);
+  /// What records call a data type.
+  static uint32_t getDataTypeCode(const KeywordAttrs &Type);
 
   /// The constant register that operand \p Number is; others are reported.
   template <class... Ts>
@@ -46,6 +53,8 @@ protected:
     return getNamedRegister(O, R, M, Arguments...) &&
            (R.Type == RegisterType::Constant || fail(O.Span, M, Arguments...));
   }
+
+  ShaderRecords &Records;
 };
 
 } // namespace Asm

@@ -14,7 +14,7 @@ class SimpleAnalyzer : DeclarationAnalyzer {
 public:
   using DeclarationAnalyzer::DeclarationAnalyzer;
 
-  bool declare(bool (SimpleAnalyzer::*Check)(const Operand &O)) {
+  bool analyze(bool (SimpleAnalyzer::*Check)(const Operand &O)) {
     return expectOneOperand() && (this->*Check)(S.Operands[0]);
   }
   bool declareNothing();
@@ -58,21 +58,24 @@ bool SimpleAnalyzer::analyzeWord() {
 //===----------------------------------------------------------------------===//
 
 bool SimpleAnalyzer::checkNumber(const Operand &O) {
-  return isNumber(O) ||
-         fail(O.Span, Messages::WrongDeclaration, "a 32-bit unsigned integer");
+  return isNumber(O) ? declare(O.as<Literal>()->Value)
+                     : fail(O.Span, Messages::WrongDeclaration,
+                            "a 32-bit unsigned integer");
 }
 
 bool SimpleAnalyzer::checkLabelOrNumber(const Operand &O) {
   if (const auto *Label = O.as<Identifier>()) {
     A.References.push_back({Label->Name, O.Span});
-    return true;
+    return declare(0, Label->Name);
   }
-  return isNumber(O) || fail(O.Span, Messages::WrongDeclaration,
-                             "a 32-bit unsigned integer or label");
+  return isNumber(O) ? declare(O.as<Literal>()->Value)
+                     : fail(O.Span, Messages::WrongDeclaration,
+                            "a 32-bit unsigned integer or label");
 }
 
 bool SimpleAnalyzer::checkNameOrNumber(const Operand &O) {
-  return O.as<Identifier>() || checkNumber(O);
+  const auto *Name = O.as<Identifier>();
+  return Name ? declare(0, Name->Name) : checkNumber(O);
 }
 
 bool SimpleAnalyzer::checkArchitecture(const Operand &O) {
@@ -94,27 +97,31 @@ bool SimpleAnalyzer::checkShaderMode(const Operand &O) {
   const KeywordAttrs *Name = getKeyword(O, KeywordKind::ShaderMode);
   if (!Name)
     return fail(O.Span, Messages::WrongDeclaration, "a shader mode");
-  A.ShaderMode = Name->Value;
-  return true;
+  return declare(Name->Value);
 }
 
 bool SimpleAnalyzer::checkAddressWidth(const Operand &O) {
   const Optional<uint64_t> Width = getDecimal(O);
-  if (Width == uint64_t(64))
-    A.HasWideAddresses = true;
-  return Width == uint64_t(32) || Width == uint64_t(64) ||
-         fail(O.Span, Messages::WrongDeclaration, "32 or 64");
+  if (Width != uint64_t(32) && Width != uint64_t(64))
+    return fail(O.Span, Messages::WrongDeclaration, "32 or 64");
+  // Once they are wide, they stay so.
+  A.HasWideAddresses |= *Width == 64;
+  return declare(A.HasWideAddresses ? 64 : 32);
 }
 
 bool SimpleAnalyzer::checkAttributeUnit(const Operand &O) {
-  return getKeyword(O, KeywordKind::None) ||
-         fail(O.Span, Messages::WrongDeclaration, "'byte' or 'pixel' keyword");
+  const KeywordAttrs *Unit = getKeyword(O, KeywordKind::None);
+  if (!Unit)
+    return fail(O.Span, Messages::WrongDeclaration,
+                "'byte' or 'pixel' keyword");
+  return Unit->Text == "byte" || declare(Unit->Value);
 }
 
 bool SimpleAnalyzer::checkConstantMode(const Operand &O) {
   const Optional<uint64_t> Mode = getDecimal(O);
-  return (Mode && *Mode <= 3) ||
-         fail(O.Span, Messages::WrongDeclaration, "0, 1, 2, or 3");
+  return Mode && *Mode <= 3
+             ? declare(*Mode)
+             : fail(O.Span, Messages::WrongDeclaration, "0, 1, 2, or 3");
 }
 
 #define ANALYSIS(NAME, STEP)                                                   \
@@ -122,7 +129,7 @@ bool SimpleAnalyzer::checkConstantMode(const Operand &O) {
                              ShaderInstruction &I) {                           \
     return SimpleAnalyzer(A, S, I).STEP;                                       \
   }
-#define DECLARATION(NAME, CHECK) ANALYSIS(NAME, declare(&SimpleAnalyzer::CHECK))
+#define DECLARATION(NAME, CHECK) ANALYSIS(NAME, analyze(&SimpleAnalyzer::CHECK))
 ANALYSIS(analyze_pseudo_instr, analyzeWord())
 ANALYSIS(analyze_dcl_no_params, declareNothing())
 DECLARATION(analyze_dcl_number, checkNumber)

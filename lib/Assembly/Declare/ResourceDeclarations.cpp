@@ -24,20 +24,28 @@ private:
 struct TextureField {
   StringLiteral Name;
   const Message *Wrong;
+  KGPUObj::u32 KGPUInitialTextureEntry::*Field;
 };
 } // namespace
 
 static constexpr TextureField TextureFields[] = {
-    {"UID", &Messages::WrongTextureUID},
-    {"SampleID", &Messages::WrongSampleID},
-    {"TextureID", &Messages::WrongTextureID},
-    {"DstID", &Messages::WrongDstID},
-    {"DstMask", &Messages::WrongDstMask},
-    {"DstDataType", &Messages::WrongTextureType},
-    {"OpCode", &Messages::WrongTextureOpCode},
-    {"BindlessEn", &Messages::WrongBindless},
-    {"BindlessIndexS", &Messages::WrongBindlessSampler},
-    {"BindlessIndexT", &Messages::WrongBindlessTexture}};
+    {"UID", &Messages::WrongTextureUID,
+     &KGPUInitialTextureEntry::CoordinateSlot},
+    {"SampleID", &Messages::WrongSampleID,
+     &KGPUInitialTextureEntry::SamplerSlot},
+    {"TextureID", &Messages::WrongTextureID,
+     &KGPUInitialTextureEntry::TextureSlot},
+    {"DstID", &Messages::WrongDstID, &KGPUInitialTextureEntry::Register},
+    {"DstMask", &Messages::WrongDstMask, &KGPUInitialTextureEntry::WriteMask},
+    {"DstDataType", &Messages::WrongTextureType,
+     &KGPUInitialTextureEntry::DataType},
+    {"OpCode", &Messages::WrongTextureOpCode,
+     &KGPUInitialTextureEntry::Operation},
+    {"BindlessEn", &Messages::WrongBindless, &KGPUInitialTextureEntry::Flags},
+    {"BindlessIndexS", &Messages::WrongBindlessSampler,
+     &KGPUInitialTextureEntry::BindlessSampler},
+    {"BindlessIndexT", &Messages::WrongBindlessTexture,
+     &KGPUInitialTextureEntry::BindlessTexture}};
 enum { DstID = 3, DstMask = 4, DstDataType = 5, BindlessEn = 7 };
 
 //===----------------------------------------------------------------------===//
@@ -56,17 +64,27 @@ bool BindingAnalyzer::analyzeResource() {
     return fail(S.Operands[0].Span, Messages::UndeclaredResource);
   if (!expectNoFlagsAt(1))
     return false;
-  if (!getKeyword(S.Operands[1], KeywordKind::ResourceReturnType))
+  const KeywordAttrs *Type =
+      getKeyword(S.Operands[1], KeywordKind::ResourceReturnType);
+  if (!Type)
     return fail(S.Operands[1].Span, Messages::WrongResource, 1,
                 "a resource return type");
   if (!expectNoFlagsAt(2))
     return false;
-  if (!getKeyword(S.Operands[2], KeywordKind::ResourceDimension))
+  const KeywordAttrs *Dimension =
+      getKeyword(S.Operands[2], KeywordKind::ResourceDimension);
+  if (!Dimension)
     return fail(S.Operands[2].Span, Messages::WrongResource, 2,
                 "a resource dimension type");
-  return expectNoFlagsAt(3) &&
-         (isDecimalNumber(S.Operands[3]) ||
-          fail(S.Operands[3].Span, Messages::WrongStride));
+  if (!expectNoFlagsAt(3))
+    return false;
+  if (!isDecimalNumber(S.Operands[3]))
+    return fail(S.Operands[3].Span, Messages::WrongStride);
+  auto &Table = Resource->Kind == Descriptor::Texture ? Records.Textures
+                                                      : Records.WritableBuffers;
+  Table.push_back({uint32_t(Resource->Index.Value), Type->Value,
+                   Dimension->Value, uint32_t(*getDecimal(S.Operands[3]))});
+  return true;
 }
 
 bool BindingAnalyzer::analyzeBufferAddress() {
@@ -76,8 +94,17 @@ bool BindingAnalyzer::analyzeBufferAddress() {
     return fail(S.Operands[0].Span, Messages::WrongBufferOperand, 0,
                 "an unsigned 32-bit integer immediate");
   RegisterOperand R;
-  return getConstant(1, R, Messages::WrongBufferOperand, 1,
-                     "a constant register");
+  if (!getConstant(1, R, Messages::WrongBufferOperand, 1,
+                   "a constant register"))
+    return false;
+  Records.BufferAddresses.push_back(
+      {uint32_t(*getDecimal(S.Operands[0])), R.Index});
+  KGPUConstTable Address = {};
+  Address.Reg = R.Index;
+  Address.DataType = uint32_t(KGPUArgDataType::UInt32);
+  Address.FullPrecision = 1;
+  Records.Constants.push_back(Address);
+  return true;
 }
 
 //===----------------------------------------------------------------------===//
@@ -94,8 +121,9 @@ bool BindingAnalyzer::analyzeTextureField() {
   });
   const Operand &O = S.Operands[0];
   const bool IsType = Field == &TextureFields[DstDataType];
-  return (isNumber(O) && (!IsType || O.as<Literal>()->Value <= 5)) ||
-         fail(O.Span, *Field->Wrong, "Operand");
+  if (!isNumber(O) || (IsType && O.as<Literal>()->Value > 5))
+    return fail(O.Span, *Field->Wrong, "Operand");
+  return declare(O.as<Literal>()->Value);
 }
 
 bool BindingAnalyzer::checkTextureField(unsigned Number) {
@@ -133,12 +161,17 @@ bool BindingAnalyzer::analyzeTexture() {
     return false;
   if (Count != 7 && Count != std::size(TextureFields))
     return fail(S.span(), Messages::WrongInitialTextureOperands, Count);
-  if (A.NumInitialTextures == MaxTextures)
+  if (Records.InitialTextures.size() == MaxTextures)
     return fail(S.span(), Messages::FifthTexture);
-  ++A.NumInitialTextures;
-  return all_of(seq(0u, Count),
-                [&](unsigned I) { return checkTextureField(I); }) &&
-         countTextureUse();
+  KGPUInitialTextureEntry &Entry = Records.InitialTextures.emplace_back();
+  Entry = {};
+  for (unsigned Number = 0; Number != Count; ++Number) {
+    if (!checkTextureField(Number))
+      return false;
+    Entry.*TextureFields[Number].Field = *getDecimal(S.Operands[Number]);
+  }
+  Entry.Flags = Entry.Flags ? KGPUInitialTextureEntry::Bindless : 0;
+  return countTextureUse();
 }
 
 #define ANALYSIS(NAME, STEP)                                                   \

@@ -24,8 +24,11 @@ public:
   bool analyze();
 
 private:
-  bool checkMode(const StageDeclaration &D);
-  bool checkOperand(const StageDeclaration &D);
+  bool isFor(const StageDeclaration &D) const;
+  bool reportMode(const StageDeclaration &D);
+  bool readOperand(const StageDeclaration &D);
+
+  uint32_t Value = 0;
 };
 } // namespace
 
@@ -54,25 +57,37 @@ static StringRef getName(ShaderMode Mode) {
   return Mode == GS ? "GS" : Mode == HS ? "HS" : "DS";
 }
 
-bool StageAnalyzer::checkMode(const StageDeclaration &D) {
-  if (A.ShaderMode == unsigned(D.Mode) ||
-      (D.OtherMode && A.ShaderMode == unsigned(*D.OtherMode)))
-    return true;
+bool StageAnalyzer::isFor(const StageDeclaration &D) const {
+  const Optional<uint32_t> Mode = Records.get("DCL_SM");
+  return Mode == uint32_t(D.Mode) ||
+         (D.OtherMode && Mode == uint32_t(*D.OtherMode));
+}
+
+bool StageAnalyzer::reportMode(const StageDeclaration &D) {
   return D.OtherMode ? check(S.span(), Messages::IgnoredForMode,
                              getName(D.Mode), getName(*D.OtherMode))
                      : check(S.span(), Messages::OtherMode, getName(D.Mode));
 }
 
-bool StageAnalyzer::checkOperand(const StageDeclaration &D) {
+bool StageAnalyzer::readOperand(const StageDeclaration &D) {
   const Operand &O = S.Operands[0];
-  if (D.WrongOperand)
-    return getKeyword(O, D.Operand) || fail(O.Span, *D.WrongOperand);
-  if (Op.Name != "DCL_HS_MAX_TESSFACTOR")
-    return isNumber(O) || fail(O.Span, Messages::WrongDeclaration,
-                               "a 32-bit unsigned integer");
+  if (D.WrongOperand) {
+    const KeywordAttrs *Name = getKeyword(O, D.Operand);
+    if (!Name)
+      return fail(O.Span, *D.WrongOperand);
+    Value = Name->Value;
+    return true;
+  }
   const auto *L = O.as<Literal>();
-  return (L && L->Type == Literal::Float && !L->Half) ||
-         fail(O.Span, Messages::WrongTessFactor);
+  if (Op.Name == "DCL_HS_MAX_TESSFACTOR") {
+    if (!L || L->Type != Literal::Float || L->Half)
+      return fail(O.Span, Messages::WrongTessFactor);
+  } else if (!isNumber(O)) {
+    return fail(O.Span, Messages::WrongDeclaration,
+                "a 32-bit unsigned integer");
+  }
+  Value = L->Value;
+  return true;
 }
 
 bool StageAnalyzer::analyze() {
@@ -83,8 +98,9 @@ bool StageAnalyzer::analyze() {
   const StageDeclaration &D = Row == std::end(StageDeclarations) ? Other : *Row;
   if (!expectOneOperand())
     return false;
-  return D.OtherMode ? checkOperand(D) && checkMode(D)
-                     : checkMode(D) && checkOperand(D);
+  if (D.OtherMode)
+    return readOperand(D) && (isFor(D) ? declare(Value) : reportMode(D));
+  return (isFor(D) || reportMode(D)) && readOperand(D) && declare(Value);
 }
 
 bool llvm::KGPU::Asm::analyze_dcl_stage(AsmAnalyzer &A, const AsmInstruction &S,

@@ -17,23 +17,45 @@ private:
   bool trimName(StringRef Name, bool CutsSuffix);
   bool checkNameLength();
 
-  bool checkArraySize();
-  bool checkStream();
-  bool checkSymbolRegister();
-  bool checkStreamRegister();
+  bool readArraySize();
+  bool readStream();
+  bool readSymbolRegister();
+  bool readStreamRegister();
+  struct Place {
+    StringRef Name;
+    uint32_t File; ///< for the record
+  };
+  bool readPlace(std::initializer_list<Place> Places);
+  bool readRegister(const AsmRegister &R);
   bool countRegisters(const AsmRegister &R, bool Wraps);
-  bool checkDataType();
+  bool readDataType();
 
-  /// Whether the symbol is listed; in other modes, some are not.
-  enum class Listing { Refused, Ignored, Listed };
-  Listing checkType();
-  bool checkModes(unsigned First, bool TakesBuiltin);
+  /// The table that lists the symbol. In some modes, there is none.
+  using Table = std::vector<KGPUSymbolRecord>;
+  bool findTable(Table *&Result);
+  bool declareConstant();
+  bool readModes(unsigned First, bool TakesBuiltin);
+
+  void selectComponents(StringRef Letters);
 
   std::string Name;
+  KGPUSymbolRecord Symbol = {};
 };
 } // namespace
 
+// The numbers of keywords.
 enum { Vertex = 0, Fragment = 1 };
+enum class SymbolType {
+  Input,
+  Output,
+  Constant,
+  Attribute,
+  Varying,
+  Uniform,
+  BuiltinInput,
+  BuiltinOutput,
+  Internal
+};
 
 //===----------------------------------------------------------------------===//
 // Names
@@ -63,12 +85,21 @@ bool SymbolAnalyzer::readName() {
     return fail(O.Span, Messages::WrongSymbolName);
   if (!trimName(Selecting->Name, /*CutsSuffix=*/true))
     return false;
+  // The digits of its name are the place of an input or output.
+  std::string Digits;
+  copy_if(Name, std::back_inserter(Digits), isDigit);
+  uint64_t Index = 0;
+  if (!Digits.empty() && StringRef(Digits).getAsInteger(10, Index))
+    Index = UINT64_MAX;
+  Symbol.Descriptor = Index;
+  Symbol.ComponentMask = getComponents(Selecting->Swizzle.Value);
   Name += "." + Selecting->Swizzle.Value.str();
   return true;
 }
 
 bool SymbolAnalyzer::checkNameLength() {
-  constexpr size_t Length = 80;
+  constexpr size_t Length = sizeof(Symbol.Name);
+  Name.copy(Symbol.Name, Length - 1);
   return Name.size() < Length ||
          check(S.Operands[0].Span, Messages::LongSymbolName, Length,
                Name.substr(0, Length - 1));
@@ -78,13 +109,13 @@ bool SymbolAnalyzer::checkNameLength() {
 // Places
 //===----------------------------------------------------------------------===//
 
-/// Whether \p Word is one of \p Files with a number behind it.
-static bool isNumbered(StringRef Word, std::initializer_list<StringRef> Files) {
-  const StringRef File = Word.rtrim("0123456789");
+/// The number of a word of the kind that \p File and digits make.
+static Optional<uint32_t> getNumber(StringRef Word, StringRef File) {
   int32_t Number;
-  return any_of(Files,
-                [&](StringRef F) { return F.equals_insensitive(File); }) &&
-         !Word.drop_front(File.size()).getAsInteger(10, Number);
+  if (!Word.startswith_insensitive(File) ||
+      Word.drop_front(File.size()).getAsInteger(10, Number) || Number < 0)
+    return None;
+  return Number;
 }
 
 /// The name of something that is no register, with components or without.
@@ -96,7 +127,34 @@ static StringRef getPlainName(const Operand &O) {
   return "";
 }
 
-bool SymbolAnalyzer::checkArraySize() {
+void SymbolAnalyzer::selectComponents(StringRef Letters) {
+  constexpr StringLiteral Components = "xyzw";
+  for (unsigned N = 0; N != 4; ++N) {
+    const size_t Component = N < Letters.size()
+                                 ? Components.find(toLower(Letters[N]))
+                                 : StringRef::npos;
+    const bool IsSelected = Component != StringRef::npos;
+    Symbol.ComponentMap[N] =
+        IsSelected ? Component : KGPUSymbolRecord::UnusedComponent;
+    Symbol.NumComponents = Symbol.NumComponents + IsSelected;
+  }
+}
+
+/// A place that is no register: an input or sampler, a texture, or memory.
+bool SymbolAnalyzer::readPlace(std::initializer_list<Place> Places) {
+  const Operand &O = S.Operands[2];
+  for (const Place &P : Places)
+    if (const Optional<uint32_t> Number = getNumber(getPlainName(O), P.Name)) {
+      Symbol.RegFile = P.File;
+      Symbol.RegIndex = *Number;
+      const auto *Selecting = O.as<IdentReg>();
+      selectComponents(Selecting ? Selecting->Swizzle.Value : "");
+      return true;
+    }
+  return false;
+}
+
+bool SymbolAnalyzer::readArraySize() {
   const Operand &O = S.Operands[1];
   if (!expectNoFlagsAt(1))
     return false;
@@ -109,17 +167,39 @@ bool SymbolAnalyzer::checkArraySize() {
   if (!M->Offset || M->Base || M->OffsetRegister || M->Shift)
     return fail(O.Span, Messages::WrongArraySize,
                 "must be an immediate index (e.g. [0])");
+  Symbol.ArraySize = uint32_t(M->Offset->Value);
   return M->Offset->Value >= 0 ||
          fail(O.Span, Messages::WrongArraySize, "must be positive");
 }
 
-bool SymbolAnalyzer::checkStream() {
+bool SymbolAnalyzer::readStream() {
   const Operand &O = S.Operands[1];
   if (!expectNoFlagsAt(1))
     return false;
-  const auto *Stream = O.as<Identifier>();
-  return (Stream && isNumbered(Stream->Name, {"m"})) ||
-         fail(O.Span, Messages::WrongStream);
+  const auto *Name = O.as<Identifier>();
+  const Optional<uint32_t> Stream = Name ? getNumber(Name->Name, "m") : None;
+  Symbol.ArraySize = Stream.getValueOr(0);
+  return Stream || fail(O.Span, Messages::WrongStream);
+}
+
+static bool isVectorFile(AsmRegisterType Type) {
+  static constexpr AsmRegisterType Files[] = {
+      AsmRegisterType::R, AsmRegisterType::Hr, AsmRegisterType::C,
+      AsmRegisterType::Hc};
+  return is_contained(Files, Type);
+}
+
+bool SymbolAnalyzer::readRegister(const AsmRegister &R) {
+  if (R.Type != AsmRegisterType::Sr && !isVectorFile(R.Type))
+    return false;
+  // Uniform registers count as general ones.
+  Symbol.RegFile = R.Type == AsmRegisterType::Sr ? 0 : uint32_t(R.Type);
+  Symbol.RegIndex = R.Index;
+  if (R.Component)
+    selectComponents(StringRef("xyzw").substr(R.Component->Value, 1));
+  else
+    selectComponents(R.Swizzle ? R.Swizzle->Value : "");
+  return true;
 }
 
 bool SymbolAnalyzer::countRegisters(const AsmRegister &R, bool Wraps) {
@@ -131,88 +211,126 @@ bool SymbolAnalyzer::countRegisters(const AsmRegister &R, bool Wraps) {
   return countRegisterUse(First, First.Width, S.Operands[2].Span, 3);
 }
 
-static bool isVectorFile(AsmRegisterType Type) {
-  static constexpr AsmRegisterType Files[] = {
-      AsmRegisterType::R, AsmRegisterType::Hr, AsmRegisterType::C,
-      AsmRegisterType::Hc};
-  return is_contained(Files, Type);
-}
-
-bool SymbolAnalyzer::checkSymbolRegister() {
+bool SymbolAnalyzer::readSymbolRegister() {
   const Operand &O = S.Operands[2];
   if (!expectNoFlagsAt(2))
     return false;
   const auto *R = O.as<AsmRegister>();
   if (!R)
-    return isNumbered(getPlainName(O), {"v", "s", "t", "memid"}) ||
+    return readPlace({{"v", 4}, {"s", 4}, {"t", 5}, {"memid", 7}}) ||
            fail(O.Span, Messages::WrongSymbolRegister);
+  if (!readRegister(*R))
+    return fail(O.Span, Messages::WrongSymbolRegister);
   if (R->Type == AsmRegisterType::Sr)
     return (R->Index >= 48 && R->Index < 56) ||
            fail(O.Span, Messages::WrongSymbolUniform);
-  if (!isVectorFile(R->Type))
-    return fail(O.Span, Messages::WrongSymbolRegister);
   const bool Wraps =
       R->Swizzle && StringRef(R->Swizzle->Value.lower()).contains("wx");
   return countRegisters(*R, Wraps);
 }
 
-bool SymbolAnalyzer::checkStreamRegister() {
+bool SymbolAnalyzer::readStreamRegister() {
   const Operand &O = S.Operands[2];
   if (!expectNoFlagsAt(2))
     return false;
   const auto *R = O.as<AsmRegister>();
   if (R && isVectorFile(R->Type))
-    return countRegisters(*R, /*Wraps=*/false);
-  return isNumbered(getPlainName(O), {"v"}) ||
-         fail(O.Span, Messages::WrongStreamRegister);
+    return readRegister(*R) && countRegisters(*R, /*Wraps=*/false);
+  return readPlace({{"v", 4}}) || fail(O.Span, Messages::WrongStreamRegister);
 }
 
 //===----------------------------------------------------------------------===//
 // Types and modes
 //===----------------------------------------------------------------------===//
 
-bool SymbolAnalyzer::checkDataType() {
-  return expectNoFlagsAt(3) &&
-         (getKeyword(S.Operands[3], KeywordKind::SymbolDataType) ||
-          fail(S.Operands[3].Span, Messages::WrongSymbolDataType));
+bool SymbolAnalyzer::readDataType() {
+  if (!expectNoFlagsAt(3))
+    return false;
+  const KeywordAttrs *Type =
+      getKeyword(S.Operands[3], KeywordKind::SymbolDataType);
+  if (!Type)
+    return fail(S.Operands[3].Span, Messages::WrongSymbolDataType);
+  Symbol.DataType = getDataTypeCode(*Type);
+  return true;
 }
 
-SymbolAnalyzer::Listing SymbolAnalyzer::checkType() {
+/// No symbol, but a constant without a value.
+bool SymbolAnalyzer::declareConstant() {
+  KGPUConstTable Constant = {};
+  Constant.Reg = Symbol.RegIndex;
+  Constant.DataType = Symbol.DataType;
+  Records.Constants.push_back(Constant);
+  return check(S.span(), Messages::ConstantAsSymbol);
+}
+
+bool SymbolAnalyzer::findTable(Table *&Result) {
   const Operand &O = S.Operands[4];
   if (!expectNoFlagsAt(4))
-    return Listing::Refused;
+    return false;
   const KeywordAttrs *Type = getKeyword(O, KeywordKind::SymbolType);
-  if (!Type) {
-    fail(O.Span, Messages::WrongSymbolType);
-    return Listing::Refused;
+  if (!Type)
+    return fail(O.Span, Messages::WrongSymbolType);
+  const Optional<uint32_t> Mode = Records.get("DCL_SM");
+  const bool IsVertex = Mode == uint32_t(Vertex);
+  Symbol.Flags = Type->Text.startswith("built")
+                     ? uint32_t(KGPUSymbolRecord::SystemValue)
+                     : 0;
+  switch (SymbolType(Type->Value)) {
+  case SymbolType::Input:
+  case SymbolType::BuiltinInput:
+    Result = &Records.Inputs;
+    return true;
+  case SymbolType::Output:
+  case SymbolType::BuiltinOutput:
+    Result = &Records.Outputs;
+    return true;
+  case SymbolType::Uniform:
+    Result = &Records.Uniforms;
+    return true;
+  case SymbolType::Internal:
+    Result = &Records.Internals;
+    return true;
+  case SymbolType::Constant:
+    return declareConstant();
+  case SymbolType::Attribute:
+    Result = IsVertex ? &Records.Inputs : nullptr;
+    return IsVertex || check(O.Span, Messages::AttributeOutsideVertex);
+  case SymbolType::Varying:
+    if (IsVertex)
+      Result = &Records.Outputs;
+    else if (Mode == uint32_t(Fragment))
+      Result = &Records.Inputs;
+    return Result || check(O.Span, Messages::VaryingElsewhere);
   }
-  const bool IsVertex = A.ShaderMode == unsigned(Vertex);
-  bool GoesOn;
-  if (Type->Text == "attribute" && !IsVertex)
-    GoesOn = check(O.Span, Messages::AttributeOutsideVertex);
-  else if (Type->Text == "varying" && !IsVertex &&
-           A.ShaderMode != unsigned(Fragment))
-    GoesOn = check(O.Span, Messages::VaryingElsewhere);
-  else if (Type->Text == "constant")
-    GoesOn = check(S.span(), Messages::ConstantAsSymbol);
-  else
-    return Listing::Listed;
-  return GoesOn ? Listing::Ignored : Listing::Refused;
+  KCLC_UNREACHABLE("a symbol type without a table");
 }
 
-bool SymbolAnalyzer::checkModes(unsigned First, bool TakesBuiltin) {
+bool SymbolAnalyzer::readModes(unsigned First, bool TakesBuiltin) {
+  constexpr uint32_t PerspectiveCentre = 2;
+  Symbol.Mode = PerspectiveCentre;
   for (unsigned Number = First; Number < S.Operands.size(); ++Number) {
     const Operand &O = S.Operands[Number];
-    if (getKeyword(O, KeywordKind::SemanticMode) ||
-        getKeyword(O, KeywordKind::SamplingMode) ||
-        getKeyword(O, KeywordKind::InterpolationMode))
+    if (const auto *Meaning = getKeyword(O, KeywordKind::SemanticMode)) {
+      Symbol.Usage = Meaning->Value;
       continue;
+    }
+    if (const auto *Sampling = getKeyword(O, KeywordKind::SamplingMode)) {
+      Symbol.Sampling = Sampling->Value;
+      continue;
+    }
+    if (const auto *Mode = getKeyword(O, KeywordKind::InterpolationMode)) {
+      Symbol.Mode = Mode->Value;
+      continue;
+    }
     const KeywordAttrs *Type = getKeyword(O, KeywordKind::SymbolType);
     if (!Type || !Type->Text.startswith("built"))
       return fail(O.Span, Messages::WrongSymbolMode, Number);
+    if (TakesBuiltin) {
+      Symbol.Flags = KGPUSymbolRecord::SystemValue;
+      continue;
+    }
     const bool IsOutput = Type->Text.contains("out");
-    if (!TakesBuiltin &&
-        !check(O.Span, Messages::UselessBuiltin, IsOutput ? "OUTPUT" : "INPUT",
+    if (!check(O.Span, Messages::UselessBuiltin, IsOutput ? "OUTPUT" : "INPUT",
                IsOutput ? "output" : "input"))
       return false;
   }
@@ -224,19 +342,26 @@ bool SymbolAnalyzer::checkModes(unsigned First, bool TakesBuiltin) {
 //===----------------------------------------------------------------------===//
 
 bool SymbolAnalyzer::analyzeSymbol() {
+  Table *List = nullptr;
   if (!expectOperands(5, 8, Messages::WrongSymbolOperands) || !readName() ||
-      !checkArraySize() || !checkSymbolRegister() || !checkDataType())
+      !readArraySize() || !readSymbolRegister() || !readDataType() ||
+      !findTable(List))
     return false;
-  const Listing Result = checkType();
-  if (Result != Listing::Listed)
-    return Result == Listing::Ignored;
-  return checkNameLength() && checkModes(5, /*TakesBuiltin=*/false);
+  if (!List)
+    return true;
+  if (!checkNameLength() || !readModes(5, /*TakesBuiltin=*/false))
+    return false;
+  List->push_back(Symbol);
+  return true;
 }
 
 bool SymbolAnalyzer::analyzeStreamOutput() {
-  return expectOperands(4, 7, Messages::WrongStreamOperands) && readName() &&
-         checkNameLength() && checkStream() && checkStreamRegister() &&
-         checkDataType() && checkModes(4, /*TakesBuiltin=*/true);
+  if (!expectOperands(4, 7, Messages::WrongStreamOperands) || !readName() ||
+      !checkNameLength() || !readStream() || !readStreamRegister() ||
+      !readDataType() || !readModes(4, /*TakesBuiltin=*/true))
+    return false;
+  Records.Outputs.push_back(Symbol);
+  return true;
 }
 
 bool llvm::KGPU::Asm::analyze_dcl_symbol(AsmAnalyzer &A,

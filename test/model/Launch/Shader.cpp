@@ -104,7 +104,7 @@ Shader::Shader(llvm::StringRef Object)
     P.FirstTexels.push_back(
         {R.CoordinateSlot, IsBindless ? R.BindlessTexture : R.TextureSlot,
          IsBindless ? R.BindlessSampler : R.SamplerSlot, R.Register,
-         R.WriteMask, R.IsFull != 0, IsBindless, R.TextureSlot, R.SamplerSlot});
+         R.WriteMask, (R.DataType & 1) != 0, IsBindless, R.TextureSlot, R.SamplerSlot});
   }
   Preloads = getSection<KGPUObjConstBuffer>(Object, SECT_CONST_BUFFER).vec();
   Inputs = readSymbols(Object, SECT_DCL_INPUT);

@@ -84,6 +84,76 @@ nop;)");
   EXPECT_EQ(Result.Object->Instructions.size(), 1u);
 }
 
+TEST(Assembler, KeepsWhatDeclarationsSay) {
+  const Output Result = assembleFor(Mk6, R"(
+dcl_program_start main;
+dcl_tessellator_domain DOMAIN_TRI; // only some stages have one
+dcl_sm VS;
+dcl_attributes_addr 64;
+dcl_attributes_addr 32; // changes nothing any more
+dcl_base_object " TWFu TQ== anything!";
+dcl_icb {{1, -2} {0x3, 4, 5.5}};
+dcl_icb {{7}};
+dcl_const int16, hc5.y, -1, 0x1234, 1.0;
+dcl_cb_store_mapping float16, hc4, [4], cb[1]+16;
+dcl_resource u#2, Double, STRUCT_BUF, 8;
+dcl_dx_uav 4294967295, c10;
+dcl_initial_tex_entry 1, 2, 3, 8, 15, 1, 7, 4, 5, 6;
+dcl_symbol a1b2.xoz, [3], r5.wx, uint8, attribute, FLAT, CENTROID, DEPTH;
+dcl_symbol seventh, [0], V7, image, varying;
+dcl_stream_output plain, M2, hr1.y, int32, builtout;
+main: nop;
+add.f r20.x, c30.y, r1.x;
+kill p0.x;
+end;
+alias.rt.f32 rt2.y, r0.x;)");
+  ASSERT_TRUE(Result.Object) << print(Result);
+  const ShaderObject &Object = *Result.Object;
+  const ShaderRecords &R = Object.Records;
+  EXPECT_EQ(Object.Generation, unsigned(Mk6));
+  EXPECT_EQ(Object.EndOfMain, 4u);
+  EXPECT_EQ(Object.KillCount, 1u);
+  EXPECT_EQ(Object.InstructionCounts.FullALUSlots, 1u);
+  EXPECT_EQ(Object.InstructionCounts.FlowSlots, 2u);
+
+  EXPECT_EQ(R.Numbers.lookup("DCL_PROGRAM_START").Label, "main");
+  EXPECT_FALSE(R.get("DCL_TESSELLATOR_DOMAIN"));
+  EXPECT_EQ(R.get("DCL_ATTRIBUTES_ADDR"), 64u);
+  EXPECT_EQ(R.get("DCL_NUM_FULL_SCALAR_REGS"), 81u);
+  EXPECT_EQ(R.get("DCL_CONSTANT_REG_COUNT"), 31u);
+  EXPECT_EQ(R.BaseObject, std::string("ManM"));
+  ASSERT_EQ(R.ImmediateBuffer.size(), 1u);
+  EXPECT_EQ(R.ImmediateBuffer[0][0], 7u);
+  EXPECT_EQ(R.ImmediateBuffer[0][1], uint32_t(-2));
+
+  ASSERT_EQ(R.Constants.size(), 2u);
+  EXPECT_EQ(R.Constants[0].Reg, 21u);
+  EXPECT_EQ(R.Constants[0].Value[0], uint32_t(-1));
+  EXPECT_EQ(R.Constants[0].Value[2], 0x3F800000u);
+  EXPECT_EQ(R.Constants[1].Reg, 10u);
+  EXPECT_EQ(R.BufferAddresses[0].Index, ~0u);
+  EXPECT_EQ(R.ConstantBuffers[0].Start, 16u);
+  EXPECT_EQ(R.WritableBuffers[0].StructByteStride, 8u);
+  EXPECT_EQ(R.InitialTextures[0].Register, 8u);
+  EXPECT_EQ(R.InitialTextures[0].Flags, KGPUInitialTextureEntry::Bindless);
+
+  ASSERT_EQ(R.Inputs.size(), 1u);
+  const KGPUSymbolRecord &Input = R.Inputs[0];
+  EXPECT_EQ(StringRef(Input.Name), "a1b2.xoz");
+  EXPECT_EQ(Input.Descriptor, 12u);
+  EXPECT_EQ(Input.ComponentMask, 5u);
+  EXPECT_EQ(Input.RegIndex, 5u);
+  EXPECT_EQ(Input.ComponentMap[0], 3u);
+  EXPECT_EQ(Input.ComponentMap[2], KGPUSymbolRecord::UnusedComponent);
+  EXPECT_EQ(Input.Mode, 1u);
+  EXPECT_EQ(Input.Usage, 132u);
+  // With a base object, aliases declare no output.
+  ASSERT_EQ(R.Outputs.size(), 2u);
+  EXPECT_EQ(R.Outputs[0].RegFile, 4u);
+  EXPECT_EQ(R.Outputs[1].ArraySize, 2u);
+  EXPECT_EQ(R.Outputs[1].Flags, KGPUSymbolRecord::SystemValue);
+}
+
 TEST(Assembler, ReadsWhatTheDisassemblerWrites) {
   std::mt19937_64 Random(1);
   unsigned NumAccepted = 0;

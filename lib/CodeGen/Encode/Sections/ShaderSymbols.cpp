@@ -233,8 +233,8 @@ void SymbolWriter::addConstantBuffer() {
   KCLC_ASSERT(Words && "a constant buffer without a description");
   auto R = toRecord<KGPUObjConstBuffer>(*Words);
   R.Reg = Component;
-  R.One = 1;
-  R.AlsoOne = 1;
+  R.FullPrecision = 1;
+  R.HasWords = 1;
   R.RegFile = uint32_t(File);
   R.Zero = 0;
   Context.TM.Constants.use(Component + R.Size - 1);
