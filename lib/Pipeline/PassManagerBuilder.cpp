@@ -14,6 +14,7 @@
 #include "Transforms/Scalar/AdvanceCodeSinking.h"
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
+#include "Transforms/Scalar/ScalarSizeReduction.h"
 #include "Transforms/Scalar/ScalarVectorReassociate.h"
 #include "Transforms/Scalar/WorkItemRanges.h"
 #include "Transforms/Unroll/ImageReadCounts.h"
@@ -268,6 +269,7 @@ void ModulePipeline::prepareForCodeGenerator() {
     Passes << createTailDuplicationPass();
   Passes << createSpeculateArmsPass() << createCFGSimplificationPass();
   combineInstructions();
+  Passes << createScalarSizeReductionPass();
   if (B.KeepGlobals) {
     Passes << createAdvanceCodeSinkingPass(/*SinkNormalInstrs=*/false,
                                            /*OnlyKnownShape=*/false);

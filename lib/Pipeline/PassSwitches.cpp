@@ -18,6 +18,7 @@ static constexpr struct {
     {"disable-postinc", false, "loop-reduce", nullptr},
     {"disable-pcle", false, "precompute-loop-expr", nullptr},
     {"disableACS", false, "AdvSink", nullptr},
+    {"disable-ssr", false, "ScalarSizeReduction", nullptr},
     {"memcpy-opt", true, "memcpyopt", nullptr},
     {"disable-memcpy-global-private", false, "kgpu-copied-arrays", nullptr},
     {"enable-vload-opt", true, "kgpu-word-loads", nullptr},

@@ -127,8 +127,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Samples stay where the shader has them, and so does what they read.
     "disable-partial-delinearization",
     "min-branch-instructions",
-    // Sums keep the order that the stock passes give them.
-    "disable-ssr",
 
     // Private arrays are read where they lie, or move to local memory.
     "ace-supported-vector-size",

@@ -1,0 +1,340 @@
+//===- ScalarSizeReduction.cpp - Small numbers in small registers ---------===//
+
+#include "Transforms/Scalar/ScalarSizeReduction.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
+#include "llvm/ADT/EquivalenceClasses.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/LazyValueInfo.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+
+namespace {
+
+class ScalarSizeReduction : public FunctionPass {
+public:
+  static char ID;
+  ScalarSizeReduction() : FunctionPass(ID) {}
+  bool runOnFunction(Function &F) override;
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<LazyValueInfoWrapperPass>();
+    AU.setPreservesCFG();
+  }
+};
+
+/// How a value with fewer bits gets its others back.
+enum Extension { Zeros, Sign };
+
+/// Values that can be computed with fewer bits, and the groups of them that use
+/// each other.
+class Reduction {
+public:
+  Reduction(Function &F, LazyValueInfo &Ranges) : F(F), Ranges(Ranges) {}
+  bool run();
+
+private:
+  using Group = SmallVector<Instruction *, 16>;
+
+  ConstantRange getRange(Value *V, Instruction &User) const;
+  bool fits(Value *V, Instruction &User, unsigned Bits, Extension E) const;
+  bool fits(Value *V, Instruction &User, unsigned Bits) const {
+    return fits(V, User, Bits, Zeros) || fits(V, User, Bits, Sign);
+  }
+  bool operandsFit(Instruction &I, unsigned Bits, Extension E) const;
+  bool isReducible(Instruction &I, unsigned Bits) const;
+  unsigned getReducedBits(Instruction &I) const;
+
+  bool isMember(const Value *V) const {
+    const auto *I = dyn_cast<Instruction>(V);
+    return I && Members.count(const_cast<Instruction *>(I));
+  }
+  bool isRoot(const Instruction &I) const;
+  float getGain(const Group &Values) const;
+
+  void reduce(const Group &Values);
+  Value *narrow(Value *V, unsigned Bits);
+  Value *createReduced(Instruction &I, unsigned Bits);
+
+  Function &F;
+  LazyValueInfo &Ranges;
+  /// The bits that each value needs, or the operands of a comparison.
+  MapVector<Instruction *, unsigned> Members;
+  DenseMap<Value *, Value *> Reduced;
+  /// Erased in the end: what is known of values belongs to their addresses.
+  SmallVector<Instruction *, 16> Replaced;
+};
+
+} // namespace
+
+char ScalarSizeReduction::ID;
+INITIALIZE_PASS_BEGIN(ScalarSizeReduction, "ScalarSizeReduction",
+                      "Scalar Size Reduction", false, false)
+INITIALIZE_PASS_DEPENDENCY(LazyValueInfoWrapperPass)
+INITIALIZE_PASS_END(ScalarSizeReduction, "ScalarSizeReduction",
+                    "Scalar Size Reduction", false, false)
+
+FunctionPass *llvm::createScalarSizeReductionPass() {
+  return new ScalarSizeReduction;
+}
+
+//===----------------------------------------------------------------------===//
+// What fits
+//===----------------------------------------------------------------------===//
+
+ConstantRange Reduction::getRange(Value *V, Instruction &User) const {
+  if (const auto *C = dyn_cast<ConstantInt>(V))
+    return ConstantRange(C->getValue());
+  return Ranges.getConstantRange(V, &User, /*UndefAllowed=*/false);
+}
+
+bool Reduction::fits(Value *V, Instruction &User, unsigned Bits,
+                     Extension E) const {
+  const unsigned All = V->getType()->getIntegerBitWidth();
+  if (Bits >= All)
+    return false;
+  const ConstantRange Range = getRange(V, User);
+  return E == Zeros ? Range.getUnsignedMax().isIntN(Bits)
+                    : Range.getSignedMin().isSignedIntN(Bits) &&
+                          Range.getSignedMax().isSignedIntN(Bits);
+}
+
+bool Reduction::operandsFit(Instruction &I, unsigned Bits, Extension E) const {
+  return fits(I.getOperand(0), I, Bits, E) && fits(I.getOperand(1), I, Bits, E);
+}
+
+/// Whether \p I can be computed with so many bits, and then extended again.
+bool Reduction::isReducible(Instruction &I, unsigned Bits) const {
+  if (I.isShift() && getRange(I.getOperand(1), I).getUnsignedMax().uge(Bits))
+    return false;
+  switch (I.getOpcode()) {
+  case Instruction::Add:
+  case Instruction::And:
+  case Instruction::Mul:
+  case Instruction::Or:
+  case Instruction::SExt:
+  case Instruction::Select:
+  case Instruction::Shl:
+  case Instruction::Sub:
+  case Instruction::Trunc:
+  case Instruction::Xor:
+  case Instruction::ZExt:
+    // The lowest bits of the result only need those of the operands.
+    return fits(&I, *I.getNextNode(), Bits);
+  case Instruction::AShr:
+    return fits(I.getOperand(0), I, Bits, Sign);
+  case Instruction::LShr:
+    return fits(I.getOperand(0), I, Bits, Zeros);
+  case Instruction::SRem:
+    // The least number has no remainder by -1.
+    return operandsFit(I, Bits - 1, Zeros);
+  case Instruction::UDiv:
+  case Instruction::URem:
+    return operandsFit(I, Bits, Zeros);
+  case Instruction::ICmp:
+    return operandsFit(I, Bits, Sign) ||
+           (!cast<ICmpInst>(I).isSigned() && operandsFit(I, Bits, Zeros));
+  default:
+    break;
+  }
+  switch (KGPU::getIntrinsicID(I)) {
+  case Intrinsic::ctpop:
+    return fits(I.getOperand(0), I, Bits, Zeros);
+  case Intrinsic::kgpu_imax:
+  case Intrinsic::kgpu_imin:
+  case Intrinsic::smax:
+  case Intrinsic::smin:
+    return operandsFit(I, Bits, Sign);
+  case Intrinsic::kgpu_umax:
+  case Intrinsic::kgpu_umin:
+  case Intrinsic::umax:
+  case Intrinsic::umin:
+    return operandsFit(I, Bits, Zeros);
+  default:
+    return false;
+  }
+}
+
+/// The fewest bits that \p I can be computed with; 0 if that is all it has.
+unsigned Reduction::getReducedBits(Instruction &I) const {
+  const bool IsComparison = isa<ICmpInst>(I);
+  const Type *T = IsComparison ? I.getOperand(0)->getType() : I.getType();
+  if (!T->isIntegerTy() || isa<PHINode>(I) || I.isTerminator())
+    return 0;
+  const unsigned All = T->getIntegerBitWidth();
+  // Without instructions for 64 bits such a value is two words anyway.
+  if (!IsComparison && All == 64 &&
+      !F.getParent()->getNamedMetadata("kgpu.has.i64.capability"))
+    return 0;
+  for (unsigned Bits = 16; Bits < All; Bits *= 2)
+    if (isReducible(I, Bits))
+      return Bits;
+  return 0;
+}
+
+//===----------------------------------------------------------------------===//
+// What pays
+//===----------------------------------------------------------------------===//
+
+/// Whether \p I is computed with all its bits, and cut then: it has nothing to
+/// go on with.
+bool Reduction::isRoot(const Instruction &I) const {
+  const auto IsNarrow = [&](const Value *V) {
+    return isMember(V) || isa<ConstantInt>(V);
+  };
+  if (I.isIntDivRem())
+    return !all_of(I.operands(), IsNarrow);
+  return none_of(I.operands(), [&](const Value *V) { return isMember(V); });
+}
+
+static float getCredit(const Instruction &I) {
+  const bool IsWide = I.getType()->isIntegerTy(64);
+  switch (I.getOpcode()) {
+  case Instruction::SRem:
+  case Instruction::UDiv:
+  case Instruction::URem:
+    return 30;
+  case Instruction::Add:
+  case Instruction::Sub:
+    return IsWide ? 2 : 0.5;
+  case Instruction::Mul:
+    return 0.5;
+  default:
+    return IsWide ? 1 : 0.5;
+  }
+}
+
+float Reduction::getGain(const Group &Values) const {
+  constexpr float Conversion = 1.25;
+  float Gain = 0;
+  SmallPtrSet<const Value *, 16> Cut;
+  for (const Instruction *I : Values) {
+    if (isRoot(*I)) {
+      if (!isa<ZExtInst, SExtInst>(I))
+        Cut.insert(I);
+    } else {
+      Gain += getCredit(*I);
+      for (const Value *Operand : I->operands())
+        if (!isMember(Operand) && !isa<Constant, ZExtInst, SExtInst>(Operand))
+          Cut.insert(Operand);
+      if (!isa<ICmpInst>(I) &&
+          !all_of(I->users(), [&](const User *U) { return isMember(U); }))
+        Gain -= Conversion;
+    }
+  }
+  return Gain - Conversion * Cut.size();
+}
+
+//===----------------------------------------------------------------------===//
+// The same with fewer bits
+//===----------------------------------------------------------------------===//
+
+/// \p V with so many bits, cut where it is computed unless it is computed so.
+Value *Reduction::narrow(Value *V, unsigned Bits) {
+  Type *T = Type::getIntNTy(F.getContext(), Bits);
+  if (auto *C = dyn_cast<ConstantInt>(V))
+    return ConstantInt::get(T, C->getValue().trunc(Bits));
+  Value *&Known = Reduced[V];
+  if (Known && Known->getType() == T)
+    return Known;
+  auto *I = dyn_cast<Instruction>(V);
+  // The lowest bits of a cast are those of its source.
+  if (isa_and_nonnull<TruncInst, SExtInst, ZExtInst>(I)) {
+    Value *Source = I->getOperand(0);
+    const unsigned Has = Source->getType()->getIntegerBitWidth();
+    if (Has >= Bits)
+      return Has == Bits ? Source : narrow(Source, Bits);
+    return Known = IRBuilder<>(I).CreateIntCast(Source, T, isa<SExtInst>(I));
+  }
+  IRBuilder<> B(isa_and_nonnull<PHINode>(I) ? I->getParent()->getFirstNonPHI()
+                : I                         ? I->getNextNode()
+                    : &*F.getEntryBlock().getFirstInsertionPt());
+  return Known = B.CreateTrunc(V, T);
+}
+
+/// \p I itself from operands with so many bits.
+Value *Reduction::createReduced(Instruction &I, unsigned Bits) {
+  if (isa<CastInst>(I))
+    return narrow(&I, Bits);
+  IRBuilder<> B(&I);
+  if (auto *Select = dyn_cast<SelectInst>(&I))
+    return B.CreateSelect(Select->getCondition(),
+                          narrow(Select->getTrueValue(), Bits),
+                          narrow(Select->getFalseValue(), Bits));
+  SmallVector<Value *, 2> Operands;
+  for (Use &Operand : I.operands())
+    if (!isa<Function>(Operand))
+      Operands.push_back(narrow(Operand, Bits));
+  if (isa<BinaryOperator>(I))
+    return B.CreateBinOp(Instruction::BinaryOps(I.getOpcode()), Operands[0],
+                         Operands[1]);
+  return B.CreateCall(KGPU::getDeclaration(F.getParent(),
+                                           KGPU::getIntrinsicID(I),
+                                           B.getIntNTy(Bits)),
+                      Operands);
+}
+
+void Reduction::reduce(const Group &Values) {
+  // Decided before their operands change.
+  SmallSetVector<Instruction *, 16> Narrow;
+  for (Instruction *I : Values)
+    if (!isRoot(*I))
+      Narrow.insert(I);
+  for (Instruction *I : Narrow) {
+    const unsigned Bits = Members.lookup(I);
+    if (isa<ICmpInst>(I)) {
+      for (Use &Operand : I->operands())
+        Operand = narrow(Operand, Bits);
+      continue;
+    }
+    Value *New = createReduced(*I, Bits);
+    Reduced[I] = New;
+    IRBuilder<> B(I);
+    Value *Wide = B.CreateIntCast(New, I->getType(),
+                                  !fits(I, *I->getNextNode(), Bits, Zeros));
+    I->replaceUsesWithIf(Wide, [&](const Use &U) {
+      return !Narrow.contains(cast<Instruction>(U.getUser()));
+    });
+    Replaced.push_back(I);
+  }
+}
+
+bool Reduction::run() {
+  for (Instruction &I : instructions(F))
+    if (const unsigned Bits = getReducedBits(I))
+      Members[&I] = Bits;
+  EquivalenceClasses<Instruction *> Neighbours;
+  for (const auto &[I, Bits] : Members)
+    for (Value *Operand : I->operands())
+      if (isMember(Operand))
+        Neighbours.unionSets(I, cast<Instruction>(Operand));
+  MapVector<Instruction *, Group> Groups;
+  for (const auto &[I, Bits] : Members)
+    if (Neighbours.findLeader(I) != Neighbours.member_end())
+      Groups[Neighbours.getLeaderValue(I)].push_back(I);
+  bool Changed = false;
+  for (const auto &[Leader, Values] : Groups)
+    if (getGain(Values) >= 0) {
+      reduce(Values);
+      Changed = true;
+    }
+  for (Instruction *I : reverse(Replaced))
+    if (I->use_empty())
+      I->eraseFromParent();
+  return Changed;
+}
+
+bool ScalarSizeReduction::runOnFunction(Function &F) {
+  // Nothing else saves more than its conversions cost.
+  if (none_of(instructions(F), [](const Instruction &I) {
+        return I.isIntDivRem() && !isa<Constant>(I.getOperand(1)) &&
+               I.getType()->isIntegerTy() &&
+               I.getType()->getIntegerBitWidth() > 16;
+      }))
+    return false;
+  return Reduction(F, getAnalysis<LazyValueInfoWrapperPass>().getLVI()).run();
+}

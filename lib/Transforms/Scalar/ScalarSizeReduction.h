@@ -1,0 +1,19 @@
+//===- ScalarSizeReduction.h - Small numbers in small registers -*- C++ -*-===//
+//
+// A division of 16 bits takes a fraction of the steps that one of 32 takes.
+// Where the ranges of a group of values show that they fit into fewer bits, and
+// the conversions at its borders cost less than that saves, the group is
+// computed there.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_SCALAR_SCALARSIZEREDUCTION_H
+#define KCLC_TRANSFORMS_SCALAR_SCALARSIZEREDUCTION_H
+
+namespace llvm {
+class FunctionPass;
+
+FunctionPass *createScalarSizeReductionPass();
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_SCALAR_SCALARSIZEREDUCTION_H

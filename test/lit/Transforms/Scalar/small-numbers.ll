@@ -1,0 +1,47 @@
+; A quotient of two numbers that fit into 16 bits is computed there.
+; RUN: kclc-opt -run=ScalarSizeReduction,instcombine %s | FileCheck %s
+
+; CHECK-LABEL: @quotient(
+; CHECK:       %x = zext i16 %a to i32
+; CHECK:       urem i16
+; CHECK:       udiv i16
+; CHECK-NOT:   udiv i32
+; CHECK:       ret i32
+define i32 @quotient(i16 %a, i8 %b, i32 %c) {
+  %x = zext i16 %a to i32
+  %y = zext i8 %b to i32
+  %d = add i32 %y, 1
+  %m = and i32 %c, 4095
+  %r = urem i32 %m, %d
+  %t = mul i32 %r, %y
+  %q = udiv i32 %t, %d
+  %s = add i32 %q, %x
+  ret i32 %s
+}
+
+; Numbers below 0 would be others without their upper half, and -32768 / -1 has no
+; quotient in 16 bits.
+; CHECK-LABEL: @negative(
+; CHECK:       udiv i32
+; CHECK:       srem i32
+define i32 @negative(i16 %a, i16 %b) {
+  %x = sext i16 %a to i32
+  %y = sext i16 %b to i32
+  %s = add i32 %x, 1
+  %q = udiv i32 %s, %y
+  %r = srem i32 %x, %y
+  %t = add i32 %q, %r
+  ret i32 %t
+}
+
+; A chain of sums alone doesn't pay for its conversions.
+; CHECK-LABEL: @sums(
+; CHECK-NOT:   add i16
+define i32 @sums(i8 %a, i8 %b, i32 %c, i32 %d) {
+  %x = zext i8 %a to i32
+  %y = zext i8 %b to i32
+  %s = add i32 %x, %y
+  %r = urem i32 %c, %d
+  %t = add i32 %s, %r
+  ret i32 %t
+}
