@@ -156,9 +156,8 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-enhance-ocl-uniform",
     "enable-uniform",
     "pick-all-pershader",
-    // Access patterns are those of whole programs.
+    // Access patterns are those of single work-items.
     "enable-wave-level",
-    "func",
     // Which reads move to another unit of the GPU is decided in one way.
     "disableIBPdomBalance",
     "disableIBUniformISAM",
