@@ -137,12 +137,9 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Vectors of the source are taken apart: only accesses of memory are
     // joined,
     // by what one access can do.
-    "bb36-vectorizer",
     "enable-auto-vec-hint",
     "enable-ldc-return-type-unification",
     "enable-readonly-load-vec",
-    "no-bb-vectorizer",
-    "vectorize",
     // Only local variables of shaders can be selected.
     "disable-localize-func-globals",
     "disable-localize-init-globals",
@@ -237,9 +234,12 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
 };
 
 static bool isWithoutEffect(StringRef Name) {
-  // The parameters of the two vectorisers that join arithmetic in a block, and
-  // of a choice that asks for no distances.
-  return Name.startswith("bb-vectorize-") || Name.startswith("bb36-") ||
+  // Most parameters of the vectoriser that joins arithmetic in a block, which
+  // goes by what the hardware can do, and those of a choice that asks for no
+  // distances.
+  return Name.startswith("bb-vectorize-") ||
+         (Name.startswith("bb36-") &&
+          !cl::getRegisteredOptions().count(Name)) ||
          (Name.startswith("uppf-") && Name != "uppf-enable") ||
          is_contained(OptionsWithoutEffect, Name);
 }

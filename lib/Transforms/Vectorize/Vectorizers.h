@@ -10,6 +10,10 @@ class FunctionPass;
 /// chips whose samples return several elements.
 FunctionPass *createBufferReadVectorizerPass();
 
+/// Joins two accesses of neighbours with what is done in between, in a block.
+/// Null unless `bb36-vectorizer` asks for it: vectors are taken apart again.
+FunctionPass *createBBVectorize36Pass();
+
 /// Joins derivatives of two or three numbers. In no pipeline: `kclc-opt` runs
 /// it.
 FunctionPass *createDerivativeVectorizerPass();
