@@ -1,7 +1,8 @@
 //===- kclc-llc.cpp - Runs the code generator, or parts of it -------------===//
 //
 // Reads IR or MIR, runs the code-generation pipeline of a chip and writes the
-// machine code as MIR, with -S as assembly text:
+// machine code as MIR, with -S as assembly text, with -filetype=obj as an ELF
+// object for tools that ask where functions, lines and data are:
 //
 //   kclc-llc -stop-after=finalize-isel kernel.ll
 //   kclc-llc -run-pass=kgpu-pre-emit,kgpu-safe-mode-nop function.mir
@@ -19,6 +20,7 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Text/KGPUAsmParser.h"
 #include "CodeGen/Target/Text/KGPUAsmPrinter.h"
+#include "CodeGen/Target/Text/KGPUObjectLayer.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
 #include "Pipeline/InitializePasses.h"
@@ -52,7 +54,13 @@ static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2),
 static cl::opt<bool> PrintState("print-state",
                                 cl::desc("Print the module's shared state"));
 
-static cl::opt<bool> PrintAssembly("S", cl::desc("Write assembly text"));
+enum class OutputKind { MIR, Assembly, Object };
+static cl::opt<OutputKind>
+    FileType("filetype", cl::desc("What to write"),
+             cl::values(clEnumValN(OutputKind::MIR, "mir", "machine code"),
+                        clEnumValN(OutputKind::Assembly, "asm", "text"),
+                        clEnumValN(OutputKind::Object, "obj", "ELF object")));
+static cl::opt<bool> PrintAssembly("S", cl::desc("The same as -filetype=asm"));
 
 // Compile options that the driver derives from its own.
 static cl::opt<bool> AliasTP("alias-tp",
@@ -77,6 +85,7 @@ static std::unique_ptr<KGPUTargetMachine> makeTargetMachine(const Triple &TT) {
   LLVMInitializePavixTargetMC();
   LLVMInitializePavixAsmPrinter();
   LLVMInitializePavixAsmParser();
+  LLVMInitializePavixObjectLayer();
   StringRef Name = is64BitGPUTriple(TT) || TT.getArchName() == "kgpu_64"
                        ? "kgpu_64"
                        : "kgpu";
@@ -184,9 +193,13 @@ static void compile(KContext &Context) {
   addPasses(*TM, Passes, MMI, Parser != nullptr);
   SmallString<0> Text;
   raw_svector_ostream OS(Text);
-  if (!PrintAssembly)
+  if (PrintAssembly)
+    FileType = OutputKind::Assembly;
+  if (FileType == OutputKind::MIR)
     Passes.add(createPrintMIRPass(OS));
-  else if (TM->addAsmPrinter(Passes, OS, nullptr, CGFT_AssemblyFile,
+  else if (TM->addAsmPrinter(Passes, OS, nullptr,
+                             FileType == OutputKind::Object ? CGFT_ObjectFile
+                                                            : CGFT_AssemblyFile,
                              MMI->getMMI().getContext()))
     fail("the target has no assembly printer");
   Passes.run(*M);
