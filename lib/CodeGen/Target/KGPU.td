@@ -70,6 +70,20 @@ def CC_SinglePool_KGPU : CallingConv<!listconcat([
   CCIfType<FullPair, CCAssignToReg<[R2_0, R2_2, R3_0, R3_2]>>,
   CCIfType<FullQuad, CCAssignToReg<[R2_0, R3_0, R4_0, R5_0]>>], ByteSlots)>;
 
+// Where callers know what each function changes, none has to leave registers
+// alone: its arguments take as many as it can get.
+def CC_IPRA_KGPU : CallingConv<!listconcat([
+  CCIfType<HalfScalar, CCAssignToReg<PoolHalves>>,
+  CCIfType<HalfPair, CCAssignToReg<[HR2_2, HR3_0, HR3_2]>>,
+  CCIfType<HalfQuad, CCAssignToReg<[HR2_2]>>,
+  CCIfType<FullScalar, CCAssignToReg<[
+    R2_0, R2_1, R2_2, R2_3, R3_0, R3_1, R3_2, R3_3, R4_0, R4_1, R4_2, R4_3,
+    R5_0, R5_1, R5_2, R5_3, R6_0, R6_1, R6_2, R6_3, R7_0, R7_1, R7_2, R7_3]>>,
+  CCIfType<FullPair, CCAssignToReg<[
+    R2_0, R2_2, R3_0, R3_2, R4_0, R4_2, R5_0, R5_2, R6_0, R6_2, R7_0, R7_2]>>,
+  CCIfType<FullQuad, CCAssignToReg<[R2_0, R3_0, R4_0, R5_0, R6_0, R7_0]>>],
+  ByteSlots)>;
+
 // Kernels have no convention: the runtime writes their arguments into constant
 // registers, in the order that selection asks for.
 

@@ -33,6 +33,8 @@ static bool hasSinglePool(const MachineFunction &MF) {
 
 CCAssignFn *
 KGPUTargetLowering::CCAssignFnForCall(const MachineFunction &MF) const {
+  if (MF.getTarget().Options.EnableIPRA)
+    return CC_IPRA_KGPU;
   return hasSinglePool(MF) ? CC_SinglePool_KGPU : CC_KGPU;
 }
 

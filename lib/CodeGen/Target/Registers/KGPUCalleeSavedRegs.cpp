@@ -2,7 +2,9 @@
 //
 // Arguments and results take the low registers; a function preserves the rest.
 // A function that nobody outside calls may use as many more registers freely as
-// it returns values.
+// it returns values. With the option enable-ipra it preserves none: callers
+// then rely on what the collector of register usage says of the finished
+// function.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,6 +30,7 @@ struct Convention {
 // programs call nothing and never need them.
 struct Conventions {
   Convention All[2][MaxReturnElements + 1];
+  Convention NonePreserved;
   std::vector<const uint32_t *> Masks;
   std::vector<const char *> Names;
 
@@ -64,11 +67,8 @@ static std::vector<MCPhysReg> makeList(bool SinglePool, unsigned N) {
   return List;
 }
 
-static std::vector<uint32_t> makeMask(bool SinglePool, unsigned N) {
-  // Callers rely on no more than what they would of 24 values.
-  if (SinglePool && (N == 22 || N == 23))
-    N = 24;
-  auto [Full, Half] = getFirstPreserved(SinglePool, N);
+/// General registers are preserved from component \p Full and \p Half on.
+static std::vector<uint32_t> makeMask(unsigned Full, unsigned Half) {
   std::vector<uint32_t> Mask((KGPU::NUM_TARGET_REGS + 31) / 32);
   auto Preserve = [&](unsigned First, unsigned End) {
     for (unsigned Reg = First; Reg < End; ++Reg)
@@ -81,16 +81,29 @@ static std::vector<uint32_t> makeMask(bool SinglePool, unsigned N) {
   return Mask;
 }
 
+static std::vector<uint32_t> makeConventionMask(bool SinglePool, unsigned N) {
+  // Callers rely on no more than what they would of 24 values.
+  if (SinglePool && (N == 22 || N == 23))
+    N = 24;
+  auto [Full, Half] = getFirstPreserved(SinglePool, N);
+  return makeMask(Full, Half);
+}
+
 Conventions::Conventions() {
+  const auto Add = [&](Convention &C) {
+    Masks.push_back(C.Mask.data());
+    Names.push_back(C.Name.c_str());
+  };
   for (bool SinglePool : {false, true})
     for (unsigned N = 0; N <= MaxReturnElements; ++N) {
       Convention &C = All[SinglePool][N];
-      C = {makeList(SinglePool, N), makeMask(SinglePool, N),
+      C = {makeList(SinglePool, N), makeConventionMask(SinglePool, N),
            (SinglePool ? "CSR_SinglePool_" : "CSR_SplitPools_") +
                std::to_string(N)};
-      Masks.push_back(C.Mask.data());
-      Names.push_back(C.Name.c_str());
+      Add(C);
     }
+  NonePreserved = {{0}, makeMask(NumComponents, NumComponents), "CSR_None"};
+  Add(NonePreserved);
 }
 
 static const Conventions &getConventions() {
@@ -133,6 +146,8 @@ KGPURegisterInfo::getNumReturnElements(const Function &F,
 static const Convention &getConvention(const KGPURegisterInfo &TRI,
                                        const Function &F,
                                        KGPUTargetMachine &TM) {
+  if (TM.Options.EnableIPRA)
+    return getConventions().NonePreserved;
   unsigned N = 0;
   if (F.hasInternalLinkage())
     N = TRI.getNumReturnElements(F, TM);
