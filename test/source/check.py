@@ -57,6 +57,14 @@ def find_full_folders(sources):
             yield f"{folder}: {count} files, part it by meaning (at most {most})"
 
 
+def find_unmapped_folders(sources):
+    """The map of the sources names every component and each of its parts."""
+    named = set(re.findall(r"`([\w/]+)`", (LIB / "README.md").read_text()))
+    for folder in sorted({"/".join(path.relative_to("lib").parts[:-1][:2]) for path in sources}):
+        if folder and folder not in named:
+            yield f"lib/{folder}: lib/README.md doesn't name it"
+
+
 def main():
     sources = {
         path.relative_to(ROOT): path.read_text()
@@ -67,6 +75,7 @@ def main():
         *find_unlisted_passes(sources),
         *find_includes_down(sources),
         *find_full_folders(sources),
+        *find_unmapped_folders(sources),
     ]
     print("\n".join(faults))
     return bool(faults)
