@@ -190,7 +190,10 @@ struct _cl_compiler_kernel_arg_ddl {
   uint32_t arg_attributes;
   uint32_t subgroup_uniform_slot; /* valid when arg_attributes is 1 */
   uint32_t tensor_height_const_reg;
-  uint32_t promote_pointer_to_buffer; /* not 0: the pointer became a texture */
+  /* Not 0: the kernel reads the buffer as a texture, which doesn't show what the
+     launch writes. Start the kernel called NAME$fallback instead where the same
+     buffer is another argument. */
+  uint32_t promote_pointer_to_buffer;
   uint32_t texture_slot_for_promoted_buffer;
   uint32_t channel_order_for_promoted_buffer;
   uint32_t channel_data_type_for_promoted_buffer;

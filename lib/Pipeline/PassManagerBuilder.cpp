@@ -10,6 +10,7 @@
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Transforms/Flow/SpeculateArms.h"
 #include "Transforms/Flow/TailDuplication.h"
+#include "Transforms/Images/ImagePasses.h"
 #include "Transforms/LocalMemory/AtomicCoalesce.h"
 #include "Transforms/Scalar/AdvanceCodeSinking.h"
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
@@ -277,7 +278,8 @@ void ModulePipeline::prepareForCodeGenerator() {
                                            /*OnlyKnownShape=*/false);
     return;
   }
-  Passes << createStripDeadPrototypesPass();
+  Passes << createPromotePointerToImageBufferPass()
+         << createStripDeadPrototypesPass();
   if (B.OptLevel >= 3)
     Passes << createGlobalDCEPass();
   if (B.OptLevel >= 2)

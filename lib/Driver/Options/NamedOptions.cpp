@@ -145,7 +145,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "disable-localize-init-globals",
     // Pointers stay pointers.
     "enable-cb-caching",
-    "enable-pointer-to-image",
     "run-globalatomic-opt",
 
     // What differs between lanes is found out in one way.

@@ -34,6 +34,9 @@ constexpr char LocalScratch[] = "kgpu.local.scratch.mem.used";
 /// Reads of four texels in a row became one: for the driver.
 constexpr char GatheredRows[] = "kgpu.has.image.vectorization.via.gather4x";
 
+/// Kernels with the numbers of the pointers that they read as textures.
+constexpr char PromotedPointers[] = "kgpu.opencl.promoted.pointer";
+
 // Of instructions.
 
 /// A fence or atomic operation that earlier accesses have to wait for.

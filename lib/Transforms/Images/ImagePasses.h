@@ -13,6 +13,9 @@ namespace llvm {
 class FunctionPass;
 class ModulePass;
 
+/// Reads buffers through the texture cache. Null unless
+/// `enable-pointer-to-image` asks for it: a texel takes longer than a word.
+ModulePass *createPromotePointerToImageBufferPass();
 /// Marks the functions that take images, samplers or pipes: the next inliner of
 /// such functions has to leave none.
 ModulePass *createInlineResourceFunctionsPass();

@@ -6,6 +6,8 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/KernelList.h"
+#include "IR/Metadata/Marks.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Operator.h"
 
@@ -85,12 +87,26 @@ CLResourceAllocator::CLResourceAllocator(Function &Kernel, bool IsBindless)
   checkCounts();
 }
 
+/// Whether the kernel reads a buffer through the texture cache.
+static bool isPromoted(const Argument &A) {
+  const Function &Kernel = *A.getParent();
+  const MDNode *Promoted = findEntry(
+      Kernel.getParent()->getNamedMetadata(Mark::PromotedPointers), Kernel);
+  return Promoted &&
+         any_of(drop_begin(Promoted->operands()), [&](const MDOperand &Number) {
+           return mdconst::extract<ConstantInt>(Number)->getZExtValue() ==
+                  A.getArgNo();
+         });
+}
+
 void CLResourceAllocator::placeArgument(const Argument &A) {
   Table In;
   if (isSampler(A))
     In = Samplers;
   else if (isImage(A))
     In = hasImgRdOnlyAttr(A) ? Textures : WritableImages;
+  else if (isPromoted(A))
+    In = Textures;
   else if (hasSubgroupUniformAttr(A))
     In = ConstantBuffers;
   else

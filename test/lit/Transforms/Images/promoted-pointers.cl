@@ -1,0 +1,21 @@
+// Elements that a kernel only reads come as texels; its copy reads memory, for launches
+// in which one of these buffers is another argument, too. What is read in part, written,
+// or read in another way stays a pointer.
+// RUN: kclc --link --print=report '--link-options= -run-prelink-opt-pass -llvm -enable-pointer-to-image' %s | FileCheck %s
+
+// CHECK:      "Name": "k"
+// CHECK:      "Name": "vectors"
+// CHECK:      "Channel Order for promoted buffer": "CL_RGBA"
+// CHECK-NEXT: "Channel Data Type for promoted buffer": "CL_FLOAT"
+// CHECK:      "Name": "bytes"
+// CHECK:      "Channel Order for promoted buffer": "CL_R"
+// CHECK-NEXT: "Channel Data Type for promoted buffer": "CL_UNSIGNED_INT8"
+// CHECK:      "Name": "written"
+// CHECK-NOT:  promoted buffer
+// CHECK:      "Has promoted pointer to texture": "1"
+// CHECK:      "Name": "k$fallback"
+// CHECK-NOT:  promoted buffer
+kernel void k(global const float4 *vectors, global const uchar *bytes, global int *written, global const int *part) {
+  int i = get_global_id(0);
+  written[i] += vectors[i].x + bytes[i] + *(global const short *)&part[i];
+}
