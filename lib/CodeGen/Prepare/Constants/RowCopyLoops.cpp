@@ -14,31 +14,29 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 static void copyRows(CallInst &Copy) {
-  Type *Element = Copy.getArgOperand(ldck::To)
-                      ->getType()
-                      ->getNonOpaquePointerElementType()
-                      ->getScalarType();
-  const unsigned PerRow =
-      8 * RowCopy::BytesPerRow / Element->getPrimitiveSizeInBits();
   IRBuilder<> B(&Copy);
-  Value *Row = startCountedLoop(B, Copy, Copy.getArgOperand(ldck::NumRows));
+  auto *RowType = FixedVectorType::get(B.getInt32Ty(),
+                                       RowCopy::BytesPerRow / sizeof(uint32_t));
+  Value *Number = startCountedLoop(B, Copy, Copy.getArgOperand(ldck::NumRows));
   const auto Place = [&](unsigned Buffer, unsigned First) {
     Value *Start = Copy.getArgOperand(Buffer);
-    Value *Scalars = B.CreateBitCast(
+    Value *Rows = B.CreateBitCast(
         Start,
-        Element->getPointerTo(Start->getType()->getPointerAddressSpace()));
-    return B.CreateGEP(Element, Scalars,
-                       B.CreateMul(B.CreateAdd(Copy.getArgOperand(First), Row),
-                                   B.getInt32(PerRow)));
+        RowType->getPointerTo(Start->getType()->getPointerAddressSpace()));
+    return B.CreateGEP(RowType, Rows,
+                       B.CreateAdd(Copy.getArgOperand(First), Number));
   };
   Value *From = Place(ldck::From, ldck::FromRow);
   Value *To = Place(ldck::To, ldck::ToRow);
-  SmallVector<Value *, 8> Scalars;
-  for (unsigned N = 0; N != PerRow; ++N)
-    Scalars.push_back(
-        B.CreateLoad(Element, B.CreateConstGEP1_32(Element, From, N)));
-  for (unsigned N = 0; N != PerRow; ++N)
-    B.CreateStore(Scalars[N], B.CreateConstGEP1_32(Element, To, N));
+  // Selection joins loads, and takes stores of whole vectors.
+  Value *Row = UndefValue::get(RowType);
+  for (unsigned N = 0; N != RowType->getNumElements(); ++N)
+    Row = B.CreateInsertElement(
+        Row,
+        B.CreateLoad(RowType->getElementType(),
+                     B.CreateConstGEP2_32(RowType, From, 0, N)),
+        N);
+  B.CreateStore(Row, To);
 }
 
 //===----------------------------------------------------------------------===//
