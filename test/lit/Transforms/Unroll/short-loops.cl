@@ -54,3 +54,19 @@ kernel void vector_counter(global float4 *out, global const float *in) {
   } while (!(c.w <= 0.0f));
   *out = s;
 }
+
+// The caller of a small function may know how many rounds its loop takes.
+// CHECK-LABEL: @three_rounds(
+// CHECK-NOT: br
+// CHECK-COUNT-3: load i32
+// CHECK-NOT: load i32
+// CHECK: ret void
+uint sum(global const uint *in, int n) {
+  uint s = 0;
+  for (int i = 0; i < n; ++i)
+    s = s * 31 + in[i];
+  return s;
+}
+kernel void three_rounds(global uint *out, global const uint *in) {
+  *out = sum(in, 3);
+}
