@@ -258,9 +258,7 @@ bool KGPUFastISel::detectDConvtPatternAndSkipInstGen(const Instruction &Cast) {
       (!isa<FPTruncInst>(Cast) && !isa<FPExtInst>(Cast)))
     return false;
   auto *Operand = dyn_cast<Instruction>(Cast.getOperand(0));
-  if (!Operand || count_if(Operand->users(), [](const User *U) {
-                    return !isCombineCall(U);
-                  }) != 1)
+  if (!Operand || !getOnlyReader(*Operand))
     return false;
   const Instruction *Producer = Operand;
   if (getCalledIntrinsic(Operand) == Intrinsic::kgpu_clamp) {

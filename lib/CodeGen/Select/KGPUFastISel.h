@@ -333,6 +333,8 @@ public:
 
   /// Whether the instruction \p I can clamp its result to [0, 1].
   static bool AllowClamp(const Instruction &I);
+  /// Whether what \p Cast reads writes the converted result itself.
+  bool detectDConvtPatternAndSkipInstGen(const Instruction &Cast);
 
 private:
   bool fastSelectInstruction(const Instruction *I) override;
@@ -426,7 +428,6 @@ private:
   void BuildSignExt(Register Dst, EVT DstVT, Register Src, EVT SrcVT);
   void BuildTrunc(Register Dst, EVT DstVT, Register Src, uint64_t Mods);
   void BuildFPTrunc(const Instruction &I, Register Dst, Register Src);
-  bool detectDConvtPatternAndSkipInstGen(const Instruction &Cast);
   bool KGPUSelectBitCast(const User &I);
   void selectScalarBitCast(const User &I, Register Dst, Register Src);
   void packElements(Register Dst, EVT DstVT, Register Src, EVT SrcVT);

@@ -29,6 +29,18 @@ inline unsigned getCalledIntrinsic(const Value *V) {
 inline bool isCombineCall(const Value *V) {
   return KGPU::isCombine(getCalledIntrinsic(V));
 }
+/// The one user of \p I that computes something with it; null if there are
+/// others, or none.
+inline const User *getOnlyReader(const Instruction &I) {
+  const User *Reader = nullptr;
+  for (const User *U : I.users())
+    if (!isCombineCall(U)) {
+      if (Reader)
+        return nullptr;
+      Reader = U;
+    }
+  return Reader;
+}
 
 /// The registers of a global variable that lives in registers.
 struct AllocRegInfo {

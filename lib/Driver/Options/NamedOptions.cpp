@@ -161,12 +161,9 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
 
     // There is one way to select instructions.
     "disable-cgp-delete-dead-blocks",
-    "enable-combine-aware-dce",
     "enable-fastisel-ocl",
     "enable-fastisel-veccpy",
     "enable-kgpu-isel",
-    "enable-large-combine",
-    "enable-strict-combine",
     "expanded-samp-inst",
     "no-ldgk-phy-resource-addr",
     // Initial textures and inputs in uniform registers are for drivers to ask.
@@ -184,7 +181,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "machine-sink-split",
     "max-ugpr-folds",
     "min-cse-num",
-    "no-cm",
     "sgpr-th",
     "disable-dup-barrier-detection",
     "disable-pre-ra-combiner",

@@ -336,11 +336,22 @@ Function *KGPU::getElementDeclaration(Function &F) {
   return getDeclaration(F.getParent(), Id, Types);
 }
 
+/// "llvm.kgpu.icombine4." and its like.
+static unsigned getIdForScalars(const char *Family, unsigned Count,
+                                const Type &Scalar) {
+  const char *Letter = Scalar.isIntegerTy() ? "llvm.kgpu.i" : "llvm.kgpu.f";
+  const unsigned Id = KGPU::getIntrinsicIDFromName(
+      std::string(Letter) + Family + utostr(Count) + ".");
+  KCLC_ASSERT(Id && "no intrinsic takes so many scalars");
+  return Id;
+}
+
+Function *KGPU::getCombineDeclaration(Module *M, unsigned Count, Type *Scalar) {
+  return getDeclaration(M, getIdForScalars("combine", Count, *Scalar), Scalar);
+}
+
 Function *KGPU::getCreateMapDeclaration(Module *M, unsigned Count,
                                         Type *Scalar) {
-  const char *Family =
-      Scalar->isIntegerTy() ? "llvm.kgpu.icreate.map" : "llvm.kgpu.fcreate.map";
-  unsigned Id = getIntrinsicIDFromName(Family + utostr(Count) + ".");
-  KCLC_ASSERT(Id && "no intrinsic takes so many scalars");
-  return getDeclaration(M, Id, {FixedVectorType::get(Scalar, Count), Scalar});
+  return getDeclaration(M, getIdForScalars("create.map", Count, *Scalar),
+                        {FixedVectorType::get(Scalar, Count), Scalar});
 }

@@ -75,6 +75,9 @@ inline bool isCombine(unsigned Id) {
          (Id >= Intrinsic::kgpu_icombine10 && Id <= Intrinsic::kgpu_icombine9);
 }
 
+/// The one that takes \p Count scalars of this type, 2 to 64.
+Function *getCombineDeclaration(Module *M, unsigned Count, Type *Scalar);
+
 /// Makes a vector of scalars: fcreate.map2 to 64 and icreate.map2 to 64.
 inline bool isCreateMap(unsigned Id) {
   return (Id >= Intrinsic::kgpu_fcreate_map10 &&

@@ -2,6 +2,7 @@
 
 #include "IR/Rewrite/UseReplacement.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/VectorPlace.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -23,6 +24,7 @@ void KGPU::replaceAllUsesWith(Value &Old, Value &New) {
     if (dropsOperands(*U.getUser()))
       U.set(UndefValue::get(Old.getType()));
   Old.replaceAllUsesWith(&New);
+  VectorPlace::pass(Old, New);
 }
 
 bool KGPU::eraseAll(ArrayRef<Instruction *> Dead) {

@@ -83,6 +83,7 @@ private:
   Halves load(Value *Pointer, unsigned Index, Value *Alignment,
               Value *IsVolatile, const Twine &Name);
   void makeVector(CallInst &I);
+  void combineHalves(CallInst &I);
 
   Function &F;
   /// Splits constants of 64 bits, too.
@@ -380,6 +381,33 @@ void Emulator::makeVector(CallInst &I) {
                  I.getType()));
 }
 
+/// The memory that \p V is a component of; null for what is not loaded.
+static const Value *getLoadedObject(const Value *V) {
+  const auto *Load = dyn_cast<CallInst>(V);
+  const unsigned Id = Load ? KGPU::getIntrinsicID(*Load) : 0;
+  return Id == Intrinsic::kgpu_iload_component ||
+                 Id == Intrinsic::kgpu_fload_component
+             ? Load->getArgOperand(0)->stripPointerCasts()
+             : nullptr;
+}
+
+/// One access loads neighbours of one object only.
+void Emulator::combineHalves(CallInst &I) {
+  SmallVector<Value *, 32> Words;
+  for (Value *Argument : I.args()) {
+    const Halves H = get(Argument);
+    Words.append({H.Lo, H.Hi});
+  }
+  const Value *Object = getLoadedObject(Words.front());
+  if (!Object || all_of(Words, [Object](const Value *V) {
+        return getLoadedObject(V) == Object;
+      }))
+    B.CreateCall(KGPU::getCombineDeclaration(F.getParent(), Words.size(),
+                                             B.getInt32Ty()),
+                 Words);
+  Dead.push_back(&I);
+}
+
 /// An intrinsic that moves or combines 64-bit integers of several lanes, or
 /// accesses them in memory in a special way.
 struct Emulator::WideIntrinsic {
@@ -471,6 +499,8 @@ void Emulator::visitCallInst(CallInst &I) {
   const unsigned Id = KGPU::getIntrinsicID(I);
   if (KGPU::isCreateMap(Id) && is64(I.getArgOperand(0)))
     return makeVector(I);
+  if (KGPU::isCombine(Id) && is64(I.getArgOperand(0)))
+    return combineHalves(I);
   switch (Id) {
   case Intrinsic::lifetime_start:
   case Intrinsic::lifetime_end:

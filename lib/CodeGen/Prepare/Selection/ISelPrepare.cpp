@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Selection/ISelPrepare.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
+#include "CodeGen/Prepare/Selection/CombineCalls.h"
 #include "CodeGen/Prepare/Selection/MultiplyAdd.h"
 #include "CodeGen/Prepare/Selection/SelectionRewrites.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -103,7 +104,7 @@ bool Preparer::run() {
     Instruction *I = Worklist.removeOne();
     if (!I)
       continue;
-    if (isInstructionTriviallyDead(I)) {
+    if (isInstructionTriviallyDead(I) || KGPU::dropFromCombines(*I)) {
       erase(*I);
       Changed = true;
       continue;
@@ -156,6 +157,7 @@ bool KGPUISelPrepare::runOnFunction(Function &F) {
       Config && Config->getTM<KGPUTargetMachine>().CompileOpts.EnableMadOpt;
   bool Changed = KGPU::legalizeConstantOperands(F);
   Changed |= Preparer(F, AllowMadChain).run();
+  Changed |= KGPU::makeCombinesStrict(F);
   Changed |= splitBehindBarriers(F);
   KGPU::markSelectionPrepared(M);
   return Changed;

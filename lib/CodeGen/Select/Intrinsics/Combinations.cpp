@@ -27,7 +27,7 @@ Register KGPUFastISel::getRegsForCreateMapIntrinsic(const CallInst &I,
 static bool canComputeInPlace(KGPUFastISel &S, const Value *V,
                               const CallInst &Map, Register Element) {
   auto *I = dyn_cast<Instruction>(V);
-  return I && !isa<PHINode>(I) && !isa<AllocaInst>(I) && I->hasOneUse() &&
+  return I && !isa<PHINode>(I) && !isa<AllocaInst>(I) && getOnlyReader(*I) &&
          I->getParent() == Map.getParent() && !S.lookUpRegForValue(I) &&
          S.getRegClassFor(I->getType()) == S.getRegClassFor(Element);
 }
@@ -59,8 +59,13 @@ bool llvm::KGPUSelectCombineIntrinsic(KGPUFastISel &S, const CallInst &I,
   SmallVector<Register, 4> Regs;
   bool Regular = true;
   for (const Value *V : I.args()) {
-    if (isa<Constant>(V))
+    // What its readers compute by themselves never gets into a register.
+    const auto *Member = dyn_cast<Instruction>(V);
+    if (!Member || !S.needToLowerInstAtDefSite(*Member, /*AllUses=*/false) ||
+        S.detectDConvtPatternAndSkipInstGen(*Member))
       return true;
+  }
+  for (const Value *V : I.args()) {
     Register Reg = S.getKGPURegForValue(V);
     Regular &= Regs.empty() || Reg == Regs.back() + 1;
     Regular &= KGPURI::getKind(S.MRI, Reg) == KGPURI::RegNone;
@@ -69,7 +74,6 @@ bool llvm::KGPUSelectCombineIntrinsic(KGPUFastISel &S, const CallInst &I,
   }
   if (Regs.size() < 2 || Regs.size() > 4)
     return true;
-  S.emitCombine(Regs);
   if (Regular)
     KGPURI::setRegHint(S.MRI, Regs.front(), KGPURI::RegMayVec, Regs.size());
   return true;

@@ -74,3 +74,22 @@ declare <4 x float> @llvm.kgpu.max.v4f32(<4 x float>, <4 x float>)
 declare <2 x float> @llvm.sqrt.v2f32(<2 x float>)
 declare <2 x i32> @llvm.kstr.f322s32.v2i32.v2f32(<2 x float>, i1, i8)
 declare float @llvm.kgpu.dp3(<4 x float>, <4 x float>)
+
+; The elements of a shader's vectors are marked where an option asks for it, and keep what
+; is known of the load.
+; RUN: sed 's/^!0 = .*/&\n@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>/' %s > %t.ll
+; RUN: kclc-opt -run=KGPUScalarization -enable-large-combine %t.ll | FileCheck %s --check-prefix=MARKED
+; MARKED-LABEL: @marked(
+; MARKED: %x_0 = call float @llvm.kgpu.fload.component{{.*}} !read_only_global_uniform_load {{![0-9]+}}, !combine ![[X0:[0-9]+]]
+; MARKED: %y_0 = fneg float %x_0, !combine ![[Y0:[0-9]+]]
+; MARKED: %y_4 = fneg float %x_4, !combine ![[Y4:[0-9]+]]
+; MARKED: ![[X0]] = !{![[X:[0-9]+]], i32 0}
+; MARKED: ![[X]] = distinct !{}
+; MARKED: ![[Y0]] = !{![[Y:[0-9]+]], i32 0}
+; MARKED: ![[Y4]] = !{![[Z:[0-9]+]], i32 0}
+define <8 x float> @marked(<8 x float> addrspace(1)* %p) {
+  %x = load <8 x float>, <8 x float> addrspace(1)* %p, !read_only_global_uniform_load !0
+  %y = fneg <8 x float> %x
+  ret <8 x float> %y
+}
+!0 = !{}

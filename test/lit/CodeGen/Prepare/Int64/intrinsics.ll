@@ -47,3 +47,22 @@ declare i64 @llvm.kgpu.subgroup.iquadswap.i64(i64, i32)
 declare i1 @llvm.kgpu.subgroup.iallequal.i64(i64)
 declare i64 @llvm.kgpu.Ldx.i64.p1i64.i32.i32(i64 addrspace(1)*, i32, i32)
 declare i1 @llvm.kgpu.Stx.i1.p1i64.i64.i32.i32(i64 addrspace(1)*, i64, i32, i32)
+
+; Wishes for neighbouring registers go to the halves. Loads of several objects never come
+; in one access.
+; CHECK-LABEL: @combined(
+; CHECK: call void @llvm.kgpu.icombine4.i32(i32 %a_0, i32 %a_1, i32 %b_0, i32 %b_1)
+; CHECK: call void @llvm.kgpu.icombine4.i32(i32 %{{.*}}, i32 0, i32 %a_0, i32 %a_1)
+; CHECK-NOT: call void
+define void @combined(i64* %p, i64* %q, i32 %n) {
+  %a = load i64, i64* %p
+  %b = load i64, i64* %p
+  %c = load i64, i64* %q
+  %m = add i32 %n, 1
+  %w = zext i32 %m to i64
+  call void @llvm.kgpu.icombine2.i64(i64 %a, i64 %b)
+  call void @llvm.kgpu.icombine2.i64(i64 %w, i64 %a)
+  call void @llvm.kgpu.icombine2.i64(i64 %a, i64 %c)
+  ret void
+}
+declare void @llvm.kgpu.icombine2.i64(i64, i64)

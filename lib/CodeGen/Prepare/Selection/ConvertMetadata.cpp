@@ -1,0 +1,120 @@
+//===- ConvertMetadata.cpp - Combine calls for components -----------------===//
+
+#include "CodeGen/Prepare/Selection/ConvertMetadata.h"
+#include "Chip/ProgramKind.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/VectorPlace.h"
+#include "Passes.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+static cl::opt<bool> KeepMetadata("no-cm", cl::Hidden,
+                                  cl::desc("disable convert metadata"));
+
+namespace {
+
+/// Marked instructions of a block that belong to one vector, by component.
+/// Where a component is missing there is a null.
+using Components = SmallVector<Instruction *, 4>;
+
+class ConvertMetadata : public FunctionPass {
+public:
+  static char ID;
+  ConvertMetadata() : FunctionPass(ID) {}
+  StringRef getPassName() const override {
+    return "Convert Metadata to combine instructions";
+  }
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesAll();
+  }
+  bool runOnFunction(Function &F) override;
+};
+
+} // namespace
+
+char ConvertMetadata::ID;
+INITIALIZE_PASS(ConvertMetadata, "kgpu-convert-metadata",
+                "Combine calls for the components of vectors", false, false)
+
+FunctionPass *llvm::createConvertMetadataPass() { return new ConvertMetadata; }
+
+static constexpr unsigned MaxComponents = 4;
+
+/// Selection lets the instruction write the clamped result itself.
+static bool isClamped(const Instruction &I) {
+  return any_of(I.users(), [](const User *U) {
+    const auto *Call = dyn_cast<Instruction>(U);
+    return Call && KGPU::getIntrinsicID(*Call) == Intrinsic::kgpu_clamp;
+  });
+}
+
+static bool isInterpolation(const Instruction &I) {
+  const unsigned Id = KGPU::getIntrinsicID(I);
+  return Id == Intrinsic::kgpu_interp || Id == Intrinsic::kgpu_interpolate;
+}
+
+/// Combines what is there of a vector, behind the last of its components.
+static void combine(ArrayRef<Instruction *> Vector) {
+  SmallVector<Value *, MaxComponents> Members;
+  Instruction *Last = nullptr;
+  for (Instruction *I : Vector) {
+    if (I && (Members.empty() || I->getType() == Members[0]->getType())) {
+      Members.push_back(I);
+      if (!Last || Last->comesBefore(I))
+        Last = I;
+      // One instruction interpolates only components without a gap.
+    } else if (!I && Last && isInterpolation(*Last)) {
+      if (Members.size() > 1)
+        break;
+      Members.clear();
+    }
+  }
+  if (Members.size() < 2)
+    return;
+  Type *Ty = Members[0]->getType();
+  if (!Ty->isFloatingPointTy() && !Ty->isIntegerTy())
+    return;
+  IRBuilder<> B(isa<PHINode>(Last) ? &*Last->getParent()->getFirstInsertionPt()
+                                   : Last->getNextNode());
+  B.CreateCall(
+      KGPU::getCombineDeclaration(Last->getModule(), Members.size(), Ty),
+      Members);
+}
+
+static bool convert(BasicBlock &Block) {
+  MapVector<const MDNode *, Components> Vectors;
+  SmallVector<Components, 8> Complete;
+  for (Instruction &I : Block) {
+    const auto Place = KGPU::VectorPlace::of(I);
+    if (!Place)
+      continue;
+    KGPU::VectorPlace::remove(I);
+    if (Place->Component >= MaxComponents || isClamped(I))
+      continue;
+    Components &Vector = Vectors[Place->Vector];
+    Vector.resize(std::max<size_t>(Vector.size(), Place->Component + 1));
+    // The next copy of the same code.
+    if (Vector[Place->Component])
+      Complete.push_back(std::exchange(Vector, Components(Vector.size())));
+    Vector[Place->Component] = &I;
+  }
+  for (auto &[Mark, Vector] : Vectors)
+    Complete.push_back(Vector);
+  for (const Components &Vector : Complete)
+    combine(Vector);
+  return !Complete.empty();
+}
+
+bool ConvertMetadata::runOnFunction(Function &F) {
+  if (KeepMetadata || !ProgramKind(*F.getParent()).isNewGraphics())
+    return false;
+  bool Changed = false;
+  for (BasicBlock &Block : F)
+    Changed |= convert(Block);
+  return Changed;
+}

@@ -1,0 +1,49 @@
+//===- VectorPlace.cpp ----------------------------------------------------===//
+
+#include "IR/Metadata/VectorPlace.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Instruction.h"
+#include "llvm/IR/Metadata.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static constexpr char Kind[] = "combine";
+static constexpr unsigned RegistersOfVector = 4;
+
+Optional<VectorPlace> VectorPlace::of(const Instruction &I) {
+  const MDNode *Mark = I.getMetadata(Kind);
+  if (!Mark || Mark->getNumOperands() != 2)
+    return None;
+  const auto *Vector = dyn_cast_or_null<MDNode>(Mark->getOperand(0));
+  const auto *Component =
+      mdconst::dyn_extract_or_null<ConstantInt>(Mark->getOperand(1));
+  if (!Vector || !Component)
+    return None;
+  return VectorPlace{Vector, unsigned(Component->getLimitedValue(~0u))};
+}
+
+void VectorPlace::remove(Instruction &I) { I.setMetadata(Kind, nullptr); }
+
+void VectorPlace::pass(const Value &Old, Value &New) {
+  const auto *From = dyn_cast<Instruction>(&Old);
+  auto *To = dyn_cast<Instruction>(&New);
+  if (From && To && !To->getMetadata(Kind))
+    To->setMetadata(Kind, From->getMetadata(Kind));
+}
+
+void VectorPlace::mark(ArrayRef<Value *> Components) {
+  for (; Components.size() > 1;
+       Components = Components.drop_front(
+           std::min<size_t>(RegistersOfVector, Components.size()))) {
+    LLVMContext &Context = Components.front()->getContext();
+    MDNode *Vector = MDNode::getDistinct(Context, None);
+    unsigned Component = 0;
+    for (Value *V : Components.take_front(RegistersOfVector)) {
+      Metadata *Number = ConstantAsMetadata::get(
+          ConstantInt::get(Type::getInt32Ty(Context), Component++));
+      if (auto *I = dyn_cast<Instruction>(V))
+        I->setMetadata(Kind, MDNode::get(Context, {Vector, Number}));
+    }
+  }
+}
