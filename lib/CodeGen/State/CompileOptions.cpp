@@ -19,6 +19,9 @@ static cl::opt<bool>
     EnableGRAOpt("enable-kgpu-gra",
                  cl::desc("enable KGPU global register allocator"), cl::Hidden);
 static cl::opt<bool>
+    DisablePreRACombinerOpt("disable-pre-ra-combiner", cl::init(true),
+                            cl::desc("Disable pre ra combiner"), cl::Hidden);
+static cl::opt<bool>
     DisablePostRACombinerOpt("disable-post-ra-combiner",
                              cl::desc("Disable post ra combiner"), cl::Hidden);
 static cl::opt<bool>
@@ -58,6 +61,7 @@ void CompileOptions::init(const Module &M, E_KGPU_ASICCHIPID Chip) {
   EnableUPPF = UPPFEnableOpt && getTargetFeatureFlag(KF_ENABLE_UGPR_PROMOTE);
   EnableUPPFEncoding =
       EnableUPPF && getTargetFeatureFlag(KF_SUPPORTS_SCALAR_ALU);
+  DisablePreRACombiner = DisablePreRACombinerOpt;
   DisablePostRACombiner = DisablePostRACombinerOpt;
   DisablePostISelOpt = ::DisablePostISelOpt;
   EnableMadOpt = MadEnableOpt;

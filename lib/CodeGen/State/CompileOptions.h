@@ -62,6 +62,7 @@ struct __attribute__((packed)) CompileOptions {
 
   // Optimisation of machine code.
   bool DisablePostISelOpt = false;
+  bool DisablePreRACombiner = true;
   bool DisablePostRACombiner = false;
   bool DisableGlobalTexHoist = false;
   bool DisableCrossCFGHoist = false;

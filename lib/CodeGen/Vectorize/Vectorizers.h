@@ -10,6 +10,9 @@ class FunctionPass;
 /// tied by their hints, and may tear others apart.
 FunctionPass *createKGPUMemoryVectorizer();
 
+/// Joins operations whose results want neighbouring registers. Needs SSA form.
+FunctionPass *createKGPUCombiner();
+
 /// Joins instructions that stand together and do the same on registers in a
 /// row.
 FunctionPass *createKGPUPostRAVectorize();

@@ -183,7 +183,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "min-cse-num",
     "sgpr-th",
     "disable-dup-barrier-detection",
-    "disable-pre-ra-combiner",
     "enable-backedge-fixups",
     "enable-full-half-aliasing",
     "enable-swp",

@@ -1,6 +1,7 @@
 //===- PseudoInstructions.cpp - What has no word of its own ---------------===//
 
 #include "CodeGen/RegAlloc/Rewrite/PseudoInstructions.h"
+#include "CodeGen/RegAlloc/Rewrite/VectorInstructions.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -84,22 +85,6 @@ static void lowerVectorMove(MachineInstr &MI, unsigned MoveOpcode) {
   for (unsigned I = 1, E = MI.getNumExplicitOperands(); I < E; ++I)
     moveBefore(MI, MoveOpcode, MI.getOperand(0).getReg() + I - 1,
                MI.getOperand(I));
-  MI.eraseFromParent();
-}
-
-/// One instruction repeats itself for all results; each reads all sources.
-static void lowerVectorScale(MachineInstr &MI) {
-  KCLC_ASSERT(MI.getOperand(17).getImm() == SCALErrr &&
-              "a vector instruction is left after allocation");
-  const Register Dst = MI.getOperand(0).getReg();
-  buildBefore(MI, SCALErrr)
-      .addDef(Dst)
-      .addReg(MI.getOperand(4).getReg())
-      .addReg(MI.getOperand(8).getReg())
-      .addReg(MI.getOperand(12).getReg())
-      .addImm(Mod::Default | Mod::Rpt.of(2))
-      .addReg(Dst + 1, RegState::ImplicitDefine)
-      .addReg(Dst + 2, RegState::ImplicitDefine);
   MI.eraseFromParent();
 }
 
@@ -272,7 +257,7 @@ void KGPU::lowerPseudoInstr(MachineInstr &MI) {
   case VEC4MOVi:
     return lowerVectorMove(MI, IMOVri);
   case VECTORr:
-    return lowerVectorScale(MI);
+    return lowerVectorInstr(MI);
   case EXTRACT_HALFREG:
     return lowerExtractHalf(MI);
   case IFAKEMOVA1:
