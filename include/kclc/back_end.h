@@ -40,6 +40,7 @@ enum {
   OPT_SINGLE_POOL_AUX = 31,
   OPT_PREAMBLE = 34,
   OPT_EARLY_PREAMBLE = 35, /* Let the preamble run before the first wave. */
+  OPT_FLAG_42 = 42, /* One sample for two that a sum weighs. */
   OPT_ALIAS_TP = 44,
   OPT_FLAG_45 = 45,
   OPT_FLAG_49 = 49,

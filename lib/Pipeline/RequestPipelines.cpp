@@ -255,6 +255,8 @@ static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
       Passes << createCorrelatedValuePropagationPass();
   }
   Passes << createKGPUOptimizePass();
+  if (Options.Optimize && TM.CompileOpts.PairSamples)
+    Passes << createWeightedSamplesPass();
   // Finds out whether kernels call functions: if so, they share the constant
   // file that LiteralLowering fills. The calls by which it knows what kernels
   // need of local memory go right afterwards.

@@ -599,7 +599,13 @@ void Decoder::sample() {
   }
   I.Full = texture::Full::get(Word);
   addSource(registerOperand(texture::Source::get(Word), I.Full));
-  if (I.Code == Op::SamB || I.Code == Op::SamL || I.Code == Op::ISamL)
+  if (I.Code == Op::SamPair) {
+    I.HasLevel = texture::PairHasLevel::get(Word);
+    if (!texture::AddsPair::get(Word))
+      problem("products of samples are not modelled");
+  }
+  if (I.Code == Op::SamB || I.Code == Op::SamL || I.Code == Op::ISamL ||
+      I.Code == Op::SamPair)
     addSource(registerOperand(texture::Source1::get(Word), I.Full));
 }
 

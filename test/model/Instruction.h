@@ -148,6 +148,8 @@ struct Instruction {
   bool GathersRow = false;
   /// A sample of a buffer has as many elements as components, not one.
   bool FetchesNeighbours = false;
+  /// Two samples in one have a level of detail behind their weights.
+  bool HasLevel = false;
 };
 
 /// What decoding depends on, besides the word.

@@ -72,6 +72,8 @@ void Wave::sample(const Instruction &I, const Image &From, const Names &Named) {
   if (!R)
     return;
   const Sampler &S = R->TheSampler;
+  if (I.Code == Op::SamPair)
+    return samplePair(I, From, S);
   // The first gradient follows four registers of the coordinate.
   constexpr unsigned FirstGradient = 4;
   const unsigned GradientWidth = std::max(From.Dimensions, 2u);
@@ -117,9 +119,8 @@ void Wave::sample(const Instruction &I, const Image &From, const Names &Named) {
       continue;
     }
     const Color C =
-        From.IsBuffer
-            ? From.fetchElements(Texel, I.FetchesNeighbours ? 4 : 1)
-        : IsFetch ? From.fetch(S, Texel, Level.V[L])
+        From.IsBuffer ? From.fetchElements(Texel, I.FetchesNeighbours ? 4 : 1)
+        : IsFetch     ? From.fetch(S, Texel, Level.V[L])
         : I.Code >= Op::Gather4R
             ? From.gather(S, Place, unsigned(I.Code) - unsigned(Op::Gather4R),
                           I.GathersRow)
@@ -128,6 +129,32 @@ void Wave::sample(const Instruction &I, const Image &From, const Names &Named) {
       Result[N].V[L] = I.To == DataType::F16
                            ? floatToHalf(asFloat(C.V[N]), NearestEven)
                            : C.V[N];
+  }
+  writeTexture(I, Result);
+}
+
+/// Adds up what two places have, each times a weight.
+void Wave::samplePair(const Instruction &I, const Image &From,
+                      const Sampler &S) {
+  Lanes At[4] = {}, Numbers[3] = {}, Result[4] = {};
+  readVector(I.Source[0], 4, Unit::Texture, At);
+  readVector(I.Source[1], I.HasLevel ? 3 : 2, Unit::Texture, Numbers);
+  for (unsigned L = 0; L < MaxLanes; ++L) {
+    if (!(Active >> L & 1))
+      continue;
+    float Sum[4] = {};
+    for (unsigned N : {0, 1}) {
+      const float Place[2] = {asFloat(At[2 * N].V[L]),
+                              asFloat(At[2 * N + 1].V[L])};
+      const float Level = I.HasLevel        ? asFloat(Numbers[2].V[L])
+                          : From.Levels > 1 ? levelOfQuad(From, At + 2 * N, L)
+                                            : 0;
+      const Color C = From.sample(S, Place, Level);
+      for (unsigned Component = 0; Component < 4; ++Component)
+        Sum[Component] += asFloat(Numbers[N].V[L]) * asFloat(C.V[Component]);
+    }
+    for (unsigned N = 0; N < 4; ++N)
+      Result[N].V[L] = floatToHalf(Sum[N], NearestEven);
   }
   writeTexture(I, Result);
 }

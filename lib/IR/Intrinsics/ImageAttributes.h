@@ -86,6 +86,9 @@ enum SampleMode : unsigned {
 /// The same for integer coordinates, which name a texel.
 enum FetchMode : unsigned { PlainFetch, FetchLevel, FetchMultisample };
 
+/// The same for two samples in one instruction.
+enum PairMode : unsigned { LevelPair = 0, PlainPair = 2 };
+
 /// How many coordinates a texture has, without the layers of an array.
 enum TextureDimensions : unsigned {
   OneDimension = 1,

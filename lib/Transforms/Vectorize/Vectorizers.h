@@ -26,6 +26,9 @@ FunctionPass *createResourceVectorizerPass();
 /// exchange values through local memory: a shuffle of 32 bits costs as much.
 FunctionPass *createShuffleVectorizerPass();
 
+/// Joins samples that are weighed and added up, in halves.
+FunctionPass *createWeightedSamplesPass();
+
 } // namespace llvm
 
 #endif // KCLC_TRANSFORMS_VECTORIZE_VECTORIZERS_H

@@ -184,8 +184,8 @@ static void bindSampledBuffer(Shader &S, uint8_t *Words, unsigned Count) {
 }
 
 /// What the shader writes to dst, which has the numbers of src before. They are
-/// the writable buffers 1 and 0, too, and src is constant buffer 0. Samples read
-/// src as well.
+/// the writable buffers 1 and 0, too, and src is constant buffer 0. Samples
+/// read src as well.
 static void runCompute(Shader &S) {
   constexpr unsigned Count = 128;
   GlobalMemory Memory(false);
