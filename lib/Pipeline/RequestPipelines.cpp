@@ -18,6 +18,7 @@
 #include "CodeGen/Prepare/Legalize/UndefInitialization.h"
 #include "CodeGen/Prepare/Preamble/Preamble.h"
 #include "CodeGen/Prepare/Preamble/PreamblePromotion.h"
+#include "CodeGen/Prepare/Preamble/UniformLoads.h"
 #include "CodeGen/Prepare/Selection/IndexedAccesses.h"
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "CodeGen/State/GroupLimits.h"
@@ -240,7 +241,7 @@ static void addPassesOverVectors(PassList &Passes, KGPUTargetMachine &TM,
   if (!Options.IsKernel) {
     if (Options.Optimize)
       Passes << createCBRangeAnalyzerPass();
-    Passes << createBufferPreloadPass(&TM);
+    Passes << createBufferPreloadPass(&TM) << createUniformLoadsPass();
   }
 }
 

@@ -212,7 +212,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "no-efu-motion",
     "upward-code-motion-only",
     // One preamble does all that can run once, and fills the registers.
-    "PromoteAllLDCUBut",
     "enable-fake-preamble",
     // Parts of sides move up where the slots in front of a branch are idle.
     "imbalanced-pic-max-mbb-size",

@@ -45,6 +45,8 @@ constexpr char SyncForGlobalFence[] = "need.sync.for.global.fence";
 constexpr char ReadOnlyUniformLoad[] = "read_only_global_uniform_load";
 /// The end of a block with a barrier behind which values are computed again.
 constexpr char ComputesAgain[] = "llvm.disable_cse";
+/// A load whose result goes to uniform registers.
+constexpr char UniformLoad[] = "uniform.load";
 /// A load that reads constant registers through an address.
 constexpr char PromotedLoad[] = "promote.ldc";
 

@@ -7,6 +7,7 @@
 
 #include "CodeGen/Select/Memory/MemoryForms.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/Marks.h"
 #include "Support/Recovery.h"
 #include "llvm/Analysis/ValueTracking.h"
 
@@ -148,6 +149,16 @@ void KGPUFastISel::notePrivateAccess(unsigned AddressSpace, Type *Ty,
     GpuTM.disablePerWavePrivMemMode(*FuncInfo.Fn);
 }
 
+/// Whether the scalar unit does the load, as somebody has marked it.
+static bool goesToUniform(const LoadInst &Load, MVT Component) {
+  return Load.hasMetadata(KGPU::Mark::UniformLoad) &&
+         Load.getPointerAddressSpace() == GLOBAL_ADDR_SPACE &&
+         Component.getSizeInBits() == 32 &&
+         getTargetFeatureFlag(KF_ENABLE_UGPR_PROMOTE) &&
+         // Older encodings have no room for such a register.
+         getTargetFeatureFlag(KF_HAS_MK6_ENCODING);
+}
+
 bool KGPUFastISel::KGPUSelectLoad(const Instruction &I) {
   auto &Load = cast<LoadInst>(I);
   EVT VT = getLegalType(Load.getType());
@@ -186,10 +197,15 @@ bool KGPUFastISel::KGPUSelectLoad(const Instruction &I) {
   unsigned Count = getNumElementsForVT(VT);
   KCLC_ASSERT(Count <= 4 && "NumRetEles exceed 4");
   MVT Component = getBaseType(VT).getSimpleVT();
-  Register Dst = getKGPURegForValue(&I);
+  const Register Result = getKGPURegForValue(&I);
+  const bool IsUniform = goesToUniform(Load, Component);
+  const Register Dst =
+      IsUniform ? createResultRegs(&KGPU::UGPRCRegClass, Count) : Result;
   for (unsigned J = 0; J != Count; ++J, AM.Offset += Component.getStoreSize())
     KGPUFastEmitLoad(I, Component, AM, Dst + J, Access);
   addCombineInstForVect(Dst, Count, Load.isVolatile());
+  if (IsUniform)
+    copyRegs(Result, Dst, Count);
   if (Load.isAtomic())
     KGPUEmitPostAtomicLoadInstructions(AM.AddressSpace, Load.getOrdering(),
                                        Scope, IsDeviceCoherent);

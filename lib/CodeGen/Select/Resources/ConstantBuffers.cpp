@@ -5,6 +5,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Resources/ResourceOperands.h"
+#include "IR/Metadata/Marks.h"
 
 using namespace llvm;
 
@@ -27,7 +28,7 @@ bool llvm::KGPUSelectLDCIntrinsic(KGPUFastISel &S, const CallInst &I,
 
   // Whole waves read what the producer of the module has marked. The scalar
   // unit fetches it once.
-  const bool IsUniform = I.getMetadata("uniform.load") &&
+  const bool IsUniform = I.hasMetadata(KGPU::Mark::UniformLoad) &&
                          getTargetFeatureFlag(KF_ENABLE_UGPR_PROMOTE);
   static const unsigned Opcodes[2][2][2] = {
       {{KGPU::LDCAii, KGPU::LDCAir}, {KGPU::LDCAri, KGPU::LDCArr}},

@@ -1,0 +1,34 @@
+; Rows and words that all lanes of a wave read at once come through the scalar unit,
+; as many as the option says: dst[i] = src[4 * group + 1] * i + src[group].
+; RUN: %compute %s --options=-PromoteAllLDCUBut=2 | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options=-PromoteAllLDCUBut=2 %s | FileCheck %s --check-prefix=CODE
+; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options=-PromoteAllLDCUBut=1 %s | FileCheck %s --check-prefix=ONE
+
+; CODE-DAG: ldc.u32 ur
+; CODE-DAG: ldg{{.*}} ur
+; ONE:      ldc.u32 ur
+; ONE-NOT:  ldg{{.*}} ur
+
+; CHECK:      dst[0] = 0
+; CHECK-NEXT: dst[1] = 1
+; CHECK-NEXT: dst[63] = 63
+; CHECK-NEXT: dst[64] = 321
+; CHECK-NEXT: dst[127] = 636
+
+define void @main() {
+  %i = call i32 @item()
+  %x = uitofp i32 %i to float
+  %group = call i32 @llvm.opencl.get.group.id(i32 0)
+  %row = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 %group, i32 0, i32 0)
+  %a = extractelement <4 x float> %row, i32 1
+  %s = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i32 0, i32 1)
+  %sp = inttoptr i32 %s to float addrspace(1)*
+  %from = getelementptr float, float addrspace(1)* %sp, i32 %group
+  %b = load float, float addrspace(1)* %from, !invariant.load !0
+  %ax = fmul float %a, %x
+  %y = fadd float %ax, %b
+  call void @result(float %y)
+  ret void
+}
+declare <4 x float> @llvm.kgpu.ldc.v4f32(i32, i32, i32, i32, i32, i32)
+!0 = !{}
