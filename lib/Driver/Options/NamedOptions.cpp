@@ -205,12 +205,10 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "cluster-count",
     "cluster-prune",
     "clusterize",
-    "downward-code-motion-only",
     "global-code-motion",
     "no-bary-code-motion",
     "no-cross-loop-code-motion",
     "no-efu-motion",
-    "upward-code-motion-only",
     // One preamble does all that can run once, and fills the registers.
     "enable-fake-preamble",
     // Parts of sides move up where the slots in front of a branch are idle.

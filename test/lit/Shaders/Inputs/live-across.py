@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """live-across.py VALUES LATE: prints a compute shader that computes some values, runs through a crowd of texels and
-loads, and needs the values at the end. With LATE of 1 it computes them there."""
+loads, and needs the values at the end. With LATE of 1 it computes them there; with 2 they are loaded early, and added
+up on their own at the end."""
 import struct
 import sys
 
@@ -25,21 +26,26 @@ def compute():
 
 print("define void @main() {\n  %i = call i32 @item()\n  %x = uitofp i32 %i to float")
 print(f"  %y = fmul float %x, {number(0.25)}")
-early = [] if LATE else compute()
+early = compute() if LATE == 0 else []
 print("""  %s = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i32 0, i32 1)
   %sp = inttoptr i32 %s to float addrspace(1)*
   %from = getelementptr float, float addrspace(1)* %sp, i32 %i""")
+LOAD = "load volatile float, float addrspace(1)* %from, align 4"
+if LATE == 2:
+    early = [new(LOAD) for k in range(VALUES)]
 crowd = []
 for k in range(10):
     texel = new("call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer,"
                 f" i32 2, <2 x float> <float {number(k / 8 + 0.0625)}, float {number(0.25)}>, i32 0)")
     crowd += [new(f"extractelement <4 x float> {texel}, i32 {c}") for c in range(4)]
-crowd += [new("load volatile float, float addrspace(1)* %from, align 4") for k in range(20)]
+crowd += [new(LOAD) for k in range(20)]
 total = number(0)
 for value in crowd:
     total = new(f"fadd float {total}, {value}")
+own = total if LATE != 2 else number(0)
 for value in early or compute():
-    total = new(f"fadd float {total}, {value}")
+    own = new(f"fadd float {own}, {value}")
+total = own if LATE != 2 else new(f"fadd float {total}, {own}")
 print(f"""  call void @result(float {total})
   ret void
 }}
