@@ -16,7 +16,10 @@ bool llvm::KGPUSelectPreambleIntrinsic(KGPUFastISel &S, const CallInst &I,
     S.GpuTM.Preambles.setPreambleLastBlock(*S.MF, S.FuncInfo.MBB);
     return true;
   }
-  const BasicBlock *Body = I.getParent()->getTerminator()->getSuccessor(1);
+  auto *Choice = dyn_cast<BranchInst>(I.getParent()->getTerminator());
+  if (!Choice || !Choice->isConditional())
+    failToSelect(I, "A preamble that no branch leads around");
+  const BasicBlock *Body = Choice->getSuccessor(1);
   S.emit(KGPU::SHPS).addMBB(S.FuncInfo.MBBMap[Body]).addImm(Mod::Default);
   return true;
 }

@@ -137,15 +137,15 @@ static const AccessForm &getLoadForm(KGPU_DATA_TYPE Type) {
                   [Type](const AccessForm &F) { return F.Type == Type; });
 }
 
-/// Buffers take data of any type \p From.
-static const AccessForm &getStoreForm(uint64_t Attributes,
+/// Buffers take data of any type \p From, images have one.
+static const AccessForm &getStoreForm(const CallInst &I, uint64_t Attributes,
                                       KGPU_DATA_TYPE From) {
   const unsigned Flags = MemoryImageAttributes::Flags.get(Attributes);
   const bool IsBuffer = MemoryImageAttributes::Buffer.get(Attributes);
   for (const AccessForm &Form : StoreForms)
     if (IsBuffer ? Form.Type == From : Flags & Form.Flag)
       return Form;
-  KCLC_UNREACHABLE("Unknow dst type for stib");
+  failToSelect(I, "A store to an image without a data type");
 }
 
 /// The coordinate of \p I as an index and an immediate offset.
@@ -217,7 +217,7 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   const bool IsPacked = MemoryImageAttributes::IsPacked.get(Attributes);
   const Value *V = I.getArgOperand(KGPU::store_uav::Data);
   const AccessForm &Form = getStoreForm(
-      Attributes,
+      I, Attributes,
       getDataType(V->getType(),
                   !MemoryImageAttributes::IsSigned.get(Attributes)));
   const unsigned Count = getVectorWidth(*V);
