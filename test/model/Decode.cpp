@@ -99,6 +99,7 @@ private:
   void constantLoad();
   void constantRow();
   void shuffle();
+  void sync();
 
   void problem(const char *Text) {
     if (!I.Problem)
@@ -843,6 +844,31 @@ void Decoder::memory() {
   }
 }
 
+/// An alias gives other registers, constants or one literal the names of
+/// general registers.
+void Decoder::sync() {
+  I.Code = findOp(Group::Sync, sync::Opcode::get(Word));
+  if (I.Code != Op::Alias)
+    return;
+  I.Count = sync::AliasGroup::get(Word) + 1;
+  const bool Full = sync::AliasFull::get(Word);
+  const unsigned Registers[4] = {
+      sync::AliasRegister<0>::get(Word), sync::AliasRegister<1>::get(Word),
+      sync::AliasRegister<2>::get(Word), sync::AliasRegister<3>::get(Word)};
+  const unsigned Constants[2] = {sync::AliasConstant<0>::get(Word),
+                                 sync::AliasConstant<1>::get(Word)};
+  const bool IsConstant = sync::AliasIsConstant::get(Word);
+  if (IsConstant && sync::AliasCount::get(Word) > 1)
+    return problem("an alias has room for two constants");
+  for (unsigned N = 0; N <= sync::AliasCount::get(Word); ++N) {
+    addDestination(destination(word::Destination::get(Word) + N, Full));
+    addSource(sync::AliasIsImmediate::get(Word)
+                  ? immediateOperand(sync::AliasValue::get(Word), Full)
+              : IsConstant ? constantOperand(Constants[N], Full)
+                           : registerOperand(Registers[N], Full));
+  }
+}
+
 Instruction Decoder::run() {
   I.Word = Word;
   I.Kind = Class(word::Class::get(Word));
@@ -878,7 +904,7 @@ Instruction Decoder::run() {
     memory();
     break;
   case Class::Sync:
-    I.Code = findOp(Group::Sync, sync::Opcode::get(Word));
+    sync();
     break;
   }
   if (I.Code == Op::Unknown)

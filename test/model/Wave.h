@@ -145,12 +145,16 @@ private:
   unsigned cyclesOf(const Instruction &I) const;
   Unit unitOf(const Instruction &I) const;
 
+  // WaveAliases.cpp: what registers mean to the next instruction.
+  void alias(const Instruction &I);
+  const Operand *findAlias(const Operand &O, unsigned Number) const;
+
   // WaveRegisters.cpp: operands.
   Slots slots(const Operand &O, unsigned Number) const;
   static unsigned fileSize(const Operand &O);
   Lanes readA0(Unit U, unsigned Cycle);
-  void read(const Operand &O, unsigned Step, Unit U, unsigned Cycle, Lanes &To,
-            bool MayBeUndefined = false);
+  void read(const Operand &Named, unsigned Step, Unit U, unsigned Cycle,
+            Lanes &To, bool MayBeUndefined = false);
   void write(const Operand &O, unsigned Step, Unit U, unsigned Cycle,
              const Lanes &From);
   void readRegister(const Operand &O, unsigned Number, Unit U, unsigned Cycle,
@@ -212,6 +216,10 @@ private:
 
   void fail(std::string Reason, LaneMask Which);
 
+  struct Alias {
+    Operand Name, Meaning;
+  };
+
   Program &P;
   GlobalMemory &Global;
   std::vector<uint8_t> &Local;
@@ -221,6 +229,8 @@ private:
   std::string TraceText;
 
   std::vector<Strand> Strands; // the running one last
+  std::vector<Alias> Aliases;  // for the next instruction
+  int AnnouncedAliases = 0;    // by the first one, without those that came
   LaneMask Active = 0;         // the lanes that execute this instruction
   LaneMask Discarded = 0;      // they go on for their neighbours' sake
   bool HasReleasedInputs = false;

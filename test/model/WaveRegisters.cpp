@@ -124,8 +124,11 @@ Lanes Wave::readA0(Unit U, unsigned Cycle) {
   return Value;
 }
 
-void Wave::read(const Operand &O, unsigned Step, Unit U, unsigned Cycle,
+void Wave::read(const Operand &Named, unsigned Step, Unit U, unsigned Cycle,
                 Lanes &To, bool MayBeUndefined) {
+  const Operand *Meant =
+      findAlias(Named, Named.Number + (Named.Advances ? Step : 0));
+  const Operand &O = Meant ? *Meant : Named;
   if (O.Kind == File::Immediate || O.Kind == File::Cycles) {
     uint32_t Value =
         O.Kind == File::Immediate ? O.Immediate : uint32_t(Pending.clock());

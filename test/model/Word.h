@@ -200,6 +200,14 @@ using IndexShift = Field<12, 13>;
 
 namespace sync {
 using Opcode = Field<55, 58>;
+using AliasValue = Field<0, 31>;
+template <unsigned N> using AliasRegister = Field<8 * N, 8 * N + 7>;
+template <unsigned N> using AliasConstant = Field<12 * N, 12 * N + 11>;
+using AliasGroup = Field<40, 43>;
+using AliasFull = Flag<50>;
+using AliasIsConstant = Flag<51>;
+using AliasIsImmediate = Flag<52>;
+using AliasCount = Field<53, 54>;
 } // namespace sync
 
 } // namespace model

@@ -2,6 +2,7 @@
 
 #include "CodeGen/Late/PostLatency/AliasFixup.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Target/Instr/AliasLiterals.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/BitVector.h"
@@ -38,8 +39,10 @@ private:
   bool hasForbiddenConstant(unsigned Source, const Row &R) const;
   unsigned getLeastSpan() const;
   void fixSource(unsigned Source);
-  void addAlias(MCRegister Name, Register Reg);
+  void addAlias(MCRegister Name, unsigned OpNo);
+  MachineInstrBuilder buildAlias(unsigned Opcode, MCRegister Name);
   void separateFromPrevious();
+  void mergeGroup();
   void finishGroup();
 
   MachineInstr &MI;
@@ -56,6 +59,10 @@ static const TargetRegisterClass *getClass(MCRegister Reg) {
 }
 static bool isConst(MCRegister Reg) {
   return RegInfo::isConstRegisterClass(getClass(Reg));
+}
+/// What no place in the row can make right: it always needs an alias.
+static bool isShared(Register Reg) {
+  return isConst(Reg) || Reg == HW_AL0_0 || Reg == HW_AL1_0;
 }
 static bool isGeneral(MCRegister Reg) {
   return RegInfo::isTempRegisterClass(getClass(Reg));
@@ -91,6 +98,8 @@ void AliasFixup::run() {
   if (Group.empty())
     return;
   separateFromPrevious();
+  if (KGPUTargetMachine::get(*MI.getMF()).CompileOpts.MergesAliases)
+    mergeGroup();
   finishGroup();
 }
 
@@ -118,13 +127,12 @@ void AliasFixup::chooseFreeNames() {
 
 Row AliasFixup::getRow(unsigned Source) const {
   const ISAOperandLoc Loc = Info::getISASrcOpdLoc(MI, Source);
-  if (Loc.Type != ISA_REGISTER || !MI.getOperand(Loc.First).isReg() ||
+  if ((Loc.Type != ISA_REGISTER && Loc.Type != ISA_MEMORY) ||
+      !MI.getOperand(Loc.First).isReg() ||
       (Source == 0 && (Info::isSTGA(MI) || Info::isLDGA(MI))))
     return {};
   const Register Reg = getReg(Loc.First);
-  KCLC_ASSERT(Reg != HW_AL0_0 && Reg != HW_AL1_0 &&
-              "aliases of literals are not supported yet");
-  if (!isGeneral(Reg) && !isConst(Reg) &&
+  if (!isGeneral(Reg) && !isShared(Reg) &&
       !RegInfo::isUGPRRegisterClass(getClass(Reg)))
     return {};
   Row R = {unsigned(Loc.First), Loc.size(), 1};
@@ -138,11 +146,11 @@ Row AliasFixup::getRow(unsigned Source) const {
 bool AliasFixup::findPlace(const Row &R, unsigned &Place) const {
   Place = 0;
   if (R.Length == 1)
-    return isConst(getReg(R.First));
+    return isShared(getReg(R.First));
   bool HasConst = false, IsInOrder = true, IsInFile = true;
   for (unsigned K = 0; K < R.Length && IsInOrder; ++K) {
     const Register Reg = getReg(R.First + K);
-    if (isConst(Reg)) {
+    if (isShared(Reg)) {
       HasConst = true;
     } else if (!Place) {
       Place = Reg - K;
@@ -176,7 +184,8 @@ bool AliasFixup::hasForbiddenConstant(unsigned Source, const Row &R) const {
     return false;
   return any_of(makeArrayRef(MI.operands_begin() + R.First, R.NumOperands),
                 [](const MachineOperand &MO) {
-                  return MO.isReg() && MO.getReg() && isConst(MO.getReg()) &&
+                  return MO.isReg() && MO.getReg() && !isAliasLiteral(MO) &&
+                         isConst(MO.getReg()) &&
                          getConstIndex(MO.getReg()) < NumForbidden;
                 });
 }
@@ -212,26 +221,45 @@ void AliasFixup::fixSource(unsigned Source) {
     MachineOperand &MO = MI.getOperand(R.First + K);
     if (MO.getReg() == Place + K)
       continue;
-    addAlias(Place + K, MO.getReg());
+    addAlias(Place + K, R.First + K);
     MO.setReg(Place + K);
     MO.setIsKill(false);
   }
 }
 
-void AliasFixup::addAlias(MCRegister Name, Register Reg) {
+MachineInstrBuilder AliasFixup::buildAlias(unsigned Opcode, MCRegister Name) {
+  MachineInstrBuilder MIB =
+      BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
+              MI.getMF()->getSubtarget().getInstrInfo()->get(Opcode))
+          .addDef(Name)
+          .addDef(HW_NULL1)
+          .addDef(HW_NULL2)
+          .addDef(HW_NULL3);
+  Group.push_back(MIB);
+  return MIB;
+}
+
+void AliasFixup::addAlias(MCRegister Name, unsigned OpNo) {
   uint64_t Word = Mod::Default;
   Mod::AliasFlag.set(Word, Info::isLDST(MI));
-  Group.push_back(BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
-                          MI.getMF()->getSubtarget().getInstrInfo()->get(ALIAS))
-                      .addDef(Name)
-                      .addDef(HW_NULL1)
-                      .addDef(HW_NULL2)
-                      .addDef(HW_NULL3)
-                      .addReg(Reg)
-                      .addReg(HW_NULL0)
-                      .addReg(HW_NULL0)
-                      .addReg(HW_NULL0)
-                      .addImm(Word));
+  const MachineOperand &MO = MI.getOperand(OpNo);
+  if (!isAliasLiteral(MO)) {
+    buildAlias(ALIAS, Name)
+        .addReg(MO.getReg())
+        .addReg(HW_NULL0)
+        .addReg(HW_NULL0)
+        .addReg(HW_NULL0)
+        .addImm(Word);
+    return;
+  }
+  const MachineOperand Literal = getAliasLiteral(MI, OpNo);
+  const bool IsFull = MO.getReg() == HW_AL0_0;
+  buildAlias(Literal.isFPImm() ? IsFull ? FALIASi : HFALIASi
+             : IsFull          ? IALIASi
+                               : HIALIASi,
+             Name)
+      .add(Literal)
+      .addImm(Word);
 }
 
 /// An alias of a shared register right in front of its reader.
@@ -239,30 +267,75 @@ void AliasFixup::separateFromPrevious() {
   const MachineInstr &Last = *Group.back();
   const ISAOperandLoc Loc = Info::getISASrcOpdLoc(MI, 2);
   if (!getTargetFeatures().getWorkarounds().AliasAfterAlias() ||
-      isGeneral(Last.getOperand(4).getReg()) || !Loc.isPresent())
+      Last.getOpcode() != ALIAS || isGeneral(Last.getOperand(4).getReg()) ||
+      !Loc.isPresent())
     return;
-  if (none_of(makeArrayRef(MI.operands_begin() + Loc.First, Loc.size()),
-              [&](const MachineOperand &MO) {
-                return MO.isReg() && MO.getReg() == Last.getOperand(0).getReg();
-              }))
-    return;
-  Group.push_back(
-      BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
-              MI.getMF()->getSubtarget().getInstrInfo()->get(IALIASi))
-          .addDef(HW_R63)
-          .addDef(HW_NULL1)
-          .addDef(HW_NULL2)
-          .addDef(HW_NULL3)
-          .addImm(0)
-          .addImm(Info::getModifierVal(Last)));
+  if (any_of(makeArrayRef(MI.operands_begin() + Loc.First, Loc.size()),
+             [&](const MachineOperand &MO) {
+               return MO.isReg() && MO.getReg() == Last.getOperand(0).getReg();
+             }))
+    buildAlias(IALIASi, HW_R63).addImm(0).addImm(Info::getModifierVal(Last));
 }
 
-/// The first alias says how many there are, and does the waiting for all.
+/// How many registers an alias gives another meaning.
+static unsigned getWidth(const MachineInstr &Alias) {
+  unsigned Width = 1;
+  while (Width != 4 &&
+         !RegInfo::isNullOrDummyReg(Alias.getOperand(Width).getReg()))
+    ++Width;
+  return Width;
+}
+
+static bool readsConst(const MachineInstr &Alias) {
+  return Alias.getOpcode() == ALIAS && isConst(Alias.getOperand(4).getReg());
+}
+
+/// How many registers \p A may stand for when \p B joins it; 0 when it can't.
+static unsigned getJointRoom(const MachineInstr &A, const MachineInstr &B) {
+  constexpr unsigned RoomOfConstants = 2, Room = 4;
+  if (A.getOpcode() != B.getOpcode())
+    return 0;
+  if (A.getOpcode() != ALIAS)
+    return A.getOperand(4).isIdenticalTo(B.getOperand(4)) ? Room : 0;
+  if (readsConst(A) != readsConst(B))
+    return 0;
+  return readsConst(A) ? RoomOfConstants : Room;
+}
+
+/// One alias has room for several registers in a row.
+void AliasFixup::mergeGroup() {
+  unsigned Kept = 0;
+  for (unsigned N = 1; N < Group.size(); ++N) {
+    MachineInstr &A = *Group[Kept], &B = *Group[N];
+    const unsigned Width = getWidth(A);
+    const Register Next = B.getOperand(0).getReg();
+    if (Width + 1 > getJointRoom(A, B) ||
+        A.getOperand(Width - 1).getReg() + 1 != Next) {
+      Group[++Kept] = &B;
+      continue;
+    }
+    A.getOperand(Width).setReg(Next);
+    if (A.getOpcode() == ALIAS)
+      A.getOperand(4 + Width).setReg(B.getOperand(4).getReg());
+    B.eraseFromParent();
+  }
+  Group.resize(Kept + 1);
+}
+
+/// Constants fill the room of two other registers.
+static unsigned getRoom(const MachineInstr &Alias) {
+  return readsConst(Alias) ? getWidth(Alias) : (getWidth(Alias) + 1) / 2;
+}
+
+/// The first alias says how much room all take, and does the waiting for all.
 void AliasFixup::finishGroup() {
   constexpr uint64_t Moving = Mod::Sync | Mod::SyncShort | Mod::JoinPoint;
   const uint64_t Word = Info::getModifierVal(MI);
   uint64_t HeadWord = Info::getModifierVal(*Group.front()) | (Word & Moving);
-  Mod::RelAddrRange.set(HeadWord, Group.size() - 1);
+  unsigned Room = 0;
+  for (const MachineInstr *Alias : Group)
+    Room += getRoom(*Alias);
+  Mod::RelAddrRange.set(HeadWord, Room - 1);
   Info::setModifierVal(*Group.front(), HeadWord);
   Info::setModifierVal(MI, Word & ~Moving);
 }
