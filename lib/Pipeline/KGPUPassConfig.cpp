@@ -249,6 +249,9 @@ void KGPUPassConfig::addPreEmitPass() {
   // Blocks are empty now that did nothing but tell the allocator something.
   if (optimizesFlow())
     addPass(createBranchDetoursPass());
+  // Its instructions have to wait like all others.
+  if (Opts.EnableProfiling)
+    addPass(createKGPUProfilingInstrumentationPass());
   if (Opts.Program.isPixel())
     addPass(createKGPULastInputReadPass());
   // Waits at join points differ, so these must be known.

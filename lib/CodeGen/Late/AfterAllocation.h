@@ -15,6 +15,9 @@ FunctionPass *createKGPURegRenamerPass();
 /// Removes what only the allocators needed and gives the temporary registers
 /// and the stack pointer real ones.
 FunctionPass *createKGPUPreEmitPass();
+/// Counts in a buffer of the driver how often blocks run, and how long slow
+/// instructions take.
+FunctionPass *createKGPUProfilingInstrumentationPass();
 /// Keeps equal ends of blocks once.
 FunctionPass *createTailMergingPass();
 /// Takes jumps out of the way of branches.

@@ -178,6 +178,11 @@ void KGPUFastISel::finishFunction() {
   DbgLoc = DebugLoc();
   if (ScratchLMBaseReg)
     initializeScratchLMBase();
+  if (GpuTM.CompileOpts.EnableProfiling) {
+    FuncInfo.MBB = &MF->front();
+    FuncInfo.InsertPt = FuncInfo.MBB->getFirstTerminator();
+    notifyOfProfileBuffer(*this);
+  }
   defineGlobalRegisters();
   if (!HasExitPoint)
     F.getContext().emitError("No exit point found in function: " + F.getName() +

@@ -21,7 +21,11 @@ namespace llvm {
   bool NAME(KGPUFastISel &S, const CallInst &I, ResultFlags Flags)
 
 // Notes.cpp
+/// Says where the counters are for the functions of a profiled shader, if any
+/// of them calls kgpu_get_profile_buffer_base.
+void notifyOfProfileBuffer(KGPUFastISel &S);
 KGPU_HANDLER(KGPUSelectNothing);
+KGPU_HANDLER(KGPUHandleProfileBasePtr);
 KGPU_HANDLER(KGPURefuseIntrinsic);
 KGPU_HANDLER(KGPUSelectMarker);
 KGPU_HANDLER(KGPUSelectSubgroupSize);
@@ -116,7 +120,6 @@ KGPU_HANDLER(KGPUSelectSubgroupMaskIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupSyncIntrinsic);
 KGPU_HANDLER(KGPUSelectVote);
 KGPU_HANDLER(KGPUHandleSubgroupCopy);
-KGPU_HANDLER(KGPUHandleProfileBasePtr);
 
 // RayTracing.cpp
 KGPU_HANDLER(KGPUHandleRayIntersection);

@@ -1,6 +1,7 @@
 //===- Notes.cpp - Calls that tell the compiler something -----------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 
 using namespace llvm;
 
@@ -8,7 +9,33 @@ bool llvm::KGPUSelectNothing(KGPUFastISel &, const CallInst &, ResultFlags) {
   return true;
 }
 
-/// Nobody counts anything there: the address only goes through.
+/// The call that names the address of the counters.
+static const CallInst *findProfileBuffer(const Module &M) {
+  for (const Function &F : M)
+    if (KGPU::getIntrinsicID(F) == Intrinsic::kgpu_get_profile_buffer_base)
+      for (const User *U : F.users())
+        return cast<CallInst>(U);
+  return nullptr;
+}
+
+void llvm::notifyOfProfileBuffer(KGPUFastISel &S) {
+  const CallInst *Call = findProfileBuffer(*S.FuncInfo.Fn->getParent());
+  auto *Read = Call ? dyn_cast<CallInst>(Call->getArgOperand(0)) : nullptr;
+  if (!Read || getCalledIntrinsic(Read) != Intrinsic::kgpu_global_iget_reg)
+    return;
+  // Not every function has the call, but all have the uniform that it reads.
+  const Register Low =
+      next(S.getRegForGlobalWithMetadata(*cast<GlobalVariable>(
+               Read->getArgOperand(KGPU::global_iget_reg::Symbol)
+                   ->stripPointerCasts())),
+           getConstantArg(*Read, KGPU::global_iget_reg::Index).getZExtValue());
+  S.emit(KGPU::PROFILE_BUFFER_BASE_PTR)
+      .addReg(Low)
+      .addReg(S.GpuTM.is64Bit() ? next(Low, 1) : Low)
+      .addImm(0);
+}
+
+/// The address only goes through: the end of selection notes it.
 bool llvm::KGPUHandleProfileBasePtr(KGPUFastISel &S, const CallInst &I,
                                     ResultFlags) {
   S.copyRegs(S.getKGPURegForValue(&I), S.getKGPURegForValue(I.getArgOperand(0)),

@@ -141,6 +141,9 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
     Reserved.set(UR0_0, UR0_2 + 1);
     Reserved.set(UR3_0, UR4_1 + 1);
   }
+  // For times and the address of the counters.
+  if (TM.CompileOpts.EnableProfiling)
+    Reserved.set(UR1_0, UR1_2 + 1);
   if (TM.Functions.getModuleStackPtrReg() == R0_3)
     Reserved.set(R0_3);
   return Reserved;

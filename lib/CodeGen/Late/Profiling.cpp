@@ -1,0 +1,215 @@
+//===- Profiling.cpp - Shaders that count their work ----------------------===//
+//
+// A driver that looks for the slow places of a shader gives it a buffer of
+// words: for each block of the main code how many work-items have run it, then,
+// for each row of texture, memory and special function instructions, the cycles
+// from the first one to all their results, once for each work-item. Functions
+// fill the buffer one after the other, in the order of the program.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Late/AfterAllocation.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Passes.h"
+#include "Support/Recovery.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+using Info = KGPUInstrInfo;
+
+namespace llvm {
+class ProfilingInstrumentation : public MachineFunctionPass {
+public:
+  static char ID;
+  ProfilingInstrumentation() : MachineFunctionPass(ID) {}
+  bool runOnMachineFunction(MachineFunction &MF) override;
+
+private:
+  /// The first counter that no function has yet.
+  unsigned NextCounter = 0;
+};
+} // namespace llvm
+
+char ProfilingInstrumentation::ID = 0;
+INITIALIZE_PASS(ProfilingInstrumentation, "kgpu-profiling",
+                "KGPU Profiling Instrumentation Pass", false, false)
+
+FunctionPass *llvm::createKGPUProfilingInstrumentationPass() {
+  return new ProfilingInstrumentation;
+}
+
+//===----------------------------------------------------------------------===//
+// What is measured
+//===----------------------------------------------------------------------===//
+
+/// Whether how long \p MI takes depends on more than the program.
+static bool isProfilingCandidate(const MachineInstr &MI) {
+  switch (Info::getInstrClass(MI)) {
+  case KIC_EFU:
+  case KIC_TEX:
+  case KIC_LDST:
+    return true;
+  default:
+    return false;
+  }
+}
+
+namespace {
+/// Instructions of one block, without the last.
+struct Region {
+  MachineBasicBlock *Block;
+  MachineBasicBlock::iterator First, End;
+};
+} // namespace
+
+static void findProfilingRegions(MachineBasicBlock &MBB,
+                                 SmallVectorImpl<Region> &Regions) {
+  for (auto I = MBB.begin(), E = MBB.end(); I != E;) {
+    const auto First = find_if(make_range(I, E), isProfilingCandidate);
+    if (First == E)
+      return;
+    I = find_if_not(make_range(First, E), isProfilingCandidate);
+    Regions.push_back({&MBB, First, I});
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Counters
+//===----------------------------------------------------------------------===//
+
+namespace {
+class Counters {
+public:
+  explicit Counters(MachineFunction &MF)
+      : TM(KGPUTargetMachine::get(MF)), TII(*MF.getSubtarget().getInstrInfo()),
+        Base(takeBase(MF)),
+        CopiesBase(
+            getTargetFeatures().getWorkarounds().PixelLodReservesRegister() &&
+            hasPixLodEnabled(MF)) {}
+
+  void countExecutions(MachineBasicBlock &MBB, unsigned Counter);
+  void addCycles(const Region &R, unsigned Counter);
+
+private:
+  static Register takeBase(MachineFunction &MF);
+  bool hasPixLodEnabled(const MachineFunction &MF) const;
+  MachineInstrBuilder build(MachineBasicBlock::iterator At, unsigned Opcode,
+                            Register Dst) {
+    return BuildMI(*Block, At, DebugLoc(), TII.get(Opcode), Dst);
+  }
+  void readClock(MachineBasicBlock::iterator At, Register To);
+  MachineInstrBuilder buildAtomic(MachineBasicBlock::iterator At,
+                                  unsigned Opcode, unsigned Counter);
+
+  const KGPUTargetMachine &TM;
+  const TargetInstrInfo &TII;
+  /// Constant registers with the buffer's address.
+  const Register Base;
+  /// They can't be read where waves compute levels of detail.
+  const bool CopiesBase;
+  MachineBasicBlock *Block = nullptr;
+};
+} // namespace
+
+/// Selection has left a note.
+Register Counters::takeBase(MachineFunction &MF) {
+  for (MachineBasicBlock &MBB : MF)
+    for (MachineInstr &MI : MBB)
+      if (MI.getOpcode() == PROFILE_BUFFER_BASE_PTR) {
+        const Register Reg = MI.getOperand(0).getReg();
+        KCLC_ASSERT(KGPURegisterInfo::isConstRegisterClass(
+                        KGPURegisterInfo::getPhysRegClass(Reg)) &&
+                    "Shader profiling only supports constant base registers "
+                    "for the profile buffer base ptr");
+        MI.eraseFromParent();
+        return Reg;
+      }
+  KCLC_UNREACHABLE("PROFILE_BUFFER_BASE_PTR pseudo-instruction is missing");
+}
+
+bool Counters::hasPixLodEnabled(const MachineFunction &MF) const {
+  return any_of(MF, [&](const MachineBasicBlock &MBB) {
+    return !TM.Preambles.isInPreamble(MBB) &&
+           any_of(MBB, [](const MachineInstr &MI) {
+             bool IsDerivative;
+             return TEXInstrInfo::isLodEnableTexture(MI, IsDerivative);
+           });
+  });
+}
+
+/// Waits until everything before has its results.
+void Counters::readClock(MachineBasicBlock::iterator At, Register To) {
+  build(At, GETCYCLE32, To).addImm(Mod::Default | Mod::Sync | Mod::SyncShort);
+}
+
+/// An operation on a counter, up to its address.
+MachineInstrBuilder Counters::buildAtomic(MachineBasicBlock::iterator At,
+                                          unsigned Opcode, unsigned Counter) {
+  Register Low = Base;
+  if (CopiesBase) {
+    Low = UR1_1;
+    build(At, IMOVrr, Low)
+        .addReg(Base)
+        .addImm(TM.is64Bit()
+                    ? Mod::Default | Mod::SrcRpt[0].of(1) | Mod::Rpt.of(1)
+                    : Mod::Default);
+  }
+  return build(At, Opcode, HW_R63)
+      .addReg(Low)
+      .addReg(TM.is64Bit() ? Register(Low + 1) : Register(HW_NULL0))
+      .addImm(4 * Counter);
+}
+
+void Counters::countExecutions(MachineBasicBlock &MBB, unsigned Counter) {
+  Block = &MBB;
+  buildAtomic(MBB.getFirstTerminator(), AINCgu32, Counter)
+      .addImm(1)
+      .addImm(Mod::Default | Mod::GPUMemoryLayer);
+}
+
+void Counters::addCycles(const Region &R, unsigned Counter) {
+  Block = R.Block;
+  readClock(R.First, UR1_1);
+  readClock(R.End, UR1_0);
+  build(R.End, ISUBrr, UR1_0).addReg(UR1_0).addReg(UR1_1).addImm(Mod::Default);
+  buildAtomic(R.End, AADDgu32, Counter)
+      .addReg(UR1_0)
+      .addImm(1)
+      .addImm(Mod::Default | Mod::GPUMemoryLayer);
+}
+
+bool ProfilingInstrumentation::runOnMachineFunction(MachineFunction &MF) {
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  if (!TM.CompileOpts.EnableProfiling)
+    return false;
+  Counters C(MF);
+  SmallVector<MachineBasicBlock *, 16> Blocks;
+  SmallVector<Region, 16> Regions;
+  for (MachineBasicBlock &MBB : MF)
+    if (!TM.Preambles.isInPreamble(MBB)) {
+      Blocks.push_back(&MBB);
+      findProfilingRegions(MBB, Regions);
+    }
+  // The offset of an atomic has 13 bits with its sign.
+  constexpr unsigned MaxCounters = 1024;
+  const unsigned FirstRegion = NextCounter + Blocks.size(),
+                 End = FirstRegion + Regions.size();
+  if (End > MaxCounters) {
+    const Function &F = MF.getFunction();
+    F.getContext().emitError("Function '" + F.getName() +
+                             "' is too large to be profiled");
+    return true;
+  }
+  // The time that the counting itself takes belongs to no region.
+  for (unsigned N = 0; N != Regions.size(); ++N)
+    C.addCycles(Regions[N], FirstRegion + N);
+  for (unsigned N = 0; N != Blocks.size(); ++N)
+    C.countExecutions(*Blocks[N], NextCounter + N);
+  NextCounter = End;
+  return true;
+}
