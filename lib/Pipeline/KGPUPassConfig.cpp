@@ -249,6 +249,9 @@ void KGPUPassConfig::addPreEmitPass() {
   // Blocks are empty now that did nothing but tell the allocator something.
   if (optimizesFlow())
     addPass(createBranchDetoursPass());
+  if (Opts.EnableInitialInputs || Opts.EnableColourBypass ||
+      Opts.EnableConstantColours)
+    addPass(createKGPUInitialInputsPass());
   // Its instructions have to wait like all others.
   if (Opts.EnableProfiling)
     addPass(createKGPUProfilingInstrumentationPass());

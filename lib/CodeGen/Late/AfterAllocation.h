@@ -15,6 +15,8 @@ FunctionPass *createKGPURegRenamerPass();
 /// Removes what only the allocators needed and gives the temporary registers
 /// and the stack pointer real ones.
 FunctionPass *createKGPUPreEmitPass();
+/// Leaves to the hardware what pixel shaders only hand on.
+FunctionPass *createKGPUInitialInputsPass();
 /// Counts in a buffer of the driver how often blocks run, and how long slow
 /// instructions take.
 FunctionPass *createKGPUProfilingInstrumentationPass();

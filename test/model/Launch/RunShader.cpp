@@ -329,6 +329,7 @@ static void runPixels(Shader &S, const std::array<Vertex, 3> &V) {
                             V[1].Varyings[N] - V[0].Varyings[N],
                             V[2].Varyings[N] - V[0].Varyings[N]});
   bindTexture(S);
+  S.setUniform("tint", {asBits(1), asBits(0), asBits(1), asBits(1)});
   const Picture Pixels(V);
   constexpr unsigned Side = Picture::Side;
   std::string Rows[Side];

@@ -97,6 +97,8 @@ private:
   LaunchRegisters Registers;
   uint32_t LocalBytes = 0;
   uint32_t NumGroupsRegister = 0;
+  /// The constants that pixels start with as their colour.
+  llvm::Optional<unsigned> ColourRegister;
 };
 
 } // namespace model
