@@ -167,6 +167,7 @@ struct KGPUShaderMetaData {
     PerFiberPrivateMemory = 1 << 11,
     InstanceBasedUniforms = 1 << 12,
     MovesToAddressRegister = 1 << 13,
+    CopiesSharedConstants = 1 << 14,
     Preamble = 1 << 15,
     SplitPools = 1 << 16,
     Atomic = 1 << 18,
@@ -504,6 +505,7 @@ static_assert(sizeof(KGPUCSMetaData) == 80, "stored format");
 /// Section 64: a function that the driver starts by itself.
 struct KGPUSubstate {
   enum Flag : uint32_t {
+    CopiesSharedConstants = 1 << 1,
     Preamble = 1 << 5,
     DefaultConstants = 1 << 6,
     SinglePool = 1 << 7,

@@ -157,12 +157,30 @@ void KGPUFastISel::generateIFakeMovsForGV(const AllocRegInfo &Info) {
   }
 }
 
+/// Tells the driver which components of the pixel's position it has to write:
+/// the registers of the first ones may belong to others.
+static void notePositionInUse(const AllocRegInfo &Info,
+                              const MachineRegisterInfo &MRI,
+                              KGPU::GlobalRegisters &Globals) {
+  KGPU::KGPUGregInfo Record;
+  if (!Globals.getGregInfofromGregMapWithVR(Info.Reg, Record) ||
+      SymbolDataType::Usage.get(Record.RegisterWord) != Usage_Position)
+    return;
+  unsigned InUse = 0;
+  for (unsigned N = 0; N != std::min(Info.Count, 4u); ++N)
+    InUse |= unsigned(!MRI.use_nodbg_empty(Info.Reg + N)) << N;
+  SymbolDataType::ComponentsInUse.set(Record.RegisterWord, InUse);
+  Globals.addGregInfotoGregMap(Info.Reg, Record);
+}
+
 void KGPUFastISel::defineGlobalRegisters() {
   FuncInfo.MBB = &MF->front();
   auto First = FuncInfo.MBB->begin();
   for (const AllocRegInfo *Info : ExtendedGlobalRegs) {
     FuncInfo.InsertPt = FuncInfo.MBB->begin();
     generateIFakeMovsForGV(*Info);
+    if (Program.isPixel() && Program.isGLEX())
+      notePositionInUse(*Info, MRI, GpuTM.Globals);
     // The hardware writes the unused components too.
     FuncInfo.InsertPt = First;
     SmallVector<Register, 4> Unused;

@@ -70,6 +70,10 @@ static std::vector<ShaderSymbol> readSymbols(llvm::StringRef Object,
     S.IsInterpolated =
         KGPUObjRegFile(uint32_t(R.RegFile)) == KGPUObjRegFile::PixelInput;
     S.Register = 4 * R.RegIndex + R.ComponentMap[0];
+    // Only the components from the first one in use on.
+    if (Section == SECT_DCL_INPUT && R.ComponentMask &&
+        S.Usage == ShaderSymbol::Position)
+      S.Register -= llvm::countTrailingZeros(uint32_t(R.ComponentMask));
     Symbols.push_back(std::move(S));
   }
   return Symbols;

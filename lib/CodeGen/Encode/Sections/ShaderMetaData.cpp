@@ -191,6 +191,16 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
   Context.Object.add(SECT_METADATA, R);
 }
 
+bool llvm::copiesSharedConstants(const KGPUEncodeContext &Context,
+                                 const Function *F) {
+  const MachineFunction *MF = F ? Context.MMI.getMachineFunction(*F) : nullptr;
+  return MF && any_of(*MF, [](const MachineBasicBlock &MBB) {
+           return any_of(MBB, [](const MachineInstr &MI) {
+             return KGPUInstrInfo::isSTSC(MI);
+           });
+         });
+}
+
 void llvm::setSubstates(KGPUEncodeContext &Context) {
   const NamedMDNode *List = Context.M.getNamedMetadata("kgpu.substate.list");
   if (!List)
@@ -224,7 +234,10 @@ void llvm::setSubstates(KGPUEncodeContext &Context) {
     R.Flags = R.Flags |
               calculateConstantRamMode(Context.M, Constants)
                   << KGPUSubstate::ConstRamModeShift |
-              getFlagWord({{KGPUSubstate::SinglePool, Context.hasSinglePool()},
+              getFlagWord({{KGPUSubstate::CopiesSharedConstants,
+                            getTargetFeatureFlag(KF_NEEDS_STSC) &&
+                                copiesSharedConstants(Context, F)},
+                           {KGPUSubstate::SinglePool, Context.hasSinglePool()},
                            {KGPUSubstate::DefaultConstants,
                             Context.Object[SECT_DX11_DCB].Count != 0}});
     Context.Object.add(SECT_SUBSTATE, R);

@@ -29,6 +29,9 @@ void declareSymbol(KGPUEncodeContext &Context, const KGPU::KGPUGregInfo &Info,
 
 /// Writes what the producer of the module says about globals that others stand
 /// for. Needs all symbols.
+/// What a mesh shader writes for each vertex.
+void declareMeshOutputs(KGPUEncodeContext &Context);
+/// Which globals stand for elements of others.
 void declareMappings(KGPUEncodeContext &Context);
 
 /// Writes the records of textures and of writable resources, and what the

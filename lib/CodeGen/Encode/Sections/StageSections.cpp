@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/EncodeContext.h"
 #include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Encode/Sections/MetadataRecord.h"
@@ -57,6 +58,12 @@ static void setDXMetaData(KGPUEncodeContext &Context) {
   Record.CodeSize = Whole ? Code.size() : 8 * Context.Facts.EndPC;
   if (Context.TM.getWaveSizeMode() == Wavesize_Double)
     Record.DoubleWaves = 1;
+  if (getTargetFeatureFlag(KF_NEEDS_STSC))
+    Record.Flags =
+        (Record.Flags & ~KGPUDXMetaData::CopiesSharedConstants) |
+        getFlagWord(
+            {{KGPUDXMetaData::CopiesSharedConstants,
+              copiesSharedConstants(Context, Context.M.getFunction("main"))}});
   Record.Flags = Record.Flags | getResourceFlags(Context);
   if (!Code.empty())
     Record.HWCodeCRC = getHWCodeCRC({Code.data(), Code.size()});

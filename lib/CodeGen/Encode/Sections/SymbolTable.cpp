@@ -160,6 +160,8 @@ static bool isNamedInData(const llvm::Constant &C) {
 }
 
 void SymbolTable::write() {
+  if (!Context.Program.isKernel())
+    declareMeshOutputs(Context);
   for (const KGPUGregInfo &Info :
        make_range(Context.TM.Globals.getGregListBegin(),
                   Context.TM.Globals.getGregListEnd())) {

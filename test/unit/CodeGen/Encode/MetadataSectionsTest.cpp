@@ -25,6 +25,26 @@ struct MetadataSections : EncodeFixture {
 };
 } // namespace
 
+TEST_F(MetadataSections, DeclareWhatMeshesWrite) {
+  parse("--- |\n"
+        "  @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 11, i32 0, "
+        "i32 0>\n"
+        "  !kgpu.ms.vert.attr = !{!0}\n"
+        "  !0 = !{<8 x i32> <i32 0, i32 0, i32 2, i32 0, i32 5, i32 3, i32 9, "
+        "i32 152>}\n...\n");
+  KGPUEncodeContext Encoding(*TM, *M, Machine->getMMI());
+  setSymbolTable(Encoding);
+  const auto &Output = *reinterpret_cast<const KGPUSymbolRecord *>(
+      Encoding.Object[SECT_DCL_OUTPUT].Bytes.data());
+  EXPECT_STREQ(Output.Name, "$vpc[9]");
+  EXPECT_EQ(Output.Descriptor, 1ull << 60 | 1ull << 58 | 9ull << 44 | 2);
+  EXPECT_EQ(Output.RegIndex, 1u);
+  EXPECT_EQ(Output.ComponentMap[1], 2u);
+  EXPECT_EQ(Output.ComponentMap[2], KGPUSymbolRecord::UnusedComponent);
+  EXPECT_EQ(Output.ComponentMask, 6u);
+  EXPECT_EQ(Output.Usage, 152u);
+}
+
 TEST_F(MetadataSections, CopyWhatTheListsSay) {
   const struct {
     KGPU_SECT_TYPE Type;
