@@ -13,24 +13,28 @@ Optional<unsigned> KGPUMachineCode::getEntryPC(const Function &F) const {
   return Blocks.find(Entry->second)->second;
 }
 
-void KGPUMachineCode::resolveReferences() {
-  for (const Reference &R : References) {
-    Optional<unsigned> Target;
-    if (R.Callee) {
-      Target = getEntryPC(*R.Callee);
-      // A failed assertion of the source language ends here: the call goes to
-      // itself when nobody has supplied a handler.
-      if (!Target) {
-        if (R.Callee->getName() != "_assert")
-          R.Callee->getContext().emitError("Nobody defines the function '" +
-                                           R.Callee->getName() + "'");
-        Target = R.PC;
-      }
-    } else {
-      auto Block = Blocks.find(R.Block);
-      KCLC_ASSERT(Block != Blocks.end() && "target block has no code");
-      Target = Block->second;
-    }
-    CInstrIsaFLOW::Target.set(Words[R.PC], uint32_t(*Target - R.PC));
+Optional<unsigned> KGPUMachineCode::getTarget(const Reference &R) const {
+  if (R.Block) {
+    const auto Block = Blocks.find(R.Block);
+    KCLC_ASSERT(Block != Blocks.end() && "target block has no code");
+    return Block->second;
   }
+  if (!R.Callee) {
+    const auto Yield = Yields.find(R.Yield);
+    KCLC_ASSERT(Yield != Yields.end() && "a return from a yield that is none");
+    return Yield->second;
+  }
+  const Optional<unsigned> Entry = getEntryPC(*R.Callee);
+  // A failed assertion of the source language ends here: the call goes to
+  // itself when nobody has supplied a handler.
+  if (!Entry && R.Callee->getName() != "_assert")
+    R.Callee->getContext().emitError("Nobody defines the function '" +
+                                     R.Callee->getName() + "'");
+  return Entry;
+}
+
+void KGPUMachineCode::resolveReferences() {
+  for (const Reference &R : References)
+    CInstrIsaFLOW::Target.set(Words[R.PC],
+                              uint32_t(getTarget(R).getValueOr(R.PC) - R.PC));
 }

@@ -34,6 +34,12 @@ public:
   void refer(const Function &Callee) {
     References.push_back({getPC(), nullptr, &Callee});
   }
+  /// The next word lets others run; who returns from yield \p Number goes on
+  /// behind it.
+  void startYield(unsigned Number) { Yields[Number] = getPC() + 1; }
+  void referToYield(unsigned Number) {
+    References.push_back({getPC(), nullptr, nullptr, Number});
+  }
 
   /// Writes the distances into all words that refer to something.
   void resolveReferences();
@@ -47,13 +53,16 @@ private:
   struct Reference {
     unsigned PC;
     const MachineBasicBlock *Block; ///< or
-    const Function *Callee;
+    const Function *Callee;         ///< or
+    unsigned Yield = 0;
   };
+  Optional<unsigned> getTarget(const Reference &R) const;
 
   std::vector<uint64_t> Words;
   std::vector<Reference> References;
   DenseMap<const MachineBasicBlock *, unsigned> Blocks;
   DenseMap<const Function *, const MachineBasicBlock *> Entries;
+  DenseMap<unsigned, unsigned> Yields;
 };
 
 } // namespace llvm

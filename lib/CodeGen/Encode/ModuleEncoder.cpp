@@ -6,6 +6,7 @@
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Encode/EmbeddedAssembly.h"
 #include "CodeGen/Encode/FunctionEncoder.h"
+#include "CodeGen/Encode/LegacyYields.h"
 #include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Encode/Sections/Sections.h"
 #include "CodeGen/Late/PostLatency/Workarounds.h"
@@ -246,6 +247,7 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
   setSymbolTable(Context);
 
   KGPU::performPixelNopWAs(*Functions);
+  KGPU::applyLegacyYields(*Functions);
   Context.Facts.NeedDisableInstPreload = removeCacheInvalidation(*Functions);
   KGPUSourceLines Lines;
   KGPUFunctionEncoder Encoder(Context, Extras.SourceLines ? &Lines : nullptr);

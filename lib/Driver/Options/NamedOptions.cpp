@@ -220,7 +220,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "partial-if-conv-max-profit-score",
     "print-cc-hoist-cfg",
     // Work-groups are not interrupted.
-    "enable-mk3-yield-hlm-hack",
     "set-max-yield",
 };
 

@@ -65,9 +65,12 @@ void KGPUInstrEncoder::encodeTarget(const MachineInstr &MI, uint64_t &Word) {
   for (const MachineOperand &MO : MI.explicit_operands()) {
     if (MO.isMBB())
       return Code.refer(*MO.getMBB());
-    if (const auto *Callee =
-            MO.isGlobal() ? dyn_cast<Function>(MO.getGlobal()) : nullptr)
+    if (!MO.isGlobal())
+      continue;
+    if (const auto *Callee = dyn_cast<Function>(MO.getGlobal()))
       return Code.refer(*Callee);
+    // The table of the places where yields return to.
+    return Code.referToYield(MO.getOffset());
   }
   KCLC_ASSERT(!MI.isCall() && "Callee function not found");
   KCLC_ASSERT(!MI.isBranch() && "branch without a target");
@@ -154,6 +157,9 @@ uint64_t KGPUInstrEncoder::encodeFlow(const MachineInstr &MI) {
   case KGPU::CALLPC:
   case KGPU::CALL_DYNAMIC:
     Facts.HasCall = true;
+    break;
+  case KGPU::YIELD:
+    Code.startYield(MI.getOperand(1).getImm());
     break;
   case KGPU::END:
     if (Facts.EndPC == 0)

@@ -3,6 +3,7 @@
 #include "Instruction.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/StringExtras.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
 
 using namespace llvm;
 
@@ -59,6 +60,25 @@ TEST_F(InstructionWords, EarlyPreamblesHaveTheirOwnAddressRegisters) {
     KGPUFunctionEncoder(Encoding, nullptr).encode(MF);
     EXPECT_EQ(Encoding.Code.getWords().front() >> 43 & 1, IsEarly);
   }
+}
+
+TEST_F(InstructionWords, WhoReturnsFromAYieldGoesOnBehindIt) {
+  MachineFunction &MF = parseBlock("NOP 0, 1");
+  MachineBasicBlock &First = MF.front(), &Last = MF.back();
+  const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
+  BuildMI(First, First.begin(), DebugLoc(), TII.get(KGPU::YIELD))
+      .addMBB(&Last)
+      .addImm(/*Number=*/3)
+      .addImm(1);
+  auto *Returns = cast<GlobalVariable>(
+      M->getOrInsertGlobal("YieldRetAddrArray", Type::getInt32Ty(Context)));
+  BuildMI(Last, Last.begin(), DebugLoc(), TII.get(KGPU::JUMP_IMM))
+      .addGlobalAddress(Returns, 3)
+      .addImm(1);
+  KGPUEncodeContext Encoding(*TM, *M, Machine->getMMI());
+  KGPUFunctionEncoder(Encoding, nullptr).encode(MF);
+  Encoding.Code.resolveReferences();
+  EXPECT_EQ(model::decode(Encoding.Code.getWords()[2], {}).Target, -1);
 }
 
 // As the reference machine reads them, which knows nothing of the encoder.
