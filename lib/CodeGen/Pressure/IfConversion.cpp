@@ -238,3 +238,31 @@ void KGPU::convert(const ShortBranch &Branch) {
   if (!Head.isLayoutSuccessor(&Join))
     TII.insertBranch(Head, &Join, nullptr, {}, Location);
 }
+
+bool KGPU::mayPart(const ShortBranch &Branch) {
+  const MachineInstr *Decision = getConditionalBranch(*Branch.Head);
+  return Decision && getComparison(*Decision);
+}
+
+void KGPU::hoistSide(const ShortBranch &Branch) {
+  MachineBasicBlock &Head = *Branch.Head, &Side = *Branch.Side;
+  const TargetInstrInfo &TII = *Head.getParent()->getSubtarget().getInstrInfo();
+  const DebugLoc Location = getConditionalBranch(Head)->getDebugLoc();
+  MachineBasicBlock *IfTrue = nullptr, *IfFalse = nullptr;
+  SmallVector<MachineOperand, 4> Condition;
+  const bool IsUnknown = TII.analyzeBranch(Head, IfTrue, IfFalse, Condition);
+  KCLC_ASSERT(!IsUnknown && IfTrue && "a branch with two ways");
+  if (!IfFalse)
+    IfFalse = IfTrue == &Side ? Branch.Other : &Side;
+  moveInto(Head, Side);
+  TII.removeBranch(Head);
+  (IfTrue == &Side ? IfTrue : IfFalse) = Branch.Join;
+  TII.insertBranch(Head, IfTrue, IfFalse, Condition, Location);
+  for (MachineInstr &Phi : Branch.Join->phis())
+    for (unsigned I = 2; I < Phi.getNumOperands(); I += 2)
+      if (Phi.getOperand(I).getMBB() == &Side)
+        Phi.getOperand(I).setMBB(&Head);
+  Side.removeSuccessor(Branch.Join);
+  Head.replaceSuccessor(&Side, Branch.Join);
+  Side.eraseFromParent();
+}

@@ -23,6 +23,12 @@ bool canConvert(const ShortBranch &Branch);
 /// their blocks.
 void convert(const ShortBranch &Branch);
 
+/// Whether work-items may disagree about the branch.
+bool mayPart(const ShortBranch &Branch);
+/// Moves one side into the head, whose branch then leads to the join or to the
+/// other side, and deletes its block.
+void hoistSide(const ShortBranch &Branch);
+
 } // namespace KGPU
 } // namespace llvm
 

@@ -211,13 +211,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "no-efu-motion",
     // One preamble does all that can run once, and fills the registers.
     "enable-fake-preamble",
-    // Parts of sides move up where the slots in front of a branch are idle.
-    "imbalanced-pic-max-mbb-size",
-    "max-other-part-mbb-nums",
-    "normal-pic-max-mbb-size",
-    "partial-if-conv-max-fp-ratio",
-    "partial-if-conv-max-loop-block-nums",
-    "partial-if-conv-max-profit-score",
+    // Nobody draws graphs of functions.
     "print-cc-hoist-cfg",
     // Work-groups are not interrupted.
     "set-max-yield",
