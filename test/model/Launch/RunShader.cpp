@@ -198,8 +198,8 @@ static void runCompute(Shader &S) {
                  Target = Memory.allocate("dst", Numbers);
   S.P.WritableBuffers = {Source, Target};
   S.P.ConstantBuffers = {Source};
-  // Bindless: what follows the first 16 numbers.
-  S.P.ConstantBuffersFromBase[3] = {0, 0, Source + 64};
+  // Bindless: what follows the first 16 numbers, and the first 32.
+  S.P.ConstantBuffersFromBase[3] = {0, 0, Source + 64, Source + 128};
   S.setUniform("src", Source);
   S.setUniform("dst", Target);
   S.setUniform("scale", asBits(3));

@@ -3,6 +3,7 @@
 #include "CodeGen/Prepare/Preamble/PreamblePromotion.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
+#include "CodeGen/Prepare/Preamble/EarlyValues.h"
 #include "CodeGen/Prepare/Preamble/Preamble.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
@@ -89,28 +90,6 @@ private:
 };
 } // namespace
 
-/// Whether the preamble can compute \p V: from constant registers alone.
-static bool isKnownEarly(const Value &V) {
-  const auto *I = dyn_cast<Instruction>(&V);
-  if (!I)
-    return isa<Constant>(V);
-  if (getIntrinsicID(*I) == Intrinsic::kgpu_global_iget_reg)
-    return isConstantSymbol(*I->getOperand(0));
-  return (I->isCast() || I->isBinaryOp()) &&
-         all_of(I->operands(), [](const Use &U) { return isKnownEarly(*U); });
-}
-
-/// Computes \p V once more, where \p B stands.
-static Value *rebuild(Value &V, IRBuilder<> &B) {
-  auto *I = dyn_cast<Instruction>(&V);
-  if (!I)
-    return &V;
-  Instruction *Copy = I->clone();
-  for (Use &Operand : Copy->operands())
-    Operand.set(rebuild(*Operand, B));
-  return B.Insert(Copy, I->getName());
-}
-
 static Optional<unsigned> getFirstByte(const CallInst &Load) {
   auto *D =
       dyn_cast<ConstantInt>(Load.getArgOperand(load_readonly_memory::Distance));
@@ -125,7 +104,8 @@ bool MemoryPromotion::canPromote(const CallInst &Load) {
   const Optional<unsigned> First = getFirstByte(Load);
   return First && *First <= FarthestByte && *First % 4 == 0 &&
          Load.getType()->getScalarSizeInBits() == 32 &&
-         isKnownEarly(*Load.getArgOperand(load_readonly_memory::From)) &&
+         isKnownEarly(*Load.getArgOperand(load_readonly_memory::From),
+                      Resources) &&
          !Resources.mayBeUnbound(Load);
 }
 
@@ -153,7 +133,7 @@ void MemoryPromotion::copy(Value &From, const Blob &Bytes) {
   GlobalVariable &Data =
       declareCopiedConstants(*F.getParent(), *First, WordsPerRow * Rows);
   IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
-  Value *Base = rebuild(From, B);
+  Value *Base = computeEarly(From, B);
   Function *Copy = KGPU::getDeclaration(F.getParent(), Intrinsic::kgpu_ldgk,
                                         {Data.getType(), Base->getType()});
   // The next larger form of the instruction names hundreds of registers.

@@ -1,0 +1,170 @@
+//===- BufferRanges.cpp - What shaders read of constant buffers -----------===//
+
+#include "CodeGen/Prepare/Constants/BufferRanges.h"
+#include "Chip/ProgramKind.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "llvm/Analysis/AssumptionCache.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/Analysis/TargetLibraryInfo.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+void Range::append(const Range &Other) {
+  End = std::max(End, Other.End);
+  Loads.append(Other.Loads);
+  Uses = SaturatingAdd(Uses, Other.Uses);
+}
+
+//===----------------------------------------------------------------------===//
+// One load
+//===----------------------------------------------------------------------===//
+
+static Optional<unsigned> getNumber(const CallInst &Load, ldc::Argument N) {
+  if (auto *C = dyn_cast<ConstantInt>(Load.getArgOperand(N)))
+    return unsigned(C->getZExtValue());
+  return None;
+}
+
+bool KGPU::countsWords(const CallInst &Load) {
+  return getIntrinsicID(Load) == Intrinsic::kgpu_scalar_ldc;
+}
+
+Optional<unsigned> KGPU::getRow(const CallInst &Load) {
+  const Optional<unsigned> Known = getNumber(Load, ldc::Row);
+  return Known ? Optional<unsigned>(*Known /
+                                    (countsWords(Load) ? WordsPerRow : 1))
+               : None;
+}
+
+SmallVector<CallInst *, 16> KGPU::getBufferLoads(Function &F) {
+  SmallVector<CallInst *, 16> Loads;
+  for (Instruction &I : instructions(F))
+    if (const unsigned Id = getIntrinsicID(I);
+        Id == Intrinsic::kgpu_ldc || Id == Intrinsic::kgpu_scalar_ldc)
+      Loads.push_back(cast<CallInst>(&I));
+  return Loads;
+}
+
+/// Whether a row that is only known at run time lies between the limits that
+/// its load names. Other producers allow any row, and want zeros behind the
+/// buffer's end.
+static bool hasLimits(const Module &M) {
+  return ProgramKind(M).isGLEX() || (M.getModuleFlag("is_kngc") &&
+                                     !M.getModuleFlag("disable_dyn_cbcache"));
+}
+
+BufferRanges::BufferRanges(const Module &M)
+    : HasBases(M.getNamedMetadata("kgpu.bindless.cb")), HasLimits(hasLimits(M)),
+      MayComputeDescriptors(ProgramKind(M).isDX11()) {}
+
+Optional<Buffer> BufferRanges::getBuffer(const CallInst &Load) {
+  constexpr unsigned IsBindless = 1;
+  const Optional<unsigned> Flags = getNumber(Load, ldc::Attributes),
+                           Base = getNumber(Load, ldc::Base),
+                           Slot = getNumber(Load, ldc::Slot);
+  if (!Flags || !Base)
+    return None;
+  Buffer From{int(*Base), Slot.getValueOr(0)};
+  if (From.isBound() ? (*Flags & IsBindless) != 0 : !HasBases)
+    return None;
+  if (Slot)
+    return From;
+  if (From.isBound() || !MayComputeDescriptors)
+    return None;
+  From.IsComputed = true;
+  From.Slot =
+      Descriptors.try_emplace(Load.getArgOperand(ldc::Slot), Descriptors.size())
+          .first->second;
+  return From;
+}
+
+Optional<Range> BufferRanges::get(CallInst &Load) {
+  const Optional<Buffer> From = getBuffer(Load);
+  if (!From || Load.getType()->getScalarSizeInBits() != 32)
+    return None;
+  if (const Optional<unsigned> Row = getRow(Load))
+    return Range{*From, *Row, *Row + 1, {&Load}, 0};
+  const Optional<unsigned> Begin = getNumber(Load, ldc::BeginByte),
+                           End = getNumber(Load, ldc::EndByte);
+  if (!HasLimits || !Begin || !End || *Begin >= *End)
+    return None;
+  return Range{*From,
+               *Begin / BytesPerRow,
+               unsigned(divideCeil(*End, BytesPerRow)),
+               {&Load},
+               0};
+}
+
+//===----------------------------------------------------------------------===//
+// A function
+//===----------------------------------------------------------------------===//
+
+namespace {
+/// Tells how often the loads of a function run.
+class Frequencies {
+public:
+  explicit Frequencies(Function &F) : Dominators(F), Loops(Dominators) {
+    if (Loops.empty())
+      return;
+    Library = std::make_unique<TargetLibraryInfo>(NoLibrary);
+    Assumptions = std::make_unique<AssumptionCache>(F);
+    Evolution = std::make_unique<ScalarEvolution>(F, *Library, *Assumptions,
+                                                  Dominators, Loops);
+  }
+
+  uint64_t get(const Instruction &I) const {
+    constexpr unsigned Usual = 8;
+    uint64_t Rounds = 1;
+    for (const Loop *L = Loops.getLoopFor(I.getParent()); L;
+         L = L->getParentLoop()) {
+      const unsigned Known = Evolution->getSmallConstantTripCount(L);
+      Rounds = SaturatingMultiply(Rounds, uint64_t(Known ? Known : Usual));
+    }
+    return Rounds;
+  }
+
+private:
+  DominatorTree Dominators;
+  LoopInfo Loops;
+  TargetLibraryInfoImpl NoLibrary;
+  std::unique_ptr<TargetLibraryInfo> Library;
+  std::unique_ptr<AssumptionCache> Assumptions;
+  std::unique_ptr<ScalarEvolution> Evolution;
+};
+} // namespace
+
+static uint64_t countUses(const CallInst &Load, const Buffer &From,
+                          const Frequencies &Runs) {
+  if (Load.getMetadata("kgpu.shader.profiler.buffer.base.ldc"))
+    return UINT64_MAX;
+  // The buffers behind these are rarely read by all lanes.
+  constexpr unsigned LastUsual = 14;
+  const uint64_t Uses =
+      SaturatingMultiply(uint64_t(Load.getNumUses()), Runs.get(Load));
+  return From.isBound() && From.Slot > LastUsual ? Uses / 2 : Uses;
+}
+
+std::vector<Range> BufferRanges::collect(Function &F, unsigned Room) {
+  std::vector<Range> Ranges;
+  const SmallVector<CallInst *, 16> Loads = getBufferLoads(F);
+  if (Loads.empty())
+    return Ranges;
+  const Frequencies Runs(F);
+  for (CallInst *Load : Loads) {
+    Optional<Range> R = get(*Load);
+    if (!R)
+      continue;
+    R->Begin = alignDown(R->Begin, RowsPerBlock);
+    R->End = alignTo(R->End, RowsPerBlock);
+    if (R->size() > Room)
+      continue;
+    R->Uses = countUses(*Load, R->From, Runs);
+    Ranges.push_back(std::move(*R));
+  }
+  return Ranges;
+}
