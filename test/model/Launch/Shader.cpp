@@ -79,10 +79,10 @@ static std::vector<ShaderSymbol> readSymbols(llvm::StringRef Object,
   return Symbols;
 }
 
-Shader::Shader(llvm::StringRef Object)
-    : TheStage(
-          Stage(uint32_t(reinterpret_cast<const KGPUObjHeader *>(Object.data())
-                             ->ShaderType))) {
+Shader::Shader(llvm::StringRef Object) {
+  const auto &Header = *reinterpret_cast<const KGPUObjHeader *>(Object.data());
+  TheStage = Stage(uint32_t(Header.ShaderType));
+  IsGLES = Header.ProgramKind == uint32_t(KGPUProgramKind::GLExtended);
   P.IsShader = true;
   P.DiscardReleasesInputs =
       !getTargetFeatures().getFlag(KF_SUPPORTS_BARY_AFTER_KILL);
@@ -142,11 +142,22 @@ void Shader::setUniform(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words) {
         P.setConstant(S.Register + N, Words[N]);
 }
 
+/// Drivers of GL ES bind it in front of all others, if it holds more than what
+/// they copy into registers.
+unsigned Shader::getOwnSlot() const {
+  const bool IsCopied = llvm::any_of(Preloads, [](const KGPUObjConstBuffer &R) {
+    return R.BufferIndex == KGPUObjConstBuffer::OwnConstants && !R.Start;
+  });
+  return IsGLES && !IsCopied ? 0 : KGPUObjConstBuffer::OwnConstants;
+}
+
 void Shader::preload(GlobalMemory &Memory) {
   if (!OwnConstants.empty()) {
     const auto *Bytes = reinterpret_cast<const uint8_t *>(OwnConstants.data());
-    P.ConstantBuffers.resize(KGPUObjConstBuffer::OwnConstants + 1);
-    P.ConstantBuffers.back() = Memory.allocate(
+    const unsigned Slot = getOwnSlot();
+    if (Slot >= P.ConstantBuffers.size())
+      P.ConstantBuffers.resize(Slot + 1);
+    P.ConstantBuffers[Slot] = Memory.allocate(
         "own constants", {Bytes, Bytes + 4 * OwnConstants.size()});
   }
   for (const KGPUObjConstBuffer &R : Preloads)

@@ -90,8 +90,11 @@ public:
 private:
   /// Copies parts of the constant buffers into constant registers.
   void preload(GlobalMemory &Memory);
+  /// Where the driver binds the buffer that the object holds.
+  unsigned getOwnSlot() const;
 
   std::vector<KGPUObjConstBuffer> Preloads;
+  bool IsGLES;
   std::vector<uint32_t> OwnConstants; ///< A buffer that the object holds.
   Range Groups;
   LaunchRegisters Registers;

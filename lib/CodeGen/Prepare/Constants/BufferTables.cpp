@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Constants/BufferTables.h"
 #include "Chip/ProgramKind.h"
+#include "CodeGen/Prepare/Constants/BufferRanges.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "Formats/ObjectFormat.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -13,8 +14,6 @@
 
 using namespace llvm;
 using namespace llvm::KGPU;
-
-static constexpr unsigned WordsPerRow = 4;
 
 /// The data of \p G in words. Empty if they have another size or no number.
 static std::vector<uint32_t> getWords(const GlobalVariable &G) {
@@ -35,16 +34,33 @@ static std::vector<uint32_t> getWords(const GlobalVariable &G) {
   return Words;
 }
 
-/// Reads word \p Word of the buffer.
-static Value *readWord(IRBuilder<> &B, Type &T, Value *Word) {
+/// Where the driver binds the program's own buffer: to a slot that no shader of
+/// DirectX 11 knows, for GL ES to the first one, if the shader leaves it free.
+static Optional<unsigned> findSlot(Module &M) {
+  if (ProgramKind(M).isDX11())
+    return unsigned(KGPUObjConstBuffer::OwnConstants);
+  if (!ProgramKind(M).isGLEX())
+    return None;
+  constexpr unsigned First = 0;
+  BufferRanges Reads(M);
+  const bool IsFree = !getOwnBuffer(M).empty() || all_of(M, [&](Function &F) {
+    return all_of(getBufferLoads(F), [&](const CallInst *Load) {
+      const Optional<Buffer> From = Reads.getBuffer(*Load);
+      return From && !(From->isBound() && From->Slot == First);
+    });
+  });
+  return IsFree ? Optional<unsigned>(First) : None;
+}
+
+/// Reads word \p Word of the buffer in \p Slot.
+static Value *readWord(IRBuilder<> &B, Type &T, Value *Word, unsigned Slot) {
   Function *Read =
       KGPU::getDeclaration(B.GetInsertBlock()->getModule(), Intrinsic::kgpu_ldc,
                            FixedVectorType::get(&T, WordsPerRow));
   Value *Zero = B.getInt32(0), *NoBase = B.getInt32(-1);
-  Value *Row = B.CreateCall(Read, {/*Attributes=*/Zero, NoBase,
-                                   B.getInt32(KGPUObjConstBuffer::OwnConstants),
-                                   B.CreateLShr(Word, Log2_32(WordsPerRow)),
-                                   Zero, Zero});
+  Value *Row = B.CreateCall(
+      Read, {/*Attributes=*/Zero, NoBase, B.getInt32(Slot),
+             B.CreateLShr(Word, Log2_32(WordsPerRow)), Zero, Zero});
   Value *Place = B.CreateAnd(Word, WordsPerRow - 1);
   Value *Result = B.CreateExtractElement(Row, uint64_t(0));
   for (unsigned N = 1; N != WordsPerRow; ++N)
@@ -56,8 +72,8 @@ static Value *readWord(IRBuilder<> &B, Type &T, Value *Word) {
 bool KGPU::moveToOwnBuffer(GlobalVariable &G) {
   Module &M = *G.getParent();
   RegisterReads Reads;
-  if (!ProgramKind(M).isDX11() || !G.hasInitializer() ||
-      !Reads.collect(G, /*ScalarBits=*/32) ||
+  const Optional<unsigned> Slot = findSlot(M);
+  if (!Slot || !G.hasInitializer() || !Reads.collect(G, /*ScalarBits=*/32) ||
       !all_of(Reads.getReads(),
               [](const Instruction *I) { return isa<LoadInst>(I); }))
     return false;
@@ -73,7 +89,7 @@ bool KGPU::moveToOwnBuffer(GlobalVariable &G) {
     Value *Byte = B.CreatePtrToInt(cast<LoadInst>(Read)->getPointerOperand(),
                                    B.getInt32Ty());
     Value *Word = B.CreateAdd(B.CreateLShr(Byte, 2), B.getInt32(First));
-    Read->replaceAllUsesWith(readWord(B, *Read->getType(), Word));
+    Read->replaceAllUsesWith(readWord(B, *Read->getType(), Word, *Slot));
     Read->eraseFromParent();
   }
   G.eraseFromParent();

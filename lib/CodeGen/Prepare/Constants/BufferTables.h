@@ -1,8 +1,8 @@
 //===- BufferTables.h - Tables in a constant buffer -------------*- C++ -*-===//
 //
-// Shaders of DirectX 11 can bring a constant buffer with them, which their
-// driver binds. A table that finds no place in constant registers is read from
-// there, instead of being written to the stack by every lane.
+// Newer shaders can bring a constant buffer with them, which their driver
+// binds. A table that finds no place in constant registers is read from there,
+// instead of being written to the stack by every lane.
 //
 //===----------------------------------------------------------------------===//
 
