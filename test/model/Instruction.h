@@ -157,6 +157,8 @@ struct EncodingTraits {
   bool Addresses64 = false;
   /// Relative register offsets are 0..1023, not -512..511.
   bool WideRelativeOffset = true;
+  /// The multiply-addition of mixed widths has a form for each mixture.
+  bool HasAllMixtures = false;
   /// Three-source instructions know immediates.
   bool ShortImmediates = false;
   bool KeepsHalfDenormals = false;

@@ -17,6 +17,7 @@ void Program::setChip() {
   WaveSize = Chip.getValue(KV_WAVE_SIZE);
   LocalBase = Chip.getValue(KV_LOCAL_MEMORY_BASE);
   Encoding.WideRelativeOffset = Chip.getFlag(KF_WIDE_RELATIVE_OFFSET);
+  Encoding.HasAllMixtures = Chip.getFlag(KF_MIXED_PRECISION_MAD32);
   Encoding.ShortImmediates = Chip.getFlag(KF_ALU3_SIGNED_IMMEDIATE);
   Encoding.KeepsHalfDenormals = Chip.getFlag(KF_FLUSH_DENORM_LOWERING);
   Encoding.UnsignedDotProducts = Chip.getFlag(KF_SIGNED_DOT_SATURATION);

@@ -133,6 +133,8 @@ bool ResultTable::share(MachineInstr &MI) {
     return false;
   }
   ++NumShared;
+  // What one of them must not do, the other may not, either.
+  (*Earlier)->setFlags((*Earlier)->getFlags() & MI.getFlags());
   const Register Same = (*Earlier)->getOperand(0).getReg();
   MRI.clearKillFlags(Same);
   MRI.replaceRegWith(MI.getOperand(0).getReg(), Same);

@@ -6,6 +6,7 @@
 #include "CodeGen/Optimize/Arithmetic/FusedArithmetic.h"
 #include "CodeGen/Optimize/Arithmetic/KnownResults.h"
 #include "CodeGen/Optimize/Arithmetic/MixedProducts.h"
+#include "CodeGen/Optimize/Arithmetic/NegatedSources.h"
 #include "CodeGen/Optimize/Arithmetic/ScaledResults.h"
 #include "CodeGen/Optimize/AtomicResults.h"
 #include "CodeGen/Optimize/Conditions/BranchFolds.h"
@@ -73,16 +74,27 @@ public:
     if (Verify)
       MF.verify(this, "In front of the folds", /*AbortOnErrors=*/false);
     bool Changed = false;
-    for (auto *Fold : {KGPU::usePlainCopies,       KGPU::foldMemoryOffsets,
-                       KGPU::reuseExtendedBytes,   KGPU::foldSourceModifiers,
-                       KGPU::joinConstantShifts,   KGPU::foldBranchConditions,
-                       KGPU::widenTruthValues,     KGPU::foldResultConversions,
-                       KGPU::foldConstantCopies,   KGPU::foldKnownResults,
-                       KGPU::maskChoices,          KGPU::fuseArithmetic,
-                       KGPU::foldMixedProducts,    KGPU::foldScaledResults,
-                       KGPU::foldRegisterCopies,   KGPU::shareEqualResults,
-                       KGPU::keepAddressRegister,  KGPU::foldZeroTests,
-                       KGPU::discardAtomicResults, KGPU::joinFences,
+    for (auto *Fold : {KGPU::usePlainCopies,
+                       KGPU::foldMemoryOffsets,
+                       KGPU::reuseExtendedBytes,
+                       KGPU::foldSourceModifiers,
+                       KGPU::joinConstantShifts,
+                       KGPU::foldNegatedSources,
+                       KGPU::foldBranchConditions,
+                       KGPU::widenTruthValues,
+                       KGPU::foldResultConversions,
+                       KGPU::foldConstantCopies,
+                       KGPU::foldKnownResults,
+                       KGPU::maskChoices,
+                       KGPU::fuseArithmetic,
+                       KGPU::foldMixedProducts,
+                       KGPU::foldScaledResults,
+                       KGPU::foldRegisterCopies,
+                       KGPU::shareEqualResults,
+                       KGPU::keepAddressRegister,
+                       KGPU::foldZeroTests,
+                       KGPU::discardAtomicResults,
+                       KGPU::joinFences,
                        KGPU::packConstantStores})
       if (Fold(MF)) {
         removeDead(MF);

@@ -266,6 +266,9 @@ bool KGPUFastISel::KGPUSelectMul(const Instruction &I, ResultFlags Flags) {
   Register Dst = getKGPURegForValue(&I);
   if (VT.isFloatingPoint()) {
     BuildALU2MI(I, VT == MVT::f32 ? ALU2(FMUL) : ALU2(HFMUL), Dst, Mods);
+    // A sum in full precision may take in the product before it is rounded.
+    if (I.hasAllowContract())
+      std::prev(FuncInfo.InsertPt)->setFlag(MachineInstr::FmContract);
     return true;
   }
   if (VT != MVT::i32) {

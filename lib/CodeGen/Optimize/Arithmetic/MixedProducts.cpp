@@ -4,9 +4,12 @@
 // The first is a half only when the second is one, too. A conversion goes when
 // all its readers can do without it; one that stays would save nothing.
 //
+// Older chips have one form only: two halves and a full addend.
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Arithmetic/MixedProducts.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -171,7 +174,74 @@ bool MixedProducts::run() {
   return true;
 }
 
+//===----------------------------------------------------------------------===//
+// Products of halves that are added to a float
+//===----------------------------------------------------------------------===//
+
+/// The product of halves that \p Sum alone reads from its source \p Src. It
+/// converts its result, which is rounded to a half before.
+static MachineInstr *getHalfProduct(const MachineInstr &Sum, unsigned Src) {
+  constexpr uint64_t Signs = Mod::Neg0 | Mod::Neg1;
+  const MachineRegisterInfo &MRI = Sum.getMF()->getRegInfo();
+  const Register Reg = Sum.getOperand(1 + Src).getReg();
+  MachineInstr *Product = Reg.isVirtual() ? MRI.getVRegDef(Reg) : nullptr;
+  return Product && Product->getOpcode() == HFMULrr &&
+                 Product->getFlag(MachineInstr::FmContract) &&
+                 (KGPUInstrInfo::getModifierVal(*Product) & ~Signs) ==
+                     (Mod::Default | Mod::DestConvert) &&
+                 Product->getParent() == Sum.getParent() &&
+                 MRI.hasOneNonDBGUse(Reg) && !KGPURI::isBound(MRI, Reg) &&
+                 !KGPUInstrInfo::isConstRegOpd(*Product, Product->getOperand(2))
+             ? Product
+             : nullptr;
+}
+
+static bool fuseHalfProduct(MachineInstr &Sum) {
+  constexpr uint64_t Signs = Mod::Neg0 | Mod::Neg1;
+  const uint64_t Word = KGPUInstrInfo::getModifierVal(Sum);
+  if (Sum.getOpcode() != FADDrr ||
+      (Word & ~Signs & ~Mod::Sat.mask()) != Mod::Default)
+    return false;
+  MachineFunction &MF = *Sum.getMF();
+  MachineRegisterInfo &MRI = MF.getRegInfo();
+  for (unsigned Src : {0, 1}) {
+    MachineInstr *Product = getHalfProduct(Sum, Src);
+    if (!Product)
+      continue;
+    uint64_t New = KGPUInstrInfo::getModifierVal(*Product) & Signs;
+    if (KGPUInstrInfo::getSrcModVal(Sum, Src))
+      New ^= Mod::Neg0;
+    Mod::SrcMod[2].set(New, KGPUInstrInfo::getSrcModVal(Sum, !Src));
+    for (const MachineOperand *MO :
+         {&Product->getOperand(1), &Product->getOperand(2)})
+      if (MO->getReg().isVirtual())
+        MRI.clearKillFlags(MO->getReg());
+    BuildMI(*Sum.getParent(), Sum, Sum.getDebugLoc(),
+            MF.getSubtarget().getInstrInfo()->get(MAD32F16rrr),
+            Sum.getOperand(0).getReg())
+        .addReg(Product->getOperand(1).getReg())
+        .addReg(Product->getOperand(2).getReg())
+        .addReg(Sum.getOperand(1 + !Src).getReg())
+        .addImm(New | (Word & ~Signs));
+    MRI.markUsesInDebugValueAsUndef(Product->getOperand(0).getReg());
+    Sum.eraseFromParent();
+    Product->eraseFromParent();
+    return true;
+  }
+  return false;
+}
+
+static bool fuseHalfProducts(MachineFunction &MF) {
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF)
+    for (MachineInstr &MI : make_early_inc_range(Block))
+      Changed |= fuseHalfProduct(MI);
+  return Changed;
+}
+
 bool KGPU::foldMixedProducts(MachineFunction &MF) {
-  return KGPUTargetMachine::get(MF).CompileOpts.MixedPrecisionMad32 &&
-         MixedProducts(MF).run();
+  const CompileOptions &Options = KGPUTargetMachine::get(MF).CompileOpts;
+  if (getTargetFeatureFlag(KF_MAD32F16))
+    return Options.EnableMadOpt && fuseHalfProducts(MF);
+  return Options.MixedPrecisionMad32 && MixedProducts(MF).run();
 }

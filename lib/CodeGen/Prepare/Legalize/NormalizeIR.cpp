@@ -211,6 +211,14 @@ Value *Rewriter::shiftFunnel(IntrinsicInst &Call) {
   Type *Ty = Call.getType();
   const uint64_t Mask = Ty->getScalarSizeInBits() - 1;
   Value *Amount = B.CreateAnd(Call.getArgOperand(2), Mask);
+  // A rotation may shift both ways by 0. Shifts mask and negate their amounts
+  // at no cost, but for those of bytes and of long numbers.
+  if (High == Low && (Mask == 15 || Mask == 31)) {
+    Value *Rest = B.CreateAnd(B.CreateNeg(Call.getArgOperand(2)), Mask);
+    if (Call.getIntrinsicID() == Intrinsic::fshr)
+      std::swap(Amount, Rest);
+    return B.CreateOr(B.CreateShl(High, Amount), B.CreateLShr(Low, Rest));
+  }
   Value *Rest = B.CreateXor(Amount, Mask); // width - 1 - amount
   Value *One = ConstantInt::get(Ty, 1);
   // The other operand moves one bit on its own, so that no shift reaches the
