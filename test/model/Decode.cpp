@@ -679,7 +679,9 @@ void Decoder::image() {
     I.Code = I.Code == Op::StIB ? Op::StG : Op::LdG;
     return;
   }
-  addSource(registerOperand(memory::ImageCoordinate::get(Word), true));
+  addSource(registerOperand(memory::ImageCoordinate::get(Word),
+                            !Traits.ExtendsCoordinates ||
+                                memory::ImageCoordinatesAreFull::get(Word)));
   if (I.Code == Op::StIB)
     addSource(Data);
   else

@@ -159,6 +159,8 @@ struct EncodingTraits {
   bool WideRelativeOffset = true;
   /// The multiply-addition of mixed widths has a form for each mixture.
   bool HasAllMixtures = false;
+  /// Accesses of images extend coordinates of 16 bits.
+  bool ExtendsCoordinates = false;
   /// Three-source instructions know immediates.
   bool ShortImmediates = false;
   bool KeepsHalfDenormals = false;

@@ -18,6 +18,7 @@ void Program::setChip() {
   LocalBase = Chip.getValue(KV_LOCAL_MEMORY_BASE);
   Encoding.WideRelativeOffset = Chip.getFlag(KF_WIDE_RELATIVE_OFFSET);
   Encoding.HasAllMixtures = Chip.getFlag(KF_MIXED_PRECISION_MAD32);
+  Encoding.ExtendsCoordinates = Chip.getFlag(KF_LDST_SIGN_EXTEND);
   Encoding.ShortImmediates = Chip.getFlag(KF_ALU3_SIGNED_IMMEDIATE);
   Encoding.KeepsHalfDenormals = Chip.getFlag(KF_FLUSH_DENORM_LOWERING);
   Encoding.UnsignedDotProducts = Chip.getFlag(KF_SIGNED_DOT_SATURATION);

@@ -181,6 +181,7 @@ using BufferBase = Field<1, 5>;
 using ImageCoordinates = Field<9, 10>; // less one
 using ImageElements = Field<12, 13>;   // less one
 using ImageIsTyped = Flag<11>;
+using ImageCoordinatesAreFull = Flag<21>; // if others can be extended
 using ImageCoordinate = Field<24, 31>;
 // An immediate offset of a buffer, if HasCount.
 using BufferOffsetLow = Field<54, 58>;

@@ -15,9 +15,11 @@
 #include "CodeGen/Optimize/Conditions/ZeroTests.h"
 #include "CodeGen/Optimize/ConstantStores.h"
 #include "CodeGen/Optimize/Copies/ConstantCopies.h"
+#include "CodeGen/Optimize/Copies/NumberOperands.h"
 #include "CodeGen/Optimize/Copies/PlainMoves.h"
 #include "CodeGen/Optimize/Copies/RegisterCopies.h"
 #include "CodeGen/Optimize/EqualResults.h"
+#include "CodeGen/Optimize/HalfCoordinates.h"
 #include "CodeGen/Optimize/LoadedBytes.h"
 #include "CodeGen/Optimize/MemoryOffsets.h"
 #include "CodeGen/Optimize/RepeatedFences.h"
@@ -83,12 +85,14 @@ public:
                        KGPU::foldBranchConditions,
                        KGPU::widenTruthValues,
                        KGPU::foldResultConversions,
+                       KGPU::foldHalfCoordinates,
                        KGPU::foldConstantCopies,
                        KGPU::foldKnownResults,
                        KGPU::maskChoices,
                        KGPU::fuseArithmetic,
                        KGPU::foldMixedProducts,
                        KGPU::foldScaledResults,
+                       KGPU::foldNumberOperands,
                        KGPU::foldRegisterCopies,
                        KGPU::shareEqualResults,
                        KGPU::keepAddressRegister,

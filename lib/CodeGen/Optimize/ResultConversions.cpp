@@ -107,7 +107,23 @@ static bool fold(MachineInstr &MI) {
 }
 
 /// A changed sign can't be converted while it is written, but a sum can: adds
-/// -0.0, which changes nothing else.
+/// -0.0 to \p Value, which changes nothing else, in place of \p MI.
+static void replaceBySum(MachineInstr &MI, Register Value, bool IsHalf,
+                         uint64_t Word) {
+  MachineFunction &MF = *MI.getMF();
+  LLVMContext &Context = MF.getFunction().getContext();
+  MF.getRegInfo().clearKillFlags(Value);
+  BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
+          MF.getSubtarget().getInstrInfo()->get(IsHalf ? HFADDri : FADDri),
+          MI.getOperand(0).getReg())
+      .addReg(Value)
+      .addFPImm(cast<ConstantFP>(ConstantFP::get(
+          IsHalf ? Type::getHalfTy(Context) : Type::getFloatTy(Context), 0)))
+      .addImm(Word | Mod::Neg1 | Mod::DestConvert);
+  MI.eraseFromParent();
+}
+
+/// Converts what a sign is taken from or given to.
 static bool foldSign(MachineInstr &Conversion) {
   MachineFunction &MF = *Conversion.getMF();
   MachineRegisterInfo &MRI = MF.getRegInfo();
@@ -130,28 +146,51 @@ static bool foldSign(MachineInstr &Conversion) {
       (Word & ~Signs) != Mod::Default || !Value.isVirtual() ||
       KGPURI::getKind(MRI, Value) == KGPURI::RegAgg)
     return false;
-  LLVMContext &Context = MF.getFunction().getContext();
-  MRI.clearKillFlags(Value);
-  BuildMI(*Conversion.getParent(), Conversion, Conversion.getDebugLoc(),
-          MF.getSubtarget().getInstrInfo()->get(IsHalf ? HFADDri : FADDri),
-          Conversion.getOperand(0).getReg())
-      .addReg(Value)
-      .addFPImm(cast<ConstantFP>(ConstantFP::get(
-          IsHalf ? Type::getHalfTy(Context) : Type::getFloatTy(Context), 0)))
-      .addImm(Word | Mod::Neg1 | Mod::DestConvert);
-  Conversion.eraseFromParent();
+  replaceBySum(Conversion, Value, IsHalf, Word);
   return true;
 }
 
-bool KGPU::foldResultConversions(MachineFunction &MF) {
-  if (NoFolding)
+/// Negates what was converted for that alone.
+static bool foldConvertedSign(MachineInstr &Sign) {
+  if (!InstrKind(Sign).is(FABSNEGr, HFABSNEGr) ||
+      KGPUInstrInfo::getModifierVal(Sign) != (Mod::Default | Mod::Neg0))
     return false;
+  const MachineRegisterInfo &MRI = Sign.getMF()->getRegInfo();
+  const Register Converted = Sign.getOperand(1).getReg();
+  const MachineInstr *Conversion =
+      Converted.isVirtual() && MRI.hasOneNonDBGUse(Converted)
+          ? MRI.getVRegDef(Converted)
+          : nullptr;
+  const bool ToHalf = Sign.getOpcode() == HFABSNEGr;
+  if (!Conversion || Conversion->getOpcode() != CVTr ||
+      Conversion->getParent() != Sign.getParent() ||
+      KGPUInstrInfo::getModifierVal(*Conversion) != Mod::Default ||
+      MOVCVTInstrInfo::getCVTTypeOpd(*Conversion) !=
+          (ToHalf ? MOVCVTInstrInfo::getCVTTypes(KGPU_DT_F32, KGPU_DT_F16)
+                  : MOVCVTInstrInfo::getCVTTypes(KGPU_DT_F16, KGPU_DT_F32)))
+    return false;
+  const Register Value = Conversion->getOperand(1).getReg();
+  if (!Value.isVirtual() || KGPURI::getKind(MRI, Value) == KGPURI::RegAgg)
+    return false;
+  replaceBySum(Sign, Value, /*IsHalf=*/!ToHalf, Mod::Default | Mod::Neg0);
+  return true;
+}
+
+/// Comparisons, minima and maxima only write the other width, which is no
+/// conversion that \c NoFolding means.
+static bool isAlwaysFolded(const MachineInstr &MI) {
+  return ALU2InstrInfo::isCompareInstruction(MI) ||
+         ALU2InstrInfo::isMinMaxInstruction(MI);
+}
+
+bool KGPU::foldResultConversions(MachineFunction &MF) {
   bool Changed = false;
   for (MachineBasicBlock &Block : MF) {
     for (auto I = Block.begin(); I != Block.end(); ++I)
-      Changed |= fold(*I);
+      if (!NoFolding || isAlwaysFolded(*I))
+        Changed |= fold(*I);
     for (MachineInstr &MI : make_early_inc_range(Block))
-      Changed |= foldSign(MI);
+      Changed |= foldSign(MI) || foldConvertedSign(MI);
   }
   return Changed;
 }

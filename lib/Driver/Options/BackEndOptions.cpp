@@ -21,8 +21,10 @@ BackEndOptions::BackEndOptions() : Log(&errs()) {
 BackEndOptions BackEndOptions::forKernels() {
   BackEndOptions Options;
   // Some have an effect only on chips with what they need.
-  for (unsigned Switch : {OPT_FLAG_42, OPT_PREAMBLE, OPT_ALIAS_TP, OPT_FLAG_45, OPT_FLAG_51,
-                          OPT_FLAG_110, OPT_FLAG_114, OPT_FLAG_117})
+  for (unsigned Switch :
+       {OPT_FLAG_42, OPT_PREAMBLE, OPT_ALIAS_TP, OPT_FLAG_45, OPT_FLAG_51,
+        OPT_SIGNED_IMM_IN_ALU3, OPT_LDST_SIGN_EXTEND, OPT_FLAG_110,
+        OPT_FLAG_114, OPT_FLAG_117})
     Options[Switch] = true;
   Options[OPT_SINGLE_POOL_MODE] = 3;
   Options[OPT_BINDLESS_MODE] =

@@ -3,8 +3,6 @@
 #include "CodeGen/Optimize/Arithmetic/KnownResults.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
-#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
-#include "CodeGen/Target/Instr/OperandForms.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/ModifierWord.h"
@@ -24,8 +22,6 @@ static cl::opt<unsigned>
     MostResults("max-simple-folder-folds", cl::init(~0u), cl::Hidden,
                 cl::desc("The maximum number of SimpleFolder folds to perform, "
                          "in each function"));
-static cl::opt<bool> FoldNumbers("enable-fold-imm", cl::init(true), cl::Hidden,
-                                 cl::desc("Enable immediate folding peephole"));
 
 /// Whether \p MI does no more than its opcode says.
 static bool isPlain(const MachineInstr &MI) {
@@ -106,51 +102,15 @@ static bool foldResult(MachineInstr &MI, const KnownValues &Known) {
   return true;
 }
 
-/// Puts the number that \p Move gives into the instructions that read it.
-static bool foldNumber(MachineInstr &Move) {
-  if (!InstrKind(Move).is(IMOVri, HIMOVri) || !isPlain(Move) ||
-      !Move.getOperand(1).isImm() || !Move.getOperand(0).getReg().isVirtual())
-    return false;
-  MachineFunction &MF = *Move.getMF();
-  const int64_t Number = Move.getOperand(1).getImm();
-  bool Changed = false;
-  for (MachineOperand &Use : make_early_inc_range(
-           MF.getRegInfo().use_nodbg_operands(Move.getOperand(0).getReg()))) {
-    MachineInstr &User = *Use.getParent();
-    const unsigned Src = User.getOperandNo(&Use) - 1;
-    // Other instructions have no room, or operands of their own in between.
-    if (KGPUInstrInfo::getInstrClass(User) != KIC_ALU2 ||
-        KGPUInstrInfo::isRelAddrInstruction(User) || Src > 1 ||
-        KGPUInstrInfo::getSrcModVal(User, Src) ||
-        !User.getOperand(2 - Src).isReg() ||
-        KGPUInstrInfo::getKGPUDataType(User) < KGPU_DT_U16 ||
-        !isEmbedded(User, Number))
-      continue;
-    if (const unsigned Opcode = getVariantOpcode(User, Src, 'i')) {
-      Use.ChangeToImmediate(Number);
-      User.setDesc(MF.getSubtarget().getInstrInfo()->get(Opcode));
-      Changed = true;
-    }
-  }
-  return Changed;
-}
-
 bool KGPU::foldKnownResults(MachineFunction &MF) {
   const ProgramKind &Program = KGPUTargetMachine::get(MF).CompileOpts.Program;
-  if (Program.isKernel() || Program.Language == Language_None)
+  if (Program.isKernel() || Program.Language == Language_None || !FoldResults)
     return false;
   unsigned NumFolded = 0;
-  if (FoldResults) {
-    const KnownValues Known(MF);
-    for (MachineBasicBlock &Block : MF)
-      for (MachineInstr &MI : make_early_inc_range(Block))
-        if (NumFolded != MostResults && isArithmetic(MI, Known))
-          NumFolded += foldResult(MI, Known);
-  }
-  bool Changed = NumFolded;
-  if (FoldNumbers)
-    for (MachineBasicBlock &Block : MF)
-      for (MachineInstr &MI : Block)
-        Changed |= foldNumber(MI);
-  return Changed;
+  const KnownValues Known(MF);
+  for (MachineBasicBlock &Block : MF)
+    for (MachineInstr &MI : make_early_inc_range(Block))
+      if (NumFolded != MostResults && isArithmetic(MI, Known))
+        NumFolded += foldResult(MI, Known);
+  return NumFolded;
 }

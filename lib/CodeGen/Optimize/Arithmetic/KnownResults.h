@@ -9,8 +9,8 @@ class MachineFunction;
 namespace KGPU {
 
 /// Replaces arithmetic of shaders by its result where that is known or there
-/// already, and puts numbers into the instructions that read them. In 2,500
-/// kernels it found one instruction, so that these do without.
+/// already. In 2,500 kernels it found one instruction, so that these do
+/// without.
 bool foldKnownResults(MachineFunction &MF);
 
 } // namespace KGPU
