@@ -92,6 +92,17 @@ static uint32_t getPackDims(const KGPUCSMetaData &Record) {
   return Record.WorkGroupSize[1] > 1 ? 2 : 1;
 }
 
+/// What the functions of a library use that the driver adds to the shader.
+static uint32_t getScratchSize(const Module &M) {
+  const NamedMDNode *Use = M.getNamedMetadata(KGPU::Mark::LocalScratch);
+  const auto *Size =
+      Use && Use->getNumOperands() && Use->getOperand(0)->getNumOperands()
+          ? mdconst::dyn_extract_or_null<ConstantInt>(
+                Use->getOperand(0)->getOperand(0))
+          : nullptr;
+  return Size ? Size->getZExtValue() : 0;
+}
+
 static void describeMain(const KGPUEncodeContext &Context, const Function &Main,
                          KGPUCSMetaData &Record) {
   const KGPUTargetMachine &TM = Context.TM;
@@ -99,6 +110,8 @@ static void describeMain(const KGPUEncodeContext &Context, const Function &Main,
                  *Context.MMI.getMachineFunction(Main)),
              Record.WorkGroupSize);
   Record.LocalMemSize = TM.Kernels.get_total_local_size(Main.getName());
+  if (!Record.LocalMemSize && Context.Program.isGLEX())
+    Record.LocalMemSize = getScratchSize(Context.M);
   Record.HasYield = TM.Functions.get_function_attribute(&Main, FuncHasYield);
   if (const Function *Restore =
           Context.M.getFunction("__kstr_internal_yield_restore");
