@@ -83,7 +83,7 @@ void KGPUPassConfig::addISelPrepare() {
 }
 
 bool KGPUPassConfig::addInstSelector() {
-  addPass(createKGPUISel());
+  addPass(createKGPUISel(KTM));
   return false;
 }
 

@@ -17,6 +17,8 @@
 
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
+#include "CodeGen/Select/GraphSelector.h"
+#include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Text/KGPUAsmParser.h"
 #include "CodeGen/Target/Text/KGPUAsmPrinter.h"
@@ -74,6 +76,10 @@ static cl::opt<bool>
 static cl::opt<bool>
     Predication("predication",
                 cl::desc("Predicate the code of small branches"));
+
+static cl::opt<unsigned> Selector(
+    "enable-kgpu-isel", cl::init(1),
+    cl::desc("2: the infrastructure's pass offers instructions to ours"));
 
 [[noreturn]] static void fail(const Twine &Message) {
   WithColor::error(errs(), "kclc-llc") << Message << '\n';
@@ -213,6 +219,8 @@ int main(int argc, char **argv) {
   cl::ParseCommandLineOptions(argc, argv);
   if (!initializeTargetFeaturesOnce(Chip))
     fail("unknown chip");
+  if (Selector == 2)
+    OtherInstructionSelector = createKGPUISelDag;
   sys::installFatalErrorHandler();
   KContext Context;
   setOurGlobalContext(&Context);

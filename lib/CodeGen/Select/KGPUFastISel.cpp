@@ -136,7 +136,7 @@ void KGPUFastISel::SelectInstruction(const Instruction &I) {
     return;
   Selected = &I;
   DbgLoc = I.getDebugLoc();
-  if (!fastSelectInstruction(&I))
+  if (!KGPUFastISel::fastSelectInstruction(&I))
     failToSelect(I, "Unsupported instruction");
   DbgLoc = DebugLoc();
 }

@@ -40,6 +40,22 @@ void KGPUFastISelBase::UpdateValueMap(const Value *V, Register Reg,
     for (unsigned I = 0; I != NumRegs; ++I)
       FuncInfo.RegFixups[Known + I] = Reg + I;
   Known = Reg;
+  if (SharesValueMap)
+    FuncInfo.ValueMap[V] = Reg;
+}
+
+static bool isNeededElsewhere(const Instruction &I) {
+  if (isa<PHINode>(I))
+    return !I.use_empty();
+  return !isa<AllocaInst>(I) && any_of(I.users(), [&I](const User *U) {
+    return isa<PHINode>(U) ||
+           cast<Instruction>(U)->getParent() != I.getParent();
+  });
+}
+
+void KGPUFastISelBase::markLiveValues() {
+  for (const Instruction &I : instructions(*FuncInfo.Fn))
+    info(I).Live = isNeededElsewhere(I);
 }
 
 void KGPUFastISelBase::startNewBlock() {

@@ -113,7 +113,8 @@ public:
   void UpdateValueMap(const Value *V, Register Reg, unsigned NumRegs = 1);
 
   void startNewBlock();
-  void markLive(const Instruction &I) { info(I).Live = true; }
+  /// Marks what something outside its block needs.
+  void markLiveValues();
   bool isLive(const Instruction &I) const { return info(I).Live; }
 
   InstInfo &info(const Instruction &I) { return InstRecords.find(&I)->second; }
@@ -149,6 +150,8 @@ public:
 
 protected:
   DenseMap<const Instruction *, InstInfo> InstRecords;
+  /// The driver looks for the registers of instructions, too.
+  bool SharesValueMap = false;
 };
 
 } // namespace llvm

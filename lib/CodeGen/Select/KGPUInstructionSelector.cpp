@@ -37,16 +37,11 @@ char KGPUInstructionSelector::ID;
 INITIALIZE_PASS(KGPUInstructionSelector, "KGPUInstructionSelector",
                 "KGPU Instruction selection", false, false)
 
-FunctionPass *llvm::createKGPUISel() { return new KGPUInstructionSelector(); }
+FunctionPass *(*llvm::OtherInstructionSelector)(KGPUTargetMachine &) = nullptr;
 
-/// Whether something outside its block needs the value of \p I.
-static bool isNeededElsewhere(const Instruction &I) {
-  if (isa<PHINode>(I))
-    return !I.use_empty();
-  return !isa<AllocaInst>(I) && any_of(I.users(), [&I](const User *U) {
-    return isa<PHINode>(U) ||
-           cast<Instruction>(U)->getParent() != I.getParent();
-  });
+FunctionPass *llvm::createKGPUISel(KGPUTargetMachine &TM) {
+  return OtherInstructionSelector ? OtherInstructionSelector(TM)
+                                  : new KGPUInstructionSelector();
 }
 
 void KGPUInstructionSelector::createBlocks() {
@@ -57,9 +52,6 @@ void KGPUInstructionSelector::createBlocks() {
     FuncInfo.MBBMap[&BB] = MBB;
     if (BB.hasAddressTaken())
       MBB->setHasAddressTaken();
-    for (const Instruction &I : BB)
-      if (isNeededElsewhere(I))
-        Selector->markLive(I);
   }
 }
 
@@ -108,6 +100,7 @@ bool KGPUInstructionSelector::runOnMachineFunction(MachineFunction &MF) {
   FuncInfo.BPI = nullptr;
   FuncInfo.CanLowerReturn = true;
   Selector = std::make_unique<KGPUFastISel>(FuncInfo);
+  Selector->markLiveValues();
   createBlocks();
 
   for (const BasicBlock *BB : ReversePostOrderTraversal<const Function *>(&F))

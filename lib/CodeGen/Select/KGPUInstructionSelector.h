@@ -5,9 +5,12 @@
 
 namespace llvm {
 class FunctionPass;
+class KGPUTargetMachine;
 
 /// Makes the machine code of a function out of its IR.
-FunctionPass *createKGPUISel();
+FunctionPass *createKGPUISel(KGPUTargetMachine &TM);
+/// What does so instead, in programs that have more than one way.
+extern FunctionPass *(*OtherInstructionSelector)(KGPUTargetMachine &TM);
 
 } // namespace llvm
 

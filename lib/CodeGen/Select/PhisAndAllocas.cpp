@@ -8,7 +8,8 @@ using namespace llvm;
 
 void KGPUFastISel::registerStaticAlloc(const AllocaInst &Alloca) {
   auto *Count = dyn_cast<ConstantInt>(Alloca.getArraySize());
-  if (!Count)
+  // Another driver has made the objects itself.
+  if (!Count || FuncInfo.StaticAllocaMap.count(&Alloca))
     return;
   Type *Ty = Alloca.getAllocatedType();
   uint64_t Size = Count->getZExtValue() * DL.getTypeAllocSize(Ty);

@@ -24,6 +24,17 @@ KGPUTargetLowering::KGPUTargetLowering(const TargetMachine &TM)
   addRegisterClass(MVT::i8, &KGPU::ByteRCRegClass);
 }
 
+void KGPUTargetLowering::offerInstructions(const TargetRegisterInfo &TRI,
+                                           FastISelFactory New) {
+  // One register stands for a value of any type: the selector has its own.
+  for (MVT VT : MVT::all_valuetypes())
+    if ((VT.isInteger() || VT.isFloatingPoint()) && !VT.isScalableVector() &&
+        !isTypeLegal(VT))
+      addRegisterClass(VT, &KGPU::FullRCRegClass);
+  computeRegisterProperties(&TRI);
+  Factory = New;
+}
+
 /// All functions of a module have to agree on a convention, so the first one
 /// that asks decides about the register file.
 static bool hasSinglePool(const MachineFunction &MF) {

@@ -27,6 +27,21 @@ public:
   /// Selection builds its own sequences, which start from a reciprocal.
   bool isIntDivCheap(EVT, AttributeList) const override { return true; }
   ConstraintType getConstraintType(StringRef Constraint) const override;
+
+  using FastISelFactory = FastISel *(*)(FunctionLoweringInfo &,
+                                        const TargetLibraryInfo *);
+  /// Prepares for the infrastructure's own selection, which asks for the
+  /// registers of all types and offers each instruction to what \p Factory
+  /// makes.
+  void offerInstructions(const TargetRegisterInfo &TRI,
+                         FastISelFactory Factory);
+  FastISel *createFastISel(FunctionLoweringInfo &FuncInfo,
+                           const TargetLibraryInfo *Library) const override {
+    return Factory ? Factory(FuncInfo, Library) : nullptr;
+  }
+
+private:
+  FastISelFactory Factory = nullptr;
 };
 
 } // namespace llvm

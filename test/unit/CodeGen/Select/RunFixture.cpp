@@ -4,6 +4,8 @@
 #include "CodeGen/Encode/ModuleEncoder.h"
 #include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "CodeGen/Prepare/Legalize/CallGraphPass.h"
+#include "CodeGen/Select/GraphSelector.h"
+#include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -91,6 +93,8 @@ std::string llvm::runKernel(StringRef IR, unsigned Items,
                             std::vector<model::HostArgument> &Arguments,
                             bool Is64Bit) {
   static const bool Initialized = [] {
+    if (getenv("KCLC_TEST_GRAPHS"))
+      OtherInstructionSelector = createKGPUISelDag;
     initializeTargetFeaturesOnce(getChip());
     LLVMInitializePavixTargetInfo();
     LLVMInitializePavixTargetMC();

@@ -1,0 +1,22 @@
+//===- GraphSelector.h - Selection by the infrastructure's pass -*- C++ -*-===//
+//
+// The infrastructure selects a block as a graph, but first offers each
+// instruction to a selector of the target. Ours takes them all, so only PHI
+// nodes and the order of the work are left to the other pass. It is a check on
+// both, and the place where patterns over graphs could grow; the library does
+// without it, as it brings 4 MB of code along.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_SELECT_GRAPHSELECTOR_H
+#define KCLC_CODEGEN_SELECT_GRAPHSELECTOR_H
+
+namespace llvm {
+class FunctionPass;
+class KGPUTargetMachine;
+
+FunctionPass *createKGPUISelDag(KGPUTargetMachine &TM);
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_SELECT_GRAPHSELECTOR_H
