@@ -856,6 +856,7 @@ void Decoder::memory() {
 /// general registers.
 void Decoder::sync() {
   I.Code = findOp(Group::Sync, sync::Opcode::get(Word));
+  I.Unlocks = I.Code == Op::Lock && sync::IsEnd::get(Word);
   if (I.Code != Op::Alias)
     return;
   I.Count = sync::AliasGroup::get(Word) + 1;

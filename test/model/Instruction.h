@@ -125,6 +125,8 @@ struct Instruction {
   bool SignedSum = true;
   /// Arithmetic on halves knows denormal numbers.
   bool KeepsHalfDenormals = false;
+  /// Gives a lock back, instead of taking it.
+  bool Unlocks = false;
   /// Pipes: the side that writes packets.
   bool WritesPipe = false;
 

@@ -348,6 +348,8 @@ void Wave::flow(const Instruction &I) {
     S.Branched = false;
     return;
   case Op::End:
+    if (HasLock)
+      return fail("ends without giving back its lock", Active);
     Strands.pop_back();
     Meeting = 0;
     return;
@@ -371,6 +373,13 @@ void Wave::flow(const Instruction &I) {
 void Wave::sync(const Instruction &I) {
   if (I.Code == Op::Alias)
     return alias(I);
+  if (I.Code == Op::Lock) {
+    // Waves run one after the other, so that none has to wait.
+    if (HasLock != I.Unlocks)
+      fail("takes a lock twice, or gives back what it hasn't", Active);
+    HasLock = !I.Unlocks;
+    return;
+  }
   if (I.Code != Op::Bar)
     return; // one memory needs no fences
   if (const char *Missing = Pending.barrier(Active))

@@ -239,6 +239,7 @@ private:
   LaneMask Active = 0;         // the lanes that execute this instruction
   LaneMask Discarded = 0;      // they go on for their neighbours' sake
   bool HasReleasedInputs = false;
+  bool HasLock = false; // that all waves share
   /// The position where the running strand has to look for others.
   uint32_t Meeting = 0;
   Hazards Pending;

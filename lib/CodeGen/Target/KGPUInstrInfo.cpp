@@ -214,6 +214,9 @@ bool KGPUInstrInfo::isSchedulingBoundary(const MachineInstr &MI,
   // An allocator may want SSA form behind the scheduler.
   if (MI.isTerminator() || MI.isPosition() || MI.isPHI())
     return true;
+  // What the waves share lies between these.
+  if (MI.getOpcode() == KGPU::LOCK || MI.getOpcode() == KGPU::UNLOCK)
+    return true;
   // Some GPUs must have interpolated all inputs by then.
   if (MI.getOpcode() == KGPU::KILLFIBER &&
       !getTargetFeatureFlag(KF_SUPPORTS_BARY_AFTER_KILL))

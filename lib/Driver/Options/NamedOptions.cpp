@@ -209,8 +209,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "no-bary-code-motion",
     "no-cross-loop-code-motion",
     "no-efu-motion",
-    // One preamble does all that can run once, and fills the registers.
-    "enable-fake-preamble",
     // Nobody draws graphs of functions.
     "print-cc-hoist-cfg",
     // Work-groups are not interrupted.

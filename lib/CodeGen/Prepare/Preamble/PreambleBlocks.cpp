@@ -1,0 +1,170 @@
+//===- PreambleBlocks.cpp - The code in front of a kernel's body ----------===//
+
+#include "CodeGen/Prepare/Preamble/PreambleBlocks.h"
+#include "Chip/TargetFeatures.h"
+#include "IR/AddressSpaces.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
+#include "llvm/IR/IRBuilder.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+class PreambleBuilder {
+public:
+  PreambleBuilder(Function &Kernel, const SetVector<Instruction *> &Leaving)
+      : Kernel(Kernel), M(*Kernel.getParent()), B(M.getContext()),
+        Leaving(Leaving) {}
+  void run(const PreambleWork &Early, const PreambleWork &Locked);
+
+private:
+  BasicBlock *createBlock(const Twine &Name, BasicBlock *Before) {
+    return BasicBlock::Create(M.getContext(), Name, &Kernel, Before);
+  }
+  Value *call(unsigned Id, ArrayRef<Value *> Arguments = {}) {
+    return B.CreateCall(KGPU::getDeclaration(&M, Id), Arguments);
+  }
+  GlobalVariable &createResult(Type &T);
+  Value *read(GlobalVariable &Result);
+  void copy(const PreambleWork &Work);
+  BasicBlock *buildLocked(const PreambleWork &Work, BasicBlock &Body,
+                          GlobalVariable &IsDone);
+  void replaceUses(Instruction &Old, GlobalVariable &Result);
+
+  Function &Kernel;
+  Module &M;
+  IRBuilder<> B;
+  const SetVector<Instruction *> &Leaving;
+  SmallVector<std::pair<Instruction *, GlobalVariable *>, 8> Stored;
+};
+} // namespace
+
+GlobalVariable &PreambleBuilder::createResult(Type &T) {
+  enum { Int32 = 4, Float = 8 };
+  auto &Result = *new GlobalVariable(
+      M, &T, /*isConstant=*/false, GlobalValue::InternalLinkage,
+      Constant::getNullValue(&T), "preamble", nullptr,
+      GlobalValue::NotThreadLocal, CONSTANT_ADDR_SPACE);
+  KGPUSymbolAllocInfo Symbol;
+  Symbol.Var = &Result;
+  Symbol.Category = LGT_PREAMBLE_CONST;
+  Symbol.NumComponents = 1;
+  Symbol.DataType = T.isIntegerTy() ? Int32 : Float;
+  Symbol.Aux5 = -1;
+  M.getOrInsertNamedMetadata("kgpu.preamble.const")
+      ->addOperand(Symbol.convertToMetadata(M.getContext()));
+  return Result;
+}
+
+Value *PreambleBuilder::read(GlobalVariable &Result) {
+  Type *T = Result.getValueType();
+  Function *Read = KGPU::getDeclaration(
+      &M,
+      T->isIntegerTy() ? unsigned(Intrinsic::kgpu_global_iget_reg)
+                       : unsigned(Intrinsic::kgpu_global_fget_reg),
+      {T, Result.getType()});
+  return B.CreateCall(Read, {&Result, B.getInt32(0), B.getInt32(1)});
+}
+
+/// Does \p Work once more where the builder stands, and stores the results.
+void PreambleBuilder::copy(const PreambleWork &Work) {
+  DenseMap<const Value *, Value *> Copies;
+  for (Instruction *I : Work.All) {
+    Instruction *Copy = I->clone();
+    for (Use &Operand : Copy->operands())
+      if (Value *New = Copies.lookup(Operand))
+        Operand.set(New);
+    Copies[I] = B.Insert(Copy, I->getName());
+    if (!Work.Results.count(I))
+      continue;
+    GlobalVariable &Result = createResult(*I->getType());
+    B.CreateStore(Copy, &Result);
+    Stored.push_back({I, &Result});
+  }
+}
+
+/// Once in each block that needs it: a constant register needs no other.
+void PreambleBuilder::replaceUses(Instruction &Old, GlobalVariable &Result) {
+  DenseMap<BasicBlock *, Value *> Reads;
+  for (Use &U : make_early_inc_range(Old.uses())) {
+    auto *User = cast<Instruction>(U.getUser());
+    if (Leaving.contains(User))
+      continue;
+    auto *Phi = dyn_cast<PHINode>(User);
+    BasicBlock *Block = Phi ? Phi->getIncomingBlock(U) : User->getParent();
+    Value *&New = Reads[Block];
+    if (!New) {
+      B.SetInsertPoint(&*Block->getFirstInsertionPt());
+      New = read(Result);
+    }
+    U.set(New);
+  }
+}
+
+/// Puts the work between a lock and \p Body, which all waves take one by one.
+/// The first one sets \p IsDone. Returns where they come from.
+BasicBlock *PreambleBuilder::buildLocked(const PreambleWork &Work,
+                                         BasicBlock &Body,
+                                         GlobalVariable &IsDone) {
+  BasicBlock *Unlock = createBlock("unlock", &Body),
+             *Once = createBlock("locked", Unlock),
+             *Choice = createBlock("choice", Once),
+             *Lock = createBlock("lock", Choice);
+  B.SetInsertPoint(Lock);
+  call(Intrinsic::kgpu_fake_preamble_begin);
+  B.CreateCondBr(B.CreateICmpEQ(read(IsDone), B.getInt32(0)), Choice, Unlock);
+  B.SetInsertPoint(Choice);
+  B.CreateCondBr(call(Intrinsic::kgpu_getone), Once, Unlock);
+  B.SetInsertPoint(Once);
+  copy(Work);
+  B.CreateStore(B.getInt32(1), &IsDone);
+  B.CreateBr(Unlock);
+  B.SetInsertPoint(Unlock);
+  call(Intrinsic::kgpu_fake_preamble_end);
+  // There the halves of a double wave went separate ways.
+  if (getTargetFeatureFlag(KF_HAS_MK6_ENCODING))
+    call(Intrinsic::kgpu_fake_preamble_rejoin);
+  B.CreateBr(&Body);
+  return Lock;
+}
+
+void PreambleBuilder::run(const PreambleWork &Early,
+                          const PreambleWork &Locked) {
+  BasicBlock *Body = &Kernel.getEntryBlock();
+  BasicBlock *Head = createBlock("head", Body),
+             *Preamble = createBlock("preamble", Body);
+  // Stack slots belong to the first block.
+  B.SetInsertPoint(Head);
+  for (Instruction &I : make_early_inc_range(*Body))
+    if (isa<AllocaInst>(I)) {
+      I.removeFromParent();
+      B.Insert(&I);
+    }
+  BasicBlock *Next = Body;
+  GlobalVariable *IsDone = nullptr;
+  if (!Locked.All.empty()) {
+    IsDone = &createResult(*B.getInt32Ty());
+    Next = buildLocked(Locked, *Body, *IsDone);
+  }
+  B.SetInsertPoint(Head);
+  Value *Begin = call(Intrinsic::kgpu_preamble_begin);
+  B.CreateCondBr(call(Intrinsic::kgpu_getone), Preamble, Next);
+  B.SetInsertPoint(Preamble);
+  copy(Early);
+  if (IsDone)
+    B.CreateStore(B.getInt32(0), IsDone);
+  call(Intrinsic::kgpu_preamble_end, Begin);
+  B.CreateBr(Next);
+  // Not before all copies are made, since these read what the others did.
+  for (const auto &[I, Result] : Stored)
+    replaceUses(*I, *Result);
+  for (Instruction *I : Leaving)
+    I->eraseFromParent();
+}
+
+void KGPU::buildPreamble(Function &Kernel, const PreambleWork &Early,
+                         const PreambleWork &Locked,
+                         const SetVector<Instruction *> &Leaving) {
+  PreambleBuilder(Kernel, Leaving).run(Early, Locked);
+}

@@ -1,0 +1,37 @@
+//===- PreambleBlocks.h - The code in front of a kernel's body --*- C++ -*-===//
+//
+// One lane of a dispatch runs the preamble before all others start. What would
+// delay it can follow behind it, in the middle of the program: there the first
+// wave does the work while the others are locked out.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_PREPARE_PREAMBLE_PREAMBLEBLOCKS_H
+#define KCLC_CODEGEN_PREPARE_PREAMBLE_PREAMBLEBLOCKS_H
+
+#include "llvm/ADT/SetVector.h"
+#include "llvm/ADT/SmallPtrSet.h"
+
+namespace llvm {
+class Function;
+class Instruction;
+
+namespace KGPU {
+
+/// What runs once.
+struct PreambleWork {
+  SetVector<Instruction *> All; ///< operands first
+  /// Those that the body reads, from constant registers.
+  SmallPtrSet<Instruction *, 16> Results;
+};
+
+/// Copies \p Early into a preamble and \p Locked, if there is any, behind it.
+/// The body of \p Kernel loses \p Leaving, in which users come first.
+void buildPreamble(Function &Kernel, const PreambleWork &Early,
+                   const PreambleWork &Locked,
+                   const SetVector<Instruction *> &Leaving);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_PREAMBLE_PREAMBLEBLOCKS_H

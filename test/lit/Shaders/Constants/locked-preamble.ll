@@ -1,0 +1,47 @@
+; The scalar unit can't read memory, nor divide: a preamble that does so waits for the
+; first wave. If the driver wants it to run ahead, the first wave does that work
+; behind it, and the others find its results: dst[i] = i + sqrt(12 * 13) + 100 / 7.
+; RUN: %compute --set=35=1 %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --set=35=1 --trace %s | FileCheck %s --check-prefix=CODE
+
+; CHECK:      dst[0] = 26.49
+; CHECK-NEXT: dst[1] = 27.49
+; CHECK-NEXT: dst[63] = 89.49
+; CHECK-NEXT: dst[64] = 90.49
+; CHECK-NEXT: dst[127] = 153.49
+
+; CODE:     shpe
+; CODE-NOT: cmps
+; CODE:     wavesync
+; CODE:     cmps
+; CODE:     ldg
+; CODE:     wavesync
+; CODE:     end
+; CODE:     wavesync
+; CODE-NOT: ldg
+; CODE:     end
+
+define void @main() {
+  %i = call i32 @item()
+  %s = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i32 0, i32 1)
+  %sp = inttoptr i32 %s to i32 addrspace(1)*
+  %v = load i32, i32 addrspace(1)* %sp, align 4, !invariant.load !0
+  %w = call <4 x float> @llvm.kgpu.load.readonly.memory.v4f32.p1i32(i32 addrspace(1)* %sp, i32 16, i32 28, i32 16)
+  %a = extractelement <4 x float> %w, i32 1
+  %b = extractelement <4 x float> %w, i32 2
+  %ab = fmul float %a, %b
+  %root = call float @llvm.sqrt.f32(float %ab)
+  %seven = add i32 %v, 7
+  %hundred = add i32 %v, 100
+  %q = udiv i32 %hundred, %seven
+  %qf = uitofp i32 %q to float
+  %x = uitofp i32 %i to float
+  %y = fadd float %x, %root
+  %z = fadd float %y, %qf
+  call void @result(float %z)
+  ret void
+}
+
+declare <4 x float> @llvm.kgpu.load.readonly.memory.v4f32.p1i32(i32 addrspace(1)*, i32, i32, i32)
+declare float @llvm.sqrt.f32(float)
+!0 = !{}
