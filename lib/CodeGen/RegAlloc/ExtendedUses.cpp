@@ -60,3 +60,20 @@ void KGPU::nameExtendedUses(ArrayRef<Register> Vector, MachineRegisterInfo &MRI,
     Note->eraseFromParent();
   }
 }
+
+void KGPU::nameExtendedUse(MachineInstr &Note) {
+  const Register First = Note.getOperand(0).getReg();
+  MachineInstr *Reader = Note.getPrevNode();
+  const auto IsReader = [&] {
+    return KGPUInstrInfo::isRelAddrInstruction(*Reader) &&
+           Reader->readsRegister(First);
+  };
+  while (Reader && !IsReader())
+    Reader = Reader->modifiesRegister(First) ? nullptr : Reader->getPrevNode();
+  for (const MachineOperand &MO : Note.explicit_uses())
+    if (Reader && MO.isReg() && !Reader->readsRegister(MO.getReg()))
+      Reader->addOperand(MachineOperand::CreateReg(
+          MO.getReg(), /*isDef=*/false, /*isImp=*/true, /*isKill=*/false,
+          /*isDead=*/false, MO.isUndef()));
+  Note.eraseFromParent();
+}

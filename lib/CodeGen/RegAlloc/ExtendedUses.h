@@ -18,6 +18,7 @@
 
 namespace llvm {
 class LiveIntervals;
+class MachineInstr;
 class MachineRegisterInfo;
 
 namespace KGPU {
@@ -27,6 +28,11 @@ namespace KGPU {
 /// without a member is empty. \p Intervals may be null.
 void nameExtendedUses(ArrayRef<Register> Vector, MachineRegisterInfo &MRI,
                       LiveIntervals *Intervals);
+
+/// Turns one note about physical registers into uses of the instruction that
+/// picks one of them at run time: the scheduler behind allocation may move what
+/// overwrites the others.
+void nameExtendedUse(MachineInstr &Note);
 
 } // namespace KGPU
 } // namespace llvm

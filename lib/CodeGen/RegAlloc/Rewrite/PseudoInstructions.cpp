@@ -1,6 +1,7 @@
 //===- PseudoInstructions.cpp - What has no word of its own ---------------===//
 
 #include "CodeGen/RegAlloc/Rewrite/PseudoInstructions.h"
+#include "CodeGen/RegAlloc/ExtendedUses.h"
 #include "CodeGen/RegAlloc/Rewrite/VectorInstructions.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"
@@ -279,7 +280,9 @@ void KGPU::lowerPseudoInstr(MachineInstr &MI) {
   }
   if (LDSTInstrInfo::isSHFL(MI))
     return initializeShuffle(MI);
-  if (KGPUInstrInfo::isFakeInstruction(MI) && !MI.isDebugInstr())
+  if (KGPUInstrInfo::isExtendRegUseInstruction(MI))
+    nameExtendedUse(MI);
+  else if (KGPUInstrInfo::isFakeInstruction(MI) && !MI.isDebugInstr())
     lowerNote(MI);
 }
 
