@@ -34,10 +34,15 @@ static const BinaryOperation Operations[] = {
 };
 constexpr unsigned NumOperations = sizeof Operations / sizeof *Operations;
 
-RandomShader::RandomShader(unsigned Seed, bool IsPixel)
-    : Seed(Seed), IsPixel(IsPixel), HasArray(Seed % 3 == 0),
-      IsPreloaded(Seed & 2), Language(Seed % 4 ? 15 : 8 + IsPixel),
-      Random(Seed) {
+static unsigned getLanguage(unsigned Seed, RandomShader::Stage Which) {
+  constexpr unsigned GLEX = 15, DirectX[] = {8, 9, 11};
+  return Seed % 4 ? GLEX : DirectX[Which];
+}
+
+RandomShader::RandomShader(unsigned Seed, Stage Which)
+    : Seed(Seed), Which(Which), IsPixel(Which == Pixel),
+      IsCompute(Which == Compute), HasArray(Seed % 3 == 0),
+      IsPreloaded(Seed & 2), Language(getLanguage(Seed, Which)), Random(Seed) {
   auto Fill = [&](std::vector<Interface> &List, const char *Name,
                   unsigned Count) {
     for (unsigned N = 0; N != Count; ++N)
@@ -340,6 +345,11 @@ void Writer::writeLoop(const Statement &S) {
 std::string Writer::readInput(unsigned Location, const std::string &Component) {
   const Interface &In = Shader.Inputs[Location];
   std::string Value;
+  if (Shader.IsCompute)
+    return add("$R = add i32 $A, %lane",
+               add("$R = mul i32 $A, 16843009",
+                   add("$R = add i32 $A, " + std::to_string(4 * Location + 1),
+                       Component)));
   if (Shader.IsPixel)
     // Integers have the same value in the whole triangle.
     Value = add("$R = call float @llvm.kgpu.interp.f32(i32 " +
@@ -361,6 +371,15 @@ void Writer::writeOutput(unsigned Location, const std::string &Component,
                          const std::string &Value) {
   const Interface &Out = Shader.Outputs[Location];
   std::string Written = "i32 " + Value;
+  if (Shader.IsCompute) {
+    const std::string Slot =
+        add("$R = add i32 $A, " + std::to_string(4 * Location), Component);
+    Code += "  store " + Written + ", i32 addrspace(1)* " +
+            add("$R = getelementptr i32, i32 addrspace(1)* %outputs, i32 $A",
+                Slot) +
+            "\n";
+    return;
+  }
   if (Out.IsFloat)
     Written = "float " + add("$R = bitcast i32 $A to float", Value);
   Code += "  call void @llvm.kgpu.global." +
@@ -456,7 +475,32 @@ void Writer::write(const Statement &S) {
   }
 }
 
+/// Where a work-item is, and where its outputs go.
+static std::string getComputePrelude(const RandomShader &Shader) {
+  static constexpr unsigned Widths[] = {64, 16, 8, 1};
+  const unsigned Width = Widths[Shader.Seed % 4];
+  std::string Code =
+      "  call void @llvm.opencl.reqd.work.group.size(i32 " +
+      std::to_string(Width) + ", i32 " + std::to_string(64 / Width) +
+      ", i32 1)\n"
+      "  %x = call i32 @llvm.opencl.get.local.id(i32 0)\n"
+      "  %y = call i32 @llvm.opencl.get.local.id(i32 1)\n"
+      "  %row = mul i32 %y, " +
+      std::to_string(Width) +
+      "\n  %item = add i32 %row, %x\n  %lane = mul i32 %item, 1793\n"
+      "  %dst = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @dst, i32 "
+      "0, i32 1)\n  %offset = mul i32 %item, " +
+      std::to_string(16 * Shader.Outputs.size()) +
+      "\n  %address = add i32 %dst, %offset\n"
+      "  %outputs = inttoptr i32 %address to i32 addrspace(1)*\n";
+  if (Shader.Seed % 2)
+    Code += "  call void @llvm.kstr.barrier(i32 1)\n";
+  return Code;
+}
+
 std::string Writer::write(const std::vector<Statement> &Program) {
+  if (Shader.IsCompute)
+    Code = getComputePrelude(Shader);
   if (Shader.IsPixel)
     Code = "  %ij = call <2 x float> "
            "@llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>* @ij, "
@@ -499,8 +543,8 @@ std::string RandomShader::getText() const {
       "target datalayout = \"e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-"
       "i16:16:16-n8:16:32\"\ntarget triple = \"kgpu\"\n"
       "@__kstr_gShaderLang = constant <4 x i32> <i32 " +
-      std::to_string(IsPixel) + ", i32 " + std::to_string(Language) +
-      ", i32 0, i32 0>\n";
+      std::to_string(IsCompute ? 7 : IsPixel) + ", i32 " +
+      std::to_string(Language) + ", i32 0, i32 0>\n";
   std::string InputRecords, OutputRecords, Nodes, Declarations;
   unsigned NumNodes = 0;
   auto AddRecord = [&](std::string &List, const std::string &Record) {
@@ -525,7 +569,16 @@ std::string RandomShader::getText() const {
   Declare("<4 x i32> @llvm.kgpu.ldc.v4i32(i32, i32, i32, i32, i32, i32)");
   Declare(
       "<1 x i32> @llvm.kgpu.scalar.ldc.v1i32(i32, i32, i32, i32, i32, i32)");
-  for (unsigned N = 0; N != Inputs.size(); ++N) {
+  if (IsCompute) {
+    Text += "@dst = external constant i32\n";
+    Declare("i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)");
+    Declare("void @llvm.opencl.reqd.work.group.size(i32, i32, i32)");
+    Declare("i32 @llvm.opencl.get.local.id(i32)");
+    Declare("void @llvm.kstr.barrier(i32)");
+    Nodes = "!kgpu.symbols.const = !{!1000}\n"
+            "!1000 = !{i32* @dst, i32 1, i32 1, i64 4503599627370496, i32 4}\n";
+  }
+  for (unsigned N = 0; !IsCompute && N != Inputs.size(); ++N) {
     const Interface &In = Inputs[N];
     Text += "@" + In.Name + " = external constant " + getType(In) + "\n";
     const uint64_t Mode = IsPixel ? uint64_t(In.IsFloat ? 2 : 1) << 53 : 0;
@@ -538,7 +591,7 @@ std::string RandomShader::getText() const {
                           : "i32 @llvm.kgpu.global.iget.reg.i32.p0") +
               getSuffix(In) + "(" + getType(In) + "*, i32, i32)");
   }
-  for (unsigned N = 0; N != Outputs.size(); ++N) {
+  for (unsigned N = 0; !IsCompute && N != Outputs.size(); ++N) {
     const Interface &Out = Outputs[N];
     Text += "@" + Out.Name + " = external global " + getType(Out) + "\n";
     AddRecord(OutputRecords,

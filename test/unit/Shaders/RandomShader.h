@@ -1,10 +1,12 @@
-//===- RandomShader.h - Vertex and pixel shaders with no purpose -*- C++
-//-*-===//
+//===- RandomShader.h - Shaders with no purpose -----------------*- C++ -*-===//
 //
 // A shader has some variables of 32 bits that it fills from its inputs and from
 // a constant buffer, mixes in branches and loops, and writes to its outputs,
 // now and then several times. Its IR and its results come from the same
 // statements.
+//
+// Work-items of compute shaders compute their inputs from their number, and
+// their outputs are rows of a buffer.
 //
 //===----------------------------------------------------------------------===//
 
@@ -51,7 +53,9 @@ public:
   static constexpr unsigned NumRows = 16; ///< of constant buffer 0
   static constexpr unsigned ArraySize = 8;
 
-  RandomShader(unsigned Seed, bool IsPixel);
+  enum Stage { Vertex, Pixel, Compute };
+
+  RandomShader(unsigned Seed, Stage Which);
 
   std::string getText() const;
 
@@ -63,7 +67,8 @@ public:
   void run(Lane &L, const std::vector<uint32_t> &Buffer) const;
 
   const unsigned Seed;
-  const bool IsPixel;
+  const Stage Which;
+  const bool IsPixel, IsCompute;
   const bool HasArray;
   const bool IsPreloaded;  ///< the constant buffer may lie in registers
   const unsigned Language; ///< whose rules choose registers and wave sizes
