@@ -10,9 +10,15 @@
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+static cl::opt<bool>
+    CoalescePhis("coalesce-phi", cl::init(true), cl::Hidden,
+                 cl::desc("Coalesce phi operands and try to reduce move "
+                          "instructions"));
 
 /// Lets operands that an instruction reads and writes be one register.
 static void copyTiedOperands(MachineInstr &MI, const MCInstrDesc &Copy) {
@@ -72,20 +78,17 @@ bool KGPUGlobalRegAlloc::join(const MachineInstr &Copy) {
       MRI->getRegClass(From) != MRI->getRegClass(To) ||
       Kept.overlaps(Gone.Ranges))
     return false;
-  SmallVector<SlotRange, 8> All(Kept.Ranges.begin(), Kept.Ranges.end());
-  All.append(Gone.Ranges.begin(), Gone.Ranges.end());
-  sort(All, [](SlotRange A, SlotRange B) { return A.Start < B.Start; });
-  Kept.Ranges.clear();
-  for (SlotRange R : All)
-    Kept.addRange(R.Start, R.End);
+  Kept.mergeRanges(Gone.Ranges);
   Kept.Cost += Gone.Cost;
-  Kept.Constant = nullptr;
+  Kept.Recipe.clear();
   Intervals[Register::virtReg2Index(From)] = nullptr;
   MRI->replaceRegWith(From, To);
   return true;
 }
 
 void KGPUGlobalRegAlloc::joinCopies() {
+  if (!CoalescePhis)
+    return;
   SmallVector<MachineInstr *, 32> Copies;
   for (MachineBasicBlock &MBB : *MF)
     for (MachineInstr &MI : MBB)

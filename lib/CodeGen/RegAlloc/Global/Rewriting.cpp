@@ -12,10 +12,12 @@ void KGPUGlobalRegAlloc::reload(MachineInstr &Reader, const Interval &I) {
   MachineBasicBlock &MBB = *Reader.getParent();
   while (Before != MBB.begin() && areOneMoment(*std::prev(Before), Reader))
     --Before;
-  if (I.Constant)
-    TII->reMaterialize(MBB, Before, I.Phys, 0, *I.Constant, *TRI);
+  if (!I.Recipe.empty())
+    makeAgain(Before, I);
+  else if (const MCRegister Full = I.Place->Life.Phys)
+    MOVCVTInstrBuilder::buildHalfMove(MBB, Before, I.Phys, Full);
   else
-    TII->loadRegFromStackSlot(MBB, Before, I.Phys, I.Frame,
+    TII->loadRegFromStackSlot(MBB, Before, I.Phys, I.Place->Frame,
                               MRI->getRegClass(I.Reg), TRI);
 }
 
@@ -24,16 +26,19 @@ void KGPUGlobalRegAlloc::save(MachineInstr &Writer, const Interval &I) {
   MachineBasicBlock &MBB = *Writer.getParent();
   while (Behind != MBB.end() && areOneMoment(Writer, *Behind))
     ++Behind;
-  TII->storeRegToStackSlot(MBB, Behind, I.Phys, /*isKill=*/false, I.Frame,
-                           MRI->getRegClass(I.Reg), TRI);
+  if (const MCRegister Full = I.Place->Life.Phys)
+    MOVCVTInstrBuilder::buildHalfMove(MBB, Behind, Full, I.Phys);
+  else
+    TII->storeRegToStackSlot(MBB, Behind, I.Phys, /*isKill=*/false,
+                             I.Place->Frame, MRI->getRegClass(I.Reg), TRI);
 }
 
 void KGPUGlobalRegAlloc::rewrite() {
   // Constants are made again from the first instruction that made them.
   SmallPtrSet<const MachineInstr *, 16> Models;
   for (const Interval *I : Intervals)
-    if (I && I->IsReloaded && I->Constant)
-      Models.insert(I->Constant);
+    if (I && I->IsReloaded)
+      Models.insert(I->Recipe.begin(), I->Recipe.end());
 
   SmallVector<Interval *, 8> Seen;
   for (MachineBasicBlock &MBB : *MF)

@@ -87,15 +87,8 @@ void KGPURAGreedy::spillHalfToFull() {
     for (MachineInstr *MI : Instrs) {
       const bool IsStore = isStore(*MI);
       const Register Half = MI->getOperand(IsStore ? 2 : 0).getReg();
-      MachineInstr &Convert =
-          *BuildMI(*MI->getParent(), MI, MI->getDebugLoc(), TII.get(KGPU::CVTr),
-                   IsStore ? Full : Half)
-               .addReg(IsStore ? Half : Full)
-               .addImm(
-                   IsStore
-                       ? MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U16, KGPU_DT_U32)
-                       : MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16))
-               .addImm(Mod::Default);
+      MachineInstr &Convert = *MOVCVTInstrBuilder::buildHalfMove(
+          *MI->getParent(), MI, IsStore ? Full : Half, IsStore ? Half : Full);
       LIS->ReplaceMachineInstrInMaps(*MI, Convert);
       MI->eraseFromParent();
     }

@@ -9,6 +9,7 @@ with tempfile.NamedTemporaryFile("w", suffix=".mir") as source:
     source.write("\n".join(["--- |", '  target triple = "kgpu"', "  define void @f() { ret void }", "...", "---",
                             "name: f", "tracksRegLiveness: true", "body: |", *("  " + line for line in lines), "...", ""]))
     source.flush()
-    output = subprocess.run(["kclc-llc", "-verify-machineinstrs", "-run-pass=kgpu-regalloc,virtregrewriter", source.name],
-                            check=True, stdout=subprocess.PIPE, text=True).stdout
-assert "HFSTOREp" not in output and output.count("= CVTr") > 20, output.count("= CVTr")
+    for allocator in "kgpu-regalloc,virtregrewriter", "KGPUGlobalRegAlloc":
+        output = subprocess.run(["kclc-llc", "-verify-machineinstrs", "-run-pass=" + allocator, source.name],
+                                check=True, stdout=subprocess.PIPE, text=True).stdout
+        assert "HFSTOREp" not in output and output.count("= CVTr") > 20, output.count("= CVTr")

@@ -140,3 +140,15 @@ MachineInstr *MOVCVTInstrBuilder::buildMove(MachineBasicBlock &MBB,
     MIB.add(Src);
   return MIB.addImm(Mod::Default);
 }
+
+MachineInstr *MOVCVTInstrBuilder::buildHalfMove(MachineBasicBlock &MBB,
+                                                MachineBasicBlock::iterator I,
+                                                Register Dst, Register Src) {
+  const bool IsBack = Src == HW_TREG32 || KGPUOperandQueries::getRegClass(
+                                              MBB, Src) == &FullRCRegClass;
+  return buildBefore(MBB, I, CVTr, Dst)
+      .addReg(Src)
+      .addImm(IsBack ? MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16)
+                     : MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U16, KGPU_DT_U32))
+      .addImm(Mod::Default);
+}

@@ -75,6 +75,10 @@ struct MOVCVTInstrBuilder {
                                  MachineBasicBlock::iterator I, Register Dst,
                                  const MachineOperand &Src,
                                  unsigned Opcode = 0);
+  /// Moves 16 bits of any kind from a half register to a full one, or back.
+  static MachineInstr *buildHalfMove(MachineBasicBlock &MBB,
+                                     MachineBasicBlock::iterator I,
+                                     Register Dst, Register Src);
 };
 
 } // namespace llvm
