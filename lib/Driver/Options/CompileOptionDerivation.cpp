@@ -95,6 +95,10 @@ bool llvm::shouldEnableSinglePoolCL(const Module &M,
   return Mode == 1 || (Mode != 2 && Gains);
 }
 
+static cl::opt<bool>
+    ForceDisableReserveHalf("force-disable-reserve-half", cl::Hidden,
+                            cl::desc("Force option DisableReserveHalf"));
+
 static unsigned countFunctions(const Module &M) {
   return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
 }
@@ -148,6 +152,7 @@ static void setTrueCommonCompileOptions(const Module &M,
       (!Opts.EnableProfiling || (Opts.EnableAliasTP && Opts.EnableLDSTAlias)) &&
       "alias.mem instructions must be enabled for shader profiling to work");
 
+  Opts.DisableReserveHalfRegister |= ForceDisableReserveHalf;
   Opts.EnableSinglePool =
       Options[OPT_SINGLE_POOL] || Options[OPT_MK4_REGFILE_LAYOUT];
   Opts.IsRayTracingKernel = Has(KGPU::Mark::RayTracingKernel);

@@ -125,6 +125,11 @@ static MCRegister getTemporary(MCRegister Reg) {
 void KGPURegRewriter::emit(KGPU::XfrGraph &Graph, MachineInstr &Before,
                            unsigned MoveOpcode, MCRegister Temporary) {
   MachineBasicBlock &MBB = *Before.getParent();
+  const auto Widen = [&](MCRegister Reg) {
+    return Reg == KGPU::HW_TREG16 && TM->CompileOpts.DisableReserveHalfRegister
+               ? MCRegister(KGPU::HW_TREG32)
+               : Reg;
+  };
   for (const auto &Step : Graph.generateMOVSeq(Temporary)) {
     if (Step.IsSwap) {
       const bool IsFull = getTemporary(Step.Dst) == KGPU::HW_TREG32;
@@ -138,9 +143,13 @@ void KGPURegRewriter::emit(KGPU::XfrGraph &Graph, MachineInstr &Before,
           .addImm(Mod::Default);
       continue;
     }
-    MOVCVTInstrBuilder::buildMove(
-        MBB, Before, Step.Dst,
-        MachineOperand::CreateReg(Step.Src, /*isDef=*/false), MoveOpcode);
+    const MCRegister Dst = Widen(Step.Dst), Src = Widen(Step.Src);
+    if (Dst != Step.Dst || Src != Step.Src)
+      MOVCVTInstrBuilder::buildHalfMove(MBB, Before, Dst, Src);
+    else
+      MOVCVTInstrBuilder::buildMove(
+          MBB, Before, Dst, MachineOperand::CreateReg(Src, /*isDef=*/false),
+          MoveOpcode);
   }
 }
 
@@ -188,7 +197,11 @@ void KGPURegRewriter::lowerMultiCopy(MachineInstr &MI) {
     KGPU::XfrGraph Graph;
     for (unsigned I = 0; I < Dsts.size(); ++I)
       Graph.addEdge(Srcs[I], Dsts[I]);
-    emit(Graph, MI, Move, getTemporary(Dsts[0]));
+    const MCRegister Temporary = getTemporary(Dsts[0]);
+    // Without one that is kept free, half registers change places directly.
+    const bool Swaps = Temporary == KGPU::HW_TREG16 &&
+                       TM->CompileOpts.DisableReserveHalfRegister;
+    emit(Graph, MI, Move, Swaps ? MCRegister() : Temporary);
   }
   MI.eraseFromParent();
 }
