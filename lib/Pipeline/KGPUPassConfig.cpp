@@ -17,6 +17,7 @@
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "CodeGen/RegAlloc/Prepare/LoopFrequencies.h"
 #include "CodeGen/RegAlloc/Prepare/VirtualLiveness.h"
+#include "CodeGen/RegAlloc/Rewrite/LocalMemorySpiller.h"
 #include "CodeGen/RegAlloc/Rewrite/RegisterRewriter.h"
 #include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Schedule/Schedulers.h"
@@ -239,6 +240,9 @@ void KGPUPassConfig::addPostRegAlloc() {
     addPass(createKGPURegRenamerPass());
   // What follows finds real instructions only.
   addPass(createKGPURegRewriterPass());
+  if (KTM.CompileOpts.EnableLMSpill &&
+      KTM.CompileOpts.Program.isComputeShader())
+    addPass(createKGPULMSpillerPass());
 }
 
 void KGPUPassConfig::addPreEmitPass() {

@@ -1,0 +1,182 @@
+//===- LocalMemorySpiller.cpp - Spill slots in local memory ---------------===//
+
+#include "CodeGen/RegAlloc/Rewrite/LocalMemorySpiller.h"
+#include "Chip/KernelLimits.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/RegAlloc/PhysicalLiveness.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/Metadata/ConstantRamMode.h"
+#include "Passes.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static cl::opt<bool> EnableLMSpilling("lm-spilling", cl::init(true), cl::Hidden,
+                                      cl::desc("Enable spilling to LM"));
+
+namespace {
+class LocalMemorySpiller : public MachineFunctionPass {
+public:
+  static char ID;
+  LocalMemorySpiller() : MachineFunctionPass(ID) {}
+  StringRef getPassName() const override { return "KGPU LM Spiller pass"; }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+
+private:
+  bool placeSlots(const MachineFrameInfo &Frame);
+  bool findAccesses(MachineFunction &MF);
+  void setPointer(unsigned Start, unsigned Width, unsigned Height);
+  void moveAccesses();
+
+  const KGPUInstrInfo *TII = nullptr;
+  DenseMap<int, unsigned> Offsets; ///< Of each slot, in bytes.
+  unsigned BytesPerItem = 0;
+  SmallVector<MachineInstr *, 32> Accesses;
+  /// The marks of the inputs: that of the work-item's place, and the last one.
+  MachineInstr *LocalId = nullptr, *LastInput = nullptr;
+};
+} // namespace
+
+char LocalMemorySpiller::ID;
+INITIALIZE_PASS(LocalMemorySpiller, "kgpu-lm-spiller", "KGPU LM Spiller pass",
+                false, false)
+
+FunctionPass *llvm::createKGPULMSpillerPass() { return new LocalMemorySpiller; }
+
+/// The same access of local memory; 0 when there is none.
+static unsigned getLocalForm(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case FLOADp:
+    return FLOADl;
+  case HFLOADp:
+    return HFLOADl;
+  case FSTOREp:
+    return FSTOREl;
+  case HFSTOREp:
+    return HFSTOREl;
+  default:
+    return 0;
+  }
+}
+
+/// False when the frame has something else, or nothing.
+bool LocalMemorySpiller::placeSlots(const MachineFrameInfo &Frame) {
+  Offsets.clear();
+  BytesPerItem = 0;
+  // Large ones first, which leaves no gaps.
+  for (const unsigned Size : {4, 2})
+    for (int Slot = 0; Slot < Frame.getObjectIndexEnd(); ++Slot) {
+      if (Frame.isDeadObjectIndex(Slot) || Frame.getObjectSize(Slot) != Size)
+        continue;
+      if (!Frame.isSpillSlotObjectIndex(Slot))
+        return false;
+      Offsets[Slot] = BytesPerItem;
+      BytesPerItem += Size;
+    }
+  BytesPerItem = alignTo(BytesPerItem, 4);
+  return BytesPerItem;
+}
+
+/// False when one of them has to stay in private memory, or when nothing says
+/// which work-item this is.
+bool LocalMemorySpiller::findAccesses(MachineFunction &MF) {
+  Accesses.clear();
+  LocalId = LastInput = nullptr;
+  for (MachineBasicBlock &MBB : MF)
+    for (MachineInstr &MI : MBB) {
+      if (KGPUInstrInfo::isFakeMove(MI)) {
+        LastInput = &MI;
+        if (any_of(MI.operands(), [](const MachineOperand &MO) {
+              return MO.isGlobal() &&
+                     MO.getGlobal()->getName() == "_CL_local_id";
+            }))
+          LocalId = &MI;
+      }
+      const auto UsesSlot = [&](const MachineOperand &MO) {
+        return MO.isFI() && Offsets.count(MO.getIndex());
+      };
+      const bool IsAccess = any_of(MI.operands(), UsesSlot);
+      if (IsAccess ? !getLocalForm(MI)
+                   : any_of(MI.operands(), [](const MachineOperand &MO) {
+                       return MO.isFI() || (MO.isReg() && MO.getReg() == HW_SP);
+                     }))
+        return false;
+      if (IsAccess)
+        Accesses.push_back(&MI);
+    }
+  return LocalId;
+}
+
+/// The stack pointer gets the place of the work-item's slots.
+void LocalMemorySpiller::setPointer(unsigned Start, unsigned Width,
+                                    unsigned Height) {
+  MachineBasicBlock &Entry = *LastInput->getParent();
+  const auto At = std::next(LastInput->getIterator());
+  const auto Build = [&](unsigned Opcode, Register Result = HW_SP) {
+    return BuildMI(Entry, At, DebugLoc(), TII->get(Opcode), Result);
+  };
+  const Register X = LocalId->getOperand(0).getReg();
+  Register Item = X;
+  if (Height > 1) {
+    Build(IMUL24ri).addReg(X + 1).addImm(Width).addImm(Mod::Default);
+    Build(IADDrr).addReg(X).addReg(HW_SP).addImm(Mod::Default);
+    Item = HW_SP;
+  }
+  Build(IMUL24ri).addReg(Item).addImm(BytesPerItem).addImm(Mod::Default);
+  Build(IMOVri, HW_TREG32).addImm(Start).addImm(Mod::Default);
+  Build(IADDrr).addReg(HW_SP).addReg(HW_TREG32).addImm(Mod::Default);
+}
+
+void LocalMemorySpiller::moveAccesses() {
+  for (MachineInstr *MI : Accesses) {
+    MI->setDesc(TII->get(getLocalForm(*MI)));
+    for (unsigned I = 0; I < MI->getNumOperands(); ++I)
+      if (MI->getOperand(I).isFI()) {
+        const unsigned Offset = Offsets.lookup(MI->getOperand(I).getIndex());
+        MI->getOperand(I).ChangeToRegister(HW_SP, /*isDef=*/false);
+        MI->getOperand(I + 1).setImm(Offset);
+      }
+  }
+}
+
+/// Bytes behind those that no program can use.
+static unsigned getLocalMemorySize(const Module &M, unsigned Base) {
+  const unsigned Size = getTargetFeatureValue(KV_LOCAL_MEMORY_SIZE) - Base -
+                        getConstantRamReserve(M);
+  constexpr unsigned OfSmallChips = 16384;
+  return Size < GrantedLocalMemory ? std::min(Size, OfSmallChips)
+                                   : GrantedLocalMemory;
+}
+
+static bool isOnlyFunction(const Function &F) {
+  return count_if(*F.getParent(),
+                  [](const Function &G) { return !G.isDeclaration(); }) == 1;
+}
+
+bool LocalMemorySpiller::runOnMachineFunction(MachineFunction &MF) {
+  KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  TII = TM.getInstrInfo();
+  const auto [X, Y, Z] = TM.Kernels.get_reqd_work_group_size(MF);
+  if (!EnableLMSpilling || !(X * Y) || Z != 1 ||
+      !isOnlyFunction(MF.getFunction()) || !placeSlots(MF.getFrameInfo()) ||
+      !findAccesses(MF))
+    return false;
+  constexpr unsigned WaveSize = 64;
+  const unsigned Bytes = BytesPerItem * alignTo(X * Y, WaveSize);
+  const unsigned Base = getTargetFeatureValue(KV_LOCAL_MEMORY_BASE);
+  const unsigned Taken = TM.Kernels.get_total_local_size(MF.getName());
+  const unsigned Start = alignTo(Taken, 4);
+  if (Start + Bytes > getLocalMemorySize(*MF.getFunction().getParent(), Base))
+    return false;
+
+  setPointer(Base + Start, X, Y);
+  moveAccesses();
+  for (auto [Slot, Offset] : Offsets)
+    MF.getFrameInfo().RemoveStackObject(Slot);
+  TM.Kernels.set_total_local_size(MF.getName(), Start + Bytes - Taken);
+  computePhysicalLiveness(MF);
+  return true;
+}
