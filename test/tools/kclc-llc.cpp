@@ -209,6 +209,8 @@ static void compile(KContext &Context) {
                              MMI->getMMI().getContext()))
     fail("the target has no assembly printer");
   Passes.run(*M);
+  if (TM->getCompileStatus() == LLC_OutOfRegisters)
+    fail("run out of registers");
   if (PrintState)
     printState(*TM, *M, MMI->getMMI(), outs());
   outs() << Text;

@@ -234,7 +234,8 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
   TM = &KGPUTargetMachine::get(*this, TM);
   const auto Functions = getFunctions(M);
   // After an error the functions may lack what they need.
-  if (!Functions || KContext::of(M.getContext()).getNumErrors())
+  if (!Functions || KContext::of(M.getContext()).getNumErrors() ||
+      TM->getCompileStatus() == LLC_OutOfRegisters)
     return false;
   KGPUEncodeContext Context(
       *TM, M, getAnalysis<MachineModuleInfoWrapperPass>().getMMI());

@@ -106,14 +106,17 @@ static void replaceTemporary(MachineFunction &MF, MCRegister Temporary,
     return;
   MCRegister Free =
       KGPUTargetMachine::get(MF).getRegisterInfo()->obtianFreeReg(MF, RC);
-  KCLC_ASSERT(Free && "no register is left for temporary values");
+  if (!Free) {
+    KGPUTargetMachine::get(MF).setCompileStatus(LLC_OutOfRegisters);
+    Free = RC->getRegister(0);
+  }
   MRI.replaceRegWith(Temporary, Free);
   KGPURegisterInfo::reserveForFunction(MF, Free);
 }
 
 // The first register above everything in use.
 static MCRegister findStackPointer(const MachineFunction &MF) {
-  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   if (TM.Functions.getModuleStackPtrReg())
     return TM.Functions.getModuleStackPtrReg();
   unsigned Used = KGPURegisterInfo::getGPRFootPrint(MF, &KGPU::FullRCRegClass);
@@ -122,9 +125,10 @@ static MCRegister findStackPointer(const MachineFunction &MF) {
         KGPURegisterInfo::getGPRFootPrint(MF, &KGPU::HalfRCRegClass);
     Used = std::max<unsigned>(Used, divideCeil(Half, 2));
   }
-  KCLC_ASSERT(Used < KGPU::FullRCRegClass.getNumRegs() &&
-              "no register is left for the stack pointer");
-  return KGPU::R0_0 + Used;
+  if (Used < KGPU::FullRCRegClass.getNumRegs())
+    return KGPU::R0_0 + Used;
+  TM.setCompileStatus(LLC_OutOfRegisters);
+  return KGPU::R0_0;
 }
 
 /// Whether something stands in front of the preamble: inputs that the allocator

@@ -107,7 +107,7 @@ private:
   void enqueueNew(ArrayRef<Register> Regs);
   void assignKGPU(LiveInterval &LI, MCRegister Reg);
   void unassign(LiveInterval &LI);
-  void reportOutOfRegisters(LiveInterval &LI);
+  void reportOutOfRegisters(Register Wanted);
   /// The class's registers that may be assigned at all, in ascending order.
   SmallVector<MCPhysReg, 0> getOrder(Register Reg) const;
   RegInfo &info(Register Reg);
@@ -219,6 +219,7 @@ private:
   IndexedMap<RegInfo, VirtReg2IndexFunctor> ExtraRegInfo;
   unsigned NextCascade = 1;
   bool IsWeighed = false;
+  bool IsRefused = false; ///< The function has run out of registers.
 
   std::vector<std::unique_ptr<VectorIntvInfo>> VecInfoList;
   DenseMap<Register, VectorIntvInfo *> IntvInfoMap;

@@ -215,7 +215,7 @@ void KGPURAGreedy::allocateVector(VectorIntvInfo &Vector) {
   if (isPiece(Lead) && makeRoom(Vector))
     return;
   if (info(Lead).Stage == StageDone)
-    KCLC_UNREACHABLE("Failed to allocate vector register");
+    return reportOutOfRegisters(Lead);
   Vector.State = VectorIntvInfo::Dissolved;
   spillVectorInterval(Vector);
 }

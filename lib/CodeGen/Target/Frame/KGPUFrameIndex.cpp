@@ -62,7 +62,14 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
         MI->readsRegister(KGPU::HW_TREG32)
             ? findUnusedReg(&KGPU::FullRCRegClass, *MBB.getParent(), *RS)
             : Register(KGPU::HW_TREG32);
-    KCLC_ASSERT(Scratch && "Scavenged nothing!");
+    if (!Scratch) {
+      KGPUTargetMachine::get(*MBB.getParent())
+          .setCompileStatus(LLC_OutOfRegisters);
+      // The program is refused, but the passes that follow want sound code.
+      Base.ChangeToRegister(SP, /*isDef=*/false);
+      Offset.setImm(0);
+      return;
+    }
     LoadDistance(Scratch);
     BuildMI(MBB, MI, MI->getDebugLoc(), TII.get(KGPU::IADDrr), Scratch)
         .addReg(Scratch, RegState::Kill)

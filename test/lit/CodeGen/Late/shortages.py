@@ -1,4 +1,4 @@
-"""When no register is left for a temporary value, the compilation ends with an error."""
+"""When no register is left for a temporary value, the compilation ends with an error that says so."""
 import subprocess
 import tempfile
 
@@ -19,16 +19,16 @@ def compile_function(passes, body, stack=""):
                               stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
 
 
-def check(expected, *arguments):
+def check(*arguments):
     result = compile_function(*arguments)
-    assert result.returncode == 1 and expected in result.stdout, result.stdout[-2000:]
+    assert result.returncode == 1 and "run out of registers" in result.stdout, result.stdout[-2000:]
 
 
 # One half register stands for all temporaries of that width.
 halves = [f"{r} = HIMOVri 1, 1" for r in rows("hr")]
 use = ["$hw_treg16_0 = HIMOVri 5000, 1", "$hr0_0 = HIADDrr $hr0_0, $hw_treg16_0, 1"]
 assert compile_function("kgpu-pre-emit", halves[:-1] + use).returncode == 0
-check("no register is left for temporary values", "kgpu-pre-emit", halves + use)
+check("kgpu-pre-emit", halves + use)
 
 # A store far down the stack needs one for its address, when it stores the usual temporary.
 STACK = "stack: [ { id: 0, size: 4, alignment: 4 }, { id: 1, size: 8192, alignment: 4 } ]"
@@ -36,4 +36,4 @@ full = rows("r")
 store = [f"FSTOREp %stack.0, 0, $hw_treg32_0, {NULLS}, 1, 1"]
 body = [f"{r} = IMOVri 1, 1" for r in full + ["$hw_treg32_0"]] + store + [f"EXTENDREGUSE {r}, 1" for r in full]
 assert compile_function("prologepilog", body[1:-192] + body[-191:], STACK).returncode == 0
-check("Scavenged nothing!", "prologepilog", body, STACK)
+check("prologepilog", body, STACK)

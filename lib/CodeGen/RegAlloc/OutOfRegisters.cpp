@@ -1,0 +1,35 @@
+//===- OutOfRegisters.cpp - Programs that need too many registers ---------===//
+
+#include "CodeGen/RegAlloc/OutOfRegisters.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "llvm/CodeGen/LiveIntervals.h"
+
+using namespace llvm;
+
+static void refuse(MachineFunction &MF, Register Wanted) {
+  for (const MachineInstr &MI : MF.getRegInfo().reg_instructions(Wanted))
+    if (MI.isInlineAsm())
+      return MI.emitError("ran out of registers during register allocation");
+  KGPUTargetMachine::get(MF).setCompileStatus(LLC_OutOfRegisters);
+}
+
+void KGPU::reportOutOfRegisters(MachineFunction &MF, Register Wanted,
+                                LiveIntervals *Intervals) {
+  refuse(MF, Wanted);
+  const MachineRegisterInfo &MRI = MF.getRegInfo();
+  for (MachineBasicBlock &MBB : MF)
+    for (MachineInstr &MI : make_early_inc_range(MBB)) {
+      if (!MI.isTerminator()) {
+        if (Intervals && !MI.isDebugInstr())
+          Intervals->RemoveMachineInstrFromMaps(MI);
+        MI.eraseFromParent();
+        continue;
+      }
+      for (MachineOperand &MO : MI.operands())
+        if (MO.isReg() && MO.getReg().isVirtual()) {
+          MO.setReg(MRI.getRegClass(MO.getReg())->getRegister(0));
+          if (MO.isUse())
+            MO.setIsUndef();
+        }
+    }
+}
