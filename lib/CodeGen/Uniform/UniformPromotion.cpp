@@ -9,6 +9,7 @@
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachinePostDominators.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -25,22 +26,32 @@ public:
   KGPUUGPRPromote() : MachineFunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
+    AU.addRequired<MachineDominatorTree>();
     AU.addRequired<MachinePostDominatorTree>();
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
-  using Blocks = SmallPtrSet<const MachineBasicBlock *, 8>;
-  Blocks findCommonBlocks(MachineFunction &MF) const;
-  bool writesElsewhere(const MachineFunction &MF, const Blocks &Common) const;
+  void findCommonBlocks(MachineFunction &MF);
+  bool writesElsewhere(const MachineFunction &MF) const;
+  bool isCommon(const MachineInstr &MI) const {
+    return Common.count(MI.getParent());
+  }
   bool isShared(Register Reg) const;
   bool isUniformWork(const MachineInstr &MI) const;
   bool canRead(const MachineInstr &MI, const MachineOperand &MO) const;
-  void dropUnreadable();
+  bool isReadable(Register Reg) const;
+  bool isPartOfChain(Register Reg) const;
+  void choose(MachineFunction &MF, bool InSides);
+  unsigned countFree(const MachineFunction &MF) const;
+  unsigned getPressure() const;
+  MachineBasicBlock &getCommonBlock(MachineInstr &MI) const;
 
   const KGPUTargetMachine *TM;
   MachineRegisterInfo *MRI;
+  /// The blocks that all lanes run together, and once.
+  SmallPtrSet<const MachineBasicBlock *, 8> Common;
   SetVector<Register> Promoted;
 };
 } // namespace
@@ -48,6 +59,7 @@ private:
 char KGPUUGPRPromote::ID = 0;
 INITIALIZE_PASS_BEGIN(KGPUUGPRPromote, "kgpu-uppf",
                       "KGPU uGPR Propagate, Promote and Fold", false, false)
+INITIALIZE_PASS_DEPENDENCY(MachineDominatorTree)
 INITIALIZE_PASS_DEPENDENCY(MachinePostDominatorTree)
 INITIALIZE_PASS_END(KGPUUGPRPromote, "kgpu-uppf",
                     "KGPU uGPR Propagate, Promote and Fold", false, false)
@@ -58,24 +70,22 @@ FunctionPass *llvm::createKGPUUPPF() { return new KGPUUGPRPromote; }
 // Where
 //===----------------------------------------------------------------------===//
 
-/// The blocks that all lanes run together, and once: every way leads through
-/// them, and none comes back. What preambles do is seldom worth a change.
-KGPUUGPRPromote::Blocks
-KGPUUGPRPromote::findCommonBlocks(MachineFunction &MF) const {
-  Blocks Common;
+/// Every way leads through them, and none comes back. What preambles do is
+/// seldom worth a change.
+void KGPUUGPRPromote::findCommonBlocks(MachineFunction &MF) {
+  Common.clear();
   const auto &Tree = getAnalysis<MachinePostDominatorTree>();
   for (auto Part = scc_begin(&MF); !Part.isAtEnd(); ++Part)
     if (MachineBasicBlock *Block = Part->front();
         !Part.hasCycle() && Tree.dominates(Block, &MF.front()) &&
-        !TM->Preambles.isInPreamble(*Block))
+        !TM->Preambles.isInPreamble(*Block) &&
+        !TM->Preambles.FakePreambleBlocks.count(Block))
       Common.insert(Block);
-  return Common;
 }
 
 /// Whether a side of a branch fills uniform registers already. It could take
 /// one that only the other side seems to need.
-bool KGPUUGPRPromote::writesElsewhere(const MachineFunction &MF,
-                                      const Blocks &Common) const {
+bool KGPUUGPRPromote::writesElsewhere(const MachineFunction &MF) const {
   return any_of(MF, [&](const MachineBasicBlock &Block) {
     return !Common.count(&Block) && !TM->Preambles.isInPreamble(Block) &&
            any_of(Block, [&](const MachineInstr &MI) {
@@ -162,34 +172,49 @@ bool KGPUUGPRPromote::canRead(const MachineInstr &MI,
   }
 }
 
-/// What somebody cannot read there stays, and with it what needs it.
-void KGPUUGPRPromote::dropUnreadable() {
+/// Whether all that need \p Reg can find it in a uniform register.
+bool KGPUUGPRPromote::isReadable(Register Reg) const {
+  return all_of(MRI->use_nodbg_operands(Reg), [&](const MachineOperand &MO) {
+    return canRead(*MO.getParent(), MO);
+  });
+}
+
+/// Whether \p Reg comes from a promoted result, or leads to one. Handing over a
+/// single one takes as long as computing it.
+bool KGPUUGPRPromote::isPartOfChain(Register Reg) const {
+  return any_of(MRI->getUniqueVRegDef(Reg)->explicit_uses(),
+                [&](const MachineOperand &MO) {
+                  return MO.isReg() && Promoted.contains(MO.getReg());
+                }) ||
+         any_of(MRI->use_nodbg_instructions(Reg), [&](const MachineInstr &MI) {
+           return MI.getNumExplicitDefs() == 1 &&
+                  Promoted.contains(MI.getOperand(0).getReg());
+         });
+}
+
+/// Finds the results that can stand in uniform registers, operands first. Those
+/// of blocks that only some lanes run, or several times, come with \p InSides.
+void KGPUUGPRPromote::choose(MachineFunction &MF, bool InSides) {
+  Promoted.clear();
+  for (MachineBasicBlock *Block :
+       ReversePostOrderTraversal<MachineFunction *>(&MF))
+    if (InSides ? !TM->Preambles.isInPreamble(*Block) &&
+                      !TM->Preambles.FakePreambleBlocks.count(Block)
+                : Common.count(Block) != 0)
+      for (const MachineInstr &MI : *Block)
+        if (isUniformWork(MI))
+          Promoted.insert(MI.getOperand(0).getReg());
+  // What somebody cannot read there stays, and with it what needs it.
   while (Promoted.remove_if([&](Register Reg) {
-    return !isUniformWork(*MRI->getUniqueVRegDef(Reg)) ||
-           any_of(MRI->use_nodbg_operands(Reg), [&](const MachineOperand &MO) {
-             return !canRead(*MO.getParent(), MO);
-           });
+    const MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
+    return !isUniformWork(MI) || !isReadable(Reg) ||
+           !(isCommon(MI) || isPartOfChain(Reg));
   }))
     ;
 }
 
-bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
-  TM = &KGPUTargetMachine::get(MF);
-  MRI = &MF.getRegInfo();
-  Promoted.clear();
-  const Blocks Common = findCommonBlocks(MF);
-  if (writesElsewhere(MF, Common))
-    return false;
-  for (MachineBasicBlock *Block :
-       ReversePostOrderTraversal<MachineFunction *>(&MF))
-    if (Common.count(Block))
-      for (const MachineInstr &MI : *Block)
-        if (isUniformWork(MI))
-          Promoted.insert(MI.getOperand(0).getReg());
-  dropUnreadable();
-
-  // Never so many that the allocator would have to split or spill some: it
-  // would write them inside a side.
+/// Uniform registers that nobody names yet.
+unsigned KGPUUGPRPromote::countFree(const MachineFunction &MF) const {
   const BitVector Reserved = MRI->getTargetRegisterInfo()->getReservedRegs(MF);
   unsigned Free = count_if(UGPRCRegClass, [&](MCPhysReg Reg) {
     return !Reserved.test(Reg) && MRI->reg_nodbg_empty(Reg);
@@ -199,9 +224,69 @@ bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
         !MRI->reg_nodbg_empty(Reg) &&
         KGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(Reg)))
       Free -= Free != 0;
-  if (Promoted.size() > Free)
-    return false;
+  return Free;
+}
+
+/// The last block in front of \p MI that all lanes run, or its own. The result is
+/// the same there: all it comes from is known.
+MachineBasicBlock &
+KGPUUGPRPromote::getCommonBlock(MachineInstr &MI) const {
+  const MachineDomTreeNode *Node =
+      getAnalysis<MachineDominatorTree>().getNode(MI.getParent());
+  while (!Common.count(Node->getBlock()))
+    Node = Node->getIDom();
+  return *Node->getBlock();
+}
+
+/// The most promoted results that are needed at one time. One that other work
+/// reads counts up to the end.
+unsigned KGPUUGPRPromote::getPressure() const {
+  DenseMap<Register, unsigned> Places;
   for (Register Reg : Promoted)
+    Places.try_emplace(Reg, Places.size());
+  std::vector<unsigned> Ends(Promoted.size() + 1);
+  unsigned Live = 0, Most = 0;
+  for (Register Reg : Promoted) {
+    const MachineBasicBlock &Block =
+        getCommonBlock(*MRI->getUniqueVRegDef(Reg));
+    size_t End = 0;
+    for (MachineInstr &User : MRI->use_nodbg_instructions(Reg)) {
+      const auto Next = User.getNumExplicitDefs() == 1
+                            ? Places.find(User.getOperand(0).getReg())
+                            : Places.end();
+      End = std::max<size_t>(End, Next == Places.end() ||
+                                          &getCommonBlock(User) != &Block
+                                      ? Promoted.size()
+                                      : Next->second);
+    }
+    ++Ends[End];
+    Most = std::max(Most, ++Live);
+    Live -= Ends[Places[Reg]];
+  }
+  return Most;
+}
+
+bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
+  TM = &KGPUTargetMachine::get(MF);
+  MRI = &MF.getRegInfo();
+  findCommonBlocks(MF);
+  if (writesElsewhere(MF))
+    return false;
+  // Never so many that the allocator would have to split or spill some: it
+  // would write them inside a side.
+  const unsigned Free = countFree(MF);
+  choose(MF, /*InSides=*/true);
+  if (getPressure() > Free)
+    choose(MF, /*InSides=*/false);
+  if (getPressure() > Free)
+    return false;
+  for (Register Reg : Promoted) {
     MRI->setRegClass(Reg, &UGPRCRegClass);
+    MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
+    if (isCommon(MI))
+      continue;
+    MachineBasicBlock &To = getCommonBlock(MI);
+    To.splice(To.getFirstTerminator(), MI.getParent(), MI.getIterator());
+  }
   return !Promoted.empty();
 }

@@ -5,7 +5,8 @@
 //
 // Where lanes take different ways, these are run one after the other, and each
 // would find the uniform registers of the other: only blocks that all lanes run
-// together define some.
+// together define some. Work in the others moves there, where it needs nothing
+// that changes on the way.
 //
 //===----------------------------------------------------------------------===//
 
