@@ -14,10 +14,23 @@
 #include "llvm/CodeGen/MachinePostDominators.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/InitializePasses.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 using Info = KGPUInstrInfo;
+
+/// Each copy waits for the scalar unit, which took 12 cycles more than it saved
+/// in shaders that have some.
+static cl::opt<bool>
+    CopiesForOthers("uppf-cast-is-prof", cl::init(false), cl::Hidden,
+                    cl::desc("Casting a uGPR to a GPR is always profitable"));
+static cl::opt<int>
+    MostRegisters("uppf-max-ugprs", cl::init(-1), cl::Hidden,
+                  cl::desc("Limits the promotion of GPRs to UGPRs"));
+static cl::opt<bool>
+    PromotesHalves("uppf-half", cl::init(true), cl::Hidden,
+                   cl::desc("Always promote halves (using movp currently)"));
 
 namespace {
 class KGPUUGPRPromote : public MachineFunctionPass {
@@ -38,6 +51,7 @@ private:
   bool isCommon(const MachineInstr &MI) const {
     return Common.count(MI.getParent());
   }
+  bool isInUniformRegister(const MachineOperand &MO) const;
   bool isShared(Register Reg) const;
   bool isUniformWork(const MachineInstr &MI) const;
   bool canRead(const MachineInstr &MI, const MachineOperand &MO) const;
@@ -46,6 +60,7 @@ private:
   void choose(MachineFunction &MF, bool InSides);
   unsigned countFree(const MachineFunction &MF) const;
   unsigned getPressure() const;
+  void copyForOthers(MachineInstr &MI) const;
   MachineBasicBlock &getCommonBlock(MachineInstr &MI) const;
 
   const KGPUTargetMachine *TM;
@@ -102,6 +117,14 @@ bool KGPUUGPRPromote::writesElsewhere(const MachineFunction &MF) const {
 // What
 //===----------------------------------------------------------------------===//
 
+bool KGPUUGPRPromote::isInUniformRegister(const MachineOperand &MO) const {
+  const Register Reg = MO.getReg();
+  return KGPURegisterInfo::isUGPRRegisterClass(
+             Reg.isVirtual() ? MRI->getRegClass(Reg)
+                             : KGPURegisterInfo::getPhysRegClass(Reg)) ||
+         Promoted.contains(Reg);
+}
+
 /// Whether all lanes have the register in common.
 bool KGPUUGPRPromote::isShared(Register Reg) const {
   const TargetRegisterClass *RC = Reg.isVirtual()
@@ -130,13 +153,16 @@ static bool isKnownToScalarUnit(InstrKind K) {
 
 /// Whether the scalar unit can do \p MI.
 bool KGPUUGPRPromote::isUniformWork(const MachineInstr &MI) const {
-  const InstrKind K(MI);
-  if (!isKnownToScalarUnit(K) || MI.getNumExplicitDefs() != 1 ||
-      MI.hasUnmodeledSideEffects() || Info::isRelAddrInstruction(MI) ||
-      Info::isFakeMove(MI))
+  const bool IsCopy = MI.isCopy() && isInUniformRegister(MI.getOperand(1));
+  if (!(IsCopy || isKnownToScalarUnit(InstrKind(MI))) ||
+      MI.getNumExplicitDefs() != 1 || MI.hasUnmodeledSideEffects() ||
+      Info::isRelAddrInstruction(MI) || Info::isFakeMove(MI))
     return false;
   const Register Result = MI.getOperand(0).getReg();
-  return Result.isVirtual() && MRI->getRegClass(Result) == &FullRCRegClass &&
+  if (!Result.isVirtual())
+    return false;
+  const TargetRegisterClass *RC = MRI->getRegClass(Result);
+  return (RC == &FullRCRegClass || (PromotesHalves && RC == &HalfRCRegClass)) &&
          MRI->hasOneDef(Result) &&
          KGPURI::getKind(*MRI, Result) == KGPURI::RegNone &&
          all_of(MI.explicit_uses(), [&](const MachineOperand &MO) {
@@ -179,8 +205,8 @@ bool KGPUUGPRPromote::isReadable(Register Reg) const {
   });
 }
 
-/// Whether \p Reg comes from a promoted result, or leads to one. Handing over a
-/// single one takes as long as computing it.
+/// Whether \p Reg comes from a promoted result, or leads to one. Moving a
+/// single one takes as long as computing it where it is.
 bool KGPUUGPRPromote::isPartOfChain(Register Reg) const {
   return any_of(MRI->getUniqueVRegDef(Reg)->explicit_uses(),
                 [&](const MachineOperand &MO) {
@@ -205,11 +231,12 @@ void KGPUUGPRPromote::choose(MachineFunction &MF, bool InSides) {
         if (isUniformWork(MI))
           Promoted.insert(MI.getOperand(0).getReg());
   // What somebody cannot read there stays, and with it what needs it.
-  while (Promoted.remove_if([&](Register Reg) {
+  auto IsUseless = [&](Register Reg) {
     const MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
-    return !isUniformWork(MI) || !isReadable(Reg) ||
-           !(isCommon(MI) || isPartOfChain(Reg));
-  }))
+    return !isUniformWork(MI) || (!isReadable(Reg) && !CopiesForOthers) ||
+           ((MI.isCopy() || !isCommon(MI)) && !isPartOfChain(Reg));
+  };
+  while (Promoted.remove_if(IsUseless))
     ;
 }
 
@@ -266,6 +293,19 @@ unsigned KGPUUGPRPromote::getPressure() const {
   return Most;
 }
 
+/// Gives those who can't read the result of \p MI in a uniform register a copy.
+void KGPUUGPRPromote::copyForOthers(MachineInstr &MI) const {
+  const Register Reg = MI.getOperand(0).getReg(),
+                 Copy = MRI->createVirtualRegister(MRI->getRegClass(Reg));
+  for (MachineOperand &MO : make_early_inc_range(MRI->use_nodbg_operands(Reg)))
+    if (!canRead(*MO.getParent(), MO))
+      MO.setReg(Copy);
+  BuildMI(*MI.getParent(), std::next(MI.getIterator()), MI.getDebugLoc(),
+          MI.getMF()->getSubtarget().getInstrInfo()->get(TargetOpcode::COPY),
+          Copy)
+      .addReg(Reg);
+}
+
 bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
   TM = &KGPUTargetMachine::get(MF);
   MRI = &MF.getRegInfo();
@@ -274,19 +314,23 @@ bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
     return false;
   // Never so many that the allocator would have to split or spill some: it
   // would write them inside a side.
-  const unsigned Free = countFree(MF);
+  const unsigned Free = std::min(countFree(MF), unsigned(MostRegisters));
   choose(MF, /*InSides=*/true);
   if (getPressure() > Free)
     choose(MF, /*InSides=*/false);
   if (getPressure() > Free)
     return false;
   for (Register Reg : Promoted) {
-    MRI->setRegClass(Reg, &UGPRCRegClass);
     MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
-    if (isCommon(MI))
-      continue;
-    MachineBasicBlock &To = getCommonBlock(MI);
-    To.splice(To.getFirstTerminator(), MI.getParent(), MI.getIterator());
+    if (!isCommon(MI)) {
+      MachineBasicBlock &To = getCommonBlock(MI);
+      To.splice(To.getFirstTerminator(), MI.getParent(), MI.getIterator());
+    }
+    if (!isReadable(Reg))
+      copyForOthers(MI);
+    MRI->setRegClass(Reg, MRI->getRegClass(Reg) == &HalfRCRegClass
+                              ? &HUGPRCRegClass
+                              : &UGPRCRegClass);
   }
   return !Promoted.empty();
 }

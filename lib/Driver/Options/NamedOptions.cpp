@@ -226,7 +226,8 @@ static bool isWithoutEffect(StringRef Name) {
   return Name.startswith("bb-vectorize-") ||
          (Name.startswith("bb36-") &&
           !cl::getRegisteredOptions().count(Name)) ||
-         (Name.startswith("uppf-") && Name != "uppf-enable") ||
+         (Name.startswith("uppf-") &&
+          !cl::getRegisteredOptions().count(Name)) ||
          is_contained(OptionsWithoutEffect, Name);
 }
 
