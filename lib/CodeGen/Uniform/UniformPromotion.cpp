@@ -11,6 +11,7 @@
 #include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachinePostDominators.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/InitializePasses.h"
@@ -31,6 +32,9 @@ static cl::opt<int>
 static cl::opt<bool>
     PromotesHalves("uppf-half", cl::init(true), cl::Hidden,
                    cl::desc("Always promote halves (using movp currently)"));
+/// Off: the other units wait for the counters of each round.
+static cl::opt<bool> PromotesPhis("uppf-phi", cl::init(false), cl::Hidden,
+                                  cl::desc("Promote phis"));
 
 namespace {
 class KGPUUGPRPromote : public MachineFunctionPass {
@@ -40,6 +44,7 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesCFG();
     AU.addRequired<MachineDominatorTree>();
+    AU.addRequired<MachineLoopInfo>();
     AU.addRequired<MachinePostDominatorTree>();
     MachineFunctionPass::getAnalysisUsage(AU);
   }
@@ -47,12 +52,22 @@ public:
 
 private:
   void findCommonBlocks(MachineFunction &MF);
+  void addLoops();
+  /// There all branches lead all lanes the same way.
+  bool isInCommonLoop(const MachineBasicBlock &Block) const {
+    return Common.count(&Block) &&
+           getAnalysis<MachineLoopInfo>().getLoopFor(&Block);
+  }
+  bool rejectLoops();
+  bool staysTogether(const MachineBasicBlock &Block) const;
   bool writesElsewhere(const MachineFunction &MF) const;
   bool isCommon(const MachineInstr &MI) const {
     return Common.count(MI.getParent());
   }
   bool isInUniformRegister(const MachineOperand &MO) const;
   bool isShared(Register Reg) const;
+  bool hasSharedOperands(const MachineInstr &MI) const;
+  bool startsLoop(const MachineInstr &MI) const;
   bool isUniformWork(const MachineInstr &MI) const;
   bool canRead(const MachineInstr &MI, const MachineOperand &MO) const;
   bool isReadable(Register Reg) const;
@@ -65,8 +80,10 @@ private:
 
   const KGPUTargetMachine *TM;
   MachineRegisterInfo *MRI;
-  /// The blocks that all lanes run together, and once.
+  /// The blocks that all lanes run together.
   SmallPtrSet<const MachineBasicBlock *, 8> Common;
+  /// Loops in which lanes may part.
+  SmallPtrSet<const MachineLoop *, 4> Rejected;
   SetVector<Register> Promoted;
 };
 } // namespace
@@ -75,6 +92,7 @@ char KGPUUGPRPromote::ID = 0;
 INITIALIZE_PASS_BEGIN(KGPUUGPRPromote, "kgpu-uppf",
                       "KGPU uGPR Propagate, Promote and Fold", false, false)
 INITIALIZE_PASS_DEPENDENCY(MachineDominatorTree)
+INITIALIZE_PASS_DEPENDENCY(MachineLoopInfo)
 INITIALIZE_PASS_DEPENDENCY(MachinePostDominatorTree)
 INITIALIZE_PASS_END(KGPUUGPRPromote, "kgpu-uppf",
                     "KGPU uGPR Propagate, Promote and Fold", false, false)
@@ -85,8 +103,8 @@ FunctionPass *llvm::createKGPUUPPF() { return new KGPUUGPRPromote; }
 // Where
 //===----------------------------------------------------------------------===//
 
-/// Every way leads through them, and none comes back. What preambles do is
-/// seldom worth a change.
+/// Every way leads through them, and none comes back but in loops that all
+/// lanes leave together. What preambles do is seldom worth a change.
 void KGPUUGPRPromote::findCommonBlocks(MachineFunction &MF) {
   Common.clear();
   const auto &Tree = getAnalysis<MachinePostDominatorTree>();
@@ -96,6 +114,46 @@ void KGPUUGPRPromote::findCommonBlocks(MachineFunction &MF) {
         !TM->Preambles.isInPreamble(*Block) &&
         !TM->Preambles.FakePreambleBlocks.count(Block))
       Common.insert(Block);
+  if (PromotesPhis)
+    addLoops();
+}
+
+/// Adds loops that begin for all lanes at once, unless they are known to part.
+void KGPUUGPRPromote::addLoops() {
+  const auto &Tree = getAnalysis<MachineDominatorTree>();
+  for (MachineLoop *L :
+       getAnalysis<MachineLoopInfo>().getBase().getLoopsInPreorder()) {
+    const MachineDomTreeNode *Before = Tree.getNode(L->getHeader())->getIDom();
+    if (!Rejected.count(L) && Before && Common.count(Before->getBlock()))
+      Common.insert(L->block_begin(), L->block_end());
+  }
+}
+
+/// Whether all lanes go the same way behind \p Block.
+bool KGPUUGPRPromote::staysTogether(const MachineBasicBlock &Block) const {
+  return all_of(Block.terminators(), [&](const MachineInstr &MI) {
+    return all_of(MI.explicit_uses(), [&](const MachineOperand &MO) {
+      const MachineInstr *Condition = MO.isReg() && MO.getReg().isVirtual()
+                                          ? MRI->getUniqueVRegDef(MO.getReg())
+                                          : nullptr;
+      return !MO.isReg() ||
+             (Condition && InstrKind(*Condition).getClass() == KIC_ALU2 &&
+              hasSharedOperands(*Condition));
+    });
+  });
+}
+
+/// Finds the loops that lanes leave one by one. True if there was one.
+bool KGPUUGPRPromote::rejectLoops() {
+  const unsigned Before = Rejected.size();
+  for (MachineLoop *L :
+       getAnalysis<MachineLoopInfo>().getBase().getLoopsInPreorder())
+    if (Common.count(L->getHeader()) &&
+        !all_of(L->blocks(), [&](const MachineBasicBlock *Block) {
+          return staysTogether(*Block);
+        }))
+      Rejected.insert(L);
+  return Rejected.size() != Before;
 }
 
 /// Whether a side of a branch fills uniform registers already. It could take
@@ -151,10 +209,30 @@ static bool isKnownToScalarUnit(InstrKind K) {
   }
 }
 
+/// Whether all lanes have the operands of \p MI in common.
+bool KGPUUGPRPromote::hasSharedOperands(const MachineInstr &MI) const {
+  return all_of(MI.explicit_uses(), [&](const MachineOperand &MO) {
+    return !MO.isReg() || (MO.getReg() && isShared(MO.getReg()));
+  });
+}
+
+/// Whether \p MI moves a constant to where a promoted value of a loop begins.
+bool KGPUUGPRPromote::startsLoop(const MachineInstr &MI) const {
+  return (MI.isCopy() || InstrKind(MI).is(IMOVri, FMOVri, HIMOVri, HFMOVri)) &&
+         MI.getOperand(0).getReg().isVirtual() &&
+         any_of(MRI->use_nodbg_instructions(MI.getOperand(0).getReg()),
+                [&](const MachineInstr &User) {
+                  return User.isPHI() &&
+                         Promoted.contains(User.getOperand(0).getReg());
+                });
+}
+
 /// Whether the scalar unit can do \p MI.
 bool KGPUUGPRPromote::isUniformWork(const MachineInstr &MI) const {
-  const bool IsCopy = MI.isCopy() && isInUniformRegister(MI.getOperand(1));
-  if (!(IsCopy || isKnownToScalarUnit(InstrKind(MI))) ||
+  const bool IsMove =
+      (MI.isCopy() && isInUniformRegister(MI.getOperand(1))) || startsLoop(MI);
+  if (!(IsMove || (MI.isPHI() && isInCommonLoop(*MI.getParent())) ||
+        isKnownToScalarUnit(InstrKind(MI))) ||
       MI.getNumExplicitDefs() != 1 || MI.hasUnmodeledSideEffects() ||
       Info::isRelAddrInstruction(MI) || Info::isFakeMove(MI))
     return false;
@@ -165,21 +243,18 @@ bool KGPUUGPRPromote::isUniformWork(const MachineInstr &MI) const {
   return (RC == &FullRCRegClass || (PromotesHalves && RC == &HalfRCRegClass)) &&
          MRI->hasOneDef(Result) &&
          KGPURI::getKind(*MRI, Result) == KGPURI::RegNone &&
-         all_of(MI.explicit_uses(), [&](const MachineOperand &MO) {
-           return MO.isImm() || MO.isFPImm() ||
-                  (MO.isReg() && MO.getReg() && isShared(MO.getReg()));
-         });
+         hasSharedOperands(MI);
 }
 
 /// Whether \p MI can find \p MO in a uniform register.
 bool KGPUUGPRPromote::canRead(const MachineInstr &MI,
                               const MachineOperand &MO) const {
   const InstrKind K(MI);
-  if (Info::isFakeInstruction(K) || MI.isPHI() || MI.isInlineAsm())
-    return false;
   if (MI.getNumExplicitDefs() == 1 && MI.getOperand(0).isReg() &&
       Promoted.contains(MI.getOperand(0).getReg()))
     return true;
+  if (Info::isFakeInstruction(K) || MI.isPHI() || MI.isInlineAsm())
+    return false;
   if (Info::isRelAddrInstruction(MI))
     return false;
   switch (K.getClass()) {
@@ -222,6 +297,11 @@ bool KGPUUGPRPromote::isPartOfChain(Register Reg) const {
 /// of blocks that only some lanes run, or several times, come with \p InSides.
 void KGPUUGPRPromote::choose(MachineFunction &MF, bool InSides) {
   Promoted.clear();
+  // The values of loops depend on each other: all until one proves different.
+  for (MachineBasicBlock &Block : MF)
+    if (isInCommonLoop(Block))
+      for (const MachineInstr &Phi : Block.phis())
+        Promoted.insert(Phi.getOperand(0).getReg());
   for (MachineBasicBlock *Block :
        ReversePostOrderTraversal<MachineFunction *>(&MF))
     if (InSides ? !TM->Preambles.isInPreamble(*Block) &&
@@ -309,13 +389,16 @@ void KGPUUGPRPromote::copyForOthers(MachineInstr &MI) const {
 bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
   TM = &KGPUTargetMachine::get(MF);
   MRI = &MF.getRegInfo();
-  findCommonBlocks(MF);
-  if (writesElsewhere(MF))
-    return false;
+  Rejected.clear();
+  do {
+    findCommonBlocks(MF);
+    if (writesElsewhere(MF))
+      return false;
+    choose(MF, /*InSides=*/true);
+  } while (rejectLoops());
   // Never so many that the allocator would have to split or spill some: it
   // would write them inside a side.
   const unsigned Free = std::min(countFree(MF), unsigned(MostRegisters));
-  choose(MF, /*InSides=*/true);
   if (getPressure() > Free)
     choose(MF, /*InSides=*/false);
   if (getPressure() > Free)
