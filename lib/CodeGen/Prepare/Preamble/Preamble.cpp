@@ -53,15 +53,21 @@ public:
   /// Takes constant registers from \p Free. With \p MayLock the first wave does
   /// some of the work. False if no preamble is worth it.
   bool run(unsigned &Free, bool MayLock);
+  /// Builds one for copies of memory alone, if there are any.
+  bool runForCopies() {
+    findMemoryCopies();
+    return giveUpResults();
+  }
 
 private:
+  void findMemoryCopies();
   bool canMove(Instruction &I);
   bool canMoveLoad(const Instruction &I);
   bool runsAlways(const BasicBlock &Block);
   void shareDivisors(unsigned Free);
   void chooseResults(unsigned Free);
   bool isWorthIt() const;
-  void giveUpResults();
+  bool giveUpResults();
   void collectWork();
   void addWork(PreambleWork &To, SmallPtrSet<const Instruction *, 32> Needed);
   void delayWork();
@@ -227,8 +233,15 @@ unsigned PreambleChoice::getPressure() const {
   return Most;
 }
 
+void PreambleChoice::findMemoryCopies() {
+  for (Instruction &I : instructions(Kernel))
+    if (copiesMemory(I))
+      MemoryCopies.push_back(&I);
+  Movable.insert(MemoryCopies.begin(), MemoryCopies.end());
+}
+
 /// Leaves nothing but copies of memory to the preamble.
-void PreambleChoice::giveUpResults() {
+bool PreambleChoice::giveUpResults() {
   for (Instruction *I : Divisions.getSharedWork())
     Movable.remove(I);
   Divisions.undo();
@@ -236,6 +249,10 @@ void PreambleChoice::giveUpResults() {
   Leaving.clear();
   Leaving.insert(MemoryCopies.begin(), MemoryCopies.end());
   collectWork();
+  if (MemoryCopies.empty())
+    return false;
+  buildPreamble(Kernel, Early, Locked, Leaving);
+  return true;
 }
 
 bool PreambleChoice::run(unsigned &Free, bool MayLock) {
@@ -245,18 +262,12 @@ bool PreambleChoice::run(unsigned &Free, bool MayLock) {
           return !Value || Movable.contains(Value);
         }))
       Movable.insert(I);
-  for (Instruction &I : instructions(Kernel))
-    if (copiesMemory(I))
-      MemoryCopies.push_back(&I);
-  Movable.insert(MemoryCopies.begin(), MemoryCopies.end());
+  findMemoryCopies();
   shareDivisors(Free);
   chooseResults(Free);
   collectWork();
-  if (Early.Results.empty() || !isWorthIt()) {
-    giveUpResults();
-    if (MemoryCopies.empty())
-      return false;
-  }
+  if (Early.Results.empty() || !isWorthIt())
+    return giveUpResults();
   Free -= Early.Results.size();
   if (MayLock && Free)
     delayWork();
@@ -309,6 +320,8 @@ bool KGPUPreamblePreload::runOnModule(Module &M) {
   for (Function &F : M)
     if (canHavePreamble(F, *TM))
       Changed |= PreambleChoice(F).run(Free, MayLock);
+    else if (!F.isDeclaration() && isEntryFunction(F))
+      Changed |= PreambleChoice(F).runForCopies();
   return Changed;
 }
 

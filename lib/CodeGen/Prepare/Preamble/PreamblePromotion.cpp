@@ -211,12 +211,8 @@ bool PreamblePromotion::runOnModule(Module &M) {
   ConstantFile File = getFreeConstants(*TM, M);
   bool Changed = false;
   for (Function &F : M) {
-    const bool HasPreamble = canHavePreamble(F, *TM);
-    if (HasPreamble || !getTargetFeatureFlag(KF_NEEDS_STSC))
-      Changed |= promoteSharedConstants(F, File);
-    if (!HasPreamble)
-      continue;
-    if (getTargetFeatureFlag(KF_HAS_MK5_ISA))
+    Changed |= promoteSharedConstants(F, File);
+    if (canHavePreamble(F, *TM) && getTargetFeatureFlag(KF_HAS_MK5_ISA))
       Changed |= MemoryPromotion(F, File).run();
   }
   return Changed;
