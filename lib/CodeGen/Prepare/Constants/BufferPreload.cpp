@@ -150,10 +150,15 @@ static void replaceLoads(Module &M, const Range &R, unsigned First) {
     IRBuilder<> B(Load);
     auto *Words = cast<FixedVectorType>(Load->getType());
     Type *T = Words->getElementType();
-    Value *Word = Load->getArgOperand(KGPU::ldc::Row);
-    if (!countsWords(*Load))
-      Word = B.CreateShl(Word, Log2_32(WordsPerRow));
-    Word = B.CreateSub(Word, B.getInt32(WordsPerRow * R.Begin));
+    const unsigned Unit = countsWords(*Load) ? WordsPerRow : 1;
+    Value *Place = B.CreateSub(Load->getArgOperand(KGPU::ldc::Row),
+                               B.getInt32(Unit * R.Begin));
+    // Behind the end DirectX wants zeros, not what other registers hold.
+    Value *IsInside = ProgramKind(M).isDX11()
+                          ? B.CreateICmpULT(Place, B.getInt32(Unit * R.size()))
+                          : B.getTrue();
+    Place = B.CreateSelect(IsInside, Place, B.getInt32(0));
+    Value *Word = B.CreateMul(Place, B.getInt32(WordsPerRow / Unit));
     Value *Start =
         B.CreateBitCast(B.CreateGEP(Registers->getValueType(), Registers,
                                     {B.getInt32(0), Word}),
@@ -161,7 +166,9 @@ static void replaceLoads(Module &M, const Range &R, unsigned First) {
     Value *Result = UndefValue::get(Words);
     for (unsigned N = 0; N != Words->getNumElements(); ++N) {
       Reads.push_back(B.CreateLoad(T, B.CreateConstGEP1_32(T, Start, N)));
-      Result = B.CreateInsertElement(Result, Reads.back(), N);
+      Result = B.CreateInsertElement(
+          Result,
+          B.CreateSelect(IsInside, Reads.back(), Constant::getNullValue(T)), N);
     }
     Load->replaceAllUsesWith(Result);
     Load->eraseFromParent();

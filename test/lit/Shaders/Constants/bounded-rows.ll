@@ -1,0 +1,29 @@
+; A shader of DirectX reads rows that it computes, of which its producer says how many
+; there are: two. The preamble copies them, and what lies behind them is zero, not what
+; other constant registers hold: dst[i] = i < 2 ? 4 * i + 1 : 0.
+; RUN: sed 's/i32 7, i32 15/i32 7, i32 11/' %heads/compute.ll > %t
+; RUN: run-shader --head=%t --set=47=1 %s | FileCheck %s
+; RUN: run-shader --head=%t --set=47=1 --trace %s | FileCheck %s --check-prefix=CODE --implicit-check-not="ldc "
+; CODE: ldc.k
+
+; CHECK:      dst[0] = 1
+; CHECK-NEXT: dst[1] = 5
+; CHECK-NEXT: dst[63] = 0
+; CHECK-NEXT: dst[64] = 0
+; CHECK-NEXT: dst[127] = 0
+
+define void @main() {
+  %i = call i32 @item()
+  %half = lshr i32 %i, 1
+  %row = mul i32 %half, 8
+  %odd = and i32 %i, 1
+  %at = add i32 %row, %odd
+  ; Attributes, base, number, row, first byte and end of what it may read.
+  %words = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 %at, i32 0, i32 32)
+  %x = extractelement <4 x float> %words, i32 1
+  call void @result(float %x)
+  ret void
+}
+declare <4 x float> @llvm.kgpu.ldc.v4f32(i32, i32, i32, i32, i32, i32)
+!llvm.module.flags = !{!0}
+!0 = !{i32 1, !"is_kngc", i32 1}
