@@ -313,7 +313,9 @@ bool KGPUFastISel::KGPUSelectSelect(const Instruction &I) {
   }
   // Saves the conversion of a result that nobody else reads.
   const TargetRegisterClass *CondRC =
-      isa<CmpInst>(Cond) && getOnlyReader(cast<CmpInst>(*Cond)) ? getRegClassFor(VT) : nullptr;
+      isa<CmpInst>(Cond) && getOnlyReader(cast<CmpInst>(*Cond))
+          ? getRegClassFor(VT)
+          : nullptr;
   Register RC = getKGPURegForValue(Cond, CondRC);
   KCLC_ASSERT(getRegClassFor(RC) != &KGPU::PredRCRegClass &&
               "SELECT cannot have a predicate register");

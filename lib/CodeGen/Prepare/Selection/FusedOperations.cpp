@@ -11,9 +11,13 @@
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
+
+static cl::opt<bool> FoldSums("sad", cl::Hidden, cl::init(true),
+                              cl::desc("enable folding sad"));
 
 namespace {
 class Fuser {
@@ -32,6 +36,7 @@ private:
   /// first sum, the other sign for q, and for both.
   enum : unsigned { Size = 1, MinusQ = 2, Minus = 4 };
   Value *fuseShift(Value *Shift, Value *Other);
+  Value *addToProduct(Value *X, Value *Y);
   Value *sum(Value *P, Value *Q, Value *R, unsigned Mode) {
     return B.CreateCall(
         KGPU::getDeclaration(I.getModule(), Intrinsic::kgpu_sad, I.getType()),
@@ -63,20 +68,41 @@ static bool matchDouble(Value *V, Value *&X) {
   return match(V, m_OneUse(m_Shl(m_Value(X), m_One()))) && !isa<Constant>(X);
 }
 
+/// Of 16 bits: a product of 32 takes more than one operation.
+Value *Fuser::addToProduct(Value *X, Value *Y) {
+  Value *P, *Q;
+  const APInt *Amount;
+  const auto MultiplyAdd = [this](Value *P, Value *Q, Value *R) {
+    return B.CreateCall(
+        KGPU::getDeclaration(I.getModule(), Intrinsic::kgpu_imad, I.getType()),
+        {P, Q, R});
+  };
+  if (match(X, m_OneUse(m_Mul(m_Value(P), m_Value(Q)))))
+    return MultiplyAdd(P, Q, Y);
+  if (match(X, m_OneUse(m_Shl(m_Value(P), m_APInt(Amount)))) && Amount->ult(16))
+    return MultiplyAdd(P, B.getInt16(1 << Amount->getZExtValue()), Y);
+  // The inner product can take the number in, too.
+  auto *Outer = dyn_cast<CallInst>(X);
+  if (Outer && Outer->hasOneUse() &&
+      KGPU::getIntrinsicID(*Outer) == Intrinsic::kgpu_imad &&
+      match(Outer->getArgOperand(2), m_OneUse(m_Mul(m_Value(P), m_Value(Q)))))
+    return MultiplyAdd(Outer->getArgOperand(0), Outer->getArgOperand(1),
+                       MultiplyAdd(P, Q, Y));
+  return nullptr;
+}
+
 Value *Fuser::fuseAdd(Value *X, Value *Y) {
   Value *Inner, *P, *Q;
   bool IsDifference;
   if (isa<Constant>(Y))
     return nullptr;
-  // A product of 32 bits takes more than one operation.
-  if (I.getType()->isIntegerTy(16) &&
-      match(X, m_OneUse(m_Mul(m_Value(P), m_Value(Q)))))
-    return B.CreateCall(
-        KGPU::getDeclaration(I.getModule(), Intrinsic::kgpu_imad, I.getType()),
-        {P, Q, Y});
-  if (X->hasOneUse() && matchSum(X, P, Q, IsDifference))
+  if (I.getType()->isIntegerTy(16))
+    if (Value *Sum = addToProduct(X, Y))
+      return Sum;
+  if (FoldSums && X->hasOneUse() && matchSum(X, P, Q, IsDifference))
     return sum(P, Q, Y, IsDifference ? MinusQ : 0);
-  if (matchSize(X, Inner) && matchSum(Inner, P, Q, IsDifference))
+  if (matchSize(X, Inner) && matchSum(Inner, P, Q, IsDifference) &&
+      (FoldSums || IsDifference))
     return sum(P, Q, Y, Size | (IsDifference ? MinusQ : 0));
   if (matchDouble(X, P))
     return sum(P, P, Y, 0);

@@ -190,3 +190,46 @@ define i16 @short_product(i16 %x, i16 %y, i16 %z) {
   %s = add i16 %z, %m
   ret i16 %s
 }
+
+; Operations of 32 bits write half of their result for nothing; to read half of a number
+; takes a conversion. The bits that a shift to the right needs are in the other half.
+; CHECK-LABEL: @narrow(
+; CHECK-NEXT: [[A:%.*]] = and i32 %x, 127
+; CHECK-NEXT: %a = trunc i32 [[A]] to i16
+; CHECK-NEXT: [[S:%.*]] = sub i32 %x, %y
+; CHECK-NEXT: %s = trunc i32 [[S]] to i8
+; CHECK-NEXT: %t = trunc i32 %y to i16
+; CHECK-NEXT: %r = lshr i16 %t, 3
+define void @narrow(i32 %x, i32 %y, i16* %p, i8* %q) {
+  %u = trunc i32 %x to i16
+  %a = and i16 %u, 127
+  %v = trunc i32 %x to i8
+  %w = trunc i32 %y to i8
+  %s = sub i8 %v, %w
+  %t = trunc i32 %y to i16
+  %r = lshr i16 %t, 3
+  store i16 %a, i16* %p
+  store i8 %s, i8* %q
+  store i16 %r, i16* %p
+  ret void
+}
+
+; Products of 16 bits take in what is added to them, a shift is one of them.
+; CHECK-LABEL: @products(
+; CHECK-NEXT: [[I:%.*]] = call i16 @llvm.kgpu.imad.i16(i16 %c, i16 %d, i16 %e)
+; CHECK-NEXT: [[O:%.*]] = call i16 @llvm.kgpu.imad.i16(i16 %a, i16 %b, i16 [[I]])
+; CHECK-NEXT: call i16 @llvm.kgpu.imad.i16(i16 [[O]], i16 16, i16 %a)
+define i16 @products(i16 %a, i16 %b, i16 %c, i16 %d, i16 %e) {
+  %p = mul i16 %a, %b
+  %q = mul i16 %c, %d
+  %s = add i16 %p, %q
+  %t = add i16 %s, %e
+  %u = shl i16 %t, 4
+  %r = add i16 %u, %a
+  ret i16 %r
+}
+
+; RUN: kclc-opt -run=KGPUISelPrepare -sad=0 %s | FileCheck %s --check-prefix=SUMS
+; SUMS-LABEL: @fused(
+; SUMS-NEXT: %s = add i32 %x, %y
+; SUMS-NEXT: %a = add i32 %z, %s

@@ -3,7 +3,7 @@
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute --set=28=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=28=1 --trace %s | FileCheck %s --check-prefix=CODE
-; CODE: shl.b hur
+; CODE: xor.b hur
 ; CODE: shr.b hur
 
 ; CHECK:      dst[0] = 5
