@@ -2,7 +2,9 @@
 
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/IntrinsicCatalogue.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -34,6 +36,18 @@ bool llvm::isCounterStep(const Instruction &I) {
   return Counter && any_of(Counter->incoming_values(), [&](const Value *V) {
            return V->stripPointerCasts() == &I;
          });
+}
+
+const CallInst *llvm::getReadOfAddress(const Value &Address) {
+  const auto *Cast = dyn_cast<IntToPtrInst>(&Address);
+  const auto *Read = dyn_cast<CallInst>(Cast ? Cast->getOperand(0) : &Address);
+  return Read && getIntrinsicID(*Read) == Intrinsic::kgpu_global_iget_reg &&
+                 Read->getType()->isIntegerTy(32) &&
+                 isa<ConstantInt>(
+                     Read->getArgOperand(global_iget_reg::Index)) &&
+                 isConstantSymbol(*Read->getArgOperand(global_iget_reg::Symbol))
+             ? Read
+             : nullptr;
 }
 
 const ConstantInt &llvm::getConstantArg(const CallInst &I, unsigned N) {

@@ -30,6 +30,11 @@ bool isSubgroupInstructionThatDependsOnWhoAreActive(const Instruction &I);
 /// has a register when the loop ends, the counter had better not need another.
 bool isCounterStep(const Instruction &I);
 
+/// The constant register from which a shader gets \p Address, a pointer or a
+/// number, as the call that reads it. Null for others, and for those of 64
+/// bits.
+const CallInst *getReadOfAddress(const Value &Address);
+
 /// Argument \p N of an intrinsic, which must be an integer constant. Programs
 /// that have another one get an error, and the compiler goes on with 0.
 const ConstantInt &getConstantArg(const CallInst &I, unsigned N);

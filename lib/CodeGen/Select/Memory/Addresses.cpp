@@ -193,6 +193,8 @@ static bool isAccessedInSeveralBlocks(const Value &Buffer) {
 }
 
 Register KGPUFastISel::getBufferAddress(const Value &Buffer) {
+  if (const CallInst *Read = getReadOfAddress(Buffer))
+    return getKGPURegForValue(Read);
   const Register Base = getConstantBase(GpuTM, *MF, Buffer);
   if (getTargetFeatureFlag(KF_VEC_CONST_BASE))
     return Base;
