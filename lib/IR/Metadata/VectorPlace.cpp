@@ -1,6 +1,8 @@
 //===- VectorPlace.cpp ----------------------------------------------------===//
 
 #include "IR/Metadata/VectorPlace.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/IR/BasicBlock.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instruction.h"
 #include "llvm/IR/Metadata.h"
@@ -46,4 +48,26 @@ void VectorPlace::mark(ArrayRef<Value *> Components) {
         I->setMetadata(Kind, MDNode::get(Context, {Vector, Number}));
     }
   }
+}
+
+SmallVector<SmallVector<Instruction *, 4>, 8>
+KGPU::findVectors(BasicBlock &Block) {
+  MapVector<const MDNode *, SmallVector<Instruction *, 4>> Open;
+  SmallVector<SmallVector<Instruction *, 4>, 8> Vectors;
+  for (Instruction &I : Block) {
+    const auto Place = VectorPlace::of(I);
+    if (!Place || Place->Component >= RegistersOfVector)
+      continue;
+    auto &Vector = Open[Place->Vector];
+    Vector.resize(std::max<size_t>(Vector.size(), Place->Component + 1));
+    // The next copy of the same code.
+    if (Vector[Place->Component]) {
+      Vectors.push_back(Vector);
+      Vector.assign(Vector.size(), nullptr);
+    }
+    Vector[Place->Component] = &I;
+  }
+  for (auto &[Mark, Vector] : Open)
+    Vectors.push_back(std::move(Vector));
+  return Vectors;
 }

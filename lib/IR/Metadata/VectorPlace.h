@@ -21,8 +21,10 @@
 
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/Optional.h"
+#include "llvm/ADT/SmallVector.h"
 
 namespace llvm {
+class BasicBlock;
 class Instruction;
 class MDNode;
 class Value;
@@ -42,6 +44,10 @@ struct VectorPlace {
   /// vector of registers.
   static void mark(ArrayRef<Value *> Components);
 };
+
+/// The marked instructions of \p Block: for each vector its components, up to
+/// four, with a null where there is none.
+SmallVector<SmallVector<Instruction *, 4>, 8> findVectors(BasicBlock &Block);
 
 } // namespace KGPU
 } // namespace llvm

@@ -4,6 +4,7 @@
 #include "Analysis/Uniformity.h"
 #include "Passes.h"
 #include "Transforms/Scalar/FloatTrees.h"
+#include "Transforms/Scalar/VectorTrees.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Support/CommandLine.h"
 
@@ -39,6 +40,10 @@ public:
   }
 
 private:
+  /// Those of the same kind.
+  Expressions &getExpressions(const Instruction &Root) {
+    return Root.getOpcode() == Instruction::FMul ? Products : Sums;
+  }
   void visit(Instruction &Root);
   bool joinWithOther(Expressions &Known, WindowInstruction &New);
   void reassociate(WindowInstruction &Tree);
@@ -140,7 +145,7 @@ void ScalarVectorReassociate::visit(Instruction &Root) {
     return A.Rank > B.Rank;
   });
 
-  Expressions &Known = Root.getOpcode() == Instruction::FMul ? Products : Sums;
+  Expressions &Known = getExpressions(Root);
   if (New.Operands.size() <= 2) {
     Known.Pairs.insert(New.Operands);
   } else if (Known.Pairs.match(New.Operands)) {
@@ -165,11 +170,13 @@ bool ScalarVectorReassociate::runOnFunction(Function &F) {
   FloatRanks R(F, Values ? &*Values : nullptr);
   Ranks = &R;
   for (BasicBlock &Block : F) {
+    VectorTrees Vectors(Block, R);
     for (Instruction &I : make_early_inc_range(Block)) {
       // The rest of a tree comes with its root.
       if (isFloatTree(I) && !I.use_empty() &&
           !(I.hasOneUse() &&
-            getInnerNode(*cast<Instruction>(I.user_back()), &I)))
+            getInnerNode(*cast<Instruction>(I.user_back()), &I)) &&
+          !Vectors.handles(I, getExpressions(I).Pairs, Dead))
         visit(I);
     }
     for (Expressions *Known : {&Products, &Sums}) {

@@ -5,7 +5,6 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/VectorPlace.h"
 #include "Passes.h"
-#include "llvm/ADT/MapVector.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
@@ -17,10 +16,6 @@ static cl::opt<bool> KeepMetadata("no-cm", cl::Hidden,
                                   cl::desc("disable convert metadata"));
 
 namespace {
-
-/// Marked instructions of a block that belong to one vector, by component.
-/// Where a component is missing there is a null.
-using Components = SmallVector<Instruction *, 4>;
 
 class ConvertMetadata : public FunctionPass {
 public:
@@ -87,27 +82,16 @@ static void combine(ArrayRef<Instruction *> Vector) {
 }
 
 static bool convert(BasicBlock &Block) {
-  MapVector<const MDNode *, Components> Vectors;
-  SmallVector<Components, 8> Complete;
-  for (Instruction &I : Block) {
-    const auto Place = KGPU::VectorPlace::of(I);
-    if (!Place)
-      continue;
-    KGPU::VectorPlace::remove(I);
-    if (Place->Component >= MaxComponents || isClamped(I))
-      continue;
-    Components &Vector = Vectors[Place->Vector];
-    Vector.resize(std::max<size_t>(Vector.size(), Place->Component + 1));
-    // The next copy of the same code.
-    if (Vector[Place->Component])
-      Complete.push_back(std::exchange(Vector, Components(Vector.size())));
-    Vector[Place->Component] = &I;
-  }
-  for (auto &[Mark, Vector] : Vectors)
-    Complete.push_back(Vector);
-  for (const Components &Vector : Complete)
+  auto Vectors = KGPU::findVectors(Block);
+  for (auto &Vector : Vectors) {
+    for (Instruction *&I : Vector)
+      if (I && isClamped(*I))
+        I = nullptr;
     combine(Vector);
-  return !Complete.empty();
+  }
+  for (Instruction &I : Block)
+    KGPU::VectorPlace::remove(I);
+  return !Vectors.empty();
 }
 
 bool ConvertMetadata::runOnFunction(Function &F) {

@@ -1,0 +1,52 @@
+; Sums that are the components of a vector get a new order together: the shared part is
+; one sum, what comes on top are vectors again, step by step.
+; RUN: kclc-opt -run=scalarvector-reassociate,early-cse %s | FileCheck %s
+
+; CHECK-LABEL: @constants(
+; CHECK-NEXT:  fadd fast float 3.000000e+00, %a, !combine ![[X:[0-9]+]]
+; CHECK-NEXT:  fadd fast float 3.000000e+00, %b, !combine ![[Y:[0-9]+]]
+define float @constants(float %a, float %b) {
+  %x1 = fadd fast float %a, 1.0, !combine !1
+  %y1 = fadd fast float %b, 1.0, !combine !2
+  %x2 = fadd fast float %x1, 2.0, !combine !4
+  %y2 = fadd fast float %y1, 2.0, !combine !5
+  %r = fdiv fast float %x2, %y2
+  ret float %r
+}
+
+; Their own operands come first, and one shared one is no reason to change that.
+; CHECK-LABEL: @left_alone(
+; CHECK-NEXT:  %x1 = fadd fast float %u, %v
+; CHECK-NEXT:  %x2 = fadd fast float %x1, %a
+define float @left_alone(float %a, float %b, float %u, float %v) {
+  %x1 = fadd fast float %u, %v, !combine !1
+  %y1 = fadd fast float %u, %v, !combine !2
+  %x2 = fadd fast float %x1, %a, !combine !4
+  %y2 = fadd fast float %y1, %b, !combine !5
+  %r = fdiv fast float %x2, %y2
+  ret float %r
+}
+
+; Trees of different sizes go their own ways, without a mark.
+; CHECK-LABEL: @different(
+; CHECK-NEXT:  [[T:%.*]] = fadd fast float %a, 2.000000e+00
+; CHECK-NEXT:  fadd fast float [[T]], 1.000000e+00
+; CHECK-NEXT:  %y2 =
+define float @different(float %a, float %b) {
+  %x1 = fadd fast float %a, 1.0, !combine !1
+  %x2 = fadd fast float %x1, 2.0, !combine !4
+  %y2 = fadd fast float %b, 2.0, !combine !5
+  %r = fdiv fast float %x2, %y2
+  ret float %r
+}
+
+; CHECK: ![[X]] = !{![[V:[0-9]+]], i32 0}
+; CHECK: ![[V]] = distinct !{}
+; CHECK: ![[Y]] = !{![[V]], i32 1}
+
+!0 = distinct !{}
+!1 = !{!0, i32 0}
+!2 = !{!0, i32 1}
+!3 = distinct !{}
+!4 = !{!3, i32 0}
+!5 = !{!3, i32 1}
