@@ -165,20 +165,25 @@ Operand Decoder::namedFloat(unsigned Index, bool Full) {
 }
 
 Operand Decoder::valueOperand(unsigned Value, bool Full) {
-  if (!value::Relative::get(Value)) {
-    if (Value & 0x300)
-      problem("local memory as a source of the ALU is not modelled");
-    return registerOperand(value::Number::get(Value), Full);
-  }
   Operand O;
   O.Full = Full;
+  if (!value::Relative::get(Value)) {
+    if (!(Value & 0x300))
+      return registerOperand(value::Number::get(Value), Full);
+    O.Kind = File::Local;
+    O.Number = value::Number::get(Value);
+    return O;
+  }
   O.Relative = true;
   O.Kind = value::RelativeConstant::get(Value) ? File::Constant : File::General;
   O.Number = Traits.WideRelativeOffset
                  ? value::RelativeOffset::get(Value)
                  : value::RelativeOffset::getSigned(Value);
-  if (O.Kind == File::General && Traits.ShortImmediates && O.Number > 255)
-    problem("local memory as a source of the ALU is not modelled");
+  // No general register has so high a number.
+  if (O.Kind == File::General && Traits.ShortImmediates && O.Number > 255) {
+    O.Kind = File::Local;
+    O.Number = value::Number::get(Value);
+  }
   return O;
 }
 
@@ -261,6 +266,10 @@ void Decoder::flow() {
     I.Count = flow::Negate0::get(Word) ? Multi[Width] : Single[Width];
     if (flow::Negate0::get(Word) || !I.Count)
       problem("this form of getlast is not modelled");
+    return;
+  }
+  if (I.Code == Op::BrAC) {
+    I.Count = flow::Condition::get(Word);
     return;
   }
   Operand P;

@@ -42,6 +42,7 @@ enum class File : uint8_t {
   Predicate, // one bit per lane
   A0,        // per lane, for relative addressing
   A1,        // one value for the wave
+  Local,     // elements of local memory that all lanes share
   Immediate,
   Cycles // the clock
 };

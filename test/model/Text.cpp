@@ -54,6 +54,9 @@ std::string model::toString(const Operand &O) {
   case File::Constant:
     Component("c");
     break;
+  case File::Local:
+    Component("l");
+    break;
   case File::Predicate:
     OS << "p0."
        << "xyzw"[O.Number];

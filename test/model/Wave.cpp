@@ -286,6 +286,44 @@ static LaneMask allButLast(LaneMask All, unsigned Size) {
 }
 
 /// The lanes that go to the target of \p I.
+/// A condition that the hardware evaluates before the program starts.
+bool Wave::holdsForAll(const Instruction &I) {
+  if (I.Count >= P.Conditions.size()) {
+    fail("branches on a condition that the program lacks", Active);
+    return false;
+  }
+  const auto [Slot, Offset, Number, Code] = P.Conditions[I.Count];
+  const uint8_t *Word = Slot < P.ConstantBuffers.size()
+                            ? Global.access(P.ConstantBuffers[Slot] + Offset, 4)
+                            : nullptr;
+  if (!Word) {
+    fail("branches on a number that no constant buffer has", Active);
+    return false;
+  }
+  const uint32_t Value = llvm::support::endian::read32le(Word);
+  if (Code < 2)
+    return (Value >> Number & 1) != Code;
+  if (Code < 20) {
+    const bool IsEqual =
+        Code % 2 ? llvm::BitsToFloat(Value) == llvm::BitsToFloat(Number)
+                 : Value == Number;
+    return IsEqual == (Code < 18);
+  }
+  const unsigned Order = (Code - 20) / 3;
+  const auto Compare = [Order](auto X, auto Y) {
+    const bool Results[] = {X<Y, X <= Y, X> Y, X >= Y};
+    return Results[Order];
+  };
+  switch ((Code - 20) % 3) {
+  case 0:
+    return Compare(Value, Number);
+  case 1:
+    return Compare(int32_t(Value), int32_t(Number));
+  default:
+    return Compare(llvm::BitsToFloat(Value), llvm::BitsToFloat(Number));
+  }
+}
+
 LaneMask Wave::taken(const Instruction &I) {
   const LaneMask Lanes = Strands.back().Lanes;
   switch (I.Code) {
@@ -295,6 +333,8 @@ LaneMask Wave::taken(const Instruction &I) {
     return condition(I.Source[0]) & condition(I.Source[1]);
   case Op::BrAO:
     return condition(I.Source[0]) | condition(I.Source[1]);
+  case Op::BrAC:
+    return holdsForAll(I) ? Lanes : 0;
   case Op::BAny:
     return condition(I.Source[0]) ? Lanes : 0;
   case Op::BAll:
@@ -316,6 +356,7 @@ void Wave::flow(const Instruction &I) {
   case Op::Br:
   case Op::BrAA:
   case Op::BrAO:
+  case Op::BrAC:
   case Op::BAny:
   case Op::BAll:
   case Op::Jump:

@@ -124,6 +124,23 @@ Lanes Wave::readA0(Unit U, unsigned Cycle) {
   return Value;
 }
 
+/// An element of local memory that all lanes share.
+void Wave::readLocal(const Operand &O, const Lanes &A0, unsigned Number,
+                     Lanes &To) {
+  const unsigned Size = O.Full ? 4 : 2;
+  for (unsigned L = 0; L < MaxLanes; ++L) {
+    if (!(Active >> L & 1))
+      continue;
+    const uint64_t At = (Number + A0.V[L]) * uint64_t(Size) - P.LocalBase;
+    if (At + Size > Local.size())
+      return fail("a0 leads outside local memory", LaneMask(1) << L);
+    if (A0.V[L] != A0.V[llvm::countTrailingZeros(Active)])
+      return fail("lanes differ in their element of local memory", Active);
+    To.V[L] = Size == 4 ? llvm::support::endian::read32le(&Local[At])
+                        : llvm::support::endian::read16le(&Local[At]);
+  }
+}
+
 void Wave::read(const Operand &Named, unsigned Step, Unit U, unsigned Cycle,
                 Lanes &To, bool MayBeUndefined) {
   const Operand *Meant =
@@ -136,7 +153,9 @@ void Wave::read(const Operand &Named, unsigned Step, Unit U, unsigned Cycle,
     return;
   }
   unsigned Number = O.Number + (O.Advances ? Step : 0);
-  if (!O.Relative) {
+  if (O.Kind == File::Local) {
+    readLocal(O, O.Relative ? readA0(U, Cycle) : Lanes{}, Number, To);
+  } else if (!O.Relative) {
     if (O.Kind == File::Constant) {
       std::fill(std::begin(To.V), std::end(To.V), constant(O, Number));
     } else if (Number >= fileSize(O)) {

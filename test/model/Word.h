@@ -45,6 +45,7 @@ namespace flow {
 using Opcode = Field<55, 58>;
 using OpcodeHigh = Flag<49>;
 using BranchKind = Field<37, 39>;
+using Condition = Field<32, 36>;
 using Target = Field<0, 31>;
 using Predicate0 = Field<53, 54>;
 using Negate0 = Flag<52>;

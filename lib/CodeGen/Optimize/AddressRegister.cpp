@@ -1,6 +1,7 @@
 //===- AddressRegister.cpp - Fewer moves into the address register --------===//
 
 #include "CodeGen/Optimize/AddressRegister.h"
+#include "CodeGen/Optimize/Copies/IndexedOperands.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
@@ -72,6 +73,9 @@ static bool keep(MachineFunction &MF, MCRegister Address) {
 }
 
 bool KGPU::keepAddressRegister(MachineFunction &MF) {
-  const bool Changed = FoldMoves && keep(MF, HW_A0);
-  return (ShareA1 && keep(MF, HW_A1)) || Changed;
+  // Elements first: their moves may be all that needs the register.
+  bool Changed = FoldMoves && foldIndexedOperands(MF);
+  Changed |= FoldMoves && keep(MF, HW_A0);
+  Changed |= ShareA1 && keep(MF, HW_A1);
+  return Changed;
 }

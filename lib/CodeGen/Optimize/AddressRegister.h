@@ -8,7 +8,8 @@ class MachineFunction;
 
 namespace KGPU {
 /// Removes moves of an index into an address register that has it already:
-/// accesses to neighbours each bring their own.
+/// accesses to neighbours each bring their own. Lets arithmetic read elements
+/// of arrays in registers itself.
 bool keepAddressRegister(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm

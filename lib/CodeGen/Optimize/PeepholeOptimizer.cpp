@@ -19,8 +19,9 @@
 #include "CodeGen/Optimize/Copies/PlainMoves.h"
 #include "CodeGen/Optimize/Copies/RegisterCopies.h"
 #include "CodeGen/Optimize/EqualResults.h"
-#include "CodeGen/Optimize/HalfCoordinates.h"
 #include "CodeGen/Optimize/LoadedBytes.h"
+#include "CodeGen/Optimize/Memory/HalfCoordinates.h"
+#include "CodeGen/Optimize/Memory/LocalOperands.h"
 #include "CodeGen/Optimize/MemoryOffsets.h"
 #include "CodeGen/Optimize/RepeatedFences.h"
 #include "CodeGen/Optimize/ResultConversions.h"
@@ -63,6 +64,23 @@ static void removeDead(MachineFunction &MF) {
       }
 }
 
+/// In this order: later ones find what earlier ones leave.
+static constexpr bool (*Folds[])(MachineFunction &) = {
+    KGPU::usePlainCopies,        KGPU::foldMemoryOffsets,
+    KGPU::reuseExtendedBytes,    KGPU::foldSourceModifiers,
+    KGPU::joinConstantShifts,    KGPU::foldNegatedSources,
+    KGPU::foldBranchConditions,  KGPU::widenTruthValues,
+    KGPU::foldResultConversions, KGPU::foldHalfCoordinates,
+    KGPU::foldConstantCopies,    KGPU::foldKnownResults,
+    KGPU::maskChoices,           KGPU::fuseArithmetic,
+    KGPU::foldMixedProducts,     KGPU::foldScaledResults,
+    KGPU::foldNumberOperands,    KGPU::foldRegisterCopies,
+    KGPU::foldLocalOperands,     KGPU::shareEqualResults,
+    KGPU::keepAddressRegister,   KGPU::foldZeroTests,
+    KGPU::discardAtomicResults,  KGPU::joinFences,
+    KGPU::packConstantStores,
+};
+
 namespace {
 class KGPUPeepholeOptimizer : public MachineFunctionPass {
 public:
@@ -76,30 +94,7 @@ public:
     if (Verify)
       MF.verify(this, "In front of the folds", /*AbortOnErrors=*/false);
     bool Changed = false;
-    for (auto *Fold : {KGPU::usePlainCopies,
-                       KGPU::foldMemoryOffsets,
-                       KGPU::reuseExtendedBytes,
-                       KGPU::foldSourceModifiers,
-                       KGPU::joinConstantShifts,
-                       KGPU::foldNegatedSources,
-                       KGPU::foldBranchConditions,
-                       KGPU::widenTruthValues,
-                       KGPU::foldResultConversions,
-                       KGPU::foldHalfCoordinates,
-                       KGPU::foldConstantCopies,
-                       KGPU::foldKnownResults,
-                       KGPU::maskChoices,
-                       KGPU::fuseArithmetic,
-                       KGPU::foldMixedProducts,
-                       KGPU::foldScaledResults,
-                       KGPU::foldNumberOperands,
-                       KGPU::foldRegisterCopies,
-                       KGPU::shareEqualResults,
-                       KGPU::keepAddressRegister,
-                       KGPU::foldZeroTests,
-                       KGPU::discardAtomicResults,
-                       KGPU::joinFences,
-                       KGPU::packConstantStores})
+    for (auto *Fold : Folds)
       if (Fold(MF)) {
         removeDead(MF);
         Changed = true;

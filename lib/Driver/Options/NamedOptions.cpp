@@ -171,13 +171,10 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Machine code is optimised and scheduled in one way.
     "alu-dominance-ratio",
     "disable-inout-overlap",
-    "disable-relative-lm-broadcast",
     "disable-vectorize-sampler-copys",
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
-    "enable-lm-broadcast",
     "enable-machine-sink",
-    "enable-move-lm-broadcast",
     "machine-sink-split",
     "max-ugpr-folds",
     "min-cse-num",

@@ -111,6 +111,10 @@ Shader::Shader(llvm::StringRef Object) {
          R.WriteMask, (R.DataType & 1) != 0, IsBindless, R.TextureSlot,
          R.SamplerSlot, R.Operation != KGPUInitialTextureEntry::Sample});
   }
+  const auto Words = getSection<KGPUObj::u32>(Object, SECT_BOOL_CONST_EXPR);
+  for (size_t N = 0; N + 5 <= Words.size(); N += 5)
+    P.Conditions.push_back({Words[N + 1], Words[N + 2], Words[N + 3],
+                            Words[N + 4]});
   for (const auto &R :
        getSection<KGPUInitialTextureInfo>(Object, SECT_INITIAL_TEXTURE_INFO))
     if (R.Flags & KGPUInitialTextureInfo::HasConstantColour)

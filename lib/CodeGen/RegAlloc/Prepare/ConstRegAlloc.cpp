@@ -49,10 +49,10 @@ static MCRegister findPlace(const KGPUTargetMachine &TM,
   return 0;
 }
 
-/// A move that indexes constant registers names their start.
-static bool isIndexedMove(const MachineInstr &MI) {
-  const InstrKind K(MI);
-  return K.getClass() == KIC_MOV && K.has(KGPU::MOV::SrcRel);
+/// Whether \p OpNo only names the start of what the address register indexes.
+static bool isArrayStart(const MachineInstr &MI, unsigned OpNo) {
+  return OpNo + 1 < MI.getNumOperands() && MI.getOperand(OpNo + 1).isReg() &&
+         MI.getOperand(OpNo + 1).getReg() == KGPU::HW_A0;
 }
 
 static bool copyForbiddenConstants(MachineInstr &MI) {
@@ -66,7 +66,7 @@ static bool copyForbiddenConstants(MachineInstr &MI) {
       continue;
     const TargetRegisterClass *RC =
         KGPURegisterInfo::getPhysRegClass(MO.getReg());
-    if (!KGPURegisterInfo::isConstRegisterClass(RC) ||
+    if (!KGPURegisterInfo::isConstRegisterClass(RC) || isArrayStart(MI, I) ||
         KGPUInstrInfo::isOpdConstAllowed(MI, I))
       continue;
     Register Copy = MRI.createVirtualRegister(RC == &KGPU::FullCCRegClass
@@ -104,8 +104,7 @@ bool ConstRegAlloc::runOnMachineFunction(MachineFunction &MF) {
   }
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)
-      if (!KGPUInstrInfo::isFakeInstruction(MI) && !MI.isInlineAsm() &&
-          !isIndexedMove(MI))
+      if (!KGPUInstrInfo::isFakeInstruction(MI) && !MI.isInlineAsm())
         Changed |= copyForbiddenConstants(MI);
   return Changed;
 }

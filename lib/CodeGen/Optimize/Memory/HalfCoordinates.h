@@ -1,7 +1,7 @@
 //===- HalfCoordinates.h - Texels at short coordinates ----------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_OPTIMIZE_HALFCOORDINATES_H
-#define KCLC_CODEGEN_OPTIMIZE_HALFCOORDINATES_H
+#ifndef KCLC_CODEGEN_OPTIMIZE_MEMORY_HALFCOORDINATES_H
+#define KCLC_CODEGEN_OPTIMIZE_MEMORY_HALFCOORDINATES_H
 
 namespace llvm {
 class MachineFunction;
@@ -14,4 +14,4 @@ bool foldHalfCoordinates(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_OPTIMIZE_HALFCOORDINATES_H
+#endif // KCLC_CODEGEN_OPTIMIZE_MEMORY_HALFCOORDINATES_H

@@ -1,0 +1,149 @@
+//===- EqualVectors.cpp - Registers in a row that are there already -------===//
+//
+// Samples and stores want their operands in registers that follow each other,
+// and each brings its own copies there. Those of an earlier one do as well
+// while somebody still needs them: then no value lives longer than before.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Optimize/Copies/EqualVectors.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/ModifierWord.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+
+/// What one block brings into rows.
+class BlockVectors {
+public:
+  explicit BlockVectors(MachineBasicBlock &Block);
+  bool share();
+
+private:
+  using Row = SmallVector<MachineInstr *, 4>;
+
+  Row getRow(MachineInstr &Head) const;
+  bool areEqual(const Row &A, const Row &B) const;
+  bool livesUpTo(const Row &Earlier, const MachineInstr &MI) const;
+  void replace(const Row &Later, const Row &Earlier);
+
+  MachineBasicBlock &Block;
+  MachineRegisterInfo &MRI;
+  DenseMap<const MachineInstr *, unsigned> Places;
+  SmallVector<Row, 8> Known;
+};
+
+} // namespace
+
+/// Whether \p MI only brings something that never changes to its register.
+static bool isCopyOfSteady(const MachineInstr &MI) {
+  const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
+  if (!MI.isCopy() && !(InstrKind(MI).is(IMOVri, FMOVri, HIMOVri, HFMOVri) &&
+                        KGPUInstrInfo::getModifierVal(MI) == Mod::Default))
+    return false;
+  const MachineOperand &From = MI.getOperand(1);
+  return !From.isReg() ||
+         (!From.isUndef() && From.getReg().isVirtual() &&
+          MRI.hasOneDef(From.getReg()) &&
+          KGPURI::getKind(MRI, From.getReg()) != KGPURI::RegAgg);
+}
+
+BlockVectors::BlockVectors(MachineBasicBlock &Block)
+    : Block(Block), MRI(Block.getParent()->getRegInfo()) {
+  for (const MachineInstr &MI : Block)
+    Places[&MI] = Places.size();
+}
+
+/// The copies of the whole row that \p Head begins; empty if they are not all
+/// copies of this block.
+BlockVectors::Row BlockVectors::getRow(MachineInstr &Head) const {
+  if (!isCopyOfSteady(Head))
+    return {};
+  const Register First = Head.getOperand(0).getReg();
+  if (!First.isVirtual() || !KGPURI::isMustVec(KGPURI::getKind(MRI, First)))
+    return {};
+  const KGPURI::VectorHint Hint = KGPURI::getVectorHint(MRI, First);
+  if (Hint.Position || !Hint.NumFollowing || Hint.NumFollowing > 3)
+    return {};
+  Row Copies;
+  for (unsigned I = 0; I != Hint.getLength(); ++I) {
+    const Register Reg =
+        Register::index2VirtReg(Register::virtReg2Index(First) + I);
+    MachineInstr *Copy = MRI.getUniqueVRegDef(Reg);
+    if (!Copy || Copy->getParent() != &Block || !isCopyOfSteady(*Copy))
+      return {};
+    Copies.push_back(Copy);
+  }
+  return Copies;
+}
+
+bool BlockVectors::areEqual(const Row &A, const Row &B) const {
+  return A.size() == B.size() && all_of(zip(A, B), [&](const auto &Pair) {
+           const auto [X, Y] = Pair;
+           const Register To = X->getOperand(0).getReg(),
+                          Same = Y->getOperand(0).getReg();
+           return X->getOpcode() == Y->getOpcode() &&
+                  X->getOperand(1).isIdenticalTo(Y->getOperand(1)) &&
+                  MRI.getRegClass(To) == MRI.getRegClass(Same) &&
+                  MRI.getRegAllocationHint(To) ==
+                      MRI.getRegAllocationHint(Same);
+         });
+}
+
+/// Whether a register of \p Earlier lives up to \p MI in any case.
+bool BlockVectors::livesUpTo(const Row &Earlier, const MachineInstr &MI) const {
+  return any_of(Earlier, [&](const MachineInstr *Copy) {
+    return any_of(MRI.use_nodbg_instructions(Copy->getOperand(0).getReg()),
+                  [&](const MachineInstr &User) {
+                    return User.getParent() != &Block ||
+                           Places.lookup(&User) + 1 >= Places.lookup(&MI);
+                  });
+  });
+}
+
+void BlockVectors::replace(const Row &Later, const Row &Earlier) {
+  for (const auto &[From, To] : zip(Later, Earlier)) {
+    const Register Same = To->getOperand(0).getReg();
+    MRI.clearKillFlags(Same);
+    MRI.replaceRegWith(From->getOperand(0).getReg(), Same);
+    From->eraseFromParent();
+  }
+}
+
+bool BlockVectors::share() {
+  bool Changed = false;
+  SmallVector<MachineInstr *, 16> Heads;
+  for (MachineInstr &MI : Block)
+    if (MI.getNumOperands() > 1 && MI.getOperand(0).isReg() &&
+        !getRow(MI).empty())
+      Heads.push_back(&MI);
+  for (MachineInstr *Head : Heads) {
+    const Row Copies = getRow(*Head);
+    const MachineInstr *First = *std::min_element(
+        Copies.begin(), Copies.end(), [&](const auto *A, const auto *B) {
+          return Places.lookup(A) < Places.lookup(B);
+        });
+    const auto Earlier = find_if(Known, [&](const Row &Other) {
+      return areEqual(Copies, Other) && livesUpTo(Other, *First);
+    });
+    if (Earlier == Known.end()) {
+      Known.push_back(Copies);
+      continue;
+    }
+    replace(Copies, *Earlier);
+    Changed = true;
+  }
+  return Changed;
+}
+
+bool KGPU::shareEqualVectors(MachineFunction &MF) {
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF)
+    Changed |= BlockVectors(Block).share();
+  return Changed;
+}

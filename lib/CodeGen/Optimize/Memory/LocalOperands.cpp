@@ -1,0 +1,271 @@
+//===- LocalOperands.cpp - Words of local memory as operands --------------===//
+//
+// Arithmetic can read an element of local memory that all lanes share: the
+// address register has its number, or that of one up to 255 elements in front
+// of it. Variables lie too far behind the start of the memory to do without.
+//
+// Setting the address register costs more slots than a load, so that programs
+// have to ask for this: with an attribute of the variable, or for all of them.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Optimize/Memory/LocalOperands.h"
+#include "Chip/TargetFeatures.h"
+#include "CodeGen/Optimize/Copies/IndexedOperands.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/ModifierWord.h"
+#include "IR/AddressSpaces.h"
+#include "IR/KernelQueries.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineInstrBuilder.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static cl::opt<bool> FoldAll("enable-lm-broadcast", cl::init(false), cl::Hidden,
+                             cl::desc("Enable LM broadcast"));
+static cl::opt<bool> NoRelative("disable-relative-lm-broadcast",
+                                cl::init(false), cl::Hidden,
+                                cl::desc("Disable relative LM broadcast"));
+static cl::opt<bool> UseMoves("enable-move-lm-broadcast", cl::init(true),
+                              cl::Hidden,
+                              cl::desc("Enable MOV for LM broadcast"));
+
+namespace {
+
+/// What a variable's attribute says of its loads.
+enum BroadcastRequest : unsigned { Default = 1, Always = 2, Never = 3 };
+
+/// An element that all lanes read.
+struct SharedElement {
+  Register Base; ///< none if the address is known
+  int64_t Index;
+  bool IsHalf;
+};
+
+class LocalOperands {
+public:
+  explicit LocalOperands(MachineFunction &MF)
+      : MF(MF), MRI(MF.getRegInfo()), TM(KGPUTargetMachine::get(MF)),
+        TII(*MF.getSubtarget().getInstrInfo()) {}
+  bool run();
+
+private:
+  bool fold(MachineInstr &Load);
+  Optional<SharedElement> getElement(const MachineInstr &Load) const;
+  void addElement(const SharedElement &E, MachineInstr &User,
+                  MachineInstrBuilder &New);
+  void readDirectly(const SharedElement &E, MachineInstr &User, unsigned Src);
+  void move(const SharedElement &E, MachineInstr &Load);
+  Register emit(MachineInstr &Before, unsigned Opcode,
+                const TargetRegisterClass &RC, Register From, int64_t Number);
+
+  MachineFunction &MF;
+  MachineRegisterInfo &MRI;
+  KGPUTargetMachine &TM;
+  const TargetInstrInfo &TII;
+};
+
+} // namespace
+
+/// None where the address may differ between lanes, or its element is cut.
+Optional<SharedElement>
+LocalOperands::getElement(const MachineInstr &Load) const {
+  if (!InstrKind(Load).is(FLOADl, ILOADl, HFLOADl, HILOADl) ||
+      !Load.getOperand(1).isReg() || !Load.getOperand(1).getReg().isVirtual() ||
+      !Load.getOperand(2).isImm())
+    return None;
+  SharedElement E{Load.getOperand(1).getReg(), Load.getOperand(2).getImm(),
+                  KGPUInstrInfo::isHalfDstInstr(Load)};
+  const MachineInstr *Address = MRI.getVRegDef(E.Base);
+  if (Address && Address->getOpcode() == IMOVri) {
+    const MachineOperand &Start = Address->getOperand(1);
+    const auto *G = Start.isGlobal()
+                        ? dyn_cast<GlobalVariable>(Start.getGlobal())
+                        : nullptr;
+    const unsigned Known = G ? TM.Records.getLocalAddr(*G) : ~0u;
+    if (!Start.isImm() && Known == ~0u)
+      return None;
+    E.Index += Start.isImm() ? Start.getImm() : Known + Start.getOffset();
+    E.Base = Register();
+  } else if (!Address ||
+             !(Mod::Uniformity.get(KGPUInstrInfo::getModifierVal(*Address)) |
+               Mod::Uniformity.get(KGPUInstrInfo::getModifierVal(Load)))) {
+    return None;
+  }
+  const unsigned Size = E.IsHalf ? 2 : 4;
+  if (E.Index < 0 || E.Index % Size)
+    return None;
+  E.Index /= Size;
+  return E;
+}
+
+/// Whether the memory is at \p User what it was at \p Load.
+static bool isUnchanged(const MachineInstr &Load, const MachineInstr &User) {
+  return Load.getParent() == User.getParent() &&
+         none_of(make_range(std::next(Load.getIterator()), User.getIterator()),
+                 [](const MachineInstr &MI) {
+                   return MI.mayStore() || MI.isCall() ||
+                          MI.hasUnmodeledSideEffects() ||
+                          KGPUInstrInfo::getInstrClass(MI) == KIC_SYNC;
+                 });
+}
+
+/// Whether nobody needs at \p MI or behind it what the address register has.
+static bool leavesAddress(const MachineInstr &MI) {
+  for (const MachineInstr &Next : make_range(
+           MachineBasicBlock::const_iterator(MI), MI.getParent()->end())) {
+    if (Next.readsRegister(HW_A0))
+      return false;
+    if (Next.definesRegister(HW_A0))
+      return true;
+  }
+  return true;
+}
+
+Register LocalOperands::emit(MachineInstr &Before, unsigned Opcode,
+                             const TargetRegisterClass &RC, Register From,
+                             int64_t Number) {
+  const Register Result = MRI.createVirtualRegister(&RC);
+  auto New = BuildMI(*Before.getParent(), Before, Before.getDebugLoc(),
+                     TII.get(Opcode), Result);
+  if (From)
+    New.addReg(From);
+  New.addImm(Number).addImm(Mod::Default);
+  return Result;
+}
+
+/// Lets the address register lead to \p E, as an operand of \p New, which
+/// stands in front of \p User.
+void LocalOperands::addElement(const SharedElement &E, MachineInstr &User,
+                               MachineInstrBuilder &New) {
+  constexpr int64_t Reach = 255;
+  MachineInstr &At = *New;
+  Register Number;
+  if (E.Base) {
+    MRI.clearKillFlags(E.Base);
+    Register Full = emit(At, ISHRri, FullRCRegClass, E.Base, E.IsHalf ? 1 : 2);
+    if (E.Index & ~Reach)
+      Full = emit(At, IADDri, FullRCRegClass, Full, E.Index & ~Reach);
+    Number = emit(At, CVTr, HalfRCRegClass, Full,
+                  MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16));
+  } else {
+    // Neighbours share it.
+    Number = emit(At, HIMOVri, HalfRCRegClass, Register(), E.Index & ~Reach);
+  }
+  BuildMI(*At.getParent(), At, At.getDebugLoc(), TII.get(IMOVAr), HW_A0)
+      .addReg(Number)
+      .addImm(Mod::Default);
+  New.addReg(HW_A0).addImm(E.Index & Reach);
+}
+
+static uint64_t getElementWord(uint64_t Word, bool IsHalf) {
+  Mod::ImmFull.set(Word, !IsHalf);
+  return Word;
+}
+
+void LocalOperands::readDirectly(const SharedElement &E, MachineInstr &User,
+                                 unsigned Src) {
+  auto New = BuildMI(*User.getParent(), User, User.getDebugLoc(),
+                     TII.get(getIndexedOpcode(User, Src, 'l')));
+  New->setFlags(User.getFlags());
+  const unsigned Last = User.getNumExplicitOperands() - 1;
+  for (unsigned I = 0; I != Last; ++I)
+    if (I == 1 + Src)
+      addElement(E, User, New);
+    else
+      New.add(User.getOperand(I));
+  New.addImm(getElementWord(KGPUInstrInfo::getModifierVal(User), E.IsHalf));
+  User.eraseFromParent();
+}
+
+void LocalOperands::move(const SharedElement &E, MachineInstr &Load) {
+  const unsigned Opcode = Load.getOpcode() == FLOADl    ? FMOVrl
+                          : Load.getOpcode() == ILOADl  ? IMOVrl
+                          : Load.getOpcode() == HFLOADl ? HFMOVrl
+                                                        : HIMOVrl;
+  auto New = BuildMI(*Load.getParent(), Load, Load.getDebugLoc(),
+                     TII.get(Opcode), Load.getOperand(0).getReg());
+  addElement(E, Load, New);
+  New.addImm(getElementWord(Mod::Default, E.IsHalf));
+}
+
+bool LocalOperands::fold(MachineInstr &Load) {
+  constexpr unsigned MostReaders = 8;
+  const uint64_t Request =
+      Mod::BroadcastClass.get(KGPUInstrInfo::getModifierVal(Load));
+  const Optional<SharedElement> E = getElement(Load);
+  if (!E || (Request != Always && !FoldAll) || Request == Never)
+    return false;
+  const Register Value = Load.getOperand(0).getReg();
+  if (!Value.isVirtual() || KGPURI::getKind(MRI, Value) != KGPURI::RegNone)
+    return false;
+  SmallVector<std::pair<MachineInstr *, unsigned>, MostReaders> Readers;
+  bool CanRead = true;
+  for (const MachineOperand &Use : MRI.use_nodbg_operands(Value)) {
+    MachineInstr &User = *const_cast<MachineInstr *>(Use.getParent());
+    const unsigned Src = User.getOperandNo(&Use) - 1;
+    CanRead = CanRead && Readers.size() != MostReaders &&
+              getIndexedOpcode(User, Src, 'l') && isUnchanged(Load, User) &&
+              leavesAddress(User) &&
+              none_of(Readers, [&](const auto &R) { return R.first == &User; });
+    if (!CanRead)
+      break;
+    Readers.push_back({&User, Src});
+  }
+  if (CanRead)
+    for (const auto &[User, Src] : Readers)
+      readDirectly(*E, *User, Src);
+  else if (UseMoves && leavesAddress(Load))
+    move(*E, Load);
+  else
+    return false;
+  MRI.markUsesInDebugValueAsUndef(Value);
+  Load.eraseFromParent();
+  return true;
+}
+
+bool LocalOperands::run() {
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF) {
+    // Their readers are built anew.
+    SmallVector<MachineInstr *, 8> Loads;
+    for (MachineInstr &MI : Block)
+      if (KGPUInstrInfo::getMemType(MI) == MEM_LOCAL &&
+          KGPUInstrInfo::isLoadInstruction(MI))
+        Loads.push_back(&MI);
+    for (MachineInstr *Load : Loads)
+      Changed |= fold(*Load);
+  }
+  if (Changed) {
+    MF.getFunction().getParent()->getOrInsertNamedMetadata(
+        "kgpu.has.local.memory.broadcast");
+    TM.Functions.note(MF.getFunction(), FuncSpmlMode);
+  }
+  return Changed;
+}
+
+/// The fast way to local memory serves small groups with memory of their own.
+static bool isSuitable(const MachineFunction &MF) {
+  constexpr unsigned MostBytes = 16384, MostWorkItems = 512;
+  const Function &F = MF.getFunction();
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  const auto [X, Y, Z] = TM.Kernels.get_reqd_work_group_size(MF);
+  return isOpenclKernelFunction(F) &&
+         TM.Kernels.get_total_local_size(F.getName()) <= MostBytes &&
+         uint64_t(X) * Y * Z <= MostWorkItems &&
+         none_of(F.args(), [](const Argument &A) {
+           return A.getType()->isPointerTy() &&
+                  A.getType()->getPointerAddressSpace() == LOCAL_ADDR_SPACE;
+         });
+}
+
+bool KGPU::foldLocalOperands(MachineFunction &MF) {
+  return getTargetFeatureFlag(KF_SUPPORTS_LOCAL_MEMORY_CONTROL) &&
+         !NoRelative && isSuitable(MF) && LocalOperands(MF).run();
+}
