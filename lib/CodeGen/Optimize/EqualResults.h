@@ -12,12 +12,16 @@
 
 namespace llvm {
 class MachineFunction;
+class MachineInstr;
 
 namespace KGPU {
 
 /// Removes arithmetic whose result is there already, and moves what both sides
 /// of a branch compute in front of it. Needs SSA form.
 bool shareEqualResults(MachineFunction &MF);
+
+/// Whether \p MI computes the same wherever it stands. Needs SSA form.
+bool isSteadyArithmetic(const MachineInstr &MI);
 
 } // namespace KGPU
 } // namespace llvm

@@ -174,7 +174,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "disable-vectorize-sampler-copys",
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
-    "enable-machine-sink",
     "machine-sink-split",
     "max-ugpr-folds",
     "min-cse-num",

@@ -19,6 +19,24 @@ enum CMP_MODE : uint8_t {
   CMP_REV
 };
 
+/// The mode that holds exactly when \p Mode does not, NaNs aside.
+constexpr CMP_MODE getOppositeMode(CMP_MODE Mode) {
+  switch (Mode) {
+  case CMP_LT:
+    return CMP_GE;
+  case CMP_GE:
+    return CMP_LT;
+  case CMP_LE:
+    return CMP_GT;
+  case CMP_GT:
+    return CMP_LE;
+  case CMP_EQ:
+    return CMP_NE;
+  default:
+    return CMP_EQ;
+  }
+}
+
 /// Bits of the immediates that all instructions with two sources take. Those of
 /// signed operations have their sign among them.
 constexpr unsigned AluImmBits = 10;
