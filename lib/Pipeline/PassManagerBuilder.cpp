@@ -91,6 +91,17 @@ static bool hasLoop(const Function &F) {
 }
 
 ModuleShape::ModuleShape(const Module &M)
+/// A module may ask for more than one round, which finds nearly all; 0 stands
+/// for as many as there are changes.
+static unsigned countCombinerRounds(const Module &M) {
+  const auto *Number = mdconst::extract_or_null<ConstantInt>(
+      M.getModuleFlag("instcombine.max.iterations"));
+  constexpr unsigned Most = 1000;
+  if (!Number)
+    return 1;
+  return Number->isZero() ? Most : Number->getLimitedValue(Most);
+}
+
     : HasLoops(any_of(M, hasLoop) && !hasTooManyLoopEnds(M)),
       HasCalls(any_of(M,
                       [](const Function &F) {
@@ -102,7 +113,15 @@ ModuleShape::ModuleShape(const Module &M)
                            return KGPU::isImageRead(KGPU::getIntrinsicID(F));
                          })),
       HasCopies(HasArrays && any_of(M, hasCopy)),
-      HasWholeGroups(M.getNamedMetadata("kgpu.workgroup.size")) {}
+      HasWholeGroups(M.getNamedMetadata("kgpu.workgroup.size")),
+      CombinerRounds(countCombinerRounds(M)) {}
+
+void ModuleShape::Profile(FoldingSetNodeID &ID) const {
+  for (const bool Bit :
+       {HasLoops, HasCalls, HasArrays, ReadsImages, HasCopies, HasWholeGroups})
+    ID.AddBoolean(Bit);
+  ID.AddInteger(CombinerRounds);
+}
 
 void KGPUPassManagerBuilder::populateKGPUFunctionPassManager(
     PassList &Passes) const {
@@ -137,7 +156,7 @@ private:
   /// it combine more. The next run finds what one round leaves over.
   void combineInstructions() {
     Passes << createFoldIntrinsicsPass()
-           << createInstructionCombiningPass(/*MaxIterations=*/1);
+           << createInstructionCombiningPass(Shape.CombinerRounds);
   }
   /// Ray-tracing kernels show the spaces and parts of their structures late.
   void refineRayTracing();

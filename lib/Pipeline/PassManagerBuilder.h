@@ -13,6 +13,7 @@
 #include <type_traits>
 
 namespace llvm {
+class FoldingSetNodeID;
 class Module;
 class PassList;
 
@@ -27,8 +28,13 @@ struct ModuleShape {
   /// In private memory. Locals that never needed it are in registers by now.
   bool HasArrays = false;
   bool ReadsImages = false;
-  bool HasCopies = false; ///< of whole variables into such memory
+  bool HasCopies = false;      ///< of whole variables into such memory
   bool HasWholeGroups = false; ///< of a size that the module's producer names
+  /// How often instructions are combined at each place at most.
+  unsigned CombinerRounds = 1;
+
+  /// Modules that differ need lists of passes of their own.
+  void Profile(FoldingSetNodeID &ID) const;
 };
 
 struct KGPUPassManagerBuilder {

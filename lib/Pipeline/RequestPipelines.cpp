@@ -299,12 +299,10 @@ void KGPU::CodeGenIROptions::readModule(const Module &M,
 }
 
 void KGPU::CodeGenIROptions::Profile(FoldingSetNodeID &ID) const {
-  for (const bool Bit :
-       {EmulateI64, InitializeUndef, IsKernel, HasI64, HasResourceArguments,
-        Divides, HasLargeFunction, Shape.HasLoops, Shape.HasCalls,
-        Shape.HasArrays, Shape.HasCopies, Shape.ReadsImages,
-        Shape.HasWholeGroups})
+  for (const bool Bit : {EmulateI64, InitializeUndef, IsKernel, HasI64,
+                         HasResourceArguments, Divides, HasLargeFunction})
     ID.AddBoolean(Bit);
+  Shape.Profile(ID);
   ID.AddInteger(Optimize);
   ID.AddInteger(Registers);
 }

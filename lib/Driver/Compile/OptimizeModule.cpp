@@ -122,10 +122,7 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   FoldingSetNodeID Key;
   if (Options.OptLevel) {
     Key = getListKey("module", BuilderBytes);
-    const ModuleShape Shape(M);
-    Key.AddBoolean(Shape.HasLoops);
-    Key.AddBoolean(Shape.HasCalls);
-    Key.AddBoolean(Shape.HasArrays);
+    ModuleShape(M).Profile(Key);
   }
   runModulePasses(
       M, Objects,
