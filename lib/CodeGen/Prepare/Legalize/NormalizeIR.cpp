@@ -1,6 +1,7 @@
 //===- NormalizeIR.cpp - Only what the code generator knows ---------------===//
 
 #include "CodeGen/Prepare/Legalize/NormalizeIR.h"
+#include "CodeGen/Prepare/Legalize/VectorReductions.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
@@ -537,6 +538,7 @@ bool NormalizeIR::runOnFunction(Function &F) {
   copyStructures(F);
   splitStructurePhis(F);
   expandPrivateAtomics(F);
+  KGPU::expandVectorReductions(F);
   for (Instruction &I : make_early_inc_range(instructions(F)))
     if (Value *Replacement = Rewriter(I).rewrite()) {
       if (Replacement != &I) {
