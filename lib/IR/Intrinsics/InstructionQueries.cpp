@@ -1,6 +1,7 @@
 //===- InstructionQueries.cpp - What passes may do with a call ------------===//
 
 #include "IR/Intrinsics/InstructionQueries.h"
+#include "IR/Intrinsics/ImageAttributes.h"
 #include "IR/Intrinsics/IntrinsicCatalogue.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -29,6 +30,23 @@ bool llvm::isAtomicInstruction(const Instruction &I) {
 bool llvm::isSubgroupInstructionThatDependsOnWhoAreActive(
     const Instruction &I) {
   return callsIntrinsicWith(I, DependsOnLanes);
+}
+
+bool llvm::isImplicitGradientInstruction(const Instruction &I) {
+  switch (KGPU::getIntrinsicID(I)) {
+  case Intrinsic::kgpu_dsx:
+  case Intrinsic::kgpu_dsxpp:
+  case Intrinsic::kgpu_dsy:
+  case Intrinsic::kgpu_dsypp:
+  case Intrinsic::kgpu_texture_getlod:
+    return true;
+  case Intrinsic::kgpu_fsample: {
+    const auto *Mode = dyn_cast<ConstantInt>(I.getOperand(KGPU::fsample::Mode));
+    return Mode && Mode->getZExtValue() <= KGPU::SampleBias;
+  }
+  default:
+    return false;
+  }
 }
 
 bool llvm::isCounterStep(const Instruction &I) {

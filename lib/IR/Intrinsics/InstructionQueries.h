@@ -26,6 +26,10 @@ bool isAtomicInstruction(const Instruction &I);
 /// where others are.
 bool isSubgroupInstructionThatDependsOnWhoAreActive(const Instruction &I);
 
+/// Takes derivatives, by itself or to choose the level of a texture: it reads
+/// what the neighbouring pixels have.
+bool isImplicitGradientInstruction(const Instruction &I);
+
 /// Computes what an operand, a loop's counter, is in the next round. The result
 /// has a register when the loop ends, the counter had better not need another.
 bool isCounterStep(const Instruction &I);

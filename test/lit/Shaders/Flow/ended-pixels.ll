@@ -1,12 +1,20 @@
 ; Pixels over a hole in the texture end; those over blue texels are discarded, but
 ; go on.
 ; RUN: %pixel %s | FileCheck %s
+; No neighbour asks for them any more: they may end as well.
+; RUN: %pixel --options=-end-unseen-pixels %s | FileCheck %s
+; RUN: cat %heads/pixel.ll %s > %t.ll
+; RUN: kclc-opt -end-unseen-pixels -run=LowerToKillpass %t.ll | FileCheck %s --check-prefix=END
 
 ; CHECK:      RRGGRRG.
 ; CHECK-NEXT: RRGGRR..
 ; CHECK-NEXT: xxxxxx..
 ; CHECK-NEXT: xxxx....
 
+; END:      %[[GOES:.*]] = and i1 %unwanted, true
+; END-NEXT: kill(i1 %[[GOES]])
+; END:      helper:
+; END-NEXT: ret void
 define void @main() {
 entry:
   %uv = call <2 x float> @coordinates()
