@@ -124,9 +124,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "reroll-threshold",
     // The stock combiner takes scalars and vectors as they come.
     "enable-early-scalarization",
-    // Samples stay where the shader has them, and so does what they read.
-    "disable-partial-delinearization",
-    "min-branch-instructions",
 
     // Private arrays are read where they lie, or move to local memory.
     "ace-supported-vector-size",

@@ -30,6 +30,12 @@ FunctionPass *createChannelSelectionsPass();
 /// Reads only where a branch needs it.
 FunctionPass *createSunkReadsPass();
 
+/// Branches around what only lights in the shadow need.
+FunctionPass *createPartialDelinearizationPass();
+
+/// Writes only the elements of a vector that have changed since it was read.
+FunctionPass *createPartialStoresPass();
+
 /// Reads texels as wide as they are used.
 FunctionPass *createReadTypesPass();
 
