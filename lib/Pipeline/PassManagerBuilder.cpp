@@ -18,6 +18,7 @@
 #include "Transforms/Scalar/ScalarSizeReduction.h"
 #include "Transforms/Scalar/ScalarVectorReassociate.h"
 #include "Transforms/Scalar/WorkItemRanges.h"
+#include "Transforms/Shaders/ShaderPasses.h"
 #include "Transforms/Unroll/ImageReadCounts.h"
 #include "Transforms/Unroll/LoopWork.h"
 #include "Transforms/Unroll/PrecomputeLoopExpressions.h"
@@ -90,7 +91,6 @@ static bool hasLoop(const Function &F) {
   return !BackEdges.empty();
 }
 
-ModuleShape::ModuleShape(const Module &M)
 /// A module may ask for more than one round, which finds nearly all; 0 stands
 /// for as many as there are changes.
 static unsigned countCombinerRounds(const Module &M) {
@@ -102,6 +102,7 @@ static unsigned countCombinerRounds(const Module &M) {
   return Number->isZero() ? Most : Number->getLimitedValue(Most);
 }
 
+ModuleShape::ModuleShape(const Module &M)
     : HasLoops(any_of(M, hasLoop) && !hasTooManyLoopEnds(M)),
       HasCalls(any_of(M,
                       [](const Function &F) {
@@ -297,6 +298,8 @@ void ModulePipeline::prepareForCodeGenerator() {
                                            /*OnlyKnownShape=*/false);
     return;
   }
+  if (Shape.ReadsImages)
+    Passes << createReadTypesPass();
   Passes << createPromotePointerToImageBufferPass()
          << createStripDeadPrototypesPass();
   if (B.OptLevel >= 3)
