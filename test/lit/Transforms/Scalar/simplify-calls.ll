@@ -95,6 +95,32 @@ define i32 @large_group(i32 %lane) {
   ret i32 %s
 }
 
+; Half of a value is exchanged where the rest follows from it, or nobody reads it.
+; CHECK-LABEL: @extended(
+; CHECK: %[[S:.*]] = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %x, i32 %lane, i32 0, i32 %x, i32 2, i32 -1)
+; CHECK: sext i32 %[[S]] to i64
+define i64 @extended(i32 %x, i32 %lane) {
+  %long = sext i32 %x to i64
+  %s = call i64 @llvm.kgpu.subgroup.ishuffle.i64.i64.i64.i32(i64 %long, i32 %lane, i32 0, i64 %long, i32 2, i32 -1)
+  ret i64 %s
+}
+; CHECK-LABEL: @cut_off(
+; CHECK: %[[H:.*]] = fptrunc float %x to half
+; CHECK: call half @llvm.kgpu.subgroup.fshuffle.f16.f16.f16.i32(half %[[H]], i32 %lane, i32 0, half %{{.*}}, i32 2, i32 -1)
+define half @cut_off(float %x, i32 %lane) {
+  %s = call float @llvm.kgpu.subgroup.fshuffle.f32.f32.f32.i32(float %x, i32 %lane, i32 0, float %x, i32 2, i32 -1)
+  %h = fptrunc float %s to half
+  ret half %h
+}
+; Lanes outside bring more bits.
+; CHECK-LABEL: @other_outside(
+; CHECK: call i64 @llvm.kgpu.subgroup.ishuffle.i64
+define i64 @other_outside(i32 %x, i64 %y, i32 %lane) {
+  %long = zext i32 %x to i64
+  %s = call i64 @llvm.kgpu.subgroup.ishuffle.i64.i64.i64.i32(i64 %long, i32 %lane, i32 0, i64 %y, i32 2, i32 -1)
+  ret i64 %s
+}
+
 declare i32 @llvm.kgpu.umax.i32(i32, i32)
 declare i32 @llvm.kgpu.imin.i32(i32, i32)
 declare i32 @llvm.kgpu.imax.i32(i32, i32)
@@ -109,4 +135,6 @@ declare float @llvm.kgpu.min.f32(float, float)
 declare float @llvm.kgpu.floor.f32(float)
 declare i32 @llvm.opencl.get.local.id(i32)
 declare i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32, i32, i32, i32, i32, i32)
+declare i64 @llvm.kgpu.subgroup.ishuffle.i64.i64.i64.i32(i64, i32, i32, i64, i32, i32)
+declare float @llvm.kgpu.subgroup.fshuffle.f32.f32.f32.i32(float, i32, i32, float, i32, i32)
 declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
