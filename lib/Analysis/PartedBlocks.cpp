@@ -1,29 +1,26 @@
 //===- PartedBlocks.cpp - Where work-items go different ways --------------===//
 
 #include "Analysis/PartedBlocks.h"
-#include "Analysis/DispatchValues.h"
+#include "Analysis/Uniformity.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Instructions.h"
 
 using namespace llvm;
+using namespace llvm::KGPU;
 
-/// What decides about the next block.
-static const Value *getCondition(const Instruction &End) {
-  if (const auto *Branch = dyn_cast<BranchInst>(&End))
-    return Branch->isConditional() ? Branch->getCondition() : nullptr;
-  const auto *Switch = dyn_cast<SwitchInst>(&End);
-  return Switch ? Switch->getCondition() : nullptr;
+/// Whether all go to the same block from \p End, which reads its condition
+/// first.
+static bool goTogether(const Instruction &End, const Uniformity &Values) {
+  return End.getNumSuccessors() < 2 || Values.isUniform(End.getOperandUse(0));
 }
 
 SmallPtrSet<const BasicBlock *, 16> KGPU::findPartedBlocks(Function &F) {
-  const SetVector<Instruction *> Shared = findDispatchValues(F);
+  const Uniformity Values(F, Uniformity::Dispatch);
   PostDominatorTree PostDominators(F);
   SmallPtrSet<const BasicBlock *, 16> Parted;
   for (const BasicBlock &Block : F) {
-    const auto *Condition =
-        dyn_cast_or_null<Instruction>(getCondition(*Block.getTerminator()));
-    if (!Condition || Shared.contains(const_cast<Instruction *>(Condition)))
+    if (goTogether(*Block.getTerminator(), Values))
       continue;
     // All meet again where every way leads.
     const DomTreeNode *Node = PostDominators.getNode(&Block);

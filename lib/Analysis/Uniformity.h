@@ -4,6 +4,8 @@
 // from its definition to a use: lanes that leave a loop at different times take
 // different values of its counter along. So the questions are about uses.
 //
+// The same rules tell what all work-items of a dispatch have in common.
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_ANALYSIS_UNIFORMITY_H
@@ -19,27 +21,32 @@ namespace KGPU {
 
 class Uniformity {
 public:
+  enum Group { Wave, Dispatch };
+
   /// Describes \p F as it is now.
-  explicit Uniformity(const Function &F);
+  explicit Uniformity(const Function &F, Group Among = Wave);
+
+  /// Whether the active work-items of the group read the same value there.
+  bool isUniform(const Use &U) const {
+    return isa<Constant>(U) || (Values && !Values->isDivergentUse(U));
+  }
 
   /// Whether the active lanes of a wave read the same value there.
-  bool isUniformInWave(const Use &U) const {
-    return isa<Constant>(U) || (InWave && !InWave->isDivergentUse(U));
-  }
+  bool isUniformInWave(const Use &U) const { return isUniform(U); }
   /// Whether the lanes that compute \p I together get the same value.
   bool isUniformInWave(const Instruction &I) const {
-    return InWave && !InWave->isDivergent(I);
+    return Values && !Values->isDivergent(I);
   }
 
 private:
-  void analyze(const Function &F);
+  void analyze(const Function &F, Group Among);
 
   DominatorTree Dominators;
   PostDominatorTree PostDominators;
   LoopInfo Loops;
   SyncDependenceAnalysis Joins;
   /// Null where nothing is known.
-  std::unique_ptr<DivergenceAnalysisImpl> InWave;
+  std::unique_ptr<DivergenceAnalysisImpl> Values;
 };
 
 } // namespace KGPU

@@ -33,6 +33,57 @@ end:
   ret float %r
 }
 
+; All take the same way to the sum as well, and run the loop equally often. Not so
+; where each pixel brings another number.
+; CHECK-LABEL: @joined(
+; CHECK:      last:
+; CHECK-NEXT: %stays = call
+; CHECK-LABEL: @apart(
+; CHECK:      end:
+; CHECK:      %moves = call
+; CHECK-NEXT: br i1 %c
+define float @joined(float %u) {
+entry:
+  %row = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 0, i32 0, i32 0)
+  %x = extractelement <4 x float> %row, i32 0
+  %y = extractelement <4 x float> %row, i32 1
+  %same = fcmp olt float %x, 1.0
+  br i1 %same, label %first, label %loop
+first:
+  br label %loop
+loop:
+  %sum = phi float [ 0.0, %entry ], [ %y, %first ], [ %next, %loop ]
+  %next = fadd float %sum, %x
+  %more = fcmp olt float %next, 9.0
+  br i1 %more, label %loop, label %end
+end:
+  %odd = fcmp olt float %sum, 8.5
+  br i1 %odd, label %last, label %out
+last:
+  %stays = call float @llvm.kgpu.dsx.f32(float %u), !kngc.might.hoist !0
+  br label %out
+out:
+  %r = phi float [ 0.0, %end ], [ %stays, %last ]
+  ret float %r
+}
+define float @apart(float %u) {
+entry:
+  %v = call float @llvm.kgpu.interp.f32(i32 2, i32 4, i32 0, <2 x float> zeroinitializer)
+  %other = fcmp olt float %v, 1.0
+  br i1 %other, label %first, label %end
+first:
+  br label %end
+end:
+  %c = phi i1 [ false, %entry ], [ true, %first ]
+  br i1 %c, label %last, label %out
+last:
+  %moves = call float @llvm.kgpu.dsx.f32(float %u), !kngc.might.hoist !0
+  br label %out
+out:
+  %r = phi float [ 0.0, %end ], [ %moves, %last ]
+  ret float %r
+}
+
 declare <4 x float> @llvm.kgpu.ldc.v4f32(i32, i32, i32, i32, i32, i32)
 declare float @llvm.kgpu.interp.f32(i32, i32, i32, <2 x float>)
 declare float @llvm.kgpu.dsx.f32(float)
