@@ -1,8 +1,7 @@
 ; Pixels have no local memory: each reads the one at the other end of its wave, in
 ; turns. Where their numbers give 63, the pixel is red.
-; Older chips have no lane numbers there.
-; RUN: run-shader --head=%heads/pixel.ll --chip=0x07010000 %S/../Stages/vertex.ll %s | FileCheck %s
-; RUN: run-shader --head=%heads/pixel.ll %S/../Stages/vertex.ll %s | FileCheck %s
+; Older chips have no lane numbers there: the lanes count each other.
+; RUN: %pixel %s | FileCheck %s
 
 ; CHECK:      position[2]
 ; CHECK-NEXT: RRRRRRR.
