@@ -8,7 +8,6 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/UniformitySources.h"
-#include "Chip/ModuleInfo.h"
 #include "IR/GroupSize.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/Marks.h"
@@ -279,8 +278,7 @@ static bool makeRoom(Function &F, const BarrierParts &Parts, unsigned Crowded,
 }
 
 bool BarrierRemat::runOnFunction(Function &F) {
-  if (KGPUModuleInfo::getModuleLanguage(*F.getParent()) != Language_DXCompute ||
-      getRequiredGroupSize(F).getValueOr(0) < LargeGroup)
+  if (getRequiredGroupSize(F).getValueOr(0) < LargeGroup)
     return false;
   const BarrierParts Parts(
       F, getAnalysis<DominatorTreeWrapperPass>().getDomTree());

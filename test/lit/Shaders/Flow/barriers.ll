@@ -2,7 +2,7 @@
 ; computes some of them again behind that instead of putting them into memory.
 ; RUN: sed "s/i32 7, i32 15,/i32 7, i32 11,/" %heads/compute.ll > %t.head
 ; RUN: run-shader --head=%t.head --cycles %s | FileCheck %s --check-prefixes=AGAIN,CHECK
-; RUN: run-shader --head=%heads/compute.ll %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --cycles %s | FileCheck %s --check-prefixes=AGAIN,CHECK
 
 ; AGAIN: {{ 0 private}}
 ; CHECK:      dst[0] = 34616
