@@ -25,22 +25,26 @@ private:
   Value *call(unsigned Id, ArrayRef<Value *> Arguments = {}) {
     return B.CreateCall(KGPU::getDeclaration(&M, Id), Arguments);
   }
-  GlobalVariable &createResult(Type &T);
-  Value *read(GlobalVariable &Result);
+  /// One of the words that constant registers hold for a result.
+  GlobalVariable &createWord(Type &T);
+  Value *readWord(GlobalVariable &Word);
+  SmallVector<GlobalVariable *, 2> store(Value &Result);
+  Value *read(ArrayRef<GlobalVariable *> Words, Type &T);
   void copy(const PreambleWork &Work);
   BasicBlock *buildLocked(const PreambleWork &Work, BasicBlock &Body,
                           GlobalVariable &IsDone);
-  void replaceUses(Instruction &Old, GlobalVariable &Result);
+  void replaceUses(Instruction &Old, ArrayRef<GlobalVariable *> Words);
 
   Function &Kernel;
   Module &M;
   IRBuilder<> B;
   const SetVector<Instruction *> &Leaving;
-  SmallVector<std::pair<Instruction *, GlobalVariable *>, 8> Stored;
+  SmallVector<std::pair<Instruction *, SmallVector<GlobalVariable *, 2>>, 8>
+      Stored;
 };
 } // namespace
 
-GlobalVariable &PreambleBuilder::createResult(Type &T) {
+GlobalVariable &PreambleBuilder::createWord(Type &T) {
   enum { Int32 = 4, Float = 8 };
   auto &Result = *new GlobalVariable(
       M, &T, /*isConstant=*/false, GlobalValue::InternalLinkage,
@@ -57,14 +61,47 @@ GlobalVariable &PreambleBuilder::createResult(Type &T) {
   return Result;
 }
 
-Value *PreambleBuilder::read(GlobalVariable &Result) {
-  Type *T = Result.getValueType();
+Value *PreambleBuilder::readWord(GlobalVariable &Word) {
+  Type *T = Word.getValueType();
   Function *Read = KGPU::getDeclaration(
       &M,
       T->isIntegerTy() ? unsigned(Intrinsic::kgpu_global_iget_reg)
                        : unsigned(Intrinsic::kgpu_global_fget_reg),
-      {T, Result.getType()});
-  return B.CreateCall(Read, {&Result, B.getInt32(0), B.getInt32(1)});
+      {T, Word.getType()});
+  return B.CreateCall(Read, {&Word, B.getInt32(0), B.getInt32(1)});
+}
+
+SmallVector<GlobalVariable *, 2> PreambleBuilder::store(Value &Result) {
+  SmallVector<GlobalVariable *, 2> Words;
+  auto Add = [&](Value *Word) {
+    Words.push_back(&createWord(*Word->getType()));
+    B.CreateStore(Word, Words.back());
+  };
+  const unsigned Bits = Result.getType()->getScalarSizeInBits();
+  if (Bits == 32) {
+    Add(&Result);
+    return Words;
+  }
+  if (Bits < 32) {
+    Add(B.CreateZExt(B.CreateBitCast(&Result, B.getIntNTy(Bits)),
+                     B.getInt32Ty()));
+    return Words;
+  }
+  Add(B.CreateTrunc(&Result, B.getInt32Ty()));
+  Add(B.CreateTrunc(B.CreateLShr(&Result, 32), B.getInt32Ty()));
+  return Words;
+}
+
+Value *PreambleBuilder::read(ArrayRef<GlobalVariable *> Words, Type &T) {
+  const unsigned Bits = T.getScalarSizeInBits();
+  if (Bits == 32)
+    return readWord(*Words[0]);
+  if (Bits < 32)
+    return B.CreateBitCast(
+        B.CreateTrunc(readWord(*Words[0]), B.getIntNTy(Bits)), &T);
+  Value *Low = B.CreateZExt(readWord(*Words[0]), &T),
+        *High = B.CreateZExt(readWord(*Words[1]), &T);
+  return B.CreateOr(Low, B.CreateShl(High, 32));
 }
 
 /// Does \p Work once more where the builder stands, and stores the results.
@@ -78,14 +115,13 @@ void PreambleBuilder::copy(const PreambleWork &Work) {
     Copies[I] = B.Insert(Copy, I->getName());
     if (!Work.Results.count(I))
       continue;
-    GlobalVariable &Result = createResult(*I->getType());
-    B.CreateStore(Copy, &Result);
-    Stored.push_back({I, &Result});
+    Stored.push_back({I, store(*Copy)});
   }
 }
 
 /// Once in each block that needs it: a constant register needs no other.
-void PreambleBuilder::replaceUses(Instruction &Old, GlobalVariable &Result) {
+void PreambleBuilder::replaceUses(Instruction &Old,
+                                  ArrayRef<GlobalVariable *> Words) {
   DenseMap<BasicBlock *, Value *> Reads;
   for (Use &U : make_early_inc_range(Old.uses())) {
     auto *User = cast<Instruction>(U.getUser());
@@ -96,7 +132,7 @@ void PreambleBuilder::replaceUses(Instruction &Old, GlobalVariable &Result) {
     Value *&New = Reads[Block];
     if (!New) {
       B.SetInsertPoint(&*Block->getFirstInsertionPt());
-      New = read(Result);
+      New = read(Words, *Old.getType());
     }
     U.set(New);
   }
@@ -113,7 +149,8 @@ BasicBlock *PreambleBuilder::buildLocked(const PreambleWork &Work,
              *Lock = createBlock("lock", Choice);
   B.SetInsertPoint(Lock);
   call(Intrinsic::kgpu_fake_preamble_begin);
-  B.CreateCondBr(B.CreateICmpEQ(read(IsDone), B.getInt32(0)), Choice, Unlock);
+  B.CreateCondBr(B.CreateICmpEQ(readWord(IsDone), B.getInt32(0)), Choice,
+                 Unlock);
   B.SetInsertPoint(Choice);
   B.CreateCondBr(call(Intrinsic::kgpu_getone), Once, Unlock);
   B.SetInsertPoint(Once);
@@ -144,7 +181,7 @@ void PreambleBuilder::run(const PreambleWork &Early,
   BasicBlock *Next = Body;
   GlobalVariable *IsDone = nullptr;
   if (!Locked.All.empty()) {
-    IsDone = &createResult(*B.getInt32Ty());
+    IsDone = &createWord(*B.getInt32Ty());
     Next = buildLocked(Locked, *Body, *IsDone);
   }
   B.SetInsertPoint(Head);
@@ -157,8 +194,8 @@ void PreambleBuilder::run(const PreambleWork &Early,
   call(Intrinsic::kgpu_preamble_end, Begin);
   B.CreateBr(Next);
   // Not before all copies are made, since these read what the others did.
-  for (const auto &[I, Result] : Stored)
-    replaceUses(*I, *Result);
+  for (const auto &[I, Words] : Stored)
+    replaceUses(*I, Words);
   for (Instruction *I : Leaving)
     I->eraseFromParent();
 }
