@@ -56,6 +56,8 @@ def operands(instruction):
         if kind == MEMORY:
             prefix = memory(instruction)[0] if i < instruction.layout[0] else ""
             texts.append(f"{prefix}[{command(ADDRESS, first, end - 1)}]")
+        elif instruction.cls == "tex" and (instruction.defs + instruction.uses)[first:end] == ["imm", "imm"]:
+            texts += [f"sample#{command(OPERAND, first + 1)}", f"texture#{command(OPERAND, first)}"]
         else:
             texts.append(command(OPERAND, first))
     return ", ".join(texts)
@@ -70,7 +72,7 @@ def render(text, instruction, match):
         if name in names:
             values[name] = command(kind, names.index(name))
     if coordinates:
-        values["dims"] = command(DIMENSIONS, coordinates[0][0])
+        values["dims"] = command(DIMENSIONS, coordinates[0][0] + 1)
     text = re.sub(r"\{(\w+)\}", lambda m: values[m[1]], text)
     return re.sub(r"\$(\d+)", lambda m: command(OPERAND, int(m[1])), text)
 

@@ -58,8 +58,10 @@ bool LaneAnalyzer::analyzeShuffleModifier(const Modifier &M) {
   const ModifierUse Use = findUse(ModifierKind::Shuffle, M);
   if (!Use)
     return analyzeDataType(M);
+  if (!expectOneModifier(Use, M))
+    return false;
   placeModifier(Use, M);
-  return expectOneModifier(Use, M);
+  return true;
 }
 
 bool LaneAnalyzer::analyzeShuffle() {

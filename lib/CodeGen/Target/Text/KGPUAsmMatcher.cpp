@@ -107,27 +107,44 @@ static const KGPUOperand &get(const OperandVector &Operands, size_t N) {
   return static_cast<const KGPUOperand &>(*Operands[N]);
 }
 
-/// The places of written operands, by the number of the machine operand.
-using MachineOrder = std::map<unsigned, unsigned>;
+/// A written operand, and what the machine operand becomes.
+struct Written {
+  unsigned Place;
+  MCOperand Value;
+};
+/// By the number of the machine operand.
+using MachineOrder = std::map<unsigned, Written>;
 
 static bool match(const OperandVector &Operands, const uint8_t *Places,
-                  MCInst &Inst, MachineOrder &Order) {
-  SmallVector<MCOperand, 8> Converted(Operands.size());
+                  MachineOrder &Order) {
   Order.clear();
   for (size_t N = 1; N != Operands.size(); ++N, Places += 2) {
     const Place P{OperandKind(Places[0]), Places[1]};
     const auto Operand = P.Kind ? convert(get(Operands, N), P) : None;
     if (!Operand)
       return false;
-    Converted[N] = *Operand;
     if (P.MachineOperand)
-      Order[P.MachineOperand] = N;
+      Order[P.MachineOperand - 1] = {unsigned(N), *Operand};
   }
-  if (*Places)
-    return false;
-  for (const auto &[MachineOperand, N] : Order)
-    Inst.addOperand(Converted[N]);
-  return true;
+  return !*Places;
+}
+
+/// Texts name the first of the registers that make one hardware operand, and
+/// leave out attributes.
+static void addOperands(const MachineOrder &Order, unsigned Count,
+                        MCInst &Inst) {
+  for (unsigned No = 0; No != Count; ++No) {
+    const auto Given = Order.find(No);
+    bool IsFirst = true;
+    KGPUInstrInfoBase::getISAOpdForLoc(Inst.getOpcode(), No, &IsFirst);
+    if (Given != Order.end())
+      Inst.addOperand(Given->second.Value);
+    else if (!IsFirst && Inst.getOperand(No - 1).isReg())
+      Inst.addOperand(
+          MCOperand::createReg(Inst.getOperand(No - 1).getReg() + 1));
+    else
+      Inst.addOperand(MCOperand::createImm(0));
+  }
 }
 
 bool KGPUAsmParser::addOperandModifiers(const MCInst &Inst,
@@ -181,24 +198,25 @@ bool KGPUAsmParser::matchInstruction(const OperandVector &Operands, SMLoc Loc,
   const auto *End =
       IsLast ? std::end(Matches) : &Matches[Mnemonic[1].FirstMatch];
   MachineOrder Order;
-  while (Row != End &&
-         !match(Operands, &::Operands[Row->FirstOperand], Inst, Order))
+  while (Row != End && !match(Operands, &::Operands[Row->FirstOperand], Order))
     ++Row;
   if (Row == End)
     return Error(Loc, "invalid operand for instruction");
 
   Inst.setLoc(Loc);
   Inst.setOpcode(LastGenericOpcode + 1 + Row->Opcode);
+  // The modifier word is the last one.
+  const unsigned Count = MII.get(Inst.getOpcode()).getNumOperands();
+  addOperands(Order, Count ? Count - 1 : 0, Inst);
   for (MCOperand &O : Inst)
     if (O.isDFPImm() && !encodeReal(Inst, O))
       return Error(Loc, "invalid operand for instruction");
   if (Inst.getOpcode() == NOP) {
-    Inst.addOperand(MCOperand::createImm(Mod::Rpt.get(InstModWord)));
+    Inst.getOperand(0).setImm(Mod::Rpt.get(InstModWord));
     Mod::Rpt.set(InstModWord, 0);
   }
-  unsigned Index = 0;
-  for (const auto &[MachineOperand, N] : Order)
-    if (addOperandModifiers(Inst, get(Operands, N), Index++))
+  for (const auto &[MachineOperand, Written] : Order)
+    if (addOperandModifiers(Inst, get(Operands, Written.Place), MachineOperand))
       return true;
   Inst.addOperand(MCOperand::createImm(InstModWord));
   return false;

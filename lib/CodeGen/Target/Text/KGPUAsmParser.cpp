@@ -196,6 +196,21 @@ bool KGPUAsmParser::parseImmediate(OperandVector &Operands,
   return addNumber(Operands, *Value, Start, Mods);
 }
 
+/// "sample#2" and "texture#3": a word and a number.
+bool KGPUAsmParser::isSlot() {
+  const StringRef Word = getTok().getString();
+  return (Word == "sample" || Word == "texture") &&
+         getLexer().peekTok().is(AsmToken::Hash);
+}
+
+bool KGPUAsmParser::parseSlot(OperandVector &Operands) {
+  const StringRef Word = getTok().getString();
+  Operands.push_back(std::make_unique<KGPUOperand>(
+      StringRef(Word.data(), Word.size() + 1), getTok().getLoc()));
+  Lex();
+  return parseImmediate(Operands, OperandMods());
+}
+
 bool KGPUAsmParser::parseOperand(OperandVector &Operands) {
   OperandMods Mods;
   if (parseOptionalToken(AsmToken::LParen)) {
@@ -216,6 +231,8 @@ bool KGPUAsmParser::parseOperand(OperandVector &Operands) {
   case AsmToken::Dollar:
     return parseImmediate(Operands, Mods);
   case AsmToken::Identifier: {
+    if (isSlot())
+      return parseSlot(Operands);
     unsigned Reg;
     SMLoc Start, End;
     if (tryParseRegister(Reg, Start, End) == MatchOperand_Success) {

@@ -57,6 +57,8 @@ private:
   bool parseOperand(OperandVector &Operands);
   bool parseOperandModifiers(OperandMods &Mods);
   bool parseParenthesisedNumber(OperandVector &Operands);
+  bool isSlot();
+  bool parseSlot(OperandVector &Operands);
   bool parseImmediate(OperandVector &Operands, const OperandMods &Mods);
   bool parseExpression(OperandVector &Operands, const OperandMods &Mods);
   bool parseReal(OperandVector &Operands, const OperandMods &Mods);

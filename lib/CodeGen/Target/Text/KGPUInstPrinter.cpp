@@ -76,7 +76,8 @@ void KGPUInstPrinter::printInstrMod(const MCInst *MI, raw_ostream &OS) {
     OS << "(nop" << Mod::Nop.get(Word) << ')';
 }
 
-/// The number of coordinates, and whether the access converts its data.
+/// The number of coordinates, of which \p OpNo is the second, and whether the
+/// access converts its data.
 static void printCoordGroup(const MCInst &MI, unsigned OpNo, raw_ostream &OS) {
   auto IsNull = [&](unsigned No) {
     const MCOperand &MO = MI.getOperand(No);
@@ -172,7 +173,11 @@ void KGPUInstPrinter::printOprndMod(const MCInst *MI, unsigned OpNo,
 }
 
 unsigned KGPUInstPrinter::getImmediateType(const MCInst &MI) {
-  switch (InstrKind(MI.getOpcode()).getClass()) {
+  // They interpolate floats, but name their input by a number.
+  const InstrKind Kind(MI.getOpcode());
+  if (Kind.is(BARYi, FLATi))
+    return KGPU_DT_U32;
+  switch (Kind.getClass()) {
   case KIC_MOV:
     return MOVCVTInstrInfo::getSrcDataType(&MI);
   case KIC_ALU2:

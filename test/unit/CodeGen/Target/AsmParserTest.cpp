@@ -99,6 +99,8 @@ TEST_F(AsmParser, ReadsInstructions) {
       {"add.f hr0.x, hr1.x, (1.5)", "\t\tadd.f\thr0.x, hr1.x, h(1.5);\n"},
       {"add.s r1.x, r2.x, #4294967295", "\t\tadd.s\tr1.x, r2.x, -1;\n"},
       {".text\n(sy)nop", "\t(sy)\tnop;\n"},
+      {"saml r0.x, r1.x, r2.x, sample#2, texture#3",
+       "\t\tsaml\tr0.x, r1.x, r2.x, sample#2, texture#3;\n"},
   };
   for (const auto &Case : Cases)
     EXPECT_EQ(parse(Case.Text), Case.Printed) << Case.Text;
