@@ -90,6 +90,7 @@ public:
 private:
   bool convertSome(MachineFunction &MF);
   bool hoistSides(MachineFunction &MF);
+  bool findWays(MachineBasicBlock &Side, ShortBranch &Branch) const;
   bool findBranch(MachineBasicBlock &Side, ShortBranch &Branch) const;
   /// Finds a branch whose other way is longer, but leads to the same place.
   bool findUnevenBranch(MachineBasicBlock &Side, ShortBranch &Branch) const;
@@ -125,24 +126,33 @@ static bool isSafeToHoist(const MachineBasicBlock &Block) {
   });
 }
 
-/// Finds the branch that \p Side is a side of.
-bool KGPUCrossCFGHoist::findBranch(MachineBasicBlock &Side,
-                                   ShortBranch &Branch) const {
+/// Finds where \p Side begins and ends, and the other way between these.
+bool KGPUCrossCFGHoist::findWays(MachineBasicBlock &Side,
+                                 ShortBranch &Branch) const {
   if (!isBetweenTwo(Side))
     return false;
   MachineBasicBlock *Head = *Side.pred_begin(), *Join = *Side.succ_begin();
   if (Head->succ_size() != 2 || Join == Head)
     return false;
-  MachineBasicBlock *Other = *Head->succ_begin() == &Side
-                                 ? *std::next(Head->succ_begin())
-                                 : *Head->succ_begin();
+  Branch = {Head, &Side, *Head->succ_begin(), Join};
+  if (Branch.Other == &Side)
+    Branch.Other = *std::next(Head->succ_begin());
   const MachineLoop *Loop = Loops->getLoopFor(&Side);
-  if (Loops->getLoopFor(Head) != Loop || Loops->getLoopFor(Other) != Loop ||
-      Loops->getLoopFor(Join) != Loop)
+  return Loops->getLoopFor(Head) == Loop && Loops->getLoopFor(Join) == Loop;
+}
+
+/// Finds the branch that \p Side is a side of.
+bool KGPUCrossCFGHoist::findBranch(MachineBasicBlock &Side,
+                                   ShortBranch &Branch) const {
+  if (!findWays(Side, Branch))
     return false;
-  Branch = {Head, &Side, Other == Join ? nullptr : Other, Join};
-  return Other == Join ||
-         (isBetweenTwo(*Other) && *Other->succ_begin() == Join);
+  MachineBasicBlock &Other = *Branch.Other;
+  if (&Other == Branch.Join) {
+    Branch.Other = nullptr;
+    return true;
+  }
+  return Loops->getLoopFor(&Other) == Loops->getLoopFor(&Side) &&
+         isBetweenTwo(Other) && *Other.succ_begin() == Branch.Join;
 }
 
 /// Takes it for granted afterwards that the side is hoisted: the second one of
@@ -216,19 +226,9 @@ static bool allLeadTo(const MachineBasicBlock &End,
 
 bool KGPUCrossCFGHoist::findUnevenBranch(MachineBasicBlock &Side,
                                          ShortBranch &Branch) const {
-  if (!isBetweenTwo(Side))
-    return false;
-  MachineBasicBlock *Head = *Side.pred_begin(), *Join = *Side.succ_begin();
-  if (Head->succ_size() != 2 || Join == Head)
-    return false;
-  MachineBasicBlock *Other = *Head->succ_begin() == &Side
-                                 ? *std::next(Head->succ_begin())
-                                 : *Head->succ_begin();
-  const MachineLoop *Loop = Loops->getLoopFor(&Side);
-  Branch = {Head, &Side, Other, Join};
-  return Other->pred_size() == 1 && Other->succ_size() == 2 &&
-         Loops->getLoopFor(Head) == Loop && Loops->getLoopFor(Join) == Loop &&
-         allLeadTo(*Join, *Other);
+  return findWays(Side, Branch) && Branch.Other->pred_size() == 1 &&
+         Branch.Other->succ_size() == 2 &&
+         allLeadTo(*Branch.Join, *Branch.Other);
 }
 
 bool KGPUCrossCFGHoist::hoistSides(MachineFunction &MF) {
