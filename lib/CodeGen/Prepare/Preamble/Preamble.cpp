@@ -82,6 +82,7 @@ private:
   bool giveUpResults();
   void collectWork();
   void addWork(PreambleWork &To, SmallPtrSet<const Instruction *, 32> Needed);
+  bool copiesSharedConstants() const;
   void delayWork();
   unsigned getPressure() const;
 
@@ -135,6 +136,9 @@ bool PreambleChoice::canMove(Instruction &I) {
       Resources = std::make_unique<BoundResources>(Kernel);
     return !Resources->mayBeUnbound(I);
   }
+  // A shader may ask in front whether the texture is there.
+  if (isTextureQuery(Id))
+    return runsAlways(*I.getParent());
   return Callee && (isRangeQuery(Id) || isShaderConstant(Id) ||
                     getElementDeclaration(*Callee));
 }
@@ -219,6 +223,14 @@ void PreambleChoice::collectWork() {
   addWork(Early, {Early.Results.begin(), Early.Results.end()});
 }
 
+/// Only such a preamble must not wait: for others the lock, which each wave has
+/// to take, costs more than it saves.
+bool PreambleChoice::copiesSharedConstants() const {
+  return any_of(MemoryCopies, [](const Instruction *I) {
+    return getIntrinsicID(*I) == Intrinsic::kgpu_stsc;
+  });
+}
+
 /// Leaves to the first wave what would let the preamble wait for one.
 void PreambleChoice::delayWork() {
   SmallPtrSet<const Value *, 32> Late;
@@ -285,7 +297,7 @@ bool PreambleChoice::run(unsigned &Free, bool MayLock) {
     return giveUpResults();
   for (const Instruction *I : Early.Results)
     Free -= countWords(*I->getType());
-  if (MayLock && Free)
+  if (MayLock && Free && copiesSharedConstants())
     delayWork();
   if (!Locked.All.empty())
     --Free;

@@ -17,6 +17,8 @@ namespace KGPU {
 bool isRangeQuery(unsigned IntrinsicID);
 /// Shaders name their constants in their own ways.
 bool isShaderConstant(unsigned IntrinsicID);
+/// Asks the texture unit for what is known of a whole texture.
+bool isTextureQuery(unsigned IntrinsicID);
 /// A load, or the part of one that gives an element.
 bool isMemoryLoad(const Instruction &I);
 /// Whether \p I fills constant registers from memory, which is left to

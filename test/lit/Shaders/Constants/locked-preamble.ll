@@ -1,14 +1,15 @@
 ; The scalar unit can't read memory, nor divide: a preamble that does so waits for the
-; first wave. If the driver wants it to run ahead, the first wave does that work
-; behind it, and the others find its results: dst[i] = i + sqrt(12 * 13) + 100 / 7.
+; first wave. Where it copies constants that shaders share, the first wave does that
+; work behind it, and the others find its results. shared[5] = 5:
+; dst[i] = i + sqrt(12 * 13) + 100 / 7 + 5.
 ; RUN: %compute --set=35=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=35=1 --trace %s | FileCheck %s --check-prefix=CODE
 
-; CHECK:      dst[0] = 26.49
-; CHECK-NEXT: dst[1] = 27.49
-; CHECK-NEXT: dst[63] = 89.49
-; CHECK-NEXT: dst[64] = 90.49
-; CHECK-NEXT: dst[127] = 153.49
+; CHECK:      dst[0] = 31.49
+; CHECK-NEXT: dst[1] = 32.49
+; CHECK-NEXT: dst[63] = 94.49
+; CHECK-NEXT: dst[64] = 95.49
+; CHECK-NEXT: dst[127] = 158.49
 
 ; CODE:     shpe
 ; CODE-NOT: cmps
@@ -38,10 +39,14 @@ define void @main() {
   %x = uitofp i32 %i to float
   %y = fadd float %x, %root
   %z = fadd float %y, %qf
-  call void @result(float %z)
+  %five = call <4 x float> @llvm.kgpu.fget.sc.reg.v4f32.p0i32(i32* @dst, i32 4, i32 4)
+  %f = extractelement <4 x float> %five, i32 1
+  %sum = fadd float %z, %f
+  call void @result(float %sum)
   ret void
 }
 
 declare <4 x float> @llvm.kgpu.load.readonly.memory.v4f32.p1i32(i32 addrspace(1)*, i32, i32, i32)
 declare float @llvm.sqrt.f32(float)
+declare <4 x float> @llvm.kgpu.fget.sc.reg.v4f32.p0i32(i32*, i32, i32)
 !0 = !{}
