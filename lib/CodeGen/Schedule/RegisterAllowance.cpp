@@ -119,7 +119,9 @@ RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
   setRegBudget(MF, Budget);
   if (Budget)
     Quads = std::min(Quads, Budget);
-  const unsigned Wanted = Used + MostWaste,
-                 Spare = std::max(4 * Quads, Wanted) - Wanted;
+  const unsigned Wanted = Used + MostWaste, Own = getOwnRegisters(MF);
+  if (Wanted <= 4 * Own)
+    Quads = std::min(Quads, Own);
+  const unsigned Spare = std::max(4 * Quads, Wanted) - Wanted;
   return {Now.Full + Spare, Now.Half + 2 * Spare};
 }

@@ -73,6 +73,17 @@ static void setRegBudgetDX(const KGPUTargetMachine &TM, const Function &F,
   Budget = std::min(Budget, Limits.RegPerItem);
 }
 
+unsigned KGPU::getOwnRegisters(const MachineFunction &MF) {
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  const ProgramKind &Program = TM.CompileOpts.Program;
+  if (!Program.isDX11() || !Program.isCompute())
+    return 0;
+  const KernelLimits Limits = getLimits(TM, MF.getFunction());
+  return Limits.HasBarrier && workGroupSizeMayNeedReuseGPR(Limits.WorkGroupSize)
+             ? getThreadGPRLimit(Limits.WorkGroupSize, /*AllowReuse=*/false)
+             : 0;
+}
+
 void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const Function &F = MF.getFunction();

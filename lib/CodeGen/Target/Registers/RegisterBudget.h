@@ -17,6 +17,11 @@ namespace KGPU {
 /// Lowers the budget of the compile options to what \p MF may use, or sets it.
 void setRegBudget(const MachineFunction &MF, unsigned &Budget);
 
+/// The waves of a large work-group of DirectX take turns with the registers if
+/// they have to: how many vec4 registers each work-item can have without that.
+/// 0 for all other functions.
+unsigned getOwnRegisters(const MachineFunction &MF);
+
 /// The wave size of a DirectX shader that asks for none.
 WaveSizeMode getDefaultWaveSizeDX(LLVM_Shader_Type Type);
 
