@@ -30,7 +30,7 @@ void nameExtendedUses(ArrayRef<Register> Vector, MachineRegisterInfo &MRI,
                       LiveIntervals *Intervals);
 
 /// Turns one note about physical registers into uses of the instruction that
-/// picks one of them at run time: the scheduler behind allocation may move what
+/// picks one of them at run time: later passes may move spill code that
 /// overwrites the others.
 void nameExtendedUse(MachineInstr &Note);
 

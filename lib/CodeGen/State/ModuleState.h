@@ -114,6 +114,9 @@ public:
   bool hasEarlyPreamble() const {
     return CompileOpts.EnableEarlyPreamble && !HasLatePreamble;
   }
+  /// Some function had values that cannot move to the vector registers, so none
+  /// does from then on (ConvertToVGPRFlag).
+  bool KeepsOutOfVectorPool = false;
   /// The waves of a large work-group take turns with the registers.
   bool ReusesGPRs = false;
 

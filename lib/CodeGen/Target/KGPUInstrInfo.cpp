@@ -214,8 +214,8 @@ bool KGPUInstrInfo::isSchedulingBoundary(const MachineInstr &MI,
   // An allocator may want SSA form behind the scheduler.
   if (MI.isTerminator() || MI.isPosition() || MI.isPHI())
     return true;
-  // What the waves share lies between these.
-  if (MI.getOpcode() == KGPU::LOCK || MI.getOpcode() == KGPU::UNLOCK)
+  // What the waves share, or the vector registers hold, lies between these.
+  if (InstrKind(MI).is(KGPU::LOCK, KGPU::UNLOCK, KGPU::UVGS))
     return true;
   // Some GPUs must have interpolated all inputs by then.
   if (MI.getOpcode() == KGPU::KILLFIBER &&

@@ -187,7 +187,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-kgpu-lra-outmov-opt",
     "enable-round-robin-RA",
     "enable-wave64-regfile",
-    "kgpu-drop-vector-until-cascade",
     "kgpu-enable-unified-ra",
     "kgpu-force-prera-ssa-destruction",
     "kgpu-split-spill-mode",
@@ -196,7 +195,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "partial-if-conv",
     "reuse-stack-slot",
     "strong-phi-elim",
-    "vectorize-mayvec",
     // What moves behind crowded code is decided by what it needs there alone.
     "anti-licm-ratio",
     "cluster-count",

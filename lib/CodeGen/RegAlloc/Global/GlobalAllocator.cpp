@@ -68,6 +68,8 @@ bool KGPUGlobalRegAlloc::runOnMachineFunction(MachineFunction &Fn) {
   findUnfinishedUses();
   makeGroups();
   if (allocate()) {
+    if (TM->CompileOpts.ConvertToVGPRFlag && !TM->KeepsOutOfVectorPool)
+      TM->KeepsOutOfVectorPool = !convertToVectorPool();
     settleSpillPlaces();
     rewrite();
   }

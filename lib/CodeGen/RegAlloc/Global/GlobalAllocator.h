@@ -140,6 +140,12 @@ private:
   void findRecipe(Interval &I) const;
   void makeAgain(MachineBasicBlock::iterator Before, const Interval &I);
 
+  // VectorPool.cpp
+  bool isSimple(const Interval &I) const;
+  /// Moves short-lived values out of the last general registers, which then
+  /// count for no wave. False when some of them have to stay.
+  bool convertToVectorPool();
+
   // Rewriting.cpp
   void reload(MachineInstr &Reader, const Interval &I);
   void save(MachineInstr &Writer, const Interval &I);

@@ -29,12 +29,13 @@ class KGPUTargetMachine;
 class LiveIntervals;
 class MachineLoop;
 
-/// Registers that must sit in consecutive components, in this order. A position
-/// may be empty.
+/// Registers that are to sit in consecutive components, in this order. A
+/// position may be empty.
 struct VectorIntvInfo {
   enum Fallback {
     Evict,    // others have to make room
     Split,    // one vector for each instruction will do
+    Drop,     // neighbours only save an instruction: no need for a place
     Dissolved // the members go their own ways
   };
   SmallVector<Register, 4> Members;
@@ -178,6 +179,7 @@ private:
   // GreedyVectors.cpp: registers that a hint ties together.
   /// Null for a register on its own.
   VectorIntvInfo *findVector(Register Reg) const;
+  bool isOptionalMember(Register Member, Register Of) const;
   VectorIntvInfo *findOrMakeVector(Register Reg);
   void weighMembers(const VectorIntvInfo &Vector);
   void allocateVector(VectorIntvInfo &Vector);

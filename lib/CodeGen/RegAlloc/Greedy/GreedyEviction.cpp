@@ -6,8 +6,13 @@
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/LiveIntervals.h"
 #include "llvm/CodeGen/VirtRegMap.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
+
+static cl::opt<unsigned> DropUntilCascade(
+    "kgpu-drop-vector-until-cascade", cl::init(8), cl::Hidden,
+    cl::desc("Try evict droppable vector until hit specific cascade value"));
 
 bool KGPURAGreedy::checkKGPUPhysRegInterference(LiveInterval &LI,
                                                 MCRegister Reg) const {
@@ -37,12 +42,15 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
           info(Holder).Stage == StageDone ||
           (Urgent ? isPiece(Holder) : !Other->isSpillable()))
         return false;
-      if (Cascade <= info(Holder).Cascade) {
+      const VectorIntvInfo *Vector = findVector(Holder);
+      // After so many rounds, vectors that were kept for their own sake stay.
+      const bool IsKept = Vector && Vector->State == VectorIntvInfo::Drop &&
+                          NextCascade >= DropUntilCascade;
+      if (Cascade <= info(Holder).Cascade || IsKept) {
         if (!Urgent)
           return false;
         Cost.BrokenHints += 10;
       }
-      const VectorIntvInfo *Vector = findVector(Holder);
       const bool HoldsHint = VRM->hasPreferredPhys(Holder);
       Cost.BrokenHints += Vector ? Vector->Members.size() : HoldsHint;
       Cost.MaxWeight = std::max(Cost.MaxWeight, Other->weight());
