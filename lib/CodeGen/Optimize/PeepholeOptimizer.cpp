@@ -15,6 +15,7 @@
 #include "CodeGen/Optimize/Conditions/TruthValues.h"
 #include "CodeGen/Optimize/Conditions/ZeroTests.h"
 #include "CodeGen/Optimize/ConstantStores.h"
+#include "CodeGen/Optimize/Copies/AliasOperands.h"
 #include "CodeGen/Optimize/Copies/ConstantCopies.h"
 #include "CodeGen/Optimize/Copies/NumberOperands.h"
 #include "CodeGen/Optimize/Copies/PlainMoves.h"
@@ -79,10 +80,11 @@ static constexpr bool (*Folds[])(MachineFunction &) = {
     KGPU::fuseArithmetic,       KGPU::foldMixedProducts,
     KGPU::foldScaledResults,    KGPU::foldNumberOperands,
     KGPU::foldRegisterCopies,   KGPU::foldLocalOperands,
-    KGPU::shareEqualResults,    KGPU::sinkInstructions,
-    KGPU::moveKillsUp,          KGPU::keepAddressRegister,
-    KGPU::foldZeroTests,        KGPU::discardAtomicResults,
-    KGPU::joinFences,           KGPU::packConstantStores,
+    KGPU::foldAliasOperands,    KGPU::shareEqualResults,
+    KGPU::sinkInstructions,     KGPU::moveKillsUp,
+    KGPU::keepAddressRegister,  KGPU::foldZeroTests,
+    KGPU::discardAtomicResults, KGPU::joinFences,
+    KGPU::packConstantStores,
 };
 
 namespace {

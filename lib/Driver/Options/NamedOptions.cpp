@@ -172,7 +172,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
     "machine-sink-split",
-    "max-ugpr-folds",
     "min-cse-num",
     "sgpr-th",
     "disable-dup-barrier-detection",

@@ -1,0 +1,99 @@
+//===- AliasOperands.cpp - Literals among texture operands ----------------===//
+//
+// An alias costs a slot wherever the instruction runs, a register with the
+// literal only once. So kernels, which have loops, do without.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Optimize/Copies/AliasOperands.h"
+#include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/Instr/AliasLiterals.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/ModifierWord.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+/// The literal that \p MO holds, through copies; null if it holds none.
+static const MachineOperand *findLiteral(const MachineOperand &MO) {
+  const MachineRegisterInfo &MRI = MO.getParent()->getMF()->getRegInfo();
+  if (!MO.isReg() || !MO.getReg().isVirtual() ||
+      KGPURI::getKind(MRI, MO.getReg()) == KGPURI::RegAgg)
+    return nullptr;
+  const MachineInstr *Def = MRI.getUniqueVRegDef(MO.getReg());
+  if (!Def)
+    return nullptr;
+  if (Def->isCopy())
+    return findLiteral(Def->getOperand(1));
+  const bool IsLiteral =
+      InstrKind(Def).is(FMOVri, HFMOVri, IMOVri, HIMOVri) &&
+      KGPUInstrInfo::getModifierVal(*Def) == Mod::Default &&
+      (Def->getOperand(1).isImm() || Def->getOperand(1).isFPImm());
+  return IsLiteral ? &Def->getOperand(1) : nullptr;
+}
+
+/// Lets the registers of a row part where nobody else reads them: a later pass
+/// ties what is left. False if they must stay together.
+static bool untie(const MachineInstr &MI, ISAOperandLoc Loc) {
+  MachineRegisterInfo &MRI =
+      const_cast<MachineFunction &>(*MI.getMF()).getRegInfo();
+  const Register First = MI.getOperand(Loc.First).getReg();
+  if (!First.isVirtual() || !KGPURI::isMustVec(KGPURI::getKind(MRI, First)))
+    return First.isVirtual();
+  const KGPURI::VectorHint Hint = KGPURI::getVectorHint(MRI, First);
+  if (Hint.Position || Hint.getLength() > Loc.size())
+    return false;
+  for (unsigned I = 0; I != Hint.getLength(); ++I) {
+    const MachineOperand &MO = MI.getOperand(Loc.First + I);
+    if (!MO.isReg() || MO.getReg() != First + I ||
+        !MRI.hasOneNonDBGUse(MO.getReg()))
+      return false;
+  }
+  KGPURI::resetRegHint(MRI, First, Hint.getLength());
+  return true;
+}
+
+static bool fold(MachineInstr &MI, unsigned Src) {
+  const ISAOperandLoc Loc = KGPUInstrInfo::getISASrcOpdLoc(MI, Src);
+  // What a store writes comes from registers.
+  if (!Loc.isPresent() || Loc.size() < 2 ||
+      (!Src && KGPUInstrInfo::isStoreInstruction(MI)))
+    return false;
+  const auto Operands = make_range(MI.operands_begin() + Loc.First + 1,
+                                   MI.operands_begin() + Loc.End);
+  if (none_of(Operands, findLiteral) || !untie(MI, Loc))
+    return false;
+  bool Changed = false;
+  // The first one says where the row lies.
+  for (int I = Loc.First + 1; I < Loc.End; ++I) {
+    const MachineOperand *Literal = findLiteral(MI.getOperand(I));
+    if (!Literal)
+      continue;
+    setAliasLiteral(MI, I, *Literal);
+    Changed = true;
+  }
+  return Changed;
+}
+
+bool KGPU::foldAliasOperands(MachineFunction &MF) {
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  if (!TM.CompileOpts.EnableAliasTP || TM.CompileOpts.Program.isKernel())
+    return false;
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF) {
+    if (TM.Preambles.isInPreamble(Block))
+      continue;
+    for (MachineInstr &MI : Block) {
+      bool HasFull = false, HasHalf = false;
+      if (!KGPUInstrInfo::isAliasCandidate(MI))
+        continue;
+      KGPUInstrInfo::hasFullAndHalfSrc(MI, HasFull, HasHalf);
+      for (unsigned Src = 0; Src != KGPUInstrInfo::getNumISASrcOpds(MI); ++Src)
+        Changed |= !(HasFull && HasHalf) && fold(MI, Src);
+    }
+  }
+  return Changed;
+}
