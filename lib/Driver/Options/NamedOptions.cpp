@@ -167,7 +167,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-sgpr-opt",
     // Machine code is optimised and scheduled in one way.
     "alu-dominance-ratio",
-    "disable-inout-overlap",
     "disable-vectorize-sampler-copys",
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
@@ -176,7 +175,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "sgpr-th",
     "disable-dup-barrier-detection",
     "enable-backedge-fixups",
-    "enable-full-half-aliasing",
     "enable-swp",
     "kgpu-enable-misched",
     "no-sched",

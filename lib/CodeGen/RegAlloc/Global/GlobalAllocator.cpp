@@ -161,16 +161,36 @@ bool KGPUGlobalRegAlloc::isFixed(MCRegister Phys, const Interval &I) const {
   });
 }
 
+/// The half of a full register at \p Full that \p Extract takes.
+static MCRegister getTakenHalf(const MachineInstr &Extract, MCRegister Full) {
+  const MCRegister Low = KGPURegisterInfo::getLowHalf(Full, /*Overlap=*/true);
+  return Low ? MCRegister(Low + Extract.getOperand(2).getImm()) : MCRegister();
+}
+
+bool KGPUGlobalRegAlloc::isHalfOf(const Interval &Half, MCRegister HalfPhys,
+                                  const Interval &Full,
+                                  MCRegister FullPhys) const {
+  const MachineInstr *Def = MRI->getUniqueVRegDef(Half.Reg);
+  return Def && Def->getOpcode() == EXTRACT_HALFREG &&
+         Def->getOperand(1).getReg() == Full.Reg && MRI->hasOneDef(Full.Reg) &&
+         getTakenHalf(*Def, FullPhys) == HalfPhys;
+}
+
 template <typename Function>
 bool KGPUGlobalRegAlloc::visitHolders(MCRegister Phys, const Interval &I,
                                       Function Visit) const {
-  const auto VisitOne = [&](MCRegister Reg) {
+  const auto VisitOne = [&](MCRegister Reg, auto Visit) {
     return !isFixed(Reg, I) && (!Holders[Reg] || Holders[Reg]->visit(I, Visit));
   };
-  return VisitOne(Phys) && all_of(KGPURegisterInfo::getRegAliasSet(*TM, Phys),
-                                  [&](KGPURegisterInfo::RegAlias Alias) {
-                                    return VisitOne(Alias.Reg);
-                                  });
+  return VisitOne(Phys, Visit) &&
+         all_of(KGPURegisterInfo::getRegAliasSet(*TM, Phys),
+                [&](KGPURegisterInfo::RegAlias Alias) {
+                  return VisitOne(Alias.Reg, [&](Interval &Holder) {
+                    return isHalfOf(I, Phys, Holder, Alias.Reg) ||
+                           isHalfOf(Holder, Alias.Reg, I, Phys) ||
+                           Visit(Holder);
+                  });
+                });
 }
 
 bool KGPUGlobalRegAlloc::isFree(MCRegister Phys, const Interval &I) const {
@@ -215,11 +235,15 @@ MCRegister KGPUGlobalRegAlloc::findWanted(const RegisterGroup &G) const {
       continue;
     const Register Reg = G.Members[M]->Reg;
     for (const MachineInstr &MI : MRI->reg_nodbg_instructions(Reg)) {
-      if (!MI.isCopy())
+      const bool IsResult =
+          MI.getOpcode() == EXTRACT_HALFREG && MI.getOperand(0).getReg() == Reg;
+      if (!MI.isCopy() && !IsResult)
         continue;
       Register Other = MI.getOperand(MI.getOperand(0).getReg() == Reg).getReg();
       if (Other.isVirtual())
         Other = find(Other)->Phys;
+      if (IsResult)
+        Other = getTakenHalf(MI, Other);
       if (Other <= M || Other >= KGPU::XC0_0)
         continue;
       const MCRegister Base = Other - M;

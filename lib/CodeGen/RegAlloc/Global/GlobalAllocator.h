@@ -98,6 +98,10 @@ private:
   bool isGiven(const RegisterGroup &G) const;
   /// Whether the code itself, or a call, uses \p Phys while \p I lives.
   bool isFixed(MCRegister Phys, const Interval &I) const;
+  /// Whether \p Half is nothing but its part of \p Full, if they are there:
+  /// then they can share the storage.
+  bool isHalfOf(const Interval &Half, MCRegister HalfPhys, const Interval &Full,
+                MCRegister FullPhys) const;
   /// Visits who is in the storage of \p Phys while \p I lives, until \p Visit
   /// returns false. False also when something there can never leave.
   template <typename Function>

@@ -107,6 +107,9 @@ static void lowerExtractHalf(MachineInstr &MI) {
           .addImm(Word);
     else
       buildBefore(MI, ISHRri).addDef(Dst).addReg(Src).addImm(16).addImm(Word);
+  } else {
+    // The infrastructure does not know that who writes one writes both.
+    MI.getMF()->getRegInfo().invalidateLiveness();
   }
   MI.eraseFromParent();
 }

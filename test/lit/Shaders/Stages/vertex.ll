@@ -5,6 +5,11 @@
 ; RUN: run-shader %s %S/pixel.ll | FileCheck %s
 ; RUN: run-shader --chip=0x06010000 %s %S/pixel.ll | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 %s %S/pixel.ll | FileCheck %s
+; The texture coordinates stay in their registers, unless an option forbids it.
+; RUN: run-shader --trace %s %S/pixel.ll | FileCheck --check-prefix=STAY %s
+; RUN: run-shader --trace --options=-disable-inout-overlap %s %S/pixel.ll | FileCheck --check-prefix=LEAVE %s
+; STAY-NOT: mov.s32s32
+; LEAVE: (rpt1)mov.s32s32
 
 ; CHECK:      uv[0] = 0 0
 ; CHECK-NEXT: uv[1] = 2 0
