@@ -7,6 +7,7 @@
 
 #include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Select/KGPUFastISel.h"
+#include "CodeGen/Select/TreeStack.h"
 #include "IR/KernelQueries.h"
 
 using namespace llvm;
@@ -30,6 +31,8 @@ private:
     Register WantedBy; ///< for results in uniform registers
   };
 
+  /// Whether \p C is the stack of the tree-traversal unit.
+  bool isTreeStack(const Constraint &C) const;
   Optional<unsigned> getTiedOutput(const Constraint &C) const;
   bool handleWorkarounds();
   void clearResults();
@@ -54,6 +57,11 @@ private:
 };
 } // namespace
 
+bool InlineAsmSelector::isTreeStack(const Constraint &C) const {
+  return C.ConstraintVT == MVT::v16i32 && !C.isIndirect &&
+         StringRef(Asm.getAsmString()).contains("tree_traversal");
+}
+
 /// The output that shares its registers with \p C. The tree-traversal unit
 /// changes its stack in place, whether the constraints say so or not.
 Optional<unsigned> InlineAsmSelector::getTiedOutput(const Constraint &C) const {
@@ -62,13 +70,10 @@ Optional<unsigned> InlineAsmSelector::getTiedOutput(const Constraint &C) const {
     return None;
   if (!StringRef(C.Codes[0]).getAsInteger(10, Number))
     return Number;
-  const auto IsStack = [](const Constraint &Other) {
-    return Other.ConstraintVT == MVT::v16i32;
-  };
-  if (!IsStack(C) || !StringRef(Asm.getAsmString()).contains("tree_traversal"))
+  if (!isTreeStack(C))
     return None;
   const auto Stack = find_if(Constraints, [&](const Constraint &Other) {
-    return Other.Type == InlineAsm::isOutput && IsStack(Other);
+    return Other.Type == InlineAsm::isOutput && isTreeStack(Other);
   });
   if (Stack == Constraints.end())
     return None;
@@ -175,6 +180,11 @@ InlineAsmSelector::selectOutput(const Constraint &C) {
             S.getKGPURegForValue(&Call) + NumResults,
             KGPU::getNumElementsForVT(EVT(C.ConstraintVT)), Register()};
   NumResults += O.Count;
+  if (isTreeStack(C)) {
+    O.WantedBy = O.First;
+    O.First = KGPU::reserveTreeStack(*S.MF, /*ForAssembly=*/true);
+    return O;
+  }
   if (C.Codes[0] == "u" &&
       !KGPURegisterInfo::isUGPRRegisterClass(S.getRegClassFor(O.First))) {
     O.WantedBy = O.First;
@@ -227,6 +237,12 @@ InlineAsmSelector::Operand InlineAsmSelector::selectInput(const Constraint &C) {
       S.copyRegs(Copy, O.First, O.Count);
       O.First = Copy;
     }
+    return O;
+  }
+  if (isTreeStack(C)) {
+    const Register Stack = KGPU::reserveTreeStack(*S.MF, /*ForAssembly=*/true);
+    S.copyRegs(Stack, O.First, O.Count);
+    O.First = Stack;
     return O;
   }
   S.enforceVectorGPR(O.First, S.TLI.getValueType(S.DL, V.getType()));

@@ -19,14 +19,27 @@
 
 using namespace llvm;
 
-static constexpr MCPhysReg FirstPlace = KGPU::R20_0;
+namespace {
+struct Stack {
+  MCPhysReg First;
+  unsigned Size;
 
-MCPhysReg KGPU::reserveTreeStack(MachineFunction &MF) {
-  if (!is_contained(MF.getInfo<KGPUMachineFunctionInfo>()->ReservedRegs,
-                    FirstPlace))
-    for (unsigned Place = 0; Place != TreeStackSize; ++Place)
-      KGPURegisterInfo::reserveForFunction(MF, FirstPlace + Place);
-  return FirstPlace;
+  bool isReserved(const MachineFunction &MF) const {
+    return is_contained(MF.getInfo<KGPUMachineFunctionInfo>()->ReservedRegs,
+                        First);
+  }
+};
+} // namespace
+
+static constexpr Stack Stacks[] = {{KGPU::R20_0, KGPU::TreeStackSize},
+                                   {KGPU::R2_0, KGPU::AssemblyTreeStackSize}};
+
+MCPhysReg KGPU::reserveTreeStack(MachineFunction &MF, bool ForAssembly) {
+  const Stack &S = Stacks[ForAssembly];
+  if (!S.isReserved(MF))
+    for (unsigned Place = 0; Place != S.Size; ++Place)
+      KGPURegisterInfo::reserveForFunction(MF, S.First + Place);
+  return S.First;
 }
 
 namespace {
@@ -143,12 +156,10 @@ void PlaceAnalysis::removeMoves() {
 }
 
 void KGPU::removeTreeStackMoves(MachineFunction &MF) {
-  if (!is_contained(MF.getInfo<KGPUMachineFunctionInfo>()->ReservedRegs,
-                    FirstPlace))
-    return;
-  for (unsigned Place = 0; Place != TreeStackSize; ++Place) {
-    PlaceAnalysis Analysis(MF, FirstPlace + Place);
-    Analysis.findCopies();
-    Analysis.removeMoves();
-  }
+  for (const Stack &S : Stacks)
+    for (unsigned Place = 0; S.isReserved(MF) && Place != S.Size; ++Place) {
+      PlaceAnalysis Analysis(MF, S.First + Place);
+      Analysis.findCopies();
+      Analysis.removeMoves();
+    }
 }

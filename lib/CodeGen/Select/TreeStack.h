@@ -11,10 +11,12 @@ class MachineFunction;
 namespace KGPU {
 
 constexpr unsigned TreeStackSize = 12;
+/// Assembly hands over all that a vector of the language holds.
+constexpr unsigned AssemblyTreeStackSize = 16;
 
 /// Keeps the registers of the stack for the unit, in all of \p MF. Returns the
-/// first one.
-MCPhysReg reserveTreeStack(MachineFunction &MF);
+/// first one. Assembly has a stack of its own.
+MCPhysReg reserveTreeStack(MachineFunction &MF, bool ForAssembly = false);
 
 /// Deletes moves to the stack of what is there already. Values that nobody
 /// defines leave it as it is.

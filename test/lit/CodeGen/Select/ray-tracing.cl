@@ -4,7 +4,7 @@
 // RUN: kclc --chip d220v1 -cl-std=CL2.0 --64 --link --print report %s | FileCheck %s
 #pragma OPENCL EXTENSION cl_kstr_raytracing : enable
 
-// CHECK: tree_traversal [[STACK:r[0-9.a-z]+]], {{r.*}}, [[STACK]], r
+// CHECK: tree_traversal r2.x, {{r.*}}, r2.x, r
 kernel void in_assembly(global uint16 *stack, global uint4 *ray) {
   uint16 s = *stack;
   uint hit;
