@@ -96,6 +96,9 @@ bool llvm::shouldEnableSinglePoolCL(const Module &M,
 }
 
 static cl::opt<bool>
+    UnifiedRA("kgpu-enable-unified-ra", cl::init(true), cl::Hidden,
+              cl::desc("Enable unified RA (Global RA for DX)"));
+static cl::opt<bool>
     ForceDisableReserveHalf("force-disable-reserve-half", cl::Hidden,
                             cl::desc("Force option DisableReserveHalf"));
 
@@ -191,13 +194,14 @@ static void setSinglePool(const Module &M, BackEndOptions &Options) {
 static void setShaderRules(const Module &M, BackEndOptions &Options,
                            CompileOptions &Opts) {
   const bool IsDX11 = Opts.Program.isDX11();
-  const bool CallsFunctions = IsDX11 && countFunctions(M) > 1;
-  if (CallsFunctions || M.getNamedMetadata("kgpu.has.coop.mat"))
+  const bool IsGreedy = IsDX11 && (countFunctions(M) > 1 || !UnifiedRA);
+  if (IsGreedy || M.getNamedMetadata("kgpu.has.coop.mat"))
     Opts.RegAllocKind = KGPU::RegAlloc_Greedy;
   if (!IsDX11)
     return;
+  Opts.EnableLMSpill = !IsGreedy && Opts.Program.Shader == Shader_Kernel;
   Opts.EnableMadOpt = Opts.DisableLSR = true;
-  if (!(Opts.Program.isPixel() || Opts.Program.isCompute()) || CallsFunctions) {
+  if (!(Opts.Program.isPixel() || Opts.Program.isCompute()) || IsGreedy) {
     Options[OPT_SINGLE_POOL] = false;
     Opts.EnableSinglePool = Options[OPT_MK4_REGFILE_LAYOUT];
   }
@@ -217,4 +221,5 @@ void llvm::setPrePipelineCompileOptions(const Module &M,
     return;
   setShaderRules(M, Options, Opts);
   Opts.SimplifiedPipeline = KGPU::takesShortPipeline(M, Opts);
+  Opts.EnableLMSpill &= !Opts.SimplifiedPipeline;
 }

@@ -134,7 +134,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Vectors of the source are taken apart: only accesses of memory are
     // joined,
     // by what one access can do.
-    "enable-auto-vec-hint",
     "enable-ldc-return-type-unification",
     "enable-readonly-load-vec",
     // Only local variables of shaders can be selected.
@@ -184,8 +183,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-kgpu-lra-outmov-opt",
     "enable-round-robin-RA",
     "enable-wave64-regfile",
-    "kgpu-enable-unified-ra",
-    "kgpu-force-prera-ssa-destruction",
     "kgpu-split-spill-mode",
     "kgpu-verbose-prera-ssa-destruction",
     "no-reg-spill",
