@@ -518,7 +518,13 @@ std::string Launcher::runCommand(const uint32_t *Words,
       setWord(Place.reg, P.LocalBase + LocalBytes);
       LocalBytes =
           llvm::alignTo(LocalBytes + endian::read32le(Value.data()), 16);
-    } else if (IsPointer || Place.pass_by == CL_COMPILER_PASS_BY_VALUE) {
+    } else if (IsPointer) {
+      // Instructions may take wider addresses than the program's pointers.
+      uint64_t Address = 0;
+      for (size_t Byte = 0; Byte < Value.size(); ++Byte)
+        Address |= uint64_t(Value[Byte]) << 8 * Byte;
+      setAddress(Place.reg, Address);
+    } else if (Place.pass_by == CL_COMPILER_PASS_BY_VALUE) {
       setBytes(Place.reg, Value.data(), Value.size());
     } else {
       setAddress(Place.reg, Memory.allocate("a structure", Value.vec()));
