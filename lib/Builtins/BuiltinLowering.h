@@ -21,6 +21,11 @@ struct BuiltinOptions {
   bool KeepHalfDenormals = false;
   /// Images and samplers have no slots of a kernel's own.
   bool BindlessResources = false;
+
+  // Atomics that are not to be one instruction.
+  bool AvoidGenericAtomics = false;    ///< On pointers of no named memory.
+  bool Avoid64BitAtomics = false;      ///< In global memory, on this device.
+  bool AvoidOrderedSVMAtomics = false; ///< In memory that all devices share.
 };
 
 /// Afterwards \p M calls no built-in function any more.

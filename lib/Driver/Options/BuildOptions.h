@@ -24,6 +24,11 @@ struct BuildOptions : FrontEndOptions {
   bool HostCompileTimeMath = false;
   bool KeepHalfDenormals = false;
 
+  // Atomics that are not to be one instruction each.
+  bool RemoteAtomics = true; ///< On generic pointers.
+  bool Atomics64 = true;
+  bool GenericAtomics = true; ///< In memory that all devices share.
+
   // Kernels and their resources.
   bool ArbitraryShuffle = getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE);
   bool KernelCentricLayout = true;
