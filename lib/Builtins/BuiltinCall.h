@@ -83,6 +83,7 @@ ArrayRef<BuiltinFamilyEmitter> getPipeEmitters();
 ArrayRef<BuiltinFamilyEmitter> getCopyEmitters();
 ArrayRef<BuiltinFamilyEmitter> getSubGroupEmitters();
 ArrayRef<BuiltinFamilyEmitter> getLibraryEmitters();
+ArrayRef<BuiltinFamilyEmitter> getRoutineEmitters();
 
 /// Conversions and reinterpretations; their names say what they do.
 Value *emitConversion(const BuiltinCall &C);
@@ -94,6 +95,14 @@ Value *emitDotOfBytes(const BuiltinCall &C);
 /// Reductions and scans of a sub-group, of which there are many.
 bool isSubGroupArithmetic(StringRef Family);
 Value *emitSubGroupArithmetic(const BuiltinCall &C);
+
+/// The fast variant of the function whose name stands behind the prefix.
+constexpr StringLiteral FastPrefix = "__internal_fast_";
+Value *emitFastVariant(const BuiltinCall &C);
+
+/// Atomic operations whose first argument is the size of the object.
+constexpr StringLiteral SizedAtomicPrefix = "_cl20_";
+Value *emitSizedAtomic(const BuiltinCall &C);
 
 /// For every other function: a call of the library.
 Value *emitLibraryCall(const BuiltinCall &C);

@@ -75,7 +75,7 @@ BuiltinEmitter KGPU::findBuiltinEmitter(StringRef Family) {
           getFloatEmitters(), getRelationalEmitters(), getVectorEmitters(),
           getImageEmitters(), getPipeEmitters(), getVendorImageEmitters(),
           getVendorEmitters(), getCopyEmitters(), getSubGroupEmitters(),
-          getLibraryEmitters()})
+          getLibraryEmitters(), getRoutineEmitters()})
       for (const BuiltinFamilyEmitter &E : Table)
         Result[E.Family] = E.Emit;
     return Result;
@@ -88,6 +88,10 @@ BuiltinEmitter KGPU::findBuiltinEmitter(StringRef Family) {
     return emitReinterpretation;
   if (isSubGroupArithmetic(Family))
     return emitSubGroupArithmetic;
+  if (Family.startswith(FastPrefix))
+    return emitFastVariant;
+  if (Family.startswith(SizedAtomicPrefix))
+    return emitSizedAtomic;
   return nullptr;
 }
 

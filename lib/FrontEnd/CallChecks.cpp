@@ -62,6 +62,32 @@ static bool isForeign(const FunctionDecl &F) {
   return Name.contains("lock_release") || Name.endswith("_16");
 }
 
+/// Whether \p Call needs a function of C's library for memory and strings that
+/// there is no code for. Clang computes some calls itself.
+static bool isWithoutBody(const CallExpr &Call, const FunctionDecl &F) {
+  const unsigned Id = F.getBuiltinID();
+  const ASTContext &C = F.getASTContext();
+  const auto IsFloat = [](const ParmVarDecl *P) {
+    return P->getType()->isRealFloatingType();
+  };
+  if (!Id || !C.BuiltinInfo.isLibFunction(Id) ||
+      !(F.isVariadic() || F.getReturnType()->isPointerType() ||
+        llvm::any_of(F.parameters(),
+                     [](const ParmVarDecl *P) {
+                       return P->getType()->isPointerType();
+                     })) ||
+      llvm::any_of(F.parameters(), IsFloat))
+    return false;
+  StringRef Name = F.getName();
+  Name.consume_front("__builtin_");
+  return !llvm::StringSwitch<bool>(Name)
+              .Cases("memcpy", "memmove", "memset", "mempcpy", "bzero", true)
+              .Cases("memcmp", "bcmp", "strcmp", "strlen", "strncmp", true)
+              .Cases("__memcpy_chk", "__memmove_chk", "__memset_chk", true)
+              .Default(false) &&
+         !Call.isEvaluatable(C);
+}
+
 /// The names of Clang's own atomic operations, by their numbers.
 static constexpr const char *AtomicNames[] = {
 #define BUILTIN(ID, TYPE, ATTRS)
@@ -114,7 +140,7 @@ void CallChecker::check(CallExpr &Call) {
   const FunctionDecl *Callee = Call.getDirectCallee();
   const BuiltinFunction *Builtin =
       Callee ? Analysis.getBuiltin(Callee) : nullptr;
-  if (Callee && isForeign(*Callee))
+  if (Callee && (isForeign(*Callee) || isWithoutBody(Call, *Callee)))
     error(S, Call.getBeginLoc(), "function %0 is not supported") << Callee;
   if (!Builtin)
     return;

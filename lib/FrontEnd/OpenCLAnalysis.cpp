@@ -153,8 +153,10 @@ void OpenCLAnalysis::joinBuiltins(FunctionDecl &Own) {
       Name ? findBuiltinFamily(Name->getName()) : nullptr;
   if (!Family)
     return;
-  const bool IsFirst = Joined.insert(Name).second;
   const bool IsOverloadable = Own.hasAttr<OverloadableAttr>();
+  if (isNameOfRoutine(Name->getName()) && !IsOverloadable)
+    return;
+  const bool IsFirst = Joined.insert(Name).second;
   for (FunctionDecl *Builtin : declareFamily(*Name, *Family)) {
     if (haveSameParameters(Own, *Builtin, S.Context)) {
       // Without a body it speaks of the built-in function.

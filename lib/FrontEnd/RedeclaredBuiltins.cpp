@@ -21,6 +21,10 @@ void clang::resolveRedeclaredBuiltins(OpenCLAnalysis &Analysis,
         Declared ? Analysis.findSameBuiltin(*Declared) : nullptr;
     if (!Builtin || F.getName() == Builtin->getName())
       continue;
+    if (isNameOfRoutine(F.getName())) {
+      F.addFnAttr(BuiltinNameAttribute, Builtin->getName());
+      continue;
+    }
     if (llvm::Function *Known = M->getFunction(Builtin->getName())) {
       F.replaceAllUsesWith(llvm::ConstantExpr::getBitCast(Known, F.getType()));
       F.eraseFromParent();

@@ -5,6 +5,7 @@
 #include "Builtins/Foreign/IntrinsicNames.h"
 #include "Builtins/Foreign/MangledTypes.h"
 #include "FrontEnd/Kernels/KernelParameters.h"
+#include "FrontEnd/RedeclaredBuiltins.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
@@ -177,20 +178,97 @@ static const BuiltinFunction *findCFunction(Module &M, const Function &F) {
   return nullptr;
 }
 
+/// The routine that \p F names, which some source has declared.
+static const BuiltinFunction *findRoutine(Module &M, const Function &F) {
+  if (const BuiltinFunction *Known = clang::findBuiltinFunction(
+          F.getFnAttribute(clang::BuiltinNameAttribute).getValueAsString()))
+    return Known;
+  // Other front ends don't say which one.
+  const clang::BuiltinFamily *Family =
+      clang::isNameOfRoutine(F.getName())
+          ? clang::findBuiltinFamily(F.getName())
+          : nullptr;
+  const bool Is64Bit = M.getDataLayout().getPointerSize(GLOBAL_ADDR_SPACE) == 8;
+  if (Family)
+    for (const BuiltinFunction &Same : Family->getFunctions(Is64Bit))
+      if (getBuiltinType(M, Same) == F.getFunctionType())
+        return &Same;
+  return nullptr;
+}
+
+/// The library's function for one of C's that compares or measures text; empty
+/// for others.
+static StringRef getTextFunction(StringRef Name) {
+  return StringSwitch<StringRef>(Name)
+      .Cases("memcmp", "bcmp", "__c_memcmp")
+      .Case("strcmp", "__c_strcmp")
+      .Case("strncmp", "__c_strncmp")
+      .Case("strlen", "__c_strlen")
+      .Default("");
+}
+
+/// Each form of a program has pointers and sizes of its own.
+static bool replaceTextFunction(Function &F) {
+  const StringRef Name = getTextFunction(F.getName());
+  const unsigned NumTexts = Name == "__c_strlen" ? 1 : 2;
+  const bool HasCount = Name == "__c_memcmp" || Name == "__c_strncmp";
+  if (Name.empty() || F.arg_size() != NumTexts + HasCount)
+    return false;
+  for (const Argument &A : F.args())
+    if (A.getArgNo() < NumTexts ? !A.getType()->isPointerTy()
+                                : !A.getType()->isIntegerTy())
+      return false;
+  if (!F.getReturnType()->isIntegerTy() || any_of(F.users(), [&](User *U) {
+        const auto *Call = dyn_cast<CallInst>(U);
+        return !Call || Call->getCalledFunction() != &F;
+      }))
+    return false;
+
+  IRBuilder<> B(F.getContext());
+  Type *Text = B.getInt8PtrTy(GENERIC_ADDR_SPACE);
+  SmallVector<Type *, 3> Types(NumTexts, Text);
+  if (HasCount)
+    Types.push_back(B.getInt64Ty());
+  const FunctionCallee Own = F.getParent()->getOrInsertFunction(
+      Name,
+      FunctionType::get(Name == "__c_strlen" ? B.getInt64Ty() : B.getInt32Ty(),
+                        Types, false));
+  for (User *U : make_early_inc_range(F.users())) {
+    auto *Call = cast<CallInst>(U);
+    B.SetInsertPoint(Call);
+    SmallVector<Value *, 3> Arguments;
+    for (Value *V : Call->args())
+      Arguments.push_back(V->getType()->isPointerTy()
+                              ? B.CreatePointerBitCastOrAddrSpaceCast(V, Text)
+                              : B.CreateZExtOrTrunc(V, B.getInt64Ty()));
+    Call->replaceAllUsesWith(
+        B.CreateZExtOrTrunc(B.CreateCall(Own, Arguments), Call->getType()));
+    Call->eraseFromParent();
+  }
+  F.eraseFromParent();
+  return true;
+}
+
 bool KGPU::resolveKnownNames(Module &M) {
   bool CallsBuiltins = false;
   for (Function &F : make_early_inc_range(M)) {
     if (!isUndefined(F))
       continue;
-    Function *Known = findNamedIntrinsic(F);
-    if (!Known)
-      if (const BuiltinFunction *Same = findCFunction(M, F)) {
+    Function *Known = findNamedIntrinsic(F, *F.getFunctionType());
+    if (!Known) {
+      const BuiltinFunction *Same = findCFunction(M, F);
+      if (!Same)
+        Same = findRoutine(M, F);
+      if (Same) {
         Known = declareBuiltin(M, *Same);
         CallsBuiltins = true;
       }
+    }
     if (Known) {
       F.replaceAllUsesWith(Known);
       F.eraseFromParent();
+    } else if (replaceTextFunction(F)) {
+      CallsBuiltins = true;
     }
   }
   return CallsBuiltins;

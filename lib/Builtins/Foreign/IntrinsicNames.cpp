@@ -107,9 +107,9 @@ static unsigned findIntrinsic(const KGPU::MangledName &Name) {
   }
 }
 
-Function *KGPU::findNamedIntrinsic(const Function &F) {
+Function *KGPU::findNamedIntrinsic(const Function &F,
+                                   const FunctionType &Type) {
   const unsigned Id = findIntrinsic(MangledName(F.getName()));
-  return Id ? findDeclaration(const_cast<Module *>(F.getParent()), Id,
-                              *F.getFunctionType())
+  return Id ? findDeclaration(const_cast<Module *>(F.getParent()), Id, Type)
             : nullptr;
 }

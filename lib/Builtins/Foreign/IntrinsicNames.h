@@ -11,12 +11,12 @@
 
 namespace llvm {
 class Function;
+class FunctionType;
 
 namespace KGPU {
 
-/// The intrinsic that \p F, which has no body, names; null if there is none
-/// with its types.
-Function *findNamedIntrinsic(const Function &F);
+/// The intrinsic that \p F names; null if there is none of \p Type.
+Function *findNamedIntrinsic(const Function &F, const FunctionType &Type);
 
 } // namespace KGPU
 } // namespace llvm

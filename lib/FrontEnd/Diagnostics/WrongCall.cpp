@@ -38,7 +38,8 @@ static bool isImageFunction(StringRef Name) {
   Name.consume_front("kstr_");
   for (const char *Start :
        {"read_image", "write_image", "get_image_", "convolve_image",
-        "box_filter_image", "block_match_", "conv2x2", "intersect_ray_box"})
+        "box_filter_image", "block_match_", "conv2x2", "intersect_ray_box",
+        "sub_group_constant_image_load"})
     if (Name.startswith(Start))
       return true;
   return false;
@@ -61,6 +62,11 @@ std::string WrongCall::getImageError() const {
   if (Position == 1 && StringRef(Name).startswith("write_image") &&
       Is("__read_only"))
     return "OpenCL requires a write_only image parameter to " + Name + ".";
+  if (StringRef(Name).startswith("kstr_sub_group_constant_image_load"))
+    return Position == 2
+               ? "second argument to image builtin must be valid image type ('" +
+                     (Object ? Object->Name.str() : Access) + "' invalid)"
+               : std::string();
   // All functions of this kind take images as their first argument, some as the
   // fourth or fifth, too.
   if (Position == 1 || (Position > 3 && Object))

@@ -102,6 +102,13 @@ llvm::ArrayRef<BuiltinFamily> getBuiltinFamilies();
 const BuiltinFamily *findBuiltinFamily(llvm::StringRef Name);
 const BuiltinFunction *findBuiltinFunction(llvm::StringRef Name);
 
+/// Whether \p Name is none of the language's own. A program that declares a
+/// function of such a name may have its body in another source: what it means
+/// is known at the link.
+inline bool isNameOfRoutine(llvm::StringRef Name) {
+  return Name.startswith("_") && !Name.startswith("_Z");
+}
+
 } // namespace clang
 
 #endif // KCLC_FRONTEND_LANGUAGE_BUILTINTABLE_H

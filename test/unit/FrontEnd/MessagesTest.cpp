@@ -273,6 +273,12 @@ TEST(Messages, BuiltinCalls) {
        "function '__sync_lock_release_8' is not supported"},
       {200, "void f() { __builtin_unwind_init(); }",
        "k.cl:1:12: error: function '__builtin_unwind_init' is not supported"},
+      {200, "void f(char *p) { __builtin_strchr(p, 1); }",
+       "k.cl:1:36: error: function '__builtin_strchr' is not supported"},
+      {200,
+       "int f(char *p) { return __builtin_strlen(p) + __builtin_abs(*p) + "
+       "__builtin_strncasecmp(\"a\", \"b\", 0); }",
+       "function '__builtin_strncasecmp' is not supported"},
       {200, "float f(float x) { return __builtin_sqrt(x); }",
        "function '__builtin_sqrt' is not supported"},
       {200, "float f(float x) { return __builtin_fabs(x); }", ""},
@@ -358,6 +364,11 @@ TEST(Messages, ImageCalls) {
       {200, IMAGES "get_image_depth(r); }",
        "first argument to image builtin must be valid image type ('image2d_t' "
        "invalid)"},
+      {200,
+       PRAGMA("cl_kstr_subgroup_constant_image_load : enable") IMAGES
+       "kstr_sub_group_constant_image_load4((constant int4 *)0, b, 1, (int2)1, "
+       "1); }",
+       "second argument to image builtin must be valid image type"},
       {200, IMAGES "get_image_width(r, 1); }",
        "too many arguments to function call, expected 1, have 2"},
       {200, IMAGES "read_imagef(r); }",

@@ -1,0 +1,36 @@
+//===- Strings.cl - C's functions that compare and measure text -----------===//
+//
+// What Clang calls for __builtin_memcmp and the like of it, where it doesn't
+// know the result itself.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Library.h"
+
+/// Sizes have 64 bits in all forms of a program here.
+int __c_memcmp(const uchar *a, const uchar *b, ulong count) {
+  const size_t end = count;
+  for (size_t i = 0; i != end; ++i)
+    if (a[i] != b[i])
+      return a[i] - b[i];
+  return 0;
+}
+
+int __c_strncmp(const uchar *a, const uchar *b, ulong count) {
+  const size_t end = count;
+  for (size_t i = 0; i != end; ++i)
+    if (a[i] != b[i] || !a[i])
+      return a[i] - b[i];
+  return 0;
+}
+
+int __c_strcmp(const uchar *a, const uchar *b) {
+  return __c_strncmp(a, b, -1);
+}
+
+ulong __c_strlen(const uchar *text) {
+  size_t count = 0;
+  while (text[count])
+    ++count;
+  return count;
+}
