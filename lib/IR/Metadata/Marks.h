@@ -33,6 +33,8 @@ constexpr char WorkItemSquares[] = "kgpu.needs.tiling";
 constexpr char LocalScratch[] = "kgpu.local.scratch.mem.used";
 /// Reads of four texels in a row became one: for the driver.
 constexpr char GatheredRows[] = "kgpu.has.image.vectorization.via.gather4x";
+/// A pixel shader whose results depend on which lanes run: for the driver.
+constexpr char AsksOtherLanes[] = "kgpu.asks.other.lanes";
 
 /// Kernels with the numbers of the pointers that they read as textures.
 constexpr char PromotedPointers[] = "kgpu.opencl.promoted.pointer";

@@ -3,6 +3,8 @@
 #include "Transforms/Expansion/UnifiedExpansion.h"
 #include "Analysis/Uniformity.h"
 #include "Chip/ModuleInfo.h"
+#include "IR/Intrinsics/InstructionQueries.h"
+#include "IR/Metadata/Marks.h"
 #include "IR/Rewrite/Atomic64.h"
 #include "Passes.h"
 #include "Transforms/Expansion/ExpandedCall.h"
@@ -51,8 +53,19 @@ INITIALIZE_PASS(UnifiedExpansion, "kgpu-unified-expansion",
 
 ModulePass *llvm::createUnifiedExpansionPass() { return new UnifiedExpansion; }
 
+/// The driver has to know it of pixel shaders, which some lanes may leave.
+static bool asksOtherLanes(const Module &M) {
+  return any_of(M, [](const Function &F) {
+    return any_of(instructions(F), [](const Instruction &I) {
+      return isSubgroupInstructionThatDependsOnWhoAreActive(I);
+    });
+  });
+}
+
 bool UnifiedExpansion::runOnModule(Module &M) {
   const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
+  if (ProgramKind(M).isPixel() && asksOtherLanes(M))
+    M.getOrInsertNamedMetadata(Mark::AsksOtherLanes);
   bool Changed = !IsKernel && lowerMatrices(M);
   for (Function &F : M)
     if (!F.isDeclaration()) {

@@ -211,7 +211,10 @@ void llvm::setStageMetaData(KGPUEncodeContext &Context) {
       continue;
     RecordWords Record = readGlobal(Context.M, Stage.Global, Stage.NumWords);
     if (Context.Program.isPixel()) {
+      constexpr uint32_t AsksOtherLanes = 4;
       Record[0] |= Context.Facts.UsesLocalMem;
+      if (Context.M.getNamedMetadata(Mark::AsksOtherLanes))
+        Record[0] |= AsksOtherLanes;
       Record[1] += countPixelInputs(Context);
     }
     Context.Object.addWords(Stage.Type, Record);
