@@ -15,6 +15,7 @@
 #include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/PostponedFunctions.h"
 #include "Pipeline/RequestPipelines.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
 #include "llvm/IR/Module.h"
@@ -118,9 +119,9 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   if (Options.OptLevel)
     postponeUnreached(M);
   const HeldFunctions Later(M, isPostponed);
-  // Without optimisation more of the module decides.
+  // Without optimisation, or with barriers of others, more of it decides.
   FoldingSetNodeID Key;
-  if (Options.OptLevel) {
+  if (Options.OptLevel && !M.getFunction(KGPU::CountedBarrier)) {
     Key = getListKey("module", BuilderBytes);
     ModuleShape(M).Profile(Key);
   }
@@ -143,4 +144,5 @@ void clanglib::optimizePostponed(Module &M) {
   runModulePasses(M, Objects, [&](PassList &Passes) {
     KGPU::addModulePasses(Passes, Builder, M);
   });
+  KGPU::linkBuiltinLibrary(M);
 }

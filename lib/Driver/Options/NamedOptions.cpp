@@ -87,17 +87,10 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "cl-use-local-block",
     // The library of built-in functions is part of the compiler, which takes
     // from it what a program calls.
-    "no-create-map-cl-builtins",
-    "no-create-map-vec-cons",
-    "no-dce-cl-fns",
-    "no-emit-cl-intrinsic",
     "no-replace-non-bootstrap-fns",
     "skip-target-runtime-bcfile-load",
-    // These replacements are always right.
-    "disable-I64Emulation",
+    // One pass takes apart all that has 64 bits, shortly before selection.
     "disable-replace-idiv-i64-opts",
-    "replace-extra-flt-instrs",
-    "replace-extra-for-fptest",
     // Each module gets the passes that it needs, and no shorter list.
     "disable-extra-passes",
     "disable-fast-opt-mode",
@@ -172,7 +165,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "machine-sink-split",
     "min-cse-num",
     "sgpr-th",
-    "disable-dup-barrier-detection",
     "enable-backedge-fixups",
     "enable-swp",
     "kgpu-enable-misched",

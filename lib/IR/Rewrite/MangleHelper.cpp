@@ -59,3 +59,11 @@ std::string MangleHelper::mangleInstructionToFnName(StringRef Name,
   }
   return Symbol;
 }
+
+std::string MangleHelper::mangleInstructionToFnNameWithReturnTy(
+    StringRef Name, bool IsSigned, const Instruction &I) {
+  std::string Symbol = mangleInstructionToFnName(Name, IsSigned, I);
+  if (I.getType()->isIntegerTy())
+    Symbol += getCode(*I.getType(), /*IsSigned=*/true);
+  return Symbol;
+}

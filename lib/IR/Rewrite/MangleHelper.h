@@ -20,6 +20,10 @@ struct MangleHelper {
   /// division of two <4 x i32> and "__idiv", "_Z6__idivDv4_iS_".
   static std::string mangleInstructionToFnName(StringRef Name, bool IsSigned,
                                                const Instruction &I);
+  /// With the type of the result behind it, where that is a scalar integer.
+  static std::string
+  mangleInstructionToFnNameWithReturnTy(StringRef Name, bool IsSigned,
+                                        const Instruction &I);
 };
 
 } // namespace llvm

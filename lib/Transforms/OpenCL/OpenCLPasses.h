@@ -7,6 +7,8 @@
 #ifndef KCLC_TRANSFORMS_OPENCL_OPENCLPASSES_H
 #define KCLC_TRANSFORMS_OPENCL_OPENCLPASSES_H
 
+#include "llvm/ADT/StringRef.h"
+
 namespace llvm {
 class FunctionPass;
 class ModulePass;
@@ -17,6 +19,11 @@ FunctionPass *createReplaceFDIVPass();
 /// Replaces divisions of 64-bit integers by calls of the library. As long as
 /// they are instructions, they may still become simpler.
 ModulePass *createReplaceIDIVPass();
+/// Vectors made by one call. Null unless an option asks for it.
+FunctionPass *createCreateMapsPass();
+/// For tests: calls of the library in place of sums, products and comparisons.
+/// Null unless an option asks for it.
+ModulePass *createSoftwareFloatsPass();
 /// Answers what a program asks about its chip.
 ModulePass *createReplaceNonBootstrapFnsPass();
 
@@ -44,6 +51,14 @@ FunctionPass *createReleaseOrderingPass();
 /// Moves small private arrays to local memory that their kernel doesn't use
 /// (PrivateToLocal.cpp).
 ModulePass *createKGPUMemOptPass();
+
+namespace KGPU {
+/// What other front ends call a barrier. The first pass counts its calls, the
+/// second one reports an error if their number has changed.
+constexpr StringLiteral CountedBarrier = "llvm.opencl.barrier";
+} // namespace KGPU
+ModulePass *createBarrierCountPass();
+ModulePass *createBarrierCheckPass();
 
 } // namespace llvm
 

@@ -358,6 +358,9 @@ void Scalarizer::visitCallInst(CallInst &I) {
   case Intrinsic::kgpu_dp4:
     return replaceDotProduct(I, 4);
   }
+  if (KGPU::isCreateMap(KGPU::getIntrinsicID(I)))
+    return setElements(I,
+                       [&](unsigned Index) { return I.getArgOperand(Index); });
   Function *Callee = I.getCalledFunction();
   if (I.getType()->isVectorTy() && Callee)
     if (Function *Scalar = KGPU::getElementDeclaration(*Callee))

@@ -1,0 +1,87 @@
+//===- BarrierCount.cpp - Finds barriers that an optimisation copied ------===//
+//
+// All work-items have to meet at the same barriers. One pass counts the calls
+// of llvm.opencl.barrier, another one behind the optimisation compares. Modules
+// of other front ends have such calls; ours makes llvm.kstr.barrier, which the
+// unroller may copy as it keeps work-items together.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Passes.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+static cl::opt<bool> Disabled(
+    "disable-dup-barrier-detection",
+    cl::desc("Detects if optimization passes have duplicated the barrier"));
+
+static constexpr StringLiteral Barrier = KGPU::CountedBarrier;
+static constexpr StringLiteral CountName = "call.site.countllvm.opencl.barrier";
+
+static unsigned countCalls(const Module &M) {
+  const Function *F = M.getFunction(Barrier);
+  return F ? count_if(F->users(),
+                      [&](const User *U) {
+                        const auto *Call = dyn_cast<CallInst>(U);
+                        return Call && Call->getCalledFunction() == F;
+                      })
+           : 0;
+}
+
+namespace {
+
+class BarrierCount : public ModulePass {
+public:
+  static char ID;
+  BarrierCount() : ModulePass(ID) {}
+  bool runOnModule(Module &M) override {
+    if (Disabled)
+      return false;
+    LLVMContext &C = M.getContext();
+    M.getOrInsertNamedMetadata(CountName)->addOperand(
+        MDNode::get(C, ConstantAsMetadata::get(ConstantInt::get(
+                           Type::getInt32Ty(C), countCalls(M)))));
+    return true;
+  }
+};
+
+class BarrierCheck : public ModulePass {
+public:
+  static char ID;
+  BarrierCheck() : ModulePass(ID) {}
+  bool runOnModule(Module &M) override;
+};
+
+} // namespace
+
+bool BarrierCheck::runOnModule(Module &M) {
+  NamedMDNode *Node = M.getNamedMetadata(CountName);
+  if (Disabled || !Node)
+    return false;
+  const unsigned Before = mdconst::extract<ConstantInt>(
+                              Node->getOperand(0)->getOperand(0))
+                              ->getZExtValue(),
+                 After = countCalls(M);
+  Node->eraseFromParent();
+  if (Before != After)
+    M.getContext().emitError(Barrier + " duped after optimization! (Before " +
+                             "Opt " + Twine(Before) + " Aftar Opt " +
+                             Twine(After) + ")");
+  return true;
+}
+
+char BarrierCount::ID;
+INITIALIZE_PASS(BarrierCount, "kgpu-count-barriers", "Counts barriers", false,
+                false)
+char BarrierCheck::ID;
+INITIALIZE_PASS(BarrierCheck, "kgpu-check-barriers",
+                "Finds barriers that an optimisation copied", false, false)
+
+ModulePass *llvm::createBarrierCountPass() { return new BarrierCount; }
+ModulePass *llvm::createBarrierCheckPass() { return new BarrierCheck; }

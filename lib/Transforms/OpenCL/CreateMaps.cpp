@@ -1,0 +1,102 @@
+//===- CreateMaps.cpp - Vectors made by one call --------------------------===//
+//
+// Where an option asks for it, a vector is made of its elements by a call of
+// llvm.kgpu.icreate.map4 and the like of it, in place of one insertelement for
+// each. Off by default: the optimiser knows what it can do with insertelement.
+//
+//===----------------------------------------------------------------------===//
+
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
+#include "Transforms/OpenCL/OpenCLPasses.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/Pass.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+static cl::opt<bool> NotOfLiterals(
+    "no-create-map-vec-cons", cl::init(true),
+    cl::desc("Disables the use of create_map intrinsics for lowering vector "
+             "constructors (on targets that support them)"));
+static cl::opt<bool> NotOfBuiltins(
+    "no-create-map-cl-builtins", cl::init(true),
+    cl::desc("Disables the use of create_map intrinsics to lower the body of "
+             "OpenCL vector builtins (on targets that support them)"));
+
+namespace {
+class CreateMaps : public FunctionPass {
+public:
+  static char ID;
+  CreateMaps() : FunctionPass(ID) {}
+  bool runOnFunction(Function &F) override;
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+  }
+};
+} // namespace
+
+/// The elements of the vector that ends with \p Last, or none if something else
+/// knows the vector before it is complete.
+static SmallVector<Value *, 16> getElements(InsertElementInst &Last) {
+  SmallVector<Value *, 16> Elements(
+      cast<FixedVectorType>(Last.getType())->getNumElements());
+  unsigned Missing = Elements.size();
+  for (Value *V = &Last; Missing; V = cast<User>(V)->getOperand(0)) {
+    auto *Insert = dyn_cast<InsertElementInst>(V);
+    const auto *Index =
+        Insert ? dyn_cast<ConstantInt>(Insert->getOperand(2)) : nullptr;
+    if (!Index || Index->uge(Elements.size()) ||
+        (Insert != &Last && !Insert->hasOneUse()))
+      return {};
+    Value *&Element = Elements[Index->getZExtValue()];
+    if (!Element) {
+      Element = Insert->getOperand(1);
+      --Missing;
+    }
+  }
+  return Elements;
+}
+
+/// Built-in functions of vectors call those of scalars for each element.
+static bool isWanted(ArrayRef<Value *> Elements) {
+  if (Elements.size() < 2)
+    return false;
+  return all_of(Elements, [](const Value *V) { return isa<CallInst>(V); })
+             ? !NotOfBuiltins
+             : !NotOfLiterals;
+}
+
+bool CreateMaps::runOnFunction(Function &F) {
+  bool Changed = false;
+  SmallVector<InsertElementInst *, 16> Vectors;
+  for (Instruction &I : instructions(F))
+    if (auto *Insert = dyn_cast<InsertElementInst>(&I))
+      Vectors.push_back(Insert);
+  for (InsertElementInst *Last : reverse(Vectors)) {
+    if (Last->use_empty()) {
+      Last->eraseFromParent();
+      continue;
+    }
+    const SmallVector<Value *, 16> Elements = getElements(*Last);
+    if (!isWanted(Elements))
+      continue;
+    IRBuilder<> B(Last);
+    Last->replaceAllUsesWith(B.CreateCall(
+        KGPU::getCreateMapDeclaration(F.getParent(), Elements.size(),
+                                      Last->getType()->getScalarType()),
+        Elements, "kgpu.create.map"));
+    Last->eraseFromParent();
+    Changed = true;
+  }
+  return Changed;
+}
+
+char CreateMaps::ID;
+INITIALIZE_PASS(CreateMaps, "kgpu-create-maps", "Vectors made by one call",
+                false, false)
+
+FunctionPass *llvm::createCreateMapsPass() {
+  return NotOfLiterals && NotOfBuiltins ? nullptr : new CreateMaps;
+}
