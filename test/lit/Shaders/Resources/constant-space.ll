@@ -2,9 +2,8 @@
 ; lane reads the word for all, before the others start.
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s
 
-; CHECK: shps
 ; CHECK: ldg.u32
-; CHECK: shpe
+; CHECK: stc.u32
 ; CHECK-NOT: ldg
 ; CHECK:      dst[0] = 0
 ; CHECK-NEXT: dst[1] = 3
