@@ -103,10 +103,17 @@ static Value *emitFromHalfBits(const BuiltinCall &C) {
 // Atomic operations that are told their size
 //===----------------------------------------------------------------------===//
 
+/// The library takes the size in 32 bits, as a size_t has not the width of a
+/// pointer in each form of a program.
+static Value *callSizedAtomic(const BuiltinCall &C, const Twine &Operation) {
+  SmallVector<Value *, 7> Arguments(C.Args.begin(), C.Args.end());
+  Arguments[0] = C.B.CreateZExtOrTrunc(Arguments[0], C.B.getInt32Ty());
+  return callLibrary(C, "__sized_" + Operation, C.ResultType, Arguments);
+}
+
 Value *KGPU::emitSizedAtomic(const BuiltinCall &C) {
-  const StringRef Operation =
-      C.Function.getFamilyName().drop_front(SizedAtomicPrefix.size());
-  return callLibrary(C, "__sized_" + Operation, C.ResultType, C.Args);
+  return callSizedAtomic(
+      C, C.Function.getFamilyName().drop_front(SizedAtomicPrefix.size()));
 }
 
 /// The kind of memory is part of the library's name, and so is a missing sign.
@@ -115,10 +122,8 @@ static Value *emitFetchByKey(const BuiltinCall &C) {
   const StringRef Memory = Space == GLOBAL_ADDR_SPACE  ? "global_"
                            : Space == LOCAL_ADDR_SPACE ? "local_"
                                                        : "";
-  return callLibrary(C,
-                     "__sized_" + Memory + "atomic_fetch_key" +
-                         (C.isSigned(1) ? "" : "_unsigned"),
-                     C.ResultType, C.Args);
+  return callSizedAtomic(C, Memory + "atomic_fetch_key" +
+                                (C.isSigned(1) ? "" : "_unsigned"));
 }
 
 //===----------------------------------------------------------------------===//

@@ -259,10 +259,13 @@ bool KGPU::resolveKnownNames(Module &M) {
       const BuiltinFunction *Same = findCFunction(M, F);
       if (!Same)
         Same = findRoutine(M, F);
-      if (Same) {
-        Known = declareBuiltin(M, *Same);
-        CallsBuiltins = true;
-      }
+      // With the types of F: in some forms of a program, sizes are wider than
+      // pointers.
+      if (Same)
+        Known = dyn_cast<Function>(
+            M.getOrInsertFunction(Same->getName(), F.getFunctionType())
+                .getCallee());
+      CallsBuiltins |= Known != nullptr;
     }
     if (Known) {
       F.replaceAllUsesWith(Known);

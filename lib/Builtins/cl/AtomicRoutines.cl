@@ -30,40 +30,40 @@ static void fence(void) {
   fence()
 
 #define OPERATIONS(SPACE, PREFIX)                                              \
-  void PREFIX##load(size_t size, volatile SPACE void *object, void *result,    \
+  void PREFIX##load(uint size, volatile SPACE void *object, void *result,      \
                     int order, int scope) {                                    \
     FOR_SIZE(SPACE, *(TYPE *)result = atomic_load_explicit(ATOMIC, RELAXED));  \
   }                                                                            \
-  void PREFIX##store(size_t size, volatile SPACE void *object, void *value,    \
+  void PREFIX##store(uint size, volatile SPACE void *object, void *value,      \
                      int order, int scope) {                                   \
     FOR_SIZE(SPACE, atomic_store_explicit(ATOMIC, *(TYPE *)value, RELAXED));   \
   }                                                                            \
-  void PREFIX##exchange(size_t size, volatile SPACE void *object, void *value, \
+  void PREFIX##exchange(uint size, volatile SPACE void *object, void *value,   \
                         void *result, int order, int scope) {                  \
     FOR_SIZE(SPACE, *(TYPE *)result = atomic_exchange_explicit(                \
                         ATOMIC, *(TYPE *)value, RELAXED));                     \
   }                                                                            \
-  bool PREFIX##compare_exchange_strong(                                        \
-      size_t size, volatile SPACE void *object, void *expected, void *desired, \
-      int success, int failure, int scope) {                                   \
+  bool PREFIX##compare_exchange_strong(uint size, volatile SPACE void *object, \
+                                       void *expected, void *desired,          \
+                                       int success, int failure, int scope) {  \
     bool isEqual;                                                              \
     FOR_SIZE(SPACE, isEqual = atomic_compare_exchange_strong_explicit(         \
                         ATOMIC, (TYPE *)expected, *(TYPE *)desired,            \
                         memory_order_relaxed, RELAXED));                       \
     return isEqual;                                                            \
   }                                                                            \
-  bool PREFIX##compare_exchange_weak(size_t size, volatile SPACE void *object, \
+  bool PREFIX##compare_exchange_weak(uint size, volatile SPACE void *object,   \
                                      void *expected, void *desired,            \
                                      int success, int failure, int scope) {    \
     return PREFIX##compare_exchange_strong(size, object, expected, desired,    \
                                            success, failure, scope);           \
   }                                                                            \
-  void PREFIX##flag_test_and_set(size_t size, volatile SPACE void *object,     \
+  void PREFIX##flag_test_and_set(uint size, volatile SPACE void *object,       \
                                  void *result, int order, int scope) {         \
     int one = 1;                                                               \
     PREFIX##exchange(4, object, &one, result, order, scope);                   \
   }                                                                            \
-  void PREFIX##flag_clear(size_t size, volatile SPACE void *object, int order, \
+  void PREFIX##flag_clear(uint size, volatile SPACE void *object, int order,   \
                           int scope) {                                         \
     int zero = 0;                                                              \
     PREFIX##store(4, object, &zero, order, scope);                             \
@@ -75,7 +75,7 @@ OPERATIONS(, __sized_atomic_)
 
 /// \p key counts add, sub, and, or, xor, max, min, inc and dec.
 #define FETCH(SPACE, PREFIX, KEY, CHAR, INT, LONG)                             \
-  void PREFIX##KEY(size_t size, volatile SPACE CHAR *object, CHAR *value,      \
+  void PREFIX##KEY(uint size, volatile SPACE CHAR *object, CHAR *value,        \
                    CHAR *result, int key, int order, int scope) {              \
     const LONG with = key >= 7    ? 1                                          \
                       : size == 8 ? *(LONG *)value                             \
