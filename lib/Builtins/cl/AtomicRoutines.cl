@@ -32,7 +32,9 @@ static void fence(void) {
 #define OPERATIONS(SPACE, PREFIX)                                              \
   void PREFIX##load(uint size, volatile SPACE void *object, void *result,      \
                     int order, int scope) {                                    \
-    FOR_SIZE(SPACE, *(TYPE *)result = atomic_load_explicit(ATOMIC, RELAXED));  \
+    /* The fence has made room for what other devices wrote. */                \
+    FOR_SIZE(SPACE, *(TYPE *)result = atomic_load_explicit(                    \
+                        ATOMIC, memory_order_relaxed, memory_scope_device));   \
   }                                                                            \
   void PREFIX##store(uint size, volatile SPACE void *object, void *value,      \
                      int order, int scope) {                                   \
