@@ -8,7 +8,6 @@
 
 namespace llvm {
 class KGPUTargetMachine;
-class MachineFunction;
 class MachineInstr;
 
 /// The statements of \p MI with their registers in place, ready to assemble.
@@ -18,12 +17,6 @@ std::string expandInlineAssembly(const MachineInstr &MI,
 /// The words of \p MI.
 std::vector<uint64_t> assembleInline(const MachineInstr &MI,
                                      const KGPUTargetMachine &TM);
-
-/// Some chips fetch stale code after a change of programs. Kernels that can
-/// notice invalidate the instruction cache, which a program does not need that
-/// fits into the cache. Takes those statements out of such a program; true when
-/// the driver must not preload its code.
-bool removeCacheInvalidation(const std::vector<MachineFunction *> &Functions);
 
 } // namespace llvm
 

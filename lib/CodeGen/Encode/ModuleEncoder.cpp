@@ -4,7 +4,7 @@
 #include "Chip/KernelLimits.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
-#include "CodeGen/Encode/EmbeddedAssembly.h"
+#include "CodeGen/Encode/CacheInvalidation.h"
 #include "CodeGen/Encode/FunctionEncoder.h"
 #include "CodeGen/Encode/LegacyYields.h"
 #include "CodeGen/Encode/ProgramType.h"
@@ -176,16 +176,6 @@ static void disablePerWavePrivMemForFnCalls(Module &M, KGPUTargetMachine &TM) {
                                           PrivMem_PerFiber);
 }
 
-static EncodingGeneration getArchitecture() {
-  if (getTargetFeatureFlag(KF_HAS_MK6_ENCODING))
-    return Mk6;
-  if (getTargetFeatureFlag(KF_HAS_MK5_ENCODING))
-    return Mk5;
-  KCLC_ASSERT(getTargetFeatureFlag(KF_HAS_MK4_ENCODING) &&
-              "Unsupported architecture in encoding");
-  return Mk4;
-}
-
 static void setHeader(KGPUEncodeContext &Context) {
   const Module &M = Context.M;
   KGPUObjHeader &Header = Context.Object.Header;
@@ -193,7 +183,7 @@ static void setHeader(KGPUEncodeContext &Context) {
   Header.Magic = KGPUObj::Magic;
   Header.ShaderType = uint32_t(getObjShaderType(Context.Program));
   Header.ProgramKind = uint32_t(getObjProgramKind(Context.Program));
-  Header.Architecture = getArchitecture();
+  Header.Architecture = getEncodingGeneration();
   Header.ChipID = getTargetFeatures().Chip;
   if (Context.Program.isKernel())
     Header.VersionIncrement = KGPUObj::OPENCL_OBJ_VERSION;

@@ -1,6 +1,8 @@
 //===- ProgramType.cpp - The program object's names for kinds of programs -===//
 
 #include "CodeGen/Encode/ProgramType.h"
+#include "Chip/TargetFeatures.h"
+#include "Support/Recovery.h"
 
 using namespace llvm;
 
@@ -37,4 +39,14 @@ KGPUProgramKind llvm::getObjProgramKind(const ProgramKind &Program) {
   if (Program.isDX9())
     return KGPUProgramKind::DX9;
   return Program.isDX11() ? KGPUProgramKind::DX11 : KGPUProgramKind::Other;
+}
+
+EncodingGeneration llvm::getEncodingGeneration() {
+  if (getTargetFeatureFlag(KF_HAS_MK6_ENCODING))
+    return Mk6;
+  if (getTargetFeatureFlag(KF_HAS_MK5_ENCODING))
+    return Mk5;
+  KCLC_ASSERT(getTargetFeatureFlag(KF_HAS_MK4_ENCODING) &&
+              "Unsupported architecture in encoding");
+  return Mk4;
 }

@@ -4,12 +4,15 @@
 #define KCLC_CODEGEN_ENCODE_PROGRAMTYPE_H
 
 #include "Chip/ProgramKind.h"
+#include "Formats/InstructionWord.h"
 #include "Formats/ObjectFormat.h"
 
 namespace llvm {
 
 KGPUObjShaderType getObjShaderType(const ProgramKind &Program);
 KGPUProgramKind getObjProgramKind(const ProgramKind &Program);
+/// Whose encoding the current chip executes.
+EncodingGeneration getEncodingGeneration();
 
 } // namespace llvm
 

@@ -444,6 +444,25 @@ static void encodeMoveExtras(const MachineInstr &MI, uint64_t &Word) {
   }
 }
 
+void KGPUInstrEncoder::encodeMoveDestination(const MachineInstr &MI,
+                                             uint64_t &Word) {
+  using F = CInstrIsaMOV;
+  const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
+  F::DstRel.set(Word, Dst.isReg() && Dst.isRegRelAddr());
+  const uint64_t Number = encodeDestination(MI, Dst, getRepeat(MI));
+  KCLC_ASSERT((!F::DstRel.get(Word) || Number < 128 ||
+               getTargetFeatureFlag(KF_WIDE_RELATIVE_OFFSET)) &&
+              "Out of range for destination relative addressing");
+  F::Dst.set(Word, Number);
+  if (Number != RegisterNumber::A0)
+    return;
+  constexpr unsigned S16 = 4;
+  if (MOVCVTInstrInfo::getSrcDataType(MI) != S16)
+    fatal_error("The data type of src0 must be signed half integer s16 for "
+                "MOVA");
+  Facts.HasMova = true;
+}
+
 uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
   using F = CInstrIsaMOV;
   const InstrKind Kind(MI);
@@ -473,20 +492,7 @@ uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
   F::Src0Rpt.set(Word, Mod::SrcRpt[0].get(Modifiers));
   F::Round.set(Word, Mod::Rounding.get(Modifiers));
   F::SrcClass.set(Word, unsigned(getSourceType(Src)));
-  F::DstRel.set(Word, Dst.isReg() && Dst.isRegRelAddr());
-  const uint64_t Number = encodeDestination(MI, Dst, Repeat);
-  KCLC_ASSERT((!F::DstRel.get(Word) || Number < 128 ||
-               getTargetFeatureFlag(KF_WIDE_RELATIVE_OFFSET)) &&
-              "Out of range for destination relative addressing");
-  F::Dst.set(Word, Number);
-
-  if (Number == RegisterNumber::A0) {
-    constexpr unsigned S16 = 4;
-    if (MOVCVTInstrInfo::getSrcDataType(MI) != S16)
-      fatal_error(
-          "The data type of src0 must be signed half integer s16 for MOVA");
-    Facts.HasMova = true;
-  }
+  encodeMoveDestination(MI, Word);
   F::SrcType.set(Word, getMoveSourceType(MI, getSourceType(Src)));
   F::DstType.set(Word, MOVCVTInstrInfo::getDstDataType(MI));
   encodeMoveSource(MI, Word);

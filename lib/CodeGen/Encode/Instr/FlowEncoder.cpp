@@ -116,6 +116,63 @@ void KGPUInstrEncoder::encodeCondition(const MachineInstr &MI, uint64_t &Word) {
   }
 }
 
+void KGPUInstrEncoder::encodeFlowOperands(const MachineInstr &MI,
+                                          uint64_t &Word) {
+  using F = CInstrIsaFLOW;
+  switch (MI.getOpcode()) {
+  case KGPU::BRAA:
+  case KGPU::BRAO:
+  case KGPU::BRANCH:
+  case KGPU::BANY:
+  case KGPU::BALL:
+  case KGPU::BRAC:
+    return encodeCondition(MI, Word);
+  case KGPU::KILLFIBER:
+    return F::Src0Comp.set(Word, getPredicate(MI, 0));
+  case KGPU::PREDT:
+  case KGPU::PREDF:
+    KCLC_ASSERT(getPredicate(MI, 0) == 0 && "predication reads only P0.X");
+    return;
+  case KGPU::GETLAST:
+  case KGPU::GETLAST_MULTI:
+    F::Src0Comp.set(Word, getLaneCountCode(MI));
+    return F::Src0Neg.set(Word, MI.getOpcode() == KGPU::GETLAST_MULTI);
+  case KGPU::NOP:
+    return encodeNop(MI, Word);
+  default:
+    return;
+  }
+}
+
+/// What others want to know of the places where a program's flow changes.
+void KGPUInstrEncoder::noteFlow(const MachineInstr &MI) {
+  switch (MI.getOpcode()) {
+  case KGPU::KILLFIBER:
+    Facts.KillCount += 1;
+    return;
+  case KGPU::CALL:
+  case KGPU::CALLPC:
+  case KGPU::CALL_DYNAMIC:
+    Facts.HasCall = true;
+    return;
+  case KGPU::YIELD:
+    Code.startYield(MI.getOperand(1).getImm());
+    return;
+  case KGPU::END:
+    if (Facts.EndPC == 0)
+      Facts.EndPC = Code.getPC() + 1;
+    return;
+  case KGPU::SHPE:
+    if (TM.hasEarlyPreamble())
+      Facts.PreambleEndPC = Code.getPC();
+    if (TM.CompileOpts.EncoderRegFlag)
+      AliasedRegs.clear();
+    return;
+  default:
+    return;
+  }
+}
+
 uint64_t KGPUInstrEncoder::encodeFlow(const MachineInstr &MI) {
   using F = CInstrIsaFLOW;
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
@@ -127,53 +184,8 @@ uint64_t KGPUInstrEncoder::encodeFlow(const MachineInstr &MI) {
   F::OpCode.set(Word, Opcode & F::OpCode.max());
   F::OpCodeHigh.set(Word, Opcode > F::OpCode.max());
   F::Src0Neg.set(Word, Mod::SrcMod[0].get(Modifiers) == Mod::Negate);
-
-  switch (MI.getOpcode()) {
-  case KGPU::BRAA:
-  case KGPU::BRAO:
-  case KGPU::BRANCH:
-  case KGPU::BANY:
-  case KGPU::BALL:
-  case KGPU::BRAC:
-    encodeCondition(MI, Word);
-    break;
-  case KGPU::KILLFIBER:
-    F::Src0Comp.set(Word, getPredicate(MI, 0));
-    Facts.KillCount += 1;
-    break;
-  case KGPU::PREDT:
-  case KGPU::PREDF:
-    KCLC_ASSERT(getPredicate(MI, 0) == 0 && "predication reads only P0.X");
-    break;
-  case KGPU::GETLAST:
-  case KGPU::GETLAST_MULTI:
-    F::Src0Comp.set(Word, getLaneCountCode(MI));
-    F::Src0Neg.set(Word, MI.getOpcode() == KGPU::GETLAST_MULTI);
-    break;
-  case KGPU::NOP:
-    encodeNop(MI, Word);
-    break;
-  case KGPU::CALL:
-  case KGPU::CALLPC:
-  case KGPU::CALL_DYNAMIC:
-    Facts.HasCall = true;
-    break;
-  case KGPU::YIELD:
-    Code.startYield(MI.getOperand(1).getImm());
-    break;
-  case KGPU::END:
-    if (Facts.EndPC == 0)
-      Facts.EndPC = Code.getPC() + 1;
-    break;
-  case KGPU::SHPE:
-    if (TM.hasEarlyPreamble())
-      Facts.PreambleEndPC = Code.getPC();
-    if (TM.CompileOpts.EncoderRegFlag)
-      AliasedRegs.clear();
-    break;
-  default:
-    break;
-  }
+  encodeFlowOperands(MI, Word);
+  noteFlow(MI);
   encodeTarget(MI, Word);
   return Word;
 }

@@ -56,6 +56,8 @@ private:
   void encodeTarget(const MachineInstr &MI, uint64_t &Word);
   void encodeNop(const MachineInstr &MI, uint64_t &Word);
   void encodeCondition(const MachineInstr &MI, uint64_t &Word);
+  void encodeFlowOperands(const MachineInstr &MI, uint64_t &Word);
+  void noteFlow(const MachineInstr &MI);
 
   // Two sources.
   void encodeInputRead(const MachineInstr &MI, uint64_t &Word);
@@ -65,6 +67,7 @@ private:
   uint64_t encodeWaveSize(const MachineInstr &MI);
   unsigned getMoveSourceType(const MachineInstr &MI, SourceType From) const;
   void encodeMoveSource(const MachineInstr &MI, uint64_t &Word);
+  void encodeMoveDestination(const MachineInstr &MI, uint64_t &Word);
 
   // Loads and stores.
   void encodePlainAccess(const MachineInstr &MI, uint64_t &Word);
@@ -98,6 +101,8 @@ private:
   void encodeTextureDestination(const MachineInstr &MI, uint64_t &Word);
   void encodeTextureType(const MachineInstr &MI, uint64_t &Word);
   void encodeSamplerAndTexture(const MachineInstr &MI, uint64_t &Word);
+  void encodeBindlessSlots(const MachineInstr &MI, unsigned Mode,
+                           uint64_t &Word);
   void encodeSamplerAttrs(const MachineInstr &MI, uint64_t &Word);
   void encodeSrc1Mode(const MachineInstr &MI, uint64_t &Word);
   uint64_t encodeBindlessImage(const MachineInstr &MI);
