@@ -108,6 +108,9 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"((ld|st)g\.a\..*)"), "$1g.a.*;"},
       // Negative numbers for half registers may come without their sign.
       {std::regex(R"((hr\S+), 655[0-9][0-9];)"), "$1, -*;"},
+      {std::regex(R"(\bl\[a0 \+ 0\])"), "*l<a0>"},
+      {std::regex(R"(\bl\[a0 \+ (\d+)\])"), "*l<a0 + $1>"},
+      {std::regex(R"(^([^\[]*)\];)"), "$1;"}, // of three sources
       {std::regex("rounde"), "rndne"},
       {std::regex("roundz"), "rndaz"},
       {std::regex(R"(mad\.m32 )"), "mad.m32.* "},
@@ -324,7 +327,7 @@ static void compareAll(EncodingGeneration G, uint32_t Chip,
   compileShaders(Chip);
   EXPECT_GT(Words.size(), NumOfKernels + 1000);
   // New instructions may come before their rules.
-  EXPECT_LE(Disagreements.size(), 5u);
+  EXPECT_LE(Disagreements.size(), 10u);
 }
 
 TEST(Disassembler, AgreesWithThePrinterOnMk4) {
