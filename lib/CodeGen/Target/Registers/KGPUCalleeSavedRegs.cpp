@@ -13,6 +13,7 @@
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunction.h"
+#include <numeric>
 
 using namespace llvm;
 
@@ -49,6 +50,12 @@ static std::pair<unsigned, unsigned> getFirstPreserved(bool SinglePool, int N) {
 static std::vector<MCPhysReg> makeList(bool SinglePool, unsigned N) {
   auto [Full, Half] = getFirstPreserved(SinglePool, N);
   std::vector<MCPhysReg> List;
+  List.reserve(2 * NumComponents + 1);
+  const auto Append = [&List](unsigned File, unsigned First) {
+    const size_t Size = List.size();
+    List.resize(Size + NumComponents - First);
+    std::iota(List.begin() + Size, List.end(), File + First);
+  };
   if (!SinglePool)
     // Few functions need more than these, so they come first, in pairs.
     for (unsigned I = 0; I < 8; ++I) {
@@ -57,12 +64,8 @@ static std::vector<MCPhysReg> makeList(bool SinglePool, unsigned N) {
       if (8 + I >= Half)
         List.push_back(KGPU::HR2_0 + I);
     }
-  for (unsigned I = SinglePool ? Full : std::max(Full, 20u); I < NumComponents;
-       ++I)
-    List.push_back(KGPU::R0_0 + I);
-  for (unsigned I = SinglePool ? Half : std::max(Half, 16u); I < NumComponents;
-       ++I)
-    List.push_back(KGPU::HR0_0 + I);
+  Append(KGPU::R0_0, SinglePool ? Full : std::max(Full, 20u));
+  Append(KGPU::HR0_0, SinglePool ? Half : std::max(Half, 16u));
   List.push_back(0);
   return List;
 }
@@ -71,8 +74,12 @@ static std::vector<MCPhysReg> makeList(bool SinglePool, unsigned N) {
 static std::vector<uint32_t> makeMask(unsigned Full, unsigned Half) {
   std::vector<uint32_t> Mask((KGPU::NUM_TARGET_REGS + 31) / 32);
   auto Preserve = [&](unsigned First, unsigned End) {
-    for (unsigned Reg = First; Reg < End; ++Reg)
-      Mask[Reg / 32] |= 1u << Reg % 32;
+    // Most of the words are all ones.
+    for (unsigned Reg = First; Reg < End;) {
+      const unsigned Bits = std::min(32 - Reg % 32, End - Reg);
+      Mask[Reg / 32] |= maskTrailingOnes<uint32_t>(Bits) << Reg % 32;
+      Reg += Bits;
+    }
   };
   Preserve(KGPU::R0_0 + Full, KGPU::R47_3 + 1);
   Preserve(KGPU::HR0_0 + Half, KGPU::HR47_3 + 1);
