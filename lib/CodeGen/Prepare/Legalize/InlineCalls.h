@@ -16,6 +16,10 @@ class ModulePass;
 /// vec4 registers each function can rely on.
 ModulePass *createMarkUncallableFunctionsPass(unsigned Registers);
 
+/// Erases functions that are part of all their callers by now, but no other
+/// globals.
+ModulePass *createUncalledFunctionsPass();
+
 } // namespace llvm
 
 #endif // KCLC_CODEGEN_PREPARE_LEGALIZE_INLINECALLS_H
