@@ -17,9 +17,7 @@ bool KGPU::isHoistableFetch(const MachineInstr &MI) {
   case TEX_ISAML:
   case TEX_SAM:
   case TEX_SAML:
-    // Others write A1 for it, right in front of it.
-    return !TEXInstrInfo::readsBaseFromA1(MI) &&
-           !TEXInstrInfo::isISamWithImmOffset(MI);
+    return !TEXInstrInfo::isISamWithImmOffset(MI);
   default:
     return false;
   }
@@ -29,8 +27,25 @@ static bool isVirtualReg(const MachineOperand &MO) {
   return MO.isReg() && MO.getReg().isVirtual();
 }
 
+/// The number that A1 has in front of \p End, or null for anything else.
+static MachineInstr *findAddressMove(MachineBasicBlock &Block,
+                                     MachineBasicBlock::iterator End) {
+  const TargetRegisterInfo *TRI =
+      Block.getParent()->getSubtarget().getRegisterInfo();
+  for (MachineInstr &MI : reverse(make_range(Block.begin(), End)))
+    if (MI.isCall() || MI.isInlineAsm() || MI.modifiesRegister(HW_A1, TRI))
+      return MI.getOpcode() == IMOVA1i ? &MI : nullptr;
+  return nullptr;
+}
+
 bool KGPU::collectChain(TexHoistPacket &Packet) {
   const MachineRegisterInfo &MRI = Packet.TexMI->getMF()->getRegInfo();
+  if (TEXInstrInfo::readsBaseFromA1(*Packet.TexMI)) {
+    Packet.AddressMove =
+        findAddressMove(*Packet.TexMI->getParent(), Packet.TexMI);
+    if (!Packet.AddressMove)
+      return false;
+  }
   const MachineBasicBlock *Source = Packet.TexMI->getParent();
   Packet.TexChain.insert(Packet.TexMI);
   for (unsigned I = 0; I != Packet.TexChain.size(); ++I) {
@@ -50,6 +65,28 @@ bool KGPU::collectChain(TexHoistPacket &Packet) {
   return true;
 }
 
+/// Has A1 hold at the end of \p To what \p Move writes.
+static void repeatAddressMove(const MachineInstr &Move, MachineBasicBlock &To) {
+  const auto End = To.getFirstTerminator();
+  const MachineInstr *Last = findAddressMove(To, End);
+  if (!Last || !Last->getOperand(1).isIdenticalTo(Move.getOperand(1)))
+    To.insert(End, To.getParent()->CloneMachineInstr(&Move));
+}
+
+static void eraseIfUnused(MachineInstr &AddressMove) {
+  MachineBasicBlock &Block = *AddressMove.getParent();
+  const TargetRegisterInfo *TRI =
+      Block.getParent()->getSubtarget().getRegisterInfo();
+  const MachineBasicBlock::iterator Move = AddressMove;
+  for (const MachineInstr &MI : make_range(std::next(Move), Block.end())) {
+    if (MI.readsRegister(HW_A1, TRI))
+      return;
+    if (MI.modifiesRegister(HW_A1, TRI))
+      break;
+  }
+  AddressMove.eraseFromParent();
+}
+
 void KGPU::hoist(const TexHoistPacket &Packet, MachineBasicBlock &To) {
   MachineRegisterInfo &MRI = To.getParent()->getRegInfo();
   MachineBasicBlock *Source = Packet.TexMI->getParent();
@@ -60,6 +97,10 @@ void KGPU::hoist(const TexHoistPacket &Packet, MachineBasicBlock &To) {
     for (const MachineOperand &MO : MI.uses())
       if (isVirtualReg(MO))
         MRI.clearKillFlags(MO.getReg());
+    if (Packet.AddressMove && &MI == Packet.TexMI)
+      repeatAddressMove(*Packet.AddressMove, To);
     To.splice(To.getFirstTerminator(), Source, MI);
   }
+  if (Packet.AddressMove)
+    eraseIfUnused(*Packet.AddressMove);
 }

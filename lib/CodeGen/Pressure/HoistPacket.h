@@ -17,6 +17,8 @@ struct TexHoistPacket {
   MachineInstr *TexMI;
   /// The fetch, and the instructions of its block that compute its operands.
   SmallSetVector<MachineInstr *, 16> TexChain;
+  /// What the address register A1 has for the fetch; null if it needs nothing.
+  MachineInstr *AddressMove = nullptr;
   /// Where the other operands come from.
   SmallPtrSet<const MachineBasicBlock *, 4> DefBlocks;
   /// Blocks that could take it, the nearest first.
