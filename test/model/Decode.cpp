@@ -93,6 +93,8 @@ private:
   bool hasBufferOffset() const;
   void extended();
   void sample();
+  void sampleSource1();
+  void levelSource();
   void derivative();
   void image();
   void bufferAtomic();
@@ -612,14 +614,85 @@ void Decoder::sample() {
   }
   I.Full = texture::Full::get(Word);
   addSource(registerOperand(texture::Source::get(Word), I.Full));
-  if (I.Code == Op::SamPair) {
-    I.HasLevel = texture::PairHasLevel::get(Word);
+  sampleSource1();
+  if (I.SizeOfSource1)
+    addSource(registerOperand(texture::Source1::get(Word), I.Full));
+}
+
+/// Source 1 of a sample with a level of detail.
+void Decoder::levelSource() {
+  switch (texture::Source1Mode::get(Word) << 1 |
+          texture::Source1ModeLow::get(Word)) {
+  case 0:
+    I.LevelAt = 0;
+    break;
+  case 1:
+    I.Level = texture::Number0::get(Word);
+    break;
+  case 2:
+    I.OffsetsAt = 0;
+    I.LevelAt = 3;
+    break;
+  case 3:
+    I.OffsetsAt = 0;
+    break;
+  case 4:
+    I.LevelAt = 0;
+    I.LastCoordinateAt = 1;
+    break;
+  case 5:
+    I.LastCoordinateAt = 0;
+    break;
+  case 7:
+    I.Offsets[0] = texture::Number0::getSigned(Word);
+    I.Offsets[1] = texture::Number1::getSigned(Word);
+    break;
+  default:
+    problem("no such level of detail");
+  }
+}
+
+void Decoder::sampleSource1() {
+  enum { Nothing, InRegisters, LastCoordinate, InWord };
+  const unsigned Mode = texture::Source1Mode::get(Word);
+  switch (I.Code) {
+  case Op::SamPair:
     if (!texture::AddsPair::get(Word))
       problem("products of samples are not modelled");
+    I.LevelAt = texture::PairHasLevel::get(Word) ? 2 : -1;
+    I.SizeOfSource1 = 2;
+    break;
+  case Op::SamB:
+    I.LevelAt = 0;
+    break;
+  case Op::SamL:
+  case Op::ISamL:
+    levelSource();
+    break;
+  case Op::ISam:
+    if (Mode == LastCoordinate && I.Coordinates > 1 && !I.FetchesNeighbours)
+      I.LastCoordinateAt = 0;
+    break;
+  case Op::Sam:
+  case Op::Gather4R:
+  case Op::Gather4G:
+  case Op::Gather4B:
+  case Op::Gather4A:
+    if (Mode == InRegisters)
+      I.OffsetsAt = 0;
+    if (Mode == LastCoordinate)
+      I.LastCoordinateAt = 0;
+    if (Mode == InWord) {
+      I.Offsets[0] = texture::Number0::getSigned(Word);
+      I.Offsets[1] = texture::Number1::getSigned(Word);
+    }
+    break;
+  default:
+    break;
   }
-  if (I.Code == Op::SamB || I.Code == Op::SamL || I.Code == Op::ISamL ||
-      I.Code == Op::SamPair)
-    addSource(registerOperand(texture::Source1::get(Word), I.Full));
+  for (int End : {I.LevelAt + 1, I.LastCoordinateAt + 1,
+                  I.OffsetsAt < 0 ? 0 : I.OffsetsAt + 2})
+    I.SizeOfSource1 = std::max<int>(I.SizeOfSource1, End);
 }
 
 void Decoder::derivative() {

@@ -151,8 +151,12 @@ struct Instruction {
   bool GathersRow = false;
   /// A sample of a buffer has as many elements as components, not one.
   bool FetchesNeighbours = false;
-  /// Two samples in one have a level of detail behind their weights.
-  bool HasLevel = false;
+  /// What registers of source 1 have, from the given one on: the level of
+  /// detail, the offsets, the last coordinate. -1: none of them.
+  int8_t LevelAt = -1, OffsetsAt = -1, LastCoordinateAt = -1;
+  uint8_t SizeOfSource1 = 0;
+  /// Without registers for them.
+  int8_t Level = 0, Offsets[2] = {};
 };
 
 /// What decoding depends on, besides the word.

@@ -29,6 +29,7 @@
 #include "CodeGen/Optimize/MemoryOffsets.h"
 #include "CodeGen/Optimize/RepeatedFences.h"
 #include "CodeGen/Optimize/ResultConversions.h"
+#include "CodeGen/Optimize/Samples/SampleSources.h"
 #include "CodeGen/Optimize/SourceModifiers.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -79,12 +80,12 @@ static constexpr bool (*Folds[])(MachineFunction &) = {
     KGPU::foldKnownResults,     KGPU::maskChoices,
     KGPU::fuseArithmetic,       KGPU::foldMixedProducts,
     KGPU::foldScaledResults,    KGPU::foldNumberOperands,
-    KGPU::foldRegisterCopies,   KGPU::foldLocalOperands,
-    KGPU::foldAliasOperands,    KGPU::shareEqualResults,
-    KGPU::sinkInstructions,     KGPU::moveKillsUp,
-    KGPU::keepAddressRegister,  KGPU::foldZeroTests,
-    KGPU::discardAtomicResults, KGPU::joinFences,
-    KGPU::packConstantStores,
+    KGPU::shortenSampleSources, KGPU::foldRegisterCopies,
+    KGPU::foldLocalOperands,    KGPU::foldAliasOperands,
+    KGPU::shareEqualResults,    KGPU::sinkInstructions,
+    KGPU::moveKillsUp,          KGPU::keepAddressRegister,
+    KGPU::foldZeroTests,        KGPU::discardAtomicResults,
+    KGPU::joinFences,           KGPU::packConstantStores,
 };
 
 namespace {

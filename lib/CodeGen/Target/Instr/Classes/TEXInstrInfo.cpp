@@ -130,7 +130,7 @@ unsigned TEXInstrInfo::getDstDataType(const MachineInstr &MI) {
 //===----------------------------------------------------------------------===//
 
 // The fields of the mode operand.
-static constexpr BitField Src2Mode{0, 3}, Src1Mode{3, 3}, Src1Class{6, 2};
+static constexpr BitField Src2Mode{0, 3}, Src1Mode{3, 3}, Src1Class{6, 3};
 
 ISA_TEX_SRC2_MODE TEXInstrInfo::getSrc2Mode(const MachineInstr &MI) {
   return ISA_TEX_SRC2_MODE(Src2Mode.get(getMode(MI)));
@@ -150,6 +150,15 @@ bool TEXInstrInfo::readsBaseFromA1(const MachineInstr &MI) {
 
 unsigned TEXInstrInfo::getSrc1Mode(const MachineInstr &MI) {
   return Src1Mode.get(getMode(MI));
+}
+
+void TEXInstrInfo::setSrc1Mode(MachineInstr &MI, Src1ModeClass Class,
+                               unsigned Mode) {
+  auto &MO = const_cast<MachineOperand &>(fromTail(MI, 2));
+  uint64_t Word = MO.getImm();
+  Src1Class.set(Word, Class);
+  Src1Mode.set(Word, Mode);
+  MO.setImm(Word);
 }
 
 TEXInstrInfo::Src1ModeClass

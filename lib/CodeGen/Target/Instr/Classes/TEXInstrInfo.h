@@ -116,6 +116,7 @@ struct TEXInstrInfo {
   static bool readsBaseFromA1(const MachineInstr &MI);
   static unsigned getSrc1Mode(const MachineInstr &MI);
   static Src1ModeClass getSrc1ModeClass(const MachineInstr &MI);
+  static void setSrc1Mode(MachineInstr &MI, Src1ModeClass Class, unsigned Mode);
 
   static bool isPredicated(InstrKind K) { return K.has(KGPU::TEX::Predicated); }
 
