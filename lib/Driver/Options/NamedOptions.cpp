@@ -159,7 +159,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-sgpr-opt",
     // Machine code is optimised and scheduled in one way.
     "alu-dominance-ratio",
-    "disable-vectorize-sampler-copys",
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
     "machine-sink-split",
