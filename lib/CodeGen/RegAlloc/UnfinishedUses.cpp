@@ -13,6 +13,16 @@ static cl::opt<bool> AvoidShortSyncs(
 
 bool KGPU::avoidsShortSyncs() { return AvoidShortSyncs; }
 
+bool KGPU::avoidsFreshResults(const MachineInstr &MI) {
+  return KGPUInstrInfo::isImageReadInstruction(MI);
+}
+
+/// Whether \p MI goes on while others run.
+static bool isSlow(const MachineInstr &MI) {
+  const unsigned Class = KGPUInstrInfo::getInstrClass(MI);
+  return Class == KIC_EFU || Class == KIC_TEX || Class == KIC_LDST;
+}
+
 void KGPU::findUnfinishedUses(
     const MachineFunction &MF,
     function_ref<void(Register Reg, const MachineInstr &User,
@@ -40,7 +50,7 @@ void KGPU::findUnfinishedUses(
       const unsigned Class = KGPUInstrInfo::getInstrClass(MI);
       if (!Unfinished.empty() && Waits(MI, Class))
         Finish(&MI);
-      if (Class == KIC_EFU || Class == KIC_TEX || Class == KIC_LDST) {
+      if (isSlow(MI)) {
         Unfinished.push_back(&MI);
         for (const MachineOperand &MO : MI.defs())
           Results.insert(MO.getReg());
@@ -48,4 +58,45 @@ void KGPU::findUnfinishedUses(
     }
     Finish(nullptr);
   }
+}
+
+void KGPU::findFreshResults(
+    const MachineFunction &MF,
+    function_ref<void(Register Reg, const MachineInstr &First,
+                      const MachineInstr &Last)>
+        Report) {
+  constexpr unsigned TooSoon = 5;
+  if (none_of(MF, [](const MachineBasicBlock &MBB) {
+        return any_of(MBB, avoidsFreshResults);
+      }))
+    return;
+  // From the first one on, in its block.
+  const auto ReportNext = [&](Register Reg, const MachineBasicBlock &MBB,
+                              MachineBasicBlock::const_iterator First,
+                              unsigned Count) {
+    MachineBasicBlock::const_iterator Last = MBB.end();
+    for (auto I = First; I != MBB.end() && Count; ++I)
+      if (!I->isDebugInstr()) {
+        Last = I;
+        --Count;
+      }
+    if (Last != MBB.end())
+      Report(Reg, *First, *Last);
+    return Count;
+  };
+  for (const MachineBasicBlock &MBB : MF)
+    for (const MachineInstr &Writer : MBB) {
+      if (Writer.isDebugInstr() || isSlow(Writer))
+        continue;
+      for (const MachineOperand &MO : Writer.defs()) {
+        if (!MO.isReg() || !MO.getReg().isVirtual())
+          continue;
+        const unsigned Left = ReportNext(
+            MO.getReg(), MBB,
+            std::next(MachineBasicBlock::const_iterator(Writer)), TooSoon);
+        if (Left)
+          for (const MachineBasicBlock *Next : MBB.successors())
+            ReportNext(MO.getReg(), *Next, Next->begin(), Left);
+      }
+    }
 }

@@ -22,6 +22,9 @@ namespace KGPU {
 
 /// Whether to do any of this.
 bool avoidsShortSyncs();
+/// Whether \p MI should not write to what has just been written. Other slow
+/// instructions gain nothing on average.
+bool avoidsFreshResults(const MachineInstr &MI);
 
 /// Calls \p Report for each virtual register of a slow instruction with the
 /// first one that waits for its results; null when the block ends before.
@@ -30,6 +33,15 @@ void findUnfinishedUses(
     function_ref<void(Register Reg, const MachineInstr &User,
                       const MachineInstr *Waiter)>
         Report);
+
+/// Calls \p Report for each virtual register that arithmetic writes, with the
+/// instructions of a block that come close behind it: a slow one among them
+/// that writes to the same place has to wait. Only for functions in which any
+/// avoids that.
+void findFreshResults(const MachineFunction &MF,
+                      function_ref<void(Register Reg, const MachineInstr &First,
+                                        const MachineInstr &Last)>
+                          Report);
 
 /// The same by the numbers that an allocator gives to instructions.
 template <typename Index> class UnfinishedUses {

@@ -318,21 +318,33 @@ void KGPURAGreedy::findUnfinishedUses() {
     if (Behind < End && !LIS->getInterval(Reg).liveAt(End))
       Unfinished.add(Reg, Behind, End);
   });
+  Fresh.clear();
+  KGPU::findFreshResults(*MF, [&](Register Reg, const MachineInstr &First,
+                                  const MachineInstr &Last) {
+    Fresh.add(Reg, LIS->getInstructionIndex(First).getBaseIndex(),
+              LIS->getInstructionIndex(Last).getDeadSlot());
+  });
 }
 
 MCRegister KGPURAGreedy::findFreeRegister(LiveInterval &Range) {
   const TargetRegisterClass &RC = *MRI->getRegClass(Range.reg());
-  SmallVector<SlotIndex, 4> Starts;
-  for (const LiveRange::Segment &S : Range)
+  SmallVector<SlotIndex, 4> Starts, Avoiding;
+  for (const LiveRange::Segment &S : Range) {
     Starts.push_back(S.start);
+    const MachineInstr *Writer = LIS->getInstructionFromIndex(S.start);
+    if (Writer && KGPU::avoidsFreshResults(*Writer))
+      Avoiding.push_back(S.start);
+  }
   KGPU::QuietestPlace Best;
   for (MCPhysReg Phys : RC) {
     if (Best.isSettled(!Registers.Limits.isInUse(Phys, RC)))
       break;
     if (!Registers.isBlocked(Phys) &&
-        !checkKGPUPhysRegInterference(Range, Phys))
-      Best.offer(Phys,
-                 Unfinished.count(Starts, Registers.getOverlapping(Phys)));
+        !checkKGPUPhysRegInterference(Range, Phys)) {
+      const auto Places = Registers.getOverlapping(Phys);
+      Best.offer(Phys, Unfinished.count(Starts, Places) +
+                           Fresh.count(Avoiding, Places));
+    }
   }
   // The order ascends: if the first one is over the budget, all others are.
   return Best.Place && Registers.Limits.allow(Best.Place, RC) ? Best.Place
@@ -363,6 +375,7 @@ void KGPURAGreedy::spill(LiveInterval &LI) {
 void KGPURAGreedy::assignKGPU(LiveInterval &LI, MCRegister Reg) {
   Matrix->assign(LI, Reg);
   Unfinished.assign(LI.reg(), Reg);
+  Fresh.assign(LI.reg(), Reg);
   Registers.Limits.noteAssigned(Reg, *MRI->getRegClass(LI.reg()));
 }
 

@@ -215,6 +215,8 @@ private:
 
   AvailableRegisters Registers;
   KGPU::UnfinishedUses<SlotIndex> Unfinished;
+  /// Results that some slow instructions should not overwrite at once.
+  KGPU::UnfinishedUses<SlotIndex> Fresh;
   MachineBasicBlock *OutputBlock = nullptr; ///< The end of a shader.
   std::priority_queue<std::pair<unsigned, unsigned>> Queue;
   BitVector EnqueuedRegs;
