@@ -10,6 +10,7 @@
 #include "Transforms/Expansion/ExpandedCall.h"
 #include "Transforms/Expansion/Matrices.h"
 #include "Transforms/Expansion/QuadOrder.h"
+#include "Transforms/Expansion/UniformVariables.h"
 #include "Transforms/Flow/LoopExits.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -67,6 +68,7 @@ bool UnifiedExpansion::runOnModule(Module &M) {
   if (ProgramKind(M).isPixel() && asksOtherLanes(M))
     M.getOrInsertNamedMetadata(Mark::AsksOtherLanes);
   bool Changed = !IsKernel && lowerMatrices(M);
+  Changed |= lowerUniformVariables(M);
   for (Function &F : M)
     if (!F.isDeclaration()) {
       if (!IsKernel)

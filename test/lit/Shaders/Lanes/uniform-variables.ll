@@ -1,0 +1,39 @@
+; Variables in the registers that the lanes of a wave share: one number, and a vector whose
+; elements have halves.
+; RUN: %compute %s | FileCheck %s
+; RUN: %compute -O0 %s | FileCheck %s
+
+; CHECK:      dst[0] = 3.5
+; CHECK-NEXT: dst[1] = 4.5
+; CHECK-NEXT: dst[63] = 66.5
+; CHECK-NEXT: dst[64] = 70.5
+
+@factor = internal addrspace(5) global float undef
+@pair = external addrspace(5) global <2 x half>
+
+define void @main() {
+  %i = call i32 @item()
+  %x = uitofp i32 %i to float
+  %group = call i32 @llvm.opencl.get.group.id(i32 0)
+  %g = uitofp i32 %group to float
+  store float %g, float addrspace(5)* @factor
+  store <2 x half> <half 1.5, half 2.0>, <2 x half> addrspace(5)* @pair
+  %more = icmp ugt i32 %group, 0
+  br i1 %more, label %later, label %end
+later:
+  %old = load float, float addrspace(5)* @factor
+  %new = fmul float %old, 3.0
+  store float %new, float addrspace(5)* @factor
+  br label %end
+end:
+  %f = load float, float addrspace(5)* @factor
+  %p = load <2 x half>, <2 x half> addrspace(5)* @pair
+  %a = extractelement <2 x half> %p, i32 0
+  %b = extractelement <2 x half> %p, i32 1
+  %c = fadd half %a, %b
+  %d = fpext half %c to float
+  %s = fadd float %x, %f
+  %r = fadd float %s, %d
+  call void @result(float %r)
+  ret void
+}
