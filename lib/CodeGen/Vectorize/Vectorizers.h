@@ -14,8 +14,8 @@ FunctionPass *createKGPUMemoryVectorizer();
 FunctionPass *createKGPUCombiner();
 
 /// Joins instructions that stand together and do the same on registers in a
-/// row.
-FunctionPass *createKGPUPostRAVectorize();
+/// row. With \p OnlyCombined only those whose results selection wants there.
+FunctionPass *createKGPUPostRAVectorize(bool OnlyCombined);
 
 } // namespace llvm
 

@@ -75,7 +75,8 @@ bool llvm::KGPUSelectCombineIntrinsic(KGPUFastISel &S, const CallInst &I,
   if (Regs.size() < 2 || Regs.size() > 4)
     return true;
   // Schedulers have to keep the order of such notes: only for who reads them.
-  if (!S.GpuTM.CompileOpts.DisablePreRACombiner)
+  const KGPU::CompileOptions &Opts = S.GpuTM.CompileOpts;
+  if (!Opts.DisablePreRACombiner || !Opts.NewVectorizer)
     S.emitCombine(Regs);
   if (Regular)
     KGPURI::setRegHint(S.MRI, Regs.front(), KGPURI::RegMayVec, Regs.size());
