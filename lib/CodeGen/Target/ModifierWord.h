@@ -55,8 +55,8 @@ struct KGPUInstrOprndMod {
   static constexpr ModifierBit PredicateResult{24};
   static constexpr BitField Rounding{25, 2}; ///< moves: 1 even, 2 up, 3 down
   static constexpr BitField NopFlags[3] = {{28}, {29}, {30}};
-  /// Textures: Rpt, not WriteMask, has the components x to z that are written.
-  static constexpr ModifierBit MaskInRpt{29};
+  /// Samples: four words of feedback, of the step whose number Rpt has.
+  static constexpr ModifierBit Feedback{29};
   static constexpr ModifierBit ByteInHalf{29}; ///< textures: results are bytes
   static constexpr ModifierBit ByteInFull{30};
   static constexpr ModifierBit RenderTarget{29};  ///< ALIAS

@@ -10,7 +10,6 @@
 #include "Transforms/Expansion/ExpandedCall.h"
 #include "Transforms/Expansion/Matrices.h"
 #include "Transforms/Expansion/QuadOrder.h"
-#include "Transforms/Expansion/UniformVariables.h"
 #include "Transforms/Flow/LoopExits.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -72,7 +71,7 @@ bool UnifiedExpansion::runOnModule(Module &M) {
   for (Function &F : M)
     if (!F.isDeclaration()) {
       if (!IsKernel)
-        Changed |= orderInSquares(F);
+        Changed |= orderInSquares(F) | lowerSampleFeedback(F);
       Changed |= expand(F, IsKernel);
       // The built-in functions of kernels leave only what the GPU has.
       if (!IsKernel)

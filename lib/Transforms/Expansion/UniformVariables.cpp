@@ -6,7 +6,6 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Transforms/Expansion/UniformVariables.h"
 #include "IR/AddressSpaces.h"
 #include "Transforms/Expansion/ExpandedCall.h"
 #include "llvm/IR/Module.h"

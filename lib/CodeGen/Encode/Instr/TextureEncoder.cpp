@@ -463,12 +463,14 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
 
   encodeTextureSources(MI, DropsResult, Word);
   unsigned Mask = Mod::WriteMask.get(Modifiers);
-  if (Mod::MaskInRpt.get(Modifiers))
+  const bool IsFeedback = Mod::Feedback.get(Modifiers);
+  if (IsFeedback)
     Mask = Mod::Rpt.get(Modifiers) | (Mask & 8);
   if (DropsResult || IsShuffle)
     Mask |= 1;
-  F::WrMask.set(Word, Mask);
+  F::WrMask.set(Word, IsFeedback ? 15 : Mask);
   encodeTextureDestination(MI, Word);
+  F::WrMask.set(Word, Mask);
   encodeTextureType(MI, Word);
 
   if (IsShuffle) {

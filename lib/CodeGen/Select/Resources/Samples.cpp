@@ -176,9 +176,16 @@ bool SampleBuilder::hasOperand() const {
 void SampleBuilder::build() {
   // The answer to whether there are texels at all takes the first component.
   const bool IsCheck = TextureAttributes::ChecksResidency.get(Attributes);
-  const unsigned Mask = IsCheck ? 1 : S.obtainMaskForVectorInst(I);
+  const bool IsFeedback = TextureAttributes::LowLevelFeedback.get(Attributes);
+  unsigned Mask = IsCheck ? 1 : S.obtainMaskForVectorInst(I);
   if (!Mask)
     return;
+  uint64_t Form = IsCheck ? uint64_t(Mod::ByteInFull) : 0;
+  if (IsFeedback) {
+    Mask = 15;
+    Form = Mod::Feedback |
+           Mod::Rpt.of(TextureAttributes::FeedbackMask.get(Attributes));
+  }
   const SampleOpcodes &Opcodes = getOpcodes();
   const bool HasGradients =
       getCalledIntrinsic(&I) == Intrinsic::kgpu_fsample &&
@@ -204,8 +211,7 @@ void SampleBuilder::build() {
   Source2.addModeTo(MIB);
   if (Opcodes.HasA1Value)
     MIB.addImm(-1); // leaves A1 alone
-  MIB.addImm(Mod::WriteMask.of(Mask) |
-             (IsCheck ? uint64_t(Mod::ByteInFull) : 0));
+  MIB.addImm(Mod::WriteMask.of(Mask) | Form);
   Source2.addA1To(MIB);
 }
 

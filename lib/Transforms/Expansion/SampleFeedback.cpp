@@ -1,0 +1,96 @@
+//===- SampleFeedback.cpp - Which texels shaders would have liked ---------===//
+//
+// A driver that loads textures in parts asks which of them were needed. The
+// texture unit answers in eight steps, each with the place of a map in memory
+// and the bits to set there.
+//
+//===----------------------------------------------------------------------===//
+
+#include "IR/AddressSpaces.h"
+#include "IR/Intrinsics/ImageAttributes.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
+#include "Transforms/Expansion/ExpandedCall.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+static bool asksForFeedback(const Instruction &I) {
+  switch (getIntrinsicID(I)) {
+  case Intrinsic::kgpu_fsample:
+  case Intrinsic::kgpu_gather_4x:
+  case Intrinsic::kgpu_isample: {
+    const auto *Word = dyn_cast<ConstantInt>(I.getOperand(fsample::Attributes));
+    return Word && TextureAttributes::Feedback.get(Word->getZExtValue()) &&
+           !TextureAttributes::LowLevelFeedback.get(Word->getZExtValue());
+  }
+  default:
+    return false;
+  }
+}
+
+/// The same sample, which answers with a 64-bit address and 64 bits.
+static Value *createStep(IRBuilder<> &B, const CallInst &Sample, unsigned N) {
+  SmallVector<Value *, 8> Arguments(Sample.args());
+  uint64_t Word = cast<ConstantInt>(Arguments[0])->getZExtValue();
+  TextureAttributes::LowLevelFeedback.set(Word, 1);
+  TextureAttributes::FeedbackMask.set(Word, N);
+  Arguments[fsample::Attributes] = B.getInt32(Word);
+  SmallVector<Type *, 4> Types{FixedVectorType::get(B.getInt32Ty(), 4)};
+  const unsigned Id = getIntrinsicID(Sample);
+  if (Id == Intrinsic::kgpu_isample)
+    Types.push_back(Arguments[isample::IDs]->getType());
+  Types.push_back(Arguments[fsample::Coordinates]->getType());
+  Types.push_back(Arguments[fsample::Operand]->getType());
+  CallInst *Step = B.CreateCall(
+      KGPU::getDeclaration(B.GetInsertBlock()->getModule(), Id, Types),
+      Arguments);
+  Step->copyMetadata(Sample);
+  return Step;
+}
+
+/// Where the first two elements of \p Answer point to.
+static Value *createAddress(IRBuilder<> &B, Value *Answer) {
+  Module *M = B.GetInsertBlock()->getModule();
+  Value *Address = B.CreateExtractElement(Answer, uint64_t(0));
+  if (M->getDataLayout().getPointerSizeInBits(GLOBAL_ADDR_SPACE) == 64)
+    Address =
+        B.CreateCall(KGPU::getDeclaration(M, Intrinsic::kgpu_compose_i64),
+                     {Address, B.CreateExtractElement(Answer, uint64_t(1))});
+  return B.CreateIntToPtr(Address,
+                          B.getInt32Ty()->getPointerTo(GLOBAL_ADDR_SPACE));
+}
+
+static void expand(CallInst &Sample) {
+  constexpr unsigned Steps = 8;
+  IRBuilder<> B(&Sample);
+  for (unsigned N = 0; N != Steps; ++N) {
+    Value *Answer = createStep(B, Sample, N);
+    Value *Bits[] = {B.CreateExtractElement(Answer, uint64_t(2)),
+                     B.CreateExtractElement(Answer, uint64_t(3))};
+    B.SetInsertPoint(SplitBlockAndInsertIfThen(
+        B.CreateIsNotNull(B.CreateOr(Bits[0], Bits[1])), &Sample,
+        /*Unreachable=*/false));
+    Value *Address = createAddress(B, Answer);
+    for (unsigned Word = 0; Word != 2; ++Word)
+      B.CreateAtomicRMW(AtomicRMWInst::Or,
+                        B.CreateConstGEP1_32(B.getInt32Ty(), Address, Word),
+                        Bits[Word], Align(4), AtomicOrdering::Monotonic);
+    B.SetInsertPoint(&Sample);
+  }
+  Sample.replaceAllUsesWith(UndefValue::get(Sample.getType()));
+  Sample.eraseFromParent();
+}
+
+bool KGPU::lowerSampleFeedback(Function &F) {
+  SmallVector<CallInst *, 4> Samples;
+  for (Instruction &I : instructions(F))
+    if (asksForFeedback(I))
+      Samples.push_back(cast<CallInst>(&I));
+  for (CallInst *Sample : Samples)
+    expand(*Sample);
+  return !Samples.empty();
+}

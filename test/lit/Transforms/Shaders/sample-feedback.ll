@@ -1,0 +1,31 @@
+; A sample that asks for feedback becomes eight, each of which tells where to set bits in
+; memory. The last field of their words counts them.
+; RUN: kclc-opt -run=kgpu-unified-expansion %s | FileCheck %s
+; RUN: kclc-llc -verify-machineinstrs %s | FileCheck %s --check-prefix=CODE
+target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
+target triple = "kgpu"
+@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
+
+; 32 + 2^23 + 2^24, and 7 * 2^25 more
+; CHECK:      [[S:%.*]] = call <4 x i32> @llvm.kgpu.fsample.v4i32.v2f32.i32(i32 25165856,
+; CHECK:      br i1
+; CHECK:      atomicrmw or i32 addrspace(1)* {{%.*}}, i32 {{%.*}} monotonic, align 4
+; CHECK:      atomicrmw or i32 addrspace(1)* {{%.*}}, i32 {{%.*}} monotonic, align 4
+; CHECK:      call <4 x i32> @llvm.kgpu.fsample.v4i32.v2f32.i32(i32 260046880,
+; CHECK-NOT:  call <4 x i32> @llvm.kgpu.fsample
+; CHECK:      ret void
+define void @main(<2 x float> %uv) {
+  %t = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 8388640, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <2 x float> %uv, i32 0)
+  ret void
+}
+
+; Selection notes the number of the step where others have repetitions.
+; CODE-LABEL: name: step
+; CODE:       SAM{{.*}}, 537526287
+define <4 x i32> @step(<2 x float> %uv) {
+  %t = call <4 x i32> @llvm.kgpu.fsample.v4i32.v2f32.i32(i32 192938016, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <2 x float> %uv, i32 0)
+  ret <4 x i32> %t
+}
+
+declare <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
+declare <4 x i32> @llvm.kgpu.fsample.v4i32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
