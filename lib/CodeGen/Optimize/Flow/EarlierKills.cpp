@@ -9,6 +9,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Support/RegisteredOption.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunction.h"
@@ -151,7 +152,8 @@ bool Flow::isFree(MachineBasicBlock &From, MachineBasicBlock &To) const {
 bool KGPU::moveKillsUp(MachineFunction &MF) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   // Other chips want all inputs to be read before.
-  if (!TM.CompileOpts.Program.isPixel() ||
+  if (getRegisteredOption<bool>("disable-machine-sink") ||
+      !TM.CompileOpts.Program.isPixel() ||
       !getTargetFeatureFlag(KF_SUPPORTS_BARY_AFTER_KILL) || MF.size() < 3)
     return false;
   SmallVector<MachineInstr *, 4> Kills;

@@ -9,6 +9,7 @@
 #include "CodeGen/Optimize/EqualResults.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Support/RegisteredOption.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -90,7 +91,7 @@ bool Sinker::sink(MachineBasicBlock &Block) {
 }
 
 bool KGPU::sinkInstructions(MachineFunction &MF) {
-  if (!Sink)
+  if (!Sink || getRegisteredOption<bool>("disable-machine-sink"))
     return false;
   Sinker S(MF);
   bool Changed = false;
