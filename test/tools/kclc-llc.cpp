@@ -74,6 +74,9 @@ static cl::opt<bool>
     SinglePool("single-pool",
                cl::desc("Half registers share the storage of full ones"));
 static cl::opt<bool>
+    NewerRules("newer-rules",
+               cl::desc("Follow the newer rules of shaders (option 90)"));
+static cl::opt<bool>
     Predication("predication",
                 cl::desc("Predicate the code of small branches"));
 
@@ -191,6 +194,7 @@ static void compile(KContext &Context) {
   TM->CompileOpts.EvacuatesLiveRanges |= Evacuate;
   TM->CompileOpts.ForceSinglePool = SinglePool;
   TM->CompileOpts.PredicationFlag = Predication;
+  TM->CompileOpts.EnableBalancing |= NewerRules;
 
   auto *MMI = new MachineModuleInfoWrapperPass(TM.get());
   if (Parser && Parser->parseMachineFunctions(*M, MMI->getMMI()))

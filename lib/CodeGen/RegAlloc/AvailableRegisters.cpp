@@ -29,6 +29,14 @@ static unsigned getLeastComponents(const MachineFunction &MF) {
                             4 * KGPU::MaxQuads);
 }
 
+/// Rays need waves rather than registers. Drivers ask for that with the option
+/// that brings the newer rules.
+static bool isForcedRayTracing(const KGPU::CompileOptions &Opts,
+                               const Module &M) {
+  return Opts.EnableBalancing && Opts.Program.Shader == Shader_Kernel &&
+         M.getNamedMetadata("kgpu.force.ray.tracing");
+}
+
 void AvailableRegisters::setBudget(MachineFunction &MF, bool TakeLeast) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const Module &M = *MF.getFunction().getParent();
@@ -36,7 +44,10 @@ void AvailableRegisters::setBudget(MachineFunction &MF, bool TakeLeast) {
   KGPU::setRegBudget(MF, Budget);
   Limits = RegisterLimits();
   Limits.SinglePool = KGPU::tryEnableSinglePool(TM, M);
-  Limits.BudgetComps = Budget ? 4 * Budget : All;
+  constexpr unsigned ForRays = 96;
+  Limits.BudgetComps = isForcedRayTracing(TM.CompileOpts, M) ? ForRays : All;
+  if (Budget)
+    Limits.BudgetComps = 4 * Budget;
   if (TakeLeast) {
     // An instruction and its operands need so many.
     constexpr unsigned LeastOfAll = 24;
