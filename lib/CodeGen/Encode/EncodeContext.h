@@ -40,8 +40,7 @@ struct KGPUEncodeContext {
 
   /// General registers 0 to 31 and 32 to 47 are separate pools.
   bool hasSplitPools() const {
-    return TM.CompileOpts.EnableBGPR ||
-           (TM.CompileOpts.ConvertToVGPRFlag && !TM.KeepsOutOfVectorPool);
+    return TM.CompileOpts.ConvertToVGPRFlag && !TM.KeepsOutOfVectorPool;
   }
   bool hasSinglePool() const {
     return TM.getRegFileMode() == KGPU::RegFile_SinglePool;

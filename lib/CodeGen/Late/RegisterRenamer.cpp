@@ -231,9 +231,6 @@ void KGPURegRenamer::resolve(const Conflict &C) {
 
 bool KGPURegRenamer::runOnMachineFunction(MachineFunction &Fn) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(Fn);
-  // Banked registers have pools that values must not leave.
-  if (TM.CompileOpts.EnableBGPR)
-    return false;
   Reserved = TM.getRegisterInfo()->getReservedRegs(Fn);
   IsSinglePool = TM.getRegFileMode() == RegFile_SinglePool;
   NumFull = RegInfo::getGPRFootPrint(Fn, &FullRCRegClass);

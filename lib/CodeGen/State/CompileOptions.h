@@ -58,7 +58,6 @@ struct __attribute__((packed)) CompileOptions {
   bool EnableSinglePool = false;
   bool ForceSinglePool = false;   ///< Option 120.
   bool ConvertToVGPRFlag = false; ///< Option 49.
-  bool EnableBGPR = false;        ///< Option 50: banked registers.
 
   // Optimisation of machine code.
   bool DisablePostISelOpt = false;

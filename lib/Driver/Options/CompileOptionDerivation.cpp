@@ -3,7 +3,6 @@
 #include "Driver/Options/CompileOptionDerivation.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/CompileOptions.h"
-#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
 #include "Pipeline/SimpleCode.h"
@@ -106,27 +105,6 @@ static unsigned countFunctions(const Module &M) {
   return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
 }
 
-/// Banked registers pay off where a program samples much but is not long.
-static void setBankedRegisters(const Module &M, const BackEndOptions &Options,
-                               CompileOptions &Opts) {
-  if (!getTargetFeatureFlag(KF_BANKED_REGISTERS))
-    return;
-  Opts.ConvertToVGPRFlag = Options[OPT_FLAG_49] && !Opts.IsRayTracingKernel &&
-                           !M.getNamedMetadata("kgpu.force.ray.tracing");
-  if (!Options[OPT_FLAG_50])
-    return;
-  unsigned Instructions = 0, Samples = 0;
-  for (const Function &F : M)
-    for (const Instruction &I : instructions(F)) {
-      ++Instructions;
-      unsigned Id = KGPU::getIntrinsicID(I);
-      Samples += Id == Intrinsic::kgpu_fsample16_packed
-                     ? 2
-                     : Id == Intrinsic::kgpu_fsample;
-    }
-  Opts.EnableBGPR = Samples >= 8 && Samples <= 34 && Instructions <= 1600;
-}
-
 static void setRegisterFootprint(BackEndOptions &Options,
                                  CompileOptions &Opts) {
   int32_t &Footprint = Options[OPT_REGISTER_FOOTPRINT];
@@ -215,8 +193,10 @@ void llvm::setPrePipelineCompileOptions(const Module &M,
     setSinglePool(M, Options);
   setTrueCommonCompileOptions(M, Options, Opts);
   Opts.ForceSinglePool = Options[OPT_FORCE_SINGLE_POOL];
-  if (!M.getNamedMetadata("kgpu.has.coop.mat"))
-    setBankedRegisters(M, Options, Opts);
+  Opts.ConvertToVGPRFlag = getTargetFeatureFlag(KF_BANKED_REGISTERS) &&
+                           Options[OPT_FLAG_49] && !Opts.IsRayTracingKernel &&
+                           !M.getNamedMetadata("kgpu.force.ray.tracing") &&
+                           !M.getNamedMetadata("kgpu.has.coop.mat");
   if (IsKernel)
     return;
   setShaderRules(M, Options, Opts);

@@ -163,8 +163,6 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
   R.UGPRs = Registers.UniformRegisters;
   R.ConstRamMode = calculateConstantRamMode(Context.M, Constants);
   R.PoolMode = Context.hasSplitPools();
-  R.PoolLayout = TM.CompileOpts.EnableBGPR;
-  R.PoolConfig = TM.CompileOpts.EnableBGPR;
   R.PreambleEndPC = Facts.PreambleEndPC;
 
   const unsigned Footprint = getRegisterFootprint(Context);
