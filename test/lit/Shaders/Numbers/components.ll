@@ -2,6 +2,12 @@
 ; option asks for it, they are computed together and in place of what they read.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute --options=-disable-pre-ra-combiner=0 %s | FileCheck %s
+; RUN: %compute --options=-enable-new-vectorize=0 %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --options=-enable-new-vectorize=0 --trace %s | FileCheck %s --check-prefix=CODE
+
+; Without the vectoriser, one word only does for what is marked.
+; CODE-NOT: (rpt{{.*}}add.f
+; CODE: (rpt{{[12]}})max.f
 
 ; CHECK: dst[1] = 12
 ; CHECK: dst[127] = 12
