@@ -3,6 +3,7 @@
 #include "ShaderText.h"
 #include "Assembly/Assembler.h"
 #include "Assembly/Check/Operations.h"
+#include "Chip/TargetFeatures.h"
 #include "Disassembler/Disassembler.h"
 #include "Formats/HardwareOpcodes.h"
 #include "Formats/InstructionWord.h"
@@ -71,6 +72,7 @@ private:
   template <class T>
   void setTable(KGPU_SECT_TYPE Section, const std::vector<T> &Entries);
   std::string findUnknownDeclaration() const;
+  std::string findUndefinedLabel() const;
 
   const ShaderObject &Shader;
   const ShaderRecords &Records;
@@ -136,6 +138,25 @@ std::string ObjectWriter::findUnknownDeclaration() const {
   if (!Records.Textures.empty() || !Records.WritableBuffers.empty())
     return "DCL_RESOURCE";
   return Records.BufferAddresses.empty() ? "" : "DCL_DX_UAV";
+}
+
+/// The assembler looks for those that branches and the program's start name.
+std::string ObjectWriter::findUndefinedLabel() const {
+  for (const auto &Number : Records.Numbers) {
+    const StringRef Label = Number.second.Label;
+    if (!Label.empty() && !Shader.Labels.count(Label))
+      return Label.str();
+  }
+  return "";
+}
+
+/// Each chip executes the encoding of one generation.
+static bool isForThisChip(unsigned Generation) {
+  const KGPUTargetFeatures &Chip = getTargetFeatures();
+  const bool IsMk6 = Chip.getFlag(KF_HAS_MK6_ENCODING);
+  if (Generation == Mk5)
+    return Chip.getFlag(KF_HAS_MK5_ENCODING) && !IsMk6;
+  return Generation == Mk6 ? IsMk6 : Chip.getFlag(KF_HAS_MK4_ENCODING);
 }
 
 void ObjectWriter::beginObject() {
@@ -258,6 +279,11 @@ std::string ObjectWriter::write(std::string &Result) {
     beginObject();
   else if (!readObject(*Records.BaseObject, Object))
     return "the base object is no program object";
+  if (!isForThisChip(Shader.Generation))
+    return "the text's dcl_archtype is not that of the chip";
+  const std::string Label = findUndefinedLabel();
+  if (!Label.empty())
+    return "no label is called " + Label;
   const std::string Unknown = findUnknownDeclaration();
   if (!Unknown.empty())
     return "only a driver knows where a program object has " + Unknown;
