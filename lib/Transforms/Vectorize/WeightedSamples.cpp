@@ -85,6 +85,10 @@ Optional<WeightedSample> WeightedSample::get(Instruction &I) {
   if (!isPlainTexture(Get(fsample::Attributes)) ||
       (Mode != PlainSample && Mode != SampleLevel))
     return None;
+  // A level in half precision would have to be widened for the pair.
+  if (Mode == SampleLevel &&
+      !Result.Call->getArgOperand(fsample::Operand)->getType()->isIntegerTy(32))
+    return None;
   for (User *U : I.users()) {
     ConstantInt *Index;
     if (!match(U, m_OneUse(m_ExtractElt(m_Value(), m_ConstantInt(Index)))))
