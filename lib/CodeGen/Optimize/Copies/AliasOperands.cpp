@@ -1,7 +1,8 @@
 //===- AliasOperands.cpp - Literals among texture operands ----------------===//
 //
 // An alias costs a slot wherever the instruction runs, a register with the
-// literal only once. So kernels, which have loops, do without.
+// literal only once. So kernels, which have loops, do without, unless an option
+// asks for aliases outside of them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,11 +12,18 @@
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/ModifierWord.h"
+#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+static cl::opt<bool>
+    InKernels("enable-kernel-aliases", cl::init(false), cl::Hidden,
+              cl::desc("Let samples of kernels read literals by alias"));
 
 /// The literal that \p MO holds, through copies; null if it holds none.
 static const MachineOperand *findLiteral(const MachineOperand &MO) {
@@ -78,22 +86,32 @@ static bool fold(MachineInstr &MI, unsigned Src) {
   return Changed;
 }
 
+static bool foldInBlock(MachineBasicBlock &Block) {
+  bool Changed = false;
+  for (MachineInstr &MI : Block) {
+    bool HasFull = false, HasHalf = false;
+    if (!KGPUInstrInfo::isAliasCandidate(MI))
+      continue;
+    KGPUInstrInfo::hasFullAndHalfSrc(MI, HasFull, HasHalf);
+    for (unsigned Src = 0; Src != KGPUInstrInfo::getNumISASrcOpds(MI); ++Src)
+      Changed |= !(HasFull && HasHalf) && fold(MI, Src);
+  }
+  return Changed;
+}
+
 bool KGPU::foldAliasOperands(MachineFunction &MF) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  if (!TM.CompileOpts.EnableAliasTP || TM.CompileOpts.Program.isKernel())
+  const bool IsKernel = TM.CompileOpts.Program.isKernel();
+  if (!TM.CompileOpts.EnableAliasTP || (IsKernel && !InKernels))
     return false;
-  bool Changed = false;
-  for (MachineBasicBlock &Block : MF) {
-    if (TM.Preambles.isInPreamble(Block))
-      continue;
-    for (MachineInstr &MI : Block) {
-      bool HasFull = false, HasHalf = false;
-      if (!KGPUInstrInfo::isAliasCandidate(MI))
-        continue;
-      KGPUInstrInfo::hasFullAndHalfSrc(MI, HasFull, HasHalf);
-      for (unsigned Src = 0; Src != KGPUInstrInfo::getNumISASrcOpds(MI); ++Src)
-        Changed |= !(HasFull && HasHalf) && fold(MI, Src);
-    }
+  MachineLoopInfo Loops;
+  if (IsKernel) {
+    MachineDominatorTree Dominators(MF);
+    Loops.getBase().analyze(Dominators.getBase());
   }
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF)
+    if (!TM.Preambles.isInPreamble(Block) && !Loops.getLoopFor(&Block))
+      Changed |= foldInBlock(Block);
   return Changed;
 }
