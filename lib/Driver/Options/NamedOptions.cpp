@@ -189,6 +189,8 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "no-bary-code-motion",
     "no-cross-loop-code-motion",
     "no-efu-motion",
+    // Selection can't do without: the hardware has scalars only.
+    "disable-scalarization",
     // Nobody draws graphs of functions.
     "print-cc-hoist-cfg",
     // Work-groups are not interrupted.

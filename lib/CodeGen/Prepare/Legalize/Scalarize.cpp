@@ -18,9 +18,6 @@
 
 using namespace llvm;
 
-static cl::opt<bool>
-    DisableScalarization("disable-scalarization", cl::Hidden,
-                         cl::desc("Disable scalarizing Pavix BC instructions"));
 /// Vectors that instructions need whole get their registers in any case. To
 /// keep the others together as well saves some shaders a register and costs
 /// others a cycle.
@@ -428,8 +425,6 @@ public:
     return "Scalarize Pavix BC instructions";
   }
   bool runOnFunction(Function &F) override {
-    if (DisableScalarization)
-      return false;
     // Nothing defines what it uses before it in unreachable code. Calls that do
     // not return keep what follows them: selection wants every block to end
     // in a branch or a return.
