@@ -46,7 +46,7 @@ static bool isCallable(const Function &F, unsigned Registers) {
 bool MarkUncallableFunctions::runOnModule(Module &M) {
   bool Changed = false;
   for (Function &F : M) {
-    if (F.isDeclaration() || KGPU::isOpenclKernelFunction(F) ||
+    if (F.isDeclaration() || KGPU::isEntryFunction(F) ||
         isCallable(F, Registers))
       continue;
     KGPU::forceInlining(F);
