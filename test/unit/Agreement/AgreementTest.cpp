@@ -170,6 +170,8 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"((ldib\S* \S+, \S+, \S+), \d+;)"), "$1;"}, // offset
       {std::regex(R"(\b(stib\.\w+).*null0\],)"), "$1.*"},
       {std::regex(R"(\bshfl (\S+, \S+, [^,]+), \d+, \d+)"), "shfl.* $1"},
+      // The address of a variable in local memory.
+      {std::regex(R"((ov\.s32s32 \S+, )[A-Za-z_]\w*;)"), "$1*;"},
       {std::regex("wavesync"), "*lock"},
       {std::regex("dwp"), "*"}, // split or rejoin
       {std::regex("shpsshps bb:"), "shps "},
@@ -326,8 +328,8 @@ static void compareAll(EncodingGeneration G, uint32_t Chip,
   const unsigned NumOfKernels = Words.size();
   compileShaders(Chip);
   EXPECT_GT(Words.size(), NumOfKernels + 1000);
-  // New instructions may come before their rules.
-  EXPECT_LE(Disagreements.size(), 10u);
+  // An instruction whose text differs on purpose needs a rule in makePattern.
+  EXPECT_TRUE(Disagreements.empty());
 }
 
 TEST(Disassembler, AgreesWithThePrinterOnMk4) {
