@@ -142,7 +142,7 @@ static uint64_t countUses(const CallInst &Load, const Buffer &From,
                           const Frequencies &Runs) {
   if (Load.getMetadata("kgpu.shader.profiler.buffer.base.ldc"))
     return UINT64_MAX;
-  // The buffers behind these are rarely read by all lanes.
+  // Where registers are short, the buffers behind these come second.
   constexpr unsigned LastUsual = 14;
   const uint64_t Uses =
       SaturatingMultiply(uint64_t(Load.getNumUses()), Runs.get(Load));
