@@ -334,10 +334,9 @@ unsigned KGPUUGPRPromote::countFree(const MachineFunction &MF) const {
   return Free;
 }
 
-/// The last block in front of \p MI that all lanes run, or its own. The result is
-/// the same there: all it comes from is known.
-MachineBasicBlock &
-KGPUUGPRPromote::getCommonBlock(MachineInstr &MI) const {
+/// The last block in front of \p MI that all lanes run, or its own. The result
+/// is the same there: all it comes from is known.
+MachineBasicBlock &KGPUUGPRPromote::getCommonBlock(MachineInstr &MI) const {
   const MachineDomTreeNode *Node =
       getAnalysis<MachineDominatorTree>().getNode(MI.getParent());
   while (!Common.count(Node->getBlock()))
@@ -380,9 +379,11 @@ void KGPUUGPRPromote::copyForOthers(MachineInstr &MI) const {
   for (MachineOperand &MO : make_early_inc_range(MRI->use_nodbg_operands(Reg)))
     if (!canRead(*MO.getParent(), MO))
       MO.setReg(Copy);
-  BuildMI(*MI.getParent(), std::next(MI.getIterator()), MI.getDebugLoc(),
-          MI.getMF()->getSubtarget().getInstrInfo()->get(TargetOpcode::COPY),
-          Copy)
+  MachineBasicBlock &Block = *MI.getParent();
+  BuildMI(
+      Block, MI.isPHI() ? Block.getFirstNonPHI() : std::next(MI.getIterator()),
+      MI.getDebugLoc(),
+      MI.getMF()->getSubtarget().getInstrInfo()->get(TargetOpcode::COPY), Copy)
       .addReg(Reg);
 }
 

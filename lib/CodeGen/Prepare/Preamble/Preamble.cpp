@@ -40,7 +40,8 @@ static constexpr unsigned MaxPressure = 24;
 static unsigned countWords(const Type &T) {
   if (T.isIntegerTy(64))
     return 2;
-  return T.isIntegerTy() || T.isFloatTy() || T.isHalfTy();
+  return (T.isIntegerTy() && T.getIntegerBitWidth() <= 32) || T.isFloatTy() ||
+         T.isHalfTy();
 }
 
 /// What a result must save: instructions read words as they are, convert
