@@ -31,6 +31,15 @@ static cl::opt<bool> EFUWidens(
 /// The same kind of number at the other width.
 static unsigned getPartner(unsigned Type) { return Type ^ 1; }
 
+/// What kind of number \p MI makes. All ones of a comparison stay all ones at
+/// the other width, whatever was compared, as minus one does.
+static unsigned getMadeType(const MachineInstr &MI) {
+  if (!ALU2InstrInfo::isCompareInstruction(MI) ||
+      ALU2InstrInfo::isCmpsInstruction(MI))
+    return KGPUInstrInfo::getKGPUDataType(MI);
+  return ALU2InstrInfo::is16BitOperation(MI) ? KGPU_DT_S16 : KGPU_DT_S32;
+}
+
 /// Whether \p Conversion does what \p MI can do with its own result.
 static bool matches(const MachineInstr &MI, const MachineInstr &Conversion) {
   if (!MOVCVTInstrInfo::isCVTInstr(Conversion) ||
@@ -39,7 +48,7 @@ static bool matches(const MachineInstr &MI, const MachineInstr &Conversion) {
   const uint64_t Word = KGPUInstrInfo::getModifierVal(Conversion);
   if (Mod::Sat.get(Word) || Mod::Rounding.get(Word) || Mod::SrcMod[0].get(Word))
     return false;
-  const unsigned Made = KGPUInstrInfo::getKGPUDataType(MI),
+  const unsigned Made = getMadeType(MI),
                  From = MOVCVTInstrInfo::getSrcDataType(Conversion),
                  To = MOVCVTInstrInfo::getDstDataType(Conversion);
   // Narrowing an integer does not ask for its sign.
