@@ -195,6 +195,8 @@ void FrontEnd::State::setUpCodeGeneration(CodeGenOptions &CodeGen) const {
     CodeGen.setDebugInfo(codegenoptions::LimitedDebugInfo);
     CodeGen.DwarfVersion = 4;
   }
+  // Before OpenCL C 2.0 they always are.
+  CodeGen.UniformWGSize = Options.UniformWorkGroupSize;
   if (Options.DenormalsAreZero)
     CodeGen.FP32DenormalMode = llvm::DenormalMode::getPreserveSign();
 }

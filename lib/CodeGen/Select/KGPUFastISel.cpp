@@ -1,6 +1,7 @@
 //===- KGPUFastISel.cpp - Dispatch and the ends of a function -------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
+#include "IR/KernelQueries.h"
 #include "IR/Metadata/LocalBroadcast.h"
 #include "llvm/IR/InstIterator.h"
 
@@ -202,7 +203,8 @@ void KGPUFastISel::finishFunction() {
     notifyOfProfileBuffer(*this);
   }
   defineGlobalRegisters();
-  if (!HasExitPoint)
+  // Other functions may stop a program by it where something is wrong.
+  if (!HasExitPoint && KGPU::isEntryFunction(F))
     F.getContext().emitError("No exit point found in function: " + F.getName() +
                              " (Infinite loop is not allowed in user code)");
   keepOutputs();

@@ -61,7 +61,7 @@ bool Bytes::canWiden() {
     }
     const auto *Element = dyn_cast<ExtractElementInst>(U);
     if (!Element || !isa<ConstantInt>(Element->getIndexOperand()) ||
-        !all_of(Element->users(), widens))
+        Element->use_empty() || !all_of(Element->users(), widens))
       return false;
     for (User *Widening : U->users())
       Elements.push_back(cast<ZExtInst>(Widening));

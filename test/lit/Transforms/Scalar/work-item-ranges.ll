@@ -26,6 +26,15 @@ define i32 @required() "uniform-work-group-size"="true" {
   ret i32 %s
 }
 
+; The dimensions differ.
+; CHECK-LABEL: @some(
+; CHECK: get.local.size(i32 %d), !range ![[SOME:[0-9]+]]
+define i32 @some(i32 %d) "uniform-work-group-size"="true" {
+  call void @llvm.opencl.reqd.work.group.size(i32 64, i32 4, i32 1)
+  %b = call i32 @llvm.opencl.get.local.size(i32 %d)
+  ret i32 %b
+}
+
 ; CHECK-LABEL: @rests(
 ; CHECK: get.local.size(i32 1), !range ![[REST:[0-9]+]]
 define i32 @rests() {
@@ -46,6 +55,7 @@ define i32 @small() {
 ; CHECK-DAG: ![[ANY]] = !{i32 0, i32 1024}
 ; CHECK-DAG: ![[SIZE]] = !{i32 1, i32 1025}
 ; CHECK-DAG: ![[FOUR]] = !{i32 0, i32 4}
+; CHECK-DAG: ![[SOME]] = !{i32 1, i32 257}
 ; CHECK-DAG: ![[REST]] = !{i32 1, i32 5}
 ; CHECK-DAG: ![[WAVE]] = !{i32 0, i32 32}
 
