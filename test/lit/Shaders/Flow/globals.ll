@@ -1,5 +1,5 @@
 ; Variables outside of functions that each work-item has for itself: a table that it
-; changes, and a counter that two functions share.
+; changes, and a counter that two functions share. Zeros of a large one take a loop.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 
@@ -10,7 +10,8 @@
 ; CHECK-NEXT: dst[127] = 10
 
 @table = internal global [4 x i32] [i32 5, i32 6, i32 7, i32 8]
-@counter = internal global i32 1
+@counter = global i32 1
+@large = internal global [100000 x i32] zeroinitializer
 
 define internal void @count() noinline {
   %n = load i32, i32* @counter
@@ -28,7 +29,11 @@ define void @main() {
   call void @count()
   %second = load i32, i32* getelementptr ([4 x i32], [4 x i32]* @table, i32 0, i32 1)
   %counter = load i32, i32* @counter
-  %sum = add i32 %second, %counter
+  %far = add i32 %i, 50000
+  %zero.at = getelementptr [100000 x i32], [100000 x i32]* @large, i32 0, i32 %far
+  %zero = load volatile i32, i32* %zero.at
+  %both = add i32 %second, %zero
+  %sum = add i32 %both, %counter
   %more = add i32 %sum, 1
   %result = sitofp i32 %more to float
   call void @result(float %result)
