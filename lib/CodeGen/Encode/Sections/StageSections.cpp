@@ -198,10 +198,18 @@ static const struct {
     {KGPUObjShaderType::Domain, SECT_DS_METADATA, "__kstr_DSMetaInfo", 7},
 };
 
+/// Whether a geometry stage that does nothing travels with the stage in front
+/// of it.
+static bool bringsGeometryStage(const KGPUEncodeContext &Context) {
+  const KGPUObjShaderType Stage = getObjShaderType(Context.Program);
+  return (Context.Object.Header.Flags & KGPUObjHeader::DummyGeometryStage) &&
+         (Stage == KGPUObjShaderType::Vertex ||
+          Stage == KGPUObjShaderType::Domain);
+}
+
 void llvm::setStageMetaData(KGPUEncodeContext &Context) {
   setDXMetaData(Context);
-  // A geometry stage that does nothing travels with the stage in front of it.
-  if (Context.Object.Header.Flags & KGPUObjHeader::DummyGeometryStage)
+  if (bringsGeometryStage(Context))
     Context.Object.addWords(SECT_GS_METADATA,
                             readGlobal(Context.M, "__kstr_GSMetaInfo", 11));
   if (Context.Program.isCompute())
