@@ -289,7 +289,7 @@ static std::vector<Range> collect(BufferRanges &Reads, Function &F,
   return Ranges;
 }
 
-static void preload(Module &M, ConstantFile File, const Copiers &Who) {
+static void preload(Module &M, ConstantFile &File, const Copiers &Who) {
   const unsigned Room =
       alignDown(File.getRoom(ConstantUse::Buffer, WordsPerBlock) / WordsPerRow,
                 RowsPerBlock);
@@ -356,7 +356,7 @@ bool BufferPreload::runOnModule(Module &M) {
   const Copiers Who{canPreload(M), TM->CompileOpts.PreloadConstantBuffers &&
                                        haveAllPreambles(M, *TM)};
   if (Who.Driver || Who.Preamble)
-    preload(M, getFreeConstants(*TM, M), Who);
+    preload(M, getConstantFile(*TM, M), Who);
   recordUsage(M, Who.Preamble);
   for (Function &F : M)
     for (CallInst *Load : getBufferLoads(F))

@@ -4,6 +4,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Constants/BufferTables.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
+#include "CodeGen/Prepare/Constants/MeetingTables.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "CodeGen/Prepare/Constants/RowCopyLoops.h"
 #include "CodeGen/Prepare/Constants/StackTables.h"
@@ -45,6 +46,7 @@ public:
   void layOut();
 
 private:
+  void placeArguments();
   unsigned promoteArguments(ArrayRef<ArgVal> Candidates, unsigned Start,
                             unsigned Budget);
   void placePreambleConstants();
@@ -97,19 +99,24 @@ bool KGPULiteralLoweringPass::runOnModule(Module &M) {
   return true;
 }
 
-void DataPlacement::layOut() {
-  if (M.empty())
-    return;
+void DataPlacement::placeArguments() {
   SmallVector<ArgVal, 32> Candidates;
   const ConstantMemLayout Layout = getCLMinConstantMemBudget(
       TM, M, /*ReserveForBuffers=*/false, &Candidates);
   NextAddress = Layout.AggregateStart;
   const unsigned Budget = getDefaultConstantMemBudget(TM, M);
   File = ConstantFile(promoteArguments(Candidates, Layout.ArgumentEnd, Budget),
-                      getConstantFileSize(TM, M));
+                      Budget);
   File.setFirstArgument(Layout.ArgumentStart);
-  if (!KGPUModuleInfo::isModuleCLKernel(M))
-    File.setProvided(getConstRegFileSize(M));
+}
+
+void DataPlacement::layOut() {
+  if (M.empty())
+    return;
+  if (KGPUModuleInfo::isModuleCLKernel(M))
+    placeArguments();
+  else
+    getConstantFile(TM, M);
   placePreambleConstants();
   // The driver of a shader copies whole blocks: they must not hold others.
   if (!KGPUModuleInfo::isModuleCLKernel(M))
@@ -118,6 +125,8 @@ void DataPlacement::layOut() {
   TakesTables = !DisableLiteralLowering &&
                 !TM.CompileOpts.LiteralLoweringFlag &&
                 getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * File.getEnd();
+  if (!TM.CompileOpts.Program.isKernel())
+    joinMeetingTables(M);
   for (GlobalVariable &G : make_early_inc_range(M.globals()))
     placeGlobal(G);
 }
@@ -204,6 +213,13 @@ void DataPlacement::placePreambleConstants() {
 /// The size of the scalars that \p Ty is made of, if constant registers can
 /// hold them one by one; else 0.
 static unsigned getScalarBits(Type *Ty) {
+  if (Ty->isStructTy()) {
+    const bool HasWords =
+        Ty->getStructNumElements() && all_of(Ty->subtypes(), [](Type *Part) {
+          return getScalarBits(Part) == 32;
+        });
+    return HasWords ? 32 : 0;
+  }
   while (Ty->isArrayTy() || Ty->isVectorTy())
     Ty = Ty->getContainedType(0);
   const unsigned Bits = Ty->getPrimitiveSizeInBits();
@@ -272,7 +288,7 @@ void DataPlacement::placeGlobal(GlobalVariable &G) {
   if (!IsKernel && isTable(G)) {
     expandCopies(G);
     G.removeDeadConstantUsers();
-    if (G.use_empty())
+    if (removeUnreadAddresses(G))
       return;
   }
   if (promoteGlobal(G))

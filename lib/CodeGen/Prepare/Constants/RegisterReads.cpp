@@ -23,10 +23,28 @@ static bool isRead(const Instruction &I) {
   return Load ? Load->isSimple() : isComponentLoad(I);
 }
 
-static bool isAddress(const Instruction &I) {
+bool KGPU::isAddress(const Instruction &I) {
   return I.getType()->isPointerTy() &&
          (isa<GetElementPtrInst>(I) || isa<BitCastInst>(I) || isa<PHINode>(I) ||
           isa<SelectInst>(I));
+}
+
+bool KGPU::removeUnreadAddresses(Value &Root) {
+  SmallSetVector<Instruction *, 16> Addresses;
+  SmallVector<Value *, 16> Worklist{&Root};
+  while (!Worklist.empty())
+    for (User *U : Worklist.pop_back_val()->users()) {
+      auto *I = dyn_cast<Instruction>(U);
+      if (!I || !isAddress(*I))
+        return false;
+      if (Addresses.insert(I))
+        Worklist.push_back(I);
+    }
+  for (Instruction *I : Addresses) {
+    I->replaceAllUsesWith(UndefValue::get(I->getType()));
+    I->eraseFromParent();
+  }
+  return true;
 }
 
 /// Writes the row of \p Root that \p To is to \p Row, unless that is not a
@@ -39,6 +57,11 @@ static bool findRow(const Value &To, const Value &Root, const DataLayout &DL,
     return false;
   Row = Bytes.udiv(RowCopy::BytesPerRow).getZExtValue();
   return true;
+}
+
+/// Nobody reads there, so any other address does as well.
+static bool isNoAddress(const Value &Pointer) {
+  return isa<UndefValue, ConstantPointerNull>(Pointer);
 }
 
 /// Whether an instruction can read from the buffer that \p Copy names. Images
@@ -96,7 +119,7 @@ bool RegisterReads::collect(Value &From, unsigned ScalarBits,
   for (Instruction *I : Addresses)
     for (Value *Operand : I->operands())
       if (Operand->getType()->isPointerTy() && Operand != Root &&
-          !isa<UndefValue>(Operand) &&
+          !isNoAddress(*Operand) &&
           !Addresses.count(dyn_cast<Instruction>(Operand)))
         return false;
   return !Reads.empty();
@@ -107,6 +130,11 @@ static PointerType *moveType(Type *Ty, unsigned Space) {
 }
 
 void RegisterReads::redirect(function_ref<Value &(Function &)> GetData) {
+  // The data may begin at null.
+  for (Instruction *I : Addresses)
+    for (Use &Operand : I->operands())
+      if (isa<ConstantPointerNull>(Operand))
+        Operand.set(UndefValue::get(Operand->getType()));
   unsigned Space = 0;
   for (Use &U : make_early_inc_range(Root->uses())) {
     Value &Data = GetData(*cast<Instruction>(U.getUser())->getFunction());

@@ -21,6 +21,13 @@ class Value;
 
 namespace KGPU {
 
+/// Whether \p I computes an address from others that it is given.
+bool isAddress(const Instruction &I);
+
+/// Removes all that is computed from the address \p Root, unless somebody reads
+/// there or asks for the address itself.
+bool removeUnreadAddresses(Value &Root);
+
 class RegisterReads {
 public:
   /// Finds all reads through \p Root, which no constant expression may use.
