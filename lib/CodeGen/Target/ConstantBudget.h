@@ -36,16 +36,18 @@ getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
                           bool ReserveForBuffers = false,
                           SmallVectorImpl<ArgVal> *Promotable = nullptr);
 
-/// That budget, as far as the driver fills it before the program starts.
-unsigned getConstantFileSize(KGPUTargetMachine &TM, const Module &M);
-
 /// Where the registers end that the driver of a shader provides. Behind them
 /// are those that all its shaders share.
 unsigned getConstRegFileSize(const Module &M);
 
-/// What is free in front of LiteralLowering, whose layout is final: so far the
-/// arguments of kernels have their place, and what records of the module place.
-ConstantFile getFreeConstants(KGPUTargetMachine &TM, const Module &M);
+/// Who has which constant registers of \p M: whoever places something there
+/// takes it from this record. It begins with what the driver of a shader says,
+/// and has placed. For kernels it is an estimate in front of LiteralLowering,
+/// which knows how large their arguments are.
+ConstantFile &getConstantFile(KGPUTargetMachine &TM, const Module &M);
+
+/// Ends the request: without registers for its constants a program has no code.
+[[noreturn]] void refuseConstants(const Module &M, const Twine &Reason);
 
 /// Constant tables that need a slot for their address.
 int getNumAggregates(const Module &M);

@@ -207,23 +207,11 @@ static void performMk5pErrata95WA(MachineFunction &MF) {
     }
 }
 
-/// Whether the preamble stores more than 4 KB of constants, or nobody knows how
-/// many.
-static bool storesManyConstants(const Module &M) {
-  constexpr uint32_t Most = 4096;
-  const NamedMDNode *Used = M.getNamedMetadata("kgpu.constant_store.used");
-  if (!Used)
-    return false;
-  if (!Used->getNumOperands() || !Used->getOperand(0))
-    return true;
-  const auto *Count =
-      mdconst::extract<ConstantInt>(Used->getOperand(0)->getOperand(0));
-  return uint32_t(Count->getZExtValue()) * 16 > Most;
-}
-
+/// Stores of many constants must have arrived when the preamble ends.
 static void performMk5pErrata148WA(MachineFunction &MF) {
-  if (!KGPUTargetMachine::get(MF).hasEarlyPreamble() ||
-      !storesManyConstants(*MF.getFunction().getParent()))
+  constexpr unsigned MostComponents = 1024;
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  if (!TM.hasEarlyPreamble() || TM.Constants.getEnd() <= MostComponents)
     return;
   for (MachineBasicBlock *MBB : getPreamble(MF))
     if (endsPreamble(*MBB))

@@ -342,7 +342,7 @@ bool KGPU::canHavePreamble(const Function &F, const KGPUTargetMachine &TM) {
 
 bool KGPUPreamblePreload::runOnModule(Module &M) {
   TM = &KGPUTargetMachine::get(*this, TM);
-  unsigned Free = getFreeConstants(*TM, M).getRoom(ConstantUse::Result);
+  unsigned Free = getConstantFile(*TM, M).getRoom(ConstantUse::Result);
   // The first chips have no locks.
   const bool MayLock = LockedPreambles && TM->CompileOpts.EnableEarlyPreamble &&
                        getTargetFeatureFlag(KF_HAS_MK5_ISA) &&

@@ -193,7 +193,11 @@ static bool promoteSharedConstants(Function &F, ConstantFile &File) {
     } else if (!Data) {
       const Optional<unsigned> First =
           File.take(Count->getZExtValue(), ConstantUse::Data, WordsPerRow);
-      KCLC_ASSERT(First && "no room for constants that shaders share");
+      if (!First)
+        refuseConstants(*F.getParent(),
+                        "The driver's constants leave no room for the " +
+                            Twine(Count->getZExtValue()) +
+                            " that this shader shares with others");
       Data = &declareCopiedConstants(*F.getParent(), *First,
                                      Count->getZExtValue());
       IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
@@ -208,7 +212,7 @@ static bool promoteSharedConstants(Function &F, ConstantFile &File) {
 
 bool PreamblePromotion::runOnModule(Module &M) {
   TM = &KGPUTargetMachine::get(*this, TM);
-  ConstantFile File = getFreeConstants(*TM, M);
+  ConstantFile &File = getConstantFile(*TM, M);
   bool Changed = false;
   for (Function &F : M) {
     Changed |= promoteSharedConstants(F, File);

@@ -60,3 +60,13 @@ declare i32 @llvm.kgpu.umul24.i32(i32, i32)
 ; LIMIT-NOT: c9.x
 ; LIMIT:     mov.f32f32
 ; LIMIT-NOT: c9.x
+
+; So does one that has 9, of which the last stays free, and one that keeps most of a
+; file for itself: its own constants may stand anywhere in there.
+; RUN: sed 's/hlsq.preload.constant.limit/constant_store.limits/' %t.ll > %t.9.ll
+; RUN: run-shader --head=%heads/compute.ll --trace %t.9.ll | FileCheck %s --check-prefix=LIMIT --implicit-check-not=c8.
+; RUN: cat %s > %t.kept.ll
+; RUN: echo "!kgpu.constant_store.reserved = !{!0}" >> %t.kept.ll
+; RUN: echo "!0 = !{i32 100}" >> %t.kept.ll
+; RUN: run-shader --head=%heads/compute.ll --trace %t.kept.ll | FileCheck %s --check-prefix=KEPT --implicit-check-not="c{{[1-9]\.|1.\.}}"
+; KEPT: c28.x
