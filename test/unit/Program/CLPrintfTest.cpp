@@ -10,7 +10,7 @@ using namespace llvm;
 namespace {
 
 /// One argument of the call, with its value from the kernel or the program.
-struct Value {
+struct PrintedValue {
   uint32_t Type;
   std::string Bytes;
   uint32_t Elements = 1;
@@ -18,14 +18,14 @@ struct Value {
 };
 
 template <typename T, typename... More>
-Value value(uint32_t Type, T First, More... Rest) {
+PrintedValue value(uint32_t Type, T First, More... Rest) {
   const T All[] = {First, T(Rest)...};
   return {Type, std::string(reinterpret_cast<const char *>(All), sizeof(All)),
           uint32_t(1 + sizeof...(Rest))};
 }
-Value integer(int V) { return value(Arg_Metadata::Integer, V); }
-Value real(float V) { return value(Arg_Metadata::Float, V); }
-Value text(StringRef Text) {
+PrintedValue integer(int V) { return value(Arg_Metadata::Integer, V); }
+PrintedValue real(float V) { return value(Arg_Metadata::Float, V); }
+PrintedValue text(StringRef Text) {
   return {Arg_Metadata::Pointer, Text.str() + '\0', 1, false};
 }
 
@@ -37,11 +37,11 @@ template <typename T> std::string bytes(const T &Record) {
 struct Printed {
   std::string Metadata, Buffer;
 
-  Printed(StringRef Format, ArrayRef<Value> Values) {
+  Printed(StringRef Format, ArrayRef<PrintedValue> Values) {
     std::string Arguments, Record(4, '\0');
-    std::vector<Value> All = {text(Format)};
+    std::vector<PrintedValue> All = {text(Format)};
     All.insert(All.end(), Values.begin(), Values.end());
-    for (const Value &V : All) {
+    for (const PrintedValue &V : All) {
       Arg_Metadata Entry = {};
       Entry.arg_size = alignTo(sizeof(Entry) + V.Bytes.size(), 4);
       Entry.type_id = V.Type;
@@ -79,7 +79,7 @@ struct Printed {
 TEST(CLPrintf, Conversions) {
   const struct {
     const char *Format;
-    std::vector<Value> Values;
+    std::vector<PrintedValue> Values;
     const char *Text;
   } Cases[] = {
       {"100%%", {}, "100%"},
@@ -125,7 +125,7 @@ TEST(CLPrintf, Conversions) {
 TEST(CLPrintf, Failures) {
   const struct {
     const char *Format;
-    std::vector<Value> Values;
+    std::vector<PrintedValue> Values;
     const char *Text;
   } Cases[] = {
       {"a %d", {real(1)}, "!1"},

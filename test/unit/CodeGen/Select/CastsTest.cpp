@@ -4,8 +4,8 @@
 using namespace llvm;
 
 template <typename To, typename From> static void checkCast(std::string Name) {
-  check<To, From>("%r = " + Name + " " + getTypeName<From>() + " %a to " +
-                      getTypeName<To>(),
+  check<To, From>("%r = " + Name + " " + getIRTypeName<From>() + " %a to " +
+                      getIRTypeName<To>(),
                   OF(To(A)));
 }
 

@@ -5,7 +5,7 @@ using namespace llvm;
 /// Compares by a select, a stored truth value and a branch, in turn.
 template <typename T, typename Function>
 static void checkPredicate(std::string Compare, Function Expected) {
-  std::string Type = getTypeName<T>();
+  std::string Type = getIRTypeName<T>();
   std::string Test = "%c = " + Compare + " " + Type + " %a, %b\n";
   auto Result = OF(Expected(A, B) ? 1u : 0u);
   check<uint32_t, T>(Test + "%r = zext i1 %c to i32", Result);

@@ -14,7 +14,7 @@ static void checkCall(std::string Name, const char *Arguments,
   StringRef(Arguments).split(Parts, ", ");
   for (StringRef Part : Parts)
     Types += (Types.empty() ? "" : ", ") + Part.split(' ').first.str();
-  std::string Result_ = getTypeName<Result>();
+  std::string Result_ = getIRTypeName<Result>();
   check<Result, Operand>(
       "%r = call " + Result_ + " @" + Name + "(" + Arguments + ")", Expected,
       "declare " + Result_ + " @" + Name + "(" + Types + ")", IsDefined,

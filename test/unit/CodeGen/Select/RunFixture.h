@@ -34,7 +34,7 @@ std::string runKernel(StringRef IR, unsigned Items,
                       bool Is64Bit = false);
 
 /// The name of a type in IR. Signed and unsigned integers are one type there.
-template <typename T> constexpr const char *getTypeName() {
+template <typename T> constexpr const char *getIRTypeName() {
   if constexpr (std::is_same_v<T, float>)
     return "float";
   else
@@ -99,7 +99,7 @@ template <typename Operand> struct Pairs {
 template <typename Result, typename Operand>
 std::vector<Result> compute(StringRef Body, StringRef Declarations,
                             const Pairs<Operand> &Values) {
-  std::string In = getTypeName<Operand>(), Out = getTypeName<Result>();
+  std::string In = getIRTypeName<Operand>(), Out = getIRTypeName<Result>();
   std::string InPtr = In + " addrspace(1)*", OutPtr = Out + " addrspace(1)*";
   std::string IR = "define spir_kernel void @k(" + OutPtr + " %out, " + InPtr +
                    " %in0, " + InPtr + R"( %in1) "kgpu.attr"="kernel" {
