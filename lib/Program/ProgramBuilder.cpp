@@ -416,8 +416,7 @@ void ProgramBuilder::setKernel(const KGPUObjectKernel &From,
   To.num_half_regs = From.NumHalfRegs;
   To.stack_size = From.StackMemSize;
   To.max_flow_control_depth = From.MaxFlowCtrlNestingDepth;
-  To.local_memory_size =
-      std::min(uint32_t(From.LocalMemoryUsedBytes), GrantedLocalMemory);
+  To.local_memory_size = From.LocalMemoryUsedBytes;
   To.precision_hint = getPrecisionHint(From.InstancesPerThread);
   To.atomic_opt_shift_reg = From.GlobalAtomicOptLog2OfWaveSize;
   To.wave_size_minus_one_reg = From.GlobalAtomicOptWaveSizeMinusOne;
@@ -479,6 +478,10 @@ bool ProgramBuilder::setKernels(const KGPUShaderMetaData &MetaData) {
     const KGPUObjectKernel &From = View.Kernels[I];
     if (From.KernelEntryOffset > Data->code_size / 8)
       return false;
+    if (From.LocalMemoryUsedBytes > GrantedLocalMemory) {
+      Log += "\nA kernel needs more local memory than there is";
+      return false;
+    }
     setKernel(From, Data->kernels[I]);
     Data->kernels[I].shader_hysteresis_hint = MetaData.PerfHint;
     Data->kernels[I].debugger_state_size =

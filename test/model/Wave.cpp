@@ -16,6 +16,7 @@ void Program::setChip() {
   const KGPUTargetFeatures &Chip = getTargetFeatures();
   WaveSize = Chip.getValue(KV_WAVE_SIZE);
   LocalBase = Chip.getValue(KV_LOCAL_MEMORY_BASE);
+  LocalSize = Chip.getValue(KV_LOCAL_MEMORY_SIZE) - LocalBase;
   Encoding.WideRelativeOffset = Chip.getFlag(KF_WIDE_RELATIVE_OFFSET);
   Encoding.HasAllMixtures = Chip.getFlag(KF_MIXED_PRECISION_MAD32);
   Encoding.ExtendsCoordinates = Chip.getFlag(KF_LDST_SIGN_EXTEND);

@@ -32,6 +32,7 @@ struct Program {
   uint32_t StackSize = 0;
   /// The first byte of local memory that programs may use.
   uint32_t LocalBase = 0;
+  uint32_t LocalSize = ~0u; ///< What programs can use.
   /// Where generic addresses mean private and local memory.
   uint64_t PrivateWindow = 0, LocalWindow = 0;
   /// Constant memory in words, and which of them hold something.

@@ -1,5 +1,6 @@
 //===- KGPUFastISel.cpp - Dispatch and the ends of a function -------------===//
 
+#include "CodeGen/Prepare/Legalize/LocalAddrAlloc.h"
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/LocalBroadcast.h"
@@ -20,7 +21,7 @@ KGPUFastISel::KGPUFastISel(FunctionLoweringInfo &FuncInfo)
   populateGlobalInfoMap();
   preAllocateGlobalConstants();
   preAllocateGlobalInternals();
-  if (needsScratchLocalMemory())
+  if (KGPU::hasScratchLocalMemory(F))
     ScratchLMBaseReg = createResultRegs(&KGPU::FullRCRegClass,
                                         getPointerBits(GLOBAL_ADDR_SPACE) / 32,
                                         KGPURI::RegMustVec);

@@ -301,9 +301,9 @@ public:
                                        Register Preferred = Register());
   /// The global of a value that is in registers from the start.
   const GlobalVariable *getInternalGlobal(KGPU::StartValue Value);
-  /// The first register of a work-item value; 0 if the module has none.
   /// Keeps the registers of \p G alive to the end of the function.
   void keepToEnd(const GlobalVariable &G);
+  /// The first register of a work-item value; 0 if the module has none.
   Register getRegsForCSIntrinsic(const GlobalVariable &G);
 
   /// The truth value \p Cond in a predicate register.
@@ -348,7 +348,6 @@ private:
   void preAllocateGlobalInternals();
   void placeInternalGlobal(GlobalVariable &G, const KGPU::StartValueInfo &Value,
                            const KGPU::StartRegister &To);
-  bool needsScratchLocalMemory() const;
   void registerStaticAlloc(const AllocaInst &Alloca);
   void initializeScratchLMBase();
   void defineGlobalRegisters();

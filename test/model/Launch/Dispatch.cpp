@@ -38,7 +38,8 @@ private:
 WorkGroup::WorkGroup(Program &P, GlobalMemory &Global, const Range &R,
                      const LaunchRegisters &Registers, uint32_t LocalBytes,
                      const DispatchOptions &Options, const uint32_t *Id)
-    : P(P), R(R), Options(Options), Id(Id), Local(LocalBytes, 0xCD) {
+    : P(P), R(R), Options(Options), Id(Id),
+      Local(std::min(LocalBytes, P.LocalSize), 0xCD) {
   for (unsigned D = 0; D < 3; ++D)
     Size[D] = std::min(R.Local[D], R.Global[D] - Id[D] * R.Local[D]);
   unsigned Items = Size[0] * Size[1] * Size[2];

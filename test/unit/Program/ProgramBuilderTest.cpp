@@ -43,7 +43,7 @@ TestObject makeFullObject() {
   TestKernel First("first");
   First.KernelEntryOffset = 2;
   First.NumFullRegs = 3;
-  First.LocalMemoryUsedBytes = 40000;
+  First.LocalMemoryUsedBytes = 32768;
   First.OtherAttributes = 1 | 1 << 10;
   First.VecTypeHint = 49 + 3;
   for (auto &Size : First.ReqdWorkGroupSize)
@@ -203,6 +203,11 @@ TEST_F(ProgramBuilderTest, SaysWhyAnObjectIsRefused) {
   Cut.Sections[SECT_PROGRAM_SCOPE_VAR]
       .Bytes[offsetof(KGPUObjProgramScopeVar, SizeInWords)] = 2;
   EXPECT_EQ(build(Cut.bytes())->error_code, 1u);
+
+  TestObject Large = makeFullObject();
+  Large.Kernels[1].LocalMemoryUsedBytes = 32772;
+  EXPECT_STREQ(build(Large.bytes())->build_log,
+               "\nA kernel needs more local memory than there is");
 
   // Section 37 is needed, debug information is not.
   TestObject Old = makeFullObject();

@@ -11,8 +11,6 @@
 namespace llvm {
 class FunctionPass;
 
-/// Gives the module's local variables their addresses in local memory.
-FunctionPass *createKGPULocalAddrAlloc();
 /// Ties the registers of vector operands together again where a pass has put
 /// others in their place.
 FunctionPass *createKGPUPostSchedFixups();
