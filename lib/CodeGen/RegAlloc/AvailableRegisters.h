@@ -14,6 +14,7 @@
 
 namespace llvm {
 class MachineFunction;
+class MachineRegisterInfo;
 class Register;
 
 class AvailableRegisters {
@@ -34,6 +35,12 @@ public:
   bool isAvailable(MCRegister Phys, const TargetRegisterClass &RC) const {
     return !isBlocked(Phys) && Limits.allow(Phys, RC);
   }
+
+  /// Whether the instructions that write the vector of \p Member can reach it
+  /// at \p Start. On some chips a write to an element that an index tells can
+  /// only begin at a low register.
+  static bool isWithinReach(MCRegister Start, Register Member,
+                            const MachineRegisterInfo &MRI);
 
   /// \p Phys and the registers that share its storage.
   SmallVector<MCPhysReg, 3> getOverlapping(MCRegister Phys) const;

@@ -97,7 +97,8 @@ bool KGPURAGreedy::mayStartAt(MCRegister Base,
                               const VectorIntvInfo &Vector) const {
   const TargetRegisterClass &RC = *MRI->getRegClass(getLead(Vector));
   const unsigned Index = Base - RC.getRegister(0);
-  if (Index < Vector.OrderStart || Index % Vector.Alignment)
+  if (Index < Vector.OrderStart || Index % Vector.Alignment ||
+      !Registers.isWithinReach(Base, getLead(Vector), *MRI))
     return false;
   return all_of(seq(0u, unsigned(Vector.Members.size())), [&](unsigned I) {
     const Register Member = Vector.Members[I];
