@@ -151,16 +151,22 @@ void KGPUModuleEncoder::setStackSizes(const CallGraph &Calls) const {
   TM->Records.set_stack_size(Deepest);
 }
 
-/// One register is the stack pointer of the whole module: the highest one that
-/// any function asks for.
-static Register getStackPointer(const Module &M, const KGPUTargetMachine &TM) {
-  int StackPointer = TM.Functions.getModuleStackPtrReg();
-  for (const Function &F : M)
-    if (!F.isDeclaration())
-      StackPointer =
-          std::max(StackPointer,
-                   TM.Functions.get_function_attribute(&F, FuncStackPtrReg));
-  return StackPointer;
+/// Functions that call each other, or that the hardware starts on behalf of
+/// others, have one stack pointer: the highest register that any of them asks
+/// for. Kernels on their own keep theirs: one for all would leave room for
+/// fewer waves of most.
+static Register getSharedStackPointer(ArrayRef<MachineFunction *> Functions,
+                                      const KGPUTargetMachine &TM) {
+  if (TM.Functions.getModuleStackPtrReg() ||
+      all_of(Functions, [](const MachineFunction *MF) {
+        return isOpenclKernelFunction(MF->getFunction());
+      }))
+    return TM.Functions.getModuleStackPtrReg();
+  int Highest = 0;
+  for (const MachineFunction *MF : Functions)
+    Highest = std::max(Highest, TM.Functions.get_function_attribute(
+                                    &MF->getFunction(), FuncStackPtrReg));
+  return Highest;
 }
 
 /// Kernels that enqueue others need private memory per lane, and the functions
@@ -242,9 +248,14 @@ bool KGPUModuleEncoder::runOnModule(Module &M) {
   Context.Facts.NeedDisableInstPreload = removeCacheInvalidation(*Functions);
   KGPUSourceLines Lines;
   KGPUFunctionEncoder Encoder(Context, Extras.SourceLines ? &Lines : nullptr);
-  Encoder.getInstrEncoder().setStackPointer(getStackPointer(M, *TM));
-  for (MachineFunction *MF : *Functions)
+  const Register Shared = getSharedStackPointer(*Functions, *TM);
+  for (MachineFunction *MF : *Functions) {
+    Encoder.getInstrEncoder().setStackPointer(
+        Shared ? Shared
+               : Register(TM->Functions.get_function_attribute(
+                     &MF->getFunction(), FuncStackPtrReg)));
     Encoder.encode(*MF);
+  }
   Context.finishCode();
   setMetaData(Context);
   setFlowControlMetaData(Context);

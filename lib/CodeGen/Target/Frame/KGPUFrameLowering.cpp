@@ -83,8 +83,16 @@ private:
 };
 } // namespace
 
+static constexpr char YieldRestore[] = "__kstr_internal_yield_restore";
+
 static bool isYieldRestore(const MachineFunction &MF) {
-  return MF.getName() == "__kstr_internal_yield_restore";
+  return MF.getName() == YieldRestore;
+}
+
+/// Whether a handler may set the stack pointer while \p MF runs.
+static bool isRestoredWithStack(const MachineFunction &MF) {
+  return KGPUTargetMachine::get(MF).StackInUse &&
+         MF.getFunction().getParent()->getFunction(YieldRestore);
 }
 
 // A shader's frame that holds nothing but incoming arguments needs no code,
@@ -161,7 +169,7 @@ void KGPUFrameLowering::emitPrologue(MachineFunction &MF,
       Code.addToStackPointer(NumBytes);
     return;
   }
-  if (!NumBytes && !TM.StackInUse && !MF.getFrameInfo().hasCalls()) {
+  if (!NumBytes && !MF.getFrameInfo().hasCalls() && !isRestoredWithStack(MF)) {
     TM.Functions.set_function_attribute(&MF.getFunction(),
                                         KGPU::FuncStackPtrReg, 0);
     return;
