@@ -145,7 +145,8 @@ static void performMk4Errata230WA(MachineFunction &MF) {
     if (MI.getOpcode() == CHSH)
       Merge = &MI;
   });
-  KCLC_ASSERT((End || Merge) && "endPos || mergedShaderPos");
+  if (!End && !Merge)
+    return; // Others call the function.
   for (; Size < LeastSize; ++Size)
     insertNopAfter(Merge ? *Merge : *End, 0);
 }
