@@ -45,7 +45,9 @@ bool SafeModeNopInserter::runOnMachineFunction(MachineFunction &MF) {
       ++Last;
     for (MachineInstr &MI :
          make_early_inc_range(make_range(MBB.begin(), Last))) {
-      if (MI.isDebugInstr() || MI.getOpcode() == KGPU::NOP)
+      // The hardware looks for a preamble at the first instruction only.
+      if (MI.isDebugInstr() || MI.getOpcode() == KGPU::NOP ||
+          MI.getOpcode() == KGPU::SHPS)
         continue;
       KGPU::moveJoinPoint(
           MI, KGPU::insertNop(MBB, MI, MI.getDebugLoc(), Repeat, Wait));

@@ -3,6 +3,8 @@
 ; RUN: %compute %s | FileCheck %s
 ; With few registers, nothing but the preamble may come first either.
 ; RUN: %compute --registers=8 %s | FileCheck %s
+; Nor may idle cycles, of which this option has many.
+; RUN: %compute --set=17=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 
 ; CHECK:      dst[0] = 12.49
