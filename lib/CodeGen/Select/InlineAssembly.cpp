@@ -231,6 +231,13 @@ InlineAsmSelector::Operand InlineAsmSelector::selectInput(const Constraint &C) {
   if (Name == "c" && (O.First = findConstant(V)))
     return O;
   O.First = S.getKGPURegForValue(&V);
+  // Instructions may take wider addresses than the program's pointers. A result
+  // in the same place keeps its width.
+  if (V.getType()->isPointerTy() && O.Count == 1 && !getTiedOutput(C) &&
+      S.hasWideAddresses(V.getType()->getPointerAddressSpace())) {
+    O.First = S.getWideAddress(O.First, V.getType()->getPointerAddressSpace());
+    O.Count = 2;
+  }
   if (Name == "u") {
     if (!KGPURegisterInfo::isUGPRRegisterClass(S.getRegClassFor(O.First))) {
       const Register Copy = createUniform(O.First, O.Count);
