@@ -16,22 +16,6 @@ static void addUses(MachineInstr &Reader, ArrayRef<Register> Regs) {
                                                   /*isImp=*/true));
 }
 
-/// The instruction that \p Note speaks of; null when it is one that reads an
-/// element of the vector at run time, or when an input has no reader left.
-/// Stores of its result and others may stand between them.
-static MachineInstr *findReader(MachineInstr &Note,
-                                const Instructions &ReadElements) {
-  MachineInstr *Previous = nullptr;
-  for (MachineInstr *MI = Note.getPrevNode(); MI; MI = MI->getPrevNode()) {
-    if (ReadElements.count(MI))
-      return nullptr;
-    if (!Previous && !KGPUInstrInfo::isExtendRegUseInstruction(*MI) &&
-        !KGPUInstrInfo::isFakeMove(*MI) && !MI->isDebugInstr())
-      Previous = MI;
-  }
-  return Previous;
-}
-
 void KGPU::nameExtendedUses(ArrayRef<Register> Vector, MachineRegisterInfo &MRI,
                             LiveIntervals *Intervals) {
   Instructions Notes, ReadElements;
@@ -48,13 +32,6 @@ void KGPU::nameExtendedUses(ArrayRef<Register> Vector, MachineRegisterInfo &MRI,
   for (MachineInstr *MI : ReadElements)
     addUses(*MI, Vector);
   for (MachineInstr *Note : Notes) {
-    if (MachineInstr *Reader = findReader(*Note, ReadElements)) {
-      SmallVector<Register, 4> Regs;
-      for (const MachineOperand &MO : Note->explicit_uses())
-        if (MO.isReg())
-          Regs.push_back(MO.getReg());
-      addUses(*Reader, Regs);
-    }
     if (Intervals)
       Intervals->RemoveMachineInstrFromMaps(*Note);
     Note->eraseFromParent();

@@ -356,7 +356,7 @@ bool KGPUOperandQueries::isScalarALUInstr(const MachineInstr &MI,
   if (!getTargetFeatureFlag(KF_SUPPORTS_SCALAR_ALU) ||
       K.is(GETCYCLE32, GETCYCLE64, MOVMSK))
     return false;
-  return all_of(MI.operands(), [&](const MachineOperand &MO) {
+  return all_of(MI.explicit_operands(), [&](const MachineOperand &MO) {
     if (!MO.isReg())
       return MO.isImm() || MO.isFPImm();
     if (!MO.getReg())
