@@ -47,9 +47,28 @@ void findFreshResults(const MachineFunction &MF,
 template <typename Index> class UnfinishedUses {
   struct Span {
     Index Start, End;
+    /// The latest end of all spans up to this one.
+    Index LatestEnd;
   };
-  DenseMap<Register, SmallVector<Span, 2>> Of;
-  DenseMap<unsigned, SmallVector<Span, 4>> In;
+  /// By their starts. Allocators go through the program in its order, so new
+  /// ones mostly come last.
+  using Spans = SmallVector<Span, 4>;
+  DenseMap<Register, SmallVector<std::pair<Index, Index>, 2>> Of;
+  DenseMap<unsigned, Spans> In;
+
+  static typename Spans::const_iterator findBehind(const Spans &All, Index At) {
+    return partition_point(All, [&](const Span &S) { return S.Start <= At; });
+  }
+  static void insert(Spans &All, Index Start, Index End) {
+    const size_t Place = findBehind(All, Start) - All.begin();
+    All.insert(All.begin() + Place, {Start, End, End});
+    for (size_t I = std::max<size_t>(Place, 1); I < All.size(); ++I) {
+      const Index Latest = std::max(All[I].End, All[I - 1].LatestEnd);
+      if (I > Place && All[I].LatestEnd == Latest)
+        break;
+      All[I].LatestEnd = Latest;
+    }
+  }
 
 public:
   void clear() {
@@ -62,8 +81,11 @@ public:
   /// \p Reg has got \p Phys.
   void assign(Register Reg, MCRegister Phys) {
     const auto Found = Of.find(Reg);
-    if (Found != Of.end())
-      In[Phys].append(Found->second.begin(), Found->second.end());
+    if (Found == Of.end())
+      return;
+    Spans &All = In[Phys];
+    for (const auto &[Start, End] : Found->second)
+      insert(All, Start, End);
   }
   /// How many unfinished uses a value meets that is written to one of \p Places
   /// at \p Starts.
@@ -73,10 +95,11 @@ public:
       const auto Found = In.find(Phys);
       if (Found == In.end())
         continue;
-      for (const Span &S : Found->second)
-        Count += count_if(Starts, [&](Index Start) {
-          return S.Start <= Start && Start < S.End;
-        });
+      const Spans &All = Found->second;
+      for (Index Start : Starts)
+        for (auto S = findBehind(All, Start);
+             S != All.begin() && Start < std::prev(S)->LatestEnd; --S)
+          Count += Start < std::prev(S)->End;
     }
     return Count;
   }
