@@ -1,8 +1,8 @@
 //===- KGPUPassConfig.h - The complete code-generation pipeline -*- C++ -*-===//
 //
-// Every OpenCL module takes this pipeline, from IR to the machine code that the
-// encoder reads. Which passes run is decided by the compile options as they are
-// when the pipeline is built.
+// Every module, of kernels or a shader, takes this pipeline, from IR to the
+// machine code that the encoder reads. Which passes run is decided by the
+// compile options as they are when the pipeline is built.
 //
 //===----------------------------------------------------------------------===//
 

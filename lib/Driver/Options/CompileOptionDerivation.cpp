@@ -101,6 +101,10 @@ static cl::opt<bool>
     ForceDisableReserveHalf("force-disable-reserve-half", cl::Hidden,
                             cl::desc("Force option DisableReserveHalf"));
 
+static cl::opt<bool>
+    EnableCBCaching("enable-cb-caching", cl::init(true), cl::Hidden,
+                    cl::desc("Enable constant buffer caching"));
+
 static unsigned countFunctions(const Module &M) {
   return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
 }
@@ -134,6 +138,8 @@ static void setTrueCommonCompileOptions(const Module &M,
       "alias.mem instructions must be enabled for shader profiling to work");
 
   Opts.DisableReserveHalfRegister |= ForceDisableReserveHalf;
+  Opts.PreloadConstantBuffers &=
+      EnableCBCaching && Options[OPT_CB_CACHING] != 0;
   Opts.EnableSinglePool =
       Options[OPT_SINGLE_POOL] || Options[OPT_MK4_REGFILE_LAYOUT];
   Opts.IsRayTracingKernel = Has(KGPU::Mark::RayTracingKernel);

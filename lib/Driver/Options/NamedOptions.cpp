@@ -125,15 +125,13 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "max-region-search-depth",
     "min-elision-temp-array-size-local-src",
     // Vectors of the source are taken apart: only accesses of memory are
-    // joined,
-    // by what one access can do.
+    // joined, by what one access can do.
     "enable-ldc-return-type-unification",
     "enable-readonly-load-vec",
     // Only local variables of shaders can be selected.
     "disable-localize-func-globals",
     "disable-localize-init-globals",
     // Pointers stay pointers.
-    "enable-cb-caching",
     "run-globalatomic-opt",
 
     // What differs between lanes is found out in one way.

@@ -16,6 +16,10 @@
 ; RUN: run-shader --head=%heads/compute.ll --set=47=1 --trace %s | FileCheck %s --check-prefix=COPY
 ; COPY: ldc.k
 ; COPY: c<a0 + 32>
+; Option 22 keeps it from doing so.
+; RUN: run-shader --head=%heads/compute.ll --set=47=1 --set=22=0 --trace %s | FileCheck %s --check-prefix=KEEP
+; KEEP-NOT: ldc.k
+; KEEP:     ldc.u32
 
 ; CHECK:      dst[0] = 24
 ; CHECK-NEXT: dst[1] = 28
