@@ -49,10 +49,7 @@ Constant *fromFloat(Type *Ty, Constant *X, bool Saturate, uint8_t Rounding) {
     return nullptr;
   if (Rounding > RoundTowardNegative)
     Rounding = RoundTowardZero;
-  const float F =
-      X->getType()->isHalfTy()
-          ? getHalfOperand(Value->getValueAPF(), X->getContext()).convToFloat()
-          : convertToHalf(Value->getValueAPF());
+  const float F = convertToHalf(Value->getValueAPF());
   using Limits = std::numeric_limits<To>;
   if constexpr (std::is_signed_v<To>)
     return makeResult(
@@ -66,7 +63,7 @@ Constant *fromFloat(Type *Ty, Constant *X, bool Saturate, uint8_t Rounding) {
 
 Constant *singleToHalf(Type *Ty, Constant *X, bool Saturate, uint8_t Rounding) {
   const auto *Value = dyn_cast<ConstantFP>(X);
-  return Value ? makeConstant(Ty, PavixALU::f32_2_f16(
+  return Value ? makeConstant(Ty, PavixALU::Mk3::f32_2_f16(
                                       convertToHalf(Value->getValueAPF()),
                                       Saturate, Rounding))
                : nullptr;

@@ -29,10 +29,6 @@ struct ScalarCall {
   }
 };
 
-/// The emulated form of a half operand. Its denormals count only when the
-/// request keeps them.
-kfloat16 getHalfOperand(const APFloat &X, LLVMContext &Context);
-
 Constant *makeConstant(Type *Ty, float X);
 Constant *makeConstant(Type *Ty, kfloat16 X);
 

@@ -10,11 +10,6 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-kfloat16 KGPU::getHalfOperand(const APFloat &X, LLVMContext &Context) {
-  const bool Keep = KContext::of(Context).getCompileFlags().KeepHalfDenormals;
-  return kfloat16().convFromFloat(convertToHalf(X), Keep);
-}
-
 Constant *KGPU::makeConstant(Type *Ty, float X) {
   return ConstantFP::get(Ty->getContext(), APFloat(X));
 }
@@ -31,6 +26,8 @@ struct UnaryOperation {
   unsigned Id;
   float (*Single)(float);
   kfloat16 (*Half)(kfloat16);
+  /// Gives back denormal numbers also where nothing computes with them.
+  bool PassesOn = false;
 };
 
 template <float (*Operation)(float, bool)> float plain(float X) {
@@ -53,7 +50,7 @@ const UnaryOperation UnaryOperations[] = {
     {Intrinsic::sin, ALU(ksin)},
     {Intrinsic::cos, ALU(kcos)},
     {Intrinsic::log2, ALU(klog2)},
-    {Intrinsic::exp2, PavixALU::Mk3::kexp2_f32, plain<PavixALU::kexp2_f16>},
+    {Intrinsic::exp2, ALU(kexp2)},
     {Intrinsic::sqrt, ALU(ksqrt)},
     {Intrinsic::kgpu_fceil, ALU(ceil)},
     {Intrinsic::kgpu_floor, ALU(floor)},
@@ -61,10 +58,10 @@ const UnaryOperation UnaryOperations[] = {
     {Intrinsic::kgpu_roundne, ALU(rndne)},
     {Intrinsic::kgpu_roundaz, ALU(rndaz)},
     {Intrinsic::kgpu_sign, PavixALU::sign_f32, PavixALU::sign_f16},
-    {Intrinsic::fabs, PavixALU::kfabs, absHalf},
+    {Intrinsic::fabs, PavixALU::kfabs, absHalf, true},
     {Intrinsic::kgpu_clamp,
      [](float X) { return PavixALU::clamp_f32(X, true); },
-     [](kfloat16 X) { return PavixALU::clamp_f16(X, true); }},
+     [](kfloat16 X) { return PavixALU::clamp_f16(X, true); }, true},
     {Intrinsic::kgpu_flush_denorm, nullptr, flushHalf},
 };
 
@@ -74,9 +71,13 @@ Constant *foldUnary(const UnaryOperation &Op, const ScalarCall &Call) {
     return nullptr;
   if (Call.Result->isFloatTy() && Op.Single)
     return makeConstant(Call.Result, Op.Single(X->convertToFloat()));
-  if (Call.Result->isHalfTy())
-    return makeConstant(Call.Result,
-                        Op.Half(getHalfOperand(*X, Call.Result->getContext())));
+  if (Call.Result->isHalfTy()) {
+    const bool Keeps = Op.PassesOn || KContext::of(Call.Result->getContext())
+                                          .getCompileFlags()
+                                          .KeepHalfDenormals;
+    return makeConstant(Call.Result, Op.Half(kfloat16().convFromFloat(
+                                         convertToHalf(*X), Keeps)));
+  }
   if (Call.Result->isDoubleTy() && Op.Id == Intrinsic::kgpu_clamp) {
     const double D = X->convertToDouble();
     return ConstantFP::get(Call.Result, D > 0 ? std::min(D, 1.0) : 0.0);

@@ -47,12 +47,14 @@ uint64_t fieldMask(unsigned Width, unsigned Offset) {
   return maskTrailingOnes<uint64_t>(Width) << Offset;
 }
 
+/// A field that ends beyond the value has the bits that there are.
 Result extractField(const Operands &O, bool Signed) {
-  const unsigned Width = modulo(O.U[0], O.Width);
-  const unsigned Offset = modulo(O.U[1], O.Width);
-  if (Width == 0 && Offset <= O.Width)
+  const uint64_t Width = O.U[0], Offset = O.U[1];
+  if (!Width)
     return 0;
-  // A field that ends beyond the value has the bits that there are.
+  // Shifts take these modulo the width, each in its own way.
+  if (Width > O.Width || Offset >= O.Width)
+    return None;
   const unsigned Length = std::min(Width, O.Width - Offset);
   const uint64_t Field = O.U[2] >> Offset & maskTrailingOnes<uint64_t>(Length);
   return Signed ? SignExtend64(Field, Length) : Field;
@@ -95,11 +97,13 @@ Result concatenate(const Operands &O) {
          (O.U[2] & 2 ? high16(O.U[1]) : low16(O.U[1]));
 }
 
+/// Bytes count that the first operand has. The sum stops at the largest number.
 Result sumOfDifferences(const Operands &O) {
   uint64_t Sum = O.U[2];
-  for (unsigned Byte = 0; Byte < 32; Byte += 8)
-    Sum += std::abs(int8_t((O.U[0] >> Byte) - (O.U[1] >> Byte)));
-  return Sum;
+  for (unsigned Shift = 0; Shift < 32; Shift += 8)
+    if (const int Reference = uint8_t(O.U[0] >> Shift))
+      Sum += std::abs(Reference - uint8_t(O.U[1] >> Shift));
+  return std::min<uint64_t>(Sum, maxUIntN(32));
 }
 
 #define FOLD(EXPRESSION) [](const Operands &O) -> Result { return EXPRESSION; }

@@ -16,7 +16,6 @@ namespace PavixALU {
 //===----------------------------------------------------------------------===//
 
 static const float QuietNaN = bit_cast<float>(0x7FC00000u);
-static const float Ln2 = bit_cast<float>(0x3F317218u);
 
 static float saturated(float X, bool Saturate) {
   if (!Saturate)
@@ -98,25 +97,18 @@ float ceil_f32(float X, bool Saturate) {
   return saturated(std::isnan(X) ? QuietNaN : std::ceil(X), Saturate);
 }
 
-float rcp_f32(float X, bool Saturate) { return saturated(1.0f / X, Saturate); }
-float rsq_f32(float X, bool Saturate) {
-  return saturated(1.0f / std::sqrt(X), Saturate);
-}
-float ksqrt_f32(float X, bool Saturate) {
-  return saturated(std::sqrt(X), Saturate);
-}
-float ksin_f32(float X, bool Saturate) {
-  return saturated(std::sin(X), Saturate);
-}
-float kcos_f32(float X, bool Saturate) {
-  return saturated(std::cos(X), Saturate);
-}
-float klog2_f32(float X, bool Saturate) {
-  return saturated(std::log(X) / Ln2, Saturate);
-}
-static float exp2ByHost(float X, bool Saturate) {
-  return saturated(std::exp(X * Ln2), Saturate);
-}
+#define KCLC_ELEMENTARY(NAME, UNIT)                                            \
+  float NAME##_f32(float X, bool Saturate) {                                   \
+    return saturated(EFU::UNIT(X), Saturate);                                  \
+  }
+KCLC_ELEMENTARY(rcp, rcp)
+KCLC_ELEMENTARY(rsq, rsq)
+KCLC_ELEMENTARY(ksqrt, sqrt)
+KCLC_ELEMENTARY(ksin, sin)
+KCLC_ELEMENTARY(kcos, cos)
+KCLC_ELEMENTARY(klog2, log2)
+KCLC_ELEMENTARY(kexp2, exp2)
+#undef KCLC_ELEMENTARY
 
 #define KCLC_HALF(NAME)                                                        \
   kfloat16 NAME##_f16(kfloat16 X, bool Saturate) {                             \
@@ -128,16 +120,20 @@ KCLC_HALF(ceil)
 KCLC_HALF(rndaz)
 KCLC_HALF(rndne)
 KCLC_HALF(rcp)
-KCLC_HALF(rsq)
 KCLC_HALF(ksqrt)
 KCLC_HALF(ksin)
 KCLC_HALF(kcos)
-KCLC_HALF(klog2)
 #undef KCLC_HALF
 
-kfloat16 kexp2_f16(kfloat16 X, bool Saturate) {
-  return inFloat<exp2ByHost>(X, Saturate);
-}
+// The unit has tables for halves.
+#define KCLC_ELEMENTARY_HALF(NAME, UNIT)                                       \
+  kfloat16 NAME##_f16(kfloat16 X, bool Saturate) {                             \
+    return clamp_f16(kfloat16::fromBits(EFU::UNIT(X.bits)), Saturate);         \
+  }
+KCLC_ELEMENTARY_HALF(rsq, rsqh)
+KCLC_ELEMENTARY_HALF(klog2, log2h)
+KCLC_ELEMENTARY_HALF(kexp2, exp2h)
+#undef KCLC_ELEMENTARY_HALF
 
 //===----------------------------------------------------------------------===//
 // Float to integer
@@ -329,7 +325,5 @@ bool Mk3::cmps_f32(float A, float B, bool Negate, int Condition,
   }
   return holds(Condition, A, B) != Negate;
 }
-
-float Mk3::kexp2_f32(float X) { return EFU::exp2(X); }
 
 } // namespace PavixALU

@@ -33,14 +33,16 @@ KCLC_UNARY(floor)
 KCLC_UNARY(ceil)
 KCLC_UNARY(rndaz) // to the nearest integer, ties away from zero
 KCLC_UNARY(rndne) // to the nearest integer, ties to even
+
+// By the special-function unit.
 KCLC_UNARY(rcp)
 KCLC_UNARY(rsq)
 KCLC_UNARY(ksqrt)
-KCLC_UNARY(ksin) // radians; the last bit is the host library's
+KCLC_UNARY(ksin) // radians
 KCLC_UNARY(kcos)
 KCLC_UNARY(klog2)
+KCLC_UNARY(kexp2)
 #undef KCLC_UNARY
-kfloat16 kexp2_f16(kfloat16 X, bool Saturate);
 
 // Float to integer always saturates; a NaN gives 0. Another rounding gives the
 // word 0xCDCDCDCD.
@@ -88,9 +90,6 @@ enum Condition { Less, LessEqual, Greater, GreaterEqual, Equal, NotEqual };
 /// With a NaN only NotEqual holds; an unknown condition never does.
 bool cmps_f32(float A, float B, bool Negate, int Condition,
               bool FlushDenormals);
-
-/// By the special-function unit.
-float kexp2_f32(float X);
 } // namespace Mk3
 
 } // namespace PavixALU

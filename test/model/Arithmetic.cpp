@@ -47,8 +47,7 @@ uint32_t model::elementary(Op Code, uint32_t Bits, bool Full) {
     return Run(PavixALU::klog2_f32, PavixALU::klog2_f16);
   case Op::Exp2:
   case Op::Exp2H:
-    return Run([](float X, bool) { return PavixALU::Mk3::kexp2_f32(X); },
-               PavixALU::kexp2_f16);
+    return Run(PavixALU::kexp2_f32, PavixALU::kexp2_f16);
   case Op::Sin:
     return Run(PavixALU::ksin_f32, PavixALU::ksin_f16);
   case Op::Cos:

@@ -5,7 +5,6 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Chip/TargetFeatures.h"
 #include "Transforms/Expansion/ExpandedCall.h"
 
 using namespace llvm;
@@ -117,14 +116,12 @@ static Value *lowerArcTangent(ExpandedCall &E) {
   return B.CreateSelect(B.CreateFCmpUNO(X, X), X, Angle);
 }
 
-/// Chips that flush denormals do so in any multiplication.
+/// By the bits: a product with one, which does it where denormals don't count,
+/// is folded.
 static Value *lowerFlush(ExpandedCall &E) {
   IRBuilder<> &B = E.B;
-  Value *X = E.arg(0);
-  if (!getTargetFeatureFlag(KF_FLUSH_DENORM_LOWERING))
-    return B.CreateFMul(X, ConstantFP::get(X->getType(), 1));
   constexpr uint16_t Exponent = 0x7C00, Sign = 0x8000;
-  Value *Bits = B.CreateBitCast(X, B.getInt16Ty());
+  Value *X = E.arg(0), *Bits = B.CreateBitCast(X, B.getInt16Ty());
   Value *IsDenormal = B.CreateIsNull(B.CreateAnd(Bits, Exponent));
   return B.CreateBitCast(
       B.CreateSelect(IsDenormal, B.CreateAnd(Bits, Sign), Bits), X->getType());
