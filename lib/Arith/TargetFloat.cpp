@@ -23,7 +23,9 @@ bool KGPU::hasTargetMath(const fltSemantics &Semantics,
          (isSingle(Semantics) || isHalf(Semantics));
 }
 
-uint8_t KGPU::getRoundingByte(RoundingMode Mode) {
+/// KGPURounding for a rounding mode of the infrastructure; toward zero for one
+/// that the GPU does not have.
+static uint8_t getRoundingByte(RoundingMode Mode) {
   switch (Mode) {
   case RoundingMode::NearestTiesToEven:
     return RoundNearestEven;
@@ -47,20 +49,8 @@ float KGPU::convertToHalf(const APFloat &X) {
   return convertIEEE(X, APFloat::IEEEsingle()).convertToFloat();
 }
 
-APFloat KGPU::halfToBitsLossless(float X) {
-  bool LostBits = false;
-  APFloat Half = convertIEEE(APFloat(X), APFloat::IEEEhalf(), &LostBits);
-  if (LostBits)
-    KCLC_UNREACHABLE("non-half value passed into halfToBitsLossless");
-  return Half;
-}
-
 static APFloat makeHalf(kfloat16 X) {
   return APFloat(APFloat::IEEEhalf(), APInt(16, X.bits));
-}
-
-static kfloat16 toHalf(const APFloat &X) {
-  return kfloat16().convFromFloat(KGPU::convertToHalf(X), false);
 }
 
 APFloat::cmpResult KGPU::compare(const APFloat &L, const APFloat &R,
@@ -114,17 +104,11 @@ APFloat KGPU::apply(FloatOperation Operation, APFloat L, APFloat R,
   return L;
 }
 
-APFloat KGPU::convert(APFloat X, const fltSemantics &To,
-                      const KContext &Context, bool KeepDenormals) {
-  if (!isSingle(X.getSemantics()) || !isHalf(To) ||
-      !hasTargetMath(X.getSemantics(), Context))
-    return convertIEEE(X, To);
+APFloat KGPU::convertSingleToHalf(const APFloat &X, const KContext &Context) {
   const uint8_t Rounding =
       getRoundingByte(Context.getCompileFlags().F2HRounding);
-  const float Value = X.convertToFloat();
-  return makeHalf(KeepDenormals
-                      ? PavixALU::Mk3::f32_2_f16(Value, false, Rounding)
-                      : PavixALU::f32_2_f16(Value, false, Rounding));
+  return makeHalf(
+      PavixALU::Mk3::f32_2_f16(X.convertToFloat(), false, Rounding));
 }
 
 APSInt KGPU::convertToInteger(const APFloat &X, unsigned Width, bool IsSigned) {

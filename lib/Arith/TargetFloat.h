@@ -21,14 +21,8 @@ namespace KGPU {
 /// Whether values of \p Semantics follow the GPU in \p Context.
 bool hasTargetMath(const fltSemantics &Semantics, const KContext &Context);
 
-/// KGPURounding for a rounding mode of the infrastructure; toward zero for one
-/// that the GPU does not have.
-uint8_t getRoundingByte(RoundingMode Mode);
-
 /// The value as a float, exact for half values.
 float convertToHalf(const APFloat &X);
-/// A half value from a float that holds one exactly.
-APFloat halfToBitsLossless(float X);
 
 /// Denormals equal zero.
 APFloat::cmpResult compare(const APFloat &L, const APFloat &R,
@@ -39,9 +33,9 @@ enum class FloatOperation { Add, Subtract, Multiply, Divide };
 APFloat apply(FloatOperation Operation, APFloat L, APFloat R,
               const KContext &Context);
 
-/// Between single and half precision, which rounds as the request says.
-APFloat convert(APFloat X, const fltSemantics &To, const KContext &Context,
-                bool KeepDenormals = false);
+/// What a cast makes of a single value. It keeps denormal halves, but rounds
+/// nothing up to the smallest one.
+APFloat convertSingleToHalf(const APFloat &X, const KContext &Context);
 
 /// The integer that a cast makes of \p X at run time: the nearest one of at
 /// least 16 bits, from which a byte is cut.
