@@ -54,6 +54,8 @@ int cl_compiler_interpret_printf_buffer(void *Printed, void *Metadata,
   if (!Length)
     return CLPrintf::Printed;
   *Buffer = 0;
+  if (!Metadata) // of a program without printf
+    return CLPrintf::Printed;
   int Status = CLPrintf::NoRoom;
   sys::runRecoverable([&] {
     Status = CLPrintf(Metadata, Printed).Deserialization(Buffer, Length);

@@ -23,6 +23,21 @@ TEST(Container, HandlesComeBack) {
   EXPECT_EQ(store(load(Bytes.substr(16, Bytes.size() - 24))), Bytes);
 }
 
+TEST(Container, StoredProgramsSuitTheirTargetOnly) {
+  Compiler C;
+  Handle Compiled = C.compile(Kernel);
+  const std::string Program = store(C.link({&Compiled}, ""));
+  auto Suits = [](const std::string &Bytes, unsigned Target,
+                  unsigned Attributes) {
+    return cl_compiler_validate_precompiled_binary_obj_format_version(
+        Bytes.data(), Bytes.size(), cl_compiler_target(Target), Attributes);
+  };
+  EXPECT_TRUE(Suits(Program, Chip, 0));
+  EXPECT_FALSE(Suits(Program, Chip, CL_COMPILER_TARGET_64));
+  EXPECT_FALSE(Suits(Program, 0x06010000, 0));
+  EXPECT_FALSE(Suits(store(Compiled), Chip, 0));
+}
+
 TEST(Container, KindFollowsTheBytes) {
   const struct {
     std::string Bytes;

@@ -53,6 +53,21 @@ TEST(Link, KeptModulesGiveTheSameProgram) {
   EXPECT_GT(Count, 20u);
 }
 
+TEST(Link, ProgramsWithoutPrintfPrintNothing) {
+  Compiler C;
+  Handle Compiled = C.compile(Kernel);
+  Handle Program = C.link({&Compiled}, "");
+  uint32_t Printed[] = {64, 0, 0};
+  char Text[] = "text";
+  EXPECT_EQ(cl_compiler_interpret_printf_buffer(
+                Printed,
+                cl_compiler_handle_to_executable(Program.get())
+                    ->printf_buffer_metadata,
+                Text, sizeof(Text)),
+            0);
+  EXPECT_STREQ(Text, "");
+}
+
 TEST(Link, UnusableInputsAreRefused) {
   Compiler C;
   Handle Good = C.compile(Kernel);
