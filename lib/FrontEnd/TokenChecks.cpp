@@ -105,7 +105,7 @@ const char *TokenChecker::findExcess(const Token &T) {
   constexpr unsigned MostOperators = 50000;
   // The parser asks for tokens at the depth that it has reached. The other half
   // is for all that works on the program once it is parsed.
-  constexpr size_t StackLeft = llvm::sys::RequestStackSize / 2;
+  const size_t StackLeft = llvm::sys::RequestStackSize / 2;
   if (++NumTokens > MostTokens)
     return "the program is too large";
   if (countOperators(T) > MostOperators ||

@@ -7,6 +7,7 @@
 #include "IR/Intrinsics/IRVerifier.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
+#include "Interface/Handle.h"
 #include "Reports/Listing.h"
 #include "Support/Recovery.h"
 #include "Support/RequestStack.h"
@@ -58,18 +59,29 @@ static void disassemble(char *&Output, unsigned &Size, E_KGPU_ASICCHIPID Chip) {
   Size = Text.size();
 }
 
+/// \p Work must not throw or jump out of it.
+static void runRequest(llclib &Instance, function_ref<void()> Work) {
+  if (!sys::runOnRequestStack(Work))
+    sys::runRecoverable([&] { reportError(Instance, "Out of memory"); });
+}
+
 static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size,
                    const CLPrintfInterpreter *Printf) {
   int Result = LLC_RESULT_INTERNAL_ERROR;
   const auto Run = [&] {
-    KCLC_ASSERT(initializeTargetFeaturesOnce(Instance.Options[OPT_CHIP_ID]));
+    const uint32_t Chip = Instance.Options[OPT_CHIP_ID];
+    if (!chooseChip(Chip)) {
+      reportError(Instance, describeMissingChip(Chip));
+      Result = LLC_RESULT_NO_TARGET;
+      return;
+    }
     setOurGlobalContext(&KContext::of(M.getContext()));
     setPrintfMetadata(Instance, Printf);
     Result = Instance.Compile(M, *Output, *Size);
     if (Result == LLC_RESULT_SUCCESS && !Instance.Options[OPT_FILE_TYPE])
       disassemble(*Output, *Size, Instance.Options[OPT_CHIP_ID]);
   };
-  sys::runOnRequestStack([&] {
+  runRequest(Instance, [&] {
     KContext *Previous = getGlobalContextIfAvailable();
     sys::runRecoverable(Run, [&] {
       reportError(Instance, sys::Exceptions::get_currthrd_SETJMP_reason());
@@ -121,7 +133,7 @@ static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
                              unsigned Count, char **Output, unsigned *Size,
                              const CLPrintfInterpreter *Printf) {
   int Result = LLC_RESULT_INTERNAL_ERROR;
-  sys::runOnRequestStack([&] {
+  runRequest(*unwrap(Instance), [&] {
     std::unique_ptr<KContext> Context;
     std::unique_ptr<Module> M;
     std::string Reason;

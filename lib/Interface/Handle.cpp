@@ -1,6 +1,7 @@
 //===- Handle.cpp - What a request returns to the caller ------------------===//
 
 #include "Interface/Handle.h"
+#include "Chip/TargetFeatures.h"
 #include "Support/Recovery.h"
 #include "llvm/Support/FormatVariadic.h"
 
@@ -41,12 +42,19 @@ HandlePtr makeRefusal(StringRef Reason) {
   return makeHandle(CL_COMPILER_HANDLE_NONE, std::move(Object));
 }
 
+bool chooseChip(uint32_t Target) {
+  return Target != CL_COMPILER_CHIPID_UNDEFINED &&
+         initializeTargetFeaturesOnce(Target);
+}
+
+std::string describeMissingChip(uint32_t Target) {
+  return formatv("No GPU has the number {0:x8}; that of k720v1, for example, "
+                 "is 0x07020000",
+                 Target);
+}
+
 HandlePtr refuseChip(uint32_t Target) {
-  return makeRefusal(
-      formatv("No GPU has the number {0:x8}; that of k720v1, for example, is "
-              "0x07020000\n",
-              Target)
-          .str());
+  return makeRefusal(describeMissingChip(Target) + "\n");
 }
 
 uint32_t convertCompileStatusToErrcode(uint32_t Status) {

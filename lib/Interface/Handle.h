@@ -50,7 +50,11 @@ HandlePtr makeHandle(ProgramPtr Program);
 
 /// Kind 0, for a request without a result.
 HandlePtr makeRefusal(llvm::StringRef Reason);
-/// Kind 0, for a chip that does not exist.
+/// Makes \p Target the calling thread's chip. False if it does not exist.
+bool chooseChip(uint32_t Target);
+/// What to say then.
+std::string describeMissingChip(uint32_t Target);
+/// Kind 0, for such a chip.
 HandlePtr refuseChip(uint32_t Target);
 
 /// The caller's error code for the status of a request step.

@@ -23,8 +23,8 @@ char *cl_compiler_disassemble(const _cl_compiler_program *Program) {
     copy(Report, Text);
     Text[Report.size()] = 0;
   };
-  sys::runOnRequestStack([&] { sys::runRecoverable(Write); });
-  return Text;
+  return sys::runOnRequestStack([&] { sys::runRecoverable(Write); }) ? Text
+                                                                     : nullptr;
 }
 
 void cl_compiler_free_assembly(char *Text) { delete[] Text; }

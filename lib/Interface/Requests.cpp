@@ -1,6 +1,5 @@
 //===- Requests.cpp - The frame around compile and link -------------------===//
 
-#include "Chip/TargetFeatures.h"
 #include "Driver/Instance.h"
 #include "Interface/CompilationModel.h"
 #include "Interface/CompilerContext.h"
@@ -34,8 +33,7 @@ runRequest(const CompilationModelData &Data,
   std::unique_ptr<CompilationModel> Model;
   SmallString<512> Error;
   auto Run = [&] {
-    if (Data.Target == CL_COMPILER_CHIPID_UNDEFINED ||
-        !initializeTargetFeaturesOnce(Data.Target)) {
+    if (!chooseChip(Data.Target)) {
       Result = refuseChip(Data.Target).release();
       return;
     }
@@ -63,10 +61,15 @@ runRequest(const CompilationModelData &Data,
     })) {
     }
   };
-  sys::runOnRequestStack([&] {
+  const auto Refuse = [&] { Result = makeRefusal(Error).release(); };
+  const bool HasRun = sys::runOnRequestStack([&] {
     if (!sys::runRecoverable(Run, CleanUp))
-      sys::runRecoverable([&] { Result = makeRefusal(Error).release(); });
+      sys::runRecoverable(Refuse);
   });
+  if (!HasRun) {
+    Error = "Out of memory\n";
+    sys::runRecoverable(Refuse);
+  }
   return Result;
 }
 

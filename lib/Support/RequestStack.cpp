@@ -4,6 +4,7 @@
 #include "Support/FaultHandler.h"
 #include "Support/RequestHeap.h"
 #include "Support/Spares.h"
+#include <new>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <ucontext.h>
@@ -16,7 +17,13 @@ using namespace llvm;
 /// No function of the compiler steps over it unseen.
 static constexpr size_t GuardSize = size_t(1) << 20;
 
+static constexpr size_t LargestSize = size_t(128) << 20;
+
+/// Enough for programs that nest as people write them.
+static constexpr size_t SmallestSize = size_t(8) << 20;
+
 __thread uintptr_t sys::RequestStackEnd = 0;
+__thread size_t sys::RequestStackSize = 0;
 
 namespace {
 /// A cancelled thread would leave a request that nobody ends.
@@ -35,32 +42,48 @@ private:
 
 class Stack {
 public:
-  Stack()
-      : Start(mmap(nullptr, sys::RequestStackSize, PROT_READ | PROT_WRITE,
-                   MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)) {
-    if (exists())
-      mprotect(Start, GuardSize, PROT_NONE);
-  }
-  ~Stack() {
-    if (exists())
-      munmap(Start, sys::RequestStackSize);
-  }
+  /// Null without memory.
+  static std::unique_ptr<Stack> create();
+  ~Stack() { munmap(Start, Size); }
   Stack(const Stack &) = delete;
   Stack &operator=(const Stack &) = delete;
 
-  bool exists() const { return Start != MAP_FAILED; }
   void run(function_ref<void()> Work) const;
   /// Gives back what only a deep program has used.
   void shrink() const {
-    madvise(static_cast<char *>(Start) + GuardSize,
-            sys::RequestStackSize - GuardSize - KeptSize, MADV_DONTNEED);
+    madvise(static_cast<char *>(Start) + GuardSize, Size - GuardSize - KeptSize,
+            MADV_DONTNEED);
   }
+  /// Later programs may need more than one that was made while memory was
+  /// short.
+  bool isWorthKeeping() const { return Size == LargestSize; }
 
 private:
+  Stack(void *Start, size_t Size) : Start(Start), Size(Size) {
+    mprotect(Start, GuardSize, PROT_NONE);
+  }
+
   static constexpr size_t KeptSize = size_t(1) << 20;
   void *const Start;
+  const size_t Size;
 };
 } // namespace
+
+std::unique_ptr<Stack> Stack::create() {
+  for (size_t Size = LargestSize; Size >= SmallestSize; Size /= 2) {
+    // The request needs memory, too: the other half is for that.
+    void *const Place =
+        mmap(nullptr, 2 * Size, PROT_READ | PROT_WRITE,
+             MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (Place == MAP_FAILED)
+      continue;
+    munmap(static_cast<char *>(Place) + Size, Size);
+    if (auto *New = new (std::nothrow) Stack(Place, Size))
+      return std::unique_ptr<Stack>(New);
+    munmap(Place, Size);
+  }
+  return nullptr;
+}
 
 /// The first function on a request's stack. It gets the address of the work in
 /// two parts.
@@ -85,21 +108,22 @@ void Stack::run(function_ref<void()> Work) const {
   ucontext_t Caller, Request;
   getcontext(&Request);
   Request.uc_stack.ss_sp = Start;
-  Request.uc_stack.ss_size = sys::RequestStackSize;
+  Request.uc_stack.ss_size = Size;
   Request.uc_link = &Caller;
   const uint64_t Address = reinterpret_cast<uintptr_t>(&Work);
   makecontext(&Request, reinterpret_cast<void (*)()>(runWork), 2,
               unsigned(Address >> 32), unsigned(Address));
   sys::RequestStackEnd = reinterpret_cast<uintptr_t>(Start) + GuardSize;
+  sys::RequestStackSize = Size;
 #if __has_feature(address_sanitizer)
   void *CallersFrames;
-  __sanitizer_start_switch_fiber(&CallersFrames, Start, sys::RequestStackSize);
+  __sanitizer_start_switch_fiber(&CallersFrames, Start, Size);
 #endif
   swapcontext(&Caller, &Request);
 #if __has_feature(address_sanitizer)
   __sanitizer_finish_switch_fiber(CallersFrames, nullptr, nullptr);
 #endif
-  sys::RequestStackEnd = 0;
+  sys::RequestStackEnd = sys::RequestStackSize = 0;
 }
 
 /// Mapping a stack anew and giving back its pages, of which every processor
@@ -108,18 +132,21 @@ static Spares<Stack, 8> FreeStacks;
 
 void sys::releaseRequestStacks() { FreeStacks.clear(); }
 
-void sys::runOnRequestStack(function_ref<void()> Work) {
-  if (sys::RequestStackEnd)
-    return Work();
+bool sys::runOnRequestStack(function_ref<void()> Work) {
+  if (sys::RequestStackEnd) {
+    Work();
+    return true;
+  }
   const CancellingLater Uncancelled;
   std::unique_ptr<Stack> Room = FreeStacks.take();
   if (!Room)
-    Room = std::make_unique<Stack>();
-  if (!Room->exists()) {
-    const sys::RequestHeapScope Heap;
-    return Work();
-  }
+    Room = Stack::create();
+  if (!Room)
+    return false;
   Room->run(Work);
-  Room->shrink();
-  FreeStacks.keep(std::move(Room));
+  if (Room->isWorthKeeping()) {
+    Room->shrink();
+    FreeStacks.keep(std::move(Room));
+  }
+  return true;
 }

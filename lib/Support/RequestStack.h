@@ -20,11 +20,10 @@
 namespace llvm {
 namespace sys {
 
-constexpr size_t RequestStackSize = size_t(128) << 20;
-
-/// Runs \p Work, which must not throw or jump out of it. Where there is no room
-/// for a large stack it runs on the caller's.
-void runOnRequestStack(function_ref<void()> Work);
+/// Runs \p Work, which must not throw or jump out of it. False if there is no
+/// memory for a stack: nothing has run then. Where memory is short the stack is
+/// smaller, and leaves as much as it takes.
+LLVM_NODISCARD bool runOnRequestStack(function_ref<void()> Work);
 
 /// Gives back the stacks that wait for further requests.
 void releaseRequestStacks();
@@ -32,6 +31,9 @@ void releaseRequestStacks();
 /// Where the calling thread's stack must not go; 0 when it is not a request's.
 extern __thread uintptr_t RequestStackEnd
     __attribute__((tls_model("initial-exec")));
+
+/// Of the calling thread's stack; 0 when it is not a request's.
+extern __thread size_t RequestStackSize;
 
 /// Whether the calling thread may still use so many bytes; always on a stack
 /// that is not a request's.

@@ -94,6 +94,13 @@ void *operator new[](size_t Size, std::align_val_t Alignment) {
   return allocate(Size, Alignment);
 }
 
+/// For those who can do without. The C++ runtime's own one calls the function
+/// above, which ends the request.
+void *operator new(size_t Size, const std::nothrow_t &) noexcept {
+  void *Memory = sys::takeFreeBlock(Size);
+  return Memory ? Memory : std::malloc(Size ? Size : 1);
+}
+
 void operator delete(void *Memory) noexcept { release(Memory); }
 void operator delete[](void *Memory) noexcept { release(Memory); }
 void operator delete(void *Memory, size_t) noexcept { release(Memory); }

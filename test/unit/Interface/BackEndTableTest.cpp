@@ -10,7 +10,8 @@ TEST(BackEndTable, CompilesBitcodeOrSaysWhyNot) {
   const int32_t ChipId = Chip, BadLevel = 4, GoodLevel = 2;
   EXPECT_TRUE(Table.LLCSetOption(Instance, OPT_NONE, nullptr));
   EXPECT_FALSE(Table.LLCSetOption(Instance, OPT_COUNT, &ChipId));
-  EXPECT_TRUE(Table.LLCSetOption(Instance, OPT_CHIP_ID, &ChipId));
+  for (int Option : {OPT_TARGET, OPT_CHIP_ID, OPT_SAFE_MODE_LATENCY})
+    EXPECT_FALSE(Table.LLCSetOption(Instance, Option, nullptr));
 
   std::string Bytes = store(Compiler().compile(Kernel));
   std::string Bitcode = Bytes.substr(16, Bytes.size() - 24);
@@ -20,6 +21,11 @@ TEST(BackEndTable, CompilesBitcodeOrSaysWhyNot) {
     return Table.LLCCompileBitcode(Instance, Bitcode.data(), Bitcode.size(),
                                    &Object, &Size, nullptr);
   };
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(Compile(), LLC_RESULT_NO_TARGET);
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("No GPU has"),
+            std::string::npos);
+  EXPECT_TRUE(Table.LLCSetOption(Instance, OPT_CHIP_ID, &ChipId));
   EXPECT_EQ(Compile(), LLC_RESULT_NO_TARGET);
   Table.LLCSetOption(Instance, OPT_OPT_LEVEL, &BadLevel);
   EXPECT_EQ(Compile(), LLC_RESULT_BAD_OPT_LEVEL);

@@ -35,6 +35,9 @@ TEST(Container, StoredProgramsSuitTheirTargetOnly) {
   EXPECT_TRUE(Suits(Program, Chip, 0));
   EXPECT_FALSE(Suits(Program, Chip, CL_COMPILER_TARGET_64));
   EXPECT_FALSE(Suits(Program, 0x06010000, 0));
+  EXPECT_EQ(logOf(load(Program, cl_compiler_target(0x06010000)))
+                .find("Not a program for this GPU"),
+            0u);
   EXPECT_FALSE(Suits(store(Compiled), Chip, 0));
 }
 
@@ -61,9 +64,10 @@ TEST(Container, KindFollowsTheBytes) {
       EXPECT_NE(cl_compiler_get_error_code(H.get()), 0u);
     }
   }
-  EXPECT_EQ(logOf(load(container(1, "abc"), cl_compiler_target(0x12345678)))
-                .find("No GPU has the number 0x12345678"),
-            0u);
+  for (int Missing : {0, 0x12345678})
+    EXPECT_EQ(logOf(load(container(1, "abc"), cl_compiler_target(Missing)))
+                  .find("No GPU has the number 0x"),
+              0u);
 }
 
 TEST(Container, NullHandleHasNothing) {

@@ -14,6 +14,8 @@
 // like everything else in here.
 static std::atomic<long> AllocationsLeft(-1);
 
+static std::atomic<size_t> LargestStack(SIZE_MAX);
+
 extern "C" void *malloc(size_t Size) {
   using Function = void *(size_t);
   static Function *const Real =
@@ -30,7 +32,7 @@ extern "C" void *mmap(void *Place, size_t Size, int Access, int Kind, int File,
       reinterpret_cast<Function *>(dlsym(RTLD_NEXT, "mmap"));
   // Larger ones are stacks.
   constexpr size_t HeapSize = size_t(32) << 20;
-  return Kind & MAP_NORESERVE && Size <= HeapSize
+  return Kind & MAP_NORESERVE && (Size <= HeapSize || Size > LargestStack)
              ? MAP_FAILED
              : Real(Place, Size, Access, Kind, File, Offset);
 }
@@ -65,6 +67,26 @@ TEST(Recovery, CrashEndsOnlyTheRequest) {
   EXPECT_EQ(Before.sa_handler, After.sa_handler);
   sigaltstack(&Former, &Alternate);
   EXPECT_EQ(Alternate.ss_sp, CallersStack);
+}
+
+TEST(Recovery, StacksAreAsLargeAsThereIsMemory) {
+  // In a process without stacks of former requests.
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto Compile = [] {
+    std::string Casts;
+    for (int I = 0; I != 2000; ++I)
+      Casts += "(int)";
+    Compiler C;
+    LargestStack = size_t(80) << 20;
+    EXPECT_EQ(logOf(C.compile(
+                  ("kernel void k(global int *p) { *p = " + Casts + "p[1]; }")
+                      .c_str())),
+              "Pass");
+    LargestStack = 0;
+    EXPECT_EQ(logOf(C.compile(Kernel)), "Out of memory\n");
+    std::exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(Compile(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Recovery, SignalsInterruptRequests) {

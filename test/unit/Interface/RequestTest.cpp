@@ -178,6 +178,9 @@ TEST(Request, ForkedCompileGivesTheSame) {
       logOf(C.compile(Big.c_str(),
                       (Forked + "-kstr-fork-compilation-timeout=0").c_str())),
       "Error: poll() timeout!");
+  EXPECT_EQ(logOf(C.compile(
+                Kernel, (Forked + "-kstr-fork-compilation-timeout=x").c_str())),
+            "Error: -kstr-fork-compilation-timeout needs milliseconds");
 }
 
 // Constants are computed with the host's arithmetic.
