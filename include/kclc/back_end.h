@@ -18,8 +18,9 @@ enum {
   OPT_TARGET = 1,           /* Text: "kgpu" or "kgpu_64". */
   OPT_TARGET_FEATURES = 2,  /* Text. */
   OPT_RELOC_MODEL = 3,      /* Number that nothing reads. */
-  OPT_CHIP_ID = 4,          /* Number: a cl_compiler_target. */
-  OPT_INTERPRET_OBJECT = 5, /* Run the object and report "PASSED". */
+  OPT_CHIP_ID = 4,          /* Number: a cl_compiler_target. Must be set. */
+  OPT_INTERPRET_OBJECT = 5, /* Check the object's instructions and report
+                             * "PASSED". */
   OPT_VERIFY_ONLY = 6,      /* Make no machine code. */
   OPT_FORCE_IR_PHASE = 7,   /* Prepare the IR even then. */
   OPT_OPT_LEVEL = 8,        /* Number, 0 to 3. */
@@ -129,7 +130,8 @@ typedef struct KGPUCompilerDesc {
   int (*LLCCompileBitcode)(llclib_instance *, const char *bitcode,
                            unsigned count, char **output, unsigned *size,
                            const CLPrintfInterpreter *printf);
-  /* False for an unknown option, which changes nothing. */
+  /* False for an unknown option and for one that lacks its value: they change
+   * nothing. */
   bool (*LLCSetOption)(llclib_instance *, unsigned option, const void *value);
   /* Always true. */
   bool (*LLCSupportModule)(llclib_instance *);

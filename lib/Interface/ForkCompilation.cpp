@@ -79,7 +79,7 @@ const char *ForkCompilation::waitForReply() const {
   unsigned Milliseconds;
   if (find_option_value(Data.Options, "-kstr-fork-compilation-timeout")
           .getAsInteger(10, Milliseconds))
-    Milliseconds = 0;
+    return "Error: -kstr-fork-compilation-timeout needs milliseconds";
   pollfd Poll = {Pipe->Descriptor, POLLIN, 0};
   switch (sys::RetryAfterSignal(-1, ::poll, &Poll, 1, int(Milliseconds))) {
   case 0:

@@ -7,6 +7,7 @@
 #include "Reports/InstrProfiler.h"
 #include "Reports/Listing.h"
 #include "Reports/MetadataSections.h"
+#include "Support/Recovery.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/Support/raw_ostream.h"
 
@@ -81,7 +82,14 @@ std::string writeMetadataFileToString(const _cl_compiler_program *Program) {
 }
 
 void writeReport(const _cl_compiler_program &Program, std::string &Text) {
-  Text = writeMetadataFileToString(&Program);
+  // Who stores programs wants to know what is wrong with one.
+  const auto Finding = [&] {
+    Text = "== Damaged program ==\n";
+    Text += sys::Exceptions::get_currthrd_SETJMP_reason();
+    Text += '\n';
+  };
+  sys::runRecoverable([&] { Text = writeMetadataFileToString(&Program); },
+                      Finding);
   raw_string_ostream OS(Text);
   OS << "\n== Disassembled machine code ==\n";
   if (Program.obj_buffer) {

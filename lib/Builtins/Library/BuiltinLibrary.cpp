@@ -68,7 +68,9 @@ void KGPU::linkBuiltinLibrary(Module &M) {
         if (const Entry *Found = findFunction(F.getName()))
           Missing.push_back(Found);
         else if (clang::findBuiltinFunction(F.getName()))
-          KCLC_UNREACHABLE("a built-in function has no body");
+          KCLC_UNREACHABLE(("no body for the built-in function " + F.getName())
+                               .str()
+                               .c_str());
       }
   };
   Collect(M);

@@ -40,18 +40,22 @@ bool BackEndOptions::SetOption(uint32_t Type, const void *Value) {
   case OPT_COMPILER_CONFIG:
   case OPT_RESERVED_16:
     return true;
-  case OPT_TARGET:
-    Target = static_cast<const char *>(Value);
-    return true;
-  case OPT_TARGET_FEATURES:
-    TargetFeatures = static_cast<const char *>(Value);
-    return true;
   case OPT_LOG_STREAM:
     Log =
         Value
             ? const_cast<raw_ostream *>(static_cast<const raw_ostream *>(Value))
             : &errs();
     return Value;
+  }
+  if (!Value)
+    return false;
+  switch (Type) {
+  case OPT_TARGET:
+    Target = static_cast<const char *>(Value);
+    return true;
+  case OPT_TARGET_FEATURES:
+    TargetFeatures = static_cast<const char *>(Value);
+    return true;
   case OPT_RELOC_MODEL:
   case OPT_CHIP_ID:
   case OPT_OPT_LEVEL:

@@ -235,6 +235,15 @@ static void checkAttributeWords(const Function &F, Report &Findings) {
                     &F);
 }
 
+/// The records of symbols begin with the global that they are about, or null.
+static void checkSymbolRecords(const Module &M, Report &Findings) {
+  for (const NamedMDNode &List : M.named_metadata())
+    if (List.getName().startswith("kgpu.symbols."))
+      for (const MDNode *Record : List.operands())
+        if (!Record->getNumOperands())
+          return Findings.fail("A record in !" + List.getName() + " is empty");
+}
+
 bool KGPU::verifyModule(const Module &M, raw_ostream *Reasons) {
   bool Broken = llvm::verifyModule(M, Reasons);
   Report Findings(Reasons);
@@ -242,6 +251,7 @@ bool KGPU::verifyModule(const Module &M, raw_ostream *Reasons) {
     checkIntrinsic(F, Findings);
     checkAttributeWords(F, Findings);
   }
+  checkSymbolRecords(M, Findings);
   return Broken || Findings.isBroken();
 }
 
