@@ -100,7 +100,7 @@ Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
   case MEM_SRC:
     return afterMemoryRead(Reg);
   default:
-    llvm_unreachable("all types are listed");
+    KCLC_UNREACHABLE("all types are listed");
   }
 }
 
@@ -231,6 +231,6 @@ Need LatencyCalculator::getBetween(LatencyDepType Pred, LatencyReg PredReg,
   case RAY_SRC:
     return afterRead(Long, Succ, RAY_DST);
   default:
-    llvm_unreachable("all types are listed");
+    KCLC_UNREACHABLE("all types are listed");
   }
 }

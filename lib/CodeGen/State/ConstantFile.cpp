@@ -2,6 +2,7 @@
 
 #include "CodeGen/State/ConstantFile.h"
 #include "Chip/TargetFeatures.h"
+#include "Support/Recovery.h"
 #include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
@@ -26,7 +27,7 @@ unsigned ConstantFile::getLimit(ConstantUse For) const {
   case ConstantUse::Literal:
     return Cheap;
   }
-  llvm_unreachable("an unknown use of constant registers");
+  KCLC_UNREACHABLE("an unknown use of constant registers");
 }
 
 unsigned ConstantFile::getRoom(ConstantUse For, unsigned Alignment) const {

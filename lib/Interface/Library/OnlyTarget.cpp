@@ -7,6 +7,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Support/Recovery.h"
 #include "clang/Basic/OpenCLOptions.h"
 #include "clang/Basic/TargetInfo.h"
 
@@ -15,7 +16,7 @@ using namespace clang;
 TargetInfo *
 TargetInfo::CreateTargetInfo(DiagnosticsEngine &Diags,
                              const std::shared_ptr<TargetOptions> &Options) {
-  llvm_unreachable("the front end brings its target with it");
+  KCLC_UNREACHABLE("the front end brings its target with it");
 }
 
 bool TargetInfo::validateOpenCLTarget(const LangOptions &Opts,

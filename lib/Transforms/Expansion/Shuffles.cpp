@@ -14,6 +14,7 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/LocalLinearId.h"
+#include "Support/Recovery.h"
 #include "Transforms/Expansion/ExpandedCall.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -269,7 +270,7 @@ Value *Shuffle::getSource(Value *Size) {
   case ShuffleIndex:
     return Within(Index);
   }
-  llvm_unreachable("mode of a shuffle");
+  KCLC_UNREACHABLE("mode of a shuffle");
 }
 
 /// The lanes at the end of a block get another value from functions that have
