@@ -3,10 +3,8 @@
 #include "Formats/CLPrintf.h"
 #include "Formats/ObjectSections.h"
 #include "llvm/ADT/APFloat.h"
-#include "llvm/ADT/SmallString.h"
+#include "llvm/ADT/StringSwitch.h"
 #include "llvm/Support/MathExtras.h"
-#include "llvm/Support/raw_ostream.h"
-#include <cmath>
 
 using namespace llvm;
 
@@ -27,14 +25,6 @@ struct Conversion {
   bool parse(StringRef &Format);
   std::string getText(StringRef NewLength = "") const {
     return "%" + Flags + NewLength.str() + Letter;
-  }
-  int getPrecision() const {
-    int Precision = -1;
-    const size_t Point = Flags.find('.');
-    if (Point != std::string::npos &&
-        StringRef(Flags).substr(Point + 1).getAsInteger(10, Precision))
-      Precision = 0;
-    return Precision;
   }
 };
 
@@ -92,7 +82,6 @@ private:
   CLPrintf::Status printVector(Conversion C, const PrintfArgument &A);
   CLPrintf::Status printInteger(const Conversion &C, uint64_t Bits,
                                 unsigned Size);
-  CLPrintf::Status printFloat(const Conversion &C, double Value);
   CLPrintf::Status printString(const Conversion &C, const PrintfArgument &A);
   CLPrintf::Status append(StringRef Text);
   template <typename T>
@@ -201,9 +190,9 @@ CLPrintf::Status RecordPrinter::printConversion(const Conversion &C) {
     return printInteger(C, A.getBits(0, Size), Size);
   }
   if (Type == Arg_Metadata::Double && Size == 8)
-    return printFloat(C, BitsToDouble(A.getBits(0, 8)));
+    return format(C.getText(), BitsToDouble(A.getBits(0, 8)));
   if (Type == Arg_Metadata::Float && Size == 4)
-    return printFloat(C, BitsToFloat(A.getBits(0, 4)));
+    return format(C.getText(), double(BitsToFloat(A.getBits(0, 4))));
   return CLPrintf::BadConversion;
 }
 
@@ -252,10 +241,12 @@ CLPrintf::Status RecordPrinter::printVector(Conversion C,
     if (IsInteger)
       S = printInteger(C, Bits, Size);
     else if (A.Entry->type_id == Arg_Metadata::Half && Size == 2)
-      S = printFloat(
-          C, APFloat(APFloat::IEEEhalf(), APInt(16, Bits)).convertToFloat());
+      S = format(
+          C.getText(),
+          double(
+              APFloat(APFloat::IEEEhalf(), APInt(16, Bits)).convertToFloat()));
     else if (A.Entry->type_id == Arg_Metadata::Float && Size == 4)
-      S = printFloat(C, BitsToFloat(Bits));
+      S = format(C.getText(), double(BitsToFloat(Bits)));
     if (S)
       return S;
   }
@@ -271,20 +262,6 @@ CLPrintf::Status RecordPrinter::printInteger(const Conversion &C, uint64_t Bits,
   return format(C.getText(IsShort ? C.Length : ""), uint32_t(Bits));
 }
 
-CLPrintf::Status RecordPrinter::printFloat(const Conversion &C, double Value) {
-  const bool Upper = C.Letter < 'a';
-  if (std::isnan(Value))
-    return append(Upper ? "NAN" : "nan");
-  if (std::isinf(Value))
-    return append(Upper ? "INF" : "inf");
-  if (toLower(C.Letter) != 'a')
-    return format(C.getText(), Value);
-  SmallString<24> Text;
-  raw_svector_ostream OS(Text);
-  CLPrintf::parseHexadecimalFP(OS, Value, C.getPrecision());
-  return append(Upper ? Text.str().upper() : Text.str().str());
-}
-
 CLPrintf::Status RecordPrinter::printString(const Conversion &C,
                                             const PrintfArgument &A) {
   if (A.Entry->is_runtime_value)
@@ -295,21 +272,6 @@ CLPrintf::Status RecordPrinter::printString(const Conversion &C,
       A.getBits(0, 4) == 0)
     return format(C.getText(), "(null)");
   return CLPrintf::MissingArgument;
-}
-
-void CLPrintf::parseHexadecimalFP(raw_ostream &OS, float Value, int Precision) {
-  const uint32_t Bits = FloatToBits(Value);
-  const int Exponent = Bits >> 23 & 0xFF;
-  // Six digits: the last one has a bit that the significand doesn't.
-  uint32_t Digits = (Bits & 0x7FFFFF) << 1;
-  OS << (Bits >> 31 ? "-" : "") << (Exponent ? "0x1." : "0x0.");
-  const int Kept = Precision < 0 ? 6 : std::min(Precision, 6);
-  Digits = Kept ? Digits >> 4 * (6 - Kept) << 4 * (6 - Kept) : 0;
-  for (; Digits; Digits = Digits << 4 & 0xFFFFFF)
-    OS << hexdigit(Digits >> 20, /*LowerCase=*/true);
-  const bool IsZero = (Bits << 1) == 0;
-  const int Power = IsZero ? 0 : std::max(Exponent, 1) - 127;
-  OS << (Power > 0 ? "p+" : "p") << Power;
 }
 
 CLPrintf::CLPrintf(const void *Metadata, const void *Buffer) {

@@ -16,8 +16,6 @@
 #include <vector>
 
 namespace llvm {
-class raw_ostream;
-
 /// At the start of the metadata. The entries follow.
 struct Printf_Header {
   KGPUObj::u32 buf_capacity;
@@ -70,10 +68,6 @@ public:
   /// room for \p Length characters. After a failure the text ends with what
   /// came before it.
   int Deserialization(char *Out, unsigned long Length) const;
-
-  /// The conversion of %a. \p Precision is the number of hexadecimal digits, -1
-  /// for as many as the value has.
-  static void parseHexadecimalFP(raw_ostream &OS, float Value, int Precision);
 
 private:
   ArrayRef<uint8_t> Metadata;
