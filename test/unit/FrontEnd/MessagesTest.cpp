@@ -314,6 +314,11 @@ TEST(Messages, BuiltinCalls) {
        "too few arguments to function call, expected 4, have 3"},
       {200, "void f() { printf(\"%s\", 1); }",
        "warning: format specifies type"},
+      {200, "void f(float4 v) { printf(\"%f\", v); }",
+       "warning: format specifies type"},
+      {200, "void f(float x) { printf(\"%v4f\", x); }",
+       "warning: format specifies type"},
+      {200, "void f(float4 v) { printf(\"%v4f %v4hlf\", v, v); }", ""},
       // A program's own function hides the built-in ones.
       {200,
        "int popcount(int a, int b) { return a; } int f() { return "
