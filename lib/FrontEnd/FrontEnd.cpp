@@ -217,6 +217,9 @@ void FrontEnd::State::setUpInvocation() {
   HeaderSearchOptions &Headers = Invocation.getHeaderSearchOpts();
   Headers.UseBuiltinIncludes = false;
   Headers.UseStandardSystemIncludes = false;
+  // The source has no folder in which names in quotes could be looked up first.
+  for (StringRef Folder : {StringRef(HeaderFileSystem::Folder), StringRef(".")})
+    Headers.AddPath(Folder, frontend::Quoted, false, true);
   Headers.AddPath(HeaderFileSystem::Folder, frontend::Angled, false, true);
   for (const std::string &Folder : Options.IncludeFolders)
     Headers.AddPath(Folder, frontend::Angled, false, true);

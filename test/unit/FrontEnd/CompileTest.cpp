@@ -3,6 +3,8 @@
 #include "Compile.h"
 #include "Support/Recovery.h"
 #include "gtest/gtest.h"
+#include <cstdio>
+#include <fstream>
 #include <thread>
 
 using namespace llvm;
@@ -115,6 +117,18 @@ TEST(Headers, ComeFromMemoryByTheirExactNames) {
   EXPECT_EQ(compile("#include \"x/__Z36kstrm_internazlied_cl_kernel_min.h\"",
                     Options),
             "");
+}
+
+TEST(Headers, LieInTheWorkingDirectory) {
+  const char *Name = "header-of-a-test.h";
+  std::ofstream(Name) << "int here;";
+  clang::FrontEndOptions Options = makeOptions(200);
+  const std::string Source =
+      "#include \"" + std::string(Name) + "\"\nint f() { return here; }";
+  EXPECT_EQ(compile(Source, Options), "");
+  Options.Headers = {{Name, "float4 here;"}}; // which comes first
+  EXPECT_NE(compile(Source, Options).find("error"), std::string::npos);
+  std::remove(Name);
 }
 
 TEST(Compile, ThreadsDoNotMeet) {
