@@ -124,6 +124,18 @@ void ModuleShape::Profile(FoldingSetNodeID &ID) const {
   ID.AddInteger(CombinerRounds);
 }
 
+void KGPUPassManagerBuilder::Profile(FoldingSetNodeID &ID) const {
+  // The names must be those of all fields: a new one doesn't compile without.
+  const auto &[Level, Size, Threshold, Count, PragmaThreshold, AllowPartial,
+               Unroll, RayTracing, Globals, Inline, InlineLimit] = *this;
+  for (const int64_t Value :
+       {int64_t(Level), int64_t(Size), int64_t(Threshold), int64_t(Count),
+        int64_t(PragmaThreshold), int64_t(AllowPartial), int64_t(Unroll),
+        int64_t(RayTracing), int64_t(Globals), int64_t(Inline),
+        int64_t(InlineLimit)})
+    ID.AddInteger(Value);
+}
+
 void KGPUPassManagerBuilder::populateKGPUFunctionPassManager(
     PassList &Passes) const {
   if (OptLevel == 0)

@@ -10,7 +10,6 @@
 #define KCLC_PIPELINE_PASSMANAGERBUILDER_H
 
 #include <cstdint>
-#include <type_traits>
 
 namespace llvm {
 class FoldingSetNodeID;
@@ -56,11 +55,10 @@ struct KGPUPassManagerBuilder {
   void populateKGPUFunctionPassManager(PassList &Passes) const;
   void populateKGPUModulePassManager(PassList &Passes,
                                      const ModuleShape &Shape) const;
-};
 
-// Its bytes tell whether two lists of passes are the same.
-static_assert(std::has_unique_object_representations_v<KGPUPassManagerBuilder>,
-              "fields that leave no gaps");
+  /// Builders that differ need lists of passes of their own.
+  void Profile(FoldingSetNodeID &ID) const;
+};
 
 } // namespace llvm
 

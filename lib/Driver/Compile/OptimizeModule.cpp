@@ -66,13 +66,12 @@ static KGPUPassManagerBuilder makeBuilder(const BuildOptions &Options,
   return B;
 }
 
-FoldingSetNodeID clanglib::getListKey(StringRef Name, StringRef More) const {
+FoldingSetNodeID clanglib::getListKey(StringRef Name) const {
   FoldingSetNodeID Key;
   Key.AddString(Name);
   Key.AddInteger(Options.BackEnd[OPT_CHIP_ID]);
   Key.AddString(Options.Triple);
   Key.AddInteger(Options.OptLevel);
-  Key.AddString(More);
   return Key;
 }
 
@@ -108,12 +107,12 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
       getListKey(IsLarge ? "early and large" : "early"));
   KGPU::linkBuiltinLibrary(M);
   const KGPUPassManagerBuilder Builder = makeBuilder(Options, BeforeLink);
-  const StringRef BuilderBytes(reinterpret_cast<const char *>(&Builder),
-                               sizeof(Builder));
+  FoldingSetNodeID FunctionKey = getListKey("function");
+  Builder.Profile(FunctionKey);
   runModulePasses(
       M, Objects,
       [&](PassList &Passes) { KGPU::addFunctionPasses(Passes, Builder); },
-      getListKey("function", BuilderBytes));
+      FunctionKey);
   if (refuseRecursion(M))
     return false;
   if (Options.OptLevel)
@@ -122,7 +121,8 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   // Without optimisation, or with barriers of others, more of it decides.
   FoldingSetNodeID Key;
   if (Options.OptLevel && !M.getFunction(KGPU::CountedBarrier)) {
-    Key = getListKey("module", BuilderBytes);
+    Key = getListKey("module");
+    Builder.Profile(Key);
     ModuleShape(M).Profile(Key);
   }
   runModulePasses(
