@@ -6,8 +6,8 @@
 
 #include "Builtins/BuiltinLowering.h"
 #include "Builtins/Library/BuiltinLibrary.h"
-#include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
+#include "ChipOption.h"
 #include "FrontEnd/FrontEnd.h"
 #include "IR/Intrinsics/IRVerifier.h"
 #include "IR/KContext.h"
@@ -20,7 +20,7 @@ using namespace llvm;
 
 static cl::opt<std::string> Input(cl::Positional, cl::desc("FILE"),
                                   cl::init("-"));
-static cl::opt<unsigned> Chip("chip", cl::init(0x44021400));
+static ChipOption Chip("chip", cl::init(0x44021400));
 static cl::opt<bool> Wide("64", cl::desc("64-bit program"));
 static cl::opt<unsigned> Version("cl-std", cl::init(200));
 static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2));

@@ -15,8 +15,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
+#include "ChipOption.h"
 #include "CodeGen/Select/GraphSelector.h"
 #include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -46,8 +46,8 @@ static cl::opt<std::string> InputFile(cl::Positional, cl::init("-"),
                                       cl::desc("<IR or .mir file>"));
 static cl::list<std::string> PassNames("run-pass", cl::CommaSeparated,
                                        cl::desc("Run only these passes"));
-static cl::opt<unsigned> Chip("chip", cl::init(0x44021400),
-                              cl::desc("Chip identifier to compile for"));
+static ChipOption Chip("chip", cl::init(0x44021400),
+                       cl::desc("Name or number of the chip to compile for"));
 static cl::opt<std::string> TripleText("mtriple",
                                        cl::desc("Instead of the module's"));
 static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2),

@@ -176,12 +176,13 @@ static Expected<DataField> readField(StringRef Type, unsigned Number,
   F.Number = Number;
   if (Init)
     F.Init = *Init;
-  StringRef Rule = F.Init.empty() ? "" : F.Init[0].getAsString().getValueOr("");
+  StringRef Rule =
+      F.Init.empty() ? "zero" : F.Init[0].getAsString().getValueOr("a number");
   size_t Size = StringSwitch<size_t>(Rule)
                     .Case("iota", 3)
                     .Case("random", 5)
                     .Case("values", 2)
-                    .Cases("zero", "", 0)
+                    .Case("zero", 0)
                     .Default(~size_t(0));
   if (F.Init.size() < Size)
     return problem("unknown rule or too few numbers: " + Rule);

@@ -1,0 +1,34 @@
+//===- ChipOption.h - Chips by name or number -------------------*- C++ -*-===//
+
+#ifndef KCLC_TEST_TOOLS_CHIPOPTION_H
+#define KCLC_TEST_TOOLS_CHIPOPTION_H
+
+#include "Chip/TargetFeatures.h"
+#include "llvm/Support/CommandLine.h"
+
+/// None when no chip has that name, and \p Text is no number either.
+inline llvm::Optional<unsigned> findChip(llvm::StringRef Text) {
+  for (E_KGPU_ASICCHIPID Chip : getKnownChips())
+    if (KGPUChipID::chipID2ChipIdString(Chip, false) == Text)
+      return unsigned(Chip);
+  unsigned Number;
+  return Text.getAsInteger(0, Number) ? llvm::None : llvm::Optional(Number);
+}
+
+/// For a cl::opt.
+struct ChipParser : llvm::cl::parser<unsigned> {
+  using parser::parser;
+  bool parse(llvm::cl::Option &O, llvm::StringRef, llvm::StringRef Text,
+             unsigned &Chip) {
+    const llvm::Optional<unsigned> Found = findChip(Text);
+    if (!Found)
+      return O.error("'" + Text +
+                     "' is no chip; scripts/show --chips lists "
+                     "all");
+    Chip = *Found;
+    return false;
+  }
+};
+using ChipOption = llvm::cl::opt<unsigned, false, ChipParser>;
+
+#endif // KCLC_TEST_TOOLS_CHIPOPTION_H
