@@ -92,9 +92,9 @@ _cl_compiler_handle *cl_compiler_compile_source(
     unsigned long source_length, cl_compiler_source_lang source_lang,
     void *reserved);
 
-/* Makes an executable, or a library with the option -create-library. Give it the
- * options of the sources, too: those of the code generator only count here, and
- * the level of optimisation in both steps. */
+/* Makes an executable, or a library with the option -create-library. Give it
+ * the options of the sources, too: those of the code generator only count here,
+ * and the level of optimisation in both steps. */
 _cl_compiler_handle *
 cl_compiler_link_program(_cl_compiler_llvm_instance *instance,
                          cl_compiler_target target, uint32_t target_attributes,
