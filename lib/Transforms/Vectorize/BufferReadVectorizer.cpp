@@ -380,8 +380,8 @@ static bool joinNeighbours(Function &F, ScalarEvolution &SE,
 }
 
 bool BufferReadVectorizer::runOnFunction(Function &F) {
-  if (none_of(F.getParent()->functions(), [](const Function &Called) {
-        return getIntrinsicID(Called) == Intrinsic::kgpu_isample;
+  if (none_of(instructions(F), [](const Instruction &I) {
+        return getIntrinsicID(I) == Intrinsic::kgpu_isample;
       }))
     return false;
   auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
