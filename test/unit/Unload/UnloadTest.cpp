@@ -78,7 +78,7 @@ TEST(Unload, LeavesNothingBehindWhereMemoryIsShort) {
   for (unsigned I = 0; I != 2000; ++I)
     Source += "x = x * p[x & 15] + " + std::to_string(I) + ";\n";
   Source += "p[0] = x; }";
-  for (const long Room : {30, 60, 80, 200}) {
+  for (const long Room : {30, 60, 80, 110}) {
     const auto Run = [&] {
       const rlim_t Limit = Usage::get().Addresses + (Room << 20);
       const rlimit Limits{Limit, Limit};
