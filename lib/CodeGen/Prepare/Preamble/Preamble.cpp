@@ -5,6 +5,7 @@
 #include "Chip/ProgramKind.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
+#include "CodeGen/Prepare/Preamble/EarlySamples.h"
 #include "CodeGen/Prepare/Preamble/PreambleBlocks.h"
 #include "CodeGen/Prepare/Preamble/PreambleCosts.h"
 #include "CodeGen/Prepare/Preamble/UniformDivisions.h"
@@ -140,6 +141,10 @@ bool PreambleChoice::canMove(Instruction &I) {
   // A shader may ask in front whether the texture is there.
   if (isTextureQuery(Id))
     return runsAlways(*I.getParent());
+  if (isSample(Id))
+    return canSampleAlone(I) && runsAlways(*I.getParent());
+  if (isCreateMap(Id))
+    return true;
   return Callee && (isRangeQuery(Id) || isShaderConstant(Id) ||
                     getElementDeclaration(*Callee));
 }

@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Preamble/PreambleBlocks.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Prepare/Preamble/EarlySamples.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
@@ -112,7 +113,8 @@ void PreambleBuilder::copy(const PreambleWork &Work) {
     for (Use &Operand : Copy->operands())
       if (Value *New = Copies.lookup(Operand))
         Operand.set(New);
-    Copies[I] = B.Insert(Copy, I->getName());
+    Copy = &sampleAlone(*B.Insert(Copy, I->getName()));
+    Copies[I] = Copy;
     if (!Work.Results.count(I))
       continue;
     Stored.push_back({I, store(*Copy)});

@@ -11,10 +11,10 @@
 ; CHECK-NEXT: YYYYYY..
 ; CHECK-NEXT: WWWWWW..
 
+; CODE: isaml
 ; CODE: saml r{{[0-9.xyzw]+}}, r{{[0-9.xyzw]+}}, r
 ; CODE: sam r{{[0-9.xyzw]+}}, r{{[0-9.xyzw]+}} |
 ; CODE: saml r{{[0-9.xyzw]+}}, r{{[0-9.xyzw]+}} |
-; CODE: isaml
 
 define void @main() {
   %uv = call <2 x float> @coordinates()

@@ -1,0 +1,65 @@
+//===- EarlySamples.cpp - Texels that all waves share ---------------------===//
+
+#include "CodeGen/Prepare/Preamble/EarlySamples.h"
+#include "Chip/ProgramKind.h"
+#include "IR/Intrinsics/ImageAttributes.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "llvm/IR/IRBuilder.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+bool KGPU::isSample(unsigned Id) {
+  return Id == Intrinsic::kgpu_fsample || Id == Intrinsic::kgpu_isample;
+}
+
+/// Whether the level of detail comes from the neighbours of a pixel.
+static bool asksNeighbours(const Instruction &Sample) {
+  const auto Mode =
+      cast<ConstantInt>(Sample.getOperand(fsample::Mode))->getZExtValue();
+  return getIntrinsicID(Sample) == Intrinsic::kgpu_fsample &&
+         (Mode == PlainSample || Mode == SampleBias) &&
+         ProgramKind(*Sample.getModule()).isPixel();
+}
+
+bool KGPU::canSampleAlone(const Instruction &Sample) {
+  const uint32_t Attributes = getResourceAttributes(cast<CallInst>(Sample));
+  if (TextureAttributes::IsShadow.get(Attributes) ||
+      TextureAttributes::ChecksResidency.get(Attributes) ||
+      TextureAttributes::LowLevelFeedback.get(Attributes))
+    return false;
+  if (!asksNeighbours(Sample))
+    return true;
+  // Only these have room for gradients behind two coordinates.
+  const uint64_t Plain =
+      TextureAttributes::Bindless.mask() | TextureAttributes::Dimensions.mask();
+  const auto *Coordinates = dyn_cast<FixedVectorType>(
+      Sample.getOperand(fsample::Coordinates)->getType());
+  return !(Attributes & ~Plain) &&
+         TextureAttributes::Dimensions.get(Attributes) == TwoDimensions &&
+         Coordinates && Coordinates->getNumElements() == 2 &&
+         cast<ConstantInt>(Sample.getOperand(fsample::Mode))
+             ->equalsInt(PlainSample);
+}
+
+Instruction &KGPU::sampleAlone(Instruction &Sample) {
+  if (!isSample(getIntrinsicID(Sample)) || !asksNeighbours(Sample))
+    return Sample;
+  IRBuilder<> B(&Sample);
+  // Four places for the coordinates, and two for each gradient.
+  Value *At = Sample.getOperand(fsample::Coordinates);
+  static constexpr int Places[] = {0, 1, 2, 2, 2, 2, 2, 2};
+  Value *Wide = B.CreateShuffleVector(
+      At, Constant::getNullValue(At->getType()), makeArrayRef(Places));
+  SmallVector<Value *, 7> Arguments(cast<CallInst>(Sample).args());
+  Arguments[fsample::Coordinates] = Wide;
+  Arguments[fsample::Mode] = B.getInt32(SampleGradients);
+  CallInst *Alone = B.CreateCall(
+      KGPU::getDeclaration(Sample.getModule(), Intrinsic::kgpu_fsample,
+                           {Sample.getType(), Wide->getType(),
+                            Arguments[fsample::Operand]->getType()}),
+      Arguments);
+  Sample.eraseFromParent();
+  return *Alone;
+}
