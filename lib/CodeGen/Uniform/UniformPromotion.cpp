@@ -1,6 +1,7 @@
 //===- UniformPromotion.cpp - Work of whole waves for the scalar unit -----===//
 
 #include "CodeGen/Uniform/UniformPromotion.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -26,6 +27,29 @@ using Info = KGPUInstrInfo;
 static cl::opt<bool>
     CopiesForOthers("uppf-cast-is-prof", cl::init(false), cl::Hidden,
                     cl::desc("Casting a uGPR to a GPR is always profitable"));
+static cl::opt<bool> MayCopy(
+    "uppf-may-cast", cl::init(true), cl::Hidden,
+    cl::desc("Copy promoted results for those who need them elsewhere"));
+static cl::opt<unsigned> MostCopies(
+    "uppf-bad-tolfac", cl::init(0), cl::Hidden,
+    cl::desc("Percentage of a result's readers that may need a copy"));
+static cl::opt<bool>
+    NeedsDirectReader("uppf-no-scast", cl::init(true), cl::Hidden,
+                      cl::desc("At least one reader must need no copy"));
+static cl::opt<unsigned>
+    LeastReaders("uppf-min-uses", cl::init(1), cl::Hidden,
+                 cl::desc("Readers that a promoted result must have"));
+static cl::opt<unsigned>
+    LeastPromotions("uppf-min-promotions", cl::init(1), cl::Hidden,
+                    cl::desc("Promote as many results as this, or none"));
+/// Off: only chains are promoted, which keep the scalar unit busy in between.
+static cl::opt<unsigned> LeastDistance(
+    "uppf-use-distance", cl::init(0), cl::Hidden,
+    cl::desc("Instructions from a promoted result to its last reader"));
+/// Rare in shaders, and each takes many cycles for the whole wave either way.
+static cl::opt<bool>
+    PromotesFunctions("uppf-lq", cl::init(true), cl::Hidden,
+                      cl::desc("Promote results of elementary functions, too"));
 static cl::opt<int>
     MostRegisters("uppf-max-ugprs", cl::init(-1), cl::Hidden,
                   cl::desc("Limits the promotion of GPRs to UGPRs"));
@@ -71,6 +95,8 @@ private:
   bool isUniformWork(const MachineInstr &MI) const;
   bool canRead(const MachineInstr &MI, const MachineOperand &MO) const;
   bool isReadable(Register Reg) const;
+  bool isWorthIt(Register Reg) const;
+  bool isFar(const MachineInstr &Def) const;
   bool isPartOfChain(Register Reg) const;
   void choose(MachineFunction &MF, bool InSides);
   unsigned countFree(const MachineFunction &MF) const;
@@ -204,6 +230,8 @@ static bool isKnownToScalarUnit(InstrKind K) {
     return !ALU3InstrInfo::isMADInstruction(K) &&
            K.getISAOpcode() != ALU3_FSELECT &&
            K.getISAOpcode() != ALU3_ISAD16 && K.getISAOpcode() != ALU3_ISAD32;
+  case KIC_EFU:
+    return PromotesFunctions && getTargetFeatureFlag(KF_SUPPORTS_SCALAR_ALU);
   default:
     return false;
   }
@@ -280,6 +308,35 @@ bool KGPUUGPRPromote::isReadable(Register Reg) const {
   });
 }
 
+/// Whether somebody needs the result of \p Def late, or in another block.
+bool KGPUUGPRPromote::isFar(const MachineInstr &Def) const {
+  if (!LeastDistance)
+    return true;
+  SmallPtrSet<const MachineInstr *, 8> Near;
+  unsigned Distance = 0;
+  for (auto I = std::next(Def.getIterator());
+       I != Def.getParent()->instr_end() && Distance < LeastDistance; ++I) {
+    Distance += !Info::isFakeInstruction(InstrKind(*I));
+    if (Distance < LeastDistance)
+      Near.insert(&*I);
+  }
+  return any_of(MRI->use_nodbg_instructions(Def.getOperand(0).getReg()),
+                [&](const MachineInstr &User) { return !Near.count(&User); });
+}
+
+/// Whether enough of those who need \p Reg can read it in a uniform register.
+bool KGPUUGPRPromote::isWorthIt(Register Reg) const {
+  unsigned Readers = 0, Copies = 0;
+  for (const MachineOperand &MO : MRI->use_nodbg_operands(Reg)) {
+    ++Readers;
+    Copies += !canRead(*MO.getParent(), MO);
+  }
+  if (Readers < LeastReaders || !isFar(*MRI->getUniqueVRegDef(Reg)))
+    return false;
+  return !Copies || (MayCopy && !(NeedsDirectReader && Copies == Readers) &&
+                     (CopiesForOthers || 100 * Copies <= MostCopies * Readers));
+}
+
 /// Whether \p Reg comes from a promoted result, or leads to one. Moving a
 /// single one takes as long as computing it where it is.
 bool KGPUUGPRPromote::isPartOfChain(Register Reg) const {
@@ -313,11 +370,13 @@ void KGPUUGPRPromote::choose(MachineFunction &MF, bool InSides) {
   // What somebody cannot read there stays, and with it what needs it.
   auto IsUseless = [&](Register Reg) {
     const MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
-    return !isUniformWork(MI) || (!isReadable(Reg) && !CopiesForOthers) ||
+    return !isUniformWork(MI) || !isWorthIt(Reg) ||
            ((MI.isCopy() || !isCommon(MI)) && !isPartOfChain(Reg));
   };
   while (Promoted.remove_if(IsUseless))
     ;
+  if (Promoted.size() < LeastPromotions)
+    Promoted.clear();
 }
 
 /// Uniform registers that nobody names yet.
