@@ -125,8 +125,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "max-region-search-depth",
     "min-elision-temp-array-size-local-src",
     // Vectors of the source are taken apart: only accesses of memory are
-    // joined, by what one access can do.
-    "enable-ldc-return-type-unification",
+    // joined, as wide as one access can be.
     "enable-readonly-load-vec",
     // Only local variables of shaders can be selected.
     "disable-localize-func-globals",
@@ -137,8 +136,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // What differs between lanes is found out in one way.
     "enable-basicaa-phi-speculation",
     "enable-enhance-ocl-uniform",
-    "enable-uniform",
-    "pick-all-pershader",
     // Access patterns are those of single work-items.
     "enable-wave-level",
     // Which reads move to another unit of the GPU is decided in one way.

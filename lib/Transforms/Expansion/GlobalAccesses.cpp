@@ -39,7 +39,10 @@ static Align getAlign(Type *Data) {
 
 static Value *load(ExpandedCall &E) {
   Type *Data = E.Call.getType();
-  return E.B.CreateAlignedLoad(Data, getPlace(E, 0, Data), getAlign(Data));
+  LoadInst *Load =
+      E.B.CreateAlignedLoad(Data, getPlace(E, 0, Data), getAlign(Data));
+  Load->copyMetadata(E.Call);
+  return Load;
 }
 
 static Value *store(ExpandedCall &E) {
