@@ -50,8 +50,8 @@ Instruction &KGPU::sampleAlone(Instruction &Sample) {
   // Four places for the coordinates, and two for each gradient.
   Value *At = Sample.getOperand(fsample::Coordinates);
   static constexpr int Places[] = {0, 1, 2, 2, 2, 2, 2, 2};
-  Value *Wide = B.CreateShuffleVector(
-      At, Constant::getNullValue(At->getType()), makeArrayRef(Places));
+  Value *Wide = B.CreateShuffleVector(At, Constant::getNullValue(At->getType()),
+                                      makeArrayRef(Places));
   SmallVector<Value *, 7> Arguments(cast<CallInst>(Sample).args());
   Arguments[fsample::Coordinates] = Wide;
   Arguments[fsample::Mode] = B.getInt32(SampleGradients);
