@@ -194,6 +194,20 @@ static bool divides(const Function &F) {
   });
 }
 
+/// Whether there are more sums than addresses can be made of: hashes and the
+/// like, where to look for what sums have in common takes long and finds
+/// nothing.
+static bool mostlyAdds(const Module &M) {
+  constexpr unsigned MostForAddress = 8;
+  unsigned Sums = 0, Addresses = 0;
+  for (const Function &F : M)
+    for (const Instruction &I : instructions(F)) {
+      Sums += I.getOpcode() == Instruction::Add;
+      Addresses += isa<GetElementPtrInst>(I);
+    }
+  return Sums > MostForAddress * Addresses;
+}
+
 /// What needs whole functions, images and vectors.
 static void addPassesOverVectors(PassList &Passes, KGPUTargetMachine &TM,
                                  const KGPU::CodeGenIROptions &Options) {
@@ -281,7 +295,7 @@ static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
   Passes << createKGPULiteralLoweringPass(&TM);
   // These need GEPs, too. Neighbours in an array are a constant apart, also in
   // rows that only the running program knows the length of.
-  if (Options.Optimize)
+  if (Options.Optimize && !Options.MostlyAdds)
     Passes << createStraightLineStrengthReducePass()
            << createNaryReassociatePass();
   // In front of the loops' strength reduction: an index that all buffers share
@@ -307,6 +321,7 @@ void KGPU::CodeGenIROptions::readModule(const Module &M,
            M.getModuleFlag("kgpu.has.i64.capability") || EmulateI64;
   HasResourceArguments = any_of(M, hasResourceArgument);
   Divides = any_of(M, divides);
+  MostlyAdds = mostlyAdds(M);
   HasLargeFunction = hasLargeFunction(M);
   Shape = ModuleShape(M);
   if (IsKernel)
@@ -315,8 +330,9 @@ void KGPU::CodeGenIROptions::readModule(const Module &M,
 }
 
 void KGPU::CodeGenIROptions::Profile(FoldingSetNodeID &ID) const {
-  for (const bool Bit : {EmulateI64, InitializeUndef, IsKernel, HasI64,
-                         HasResourceArguments, Divides, HasLargeFunction})
+  for (const bool Bit :
+       {EmulateI64, InitializeUndef, IsKernel, HasI64, HasResourceArguments,
+        Divides, MostlyAdds, HasLargeFunction})
     ID.AddBoolean(Bit);
   Shape.Profile(ID);
   ID.AddInteger(Optimize);
