@@ -96,6 +96,10 @@ Value *Fuser::fuseAdd(Value *X, Value *Y) {
   bool IsDifference;
   if (isa<Constant>(Y))
     return nullptr;
+  if (match(X, m_OneUse(m_Neg(m_Value(P))))) {
+    Value *Fused = fuseSub(Y, P);
+    return Fused ? Fused : B.CreateSub(Y, P);
+  }
   if (I.getType()->isIntegerTy(16))
     if (Value *Sum = addToProduct(X, Y))
       return Sum;

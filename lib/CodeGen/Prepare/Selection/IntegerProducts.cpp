@@ -31,6 +31,13 @@ static Value *multiplyByConstant(Value *X, const APInt &C, IRBuilderBase &B) {
     return call(B, Intrinsic::kgpu_sad, {X, X, X, B.getInt32(0)});
   if ((-C).isPowerOf2())
     return B.CreateNeg(B.CreateShl(X, (-C).logBase2()));
+  if ((1 - C).isPowerOf2())
+    return B.CreateSub(X, B.CreateShl(X, (1 - C).logBase2()));
+  // A sum takes the sign in.
+  if (C.isNegative()) {
+    Value *Product = multiplyByConstant(X, -C, B);
+    return Product ? B.CreateNeg(Product) : nullptr;
+  }
   if ((C - 1).isPowerOf2())
     return B.CreateAdd(B.CreateShl(X, (C - 1).logBase2()), X);
   if ((C + 1).isPowerOf2())
