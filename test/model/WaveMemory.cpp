@@ -109,9 +109,10 @@ void Wave::memory(const Instruction &I) {
 
 /// The byte address of every active lane.
 void Wave::addresses(const Instruction &I, Unit U, uint64_t *To) {
-  bool Wide = P.Encoding.Addresses64 &&
-              (I.Code == Op::LdG || I.Code == Op::StG || isGeneric(I.Code) ||
-               (isAtomic(I.Code) && I.AtomicSpace));
+  const bool Wide =
+      P.Encoding.Addresses64 && !I.IsBufferAccess &&
+      (I.Code == Op::LdG || I.Code == Op::StG || I.Code == Op::LdGK ||
+       isGeneric(I.Code) || (isAtomic(I.Code) && I.AtomicSpace));
   Lanes Low{}, High{}, Index{};
   if (I.Base.Kind != File::None) {
     read(I.Base, 0, U, 0, Low);

@@ -267,11 +267,13 @@ public:
   void legalizeAddress(KGPUAddressMode &AM);
   void addOffset(KGPUAddressMode &AM);
   void addFullAddress(MachineInstrBuilder &MIB, const KGPUAddressMode &AM);
-  /// Whether instructions take addresses of 64 bits in this space.
+  /// Whether instructions take addresses of 64 bits in this space. The spaces
+  /// that shaders name lie in global memory, too.
   bool hasWideAddresses(unsigned AddressSpace) const {
-    return Is64Bit && (AddressSpace == GLOBAL_ADDR_SPACE ||
-                       AddressSpace == CONSTANT_ADDR_SPACE ||
-                       AddressSpace == GENERIC_ADDR_SPACE);
+    return Is64Bit && AddressSpace != PRIVATE_ADDR_SPACE &&
+           AddressSpace != LOCAL_ADDR_SPACE &&
+           AddressSpace != UNIFORM_REGISTER_ADDR_SPACE &&
+           AddressSpace != CONSTANT_FILE_ADDR_SPACE;
   }
   /// The registers of a pointer for such an instruction.
   Register getWideAddress(Register Pointer, unsigned AddressSpace);

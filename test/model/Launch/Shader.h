@@ -80,6 +80,10 @@ public:
   std::string dispatch(uint32_t NumItems, GlobalMemory &Memory,
                        const DispatchOptions &Options = {});
   void setUniform(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words);
+  /// The uniform has room for all of an address, or for its low word.
+  void setAddress(llvm::StringRef Name, uint64_t Address);
+  /// Whether the uniform is a pair of words.
+  bool hasWideUniform(llvm::StringRef Name) const;
 
   Stage TheStage;
   Program P;
