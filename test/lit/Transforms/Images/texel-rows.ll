@@ -2,6 +2,9 @@
 ; one to the left of the first read.
 ; RUN: kclc-opt -run=LowerHighLevelIntrinsics,instcombine %s | FileCheck %s
 ; RUN: sed "/aux.sampler/d" %s | kclc-opt -run=LowerHighLevelIntrinsics | FileCheck %s --check-prefix=ALONE
+; Not always neighbours:
+; RUN: sed "s/^  %%x3 = .*/%%x3 = or i32 %%x, 1/" %s | kclc-opt -run=LowerHighLevelIntrinsics | FileCheck %s --check-prefix=ALONE
+; RUN: sed "s/^  %%x3 = .*/%%n = add i32 %%x, 1\n%%x3 = and i32 %%n, 255/" %s | kclc-opt -run=LowerHighLevelIntrinsics | FileCheck %s --check-prefix=ALONE
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
