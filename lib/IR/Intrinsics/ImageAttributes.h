@@ -71,7 +71,8 @@ enum ImageQuery : unsigned {
   QueryArraySize,
   QueryChannelOrder,
   QueryChannelDataType,
-  QueryNumMipLevels = 9
+  QuerySizes, ///< as QueryDim
+  QueryNumMipLevels
 };
 
 /// What a sample reads besides its coordinates.

@@ -147,7 +147,8 @@ Value *KGPU::lowerImageQuery(ImageCallLowering &L) {
   const auto Query =
       ImageQuery(cast<ConstantInt>(L.Call.getArgOperand(image_query::Query))
                      ->getZExtValue());
-  const bool HasCubes = Image.Kind == ImageCubeArray && Query == QueryDim;
+  const bool HasCubes = Image.Kind == ImageCubeArray &&
+                        (Query == QueryDim || Query == QuerySizes);
   if (HasCubes)
     Image.Kind = Image2dArray;
   Value *Answer =

@@ -76,13 +76,19 @@ static Value *sample(ImageCallLowering &L, const ImageDescriptor &Image,
 }
 
 Value *KGPU::lowerShaderLoad(ImageCallLowering &L) {
-  const auto Image = ImageDescriptor::get(L.arg(image_load::Descriptor));
+  auto Image = ImageDescriptor::get(L.arg(image_load::Descriptor));
+  const bool IsKnownUnwritten =
+      Image.Kind != Image1dBuffer && isOnlyRead(L.Call);
+  // Some drivers say of such images that they have layers by a mark alone.
+  if (IsKnownUnwritten &&
+      L.Call.getMetadata("is_2d_array_type_for_vk_ro_image"))
+    Image.Kind = Image2dArray;
   Value *Slot = L.getImageSlot(image_load::Index);
   if (!Slot)
     return nullptr;
   if (Image.isReadOnly() || Image.isMultisample())
     return sample(L, Image, Slot, L.IsBindless);
-  if (Image.Kind != Image1dBuffer && isOnlyRead(L.Call)) {
+  if (IsKnownUnwritten) {
     auto *Read = cast<CallInst>(sample(L, Image, Slot, /*IsBindless=*/true));
     KGPUBalancingHint{KGPUBalancingHint::Image}.attachTo(*Read);
     return Read;
