@@ -110,8 +110,7 @@ bool QuadOperations::hoistGradients(CallInst &Sample) const {
   Value *Bias = Sample.getArgOperand(fsample::Operand);
   Instruction *To = findPlace(Sample);
   if (!Mode || Mode->getZExtValue() > SampleBias || !Attributes ||
-      !Coordinates || Bias->getType()->isVectorTy() || !To ||
-      !canMove(Coordinates, *To))
+      !Coordinates || !To || !canMove(Coordinates, *To))
     return false;
   const unsigned Dimensions =
       TextureAttributes::Dimensions.get(Attributes->getZExtValue());
@@ -132,7 +131,12 @@ bool QuadOperations::hoistGradients(CallInst &Sample) const {
   B.SetCurrentDebugLocation(Sample.getDebugLoc());
   Value *Position =
       B.CreateShuffleVector(Coordinates, to_vector<4>(seq<int>(0, int(Count))));
-  Value *Factor = nullptr;
+  Value *Factor = nullptr, *Operand = Bias;
+  // The second element limits the level of detail.
+  if (IsBiased && Bias->getType()->isVectorTy()) {
+    Operand = B.CreateExtractElement(Bias, 1);
+    Bias = B.CreateExtractElement(Bias, uint64_t(0));
+  }
   if (IsBiased)
     Factor = B.CreateVectorSplat(
         Count,
@@ -157,10 +161,12 @@ bool QuadOperations::hoistGradients(CallInst &Sample) const {
   SmallVector<Value *, 7> Arguments(Sample.args());
   Arguments[fsample::Mode] = B.getInt32(SampleGradients);
   Arguments[fsample::Coordinates] = All;
-  CallInst *New = B.CreateCall(
-      KGPU::getDeclaration(Sample.getModule(), Intrinsic::kgpu_fsample,
-                           {Sample.getType(), All->getType(), Bias->getType()}),
-      Arguments);
+  Arguments[fsample::Operand] = Operand;
+  CallInst *New =
+      B.CreateCall(KGPU::getDeclaration(
+                       Sample.getModule(), Intrinsic::kgpu_fsample,
+                       {Sample.getType(), All->getType(), Operand->getType()}),
+                   Arguments);
   Sample.replaceAllUsesWith(New);
   Sample.eraseFromParent();
   return true;

@@ -3,6 +3,12 @@
 ; both for moving: 3 * 0.28 a pixel, and the colour of the texel.
 ; RUN: %pixel %s | FileCheck %s
 
+; A bias with a limit for the level behind it.
+; RUN: sed "/fsample/ {s/v2f32.i32/v2f32.v2i32/; s/i32 -1082130432/<2 x i32> <i32 -1082130432, i32 0>/}" %s > %t.ll
+; RUN: %pixel %t.ll | FileCheck %s
+; RUN: run-shader --assembly --head=%heads/pixel.ll %t.ll | FileCheck %s --check-prefix=CODE
+; CODE: samgq
+
 ; CHECK:      position[2]
 ; CHECK-NEXT: 0R0Y0R0.
 ; CHECK-NEXT: 0R0Y0R..
@@ -40,6 +46,7 @@ end:
 }
 
 declare float @llvm.kgpu.dsx.f32(float)
+declare <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.v2i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, <2 x i32>)
 declare void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>*, float, i32, i32)
 
 !3 = !{}
