@@ -342,6 +342,8 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_interpolate, KGPUHandleInterpolateIntrinsic},
     {Intrinsic::kgpu_interp, KGPUHandleNewInterpolateIntrinsic},
     {Intrinsic::kgpu_eval_pulled, KGPUHandleEvalPulled},
+    {Intrinsic::kgpu_ldlv, KGPUSelectLDLVIntrinsic},
+    {Intrinsic::kgpu_gl_vk_ldlv, KGPUSelectLDLVIntrinsic},
     {Intrinsic::kgpu_interpAt, KGPUHandleEvalPulled},
     {Intrinsic::kgpu_dsx, KGPUHandleDSXDSYIntrinsic},
     {Intrinsic::kgpu_dsy, KGPUHandleDSXDSYIntrinsic},

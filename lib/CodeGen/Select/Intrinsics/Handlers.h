@@ -204,6 +204,7 @@ KGPU_HANDLER(KGPUSelectLDCIntrinsic);
 KGPU_HANDLER(KGPUHandleInterpolateIntrinsic);
 KGPU_HANDLER(KGPUHandleNewInterpolateIntrinsic);
 KGPU_HANDLER(KGPUHandleEvalPulled);
+KGPU_HANDLER(KGPUSelectLDLVIntrinsic);
 KGPU_HANDLER(KGPUHandleDSXDSYIntrinsic);
 KGPU_HANDLER(KGPUSelectGetPosIntrinsic);
 KGPU_HANDLER(KGPUHandleSetupBaryDerivatives);

@@ -39,33 +39,34 @@ static void readInterpolated(KGPUFastISel &S, const CallInst &I, unsigned Slot,
            Mod::Default);
 }
 
+/// Loads the first \p Count of three coefficients: the value of the first
+/// vertex, and what the others have more.
+static void loadPlane(KGPUFastISel &S, const Value *Slot, Register C,
+                      unsigned Count) {
+  constexpr unsigned Limit = 1 << 13;
+  const auto *Constant = dyn_cast<ConstantInt>(Slot);
+  const bool IsInWord = Constant && Constant->getValue().ult(Limit);
+  Register Offset;
+  if (!IsInWord) {
+    Offset = S.getKGPURegForValue(Slot);
+    S.enforceGPR(Offset, MVT::i32);
+  }
+  MachineInstrBuilder Load = S.emit(IsInWord ? KGPU::LDLVi : KGPU::LDLVm);
+  addResults(Load, C, Count);
+  if (IsInWord)
+    Load.addImm(Constant->getZExtValue());
+  else
+    Load.addReg(Offset).addImm(0);
+  Load.addImm(Count).addImm(0);
+}
+
 /// Evaluates the plane itself: at coordinates of its own, or in a slot that
 /// only the running program knows.
 static void evaluatePlane(KGPUFastISel &S, const CallInst &I, const Value *Slot,
                           Register X, Register Y) {
   const Register C =
       S.createResultRegs(&KGPU::FullRCRegClass, 3, KGPURI::RegMustVec);
-  constexpr unsigned Count = 3;
-  if (auto *Constant = dyn_cast<ConstantInt>(Slot)) {
-    S.emit(KGPU::LDLVi)
-        .addDef(C)
-        .addDef(next(C, 1))
-        .addDef(next(C, 2))
-        .addImm(Constant->getZExtValue())
-        .addImm(Count)
-        .addImm(0);
-  } else {
-    Register Offset = S.getKGPURegForValue(Slot);
-    S.enforceGPR(Offset, MVT::i32);
-    S.emit(KGPU::LDLVm)
-        .addDef(C)
-        .addDef(next(C, 1))
-        .addDef(next(C, 2))
-        .addReg(Offset)
-        .addImm(0)
-        .addImm(Count)
-        .addImm(0);
-  }
+  loadPlane(S, Slot, C, 3);
   const Register Sum = S.emit(KGPU::FMAD32rrr, &KGPU::FullRCRegClass,
                               {next(C, 1), X, C}, Mod::Default);
   S.emit(KGPU::FMAD32rrr, S.getKGPURegForValue(&I), {next(C, 2), Y, Sum},
@@ -106,5 +107,20 @@ bool llvm::KGPUHandleEvalPulled(KGPUFastISel &S, const CallInst &I,
   S.enforceGPR(X, MVT::f32);
   S.enforceGPR(Y, MVT::f32);
   evaluatePlane(S, I, I.getArgOperand(0), X, Y);
+  return true;
+}
+
+/// Hands the coefficients to the shader.
+bool llvm::KGPUSelectLDLVIntrinsic(KGPUFastISel &S, const CallInst &I,
+                                   ResultFlags) {
+  const bool HasPrimitive = getCalledIntrinsic(&I) == Intrinsic::kgpu_ldlv;
+  const unsigned Mask = S.obtainMaskForVectorInst(I);
+  if (!Mask)
+    return true;
+  const Register Dst = S.getKGPURegForValue(&I);
+  const unsigned Count = Mask == 1 ? 1 : 3;
+  if (Count > 1)
+    KGPURI::setRegHint(S.MRI, Dst, KGPURI::RegMustVec, Count);
+  loadPlane(S, I.getArgOperand(HasPrimitive ? 1 : 0), Dst, Count);
   return true;
 }
