@@ -230,8 +230,8 @@ uint64_t KGPUInstrEncoder::encodeBindlessImage(const MachineInstr &MI) {
   F::Full.set(Word, isFullSource(Layout == NoSource0 ? Src1 : Src0));
   if (Layout != NoSource0)
     F::Src0.set(Word, encodeTextureSource(MI, Src0) & F::Src0.max());
-  uint64_t Source1 = Layout ? encodeTextureSource(MI, Src1) : 0;
-  F::Src1.set(Word, Source1 | (Base >> 1 & 3));
+  if (Layout)
+    F::Src1.set(Word, encodeTextureSource(MI, Src1));
   F::Flag18.set(Word, F::Flag18.get(Word) | (Layout >> 2 & 1));
   if (Mode == ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM) {
     KCLC_ASSERT(FromEnd(11) < 256 && "TEX Src2Mode 2BASE overflow for TID");
@@ -250,6 +250,7 @@ uint64_t KGPUInstrEncoder::encodeBindlessImage(const MachineInstr &MI) {
   encodeTextureDestination(MI, Word);
   F::DstType.set(Word, TEXInstrInfo::getDstDataType(MI) & F::DstType.max());
   F::BaseLow.set(Word, Base & 1);
+  F::BaseMiddle.set(Word, Base >> 1 & F::BaseMiddle.max());
   F::Flag48.set(Word, SamplerAttrs::isCubeOr3D(Attrs));
   F::Flag49.set(Word, SamplerAttrs::IsArray.get(Attrs));
   F::Flag50.set(Word, Layout & 1);

@@ -17,10 +17,12 @@ static void addBindlessOperands(MachineInstrBuilder &MIB, const CallInst &I,
   addSlotMode(MIB, Slot, Base, MemoryImageAttributes::Bindless.get(Attributes));
 }
 
-/// How many coordinates an access has. The layer of an array is one.
+/// How many coordinates an access has. The layer of an array is one, and so is
+/// the face of a cube, with or without layers.
 static unsigned getCoordinateCount(uint64_t Attributes) {
-  return MemoryImageAttributes::Dimensions.get(Attributes) +
-         MemoryImageAttributes::IsArray.get(Attributes);
+  const unsigned Count = MemoryImageAttributes::Dimensions.get(Attributes) +
+                         MemoryImageAttributes::IsArray.get(Attributes);
+  return std::min(Count, 3u);
 }
 
 /// Buffers have an index, or the index of a structure and an offset in it.
@@ -160,6 +162,13 @@ static BufferIndex getPlace(const KGPUFastISel &S, const CallInst &I,
       LargestOffset);
 }
 
+/// Whether an access touches the first channel alone, as the image has no
+/// other.
+static bool hasOneChannel(uint64_t Attributes) {
+  return !MemoryImageAttributes::Buffer.get(Attributes) &&
+         MemoryImageAttributes::IsScalar.get(Attributes);
+}
+
 /// Images with one channel have black in the others.
 static void fillChannels(KGPUFastISel &S, const CallInst &I, Register Dst) {
   const EVT VT = S.getLegalType(I.getType()->getScalarType());
@@ -177,6 +186,13 @@ static void fillChannels(KGPUFastISel &S, const CallInst &I, Register Dst) {
 
 bool llvm::lowerUAVLoad(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   const uint64_t Attributes = KGPU::getResourceAttributes(I);
+  if (MemoryImageAttributes::Bindless.get(Attributes) &&
+      MemoryImageAttributes::ChecksResidency.get(Attributes) &&
+      getTargetFeatures()
+          .getWorkarounds()
+          .Mk5pErrata155ConvertLdibRckToIsamRck())
+    failToSelect(I, "A bindless load that asks whether there is memory, which "
+                    "this chip can only sample");
   const BufferIndex At = getPlace(S, I, Attributes);
   const Register Coordinate = getVectorOperand(S, At.Index);
   const Register Dst = S.getKGPURegForValue(&I);
@@ -220,7 +236,7 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
       I, Attributes,
       getDataType(V->getType(),
                   !MemoryImageAttributes::IsSigned.get(Attributes)));
-  const unsigned Count = getVectorWidth(*V);
+  const unsigned Count = hasOneChannel(Attributes) ? 1 : getVectorWidth(*V);
   Register Data = getVectorOperand(S, V);
   const KGPU_DATA_TYPE From = getDataType(
       V->getType(), Form.Type == KGPU_DT_U16 || Form.Type == KGPU_DT_U32);

@@ -22,7 +22,9 @@ enum Operation : unsigned {
   MatchByDifference,
   MatchBySquare,
   Convolution,
-  MatrixProduct
+  MatrixProduct,
+  MatchRegionByDifference,
+  MatchRegionBySquare
 };
 
 class ImageProcessingBuilder {
@@ -31,8 +33,11 @@ public:
       : S(S), I(I), Attributes(KGPU::getResourceAttributes(I)),
         Op(Operation(
             getConstantArg(I, KGPU::texture_img::Operation).getZExtValue())),
-        IDs(getResourceIDs(I, KGPU::texture_img::IDs)),
-        Mask(S.obtainMaskForVectorInst(I)) {}
+        Mask(S.obtainMaskForVectorInst(I)) {
+    KCLC_ASSERT(Op <= MatchRegionBySquare && "no such image operation");
+    if (isa<Constant>(I.getArgOperand(KGPU::texture_img::IDs)))
+      IDs = getResourceIDs(I, KGPU::texture_img::IDs);
+  }
   void build();
 
 private:
@@ -45,13 +50,16 @@ private:
   Register moveIDs(const TargetRegisterClass *RC, unsigned MovOpcode);
   void buildBound();
   void buildBindless();
+  bool areIDsSmall(unsigned Second) const;
   uint64_t getAttributes() const { return getSamplerAttributes(S, Attributes); }
 
   KGPUFastISel &S;
   const CallInst &I;
   const uint64_t Attributes;
   const Operation Op;
-  const SmallVector<unsigned, 3> IDs;
+  /// Texture, sampler and second image; empty if only the running program
+  /// knows.
+  SmallVector<unsigned, 3> IDs;
   const unsigned Mask;
   Register Result;     ///< four in a row
   Register Coordinate; ///< two, or 0
@@ -90,7 +98,7 @@ void ImageProcessingBuilder::readBlock() {
     S.copyRegs(Both, First, 2);
     S.copyRegs(next(Both, 2), Block, 2);
     Block = Both;
-  } else if ((Op == MatchByDifference || Op == MatchBySquare) &&
+  } else if (Op != BoxFilter && Op != Convolution &&
              V->getType()->isFPOrFPVectorTy()) {
     Block = convert(Block, 2, cvt(KGPU_DT_F32, KGPU_DT_S32));
   }
@@ -106,9 +114,11 @@ Register ImageProcessingBuilder::moveIDs(const TargetRegisterClass *RC,
 }
 
 void ImageProcessingBuilder::buildBound() {
-  static constexpr unsigned Opcodes[] = {KGPU::IMGhof,  KGPU::IMGpcmn,
-                                         KGPU::IMGsad,  KGPU::IMGssd,
-                                         KGPU::IMGconv, KGPU::IMGmm};
+  static constexpr unsigned Opcodes[] = {
+      KGPU::IMGhof,  KGPU::IMGpcmn, KGPU::IMGsad,      KGPU::IMGssd,
+      KGPU::IMGconv, KGPU::IMGmm,   KGPU::IMGmacroSAD, KGPU::IMGmacroSSD};
+  if (IDs.empty())
+    failToSelect(I, "An image operation on slots that are not constant");
   const bool HasIDsInRegs = hasFourInBlock();
   const Register InRegs =
       HasIDsInRegs ? moveIDs(&KGPU::HalfRCRegClass, KGPU::HIMOVri) : Register();
@@ -133,24 +143,47 @@ void ImageProcessingBuilder::buildBound() {
   MIB.addImm(getAttributes()).addImm(Mod::WriteMask.of(Mask));
 }
 
+/// Whether the word and A1 have room for all identifiers. A1 keeps the upper
+/// half of the sampler's in the place of the second image.
+bool ImageProcessingBuilder::areIDsSmall(unsigned Second) const {
+  const unsigned Short = getTargetFeatureValue(KV_TEX_ID_LIMIT_ONE_BASE),
+                 Long = getTargetFeatureValue(KV_TEX_ID_LIMIT_TWO_BASES);
+  return !IDs.empty() && IDs[0] < Long && Second < Short &&
+         IDs[1] < (Op == BoxFilter ? Long : Short);
+}
+
 void ImageProcessingBuilder::buildBindless() {
+  using namespace KGPU::texture_img;
   enum { ModeWithSecondImage = 7 };
-  const unsigned Second = Op == BoxFilter ? 0 : IDs[2];
-  const unsigned Limit = getTargetFeatureValue(KV_TEX_ID_LIMIT_ONE_BASE);
-  const bool IsSmall = IDs[0] < Limit && IDs[1] < Limit;
+  constexpr BitField SamplerID{3, 8}, SecondID{7, 4}, SecondBase3{13, 3};
+  const unsigned Texture = getResourceBase(I, TextureBase),
+                 Sampler = getResourceBase(I, SamplerBase),
+                 Second = getResourceBase(I, SecondBase);
+  KCLC_ASSERT(std::max({Texture, Sampler, Second}) < 8 &&
+              "BaseID must be 0-7 for IMG* Instructions");
+  const bool HasOneBase = Texture == Sampler && Second == Texture;
+  const unsigned SecondImage = IDs.size() > 2 && Op != BoxFilter ? IDs[2] : 0,
+                 Short = getTargetFeatureValue(KV_TEX_ID_LIMIT_ONE_BASE);
+  uint64_t A1 = Sampler | SecondBase3.of(Second);
   ISA_TEX_SRC2_MODE Mode = ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM;
   Register InRegs;
-  if (Op == BoxFilter && IsSmall &&
-      S.GpuTM.CompileOpts.BindlessMode != ModeWithSecondImage) {
+  if (!areIDsSmall(SecondImage)) {
+    const Use &Names = I.getArgOperandUse(KGPU::texture_img::IDs);
+    InRegs =
+        IDs.empty() ? getVectorOperand(S, Names) : moveIDs(Full, KGPU::IMOVri);
+    Mode = getTexSrc2Mode(/*IsBindless=*/true, HasOneBase, /*IsConstant=*/false,
+                          !IDs.empty() || isUniformResource(S, I, Names));
+  } else if (Op == BoxFilter && HasOneBase && IDs[0] < Short &&
+             IDs[1] < Short &&
+             S.GpuTM.CompileOpts.BindlessMode != ModeWithSecondImage) {
     Mode = ISA_TEX_SRC2_MODE_BINDLESS_1BASE_IMM;
-  } else if (Second >= Limit) {
-    Mode = ISA_TEX_SRC2_MODE_BINDLESS_1BASE_UNIFORM;
-    InRegs = moveIDs(Full, KGPU::IMOVri);
+  } else {
+    A1 |= SamplerID.of(IDs[1]) | SecondID.of(SecondImage);
   }
-  // A1 has the sampler and the second image, behind a base of three bits.
-  const bool UsesA1 = Mode == ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM;
+  const bool UsesA1 =
+      !HasOneBase || Mode == ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM;
   if (UsesA1)
-    S.emit(KGPU::IMOVA1i, KGPU::HW_A1, {int64_t(Second << 7 | IDs[1] << 3)}, 0);
+    S.emit(KGPU::IMOVA1i, KGPU::HW_A1, {int64_t(A1)}, 0);
 
   MachineInstrBuilder MIB = S.emit(KGPU::IMG_BINDLESS);
   S.generateVectorDest(MIB, NumResults, Result, Mask, /*KeepLeading=*/false);
@@ -159,14 +192,13 @@ void ImageProcessingBuilder::buildBindless() {
   if (InRegs)
     addPadded(MIB, InRegs, Op == BoxFilter ? 2 : 3, 3);
   else
-    MIB.addImm(IDs[0]).addImm(IDs[1]).addImm(Second);
-  constexpr unsigned Base = 0;
+    MIB.addImm(IDs[0]).addImm(IDs[1]).addImm(SecondImage);
   MIB.addReg(UsesA1 ? KGPU::HW_A1 : KGPU::HW_NULL0)
       .addImm(Op)
+      .addImm(Second)
       .addImm(getAttributes())
-      .addImm(Base)
-      .addImm(Base)
-      .addImm(Base)
+      .addImm(Texture)
+      .addImm(Sampler)
       .addImm(Mode)
       .addImm(Mod::WriteMask.of(Mask));
 }

@@ -1,0 +1,25 @@
+; Operations on two images: their names are numbers or come from the program, and
+; each counts from a base of its own. A1 has what the word has no room for.
+; RUN: run-shader --chip=0x07020000 --assembly --head=%heads/pixel.ll %s | FileCheck %s
+; RUN: run-shader --assembly --head=%heads/pixel.ll %s | FileCheck %s
+
+define void @main() {
+  %uv = call <2 x float> @coordinates()
+  ; Base 2 for the sampler, 1 and 2 for it and the second image, whose base is 3.
+  ; CHECK:      mova1 a1, h(25874);
+  ; CHECK:      img_bindless.sad.s2en.mode7.base2 (f32)(xyzw)
+  %a = call <4 x float> @llvm.kgpu.texture.img.v4f32.v3i32.v2f32.v2f32(i32 33, i32 2, i32 2, i32 3, <3 x i32> <i32 1, i32 2, i32 10>, i32 2, <2 x float> %uv, <2 x float> %uv)
+  ; CHECK:      img_bindless.macrosad.s2en.mode2.base0 (f32)(xyzw)
+  %u = extractelement <2 x float> %uv, i32 0
+  %n = fptoui float %u to i32
+  %names = insertelement <3 x i32> <i32 1, i32 2, i32 3>, i32 %n, i32 0
+  %b = call <4 x float> @llvm.kgpu.texture.img.v4f32.v3i32.v2f32.v2f32(i32 33, i32 0, i32 0, i32 0, <3 x i32> %names, i32 6, <2 x float> %uv, <2 x float> %uv)
+  ; CHECK: img.macrossd.s34 (f32)(xyzw)
+  %c = call <4 x float> @llvm.kgpu.texture.img.v4f32.v3i32.v2f32.v2f32(i32 32, i32 -1, i32 -1, i32 -1, <3 x i32> <i32 1, i32 2, i32 3>, i32 7, <2 x float> %uv, <2 x float> %uv)
+  %ab = fadd <4 x float> %a, %b
+  %abc = fadd <4 x float> %ab, %c
+  call void @result(<4 x float> %abc)
+  ret void
+}
+
+declare <4 x float> @llvm.kgpu.texture.img.v4f32.v3i32.v2f32.v2f32(i32, i32, i32, i32, <3 x i32>, i32, <2 x float>, <2 x float>)
