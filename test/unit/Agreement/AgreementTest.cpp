@@ -158,6 +158,7 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(\b(resinfo|resfmt|reslayout) )"), "$1.* "},
       {std::regex(R"(\[)"), "\\["},
       // Of images the printer tells neither the kind nor what is written.
+      {std::regex(R"(\b(img\w*) (\S+), .*)"), "$1.*(*)$2, *;"},
       {std::regex(R"(\bsam\.i32 )"), "isam "},
       {std::regex(R"(\b(i?sam\w*|gather4.|getsize|getlod) (\S+), )"),
        "$1*(*)$2, "},

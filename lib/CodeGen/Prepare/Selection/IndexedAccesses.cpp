@@ -89,6 +89,7 @@ struct Access {
 private:
   bool findBuffer(const KGPUTargetMachine &TM, const DataLayout &DL);
   bool isSumWithBuffer(Value *Sum);
+  bool isWideSum(Value *Sum, const DataLayout &DL);
 };
 
 /// What an instruction adds to the address of the buffer.
@@ -229,6 +230,29 @@ bool Access::isSumWithBuffer(Value *Sum) {
   return getReadOfAddress(*X);
 }
 
+/// Whether \p Sum, an address in 64 bits, has an index that only counts up, or
+/// the steps behind it are one. Shaders say nowhere what buffers there are, so
+/// the pointer may lead into the middle of one.
+bool Access::isWideSum(Value *Sum, const DataLayout &DL) {
+  Value *X = Sum, *Y, *Term;
+  const APInt *C;
+  while (match(X, m_Add(m_Value(Y), m_APInt(C)))) {
+    Constant += C->getSExtValue();
+    X = Y;
+  }
+  if (match(X, m_c_Add(m_Value(Y),
+                       m_CombineAnd(m_ZExt(m_Value(Term)), m_Value(X)))) &&
+      Term->getType()->isIntegerTy(32)) {
+    Indexes.emplace_back(X, 1);
+    X = Y;
+  }
+  Buffer = X;
+  return !Indexes.empty() && Constant >= 0 && all_of(Indexes, [&](auto &Index) {
+    return int64_t(Index.second) > 0 &&
+           KGPU::isNonNegativeIndex(*Index.first, DL);
+  });
+}
+
 bool Access::findBuffer(const KGPUTargetMachine &TM, const DataLayout &DL) {
   // Each access would add up anew what a long row of them has counted on.
   constexpr unsigned MaxCounts = 8;
@@ -245,7 +269,10 @@ bool Access::findBuffer(const KGPUTargetMachine &TM, const DataLayout &DL) {
     Indexes.emplace_back(Index, Size.getZExtValue());
   Constant += Offset.getSExtValue();
   if (const auto *Cast = dyn_cast<IntToPtrInst>(Base))
-    return isSumWithBuffer(Cast->getOperand(0));
+    return Cast->getSrcTy()->isIntegerTy(64)
+               ? DL.getPointerTypeSizeInBits(Cast->getType()) == 64 &&
+                     isWideSum(Cast->getOperand(0), DL)
+               : isSumWithBuffer(Cast->getOperand(0));
   Buffer = Base;
   const auto *Table = dyn_cast<GlobalVariable>(Base);
   return isa<Argument>(Base) ||

@@ -195,6 +195,11 @@ static bool isAccessedInSeveralBlocks(const Value &Buffer) {
 Register KGPUFastISel::getBufferAddress(const Value &Buffer) {
   if (const CallInst *Read = getReadOfAddress(Buffer))
     return getKGPURegForValue(Read);
+  if (!isa<Argument, GlobalVariable>(Buffer)) {
+    Register Address = getKGPURegForValue(&Buffer);
+    enforceGPRFor64bitVal(Address, /*IsPair=*/true);
+    return Address;
+  }
   const Register Base = getConstantBase(GpuTM, *MF, Buffer);
   if (getTargetFeatureFlag(KF_VEC_CONST_BASE))
     return Base;

@@ -34,7 +34,9 @@ public:
         Op(Operation(
             getConstantArg(I, KGPU::texture_img::Operation).getZExtValue())),
         Mask(S.obtainMaskForVectorInst(I)) {
-    KCLC_ASSERT(Op <= MatchRegionBySquare && "no such image operation");
+    if (Op > MatchRegionBySquare ||
+        (Op > MatrixProduct && !getTargetFeatureFlag(KF_HAS_MK6_ENCODING)))
+      failToSelect(I, "An image operation that the chip lacks");
     if (isa<Constant>(I.getArgOperand(KGPU::texture_img::IDs)))
       IDs = getResourceIDs(I, KGPU::texture_img::IDs);
   }

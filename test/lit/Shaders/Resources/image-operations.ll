@@ -1,7 +1,10 @@
 ; Operations on two images: their names are numbers or come from the program, and
 ; each counts from a base of its own. A1 has what the word has no room for.
-; RUN: run-shader --chip=0x07020000 --assembly --head=%heads/pixel.ll %s | FileCheck %s
 ; RUN: run-shader --assembly --head=%heads/pixel.ll %s | FileCheck %s
+
+; Older chips lack the last two operations.
+; RUN: not run-shader --chip=0x07020000 --assembly --head=%heads/pixel.ll %s 2>&1 | FileCheck %s --check-prefix=OLDER
+; OLDER: error: An image operation that the chip lacks in instruction selection:
 
 define void @main() {
   %uv = call <2 x float> @coordinates()

@@ -5,6 +5,11 @@
 ; RUN: run-shader %s | FileCheck %s
 ; RUN: run-shader -O0 %s | FileCheck %s
 
+; The accesses add up their addresses.
+; RUN: run-shader --assembly %s | FileCheck %s --check-prefix=CODE
+; CODE-COUNT-2: ldg.a.f32
+; CODE:         stg.a.f32
+
 ; CHECK:      dst[0] = 364
 ; CHECK-NEXT: dst[1] = 366
 ; CHECK-NEXT: dst[63] = 490
