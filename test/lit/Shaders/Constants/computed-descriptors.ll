@@ -2,8 +2,8 @@
 ; another constant buffer, so that the preamble can copy it; the other from the
 ; work-item. Behind base 3 number 2 has src from number 16 on, number 3 from 32 on.
 ; RUN: sed 's/i32 7, i32 15/i32 7, i32 11/' %heads/compute.ll > %t
-; RUN: sh %heads/on-every-generation.sh --head=%t %s | FileCheck %s
-; RUN: sh %heads/on-every-generation.sh --head=%t --set=47=1 %s | FileCheck %s
+; RUN: run-shader --every-generation --head=%t %s | FileCheck %s
+; RUN: run-shader --every-generation --head=%t --set=47=1 %s | FileCheck %s
 ; RUN: run-shader --head=%t --set=47=1 --trace %s | FileCheck %s --check-prefix=COPY
 ; COPY: ldc.k
 ; COPY: shpe

@@ -6,7 +6,7 @@
 ; RUN: run-shader --head=%t.head.ll --chip=0x06010000 %s | FileCheck %s
 ; RUN: run-shader --head=%t.head.ll --trace %s | FileCheck %s --check-prefix=CODE --implicit-check-not=stp
 ; RUN: sed 's/i32 7, i32 11/i32 7, i32 15/' %t.head.ll > %t.gles.ll
-; RUN: sh %heads/on-every-generation.sh --head=%t.gles.ll %s | FileCheck %s
+; RUN: run-shader --every-generation --head=%t.gles.ll %s | FileCheck %s
 ; RUN: run-shader --head=%t.gles.ll --trace %s | FileCheck %s --check-prefix=CODE --implicit-check-not=stp
 ; CODE: ldc
 

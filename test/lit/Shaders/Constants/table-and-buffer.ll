@@ -3,11 +3,11 @@
 ; registers hold what the shader reads of the buffer. dst[i] = 7 * i + 3 + 1000 * src[5].
 ; RUN: cp %heads/compute.ll %t.head.ll
 ; RUN: python3 -c "print('@table = addrspace(2) constant [1200 x i32] [' + ', '.join('i32 ' + str(7 * k + 3) for k in range(1200)) + ']')" >> %t.head.ll
-; RUN: sh %heads/on-every-generation.sh --head=%t.head.ll %s | FileCheck %s
-; RUN: sh %heads/on-every-generation.sh --head=%t.head.ll --set=47=1 %s | FileCheck %s
+; RUN: run-shader --every-generation --head=%t.head.ll %s | FileCheck %s
+; RUN: run-shader --every-generation --head=%t.head.ll --set=47=1 %s | FileCheck %s
 ; RUN: cat %s > %t.ll
 ; RUN: echo "!kgpu_no_base_pointers = !{}" >> %t.ll
-; RUN: sh %heads/on-every-generation.sh --head=%t.head.ll %t.ll | FileCheck %s
+; RUN: run-shader --every-generation --head=%t.head.ll %t.ll | FileCheck %s
 
 ; CHECK:      dst[0] = 5003
 ; CHECK-NEXT: dst[1] = 5010

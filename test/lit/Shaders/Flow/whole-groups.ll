@@ -1,7 +1,7 @@
 ; A group of 1,024 with a barrier leaves few registers on the first chips: too few for
 ; functions that are called, but main is called by nobody. dst[i] = i ^ 1.
 ; RUN: sed "s/i32 64, i32 1, i32 1/i32 1024, i32 1, i32 1/" %heads/compute.ll > %t
-; RUN: sh %heads/on-every-generation.sh --head=%t %s | FileCheck %s
+; RUN: run-shader --every-generation --head=%t %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1
 ; CHECK-NEXT: dst[1] = 0

@@ -3,7 +3,7 @@
 inputs=$(dirname "$0")
 for form in memory registers optimised; do
   sh "$inputs/as-shader.sh" "$1" $form > "$2.$form.ll"
-  output=$(sh "$inputs/on-every-generation.sh" "$2.$form.ll")
+  output=$(run-shader --every-generation "$2.$form.ll")
   if [ "$output" != "${first:=$output}" ]; then
     echo "with the program in the form '$form':"
     echo "$output"
