@@ -10,6 +10,7 @@
 
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/WaveSize.h"
+#include "IR/Rewrite/Words.h"
 #include "llvm/IR/IRBuilder.h"
 
 namespace llvm {
@@ -39,9 +40,13 @@ public:
 
   /// \p V as whole 32-bit words, of a vector element by element; what is
   /// shorter stays one short integer if \p KeepHalves and it has 16 bits.
-  SmallVector<Value *, 2> split(Value *V, bool KeepHalves = false);
+  SmallVector<Value *, 2> split(Value *V, bool KeepHalves = false) {
+    return splitIntoWords(B, V, KeepHalves);
+  }
   /// The value of type \p T that split() made \p Words of.
-  Value *join(ArrayRef<Value *> Words, Type *T);
+  Value *join(ArrayRef<Value *> Words, Type *T) {
+    return joinWords(B, Words, T);
+  }
 };
 
 /// Words that all lanes share and that any of them may write: lanes that are

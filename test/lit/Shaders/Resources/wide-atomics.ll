@@ -2,6 +2,10 @@
 ; ~(5 & 3) = -2, then 7. dst[i] = 5 + 10 * (-2 + 2) + 100 * 7.
 ; RUN: %compute %s | FileCheck %s
 
+; Nor of 32 bits.
+; RUN: sed "/^;/d; s/i64/i32/g" %s > %t.ll
+; RUN: %compute %t.ll | FileCheck %s
+
 ; CHECK:      dst[0] = 705
 ; CHECK-NEXT: dst[1] = 705
 ; CHECK:      dst[127] = 705

@@ -1,0 +1,32 @@
+//===- Words.h - Values as words of 32 bits ---------------------*- C++ -*-===//
+//
+// Registers hold 32 bits, and many instructions know nothing else. What they
+// move may be of any type.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_IR_REWRITE_WORDS_H
+#define KCLC_IR_REWRITE_WORDS_H
+
+#include "llvm/IR/IRBuilder.h"
+
+namespace llvm {
+class Module;
+
+namespace KGPU {
+
+/// Each element of \p V takes one word or two; those of 16 bits may stay as
+/// they are.
+SmallVector<Value *, 2> splitIntoWords(IRBuilder<> &B, Value *V,
+                                       bool KeepHalves = false);
+/// The value of type \p T that has been split into \p Words.
+Value *joinWords(IRBuilder<> &B, ArrayRef<Value *> Words, Type *T);
+
+/// Lets functions of a shader that return structures or arrays return vectors
+/// of words, as selection has no registers for anything else.
+bool returnWords(Module &M);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_IR_REWRITE_WORDS_H
