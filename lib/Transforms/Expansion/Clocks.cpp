@@ -1,11 +1,38 @@
 //===- Clocks.cpp - Counters that programs read ---------------------------===//
 
+#include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
 #include "Transforms/Expansion/ExpandedCall.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+/// Runtimes tell kernels in a register, drivers tell shaders in the module: two
+/// words.
+static Value *getDeviceClock(ExpandedCall &E) {
+  IRBuilder<> &B = E.B;
+  auto *Pointer = PointerType::get(B.getInt64Ty(), GLOBAL_ADDR_SPACE);
+  const Module &M = *E.getModule();
+  if (KGPUModuleInfo::isModuleCLKernel(M))
+    return E.call(Intrinsic::kgpu_get_uche_trap_base_reg, None, Pointer);
+  const NamedMDNode *Place = M.getNamedMetadata("kgpu.device.clock");
+  if (!Place || !Place->getNumOperands() ||
+      Place->getOperand(0)->getNumOperands() != 2) {
+    B.getContext().emitError(&E.Call,
+                             "The driver does not say where the device's clock "
+                             "is, in kgpu.device.clock");
+    return UndefValue::get(Pointer);
+  }
+  const auto GetWord = [Place](unsigned N) {
+    return mdconst::extract<ConstantInt>(Place->getOperand(0)->getOperand(N))
+        ->getZExtValue();
+  };
+  const DataLayout &DL = M.getDataLayout();
+  return B.CreateIntToPtr(ConstantInt::get(DL.getIntPtrType(Pointer),
+                                           GetWord(0) | GetWord(1) << 32),
+                          Pointer);
+}
 
 /// One for the device, in memory. One lane reads it for all, so that they
 /// agree.
@@ -14,9 +41,7 @@ static Value *readDeviceClock(ExpandedCall &E) {
   Type *Clock = B.getInt64Ty();
   SharedWords Shared(E, 2);
   E.runWhere(E.call(Intrinsic::kgpu_getone), [&] {
-    Value *Place = E.call(Intrinsic::kgpu_get_uche_trap_base_reg, None,
-                          PointerType::get(Clock, GLOBAL_ADDR_SPACE));
-    Value *Time = B.CreateLoad(Clock, Place, /*isVolatile=*/true);
+    Value *Time = B.CreateLoad(Clock, getDeviceClock(E), /*isVolatile=*/true);
     const SmallVector<Value *, 2> Words = E.split(Time);
     for (unsigned N = 0; N != Words.size(); ++N)
       Shared.write(N, Words[N]);

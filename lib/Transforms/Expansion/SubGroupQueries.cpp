@@ -38,6 +38,11 @@ static Value *getNumber(ExpandedCall &E) {
   return E.B.CreateLShr(createLocalLinearId(E.B), createLog2WaveSize(E.B));
 }
 
+/// Counts lanes as the hardware does, whichever work-items they have.
+static Value *getLaneInGroup(ExpandedCall &E) {
+  return createLocalLinearId(E.B);
+}
+
 template <unsigned Size> static Value *getCount(ExpandedCall &E) {
   return E.B.CreateLShr(
       E.B.CreateAdd(getWorkItems(E, Size), createLastLane(E.B)),
@@ -49,6 +54,7 @@ ArrayRef<LoweringRow> KGPU::getSubGroupQueryLowerings() {
       {Intrinsic::kgpu_get_max_sub_group_size, getMaxSize},
       {Intrinsic::kgpu_get_subgroup_size, getSize, LoweredIn::Kernels},
       {Intrinsic::kgpu_get_sub_group_id, getNumber},
+      {Intrinsic::ggpu_get_fiber_index_in_wg, getLaneInGroup},
       {Intrinsic::kgpu_get_num_sub_groups,
        getCount<Intrinsic::opencl_get_local_size>},
       {Intrinsic::kgpu_get_enqueued_num_sub_groups,
