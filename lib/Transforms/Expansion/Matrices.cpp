@@ -17,7 +17,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static unsigned getSizeInLane(unsigned Rows, unsigned Columns) {
+static uint64_t getSizeInLane(uint64_t Rows, uint64_t Columns) {
   return Rows * Columns / getTargetFeatureValue(KV_WAVE_SIZE);
 }
 
@@ -48,7 +48,7 @@ struct Annotation {
   }
 
   Component Kind;
-  unsigned Size; ///< in this lane
+  uint64_t Size; ///< in this lane
   Value *Vector;
 };
 
@@ -182,8 +182,11 @@ void MatrixLowering::multiply(CallInst &Call) {
   };
   const Annotation A = GetMatrix(MatrixA), B = GetMatrix(MatrixB),
                    C = GetMatrix(Sum);
+  // As many as a vector in registers has.
+  constexpr unsigned MostElements = 64;
   const bool IsKnown =
-      B.isByte() || B.Kind == Annotation::F16 || B.Kind == Annotation::F32;
+      (B.isByte() || B.Kind == Annotation::F16 || B.Kind == Annotation::F32) &&
+      std::max({A.Size, B.Size, C.Size}) <= MostElements;
   if (!IsKnown || !getTargetFeatureFlag(KF_COOP_MATRIX)) {
     M.getContext().emitError(&Call, "The GPU cannot multiply such matrices");
     Call.replaceAllUsesWith(UndefValue::get(Call.getType()));

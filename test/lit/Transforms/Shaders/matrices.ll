@@ -3,6 +3,8 @@
 ; RUN: kclc-opt -run=kgpu-unified-expansion,instcombine --chip=0x44021400 %s | FileCheck %s --check-prefixes=CHECK,SHARED
 ; RUN: sed "s/i32 256, i32 1/i32 128, i32 1/" %s | kclc-opt -run=kgpu-unified-expansion,instcombine --chip=0x44021400 | FileCheck %s --check-prefixes=CHECK,ALONE
 ; RUN: not kclc-opt -run=kgpu-unified-expansion --chip=0x07020000 %s 2>&1 | FileCheck %s --check-prefix=OTHER
+; RUN: sed "s/i32 16, i32 16, <8 x half> %%b/i32 2147483647, i32 16, <8 x half> %%b/" %s > %t.ll
+; RUN: not kclc-opt -run=kgpu-unified-expansion --chip=0x44021400 %t.ll 2>&1 | FileCheck %s --check-prefix=OTHER
 ; OTHER: The GPU cannot multiply such matrices
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
