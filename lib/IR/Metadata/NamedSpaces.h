@@ -22,6 +22,9 @@ SmallVector<unsigned, 4> getOverlappingSpaces(const Module &M);
 /// The named spaces that lie in local memory.
 SmallVector<unsigned, 4> getSpacesInLocalMemory(const Module &M);
 
+/// The named spaces that lie in global memory.
+SmallVector<unsigned, 4> getSpacesInGlobalMemory(const Module &M);
+
 /// Whether \p Space is a named one whose buffer nobody writes.
 bool isConstantSpace(const Module &M, unsigned Space);
 
