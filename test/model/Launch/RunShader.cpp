@@ -104,17 +104,6 @@ static std::string read(const std::string &File) {
   return (*Text)->getBuffer().str();
 }
 
-/// Has \p Module ask for pointers of 64 bits.
-static std::string widen(std::string Module) {
-  static constexpr std::pair<const char *, const char *> Changes[] = {
-      {"triple = \"kgpu\"", "triple = \"kgpu_64\""},
-      {"\"e-p:32:32-", "\"e-p:64:64-"}};
-  for (const auto &[From, To] : Changes)
-    if (const size_t Place = Module.find(From); Place != std::string::npos)
-      Module.replace(Place, strlen(From), To);
-  return Module;
-}
-
 static std::string compile(const std::string &File) {
   std::string Text = read(File), Object;
   if (StringRef(File).endswith(".asm")) {
@@ -124,7 +113,7 @@ static std::string compile(const std::string &File) {
   if (!Head.empty() && !StringRef(Text).contains("target datalayout"))
     Text = read(Head) + Text;
   if (Wide)
-    Text = widen(std::move(Text));
+    Text = Shader::widen(std::move(Text));
   check(Shader::compile(Text, Chip, Object, Level, getBackEndOptions()));
   return Object;
 }

@@ -38,6 +38,16 @@ std::string Shader::compile(llvm::StringRef Module, uint32_t Chip,
   return "";
 }
 
+std::string Shader::widen(std::string Module) {
+  static constexpr std::pair<const char *, const char *> Changes[] = {
+      {"triple = \"kgpu\"", "triple = \"kgpu_64\""},
+      {"\"e-p:32:32-", "\"e-p:64:64-"}};
+  for (const auto &[From, To] : Changes)
+    if (const size_t Place = Module.find(From); Place != std::string::npos)
+      Module.replace(Place, strlen(From), To);
+  return Module;
+}
+
 std::string Shader::setNamedOptions(const std::string &Options, uint32_t Chip) {
   // Only links take them, but they hold until a link that has others.
   static const char Source[] = "kernel void k() {}";

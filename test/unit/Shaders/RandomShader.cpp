@@ -50,6 +50,9 @@ RandomShader::RandomShader(unsigned Seed, Stage Which)
   };
   Fill(Inputs, "in", 1 + pick(6));
   Fill(Outputs, "out", 1 + pick(IsPixel ? 4 : 8));
+  for (unsigned N = 0; N != TableSize; ++N)
+    Table.push_back(Random() >> pick(32));
+  makeFunctions();
   NumVariables = pick(4) ? 3 + pick(6) : 40;
   for (unsigned N = 0; N != NumVariables; ++N) {
     Statement First = makeStatement(0);
@@ -64,6 +67,15 @@ RandomShader::RandomShader(unsigned Seed, Stage Which)
     for (Statement &S : makeBlock(2))
       Program.push_back(std::move(S));
   writeOutputs(/*All=*/false);
+}
+
+/// They can do what needs neither inputs nor outputs, and call no others.
+void RandomShader::makeFunctions() {
+  IsInFunction = true;
+  NumVariables = NumVariablesOfFunction;
+  for (unsigned N = pick(3); N--;)
+    Functions.push_back(makeBlock(1));
+  IsInFunction = false;
 }
 
 void RandomShader::writeOutputs(bool All) {
@@ -98,8 +110,21 @@ Statement RandomShader::makeStatement(unsigned Depth) {
   S.B = pick(NumVariables);
   S.Operation = pick(NumOperations);
   S.Number = Random();
-  const unsigned Choice = pick(20);
-  if (Choice < 3) {
+  const unsigned Choice = pick(24);
+  if (Choice >= 20) {
+    static constexpr Statement::Kind Kinds[] = {
+        Statement::TableRead, Statement::Texel, Statement::Call,
+        Statement::Binary};
+    S.What = Kinds[Choice - 20];
+    if (S.What == Statement::Call) {
+      if (IsInFunction || Functions.empty())
+        S.What = Statement::Binary;
+      else
+        S.Number %= Functions.size();
+    }
+  } else if (IsInFunction && (Choice < 8 || Choice == 8)) {
+    S.What = Statement::Binary;
+  } else if (Choice < 3) {
     S.What = Statement::Input;
     S.Number = pickSlot(Inputs);
     if (!IsPixel && !pick(4)) {
@@ -141,7 +166,16 @@ public:
   Interpreter(const RandomShader &Shader, RandomShader::Lane &L,
               const std::vector<uint32_t> &Buffer, unsigned NumVariables)
       : Inputs(Shader.Inputs), Outputs(Shader.Outputs), L(L), Buffer(Buffer),
-        V(NumVariables) {}
+        V(NumVariables), Shader(Shader) {}
+
+  uint32_t call(const std::vector<Statement> &Function, uint32_t A,
+                uint32_t B) const {
+    Interpreter Callee(Shader, L, Buffer, RandomShader::NumVariablesOfFunction);
+    Callee.V[0] = A;
+    Callee.V[1] = B;
+    Callee.run(Function);
+    return Callee.V[0];
+  }
 
   void run(const std::vector<Statement> &Block) {
     for (const Statement &S : Block)
@@ -155,9 +189,53 @@ private:
   RandomShader::Lane &L;
   const std::vector<uint32_t> &Buffer;
   std::vector<uint32_t> V;
+  uint32_t readTexel(const Statement &S) const;
+
+  const RandomShader &Shader;
   uint32_t Array[RandomShader::ArraySize] = {};
 };
 } // namespace
+
+/// The ways to read a texel. Their numbers divide those of statements.
+enum TexelRead : unsigned {
+  Fetch,
+  ByLevel,
+  WithOffsets,
+  Gather,
+  AsHalf,
+  ByGradients,
+  NumTexelReads
+};
+
+namespace {
+/// What the number of a statement says of its texel.
+struct TexelChoice {
+  explicit TexelChoice(uint32_t Number)
+      : How(TexelRead(Number % NumTexelReads)),
+        Component(Number / NumTexelReads % 4), Corner(Number >> 8 & 3),
+        OffsetX(int(Number >> 12 & 15) - 8),
+        OffsetY(int(Number >> 16 & 15) - 8) {}
+  TexelRead How;
+  unsigned Component;
+  unsigned Corner; ///< of the four that a gather brings
+  int OffsetX, OffsetY;
+};
+} // namespace
+
+uint32_t Interpreter::readTexel(const Statement &S) const {
+  const TexelChoice Choice(S.Number);
+  unsigned X = V[S.A], Y = V[S.B];
+  if (Choice.How == WithOffsets) {
+    X += Choice.OffsetX;
+    Y += Choice.OffsetY;
+  } else if (Choice.How == Gather) {
+    // Below left, below right, right, and the one itself.
+    X += Choice.Corner == 1 || Choice.Corner == 2;
+    Y += Choice.Corner < 2;
+  }
+  return RandomShader::getTexel(X % RandomShader::Side, Y % RandomShader::Side,
+                                Choice.Component);
+}
 
 void Interpreter::run(const Statement &S) {
   switch (S.What) {
@@ -178,6 +256,15 @@ void Interpreter::run(const Statement &S) {
     return;
   case Statement::ArrayWrite:
     Array[V[S.A] % RandomShader::ArraySize] = V[S.B];
+    return;
+  case Statement::TableRead:
+    V[S.To] = Shader.Table[V[S.A] % RandomShader::TableSize];
+    return;
+  case Statement::Texel:
+    V[S.To] = readTexel(S);
+    return;
+  case Statement::Call:
+    V[S.To] = call(Shader.Functions[S.Number], V[S.A], V[S.B]);
     return;
   case Statement::BufferWord:
     V[S.To] = Buffer[S.Number];
@@ -231,8 +318,12 @@ public:
       : Shader(Shader), V(NumVariables, "0") {}
 
   std::string write(const std::vector<Statement> &Program);
+  std::string writeFunction(unsigned Number);
 
 private:
+  void makeArray();
+  std::string readTexel(const Statement &S);
+  std::string getCoordinates(const Statement &S, const char *Place);
   void write(const Statement &S);
   void writeBlock(const std::vector<Statement> &Block) {
     for (const Statement &S : Block)
@@ -416,6 +507,89 @@ std::string Writer::readBuffer(const std::string &Row, unsigned Component) {
              add("$R = call <4 x i32> @llvm.kgpu.ldc.v4i32" + Arguments, Row));
 }
 
+/// A coordinate of the texture, from 0 to 1: the middle of a texel, or the end.
+std::string Writer::getCoordinates(const Statement &S, const char *Place) {
+  std::string All = "undef";
+  for (unsigned N : {0, 1}) {
+    const std::string Texel = add("$R = and i32 $A, 7", V[N ? S.B : S.A]),
+                      Whole = add("$R = uitofp i32 $A to float", Texel),
+                      Middle = add("$R = fadd float $A, " + std::string(Place),
+                                   Whole),
+                      X = add("$R = fmul float $A, 0.125", Middle);
+    All = add("$R = insertelement <2 x float> $A, float $B, i32 " +
+                  std::to_string(N),
+              All, X);
+  }
+  return All;
+}
+
+/// Two dimensions; texture 0 and sampler 0, without a base.
+static constexpr char Bound[] =
+    "i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 ";
+
+std::string Writer::readTexel(const Statement &S) {
+  const TexelChoice Choice(S.Number);
+  const std::string Name = "$R = call <4 x float> @llvm.kgpu.";
+  std::string Texel;
+  switch (Choice.How) {
+  case Fetch: {
+    const std::string X = add("$R = and i32 $A, 7", V[S.A]),
+                      Y = add("$R = and i32 $A, 7", V[S.B]),
+                      Both =
+                          add("$R = insertelement <2 x i32> $A, i32 $B, i32 1",
+                              add("$R = insertelement <2 x i32> undef, i32 "
+                                  "$A, i32 0",
+                                  X),
+                              Y);
+    Texel = add(Name + "isample.v4f32.v2i32.v2i32.i32(i32 32, " + Bound +
+                    "1, <2 x i32> $A, i32 0)",
+                Both);
+    break;
+  }
+  case Gather:
+    Texel =
+        add(Name + "gather.4x.v4f32.v2f32.i32(i32 32, " + Bound +
+                std::to_string(Choice.Component) + ", <2 x float> $A, i32 0)",
+            getCoordinates(S, "1.0"));
+    break;
+  case WithOffsets:
+    Texel = add(Name + "fsample.v4f32.v2f32.v4i32(i32 544, " + Bound +
+                    "2, <2 x float> $A, <4 x i32> <i32 " +
+                    std::to_string(Choice.OffsetX) + ", i32 " +
+                    std::to_string(Choice.OffsetY) + ", i32 0, i32 0>)",
+                getCoordinates(S, "0.5"));
+    break;
+  case AsHalf:
+    Texel = add("$R = fpext <4 x half> $A to <4 x float>",
+                add("$R = call <4 x half> @llvm.kgpu.fsample.v4f16.v2f32.i32("
+                    "i32 32, " +
+                        std::string(Bound) + "2, <2 x float> $A, i32 0)",
+                    getCoordinates(S, "0.5")));
+    break;
+  case ByGradients:
+    Texel = add(Name + "fsample.v4f32.v8f32.i32(i32 32, " + Bound +
+                    "3, <8 x float> $A, i32 0)",
+                add("$R = shufflevector <2 x float> $A, <2 x float> <float "
+                    "0.0625, float 0.0>, <8 x i32> <i32 0, i32 1, i32 undef, "
+                    "i32 undef, i32 2, i32 3, i32 3, i32 2>",
+                    getCoordinates(S, "0.5")));
+    break;
+  default:
+    Texel = add(Name + "fsample.v4f32.v2f32.i32(i32 32, " + Bound +
+                    "2, <2 x float> $A, i32 0)",
+                getCoordinates(S, "0.5"));
+  }
+  const std::string Part =
+      add("$R = extractelement <4 x float> $A, i32 " +
+              std::to_string(Choice.How == Gather ? Choice.Corner
+                                                  : Choice.Component),
+          Texel);
+  // Bytes from 0 to 1 become whole numbers again.
+  return add(
+      "$R = fptoui float $A to i32",
+      add("$R = fadd float $A, 0.5", add("$R = fmul float $A, 255.0", Part)));
+}
+
 void Writer::write(const Statement &S) {
   switch (S.What) {
   case Statement::Binary:
@@ -443,6 +617,22 @@ void Writer::write(const Statement &S) {
     Code += "  store i32 " + V[S.B] + ", i32* " + Element + "\n";
     return;
   }
+  case Statement::TableRead: {
+    const std::string N = add("$R = and i32 $A, 31", V[S.A]);
+    V[S.To] = add("$R = load i32, i32 addrspace(2)* $A",
+                  add("$R = getelementptr [32 x i32], [32 x i32] addrspace(2)* "
+                      "@table, i32 0, i32 $A",
+                      N));
+    return;
+  }
+  case Statement::Texel:
+    V[S.To] = readTexel(S);
+    return;
+  case Statement::Call:
+    V[S.To] =
+        add("$R = call i32 @f" + std::to_string(S.Number) + "(i32 $A, i32 $B)",
+            V[S.A], V[S.B]);
+    return;
   case Statement::BufferWord:
     V[S.To] = readBuffer(std::to_string(S.Number / 4), S.Number % 4);
     return;
@@ -505,15 +695,29 @@ std::string Writer::write(const std::vector<Statement> &Program) {
     Code = "  %ij = call <2 x float> "
            "@llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>* @ij, "
            "i32 0, i32 2)\n";
-  if (Shader.HasArray) {
-    Code += "  %array = alloca [8 x i32]\n";
-    for (unsigned N = 0; N != RandomShader::ArraySize; ++N) {
-      const std::string Element = getElement(std::to_string(N));
-      Code += "  store i32 0, i32* " + Element + "\n";
-    }
-  }
+  makeArray();
   writeBlock(Program);
   return Code;
+}
+
+void Writer::makeArray() {
+  if (!Shader.HasArray)
+    return;
+  Code += "  %array = alloca [8 x i32]\n";
+  for (unsigned N = 0; N != RandomShader::ArraySize; ++N) {
+    const std::string Element = getElement(std::to_string(N));
+    Code += "  store i32 0, i32* " + Element + "\n";
+  }
+}
+
+std::string Writer::writeFunction(unsigned Number) {
+  V[0] = "%a";
+  V[1] = "%b";
+  makeArray();
+  writeBlock(Shader.Functions[Number]);
+  return "define internal i32 @f" + std::to_string(Number) +
+         "(i32 %a, i32 %b) noinline {\nentry:\n" + Code + "  ret i32 " + V[0] +
+         "\n}\n";
 }
 
 /// The record of a symbol that lives in registers or only in a slot.
@@ -569,6 +773,25 @@ std::string RandomShader::getText() const {
   Declare("<4 x i32> @llvm.kgpu.ldc.v4i32(i32, i32, i32, i32, i32, i32)");
   Declare(
       "<1 x i32> @llvm.kgpu.scalar.ldc.v1i32(i32, i32, i32, i32, i32, i32)");
+  Text += "@table = internal addrspace(2) constant [32 x i32] [";
+  for (const uint32_t &Number : Table)
+    Text += (&Number == &Table[0] ? "i32 " : ", i32 ") +
+            std::to_string(int32_t(Number));
+  Text += "]\n";
+  for (const char *Sample :
+       {"<4 x float> @llvm.kgpu.isample.v4f32.v2i32.v2i32.i32(i32, i32, i32, "
+        "<2 x i32>, i32, <2 x i32>, i32)",
+        "<4 x float> @llvm.kgpu.gather.4x.v4f32.v2f32.i32(i32, i32, i32, <2 x "
+        "i32>, i32, <2 x float>, i32)",
+        "<4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x "
+        "i32>, i32, <2 x float>, i32)",
+        "<4 x float> @llvm.kgpu.fsample.v4f32.v2f32.v4i32(i32, i32, i32, <2 x "
+        "i32>, i32, <2 x float>, <4 x i32>)",
+        "<4 x float> @llvm.kgpu.fsample.v4f32.v8f32.i32(i32, i32, i32, <2 x "
+        "i32>, i32, <8 x float>, i32)",
+        "<4 x half> @llvm.kgpu.fsample.v4f16.v2f32.i32(i32, i32, i32, <2 x "
+        "i32>, i32, <2 x float>, i32)"})
+    Declare(Sample);
   if (IsCompute) {
     Text += "@dst = external constant i32\n";
     Declare("i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)");
@@ -603,6 +826,8 @@ std::string RandomShader::getText() const {
             getType(Out) + "*, " + (Out.IsFloat ? "float" : "i32") +
             ", i32, i32)");
   }
+  for (unsigned N = 0; N != Functions.size(); ++N)
+    Text += Writer(*this, NumVariablesOfFunction).writeFunction(N);
   return Text + "define void @main() {\nentry:\n" +
          Writer(*this, NumVariables).write(Program) + "  ret void\n}\n" +
          Declarations + "!kgpu.symbols.input = !{" + InputRecords +

@@ -5,6 +5,9 @@
 // now and then several times. Its IR and its results come from the same
 // statements.
 //
+// Some are in functions that stay functions, some choose a number of a constant
+// table, or read a texel of texture 0 in one of the ways that there are.
+//
 // Work-items of compute shaders compute their inputs from their number, and
 // their outputs are rows of a buffer.
 //
@@ -34,6 +37,10 @@ struct Statement {
     AnyInput,   ///< Variables[To] = input Number, component A modulo its number
     ArrayRead,  ///< Variables[To] = Array[A modulo its size]
     ArrayWrite, ///< Array[A modulo its size] = B
+    TableRead,  ///< Variables[To] = Table[A modulo its size]
+    Texel,      ///< Variables[To] = texel A, B, both modulo the size; how and
+                ///< which component by Number
+    Call,       ///< Variables[To] = function Number of A and B
     BufferWord, ///< Variables[To] = word Number
     BufferRow,  ///< Variables[To] = word of the row in A, component Number
     If,         ///< by a bit of A: Body or Else
@@ -52,6 +59,12 @@ class RandomShader {
 public:
   static constexpr unsigned NumRows = 16; ///< of constant buffer 0
   static constexpr unsigned ArraySize = 8;
+  static constexpr unsigned TableSize = 32;
+  /// Of texture 0, in texels of four bytes.
+  static constexpr unsigned Side = 8;
+  static uint8_t getTexel(unsigned X, unsigned Y, unsigned Component) {
+    return 37 * X + 101 * Y + 59 * Component + X * Y;
+  }
 
   enum Stage { Vertex, Pixel, Compute };
 
@@ -73,6 +86,11 @@ public:
   const bool IsPreloaded;  ///< the constant buffer may lie in registers
   const unsigned Language; ///< whose rules choose registers and wave sizes
   std::vector<Interface> Inputs, Outputs;
+  std::vector<uint32_t> Table;
+  /// Each has variables of its own, of which the first two are its arguments
+  /// and the first one is its result.
+  std::vector<std::vector<Statement>> Functions;
+  static constexpr unsigned NumVariablesOfFunction = 5;
 
 private:
   /// All components, or half of them.
@@ -81,10 +99,12 @@ private:
   Statement makeStatement(unsigned Depth);
   unsigned pick(unsigned Count) { return Random() % Count; }
   /// A component of \p List, as its slot.
+  void makeFunctions();
   uint32_t pickSlot(const std::vector<Interface> &List);
 
   std::mt19937 Random;
   unsigned NumVariables;
+  bool IsInFunction = false;
   std::vector<Statement> Program;
 };
 
