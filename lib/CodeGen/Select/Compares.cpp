@@ -83,8 +83,8 @@ Optional<SrcOpd> KGPUFastISel::getCompareImmediate(const Value *V,
       return None;
     return SrcOpd(Signed ? C->getSExtValue() : int64_t(C->getZExtValue()));
   }
-  if (isa<ConstantPointerNull>(V) && !CmpInst::isUnsigned(P))
-    return SrcOpd(getNullPointer(V->getType()->getPointerAddressSpace()));
+  if (isa<ConstantPointerNull>(V))
+    return SrcOpd(int64_t(0));
   auto *F = dyn_cast<ConstantFP>(V);
   if (!F ||
       !TLI.isFPImmLegal(F->getValueAPF(), TLI.getValueType(DL, F->getType())))

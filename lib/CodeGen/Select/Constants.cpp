@@ -38,20 +38,12 @@ void KGPUFastISel::materializeScalar(Register Dst, const Constant &C) {
          {VT == MVT::i1 ? int64_t(Int->getZExtValue()) : Int->getSExtValue()},
          Mod::Default);
   else if (isa<ConstantPointerNull>(C))
-    emit(Opcode, Dst, {getNullPointer(C.getType()->getPointerAddressSpace())},
-         Mod::Default);
+    emit(Opcode, Dst, {0}, Mod::Default);
   else if (isa<UndefValue>(C))
     // Any value will do, but the register must have one.
     emit(Opcode, Dst, {getZero(VT)}, Mod::Default);
   else
     KCLC_UNREACHABLE("false && \"Unsupported constant kind!\"");
-}
-
-int64_t KGPUFastISel::getNullPointer(unsigned AddressSpace) const {
-  // Private and local memory start at address 0.
-  bool FromZero =
-      AddressSpace == PRIVATE_ADDR_SPACE || AddressSpace == LOCAL_ADDR_SPACE;
-  return Program.isKernel() && FromZero ? -1 : 0;
 }
 
 Register KGPUFastISel::TargetMaterializeConstant(const Constant &C) {

@@ -392,7 +392,6 @@ private:
   Register TargetMaterializeConstant(const Constant &C);
   Register TargetMaterializeAlloca(const AllocaInst &Alloca);
   void materializeScalar(Register Dst, const Constant &C);
-  int64_t getNullPointer(unsigned AddressSpace) const;
   Register SelectOperator(const User &U, unsigned Opcode);
   Register selectPointerCast(const User &U);
   bool canReplaceRegs(Register Old, Register New, unsigned Count) const;

@@ -22,5 +22,10 @@ kernel void memory_of_pointers(global int *out, local int *near) {
   int *given = all[(i + 1) % 3];
   if (given && *given >= 0)
     out[i * 8 + 6] += 10 * ask(given);
-  out[i * 8 + 7] = ask(0) + 10 * (to_global(&own + i) == 0) + 20 * !to_local(&total);
+  private int *none[2] = {0, 0};
+  local int *nowhere[2] = {0, 0};
+  given = none[i & 1];
+  int *other = nowhere[i & 1];
+  out[i * 8 + 7] = ask(0) + 10 * (to_global(&own + i) == 0) + 20 * !to_local(&total) +
+                   40 * !given + 80 * !other;
 }

@@ -263,16 +263,6 @@ static Value *rewriteSelect(SelectInst &I, IRBuilderBase &B) {
   return B.CreateBitCast(Choice, I.getType());
 }
 
-/// The strength reduction of loops casts a counter to a pointer and compares it
-/// with null. In private and local memory, that is not 0.
-static Value *rewriteEndOfCounter(ICmpInst &I, IRBuilderBase &B) {
-  const auto *Cast = dyn_cast<IntToPtrInst>(I.getOperand(0));
-  if (!Cast || !isa<ConstantPointerNull>(I.getOperand(1)) ||
-      !Cast->getSrcTy()->isIntegerTy(32))
-    return nullptr;
-  return B.CreateICmp(I.getPredicate(), Cast->getOperand(0), B.getInt32(0));
-}
-
 Value *KGPU::rewriteOperation(Instruction &I, IRBuilderBase &B) {
   if (I.getOpcode() == Instruction::BitCast)
     return rewriteBitCast(I, B);
@@ -309,8 +299,6 @@ Value *KGPU::rewriteOperation(Instruction &I, IRBuilderBase &B) {
     return rewriteExtractElement(I);
   case Instruction::Select:
     return rewriteSelect(cast<SelectInst>(I), B);
-  case Instruction::ICmp:
-    return rewriteEndOfCounter(cast<ICmpInst>(I), B);
   default:
     return nullptr;
   }

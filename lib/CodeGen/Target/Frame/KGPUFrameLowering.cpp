@@ -217,8 +217,23 @@ void KGPUFrameLowering::determineCalleeSaves(MachineFunction &MF,
   }
 }
 
+/// Whether a pointer may lead to the frame of \p MF or to one behind it.
+/// Registers are saved there, too, but have no pointers.
+static bool hasVariables(const MachineFunction &MF) {
+  const MachineFrameInfo &MFI = MF.getFrameInfo();
+  return MFI.hasCalls() ||
+         any_of(seq(0, MFI.getObjectIndexEnd()), [&](int Object) {
+           return !MFI.isDeadObjectIndex(Object) &&
+                  !MFI.isSpillSlotObjectIndex(Object);
+         });
+}
+
 void KGPUFrameLowering::processFunctionBeforeFrameFinalized(
     MachineFunction &MF, RegScavenger *RS) const {
+  // Address 0 is the null pointer.
+  if (KGPU::isOpenclKernelFunction(MF.getFunction()) && hasVariables(MF))
+    MF.getFrameInfo().CreateFixedObject(4, 0, /*IsImmutable=*/true);
+
   // Offsets beyond this need a register, and there may be none left.
   MachineFrameInfo &MFI = MF.getFrameInfo();
   if (RS && MFI.estimateStackSize(MF) > 4096)
