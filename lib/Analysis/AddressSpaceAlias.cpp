@@ -1,6 +1,7 @@
 //===- AddressSpaceAlias.cpp - Kinds of memory do not overlap -------------===//
 
 #include "Analysis/AddressSpaceAlias.h"
+#include "Analysis/TypeAlias.h"
 #include "IR/AddressSpaces.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
@@ -89,15 +90,18 @@ private:
   SmallVector<unsigned, 4> Overlapping, InLocalMemory;
 };
 
-/// Joins the result to those of the other alias analyses.
+/// Joins the results to those of the other alias analyses.
 class AddressSpaceAliasPass : public ExternalAAWrapperPass {
-  AddressSpaceAlias Result;
+  AddressSpaceAlias Spaces;
+  TypeAlias Types;
 
 public:
   AddressSpaceAliasPass()
       : ExternalAAWrapperPass([this](Pass &, Function &F, AAResults &Results) {
-          Result.readModule(*F.getParent());
-          Results.addAAResult(Result);
+          Spaces.readModule(*F.getParent());
+          Results.addAAResult(Spaces);
+          Types.readModule(*F.getParent());
+          Results.addAAResult(Types);
         }) {}
 };
 

@@ -49,6 +49,7 @@ struct FrontEndOptions {
   bool UnsafeMath = false;
   bool SinglePrecisionConstants = false;
   bool DenormalsAreZero = false;
+  bool StrictAliasing = false; ///< Numbers have one type each.
   bool RelaxedVectorOperations = false;
   bool UniformWorkGroupSize = false;
   bool NoSubgroupIFP = false; ///< No independent forward progress.

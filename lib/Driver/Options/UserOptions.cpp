@@ -283,7 +283,7 @@ constexpr Row Rows[] = {
     {"-cl-kernel-arg-info", Exact, accept},
     {"-g", Exact, set<&O::DebugInfo>},
     {"-cl-mad-enable", Exact, accept},
-    {"-cl-strict-aliasing", Exact, accept},
+    {"-cl-strict-aliasing", Exact, set<&O::StrictAliasing>},
     {"-cl-no-signed-zeros", Exact, accept},
     {"-cl-finite-math-only", Exact, accept},
     {"-cl-unsafe-math-optimizations", Exact, set<&O::UnsafeMath>},

@@ -18,7 +18,8 @@ Type *ArrayAccess::getType() const { return getLoadStoreType(Access); }
 
 /// Takes sums and products with constants out of an index: 4 * i + 1 has the
 /// variable i. Sums may wrap, as they do in an address. Products may not: then
-/// a large i could mean a small place.
+/// a large i could mean a small place. So could one that fits as an unsigned
+/// number only, in a sum that wraps.
 static void addTerm(ArrayAccess &Place, Value *V, int64_t Factor,
                     const DataLayout &Layout) {
   Value *X, *Y;
@@ -44,12 +45,10 @@ static void addTerm(ArrayAccess &Place, Value *V, int64_t Factor,
     } else if (match(V, m_Add(m_Value(X), m_Value(Y)))) {
       addTerm(Place, X, Factor, Layout);
       V = Y;
-    } else if (match(V, m_CombineOr(m_NSWMul(m_Value(X), m_APInt(C)),
-                                    m_NUWMul(m_Value(X), m_APInt(C))))) {
+    } else if (match(V, m_NSWMul(m_Value(X), m_APInt(C)))) {
       Factor *= C->getSExtValue();
       V = X;
-    } else if (match(V, m_CombineOr(m_NSWShl(m_Value(X), m_APInt(C)),
-                                    m_NUWShl(m_Value(X), m_APInt(C))))) {
+    } else if (match(V, m_NSWShl(m_Value(X), m_APInt(C)))) {
       Factor <<= C->getLimitedValue(31);
       V = X;
     } else {

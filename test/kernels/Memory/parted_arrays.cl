@@ -41,6 +41,13 @@ kernel void parted_arrays(global int *to, global const int *from) {
   to[4] = d[wraps / 16 * 4] + d[(uchar)(wraps + 100) % 16 * 4];
   to[5] = d[4 * (j + (from[i + 1] & 7))];
 
+  // The sum wraps, and is 48, 24 or 0.
+  uint f[72];
+  for (int k = 0; k < 3; ++k)
+    f[24 * k] = from[i + k];
+  const uint far = ~(uint)(j % 3 << 5) >> 5;
+  to[5] += f[far * 24 + 1073741896u];
+
   // Members of one place, two sizes of one member, and a neighbour by its number.
   struct P e[6];
   for (int k = 0; k < 6; ++k)
