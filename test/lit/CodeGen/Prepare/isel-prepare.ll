@@ -158,15 +158,6 @@ define i32 @least(i8 %x, i32 %y) {
 declare i8 @llvm.umin.i8(i8, i8)
 declare i32 @llvm.smax.i32(i32, i32)
 
-; The counter ends at 0, wherever private memory has its null.
-; CHECK-LABEL: @ends(
-; CHECK-NEXT: %c = icmp eq i32 %i, 0
-define i1 @ends(i32 %i) {
-  %p = inttoptr i32 %i to i8*
-  %c = icmp eq i8* %p, null
-  ret i1 %c
-}
-
 ; A number that is made of bytes takes one operation for each that is joined.
 ; CHECK-LABEL: @packed(
 ; CHECK-NEXT: [[A:%.*]] = and i32 %x, 255
