@@ -46,8 +46,10 @@ unsigned getConstRegFileSize(const Module &M);
 /// which knows how large their arguments are.
 ConstantFile &getConstantFile(KGPUTargetMachine &TM, const Module &M);
 
-/// Ends the request: without registers for its constants a program has no code.
-[[noreturn]] void refuseConstants(const Module &M, const Twine &Reason);
+/// The first of \p Count components that the preamble copies from those that
+/// the shaders of a pipeline share.
+unsigned takeSharedConstants(KGPUTargetMachine &TM, const Module &M,
+                             unsigned Count);
 
 /// Constant tables that need a slot for their address.
 int getNumAggregates(const Module &M);

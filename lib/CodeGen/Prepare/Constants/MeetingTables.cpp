@@ -42,6 +42,7 @@ void KGPU::joinMeetingTables(Module &M) {
   DenseMap<const Instruction *, GlobalVariable *> Known;
   std::vector<GlobalVariable *> Tables;
   for (GlobalVariable &G : M.globals()) {
+    G.removeDeadConstantUsers();
     if (!isTable(G) ||
         !all_of(G.users(), [](const User *U) { return isa<Instruction>(U); }))
       continue;

@@ -173,7 +173,7 @@ bool MemoryPromotion::run() {
 // Constants that shaders share
 //===----------------------------------------------------------------------===//
 
-static bool promoteSharedConstants(Function &F, ConstantFile &File) {
+static bool promoteSharedConstants(Function &F, KGPUTargetMachine &TM) {
   SmallVector<CallInst *, 8> Reads;
   for (Instruction &I : instructions(F))
     if (const unsigned Id = getIntrinsicID(I);
@@ -191,15 +191,10 @@ static bool promoteSharedConstants(Function &F, ConstantFile &File) {
           SharedConstantsBegin + cast<ConstantInt>(From)->getZExtValue(),
           Count->getZExtValue());
     } else if (!Data) {
-      const Optional<unsigned> First =
-          File.take(Count->getZExtValue(), ConstantUse::Data, WordsPerRow);
-      if (!First)
-        refuseConstants(*F.getParent(),
-                        "The driver's constants leave no room for the " +
-                            Twine(Count->getZExtValue()) +
-                            " that this shader shares with others");
-      Data = &declareCopiedConstants(*F.getParent(), *First,
-                                     Count->getZExtValue());
+      Data = &declareCopiedConstants(
+          *F.getParent(),
+          takeSharedConstants(TM, *F.getParent(), Count->getZExtValue()),
+          Count->getZExtValue());
       IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
       B.CreateCall(KGPU::getDeclaration(F.getParent(), Intrinsic::kgpu_stsc,
                                         Data->getType()),
@@ -215,7 +210,7 @@ bool PreamblePromotion::runOnModule(Module &M) {
   ConstantFile &File = getConstantFile(*TM, M);
   bool Changed = false;
   for (Function &F : M) {
-    Changed |= promoteSharedConstants(F, File);
+    Changed |= promoteSharedConstants(F, *TM);
     if (canHavePreamble(F, *TM) && getTargetFeatureFlag(KF_HAS_MK5_ISA))
       Changed |= MemoryPromotion(F, File).run();
   }
