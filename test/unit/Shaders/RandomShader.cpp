@@ -733,6 +733,15 @@ static std::string getRecord(const std::string &Type, const std::string &Name,
          ", i32 0, i32 undef, i32 0, i32 0, i32 0, i32 0, i32 0}";
 }
 
+/// Some drivers have few constant registers, or keep some for themselves.
+static std::string getDriverLimits(unsigned Seed) {
+  if (Seed % 5 > 1)
+    return "";
+  return std::string("!kgpu.constant_store.") +
+         (Seed % 5 ? "limits" : "reserved") + " = !{!1001}\n!1001 = !{i32 " +
+         std::to_string(12 + Seed % 64) + "}\n";
+}
+
 std::string RandomShader::getText() const {
   enum {
     Attribute = 2,
@@ -832,5 +841,6 @@ std::string RandomShader::getText() const {
          Writer(*this, NumVariables).write(Program) + "  ret void\n}\n" +
          Declarations + "!kgpu.symbols.input = !{" + InputRecords +
          "}\n!kgpu.symbols.output = !{" + OutputRecords + "}\n" +
-         (IsPreloaded ? "!kgpu_no_base_pointers = !{}\n" : "") + Nodes;
+         (IsPreloaded ? "!kgpu_no_base_pointers = !{}\n" : "") +
+         getDriverLimits(Seed) + Nodes;
 }
