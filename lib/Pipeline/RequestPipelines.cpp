@@ -8,6 +8,8 @@
 #include "CodeGen/Prepare/Constants/BufferPreload.h"
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
 #include "CodeGen/Prepare/Int64/EmulateI64.h"
+#include "CodeGen/Prepare/Int64/SimplifyI64.h"
+#include "CodeGen/Prepare/Int64/WidenIntegers.h"
 #include "CodeGen/Prepare/Legalize/BreakComplexExpr.h"
 #include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "CodeGen/Prepare/Legalize/CallGraphPass.h"
@@ -121,7 +123,8 @@ static bool hasResourceArgument(const Function &F) {
 /// Shaders may say that they do, too.
 static bool computesInI64(const Function &F) {
   return any_of(instructions(F), [](const Instruction &I) {
-    return I.getType()->isIntOrIntVectorTy(64);
+    const Type *T = I.getType()->getScalarType();
+    return KGPU::isWideInteger(T) || KGPU::isOddInteger(T);
   });
 }
 

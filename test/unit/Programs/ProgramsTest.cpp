@@ -273,6 +273,43 @@ BODY {
                  makeInput());
 }
 
+// The optimiser makes integers of 2, 24 and 48 bits of these.
+TEST(Programs, IntegersOfOddWidths) {
+  compareResults(R"(
+typedef struct { int a : 23, b : 25; uint c : 10; } Fields;
+typedef struct { int n; Fields s; int *p; } Record;
+__attribute__((noinline)) char look(Record *r, Fields s) {
+  int x;
+  if (!s.c)
+    r->p = &x;
+  return r->n + s.b;
+}
+BODY {
+  ulong2 v = vload2(0, (global const ulong *)in);
+  switch (v.y & 3) {
+  case 0: out[0] = 5; break;
+  case 1: out[0] = 7; break;
+  case 2: out[0] = 9; break;
+  default: out[0] = 1;
+  }
+  ulong x = v.x, r = 0;
+  x = (x & 0xFF) << 40 | (x >> 8 & 0xFF) << 32 | (x >> 16 & 0xFF) << 24 |
+      (x >> 24 & 0xFF) << 16 | (x >> 32 & 0xFF) << 8 | (x >> 40 & 0xFF);
+  out[1] = x;
+  out[2] = x >> 32;
+  for (uint i = 0; i != 6; ++i)
+    r = r << 8 | (v.y >> 8 * i & 255);
+  out[3] = r;
+  out[4] = r >> 32;
+  Record g = {in[4], {in[5], in[6], 4}};
+  out[5] = look(&g, g.s);
+  out[6] = g.s.c + g.n;
+  out[7] = g.s.a;
+}
+)",
+                 makeInput());
+}
+
 // A counter that leaves its registers for a loop keeps counting.
 TEST(Programs, LoopsOutOfRegisters) {
   compareResults(R"(

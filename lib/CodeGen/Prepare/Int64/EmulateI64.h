@@ -1,9 +1,10 @@
-//===- EmulateI64.h - 64-bit integers as pairs of 32-bit ones -------------===//
+//===- EmulateI64.h - Wide integers as 32-bit ones ------------------------===//
 //
 // The GPU computes with 32 bits. After this pass 64-bit integers occur only
 // where they cross a border: as arguments and results of functions, in calls
 // and atomics, and on the way from and to pointers. There they are taken apart
 // by llvm.kgpu.extract.lo and .hi and put together by llvm.kgpu.compose.i64.
+// Longer ones cross no border, as functions that have some are inlined.
 //
 // Vectors have been scalarised before. The infrastructure's instruction
 // combiner must not run afterwards: it would put the halves together again.

@@ -1,7 +1,8 @@
-//===- SimplifyI64.h - The harder 64-bit operations in simpler ones -------===//
+//===- SimplifyI64.h - The harder wide operations in simpler ones ---------===//
 //
 // Division, conversions from and to floating point, bit counts and the like
-// become additions, shifts, compares and selects, still on 64-bit integers.
+// become additions, shifts, compares and selects, still on integers of 64 bits
+// or more.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,10 +17,12 @@ class Type;
 namespace KGPU {
 /// Whether \p I reads or gives something of a type that \p Test finds.
 bool concerns(const Instruction &I, bool (*Test)(const Type *));
-/// Whether \p I reads or gives 64-bit integers, or vectors of them.
-bool concernsI64(const Instruction &I);
+/// An integer that takes several registers.
+bool isWideInteger(const Type *T);
+/// Whether \p I reads or gives wide integers, or vectors of them.
+bool concernsWideIntegers(const Instruction &I);
 
-bool simplifyI64Operations(Function &F);
+bool simplifyWideOperations(Function &F);
 } // namespace KGPU
 } // namespace llvm
 

@@ -10,8 +10,12 @@
 
 namespace llvm {
 class Function;
+class Type;
 
 namespace KGPU {
+/// Neither a truth value nor an integer that fills whole registers.
+bool isOddInteger(const Type *T);
+
 /// Gives scalars the next width that the GPU has or that can be emulated.
 bool widenIntegers(Function &F);
 } // namespace KGPU

@@ -1,6 +1,7 @@
-//===- InlineCalls.cpp - Functions that too few registers are left for ----===//
+//===- InlineCalls.cpp - Functions that can't be called ------------------===//
 
 #include "CodeGen/Prepare/Legalize/InlineCalls.h"
+#include "CodeGen/Prepare/Int64/WidenIntegers.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/Inlining.h"
 #include "Passes.h"
@@ -32,6 +33,13 @@ ModulePass *llvm::createMarkUncallableFunctionsPass(unsigned Registers) {
   return new MarkUncallableFunctions(Registers);
 }
 
+/// Nobody says which registers such integers take.
+static bool hasOddWidth(const Type *T) {
+  const Type *Element = T->getScalarType();
+  return KGPU::isOddInteger(Element) ||
+         (Element->isIntegerTy() && Element->getIntegerBitWidth() > 64);
+}
+
 /// Arguments end below the fourth register, and a function needs some for
 /// itself. Results start in the second one.
 static bool isCallable(const Function &F, unsigned Registers) {
@@ -39,6 +47,10 @@ static bool isCallable(const Function &F, unsigned Registers) {
   if (Registers < Least)
     return false;
   Type *Result = F.getReturnType();
+  if (hasOddWidth(Result) || any_of(F.args(), [](const Argument &A) {
+        return hasOddWidth(A.getType());
+      }))
+    return false;
   return Result->isVoidTy() || F.getParent()->getDataLayout().getTypeAllocSize(
                                    Result) <= 16 * (Registers - BelowResults);
 }

@@ -115,9 +115,10 @@ Value *Rewriter::takeFromOverflow(const ExtractValueInst &Part) {
     return nullptr;
   const Instruction::BinaryOps Op = Call->getBinaryOp();
   Value *X = Call->getLHS(), *Y = Call->getRHS();
-  // The code generator knows unsigned sums.
+  // The code generator knows unsigned sums of its own widths.
+  const unsigned Width = X->getType()->getIntegerBitWidth();
   if (Op != Instruction::Mul && !Call->isSigned() &&
-      !X->getType()->isIntegerTy(8))
+      (Width == 16 || Width == 32 || Width == 64))
     return nullptr;
   Value *Result = B.CreateBinOp(Op, X, Y);
   if (Part.getIndices()[0] == 0)
@@ -211,7 +212,10 @@ Value *Rewriter::shiftFunnel(IntrinsicInst &Call) {
   Value *High = Call.getArgOperand(0), *Low = Call.getArgOperand(1);
   Type *Ty = Call.getType();
   const uint64_t Mask = Ty->getScalarSizeInBits() - 1;
-  Value *Amount = B.CreateAnd(Call.getArgOperand(2), Mask);
+  const bool IsMask = isPowerOf2_64(Mask + 1);
+  Value *Amount = Call.getArgOperand(2);
+  Amount = IsMask ? B.CreateAnd(Amount, Mask)
+                  : B.CreateURem(Amount, ConstantInt::get(Ty, Mask + 1));
   // A rotation may shift both ways by 0. Shifts mask and negate their amounts
   // at no cost, but for those of bytes and of long numbers.
   if (High == Low && (Mask == 15 || Mask == 31)) {
@@ -220,7 +224,9 @@ Value *Rewriter::shiftFunnel(IntrinsicInst &Call) {
       std::swap(Amount, Rest);
     return B.CreateOr(B.CreateShl(High, Amount), B.CreateLShr(Low, Rest));
   }
-  Value *Rest = B.CreateXor(Amount, Mask); // width - 1 - amount
+  // width - 1 - amount
+  Value *Rest = IsMask ? B.CreateXor(Amount, Mask)
+                       : B.CreateSub(ConstantInt::get(Ty, Mask), Amount);
   Value *One = ConstantInt::get(Ty, 1);
   // The other operand moves one bit on its own, so that no shift reaches the
   // width when the amount is 0.

@@ -1,6 +1,6 @@
 ; Integers of widths that the GPU lacks are computed in wider ones. What lies
 ; above their own bits must not matter.
-; RUN: kclc-opt -run=KGPUEmulate,instsimplify %s | FileCheck %s
+; RUN: kclc-opt -run=KGPUScalarization,KGPUEmulate,instsimplify %s | FileCheck %s
 
 ; CHECK-LABEL: @narrow(
 ; CHECK-NOT: i24
