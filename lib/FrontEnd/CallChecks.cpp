@@ -27,11 +27,6 @@ static bool hasWideParameter(const FunctionDecl &F) {
 static bool isForeign(const FunctionDecl &F) {
   switch (F.getBuiltinID()) {
   case Builtin::NotBuiltin:
-  // These give the same for floats.
-  case Builtin::BI__builtin_fabs:
-  case Builtin::BI__builtin_fmax:
-  case Builtin::BI__builtin_fmin:
-  case Builtin::BI__builtin_fmod:
     return false;
   case Builtin::BI__builtin_alloca:
   case Builtin::BI__builtin_alloca_uninitialized:
@@ -39,10 +34,6 @@ static bool isForeign(const FunctionDecl &F) {
   case Builtin::BI__builtin_alloca_with_align_uninitialized:
   case Builtin::BI__builtin_annotation:
   case Builtin::BI__builtin___clear_cache:
-  // "long long" has 128 bits here.
-  case Builtin::BI__builtin_clrsbll:
-  case Builtin::BI__builtin_clzll:
-  case Builtin::BI__builtin_popcountll:
   case Builtin::BI__builtin_dwarf_cfa:
   case Builtin::BI__builtin_eh_return:
   case Builtin::BI__builtin_frame_address:
@@ -55,11 +46,9 @@ static bool isForeign(const FunctionDecl &F) {
     break;
   }
   const StringRef Name = F.getName();
-  if (!Name.startswith("__sync_"))
-    return hasWideParameter(F);
-  // Clang takes every pointer of this one for private. The others end with the
-  // number of bytes.
-  return Name.contains("lock_release") || Name.endswith("_16");
+  // These end with the number of bytes.
+  return Name.startswith("__sync_") ? Name.endswith("_16")
+                                    : hasWideParameter(F);
 }
 
 /// Whether \p Call needs a function of C's library for memory and strings that
@@ -71,6 +60,7 @@ static bool isWithoutBody(const CallExpr &Call, const FunctionDecl &F) {
     return P->getType()->isRealFloatingType();
   };
   if (!Id || !C.BuiltinInfo.isLibFunction(Id) ||
+      C.BuiltinInfo.hasCustomTypechecking(Id) ||
       !(F.isVariadic() || F.getReturnType()->isPointerType() ||
         llvm::any_of(F.parameters(),
                      [](const ParmVarDecl *P) {

@@ -112,6 +112,13 @@ void KGPUTargetInfo::getTargetDefines(const LangOptions &Language,
     Builder.undefineMacro("__opencl_c_int64");
 
   Builder.defineMacro("__OPENCL_VERSION__", "200");
+  // Doubles don't exist, and these give the same for floats.
+  for (const char *Name : {"fabs", "fmax", "fmin", "fmod"})
+    Builder.defineMacro(Twine("__builtin_") + Name,
+                        Twine("__builtin_") + Name + "f");
+  // Clang takes every pointer of this one for private.
+  Builder.defineMacro("__sync_lock_release(P)",
+                      "__atomic_store_n(P, 0, __ATOMIC_RELEASE)");
 }
 
 TargetInfo::CallingConvCheckResult

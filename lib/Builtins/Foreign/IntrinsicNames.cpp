@@ -76,6 +76,7 @@ static constexpr IntrinsicName Names[] = {
     SAME("__get_fiber_id", kgpu_get_fiber_id),
     SAME("__get_gpr_base", kgpu_get_gpr_base),
     SAME("__kgpu_nop_with_sync", kgpu_nop_with_sync),
+    SAME("__kgpu_with_fp16_denorm_support", kgpu_with_fp16_denorm_support),
 };
 
 /// The names of conversions say from what to what: f16_2_s32.

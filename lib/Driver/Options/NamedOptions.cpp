@@ -144,6 +144,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enableUnknownIIAssert",
 
     // There is one way to select instructions.
+    "disable-cgp-branch-opts",
     "disable-cgp-delete-dead-blocks",
     "enable-fastisel-ocl",
     "enable-fastisel-veccpy",

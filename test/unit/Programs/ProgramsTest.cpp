@@ -310,6 +310,29 @@ BODY {
                  makeInput());
 }
 
+// Clang offers these to every language.
+TEST(Programs, FunctionsOfClang) {
+  compareResults(R"(
+BODY {
+  const uint n = in[0];
+  const float x = n & 0xFFFF;
+  ulong product;
+  int sum;
+  uint difference;
+  out[0] = __builtin_ctzll(n | 8) + __builtin_ffsll(n) + __builtin_parityll(n);
+  out[1] = __builtin_popcountll(n);
+  out[2] = __builtin_add_overflow(n, (int)in[1], &sum) * 7 ^ sum;
+  out[3] = __builtin_sub_overflow((int)in[1], n, &difference) ^ difference;
+  out[4] = __builtin_mul_overflow((long)(int)in[2], n, &product) + product;
+  out[5] = product >> 32;
+  out[6] = __builtin_fpclassify(1, 2, 3, 4, 5, x) * (int)__builtin_fmin(x, 9.0f);
+  out[7] = n;
+  __sync_lock_release(&out[7]);
+}
+)",
+                 makeInput());
+}
+
 // A counter that leaves its registers for a loop keeps counting.
 TEST(Programs, LoopsOutOfRegisters) {
   compareResults(R"(
