@@ -94,6 +94,17 @@ static Value *emitToHalfBits(const BuiltinCall &C) {
                            C.ResultType);
 }
 
+template <uint8_t Rounding> static Value *emitToHalf(const BuiltinCall &C) {
+  return C.call(Intrinsic::kstr_f322f16, {C.ResultType, C.argType(0)},
+                {C.arg(0), C.B.getFalse(), C.B.getInt8(Rounding)});
+}
+
+static Value *emitChosenHalf(const BuiltinCall &C) {
+  return C.call(
+      Intrinsic::kstr_f322f16, {C.ResultType, C.argType(0)},
+      {C.arg(0), C.B.CreateZExtOrTrunc(C.arg(1), C.B.getInt1Ty()), C.arg(2)});
+}
+
 static Value *emitFromHalfBits(const BuiltinCall &C) {
   return C.B.CreateFPExt(C.B.CreateBitCast(C.arg(0), C.B.getHalfTy()),
                          C.ResultType);
@@ -174,6 +185,11 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getRoutineEmitters() {
       {"__fixunssfdi", emitCast<Instruction::FPToUI>},
       {"__gnu_f2h_ieee", emitToHalfBits},
       {"__gnu_h2f_ieee", emitFromHalfBits},
+      {"__gen_vstore_helper_no_sat_rtz", emitToHalf<0>},
+      {"__gen_vstore_helper_no_sat_rte", emitToHalf<1>},
+      {"__gen_vstore_helper_no_sat_rtp", emitToHalf<2>},
+      {"__gen_vstore_helper_no_sat_rtn", emitToHalf<3>},
+      {"__kstr_cl_f32_2_f16", emitChosenHalf},
 
       {"__HW_get_global_size", emitHardwareQuery},
       {"__HW_get_global_id", emitHardwareQuery},

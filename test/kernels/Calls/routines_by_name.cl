@@ -35,6 +35,8 @@ kernel void routines_by_name(global uint *out, global const int *numbers,
   SAME(__internal_fast_exp(y), native_exp(y));
   SAME(__internal_fast_length(both), fast_length(both));
   SAME(__get_local_id_helper(2), 102);
+  SAME(__gen_vstore_helper_no_sat_rtp(y), convert_half_rtp(y));
+  SAME(__kstr_cl_f32_2_f16(y, false, 3), convert_half_rtn(y));
   // Texts whose length and order only the kernel knows.
   SAME(__builtin_strlen((const char *)text + i), 7 - i % 8);
   SAME(__builtin_memcmp((const char *)text + i, (const char *)text + i + 8, 9), 0);
