@@ -64,6 +64,8 @@ std::string ExpressionWriter::literal(const Scalar &S) {
 }
 
 std::string ExpressionWriter::leaf(Type T) {
+  if (OnlyLiterals)
+    return "(" + T.name() + ")" + literal(*T.Element);
   std::vector<const Variable *> Fitting;
   for (const Variable &V : Variables)
     if (V.Ty == T)
@@ -250,10 +252,64 @@ std::string ExpressionWriter::load(Type T) {
          ")";
 }
 
+/// What a comparison gives for each element, in another type.
+std::string ExpressionWriter::mask(Type T, unsigned Depth) {
+  const Type From = {&Scalars[pick(NumIntegers)], T.Width},
+             Unsigned = {findScalar(From.Element->Unsigned), T.Width};
+  const std::string Compare =
+      "(" + expression(From, Depth) + " < " + expression(From, Depth) + ")";
+  return T.Width == 1
+             ? "(" + T.name() + ")(" + Unsigned.name() + ")(0 - " + Compare +
+                   ")"
+             : "convert_" + T.name() + "(as_" + Unsigned.name() + Compare + ")";
+}
+
+/// The lowest bytes of a number in another order, mostly from back to front.
+std::string ExpressionWriter::joinBytes(Type T) {
+  const Scalar &Unsigned = *findScalar(T.Element->Unsigned);
+  const std::string From = leaf({&Unsigned, 1}),
+                    Cast = "(" + std::string(Unsigned.Name) + ")";
+  const unsigned Count = 1 + pick(T.Element->Bits / 8);
+  const bool IsReversed = chance(70);
+  std::string Result = "(" + T.name() + ")(";
+  for (unsigned To = 0; To != Count; ++To) {
+    const unsigned Byte = IsReversed ? Count - 1 - To : pick(Count);
+    Result += (To ? " | " : "") + Cast + "(" + From + " >> " +
+              std::to_string(8 * Byte) + " & 255) << " + std::to_string(8 * To);
+  }
+  return Result + ")";
+}
+
+std::string ExpressionWriter::rareForm(Type T, unsigned Depth) {
+  const unsigned Form = pick(4);
+  if (!Form && !OnlyLiterals) {
+    // Computed when the program is compiled.
+    OnlyLiterals = true;
+    const std::string Result = expression(T, Depth + 1);
+    OnlyLiterals = false;
+    return Result;
+  }
+  if (T.Element->IsFloat)
+    return leaf(T);
+  if (Form == 1 || T.Width > 1)
+    return mask(T, Depth);
+  if (Form == 2)
+    return joinBytes(T);
+  // Some bits of an element.
+  static const unsigned Widths[] = {2, 4, 8};
+  const Type From = {&Scalars[pick(NumIntegers)], Widths[pick(3)]};
+  return "(" + T.name() + ")((" + expression(From, Depth) + ")" +
+         swizzle(From.Width, 1) + " >> " +
+         std::to_string(pick(From.Element->Bits)) + " & " +
+         std::to_string((2 << pick(7)) - 1) + ")";
+}
+
 std::string ExpressionWriter::expression(Type T, unsigned Depth) {
   if (!Depth)
     return leaf(T);
   --Depth;
+  if (HasRareForms && chance(15))
+    return rareForm(T, Depth);
   switch (pick(13)) {
   case 0:
     return leaf(T);

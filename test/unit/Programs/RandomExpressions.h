@@ -49,7 +49,10 @@ struct Helper {
 /// of the program has more: "table" and the eight words of "out", in any units.
 class ExpressionWriter {
 public:
-  explicit ExpressionWriter(uint64_t Seed) : Random(Seed) {}
+  /// Programs with an odd seed also have forms that the optimiser likes to make
+  /// something else of.
+  explicit ExpressionWriter(uint64_t Seed)
+      : HasRareForms(Seed % 2), Random(Seed) {}
 
 protected:
   unsigned pick(unsigned Count) { return Random() % Count; }
@@ -70,9 +73,13 @@ protected:
 
   std::vector<Variable> Variables;
   std::vector<Helper> Helpers;
+  const bool HasRareForms;
   bool InBody = false;
 
 private:
+  std::string rareForm(Type T, unsigned Depth);
+  std::string mask(Type T, unsigned Depth);
+  std::string joinBytes(Type T);
   std::string literal(const Scalar &S);
   std::string arithmetic(Type T, unsigned Depth);
   std::string floating(Type T, unsigned Depth);
@@ -85,6 +92,7 @@ private:
   std::string swizzle(unsigned From, unsigned Count);
 
   std::mt19937_64 Random;
+  bool OnlyLiterals = false;
 };
 
 #endif // KCLC_TEST_UNIT_PROGRAMS_RANDOMEXPRESSIONS_H

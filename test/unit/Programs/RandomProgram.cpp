@@ -40,6 +40,9 @@ private:
   void change(const Place &At);
   void assign(const Place &At);
   void store(const Place &At);
+  void pointers(const Place &At);
+  void list(const Place &At);
+  void otherKernel();
   void hash();
 
   std::string name(char First) { return First + std::to_string(NumNames++); }
@@ -192,7 +195,8 @@ void ProgramWriter::change(const Place &At) {
                                            "max", "and", "or",   "xor"};
   const std::string Name = name('v');
   Text += At.Indent + "uint " + Name + " = atomic_" + Operations[pick(8)] +
-          "(&mine[" + condition(1) + " & 3], " + condition(1) + ");\n";
+          "(&mine[" + condition(1) + (HasRareForms ? " % MINE], " : " & 3], ") +
+          condition(1) + ");\n";
   Variables.push_back({Name, getType("uint"), false});
 }
 
@@ -224,7 +228,42 @@ void ProgramWriter::store(const Place &At) {
           ";\n";
 }
 
+/// Pointers to variables in an array, which ends with a null pointer.
+void ProgramWriter::pointers(const Place &At) {
+  std::vector<const Variable *> Same;
+  const Variable &First = Variables[pick(Variables.size())];
+  for (const Variable &V : Variables)
+    if (V.Ty == First.Ty && !V.IsArray)
+      Same.push_back(&V);
+  if (Same.empty())
+    return assign(At);
+  const Type T = First.Ty;
+  const std::string Name = name('q'), Count = name('n');
+  Text += At.Indent + T.name() + " *" + Name + "[4] = {";
+  for (unsigned I = 0; I != 3; ++I)
+    Text += "&" + Same[pick(Same.size())]->Name + ", ";
+  Text += "0};\n" + At.Indent + "for (uint " + Count + " = 0; " + Name + "[" +
+          Count + "]; ++" + Count + ")\n" + At.Indent + "  *" + Name + "[" +
+          Count + "] = " + expression(T, 2) + ";\n";
+  Variables.push_back(
+      {"(*" + Name + "[in[" + std::to_string(pick(8)) + "] % 3])", T, false});
+}
+
+/// Structures that point to each other.
+void ProgramWriter::list(const Place &At) {
+  const std::string Last = name('l'), First = name('l'), P = name('p');
+  Text += At.Indent + "Node " + Last + " = {0, " + condition(1) + "}, " +
+          First + " = {" + condition(1) + " & 1 ? &" + Last + " : 0, " +
+          condition(1) + "};\n" + At.Indent + "for (Node *" + P + " = &" +
+          First + "; " + P + "; " + P + " = " + P + "->next)\n" + At.Indent +
+          "  " + P + "->value += " + condition(1) + ";\n";
+  for (const std::string &Node : {Last, First})
+    Variables.push_back({Node + ".value", getType("uint"), false});
+}
+
 void ProgramWriter::statement(const Place &At) {
+  if (HasRareForms && At.Depth && chance(12))
+    return chance(70) ? pointers(At) : list(At);
   switch (At.Depth ? pick(14) : 7 + pick(7)) {
   case 0:
     return declare(At);
@@ -315,10 +354,29 @@ void ProgramWriter::hash() {
   }
 }
 
+/// Shares functions and constants with the one that runs.
+void ProgramWriter::otherKernel() {
+  Text += "kernel void other(global uint *out, global const uint *in) {\n"
+          "  local uint space[" +
+          std::to_string(1 + pick(2000)) + "];\n  space[in[0]] = in[1];\n";
+  for (unsigned I = 0; I != 3; ++I)
+    declare({"  ", 2});
+  for (unsigned I = 0; I != 2; ++I)
+    statement({"  ", 2});
+  hash();
+  Text += "  out[7] += space[in[2]];\n}\n\n";
+  Variables.clear();
+  RecordVariables.clear();
+}
+
 std::string ProgramWriter::write() {
   Text = "#pragma OPENCL EXTENSION cl_khr_fp16 : enable\n"
          "constant uint words[8] = {3, 0, 77, 0x80000000, 1, 255, 4097, "
          "0xFFFFFFFF};\n\n";
+  if (HasRareForms)
+    Text += "#define MINE " + std::to_string(4 + pick(100)) +
+            "\ntypedef struct Node {\n  struct Node *next;\n  uint value;\n} "
+            "Node;\n\n";
   Records.reserve(2); // They are pointed to.
   record();
   if (chance(50))
@@ -327,8 +385,12 @@ std::string ProgramWriter::write() {
     helper();
   if (chance(50))
     recordHelper();
-  Text += "BODY {\n"
-          "  for (uint i = 0; i != 4; ++i)\n    mine[i] = in[i + 3];\n";
+  if (HasRareForms && chance(30))
+    otherKernel();
+  Text += HasRareForms ? "BODY {\n  for (uint i = 0; i != MINE; ++i)\n"
+                         "    mine[(i + 4) % MINE] = in[i % 8];\n"
+                       : "BODY {\n  for (uint i = 0; i != 4; ++i)\n"
+                         "    mine[i] = in[i + 3];\n";
   Variables = {{"mine", getType("uint"), true},
                {"size", getType("uint"), false},
                {"wide", getType("long"), false}};

@@ -15,7 +15,8 @@
 ///
 ///   void body(global const uint *in, global uint *out, local uint *mine)
 ///
-/// which reads and writes eight words; the four local ones are its own.
+/// which reads and writes eight words; the local ones are its own, four of them
+/// or as many as it defines MINE to be.
 std::string writeRandomProgram(uint64_t Seed);
 
 #endif // KCLC_TEST_UNIT_PROGRAMS_RANDOMPROGRAM_H
