@@ -71,6 +71,7 @@ template <typename Index> class UnfinishedUses {
   }
 
 public:
+  bool empty() const { return Of.empty(); }
   void clear() {
     Of.clear();
     In.clear();

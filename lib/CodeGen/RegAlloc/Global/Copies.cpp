@@ -81,6 +81,8 @@ bool KGPUGlobalRegAlloc::join(const MachineInstr &Copy) {
   Kept.mergeRanges(Gone.Ranges);
   Kept.Cost += Gone.Cost;
   Kept.Recipe.clear();
+  Kept.OnlyWrite = Interval::Several;
+  Kept.CopyOf = Register();
   Intervals[Register::virtReg2Index(From)] = nullptr;
   MRI->replaceRegWith(From, To);
   return true;
