@@ -47,7 +47,7 @@ struct CodeGenIROptions {
 
   // Read from the module.
   bool IsKernel, HasI64, HasResourceArguments, Divides, MostlyAdds,
-      HasLargeFunction;
+      HasLargeFunction, SamplesBuffers;
   /// Of kernels only whether they call functions.
   ModuleShape Shape;
   unsigned Registers; ///< that every function may use

@@ -1,5 +1,6 @@
 //===- TexelAccess.cpp - Reads and writes of texels -----------------------===//
 
+#include "Chip/TargetFeatures.h"
 #include "Support/Recovery.h"
 #include "Transforms/Images/ImageLowering.h"
 
@@ -76,6 +77,13 @@ static Value *sample(ImageCallLowering &L, const ImageDescriptor &Image) {
   SampleDetails Details = getSampleDetails(L, Image, IsFloat);
   uint64_t Word = TextureAttributes::encode(Image, L.IsBindless);
   TextureAttributes::FromImage.set(Word, 1);
+  // Only pointers that have become textures have single words. The next ones
+  // may come along.
+  const Type *Texel = L.Call.getType();
+  if (Image.Kind == Image1dBuffer && Texel->getPrimitiveSizeInBits() == 32 &&
+      Texel->getScalarSizeInBits() == 32 &&
+      getTargetFeatureFlag(KF_COALESCE_READONLY_LOADS))
+    TextureAttributes::Buffer.set(Word, RawBuffer);
   if (Image.Kind == ImageAccelerator) {
     // The last two elements are an offset.
     TextureAttributes::HasOffset.set(Word, 1);
