@@ -3,12 +3,15 @@
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 
-; CHECK:      dst[0] = 3.5
-; CHECK-NEXT: dst[1] = 4.5
-; CHECK-NEXT: dst[63] = 66.5
-; CHECK-NEXT: dst[64] = 70.5
+; The number is 1 behind a loop that some lanes leave earlier than the one that
+; writes it last.
+; CHECK:      dst[0] = 4.5
+; CHECK-NEXT: dst[1] = 5.5
+; CHECK-NEXT: dst[63] = 67.5
+; CHECK-NEXT: dst[64] = 71.5
 
 @factor = internal addrspace(5) global float undef
+@last = internal addrspace(5) global float undef
 @pair = external addrspace(5) global <2 x half>
 
 define void @main() {
@@ -19,6 +22,17 @@ define void @main() {
   store float %g, float addrspace(5)* @factor
   store <2 x half> <half 1.5, half 2.0>, <2 x half> addrspace(5)* @pair
   %more = icmp ugt i32 %group, 0
+  %lane = and i32 %i, 7
+  br label %loop
+loop:
+  %round = phi i32 [0, %0], [%next, %loop]
+  %is.last = icmp eq i32 %round, 7
+  %last = uitofp i1 %is.last to float
+  store float %last, float addrspace(5)* @last
+  %next = add i32 %round, 1
+  %leaves = icmp uge i32 %round, %lane
+  br i1 %leaves, label %behind, label %loop
+behind:
   br i1 %more, label %later, label %end
 later:
   %old = load float, float addrspace(5)* @factor
@@ -33,7 +47,9 @@ end:
   %c = fadd half %a, %b
   %d = fpext half %c to float
   %s = fadd float %x, %f
-  %r = fadd float %s, %d
+  %one = load float, float addrspace(5)* @last
+  %d1 = fadd float %d, %one
+  %r = fadd float %s, %d1
   call void @result(float %r)
   ret void
 }
