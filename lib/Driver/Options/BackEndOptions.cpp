@@ -7,24 +7,20 @@
 using namespace llvm;
 
 BackEndOptions::BackEndOptions() : Log(&errs()) {
-  for (unsigned Switch : {int(OPT_UNDEF_INIT), 12, int(OPT_PRE_RA_COMBINER),
-                          int(OPT_POST_RA_COMBINER), int(OPT_CB_CACHING), 24,
-                          int(OPT_PRIVATE_MEM_LAYOUT_ALT), 102,
-                          int(OPT_DISABLE_RESERVE_HALF_REGISTER), 121,
-                          int(OPT_AGGRESSIVE_COALESCING)})
+  for (unsigned Switch :
+       {OPT_UNDEF_INIT, OPT_POST_RA_COMBINER, OPT_CB_CACHING,
+        OPT_PRIVATE_MEM_LAYOUT_ALT, OPT_DISABLE_RESERVE_HALF_REGISTER})
     Values[Switch] = true;
   Values[OPT_FILE_TYPE] = 1;
   Values[OPT_BINDLESS_MODE] = -1;
-  Values[OPT_VALUE_119] = 96;
 }
 
 BackEndOptions BackEndOptions::forKernels() {
   BackEndOptions Options;
   // Some have an effect only on chips with what they need.
-  for (unsigned Switch :
-       {OPT_FLAG_42, OPT_PREAMBLE, OPT_ALIAS_TP, OPT_FLAG_45, OPT_FLAG_51,
-        OPT_SIGNED_IMM_IN_ALU3, OPT_LDST_SIGN_EXTEND, OPT_FLAG_110,
-        OPT_FLAG_114, OPT_FLAG_117})
+  for (unsigned Switch : {OPT_FLAG_42, OPT_PREAMBLE, OPT_ALIAS_TP, OPT_FLAG_45,
+                          OPT_SIGNED_IMM_IN_ALU3, OPT_LDST_SIGN_EXTEND,
+                          OPT_FLAG_110, OPT_FLAG_114, OPT_FLAG_117})
     Options[Switch] = true;
   Options[OPT_SINGLE_POOL_MODE] = 3;
   Options[OPT_BINDLESS_MODE] =
