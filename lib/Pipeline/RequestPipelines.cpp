@@ -204,7 +204,7 @@ static bool divides(const Function &F) {
 /// like, where to look for what sums have in common takes long and finds
 /// nothing.
 static bool mostlyAdds(const Module &M) {
-  constexpr unsigned MostForAddress = 8;
+  constexpr unsigned MostForAddress = 2;
   unsigned Sums = 0, Addresses = 0;
   for (const Function &F : M)
     for (const Instruction &I : instructions(F)) {
