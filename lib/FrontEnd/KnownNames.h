@@ -39,7 +39,7 @@ private:
   FileID getHeader();
   void define(IdentifierInfo &Name, const Meaning &Definition);
 
-  std::unique_ptr<const Tables> T;
+  std::unique_ptr<Tables> T;
   Preprocessor *PP;
   /// A program may define names of the kernel header on the command line. It
   /// then includes the header as any other.
