@@ -38,7 +38,7 @@ static bool hasRoom(const MachineInstr &User, const MachineOperand &Number) {
   }
   const APFloat &Value = Number.getFPImm()->getValueAPF();
   const bool IsHalf = &Value.getSemantics() == &APFloat::IEEEhalf();
-  return Type == (IsHalf ? KGPU_DT_F16 : KGPU_DT_F32) && !Value.isNegative() &&
+  return Type == (IsHalf ? KGPU_DT_F16 : KGPU_DT_F32) &&
          getNamedConstant(Value);
 }
 
@@ -56,6 +56,21 @@ static bool moveToFirst(MachineInstr &User) {
   KGPUInstrInfo::setModifierVal(
       User, Mod::swapSources01(KGPUInstrInfo::getModifierVal(User)));
   return true;
+}
+
+/// The sign is a matter of the source's modifier.
+static void changeToFloat(MachineInstr &User, unsigned Src,
+                          const ConstantFP &Number) {
+  const APFloat &Value = Number.getValueAPF();
+  User.getOperand(1 + Src).ChangeToFPImmediate(
+      ConstantFP::get(Number.getContext(), abs(Value)));
+  if (Value.isNegative())
+    KGPUInstrInfo::setSrcModVal(User, Src, Mod::Negate);
+}
+
+static bool canTakeSign(const MachineInstr &User, unsigned Src) {
+  const SrcModifierRule Rule = KGPUInstrInfo::getSrcModifierRule(User, Src);
+  return Rule.Means == SrcModifierRule::Sign && (Rule.Allowed & Mod::Negate);
 }
 
 static bool fold(MachineOperand &Use, const MachineOperand &Number) {
@@ -80,13 +95,14 @@ static bool fold(MachineOperand &Use, const MachineOperand &Number) {
     Src = 0;
   }
   const unsigned Opcode = getVariantOpcode(User, Src, 'i');
-  if (!Opcode)
+  if (!Opcode || (Number.isFPImm() && Number.getFPImm()->isNegative() &&
+                  !canTakeSign(User, Src)))
     return false;
   MachineOperand &Source = User.getOperand(1 + Src);
   if (Number.isImm())
     Source.ChangeToImmediate(Number.getImm());
   else
-    Source.ChangeToFPImmediate(Number.getFPImm());
+    changeToFloat(User, Src, *Number.getFPImm());
   User.setDesc(User.getMF()->getSubtarget().getInstrInfo()->get(Opcode));
   return true;
 }
