@@ -92,6 +92,11 @@ BuiltinEmitter KGPU::findBuiltinEmitter(StringRef Family) {
     return emitFastVariant;
   if (Family.startswith(SizedAtomicPrefix))
     return emitSizedAtomic;
+  // The library has these under their plain names.
+  if (Family.startswith("_printf_"))
+    return [](const BuiltinCall &C) {
+      return callLibrary(C, C.Function.getFamilyName(), C.ResultType, C.Args);
+    };
   return nullptr;
 }
 

@@ -42,5 +42,18 @@ kernel void routines_by_name(global uint *out, global const int *numbers,
   SAME(__builtin_memcmp((const char *)text + i, (const char *)text + i + 8, 9), 0);
   SAME(__builtin_strcmp((const char *)text, (const char *)text + 8 + i) < 0, i % 8 && i % 8 != 7);
   SAME(__builtin_strncmp((const char *)text, (const char *)text + 8, i), 0);
+  // A record of its own buffer: the head, then what is printed.
+  global uint *buffer = out + 32;
+  if (!i) {
+    buffer[0] = 96;
+    int place = _printf_acquire_buffer((global char *)buffer, 14);
+    place = _printf_write_short_value((global char *)buffer, place, 7);
+    place = _printf_write_float2_value((global char *)buffer, place, (float2)(1, 2));
+    SAME(_printf_write_int_value((global char *)buffer, place, -1), 14);
+    SAME(_printf_acquire_buffer((global char *)buffer, 70), -1);
+    SAME(buffer[2], 1);
+  } else {
+    same |= 7 << n;
+  }
   out[i] = same;
 }
