@@ -280,8 +280,24 @@ std::string ExpressionWriter::joinBytes(Type T) {
   return Result + ")";
 }
 
+std::string ExpressionWriter::punned(Type T) {
+  std::vector<const Variable *> Larger;
+  for (const Variable &V : Variables)
+    if (!V.IsArray && !V.Ty.Element->IsFloat &&
+        V.Ty.Element->Bits * V.Ty.Width >= T.Element->Bits)
+      Larger.push_back(&V);
+  if (Larger.empty() || T.Width > 1 || T.Element->IsFloat)
+    return "";
+  const Variable &V = *Larger[pick(Larger.size())];
+  return "((" + T.name() + " *)&" + V.Name + ")" +
+         index(V.Ty.Element->Bits * V.Ty.Width / T.Element->Bits, 0);
+}
+
 std::string ExpressionWriter::rareForm(Type T, unsigned Depth) {
-  const unsigned Form = pick(4);
+  const unsigned Form = pick(5);
+  const std::string Part = Form == 4 && !OnlyLiterals ? punned(T) : "";
+  if (!Part.empty())
+    return Part;
   if (!Form && !OnlyLiterals) {
     // Computed when the program is compiled.
     OnlyLiterals = true;

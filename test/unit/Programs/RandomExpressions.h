@@ -66,6 +66,8 @@ protected:
   std::string condition(unsigned Depth);
   /// A place below \p Count that only the running program knows.
   std::string index(unsigned Count, unsigned Depth);
+  /// Part of a variable as another type sees it, or nothing.
+  std::string punned(Type T);
   /// A type that may name the output without breaking the rules of aliasing.
   Type pickMemoryType();
   /// A place in the output: an element, or the arguments that name a vector.

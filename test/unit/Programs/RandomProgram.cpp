@@ -201,6 +201,15 @@ void ProgramWriter::change(const Place &At) {
 }
 
 void ProgramWriter::assign(const Place &At) {
+  static const char *const Integers[] = {"uchar", "short", "uint", "long"};
+  if (HasRareForms && chance(10)) {
+    const Type T = getType(Integers[pick(4)]);
+    const std::string Part = punned(T);
+    if (!Part.empty()) {
+      Text += At.Indent + Part + " = " + expression(T, 2) + ";\n";
+      return;
+    }
+  }
   const Variable V = Variables[pick(Variables.size())];
   Text += At.Indent + V.Name;
   if (V.IsArray)

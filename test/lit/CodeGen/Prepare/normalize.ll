@@ -160,3 +160,14 @@ loop:
 end:
   ret void
 }
+
+; Also where nothing has been optimised.
+; CHECK-LABEL: @size(
+; CHECK: ret i32 20
+define i32 @size() {
+  %a = alloca [24 x i8]
+  %p = getelementptr [24 x i8], [24 x i8]* %a, i32 0, i32 4
+  %n = call i32 @llvm.objectsize.i32.p0i8(i8* %p, i1 false, i1 true, i1 false)
+  ret i32 %n
+}
+declare i32 @llvm.objectsize.i32.p0i8(i8*, i1, i1, i1)
