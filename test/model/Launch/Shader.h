@@ -101,6 +101,7 @@ private:
 
   std::vector<KGPUObjConstBuffer> Preloads;
   bool IsGLES;
+  bool RunsHalfWaves; ///< where the driver would start whole ones
   std::vector<uint32_t> OwnConstants; ///< A buffer that the object holds.
   Range Groups;
   LaunchRegisters Registers;
