@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/MemoryOffsets.h"
+#include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
@@ -39,10 +40,7 @@ static MachineOperand *getOffset(const MachineOperand &Use) {
 
 static bool fold(MachineInstr &Add) {
   MachineRegisterInfo &MRI = Add.getMF()->getRegInfo();
-  constexpr uint64_t Notes =
-      Mod::AddressArithmetic.mask() | Mod::Uniformity.mask();
-  if (!InstrKind(Add).is(IADDri, UADDri) ||
-      (KGPUInstrInfo::getModifierVal(Add) & ~Notes) != Mod::Default ||
+  if (!InstrKind(Add).is(IADDri, UADDri) || !isPlain(Add) ||
       !Add.getOperand(1).isReg() || !Add.getOperand(2).isImm())
     return false;
   const Register Sum = Add.getOperand(0).getReg(),

@@ -134,8 +134,8 @@ static Optional<Distance> matchDistance(const Module &M, Value *From,
   return None;
 }
 
-/// The lane that is read may lie at a distance that all lanes share, which the
-/// hardware has instructions for.
+/// The lane that is read may lie at a distance from the one that reads, which
+/// the hardware has instructions for.
 static Value *rewriteShuffle(CallInst &Call, IRBuilder<> &B) {
   using namespace KGPU;
   const auto GetOperand = [&](unsigned N) { return Call.getArgOperand(N); };

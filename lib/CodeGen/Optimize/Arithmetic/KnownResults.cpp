@@ -1,6 +1,7 @@
 //===- KnownResults.cpp - Arithmetic with a known result ------------------===//
 
 #include "CodeGen/Optimize/Arithmetic/KnownResults.h"
+#include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -22,13 +23,6 @@ static cl::opt<unsigned>
     MostResults("max-simple-folder-folds", cl::init(~0u), cl::Hidden,
                 cl::desc("The maximum number of SimpleFolder folds to perform, "
                          "in each function"));
-
-/// Whether \p MI does no more than its opcode says.
-static bool isPlain(const MachineInstr &MI) {
-  return (KGPUInstrInfo::getModifierVal(MI) &
-          ~(Mod::AddressArithmetic.mask() | Mod::Uniformity.mask())) ==
-         Mod::Default;
-}
 
 static bool isArithmetic(const MachineInstr &MI, const KnownValues &Known) {
   return Known.getWidth(MI) && KGPUInstrInfo::isALU(MI) && isPlain(MI) &&

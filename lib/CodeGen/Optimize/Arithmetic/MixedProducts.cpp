@@ -10,6 +10,7 @@
 
 #include "CodeGen/Optimize/Arithmetic/MixedProducts.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -64,9 +65,7 @@ private:
 void MixedProducts::collect(const MachineInstr &MI) {
   if (MI.getOpcode() != CVTr ||
       MOVCVTInstrInfo::getSrcDataType(MI) != KGPU_DT_F16 ||
-      MOVCVTInstrInfo::getDstDataType(MI) != KGPU_DT_F32 ||
-      (KGPUInstrInfo::getModifierVal(MI) & ~Mod::Uniformity.mask()) !=
-          Mod::Default)
+      MOVCVTInstrInfo::getDstDataType(MI) != KGPU_DT_F32 || !isPlain(MI))
     return;
   const Register Float = MI.getOperand(0).getReg(),
                  Half = MI.getOperand(1).getReg();

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Arithmetic/NegatedSources.h"
+#include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
@@ -25,10 +26,7 @@ static MachineInstr *getProducer(const MachineOperand &MO) {
 /// What \p MI subtracts from a multiple of \p Divisor; none if it does anything
 /// else.
 static Register getSubtracted(const MachineInstr &MI, int64_t Divisor) {
-  constexpr uint64_t Notes =
-      Mod::AddressArithmetic.mask() | Mod::Uniformity.mask();
-  if (!InstrKind(MI).is(ISUBir, USUBir, HISUBir, HUSUBir) ||
-      (KGPUInstrInfo::getModifierVal(MI) & ~Notes) != Mod::Default ||
+  if (!InstrKind(MI).is(ISUBir, USUBir, HISUBir, HUSUBir) || !isPlain(MI) ||
       !MI.getOperand(1).isImm() || !MI.getOperand(2).isReg() ||
       MI.getOperand(1).getImm() % Divisor)
     return {};
