@@ -150,10 +150,16 @@ Value *Reducer::visitShl(BinaryOperator &I) {
     return I.getOperand(0);
   // A mask of bits can start anywhere.
   auto *Mask = dyn_cast<CallInst>(I.getOperand(0));
-  if (Mask && calls(Mask, {Intrinsic::kgpu_mgen}) && Mask->hasOneUse() &&
-      match(Mask->getArgOperand(1), m_Zero()))
-    return call(Intrinsic::kgpu_mgen, {}, {Mask->getArgOperand(0), Amount});
-  return nullptr;
+  if (!Mask || !calls(Mask, {Intrinsic::kgpu_mgen}) || !Mask->hasOneUse())
+    return nullptr;
+  const APInt *Start, *More;
+  if (match(Mask->getArgOperand(1), m_APInt(Start)) &&
+      match(Amount, m_APInt(More)) && Start->ult(32) && More->ult(32) &&
+      (*Start + *More).ult(32))
+    Amount = B.getInt32((*Start + *More).getZExtValue());
+  else if (!match(Mask->getArgOperand(1), m_Zero()))
+    return nullptr;
+  return call(Intrinsic::kgpu_mgen, {}, {Mask->getArgOperand(0), Amount});
 }
 
 Value *Reducer::visitDivision(BinaryOperator &I) {
@@ -255,7 +261,8 @@ static bool flushesDenormals(const Value *V) {
                {Intrinsic::fabs, Intrinsic::kgpu_absneg, Intrinsic::kgpu_clamp,
                 Intrinsic::kgpu_fceil, Intrinsic::kgpu_floor,
                 Intrinsic::kgpu_fract, Intrinsic::kgpu_mad, Intrinsic::kgpu_rcp,
-                Intrinsic::kgpu_rsq});
+                Intrinsic::kgpu_rsq, Intrinsic::sqrt, Intrinsic::log2,
+                Intrinsic::exp2, Intrinsic::sin, Intrinsic::cos});
 }
 
 Value *Reducer::visitFAdd(BinaryOperator &I) {
