@@ -45,10 +45,11 @@ define float @choices(i32 %x, i32 %y, float %f) {
 ; CHECK-NEXT: [[N:%.*]] = call float @llvm.kgpu.absneg.f32(float [[S]], i32 2)
 ; CHECK-NEXT: ret float [[N]]
 define float @floats(float %x, float %y) {
-  %q = fdiv float %x, %y
+  %i = call float @llvm.kgpu.rcp.f32(float %y)
+  %q = fmul float %x, %i
   %d = fadd float %q, %x
   %s = call float @llvm.sqrt.f32(float %d)
-  %r = fdiv contract float 1.0, %s
+  %r = call contract float @llvm.kgpu.rcp.f32(float %s)
   %a = call float @llvm.fabs.f32(float %r)
   %n = call float @llvm.kgpu.absneg.f32(float %a, i32 1)
   ret float %n
@@ -224,3 +225,4 @@ define i16 @products(i16 %a, i16 %b, i16 %c, i16 %d, i16 %e) {
 ; SUMS-LABEL: @fused(
 ; SUMS-NEXT: %s = add i32 %x, %y
 ; SUMS-NEXT: %a = add i32 %z, %s
+declare float @llvm.kgpu.rcp.f32(float)
