@@ -90,13 +90,14 @@ BuiltinEmitter KGPU::findBuiltinEmitter(StringRef Family) {
     return emitSubGroupArithmetic;
   if (Family.startswith(FastPrefix))
     return emitFastVariant;
-  if (Family.startswith(SizedAtomicPrefix))
-    return emitSizedAtomic;
   // The library has these under their plain names.
-  if (Family.startswith("_printf_"))
+  if (Family.startswith("_printf_") ||
+      (Family.startswith("_cl20_") && Family.endswith("_pipe")))
     return [](const BuiltinCall &C) {
       return callLibrary(C, C.Function.getFamilyName(), C.ResultType, C.Args);
     };
+  if (Family.startswith(SizedAtomicPrefix))
+    return emitSizedAtomic;
   return nullptr;
 }
 

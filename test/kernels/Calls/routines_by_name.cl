@@ -52,8 +52,14 @@ kernel void routines_by_name(global uint *out, global const int *numbers,
     SAME(_printf_write_int_value((global char *)buffer, place, -1), 14);
     SAME(_printf_acquire_buffer((global char *)buffer, 70), -1);
     SAME(buffer[2], 1);
+    // Two packets go in, one comes out.
+    volatile global int4 *ring = (global int4 *)(buffer + 8);
+    _cl20_reserve_write_pipe(ring, 2, 4, 4);
+    _cl20_commit_write_pipe(ring);
+    SAME(_cl20_reserve_read_pipe(ring, 1).y, 2);
+    _cl20_commit_read_pipe(ring, 4);
   } else {
-    same |= 7 << n;
+    same |= 15 << n;
   }
   out[i] = same;
 }
