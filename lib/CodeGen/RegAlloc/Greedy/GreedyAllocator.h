@@ -108,7 +108,6 @@ private:
   void enqueueNew(ArrayRef<Register> Regs);
   void assignKGPU(LiveInterval &LI, MCRegister Reg);
   void unassign(LiveInterval &LI);
-  void reportOutOfRegisters(Register Wanted);
   /// The class's registers that may be assigned at all, in ascending order.
   SmallVector<MCPhysReg, 0> getOrder(Register Reg) const;
   RegInfo &info(Register Reg);
@@ -131,26 +130,17 @@ private:
   MCRegister tryEvict(LiveInterval &LI, SmallVectorImpl<Register> &Evicted,
                       EvictionCost Limit = EvictionCost::unlimited());
 
-  // GreedyPieces.cpp: what cannot be spilled again.
-  /// The vector that \p Reg belongs to, or one of \p Reg alone.
-  VectorIntvInfo getGroup(Register Reg) const;
   /// Whether spilling \p Reg and its vector would gain nothing.
   bool isPiece(Register Reg);
   void markPiece(Register Reg);
-  template <typename Function>
-  bool visitHolders(LiveInterval &LI, MCRegister Phys, Function Visit);
-  template <typename Function>
-  bool visitMembers(const VectorIntvInfo &Group, Function Visit) const;
-  struct Unit;
-  SmallVector<Unit, 8> findNeighbours(const VectorIntvInfo &Group,
-                                      SmallDenseSet<Register, 32> &Moving);
-  void findPlaces(Unit &U, const SmallDenseSet<Register, 32> &Moving);
-  bool areApart(const Unit &A, const Unit &B) const;
-  bool choosePlaces(MutableArrayRef<Unit> Units, unsigned Next,
-                    unsigned &StepsLeft) const;
-  /// Gives \p Group a place, whoever has to move or to leave. False when the
-  /// budget does not hold all that is needed at once.
-  bool makeRoom(const VectorIntvInfo &Group);
+
+  // GreedyHandover.cpp
+  /// Whether a full register may be a better place for \p Reg than memory.
+  bool wouldSpillHalf(Register Reg) const;
+  /// Leaves the function to the global allocator.
+  void giveUp();
+  void noteVectors();
+  void handOver();
 
   // GreedySplitting.cpp: registers for parts of intervals.
   struct SplitPart;
@@ -172,9 +162,6 @@ private:
   MachineInstr *findConstant(Register Reg) const;
   /// How often the block runs when the function runs once.
   double getFrequency(const MachineBasicBlock &MBB) const;
-
-  // GreedyHalfSpills.cpp
-  void spillHalfToFull();
 
   // GreedyVectors.cpp: registers that a hint ties together.
   /// Null for a register on its own.
@@ -223,7 +210,7 @@ private:
   IndexedMap<RegInfo, VirtReg2IndexFunctor> ExtraRegInfo;
   unsigned NextCascade = 1;
   bool IsWeighed = false;
-  bool IsRefused = false; ///< The function has run out of registers.
+  bool IsGivenUp = false;
 
   std::vector<std::unique_ptr<VectorIntvInfo>> VecInfoList;
   DenseMap<Register, VectorIntvInfo *> IntvInfoMap;

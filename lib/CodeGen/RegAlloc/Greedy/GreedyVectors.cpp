@@ -235,10 +235,8 @@ void KGPURAGreedy::allocateVector(VectorIntvInfo &Vector) {
     return;
   }
   const Register Lead = getLead(Vector);
-  if (isPiece(Lead) && makeRoom(Vector))
-    return;
-  if (info(Lead).Stage == StageDone)
-    return reportOutOfRegisters(Lead);
+  if (isPiece(Lead) || info(Lead).Stage == StageDone || wouldSpillHalf(Lead))
+    return giveUp();
   Vector.State = VectorIntvInfo::Dissolved;
   spillVectorInterval(Vector);
 }
