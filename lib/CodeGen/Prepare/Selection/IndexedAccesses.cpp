@@ -234,16 +234,16 @@ bool Access::isSumWithBuffer(Value *Sum) {
 /// the steps behind it are one. Shaders say nowhere what buffers there are, so
 /// the pointer may lead into the middle of one.
 bool Access::isWideSum(Value *Sum, const DataLayout &DL) {
-  Value *X = Sum, *Y, *Term;
+  Value *X = Sum, *Y, *Index, *Narrow;
   const APInt *C;
   while (match(X, m_Add(m_Value(Y), m_APInt(C)))) {
     Constant += C->getSExtValue();
     X = Y;
   }
-  if (match(X, m_c_Add(m_Value(Y),
-                       m_CombineAnd(m_ZExt(m_Value(Term)), m_Value(X)))) &&
-      Term->getType()->isIntegerTy(32)) {
-    Indexes.emplace_back(X, 1);
+  if (match(X, m_c_Add(m_Value(Y), m_CombineAnd(m_ZExt(m_Value(Narrow)),
+                                                m_Value(Index)))) &&
+      Narrow->getType()->isIntegerTy(32)) {
+    Indexes.emplace_back(Index, 1);
     X = Y;
   }
   Buffer = X;

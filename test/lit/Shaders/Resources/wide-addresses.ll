@@ -40,9 +40,14 @@ define void @main() {
   %x = load float, float addrspace(1)* %here, align 4
   %other = xor i32 %i, 64
   %bytes = shl i32 %other, 2
-  %distance = zext i32 %bytes to i64
+  ; Only indexes of 32 bits can be left to the access; the other one is 0.
+  %short = trunc i32 %bytes to i16
+  %distance = zext i16 %short to i64
   %sum = add i64 %src, %distance
-  %there = inttoptr i64 %sum to float addrspace(1)*
+  %near = inttoptr i64 %sum to float addrspace(1)*
+  %zero = lshr i32 %i, 7
+  %nothing = zext i32 %zero to i64
+  %there = getelementptr float, float addrspace(1)* %near, i64 %nothing
   %y = load float, float addrspace(1)* %there, align 4
   %xy = fadd float %x, %y
   %z = call float @llvm.kgpu.mad.f32(float %three, float 100.0, float %xy)
