@@ -1,0 +1,21 @@
+//===- RingBuffers.h - Loops that go round in a private array ---*- C++ -*-===//
+
+#ifndef KCLC_TRANSFORMS_UNROLL_RINGBUFFERS_H
+#define KCLC_TRANSFORMS_UNROLL_RINGBUFFERS_H
+
+namespace llvm {
+class Loop;
+class ScalarEvolution;
+
+namespace KGPU {
+
+/// How many rounds of \p L go once through a private array that it uses as a
+/// ring, as in w[(i + 9) & 15]. That many copies of the loop know their
+/// elements, which then can be registers. 0 if there is none, or if something
+/// else needs it to be in memory.
+unsigned countRoundsOfRing(const Loop &L, ScalarEvolution &SE);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_UNROLL_RINGBUFFERS_H
