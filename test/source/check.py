@@ -15,7 +15,8 @@ LIB = ROOT / "lib"
 
 def find_unlisted_passes(sources):
     """A pass without a row is in no dump, and nobody can run it by its name."""
-    listed = set(re.findall(r"^KGPU_PASS\((\w+)\)", (LIB / "Passes.def").read_text(), re.M))
+    listed = set(re.findall(r"^KGPU_PASS\((\w+)\)",
+                            "".join(rows.read_text() for rows in LIB.rglob("*.def")), re.M))
     for path, text in sources.items():
         for match in re.finditer(r"(?<!enum )\bclass (\w+)[^;{]*\{", text):
             body = text[match.end():].split("\n};", 1)[0]

@@ -118,6 +118,10 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // The stock combiner takes scalars and vectors as they come.
     "enable-early-scalarization",
 
+    // Of passes that run by name alone.
+    "disableCCM",
+    "no-emit-cl-intrinsic",
+
     // Private arrays are read where they lie, or move to local memory.
     "ace-supported-vector-size",
     "consolidate-vector-array",

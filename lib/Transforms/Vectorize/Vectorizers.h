@@ -14,10 +14,6 @@ FunctionPass *createBufferReadVectorizerPass();
 /// Null unless `bb36-vectorizer` asks for it: vectors are taken apart again.
 FunctionPass *createBBVectorize36Pass();
 
-/// Joins derivatives of two or three numbers. In no pipeline: `kclc-opt` runs
-/// it.
-FunctionPass *createDerivativeVectorizerPass();
-
 /// Joins accesses of neighbouring elements of a buffer that the driver binds to
 /// a slot: the infrastructure only knows those through pointers.
 FunctionPass *createResourceVectorizerPass();

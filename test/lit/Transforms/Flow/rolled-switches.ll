@@ -119,3 +119,39 @@ end:
 }
 
 declare i32 @f(i32, i32)
+
+; Variables are not the same for being alike.
+; CHECK-LABEL: @variables(
+; CHECK: switch
+define i32 @variables(i32 %x, i32 %y) {
+  %a = alloca i32
+  %b = alloca i32
+  %c = alloca i32
+  %d = alloca i32
+  %e = alloca i32
+  switch i32 %x, label %end [ i32 0, label %c0
+                              i32 1, label %c1
+                              i32 2, label %c2
+                              i32 3, label %c3
+                              i32 4, label %c4 ]
+c0:
+  store i32 %y, i32* %a
+  br label %end
+c1:
+  store i32 %y, i32* %b
+  br label %end
+c2:
+  store i32 %y, i32* %c
+  br label %end
+c3:
+  store i32 %y, i32* %d
+  br label %end
+c4:
+  store i32 %y, i32* %e
+  br label %end
+end:
+  %p = load i32, i32* %a
+  %q = load i32, i32* %e
+  %r = add i32 %p, %q
+  ret i32 %r
+}

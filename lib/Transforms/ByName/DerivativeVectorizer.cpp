@@ -1,8 +1,11 @@
 //===- DerivativeVectorizer.cpp - Derivatives of several numbers at once --===//
+//
+// Joins derivatives of two or three numbers.
+//
+//===----------------------------------------------------------------------===//
 
 #include "IR/Intrinsics/KGPUIntrinsics.h"
-#include "Passes.h"
-#include "Transforms/Vectorize/Vectorizers.h"
+#include "Transforms/ByName/ByName.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
@@ -29,11 +32,7 @@ public:
 
 char DerivativeVectorizer::ID;
 INITIALIZE_PASS(DerivativeVectorizer, "DerivativeVectorizer",
-                "Vectorize resources intrinsics", false, false)
-
-FunctionPass *llvm::createDerivativeVectorizerPass() {
-  return new DerivativeVectorizer;
-}
+                "Vectorize derivatives", false, false)
 
 static bool isDerivative(const Instruction &I) {
   switch (getIntrinsicID(I)) {

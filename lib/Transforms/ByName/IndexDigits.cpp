@@ -1,6 +1,6 @@
 //===- IndexDigits.cpp - The dimensions of a flat array -------------------===//
 
-#include "Transforms/LocalMemory/IndexDigits.h"
+#include "Transforms/ByName/IndexDigits.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 
 using namespace llvm;

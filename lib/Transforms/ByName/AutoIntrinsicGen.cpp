@@ -8,7 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Builtins/Foreign/IntrinsicNames.h"
-#include "Passes.h"
+#include "Transforms/ByName/ByName.h"
 #include "llvm/IR/Attributes.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"

@@ -13,7 +13,7 @@
 
 #include "Chip/ProgramKind.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
-#include "Passes.h"
+#include "Transforms/ByName/ByName.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/Sequence.h"
 #include "llvm/IR/CFG.h"
@@ -160,7 +160,7 @@ static bool isDuplicate(const Value *A, const Value *B, unsigned Depth = 0) {
   if (A == B || Depth == MostDepth)
     return A == B;
   const auto *I = dyn_cast<Instruction>(A), *J = dyn_cast<Instruction>(B);
-  return I && J && !isa<PHINode>(I) && !I->mayReadOrWriteMemory() &&
+  return I && J && !isa<PHINode, AllocaInst>(I) && !I->mayReadOrWriteMemory() &&
          I->isSameOperationAs(J) &&
          all_of(zip(I->operands(), J->operands()), [&](const auto &Pair) {
            return isDuplicate(std::get<0>(Pair), std::get<1>(Pair), Depth + 1);

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_LOCALMEMORY_INDEXDIGITS_H
-#define KCLC_TRANSFORMS_LOCALMEMORY_INDEXDIGITS_H
+#ifndef KCLC_TRANSFORMS_BYNAME_INDEXDIGITS_H
+#define KCLC_TRANSFORMS_BYNAME_INDEXDIGITS_H
 
 #include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallVector.h"
@@ -64,4 +64,4 @@ private:
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_LOCALMEMORY_INDEXDIGITS_H
+#endif // KCLC_TRANSFORMS_BYNAME_INDEXDIGITS_H

@@ -2,11 +2,11 @@
 //
 // A loop may take a vector apart in another way than it carries it to its next
 // round, and cast there and back in each. The value can stay as what the loop
-// computes with. Only runs by its name.
+// computes with.
 //
 //===----------------------------------------------------------------------===//
 
-#include "Passes.h"
+#include "Transforms/ByName/ByName.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
