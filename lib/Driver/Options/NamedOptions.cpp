@@ -104,7 +104,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // they cost; stores in both arms are joined in any case.
     "disable-sel-conv",
     "if-convert-threshold",
-    "simplifycfg-dup-ret",
     // The lanes of a wave meet by the order of blocks, which must stay.
     "reorder-function-in-scc-order",
     // The stock unroller decides by the cost model of the GPU.
@@ -115,8 +114,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enable-loop-interchange",
     "reroll-aggregate",
     "reroll-threshold",
-    // The stock combiner takes scalars and vectors as they come.
-    "enable-early-scalarization",
 
     // Of passes that run by name alone.
     "disableCCM",

@@ -31,7 +31,8 @@ public:
   }
 };
 
-/// A variable that holds elements of one type, each read and written alone.
+/// A variable that holds numbers or vectors of one type, each read and written
+/// alone.
 class SmallArray {
 public:
   SmallArray(AllocaInst &Variable, const DominatorTree &Tree)
@@ -39,10 +40,19 @@ public:
         Layout(Variable.getModule()->getDataLayout()) {}
   bool analyze();
   bool replaceByTable();
-  /// Returns the vector, which is to be promoted.
-  AllocaInst *replaceByVector();
+  /// Returns the vectors, which are to be promoted: one for each component of
+  /// an element.
+  SmallVector<AllocaInst *, 4> replaceByVectors();
 
 private:
+  unsigned getComponents() const {
+    const auto *Vector = dyn_cast<FixedVectorType>(Element);
+    return Vector ? Vector->getNumElements() : 1;
+  }
+  bool isWhole(const ArrayAccess &Place) const {
+    return Place.getType() == Variable.getAllocatedType() && !Place.Constant &&
+           Place.Variables.empty() && isa<FixedVectorType>(Place.getType());
+  }
   Value *makeIndex(IRBuilder<> &B, const ArrayAccess &Place) const;
   void removeVariable();
 
@@ -59,19 +69,27 @@ char VectorReplacement::ID;
 INITIALIZE_PASS(VectorReplacement, "kgpu-vector-replacement",
                 "Replace small arrays by vectors", false, false)
 
-FunctionPass *llvm::createVectorReplacementPass() {
-  return Disable ? nullptr : new VectorReplacement;
+FunctionPass *llvm::createVectorReplacementPass(bool IsKernel) {
+  return IsKernel || !Disable ? new VectorReplacement : nullptr;
 }
 
 bool SmallArray::analyze() {
   if (!Shape.collect(Variable) || Shape.Accesses.empty())
     return false;
-  Element = Shape.Accesses[0].getType();
-  if (!Element->isIntegerTy() && !Element->isFloatingPointTy())
-    return false;
+  // A vector of which a pointer picks elements is one that is read as a whole,
+  // too.
+  Type *All = Variable.getAllocatedType();
+  Element = isa<FixedVectorType>(All) ? All->getScalarType()
+                                      : Shape.Accesses[0].getType();
   ElementSize = Layout.getTypeAllocSize(Element);
+  if (isa<ScalableVectorType>(Element) ||
+      !(Element->isIntOrIntVectorTy() || Element->isFPOrFPVectorTy()) ||
+      Layout.getTypeSizeInBits(Element) != 8 * uint64_t(ElementSize))
+    return false;
   Count = Layout.getTypeAllocSize(Variable.getAllocatedType()) / ElementSize;
   return all_of(Shape.Accesses, [&](const ArrayAccess &Place) {
+    if (isWhole(Place))
+      return Count == cast<FixedVectorType>(All)->getNumElements();
     return Place.getType() == Element && Place.Constant % ElementSize == 0 &&
            all_of(Place.Variables, [&](const KGPU::VariableOffset &Offset) {
              return Offset.Factor % ElementSize == 0;
@@ -103,8 +121,13 @@ void SmallArray::removeVariable() {
 
 /// Where each element gets one constant, in front of all that reads it.
 bool SmallArray::replaceByTable() {
-  constexpr int64_t MostElements = 1024;
-  if (!Shape.Fills.empty() || Count > MostElements)
+  // Writing the numbers takes a cycle for each, reading one from far away some
+  // more than from private memory.
+  constexpr int64_t MostElements = 1024, FewestNumbers = 16;
+  if (!Shape.Fills.empty() || Count > MostElements ||
+      any_of(Shape.Accesses,
+             [&](const ArrayAccess &Place) { return isWhole(Place); }) ||
+      (Disable && Count * getComponents() < FewestNumbers))
     return false;
   SmallVector<Constant *, 16> Elements(Count);
   SmallVector<Instruction *, 16> Stores;
@@ -145,32 +168,51 @@ bool SmallArray::replaceByTable() {
   return true;
 }
 
-AllocaInst *SmallArray::replaceByVector() {
+SmallVector<AllocaInst *, 4> SmallArray::replaceByVectors() {
   constexpr int64_t MostElements = 16;
-  if (Count < 2 || Count > MostElements)
-    return nullptr;
-  auto *Type = FixedVectorType::get(Element, Count);
-  AllocaInst *Vector = IRBuilder<>(&Variable).CreateAlloca(Type);
-  for (MemSetInst *Fill : Shape.Fills) {
+  const auto IsZero = [](const MemSetInst *Fill) {
     const auto *Byte = dyn_cast<ConstantInt>(Fill->getValue());
-    if (!Byte || !Byte->isZero()) {
-      Vector->eraseFromParent();
-      return nullptr;
-    }
+    return Byte && Byte->isZero();
+  };
+  if (Count < 2 || Count > MostElements || !all_of(Shape.Fills, IsZero))
+    return {};
+  auto *Type = FixedVectorType::get(Element->getScalarType(), Count);
+  SmallVector<AllocaInst *, 4> Vectors(getComponents());
+  for (AllocaInst *&Vector : Vectors) {
+    Vector = IRBuilder<>(&Variable).CreateAlloca(Type);
+    for (MemSetInst *Fill : Shape.Fills)
+      IRBuilder<>(Fill).CreateStore(Constant::getNullValue(Type), Vector);
   }
-  for (MemSetInst *Fill : Shape.Fills)
-    IRBuilder<>(Fill).CreateStore(Constant::getNullValue(Type), Vector);
   for (const ArrayAccess &Place : Shape.Accesses) {
     IRBuilder<> B(Place.Access);
-    Value *Index = makeIndex(B, Place), *All = B.CreateLoad(Type, Vector);
-    if (auto *Store = dyn_cast<StoreInst>(Place.Access))
-      B.CreateStore(B.CreateInsertElement(All, Store->getValueOperand(), Index),
-                    Vector);
-    else
-      Place.Access->replaceAllUsesWith(B.CreateExtractElement(All, Index));
+    auto *Store = dyn_cast<StoreInst>(Place.Access);
+    if (isWhole(Place)) {
+      if (Store)
+        B.CreateStore(Store->getValueOperand(), Vectors[0]);
+      else
+        Place.Access->replaceAllUsesWith(B.CreateLoad(Type, Vectors[0]));
+      continue;
+    }
+    Value *Index = makeIndex(B, Place);
+    Value *Result = UndefValue::get(Element);
+    for (unsigned N = 0; N != Vectors.size(); ++N) {
+      Value *All = B.CreateLoad(Type, Vectors[N]);
+      if (Store) {
+        Value *Part = Store->getValueOperand();
+        if (Element->isVectorTy())
+          Part = B.CreateExtractElement(Part, N);
+        B.CreateStore(B.CreateInsertElement(All, Part, Index), Vectors[N]);
+        continue;
+      }
+      Value *Part = B.CreateExtractElement(All, Index);
+      Result =
+          Element->isVectorTy() ? B.CreateInsertElement(Result, Part, N) : Part;
+    }
+    if (!Store)
+      Place.Access->replaceAllUsesWith(Result);
   }
   removeVariable();
-  return Vector;
+  return Vectors;
 }
 
 bool VectorReplacement::runOnFunction(Function &F) {
@@ -186,11 +228,10 @@ bool VectorReplacement::runOnFunction(Function &F) {
     SmallArray Array(*Variable, Tree);
     if (!Array.analyze())
       continue;
-    if (Array.replaceByTable()) {
+    if (Array.replaceByTable())
       Changed = true;
-    } else if (AllocaInst *Vector = Array.replaceByVector()) {
-      Vectors.push_back(Vector);
-    }
+    else if (!Disable)
+      append_range(Vectors, Array.replaceByVectors());
   }
   if (!Vectors.empty())
     PromoteMemToReg(Vectors, Tree);

@@ -61,8 +61,28 @@ static bool isWorthwhile(const BasicBlock &End) {
          canCopy(End);
 }
 
-/// Nothing is behind \p End that would need its values.
-static void copyFor(BasicBlock &Before, BasicBlock &End) {
+/// Calls of functions that may get the constant: the inliner didn't know what
+/// it decides in them.
+static SmallVector<CallInst *, 8> findDecidedCalls(BasicBlock &End) {
+  SmallVector<CallInst *, 8> Calls;
+  for (Instruction &I : End) {
+    auto *Call = dyn_cast<CallInst>(&I);
+    const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
+    if (Callee && !Callee->isDeclaration() && Callee != End.getParent() &&
+        !Call->isNoInline() && any_of(Call->args(), [&](const Use &Operand) {
+          const auto *Phi = dyn_cast<PHINode>(Operand);
+          return Phi && Phi->getParent() == &End && decidesCalls(*Phi);
+        }))
+      Calls.push_back(Call);
+  }
+  return Calls;
+}
+
+/// Nothing is behind \p End that would need its values. The copies of \p Calls
+/// come behind them.
+static void copyFor(BasicBlock &Before, BasicBlock &End,
+                    ArrayRef<CallInst *> Calls,
+                    SmallVectorImpl<CallInst *> &Copied) {
   ValueToValueMapTy Copies;
   for (PHINode &Phi : End.phis())
     Copies[&Phi] = Phi.getIncomingValueForBlock(&Before);
@@ -77,6 +97,8 @@ static void copyFor(BasicBlock &Before, BasicBlock &End) {
     RemapInstruction(New, Copies,
                      RF_NoModuleLevelChanges | RF_IgnoreMissingLocals);
   }
+  for (CallInst *Call : Calls)
+    Copied.push_back(cast<CallInst>(Copies[Call]));
   End.removePredecessor(&Before, /*KeepOneInputPHIs=*/true);
   Before.getTerminator()->replaceSuccessorWith(&End, Copy);
 }
@@ -89,7 +111,13 @@ bool TailDuplication::runOnFunction(Function &F) {
     return false;
   const SmallSetVector<BasicBlock *, 8> Ways(pred_begin(&*End),
                                              pred_end(&*End));
+  const SmallVector<CallInst *, 8> Calls = findDecidedCalls(*End);
+  SmallVector<CallInst *, 16> Decided(Calls.begin(), Calls.end());
   for (BasicBlock *Before : drop_begin(Ways))
-    copyFor(*Before, *End);
+    copyFor(*Before, *End, Calls, Decided);
+  for (CallInst *Call : Decided) {
+    InlineFunctionInfo Info;
+    InlineFunction(*Call, Info);
+  }
   return true;
 }

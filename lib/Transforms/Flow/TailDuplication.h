@@ -2,7 +2,7 @@
 //
 // Where several ways through a function meet at its end, and each brings
 // another constant that many calls are given, each way gets an end of its own:
-// there the calls know their operand.
+// there the calls know their operand, and functions are inlined with it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -32,3 +32,22 @@ kernel void copied(global int *to, global const int *from, int i) {
     t[k] = from[k + 5];
   to[0] = t[i];
 }
+
+// CHECK-LABEL: @component(
+// CHECK-NOT: alloca
+// CHECK: extractelement <4 x float> %{{.*}}, i32 %
+// CHECK: ret
+kernel void component(global float4 *to, int i) {
+  float4 v = to[1];
+  to->x = ((float *)&v)[i];
+}
+
+// CHECK-LABEL: @pairs(
+// CHECK-NOT: alloca
+// CHECK: extractelement <4 x i32> %{{.*}}, i32 %
+// CHECK: extractelement <4 x i32> %{{.*}}, i32 %
+// CHECK: ret
+kernel void pairs(global int2 *to, int i) {
+  int2 g[4] = {to[1], to[2], to[3], to[4]};
+  to[0] = g[i];
+}

@@ -30,3 +30,31 @@ end:
   ret i32 %s
 }
 declare i32 @llvm.kgpu.umul24.i32(i32, i32)
+
+; Functions that get the constant are inlined with it.
+; CHECK-LABEL: @inlined(
+; FEW-LABEL: @inlined(
+; CHECK-NOT: call
+; CHECK: ret i32
+; CHECK-NOT: call
+; CHECK: ret i32
+define i32 @inlined(i32 %x, i1 %c) {
+  br i1 %c, label %seven, label %nine
+seven:
+  br label %end
+nine:
+  br label %end
+end:
+  %n = phi i32 [ 7, %seven ], [ 9, %nine ]
+  %a = call i32 @product(i32 %x, i32 %n)
+  %b = call i32 @product(i32 %a, i32 %n)
+  %d = call i32 @product(i32 %b, i32 %n)
+  %e = call i32 @product(i32 %d, i32 %n)
+  %f = call i32 @product(i32 %e, i32 %n)
+  %g = call i32 @product(i32 %f, i32 %n)
+  ret i32 %g
+}
+define i32 @product(i32 %x, i32 %n) {
+  %r = mul i32 %x, %n
+  ret i32 %r
+}

@@ -1,0 +1,17 @@
+; Each way to a return gets its own, by option.
+; RUN: kclc-opt -run=kgpu-return-copies -simplifycfg-dup-ret %s | FileCheck %s
+
+; CHECK-LABEL: @choice(
+; CHECK-DAG: ret i32 %x
+; CHECK-DAG: ret i32 9
+; CHECK-NOT: phi
+define i32 @choice(i1 %c, i32 %x) {
+  br i1 %c, label %a, label %b
+a:
+  br label %end
+b:
+  br label %end
+end:
+  %r = phi i32 [ %x, %a ], [ 9, %b ]
+  ret i32 %r
+}
