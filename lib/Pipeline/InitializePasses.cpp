@@ -63,6 +63,7 @@ static void initializeStockTransforms(PassRegistry &Registry) {
   initializePruneEHPass(Registry);
   initializeSimpleInlinerPass(Registry);
   initializeStripDeadPrototypesLegacyPassPass(Registry);
+  initializeVectorCombineLegacyPassPass(Registry);
 }
 
 void KGPU::initializePasses(PassRegistry &Registry) {
