@@ -131,6 +131,8 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Only local variables of shaders can be selected.
     "disable-localize-func-globals",
     "disable-localize-init-globals",
+    // Pointers have types in all modules that the library reads and writes.
+    "opaque-pointers",
     // Pointers stay pointers.
     "run-globalatomic-opt",
 

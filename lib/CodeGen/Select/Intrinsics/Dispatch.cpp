@@ -60,6 +60,7 @@ static bool isForKernels(unsigned ID) {
 
 static constexpr std::pair<unsigned, Handler> Handlers[] = {
     // Notes
+    {Intrinsic::assume, KGPUSelectNothing},
     {Intrinsic::lifetime_start, KGPUSelectNothing},
     {Intrinsic::lifetime_end, KGPUSelectNothing},
     {Intrinsic::trap, KGPUSelectNothing},
