@@ -178,8 +178,12 @@ void KGPUPassConfig::addMachineSSAOptimization() {
   printAndVerify("After SSA optimisation");
 }
 
+static cl::opt<bool> NoScheduler("no-sched", cl::Hidden,
+                                 cl::desc("Leave instructions in their order"));
+
 bool KGPUPassConfig::schedules() const {
-  return !KTM.CompileOpts.DisableScheduler && getOptLevel() != CodeGenOpt::None;
+  return !NoScheduler && !KTM.CompileOpts.DisableScheduler &&
+         getOptLevel() != CodeGenOpt::None;
 }
 
 bool KGPUPassConfig::optimizesFlow() const {

@@ -79,106 +79,106 @@ static constexpr struct {
     {"use-gvn-after-vectorization", "gvn-after-vectorization", false},
 };
 
-/// Callers may give these. Each group says why it changes nothing.
+/// Callers may give these, which change nothing. Each group says why.
 static constexpr StringLiteral OptionsWithoutEffect[] = {
+    // Nothing was ever behind these names, but old command lines have them.
+    "disable-extra-passes",
+    "disable-fast-opt-mode",
+    "disableIBPdomBalance",
+    "eanble-split-long",
+    "enable-kgpu-lra",
+    "enable-kgpu-lra-outmov-opt",
+    "enable-loop-interchange",
+    "enable-sgpr-opt",
+    "enable-wave-level",
+    "enable-wave64-regfile",
+    "if-convert-threshold",
+    "kglc-timer-file",
+    "kgpu-enable-misched",
+    "min-cse-num",
+    "no-reg-spill",
+    "print-cc-hoist-cfg",
+    "reuse-stack-slot",
+    "run-globalatomic-opt",
+    "set-max-yield",
+    "sgpr-th",
+    "skip-target-runtime-bcfile-load",
+    "unroll-enable-texture-intrin-check",
+    "verify-gl-postinitial-xform-bc",
+    "verify-gl-prebc",
     // Kernels never run on the host's processor.
     "cl-native-callbacks",
     "cl-no-kernel-looping",
     "cl-use-local-block",
-    // The library of built-in functions is part of the compiler, which takes
-    // from it what a program calls.
-    "no-replace-non-bootstrap-fns",
-    "skip-target-runtime-bcfile-load",
-    // One pass takes apart all that has 64 bits, shortly before selection.
-    "disable-replace-idiv-i64-opts",
-    // Each module gets the passes that it needs, and no shorter list.
-    "disable-extra-passes",
-    "disable-fast-opt-mode",
-    // There are no files of measurements or dumps between passes.
+    // Objects are checked, not run: no instruction is covered.
     "inst-coverage",
-    "kglc-timer-file",
-    "verify-gl-postinitial-xform-bc",
-    "verify-gl-prebc",
-
-    // Choices between two branches become selects when machine code shows what
-    // they cost; stores in both arms are joined in any case.
-    "disable-sel-conv",
-    "if-convert-threshold",
+    // Nothing else knows what a program asks about its chip.
+    "no-replace-non-bootstrap-fns",
+    // One pass takes apart all that has 64 bits; selection can't do without.
+    "disable-replace-idiv-i64-opts",
+    // Selection can't do without: the hardware has scalars only.
+    "disable-scalarization",
+    // Selection finds only local variables of shaders.
+    "disable-localize-func-globals",
+    "disable-localize-init-globals",
     // The lanes of a wave meet by the order of blocks, which must stay.
     "reorder-function-in-scc-order",
-    // The stock unroller decides by the cost model of the GPU.
-    "complete-loop-def-unroll-tresh",
-    "enable-sorrel2-unroll-wa",
-    "unroll-enable-texture-intrin-check",
-    // Nothing rolls loops up again, or exchanges them.
-    "enable-loop-interchange",
+    // Pointers have types in all modules that the library reads and writes.
+    "opaque-pointers",
+    // The alias analysis of the infrastructure has no such part to turn off.
+    "enable-basicaa-phi-speculation",
+    // The infrastructure has these passes no more, or none for this target.
+    "enable-backedge-fixups",
+    "enable-swp",
     "reroll-aggregate",
     "reroll-threshold",
-
-    // Of passes that run by name alone.
-    "disableCCM",
-    "no-emit-cl-intrinsic",
-
-    // Private arrays are read where they lie, or move to local memory.
-    "ace-supported-vector-size",
-    "consolidate-vector-array",
+    "strong-phi-elim",
+    // Both allocators take registers in an order of their own.
+    "enable-round-robin-RA",
+    // One selector serves all modules; the other is in kclc-llc.
+    "enable-fastisel-ocl",
+    "enable-kgpu-isel",
+    // Copies are joined behind selection, whoever makes them.
+    "enable-fastisel-veccpy",
+    // The word of a sample always holds its bases.
+    "expanded-samp-inst",
+    // Choices become selects where machine code shows that they cost less.
+    "disable-sel-conv",
+    // Branches on constants and dead blocks go long before selection.
+    "disable-cgp-branch-opts",
+    "disable-cgp-delete-dead-blocks",
+    // The rule for operands in local memory holds wherever the chip has it.
+    "enable-enhance-ocl-uniform",
+    // Reads balance the units of the GPU by their cost, and every call has one.
+    "disableIBUniformISAM",
+    "enableUnknownIIAssert",
+    // What one access can do decides about joining it, read-only or not.
+    "enable-readonly-load-vec",
+    // Unrolling goes by the costs of the GPU, in which both have their part.
+    "complete-loop-def-unroll-tresh",
+    "enable-sorrel2-unroll-wa",
+    // Copied arrays are found at any depth and of any size.
     "max-def-use-traversal-depth",
     "max-region-search-depth",
     "min-elision-temp-array-size-local-src",
-    // Vectors of the source are taken apart: only accesses of memory are
-    // joined, as wide as one access can be.
-    "enable-readonly-load-vec",
-    // Only local variables of shaders can be selected.
-    "disable-localize-func-globals",
-    "disable-localize-init-globals",
-    // Pointers have types in all modules that the library reads and writes.
-    "opaque-pointers",
-    // Pointers stay pointers.
-    "run-globalatomic-opt",
-
-    // What differs between lanes is found out in one way.
-    "enable-basicaa-phi-speculation",
-    "enable-enhance-ocl-uniform",
-    // Access patterns are those of single work-items.
-    "enable-wave-level",
-    // Which reads move to another unit of the GPU is decided in one way.
-    "disableIBPdomBalance",
-    "disableIBUniformISAM",
-    "enableUnknownIIAssert",
-
-    // There is one way to select instructions.
-    "disable-cgp-branch-opts",
-    "disable-cgp-delete-dead-blocks",
-    "enable-fastisel-ocl",
-    "enable-fastisel-veccpy",
-    "enable-kgpu-isel",
-    "expanded-samp-inst",
+    // Private vectors stay where they lie when only some lanes get constants.
+    "ace-supported-vector-size",
+    "consolidate-vector-array",
+    // Descriptors at an address are read by one kind of load.
     "no-ldgk-phy-resource-addr",
-    // Initial textures and inputs in uniform registers are for drivers to ask.
-    "enable-sgpr-opt",
-    // Machine code is optimised and scheduled in one way.
+    // Instructions are folded wherever that saves one.
     "alu-dominance-ratio",
+    // Samples and loads get registers in a row from the allocators.
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
+    // Instructions sink into blocks that are there; new ones would cost a jump.
     "machine-sink-split",
-    "min-cse-num",
-    "sgpr-th",
-    "enable-backedge-fixups",
-    "enable-swp",
-    "kgpu-enable-misched",
-    "no-sched",
-    // Both allocators decide by themselves how they split and what they spill.
-    "eanble-split-long",
-    "enable-kgpu-lra",
-    "enable-kgpu-lra-outmov-opt",
-    "enable-round-robin-RA",
-    "enable-wave64-regfile",
+    // A split copies a value at the borders of its parts: no mode would differ.
     "kgpu-split-spill-mode",
+    // There is nothing to weigh, and so to report, before allocation.
     "kgpu-verbose-prera-ssa-destruction",
-    "no-reg-spill",
+    // Moves behind a branch become selects before registers are allocated.
     "partial-if-conv",
-    "reuse-stack-slot",
-    "strong-phi-elim",
     // What moves behind crowded code is decided by what it needs there alone.
     "anti-licm-ratio",
     "cluster-count",
@@ -188,12 +188,9 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "no-bary-code-motion",
     "no-cross-loop-code-motion",
     "no-efu-motion",
-    // Selection can't do without: the hardware has scalars only.
-    "disable-scalarization",
-    // Nobody draws graphs of functions.
-    "print-cc-hoist-cfg",
-    // Work-groups are not interrupted.
-    "set-max-yield",
+    // Of passes that run by name alone.
+    "disableCCM",
+    "no-emit-cl-intrinsic",
 };
 
 static bool isWithoutEffect(StringRef Name) {
