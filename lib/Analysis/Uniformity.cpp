@@ -78,7 +78,7 @@ void Uniformity::analyze(const Function &F, Group Among) {
       distrustBranches(F, PostDominators, *Values);
     const size_t Before = Varying.size();
     for (const CallInst *Shuffle : Shuffles)
-      if (!isUniformInWave(Shuffle->getArgOperandUse(subgroup_ishuffle::Index)))
+      if (!isUniform(Shuffle->getArgOperandUse(subgroup_ishuffle::Index)))
         Varying.insert(Shuffle);
     if (Varying.size() == Before)
       return;

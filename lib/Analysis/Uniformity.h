@@ -31,10 +31,8 @@ public:
     return isa<Constant>(U) || (Values && !Values->isDivergentUse(U));
   }
 
-  /// Whether the active lanes of a wave read the same value there.
-  bool isUniformInWave(const Use &U) const { return isUniform(U); }
-  /// Whether the lanes that compute \p I together get the same value.
-  bool isUniformInWave(const Instruction &I) const {
+  /// Whether those that compute \p I together get the same value.
+  bool isUniform(const Instruction &I) const {
     return Values && !Values->isDivergent(I);
   }
 

@@ -35,13 +35,6 @@ bool KGPU::eraseAll(ArrayRef<Instruction *> Dead) {
   return !Dead.empty();
 }
 
-void KGPU::preserveOperands(CallInst &Combine) {
-  LLVMContext &Context = Combine.getContext();
-  auto *One = ConstantInt::get(Type::getInt32Ty(Context), 1);
-  Combine.setMetadata(PreserveKind,
-                      MDNode::get(Context, ConstantAsMetadata::get(One)));
-}
-
 void KGPU::markSelectionPrepared(Module &M) {
   M.getOrInsertNamedMetadata(PreparedList);
 }

@@ -16,7 +16,6 @@
 #include "llvm/ADT/ArrayRef.h"
 
 namespace llvm {
-class CallInst;
 class Instruction;
 class Module;
 class Value;
@@ -30,9 +29,6 @@ void replaceAllUsesWith(Value &Old, Value &New);
 /// Erases instructions that only use each other, maybe in a circle. False if
 /// there are none.
 bool eraseAll(ArrayRef<Instruction *> Dead);
-
-/// Makes a combine call keep every operand.
-void preserveOperands(CallInst &Combine);
 
 /// From now on combine operands are replaced like all others.
 void markSelectionPrepared(Module &M);

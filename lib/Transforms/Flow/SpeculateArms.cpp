@@ -153,7 +153,7 @@ static bool isSkipped(const Arms &A, const SpeculationCost &Cost) {
   if (Longest <= (Samples ? 32 : Cost.getLongestSkippedArm()))
     return false;
   return KGPU::Uniformity(*A.Branch.getFunction())
-      .isUniformInWave(A.Branch.getOperandUse(0));
+      .isUniform(A.Branch.getOperandUse(0));
 }
 
 /// Whether \p Arm only computes, in few steps. Adds up those on floats.
@@ -205,7 +205,7 @@ static bool joinWaitingArms(Function &F) {
       continue;
     if (!Lanes)
       Lanes.emplace(F);
-    if (Lanes->isUniformInWave(Branch->getOperandUse(0)))
+    if (Lanes->isUniform(Branch->getOperandUse(0)))
       continue;
     replaceBySelects(A);
     Changed = true;

@@ -126,7 +126,7 @@ static SmallVector<Instruction *, 4> findCandidates(Function &F) {
   const auto Parted = findPartedBlocks(F);
   erase_if(Found, [&](const Instruction *I) {
     return Parted.contains(I->getParent()) ||
-           !Values.isUniformInWave(I->getOperandUse(PointerOperand));
+           !Values.isUniform(I->getOperandUse(PointerOperand));
   });
   return Found;
 }

@@ -23,8 +23,7 @@ FloatRanks::FloatRanks(const Function &F, const Uniformity *Values) {
   for (const Instruction &I : instructions(F))
     switch (I.getOpcode()) {
     case Instruction::Load:
-      Ranks[&I] =
-          ++Next | (Values && Values->isUniformInWave(I) ? UniformMark : 0);
+      Ranks[&I] = ++Next | (Values && Values->isUniform(I) ? UniformMark : 0);
       break;
     case Instruction::ExtractElement: {
       const unsigned OfVector = Ranks.lookup(I.getOperand(0));

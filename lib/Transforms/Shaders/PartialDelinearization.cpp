@@ -275,7 +275,7 @@ bool PartialDelinearization::runOnFunction(Function &F) {
   const Uniformity Values(F);
   SmallPtrSet<const Value *, 8> Uniform;
   for (const auto &[Product, Factor] : Known)
-    if (Values.isUniformInWave(*cast<Instruction>(Factor)))
+    if (Values.isUniform(*cast<Instruction>(Factor)))
       Uniform.insert(Factor);
   SmallPtrSet<const Instruction *, 16> Handled;
   bool Changed = false;

@@ -16,7 +16,7 @@ TEST(UseReplacement, CombineOperands) {
       declare void @g(float)
       define float @f(float %old, float %new) {
         call void @llvm.kgpu.fcombine2.f32(float %old, float %old), !other !0
-        call void @llvm.kgpu.fcombine2.f32(float %old, float %old)
+        call void @llvm.kgpu.fcombine2.f32(float %old, float %old), !preserve !0
         call void @g(float %old)
         ret float %old
       }
@@ -26,7 +26,6 @@ TEST(UseReplacement, CombineOperands) {
     SmallVector<Instruction *, 4> Users;
     for (Instruction &I : instructions(F))
       Users.push_back(&I);
-    KGPU::preserveOperands(cast<CallInst>(*Users[1]));
     if (IsPrepared)
       KGPU::markSelectionPrepared(*M);
     KGPU::replaceAllUsesWith(*F.getArg(0), *F.getArg(1));

@@ -51,7 +51,7 @@ static bool isCandidate(const Instruction &I, const Uniformity &Values) {
                  Load->getPointerAddressSpace() == GLOBAL_ADDR_SPACE
            : getIntrinsicID(I) == Intrinsic::kgpu_ldc &&
                  !I.hasMetadata(Mark::PromotedLoad);
-  return IsKind && Values.isUniformInWave(I);
+  return IsKind && Values.isUniform(I);
 }
 
 /// The instructions that read the elements of \p Load.

@@ -57,6 +57,7 @@ bool llvm::KGPUHandleSubgroupBroadcastIntrinsic(KGPUFastISel &S,
   Register Src = S.getKGPURegForValue(I.getArgOperand(0)), Shared;
   S.enforceGPR(Src, S.getLegalType(I.getType()));
   if (auto *Number = dyn_cast<ConstantInt>(Lane)) {
+    // The field of the word has seven bits; no wave has more lanes.
     constexpr uint64_t MaxLanes = 128;
     Shared =
         S.emit(isHalf(I) ? KGPU::HIMOVSri : KGPU::IMOVSri, getSharedClass(I),
