@@ -11,12 +11,14 @@
 
 using namespace llvm;
 
-/// The others only print, are on in any case, or leave notes that the
-/// infrastructure's own verifier refuses.
+/// The others only print, are on in any case, leave notes that the
+/// infrastructure's own verifier refuses, or make integers of more than 64 bits
+/// that live across blocks, which end a link.
 static bool isTried(StringRef Name) {
   return Name != "assume-preserve-all" && !Name.startswith("print-") &&
          !Name.startswith("time-passes") && !Name.startswith("stats") &&
-         Name != "verify-ir" && Name != "verify-machineinstrs";
+         Name != "verify-ir" && Name != "verify-machineinstrs" &&
+         !Name.endswith("gvn-after-vectorization");
 }
 
 /// The library has an infrastructure of its own, with fewer options.
