@@ -17,7 +17,7 @@ class MachineInstr;
 namespace KGPU {
 
 /// Removes arithmetic whose result is there already, and moves what both sides
-/// of a branch compute in front of it. Needs SSA form.
+/// of a branch compute or load first in front of it. Needs SSA form.
 bool shareEqualResults(MachineFunction &MF);
 
 /// Whether \p MI computes the same wherever it stands. Needs SSA form.
