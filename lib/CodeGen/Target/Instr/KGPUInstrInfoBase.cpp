@@ -297,11 +297,3 @@ const ConstantFP *MachOpdSet::getFPImm(unsigned I) const {
   KCLC_ASSERT((RptBroadcast || I < NumElems) && "idx is out of range");
   return FPElems[RptBroadcast ? 0 : I];
 }
-
-bool MachOpdSet::containsReg(Register R) const {
-  if (Kind != Reg || !NumElems)
-    return false;
-  if (RptRegInc)
-    return R - first() < NumElems;
-  return RptBroadcast ? R == first() : is_contained(Elems, unsigned(R));
-}

@@ -66,7 +66,6 @@ public:
   const MemoryRef &getMemory() const { return Mem; }
   const GlobalRef &getGlobal() const { return Address; }
   MachineBasicBlock *getBlock() const { return MBB; }
-  bool containsReg(Register R) const;
 
   /// Whether the register A0 takes part in the address of a register or of
   /// local memory. The offset is also the address of a direct local access.

@@ -69,8 +69,6 @@ TEST_F(OperandsTest, RepeatsWidenOperands) {
             (Regs{R1_0, R1_1, R1_2, R1_3}));
   EXPECT_EQ(regs(KGPUInstrInfo::getISASrcOpd(Add, 1)),
             (Regs{R2_0, R2_0, R2_0, R2_0}));
-  EXPECT_TRUE(KGPUInstrInfo::getISASrcOpd(Add, 0).containsReg(R1_3));
-  EXPECT_FALSE(KGPUInstrInfo::getISASrcOpd(Add, 1).containsReg(R2_1));
 
   // Interpolation reads a pair, however often it repeats.
   MachineInstr &Bary = build(
