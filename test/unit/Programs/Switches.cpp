@@ -11,14 +11,12 @@
 
 using namespace llvm;
 
-/// The others only print, are on in any case, leave notes that the
-/// infrastructure's own verifier refuses, or make integers of more than 64 bits
-/// that live across blocks, which end a link.
+/// The others only print, are on in any case, or leave notes that the
+/// infrastructure's own verifier refuses.
 static bool isTried(StringRef Name) {
   return Name != "assume-preserve-all" && !Name.startswith("print-") &&
          !Name.startswith("time-passes") && !Name.startswith("stats") &&
-         Name != "verify-ir" && Name != "verify-machineinstrs" &&
-         !Name.endswith("gvn-after-vectorization");
+         Name != "verify-ir" && Name != "verify-machineinstrs";
 }
 
 /// The library has an infrastructure of its own, with fewer options.

@@ -73,7 +73,7 @@ private:
   void replace(Instruction &I, Value *V);
   Value *compose(Value *V);
   Words extract(Value *V);
-  Value *makePair(const Words &W);
+  Value *joinWords(const Words &W);
   Value *call(unsigned Id, ArrayRef<Type *> Types, ArrayRef<Value *> Args,
               const Twine &Name = "") {
     return B.CreateCall(KGPU::getDeclaration(F.getParent(), Id, Types), Args,
@@ -155,7 +155,11 @@ Value *Emulator::compose(Value *V) {
   return call(Intrinsic::kgpu_compose_i64, {}, get(V));
 }
 
-Value *Emulator::makePair(const Words &W) {
+Value *Emulator::joinWords(const Words &W) {
+  if (W.size() != 2)
+    return B.CreateCall(
+        KGPU::getCreateMapDeclaration(F.getParent(), W.size(), B.getInt32Ty()),
+        W);
   // Some operands must be constants.
   const auto *Lo = dyn_cast<ConstantInt>(W[0]),
              *Hi = dyn_cast<ConstantInt>(W[1]);
@@ -381,12 +385,16 @@ void Emulator::visitTruncInst(TruncInst &I) {
 }
 
 void Emulator::visitBitCastInst(BitCastInst &I) {
-  if (is64(&I)) {
-    Value *Pair = B.CreateBitCast(I.getOperand(0), pairType());
-    set(I, {B.CreateExtractElement(Pair, B.getInt32(0)),
-            B.CreateExtractElement(Pair, B.getInt32(1))});
-  } else if (is64(I.getOperand(0))) {
-    replace(I, B.CreateBitCast(makePair(get(I.getOperand(0))), I.getType()));
+  Value *Source = I.getOperand(0);
+  if (isWide(&I)) {
+    const unsigned Count = countWords(&I);
+    Value *Vector =
+        B.CreateBitCast(Source, FixedVectorType::get(B.getInt32Ty(), Count));
+    set(I, forWords(Count, [&](unsigned N) {
+          return B.CreateExtractElement(Vector, B.getInt32(N));
+        }));
+  } else if (isWide(Source)) {
+    replace(I, B.CreateBitCast(joinWords(get(Source)), I.getType()));
   }
 }
 
@@ -472,7 +480,7 @@ void Emulator::visitStoreInst(StoreInst &I) {
     return;
   Type *Ty = wordsType(V->getType());
   auto *Cast = dyn_cast<BitCastInst>(V);
-  Value *Pairs = is64(V)                          ? makePair(get(V))
+  Value *Pairs = is64(V)                          ? joinWords(get(V))
                  : Cast && Cast->getSrcTy() == Ty ? Cast->getOperand(0)
                                                   : B.CreateBitCast(V, Ty);
   B.CreateAlignedStore(Pairs, pointToWords(I.getPointerOperand()), I.getAlign(),
@@ -605,7 +613,7 @@ void Emulator::visitWideIntrinsic(const WideIntrinsic &Row, CallInst &I) {
                     : replace(I, B.CreateAnd(Results[0], Results[1]));
   }
   Value *Result =
-      callWide(Row, I, [this](Value *V) { return makePair(get(V)); });
+      callWide(Row, I, [this](Value *V) { return joinWords(get(V)); });
   if (is64(&I))
     return set(I, {B.CreateExtractElement(Result, B.getInt32(0)),
                    B.CreateExtractElement(Result, B.getInt32(1))});
