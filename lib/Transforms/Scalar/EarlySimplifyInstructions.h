@@ -1,8 +1,9 @@
 //===- EarlySimplifyInstructions.h - What takes one instruction -*- C++ -*-===//
 //
 // Programs count the bits of a number by adding neighbours: single bits, then
-// pairs, then fours. The GPU has one instruction for all of it. The stock passes
-// know the form that ends with a multiplication.
+// pairs, then fours. The GPU has one instruction for all of it. The stock
+// passes know the form that ends with a multiplication. Sums that stop at the
+// limits of their type take one instruction, too.
 //
 // Elements of a long table that rise evenly are computed, and a comparison does
 // not wait for a sum with a constant.

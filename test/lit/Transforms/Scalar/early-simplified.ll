@@ -33,3 +33,24 @@ define i32 @compare(i32 %x) {
   %r = select i1 %c, i32 3, i32 %sum
   ret i32 %r
 }
+
+; A sum that stops at the limits of its type takes one instruction.
+; CHECK-LABEL: @limited(
+; CHECK-NEXT: %[[SUM:.*]] = call i32 @llvm.sadd.sat.i32(i32 %x, i32 %y)
+; CHECK-NEXT: ret i32 %[[SUM]]
+define i32 @limited(i32 %x, i32 %y) {
+  %sum = add i32 %x, %y
+  %px = icmp sge i32 %x, 0
+  %py = icmp sge i32 %y, 0
+  %p = and i1 %px, %py
+  %ps = icmp slt i32 %sum, 0
+  %above = and i1 %p, %ps
+  %upper = select i1 %above, i32 2147483647, i32 %sum
+  %nx = icmp slt i32 %x, 0
+  %ny = icmp slt i32 %y, 0
+  %n = and i1 %nx, %ny
+  %ns = icmp sge i32 %upper, 0
+  %below = and i1 %n, %ns
+  %r = select i1 %below, i32 -2147483648, i32 %upper
+  ret i32 %r
+}

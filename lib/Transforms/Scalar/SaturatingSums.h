@@ -1,0 +1,25 @@
+//===- SaturatingSums.h - Sums that stop at the limits of their type ------===//
+//
+// Programs write them as a sum, and choices of the largest or the smallest
+// number by the signs of the operands and the result. The GPU has one
+// instruction for all of it.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_SCALAR_SATURATINGSUMS_H
+#define KCLC_TRANSFORMS_SCALAR_SATURATINGSUMS_H
+
+namespace llvm {
+class SelectInst;
+class Value;
+
+namespace KGPU {
+
+/// A saturating addition or subtraction in place of \p Last, the last of the
+/// choices; null if it is anything else.
+Value *rewriteSaturatingSum(SelectInst &Last);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_SCALAR_SATURATINGSUMS_H
