@@ -91,7 +91,7 @@ BuiltinEmitter KGPU::findBuiltinEmitter(StringRef Family) {
   if (Family.startswith(FastPrefix))
     return emitFastVariant;
   // The library has these under their plain names.
-  if (Family.startswith("_printf_") ||
+  if (Family.startswith("_printf_") || Family.endswith("_pipe_only") ||
       (Family.startswith("_cl20_") && Family.endswith("_pipe")))
     return [](const BuiltinCall &C) {
       return callLibrary(C, C.Function.getFamilyName(), C.ResultType, C.Args);

@@ -106,11 +106,12 @@ static constexpr Packing EightBits = {8, 8, 0, 32},
                          TenBitsInSixteen = {10, 16, 6, 32},
                          TenBitsByThree = {10, 10, 0, 32};
 
-static Value *loadElement(const BuiltinCall &C, unsigned I) {
-  IRBuilder<> &B = C.B;
-  Type *Element = C.argType(2)->getPointerElementType()->getScalarType();
+/// Element \p I of what \p Pointer points to.
+static Value *loadElement(IRBuilder<> &B, Value *Pointer, unsigned I) {
+  Type *Element = Pointer->getType()->getPointerElementType()->getScalarType();
   Value *First = B.CreateBitCast(
-      C.arg(2), Element->getPointerTo(C.argType(2)->getPointerAddressSpace()));
+      Pointer,
+      Element->getPointerTo(Pointer->getType()->getPointerAddressSpace()));
   return B.CreateLoad(Element, B.CreateConstInBoundsGEP1_32(Element, First, I));
 }
 
@@ -125,18 +126,23 @@ static Value *divideByThree(const BuiltinCall &C, Value *Coordinate,
   return B.CreateInsertElement(Coordinate, X, uint64_t(0));
 }
 
-template <const Packing &Pack, unsigned Texels>
-static Value *emitPackedWrite(const BuiltinCall &C) {
+static unsigned getNumbersPerTexel(const Value *Pointer) {
+  return getVectorType(Pointer->getType()->getPointerElementType())
+      ->getNumElements();
+}
+
+/// A vector of words with the numbers of \p Texels texels at \p Pointer.
+static Value *pack(const BuiltinCall &C, const Packing &Pack, Value *Pointer,
+                   unsigned Texels) {
   IRBuilder<> &B = C.B;
-  const unsigned PerTexel = getVectorType(C.argType(2)->getPointerElementType())
-                                ->getNumElements(),
-                 Count = Texels * PerTexel, PerWord = Pack.WordBits / Pack.Step;
-  const bool IsShort = Count * Pack.Step <= 16;
+  const unsigned Count = Texels * getNumbersPerTexel(Pointer),
+                 PerWord = Pack.WordBits / Pack.Step;
   SmallVector<Value *, 2> Words((Count + PerWord - 1) / PerWord, B.getInt32(0));
   const float Scale = (1 << Pack.Bits) - 1;
   for (unsigned I = 0; I != Count; ++I) {
-    Value *Number = C.call(Intrinsic::kgpu_clamp,
-                           B.CreateFPCast(loadElement(C, I), B.getFloatTy()));
+    Value *Number =
+        C.call(Intrinsic::kgpu_clamp,
+               B.CreateFPCast(loadElement(B, Pointer, I), B.getFloatTy()));
     Number = B.CreateFAdd(
         B.CreateFMul(Number, ConstantFP::get(B.getFloatTy(), Scale)),
         ConstantFP::get(B.getFloatTy(), 0.5));
@@ -145,15 +151,30 @@ static Value *emitPackedWrite(const BuiltinCall &C) {
         B.CreateOr(Word, B.CreateShl(B.CreateFPToUI(Number, B.getInt32Ty()),
                                      I % PerWord * Pack.Step + Pack.FirstBit));
   }
-  Type *Element = IsShort ? B.getInt16Ty() : B.getInt32Ty();
+  Type *Element = Count * Pack.Step <= 16 ? B.getInt16Ty() : B.getInt32Ty();
   Value *Data = PoisonValue::get(getVectorType(Element, Words.size()));
   for (unsigned I = 0; I != Words.size(); ++I)
     Data = B.CreateInsertElement(Data, B.CreateTrunc(Words[I], Element), I);
+  return Data;
+}
+
+template <const Packing &Pack, unsigned Texels>
+static Value *emitPackedWrite(const BuiltinCall &C) {
+  Value *Data = pack(C, Pack, C.arg(2), Texels);
+  const bool IsShort = Data->getType()->getScalarSizeInBits() == 16;
   return storeToImage(
-      C, Texels == 3 ? divideByThree(C, C.arg(1), PerTexel) : C.arg(1), Data,
+      C,
+      Texels == 3 ? divideByThree(C, C.arg(1), getNumbersPerTexel(C.arg(2)))
+                  : C.arg(1),
+      Data,
       makeImageDescriptor(C, Image2d,
                           getAccessFlag(C) | ImagePacked |
                               (IsShort ? ImageUshort : ImageUint)));
+}
+
+template <const Packing &Pack, unsigned Texels>
+static Value *emitPack(const BuiltinCall &C) {
+  return fromVector(C, pack(C, Pack, C.arg(0), Texels));
 }
 
 /// Four numbers that the hardware packs.
@@ -161,7 +182,7 @@ template <unsigned Flags> static Value *emitRowWrite(const BuiltinCall &C) {
   Type *Element = C.argType(2)->getPointerElementType();
   Value *Data = PoisonValue::get(getVectorType(Element, 4));
   for (unsigned I = 0; I != 4; ++I)
-    Data = C.B.CreateInsertElement(Data, loadElement(C, I), I);
+    Data = C.B.CreateInsertElement(Data, loadElement(C.B, C.arg(2), I), I);
   return storeToImage(
       C, C.arg(1), Data,
       makeImageDescriptor(C, Image2d, getAccessFlag(C) | Flags));
@@ -293,6 +314,18 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getVendorImageEmitters() {
       PACKED("3x1_n10t00", TenBitsByThree, 3),
       PACKED("3x1_n10t01", TenBitsByThree, 3),
 #undef PACKED
+#define PACK(NAME, SHAPE, PACKING, TEXELS)                                     \
+  {"__kstr_unorm" NAME "_pack_float" SHAPE, emitPack<PACKING, TEXELS>},        \
+      {"__kstr_unorm" NAME "_pack_half" SHAPE, emitPack<PACKING, TEXELS>}
+      PACK("8", "_2", EightBits, 2),
+      PACK("8", "_4", EightBits, 4),
+      PACK("8", "2_2", EightBits, 2),
+      PACK("10", "_2", TenBitsInSixteen, 2),
+      PACK("10", "_3", TenBitsByThree, 3),
+      PACK("10", "_4", TenBitsInSixteen, 4),
+      PACK("10", "2_2", TenBitsInSixteen, 2),
+      PACK("10", "2_3", TenBitsByThree, 3),
+#undef PACK
       {"kstr_write_imagefv_4x1", emitRowWrite<ImagePacked | ImageFloat>},
       {"kstr_write_imagefv_4x1_n10m00", emitRowWrite<ImageFloat>},
       {"kstr_write_imagefv_4x1_n12m00", emitRowWrite<ImageFloat>},

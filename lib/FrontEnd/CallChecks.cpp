@@ -73,6 +73,7 @@ static bool isWithoutBody(const CallExpr &Call, const FunctionDecl &F) {
   return !llvm::StringSwitch<bool>(Name)
               .Cases("memcpy", "memmove", "memset", "mempcpy", "bzero", true)
               .Cases("memcmp", "bcmp", "strcmp", "strlen", "strncmp", true)
+              .Case("memchr", true)
               .Cases("__memcpy_chk", "__memmove_chk", "__memset_chk", true)
               .Default(false) &&
          !Call.isEvaluatable(C);

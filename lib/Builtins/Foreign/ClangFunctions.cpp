@@ -172,8 +172,33 @@ static void lowerIntrinsics(Module &M) {
   }
 }
 
+/// Clang lets memchr find places in private memory, wherever the text is.
+static void retypePlaces(Module &M) {
+  Function *F = M.getFunction("memchr");
+  if (!F || !F->isDeclaration() || !F->arg_size() ||
+      F->getReturnType() == F->getArg(0)->getType())
+    return;
+  Type *Place = F->getArg(0)->getType();
+  F->setName("");
+  const FunctionCallee Own = M.getOrInsertFunction(
+      "memchr",
+      FunctionType::get(Place, F->getFunctionType()->params(), false));
+  for (User *U : make_early_inc_range(F->users())) {
+    auto *Call = cast<CallInst>(U);
+    IRBuilder<> B(Call);
+    Value *Found = B.CreateCall(Own, SmallVector<Value *, 3>(Call->args()));
+    for (User *Cast : make_early_inc_range(Call->users()))
+      if (isa<AddrSpaceCastInst>(Cast) && Cast->getType() == Place)
+        Cast->replaceAllUsesWith(Found);
+    Call->replaceAllUsesWith(B.CreateAddrSpaceCast(Found, Call->getType()));
+    Call->eraseFromParent();
+  }
+  F->eraseFromParent();
+}
+
 void KGPU::lowerClangFunctions(Module &M) {
   lowerIntrinsics(M);
+  retypePlaces(M);
   lowerSamplers(M);
   lowerClangAtomics(M);
   renameMathFunctions(M);

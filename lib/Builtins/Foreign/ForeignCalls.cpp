@@ -196,53 +196,66 @@ static const BuiltinFunction *findRoutine(Module &M, const Function &F) {
   return nullptr;
 }
 
-/// The library's function for one of C's that compares or measures text; empty
-/// for others.
-static StringRef getTextFunction(StringRef Name) {
-  return StringSwitch<StringRef>(Name)
-      .Cases("memcmp", "bcmp", "__c_memcmp")
-      .Case("strcmp", "__c_strcmp")
-      .Case("strncmp", "__c_strncmp")
-      .Case("strlen", "__c_strlen")
-      .Default("");
+namespace {
+/// A function of C's for text, and the library's own. Texts come first, then
+/// numbers.
+struct TextFunction {
+  StringLiteral Name, Own;
+  unsigned NumTexts, NumNumbers;
+  unsigned ResultBits; ///< 0: a place in the text
+};
+} // namespace
+
+static constexpr TextFunction TextFunctions[] = {
+    {"memcmp", "__c_memcmp", 2, 1, 32}, {"bcmp", "__c_memcmp", 2, 1, 32},
+    {"strcmp", "__c_strcmp", 2, 0, 32}, {"strncmp", "__c_strncmp", 2, 1, 32},
+    {"strlen", "__c_strlen", 1, 0, 64}, {"memchr", "__c_memchr", 1, 2, 0},
+};
+
+static bool isDeclarationOf(const TextFunction &Known, const Function &F) {
+  const auto IsGood = [&](const Argument &A) {
+    return A.getArgNo() < Known.NumTexts ? A.getType()->isPointerTy()
+                                         : A.getType()->isIntegerTy();
+  };
+  const auto IsCall = [&](const User *U) {
+    const auto *Call = dyn_cast<CallInst>(U);
+    return Call && Call->getCalledFunction() == &F;
+  };
+  return F.getName() == Known.Name &&
+         F.arg_size() == Known.NumTexts + Known.NumNumbers &&
+         (Known.ResultBits ? F.getReturnType()->isIntegerTy()
+                           : F.getReturnType()->isPointerTy()) &&
+         all_of(F.args(), IsGood) && all_of(F.users(), IsCall);
 }
 
 /// Each form of a program has pointers and sizes of its own.
 static bool replaceTextFunction(Function &F) {
-  const StringRef Name = getTextFunction(F.getName());
-  const unsigned NumTexts = Name == "__c_strlen" ? 1 : 2;
-  const bool HasCount = Name == "__c_memcmp" || Name == "__c_strncmp";
-  if (Name.empty() || F.arg_size() != NumTexts + HasCount)
-    return false;
-  for (const Argument &A : F.args())
-    if (A.getArgNo() < NumTexts ? !A.getType()->isPointerTy()
-                                : !A.getType()->isIntegerTy())
-      return false;
-  if (!F.getReturnType()->isIntegerTy() || any_of(F.users(), [&](User *U) {
-        const auto *Call = dyn_cast<CallInst>(U);
-        return !Call || Call->getCalledFunction() != &F;
-      }))
+  const auto *Known = find_if(TextFunctions, [&](const TextFunction &Function) {
+    return isDeclarationOf(Function, F);
+  });
+  if (Known == std::end(TextFunctions))
     return false;
 
   IRBuilder<> B(F.getContext());
   Type *Text = B.getInt8PtrTy(GENERIC_ADDR_SPACE);
-  SmallVector<Type *, 3> Types(NumTexts, Text);
-  if (HasCount)
-    Types.push_back(B.getInt64Ty());
+  SmallVector<Type *, 3> Types(Known->NumTexts, Text);
+  Types.append(Known->NumNumbers, B.getInt64Ty());
+  Type *Result = Known->ResultBits ? B.getIntNTy(Known->ResultBits) : Text;
   const FunctionCallee Own = F.getParent()->getOrInsertFunction(
-      Name,
-      FunctionType::get(Name == "__c_strlen" ? B.getInt64Ty() : B.getInt32Ty(),
-                        Types, false));
+      Known->Own, FunctionType::get(Result, Types, false));
+  const auto Convert = [&](Value *V, Type *To) {
+    return V->getType()->isPointerTy()
+               ? B.CreatePointerBitCastOrAddrSpaceCast(V, To)
+               : B.CreateZExtOrTrunc(V, To);
+  };
   for (User *U : make_early_inc_range(F.users())) {
     auto *Call = cast<CallInst>(U);
     B.SetInsertPoint(Call);
     SmallVector<Value *, 3> Arguments;
-    for (Value *V : Call->args())
-      Arguments.push_back(V->getType()->isPointerTy()
-                              ? B.CreatePointerBitCastOrAddrSpaceCast(V, Text)
-                              : B.CreateZExtOrTrunc(V, B.getInt64Ty()));
+    for (const auto [V, Ty] : zip(Call->args(), Types))
+      Arguments.push_back(Convert(V, Ty));
     Call->replaceAllUsesWith(
-        B.CreateZExtOrTrunc(B.CreateCall(Own, Arguments), Call->getType()));
+        Convert(B.CreateCall(Own, Arguments), Call->getType()));
     Call->eraseFromParent();
   }
   F.eraseFromParent();

@@ -5,11 +5,15 @@
 //
 //===----------------------------------------------------------------------===//
 
+/// Waits until nobody else has set the word at \p LOCK, and sets it.
+#define TAKE(LOCK)                                                             \
+  while (atomic_cmpxchg(LOCK, 0, 1))                                           \
+  __kstr_internal_sleep(500)
+
 /// Keeps other sub-groups of the work-group out.
 static void lockWorkGroup(void) {
   volatile local int *lock = __kstr_internal_sp_atomic_lock_ptr();
-  while (atomic_cmpxchg(lock, 0, 1))
-    __kstr_internal_sleep(500);
+  TAKE(lock);
 }
 
 static void unlockWorkGroup(void) {

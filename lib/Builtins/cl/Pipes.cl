@@ -38,8 +38,7 @@ static volatile global Header *getHeader(Pipe ring) {
 static void lock(void) {
   volatile global int *far = __kstr_internal_gpu_atomic_lock_ptr();
   lockWorkGroup();
-  while (atomic_cmpxchg(far, 0, 1))
-    __kstr_internal_sleep(500);
+  TAKE(far);
   FENCE();
 }
 
@@ -205,4 +204,21 @@ void _cl20_commit_read_pipe(volatile global int4 *header, uint size) {
 
 void _cl20_commit_write_pipe(volatile global int4 *header) {
   commitBySoftware(describe(header, 0, 0), 1);
+}
+
+/// One work-item takes both words for all that are there.
+void __get_lock_pipe_only(volatile local int *near, volatile global int *far) {
+  if (sub_group_elect()) {
+    TAKE(near);
+    TAKE(far);
+    FENCE();
+  }
+}
+
+void __unlock_pipe_only(volatile local int *near, volatile global int *far) {
+  if (sub_group_elect()) {
+    FENCE();
+    atomic_xchg(far, 0);
+    atomic_xchg(near, 0);
+  }
 }

@@ -1,4 +1,4 @@
-//===- Strings.cl - C's functions that compare and measure text -----------===//
+//===- Strings.cl - C's functions that look at text -----------===//
 //
 // What Clang calls for __builtin_memcmp and the like of it, where it doesn't
 // know the result itself.
@@ -33,4 +33,12 @@ ulong __c_strlen(const uchar *text) {
   while (text[count])
     ++count;
   return count;
+}
+
+const uchar *__c_memchr(const uchar *text, ulong value, ulong count) {
+  const size_t end = count;
+  for (size_t i = 0; i != end; ++i)
+    if (text[i] == (uchar)value)
+      return text + i;
+  return 0;
 }
