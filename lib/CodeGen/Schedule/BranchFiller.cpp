@@ -10,6 +10,7 @@
 
 #include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Schedule/IssueDistance.h"
+#include "CodeGen/Schedule/LoopReciprocals.h"
 #include "CodeGen/Schedule/NextRound.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -51,41 +52,72 @@ FunctionPass *llvm::createBranchFillerPass() { return new BranchFiller; }
 /// Every value that waits behind the branch occupies a register.
 static constexpr unsigned MostMoved = 8;
 
-/// The slots for which a block has no instruction until its branch can issue.
-static unsigned getIdleSlots(const MachineBasicBlock &Block) {
-  KGPU::EarliestStarts Starts;
-  unsigned Slots = 0;
-  for (const MachineInstr &MI : Block) {
-    if (MI.isDebugInstr() || MI.isPHI())
-      continue;
-    const unsigned Start = Starts.add(MI);
-    if (MI.isTerminator())
-      return Start > Slots ? Start - Slots : 0;
-    ++Slots;
-  }
-  return 0;
-}
-
 namespace {
-/// Those slots of a block, at most some. Counts them when the first instruction
-/// could go there.
+/// The slots for which a block has no instruction until its branch can issue.
 class IdleSlots {
 public:
-  explicit IdleSlots(const MachineBasicBlock &Block, unsigned Most = ~0u)
+  /// \p IgnoresSlowUnits: as the other waves see it.
+  IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits);
+  unsigned count() const { return Left; }
+  /// Whether \p MI goes into one of them. What would start later than the
+  /// branch keeps that waiting: only what \p IsNeeded on both ways may.
+  bool take(const MachineInstr &MI, bool IsNeeded) {
+    const bool IsEarly = Starts.add(MI) < BranchStart || IsNeeded;
+    Left -= IsEarly && Left;
+    return IsEarly;
+  }
+
+private:
+  KGPU::EarliestStarts Starts;
+  unsigned Left = 0, BranchStart = 0;
+};
+
+/// Those of a block with its own waits and without, at most some. Looks at it
+/// when the first instruction could go there.
+class BranchWait {
+public:
+  explicit BranchWait(const MachineBasicBlock &Block, unsigned Most = ~0u)
       : Block(Block), Most(Most) {}
-  /// Whether there was one left.
-  bool take() {
-    if (!Left)
-      Left = std::min(getIdleSlots(Block), Most);
-    return *Left && (*Left)--;
+  /// Whether nothing more fits in.
+  bool isFull() {
+    if (Clocks.empty())
+      for (const bool IgnoresSlowUnits : {false, true})
+        Clocks.emplace_back(Block, IgnoresSlowUnits);
+    return !Most || none_of(Clocks, [](const IdleSlots &Clock) {
+      return Clock.count();
+    });
+  }
+  /// Whether \p MI fits in, and takes a slot.
+  bool take(const MachineInstr &MI, bool IsNeeded) {
+    bool Fits = false;
+    for (IdleSlots &Clock : Clocks)
+      Fits |= Clock.count() && Clock.take(MI, IsNeeded);
+    Most -= Fits;
+    return Fits;
   }
 
 private:
   const MachineBasicBlock &Block;
   unsigned Most;
-  Optional<unsigned> Left;
+  SmallVector<IdleSlots, 2> Clocks;
 };
 } // namespace
+
+IdleSlots::IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits)
+    : Starts(IgnoresSlowUnits) {
+  unsigned Slots = 0;
+  for (const MachineInstr &MI : Block) {
+    if (MI.isDebugInstr() || MI.isPHI())
+      continue;
+    const unsigned Start = Starts.add(MI);
+    if (MI.isTerminator()) {
+      BranchStart = Start;
+      Left = Start > Slots ? Start - Slots : 0;
+      return;
+    }
+    ++Slots;
+  }
+}
 
 bool KGPU::readsOnlyRegisters(const MachineInstr &MI) {
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
@@ -102,9 +134,7 @@ bool KGPU::readsOnlyRegisters(const MachineInstr &MI) {
   });
 }
 
-bool KGPU::onlyComputes(const MachineInstr &MI) {
-  if (!readsOnlyRegisters(MI))
-    return false;
+bool KGPU::hasOwnResults(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   return all_of(MI.defs(), [&](const MachineOperand &MO) {
     const unsigned Hint = KGPURI::getKind(MRI, MO.getReg());
@@ -112,6 +142,10 @@ bool KGPU::onlyComputes(const MachineInstr &MI) {
     return (Hint == KGPURI::RegNone || Hint == KGPURI::RegMayVec) &&
            !KGPURegisterInfo::isUGPRRegisterClass(MRI.getRegClass(MO.getReg()));
   });
+}
+
+bool KGPU::onlyComputes(const MachineInstr &MI) {
+  return readsOnlyRegisters(MI) && hasOwnResults(MI);
 }
 
 /// Whether \p MI only computes one of the operands that an instruction wants
@@ -144,9 +178,9 @@ static void moveToEnd(MachineInstr &MI, MachineBasicBlock &To) {
   To.splice(To.getFirstTerminator(), MI.getParent(), MI);
 }
 
-/// Moves instructions of \p From to the end of \p To, which has \p Idle slots.
+/// Moves instructions of \p From to the end of \p To, into its \p Wait.
 static bool moveUp(MachineBasicBlock &From, MachineBasicBlock &To,
-                   IdleSlots &Idle) {
+                   BranchWait &Wait, bool IsNeeded) {
   const MachineRegisterInfo &MRI = To.getParent()->getRegInfo();
   const bool LosesPredicates = hasCall(From);
   bool Changed = false;
@@ -155,8 +189,10 @@ static bool moveUp(MachineBasicBlock &From, MachineBasicBlock &To,
         (LosesPredicates &&
          MRI.getRegClass(MI.getOperand(0).getReg()) == &KGPU::PredRCRegClass))
       continue;
-    if (!Idle.take())
+    if (Wait.isFull())
       break;
+    if (!Wait.take(MI, IsNeeded))
+      continue;
     moveToEnd(MI, To);
     Changed = true;
   }
@@ -257,13 +293,15 @@ static bool moveLastCondition(const MachineLoop &Loop,
     // An inner loop would compute it in each of its rounds.
     if (To.succ_size() < 2 || Loops.getLoopFor(&To) != &Loop)
       continue;
-    IdleSlots Idle(To);
+    BranchWait Wait(To);
     for (MachineInstr &MI : make_early_inc_range(*Last)) {
       if (MI.isTerminator() || !KGPU::onlyComputes(MI) ||
           !isKnown(MI, To, Dominators))
         continue;
-      if (!Idle.take())
+      if (Wait.isFull())
         break;
+      if (!Wait.take(MI, /*IsNeeded=*/false))
+        continue;
       moveToEnd(MI, To);
       Changed = true;
     }
@@ -304,6 +342,8 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
   for (MachineLoop *Loop : Loops.getBase().getLoopsInPreorder()) {
     if (TM.Preambles.isInPreamble(*Loop->getHeader()))
       continue;
+    if (!hasCall(*Loop))
+      Changed |= KGPU::keepReciprocals(*Loop);
     if (Loop->isInnermost())
       Changed |= keepConstants(*Loop);
     Changed |= moveLastCondition(*Loop, Loops, Dominators);
@@ -314,19 +354,19 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
        ReversePostOrderTraversal<MachineFunction *>(&MF)) {
     if (Block->succ_size() < 2 || TM.Preambles.isInPreamble(*Block))
       continue;
-    IdleSlots Idle(*Block, MostMoved);
-    auto MoveFrom = [&](MachineBasicBlock &Next) {
+    BranchWait Wait(*Block, MostMoved);
+    auto MoveFrom = [&](MachineBasicBlock &Next, bool IsNeeded) {
       // What follows a loop would be computed in every round.
       if (Loops.getLoopDepth(&Next) < Loops.getLoopDepth(Block))
         return;
-      Changed |= moveUp(Next, *Block, Idle);
+      Changed |= moveUp(Next, *Block, Wait, IsNeeded);
     };
     // What runs in any case comes first.
     if (MachineBasicBlock *Join = getJoin(*Block))
-      MoveFrom(*Join);
+      MoveFrom(*Join, /*IsNeeded=*/true);
     for (MachineBasicBlock *Next : Block->successors())
       if (Next->pred_size() == 1)
-        MoveFrom(*Next);
+        MoveFrom(*Next, /*IsNeeded=*/false);
   }
   if (Changed)
     clearKillFlags(MF);

@@ -15,6 +15,9 @@ namespace KGPU {
 /// Whether the instruction gives each lane a number, which depends on nothing
 /// but its operands.
 bool readsOnlyRegisters(const MachineInstr &MI);
+/// Whether each lane has results of its own, in registers that need no
+/// neighbours.
+bool hasOwnResults(const MachineInstr &MI);
 /// Whether the instruction may run for nothing: it gives each lane a number of
 /// its own, and does nothing else.
 bool onlyComputes(const MachineInstr &MI);
