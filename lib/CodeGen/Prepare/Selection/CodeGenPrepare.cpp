@@ -3,6 +3,7 @@
 #include "CodeGen/Prepare/Selection/CodeGenPrepare.h"
 #include "CodeGen/Prepare/Selection/EarlyConditions.h"
 #include "CodeGen/Prepare/Selection/SharedCounters.h"
+#include "CodeGen/Prepare/Selection/SumOrder.h"
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
@@ -90,6 +91,7 @@ public:
     for (BasicBlock &Block : F) {
       Changed |= KGPU::compareBeforeStep(Block, Loops);
       Changed |= KGPU::shareCounters(Block);
+      Changed |= KGPU::orderSums(Block);
     }
     return Changed;
   }

@@ -1,0 +1,234 @@
+//===- SumOrder.cpp - Sums that wait for their last number only -----------===//
+//
+// Hashes are one long chain: each step adds a number to what the step before
+// has just computed, rotates it and adds again. One instruction adds three
+// numbers, so what comes last should be one of the last two. Rotations and bits
+// chosen from two numbers are sums themselves, whose two parts are known a step
+// earlier than they are.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Prepare/Selection/SumOrder.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
+#include "llvm/Transforms/Utils/Local.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+/// Longer sums are nobody's critical chain.
+static constexpr unsigned MostTerms = 8;
+
+namespace {
+
+/// One number of a sum, and the step in which it is known.
+struct Term {
+  Value *V;
+  unsigned Known;
+  /// Only these bits of it count, or only the others.
+  Value *Mask = nullptr;
+  bool IsInverted = false;
+};
+
+using TermList = SmallVector<Term, MostTerms + 1>;
+
+class SumOrder {
+public:
+  explicit SumOrder(BasicBlock &Block) : Block(Block) {}
+  bool run();
+
+private:
+  Instruction *getOwn(Value *V) const;
+  Instruction *getInner(Value *V) const;
+  unsigned getStep(const Instruction &I) const;
+  unsigned getSumStep(const Instruction &Sum);
+  bool collect(Instruction &Sum, TermList &Terms) const;
+  bool split(TermList &Terms, size_t N) const;
+  void splitLate(TermList &Terms) const;
+  bool order(Instruction &Sum);
+
+  BasicBlock &Block;
+  DenseMap<const Value *, unsigned> Known;
+  /// Sums that are one instruction with something else.
+  SmallPtrSet<const Value *, 8> Fused;
+};
+
+} // namespace
+
+static bool isSum(const Instruction &I) {
+  return I.getOpcode() == Instruction::Add && I.getType()->isIntegerTy(32);
+}
+
+/// \p V, if this block computes it for one reader.
+Instruction *SumOrder::getOwn(Value *V) const {
+  auto *I = dyn_cast<Instruction>(V);
+  return I && I->hasOneUse() && I->getParent() == &Block ? I : nullptr;
+}
+
+Instruction *SumOrder::getInner(Value *V) const {
+  Instruction *I = getOwn(V);
+  return I && isSum(*I) ? I : nullptr;
+}
+
+/// When the result of \p I is known, if all before it starts as early as it
+/// can. What is fetched comes all at once, so nobody gains by another order.
+unsigned SumOrder::getStep(const Instruction &I) const {
+  if (isa<PHINode>(I) || I.mayReadFromMemory())
+    return 0;
+  unsigned Start = 0;
+  for (const Value *Operand : I.operands())
+    Start = std::max(Start, Known.lookup(Operand));
+  return Start + !(isa<CastInst>(I) || isa<ExtractElementInst>(I));
+}
+
+/// Whether \p Sum joins the bits of a shift with others, in one instruction.
+static bool joinsShift(const Instruction &Sum) {
+  const auto IsShift = [](Value *V) {
+    return match(V, m_OneUse(m_Shift(m_Value(), m_Value())));
+  };
+  Value *X = Sum.getOperand(0), *Y = Sum.getOperand(1);
+  return (IsShift(X) || IsShift(Y)) &&
+         haveNoCommonBitsSet(X, Y, Sum.getModule()->getDataLayout());
+}
+
+/// The same for a sum, which selection makes one instruction with the first
+/// addition that it can.
+unsigned SumOrder::getSumStep(const Instruction &Sum) {
+  if (joinsShift(Sum)) {
+    Fused.insert(&Sum);
+    return getStep(Sum);
+  }
+  for (unsigned N : {0, 1}) {
+    const Instruction *Inner = getInner(Sum.getOperand(N));
+    if (!Inner || Fused.count(Inner))
+      continue;
+    Fused.insert(&Sum);
+    return std::max(getStep(*Inner), Known.lookup(Sum.getOperand(!N)) + 1);
+  }
+  return getStep(Sum);
+}
+
+bool SumOrder::collect(Instruction &Sum, TermList &Terms) const {
+  for (Value *Operand : Sum.operands()) {
+    if (Instruction *Inner = getInner(Operand)) {
+      if (!collect(*Inner, Terms))
+        return false;
+    } else if (isa<Constant>(Operand)) {
+      // Addresses take it in.
+      return false;
+    } else {
+      Terms.push_back({Operand, Known.lookup(Operand)});
+    }
+  }
+  return Terms.size() <= MostTerms;
+}
+
+/// Orders \p Terms, and returns the step in which their sum is known.
+static unsigned sort(TermList &Terms) {
+  llvm::stable_sort(
+      Terms, [](const Term &A, const Term &B) { return A.Known < B.Known; });
+  // Each instruction adds two of them to the sum, but for the first one.
+  size_t N = Terms.size() % 2 ? 1 : 2;
+  unsigned End = Terms[N - 1].Known + (N == 2);
+  for (; N < Terms.size(); N += 2)
+    End = std::max(End, Terms[N + 1].Known) + 1;
+  return End;
+}
+
+/// Replaces term \p N by two that have no bits in common, if that takes no more
+/// instructions.
+bool SumOrder::split(TermList &Terms, size_t N) const {
+  Instruction *I = Terms[N].Mask ? nullptr : getOwn(Terms[N].V);
+  if (!I)
+    return false;
+  const auto GetKnown = [this](Value *V) { return Known.lookup(V); };
+  Value *A, *B, *Mask;
+  if (Terms.size() % 2 == 0 && match(I, m_Or(m_Value(A), m_Value(B))) &&
+      haveNoCommonBitsSet(A, B, Block.getModule()->getDataLayout())) {
+    Terms[N] = {A, GetKnown(A)};
+    Terms.push_back({B, GetKnown(B)});
+    return true;
+  }
+  Value *Chosen;
+  if (!match(I, m_c_Xor(m_OneUse(m_And(m_Value(Chosen), m_Value(Mask))),
+                        m_Value(B))))
+    return false;
+  if (!match(Chosen, m_OneUse(m_c_Xor(m_Value(A), m_Specific(B)))))
+    std::swap(Chosen, Mask);
+  if (!match(Chosen, m_OneUse(m_c_Xor(m_Value(A), m_Specific(B)))))
+    return false;
+  const auto GetMasked = [&](Value *V, bool IsInverted) {
+    return Term{V, std::max(GetKnown(V), GetKnown(Mask)) + 1, Mask, IsInverted};
+  };
+  Terms[N] = GetMasked(A, false);
+  Terms.push_back(GetMasked(B, true));
+  return true;
+}
+
+/// Splits terms while the sum is known earlier without them.
+void SumOrder::splitLate(TermList &Terms) const {
+  unsigned End = sort(Terms);
+  for (size_t N = Terms.size(); N-- && Terms.size() <= MostTerms;) {
+    TermList Parts = Terms;
+    if (!split(Parts, N))
+      continue;
+    const unsigned NewEnd = sort(Parts);
+    if (NewEnd >= End)
+      continue;
+    Terms = std::move(Parts);
+    End = NewEnd;
+    N = Terms.size();
+  }
+}
+
+bool SumOrder::order(Instruction &Sum) {
+  const bool IsAddress = any_of(Sum.users(), [](const User *U) {
+    return isa<IntToPtrInst>(U) || isa<GetElementPtrInst>(U);
+  });
+  TermList Terms;
+  if (IsAddress || !collect(Sum, Terms))
+    return false;
+  splitLate(Terms);
+  const unsigned End = sort(Terms);
+  if (End >= Known[&Sum])
+    return false;
+  IRBuilder<> B(&Sum);
+  const auto GetValue = [&](const Term &T) {
+    return T.Mask
+               ? B.CreateAnd(T.V, T.IsInverted ? B.CreateNot(T.Mask) : T.Mask)
+               : T.V;
+  };
+  Value *New = GetValue(Terms[0]);
+  size_t N = 1;
+  if (Terms.size() % 2 == 0)
+    New = B.CreateAdd(New, GetValue(Terms[N++]));
+  Function *AddThree =
+      KGPU::getDeclaration(Sum.getModule(), Intrinsic::kgpu_sad, Sum.getType());
+  for (; N < Terms.size(); N += 2)
+    New = B.CreateCall(AddThree, {New, GetValue(Terms[N]),
+                                  GetValue(Terms[N + 1]), B.getInt32(0)});
+  Known[New] = End;
+  Sum.replaceAllUsesWith(New);
+  RecursivelyDeleteTriviallyDeadInstructions(&Sum);
+  return true;
+}
+
+bool SumOrder::run() {
+  bool Changed = false;
+  for (Instruction &I : make_early_inc_range(Block)) {
+    Known[&I] = isSum(I) ? getSumStep(I) : getStep(I);
+    // The last addition orders those before it.
+    if (!isSum(I) || (getInner(&I) && isSum(*I.user_back()) &&
+                      I.user_back()->getParent() == &Block))
+      continue;
+    Changed |= order(I);
+  }
+  return Changed;
+}
+
+bool KGPU::orderSums(BasicBlock &Block) { return SumOrder(Block).run(); }

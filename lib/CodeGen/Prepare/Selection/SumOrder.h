@@ -1,0 +1,17 @@
+//===- SumOrder.h - Sums that wait for their last number only ---*- C++ -*-===//
+
+#ifndef KCLC_CODEGEN_PREPARE_SELECTION_SUMORDER_H
+#define KCLC_CODEGEN_PREPARE_SELECTION_SUMORDER_H
+
+namespace llvm {
+class BasicBlock;
+
+namespace KGPU {
+
+/// Adds up integers of \p Block in the order in which they are known.
+bool orderSums(BasicBlock &Block);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_PREPARE_SELECTION_SUMORDER_H
