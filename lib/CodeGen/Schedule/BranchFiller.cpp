@@ -10,7 +10,6 @@
 
 #include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Schedule/IssueDistance.h"
-#include "CodeGen/Schedule/LoopReciprocals.h"
 #include "CodeGen/Schedule/NextRound.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -342,8 +341,6 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
   for (MachineLoop *Loop : Loops.getBase().getLoopsInPreorder()) {
     if (TM.Preambles.isInPreamble(*Loop->getHeader()))
       continue;
-    if (!hasCall(*Loop))
-      Changed |= KGPU::keepReciprocals(*Loop);
     if (Loop->isInnermost())
       Changed |= keepConstants(*Loop);
     Changed |= moveLastCondition(*Loop, Loops, Dominators);

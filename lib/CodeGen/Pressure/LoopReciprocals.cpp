@@ -6,16 +6,43 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Schedule/LoopReciprocals.h"
+#include "CodeGen/Pressure/LoopReciprocals.h"
 #include "CodeGen/Pressure/PressureMap.h"
 #include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Schedule/RegisterAllowance.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "Passes.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+namespace llvm {
+class LoopReciprocals : public MachineFunctionPass {
+public:
+  static char ID;
+  LoopReciprocals() : MachineFunctionPass(ID) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+    AU.addRequired<MachineLoopInfo>();
+    AU.addPreserved<MachineLoopInfo>();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+};
+} // namespace llvm
+
+char LoopReciprocals::ID;
+INITIALIZE_PASS_BEGIN(LoopReciprocals, "kgpu-loop-reciprocals",
+                      "Take reciprocals in front of loops", false, false)
+INITIALIZE_PASS_DEPENDENCY(MachineLoopInfo)
+INITIALIZE_PASS_END(LoopReciprocals, "kgpu-loop-reciprocals",
+                    "Take reciprocals in front of loops", false, false)
+
+FunctionPass *llvm::createLoopReciprocalsPass() { return new LoopReciprocals; }
 
 /// From a divisor to its reciprocal: its absolute value, and a conversion.
 static constexpr unsigned MostSteps = 3;
@@ -56,10 +83,17 @@ static unsigned getSpareRegisters(MachineFunction &MF) {
   return getAllowance(MF, Most).Full - Most.Full;
 }
 
-bool KGPU::keepReciprocals(const MachineLoop &Loop) {
+static bool hasCall(const MachineLoop &Loop) {
+  return any_of(Loop.blocks(), [](const MachineBasicBlock *Block) {
+    return any_of(*Block, [](const MachineInstr &MI) { return MI.isCall(); });
+  });
+}
+
+static bool keepReciprocals(const MachineLoop &Loop) {
   MachineBasicBlock *Entry = Loop.getLoopPreheader();
-  if (!Entry)
+  if (!Entry || hasCall(Loop))
     return false;
+  MachineRegisterInfo &MRI = Entry->getParent()->getRegInfo();
   SmallVector<MachineInstr *, 4> Reciprocals;
   for (MachineBasicBlock *Block : Loop.blocks())
     for (MachineInstr &MI : *Block)
@@ -77,9 +111,23 @@ bool KGPU::keepReciprocals(const MachineLoop &Loop) {
     if (Steps.size() > *Spare)
       continue;
     *Spare -= Steps.size();
-    for (MachineInstr *Step : Steps)
+    for (MachineInstr *Step : Steps) {
       Entry->splice(Entry->getFirstTerminator(), Step->getParent(), Step);
+      for (const MachineOperand &MO : Step->operands())
+        if (MO.isReg() && MO.getReg().isVirtual())
+          MRI.clearKillFlags(MO.getReg());
+    }
     Changed = true;
   }
+  return Changed;
+}
+
+bool LoopReciprocals::runOnMachineFunction(MachineFunction &MF) {
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  bool Changed = false;
+  for (MachineLoop *Loop :
+       getAnalysis<MachineLoopInfo>().getBase().getLoopsInPreorder())
+    Changed |= !TM.Preambles.isInPreamble(*Loop->getHeader()) &&
+               keepReciprocals(*Loop);
   return Changed;
 }
