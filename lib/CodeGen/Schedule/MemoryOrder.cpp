@@ -12,9 +12,17 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
+/// Atomic operations order nothing else: that takes a fence. But what a lock
+/// protects may be anywhere, so only loads of global memory pass one that is
+/// local.
+static bool isLocalAtomic(const MachineInstr &MI) {
+  return KGPUInstrInfo::isAtomicInstruction(MI) &&
+         KGPUInstrInfo::getMemType(MI) == MEM_LOCAL;
+}
+
 static bool isBarrier(const MachineInstr &MI) {
   return MI.isCall() || MI.hasUnmodeledSideEffects() ||
-         MI.hasOrderedMemoryRef();
+         (MI.hasOrderedMemoryRef() && !isLocalAtomic(MI));
 }
 
 /// Appends what \p MMO accesses. False if that may have other names.
@@ -82,6 +90,11 @@ static constexpr unsigned MostAccesses = 100;
 
 static bool mayOverlap(const Access &A, const Access &B) {
   const MachineInstr &MIA = *A.Unit->getInstr(), &MIB = *B.Unit->getInstr();
+  const auto IsGlobalLoad = [](const MachineInstr &MI) {
+    return !MI.mayStore() && KGPUInstrInfo::getMemType(MI) == MEM_GLOBAL;
+  };
+  if (isLocalAtomic(MIA) || isLocalAtomic(MIB))
+    return !IsGlobalLoad(MIA) && !IsGlobalLoad(MIB);
   if ((!MIA.mayStore() && !MIB.mayStore()) || areSeparate(MIA, MIB))
     return false;
   const auto IsShared = [&](const void *Object) {
