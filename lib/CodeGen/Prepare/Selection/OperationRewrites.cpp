@@ -133,12 +133,41 @@ static Value *rewriteZExt(Instruction &I, IRBuilderBase &B) {
   return B.CreateZExtOrTrunc(Low, I.getType());
 }
 
+/// A truth value becomes one of two floats at once, not by way of an integer.
+static Value *convertTruth(Instruction &I, IRBuilderBase &B) {
+  Value *X = I.getOperand(0);
+  if (!X->getType()->isIntegerTy(1))
+    return nullptr;
+  const double True = I.getOpcode() == Instruction::SIToFP ? -1 : 1;
+  return B.CreateSelect(X, ConstantFP::get(I.getType(), True),
+                        ConstantFP::get(I.getType(), 0));
+}
+
 static Value *rewriteUIToFP(Instruction &I, IRBuilderBase &B) {
   Value *X;
+  if (Value *Number = convertTruth(I, B))
+    return Number;
   if (!match(I.getOperand(0), m_ZExt(m_Value(X))) ||
       X->getType()->getScalarSizeInBits() >= I.getType()->getScalarSizeInBits())
     return nullptr;
   return B.CreateUIToFP(X, I.getType());
+}
+
+/// Whether a truth value, which was a number meanwhile, holds or not.
+static Value *rewriteICmp(ICmpInst &I, IRBuilderBase &B) {
+  Value *X;
+  if (!I.isEquality() || !match(I.getOperand(1), m_Zero()) ||
+      !match(I.getOperand(0), m_ZExtOrSExt(m_Value(X))) ||
+      !X->getType()->isIntegerTy(1))
+    return nullptr;
+  if (I.getPredicate() == ICmpInst::ICMP_NE)
+    return X;
+  const auto IsBranch = [](const User *U) { return isa<BranchInst>(U); };
+  if (!all_of(I.users(), IsBranch))
+    return B.CreateNot(X);
+  for (User *U : I.users())
+    cast<BranchInst>(U)->swapSuccessors();
+  return X;
 }
 
 /// The small numbers from \p First on as one large number: each is shifted to
@@ -274,8 +303,12 @@ Value *KGPU::rewriteOperation(Instruction &I, IRBuilderBase &B) {
     return rewriteZExt(I, B);
   case Instruction::SExt:
     return rewriteCompare(cast<CastInst>(I), B, /*Signed=*/true);
+  case Instruction::SIToFP:
+    return convertTruth(I, B);
   case Instruction::UIToFP:
     return rewriteUIToFP(I, B);
+  case Instruction::ICmp:
+    return rewriteICmp(cast<ICmpInst>(I), B);
   case Instruction::ExtractElement:
     return rewriteExtractElement(I);
   case Instruction::Select:

@@ -226,3 +226,18 @@ define i16 @products(i16 %a, i16 %b, i16 %c, i16 %d, i16 %e) {
 ; SUMS-NEXT: %s = add i32 %x, %y
 ; SUMS-NEXT: %a = add i32 %z, %s
 declare float @llvm.kgpu.rcp.f32(float)
+
+; Vectors that are compared become numbers, which somebody compares or converts.
+; CHECK-LABEL: @truth(
+; CHECK: select i1 %c, float -1.000000e+00, float 0.000000e+00
+; CHECK: br i1 %c, label %a, label %b
+define float @truth(i1 %c) {
+  %n = sext i1 %c to i32
+  %f = sitofp i1 %c to float
+  %z = icmp eq i32 %n, 0
+  br i1 %z, label %b, label %a
+a:
+  ret float %f
+b:
+  ret float 2.0
+}
