@@ -32,6 +32,6 @@ kernel void null_pointers(global int *out, global const int *in, local int *give
   out[3] = !near[in[i] - 1];
   out[4] = one ? *one : -1;
   out[5] = (uint)(size_t)rows[1][i] + (uint)(size_t)near[0];
-  out[6] = sizeof(int *) == sizeof(local int *);
+  out[6] = sizeof(int *) == sizeof(size_t);
   out[7] = (one == 0) + 2 * (one == &n[0]);
 }

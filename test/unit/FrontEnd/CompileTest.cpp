@@ -56,10 +56,12 @@ CHECK(__CLK_ANISOTROPIC_RATIO_MASK == -134217728);
 CHECK(memory_scope_all_devices == 4 && memory_order_seq_cst == 5);
 CHECK(vec_step(float3) == 4 && sizeof(ndrange_t) == 64);
 CHECK(sizeof(long) == 8 && sizeof(size_t) == sizeof(global int *));
-CHECK(sizeof(local int *) == 4 && sizeof(private int *) == 4);
+CHECK(sizeof(local int *) == 4 && sizeof(private int *) == sizeof(size_t));
 struct Shared { void *p; int a, b; union { void *q; int c; }; int d[3]; };
 CHECK(sizeof(struct Shared) == (sizeof(size_t) == 8 ? 40 : 28));
 CHECK(__builtin_offsetof(struct Shared, b) == sizeof(size_t) + 4);
+struct __attribute__((packed)) Packed { char c; void *p[3]; char d; };
+CHECK(sizeof(struct Packed) == 3 * sizeof(size_t) + 2);
 constant float special[] = {NAN, INFINITY, HUGE_VALF, MAXFLOAT, M_PI_F};
 constant cl_image_format_t format = {1, CLK_RGBA, CLK_FLOAT};
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable

@@ -7,7 +7,7 @@
 ; CHECK:       call f;
 ; CHECK:       sad.s32 {{.*}}, c7.x, {{.*}}, [[GROUP]];
 
-target datalayout = "e-p0:32:32-p1:64:64-p2:64:64-p3:32:32-p4:64:64-f16:16:16-f32:32:32-i64:64:64-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
+target datalayout = "e-p0:32:64-p1:64:64-p2:64:64-p3:32:32-p4:64:64-f16:16:16-f32:32:32-i64:64:64-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "k720v1_64"
 
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
