@@ -1,7 +1,6 @@
 //===- AddressSpaceAlias.cpp - Kinds of memory do not overlap -------------===//
 
 #include "Analysis/AddressSpaceAlias.h"
-#include "Analysis/TypeAlias.h"
 #include "IR/AddressSpaces.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
@@ -90,18 +89,15 @@ private:
   SmallVector<unsigned, 4> Overlapping, InLocalMemory;
 };
 
-/// Joins the results to those of the other alias analyses.
+/// Joins the result to those of the other alias analyses.
 class AddressSpaceAliasPass : public ExternalAAWrapperPass {
-  AddressSpaceAlias Spaces;
-  TypeAlias Types;
+  AddressSpaceAlias Result;
 
 public:
   AddressSpaceAliasPass()
       : ExternalAAWrapperPass([this](Pass &, Function &F, AAResults &Results) {
-          Spaces.readModule(*F.getParent());
-          Results.addAAResult(Spaces);
-          Types.readModule(*F.getParent());
-          Results.addAAResult(Types);
+          Result.readModule(*F.getParent());
+          Results.addAAResult(Result);
         }) {}
 };
 

@@ -8,8 +8,7 @@ class ImmutablePass;
 
 /// Tells the infrastructure's alias analysis that a store to one kind of memory
 /// leaves the others alone, and that nothing writes constant memory, unless the
-/// module says otherwise (Mark::WritesConstants). The rule of TypeAlias.h comes
-/// with it.
+/// module says otherwise (Mark::WritesConstants).
 ImmutablePass *createAddressSpaceAliasPass();
 
 } // namespace llvm

@@ -20,8 +20,6 @@ constexpr char LargeBuffers[] = "llvm.large_buffer.enable";
 constexpr char NoSubGroupProgress[] = "no_subgroup_ifp";
 /// Kernels replace what their arguments in constant memory hold.
 constexpr char WritesConstants[] = "kgpu.constant.writes";
-/// Programs access numbers through pointers of other types.
-constexpr char RelaxedTypes[] = "kgpu.relaxed.types";
 constexpr char RayTracingKernel[] = "is_ray_tracing_kernel";
 /// Each kernel has copies of its own of the functions that it calls.
 constexpr char SplitProgram[] = "split.cl.program";

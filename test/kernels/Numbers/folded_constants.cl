@@ -19,7 +19,7 @@ constant float products[2] = {1e-40f * 1e10f, -1e-40f * 1e20f};
 
 float2 twice(float2 x) { return x + x; }
 
-kernel void folded_constants(global uint *out, global const float *in) {
+kernel void folded_constants(global uint *restrict out, global const float *in) {
   float folded, computed;
   COMPARE(0, d * big)
   COMPARE(1, mad(d, big, small))
