@@ -86,12 +86,29 @@ static void store(IRBuilder<> &B, Constant *C, Value *To, bool IsZeroed) {
     store(B, Element, B.CreateConstInBoundsGEP2_32(T, To, 0, N), IsZeroed);
 }
 
+/// How many scalars of \p C are not zero.
+static unsigned countNumbers(const Constant &C) {
+  if (isa<UndefValue>(C) || C.isNullValue())
+    return 0;
+  unsigned Count = 0;
+  if (C.getType()->isAggregateType())
+    for (unsigned N = 0; const Constant *Part = C.getAggregateElement(N); ++N)
+      Count += countNumbers(*Part);
+  return std::max(Count, 1u);
+}
+
 /// Lets \p Local begin with \p C. Large arrays begin with zeros, which take a
-/// loop instead of a store each.
+/// loop instead of a store each, or with a copy of a table.
 static void initialize(IRBuilder<> &B, Constant *C, AllocaInst &Local) {
-  constexpr unsigned ManyBytes = 256;
-  const uint64_t Size =
-      Local.getModule()->getDataLayout().getTypeAllocSize(C->getType());
+  constexpr unsigned ManyBytes = 256, ManyNumbers = 64;
+  Module &M = *Local.getModule();
+  const uint64_t Size = M.getDataLayout().getTypeAllocSize(C->getType());
+  if (countNumbers(*C) > ManyNumbers) {
+    auto *Table = new GlobalVariable(M, C->getType(), /*isConstant=*/true,
+                                     GlobalValue::InternalLinkage, C, "table");
+    B.CreateMemCpy(&Local, Local.getAlign(), Table, Local.getAlign(), Size);
+    return;
+  }
   const bool IsLarge = Size > ManyBytes && !isa<UndefValue>(C);
   if (IsLarge)
     B.CreateMemSet(&Local, B.getInt8(0), B.getInt32(Size), Local.getAlign());

@@ -11,8 +11,12 @@
 
 namespace llvm {
 class GlobalVariable;
+class Module;
 
 namespace KGPU {
+
+/// Whether the program can bring such a buffer.
+bool hasOwnBuffer(Module &M);
 
 /// False if the program has no such buffer, or reads \p G in other ways than
 /// word by word.

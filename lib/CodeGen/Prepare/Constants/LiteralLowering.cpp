@@ -51,6 +51,7 @@ private:
                             unsigned Budget);
   void placePreambleConstants();
   void placeGlobal(GlobalVariable &G);
+  bool fitsIntoFile(const GlobalVariable &G);
   bool promoteGlobal(GlobalVariable &G);
   void placeInMemory(GlobalVariable &G);
   GlobalVariable *moveIntoFile(Type *Ty, Constant *Initializer);
@@ -226,19 +227,26 @@ static unsigned getScalarBits(Type *Ty) {
   return Bits == 16 || Bits == 32 ? Bits : 0;
 }
 
-bool DataPlacement::promoteGlobal(GlobalVariable &G) {
-  Type *Ty = G.getValueType();
-  const unsigned Bits = getScalarBits(Ty);
+/// Whether constant registers have room for \p G, and the right size.
+bool DataPlacement::fitsIntoFile(const GlobalVariable &G) {
+  const unsigned Bits = getScalarBits(G.getValueType());
   // Shaders have no half constants, only full ones that they read as halves.
   if (!Bits || !G.hasInitializer() ||
       (Bits == 16 && !KGPUModuleInfo::isModuleCLKernel(M)))
     return false;
+  const unsigned Size =
+      divideCeil(M.getDataLayout().getTypeAllocSize(G.getValueType()), 4);
+  return TakesTables && File.getRoom(ConstantUse::Data) > Size + AreaAlignment;
+}
+
+bool DataPlacement::promoteGlobal(GlobalVariable &G) {
+  Type *Ty = G.getValueType();
+  const unsigned Bits = getScalarBits(Ty);
+  RegisterReads Reads;
+  if (!fitsIntoFile(G) || !Reads.collect(G, Bits))
+    return false;
   const unsigned Count = M.getDataLayout().getTypeAllocSize(Ty) / (Bits / 8);
   const unsigned Size = Bits == 32 ? Count : (Count + 1) / 2;
-  RegisterReads Reads;
-  if (!TakesTables || File.getRoom(ConstantUse::Data) <= Size + AreaAlignment ||
-      !Reads.collect(G, Bits))
-    return false;
 
   GlobaVal Record;
   Record.Count = Count;
@@ -286,7 +294,7 @@ void DataPlacement::placeGlobal(GlobalVariable &G) {
   if (G.use_empty() || PreambleConstants.count(&G) || !isData(G, IsKernel))
     return;
   if (!IsKernel && isTable(G)) {
-    expandCopies(G);
+    expandCopies(G, fitsIntoFile(G) || hasOwnBuffer(M));
     G.removeDeadConstantUsers();
     if (removeUnreadAddresses(G))
       return;

@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Constants/StackTables.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
+#include "IR/Rewrite/CountedLoop.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -13,6 +14,10 @@ using namespace llvm;
 bool KGPU::isTable(const GlobalVariable &G) {
   return G.isConstant() && G.hasInitializer();
 }
+
+/// Bytes up to which single stores are better than a loop. Reads of constant
+/// registers by an index wait long.
+static constexpr uint64_t MostBytesAtOnce = 4096;
 
 /// Stores the scalars of \p C one by one: nothing behind splits them.
 static void fill(IRBuilder<> &B, Constant &C, Value *To) {
@@ -32,7 +37,36 @@ static void fill(IRBuilder<> &B, Constant &C, Value *To) {
          B.CreateConstInBoundsGEP2_32(T, To, 0, N));
 }
 
-void KGPU::expandCopies(GlobalVariable &G) {
+/// Copies \p Words words in front of \p Copy, a row of four in each round.
+static void copyInLoop(MemCpyInst &Copy, unsigned Words) {
+  IRBuilder<> B(&Copy);
+  auto *Row = FixedVectorType::get(B.getInt32Ty(), 4);
+  // A constant expression would hide the read.
+  const auto Cast = [&](Value *Pointer) {
+    return B.Insert(new BitCastInst(
+        Pointer,
+        Row->getPointerTo(Pointer->getType()->getPointerAddressSpace())));
+  };
+  Value *From = Cast(Copy.getRawSource()), *To = Cast(Copy.getRawDest());
+  const auto ReadWord = [&](Value *Place, unsigned N) {
+    return B.CreateLoad(B.getInt32Ty(), B.CreateConstGEP2_32(Row, Place, 0, N));
+  };
+
+  const unsigned Rows = Words / 4;
+  Value *Round = KGPU::startCountedLoop(B, Copy, B.getInt32(Rows));
+  // Selection joins loads, and takes stores of whole vectors.
+  Value *Place = B.CreateGEP(Row, From, Round), *Data = UndefValue::get(Row);
+  for (unsigned N = 0; N != 4; ++N)
+    Data = B.CreateInsertElement(Data, ReadWord(Place, N), N);
+  B.CreateAlignedStore(Data, B.CreateGEP(Row, To, Round), Align(4));
+
+  B.SetInsertPoint(&Copy);
+  for (unsigned N = 0; N != Words % 4; ++N)
+    B.CreateStore(ReadWord(B.CreateConstGEP1_32(Row, From, Rows), N),
+                  B.CreateConstGEP2_32(Row, To, Rows, N));
+}
+
+void KGPU::expandCopies(GlobalVariable &G, bool HasPlace) {
   SmallVector<MemCpyInst *, 4> Copies;
   SmallVector<Value *, 8> Pointers{&G};
   while (!Pointers.empty())
@@ -47,10 +81,16 @@ void KGPU::expandCopies(GlobalVariable &G) {
     const auto *Length = dyn_cast<ConstantInt>(Copy->getLength());
     if (!Length || Length->getZExtValue() != Size)
       continue;
-    IRBuilder<> B(Copy);
-    fill(B, *G.getInitializer(),
-         B.CreateBitCast(Copy->getRawDest(), G.getValueType()->getPointerTo(
-                                                 Copy->getDestAddressSpace())));
+    if (HasPlace && Size > MostBytesAtOnce && Size % 4 == 0 &&
+        Copy->getDestAlign().valueOrOne() >= 4) {
+      copyInLoop(*Copy, Size / 4);
+    } else {
+      IRBuilder<> B(Copy);
+      fill(B, *G.getInitializer(),
+           B.CreateBitCast(
+               Copy->getRawDest(),
+               G.getValueType()->getPointerTo(Copy->getDestAddressSpace())));
+    }
     Value *From = Copy->getRawSource();
     Copy->eraseFromParent();
     RecursivelyDeleteTriviallyDeadInstructions(From);

@@ -16,8 +16,9 @@ namespace KGPU {
 /// Whether \p G is data that nobody writes, and no input of the shader.
 bool isTable(const GlobalVariable &G);
 
-/// Replaces copies of all of \p G by stores of what it holds.
-void expandCopies(GlobalVariable &G);
+/// Replaces copies of all of \p G by stores of what it holds. Large ones become
+/// loops, if \p HasPlace says that those can read it.
+void expandCopies(GlobalVariable &G, bool HasPlace);
 
 /// Lets every function that reads \p G have its own copy. Ends the request if
 /// anything else happens with its address.
