@@ -19,6 +19,13 @@ EVT KGPUFastISel::promoteToLegalType(EVT VT) const {
              : Element;
 }
 
+[[noreturn]] static void refuseType(Type &Ty) {
+  std::string Name;
+  raw_string_ostream(Name) << Ty;
+  Ty.getContext().emitError("The GPU has no values of type '" + Name + "'");
+  KCLC_UNREACHABLE("A value has no registers");
+}
+
 EVT KGPUFastISel::getLegalType(Type *Ty) const {
   EVT VT = promoteToLegalType(TLI.getValueType(DL, Ty, /*AllowUnknown=*/true));
   if (Ty->isStructTy())
@@ -34,11 +41,10 @@ EVT KGPUFastISel::getLegalType(Type *Ty) const {
   case MVT::f32:
     break;
   default:
-    KCLC_UNREACHABLE("false && \"Invalid type\"");
+    refuseType(*Ty);
   }
   if (getNumElementsForVT(VT) > 64)
-    KCLC_UNREACHABLE("0 && \"Do not yet support type legalization on extended "
-                     "vector types\"");
+    refuseType(*Ty);
   return VT;
 }
 

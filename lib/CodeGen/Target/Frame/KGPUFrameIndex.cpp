@@ -43,7 +43,13 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
   MachineOperand &Offset = MI->getOperand(FIOperand + 1);
   int64_t Distance = int64_t(MFI.getStackSize()) - Offset.getImm() -
                      MFI.getObjectOffset(Base.getIndex());
-  KCLC_ASSERT(isInt<32>(Distance) && "The spOffset is too large.");
+  if (!isInt<32>(Distance)) {
+    const Function &F = MBB.getParent()->getFunction();
+    F.getContext().emitError("Function '" + F.getName() + "' needs " +
+                             Twine(MFI.getStackSize()) +
+                             " bytes of private memory");
+    KCLC_UNREACHABLE("No offset reaches that far");
+  }
 
   auto LoadDistance = [&](Register Into) {
     BuildMI(MBB, MI, MI->getDebugLoc(), TII.get(KGPU::IMOVri), Into)
