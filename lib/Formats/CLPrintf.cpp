@@ -95,6 +95,19 @@ private:
 
 } // namespace
 
+std::string CLPrintf::getLetters(StringRef Format) {
+  std::string Letters;
+  for (;;) {
+    Format = Format.substr(Format.find('%')).drop_front(!Format.empty());
+    if (Format.consume_front("%"))
+      continue;
+    Conversion C;
+    if (Format.empty() || !C.parse(Format))
+      return Letters;
+    Letters += C.Letter;
+  }
+}
+
 CLPrintf::Status RecordPrinter::append(StringRef Text) {
   if (Text.size() > Room)
     return CLPrintf::NoRoom;
@@ -264,9 +277,10 @@ CLPrintf::Status RecordPrinter::printInteger(const Conversion &C, uint64_t Bits,
 
 CLPrintf::Status RecordPrinter::printString(const Conversion &C,
                                             const PrintfArgument &A) {
-  if (A.Entry->is_runtime_value)
+  const bool IsPointer = A.Entry->type_id == Arg_Metadata::Pointer;
+  if (A.Entry->is_runtime_value && (IsPointer || A.Entry->num_elements == 1))
     return CLPrintf::BadArgument;
-  if (A.Entry->type_id == Arg_Metadata::Pointer)
+  if (IsPointer || A.Entry->is_runtime_value)
     return format(C.getText(), getString(A).str().c_str());
   if (A.Entry->type_id == Arg_Metadata::Integer && A.Value.size() == 4 &&
       A.getBits(0, 4) == 0)

@@ -62,6 +62,12 @@ public:
     MissingArgument = 5,
   };
 
+  /// Of a text that only the kernel knows, a record has so many characters.
+  static constexpr unsigned LongestText = 256;
+
+  /// The letter of each conversion in \p Format, up to the first bad one.
+  static std::string getLetters(StringRef Format);
+
   CLPrintf(const void *Metadata, const void *Buffer);
 
   /// Writes the text of all records and a terminating zero to \p Out, which has

@@ -12,6 +12,7 @@
 #include "Passes.h"
 #include "Support/Recovery.h"
 #include "Transforms/OpenCL/PrintfMetadata.h"
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -50,6 +51,8 @@ private:
   Value *prepare(Value *V);
   void write(Value *V);
   void store(Value *Element);
+  void copyText(Value *From);
+  void defineCopyText(Function &F);
   void defineAcquire(Function &F);
   Value *getAddress(Value *Base, Value *Offset) {
     return B.CreateGEP(B.getInt8Ty(), Base, Offset);
@@ -110,6 +113,47 @@ void PrintfWriter::write(Value *V) {
     store(B.CreateExtractElement(V, I));
 }
 
+/// One function for each kind of memory writes the text at \p From.
+void PrintfWriter::copyText(Value *From) {
+  From = B.CreateBitCast(
+      From, B.getInt8PtrTy(From->getType()->getPointerAddressSpace()));
+  FunctionCallee Callee = M.getOrInsertFunction(
+      "_printf_copy_text" + utostr(From->getType()->getPointerAddressSpace()),
+      B.getVoidTy(), Buffer, From->getType());
+  B.CreateCall(Callee, {getAddress(Record, B.getInt32(Offset)), From});
+  Offset += CLPrintf::LongestText;
+  auto &F = *cast<Function>(Callee.getCallee());
+  const IRBuilderBase::InsertPointGuard Guard(B);
+  if (F.empty())
+    defineCopyText(F);
+}
+
+/// Up to the zero behind the text, or as far as the record has room. Nothing is
+/// an empty text.
+void PrintfWriter::defineCopyText(Function &F) {
+  F.setLinkage(GlobalValue::InternalLinkage);
+  auto *Entry = BasicBlock::Create(M.getContext(), "entry", &F),
+       *Next = BasicBlock::Create(M.getContext(), "next", &F),
+       *Done = BasicBlock::Create(M.getContext(), "done", &F);
+  B.SetInsertPoint(Entry);
+  B.CreateStore(B.getInt8(0), F.getArg(0));
+  B.CreateCondBr(B.CreateIsNull(F.getArg(1)), Done, Next);
+  B.SetInsertPoint(Next);
+  PHINode *Place = B.CreatePHI(B.getInt32Ty(), 2);
+  Value *Character =
+      B.CreateLoad(B.getInt8Ty(), getAddress(F.getArg(1), Place));
+  B.CreateStore(Character, getAddress(F.getArg(0), Place));
+  Value *Following = B.CreateAdd(Place, B.getInt32(1));
+  Place->addIncoming(B.getInt32(0), Entry);
+  Place->addIncoming(Following, Next);
+  B.CreateCondBr(
+      B.CreateOr(B.CreateIsNull(Character),
+                 B.CreateICmpEQ(Following, B.getInt32(CLPrintf::LongestText))),
+      Done, Next);
+  B.SetInsertPoint(Done);
+  B.CreateRetVoid();
+}
+
 Value *PrintfWriter::writeRecord(CallInst &Printf,
                                  const PrintfMetadataWriter::Call &Call) {
   B.SetInsertPoint(&Printf);
@@ -126,8 +170,11 @@ Value *PrintfWriter::writeRecord(CallInst &Printf,
   Record = getAddress(Address, Position);
   Offset = 0;
   write(B.getInt32(Call.Index));
-  for (Value *V : Call.RuntimeArguments)
-    write(prepare(V));
+  for (const auto &Argument : Call.RuntimeArguments)
+    if (Argument.IsText)
+      copyText(Argument.V);
+    else
+      write(prepare(Argument.V));
   AllWords &= Call.RecordSize % 4 == 0;
 
   B.SetInsertPoint(&Printf);

@@ -55,8 +55,9 @@ static uint32_t getTypeId(const Type &Element) {
   return Arg_Metadata::Integer;
 }
 
-/// The argument's entry; empty for a type that cannot be printed.
-static std::string describe(const Value &V, const DataLayout &DL) {
+/// The argument's entry, for the conversion \p Letter; empty for a type that
+/// cannot be printed.
+static std::string describe(const Value &V, char Letter, const DataLayout &DL) {
   Type &Element = *V.getType()->getScalarType();
   const auto *Vector = dyn_cast<FixedVectorType>(V.getType());
   Arg_Metadata Argument = {};
@@ -65,14 +66,21 @@ static std::string describe(const Value &V, const DataLayout &DL) {
 
   std::string Data;
   StringRef Text;
-  if (V.getType()->isPointerTy() && getConstantStringInfo(&V, Text)) {
+  if (Letter != 'p' && V.getType()->isPointerTy() &&
+      getConstantStringInfo(&V, Text)) {
     Data = Text.str() + '\0';
+  } else if (Letter == 's' && V.getType()->isPointerTy()) {
+    Argument.type_id = Arg_Metadata::Integer;
+    Argument.is_runtime_value = true;
+    Argument.num_elements = CLPrintf::LongestText;
   } else {
     Data = getConstantBytes(V);
     Argument.is_runtime_value = Data.empty();
   }
   Argument.data_size = Data.size();
-  if (Argument.is_runtime_value) {
+  if (Letter == 's' && Argument.is_runtime_value) {
+    Argument.data_size = Argument.num_elements;
+  } else if (Argument.is_runtime_value) {
     uint32_t Size = DL.getTypeSizeInBits(&Element) / 8;
     if (Element.isDoubleTy()) { // the kernel writes a float
       Argument.type_id = Arg_Metadata::Float;
@@ -95,15 +103,22 @@ PrintfMetadataWriter::add(const CallInst &Printf) {
   Call Result;
   Result.Index = Header.num_printfs;
   std::string Arguments;
-  for (Value *V : Printf.args()) {
-    const std::string Entry = describe(*V, DL);
+  // The format is a text, too.
+  StringRef Format;
+  getConstantStringInfo(Printf.getArgOperand(0), Format);
+  const std::string Letters = "s" + CLPrintf::getLetters(Format);
+  for (unsigned I = 0; I != Printf.arg_size(); ++I) {
+    Value *V = Printf.getArgOperand(I);
+    const char Letter = I < Letters.size() ? Letters[I] : 0;
+    const std::string Entry = describe(*V, Letter, DL);
     if (Entry.empty())
       return None;
     Arguments += Entry;
     const auto *Argument = reinterpret_cast<const Arg_Metadata *>(Entry.data());
     if (!Argument->is_runtime_value)
       continue;
-    Result.RuntimeArguments.push_back(V);
+    Result.RuntimeArguments.push_back(
+        {V, Letter == 's' && V->getType()->isPointerTy()});
     Result.RecordSize += Argument->data_size;
   }
 

@@ -17,7 +17,11 @@ public:
   struct Call {
     uint32_t Index;
     uint32_t RecordSize = sizeof(Index);
-    SmallVector<Value *, 8> RuntimeArguments;
+    struct Argument {
+      Value *V;
+      bool IsText; ///< its characters are the value
+    };
+    SmallVector<Argument, 8> RuntimeArguments;
   };
 
   explicit PrintfMetadataWriter(std::string &Metadata);

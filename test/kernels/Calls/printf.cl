@@ -1,4 +1,6 @@
 // Every kind of argument, from several work-items and calls.
+constant char words[2][6] = {"even", "odd"};
+
 kernel void print(global int *results, int n, float f) {
   int i = get_global_id(0);
   char4 signs = (char4)(i, -1, 2, 3);
@@ -7,4 +9,7 @@ kernel void print(global int *results, int n, float f) {
   if (i == 1)
     printf("%v3hlf %#lx %a %v2hd %u\n", (float3)(f, 1.5f, i), (long)i << 40, f,
            (short2)(-2, i), 7);
+  // Texts that are only known here.
+  char own[3] = {'a' + i, '!', 0};
+  printf("%s, %-4s|\n", words[i & 1], own);
 }
