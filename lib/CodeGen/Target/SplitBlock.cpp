@@ -3,6 +3,7 @@
 #include "CodeGen/Target/SplitBlock.h"
 #include "llvm/CodeGen/LivePhysRegs.h"
 #include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/TargetInstrInfo.h"
 
 using namespace llvm;
 
@@ -17,4 +18,25 @@ MachineBasicBlock &KGPU::splitBefore(MachineInstr &MI) {
   LivePhysRegs Live;
   computeAndAddLiveIns(Live, Rest);
   return Rest;
+}
+
+MachineBasicBlock *KGPU::splitWay(MachineBasicBlock &From,
+                                  MachineBasicBlock &To) {
+  MachineFunction &MF = *From.getParent();
+  const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
+  MachineBasicBlock *Then = nullptr, *Else = nullptr;
+  SmallVector<MachineOperand, 4> Condition;
+  if (From.hasAddressTaken() || To.hasAddressTaken() ||
+      TII.analyzeBranch(From, Then, Else, Condition) || Then == Else)
+    return nullptr;
+  MachineBasicBlock *Next = From.getNextNode();
+  MachineBasicBlock &New = *MF.CreateMachineBasicBlock(From.getBasicBlock());
+  MF.insert(std::next(From.getIterator()), &New);
+  From.ReplaceUsesOfBlockWith(&To, &New);
+  From.updateTerminator(Next == &To ? &New : Next);
+  New.addSuccessor(&To);
+  To.replacePhiUsesWith(&From, &New);
+  if (!New.isLayoutSuccessor(&To))
+    TII.insertBranch(New, &To, nullptr, {}, DebugLoc());
+  return &New;
 }

@@ -171,8 +171,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Samples and loads get registers in a row from the allocators.
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
-    // Instructions sink into blocks that are there; new ones would cost a jump.
-    "machine-sink-split",
     // A split copies a value at the borders of its parts: no mode would differ.
     "kgpu-split-spill-mode",
     // There is nothing to weigh, and so to report, before allocation.

@@ -44,6 +44,12 @@ static cl::opt<unsigned> LeastLength(
     "tail-merge-size", cl::init(3), cl::Hidden,
     cl::desc("Min number of instructions to consider tail merging"));
 
+// Of the pass that moves values to one side of a branch. Ours is
+// CodeGen/Optimize/Flow/SunkInstructions.
+static cl::opt<bool>
+    SplitWays("machine-sink-split", cl::init(true), cl::Hidden,
+              cl::desc("Split critical edges during machine sinking"));
+
 // The class that the code generator's pipeline is made of refers to these, too.
 
 static char Nobody;

@@ -9,6 +9,7 @@
 #include "CodeGen/Optimize/EqualResults.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/SplitBlock.h"
 #include "Support/RegisteredOption.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunction.h"
@@ -32,6 +33,8 @@ public:
 private:
   bool isCheapToSink(const MachineInstr &MI) const;
   MachineBasicBlock *findSide(const MachineInstr &MI);
+  bool isNeededOnlyOnWay(const MachineInstr &MI, const MachineBasicBlock &To);
+  MachineBasicBlock *makeSide(MachineInstr &MI);
 
   const MachineRegisterInfo &MRI;
   const KGPUTargetMachine &TM;
@@ -50,6 +53,13 @@ bool Sinker::isCheapToSink(const MachineInstr &MI) const {
          }) < 2;
 }
 
+/// The block in which \p Use needs its value.
+static const MachineBasicBlock &getPlace(const MachineOperand &Use) {
+  const MachineInstr &User = *Use.getParent();
+  return User.isPHI() ? *User.getOperand(User.getOperandNo(&Use) + 1).getMBB()
+                      : *User.getParent();
+}
+
 /// The successor that all readers of \p MI lie behind; null if there is none,
 /// or other ways lead there.
 MachineBasicBlock *Sinker::findSide(const MachineInstr &MI) {
@@ -57,15 +67,47 @@ MachineBasicBlock *Sinker::findSide(const MachineInstr &MI) {
   for (MachineBasicBlock *Side : MI.getParent()->successors())
     if (Side->pred_size() == 1 && !TM.Preambles.isInPreamble(*Side) &&
         all_of(MRI.use_nodbg_operands(Result), [&](const MachineOperand &Use) {
-          const MachineInstr &User = *Use.getParent();
-          const MachineBasicBlock *At =
-              User.isPHI()
-                  ? User.getOperand(User.getOperandNo(&Use) + 1).getMBB()
-                  : User.getParent();
-          return Dominators.dominates(Side, At);
+          return Dominators.dominates(Side, &getPlace(Use));
         }))
       return Side;
   return nullptr;
+}
+
+/// Whether a block between that of \p MI and \p To could compute it for all
+/// readers: the joins in \p To, and if others only come back there, all that
+/// is behind it.
+bool Sinker::isNeededOnlyOnWay(const MachineInstr &MI,
+                               const MachineBasicBlock &To) {
+  const MachineBasicBlock *From = MI.getParent();
+  const bool OthersComeBack =
+      all_of(To.predecessors(), [&](const MachineBasicBlock *Before) {
+        return Before == From || Dominators.dominates(&To, Before);
+      });
+  return all_of(MRI.use_nodbg_operands(MI.getOperand(0).getReg()),
+                [&](const MachineOperand &Use) {
+                  const MachineInstr &User = *Use.getParent();
+                  const MachineBasicBlock &Place = getPlace(Use);
+                  return (User.isPHI() && User.getParent() == &To &&
+                          &Place == From) ||
+                         (OthersComeBack && Dominators.dominates(&To, &Place));
+                });
+}
+
+/// A new block on the way to all readers of \p MI; null where none is worth its
+/// jump.
+MachineBasicBlock *Sinker::makeSide(MachineInstr &MI) {
+  MachineBasicBlock &Block = *MI.getParent();
+  if (!getRegisteredOption<bool>("machine-sink-split") || MI.isAsCheapAsAMove())
+    return nullptr;
+  const auto To = find_if(Block.successors(), [&](MachineBasicBlock *Next) {
+    return Next->pred_size() > 1 && !TM.Preambles.isInPreamble(*Next) &&
+           !Dominators.dominates(Next, &Block) && isNeededOnlyOnWay(MI, *Next);
+  });
+  MachineBasicBlock *Target = To == Block.succ_end() ? nullptr : *To,
+                    *New = Target ? splitWay(Block, *Target) : nullptr;
+  if (New)
+    Dominators.recordSplitCriticalEdge(&Block, Target, New);
+  return New;
 }
 
 bool Sinker::sink(MachineBasicBlock &Block) {
@@ -79,6 +121,8 @@ bool Sinker::sink(MachineBasicBlock &Block) {
         MRI.use_nodbg_empty(MI.getOperand(0).getReg()) || !isCheapToSink(MI))
       continue;
     MachineBasicBlock *Side = findSide(MI);
+    if (!Side)
+      Side = makeSide(MI);
     if (!Side)
       continue;
     for (MachineOperand &MO : MI.uses())
