@@ -62,8 +62,7 @@ static unsigned getZeroExtendingLoad(unsigned Opcode) {
   }
 }
 
-/// Whether \p Use is the same for any upper half of the register.
-static bool readsLowByte(const MachineOperand &Use) {
+bool KGPU::readsLowByte(const MachineOperand &Use) {
   const MachineInstr &User = *Use.getParent();
   if (KGPUInstrInfo::isCombineInstruction(User))
     return true;

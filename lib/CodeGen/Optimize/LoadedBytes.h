@@ -5,11 +5,15 @@
 
 namespace llvm {
 class MachineFunction;
+class MachineOperand;
 
 namespace KGPU {
 
 /// Leaves out what would make half words of bytes from memory: loads do.
 bool reuseExtendedBytes(MachineFunction &MF);
+
+/// Whether \p Use is the same for any upper half of the register.
+bool readsLowByte(const MachineOperand &Use);
 
 } // namespace KGPU
 } // namespace llvm

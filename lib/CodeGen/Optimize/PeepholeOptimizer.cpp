@@ -3,6 +3,7 @@
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "CodeGen/Optimize/AddressRegister.h"
 #include "CodeGen/Optimize/Arithmetic/ConstantShifts.h"
+#include "CodeGen/Optimize/Arithmetic/ConversionChains.h"
 #include "CodeGen/Optimize/Arithmetic/FusedArithmetic.h"
 #include "CodeGen/Optimize/Arithmetic/KnownResults.h"
 #include "CodeGen/Optimize/Arithmetic/MixedProducts.h"
@@ -71,21 +72,22 @@ static void removeDead(MachineFunction &MF) {
 
 /// In this order: later ones find what earlier ones leave.
 static constexpr bool (*Folds[])(MachineFunction &) = {
-    KGPU::usePlainCopies,       KGPU::foldMemoryOffsets,
-    KGPU::reuseExtendedBytes,   KGPU::foldSourceModifiers,
-    KGPU::joinConstantShifts,   KGPU::foldNegatedSources,
-    KGPU::foldConstantBranches, KGPU::foldBranchConditions,
-    KGPU::widenTruthValues,     KGPU::foldResultConversions,
-    KGPU::foldHalfCoordinates,  KGPU::foldConstantCopies,
-    KGPU::foldKnownResults,     KGPU::maskChoices,
-    KGPU::fuseArithmetic,       KGPU::foldMixedProducts,
-    KGPU::foldScaledResults,    KGPU::foldNumberOperands,
-    KGPU::shortenSampleSources, KGPU::foldRegisterCopies,
-    KGPU::foldLocalOperands,    KGPU::foldAliasOperands,
-    KGPU::shareEqualResults,    KGPU::sinkInstructions,
-    KGPU::moveKillsUp,          KGPU::keepAddressRegister,
-    KGPU::foldZeroTests,        KGPU::discardUnusedResults,
-    KGPU::joinFences,           KGPU::packConstantStores,
+    KGPU::usePlainCopies,        KGPU::foldMemoryOffsets,
+    KGPU::reuseExtendedBytes,    KGPU::foldSourceModifiers,
+    KGPU::joinConstantShifts,    KGPU::foldNegatedSources,
+    KGPU::foldConstantBranches,  KGPU::foldBranchConditions,
+    KGPU::widenTruthValues,      KGPU::joinConversions,
+    KGPU::foldResultConversions, KGPU::foldHalfCoordinates,
+    KGPU::foldConstantCopies,    KGPU::foldKnownResults,
+    KGPU::maskChoices,           KGPU::fuseArithmetic,
+    KGPU::foldMixedProducts,     KGPU::foldScaledResults,
+    KGPU::foldNumberOperands,    KGPU::shortenSampleSources,
+    KGPU::foldRegisterCopies,    KGPU::foldLocalOperands,
+    KGPU::foldAliasOperands,     KGPU::shareEqualResults,
+    KGPU::sinkInstructions,      KGPU::moveKillsUp,
+    KGPU::keepAddressRegister,   KGPU::foldZeroTests,
+    KGPU::discardUnusedResults,  KGPU::joinFences,
+    KGPU::packConstantStores,
 };
 
 namespace {

@@ -158,6 +158,8 @@ KnownBits KnownValues::compute(const MachineInstr &MI, unsigned Width) const {
     return join(MI, Width);
   if (MI.isCopy())
     return getSource(MI, 0, Width);
+  if (KGPUInstrInfo::isLoadZeroExtend(MI))
+    return KnownBits(8).zext(Width);
   constexpr uint64_t Changes = Mod::SrcMod[0].mask() | Mod::SrcMod[1].mask() |
                                Mod::SrcMod[2].mask() | Mod::Shr | Mod::Sat |
                                Mod::DestConvert | Mod::Rpt.mask();
