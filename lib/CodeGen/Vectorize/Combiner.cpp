@@ -9,15 +9,21 @@
 
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "CodeGen/Vectorize/Vectorizers.h"
 #include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+static cl::opt<float> DominanceRatio(
+    "alu-dominance-ratio", cl::init(0.025f), cl::Hidden,
+    cl::desc("Set a ratio to decide if a function is ALU-dominated or not"));
 
 namespace llvm {
 class KGPUCombiner : public MachineFunctionPass {
@@ -142,7 +148,24 @@ static bool makeVector(const Lanes &Vector) {
   return true;
 }
 
+/// Whether \p MF hardly does anything but arithmetic. Vectors only keep others
+/// from hiding what they wait for.
+static bool isArithmeticDominated(const MachineFunction &MF) {
+  unsigned All = 0, Others = 0;
+  for (const MachineBasicBlock &Block : MF)
+    for (const MachineInstr &MI : Block) {
+      ++All;
+      if (KGPUInstrInfo::isTextureInstruction(MI))
+        return false;
+      Others += KGPUInstrInfo::isEFU(MI) || KGPUInstrInfo::isLDST(MI);
+    }
+  return DominanceRatio * float(All) > float(Others);
+}
+
 bool KGPUCombiner::runOnMachineFunction(MachineFunction &MF) {
+  if (KGPUTargetMachine::get(MF).CompileOpts.Program.isKernel() &&
+      !isArithmeticDominated(MF))
+    return false;
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : make_early_inc_range(Block))

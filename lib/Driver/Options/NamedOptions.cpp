@@ -166,8 +166,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "consolidate-vector-array",
     // Descriptors at an address are read by one kind of load.
     "no-ldgk-phy-resource-addr",
-    // Instructions are folded wherever that saves one.
-    "alu-dominance-ratio",
     // Samples and loads get registers in a row from the allocators.
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
