@@ -175,15 +175,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "kgpu-verbose-prera-ssa-destruction",
     // Moves behind a branch become selects before registers are allocated.
     "partial-if-conv",
-    // What moves behind crowded code is decided by what it needs there alone.
-    "anti-licm-ratio",
-    "cluster-count",
-    "cluster-prune",
-    "clusterize",
-    "global-code-motion",
-    "no-bary-code-motion",
-    "no-cross-loop-code-motion",
-    "no-efu-motion",
     // Of passes that run by name alone.
     "disableCCM",
     "no-emit-cl-intrinsic",

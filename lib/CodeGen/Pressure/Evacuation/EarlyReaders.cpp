@@ -4,16 +4,50 @@
 #include "CodeGen/Pressure/Evacuation/Computation.h"
 #include "CodeGen/Pressure/Evacuation/HotSpans.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "llvm/ADT/IntEqClasses.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachinePostDominators.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 
 namespace {
+enum Clustering { Greedy, Congruent };
+enum Motion { GreedyNoCostBenefit, ClusterCostBenefit };
+enum Pruning { RPSavingOnly, RPSavingWithBackouts };
+} // namespace
+
+static cl::opt<Clustering> Clusterize(
+    "clusterize", cl::init(Congruent), cl::desc("choose clusterize strategy"),
+    cl::values(clEnumVal(Greedy, "Treat each root as a separate cluster"),
+               clEnumVal(Congruent, "Try to group multiple related/congruent "
+                                    "roots into one cluster")));
+static cl::opt<Motion> CodeMotion(
+    "global-code-motion", cl::init(ClusterCostBenefit),
+    cl::desc("choose code motion strategy"),
+    cl::values(clEnumVal(GreedyNoCostBenefit,
+                         "Code motion for every root instruction without "
+                         "benefit analysis"),
+               clEnumVal(ClusterCostBenefit, "Code motion in instruction "
+                                             "cluster granularity if "
+                                             "beneficial")));
+static cl::opt<Pruning>
+    Prune("cluster-prune", cl::init(RPSavingWithBackouts),
+          cl::desc("choose cluster pruning strategy"),
+          cl::values(clEnumVal(RPSavingOnly, "Keep or reject whole cluster "
+                                             "based on its RP saving only"),
+                     clEnumVal(RPSavingWithBackouts,
+                               "Attempt backing out congruent root(s) from "
+                               "cluster for RP saving")));
+
+namespace {
+
+/// Instructions that move together, in their order.
+using Cluster = SmallSetVector<MachineInstr *, 16>;
 
 class EarlyReaders {
 public:
@@ -22,61 +56,140 @@ public:
         First(find_if(*Span.Block, [&](const MachineInstr &MI) {
           return Span.Instrs.count(&MI);
         })) {}
-  unsigned hoist();
+  unsigned hoist(bool OnlyOne);
 
 private:
   bool isInFront(const MachineInstr &MI) const {
     return &MI != &*First && Flow.Dominators.dominates(&MI, &*First);
   }
-  bool isAvailable(const MachineOperand &MO) const;
-  bool isFreedBy(const MachineInstr &MI, Register Reg) const;
+  bool isAvailable(const MachineOperand &MO, const Cluster &Others) const;
+  bool isFreed(Register Reg, const Cluster &C) const;
+  bool isNeededBehind(const MachineInstr &MI, const Cluster &C) const;
+  int getSaving(const Cluster &C) const;
+  void backOut(Cluster &C) const;
   void consider(MachineInstr &MI);
+  std::vector<Cluster> findClusters() const;
+  unsigned move(Cluster &C);
 
   const HotSpan &Span;
   const FlowOfFunction &Flow;
   const MachineBasicBlock::iterator First;
-  SmallSetVector<MachineInstr *, 32> Chosen; ///< in their order
-  int Freed = 0;                             ///< registers across the span
+  Cluster Able; ///< all that could move
 };
 
 } // namespace
 
-/// Whether the operand is there in front of the span.
-bool EarlyReaders::isAvailable(const MachineOperand &MO) const {
+/// Whether the operand is there in front of the span, if \p Others are.
+bool EarlyReaders::isAvailable(const MachineOperand &MO,
+                               const Cluster &Others) const {
   if (!MO.isReg() || MO.isDef())
     return true;
   if (!MO.getReg().isVirtual())
     return MO.getReg() >= XC0_0 ||
            KGPURegisterInfo::isNullOrDummyReg(MO.getReg());
   MachineInstr *Definition = Flow.MRI.getUniqueVRegDef(MO.getReg());
-  return Definition && (Chosen.contains(Definition) || isInFront(*Definition));
-}
-
-/// Whether nobody needs \p Reg in the span or behind it once \p MI has moved.
-bool EarlyReaders::isFreedBy(const MachineInstr &MI, Register Reg) const {
-  return isGeneralRegister(Flow.MRI, Reg) &&
-         all_of(Flow.MRI.use_nodbg_instructions(Reg), [&](MachineInstr &User) {
-           return &User == &MI || Chosen.contains(&User) || isInFront(User);
-         });
+  return Definition && (Others.contains(Definition) || isInFront(*Definition));
 }
 
 void EarlyReaders::consider(MachineInstr &MI) {
-  if (!MI.getNumOperands() || !MI.getOperand(0).isReg() ||
-      findComputation(Flow.MRI, MI.getOperand(0).getReg()) != &MI ||
-      !all_of(MI.operands(),
-              [&](const MachineOperand &MO) { return isAvailable(MO); }))
-    return;
-  SmallSet<Register, 4> Operands;
-  for (const MachineOperand &MO : MI.explicit_uses())
-    if (MO.isReg() && isFreedBy(MI, MO.getReg()))
-      Operands.insert(MO.getReg());
-  if (Operands.empty())
-    return;
-  Chosen.insert(&MI);
-  Freed += Operands.size() - 1;
+  if (MI.getNumOperands() && MI.getOperand(0).isReg() &&
+      findComputation(Flow.MRI, MI.getOperand(0).getReg()) == &MI &&
+      all_of(MI.operands(),
+             [&](const MachineOperand &MO) { return isAvailable(MO, Able); }))
+    Able.insert(&MI);
 }
 
-unsigned EarlyReaders::hoist() {
+//===----------------------------------------------------------------------===//
+// What it saves
+//===----------------------------------------------------------------------===//
+
+/// Whether \p Reg crosses the span, and no longer does once \p C has moved.
+bool EarlyReaders::isFreed(Register Reg, const Cluster &C) const {
+  return isGeneralRegister(Flow.MRI, Reg) &&
+         !C.contains(Flow.MRI.getUniqueVRegDef(Reg)) &&
+         all_of(Flow.MRI.use_nodbg_instructions(Reg), [&](MachineInstr &User) {
+           return C.contains(&User) || isInFront(User);
+         });
+}
+
+/// Whether the result of \p MI has to cross the span for others than \p C.
+bool EarlyReaders::isNeededBehind(const MachineInstr &MI,
+                                  const Cluster &C) const {
+  return any_of(Flow.MRI.use_nodbg_instructions(MI.getOperand(0).getReg()),
+                [&](MachineInstr &User) { return !C.contains(&User); });
+}
+
+/// The registers that fewer values take in the span.
+int EarlyReaders::getSaving(const Cluster &C) const {
+  SmallSet<Register, 16> Freed;
+  int Needed = 0;
+  for (const MachineInstr *MI : C) {
+    Needed += isNeededBehind(*MI, C);
+    for (const MachineOperand &MO : MI->explicit_uses())
+      if (MO.isReg() && isFreed(MO.getReg(), C))
+        Freed.insert(MO.getReg());
+  }
+  return int(Freed.size()) - Needed;
+}
+
+/// Leaves those behind the span that cost a register there and free none.
+void EarlyReaders::backOut(Cluster &C) const {
+  SmallVector<MachineInstr *, 16> Members(C.begin(), C.end());
+  for (MachineInstr *MI : reverse(Members)) {
+    const bool HasReaders =
+        any_of(Flow.MRI.use_nodbg_instructions(MI->getOperand(0).getReg()),
+               [&](MachineInstr &User) { return C.contains(&User); });
+    if (!HasReaders && none_of(MI->explicit_uses(), [&](auto &MO) {
+          return MO.isReg() && isFreed(MO.getReg(), C);
+        }))
+      C.remove(MI);
+  }
+}
+
+//===----------------------------------------------------------------------===//
+// Clusters
+//===----------------------------------------------------------------------===//
+
+/// Those that read the same values or each other, or everyone alone.
+std::vector<Cluster> EarlyReaders::findClusters() const {
+  IntEqClasses Classes(Able.size());
+  DenseMap<Register, unsigned> Related;
+  for (unsigned N = 0; N != Able.size() && Clusterize == Congruent; ++N)
+    for (const MachineOperand &MO : Able[N]->explicit_operands())
+      if (MO.isReg() && isGeneralRegister(Flow.MRI, MO.getReg()))
+        Classes.join(N, Related.try_emplace(MO.getReg(), N).first->second);
+  Classes.compress();
+  std::vector<Cluster> Clusters(Classes.getNumClasses());
+  for (unsigned N = 0; N != Able.size(); ++N)
+    Clusters[Classes[N]].insert(Able[N]);
+  return Clusters;
+}
+
+/// Moves \p C in front of the span if that pays; returns its length then.
+unsigned EarlyReaders::move(Cluster &C) {
+  if (CodeMotion == ClusterCostBenefit) {
+    if (Prune == RPSavingWithBackouts)
+      backOut(C);
+    if (getSaving(C) <= 0)
+      return 0;
+  }
+  // It may read what has stayed behind.
+  if (any_of(C, [&](const MachineInstr *MI) {
+        return any_of(MI->operands(), [&](const MachineOperand &MO) {
+          return !isAvailable(MO, C);
+        });
+      }))
+    return 0;
+  for (MachineInstr *MI : C) {
+    for (const MachineOperand &MO : MI->explicit_uses())
+      if (MO.isReg() && MO.getReg().isVirtual())
+        Flow.MRI.clearKillFlags(MO.getReg());
+    MI->moveBefore(&*First);
+  }
+  return C.size();
+}
+
+unsigned EarlyReaders::hoist(bool OnlyOne) {
   bool IsBehind = false;
   for (MachineInstr &MI : *Span.Block)
     if (Span.Instrs.count(&MI))
@@ -92,17 +205,14 @@ unsigned EarlyReaders::hoist() {
         Flow.Loops.getLoopFor(Block) == Flow.Loops.getLoopFor(Span.Block))
       for (MachineInstr &MI : *Block)
         consider(MI);
-  if (Freed <= 0)
-    return 0;
-  for (MachineInstr *MI : Chosen) {
-    for (const MachineOperand &MO : MI->explicit_uses())
-      if (MO.isReg() && MO.getReg().isVirtual())
-        Flow.MRI.clearKillFlags(MO.getReg());
-    MI->moveBefore(&*First);
-  }
-  return Chosen.size();
+  unsigned Moved = 0;
+  for (Cluster &C : findClusters())
+    if (!Moved || !OnlyOne)
+      Moved += move(C);
+  return Moved;
 }
 
-unsigned KGPU::hoistReaders(const HotSpan &Span, const FlowOfFunction &Flow) {
-  return EarlyReaders(Span, Flow).hoist();
+unsigned KGPU::hoistReaders(const HotSpan &Span, const FlowOfFunction &Flow,
+                            bool OnlyOne) {
+  return EarlyReaders(Span, Flow).hoist(OnlyOne);
 }

@@ -24,8 +24,10 @@ struct FlowOfFunction {
   MachineLoopInfo &Loops;
 };
 
-/// Returns how many instructions have moved.
-unsigned hoistReaders(const HotSpan &Span, const FlowOfFunction &Flow);
+/// Returns how many instructions have moved. With \p OnlyOne they belong
+/// together.
+unsigned hoistReaders(const HotSpan &Span, const FlowOfFunction &Flow,
+                      bool OnlyOne);
 
 } // namespace KGPU
 } // namespace llvm
