@@ -154,9 +154,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "enableUnknownIIAssert",
     // What one access can do decides about joining it, read-only or not.
     "enable-readonly-load-vec",
-    // Unrolling goes by the costs of the GPU, in which both have their part.
-    "complete-loop-def-unroll-tresh",
-    "enable-sorrel2-unroll-wa",
     // Copied arrays are found at any depth and of any size.
     "max-def-use-traversal-depth",
     "max-region-search-depth",

@@ -56,10 +56,11 @@ KGPU::LoopWork::LoopWork(const Loop &L) {
         CallsFunctions |= !Id;
         IsConvergent |= Call->isConvergent() && Id != Intrinsic::kgpu_fsample;
       }
-      if (isImageRead(Id))
+      if (isImageRead(Id)) {
+        ++ImageReads;
         SamplerOperands.insert(
             Call->getArgOperand(Call->arg_size() > 3 ? 3 : 0));
-      else if (isElementary(Id))
+      } else if (isElementary(Id))
         ++ElementaryFunctions;
       else if (I.getType()->getScalarSizeInBits() == 32)
         ++FullOperations;

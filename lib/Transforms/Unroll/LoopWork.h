@@ -15,7 +15,8 @@ struct LoopWork {
   unsigned Size = 0; ///< that take a slot
   unsigned FullOperations = 0, HalfOperations = 0;
   unsigned ElementaryFunctions = 0; ///< of the special unit
-  unsigned Samplers = 0;            ///< different ones that samples use
+  unsigned ImageReads = 0;
+  unsigned Samplers = 0; ///< different ones that samples use
   bool CallsFunctions = false;
   /// Lanes meet or exchange values there: no copy may stand on another path.
   bool IsConvergent = false;
