@@ -16,8 +16,20 @@
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/VirtRegMap.h"
+#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
+
+namespace {
+enum SpillMode { BehindParts, ForSize, ForSpeed };
+} // namespace
+
+static cl::opt<SpillMode> SplitSpillMode(
+    "kgpu-split-spill-mode", cl::init(BehindParts), cl::Hidden,
+    cl::desc("Spill mode for splitting live ranges"),
+    cl::values(clEnumValN(BehindParts, "default", "Default"),
+               clEnumValN(ForSize, "size", "Optimize for size"),
+               clEnumValN(ForSpeed, "speed", "Optimize for speed")));
 
 /// What would become an interval of its own.
 struct KGPURAGreedy::SplitPart {
@@ -56,13 +68,19 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
   const auto AddUntil = [&](SlotIndex Start, SlotIndex End) {
     Part.addRange(LI, Start, End, LIS->getVNInfoAllocator());
   };
+  const auto GetCost = [&](ArrayRef<SplitPart::Position> Copies) {
+    double Cost = 0;
+    for (const SplitPart::Position &Copy : Copies)
+      Cost += SplitSpillMode == ForSize ? 1 : getFrequency(*Copy.MBB);
+    return Cost;
+  };
   const auto GetIndex = [&](const SplitPart::Position &P) {
     return P.Before == P.MBB->end()
                ? LIS->getMBBEndIdx(P.MBB)
                : LIS->getInstructionIndex(*P.Before).getBaseIndex();
   };
 
-  bool IsWritten = false;
+  SmallVector<SplitPart::Position, 4> BehindWriters;
   const MachineInstr *Constant = findConstant(Reg);
   // The part's readers would lose their definition.
   if (Constant && Loop.contains(Constant))
@@ -74,7 +92,8 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
     if (!Part.Instrs.insert(&MI))
       continue;
     Part.Gain += (Reads + Writes) * getFrequency(*MI.getParent());
-    IsWritten |= Writes;
+    if (Writes)
+      BehindWriters.push_back({MI.getParent(), std::next(MI.getIterator())});
   }
   for (const MachineBasicBlock *MBB : Loop.blocks())
     AddUntil(LIS->getMBBStartIdx(MBB), LIS->getMBBEndIdx(MBB));
@@ -86,22 +105,31 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
         Part.Gain -= getFrequency(*Pred);
         AddUntil(GetIndex(Part.Entries.back()), LIS->getMBBEndIdx(Pred));
       }
-  if (!IsWritten)
+  if (BehindWriters.empty())
     return Part.Gain > 0;
 
   SmallVector<MachineBasicBlock *, 4> Behind;
   Loop.getUniqueExitBlocks(Behind);
-  for (MachineBasicBlock *MBB : Behind) {
-    if (!LIS->isLiveInToMBB(LI, MBB))
-      continue;
-    // Whoever comes from elsewhere has nothing to bring along.
-    if (!all_of(MBB->predecessors(), [&](const MachineBasicBlock *Pred) {
-          return Loop.contains(Pred);
-        }))
-      return false;
+  erase_if(Behind, [&](const MachineBasicBlock *MBB) {
+    return !LIS->isLiveInToMBB(LI, MBB);
+  });
+  for (MachineBasicBlock *MBB : Behind)
     Part.Exits.push_back({MBB, MBB->SkipPHIsLabelsAndDebug(MBB->begin())});
-    Part.Gain -= getFrequency(*MBB);
-    AddUntil(LIS->getMBBStartIdx(MBB), GetIndex(Part.Exits.back()));
+  // Whoever comes from elsewhere has nothing to bring along.
+  const bool IsPossible = all_of(Behind, [&](const MachineBasicBlock *MBB) {
+    return all_of(MBB->predecessors(), [&](const MachineBasicBlock *Pred) {
+      return Loop.contains(Pred);
+    });
+  });
+  if (SplitSpillMode != BehindParts &&
+      (!IsPossible || GetCost(BehindWriters) < GetCost(Part.Exits)))
+    Part.Exits = BehindWriters;
+  else if (!IsPossible)
+    return false;
+  for (const SplitPart::Position &Exit : Part.Exits) {
+    Part.Gain -= getFrequency(*Exit.MBB);
+    if (!Loop.contains(Exit.MBB))
+      AddUntil(LIS->getMBBStartIdx(Exit.MBB), GetIndex(Exit));
   }
   return Part.Gain > 0;
 }
