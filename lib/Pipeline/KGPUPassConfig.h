@@ -39,7 +39,6 @@ private:
 
   /// Machine code for the debugger stays in the order of its source.
   bool schedules() const;
-  bool allocatesGlobally() const;
   /// Whether the passes that look for branches and loops have something to do.
   bool optimizesFlow() const;
 
@@ -47,6 +46,15 @@ private:
 };
 
 namespace KGPU {
+struct CompileOptions;
+
+/// Where functions leave SSA form.
+enum class SSAExit {
+  Late,  ///< in the global allocator
+  Early, ///< in front of both allocators
+  Forced ///< there, as an option asks for it
+};
+SSAExit getSSAExit(const CompileOptions &Options);
 
 /// Fills \p PM with the whole pipeline; with \p FromMIR without the part before
 /// machine code. Every function goes through all passes; the machine code stays

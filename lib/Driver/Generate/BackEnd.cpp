@@ -8,6 +8,7 @@
 #include "Driver/Generate/TargetPipeline.h"
 #include "Driver/Infrastructure.h"
 #include "Driver/Options/CompileOptionDerivation.h"
+#include "Driver/Options/SSAReport.h"
 #include "IR/AddressSpaces.h"
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
@@ -62,6 +63,7 @@ TargetPipeline *llclib::findPipeline(const Module &M) {
   KGPU::CompileOptions CompileOpts;
   CompileOpts.init(M, Options[OPT_CHIP_ID]);
   setPrePipelineCompileOptions(M, Options, CompileOpts);
+  KGPU::reportSSADestruction(M, CompileOpts);
   KGPU::CodeGenIROptions IROptions;
   IROptions.Optimize = Options[OPT_OPT_LEVEL];
   IROptions.EmulateI64 = Options[OPT_FORCE_I64_EMULATION];

@@ -166,8 +166,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Samples and loads get registers in a row from the allocators.
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
-    // There is nothing to weigh, and so to report, before allocation.
-    "kgpu-verbose-prera-ssa-destruction",
     // Moves behind a branch become selects before registers are allocated.
     "partial-if-conv",
     // Of passes that run by name alone.
