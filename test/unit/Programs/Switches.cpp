@@ -11,12 +11,14 @@
 
 using namespace llvm;
 
-/// The others only print, are on in any case, or leave notes that the
-/// infrastructure's own verifier refuses.
+/// The others only print, are on in any case, stand for one of these, or check
+/// notes that the infrastructure itself leaves wrong.
 static bool isTried(StringRef Name) {
   return Name != "assume-preserve-all" && !Name.startswith("print-") &&
          !Name.startswith("time-passes") && !Name.startswith("stats") &&
-         Name != "verify-ir" && Name != "verify-machineinstrs";
+         Name != "verify-ir" && Name != "verify-machineinstrs" &&
+         Name != "verify-assumption-cache" &&
+         Name != "use-gvn-after-vectorization";
 }
 
 /// The library has an infrastructure of its own, with fewer options.

@@ -3,7 +3,7 @@
 ; RUN: kclc-opt -run=kgpu-unroll-plan,loop-unroll -enable-sorrel2-unroll-wa %s | FileCheck %s --check-prefix=LEFT
 ; RUN: kclc-opt -run=kgpu-unroll-plan,loop-unroll -complete-loop-def-unroll-tresh=2 %s | FileCheck %s --check-prefix=FEW
 ; RUN: kclc-opt -run=kgpu-unroll-plan,loop-unroll -complete-loop-def-unroll-tresh=1 %s | FileCheck %s --check-prefix=LEFT
-; RUN: echo '!kglnext_enable_bgpr = !{}' | cat %s - > %t.ll
+; RUN: sed 's/^!0 =/!kglnext_enable_bgpr = !{}\n&/' %s > %t.ll
 ; RUN: kclc-opt -run=kgpu-unroll-plan,loop-unroll %t.ll | FileCheck %s --check-prefix=BANKS
 target triple = "kgpu"
 
