@@ -12,6 +12,29 @@ kernel void distances(global float *out, global const float *in, int n) {
   *out = sum;
 }
 
+// Longer ones run two at a time.
+// CHECK-LABEL: @weights(
+// CHECK-COUNT-12: @llvm.kgpu.floor
+// CHECK-NOT: @llvm.kgpu.floor
+kernel void weights(global float *out, global const float *in, int n) {
+  float sum = 0;
+  for (int i = 0; i < n; ++i)
+    sum += exp(in[i]) * exp(in[i + n]) * exp(in[2 * i]) * exp(in[3 * i]);
+  *out = sum;
+}
+
+// So do those with a condition, if nothing is left over.
+// CHECK-LABEL: @conditional(
+// CHECK-COUNT-2: @llvm.kgpu.rsq
+// CHECK-NOT: @llvm.kgpu.rsq
+kernel void conditional(global float *out, global const float *in) {
+  float sum = 0;
+  for (int i = 0; i < 256; ++i)
+    if (in[i] > 1)
+      sum += native_rsqrt(in[i + 256]) * in[i + 512];
+  *out = sum;
+}
+
 // Each round needs what the one before has found.
 // CHECK-LABEL: @hash(
 // CHECK-COUNT-1: load i32
