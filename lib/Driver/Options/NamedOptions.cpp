@@ -158,9 +158,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "max-def-use-traversal-depth",
     "max-region-search-depth",
     "min-elision-temp-array-size-local-src",
-    // Private vectors stay where they lie when only some lanes get constants.
-    "ace-supported-vector-size",
-    "consolidate-vector-array",
     // Descriptors at an address are read by one kind of load.
     "no-ldgk-phy-resource-addr",
     // Samples and loads get registers in a row from the allocators.

@@ -18,6 +18,13 @@ static cl::opt<bool>
     Disable("disable-arraytovectorrepl", cl::Hidden, cl::init(true),
             cl::desc("Disable Vector Replacement of Array Aggregates."));
 
+static cl::opt<bool> ShortenTables(
+    "consolidate-vector-array", cl::Hidden, cl::init(true),
+    cl::desc("Keep only those elements of constant vectors that are set"));
+static cl::opt<unsigned>
+    MostLanes("ace-supported-vector-size", cl::Hidden, cl::init(4),
+              cl::desc("The most elements of a vector to do so for"));
+
 namespace {
 class VectorReplacement : public FunctionPass {
 public:
@@ -53,6 +60,12 @@ private:
     return Place.getType() == Variable.getAllocatedType() && !Place.Constant &&
            Place.Variables.empty() && isa<FixedVectorType>(Place.getType());
   }
+  bool canShorten() const {
+    return ShortenTables && Element->isVectorTy() &&
+           getComponents() <= MostLanes;
+  }
+  Constant *findConstant(const ArrayAccess &Place,
+                         SmallPtrSetImpl<Instruction *> &OldValues) const;
   Value *makeIndex(IRBuilder<> &B, const ArrayAccess &Place) const;
   void removeVariable();
 
@@ -119,6 +132,96 @@ void SmallArray::removeVariable() {
   Variable.eraseFromParent();
 }
 
+/// What the store at \p Place makes of its element, if it is known. Only some
+/// components may be: the others are what the element had before, nothing.
+Constant *
+SmallArray::findConstant(const ArrayAccess &Place,
+                         SmallPtrSetImpl<Instruction *> &OldValues) const {
+  Value *Stored = cast<StoreInst>(Place.Access)->getValueOperand();
+  SmallVector<const InsertElementInst *, 4> Changes;
+  for (; auto *Change = dyn_cast<InsertElementInst>(Stored);
+       Stored = Change->getOperand(0)) {
+    if (!canShorten() || !isa<Constant>(Change->getOperand(1)) ||
+        !isa<ConstantInt>(Change->getOperand(2)))
+      return nullptr;
+    Changes.push_back(Change);
+  }
+  if (auto *Load = dyn_cast<LoadInst>(Stored); Load && !Changes.empty()) {
+    const auto Old = find_if(Shape.Accesses, [&](const ArrayAccess &Other) {
+      return Other.Access == Load;
+    });
+    if (Old == Shape.Accesses.end() || Old->Constant != Place.Constant ||
+        !Old->Variables.empty() || !Load->hasOneUse())
+      return nullptr;
+    OldValues.insert(Load);
+    Stored = UndefValue::get(Element);
+  }
+  auto *Result = dyn_cast<Constant>(Stored);
+  for (const InsertElementInst *Change : reverse(Changes))
+    if (Result)
+      Result = ConstantExpr::getInsertElement(
+          Result, cast<Constant>(Change->getOperand(1)),
+          cast<Constant>(Change->getOperand(2)));
+  return Result;
+}
+
+namespace {
+/// The constant elements of an array, without components that no element has.
+class ConstantTable {
+public:
+  ConstantTable(Module &M, Type &Element, ArrayRef<Constant *> Elements,
+                bool Shorten);
+  Value *load(IRBuilder<> &B, Value *Index) const;
+
+private:
+  Type *Element, *Row;
+  SmallVector<int, 4> Lanes; ///< in use; empty: all
+  GlobalVariable *Variable;
+};
+} // namespace
+
+ConstantTable::ConstantTable(Module &M, Type &Element,
+                             ArrayRef<Constant *> Elements, bool Shorten)
+    : Element(&Element), Row(&Element) {
+  SmallVector<Constant *, 16> Rows(Elements.begin(), Elements.end());
+  if (Shorten) {
+    const int Count = cast<FixedVectorType>(Element).getNumElements();
+    for (int Lane = 0; Lane != Count; ++Lane)
+      if (any_of(Elements, [&](const Constant *Value) {
+            return !isa<UndefValue>(Value->getAggregateElement(Lane));
+          }))
+        Lanes.push_back(Lane);
+    // Three take the room of four.
+    if (Lanes.empty() || NextPowerOf2(Lanes.size() - 1) >= unsigned(Count))
+      Lanes.clear();
+  }
+  if (!Lanes.empty()) {
+    for (Constant *&Value : Rows)
+      Value = ConstantExpr::getShuffleVector(
+          Value, UndefValue::get(Value->getType()), Lanes);
+    Row = Rows[0]->getType();
+  }
+  auto *Ty = ArrayType::get(Row, Rows.size());
+  Variable = new GlobalVariable(
+      M, Ty, /*isConstant=*/true, GlobalValue::InternalLinkage,
+      ConstantArray::get(Ty, Rows), "table", nullptr,
+      GlobalValue::NotThreadLocal, CONSTANT_ADDR_SPACE);
+  Variable->setUnnamedAddr(GlobalValue::UnnamedAddr::Global);
+}
+
+Value *ConstantTable::load(IRBuilder<> &B, Value *Index) const {
+  Value *Loaded =
+      B.CreateLoad(Row, B.CreateInBoundsGEP(Variable->getValueType(), Variable,
+                                            {B.getInt32(0), Index}));
+  if (Lanes.empty())
+    return Loaded;
+  SmallVector<int, 4> Places(cast<FixedVectorType>(Element)->getNumElements(),
+                             UndefMaskElem);
+  for (const auto &Lane : enumerate(Lanes))
+    Places[Lane.value()] = Lane.index();
+  return B.CreateShuffleVector(Loaded, Places);
+}
+
 /// Where each element gets one constant, in front of all that reads it.
 bool SmallArray::replaceByTable() {
   // Writing the numbers takes a cycle for each, reading one from far away some
@@ -131,12 +234,13 @@ bool SmallArray::replaceByTable() {
     return false;
   SmallVector<Constant *, 16> Elements(Count);
   SmallVector<Instruction *, 16> Stores;
+  SmallPtrSet<Instruction *, 16> OldValues;
   for (const ArrayAccess &Place : Shape.Accesses) {
     auto *Store = dyn_cast<StoreInst>(Place.Access);
     if (!Store)
       continue;
     const int64_t N = Place.Constant / ElementSize;
-    auto *Value = dyn_cast<Constant>(Store->getValueOperand());
+    Constant *Value = findConstant(Place, OldValues);
     if (!Value || !Place.Variables.empty() || N < 0 || N >= Count ||
         Elements[N])
       return false;
@@ -144,25 +248,22 @@ bool SmallArray::replaceByTable() {
     Stores.push_back(Place.Access);
   }
   for (const ArrayAccess &Place : Shape.Accesses)
-    if (isa<LoadInst>(Place.Access) && !all_of(Stores, [&](Instruction *Store) {
+    if (isa<LoadInst>(Place.Access) && !OldValues.count(Place.Access) &&
+        !all_of(Stores, [&](Instruction *Store) {
           return Tree.dominates(Store, Place.Access);
         }))
       return false;
   for (Constant *&Value : Elements)
     if (!Value)
-      Value = Constant::getNullValue(Element);
-  auto *Type = ArrayType::get(Element, Count);
-  auto *Table = new GlobalVariable(
-      *Variable.getModule(), Type, /*isConstant=*/true,
-      GlobalValue::InternalLinkage, ConstantArray::get(Type, Elements), "table",
-      nullptr, GlobalValue::NotThreadLocal, CONSTANT_ADDR_SPACE);
-  Table->setUnnamedAddr(GlobalValue::UnnamedAddr::Global);
+      Value = UndefValue::get(Element);
+  const ConstantTable Table(*Variable.getModule(), *Element, Elements,
+                            canShorten());
   for (const ArrayAccess &Place : Shape.Accesses)
     if (isa<LoadInst>(Place.Access)) {
       IRBuilder<> B(Place.Access);
-      Place.Access->replaceAllUsesWith(B.CreateLoad(
-          Element, B.CreateInBoundsGEP(Type, Table,
-                                       {B.getInt32(0), makeIndex(B, Place)})));
+      Place.Access->replaceAllUsesWith(
+          OldValues.count(Place.Access) ? UndefValue::get(Element)
+                                        : Table.load(B, makeIndex(B, Place)));
     }
   removeVariable();
   return true;
