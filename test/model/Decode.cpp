@@ -406,7 +406,10 @@ void Decoder::alu2() {
   I.Halve = alu2::Halve::get(Word);
   // Two halves together fill a whole register.
   bool ResultFull = I.Code == Op::Cat || I.Full != alu2::Convert::get(Word);
-  addDestination(destination(word::Destination::get(Word), ResultFull));
+  unsigned Result = word::Destination::get(Word);
+  const bool IsOfWave = Result >= 244 && Result < 248;
+  addDestination(destination(Result + (IsOfWave ? 4 : 0), ResultFull));
+  I.Destination[0].OfWave = IsOfWave;
   addSource(sourceOperand(alu2::Source0::get(Word), I.Full));
   if (I.Code == Op::Bary)
     return interpolation();

@@ -66,6 +66,8 @@ struct Operand {
   bool Advances = false;
   bool Negate = false;
   bool Absolute = false;
+  /// A predicate that the scalar unit sets for all lanes.
+  bool OfWave = false;
   /// Component of its file, counted in the operand's own width.
   int32_t Number = 0;
   uint32_t Immediate = 0;

@@ -58,8 +58,7 @@ std::string model::toString(const Operand &O) {
     Component("l");
     break;
   case File::Predicate:
-    OS << "p0."
-       << "xyzw"[O.Number];
+    OS << (O.OfWave ? "up0." : "p0.") << "xyzw"[O.Number];
     break;
   case File::A0:
     OS << "a0.x";

@@ -155,7 +155,7 @@ Unit Wave::unitOf(const Instruction &I) const {
     return Unit::Scalar;
   auto IsUniform = [](const Operand &O) {
     return !O.Relative &&
-           (O.Kind == File::Uniform || O.Kind == File::Constant ||
+           (O.OfWave || O.Kind == File::Uniform || O.Kind == File::Constant ||
             O.Kind == File::Immediate);
   };
   bool Scalar = P.Hazards.HasScalarUnit && I.Code != Op::MovMsk;

@@ -190,7 +190,8 @@ void Wave::writeRegister(const Operand &O, unsigned Number, Unit U,
   if (const char *Missing = Pending.write(U, S, Cycle, Which))
     return fail("overwrites " + toString(O) + " " + Missing, Which);
   // A uniform register is there for every lane.
-  LaneMask Known = S.Uniform || O.Kind == File::A1 ? ~LaneMask(0) : Which;
+  LaneMask Known =
+      S.Uniform || O.OfWave || O.Kind == File::A1 ? ~LaneMask(0) : Which;
   for (unsigned N = 0; N < S.Count; ++N)
     Defined[S.First + N] |= Known;
 
@@ -226,6 +227,13 @@ void Wave::writeRegister(const Operand &O, unsigned Number, Unit U,
       Uniform[Number / 2] = Insert(Uniform[Number / 2], First, Number);
     break;
   case File::Predicate: {
+    if (O.OfWave) {
+      if (U != Unit::Scalar)
+        return fail("sets a predicate of the wave outside the scalar unit",
+                    Which);
+      Predicate[Number] = First ? ~LaneMask(0) : 0;
+      break;
+    }
     LaneMask True = 0;
     for (unsigned L = 0; L < MaxLanes; ++L)
       True |= LaneMask(From.V[L] != 0) << L;

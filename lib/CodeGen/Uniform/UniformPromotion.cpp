@@ -4,6 +4,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
+#include "CodeGen/Target/Instr/Classes/TEXInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Passes.h"
@@ -59,6 +60,30 @@ static cl::opt<bool>
 /// Off: the other units wait for the counters of each round.
 static cl::opt<bool> PromotesPhis("uppf-phi", cl::init(false), cl::Hidden,
                                   cl::desc("Promote phis"));
+static cl::opt<unsigned>
+    MostPhis("uppf-max-loop-ind-var", cl::init(16), cl::Hidden,
+             cl::desc("Promote fewer values of loops than this"));
+static cl::opt<bool>
+    LeavesPreamble("uppf-preamble", cl::init(true), cl::Hidden,
+                   cl::desc("Do not promote preamble instructions"));
+/// Off: the branch waits for the scalar unit, where idle cycles could have been
+/// filled.
+static cl::opt<bool> PromotesConditions(
+    "uppf-predicates", cl::init(false), cl::Hidden,
+    cl::desc("Let the scalar unit set the conditions of branches"));
+/// Off: it saves registers, but samples wait for what they read there.
+static cl::opt<bool>
+    PromotesRows("uppf-mustvec", cl::init(false), cl::Hidden,
+                 cl::desc("Promote registers that must follow each other"));
+static cl::opt<bool>
+    BreaksRows("uppf-break-mayvecs", cl::init(true), cl::Hidden,
+               cl::desc("Promote registers that had better follow each other"));
+static cl::opt<bool> FindsUniform(
+    "uppf-recompute-uniformity", cl::init(true), cl::Hidden,
+    cl::desc("Off: promote arithmetic only that selection found uniform"));
+static cl::opt<bool>
+    FollowsUniform("uppf-propagate-uniformity", cl::init(true), cl::Hidden,
+                   cl::desc("Promote what comes of uniform values"));
 
 namespace {
 class KGPUUGPRPromote : public MachineFunctionPass {
@@ -75,6 +100,10 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
+  bool isInPreamble(const MachineBasicBlock &Block) const {
+    return TM->Preambles.isInPreamble(Block) ||
+           TM->Preambles.FakePreambleBlocks.count(&Block);
+  }
   void findCommonBlocks(MachineFunction &MF);
   void addLoops();
   /// There all branches lead all lanes the same way.
@@ -91,17 +120,24 @@ private:
   bool isInUniformRegister(const MachineOperand &MO) const;
   bool isShared(Register Reg) const;
   bool hasSharedOperands(const MachineInstr &MI) const;
-  bool startsLoop(const MachineInstr &MI) const;
   bool isUniformWork(const MachineInstr &MI) const;
+  bool canStandInUniform(const MachineInstr &MI) const;
+  bool isCondition(const MachineInstr &MI) const;
   bool canRead(const MachineInstr &MI, const MachineOperand &MO) const;
   bool isReadable(Register Reg) const;
   bool isWorthIt(Register Reg) const;
   bool isFar(const MachineInstr &Def) const;
   bool isPartOfChain(Register Reg) const;
+  bool isUseful(Register Reg) const;
+  bool isPredicate(Register Reg) const {
+    return MRI->getRegClass(Reg) == &PredRCRegClass;
+  }
   void choose(MachineFunction &MF, bool InSides);
   unsigned countFree(const MachineFunction &MF) const;
   unsigned getPressure() const;
   void copyForOthers(MachineInstr &MI) const;
+  void breakRow(Register Reg) const;
+  void promote(Register Reg) const;
   MachineBasicBlock &getCommonBlock(MachineInstr &MI) const;
 
   const KGPUTargetMachine *TM;
@@ -130,15 +166,16 @@ FunctionPass *llvm::createKGPUUPPF() { return new KGPUUGPRPromote; }
 //===----------------------------------------------------------------------===//
 
 /// Every way leads through them, and none comes back but in loops that all
-/// lanes leave together. What preambles do is seldom worth a change.
+/// lanes leave together. A preamble has one lane. What it does is seldom worth
+/// a change.
 void KGPUUGPRPromote::findCommonBlocks(MachineFunction &MF) {
   Common.clear();
   const auto &Tree = getAnalysis<MachinePostDominatorTree>();
   for (auto Part = scc_begin(&MF); !Part.isAtEnd(); ++Part)
     if (MachineBasicBlock *Block = Part->front();
-        !Part.hasCycle() && Tree.dominates(Block, &MF.front()) &&
-        !TM->Preambles.isInPreamble(*Block) &&
-        !TM->Preambles.FakePreambleBlocks.count(Block))
+        !Part.hasCycle() &&
+        (isInPreamble(*Block) ? !LeavesPreamble
+                              : Tree.dominates(Block, &MF.front())))
       Common.insert(Block);
   if (PromotesPhis)
     addLoops();
@@ -244,34 +281,75 @@ bool KGPUUGPRPromote::hasSharedOperands(const MachineInstr &MI) const {
   });
 }
 
-/// Whether \p MI moves a constant to where a promoted value of a loop begins.
-bool KGPUUGPRPromote::startsLoop(const MachineInstr &MI) const {
-  return (MI.isCopy() || InstrKind(MI).is(IMOVri, FMOVri, HIMOVri, HFMOVri)) &&
-         MI.getOperand(0).getReg().isVirtual() &&
-         any_of(MRI->use_nodbg_instructions(MI.getOperand(0).getReg()),
+static bool isPlainMove(const MachineInstr &MI) {
+  return MI.isCopy() || InstrKind(MI).is(IMOVri, FMOVri, HIMOVri, HFMOVri);
+}
+
+/// The registers that \p Reg must stay in a row with, itself among them.
+static SmallVector<Register, 4> getRow(const MachineRegisterInfo &MRI,
+                                       Register Reg) {
+  if (!KGPURI::isMustVec(KGPURI::getKind(MRI, Reg)))
+    return {Reg};
+  const auto Hint = KGPURI::getVectorHint(MRI, Reg);
+  SmallVector<Register, 4> Row;
+  for (unsigned N = 0; N != Hint.getLength(); ++N)
+    Row.push_back(Reg - Hint.Position + N);
+  return Row;
+}
+
+/// Whether options let the wishes about the place of \p Reg go with it, or
+/// drop.
+static bool mayLeave(const MachineRegisterInfo &MRI, Register Reg) {
+  switch (KGPURI::getKind(MRI, Reg)) {
+  case KGPURI::RegNone:
+    return true;
+  case KGPURI::RegMustVec:
+    return PromotesRows;
+  case KGPURI::RegMayVec:
+    return BreaksRows;
+  default:
+    return false;
+  }
+}
+
+/// What options want to know of an instruction with shared operands.
+static bool isTakenForUniform(const MachineInstr &MI) {
+  if (FindsUniform || MI.isPHI() || isPlainMove(MI))
+    return FollowsUniform;
+  return Mod::Uniformity.get(Info::getModifierVal(MI)) != 0;
+}
+
+/// Whether \p MI decides where all lanes go at the end of its block. The scalar
+/// unit sets the predicate of lanes that are elsewhere, too.
+bool KGPUUGPRPromote::isCondition(const MachineInstr &MI) const {
+  return InstrKind(MI).getClass() == KIC_ALU2 && isCommon(MI) &&
+         getTargetFeatureFlag(KF_SUPPORTS_SCALAR_ALU) &&
+         all_of(MRI->use_nodbg_instructions(MI.getOperand(0).getReg()),
                 [&](const MachineInstr &User) {
-                  return User.isPHI() &&
-                         Promoted.contains(User.getOperand(0).getReg());
+                  return User.getParent() == MI.getParent() &&
+                         InstrKind(User).getClass() == KIC_FLOW;
                 });
+}
+
+/// Whether there is a uniform register for the result of \p MI.
+bool KGPUUGPRPromote::canStandInUniform(const MachineInstr &MI) const {
+  const Register Result = MI.getOperand(0).getReg();
+  if (!Result.isVirtual() || !MRI->hasOneDef(Result) || !mayLeave(*MRI, Result))
+    return false;
+  const TargetRegisterClass *RC = MRI->getRegClass(Result);
+  return RC == &FullRCRegClass || (PromotesHalves && RC == &HalfRCRegClass) ||
+         (PromotesConditions && isPredicate(Result) && isCondition(MI));
 }
 
 /// Whether the scalar unit can do \p MI.
 bool KGPUUGPRPromote::isUniformWork(const MachineInstr &MI) const {
-  const bool IsMove =
-      (MI.isCopy() && isInUniformRegister(MI.getOperand(1))) || startsLoop(MI);
-  if (!(IsMove || (MI.isPHI() && isInCommonLoop(*MI.getParent())) ||
-        isKnownToScalarUnit(InstrKind(MI))) ||
-      MI.getNumExplicitDefs() != 1 || MI.hasUnmodeledSideEffects() ||
-      Info::isRelAddrInstruction(MI) || Info::isFakeMove(MI))
+  if (MI.getNumExplicitDefs() != 1 || MI.hasUnmodeledSideEffects() ||
+      Info::isRelAddrInstruction(MI) || Info::isFakeMove(MI) ||
+      !canStandInUniform(MI))
     return false;
-  const Register Result = MI.getOperand(0).getReg();
-  if (!Result.isVirtual())
-    return false;
-  const TargetRegisterClass *RC = MRI->getRegClass(Result);
-  return (RC == &FullRCRegClass || (PromotesHalves && RC == &HalfRCRegClass)) &&
-         MRI->hasOneDef(Result) &&
-         KGPURI::getKind(*MRI, Result) == KGPURI::RegNone &&
-         hasSharedOperands(MI);
+  return (isPlainMove(MI) || (MI.isPHI() && isInCommonLoop(*MI.getParent())) ||
+          isKnownToScalarUnit(InstrKind(MI))) &&
+         isTakenForUniform(MI) && hasSharedOperands(MI);
 }
 
 /// Whether \p MI can find \p MO in a uniform register.
@@ -281,6 +359,8 @@ bool KGPUUGPRPromote::canRead(const MachineInstr &MI,
   if (MI.getNumExplicitDefs() == 1 && MI.getOperand(0).isReg() &&
       Promoted.contains(MI.getOperand(0).getReg()))
     return true;
+  if (Info::isCombineInstruction(K))
+    return BreaksRows;
   if (Info::isFakeInstruction(K) || MI.isPHI() || MI.isInlineAsm())
     return false;
   if (Info::isRelAddrInstruction(MI))
@@ -296,6 +376,10 @@ bool KGPUUGPRPromote::canRead(const MachineInstr &MI,
       return &Other != &MO && Other.isReg() && Other.getReg() &&
              isShared(Other.getReg());
     });
+  case KIC_TEX:
+    return PromotesRows && TEXInstrInfo::canBeUniform(MI, MO);
+  case KIC_FLOW:
+    return true;
   default:
     return false;
   }
@@ -333,7 +417,8 @@ bool KGPUUGPRPromote::isWorthIt(Register Reg) const {
   }
   if (Readers < LeastReaders || !isFar(*MRI->getUniqueVRegDef(Reg)))
     return false;
-  return !Copies || (MayCopy && !(NeedsDirectReader && Copies == Readers) &&
+  return !Copies || (MayCopy && getRow(*MRI, Reg).size() == 1 &&
+                     !(NeedsDirectReader && Copies == Readers) &&
                      (CopiesForOthers || 100 * Copies <= MostCopies * Readers));
 }
 
@@ -350,6 +435,12 @@ bool KGPUUGPRPromote::isPartOfChain(Register Reg) const {
          });
 }
 
+/// Whether promoting \p Reg is more than moving it.
+bool KGPUUGPRPromote::isUseful(Register Reg) const {
+  const MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
+  return (isCommon(MI) && !isPlainMove(MI)) || isPartOfChain(Reg);
+}
+
 /// Finds the results that can stand in uniform registers, operands first. Those
 /// of blocks that only some lanes run, or several times, come with \p InSides.
 void KGPUUGPRPromote::choose(MachineFunction &MF, bool InSides) {
@@ -358,20 +449,20 @@ void KGPUUGPRPromote::choose(MachineFunction &MF, bool InSides) {
   for (MachineBasicBlock &Block : MF)
     if (isInCommonLoop(Block))
       for (const MachineInstr &Phi : Block.phis())
-        Promoted.insert(Phi.getOperand(0).getReg());
+        if (Promoted.size() + 1 < MostPhis)
+          Promoted.insert(Phi.getOperand(0).getReg());
   for (MachineBasicBlock *Block :
        ReversePostOrderTraversal<MachineFunction *>(&MF))
-    if (InSides ? !TM->Preambles.isInPreamble(*Block) &&
-                      !TM->Preambles.FakePreambleBlocks.count(Block)
-                : Common.count(Block) != 0)
+    if (Common.count(Block) || (InSides && !isInPreamble(*Block)))
       for (const MachineInstr &MI : *Block)
         if (isUniformWork(MI))
           Promoted.insert(MI.getOperand(0).getReg());
   // What somebody cannot read there stays, and with it what needs it.
   auto IsUseless = [&](Register Reg) {
-    const MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
-    return !isUniformWork(MI) || !isWorthIt(Reg) ||
-           ((MI.isCopy() || !isCommon(MI)) && !isPartOfChain(Reg));
+    const auto Row = getRow(*MRI, Reg);
+    return !isUniformWork(*MRI->getUniqueVRegDef(Reg)) || !isWorthIt(Reg) ||
+           !all_of(Row, [&](Register R) { return Promoted.contains(R); }) ||
+           none_of(Row, [&](Register R) { return isUseful(R); });
   };
   while (Promoted.remove_if(IsUseless))
     ;
@@ -424,8 +515,10 @@ unsigned KGPUUGPRPromote::getPressure() const {
                                       ? Promoted.size()
                                       : Next->second);
     }
-    ++Ends[End];
-    Most = std::max(Most, ++Live);
+    if (!isPredicate(Reg)) { // which is none of those
+      ++Ends[End];
+      Most = std::max(Most, ++Live);
+    }
     Live -= Ends[Places[Reg]];
   }
   return Most;
@@ -446,6 +539,39 @@ void KGPUUGPRPromote::copyForOthers(MachineInstr &MI) const {
       .addReg(Reg);
 }
 
+/// Forgets that the register of \p Reg had better follow those of others.
+void KGPUUGPRPromote::breakRow(Register Reg) const {
+  SmallPtrSet<MachineInstr *, 2> Wishes;
+  for (MachineInstr &User : MRI->use_nodbg_instructions(Reg))
+    if (Info::isCombineInstruction(User))
+      Wishes.insert(&User);
+  for (MachineInstr *Wish : Wishes)
+    Wish->eraseFromParent();
+  if (KGPURI::getKind(*MRI, Reg) != KGPURI::RegMayVec)
+    return;
+  const auto Hint = KGPURI::getVectorHint(*MRI, Reg);
+  KGPURI::resetRegHint(*MRI, Reg - Hint.Position, Hint.getLength());
+}
+
+/// Lets the scalar unit compute \p Reg.
+void KGPUUGPRPromote::promote(Register Reg) const {
+  MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
+  if (isPredicate(Reg)) {
+    Info::setModifierVal(MI, Info::getModifierVal(MI) | Mod::UniformPredicate);
+    return;
+  }
+  if (!isCommon(MI)) {
+    MachineBasicBlock &To = getCommonBlock(MI);
+    To.splice(To.getFirstTerminator(), MI.getParent(), MI.getIterator());
+  }
+  breakRow(Reg);
+  if (!isReadable(Reg))
+    copyForOthers(MI);
+  MRI->setRegClass(Reg, MRI->getRegClass(Reg) == &HalfRCRegClass
+                            ? &HUGPRCRegClass
+                            : &UGPRCRegClass);
+}
+
 bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
   TM = &KGPUTargetMachine::get(MF);
   MRI = &MF.getRegInfo();
@@ -463,17 +589,7 @@ bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
     choose(MF, /*InSides=*/false);
   if (getPressure() > Free)
     return false;
-  for (Register Reg : Promoted) {
-    MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
-    if (!isCommon(MI)) {
-      MachineBasicBlock &To = getCommonBlock(MI);
-      To.splice(To.getFirstTerminator(), MI.getParent(), MI.getIterator());
-    }
-    if (!isReadable(Reg))
-      copyForOthers(MI);
-    MRI->setRegClass(Reg, MRI->getRegClass(Reg) == &HalfRCRegClass
-                              ? &HUGPRCRegClass
-                              : &UGPRCRegClass);
-  }
+  for (Register Reg : Promoted)
+    promote(Reg);
   return !Promoted.empty();
 }

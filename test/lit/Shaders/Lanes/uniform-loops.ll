@@ -3,6 +3,12 @@
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute --set=28=1 --options=-uppf-phi %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=28=1 --options=-uppf-phi --trace %s | FileCheck %s --check-prefix=CODE
+; It can decide about another round, too.
+; RUN: %compute --set=28=1 "--options=-uppf-phi -uppf-predicates" %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --set=28=1 "--options=-uppf-phi -uppf-predicates" --trace %s | FileCheck %s --check-prefix=BRANCH
+; BRANCH: cmps{{.*}} up0.x, ur
+; BRANCH: br {{.*}}p0.x, -
+; BRANCH: {{ }}p0.x, r
 ; CODE: add.s ur{{.*}}, 0xffffffff
 ; CODE: br {{.*}}, -
 

@@ -132,6 +132,16 @@ unsigned TEXInstrInfo::getDstDataType(const MachineInstr &MI) {
 // The fields of the mode operand.
 static constexpr BitField Src2Mode{0, 3}, Src1Mode{3, 3}, Src1Class{6, 3};
 
+bool TEXInstrInfo::canBeUniform(const MachineInstr &MI,
+                                const MachineOperand &Source) {
+  const int Index = MI.getOperandNo(&Source);
+  const auto IsIn = [&](unsigned N) {
+    const ISAOperandLoc Place = Base::getISASrcOpdLoc(MI, N);
+    return Place.isPresent() && Index >= Place.First && Index < Place.End;
+  };
+  return IsIn(1) || (getTargetFeatureFlag(KF_SOURCE2_OFFSET) && IsIn(2));
+}
+
 ISA_TEX_SRC2_MODE TEXInstrInfo::getSrc2Mode(const MachineInstr &MI) {
   return ISA_TEX_SRC2_MODE(Src2Mode.get(getMode(MI)));
 }

@@ -105,6 +105,10 @@ struct TEXInstrInfo {
   /// The type of the registers that are written.
   static unsigned getDstDataType(const MachineInstr &MI);
 
+  /// Whether \p Source of \p MI may be a uniform register: coordinates may not.
+  static bool canBeUniform(const MachineInstr &MI,
+                           const MachineOperand &Source);
+
   // The mode operand.
   static bool canUseSrc1Mode(InstrKind K) {
     return isISA(K, TEX_ISAM, TEX_ISAML) || isISA(K, TEX_SAM, TEX_SAM) ||
