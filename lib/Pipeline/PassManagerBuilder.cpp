@@ -323,6 +323,7 @@ void ModulePipeline::prepareForCodeGenerator() {
                                            /*OnlyKnownShape=*/false);
     return;
   }
+  Passes << createSumSpreadingPass();
   if (Shape.ReadsImages)
     Passes << createReadTypesPass();
   Passes << createPromotePointerToImageBufferPass()

@@ -21,6 +21,26 @@ static Instruction *getLocal(Value *V, const BasicBlock &Block) {
   return I && I->getParent() == &Block ? I : nullptr;
 }
 
+/// Makes the sum so far the first operand of each addition: what more additions
+/// lead to from a value of the round before.
+static void putSumsFirst(Instruction &End) {
+  DenseMap<const Value *, unsigned> Steps; // none for other values
+  for (Instruction &I : *End.getParent()) {
+    if (isa<PHINode>(I))
+      Steps[&I] = 1;
+    if (I.getOpcode() != Instruction::Add)
+      continue;
+    const unsigned First = Steps.lookup(I.getOperand(0)),
+                   Second = Steps.lookup(I.getOperand(1));
+    if (First || Second)
+      Steps[&I] = 1 + std::max(First, Second);
+  }
+  for (Instruction *I = &End; I && I->getOpcode() == Instruction::Add;
+       I = getLocal(I->getOperand(0), *End.getParent()))
+    if (Steps.lookup(I->getOperand(0)) < Steps.lookup(I->getOperand(1)))
+      cast<BinaryOperator>(I)->swapOperands();
+}
+
 /// The additions from the last one to the first.
 static SmallVector<Instruction *, 16> getChain(Instruction &End) {
   const BasicBlock &Block = *End.getParent();
@@ -54,7 +74,9 @@ static Instruction *getFirstAddend(const Instruction &First) {
   return getLocal(isa<PHINode>(A) ? B : A, *First.getParent());
 }
 
-bool KGPU::spreadAdditions(Instruction &Sum) {
+bool KGPU::spreadAdditions(Instruction &Sum, bool InAnyOrder) {
+  if (InAnyOrder)
+    putSumsFirst(Sum);
   const SmallVector<Instruction *, 16> Chain = getChain(Sum);
   if (Chain.size() < LeastAdditions || getDistance(Chain) < LeastDistance)
     return false;

@@ -19,6 +19,12 @@ static cl::opt<bool>
                   cl::desc("Disable Advance Code Sinking for Normal "
                            "Instruction."));
 
+/// Off: fewer values wait, but schedulers find less to do meanwhile. On the Mk4
+/// a loop with forty products took twice as long.
+static cl::opt<bool>
+    SpreadSums("spread-sums", cl::Hidden,
+               cl::desc("Add up long sums of kernels as their parts come"));
+
 namespace {
 
 class AdvanceCodeSinking : public FunctionPass {
@@ -57,6 +63,11 @@ INITIALIZE_PASS(AdvanceCodeSinking, "AdvSink", "Advance Code sinking", false,
 FunctionPass *llvm::createAdvanceCodeSinkingPass(bool SinkNormalInstrs,
                                                  bool OnlyKnownShape) {
   return new AdvanceCodeSinking(SinkNormalInstrs, OnlyKnownShape);
+}
+
+FunctionPass *llvm::createSumSpreadingPass() {
+  return SpreadSums ? new AdvanceCodeSinking(/*SinkNormalInstrs=*/false)
+                    : nullptr;
 }
 
 static bool hasKnownShape(const Function &F) {
@@ -227,7 +238,7 @@ bool AdvanceCodeSinking::runOnFunction(Function &F) {
         Sums.push_back(&I);
       }
     for (Instruction *Sum : Sums)
-      Changed |= spreadAdditions(*Sum);
+      Changed |= spreadAdditions(*Sum, /*InAnyOrder=*/SpreadSums);
   }
   return Changed;
 }

@@ -21,6 +21,9 @@ class FunctionPass;
 /// its blocks, to which this pays even in front of the unroller.
 FunctionPass *createAdvanceCodeSinkingPass(bool SinkNormalInstrs,
                                            bool OnlyKnownShape);
+
+/// The same for kernels; null unless -spread-sums asks for it.
+FunctionPass *createSumSpreadingPass();
 } // namespace llvm
 
 #endif // KCLC_TRANSFORMS_SCALAR_ADVANCECODESINKING_H
