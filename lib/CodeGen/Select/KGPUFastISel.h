@@ -195,6 +195,9 @@ public:
   /// Copies one register. Where a COPY would not do, this is a move.
   void FastEmit_copy(Register Dst, Register Src);
   void copyRegs(Register Dst, Register Src, unsigned Count);
+  /// Whether the scalar unit fetches what \p Load wants in \p Bits of each
+  /// register, as somebody has marked it.
+  static bool loadsForWave(const Instruction &Load, unsigned Bits);
   /// Registers that nobody gives a value.
   void createUndefined(Register First, unsigned Count);
   void emitMove(Register Dst, Register Src);

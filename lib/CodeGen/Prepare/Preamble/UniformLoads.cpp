@@ -44,14 +44,17 @@ FunctionPass *llvm::createUniformLoadsPass() {
   return MostLoads ? new UniformLoads : nullptr;
 }
 
+static bool isLoad(const Instruction &I) {
+  if (const auto *Load = dyn_cast<LoadInst>(&I))
+    return Load->isSimple() &&
+           Load->getPointerAddressSpace() == GLOBAL_ADDR_SPACE;
+  const unsigned Id = getIntrinsicID(I);
+  return Id == Intrinsic::kgpu_load_uav ||
+         (Id == Intrinsic::kgpu_ldc && !I.hasMetadata(Mark::PromotedLoad));
+}
+
 static bool isCandidate(const Instruction &I, const Uniformity &Values) {
-  const auto *Load = dyn_cast<LoadInst>(&I);
-  const bool IsKind =
-      Load ? Load->isSimple() &&
-                 Load->getPointerAddressSpace() == GLOBAL_ADDR_SPACE
-           : getIntrinsicID(I) == Intrinsic::kgpu_ldc &&
-                 !I.hasMetadata(Mark::PromotedLoad);
-  return IsKind && Values.isUniform(I);
+  return isLoad(I) && Values.isUniform(I);
 }
 
 /// The instructions that read the elements of \p Load.

@@ -149,11 +149,8 @@ void KGPUFastISel::notePrivateAccess(unsigned AddressSpace, Type *Ty,
     GpuTM.disablePerWavePrivMemMode(*FuncInfo.Fn);
 }
 
-/// Whether the scalar unit does the load, as somebody has marked it.
-static bool goesToUniform(const LoadInst &Load, MVT Component) {
-  return Load.hasMetadata(KGPU::Mark::UniformLoad) &&
-         Load.getPointerAddressSpace() == GLOBAL_ADDR_SPACE &&
-         Component.getSizeInBits() == 32 &&
+bool KGPUFastISel::loadsForWave(const Instruction &Load, unsigned Bits) {
+  return Load.hasMetadata(KGPU::Mark::UniformLoad) && Bits == 32 &&
          getTargetFeatureFlag(KF_ENABLE_UGPR_PROMOTE) &&
          // Older encodings have no room for such a register.
          getTargetFeatureFlag(KF_HAS_MK6_ENCODING);
@@ -198,7 +195,8 @@ bool KGPUFastISel::KGPUSelectLoad(const Instruction &I) {
   KCLC_ASSERT(Count <= 4 && "NumRetEles exceed 4");
   MVT Component = getBaseType(VT).getSimpleVT();
   const Register Result = getKGPURegForValue(&I);
-  const bool IsUniform = goesToUniform(Load, Component);
+  const bool IsUniform = Load.getPointerAddressSpace() == GLOBAL_ADDR_SPACE &&
+                         loadsForWave(Load, Component.getSizeInBits());
   const Register Dst =
       IsUniform ? createResultRegs(&KGPU::UGPRCRegClass, Count) : Result;
   for (unsigned J = 0; J != Count; ++J, AM.Offset += Component.getStoreSize())

@@ -195,11 +195,15 @@ bool llvm::lowerUAVLoad(KGPUFastISel &S, const CallInst &I, ResultFlags) {
                     "this chip can only sample");
   const BufferIndex At = getPlace(S, I, Attributes);
   const Register Coordinate = getVectorOperand(S, At.Index);
-  const Register Dst = S.getKGPURegForValue(&I);
+  const Register Result = S.getKGPURegForValue(&I);
   const bool HasOneChannel =
       MemoryImageAttributes::IsGraphicsImage.get(Attributes) &&
       MemoryImageAttributes::IsScalar.get(Attributes);
   const unsigned Count = HasOneChannel ? 1 : getVectorWidth(I);
+  const bool IsUniform = S.loadsForWave(I, I.getType()->getScalarSizeInBits());
+  const Register Dst = IsUniform ? S.createResultRegs(&KGPU::UGPRCRegClass,
+                                                      Count, KGPURI::RegMustVec)
+                                 : Result;
   const MemoryOperand Slot(S, I.getArgOperand(KGPU::load_uav::Slot));
   const AccessForm &Form = getLoadForm(getDataType(
       I.getType(), !MemoryImageAttributes::IsSigned.get(Attributes)));
@@ -218,8 +222,10 @@ bool llvm::lowerUAVLoad(KGPUFastISel &S, const CallInst &I, ResultFlags) {
              (MemoryImageAttributes::ChecksResidency.get(Attributes)
                   ? uint64_t(Mod::ByteInFull)
                   : 0));
+  if (IsUniform)
+    S.copyRegs(Result, Dst, Count);
   if (HasOneChannel)
-    fillChannels(S, I, Dst);
+    fillChannels(S, I, Result);
   return true;
 }
 

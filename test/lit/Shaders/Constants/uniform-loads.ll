@@ -1,19 +1,20 @@
 ; Rows and words that all lanes of a wave read at once come through the scalar unit,
-; as many as the option says: dst[i] = src[4 * group + 1] * i + src[group].
-; RUN: %compute %s --options=-PromoteAllLDCUBut=2 | FileCheck %s
-; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options=-PromoteAllLDCUBut=2 %s | FileCheck %s --check-prefix=CODE
+; as many as the option says: dst[i] = src[4 * group + 1] * i + src[group] + src[4 * group].
+; RUN: %compute %s --options=-PromoteAllLDCUBut=3 | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options=-PromoteAllLDCUBut=3 %s | FileCheck %s --check-prefix=CODE
 ; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options=-PromoteAllLDCUBut=1 %s | FileCheck %s --check-prefix=ONE
 
 ; CODE-DAG: ldc.u32 ur
-; CODE-DAG: ldg{{.*}} ur
+; CODE-DAG: ldg.f32 ur
+; CODE-DAG: ldg.u32 ur
 ; ONE:      ldc.u32 ur
 ; ONE-NOT:  ldg{{.*}} ur
 
 ; CHECK:      dst[0] = 0
 ; CHECK-NEXT: dst[1] = 1
 ; CHECK-NEXT: dst[63] = 63
-; CHECK-NEXT: dst[64] = 321
-; CHECK-NEXT: dst[127] = 636
+; CHECK-NEXT: dst[64] = 325
+; CHECK-NEXT: dst[127] = 640
 
 define void @main() {
   %i = call i32 @item()
@@ -26,9 +27,17 @@ define void @main() {
   %from = getelementptr float, float addrspace(1)* %sp, i32 %group
   %b = load float, float addrspace(1)* %from, !invariant.load !0
   %ax = fmul float %a, %x
-  %y = fadd float %ax, %b
+  %ab = fadd float %ax, %b
+  ; The module's producer says that this is one for all.
+  %g4 = shl i32 %group, 2
+  %word = call <1 x i32> @llvm.kgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 0, i32 %g4), !kgpu.scalar.analysis.hint !1
+  %bits = extractelement <1 x i32> %word, i32 0
+  %c = bitcast i32 %bits to float
+  %y = fadd float %ab, %c
   call void @result(float %y)
   ret void
 }
 declare <4 x float> @llvm.kgpu.ldc.v4f32(i32, i32, i32, i32, i32, i32)
+declare <1 x i32> @llvm.kgpu.load.uav.v1i32.i32(i32, i32, i32, i32)
 !0 = !{}
+!1 = !{i32 4}
