@@ -110,6 +110,8 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "cl-native-callbacks",
     "cl-no-kernel-looping",
     "cl-use-local-block",
+    // Where this check of the infrastructure fails, a release may do anything.
+    "reassociate-geps-verify-no-dead-code",
     // Objects are checked, not run: no instruction is covered.
     "inst-coverage",
     // Nothing else knows what a program asks about its chip.
