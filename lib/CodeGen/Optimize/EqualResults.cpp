@@ -23,7 +23,7 @@ static cl::opt<unsigned>
     MostShared("max-cse-num", cl::init(~0u), cl::Hidden,
                cl::desc("Run CSE on <= this <N>, in each function"));
 static cl::opt<bool>
-    ShareConditions("share-conditions", cl::init(false), cl::Hidden,
+    ShareConditions("share-conditions", cl::init(true), cl::Hidden,
                     cl::desc("Compare once for several branches"));
 static cl::opt<bool>
     DisableSides("disable-machine-gch", cl::init(false), cl::Hidden,
@@ -134,12 +134,14 @@ public:
 
 private:
   bool isAvailable(const MachineInstr &Earlier, const MachineInstr &MI);
+  bool shareCondition(const MachineInstr &Earlier, const MachineInstr &MI);
   bool share(MachineInstr &MI);
 
   MachineRegisterInfo &MRI;
   const KGPUTargetMachine &TM;
   MachineDominatorTree &Dominators;
   unsigned NumShared = 0;
+  Optional<PredicatePressure> Conditions; ///< once some are equal
   /// By key; in longer numbers, of which the table needs two for itself.
   DenseMap<uint64_t, SmallVector<MachineInstr *, 1>> Known;
 };
@@ -157,6 +159,13 @@ bool ResultTable::isAvailable(const MachineInstr &Earlier,
            !TM.Preambles.FakePreambleBlocks.count(&From)));
 }
 
+bool ResultTable::shareCondition(const MachineInstr &Earlier,
+                                 const MachineInstr &MI) {
+  if (!Conditions)
+    Conditions.emplace(*MI.getMF());
+  return Conditions->share(Earlier, MI);
+}
+
 bool ResultTable::share(MachineInstr &MI) {
   const bool IsCondition = ShareConditions && isSteadyCondition(MI);
   if ((!IsCondition && (!isSteadyArithmetic(MI) || isPartOfVector(MI))) ||
@@ -165,7 +174,7 @@ bool ResultTable::share(MachineInstr &MI) {
   SmallVectorImpl<MachineInstr *> &Alike = Known[getKey(MI)];
   const auto Earlier = find_if(Alike, [&](const MachineInstr *I) {
     return MachineInstrExpressionTrait::isEqual(I, &MI) &&
-           isAvailable(*I, MI) && (!IsCondition || canShareCondition(*I, MI));
+           isAvailable(*I, MI) && (!IsCondition || shareCondition(*I, MI));
   });
   if (Earlier == Alike.end()) {
     Alike.push_back(&MI);

@@ -3,14 +3,33 @@
 #ifndef KCLC_CODEGEN_OPTIMIZE_CONDITIONS_PREDICATEPRESSURE_H
 #define KCLC_CODEGEN_OPTIMIZE_CONDITIONS_PREDICATEPRESSURE_H
 
+#include "llvm/ADT/SmallPtrSet.h"
+#include <vector>
+
 namespace llvm {
+class MachineBasicBlock;
+class MachineFunction;
 class MachineInstr;
 
 namespace KGPU {
 
-/// Whether the predicate registers last, also if the condition of \p Earlier
-/// lives on for the readers of \p MI. Needs SSA form.
-bool canShareCondition(const MachineInstr &Earlier, const MachineInstr &MI);
+/// Counts the predicate registers that each block needs. Needs SSA form.
+class PredicatePressure {
+public:
+  explicit PredicatePressure(const MachineFunction &MF);
+  /// Lets the condition of \p Earlier live on for the readers of \p MI, if that
+  /// is not for long and the registers last.
+  bool share(const MachineInstr &Earlier, const MachineInstr &MI);
+
+private:
+  using Blocks = SmallPtrSet<const MachineBasicBlock *, 16>;
+
+  static bool addLife(const MachineInstr &Condition,
+                      const MachineBasicBlock &Start, Blocks &Life);
+  void count(const Blocks &Life, int Change);
+
+  std::vector<unsigned> Counts; ///< by the block's number
+};
 
 } // namespace KGPU
 } // namespace llvm
