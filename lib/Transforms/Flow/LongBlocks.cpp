@@ -74,13 +74,14 @@ bool PartLongBlocks::runOnFunction(Function &F) {
 }
 
 bool JoinBlockParts::runOnFunction(Function &F) {
-  // The last of a block's parts comes first: it moves into a short one.
   SmallVector<BasicBlock *, 0> Parts;
   for (BasicBlock &Block : F)
     if (const Instruction *End = Block.getTerminator();
         End->hasMetadataOtherThanDebugLoc() && End->getMetadata(PartEnd))
       Parts.push_back(End->getSuccessor(0));
-  for (BasicBlock *Part : reverse(Parts))
+  // From the start: a part moves into all before it, so that every instruction
+  // moves once.
+  for (BasicBlock *Part : Parts)
     MergeBlockIntoPredecessor(Part);
   return !Parts.empty();
 }

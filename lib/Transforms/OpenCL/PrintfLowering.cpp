@@ -253,10 +253,15 @@ bool PrintfLoweringPass::runOnModule(Module &M) {
 
   PrintfMetadataWriter Entries(Metadata);
   PrintfWriter Writer(M);
-  for (CallInst *Printf : Calls) {
+  SmallVector<Optional<PrintfMetadataWriter::Call>, 0> Records;
+  for (const CallInst *Printf : Calls)
+    Records.push_back(Entries.add(*Printf));
+  // From the end: each call parts its block, and what follows it moves.
+  for (; !Calls.empty(); Records.pop_back()) {
+    CallInst *Printf = Calls.pop_back_val();
     Value *Result = ConstantInt::getSigned(Printf->getType(), -1);
-    if (auto Call = Entries.add(*Printf))
-      Result = Writer.writeRecord(*Printf, *Call);
+    if (const auto &Record = Records.back())
+      Result = Writer.writeRecord(*Printf, *Record);
     Printf->replaceAllUsesWith(Result);
     Printf->eraseFromParent();
   }

@@ -5,11 +5,11 @@
 
 #include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallVector.h"
+#include "llvm/IR/ValueHandle.h"
 #include <string>
 
 namespace llvm {
 class CallInst;
-class Value;
 
 /// Writes the entries that CLPrintf reads.
 class PrintfMetadataWriter {
@@ -18,8 +18,8 @@ public:
     uint32_t Index;
     uint32_t RecordSize = sizeof(Index);
     struct Argument {
-      Value *V;
-      bool IsText; ///< its characters are the value
+      WeakTrackingVH V; ///< also a call that has been replaced since
+      bool IsText;      ///< its characters are the value
     };
     SmallVector<Argument, 8> RuntimeArguments;
   };
