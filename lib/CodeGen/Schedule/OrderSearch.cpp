@@ -209,9 +209,10 @@ getHeights(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Now, const Policy &P) {
   return Heights;
 }
 
-/// Issues what is most urgent of all that costs the fewest idle cycles.
+/// Issues what is most urgent of all that costs the fewest idle cycles. Stops
+/// when the order is sure to cost no less than \p Limit.
 static Order makeOrder(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Heights,
-                       unsigned Patience) {
+                       unsigned Patience, unsigned Limit) {
   Order Result;
   // The most urgent ones come first, so that the first that costs nothing is
   // the best of all.
@@ -228,7 +229,7 @@ static Order makeOrder(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Heights,
       AddReady(N);
   }
   WaveClock Clock(Nodes);
-  while (!Ready.empty()) {
+  while (!Ready.empty() && getCost(Clock) < Limit) {
     unsigned *Next = nullptr, Least = ~0u;
     for (unsigned &Other : Ready) {
       const WaveClock::Wait Wait = Clock.getWait(Other);
@@ -272,7 +273,8 @@ SmallVector<unsigned, 64> KGPU::findOrder(const ScheduleDAGInstrs &DAG,
   for (const Policy &P : makeArrayRef(Policies, NumPolicies)) {
     if (Best.Cost == LeastCost)
       break;
-    Order New = makeOrder(Nodes, getHeights(Nodes, Now, P), P.Patience);
+    Order New =
+        makeOrder(Nodes, getHeights(Nodes, Now, P), P.Patience, Best.Cost);
     if (New.Cost < Best.Cost)
       Best = std::move(New);
   }

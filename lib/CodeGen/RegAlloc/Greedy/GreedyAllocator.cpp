@@ -335,7 +335,7 @@ MCRegister KGPURAGreedy::findFreeRegister(LiveInterval &Range) {
   }
   KGPU::QuietestPlace Best;
   for (MCPhysReg Phys : RC) {
-    if (Best.isSettled(!Registers.Limits.isInUse(Phys, RC)))
+    if (Best.Place && Best.isSettled(!Registers.Limits.isInUse(Phys, RC)))
       break;
     if (!Registers.isBlocked(Phys) &&
         !checkKGPUPhysRegInterference(Range, Phys)) {
