@@ -75,7 +75,7 @@ TEST(Unload, LeavesNothingBehind) {
 /// what they leave unfreed goes with the library.
 TEST(Unload, LeavesNothingBehindWhereMemoryIsShort) {
   std::string Source = "kernel void k(global int *p) { int x = p[0];\n";
-  for (unsigned I = 0; I != 2000; ++I)
+  for (unsigned I = 0; I != 4000; ++I)
     Source += "x = x * p[x & 15] + " + std::to_string(I) + ";\n";
   Source += "p[0] = x; }";
   for (const long Room : {30, 60, 80, 110}) {
