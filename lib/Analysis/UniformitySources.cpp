@@ -1,6 +1,8 @@
 //===- UniformitySources.cpp - What makes values differ -------------------===//
 
 #include "Analysis/UniformitySources.h"
+#include "Chip/ModuleInfo.h"
+#include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -20,6 +22,10 @@ using namespace llvm::KGPU;
 static cl::opt<bool>
     FindShared("enable-uniform", cl::init(true),
                cl::desc("Find out which values the lanes of a wave share"));
+static cl::opt<bool> FindSharedLocals(
+    "enable-enhance-ocl-uniform", cl::init(true),
+    cl::desc("Know that lanes share what they read at one place of local "
+             "memory"));
 
 static Sharing getCallSharing(const CallInst &Call) {
   if (isIndexedShuffle(Call))
@@ -108,6 +114,15 @@ static bool isConstantMemory(const Value &Pointer, const Module &M) {
          isPassedStructure(Pointer) || isConstantSpace(M, Space);
 }
 
+/// Whether \p Pointer is one place of local memory, which the lanes of a wave
+/// read at the same time.
+static bool isLocalPlace(const Value &Pointer, const Module &M) {
+  return FindSharedLocals && isa<Constant>(Pointer) &&
+         Pointer.getType()->getPointerAddressSpace() == LOCAL_ADDR_SPACE &&
+         getTargetFeatureFlag(KF_SUPPORTS_LOCAL_MEMORY_CONTROL) &&
+         KGPUModuleInfo::isModuleCLKernel(M);
+}
+
 /// Whether the producer of the module says that the lanes share \p I.
 static bool isKnownShared(const Instruction &I) {
   constexpr StringRef Key = "kgpu.scalar.analysis.hint";
@@ -131,7 +146,8 @@ Sharing KGPU::getSharing(const Instruction &I) {
                    I.hasMetadata(Mark::ReadOnlyUniformLoad) ||
                    isConstantMemory(*Source, *I.getModule())
                ? Sharing::Operands
-               : Sharing::Nobody;
+           : isLocalPlace(*Source, *I.getModule()) ? Sharing::Wave
+                                                   : Sharing::Nobody;
   if (auto *Call = dyn_cast<CallInst>(&I))
     return getCallSharing(*Call);
   // Each lane has private memory of its own.

@@ -84,6 +84,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Nothing was ever behind these names, but old command lines have them.
     "disable-extra-passes",
     "disable-fast-opt-mode",
+    "disable-sel-conv",
     "disableIBPdomBalance",
     "eanble-split-long",
     "enable-kgpu-lra",
@@ -98,6 +99,8 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "min-cse-num",
     "no-reg-spill",
     "print-cc-hoist-cfg",
+    "reroll-aggregate",
+    "reroll-threshold",
     "reuse-stack-slot",
     "run-globalatomic-opt",
     "set-max-yield",
@@ -123,45 +126,30 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Selection finds only local variables of shaders.
     "disable-localize-func-globals",
     "disable-localize-init-globals",
-    // The lanes of a wave meet by the order of blocks, which must stay.
+    // Blocks change their order only where lanes would not meet without it.
     "reorder-function-in-scc-order",
     // Pointers have types in all modules that the library reads and writes.
     "opaque-pointers",
     // The alias analysis of the infrastructure has no such part to turn off.
     "enable-basicaa-phi-speculation",
     // The infrastructure has these passes no more, or none for this target.
-    "enable-backedge-fixups",
     "enable-swp",
-    "reroll-aggregate",
-    "reroll-threshold",
     "strong-phi-elim",
-    // Both allocators take registers in an order of their own.
+    // Loops leave the allocators as the hardware wants them.
+    "enable-backedge-fixups",
+    // That order is for registers whose target asks for it; the GPU's does not.
     "enable-round-robin-RA",
     // One selector serves all modules; the other is in kclc-llc.
     "enable-fastisel-ocl",
     "enable-kgpu-isel",
     // Copies are joined behind selection, whoever makes them.
     "enable-fastisel-veccpy",
-    // The word of a sample always holds its bases.
+    // Samples never come without the move that sets their address register.
     "expanded-samp-inst",
-    // Choices become selects where machine code shows that they cost less.
-    "disable-sel-conv",
-    // Branches on constants and dead blocks go long before selection.
-    "disable-cgp-branch-opts",
-    "disable-cgp-delete-dead-blocks",
-    // The rule for operands in local memory holds wherever the chip has it.
-    "enable-enhance-ocl-uniform",
     // Reads balance the units of the GPU by their cost, and every call has one.
-    "disableIBUniformISAM",
     "enableUnknownIIAssert",
     // What one access can do decides about joining it, read-only or not.
     "enable-readonly-load-vec",
-    // Copied arrays are found at any depth and of any size.
-    "max-def-use-traversal-depth",
-    "max-region-search-depth",
-    "min-elision-temp-array-size-local-src",
-    // Descriptors at an address are read by one kind of load.
-    "no-ldgk-phy-resource-addr",
     // Samples and loads get registers in a row from the allocators.
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
@@ -173,14 +161,13 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
 };
 
 static bool isWithoutEffect(StringRef Name) {
-  // Most parameters of the vectoriser that joins arithmetic in a block, which
-  // goes by what the hardware can do, and those of a choice that asks for no
-  // distances.
-  return Name.startswith("bb-vectorize-") ||
-         (Name.startswith("bb36-") &&
-          !cl::getRegisteredOptions().count(Name)) ||
-         (Name.startswith("uppf-") &&
-          !cl::getRegisteredOptions().count(Name)) ||
+  // The vectoriser of blocks takes most parameters by names in bb-vectorize-.
+  // Others of those are for what it never joins, like selects and addresses, or
+  // for lengths and rounds, which the GPU's accesses set. The choice of uppf-
+  // asks for no distances.
+  const bool IsParameter = Name.startswith("bb-vectorize-") ||
+                           Name.startswith("bb36-") || Name.startswith("uppf-");
+  return (IsParameter && !cl::getRegisteredOptions().count(Name)) ||
          is_contained(OptionsWithoutEffect, Name);
 }
 

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/PartedBlocks.h"
+#include "Analysis/Uniformity.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -34,6 +35,8 @@ enum Scheme { PostDominators, WholeFunction, SingleBlocks };
 static cl::opt<unsigned> TheScheme("IBBalancingScheme",
                                    cl::init(PostDominators),
                                    cl::desc("balancing scheme"));
+static cl::opt<bool> KeepShared("disableIBUniformISAM", cl::init(true),
+                                cl::desc("Disable balancing for uniform isam"));
 
 namespace llvm {
 class IntrinsicBalancing : public FunctionPass {
@@ -125,7 +128,14 @@ static bool readSame(const CallInst &A, const CallInst &B) {
   return true;
 }
 
-static SmallVector<Group, 4> collectReads(const Scope &Blocks) {
+/// Whether all pixels read the same texel: that belongs into the preamble.
+static bool isShared(const CallInst &Read, const Uniformity &Values) {
+  return KeepShared && getIntrinsicID(Read) == Intrinsic::kgpu_isample &&
+         Values.isUniform(Read);
+}
+
+static SmallVector<Group, 4> collectReads(const Scope &Blocks,
+                                          const Uniformity &Values) {
   SmallVector<Group, 4> Groups;
   for (BasicBlock *Block : Blocks)
     for (Instruction &I : *Block) {
@@ -133,6 +143,8 @@ static SmallVector<Group, 4> collectReads(const Scope &Blocks) {
       if (!Hint || Hint->Kind == KGPUBalancingHint::NoCandidate)
         continue;
       auto &Read = cast<CallInst>(I);
+      if (!Hint->IsForced && isShared(Read, Values))
+        continue;
       Group *Same = find_if(Groups, [&](const Group &G) {
         return readSame(*G.Reads[0], Read) && G.Reads.size() < MostReads;
       });
@@ -146,8 +158,9 @@ static SmallVector<Group, 4> collectReads(const Scope &Blocks) {
   return Groups;
 }
 
-static bool balance(const Scope &Blocks, const LoopInfo &Loops) {
-  const SmallVector<Group, 4> Groups = collectReads(Blocks);
+static bool balance(const Scope &Blocks, const LoopInfo &Loops,
+                    const Uniformity &Values) {
+  const SmallVector<Group, 4> Groups = collectReads(Blocks, Values);
   if (Groups.empty())
     return false;
   Workload All;
@@ -178,8 +191,9 @@ bool IntrinsicBalancing::runOnFunction(Function &F) {
     return false;
   const DominatorTree Dominators(F);
   const LoopInfo Loops(Dominators);
+  const Uniformity Values(F, Uniformity::Dispatch);
   bool Changed = false;
   for (const Scope &Blocks : getScopes(F, Dominators))
-    Changed |= balance(Blocks, Loops);
+    Changed |= balance(Blocks, Loops, Values);
   return Changed;
 }

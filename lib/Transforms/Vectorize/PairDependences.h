@@ -32,6 +32,10 @@ public:
   /// Instructions between both in the program.
   unsigned getDistance(const Instruction &A, const Instruction &B) const;
 
+  bool needs(const Instruction &User, const Instruction &Other) const {
+    return needs(Numbers.lookup(&User), Numbers.lookup(&Other));
+  }
+
   /// Does nothing and returns false where one needs the other.
   bool join(const Instruction &A, const Instruction &B);
   /// Undoes a join.

@@ -34,6 +34,43 @@ static cl::opt<bool> NeedsDepth(
     "bb36-vectorize-use-chain-depth", cl::Hidden,
     cl::desc("Use the chain depth requirement with target information"));
 
+// What may become one at all.
+static cl::opt<bool> NoInts("bb-vectorize-no-ints", cl::Hidden,
+                            cl::desc("Don't try to vectorize integer values"));
+static cl::opt<bool>
+    NoFloats("bb-vectorize-no-floats", cl::Hidden,
+             cl::desc("Don't try to vectorize floating-point values"));
+static cl::opt<bool>
+    NoCasts("bb-vectorize-no-casts", cl::Hidden,
+            cl::desc("Don't try to vectorize casting (conversion) operations"));
+static cl::opt<bool>
+    NoMath("bb-vectorize-no-math", cl::Hidden,
+           cl::desc("Don't try to vectorize floating-point math intrinsics"));
+static cl::opt<bool>
+    NoFMA("bb-vectorize-no-fma", cl::Hidden,
+          cl::desc("Don't try to vectorize the fused-multiply-add intrinsic"));
+static cl::opt<bool>
+    NoAccesses("bb-vectorize-no-mem-ops", cl::Hidden,
+               cl::desc("Don't try to vectorize loads and stores"));
+static cl::opt<bool>
+    AlignedOnly("bb-vectorize-aligned-only", cl::Hidden,
+                cl::desc("Only generate aligned loads and stores"));
+static cl::opt<unsigned>
+    VectorBits("bb-vectorize-vector-bits", cl::Hidden, cl::init(128),
+               cl::desc("The size of the native vector registers"));
+
+// How far to look, and what is enough.
+static cl::opt<unsigned>
+    SearchLimit("bb-vectorize-search-limit", cl::Hidden, cl::init(100),
+                cl::desc("The maximum search distance for instruction pairs"));
+static cl::opt<bool>
+    FastDependences("bb-vectorize-fast-dep", cl::Hidden,
+                    cl::desc("Use a fast instruction dependency analysis"));
+static cl::opt<bool>
+    NoAccessBoost("bb-vectorize-no-mem-op-boost", cl::Hidden,
+                  cl::desc("Don't boost the chain-depth contribution of loads "
+                           "and stores"));
+
 /// The widest access.
 static constexpr unsigned MostElements = 4;
 
@@ -51,8 +88,10 @@ FixedVectorType *KGPU::getPairType(Type *Low, Type *High) {
   Type *Element = Low->getScalarType();
   return Element == High->getScalarType() && Count <= MostElements &&
                  (Count != 3 || !OnlyPowers) &&
-                 (Element->isFloatingPointTy() ||
-                  (Element->isIntegerTy() && !Element->isIntegerTy(1)))
+                 (Element->isFloatingPointTy()
+                      ? !NoFloats
+                      : Element->isIntegerTy() && !Element->isIntegerTy(1) &&
+                            !NoInts)
              ? FixedVectorType::get(Element, Count)
              : nullptr;
 }
@@ -71,16 +110,17 @@ static bool isArithmetic(const Instruction &I) {
   if (isa<BinaryOperator>(I))
     return true;
   if (isa<CastInst>(I))
-    return !I.getType()->isPtrOrPtrVectorTy() &&
+    return !NoCasts && !I.getType()->isPtrOrPtrVectorTy() &&
            !I.getOperand(0)->getType()->isPtrOrPtrVectorTy() &&
            !isa<BitCastInst>(I);
   switch (getIntrinsicID(I)) {
+  case Intrinsic::fma:
+  case Intrinsic::fmuladd:
+    return !NoFMA;
   case Intrinsic::cos:
   case Intrinsic::exp:
   case Intrinsic::exp2:
   case Intrinsic::fabs:
-  case Intrinsic::fma:
-  case Intrinsic::fmuladd:
   case Intrinsic::kgpu_fceil:
   case Intrinsic::kgpu_floor:
   case Intrinsic::kgpu_imad:
@@ -98,7 +138,7 @@ static bool isArithmetic(const Instruction &I) {
   case Intrinsic::pow:
   case Intrinsic::sin:
   case Intrinsic::sqrt:
-    return true;
+    return !NoMath;
   default:
     return false;
   }
@@ -112,7 +152,7 @@ Optional<InstructionPair> PairTrees::pairAccesses(Instruction &A,
   const auto IsPlain = [](const Instruction &I) {
     return !I.isAtomic() && !I.isVolatile();
   };
-  if (!IsPlain(A) || !IsPlain(B) ||
+  if (NoAccesses || !IsPlain(A) || !IsPlain(B) ||
       To->getType()->getPointerAddressSpace() !=
           From->getType()->getPointerAddressSpace())
     return None;
@@ -135,6 +175,11 @@ Optional<InstructionPair> PairTrees::pairAccesses(Instruction &A,
   else if (-Bytes == GetSize(B))
     Pair = {&B, &A};
   else
+    return None;
+  FixedVectorType *Both = getPairType(getPairedType(A), getPairedType(B));
+  if ((AlignedOnly && Both &&
+       getLoadStoreAlignment(Pair.Low) < Layout.getPrefTypeAlign(Both)) ||
+      (!Costs && 8 * (GetSize(A) + GetSize(B)) > VectorBits))
     return None;
   const auto Ask = [&](const auto &Access) {
     return Costs->isLegalToVectorizeLoadChain(GetSize(A) + GetSize(B),
@@ -245,7 +290,7 @@ static int getNumber(InstructionCost Cost) {
 
 /// Steps of a chain. Loads and stores count three times.
 static unsigned getWeight(const InstructionPair &Pair) {
-  return isAccess(*Pair.Low) ? 3 : 1;
+  return isAccess(*Pair.Low) && !NoAccessBoost ? 3 : 1;
 }
 
 int PairTrees::getSaving(const InstructionPair &Pair) const {
@@ -328,16 +373,16 @@ int PairTrees::getGain(const Tree &T) const {
 }
 
 SmallVector<InstructionPair, 8> PairTrees::choose() {
-  constexpr unsigned MostSteps = 100;
   // What begins with loads comes first: it may reach the stores.
   for (const unsigned Opcode : {Instruction::Load, Instruction::Store})
     for (size_t N = 0; N != Range.size(); ++N) {
       Instruction &A = *Range[N];
       if (A.getOpcode() != Opcode)
         continue;
-      for (Instruction *B : Range.drop_front(N + 1).take_front(MostSteps)) {
+      for (Instruction *B : Range.drop_front(N + 1).take_front(SearchLimit)) {
         const auto *Call = dyn_cast<CallBase>(B);
-        if (!isFree(A) || (Call && !AcrossCalls && !getIntrinsicID(*B)))
+        if (!isFree(A) || (Call && !AcrossCalls && !getIntrinsicID(*B)) ||
+            (FastDependences && Order.needs(*B, A)))
           break;
         if (B->getOpcode() != Opcode || !canPair(A, *B))
           continue;

@@ -29,6 +29,9 @@ static cl::opt<bool> Vectorize("vectorize", cl::init(true),
 static cl::opt<bool> IgnoreTarget("bb36-vectorize-ignore-target-info",
                                   cl::Hidden,
                                   cl::desc("Ignore target information"));
+static cl::opt<unsigned> GroupLimit(
+    "bb-vectorize-max-instr-per-group", cl::Hidden, cl::init(500),
+    cl::desc("The maximum number of pairable instructions per group"));
 
 namespace {
 
@@ -153,14 +156,13 @@ static void fuse(const InstructionPair &Pair) {
 
 bool BBVectorize36::joinPairs(BasicBlock &Block,
                               const TargetTransformInfo *Costs) {
-  constexpr size_t MostInstructions = 500;
   SmallVector<Instruction *, 0> All;
   for (Instruction &I : Block)
     if (!isa<PHINode>(I) && !I.isTerminator() && !I.isEHPad())
       All.push_back(&I);
   bool Changed = false;
   for (ArrayRef<Instruction *> Rest = All; !Rest.empty();) {
-    const auto Range = Rest.take_front(MostInstructions);
+    const auto Range = Rest.take_front(std::max(GroupLimit.getValue(), 2u));
     Rest = Rest.drop_front(Range.size());
     auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
     for (const InstructionPair &Pair :

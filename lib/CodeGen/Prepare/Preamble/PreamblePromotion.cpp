@@ -12,6 +12,7 @@
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "Passes.h"
 #include "Support/Recovery.h"
+#include "Transforms/Expansion/UnifiedExpansion.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -211,8 +212,10 @@ bool PreamblePromotion::runOnModule(Module &M) {
   bool Changed = false;
   for (Function &F : M) {
     Changed |= promoteSharedConstants(F, *TM);
-    if (canHavePreamble(F, *TM) && getTargetFeatureFlag(KF_HAS_MK5_ISA))
+    if (canHavePreamble(F, *TM) && getTargetFeatureFlag(KF_HAS_MK5_ISA)) {
+      Changed |= lowerCopiedDescriptors(F);
       Changed |= MemoryPromotion(F, File).run();
+    }
   }
   return Changed;
 }

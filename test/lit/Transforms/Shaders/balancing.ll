@@ -2,6 +2,7 @@
 ; all there is, one goes to the memory unit; where memory has more to do, it stays.
 ; RUN: kclc-opt -run=LowerHighLevelIntrinsics %s | FileCheck %s --check-prefix=HINT
 ; RUN: kclc-opt -run=LowerHighLevelIntrinsics,IntrBalance %s | FileCheck %s
+; RUN: kclc-opt -run=LowerHighLevelIntrinsics,IntrBalance -disableIBUniformISAM=0 %s | FileCheck %s --check-prefix=ALL
 ; RUN: kclc-opt -disableIB -run=LowerHighLevelIntrinsics,IntrBalance %s | FileCheck %s --check-prefix=HINT
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
@@ -31,6 +32,19 @@ define <4 x float> @samples(<2 x i32> %at, <2 x float> %uv) {
 define <4 x float> @loads(<2 x i32> %at, <4 x float> addrspace(1)* %p) {
   %x = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> %at, i32 0, <2 x i32> <i32 6, i32 129>, i32 -1, i32 0)
   %y = load <4 x float>, <4 x float> addrspace(1)* %p
+  %sum = fadd <4 x float> %x, %y
+  ret <4 x float> %sum
+}
+
+; All pixels read one texel.
+; CHECK-LABEL: @shared(
+; CHECK:       call <4 x float> @llvm.kgpu.isample
+; ALL-LABEL:   @shared(
+; ALL-NOT:     isample
+; ALL:         ret
+define <4 x float> @shared(<2 x float> %uv) {
+  %x = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> <i32 1, i32 2>, i32 0, <2 x i32> <i32 6, i32 129>, i32 -1, i32 0)
+  %y = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <2 x float> %uv, i32 0)
   %sum = fadd <4 x float> %x, %y
   ret <4 x float> %sum
 }

@@ -1,6 +1,13 @@
 ; Loads of four neighbours, a product and a sum of each, and their stores become one
 ; instruction each, in two rounds.
 ; RUN: kclc-opt -run=bb-vectorize36,instcombine %s | FileCheck %s
+; RUN: kclc-opt -run=bb-vectorize36 -bb-vectorize-no-floats %s | FileCheck %s --check-prefix=APART
+; RUN: kclc-opt -run=bb-vectorize36 -bb-vectorize-no-mem-ops %s | FileCheck %s --check-prefix=APART
+; RUN: kclc-opt -run=bb-vectorize36 -bb-vectorize-aligned-only %s | FileCheck %s --check-prefix=APART
+; RUN: kclc-opt -run=bb-vectorize36 -bb-vectorize-search-limit=2 %s | FileCheck %s --check-prefix=APART
+; APART-LABEL: @four(
+; APART-NOT:   <{{[234]}} x
+; APART:       ret void
 
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 
