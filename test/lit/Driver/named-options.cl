@@ -13,7 +13,7 @@
 // Another name of a stock option: variables stay in memory throughout a loop.
 // RUN: kclc -O0 --print=nothing --output=%t %s
 // RUN: kclc --link --print=log '--link-options=-O3 -run-prelink-opt-pass -llvm -print-after=licm -disable-localize-globals=false' %t 2>&1 | FileCheck %s --check-prefix=REGISTER
-// RUN: kclc --link --print=log '--link-options=-O3 -run-prelink-opt-pass -llvm -print-after=licm -disable-localize-globals' %t 2>&1 | FileCheck %s --check-prefix=MEMORY
+// RUN: kclc --link --print=log '--link-options=-O3 -run-prelink-opt-pass -llvm -print-after=licm -disable-licm-promotion=0 -disable-localize-globals' %t 2>&1 | FileCheck %s --check-prefix=MEMORY
 // REGISTER:     ; Loop:
 // REGISTER-NOT: store
 // REGISTER:     ; Exit blocks
