@@ -1,7 +1,8 @@
 """Prints a compute shader that makes each call of a table and stores what it returns.
 
 A line is the end of a call in IR: "float @llvm.kgpu.fract.f32(float %f)". %i is the number of the
-work-item, %f a float, %p a pointer to global memory. Lines that begin with ';' are comments."""
+work-item, %f a float, %p a pointer to global memory. An operation behind it, as "; fract.f", becomes
+a check for it in assembly text. Lines that begin with ';' are comments."""
 import re
 import sys
 
@@ -27,15 +28,17 @@ def type_of(argument):
 
 body, declarations = [], {}
 for number, line in enumerate(open(sys.argv[1])):
-    call = re.fullmatch(r"([^;].*?) (@[\w.]+)\((.*)\)\n", line)
+    call = re.fullmatch(r"(([^;].*?) (@[\w.]+)\((.*)\))(?: ; (.*))?\n", line)
     if not call:
         continue
-    result, name, arguments = call.groups()
+    text, result, name, arguments, operation = call.groups()
+    if operation:
+        body.append(f"; CODE-DAG: {{{{[ )]}}}}{operation}")
     declarations[name] = f"declare {result} {name}({', '.join(map(type_of, split(arguments)))})"
     if result == "void":
-        body.append(f"call {line.strip()}")
+        body.append(f"call {text}")
         continue
-    body += [f"%r{number} = call {line.strip()}",
+    body += [f"%r{number} = call {text}",
              f"%p{number} = bitcast float addrspace(1)* %p to {result} addrspace(1)*",
              f"store volatile {result} %r{number}, {result} addrspace(1)* %p{number}"]
 
