@@ -105,11 +105,17 @@ void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel, bool IsLarge) {
   Passes << createReplaceFDIVPass() << createCreateMapsPass();
 }
 
+static cl::opt<bool>
+    KeepQuestions("no-replace-non-bootstrap-fns", cl::Hidden,
+                  cl::desc("Answer what programs ask about their chip at the "
+                           "link alone"));
+
 void KGPU::addFunctionPasses(PassList &Passes,
                              const KGPUPassManagerBuilder &Builder) {
   // What a program asks about its chip decides branches: the passes below
   // remove the others.
-  Passes << createReplaceNonBootstrapFnsPass();
+  if (!KeepQuestions)
+    Passes << createReplaceNonBootstrapFnsPass();
   Builder.populateKGPUFunctionPassManager(Passes);
 }
 

@@ -119,8 +119,6 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "reassociate-geps-verify-no-dead-code",
     // Objects are checked, not run: no instruction is covered.
     "inst-coverage",
-    // Nothing else knows what a program asks about its chip.
-    "no-replace-non-bootstrap-fns",
     // One pass takes apart all that has 64 bits; selection can't do without.
     "disable-replace-idiv-i64-opts",
     // Selection can't do without: the hardware has scalars only.
