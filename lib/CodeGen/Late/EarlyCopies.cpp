@@ -9,6 +9,7 @@
 
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "Passes.h"
 #include "llvm/CodeGen/LivePhysRegs.h"
@@ -107,8 +108,11 @@ bool EarlyCopies::runOnMachineFunction(MachineFunction &MF) {
   if (!Enable)
     return false;
   const auto &Loops = getAnalysis<MachineLoopInfo>();
+  const auto &Preambles = KGPUTargetMachine::get(MF).Preambles;
   bool Changed = false;
   for (MachineBasicBlock &Block : make_early_inc_range(MF))
-    Changed |= copyEarly(Block, Loops);
+    Changed |= !Preambles.isInPreamble(Block) &&
+               !Preambles.FakePreambleBlocks.count(&Block) &&
+               copyEarly(Block, Loops);
   return Changed;
 }
