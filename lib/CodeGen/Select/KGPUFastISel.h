@@ -415,7 +415,10 @@ private:
   void KGPUSelectI32DivRem(const Instruction &I);
   void KGPUSelectI32DivRemByCompare(const Instruction &I);
   void KGPUSelectI16DivRem(const Instruction &I);
-  Register buildQuotientEstimate(Register A, Register B);
+  struct QuotientEstimate {
+    Register Quotient, Rest;
+  };
+  QuotientEstimate buildQuotientEstimate(Register A, Register B);
   Register buildUnsignedQuotient(Register A, Register B, bool FromSigned);
   Register getExtendedHalf(const Value *V, bool Signed);
   void buildI16Quotient(Register Dst, Register A, Register B, bool Signed);
