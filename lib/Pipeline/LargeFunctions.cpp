@@ -85,8 +85,15 @@ bool llvm::hasTooManyLoopEnds(const Module &M) {
   });
 }
 
-LargeFunctionGate::LargeFunctionGate(Module &M)
-    : M(M), Before(M.getContext().getOptPassGate()),
+bool llvm::hasLoop(const Function &F) {
+  SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
+  if (!F.isDeclaration())
+    FindFunctionBackedges(F, BackEdges);
+  return !BackEdges.empty();
+}
+
+LargeFunctionGate::LargeFunctionGate(Module &M, ArrayRef<const Pass *> ForLoops)
+    : M(M), ForLoops(ForLoops), Before(M.getContext().getOptPassGate()),
       HasLarge(hasLargeFunction(M) || hasManyCallsOfLoops(M) ||
                any_of(M, hasManyLoops)) {
   M.getContext().setOptPassGate(*this);
@@ -113,7 +120,8 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
     Current = M.getFunction(IRDescription.drop_back());
     InLarge = HasLarge && Current && isLarge(*Current);
     InManyLoops = None;
-    if (Current && !isWorthRunning(Name, *Current))
+    if (Current && (!isWorthRunning(Name, *Current) ||
+                    (is_contained(ForLoops, P) && !hasLoop(*Current))))
       return false;
   }
   if (!HasLarge)

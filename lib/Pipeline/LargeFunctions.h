@@ -9,6 +9,7 @@
 #ifndef KCLC_PIPELINE_LARGEFUNCTIONS_H
 #define KCLC_PIPELINE_LARGEFUNCTIONS_H
 
+#include "llvm/ADT/ArrayRef.h"
 #include "llvm/IR/OptBisect.h"
 
 namespace llvm {
@@ -23,10 +24,14 @@ bool hasLargeFunction(const Module &M);
 /// places. Passes over loops want to hear in each place of every value.
 bool hasTooManyLoopEnds(const Module &M);
 
+/// False for declarations, too.
+bool hasLoop(const Function &F);
+
 /// Decides about the passes over \p M as long as it exists.
 class LargeFunctionGate : public OptPassGate {
 public:
-  explicit LargeFunctionGate(Module &M);
+  /// \p ForLoops are left out for functions without a loop.
+  LargeFunctionGate(Module &M, ArrayRef<const Pass *> ForLoops);
   ~LargeFunctionGate() override;
 
   bool isEnabled() const override { return true; }
@@ -34,6 +39,7 @@ public:
 
 private:
   Module &M;
+  const ArrayRef<const Pass *> ForLoops;
   OptPassGate &Before;
   bool HasLarge;
   /// What the passes look at. Loops have no names: they belong to the function

@@ -25,8 +25,21 @@ static cl::list<std::string>
 PassList &PassList::operator<<(Pass *P) {
   if (P)
     P = KGPU::applyPassSwitches(P);
-  if (!P)
-    return *this;
+  if (P)
+    add(P);
+  return *this;
+}
+
+PassList &PassList::addForLoops(Pass *P) {
+  P = KGPU::applyPassSwitches(P);
+  if (P) {
+    ForLoops.push_back(P);
+    add(P);
+  }
+  return *this;
+}
+
+void PassList::add(Pass *P) {
   // Before it is added: the manager may delete an analysis that it has already.
   const PassInfo *Info =
       MeasureAfter.empty()
@@ -37,7 +50,6 @@ PassList &PassList::operator<<(Pass *P) {
     for (const std::string &Name : MeasureAfter)
       if (Name == Info->getPassArgument())
         PM.add(createIRRegisterPressureAnalysisPass());
-  return *this;
 }
 
 PassList &PassList::aliasAnalyses() {
@@ -57,12 +69,13 @@ ModulePasses::ModulePasses(function_ref<void(PassList &)> Add)
   PassList List(Manager);
   List << createLibraryInfo() << Assumptions;
   Add(List);
+  ForLoops.assign(List.getForLoops().begin(), List.getForLoops().end());
 }
 
 bool ModulePasses::run(Module &M) {
   bool Changed;
   {
-    const LargeFunctionGate Gate(M);
+    const LargeFunctionGate Gate(M, ForLoops);
     Changed = Manager.run(M);
   }
   // It would follow the module's functions to their end, on this thread.

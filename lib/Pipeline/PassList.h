@@ -28,10 +28,17 @@ public:
 
   /// Null stands for a pass that this program does not need.
   PassList &operator<<(Pass *P);
+  /// Runs \p P only over functions that have loops.
+  PassList &addForLoops(Pass *P);
   PassList &aliasAnalyses();
 
+  ArrayRef<const Pass *> getForLoops() const { return ForLoops; }
+
 private:
+  void add(Pass *P);
+
   legacy::PassManagerBase &PM;
+  SmallVector<const Pass *, 2> ForLoops;
 };
 
 /// Passes that run over one module after the other.
@@ -44,6 +51,7 @@ public:
 private:
   legacy::PassManager Manager;
   AssumptionCacheTracker *Assumptions;
+  SmallVector<const Pass *, 2> ForLoops;
 };
 
 /// Runs the passes that \p Add names over the module, and returns whether they

@@ -91,13 +91,6 @@ static bool hasCopy(const Function &F) {
          });
 }
 
-static bool hasLoop(const Function &F) {
-  SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
-  if (!F.isDeclaration())
-    FindFunctionBackedges(F, BackEdges);
-  return !BackEdges.empty();
-}
-
 /// A module may ask for more than one round, which finds nearly all; 0 stands
 /// for as many as there are changes.
 static unsigned countCombinerRounds(const Module &M) {
@@ -244,11 +237,13 @@ void ModulePipeline::simplifyLoops() {
   refineRayTracing();
   if (!Shape.HasLoops)
     return;
-  combineInstructions();
+  // Others are as the last round has left them.
+  Passes << createFoldIntrinsicsPass();
+  Passes.addForLoops(createInstructionCombiningPass(Shape.CombinerRounds));
   // Fewer loads let the unroller estimate loops better. In front of the passes
   // that count rounds: the unroller can ask what they have found out.
   if (GVNBeforeLoop)
-    Passes << createGVNPass(/*NoMemDepAnalysis=*/true);
+    Passes.addForLoops(createGVNPass(/*NoMemDepAnalysis=*/true));
   Passes << createIndVarSimplifyPass() << createLoopIdiomPass()
          << createLoopDeletionPass();
 }
