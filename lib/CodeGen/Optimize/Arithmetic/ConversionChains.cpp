@@ -2,8 +2,7 @@
 //
 // A row of conversions and masks keeps some low bits of its first source and
 // fills the others with zeros or copies of the sign, which one instruction can
-// do as well. Off unless an option asks for it: other folds leave few such rows
-// in programs.
+// do as well.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,7 +21,7 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 static cl::opt<bool>
-    Join("join-conversions", cl::init(false), cl::Hidden,
+    Join("join-conversions", cl::init(true), cl::Hidden,
          cl::desc("Join conversions and masks of integers in a row"));
 
 namespace {
@@ -47,20 +46,19 @@ struct Operation {
 
 class Chains {
 public:
-  explicit Chains(MachineFunction &MF)
-      : MF(MF), MRI(MF.getRegInfo()), Known(MF) {}
+  explicit Chains(MachineFunction &MF) : MF(MF), MRI(MF.getRegInfo()) {}
   bool join(MachineInstr &MI);
 
 private:
   unsigned getWidth(const MachineOperand &MO) const;
   Optional<Extension> getExtension(const MachineInstr &MI) const;
-  bool isExtended(Register Reg, Extension E) const;
+  bool isExtended(const Row &R);
   MachineInstr *getWriter(Register Reg) const;
   bool replace(MachineInstr &MI, const Row &R);
 
   MachineFunction &MF;
   MachineRegisterInfo &MRI;
-  const KnownValues Known;
+  Optional<KnownValues> Known; ///< once somebody asks
 };
 
 } // namespace
@@ -117,14 +115,18 @@ static Optional<Extension> chain(Extension First, Extension Second,
   return First;
 }
 
-/// Whether \p Reg is already what \p E would make of it.
-bool Chains::isExtended(Register Reg, Extension E) const {
-  const unsigned Width = MRI.getRegClass(Reg) == &FullRCRegClass ? 32 : 16;
-  if (E.Bits >= Width)
-    return true;
-  const KnownBits Value = Known.get(Reg, Width);
-  return E.IsSigned ? Value.countMinSignBits() > Width - E.Bits
-                    : Value.countMinLeadingZeros() >= Width - E.Bits;
+/// Whether the source is already what the row makes of it. A mask alone is
+/// hardly ever needless.
+bool Chains::isExtended(const Row &R) {
+  const auto [Bits, IsSigned] = R.Result;
+  const unsigned Width = MRI.getRegClass(R.Source) == &FullRCRegClass ? 32 : 16;
+  if (Bits >= Width || R.Length < 2)
+    return Bits >= Width;
+  if (!Known)
+    Known.emplace(MF);
+  const KnownBits Value = Known->get(R.Source, Width);
+  return IsSigned ? Value.countMinSignBits() > Width - Bits
+                  : Value.countMinLeadingZeros() >= Width - Bits;
 }
 
 /// The instruction that gives \p E of a register, if there is one.
@@ -160,7 +162,7 @@ MachineInstr *Chains::getWriter(Register Reg) const {
 bool Chains::replace(MachineInstr &MI, const Row &R) {
   const unsigned To = getWidth(MI.getOperand(0)),
                  From = MRI.getRegClass(R.Source) == &FullRCRegClass ? 32 : 16;
-  const bool IsExtended = isExtended(R.Source, R.Result);
+  const bool IsExtended = isExtended(R);
   if (From == To && IsExtended) {
     turnIntoCopy(MI);
   } else {

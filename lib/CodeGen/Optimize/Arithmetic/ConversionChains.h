@@ -8,8 +8,8 @@ class MachineFunction;
 
 namespace KGPU {
 
-/// Lets one instruction do what several conversions and masks in a row do,
-/// where an option asks for it. Needs SSA form.
+/// Lets one instruction do what several conversions and masks in a row do.
+/// Needs SSA form.
 bool joinConversions(MachineFunction &MF);
 
 } // namespace KGPU
