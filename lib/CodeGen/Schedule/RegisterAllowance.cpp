@@ -94,17 +94,19 @@ bool KGPU::fits(const MachineFunction &MF, const LiveIntervals &Intervals,
          Counts.Half.isWithin(Allowance.Half);
 }
 
-/// The most vec4 registers that leave as many waves as \p Quads do, or enough.
-static unsigned getAllowedQuads(unsigned Quads) {
+/// The most vec4 registers that leave as many waves as \p Quads do, or enough;
+/// half of those with \p HalvesWaves.
+static unsigned getAllowedQuads(unsigned Quads, bool HalvesWaves) {
   const unsigned Waves =
-      std::min(getNumWaves(Quads, Wavesize_Single), EnoughWaves);
+      std::min(getNumWaves(Quads, Wavesize_Single), EnoughWaves) /
+      (HalvesWaves ? 2 : 1);
   while (Quads < MaxQuads && getNumWaves(Quads + 1, Wavesize_Single) >= Waves)
     ++Quads;
   return Quads;
 }
 
 RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
-                                    RegisterPressure Now) {
+                                    RegisterPressure Now, bool HalvesWaves) {
   if (MF.getInfo<KGPUMachineFunctionInfo>()->KeepsPressure)
     return Now;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
@@ -114,7 +116,7 @@ RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
                             : std::max(Now.Full, Halves);
   unsigned Quads = TM.CompileOpts.RegisterFootprintHint;
   if (!Quads)
-    Quads = getAllowedQuads(divideCeil(Used + LeastWaste, 4));
+    Quads = getAllowedQuads(divideCeil(Used + LeastWaste, 4), HalvesWaves);
   unsigned Budget = TM.CompileOpts.RegisterFootprint;
   setRegBudget(MF, Budget);
   if (Budget)

@@ -31,8 +31,9 @@ bool fits(const MachineFunction &MF, const LiveIntervals &Intervals,
           SlotIndex Begin, SlotIndex End, RegisterPressure Allowance);
 
 /// How far the pressure of \p MF may grow until it would cost a wave that
-/// counts.
-RegisterPressure getAllowance(const MachineFunction &MF, RegisterPressure Now);
+/// counts, or with \p HalvesWaves more than every second one.
+RegisterPressure getAllowance(const MachineFunction &MF, RegisterPressure Now,
+                              bool HalvesWaves = false);
 
 } // namespace KGPU
 } // namespace llvm
