@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/KGPUFastISel.h"
+#include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
 
@@ -239,16 +240,8 @@ static bool isDConvtBitAvailable(const Instruction &Producer, bool IsExtend) {
     auto *Mode = dyn_cast<ConstantInt>(Producer.getOperand(0));
     return Mode && !Mode->isZero();
   }
-  case Intrinsic::cos:
-  case Intrinsic::exp2:
-  case Intrinsic::log2:
-  case Intrinsic::sin:
-  case Intrinsic::sqrt:
-  case Intrinsic::kgpu_rcp:
-  case Intrinsic::kgpu_rsq:
-    return !IsExtend;
   default:
-    return false;
+    return !IsExtend && isElementaryFunction(getCalledIntrinsic(&Producer));
   }
 }
 

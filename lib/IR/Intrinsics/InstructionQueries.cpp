@@ -49,6 +49,21 @@ bool llvm::isImplicitGradientInstruction(const Instruction &I) {
   }
 }
 
+bool llvm::isElementaryFunction(unsigned Id) {
+  switch (Id) {
+  case Intrinsic::cos:
+  case Intrinsic::exp2:
+  case Intrinsic::log2:
+  case Intrinsic::sin:
+  case Intrinsic::sqrt:
+  case Intrinsic::kgpu_rcp:
+  case Intrinsic::kgpu_rsq:
+    return true;
+  default:
+    return false;
+  }
+}
+
 bool llvm::isCounterStep(const Instruction &I) {
   const auto *Counter = dyn_cast<PHINode>(I.getOperand(0)->stripPointerCasts());
   return Counter && any_of(Counter->incoming_values(), [&](const Value *V) {

@@ -22,6 +22,10 @@ bool KGPUIntrinsicCanBeDeleted(const Instruction &I);
 /// A call of an atomic intrinsic; not the IR's own atomic instructions.
 bool isAtomicInstruction(const Instruction &I);
 
+/// Whether the special-function unit computes intrinsic \p Id, an elementary
+/// function of one number.
+bool isElementaryFunction(unsigned Id);
+
 /// The result depends on which lanes are active, so the call must not move to
 /// where others are.
 bool isSubgroupInstructionThatDependsOnWhoAreActive(const Instruction &I);

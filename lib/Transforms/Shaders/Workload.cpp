@@ -128,17 +128,12 @@ static bool isLone(const CallInst &Read, const LoopInfo &Loops) {
 static Workload estimateCall(const CallInst &Call, const LoopInfo &Loops) {
   if (isAtomicInstruction(Call))
     return {get(Atomic), 0, 0};
+  if (isElementaryFunction(getIntrinsicID(Call)))
+    return {0, 0, get(EFU)};
   switch (getIntrinsicID(Call)) {
   case 0:
     return {};
-  case Intrinsic::cos:
-  case Intrinsic::sin:
-  case Intrinsic::exp2:
-  case Intrinsic::log2:
-  case Intrinsic::sqrt:
   case Intrinsic::kgpu_interp:
-  case Intrinsic::kgpu_rcp:
-  case Intrinsic::kgpu_rsq:
     return {0, 0, get(EFU)};
   case Intrinsic::kgpu_load_uav:
     return {get(isa<ConstantInt>(Call.getArgOperand(load_uav::Slot))

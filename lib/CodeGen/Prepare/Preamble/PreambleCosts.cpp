@@ -3,6 +3,7 @@
 #include "CodeGen/Prepare/Preamble/PreambleCosts.h"
 #include "CodeGen/Prepare/Preamble/EarlySamples.h"
 #include "IR/AddressSpaces.h"
+#include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/MaxConstantSize.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -74,6 +75,8 @@ static unsigned getCallCost(unsigned Id) {
     return 8;
   if (isCreateMap(Id))
     return 0;
+  if (isElementaryFunction(Id))
+    return 4;
   switch (Id) {
   case Intrinsic::kgpu_ldc:
     return 8;
@@ -81,14 +84,6 @@ static unsigned getCallCost(unsigned Id) {
   case Intrinsic::kgpu_noptr_ldck:
   case Intrinsic::kgpu_stsc:
     return 0;
-  case Intrinsic::cos:
-  case Intrinsic::sin:
-  case Intrinsic::exp2:
-  case Intrinsic::log2:
-  case Intrinsic::sqrt:
-  case Intrinsic::kgpu_rcp:
-  case Intrinsic::kgpu_rsq:
-    return 4;
   default:
     return isRangeQuery(Id) || isShaderConstant(Id) ? 0 : 1;
   }
