@@ -122,8 +122,7 @@ Register Counters::takeBase(MachineFunction &MF) {
     for (MachineInstr &MI : MBB)
       if (MI.getOpcode() == PROFILE_BUFFER_BASE_PTR) {
         const Register Reg = MI.getOperand(0).getReg();
-        KCLC_ASSERT(KGPURegisterInfo::isConstRegisterClass(
-                        KGPURegisterInfo::getPhysRegClass(Reg)) &&
+        KCLC_ASSERT(KGPURegisterInfo::isConstReg(Reg) &&
                     "Shader profiling only supports constant base registers "
                     "for the profile buffer base ptr");
         MI.eraseFromParent();

@@ -79,7 +79,7 @@ INITIALIZE_PASS(KGPURegRenamer, "kgpu-reg-renamer", "KGPU Register Renamer",
 FunctionPass *llvm::createKGPURegRenamerPass() { return new KGPURegRenamer; }
 
 static bool isGeneral(MCRegister Reg) {
-  return Reg && RegInfo::isTempRegisterClass(RegInfo::getPhysRegClass(Reg));
+  return Reg && RegInfo::isGeneralReg(Reg);
 }
 static bool isHalf(MCRegister Reg) { return Reg <= HR47_3; }
 static MCRegister getFileStart(MCRegister Reg) {

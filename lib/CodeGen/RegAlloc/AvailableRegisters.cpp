@@ -60,7 +60,7 @@ void AvailableRegisters::setBudget(MachineFunction &MF, bool TakeLeast) {
         alignTo(Taken, 4) + std::max(LeastOfAll, getLeastComponents(MF)));
   }
   // Shaders find their inputs in registers that others may take later.
-  if (!KGPUModuleInfo::isModuleCLKernel(M))
+  if (!TM.CompileOpts.Program.isKernel())
     Limits.BudgetComps = std::max(Limits.BudgetComps, getLeastComponents(MF));
   Limits.MinFullComps = 8;
   if (isScarce())

@@ -102,8 +102,7 @@ SmallVector<Register, 8> KGPU::leaveGivenRegisters(
 void KGPU::copyArrivalsFirst(MachineFunction &MF, LiveIntervals &Intervals) {
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   const auto IsGeneral = [&](Register Reg) {
-    return Reg.isPhysical() && KGPURegisterInfo::isTempRegisterClass(
-                                   KGPUOperandQueries::getRegClass(MRI, Reg));
+    return Reg.isPhysical() && KGPUOperandQueries::isGeneralReg(MRI, Reg);
   };
   // The copy's register may hold an older value until then.
   const auto IsFree = [&](Register Reg, MachineInstr &From, MachineInstr &To) {

@@ -128,8 +128,7 @@ bool KGPU::readsOnlyRegisters(const MachineInstr &MI) {
     return false;
   return all_of(MI.operands(), [](const MachineOperand &MO) {
     return !MO.isReg() || !MO.getReg() || MO.getReg().isVirtual() ||
-           (MO.isUse() && KGPURegisterInfo::isConstRegisterClass(
-                              KGPURegisterInfo::getPhysRegClass(MO.getReg())));
+           (MO.isUse() && KGPURegisterInfo::isConstReg(MO.getReg()));
   });
 }
 
@@ -139,7 +138,7 @@ bool KGPU::hasOwnResults(const MachineInstr &MI) {
     const unsigned Hint = KGPURI::getKind(MRI, MO.getReg());
     // Lanes share a uniform register: it gets the value of one that is active.
     return (Hint == KGPURI::RegNone || Hint == KGPURI::RegMayVec) &&
-           !KGPURegisterInfo::isUGPRRegisterClass(MRI.getRegClass(MO.getReg()));
+           !KGPUInstrInfo::isUniformReg(MRI, MO.getReg());
   });
 }
 
@@ -155,7 +154,7 @@ static bool fillsVector(const MachineInstr &MI) {
          all_of(MI.defs(), [&](const MachineOperand &MO) {
            const Register Reg = MO.getReg();
            return KGPURI::isMustVec(KGPURI::getKind(MRI, Reg)) &&
-                  !KGPURegisterInfo::isUGPRRegisterClass(MRI.getRegClass(Reg));
+                  !KGPUInstrInfo::isUniformReg(MRI, Reg);
          });
 }
 

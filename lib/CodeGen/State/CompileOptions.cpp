@@ -70,5 +70,5 @@ void CompileOptions::init(const Module &M, E_KGPU_ASICCHIPID Chip) {
   DisableInstrValidation = NoInstrValidationOpt;
   NewVectorizer = EnableNewVectorizeOpt;
   RegisterRenamer = EnableRegRenamerOpt;
-  PostSchedComplexPipeline = EnablePostSchedOpt & 1;
+  ScheduleAllocated = EnablePostSchedOpt & 1;
 }

@@ -52,7 +52,8 @@ struct __attribute__((packed)) CompileOptions {
   RegAllocChoice RegAllocKind = RegAlloc_Greedy;
   /// The register budget in vec4 registers per lane; 0: none. Option 95.
   uint32_t RegisterFootprint = 0;
-  /// What schedulers aim at instead of a number of waves; 0: nothing. Option 96.
+  /// What schedulers aim at instead of a number of waves; 0: nothing.
+  /// Option 96.
   uint32_t RegisterFootprintHint = 0;
   /// Half and full registers share their storage. Option 29.
   bool EnableSinglePool = false;
@@ -90,7 +91,7 @@ struct __attribute__((packed)) CompileOptions {
   // Passes that only named options control.
   bool NewVectorizer = false;
   bool RegisterRenamer = false;
-  bool PostSchedComplexPipeline = false;
+  bool ScheduleAllocated = false;
 
 #define KGPU_SWITCH(Field, Option, Feature) bool Field = false;
 #include "CodeGen/State/BackEndSwitches.def"

@@ -227,8 +227,7 @@ bool KGPUUGPRPromote::writesElsewhere(const MachineFunction &MF) const {
            any_of(Block, [&](const MachineInstr &MI) {
              return any_of(MI.defs(), [&](const MachineOperand &MO) {
                return MO.getReg().isVirtual() &&
-                      KGPURegisterInfo::isUGPRRegisterClass(
-                          MRI->getRegClass(MO.getReg()));
+                      KGPUInstrInfo::isUniformReg(*MRI, MO.getReg());
              });
            });
   });
@@ -240,10 +239,7 @@ bool KGPUUGPRPromote::writesElsewhere(const MachineFunction &MF) const {
 
 bool KGPUUGPRPromote::isInUniformRegister(const MachineOperand &MO) const {
   const Register Reg = MO.getReg();
-  return KGPURegisterInfo::isUGPRRegisterClass(
-             Reg.isVirtual() ? MRI->getRegClass(Reg)
-                             : KGPURegisterInfo::getPhysRegClass(Reg)) ||
-         Promoted.contains(Reg);
+  return KGPUInstrInfo::isUniformReg(*MRI, Reg) || Promoted.contains(Reg);
 }
 
 /// Whether all lanes have the register in common.
@@ -478,8 +474,7 @@ unsigned KGPUUGPRPromote::countFree(const MachineFunction &MF) const {
   });
   for (unsigned N = 0; N != MRI->getNumVirtRegs(); ++N)
     if (const Register Reg = Register::index2VirtReg(N);
-        !MRI->reg_nodbg_empty(Reg) &&
-        KGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(Reg)))
+        !MRI->reg_nodbg_empty(Reg) && KGPUInstrInfo::isUniformReg(*MRI, Reg))
       Free -= Free != 0;
   return Free;
 }

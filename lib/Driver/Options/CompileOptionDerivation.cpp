@@ -211,6 +211,6 @@ void llvm::setPrePipelineCompileOptions(const Module &M,
   Opts.EnableLMSpill &= !Opts.SimplifiedPipeline;
   // The option has a bit for each pipeline.
   if (Opts.SimplifiedPipeline)
-    Opts.PostSchedComplexPipeline =
+    Opts.ScheduleAllocated =
         KGPU::getRegisteredOption<unsigned>("enable-post-sched") & 2;
 }

@@ -11,9 +11,7 @@ using namespace llvm;
 static SourceType getSourceType(const MachOpdSet &Src) {
   switch (Src.Kind) {
   case MachOpdSet::Reg:
-    return !Src.isRegRelAddr() &&
-                   KGPURegisterInfo::isConstRegisterClass(
-                       KGPURegisterInfo::getPhysRegClass(Src.getReg(0)))
+    return !Src.isRegRelAddr() && KGPURegisterInfo::isConstReg(Src.getReg(0))
                ? SourceType::Constant
                : SourceType::Register;
   case MachOpdSet::Imm:
@@ -34,8 +32,7 @@ static bool hasPrecision(const MachOpdSet &Opd) {
 static bool isFull(const MachineInstr &MI, const MachOpdSet &Opd) {
   if (Opd.Kind == MachOpdSet::LocalMemory)
     return Mod::ImmFull.get(KGPUInstrInfo::getModifierVal(MI));
-  return Opd.isReg() && !KGPURegisterInfo::isHalfPrecisionRegisterClass(
-                            KGPURegisterInfo::getPhysRegClass(Opd.getReg(0)));
+  return Opd.isReg() && !KGPURegisterInfo::isHalfReg(Opd.getReg(0));
 }
 
 /// The precision in which the instruction computes.
@@ -47,8 +44,7 @@ static bool computesFull(const MachineInstr &MI, ArrayRef<MachOpdSet> Sources) {
 }
 
 static bool isUniformDestination(const MachOpdSet &Dst) {
-  return Dst.isReg() && KGPURegisterInfo::isUGPRRegisterClass(
-                            KGPURegisterInfo::getPhysRegClass(Dst.getReg(0)));
+  return Dst.isReg() && KGPURegisterInfo::isUniformReg(Dst.getReg(0));
 }
 
 static bool isPredicate(const MachOpdSet &Opd) {

@@ -26,8 +26,7 @@ KGPUInstrEncoder::encodeAddressBase(const MachineInstr &MI,
   if (Address.Base == KGPU::HW_SP && Program.isOldGraphics())
     TM.setCompileStatus(LLC_UnsupportedInstructions);
   KCLC_ASSERT((KGPUInstrInfo::isImageWriteInstruction(MI) ||
-               !KGPURegisterInfo::isHalfPrecisionRegisterClass(
-                   KGPURegisterInfo::getPhysRegClass(Address.Base))) &&
+               !KGPURegisterInfo::isHalfReg(Address.Base)) &&
               "memory address should use full register except in image write.");
   // Indexed accesses name the only register of a narrow address twice.
   KCLC_ASSERT((!Address.HasIndex || Address.Index == Address.Base + 1 ||
@@ -140,8 +139,7 @@ void KGPUInstrEncoder::encodeIndexedAccess(const MachineInstr &MI,
   KCLC_ASSERT(First < 512 && Second == 0 && "indexed address does not fit");
   (IsStore ? F::Src0Addr : F::DstAddr).set(Word, First & 0xFF);
   F::OffsetBit8.set(Word, First >> 8);
-  if (KGPURegisterInfo::isConstRegisterClass(
-          KGPURegisterInfo::getPhysRegClass(Base))) {
+  if (KGPURegisterInfo::isConstReg(Base)) {
     F::ConstBase.set(Word, 1);
     F::ConstBaseHi.set(Word, BaseNumber >> 8);
   }
@@ -199,8 +197,7 @@ void KGPUInstrEncoder::encodeIdentifierQuery(const MachineInstr &MI,
   const Register Dst = KGPUInstrInfo::getISADstOpd(MI, 0).getReg(0);
   KCLC_ASSERT(!(getTargetFeatures().getWorkarounds().NoUniformWaveId() &&
                 InstrKind(MI).is(KGPU::GETSPID, KGPU::GETWID) &&
-                KGPURegisterInfo::isUGPRRegisterClass(
-                    KGPURegisterInfo::getPhysRegClass(Dst))) &&
+                KGPURegisterInfo::isUniformReg(Dst)) &&
               "Cannot use uGPR as destination for getspid and getwid");
   countRegister(Dst, 0);
   F::Dst.set(Word, getNumber(Dst));

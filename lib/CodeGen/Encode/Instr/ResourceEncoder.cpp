@@ -197,10 +197,8 @@ void KGPUInstrEncoder::encodeConstantLoad(const MachineInstr &MI,
   }
   const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
   const bool Uniform = KGPUInstrInfo::isLDCU(MI);
-  KCLC_ASSERT(
-      (Uniform || !KGPURegisterInfo::isUGPRRegisterClass(
-                      KGPURegisterInfo::getPhysRegClass(Dst.getReg(0)))) &&
-      "regular ldc cannot write uGPR");
+  KCLC_ASSERT((Uniform || !KGPURegisterInfo::isUniformReg(Dst.getReg(0))) &&
+              "regular ldc cannot write uGPR");
   const unsigned CompId =
       Component.isMemory() ? Component.getMemory().Offset : Component.getImm(0);
   KCLC_ASSERT(CompId < 4);
@@ -232,8 +230,7 @@ void KGPUInstrEncoder::encodeResourceAccess(const MachineInstr &MI,
 
   const MachOpdSet Src1 = KGPUInstrInfo::getISASrcOpd(MI, 1);
   const bool FullSrc1 = Src1.isReg() && Src1.getNumElems() &&
-                        KGPURegisterInfo::isFullPrecisionRegisterClass(
-                            KGPURegisterInfo::getPhysRegClass(Src1.getReg(0)));
+                        KGPURegisterInfo::isFullReg(Src1.getReg(0));
   F::Flag21.set(Word, getTargetFeatureFlag(KF_LDST_SIGN_EXTEND)
                           ? LDSTInstrInfo::isLDSTSignExtendCand(MI) && FullSrc1
                           : LDSTInstrInfo::isUAV(MI));
@@ -282,8 +279,7 @@ void KGPUInstrEncoder::encodeRayIntersection(const MachineInstr &MI,
   F::Src0.set(Word, getNumber(MI.getOperand(7).getReg()));
   F::Src0Addr.set(Word, getNumber(Base) & F::Src0Addr.max());
   F::Src1.set(Word, encodeRegisters(KGPUInstrInfo::getISASrcOpd(MI, 1)));
-  F::ConstBase.set(Word, KGPURegisterInfo::isConstRegisterClass(
-                             KGPURegisterInfo::getPhysRegClass(Base)));
+  F::ConstBase.set(Word, KGPURegisterInfo::isConstReg(Base));
 }
 
 /// Transfers of a whole matrix block between the registers of a wave and

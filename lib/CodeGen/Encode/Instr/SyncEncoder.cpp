@@ -36,8 +36,7 @@ static unsigned getAliasType(const MachineInstr &MI, Register Dst,
   default:
     break;
   }
-  const bool Full = !KGPURegisterInfo::isHalfPrecisionRegisterClass(
-      KGPURegisterInfo::getPhysRegClass(Dst));
+  const bool Full = !KGPURegisterInfo::isHalfReg(Dst);
   return (Full ? FullBit : 0) | (FromConstant ? ConstantBit : 0);
 }
 
@@ -56,8 +55,7 @@ void KGPUInstrEncoder::encodeAlias(const MachineInstr &MI, uint64_t &Word) {
   const MachineOperand &First =
       MI.getOperand(KGPUInstrInfo::getISASrcOpdLoc(MI, 0).First);
   const bool FromConstant =
-      First.isReg() && KGPURegisterInfo::isConstRegisterClass(
-                           KGPURegisterInfo::getPhysRegClass(First.getReg()));
+      First.isReg() && KGPURegisterInfo::isConstReg(First.getReg());
   const bool IsRT = Mod::RenderTarget.get(Modifiers);
   KCLC_ASSERT(!(Count > 1 && IsRT) && "AliasRT can only have one source.");
   KCLC_ASSERT((Count == 1 || getTargetFeatureFlag(KF_SUPPORTS_MULTI_ALIAS)) &&

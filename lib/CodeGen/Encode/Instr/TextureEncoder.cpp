@@ -25,14 +25,12 @@ static unsigned getHighest(unsigned Mask) { return Mask ? Log2_32(Mask) : 0; }
 
 static bool isFullSource(const MachOpdSet &Opd) {
   return Opd.isReg() && Opd.getNumElems() &&
-         !KGPURegisterInfo::isHalfPrecisionRegisterClass(
-             KGPURegisterInfo::getPhysRegClass(Opd.getReg(0)));
+         !KGPURegisterInfo::isHalfReg(Opd.getReg(0));
 }
 
 static bool isConstant(const MachOpdSet &Opd) {
   return Opd.isReg() && Opd.getNumElems() && !Opd.isRegRelAddr() &&
-         KGPURegisterInfo::isConstRegisterClass(
-             KGPURegisterInfo::getPhysRegClass(Opd.getReg(0)));
+         KGPURegisterInfo::isConstReg(Opd.getReg(0));
 }
 
 /// The register operand of a slot that is not an immediate.

@@ -57,8 +57,7 @@ private:
 void SymbolTable::addValues(const KGPUGregInfo &Info, const GlobalVariable &G) {
   if (!G.hasInitializer())
     return;
-  const bool Half = KGPURegisterInfo::isHalfPrecisionRegisterClass(
-      KGPURegisterInfo::getPhysRegClass(Info.BasePhysReg));
+  const bool Half = KGPURegisterInfo::isHalfReg(Info.BasePhysReg);
   uint32_t Number = getNumber(Info);
   for (uint32_t Word : getRegisterImage(*G.getInitializer(), DL)) {
     KGPUConstTable Record = {};

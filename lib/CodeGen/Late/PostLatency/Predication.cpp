@@ -34,8 +34,7 @@ struct Region {
 static bool isConstant(const MachineOperand &MO) {
   return MO.isImm() || MO.isCImm() || MO.isFPImm() ||
          (MO.isReg() && MO.getReg() &&
-          KGPURegisterInfo::isConstRegisterClass(
-              KGPURegisterInfo::getPhysRegClass(MO.getReg())));
+          KGPURegisterInfo::isConstReg(MO.getReg()));
 }
 
 static const MachineInstr *findDefBefore(const MachineInstr &MI, Register Reg) {

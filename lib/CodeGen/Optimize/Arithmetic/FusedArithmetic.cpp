@@ -37,8 +37,7 @@ private:
   /// A product that an addition can follow, and the opcode for both.
   std::pair<MachineInstr *, unsigned> getProduct(Register Reg) const;
   bool isConstant(Register Reg) const {
-    return KGPURegisterInfo::isConstRegisterClass(
-        KGPUOperandQueries::getRegClass(MRI, Reg));
+    return KGPUOperandQueries::isConstReg(MRI, Reg);
   }
   /// Builds an instruction whose first two sources may change places. Null if
   /// both are constant registers: the second can't be one.

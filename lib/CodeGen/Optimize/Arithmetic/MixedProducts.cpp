@@ -47,8 +47,7 @@ private:
   void collect(const MachineInstr &MI);
   Optional<Terms> getTerms(const MachineInstr &MI) const;
   bool isConstant(Register Reg) const {
-    return Reg && KGPURegisterInfo::isConstRegisterClass(
-                      KGPUOperandQueries::getRegClass(MRI, Reg));
+    return Reg && KGPUOperandQueries::isConstReg(MRI, Reg);
   }
   bool readsHalf(const MachineInstr &MI, Register Float) const;
   void rewrite(MachineInstr &MI, const Terms &T) const;

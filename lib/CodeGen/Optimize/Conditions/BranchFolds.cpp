@@ -41,8 +41,7 @@ static bool canWritePredicate(const MachineInstr &MI) {
          !Mod::Rpt.get(KGPUInstrInfo::getModifierVal(MI)) &&
          none_of(MI.uses(), [](const MachineOperand &MO) {
            return MO.isReg() && MO.getReg().isPhysical() &&
-                  !KGPURegisterInfo::isConstRegisterClass(
-                      KGPURegisterInfo::getPhysRegClass(MO.getReg()));
+                  !KGPURegisterInfo::isConstReg(MO.getReg());
          });
 }
 

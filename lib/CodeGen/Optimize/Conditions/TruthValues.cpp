@@ -111,7 +111,7 @@ static bool widen(MachineInstr &MI) {
   }
   MI.setDesc(TII.get(Opcode));
   const Register Result = MI.getOperand(0).getReg();
-  if (KGPURegisterInfo::isPredRegisterClass(MRI.getRegClass(Result)))
+  if (KGPUInstrInfo::isPredicateReg(MRI, Result))
     return true;
   const Register Wide = MRI.createVirtualRegister(&FullRCRegClass);
   MI.getOperand(0).setReg(Wide);

@@ -159,8 +159,7 @@ bool KGPU::foldConstantCopies(MachineFunction &MF) {
     for (MachineInstr &MI : make_early_inc_range(Block)) {
       if (!MI.isCopy() || !MI.getOperand(0).getReg().isVirtual() ||
           !MI.getOperand(1).getReg().isPhysical() ||
-          !KGPURegisterInfo::isConstRegisterClass(
-              KGPURegisterInfo::getPhysRegClass(MI.getOperand(1).getReg())))
+          !KGPURegisterInfo::isConstReg(MI.getOperand(1).getReg()))
         continue;
       Changed = true;
       if (ConstantCopy(MI).fold())

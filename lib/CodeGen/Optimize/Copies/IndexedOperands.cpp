@@ -53,9 +53,7 @@ static bool changesElements(const MachineInstr &MI) {
            const Register Reg = MO.getReg();
            return Reg.isVirtual()
                       ? KGPURI::getKind(MRI, Reg) == KGPURI::RegAgg
-                      : Reg == HW_A0 ||
-                            KGPURegisterInfo::isConstRegisterClass(
-                                KGPURegisterInfo::getPhysRegClass(Reg));
+                      : Reg == HW_A0 || KGPURegisterInfo::isConstReg(Reg);
          });
 }
 
@@ -75,8 +73,7 @@ static bool hasRoom(const MachineInstr &User, unsigned Src) {
   for (unsigned I = 0, E = KGPUInstrInfo::getNumISASrcOpds(User); I != E; ++I) {
     const MachineOperand &MO = User.getOperand(1 + I);
     if (I != Src &&
-        (MO.isReg() ? !KGPURegisterInfo::isTempRegisterClass(
-                          KGPUOperandQueries::getRegClass(MRI, MO.getReg()))
+        (MO.isReg() ? !KGPUOperandQueries::isGeneralReg(MRI, MO.getReg())
                     : !TakesNumbers))
       return false;
   }

@@ -48,7 +48,7 @@ static bool moveToFirst(MachineInstr &User) {
   const MachineRegisterInfo &MRI = User.getMF()->getRegInfo();
   if (!ALU3InstrInfo::canSwapFirstTwoSrcs(User) || !First.isReg() ||
       !First.getReg().isVirtual() || First.getReg() == Second.getReg() ||
-      !KGPURegisterInfo::isTempRegisterClass(MRI.getRegClass(First.getReg())))
+      !KGPUInstrInfo::isGeneralReg(MRI, First.getReg()))
     return false;
   const Register Reg = First.getReg();
   First.setReg(Second.getReg());

@@ -25,8 +25,8 @@ static bool isInput(const MachineRegisterInfo &MRI, Register Reg) {
 /// those of a move that seems to write before it reads.
 static void makeMove(MachineInstr &Copy) {
   const TargetInstrInfo &TII = *Copy.getMF()->getSubtarget().getInstrInfo();
-  const bool IsHalf = KGPURegisterInfo::isHalfPrecisionRegisterClass(
-      Copy.getMF()->getRegInfo().getRegClass(Copy.getOperand(0).getReg()));
+  const bool IsHalf = KGPUInstrInfo::isHalfReg(Copy.getMF()->getRegInfo(),
+                                               Copy.getOperand(0).getReg());
   BuildMI(*Copy.getParent(), Copy, Copy.getDebugLoc(),
           TII.get(IsHalf ? KGPU::HIMOVrr : KGPU::IMOVrr))
       .addDef(Copy.getOperand(0).getReg(), RegState::EarlyClobber)

@@ -25,9 +25,8 @@ static cl::opt<unsigned>
 static bool isGeneral(const MachineInstr &MI, const MachineOperand &MO) {
   if (!MO.isReg())
     return getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES);
-  return MO.getReg() &&
-         KGPURegisterInfo::isTempRegisterClass(KGPUOperandQueries::getRegClass(
-             MI.getMF()->getRegInfo(), MO.getReg()));
+  return MO.getReg() && KGPUOperandQueries::isGeneralReg(
+                            MI.getMF()->getRegInfo(), MO.getReg());
 }
 
 /// Arithmetic reads one uniform register at most, and with three sources not as
@@ -36,8 +35,8 @@ static bool mayBeUniform(const MachineOperand &Use) {
   const MachineInstr &User = *Use.getParent();
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(User);
   if ((Class != KIC_ALU2 && Class != KIC_ALU3) ||
-      KGPURegisterInfo::isUGPRRegisterClass(KGPUOperandQueries::getRegClass(
-          User.getMF()->getRegInfo(), User.getOperand(0).getReg())))
+      KGPUOperandQueries::isUniformReg(User.getMF()->getRegInfo(),
+                                       User.getOperand(0).getReg()))
     return false;
   for (unsigned I = 0, E = KGPUInstrInfo::getNumISASrcOpds(User); I < E; ++I) {
     const ISAOperandLoc Loc = KGPUInstrInfo::getISASrcOpdLoc(User, I);

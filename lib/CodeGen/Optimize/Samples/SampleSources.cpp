@@ -186,8 +186,7 @@ Optional<int64_t> SampleFolder::getLevel(unsigned N) const {
   if (!TEXInstrInfo::isISAMInst(MI)) {
     const Register Reg =
         MI.getOperand(KGPUInstrInfo::getISASrcOpdLoc(MI, 1).First).getReg();
-    const bool IsHalf =
-        KGPURegisterInfo::isHalfPrecisionRegisterClass(MRI.getRegClass(Reg));
+    const bool IsHalf = KGPUInstrInfo::isHalfReg(MRI, Reg);
     bool IsWhole;
     APFloat(IsHalf ? APFloat::IEEEhalf() : APFloat::IEEEsingle(),
             APInt(IsHalf ? 16 : 32, *Bits))

@@ -114,13 +114,13 @@ void DataPlacement::placeArguments() {
 void DataPlacement::layOut() {
   if (M.empty())
     return;
-  if (KGPUModuleInfo::isModuleCLKernel(M))
+  if (TM.CompileOpts.Program.isKernel())
     placeArguments();
   else
     getConstantFile(TM, M);
   placePreambleConstants();
   // The driver of a shader copies whole blocks: they must not hold others.
-  if (!KGPUModuleInfo::isModuleCLKernel(M))
+  if (!TM.CompileOpts.Program.isKernel())
     File.take(0, ConstantUse::Data, getTargetFeatureValue(KV_CONST_GRANULE));
   // Nobody but the preamble fills constants where it has to fill literals, too.
   TakesTables = !DisableLiteralLowering &&
@@ -232,7 +232,7 @@ bool DataPlacement::fitsIntoFile(const GlobalVariable &G) {
   const unsigned Bits = getScalarBits(G.getValueType());
   // Shaders have no half constants, only full ones that they read as halves.
   if (!Bits || !G.hasInitializer() ||
-      (Bits == 16 && !KGPUModuleInfo::isModuleCLKernel(M)))
+      (Bits == 16 && !TM.CompileOpts.Program.isKernel()))
     return false;
   const unsigned Size =
       divideCeil(M.getDataLayout().getTypeAllocSize(G.getValueType()), 4);
@@ -289,7 +289,7 @@ static bool isData(const GlobalVariable &G, bool IsKernel) {
 /// What cannot move into registers stays in memory. Shaders have no runtime
 /// that would put it there.
 void DataPlacement::placeGlobal(GlobalVariable &G) {
-  const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
+  const bool IsKernel = TM.CompileOpts.Program.isKernel();
   G.removeDeadConstantUsers();
   if (G.use_empty() || PreambleConstants.count(&G) || !isData(G, IsKernel))
     return;

@@ -73,7 +73,7 @@ private:
   void replace(Instruction &I, Value *V);
   Value *compose(Value *V);
   Words extract(Value *V);
-  Value *joinWords(const Words &W);
+  Value *makeVector(const Words &W);
   Value *call(unsigned Id, ArrayRef<Type *> Types, ArrayRef<Value *> Args,
               const Twine &Name = "") {
     return B.CreateCall(KGPU::getDeclaration(F.getParent(), Id, Types), Args,
@@ -155,7 +155,7 @@ Value *Emulator::compose(Value *V) {
   return call(Intrinsic::kgpu_compose_i64, {}, get(V));
 }
 
-Value *Emulator::joinWords(const Words &W) {
+Value *Emulator::makeVector(const Words &W) {
   if (W.size() != 2)
     return B.CreateCall(
         KGPU::getCreateMapDeclaration(F.getParent(), W.size(), B.getInt32Ty()),
@@ -394,7 +394,7 @@ void Emulator::visitBitCastInst(BitCastInst &I) {
           return B.CreateExtractElement(Vector, B.getInt32(N));
         }));
   } else if (isWide(Source)) {
-    replace(I, B.CreateBitCast(joinWords(get(Source)), I.getType()));
+    replace(I, B.CreateBitCast(makeVector(get(Source)), I.getType()));
   }
 }
 
@@ -480,7 +480,7 @@ void Emulator::visitStoreInst(StoreInst &I) {
     return;
   Type *Ty = wordsType(V->getType());
   auto *Cast = dyn_cast<BitCastInst>(V);
-  Value *Pairs = is64(V)                          ? joinWords(get(V))
+  Value *Pairs = is64(V)                          ? makeVector(get(V))
                  : Cast && Cast->getSrcTy() == Ty ? Cast->getOperand(0)
                                                   : B.CreateBitCast(V, Ty);
   B.CreateAlignedStore(Pairs, pointToWords(I.getPointerOperand()), I.getAlign(),
@@ -613,7 +613,7 @@ void Emulator::visitWideIntrinsic(const WideIntrinsic &Row, CallInst &I) {
                     : replace(I, B.CreateAnd(Results[0], Results[1]));
   }
   Value *Result =
-      callWide(Row, I, [this](Value *V) { return joinWords(get(V)); });
+      callWide(Row, I, [this](Value *V) { return makeVector(get(V)); });
   if (is64(&I))
     return set(I, {B.CreateExtractElement(Result, B.getInt32(0)),
                    B.CreateExtractElement(Result, B.getInt32(1))});

@@ -215,8 +215,7 @@ void KGPUGlobalRegAlloc::computeRanges(Interval &I, const Accesses &All) {
     if (IsLive && End > Start)
       I.addRange(Start, End);
   }
-  if (KGPURegisterInfo::isUGPRRegisterClass(MRI->getRegClass(I.Reg)) &&
-      !I.Ranges.empty())
+  if (KGPUInstrInfo::isUniformReg(*MRI, I.Reg) && !I.Ranges.empty())
     fillGaps(I);
 }
 

@@ -58,7 +58,7 @@ bool KGPUGlobalRegAlloc::convertToVectorPool() {
   SmallVector<Interval *, 64> Values;
   unsigned Components = 0;
   for (Interval *I : Intervals)
-    if (I && KGPURegisterInfo::isTempRegisterClass(MRI->getRegClass(I->Reg))) {
+    if (I && KGPUInstrInfo::isGeneralReg(*MRI, I->Reg)) {
       Values.push_back(I);
       const unsigned End = getIndex(I->Phys) + 1;
       Components = std::max(Components, isFull(I->Phys) ? End : End / 2);

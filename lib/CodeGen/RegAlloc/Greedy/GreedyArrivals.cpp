@@ -37,7 +37,7 @@ void KGPURAGreedy::leaveGivenRegister(Register Given) {
 void KGPURAGreedy::settleGivenRegisters() {
   OutputBlock = nullptr;
   if (!Registers.isScarce() &&
-      KGPUModuleInfo::isModuleCLKernel(*MF->getFunction().getParent()))
+      KGPUTargetMachine::get(*MF).CompileOpts.Program.isKernel())
     return;
   weighAll();
   KGPU::defineInputsFirst(*MF, LIS);

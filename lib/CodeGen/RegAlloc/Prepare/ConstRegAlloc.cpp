@@ -86,13 +86,10 @@ bool ConstRegAlloc::runOnMachineFunction(MachineFunction &MF) {
   bool Changed = false;
   for (unsigned I = 0; I < MRI.getNumVirtRegs(); ++I) {
     Register Reg = Register::index2VirtReg(I);
-    if (MRI.reg_empty(Reg) ||
-        !KGPURegisterInfo::isConstRegisterClass(MRI.getRegClass(Reg)))
+    if (MRI.reg_empty(Reg) || !KGPUInstrInfo::isConstReg(MRI, Reg))
       continue;
     MCRegister Place = findPlace(TM, MRI, Reg);
-    KCLC_ASSERT(Place &&
-                KGPURegisterInfo::isConstRegisterClass(
-                    KGPURegisterInfo::getPhysRegClass(Place)) &&
+    KCLC_ASSERT(Place && KGPURegisterInfo::isConstReg(Place) &&
                 "a constant register without a place");
     // The definition only said that the value is there from the start.
     for (MachineInstr &Def : make_early_inc_range(MRI.def_instructions(Reg)))

@@ -44,12 +44,8 @@ static bool convertsFloatToShortInteger(const MachineInstr &MI) {
 }
 
 static bool copiesConstant(const MachineInstr &MI) {
-  if (!MI.isCopy())
-    return false;
-  const Register Source = MI.getOperand(1).getReg();
-  return KGPURegisterInfo::isConstRegisterClass(
-      Source.isVirtual() ? MI.getMF()->getRegInfo().getRegClass(Source)
-                         : KGPURegisterInfo::getPhysRegClass(Source));
+  return MI.isCopy() &&
+         KGPUInstrInfo::isConstReg(MI, MI.getOperand(1).getReg());
 }
 
 static bool isEarlyPreambleCandidate(const MachineInstr &MI) {

@@ -21,10 +21,7 @@ static void moveBefore(MachineInstr &MI, unsigned Opcode, Register Dst,
   MOVCVTInstrBuilder::buildMove(*MI.getParent(), MI, Dst, Src, Opcode);
 }
 
-static bool isHalf(Register Reg) {
-  return KGPURegisterInfo::isHalfPrecisionRegisterClass(
-      KGPURegisterInfo::getPhysRegClass(Reg));
-}
+static bool isHalf(Register Reg) { return KGPURegisterInfo::isHalfReg(Reg); }
 
 //===----------------------------------------------------------------------===//
 // Results that must have a value before the instruction runs
@@ -310,8 +307,7 @@ void KGPU::legalizeUniformOperands(MachineInstr &MI) {
   }
 
   auto IsUniform = [](Register Reg) {
-    return KGPURegisterInfo::isUGPRRegisterClass(
-        KGPURegisterInfo::getPhysRegClass(Reg));
+    return KGPURegisterInfo::isUniformReg(Reg);
   };
   MachineOperand &Dst = MI.getOperand(0);
   if (IsUniform(Dst.getReg())) {
@@ -331,8 +327,7 @@ void KGPU::legalizeUniformOperands(MachineInstr &MI) {
 
   // The scalar unit's predicates are the exception.
   if (Mod::UniformPredicate.get(KGPUInstrInfo::getModifierVal(MI)) &&
-      KGPURegisterInfo::isPredRegisterClass(
-          KGPURegisterInfo::getPhysRegClass(Dst.getReg())))
+      KGPURegisterInfo::isPredicateReg(Dst.getReg()))
     return;
   MachineOperand &First = MI.getOperand(1);
   if (NumShared < 2 &&

@@ -100,8 +100,7 @@ void KGPURegRewriter::lowerCopy(MachineInstr &MI) {
   const TargetRegisterClass *SrcRC = KGPURegisterInfo::getPhysRegClass(Src);
   if (Dst != Src && !MI.getOperand(1).isUndef()) {
     // Only general registers go into a predicate.
-    if (KGPURegisterInfo::isPredRegisterClass(
-            KGPURegisterInfo::getPhysRegClass(Dst)) &&
+    if (KGPURegisterInfo::isPredicateReg(Dst) &&
         KGPURegisterInfo::isConstRegisterClass(SrcRC)) {
       Src = SrcRC == &KGPU::HalfCCRegClass ? KGPU::HW_TREG16 : KGPU::HW_TREG32;
       MOVCVTInstrBuilder::buildMove(
@@ -116,10 +115,7 @@ void KGPURegRewriter::lowerCopy(MachineInstr &MI) {
 
 /// A temporary as wide as \p Reg.
 static MCRegister getTemporary(MCRegister Reg) {
-  return KGPURegisterInfo::isFullPrecisionRegisterClass(
-             KGPURegisterInfo::getPhysRegClass(Reg))
-             ? KGPU::HW_TREG32
-             : KGPU::HW_TREG16;
+  return KGPURegisterInfo::isFullReg(Reg) ? KGPU::HW_TREG32 : KGPU::HW_TREG16;
 }
 
 void KGPURegRewriter::emit(KGPU::XfrGraph &Graph, MachineInstr &Before,

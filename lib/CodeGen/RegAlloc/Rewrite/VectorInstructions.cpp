@@ -106,8 +106,7 @@ void LaneSequence::restoreResults() {
   erase_if(Results, [this](const Postponed &P) {
     if (isRead(P.Result))
       return false;
-    const bool Half = KGPURegisterInfo::isHalfPrecisionRegisterClass(
-        KGPURegisterInfo::getPhysRegClass(P.Result));
+    const bool Half = KGPURegisterInfo::isHalfReg(P.Result);
     MOVCVTInstrBuilder::buildMove(
         *MI.getParent(), MI, P.Result,
         MachineOperand::CreateReg(P.Temporary, /*isDef=*/false),
@@ -130,8 +129,7 @@ void LaneSequence::emit() {
       // All wait for each other.
       Next = Waiting.begin();
       const MCRegister Temporary =
-          takeTemporary(KGPURegisterInfo::isHalfPrecisionRegisterClass(
-              KGPURegisterInfo::getPhysRegClass(result(*Next))));
+          takeTemporary(KGPURegisterInfo::isHalfReg(result(*Next)));
       Results.push_back({result(*Next), Temporary});
       Result = Temporary;
     }

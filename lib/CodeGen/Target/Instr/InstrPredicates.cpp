@@ -19,7 +19,7 @@ using RegInfo = KGPURegisterInfo;
 bool InstrInfo::isPredDef(const MachineInstr &MI) {
   return any_of(MI.defs(), [&](const MachineOperand &MO) {
     return MO.isReg() && MO.getReg() &&
-           RegInfo::isPredRegisterClass(Operands::getRegClass(MI, MO.getReg()));
+           Operands::isPredicateReg(MI, MO.getReg());
   });
 }
 

@@ -21,7 +21,7 @@ using Memory = KGPUMemoryQueries;
 //===----------------------------------------------------------------------===//
 
 static bool isPostScheduled(const MachineFunction &MF) {
-  return KGPUTargetMachine::get(MF).CompileOpts.PostSchedComplexPipeline;
+  return KGPUTargetMachine::get(MF).CompileOpts.ScheduleAllocated;
 }
 
 bool KGPUOpcodeQueries::isLongSyncInstr(const MachineInstr *MI) {

@@ -51,16 +51,14 @@ KGPUOperandQueries::getRegClass(const MachineBasicBlock &MBB, Register Reg) {
 
 bool KGPUOperandQueries::isConstRegOpd(const MachineInstr &MI,
                                        const MachineOperand &MO) {
-  return MO.isReg() && MO.getReg() &&
-         RegInfo::isConstRegisterClass(getRegClass(MI, MO.getReg()));
+  return MO.isReg() && MO.getReg() && isConstReg(MI, MO.getReg());
 }
 
 bool KGPUOperandQueries::isGPROpd(const MachineInstr &MI, unsigned OpNo) {
   if (OpNo + 1 >= MI.getDesc().getNumOperands())
     return false;
   const MachineOperand &MO = MI.getOperand(OpNo);
-  return MO.isReg() && MO.getReg() &&
-         RegInfo::isTempRegisterClass(getRegClass(MI, MO.getReg()));
+  return MO.isReg() && MO.getReg() && isGeneralReg(MI, MO.getReg());
 }
 
 //===----------------------------------------------------------------------===//

@@ -4,6 +4,7 @@
 #define KCLC_CODEGEN_TARGET_INSTR_OPERANDQUERIES_H
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 
 namespace llvm {
 
@@ -59,6 +60,30 @@ struct KGPUOperandQueries {
                                                 Register Reg);
   static const TargetRegisterClass *getRegClass(const MachineBasicBlock &MBB,
                                                 Register Reg);
+
+  // What kind of register it is. Where may be any of the three above.
+  template <class Where> static bool isConstReg(const Where &W, Register Reg) {
+    return KGPURegisterInfo::isConstRegisterClass(getRegClass(W, Reg));
+  }
+  template <class Where>
+  static bool isUniformReg(const Where &W, Register Reg) {
+    return KGPURegisterInfo::isUGPRRegisterClass(getRegClass(W, Reg));
+  }
+  template <class Where>
+  static bool isGeneralReg(const Where &W, Register Reg) {
+    return KGPURegisterInfo::isTempRegisterClass(getRegClass(W, Reg));
+  }
+  template <class Where>
+  static bool isPredicateReg(const Where &W, Register Reg) {
+    return KGPURegisterInfo::isPredRegisterClass(getRegClass(W, Reg));
+  }
+  template <class Where> static bool isHalfReg(const Where &W, Register Reg) {
+    return KGPURegisterInfo::isHalfPrecisionRegisterClass(getRegClass(W, Reg));
+  }
+  template <class Where> static bool isFullReg(const Where &W, Register Reg) {
+    return KGPURegisterInfo::isFullPrecisionRegisterClass(getRegClass(W, Reg));
+  }
+
   static bool isConstRegOpd(const MachineInstr &MI, const MachineOperand &MO);
   /// A general register in front of the modifier word.
   static bool isGPROpd(const MachineInstr &MI, unsigned OpNo);

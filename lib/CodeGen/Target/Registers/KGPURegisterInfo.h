@@ -63,6 +63,27 @@ public:
   static bool isPredRegisterClass(const TargetRegisterClass *RC) {
     return RC == &KGPU::PredRCRegClass;
   }
+
+  // The same of physical registers. KGPUOperandQueries asks for any.
+  static bool isConstReg(MCRegister Reg) {
+    return isConstRegisterClass(getPhysRegClass(Reg));
+  }
+  static bool isUniformReg(MCRegister Reg) {
+    return isUGPRRegisterClass(getPhysRegClass(Reg));
+  }
+  static bool isGeneralReg(MCRegister Reg) {
+    return isTempRegisterClass(getPhysRegClass(Reg));
+  }
+  static bool isPredicateReg(MCRegister Reg) {
+    return isPredRegisterClass(getPhysRegClass(Reg));
+  }
+  static bool isHalfReg(MCRegister Reg) {
+    return isHalfPrecisionRegisterClass(getPhysRegClass(Reg));
+  }
+  static bool isFullReg(MCRegister Reg) {
+    return isFullPrecisionRegisterClass(getPhysRegClass(Reg));
+  }
+
   static bool isAddressRegister(MCRegister Reg) { return Reg == KGPU::HW_A0; }
   static bool isNullOrDummyReg(MCRegister Reg);
 

@@ -70,8 +70,7 @@ bool MOVCVTInstrInfo::isVRegMoveInstr(const MachineInstr &MI) {
   for (unsigned I : {0, 1}) {
     const MachineOperand &MO = MI.getOperand(I);
     if (!MO.isReg() || !MO.getReg().isVirtual() ||
-        !RegInfo::isTempRegisterClass(
-            KGPUOperandQueries::getRegClass(MI, MO.getReg())))
+        !KGPUOperandQueries::isGeneralReg(MI, MO.getReg()))
       return false;
   }
   return true;

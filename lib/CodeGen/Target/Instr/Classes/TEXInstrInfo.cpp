@@ -119,8 +119,8 @@ unsigned TEXInstrInfo::getDstDataType(const MachineInstr &MI) {
   ISAOperandLoc Dst = Base::getISADstOpdLoc(MI, 0);
   if (!Mask || !Dst.isPresent() || First >= Dst.size())
     return Type;
-  bool IsHalf = KGPURegisterInfo::isHalfPrecisionRegisterClass(
-      KGPUOperandQueries::getRegClass(MI, MI.getOperand(First).getReg()));
+  bool IsHalf =
+      KGPUOperandQueries::isHalfReg(MI, MI.getOperand(First).getReg());
   // The half type of each pair is the one before the full type.
   return IsHalf && Type % 2 ? Type - 1 : Type;
 }
