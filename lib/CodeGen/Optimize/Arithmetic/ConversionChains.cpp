@@ -13,6 +13,7 @@
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Values/KnownValues.h"
+#include "Support/RegisteredOption.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/Support/CommandLine.h"
@@ -205,7 +206,7 @@ bool Chains::join(MachineInstr &MI) {
 }
 
 bool KGPU::joinConversions(MachineFunction &MF) {
-  if (!Join)
+  if (!Join || getRegisteredOption<bool>("disable-cvtopt"))
     return false;
   Chains C(MF);
   bool Changed = false;
