@@ -85,8 +85,9 @@ namespace {
 /// Which two values are operands of one instruction, by its opcode.
 class Pairs {
 public:
-  void add(unsigned Opcode, const Value *A, const Value *B) {
-    Known.insert(getKey(Opcode, A, B));
+  /// Whether they are new.
+  bool add(unsigned Opcode, const Value *A, const Value *B) {
+    return Known.insert(getKey(Opcode, A, B)).second;
   }
   bool contain(unsigned Opcode, const Value *A, const Value *B) const {
     return Known.contains(getKey(Opcode, A, B));
@@ -147,5 +148,36 @@ bool llvm::mayShareParts(const Function &F) {
                     IsShared(I.getOpcode(), Index,
                              Address->getPointerOperand());
            });
+  });
+}
+
+/// The value that grows in steps of a constant number.
+static const Value *stripFactor(const Value *V) {
+  V = stripExtension(V);
+  if (!match(V, m_Mul(m_Value(V), m_ConstantInt())))
+    match(V, m_Shl(m_Value(V), m_ConstantInt()));
+  return V;
+}
+
+bool llvm::mayDifferBySteps(const Function &F) {
+  Pairs Known;
+  const auto IsNew = [&](const Instruction &I, const Value *Base,
+                         const Value *Step) {
+    return isa<Constant>(Step) || Known.add(I.getOpcode(), Base, Step);
+  };
+  return !all_of(instructions(F), [&](const Instruction &I) {
+    if (const auto *Address = dyn_cast<GetElementPtrInst>(&I))
+      return all_of(Address->indices(), [&](const Value *Index) {
+        return IsNew(I, Address->getPointerOperand(), stripFactor(Index));
+      });
+    if (!isSumOrProduct(&I))
+      return true;
+    const Value *A = I.getOperand(0), *B = I.getOperand(1);
+    if (I.getOpcode() == Instruction::Add)
+      return IsNew(I, A, stripFactor(B)) &&
+             (stripFactor(A) == A || IsNew(I, B, stripFactor(A)));
+    match(A, m_Add(m_Value(A), m_ConstantInt()));
+    match(B, m_Add(m_Value(B), m_ConstantInt()));
+    return IsNew(I, A, B);
   });
 }

@@ -20,6 +20,10 @@ bool mayHaveDeadStores(const Function &F);
 /// an index, already are together elsewhere.
 bool mayShareParts(const Function &F);
 
+/// Whether two sums, products or addresses seem to be some steps of one value
+/// apart.
+bool mayDifferBySteps(const Function &F);
+
 } // namespace llvm
 
 #endif // KCLC_PIPELINE_SLOWSEARCHES_H
