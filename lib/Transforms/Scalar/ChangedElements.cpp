@@ -2,7 +2,9 @@
 
 #include "Transforms/Scalar/ChangedElements.h"
 #include "Passes.h"
+#include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/Analysis/AliasAnalysis.h"
+#include "llvm/IR/CFG.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Transforms/Utils/Local.h"
@@ -149,8 +151,9 @@ bool ChangedElements::runOnFunction(Function &F) {
   AAResults &AA = getAnalysis<AAResultsWrapperPass>().getAAResults();
   const DataLayout &Layout = F.getParent()->getDataLayout();
   SmallVector<StoreInst *, 16> Stores;
-  for (BasicBlock &Block : F)
-    for (Instruction &I : Block)
+  // In blocks that nothing reaches, an instruction may be its own operand.
+  for (BasicBlock *Block : depth_first(&F))
+    for (Instruction &I : *Block)
       if (auto *Store = dyn_cast<StoreInst>(&I))
         Stores.push_back(Store);
   bool Changed = false;

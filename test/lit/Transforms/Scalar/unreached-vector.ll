@@ -1,0 +1,12 @@
+; Nothing reaches a vector that is its own operand: the search for what changes in
+; it ends.
+; RUN: kclc-opt -run=kgpu-changed-elements %s | FileCheck %s
+; CHECK-LABEL: @unreached(
+; CHECK: store <4 x i32> %v
+define void @unreached(<4 x i32>* %p) {
+  ret void
+loop:
+  %v = insertelement <4 x i32> %v, i32 1, i32 0
+  store <4 x i32> %v, <4 x i32>* %p
+  br label %loop
+}
