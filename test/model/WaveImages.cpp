@@ -80,10 +80,12 @@ void Wave::sample(const Instruction &I, const Image &From, const Names &Named) {
   const bool HasGradients = I.Code == Op::SamGQ;
   const bool IsFetch = I.Code == Op::ISam || I.Code == Op::ISamL,
              HasSplitCoordinates = I.LastCoordinateAt >= 0;
+  // Nothing depends on the second coordinate that older words give a list.
+  const unsigned Coordinates =
+      From.IsBuffer ? From.Dimensions : I.Coordinates - HasSplitCoordinates;
   Lanes At[10] = {}, Second[4] = {}, Result[4] = {};
   readVector(I.Source[0],
-             HasGradients ? FirstGradient + 2 * GradientWidth
-                          : I.Coordinates - HasSplitCoordinates,
+             HasGradients ? FirstGradient + 2 * GradientWidth : Coordinates,
              Unit::Texture, At);
   if (I.SizeOfSource1)
     readVector(I.Source[1], I.SizeOfSource1, Unit::Texture, Second);
