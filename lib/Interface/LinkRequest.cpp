@@ -5,6 +5,7 @@
 #include "Driver/Bitcode.h"
 #include "IR/Intrinsics/KGPUAnnotator.h"
 #include "Interface/BasicCompilation.h"
+#include "Interface/StoredLayout.h"
 #include "Program/ProgramBuilder.h"
 #include "Support/Recovery.h"
 #include "Support/WriteFile.h"
@@ -38,7 +39,7 @@ bool BasicCompilation::adoptInput(Module &M) {
   const char *Layout =
       getKGPUDataLayout(is64BitDevice(Data.TargetAttributes),
                         is64BitApplication(Data.TargetAttributes));
-  if (M.getDataLayoutStr() != Layout) {
+  if (!adoptDataLayout(M, Layout)) {
     Log << "Compiled for other pointer sizes\n";
     return false;
   }
