@@ -176,7 +176,9 @@ static void lowerIntrinsics(Module &M) {
 static void retypePlaces(Module &M) {
   Function *F = M.getFunction("memchr");
   if (!F || !F->isDeclaration() || !F->arg_size() ||
-      F->getReturnType() == F->getArg(0)->getType())
+      F->getReturnType() == F->getArg(0)->getType() ||
+      // A stored module may use it in other ways, which are refused later.
+      !all_of(F->users(), [](const User *U) { return isa<CallInst>(U); }))
     return;
   Type *Place = F->getArg(0)->getType();
   F->setName("");
