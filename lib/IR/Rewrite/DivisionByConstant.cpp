@@ -47,6 +47,9 @@ static Value *divideUnsigned(IRBuilderBase &B, Value *X, const APInt &Divisor) {
     return B.CreateLShr(X, Divisor.logBase2());
   const DataLayout &DL = B.GetInsertBlock()->getModule()->getDataLayout();
   const unsigned LeadingZeros = computeKnownBits(X, DL).countMinLeadingZeros();
+  // There is no factor for a divisor that no X reaches.
+  if (Divisor.getActiveBits() + LeadingZeros > Divisor.getBitWidth())
+    return Constant::getNullValue(X->getType());
   auto Info = UnsignedDivisonByConstantInfo::get(Divisor, LeadingZeros);
   unsigned Before = 0;
   // An even divisor leaves a bit for a factor that is too large by one.
