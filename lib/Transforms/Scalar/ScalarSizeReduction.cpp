@@ -256,6 +256,28 @@ Value *Reduction::narrow(Value *V, unsigned Bits) {
   return Known = B.CreateTrunc(V, T);
 }
 
+/// Whether the upper bits of the result are 0 where those of the operands are.
+/// The analysis of ranges does not know all of these calls.
+static bool isUnsigned(const Instruction &I) {
+  switch (I.getOpcode()) {
+  case Instruction::LShr:
+  case Instruction::UDiv:
+  case Instruction::URem:
+    return true;
+  default:
+    break;
+  }
+  switch (KGPU::getIntrinsicID(I)) {
+  case Intrinsic::kgpu_umax:
+  case Intrinsic::kgpu_umin:
+  case Intrinsic::umax:
+  case Intrinsic::umin:
+    return true;
+  default:
+    return false;
+  }
+}
+
 /// \p I itself from operands with so many bits.
 Value *Reduction::createReduced(Instruction &I, unsigned Bits) {
   if (isa<CastInst>(I))
@@ -294,8 +316,9 @@ void Reduction::reduce(const Group &Values) {
     Value *New = createReduced(*I, Bits);
     Reduced[I] = New;
     IRBuilder<> B(I);
-    Value *Wide = B.CreateIntCast(New, I->getType(),
-                                  !fits(I, *I->getNextNode(), Bits, Zeros));
+    const bool HasSign =
+        !isUnsigned(*I) && !fits(I, *I->getNextNode(), Bits, Zeros);
+    Value *Wide = B.CreateIntCast(New, I->getType(), HasSign);
     I->replaceUsesWithIf(Wide, [&](const Use &U) {
       return !Narrow.contains(cast<Instruction>(U.getUser()));
     });

@@ -45,3 +45,19 @@ define i32 @sums(i8 %a, i8 %b, i32 %c, i32 %d) {
   %t = add i32 %s, %r
   ret i32 %t
 }
+
+; The larger of two numbers without signs has none either.
+; CHECK-LABEL: @larger(
+; CHECK:       %[[M:.*]] = call i16 @llvm.kgpu.umax.i16(
+; CHECK:       zext i16 %[[M]] to i32
+define i32 @larger(i32 %a, i32 %b, i32 %c) {
+  %x = and i32 %a, 65535
+  %y = and i32 %b, 65535
+  %z = and i32 %c, 32767
+  %q = udiv i32 %x, %z
+  %m = call i32 @llvm.kgpu.umax.i32(i32 %x, i32 %y)
+  %s = add i32 %m, %q
+  ret i32 %s
+}
+
+declare i32 @llvm.kgpu.umax.i32(i32, i32)
