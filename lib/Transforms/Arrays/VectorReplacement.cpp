@@ -162,7 +162,11 @@ SmallArray::findConstant(const ArrayAccess &Place,
       Result = ConstantExpr::getInsertElement(
           Result, cast<Constant>(Change->getOperand(1)),
           cast<Constant>(Change->getOperand(2)));
-  return Result;
+  // Tables hold no addresses of local memory: each kernel has its own.
+  return Result && !isa<ConstantExpr>(Result) &&
+                 !Result->containsConstantExpression()
+             ? Result
+             : nullptr;
 }
 
 namespace {

@@ -227,11 +227,20 @@ static unsigned getScalarBits(Type *Ty) {
   return Bits == 16 || Bits == 32 ? Bits : 0;
 }
 
+/// Whether \p C has an address in it, which the runtime fills in in memory
+/// alone.
+static bool holdsAddress(const Constant &C) {
+  return isa<GlobalValue, ConstantExpr>(C) ||
+         any_of(C.operands(), [](const Use &Part) {
+           return holdsAddress(*cast<Constant>(Part));
+         });
+}
+
 /// Whether constant registers have room for \p G, and the right size.
 bool DataPlacement::fitsIntoFile(const GlobalVariable &G) {
   const unsigned Bits = getScalarBits(G.getValueType());
   // Shaders have no half constants, only full ones that they read as halves.
-  if (!Bits || !G.hasInitializer() ||
+  if (!Bits || !G.hasInitializer() || holdsAddress(*G.getInitializer()) ||
       (Bits == 16 && !TM.CompileOpts.Program.isKernel()))
     return false;
   const unsigned Size =
