@@ -73,8 +73,10 @@ bool UnifiedExpansion::runOnModule(Module &M) {
   Changed |= lowerUniformVariables(M);
   for (Function &F : M)
     if (!F.isDeclaration()) {
-      if (!IsKernel)
-        Changed |= orderInSquares(F) | lowerSampleFeedback(F);
+      if (!IsKernel) {
+        Changed |= orderInSquares(F);
+        Changed |= lowerSampleFeedback(F);
+      }
       Changed |= expand(F, IsKernel);
       // The built-in functions of kernels leave only what the GPU has.
       if (!IsKernel)
