@@ -101,6 +101,8 @@ static diag::Severity getSeverity(FrontEndOptions::Severity Severity) {
 void FrontEnd::State::setUpDiagnostics() {
   // Messages name the files and lines that #line tells.
   Instance.getDiagnosticOpts().ShowPresumedLoc = true;
+  // All macros: where Clang leaves some out, it names an option to show them.
+  Instance.getDiagnosticOpts().MacroBacktraceLimit = 0;
   Instance.createDiagnostics(
       new DiagnosticLog(Log, Instance.getDiagnosticOpts(), Casts,
                         Options.SuppressNotes, Options.WarningsAsErrors));
@@ -166,6 +168,7 @@ void FrontEnd::State::setUpLanguage(LangOptions &Language) const {
   // standard's rule would leave programs without one.
   Language.GNUInline = true;
   Language.SpellChecking = true;
+  Language.BracketDepth = ~0u;  // TokenChecks.cpp knows how much is too much
   Language.GNUCVersion = 40201; // what Clang says on every system
   Language.Optimize = Options.OptLevel != 0;
   Language.OptimizeSize = Options.OptimizeForSize;

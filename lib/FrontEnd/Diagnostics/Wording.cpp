@@ -154,6 +154,8 @@ static constexpr struct {
      "expected a for, while, or do-while loop to follow the '#pragma unroll' "
      "directive"},
     {diag::err_stmt_attribute_invalid_on_decl, "unknown attribute %0 ignored"},
+    {diag::err_blocks_disable, "blocks are only available in OpenCL C 2.0"},
+    {diag::err_ms_attributes_not_enabled, "'__declspec' is not supported"},
 };
 
 const char *clang::getOwnWording(const Diagnostic &Info) {

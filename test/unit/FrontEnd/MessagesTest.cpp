@@ -459,6 +459,21 @@ TEST(Messages, UndeclaredNames) {
           "part.cl:20:18: error: use of undeclared identifier 'a'"}});
 }
 
+// The options that Clang would suggest are not to be had here.
+TEST(Messages, NoForeignOptions) {
+  std::string Macros = "#define M0 none\n";
+  for (int I = 1; I != 12; ++I)
+    Macros += ("#define M" + Twine(I) + " M" + Twine(I - 1) + "\n").str();
+  Macros += "int f(void) { return M11; }";
+  for (const char *Source :
+       {"void f(void) { void (^b)(void) = ^{}; }",
+        "__declspec(align(4)) int f(void);", Macros.c_str()}) {
+    const std::string Log = compile(Source, makeOptions(120));
+    EXPECT_NE(Log.find("error: "), std::string::npos);
+    EXPECT_EQ(Log.find("-f"), std::string::npos) << Log;
+  }
+}
+
 TEST(Messages, CountAndSeverity) {
   const char *Source = "int f() { int unused_expression = 1; 3; return 1; }";
   clang::FrontEndOptions Options = makeOptions(200);

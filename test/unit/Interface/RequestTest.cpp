@@ -97,6 +97,7 @@ TEST(Request, DeepProgramsCompileOrGetAMessage) {
     const char *Log;
   } Cases[] = {
       {Repeat("(int)", 3000) + "p[1]", "Pass"},
+      {Repeat("(", 3000) + "p[1]" + Repeat(")", 3000), "Pass"},
       {Repeat("p[1] + ", 3000) + "1", "Pass"},
       {Repeat("(int)", 100000) + "p[1]", "the program nests too deeply"},
       {Repeat("p[1] + ", 100000) + "1", "the program nests too deeply"},
