@@ -272,6 +272,7 @@ static void addPassesOverVectors(PassList &Passes, KGPUTargetMachine &TM,
   if (Options.Optimize)
     Passes.aliasAnalyses() << createWordLoadsPass()
                            << createSeparateConstOffsetFromGEPPass()
+                           << createSharedAddressesPass()
                            << createLoadStoreVectorizerPass();
   Passes << createUnifiedExpansionPass() << createNormalizeIRPass()
          << createIntegerExpansionPass();

@@ -18,6 +18,9 @@ FunctionPass *createBBVectorize36Pass();
 /// a slot: the infrastructure only knows those through pointers.
 FunctionPass *createResourceVectorizerPass();
 
+/// Makes one value of equal addresses in a block. For passes that compare them.
+FunctionPass *createSharedAddressesPass();
+
 /// Joins two shuffles of 16-bit values by one lane number. Pays where lanes
 /// exchange values through local memory: a shuffle of 32 bits costs as much.
 FunctionPass *createShuffleVectorizerPass();
