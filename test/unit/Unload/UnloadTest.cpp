@@ -78,7 +78,7 @@ TEST(Unload, LeavesNothingBehindWhereMemoryIsShort) {
   for (unsigned I = 0; I != 4000; ++I)
     Source += "x = x * p[x & 15] + " + std::to_string(I) + ";\n";
   Source += "p[0] = x; }";
-  for (const long Room : {30, 60, 80, 110}) {
+  for (const long Room : {30, 50, 70, 90}) {
     const auto Run = [&] {
       const rlim_t Limit = Usage::get().Addresses + (Room << 20);
       const rlimit Limits{Limit, Limit};
