@@ -218,7 +218,8 @@ void Wave::store(const Instruction &I) {
     Pending.store(U, Active);
 }
 
-/// Between global and local memory, without registers.
+/// Between global and local memory, without registers for the data. The unit of
+/// global memory reads both addresses.
 void Wave::copy(const Instruction &I) {
   const bool ToLocal = I.Code == Op::G2L;
   Instruction Load = I, Store = I;
@@ -227,8 +228,8 @@ void Wave::copy(const Instruction &I) {
   Store.Base = I.ToBase;
   Store.Offset = I.ToOffset;
   uint64_t From[MaxLanes], To[MaxLanes];
-  addresses(Load, memoryUnit(Load), From);
-  addresses(Store, memoryUnit(Store), To);
+  addresses(Load, Unit::Memory, From);
+  addresses(Store, Unit::Memory, To);
   const unsigned Size = sizeOf(I.From);
   for (unsigned L = 0; L < MaxLanes; ++L)
     for (unsigned N = 0; Active >> L & 1 && N < I.Count; ++N) {
