@@ -6,7 +6,8 @@
 // a sixth of the time that a process with a small kernel takes. So the linker
 // packs the list of them under tags that the loader passes over
 // (--pack-dyn-relocs, --use-android-relr-tags). The last function of this file
-// writes them, before all other code of the library runs (-init).
+// writes them, before all other code of the library runs (-init). Loaders that
+// know these tags, as those of some phones do, have written them by then.
 //
 // The linker starts each segment at a multiple of a large page (max-page-size,
 // separate-loadable-segments). The constants move to such a page, whose copy
@@ -28,6 +29,9 @@ extern "C" const ELF::Elf64_Ehdr __ehdr_start
     __attribute__((visibility("hidden")));
 
 static constexpr size_t LargePage = size_t(2) << 20;
+
+/// One of the addresses: tells whether they have been written.
+static const volatile void *const volatile Self = &Self;
 
 static char *getAddress(uint64_t Offset) {
   return reinterpret_cast<char *>(uintptr_t(&__ehdr_start) + Offset);
@@ -89,6 +93,8 @@ static void addStartToAddresses() {
 
 /// Nothing in it may need an address from a table.
 extern "C" __attribute__((visibility("hidden"))) void kclc_relocate() {
+  if (Self == &Self)
+    return;
   const ELF::Elf64_Phdr *const Constants = findSegment(ELF::PT_GNU_RELRO);
   char *const Start = getAddress(Constants->p_vaddr);
   moveToLargePage(Start, Constants->p_memsz);

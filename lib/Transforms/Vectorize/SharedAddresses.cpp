@@ -7,6 +7,7 @@
 
 #include "Passes.h"
 #include "Transforms/Vectorize/Vectorizers.h"
+#include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/Hashing.h"
 #include "llvm/IR/Function.h"
 #include "llvm/IR/Instructions.h"
@@ -32,23 +33,35 @@ INITIALIZE_PASS(SharedAddresses, "kgpu-shared-addresses",
 
 FunctionPass *llvm::createSharedAddressesPass() { return new SharedAddresses; }
 
-static unsigned getHash(const Instruction &I) {
-  return hash_combine(I.getOpcode(), I.getType(),
-                      hash_combine_range(I.value_op_begin(), I.value_op_end()));
-}
+namespace {
+/// Two are equal if they compute the same from the same.
+struct AddressInfo : DenseMapInfo<Instruction *> {
+  static unsigned getHashValue(const Instruction *I) {
+    return hash_combine(
+        I->getOpcode(), I->getType(),
+        hash_combine_range(I->value_op_begin(), I->value_op_end()));
+  }
+  static bool isEqual(const Instruction *A, const Instruction *B) {
+    const auto IsMark = [](const Instruction *I) {
+      return I == getEmptyKey() || I == getTombstoneKey();
+    };
+    return A == B ||
+           (!IsMark(A) && !IsMark(B) && A->isIdenticalToWhenDefined(B));
+  }
+};
+} // namespace
 
 static bool shareAddresses(BasicBlock &BB) {
-  // Of those with equal hashes, the first one is enough.
-  DenseMap<unsigned, Instruction *> Known;
+  DenseSet<Instruction *, AddressInfo> Known;
   bool Changed = false;
   for (Instruction &I : make_early_inc_range(BB)) {
     if (!isa<GetElementPtrInst>(I) && !isa<SExtInst>(I) && !isa<ZExtInst>(I))
       continue;
-    const auto [Place, IsNew] = Known.try_emplace(getHash(I) / 2, &I);
-    if (IsNew || !I.isIdenticalToWhenDefined(Place->second))
+    const auto [Place, IsNew] = Known.insert(&I);
+    if (IsNew)
       continue;
-    Place->second->andIRFlags(&I);
-    I.replaceAllUsesWith(Place->second);
+    (*Place)->andIRFlags(&I);
+    I.replaceAllUsesWith(*Place);
     I.eraseFromParent();
     Changed = true;
   }
