@@ -29,12 +29,22 @@ static void KCLCCoreLibCleanUp() {
     llvm_shutdown();
 }
 
-/// With the infrastructure's own limit, sums of products that refer to each
-/// other take minutes in generated programs.
-static void limitSums() {
-  cl::Option *Limit =
-      cl::getRegisteredOptions().lookup("scalar-evolution-huge-expr-threshold");
-  static_cast<cl::opt<unsigned> *>(Limit)->setInitialValue(200);
+/// Some programs take much longer with the infrastructure's own limits, and are
+/// no better for it.
+static void setLimits() {
+  static constexpr struct {
+    StringLiteral Option;
+    unsigned Value;
+  } Limits[] = {
+      // Sums of products that refer to each other take minutes otherwise.
+      {"scalar-evolution-huge-expr-threshold", 200},
+      // So many stores in front of one may be dead because of it. Each is
+      // compared with all of them: filled arrays made that most of the time.
+      {"dse-memoryssa-walklimit", 15},
+  };
+  for (const auto &[Option, Value] : Limits)
+    static_cast<cl::opt<unsigned> *>(cl::getRegisteredOptions().lookup(Option))
+        ->setInitialValue(Value);
 }
 
 static std::atomic<bool> HasBegun{false};
@@ -46,7 +56,7 @@ static bool initialize() {
   KGPU::initializePasses(Registry);
   LLVMInitializePavixTargetInfo();
   LLVMInitializePavixTargetMC();
-  limitSums();
+  setLimits();
   // Last, since the process may exit meanwhile.
   std::atexit(KCLCCoreLibCleanUp);
   return true;
