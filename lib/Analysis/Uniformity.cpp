@@ -18,12 +18,13 @@ static cl::opt<bool> TrustBranches(
 
 Uniformity::Uniformity(const Function &F, Group Among)
     : Dominators(const_cast<Function &>(F)),
-      PostDominators(const_cast<Function &>(F)), Loops(Dominators),
-      Joins(Dominators, PostDominators, Loops) {
+      PostDominators(const_cast<Function &>(F)), Loops(Dominators) {
   // Where a loop has several entries, nobody knows who runs it together.
   const ReversePostOrderTraversal<const Function *> Order(&F);
-  if (!containsIrreducibleCFG<const BasicBlock *>(Order, Loops))
-    analyze(F, Among);
+  if (containsIrreducibleCFG<const BasicBlock *>(Order, Loops))
+    return;
+  Joins.emplace(Dominators, PostDominators, Loops);
+  analyze(F, Among);
 }
 
 /// Takes nothing for shared that runs only if a branch goes one way on which
@@ -57,7 +58,7 @@ void Uniformity::analyze(const Function &F, Group Among) {
   SmallPtrSet<const CallInst *, 4> Varying;
   for (;;) {
     Values = std::make_unique<DivergenceAnalysisImpl>(
-        F, nullptr, Dominators, Loops, Joins, /*IsLCSSAForm=*/false);
+        F, nullptr, Dominators, Loops, *Joins, /*IsLCSSAForm=*/false);
     SmallVector<const CallInst *, 4> Shuffles;
     for (const Argument &A : F.args())
       if (getSharing(A) == Sharing::Nobody)

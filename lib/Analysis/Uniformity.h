@@ -42,7 +42,8 @@ private:
   DominatorTree Dominators;
   PostDominatorTree PostDominators;
   LoopInfo Loops;
-  SyncDependenceAnalysis Joins;
+  /// Its order of blocks takes for ever where a loop has several entries.
+  Optional<SyncDependenceAnalysis> Joins;
   /// Null where nothing is known.
   std::unique_ptr<DivergenceAnalysisImpl> Values;
 };
