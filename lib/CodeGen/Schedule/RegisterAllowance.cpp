@@ -18,80 +18,115 @@ static constexpr unsigned EnoughWaves = 8;
 /// most.
 static constexpr unsigned LeastWaste = 2, MostWaste = 6;
 
-namespace {
+/// Calls \p Report for the pieces of a register's life between two places, if
+/// the allocator has to find room for it.
+template <typename Function>
+static void forEachSegment(Register Reg, const MachineRegisterInfo &MRI,
+                           const LiveIntervals &Intervals, SlotIndex Begin,
+                           SlotIndex End, Function Report) {
+  const TargetRegisterClass *RC = MRI.getRegClass(Reg);
+  if (!KGPURegisterInfo::isTempRegisterClass(RC) || !Intervals.hasInterval(Reg))
+    return;
+  const bool IsFull = KGPURegisterInfo::isFullPrecisionRegisterClass(RC);
+  const LiveInterval &Interval = Intervals.getInterval(Reg);
+  for (auto S = Interval.find(Begin); S != Interval.end() && S->start < End;
+       ++S)
+    Report(*S, IsFull);
+}
 
-/// Where the number of live registers changes.
-class LiveCount {
+RegisterPressures::RegisterPressures(const MachineFunction &MF,
+                                     const LiveIntervals &Intervals) {
+  const MachineRegisterInfo &MRI = MF.getRegInfo();
+  const SlotIndexes &Slots = *Intervals.getSlotIndexes();
+  const SlotIndex Begin = const_cast<SlotIndexes &>(Slots).getZeroIndex(),
+                  End = const_cast<SlotIndexes &>(Slots).getLastIndex();
+  /// By how much the numbers change in each slot. Thousands of values that live
+  /// through thousands of blocks would take long to sort.
+  struct Change {
+    int Full, Half;
+  };
+  std::vector<Change> Changes(Begin.distance(End) + SlotIndex::InstrDist);
+  for (unsigned I = 0, E = MRI.getNumVirtRegs(); I < E; ++I)
+    forEachSegment(Register::index2VirtReg(I), MRI, Intervals, Begin, End,
+                   [&](const LiveRange::Segment &S, bool IsFull) {
+                     const auto Of = IsFull ? &Change::Full : &Change::Half;
+                     ++(Changes[Begin.distance(S.start)].*Of);
+                     --(Changes[Begin.distance(S.end)].*Of);
+                   });
+  RegisterPressure Live = {0, 0};
+  size_t Next = 0;
+  const auto GoTo = [&](SlotIndex Place) {
+    const RegisterPressure Before = Live;
+    for (const size_t Last = Begin.distance(Place); Next <= Last; ++Next) {
+      Live.Full += Changes[Next].Full;
+      Live.Half += Changes[Next].Half;
+      Most = {std::max(Most.Full, Live.Full), std::max(Most.Half, Live.Half)};
+    }
+    if (Before.Full != Live.Full || Before.Half != Live.Half)
+      Spans.push_back({Place, Live});
+  };
+  for (const MachineBasicBlock &MBB : MF)
+    for (const MachineInstr &MI : MBB)
+      if (!MI.isDebugInstr())
+        GoTo(Slots.getInstructionIndex(MI));
+  GoTo(End);
+}
+
+RegisterPressure RegisterPressures::getLive(SlotIndex Instruction) const {
+  const auto Next = partition_point(
+      Spans, [=](const Span &S) { return S.Start <= Instruction; });
+  return Next == Spans.begin() ? RegisterPressure{0, 0} : std::prev(Next)->Live;
+}
+
+namespace {
+/// The places where the number of live registers changes, as distances.
+class Changes {
 public:
-  /// Places are distances from some slot of the function.
-  void add(unsigned Start, unsigned End) {
-    Changes.push_back(2 * Start + 1);
-    Changes.push_back(2 * End);
-  }
-  unsigned getMost();
-  /// Spares the sorting where there are few at all.
-  bool isWithin(unsigned Limit) {
-    return Changes.size() / 2 <= Limit || getMost() <= Limit;
-  }
+  void start(unsigned Place) { Keys.push_back(2 * Place + 1); }
+  void end(unsigned Place) { Keys.push_back(2 * Place); }
+  bool staysWithin(unsigned Before, unsigned Allowed);
 
 private:
   /// Starts are odd, so that ends at the same place sort before them.
-  SmallVector<unsigned, 256> Changes;
+  SmallVector<unsigned, 256> Keys;
 };
-
-struct LiveCounts {
-  LiveCount Full, Half;
-
-  LiveCounts(const MachineFunction &MF, const LiveIntervals &Intervals,
-             SlotIndex Begin, SlotIndex End);
-};
-
 } // namespace
 
-unsigned LiveCount::getMost() {
+bool Changes::staysWithin(unsigned Before, unsigned Allowed) {
+  // Spares the sorting where there are few at all.
+  if (Before + Keys.size() / 2 <= Allowed)
+    return true;
   // Without the comparison, it calls the C library's sort, which is slow.
-  llvm::sort(Changes, std::less<unsigned>());
-  int Live = 0, Most = 0;
-  for (unsigned Change : Changes)
-    Most = std::max(Most, Live += Change % 2 ? 1 : -1);
-  return Most;
+  llvm::sort(Keys, std::less<unsigned>());
+  int Live = Before;
+  return Before <= Allowed && all_of(Keys, [&](unsigned Key) {
+           return (Live += Key % 2 ? 1 : -1) <= int(Allowed);
+         });
 }
 
-LiveCounts::LiveCounts(const MachineFunction &MF,
-                       const LiveIntervals &Intervals, SlotIndex Begin,
-                       SlotIndex End) {
-  const MachineRegisterInfo &MRI = MF.getRegInfo();
-  for (unsigned I = 0, E = MRI.getNumVirtRegs(); I < E; ++I) {
-    const Register Reg = Register::index2VirtReg(I);
-    if (!Intervals.hasInterval(Reg))
-      continue;
-    const LiveInterval &Interval = Intervals.getInterval(Reg);
-    if (Interval.empty() || Interval.endIndex() <= Begin ||
-        End <= Interval.beginIndex())
-      continue;
-    const TargetRegisterClass *RC = MRI.getRegClass(Reg);
-    if (!KGPURegisterInfo::isTempRegisterClass(RC))
-      continue;
-    LiveCount &Of =
-        KGPURegisterInfo::isFullPrecisionRegisterClass(RC) ? Full : Half;
-    for (auto S = Interval.find(Begin); S != Interval.end() && S->start < End;
-         ++S)
-      Of.add(std::max(Begin.distance(S->start), 0), Begin.distance(S->end));
-  }
-}
-
-RegisterPressure KGPU::getPressure(const MachineFunction &MF,
-                                   const LiveIntervals &Intervals) {
-  SlotIndexes &Slots = *Intervals.getSlotIndexes();
-  LiveCounts Counts(MF, Intervals, Slots.getZeroIndex(), Slots.getLastIndex());
-  return {Counts.Full.getMost(), Counts.Half.getMost()};
-}
-
-bool KGPU::fits(const MachineFunction &MF, const LiveIntervals &Intervals,
-                SlotIndex Begin, SlotIndex End, RegisterPressure Allowance) {
-  LiveCounts Counts(MF, Intervals, Begin, End);
-  return Counts.Full.isWithin(Allowance.Full) &&
-         Counts.Half.isWithin(Allowance.Half);
+bool KGPU::fits(MachineBasicBlock::const_iterator First,
+                MachineBasicBlock::const_iterator Last,
+                const LiveIntervals &Intervals, RegisterPressure Before,
+                RegisterPressure Allowance) {
+  const MachineRegisterInfo &MRI = First->getMF()->getRegInfo();
+  const SlotIndex Begin = Intervals.getInstructionIndex(*First),
+                  End = Intervals.getInstructionIndex(*Last).getDeadSlot();
+  // What the region doesn't mention lives behind it if it does in front.
+  Changes Full, Half;
+  const auto Add = [&](const LiveRange::Segment &S, bool IsFull) {
+    Changes &Of = IsFull ? Full : Half;
+    if (S.start > Begin)
+      Of.start(Begin.distance(S.start));
+    Of.end(Begin.distance(S.end));
+  };
+  SmallDenseSet<Register, 64> Seen;
+  for (const MachineInstr &MI : make_range(First, std::next(Last)))
+    for (const MachineOperand &MO : MI.operands())
+      if (MO.isReg() && MO.getReg().isVirtual() && !MI.isDebugInstr() &&
+          Seen.insert(MO.getReg()).second)
+        forEachSegment(MO.getReg(), MRI, Intervals, Begin, End, Add);
+  return Full.staysWithin(Before.Full, Allowance.Full) &&
+         Half.staysWithin(Before.Half, Allowance.Half);
 }
 
 /// The most vec4 registers that leave as many waves as \p Quads do, or enough;

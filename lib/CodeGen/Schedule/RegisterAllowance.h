@@ -9,7 +9,9 @@
 #ifndef KCLC_CODEGEN_SCHEDULE_REGISTERALLOWANCE_H
 #define KCLC_CODEGEN_SCHEDULE_REGISTERALLOWANCE_H
 
+#include "llvm/CodeGen/MachineBasicBlock.h"
 #include "llvm/CodeGen/SlotIndexes.h"
+#include <vector>
 
 namespace llvm {
 class KGPUTargetMachine;
@@ -23,12 +25,33 @@ struct RegisterPressure {
   unsigned Full, Half;
 };
 
-/// In the whole function.
-RegisterPressure getPressure(const MachineFunction &MF,
-                             const LiveIntervals &Intervals);
-/// Whether there are no more than \p Allowance between two places of a block.
-bool fits(const MachineFunction &MF, const LiveIntervals &Intervals,
-          SlotIndex Begin, SlotIndex End, RegisterPressure Allowance);
+/// How many registers are live in each place of a function. That stays true
+/// between the regions of a scheduler, which moves instructions within them.
+class RegisterPressures {
+public:
+  RegisterPressures(const MachineFunction &MF, const LiveIntervals &Intervals);
+
+  /// Anywhere.
+  RegisterPressure getMost() const { return Most; }
+  /// In front of an instruction.
+  RegisterPressure getLive(SlotIndex Instruction) const;
+
+private:
+  struct Span {
+    SlotIndex Start;
+    RegisterPressure Live;
+  };
+  /// From one instruction to the next that changes the number.
+  std::vector<Span> Spans;
+  RegisterPressure Most = {0, 0};
+};
+
+/// Whether there are no more than \p Allowance in a region, of which \p Before
+/// are live in front of it. Debug instructions may stand on neither end.
+bool fits(MachineBasicBlock::const_iterator First,
+          MachineBasicBlock::const_iterator Last,
+          const LiveIntervals &Intervals, RegisterPressure Before,
+          RegisterPressure Allowance);
 
 /// How far the pressure of \p MF may grow until it would cost a wave that
 /// counts, or with \p HalvesWaves more than every second one.

@@ -182,7 +182,7 @@ public:
       : SchedulerInParts(&C,
                          std::make_unique<Strategy>(
                              C, SchedulingRule(TM.CompileOpts.SchedulerMode))),
-        PressureBefore(KGPU::getPressure(MF, *LIS)) {
+        Live(MF, *LIS), PressureBefore(Live.getMost()) {
     allow(KGPU::getAllowance(MF, PressureBefore));
     addMutation(createCopyConstrainDAGMutation(TII, TRI));
     addMutation(std::make_unique<LateArguments>());
@@ -202,9 +202,12 @@ private:
   void restore(ArrayRef<MachineInstr *> Order);
   void search();
 
+  const KGPU::RegisterPressures Live;
   const KGPU::RegisterPressure PressureBefore;
   KGPU::RegisterPressure Allowance;
   bool HasLimits = false; ///< Of the registers that may be live.
+  /// Where the region began before its instructions moved.
+  SlotIndex Start;
 };
 
 } // namespace
@@ -222,22 +225,17 @@ bool FrugalScheduler::writesMany(KGPU::RegisterPressure Allowed) const {
 }
 
 bool FrugalScheduler::needsTooMuch(unsigned Margin) const {
-  // Every block would look at the values of all.
-  if (MF.getNumBlockIDs() > 1000)
-    return false;
   const KGPU::RegisterPressure Allowed = {
       Allowance.Full - std::min(Allowance.Full, Margin),
       Allowance.Half - std::min(Allowance.Half, 2 * Margin)};
   if (!writesMany(Allowed))
     return false;
-  const SlotIndexes &Slots = *LIS->getSlotIndexes();
   // Debug instructions have no place in the order.
   const auto First = skipDebugInstructionsForward(RegionBegin, RegionEnd);
   if (First == RegionEnd)
     return false;
   const auto Last = skipDebugInstructionsBackward(std::prev(RegionEnd), First);
-  return !KGPU::fits(MF, *LIS, Slots.getInstructionIndex(*First),
-                     Slots.getInstructionIndex(*Last).getDeadSlot(), Allowed);
+  return !KGPU::fits(First, Last, *LIS, Live.getLive(Start), Allowed);
 }
 
 /// Counts what each unit adds to the live registers.
@@ -373,6 +371,9 @@ bool FrugalScheduler::isIdle() const {
 }
 
 void FrugalScheduler::schedulePart() {
+  const auto First = skipDebugInstructionsForward(RegionBegin, RegionEnd);
+  if (First != RegionEnd)
+    Start = LIS->getInstructionIndex(*First);
   if (scheduleWithin() || SUnits.size() <= FewInstructions || !isIdle())
     return;
   // Idle cycles keep other waves waiting, too: better have fewer of these.
