@@ -33,10 +33,13 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
   for (MCPhysReg Alias : Registers.getOverlapping(Reg)) {
     if (Matrix->isFixed(LI, Alias))
       return false;
-    const auto &Others = Matrix->query(LI, Alias).interferingVRegs(TooMany);
-    if (Others.size() >= TooMany)
-      return false;
-    for (const LiveInterval *Other : Others) {
+    // One after the other: mostly the first one stays, and the next may live
+    // thousands of blocks behind it.
+    LiveIntervalUnion::Query &Others = Matrix->query(LI, Alias);
+    for (unsigned I = 0; I != Others.interferingVRegs(I + 1).size(); ++I) {
+      if (I + 1 == TooMany)
+        return false;
+      const LiveInterval *Other = Others.interferingVRegs(I + 1)[I];
       const Register Holder = Other->reg();
       if (KGPURI::getKind(*MRI, Holder) == KGPURI::RegConst ||
           info(Holder).Stage == StageDone ||

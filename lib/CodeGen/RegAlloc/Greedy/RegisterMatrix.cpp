@@ -11,7 +11,10 @@ using namespace llvm;
 RegisterMatrix::RegisterMatrix(const MachineFunction &MF, LiveIntervals &LIS,
                                VirtRegMap &VRM)
     : LIS(LIS), VRM(VRM), TRI(*MF.getSubtarget().getRegisterInfo()),
-      Parts(TRI.getNumRegs() / PartSize + 1) {}
+      Parts(TRI.getNumRegs() / PartSize + 1) {
+  for (auto [Slot, Mask] : zip(LIS.getRegMaskSlots(), LIS.getRegMaskBits()))
+    Calls[Mask].push_back(Slot);
+}
 
 RegisterMatrix::Place &RegisterMatrix::makePlace(MCRegister Reg) {
   auto &Part = Parts[Reg / PartSize];
@@ -38,13 +41,37 @@ void RegisterMatrix::unassign(LiveInterval &LI) {
     P.Latest = Register();
 }
 
+void RegisterMatrix::removeChangedByCalls(const LiveInterval &LI,
+                                          BitVector &Regs) const {
+  const auto FindSlot = [](ArrayRef<SlotIndex> Slots, SlotIndex From) {
+    return partition_point(Slots, [From](SlotIndex S) { return S < From; });
+  };
+  const ArrayRef<SlotIndex> All = LIS.getRegMaskSlots();
+  for (const LiveRange::Segment &S : LI) {
+    const auto First = FindSlot(All, S.start), Last = FindSlot(All, S.end);
+    if (size_t(Last - First) <= Calls.size()) {
+      for (size_t I = First - All.begin(), E = Last - All.begin(); I != E; ++I)
+        Regs.clearBitsNotInMask(LIS.getRegMaskBits()[I]);
+      continue;
+    }
+    for (const auto &[Mask, Slots] : Calls) {
+      const auto Call = FindSlot(Slots, S.start);
+      if (Call != Slots.end() && *Call < S.end)
+        Regs.clearBitsNotInMask(Mask);
+    }
+  }
+}
+
 bool RegisterMatrix::isFixed(const LiveInterval &LI, MCRegister Reg,
                              const Place &P) {
   if (MaskedFor != LI.reg() || MaskedAt != UserTag) {
     MaskedFor = LI.reg();
     MaskedAt = UserTag;
     Usable.clear();
-    LIS.checkRegMaskInterference(const_cast<LiveInterval &>(LI), Usable);
+    if (!Calls.empty()) {
+      Usable.resize(TRI.getNumRegs(), true);
+      removeChangedByCalls(LI, Usable);
+    }
   }
   return (!Usable.empty() && !Usable.test(Reg)) || LI.overlaps(P.Fixed);
 }

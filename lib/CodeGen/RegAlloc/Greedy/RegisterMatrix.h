@@ -10,6 +10,7 @@
 #define KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERMATRIX_H
 
 #include "llvm/ADT/BitVector.h"
+#include "llvm/ADT/DenseMap.h"
 #include "llvm/CodeGen/LiveIntervalUnion.h"
 #include <vector>
 
@@ -60,6 +61,7 @@ private:
   }
   Place &makePlace(MCRegister Reg);
   bool isFixed(const LiveInterval &LI, MCRegister Reg, const Place &P);
+  void removeChangedByCalls(const LiveInterval &LI, BitVector &Regs) const;
 
   LiveIntervals &LIS;
   VirtRegMap &VRM;
@@ -72,7 +74,11 @@ private:
       Parts;
   unsigned UserTag = 1;
 
-  /// The registers that no call leaves to the interval looked at last.
+  /// Calls by the registers that they keep: values may live across thousands,
+  /// which are mostly calls of few functions.
+  DenseMap<const uint32_t *, SmallVector<SlotIndex, 4>> Calls;
+
+  /// The registers that calls leave to the interval looked at last.
   Register MaskedFor;
   unsigned MaskedAt = 0;
   BitVector Usable;
