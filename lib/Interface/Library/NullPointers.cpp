@@ -1,9 +1,9 @@
 //===- NullPointers.cpp - Casts to memory where the object is not ---------===//
 //
 // A program asks by to_local(p) != 0 whether a pointer leads to local memory.
-// The infrastructure looks through casts for the object behind a pointer, and an
-// object's address is never null; but that of a private variable, cast to local
-// memory, is.
+// The infrastructure looks through casts for the object behind a pointer, and
+// an object's address is never null; but that of a private variable, cast to
+// local memory, is.
 //
 //===----------------------------------------------------------------------===//
 
@@ -34,24 +34,34 @@ extern "C" const Value *STRIP_CASTS(__wrap_)(const Value *Pointer) {
                                                                    : Pointer;
 }
 
-/// Instruction combining decides about all compares with a variable that
-/// nothing else uses. Before that, its addresses in other memory become null.
-extern "C" Instruction *VISIT_VARIABLE(__wrap_)(void *Combiner,
-                                                Instruction &Variable) {
-  SmallVector<Instruction *, 8> Pointers;
-  if (isa<AllocaInst>(Variable))
-    Pointers.push_back(&Variable);
+/// The addresses of \p Variable in memory where it can't be. None if somebody
+/// loads it: instruction combining comes back to a variable whenever it loses
+/// one of what may be thousands of users.
+static SmallVector<Instruction *, 8>
+findForeignAddresses(AllocaInst &Variable) {
+  SmallVector<Instruction *, 8> Pointers = {&Variable}, Foreign;
   while (!Pointers.empty())
     for (User *U : Pointers.pop_back_val()->users()) {
+      if (isa<LoadInst>(U))
+        return {};
       auto *Pointer = dyn_cast<Instruction>(U);
       if (!Pointer ||
           !isa<AddrSpaceCastInst, BitCastInst, GetElementPtrInst>(Pointer))
         continue;
       const unsigned Space = getSpace(*Pointer);
-      if (Space == PRIVATE_ADDR_SPACE || Space == GENERIC_ADDR_SPACE)
-        Pointers.push_back(Pointer);
-      else
-        Pointer->replaceAllUsesWith(Constant::getNullValue(Pointer->getType()));
+      const bool IsAtHome =
+          Space == PRIVATE_ADDR_SPACE || Space == GENERIC_ADDR_SPACE;
+      (IsAtHome ? Pointers : Foreign).push_back(Pointer);
     }
+  return Foreign;
+}
+
+/// Instruction combining decides about all compares with a variable that
+/// nothing else uses. Before that, its addresses in other memory become null.
+extern "C" Instruction *VISIT_VARIABLE(__wrap_)(void *Combiner,
+                                                Instruction &Variable) {
+  if (auto *Alloca = dyn_cast<AllocaInst>(&Variable))
+    for (Instruction *Address : findForeignAddresses(*Alloca))
+      Address->replaceAllUsesWith(Constant::getNullValue(Address->getType()));
   return VISIT_VARIABLE(__real_)(Combiner, Variable);
 }
