@@ -59,13 +59,20 @@ static bool comparesAddresses(StringRef PassName) {
 
 bool llvm::hasLargeFunction(const Module &M) { return any_of(M, isLarge); }
 
+bool llvm::hasLoop(const Function &F) {
+  SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
+  if (!F.isDeclaration())
+    FindFunctionBackedges(F, BackEdges);
+  return !BackEdges.empty();
+}
+
 /// Whether the inliner may make a function with many loops.
 static bool hasManyCallsOfLoops(const Module &M) {
-  return any_of(M, [](const Function &F) {
-    SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> Edges;
-    if (!F.isDeclaration() && F.hasNUsesOrMore(ManyLoops))
-      FindFunctionBackedges(F, Edges);
-    return !Edges.empty();
+  unsigned Calls = 0;
+  return any_of(M, [&](const Function &F) {
+    if (!F.use_empty() && hasLoop(F))
+      Calls += F.getNumUses();
+    return Calls >= ManyLoops;
   });
 }
 
@@ -83,13 +90,6 @@ bool llvm::hasTooManyLoopEnds(const Module &M) {
              return Exiting.size() >= Many;
            });
   });
-}
-
-bool llvm::hasLoop(const Function &F) {
-  SmallVector<std::pair<const BasicBlock *, const BasicBlock *>, 8> BackEdges;
-  if (!F.isDeclaration())
-    FindFunctionBackedges(F, BackEdges);
-  return !BackEdges.empty();
 }
 
 LargeFunctionGate::LargeFunctionGate(Module &M, ArrayRef<const Pass *> ForLoops)
@@ -143,6 +143,7 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
                           .Case("Global Value Numbering", true)
                           .Case("Induction Variable Simplification", true)
                           .Case("Jump Threading", true)
+                          .Case("Loop Invariant Code Motion", true)
                           .Case("Loop Strength Reduction", true)
                           .Case("Nary reassociation", true)
                           .Case("Recognize loop idioms", true)
