@@ -264,6 +264,38 @@ static const Shape Shapes[] = {
        return formatv("if (p[{0}] == x) break; x += {0};\n", I).str();
      },
      "} p[0] = x; }"},
+    {"printfs", 4000, "kernel void k(global int *p) {\n",
+     [](unsigned I) { return formatv("printf(\"%d\", p[{0}]);\n", I).str(); },
+     "}"},
+    {"functions", 2000, "kernel void k(global float *p, float x) {\n",
+     [](unsigned I) {
+       return formatv("x = sin(x) * pow(p[{0}], x) + exp(x);\n", I).str();
+     },
+     "p[0] = x; }"},
+    {"divisions", 1000, "kernel void k(global long *p, long x) {\n",
+     [](unsigned I) {
+       return formatv("x = x * p[{0}] + {0}; x /= p[0];\n", I).str();
+     },
+     "p[0] = x; }"},
+    {"alternatives", 4000, "kernel void k(global int *p, int x) { if (x < 0);",
+     [](unsigned I) {
+       return formatv("else if (x == {0}) p[{1}] = {0};\n", I, I % 7).str();
+     },
+     "}"},
+    {"states", 4000,
+     "kernel void k(global int *p, int x) { int s = p[0];"
+     "  while (1) switch (s) {\n",
+     [](unsigned I) {
+       return formatv("case {0}: x += p[{0}]; s = x & 1 ? {1} : {2}; break;\n",
+                      I, I * 7 % 4000 + 1, I + 1)
+           .str();
+     },
+     "default: p[0] = x; return; } }"},
+    {"returns", 8000, "kernel void k(global int *p, int x) {\n",
+     [](unsigned I) {
+       return formatv("if (p[{0}] > x) {{ p[1] = {0}; return; }\n", I).str();
+     },
+     "p[0] = x; }"},
     {"structure", 64, "typedef struct {\n",
      [](unsigned I) { return formatv("int a{0}[256];\n", I).str(); },
      "} S; int f(S s, int i) { return s.a0[i]; }"
