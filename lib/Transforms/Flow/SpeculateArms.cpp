@@ -63,12 +63,6 @@ Arms::Arms(BranchInst &Branch) : Branch(Branch) {
         Ends[Way] = Behind;
       }
   }
-  // One arm, and what looked like the other is where it ends.
-  for (unsigned Way : {0, 1})
-    if (Blocks[Way] && Ends[!Way] == Blocks[Way]) {
-      Ends[Way] = Blocks[Way];
-      Blocks[Way] = nullptr;
-    }
   if (Ends[0] == Ends[1] && (Blocks[0] || Blocks[1]) &&
       Ends[0] != Branch.getParent())
     End = Ends[0];

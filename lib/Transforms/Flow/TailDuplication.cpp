@@ -99,7 +99,9 @@ static void copyFor(BasicBlock &Before, BasicBlock &End,
   }
   for (CallInst *Call : Calls)
     Copied.push_back(cast<CallInst>(Copies[Call]));
-  End.removePredecessor(&Before, /*KeepOneInputPHIs=*/true);
+  // Both ways of a branch may lead there.
+  for (size_t Left = count(successors(&Before), &End); Left; --Left)
+    End.removePredecessor(&Before, /*KeepOneInputPHIs=*/true);
   Before.getTerminator()->replaceSuccessorWith(&End, Copy);
 }
 

@@ -32,21 +32,24 @@ public:
 };
 } // namespace
 
-/// The code generator makes reciprocals of these. Their results are denormal
-/// wherever the reciprocal of the divisor is.
-static bool isReciprocal(const BinaryOperator &Division) {
-  const APFloat *X;
-  return Division.getType()->getScalarType()->isFloatTy() &&
-         match(Division.getOperand(0), m_APFloat(X)) &&
-         (std::fabs(X->convertToFloat()) <= 1 || abs(*X).isExactlyValue(2));
-}
-
 /// Whether \p Y is too small for a denormal reciprocal, or infinite.
 static bool isModerate(const Value *Y) {
   if (const Value *Element = getSplatValue(Y))
     Y = Element;
   return isa<SIToFPInst>(Y) || isa<UIToFPInst>(Y) || isa<FPExtInst>(Y) ||
          match(Y, m_Intrinsic<Intrinsic::sqrt>());
+}
+
+/// The code generator makes reciprocals of these. Their results are denormal
+/// wherever the reciprocal of the divisor is. That of half a divisor is
+/// infinite for the smallest ones.
+static bool isReciprocal(const BinaryOperator &Division) {
+  const APFloat *X;
+  return Division.getType()->getScalarType()->isFloatTy() &&
+         match(Division.getOperand(0), m_APFloat(X)) &&
+         (std::fabs(X->convertToFloat()) <= 1 ||
+          (abs(*X).isExactlyValue(2) && (Division.hasAllowReciprocal() ||
+                                         isModerate(Division.getOperand(1)))));
 }
 
 /// Whether nothing needs the root \p Y but divisions that may be one operation

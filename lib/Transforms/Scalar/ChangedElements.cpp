@@ -75,8 +75,8 @@ static bool isStillThere(const LoadInst &Load, const StoreInst &Store,
           Store.getPointerOperand()->stripPointerCasts())
     return false;
   unsigned Distance = 0;
-  for (const Instruction *I = Load.getNextNode(); I != &Store;
-       I = I->getNextNode())
+  for (const Instruction *I = Load.getNextNonDebugInstruction(); I != &Store;
+       I = I->getNextNonDebugInstruction())
     if (!I || ++Distance > FarApart ||
         (I->mayWriteToMemory() &&
          isModSet(AA.getModRefInfo(I, MemoryLocation::get(&Store)))))
@@ -132,13 +132,14 @@ static bool narrow(StoreInst &Store, const DataLayout &Layout, AAResults &AA) {
   if (!Type || !Store.isSimple())
     return false;
   const unsigned Count = Type->getNumElements();
-  const uint64_t Bits = Layout.getTypeSizeInBits(Type->getElementType());
+  const uint64_t Bits = Layout.getTypeSizeInBits(Type->getElementType()),
+                 Size = Layout.getTypeAllocSize(Type->getElementType());
   const SmallVector<Run, 4> Changes = findChanges(Store, Count, AA);
-  if (Bits % 8 || Changes.size() > MostStores ||
+  if (Bits != 8 * Size || Changes.size() > MostStores ||
       (Changes.size() == 1 && Changes[0].End - Changes[0].First == Count))
     return false;
   for (const Run Elements : Changes)
-    storeRun(Store, Elements, Bits / 8);
+    storeRun(Store, Elements, Size);
   Value *Vector = Store.getValueOperand();
   Store.eraseFromParent();
   RecursivelyDeleteTriviallyDeadInstructions(Vector);

@@ -142,10 +142,13 @@ private:
 } // namespace
 
 Value *Fuser::scaledSum(Value *X, Value *Y, Value *Addend) {
+  // The sum comes first: it must neither leave the range nor lose small numbers
+  // that the scaled one has.
+  constexpr int MostExponent = 100;
   const APFloat *Factor, *Sum;
   if (!getTargetFeatureFlag(KF_SUPPORTS_ADD_MUL2_DIV2) ||
       !I.getType()->isFloatTy() || !match(Y, m_APFloat(Factor)) ||
-      !match(Addend, m_APFloat(Sum)))
+      !match(Addend, m_APFloat(Sum)) || std::abs(ilogb(*Sum)) > MostExponent)
     return nullptr;
   const APFloat Size = abs(*Factor);
   const bool Doubles = Size.isExactlyValue(2.0);

@@ -439,7 +439,8 @@ Value *Reducer::chooseFloat(SelectInst &I) {
       Order == CmpInst::FCMP_OGT || Order == CmpInst::FCMP_OGE;
   if (!IsLarger && Order != CmpInst::FCMP_OLT && Order != CmpInst::FCMP_OLE)
     return nullptr;
-  if (match(Y, m_AnyZeroFP()) && isOpposite(IsLarger ? Other : Chosen, X) &&
+  if ((PrefersNumbers || Flags.noSignedZeros()) && match(Y, m_AnyZeroFP()) &&
+      isOpposite(IsLarger ? Other : Chosen, X) &&
       (IsLarger ? Chosen : Other) == X)
     return call(Intrinsic::fabs, Ty, X);
   if (Chosen != X || Other != Y)

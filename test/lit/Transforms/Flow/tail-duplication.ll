@@ -58,3 +58,25 @@ define i32 @product(i32 %x, i32 %n) {
   %r = mul i32 %x, %n
   ret i32 %r
 }
+
+; Both ways of a branch may lead to the end.
+; CHECK-LABEL: @twice(
+; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 {{7|9}})
+; CHECK: ret i32
+; CHECK: ret i32
+define i32 @twice(i32 %x, i1 %c, i1 %d) {
+  br i1 %c, label %seven, label %nine
+seven:
+  br i1 %d, label %end, label %end
+nine:
+  br label %end
+end:
+  %n = phi i32 [ 7, %seven ], [ 7, %seven ], [ 9, %nine ]
+  %a = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %n)
+  %b = call i32 @llvm.kgpu.umul24.i32(i32 %a, i32 %n)
+  %e = call i32 @llvm.kgpu.umul24.i32(i32 %b, i32 %n)
+  %f = call i32 @llvm.kgpu.umul24.i32(i32 %e, i32 %n)
+  %g = call i32 @llvm.kgpu.umul24.i32(i32 %f, i32 %n)
+  %h = call i32 @llvm.kgpu.umul24.i32(i32 %g, i32 %n)
+  ret i32 %h
+}
