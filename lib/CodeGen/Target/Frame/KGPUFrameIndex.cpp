@@ -16,6 +16,14 @@ using namespace llvm;
 // How far below the stack pointer an immediate reaches.
 static constexpr int64_t MemoryReach = 4096, ALUReach = 1023;
 
+/// To follow all registers takes longer than the rest of the frame, and only
+/// distances that are out of reach need a free one. Registers that are saved
+/// add less than half of what is in reach.
+bool KGPURegisterInfo::requiresRegisterScavenging(
+    const MachineFunction &MF) const {
+  return MF.getFrameInfo().estimateStackSize(MF) > MemoryReach / 2;
+}
+
 /// The scavenger knows of no registers that share storage, so ask for all of
 /// them.
 static Register findUnusedReg(const TargetRegisterClass *RC,

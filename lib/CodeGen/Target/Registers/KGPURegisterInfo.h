@@ -132,9 +132,7 @@ public:
   Register getFrameRegister(const MachineFunction &) const override {
     return KGPU::HW_SP;
   }
-  bool requiresRegisterScavenging(const MachineFunction &) const override {
-    return true;
-  }
+  bool requiresRegisterScavenging(const MachineFunction &MF) const override;
   bool useFPForScavengingIndex(const MachineFunction &) const override {
     return true;
   }
