@@ -155,9 +155,13 @@ Value *KGPU::fuseOperations(Instruction &I, IRBuilderBase &B) {
         *Y = X ? I.getOperand(1) : nullptr;
   switch (I.getOpcode()) {
   case Instruction::Add: {
-    Value *Fused = haveNoCommonBitsSet(X, Y, I.getModule()->getDataLayout())
-                       ? Fuse.fuseShifts(X, Y)
-                       : nullptr;
+    // Whether bits are known takes long to find out.
+    const auto Shift = m_OneUse(m_LogicalShift(m_Value(), m_Value()));
+    Value *Fused =
+        (match(X, Shift) || match(Y, Shift)) &&
+                haveNoCommonBitsSet(X, Y, I.getModule()->getDataLayout())
+            ? Fuse.fuseShifts(X, Y)
+            : nullptr;
     if (!Fused)
       Fused = Fuse.fuseAdd(X, Y);
     return Fused ? Fused : Fuse.fuseAdd(Y, X);

@@ -15,6 +15,7 @@
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/Operator.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/Local.h"
 
@@ -231,4 +232,16 @@ bool SumOrder::run() {
   return Changed;
 }
 
-bool KGPU::orderSums(BasicBlock &Block) { return SumOrder(Block).run(); }
+/// Whether \p I adds something that has parts: two numbers have one order.
+static bool mayHaveOrders(const Instruction &I) {
+  return isSum(I) && any_of(I.operands(), [](const Value *Term) {
+           return Term->hasOneUse() &&
+                  (isa<AddOperator>(Term) ||
+                   match(Term, m_CombineOr(m_Or(m_Value(), m_Value()),
+                                           m_Xor(m_Value(), m_Value()))));
+         });
+}
+
+bool KGPU::orderSums(BasicBlock &Block) {
+  return any_of(Block, mayHaveOrders) && SumOrder(Block).run();
+}
