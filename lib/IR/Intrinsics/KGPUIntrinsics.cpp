@@ -297,13 +297,12 @@ Function *KGPU::getDeclaration(Module *M, unsigned Id, ArrayRef<Type *> Types) {
   }
   LLVMContext &Context = M->getContext();
   std::string Name = getName(Context, Id, Types);
-  FunctionType *Type = getType(Context, Id, Types);
   if (GlobalValue *Existing = M->getNamedValue(Name)) {
-    KCLC_ASSERT(Existing->getValueType() == Type && isa<Function>(Existing) &&
-                "an intrinsic is declared with another type");
+    KCLC_ASSERT(isa<Function>(Existing) && "an intrinsic is a variable");
     return cast<Function>(Existing);
   }
-  Function *F = Function::Create(Type, GlobalValue::ExternalLinkage, Name, M);
+  Function *F = Function::Create(getType(Context, Id, Types),
+                                 GlobalValue::ExternalLinkage, Name, M);
   F->setAttributes(getAttributes(Context, Id));
   getKnown(Context).Identifiers.insert({F, Id});
   return F;
