@@ -21,7 +21,8 @@ namespace {
 /// What one block brings into rows.
 class BlockVectors {
 public:
-  explicit BlockVectors(MachineBasicBlock &Block);
+  explicit BlockVectors(MachineBasicBlock &Block)
+      : Block(Block), MRI(Block.getParent()->getRegInfo()) {}
   bool share();
 
 private:
@@ -51,12 +52,6 @@ static bool isCopyOfSteady(const MachineInstr &MI) {
          (!From.isUndef() && From.getReg().isVirtual() &&
           MRI.hasOneDef(From.getReg()) &&
           KGPURI::getKind(MRI, From.getReg()) != KGPURI::RegAgg);
-}
-
-BlockVectors::BlockVectors(MachineBasicBlock &Block)
-    : Block(Block), MRI(Block.getParent()->getRegInfo()) {
-  for (const MachineInstr &MI : Block)
-    Places[&MI] = Places.size();
 }
 
 /// The copies of the whole row that \p Head begins; empty if they are not all
@@ -122,6 +117,10 @@ bool BlockVectors::share() {
     if (MI.getNumOperands() > 1 && MI.getOperand(0).isReg() &&
         !getRow(MI).empty())
       Heads.push_back(&MI);
+  if (Heads.size() < 2)
+    return false;
+  for (const MachineInstr &MI : Block)
+    Places[&MI] = Places.size();
   for (MachineInstr *Head : Heads) {
     const Row Copies = getRow(*Head);
     const MachineInstr *First = *std::min_element(

@@ -50,6 +50,7 @@ public:
   }
   void write(MCRegister Reg, const RegValue &Value);
   void clear() { Values.clear(); }
+  bool empty() const { return Values.empty(); }
 
 private:
   bool SinglePool;
@@ -148,7 +149,7 @@ static bool readsSingleRegisters(const MachineInstr &MI) {
 /// Lets arithmetic read what was copied, which is there earlier than the copy.
 static void readSources(MachineInstr &MI, const KnownValues &Known,
                         LongLived &Kept) {
-  if (!readsSingleRegisters(MI))
+  if (Known.empty() || !readsSingleRegisters(MI))
     return;
   for (MachineOperand &MO : MI.explicit_uses()) {
     if (!MO.isReg() || !MO.getReg() || MO.isTied())
