@@ -97,7 +97,7 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   if (Options.RayTracingKernel)
     lowerRayTracingCalls(M);
 
-  constexpr unsigned Large = 50000;
+  constexpr unsigned Large = 1000;
   const bool IsLarge = M.getInstructionCount() > Large;
   runModulePasses(
       M, Objects,
