@@ -122,13 +122,14 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
   const StringRef Name = P->getPassName();
   if (IRDescription.consume_front("function (")) {
     Current = M.getFunction(IRDescription.drop_back());
-    InLarge = HasLarge && Current && isLarge(*Current);
+    // Passes make large functions, too, where they thread many cases.
+    InLarge = Current && isLarge(*Current);
     InManyLoops = None;
     if (Current && (!isWorthRunning(Name, *Current) ||
                     (is_contained(ForLoops, P) && !hasLoop(*Current))))
       return false;
   }
-  if (!HasLarge)
+  if (!HasLarge && !InLarge)
     return true;
   if (Name == "Loop Invariant Code Motion" || Name == "Jump Threading" ||
       Name == "Induction Variable Simplification") {
