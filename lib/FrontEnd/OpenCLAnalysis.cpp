@@ -111,7 +111,9 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
   }
   FunctionDecl *Found = IsSuggestion ? nullptr : Unavailable[Name];
   if (!Found) {
-    offerNames();
+    // Clang declares its own functions where nothing else has their name.
+    if (!Name->getBuiltinID())
+      offerNames();
     return false;
   }
   LastChecked = Place;
