@@ -128,6 +128,7 @@ void KGPURAGreedy::weighAll() {
   if (IsWeighed)
     return;
   IsWeighed = true;
+  Matrix->expectChanges();
   weigh(/*Copied=*/false);
   for (const auto &Vector : VecInfoList)
     weighMembers(*Vector);

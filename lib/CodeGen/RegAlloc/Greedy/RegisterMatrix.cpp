@@ -26,11 +26,20 @@ RegisterMatrix::Place &RegisterMatrix::makePlace(MCRegister Reg) {
   return *P;
 }
 
+RegisterMatrix::Span RegisterMatrix::getSpan(const LiveInterval &LI) const {
+  if (LI.empty())
+    return {};
+  const SlotIndex Start = LIS.getSlotIndexes()->getZeroIndex();
+  return {Start.distance(LI.beginIndex()), Start.distance(LI.endIndex()),
+          LI.size() == 1};
+}
+
 void RegisterMatrix::assign(LiveInterval &LI, MCRegister Reg) {
   VRM.assignVirt2Phys(LI.reg(), Reg);
   Place &P = getPlace(Reg);
   P.Values.unify(LI, LI);
   P.Latest = LI.reg();
+  P.LatestSpan = getSpan(LI);
 }
 
 void RegisterMatrix::unassign(LiveInterval &LI) {
@@ -87,19 +96,20 @@ static bool overlap(const LiveRange &A, const LiveRange &B) {
          (A.size() + B.size() == 2 || A.overlaps(B));
 }
 
-bool RegisterMatrix::isTaken(const LiveInterval &LI, MCRegister Reg) {
-  Place &P = getPlace(Reg);
-  // Values come in the order of the program: if one is in the way, it is most
-  // often the latest, which takes no search.
-  if (P.Latest && LIS.hasInterval(P.Latest) &&
-      overlap(LIS.getInterval(P.Latest), LI))
-    return true;
+bool RegisterMatrix::overlapsLatest(const LiveInterval &LI,
+                                    const Place &P) const {
+  return P.Latest && LIS.hasInterval(P.Latest) &&
+         overlap(LIS.getInterval(P.Latest), LI);
+}
+
+bool RegisterMatrix::isTakenOtherwise(const LiveInterval &LI, MCRegister Reg,
+                                      const Place &P) {
   if (isFixed(LI, Reg, P))
     return true;
   if (LI.empty() || P.Values.empty() || LI.beginIndex() >= P.Values.endIndex())
     return false;
   // A query would also note which value it is.
-  LiveIntervalUnion::SegmentIter Value = P.Values.find(LI.beginIndex());
+  LiveIntervalUnion::ConstSegmentIter Value = P.Values.find(LI.beginIndex());
   for (const LiveRange::Segment &Segment : LI) {
     Value.advanceTo(Segment.start);
     if (!Value.valid())

@@ -32,7 +32,12 @@ public:
   bool isFixed(const LiveInterval &LI, MCRegister Reg);
 
   /// Whether anything at all holds \p Reg while \p LI lives.
-  bool isTaken(const LiveInterval &LI, MCRegister Reg);
+  bool isTaken(const LiveInterval &LI, MCRegister Reg) {
+    const Place &P = getPlace(Reg);
+    // Values come in the order of the program: if one is in the way, it is most
+    // often the latest, which takes no search.
+    return meetsLatest(LI, P) || isTakenOtherwise(LI, Reg, P);
+  }
 
   /// The values in \p Reg that \p LI meets.
   LiveIntervalUnion::Query &query(const LiveRange &LI, MCRegister Reg);
@@ -41,7 +46,16 @@ public:
   /// yet.
   void invalidateVirtRegs() { ++UserTag; }
 
+  /// To be called before the first change of code or of a value that has a
+  /// register. Until then, ends of values are compared by their numbers.
+  void expectChanges() { IsSteady = false; }
+
 private:
+  /// From where to where a value lives, without a gap if it is in one piece.
+  struct Span {
+    int Begin = 0, End = 0;
+    bool IsWhole = false;
+  };
   struct Place {
     Place(LiveIntervalUnion::Allocator &Segments, const LiveRange &Fixed)
         : Values(Segments), Fixed(Fixed) {}
@@ -52,6 +66,7 @@ private:
     /// The value that came last, if it is still there. The spiller may erase it
     /// without a word.
     Register Latest;
+    Span LatestSpan;
   };
   /// Asked for every register that might be free.
   Place &getPlace(MCRegister Reg) {
@@ -61,6 +76,21 @@ private:
   }
   Place &makePlace(MCRegister Reg);
   bool isFixed(const LiveInterval &LI, MCRegister Reg, const Place &P);
+  bool isTakenOtherwise(const LiveInterval &LI, MCRegister Reg, const Place &P);
+  bool overlapsLatest(const LiveInterval &LI, const Place &P) const;
+  bool meetsLatest(const LiveInterval &LI, const Place &P) {
+    if (!IsSteady)
+      return overlapsLatest(LI, P);
+    if (CurrentOf != LI.reg() || CurrentAt != UserTag) {
+      CurrentOf = LI.reg();
+      CurrentAt = UserTag;
+      Current = getSpan(LI);
+    }
+    const Span &Latest = P.LatestSpan;
+    return Current.Begin < Latest.End && Latest.Begin < Current.End &&
+           ((Current.IsWhole && Latest.IsWhole) || overlapsLatest(LI, P));
+  }
+  Span getSpan(const LiveInterval &LI) const;
   void removeChangedByCalls(const LiveInterval &LI, BitVector &Regs) const;
 
   LiveIntervals &LIS;
@@ -73,6 +103,12 @@ private:
   std::vector<std::unique_ptr<std::array<std::unique_ptr<Place>, PartSize>>>
       Parts;
   unsigned UserTag = 1;
+
+  bool IsSteady = true;
+  /// Of the interval looked at last.
+  Span Current;
+  Register CurrentOf;
+  unsigned CurrentAt = 0;
 
   /// Calls by the registers that they keep: values may live across thousands,
   /// which are mostly calls of few functions.
