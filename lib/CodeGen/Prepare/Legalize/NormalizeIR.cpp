@@ -5,6 +5,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/Marks.h"
 #include "IR/Rewrite/MemoryPieces.h"
 #include "Passes.h"
 #include "llvm/Analysis/ConstantFolding.h"
@@ -155,10 +156,11 @@ Value *Rewriter::productLeavesRange(const WithOverflowInst &Call, Value *Low) {
 /// A work-item that comes where none should be does no more harm there.
 void Rewriter::endFunction() {
   Type *Result = I.getFunction()->getReturnType();
-  if (Result->isVoidTy())
-    B.CreateRetVoid();
-  else
-    B.CreateRet(UndefValue::get(Result));
+  ReturnInst *Return = Result->isVoidTy()
+                           ? B.CreateRetVoid()
+                           : B.CreateRet(UndefValue::get(Result));
+  Return->setMetadata(KGPU::Mark::NeverReached,
+                      MDNode::get(I.getContext(), None));
 }
 
 /// The integer that an element of \p T becomes on its way to or from memory, if

@@ -8,6 +8,7 @@
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
+#include "IR/Metadata/Marks.h"
 
 using namespace llvm;
 
@@ -41,13 +42,21 @@ void KGPUFastISel::generateFakeStoresForGV(const AllocRegInfo &Info) {
   }
 }
 
+/// Whether work-items end here. An output that has no value at another end
+/// would get other registers there.
+static bool isReached(const MachineBasicBlock &MBB) {
+  const BasicBlock *Block = MBB.getBasicBlock();
+  return !Block ||
+         !Block->getTerminator()->hasMetadata(KGPU::Mark::NeverReached);
+}
+
 void KGPUFastISel::keepOutputs() {
   if (Program.isKernel())
     return;
   for (MachineBasicBlock &MBB : *MF) {
     const auto End = find_if(
         MBB, [](const MachineInstr &I) { return I.getOpcode() == KGPU::END; });
-    if (End == MBB.end())
+    if (End == MBB.end() || !isReached(MBB))
       continue;
     FuncInfo.MBB = &MBB;
     FuncInfo.InsertPt = End;
