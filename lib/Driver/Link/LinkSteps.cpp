@@ -109,10 +109,9 @@ static bool keepsLocalsInMemory(const Module &M) {
 void clanglib::PostLinkTimeOptimize(Module &M) {
   InsertShaderLangGV(M);
   const bool Optimize = Options.OptLevel != 0;
-  if (Optimize)
-    for (Function &F : M)
-      if (!F.isDeclaration() && !KGPU::isOpenclKernelFunction(F))
-        F.setLinkage(GlobalValue::InternalLinkage);
+  for (Function &F : M)
+    if (!F.isDeclaration() && !KGPU::isOpenclKernelFunction(F))
+      F.setLinkage(GlobalValue::InternalLinkage);
   if (Optimize)
     optimizePostponed(M);
   const auto Run = [&](StringRef Name, function_ref<void(PassList &)> Add) {

@@ -1,0 +1,10 @@
+// Functions that no kernel calls are no part of the program, without
+// optimisation either: they have neither images nor a place for their stack.
+// RUN: kclc --link -O0 --print=log %s
+constant sampler_t nearest = CLK_FILTER_NEAREST;
+float half_texel(read_only image2d_t from, float x) {
+  return read_imagef(from, nearest, (int2)(x, 0)).x / 2;
+}
+float half_of(float x) { return x / 2; }
+float quarter(float x) { return half_of(half_of(x)); }
+kernel void run(global float *p) { p[0] = 1; }
