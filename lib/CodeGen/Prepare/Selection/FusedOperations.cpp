@@ -5,9 +5,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "CodeGen/Prepare/Selection/DisjointBits.h"
 #include "CodeGen/Prepare/Selection/SelectionRewrites.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
-#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
@@ -159,7 +159,7 @@ Value *KGPU::fuseOperations(Instruction &I, IRBuilderBase &B) {
     const auto Shift = m_OneUse(m_LogicalShift(m_Value(), m_Value()));
     Value *Fused =
         (match(X, Shift) || match(Y, Shift)) &&
-                haveNoCommonBitsSet(X, Y, I.getModule()->getDataLayout())
+                KGPU::haveDisjointBits(X, Y, I.getModule()->getDataLayout())
             ? Fuse.fuseShifts(X, Y)
             : nullptr;
     if (!Fused)

@@ -3,6 +3,7 @@
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "Chip/ProgramKind.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Prepare/Selection/DisjointBits.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/DivisionByConstant.h"
 #include "Passes.h"
@@ -114,7 +115,7 @@ Value *Reducer::visitAdd(BinaryOperator &I) {
 Value *Reducer::visitOr(BinaryOperator &I) {
   Value *X = I.getOperand(0), *Y = I.getOperand(1);
   return I.getType()->isIntegerTy(32) && !isa<Constant>(Y) &&
-                 haveNoCommonBitsSet(X, Y, DL)
+                 KGPU::haveDisjointBits(X, Y, DL)
              ? B.CreateAdd(X, Y, "", /*HasNUW=*/true, /*HasNSW=*/true)
              : nullptr;
 }

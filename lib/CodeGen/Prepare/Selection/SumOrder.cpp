@@ -9,10 +9,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Prepare/Selection/SumOrder.h"
+#include "CodeGen/Prepare/Selection/DisjointBits.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SmallPtrSet.h"
-#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/Operator.h"
@@ -94,7 +94,7 @@ static bool joinsShift(const Instruction &Sum) {
   };
   Value *X = Sum.getOperand(0), *Y = Sum.getOperand(1);
   return (IsShift(X) || IsShift(Y)) &&
-         haveNoCommonBitsSet(X, Y, Sum.getModule()->getDataLayout());
+         KGPU::haveDisjointBits(X, Y, Sum.getModule()->getDataLayout());
 }
 
 /// The same for a sum, which selection makes one instruction with the first
@@ -150,7 +150,7 @@ bool SumOrder::split(TermList &Terms, size_t N) const {
   const auto GetKnown = [this](Value *V) { return Known.lookup(V); };
   Value *A, *B, *Mask;
   if (Terms.size() % 2 == 0 && match(I, m_Or(m_Value(A), m_Value(B))) &&
-      haveNoCommonBitsSet(A, B, Block.getModule()->getDataLayout())) {
+      KGPU::haveDisjointBits(A, B, Block.getModule()->getDataLayout())) {
     Terms[N] = {A, GetKnown(A)};
     Terms.push_back({B, GetKnown(B)});
     return true;

@@ -1,0 +1,22 @@
+//===- DisjointBits.cpp - Numbers whose sum is their union ----------------===//
+
+#include "CodeGen/Prepare/Selection/DisjointBits.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+/// Whether \p High begins where \p Low ends.
+static bool areHalves(const Value *High, const Value *Low) {
+  const APInt *Up, *Down;
+  const unsigned Width = High->getType()->getScalarSizeInBits();
+  return match(High, m_Shl(m_Value(), m_APInt(Up))) &&
+         match(Low, m_LShr(m_Value(), m_APInt(Down))) && Up->ult(Width) &&
+         Down->ult(Width) && Up->getZExtValue() + Down->getZExtValue() >= Width;
+}
+
+bool KGPU::haveDisjointBits(const Value *A, const Value *B,
+                            const DataLayout &DL) {
+  return areHalves(A, B) || areHalves(B, A) || haveNoCommonBitsSet(A, B, DL);
+}
