@@ -66,7 +66,7 @@ void AsmAnalyzer::finishRecords() {
 
   constexpr unsigned MaxGeneral = 192;
   const auto Complete = [&](StringRef Declaration, uint32_t Value) {
-    Object.Records.Numbers.try_emplace(Declaration, DeclaredNumber{Value});
+    Object.Records.Numbers.try_emplace(Declaration, DeclaredNumber{Value, {}});
   };
   Complete("DCL_NUM_FULL_SCALAR_REGS",
            std::min(GeneralRegisters.Full, MaxGeneral));
