@@ -45,29 +45,20 @@ void findFreshResults(const MachineFunction &MF,
 
 /// The same by the numbers that an allocator gives to instructions.
 template <typename Index> class UnfinishedUses {
-  struct Span {
-    Index Start, End;
-    /// The latest end of all spans up to this one.
-    Index LatestEnd;
+  /// Sorted. Allocators go through the program in its order, so new ones mostly
+  /// come last.
+  struct Spans {
+    SmallVector<Index, 4> Starts, Ends;
   };
-  /// By their starts. Allocators go through the program in its order, so new
-  /// ones mostly come last.
-  using Spans = SmallVector<Span, 4>;
   DenseMap<Register, SmallVector<std::pair<Index, Index>, 2>> Of;
   DenseMap<unsigned, Spans> In;
 
-  static typename Spans::const_iterator findBehind(const Spans &All, Index At) {
-    return partition_point(All, [&](const Span &S) { return S.Start <= At; });
+  static size_t countUntil(ArrayRef<Index> Sorted, Index At) {
+    return partition_point(Sorted, [&](Index I) { return I <= At; }) -
+           Sorted.begin();
   }
-  static void insert(Spans &All, Index Start, Index End) {
-    const size_t Place = findBehind(All, Start) - All.begin();
-    All.insert(All.begin() + Place, {Start, End, End});
-    for (size_t I = std::max<size_t>(Place, 1); I < All.size(); ++I) {
-      const Index Latest = std::max(All[I].End, All[I - 1].LatestEnd);
-      if (I > Place && All[I].LatestEnd == Latest)
-        break;
-      All[I].LatestEnd = Latest;
-    }
+  static void insert(SmallVectorImpl<Index> &Sorted, Index New) {
+    Sorted.insert(Sorted.begin() + countUntil(Sorted, New), New);
   }
 
 public:
@@ -85,8 +76,10 @@ public:
     if (Found == Of.end())
       return;
     Spans &All = In[Phys];
-    for (const auto &[Start, End] : Found->second)
-      insert(All, Start, End);
+    for (const auto &[Start, End] : Found->second) {
+      insert(All.Starts, Start);
+      insert(All.Ends, End);
+    }
   }
   /// How many unfinished uses a value meets that is written to one of \p Places
   /// at \p Starts.
@@ -96,11 +89,10 @@ public:
       const auto Found = In.find(Phys);
       if (Found == In.end())
         continue;
-      const Spans &All = Found->second;
+      // Those that have begun, without those that are over.
       for (Index Start : Starts)
-        for (auto S = findBehind(All, Start);
-             S != All.begin() && Start < std::prev(S)->LatestEnd; --S)
-          Count += Start < std::prev(S)->End;
+        Count += countUntil(Found->second.Starts, Start) -
+                 countUntil(Found->second.Ends, Start);
     }
     return Count;
   }
