@@ -119,9 +119,10 @@ static bool isPartOfVector(const MachineInstr &MI) {
 static unsigned getKey(const MachineInstr &MI) {
   unsigned Key = MI.getOpcode();
   for (const MachineOperand &MO : MI.uses())
-    Key = Key * 31 + (MO.isReg()   ? unsigned(MO.getReg())
-                      : MO.isImm() ? unsigned(MO.getImm())
-                                   : unsigned(MO.getType()));
+    Key = Key * 31 + (MO.isReg()     ? unsigned(MO.getReg())
+                      : MO.isImm()   ? unsigned(MO.getImm())
+                      : MO.isFPImm() ? unsigned(uintptr_t(MO.getFPImm()) / 16)
+                                     : unsigned(MO.getType()));
   return Key;
 }
 

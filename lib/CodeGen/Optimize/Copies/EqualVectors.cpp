@@ -36,7 +36,8 @@ private:
   MachineBasicBlock &Block;
   MachineRegisterInfo &MRI;
   DenseMap<const MachineInstr *, unsigned> Places;
-  SmallVector<Row, 8> Known;
+  /// By what they bring.
+  DenseMap<uint64_t, SmallVector<Row, 1>> Known;
 };
 
 } // namespace
@@ -75,6 +76,15 @@ BlockVectors::Row BlockVectors::getRow(MachineInstr &Head) const {
     Copies.push_back(Copy);
   }
   return Copies;
+}
+
+/// Equal for rows that are. In 32 bits, since the table needs two longer
+/// numbers for itself.
+static uint64_t getKey(ArrayRef<MachineInstr *> Copies) {
+  hash_code Key(Copies.size());
+  for (const MachineInstr *Copy : Copies)
+    Key = hash_combine(Key, Copy->getOpcode(), Copy->getOperand(1));
+  return uint32_t(size_t(Key));
 }
 
 bool BlockVectors::areEqual(const Row &A, const Row &B) const {
@@ -127,11 +137,12 @@ bool BlockVectors::share() {
         Copies.begin(), Copies.end(), [&](const auto *A, const auto *B) {
           return Places.lookup(A) < Places.lookup(B);
         });
-    const auto Earlier = find_if(Known, [&](const Row &Other) {
+    SmallVectorImpl<Row> &Alike = Known[getKey(Copies)];
+    const auto Earlier = find_if(Alike, [&](const Row &Other) {
       return areEqual(Copies, Other) && livesUpTo(Other, *First);
     });
-    if (Earlier == Known.end()) {
-      Known.push_back(Copies);
+    if (Earlier == Alike.end()) {
+      Alike.push_back(Copies);
       continue;
     }
     replace(Copies, *Earlier);
