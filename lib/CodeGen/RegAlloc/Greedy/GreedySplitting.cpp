@@ -207,6 +207,10 @@ bool KGPURAGreedy::splitInBlock(Register Reg, SmallVectorImpl<Register> &Rest) {
   for (MachineInstr *MI : Users)
     Blocks[MI->getParent()].push_back(MI);
   for (auto &[MBB, Instrs] : Blocks) {
+    // Every user may begin a part, and all are tried again once one is found.
+    constexpr unsigned MostUsers = 500;
+    if (Instrs.size() > MostUsers)
+      continue;
     sort(Instrs, [&](MachineInstr *A, MachineInstr *B) {
       return LIS->getInstructionIndex(*A) < LIS->getInstructionIndex(*B);
     });
