@@ -1,10 +1,12 @@
 // Sums and quotients at both ends of the range that are numbers, whereas half or
-// twice of an operand is none.
+// twice of an operand is none; and zeros, which keep their sign.
 kernel void far_numbers(global float *out, global const float *in) {
   const int id = get_global_id(0);
   const float x = in[id];
-  global float *o = out + 3 * id;
+  global float *o = out + 4 * id;
   o[0] = 2 / x;
   o[1] = x * 0.5f + 0x1.8p126f;
   o[2] = x * 2 - 0x1p-126f;
+  float whole;
+  o[3] = fract(0 * x, &whole);
 }
