@@ -19,6 +19,7 @@
 
 #include "llvm/BinaryFormat/ELF.h"
 #include "llvm/Support/MathExtras.h"
+#include <algorithm>
 #include <cstring>
 #include <sys/mman.h>
 
@@ -37,10 +38,10 @@ static char *getAddress(uint64_t Offset) {
   return reinterpret_cast<char *>(uintptr_t(&__ehdr_start) + Offset);
 }
 
-static const ELF::Elf64_Phdr *findSegment(unsigned Type) {
+static const ELF::Elf64_Phdr *findSegment(unsigned Type, unsigned Flags = 0) {
   auto *Segment = reinterpret_cast<const ELF::Elf64_Phdr *>(
       getAddress(__ehdr_start.e_phoff));
-  while (Segment->p_type != Type)
+  while (Segment->p_type != Type || (Segment->p_flags & Flags) != Flags)
     ++Segment;
   return Segment;
 }
@@ -91,8 +92,20 @@ static void addStartToAddresses() {
   }
 }
 
+/// The functions that nearly all requests need come first in the code. Copies
+/// of the library have it in small pages, which would come one by one.
+static void mapCode() {
+#ifdef MADV_POPULATE_READ
+  constexpr size_t MostUsed = size_t(8) << 20;
+  const ELF::Elf64_Phdr *const Code = findSegment(ELF::PT_LOAD, ELF::PF_X);
+  madvise(getAddress(Code->p_vaddr), std::min(MostUsed, size_t(Code->p_memsz)),
+          MADV_POPULATE_READ);
+#endif
+}
+
 /// Nothing in it may need an address from a table.
 extern "C" __attribute__((visibility("hidden"))) void kclc_relocate() {
+  mapCode();
   if (Self == &Self)
     return;
   const ELF::Elf64_Phdr *const Constants = findSegment(ELF::PT_GNU_RELRO);
