@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Copies/AliasOperands.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/AliasLiterals.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -99,10 +100,21 @@ static bool foldInBlock(MachineBasicBlock &Block) {
   return Changed;
 }
 
+/// Some chips lose an alias between a move to the address register and what
+/// reads it, and no later pass keeps them apart.
+static bool mayLoseAliases(const MachineFunction &MF) {
+  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
+  return (Workarounds.NoAliasInLockMk5() || Workarounds.NoAliasInLockMk6()) &&
+         any_of(MF, [](const MachineBasicBlock &Block) {
+           return any_of(Block, MOVCVTInstrInfo::isMOVA0Instr);
+         });
+}
+
 bool KGPU::foldAliasOperands(MachineFunction &MF) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const bool IsKernel = TM.CompileOpts.Program.isKernel();
-  if (!TM.CompileOpts.EnableAliasTP || (IsKernel && !InKernels))
+  if (!TM.CompileOpts.EnableAliasTP || (IsKernel && !InKernels) ||
+      mayLoseAliases(MF))
     return false;
   MachineLoopInfo Loops;
   if (IsKernel) {
