@@ -11,7 +11,8 @@ using namespace llvm;
 RegisterMatrix::RegisterMatrix(const MachineFunction &MF, LiveIntervals &LIS,
                                VirtRegMap &VRM)
     : LIS(LIS), VRM(VRM), TRI(*MF.getSubtarget().getRegisterInfo()),
-      Parts(TRI.getNumRegs() / PartSize + 1) {
+      Parts(TRI.getNumRegs() / PartSize + 1),
+      Bits(SlotBits(*LIS.getSlotIndexes())) {
   for (auto [Slot, Mask] : zip(LIS.getRegMaskSlots(), LIS.getRegMaskBits()))
     Calls[Mask].push_back(Slot);
 }
@@ -23,31 +24,38 @@ RegisterMatrix::Place &RegisterMatrix::makePlace(MCRegister Reg) {
   std::unique_ptr<Place> &P = (*Part)[Reg % PartSize];
   P = std::make_unique<Place>(Segments,
                               LIS.getRegUnit(*MCRegUnitIterator(Reg, &TRI)));
+  if (Bits)
+    P->Taken.add(Bits->get(P->Fixed));
   return *P;
 }
 
-RegisterMatrix::Span RegisterMatrix::getSpan(const LiveInterval &LI) const {
-  if (LI.empty())
-    return {};
-  const SlotIndex Start = LIS.getSlotIndexes()->getZeroIndex();
-  return {Start.distance(LI.beginIndex()), Start.distance(LI.endIndex()),
-          LI.size() == 1};
+void RegisterMatrix::expectChanges() {
+  if (!Bits)
+    return;
+  Bits.reset();
+  const MachineRegisterInfo &MRI = VRM.getRegInfo();
+  for (unsigned I = 0, E = MRI.getNumVirtRegs(); I != E; ++I) {
+    const Register Reg = Register::index2VirtReg(I);
+    if (!VRM.hasPhys(Reg))
+      continue;
+    LiveInterval &LI = LIS.getInterval(Reg);
+    getPlace(VRM.getPhys(Reg)).Values.unify(LI, LI);
+  }
 }
 
 void RegisterMatrix::assign(LiveInterval &LI, MCRegister Reg) {
   VRM.assignVirt2Phys(LI.reg(), Reg);
   Place &P = getPlace(Reg);
-  P.Values.unify(LI, LI);
-  P.Latest = LI.reg();
-  P.LatestSpan = getSpan(LI);
+  if (Bits)
+    P.Taken.add(Bits->get(LI));
+  else
+    P.Values.unify(LI, LI);
 }
 
 void RegisterMatrix::unassign(LiveInterval &LI) {
   Place &P = getPlace(VRM.getPhys(LI.reg()));
   VRM.clearVirt(LI.reg());
   P.Values.extract(LI, LI);
-  if (P.Latest == LI.reg())
-    P.Latest = Register();
 }
 
 void RegisterMatrix::removeChangedByCalls(const LiveInterval &LI,
@@ -71,17 +79,21 @@ void RegisterMatrix::removeChangedByCalls(const LiveInterval &LI,
   }
 }
 
+void RegisterMatrix::enterNew(const LiveInterval &LI) {
+  CurrentOf = LI.reg();
+  CurrentAt = UserTag;
+  if (Bits)
+    Current = Bits->get(LI);
+  Usable.clear();
+  if (!Calls.empty()) {
+    Usable.resize(TRI.getNumRegs(), true);
+    removeChangedByCalls(LI, Usable);
+  }
+}
+
 bool RegisterMatrix::isFixed(const LiveInterval &LI, MCRegister Reg,
                              const Place &P) {
-  if (MaskedFor != LI.reg() || MaskedAt != UserTag) {
-    MaskedFor = LI.reg();
-    MaskedAt = UserTag;
-    Usable.clear();
-    if (!Calls.empty()) {
-      Usable.resize(TRI.getNumRegs(), true);
-      removeChangedByCalls(LI, Usable);
-    }
-  }
+  enter(LI);
   return (!Usable.empty() && !Usable.test(Reg)) || LI.overlaps(P.Fixed);
 }
 
@@ -89,21 +101,8 @@ bool RegisterMatrix::isFixed(const LiveInterval &LI, MCRegister Reg) {
   return isFixed(LI, Reg, getPlace(Reg));
 }
 
-/// Most ranges lie apart as a whole, or are one piece each.
-static bool overlap(const LiveRange &A, const LiveRange &B) {
-  return !A.empty() && !B.empty() && A.beginIndex() < B.endIndex() &&
-         B.beginIndex() < A.endIndex() &&
-         (A.size() + B.size() == 2 || A.overlaps(B));
-}
-
-bool RegisterMatrix::overlapsLatest(const LiveInterval &LI,
-                                    const Place &P) const {
-  return P.Latest && LIS.hasInterval(P.Latest) &&
-         overlap(LIS.getInterval(P.Latest), LI);
-}
-
-bool RegisterMatrix::isTakenOtherwise(const LiveInterval &LI, MCRegister Reg,
-                                      const Place &P) {
+bool RegisterMatrix::isTakenByRange(const LiveInterval &LI, MCRegister Reg,
+                                    const Place &P) {
   if (isFixed(LI, Reg, P))
     return true;
   if (LI.empty() || P.Values.empty() || LI.beginIndex() >= P.Values.endIndex())

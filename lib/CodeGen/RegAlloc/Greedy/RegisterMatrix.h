@@ -9,6 +9,7 @@
 #ifndef KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERMATRIX_H
 #define KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERMATRIX_H
 
+#include "CodeGen/RegAlloc/Greedy/TakenSlots.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/CodeGen/LiveIntervalUnion.h"
@@ -34,39 +35,32 @@ public:
   /// Whether anything at all holds \p Reg while \p LI lives.
   bool isTaken(const LiveInterval &LI, MCRegister Reg) {
     const Place &P = getPlace(Reg);
-    // Values come in the order of the program: if one is in the way, it is most
-    // often the latest, which takes no search.
-    return meetsLatest(LI, P) || isTakenOtherwise(LI, Reg, P);
+    if (!Bits)
+      return isTakenByRange(LI, Reg, P);
+    enter(LI);
+    return (!Usable.empty() && !Usable.test(Reg)) || P.Taken.overlaps(Current);
   }
 
-  /// The values in \p Reg that \p LI meets.
+  /// The values in \p Reg that \p LI meets, once changes are expected.
   LiveIntervalUnion::Query &query(const LiveRange &LI, MCRegister Reg);
 
   /// Forgets what queries found. For changes of intervals that have no register
   /// yet.
   void invalidateVirtRegs() { ++UserTag; }
 
-  /// To be called before the first change of code or of a value that has a
-  /// register. Until then, ends of values are compared by their numbers.
-  void expectChanges() { IsSteady = false; }
+  /// To be called before somebody has to make room, and before the first change
+  /// of code or of a value that has a register. Many functions need none.
+  void expectChanges();
 
 private:
-  /// From where to where a value lives, without a gap if it is in one piece.
-  struct Span {
-    int Begin = 0, End = 0;
-    bool IsWhole = false;
-  };
   struct Place {
     Place(LiveIntervalUnion::Allocator &Segments, const LiveRange &Fixed)
         : Values(Segments), Fixed(Fixed) {}
-    LiveIntervalUnion Values;
+    LiveIntervalUnion Values; ///< Once changes are expected.
     LiveIntervalUnion::Query Query;
     /// Where the code names the register itself.
     const LiveRange &Fixed;
-    /// The value that came last, if it is still there. The spiller may erase it
-    /// without a word.
-    Register Latest;
-    Span LatestSpan;
+    TakenSlots Taken; ///< By any of them, until changes are expected.
   };
   /// Asked for every register that might be free.
   Place &getPlace(MCRegister Reg) {
@@ -75,22 +69,14 @@ private:
     return LLVM_LIKELY(P) ? *P : makePlace(Reg);
   }
   Place &makePlace(MCRegister Reg);
+  bool isTakenByRange(const LiveInterval &LI, MCRegister Reg, const Place &P);
   bool isFixed(const LiveInterval &LI, MCRegister Reg, const Place &P);
-  bool isTakenOtherwise(const LiveInterval &LI, MCRegister Reg, const Place &P);
-  bool overlapsLatest(const LiveInterval &LI, const Place &P) const;
-  bool meetsLatest(const LiveInterval &LI, const Place &P) {
-    if (!IsSteady)
-      return overlapsLatest(LI, P);
-    if (CurrentOf != LI.reg() || CurrentAt != UserTag) {
-      CurrentOf = LI.reg();
-      CurrentAt = UserTag;
-      Current = getSpan(LI);
-    }
-    const Span &Latest = P.LatestSpan;
-    return Current.Begin < Latest.End && Latest.Begin < Current.End &&
-           ((Current.IsWhole && Latest.IsWhole) || overlapsLatest(LI, P));
+  /// Makes \p LI the interval looked at.
+  void enter(const LiveInterval &LI) {
+    if (CurrentOf != LI.reg() || CurrentAt != UserTag)
+      enterNew(LI);
   }
-  Span getSpan(const LiveInterval &LI) const;
+  void enterNew(const LiveInterval &LI);
   void removeChangedByCalls(const LiveInterval &LI, BitVector &Regs) const;
 
   LiveIntervals &LIS;
@@ -104,19 +90,17 @@ private:
       Parts;
   unsigned UserTag = 1;
 
-  bool IsSteady = true;
-  /// Of the interval looked at last.
-  Span Current;
-  Register CurrentOf;
-  unsigned CurrentAt = 0;
+  Optional<SlotBits> Bits; ///< Until changes are expected.
 
   /// Calls by the registers that they keep: values may live across thousands,
   /// which are mostly calls of few functions.
   DenseMap<const uint32_t *, SmallVector<SlotIndex, 4>> Calls;
 
-  /// The registers that calls leave to the interval looked at last.
-  Register MaskedFor;
-  unsigned MaskedAt = 0;
+  /// The interval looked at last, its slots, and the registers that calls leave
+  /// to it.
+  Register CurrentOf;
+  unsigned CurrentAt = 0;
+  SlotWords Current;
   BitVector Usable;
 };
 
