@@ -172,24 +172,39 @@ static unsigned getCost(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Order) {
   return getCost(Clock);
 }
 
-/// What no order can do without: a slot for each word, and the cycles between
-/// those that depend on each other.
+/// What no order can do without: a slot for each word, the cycles between those
+/// that depend on each other, and the waits for slow units among these.
 static unsigned getLeastCost(ArrayRef<IssueNode> Nodes,
                              ArrayRef<unsigned> Now) {
-  SmallVector<unsigned, 64> Starts;
-  unsigned NumALU = 0, NumOthers = 0, End = 0;
+  struct Start {
+    unsigned Cycle, WithStalls;
+  };
+  SmallVector<Start, 64> Starts;
+  unsigned NumALU = 0, NumOthers = 0;
+  Start End = {0, 0};
   for (const IssueNode &Node : Nodes)
-    Starts.push_back(Node.Delay);
+    Starts.push_back({Node.Delay, std::max(Node.Delay, Node.SlowDelay)});
   for (unsigned N : Now) {
-    const unsigned IsALU = Nodes[N].Unit == IssueUnit::ALU;
+    const IssueUnit Unit = Nodes[N].Unit;
+    const unsigned IsALU = Unit == IssueUnit::ALU,
+                   HasWord = Unit != IssueUnit::None;
     NumALU += IsALU;
-    NumOthers += !IsALU && Nodes[N].Unit != IssueUnit::None;
-    End = std::max(End, Starts[N] + Nodes[N].Rest);
-    for (const IssueNode::Edge &E : Nodes[N].Behind)
-      Starts[E.To] =
-          std::max(Starts[E.To], Starts[N] + std::max(E.Distance, IsALU));
+    NumOthers += HasWord - IsALU;
+    const auto [Cycle, WithStalls] = Starts[N];
+    End = {std::max(End.Cycle, Cycle + Nodes[N].Rest),
+           std::max(End.WithStalls,
+                    WithStalls + std::max(Nodes[N].Rest, HasWord))};
+    for (const IssueNode::Edge &E : Nodes[N].Behind) {
+      Start &Next = Starts[E.To];
+      Next.Cycle = std::max(Next.Cycle, Cycle + std::max(E.Distance, IsALU));
+      unsigned Distance = std::max(E.Distance, HasWord);
+      if (E.WaitsForNear || E.WaitsForFar)
+        Distance = HasWord + getLeastLatency(Unit, E.WaitsForFar);
+      Next.WithStalls = std::max(Next.WithStalls, WithStalls + Distance);
+    }
   }
-  return (NumOthers + std::max(NumALU, End)) * NumWaves;
+  const unsigned Busy = NumOthers + std::max(NumALU, End.Cycle);
+  return Busy * NumWaves + std::max(End.WithStalls, Busy) - Busy;
 }
 
 /// The cycles from each node to the end of the region.

@@ -37,9 +37,8 @@ static void forEachSegment(Register Reg, const MachineRegisterInfo &MRI,
 RegisterPressures::RegisterPressures(const MachineFunction &MF,
                                      const LiveIntervals &Intervals) {
   const MachineRegisterInfo &MRI = MF.getRegInfo();
-  const SlotIndexes &Slots = *Intervals.getSlotIndexes();
-  const SlotIndex Begin = const_cast<SlotIndexes &>(Slots).getZeroIndex(),
-                  End = const_cast<SlotIndexes &>(Slots).getLastIndex();
+  SlotIndexes &Slots = *Intervals.getSlotIndexes();
+  const SlotIndex Begin = Slots.getZeroIndex(), End = Slots.getLastIndex();
   /// By how much the numbers change in each slot. Thousands of values that live
   /// through thousands of blocks would take long to sort.
   struct Change {

@@ -32,10 +32,28 @@ IssueUnit KGPU::getIssueUnit(const MachineInstr &MI) {
 bool KGPU::isSlow(IssueUnit Unit) { return Unit >= IssueUnit::EFU; }
 bool KGPU::isFar(IssueUnit Unit) { return Unit >= IssueUnit::FarMemory; }
 
+unsigned KGPU::getLeastLatency(IssueUnit Unit, bool OfFar) {
+  switch (Unit) {
+  case IssueUnit::EFU:
+    return EFULatency;
+  case IssueUnit::LocalMemory:
+    return CyclesPerAccess + LocalLatency;
+  case IssueUnit::FarMemory:
+    return CyclesPerAccess + (OfFar ? FarLatency : 0);
+  case IssueUnit::Texture:
+    return CyclesPerAccess + (OfFar ? TextureLatency : 0);
+  default:
+    return 0;
+  }
+}
+
 WaveClock::WaveClock(ArrayRef<IssueNode> Nodes) : Nodes(Nodes) {
   Needs.reserve(Nodes.size());
-  for (const IssueNode &Node : Nodes)
+  for (const IssueNode &Node : Nodes) {
     Needs.push_back({Node.Delay});
+    ALULeft += Node.Unit == IssueUnit::ALU;
+    OthersLeft += Node.Unit > IssueUnit::ALU;
+  }
 }
 
 void WaveClock::issue(unsigned Node) {
@@ -61,6 +79,8 @@ void WaveClock::issue(unsigned Node) {
   const IssueUnit Unit = Nodes[Node].Unit;
   Slots += Unit != IssueUnit::None;
   Passed += Unit == IssueUnit::ALU;
+  ALULeft -= Unit == IssueUnit::ALU;
+  OthersLeft -= Unit > IssueUnit::ALU;
   const unsigned Now = Slots + Stalls;
   const auto Extend = [](unsigned &Ready, unsigned Until) {
     Ready = std::max(Ready, Until);

@@ -35,6 +35,11 @@ IssueUnit getIssueUnit(const MachineInstr &MI);
 bool isSlow(IssueUnit Unit);
 bool isFar(IssueUnit Unit);
 
+/// Cycles from the end of an access to that of a wait for it: for its result,
+/// or where it is \p OfFar units and the wait isn't, until it has read its
+/// operands.
+unsigned getLeastLatency(IssueUnit Unit, bool OfFar);
+
 /// An instruction among those of its region.
 struct IssueNode {
   /// What has to come behind it, and why.
@@ -68,9 +73,11 @@ public:
   Wait getWait(unsigned Node) const;
   void issue(unsigned Node);
 
-  /// Cycles up to now that no other wave can use, with those before the next
-  /// blocks can go on.
-  unsigned getBusy() const { return Slots + std::max(End, Passed) - Passed; }
+  /// Cycles that no other wave can use, with those before the next blocks can
+  /// go on: at least so many when all nodes have been issued.
+  unsigned getBusy() const {
+    return Slots + OthersLeft + std::max(End, Passed + ALULeft) - Passed;
+  }
   unsigned getStalls() const { return Stalls; }
 
 private:
@@ -83,6 +90,7 @@ private:
 
   ArrayRef<IssueNode> Nodes;
   SmallVector<Need, 64> Needs;
+  unsigned ALULeft = 0, OthersLeft = 0; ///< Words that have yet to be issued.
   unsigned NumIssued = 0, Slots = 0, Stalls = 0;
   /// Cycles that later instructions can rely on: slow units may take theirs at
   /// once.
