@@ -93,7 +93,7 @@ struct KeptModulePasses : ModulePasses {
 } // namespace
 
 /// Room for the lists of some chips.
-static Spares<KeptModulePasses, 16> KeptPasses;
+static Spares<KeptModulePasses, 48> KeptPasses;
 
 void llvm::releaseKeptPasses() { KeptPasses.clear(); }
 
