@@ -32,7 +32,6 @@ static void initializeStockTransforms(PassRegistry &Registry) {
   initializeInstructionCombiningPassPass(Registry);
   initializeJumpThreadingPass(Registry);
   initializeLegacyLICMPassPass(Registry);
-  initializeLoadStoreVectorizerLegacyPassPass(Registry);
   initializeLoopDeletionLegacyPassPass(Registry);
   initializeLoopIdiomRecognizeLegacyPassPass(Registry);
   initializeLoopRotateLegacyPassPass(Registry);

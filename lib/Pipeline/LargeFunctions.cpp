@@ -52,7 +52,7 @@ static bool hasLongAddressChain(const Function &F) {
 
 static bool comparesAddresses(StringRef PassName) {
   return StringSwitch<bool>(PassName)
-      .Cases("GPU Load and Store Vectorizer", "Nary reassociation",
+      .Cases("Join accesses of neighbours in memory", "Nary reassociation",
              "Straight line strength reduction", true)
       .Default(false);
 }

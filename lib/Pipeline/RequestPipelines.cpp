@@ -272,8 +272,7 @@ static void addPassesOverVectors(PassList &Passes, KGPUTargetMachine &TM,
   if (Options.Optimize)
     Passes.aliasAnalyses() << createWordLoadsPass()
                            << createSeparateConstOffsetFromGEPPass()
-                           << createSharedAddressesPass()
-                           << createLoadStoreVectorizerPass();
+                           << createNeighbourAccessesPass();
   Passes << createUnifiedExpansionPass() << createNormalizeIRPass()
          << createIntegerExpansionPass();
   if (!Options.IsKernel) {

@@ -14,12 +14,12 @@ FunctionPass *createBufferReadVectorizerPass();
 /// Null unless `bb36-vectorizer` asks for it: vectors are taken apart again.
 FunctionPass *createBBVectorize36Pass();
 
+/// Joins accesses of neighbours in memory, in a block.
+FunctionPass *createNeighbourAccessesPass();
+
 /// Joins accesses of neighbouring elements of a buffer that the driver binds to
 /// a slot: the infrastructure only knows those through pointers.
 FunctionPass *createResourceVectorizerPass();
-
-/// Makes one value of equal addresses in a block. For passes that compare them.
-FunctionPass *createSharedAddressesPass();
 
 /// Joins two shuffles of 16-bit values by one lane number. Pays where lanes
 /// exchange values through local memory: a shuffle of 32 bits costs as much.

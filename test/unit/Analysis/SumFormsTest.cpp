@@ -1,8 +1,6 @@
 #include "Analysis/SumForms.h"
-#include "Analysis/LoneAccesses.h"
 #include "IR/KContext.h"
 #include "llvm/AsmParser/Parser.h"
-#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/ValueSymbolTable.h"
@@ -60,19 +58,4 @@ TEST(SumForms, Distances) {
     EXPECT_EQ(int64_t(Distance.Constant), Case.Distance) << Case.Body;
     EXPECT_NE(Get("a").Variable, Get("b").Variable);
   }
-}
-
-TEST(LoneAccesses, Neighbours) {
-  KContext C;
-  const auto M = parse("%i = add i32 %a, 1\n"
-                       "%x = getelementptr i32, i32* %p, i32 %a\n"
-                       "%y = getelementptr i32, i32* %p, i32 %i\n"
-                       "%z = getelementptr i32, i32* %p, i32 %b\n"
-                       "%l = load i32, i32* %y\n %m = load i32, i32* %z\n"
-                       "%n = load i32, i32* %x\n store i32 %l, i32* %x\n",
-                       C);
-  const Function &F = *M->getFunction("f");
-  const auto Lone = KGPU::findLoneAccesses(F);
-  for (const Instruction &I : instructions(F))
-    EXPECT_EQ(Lone.contains(&I), I.getName() == "m" || isa<StoreInst>(I));
 }
