@@ -40,7 +40,8 @@ static void setLimits() {
       {"scalar-evolution-huge-expr-threshold", 200},
       // So many stores in front of one may be dead because of it. Each is
       // compared with all of them: filled arrays made that most of the time.
-      {"dse-memoryssa-walklimit", 15},
+      {"dse-memoryssa-walklimit", 8},
+      {"dse-memoryssa-scanlimit", 30},
   };
   for (const auto &[Option, Value] : Limits)
     static_cast<cl::opt<unsigned> *>(cl::getRegisteredOptions().lookup(Option))

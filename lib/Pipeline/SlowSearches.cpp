@@ -62,7 +62,7 @@ static Place getPlace(const StoreInst &Store, const DataLayout &Layout) {
 bool llvm::mayHaveDeadStores(const Function &F) {
   SmallVector<Place, 32> Places;
   for (const Instruction &I : instructions(F)) {
-    if (isa<AllocaInst, AnyMemIntrinsic>(I))
+    if (isa<AnyMemIntrinsic>(I))
       return true;
     if (const auto *Store = dyn_cast<StoreInst>(&I)) {
       if (keepsValue(*Store))
