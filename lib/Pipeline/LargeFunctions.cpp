@@ -132,7 +132,8 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
   if (!HasLarge && !InLarge)
     return true;
   if (Name == "Loop Invariant Code Motion" || Name == "Jump Threading" ||
-      Name == "Induction Variable Simplification") {
+      Name == "Induction Variable Simplification" ||
+      Name == "Compute what loops leave behind") {
     if (!InManyLoops)
       InManyLoops = Current && hasManyLoops(*Current);
     if (*InManyLoops)
@@ -140,6 +141,7 @@ bool LargeFunctionGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
   }
   return !InLarge || !StringSwitch<bool>(Name)
                           .Case("Aggressive Dead Code Elimination", true)
+                          .Case("Compute what loops leave behind", true)
                           .Case("Delete dead loops", true)
                           .Case("Global Value Numbering", true)
                           .Case("Induction Variable Simplification", true)

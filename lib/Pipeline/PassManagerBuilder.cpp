@@ -21,6 +21,7 @@
 #include "Transforms/Scalar/ScalarVectorReassociate.h"
 #include "Transforms/Scalar/WorkItemRanges.h"
 #include "Transforms/Shaders/ShaderPasses.h"
+#include "Transforms/Unroll/ExitValues.h"
 #include "Transforms/Unroll/ImageReadCounts.h"
 #include "Transforms/Unroll/LoopWork.h"
 #include "Transforms/Unroll/PrecomputeLoopExpressions.h"
@@ -244,8 +245,10 @@ void ModulePipeline::simplifyLoops() {
   // that count rounds: the unroller can ask what they have found out.
   if (GVNBeforeLoop)
     Passes.addForLoops(createGVNPass(/*NoMemDepAnalysis=*/true));
-  Passes << createIndVarSimplifyPass() << createLoopIdiomPass()
-         << createLoopDeletionPass();
+  // The counters of shaders become simple enough to be uniform.
+  Passes << (B.OptLevel >= 3 || B.KeepGlobals ? createIndVarSimplifyPass()
+                                              : createExitValuesPass())
+         << createLoopIdiomPass() << createLoopDeletionPass();
 }
 
 void ModulePipeline::unrollLoops() {
