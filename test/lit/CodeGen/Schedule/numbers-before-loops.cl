@@ -6,8 +6,7 @@ kernel void fill(global uint *text, global const uint *from) {
     text[from[i]] = 0x12345;
 }
 // CHECK: mov.{{.*}}, 74565;
-// CHECK: ldg
-// CHECK: ldg
+// CHECK: stg
 // CHECK-NOT: 74565;
 // CHECK: br {{.*}}, #-
 
