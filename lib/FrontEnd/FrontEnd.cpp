@@ -223,7 +223,8 @@ void FrontEnd::State::setUpInvocation() {
   Headers.UseBuiltinIncludes = false;
   Headers.UseStandardSystemIncludes = false;
   // The source has no folder in which names in quotes could be looked up first.
-  for (StringRef Folder : {StringRef(HeaderFileSystem::Folder), StringRef(".")})
+  for (StringRef Folder :
+       {HeaderFileSystem::Folder, HeaderFileSystem::WorkingFolder})
     Headers.AddPath(Folder, frontend::Quoted, false, true);
   Headers.AddPath(HeaderFileSystem::Folder, frontend::Angled, false, true);
   for (const std::string &Folder : Options.IncludeFolders)

@@ -34,7 +34,9 @@ public:
 
 HeaderFileSystem::HeaderFileSystem()
     : ProxyFileSystem(vfs::getRealFileSystem()),
-      FolderStatus(makeStatus(Folder, 0, sys::fs::file_type::directory_file)) {
+      FolderStatus(makeStatus(Folder, 0, sys::fs::file_type::directory_file)),
+      WorkingFolderStatus(
+          makeStatus(WorkingFolder, 0, sys::fs::file_type::directory_file)) {
   add(KernelHeaderName, getKernelHeader());
 }
 
@@ -57,6 +59,8 @@ const HeaderFileSystem::Header *HeaderFileSystem::find(StringRef Path) const {
 ErrorOr<vfs::Status> HeaderFileSystem::status(const Twine &Path) {
   SmallString<128> Storage;
   const StringRef Name = Path.toStringRef(Storage);
+  if (Name == WorkingFolder)
+    return WorkingFolderStatus;
   if (!Name.startswith(Folder))
     return ProxyFileSystem::status(Path);
   const Header *Found = find(Name);

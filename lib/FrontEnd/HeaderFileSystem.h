@@ -18,6 +18,9 @@ class HeaderFileSystem : public llvm::vfs::ProxyFileSystem {
 public:
   /// The folder to put on the search path. No real path begins like this.
   static constexpr llvm::StringLiteral Folder = "<headers>";
+  /// Is on the search path of every program, few of which include a file: it is
+  /// there without a question to the system.
+  static constexpr llvm::StringLiteral WorkingFolder = ".";
   /// What an include of the kernel header has in its name.
   static constexpr llvm::StringLiteral KernelHeaderName =
       "__Z36kstrm_internazlied_cl_kernel_min.h";
@@ -38,7 +41,7 @@ private:
     llvm::vfs::Status Status;
   };
   llvm::StringMap<Header> Headers;
-  llvm::vfs::Status FolderStatus;
+  llvm::vfs::Status FolderStatus, WorkingFolderStatus;
 
   const Header *find(llvm::StringRef Path) const;
 };
