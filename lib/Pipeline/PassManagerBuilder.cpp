@@ -4,6 +4,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Pipeline/LargeFunctions.h"
 #include "Pipeline/PassList.h"
+#include "Pipeline/PostponedFunctions.h"
 #include "Transforms/Arrays/CopiedArrays.h"
 #include "Transforms/Arrays/CopyRuns.h"
 #include "Transforms/Arrays/PartedArrays.h"
@@ -75,8 +76,7 @@ Pass *createInliner(const KGPUPassManagerBuilder &B) {
 } // namespace
 
 static bool hasArray(const Function &F) {
-  return !F.isDeclaration() &&
-         any_of(F.getEntryBlock(),
+  return any_of(F.getEntryBlock(),
                 [](const Instruction &I) { return isa<AllocaInst>(I); });
 }
 
@@ -103,18 +103,23 @@ static unsigned countCombinerRounds(const Module &M) {
   return Number->isZero() ? Most : Number->getLimitedValue(Most);
 }
 
+/// Whether passes change a function of \p M that \p Has something.
+static bool anyChanged(const Module &M,
+                       function_ref<bool(const Function &)> Has) {
+  return any_of(M, [&](const Function &F) {
+    return !F.isDeclaration() && !isPostponed(F) && Has(F);
+  });
+}
+
 ModuleShape::ModuleShape(const Module &M)
-    : HasLoops(any_of(M, hasLoop) && !hasTooManyLoopEnds(M)),
-      HasCalls(any_of(M,
-                      [](const Function &F) {
-                        return !F.isDeclaration() && !F.use_empty();
-                      })),
-      HasArrays(any_of(M, hasArray)),
+    : HasLoops(anyChanged(M, hasLoop) && !hasTooManyLoopEnds(M)),
+      HasCalls(anyChanged(M, [](const Function &F) { return !F.use_empty(); })),
+      HasArrays(anyChanged(M, hasArray)),
       ReadsImages(any_of(M,
                          [](const Function &F) {
                            return KGPU::isImageRead(KGPU::getIntrinsicID(F));
                          })),
-      HasCopies(HasArrays && any_of(M, hasCopy)),
+      HasCopies(HasArrays && anyChanged(M, hasCopy)),
       HasWholeGroups(M.getNamedMetadata("kgpu.workgroup.size")),
       CombinerRounds(countCombinerRounds(M)) {}
 

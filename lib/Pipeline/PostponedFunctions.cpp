@@ -10,6 +10,10 @@ using namespace llvm;
 static constexpr char Postponed[] = "kgpu-postponed";
 static constexpr char Held[] = "kgpu-held";
 
+static bool isKernel(const Function &F) {
+  return F.getCallingConv() == CallingConv::SPIR_KERNEL;
+}
+
 /// Kernels, what they call, and whatever else they name.
 static SmallPtrSet<const Value *, 32> findReached(const Module &M) {
   SmallPtrSet<const Value *, 32> Reached;
@@ -19,8 +23,11 @@ static SmallPtrSet<const Value *, 32> findReached(const Module &M) {
       Work.push_back(V);
   };
   for (const Function &F : M)
-    if (F.getCallingConv() == CallingConv::SPIR_KERNEL)
+    if (isKernel(F))
       Reach(&F);
+  for (const GlobalVariable &V : M.globals())
+    if (V.hasAppendingLinkage()) // names what has to stay
+      Reach(&V);
   while (!Work.empty()) {
     const auto *Next = cast<User>(Work.pop_back_val());
     for_each(Next->operand_values(), Reach);
@@ -32,18 +39,12 @@ static SmallPtrSet<const Value *, 32> findReached(const Module &M) {
 }
 
 void llvm::postponeUnreached(Module &M) {
-  constexpr unsigned WorthIt = 5000;
+  if (none_of(M, isKernel))
+    return;
   const auto Reached = findReached(M);
-  SmallVector<Function *, 0> Unreached;
-  unsigned Size = 0;
   for (Function &F : M)
-    if (!F.isDeclaration() && !Reached.count(&F)) {
-      Unreached.push_back(&F);
-      Size += F.getInstructionCount();
-    }
-  if (!Reached.empty() && Size >= WorthIt)
-    for (Function *F : Unreached)
-      F->addFnAttr(Postponed);
+    if (!F.isDeclaration() && !Reached.count(&F))
+      F.addFnAttr(Postponed);
 }
 
 SmallVector<Function *, 0> llvm::takePostponed(Module &M) {
@@ -51,11 +52,20 @@ SmallVector<Function *, 0> llvm::takePostponed(Module &M) {
   if (none_of(M, isPostponed))
     return Taken;
   const auto Reached = findReached(M);
+  SmallVector<Function *, 0> Dead;
   for (Function &F : M)
-    if (isPostponed(F) && Reached.count(&F)) {
+    if (Reached.count(&F)) {
+      if (isPostponed(F))
+        Taken.push_back(&F);
       F.removeFnAttr(Postponed);
-      Taken.push_back(&F);
+    } else if (!F.isDeclaration()) {
+      Dead.push_back(&F);
     }
+  for (Function *F : Dead)
+    F->deleteBody(); // they call each other
+  for (Function *F : Dead)
+    if (F->use_empty())
+      F->eraseFromParent();
   return Taken;
 }
 

@@ -15,12 +15,11 @@ namespace llvm {
 class Function;
 class Module;
 
-/// Marks the functions of \p M that no kernel reaches, if there is much to
-/// save.
+/// Marks the functions of \p M that no kernel reaches.
 void postponeUnreached(Module &M);
 
 /// Takes the mark off the functions that kernels of \p M reach by now, and
-/// returns them.
+/// returns them. The program \p M does without all others if some were marked.
 SmallVector<Function *, 0> takePostponed(Module &M);
 
 bool isPostponed(const Function &F);
