@@ -38,10 +38,13 @@ static void setLimits() {
   } Limits[] = {
       // Sums of products that refer to each other take minutes otherwise.
       {"scalar-evolution-huge-expr-threshold", 200},
-      // So many stores in front of one may be dead because of it. Each is
-      // compared with all of them: filled arrays made that most of the time.
-      {"dse-memoryssa-walklimit", 8},
+      // So many stores in front of one may be dead because of it, and so many
+      // accesses are looked at to find them. Each is compared with all of them:
+      // filled arrays made that most of the time.
+      {"dse-memoryssa-walklimit", 3},
       {"dse-memoryssa-scanlimit", 30},
+      // So many stores may lie between a load and the one that it reads.
+      {"memssa-check-limit", 10},
   };
   for (const auto &[Option, Value] : Limits)
     static_cast<cl::opt<unsigned> *>(cl::getRegisteredOptions().lookup(Option))
