@@ -45,6 +45,7 @@
 #include "Transforms/LocalMemory/PackedVariables.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "Transforms/OpenCL/PrintfLowering.h"
+#include "Transforms/Scalar/FirstRegisters.h"
 #include "Transforms/Scalar/LoopInvariants.h"
 #include "Transforms/Scalar/WordLoads.h"
 #include "Transforms/Shaders/ShaderPasses.h"
@@ -87,20 +88,15 @@ static cl::opt<bool>
 
 // What is linked in afterwards went through such passes when the compiler was
 // built.
-void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel, bool IsLarge) {
+void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel) {
   // Needs blocks in the order of the source.
   Passes << createKeepLoopExitsPass();
   // Stubs are for kernels that are left.
   Passes << createKernelEliminationPass() << createKernelStubGenPass()
          << createIRVerifierPass();
-  if (OptLevel) {
-    Passes << createLowerExpectIntrinsicPass();
-    // Instruction combining looks at all uses of a local variable again and
-    // again. It folds a little more while they are in memory, though.
-    if (IsLarge)
-      Passes << createPromoteMemoryToRegisterPass();
-    Passes << createInstructionCombiningPass(/*MaxIterations=*/1);
-  }
+  if (OptLevel)
+    Passes << createLowerExpectIntrinsicPass() << createFirstRegistersPass()
+           << createInstructionCombiningPass(/*MaxIterations=*/1);
   // Instruction combining has folded the divisions that have a simpler form.
   Passes << createReplaceFDIVPass() << createCreateMapsPass();
 }

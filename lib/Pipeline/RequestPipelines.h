@@ -25,7 +25,7 @@ class PassList;
 namespace KGPU {
 struct CompileOptions;
 
-void addEarlyPasses(PassList &Passes, unsigned OptLevel, bool IsLarge);
+void addEarlyPasses(PassList &Passes, unsigned OptLevel);
 void addFunctionPasses(PassList &Passes, const KGPUPassManagerBuilder &Builder);
 void addModulePasses(PassList &Passes, const KGPUPassManagerBuilder &Builder,
                      const Module &M);

@@ -97,14 +97,10 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   if (Options.RayTracingKernel)
     lowerRayTracingCalls(M);
 
-  constexpr unsigned Large = 1000;
-  const bool IsLarge = M.getInstructionCount() > Large;
   runModulePasses(
       M, Objects,
-      [&](PassList &Passes) {
-        KGPU::addEarlyPasses(Passes, Options.OptLevel, IsLarge);
-      },
-      getListKey(IsLarge ? "early and large" : "early"));
+      [&](PassList &Passes) { KGPU::addEarlyPasses(Passes, Options.OptLevel); },
+      getListKey("early"));
   KGPU::linkBuiltinLibrary(M);
   const KGPUPassManagerBuilder Builder = makeBuilder(Options, BeforeLink);
   FoldingSetNodeID FunctionKey = getListKey("function");

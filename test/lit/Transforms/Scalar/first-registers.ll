@@ -1,0 +1,25 @@
+; RUN: kclc-opt -run=kgpu-first-registers %s | FileCheck %s
+
+; What is written again stays: a phi would hide the width that is counted in.
+; CHECK-LABEL: @sum(
+; CHECK-NEXT: entry:
+; CHECK-NEXT: %total = alloca i8
+; CHECK-NOT: alloca
+; CHECK: add i8 %old, %n
+define i8 @sum(i8 %n, i1 %more) {
+entry:
+  %total = alloca i8
+  %once = alloca i8
+  store i8 %n, i8* %once
+  store i8 0, i8* %total
+  br label %loop
+loop:
+  %old = load i8, i8* %total
+  %step = load i8, i8* %once
+  %new = add i8 %old, %step
+  store i8 %new, i8* %total
+  br i1 %more, label %loop, label %exit
+exit:
+  %result = load i8, i8* %total
+  ret i8 %result
+}
