@@ -164,11 +164,12 @@ static bool countsPartsOfImage(const SCEV *Rounds) {
 
 /// Counts the rounds last: that looks at the conditions of all loops before.
 unsigned KGPU::countRoundsTogether(const Loop &L, ScalarEvolution &SE,
-                                   unsigned Threshold) {
+                                   unsigned Threshold, unsigned MostCopies) {
   if (!L.isInnermost() || L.getNumBlocks() > MostBlocks ||
       !L.isLoopSimplifyForm() || !canMix(L))
     return 0;
-  const unsigned Slots = countSlots(L), Copies = getCopies(L, Slots);
+  const unsigned Slots = countSlots(L),
+                 Copies = std::min(getCopies(L, Slots), MostCopies);
   if (!Copies || !hasIdleCycles(L, Slots))
     return 0;
   const SCEV *Last = SE.getBackedgeTakenCount(&L);

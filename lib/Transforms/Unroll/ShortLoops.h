@@ -14,11 +14,11 @@ class Loop;
 class ScalarEvolution;
 
 namespace KGPU {
-/// How many rounds of \p L should run together; 0 where that does not pay, or
-/// where the unroller dissolves the loop anyway: if it has up to \p Threshold
-/// instructions in all rounds together.
+/// How many rounds of \p L should run together, at most \p MostCopies; 0 where
+/// that does not pay, or where the unroller dissolves the loop anyway: if it
+/// has up to \p Threshold instructions in all rounds together.
 unsigned countRoundsTogether(const Loop &L, ScalarEvolution &SE,
-                             unsigned Threshold);
+                             unsigned Threshold, unsigned MostCopies);
 } // namespace KGPU
 } // namespace llvm
 

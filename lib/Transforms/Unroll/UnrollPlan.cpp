@@ -269,6 +269,14 @@ static bool goesToCallers(const Function &F) {
          F.getInstructionCount() <= AlwaysInlined;
 }
 
+/// Of rounds that run together. The second copy gains most: where many loops
+/// want some, others would only make a long program longer.
+static unsigned getMostCopies(const LoopInfo &Loops) {
+  constexpr unsigned ManyLoops = 12;
+  const auto IsInnermost = [](const Loop *L) { return L->isInnermost(); };
+  return count_if(Loops.getLoopsInPreorder(), IsInnermost) > ManyLoops ? 2 : 4;
+}
+
 static void note(Loop &L, unsigned Copies) {
   if (Copies == Once)
     L.setLoopAlreadyUnrolled();
@@ -290,7 +298,9 @@ bool UnrollPlan::runOnFunction(Function &F) {
                                  ? Wishes.Threshold
                                  : KGPU::FullUnrollThreshold;
   auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   const bool CallersKnow = goesToCallers(F);
+  const unsigned MostCopies = getMostCopies(Loops);
   const auto Plan = [&](const Loop &L) -> unsigned {
     if (Factor)
       return Factor == WholeLoops ? unsigned(AllRounds) : Factor;
@@ -310,11 +320,10 @@ bool UnrollPlan::runOnFunction(Function &F) {
       return Rounds;
     return CallersKnow && !SE.getSmallConstantTripCount(&L)
                ? unsigned(NoPlan)
-               : KGPU::countRoundsTogether(L, SE, Threshold);
+               : KGPU::countRoundsTogether(L, SE, Threshold, MostCopies);
   };
   bool Changed = false;
-  for (Loop *L :
-       getAnalysis<LoopInfoWrapperPass>().getLoopInfo().getLoopsInPreorder()) {
+  for (Loop *L : Loops.getLoopsInPreorder()) {
     if (Wishes.PragmaThreshold != -1)
       Changed |= limitPragma(*L, SE, std::max(Wishes.PragmaThreshold, 0));
     if (hasUnrollTransformation(L) != TM_Unspecified)
