@@ -134,6 +134,27 @@ void Followers::setRests() {
   enter(MBB, Exit ? Exit->getIterator() : MBB.end(), 0, 1, {});
 }
 
+static void setHeights(MutableArrayRef<IssueNode> Nodes,
+                       ArrayRef<unsigned> Now) {
+  for (unsigned N : reverse(Now)) {
+    IssueNode &Node = Nodes[N];
+    const unsigned IsALU = Node.Unit == IssueUnit::ALU,
+                   HasWord = Node.Unit != IssueUnit::None;
+    Node.Height = Node.Rest;
+    Node.HeightWithStalls = std::max(Node.Rest, HasWord);
+    for (const IssueNode::Edge &E : Node.Behind) {
+      const unsigned Wait = E.WaitsForNear || E.WaitsForFar
+                                ? getLeastLatency(Node.Unit, E.WaitsForFar)
+                                : 0;
+      Node.Height = std::max(Node.Height,
+                             std::max(E.Distance, IsALU) + Nodes[E.To].Height);
+      Node.HeightWithStalls =
+          std::max(Node.HeightWithStalls, std::max(E.Distance, HasWord + Wait) +
+                                              Nodes[E.To].HeightWithStalls);
+    }
+  }
+}
+
 //===----------------------------------------------------------------------===//
 // Orders
 //===----------------------------------------------------------------------===//
@@ -165,49 +186,13 @@ static unsigned getCost(const WaveClock &Clock) {
   return Clock.getBusy() * NumWaves + Clock.getStalls();
 }
 
-static unsigned getCost(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Order) {
-  WaveClock Clock(Nodes);
+static unsigned getCost(WaveClock Clock, ArrayRef<unsigned> Order) {
   for (unsigned N : Order)
     Clock.issue(N);
   return getCost(Clock);
 }
 
-/// What no order can do without: a slot for each word, the cycles between those
-/// that depend on each other, and the waits for slow units among these.
-static unsigned getLeastCost(ArrayRef<IssueNode> Nodes,
-                             ArrayRef<unsigned> Now) {
-  struct Start {
-    unsigned Cycle, WithStalls;
-  };
-  SmallVector<Start, 64> Starts;
-  unsigned NumALU = 0, NumOthers = 0;
-  Start End = {0, 0};
-  for (const IssueNode &Node : Nodes)
-    Starts.push_back({Node.Delay, std::max(Node.Delay, Node.SlowDelay)});
-  for (unsigned N : Now) {
-    const IssueUnit Unit = Nodes[N].Unit;
-    const unsigned IsALU = Unit == IssueUnit::ALU,
-                   HasWord = Unit != IssueUnit::None;
-    NumALU += IsALU;
-    NumOthers += HasWord - IsALU;
-    const auto [Cycle, WithStalls] = Starts[N];
-    End = {std::max(End.Cycle, Cycle + Nodes[N].Rest),
-           std::max(End.WithStalls,
-                    WithStalls + std::max(Nodes[N].Rest, HasWord))};
-    for (const IssueNode::Edge &E : Nodes[N].Behind) {
-      Start &Next = Starts[E.To];
-      Next.Cycle = std::max(Next.Cycle, Cycle + std::max(E.Distance, IsALU));
-      unsigned Distance = std::max(E.Distance, HasWord);
-      if (E.WaitsForNear || E.WaitsForFar)
-        Distance = HasWord + getLeastLatency(Unit, E.WaitsForFar);
-      Next.WithStalls = std::max(Next.WithStalls, WithStalls + Distance);
-    }
-  }
-  const unsigned Busy = NumOthers + std::max(NumALU, End.Cycle);
-  return Busy * NumWaves + std::max(End.WithStalls, Busy) - Busy;
-}
-
-/// The cycles from each node to the end of the region.
+/// The cycles that a policy reckons from each node to the end of the region.
 static SmallVector<unsigned, 64>
 getHeights(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Now, const Policy &P) {
   SmallVector<unsigned, 64> Heights(Nodes.size());
@@ -226,8 +211,9 @@ getHeights(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Now, const Policy &P) {
 
 /// Issues what is most urgent of all that costs the fewest idle cycles. Stops
 /// when the order is sure to cost no less than \p Limit.
-static Order makeOrder(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Heights,
-                       unsigned Patience, unsigned Limit) {
+static Order makeOrder(ArrayRef<IssueNode> Nodes, WaveClock Clock,
+                       ArrayRef<unsigned> Heights, unsigned Patience,
+                       unsigned Limit) {
   Order Result;
   // The most urgent ones come first, so that the first that costs nothing is
   // the best of all.
@@ -243,7 +229,6 @@ static Order makeOrder(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Heights,
     if (!NumLeft[N])
       AddReady(N);
   }
-  WaveClock Clock(Nodes);
   while (!Ready.empty() && getCost(Clock) < Limit) {
     unsigned *Next = nullptr, Least = ~0u;
     for (unsigned &Other : Ready) {
@@ -282,14 +267,16 @@ SmallVector<unsigned, 64> KGPU::findOrder(const ScheduleDAGInstrs &DAG,
                                           ArrayRef<unsigned> Delays) {
   SmallVector<IssueNode, 0> Nodes = getNodes(DAG, Delays);
   Followers(DAG, Nodes).setRests();
-  Order Best = {{Now.begin(), Now.end()}, getCost(Nodes, Now)};
-  const unsigned LeastCost = getLeastCost(Nodes, Now);
+  setHeights(Nodes, Now);
+  const WaveClock Clock(Nodes);
+  const unsigned LeastCost = getCost(Clock);
+  Order Best = {{Now.begin(), Now.end()}, getCost(Clock, Now)};
   const size_t NumPolicies = hasWaits(Nodes) ? std::size(Policies) : 1;
   for (const Policy &P : makeArrayRef(Policies, NumPolicies)) {
     if (Best.Cost == LeastCost)
       break;
-    Order New =
-        makeOrder(Nodes, getHeights(Nodes, Now, P), P.Patience, Best.Cost);
+    Order New = makeOrder(Nodes, Clock, getHeights(Nodes, Now, P), P.Patience,
+                          Best.Cost);
     if (New.Cost < Best.Cost)
       Best = std::move(New);
   }

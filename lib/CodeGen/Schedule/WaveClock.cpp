@@ -53,6 +53,10 @@ WaveClock::WaveClock(ArrayRef<IssueNode> Nodes) : Nodes(Nodes) {
     Needs.push_back({Node.Delay});
     ALULeft += Node.Unit == IssueUnit::ALU;
     OthersLeft += Node.Unit > IssueUnit::ALU;
+    End = std::max(End, Node.Delay + Node.Height);
+    EndWithStalls =
+        std::max(EndWithStalls,
+                 std::max(Node.Delay, Node.SlowDelay) + Node.HeightWithStalls);
   }
 }
 
@@ -66,7 +70,9 @@ void WaveClock::issue(unsigned Node) {
   if (Before.IsForFar)
     LastFar = NumIssued;
   ++NumIssued;
-  End = std::max(End, Passed + Nodes[Node].Rest);
+  End = std::max(End, Passed + Nodes[Node].Height);
+  EndWithStalls =
+      std::max(EndWithStalls, Slots + Stalls + Nodes[Node].HeightWithStalls);
   for (const IssueNode::Edge &E : Nodes[Node].Behind) {
     Need &Other = Needs[E.To];
     Other.Start = std::max(Other.Start, Passed + E.Distance);

@@ -54,7 +54,10 @@ struct IssueNode {
   /// Cycles until earlier blocks have computed what it reads, and until their
   /// slow units have.
   unsigned Delay = 0, SlowDelay = 0;
-  unsigned Rest = 0;      ///< Cycles that its readers behind the region want.
+  unsigned Rest = 0; ///< Cycles that its readers behind the region want.
+  /// Cycles from its start until all that depends on it is over, as other waves
+  /// see it, and with the waits for slow units.
+  unsigned Height = 0, HeightWithStalls = 0;
   unsigned NumBefore = 0; ///< Edges that lead to it.
   SmallVector<Edge, 4> Behind;
 };
@@ -74,11 +77,15 @@ public:
   void issue(unsigned Node);
 
   /// Cycles that no other wave can use, with those before the next blocks can
-  /// go on: at least so many when all nodes have been issued.
+  /// go on. What is left to issue counts with the least that it takes.
   unsigned getBusy() const {
     return Slots + OthersLeft + std::max(End, Passed + ALULeft) - Passed;
   }
-  unsigned getStalls() const { return Stalls; }
+  /// Cycles in which others have their turn, with the least to come.
+  unsigned getStalls() const {
+    const unsigned Busy = getBusy();
+    return std::max(EndWithStalls, Busy + Stalls) - Busy;
+  }
 
 private:
   /// What a node has to wait for, as far as that has been issued.
@@ -95,7 +102,9 @@ private:
   /// Cycles that later instructions can rely on: slow units may take theirs at
   /// once.
   unsigned Passed = 0;
-  unsigned End = 0; ///< When the next blocks can go on.
+  /// When the next blocks can go on at the earliest, in cycles that have passed
+  /// and in all.
+  unsigned End = 0, EndWithStalls = 0;
   /// How many had been issued at the last waits.
   unsigned LastNear = 0, LastFar = 0;
   unsigned NearReady = 0, FarReady = 0, MemoryFree = 0;
