@@ -34,6 +34,9 @@ static void forEachSegment(Register Reg, const MachineRegisterInfo &MRI,
     Report(*S, IsFull);
 }
 
+/// Between these, there are gaps for new instructions.
+static constexpr unsigned SlotsPerIndex = SlotIndex::InstrDist / 4;
+
 RegisterPressures::RegisterPressures(const MachineFunction &MF,
                                      const LiveIntervals &Intervals) {
   const MachineRegisterInfo &MRI = MF.getRegInfo();
@@ -52,23 +55,24 @@ RegisterPressures::RegisterPressures(const MachineFunction &MF,
                      ++(Changes[Begin.distance(S.start)].*Of);
                      --(Changes[Begin.distance(S.end)].*Of);
                    });
-  RegisterPressure Live = {0, 0};
-  size_t Next = 0;
-  const auto GoTo = [&](SlotIndex Place) {
-    const RegisterPressure Before = Live;
-    for (const size_t Last = Begin.distance(Place); Next <= Last; ++Next) {
-      Live.Full += Changes[Next].Full;
-      Live.Half += Changes[Next].Half;
+  RegisterPressure Live = {0, 0}, Before = Live;
+  for (SlotIndex I = Begin;; I = I.getNextIndex()) {
+    const Change *Next = &Changes[Begin.distance(I)];
+    for (unsigned Slot = 0; Slot < SlotsPerIndex; ++Slot, ++Next) {
+      Live.Full += Next->Full;
+      Live.Half += Next->Half;
       Most = {std::max(Most.Full, Live.Full), std::max(Most.Half, Live.Half)};
+      // What is live in front of an instruction.
+      const bool IsPlace =
+          !Slot && (I == End || Slots.getInstructionFromIndex(I));
+      if (IsPlace && (Before.Full != Live.Full || Before.Half != Live.Half)) {
+        Spans.push_back({I, Live});
+        Before = Live;
+      }
     }
-    if (Before.Full != Live.Full || Before.Half != Live.Half)
-      Spans.push_back({Place, Live});
-  };
-  for (const MachineBasicBlock &MBB : MF)
-    for (const MachineInstr &MI : MBB)
-      if (!MI.isDebugInstr())
-        GoTo(Slots.getInstructionIndex(MI));
-  GoTo(End);
+    if (I == End)
+      return;
+  }
 }
 
 RegisterPressure RegisterPressures::getLive(SlotIndex Instruction) const {
