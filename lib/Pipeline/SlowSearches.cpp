@@ -143,10 +143,12 @@ bool llvm::mayShareParts(const Function &F) {
       });
     const auto *Address = dyn_cast<GetElementPtrInst>(&I);
     return Address && any_of(Address->indices(), [&](const Value *Index) {
-             Index = stripExtension(Index);
-             return match(Index, m_Add(m_Value(), m_Value())) &&
-                    IsShared(I.getOpcode(), Index,
-                             Address->getPointerOperand());
+             // What may overflow can't be parted before it is extended.
+             const Value *Sum = stripExtension(Index);
+             return (Sum == Index
+                         ? match(Sum, m_Add(m_Value(), m_Value()))
+                         : match(Sum, m_NSWAdd(m_Value(), m_Value()))) &&
+                    IsShared(I.getOpcode(), Sum, Address->getPointerOperand());
            });
   });
 }
