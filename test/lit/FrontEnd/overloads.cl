@@ -37,6 +37,22 @@ void types(char c, ushort us, uint u, long l, half h, float f, float4 f4,
   GIVES(event_t, async_work_group_copy(lf, g, 16, 0));
 }
 
+#define ONES (float3)(1)
+#define SCALED(X) ((X) * (short8)2)
+typedef struct { struct { int16 large; } inner; } Nested;
+
+// Vectors that only some word of the arguments tells of.
+void sizes(float4 f4, Nested *nested, short s, global const float *g) {
+  float2 part = clamp(f4.xy, 0.0f, 1.0f);
+  float2 half_of_it = clamp(f4.hi, 0.0f, 1.0f);
+  float3 ones = fmin(ONES, 2.0f);
+  short8 scaled = max(SCALED(s), s);
+  int16 member = min(nested->inner.large, 5);
+  uint2 first_named = max(1u, (uint2)(1, 2));
+  float4 inner = fmax(0.0f, vload4(0, g));
+  int digits = clamp(5, 1, 3);
+}
+
 #ifdef WRONG
 void wrong(int i, float f, half h, global int *p, constant float *c) {
   sin(i);
