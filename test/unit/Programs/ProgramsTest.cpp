@@ -287,6 +287,23 @@ BODY {
                  makeInput());
 }
 
+// The optimiser asks whether products, sums and differences of vectors
+// overflow.
+TEST(Programs, OverflowOfVectors) {
+  compareResults(R"(
+#define TRY(N, V, ELEMENT) { \
+  V sum = (V)in[0] + (V)in[1], divisor = (V)in[2] | (V)1; \
+  out[N] = (uint)((V)-1 / divisor < (V)in[3]).ELEMENT + \
+           (uint)(sum < (V)in[0]).ELEMENT * 2 + \
+           (uint)(~(V)in[4] < (V)in[5]).ELEMENT * 4 + (uint)sum.ELEMENT * 8; }
+BODY {
+  TRY(0, uchar4, w) TRY(1, ushort4, w) TRY(2, uint4, z) TRY(3, ulong4, y)
+  TRY(4, uchar2, y) TRY(5, ushort8, s7) TRY(6, uint2, y) TRY(7, ulong3, z)
+}
+)",
+                 makeInput());
+}
+
 // The optimiser makes integers of 2, 24 and 48 bits of these.
 TEST(Programs, IntegersOfOddWidths) {
   compareResults(R"(

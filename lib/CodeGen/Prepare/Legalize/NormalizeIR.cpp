@@ -59,7 +59,9 @@ private:
   Value *chooseInteger(unsigned Id, CmpInst::Predicate Predicate);
   void narrowIndex(unsigned Operand);
   Value *takeFromOverflow(const ExtractValueInst &Part);
-  Value *productLeavesRange(const WithOverflowInst &Call, Value *Low);
+  Value *getPart(unsigned Part, Instruction::BinaryOps Op, bool IsSigned,
+                 Value *X, Value *Y);
+  Value *productLeavesRange(bool IsSigned, Value *X, Value *Y, Value *Low);
   void endFunction();
   Value *joinConditions(SelectInst &Select);
   Value *loadMisaligned(LoadInst &Load);
@@ -110,31 +112,47 @@ Value *Rewriter::leavesRange(Instruction::BinaryOps Op, bool IsSigned, Value *X,
                          Constant::getNullValue(X->getType()));
 }
 
+/// The result of an operation, or whether it has overflowed.
+Value *Rewriter::getPart(unsigned Part, Instruction::BinaryOps Op,
+                         bool IsSigned, Value *X, Value *Y) {
+  Value *Result = B.CreateBinOp(Op, X, Y);
+  if (Part == 0)
+    return Result;
+  return Op == Instruction::Mul ? productLeavesRange(IsSigned, X, Y, Result)
+                                : leavesRange(Op, IsSigned, X, Y, Result);
+}
+
 /// Each part of the result by itself; null for other structures.
 Value *Rewriter::takeFromOverflow(const ExtractValueInst &Part) {
   const auto *Call = dyn_cast<WithOverflowInst>(Part.getAggregateOperand());
   if (!Call)
     return nullptr;
   const Instruction::BinaryOps Op = Call->getBinaryOp();
+  const bool IsSigned = Call->isSigned();
+  const unsigned Index = Part.getIndices()[0];
   Value *X = Call->getLHS(), *Y = Call->getRHS();
+  if (const auto *Vector = dyn_cast<FixedVectorType>(X->getType())) {
+    Value *Whole = UndefValue::get(Part.getType());
+    for (unsigned E = 0; E != Vector->getNumElements(); ++E)
+      Whole = B.CreateInsertElement(
+          Whole,
+          getPart(Index, Op, IsSigned, B.CreateExtractElement(X, B.getInt32(E)),
+                  B.CreateExtractElement(Y, B.getInt32(E))),
+          B.getInt32(E));
+    return Whole;
+  }
   // The code generator knows unsigned sums of its own widths.
   const unsigned Width = X->getType()->getIntegerBitWidth();
-  if (Op != Instruction::Mul && !Call->isSigned() &&
+  if (Op != Instruction::Mul && !IsSigned &&
       (Width == 16 || Width == 32 || Width == 64))
     return nullptr;
-  Value *Result = B.CreateBinOp(Op, X, Y);
-  if (Part.getIndices()[0] == 0)
-    return Result;
-  return Op == Instruction::Mul
-             ? productLeavesRange(*Call, Result)
-             : leavesRange(Op, Call->isSigned(), X, Y, Result);
+  return getPart(Index, Op, IsSigned, X, Y);
 }
 
 /// \p Low is the lower half of the product.
-Value *Rewriter::productLeavesRange(const WithOverflowInst &Call, Value *Low) {
-  Value *X = Call.getLHS(), *Y = Call.getRHS();
+Value *Rewriter::productLeavesRange(bool IsSigned, Value *X, Value *Y,
+                                    Value *Low) {
   const unsigned Width = X->getType()->getIntegerBitWidth();
-  const bool IsSigned = Call.isSigned();
   Value *High;
   if (Width == 64) {
     High = B.CreateCall(
