@@ -283,9 +283,8 @@ void ModulePipeline::unrollLoops() {
 
 void ModulePipeline::shareLoads() {
   // Values have their numbers from before the unroller. To compare each access
-  // with all others again pays only for arrays, whose stores give their value
-  // to loads in many blocks.
-  if (!Shape.HasLoops || (B.OptLevel >= 2 && Shape.HasArrays))
+  // with all others again does not pay, least of all in unrolled loops.
+  if (!Shape.HasLoops)
     Passes << createGVNPass();
   else if (B.OptLevel >= 2)
     Passes << createEarlyCSEPass(/*UseMemorySSA=*/true);
