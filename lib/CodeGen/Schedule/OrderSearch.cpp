@@ -161,14 +161,6 @@ static void setHeights(MutableArrayRef<IssueNode> Nodes,
 
 namespace {
 
-/// What makes one instruction more urgent than another.
-struct Policy {
-  /// Cycles that results of slow units are reckoned to take.
-  unsigned NearLatency, FarLatency;
-  /// Idle cycles to accept rather than wait for a slow unit.
-  unsigned Patience;
-};
-
 /// An order of all nodes, and what it costs.
 struct Order {
   SmallVector<unsigned, 64> Nodes;
@@ -177,7 +169,9 @@ struct Order {
 
 } // namespace
 
-static constexpr Policy Policies[] = {{10, 23, 0}, {10, 23, 1}, {50, 100, 100}};
+/// Idle cycles to accept rather than wait for a slow unit, one try after the
+/// other.
+static constexpr unsigned Patiences[] = {0, 1, 100};
 
 /// So many waves share what one of them leaves free.
 static constexpr unsigned NumWaves = 8;
@@ -192,27 +186,29 @@ static unsigned getCost(WaveClock Clock, ArrayRef<unsigned> Order) {
   return getCost(Clock);
 }
 
-/// The cycles that a policy reckons from each node to the end of the region.
-static SmallVector<unsigned, 64>
-getHeights(ArrayRef<IssueNode> Nodes, ArrayRef<unsigned> Now, const Policy &P) {
-  SmallVector<unsigned, 64> Heights(Nodes.size());
+/// What makes nodes urgent: the cycles from each to the end of the region, with
+/// the same for all units of a kind.
+static SmallVector<unsigned, 64> getUrgencies(ArrayRef<IssueNode> Nodes,
+                                              ArrayRef<unsigned> Now) {
+  constexpr unsigned Near = 10, Far = 23;
+  SmallVector<unsigned, 64> Urgencies(Nodes.size());
   for (unsigned N : reverse(Now)) {
-    Heights[N] = Nodes[N].Rest;
+    Urgencies[N] = Nodes[N].Rest;
     for (const IssueNode::Edge &E : Nodes[N].Behind) {
       const unsigned Distance = !E.IsData        ? 1
-                                : E.WaitsForFar  ? P.FarLatency
-                                : E.WaitsForNear ? P.NearLatency
+                                : E.WaitsForFar  ? Far
+                                : E.WaitsForNear ? Near
                                                  : std::max(E.Distance, 1u);
-      Heights[N] = std::max(Heights[N], Heights[E.To] + Distance);
+      Urgencies[N] = std::max(Urgencies[N], Urgencies[E.To] + Distance);
     }
   }
-  return Heights;
+  return Urgencies;
 }
 
 /// Issues what is most urgent of all that costs the fewest idle cycles. Stops
 /// when the order is sure to cost no less than \p Limit.
 static Order makeOrder(ArrayRef<IssueNode> Nodes, WaveClock Clock,
-                       ArrayRef<unsigned> Heights, unsigned Patience,
+                       ArrayRef<unsigned> Urgencies, unsigned Patience,
                        unsigned Limit) {
   Order Result;
   // The most urgent ones come first, so that the first that costs nothing is
@@ -220,7 +216,7 @@ static Order makeOrder(ArrayRef<IssueNode> Nodes, WaveClock Clock,
   SmallVector<unsigned, 64> Ready, NumLeft;
   const auto AddReady = [&](unsigned New) {
     const auto IsMoreUrgent = [&](unsigned A, unsigned B) {
-      return Heights[A] != Heights[B] ? Heights[A] > Heights[B] : A < B;
+      return Urgencies[A] != Urgencies[B] ? Urgencies[A] > Urgencies[B] : A < B;
     };
     Ready.insert(upper_bound(Ready, New, IsMoreUrgent), New);
   };
@@ -253,7 +249,8 @@ static Order makeOrder(ArrayRef<IssueNode> Nodes, WaveClock Clock,
   return Result;
 }
 
-/// Whether a slow unit is ever waited for. If not, all policies are the same.
+/// Whether a slow unit is ever waited for. If not, patience makes no
+/// difference.
 static bool hasWaits(ArrayRef<IssueNode> Nodes) {
   return any_of(Nodes, [](const IssueNode &Node) {
     return Node.SlowDelay || any_of(Node.Behind, [](const IssueNode::Edge &E) {
@@ -271,14 +268,16 @@ SmallVector<unsigned, 64> KGPU::findOrder(const ScheduleDAGInstrs &DAG,
   const WaveClock Clock(Nodes);
   const unsigned LeastCost = getCost(Clock);
   Order Best = {{Now.begin(), Now.end()}, getCost(Clock, Now)};
-  const size_t NumPolicies = hasWaits(Nodes) ? std::size(Policies) : 1;
-  for (const Policy &P : makeArrayRef(Policies, NumPolicies)) {
-    if (Best.Cost == LeastCost)
-      break;
-    Order New = makeOrder(Nodes, Clock, getHeights(Nodes, Now, P), P.Patience,
-                          Best.Cost);
+  if (Best.Cost == LeastCost)
+    return Best.Nodes;
+  const auto Urgencies = getUrgencies(Nodes, Now);
+  const size_t NumTries = hasWaits(Nodes) ? std::size(Patiences) : 1;
+  for (const unsigned Patience : makeArrayRef(Patiences, NumTries)) {
+    Order New = makeOrder(Nodes, Clock, Urgencies, Patience, Best.Cost);
     if (New.Cost < Best.Cost)
       Best = std::move(New);
+    if (Best.Cost == LeastCost)
+      break;
   }
   return Best.Nodes;
 }
