@@ -29,6 +29,11 @@ static void KCLCCoreLibCleanUp() {
     llvm_shutdown();
 }
 
+template <typename T> static void setDefault(StringRef Option, T Value) {
+  static_cast<cl::opt<T> *>(cl::getRegisteredOptions().lookup(Option))
+      ->setInitialValue(Value);
+}
+
 /// Some programs take much longer with the infrastructure's own limits, and are
 /// no better for it.
 static void setLimits() {
@@ -49,8 +54,11 @@ static void setLimits() {
       {"unroll-max-iteration-count-to-analyze", 0},
   };
   for (const auto &[Option, Value] : Limits)
-    static_cast<cl::opt<unsigned> *>(cl::getRegisteredOptions().lookup(Option))
-        ->setInitialValue(Value);
+    setDefault(Option, Value);
+  // An instruction behind a branch that one arm has computed already would be
+  // copied into the other arm: that takes more code and registers than it
+  // saves.
+  setDefault("enable-pre", false);
 }
 
 static std::atomic<bool> HasBegun{false};
