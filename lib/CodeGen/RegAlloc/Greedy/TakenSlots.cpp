@@ -46,8 +46,3 @@ void TakenSlots::add(const SlotWords &New) {
   for (const auto &[Word, Bits] : New)
     Words[Word] |= Bits;
 }
-
-void TakenSlots::remove(const SlotWords &Old) {
-  for (const auto &[Word, Bits] : Old)
-    Words[Word] &= ~Bits;
-}

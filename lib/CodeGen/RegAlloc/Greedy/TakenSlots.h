@@ -34,7 +34,6 @@ private:
 class TakenSlots {
 public:
   void add(const SlotWords &New);
-  void remove(const SlotWords &Old);
   bool overlaps(const SlotWords &Others) const {
     for (const auto &[Word, Bits] : Others) {
       if (Word >= Words.size())
