@@ -76,19 +76,13 @@ static bool runClang(MemoryBufferRef Source, bool Optimize) {
   clang::CompilerInstance Instance;
   Instance.createDiagnostics(
       new clang::TextDiagnosticPrinter(errs(), &Instance.getDiagnosticOpts()));
-  std::vector<const char *> Arguments = {"-x",
-                                         "cl",
-                                         "-cl-std=CL2.0",
-                                         "-triple",
-                                         "amdgcn--amdhsa",
-                                         "-finclude-default-header",
-                                         "-fdeclare-opencl-builtins",
-                                         "-O2",
-                                         "-nostdsysteminc",
-                                         "-nobuiltininc",
-                                         "-isystem",
-                                         "/headers",
-                                         "/kernel.cl"};
+  std::vector<const char *> Arguments = {
+      "-x", "cl", "-cl-std=CL2.0", "-triple", "amdgcn--amdhsa",
+      "-finclude-default-header", "-fdeclare-opencl-builtins", "-O2",
+      "-nostdsysteminc", "-nobuiltininc", "-isystem", "/headers",
+      // Ours are registered in this process,
+      // but need our front end.
+      "-D__attribute__(X)=", "/kernel.cl"};
   if (Optimize)
     Arguments.insert(Arguments.end(),
                      {"-mlink-builtin-bitcode", "/library.bc"});
