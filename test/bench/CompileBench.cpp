@@ -80,8 +80,7 @@ static bool runClang(MemoryBufferRef Source, bool Optimize) {
       "-x", "cl", "-cl-std=CL2.0", "-triple", "amdgcn--amdhsa",
       "-finclude-default-header", "-fdeclare-opencl-builtins", "-O2",
       "-nostdsysteminc", "-nobuiltininc", "-isystem", "/headers",
-      // Ours are registered in this process,
-      // but need our front end.
+      // Our attributes are known in this process, but need our front end.
       "-D__attribute__(X)=", "/kernel.cl"};
   if (Optimize)
     Arguments.insert(Arguments.end(),

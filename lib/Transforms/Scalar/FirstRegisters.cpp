@@ -43,7 +43,8 @@ static bool isWrittenOnce(const AllocaInst &Variable) {
 }
 
 bool FirstRegisters::runOnFunction(Function &F) {
-  const bool IsLarge = F.getInstructionCount() > 1000;
+  constexpr unsigned Large = 1000; ///< instructions
+  const bool IsLarge = F.getInstructionCount() > Large;
   SmallVector<AllocaInst *, 32> Variables;
   for (Instruction &I : F.getEntryBlock())
     if (auto *Variable = dyn_cast<AllocaInst>(&I))

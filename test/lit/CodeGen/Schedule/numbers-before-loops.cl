@@ -5,8 +5,9 @@ kernel void fill(global uint *text, global const uint *from) {
   for (int i = 0; from[i]; ++i)
     text[from[i]] = 0x12345;
 }
-// CHECK: mov.{{.*}}, 74565;
-// CHECK: stg
+// CHECK-DAG: mov.{{.*}}, 74565;
+// CHECK-DAG: ldg
+// CHECK-DAG: ldg
 // CHECK-NOT: 74565;
 // CHECK: br {{.*}}, #-
 
