@@ -15,7 +15,7 @@ class Stmt;
 /// Reports what is wrong in a whole declaration at file level.
 void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 
-// The next four get every statement and expression of a declaration, the outer
+// The next five get every statement and expression of a declaration, the outer
 // ones first.
 
 /// Reports a wrong call of a built-in function, and completes a right one with
@@ -26,6 +26,10 @@ void checkCall(Sema &S, OpenCLAnalysis &Analysis, const Decl &Caller,
 /// Reports a choice between pointers into two address spaces that loses a
 /// qualifier of the second one.
 void checkPointerChoice(Sema &S, const Stmt &Part);
+
+/// Brings pointers that \p Part subtracts, compares or takes for numbers to
+/// where all kinds of memory are numbered alike.
+void useGenericAddresses(const ASTContext &Context, Stmt &Part);
 
 /// Makes the denormal constants zero that \p Part computes with.
 void flushDenormalOperands(const ASTContext &Context, Stmt &Part);

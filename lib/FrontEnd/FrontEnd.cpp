@@ -295,6 +295,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       placeSamplerValues(S.Context, Part);
       checkCall(S, *Analysis, *D, Part);
       checkPointerChoice(S, Part);
+      useGenericAddresses(S.Context, Part);
       flushDenormalOperands(S.Context, Part);
       Called->replace(Part);
     });
