@@ -116,6 +116,14 @@ static unsigned getPromotableSize(const Argument &Arg) {
   return Bytes > 0 ? divideCeil(Bytes, 4) : 0;
 }
 
+/// What the runtime writes for \p Arg. A vector of three has the size of four:
+/// the next argument is written later and may begin inside it, but nothing else
+/// may.
+static unsigned countWrittenWords(const Argument &Arg) {
+  const DataLayout &DL = Arg.getParent()->getParent()->getDataLayout();
+  return divideCeil(DL.getTypeAllocSize(Arg.getType()), 4);
+}
+
 /// Without registers for its constants a program has no code.
 [[noreturn]] static void refuseConstants(const Module &M, const Twine &Reason) {
   M.getContext().emitError(Reason);
@@ -174,6 +182,8 @@ KGPU::getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
           notePromotable(TM, Record, Promotable);
         }
       }
+      Layout.ArgumentEnd =
+          std::max(Layout.ArgumentEnd, End + countWrittenWords(A));
       End += getCLKernelArgNumElements(A, TM);
       if (TM.is64Bit())
         End = alignTo(End, 2);
