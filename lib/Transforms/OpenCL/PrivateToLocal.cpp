@@ -18,6 +18,7 @@
 #include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/ADT/MapVector.h"
+#include "llvm/IR/InlineAsm.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
@@ -208,6 +209,12 @@ static bool isSubGroupShuffle(const Function &F) {
          ID == Intrinsic::kgpu_subgroup_fshuffle;
 }
 
+/// Assembly uses the memory it asks for by number, from the start.
+static bool asksForLocalMemory(const CallBase &Call) {
+  const auto *Text = dyn_cast<InlineAsm>(Call.getCalledOperand());
+  return Text && StringRef(Text->getConstraintString()).contains("lm_size");
+}
+
 /// Whether \p F or a function below it touches local memory.
 static bool usesLocalMemory(const Function &F,
                             SmallPtrSetImpl<const Function *> &Visited) {
@@ -220,6 +227,8 @@ static bool usesLocalMemory(const Function &F,
         any_of(I.operands(), [](const Use &U) { return pointsToLocal(*U); }))
       return true;
     const auto *Call = dyn_cast<CallBase>(&I);
+    if (Call && asksForLocalMemory(*Call))
+      return true;
     const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
     if (Callee &&
         (isSubGroupShuffle(*Callee) || usesLocalMemory(*Callee, Visited)))

@@ -70,6 +70,14 @@ define void @local(i32 addrspace(3)* %l) "kgpu.attr"="kernel" {
   store i32 1, i32* %a
   ret void
 }
+; CHECK-LABEL: @asks(
+; CHECK:         alloca i32
+define void @asks() "kgpu.attr"="kernel" {
+  %a = alloca i32
+  store i32 1, i32* %a
+  call void asm sideeffect "", "lm_size"(i32 2048)
+  ret void
+}
 ; Lanes exchange values through local memory.
 ; CHECK-LABEL: @shuffles(
 ; CHECK:         alloca i32
