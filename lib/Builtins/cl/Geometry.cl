@@ -26,8 +26,9 @@ static LIBRARY float getLargest(float4 x) {
       x = select(0 * x, copysign((VECTOR)1, x), isinf(x));                     \
       largest = 1;                                                             \
     }                                                                          \
-    const VECTOR scaled = x * getFactor(largest);                              \
-    return largest == 0 ? x : scaled * native_rsqrt(dot(scaled, scaled));      \
+    x *= getFactor(largest);                                                   \
+    /* The null vector stays; for others the least number makes no odds. */    \
+    return x * native_rsqrt(dot(x, x) + FLT_MIN);                              \
   }
 
 GEOMETRY(float2)
@@ -36,4 +37,4 @@ GEOMETRY(float4)
 
 LIBRARY float length(float x) { return fabs(x); }
 LIBRARY float distance(float x, float y) { return fabs(x - y); }
-LIBRARY float normalize(float x) { return sign(x); }
+LIBRARY float normalize(float x) { return isnan(x) ? x : sign(x); }

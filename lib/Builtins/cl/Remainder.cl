@@ -122,8 +122,8 @@ LIBRARY float __cl_fma(float x, float y, float z) {
   const uint power = max(exponent + shift, -80) + 127;
   float addend = z * native_exp2((float)shift);
   // What is too small for a digit still decides about halves.
-  if (exponent > 100 && z != 0)
-    addend = withSign(max(fabs(addend), 0x1p-60f), z);
+  if (exponent > 100 && fabs(addend) < 0x1p-60f)
+    addend = withSign(0x1p-60f, z);
   const float2 product =
       multiplyExactly(as_float((as_uint(x) & 0x807fffff) | 0x3f800000),
                       as_float((as_uint(y) & 0x807fffff) | power << 23));

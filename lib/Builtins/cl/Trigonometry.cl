@@ -131,18 +131,19 @@ static struct Angle reduceHalfTurns(float x) {
   return (struct Angle){(x - 0.5f * quarters) * M_PI_F, (int)quarters};
 }
 
+// A sum with 0 is never -0: zeros have the sign of the argument, or none.
 LIBRARY float sinpi(float x) {
-  return changeSign(sineOfAngle(reduceHalfTurns(fabs(x))), as_uint(x));
+  return changeSign(sineOfAngle(reduceHalfTurns(fabs(x))) + 0, as_uint(x));
 }
 LIBRARY float cospi(float x) {
-  return cosineOfAngle(reduceHalfTurns(fabs(x)));
+  return cosineOfAngle(reduceHalfTurns(fabs(x))) + 0;
 }
 LIBRARY float tanpi(float x) {
   const struct Angle angle = reduceHalfTurns(fabs(x));
-  const bool isPole = angle.rest == 0 && angle.quarters & 1;
-  const float size = !isPole                ? tangentOfAngle(angle)
-                     : angle.quarters & 2 ? -INFINITY
-                                            : INFINITY;
+  // Zeros and poles change their sign with each half turn.
+  const float whole = changeSign(angle.quarters & 1 ? INFINITY : 0,
+                                 (uint)angle.quarters << 30);
+  const float size = angle.rest == 0 ? whole : tangentOfAngle(angle);
   return changeSign(size, as_uint(x));
 }
 

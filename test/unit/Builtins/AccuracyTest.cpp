@@ -54,7 +54,7 @@ double firstOfUnit(double x, double y) {
     x = std::isinf(x) ? std::copysign(1, x) : 0 * x;
     y = std::isinf(y) ? 1 : 0 * y;
   }
-  return x == 0 ? 0 : x / std::hypot(x, y);
+  return x == 0 && y == 0 ? 0 : x / std::hypot(x, y);
 }
 
 #define EXACT(EXPRESSION)                                                      \
@@ -102,12 +102,20 @@ const MathFunction Functions[] = {
     {"fmod(x, y)", EXACT(std::fmod(x, y)), 0},
     {"remainder(x, y)", EXACT(std::remainder(x, y)), 0},
     {"fma(x, y, x)", EXACT(std::fma(x, y, x)), 0.5},
+    {"fma(x, x, y)", EXACT(std::fma(x, x, y)), 0.5},
     {"fma(x, y, -x * y)", EXACT(x *y - float(x * y)), 0.5, INFINITY},
     {"ldexp(x, toInt(y))", EXACT(std::ldexp(x, toInt(y))), 0},
     {"logb(x)", EXACT(std::logb(x)), 0},
     {"x / y", EXACT(x / y), 2.5},
     {"length((float3)(x, y, x))", EXACT(std::hypot(std::hypot(x, y), x)), 4.25},
-    {"normalize((float2)(x, y)).x", EXACT(firstOfUnit(x, y)), 4},
+    {"normalize((float2)(x, y)).x", EXACT(firstOfUnit(x, y)), 4, 1, 8192},
+    {"half_divide((float)x, y)", EXACT(x / y), 8192, 8192, 8192},
+    {"fdim(x, y)", EXACT(std::fdim(x, y)), 0.5, 0.5},
+    {"maxmag(x, y)",
+     EXACT(std::fabs(x) > std::fabs(y)   ? x
+           : std::fabs(y) > std::fabs(x) ? y
+                                         : std::fmax(x, y)),
+     0, 0},
 };
 
 struct Format {
@@ -257,4 +265,22 @@ TEST(Accuracy, RelaxedMath) {
     ASSERT_TRUE(Function);
     EXPECT_NEAR(Function(2), Expected, 1e-5 * std::fabs(Expected)) << Text;
   }
+}
+
+// Zeros that have a sign, as C and OpenCL ask for.
+TEST(Accuracy, SignsOfZeros) {
+  const HostProgram Program(
+      "int f(float zero) {"
+      "  float whole, minus = -zero, one = zero + 1, infinity = one / zero;"
+      "  return signbit(expm1(minus)) && signbit(log1p(minus)) &&"
+      "         signbit(tanh(minus)) && signbit(sinpi(-one)) &&"
+      "         !signbit(sinpi(one)) && !signbit(cospi(0.5f * one)) &&"
+      "         signbit(tanpi(one)) && !signbit(tanpi(2 * one)) &&"
+      "         signbit(fract(minus, &whole)) &&"
+      "         signbit(fract(-infinity, &whole)) &&"
+      "         !signbit(fract(-one, &whole));"
+      "}");
+  auto *Function = Program.getFunction<int(float)>("f");
+  ASSERT_TRUE(Function);
+  EXPECT_TRUE(Function(0));
 }
