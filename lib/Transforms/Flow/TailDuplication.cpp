@@ -5,6 +5,7 @@
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/IntrinsicInst.h"
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Transforms/Utils/Cloning.h"
 #include "llvm/Transforms/Utils/ValueMapper.h"
@@ -32,12 +33,23 @@ INITIALIZE_PASS(TailDuplication, "ir-taildup", "IR Tail Duplication", false,
 
 FunctionPass *llvm::createTailDuplicationPass() { return new TailDuplication; }
 
+static bool canInline(const CallInst &Call) {
+  const Function *Callee = Call.getCalledFunction();
+  return Callee && !Callee->isDeclaration() && Callee != Call.getFunction() &&
+         !Call.isNoInline();
+}
+
+/// Whether \p U is a call that a constant makes simpler.
+static bool gainsFromConstant(const User *U) {
+  const auto *Call = dyn_cast<CallInst>(U);
+  return Call && (isa<IntrinsicInst>(Call) || canInline(*Call));
+}
+
 /// Whether a constant for each way goes into many calls.
 static bool decidesCalls(const PHINode &Phi) {
   return all_of(Phi.incoming_values(),
                 [](const Value *V) { return isa<ConstantInt>(V); }) &&
-         count_if(Phi.users(), [](const User *U) { return isa<CallInst>(U); }) >
-             MostIdleCalls;
+         count_if(Phi.users(), gainsFromConstant) > MostIdleCalls;
 }
 
 /// Lanes that meet in \p Block must not do so in copies of it.
@@ -67,9 +79,8 @@ static SmallVector<CallInst *, 8> findDecidedCalls(BasicBlock &End) {
   SmallVector<CallInst *, 8> Calls;
   for (Instruction &I : End) {
     auto *Call = dyn_cast<CallInst>(&I);
-    const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
-    if (Callee && !Callee->isDeclaration() && Callee != End.getParent() &&
-        !Call->isNoInline() && any_of(Call->args(), [&](const Use &Operand) {
+    if (Call && canInline(*Call) &&
+        any_of(Call->args(), [&](const Use &Operand) {
           const auto *Phi = dyn_cast<PHINode>(Operand);
           return Phi && Phi->getParent() == &End && decidesCalls(*Phi);
         }))

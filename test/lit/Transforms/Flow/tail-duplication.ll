@@ -80,3 +80,28 @@ end:
   %h = call i32 @llvm.kgpu.umul24.i32(i32 %g, i32 %n)
   ret i32 %h
 }
+
+; A function that stays where it is gains nothing from the constant.
+; CHECK-LABEL: @kept(
+; CHECK: ret i32
+; CHECK-NOT: ret i32
+define i32 @kept(i32 %x, i1 %c) {
+  br i1 %c, label %seven, label %nine
+seven:
+  br label %end
+nine:
+  br label %end
+end:
+  %n = phi i32 [ 7, %seven ], [ 9, %nine ]
+  %a = call i32 @far(i32 %x, i32 %n)
+  %b = call i32 @far(i32 %a, i32 %n)
+  %d = call i32 @far(i32 %b, i32 %n)
+  %e = call i32 @far(i32 %d, i32 %n)
+  %f = call i32 @far(i32 %e, i32 %n)
+  %g = call i32 @far(i32 %f, i32 %n)
+  ret i32 %g
+}
+; CHECK-LABEL: define i32 @far(
+define i32 @far(i32 %x, i32 %n) noinline {
+  ret i32 %x
+}
