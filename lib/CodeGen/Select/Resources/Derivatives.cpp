@@ -75,6 +75,8 @@ bool llvm::KGPUHandleDSXDSYIntrinsic(KGPUFastISel &S, const CallInst &I,
         S.emit((IsHalf ? Row->Half : Row->Full)[AtOnce - 1]);
     addOperands(MIB, next(Wide, N), next(Src, N), AtOnce, Row->IsFine);
     MIB.addImm(Mod::WriteMask.of((1u << AtOnce) - 1) | Flags.getMods());
+    if (Row->IsFine && !getTargetFeatureFlag(KF_SINGLE_DSPP))
+      separateResults(MIB);
   }
   for (unsigned N = 0; IsHalf && N != Count; ++N)
     S.emit(KGPU::CVTr, next(Dst, N),

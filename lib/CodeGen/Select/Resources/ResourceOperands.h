@@ -103,6 +103,9 @@ void addResults(MachineInstrBuilder &MIB, Register First, unsigned Count);
 /// Adds \p Count registers from \p First on, then null registers.
 void addPadded(MachineInstrBuilder &MIB, Register First, unsigned Count,
                unsigned Places);
+/// Keeps the results of \p MIB off its sources, for an instruction that is
+/// split later into steps that all read them.
+void separateResults(MachineInstrBuilder &MIB);
 
 } // namespace llvm
 

@@ -213,6 +213,8 @@ void SampleBuilder::build() {
     MIB.addImm(-1); // leaves A1 alone
   MIB.addImm(Mod::WriteMask.of(Mask) | Form);
   Source2.addA1To(MIB);
+  if (TEXInstrInfo::isSAMGPInst(*MIB))
+    separateResults(MIB);
 }
 
 bool llvm::lowerTextureSampler(KGPUFastISel &S, const CallInst &I,

@@ -18,7 +18,6 @@ define void @main() {
   %dx = call float @llvm.kgpu.dsx.f32(float %u)
   %dy = call <2 x float> @llvm.kgpu.dsy.v2f32(<2 x float> %uv1)
   %dy0 = extractelement <2 x float> %dy, i32 0
-  %dy1 = extractelement <2 x float> %dy, i32 1
 
   ; One pixel to the right, without perspective, u has grown by its derivative.
   %d = call { float, float, float, float, float, float, float, float, float } @llvm.kgpu.setup.bary.derivatives(float 1.000000e+00, float %i, float %j, i1 false)
@@ -32,7 +31,11 @@ define void @main() {
   %right = call float @llvm.kgpu.eval.pulled(i32 4, float %ati, float %atj)
   %step = fsub float %right, %u
   %red = fadd float %step, %dx
-  %blue = fmul float %dy1, 2.000000e+00
+
+  ; Fine derivatives take two steps on older chips. Nothing else reads this number,
+  ; but the second step does.
+  %double = fmul float %v, 2.000000e+00
+  %blue = call float @llvm.kgpu.dsypp.f32(float %double)
 
   call void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>* @color, float %red, i32 0, i32 1)
   call void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>* @color, float %dy0, i32 1, i32 1)
@@ -42,6 +45,7 @@ define void @main() {
 
 declare float @llvm.kgpu.dsx.f32(float)
 declare <2 x float> @llvm.kgpu.dsy.v2f32(<2 x float>)
+declare float @llvm.kgpu.dsypp.f32(float)
 declare { float, float, float, float, float, float, float, float, float } @llvm.kgpu.setup.bary.derivatives(float, float, float, i1)
 declare { float, float } @llvm.kgpu.calc.offset.bary.coords(float, float, float, float, float, float, float, float, float, float, float, i1)
 declare float @llvm.kgpu.eval.pulled(i32, float, float)
