@@ -155,6 +155,7 @@ static std::string makePattern(std::string Text) {
       {std::regex("(shl.b \\S+, )4294967295"), "$1-1"},
       {std::regex(R"(\bdsx )"), "dsx (*)"},
       {std::regex(R"(\bdxy )"), "dsy (*)"},
+      {std::regex(R"(\b(ds[xy]pp) )"), "$1*(*)"},
       {std::regex(R"(\b(resinfo|resfmt|reslayout) )"), "$1.* "},
       {std::regex(R"(\[)"), "\\["},
       // Of images the printer tells neither the kind nor what is written.
