@@ -11,8 +11,6 @@
 #include "llvm/IR/IRBuilder.h"
 
 namespace llvm {
-class Module;
-
 namespace KGPU {
 
 /// Each element of \p V takes one word or two; those of 16 bits may stay as
@@ -21,10 +19,6 @@ SmallVector<Value *, 2> splitIntoWords(IRBuilder<> &B, Value *V,
                                        bool KeepHalves = false);
 /// The value of type \p T that has been split into \p Words.
 Value *joinWords(IRBuilder<> &B, ArrayRef<Value *> Words, Type *T);
-
-/// Lets functions of a shader that return structures or arrays return vectors
-/// of words, as selection has no registers for anything else.
-bool returnWords(Module &M);
 
 } // namespace KGPU
 } // namespace llvm

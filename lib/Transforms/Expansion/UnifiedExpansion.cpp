@@ -5,8 +5,8 @@
 #include "Chip/ModuleInfo.h"
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Metadata/Marks.h"
+#include "IR/Rewrite/Aggregates.h"
 #include "IR/Rewrite/Atomic64.h"
-#include "IR/Rewrite/Words.h"
 #include "Passes.h"
 #include "Transforms/Expansion/ExpandedCall.h"
 #include "Transforms/Expansion/Matrices.h"
@@ -67,8 +67,8 @@ bool UnifiedExpansion::runOnModule(Module &M) {
   const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
   if (ProgramKind(M).isPixel() && asksOtherLanes(M))
     M.getOrInsertNamedMetadata(Mark::AsksOtherLanes);
-  // Kernels return such values in memory.
-  bool Changed = !IsKernel && returnWords(M);
+  // Kernels pass structures in memory.
+  bool Changed = !IsKernel && passMembers(M);
   Changed |= !IsKernel && lowerMatrices(M);
   Changed |= lowerUniformVariables(M);
   for (Function &F : M)

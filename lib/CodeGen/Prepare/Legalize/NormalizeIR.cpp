@@ -6,6 +6,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
+#include "IR/Rewrite/Aggregates.h"
 #include "IR/Rewrite/MemoryPieces.h"
 #include "Passes.h"
 #include "llvm/Analysis/ConstantFolding.h"
@@ -470,53 +471,6 @@ static void copyStructures(Function &F) {
   }
 }
 
-/// One phi for each member of \p Phi.
-static SmallVector<PHINode *, 2> makeMemberPhis(PHINode &Phi) {
-  SmallVector<PHINode *, 2> Members;
-  for (Type *T : cast<StructType>(Phi.getType())->elements()) {
-    PHINode *Member =
-        PHINode::Create(T, Phi.getNumIncomingValues(), Phi.getName(), &Phi);
-    for (unsigned I = 0; I < Phi.getNumIncomingValues(); ++I) {
-      BasicBlock *Block = Phi.getIncomingBlock(I);
-      // A block that comes here twice brings the same value.
-      const int Known = Member->getBasicBlockIndex(Block);
-      Member->addIncoming(Known >= 0
-                              ? Member->getIncomingValue(Known)
-                              : IRBuilder<>(Block->getTerminator())
-                                    .CreateExtractValue(Phi.getIncomingValue(I),
-                                                        Members.size()),
-                          Block);
-    }
-    Members.push_back(Member);
-  }
-  return Members;
-}
-
-/// The optimiser joins the results of operations that give two values, such as
-/// an exchange's, before it takes them apart. Here that is done first.
-static void splitStructurePhis(Function &F) {
-  SmallVector<std::pair<PHINode *, SmallVector<PHINode *, 2>>, 4> Phis;
-  for (BasicBlock &Block : F)
-    for (PHINode &Phi : make_early_inc_range(Block.phis()))
-      if (Phi.getType()->isStructTy())
-        Phis.emplace_back(&Phi, makeMemberPhis(Phi));
-  for (auto &[Phi, Members] : Phis)
-    for (User *U : make_early_inc_range(Phi->users()))
-      if (auto *Taken = dyn_cast<ExtractValueInst>(U))
-        if (Taken->getNumIndices() == 1) {
-          Taken->replaceAllUsesWith(Members[Taken->getIndices()[0]]);
-          Taken->eraseFromParent();
-        }
-  // What is left uses whole structures, or only each other.
-  const auto IsPhi = [](const User *U) { return isa<PHINode>(U); };
-  if (!all_of(Phis, [&](auto &E) { return all_of(E.first->users(), IsPhi); }))
-    return;
-  for (auto &Entry : Phis) {
-    Entry.first->replaceAllUsesWith(UndefValue::get(Entry.first->getType()));
-    Entry.first->eraseFromParent();
-  }
-}
-
 /// Inlining without optimisation leaves expressions of constants.
 static void foldConstants(Function &F) {
   const DataLayout &Layout = F.getParent()->getDataLayout();
@@ -566,7 +520,7 @@ static void expandPrivateAtomics(Function &F) {
 bool NormalizeIR::runOnFunction(Function &F) {
   foldConstants(F);
   copyStructures(F);
-  splitStructurePhis(F);
+  KGPU::splitAggregates(F);
   expandPrivateAtomics(F);
   KGPU::expandVectorReductions(F);
   for (Instruction &I : make_early_inc_range(instructions(F)))

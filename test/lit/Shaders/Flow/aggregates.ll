@@ -1,5 +1,6 @@
-; Functions that return structures and arrays: 64-bit integers, halves, vectors and
-; pointers among the members. dst[i] = i % 4 + 40 + 3 + 2.
+; Functions that take and return structures and arrays: 64-bit integers, halves,
+; vectors and pointers among the members. In between, they go through memory, a
+; choice and a loop. dst[i] = i % 4 + 40 + 3 + 2.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 
@@ -26,14 +27,61 @@ define internal %outer @structure(i32* %p) noinline {
   ret %outer %d
 }
 
+; There are not enough registers for all members: some come in memory.
+define internal i32 @member(%outer %a, {} %nothing, [3 x i32] %b, %outer %c, %outer %d) noinline {
+  %first = extractvalue %outer %a, 1, 0
+  %second = extractvalue [3 x i32] %b, 2
+  %third = extractvalue %outer %d, 1, 1
+  %high = lshr i64 %first, 32
+  %x = trunc i64 %high to i32
+  %y = extractelement <4 x i32> %third, i32 2
+  %z = add i32 %x, %y
+  %sum = add i32 %z, %second
+  ret i32 %sum
+}
+
+define internal {} @nothing(i32* %p) noinline {
+  store volatile i32 0, i32* %p
+  ret {} undef
+}
+
+; %a after an odd number of turns, else %b.
+define internal %outer @exchange(%outer* %a, %outer* %b, i32 %turns) noinline {
+entry:
+  %x = load %outer, %outer* %a
+  %y = load %outer, %outer* %b
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %loop ]
+  %this = phi %outer [ %x, %entry ], [ %that, %loop ]
+  %that = phi %outer [ %y, %entry ], [ %this, %loop ]
+  %next = add i32 %i, 1
+  %more = icmp ult i32 %next, %turns
+  br i1 %more, label %loop, label %end
+end:
+  ret %outer %this
+}
+
 define void @main() {
   %variable = alloca i32
+  %kept = alloca %outer
+  %empty = alloca %outer
   %i = call i32 @item()
   %n = and i32 %i, 3
   %array = call [3 x i32] @array(i32 %n)
   %x = extractvalue [3 x i32] %array, 0
-  %forty = extractvalue [3 x i32] %array, 2
-  %structure = call %outer @structure(i32* %variable)
+  %made = call %outer @structure(i32* %variable)
+  %nothing = call {} @nothing(i32* %variable)
+  store %outer %made, %outer* %kept
+  store %outer zeroinitializer, %outer* %empty
+  %turns = add i32 %n, 1
+  %exchanged = call %outer @exchange(%outer* %kept, %outer* %empty, i32 %turns)
+  %odd = and i32 %turns, 1
+  %is.odd = icmp ne i32 %odd, 0
+  %structure = select i1 %is.odd, %outer %exchanged, %outer %made
+  ; -1, 40 and 3
+  %sum = call i32 @member(%outer %structure, {} %nothing, [3 x i32] %array, %outer undef, %outer %structure)
+  %forty = sub i32 %sum, 2
   %three = extractvalue %outer %structure, 0
   %wide = extractvalue %outer %structure, 1, 0
   %vector = extractvalue %outer %structure, 1, 1
