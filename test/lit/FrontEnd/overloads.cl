@@ -38,13 +38,16 @@ void types(char c, ushort us, uint u, long l, half h, float f, float4 f4,
 }
 
 #define ONES (float3)(1)
+#define PART(V, MEMBER) V.MEMBER
 #define SCALED(X) ((X) * (short8)2)
 typedef struct { struct { int16 large; } inner; } Nested;
 
-// Vectors that only some word of the arguments tells of.
-void sizes(float4 f4, Nested *nested, short s, global const float *g) {
+// Vectors that the words of the arguments hardly tell of.
+void sizes(float4 f4, Nested *nested, short s, global const float *g,
+           float lo, float hi) {
   float2 part = clamp(f4.xy, 0.0f, 1.0f);
   float2 half_of_it = clamp(f4.hi, 0.0f, 1.0f);
+  float2 named_like_a_variable = clamp(PART(f4, lo), lo, hi);
   float3 ones = fmin(ONES, 2.0f);
   short8 scaled = max(SCALED(s), s);
   int16 member = min(nested->inner.large, 5);
