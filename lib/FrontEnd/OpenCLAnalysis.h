@@ -59,8 +59,6 @@ public:
   void joinBuiltins(FunctionDecl &Own);
 
 private:
-  SmallVector<FunctionDecl *, 0> declareFamily(IdentifierInfo &Name,
-                                               const BuiltinFamily &Family);
   void offerNames();
   bool isAvailable(const BuiltinFamily &Family) const;
   /// Of a call at LastChecked.

@@ -16,6 +16,7 @@ namespace clang {
 
 class FunctionDecl;
 class IdentifierInfo;
+class ParmVarDecl;
 class Sema;
 
 class BuiltinDeclarations {
@@ -24,20 +25,22 @@ class BuiltinDeclarations {
   const bool Is64Bit, HasGeneric;
   llvm::DenseMap<const FunctionDecl *, const BuiltinFunction *> Rows;
   llvm::DenseMap<const BuiltinTypeCode *, QualType> Types;
-  /// Some functions have two names.
-  llvm::DenseMap<std::pair<const IdentifierInfo *, const BuiltinFunction *>,
-                 FunctionDecl *>
-      Declared;
+  /// What functions of the same type share.
+  struct Prototype {
+    QualType Type;
+    ArrayRef<ParmVarDecl *> Params;
+  };
+  /// By the number of the signature, and whether more arguments may follow.
+  llvm::DenseMap<std::pair<unsigned, unsigned>, Prototype> Prototypes;
+  llvm::DenseMap<const IdentifierInfo *, ArrayRef<FunctionDecl *>> Families;
 
 public:
   BuiltinDeclarations(Sema &S, bool Is64Bit);
 
-  /// The functions that this language version can call.
-  SmallVector<const BuiltinFunction *, 0>
-  getFunctions(const BuiltinFamily &Family) const;
-
-  /// \p Function belongs to the family that the program calls \p Name.
-  FunctionDecl *declare(IdentifierInfo &Name, const BuiltinFunction &Function);
+  /// All functions of \p Family, which the program calls \p Name, that this
+  /// language version can call.
+  ArrayRef<FunctionDecl *> declare(IdentifierInfo &Name,
+                                   const BuiltinFamily &Family);
 
   /// Makes \p Own another declaration of the function that \p Builtin declares.
   void declareAgain(FunctionDecl &Own, const FunctionDecl &Builtin);
@@ -56,6 +59,8 @@ private:
   QualType getType(const BuiltinTypeCode &Type);
   QualType getElement(BuiltinElement Element);
   QualType createType(const BuiltinTypeCode &Type);
+  Prototype getPrototype(const BuiltinFunction &Function);
+  Prototype createPrototype(const BuiltinFunction &Function);
   FunctionDecl *declareOne(IdentifierInfo &Name,
                            const BuiltinFunction &Function);
 };

@@ -1,5 +1,4 @@
-// The shared library chooses most overloads by the types of the arguments, the
-// other tool leaves all to Clang. They have to agree, also about wrong calls.
+// Which built-in function a call means, and calls that fit none, or several.
 // RUN: front-end %s >%t
 // RUN: kclc -cl-std=CL2.0 --print nothing %s
 // RUN: not front-end -DWRONG %s | FileCheck %s
