@@ -38,6 +38,9 @@ void flushDenormalOperands(const ASTContext &Context, Stmt &Part);
 /// them out of what a block captures.
 void placeSamplerValues(ASTContext &Context, Stmt &Part);
 
+/// How many tokens a program may have once its macros are expanded.
+constexpr unsigned MostTokens = 10000000;
+
 /// Sees every token before the parser does. Reports what single tokens tell:
 /// "long long", whose size OpenCL keeps for 128-bit integers, and programs that
 /// nest too deeply for the compiler's stack. Completes \p Casts, and gives

@@ -2,6 +2,7 @@
 #include "gtest/gtest.h"
 #include <cfenv>
 #include <pthread.h>
+#include <sys/stat.h>
 #ifdef __SSE__
 #include <xmmintrin.h>
 #endif
@@ -127,6 +128,36 @@ TEST(Request, DeepProgramsCompileOrGetAMessage) {
             0);
   pthread_join(Thread, nullptr);
   pthread_attr_destroy(&Attributes);
+}
+
+// Clang has pragmas that test its own way to crash, and waits for pipes.
+TEST(Request, NoTextEndsOrHoldsTheProcess) {
+  const std::string Pipe = testing::TempDir() + "pipe-of-a-test.h";
+  std::remove(Pipe.c_str());
+  ASSERT_EQ(mkfifo(Pipe.c_str(), 0600), 0);
+  std::string Doubled = "#define A0 1\n";
+  for (int I = 1; I != 40; ++I)
+    Doubled += "#define A" + std::to_string(I) + " A" + std::to_string(I - 1) +
+               " + A" + std::to_string(I - 1) + "\n";
+  const struct {
+    std::string Start;
+    const char *Log;
+  } Cases[] = {
+      {"#pragma clang __debug crash\n", "Pass"},
+      {"#pragma clang __debug overflow_stack\n", "Pass"},
+      {"#pragma clang module build x\n", "Pass"},
+      {"#include \"" + Pipe + "\"\n", "file not found"},
+      {Doubled + "#if A39\n#endif\n", "The program is too large"},
+      {"#define T(X) X X X X X X X X X X\n#define ID(X) X\n"
+       "int a = ID(T(T(T(T(T(T(T(1 +))))))));\n",
+       "The program is too large"},
+  };
+  Compiler C;
+  for (const auto &Case : Cases)
+    EXPECT_NE(logOf(C.compile((Case.Start + Kernel).c_str())).find(Case.Log),
+              std::string::npos)
+        << Case.Start;
+  std::remove(Pipe.c_str());
 }
 
 TEST(Request, OptionStringsMayHoldAnyBytes) {
