@@ -159,6 +159,7 @@ static std::string run(const KernelCase &K) {
     Given.What = A.What;
     Given.Bytes = A.initialBytes();
     Given.LocalBytes = A.LocalBytes;
+    Given.Start = A.Start;
     Given.Capacity = A.Count;
     Given.TheImage = A.TheImage;
     Given.TheSampler = A.TheSampler;

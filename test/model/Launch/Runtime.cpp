@@ -213,20 +213,21 @@ void Launcher::placeBuffer(unsigned Number, const std::string &Name) {
   if (!Address && !A.Bytes.empty())
     Address = Memory.allocate(Name, A.Bytes);
   BufferAddresses[Number] = Address;
+  const uint64_t Pointer = Address + A.Start;
   if (Place.arg_attributes) {
     const uint32_t Slot = Place.subgroup_uniform_slot;
     if (P.ConstantBuffers.size() <= Slot)
       P.ConstantBuffers.resize(Slot + 1);
-    P.ConstantBuffers[Slot] = BufferAddresses[Number];
+    P.ConstantBuffers[Slot] = Pointer;
   }
   if (Place.runtime_consts) {
-    size_t Size =
-        std::min<size_t>(A.Bytes.size(), 4 * Place.runtime_consts->count);
-    setBytes(Place.runtime_consts->first_reg, A.Bytes.data(), Size);
+    size_t Size = std::min<size_t>(A.Bytes.size() - A.Start,
+                                   4 * Place.runtime_consts->count);
+    setBytes(Place.runtime_consts->first_reg, A.Bytes.data() + A.Start, Size);
     if (Place.pass_by == CL_COMPILER_PASS_BY_VALUE)
       return;
   }
-  setAddress(Place.reg, BufferAddresses[Number]);
+  setAddress(Place.reg, Pointer);
 }
 
 /// A buffer that the kernel reads as a texture.
@@ -246,9 +247,9 @@ void Launcher::placeTexels(unsigned Number) {
   Texels.Dimensions = 1;
   Texels.Type = Types[Place.channel_data_type_for_promoted_buffer];
   Texels.Order = Orders[Place.channel_order_for_promoted_buffer];
-  Texels.Size[0] =
-      A.Bytes.size() / (Texels.channels() * Texels.bytesPerChannel());
-  Texels.Data = A.Bytes.data();
+  Texels.Size[0] = (A.Bytes.size() - A.Start) /
+                   (Texels.channels() * Texels.bytesPerChannel());
+  Texels.Data = A.Bytes.data() + A.Start;
 }
 
 void Launcher::placePipe(unsigned Number, const std::string &Name) {
