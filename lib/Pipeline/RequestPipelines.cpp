@@ -21,6 +21,7 @@
 #include "CodeGen/Prepare/Preamble/Preamble.h"
 #include "CodeGen/Prepare/Preamble/PreamblePromotion.h"
 #include "CodeGen/Prepare/Preamble/UniformLoads.h"
+#include "CodeGen/Prepare/Selection/ForwardAccesses.h"
 #include "CodeGen/Prepare/Selection/IndexedAccesses.h"
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "CodeGen/State/GroupLimits.h"
@@ -288,6 +289,9 @@ static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
     if (Options.Divides)
       Passes << createCorrelatedValuePropagationPass();
   }
+  // In front of what makes sums of remainders, and takes sums apart.
+  if (Options.Optimize && Options.IsKernel && TM.is64Bit())
+    Passes << createForwardAccessesPass();
   Passes << createKGPUOptimizePass();
   if (Options.Optimize && TM.CompileOpts.PairSamples)
     Passes << createWeightedSamplesPass();

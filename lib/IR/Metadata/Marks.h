@@ -51,6 +51,8 @@ constexpr char ComputesAgain[] = "llvm.disable_cse";
 constexpr char UniformLoad[] = "uniform.load";
 /// A load that reads constant registers through an address.
 constexpr char PromotedLoad[] = "promote.ldc";
+/// An access that never lies in front of what a kernel's argument points to.
+constexpr char LeadsForward[] = "kgpu.leads.forward";
 /// A return where no work-item comes.
 constexpr char NeverReached[] = "kgpu.never.reached";
 

@@ -1,0 +1,80 @@
+//===- ForwardAccesses.cpp - Accesses behind their pointer ----------------===//
+//
+// A pointer argument may lead into the middle of a buffer, and then a kernel
+// may also access what lies in front. In 64 bits a distance without a sign
+// costs less, so this pass looks for those that have none.
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Prepare/Selection/ForwardAccesses.h"
+#include "Analysis/BufferDistance.h"
+#include "Analysis/IndexSigns.h"
+#include "IR/KernelQueries.h"
+#include "IR/Metadata/Marks.h"
+#include "Passes.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+using KGPU::BufferDistance;
+
+namespace {
+class ForwardAccesses : public FunctionPass {
+public:
+  static char ID;
+  ForwardAccesses() : FunctionPass(ID) {}
+
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<DominatorTreeWrapperPass>();
+    AU.setPreservesAll();
+  }
+  bool runOnFunction(Function &F) override;
+};
+} // namespace
+
+char ForwardAccesses::ID;
+INITIALIZE_PASS(ForwardAccesses, "kgpu-forward-accesses",
+                "Accesses behind their pointer", false, false)
+
+FunctionPass *llvm::createForwardAccessesPass() { return new ForwardAccesses; }
+
+/// Whether the indexes make up for a negative constant and have no sign.
+static bool leadsForward(const BufferDistance &Distance,
+                         const BasicBlock &Block, const DataLayout &DL,
+                         const DominatorTree &DT) {
+  int64_t Missing = std::max<int64_t>(-Distance.Constant, 0);
+  for (const auto &[Index, Size] : Distance.Steps) {
+    const auto IsAtLeast = [&, V = Index](int64_t Least) {
+      return KGPU::isIndexAtLeast(*V, Least, DL, Block, DT);
+    };
+    if (!Size.isStrictlyPositive())
+      return false;
+    const uint64_t Least = divideCeil(Missing, Size.getZExtValue());
+    if (IsAtLeast(Least))
+      Missing = 0;
+    else if (!Least || !IsAtLeast(0))
+      return false;
+  }
+  return !Missing;
+}
+
+bool ForwardAccesses::runOnFunction(Function &F) {
+  const DataLayout &DL = F.getParent()->getDataLayout();
+  if (!KGPU::isOpenclKernelFunction(F))
+    return false;
+  const auto &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  bool Changed = false;
+  for (Instruction &I : instructions(F)) {
+    Value *Pointer = KGPU::getAccessedPointer(I);
+    const auto Distance =
+        Pointer ? BufferDistance::of(*Pointer, DL) : Optional<BufferDistance>();
+    if (!Distance || !isa<Argument>(Distance->Base) ||
+        !leadsForward(*Distance, *I.getParent(), DL, DT))
+      continue;
+    I.setMetadata(KGPU::Mark::LeadsForward, MDNode::get(F.getContext(), {}));
+    Changed = true;
+  }
+  return Changed;
+}

@@ -1,0 +1,11 @@
+// Pointers into the middle of buffers, and what lies in front of them.
+kernel void in_front_of_pointers(global const int *from, global int *to,
+                                 int back, int width) {
+  const int i = get_global_id(0);
+  to[-1 - i] = from[back - i] + 1000 * from[-1];
+  to[back - 6 + i] = from[(back - i) % 3];
+  to[i] = from[(i - 2) * width];
+  global const long *pairs = (global const long *)from;
+  global const uchar8 *bytes = (global const uchar8 *)from;
+  to[i + 4] = (pairs[back + (i & 1)] >> 32) + bytes[back + (i & 1)].s0 * 1000;
+}
