@@ -112,8 +112,7 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
   for (Function &F : M)
     if (!F.isDeclaration() && !KGPU::isOpenclKernelFunction(F))
       F.setLinkage(GlobalValue::InternalLinkage);
-  if (Optimize)
-    optimizePostponed(M);
+  optimizePostponed(M);
   const auto Run = [&](StringRef Name, function_ref<void(PassList &)> Add) {
     return runModulePasses(M, Objects, Add, getListKey(Name));
   };

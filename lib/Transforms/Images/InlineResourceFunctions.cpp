@@ -7,13 +7,13 @@
 //===----------------------------------------------------------------------===//
 
 #include "Chip/ProgramKind.h"
+#include "IR/AddressSpaces.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/Inlining.h"
 #include "Passes.h"
 #include "Transforms/Images/ImagePasses.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Analysis/ValueTracking.h"
-#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
 
@@ -40,11 +40,26 @@ static bool isResource(const Argument &A) {
   return KGPU::isImage(A) || KGPU::isSampler(A) || KGPU::isCLPipeTy(A);
 }
 
-/// A block has the images that it captured in a structure.
-static bool loadsImage(const Instruction &I) {
-  auto *Pointer = dyn_cast<PointerType>(I.getType());
-  return isa<LoadInst>(I) && Pointer && !Pointer->isOpaque() &&
-         KGPU::isCL_ImageTy(*Pointer->getNonOpaquePointerElementType());
+static bool isStored(const Value &V) {
+  return any_of(V.users(), [&V](const User *U) {
+    const auto *Store = dyn_cast<StoreInst>(U);
+    return Store ? Store->getValueOperand() == &V
+                 : isa<CastInst>(U) && isStored(*U);
+  });
+}
+
+/// Whether a block gets a resource of \p F in the structure of what it has
+/// captured.
+static bool hasCapturedResource(const Function &F) {
+  return any_of(F.args(),
+                [](const Argument &A) { return isResource(A) && isStored(A); });
+}
+
+/// Whether \p A may lead to such a structure.
+static bool isPrivatePointer(const Argument &A) {
+  auto *Pointer = dyn_cast<PointerType>(A.getType());
+  return Pointer && (Pointer->getAddressSpace() == PRIVATE_ADDR_SPACE ||
+                     Pointer->getAddressSpace() == GENERIC_ADDR_SPACE);
 }
 
 /// Whether \p Pointer leads to a constant table, or to an argument that does.
@@ -80,13 +95,15 @@ bool InlineResourceFunctions::runOnModule(Module &M) {
   SmallPtrSet<const Value *, 8> Tables;
   if (!ProgramKind(M).isKernel())
     Tables = findTableArguments(M);
-  const auto CannotPass = [&Tables](const Argument &A) {
-    return isResource(A) || Tables.count(&A);
+  const bool HasCaptured = any_of(M, hasCapturedResource);
+  const auto CannotPass = [&](const Argument &A) {
+    return isResource(A) || Tables.count(&A) ||
+           (HasCaptured && isPrivatePointer(A));
   };
   bool Changed = false;
   for (Function &F : M) {
     if (F.isDeclaration() || KGPU::isOpenclKernelFunction(F) ||
-        (none_of(F.args(), CannotPass) && none_of(instructions(F), loadsImage)))
+        none_of(F.args(), CannotPass))
       continue;
     KGPU::forceInlining(F);
     Changed = true;

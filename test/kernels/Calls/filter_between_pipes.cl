@@ -25,6 +25,9 @@ kernel void filter(read_only pipe Packet all, write_only pipe Packet some) {
 }
 kernel void collect(read_only pipe Packet some, global half *out) {
   Packet packet;
-  while (!read_pipe(some, &packet))
+  int (^read)(Packet *) = ^(Packet *to) {
+    return read_pipe(some, to);
+  };
+  while (!read(&packet))
     out[packet.id] = packet.values.x + packet.values.y + packet.values.z;
 }

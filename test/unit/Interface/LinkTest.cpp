@@ -53,6 +53,28 @@ TEST(Link, KeptModulesGiveTheSameProgram) {
   EXPECT_GT(Count, 20u);
 }
 
+// What optimisation has left for the link gets done without it, too.
+TEST(Link, OptimisedModulesNeedNoOptimisation) {
+  Compiler C;
+  const char *Sources[][2] = {
+      // No kernel reaches the function before the link.
+      {"float4 read(read_only image2d_t i, int2 c) { return read_imagef(i, c); "
+       "}"
+       "kernel void other() {}",
+       "float4 read(read_only image2d_t i, int2 c);"
+       "kernel void k(global float4 *o, read_only image2d_t i) {"
+       "  o[0] = read(i, (int2)1); }"},
+      {"kernel void k(global float4 *o, read_only image2d_t i) {"
+       "  void (^read)(int) = ^(int x) { o[x] = read_imagef(i, (int2)x); };"
+       "  read(1); }",
+       ""}};
+  for (const auto &[First, Second] : Sources) {
+    Handle A = C.compile(First, "-cl-std=CL2.0 -O1"),
+           B = C.compile(Second, "-cl-std=CL2.0");
+    EXPECT_EQ(logOf(C.link({&A, &B}, "-O0")), "Pass") << First;
+  }
+}
+
 TEST(Link, ProgramsWithoutPrintfPrintNothing) {
   Compiler C;
   Handle Compiled = C.compile(Kernel);
@@ -218,7 +240,8 @@ TEST(Link, NamedOptionsStandBehindTheOthers) {
   for (const char *Accepted :
        {"skip-target-runtime-bcfile-load", "cl-use-local-block",
         "cl-no-kernel-looping", "cl-native-callbacks", "inst-coverage",
-        "enable-full-half-aliasing", "if-convert-threshold=3"})
+        "sink-common-insts", "enable-full-half-aliasing",
+        "if-convert-threshold=3"})
     EXPECT_EQ(
         codeOf(C.link({}, (std::string("-w -llvm -") + Accepted).c_str())),
         CL_COMPILER_NO_RESULT)
