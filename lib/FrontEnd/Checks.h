@@ -7,6 +7,7 @@ namespace clang {
 
 class ASTContext;
 class Decl;
+class Expr;
 class OpenCLAnalysis;
 class Sema;
 class SpaceCasts;
@@ -14,6 +15,9 @@ class Stmt;
 
 /// Reports what is wrong in a whole declaration at file level.
 void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
+
+/// Whether only the running program knows the number that stands for a sampler.
+bool isComputedSampler(const ASTContext &Context, const Expr &Sampler);
 
 // The next five get every statement and expression of a declaration, the outer
 // ones first.
@@ -35,8 +39,8 @@ void useGenericAddresses(const ASTContext &Context, Stmt &Part);
 void flushDenormalOperands(const ASTContext &Context, Stmt &Part);
 
 /// Puts the values of a function's samplers where a call names them, and takes
-/// them out of what a block captures.
-void placeSamplerValues(ASTContext &Context, Stmt &Part);
+/// them out of what a block captures. Reports a call that computes one.
+void placeSamplerValues(Sema &S, Stmt &Part);
 
 /// How many tokens a program may have once its macros are expanded.
 constexpr unsigned MostTokens = 10000000;

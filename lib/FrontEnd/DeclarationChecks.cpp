@@ -24,7 +24,6 @@ public:
 
 private:
   void checkHalves(const ValueDecl &D, QualType Type);
-  bool isComputed(const Expr *Sampler) const;
   void checkObjectParam(const ParmVarDecl &P, const ObjectType &Object);
   void checkPacket(const ParmVarDecl &P, QualType Packet);
   void checkTarget(const ParmVarDecl &P, QualType Target);
@@ -59,13 +58,6 @@ void DeclarationChecker::checkHalves(const ValueDecl &D, QualType Type) {
           "'half' is an OpenCL extension, cl_khr_fp16 must be enabled");
 }
 
-/// Whether the number that stands for a sampler is known only at run time.
-bool DeclarationChecker::isComputed(const Expr *Sampler) const {
-  const Expr *Number = Sampler ? Sampler->IgnoreParenImpCasts() : nullptr;
-  return Number && Number->getType()->isIntegerType() &&
-         !Number->isIntegerConstantExpr(S.Context);
-}
-
 void DeclarationChecker::checkVariable(const VarDecl &V) {
   checkHalves(V, V.getType());
   const bool IsPrivate = V.hasLocalStorage() && !V.isInvalidDecl() &&
@@ -75,7 +67,8 @@ void DeclarationChecker::checkVariable(const VarDecl &V) {
           "%0 takes %1 bytes of private memory, but a work-item has only %2")
         << &V << std::to_string(getSize(V.getType()))
         << std::to_string(PrivateMemoryLimit);
-  if (V.getType()->isSamplerT() && isComputed(V.getInit()))
+  if (V.getType()->isSamplerT() && V.getInit() &&
+      isComputedSampler(S.Context, *V.getInit()))
     error(S, V.getLocation(),
           "sampler %0 is neither constant nor an argument of the kernel")
         << &V;

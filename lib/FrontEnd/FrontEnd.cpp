@@ -6,6 +6,7 @@
 #include "FrontEnd/Diagnostics/DiagnosticLog.h"
 #include "FrontEnd/EachStatement.h"
 #include "FrontEnd/HeaderFileSystem.h"
+#include "FrontEnd/Kernels/Annotations.h"
 #include "FrontEnd/Kernels/InitialValues.h"
 #include "FrontEnd/Kernels/KernelInfo.h"
 #include "FrontEnd/KnownNames.h"
@@ -296,7 +297,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       continue;
     checkDeclaration(S, *Analysis, D);
     forEachStatement(*D, [&](Stmt &Part) {
-      placeSamplerValues(S.Context, Part);
+      placeSamplerValues(S, Part);
       checkCall(S, *Analysis, *D, Part);
       checkPointerChoice(S, Part);
       useGenericAddresses(S.Context, Part);
@@ -321,6 +322,7 @@ std::unique_ptr<llvm::Module> FrontEnd::State::finish() {
   KCLC_ASSERT(Generator->GetModule() && "No module without an error");
   describeKernels(Options, *Analysis, *Generator, Functions);
   std::unique_ptr<llvm::Module> M(Generator->ReleaseModule());
+  llvm::KGPU::removeAnnotations(*M);
   llvm::KGPU::moveInitialValues(*M);
   return M;
 }

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "FrontEnd/Checks.h"
+#include "FrontEnd/Diagnostics/Messages.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/Expr.h"
 
@@ -50,12 +51,25 @@ static ParmVarDecl *getParameter(const VarDecl &Sampler) {
              : nullptr;
 }
 
-static void replaceSamplers(ASTContext &Context, CallExpr &Call) {
+bool clang::isComputedSampler(const ASTContext &Context, const Expr &Sampler) {
+  const Expr &Number = *Sampler.IgnoreParenImpCasts();
+  return Number.getType()->isIntegerType() &&
+         !Number.isIntegerConstantExpr(Context);
+}
+
+static void replaceSamplers(Sema &S, CallExpr &Call) {
+  ASTContext &Context = S.Context;
   for (Expr *&Argument :
        llvm::make_range(Call.getArgs(), Call.getArgs() + Call.getNumArgs())) {
     const VarDecl *Sampler = getLocalSampler(Argument);
-    if (!Sampler)
+    if (!Sampler) {
+      if (Argument->getType()->isSamplerT() &&
+          isComputedSampler(Context, *Argument))
+        error(S, Argument->getExprLoc(),
+              "the sampler is neither constant nor an argument of the kernel")
+            << Argument->getSourceRange();
       continue;
+    }
     const auto *Name = cast<DeclRefExpr>(Argument->IgnoreParenImpCasts());
     ParmVarDecl *Parameter = getParameter(*Sampler);
     // A block reads its own copy.
@@ -86,9 +100,10 @@ static void replaceCaptures(ASTContext &Context, BlockDecl &Block) {
   Block.setCaptures(Context, Captures, Block.capturesCXXThis());
 }
 
-void clang::placeSamplerValues(ASTContext &Context, Stmt &Part) {
+void clang::placeSamplerValues(Sema &S, Stmt &Part) {
+  ASTContext &Context = S.Context;
   if (auto *Call = dyn_cast<CallExpr>(&Part))
-    replaceSamplers(Context, *Call);
+    replaceSamplers(S, *Call);
   else if (auto *Block = dyn_cast<BlockExpr>(&Part))
     replaceCaptures(Context, *Block->getBlockDecl());
   else if (auto *Declarations = dyn_cast<DeclStmt>(&Part))

@@ -123,6 +123,8 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "disable-replace-idiv-i64-opts",
     // Selection can't do without: the hardware has scalars only.
     "disable-scalarization",
+    // It makes one read of reads of two images, which the hardware can't do.
+    "sink-common-insts",
     // Selection finds only local variables of shaders.
     "disable-localize-func-globals",
     "disable-localize-init-globals",

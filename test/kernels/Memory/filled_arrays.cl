@@ -1,5 +1,5 @@
 // Private arrays that hold constants, a part of another array, or a vector.
-kernel void filled_arrays(global int *to, global const int *from) {
+__attribute__((annotate("for other tools"))) kernel void filled_arrays(global int *to, global const int *from) {
   const int i = get_global_id(0);
   to += 8 * i;
   const int j = from[i] & 7;
@@ -33,7 +33,7 @@ kernel void filled_arrays(global int *to, global const int *from) {
   to[5] = small[i % 6] * 10 + small[2];
 
   // Written again later.
-  int twice[4] = {1, 2, 3, 4};
+  __attribute__((annotate("as well"))) int twice[4] = {1, 2, 3, 4};
   to[6] = twice[j & 3];
   twice[1] = 9;
   to[7] = twice[i & 3];

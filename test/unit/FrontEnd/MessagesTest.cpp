@@ -296,6 +296,10 @@ TEST(Messages, BuiltinCalls) {
        "Calling atom_max requires that the cl_khr_int64_extended_atomics"},
       {200, "kernel void f(uint n) { sampler_t s = n; }",
        "sampler 's' is neither constant nor an argument of the kernel"},
+      {200,
+       "kernel void f(read_only image2d_t i, uint n) "
+       "{ read_imagef(i, n & 1 ? 2 : 4, (int2)0); }",
+       "the sampler is neither constant nor an argument of the kernel"},
       {200, "kernel void f() { const sampler_t s = 1 | 4; }", ""},
       {200, "void f() { kstr_sub_group_shuffle_up(1, 1u, 4u, 1); }",
        "'kstr_sub_group_shuffle_up' requires 'cl_kstr_subgroup_shuffle'"},
