@@ -197,6 +197,8 @@ static void setLodMask(MachineInstr &MI) {
     else
       Mask |= uint64_t(1) << I;
   }
+  if (!Mask)
+    return MI.eraseFromParent();
   Mod::WriteMask.set(Word, Mask);
   KGPUInstrInfo::setModifierVal(MI, Word);
 }
