@@ -34,8 +34,8 @@ build() {
     rm -f "$BUILD.log"
   }
   [ -e "$BUILD/libkclc.so" ] || say "Building, which takes some minutes the first time"
-  ninja -C "$BUILD" --quiet "$@" >"$BUILD/build.log" 2>&1 || {
-    cat "$BUILD/build.log" >&2
+  ninja -C "$BUILD" "$@" >"$BUILD/build.log" 2>&1 || {
+    sed -E '/^(\[[0-9]+\/|ninja: Entering)/d' "$BUILD/build.log" >&2 # without its progress
     fail "the build failed; the first message above names the file to mend."
   }
 }
