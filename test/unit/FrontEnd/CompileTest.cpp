@@ -105,13 +105,13 @@ TEST(Macros, MeetThoseOfTheProgram) {
          "A", "error: right");
 }
 
-TEST(Headers, ComeFromMemoryByTheirExactNames) {
+TEST(Headers, ComeFromMemoryByTheirNames) {
   clang::FrontEndOptions Options = makeOptions(200);
   Options.Headers = {{"a.h", "int first;"},
                      {"a.h", "#error second"},
                      {"dir/b.h", "int b = wrong;"}};
   EXPECT_EQ(compile("#include \"a.h\"\n#include <a.h>", Options), "");
-  for (const char *Name : {"./a.h", "A.h", "b.h"})
+  for (const char *Name : {"A.h", "b.h", "../a.h", "/a.h"})
     EXPECT_NE(compile("#include \"" + std::string(Name) + "\"", Options)
                   .find("file not found"),
               std::string::npos)
@@ -120,6 +120,23 @@ TEST(Headers, ComeFromMemoryByTheirExactNames) {
             std::string::npos);
   // Again what every program has included already.
   EXPECT_EQ(compile("#include \"x/__Z36kstrm_internazlied_cl_kernel_min.h\"",
+                    Options),
+            "");
+}
+
+TEST(Headers, FindTheirNeighbours) {
+  clang::FrontEndOptions Options = makeOptions(200);
+  Options.Headers = {{"top.h", "int top;"},
+                     {"same.h", "int outer;"},
+                     {"dir/same.h", "int inner;"},
+                     {"dir/a.h", "#include \"same.h\"\n"
+                                 "#include \"./deep/../same2.h\"\n"
+                                 "#include \"../top.h\"\n"},
+                     {"dir/same2.h", "int second;"},
+                     {"/abs/a.h", "#include \"b.h\"\n"},
+                     {"/abs/b.h", "int absolute;"}};
+  EXPECT_EQ(compile("#include <dir/a.h>\n#include \"/abs/a.h\"\n"
+                    "int f() { return top + inner + second + absolute; }",
                     Options),
             "");
 }
