@@ -60,8 +60,11 @@ void DeclarationChecker::checkHalves(const ValueDecl &D, QualType Type) {
 
 void DeclarationChecker::checkVariable(const VarDecl &V) {
   checkHalves(V, V.getType());
-  const bool IsPrivate = V.hasLocalStorage() && !V.isInvalidDecl() &&
-                         !V.getType()->isDependentType();
+  // What local memory has room for, the link knows.
+  const bool IsPrivate =
+      V.hasLocalStorage() && !V.isInvalidDecl() &&
+      V.getType().getAddressSpace() != LangAS::opencl_local &&
+      !V.getType()->isDependentType();
   if (IsPrivate && getSize(V.getType()) > PrivateMemoryLimit)
     error(S, V.getLocation(),
           "%0 takes %1 bytes of private memory, but a work-item has only %2")

@@ -188,10 +188,10 @@ TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
       {"kernel void k(global int *p) { for (;;) ++*p; }",
        "error: No exit point found in function: k (Infinite loop is not "
        "allowed in user code)\n"},
-      {"kernel void k(global int *p) { local int a[8193];"
+      {"kernel void k(global int *p) { local int a[1 << 28];"
        "a[*p] = 1; barrier(CLK_LOCAL_MEM_FENCE); *p = a[p[1]]; }",
-       "error: Kernel 'k' needs 32772 bytes of local memory, but there are "
-       "only 32768\n"},
+       "error: Kernel 'k' needs 1073741824 bytes of local memory, but there "
+       "are only 32768\n"},
       {"kernel void k(global int *p) { int a[1 << 18], b[9]; a[*p] = b[*p] = 1;"
        "*p = a[p[1]] + b[p[2]]; }",
        "error: Kernel 'k' needs 1048620 bytes of private memory for each "
