@@ -18,6 +18,14 @@ Optional<ObjectSection> findSection(ArrayRef<uint8_t> Object,
                        Entry->SectOffset, Entry->EntryCount, Entry->EntrySize};
 }
 
+bool hasWholeSections(ArrayRef<uint8_t> Object) {
+  const auto *Header = recordAt<KGPUObjHeader>(Object, 0);
+  for (uint32_t I = 0; Header && I != Header->SectionCount; ++I)
+    if (!findSection(Object, KGPU_SECT_TYPE(I)))
+      return false;
+  return Header;
+}
+
 uint32_t getEffectiveVersion(const KGPUObjHeader &Header) {
   // Versions up to 30 were counted without the increment.
   return Header.FormatVersion <= 30

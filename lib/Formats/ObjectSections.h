@@ -39,6 +39,9 @@ struct ObjectSection {
 llvm::Optional<ObjectSection> findSection(llvm::ArrayRef<uint8_t> Object,
                                           KGPU_SECT_TYPE Type);
 
+/// Whether all sections lie inside. Those of an object that was cut off don't.
+bool hasWholeSections(llvm::ArrayRef<uint8_t> Object);
+
 /// The version that the layout of the program section follows.
 uint32_t getEffectiveVersion(const KGPUObjHeader &Header);
 

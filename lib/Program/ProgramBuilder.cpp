@@ -453,8 +453,7 @@ void ProgramBuilder::setKernel(const KGPUObjectKernel &From,
         From.SamplerLits[I].Id, From.SamplerLits[I].Descriptor, {}};
 }
 
-/// A kernel's code ends where the next kernel's begins: functions that it calls
-/// lie behind it.
+/// A kernel's code ends where the next kernel's begins.
 void ProgramBuilder::setKernelCodeSizes() {
   std::vector<_cl_compiler_kernel_ddl *> ByEntry;
   for (uint32_t I = 0; I < Data->num_kernels; ++I)
@@ -549,7 +548,7 @@ bool ProgramBuilder::build(const void *PrintfMetadata) {
     return false;
   }
   const Optional<ObjectSection> Section = findSection(Object, SECT_CL_PROGRAM);
-  if (!Section) {
+  if (!Section || !hasWholeSections(Object)) {
     Log += "\nCorrupt OBJ file";
     return false;
   }

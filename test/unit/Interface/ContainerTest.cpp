@@ -34,6 +34,9 @@ TEST(Container, StoredProgramsSuitTheirTargetOnly) {
   };
   EXPECT_TRUE(Suits(Program, Chip, 0));
   EXPECT_FALSE(Suits(Program, Chip, CL_COMPILER_TARGET_64));
+  const std::string CutOff = Program.substr(0, Program.size() - 1);
+  EXPECT_FALSE(Suits(CutOff, Chip, 0));
+  EXPECT_NE(cl_compiler_get_error_code(load(CutOff).get()), 0u);
   EXPECT_FALSE(Suits(Program, 0x06010000, 0));
   EXPECT_EQ(logOf(load(Program, cl_compiler_target(0x06010000)))
                 .find("Not a program for this GPU"),
