@@ -125,8 +125,9 @@ typedef struct KGPUCompilerDesc {
   int (*LLCCompile)(llclib_instance *, void *module, llclib_allocator,
                     char **output, unsigned *size, void *second_module,
                     const CLPrintfInterpreter *printf);
-  /* Takes IR text as well. The caller frees the object with
-   * cl_compiler_program_free_binary. */
+  /* Takes IR text as well. A module for "kgpu_64" says so in its target triple;
+   * one without a target datalayout gets that of the target. The caller frees
+   * the object with cl_compiler_program_free_binary. */
   int (*LLCCompileBitcode)(llclib_instance *, const char *bitcode,
                            unsigned count, char **output, unsigned *size,
                            const CLPrintfInterpreter *printf);

@@ -2,6 +2,7 @@
 
 #include "Driver/Generate/BackEnd.h"
 #include "Builtins/Library/BuiltinLibrary.h"
+#include "Chip/DataLayout.h"
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
@@ -147,6 +148,10 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   KContext &Context = KContext::of(M.getContext());
   Context.setDiagnosticStream(*Options.Log);
   Context.setTargetData(M.getTargetTriple(), /*UseHostMath=*/false);
+  if (M.getDataLayoutStr().empty()) {
+    const bool Is64Bit = Options.Target == "kgpu_64";
+    M.setDataLayout(getKGPUDataLayout(Is64Bit, Is64Bit));
+  }
   narrowPointers(M);
   // In front of the choice of passes, which depends on whether the module has
   // calls and integers of 64 bits.

@@ -52,5 +52,9 @@ TEST(BackEndTable, CompilesBitcodeOrSaysWhyNot) {
 
   Bitcode[Bitcode.size() / 2] ^= 1;
   EXPECT_EQ(Compile(), LLC_RESULT_BAD_BITCODE);
+  // A text need not say what follows from the target.
+  Bitcode = "define void @main() {\n  ret void\n}";
+  EXPECT_EQ(Compile(), LLC_RESULT_SUCCESS);
+  cl_compiler_program_free_binary(Object);
   Table.LLCLibDestroy(Instance);
 }
