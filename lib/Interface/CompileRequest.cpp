@@ -31,10 +31,12 @@ HandlePtr BasicCompilation::compile() {
                            /*IsLink=*/false, Log))
     return Fail(clanglib::OptionFailure);
 
-  KCLC_ASSERT(Data.Source && "No source text");
-  KCLC_ASSERT(!Data.NumHeaders || (Data.Headers && Data.HeaderIncludeNames));
+  if (!Data.Source)
+    return makeRefusal("No source text was given\n");
   for (uint32_t I = 0; I != Data.NumHeaders; ++I) {
-    KCLC_ASSERT(Data.Headers[I] && Data.HeaderIncludeNames[I]);
+    if (!Data.Headers || !Data.HeaderIncludeNames || !Data.Headers[I] ||
+        !Data.HeaderIncludeNames[I])
+      return makeRefusal("A header has no text or no name\n");
     Instance.Options.Headers.push_back(
         {Data.HeaderIncludeNames[I], Data.Headers[I]});
   }

@@ -112,7 +112,7 @@ cl_compiler_handle_to_executable(const _cl_compiler_handle *Handle) {
 
 _cl_compiler_ddl_data *
 cl_compiler_program_get_ddl_data(const _cl_compiler_program *Program) {
-  return Program->ddl_data;
+  return Program ? Program->ddl_data : nullptr;
 }
 
 void cl_compiler_free_handle(_cl_compiler_handle *Handle) { delete Handle; }

@@ -62,12 +62,13 @@ TEST(Request, EveryArgumentMayBeBad) {
   };
   ExpectRefusal(C.compile(Kernel, "", cl_compiler_target(0x01020304)),
                 "No GPU has the number 0x01020304");
-  ExpectRefusal(C.compile(nullptr), "No source text");
+  ExpectRefusal(C.compile(nullptr), "No source text was given\n");
   ExpectRefusal(Handle(cl_compiler_compile_source(
                     C.Instance, Chip, 0, nullptr, 1, nullptr, nullptr, Kernel,
                     1, CL_COMPILER_SOURCE_TEXT, nullptr)),
-                "Internal compiler error");
+                "A header has no text or no name\n");
   EXPECT_EQ(cl_compiler_disassemble(nullptr), nullptr);
+  EXPECT_EQ(cl_compiler_program_get_ddl_data(nullptr), nullptr);
   cl_compiler_destroy_llvm_instance(nullptr);
 
   Handle H(cl_compiler_compile_source(nullptr, Chip, 0, nullptr, 0, nullptr,
