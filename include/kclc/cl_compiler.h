@@ -34,7 +34,9 @@ extern "C" {
  * 0x44021400. scripts/show --chips lists all. */
 typedef enum cl_compiler_target {
   CL_COMPILER_CHIPID_UNDEFINED = 0,
-  CL_COMPILER_CHIPID_UNKNOWN = -1
+  CL_COMPILER_CHIPID_UNKNOWN = -1,
+  /* No GPU: makes every number one that the type can have in C++. */
+  CL_COMPILER_CHIPID_LARGEST = 0x7FFFFFFF
 } cl_compiler_target;
 
 /* The target attributes of a request: pointer widths of the device and of the
