@@ -12,6 +12,21 @@
  *                comment says "constant"
  * and CL_COMPILER_NO_REGISTER where the program does not use the value.
  *
+ * An address takes one constant, or two in a program for 64-bit pointers
+ * (target_attributes is odd), of which the first holds the low word. Three
+ * sizes, offsets or ids, one for each dimension, take three components.
+ *
+ * To start a kernel, a runtime
+ *   - loads the code, and begins at the kernel's entry_offset;
+ *   - writes literals32 to the constants from literal_base_reg on;
+ *   - copies constantAgg and global_vars to memory, and writes their addresses;
+ *   - gives each sampler literal its slot;
+ *   - writes the arguments in ascending order of their reg: a vector of three
+ *     has the size of four, and the next argument may begin inside it;
+ *   - writes what else _cl_compiler_ddl_data and the kernel have registers for;
+ *   - grants each work-item stack_size bytes of private memory, and each
+ *     work-group the local memory of the kernel and of its arguments.
+ *
 \*===----------------------------------------------------------------------===*/
 
 #ifndef KCLC_PROGRAM_H
@@ -179,29 +194,56 @@ struct _cl_compiler_runtime_consts {
   uint32_t first_reg; /* constant */
 };
 
+/* What the runtime writes for an argument:
+ *   value    its bytes, from the constant reg on; with pass_by 1, as structures
+ *            have it, the address of a copy in memory
+ *   pointer  the address; to local memory one word, the place in it. The first
+ *            4096 bytes there are not the program's. Behind them lie those of
+ *            the kernel itself, local_memory_size, then those of the arguments,
+ *            each from a multiple of 16 on
+ *   pipe     four words: the packets that it holds; that number rounded up to a
+ *            power of two; and the address, always two words, of 16 bytes with
+ *            room for so many packets behind them, all zeros at first
+ *   queue    its number, 16 bits; 0 is the default queue
+ *   image    no constant, but its descriptor in slot reg: of the textures if it
+ *            is read_only, else of the writable images
+ *   sampler  its descriptor in slot reg of the samplers
+ * The slots of each of these three tables count from 0. Programs with
+ * CL_COMPILER_BINDLESS_MODE have one table instead: samplers, literals too,
+ * then textures, then writable images. */
 struct _cl_compiler_kernel_arg_ddl {
-  /* Constant of the argument's first word; image or sampler slot of those. */
-  uint32_t reg;
+  uint32_t reg; /* constant or slot */
   uint32_t pass_by;
   uint32_t sampler_const_reg;
-  struct _cl_compiler_runtime_consts *runtime_consts; /* or null */
+  /* Not null: the buffer's first words are copied to constants, too. With
+     pass_by 0 the kernel has no other use for it, and reg means nothing. */
+  struct _cl_compiler_runtime_consts *runtime_consts;
   uint32_t reserved0;
-  uint32_t aux_reg; /* images and samplers only */
+  uint32_t aux_reg; /* images and samplers only; no instruction reads it */
+  /* 1: the buffer is also bound to the slot that follows, of the constant
+     buffers. */
   uint32_t arg_attributes;
-  uint32_t subgroup_uniform_slot; /* valid when arg_attributes is 1 */
-  uint32_t tensor_height_const_reg;
-  /* Not 0: the kernel reads the buffer as a texture, which doesn't show what the
-     launch writes. Start the kernel called NAME$fallback instead where the same
-     buffer is another argument. */
+  uint32_t subgroup_uniform_slot;
+  uint32_t tensor_height_const_reg; /* tensors only: their height */
+  /* Not 0: the kernel reads the buffer as a texture, which doesn't show what
+     the launch writes. Start the kernel called NAME$fallback instead where the
+     same buffer is another argument. Its address is not written. */
   uint32_t promote_pointer_to_buffer;
   uint32_t texture_slot_for_promoted_buffer;
-  uint32_t channel_order_for_promoted_buffer;
+  uint32_t channel_order_for_promoted_buffer; /* 0 R, 1 RG, 2 RGBA */
+  /* 0 to 2 signed integers of 8, 16, 32 bits; 3 to 5 unsigned; 6, 7 floats */
   uint32_t channel_data_type_for_promoted_buffer;
   uint8_t reserved1[44];
 };
 
+/* A sampler that the program defines itself. */
 struct _cl_compiler_sampler_literal {
-  uint32_t id;
+  uint32_t id; /* its slot */
+  /* Bits 0 to 2: outside of the image 0 anything, 1 the border colour, 2 the
+   *              edge, 3 the image again, 4 the image mirrored
+   * bit 3:       coordinates from 0 to 1
+   * bits 4, 5:   0 nearest, 1 linear, 2 anisotropic, 3 bicubic
+   * bits 6, 7:   between levels 0 nearest, 1 linear */
   uint32_t descriptor;
   uint32_t reserved[2];
 };
@@ -219,13 +261,16 @@ struct _cl_compiler_global_access {
 };
 
 struct _cl_compiler_kernel_ddl {
-  uint32_t entry_offset;  /* bytes into the program's code */
-  uint32_t code_size;     /* bytes, the functions behind the kernel included */
+  uint32_t entry_offset; /* bytes into the program's code */
+  /* Bytes up to the next kernel's entry. Only with
+     CL_COMPILER_PER_KERNEL_LAYOUT are the functions that the kernel calls among
+     them. */
+  uint32_t code_size;
   uint32_t num_full_regs; /* registers of four 32-bit components */
   uint32_t num_half_regs; /* registers of four 16-bit components */
   uint32_t stack_size;    /* bytes per work-item */
   uint32_t max_flow_control_depth;
-  uint32_t local_memory_size; /* bytes */
+  uint32_t local_memory_size; /* bytes, without those of arguments */
   uint32_t num_args;
   struct _cl_compiler_kernel_arg_ddl *args;
   uint32_t num_sampler_literals;
@@ -262,15 +307,17 @@ struct _cl_compiler_const_aggregate {
   uint32_t reg;
 };
 
-/* The word at init_location becomes the address of base_variable + offset. */
+/* The pointer at init_location becomes the address of base_variable + offset.
+ * It has 8 bytes with CL_COMPILER_TARGET_64, else 4. */
 struct _cl_compiler_global_var_fixup {
   uint32_t base_variable;
   uint32_t offset;
   uint32_t init_location; /* bytes from the variable's start */
 };
 
+/* A variable at program scope: keeps its value from one kernel to the next. */
 struct _cl_compiler_global_var {
-  uint32_t reg; /* constant */
+  uint32_t reg; /* constant, for its address */
   uint32_t num_elements;
   uint32_t src_size; /* bytes */
   uint32_t dst_size;
@@ -285,6 +332,33 @@ struct _cl_compiler_global_vars {
   struct _cl_compiler_global_var **vars;
 };
 
+/* Kernels that start others (the three kek_ registers) do so through memory
+ * that the runtime reads when they have ended. Each of the three pieces begins
+ * with two words, how much fits and how much is in use, and has its entries
+ * from the fifth word on.
+ *
+ *   commands   counted in words: see below
+ *   events     two words each: the status and the number of references
+ *   profiling  four words each: an event, what is asked, and the address where
+ *              the program wants the answer
+ *
+ * A command:
+ *   0       words of the command; written last
+ *   1       the kernel's number in the program, or -1 for a marker
+ *   2       the queue; the flags in the upper half
+ *   3       the event that shows its progress; in the upper half, how many
+ *           events it waits for
+ *   4 - 13  the range as in an ndrange_t: dimensions, global sizes, offsets and
+ *           local sizes
+ *   14, 15  the number and the bytes of its arguments
+ *   16 ...  the events it waits for, a word each; the arguments, each after a
+ *           word with its size. Programs with CL_COMPILER_BINDLESS_MODE have
+ *           samplers first, then images that are only read, then other images.
+ *           Images and samplers are given by their slots in the kernel that has
+ *           started this one, local memory by its size behind all others
+ *
+ * Queues and events are numbers below 0xffff, which is none. */
+
 /* The pairs of "combined" and "divided" values differ only when the runtime
  * splits one range into several dispatches: combined is the whole range. */
 struct _cl_compiler_ddl_data {
@@ -296,13 +370,15 @@ struct _cl_compiler_ddl_data {
   uint32_t divided_global_size_reg;    /* constant */
   uint32_t combined_global_offset_reg; /* constant */
   uint32_t divided_global_offset_reg;  /* constant */
-  uint32_t local_size_reg;             /* uniform */
-  uint32_t local_id_reg;
+  uint32_t local_size_reg; /* uniform: of this group, which may be a smaller one
+                              at the range's end */
+  uint32_t local_id_reg;   /* general */
   uint32_t combined_num_groups_reg; /* constant */
   uint32_t divided_num_groups_reg;  /* constant */
-  uint32_t group_id_offset_reg;     /* constant */
-  uint32_t divided_group_id_reg;    /* uniform */
-  uint32_t local_offset_reg;        /* uniform */
+  uint32_t group_id_offset_reg;  /* constant: of the dispatch's first group */
+  uint32_t divided_group_id_reg; /* uniform: counts in the dispatch */
+  uint32_t local_offset_reg;     /* uniform: global id of the group's first
+                                    work-item */
   uint32_t precision_hint;
   uint32_t literal_base_reg; /* constant */
   uint32_t num_literal_regs;
@@ -313,12 +389,17 @@ struct _cl_compiler_ddl_data {
   uint32_t num_kernels;
   struct _cl_compiler_kernel_ddl *kernels;
   uint32_t hw_workarounds;
-  uint32_t printf_buffer_device_reg; /* constant */
+  /* Constant, as all that follow: the address of the buffer that
+     cl_compiler_interpret_printf_buffer reads. */
+  uint32_t printf_buffer_device_reg;
   uint32_t feature_value94;
-  uint32_t work_dimension_reg;       /* constant */
-  uint32_t device_ex_lock_const_reg; /* constant, as all that follow */
+  uint32_t work_dimension_reg; /* 1 to 3 */
+  /* Addresses of two locks of the device: a word each, 0 while it is free. */
+  uint32_t device_ex_lock_const_reg;
   uint32_t device_atomic_lock_const_reg;
   uint32_t reserved0;
+  /* Where generic pointers find private memory, which is stack_size bytes long,
+     and local memory from its very start: addresses that no buffer has. */
   uint32_t private_mem_base_const_reg;
   uint32_t private_mem_end_const_reg;
   uint32_t local_mem_base_const_reg;
@@ -328,11 +409,13 @@ struct _cl_compiler_ddl_data {
   uint32_t kek_event_profiling_buffer_reg;
   struct _cl_compiler_global_vars *global_vars; /* or null */
   uint32_t program_attributes;
-  uint32_t enqueued_local_size_reg;
+  uint32_t enqueued_local_size_reg; /* as the launch gives it */
+  /* Address of 36864 bytes for each shader processor, in which chips with
+     little local memory have it. */
   uint32_t fake_local_mem_base_const_reg;
   uint32_t local_linear_id_reg; /* general */
   uint32_t obj_format_version;
-  uint32_t uche_trap_base_reg;
+  uint32_t uche_trap_base_reg; /* address of the device's 64-bit clock */
 };
 
 /* --- The program --------------------------------------------------------- */
