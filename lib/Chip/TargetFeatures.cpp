@@ -35,11 +35,9 @@ constexpr Records makeRecords() {
 }
 constexpr Records Known = makeRecords();
 
-/// Null until there is one: a thread's variables can't start with pointers, see
-/// Interface/Library/Relocation.cpp. At a fixed place in the thread's memory no
-/// call is needed for it.
+/// At a fixed place in the thread's memory no call is needed for it.
 thread_local const KGPUTargetFeatures *Current
-    __attribute__((tls_model("initial-exec"))) = nullptr;
+    __attribute__((tls_model("initial-exec"))) = &UnknownChip;
 
 const KGPUTargetFeatures &findRecord(E_KGPU_ASICCHIPID Chip) {
   if (Chip == 0)
@@ -57,13 +55,11 @@ const KGPUTargetFeatures &findRecord(E_KGPU_ASICCHIPID Chip) {
 } // namespace
 
 bool initializeTargetFeaturesOnce(E_KGPU_ASICCHIPID Chip) {
-  if (!Current || Current->Chip != Chip || Chip == KGPUChipID::Unknown)
+  if (Current->Chip != Chip || Chip == KGPUChipID::Unknown)
     Current = &findRecord(Chip);
   return Current->Chip != KGPUChipID::Unknown;
 }
 
-const KGPUTargetFeatures &getTargetFeatures() {
-  return Current ? *Current : UnknownChip;
-}
+const KGPUTargetFeatures &getTargetFeatures() { return *Current; }
 
 llvm::ArrayRef<E_KGPU_ASICCHIPID> getKnownChips() { return Known.Identifiers; }
