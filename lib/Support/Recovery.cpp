@@ -11,18 +11,15 @@
 using namespace llvm;
 using namespace llvm::sys;
 
-namespace {
-struct ThreadState {
-  JMPBUFWrapper *Current = nullptr;
-  char Reason[257] = "";
-  bool OutOfMemory = false;
-};
-thread_local ThreadState State;
-} // namespace
+static thread_local JMPBUFWrapper *Current = nullptr;
+
+static const locale_t PlainLocale = newlocale(LC_ALL_MASK, "C", locale_t());
 
 JMPBUFWrapper::JMPBUFWrapper(function_ref<void()> CleanUp)
-    : Previous(State.Current), CleanUp(CleanUp) {
-  State.Current = this;
+    : Previous(Current), Outermost(Previous ? Previous->Outermost : *this),
+      CleanUp(CleanUp), CallersLocale(uselocale(PlainLocale)) {
+  Current = this;
+  Reason[0] = 0;
   std::fegetenv(&CallersEnvironment);
   std::fesetenv(FE_DFL_ENV);
 }
@@ -31,35 +28,33 @@ void JMPBUFWrapper::clearSETJMPBuf() {
   if (Done)
     return;
   Done = true;
-  State.Current = Previous;
+  Current = Previous;
   std::fesetenv(&CallersEnvironment);
-  if (!Previous) {
-    State.Reason[0] = 0;
-    State.OutOfMemory = false;
-  }
+  uselocale(CallersLocale);
 }
 
 std::jmp_buf *Exceptions::get_currthrd_SETJMP_buf() {
-  return State.Current ? &State.Current->Buffer : nullptr;
+  return Current ? &Current->Buffer : nullptr;
 }
 
 const char *Exceptions::get_currthrd_SETJMP_reason() {
-  return State.Current ? State.Reason : nullptr;
+  return Current ? Current->Outermost.Reason : nullptr;
 }
 
 void Exceptions::invoke_LONGJMP(const char *Reason) {
   if (!Reason)
     Reason = "Unknown error";
-  JMPBUFWrapper *Frame = State.Current;
+  JMPBUFWrapper *const Frame = Current;
   if (!Frame) {
     // Only code outside every entry point gets here, which no request runs.
     std::fprintf(stderr, "kclc: internal error: %s\n", Reason);
     std::abort();
   }
   // Not snprintf: the reason may be the text of an allocation failure.
-  size_t Length = strnlen(Reason, sizeof(State.Reason) - 1);
-  std::memmove(State.Reason, Reason, Length);
-  State.Reason[Length] = 0;
+  auto &Kept = Frame->Outermost.Reason;
+  const size_t Length = strnlen(Reason, sizeof(Kept) - 1);
+  std::memmove(Kept, Reason, Length);
+  Kept[Length] = 0;
   // An error inside the clean-up skips the rest of it and jumps at once.
   if (function_ref<void()> CleanUp = std::exchange(Frame->CleanUp, nullptr))
     CleanUp();
@@ -68,11 +63,14 @@ void Exceptions::invoke_LONGJMP(const char *Reason) {
 }
 
 void Exceptions::outOfMemory(const char *Reason) {
-  State.OutOfMemory = true;
+  if (Current)
+    Current->Outermost.OutOfMemory = true;
   invoke_LONGJMP(Reason);
 }
 
-bool Exceptions::ranOutOfMemory() { return State.OutOfMemory; }
+bool Exceptions::ranOutOfMemory() {
+  return Current && Current->Outermost.OutOfMemory;
+}
 
 void llvm::LLVMAssert(const char *Condition, const char *File, unsigned Line) {
   Exceptions::invoke_LONGJMP(Condition ? Condition : "LLVMAssert fired");

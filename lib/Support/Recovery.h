@@ -7,7 +7,8 @@
 // Frames are kept per thread and nest; the innermost one receives the jump.
 // Inside a frame the floating-point environment is the default one: constants
 // are computed with the host's arithmetic, which must not follow the caller's
-// rounding, and the caller's traps must not end the process.
+// rounding, and the caller's traps must not end the process. Nor does the
+// caller's language count: some write 1.5 as 1,5.
 //
 // The jump runs no destructors. What a request makes belongs to one heap
 // record that the frame's clean-up function releases *before* the jump, while
@@ -22,6 +23,7 @@
 #include "llvm/ADT/STLExtras.h"
 #include <cfenv>
 #include <csetjmp>
+#include <locale.h>
 
 namespace llvm {
 
@@ -77,11 +79,21 @@ public:
 private:
   friend void Exceptions::invoke_LONGJMP(const char *);
   friend std::jmp_buf *Exceptions::get_currthrd_SETJMP_buf();
+  friend const char *Exceptions::get_currthrd_SETJMP_reason();
+  friend void Exceptions::outOfMemory(const char *);
+  friend bool Exceptions::ranOutOfMemory();
+
   std::jmp_buf Buffer;
-  JMPBUFWrapper *Previous;
+  JMPBUFWrapper *const Previous;
+  /// Knows of the thread's last jump. Not the thread itself: all threads of the
+  /// process pay for the memory that each has for the library.
+  JMPBUFWrapper &Outermost;
   function_ref<void()> CleanUp;
   std::fenv_t CallersEnvironment;
+  const locale_t CallersLocale;
   bool Done = false;
+  bool OutOfMemory = false;
+  char Reason[257];
 };
 
 /// Runs \p Work under a frame of its own. Returns false when an internal error

@@ -22,31 +22,46 @@ using namespace llvm;
 
 using Guard = __cxxabiv1::__guard;
 
-static thread_local struct {
-  Guard *Guards[16];
-  unsigned Count = 0;
-} Initializing;
+namespace {
+struct Initialization {
+  Guard *G;
+  Initialization *Outer;
+};
+} // namespace
+
+static thread_local Initialization *Innermost = nullptr;
+
+static void leaveInnermost() {
+  std::free(std::exchange(Innermost, Innermost->Outer));
+}
 
 extern "C" int __real___cxa_guard_acquire(Guard *);
 extern "C" void __real___cxa_guard_release(Guard *);
 
+[[noreturn]] static void fail(const char *Reason) {
+  for (; Innermost; leaveInnermost())
+    __cxxabiv1::__cxa_guard_abort(Innermost->G);
+  sys::Exceptions::outOfMemory(Reason);
+}
+
 extern "C" int __wrap___cxa_guard_acquire(Guard *G) {
-  int MustInitialize = __real___cxa_guard_acquire(G);
-  if (MustInitialize && Initializing.Count != std::size(Initializing.Guards))
-    Initializing.Guards[Initializing.Count++] = G;
-  return MustInitialize;
+  if (!__real___cxa_guard_acquire(G))
+    return false;
+  auto *New =
+      static_cast<Initialization *>(std::malloc(sizeof(Initialization)));
+  if (!New) {
+    __cxxabiv1::__cxa_guard_abort(G);
+    fail("Out of memory");
+  }
+  *New = {G, Innermost};
+  Innermost = New;
+  return true;
 }
 
 extern "C" void __wrap___cxa_guard_release(Guard *G) {
-  if (Initializing.Count && Initializing.Guards[Initializing.Count - 1] == G)
-    --Initializing.Count;
+  if (Innermost && Innermost->G == G)
+    leaveInnermost();
   __real___cxa_guard_release(G);
-}
-
-[[noreturn]] static void fail(const char *Reason) {
-  while (Initializing.Count)
-    __cxxabiv1::__cxa_guard_abort(Initializing.Guards[--Initializing.Count]);
-  sys::Exceptions::outOfMemory(Reason);
 }
 
 /// Nearly all code that calls itself allocates on the way down. What is left of

@@ -1,6 +1,7 @@
 #include "Support/Recovery.h"
 #include "llvm/Support/ErrorHandling.h"
 #include "gtest/gtest.h"
+#include <langinfo.h>
 #include <string>
 #include <thread>
 #include <vector>
@@ -46,4 +47,17 @@ TEST(Recovery, EveryThreadHasAFrameAndFatalErrorsUseIt) {
   for (std::thread &T : Threads)
     T.join();
   EXPECT_EQ(Recovered, 2000);
+}
+
+TEST(Recovery, CallersLanguageIsHarmless) {
+  const auto GetCharacters = [] { return std::string(nl_langinfo(CODESET)); };
+  const locale_t Own = newlocale(LC_ALL_MASK, "C.UTF-8", nullptr);
+  const locale_t Before = uselocale(Own);
+  std::string Inside;
+  EXPECT_TRUE(sys::runRecoverable([&] { Inside = GetCharacters(); }));
+  EXPECT_FALSE(sys::runRecoverable([] { KCLC_UNREACHABLE("jumps"); }));
+  EXPECT_EQ(GetCharacters(), "UTF-8");
+  EXPECT_NE(Inside, "UTF-8");
+  uselocale(Before);
+  freelocale(Own);
 }
