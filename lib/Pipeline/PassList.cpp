@@ -3,7 +3,6 @@
 #include "Pipeline/PassList.h"
 #include "Analysis/AddressSpaceAlias.h"
 #include "Analysis/IRRegisterPressureAnalysis.h"
-#include "Pipeline/LargeFunctions.h"
 #include "Pipeline/PassSwitches.h"
 #include "Support/RequestObjects.h"
 #include "Support/Spares.h"
@@ -32,7 +31,7 @@ PassList &PassList::operator<<(Pass *P) {
 PassList &PassList::addForLoops(Pass *P) {
   P = KGPU::applyPassSwitches(P);
   if (P) {
-    ForLoops.push_back(P);
+    Gate.addForLoops(*P);
     add(P);
   }
   return *this;
@@ -66,18 +65,18 @@ static Pass *createLibraryInfo() {
 
 ModulePasses::ModulePasses(function_ref<void(PassList &)> Add)
     : Assumptions(new AssumptionCacheTracker) {
-  PassList List(Manager);
+  PassList List(Manager, Gate);
   List << createLibraryInfo() << Assumptions;
   Add(List);
-  ForLoops.assign(List.getForLoops().begin(), List.getForLoops().end());
 }
 
 bool ModulePasses::run(Module &M) {
-  bool Changed;
-  {
-    const LargeFunctionGate Gate(M, ForLoops);
-    Changed = Manager.run(M);
-  }
+  LLVMContext &Context = M.getContext();
+  OptPassGate &Before = Context.getOptPassGate();
+  Gate.enter(M);
+  Context.setOptPassGate(Gate);
+  const bool Changed = Manager.run(M);
+  Context.setOptPassGate(Before);
   // It would follow the module's functions to their end, on this thread.
   Assumptions->releaseMemory();
   return Changed;
