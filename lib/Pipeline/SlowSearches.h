@@ -12,8 +12,7 @@
 namespace llvm {
 class Function;
 
-/// False where every store seems to go to a place of its own outside private
-/// memory.
+/// False where every store seems to go to a place of its own.
 bool mayHaveDeadStores(const Function &F);
 
 /// Whether two operands of a sum or product of three, or the base and a part of
