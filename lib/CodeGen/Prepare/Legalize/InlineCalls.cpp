@@ -1,7 +1,7 @@
 //===- InlineCalls.cpp - Functions that can't be called ------------------===//
 
 #include "CodeGen/Prepare/Legalize/InlineCalls.h"
-#include "CodeGen/Prepare/Int64/WidenIntegers.h"
+#include "CodeGen/Prepare/WideIntegers/WidenIntegers.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/Inlining.h"
 #include "Passes.h"

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_PREPARE_INT64_WIDENINTEGERS_H
-#define KCLC_CODEGEN_PREPARE_INT64_WIDENINTEGERS_H
+#ifndef KCLC_CODEGEN_PREPARE_WIDEINTEGERS_WIDENINTEGERS_H
+#define KCLC_CODEGEN_PREPARE_WIDEINTEGERS_WIDENINTEGERS_H
 
 namespace llvm {
 class Function;
@@ -21,4 +21,4 @@ bool widenIntegers(Function &F);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_PREPARE_INT64_WIDENINTEGERS_H
+#endif // KCLC_CODEGEN_PREPARE_WIDEINTEGERS_WIDENINTEGERS_H

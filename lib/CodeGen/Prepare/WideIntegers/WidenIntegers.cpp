@@ -1,7 +1,7 @@
 //===- WidenIntegers.cpp - Integers of widths that the GPU lacks ----------===//
 
-#include "CodeGen/Prepare/Int64/WidenIntegers.h"
-#include "CodeGen/Prepare/Int64/SimplifyI64.h"
+#include "CodeGen/Prepare/WideIntegers/WidenIntegers.h"
+#include "CodeGen/Prepare/WideIntegers/SimplifyWideIntegers.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/MemoryPieces.h"
 #include "IR/Rewrite/UseReplacement.h"

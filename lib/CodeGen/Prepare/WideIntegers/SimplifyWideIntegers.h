@@ -1,4 +1,4 @@
-//===- SimplifyI64.h - The harder wide operations in simpler ones ---------===//
+//===- SimplifyWideIntegers.h - Hard operations by simple ones --*- C++ -*-===//
 //
 // Division, conversions from and to floating point, bit counts and the like
 // become additions, shifts, compares and selects, still on integers of 64 bits
@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_PREPARE_INT64_SIMPLIFYI64_H
-#define KCLC_CODEGEN_PREPARE_INT64_SIMPLIFYI64_H
+#ifndef KCLC_CODEGEN_PREPARE_WIDEINTEGERS_SIMPLIFYWIDEINTEGERS_H
+#define KCLC_CODEGEN_PREPARE_WIDEINTEGERS_SIMPLIFYWIDEINTEGERS_H
 
 namespace llvm {
 class Function;
@@ -26,4 +26,4 @@ bool simplifyWideOperations(Function &F);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_PREPARE_INT64_SIMPLIFYI64_H
+#endif // KCLC_CODEGEN_PREPARE_WIDEINTEGERS_SIMPLIFYWIDEINTEGERS_H

@@ -1,11 +1,11 @@
-//===- EmulateI64Test.cpp - Pairs of words compute as 64 bits do ----------===//
+//===- EmulateWideIntegersTest.cpp - Pairs of words compute as 64 bits do -===//
 //
 // Each function runs in the infrastructure's interpreter as it is written and
 // as the pass leaves it.
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Int64/EmulateI64.h"
+#include "CodeGen/Prepare/WideIntegers/EmulateWideIntegers.h"
 #include "../InterpretedIR.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
@@ -53,7 +53,7 @@ void compare(const std::string &Text) {
 }
 } // namespace
 
-TEST(EmulateI64, Operations) {
+TEST(EmulateWideIntegers, Operations) {
   // Each computes %r from %x and %y; %n is a shift amount, %d no zero.
   const char *const Bodies[] = {
       "%r = add i64 %x, %y",
@@ -91,7 +91,7 @@ TEST(EmulateI64, Operations) {
             std::string(Body) + "\nret i64 %r\n}\n");
 }
 
-TEST(EmulateI64, HighProducts) {
+TEST(EmulateWideIntegers, HighProducts) {
   const auto Multiply = [](const std::string &Name) {
     return "declare i64 @llvm.kgpu." + Name +
            "(i64, i64)\ndefine i64 @f(i64 %x, i64 %y) {\n%r = call i64 "
@@ -107,7 +107,7 @@ TEST(EmulateI64, HighProducts) {
     }
 }
 
-TEST(EmulateI64, Signs) {
+TEST(EmulateWideIntegers, Signs) {
   const auto Change = [](unsigned Mode) {
     return "declare i64 @llvm.kgpu.iabsneg.i64(i64, i32)\n"
            "define i64 @f(i64 %x, i64 %y) {\n"
@@ -123,7 +123,7 @@ TEST(EmulateI64, Signs) {
   }
 }
 
-TEST(EmulateI64, Compares) {
+TEST(EmulateWideIntegers, Compares) {
   for (const char *Predicate :
        {"eq", "ne", "ugt", "uge", "ult", "ule", "sgt", "sge", "slt", "sle"})
     compare("define i64 @f(i64 %x, i64 %y) {\n%c = icmp " +
@@ -131,7 +131,7 @@ TEST(EmulateI64, Compares) {
             " i64 %x, %y\n%r = select i1 %c, i64 %x, i64 7\nret i64 %r\n}\n");
 }
 
-TEST(EmulateI64, ControlFlow) {
+TEST(EmulateWideIntegers, ControlFlow) {
   compare(R"(
     define i64 @f(i64 %x, i64 %y) {
     entry:
@@ -160,7 +160,7 @@ TEST(EmulateI64, ControlFlow) {
 
 // The interpreter converts by the host's rules, which say nothing about values
 // that do not fit: those are compared with what OpenCL programs may expect.
-TEST(EmulateI64, FloatingPoint) {
+TEST(EmulateWideIntegers, FloatingPoint) {
   const auto Convert = [](const std::string &Operation) {
     return "define i64 @f(i64 %x, i64 %y) {\n" + Operation + "\nret i64 %r\n}";
   };

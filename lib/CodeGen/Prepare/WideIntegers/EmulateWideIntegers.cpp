@@ -1,8 +1,8 @@
-//===- EmulateI64.cpp - Wide integers as 32-bit ones ----------------------===//
+//===- EmulateWideIntegers.cpp - Wide integers as 32-bit ones -------------===//
 
-#include "CodeGen/Prepare/Int64/EmulateI64.h"
-#include "CodeGen/Prepare/Int64/SimplifyI64.h"
-#include "CodeGen/Prepare/Int64/WidenIntegers.h"
+#include "CodeGen/Prepare/WideIntegers/EmulateWideIntegers.h"
+#include "CodeGen/Prepare/WideIntegers/SimplifyWideIntegers.h"
+#include "CodeGen/Prepare/WideIntegers/WidenIntegers.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/MemoryPieces.h"
 #include "IR/Rewrite/UseReplacement.h"

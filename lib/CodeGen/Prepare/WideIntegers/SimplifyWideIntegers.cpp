@@ -1,6 +1,6 @@
-//===- SimplifyI64.cpp - The harder wide operations in simpler ones -------===//
+//===- SimplifyWideIntegers.cpp - Hard operations by simple ones ----------===//
 
-#include "CodeGen/Prepare/Int64/SimplifyI64.h"
+#include "CodeGen/Prepare/WideIntegers/SimplifyWideIntegers.h"
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Support/Recovery.h"
