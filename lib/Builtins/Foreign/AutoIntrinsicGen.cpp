@@ -8,7 +8,6 @@
 //===----------------------------------------------------------------------===//
 
 #include "Builtins/Foreign/IntrinsicNames.h"
-#include "Transforms/ByName/ByName.h"
 #include "llvm/IR/Attributes.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
@@ -21,6 +20,10 @@ static cl::opt<bool>
     Disabled("no-emit-cl-intrinsic",
              cl::desc("Do not emit OpenCL intrinsic automatically (Useful to "
                       "create C-based runtime)"));
+
+namespace llvm {
+void initializeAutoIntrinsicGenPass(PassRegistry &);
+} // namespace llvm
 
 namespace {
 class AutoIntrinsicGen : public ModulePass {
