@@ -67,6 +67,8 @@ static cl::opt<bool> EnableHintChecker("enable-hint-checker", cl::Hidden,
 static cl::opt<bool>
     KeepDeadBlocks("disable-cgp-delete-dead-blocks", cl::Hidden,
                    cl::desc("Disable deleting dead blocks in CodeGenPrepare"));
+static cl::opt<bool> NoScheduler("no-sched", cl::Hidden,
+                                 cl::desc("Leave instructions in their order"));
 
 // The infrastructure's passes over machine code that only save time are left
 // out as well: late optimisation and block placement. They know nothing of
@@ -189,9 +191,6 @@ void KGPUPassConfig::addMachineSSAOptimization() {
   }
   printAndVerify("After SSA optimisation");
 }
-
-static cl::opt<bool> NoScheduler("no-sched", cl::Hidden,
-                                 cl::desc("Leave instructions in their order"));
 
 bool KGPUPassConfig::schedules() const {
   return !NoScheduler && !KTM.CompileOpts.DisableScheduler &&

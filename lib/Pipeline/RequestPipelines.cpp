@@ -68,6 +68,11 @@
 using namespace llvm;
 
 static cl::opt<bool>
+    KeepQuestions("no-replace-non-bootstrap-fns", cl::Hidden,
+                  cl::desc("Answer what programs ask about their chip at the "
+                           "link alone"));
+
+static cl::opt<bool>
     UseGVN("gvn-after-vectorization", cl::Hidden,
            cl::desc("Run GVN instead of Early CSE after vectorization passes"));
 
@@ -101,11 +106,6 @@ void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel) {
   // Instruction combining has folded the divisions that have a simpler form.
   Passes << createReplaceFDIVPass() << createCreateMapsPass();
 }
-
-static cl::opt<bool>
-    KeepQuestions("no-replace-non-bootstrap-fns", cl::Hidden,
-                  cl::desc("Answer what programs ask about their chip at the "
-                           "link alone"));
 
 void KGPU::addFunctionPasses(PassList &Passes,
                              const KGPUPassManagerBuilder &Builder) {

@@ -23,6 +23,15 @@ static cl::opt<bool>
 static cl::opt<bool> OpenCLSinglePool(
     "kgpu-enable-opencl-single-pool", cl::init(true),
     cl::desc("Enable single pool for OpenCL for supported arch"));
+static cl::opt<bool>
+    UnifiedRA("kgpu-enable-unified-ra", cl::init(true), cl::Hidden,
+              cl::desc("Enable unified RA (Global RA for DX)"));
+static cl::opt<bool>
+    ForceDisableReserveHalf("force-disable-reserve-half", cl::Hidden,
+                            cl::desc("Force option DisableReserveHalf"));
+static cl::opt<bool>
+    EnableCBCaching("enable-cb-caching", cl::init(true), cl::Hidden,
+                    cl::desc("Enable constant buffer caching"));
 
 namespace {
 
@@ -94,17 +103,6 @@ bool llvm::shouldEnableSinglePoolCL(const Module &M,
   int Mode = Options[OPT_SINGLE_POOL_MODE];
   return Mode == 1 || (Mode != 2 && Gains);
 }
-
-static cl::opt<bool>
-    UnifiedRA("kgpu-enable-unified-ra", cl::init(true), cl::Hidden,
-              cl::desc("Enable unified RA (Global RA for DX)"));
-static cl::opt<bool>
-    ForceDisableReserveHalf("force-disable-reserve-half", cl::Hidden,
-                            cl::desc("Force option DisableReserveHalf"));
-
-static cl::opt<bool>
-    EnableCBCaching("enable-cb-caching", cl::init(true), cl::Hidden,
-                    cl::desc("Enable constant buffer caching"));
 
 static unsigned countFunctions(const Module &M) {
   return count_if(M, [](const Function &F) { return !F.isDeclaration(); });

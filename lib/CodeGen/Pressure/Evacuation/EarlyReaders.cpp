@@ -1,6 +1,7 @@
 //===- EarlyReaders.cpp - Sums in front of a crowd ------------------------===//
 
 #include "CodeGen/Pressure/Evacuation/EarlyReaders.h"
+#include "CodeGen/Pressure/Evacuation/ClusterStrategy.h"
 #include "CodeGen/Pressure/Evacuation/Computation.h"
 #include "CodeGen/Pressure/Evacuation/HotSpans.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
@@ -10,39 +11,9 @@
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/CodeGen/MachinePostDominators.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
-#include "llvm/Support/CommandLine.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
-
-namespace {
-enum Clustering { Greedy, Congruent };
-enum Motion { GreedyNoCostBenefit, ClusterCostBenefit };
-enum Pruning { RPSavingOnly, RPSavingWithBackouts };
-} // namespace
-
-static cl::opt<Clustering> Clusterize(
-    "clusterize", cl::init(Congruent), cl::desc("choose clusterize strategy"),
-    cl::values(clEnumVal(Greedy, "Treat each root as a separate cluster"),
-               clEnumVal(Congruent, "Try to group multiple related/congruent "
-                                    "roots into one cluster")));
-static cl::opt<Motion> CodeMotion(
-    "global-code-motion", cl::init(ClusterCostBenefit),
-    cl::desc("choose code motion strategy"),
-    cl::values(clEnumVal(GreedyNoCostBenefit,
-                         "Code motion for every root instruction without "
-                         "benefit analysis"),
-               clEnumVal(ClusterCostBenefit, "Code motion in instruction "
-                                             "cluster granularity if "
-                                             "beneficial")));
-static cl::opt<Pruning>
-    Prune("cluster-prune", cl::init(RPSavingWithBackouts),
-          cl::desc("choose cluster pruning strategy"),
-          cl::values(clEnumVal(RPSavingOnly, "Keep or reject whole cluster "
-                                             "based on its RP saving only"),
-                     clEnumVal(RPSavingWithBackouts,
-                               "Attempt backing out congruent root(s) from "
-                               "cluster for RP saving")));
 
 namespace {
 
@@ -154,7 +125,7 @@ void EarlyReaders::backOut(Cluster &C) const {
 std::vector<Cluster> EarlyReaders::findClusters() const {
   IntEqClasses Classes(Able.size());
   DenseMap<Register, unsigned> Related;
-  for (unsigned N = 0; N != Able.size() && Clusterize == Congruent; ++N)
+  for (unsigned N = 0; N != Able.size() && joinsRelatedReaders(); ++N)
     for (const MachineOperand &MO : Able[N]->explicit_operands())
       if (MO.isReg() && isGeneralRegister(Flow.MRI, MO.getReg()))
         Classes.join(N, Related.try_emplace(MO.getReg(), N).first->second);
@@ -167,8 +138,8 @@ std::vector<Cluster> EarlyReaders::findClusters() const {
 
 /// Moves \p C in front of the span if that pays; returns its length then.
 unsigned EarlyReaders::move(Cluster &C) {
-  if (CodeMotion == ClusterCostBenefit) {
-    if (Prune == RPSavingWithBackouts)
+  if (comparesCosts()) {
+    if (leavesCostlyReaders())
       backOut(C);
     if (getSaving(C) <= 0)
       return 0;
