@@ -62,53 +62,58 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
   if (!Name || Result.getLookupKind() != Sema::LookupOrdinaryName ||
       Result.isForRedeclaration())
     return false;
+  if (const BuiltinFamily *Family = findBuiltinFamily(Name->getName()))
+    addFamily(Result, *Name, *Family);
+  else if (NamedDecl *D = findOther(Result, *Name))
+    Result.addDecl(D);
+  Result.resolveKind();
+  return !Result.empty();
+}
 
+bool OpenCLAnalysis::isNewPlace(SourceLocation Place) {
+  return std::exchange(LastChecked, Place) != Place;
+}
+
+void OpenCLAnalysis::addFamily(LookupResult &Result, IdentifierInfo &Name,
+                               const BuiltinFamily &Family) {
   const SourceLocation Place = Result.getNameLoc();
-  // The parser may look up one and the same name several times.
-  const bool IsNew = Place != LastChecked;
-  const BuiltinFamily *Family = findBuiltinFamily(Name->getName());
   // Clang asks quietly for what a misspelt name may mean.
   const bool IsSuggestion = Result.isSuppressingDiagnostics();
-  if (IsSuggestion && Family &&
-      !(isAvailable(*Family) && isCalled(Place, S.getSourceManager())))
-    return false;
-  if (Family) {
-    LastChecked = Place;
-    if (IsNew && !IsSuggestion)
-      checkCondition(*Family);
-    for (FunctionDecl *F : Builtins.declare(*Name, *Family))
-      Result.addDecl(F);
-    Result.resolveKind();
-    return !Result.empty();
-  }
+  if (IsSuggestion &&
+      !(isAvailable(Family) && isCalled(Place, S.getSourceManager())))
+    return;
+  if (isNewPlace(Place) && !IsSuggestion)
+    checkCondition(Family);
+  for (FunctionDecl *F : Builtins.declare(Name, Family))
+    Result.addDecl(F);
+}
 
-  if (Unavailable.try_emplace(Name).second) {
-    if (NamedDecl *D = declareLanguageName(S, *Name, HasWideVectors)) {
-      Result.addDecl(D);
-      Result.resolveKind();
-      return true;
-    }
+NamedDecl *OpenCLAnalysis::findOther(const LookupResult &Result,
+                                     IdentifierInfo &Name) {
+  const bool IsForeign = isForeignGather(Name.getName());
+  if (Unavailable.try_emplace(&Name).second) {
+    if (NamedDecl *D = declareLanguageName(S, Name, HasWideVectors))
+      return D;
     // Where the version has them, only a look-up for a type's name gets here.
-    if (isForeignGather(Name->getName()) ||
-        (!Name->getBuiltinID() &&
-         isNewerFunction(S.Context.BuiltinInfo, Name->getName())))
-      Unavailable[Name] = Builtins.declareUnknown(*Name);
+    if (IsForeign || (!Name.getBuiltinID() &&
+                      isNewerFunction(S.Context.BuiltinInfo, Name.getName())))
+      Unavailable[&Name] = Builtins.declareUnknown(Name);
   }
-  FunctionDecl *Found = IsSuggestion ? nullptr : Unavailable[Name];
+  FunctionDecl *Found =
+      Result.isSuppressingDiagnostics() ? nullptr : Unavailable[&Name];
   if (!Found) {
     // Clang declares its own functions where nothing else has their name.
-    if (!Name->getBuiltinID())
+    if (!Name.getBuiltinID())
       offerNames();
-    return false;
+    return nullptr;
   }
-  LastChecked = Place;
-  if (IsNew && isForeignGather(Name->getName()))
-    error(S, Place, "target does not support this image gather builtin");
-  else if (IsNew)
-    error(S, Place, "OpenCL 2.0 built-in is not supported");
-  Result.addDecl(Found);
-  Result.resolveKind();
-  return true;
+  if (!isNewPlace(Result.getNameLoc()))
+    return Found;
+  if (IsForeign)
+    error(S, LastChecked, "target does not support this image gather builtin");
+  else
+    error(S, LastChecked, "OpenCL 2.0 built-in is not supported");
+  return Found;
 }
 
 /// Clang looks for the meaning of a misspelt name among those that it has seen.

@@ -59,6 +59,12 @@ public:
   void joinBuiltins(FunctionDecl &Own);
 
 private:
+  /// False when the parser looks up one and the same name once more.
+  bool isNewPlace(SourceLocation Place);
+  void addFamily(LookupResult &Result, IdentifierInfo &Name,
+                 const BuiltinFamily &Family);
+  /// What the language calls \p Name, or a function that is not available.
+  NamedDecl *findOther(const LookupResult &Result, IdentifierInfo &Name);
   void offerNames();
   bool isAvailable(const BuiltinFamily &Family) const;
   /// Of a call at LastChecked.

@@ -43,7 +43,18 @@ public:
   void place(const Loop *Parent);
 
 private:
+  /// A block, or a loop as a whole.
+  struct Node {
+    BasicBlock *Block;
+    const Loop *Inner;
+    unsigned Waiting = 0; ///< for blocks in front of it
+    SmallVector<unsigned, 2> Next;
+  };
+  using Graph = std::map<unsigned, Node>; ///< by their old places
+
   const Loop *getInnerLoop(const BasicBlock &Block, const Loop *Parent) const;
+  unsigned addNode(Graph &Nodes, BasicBlock &Block, const Loop *Parent) const;
+  void addWays(Graph &Nodes, BasicBlock &Block, const Loop *Parent) const;
 
   Function &F;
   const LoopInfo &Loops;
@@ -68,41 +79,42 @@ const Loop *Sorter::getInnerLoop(const BasicBlock &Block,
   return L;
 }
 
+/// Returns the place of the node that stands for \p Block.
+unsigned Sorter::addNode(Graph &Nodes, BasicBlock &Block,
+                         const Loop *Parent) const {
+  const Loop *Inner = getInnerLoop(Block, Parent);
+  BasicBlock *First = Inner ? Inner->getHeader() : &Block;
+  const unsigned Place = Places.lookup(First);
+  Node &N = Nodes[Place];
+  N.Block = First;
+  N.Inner = Inner;
+  return Place;
+}
+
+/// Adds where \p Block leads to, but for the next round of \p Parent.
+void Sorter::addWays(Graph &Nodes, BasicBlock &Block,
+                     const Loop *Parent) const {
+  const unsigned From = addNode(Nodes, Block, Parent);
+  for (BasicBlock *Next : successors(&Block)) {
+    if (Parent && (!Parent->contains(Next) || Next == Parent->getHeader()))
+      continue;
+    const unsigned To = addNode(Nodes, *Next, Parent);
+    if (To == From)
+      continue;
+    Nodes[From].Next.push_back(To);
+    ++Nodes[To].Waiting;
+  }
+}
+
 void Sorter::place(const Loop *Parent) {
-  struct Node {
-    BasicBlock *Block;
-    const Loop *Inner;
-    unsigned Waiting = 0; // for blocks in front of it
-    SmallVector<unsigned, 2> Next;
-  };
-  // By their old places.
-  std::map<unsigned, Node> Nodes;
-  const auto GetPlace = [&](BasicBlock &Block) {
-    const Loop *Inner = getInnerLoop(Block, Parent);
-    BasicBlock *First = Inner ? Inner->getHeader() : &Block;
-    const unsigned Place = Places.lookup(First);
-    Node &N = Nodes[Place];
-    N.Block = First;
-    N.Inner = Inner;
-    return Place;
-  };
-  const auto AddWays = [&](BasicBlock &Block) {
-    const unsigned From = GetPlace(Block);
-    for (BasicBlock *Next : successors(&Block)) {
-      if (Parent && (!Parent->contains(Next) || Next == Parent->getHeader()))
-        continue;
-      const unsigned To = GetPlace(*Next);
-      if (To == From)
-        continue;
-      Nodes[From].Next.push_back(To);
-      ++Nodes[To].Waiting;
-    }
-  };
+  Graph Nodes;
   if (Parent)
-    for_each(Parent->blocks(), [&](BasicBlock *Block) { AddWays(*Block); });
+    for (BasicBlock *Block : Parent->blocks())
+      addWays(Nodes, *Block, Parent);
   else
-    for_each(F, AddWays);
-  /// Blocks that wait for no other.
+    for (BasicBlock &Block : F)
+      addWays(Nodes, Block, Parent);
+  // Blocks that wait for no other.
   std::set<unsigned> Ready;
   for (const auto &[Place, N] : Nodes)
     if (!N.Waiting)

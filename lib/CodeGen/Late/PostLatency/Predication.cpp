@@ -96,25 +96,14 @@ static bool isSmall(const MachineBasicBlock *A, const MachineBasicBlock *B,
   return (!A || A->size() <= MostInstrs) && (!B || B->size() <= MostInstrs);
 }
 
-/// Fills \p R when the branch at the end of \p Head begins a region that can be
-/// predicated.
-static bool canApplyPred(MachineBasicBlock &Head, Region &R) {
-  const KGPUTargetMachine &TM = KGPUTargetMachine::get(*Head.getParent());
-  const KGPUWorkarounds &Has = getTargetFeatures().getWorkarounds();
-  if (Head.size() < 2 || Head.hasAddressTaken() ||
-      Head.back().getOpcode() != BRANCH ||
-      Head.back().getOperand(0).getReg() != P0_0)
-    return false;
-  const uint64_t Word = Info::getModifierVal(Head.back());
-  if (const unsigned Hint = Mod::WavePairSplit.get(Word);
-      getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE) && Hint != 0 &&
-      Hint != Mod::WavePairSplit.max())
-    return false;
-
-  MachineBasicBlock *Taken = nullptr, *Other = nullptr;
+/// Finds the sides of the branch at the end of \p R's head and where they meet.
+/// False if they are more than a block each.
+static bool findSides(Region &R) {
+  MachineBasicBlock &Head = *R.Head, *Taken = nullptr, *Other = nullptr;
   SmallVector<MachineOperand, 3> Cond;
-  if (TM.getInstrInfo()->analyzeBranch(Head, Taken, Other, Cond) || !Taken ||
-      Cond.empty())
+  if (Head.getParent()->getSubtarget().getInstrInfo()->analyzeBranch(
+          Head, Taken, Other, Cond) ||
+      !Taken || Cond.empty())
     return false;
   if (!Other)
     for (MachineBasicBlock *Next : Head.successors())
@@ -136,23 +125,43 @@ static bool canApplyPred(MachineBasicBlock &Head, Region &R) {
   if ((Other && (Other->succ_size() != 1 || *Other->succ_begin() != Join)) ||
       (!Taken && !Other))
     return false;
+  R.WhenTrue = Taken;
+  R.WhenFalse = Other;
+  R.Join = Join;
   // In this order, one behind the other.
-  if (!Head.isLayoutSuccessor(Other ? Other : Taken) ||
-      (Taken && Other && !Other->isLayoutSuccessor(Taken)))
+  return Head.isLayoutSuccessor(Other ? Other : Taken) &&
+         (!Taken || !Other || Other->isLayoutSuccessor(Taken));
+}
+
+/// Fills \p R when the branch at the end of \p Head begins a region that can be
+/// predicated.
+static bool canApplyPred(MachineBasicBlock &Head, Region &R) {
+  if (Head.size() < 2 || Head.hasAddressTaken() ||
+      Head.back().getOpcode() != BRANCH ||
+      Head.back().getOperand(0).getReg() != P0_0)
+    return false;
+  const uint64_t Word = Info::getModifierVal(Head.back());
+  if (const unsigned Hint = Mod::WavePairSplit.get(Word);
+      getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE) && Hint != 0 &&
+      Hint != Mod::WavePairSplit.max())
+    return false;
+  R.Head = &Head;
+  if (!findSides(R))
     return false;
 
-  const bool Mode = TM.CompileOpts.JoinPointFlag;
+  const bool Mode =
+      KGPUTargetMachine::get(*Head.getParent()).CompileOpts.JoinPointFlag;
+  const KGPUWorkarounds &Has = getTargetFeatures().getWorkarounds();
   const bool MayHaveAliases =
       Mode || !(Has.NoAliasInPredicationMk5() || Has.NoAliasInPredicationMk6());
-  for (const MachineBasicBlock *Side : {Taken, Other})
+  for (const MachineBasicBlock *Side : {R.WhenTrue, R.WhenFalse})
     if (Side &&
         (Side->hasAddressTaken() || !isSafeToPred(*Side, MayHaveAliases)))
       return false;
-  if (!isSmall(Taken, Other, Mode) || isUniform(Head.back(), P0_0))
+  if (!isSmall(R.WhenTrue, R.WhenFalse, Mode) || isUniform(Head.back(), P0_0))
     return false;
   if (Mod::SrcMod[0].get(Word) & Mod::Negate)
-    std::swap(Taken, Other);
-  R = {&Head, Taken, Other, Join};
+    std::swap(R.WhenTrue, R.WhenFalse);
   return true;
 }
 
