@@ -11,11 +11,11 @@ namespace llvm {
 
 using namespace llvm;
 
-/// The stock passes that the pipelines use, of the libraries that hold many
-/// more. Those libraries' own functions name all of theirs, and with them would
-/// come profiles, sanitizers and other programming models, whose options and
-/// tables every process would set up as it loads the compiler. Analyses come
-/// with the passes that need them.
+/// The stock passes that the pipelines use, and some that developers run by
+/// their names. The libraries that hold them have functions which name all of
+/// theirs, and with them would come profiles, sanitizers and other programming
+/// models, whose options and tables every process would set up as it loads the
+/// compiler. Analyses come with the passes that need them.
 static void initializeStockTransforms(PassRegistry &Registry) {
   initializeADCELegacyPassPass(Registry);
   initializeAggressiveInstCombinerLegacyPassPass(Registry);

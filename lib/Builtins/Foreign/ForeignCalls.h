@@ -15,9 +15,8 @@ namespace KGPU {
 void resolveBuiltinCalls(Module &M);
 
 /// Gives functions that nobody has defined in a program the meaning that their
-/// names have: of C's library, whose functions Clang calls where a program
-/// calls
-/// __builtin_tanf, and of intrinsics. True if lowerBuiltins() has to follow.
+/// names have: of C's library, which Clang calls for __builtin_tanf, and of
+/// intrinsics. True if lowerBuiltins() has to follow.
 bool resolveKnownNames(Module &M);
 
 } // namespace KGPU

@@ -216,8 +216,8 @@ bool Sum::hasSameVariables(const Sum &Other) const {
          });
 }
 
-/// Whether \p B is that far behind \p A in memory. Forms count as if no sum
-/// overflowed.
+/// Whether \p B is that far behind \p A in memory. The forms that have brought
+/// the two together are no proof: they count as if no sum overflowed.
 static bool isDistance(Instruction &A, Instruction &B, uint64_t Bytes) {
   const DataLayout &Layout = A.getModule()->getDataLayout();
   const Sum From(*getLoadStorePointerOperand(&A), Layout),
