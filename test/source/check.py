@@ -50,6 +50,14 @@ def find_includes_down(sources):
                 yield f"{path}: {include} is below it in the order of lib/CMakeLists.txt"
 
 
+def find_includes_of_front_end(sources):
+    """Shaders come without a front end: what they pass through knows none."""
+    for path, text in sources.items():
+        if path.parts[1] in ("Transforms", "Disassembler", "Assembly", "CodeGen", "Pipeline"):
+            for include in re.findall(r'^#include "((?:FrontEnd|Builtins)/[^"]+)"', text, re.M):
+                yield f"{path}: {include} is for OpenCL C alone"
+
+
 def find_full_folders(sources):
     """Nobody finds a file in a folder that doesn't fit on a screen."""
     most = 30
@@ -75,6 +83,7 @@ def main():
     faults = [
         *find_unlisted_passes(sources),
         *find_includes_down(sources),
+        *find_includes_of_front_end(sources),
         *find_full_folders(sources),
         *find_unmapped_folders(sources),
     ]
