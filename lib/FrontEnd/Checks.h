@@ -19,7 +19,7 @@ void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 /// Whether only the running program knows the number that stands for a sampler.
 bool isComputedSampler(const ASTContext &Context, const Expr &Sampler);
 
-// The next five get every statement and expression of a declaration, the outer
+// The next six get every statement and expression of a declaration, the outer
 // ones first.
 
 /// Reports a wrong call of a built-in function, and completes a right one with
@@ -37,6 +37,10 @@ void useGenericAddresses(const ASTContext &Context, Stmt &Part);
 
 /// Makes the denormal constants zero that \p Part computes with.
 void flushDenormalOperands(const ASTContext &Context, Stmt &Part);
+
+/// Gives the loops directly in \p Part an empty step if they have none, but
+/// `continue` leads to it.
+void addLoopSteps(const ASTContext &Context, Stmt &Part);
 
 /// Puts the values of a function's samplers where a call names them, and takes
 /// them out of what a block captures. Reports a call that computes one.

@@ -302,6 +302,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       checkPointerChoice(S, Part);
       useGenericAddresses(S.Context, Part);
       flushDenormalOperands(S.Context, Part);
+      addLoopSteps(S.Context, Part);
       Called->replace(Part);
     });
     auto *F = dyn_cast<FunctionDecl>(D);

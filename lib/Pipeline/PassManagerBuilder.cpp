@@ -9,6 +9,7 @@
 #include "Transforms/Arrays/CopyRuns.h"
 #include "Transforms/Arrays/PartedArrays.h"
 #include "Transforms/Arrays/VectorReplacement.h"
+#include "Transforms/Flow/LoopExits.h"
 #include "Transforms/Flow/ReturnCopies.h"
 #include "Transforms/Flow/SpeculateArms.h"
 #include "Transforms/Flow/TailDuplication.h"
@@ -200,6 +201,9 @@ void ModulePipeline::inlineFunctions() {
     if (B.OptLevel >= 3)
       Passes << createArgumentPromotionPass(/*maxElements=*/3);
   }
+  // What a kernel passes to a function is equal for all lanes. In front of all
+  // that moves code out of loops.
+  Passes << createJointExitsPass();
   // Behind the inliner, which brings queries to the kernels that require a
   // size.
   Passes << createWorkItemRangesPass();

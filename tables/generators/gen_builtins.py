@@ -75,6 +75,10 @@ for number, row in enumerate(functions):
 conditions = sorted({condition(row) for row in families.values()}, key=str)
 
 
+def is_shared(row):
+    return "shared" in families[row.family].conditions
+
+
 def run(name, width):
     found = runs[width].get(families[name].alias or name, [])
     assert found == list(range(found[0], found[0] + len(found))) if found else True, name
@@ -90,7 +94,7 @@ with open(out, "w") as f:
 
     family_numbers = {name: i for i, name in enumerate(sorted(families, key=str.encode))}
     cells = [f"{{{texts.add(row.name + chr(0))}, {signature(row)}, {len(params(row))}, {family_numbers[row.family]}, "
-             f"{str(VARIADIC in row.params).lower()}}}" for row in functions]
+             f"{str(VARIADIC in row.params).lower()}, {str(is_shared(row)).lower()}}}" for row in functions]
     called = []
     for name in family_numbers:
         wide, narrow = run(name, 64), run(name, 32)

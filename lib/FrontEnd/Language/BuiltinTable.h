@@ -72,6 +72,7 @@ struct BuiltinFunction {
   uint8_t NumParams;
   uint16_t Family;
   bool Variadic;
+  bool Shared; ///< It asks about other lanes, or they notice when it is called.
 
   llvm::StringRef getName() const;
   /// What programs call.

@@ -32,6 +32,11 @@ bool llvm::isSubgroupInstructionThatDependsOnWhoAreActive(
   return callsIntrinsicWith(I, DependsOnLanes);
 }
 
+bool llvm::isSharedInstruction(const Instruction &I) {
+  return callsIntrinsicWith(I, Shared) || callsIntrinsicWith(I, Atomic) ||
+         callsIntrinsicWith(I, DependsOnLanes);
+}
+
 bool llvm::isImplicitGradientInstruction(const Instruction &I) {
   switch (KGPU::getIntrinsicID(I)) {
   case Intrinsic::kgpu_dsx:

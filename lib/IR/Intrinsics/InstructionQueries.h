@@ -30,6 +30,10 @@ bool isElementaryFunction(unsigned Id);
 /// where others are.
 bool isSubgroupInstructionThatDependsOnWhoAreActive(const Instruction &I);
 
+/// Other lanes notice when an intrinsic is called, or its result depends on
+/// them.
+bool isSharedInstruction(const Instruction &I);
+
 /// Takes derivatives, by itself or to choose the level of a texture: it reads
 /// what the neighbouring pixels have.
 bool isImplicitGradientInstruction(const Instruction &I);

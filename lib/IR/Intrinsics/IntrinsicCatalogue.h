@@ -70,7 +70,8 @@ enum IntrinsicFact : uint8_t {
   DependsOnLanes = 8,
   Atomic = 16,
   Elementwise = 32,
-  Speculatable = 64
+  Speculatable = 64,
+  Shared = 128
 };
 
 struct IntrinsicRecord {

@@ -11,7 +11,7 @@
 #include "Transforms/Expansion/ExpandedCall.h"
 #include "Transforms/Expansion/Matrices.h"
 #include "Transforms/Expansion/QuadOrder.h"
-#include "Transforms/Flow/LoopExits.h"
+#include "Transforms/Flow/WaysBack.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"

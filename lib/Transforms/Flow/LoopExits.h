@@ -1,23 +1,19 @@
-//===- LoopExits.h - What lanes do together on leaving a loop ---*- C++ -*-===//
+//===- LoopExits.h - Loops in which lanes meet ------------------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_FLOW_LOOPEXITS_H
 #define KCLC_TRANSFORMS_FLOW_LOOPEXITS_H
 
 namespace llvm {
-class Function;
-class Instruction;
+class FunctionPass;
 class ModulePass;
 
-/// Keeps the code in front of a break inside its loop where it asks about other
-/// lanes. Needs blocks in the order of the source.
+/// Keeps code in loops where lanes notice each other (see WaysBack.h). Needs
+/// blocks in the order of the source.
 ModulePass *createKeepLoopExitsPass();
 
-namespace KGPU {
-/// Whether \p I asks what only the ways back do that the pass has added.
-bool asksForWayBack(const Instruction &I);
-/// Removes these ways once the order of the blocks is final.
-void removeWaysBack(Function &F);
-} // namespace KGPU
+/// Takes the ways back out where all lanes leave a loop together. Needs
+/// variables in registers.
+FunctionPass *createJointExitsPass();
 
 } // namespace llvm
 
