@@ -16,13 +16,11 @@
 
 #include "llvm/ADT/STLFunctionalExtras.h"
 #include "llvm/ADT/SmallVector.h"
-#include "llvm/CodeGen/Register.h"
+#include "llvm/CodeGen/MachineBasicBlock.h"
 
 namespace llvm {
 class LiveIntervals;
-class MachineBasicBlock;
 class MachineFunction;
-class MachineInstr;
 
 namespace KGPU {
 
@@ -40,14 +38,24 @@ void noteOutputsLast(MachineBasicBlock &OutputBlock, LiveIntervals *Intervals);
 /// time. It then looks for the others beside it.
 bool isIndexedInput(const MachineInstr &Input);
 
-/// Copies what the inputs define to registers of the allocator's choice, so
-/// that those in which it arrives can serve others, too: all of it, or where \p
-/// MustMove says so. Returns all that lives elsewhere than before; its
-/// intervals are to be computed anew.
-SmallVector<Register, 8> leaveGivenRegisters(
-    MachineFunction &MF, LiveIntervals *Intervals,
-    function_ref<bool(const MachineInstr &Input)> MustMove =
-        [](const MachineInstr &) { return true; });
+/// Copies \p Given, which arrives in a given register, to one of the
+/// allocator's choice in front of \p Before. Where the code picks one of
+/// several inputs at run time, they leave together and stay neighbours. Returns
+/// all that lives elsewhere than before; its intervals are to be computed anew.
+SmallVector<Register, 8> leaveGivenRegister(Register Given,
+                                            MachineBasicBlock::iterator Before,
+                                            LiveIntervals *Intervals);
+
+/// Whether \p Input arrives in registers that nearly all values could use.
+bool takesGeneralRegisters(const MachineInstr &Input);
+
+/// Copies what the inputs define to registers of the allocator's choice where
+/// \p MustMove says so: those in which it arrives can then serve others.
+/// Returns all that lives elsewhere than before; its intervals are to be
+/// computed anew.
+SmallVector<Register, 8>
+leaveGivenRegisters(MachineFunction &MF, LiveIntervals *Intervals,
+                    function_ref<bool(const MachineInstr &Input)> MustMove);
 
 /// Copies arguments and results out of the convention's registers where they
 /// arrive, wherever the scheduler put these copies: no other value can use the

@@ -58,7 +58,7 @@ void KGPUGlobalRegAlloc::allocate(MachineFunction &Fn,
   if (MachineBasicBlock *Last = findOutputBlock(Fn))
     noteOutputsLast(*Last, nullptr);
   if (Registers.isScarce())
-    leaveGivenRegisters(Fn, nullptr);
+    leaveGivenRegisters(Fn, nullptr, takesGeneralRegisters);
   makeIntervals();
   const auto IsDisplaced = [&](const MachineInstr &Input) {
     return isDisplaced(Input);

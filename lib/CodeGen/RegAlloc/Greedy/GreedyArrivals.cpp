@@ -18,19 +18,19 @@ void KGPURAGreedy::leaveGivenRegister(Register Given) {
   MachineInstr *Def = MRI->getUniqueVRegDef(Given);
   KCLC_ASSERT(Def && "a value in a given register has several definitions");
   Matrix->invalidateVirtRegs();
-  const Register Free = MRI->createVirtualRegister(&KGPU::FullRCRegClass);
-  for (MachineOperand &Use : make_early_inc_range(MRI->use_operands(Given)))
-    Use.setReg(Free);
-  const auto Next = std::next(Def->getIterator());
-  LIS->InsertMachineInstrInMaps(
-      *BuildMI(*Def->getParent(), Next, DebugLoc(),
-               TM->getInstrInfo()->get(TargetOpcode::COPY), Free)
-           .addReg(Given));
-  MRI->clearKillFlags(Free);
-  LIS->removeInterval(Given);
-  for (Register Reg : {Given, Free})
+  const auto Behind = std::next(Def->getIterator());
+  SmallVector<Register, 8> Pieces;
+  for (Register Reg : KGPU::leaveGivenRegister(Given, Behind, LIS)) {
+    VRM->grow();
+    // A neighbour of the given one may have its register already.
+    if (VRM->hasPhys(Reg))
+      unassign(LIS->getInterval(Reg));
+    if (LIS->hasInterval(Reg))
+      LIS->removeInterval(Reg);
     for (LiveInterval *Piece : computeIntervals(Reg))
-      enqueue(Piece->reg());
+      Pieces.push_back(Piece->reg());
+  }
+  enqueueNew(Pieces);
   KGPU::letAllArriveFirst(*MF, *LIS);
 }
 
@@ -49,7 +49,7 @@ void KGPURAGreedy::settleGivenRegisters() {
   KGPU::copyArrivalsFirst(*MF, *LIS);
   // Vectors that have to be reloaded between the inputs may find no gap.
   const auto IsSingle = [](const MachineInstr &Input) {
-    return !KGPU::isIndexedInput(Input);
+    return KGPU::takesGeneralRegisters(Input) && !KGPU::isIndexedInput(Input);
   };
   for (Register Reg : KGPU::leaveGivenRegisters(*MF, LIS, IsSingle)) {
     if (LIS->hasInterval(Reg))
