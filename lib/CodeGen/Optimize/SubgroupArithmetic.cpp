@@ -126,6 +126,7 @@ private:
   Value readTotal(Place At) const;
   Value readTotalOnce(Place At) const;
   void writeTotal(Place At, Value V) const;
+  void readTotalDirectly(MachineBasicBlock &After, Register Result) const;
   void finish(MachineBasicBlock &After, Value Running, Value Before) const;
   MachineBasicBlock *createBehind(MachineBasicBlock &MBB) const;
 
@@ -383,19 +384,28 @@ void Expansion::writeTotal(Place At, Value V) const {
              int(MRI.getRegClass(Total[I])->getID()));
 }
 
+/// Arithmetic behind the loop reads the total in place of its copy \p Result.
+/// The total must not live across a call: it would have to leave its register,
+/// and there is no memory that all lanes share.
+void Expansion::readTotalDirectly(MachineBasicBlock &After,
+                                  Register Result) const {
+  for (MachineInstr &Reader : After) {
+    if (Reader.isCall() || Reader.isInlineAsm())
+      return;
+    if (KGPUInstrInfo::getInstrClass(Reader) == KIC_ALU2)
+      for (MachineOperand &Use : Reader.explicit_uses())
+        if (Use.isReg() && Use.getReg() == Result)
+          Use.setReg(Total[0]);
+  }
+}
+
 /// \p Before is the combination without this lane, for an exclusive scan.
 void Expansion::finish(MachineBasicBlock &After, Value Running,
                        Value Before) const {
   const Place At(After, After.getFirstNonPHI());
   const Value Dst = getOperand(0);
   if (Scan == ScanAll && !Kind.Pair && !WidensTotal)
-    for (MachineOperand &Use :
-         make_early_inc_range(MRI.use_nodbg_operands(Dst[0]))) {
-      MachineInstr &Reader = *Use.getParent();
-      if (Reader.getParent() == &After && !Reader.isPHI() &&
-          KGPUInstrInfo::getInstrClass(Reader) == KIC_ALU2)
-        Use.setReg(Total[0]);
-    }
+    readTotalDirectly(After, Dst[0]);
   if (MRI.use_nodbg_empty(Dst[0]) && !Kind.Pair) {
     MRI.markUsesInDebugValueAsUndef(Dst[0]);
     MI.eraseFromParent();

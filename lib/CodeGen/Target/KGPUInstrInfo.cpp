@@ -217,6 +217,9 @@ bool KGPUInstrInfo::isSchedulingBoundary(const MachineInstr &MI,
   // What the waves share, or the vector registers hold, lies between these.
   if (InstrKind(MI).is(KGPU::LOCK, KGPU::UNLOCK, KGPU::UVGS))
     return true;
+  // It changes a register that it names as a use.
+  if (MI.getOpcode() == KGPU::WRITE_REG)
+    return true;
   // Nothing may take the register of an output until the shader ends.
   if (isOutputNote(MI))
     return true;

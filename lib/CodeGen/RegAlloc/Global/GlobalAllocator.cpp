@@ -4,6 +4,7 @@
 #include "CodeGen/RegAlloc/GivenRegisters.h"
 #include "CodeGen/RegAlloc/OutOfRegisters.h"
 #include "CodeGen/RegAlloc/PhysicalLiveness.h"
+#include "CodeGen/RegAlloc/WrittenRegisters.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Passes.h"
@@ -54,6 +55,7 @@ void KGPUGlobalRegAlloc::allocate(MachineFunction &Fn,
   const bool WasSSA = MRI->isSSA();
   if (WasSSA)
     leaveSSA();
+  defineWrittenRegisters(Fn);
   defineInputsFirst(Fn, nullptr);
   if (MachineBasicBlock *Last = findOutputBlock(Fn))
     noteOutputsLast(*Last, nullptr);

@@ -68,7 +68,8 @@ declare i32 @llvm.opencl.get.global.id(i32)
 }
 
 TEST(Select, TemporaryRegisters) {
-  // A loop adds to the second register of a block.
+  // A loop adds to the second register of a block; the first one holds two
+  // numbers, one after the other.
   std::string IR = R"(
 define spir_kernel void @k(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
 entry:
@@ -84,7 +85,13 @@ loop:
   %c = icmp ult i32 %j1, %i
   br i1 %c, label %loop, label %end
 end:
-  %z = call i32 @llvm.kgpu.iread.temp.regs.i32.p0i32(i32* %t, i32 1, i32 1)
+  call void @llvm.kgpu.iwrite.temp.regs.p0i32.i32(i32* %t, i32 %i, i32 0, i32 1)
+  %first = call i32 @llvm.kgpu.iread.temp.regs.i32.p0i32(i32* %t, i32 0, i32 1)
+  call void @llvm.kgpu.iwrite.temp.regs.p0i32.i32(i32* %t, i32 5, i32 0, i32 1)
+  %second = call i32 @llvm.kgpu.iread.temp.regs.i32.p0i32(i32* %t, i32 0, i32 1)
+  %product = mul i32 %first, %second
+  %sum = call i32 @llvm.kgpu.iread.temp.regs.i32.p0i32(i32* %t, i32 1, i32 1)
+  %z = add i32 %sum, %product
   %po = getelementptr i32, i32 addrspace(1)* %p, i32 %i
   store i32 %z, i32 addrspace(1)* %po
   ret void
@@ -96,7 +103,7 @@ declare void @llvm.kgpu.iwrite.temp.regs.p0i32.i32(i32*, i32, i32, i32)
 )";
   std::vector<uint32_t> Got = runOn(getIota(64), IR);
   for (uint32_t I = 0; I < 64; ++I)
-    EXPECT_EQ(Got[I], I ? I * (I - 1) / 2 : 0);
+    EXPECT_EQ(Got[I], (I ? I * (I - 1) / 2 : 0) + 5 * I);
 }
 
 TEST(Select, LocalMemoryAndBarriers) {
