@@ -2,6 +2,7 @@
 
 #include "CodeGen/RegAlloc/ExtendedUses.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/ModifierWord.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/CodeGen/LiveIntervals.h"
 
@@ -38,14 +39,21 @@ void KGPU::nameExtendedUses(ArrayRef<Register> Vector, MachineRegisterInfo &MRI,
   }
 }
 
+/// Whether \p MI picks one of several registers, \p Reg among them.
+static bool mayPick(const MachineInstr &MI, Register Reg) {
+  const unsigned Count =
+      Mod::RelAddrRange.get(KGPUInstrInfo::getModifierVal(MI));
+  return KGPUInstrInfo::isRelAddrInstruction(MI) &&
+         any_of(MI.explicit_uses(), [&](const MachineOperand &MO) {
+           return MO.isReg() && Reg >= MO.getReg() && Reg < MO.getReg() + Count;
+         });
+}
+
 void KGPU::nameExtendedUse(MachineInstr &Note) {
+  // Of a long vector, each note names four registers.
   const Register First = Note.getOperand(0).getReg();
   MachineInstr *Reader = Note.getPrevNode();
-  const auto IsReader = [&] {
-    return KGPUInstrInfo::isRelAddrInstruction(*Reader) &&
-           Reader->readsRegister(First);
-  };
-  while (Reader && !IsReader())
+  while (Reader && !mayPick(*Reader, First))
     Reader = Reader->modifiesRegister(First) ? nullptr : Reader->getPrevNode();
   for (const MachineOperand &MO : Note.explicit_uses())
     if (Reader && MO.isReg() && !Reader->readsRegister(MO.getReg()))

@@ -8,9 +8,11 @@
 
 #include "Assembly/Assembler.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"
+#include "CodeGen/Target/ModifierWord.h"
 #include "CodeGen/Target/Text/KGPUAsmPrinter.h"
 #include "Disassembler/Disassembler.h"
 #include "Shader.h"
+#include "Wave.h"
 #include "kclc/cl_compiler.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/MC/MCInst.h"
@@ -241,6 +243,49 @@ static void assembleAgain(uint64_t Word, const std::string &Text) {
         << Text << utohexstr(Word) << " " << utohexstr(Again);
 }
 
+/// How many registers the machine writes from \p Result on.
+static unsigned countResults(const model::Instruction &I,
+                             const model::Operand &Result, unsigned Range) {
+  if (Result.Relative)
+    return Range;
+  if (I.Code == model::Op::Shfl || I.Code == model::Op::LdLV)
+    return 1;
+  return I.Kind == model::Class::Memory ? I.Count : I.Repeat + 1;
+}
+
+/// Late passes keep values in the registers that an instruction does not name.
+/// So its operands have to name all that the machine writes, or reads in
+/// arithmetic.
+static void checkOperands(const MachineInstr &MI, uint64_t Word) {
+  // The encoder gives the stack pointer its register.
+  if (MI.readsRegister(HW_SP) || MI.modifiesRegister(HW_SP))
+    return;
+  static model::Program Program;
+  Program.setChip();
+  const model::Instruction I = model::decode(Word, Program.Encoding);
+  const unsigned Range =
+      Mod::RelAddrRange.get(KGPUInstrInfo::getModifierVal(MI));
+  const auto Check = [&](const model::Operand &O, unsigned N, bool IsResult) {
+    if (O.Kind != model::File::General)
+      return;
+    const MCRegister Reg = (O.Full ? R0_0 : HR0_0) + O.Number + N;
+    EXPECT_TRUE(IsResult ? MI.modifiesRegister(Reg) : MI.readsRegister(Reg))
+        << toString(I) << " has no operand for component " << Reg - R0_0;
+  };
+  for (const model::Operand &O : makeArrayRef(I.Destination, I.NumDestinations))
+    for (unsigned N = 0; N < countResults(I, O, Range); ++N)
+      if (I.Kind != model::Class::Texture || I.WriteMask >> N & 1)
+        Check(O, N, /*IsResult=*/true);
+  if (I.Kind < model::Class::Move || I.Kind > model::Class::EFU)
+    return;
+  for (const model::Operand &O : makeArrayRef(I.Source, I.NumSources))
+    for (unsigned N = 0, E = O.Relative   ? Range
+                             : O.Advances ? I.Repeat + 1
+                                          : 1;
+         N < E; ++N)
+      Check(O, N, /*IsResult=*/false);
+}
+
 Optional<uint64_t> encode(KGPUInstrEncoder *, const MachineInstr &) asm(
     "__real__ZN4llvm16KGPUInstrEncoder6encodeERKNS_12MachineInstrE");
 Optional<uint64_t>
@@ -250,6 +295,8 @@ encodeAndCompare(KGPUInstrEncoder *, const MachineInstr &) asm(
 Optional<uint64_t> encodeAndCompare(KGPUInstrEncoder *Encoder,
                                     const MachineInstr &MI) {
   const Optional<uint64_t> Word = encode(Encoder, MI);
+  if (Word)
+    checkOperands(MI, *Word);
   if (!Word || !Words.insert(*Word).second)
     return Word;
   const std::string Pattern = makePattern(print(MI));

@@ -163,8 +163,15 @@ static void dumpRegisters(MachineInstr &MI) {
 
 static void resetRegisters(MachineInstr &MI) {
   constexpr uint64_t FourTimes = Mod::Default | Mod::Rpt.of(3);
-  for (unsigned Quad = 0; Quad < NumDumpedQuads; ++Quad)
-    buildBefore(MI, IMOVri).addDef(R0_0 + 4 * Quad).addImm(0).addImm(FourTimes);
+  for (Register First = R0_0; First < R0_0 + 4 * NumDumpedQuads;
+       First = First + 4)
+    buildBefore(MI, IMOVri)
+        .addDef(First)
+        .addImm(0)
+        .addImm(FourTimes)
+        .addReg(First + 1, RegState::ImplicitDefine)
+        .addReg(First + 2, RegState::ImplicitDefine)
+        .addReg(First + 3, RegState::ImplicitDefine);
   MI.eraseFromParent();
 }
 

@@ -180,11 +180,6 @@ static void removeRedundantMoves(MachineBasicBlock &MBB, bool SinglePool,
       }
     }
     readSources(MI, Known, Kept);
-    // Repeated instructions and indexed moves write more registers than they
-    // name.
-    if (KGPUInstrInfoBase::getDestRptVal(MI) ||
-        KGPUInstrInfo::isRelAddrWriteInstr(MI))
-      Known.clear();
     for (const MachineOperand &MO : MI.operands()) {
       if (MO.isRegMask())
         Known.clear();

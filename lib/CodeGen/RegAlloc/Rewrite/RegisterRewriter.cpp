@@ -251,10 +251,21 @@ void KGPURegRewriter::lowerInsert(MachineInstr &MI) {
   const uint64_t Modifiers =
       (KGPUInstrInfo::getModifierVal(MI) & ~(LengthMask << LengthShift)) |
       (Length & LengthMask) << LengthShift;
-  BuildMI(*MI.getParent(), MI, MI.getDebugLoc(), TII->get(Moves->Indexed), Base)
-      .addReg(Index.getReg())
-      .addImm(MI.getOperand(End - 2).getImm())
-      .addReg(Value)
-      .addImm(Modifiers);
+  auto Write = BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
+                       TII->get(Moves->Indexed), Base)
+                   .addReg(Index.getReg())
+                   .addImm(MI.getOperand(End - 2).getImm())
+                   .addReg(Value)
+                   .addImm(Modifiers);
+  // Any element may change, also those that nobody reads. The others keep what
+  // they had.
+  for (unsigned I = 0; I < Length; ++I) {
+    const bool IsDead = MI.getOperand(I).isDead();
+    if (!IsDead)
+      Write.addReg(Base + I, RegState::Implicit);
+    if (I)
+      Write.addReg(Base + I,
+                   RegState::ImplicitDefine | getDeadRegState(IsDead));
+  }
   MI.eraseFromParent();
 }
