@@ -186,6 +186,10 @@ Value *WideAtomics::call(Instruction &I, StringRef Family,
   IRBuilder<> B(&I);
   constexpr int MemoryScopeDevice = 2;
   SmallVector<Value *, 6> All(Arguments.begin(), Arguments.end());
+  // The functions take a private object by a generic pointer.
+  if (All[0]->getType()->getPointerAddressSpace() == PRIVATE_ADDR_SPACE)
+    All[0] = B.CreateAddrSpaceCast(
+        All[0], B.getInt64Ty()->getPointerTo(GENERIC_ADDR_SPACE));
   for (AtomicOrdering Order : Orders)
     All.push_back(B.getInt32(int(toCABI(Order))));
   All.push_back(B.getInt32(MemoryScopeDevice));
@@ -193,7 +197,7 @@ Value *WideAtomics::call(Instruction &I, StringRef Family,
        clang::findBuiltinFamily(Family)->getFunctions(/*Is64Bit=*/false))
     if (F.NumParams == All.size() &&
         (F.getParamType(0).Element == BuiltinElement::Ulong) == IsUnsigned &&
-        getBuiltinType(M, F)->getParamType(0) == Arguments[0]->getType())
+        getBuiltinType(M, F)->getParamType(0) == All[0]->getType())
       return B.CreateCall(declareBuiltin(M, F), All);
   KCLC_UNREACHABLE("atomic operation that the front end lets through");
 }

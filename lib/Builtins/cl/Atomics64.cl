@@ -1,7 +1,7 @@
 //===- Atomics64.cl - 64-bit atomics that a chip lacks --------------------===//
 //
 // Every chip can exchange and compare 64 bits in global memory. In local memory
-// a lock has to keep the others out.
+// a lock has to keep the others out. Nobody else sees private memory.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,6 +21,11 @@
     if (near)                                                                  \
       return __atomic64_##NAME##_local(near, operand);                         \
     volatile global TYPE *far = to_global(object);                             \
+    if (!far) {                                                                \
+      const TYPE old = *object;                                                \
+      *object = NEW;                                                           \
+      return old;                                                              \
+    }                                                                          \
     TYPE old = *far; /* if it is wrong, the exchange gives the right one */    \
     while (!atomic_compare_exchange_weak_explicit(                             \
         (volatile global atomic_##TYPE *)far, &old, NEW, memory_order_relaxed, \
@@ -52,8 +57,15 @@ long __atomic64_cmpxchg_generic(volatile long *object, long expected,
   volatile local long *near = to_local(object);
   if (near)
     return __atomic64_cmpxchg_local(near, expected, desired);
+  volatile global long *far = to_global(object);
+  if (!far) {
+    const long old = *object;
+    if (old == expected)
+      *object = desired;
+    return old;
+  }
   atomic_compare_exchange_strong_explicit(
-      (volatile global atomic_long *)to_global(object), &expected, desired,
+      (volatile global atomic_long *)far, &expected, desired,
       memory_order_relaxed, memory_order_relaxed);
   return expected;
 }

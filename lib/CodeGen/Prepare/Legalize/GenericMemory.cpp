@@ -11,6 +11,7 @@
 #include "llvm/IR/Module.h"
 #include "llvm/InitializePasses.h"
 #include "llvm/Pass.h"
+#include "llvm/Transforms/Scalar/LowerAtomic.h"
 
 using namespace llvm;
 
@@ -83,51 +84,41 @@ Instruction *KGPUGenMemExpansion::cloneFor(Instruction &Access,
 }
 
 void KGPUGenMemExpansion::expand(Instruction &Access) {
-  // An atomic operation never goes to private memory.
-  const bool MayBePrivate = isa<LoadInst>(Access);
   IRBuilder<> B(&Access);
   Address = B.CreatePtrToInt(Access.getOperand(0), AddressType);
-  Value *IsLocal = isInside(Local, B);
-  Value *IsPrivate = MayBePrivate ? isInside(Private, B) : nullptr;
+  Value *IsLocal = isInside(Local, B), *IsPrivate = isInside(Private, B);
 
   BasicBlock *Block = Access.getParent();
   const auto Split = [&](StringRef Name) {
     return Access.getParent()->splitBasicBlock(Access.getIterator(), Name);
   };
-  const auto Branch = [](BasicBlock *From, Value *Condition, BasicBlock *True,
-                         BasicBlock *False) {
+  BasicBlock *LocalBlock = Split("l_block"), *NotLocal = Split("not_l_block"),
+             *PrivateBlock = Split("p_block"), *GlobalBlock = Split("g_block"),
+             *Rest = Split("cont_block");
+  const auto Branch = [](BasicBlock *From, BranchInst *To) {
     From->getTerminator()->eraseFromParent();
-    if (Condition)
-      BranchInst::Create(True, False, Condition, From);
-    else
-      BranchInst::Create(True, From);
+    From->getInstList().push_back(To);
   };
-  BasicBlock *LocalBlock = Split("l_block"), *NotLocal = nullptr,
-             *PrivateBlock = nullptr;
-  if (MayBePrivate) {
-    NotLocal = Split("not_l_block");
-    PrivateBlock = Split("p_block");
-  }
-  BasicBlock *GlobalBlock = Split("g_block"), *Rest = Split("cont_block");
+  Branch(Block, BranchInst::Create(LocalBlock, NotLocal, IsLocal));
+  Branch(LocalBlock, BranchInst::Create(Rest));
+  Branch(NotLocal, BranchInst::Create(PrivateBlock, GlobalBlock, IsPrivate));
+  Branch(PrivateBlock, BranchInst::Create(Rest));
 
-  Branch(Block, IsLocal, LocalBlock, MayBePrivate ? NotLocal : GlobalBlock);
-  Branch(LocalBlock, nullptr, Rest, nullptr);
-  PHINode *Result =
-      PHINode::Create(Access.getType(), MayBePrivate ? 3 : 2, "", &Access);
-  Result->addIncoming(cloneFor(Access, LOCAL_ADDR_SPACE, &Local, LocalBlock),
-                      LocalBlock);
-  if (MayBePrivate) {
-    Branch(NotLocal, IsPrivate, PrivateBlock, GlobalBlock);
-    Branch(PrivateBlock, nullptr, Rest, nullptr);
-    Result->addIncoming(
-        cloneFor(Access, PRIVATE_ADDR_SPACE, &Private, PrivateBlock),
-        PrivateBlock);
-  }
-  Result->addIncoming(
-      cloneFor(Access, GLOBAL_ADDR_SPACE, /*W=*/nullptr, GlobalBlock),
-      GlobalBlock);
+  PHINode *Result = PHINode::Create(Access.getType(), 3, "", &Access);
+  const auto AddAccess = [&](AddressSpace Space, const Window *W,
+                             BasicBlock *In) {
+    Instruction *Clone = cloneFor(Access, Space, W, In);
+    Result->addIncoming(Clone, In);
+    return Clone;
+  };
+  AddAccess(LOCAL_ADDR_SPACE, &Local, LocalBlock);
+  Instruction *Own = AddAccess(PRIVATE_ADDR_SPACE, &Private, PrivateBlock);
+  AddAccess(GLOBAL_ADDR_SPACE, /*W=*/nullptr, GlobalBlock);
   Access.replaceAllUsesWith(Result);
   Access.eraseFromParent();
+  // The GPU's atomics don't reach private memory, where nobody else looks.
+  if (auto *Update = dyn_cast<AtomicRMWInst>(Own))
+    lowerAtomicRMWInst(Update);
 }
 
 bool KGPUGenMemExpansion::runOnFunction(Function &F) {

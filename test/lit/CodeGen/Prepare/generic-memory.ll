@@ -22,6 +22,10 @@ define i32 @accesses(i32 addrspace(4)* %p) {
 ; CHECK: cont_block:
 ; CHECK-NEXT: phi i32 [ %[[LV]], %l_block ], [ %[[PV]], %p_block ], [ %[[GV]], %g_block ]
 ; CHECK: atomicrmw add i32 addrspace(3)*
+; CHECK: p_block{{.*}}:
+; CHECK: %[[OLD:.*]] = load i32, i32* %[[OWN:.*]], align 4
+; CHECK: %[[NEW:.*]] = add i32 %[[OLD]],
+; CHECK: store i32 %[[NEW]], i32* %[[OWN]], align 4
 ; CHECK: atomicrmw add i32 addrspace(1)*
 ; CHECK-NOT: atomicrmw
 ; CHECK: store i32 %{{.*}}, i32 addrspace(4)* %p
