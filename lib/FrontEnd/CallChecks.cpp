@@ -33,6 +33,7 @@ static bool isForeign(const FunctionDecl &F) {
   case Builtin::BI__builtin_alloca_with_align:
   case Builtin::BI__builtin_alloca_with_align_uninitialized:
   case Builtin::BI__builtin_annotation:
+  case Builtin::BI__builtin_char_memchr:
   case Builtin::BI__builtin___clear_cache:
   case Builtin::BI__builtin_dwarf_cfa:
   case Builtin::BI__builtin_eh_return:
@@ -76,7 +77,8 @@ static bool isWithoutBody(const CallExpr &Call, const FunctionDecl &F) {
               .Case("memchr", true)
               .Cases("__memcpy_chk", "__memmove_chk", "__memset_chk", true)
               .Default(false) &&
-         !Call.isEvaluatable(C);
+         // Clang knows places in constant texts, but calls the function.
+         (F.getReturnType()->isPointerType() || !Call.isEvaluatable(C));
 }
 
 /// The names of Clang's own atomic operations, by their numbers.

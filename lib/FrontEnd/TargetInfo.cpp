@@ -116,9 +116,23 @@ void KGPUTargetInfo::getTargetDefines(const LangOptions &Language,
   for (const char *Name : {"fabs", "fmax", "fmin", "fmod"})
     Builder.defineMacro(Twine("__builtin_") + Name,
                         Twine("__builtin_") + Name + "f");
-  // Clang takes every pointer of this one for private.
+  // Clang gives "long long" the 128 bits that OpenCL keeps it for.
+  for (StringRef Name :
+       {"clzll", "ctzll", "popcountll", "parityll", "ffsll", "clrsbll", "llabs",
+        "llrintf", "llroundf", "addcll", "subcll", "saddll_overflow",
+        "ssubll_overflow", "smulll_overflow", "uaddll_overflow",
+        "usubll_overflow", "umulll_overflow"}) {
+    const auto [Start, End] = Name.split("ll");
+    Builder.defineMacro("__builtin_" + Name, "__builtin_" + Start + "l" + End);
+  }
+  // Clang takes every pointer of these for private.
   Builder.defineMacro("__sync_lock_release(P)",
                       "__atomic_store_n(P, 0, __ATOMIC_RELEASE)");
+  Builder.defineMacro("__builtin_memchr(S, C, N)",
+                      Twine(Language.OpenCLGenericAddressSpace
+                                ? "((__generic void *)"
+                                : "((__typeof__((S) + 0))(unsigned long int)") +
+                          "__builtin_memchr(S, C, N))");
 }
 
 TargetInfo::CallingConvCheckResult

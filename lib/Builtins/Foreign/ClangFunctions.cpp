@@ -3,6 +3,7 @@
 #include "Builtins/Foreign/ClangFunctions.h"
 #include "Builtins/BuiltinTypes.h"
 #include "Builtins/Foreign/ClangAtomics.h"
+#include "IR/AddressSpaces.h"
 #include "Support/Recovery.h"
 #include "llvm/Analysis/MemoryBuiltins.h"
 #include "llvm/IR/IRBuilder.h"
@@ -11,20 +12,39 @@ using namespace llvm;
 using namespace llvm::KGPU;
 using clang::BuiltinFunction;
 
-/// Clang's way to make a sampler of its value; the value is all there is. Where
-/// values have several types, some calls go through a cast of the function.
+bool KGPU::findCalls(Function &F, SmallVectorImpl<CallInst *> &Calls) {
+  SmallVector<Value *, 4> Names = {&F};
+  for (User *U : F.users())
+    if (isa<ConstantExpr>(U))
+      Names.push_back(U);
+  for (Value *Name : Names)
+    for (User *U : Name->users()) {
+      auto *Call = dyn_cast<CallInst>(U);
+      if (Call && Call->getCalledOperand() == Name)
+        Calls.push_back(Call);
+      else if (!is_contained(Names, U))
+        return false;
+    }
+  return true;
+}
+
+Value *KGPU::castPointer(IRBuilder<> &B, Value *Pointer, Type *To) {
+  const unsigned Spaces[] = {Pointer->getType()->getPointerAddressSpace(),
+                             To->getPointerAddressSpace()};
+  if (Spaces[0] != Spaces[1] && is_contained(Spaces, CONSTANT_ADDR_SPACE))
+    return B.CreateIntToPtr(B.CreatePtrToInt(Pointer, B.getInt64Ty()), To);
+  return B.CreatePointerBitCastOrAddrSpaceCast(Pointer, To);
+}
+
+/// Clang's way to make a sampler of its value; the value is all there is.
 static void lowerSamplers(Module &M) {
   Function *F = M.getFunction("__translate_sampler_initializer");
   if (!F)
     return;
-  SmallVector<User *, 8> Calls;
-  for (User *U : F->users())
-    if (isa<CallInst>(U))
-      Calls.push_back(U);
-    else
-      Calls.append(U->user_begin(), U->user_end());
-  for (User *U : Calls) {
-    auto *Call = cast<CallInst>(U);
+  SmallVector<CallInst *, 8> Calls;
+  if (!findCalls(*F, Calls))
+    return;
+  for (CallInst *Call : Calls) {
     IRBuilder<> B(Call);
     Value *Setting =
         B.CreateZExtOrTrunc(Call->getArgOperand(0), B.getInt32Ty());
@@ -172,30 +192,47 @@ static void lowerIntrinsics(Module &M) {
   }
 }
 
+/// \p Place leads where \p Old should, which Clang takes for private. The macro
+/// of the function's name casts it at once.
+static void replacePlace(CallInst &Old, Value *Place) {
+  for (User *U : make_early_inc_range(Old.users())) {
+    auto *Cast = dyn_cast<CastInst>(U);
+    if (!Cast)
+      continue;
+    IRBuilder<> B(Cast);
+    Cast->replaceAllUsesWith(Cast->getType()->isPointerTy()
+                                 ? castPointer(B, Place, Cast->getType())
+                                 : B.CreatePtrToInt(Place, Cast->getType()));
+    Cast->eraseFromParent();
+  }
+  if (!Old.use_empty()) {
+    IRBuilder<> B(&Old);
+    Old.replaceAllUsesWith(castPointer(B, Place, Old.getType()));
+  }
+  Old.eraseFromParent();
+}
+
 /// Clang lets memchr find places in private memory, wherever the text is.
 static void retypePlaces(Module &M) {
   Function *F = M.getFunction("memchr");
-  if (!F || !F->isDeclaration() || !F->arg_size() ||
-      F->getReturnType() == F->getArg(0)->getType() ||
-      // A stored module may use it in other ways, which are refused later.
-      !all_of(F->users(), [](const User *U) { return isa<CallInst>(U); }))
+  SmallVector<CallInst *, 8> Calls;
+  // A stored module may use it in other ways, which are refused later.
+  if (!F || !F->isDeclaration() || !findCalls(*F, Calls))
     return;
-  Type *Place = F->getArg(0)->getType();
-  F->setName("");
-  const FunctionCallee Own = M.getOrInsertFunction(
-      "memchr",
-      FunctionType::get(Place, F->getFunctionType()->params(), false));
-  for (User *U : make_early_inc_range(F->users())) {
-    auto *Call = cast<CallInst>(U);
+  for (CallInst *Call : Calls) {
+    Value *Text = Call->arg_empty() ? nullptr : Call->getArgOperand(0);
+    if (!Text || !Text->getType()->isPointerTy() ||
+        Text->getType() == Call->getType())
+      continue;
     IRBuilder<> B(Call);
-    Value *Found = B.CreateCall(Own, SmallVector<Value *, 3>(Call->args()));
-    for (User *Cast : make_early_inc_range(Call->users()))
-      if (isa<AddrSpaceCastInst>(Cast) && Cast->getType() == Place)
-        Cast->replaceAllUsesWith(Found);
-    Call->replaceAllUsesWith(B.CreateAddrSpaceCast(Found, Call->getType()));
-    Call->eraseFromParent();
+    const SmallVector<Value *, 3> Arguments(Call->args());
+    auto *Type = FunctionType::get(
+        Text->getType(), Call->getFunctionType()->params(), /*isVarArg=*/false);
+    Value *Found =
+        B.CreateCall(Type, B.CreateBitCast(F, Type->getPointerTo()), Arguments);
+    replacePlace(*Call, Found);
   }
-  F->eraseFromParent();
+  F->removeDeadConstantUsers();
 }
 
 void KGPU::lowerClangFunctions(Module &M) {

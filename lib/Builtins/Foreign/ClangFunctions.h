@@ -10,12 +10,23 @@
 #ifndef KCLC_BUILTINS_FOREIGN_CLANGFUNCTIONS_H
 #define KCLC_BUILTINS_FOREIGN_CLANGFUNCTIONS_H
 
+#include "llvm/IR/IRBuilder.h"
+
 namespace llvm {
 class Module;
 
 namespace KGPU {
 
 void lowerClangFunctions(Module &M);
+
+/// Where the arguments of some calls have other types, such as pointers into
+/// another address space, Clang casts the function. False if \p F has uses that
+/// are no calls.
+bool findCalls(Function &F, SmallVectorImpl<CallInst *> &Calls);
+
+/// A pointer of type \p To that leads where \p Pointer does. Also for constant
+/// memory, which IR can't cast from or to.
+Value *castPointer(IRBuilder<> &B, Value *Pointer, Type *To);
 
 } // namespace KGPU
 } // namespace llvm

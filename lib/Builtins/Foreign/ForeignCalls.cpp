@@ -2,6 +2,7 @@
 
 #include "Builtins/Foreign/ForeignCalls.h"
 #include "Builtins/BuiltinTypes.h"
+#include "Builtins/Foreign/ClangFunctions.h"
 #include "Builtins/Foreign/IntrinsicNames.h"
 #include "Builtins/Foreign/MangledTypes.h"
 #include "FrontEnd/Kernels/KernelParameters.h"
@@ -212,28 +213,26 @@ static constexpr TextFunction TextFunctions[] = {
     {"strlen", "__c_strlen", 1, 0, 64}, {"memchr", "__c_memchr", 1, 2, 0},
 };
 
-static bool isDeclarationOf(const TextFunction &Known, const Function &F) {
-  const auto IsGood = [&](const Argument &A) {
-    return A.getArgNo() < Known.NumTexts ? A.getType()->isPointerTy()
-                                         : A.getType()->isIntegerTy();
+static bool isCallOf(const TextFunction &Known, const CallInst &Call) {
+  const auto IsGood = [&](const Use &Argument) {
+    return Call.getArgOperandNo(&Argument) < Known.NumTexts
+               ? Argument->getType()->isPointerTy()
+               : Argument->getType()->isIntegerTy();
   };
-  const auto IsCall = [&](const User *U) {
-    const auto *Call = dyn_cast<CallInst>(U);
-    return Call && Call->getCalledFunction() == &F;
-  };
-  return F.getName() == Known.Name &&
-         F.arg_size() == Known.NumTexts + Known.NumNumbers &&
-         (Known.ResultBits ? F.getReturnType()->isIntegerTy()
-                           : F.getReturnType()->isPointerTy()) &&
-         all_of(F.args(), IsGood) && all_of(F.users(), IsCall);
+  return Call.arg_size() == Known.NumTexts + Known.NumNumbers &&
+         (Known.ResultBits ? Call.getType()->isIntegerTy()
+                           : Call.getType()->isPointerTy()) &&
+         all_of(Call.args(), IsGood);
 }
 
 /// Each form of a program has pointers and sizes of its own.
 static bool replaceTextFunction(Function &F) {
   const auto *Known = find_if(TextFunctions, [&](const TextFunction &Function) {
-    return isDeclarationOf(Function, F);
+    return Function.Name == F.getName();
   });
-  if (Known == std::end(TextFunctions))
+  SmallVector<CallInst *, 8> Calls;
+  if (Known == std::end(TextFunctions) || !findCalls(F, Calls) ||
+      !all_of(Calls, [&](CallInst *Call) { return isCallOf(*Known, *Call); }))
     return false;
 
   IRBuilder<> B(F.getContext());
@@ -244,12 +243,10 @@ static bool replaceTextFunction(Function &F) {
   const FunctionCallee Own = F.getParent()->getOrInsertFunction(
       Known->Own, FunctionType::get(Result, Types, false));
   const auto Convert = [&](Value *V, Type *To) {
-    return V->getType()->isPointerTy()
-               ? B.CreatePointerBitCastOrAddrSpaceCast(V, To)
-               : B.CreateZExtOrTrunc(V, To);
+    return V->getType()->isPointerTy() ? castPointer(B, V, To)
+                                       : B.CreateZExtOrTrunc(V, To);
   };
-  for (User *U : make_early_inc_range(F.users())) {
-    auto *Call = cast<CallInst>(U);
+  for (CallInst *Call : Calls) {
     B.SetInsertPoint(Call);
     SmallVector<Value *, 3> Arguments;
     for (const auto [V, Ty] : zip(Call->args(), Types))
@@ -258,6 +255,7 @@ static bool replaceTextFunction(Function &F) {
         Convert(B.CreateCall(Own, Arguments), Call->getType()));
     Call->eraseFromParent();
   }
+  F.removeDeadConstantUsers();
   F.eraseFromParent();
   return true;
 }

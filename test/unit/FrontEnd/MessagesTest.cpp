@@ -274,6 +274,8 @@ TEST(Messages, BuiltinCalls) {
        "k.cl:1:12: error: function '__builtin_unwind_init' is not supported"},
       {200, "void f(char *p) { __builtin_strchr(p, 1); }",
        "k.cl:1:36: error: function '__builtin_strchr' is not supported"},
+      {200, "int f() { return *__builtin_strchr(\"ab\", 'b'); }",
+       "function '__builtin_strchr' is not supported"},
       {200,
        "int f(char *p) { return __builtin_strlen(p) + __builtin_abs(*p) + "
        "__builtin_strncasecmp(\"a\", \"b\", 0); }",
