@@ -1,6 +1,7 @@
 //===- EarlySimplifyInstructions.cpp - What takes one instruction ---------===//
 
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
 #include "Transforms/Scalar/SaturatingSums.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -148,10 +149,37 @@ static Value *compareSummand(ICmpInst &I) {
       I.getPredicate(), X, ConstantInt::get(X->getType(), *Compared - *Added));
 }
 
+/// Whether \p V is a component that the driver of a shader provides.
+static bool isProvided(Value *V) {
+  match(V, m_ExtractElt(m_Value(V), m_ConstantInt()));
+  const auto *Call = dyn_cast<CallInst>(V);
+  const unsigned Id = Call ? KGPU::getIntrinsicID(*Call) : 0;
+  return Id == Intrinsic::kgpu_global_iget_reg ||
+         Id == Intrinsic::kgpu_global_vec_get_reg;
+}
+
+/// An address in 64 bits that a shader reads as two words. In a sum, each half
+/// would become a summand of its own.
+static Value *joinWords(Instruction &I) {
+  Value *Low, *High;
+  if (!I.getType()->isIntegerTy(64) ||
+      !match(&I, m_c_Or(m_ZExt(m_Value(Low)),
+                        m_Shl(m_ZExt(m_Value(High)), m_SpecificInt(32)))) ||
+      !Low->getType()->isIntegerTy(32) || !High->getType()->isIntegerTy(32) ||
+      !isProvided(Low) || !isProvided(High))
+    return nullptr;
+  IRBuilder<> B(&I);
+  Value *Words = UndefValue::get(FixedVectorType::get(Low->getType(), 2));
+  Words = B.CreateInsertElement(Words, Low, uint64_t(0));
+  return B.CreateBitCast(B.CreateInsertElement(Words, High, 1), I.getType());
+}
+
 static Value *rewrite(Instruction &I) {
   switch (I.getOpcode()) {
   case Instruction::Add:
     return rewriteCount(I);
+  case Instruction::Or:
+    return joinWords(I);
   case Instruction::ExtractElement:
     if (Value *Computed = computeElement(cast<ExtractElementInst>(I)))
       return Computed;

@@ -17,7 +17,8 @@ bool KGPU::isKnownEarly(const Value &V, const BoundResources &Resources) {
     return isConstantSymbol(*I->getOperand(0));
   if (Id == Intrinsic::kgpu_ldc
           ? Resources.mayBeUnbound(*I)
-          : !I->isCast() && !I->isBinaryOp() && !isa<ExtractElementInst>(I))
+          : !I->isCast() && !I->isBinaryOp() &&
+                !isa<ExtractElementInst, InsertElementInst>(I))
     return false;
   return all_of(I->operands(), [&](const Use &U) {
     return isa<Function>(U) || isKnownEarly(*U, Resources);

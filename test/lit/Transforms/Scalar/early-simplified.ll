@@ -54,3 +54,22 @@ define i32 @limited(i32 %x, i32 %y) {
   %r = select i1 %below, i32 -2147483648, i32 %upper
   ret i32 %r
 }
+
+; A shader's address stays in one piece.
+; CHECK-LABEL: @words(
+; CHECK: %[[HALF:.*]] = insertelement <2 x i32> undef, i32 %low, i64 0
+; CHECK-NEXT: %[[WORDS:.*]] = insertelement <2 x i32> %[[HALF]], i32 %high, i64 1
+; CHECK-NEXT: bitcast <2 x i32> %[[WORDS]] to i64
+define i64 @words() {
+  %low = call i32 @llvm.kgpu.global.iget.reg.i32.p0v4i32(<4 x i32>* @symbol, i32 2, i32 1)
+  %some = call <3 x i32> @llvm.kgpu.global.vec.get.reg.v3i32.p0v4i32(<4 x i32>* @symbol, i32 1, i32 3)
+  %high = extractelement <3 x i32> %some, i32 2
+  %a = zext i32 %low to i64
+  %b = zext i32 %high to i64
+  %c = shl i64 %b, 32
+  %d = or i64 %a, %c
+  ret i64 %d
+}
+@symbol = external constant <4 x i32>
+declare i32 @llvm.kgpu.global.iget.reg.i32.p0v4i32(<4 x i32>*, i32, i32)
+declare <3 x i32> @llvm.kgpu.global.vec.get.reg.v3i32.p0v4i32(<4 x i32>*, i32, i32)
