@@ -22,9 +22,6 @@ bool clanglib::setOptions(E_KGPU_ASICCHIPID Target, uint32_t TargetAttributes,
   if (!ParseCLUserOptions(UserOptions, IsLink, Options, *BuildLog))
     return false;
   Context->setTargetData(Options.Triple, Options.HostCompileTimeMath);
-  CompileFlags Flags;
-  Flags.KeepHalfDenormals = getTargetFeatureFlag(KF_FLUSH_DENORM_LOWERING);
-  Context->setCompileFlags(Flags);
   // Only dumps show how values are called. Before there are any: those that
   // have a name cannot lose it any more.
   Context->setDiscardValueNames(!Options.DebugInfo);

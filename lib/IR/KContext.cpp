@@ -1,6 +1,7 @@
 //===- KContext.cpp - The IR context of a request -------------------------===//
 
 #include "IR/KContext.h"
+#include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "IR/AtomicScope.h"
 #include "Support/Recovery.h"
@@ -58,4 +59,5 @@ void KContext::setTargetData(StringRef TripleText, bool UseHostMath) {
   TargetTriple = Triple(TripleText);
   if (!UseHostMath)
     TargetSpecificMath = isGPUTriple(TargetTriple);
+  Flags.KeepHalfDenormals = getTargetFeatureFlag(KF_FLUSH_DENORM_LOWERING);
 }

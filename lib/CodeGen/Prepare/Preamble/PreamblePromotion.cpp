@@ -7,6 +7,7 @@
 #include "CodeGen/Prepare/Preamble/Preamble.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
+#include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
@@ -174,6 +175,21 @@ bool MemoryPromotion::run() {
 // Constants that shaders share
 //===----------------------------------------------------------------------===//
 
+/// Whether the chip has what \p Read asks for. If not, that is an error.
+static bool hasSharedConstants(CallInst &Read) {
+  const unsigned Words =
+      getTargetFeatureValue(KV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) / 4;
+  if (getConstantArg(Read, fget_sc_reg::First).getZExtValue() +
+          getConstantArg(Read, fget_sc_reg::Count).getZExtValue() <=
+      Words)
+    return true;
+  Read.getContext().emitError(&Read, "The chip has only " + Twine(Words) +
+                                         " shared constants");
+  Read.replaceAllUsesWith(UndefValue::get(Read.getType()));
+  Read.eraseFromParent();
+  return false;
+}
+
 static bool promoteSharedConstants(Function &F, KGPUTargetMachine &TM) {
   SmallVector<CallInst *, 8> Reads;
   for (Instruction &I : instructions(F))
@@ -182,6 +198,8 @@ static bool promoteSharedConstants(Function &F, KGPUTargetMachine &TM) {
       Reads.push_back(cast<CallInst>(&I));
   DenseMap<std::pair<Value *, Value *>, GlobalVariable *> Copies;
   for (CallInst *Read : Reads) {
+    if (!hasSharedConstants(*Read))
+      continue;
     Value *From = Read->getArgOperand(fget_sc_reg::First);
     auto *Count = cast<ConstantInt>(Read->getArgOperand(fget_sc_reg::Count));
     GlobalVariable *&Data = Copies[{From, Count}];

@@ -161,13 +161,14 @@ struct AtomicAccess {
 };
 } // namespace
 
-static void emitAtomic(KGPUFastISel &S, const AtomicAccess &Access,
-                       Register Dst) {
+/// Selects \p I. A driver may ask for what its chip has no instruction for.
+static void emitAtomic(KGPUFastISel &S, const Instruction &I,
+                       const AtomicAccess &Access, Register Dst) {
   const Function *F = S.FuncInfo.Fn;
   S.GpuTM.Functions.note(*F, KGPU::FuncUsesAtomics);
   EVT VT = S.getLegalType(Access.Ty);
-  KCLC_ASSERT((getBaseType(VT) == MVT::i32 || VT == MVT::f32) &&
-              !VT.isVector() && "Full register only atomic instruction");
+  if ((getBaseType(VT) != MVT::i32 && VT != MVT::f32) || VT.isVector())
+    failToSelect(I, "An atomic operation in a type that the GPU lacks");
   unsigned Words = getNumElementsForVT(VT);
 
   KGPUAddressMode AM;
@@ -182,11 +183,10 @@ static void emitAtomic(KGPUFastISel &S, const AtomicAccess &Access,
   AtomicOperation Operation = getOperation(Access.Operation);
   unsigned Opcode =
       (Words == 2 ? Operation.DoubleWord : Operation.Word).get(AM.AddressSpace);
-  KCLC_ASSERT(Opcode && "Invalid AtomicOp.");
-  KCLC_ASSERT((Words == 1 ||
-               getTargetFeatureFlag(KF_SUPPORTS_INT64_OPERATIONS) ||
-               (Operation.IsBasic64 && AM.AddressSpace == GLOBAL_ADDR_SPACE)) &&
-              "This atomic op is not supported.");
+  if (!Opcode ||
+      (Words == 2 && !getTargetFeatureFlag(KF_SUPPORTS_INT64_OPERATIONS) &&
+       !(Operation.IsBasic64 && AM.AddressSpace == GLOBAL_ADDR_SPACE)))
+    failToSelect(I, "An atomic operation that the chip lacks");
 
   // All values stand side by side.
   const ArrayRef<const Value *> Values = Access.Values;
@@ -228,7 +228,7 @@ bool llvm::KGPUHandleAtomicIntrinsic(KGPUFastISel &S, const CallInst &I,
   // value, which comes first for the instruction.
   SmallVector<const Value *, 2> Values(drop_begin(I.args()));
   std::reverse(Values.begin(), Values.end());
-  emitAtomic(S,
+  emitAtomic(S, I,
              {getCalledIntrinsic(&I), I.getType(), I.getArgOperand(0), Values,
               MemoryScopeDevice},
              S.getKGPURegForValue(&I));
@@ -322,7 +322,7 @@ bool llvm::KGPUHandleAtomicOperation(KGPUFastISel &S, const Instruction &I) {
   if (Exchange) {
     const Value *Values[] = {Exchange->getNewValOperand(),
                              Exchange->getCompareOperand()};
-    emitAtomic(S,
+    emitAtomic(S, I,
                {Intrinsic::atomic_cmp_swap, Values[0]->getType(), Pointer,
                 Values, Scope},
                Dst);
@@ -332,7 +332,7 @@ bool llvm::KGPUHandleAtomicOperation(KGPUFastISel &S, const Instruction &I) {
     bool TakesValue =
         ID != Intrinsic::kstr_atomic_inc && ID != Intrinsic::kstr_atomic_dec;
     const Value *Operand = RMW->getValOperand();
-    emitAtomic(S,
+    emitAtomic(S, I,
                {ID, I.getType(), Pointer,
                 TakesValue ? makeArrayRef(Operand) : ArrayRef<const Value *>(),
                 Scope},

@@ -39,6 +39,9 @@ bool llvm::KGPUHandleMadIntrinsic(KGPUFastISel &S, const CallInst &I,
   Register A = S.getKGPURegForValue(I.getArgOperand(0));
   Register B = S.getKGPURegForValue(I.getArgOperand(1));
   Register C = S.getKGPURegForValue(I.getArgOperand(2));
+  if (I.getType()->getScalarSizeInBits() == 16 &&
+      getLowerMadOpcode(I, true) == getLowerMadOpcode(I, false))
+    failToSelect(I, "A call in a type that the GPU lacks");
   unsigned ID = getCalledIntrinsic(&I);
   bool Commutes = ID != Intrinsic::kgpu_mmadsh && ID != Intrinsic::kgpu_umadsh;
   // Only the first and the third source read constant registers.

@@ -1,0 +1,14 @@
+; On chips that keep the smallest half numbers, constants do, too: the ceiling of one is 1.
+; RUN: run-shader --head=%heads/compute.ll --chip=0x44021400 %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --chip=0x44021400 -O=0 %s | FileCheck %s
+
+; CHECK: dst[0] = 1
+
+define void @main() {
+  %c = call half @llvm.kgpu.fceil.f16(half 0xH0001)
+  %x = fpext half %c to float
+  call void @result(float %x)
+  ret void
+}
+
+declare half @llvm.kgpu.fceil.f16(half)
