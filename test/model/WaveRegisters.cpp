@@ -195,10 +195,10 @@ void Wave::writeRegister(const Operand &O, unsigned Number, Unit U,
   for (unsigned N = 0; N < S.Count; ++N)
     Defined[S.First + N] |= Known;
 
-  auto Copy = [&](Lanes &To) {
+  auto Copy = [&](Lanes &To, uint32_t Bits = ~0u) {
     for (unsigned L = 0; L < MaxLanes; ++L)
       if (Which >> L & 1)
-        To.V[L] = From.V[L];
+        To.V[L] = From.V[L] & Bits;
   };
   auto Insert = [](uint32_t Old, uint32_t New, unsigned Number) {
     unsigned Shift = 16 * (Number % 2);
@@ -213,7 +213,7 @@ void Wave::writeRegister(const Operand &O, unsigned Number, Unit U,
     else if (O.Full)
       Copy(Full[Number]);
     else if (!P.SinglePool)
-      Copy(Half[Number]);
+      Copy(Half[Number], 0xFFFF);
     else
       for (unsigned L = 0; L < MaxLanes; ++L)
         if (Which >> L & 1)

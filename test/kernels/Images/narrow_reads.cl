@@ -8,7 +8,8 @@ kernel void narrow_reads(global short4 *a, global ushort4 *b, global short *c, g
   const int2 p = (int2)(n & 7, n >> 3);
   a[n] = convert_short4(read_imagei(i, S, p));
   b[n] = convert_ushort4(read_imageui(u, p)) + (ushort4)(1, 2, 3, 4);
-  c[n] = (short)read_imagei(w, p).y - (short)read_imagei(i, S, p + 1).z;
+  const ushort4 eighths = as_ushort4(convert_short4(read_imagei(i, p))) >> (ushort)3;
+  c[n] = (short)read_imagei(w, p).y - (short)read_imagei(i, S, p + 1).z + eighths.x + eighths.y + eighths.z;
   const int4 whole = read_imagei(i, S, p.yx);
   d[n] = whole * 1000 + convert_int4(convert_short4(whole));
 }
