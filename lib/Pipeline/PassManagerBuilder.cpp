@@ -9,7 +9,7 @@
 #include "Transforms/Arrays/CopyRuns.h"
 #include "Transforms/Arrays/PartedArrays.h"
 #include "Transforms/Arrays/VectorReplacement.h"
-#include "Transforms/Flow/LoopExits.h"
+#include "Transforms/Flow/JointExits.h"
 #include "Transforms/Flow/ReturnCopies.h"
 #include "Transforms/Flow/SpeculateArms.h"
 #include "Transforms/Flow/TailDuplication.h"

@@ -39,7 +39,6 @@
 #include "Transforms/Expansion/UnifiedExpansion.h"
 #include "Transforms/Flow/BlockOrder.h"
 #include "Transforms/Flow/LongBlocks.h"
-#include "Transforms/Flow/LoopExits.h"
 #include "Transforms/Flow/PartialOperations.h"
 #include "Transforms/Images/ImagePasses.h"
 #include "Transforms/LocalMemory/BarrierRemove.h"
@@ -95,8 +94,6 @@ static cl::opt<bool>
 // What is linked in afterwards went through such passes when the compiler was
 // built.
 void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel) {
-  // Needs blocks in the order of the source.
-  Passes << createKeepLoopExitsPass();
   // Stubs are for kernels that are left.
   Passes << createKernelEliminationPass() << createKernelStubGenPass()
          << createIRVerifierPass();
