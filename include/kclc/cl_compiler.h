@@ -13,6 +13,10 @@
  * its empty result (null, 0 or nothing written). A refused compile or link has
  * a handle all the same, whose log says why.
  *
+ * Where a process may have less than 4 GB of address space (RLIMIT_AS), it
+ * compiles and links in a child, if there may be one: a program that needs more
+ * than there is leaves all of it to the next.
+ *
  * For a report with source lines, compile with the options
  * "-g -kstr-cl-src-path FILE" and link with "-kstr-g".
  *
@@ -85,8 +89,9 @@ const char *cl_compiler_query_version_string(void);
 _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance(void);
 void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *instance);
 
-/* Each header is found by its include name. The error code and the log of the
- * handle tell how the build ended; null only if there is no memory for one. */
+/* Each header is found by its include name, and by other headers as if these
+ * names were paths. The error code and the log of the handle tell how the build
+ * ended; null only if there is no memory for one. */
 _cl_compiler_handle *cl_compiler_compile_source(
     _cl_compiler_llvm_instance *instance, cl_compiler_target target,
     uint32_t target_attributes, const char *options, uint32_t num_headers,

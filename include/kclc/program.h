@@ -321,7 +321,7 @@ struct _cl_compiler_global_var {
   uint32_t num_elements;
   uint32_t src_size; /* bytes */
   uint32_t dst_size;
-  uint32_t *init_values;
+  uint32_t *init_values; /* null for zeros */
   uint32_t num_fixups;
   struct _cl_compiler_global_var_fixup *fixups;
   const char *name;

@@ -2,6 +2,7 @@
 
 #include "Interface/CompilationModel.h"
 #include "Driver/Options/StrTokenizer.h"
+#include <sys/resource.h>
 
 using namespace clang;
 using namespace llvm;
@@ -24,9 +25,19 @@ StringRef clang::find_option_value(const char *Options, StringRef Word) {
   return StringRef();
 }
 
+/// A request that runs out of address space leaves what it has made behind: its
+/// state is not known. Where there is a limit that a program can reach, a child
+/// takes it along when it ends.
+static bool canRunOutOfAddresses() {
+  constexpr rlim_t MoreThanProgramsNeed = rlim_t(4) << 30;
+  rlimit Limit;
+  return !getrlimit(RLIMIT_AS, &Limit) && Limit.rlim_cur < MoreThanProgramsNeed;
+}
+
 std::unique_ptr<CompilationModel>
 CompilationModel::get(const CompilationModelData &Data) {
-  return find_option(Data.Options, "-kstr-fork-compilation")
+  return find_option(Data.Options, "-kstr-fork-compilation") ||
+                 canRunOutOfAddresses()
              ? CreateForkCompilation(Data)
              : CreateBasicCompilation(Data);
 }

@@ -7,12 +7,8 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-/// Loads the library, compiles and links \p Source, and unloads it. The error
-/// code, or -1 where the loader refuses.
-static int loadAndUse(const std::string &Source) {
-  void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
-  if (!Library)
-    return -1;
+/// Compiles and links \p Source. Returns the error code.
+static int use(void *Library, const std::string &Source) {
   KCLCDesc Table;
   reinterpret_cast<decltype(&LoadKCLC)>(dlsym(Library, "LoadKCLC"))(&Table);
   const auto GetError = reinterpret_cast<decltype(&cl_compiler_get_error_code)>(
@@ -31,6 +27,15 @@ static int loadAndUse(const std::string &Source) {
   Free(Program);
   Free(Module);
   Table.destroy_llvm_instance(Instance);
+  return Error;
+}
+
+/// Loads the library for \p Source alone. -1 where the loader refuses.
+static int loadAndUse(const std::string &Source) {
+  void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+  if (!Library)
+    return -1;
+  const int Error = use(Library, Source);
   dlclose(Library);
   EXPECT_FALSE(dlopen(LIBRARY, RTLD_NOW | RTLD_NOLOAD));
   return Error;
@@ -65,28 +70,53 @@ static void expectNothingLeft(const std::string &Source, unsigned Rounds) {
   EXPECT_LT(After.Allocated, Before.Allocated + (1 << 16));
 }
 
+static const char *const SmallSource =
+    "kernel void k(global int *p) { p[0] *= 2; }";
+
 TEST(Unload, LeavesNothingBehind) {
-  const char *Source = "kernel void k(global int *p) { p[0] *= 2; }";
-  EXPECT_EQ(loadAndUse(Source), 0);
-  expectNothingLeft(Source, 200);
+  EXPECT_EQ(loadAndUse(SmallSource), 0);
+  expectNothingLeft(SmallSource, 200);
+}
+
+/// Leaves \p Room more megabytes to the process.
+static void limitAddresses(long Room) {
+  const rlim_t Limit = Usage::get().Addresses + (Room << 20);
+  const rlimit Limits{Limit, Limit};
+  setrlimit(RLIMIT_AS, &Limits);
+}
+
+static std::string makeSource(unsigned Lines) {
+  std::string Source = "kernel void k(global int *p) { int x = p[0];\n";
+  for (unsigned I = 0; I != Lines; ++I)
+    Source += "x = x * p[x & 15] + " + std::to_string(I) + ";\n";
+  return Source + "p[0] = x; }";
 }
 
 /// A process may have a limit. Requests that reach it end with an error, and
-/// what they leave unfreed goes with the library.
+/// leave as much room for others as there was.
 TEST(Unload, LeavesNothingBehindWhereMemoryIsShort) {
-  std::string Source = "kernel void k(global int *p) { int x = p[0];\n";
-  for (unsigned I = 0; I != 4000; ++I)
-    Source += "x = x * p[x & 15] + " + std::to_string(I) + ";\n";
-  Source += "p[0] = x; }";
+  const std::string Source = makeSource(4000);
   for (const long Room : {30, 50, 70, 90}) {
     const auto Run = [&] {
-      const rlim_t Limit = Usage::get().Addresses + (Room << 20);
-      const rlimit Limits{Limit, Limit};
-      setrlimit(RLIMIT_AS, &Limits);
+      limitAddresses(Room);
       EXPECT_NE(loadAndUse(Source), 0);
       expectNothingLeft(Source, 5);
       _exit(testing::Test::HasFailure());
     };
     EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "") << Room;
   }
+}
+
+TEST(Unload, SmallProgramsBuildAfterThoseWithoutRoom) {
+  const auto Run = [] {
+    void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    EXPECT_EQ(use(Library, SmallSource), 0);
+    limitAddresses(10);
+    for (unsigned I = 0; I != 4; ++I) {
+      EXPECT_NE(use(Library, makeSource(20000)), 0);
+      EXPECT_EQ(use(Library, SmallSource), 0);
+    }
+    _exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
