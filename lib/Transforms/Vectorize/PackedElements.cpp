@@ -1,0 +1,80 @@
+//===- PackedElements.cpp - Elements smaller than a byte ------------------===//
+
+#include "Transforms/Vectorize/PackedElements.h"
+#include "Passes.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+
+using namespace llvm;
+
+namespace {
+class PackedElements : public FunctionPass {
+public:
+  static char ID;
+  PackedElements() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+  }
+};
+} // namespace
+
+char PackedElements::ID;
+INITIALIZE_PASS(PackedElements, "kgpu-packed-elements",
+                "Read elements smaller than a byte with their byte", false,
+                false)
+
+FunctionPass *llvm::createPackedElementsPass() { return new PackedElements; }
+
+constexpr unsigned BitsPerByte = 8;
+
+/// Whether bytes hold several elements each, and no byte is left over.
+static bool isPacked(const Type &T) {
+  const auto *Vector = dyn_cast<FixedVectorType>(&T);
+  const unsigned Width = T.getScalarSizeInBits();
+  return Vector && T.isIntOrIntVectorTy() && Width < BitsPerByte &&
+         BitsPerByte % Width == 0 &&
+         Vector->getNumElements() * Width % BitsPerByte == 0;
+}
+
+static void readBytes(LoadInst &Load) {
+  IRBuilder<> B(&Load);
+  const unsigned Width = Load.getType()->getScalarSizeInBits();
+  Type *BytesType = FixedVectorType::get(
+      B.getInt8Ty(),
+      Load.getType()->getPrimitiveSizeInBits().getFixedSize() / BitsPerByte);
+  LoadInst *Bytes = B.CreateAlignedLoad(
+      BytesType,
+      B.CreateBitCast(Load.getPointerOperand(),
+                      BytesType->getPointerTo(Load.getPointerAddressSpace())),
+      Load.getAlign());
+  Bytes->setAAMetadata(Load.getAAMetadata());
+  for (User *U : make_early_inc_range(Load.users())) {
+    auto *Element = dyn_cast<ExtractElementInst>(U);
+    auto *Number =
+        Element ? dyn_cast<ConstantInt>(Element->getIndexOperand()) : nullptr;
+    if (!Number)
+      continue;
+    const uint64_t FirstBit = Number->getZExtValue() * Width;
+    Value *Byte = B.CreateExtractElement(Bytes, FirstBit / BitsPerByte);
+    Element->replaceAllUsesWith(B.CreateTrunc(
+        B.CreateLShr(Byte, FirstBit % BitsPerByte), Element->getType()));
+    Element->eraseFromParent();
+  }
+  if (!Load.use_empty())
+    Load.replaceAllUsesWith(B.CreateBitCast(Bytes, Load.getType()));
+  Load.eraseFromParent();
+}
+
+bool PackedElements::runOnFunction(Function &F) {
+  SmallVector<LoadInst *, 4> Loads;
+  for (Instruction &I : instructions(F))
+    if (auto *Load = dyn_cast<LoadInst>(&I);
+        Load && Load->isSimple() && isPacked(*Load->getType()))
+      Loads.push_back(Load);
+  for (LoadInst *Load : Loads)
+    readBytes(*Load);
+  return !Loads.empty();
+}
