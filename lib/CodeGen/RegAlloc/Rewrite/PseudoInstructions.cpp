@@ -58,6 +58,8 @@ static void initializeShuffle(MachineInstr &MI) {
   const MachineOperand &Value = MI.getOperand(4);
   clearTheWay(MI, Dst, 1, 2);
   moveBefore(MI, getMove(Value, isHalf(Dst)), Dst, Value);
+  MI.addOperand(MachineOperand::CreateReg(Dst, /*isDef=*/false,
+                                          /*isImp=*/true));
 }
 
 /// The last results of a ray query are only written on a hit.
