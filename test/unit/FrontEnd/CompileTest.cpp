@@ -47,6 +47,7 @@ TEST(Macros, HaveTheirValues) {
   const char *Source = R"(
 #if __OPENCL_VERSION__ != 200 || __OPENCL_C_VERSION__ != 120 || \
     CL_VERSION_3_0 != 300 || !__ENDIAN_LITTLE__ || CHAR_MIN != -128 || \
+    __BYTE_ORDER__ != __ORDER_LITTLE_ENDIAN__ || \
     CL_DEVICE_MAX_GLOBAL_VARIABLE_SIZE != 65536
 #error wrong value
 #endif
