@@ -74,6 +74,10 @@ exchangeInLoop(Instruction &I, Value *Object, Type *Data, AtomicOrdering Order,
   LoadInst *First =
       B.CreateAlignedLoad(Part.getWordType(), Part.getPointer(), Alignment);
   First->setAtomic(AtomicOrdering::Monotonic);
+  // LLVM believes that a whole word isn't part of a smaller variable. An order
+  // for all memory keeps accesses of that variable in their places.
+  if (Part.getWordType() != Data && !isStrongerThanMonotonic(Order))
+    Order = AtomicOrdering::AcquireRelease;
 
   BasicBlock *Head = I.getParent(), *Loop = Head->splitBasicBlock(&I),
              *Tail = Loop->splitBasicBlock(&I);

@@ -21,6 +21,9 @@
     for (TYPE old = 0; !__atomic_compare_exchange_n((TYPE *)&P + 4, &old, (TYPE)(old + 2), true, 0, 0);)                 \
         ;
 
+// Smaller than what the GPU exchanges.
+global char alone;
+
 kernel void foreign_functions(global long *n, global float *f, global const float *from)
 {
     local long shared[9];
@@ -55,7 +58,9 @@ kernel void foreign_functions(global long *n, global float *f, global const floa
         n[31] = parts[6];
     }
     if (i == 0) {
-        n[22] = (int)__builtin_object_size(from, 0);
+        alone = 1;
+        __atomic_fetch_or(&alone, 4, __ATOMIC_RELAXED);
+        n[22] = (int)__builtin_object_size(from, 0) + alone - 5;
         n[23] = (int)__builtin_object_size(&shared[2], 0);
     }
 }
