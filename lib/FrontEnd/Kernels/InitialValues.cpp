@@ -70,6 +70,34 @@ static void moveToConstantMemory(GlobalVariable &Old) {
   }
 }
 
+/// A compound literal outside of functions, whose address others hold, lies
+/// where variables without a named address space do.
+static void moveToGlobalMemory(GlobalVariable &Old) {
+  auto *New =
+      new GlobalVariable(*Old.getParent(), Old.getValueType(), Old.isConstant(),
+                         Old.getLinkage(), Old.getInitializer(), "", &Old,
+                         GlobalValue::NotThreadLocal, GLOBAL_ADDR_SPACE);
+  New->copyAttributesFrom(&Old);
+  New->takeName(&Old);
+  Old.replaceAllUsesWith(ConstantExpr::getAddrSpaceCast(New, Old.getType()));
+}
+
+/// What a union's first member leaves of it, and room between members. Clang
+/// leaves them undefined, but programs read them as the zeros that the memory
+/// of constants has there.
+static Constant *fillWithZeros(Constant &C) {
+  if (isa<UndefValue>(C))
+    return Constant::getNullValue(C.getType());
+  if (!isa<ConstantStruct>(C) && !isa<ConstantArray>(C))
+    return &C;
+  SmallVector<Constant *, 8> Parts;
+  for (const Use &Part : C.operands())
+    Parts.push_back(fillWithZeros(*cast<Constant>(Part)));
+  if (auto *Struct = dyn_cast<StructType>(C.getType()))
+    return ConstantStruct::get(Struct, Parts);
+  return ConstantArray::get(cast<ArrayType>(C.getType()), Parts);
+}
+
 void KGPU::moveInitialValues(Module &M) {
   for (GlobalVariable &G : make_early_inc_range(M.globals())) {
     const unsigned Space = G.getAddressSpace();
@@ -77,7 +105,10 @@ void KGPU::moveInitialValues(Module &M) {
         (Space != PRIVATE_ADDR_SPACE &&
          (Space != CONSTANT_ADDR_SPACE || !G.hasPrivateLinkage())))
       continue;
-    if (containsAddress(*G.getInitializer()))
+    G.setInitializer(fillWithZeros(*G.getInitializer()));
+    if (G.getName().startswith(".compoundliteral"))
+      moveToGlobalMemory(G);
+    else if (containsAddress(*G.getInitializer()))
       storeInitialValue(G);
     else if (Space == PRIVATE_ADDR_SPACE)
       moveToConstantMemory(G);

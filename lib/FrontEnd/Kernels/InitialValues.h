@@ -14,7 +14,8 @@ class Module;
 
 namespace KGPU {
 /// Moves such variables to constant memory; what holds addresses is stored
-/// part by part instead.
+/// part by part instead. Compound literals that keep their address go to global
+/// memory.
 void moveInitialValues(Module &M);
 } // namespace KGPU
 } // namespace llvm

@@ -35,6 +35,19 @@ void ImageWriter::writeInteger(const APInt &Value, uint64_t Offset) {
         std::min(8u, Value.getBitWidth() - 8 * Byte), 8 * Byte);
 }
 
+/// The address that \p Pointer has by itself. Null may be in the generic space,
+/// such as the function in the literal of a block.
+static Optional<APInt> getNumber(const Value &Pointer, const DataLayout &DL) {
+  const unsigned Bits = DL.getPointerTypeSizeInBits(Pointer.getType());
+  if (isa<ConstantPointerNull>(Pointer))
+    return APInt::getZero(Bits);
+  const auto *Cast = dyn_cast<ConstantExpr>(&Pointer);
+  if (!Cast || Cast->getOpcode() != Instruction::IntToPtr)
+    return None;
+  const auto *Number = dyn_cast<ConstantInt>(Cast->getOperand(0));
+  return Number ? Number->getValue().zextOrTrunc(Bits) : Optional<APInt>();
+}
+
 void ImageWriter::writeAddress(const Constant &C, uint64_t Offset) {
   const Constant *Pointer = &C;
   if (const auto *Cast = dyn_cast<PtrToIntOperator>(Pointer))
@@ -47,9 +60,11 @@ void ImageWriter::writeAddress(const Constant &C, uint64_t Offset) {
   APInt Distance(DL.getIndexTypeSizeInBits(Pointer->getType()), 0);
   const Value *Base = Pointer->stripAndAccumulateConstantOffsets(
       DL, Distance, /*AllowNonInbounds=*/true);
-  // Null in the generic space, such as the function in the literal of a block.
-  if (isa<ConstantPointerNull>(Base) && Distance.isZero())
-    return;
+  if (const auto Number = getNumber(*Base, DL))
+    return writeInteger(
+        (*Number + Distance.sextOrTrunc(Number->getBitWidth()))
+            .zextOrTrunc(DL.getTypeStoreSizeInBits(C.getType())),
+        Offset);
   const auto *Target = dyn_cast<GlobalValue>(Base);
   const bool HasRoom = DL.getTypeStoreSize(C.getType()) >= sizeof(uint32_t);
   if (!Target || !Relocations || !HasRoom)
