@@ -101,7 +101,9 @@ _cl_compiler_handle *cl_compiler_compile_source(
 
 /* Makes an executable, or a library with the option -create-library. Give it
  * the options of the sources, too: those of the code generator only count here,
- * and the level of optimisation in both steps. */
+ * and the level of optimisation in both steps. What follows -llvm sets named
+ * options of passes: for this link and all later requests of the process, until
+ * another link sets some. */
 _cl_compiler_handle *
 cl_compiler_link_program(_cl_compiler_llvm_instance *instance,
                          cl_compiler_target target, uint32_t target_attributes,

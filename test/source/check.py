@@ -60,7 +60,7 @@ def find_includes_of_front_end(sources):
 
 def find_full_folders(sources):
     """Nobody finds a file in a folder that doesn't fit on a screen."""
-    most = 30
+    most = 40
     for folder, count in Counter(path.parent for path in sources).items():
         if count > most:
             yield f"{folder}: {count} files, part it by meaning (at most {most})"

@@ -4,7 +4,7 @@
 // machine code as MIR, with -S as assembly text, with -filetype=obj as an ELF
 // object for tools that ask where functions, lines and data are:
 //
-//   kclc-llc -stop-after=finalize-isel kernel.ll
+//   kclc-llc -stop-before=kgpu-pre-emit kernel.ll > function.mir
 //   kclc-llc -run-pass=kgpu-pre-emit,kgpu-safe-mode-nop function.mir
 //
 // With -print-state the state of the module that the passes left behind comes

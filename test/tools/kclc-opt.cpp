@@ -3,7 +3,7 @@
 // Reads IR text or bitcode, runs passes of ours or of the infrastructure by
 // their registered names, and prints the module:
 //
-//   kclc-opt -chip=0x44021400 -run=kgpu-annotate,instcombine file.ll
+//   kclc-opt -chip=0x44021400 -run=kgpu-copied-arrays,instcombine file.ll
 //
 // The verifiers run before the first pass and after the last. Declarations of
 // GPU intrinsics get their attributes, so files need not write them.

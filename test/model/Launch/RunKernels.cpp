@@ -37,8 +37,10 @@ static cl::opt<unsigned>
                          "of the device's"));
 static ChipOption Chip("chip", cl::init(0x44021400), cl::cat(Own),
                        cl::desc("name or number of the chip"));
-static cl::opt<std::string> Options("options", cl::cat(Own),
-                                    cl::desc("build options for every kernel"));
+static cl::opt<std::string>
+    Options("options", cl::cat(Own),
+            cl::desc("build options for every kernel; what "
+                     "follows -llvm holds for the link alone"));
 static cl::opt<bool>
     Trace("trace", cl::cat(Own),
           cl::desc("write every instruction to OUT/NAME.trace"));
