@@ -35,9 +35,11 @@ constexpr Records makeRecords() {
 }
 constexpr Records Known = makeRecords();
 
-/// At a fixed place in the thread's memory no call is needed for it.
+/// Null until there is one: a thread's variables can't start with pointers, see
+/// Interface/Library/Relocation.cpp. At a fixed place in the thread's memory no
+/// call is needed for it.
 thread_local const KGPUTargetFeatures *Current
-    __attribute__((tls_model("initial-exec"))) = &UnknownChip;
+    __attribute__((tls_model("initial-exec"))) = nullptr;
 
 const KGPUTargetFeatures &findRecord(E_KGPU_ASICCHIPID Chip) {
   if (Chip == 0)
@@ -55,11 +57,13 @@ const KGPUTargetFeatures &findRecord(E_KGPU_ASICCHIPID Chip) {
 } // namespace
 
 bool initializeTargetFeaturesOnce(E_KGPU_ASICCHIPID Chip) {
-  if (Current->Chip != Chip || Chip == KGPUChipID::Unknown)
+  if (!Current || Current->Chip != Chip || Chip == KGPUChipID::Unknown)
     Current = &findRecord(Chip);
   return Current->Chip != KGPUChipID::Unknown;
 }
 
-const KGPUTargetFeatures &getTargetFeatures() { return *Current; }
+const KGPUTargetFeatures &getTargetFeatures() {
+  return Current ? *Current : UnknownChip;
+}
 
 llvm::ArrayRef<E_KGPU_ASICCHIPID> getKnownChips() { return Known.Identifiers; }
