@@ -19,7 +19,7 @@ void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 /// Whether only the running program knows the number that stands for a sampler.
 bool isComputedSampler(const ASTContext &Context, const Expr &Sampler);
 
-// The next six get every statement and expression of a declaration, the outer
+// The next seven get every statement and expression of a declaration, the outer
 // ones first.
 
 /// Reports a wrong call of a built-in function, and completes a right one with
@@ -41,6 +41,10 @@ void flushDenormalOperands(const ASTContext &Context, Stmt &Part);
 /// Gives the loops directly in \p Part an empty step if they have none, but
 /// `continue` leads to it.
 void addLoopSteps(const ASTContext &Context, Stmt &Part);
+
+/// Gives each operand of assembly directly in \p Part a single place. Reports
+/// constraints without any, and assembly that jumps.
+void simplifyConstraints(Sema &S, Stmt &Part);
 
 /// Puts the values of a function's samplers where a call names them, and takes
 /// them out of what a block captures. Reports a call that computes one.

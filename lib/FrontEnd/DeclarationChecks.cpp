@@ -167,6 +167,17 @@ void DeclarationChecker::checkGroupSize(const ReqdWorkGroupSizeAttr &Size) {
         << Limit;
 }
 
+/// Calls need the function itself, and variables have a single place. Clang
+/// puts both into the place of a weak reference, which it also makes an alias.
+static void checkSecondName(Sema &S, const Decl &D) {
+  if (D.hasAttr<WeakRefAttr>())
+    return;
+  for (const Attr *A : D.attrs())
+    if (isa<AliasAttr, IFuncAttr>(A))
+      error(S, A->getLocation(), "attribute '%0' is not supported")
+          << A->getSpelling();
+}
+
 void DeclarationChecker::checkFunction(const FunctionDecl &F) {
   const bool IsKernel = F.hasAttr<OpenCLKernelAttr>();
   if (IsKernel)
@@ -185,6 +196,7 @@ void DeclarationChecker::checkFunction(const FunctionDecl &F) {
       checkTarget(*P, Pointer->getPointeeType());
   }
   for (const Decl *D : F.decls()) {
+    checkSecondName(S, *D);
     const auto *V = dyn_cast<VarDecl>(D);
     if (!V || isa<ParmVarDecl>(V))
       continue;
@@ -197,6 +209,7 @@ void DeclarationChecker::checkFunction(const FunctionDecl &F) {
 }
 
 void clang::checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D) {
+  checkSecondName(S, *D);
   DeclarationChecker Checker(S, Analysis);
   if (const auto *F = dyn_cast<FunctionDecl>(D))
     Checker.checkFunction(*F);

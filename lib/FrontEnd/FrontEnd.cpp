@@ -9,6 +9,7 @@
 #include "FrontEnd/Kernels/Annotations.h"
 #include "FrontEnd/Kernels/InitialValues.h"
 #include "FrontEnd/Kernels/KernelInfo.h"
+#include "FrontEnd/Kernels/LabelAddresses.h"
 #include "FrontEnd/KnownNames.h"
 #include "FrontEnd/OpenCLAnalysis.h"
 #include "FrontEnd/RedeclaredBuiltins.h"
@@ -303,6 +304,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       useGenericAddresses(S.Context, Part);
       flushDenormalOperands(S.Context, Part);
       addLoopSteps(S.Context, Part);
+      simplifyConstraints(S, Part);
       Called->replace(Part);
     });
     auto *F = dyn_cast<FunctionDecl>(D);
@@ -324,6 +326,7 @@ std::unique_ptr<llvm::Module> FrontEnd::State::finish() {
   describeKernels(Options, *Analysis, *Generator, Functions);
   std::unique_ptr<llvm::Module> M(Generator->ReleaseModule());
   llvm::KGPU::removeAnnotations(*M);
+  llvm::KGPU::numberLabels(*M);
   llvm::KGPU::moveInitialValues(*M);
   return M;
 }

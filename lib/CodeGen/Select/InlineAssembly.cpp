@@ -37,6 +37,7 @@ private:
   Optional<unsigned> getTiedOutput(const Constraint &C) const;
   bool handleWorkarounds();
   void clearResults();
+  unsigned takeResult();
   void noteMemoryAccess(const Constraint &C);
   Operand selectConstraint(const Constraint &C);
   Operand selectOutput(const Constraint &C);
@@ -54,9 +55,15 @@ private:
   const TargetLowering::AsmOperandInfoVector Constraints;
   SmallVector<Operand, 4> Operands; ///< one for each constraint
   unsigned Flags = 0;
-  unsigned NumResults = 0; ///< registers of the call's result so far
+  unsigned NumOutputs = 0; ///< parts of the call's result so far
+  unsigned NumResults = 0; ///< their registers
 };
 } // namespace
+
+/// Not for bytes, which lie in half registers, too.
+static bool isFull(const KGPUFastISel &S, Register Reg) {
+  return KGPURegisterInfo::isFullPrecisionRegisterClass(S.getRegClassFor(Reg));
+}
 
 bool InlineAsmSelector::isTreeStack(const Constraint &C) const {
   return C.ConstraintVT == MVT::v16i32 && !C.isIndirect &&
@@ -115,17 +122,27 @@ bool InlineAsmSelector::handleWorkarounds() {
   return true;
 }
 
+/// How many registers the next part of the result has. The constraint does not
+/// know types such as <3 x i8>.
+unsigned InlineAsmSelector::takeResult() {
+  Type *T = Call.getType();
+  if (auto *Parts = dyn_cast<StructType>(T))
+    T = Parts->getElementType(NumOutputs++);
+  const unsigned Count = KGPU::getNumElementsForVT(S.TLI.getValueType(S.DL, T));
+  NumResults += Count;
+  return Count;
+}
+
 /// Readers need a value, though no text writes one.
 void InlineAsmSelector::clearResults() {
   for (const Constraint &C : Constraints) {
     if (C.Type != InlineAsm::isOutput || C.isIndirect)
       continue;
     const Register First = S.getKGPURegForValue(&Call) + NumResults;
-    const unsigned Count = KGPU::getNumElementsForVT(EVT(C.ConstraintVT));
+    const unsigned Count = takeResult();
     for (unsigned I = 0; I != Count; ++I)
-      S.emit(S.isHalfReg(First) ? KGPU::HIMOVri : KGPU::IMOVri, First + I, {0},
+      S.emit(isFull(S, First) ? KGPU::IMOVri : KGPU::HIMOVri, First + I, {0},
              Mod::Default);
-    NumResults += Count;
   }
 }
 
@@ -167,8 +184,8 @@ bool InlineAsmSelector::isTornApart(Register First, unsigned Count) const {
 }
 
 Register InlineAsmSelector::createUniform(Register Like, unsigned Count) {
-  return S.createResultRegs(S.isHalfReg(Like) ? &KGPU::HUGPRCRegClass
-                                              : &KGPU::UGPRCRegClass,
+  return S.createResultRegs(isFull(S, Like) ? &KGPU::UGPRCRegClass
+                                            : &KGPU::HUGPRCRegClass,
                             Count, KGPURI::RegMustVec);
 }
 
@@ -178,9 +195,8 @@ InlineAsmSelector::selectOutput(const Constraint &C) {
   if (C.isIndirect)
     return selectInput(C);
   Operand O{InlineAsm::Kind_RegDefEarlyClobber,
-            S.getKGPURegForValue(&Call) + NumResults,
-            KGPU::getNumElementsForVT(EVT(C.ConstraintVT)), Register()};
-  NumResults += O.Count;
+            S.getKGPURegForValue(&Call) + NumResults, 0, Register()};
+  O.Count = takeResult();
   if (isTreeStack(C)) {
     O.WantedBy = O.First;
     O.First = KGPU::reserveTreeStack(*S.MF, /*ForAssembly=*/true);

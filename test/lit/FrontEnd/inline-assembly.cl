@@ -29,3 +29,11 @@ kernel void written(global int *p) { __asm__("mov %0, %1" : "=r"(*p) : "+"(p[1])
 kernel void named(global int *p) { __asm__("mov %0, 1" : "=@r"(*p)); }
 // NAME: error: invalid output constraint '=@r' in asm
 #endif
+
+// RUN: not front-end -DNO_PLACE %s 2>&1 | FileCheck --check-prefix=PLACE %s
+#ifdef NO_PLACE
+kernel void nowhere(global int *p) { __asm__("mov r1.x, %0" : : "&"(*p)); }
+// PLACE: error: asm constraint '&' names no place for its operand
+static int second(int) __attribute__((alias("nowhere")));
+// PLACE: error: attribute 'alias' is not supported
+#endif
