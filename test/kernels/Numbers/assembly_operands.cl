@@ -85,4 +85,16 @@ kernel void assembly_operands(global int *bad, global const int *in) {
     atomic_inc(bad + 2);
   if (any(a3 != b3))
     atomic_inc(bad + 3);
+
+  // Bytes lie in half registers, whatever their number and kind.
+  char3 bytes;
+  __asm__("add.s %0.x, %1.x, 1;add.s %0.y, %1.y, 2;add.s %0.z, %1.z, 3;(rpt5)nop"
+          : "=&r"(bytes)
+          : "r"(convert_char3(b1 & 63)));
+  if (any(bytes != convert_char3(b1 & 63) + (char3)(1, 2, 3)))
+    atomic_inc(bad);
+  char uniform_byte = 5;
+  __asm__ volatile("" : "+u"(uniform_byte));
+  if (uniform_byte != 5)
+    atomic_inc(bad + 1);
 }
