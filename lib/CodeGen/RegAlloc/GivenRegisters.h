@@ -60,7 +60,7 @@ leaveGivenRegisters(MachineFunction &MF, LiveIntervals *Intervals,
 /// Copies arguments and results out of the convention's registers where they
 /// arrive, wherever the scheduler put these copies: no other value can use the
 /// registers until then, nor a vector the gaps between them.
-void copyArrivalsFirst(MachineFunction &MF, LiveIntervals &Intervals);
+void copyArrivalsFirst(MachineFunction &MF, LiveIntervals *Intervals);
 
 // For allocators that write spill code while they give out registers.
 

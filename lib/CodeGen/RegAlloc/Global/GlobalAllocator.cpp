@@ -59,8 +59,10 @@ void KGPUGlobalRegAlloc::allocate(MachineFunction &Fn,
   defineInputsFirst(Fn, nullptr);
   if (MachineBasicBlock *Last = findOutputBlock(Fn))
     noteOutputsLast(*Last, nullptr);
-  if (Registers.isScarce())
+  if (Registers.isScarce()) {
+    copyArrivalsFirst(Fn, nullptr);
     leaveGivenRegisters(Fn, nullptr, takesGeneralRegisters);
+  }
   makeIntervals();
   const auto IsDisplaced = [&](const MachineInstr &Input) {
     return isDisplaced(Input);

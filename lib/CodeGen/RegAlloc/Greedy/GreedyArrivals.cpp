@@ -46,7 +46,7 @@ void KGPURAGreedy::settleGivenRegisters() {
     KGPU::noteOutputsLast(*OutputBlock, LIS);
   if (!Registers.isScarce())
     return;
-  KGPU::copyArrivalsFirst(*MF, *LIS);
+  KGPU::copyArrivalsFirst(*MF, LIS);
   // Vectors that have to be reloaded between the inputs may find no gap.
   const auto IsSingle = [](const MachineInstr &Input) {
     return KGPU::takesGeneralRegisters(Input) && !KGPU::isIndexedInput(Input);
