@@ -131,26 +131,42 @@ KGPUGlobalRegAlloc::findAccesses(Register Reg) const {
   return All;
 }
 
+/// The part of \p Block from the first moment of \p I in it to the last one.
+static SlotRange getLivePart(const Interval &I, SlotRange Block) {
+  SlotRange Part = {Block.End, Block.Start};
+  for (SlotRange R : I.Ranges)
+    if (R.Start < Block.End && Block.Start < R.End) {
+      Part.Start = std::min(Part.Start, std::max(R.Start, Block.Start));
+      Part.End = std::max(Part.End, std::min(R.End, Block.End));
+    }
+  return Part;
+}
+
 /// Uniform registers belong to the wave. When its lanes part, both sides of a
 /// branch run in the order of the code, and the first one must leave alone what
 /// the second one reads.
 void KGPUGlobalRegAlloc::fillGaps(Interval &I) const {
+  if (!SortBlocks) {
+    I.Ranges = {{I.begin(), I.end()}};
+    return;
+  }
   SmallVector<SlotRange, 8> Between;
   size_t NumUntilLast = 0;
+  Slot End = 0;
   for (const MachineBasicBlock &MBB : *MF) {
     const Block &B = Blocks[MBB.getNumber()];
-    const SlotRange All = {B.Start, B.End};
-    const bool IsLive = SortBlocks && I.overlaps(All);
+    const SlotRange Live = getLivePart(I, {B.Start, B.End});
+    const bool IsLive = Live.Start < Live.End;
     if (IsLive || !Between.empty())
-      Between.push_back(All);
-    if (IsLive)
+      Between.push_back({Between.empty() ? Live.Start : B.Start, B.End});
+    if (IsLive) {
       NumUntilLast = Between.size();
+      End = Live.End;
+    }
   }
   Between.truncate(NumUntilLast);
-  if (NumUntilLast < 2)
-    I.Ranges = {{I.begin(), I.end()}};
-  else
-    I.mergeRanges(Between);
+  Between.back().End = End;
+  I.mergeRanges(Between);
 }
 
 /// Follows the value from each block that reads it first upwards to those that
