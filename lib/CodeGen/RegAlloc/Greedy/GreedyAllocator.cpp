@@ -99,6 +99,8 @@ bool KGPURAGreedy::runOnMachineFunction(MachineFunction &Fn) {
   findUnfinishedUses();
   IsGivenUp = false;
   allocatePhysRegs();
+  if (!IsGivenUp && changesOtherSides())
+    giveUp();
   if (IsGivenUp)
     handOver();
   else if (getAnalysis<LiveStacks>().getNumIntervals())

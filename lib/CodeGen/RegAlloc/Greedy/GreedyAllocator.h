@@ -137,6 +137,9 @@ private:
   // GreedyHandover.cpp
   /// Whether a full register may be a better place for \p Reg than memory.
   bool wouldSpillHalf(Register Reg) const;
+  /// Whether one side of a branch changes a uniform register that the other one
+  /// reads later.
+  bool changesOtherSides();
   /// Leaves the function to the global allocator.
   void giveUp();
   void noteVectors();

@@ -6,6 +6,9 @@
 // The global allocator knows the way out of both. It takes the code as it is
 // then, with what went to memory before.
 //
+// It also knows that both sides of a branch may run, one after the other, with
+// the same uniform registers.
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/RegAlloc/GivenRegisters.h"
@@ -28,6 +31,35 @@ bool KGPURAGreedy::wouldSpillHalf(Register Reg) const {
   const TargetRegisterClass *RC = MRI->getRegClass(Reg);
   return EnableSpillHalfToFull &&
          (RC == &KGPU::HalfRCRegClass || RC == &KGPU::ByteRCRegClass);
+}
+
+/// Where \p LI is dead although the code behind reads a value from before: one
+/// side of a branch does, and the other one stands in front of it.
+static void findGaps(const LiveInterval &LI, LiveIntervals &LIS,
+                     LiveInterval &Gaps) {
+  VNInfo *Value = nullptr;
+  for (unsigned I = 1; I < LI.size(); ++I) {
+    const SlotIndex End = LI.segments[I - 1].end, Start = LI.segments[I].start;
+    if (End == Start || !Start.isBlock())
+      continue;
+    if (!Value)
+      Value = Gaps.getNextValue(End, LIS.getVNInfoAllocator());
+    Gaps.addSegment({End, Start, Value});
+  }
+}
+
+bool KGPURAGreedy::changesOtherSides() {
+  for (unsigned I = 0, E = MRI->getNumVirtRegs(); I != E; ++I) {
+    const Register Reg = Register::index2VirtReg(I);
+    if (!VRM->hasPhys(Reg) || !KGPUInstrInfo::isUniformReg(*MRI, Reg))
+      continue;
+    LiveInterval Gaps(Reg, 0);
+    findGaps(LIS->getInterval(Reg), *LIS, Gaps);
+    Matrix->invalidateVirtRegs();
+    if (!Gaps.empty() && checkKGPUPhysRegInterference(Gaps, VRM->getPhys(Reg)))
+      return true;
+  }
+  return false;
 }
 
 void KGPURAGreedy::giveUp() {
