@@ -46,7 +46,8 @@ bool KGPURegUsageInfoCollector::runOnMachineFunction(MachineFunction &MF) {
       Convention, Convention + MachineOperand::getRegMaskSize(
                                    TM.getRegisterInfo()->getNumRegs()));
   for (const TargetRegisterClass *RC :
-       {&KGPU::FullRCRegClass, &KGPU::HalfRCRegClass, &KGPU::PredRCRegClass})
+       {&KGPU::FullRCRegClass, &KGPU::HalfRCRegClass, &KGPU::PredRCRegClass,
+        &KGPU::UGPRCRegClass, &KGPU::HUGPRCRegClass})
     for (MCPhysReg Reg : *RC) {
       SmallVector<MCPhysReg, 3> Storage{Reg};
       KGPURegisterInfo::getGPRAliasRegisters(Storage, Reg, SinglePool);

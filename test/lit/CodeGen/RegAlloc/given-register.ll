@@ -1,5 +1,5 @@
-; A value that the hardware hands over in a register which a call overwrites
-; moves to another one first.
+; A value that the hardware hands over in a register which a call may overwrite
+; moves to another one first. Nobody knows what assembly does.
 ; RUN: kclc-llc -verify-machineinstrs -S %s | FileCheck %s
 
 ; CHECK-LABEL: k:
@@ -13,6 +13,7 @@ target triple = "k720v1_64"
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
 
 define internal i32 @f(i32 %x) {
+  call void asm sideeffect "nop;", ""()
   %r = mul i32 %x, 7
   ret i32 %r
 }
