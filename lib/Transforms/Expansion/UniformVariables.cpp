@@ -1,7 +1,7 @@
 //===- UniformVariables.cpp - Variables that the lanes of a wave share ----===//
 //
 // Drivers declare them outside of functions, in an address space of their own.
-// Each function that uses one has uniform registers for it; there is no memory
+// The function that uses one has uniform registers for it; there is no memory
 // behind them.
 //
 //===----------------------------------------------------------------------===//
