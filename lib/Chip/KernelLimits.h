@@ -13,6 +13,10 @@ constexpr unsigned NumReservedConstants = 80;
 /// run at once: 60,000 of them on the largest one.
 constexpr uint64_t PrivateMemoryLimit = 1 << 20;
 
+/// Bytes of a variable with an initial value. The compiler writes them several
+/// times.
+constexpr uint64_t InitialValueLimit = 256 << 20;
+
 /// Bytes of local memory that OpenCL grants every kernel.
 constexpr unsigned GrantedLocalMemory = 32768;
 

@@ -115,7 +115,8 @@ char *KGPUProgramObject::write(unsigned &Size) {
     Table[I].EntrySize = S.EntrySize;
     Offset += S.Bytes.size();
   }
-  KCLC_ASSERT(isUInt<31>(Offset) && "program object too large");
+  if (!isUInt<31>(Offset))
+    sys::Exceptions::outOfMemory("The program is too large");
 
   Size = Offset;
   char *Object = new char[Size]();

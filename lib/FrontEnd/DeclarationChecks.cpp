@@ -70,6 +70,15 @@ void DeclarationChecker::checkVariable(const VarDecl &V) {
           "%0 takes %1 bytes of private memory, but a work-item has only %2")
         << &V << std::to_string(getSize(V.getType()))
         << std::to_string(PrivateMemoryLimit);
+  if (V.hasGlobalStorage() && V.getInit() &&
+      getSize(V.getType()) > InitialValueLimit)
+    // Fatal, so that Clang does not write the value.
+    S.Diag(V.getLocation(),
+           S.Diags.getCustomDiagID(
+               DiagnosticsEngine::Fatal,
+               "the initial value of %0 takes %1 bytes, more than %2"))
+        << &V << std::to_string(getSize(V.getType()))
+        << std::to_string(InitialValueLimit);
   if (V.getType()->isSamplerT() && V.getInit() &&
       isComputedSampler(S.Context, *V.getInit()))
     error(S, V.getLocation(),

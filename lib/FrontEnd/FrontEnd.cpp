@@ -301,6 +301,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       placeSamplerValues(S, Part);
       checkCall(S, *Analysis, *D, Part);
       checkPointerChoice(S, Part);
+      checkVectorLength(S, Part);
       useGenericAddresses(S.Context, Part);
       flushDenormalOperands(S.Context, Part);
       addLoopSteps(S.Context, Part);

@@ -21,15 +21,19 @@ private:
   void checkLongLong(const Token &T);
   StringRef findQualifiedType(const Token &T) const;
   void checkObjectSpace(Token &T);
-  unsigned countOperators(const Token &T);
+  void measure(const Token &T);
   const char *findExcess(const Token &T);
 
   Sema &S;
   bool AfterLong = false;
   bool Ended = false;
   unsigned NumTokens = 0;
-  /// For each open bracket, the tokens since the last comma or semicolon.
-  SmallVector<unsigned, 32> Lengths = {0};
+  struct Level {
+    unsigned Length = 0;     ///< in tokens, since the last comma or semicolon
+    unsigned Dimensions = 0; ///< that follow each other directly
+  };
+  /// For each open bracket.
+  SmallVector<Level, 32> Levels = {{}};
 };
 
 } // namespace
@@ -72,42 +76,50 @@ void TokenChecker::checkObjectSpace(Token &T) {
     Replace(tok::kw___private, "__private");
 }
 
-/// At most how many operators of one rank follow each other up to \p T. They
-/// nest, too: `a + b + c` is as deep as it has terms.
-unsigned TokenChecker::countOperators(const Token &T) {
+void TokenChecker::measure(const Token &T) {
+  if (T.is(tok::l_square))
+    ++Levels.back().Dimensions;
+  else if (T.isNot(tok::r_square))
+    Levels.back().Dimensions = 0;
   switch (T.getKind()) {
   case tok::l_paren:
   case tok::l_square:
   case tok::l_brace:
-    Lengths.push_back(0);
+    Levels.emplace_back();
     break;
   case tok::r_paren:
   case tok::r_square:
   case tok::r_brace:
-    if (Lengths.size() > 1)
-      Lengths.pop_back();
+    if (Levels.size() > 1)
+      Levels.pop_back();
     if (T.is(tok::r_brace))
-      Lengths.back() = 0;
+      Levels.back().Length = 0;
     break;
   case tok::comma:
   case tok::semi:
-    Lengths.back() = 0;
+    Levels.back().Length = 0;
     break;
   default:
     break;
   }
-  return ++Lengths.back() / 2;
+  ++Levels.back().Length;
 }
 
 /// What is wrong with the size of the program up to \p T; null if nothing is.
 const char *TokenChecker::findExcess(const Token &T) {
+  // Operators of one rank that follow each other nest, too: `a + b + c` is as
+  // deep as it has terms, and every second token is an operator.
   constexpr unsigned MostOperators = 50000;
+  // Clang looks through all inner dimensions for every further one.
+  constexpr unsigned MostDimensions = 1000;
   // The parser asks for tokens at the depth that it has reached. The other half
   // is for all that works on the program once it is parsed.
   const size_t StackLeft = llvm::sys::RequestStackSize / 2;
   if (++NumTokens > MostTokens)
     return "the program is too large";
-  if (countOperators(T) > MostOperators ||
+  measure(T);
+  if (Levels.back().Length > 2 * MostOperators ||
+      Levels.back().Dimensions > MostDimensions ||
       !llvm::sys::hasRequestStack(StackLeft))
     return "the program nests too deeply";
   return nullptr;

@@ -2,6 +2,7 @@
 
 #include "Support/FaultHandler.h"
 #include "Support/Recovery.h"
+#include "Support/RequestStack.h"
 #include <csignal>
 #include <iterator>
 #include <mutex>
@@ -51,7 +52,10 @@ static void passOn(int Signal, siginfo_t *Info, void *Context) {
 
 static void onFault(int Signal, siginfo_t *Info, void *Context) {
   if (IsRequest && sys::Exceptions::get_currthrd_SETJMP_buf())
-    sys::Exceptions::outOfMemory(sys::CrashReason);
+    sys::Exceptions::outOfMemory(
+        Signal == SIGSEGV && sys::isBehindRequestStack(Info->si_addr)
+            ? sys::TooDeepReason
+            : sys::CrashReason);
   passOn(Signal, Info, Context);
 }
 

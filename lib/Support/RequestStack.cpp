@@ -126,6 +126,11 @@ void Stack::run(function_ref<void()> Work) const {
   sys::RequestStackEnd = sys::RequestStackSize = 0;
 }
 
+bool sys::isBehindRequestStack(const void *Address) {
+  const auto Place = reinterpret_cast<uintptr_t>(Address);
+  return Place < RequestStackEnd && Place >= RequestStackEnd - GuardSize;
+}
+
 /// Mapping a stack anew and giving back its pages, of which every processor
 /// must be told, would take a quarter of a small request.
 static Spares<Stack, 8> FreeStacks;

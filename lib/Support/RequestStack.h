@@ -20,6 +20,9 @@
 namespace llvm {
 namespace sys {
 
+/// Why a request ends that has used up its stack.
+constexpr char TooDeepReason[] = "The program nests too deeply or is too large";
+
 /// Runs \p Work, which must not throw or jump out of it. False if there is no
 /// memory for a stack: nothing has run then. Where memory is short the stack is
 /// smaller, and leaves as much as it takes.
@@ -41,6 +44,10 @@ inline bool hasRequestStack(size_t Size) {
   const char Here = 0;
   return reinterpret_cast<uintptr_t>(&Here) >= RequestStackEnd + Size;
 }
+
+/// Whether a fault at \p Address means that the calling thread's request has
+/// used up its stack.
+bool isBehindRequestStack(const void *Address);
 
 } // namespace sys
 } // namespace llvm

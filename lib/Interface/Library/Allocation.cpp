@@ -70,7 +70,7 @@ static bool hasStack() { return sys::hasRequestStack(size_t(4) << 20); }
 
 static void checkStack() {
   if (!hasStack() && !sys::Exceptions::ranOutOfMemory())
-    fail("The program nests too deeply or is too large");
+    fail(sys::TooDeepReason);
 }
 
 static void *check(void *Memory) {

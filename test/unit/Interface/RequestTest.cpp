@@ -140,6 +140,9 @@ TEST(Request, NoTextEndsOrHoldsTheProcess) {
   for (int I = 1; I != 40; ++I)
     Doubled += "#define A" + std::to_string(I) + " A" + std::to_string(I - 1) +
                " + A" + std::to_string(I - 1) + "\n";
+  std::string Dimensions;
+  for (int I = 0; I != 100000; ++I)
+    Dimensions += "[1]";
   const struct {
     std::string Start;
     const char *Log;
@@ -152,12 +155,22 @@ TEST(Request, NoTextEndsOrHoldsTheProcess) {
       {"#define T(X) X X X X X X X X X X\n#define ID(X) X\n"
        "int a = ID(T(T(T(T(T(T(T(1 +))))))));\n",
        "The program is too large"},
+      {"#if " + std::string(1000000, '(') + "1" + std::string(1000000, ')') +
+           "\n#endif\n",
+       "The program nests too deeply or is too large\n"},
+      {"int a" + Dimensions + ";\n", "the program nests too deeply"},
+      {"constant char a[] = {[0 ... 999999999] = 1};\n",
+       "The program is too large"},
+      {"constant char a[999999999] = \"a\";\n", "takes 999999999 bytes"},
+      {"typedef int long_t __attribute__((ext_vector_type(1000000)));\n"
+       "void f(long_t *p) { *p += 1; }\n",
+       "a vector has at most"},
   };
   Compiler C;
   for (const auto &Case : Cases)
     EXPECT_NE(logOf(C.compile((Case.Start + Kernel).c_str())).find(Case.Log),
               std::string::npos)
-        << Case.Start;
+        << Case.Start.substr(0, 100);
   std::remove(Pipe.c_str());
 }
 

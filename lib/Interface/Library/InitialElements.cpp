@@ -1,0 +1,24 @@
+//===- InitialElements.cpp - Initial values with too many elements --------===//
+//
+// `{[0 ... 999999999] = 1}` is as many expressions to Clang, which looks at
+// each several times.
+//
+//===----------------------------------------------------------------------===//
+
+#include "FrontEnd/Checks.h"
+#include "Support/Recovery.h"
+#include "clang/AST/Expr.h"
+
+using namespace clang;
+
+#define RESIZE(PREFIX)                                                         \
+  PREFIX##_ZN5clang12InitListExpr11resizeInitsERKNS_10ASTContextEj
+
+extern "C" void RESIZE(__real_)(InitListExpr *, const ASTContext &, unsigned);
+
+extern "C" void RESIZE(__wrap_)(InitListExpr *List, const ASTContext &Context,
+                                unsigned Size) {
+  if (Size > MostTokens)
+    llvm::sys::Exceptions::outOfMemory("The program is too large");
+  RESIZE(__real_)(List, Context, Size);
+}
