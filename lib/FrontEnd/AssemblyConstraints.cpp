@@ -64,6 +64,42 @@ static StringLiteral *simplify(Sema &S, StringLiteral *Constraint) {
       Constraint->getBeginLoc());
 }
 
+/// Clang returns a structure from assembly as a number of its size.
+static void checkResult(Sema &S, const Expr &Result, StringRef Constraint) {
+  const QualType Type = Result.getType();
+  if (!Type->isRecordType() && !Type->isArrayType())
+    return;
+  const uint64_t Size = S.Context.getTypeSize(Type);
+  if (Constraint.contains('r') &&
+      (Size < 8 || Size > 128 || !llvm::isPowerOf2_64(Size)))
+    error(S, Result.getExprLoc(),
+          "asm constraint '%0' can't return %1: no number has its size")
+        << Constraint << Type;
+}
+
+/// Whether no optimisation can make a constant of \p Value: it depends on an
+/// argument of the kernel.
+static bool isNeverConstant(const Stmt &Value) {
+  if (const auto *Name = dyn_cast<DeclRefExpr>(&Value)) {
+    const auto *Owner =
+        isa<ParmVarDecl>(Name->getDecl())
+            ? dyn_cast<FunctionDecl>(Name->getDecl()->getDeclContext())
+            : nullptr;
+    return Owner && Owner->hasAttr<OpenCLKernelAttr>();
+  }
+  return llvm::any_of(Value.children(), [](const Stmt *Part) {
+    return Part && isNeverConstant(*Part);
+  });
+}
+
+/// Words name a property of the kernel, which is known before it runs.
+static void checkProperty(Sema &S, const Expr &Value, StringRef Constraint) {
+  if (Constraint.contains('_') && !Value.isEvaluatable(S.Context) &&
+      isNeverConstant(Value))
+    error(S, Value.getExprLoc(), "asm constraint '%0' needs a constant")
+        << Constraint;
+}
+
 static Stmt *simplify(Sema &S, GCCAsmStmt &Asm) {
   SmallVector<IdentifierInfo *, 8> Names;
   SmallVector<StringLiteral *, 8> Constraints, Clobbers;
@@ -72,11 +108,13 @@ static Stmt *simplify(Sema &S, GCCAsmStmt &Asm) {
     Names.push_back(Asm.getOutputIdentifier(I));
     Constraints.push_back(simplify(S, Asm.getOutputConstraintLiteral(I)));
     Operands.push_back(Asm.getOutputExpr(I));
+    checkResult(S, *Operands.back(), Asm.getOutputConstraint(I));
   }
   for (unsigned I = 0; I != Asm.getNumInputs(); ++I) {
     Names.push_back(Asm.getInputIdentifier(I));
     Constraints.push_back(simplify(S, Asm.getInputConstraintLiteral(I)));
     Operands.push_back(Asm.getInputExpr(I));
+    checkProperty(S, *Operands.back(), Asm.getInputConstraint(I));
   }
   for (unsigned I = 0; I != Asm.getNumClobbers(); ++I)
     Clobbers.push_back(Asm.getClobberStringLiteral(I));

@@ -37,3 +37,15 @@ kernel void nowhere(global int *p) { __asm__("mov r1.x, %0" : : "&"(*p)); }
 static int second(int) __attribute__((alias("nowhere")));
 // PLACE: error: attribute 'alias' is not supported
 #endif
+
+// RUN: not front-end -DWRONG_OPERAND %s 2>&1 | FileCheck --check-prefix=OPERAND %s
+#ifdef WRONG_OPERAND
+typedef struct { int x, y, z; } three;
+kernel void operands(global three *t, global int *p) {
+  three x;
+  __asm__("mov %0, 1" : "=rm"(x));
+  // OPERAND: [[@LINE-1]]:31: error: asm constraint '=rm' can't return 'three'
+  __asm__("size %0" : : "lm_size"(p[1]));
+  // OPERAND: [[@LINE-1]]:35: error: asm constraint 'lm_size' needs a constant
+}
+#endif
