@@ -89,10 +89,15 @@ bool SignAnalysis::isAtLeast(const Value *V, int64_t Least,
 }
 
 /// Whether nobody has to care for an overflow. Narrow numbers that wrap can be
-/// small indexes.
+/// small indexes, and the upper half of a number can bring its sign.
 bool SignAnalysis::isExact(const Operator &Operation) const {
-  return cast<OverflowingBinaryOperator>(Operation).hasNoSignedWrap() ||
-         (MayWrap && Operation.getType()->getScalarSizeInBits() >= 32);
+  if (cast<OverflowingBinaryOperator>(Operation).hasNoSignedWrap())
+    return true;
+  const unsigned Bits = Operation.getType()->getScalarSizeInBits();
+  const APInt *Shift;
+  return MayWrap && Bits >= 32 &&
+         !(match(&Operation, m_Shl(m_Value(), m_APInt(Shift))) &&
+           Shift->uge(Bits / 2));
 }
 
 /// For operands that lead back into the buffer after they wrapped, as those of

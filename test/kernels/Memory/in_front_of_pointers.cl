@@ -8,4 +8,7 @@ kernel void in_front_of_pointers(global const int *from, global int *to,
   global const long *pairs = (global const long *)from;
   global const uchar8 *bytes = (global const uchar8 *)from;
   to[i + 4] = (pairs[back + (i & 1)] >> 32) + bytes[back + (i & 1)].s0 * 1000;
+  // The distance is a number of 64 bits that all work-items share.
+  global const int *next = (global const int *)((uintptr_t)(from + i) + 8);
+  to[i] += 1000 * next[2 - (width & 3)];
 }
