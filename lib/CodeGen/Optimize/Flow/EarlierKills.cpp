@@ -45,10 +45,11 @@ private:
 
 } // namespace
 
+/// Other lanes may write what a convergent instruction reads.
 static bool isMovable(const MachineInstr &MI) {
   return KGPUInstrInfo::isALU(MI) && !MI.mayLoadOrStore() &&
-         !KGPUInstrInfo::isRelAddrInstruction(MI) && !MI.isCall() &&
-         !MI.hasUnmodeledSideEffects();
+         !MI.isConvergent() && !KGPUInstrInfo::isRelAddrInstruction(MI) &&
+         !MI.isCall() && !MI.hasUnmodeledSideEffects();
 }
 
 bool KillChain::addSources(const MachineInstr &MI) {
