@@ -74,6 +74,8 @@ static void replaceAccess(Instruction &Access, CallInst &Registers) {
 bool KGPU::lowerUniformVariables(Module &M) {
   bool Changed = false;
   for (GlobalVariable &G : M.globals()) {
+    // Passes leave expressions behind that nobody uses any more.
+    G.removeDeadConstantUsers();
     SmallVector<Instruction *, 8> Accesses;
     if (G.getAddressSpace() != UNIFORM_REGISTER_ADDR_SPACE || G.use_empty())
       continue;
