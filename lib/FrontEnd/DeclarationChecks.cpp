@@ -29,9 +29,9 @@ private:
   void checkTarget(const ParmVarDecl &P, QualType Target);
   void checkArguments(const FunctionDecl &Kernel);
   void checkGroupSize(const ReqdWorkGroupSizeAttr &Size);
-  /// Clang has told the user of types without a size.
+  /// Clang has told the user of types without a size, or with a wrong one.
   uint64_t getSize(QualType Type) const {
-    return Type->isIncompleteType()
+    return Type->isIncompleteType() || Type->isDependentType()
                ? 0
                : S.Context.getTypeSizeInChars(Type).getQuantity();
   }
@@ -61,10 +61,8 @@ void DeclarationChecker::checkHalves(const ValueDecl &D, QualType Type) {
 void DeclarationChecker::checkVariable(const VarDecl &V) {
   checkHalves(V, V.getType());
   // What local memory has room for, the link knows.
-  const bool IsPrivate =
-      V.hasLocalStorage() && !V.isInvalidDecl() &&
-      V.getType().getAddressSpace() != LangAS::opencl_local &&
-      !V.getType()->isDependentType();
+  const bool IsPrivate = V.hasLocalStorage() && !V.isInvalidDecl() &&
+                         V.getType().getAddressSpace() != LangAS::opencl_local;
   if (IsPrivate && getSize(V.getType()) > PrivateMemoryLimit)
     error(S, V.getLocation(),
           "%0 takes %1 bytes of private memory, but a work-item has only %2")
