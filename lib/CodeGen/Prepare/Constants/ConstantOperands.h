@@ -4,6 +4,7 @@
 #define KCLC_CODEGEN_PREPARE_CONSTANTS_CONSTANTOPERANDS_H
 
 namespace llvm {
+class Constant;
 class Function;
 
 namespace KGPU {
@@ -11,6 +12,10 @@ namespace KGPU {
 /// Each becomes an instruction in front of its user, for a PHI node at the end
 /// of the block that the value comes from.
 bool legalizeConstantOperands(Function &F);
+
+/// Whether \p C is computed from vectors: what splits their instructions into
+/// elements doesn't look into constants.
+bool hasVectorOperations(const Constant &C);
 } // namespace KGPU
 } // namespace llvm
 

@@ -1,6 +1,7 @@
 //===- NormalizeIR.cpp - Only what the code generator knows ---------------===//
 
 #include "CodeGen/Prepare/Legalize/NormalizeIR.h"
+#include "CodeGen/Prepare/Constants/ConstantOperands.h"
 #include "CodeGen/Prepare/Legalize/VectorReductions.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -474,10 +475,17 @@ static void copyStructures(Function &F) {
 /// Inlining without optimisation leaves expressions of constants.
 static void foldConstants(Function &F) {
   const DataLayout &Layout = F.getParent()->getDataLayout();
+  bool HasVectorOperations = false;
   for (Instruction &I : instructions(F))
     for (Use &Operand : I.operands())
-      if (isa<ConstantExpr, ConstantVector>(Operand))
-        Operand = ConstantFoldConstant(cast<Constant>(Operand), Layout);
+      if (isa<ConstantExpr, ConstantVector>(Operand)) {
+        Constant *Folded =
+            ConstantFoldConstant(cast<Constant>(Operand), Layout);
+        Operand = Folded;
+        HasVectorOperations |= KGPU::hasVectorOperations(*Folded);
+      }
+  if (HasVectorOperations)
+    KGPU::legalizeConstantOperands(F);
 }
 
 /// Reads, compares and writes one after the other.
