@@ -116,7 +116,7 @@ char *KGPUProgramObject::write(unsigned &Size) {
     Offset += S.Bytes.size();
   }
   if (!isUInt<31>(Offset))
-    sys::Exceptions::outOfMemory("The program is too large");
+    sys::Exceptions::refuseProgram("The program is too large");
 
   Size = Offset;
   char *Object = new char[Size]();

@@ -152,7 +152,7 @@ public:
   void MacroExpands(const Token &, const MacroDefinition &, SourceRange,
                     const MacroArgs *) override {
     if (++Count > MostTokens)
-      llvm::sys::Exceptions::outOfMemory("The program is too large");
+      llvm::sys::Exceptions::refuseProgram("The program is too large");
   }
 };
 } // namespace

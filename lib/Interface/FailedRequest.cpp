@@ -31,7 +31,8 @@ void clang::describeFailure(const CompilationModelData &Data,
   raw_svector_ostream Stream(Log);
   const char *Reason = sys::Exceptions::get_currthrd_SETJMP_reason();
   const bool HasCrashed = StringRef(Reason) == sys::CrashReason;
-  if (sys::Exceptions::ranOutOfMemory() && !HasCrashed) {
+  if (sys::Exceptions::hasRefusedProgram() ||
+      (sys::Exceptions::ranOutOfMemory() && !HasCrashed)) {
     Stream << Reason << '\n';
     return;
   }

@@ -72,6 +72,16 @@ bool Exceptions::ranOutOfMemory() {
   return Current && Current->Outermost.OutOfMemory;
 }
 
+void Exceptions::refuseProgram(const char *Reason) {
+  if (Current)
+    Current->Outermost.ProgramRefused = true;
+  invoke_LONGJMP(Reason);
+}
+
+bool Exceptions::hasRefusedProgram() {
+  return Current && Current->Outermost.ProgramRefused;
+}
+
 void llvm::LLVMAssert(const char *Condition, const char *File, unsigned Line) {
   Exceptions::invoke_LONGJMP(Condition ? Condition : "LLVMAssert fired");
 }

@@ -59,6 +59,12 @@ const char *get_currthrd_SETJMP_reason();
 [[noreturn]] void outOfMemory(const char *Reason = "Out of memory");
 /// Whether that has happened since the thread's outermost frame began.
 bool ranOutOfMemory();
+
+/// Ends a request whose program asks for too much. \p Reason is for the user.
+/// Not in the middle of a change to a container: everything is freed.
+[[noreturn]] void refuseProgram(const char *Reason);
+/// Whether that has happened since the thread's outermost frame began.
+bool hasRefusedProgram();
 } // namespace Exceptions
 
 /// One entry point's frame. Use runRecoverable() unless the entry point needs
@@ -82,6 +88,8 @@ private:
   friend const char *Exceptions::get_currthrd_SETJMP_reason();
   friend void Exceptions::outOfMemory(const char *);
   friend bool Exceptions::ranOutOfMemory();
+  friend void Exceptions::refuseProgram(const char *);
+  friend bool Exceptions::hasRefusedProgram();
 
   std::jmp_buf Buffer;
   JMPBUFWrapper *const Previous;
@@ -93,6 +101,7 @@ private:
   const locale_t CallersLocale;
   bool Done = false;
   bool OutOfMemory = false;
+  bool ProgramRefused = false;
   char Reason[257];
 };
 

@@ -24,7 +24,10 @@ extern "C" const TokenList *EXPAND_ARGUMENT(__wrap_)(MacroArgs *Arguments,
                                                      unsigned Number,
                                                      Preprocessor &PP) {
   const TokenList *Tokens = EXPAND_ARGUMENT(__real_)(Arguments, Number, PP);
-  if (Tokens->size() > MostTokens)
-    llvm::sys::Exceptions::outOfMemory("The program is too large");
+  if (Tokens->size() > MostTokens) {
+    // Nobody owns the arguments of a macro that is being expanded.
+    TokenList().swap(const_cast<TokenList &>(*Tokens));
+    llvm::sys::Exceptions::refuseProgram("The program is too large");
+  }
   return Tokens;
 }

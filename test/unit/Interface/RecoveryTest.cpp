@@ -171,3 +171,19 @@ TEST(Recovery, RequestsLeaveNothingBehind) {
   const size_t Before = MakePrograms(10);
   EXPECT_LT(MakePrograms(200), Before + (16 << 10));
 }
+
+TEST(Recovery, RefusedProgramsLeaveLittleBehind) {
+  std::string Nested = "1 +";
+  for (int I = 0; I != 7; ++I)
+    Nested = "T(" + Nested + ")";
+  const std::string Source = "#define T(X) X X X X X X X X X X X\n"
+                             "#define ID(X) X\nint a = ID(" +
+                             Nested + ");\n";
+  Compiler C;
+  const auto RefuseOne = [&] {
+    EXPECT_EQ(logOf(C.compile(Source.c_str())), "The program is too large\n");
+    return mallinfo2().uordblks + mallinfo2().hblkhd;
+  };
+  const size_t Before = RefuseOne();
+  EXPECT_LT(RefuseOne(), Before + (16 << 20));
+}
