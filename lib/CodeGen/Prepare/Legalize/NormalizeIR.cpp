@@ -450,6 +450,23 @@ Value *Rewriter::rewrite() {
   }
 }
 
+/// The address passed for a structure may be one that another parameter points
+/// to, such as the place of the result. Only with a copy of its own would
+/// nothing that is written through parameters reach the structure, so they
+/// mustn't promise that: it would let these writes move in front of the
+/// copying.
+static void admitSharedStructures(Function &F) {
+  for (Argument &A : F.args()) {
+    if (!A.getType()->isPointerTy())
+      continue;
+    const unsigned Space = A.getType()->getPointerAddressSpace();
+    if (Space == PRIVATE_ADDR_SPACE || Space == GENERIC_ADDR_SPACE) {
+      A.removeAttr(Attribute::ByVal);
+      A.removeAttr(Attribute::NoAlias);
+    }
+  }
+}
+
 /// The code generator passes the address of the caller's structure: a function
 /// that may write while it needs its own works on a copy.
 static void copyStructures(Function &F) {
@@ -458,9 +475,11 @@ static void copyStructures(Function &F) {
     return;
   const DataLayout &Layout = F.getParent()->getDataLayout();
   IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
+  bool HasCopies = false;
   for (Argument &A : F.args()) {
     if (!A.hasByValAttr() || A.use_empty())
       continue;
+    HasCopies = true;
     Type *Struct = A.getParamByValType();
     const Align Alignment =
         A.getParamAlign().getValueOr(Layout.getABITypeAlign(Struct));
@@ -470,6 +489,8 @@ static void copyStructures(Function &F) {
     B.CreateMemCpy(Copy, Alignment, &A, Alignment,
                    B.getInt32(Layout.getTypeAllocSize(Struct)));
   }
+  if (HasCopies)
+    admitSharedStructures(F);
 }
 
 /// Inlining without optimisation leaves expressions of constants.
