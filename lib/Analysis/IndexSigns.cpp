@@ -89,15 +89,22 @@ bool SignAnalysis::isAtLeast(const Value *V, int64_t Least,
 }
 
 /// Whether nobody has to care for an overflow. Narrow numbers that wrap can be
-/// small indexes, and the upper half of a number can bring its sign.
+/// small indexes, and so can multiples and sums of large constants: what was
+/// lost returns with the next constant. The upper half of a number can bring
+/// its sign.
 bool SignAnalysis::isExact(const Operator &Operation) const {
   if (cast<OverflowingBinaryOperator>(Operation).hasNoSignedWrap())
     return true;
   const unsigned Bits = Operation.getType()->getScalarSizeInBits();
-  const APInt *Shift;
-  return MayWrap && Bits >= 32 &&
-         !(match(&Operation, m_Shl(m_Value(), m_APInt(Shift))) &&
-           Shift->uge(Bits / 2));
+  if (!MayWrap || Bits < 32)
+    return false;
+  const APInt *C;
+  if (!match(Operation.getOperand(1), m_APInt(C)))
+    return true;
+  if (Operation.getOpcode() == Instruction::Shl)
+    return C->ult(Bits / 2);
+  // What is subtracted was found to be there.
+  return C->isNegative() || C->isIntN(Bits / 2);
 }
 
 /// For operands that lead back into the buffer after they wrapped, as those of

@@ -11,4 +11,19 @@ kernel void in_front_of_pointers(global const int *from, global int *to,
   // The distance is a number of 64 bits that all work-items share.
   global const int *next = (global const int *)((uintptr_t)(from + i) + 8);
   to[i] += 1000 * next[2 - (width & 3)];
+  // What two steps of the loop count by is small; what it multiplies is not.
+  int sum = 0;
+#pragma unroll 2
+  for (uint n = 1305607972u; n != 1305607980u; n += 2147483649u)
+    if (to[i] != (int)n)
+      sum = sum * 3 + from[5 - (int)((n - 1305607972u) * 2147483649u)];
+  to[i] += sum;
+  // Every second step counts down.
+  bool skip = width > 0;
+#pragma unroll 1
+  for (uint n = 8; n != 0; n += 2147483647u) {
+    if (!skip)
+      to[i] += from[(int)n - 4];
+    skip = !skip;
+  }
 }
