@@ -59,33 +59,34 @@ static bool isPure(const Instruction &I) {
          !(Call && Call->isConvergent());
 }
 
-/// Whether nothing reads \p Counter but what computes its next value.
-static bool isUnread(PHINode &Counter) {
+/// What reads \p Counter and in the end only computes its next value, with the
+/// counter itself. Empty if anything else does.
+static SmallVector<Instruction *, 16> findIdleReaders(PHINode &Counter) {
   constexpr unsigned Many = 16;
   SmallSetVector<Instruction *, Many> Readers;
   Readers.insert(&Counter);
   for (unsigned N = 0; N != Readers.size(); ++N) {
     if (N == Many || Readers[N]->isTerminator() ||
         Readers[N]->mayHaveSideEffects())
-      return false;
+      return {};
     for (User *U : Readers[N]->users())
       Readers.insert(cast<Instruction>(U));
   }
-  return true;
+  return {Readers.begin(), Readers.end()};
 }
 
-/// Others have taken their place.
+/// Others have taken their place. Their readers go with them: phis that read
+/// each other would stay, and loads between them without an address.
 static bool removeUnreadCounters(BasicBlock &Header) {
-  SmallVector<WeakTrackingVH, 4> Unread;
+  SmallSetVector<Instruction *, 16> Idle;
   for (PHINode &Counter : Header.phis())
-    if (isUnread(Counter))
-      Unread.push_back(&Counter);
-  for (WeakTrackingVH &Counter : Unread)
-    if (auto *I = dyn_cast_or_null<PHINode>(Counter)) {
-      I->replaceAllUsesWith(UndefValue::get(I->getType()));
-      RecursivelyDeleteTriviallyDeadInstructions(I);
-    }
-  return !Unread.empty();
+    for (Instruction *I : findIdleReaders(Counter))
+      Idle.insert(I);
+  for (Instruction *I : Idle)
+    I->replaceAllUsesWith(UndefValue::get(I->getType()));
+  SmallVector<WeakTrackingVH, 16> Unused(Idle.begin(), Idle.end());
+  RecursivelyDeleteTriviallyDeadInstructionsPermissive(Unused);
+  return !Idle.empty();
 }
 
 static bool hoistInvariants(const Loop &L, const LoopBlocksRPO &Order) {
