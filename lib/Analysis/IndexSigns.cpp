@@ -103,7 +103,7 @@ bool SignAnalysis::isExact(const Operator &Operation) const {
     return true;
   if (Operation.getOpcode() == Instruction::Shl)
     return C->ult(Bits / 2);
-  // What is subtracted was found to be there.
+  // A sum with a negative one asks that the other term is larger by as much.
   return C->isNegative() || C->isIntN(Bits / 2);
 }
 

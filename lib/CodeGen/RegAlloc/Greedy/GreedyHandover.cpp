@@ -55,6 +55,7 @@ bool KGPURAGreedy::changesOtherSides() {
       continue;
     LiveInterval Gaps(Reg, 0);
     findGaps(LIS->getInterval(Reg), *LIS, Gaps);
+    // It knows intervals by their address, which all of these share.
     Matrix->invalidateVirtRegs();
     if (!Gaps.empty() && checkKGPUPhysRegInterference(Gaps, VRM->getPhys(Reg)))
       return true;
