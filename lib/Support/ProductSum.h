@@ -70,7 +70,7 @@ public:
                                                 : None;
   }
 
-  /// Calls \p Do with the unknown factors of each product, and the constant one.
+  /// Calls \p Do with the unknown factors of each product, and the known one.
   template <typename Callback> void forEachTerm(Callback Do) const {
     for (const auto &[Factors, Count] : Terms)
       Do(ArrayRef<Unknown>(Factors), Count);

@@ -4,9 +4,12 @@
 Usage: check.py SOURCE-FOLDER. Prints a line for each fault.
 """
 
+import os
 import re
+import subprocess
 import sys
 from collections import Counter
+from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 ROOT = Path(sys.argv[1])
@@ -74,6 +77,23 @@ def find_unmapped_folders(sources):
             yield f"lib/{folder}: lib/README.md doesn't name it"
 
 
+def find_unformatted_files():
+    """Whoever formats a file that others left unformatted hides the own change."""
+    files = [path for folder in ("include", "lib", "test")
+             for path in (ROOT / folder).rglob("*") if path.suffix in (".cpp", ".h")]
+    parts = os.cpu_count()
+
+    def check(part):
+        command = ["clang-format-14", "--dry-run", "-Werror", *files[part::parts]]
+        messages = subprocess.run(command, stderr=subprocess.PIPE, text=True).stderr
+        return sorted(set(re.findall(r"^(.+?):\d+:\d+: error:", messages, re.M)))
+
+    with ThreadPoolExecutor(parts) as pool:
+        for unformatted in pool.map(check, range(parts)):
+            for path in unformatted:
+                yield f"{Path(path).relative_to(ROOT)}: run clang-format-14 -i on it"
+
+
 def main():
     sources = {
         path.relative_to(ROOT): path.read_text()
@@ -86,6 +106,7 @@ def main():
         *find_includes_of_front_end(sources),
         *find_full_folders(sources),
         *find_unmapped_folders(sources),
+        *find_unformatted_files(),
     ]
     print("\n".join(faults))
     return bool(faults)

@@ -62,16 +62,15 @@ std::string WrongCall::getImageError() const {
   if (Position == 1 && StringRef(Name).startswith("write_image") &&
       Is("__read_only"))
     return "OpenCL requires a write_only image parameter to " + Name + ".";
+  const std::string Invalid =
+      " argument to image builtin must be valid image type ('" +
+      (Object ? Object->Name.str() : Access) + "' invalid)";
   if (StringRef(Name).startswith("kstr_sub_group_constant_image_load"))
-    return Position == 2
-               ? "second argument to image builtin must be valid image type ('" +
-                     (Object ? Object->Name.str() : Access) + "' invalid)"
-               : std::string();
+    return Position == 2 ? "second" + Invalid : std::string();
   // All functions of this kind take images as their first argument, some as the
   // fourth or fifth, too.
   if (Position == 1 || (Position > 3 && Object))
-    return "first argument to image builtin must be valid image type ('" +
-           (Object ? Object->Name.str() : Access) + "' invalid)";
+    return "first" + Invalid;
 
   const auto *Coordinate = Type->getAs<VectorType>();
   if (Position == 3 && Coordinate &&

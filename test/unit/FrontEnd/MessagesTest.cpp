@@ -33,7 +33,8 @@ TEST(Messages, Types) {
   check({
       {200, "struct s { image2d_t i; };",
        "k.cl:1:22: error: OpenCL does not permit fields of type 'image2d_t'."},
-      {200, "constant int a[*4] = {1};", "indirection requires pointer operand"},
+      {200, "constant int a[*4] = {1};",
+       "indirection requires pointer operand"},
       {200, "event_t e;", "does not permit event_t typed global variables."},
       {200, "kernel void k() { local event_t x; }",
        "OpenCL event_t must be __private qualified."},

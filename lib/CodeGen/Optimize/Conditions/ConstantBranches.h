@@ -8,8 +8,8 @@ class MachineFunction;
 
 namespace KGPU {
 
-/// Lets the hardware evaluate conditions that depend on one number of a constant
-/// buffer before the program starts, where the driver asks for it.
+/// Lets the hardware evaluate conditions that depend on one number of a
+/// constant buffer before the program starts, where the driver asks for it.
 bool foldConstantBranches(MachineFunction &MF);
 
 } // namespace KGPU
