@@ -148,42 +148,40 @@ static void setText(StringRef From, const char *&To, uint32_t &Size) {
   Size = From.size() + 1;
 }
 
+static std::pair<uint32_t, uint32_t>
+getTypeAndSize(const KGPUObjectKernelArgument &Argument, uint32_t PointerSize) {
+  switch (KGPUArgDataType(uint32_t(Argument.DataType))) {
+  case KGPUArgDataType::Sampler:
+    return {CL_COMPILER_ARG_SAMPLER, 4};
+  case KGPUArgDataType::Image:
+    return {CL_COMPILER_ARG_IMAGE, PointerSize};
+  case KGPUArgDataType::Buffer:
+    return {CL_COMPILER_ARG_POINTER, PointerSize};
+  case KGPUArgDataType::Pipe:
+    return {CL_COMPILER_ARG_PIPE, 16};
+  case KGPUArgDataType::Scale:
+    return {CL_COMPILER_ARG_BOX_SIZE, 8};
+  case KGPUArgDataType::WeightImage:
+    return {CL_COMPILER_ARG_WEIGHT_IMAGE, PointerSize};
+  case KGPUArgDataType::BVHImage:
+    return {CL_COMPILER_ARG_BVH_IMAGE, PointerSize};
+  case KGPUArgDataType::Queue:
+    return {CL_COMPILER_ARG_QUEUE, 2};
+  case KGPUArgDataType::Tensor:
+    return {CL_COMPILER_ARG_TENSOR, PointerSize};
+  case KGPUArgDataType::AcclTensor:
+    return {CL_COMPILER_ARG_ACCL_TENSOR, PointerSize};
+  default:
+    // Codes behind that of a structure without a name here have no size.
+    const bool HasSize = Argument.DataType <= uint32_t(KGPUArgDataType::Struct);
+    return {CL_COMPILER_ARG_PRIMITIVE, HasSize ? Argument.ArraySize / 8 : 0};
+  }
+}
+
 void ProgramBuilder::setArgument(const KGPUObjectKernelArgument &From,
                                  _cl_compiler_kernel_arg_dil &To) const {
   const uint32_t PointerSize = is64BitDevice(Program.target_attributes) ? 8 : 4;
-  const uint32_t OwnSize = From.ArraySize / 8;
-  // By KGPUArgDataType.
-  const struct {
-    uint32_t Type, Size;
-  } Types[] = {
-      {CL_COMPILER_ARG_PRIMITIVE, OwnSize},
-      {CL_COMPILER_ARG_PRIMITIVE, OwnSize},
-      {CL_COMPILER_ARG_PRIMITIVE, OwnSize},
-      {CL_COMPILER_ARG_PRIMITIVE, OwnSize},
-      {CL_COMPILER_ARG_PRIMITIVE, OwnSize},
-      {CL_COMPILER_ARG_PRIMITIVE, OwnSize},
-      {CL_COMPILER_ARG_PRIMITIVE, OwnSize},
-      {CL_COMPILER_ARG_PRIMITIVE, OwnSize},
-      {CL_COMPILER_ARG_SAMPLER, 4},
-      {CL_COMPILER_ARG_IMAGE, PointerSize},
-      {CL_COMPILER_ARG_POINTER, PointerSize},
-      {CL_COMPILER_ARG_PRIMITIVE, OwnSize},
-      {CL_COMPILER_ARG_PRIMITIVE, 0},
-      {CL_COMPILER_ARG_PRIMITIVE, 0},
-      {CL_COMPILER_ARG_PRIMITIVE, 0},
-      {CL_COMPILER_ARG_PIPE, 16},
-      {CL_COMPILER_ARG_BOX_SIZE, 8},
-      {CL_COMPILER_ARG_WEIGHT_IMAGE, PointerSize},
-      {CL_COMPILER_ARG_BVH_IMAGE, PointerSize},
-      {CL_COMPILER_ARG_QUEUE, 2},
-      {CL_COMPILER_ARG_TENSOR, PointerSize},
-      {CL_COMPILER_ARG_ACCL_TENSOR, PointerSize},
-  };
-  To.type = CL_COMPILER_ARG_PRIMITIVE;
-  if (From.DataType < array_lengthof(Types)) {
-    To.type = Types[From.DataType].Type;
-    To.size = Types[From.DataType].Size;
-  }
+  std::tie(To.type, To.size) = getTypeAndSize(From, PointerSize);
   if (From.AddrQualifier <= CL_COMPILER_ADDRESS_CONSTANT)
     To.address_qualifier = From.AddrQualifier;
   if (From.AccessQualifier <= CL_COMPILER_ACCESS_READ_WRITE)

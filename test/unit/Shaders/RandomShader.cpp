@@ -122,7 +122,7 @@ Statement RandomShader::makeStatement(unsigned Depth) {
       else
         S.Number %= Functions.size();
     }
-  } else if (IsInFunction && (Choice < 8 || Choice == 8)) {
+  } else if (IsInFunction && Choice < 9) {
     S.What = Statement::Binary;
   } else if (Choice < 3) {
     S.What = Statement::Input;
