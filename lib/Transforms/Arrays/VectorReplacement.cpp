@@ -232,8 +232,6 @@ bool SmallArray::replaceByTable() {
   // more than from private memory.
   constexpr int64_t MostElements = 1024, FewestNumbers = 16;
   if (!Shape.Fills.empty() || Count > MostElements ||
-      any_of(Shape.Accesses,
-             [&](const ArrayAccess &Place) { return isWhole(Place); }) ||
       (Disable && Count * getComponents() < FewestNumbers))
     return false;
   SmallVector<Constant *, 16> Elements(Count);
@@ -243,12 +241,16 @@ bool SmallArray::replaceByTable() {
     auto *Store = dyn_cast<StoreInst>(Place.Access);
     if (!Store)
       continue;
-    const int64_t N = Place.Constant / ElementSize;
+    const int64_t First = Place.Constant / ElementSize,
+                  End = First + (isWhole(Place) ? Count : 1);
     Constant *Value = findConstant(Place, OldValues);
-    if (!Value || !Place.Variables.empty() || N < 0 || N >= Count ||
-        Elements[N])
+    if (!Value || !Place.Variables.empty() || First < 0 || End > Count)
       return false;
-    Elements[N] = Value;
+    for (int64_t N = First; N != End; ++N) {
+      if (Elements[N])
+        return false;
+      Elements[N] = isWhole(Place) ? Value->getAggregateElement(N) : Value;
+    }
     Stores.push_back(Place.Access);
   }
   for (const ArrayAccess &Place : Shape.Accesses)
@@ -267,6 +269,7 @@ bool SmallArray::replaceByTable() {
       IRBuilder<> B(Place.Access);
       Place.Access->replaceAllUsesWith(
           OldValues.count(Place.Access) ? UndefValue::get(Element)
+          : isWhole(Place)              ? ConstantVector::get(Elements)
                                         : Table.load(B, makeIndex(B, Place)));
     }
   removeVariable();
