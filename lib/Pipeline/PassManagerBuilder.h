@@ -27,7 +27,6 @@ struct ModuleShape {
   /// In private memory. Locals that never needed it are in registers by now.
   bool HasArrays = false;
   bool ReadsImages = false;
-  bool HasCopies = false;      ///< of whole variables into such memory
   bool HasWholeGroups = false; ///< of a size that the module's producer names
   /// How often instructions are combined at each place at most.
   unsigned CombinerRounds = 1;

@@ -335,7 +335,7 @@ void KGPU::CodeGenIROptions::readModule(const Module &M,
   SamplesBuffers = !IsKernel || M.getNamedMetadata(Mark::PromotedPointers);
   Shape = ModuleShape(M);
   if (IsKernel)
-    Shape.HasLoops = Shape.HasArrays = Shape.HasCopies = false;
+    Shape.HasLoops = Shape.HasArrays = false;
   Registers = getLeastRegisters(M, Options.RegisterFootprint);
 }
 

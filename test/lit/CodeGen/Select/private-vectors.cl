@@ -7,6 +7,6 @@
 kernel void k(global int4 *p, int n) {
   int4 a[40];
   for (int i = 0; i < 40; ++i)
-    a[i] = p[i];
+    a[i] = p[i] + n;
   p[0] = a[n];
 }

@@ -1,7 +1,6 @@
-; A copy that is only read goes, but not that of local memory, nor one beyond the
-; limits that somebody sets.
-; RUN: kclc-opt -run=kgpu-copied-arrays %s | FileCheck %s --check-prefixes=CHECK,GLOBAL
-; RUN: kclc-opt -run=kgpu-copied-arrays -min-elision-temp-array-size-local-src=8 %s | FileCheck %s --check-prefixes=CHECK,GLOBAL,LOCAL
+; A copy that is only read goes, but not one beyond the limits that somebody sets.
+; RUN: kclc-opt -run=kgpu-copied-arrays %s | FileCheck %s --check-prefixes=CHECK,GLOBAL,LOCAL
+; RUN: kclc-opt -run=kgpu-copied-arrays -min-elision-temp-array-size-local-src=9 %s | FileCheck %s --check-prefixes=CHECK,GLOBAL,NEAR
 ; RUN: kclc-opt -run=kgpu-copied-arrays -max-def-use-traversal-depth=0 %s | FileCheck %s --check-prefixes=CHECK,KEPT
 ; RUN: kclc-opt -run=kgpu-copied-arrays -max-region-search-depth=0 %s | FileCheck %s --check-prefixes=CHECK,KEPT
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
@@ -22,6 +21,7 @@ define i32 @global(i8 addrspace(1)* %from, i32 %i) {
 
 ; CHECK-LABEL: @local(
 ; LOCAL-NOT:   alloca
+; NEAR:        alloca
 ; KEPT:        alloca
 ; CHECK:       ret
 define i32 @local(i8 addrspace(3)* %from, i32 %i) {
