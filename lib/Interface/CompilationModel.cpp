@@ -2,7 +2,7 @@
 
 #include "Interface/CompilationModel.h"
 #include "Driver/Options/StrTokenizer.h"
-#include <sys/resource.h>
+#include "Support/AddressLimit.h"
 
 using namespace clang;
 using namespace llvm;
@@ -29,9 +29,8 @@ StringRef clang::find_option_value(const char *Options, StringRef Word) {
 /// state is not known. Where there is a limit that a program can reach, a child
 /// takes it along when it ends.
 static bool canRunOutOfAddresses() {
-  constexpr rlim_t MoreThanProgramsNeed = rlim_t(4) << 30;
-  rlimit Limit;
-  return !getrlimit(RLIMIT_AS, &Limit) && Limit.rlim_cur < MoreThanProgramsNeed;
+  constexpr size_t MoreThanProgramsNeed = size_t(4) << 30;
+  return sys::getAddressLimit() < MoreThanProgramsNeed;
 }
 
 std::unique_ptr<CompilationModel>

@@ -10,11 +10,13 @@
 #include "Interface/CompilationModel.h"
 #include "Interface/FailedRequest.h"
 #include "Interface/HandleSerializer.h"
-#include "Support/FaultHandler.h"
+#include "Support/ForkedChild.h"
 #include "Support/Recovery.h"
 #include "llvm/Support/Errno.h"
 #include <csignal>
+#include <ctime>
 #include <fcntl.h>
+#include <mutex>
 #include <poll.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -26,7 +28,7 @@ namespace {
 class ForkCompilation : public CompilationModel {
 public:
   explicit ForkCompilation(const CompilationModelData &Data) : Data(Data) {}
-  ~ForkCompilation() override;
+  ~ForkCompilation() override { endChild(); }
 
   HandlePtr compile() override;
   HandlePtr link() override;
@@ -35,12 +37,15 @@ public:
 private:
   using Operation = HandlePtr (CompilationModel::*)();
   HandlePtr run(Operation Run, const char *ForkError);
+  bool startChild(Operation Run);
   [[noreturn]] void runChild(Operation Run, int WriteEnd);
+  uint64_t getChildTime() const;
   const char *waitForReply() const;
   int waitForChild();
+  void endChild();
 
   const CompilationModelData &Data;
-  std::unique_ptr<PipeConnection> Pipe;
+  Optional<PipeConnection> Pipe;
   pid_t Child = 0;
   /// Where there may be no child, and nobody has asked for one.
   std::unique_ptr<CompilationModel> Basic;
@@ -54,7 +59,6 @@ static HandlePtr fail(uint32_t Status, StringRef Message) {
 
 void ForkCompilation::runChild(Operation Run, int WriteEnd) {
   NamedOptionsLease::forgetOthersAfterFork();
-  sys::FaultHandler::letFaultsEndProcess();
   PipeConnection Pipe(WriteEnd);
   std::unique_ptr<CompilationModel> Model;
   SmallString<512> Error;
@@ -75,23 +79,49 @@ void ForkCompilation::runChild(Operation Run, int WriteEnd) {
   _exit(0);
 }
 
+/// What the child has used of the processor.
+uint64_t ForkCompilation::getChildTime() const {
+  clockid_t Clock;
+  timespec Time;
+  if (clock_getcpuclockid(Child, &Clock) || clock_gettime(Clock, &Time))
+    return 0;
+  return uint64_t(Time.tv_sec) * 1000000000 + Time.tv_nsec;
+}
+
+/// A child has the locks of all threads of its parent, but not the threads that
+/// would open them. Where it waits for one, only another child helps.
+static constexpr char StuckError[] = "Error: The compiler's process hangs!";
+
 /// Null when the reply may be read; else why it may not.
 const char *ForkCompilation::waitForReply() const {
-  if (!find_option(Data.Options, "-kstr-fork-compilation-timeout"))
-    return nullptr;
-  unsigned Milliseconds;
-  if (find_option_value(Data.Options, "-kstr-fork-compilation-timeout")
-          .getAsInteger(10, Milliseconds))
-    return "Error: -kstr-fork-compilation-timeout needs milliseconds";
-  pollfd Poll = {Pipe->Descriptor, POLLIN, 0};
-  switch (sys::RetryAfterSignal(-1, ::poll, &Poll, 1, int(Milliseconds))) {
-  case 0:
-    return "Error: poll() timeout!";
-  case -1:
-    return "Error: poll() failed!";
-  default:
-    return nullptr;
+  int Milliseconds = -1;
+  if (find_option(Data.Options, "-kstr-fork-compilation-timeout")) {
+    unsigned Given;
+    if (find_option_value(Data.Options, "-kstr-fork-compilation-timeout")
+            .getAsInteger(10, Given))
+      return "Error: -kstr-fork-compilation-timeout needs milliseconds";
+    Milliseconds = Given;
   }
+  constexpr int Second = 1000;
+  constexpr unsigned MostIdleSeconds = 5;
+  uint64_t Time = 0;
+  for (unsigned IdleSeconds = 0; IdleSeconds != MostIdleSeconds;) {
+    const bool IsLast = Milliseconds >= 0 && Milliseconds <= Second;
+    pollfd Poll = {Pipe->Descriptor, POLLIN, 0};
+    const int Result = sys::RetryAfterSignal(-1, ::poll, &Poll, 1,
+                                             IsLast ? Milliseconds : Second);
+    if (Result < 0)
+      return "Error: poll() failed!";
+    if (Result > 0)
+      return nullptr;
+    if (IsLast)
+      return "Error: poll() timeout!";
+    if (Milliseconds > 0)
+      Milliseconds -= Second;
+    const uint64_t Before = std::exchange(Time, getChildTime());
+    IdleSeconds = Time == Before ? IdleSeconds + 1 : 0;
+  }
+  return StuckError;
 }
 
 /// How the child ended.
@@ -102,7 +132,7 @@ int ForkCompilation::waitForChild() {
   return Status;
 }
 
-ForkCompilation::~ForkCompilation() {
+void ForkCompilation::endChild() {
   if (Child <= 0)
     return;
   // It has nothing to save, and may have inherited a handler for SIGTERM.
@@ -110,26 +140,45 @@ ForkCompilation::~ForkCompilation() {
   waitForChild();
 }
 
-HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {
+/// False without a pipe.
+bool ForkCompilation::startChild(Operation Run) {
+  // No other child gets this one's end of the pipe: it would hold it open.
+  static std::mutex Forking;
+  std::lock_guard<std::mutex> Lock(Forking);
   int Ends[2];
   if (::pipe2(Ends, O_CLOEXEC))
-    return fail(clanglib::ProcessFailure, "Error: pipe() failed!");
-  Pipe = std::make_unique<PipeConnection>(Ends[0]);
+    return false;
+  Pipe.emplace(Ends[0]);
+  const pid_t Parent = ::getpid();
   {
     // No other thread is setting options while this process is copied.
     NamedOptionsLease Lease;
     Child = ::fork();
-    if (Child == 0)
+    if (Child == 0) {
+      sys::beginForkedChild(Parent);
+      ::close(Ends[0]);
       runChild(Run, Ends[1]);
+    }
   }
   ::close(Ends[1]);
-  if (Child < 0 && !find_option(Data.Options, "-kstr-fork-compilation")) {
-    Basic = CreateBasicCompilation(Data);
-    return (*Basic.*Run)();
+  return true;
+}
+
+HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {
+  const char *Error = StuckError;
+  for (unsigned Tries = 3; Tries && Error == StuckError; --Tries) {
+    endChild();
+    if (!startChild(Run))
+      return fail(clanglib::ProcessFailure, "Error: pipe() failed!");
+    if (Child < 0 && !find_option(Data.Options, "-kstr-fork-compilation")) {
+      Basic = CreateBasicCompilation(Data);
+      return (*Basic.*Run)();
+    }
+    if (Child < 0)
+      return fail(clanglib::ProcessFailure, ForkError);
+    Error = waitForReply();
   }
-  if (Child < 0)
-    return fail(clanglib::ProcessFailure, ForkError);
-  if (const char *Error = waitForReply())
+  if (Error)
     return fail(clanglib::ProcessFailure, Error);
   HandlePtr Reply = HandleSerializer(*Pipe).read();
   int Status = waitForChild();

@@ -1,6 +1,7 @@
 //===- RequestHeap.cpp - Memory for what requests make --------------------===//
 
 #include "Support/RequestHeap.h"
+#include "Support/AddressLimit.h"
 #include "llvm/Support/MathExtras.h"
 #include <array>
 #include <atomic>
@@ -234,10 +235,11 @@ bool Heap::findRoom(size_t Size) {
       RoomEnd = Room + getSize(I);
       return true;
     }
+  const size_t Least = std::max(SmallestSlab, Size + sizeof(Slab) + 2 * Unit);
   // Where memory is short, there may be some for a smaller one.
-  for (size_t Whole = SlabSize;
-       Whole >= SmallestSlab && Whole >= Size + sizeof(Slab) + 2 * Unit;
-       Whole /= 2)
+  for (size_t Whole = std::max(sys::getReservationSize(SlabSize),
+                               size_t(PowerOf2Ceil(Least)));
+       Whole >= Least; Whole /= 2)
     if (addSlab(Whole))
       return true;
   return false;

@@ -1,6 +1,7 @@
 //===- RequestStack.cpp - Room for programs that nest deeply --------------===//
 
 #include "Support/RequestStack.h"
+#include "Support/AddressLimit.h"
 #include "Support/FaultHandler.h"
 #include "Support/RequestHeap.h"
 #include "Support/Spares.h"
@@ -70,7 +71,9 @@ private:
 } // namespace
 
 std::unique_ptr<Stack> Stack::create() {
-  for (size_t Size = LargestSize; Size >= SmallestSize; Size /= 2) {
+  for (size_t Size =
+           std::max(sys::getReservationSize(LargestSize), SmallestSize);
+       Size >= SmallestSize; Size /= 2) {
     // The request needs memory, too: the other half is for that.
     void *const Place =
         mmap(nullptr, 2 * Size, PROT_READ | PROT_WRITE,

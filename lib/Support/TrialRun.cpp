@@ -1,7 +1,7 @@
 //===- TrialRun.cpp - Trying what may crash in a child process ------------===//
 
 #include "Support/TrialRun.h"
-#include "Support/FaultHandler.h"
+#include "Support/ForkedChild.h"
 #include "Support/Recovery.h"
 #include "llvm/Support/Errno.h"
 #include <csignal>
@@ -32,7 +32,6 @@ static void limitMemory(rlim_t Additional) {
 
 [[noreturn]] static void runChild(function_ref<bool()> Work, unsigned Seconds,
                                   int Reply) {
-  sys::FaultHandler::letFaultsEndProcess();
   std::signal(SIGALRM, SIG_DFL);
   sigset_t Alarm;
   sigemptyset(&Alarm);
@@ -51,9 +50,11 @@ bool sys::succeedsInChild(function_ref<bool()> Work, unsigned Seconds) {
   int Ends[2];
   if (::pipe2(Ends, O_CLOEXEC))
     return true;
-  const pid_t Child = ::fork();
-  if (Child == 0)
+  const pid_t Parent = ::getpid(), Child = ::fork();
+  if (Child == 0) {
+    beginForkedChild(Parent);
     runChild(Work, Seconds, Ends[1]);
+  }
   ::close(Ends[1]);
   // Not its exit status, which the application may collect.
   char Reply;

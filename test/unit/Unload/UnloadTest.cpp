@@ -5,7 +5,9 @@
 #include <malloc.h>
 #include <string>
 #include <sys/resource.h>
+#include <thread>
 #include <unistd.h>
+#include <vector>
 
 /// Compiles and links \p Source. Returns the error code.
 static int use(void *Library, const std::string &Source) {
@@ -116,6 +118,40 @@ TEST(Unload, SmallProgramsBuildAfterThoseWithoutRoom) {
       EXPECT_NE(use(Library, makeSource(20000)), 0);
       EXPECT_EQ(use(Library, SmallSource), 0);
     }
+    _exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+/// Under a limit, requests run in forked children, which inherit locks that
+/// other threads hold.
+TEST(Unload, ChildrenNeedNoLocksOfOtherThreads) {
+  const auto Run = [] {
+    limitAddresses(2000);
+    void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    std::thread([] {
+      for (;;)
+        atexit([] {});
+    }).detach();
+    for (unsigned I = 0; I != 5; ++I)
+      EXPECT_EQ(use(Library, SmallSource), 0);
+    _exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+TEST(Unload, ThreadsShareFewAddresses) {
+  const auto Run = [] {
+    limitAddresses(900);
+    void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    std::vector<std::thread> Threads;
+    for (unsigned T = 0; T != 8; ++T)
+      Threads.emplace_back([=] {
+        for (unsigned I = 0; I != 3; ++I)
+          EXPECT_EQ(use(Library, SmallSource), 0);
+      });
+    for (std::thread &T : Threads)
+      T.join();
     _exit(testing::Test::HasFailure());
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
