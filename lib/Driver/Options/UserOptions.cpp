@@ -23,6 +23,7 @@ public:
 
   BuildOptions &Options;
   const bool IsLink;
+  bool EnablesLinkOptions = false;
 
   /// The option that is being read.
   StringRef option() const { return Option; }
@@ -266,6 +267,12 @@ bool createLibrary(OptionParser &P, const Row &) {
   return P.IsLink || P.fail("Invalide compilation option");
 }
 
+/// Links with a library always take options; the standard only lets the linker
+/// of one ask for it.
+bool enableLinkOptions(OptionParser &P, const Row &) {
+  return P.EnablesLinkOptions = true;
+}
+
 using O = BuildOptions;
 constexpr auto Exact = Row::Exact;
 constexpr auto Prefix = Row::Prefix;
@@ -358,6 +365,7 @@ constexpr Row Rows[] = {
     {"-kstr-sched-rule=2", Prefix, setBackEnd<OPT_SCHED_RULE, 2>},
     {"-f2h-keep-denorm", Exact, set<&O::KeepHalfDenormals>},
     {"-create-library", Exact, createLibrary},
+    {"-enable-link-options", Exact, enableLinkOptions},
     // Read from the whole string before anything else happens.
     {"-kstr-fork-compilation", Prefix, accept},
     {"-kstr-no-kernel-expansion", Exact, accept},
@@ -388,7 +396,8 @@ bool OptionParser::parse() {
     if (!R->Apply(*this, *R))
       return false;
   }
-  return true;
+  return !EnablesLinkOptions || Options.CreateLibrary ||
+         fail("-enable-link-options needs -create-library");
 }
 
 } // namespace

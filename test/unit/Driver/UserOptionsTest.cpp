@@ -44,6 +44,7 @@ TEST(UserOptions, RejectionsSayWhy) {
       {"-kstr-unroll-count=4294967296",
        "Invalid number '4294967296' after -kstr-unroll-count= option\n"},
       {"-create-library", "Invalide compilation option\n"},
+      {"-enable-link-options", "-enable-link-options needs -create-library\n"},
       {"-w\n", "Unsupported OpenCL user option specified: '-w\n'\n"},
       {"\xff\x01", "Unsupported OpenCL user option specified: '\xff\x01'\n"},
   };
@@ -65,7 +66,7 @@ TEST(UserOptions, ValuesInQuotesMayHoldBlanks) {
 
 TEST(UserOptions, LinkReadsOverTheOptionsOfTheSources) {
   Parsed P("-DFOO=1 -D \"A B\" -U X -I \"a b\" -cl-fast-relaxed-math "
-           "-create-library",
+           "-enable-link-options -create-library",
            true);
   EXPECT_TRUE(P.Good) << P.Log;
   EXPECT_TRUE(P.Definitions.empty() && P.Removals.empty() &&
