@@ -24,6 +24,21 @@ install_packages() {
     fail "the packages could not be installed; check the network, then run: apt-get install ${missing[*]}"
 }
 
+# Copies the output of ninja, and tells after each tenth of a long build.
+report_progress() {
+  local line tenths=0
+  while IFS= read -r line; do
+    printf '%s\n' "$line"
+    if [[ $line =~ ^\[([0-9]+)/([0-9]+)\] ]]; then
+      local built=${BASH_REMATCH[1]} all=${BASH_REMATCH[2]}
+      if ((all > 100 && 10 * built / all > tenths)); then
+        tenths=$((10 * built / all))
+        say "  $tenths of 10 parts built"
+      fi
+    fi
+  done
+}
+
 # build TARGETS...: everything without targets.
 build() {
   install_packages
@@ -33,8 +48,8 @@ build() {
       fail "cmake failed; its output is in $BUILD.log. Delete $BUILD and try again after mending the cause."
     rm -f "$BUILD.log"
   }
-  [ -e "$BUILD/libkclc.so" ] || say "Building, which takes some minutes the first time"
-  ninja -C "$BUILD" "$@" >"$BUILD/build.log" 2>&1 || {
+  [ -e "$BUILD/libkclc.so" ] || say "Building, which takes minutes on many cores and half an hour on two; details are in $BUILD/build.log"
+  ninja -C "$BUILD" "$@" 2>&1 | report_progress >"$BUILD/build.log" || {
     sed -E '/^(\[[0-9]+\/|ninja: Entering)/d' "$BUILD/build.log" >&2 # without its progress
     fail "the build failed; the first message above names the file to mend."
   }
