@@ -151,6 +151,17 @@ static unsigned getArgumentStart(const Module &M, unsigned Budget) {
   return Start;
 }
 
+/// What data of these sizes takes behind \p Start. What doesn't fit stays in
+/// memory.
+static unsigned countFittingWords(ArrayRef<unsigned> Sizes, unsigned Start,
+                                  unsigned Budget) {
+  unsigned End = Start;
+  for (const unsigned Size : Sizes)
+    if (End + Size <= Budget)
+      End += Size;
+  return End - Start;
+}
+
 ConstantMemLayout
 KGPU::getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
                                 bool ReserveForBuffers,
@@ -163,16 +174,17 @@ KGPU::getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
   Layout.ArgumentStart = getArgumentStart(M, Budget);
 
   const unsigned Granule = getTargetFeatureValue(KV_CONST_GRANULE);
-  unsigned MaxBufferSize = 0;
+  SmallVector<SmallVector<unsigned, 4>, 4> BufferSizes; // of each kernel
   uint16_t KernelOrdinal = 0, Serial = 0;
   for (const Function &F : M) {
     if (F.isDeclaration() || F.hasPrivateLinkage() ||
         !isOpenclKernelFunction(F))
       continue;
-    unsigned End = Layout.ArgumentStart, BufferSize = 0;
+    unsigned End = Layout.ArgumentStart;
+    BufferSizes.emplace_back();
     for (const Argument &A : F.args()) {
       if (unsigned Size = getPromotableSize(A)) {
-        BufferSize += alignTo(Size, Granule);
+        BufferSizes.back().push_back(alignTo(Size, Granule));
         if (!ReserveForBuffers) {
           ArgVal Record;
           Record.Arg = &A;
@@ -196,12 +208,14 @@ KGPU::getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
                              Twine(4 * (Budget - Layout.ArgumentStart)));
     ++KernelOrdinal;
     Layout.ArgumentEnd = std::max(Layout.ArgumentEnd, End + 1);
-    MaxBufferSize = std::max(MaxBufferSize, BufferSize);
   }
 
   unsigned End = Layout.ArgumentEnd;
-  if (ReserveForBuffers && MaxBufferSize)
-    End = alignTo(End, Granule) + MaxBufferSize;
+  const unsigned BufferStart = alignTo(End, Granule);
+  if (ReserveForBuffers)
+    for (ArrayRef<unsigned> Sizes : BufferSizes)
+      if (const unsigned Words = countFittingWords(Sizes, BufferStart, Budget))
+        End = std::max(End, BufferStart + Words);
   Layout.Budget = int(Budget) - int(End);
   return Layout;
 }

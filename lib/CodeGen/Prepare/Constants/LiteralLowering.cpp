@@ -100,13 +100,27 @@ bool KGPULiteralLoweringPass::runOnModule(Module &M) {
   return true;
 }
 
+/// The components that results of the preamble take.
+static unsigned countPreambleConstants(const Module &M) {
+  unsigned Count = 0;
+  if (const NamedMDNode *Constants = M.getNamedMetadata("kgpu.preamble.const"))
+    for (const MDNode *Record : Constants->operands()) {
+      KGPUSymbolAllocInfo Symbol;
+      KGPUSymbolAllocInfo::getSymbolMetadata(Record, Symbol);
+      Count += Symbol.NumComponents;
+    }
+  return alignTo(Count, AreaAlignment);
+}
+
 void DataPlacement::placeArguments() {
   SmallVector<ArgVal, 32> Candidates;
   const ConstantMemLayout Layout = getCLMinConstantMemBudget(
       TM, M, /*ReserveForBuffers=*/false, &Candidates);
   NextAddress = Layout.AggregateStart;
   const unsigned Budget = getDefaultConstantMemBudget(TM, M);
-  File = ConstantFile(promoteArguments(Candidates, Layout.ArgumentEnd, Budget),
+  // The preamble has counted on its registers already.
+  File = ConstantFile(promoteArguments(Candidates, Layout.ArgumentEnd,
+                                       Budget - countPreambleConstants(M)),
                       Budget);
   File.setFirstArgument(Layout.ArgumentStart);
 }
