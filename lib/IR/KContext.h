@@ -94,10 +94,6 @@ public:
   const CompileFlags &getCompileFlags() const { return Flags; }
   void setCompileFlags(const CompileFlags &F) { Flags = F; }
 
-  /// While an analysis asks that would draw wrong conclusions from numbers that
-  /// can't be 0, or can't be equal (Interface/Library/WrappedIndexes.cpp).
-  bool HidesKnownNumbers = false;
-
 private:
   class Handler;
   raw_ostream *Diagnostics;

@@ -1,0 +1,64 @@
+#include "Analysis/IndexOverflow.h"
+#include "IR/KContext.h"
+#include "llvm/AsmParser/Parser.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
+#include "llvm/IR/ValueSymbolTable.h"
+#include "llvm/Support/SourceMgr.h"
+#include <gtest/gtest.h>
+
+using namespace llvm;
+
+// %x is a column, %y a row, %w their number and %a, %b anything.
+TEST(IndexOverflow, LeadsBack) {
+  const struct {
+    const char *Body;
+    bool CanLeadBack;
+  } Cases[] = {
+      {"%r = mul i32 %y, %w\n %i = add i32 %r, %x\n", false},
+      {"%r = mul i32 %y, %w\n %s = add i32 %r, %x\n %i = mul i32 %s, 48\n",
+       false},
+      {"%i = mul i32 %x, 2654435761\n", true},
+      {"%i = add i32 %a, 100\n", false},
+      {"%i = add i32 %a, 2000000000\n", true},
+      {"%i = add i32 %a, %b\n", true},
+      {"%i = add nsw i32 %a, %b\n", false},
+      // Each alone overflows too far away; together they come back.
+      {"%s = add i32 %a, 1000000000\n %i = add i32 %s, 1000000000\n", true},
+      {"%s = lshr i32 %a, 1\n %t = lshr i32 %b, 1\n %i = add i32 %s, %t\n",
+       true},
+      {"%s = lshr i32 %a, 2\n %t = lshr i32 %b, 2\n %i = add i32 %s, %t\n",
+       false},
+      {"%s = and i32 %a, 2147483647\n %i = mul i32 %s, 3\n", true},
+      {"%s = trunc i32 %x to i16\n %i = add i16 %s, 1\n", true},
+      {"%s = zext i32 %a to i64\n %i = mul nsw i64 %s, 3\n", true},
+      {"br label %loop\n loop:\n %n = phi i32 [0, %0], [%m, %loop]\n"
+       "%m = add i32 %n, 1\n %r = mul i32 %n, %w\n %i = add i32 %r, %x\n"
+       "%c = icmp eq i32 %m, %a\n br i1 %c, label %end, label %loop\n end:\n",
+       false},
+      {"br label %loop\n loop:\n %n = phi i32 [0, %0], [%m, %loop]\n"
+       "%m = add i32 %n, 1431655765\n %i = mul i32 %n, 3\n"
+       "%c = icmp eq i32 %m, %a\n br i1 %c, label %end, label %loop\n end:\n",
+       true},
+  };
+  for (const auto &Case : Cases) {
+    KContext C;
+    SMDiagnostic Error;
+    const std::string Text =
+        "declare i32 @llvm.opencl.get.global.id(i32)\n"
+        "declare i32 @llvm.opencl.get.global.size(i32)\n"
+        "define void @f(i32 %a, i32 %b) {\n"
+        "%x = call i32 @llvm.opencl.get.global.id(i32 0)\n"
+        "%y = call i32 @llvm.opencl.get.global.id(i32 1)\n"
+        "%w = call i32 @llvm.opencl.get.global.size(i32 0)\n" +
+        std::string(Case.Body) + "ret void\n}";
+    const auto M = parseAssemblyString(Text, Error, C);
+    ASSERT_TRUE(M) << Error.getMessage().str() << Case.Body;
+    const Value *Index =
+        M->getFunction("f")->getValueSymbolTable()->lookup("i");
+    // Addresses have 32 bits.
+    EXPECT_EQ(KGPU::canLeadBack(*Index, 32, M->getDataLayout()),
+              Case.CanLeadBack)
+        << Case.Body;
+  }
+}
