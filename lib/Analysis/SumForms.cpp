@@ -87,6 +87,8 @@ SumForm SumForms::combine(const User &Operation) {
   uint64_t Hash = Operator::getOpcode(&Operation);
   if (const auto *Compare = dyn_cast<CmpInst>(&Operation))
     Hash += Compare->getPredicate() << 8;
+  // A constant of the operand doesn't make up for another operation.
+  Hash = scatter(Hash);
   for (const Value *Operand : Operation.operand_values())
     Hash = scatter(Hash + get(*Operand).getHash());
   return {Hash, 0};

@@ -187,12 +187,14 @@ Sum::Sum(Value &Pointer, const DataLayout &Layout)
       break;
     Base = Address->getPointerOperand()->stripPointerCastsSameRepresentation();
   }
-  // A narrower index might overflow before it is extended.
   for (auto &[Index, Factor] : Factors) {
+    Value *Term;
     const APInt *Number;
     if (Index->getType()->getIntegerBitWidth() == Bits &&
-        match(Index, m_Add(m_Value(Index), m_APInt(Number))))
+        match(Index, m_Add(m_Value(Term), m_APInt(Number)))) {
       Offset += *Number * Factor;
+      Index = Term;
+    }
   }
 }
 

@@ -1,0 +1,14 @@
+// Indexes that overflow, or seem to, and lead in front of their pointer.
+kernel void returning_indexes(global int *out, global const int *from, uint low,
+                              uint high, uint third) {
+  const int i = get_global_id(0);
+  // The middle of -10 and -4.
+  int sum = from[(int)(low / 2 + high / 2)];
+  // Three times a third of 2^32 - 7.
+  sum += 100 * from[(int)((third & 0x7fffffff) * 3)];
+  out[i] = sum;
+  // The halves of neighbours are equal, or neighbours.
+  const int now = get_local_id(0) >> 1,
+            before = ((int)get_local_id(0) - 1) >> 1, start = i + (int)low;
+  out[i + 8] = from[before + start] + 1000 * from[now + start];
+}
