@@ -42,12 +42,11 @@ void addLinkClosingPasses(PassList &Passes, std::string *PrintfMetadata,
 /// What decides about the passes besides the compile options.
 struct CodeGenIROptions {
   unsigned Optimize; ///< the level, 0 to 3
-  bool EmulateI64;   ///< even where a shader does not ask for it
   bool InitializeUndef;
 
   // Read from the module.
-  bool IsKernel, HasI64, HasResourceArguments, Divides, MostlyAdds,
-      HasLargeFunction, SamplesBuffers;
+  bool IsKernel, HasResourceArguments, Divides, MostlyAdds, HasLargeFunction,
+      SamplesBuffers;
   /// Of kernels only whether they call functions.
   ModuleShape Shape;
   unsigned Registers; ///< that every function may use

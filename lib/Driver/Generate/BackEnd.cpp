@@ -67,7 +67,6 @@ TargetPipeline *llclib::findPipeline(const Module &M) {
   KGPU::reportSSADestruction(M, CompileOpts);
   KGPU::CodeGenIROptions IROptions;
   IROptions.Optimize = Options[OPT_OPT_LEVEL];
-  IROptions.EmulateI64 = Options[OPT_FORCE_I64_EMULATION];
   IROptions.InitializeUndef = Options[OPT_UNDEF_INIT] && IROptions.Optimize;
   IROptions.readModule(M, CompileOpts);
 

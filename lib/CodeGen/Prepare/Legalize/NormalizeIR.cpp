@@ -66,6 +66,7 @@ private:
   Value *productLeavesRange(bool IsSigned, Value *X, Value *Y, Value *Low);
   void endFunction();
   Value *joinConditions(SelectInst &Select);
+  Value *compareConditions(ICmpInst &Compare);
   Value *loadMisaligned(LoadInst &Load);
   Value *storeMisaligned(StoreInst &Store);
 
@@ -99,6 +100,14 @@ Value *Rewriter::joinConditions(SelectInst &Select) {
   if (match(False, PatternMatch::m_Zero()))
     return B.CreateAnd(A, True);
   return match(True, PatternMatch::m_One()) ? B.CreateOr(A, False) : nullptr;
+}
+
+/// As a signed number, "true" is -1, and less than "false".
+Value *Rewriter::compareConditions(ICmpInst &Compare) {
+  Value *A = Compare.getOperand(0);
+  if (!A->getType()->isIntOrIntVectorTy(1) || !Compare.isSigned())
+    return nullptr;
+  return B.CreateICmp(Compare.getUnsignedPredicate(), Compare.getOperand(1), A);
 }
 
 /// Whether \p Result, the sum or difference of \p X and \p Y, has wrapped.
@@ -427,6 +436,8 @@ Value *Rewriter::rewrite() {
     return callGPU(Intrinsic::kgpu_absneg, {I.getOperand(0), B.getInt32(1)});
   case Instruction::Freeze:
     return I.getOperand(0);
+  case Instruction::ICmp:
+    return compareConditions(cast<ICmpInst>(I));
   case Instruction::Select:
     return joinConditions(cast<SelectInst>(I));
   case Instruction::ExtractElement:

@@ -292,7 +292,9 @@ void WordEmulator::visitTruncInst(TruncInst &I) {
 
 void WordEmulator::visitBitCastInst(BitCastInst &I) {
   Value *Source = I.getOperand(0);
-  if (isWide(&I)) {
+  if (isWide(&I) && isWide(Source)) {
+    set(I, get(Source));
+  } else if (isWide(&I)) {
     const unsigned Count = countWords(&I);
     Value *Vector =
         B.CreateBitCast(Source, FixedVectorType::get(B.getInt32Ty(), Count));
