@@ -268,6 +268,15 @@ static Value *splitSelect(SelectInst &Select) {
   return join(B, Parts, Select.getType());
 }
 
+static Value *splitFreeze(FreezeInst &Freeze) {
+  IRBuilder<> B(&Freeze);
+  Values Parts;
+  split(B, Freeze.getOperand(0), Parts);
+  for (Value *&Part : Parts)
+    Part = B.CreateFreeze(Part);
+  return join(B, Parts, Freeze.getType());
+}
+
 static Value *splitPhi(PHINode &Phi) {
   Values Parts;
   for (const Member &M : getMembers(Phi.getType())) {
@@ -296,6 +305,8 @@ static Value *splitInstruction(Instruction &I, const DataLayout &Layout) {
     return splitLoad(*Load, Layout);
   if (auto *Select = dyn_cast<SelectInst>(&I))
     return splitSelect(*Select);
+  if (auto *Freeze = dyn_cast<FreezeInst>(&I))
+    return splitFreeze(*Freeze);
   if (auto *Phi = dyn_cast<PHINode>(&I))
     return splitPhi(*Phi);
   splitStore(cast<StoreInst>(I), Layout);
@@ -329,7 +340,7 @@ void KGPU::splitAggregates(Function &F) {
     if (!T->isAggregateType())
       continue;
     HasAggregates = true;
-    if (isa<LoadInst, StoreInst, SelectInst, PHINode>(I))
+    if (isa<LoadInst, StoreInst, SelectInst, FreezeInst, PHINode>(I))
       Whole.push_back(&I);
   }
   for (Instruction *I : Whole) {

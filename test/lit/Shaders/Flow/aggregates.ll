@@ -30,7 +30,8 @@ define internal %outer @structure(i32* %p) noinline {
 ; There are not enough registers for all members: some come in memory.
 define internal i32 @member(%outer %a, {} %nothing, [3 x i32] %b, %outer %c, %outer %d) noinline {
   %first = extractvalue %outer %a, 1, 0
-  %second = extractvalue [3 x i32] %b, 2
+  %same = freeze [3 x i32] %b
+  %second = extractvalue [3 x i32] %same, 2
   %third = extractvalue %outer %d, 1, 1
   %high = lshr i64 %first, 32
   %x = trunc i64 %high to i32
