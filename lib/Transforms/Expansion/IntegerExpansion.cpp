@@ -33,7 +33,7 @@ public:
 private:
   Value *arg(unsigned N) const { return Call.getArgOperand(N); }
   Value *call(unsigned Id, ArrayRef<Value *> Arguments, Type *Overload) {
-    return B.CreateCall(getDeclaration(Call.getModule(), Id, Overload),
+    return B.CreateCall(KGPU::getDeclaration(Call.getModule(), Id, Overload),
                         Arguments);
   }
   Value *dot(unsigned Mode, Value *X, Value *Y, Value *Addend) {
@@ -46,6 +46,7 @@ private:
   Value *multiplyBytes();
   Value *splitSignedFactor(unsigned Mode);
   Value *computeInHalves();
+  Value *multiplyAndAdd(bool Signed);
 
   CallInst &Call;
   IRBuilder<> B;
@@ -124,6 +125,28 @@ Value *Expansion::computeInHalves() {
                        Call.getType());
 }
 
+//===----------------------------------------------------------------------===//
+// A product and a sum
+//===----------------------------------------------------------------------===//
+
+/// Two halves may have a whole product.
+Value *Expansion::multiplyAndAdd(bool Signed) {
+  Type *T = Call.getType();
+  Value *Product =
+      T->isIntegerTy(32) && arg(0)->getType()->isIntegerTy(16)
+          ? B.CreateCall(KGPU::getDeclaration(Call.getModule(),
+                                              Signed ? Intrinsic::kgpu_mul16
+                                                     : Intrinsic::kgpu_umul16),
+                         {arg(0), arg(1)})
+          : B.CreateMul(B.CreateIntCast(arg(0), T, Signed),
+                        B.CreateIntCast(arg(1), T, Signed));
+  const bool Saturate = !cast<ConstantInt>(arg(3))->isZero();
+  return Saturate ? call(Signed ? Intrinsic::kgpu_iadd_sat
+                                : Intrinsic::kgpu_uadd_sat,
+                         {Product, arg(2)}, T)
+                  : B.CreateAdd(Product, arg(2));
+}
+
 Value *Expansion::expand() {
   Type *T = Call.getType();
   switch (getIntrinsicID(Call)) {
@@ -135,6 +158,10 @@ Value *Expansion::expand() {
     return T->isIntegerTy(64) ? extractField(/*Signed=*/false) : nullptr;
   case Intrinsic::kgpu_dot_product_acc:
     return multiplyBytes();
+  case Intrinsic::kgpu_dp_imad:
+    return multiplyAndAdd(/*Signed=*/true);
+  case Intrinsic::kgpu_dp_umad:
+    return multiplyAndAdd(/*Signed=*/false);
   case Intrinsic::kgpu_subgroup_reduce_int:
   case Intrinsic::kgpu_subgroup_inclusive_int:
   case Intrinsic::kgpu_subgroup_exclusive_int:

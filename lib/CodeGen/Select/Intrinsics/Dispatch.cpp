@@ -210,8 +210,6 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_mad32_bf16, KGPUHandleMadIntrinsic},
     {Intrinsic::kgpu_mmadsh, KGPUHandleMadIntrinsic},
     {Intrinsic::kgpu_umadsh, KGPUHandleMadIntrinsic},
-    {Intrinsic::kgpu_dp_imad, KGPUHandleDpMadIntrinsic},
-    {Intrinsic::kgpu_dp_umad, KGPUHandleDpMadIntrinsic},
     {Intrinsic::kgpu_mulhi, KGPUHandleMulHi},
     {Intrinsic::kgpu_mulshi, KGPUHandleMulHiSigned},
     {Intrinsic::kgpu_umul24, KGPUHandleMul24},

@@ -86,7 +86,6 @@ KGPU_HANDLER(KGPUHandleF2hpdIntrinsic);
 
 // Products.cpp
 KGPU_HANDLER(KGPUHandleMadIntrinsic);
-KGPU_HANDLER(KGPUHandleDpMadIntrinsic);
 KGPU_HANDLER(KGPUHandleMulHi);
 KGPU_HANDLER(KGPUHandleMulHiSigned);
 KGPU_HANDLER(KGPUHandleMul24);

@@ -10,10 +10,8 @@ static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
 static unsigned getLowerMadOpcode(const CallInst &I, bool IsHalf) {
   switch (getCalledIntrinsic(&I)) {
   case Intrinsic::kgpu_imad:
-  case Intrinsic::kgpu_dp_imad:
     return IsHalf ? KGPU::IMAD16Lrrr : KGPU::IMAD16rrr;
   case Intrinsic::kgpu_umad:
-  case Intrinsic::kgpu_dp_umad:
     return IsHalf ? KGPU::UMAD16Lrrr : KGPU::UMAD16rrr;
   case Intrinsic::kgpu_mad:
     return IsHalf ? KGPU::FMAD16rrr : KGPU::FMAD32rrr;
@@ -55,12 +53,6 @@ bool llvm::KGPUHandleMadIntrinsic(KGPUFastISel &S, const CallInst &I,
          S.GetDefaultModsAndMakeUniform(I) | (Flags.Saturate ? Mod::Sat : 0) |
              (Flags.DestConvert ? Mod::DestConvert : 0));
   return true;
-}
-
-bool llvm::KGPUHandleDpMadIntrinsic(KGPUFastISel &S, const CallInst &I,
-                                    ResultFlags Flags) {
-  Flags.Saturate = !getConstantArg(I, 3).isZero();
-  return KGPUHandleMadIntrinsic(S, I, Flags);
 }
 
 bool llvm::KGPUHandleMul24(KGPUFastISel &S, const CallInst &I, ResultFlags) {
