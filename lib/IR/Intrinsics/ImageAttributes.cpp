@@ -98,7 +98,10 @@ uint64_t MemoryImageAttributes::encode(const ImageDescriptor &Image,
   Buffer.set(Word, Image.Kind == Image1dBuffer ? KGPU::Buffer : NoBuffer);
   Dimensions.set(Word, Image.getDimensions());
   IsSigned.set(Word, isSigned(Image));
+  IsScalar.set(Word, Image.has(ImageOneChannel));
   IsArray.set(Word, Image.isArray());
+  IsGraphicsImage.set(Word,
+                      Image.has(ImageReadOnly) == Image.has(ImageWritable));
   IsPacked.set(Word, Image.has(ImagePacked));
   Flags.set(Word, Image.Flags & Flags.max());
   return Word;

@@ -54,6 +54,7 @@ enum ImageFlags : unsigned {
   // How the program may use the image.
   ImageReadOnly = 0x40,
   ImageWritable = 0x80,
+  ImageOneChannel = 0x100,
   // What else the access brings along.
   ImageExplicitLevel = 0x200,
   ImageGradients = 0x400,

@@ -134,7 +134,18 @@ static constexpr AccessForm StoreForms[] = {
 };
 #undef STORE
 
-static const AccessForm &getLoadForm(KGPU_DATA_TYPE Type) {
+/// Buffers without a format hold plain words, also where the program reads
+/// floating-point numbers.
+static const AccessForm &getLoadForm(const CallInst &I, uint64_t Attributes) {
+  const unsigned Buffer = MemoryImageAttributes::Buffer.get(Attributes);
+  const bool IsUntyped =
+      Buffer == KGPU::RawBuffer || Buffer == KGPU::StructuredBuffer;
+  KGPU_DATA_TYPE Type = getDataType(
+      I.getType(), !MemoryImageAttributes::IsSigned.get(Attributes));
+  if (IsUntyped && Type == KGPU_DT_F32)
+    Type = KGPU_DT_U32;
+  else if (IsUntyped && Type == KGPU_DT_F16)
+    Type = KGPU_DT_U16;
   return *find_if(LoadForms,
                   [Type](const AccessForm &F) { return F.Type == Type; });
 }
@@ -205,8 +216,7 @@ bool llvm::lowerUAVLoad(KGPUFastISel &S, const CallInst &I, ResultFlags) {
                                                       Count, KGPURI::RegMustVec)
                                  : Result;
   const MemoryOperand Slot(S, I.getArgOperand(KGPU::load_uav::Slot));
-  const AccessForm &Form = getLoadForm(getDataType(
-      I.getType(), !MemoryImageAttributes::IsSigned.get(Attributes)));
+  const AccessForm &Form = getLoadForm(I, Attributes);
   MachineInstrBuilder MIB =
       S.emit(withSlot(At.Offset ? Form.WithOffset : Form.Plain, Slot));
   S.generateVectorDest(MIB, 4, Dst, (1u << Count) - 1, /*KeepLeading=*/true);
