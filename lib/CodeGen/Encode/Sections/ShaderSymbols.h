@@ -34,9 +34,9 @@ void declareMeshOutputs(KGPUEncodeContext &Context);
 /// Which globals stand for elements of others.
 void declareMappings(KGPUEncodeContext &Context);
 
-/// Writes the records of textures and of writable resources, and what the
-/// module expects of each. They have slots instead of registers.
-void declareResources(KGPUEncodeContext &Context);
+/// Writes the records of textures, and what the module expects of each. Code
+/// knows them by their slots alone, so none has a place among the globals.
+void declareTextures(KGPUEncodeContext &Context);
 
 } // namespace llvm
 

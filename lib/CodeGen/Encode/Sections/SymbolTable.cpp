@@ -193,7 +193,7 @@ void SymbolTable::write() {
   }
   if (!Context.Program.isKernel()) {
     declareMappings(Context);
-    declareResources(Context);
+    declareTextures(Context);
   }
   writeValues();
   writeAggregates();
