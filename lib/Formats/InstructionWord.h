@@ -265,9 +265,8 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField BaseLow{47};
   static constexpr BitField BaseMiddle{19, 2};
   static constexpr BitField BaseHigh{17};
-  static constexpr BitField ImmOffset{9, 12};
   static constexpr BitField Offsets[2] = {{9, 4}, {13, 4}};
-  static constexpr BitField BufferOffset{9, 8}; ///< all that the text can name
+  static constexpr BitField BufferOffset{9, 8};
   static constexpr BitField Weight{9, 7};
 };
 

@@ -673,7 +673,9 @@ void Decoder::sampleSource1() {
     levelSource();
     break;
   case Op::ISam:
-    if (Mode == LastCoordinate && I.Coordinates > 1 && !I.FetchesNeighbours)
+    if (Mode == LastCoordinate && I.Coordinates == 1)
+      I.Offsets[0] = texture::BufferOffset::get(Word);
+    else if (Mode == LastCoordinate && !I.FetchesNeighbours)
       I.LastCoordinateAt = 0;
     break;
   case Op::Sam:

@@ -158,7 +158,8 @@ struct Instruction {
   int8_t LevelAt = -1, OffsetsAt = -1, LastCoordinateAt = -1;
   uint8_t SizeOfSource1 = 0;
   /// Without registers for them.
-  int8_t Level = 0, Offsets[2] = {};
+  int8_t Level = 0;
+  int16_t Offsets[2] = {};
 };
 
 /// What decoding depends on, besides the word.

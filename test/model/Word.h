@@ -140,6 +140,7 @@ using IsCubeOr3D = Flag<48>;
 using IsArray = Flag<49>;
 using FetchesNeighbours = Flag<50>;
 using HasOneCoordinate = Flag<18>;
+using BufferOffset = Field<9, 16>; // with Source1Mode 2 and one coordinate
 using Sampler = Field<21, 24>;
 using Texture = Field<25, 31>; // of bound resources
 // With a mode, which says where the slots of bindless resources are.

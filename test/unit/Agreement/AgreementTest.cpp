@@ -162,6 +162,8 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(\[)"), "\\["},
       // Of images the printer tells neither the kind nor what is written.
       {std::regex(R"(\b(img\w*) (\S+), .*)"), "$1.*(*)$2, *;"},
+      {std::regex(R"(\bsam\.i32\.offset (\d+) (\S+), (.*), \d+;)"),
+       "isam.offset$1.*(*)$2, $3;"},
       {std::regex(R"(\bsam\.i32 )"), "isam "},
       {std::regex(R"(\b(i?sam\w*|gather4.|getsize|getlod) (\S+), )"),
        "$1*(*)$2, "},

@@ -485,10 +485,10 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
       getTargetFeatureFlag(KF_SUPPORTS_IMM_BUFFER_OFFSET)) {
     KCLC_ASSERT(!F::OffsetEn.get(Word) && "OffsetEn should be 0 here");
     F::ProjEn.set(Word, 1);
-    F::ImmOffset.set(Word, MI.getOperand(TEXInstrInfo::getImmOffsetOperandIndex(
-                                             MI.getOpcode()))
-                                   .getImm() &
-                               F::ImmOffset.max());
+    F::BufferOffset.set(
+        Word,
+        MI.getOperand(TEXInstrInfo::getImmOffsetOperandIndex(MI.getOpcode()))
+            .getImm());
   }
   noteTextureUse(Word);
   if (TEXInstrInfo::hasSamplerAttrs(MI) && TEXInstrInfo::getSamplerID(MI))

@@ -42,6 +42,8 @@ constexpr SampleOpcodes FloatSamples[] = {SAMPLE_A1(SAM), SAMPLE(SAMB),
 // By FetchMode.
 constexpr SampleOpcodes IntegerSamples[] = {SAMPLE_A1(ISAM), SAMPLE_A1(ISAML),
                                             SAMPLE(ISAMM)};
+// Plain fetches from buffers.
+constexpr SampleOpcodes OffsetFetches = SAMPLE(ISAMO);
 // By the component.
 constexpr SampleOpcodes Gathers[] = {SAMPLE(GATHER4R), SAMPLE(GATHER4G),
                                      SAMPLE(GATHER4B), SAMPLE(GATHER4A)};
@@ -57,6 +59,8 @@ public:
   void build();
 
 private:
+  /// Leaves constant parts of the index of a buffer's element to the word.
+  void splitIndex();
   const SampleOpcodes &getOpcodes() const;
   unsigned getOpcode(const SampleOpcodes &Opcodes, bool HasIDsInRegs) const;
   void readCoordinate();
@@ -68,6 +72,7 @@ private:
   const CallInst &I;
   const uint64_t Attributes;
   const unsigned Mode; ///< a SampleMode, a FetchMode or a component
+  BufferIndex At{I.getArgOperand(KGPU::fsample::Coordinates), None};
   Register Coordinate;
   unsigned Count = 0; ///< registers in source 0
 };
@@ -84,7 +89,19 @@ static void addSources(MachineInstrBuilder &MIB, Register First, unsigned Count,
   addPadded(MIB, Second, SecondCount, Places(1));
 }
 
+void SampleBuilder::splitIndex() {
+  constexpr unsigned LargestOffset = 255;
+  const auto Kind = KGPU::BufferKind(TextureAttributes::Buffer.get(Attributes));
+  // A second coordinate takes the place of the offset.
+  if (getCalledIntrinsic(&I) == Intrinsic::kgpu_isample &&
+      Mode == KGPU::PlainFetch && Kind != KGPU::StructuredBuffer &&
+      getTargetFeatureFlag(KF_ISAM_1D_ONE_COORD))
+    At = BufferIndex::split(At.Index, Kind, S.DL, LargestOffset);
+}
+
 const SampleOpcodes &SampleBuilder::getOpcodes() const {
+  if (At.Offset)
+    return OffsetFetches;
   switch (getCalledIntrinsic(&I)) {
   case Intrinsic::kgpu_gather_4x:
     KCLC_ASSERT(Mode < array_lengthof(Gathers) && "Invalid GATHER opcode");
@@ -111,9 +128,10 @@ unsigned SampleBuilder::getOpcode(const SampleOpcodes &Opcodes,
 
 /// The layer of an array follows the other coordinates.
 void SampleBuilder::readCoordinate() {
-  const Value *V = I.getArgOperand(KGPU::fsample::Coordinates);
-  Coordinate = getVectorOperand(S, V);
-  Count = getVectorWidth(*V);
+  Coordinate = getVectorOperand(S, At.Index);
+  Count = getVectorWidth(*At.Index);
+  if (At.Offset)
+    return;
   // Shaders give what the instruction takes, gradients included.
   const bool IsImage = TextureAttributes::FromImage.get(Attributes);
   if (!S.Program.isKernel() && !IsImage)
@@ -188,6 +206,7 @@ void SampleBuilder::build() {
     Form = Mod::Feedback |
            Mod::Rpt.of(TextureAttributes::FeedbackMask.get(Attributes));
   }
+  splitIndex();
   const SampleOpcodes &Opcodes = getOpcodes();
   const bool HasGradients =
       getCalledIntrinsic(&I) == Intrinsic::kgpu_fsample &&
@@ -207,6 +226,8 @@ void SampleBuilder::build() {
   addSources(MIB, Coordinate, Count, Source1,
              HasOperand ? getVectorWidth(*Operand) : 0);
   Source2.addTo(MIB, /*HasSampler=*/true);
+  if (At.Offset)
+    MIB.addImm(*At.Offset);
   if (HasGradients)
     MIB.addImm(0); // the pixel whose gradients count
   MIB.addImm(getSamplerAttributes(S, Attributes));
