@@ -3,16 +3,33 @@
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/Marks.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/CFG.h"
+#include "llvm/IR/Operator.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 
+/// The number that the address \p Pointer was made of; null if it came from
+/// elsewhere.
+static const Value *findBaseAddress(const Value *Pointer) {
+  while (true) {
+    if (const auto *Address = dyn_cast<IntToPtrInst>(Pointer))
+      return Address->getOperand(0);
+    const unsigned Opcode = Operator::getOpcode(Pointer);
+    if (Opcode != Instruction::GetElementPtr && Opcode != Instruction::BitCast)
+      return nullptr;
+    Pointer = cast<Operator>(Pointer)->getOperand(0);
+  }
+}
+
 BoundResources::Location
 BoundResources::getLocation(const Instruction &Access) {
   constexpr int Memory = -2;
+  if (isa<LoadInst>(Access) && Access.hasMetadata(Mark::ReadOnlyUniformLoad))
+    return {Memory, findBaseAddress(Access.getOperand(0))};
   switch (getIntrinsicID(Access)) {
   case Intrinsic::kgpu_load_readonly_memory:
     return {Memory, Access.getOperand(load_readonly_memory::From)};

@@ -78,6 +78,8 @@ private:
   bool canMove(Instruction &I);
   bool canMoveLoad(const Instruction &I);
   bool runsAlways(const BasicBlock &Block);
+  /// Whether the buffer that \p I reads is there whenever the kernel starts.
+  bool isBound(const Instruction &I);
   void shareDivisors(unsigned Free);
   void chooseResults(unsigned Free);
   bool isWorthIt() const;
@@ -110,12 +112,19 @@ bool PreambleChoice::runsAlways(const BasicBlock &Block) {
   return Tree->dominates(&Block, &Kernel.getEntryBlock());
 }
 
+bool PreambleChoice::isBound(const Instruction &I) {
+  if (!Resources)
+    Resources = std::make_unique<BoundResources>(Kernel);
+  return !Resources->mayBeUnbound(I);
+}
+
 bool PreambleChoice::canMoveLoad(const Instruction &I) {
   const Module &M = *Kernel.getParent();
   const Value &Pointer = *I.getOperand(0);
   if (M.getNamedMetadata(Mark::WritesConstants) && !isPassedStructure(Pointer))
     return false;
-  if (runsAlways(*I.getParent()))
+  if (runsAlways(*I.getParent()) ||
+      (I.hasMetadata(Mark::ReadOnlyUniformLoad) && isBound(I)))
     return true;
   const auto *Load = dyn_cast<LoadInst>(&I);
   return Load && isDereferenceableAndAlignedPointer(&Pointer, Load->getType(),
@@ -133,11 +142,8 @@ bool PreambleChoice::canMove(Instruction &I) {
     return !I.getType()->isVectorTy() && !I.getType()->isStructTy();
   Function *Callee = Call->getCalledFunction();
   const unsigned Id = getIntrinsicID(I);
-  if (Id == Intrinsic::kgpu_ldc) {
-    if (!Resources)
-      Resources = std::make_unique<BoundResources>(Kernel);
-    return !Resources->mayBeUnbound(I);
-  }
+  if (Id == Intrinsic::kgpu_ldc)
+    return isBound(I);
   // A shader may ask in front whether the texture is there.
   if (isTextureQuery(Id))
     return runsAlways(*I.getParent());
