@@ -111,6 +111,22 @@ Parts &Scalarizer::getParts(Value *V) {
   return P;
 }
 
+/// Where element \p Index of \p V is taken: behind those in front of it. The
+/// order decides which registers a preamble's results get, and whether they
+/// come in one copy.
+static Instruction *getElementPlace(Instruction &V, unsigned Index) {
+  Instruction *At = V.getNextNode();
+  while (true) {
+    const auto *Other = dyn_cast<ExtractElementInst>(At);
+    const auto *Before =
+        Other ? dyn_cast<ConstantInt>(Other->getIndexOperand()) : nullptr;
+    if (!Before || Other->getVectorOperand() != &V ||
+        Before->getValue().uge(Index))
+      return At;
+    At = At->getNextNode();
+  }
+}
+
 /// A scalar stands for each of its elements. Undefined elements are zero: they
 /// would need a register all the same.
 Value *Scalarizer::getElement(Value *V, unsigned Index) {
@@ -127,7 +143,7 @@ Value *Scalarizer::getElement(Value *V, unsigned Index) {
   if (!Element) {
     auto *I = dyn_cast<Instruction>(V);
     IRBuilder<>::InsertPointGuard Guard(B);
-    B.SetInsertPoint(I ? I->getNextNode()
+    B.SetInsertPoint(I ? getElementPlace(*I, Index)
                        : &*F.getEntryBlock().getFirstInsertionPt());
     Element = B.CreateExtractElement(V, B.getInt32(Index),
                                      V->getName() + "_" + Twine(Index));
