@@ -107,6 +107,24 @@ static unsigned getHint(const Loop &L, ScalarEvolution &SE) {
                 : std::max(Copies, 0);
 }
 
+/// What a driver has written at the loop, as far as the loop stays short.
+static unsigned getDriverHint(const Loop &L, ScalarEvolution &SE,
+                              unsigned Threshold) {
+  const Optional<int> Enable = getOptionalIntLoopAttribute(
+                          &L, "llvm.loopunroll.enable"),
+                      Count = getOptionalIntLoopAttribute(
+                          &L, "llvm.loopunroll.count");
+  if (Enable && !*Enable)
+    return Once;
+  const unsigned Rounds = SE.getSmallConstantTripCount(&L);
+  unsigned Copies = std::max(Count.getValueOr(0), 0);
+  if (Rounds && (Copies > Rounds || (!Copies && Enable)))
+    Copies = Rounds;
+  return Copies && uint64_t(Copies) * LoopWork(L).Size <= Threshold
+             ? Copies
+             : unsigned(NoPlan);
+}
+
 /// What a driver asks for all loops of the module; 0 for nothing.
 static unsigned getModuleNumber(const Module &M, StringRef Flag) {
   const auto *Number =
@@ -320,6 +338,8 @@ bool UnrollPlan::runOnFunction(Function &F) {
     if (Wishes.Count > 0)
       return L.isInnermost() ? Wishes.Count : NoPlan;
     if (const unsigned Copies = getHint(L, SE))
+      return Copies;
+    if (const unsigned Copies = getDriverHint(L, SE, Threshold))
       return Copies;
     if (fillsBanks(L, SE))
       return AllRounds;
