@@ -66,6 +66,12 @@ protected:
            fail(O.Modifiers.front().Span, M, Arguments...);
   }
   bool expectNoSourceFlags(const Operand &O, unsigned Number);
+  /// Reports a number that the word has no room for.
+  bool expectInRange(int64_t Number, int64_t First, int64_t Last, TextSpan Span,
+                     StringRef Name) {
+    return (First <= Number && Number <= Last) ||
+           fail(Span, Messages::NumberOutOfRange, Name, First, Last);
+  }
 
   //===--------------------------------------------------------------------===//
   // Prefixes and modifiers

@@ -182,6 +182,11 @@ bool MOVEAnalyzer::analyzeTarget(const Operand &O) {
       return false;
   if (!getTarget(O) || !checkTarget(O.Span))
     return false;
+  const int FirstOffset = A.Generation == Mk4 ? -128 : 0;
+  if (Dst.Relative &&
+      !expectInRange(int32_t(Dst.Index), FirstOffset, FirstOffset + 255, O.Span,
+                     "Destination offset"))
+    return false;
   F::Dst.set(Word, getRegisterNumber(Dst));
   // The fixed bits of some operations include the address register's number.
   if (Dst.Relative)
@@ -325,6 +330,11 @@ bool MOVEAnalyzer::analyzeNumber(const Operand &O, const Literal &L) {
       Value = *Bits;
     }
   }
+  // The lane of a move between lanes stands above it.
+  constexpr unsigned LargestBesideLane = 4095;
+  if (Op.get(Attr::Lane) &&
+      !expectInRange(Value, 0, LargestBesideLane, O.Span, "Source 0"))
+    return false;
   F::SrcClass.set(Word, unsigned(SourceType::Immediate));
   F::Src.set(Word, Value);
   return true;

@@ -131,6 +131,8 @@ bool AtomicAnalyzer::analyzeAddress(const Operand &O) {
   if (!getRegister(M->Base->Value, M->Base->Span, Base))
     return false;
   F::Src0Addr.set(Word, getRegisterNumber(Base));
+  if (M->Offset && !isInt<13>(M->Offset->Value))
+    return fail(M->Offset->Span, Messages::SignedOffsetOutOfRange);
   if (M->Offset)
     F::Src0Wide.set(Word, M->Offset->Value & F::Src0Wide.max());
   return countRegisterUse(Base, Precision::Full, O.Span, A.HasWideAddresses,

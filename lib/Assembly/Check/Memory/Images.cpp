@@ -101,9 +101,6 @@ bool ImageAnalyzer::analyzeCoordinates(const Operand &O) {
   if (R.Width == Precision::None)
     return fail(O.Span, Messages::WrongSourceRegister, 1, "a register");
   encodeSource1(getRegisterNumber(R), R.Width);
-  // Without a number as source 1, the mark says that there is an offset.
-  if (given(Slot::Offset))
-    F::Src1Imm.set(Word, 1);
   return expectFullSource1(R.Width, O.Span, Messages::WrongSourceRegister) &&
          countRegisterUse(R, R.Width, O.Span, given(Slot::Dimension).Value,
                           "additional dimensions");

@@ -84,6 +84,10 @@ bool SimpleAnalyzer::analyzeTarget(const Operand &O) {
       return fail(O.Span, Messages::WrongTargetMemory, getName(Type));
     if (!getAddress(O, Type, M))
       return false;
+    // The source has the room for more.
+    if ((Op.get(Attr::Reads) || Op.get(Attr::ToConstants)) &&
+        !expectInRange(M.Offset, 0, F::Dst.max(), O.Span, "Target offset"))
+      return false;
     if (Type == MemoryType::Constant)
       encodeConstantAddress(Word, M, Op.get(Attr::ToConstants).hasValue());
     else

@@ -10,14 +10,17 @@ using F = CInstrIsaLDST;
 
 static constexpr ArchitectureSupport OnlyMk6{Mk6, Mk6};
 
+static constexpr unsigned LargestOffset = 127;
+
 //===----------------------------------------------------------------------===//
 // Modifiers
 //===----------------------------------------------------------------------===//
 
 bool ResourceAnalyzer::begin(ModifierKind Kind) {
-  return analyzeCommonPrefixes() && all_of(S.Modifiers, [&](const Modifier &M) {
-           return analyzeModifier(Kind, M);
-         });
+  return analyzeCommonPrefixes() &&
+         all_of(S.Modifiers,
+                [&](const Modifier &M) { return analyzeModifier(Kind, M); }) &&
+         placeBaseAndOffset();
 }
 
 bool ResourceAnalyzer::analyzeModifier(ModifierKind Kind, const Modifier &M) {
@@ -57,32 +60,45 @@ bool ResourceAnalyzer::analyzeModifier(ModifierKind Kind, const Modifier &M) {
 }
 
 bool ResourceAnalyzer::analyzeBase(ModifierUse Use, const Modifier &M) {
-  if (Use.Value > F::BaseLow.max()) {
-    if (A.Generation < Mk6)
-      return fail(OnlyMk6, M.Span, Messages::NoHighBase);
-    F::BaseHigh.set(Word, 1);
-  }
+  if (Use.Value > F::BaseLow.max() && A.Generation < Mk6)
+    return fail(OnlyMk6, M.Span, Messages::NoHighBase);
   if (!expectOneModifier(Use, M))
     return false;
   if (!given(Slot::Source2Mode))
     return fail(M.Span, Messages::BaseBeforeMode);
   rememberModifier(Use, M);
-  F::Base.set(Word, Use.Value);
+  return true;
+}
+
+/// The top of an offset stands where high bases have theirs.
+bool ResourceAnalyzer::placeBaseAndOffset() {
+  const GivenModifier &Base = given(Slot::Base), &Offset = given(Slot::Offset);
+  const bool IsHigh = Base.Value > F::BaseLow.max();
+  const unsigned Largest = IsHigh ? F::OffsetLow.max() : LargestOffset;
+  if (Offset && given(Slot::VectorLength))
+    return fail(Offset.M->Span, Messages::OffsetBesideVectorLength);
+  if (Offset.Value > Largest)
+    return fail(Offset.M->Span, Messages::ImageOffsetOutOfRange, Largest);
+  if (Offset) {
+    F::OffsetLow.set(Word, Offset.Value & F::OffsetLow.max());
+    F::OffsetHigh.set(Word, Offset.Value >> F::OffsetLow.Width);
+  }
+  F::BaseHigh.set(Word, IsHigh);
+  (IsHigh ? F::Base : F::BaseLow).set(Word, Base.Value);
   return true;
 }
 
 bool ResourceAnalyzer::analyzeNumber(ModifierKind Kind, ModifierUse Use,
                                      const Modifier &M) {
-  constexpr unsigned MaxOffset = 127, MaxVectorLength = 16, MaxLength = 4,
-                     MaxConstants = 256;
+  constexpr unsigned MaxVectorLength = 16, MaxLength = 4, MaxConstants = 256;
   const bool IsLength = Use.Row->Slot == Slot::Length;
   if (!acceptModifier(Use, M))
     return false;
   if (Use.Row->Slot == Slot::Offset) {
-    if (M.Number > MaxOffset)
-      return fail(M.Span, Messages::ImageOffsetOutOfRange);
+    if (M.Number > LargestOffset)
+      return fail(M.Span, Messages::ImageOffsetOutOfRange, LargestOffset);
     Use.Value = M.Number;
-    placeModifier(Use, M);
+    rememberModifier(Use, M);
     return true;
   }
   const bool IsPlaced =
@@ -168,7 +184,10 @@ bool ResourceAnalyzer::expectFullSource1(Precision Width, TextSpan Span,
          fail(OnlyMk6, Span, M, 1, "full-precision");
 }
 
+/// Without a number as source 1, the mark says that there is an offset.
 void ResourceAnalyzer::encodeSource1(unsigned Value, Precision Width) {
+  if (given(Slot::Offset))
+    F::Src1Imm.set(Word, 1);
   F::Src1.set(Word, Value);
   // Older chips mark images there; their source is always a full one.
   F::Flag21.set(Word, A.Generation == Mk6 ? Width == Precision::Full
@@ -181,6 +200,9 @@ bool ResourceAnalyzer::analyzeConstantOffset(const Operand &O,
       "a GPR, uGPR, or an 8-bit unsigned integer immediate";
   if (const auto *L = O.as<Literal>()) {
     const Precision Width = L->Half ? Precision::Half : Precision::Full;
+    if (given(Slot::Offset))
+      return fail(O.Span, Messages::WrongSource, 1,
+                  "a GPR or uGPR beside an offset modifier");
     if (L->Type != Literal::Decimal || !isUInt<8>(L->Value))
       return fail(O.Span, Messages::WrongSource, 1, Needed);
     F::Src1Imm.set(Word, 1);

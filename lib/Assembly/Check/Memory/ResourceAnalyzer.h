@@ -38,6 +38,7 @@ private:
   bool analyzeModifier(ModifierKind Kind, const Modifier &M);
   bool analyzeNumber(ModifierKind Kind, ModifierUse Use, const Modifier &M);
   bool analyzeBase(ModifierUse Use, const Modifier &M);
+  bool placeBaseAndOffset();
 };
 
 } // namespace Asm

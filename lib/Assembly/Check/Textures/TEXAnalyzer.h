@@ -48,6 +48,7 @@ private:
   bool analyzeSource1(const Operand &O);
   bool analyzeSource1Register(const Operand &O, const AsmRegister &R);
   bool analyzeSource1Number(const Operand &O, const Literal &L);
+  bool placeLongSource1(unsigned Value, TextSpan Span);
   bool acceptSource1Number(TextSpan Span);
   bool analyzeSource2(const Operand &O);
   bool analyzeSource2Number(const Operand &O);

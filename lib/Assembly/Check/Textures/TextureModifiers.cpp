@@ -158,6 +158,9 @@ bool TEXAnalyzer::analyzeIndex(ModifierUse Use, const Modifier &M) {
   if (IsPair && A.Generation > Support.Last)
     return fail(M.Span, Messages::PairIDTooLate,
                 getArchitectureName(Support.Last));
+  const unsigned Largest = IsPair ? 1 : F::FeedbackIndex.max();
+  if (!expectInRange(M.Number, 0, Largest, M.Span, "Index"))
+    return false;
   if (given(Slot::Index) &&
       !check(M.Span, Messages::RepeatedModifier, IsPair ? "Pair ID" : "Index"))
     return false;
@@ -230,6 +233,8 @@ bool TEXAnalyzer::checkImageOperation() {
 
 bool TEXAnalyzer::checkS34() {
   const GivenModifier &S34 = given(Slot::S34);
+  if (S34 && A.Generation >= Mk6 && given(Slot::Source2) && isBindless())
+    return fail(S34.M->Span, Messages::S34BesideDescriptor);
   if (!S34 || !Op.get(Attr::CubeShadowOnly))
     return true;
   std::string Missing;
@@ -245,6 +250,8 @@ bool TEXAnalyzer::checkS34() {
 
 /// Modifiers whose place in the word depends on others.
 void TEXAnalyzer::encodeModifiers() {
+  if (given(Slot::S34))
+    F::Src34En.set(Word, 1); // which high bases use, too
   if (const GivenModifier &Offset = given(Slot::BufferOffset)) {
     F::BufferOffset.set(Word, Offset.M->Number & F::BufferOffset.max());
     F::ProjEn.set(Word, 1);

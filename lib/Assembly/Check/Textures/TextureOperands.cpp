@@ -184,7 +184,8 @@ bool TEXAnalyzer::analyzeSource1Register(const Operand &O,
     if (given(Slot::Source2) && isBindless())
       return fail(O.Span, Messages::ConstantBesideDescriptor);
     F::Src1Const.set(Word, 1);
-    F::Src1.set(Word, R.Index & F::Src1.max());
+    if (!placeLongSource1(R.Index & F::Src1.max(), O.Span))
+      return false;
   } else if (R.isGeneral()) {
     F::BufferOffset.set(Word, getRegisterNumber(R));
   } else {
@@ -192,6 +193,13 @@ bool TEXAnalyzer::analyzeSource1Register(const Operand &O,
                 " (if src2 is not enabled)");
   }
   return countRegisterUse(R, R.Width, O.Span);
+}
+
+/// What is longer than a register's number has its top where modifiers stand.
+bool TEXAnalyzer::placeLongSource1(unsigned Value, TextSpan Span) {
+  const unsigned Modifiers = F::Src1.get(Word);
+  F::Src1.set(Word, Value);
+  return !(Modifiers & ~Value) || fail(Span, Messages::Source1BesideModifiers);
 }
 
 /// Whether the operation and its modifiers leave room for a number.
@@ -220,17 +228,21 @@ bool TEXAnalyzer::analyzeSource1Number(const Operand &O, const Literal &L) {
     return false;
   if (!L.isInteger())
     return fail(O.Span, Messages::NoTextureSource1, "");
-  const uint64_t Kept = L.Value & F::Src1.max();
-  if (Kept != L.Value &&
-      !check(O.Span, Messages::Source1NumberOutOfRange, Kept))
-    return false;
   const bool IsBias = accepts(Attr::ImmediateBias);
   const bool IsShort =
       IsBias || given(Slot::Ilod) || given(Slot::Iloda) ||
       (given(Slot::Source2) && accepts(Attr::BindlessImmediate));
-  const BitField Field = IsShort ? F::BufferOffset : F::Src1;
-  // The top of a long number has its place where modifiers have theirs.
-  Word |= (Kept & Field.max()) << Field.First;
+  if (IsShort) {
+    if (!expectInRange(L.Value, 0, F::BufferOffset.max(), O.Span, "Source 1"))
+      return false;
+    F::BufferOffset.set(Word, L.Value);
+  } else {
+    const uint64_t Kept = L.Value & F::Src1.max();
+    if ((Kept != L.Value &&
+         !check(O.Span, Messages::Source1NumberOutOfRange, Kept)) ||
+        !placeLongSource1(Kept, O.Span))
+      return false;
+  }
   if (!given(Slot::Ilod))
     F::ProjEn.set(Word, 1);
   if (IsBias)

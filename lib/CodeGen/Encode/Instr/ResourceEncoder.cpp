@@ -172,7 +172,9 @@ void KGPUInstrEncoder::encodeBufferAccess(const MachineInstr &MI,
         MI.getOperand(LDSTInstrInfo::getImmOffsetOperandIndex(MI.getOpcode()))
             .getImm();
     F::OffsetLow.set(Word, Offset & F::OffsetLow.max());
-    F::OffsetHigh.set(Word, Offset >> F::OffsetLow.Width & F::OffsetHigh.max());
+    // High bases stand in its place.
+    if (!F::BaseHigh.get(Word))
+      F::OffsetHigh.set(Word, Offset >> F::OffsetLow.Width);
     F::Src1Imm.set(Word, 1);
   }
 }

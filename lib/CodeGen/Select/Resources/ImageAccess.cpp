@@ -6,15 +6,18 @@ using namespace llvm;
 using KGPU::MemoryImageAttributes, KGPU::TextureAttributes;
 
 /// The resources of shaders may count from a base.
+/// Where the descriptors of a resource without a slot begin; -1 with a slot.
+static int64_t getBase(const CallInst &I) {
+  return I.getModule()->getNamedMetadata("kgpu.bindless.uav")
+             ? getConstantArg(I, KGPU::load_uav::Base).getSExtValue()
+             : -1;
+}
+
 static void addBindlessOperands(MachineInstrBuilder &MIB, const CallInst &I,
                                 const MemoryOperand &Slot,
                                 uint64_t Attributes) {
-  const Module &M = *I.getModule();
-  const int64_t Base =
-      M.getNamedMetadata("kgpu.bindless.uav")
-          ? getConstantArg(I, KGPU::load_uav::Base).getSExtValue()
-          : -1;
-  addSlotMode(MIB, Slot, Base, MemoryImageAttributes::Bindless.get(Attributes));
+  addSlotMode(MIB, Slot, getBase(I),
+              MemoryImageAttributes::Bindless.get(Attributes));
 }
 
 /// How many coordinates an access has. The layer of an array is one, and so is
@@ -164,7 +167,8 @@ static const AccessForm &getStoreForm(const CallInst &I, uint64_t Attributes,
 /// The coordinate of \p I as an index and an immediate offset.
 static BufferIndex getPlace(const KGPUFastISel &S, const CallInst &I,
                             uint64_t Attributes) {
-  constexpr unsigned LargestOffset = 127;
+  // High bases take two bits of the offset.
+  const unsigned LargestOffset = getBase(I) < 8 ? 127 : 31;
   const Value *At = I.getArgOperand(KGPU::load_uav::Coordinates);
   if (S.Program.isKernel() || MemoryImageAttributes::IsPacked.get(Attributes))
     return {At, None};
