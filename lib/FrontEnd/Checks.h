@@ -36,7 +36,7 @@ void checkVectorLength(Sema &S, const Stmt &Part);
 
 /// Brings pointers that \p Part subtracts, compares or takes for numbers to
 /// where all kinds of memory are numbered alike.
-void useGenericAddresses(const ASTContext &Context, Stmt &Part);
+void useGenericAddresses(ASTContext &Context, Stmt &Part);
 
 /// Makes the denormal constants zero that \p Part computes with.
 void flushDenormalOperands(const ASTContext &Context, Stmt &Part);

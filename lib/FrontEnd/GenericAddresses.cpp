@@ -22,13 +22,16 @@ static bool hasOwnAddresses(const Expr &Pointer) {
   return Space == LangAS::opencl_private || Space == LangAS::opencl_local;
 }
 
-static QualType getGenericType(const ASTContext &Context, const Expr &Pointer) {
-  const QualType Pointee = Pointer.getType()->getPointeeType();
-  return Context.getPointerType(Context.getAddrSpaceQualType(
-      Context.removeAddrSpaceQualType(Pointee), LangAS::opencl_generic));
+static QualType getGenericType(ASTContext &Context, const Expr &Pointer) {
+  // The space of an array stands on its elements.
+  Qualifiers Qualifiers;
+  const QualType Pointee = Context.getUnqualifiedArrayType(
+      Pointer.getType()->getPointeeType(), Qualifiers);
+  Qualifiers.setAddressSpace(LangAS::opencl_generic);
+  return Context.getPointerType(Context.getQualifiedType(Pointee, Qualifiers));
 }
 
-static Expr *convert(const ASTContext &Context, Expr &Operand, QualType Type,
+static Expr *convert(ASTContext &Context, Expr &Operand, QualType Type,
                      CastKind Kind) {
   return ImplicitCastExpr::Create(Context, Type, Kind, &Operand, nullptr,
                                   VK_PRValue, FPOptionsOverride());
@@ -43,7 +46,7 @@ static Expr *getOriginal(Expr *Pointer) {
              : Pointer;
 }
 
-static void joinOperands(const ASTContext &Context, BinaryOperator &Operator) {
+static void joinOperands(ASTContext &Context, BinaryOperator &Operator) {
   Expr *Left = getOriginal(Operator.getLHS()),
        *Right = getOriginal(Operator.getRHS());
   if (getSpace(*Left) == getSpace(*Right))
@@ -58,7 +61,7 @@ static void joinOperands(const ASTContext &Context, BinaryOperator &Operator) {
   Operator.setRHS(ToGeneric(Right, *Left));
 }
 
-void clang::useGenericAddresses(const ASTContext &Context, Stmt &Part) {
+void clang::useGenericAddresses(ASTContext &Context, Stmt &Part) {
   if (!Context.getLangOpts().OpenCLGenericAddressSpace)
     return;
   if (auto *Operator = dyn_cast<BinaryOperator>(&Part)) {

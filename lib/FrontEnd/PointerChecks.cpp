@@ -14,6 +14,11 @@ void clang::checkPointerChoice(Sema &S, const Stmt &Part) {
                  Second = Choice->getRHS()->IgnoreImpCasts()->getType();
   if (!First->isPointerType() || !Second->isPointerType())
     return;
+  // A null pointer takes the type of the other one.
+  for (Expr *Pointer : {Choice->getLHS(), Choice->getRHS()})
+    if (Pointer->IgnoreImpCasts()->isNullPointerConstant(
+            S.Context, Expr::NPC_NeverValueDependent))
+      return;
   const Qualifiers Of1 = First->getPointeeType().getQualifiers(),
                    Of2 = Second->getPointeeType().getQualifiers();
   if (Of1.getAddressSpace() != Of2.getAddressSpace() &&

@@ -53,7 +53,7 @@ static ParmVarDecl *getParameter(const VarDecl &Sampler) {
 
 bool clang::isComputedSampler(const ASTContext &Context, const Expr &Sampler) {
   const Expr &Number = *Sampler.IgnoreParenImpCasts();
-  return Number.getType()->isIntegerType() &&
+  return !Number.getType()->isSamplerT() &&
          !Number.isIntegerConstantExpr(Context);
 }
 

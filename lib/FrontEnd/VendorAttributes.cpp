@@ -300,8 +300,12 @@ void checkMode(const AttributeCheck &C) {
   else if (Value && HasHalf(Value->getType()))
     Value->setType(
         C.S.Context.getQualifiedType(Half, Value->getType().getQualifiers()));
-  else
+  else if (isa<VarDecl, FieldDecl, TypedefNameDecl, EnumDecl>(C.D))
     C.S.AddModeAttr(C.D, C.Attr, Mode);
+  else
+    error(C.S, C.Attr.getLoc(),
+          "'mode' attribute only applies to variables, enums, typedefs, and "
+          "fields");
 }
 
 /// Unlike Clang's own it takes any numbers, and any number of hints.

@@ -10,12 +10,14 @@
 using namespace clang;
 
 /// What a variable's own address space is goes without saying.
-static QualType withoutPrivate(QualType Type, const ASTContext &Context) {
+static QualType withoutPrivate(QualType Type, ASTContext &Context) {
   if (Type.getAddressSpace() != LangAS::opencl_private)
     return Type;
-  Qualifiers Rest = Type.getQualifiers();
+  // Those of an array stand on its elements, too.
+  Qualifiers Rest;
+  const QualType Plain = Context.getUnqualifiedArrayType(Type, Rest);
   Rest.removeAddressSpace();
-  return Context.getQualifiedType(Type.getUnqualifiedType(), Rest);
+  return Context.getQualifiedType(Plain, Rest);
 }
 
 /// Names types as programs do: the vendor's images by their own names, and
@@ -25,7 +27,7 @@ static void formatArgument(DiagnosticsEngine::ArgumentKind Kind, intptr_t Value,
                            ArrayRef<DiagnosticsEngine::ArgumentValue> Previous,
                            SmallVectorImpl<char> &Output, void *Cookie,
                            ArrayRef<intptr_t> Types) {
-  const ASTContext &Context = *static_cast<ASTContext *>(Cookie);
+  ASTContext &Context = *static_cast<ASTContext *>(Cookie);
   const auto Simplify = [&](intptr_t &Value) {
     const QualType Type =
         QualType::getFromOpaquePtr(reinterpret_cast<void *>(Value));

@@ -25,15 +25,15 @@ static bool isUnrollHint(const Diagnostic &Info) {
   return getArgumentText(Info, 0) == "opencl_unroll_hint";
 }
 
-static LangAS getPointeeSpace(const Diagnostic &Info, unsigned Argument) {
-  return getType(Info, Argument)->getPointeeType().getAddressSpace();
-}
-
 /// The generic space takes pointers from others, but only with all of their
-/// qualifiers.
+/// qualifiers. An array may stand in the place of one of the pointers.
 bool clang::isError(const Diagnostic &Info) {
-  return Info.getID() == diag::ext_typecheck_convert_discards_qualifiers &&
-         getPointeeSpace(Info, 0) != getPointeeSpace(Info, 1);
+  if (Info.getID() != diag::ext_typecheck_convert_discards_qualifiers)
+    return false;
+  const QualType First = getType(Info, 0)->getPointeeType(),
+                 Second = getType(Info, 1)->getPointeeType();
+  return !First.isNull() && !Second.isNull() &&
+         First.getAddressSpace() != Second.getAddressSpace();
 }
 
 /// Messages that Clang also has for other mistakes.

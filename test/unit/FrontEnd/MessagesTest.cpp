@@ -97,6 +97,13 @@ TEST(Messages, Types) {
       {200, "int *f(int *g, global const int *b) { return g ? g : b; }",
        "incompatible address spaces ('__generic int *' and 'const __global "},
       {200, "int f(const int *g, global int *b) { return *(g ? g : b); }", ""},
+      {200,
+       "int f(int i, global const int *b) { return *(i ? (void *)0 : b) + "
+       "*(i ? b : NULL); }",
+       ""},
+      {200, "void f(int *p); void g() { const int a[2] = {1, 2}; f(a); }",
+       "warning: passing 'const int[2]' to parameter of type '__generic int *' "
+       "discards qualifiers"},
       {200, "void f(read_only pipe atomic_int p);",
        "Pipe cannot be applied to atomic type"},
   });
@@ -224,6 +231,8 @@ TEST(Messages, Attributes) {
        ""},
       {200, "typedef float half_t __attribute__((mode(XY)));",
        "unknown machine mode 'XY'"},
+      {200, KERNEL("mode(SI)"),
+       "'mode' attribute only applies to variables, enums, typedefs"},
       {200, KERNEL("opencl_unroll_hint(2)"),
        "warning: unknown attribute 'opencl_unroll_hint' ignored"},
       {200, KERNEL("vec_type_hint(float4)"), ""},
@@ -304,6 +313,8 @@ TEST(Messages, BuiltinCalls) {
        "kernel void f(read_only image2d_t i, uint n) "
        "{ read_imagef(i, n & 1 ? 2 : 4, (int2)0); }",
        "the sampler is neither constant nor an argument of the kernel"},
+      {200, "kernel void f() { atomic_int a; sampler_t s = a; }",
+       "sampler 's' is neither constant nor an argument of the kernel"},
       {200, "kernel void f() { const sampler_t s = 1 | 4; }", ""},
       {200, "void f() { kstr_sub_group_shuffle_up(1, 1u, 4u, 1); }",
        "'kstr_sub_group_shuffle_up' requires 'cl_kstr_subgroup_shuffle'"},
@@ -321,6 +332,11 @@ TEST(Messages, BuiltinCalls) {
        "too few arguments to function call, expected 4, have 3"},
       {200, "void f() { printf(\"%s\", 1); }",
        "warning: format specifies type"},
+      {200, "struct s { int i; }; void f(struct s x) { printf(\"%d\", x); }",
+       "'struct s' can't be printed"},
+      {200, "int f(char c) { return as_int(1.0f) + as_int(c); }",
+       "k.cl:1:39: error: invalid reinterpretation: sizes of 'char' and 'int' "
+       "must match"},
       {200, "void f(float4 v) { printf(\"%f\", v); }",
        "warning: format specifies type"},
       {200, "void f(float x) { printf(\"%v4f\", x); }",

@@ -58,7 +58,8 @@ TEST(Recovery, CrashEndsOnlyTheRequest) {
   for (int Round = 0; Round != 3; ++Round) {
     // Clang has no answer to it.
     const std::string Log = logOf(
-        C.compile("kernel void k(global int *p) { float4 v = (float4)(p); }"));
+        C.compile("kernel void k(global int *p) { "
+                  "*p = sizeof(char __attribute__((vector_size(-1)))); }"));
     EXPECT_EQ(Log.find("Internal compiler error: crash (BC-src-code:1:"), 0u)
         << Log;
     EXPECT_EQ(logOf(C.compile(Kernel)), "Pass");

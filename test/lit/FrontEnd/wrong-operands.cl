@@ -1,0 +1,20 @@
+// Casts of what is no number, or has no size: Clang on its own crashes.
+// RUN: not kclc -cl-std=CL2.0 --print log %s 2>&1 | FileCheck %s
+struct unknown;
+void none(void);
+
+void f(global float *p, global struct unknown *u) {
+  float4 of_pointer = (float4)(p);
+  // CHECK: [[#@LINE-1]]:23: error: invalid conversion between vector type 'float4' (vector of 4 'float' values) and scalar type '__global float *'
+  void (^block)(void) = ^{};
+  of_pointer = (__typeof__(of_pointer))((block));
+  // CHECK: [[#@LINE-1]]:16: error: invalid conversion between vector type
+  float4 of_several = (float4)(((float2)(1, 2)), 3, 4);
+  // CHECK-NOT: :[[#@LINE-1]]:
+  int words = __builtin_astype(*u, int);
+  // CHECK: [[#@LINE-1]]:15: error: invalid reinterpretation: sizes of '__global struct unknown' and 'int' must match
+  words = __builtin_astype(none(), int);
+  // CHECK: [[#@LINE-1]]:11: error: invalid reinterpretation: sizes of 'void' and 'int' must match
+  words = __builtin_astype(sin, int);
+  // CHECK: [[#@LINE-1]]:28: error: reference to overloaded function could not be resolved
+}
