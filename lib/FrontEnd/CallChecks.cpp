@@ -119,6 +119,7 @@ public:
 
 private:
   static bool isWrongPointer(const Expr *Argument);
+  void checkPacket(const CallExpr &Call);
   void checkReinterpretation(const CallExpr &Call);
   void checkPrinted(const CallExpr &Call);
   void checkAtomic(const CallExpr &Call);
@@ -138,6 +139,9 @@ void CallChecker::check(CallExpr &Call) {
       Callee ? Analysis.getBuiltin(Callee) : nullptr;
   if (Callee && (isForeign(*Callee) || isWithoutBody(Call, *Callee)))
     error(S, Call.getBeginLoc(), "function %0 is not supported") << Callee;
+  if (Callee && (Callee->getBuiltinID() == Builtin::BIread_pipe ||
+                 Callee->getBuiltinID() == Builtin::BIwrite_pipe))
+    checkPacket(Call);
   if (!Builtin)
     return;
   const StringRef Name = Callee->getName();
@@ -177,6 +181,22 @@ bool CallChecker::isWrongPointer(const Expr *Argument) {
   return Cast && Cast->getCastKind() == CK_BitCast &&
          Cast->getType()->isPointerType() &&
          !Cast->getType()->getPointeeType()->isVoidType();
+}
+
+/// Clang only compares the type of the packet with that of the pipe.
+void CallChecker::checkPacket(const CallExpr &Call) {
+  const unsigned Last = Call.getNumArgs() - 1;
+  const Expr *Packet = Call.getArg(Last);
+  const QualType Target = Packet->getType()->getPointeeType();
+  const bool IsRead = Call.getBuiltinCallee() == Builtin::BIread_pipe;
+  if (Target.getAddressSpace() != LangAS::opencl_constant &&
+      !(IsRead && Target.isConstQualified()))
+    return;
+  error(S, Call.getBeginLoc(), "no matching builtin function for call to %0")
+      << Call.getDirectCallee() << Call.getCallee()->getSourceRange();
+  note(S, Packet->getExprLoc(),
+       "no variant of the function takes %0 as argument %1")
+      << Packet->getType() << Last + 1;
 }
 
 /// C widens small numbers for the only function that then fits.

@@ -8,28 +8,70 @@
 
 using namespace clang;
 
-static bool isConstant(const Diagnostic &Info, unsigned Argument) {
+static LangAS getPointeeSpace(const Diagnostic &Info, unsigned Argument) {
   const auto Pointer = QualType::getFromOpaquePtr(
       reinterpret_cast<void *>(Info.getRawArg(Argument)));
-  return Pointer->getPointeeType().getAddressSpace() == LangAS::opencl_constant;
+  return Pointer->getPointeeType().getAddressSpace();
 }
 
 void SpaceCasts::learn(const Diagnostic &Info) {
-  if (Info.getID() != diag::err_typecheck_incompatible_address_space ||
-      Info.getRawArg(2) != Sema::AA_Casting || Info.getRanges().empty())
-    return;
-  Casts[Info.getRanges()[0].getBegin()] =
-      isConstant(Info, 0) || isConstant(Info, 1) ? Step::Number
-                                                 : Step::GenericPointer;
+  if (Info.getID() == diag::err_typecheck_incompatible_address_space &&
+      Info.getRawArg(2) == Sema::AA_Casting && !Info.getRanges().empty())
+    Casts[Info.getRanges()[0].getBegin()] = {getPointeeSpace(Info, 0),
+                                             getPointeeSpace(Info, 1)};
 }
 
-void SpaceCasts::completeOne(Preprocessor &PP, Token &T) const {
-  const auto Found = Casts.find(T.getLocation());
-  if (Found == Casts.end())
+void SpaceCastSteps::watchBrackets(const Token &T) {
+  switch (T.getKind()) {
+  case tok::l_paren:
+    NamesSpace.push_back(false);
+    break;
+  case tok::r_paren:
+    HasNamedSpace = NamesSpace.back();
+    if (NamesSpace.size() > 1)
+      NamesSpace.pop_back();
+    NamesSpace.back() |= HasNamedSpace;
+    break;
+  case tok::kw___private:
+  case tok::kw___global:
+  case tok::kw___local:
+  case tok::kw___constant:
+  case tok::kw___generic:
+    NamesSpace.back() = true;
+    break;
+  default:
+    break;
+  }
+}
+
+static void warn(Preprocessor &PP, const Token &Operand, LangAS From,
+                 LangAS To) {
+  DiagnosticsEngine &D = PP.getDiagnostics();
+  D.Report(Operand.getLocation(),
+           D.getCustomDiagID(DiagnosticsEngine::Warning,
+                             "the cast names no address space, and leads from "
+                             "%0 to %1 memory"))
+      << Qualifiers::getAddrSpaceAsString(From)
+      << Qualifiers::getAddrSpaceAsString(To);
+}
+
+void SpaceCastSteps::completeOne(Token &T) {
+  const auto Found = Known.Casts.find(T.getLocation());
+  if (Found == Known.Casts.end()) {
+    watchBrackets(T);
     return;
-  // Without the generic space, a pointer's number is all there is.
-  const bool IsNumber = Found->second == Step::Number ||
-                        !PP.getLangOpts().OpenCLGenericAddressSpace;
+  }
+  const auto [From, To] = Found->second;
+  const bool HasGeneric = PP.getLangOpts().OpenCLGenericAddressSpace;
+  const LangAS Unnamed =
+      HasGeneric ? LangAS::opencl_generic : LangAS::opencl_private;
+  if (To == Unnamed && !HasNamedSpace)
+    warn(PP, T, From, To);
+  watchBrackets(T);
+  // Constant memory is no part of the generic space. Without that space, a
+  // pointer's number is all there is.
+  const bool IsNumber = !HasGeneric || From == LangAS::opencl_constant ||
+                        To == LangAS::opencl_constant;
   const auto Make = [Place = T.getLocation()](tok::TokenKind Kind) {
     Token New;
     New.startToken();

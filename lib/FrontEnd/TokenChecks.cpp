@@ -19,6 +19,7 @@ public:
 
 private:
   void checkLongLong(const Token &T);
+  void checkStorageClass(const Token &T);
   StringRef findQualifiedType(const Token &T) const;
   void checkObjectSpace(Token &T);
   void measure(const Token &T);
@@ -43,6 +44,14 @@ void TokenChecker::checkLongLong(const Token &T) {
   if (IsLong && AfterLong)
     error(S, T.getLocation(), "'long long' is unavailable in OpenCL");
   AfterLong = IsLong;
+}
+
+/// In C, too, `auto x = 0.5f` makes an integer.
+void TokenChecker::checkStorageClass(const Token &T) {
+  if (T.isOneOf(tok::kw_auto, tok::kw_register))
+    S.Diag(T.getLocation(), diag::err_opencl_unknown_type_specifier)
+        << S.getLangOpts().getOpenCLVersionString()
+        << tok::getKeywordSpelling(T.getKind()) << /*storage class*/ 1;
 }
 
 /// The type that is declared with the qualifier \p T.
@@ -127,6 +136,7 @@ const char *TokenChecker::findExcess(const Token &T) {
 
 void TokenChecker::check(Token &T) {
   checkLongLong(T);
+  checkStorageClass(T);
   checkObjectSpace(T);
   if (const char *Excess = Ended ? nullptr : findExcess(T)) {
     S.Diags.Report(T.getLocation(), S.Diags.getDiagnosticIDs()->getCustomDiagID(
@@ -160,11 +170,12 @@ public:
 void clang::watchTokens(Sema &S, const SpaceCasts &Casts) {
   Preprocessor &PP = S.getPreprocessor();
   PP.addPPCallbacks(std::make_unique<ExpansionCounter>());
-  PP.setTokenWatcher([&PP, &Casts, Checker = TokenChecker(S),
+  PP.setTokenWatcher([Steps = SpaceCastSteps(PP, Casts),
+                      Checker = TokenChecker(S),
                       Names = AttributeNames(PP)](const Token &T) mutable {
     auto &Changed = const_cast<Token &>(T);
     Names.replace(Changed);
     Checker.check(Changed);
-    Casts.complete(PP, Changed);
+    Steps.complete(Changed);
   });
 }

@@ -15,7 +15,7 @@ namespace clang {
 
 class WrongCall {
   std::string Name;
-  unsigned NumArguments = 0; ///< 0 if Clang does not say.
+  llvm::Optional<unsigned> NumArguments; ///< None if Clang does not say.
   /// The first argument that no function takes, from 1; 0 if there is none.
   unsigned Position = 0;
   QualType Type; ///< Of that argument.
@@ -29,7 +29,7 @@ public:
 
   /// What the call gets wrong, if there are words for it; else empty.
   std::string getError() const;
-  /// Which argument does not fit, or empty.
+  /// Which argument does not fit, or how many there have to be; or empty.
   std::string getNote() const;
 
 private:

@@ -71,6 +71,9 @@ TEST(Messages, Types) {
       {200, "kernel void k(void) { const sampler_t s = 2; }", ""},
       {120, "const sampler_t s = CLK_FILTER_LINEAR;", ""},
       {200, "long long x;", "k.cl:1:6: error: 'long long' is unavailable"},
+      {120, "void f(float x) { auto y = x * 0.5f; }",
+       "OpenCL C version 1.2 does not support the 'auto' storage class "
+       "specifier"},
       {200, "float5 x;", "__Reserved_Name__Do_not_use_float5"},
       {200, "double2 x;",
        "__Unsupported_Type__Do_not_use_double2_on_this_devi"},
@@ -270,6 +273,8 @@ TEST(Messages, BuiltinCalls) {
        "k.cl:1:12: error: call to builtin 'tan' is ambiguous due to multiple"},
       {200, "void f() { tan((float2)(1), 2); }",
        "error: no matching builtin function for call to 'tan'"},
+      {200, "void f() { tan((float2)(1), 2); }",
+       "note: the function takes 1 argument, not 2"},
       {200, "void f() { nothere(3); }",
        "implicit declaration of function 'nothere'"},
       {120, "void f() { work_group_barrier(1); }",
@@ -328,6 +333,16 @@ TEST(Messages, BuiltinCalls) {
                                                    "kstr_sub_group_shuffle_up("
                                                    "1, 5u, 3u, 1); }",
        "valid Width of sub group shuffle builtin is"},
+      {200,
+       "void f(read_only pipe int p, constant int *c) { read_pipe(p, c); }",
+       "note: no variant of the function takes '__constant int *' as argument "
+       "2"},
+      {200,
+       "void f(read_only pipe int p) { const int c = 1; read_pipe(p, &c); }",
+       "no matching builtin function for call to 'read_pipe'"},
+      {200,
+       "void f(write_only pipe int p) { const int c = 1; write_pipe(p, &c); }",
+       ""},
       {200, "void f(read_only pipe int p) { int i; read_pipe(p, &i, (1, 2)); }",
        "too few arguments to function call, expected 4, have 3"},
       {200, "void f() { printf(\"%s\", 1); }",
@@ -462,6 +477,12 @@ TEST(Messages, WhatOthersAccept) {
        "#define LOCAL(p) ((local int *)(global int *)p)\n"
        "int f(constant int *p) { return *LOCAL(p) + LOCAL(p)[1]; }",
        ""},
+      {120, "int f(global int *p) { return *(private int *)p; }", ""},
+      {120,
+       "#define AS_INT(p) ((int *)(p))\n"
+       "int f(global float *p) { return *AS_INT((global char *)p + 1); }",
+       "warning: the cast names no address space, and leads from __global to "
+       "__private memory"},
       {120, "int f(constant int *p) { return *(global int *)p + none; }",
        "k.cl:1:52: error: use of undeclared identifier 'none'"},
   });
