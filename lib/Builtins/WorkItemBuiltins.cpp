@@ -70,9 +70,18 @@ template <unsigned Id> static Value *emitReservedMemory(const BuiltinCall &C) {
   return C.call(Id, C.ResultType, {});
 }
 
+/// From this version on, ranges may be empty.
+static bool hasEmptyRanges(const Module &M) {
+  const NamedMDNode *Version = M.getNamedMetadata("opencl.ocl.version");
+  return Version &&
+         mdconst::extract<ConstantInt>(Version->getOperand(0)->getOperand(0))
+                 ->getZExtValue() >= 3;
+}
+
 /// Writes an ndrange_t: the number of dimensions, then three global sizes,
 /// three offsets and three local sizes. Arguments: where to, and the global
-/// size; perhaps an offset before that, and the local size.
+/// size; perhaps an offset before that, and the local size. An empty range is
+/// all zero.
 static Value *emitRange(const BuiltinCall &C) {
   IRBuilder<> &B = C.B;
   const unsigned NumDimensions = C.Function.getFamilyName()[8] - '0';
@@ -91,8 +100,10 @@ static Value *emitRange(const BuiltinCall &C) {
     Range = B.CreateInsertElement(Range, B.CreateZExtOrTrunc(V, B.getInt32Ty()),
                                   uint64_t(I));
   };
+  Value *IsEmpty = B.getFalse();
   for (unsigned I = 0; I != NumDimensions; ++I) {
     Value *Size = Get(Global, I);
+    IsEmpty = B.CreateOr(IsEmpty, B.CreateIsNull(Size));
     Set(1 + I, Size);
     if (Global == 2)
       Set(4 + I, Get(1, I));
@@ -101,6 +112,9 @@ static Value *emitRange(const BuiltinCall &C) {
                                        Intrinsic::umin, Size,
                                        ConstantInt::get(Size->getType(), 64)));
   }
+  if (hasEmptyRanges(*B.GetInsertBlock()->getModule()))
+    Range = B.CreateSelect(IsEmpty, Constant::getNullValue(Range->getType()),
+                           Range);
   B.CreateStore(Range,
                 B.CreateBitCast(C.arg(0), Range->getType()->getPointerTo()));
   return nullptr;

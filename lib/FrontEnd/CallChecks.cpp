@@ -267,8 +267,13 @@ void CallChecker::checkShuffleWidth(const CallExpr &Call) {
         << OffsetArgument->getSourceRange();
 }
 
-/// The last argument may name the component that is gathered.
+/// C makes a vector of a single coordinate. The last argument may name the
+/// component that is gathered.
 void CallChecker::checkGather(const CallExpr &Call) {
+  const Expr *Coordinate = Call.getArg(2)->IgnoreImpCasts();
+  if (!Coordinate->getType()->isVectorType())
+    error(S, Call.getBeginLoc(), "no matching builtin function for call to %0")
+        << Call.getDirectCallee() << Coordinate->getSourceRange();
   if (Call.getNumArgs() != 4)
     return;
   const Expr *Component = Call.getArg(3);

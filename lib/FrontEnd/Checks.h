@@ -19,7 +19,7 @@ void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 /// Whether only the running program knows the number that stands for a sampler.
 bool isComputedSampler(const ASTContext &Context, const Expr &Sampler);
 
-// The next eight get every statement and expression of a declaration, the outer
+// The next nine get every statement and expression of a declaration, the outer
 // ones first.
 
 /// Reports a wrong call of a built-in function, and completes a right one with
@@ -33,6 +33,9 @@ void checkPointerChoice(Sema &S, const Stmt &Part);
 
 /// Reports a value that is a vector of extreme length.
 void checkVectorLength(Sema &S, const Stmt &Part);
+
+/// Reports hints of a loop that contradict or repeat each other.
+void checkLoopHints(Sema &S, const Stmt &Part);
 
 /// Brings pointers that \p Part subtracts, compares or takes for numbers to
 /// where all kinds of memory are numbered alike.

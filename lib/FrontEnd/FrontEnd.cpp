@@ -302,6 +302,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       checkCall(S, *Analysis, *D, Part);
       checkPointerChoice(S, Part);
       checkVectorLength(S, Part);
+      checkLoopHints(S, Part);
       useGenericAddresses(S.Context, Part);
       flushDenormalOperands(S.Context, Part);
       addLoopSteps(S.Context, Part);

@@ -74,15 +74,25 @@ StringRef TokenChecker::findQualifiedType(const Token &T) const {
 /// Samplers always lie in constant memory and images in global memory, so that
 /// a program may say so. For Clang it would place the parameter itself there.
 void TokenChecker::checkObjectSpace(Token &T) {
+  if (!T.isOneOf(tok::kw___constant, tok::kw___global, tok::kw___local))
+    return;
+  const StringRef Type = findQualifiedType(T);
   const auto Replace = [&](tok::TokenKind Kind, const char *Word) {
     T.setKind(Kind);
     T.setIdentifierInfo(S.getPreprocessor().getIdentifierInfo(Word));
   };
-  if (T.is(tok::kw___constant) && findQualifiedType(T) == "sampler_t")
+  if (Type == "sampler_t") {
+    if (T.isNot(tok::kw___constant))
+      error(S, T.getLocation(),
+            "'sampler_t' is always in 'constant' address space");
     Replace(tok::kw_const, "const");
-  else if (T.is(tok::kw___global) && findQualifiedType(T).startswith("image") &&
-           findQualifiedType(T).endswith("_t"))
+  } else if (Type.startswith("image") && Type.endswith("_t")) {
+    if (T.isNot(tok::kw___global))
+      error(S, T.getLocation(),
+            "Type '%0' is always in the 'global' address space")
+          << Type;
     Replace(tok::kw___private, "__private");
+  }
 }
 
 void TokenChecker::measure(const Token &T) {

@@ -393,7 +393,7 @@ void AttributeNames::fillNames() {
 }
 
 /// A macro of the kernel header puts Clang's form in its place.
-void AttributeNames::replaceLoopHint(Token &T) {
+void AttributeNames::callMacro(Token &T, StringRef Name) {
   const auto Next = Lexer::findNextToken(
       PP.getSourceManager().getSpellingLoc(T.getLocation()),
       PP.getSourceManager(), PP.getLangOpts());
@@ -401,7 +401,7 @@ void AttributeNames::replaceLoopHint(Token &T) {
     return;
   auto Macro = std::make_unique<Token[]>(1);
   Macro[0] = T;
-  Macro[0].setIdentifierInfo(PP.getIdentifierInfo("__kstr_unroll"));
+  Macro[0].setIdentifierInfo(PP.getIdentifierInfo(Name));
   PP.EnterTokenStream(std::move(Macro), 1, /*DisableMacroExpansion=*/false,
                       /*IsReinject=*/false);
   T.setKind(tok::comma); // An attribute may be empty.
@@ -422,7 +422,9 @@ void AttributeNames::replace(Token &T) {
       T.setIdentifierInfo(Ours);
     const StringRef Name = T.getIdentifierInfo()->getName().trim('_');
     if (Name == "loop" || Name == "unroll")
-      replaceLoopHint(T);
+      callMacro(T, "__kstr_unroll");
+    else if (Name == "opencl_access")
+      callMacro(T, "__kstr_access");
   }
   if (T.is(tok::l_paren))
     ++Depth;

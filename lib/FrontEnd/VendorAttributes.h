@@ -59,8 +59,8 @@ public:
 };
 
 /// Clang has attributes of its own for some of the names, which mean something
-/// else, and reads loop hints in one form only. So they change on the way to
-/// its parser.
+/// else, and reads loop hints and the access to images in one form only. So
+/// they change on the way to its parser.
 class AttributeNames {
   Preprocessor &PP;
   llvm::SmallDenseMap<const IdentifierInfo *, IdentifierInfo *> Names;
@@ -75,7 +75,7 @@ public:
 
 private:
   void fillNames();
-  void replaceLoopHint(Token &T);
+  void callMacro(Token &T, StringRef Name);
 };
 
 /// A local variable keeps its broadcast mode as a section of this name with the

@@ -58,7 +58,8 @@ static constexpr IntrinsicName Names[] = {
     {"__sub_group_broadcast", Intrinsic::kgpu_sub_group_broadcast_int,
      Intrinsic::kgpu_sub_group_broadcast_int,
      Intrinsic::kgpu_sub_group_broadcast_float},
-    INTEGERS("kstr_shuffle", kgpu_ishuffle, kgpu_ishuffle),
+    {"kstr_shuffle", Intrinsic::kgpu_ishuffle, Intrinsic::kgpu_ishuffle,
+     Intrinsic::kgpu_fshuffle},
 
     SAME("__HW_get_work_dim", opencl_get_work_dim),
     SAME("__HW_get_global_size", opencl_get_global_size),

@@ -117,6 +117,12 @@ int __enqueue_kernel(uint queue, uint flags, const void *range, uint numWaits,
                      uint numArguments, uint size, const void *arguments) {
   const uint *rangeWords = range;
   const clk_event_t *events = waits;
+  if (range && !rangeWords[0]) {
+    // Nothing runs in an empty range, but other commands may wait for its end.
+    kernelNumber = -1;
+    numArguments = size = 0;
+    range = 0;
+  }
   if (queue == NoObject)
     return CLK_INVALID_QUEUE;
   if (range && !isValidRange(rangeWords))

@@ -106,6 +106,13 @@ llvm::StringRef clang::getKernelHeader() {
 #define __kstr_unroll_is_0 opencl_unroll_hint(1)
 #define __kstr_unroll_is_1 opencl_unroll_hint
 
+// __attribute__((opencl_access(1))) arrives here. Clang has keywords for it,
+// which stand outside of attributes.
+#define __kstr_access(value) )) __kstr_access_##value __attribute__((
+#define __kstr_access_1 __read_only
+#define __kstr_access_2 __write_only
+#define __kstr_access_3 __read_write
+
 #define kstr_weight_image_t image2d_msaa_t
 #define kstr_image_bvh_t image2d_array_msaa_t
 #ifdef cl_kstr_tensor
