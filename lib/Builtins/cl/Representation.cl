@@ -11,13 +11,15 @@ LIBRARY float2 __frexp(float x) {
                        : (float2)(x, 0);
 }
 
+static float powerOfTwo(int n) { return as_float((n + 127) << 23); }
+
+// Products round and end as the hardware does. One is enough for most numbers
+// that the program writes down.
 LIBRARY float ldexp(float x, int n) {
-  const int exponent = getExponent(x) + clamp(n, -300, 300);
-  const float result = as_float((as_int(x) & 0x807fffff) | exponent << 23);
-  return !isOrdinary(x)   ? x
-         : exponent <= 0  ? withSign(0, x)
-         : exponent > 254 ? withSign(INFINITY, x)
-                          : result;
+  const int first = clamp(n, -126, 127), second = clamp(n, -252, 254),
+            third = clamp(n, -255, 255);
+  return x * powerOfTwo(first) * powerOfTwo(second - first) *
+         powerOfTwo(third - second);
 }
 
 LIBRARY int ilogb(float x) {
