@@ -274,6 +274,14 @@ Value *CallSimplifier::shuffle() {
     return nullptr;
   if (operand(0) == operand(3) && operand(1) == operand(5))
     return operand(0);
+  // Pairs of lanes exchange their values at once.
+  Value *Distance;
+  if (match(operand(1), m_c_Xor(m_Specific(operand(5)), m_Value(Distance)))) {
+    SmallVector<Value *, 6> Operands(I.args());
+    Operands[KGPU::subgroup_ishuffle::Index] = Distance;
+    Operands[KGPU::subgroup_ishuffle::Mode] = B.getInt32(KGPU::ShuffleXor);
+    return B.CreateCall(I.getCalledFunction(), Operands);
+  }
   const auto *Query = dyn_cast<CallInst>(operand(0));
   const unsigned Asked = Query ? KGPU::getIntrinsicID(*Query) : 0;
   const bool CountsLanes = Asked == Intrinsic::opencl_get_local_linear_id ||

@@ -20,6 +20,7 @@
         barrier(CLK_LOCAL_MEM_FENCE);                                                                                   \
         CHECK(N, sub_group_broadcast(x, 3) == v[first + 3] && sub_group_broadcast(x, n) == v[first + n])                \
         CHECK(N + 1, sub_group_shuffle(x, other) == v[first + other] && sub_group_shuffle(x, n) == v[first + n])        \
+        CHECK(N + 1, sub_group_shuffle(x, lane ^ 5) == v[first + (lane ^ 5)])                                           \
         T up = sub_group_shuffle_up(x, n), down = sub_group_shuffle_down(x, 1 + (lane & 1));                            \
         CHECK(N + 2, lane < n || up == v[lid - n])                                                                      \
         CHECK(N + 3, lane + 2 >= size || down == v[lid + 1 + (lane & 1)])                                               \
