@@ -24,7 +24,7 @@ static unsigned getAtomicFence(AtomicOrdering Order,
   case MemoryScopeDevice:
     return IsAcquire ? KGPU::FENCEgrgpu : KGPU::FENCEggpu;
   case MemoryScopeWorkGroup:
-    return IsAcquire || IsRelease ? KGPU::FENCEg : KGPU::FENCEl;
+    return KGPU::FENCEg;
   case MemoryScopeAllSVMDevices:
     return IsAcquire   ? KGPU::DCINVshr
            : IsRelease ? KGPU::DCCLNshr

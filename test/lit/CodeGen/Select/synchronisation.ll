@@ -38,7 +38,7 @@ define spir_kernel void @barriers() "kgpu.attr"="kernel" {
 ; CHECK-NEXT: FENCEgrgpu 1
 ; CHECK-NEXT: CCINV 1
 ; CHECK-NEXT: FENCEg 1
-; CHECK-NEXT: FENCEl 1
+; CHECK-NEXT: FENCEg 1
 ; CHECK-NEXT: FENCEl 1
 ; CHECK-NEXT: DCFLUshr 1
 ; CHECK-NEXT: CCINV 1
