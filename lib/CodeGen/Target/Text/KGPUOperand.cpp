@@ -55,8 +55,8 @@ void KGPUOperand::print(raw_ostream &OS) const {
 
 /// c5.x or hc5.x; what follows is not looked at.
 static MCRegister parseConstant(StringRef Name) {
-  constexpr unsigned NumVectors = 1024;
   const bool IsHalf = Name.consume_front("HC");
+  const unsigned NumVectors = IsHalf ? 1024 : 512;
   if (!IsHalf && !Name.consume_front("C"))
     return MCRegister();
   const StringRef Digits = Name.take_while(isDigit);
