@@ -10,6 +10,17 @@
   while (atomic_cmpxchg(LOCK, 0, 1))                                           \
   __kstr_internal_sleep(500)
 
+/// The same of a word that the whole chip shares. Some chips see that it is
+/// free only when they have dropped their instruction cache; the others ignore
+/// that.
+static void takeFar(volatile global int *lock) {
+  for (uint failures = 1; atomic_cmpxchg(lock, 0, 1); ++failures) {
+    __kstr_internal_sleep(500);
+    if (failures % 8 == 0)
+      __asm__ volatile("icinv;" ::: "Errata#70");
+  }
+}
+
 /// Keeps other sub-groups of the work-group out.
 static void lockWorkGroup(void) {
   volatile local int *lock = __kstr_internal_sp_atomic_lock_ptr();

@@ -38,7 +38,7 @@ static volatile global Header *getHeader(Pipe ring) {
 static void lock(void) {
   volatile global int *far = __kstr_internal_gpu_atomic_lock_ptr();
   lockWorkGroup();
-  TAKE(far);
+  takeFar(far);
   FENCE();
 }
 
@@ -210,7 +210,7 @@ void _cl20_commit_write_pipe(volatile global int4 *header) {
 void __get_lock_pipe_only(volatile local int *near, volatile global int *far) {
   if (sub_group_elect()) {
     TAKE(near);
-    TAKE(far);
+    takeFar(far);
     FENCE();
   }
 }
