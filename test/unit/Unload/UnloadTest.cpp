@@ -2,6 +2,7 @@
 #include "gtest/gtest.h"
 #include <dlfcn.h>
 #include <fstream>
+#include <link.h>
 #include <malloc.h>
 #include <string>
 #include <sys/resource.h>
@@ -78,6 +79,26 @@ static const char *const SmallSource =
 TEST(Unload, LeavesNothingBehind) {
   EXPECT_EQ(loadAndUse(SmallSource), 0);
   expectNothingLeft(SmallSource, 200);
+}
+
+/// The library relocates itself before its first thread variable exists, and
+/// leaves out what such variables begin with (Relocation.cpp).
+TEST(Unload, ThreadVariablesBeginWithZeros) {
+  void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+  const auto Check = [](dl_phdr_info *Info, size_t, void *NumFound) {
+    if (std::string(Info->dlpi_name) != LIBRARY)
+      return 0;
+    for (unsigned I = 0; I != Info->dlpi_phnum; ++I)
+      if (Info->dlpi_phdr[I].p_type == PT_TLS) {
+        EXPECT_EQ(Info->dlpi_phdr[I].p_filesz, 0u);
+        ++*static_cast<unsigned *>(NumFound);
+      }
+    return 0;
+  };
+  unsigned NumFound = 0;
+  dl_iterate_phdr(Check, &NumFound);
+  EXPECT_EQ(NumFound, 1u);
+  dlclose(Library);
 }
 
 /// Leaves \p Room more megabytes to the process.
