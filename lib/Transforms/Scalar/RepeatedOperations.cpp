@@ -1,0 +1,120 @@
+//===- RepeatedOperations.cpp - What several blocks compute ---------------===//
+//
+// Loops and branches that follow each other often compute the same address,
+// each for itself:
+//
+//   if (a) { x = g * n; ... }
+//   if (b) { y = g * n; ... }
+//
+// The first of them moves in front of the branches, and all others read it. A
+// lane may compute it for nothing then, but only where it could have to do so
+// twice before.
+//
+//===----------------------------------------------------------------------===//
+
+#include "Transforms/Scalar/RepeatedOperations.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
+#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/Analysis/CFG.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/InitializePasses.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+namespace {
+class RepeatedOperations : public FunctionPass {
+public:
+  static char ID;
+  RepeatedOperations() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<DominatorTreeWrapperPass>();
+    AU.addRequired<LoopInfoWrapperPass>();
+    AU.setPreservesCFG();
+  }
+
+private:
+  bool share(Instruction &First, Instruction &Second);
+
+  DominatorTree *Dominators;
+  LoopInfo *Loops;
+};
+} // namespace
+
+char RepeatedOperations::ID;
+INITIALIZE_PASS(RepeatedOperations, "kgpu-repeated-operations",
+                "What several blocks compute", false, false)
+
+FunctionPass *llvm::createRepeatedOperationsPass() {
+  return new RepeatedOperations;
+}
+
+/// Whether \p I costs something. A test of bits is one instruction with the
+/// comparison behind it.
+static bool isOperation(const Instruction &I) {
+  return isa<BinaryOperator>(I) && isSafeToSpeculativelyExecute(&I) &&
+         !(I.getOpcode() == Instruction::And && I.hasOneUse() &&
+           isa<ICmpInst>(I.user_back()));
+}
+
+/// The first block that all waves run: only some run the preamble in front.
+static BasicBlock *findMainCode(Function &F) {
+  for (Instruction &I : instructions(F))
+    if (KGPU::getIntrinsicID(I) == Intrinsic::kgpu_preamble_end)
+      return I.getParent()->getSingleSuccessor();
+  return &F.getEntryBlock();
+}
+
+/// Lets \p First serve in place of \p Second, which runs behind it or instead
+/// of it. False if nobody would gain.
+bool RepeatedOperations::share(Instruction &First, Instruction &Second) {
+  BasicBlock *From = First.getParent(), *To = Second.getParent();
+  if (!Dominators->dominates(&First, &Second)) {
+    BasicBlock *Common = Dominators->findNearestCommonDominator(From, To);
+    Instruction *Place = Common->getTerminator();
+    const Loop *Around = Loops->getLoopFor(Common);
+    if ((Around && !(Around->contains(From) && Around->contains(To))) ||
+        !isPotentiallyReachable(From, To, nullptr, Dominators, Loops) ||
+        !all_of(First.operand_values(), [&](const Value *Operand) {
+          const auto *I = dyn_cast<Instruction>(Operand);
+          return !I || Dominators->dominates(I, Place);
+        }))
+      return false;
+    First.moveBefore(Place);
+  }
+  First.andIRFlags(&Second);
+  Second.replaceAllUsesWith(&First);
+  Second.eraseFromParent();
+  return true;
+}
+
+bool RepeatedOperations::runOnFunction(Function &F) {
+  BasicBlock *Main = findMainCode(F);
+  if (F.size() == 1 || !Main)
+    return false;
+  Dominators = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  Loops = &getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+  using Operation = std::tuple<unsigned, Value *, Value *>;
+  DenseMap<Operation, Instruction *> Known;
+  bool Changed = false;
+  for (BasicBlock *Block : ReversePostOrderTraversal<BasicBlock *>(Main))
+    for (Instruction &I : make_early_inc_range(*Block)) {
+      if (!isOperation(I))
+        continue;
+      Instruction *&Last =
+          Known[{I.getOpcode(), I.getOperand(0), I.getOperand(1)}];
+      if (Last && share(*Last, I))
+        Changed = true;
+      else
+        Last = &I;
+    }
+  return Changed;
+}
