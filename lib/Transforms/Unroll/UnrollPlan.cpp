@@ -351,6 +351,8 @@ bool UnrollPlan::runOnFunction(Function &F) {
       return AllRounds;
     if (const unsigned Rounds = KGPU::countRoundsOfRing(L, SE))
       return Rounds;
+    if (!L.isInnermost())
+      return KGPU::countRoundsThatReadOn(L, Loops, SE, Threshold);
     return CallersKnow && !SE.getSmallConstantTripCount(&L)
                ? unsigned(NoPlan)
                : KGPU::countRoundsTogether(L, SE, Threshold, MostCopies);

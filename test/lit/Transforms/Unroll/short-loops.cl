@@ -35,6 +35,32 @@ kernel void conditional(global float *out, global const float *in) {
   *out = sum;
 }
 
+// The next round reads the next number of two rows: four of them in one access.
+// CHECK-LABEL: @rows(
+// CHECK-COUNT-20: @llvm.kgpu.rsq
+// CHECK-NOT: @llvm.kgpu.rsq
+kernel void rows(global float *out, global const float *in, int n) {
+  float sums[2][2] = {{0}};
+  for (int k = 0; k < n; ++k)
+    for (int i = 0; i < 2; ++i)
+      for (int j = 0; j < 2; ++j)
+        sums[i][j] += native_rsqrt(in[i * n + k] + j);
+  *out = sums[0][0] + sums[0][1] + sums[1][0] * sums[1][1];
+}
+
+// Where it reads elsewhere, copies would share nothing.
+// CHECK-LABEL: @columns(
+// CHECK-COUNT-4: @llvm.kgpu.rsq
+// CHECK-NOT: @llvm.kgpu.rsq
+kernel void columns(global float *out, global const float *in, int n) {
+  float sums[2][2] = {{0}};
+  for (int k = 0; k < n; ++k)
+    for (int i = 0; i < 2; ++i)
+      for (int j = 0; j < 2; ++j)
+        sums[i][j] += native_rsqrt(in[k * n + i] + j);
+  *out = sums[0][0] + sums[0][1] + sums[1][0] * sums[1][1];
+}
+
 // Each round needs what the one before has found.
 // CHECK-LABEL: @hash(
 // CHECK-COUNT-1: load i32
