@@ -40,7 +40,8 @@ using Terms = std::array<Source, 3>;
 class MixedProducts {
 public:
   explicit MixedProducts(MachineFunction &MF)
-      : MF(MF), MRI(MF.getRegInfo()), TII(*MF.getSubtarget().getInstrInfo()) {}
+      : MF(MF), MRI(MF.getRegInfo()), TII(*MF.getSubtarget().getInstrInfo()),
+        HasOneForm(getTargetFeatureFlag(KF_MAD32F16)) {}
   bool run();
 
 private:
@@ -55,11 +56,19 @@ private:
   MachineFunction &MF;
   MachineRegisterInfo &MRI;
   const TargetInstrInfo &TII;
+  const bool HasOneForm; ///< Two halves and a full addend.
   /// By the floats that they are converted to.
   MapVector<Register, Register> Halves;
 };
 
 } // namespace
+
+/// Whether \p MI writes what it computes, or that between 0 and 1.
+static bool hasPlainResult(const MachineInstr &MI) {
+  constexpr uint64_t Signs = Mod::Neg0 | Mod::Neg1 | Mod::Neg2;
+  return (KGPUInstrInfo::getModifierVal(MI) & ~Signs & ~Mod::Sat.mask()) ==
+         Mod::Default;
+}
 
 void MixedProducts::collect(const MachineInstr &MI) {
   if (MI.getOpcode() != CVTr ||
@@ -109,6 +118,8 @@ Optional<Terms> MixedProducts::getTerms(const MachineInstr &MI) const {
       T, [](const Source &S) { return (S.Modifiers & Mod::Absolute) != 0; });
   if (isConstant(T[1].Reg) || HasAbsolute || !(T[1].IsHalf || T[2].IsHalf))
     return None;
+  if (HasOneForm && !(T[0].IsHalf && T[2].Reg && hasPlainResult(MI)))
+    return None;
   return T;
 }
 
@@ -135,7 +146,8 @@ static unsigned getOpcode(const Terms &T) {
 void MixedProducts::rewrite(MachineInstr &MI, const Terms &T) const {
   uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
   auto New = BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
-                     TII.get(getOpcode(T)), MI.getOperand(0).getReg());
+                     TII.get(HasOneForm ? unsigned(MAD32F16rrr) : getOpcode(T)),
+                     MI.getOperand(0).getReg());
   for (unsigned Src : {0, 1, 2}) {
     const Source &S = T[Src];
     Mod::SrcMod[Src].set(Word, S.Modifiers);
@@ -239,7 +251,8 @@ static bool fuseHalfProducts(MachineFunction &MF) {
 
 bool KGPU::foldMixedProducts(MachineFunction &MF) {
   const CompileOptions &Options = KGPUTargetMachine::get(MF).CompileOpts;
-  if (getTargetFeatureFlag(KF_MAD32F16))
-    return Options.EnableMadOpt && fuseHalfProducts(MF);
-  return Options.MixedPrecisionMad32 && MixedProducts(MF).run();
+  if (!getTargetFeatureFlag(KF_MAD32F16))
+    return Options.MixedPrecisionMad32 && MixedProducts(MF).run();
+  const bool Changed = Options.EnableMadOpt && fuseHalfProducts(MF);
+  return MixedProducts(MF).run() || Changed;
 }

@@ -1,5 +1,6 @@
 // RUN: kclc --link --chip=k810v1 --print=report %s | FileCheck %s
 // RUN: kclc --link --chip=k810v1 --link-options=-kstr-disable-mixed-precision-mad32 --print=report %s | FileCheck --check-prefix=OFF %s
+// RUN: kclc --link --chip=k720v1 --print=report %s | FileCheck --check-prefix=OLDER %s
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 
 // OFF-NOT: mad.m32
@@ -35,4 +36,12 @@ kernel void other_reader(global float *out, global half *h) {
 kernel void sign(global float *out, global half *h) {
   const int i = get_global_id(0);
   out[i] = fabs(h[i]);
+}
+
+// Older chips can do this much.
+// CHECK: mad.m32.f16f16f32
+// OLDER: mad32.f16 r{{.*}}, hr{{.*}}, hr{{.*}}, r{{.*}};
+kernel void halves(global float *out, global half *h) {
+  const int i = get_global_id(0);
+  out[i] = (float)h[i] * (float)h[i + 1] + out[i + 2];
 }
