@@ -19,7 +19,7 @@ void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 /// Whether only the running program knows the number that stands for a sampler.
 bool isComputedSampler(const ASTContext &Context, const Expr &Sampler);
 
-// The next nine get every statement and expression of a declaration, the outer
+// The next ten get every statement and expression of a declaration, the outer
 // ones first.
 
 /// Reports a wrong call of a built-in function, and completes a right one with
@@ -30,6 +30,9 @@ void checkCall(Sema &S, OpenCLAnalysis &Analysis, const Decl &Caller,
 /// Reports a choice between pointers into two address spaces that loses a
 /// qualifier of the second one.
 void checkPointerChoice(Sema &S, const Stmt &Part);
+
+/// Reports addresses of code, which the GPU doesn't know.
+void checkLabelAddress(Sema &S, const Stmt &Part);
 
 /// Reports a value that is a vector of extreme length.
 void checkVectorLength(Sema &S, const Stmt &Part);

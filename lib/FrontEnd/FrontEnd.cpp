@@ -9,7 +9,6 @@
 #include "FrontEnd/Kernels/Annotations.h"
 #include "FrontEnd/Kernels/InitialValues.h"
 #include "FrontEnd/Kernels/KernelInfo.h"
-#include "FrontEnd/Kernels/LabelAddresses.h"
 #include "FrontEnd/KnownNames.h"
 #include "FrontEnd/OpenCLAnalysis.h"
 #include "FrontEnd/RedeclaredBuiltins.h"
@@ -301,6 +300,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       placeSamplerValues(S, Part);
       checkCall(S, *Analysis, *D, Part);
       checkPointerChoice(S, Part);
+      checkLabelAddress(S, Part);
       checkVectorLength(S, Part);
       checkLoopHints(S, Part);
       useGenericAddresses(S.Context, Part);
@@ -328,7 +328,6 @@ std::unique_ptr<llvm::Module> FrontEnd::State::finish() {
   describeKernels(Options, *Analysis, *Generator, Functions);
   std::unique_ptr<llvm::Module> M(Generator->ReleaseModule());
   llvm::KGPU::removeAnnotations(*M);
-  llvm::KGPU::numberLabels(*M);
   llvm::KGPU::moveInitialValues(*M);
   return M;
 }

@@ -28,3 +28,8 @@ void clang::checkPointerChoice(Sema &S, const Stmt &Part) {
         << First << Second << Choice->getLHS()->getSourceRange()
         << Choice->getRHS()->getSourceRange();
 }
+
+void clang::checkLabelAddress(Sema &S, const Stmt &Part) {
+  if (isa<AddrLabelExpr>(Part))
+    error(S, Part.getBeginLoc(), "labels have no address");
+}

@@ -97,4 +97,9 @@ kernel void assembly_operands(global int *bad, global const int *in) {
   __asm__ volatile("" : "+u"(uniform_byte));
   if (uniform_byte != 5)
     atomic_inc(bad + 1);
+  // Of several places, an operand gets the best.
+  int twice = x;
+  __asm__("add.s %0, %0, %1;(rpt5)nop" : "+rm"(twice) : "g"(x));
+  if (twice != 2 * x)
+    atomic_inc(bad + 2);
 }

@@ -256,6 +256,11 @@ TEST(Messages, Attributes) {
   });
 }
 
+TEST(Messages, LabelAddresses) {
+  check(
+      {{200, "void f() { here: sizeof(&&here); }", "labels have no address"}});
+}
+
 TEST(Messages, LoopHints) {
 #define LOOP(HINTS)                                                            \
   "void f(global int *p) {\n" HINTS "\nfor (int i = 0; i != 9; ++i) p[i] = "   \
