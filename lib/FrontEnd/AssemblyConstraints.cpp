@@ -71,7 +71,7 @@ static void checkResult(Sema &S, const Expr &Result, StringRef Constraint) {
     return;
   const uint64_t Size = S.Context.getTypeSize(Type);
   if (Constraint.contains('r') &&
-      (Size < 8 || Size > 128 || !llvm::isPowerOf2_64(Size)))
+      (Size < 8 || Size > 64 || !llvm::isPowerOf2_64(Size)))
     error(S, Result.getExprLoc(),
           "asm constraint '%0' can't return %1: no number has its size")
         << Constraint << Type;

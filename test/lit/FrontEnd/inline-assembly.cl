@@ -45,6 +45,9 @@ kernel void operands(global three *t, global int *p) {
   three x;
   __asm__("mov %0, 1" : "=rm"(x));
   // OPERAND: [[@LINE-1]]:31: error: asm constraint '=rm' can't return 'three'
+  int four[4];
+  __asm__("mov %0, 1" : "=r"(four));
+  // OPERAND: error: asm constraint '=r' can't return 'int[4]'
   __asm__("size %0" : : "lm_size"(p[1]));
   // OPERAND: [[@LINE-1]]:35: error: asm constraint 'lm_size' needs a constant
 }
