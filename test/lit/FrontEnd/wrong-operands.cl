@@ -12,9 +12,9 @@ void f(global float *p, global struct unknown *u) {
   float4 of_several = (float4)(((float2)(1, 2)), 3, 4);
   // CHECK-NOT: :[[#@LINE-1]]:
   int words = __builtin_astype(*u, int);
-  // CHECK: [[#@LINE-1]]:15: error: invalid reinterpretation: sizes of '__global struct unknown' and 'int' must match
+  // CHECK: [[#@LINE-1]]:15: error: invalid reinterpretation of '__global struct unknown' as 'int'
   words = __builtin_astype(none(), int);
-  // CHECK: [[#@LINE-1]]:11: error: invalid reinterpretation: sizes of 'void' and 'int' must match
+  // CHECK: [[#@LINE-1]]:11: error: invalid reinterpretation of 'void' as 'int'
   words = __builtin_astype(sin, int);
   // CHECK: [[#@LINE-1]]:28: error: reference to overloaded function could not be resolved
 }
