@@ -65,7 +65,8 @@ void SpaceCastSteps::completeOne(Token &T) {
   const bool HasGeneric = PP.getLangOpts().OpenCLGenericAddressSpace;
   const LangAS Unnamed =
       HasGeneric ? LangAS::opencl_generic : LangAS::opencl_private;
-  if (To == Unnamed && !HasNamedSpace)
+  // What has no space of its own is private.
+  if (To == Unnamed && From != LangAS::Default && !HasNamedSpace)
     warn(PP, T, From, To);
   watchBrackets(T);
   // Constant memory is no part of the generic space. Without that space, a

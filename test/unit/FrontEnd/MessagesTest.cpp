@@ -496,7 +496,10 @@ TEST(Messages, WhatOthersAccept) {
        "#define LOCAL(p) ((local int *)(global int *)p)\n"
        "int f(constant int *p) { return *LOCAL(p) + LOCAL(p)[1]; }",
        ""},
-      {120, "int f(global int *p) { return *(private int *)p; }", ""},
+      {120,
+       "int f(global int *p) { return *(private int *)p + "
+       "*(int *)&(float){1}; }",
+       ""},
       {120,
        "#define AS_INT(p) ((int *)(p))\n"
        "int f(global float *p) { return *AS_INT((global char *)p + 1); }",
