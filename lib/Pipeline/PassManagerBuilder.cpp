@@ -154,6 +154,7 @@ public:
   void simplifyScalars();
   void simplifyLoops();
   void unrollLoops();
+  void dissolveArrays();
   void shareLoads();
   void simplifyMemory();
   void prepareForCodeGenerator();
@@ -261,11 +262,16 @@ void ModulePipeline::unrollLoops() {
            << llvm::createLoopUnrollPass(B.OptLevel, /*OnlyWhenForced=*/false,
                                          /*ForgetAllSCEV=*/false,
                                          B.UnrollThreshold, B.UnrollCount,
-                                         B.UnrollAllowPartial)
-           << (Shape.HasArrays ? createPartedArraysPass() : nullptr)
-           // Indexes that were counted are constants now: private arrays move
-           // into registers.
-           << createSROAPass();
+                                         B.UnrollAllowPartial);
+}
+
+void ModulePipeline::dissolveArrays() {
+  if (Shape.HasArrays)
+    Passes << createPartedArraysPass();
+  // Indexes that were counted are constants now: private arrays move into
+  // registers.
+  if (Shape.HasArrays || (Shape.HasLoops && B.UnrollLoops))
+    Passes << createSROAPass();
   if (Shape.HasArrays)
     Passes << createVectorReplacementPass(/*IsKernel=*/!B.KeepGlobals);
   if (Shape.HasLoops && Shape.ReadsImages)
@@ -342,6 +348,7 @@ void KGPUPassManagerBuilder::populateKGPUModulePassManager(
   Pipeline.simplifyScalars();
   Pipeline.simplifyLoops();
   Pipeline.unrollLoops();
+  Pipeline.dissolveArrays();
   Pipeline.simplifyMemory();
   Pipeline.prepareForCodeGenerator();
 }

@@ -9,17 +9,14 @@
 #ifndef KCLC_TRANSFORMS_ARRAYS_ARRAYCOPIES_H
 #define KCLC_TRANSFORMS_ARRAYS_ARRAYCOPIES_H
 
-#include "llvm/ADT/SmallVector.h"
+#include "Transforms/Arrays/ArrayShape.h"
 #include "llvm/Support/Alignment.h"
 
 namespace llvm {
-class AllocaInst;
 class DominatorTree;
-class Instruction;
 class LoadInst;
 class MemCpyInst;
 class Use;
-class Value;
 
 namespace KGPU {
 
@@ -30,6 +27,11 @@ struct ArrayCopy {
   Instruction *First, *Last;            ///< both in one block
   SmallVector<Instruction *, 1> Writes; ///< of the variable
 };
+
+/// Whether the stores among \p Accesses fill so many \p Bytes, from place 0 on,
+/// with what lies in one piece elsewhere.
+bool holdCopy(ArrayRef<ArrayAccess> Accesses, uint64_t Bytes,
+              const DataLayout &Layout);
 
 /// A private variable, and all that is done to it.
 class CopiedArray {

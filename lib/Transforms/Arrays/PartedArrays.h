@@ -1,9 +1,9 @@
 //===- PartedArrays.h - An array for each member ----------------*- C++ -*-===//
 //
 // A private array of structures becomes an array for each member, and one of
-// which only every fourth element is used becomes four times shorter. Members
-// at known places then live in registers, and shorter arrays fit into local
-// memory.
+// which only every fourth element is used, or only some in the middle, becomes
+// shorter. Members at known places then live in registers, copied ones are read
+// where they come from, and shorter arrays fit into local memory.
 //
 //===----------------------------------------------------------------------===//
 

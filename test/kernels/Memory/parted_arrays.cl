@@ -6,7 +6,7 @@ struct P {
 
 kernel void parted_arrays(global int *to, global const int *from) {
   const int i = get_global_id(0);
-  to += 8 * i;
+  to += 10 * i;
 
   // One member at places that only the running program knows.
   struct P a[8];
@@ -55,4 +55,18 @@ kernel void parted_arrays(global int *to, global const int *from) {
   e[j % 6].m = 77;
   to[6] = e[2].m + e[j % 6].x * e[j % 6].n;
   to[7] = ((int *)&e[j % 5])[3] + ((int *)e)[2];
+
+  // Only some elements in the middle, and members that each are a copy.
+  int g[40], h = from[i + 1] & 3;
+  g[17] = 3 * i;
+  g[18] = from[i];
+  g[19] = -i;
+  g[20] = from[i + 2] * 2;
+  to[8] = g[17 + h] - g[20 - h];
+  struct P q[5];
+  for (int k = 0; k < 5; ++k) {
+    q[k].x = from[i + k];
+    q[k].y = from[i + 20 + k];
+  }
+  to[9] = q[j % 5].x * 3 + q[4 - j % 5].y;
 }
