@@ -6,6 +6,7 @@
 #include "Pipeline/PassList.h"
 #include "Pipeline/PostponedFunctions.h"
 #include "Transforms/Arrays/CopiedArrays.h"
+#include "Transforms/Arrays/CopyLoops.h"
 #include "Transforms/Arrays/PartedArrays.h"
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Transforms/Flow/JointExits.h"
@@ -245,7 +246,9 @@ void ModulePipeline::simplifyLoops() {
   // The counters of shaders become simple enough to be uniform.
   Passes << (B.OptLevel >= 3 || B.KeepGlobals ? createIndVarSimplifyPass()
                                               : createExitValuesPass())
-         << createLoopIdiomPass() << createLoopDeletionPass();
+         << createLoopIdiomPass()
+         << (Shape.HasArrays ? createCopyLoopsPass() : nullptr)
+         << createLoopDeletionPass();
 }
 
 void ModulePipeline::unrollLoops() {
