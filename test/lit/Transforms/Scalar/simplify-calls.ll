@@ -9,15 +9,30 @@ define i32 @integers(i32 %x, i32 %y) {
 ; CHECK-NEXT: %[[LOW:.*]] = and i32 %[[ADD]], 65535
 ; CHECK-NEXT: %[[SUM:.*]] = add i32 %[[LOW]], %y
 ; CHECK-NEXT: ret i32 %[[SUM]]
-  %a = call i32 @llvm.kgpu.umax.i32(i32 0, i32 %x)
-  %b = call i32 @llvm.kgpu.imin.i32(i32 %a, i32 2147483647)
-  %c = call i32 @llvm.kgpu.imax.i32(i32 %b, i32 %b)
-  %d = call i32 @llvm.kgpu.umul24.i32(i32 %c, i32 1)
+  %d = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 1)
   %h = call i32 @llvm.kgpu.uadd.shr.i32(i32 0, i32 %d)
   %e = call i32 @llvm.kgpu.smad24.i32(i32 %h, i32 1, i32 %y)
   %f = call i32 @llvm.kgpu.umad24.i32(i32 %x, i32 0, i32 %e)
   %g = call i32 @llvm.kgpu.umad.i32(i32 1, i32 %f, i32 %y)
   ret i32 %g
+}
+
+; LLVM knows more about its own limits and sums.
+; CHECK-LABEL: @known(
+define float addrspace(1)* @known(i32 %x, i32 %y, i64 %z, i8 addrspace(1)* %p) {
+; CHECK-NEXT: %[[A:.*]] = call i32 @llvm.umin.i32(i32 %x, i32 9)
+; CHECK-NEXT: %[[B:.*]] = call i32 @llvm.smax.i32(i32 %[[A]], i32 %y)
+; CHECK-NEXT: %w = zext i32 %[[B]] to i64
+; CHECK-NEXT: %[[C:.*]] = add i64 %w, %z
+; CHECK:      getelementptr i8, i8 addrspace(1)* %p, i{{32|64}} %
+  %a = call i32 @llvm.kgpu.umin.i32(i32 %x, i32 9)
+  %b = call i32 @llvm.kgpu.imax.i32(i32 %a, i32 %y)
+  %w = zext i32 %b to i64
+  %c = call i64 @llvm.kgpu.add64(i64 %w, i64 %z)
+  %d = inttoptr i64 %c to i8 addrspace(1)*
+  %q = call i8 addrspace(1)* @llvm.kgpu.calc.addr.p1i8.p1i8.p1i8(i8 addrspace(1)* %p, i8 addrspace(1)* %d)
+  %r = bitcast i8 addrspace(1)* %q to float addrspace(1)*
+  ret float addrspace(1)* %r
 }
 
 ; 65535 is -1 for the lower halves, but not for the sum.
@@ -121,8 +136,9 @@ define i64 @other_outside(i32 %x, i64 %y, i32 %lane) {
   ret i64 %s
 }
 
-declare i32 @llvm.kgpu.umax.i32(i32, i32)
-declare i32 @llvm.kgpu.imin.i32(i32, i32)
+declare i32 @llvm.kgpu.umin.i32(i32, i32)
+declare i64 @llvm.kgpu.add64(i64, i64)
+declare i8 addrspace(1)* @llvm.kgpu.calc.addr.p1i8.p1i8.p1i8(i8 addrspace(1)*, i8 addrspace(1)*)
 declare i32 @llvm.kgpu.imax.i32(i32, i32)
 declare i32 @llvm.kgpu.umul24.i32(i32, i32)
 declare i32 @llvm.kgpu.uadd.shr.i32(i32, i32)
