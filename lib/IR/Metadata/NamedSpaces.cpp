@@ -51,13 +51,16 @@ SmallVector<unsigned, 4> KGPU::getSpacesInGlobalMemory(const Module &M) {
   return Spaces;
 }
 
-bool KGPU::isConstantSpace(const Module &M, unsigned Space) {
+const GlobalVariable *KGPU::getSpaceBase(const Module &M, unsigned Space) {
   const NamedMDNode *Bases = M.getNamedMetadata("kgpu.named_addrspace.bases");
   const unsigned Number = Space - FirstNamedSpace;
-  const GlobalVariable *Base =
-      Space >= FirstNamedSpace && Bases && Number < Bases->getNumOperands()
-          ? getVariable(*Bases->getOperand(Number))
-          : nullptr;
+  return Space >= FirstNamedSpace && Bases && Number < Bases->getNumOperands()
+             ? getVariable(*Bases->getOperand(Number))
+             : nullptr;
+}
+
+bool KGPU::isConstantSpace(const Module &M, unsigned Space) {
+  const GlobalVariable *Base = getSpaceBase(M, Space);
   if (!Base)
     return false;
   // Each buffer has a node of its own in these, and further facts behind it.

@@ -12,9 +12,13 @@
 
 namespace llvm {
 
+class GlobalVariable;
 class Module;
 
 namespace KGPU {
+
+/// The buffer that \p Space stands for; null if the module doesn't name it.
+const GlobalVariable *getSpaceBase(const Module &M, unsigned Space);
 
 /// The named spaces that may overlap each other.
 SmallVector<unsigned, 4> getOverlappingSpaces(const Module &M);

@@ -218,6 +218,7 @@ bool InstPatternMatch::runOnFunction(Function &F) {
         Changed = true;
       }
     }
+  Changed |= KGPU::checkScreenCoordinates(F);
   Changed |= KGPU::mergeMatches(F);
   Changed |= KGPU::splitKills(F);
   return Changed;

@@ -16,6 +16,9 @@ bool mergeMatches(Function &F);
 /// would have to be joined first.
 bool splitKills(Function &F);
 
+/// Takes the mark for screen coordinates from samples that read elsewhere.
+bool checkScreenCoordinates(Function &F);
+
 } // namespace KGPU
 } // namespace llvm
 
