@@ -126,19 +126,40 @@ static bool findNeighbours(Row &Reads) {
   return false;
 }
 
-/// The read that comes before the others wherever they happen, or null.
-static const TexelRead *findFirst(const Row &Reads, const DominatorTree &Tree) {
+namespace {
+/// Where a gather can stand, and the read from which it takes its place.
+struct GatherPoint {
+  Instruction *At = nullptr;
+  const TexelRead *From = nullptr;
+};
+} // namespace
+
+/// At the read that comes before the others wherever they happen, or else at
+/// the branch in front of the first one that leads to all of them.
+static GatherPoint findPoint(const Row &Reads, const Value *Y,
+                             const DominatorTree &Tree) {
   for (const TexelRead &Read : Reads)
     if (all_of(Reads, [&](const TexelRead &Other) {
           return &Other == &Read || Tree.dominates(Read.Call, Other.Call);
         }))
-      return &Read;
-  return nullptr;
+      return {Read.Call, &Read};
+  for (BasicBlock *Before : predecessors(Reads[0].Call->getParent())) {
+    Instruction *End = Before->getTerminator();
+    if (!Tree.dominates(Y, End) || !all_of(Reads, [&](const TexelRead &Read) {
+          return Tree.dominates(End, Read.Call);
+        }))
+      continue;
+    for (const TexelRead &Read : Reads)
+      if (Tree.dominates(Read.X, End))
+        return {End, &Read};
+  }
+  return {};
 }
 
-static void gather(const Row &Reads, const TexelRead &First, Value *Y,
+static void gather(const Row &Reads, const GatherPoint &Point, Value *Y,
                    uint64_t Component, RowSampler Sampler) {
-  IRBuilder<> B(First.Call);
+  const TexelRead &First = *Point.From;
+  IRBuilder<> B(Point.At);
   const auto ToFloat = [&](Value *V) {
     return B.CreateSIToFP(B.CreateZExtOrTrunc(V, B.getInt32Ty()),
                           B.getFloatTy());
@@ -183,12 +204,12 @@ bool KGPU::gatherRows(Function &F) {
     if (!findNeighbours(Reads))
       continue;
     Value *Y = std::get<3>(Key);
-    const TexelRead *First = findFirst(Reads, Tree);
-    if (!First ||
-        cast<FixedVectorType>(First->Call->getType())->getNumElements() !=
+    const GatherPoint Point = findPoint(Reads, Y, Tree);
+    if (!Point.At ||
+        cast<FixedVectorType>(Point.From->Call->getType())->getNumElements() !=
             RowSize)
       continue;
-    gather(Reads, *First, Y, std::get<4>(Key), *Sampler);
+    gather(Reads, Point, Y, std::get<4>(Key), *Sampler);
     Changed = true;
   }
   if (Changed)

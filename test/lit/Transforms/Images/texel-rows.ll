@@ -45,6 +45,44 @@ define float @row(i32 %x, i32 %y) {
   ret float %r
 }
 
+; Reads over both ways of a branch come in front of it.
+; CHECK-LABEL: @arms(
+; CHECK:     gather.4x
+; CHECK:     br i1 %c
+; CHECK-NOT: isample
+; CHECK:     ret
+define float @arms(i32 %x, i32 %y, i1 %c) {
+  %c0 = insertelement <2 x i32> undef, i32 %x, i32 0
+  %at0 = insertelement <2 x i32> %c0, i32 %y, i32 1
+  br i1 %c, label %a, label %b
+
+a:
+  %t0 = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> %at0, i32 0, <2 x i32> <i32 6, i32 129>, i32 -1, i32 0)
+  %x1 = add i32 %x, 1
+  %c1 = insertelement <2 x i32> %at0, i32 %x1, i32 0
+  %t1 = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> %c1, i32 0, <2 x i32> <i32 6, i32 129>, i32 -1, i32 0)
+  %b0 = extractelement <4 x float> %t0, i32 2
+  %b1 = extractelement <4 x float> %t1, i32 2
+  %d = fsub float %b0, %b1
+  br label %end
+
+b:
+  %x2 = add i32 %x, 2
+  %c2 = insertelement <2 x i32> %at0, i32 %x2, i32 0
+  %t2 = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> %c2, i32 0, <2 x i32> <i32 6, i32 129>, i32 -1, i32 0)
+  %x3 = add i32 %x, 3
+  %c3 = insertelement <2 x i32> %at0, i32 %x3, i32 0
+  %t3 = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> %c3, i32 0, <2 x i32> <i32 6, i32 129>, i32 -1, i32 0)
+  %b2 = extractelement <4 x float> %t2, i32 2
+  %b3 = extractelement <4 x float> %t3, i32 2
+  %e = fmul float %b2, %b3
+  br label %end
+
+end:
+  %r = phi float [ %d, %a ], [ %e, %b ]
+  ret float %r
+}
+
 ; The last one lies in another row.
 ; CHECK-LABEL: @corner(
 ; CHECK-COUNT-4: isample
