@@ -203,8 +203,12 @@ void KGPUFastISel::setWavesize() {
   // All waves of a group that meets at barriers have to be resident.
   if (HasBarrier && getNumFibersInWave(Wavesize_Single) *
                             getTargetFeatureValue(KV_WAVE_SLOTS) <
-                        WorkGroupSize)
+                        WorkGroupSize) {
+    if (Request)
+      errs() << "[Warning] double wavesize mode is used since HW limitation, "
+                "FE hint is ignored.\n";
     return GpuTM.setWaveSizeMode(Wavesize_Double);
+  }
   if (Request)
     return GpuTM.setWaveSizeMode(WaveSizeMode(Request));
   if (WaveSizeMode Mode =
