@@ -100,10 +100,7 @@ BitVector PlaceAnalysis::atBegin(const MachineBasicBlock &Block) const {
 
 void PlaceAnalysis::step(const MachineInstr &MI, BitVector &Copies) const {
   if (MI.modifiesRegister(Place)) {
-    const bool WasCopy = isMove(MI) && MI.getOperand(1).getReg().isVirtual() &&
-                         Copies.test(index(MI.getOperand(1).getReg()));
-    if (!WasCopy)
-      Copies = Undefined;
+    Copies = Undefined;
     if (isMove(MI) && MI.getOperand(1).getReg().isVirtual())
       Copies.set(index(MI.getOperand(1).getReg()));
     return;

@@ -113,7 +113,6 @@ private:
   }
   bool rejectLoops();
   bool staysTogether(const MachineBasicBlock &Block) const;
-  bool writesElsewhere(const MachineFunction &MF) const;
   bool isCommon(const MachineInstr &MI) const {
     return Common.count(MI.getParent());
   }
@@ -217,20 +216,6 @@ bool KGPUUGPRPromote::rejectLoops() {
         }))
       Rejected.insert(L);
   return Rejected.size() != Before;
-}
-
-/// Whether a side of a branch fills uniform registers already. It could take
-/// one that only the other side seems to need.
-bool KGPUUGPRPromote::writesElsewhere(const MachineFunction &MF) const {
-  return any_of(MF, [&](const MachineBasicBlock &Block) {
-    return !Common.count(&Block) && !TM->Preambles.isInPreamble(Block) &&
-           any_of(Block, [&](const MachineInstr &MI) {
-             return any_of(MI.defs(), [&](const MachineOperand &MO) {
-               return MO.getReg().isVirtual() &&
-                      KGPUInstrInfo::isUniformReg(*MRI, MO.getReg());
-             });
-           });
-  });
 }
 
 //===----------------------------------------------------------------------===//
@@ -573,8 +558,6 @@ bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
   Rejected.clear();
   do {
     findCommonBlocks(MF);
-    if (writesElsewhere(MF))
-      return false;
     choose(MF, /*InSides=*/true);
   } while (rejectLoops());
   // Never so many that the allocator would have to split or spill some: it

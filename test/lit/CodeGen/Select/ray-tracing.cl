@@ -45,3 +45,19 @@ kernel void walk(global uint *out, global void *stack, global uint4 *v,
   kgpu_straystk(stack, s.s012, s.s3456, s.s789a, s.sb);
   *out = hits;
 }
+
+// Two traversals in turn share the registers: the first one's stack comes back.
+// CHECK: tree_traversal r20.x
+// CHECK: mov{{.*}} r20.x, {{(.r.)?}}r
+// CHECK: tree_traversal r20.x
+// CHECK: mov{{.*}} r20.x, {{(.r.)?}}r
+// CHECK: tree_traversal r20.x
+// CHECK: end;
+kernel void take_turns(global uint16 *stacks, global uint4 *v) {
+  uint16 a = stacks[0], b = stacks[1];
+  a = kgpu_ttu(a.s012, a.s3456, a.s789a, a.sb, v[0].x, v[0].y, 0x8000);
+  b = kgpu_ttu(b.s012, b.s3456, b.s789a, b.sb, v[1].x, v[1].y, 0x8000);
+  a = kgpu_ttu(a.s012, a.s3456, a.s789a, a.sb, v[2].x, v[2].y, 0x8000);
+  stacks[0] = a;
+  stacks[1] = b;
+}
