@@ -1,8 +1,6 @@
-//===- Aggregates.h - Structures and arrays as their members ----*- C++ -*-===//
+//===- Aggregates.h - Instructions on each member by itself -----*- C++ -*-===//
 //
-// Selection has registers for numbers, pointers and vectors of them, and takes
-// structures only as what one instruction gives. A member here is what is left
-// when all structures and arrays within each other have been opened.
+// Selection takes structures only as what one instruction gives.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,15 +9,11 @@
 
 namespace llvm {
 class Function;
-class Module;
 
 namespace KGPU {
 
-/// Lets functions take an argument for each member of a structure or an array,
-/// and return all members as one vector of words.
-bool passMembers(Module &M);
-
-/// Loads, stores, chooses and joins each member by itself.
+/// Loads, stores, chooses, freezes and joins each member of structures and
+/// arrays by itself.
 void splitAggregates(Function &F);
 
 } // namespace KGPU
