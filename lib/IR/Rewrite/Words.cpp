@@ -16,10 +16,11 @@ SmallVector<Value *, 2> KGPU::splitIntoWords(IRBuilder<> &B, Value *V,
   V = B.CreateBitCast(V, B.getIntNTy(Bits));
   if (Bits == 16 && KeepHalves)
     return {V};
-  Type *Word = B.getInt32Ty();
-  if (Bits <= 32)
-    return {B.CreateZExt(V, Word)};
-  return {B.CreateTrunc(V, Word), B.CreateTrunc(B.CreateLShr(V, 32), Word)};
+  SmallVector<Value *, 2> Words;
+  for (unsigned First = 0; First < Bits; First += 32)
+    Words.push_back(B.CreateZExtOrTrunc(First ? B.CreateLShr(V, First) : V,
+                                        B.getInt32Ty()));
+  return Words;
 }
 
 Value *KGPU::joinWords(IRBuilder<> &B, ArrayRef<Value *> Words, Type *T) {
@@ -35,7 +36,7 @@ Value *KGPU::joinWords(IRBuilder<> &B, ArrayRef<Value *> Words, Type *T) {
   }
   Type *Integer = B.getIntNTy(T->getPrimitiveSizeInBits());
   Value *V = B.CreateZExtOrTrunc(Words[0], Integer);
-  if (Words.size() == 2)
-    V = B.CreateOr(V, B.CreateShl(B.CreateZExt(Words[1], Integer), 32));
+  for (unsigned N = 1; N != Words.size(); ++N)
+    V = B.CreateOr(V, B.CreateShl(B.CreateZExt(Words[N], Integer), 32 * N));
   return B.CreateBitCast(V, T);
 }

@@ -13,8 +13,8 @@
 namespace llvm {
 namespace KGPU {
 
-/// Each element of \p V takes one word or two; those of 16 bits may stay as
-/// they are.
+/// Each element of \p V takes as many words as it needs; those of 16 bits
+/// may stay as they are.
 SmallVector<Value *, 2> splitIntoWords(IRBuilder<> &B, Value *V,
                                        bool KeepHalves = false);
 /// The value of type \p T that has been split into \p Words.
