@@ -7,7 +7,6 @@
 #include "Interface/BasicCompilation.h"
 #include "Interface/StoredLayout.h"
 #include "Program/ProgramBuilder.h"
-#include "Support/Recovery.h"
 #include "Support/WriteFile.h"
 #include "llvm/IR/Module.h"
 
@@ -127,7 +126,8 @@ std::unique_ptr<Module> BasicCompilation::takeKeptInput() {
 }
 
 HandlePtr BasicCompilation::link() {
-  KCLC_ASSERT(!Data.NumInputs || Data.Inputs);
+  if (Data.NumInputs && !Data.Inputs)
+    return makeRefusal("A link request has a number of inputs, but no array\n");
   std::unique_ptr<Module> First = takeKeptInput();
   auto [UserOptions, NamedOptionsText] =
       StringRef(Data.Options).split(" -llvm ");

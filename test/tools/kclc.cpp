@@ -95,6 +95,8 @@ void Tool::parseOption(StringRef Name, StringRef Value) {
   } else if (Name == "--output") {
     Output = Value.str();
   } else if (Name == "--header") {
+    if (!Value.contains('='))
+      fail("--header needs NAME=FILE, not '" + Value + "'");
     HeaderNames.push_back(Value.split('=').first.str());
     Headers.push_back(readFile(Value.split('=').second));
   } else {

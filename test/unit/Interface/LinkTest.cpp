@@ -114,6 +114,11 @@ TEST(Link, UnusableInputsAreRefused) {
     EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
     EXPECT_EQ(logOf(H), Case.Log);
   }
+
+  const Handle NoArray(cl_compiler_link_program(C.Instance, Chip, 0, "", 2,
+                                                /*Inputs=*/nullptr));
+  EXPECT_EQ(logOf(NoArray),
+            "A link request has a number of inputs, but no array\n");
 }
 
 TEST(Link, ExplainsMistakesInAssembly) {
