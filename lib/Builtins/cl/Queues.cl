@@ -117,15 +117,11 @@ int __enqueue_kernel(uint queue, uint flags, const void *range, uint numWaits,
                      uint numArguments, uint size, const void *arguments) {
   const uint *rangeWords = range;
   const clk_event_t *events = waits;
-  if (range && !rangeWords[0]) {
-    // Nothing runs in an empty range, but other commands may wait for its end.
-    kernelNumber = -1;
-    numArguments = size = 0;
-    range = 0;
-  }
+  // Nothing runs in an empty range, but other commands may wait for its end.
+  const bool isEmpty = range && !rangeWords[0];
   if (queue == NoObject)
     return CLK_INVALID_QUEUE;
-  if (range && !isValidRange(rangeWords))
+  if (range && !isEmpty && !isValidRange(rangeWords))
     return CLK_INVALID_NDRANGE;
   if (!areValid(numWaits, events))
     return CLK_INVALID_EVENT_WAIT_LIST;
@@ -144,7 +140,7 @@ int __enqueue_kernel(uint queue, uint flags, const void *range, uint numWaits,
     *(clk_event_t *)event = getEvent(done);
 
   volatile global uint *command = COMMANDS + Header + place;
-  command[1] = kernelNumber;
+  command[1] = isEmpty ? -1 : kernelNumber;
   command[2] = queue | flags << 16;
   command[3] = done | numWaits << 16;
   for (uint i = 0; i < RangeWords; ++i)
