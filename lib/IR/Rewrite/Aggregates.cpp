@@ -106,22 +106,26 @@ static Value *splitInstruction(Instruction &I, const DataLayout &Layout) {
   return nullptr;
 }
 
-/// Takes members from where they were inserted.
-static void removeInsertions(Function &F) {
+bool KGPU::removeInsertions(Function &F) {
+  bool Changed = false;
   for (Instruction &I : make_early_inc_range(instructions(F)))
     if (auto *Taken = dyn_cast<ExtractValueInst>(&I))
       if (Value *V = FindInsertedValue(Taken->getAggregateOperand(),
                                        Taken->getIndices(), Taken)) {
         Taken->replaceAllUsesWith(V);
         Taken->eraseFromParent();
+        Changed = true;
       }
   SmallVector<Instruction *, 16> All;
   for (Instruction &I : instructions(F))
     if (isa<InsertValueInst>(I))
       All.push_back(&I);
   for (Instruction *I : reverse(All))
-    if (I->use_empty())
+    if (I->use_empty()) {
       I->eraseFromParent();
+      Changed = true;
+    }
+  return Changed;
 }
 
 void KGPU::splitAggregates(Function &F) {

@@ -16,6 +16,9 @@ namespace KGPU {
 /// arrays by itself.
 void splitAggregates(Function &F);
 
+/// Takes members from where they were inserted.
+bool removeInsertions(Function &F);
+
 } // namespace KGPU
 } // namespace llvm
 
