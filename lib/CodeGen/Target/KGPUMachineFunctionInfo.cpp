@@ -1,62 +1,11 @@
 //===- KGPUMachineFunctionInfo.cpp - Facts about one function -------------===//
 
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
-#include "Chip/TargetFeatures.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/MIRParser/MIParser.h"
 
 using namespace llvm;
-
-/// The number in the first operand of a list; 1 if there is none.
-static unsigned getFirstNumber(const Module &M, StringRef List) {
-  const NamedMDNode *Nodes = M.getNamedMetadata(List);
-  if (!Nodes || !Nodes->getNumOperands() ||
-      !Nodes->getOperand(0)->getNumOperands())
-    return 1;
-  const auto *Number = mdconst::dyn_extract_or_null<ConstantInt>(
-      Nodes->getOperand(0)->getOperand(0));
-  return Number ? Number->getZExtValue() : 1;
-}
-
-/// What the driver writes about a shader that its own code surrounds; 0 if it
-/// doesn't say.
-static unsigned getNumJoined(const Module &M) {
-  const GlobalVariable *Info =
-      M.getNamedMetadata("kgpu_gluecode")
-          ? M.getGlobalVariable("__kstr_DXMetaInfo", /*AllowInternal=*/true)
-          : nullptr;
-  constexpr unsigned Word = 1;
-  const auto *Number =
-      Info && Info->hasInitializer()
-          ? dyn_cast_or_null<ConstantInt>(
-                Info->getInitializer()->getAggregateElement(Word))
-          : nullptr;
-  return Number ? Number->getZExtValue() : 0;
-}
-
-/// Some shaders share the registers with copies of themselves; 0 for others.
-static unsigned getNumCopies(const llvm::MachineFunction &MF) {
-  const Module &M = *MF.getFunction().getParent();
-  switch (KGPUTargetMachine::get(MF).CompileOpts.Program.Shader) {
-  case Shader_Geometry:
-  case Shader_Hull:
-    return getFirstNumber(M, "kgpu.previous.vertex.size");
-  case Shader_Vertex:
-  case Shader_Domain:
-    return getNumJoined(M);
-  default:
-    return 0;
-  }
-}
-
-KGPUMachineFunctionInfo::KGPUMachineFunctionInfo(MachineFunction &MF)
-    : RegisterLimit(getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT)) {
-  // No shader does with fewer.
-  constexpr unsigned ForAll = 256, Least = 8;
-  if (const unsigned Copies = getNumCopies(MF))
-    RegisterLimit = std::min(RegisterLimit, std::max(ForAll / Copies, Least));
-}
 
 //===----------------------------------------------------------------------===//
 // MIR files

@@ -16,12 +16,10 @@ struct PerFunctionMIParsingState;
 class SMDiagnostic;
 
 struct KGPUMachineFunctionInfo : MachineFunctionInfo {
-  explicit KGPUMachineFunctionInfo(MachineFunction &MF);
+  explicit KGPUMachineFunctionInfo(MachineFunction &) {}
 
   /// Bytes of the fixed stack objects for incoming arguments.
   unsigned FixedArgumentAreaSize = 0;
-  /// Vec4 registers that the function may use.
-  unsigned RegisterLimit;
   /// Full and half registers that the schedulers may fill; 0: all.
   unsigned FullAllowance = 0, HalfAllowance = 0;
   /// Values have moved to where they need few registers: schedulers would undo

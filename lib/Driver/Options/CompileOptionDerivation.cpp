@@ -3,6 +3,7 @@
 #include "Driver/Options/CompileOptionDerivation.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/CompileOptions.h"
+#include "CodeGen/State/GroupLimits.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
 #include "Pipeline/SimpleCode.h"
@@ -108,7 +109,7 @@ static unsigned countFunctions(const Module &M) {
   return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
 }
 
-static void setRegisterFootprint(BackEndOptions &Options,
+static void setRegisterFootprint(const Module &M, BackEndOptions &Options,
                                  CompileOptions &Opts) {
   int32_t &Footprint = Options[OPT_REGISTER_FOOTPRINT];
   constexpr int Minimum = 8;
@@ -119,6 +120,10 @@ static void setRegisterFootprint(BackEndOptions &Options,
     Footprint = 0;
   }
   Opts.RegisterFootprint = std::max(Footprint, 0);
+  if (const unsigned Limit = KGPU::getRegistersOfCopies(M))
+    Opts.RegisterFootprint = Opts.RegisterFootprint
+                                 ? std::min(Opts.RegisterFootprint, Limit)
+                                 : Limit;
   Opts.RegisterFootprintHint =
       std::max(Options[OPT_REGISTER_FOOTPRINT_HINT], 0);
 }
@@ -154,7 +159,7 @@ static void setTrueCommonCompileOptions(const Module &M,
   Opts.EnableWavesizeSelection =
       Opts.Program.isNewGraphics() &&
       (Opts.Program.isPixel() || Opts.Program.Shader == Shader_Kernel);
-  setRegisterFootprint(Options, Opts);
+  setRegisterFootprint(M, Options, Opts);
 
   const bool Optimize = Options[OPT_OPT_LEVEL] != 0;
   Opts.DisableGlobalTexHoist = Opts.DisableCrossCFGHoist = !Optimize;

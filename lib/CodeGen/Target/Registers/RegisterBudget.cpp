@@ -2,7 +2,6 @@
 
 #include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "IR/KernelQueries.h"
 #include "Support/Recovery.h"
 
@@ -85,9 +84,12 @@ unsigned KGPU::getOwnRegisters(const MachineFunction &MF) {
              : 0;
 }
 
-static void setRegBudgetOther(const KGPUTargetMachine &TM, const Function &F,
-                              unsigned &Budget) {
+void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  const Function &F = MF.getFunction();
   const ProgramKind &Program = TM.CompileOpts.Program;
+  if (Program.isDX11())
+    return setRegBudgetDX(TM, F, Budget);
   const bool IsCL = Program.isKernel();
   KernelLimits Limits = getLimits(TM, F);
   const bool HasBarrier = Limits.HasBarrier;
@@ -122,18 +124,6 @@ static void setRegBudgetOther(const KGPUTargetMachine &TM, const Function &F,
     else if (LimitCounts || !HasBarrier)
       Budget = Limits.RegPerItem;
   }
-}
-
-void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
-  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  const Function &F = MF.getFunction();
-  if (TM.CompileOpts.Program.isDX11())
-    setRegBudgetDX(TM, F, Budget);
-  else
-    setRegBudgetOther(TM, F, Budget);
-  const unsigned Limit = MF.getInfo<KGPUMachineFunctionInfo>()->RegisterLimit;
-  if (Limit < MaxQuads)
-    Budget = Budget ? std::min(Budget, Limit) : Limit;
 }
 
 //===----------------------------------------------------------------------===//
