@@ -24,11 +24,11 @@ static constexpr unsigned RowSize = 4;
 namespace {
 struct TexelRead {
   CallInst *Call;
-  Value *X;
-  int64_t Place; ///< compared with those of reads with the same key
+  int64_t Place; ///< behind the column that the key has
 };
 
-/// Reads with the same key may become one gather.
+/// Reads with the same key may become one gather: the image, its base, a column
+/// or null for the first one, the line and the component.
 using RowKey = std::tuple<Value *, Value *, Value *, Value *, uint64_t>;
 using Row = SmallVector<TexelRead, RowSize>;
 
@@ -104,7 +104,7 @@ static MapVector<RowKey, Row> collectRows(Function &F) {
     const auto [Variable, Place] = splitSum(X, F.getParent()->getDataLayout());
     Rows[{Call.getArgOperand(isample::IDs),
           Call.getArgOperand(isample::TextureBase), Variable, Y, *Component}]
-        .push_back({&Call, X, Place});
+        .push_back({&Call, Place});
   }
   return Rows;
 }
@@ -126,62 +126,51 @@ static bool findNeighbours(Row &Reads) {
   return false;
 }
 
-namespace {
-/// Where a gather can stand, and the read from which it takes its place.
-struct GatherPoint {
-  Instruction *At = nullptr;
-  const TexelRead *From = nullptr;
-};
-} // namespace
-
-/// At the read that comes before the others wherever they happen, or else at
-/// the branch in front of the first one that leads to all of them.
-static GatherPoint findPoint(const Row &Reads, const Value *Y,
-                             const DominatorTree &Tree) {
+/// Where all texels can be read at once: at the read that comes before the
+/// others wherever they happen, or else at the branch in front of the first one
+/// that leads to all of them. Null if there is no such place.
+static Instruction *findPoint(const Row &Reads, const Value *Column,
+                              const Value *Line, const DominatorTree &Tree) {
   for (const TexelRead &Read : Reads)
     if (all_of(Reads, [&](const TexelRead &Other) {
           return &Other == &Read || Tree.dominates(Read.Call, Other.Call);
         }))
-      return {Read.Call, &Read};
+      return Read.Call;
   for (BasicBlock *Before : predecessors(Reads[0].Call->getParent())) {
     Instruction *End = Before->getTerminator();
-    if (!Tree.dominates(Y, End) || !all_of(Reads, [&](const TexelRead &Read) {
+    if ((!Column || Tree.dominates(Column, End)) && Tree.dominates(Line, End) &&
+        all_of(Reads, [&](const TexelRead &Read) {
           return Tree.dominates(End, Read.Call);
         }))
-      continue;
-    for (const TexelRead &Read : Reads)
-      if (Tree.dominates(Read.X, End))
-        return {End, &Read};
+      return End;
   }
-  return {};
+  return nullptr;
 }
 
-static void gather(const Row &Reads, const GatherPoint &Point, Value *Y,
-                   uint64_t Component, RowSampler Sampler) {
-  const TexelRead &First = *Point.From;
-  IRBuilder<> B(Point.At);
+static void gather(const Row &Reads, Instruction &Point, const RowKey &Key,
+                   RowSampler Sampler) {
+  const auto &[IDs, Base, Column, Y, Component] = Key;
+  const CallInst &First = *Reads[0].Call;
+  IRBuilder<> B(&Point);
   const auto ToFloat = [&](Value *V) {
     return B.CreateSIToFP(B.CreateZExtOrTrunc(V, B.getInt32Ty()),
                           B.getFloatTy());
   };
-  Value *X = B.CreateAdd(
-      First.X,
-      ConstantInt::getSigned(First.X->getType(), Reads[0].Place - First.Place));
+  Value *X = ConstantInt::getSigned(Y->getType(), Reads[0].Place);
+  if (Column)
+    X = B.CreateAdd(Column, X);
   Value *At = UndefValue::get(FixedVectorType::get(B.getFloatTy(), 2));
   At = B.CreateInsertElement(At, ToFloat(X), uint64_t(0));
   At = B.CreateInsertElement(At, ToFloat(Y), 1);
-  uint64_t Word = getResourceAttributes(*First.Call);
+  uint64_t Word = getResourceAttributes(First);
   TextureAttributes::IsLinear.set(Word, 1);
-  const auto *IDs = cast<Constant>(First.Call->getArgOperand(isample::IDs));
   Constant *Slots = ConstantVector::get(
-      {IDs->getAggregateElement(0u), B.getInt32(Sampler.Slot)});
+      {cast<Constant>(IDs)->getAggregateElement(0u), B.getInt32(Sampler.Slot)});
   Value *Texels = B.CreateCall(
-      KGPU::getDeclaration(
-          First.Call->getModule(), Intrinsic::kgpu_gather_4x,
-          {First.Call->getType(), At->getType(), B.getInt32Ty()}),
-      {B.getInt32(Word), First.Call->getArgOperand(isample::TextureBase),
-       B.getInt32(Sampler.Base), Slots, B.getInt32(Component), At,
-       B.getInt32(0)});
+      KGPU::getDeclaration(Point.getModule(), Intrinsic::kgpu_gather_4x,
+                           {First.getType(), At->getType(), B.getInt32Ty()}),
+      {B.getInt32(Word), Base, B.getInt32(Sampler.Base), Slots,
+       B.getInt32(Component), At, B.getInt32(0)});
   for (unsigned N = 0; N != RowSize; ++N) {
     Value *Texel = B.CreateExtractElement(Texels, N);
     while (!Reads[N].Call->use_empty()) {
@@ -203,13 +192,13 @@ bool KGPU::gatherRows(Function &F) {
   for (auto &[Key, Reads] : collectRows(F)) {
     if (!findNeighbours(Reads))
       continue;
-    Value *Y = std::get<3>(Key);
-    const GatherPoint Point = findPoint(Reads, Y, Tree);
-    if (!Point.At ||
-        cast<FixedVectorType>(Point.From->Call->getType())->getNumElements() !=
+    Instruction *Point =
+        findPoint(Reads, std::get<2>(Key), std::get<3>(Key), Tree);
+    if (!Point ||
+        cast<FixedVectorType>(Reads[0].Call->getType())->getNumElements() !=
             RowSize)
       continue;
-    gather(Reads, Point, Y, std::get<4>(Key), *Sampler);
+    gather(Reads, *Point, Key, *Sampler);
     Changed = true;
   }
   if (Changed)
