@@ -351,11 +351,14 @@ bool UnrollPlan::runOnFunction(Function &F) {
       return AllRounds;
     if (const unsigned Rounds = KGPU::countRoundsOfRing(L, SE))
       return Rounds;
-    if (!L.isInnermost())
-      return KGPU::countRoundsThatReadOn(L, Loops, SE, Threshold);
-    return CallersKnow && !SE.getSmallConstantTripCount(&L)
-               ? unsigned(NoPlan)
-               : KGPU::countRoundsTogether(L, SE, Threshold, MostCopies);
+    if (CallersKnow && !SE.getSmallConstantTripCount(&L))
+      return NoPlan;
+    const unsigned Copies =
+        KGPU::countRoundsTogether(L, SE, Threshold, MostCopies);
+    return Copies
+               ? Copies
+               : std::min(KGPU::countRoundsThatReadOn(L, Loops, SE, Threshold),
+                          MostCopies);
   };
   bool Changed = false;
   for (Loop *L : Loops.getLoopsInPreorder()) {

@@ -48,6 +48,21 @@ kernel void rows(global float *out, global const float *in, int n) {
   *out = sums[0][0] + sums[0][1] + sums[1][0] * sums[1][1];
 }
 
+// CHECK-LABEL: @vectors(
+// CHECK-COUNT-20: @llvm.kgpu.rsq
+// CHECK-NOT: @llvm.kgpu.rsq
+kernel void vectors(global float4 *out, global const float *in, global const float4 *to, int n) {
+  float4 a = 0, b = 0, c = 0, d = 0;
+  for (int k = 0; k < n; ++k) {
+    const float4 x = to[k * n] * native_rsqrt(in[k]);
+    a = a * x + in[k];
+    b = b * x + native_rsqrt(in[k + n]) * a;
+    c = c * x + native_rsqrt(in[k + 2 * n]) * b;
+    d = d * x + native_rsqrt(in[k + 3 * n]) * c;
+  }
+  *out = a + b + c + d;
+}
+
 // Where it reads elsewhere, copies would share nothing.
 // CHECK-LABEL: @columns(
 // CHECK-COUNT-4: @llvm.kgpu.rsq
