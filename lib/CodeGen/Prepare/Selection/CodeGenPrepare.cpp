@@ -1,6 +1,7 @@
 //===- CodeGenPrepare.cpp - Cheap values next to their users --------------===//
 
 #include "CodeGen/Prepare/Selection/CodeGenPrepare.h"
+#include "CodeGen/Prepare/Selection/BalancedChains.h"
 #include "CodeGen/Prepare/Selection/EarlyConditions.h"
 #include "CodeGen/Prepare/Selection/SharedCounters.h"
 #include "CodeGen/Prepare/Selection/SumOrder.h"
@@ -92,6 +93,7 @@ public:
       Changed |= KGPU::compareBeforeStep(Block, Loops);
       Changed |= KGPU::shareCounters(Block);
       Changed |= KGPU::orderSums(Block);
+      Changed |= KGPU::balanceChains(Block);
     }
     return Changed;
   }

@@ -23,7 +23,7 @@ using namespace llvm;
 using namespace llvm::PatternMatch;
 
 /// Longer sums are nobody's critical chain.
-static constexpr unsigned MostTerms = 8;
+static constexpr unsigned MostTerms = 32;
 
 namespace {
 
@@ -129,16 +129,27 @@ bool SumOrder::collect(Instruction &Sum, TermList &Terms) const {
   return Terms.size() <= MostTerms;
 }
 
-/// Orders \p Terms, and returns the step in which their sum is known.
-static unsigned sort(TermList &Terms) {
-  llvm::stable_sort(
-      Terms, [](const Term &A, const Term &B) { return A.Known < B.Known; });
-  // Each instruction adds two of them to the sum, but for the first one.
-  size_t N = Terms.size() % 2 ? 1 : 2;
-  unsigned End = Terms[N - 1].Known + (N == 2);
-  for (; N < Terms.size(); N += 2)
-    End = std::max(End, Terms[N + 1].Known) + 1;
-  return End;
+static bool isEarlier(const Term &A, const Term &B) {
+  return A.Known < B.Known;
+}
+
+/// Adds up those of \p Terms that are known first, again and again: three in
+/// each instruction, but for the first one.
+static Term add(TermList Terms, function_ref<Value *(ArrayRef<Term>)> MakeSum) {
+  llvm::stable_sort(Terms, isEarlier);
+  while (Terms.size() > 1) {
+    const size_t Count = Terms.size() % 2 ? 3 : 2;
+    const Term Sum = {MakeSum(makeArrayRef(Terms).take_front(Count)),
+                      Terms[Count - 1].Known + 1};
+    Terms.erase(Terms.begin(), Terms.begin() + Count);
+    Terms.insert(llvm::lower_bound(Terms, Sum, isEarlier), Sum);
+  }
+  return Terms[0];
+}
+
+/// The step in which the sum of \p Terms is known.
+static unsigned getEnd(const TermList &Terms) {
+  return add(Terms, [](ArrayRef<Term>) { return nullptr; }).Known;
 }
 
 /// Replaces term \p N by two that have no bits in common, if that takes no more
@@ -173,15 +184,17 @@ bool SumOrder::split(TermList &Terms, size_t N) const {
 
 /// Splits terms while the sum is known earlier without them.
 void SumOrder::splitLate(TermList &Terms) const {
-  unsigned End = sort(Terms);
+  llvm::stable_sort(Terms, isEarlier);
+  unsigned End = getEnd(Terms);
   for (size_t N = Terms.size(); N-- && Terms.size() <= MostTerms;) {
     TermList Parts = Terms;
     if (!split(Parts, N))
       continue;
-    const unsigned NewEnd = sort(Parts);
+    const unsigned NewEnd = getEnd(Parts);
     if (NewEnd >= End)
       continue;
     Terms = std::move(Parts);
+    llvm::stable_sort(Terms, isEarlier);
     End = NewEnd;
     N = Terms.size();
   }
@@ -195,8 +208,7 @@ bool SumOrder::order(Instruction &Sum) {
   if (IsAddress || !collect(Sum, Terms))
     return false;
   splitLate(Terms);
-  const unsigned End = sort(Terms);
-  if (End >= Known[&Sum])
+  if (getEnd(Terms) >= Known[&Sum])
     return false;
   IRBuilder<> B(&Sum);
   const auto GetValue = [&](const Term &T) {
@@ -204,17 +216,17 @@ bool SumOrder::order(Instruction &Sum) {
                ? B.CreateAnd(T.V, T.IsInverted ? B.CreateNot(T.Mask) : T.Mask)
                : T.V;
   };
-  Value *New = GetValue(Terms[0]);
-  size_t N = 1;
-  if (Terms.size() % 2 == 0)
-    New = B.CreateAdd(New, GetValue(Terms[N++]));
   Function *AddThree =
       KGPU::getDeclaration(Sum.getModule(), Intrinsic::kgpu_sad, Sum.getType());
-  for (; N < Terms.size(); N += 2)
-    New = B.CreateCall(AddThree, {New, GetValue(Terms[N]),
-                                  GetValue(Terms[N + 1]), B.getInt32(0)});
-  Known[New] = End;
-  Sum.replaceAllUsesWith(New);
+  const Term New = add(Terms, [&](ArrayRef<Term> Some) -> Value * {
+    Value *First = GetValue(Some[0]), *Second = GetValue(Some[1]);
+    if (Some.size() == 2)
+      return B.CreateAdd(First, Second);
+    return B.CreateCall(AddThree,
+                        {First, Second, GetValue(Some[2]), B.getInt32(0)});
+  });
+  Known[New.V] = New.Known;
+  Sum.replaceAllUsesWith(New.V);
   RecursivelyDeleteTriviallyDeadInstructions(&Sum);
   return true;
 }

@@ -1,0 +1,60 @@
+; RUN: kclc-opt -run=kgpu-codegen-prepare %s | FileCheck %s
+
+; Two pairs at once, then both together; the round before comes first, as it is known first.
+define float @sum(float %s, float %a, float %b, float %c, float %d) {
+; CHECK-LABEL: @sum(
+; CHECK-NEXT: [[A:%.*]] = fadd reassoc float %s, %a
+; CHECK-NEXT: [[B:%.*]] = fadd reassoc float %b, %c
+; CHECK-NEXT: [[C:%.*]] = fadd reassoc float %d, [[A]]
+; CHECK-NEXT: [[D:%.*]] = fadd reassoc float [[B]], [[C]]
+; CHECK-NEXT: ret float [[D]]
+  %1 = fadd reassoc float %s, %a
+  %2 = fadd reassoc float %1, %b
+  %3 = fadd reassoc float %2, %c
+  %4 = fadd reassoc float %3, %d
+  ret float %4
+}
+
+; Another order would round otherwise.
+define float @exact(float %s, float %a, float %b, float %c, float %d) {
+; CHECK-LABEL: @exact(
+; CHECK: fadd float %1, %b
+; CHECK: fadd float %2, %c
+; CHECK: fadd float %3, %d
+  %1 = fadd float %s, %a
+  %2 = fadd float %1, %b
+  %3 = fadd float %2, %c
+  %4 = fadd float %3, %d
+  ret float %4
+}
+
+; An addition takes a product along, and then waits for half as long.
+define float @products(float %s, float %a, float %b, float %c, float %d) {
+; CHECK-LABEL: @products(
+; CHECK: fadd reassoc float %3, %d
+  %p = fmul reassoc contract float %a, %a
+  %1 = fadd reassoc float %s, %p
+  %2 = fadd reassoc float %1, %b
+  %3 = fadd reassoc float %2, %c
+  %4 = fadd reassoc float %3, %d
+  ret float %4
+}
+
+; Integers add up three at a time.
+define i32 @integers(i32* %p, i32 %a, i32 %b, i32 %c, i32 %d, i32 %e, i32 %f, i32 %g, i32 %h, i32 %i) {
+; CHECK-LABEL: @integers(
+; CHECK-NEXT: [[A:%.*]] = call i32 @llvm.kgpu.sad.i32(i32 %a, i32 %b, i32 %c, i32 0)
+; CHECK-NEXT: [[B:%.*]] = call i32 @llvm.kgpu.sad.i32(i32 %d, i32 %e, i32 %f, i32 0)
+; CHECK-NEXT: [[C:%.*]] = call i32 @llvm.kgpu.sad.i32(i32 %g, i32 %h, i32 %i, i32 0)
+; CHECK-NEXT: [[D:%.*]] = call i32 @llvm.kgpu.sad.i32(i32 [[C]], i32 [[B]], i32 [[A]], i32 0)
+; CHECK-NEXT: ret i32 [[D]]
+  %1 = add i32 %a, %b
+  %2 = add i32 %1, %c
+  %3 = add i32 %2, %d
+  %4 = add i32 %3, %e
+  %5 = add i32 %4, %f
+  %6 = add i32 %5, %g
+  %7 = add i32 %6, %h
+  %8 = add i32 %7, %i
+  ret i32 %8
+}
