@@ -25,6 +25,8 @@ const PassGate::Rule PassGate::Rules[] = {
     {"kgpu-exit-values", Unless, hasManyLoops},
     {"kgpu-neighbour-accesses", Unless, isLong},
     {"kgpu-unroll-plan", Unless, isLarge},
+    {"kgpu-wide-counters", Unless, isLarge},
+    {"kgpu-wide-counters", Unless, hasManyLoops},
     {"licm", Unless, isLarge},
     {"licm", Unless, hasManyLoops},
     {"loop-deletion", Unless, isLarge},

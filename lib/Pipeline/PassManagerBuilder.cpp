@@ -29,6 +29,7 @@
 #include "Transforms/Unroll/PrecomputeLoopExpressions.h"
 #include "Transforms/Unroll/UnrollPlan.h"
 #include "Transforms/Unroll/VectorCounters.h"
+#include "Transforms/Unroll/WideCounters.h"
 #include "Transforms/Vectorize/PackedElements.h"
 #include "Transforms/Vectorize/Vectorizers.h"
 #include "llvm/Analysis/CFG.h"
@@ -243,6 +244,8 @@ void ModulePipeline::simplifyLoops() {
   // that count rounds: the unroller can ask what they have found out.
   if (GVNBeforeLoop)
     Passes.addForLoops(createGVNPass(/*NoMemDepAnalysis=*/true));
+  // What counts words tells more about a loop.
+  Passes << createWideCountersPass();
   // The counters of shaders become simple enough to be uniform.
   Passes << (B.OptLevel >= 3 || B.KeepGlobals ? createIndVarSimplifyPass()
                                               : createExitValuesPass())

@@ -46,6 +46,33 @@ define i32 @products(i32 %x, i32 %y) {
   ret i32 %b
 }
 
+; Accesses in a row differ by what is added, those of a loop by a product.
+; CHECK-LABEL: @addresses(
+; CHECK:         %[[ROW:.*]] = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %y)
+; CHECK-NEXT:    %[[PLACE:.*]] = add i32 %[[ROW]], 5
+; CHECK-NEXT:    getelementptr i32, i32* %p, i32 %[[PLACE]]
+; CHECK:         %[[ROW:.*]] = mul i32 %k, %y
+; CHECK-NEXT:    getelementptr i32, i32* %p, i32 %[[ROW]]
+; CHECK:         call i32 @llvm.kgpu.smad24.i32(i32 %k, i32 %y, i32 5)
+define i32 @addresses(i32* %p, i32 %x, i32 %y) {
+start:
+  %a = call i32 @llvm.kgpu.umad24.i32(i32 %x, i32 %y, i32 5)
+  %q = getelementptr i32, i32* %p, i32 %a
+  store i32 0, i32* %q
+  br label %loop
+loop:
+  %k = phi i32 [ 0, %start ], [ %next, %loop ]
+  %b = call i32 @llvm.kgpu.smul24.i32(i32 %k, i32 %y)
+  %r = getelementptr i32, i32* %p, i32 %b
+  store i32 1, i32* %r
+  %next = add i32 %k, 1
+  %more = icmp ult i32 %next, %x
+  br i1 %more, label %loop, label %end
+end:
+  %c = call i32 @llvm.kgpu.smad24.i32(i32 %k, i32 %y, i32 5)
+  ret i32 %c
+}
+
 ; CHECK-LABEL: @multiply_add(
 define float @multiply_add(float %x, float %y) {
 ; CHECK-NEXT: %a = call float @llvm.kgpu.mad.f32(float %x, float 0.000000e+00, float %y)
@@ -139,6 +166,7 @@ define i64 @other_outside(i32 %x, i64 %y, i32 %lane) {
 declare i32 @llvm.kgpu.umin.i32(i32, i32)
 declare i64 @llvm.kgpu.add64(i64, i64)
 declare i8 addrspace(1)* @llvm.kgpu.calc.addr.p1i8.p1i8.p1i8(i8 addrspace(1)*, i8 addrspace(1)*)
+declare i32 @llvm.kgpu.smul24.i32(i32, i32)
 declare i32 @llvm.kgpu.imax.i32(i32, i32)
 declare i32 @llvm.kgpu.umul24.i32(i32, i32)
 declare i32 @llvm.kgpu.uadd.shr.i32(i32, i32)

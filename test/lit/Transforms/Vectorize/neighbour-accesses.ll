@@ -53,15 +53,16 @@ define i32 @store_between(i32 addrspace(1)* %p, i32 addrspace(1)* %q) {
   ret i32 %sum
 }
 
-; An index may overflow before it is extended, but not one as wide as pointers.
+; An index that overflows before it is extended leads out of any buffer, but for a
+; short one.
 ; CHECK-LABEL: @narrow_index(
 ; CHECK-COUNT-2: load i32,
 ; CHECK-LABEL: @wide_index(
 ; CHECK: load <2 x i32>
-define i32 @narrow_index(i32 addrspace(1)* %p, i32 %i) {
-  %next = add i32 %i, 1
-  %wide = sext i32 %i to i64
-  %wide.next = sext i32 %next to i64
+define i32 @narrow_index(i32 addrspace(1)* %p, i16 %i) {
+  %next = add i16 %i, 1
+  %wide = sext i16 %i to i64
+  %wide.next = sext i16 %next to i64
   %pa = getelementptr i32, i32 addrspace(1)* %p, i64 %wide
   %pb = getelementptr i32, i32 addrspace(1)* %p, i64 %wide.next
   %a = load i32, i32 addrspace(1)* %pa, align 4
@@ -69,8 +70,10 @@ define i32 @narrow_index(i32 addrspace(1)* %p, i32 %i) {
   %sum = add i32 %a, %b
   ret i32 %sum
 }
-define i32 @wide_index(i32 addrspace(1)* %p, i64 %i) {
-  %next = add i64 %i, 1
+define i32 @wide_index(i32 addrspace(1)* %p, i32 %n) {
+  %more = add i32 %n, 1
+  %i = zext i32 %n to i64
+  %next = zext i32 %more to i64
   %pa = getelementptr i32, i32 addrspace(1)* %p, i64 %i
   %pb = getelementptr i32, i32 addrspace(1)* %p, i64 %next
   %a = load i32, i32 addrspace(1)* %pa, align 4
