@@ -56,10 +56,32 @@ static bool isFloatVector(const PHINode &Phi) {
   return Phi.getType()->isVectorTy() && Phi.getType()->isFPOrFPVectorTy();
 }
 
+/// \p V with poison for the elements that only the running program knows: what
+/// is computed from them is poison as well, and decides nothing. Null where
+/// that leaves no element.
+static Constant *getKnownElements(Value *V) {
+  if (auto *Known = dyn_cast<Constant>(V))
+    return Known;
+  auto *Insert = dyn_cast<InsertElementInst>(V);
+  if (!Insert)
+    return nullptr;
+  auto *Element = dyn_cast<Constant>(Insert->getOperand(1));
+  auto *Place = dyn_cast<ConstantInt>(Insert->getOperand(2));
+  if (!Place)
+    return nullptr;
+  Constant *Others = getKnownElements(Insert->getOperand(0));
+  if (!Others && !Element)
+    return nullptr;
+  return ConstantExpr::getInsertElement(
+      Others ? Others : PoisonValue::get(V->getType()),
+      Element ? Element : PoisonValue::get(Insert->getOperand(1)->getType()),
+      Place);
+}
+
 bool Simulation::start(const Loop &Simulated) {
   L = &Simulated;
   for (PHINode &Phi : L->getHeader()->phis())
-    if (auto *Start = dyn_cast<Constant>(
+    if (Constant *Start = getKnownElements(
             Phi.getIncomingValueForBlock(L->getLoopPreheader())))
       Values[&Phi] = Start;
   return !Values.empty();

@@ -119,6 +119,28 @@ kernel void vector_counter(global float4 *out, global const float *in) {
   *out = s;
 }
 
+// An outer loop sets one element back. Of the others nobody knows where they start,
+// and so not when a loop ends that asks them.
+// CHECK-LABEL: @restarted_counter(
+// CHECK-COUNT-3: load float
+// CHECK: fcmp olt
+// CHECK-NOT: fcmp
+// CHECK: ret void
+kernel void restarted_counter(global float4 *out, global const float *in, int n) {
+  float4 c = in[n], s = 0;
+  for (int i = 0; i < n; ++i) {
+    c.x = 0.0f;
+    do {
+      s += c * *in++;
+      c += (float4)(1.0f, 0.5f, 0.25f, 2.0f);
+    } while (c.x < 2.0f);
+    do
+      c += (float4)(1.0f, 0.5f, 0.25f, 2.0f);
+    while (c.y < 9.0f);
+  }
+  *out = s + c;
+}
+
 // The caller of a small function may know how many rounds its loop takes.
 // CHECK-LABEL: @three_rounds(
 // CHECK-NOT: br
