@@ -108,27 +108,35 @@ static Value *computeElement(ExtractElementInst &I) {
 
 /// An element of a constant vector of which the index reaches only some, at the
 /// distance that its known low bits leave between them: the others need no
-/// registers.
+/// registers. What a constant adds to the index says where they begin.
 static Value *narrowTable(ExtractElementInst &I) {
   auto *Table = dyn_cast<Constant>(I.getVectorOperand());
   auto *Type = dyn_cast<FixedVectorType>(I.getVectorOperandType());
   Value *Index = I.getIndexOperand();
   if (!Table || !Type || isa<Constant>(Index))
     return nullptr;
-  const unsigned Count = Type->getNumElements();
-  const KnownBits Known =
-      computeKnownBits(Index, I.getModule()->getDataLayout());
+  unsigned Count = Type->getNumElements(), Start = 0;
+  const DataLayout &DL = I.getModule()->getDataLayout();
+  Value *Term;
+  const APInt *Added;
+  if (match(Index, m_Add(m_Value(Term), m_APInt(Added))) && Added->ult(Count) &&
+      computeKnownBits(Term, DL).getMaxValue().ule(~*Added)) {
+    Index = Term;
+    Start = Added->getZExtValue();
+    Count -= Start;
+  }
+  const KnownBits Known = computeKnownBits(Index, DL);
   const unsigned Shift =
       std::min((Known.Zero | Known.One).countTrailingOnes(), Log2_32(Count));
   const unsigned First = Known.One.getLoBits(Shift).getZExtValue();
   const uint64_t Last =
       std::min<uint64_t>((Count - 1 - First) >> Shift,
                          Known.getMaxValue().lshr(Shift).getLimitedValue());
-  if (First >= Count || Last + 1 >= Count)
+  if (First >= Count || Last + 1 >= Type->getNumElements())
     return nullptr;
   SmallVector<Constant *, 16> Reached;
   for (unsigned N = 0; N <= Last; ++N)
-    Reached.push_back(Table->getAggregateElement((N << Shift) + First));
+    Reached.push_back(Table->getAggregateElement(Start + (N << Shift) + First));
   if (is_contained(Reached, nullptr))
     return nullptr;
   if (Reached.size() == 1)

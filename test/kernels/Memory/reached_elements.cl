@@ -1,4 +1,4 @@
-// Of a vector that an index can't reach everywhere, only some elements are in registers: every second one, the first ones, one of two.
+// Of a vector that an index can't reach everywhere, only some elements are in registers: every second one, the first ones, one of two, some in the middle, the last ones.
 // Run: out and in = one number for each work-item.
 
 kernel void reached_elements(global int *out, global const uint *in)
@@ -6,5 +6,6 @@ kernel void reached_elements(global int *out, global const uint *in)
     const int16 primes = (int16)(2, 3, 5, 7, 11, 13, 17, 19, 23, 29, 31, 37, 41, 43, 47, 53);
     const uint i = in[get_global_id(0)];
 
-    out[get_global_id(0)] = primes[2 * (i & 7) + 1] + 100 * primes[i % 3] + 10000 * primes[4 * (i >> 31) + 6];
+    out[get_global_id(0)] = primes[2 * (i & 7) + 1] + 100 * primes[i % 3] + 10000 * primes[4 * (i >> 31) + 6] -
+                            1000000 * primes[(i & 3) + 5] + 100000000 * (primes[i % 5 + 11] & 15);
 }
