@@ -31,9 +31,16 @@ AliasResult findSafeAlias(BasicAAResult &Analysis, const MemoryLocation &A,
                           const MemoryLocation &B,
                           AAQueryInfo &Query) __asm__("__wrap_" ALIAS);
 
+/// The analysis takes six steps at most, through indexes and through pointers.
+/// In blocks that nobody reaches a value may be made of itself.
+static constexpr unsigned MaxSteps = 6;
+
 /// Looks as far as the analysis does: constants join what it takes apart.
 static bool canWrap(const Value *Index, unsigned Width, const DataLayout &DL) {
-  while (const auto *I = dyn_cast<Instruction>(Index)) {
+  for (unsigned Step = 0; Step <= MaxSteps; ++Step) {
+    const auto *I = dyn_cast<Instruction>(Index);
+    if (!I)
+      break;
     if (I->isBinaryOp() && isa<ConstantInt>(I->getOperand(1))) {
       if (KGPU::canLeadBack(*I, Width, DL))
         return true;
@@ -59,7 +66,8 @@ static const Value *getStep(const Value *Pointer) {
 
 /// Looks at all indexes on the way to \p Pointer.
 static bool hasWrappedIndex(const Value *Pointer) {
-  for (; Pointer; Pointer = getStep(Pointer)) {
+  for (unsigned Step = 0; Pointer && Step <= MaxSteps;
+       ++Step, Pointer = getStep(Pointer)) {
     const auto *Element = dyn_cast<GetElementPtrInst>(Pointer);
     if (!Element || Element->hasAllConstantIndices())
       continue;
