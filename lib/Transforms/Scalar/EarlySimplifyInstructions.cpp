@@ -1,6 +1,7 @@
 //===- EarlySimplifyInstructions.cpp - What takes one instruction ---------===//
 
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
+#include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
 #include "Transforms/Scalar/SaturatingSums.h"
@@ -182,6 +183,40 @@ static Value *joinWords(Instruction &I) {
   return B.CreateBitCast(B.CreateInsertElement(Words, High, 1), I.getType());
 }
 
+/// \p Pointer without a cast that keeps its bits: generic pointers to global
+/// memory are the same numbers.
+static Value *getGlobalPointer(Value *Pointer) {
+  const auto *Cast = dyn_cast<AddrSpaceCastInst>(Pointer);
+  return Cast && Cast->getSrcAddressSpace() == GLOBAL_ADDR_SPACE &&
+                 Cast->getDestAddressSpace() == GENERIC_ADDR_SPACE
+             ? Cast->getOperand(0)
+             : Pointer;
+}
+
+static Value *takeGlobalAddress(PtrToIntInst &I) {
+  Value *Pointer = getGlobalPointer(I.getPointerOperand());
+  return Pointer == I.getPointerOperand()
+             ? nullptr
+             : IRBuilder<>(&I).CreatePtrToInt(Pointer, I.getType());
+}
+
+/// The difference of two elements is that of their indexes. Instruction
+/// combining leaves it to the addresses where somebody else needs them.
+static Value *subtractIndexes(Instruction &I) {
+  const DataLayout &DL = I.getModule()->getDataLayout();
+  Value *X, *Y;
+  if (!match(&I, m_Sub(m_PtrToInt(m_Value(X)), m_PtrToInt(m_Value(Y)))))
+    return nullptr;
+  auto *A = dyn_cast<GetElementPtrInst>(getGlobalPointer(X)),
+       *B = dyn_cast<GetElementPtrInst>(getGlobalPointer(Y));
+  if (!A || !B || A->getPointerOperand() != B->getPointerOperand() ||
+      DL.getIndexType(A->getType()) != I.getType())
+    return nullptr;
+  IRBuilder<> Builder(&I);
+  Value *Offset = EmitGEPOffset(&Builder, DL, A);
+  return Builder.CreateSub(Offset, EmitGEPOffset(&Builder, DL, B));
+}
+
 static Value *rewrite(Instruction &I) {
   switch (I.getOpcode()) {
   case Instruction::Add:
@@ -194,6 +229,10 @@ static Value *rewrite(Instruction &I) {
     return narrowTable(cast<ExtractElementInst>(I));
   case Instruction::ICmp:
     return compareSummand(cast<ICmpInst>(I));
+  case Instruction::Sub:
+    return subtractIndexes(I);
+  case Instruction::PtrToInt:
+    return takeGlobalAddress(cast<PtrToIntInst>(I));
   case Instruction::Select:
     return KGPU::rewriteSaturatingSum(cast<SelectInst>(I));
   default:

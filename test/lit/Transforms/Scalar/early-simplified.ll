@@ -73,3 +73,21 @@ define i64 @words() {
 @symbol = external constant <4 x i32>
 declare i32 @llvm.kgpu.global.iget.reg.i32.p0v4i32(<4 x i32>*, i32, i32)
 declare <3 x i32> @llvm.kgpu.global.vec.get.reg.v3i32.p0v4i32(<4 x i32>*, i32, i32)
+
+; Elements of one buffer are as far apart as their indexes, also by generic pointers.
+; CHECK-LABEL: @distance(
+; CHECK-NOT: ptrtoint
+; CHECK: sub i64
+; CHECK-NOT: ptrtoint
+; CHECK: ret
+define i64 @distance(i32 addrspace(1)* %p, i64 %i, i64 %k) {
+  %a = getelementptr inbounds i32, i32 addrspace(1)* %p, i64 %i
+  %b = getelementptr inbounds i32, i32 addrspace(1)* %p, i64 %k
+  store i32 0, i32 addrspace(1)* %a
+  %ga = addrspacecast i32 addrspace(1)* %a to i32 addrspace(4)*
+  %gb = addrspacecast i32 addrspace(1)* %b to i32 addrspace(4)*
+  %na = ptrtoint i32 addrspace(4)* %ga to i64
+  %nb = ptrtoint i32 addrspace(4)* %gb to i64
+  %d = sub i64 %na, %nb
+  ret i64 %d
+}
