@@ -142,12 +142,15 @@ static bool leadsToAddress(const Value &V, unsigned Depth = 4) {
          });
 }
 
-/// Whether \p V changes in each iteration of a loop by the same number.
+/// Whether \p V changes in each iteration of a loop by the same number. Where
+/// it starts with one that only the running program knows, a short loop doesn't
+/// make up for the products in front of it.
 static bool isCounted(const Value &V, unsigned Depth = 3) {
   BinaryOperator *Step;
   Value *Start, *Distance;
   if (const auto *Phi = dyn_cast<PHINode>(&V))
-    return matchSimpleRecurrence(Phi, Step, Start, Distance);
+    return matchSimpleRecurrence(Phi, Step, Start, Distance) &&
+           isa<Constant>(Start);
   const auto *Sum = dyn_cast<BinaryOperator>(&V);
   return Depth && Sum &&
          (Sum->getOpcode() == Instruction::Add ||
