@@ -6,8 +6,8 @@
 namespace llvm {
 class ModulePass;
 
-/// Keeps code in loops where lanes notice each other (see WaysBack.h). Needs
-/// blocks in the order of the source.
+/// Gives gates (see LoopGates.h) to the loops in which lanes notice each other.
+/// Needs blocks in the order of the source.
 ModulePass *createKeepLoopExitsPass();
 
 } // namespace llvm

@@ -38,6 +38,7 @@
 #include "Transforms/Expansion/MemoryLoops.h"
 #include "Transforms/Expansion/UnifiedExpansion.h"
 #include "Transforms/Flow/BlockOrder.h"
+#include "Transforms/Flow/EarlyLoopTests.h"
 #include "Transforms/Flow/LongBlocks.h"
 #include "Transforms/Flow/PartialOperations.h"
 #include "Transforms/Images/ImagePasses.h"
@@ -307,7 +308,7 @@ static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
   // What it asks about loops takes long even where it does not run.
   if (Options.Optimize && !TM.CompileOpts.DisableLSR &&
       !Options.HasLargeFunction) {
-    Passes << createLoopStrengthReducePass();
+    Passes << createEarlyLoopTestsPass() << createLoopStrengthReducePass();
     if (KGPU::getRegisteredOption<bool>("print-lsr-output"))
       Passes << createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n");
   }

@@ -1,6 +1,20 @@
-// Locks that the lanes of a wave take from each other: each kind of loop around one lets every work-item add 1 to a number.
+// Locks that the lanes of a wave take from each other: each kind of loop around one lets every work-item add 1 to a number, or 2.
 // Run: sums and locks = zeroed ints; 40 work-items.
 #define TAKEN(LOCK) (atomic_cmpxchg(LOCK, 0, 1) == 0)
+
+// A way out leads over two loops.
+void addTwice(volatile global int *sum, volatile global int *lock)
+{
+    while (true)
+        if (TAKEN(lock))
+            for (int i = 0;; ++i) {
+                *sum += 1;
+                if (i == 1) {
+                    atomic_xchg(lock, 0);
+                    return;
+                }
+            }
+}
 
 kernel void locks(volatile global int *sums, volatile global int *locks)
 {
@@ -44,6 +58,20 @@ kernel void locks(volatile global int *sums, volatile global int *locks)
         }
         break;
     }
+
+    // Whether there is a lock at all, all agree about.
+    const bool locked = get_global_size(0) > 1;
+    while (true) {
+        if (locked)
+            if (!TAKEN(locks))
+                continue;
+        sums[5] += 1;
+        if (locked)
+            atomic_xchg(locks, 0);
+        break;
+    }
+
+    addTwice(sums + 6, locks);
 
     for (int round = 0; round < 3; ++round)
         for (;;)
