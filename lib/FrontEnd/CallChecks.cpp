@@ -189,8 +189,9 @@ void CallChecker::checkPacket(const CallExpr &Call) {
   const Expr *Packet = Call.getArg(Last);
   const QualType Target = Packet->getType()->getPointeeType();
   const bool IsRead = Call.getBuiltinCallee() == Builtin::BIread_pipe;
-  if (Target.getAddressSpace() != LangAS::opencl_constant &&
-      !(IsRead && Target.isConstQualified()))
+  // Behind other errors, a packet may be anything.
+  if (Target.isNull() || (Target.getAddressSpace() != LangAS::opencl_constant &&
+                          !(IsRead && Target.isConstQualified())))
     return;
   error(S, Call.getBeginLoc(), "no matching builtin function for call to %0")
       << Call.getDirectCallee() << Call.getCallee()->getSourceRange();

@@ -77,6 +77,11 @@ void DeclarationChecker::checkVariable(const VarDecl &V) {
                "the initial value of %0 takes %1 bytes, more than %2"))
         << &V << std::to_string(getSize(V.getType()))
         << std::to_string(InitialValueLimit);
+  // Clang refuses single ones.
+  if (V.hasGlobalStorage() &&
+      V.getType()->getBaseElementTypeUnsafe()->isEventT())
+    error(S, V.getLocation(),
+          "OpenCL does not permit event_t typed global variables.");
   if (V.getType()->isSamplerT() && V.getInit() &&
       isComputedSampler(S.Context, *V.getInit()))
     error(S, V.getLocation(),

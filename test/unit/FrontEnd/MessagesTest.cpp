@@ -36,6 +36,7 @@ TEST(Messages, Types) {
       {200, "constant int a[*4] = {1};",
        "indirection requires pointer operand"},
       {200, "event_t e;", "does not permit event_t typed global variables."},
+      {200, "event_t e[2] = {0};", "does not permit event_t typed global"},
       {200, "kernel void k() { local event_t x; }",
        "OpenCL event_t must be __private qualified."},
       {200, "kernel void k() { image2d_t x; }",
