@@ -17,7 +17,9 @@ namespace clang {
 /// Calls \p See for every statement and expression of a function's body, or of
 /// a variable's initial value: in the order of the source text, and outer ones
 /// first. It may change the operands of what it gets. The bounds of arrays are
-/// left out: they are constants, so that no call in them is ever made.
+/// left out: they are constants, so that no call in them is ever made. So is
+/// what Clang has reported and could make no sense of, whose parts may lack a
+/// type.
 template <typename Function> void forEachStatement(Decl &D, Function See) {
   SmallVector<Stmt *, 64> Pending;
   if (auto *F = dyn_cast<FunctionDecl>(&D))
@@ -27,7 +29,7 @@ template <typename Function> void forEachStatement(Decl &D, Function See) {
     Pending.push_back(V->getInit());
   while (!Pending.empty()) {
     Stmt *Next = Pending.pop_back_val();
-    if (!Next)
+    if (!Next || isa<RecoveryExpr>(Next))
       continue;
     See(*Next);
     const size_t First = Pending.size();

@@ -293,6 +293,8 @@ TEST(Messages, BuiltinCalls) {
        "error: no matching builtin function for call to 'tan'"},
       {200, "void f() { tan((float2)(1), 2); }",
        "note: the function takes 1 argument, not 2"},
+      {200, "void f(int i) { i = (int)(i)(i + 1); }",
+       "called object type 'int' is not a function or function pointer"},
       {200, "void f() { nothere(3); }",
        "implicit declaration of function 'nothere'"},
       {120, "void f() { work_group_barrier(1); }",
