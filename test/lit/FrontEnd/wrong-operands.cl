@@ -3,6 +3,13 @@
 struct unknown;
 void none(void);
 
+enum { Nearest = 2 };
+kernel void sample(read_only image2d_t image, global float4 *p) {
+  p[0] = read_imagef(image, Nearest, (int2)(0));
+  p[1] = read_imagef(image, (CLK_FILTER_NEAREST), (int2)(0));
+  // CHECK-NOT: :[[#@LINE-2]]:
+}
+
 void f(global float *p, global struct unknown *u) {
   float4 of_pointer = (float4)(p);
   // CHECK: [[#@LINE-1]]:23: error: invalid conversion between vector type 'float4' (vector of 4 'float' values) and scalar type '__global float *'
