@@ -102,6 +102,8 @@ public:
   KeptModule Kept; ///< outlives the request
   llvm::RequestObjects Objects;
   bool Entered = false;
+  /// Null unless it is at work.
+  const FrontEnd *SourceCompiler = nullptr;
   /// Describes what the program that is being linked prints.
   std::string PrintfMetadata;
 };

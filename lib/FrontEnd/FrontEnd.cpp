@@ -78,6 +78,13 @@ std::unique_ptr<llvm::Module> FrontEnd::compile(llvm::MemoryBufferRef Source) {
   }
 }
 
+StringRef FrontEnd::getErrors() const {
+  return S && S->Instance.hasDiagnostics() &&
+                 S->Instance.getDiagnosticClient().getNumErrors()
+             ? StringRef(S->Log.str())
+             : StringRef();
+}
+
 std::unique_ptr<llvm::Module>
 FrontEnd::State::compile(llvm::MemoryBufferRef Source) {
   setUpDiagnostics();

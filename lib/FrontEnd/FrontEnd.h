@@ -81,6 +81,10 @@ public:
   /// called once.
   std::unique_ptr<llvm::Module> compile(llvm::MemoryBufferRef Source);
 
+  /// For a compile that ends in the middle: the messages so far if one of them
+  /// is an error, else nothing.
+  llvm::StringRef getErrors() const;
+
 private:
   const FrontEndOptions &Options;
   llvm::LLVMContext &Context;

@@ -38,7 +38,14 @@ void clang::describeFailure(const CompilationModelData &Data,
   }
   if (Model)
     Stream << Model->getLog();
-  if (hasProgramErrors(Data))
+  const FrontEnd *SourceCompiler =
+      Data.Instance ? std::exchange(Data.Instance->SourceCompiler, nullptr)
+                    : nullptr;
+  // Clang is least sure of its steps in a program that it has found errors in.
+  const StringRef Errors =
+      SourceCompiler ? SourceCompiler->getErrors() : StringRef();
+  Stream << Errors;
+  if (!Errors.empty() || hasProgramErrors(Data))
     return;
   SmallString<256> Place;
   // After a crash the notes may be broken, too.

@@ -66,8 +66,10 @@ clanglib::CompileStatus clanglib::CompileCL(MemoryBufferRef Source,
   addFolderToIncPath(Options.IncludeFolders, Options.CLSourcePath);
   Options.MainFileName = Options.CLSourcePath;
 
-  auto &SourceCompiler = Objects.make<FrontEnd>(Options, *Context, *BuildLog);
-  std::unique_ptr<Module> Compiled = SourceCompiler.compile(Source);
+  auto &Parser = Objects.make<FrontEnd>(Options, *Context, *BuildLog);
+  SourceCompiler = &Parser;
+  std::unique_ptr<Module> Compiled = Parser.compile(Source);
+  SourceCompiler = nullptr;
   if (!Compiled)
     return CompileFailure;
   Module &M = Objects.own(std::move(Compiled));

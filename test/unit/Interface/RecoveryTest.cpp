@@ -70,6 +70,15 @@ TEST(Recovery, CrashEndsOnlyTheRequest) {
   EXPECT_EQ(Alternate.ss_sp, CallersStack);
 }
 
+TEST(Recovery, CrashesKeepTheErrorsBefore) {
+  const std::string Log = logOf(Compiler().compile(
+      "int a = none; kernel void k(global int *p) { "
+      "*p = sizeof(char __attribute__((vector_size(-1)))); }",
+      " -cl-std=CL2.0"));
+  EXPECT_NE(Log.find("undeclared identifier 'none'"), std::string::npos) << Log;
+  EXPECT_EQ(Log.find("Internal"), std::string::npos) << Log;
+}
+
 TEST(Recovery, StacksAreAsLargeAsThereIsMemory) {
   // In a process without stacks of former requests.
   testing::FLAGS_gtest_death_test_style = "threadsafe";
