@@ -53,6 +53,24 @@ define i32 @store_between(i32 addrspace(1)* %p, i32 addrspace(1)* %q) {
   ret i32 %sum
 }
 
+; The sums of indexes are written in many ways.
+; CHECK-LABEL: @terms(
+; CHECK: load <2 x i32>
+define i32 @terms(i32 addrspace(1)* %p, i32 %x, i32 %row) {
+  %two = shl i32 %x, 1
+  %odd = or i32 %two, 1
+  %even = add i32 %two, %row
+  %next = add i32 %row, %odd
+  %i = sext i32 %even to i64
+  %j = sext i32 %next to i64
+  %pa = getelementptr i32, i32 addrspace(1)* %p, i64 %i
+  %pb = getelementptr i32, i32 addrspace(1)* %p, i64 %j
+  %a = load i32, i32 addrspace(1)* %pa, align 4
+  %b = load i32, i32 addrspace(1)* %pb, align 4
+  %sum = add i32 %a, %b
+  ret i32 %sum
+}
+
 ; An index that overflows before it is extended leads out of any buffer, but for a
 ; short one.
 ; CHECK-LABEL: @narrow_index(
