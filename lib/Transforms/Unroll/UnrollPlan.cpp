@@ -330,7 +330,8 @@ bool UnrollPlan::runOnFunction(Function &F) {
   const bool CallersKnow = goesToCallers(F);
   const unsigned MostCopies = getMostCopies(Loops);
   const auto ArrayLoops = KGPU::findArrayLoops(F, SE, [&](const Loop &L) {
-    return foldsEnough(L, SE, ForArrays * Threshold);
+    return hasUnrollTransformation(&L) == TM_ForcedByUser ||
+           foldsEnough(L, SE, ForArrays * Threshold);
   });
   const auto Plan = [&](const Loop &L) -> unsigned {
     if (Factor)
