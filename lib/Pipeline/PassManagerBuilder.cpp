@@ -19,7 +19,6 @@
 #include "Transforms/Scalar/ChangedElements.h"
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
-#include "Transforms/Scalar/ScalarSizeReduction.h"
 #include "Transforms/Scalar/ScalarVectorReassociate.h"
 #include "Transforms/Scalar/WorkItemRanges.h"
 #include "Transforms/Shaders/ShaderPasses.h"
@@ -323,7 +322,6 @@ void ModulePipeline::prepareForCodeGenerator() {
   Passes << createSpeculateArmsPass() << createCFGSimplificationPass()
          << createReturnCopiesPass();
   combineInstructions();
-  Passes << createScalarSizeReductionPass();
   if (B.KeepGlobals) {
     Passes << createAdvanceCodeSinkingPass(/*SinkNormalInstrs=*/false,
                                            /*OnlyKnownShape=*/false);

@@ -49,6 +49,7 @@
 #include "Transforms/Scalar/FirstRegisters.h"
 #include "Transforms/Scalar/LoopInvariants.h"
 #include "Transforms/Scalar/RepeatedOperations.h"
+#include "Transforms/Scalar/ScalarSizeReduction.h"
 #include "Transforms/Scalar/WordLoads.h"
 #include "Transforms/Shaders/ShaderPasses.h"
 #include "Transforms/Vectorize/Vectorizers.h"
@@ -276,6 +277,7 @@ static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
   // Elements on their own show what they have in common, and small numbers
   // divide in a third of the time.
   if (Options.Optimize) {
+    Passes << createScalarSizeReductionPass();
     Passes << (UseGVN ? createGVNPass() : createEarlyCSEPass());
     if (Options.Divides)
       Passes << createCorrelatedValuePropagationPass();

@@ -34,7 +34,8 @@ enum Extension { Zeros, Sign };
 /// each other.
 class Reduction {
 public:
-  Reduction(Function &F, LazyValueInfo &Ranges) : F(F), Ranges(Ranges) {}
+  Reduction(Function &F, LazyValueInfo &Ranges, bool Divides)
+      : F(F), Ranges(Ranges), Divides(Divides) {}
   bool run();
 
 private:
@@ -54,7 +55,7 @@ private:
     return I && Members.count(const_cast<Instruction *>(I));
   }
   bool isRoot(const Instruction &I) const;
-  float getGain(const Group &Values) const;
+  bool pays(const Group &Values) const;
 
   void reduce(const Group &Values);
   Value *narrow(Value *V, unsigned Bits);
@@ -62,6 +63,7 @@ private:
 
   Function &F;
   LazyValueInfo &Ranges;
+  const bool Divides;
   /// The bits that each value needs, or the operands of a comparison.
   MapVector<Instruction *, unsigned> Members;
   DenseMap<Value *, Value *> Reduced;
@@ -129,8 +131,9 @@ bool Reduction::isReducible(Instruction &I, unsigned Bits) const {
     return fits(I.getOperand(0), I, Bits, Sign);
   case Instruction::LShr:
     return fits(I.getOperand(0), I, Bits, Zeros);
+  case Instruction::SDiv:
   case Instruction::SRem:
-    // The least number has no remainder by -1.
+    // The least number has no quotient by -1.
     return operandsFit(I, Bits - 1, Zeros);
   case Instruction::UDiv:
   case Instruction::URem:
@@ -208,25 +211,29 @@ static float getCredit(const Instruction &I) {
   }
 }
 
-float Reduction::getGain(const Group &Values) const {
+/// Whether the group costs less with fewer bits. What does not divide saves no
+/// more than the conversions of a byte that it begins with.
+bool Reduction::pays(const Group &Values) const {
   constexpr float Conversion = 1.25;
   float Gain = 0;
+  unsigned Widened = 0;
   SmallPtrSet<const Value *, 16> Cut;
   for (const Instruction *I : Values) {
     if (isRoot(*I)) {
       if (!isa<ZExtInst, SExtInst>(I))
         Cut.insert(I);
-    } else {
-      Gain += getCredit(*I);
-      for (const Value *Operand : I->operands())
-        if (!isMember(Operand) && !isa<Constant, ZExtInst, SExtInst>(Operand))
-          Cut.insert(Operand);
-      if (!isa<ICmpInst>(I) &&
-          !all_of(I->users(), [&](const User *U) { return isMember(U); }))
-        Gain -= Conversion;
+      continue;
     }
+    Gain += getCredit(*I);
+    for (const Value *Operand : I->operands())
+      if (!isMember(Operand) && !isa<Constant, ZExtInst, SExtInst>(Operand))
+        Cut.insert(Operand);
+    Widened += !isa<ICmpInst>(I) && !all_of(I->users(), [&](const User *U) {
+      return isMember(U) || isa<TruncInst>(U);
+    });
   }
-  return Gain - Conversion * Cut.size();
+  const unsigned Conversions = Cut.size() + Widened;
+  return Divides ? Gain >= Conversion * Conversions : !Conversions;
 }
 
 //===----------------------------------------------------------------------===//
@@ -261,6 +268,8 @@ Value *Reduction::narrow(Value *V, unsigned Bits) {
 static bool isUnsigned(const Instruction &I) {
   switch (I.getOpcode()) {
   case Instruction::LShr:
+  case Instruction::SDiv:
+  case Instruction::SRem:
   case Instruction::UDiv:
   case Instruction::URem:
     return true;
@@ -291,6 +300,11 @@ Value *Reduction::createReduced(Instruction &I, unsigned Bits) {
   for (Use &Operand : I.operands())
     if (!isa<Function>(Operand))
       Operands.push_back(narrow(Operand, Bits));
+  // Only numbers without a sign are divided.
+  if (I.getOpcode() == Instruction::SDiv)
+    return B.CreateUDiv(Operands[0], Operands[1]);
+  if (I.getOpcode() == Instruction::SRem)
+    return B.CreateURem(Operands[0], Operands[1]);
   if (isa<BinaryOperator>(I))
     return B.CreateBinOp(Instruction::BinaryOps(I.getOpcode()), Operands[0],
                          Operands[1]);
@@ -341,7 +355,7 @@ bool Reduction::run() {
       Groups[Neighbours.getLeaderValue(I)].push_back(I);
   bool Changed = false;
   for (const auto &[Leader, Values] : Groups)
-    if (getGain(Values) >= 0) {
+    if (pays(Values)) {
       reduce(Values);
       Changed = true;
     }
@@ -351,13 +365,24 @@ bool Reduction::run() {
   return Changed;
 }
 
+/// Whether \p I takes much longer with all its bits.
+static bool isLongDivision(const Instruction &I) {
+  return I.isIntDivRem() && !isa<Constant>(I.getOperand(1)) &&
+         I.getType()->isIntegerTy() && I.getType()->getIntegerBitWidth() > 16;
+}
+
+/// Whether \p I leaves a byte or a short of a result.
+static bool cutsResult(const Instruction &I) {
+  return isa<TruncInst>(I) && I.getType()->isIntegerTy() &&
+         I.getType()->getIntegerBitWidth() <= 16 &&
+         isa<BinaryOperator>(I.getOperand(0));
+}
+
 bool ScalarSizeReduction::runOnFunction(Function &F) {
+  const bool Divides = any_of(instructions(F), isLongDivision);
   // Nothing else saves more than its conversions cost.
-  if (none_of(instructions(F), [](const Instruction &I) {
-        return I.isIntDivRem() && !isa<Constant>(I.getOperand(1)) &&
-               I.getType()->isIntegerTy() &&
-               I.getType()->getIntegerBitWidth() > 16;
-      }))
+  if (!Divides && none_of(instructions(F), cutsResult))
     return false;
-  return Reduction(F, getAnalysis<LazyValueInfoWrapperPass>().getLVI()).run();
+  return Reduction(F, getAnalysis<LazyValueInfoWrapperPass>().getLVI(), Divides)
+      .run();
 }

@@ -3,7 +3,8 @@
 // A division of 16 bits takes a fraction of the steps that one of 32 takes.
 // Where the ranges of a group of values show that they fit into fewer bits, and
 // the conversions at its borders cost less than that saves, the group is
-// computed there.
+// computed there. What programs compute of bytes to store bytes again needs no
+// conversion at all then, as the filters of images do.
 //
 //===----------------------------------------------------------------------===//
 

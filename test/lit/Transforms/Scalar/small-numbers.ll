@@ -61,3 +61,19 @@ define i32 @larger(i32 %a, i32 %b, i32 %c) {
 }
 
 declare i32 @llvm.kgpu.umax.i32(i32, i32)
+
+; What begins and ends with bytes needs no conversion in 16 bits.
+; CHECK-LABEL: @mean(
+; CHECK:       add {{.*}}i16
+; CHECK:       udiv i16
+; CHECK-NOT:   i32
+define i8 @mean(i8 %a, i8 %b, i8 %c) {
+  %x = zext i8 %a to i32
+  %y = zext i8 %b to i32
+  %z = zext i8 %c to i32
+  %s = add i32 %x, %y
+  %t = add i32 %s, %z
+  %q = sdiv i32 %t, 3
+  %r = trunc i32 %q to i8
+  ret i8 %r
+}
