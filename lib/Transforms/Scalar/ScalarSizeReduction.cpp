@@ -40,6 +40,7 @@ public:
 
 private:
   using Group = SmallVector<Instruction *, 16>;
+  using Set = SmallSetVector<Instruction *, 16>;
 
   ConstantRange getRange(Value *V, Instruction &User) const;
   bool fits(Value *V, Instruction &User, unsigned Bits, Extension E) const;
@@ -57,6 +58,7 @@ private:
   bool isRoot(const Instruction &I) const;
   bool pays(const Group &Values) const;
 
+  void widenFor(Instruction &I, Value &New, const Set &Narrow);
   void reduce(const Group &Values);
   Value *narrow(Value *V, unsigned Bits);
   Value *createReduced(Instruction &I, unsigned Bits);
@@ -314,9 +316,29 @@ Value *Reduction::createReduced(Instruction &I, unsigned Bits) {
                       Operands);
 }
 
+/// Gives \p New with all bits of \p I to those who are not \p Narrow, or the
+/// few that they cut it down to.
+void Reduction::widenFor(Instruction &I, Value &New, const Set &Narrow) {
+  const unsigned Bits = New.getType()->getIntegerBitWidth();
+  for (User *U : I.users()) {
+    auto *Cut = dyn_cast<TruncInst>(U);
+    if (!Cut || Narrow.contains(Cut) ||
+        Cut->getType()->getIntegerBitWidth() > Bits)
+      continue;
+    Cut->replaceAllUsesWith(IRBuilder<>(Cut).CreateTrunc(&New, Cut->getType()));
+    Replaced.push_back(Cut);
+  }
+  const bool HasSign =
+      !isUnsigned(I) && !fits(&I, *I.getNextNode(), Bits, Zeros);
+  Value *Wide = IRBuilder<>(&I).CreateIntCast(&New, I.getType(), HasSign);
+  I.replaceUsesWithIf(Wide, [&](const Use &U) {
+    return !Narrow.contains(cast<Instruction>(U.getUser()));
+  });
+}
+
 void Reduction::reduce(const Group &Values) {
   // Decided before their operands change.
-  SmallSetVector<Instruction *, 16> Narrow;
+  Set Narrow;
   for (Instruction *I : Values)
     if (!isRoot(*I))
       Narrow.insert(I);
@@ -329,14 +351,8 @@ void Reduction::reduce(const Group &Values) {
     }
     Value *New = createReduced(*I, Bits);
     Reduced[I] = New;
-    IRBuilder<> B(I);
-    const bool HasSign =
-        !isUnsigned(*I) && !fits(I, *I->getNextNode(), Bits, Zeros);
-    Value *Wide = B.CreateIntCast(New, I->getType(), HasSign);
-    I->replaceUsesWithIf(Wide, [&](const Use &U) {
-      return !Narrow.contains(cast<Instruction>(U.getUser()));
-    });
     Replaced.push_back(I);
+    widenFor(*I, *New, Narrow);
   }
 }
 
