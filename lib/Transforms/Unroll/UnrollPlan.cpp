@@ -317,7 +317,7 @@ bool UnrollPlan::runOnFunction(Function &F) {
   if (skipFunction(F))
     return false;
   constexpr unsigned WholeLoops = 31; // as a factor for the module
-  constexpr unsigned ForArrays = 3;   // times the length of others
+  constexpr unsigned ForArrays = 6;   // times the length of others
   const Module &M = *F.getParent();
   const unsigned Factor = getModuleNumber(M, "loopunroll.unroll.factor"),
                  Given = getModuleNumber(M, "loopunroll.unroll.threshold"),
