@@ -22,6 +22,10 @@ KnownValues::KnownValues(const MachineFunction &MF) : MRI(MF.getRegInfo()) {
         const KnownBits Known = compute(MI, Width);
         if (!Known.isUnknown())
           Values.try_emplace(MI.getOperand(0).getReg(), Known);
+      } else if (MI.getOpcode() == ULDGA8) {
+        // Several bytes, each in half a register.
+        for (const MachineOperand &MO : MI.defs())
+          Values.try_emplace(MO.getReg(), KnownBits(8).zext(16));
       }
 }
 
@@ -30,7 +34,10 @@ unsigned KnownValues::getWidth(const MachineInstr &MI) const {
       !MI.getOperand(0).getReg().isVirtual() || MI.getOperand(0).getSubReg())
     return 0;
   const TargetRegisterClass *RC = MRI.getRegClass(MI.getOperand(0).getReg());
-  return RC == &FullRCRegClass ? 32 : RC == &HalfRCRegClass ? 16 : 0;
+  if (RC == &FullRCRegClass)
+    return 32;
+  // A byte has half a register.
+  return RC == &HalfRCRegClass || RC == &ByteRCRegClass ? 16 : 0;
 }
 
 KnownBits KnownValues::get(Register Reg, unsigned Width) const {

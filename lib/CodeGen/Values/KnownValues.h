@@ -28,6 +28,8 @@ public:
 
   /// Of \p Width bits; nothing is known of other registers.
   KnownBits get(Register Reg, unsigned Width) const;
+  /// To be called when \p Reg gets another value.
+  void forget(Register Reg) { Values.erase(Reg); }
   /// Of what \p MI reads as its source \p Src, without its modifier.
   KnownBits getSource(const MachineInstr &MI, unsigned Src,
                       unsigned Width) const;

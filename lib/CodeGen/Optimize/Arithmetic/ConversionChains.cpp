@@ -69,7 +69,10 @@ unsigned Chains::getWidth(const MachineOperand &MO) const {
   if (!MO.isReg() || !MO.getReg().isVirtual() || MO.getSubReg())
     return 0;
   const TargetRegisterClass *RC = MRI.getRegClass(MO.getReg());
-  return RC == &FullRCRegClass ? 32 : RC == &HalfRCRegClass ? 16 : 0;
+  if (RC == &FullRCRegClass)
+    return 32;
+  // A byte has half a register.
+  return RC == &HalfRCRegClass || RC == &ByteRCRegClass ? 16 : 0;
 }
 
 /// What \p MI gives of its first source, if it does nothing else.
@@ -117,11 +120,13 @@ static Optional<Extension> chain(Extension First, Extension Second,
 }
 
 /// Whether the source is already what the row makes of it. A mask alone is
-/// hardly ever needless.
+/// hardly ever needless, unless it takes a byte from half a register: selection
+/// does not know what bytes have above them.
 bool Chains::isExtended(const Row &R) {
   const auto [Bits, IsSigned] = R.Result;
   const unsigned Width = MRI.getRegClass(R.Source) == &FullRCRegClass ? 32 : 16;
-  if (Bits >= Width || R.Length < 2)
+  const bool TakesByte = Bits == 8 && !IsSigned && Width == 16;
+  if (Bits >= Width || (R.Length < 2 && !TakesByte))
     return Bits >= Width;
   if (!Known)
     Known.emplace(MF);
@@ -202,7 +207,11 @@ bool Chains::join(MachineInstr &MI) {
     Result = Before ? chain(*Before, *Result, Width) : None;
     Length += !First->isCopy();
   }
-  return any_of(reverse(Rows), [&](const Row &R) { return replace(MI, R); });
+  if (none_of(reverse(Rows), [&](const Row &R) { return replace(MI, R); }))
+    return false;
+  if (IsByte && Known)
+    Known->forget(Last);
+  return true;
 }
 
 bool KGPU::joinConversions(MachineFunction &MF) {
