@@ -2,7 +2,7 @@
 kernel void filtered_pixels(global uchar4 *to, global const uchar4 *from, int width) {
   const int x = get_global_id(0), y = get_global_id(1);
   from += y * width + x;
-  to += (y * get_global_size(0) + x) * 4;
+  to += (y * get_global_size(0) + x) * 5;
   // The mean of the neighbours.
   int4 sum = 0;
   for (int j = 0; j < 3; ++j)
@@ -19,4 +19,7 @@ kernel void filtered_pixels(global uchar4 *to, global const uchar4 *from, int wi
                    (p.x - q.x) % 7);
   // Differences have signs.
   to[3] = (uchar4)(abs(p.x - q.x), max(p.y - q.y, 0), clamp(2 * p.z - q.z, 0, 255), p.w / (q.w / 16 + 1));
+  // How alike two vectors of signed bytes are, one of them between unsigned ones.
+  const char4 a = as_char4(from[width]), b = as_char4(from[width + 1]);
+  to[4] = as_uchar4(a.x * b.x + a.y * b.y + a.z * b.z - a.w * q.w);
 }

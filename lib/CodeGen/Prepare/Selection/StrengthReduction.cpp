@@ -222,10 +222,15 @@ static bool isNarrow(Value *V, bool IsSigned) {
   const APInt *C;
   if (match(V, m_APInt(C)))
     return IsSigned ? C->isSignedIntN(16) : C->isIntN(16);
-  if (const auto *Extension = dyn_cast<CastInst>(V))
-    return Extension->getOpcode() ==
-               (IsSigned ? Instruction::SExt : Instruction::ZExt) &&
-           Extension->getSrcTy()->isIntegerTy(16);
+  if (const auto *Extension = dyn_cast<CastInst>(V)) {
+    const bool Extends = Extension->getOpcode() ==
+                         (IsSigned ? Instruction::SExt : Instruction::ZExt);
+    // A byte has half a register to itself; others may want it in a whole one.
+    return Extension->getSrcTy()->isIntegerTy(16)
+               ? Extends
+               : Extension->getSrcTy()->isIntegerTy(8) && V->hasOneUse() &&
+                     (Extends || isa<ZExtInst>(V));
+  }
   if (IsSigned)
     return match(V, m_AShr(m_Value(), m_SpecificInt(16))) ||
            calls(V, {Intrinsic::kstr_s162s32});
@@ -236,6 +241,8 @@ static bool isNarrow(Value *V, bool IsSigned) {
 
 Value *Reducer::truncate(Value *V) {
   Value *X;
+  if (match(V, m_ZExtOrSExt(m_Value(X))) && X->getType()->isIntegerTy(8))
+    return B.CreateIntCast(X, B.getInt16Ty(), isa<SExtInst>(V));
   if (match(V, m_And(m_Value(X), m_SpecificInt(0xFFFF))) ||
       match(V,
             m_Shr(m_Shl(m_Value(X), m_SpecificInt(16)), m_SpecificInt(16))) ||
