@@ -93,7 +93,28 @@ FunctionPass *llvm::createScalarSizeReductionPass() {
 ConstantRange Reduction::getRange(Value *V, Instruction &User) const {
   if (const auto *C = dyn_cast<ConstantInt>(V))
     return ConstantRange(C->getValue());
-  return Ranges.getConstantRange(V, &User, /*UndefAllowed=*/false);
+  // LLVM does not know what the GPU's functions leave.
+  auto *Limit = dyn_cast<CallInst>(V);
+  if (!Limit || Limit->arg_size() != 2 ||
+      !isa<ConstantInt>(Limit->getArgOperand(1)))
+    return Ranges.getConstantRange(V, &User, /*UndefAllowed=*/false);
+  const ConstantRange Number(
+      cast<ConstantInt>(Limit->getArgOperand(1))->getValue());
+  const auto Limited = [&] {
+    return getRange(Limit->getArgOperand(0), *Limit);
+  };
+  switch (KGPU::getIntrinsicID(*Limit)) {
+  case Intrinsic::kgpu_imax:
+    return Limited().smax(Number);
+  case Intrinsic::kgpu_imin:
+    return Limited().smin(Number);
+  case Intrinsic::kgpu_umax:
+    return Limited().umax(Number);
+  case Intrinsic::kgpu_umin:
+    return Limited().umin(Number);
+  default:
+    return Ranges.getConstantRange(V, &User, /*UndefAllowed=*/false);
+  }
 }
 
 bool Reduction::fits(Value *V, Instruction &User, unsigned Bits,
@@ -213,6 +234,11 @@ static float getCredit(const Instruction &I) {
   }
 }
 
+/// Whether \p I reads as many bits as there are: conversions are for any.
+static bool takesAnyWidth(const User &I) {
+  return isa<TruncInst, SIToFPInst, UIToFPInst>(I);
+}
+
 /// Whether the group costs less with fewer bits. What does not divide saves no
 /// more than the conversions of a byte that it begins with.
 bool Reduction::pays(const Group &Values) const {
@@ -231,7 +257,7 @@ bool Reduction::pays(const Group &Values) const {
       if (!isMember(Operand) && !isa<Constant, ZExtInst, SExtInst>(Operand))
         Cut.insert(Operand);
     Widened += !isa<ICmpInst>(I) && !all_of(I->users(), [&](const User *U) {
-      return isMember(U) || isa<TruncInst>(U);
+      return isMember(U) || takesAnyWidth(*U);
     });
   }
   const unsigned Conversions = Cut.size() + Widened;
@@ -320,16 +346,26 @@ Value *Reduction::createReduced(Instruction &I, unsigned Bits) {
 /// few that they cut it down to.
 void Reduction::widenFor(Instruction &I, Value &New, const Set &Narrow) {
   const unsigned Bits = New.getType()->getIntegerBitWidth();
-  for (User *U : I.users()) {
-    auto *Cut = dyn_cast<TruncInst>(U);
-    if (!Cut || Narrow.contains(Cut) ||
-        Cut->getType()->getIntegerBitWidth() > Bits)
-      continue;
-    Cut->replaceAllUsesWith(IRBuilder<>(Cut).CreateTrunc(&New, Cut->getType()));
-    Replaced.push_back(Cut);
-  }
   const bool HasSign =
       !isUnsigned(I) && !fits(&I, *I.getNextNode(), Bits, Zeros);
+  for (User *U : I.users()) {
+    auto *Cast = dyn_cast<CastInst>(U);
+    if (!Cast || !takesAnyWidth(*U) || Narrow.contains(Cast))
+      continue;
+    Type *T = Cast->getType();
+    IRBuilder<> B(Cast);
+    Value *Result;
+    if (!isa<TruncInst>(Cast) && !HasSign)
+      Result = B.CreateUIToFP(&New, T);
+    else if (isa<SIToFPInst>(Cast))
+      Result = B.CreateSIToFP(&New, T);
+    else if (isa<TruncInst>(Cast) && T->getIntegerBitWidth() <= Bits)
+      Result = B.CreateTrunc(&New, T);
+    else
+      continue;
+    Cast->replaceAllUsesWith(Result);
+    Replaced.push_back(Cast);
+  }
   Value *Wide = IRBuilder<>(&I).CreateIntCast(&New, I.getType(), HasSign);
   I.replaceUsesWithIf(Wide, [&](const Use &U) {
     return !Narrow.contains(cast<Instruction>(U.getUser()));
@@ -387,17 +423,25 @@ static bool isLongDivision(const Instruction &I) {
          I.getType()->isIntegerTy() && I.getType()->getIntegerBitWidth() > 16;
 }
 
-/// Whether \p I leaves a byte or a short of a result.
-static bool cutsResult(const Instruction &I) {
-  return isa<TruncInst>(I) && I.getType()->isIntegerTy() &&
-         I.getType()->getIntegerBitWidth() <= 16 &&
-         isa<BinaryOperator>(I.getOperand(0));
+/// Whether bytes or shorts of \p F become wider, and results of something go
+/// where their width does not matter.
+static bool computesWithBytes(const Function &F) {
+  return any_of(instructions(F),
+                [](const Instruction &I) {
+                  return isa<SExtInst, ZExtInst>(I) &&
+                         I.getOperand(0)->getType()->getScalarSizeInBits() > 1;
+                }) &&
+         any_of(instructions(F), [](const Instruction &I) {
+           return takesAnyWidth(I) &&
+                  I.getOperand(0)->getType()->isIntegerTy() &&
+                  isa<BinaryOperator, CallInst, SelectInst>(I.getOperand(0));
+         });
 }
 
 bool ScalarSizeReduction::runOnFunction(Function &F) {
   const bool Divides = any_of(instructions(F), isLongDivision);
   // Nothing else saves more than its conversions cost.
-  if (!Divides && none_of(instructions(F), cutsResult))
+  if (!Divides && !computesWithBytes(F))
     return false;
   return Reduction(F, getAnalysis<LazyValueInfoWrapperPass>().getLVI(), Divides)
       .run();
