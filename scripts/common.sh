@@ -21,7 +21,7 @@ install_packages() {
   say "Installing packages, which may take a few minutes: ${missing[*]}"
   "${root[@]}" apt-get update -qq &&
     DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null ||
-    fail "the packages could not be installed; check the network, then run: apt-get install ${missing[*]}"
+    fail "the packages could not be installed; check the network, and on Ubuntu that its component universe is enabled; then run: apt-get install ${missing[*]}"
 }
 
 # Copies the output of ninja, and tells after each tenth of a long build.
