@@ -23,6 +23,8 @@ const PassGate::Rule PassGate::Rules[] = {
     {"jump-threading", Unless, hasManyLoops},
     {"kgpu-exit-values", Unless, isLarge},
     {"kgpu-exit-values", Unless, hasManyLoops},
+    {"kgpu-joint-exits", Unless, isLarge},
+    {"kgpu-loop-invariants", Unless, isLarge},
     {"kgpu-neighbour-accesses", Unless, isLong},
     {"kgpu-unroll-plan", Unless, isLarge},
     {"kgpu-wide-counters", Unless, isLarge},
@@ -41,6 +43,7 @@ const PassGate::Rule PassGate::Rules[] = {
     {"slsr", Unless, isLarge},
     {"slsr", Unless, isLong},
     {"slsr", If, mayDifferBySteps},
+    {"speculate-arms", Unless, isLarge},
 };
 
 SmallVector<StringRef, 0> PassGate::getPassNames() {

@@ -35,7 +35,7 @@ FunctionPass *llvm::createJointExitsPass() { return new JointExits; }
 
 bool JointExits::runOnFunction(Function &F) {
   const auto Gates = KGPU::findLoopGates(F);
-  if (Gates.empty())
+  if (Gates.empty() || skipFunction(F))
     return false;
   const KGPU::Uniformity Values(F);
   const DominatorTree Dominators(F);

@@ -126,6 +126,8 @@ static bool sinkResults(const Loop &L, const LoopBlocksRPO &Order,
 }
 
 bool LoopInvariants::runOnFunction(Function &F) {
+  if (skipFunction(F))
+    return false;
   const DominatorTree &Dominators =
       getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
