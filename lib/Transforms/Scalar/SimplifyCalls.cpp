@@ -159,6 +159,31 @@ static bool isCounted(const Value &V, unsigned Depth = 3) {
                 [Depth](const Use &U) { return isCounted(*U, Depth - 1); });
 }
 
+static bool multiplies24Bits(const CallInst &Call) {
+  switch (KGPU::getIntrinsicID(Call)) {
+  case Intrinsic::kgpu_smad24:
+  case Intrinsic::kgpu_smul24:
+  case Intrinsic::kgpu_umad24:
+  case Intrinsic::kgpu_umul24:
+    return true;
+  default:
+    return false;
+  }
+}
+
+/// Whether \p Call has a factor in common with another product.
+static bool sharesFactor(const CallInst &Call) {
+  constexpr unsigned MaxUsers = 32;
+  return any_of(ArrayRef<unsigned>{0, 1}, [&Call](unsigned N) {
+    const Value *Factor = Call.getArgOperand(N);
+    return !isa<Constant>(Factor) && !Factor->hasNUsesOrMore(MaxUsers) &&
+           any_of(Factor->users(), [&Call](const User *U) {
+             const auto *Other = dyn_cast<CallInst>(U);
+             return Other && Other != &Call && multiplies24Bits(*Other);
+           });
+  });
+}
+
 /// Loops count addresses on, which takes an ordinary product. OpenCL leaves
 /// open what the function gives for factors of more than 24 bits.
 Value *CallSimplifier::multiplyInAddress() {
@@ -197,8 +222,11 @@ Value *CallSimplifier::addProduct(unsigned Width, unsigned Product) {
   if (match(Addend, m_Zero()) &&
       (Id != Intrinsic::kgpu_umad || I.getType()->isIntegerTy(32)))
     return callSame(Product, {operand(0), operand(1)});
-  // A sum shows how far one access is from another.
-  if (Width == 24 && I.getType()->isIntegerTy(32) && leadsToAddress(I))
+  // A sum shows how far one access is from another, in the same row or in the
+  // next iteration.
+  if (Width == 24 && I.getType()->isIntegerTy(32) && leadsToAddress(I) &&
+      (any_of(I.args(), [](const Use &U) { return isCounted(*U); }) ||
+       sharesFactor(I)))
     return B.CreateAdd(callSame(Product, {operand(0), operand(1)}), Addend);
   return nullptr;
 }

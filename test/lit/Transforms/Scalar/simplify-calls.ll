@@ -59,6 +59,9 @@ start:
   %a = call i32 @llvm.kgpu.umad24.i32(i32 %x, i32 %y, i32 5)
   %q = getelementptr i32, i32* %p, i32 %a
   store i32 0, i32* %q
+  %above = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %x)
+  %above.p = getelementptr i32, i32* %p, i32 %above
+  store i32 0, i32* %above.p
   br label %loop
 loop:
   %k = phi i32 [ 0, %start ], [ %next, %loop ]
