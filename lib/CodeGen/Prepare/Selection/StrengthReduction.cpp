@@ -128,13 +128,16 @@ Value *Reducer::visitOr(BinaryOperator &I) {
 
 /// Whether all bits of one number are set in another, (x & y) == y or (x | y)
 /// == y: none may be left of it behind the complement of the other. What is
-/// compared with 0 can be a condition itself.
+/// compared with 0 can be a condition itself; what is left of 0 would be found
+/// again and again where nobody has simplified.
 Value *Reducer::compareSubset(ICmpInst &I) {
   if (!I.isEquality() || I.getType()->isVectorTy() ||
       I.getOperand(0)->getType()->getPrimitiveSizeInBits() > 32)
     return nullptr;
   for (const unsigned N : {0, 1}) {
     Value *Joined = I.getOperand(N), *Y = I.getOperand(1 - N), *X, *Rest;
+    if (match(Y, m_Zero()))
+      continue;
     if (match(Joined, m_OneUse(m_c_And(m_Value(X), m_Specific(Y)))))
       Rest = B.CreateAnd(B.CreateNot(X), Y);
     else if (match(Joined, m_OneUse(m_c_Or(m_Value(X), m_Specific(Y)))))

@@ -90,3 +90,12 @@ loop:
 end:
   ret void
 }
+
+; What has no bits is in every number; nobody has simplified that at -O0.
+; CHECK-LABEL: @no_bits(
+; CHECK: icmp eq i32 %none, 0
+define i1 @no_bits(i32 %x) {
+  %none = and i32 %x, 0
+  %is = icmp eq i32 %none, 0
+  ret i1 %is
+}
