@@ -5,6 +5,7 @@
 #include "llvm/ADT/MapVector.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/InstructionSimplify.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Cloning.h"
@@ -156,18 +157,18 @@ static void addExits(BasicBlock &Gate,
   ConstantFoldTerminator(&Gate, /*DeleteDeadConditions=*/true);
 }
 
-/// Removes what EarlyLoopTests has put in front of \p Branch.
-static void takeTest(Instruction &Branch) {
-  auto *Test = Branch.getNumSuccessors() == 2
-                   ? dyn_cast<FreezeInst>(Branch.getOperand(0))
-                   : nullptr;
-  if (!Test)
-    return;
-  Test->replaceAllUsesWith(Test->getOperand(0));
-  Test->eraseFromParent();
+/// Removes what EarlyLoopTests has put in front of branches. Others may have
+/// parted a test from its gate meanwhile.
+static void takeTests(Function &F) {
+  for (Instruction &I : make_early_inc_range(instructions(F)))
+    if (isa<FreezeInst>(I)) {
+      I.replaceAllUsesWith(I.getOperand(0));
+      I.eraseFromParent();
+    }
 }
 
 void KGPU::openLoopGates(Function &F) {
+  takeTests(F);
   const auto Gates = findLoopGates(F);
   if (Gates.empty())
     return;
@@ -177,7 +178,6 @@ void KGPU::openLoopGates(Function &F) {
   for (CallInst *Call : Gates) {
     BasicBlock *Gate = Call->getParent();
     Call->eraseFromParent();
-    takeTest(*Gate->getTerminator());
     addExits(*Gate, [&](const BasicBlock &Target) {
       return Places.lookup(&Target) > Places.lookup(Gate);
     });
