@@ -41,3 +41,30 @@ kernel void wide(global ulong *p) {
   STEP64(1) STEP64(2) STEP64(4) STEP64(8) STEP64(16)
   p[get_global_id(0)] = (x & 0xffffffff) + (x >> 32);
 }
+
+// The last mask isn't needed where only the low bits of the sum are.
+// CHECK-LABEL: @narrow(
+// CHECK: call i64 @llvm.ctpop.i64(
+// CHECK-NOT: {{= (and|add)}}
+// CHECK: ret
+kernel void narrow(global ulong *p, global int *to) {
+  ulong x = *p;
+  STEP64(1) STEP64(2) STEP64(4) STEP64(8) STEP64(16)
+  *to = (x & 0xffffffff) + (x >> 32);
+}
+
+// Nor are masks between sums that fit into a byte.
+// CHECK-LABEL: @bytes(
+// CHECK: call i64 @llvm.ctpop.i64(
+// CHECK-NOT: {{= (and|add)}}
+// CHECK: ret
+kernel void bytes(global long *p) {
+  long x = *p;
+  x -= x >> 1 & 0x5555555555555555;
+  STEP64(2)
+  x = (x + (x >> 4)) & 0x0f0f0f0f0f0f0f0f;
+  x += x >> 8;
+  x += x >> 16;
+  x += x >> 32;
+  *p = x & 0x7f;
+}
