@@ -6,9 +6,9 @@
 namespace llvm {
 class ImmutablePass;
 
-/// Tells the infrastructure's alias analysis that a store to one kind of memory
-/// leaves the others alone, and that nothing writes constant memory, unless the
-/// module says otherwise (Mark::WritesConstants).
+/// Tells LLVM's alias analysis that a store to one kind of memory leaves the
+/// others alone, and that nothing writes constant memory, unless the module
+/// says otherwise (Mark::WritesConstants).
 ImmutablePass *createAddressSpaceAliasPass();
 
 } // namespace llvm

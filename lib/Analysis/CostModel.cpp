@@ -23,7 +23,7 @@ static constexpr unsigned MaxCalls = 64;
 namespace {
 
 /// Only the vectorisers ask for throughput. Those who ask for size or latency
-/// count instructions, for which the infrastructure's numbers are right.
+/// count instructions, for which LLVM's numbers are right.
 class CostModel : public TargetTransformInfoImplCRTPBase<CostModel> {
   using Base = TargetTransformInfoImplCRTPBase<CostModel>;
   using TTI = TargetTransformInfo;

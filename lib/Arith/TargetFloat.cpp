@@ -23,8 +23,8 @@ bool KGPU::hasTargetMath(const fltSemantics &Semantics,
          (isSingle(Semantics) || isHalf(Semantics));
 }
 
-/// KGPURounding for a rounding mode of the infrastructure; toward zero for one
-/// that the GPU does not have.
+/// KGPURounding for one of LLVM's rounding modes; toward zero for one that the
+/// GPU does not have.
 static uint8_t getRoundingByte(RoundingMode Mode) {
   switch (Mode) {
   case RoundingMode::NearestTiesToEven:

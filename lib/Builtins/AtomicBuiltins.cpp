@@ -534,7 +534,7 @@ static Value *emitLegacyOfBothWidths(const BuiltinCall &C) {
   return Emit64({C.Options, C.B, C.Function, Relaxed, C.ResultType});
 }
 
-/// The infrastructure's number of the ordering that an argument names.
+/// LLVM's number of the ordering that an argument names.
 static Value *getOrderNumber(const BuiltinCall &C, unsigned Index) {
   Value *Order = C.B.getInt32(unsigned(AtomicOrdering::Monotonic));
   const std::pair<unsigned, AtomicOrdering> Orders[] = {

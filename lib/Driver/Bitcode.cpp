@@ -16,7 +16,7 @@
 
 using namespace llvm;
 
-/// The infrastructure's blocks have small numbers.
+/// LLVM's blocks have small numbers.
 static constexpr unsigned ChecksumBlock = 200;
 
 /// The block with the checksum of \p Bytes. It always has the same size.
@@ -70,8 +70,8 @@ static Expected<std::unique_ptr<Module>> parse(StringRef Bytes, bool IsKnown,
   return Result;
 }
 
-/// The infrastructure's reader trusts its input: a damaged module may crash it
-/// or make it allocate without end.
+/// LLVM's reader trusts its input: a damaged module may crash it or make it
+/// allocate without end.
 static bool isReadable(StringRef Bytes) {
   constexpr unsigned Seconds = 30;
   return sys::succeedsInChild(

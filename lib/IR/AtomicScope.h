@@ -20,8 +20,8 @@
 namespace llvm {
 class Instruction;
 
-/// The numbers are those of OpenCL's memory_scope constants and of the
-/// infrastructure's scope identifiers.
+/// The numbers are those of OpenCL's memory_scope constants and of LLVM's scope
+/// identifiers.
 enum SynchronizationScope : unsigned {
   FIRST_MEM_SCOPE = 0,
   MemoryScopeWorkItem = 0,

@@ -69,7 +69,7 @@ private:
 
 class KContext : public ManagedPointers, public LLVMContext {
 public:
-  /// Messages of the infrastructure go to the standard error stream until
+  /// LLVM's messages go to the standard error stream until
   /// setDiagnosticStream() is called.
   KContext();
   KContext(const KContext &) = delete;

@@ -11,8 +11,8 @@
 using namespace clang;
 using namespace llvm;
 
-/// The infrastructure notes what it works on: a pass with its function, or the
-/// declaration that is being parsed, with file and line.
+/// LLVM notes what it works on: a pass with its function, or the declaration
+/// that is being parsed, with file and line.
 static void describePlace(SmallVectorImpl<char> &Place) {
   raw_svector_ostream Stream(Place);
   if (const auto *Innermost =

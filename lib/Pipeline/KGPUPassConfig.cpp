@@ -70,9 +70,9 @@ static cl::opt<bool>
 static cl::opt<bool> NoScheduler("no-sched", cl::Hidden,
                                  cl::desc("Leave instructions in their order"));
 
-// The infrastructure's passes over machine code that only save time are left
-// out as well: late optimisation and block placement. They know nothing of
-// registers that share storage, and would merge or copy barriers.
+// LLVM's passes over machine code that only save time are left out as well:
+// late optimisation and block placement. They know nothing of registers that
+// share storage, and would merge or copy barriers.
 
 KGPUPassConfig::KGPUPassConfig(KGPUTargetMachine &TM, PassManagerBase &PM)
     : TargetPassConfig(TM, PM), KTM(TM) {}
@@ -178,9 +178,9 @@ void KGPUPassConfig::addPreRegAlloc() {
     addPass(createBranchFillerPass());
 }
 
-// The infrastructure's other passes here tear register groups apart, move
-// instructions to where they cost registers, or take two looks at a sub-group,
-// or at an indexed element, for the same.
+// LLVM's other passes here tear register groups apart, move instructions to
+// where they cost registers, or take two looks at a sub-group, or at an indexed
+// element, for the same.
 void KGPUPassConfig::addMachineSSAOptimization() {
   addPass(createDeadInstructionsPass());
   addPass(createCountedValuesPass());

@@ -1,8 +1,7 @@
 //===- PassSwitches.h - Named options that leave out passes -----*- C++ -*-===//
 //
-// Some named options switch passes that are the infrastructure's own here, or
-// that have no option. Whoever makes a list of passes asks here what belongs
-// into it.
+// Some named options switch passes that are LLVM's own here, or that have no
+// option. Whoever makes a list of passes asks here what belongs into it.
 //
 //===----------------------------------------------------------------------===//
 

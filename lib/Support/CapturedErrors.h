@@ -7,8 +7,8 @@
 
 namespace llvm {
 
-/// While it lives, \p Log receives what the infrastructure writes to the
-/// standard error stream on this thread. Only the shared library can do that
+/// While it lives, \p Log receives what LLVM writes to the standard error
+/// stream on this thread. Only the shared library can do that
 /// (Interface/Library/StandardError.cpp).
 class CapturedErrors : public raw_fd_ostream {
 public:

@@ -1,8 +1,8 @@
 //===- Recovery.h - Internal errors end a request, never the process ------===//
 //
 // The library lives in the process of its caller. A broken invariant, a fatal
-// error of the infrastructure or a failed allocation therefore jumps back to
-// the entry point that the thread is in, which then returns its empty result.
+// error in LLVM or a failed allocation therefore jumps back to the entry point
+// that the thread is in, which then returns its empty result.
 //
 // Frames are kept per thread and nest; the innermost one receives the jump.
 // Inside a frame the floating-point environment is the default one: constants
@@ -55,7 +55,7 @@ const char *get_currthrd_SETJMP_reason();
 
 /// Ends a request that gets no more memory or stack. That may come in the
 /// middle of any change to a container, so clean-up functions must not touch
-/// what the request made with the infrastructure.
+/// what the request made with LLVM.
 [[noreturn]] void outOfMemory(const char *Reason = "Out of memory");
 /// Whether that has happened since the thread's outermost frame began.
 bool ranOutOfMemory();
@@ -111,7 +111,7 @@ private:
 bool runRecoverable(function_ref<void()> Work,
                     function_ref<void()> CleanUp = nullptr);
 
-/// Sends the infrastructure's fatal errors down the same way. Idempotent.
+/// Sends LLVM's fatal errors down the same way. Idempotent.
 void installFatalErrorHandler();
 
 } // namespace sys

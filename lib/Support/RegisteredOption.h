@@ -1,7 +1,7 @@
-//===- RegisteredOption.h - Options of the infrastructure -------*- C++ -*-===//
+//===- RegisteredOption.h - LLVM's options ----------------------*- C++ -*-===//
 //
-// Some of our passes stand where the infrastructure has its own, and obey the
-// options that callers know of those.
+// Some of our passes stand where LLVM has its own, and obey the options that
+// callers know of those.
 //
 //===----------------------------------------------------------------------===//
 

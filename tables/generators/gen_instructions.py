@@ -3,7 +3,7 @@
 import sys
 from instruction_rows import layout_table, read_instructions
 
-MOST_DEFS = 255  # the infrastructure counts definitions in 8 bits
+MOST_DEFS = 255  # LLVM counts definitions in 8 bits
 
 # Widths are the only thing that an operand's class fixes: constant, uniform and null registers fit everywhere.
 OPERANDS = {"FullRC": "FullOp", "HalfRC": "HalfOp", "reg": "AnyOp", "@FullRC": "FullAddress", "@UGPRC": "FullAddress",

@@ -91,7 +91,7 @@ def read_instructions(path):
     return instructions
 
 
-# Layouts of the infrastructure's own opcodes that have hardware operands: copies, and one result without sources.
+# Layouts of LLVM's own opcodes that have hardware operands: copies, and one result without sources.
 GENERIC_LAYOUTS = [[1, 1] + [operand_slot(i, 1, REGISTER) for i in range(2)], [1, 0, operand_slot(0, 1, REGISTER)]]
 
 

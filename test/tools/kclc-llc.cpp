@@ -9,9 +9,8 @@
 //
 // With -print-state the state of the module that the passes left behind comes
 // first, as comments. -start-before, -start-after, -stop-before, -stop-after
-// and -verify-machineinstrs work as in the infrastructure's own llc. The
-// module's triple chooses the form of the target; without one it is the 32-bit
-// form.
+// and -verify-machineinstrs work as in LLVM's own llc. The module's triple
+// chooses the form of the target; without one it is the 32-bit form.
 //
 //===----------------------------------------------------------------------===//
 
@@ -80,9 +79,9 @@ static cl::opt<bool>
     Predication("predication",
                 cl::desc("Predicate the code of small branches"));
 
-static cl::opt<unsigned> Selector(
-    "enable-kgpu-isel", cl::init(1),
-    cl::desc("2: the infrastructure's pass offers instructions to ours"));
+static cl::opt<unsigned>
+    Selector("enable-kgpu-isel", cl::init(1),
+             cl::desc("2: LLVM's pass offers instructions to ours"));
 
 [[noreturn]] static void fail(const Twine &Message) {
   WithColor::error(errs(), "kclc-llc") << Message << '\n';

@@ -1,7 +1,7 @@
 //===- kclc-opt.cpp - Runs IR passes by name ------------------------------===//
 //
-// Reads IR text or bitcode, runs passes of ours or of the infrastructure by
-// their registered names, and prints the module:
+// Reads IR text or bitcode, runs our passes or LLVM's by their registered
+// names, and prints the module:
 //
 //   kclc-opt -chip=0x44021400 -run=kgpu-copied-arrays,instcombine file.ll
 //

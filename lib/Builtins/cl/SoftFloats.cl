@@ -32,8 +32,8 @@ LIBRARY float __faddFPTest(float x, float y) { return __fadd(x, y); }
 LIBRARY float __fsubFPTest(float x, float y) { return __fsub(x, y); }
 LIBRARY float __fmulFPTest(float x, float y) { return __fmul(x, y); }
 
-/// \p predicate is the infrastructure's number: a bit for each outcome that it
-/// holds for. The symbol has the result's type in place of that.
+/// \p predicate is LLVM's number: a bit for each outcome that it holds for. The
+/// symbol has the result's type in place of that.
 bool __fcmp(float x, float y, uint predicate) __asm__("_Z6__fcmpffb");
 bool __fcmp(float x, float y, uint predicate) {
   return __fcmp_Func(widen(x), widen(y)) & predicate;

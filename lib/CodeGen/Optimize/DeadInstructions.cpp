@@ -1,8 +1,7 @@
 //===- DeadInstructions.cpp - Instructions whose results nobody reads -----===//
 //
-// The infrastructure's pass for this also follows the registers of the
-// hardware, of which there are thousands. Hardly any instruction names one
-// before allocation.
+// LLVM's pass for this also follows the registers of the hardware, of which
+// there are thousands. Hardly any instruction names one before allocation.
 //
 //===----------------------------------------------------------------------===//
 

@@ -114,8 +114,8 @@ static bool isPartOfVector(const MachineInstr &MI) {
                 });
 }
 
-/// Equal for instructions that compute the same. The infrastructure's hash for
-/// them takes longer than all else here.
+/// Equal for instructions that compute the same. LLVM's hash for them takes
+/// longer than all else here.
 static unsigned getKey(const MachineInstr &MI) {
   unsigned Key = MI.getOpcode();
   for (const MachineOperand &MO : MI.uses())

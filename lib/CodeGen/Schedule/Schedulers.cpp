@@ -148,7 +148,7 @@ void LateArguments::apply(ScheduleDAGInstrs *DAG) {
 
 namespace {
 
-/// The infrastructure's strategy, which counts registers in large regions only.
+/// LLVM's strategy, which counts registers in large regions only.
 class Strategy : public GenericScheduler {
 public:
   Strategy(const MachineSchedContext &C, SchedulingRule Rule)
@@ -166,8 +166,8 @@ private:
 };
 
 /// Looks for the order with the fewest idle cycles. If its values need too many
-/// registers, the infrastructure orders the region by these, again and again as
-/// if fetches were faster, and leaves it as it was if that does not help.
+/// registers, LLVM orders the region by these, again and again as if fetches
+/// were faster, and leaves it as it was if that does not help.
 class FrugalScheduler : public SchedulerInParts<ScheduleDAGMILive> {
 public:
   FrugalScheduler(MachineSchedContext &C, const KGPUTargetMachine &TM)

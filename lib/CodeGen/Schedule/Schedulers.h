@@ -17,7 +17,7 @@ class ScheduleDAGInstrs;
 
 namespace KGPU {
 
-// For the infrastructure's scheduling passes, which own the result.
+// For LLVM's scheduling passes, which own the result.
 
 ScheduleDAGInstrs *createScheduler(MachineSchedContext &C,
                                    KGPUTargetMachine &TM);

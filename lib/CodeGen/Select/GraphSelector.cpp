@@ -1,4 +1,4 @@
-//===- GraphSelector.cpp - Selection by the infrastructure's pass ---------===//
+//===- GraphSelector.cpp - Selection by LLVM's pass -----------------------===//
 
 #include "CodeGen/Select/GraphSelector.h"
 #include "CodeGen/Select/KGPUFastISel.h"

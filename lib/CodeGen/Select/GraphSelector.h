@@ -1,10 +1,10 @@
-//===- GraphSelector.h - Selection by the infrastructure's pass -*- C++ -*-===//
+//===- GraphSelector.h - Selection by LLVM's pass ---------------*- C++ -*-===//
 //
-// The infrastructure selects a block as a graph, but first offers each
-// instruction to a selector of the target. Ours takes them all, so only PHI
-// nodes and the order of the work are left to the other pass. It is a check on
-// both, and the place where patterns over graphs could grow; the library does
-// without it, as it brings 4 MB of code along.
+// LLVM selects a block as a graph, but first offers each instruction to a
+// selector of the target. Ours takes them all, so only PHI nodes and the order
+// of the work are left to the other pass. It is a check on both, and the place
+// where patterns over graphs could grow; the library does without it, as it
+// brings 4 MB of code along.
 //
 //===----------------------------------------------------------------------===//
 

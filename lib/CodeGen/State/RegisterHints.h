@@ -7,7 +7,7 @@
 // A hint is a kind and a list. The first value of the list belongs to the kind:
 // a packed VectorHint for the vector kinds, a physical register for RegConst,
 // RegPref and RegFixed. Further values are registers of the same value, which
-// the infrastructure's allocation order tries first.
+// LLVM's allocation order tries first.
 //
 //===----------------------------------------------------------------------===//
 

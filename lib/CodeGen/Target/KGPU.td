@@ -97,7 +97,7 @@ def RetCC_SinglePool_KGPU : CallingConv<[
 
 //===----------------------------------------------------------------------===//
 // Processors. Chip differences are asked of the feature record of lib/Chip;
-// these features only answer the infrastructure's queries.
+// these features only answer LLVM's queries.
 //===----------------------------------------------------------------------===//
 
 class Feature<string description>

@@ -10,8 +10,7 @@ using namespace llvm;
 #include "KGPU-callingconv.inc"
 
 // Selection splits values of other types by rules of its own, so nobody needs
-// those that the infrastructure would derive from the classes, which takes
-// long.
+// those that LLVM would derive from the classes, which takes long.
 KGPUTargetLowering::KGPUTargetLowering(const TargetMachine &TM)
     : TargetLowering(TM) {
   setBooleanContents(ZeroOrOneBooleanContent);

@@ -30,9 +30,8 @@ public:
 
   using FastISelFactory = FastISel *(*)(FunctionLoweringInfo &,
                                         const TargetLibraryInfo *);
-  /// Prepares for the infrastructure's own selection, which asks for the
-  /// registers of all types and offers each instruction to what \p Factory
-  /// makes.
+  /// Prepares for LLVM's own selection, which asks for the registers of all
+  /// types and offers each instruction to what \p Factory makes.
   void offerInstructions(const TargetRegisterInfo &TRI,
                          FastISelFactory Factory);
   FastISel *createFastISel(FunctionLoweringInfo &FuncInfo,

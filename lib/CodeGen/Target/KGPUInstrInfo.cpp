@@ -327,8 +327,8 @@ void KGPUInstrInfo::loadRegFromStackSlot(MachineBasicBlock &MBB,
         .addImm(Mod::Default);
 }
 
-// The infrastructure takes these accesses for the whole slot. Elements of a
-// private array are accessed with an offset or several at once.
+// LLVM takes these accesses for the whole slot. Elements of a private array are
+// accessed with an offset or several at once.
 static unsigned getWholeSlotAccess(const MachineInstr &MI, unsigned Base,
                                    unsigned Data, int &FrameIndex) {
   const MachineOperand &Slot = MI.getOperand(Base);

@@ -1,6 +1,6 @@
 //===- KGPUInstrInfo.h - Branches, copies and spill code --------*- C++ -*-===//
 //
-// What the infrastructure's passes ask of the target's instructions.
+// What LLVM's passes ask of the target's instructions.
 //
 // The condition of a branch, as analyzeBranch() gives it and insertBranch()
 // takes it: the opcode as an immediate, the operands before the target, and the
@@ -67,8 +67,8 @@ public:
   bool shouldSink(const MachineInstr &MI) const override {
     return !InstrKind(MI).isNeverSunk();
   }
-  /// What the hardware wants of operands. The infrastructure's verifier asks
-  /// after every pass, and our own before an instruction is encoded.
+  /// What the hardware wants of operands. LLVM's verifier asks after every
+  /// pass, and our own before an instruction is encoded.
   bool verifyInstruction(const MachineInstr &MI,
                          StringRef &ErrInfo) const override;
   /// Spells out the modifier word behind it.

@@ -7,8 +7,8 @@
 //   auto &TM = KGPUTargetMachine::get(MF);
 //
 // Two targets exist, "kgpu" and "kgpu_64"; they differ in the width of global
-// addresses. No triple of the infrastructure leads to them: look them up by
-// name, and ask is64Bit() for the width.
+// addresses. None of LLVM's triples leads to them: look them up by name, and
+// ask is64Bit() for the width.
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,11 +30,11 @@ public:
                     Optional<Reloc::Model> RM, Optional<CodeModel::Model> CM,
                     CodeGenOpt::Level Level, bool JIT);
 
-  /// The state changes while the functions are compiled, which the
-  /// infrastructure's constant access does not foresee.
   /// What \p P over IR compiles for: \p Given, or without it the target machine
   /// of the pipeline that the pass stands in.
   static KGPUTargetMachine &get(const Pass &P, KGPUTargetMachine *Given);
+  /// The state changes while the functions are compiled, which LLVM's constant
+  /// access does not foresee.
   static KGPUTargetMachine &get(const MachineFunction &MF) {
     return const_cast<KGPUTargetMachine &>(
         static_cast<const KGPUTargetMachine &>(MF.getTarget()));
@@ -98,7 +98,7 @@ inline const CompileOptions &getCompileOptions(const KGPUTargetMachine &TM) {
 
 } // namespace llvm
 
-/// Makes both targets known to the infrastructure. Idempotent.
+/// Makes both targets known to LLVM. Idempotent.
 void LLVMInitializePavixTargetInfo();
 /// Installs the factories of both targets. Idempotent.
 void LLVMInitializePavixTargetMC();

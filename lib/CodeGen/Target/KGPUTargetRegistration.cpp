@@ -35,7 +35,7 @@ static KGPUTargets &getTargets() {
   return Targets;
 }
 
-// The infrastructure's triples have no architecture of ours to match.
+// LLVM's triples have no architecture of ours to match.
 static bool matchesNoArch(Triple::ArchType) { return false; }
 
 void LLVMInitializePavixTargetInfo() {

@@ -7,7 +7,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "Driver/Generate/TargetPipeline.h"
-#include "Driver/Infrastructure.h"
+#include "Driver/LLVMSetup.h"
 #include "Driver/Options/CompileOptionDerivation.h"
 #include "Driver/Options/SSAReport.h"
 #include "IR/AddressSpaces.h"
@@ -26,7 +26,7 @@ using namespace llvm;
 
 llclib::llclib(std::string TargetName, BackEndOptions Start)
     : Options(std::move(Start)) {
-  initializeInfrastructure();
+  initializeLLVM();
   Options.Target = std::move(TargetName);
 }
 

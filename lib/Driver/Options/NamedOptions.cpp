@@ -1,4 +1,4 @@
-//===- NamedOptions.cpp - Setting the infrastructure's options ------------===//
+//===- NamedOptions.cpp - Setting LLVM's options --------------------------===//
 
 #include "Driver/Options/NamedOptions.h"
 #include "Driver/Generate/TargetPipeline.h"
@@ -77,7 +77,7 @@ static constexpr struct {
     {"disable-cgp-branch-opts", "disable-cgp-delete-dead-blocks", false},
     {"disable-idxvar-promotion", "indvars-widen-indvars", true},
     {"disable-localize-globals", "disable-licm-promotion", false},
-    // The infrastructure has this name, for a list of passes that nobody uses.
+    // LLVM has this name, for a list of passes that nobody uses.
     {"use-gvn-after-vectorization", "gvn-after-vectorization", false},
 };
 
@@ -115,7 +115,7 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "cl-native-callbacks",
     "cl-no-kernel-looping",
     "cl-use-local-block",
-    // Where this check of the infrastructure fails, a release may do anything.
+    // Where LLVM's check fails, a release may do anything.
     "reassociate-geps-verify-no-dead-code",
     // Objects are checked, not run: no instruction is covered.
     "inst-coverage",
@@ -132,9 +132,9 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "reorder-function-in-scc-order",
     // Pointers have types in all modules that the library reads and writes.
     "opaque-pointers",
-    // The alias analysis of the infrastructure has no such part to turn off.
+    // LLVM's alias analysis has no such part to turn off.
     "enable-basicaa-phi-speculation",
-    // The infrastructure has these passes no more, or none for this target.
+    // LLVM has these passes no more, or none for this target.
     "enable-swp",
     "strong-phi-elim",
     // Loops leave the allocators as the hardware wants them.
@@ -171,8 +171,7 @@ static bool isWithoutEffect(StringRef Name) {
          is_contained(OptionsWithoutEffect, Name);
 }
 
-/// What the infrastructure has to read for \p Argument; nothing for an option
-/// without effect.
+/// What LLVM has to read for \p Argument; nothing for an option without effect.
 static std::string translate(StringRef Argument) {
   const auto [Name, Value] = Argument.ltrim('-').split('=');
   if (isWithoutEffect(Name))

@@ -1,4 +1,4 @@
-//===- NamedOptions.h - Setting the infrastructure's options ----*- C++ -*-===//
+//===- NamedOptions.h - Setting LLVM's options ------------------*- C++ -*-===//
 //
 // The named options of the passes are process-wide variables that any pass may
 // read at any time. A request therefore holds a lease on them as long as it

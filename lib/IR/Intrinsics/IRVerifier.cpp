@@ -22,7 +22,7 @@ using namespace llvm::KGPU;
 
 static cl::opt<bool>
     VerifyIR("verify-ir", cl::Hidden,
-             cl::desc("Verify functions by the infrastructure's rules, too"));
+             cl::desc("Verify functions by LLVM's rules, too"));
 
 namespace {
 
@@ -255,7 +255,7 @@ bool KGPU::verifyModule(const Module &M, raw_ostream *Reasons) {
   return Broken || Findings.isBroken();
 }
 
-/// Checks \p F for what the infrastructure doesn't know.
+/// Checks \p F for what LLVM doesn't know.
 static bool breaksOwnRules(const Function &F, raw_ostream *Reasons) {
   Report Findings(Reasons);
   checkAttributeWords(F, Findings);

@@ -1,8 +1,8 @@
 //===- IRVerifier.h - Checks of the system's own IR -------------*- C++ -*-===//
 //
-// The infrastructure's verifier knows nothing of our intrinsics and attribute
-// words. A declaration that does not fit the catalogue would be selected as if
-// it did, so both verifiers run wherever one does.
+// LLVM's verifier knows nothing of our intrinsics and attribute words. A
+// declaration that does not fit the catalogue would be selected as if it did,
+// so both verifiers run wherever one does.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,8 +17,8 @@ class raw_ostream;
 
 namespace KGPU {
 
-// Both run the infrastructure's verifier, too, and return true for what is
-// broken. The reasons go to the stream unless it is null.
+// Both run LLVM's verifier, too, and return true for what is broken. The
+// reasons go to the stream unless it is null.
 bool verifyModule(const Module &M, raw_ostream *Reasons = nullptr);
 bool verifyFunction(const Function &F, raw_ostream *Reasons = nullptr);
 
@@ -29,7 +29,7 @@ bool isVerifyingIR();
 
 /// Verifies every function, as the pass "kgpu-verify". A broken function is a
 /// fatal error. Requests check the system's own rules alone, which sources can
-/// break by naming intrinsics; -verify-ir adds the infrastructure's.
+/// break by naming intrinsics; -verify-ir adds LLVM's.
 FunctionPass *createIRVerifierPass();
 
 } // namespace llvm

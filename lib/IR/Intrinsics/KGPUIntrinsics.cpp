@@ -265,8 +265,8 @@ AttributeList KGPU::getAttributes(LLVMContext &Context, unsigned Id) {
   return List;
 }
 
-/// Keeps the infrastructure from folding calls of \p F with the functions of
-/// this machine, which round otherwise than the GPU.
+/// Keeps LLVM from folding calls of \p F with the functions of this machine,
+/// which round otherwise than the GPU.
 static void keepFromFolding(Function &F) {
   switch (F.getIntrinsicID()) {
   case Intrinsic::cos:

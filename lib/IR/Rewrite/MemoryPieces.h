@@ -1,7 +1,7 @@
 //===- MemoryPieces.h - Accesses of any size and alignment ------*- C++ -*-===//
 //
 // The GPU reaches one, two or four bytes at once, at multiples of that size.
-// Packed structures and the infrastructure's passes know no such limit.
+// Packed structures and LLVM's passes know no such limit.
 //
 //===----------------------------------------------------------------------===//
 

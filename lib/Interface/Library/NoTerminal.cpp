@@ -1,8 +1,8 @@
 //===- NoTerminal.cpp - The library without descriptions of terminals -----===//
 //
-// The infrastructure asks whether a terminal has colours, which no message here
-// needs. Defining the functions leaves out a library that each process would
-// have to load.
+// LLVM asks whether a terminal has colours, which no message here needs.
+// Defining the functions leaves out a library that each process would have to
+// load.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,9 @@
 //===- NullPointers.cpp - Casts to memory where the object is not ---------===//
 //
 // A program asks by to_local(p) != 0 whether a pointer leads to local memory.
-// The infrastructure looks through casts for the object behind a pointer, and
-// an object's address is never null; but that of a private variable, cast to
-// local memory, is.
+// LLVM looks through casts for the object behind a pointer, and an object's
+// address is never null; but that of a private variable, cast to local memory,
+// is.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,8 @@
 //===- OnlyPasses.cpp - The library without the passes that nobody runs ---===//
 //
-// The infrastructure names all its passes over machine code in one function.
-// With each come options and tables, which every process that loads the library
-// would set up. This function takes its place and names those that the code
-// generator uses.
+// LLVM names all its passes over machine code in one function. With each come
+// options and tables, which every process that loads the library would set up.
+// This function takes its place and names those that the code generator uses.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,4 @@
-//===- StandardError.cpp - The infrastructure's way to standard error -----===//
+//===- StandardError.cpp - LLVM's way to standard error -------------------===//
 //
 // That stream belongs to the application. The linker sends all calls of
 // llvm::errs() here.

@@ -1,7 +1,7 @@
 //===- FoldIntrinsics.h - GPU intrinsic calls that are needless -----------===//
 //
-// The infrastructure's passes do not know the GPU's intrinsics and so leave
-// them alone even when all operands are constants, or when one of them decides.
+// LLVM's passes do not know the GPU's intrinsics and so leave them alone even
+// when all operands are constants, or when one of them decides.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,7 @@
 //===- SimplifyCalls.h - Calls that need not be made ------------*- C++ -*-===//
 //
-// The infrastructure does not know what the GPU's functions compute, and so
-// leaves products with 1, limits that no value reaches and the like.
+// LLVM does not know what the GPU's functions compute, and so leaves products
+// with 1, limits that no value reaches and the like.
 //
 //===----------------------------------------------------------------------===//
 

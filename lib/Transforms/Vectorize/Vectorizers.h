@@ -18,7 +18,7 @@ FunctionPass *createBBVectorize36Pass();
 FunctionPass *createNeighbourAccessesPass();
 
 /// Joins accesses of neighbouring elements of a buffer that the driver binds to
-/// a slot: the infrastructure only knows those through pointers.
+/// a slot: LLVM only knows those through pointers.
 FunctionPass *createResourceVectorizerPass();
 
 /// Joins two shuffles of 16-bit values by one lane number. Pays where lanes

@@ -1,7 +1,7 @@
 //===- AtomicsTest.cpp - Rewritten atomics still compute the same ---------===//
 //
-// The rewritten functions run in the infrastructure's interpreter. Functions of
-// the module that are called like an intrinsic without "llvm." stand in for it.
+// The rewritten functions run in LLVM's interpreter. Functions of the module
+// that are called like an intrinsic without "llvm." stand in for it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,4 @@
-//===- CatalogueTest.cpp - Every intrinsic through the infrastructure -----===//
+//===- CatalogueTest.cpp - Every intrinsic through LLVM -------------------===//
 //
 // Stock passes know our intrinsics by their attributes only. Each is called
 // here with scalars and with vectors, in a function of its own, and the module

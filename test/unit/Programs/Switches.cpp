@@ -1,7 +1,7 @@
 //===- Switches.cpp - Named options that are on or off --------------------===//
 
 #include "Switches.h"
-#include "Driver/Infrastructure.h"
+#include "Driver/LLVMSetup.h"
 #include "Pipeline/PassSwitches.h"
 #include "kclc/cl_compiler.h"
 #include "llvm/ADT/STLExtras.h"
@@ -12,7 +12,7 @@
 using namespace llvm;
 
 /// The others only print, are on in any case, stand for one of these, or check
-/// notes that the infrastructure itself leaves wrong.
+/// notes that LLVM itself leaves wrong.
 static bool isTried(StringRef Name) {
   return Name != "assume-preserve-all" && !Name.startswith("print-") &&
          !Name.startswith("time-passes") && !Name.startswith("stats") &&
@@ -21,7 +21,7 @@ static bool isTried(StringRef Name) {
          Name != "use-gvn-after-vectorization";
 }
 
-/// The library has an infrastructure of its own, with fewer options.
+/// The library has a copy of LLVM of its own, with fewer options.
 static bool isKnown(_cl_compiler_llvm_instance *Instance, StringRef Name) {
   _cl_compiler_handle *Handle = cl_compiler_link_program(
       Instance, cl_compiler_target(0x44021400), CL_COMPILER_TARGET_32,
@@ -33,7 +33,7 @@ static bool isKnown(_cl_compiler_llvm_instance *Instance, StringRef Name) {
 }
 
 static std::vector<StringRef> findSwitches() {
-  initializeInfrastructure();
+  initializeLLVM();
   KGPU::declarePassSwitches();
   std::vector<StringRef> Names;
   _cl_compiler_llvm_instance *Instance = cl_compiler_create_llvm_instance();

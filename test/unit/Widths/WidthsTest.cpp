@@ -2,8 +2,8 @@
 //
 // The GPU has integers of 8, 16 and 32 bits. A compute shader does everything
 // that there is for integers of one width, with random numbers, and stores the
-// results as 128 bits. What these are, the infrastructure's constant folder
-// says, which knows nothing of the GPU.
+// results as 128 bits. What these are, LLVM's constant folder says, which knows
+// nothing of the GPU.
 //
 //===----------------------------------------------------------------------===//
 

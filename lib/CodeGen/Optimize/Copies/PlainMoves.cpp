@@ -1,4 +1,4 @@
-//===- PlainMoves.cpp - Moves that the infrastructure knows ---------------===//
+//===- PlainMoves.cpp - Moves that LLVM knows -----------------------------===//
 
 #include "CodeGen/Optimize/Copies/PlainMoves.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"

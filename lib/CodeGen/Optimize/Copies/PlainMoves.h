@@ -1,4 +1,4 @@
-//===- PlainMoves.h - Moves that the infrastructure knows -------*- C++ -*-===//
+//===- PlainMoves.h - Moves that LLVM knows ---------------------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_COPIES_PLAINMOVES_H
 #define KCLC_CODEGEN_OPTIMIZE_COPIES_PLAINMOVES_H

@@ -6,8 +6,7 @@
 namespace llvm {
 class FunctionPass;
 
-/// Replaces what the infrastructure's passes like to write and the GPU has in
-/// another form.
+/// Replaces what LLVM's passes like to write and the GPU has in another form.
 FunctionPass *createNormalizeIRPass();
 
 } // namespace llvm

@@ -10,8 +10,8 @@ class Value;
 namespace KGPU {
 
 /// Whether no bit can be set in both \p A and \p B. Sees the halves of a
-/// rotation at once: the infrastructure first asks what is known of the number
-/// that turns, which in a hash is all that was computed before.
+/// rotation at once: LLVM first asks what is known of the number that turns,
+/// which in a hash is all that was computed before.
 bool haveDisjointBits(const Value *A, const Value *B, const DataLayout &DL);
 
 } // namespace KGPU

@@ -1,7 +1,7 @@
 //===- WidenIntegers.h - Integers of widths that the GPU lacks --*- C++ -*-===//
 //
-// The infrastructure's passes make integers of any width: the sum of a loop's
-// counter, for instance, is a product that needs 33 bits.
+// LLVM's passes make integers of any width: the sum of a loop's counter, for
+// instance, is a product that needs 33 bits.
 //
 //===----------------------------------------------------------------------===//
 

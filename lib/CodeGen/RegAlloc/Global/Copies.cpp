@@ -1,8 +1,8 @@
 //===- Copies.cpp - Functions that are still in SSA form ------------------===//
 //
-// The short way to registers: without the infrastructure's passes that leave
-// SSA form, and without their analyses. It makes somewhat longer code where
-// blocks meet, and takes less time.
+// The short way to registers: without LLVM's passes that leave SSA form, and
+// without their analyses. It makes somewhat longer code where blocks meet, and
+// takes less time.
 //
 //===----------------------------------------------------------------------===//
 

@@ -379,7 +379,7 @@ void KGPURAGreedy::spillVectorInterval(const VectorIntvInfo &Vector) {
     {
       LiveInterval &LI = LIS->getInterval(Member);
       // The others go, so this one has to. Its pieces would lack intervals if
-      // the infrastructure thought it unspillable.
+      // LLVM thought it unspillable.
       if (!LI.isSpillable())
         LI.setWeight(1);
       LiveRangeEdit Edit(&LI, Pieces, *MF, *LIS, VRM, this);

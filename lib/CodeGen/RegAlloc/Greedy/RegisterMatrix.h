@@ -1,8 +1,8 @@
 //===- RegisterMatrix.h - Which values are in which registers ---*- C++ -*-===//
 //
-// The infrastructure's matrix prepares a place for every register before it
-// looks at a function. With thousands of constant registers that took longer
-// than the allocation itself. Here a register gets its place when it is used.
+// LLVM's matrix prepares a place for every register before it looks at a
+// function. With thousands of constant registers that took longer than the
+// allocation itself. Here a register gets its place when it is used.
 //
 //===----------------------------------------------------------------------===//
 

@@ -40,7 +40,7 @@ INITIALIZE_PASS_END(LoopFrequencies, "kgpu-loop-frequencies",
 FunctionPass *llvm::createLoopFrequenciesPass() { return new LoopFrequencies; }
 
 bool LoopFrequencies::runOnMachineFunction(MachineFunction &MF) {
-  // What the infrastructure assumes of branches in IR.
+  // What LLVM assumes of branches in IR.
   constexpr unsigned GoesOn = 31, Leaves = 1;
   const auto &Loops = getAnalysis<MachineLoopInfo>();
   for (MachineBasicBlock &MBB : MF) {

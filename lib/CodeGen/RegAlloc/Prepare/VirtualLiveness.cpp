@@ -1,8 +1,8 @@
 //===- VirtualLiveness.cpp - Last uses of virtual registers ---------------===//
 //
 // The passes that leave SSA form want to know where registers are used last.
-// The infrastructure's analysis also follows physical registers, and looks at
-// all of the GPU's thousands for each block, though these passes ask for none.
+// LLVM's analysis also follows physical registers, and looks at all of the
+// GPU's thousands for each block, though these passes ask for none.
 //
 //===----------------------------------------------------------------------===//
 

@@ -6,7 +6,7 @@
 namespace llvm {
 class FunctionPass;
 
-/// Stands in for the infrastructure's `LiveVariables`.
+/// Stands in for LLVM's `LiveVariables`.
 FunctionPass *createVirtualLivenessPass();
 
 } // namespace llvm

@@ -107,7 +107,7 @@ static void lowerExtractHalf(MachineInstr &MI) {
     else
       buildBefore(MI, ISHRri).addDef(Dst).addReg(Src).addImm(16).addImm(Word);
   } else {
-    // The infrastructure does not know that who writes one writes both.
+    // LLVM does not know that who writes one writes both.
     MI.getMF()->getRegInfo().invalidateLiveness();
   }
   MI.eraseFromParent();

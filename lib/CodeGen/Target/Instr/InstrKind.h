@@ -54,7 +54,7 @@ public:
 
   unsigned getOpcode() const { return Desc->Opcode; }
   const MCInstrDesc &getDesc() const { return *Desc; }
-  /// One of the infrastructure's own opcodes, such as COPY.
+  /// One of LLVM's own opcodes, such as COPY.
   bool isGeneric() const { return Desc->Opcode <= KGPU::LastGenericOpcode; }
 
   /// The class of the machine word. Generic instructions count as flow: use

@@ -2,8 +2,8 @@
 //
 // An instruction that breaks one of these rules has a word, too, but computes
 // something else, or its encoder ends the request. The kind and the class of
-// each operand are described with the instruction; the infrastructure's
-// verifier compares them itself.
+// each operand are described with the instruction; LLVM's verifier compares
+// them itself.
 //
 //===----------------------------------------------------------------------===//
 

@@ -50,8 +50,7 @@ struct KGPUOpcodeQueries {
   // Instructions that only hold registers together or alive
   //===--------------------------------------------------------------------===//
 
-  /// The infrastructure's own instructions but inline assembly, and the
-  /// internal ones.
+  /// LLVM's own instructions but inline assembly, and the internal ones.
   static bool isFakeInstruction(InstrKind K);
   static bool isCombineInstruction(InstrKind K) { return getCombineSize(K); }
   static unsigned getCombineSize(InstrKind K) {

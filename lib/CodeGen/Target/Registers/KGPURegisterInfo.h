@@ -106,7 +106,7 @@ public:
   }
 
   //===--------------------------------------------------------------------===//
-  // What the infrastructure asks
+  // What LLVM asks
   //===--------------------------------------------------------------------===//
 
   const MCPhysReg *getCalleeSavedRegs(const MachineFunction *MF) const override;

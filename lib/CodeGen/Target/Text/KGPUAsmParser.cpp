@@ -56,7 +56,7 @@ void KGPUAsmParser::parseInstructionModifiers() {
 void KGPUAsmParser::startStatement() {
   InstModWord = Mod::Default;
   parseInstructionModifiers();
-  // Behind a mistake, the infrastructure skips a statement that has begun.
+  // Behind a mistake, LLVM skips a statement that has begun.
   getLexer().UnLex(AsmToken(AsmToken::EndOfStatement, ""));
   Lex();
 }
@@ -146,7 +146,7 @@ bool KGPUAsmParser::addNumber(OperandVector &Operands, const MCExpr &Value,
   return false;
 }
 
-/// The infrastructure takes the bits of a real number for an integer.
+/// LLVM takes the bits of a real number for an integer.
 bool KGPUAsmParser::parseReal(OperandVector &Operands,
                               const OperandMods &Mods) {
   const SMLoc Start = getTok().getLoc();

@@ -1,9 +1,9 @@
 //===- KGPUAsmParser.h - Reads what the instruction printer writes --------===//
 //
-// The parser that the infrastructure asks for when it has to assemble inline
-// assembly on its way into a listing. Programs have theirs assembled by the
-// component Assembly, whose language is another one. There is no way to write
-// the address of a load or store here.
+// The parser that LLVM asks for when it has to assemble inline assembly on its
+// way into a listing. Programs have theirs assembled by the component Assembly,
+// whose language is another one. There is no way to write the address of a load
+// or store here.
 //
 //===----------------------------------------------------------------------===//
 
@@ -43,8 +43,8 @@ public:
   /// Only for assembly in the style of another compiler.
   void convertToMapAndConstraints(unsigned, const OperandVector &) override {}
 
-  // The infrastructure knows no statement that begins with a parenthesis, so
-  // what stands in front of a mnemonic is read where a statement may begin.
+  // LLVM knows no statement that begins with a parenthesis, so what stands in
+  // front of a mnemonic is read where a statement may begin.
   void onBeginOfFile() override { parseInstructionModifiers(); }
   void onLabelParsed(MCSymbol *) override { parseInstructionModifiers(); }
 

@@ -1,7 +1,7 @@
 //===- EmulateWideIntegersTest.cpp - Pairs of words compute as 64 bits do -===//
 //
-// Each function runs in the infrastructure's interpreter as it is written and
-// as the pass leaves it.
+// Each function runs in LLVM's interpreter as it is written and as the pass
+// leaves it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,6 +1,6 @@
-//===- Infrastructure.cpp - What has to exist before any request ----------===//
+//===- LLVMSetup.cpp - What has to exist before any request ---------------===//
 
-#include "Driver/Infrastructure.h"
+#include "Driver/LLVMSetup.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Driver/Generate/TargetPipeline.h"
 #include "Driver/Options/NamedOptions.h"
@@ -34,8 +34,8 @@ template <typename T> static void setDefault(StringRef Option, T Value) {
       ->setInitialValue(Value);
 }
 
-/// Some programs take much longer with the infrastructure's own limits, and are
-/// no better for it.
+/// Some programs take much longer with LLVM's own limits, and are no better for
+/// it.
 static void setLimits() {
   static constexpr struct {
     StringLiteral Option;
@@ -76,9 +76,9 @@ static bool initialize() {
   return true;
 }
 
-bool llvm::hasInfrastructure() { return HasBegun; }
+bool llvm::isLLVMInitialized() { return HasBegun; }
 
-void llvm::initializeInfrastructure() {
+void llvm::initializeLLVM() {
   static const bool Done = initialize();
   (void)Done;
 }

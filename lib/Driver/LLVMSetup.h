@@ -1,0 +1,17 @@
+//===- LLVMSetup.h - What has to exist before any request -------*- C++ -*-===//
+
+#ifndef KCLC_DRIVER_LLVMSETUP_H
+#define KCLC_DRIVER_LLVMSETUP_H
+
+namespace llvm {
+
+/// Registers targets and passes. The registries are locked while they change,
+/// which no request may do: it could be ended there and leave them locked.
+void initializeLLVM();
+
+/// Whether anybody has called it.
+bool isLLVMInitialized();
+
+} // namespace llvm
+
+#endif // KCLC_DRIVER_LLVMSETUP_H
