@@ -95,7 +95,9 @@ static bool straighten(MachineBasicBlock &Block) {
     return false;
   MachineBasicBlock *Target = *Jump->succ_begin();
   TII.removeBranch(Block);
-  TII.insertBranch(Block, Target, nullptr, Condition, DL);
+  // Both ways may lead to one place.
+  if (Target != Then)
+    TII.insertBranch(Block, Target, nullptr, Condition, DL);
   Block.replaceSuccessor(Jump, Target);
   Jump->removeSuccessor(Target);
   Jump->eraseFromParent();
