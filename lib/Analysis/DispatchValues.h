@@ -18,7 +18,7 @@ namespace KGPU {
 
 /// The instructions of \p Kernel whose value is equal for all work-items of a
 /// dispatch, wherever one of them computes it; operands come first. PHI nodes
-/// are missing: they also depend on the way.
+/// are missing: they also depend on the path.
 SetVector<Instruction *> findDispatchValues(Function &Kernel);
 
 } // namespace KGPU

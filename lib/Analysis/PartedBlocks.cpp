@@ -1,4 +1,4 @@
-//===- PartedBlocks.cpp - Where work-items go different ways --------------===//
+//===- PartedBlocks.cpp - Where work-items diverge ------------------------===//
 
 #include "Analysis/PartedBlocks.h"
 #include "Analysis/Uniformity.h"
@@ -18,20 +18,20 @@ static bool goTogether(const Instruction &End, const Uniformity &Values) {
 SmallPtrSet<const BasicBlock *, 16> KGPU::findPartedBlocks(Function &F) {
   const Uniformity Values(F, Uniformity::Dispatch);
   PostDominatorTree PostDominators(F);
-  SmallPtrSet<const BasicBlock *, 16> Parted;
+  SmallPtrSet<const BasicBlock *, 16> Divergent;
   for (const BasicBlock &Block : F) {
     if (goTogether(*Block.getTerminator(), Values))
       continue;
-    // All meet again where every way leads.
+    // All meet again where every path leads.
     const DomTreeNode *Node = PostDominators.getNode(&Block);
     const BasicBlock *Meeting =
         Node && Node->getIDom() ? Node->getIDom()->getBlock() : nullptr;
     SmallVector<const BasicBlock *, 8> Work(successors(&Block));
     while (!Work.empty()) {
       const BasicBlock *Next = Work.pop_back_val();
-      if (Next != Meeting && Parted.insert(Next).second)
+      if (Next != Meeting && Divergent.insert(Next).second)
         append_range(Work, successors(Next));
     }
   }
-  return Parted;
+  return Divergent;
 }

@@ -1,4 +1,4 @@
-//===- PartedBlocks.h - Where work-items go different ways ------*- C++ -*-===//
+//===- PartedBlocks.h - Where work-items diverge ----------------*- C++ -*-===//
 
 #ifndef KCLC_ANALYSIS_PARTEDBLOCKS_H
 #define KCLC_ANALYSIS_PARTEDBLOCKS_H

@@ -50,7 +50,7 @@ static void setLimits() {
       {"dse-memoryssa-scanlimit", 30},
       // So many stores may lie between a load and the one that it reads.
       {"memssa-check-limit", 10},
-      // The plan for the unroller knows which rounds fold.
+      // The plan for the unroller knows which iterations fold.
       {"unroll-max-iteration-count-to-analyze", 0},
   };
   for (const auto &[Option, Value] : Limits)

@@ -240,7 +240,7 @@ void ModulePipeline::simplifyLoops() {
   Passes << createFoldIntrinsicsPass();
   Passes.addForLoops(createInstructionCombiningPass(Shape.CombinerRounds));
   // Fewer loads let the unroller estimate loops better. In front of the passes
-  // that count rounds: the unroller can ask what they have found out.
+  // that count iterations: the unroller can ask what they have found out.
   if (GVNBeforeLoop)
     Passes.addForLoops(createGVNPass(/*NoMemDepAnalysis=*/true));
   // What counts words tells more about a loop.

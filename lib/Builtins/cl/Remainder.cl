@@ -16,7 +16,8 @@ static uint getMantissa(float x) {
   return (as_uint(x) & 0x7fffff) | 0x800000;
 }
 
-/// For finite x >= y > 0. Each round finds up to twenty bits of the quotient.
+/// For finite x >= y > 0. Each iteration finds up to twenty bits of the
+/// quotient.
 static struct Division divide(float x, float y) {
   const uint divisor = getMantissa(y);
   const float inverse = native_recip((float)divisor);

@@ -20,7 +20,7 @@ FunctionPass *createKGPUInitialInputsPass();
 /// Counts in a buffer of the driver how often blocks run, and how long slow
 /// instructions take.
 FunctionPass *createKGPUProfilingInstrumentationPass();
-/// Copies registers in front of a branch that one way alone would copy.
+/// Copies registers in front of a branch that one path alone would copy.
 FunctionPass *createEarlyCopiesPass();
 /// Keeps equal ends of blocks once.
 FunctionPass *createTailMergingPass();

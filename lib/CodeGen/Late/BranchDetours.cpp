@@ -58,7 +58,7 @@ static MachineBasicBlock *getOwnJump(const MachineBasicBlock &Block) {
 }
 
 /// Whether \p Block goes on with \p Else more often than with \p Then: inner
-/// loops have more rounds than others.
+/// loops have more iterations than others.
 static bool isMoreLikely(const MachineBasicBlock &Block,
                          const MachineBasicBlock &Else,
                          const MachineBasicBlock &Then) {
@@ -67,8 +67,8 @@ static bool isMoreLikely(const MachineBasicBlock &Block,
           Then.getNumber() < Else.getNumber());
 }
 
-/// Lanes that part meet again where their blocks lie, so blocks that others
-/// lead to stay on their way, even if they do nothing.
+/// Lanes that diverge meet again where their blocks lie, so blocks that others
+/// lead to stay on their path, even if they do nothing.
 static bool straighten(MachineBasicBlock &Block) {
   const TargetInstrInfo &TII =
       *Block.getParent()->getSubtarget().getInstrInfo();

@@ -1,6 +1,6 @@
 //===- LoopRounds.h - How often a block may run -----------------*- C++ -*-===//
 //
-// For estimates over whole functions: a loop counts as a few rounds.
+// For estimates over whole functions: a loop counts as a few iterations.
 //
 //===----------------------------------------------------------------------===//
 

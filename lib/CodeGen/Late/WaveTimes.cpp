@@ -64,7 +64,7 @@ static unsigned getLatency(const MachineInstr &MI) {
   return KGPUInstrInfo::getInstrClass(MI) == KIC_EFU ? Function : 0;
 }
 
-/// One round of \p Block, from which nothing is pending afterwards.
+/// One iteration of \p Block, from which nothing is pending afterwards.
 static InstrStats getTimes(const MachineBasicBlock &Block) {
   InstrStats Times;
   double Ready = 0;

@@ -2,7 +2,7 @@
 //
 // "while (a[i] < x) i++;" leaves i as it was before its last step, which has
 // been taken when the loop ends. Both numbers would live at once, and cost a
-// copy in every round. One subtraction behind the loop is cheaper.
+// copy in every iteration. One subtraction behind the loop is cheaper.
 //
 //===----------------------------------------------------------------------===//
 
@@ -44,7 +44,7 @@ INITIALIZE_PASS_END(CountedValues, "kgpu-counted-values",
 FunctionPass *llvm::createCountedValuesPass() { return new CountedValues; }
 
 /// The addition of a constant that gives \p Counter its value for the next
-/// round, in the last block of the loop; null for anything else.
+/// iteration, in the last block of the loop; null for anything else.
 static MachineInstr *getStep(const MachineInstr &Counter,
                              const MachineBasicBlock &Last) {
   const MachineRegisterInfo &MRI = Counter.getMF()->getRegInfo();

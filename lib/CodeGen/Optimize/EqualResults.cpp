@@ -235,7 +235,8 @@ namespace {
 /// Tells what in a block can move to its start, asked in the block's order.
 class MovableUp {
 public:
-  /// Other ways into \p Block, such as from the branch's other side, may write.
+  /// Other paths into \p Block, such as from the branch's other side, may
+  /// write.
   explicit MovableUp(const MachineBasicBlock &Block)
       : MayHaveWritten(Block.pred_size() != 1) {}
   bool operator()(const MachineInstr &MI) {
@@ -346,7 +347,7 @@ bool SidesOfBranch::shareDominated(MachineBasicBlock &A, MachineBasicBlock &B) {
   return Changed;
 }
 
-/// \p Join also has another way in. Only what stands there already counts: a
+/// \p Join also has another path in. Only what stands there already counts: a
 /// copy of it would have to run.
 bool SidesOfBranch::shareJoin(MachineBasicBlock &Side,
                               MachineBasicBlock &Join) {

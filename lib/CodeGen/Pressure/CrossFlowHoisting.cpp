@@ -92,7 +92,7 @@ private:
   bool hoistSides(MachineFunction &MF);
   bool findWays(MachineBasicBlock &Side, ShortBranch &Branch) const;
   bool findBranch(MachineBasicBlock &Side, ShortBranch &Branch) const;
-  /// Finds a branch whose other way is longer, but leads to the same place.
+  /// Finds a branch whose other path is longer, but leads to the same place.
   bool findUnevenBranch(MachineBasicBlock &Side, ShortBranch &Branch) const;
   bool isProfitable(MachineBasicBlock &Side, const HoistLimits &Limits);
 
@@ -126,7 +126,7 @@ static bool isSafeToHoist(const MachineBasicBlock &Block) {
   });
 }
 
-/// Finds where \p Side begins and ends, and the other way between these.
+/// Finds where \p Side begins and ends, and the other path between these.
 bool KGPUCrossCFGHoist::findWays(MachineBasicBlock &Side,
                                  ShortBranch &Branch) const {
   if (!isBetweenTwo(Side))
@@ -209,7 +209,7 @@ bool KGPUCrossCFGHoist::convertSome(MachineFunction &MF) {
   return Changed;
 }
 
-/// Whether all ways from \p From meet at \p End after a few blocks.
+/// Whether all paths from \p From meet at \p End after a few blocks.
 static bool allLeadTo(const MachineBasicBlock &End,
                       const MachineBasicBlock &From) {
   SmallSetVector<const MachineBasicBlock *, 8> Blocks;

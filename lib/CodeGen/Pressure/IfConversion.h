@@ -8,11 +8,11 @@ class MachineBasicBlock;
 
 namespace KGPU {
 
-/// A branch whose ways meet again at once.
+/// A branch whose paths meet again at once.
 struct ShortBranch {
   MachineBasicBlock *Head;
   MachineBasicBlock *Side;
-  MachineBasicBlock *Other; ///< Null where the second way leads to the join.
+  MachineBasicBlock *Other; ///< Null where the second path leads to the join.
   MachineBasicBlock *Join;
 };
 

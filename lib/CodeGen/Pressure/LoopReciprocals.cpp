@@ -1,8 +1,8 @@
-//===- LoopReciprocals.cpp - Reciprocals that all rounds share ------------===//
+//===- LoopReciprocals.cpp - Reciprocals for all iterations ---------------===//
 //
 // Selection makes a reciprocal and a few other steps of each division, behind
 // the passes that look for what stays the same in a loop. A loop that divides
-// by one number would convert it and take its reciprocal in every round.
+// by one number would convert it and take its reciprocal in every iteration.
 //
 //===----------------------------------------------------------------------===//
 
@@ -55,7 +55,7 @@ static bool isReciprocal(const MachineInstr &MI) {
 }
 
 /// Adds \p MI to \p Steps, behind what it needs from \p Loop. False if that is
-/// not the same in every round, or too much.
+/// not the same in every iteration, or too much.
 static bool collectSteps(MachineInstr &MI, const MachineLoop &Loop,
                          StepList &Steps, unsigned Depth = 1) {
   if (!Loop.contains(&MI) || is_contained(Steps, &MI))

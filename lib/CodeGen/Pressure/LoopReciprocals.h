@@ -1,4 +1,4 @@
-//===- LoopReciprocals.h - Reciprocals that all rounds share ----*- C++ -*-===//
+//===- LoopReciprocals.h - Reciprocals for all iterations -------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_PRESSURE_LOOPRECIPROCALS_H
 #define KCLC_CODEGEN_PRESSURE_LOOPRECIPROCALS_H

@@ -44,8 +44,8 @@ struct RegPressureInfo {
 using RegPressureMap = DenseMap<unsigned, RegPressureInfo>;
 
 /// Renumbers the blocks. Returns the highest count of all blocks. One pass from
-/// the end to the start: what only a loop's next round needs does not count in
-/// its last block.
+/// the end to the start: what only a loop's next iteration needs does not count
+/// in its last block.
 unsigned buildRegPressureMap(MachineFunction &MF, RegPressureMap &Map);
 
 /// Calls \p Visit for each instruction of \p Block, from its end on, with what

@@ -211,7 +211,7 @@ KGPUGlobalTexHoist::getPackets(const MachineBasicBlock &To) {
 }
 
 /// Instructions from the start of \p From to the first one that waits for
-/// memory, on a shortest way that does not lead to \p To; 0 without any.
+/// memory, on a shortest path that does not lead to \p To; 0 without any.
 static unsigned getDistanceToFetch(const MachineBasicBlock &From,
                                    const MachineBasicBlock &To) {
   std::queue<std::pair<const MachineBasicBlock *, unsigned>> Next;

@@ -59,7 +59,7 @@ public:
   IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits);
   unsigned count() const { return Left; }
   /// Whether \p MI goes into one of them. What would start later than the
-  /// branch keeps that waiting: only what \p IsNeeded on both ways may.
+  /// branch keeps that waiting: only what \p IsNeeded on both paths may.
   bool take(const MachineInstr &MI, bool IsNeeded) {
     const bool IsEarly = Starts.add(MI) < BranchStart || IsNeeded;
     Left -= IsEarly && Left;
@@ -221,8 +221,8 @@ static bool moveUp(MachineBasicBlock &From, MachineBasicBlock &To,
   return Changed;
 }
 
-/// Where both ways out of \p Block meet, after one more block at most, in which
-/// no call wants the registers; null where they don't.
+/// Where both paths out of \p Block meet, after one more block at most, in
+/// which no call wants the registers; null where they don't.
 static MachineBasicBlock *getJoin(MachineBasicBlock &Block) {
   auto IsSide = [&](const MachineBasicBlock *Side) {
     return Side->pred_size() == 1 && *Side->pred_begin() == &Block &&
@@ -257,7 +257,7 @@ static bool isCopyIntoVector(const MachineInstr &MI) {
 }
 
 /// Puts numbers, addresses on the stack and what vectors always have in common
-/// into registers in front of \p Loop, not in every round.
+/// into registers in front of \p Loop, not in every iteration.
 static bool keepConstants(MachineLoop &Loop) {
   MachineBasicBlock *Entry = Loop.getLoopPreheader();
   if (!Entry || hasCall(Loop))
@@ -299,7 +299,7 @@ static bool isKnown(const MachineInstr &MI, const MachineBasicBlock &Block,
   });
 }
 
-/// Finds out whether there will be another round while an earlier branch of
+/// Finds out whether there will be another iteration while an earlier branch of
 /// this one waits anyway.
 static bool moveLastCondition(const MachineLoop &Loop,
                               const MachineLoopInfo &Loops,
@@ -312,7 +312,7 @@ static bool moveLastCondition(const MachineLoop &Loop,
        Node->getBlock() != Loop.getHeader();) {
     Node = Node->getIDom();
     MachineBasicBlock &To = *Node->getBlock();
-    // An inner loop would compute it in each of its rounds.
+    // An inner loop would compute it in each of its iterations.
     if (To.succ_size() < 2 || Loops.getLoopFor(&To) != &Loop)
       continue;
     BranchWait Wait(To);
@@ -376,7 +376,7 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
       continue;
     BranchWait Wait(*Block, MostMoved);
     auto MoveFrom = [&](MachineBasicBlock &Next, bool IsNeeded) {
-      // What follows a loop would be computed in every round.
+      // What follows a loop would be computed in every iteration.
       if (Loops.getLoopDepth(&Next) < Loops.getLoopDepth(Block))
         return;
       Changed |= moveUp(Next, *Block, Wait, IsNeeded);

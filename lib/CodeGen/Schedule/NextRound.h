@@ -1,4 +1,4 @@
-//===- NextRound.h - Early work for the next round of a loop ----*- C++ -*-===//
+//===- NextRound.h - Early work for the next iteration ----------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_SCHEDULE_NEXTROUND_H
 #define KCLC_CODEGEN_SCHEDULE_NEXTROUND_H
@@ -7,8 +7,8 @@ namespace llvm {
 class MachineLoop;
 
 namespace KGPU {
-/// Moves arithmetic with which each round of \p Loop begins to the end of the
-/// round before, where that saves time. Needs SSA form.
+/// Moves arithmetic with which each iteration of \p Loop begins to the end of
+/// the iteration before, where that saves time. Needs SSA form.
 bool startNextRound(const MachineLoop &Loop);
 } // namespace KGPU
 

@@ -118,7 +118,7 @@ void Followers::enter(const MachineBasicBlock &MBB,
   }
   if (Depth == MostBlocks)
     return;
-  // What follows a loop matters once, its next round every time.
+  // What follows a loop matters once, its next iteration every time.
   const auto IsNextRound = [&](const MachineBasicBlock *Next) {
     return Next->getNumber() <= MBB.getNumber();
   };

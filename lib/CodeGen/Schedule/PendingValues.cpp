@@ -121,12 +121,12 @@ void PendingValues::apply(ScheduleDAGInstrs *DAG) {
   if (First != MBB.begin())
     enter(MBB.begin(), First);
   else {
-    // Most ways into a loop come from its end.
+    // Most paths into a loop come from its end.
     const auto IsLatch = [&](const MachineBasicBlock *Pred) {
       return Pred->getNumber() >= MBB.getNumber();
     };
     const bool IsLoop = any_of(MBB.predecessors(), IsLatch);
-    // What a block leaves for its own next round depends on the new order.
+    // What a block leaves for its own next iteration depends on the new order.
     for (const MachineBasicBlock *Pred : MBB.predecessors())
       if (Pred != &MBB && (!IsLoop || IsLatch(Pred)))
         enter(Pred->begin(), Pred->end());

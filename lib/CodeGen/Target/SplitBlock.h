@@ -12,7 +12,7 @@ namespace KGPU {
 /// old one now leads. Either may be all that the block has:
 /// MachineBasicBlock::splitAt() cannot cut at the ends of a block.
 MachineBasicBlock &splitBefore(MachineInstr &MI);
-/// Puts a new block on the way from \p From to \p To and returns it; null if
+/// Puts a new block on the path from \p From to \p To and returns it; null if
 /// nobody knows how to lead the branch there. Needs SSA form.
 MachineBasicBlock *splitWay(MachineBasicBlock &From, MachineBasicBlock &To);
 } // namespace KGPU

@@ -57,7 +57,7 @@ static cl::opt<int>
 static cl::opt<bool>
     PromotesHalves("uppf-half", cl::init(true), cl::Hidden,
                    cl::desc("Always promote halves (using movp currently)"));
-/// Off: the other units wait for the counters of each round.
+/// Off: the other units wait for the counters of each iteration.
 static cl::opt<bool> PromotesPhis("uppf-phi", cl::init(false), cl::Hidden,
                                   cl::desc("Promote phis"));
 static cl::opt<unsigned>
@@ -106,7 +106,7 @@ private:
   }
   void findCommonBlocks(MachineFunction &MF);
   void addLoops();
-  /// There all branches lead all lanes the same way.
+  /// There all lanes take the same path at every branch.
   bool isInCommonLoop(const MachineBasicBlock &Block) const {
     return Common.count(&Block) &&
            getAnalysis<MachineLoopInfo>().getLoopFor(&Block);
@@ -143,7 +143,7 @@ private:
   MachineRegisterInfo *MRI;
   /// The blocks that all lanes run together.
   SmallPtrSet<const MachineBasicBlock *, 8> Common;
-  /// Loops in which lanes may part.
+  /// Loops in which lanes may diverge.
   SmallPtrSet<const MachineLoop *, 4> Rejected;
   SetVector<Register> Promoted;
 };
@@ -164,7 +164,7 @@ FunctionPass *llvm::createKGPUUPPF() { return new KGPUUGPRPromote; }
 // Where
 //===----------------------------------------------------------------------===//
 
-/// Every way leads through them, and none comes back but in loops that all
+/// Every path leads through them, and none comes back but in loops that all
 /// lanes leave together. A preamble has one lane. What it does is seldom worth
 /// a change.
 void KGPUUGPRPromote::findCommonBlocks(MachineFunction &MF) {
@@ -180,7 +180,8 @@ void KGPUUGPRPromote::findCommonBlocks(MachineFunction &MF) {
     addLoops();
 }
 
-/// Adds loops that begin for all lanes at once, unless they are known to part.
+/// Adds loops that begin for all lanes at once, unless they are known to
+/// diverge.
 void KGPUUGPRPromote::addLoops() {
   const auto &Tree = getAnalysis<MachineDominatorTree>();
   for (MachineLoop *L :
@@ -191,7 +192,7 @@ void KGPUUGPRPromote::addLoops() {
   }
 }
 
-/// Whether all lanes go the same way behind \p Block.
+/// Whether all lanes take the same path behind \p Block.
 bool KGPUUGPRPromote::staysTogether(const MachineBasicBlock &Block) const {
   return all_of(Block.terminators(), [&](const MachineInstr &MI) {
     return all_of(MI.explicit_uses(), [&](const MachineOperand &MO) {

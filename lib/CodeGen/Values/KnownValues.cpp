@@ -61,7 +61,7 @@ KnownBits KnownValues::getSource(const MachineInstr &MI, unsigned Src,
                                        : KnownBits(Width);
 }
 
-/// What all ways into a block have in common. Loops bring values that nobody
+/// What all paths into a block have in common. Loops bring values that nobody
 /// knows yet.
 KnownBits KnownValues::join(const MachineInstr &Phi, unsigned Width) const {
   KnownBits Common = getSource(Phi, 0, Width);

@@ -328,7 +328,7 @@ static void writeBroadcastModes(llvm::Module &M) {
 }
 
 /// Stock passes make one call of two on both sides of a branch, even of a
-/// convergent function. That joins lanes that the program has parted.
+/// convergent function. That joins lanes that have diverged.
 static void keepCallsApart(llvm::Module &M) {
   for (llvm::Function &F : M)
     if (F.isConvergent() && !F.hasFnAttribute(llvm::Attribute::NoMerge))

@@ -38,8 +38,9 @@ bool isSharedInstruction(const Instruction &I);
 /// what the neighbouring pixels have.
 bool isImplicitGradientInstruction(const Instruction &I);
 
-/// Computes what an operand, a loop's counter, is in the next round. The result
-/// has a register when the loop ends, the counter had better not need another.
+/// Computes what an operand, a loop's counter, is in the next iteration. The
+/// result has a register when the loop ends, the counter had better not need
+/// another.
 bool isCounterStep(const Instruction &I);
 
 /// The constant register from which a shader gets \p Address, a pointer or a

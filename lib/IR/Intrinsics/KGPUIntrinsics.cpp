@@ -244,7 +244,7 @@ static AttributeList makeAttributes(LLVMContext &Context,
   if (Record.Facts & Convergent) {
     Function.addAttribute(Attribute::Convergent);
     // Stock passes still make one call of two on both sides of a branch, which
-    // joins lanes that the program had parted.
+    // joins lanes that had diverged.
     Function.addAttribute(Attribute::NoMerge);
   }
   AttributeList List =

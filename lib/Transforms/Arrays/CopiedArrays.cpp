@@ -77,13 +77,13 @@ static MemoryAccess *getStateBefore(const Instruction &I, MemorySSA &Memory,
 }
 
 namespace {
-/// All ways from a load back to the copies that it may read.
+/// All paths from a load back to the copies that it may read.
 class WayBack {
 public:
   WayBack(const CopiedArray &Array, MemorySSA &Memory,
           const DominatorTree &Tree)
       : Array(Array), Memory(Memory), Tree(Tree) {}
-  /// False if there may be none on the way.
+  /// False if there may be none on the path.
   bool walk(const LoadInst &Load);
   /// Whether the load finds in place what the copies have found.
   bool isUnchanged(AAResults &AA) const;
@@ -186,7 +186,7 @@ bool CopySource::mayChangeMeanwhile() const {
 bool WayBack::isUnchanged(AAResults &AA) const {
   return all_of(Copies, [&](const ArrayCopy *Copy) {
     const CopySource Source(Array, *Copy, AA);
-    // In the next round of a loop, the source's address may be another one:
+    // In the next iteration of a loop, the source's address may be another one:
     // nobody could compare it with that of a write.
     return none_of(Loops,
                    [&](const BasicBlock *Loop) {

@@ -30,7 +30,7 @@ public:
   }
 };
 
-/// A store that fills an array in the rounds of a loop.
+/// A store that fills an array in the iterations of a loop.
 class CopyingStore {
 public:
   CopyingStore(StoreInst &Store, const Loop &L, ScalarEvolution &SE)
@@ -60,8 +60,8 @@ INITIALIZE_PASS(CopyLoops, "kgpu-copy-loops", "Make copies of copying loops",
 
 Pass *llvm::createCopyLoopsPass() { return new CopyLoops; }
 
-/// The first of the addresses in \p Pointer, if each round has the next one;
-/// else null.
+/// The first of the addresses in \p Pointer, if each iteration has the next
+/// one; else null.
 const SCEV *CopyingStore::getStart(Value &Pointer) const {
   const auto *Places = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(&Pointer));
   const auto *Step = Places && Places->getLoop() == &L && Places->isAffine()
@@ -126,7 +126,7 @@ bool CopyLoops::runOnLoop(Loop *L, LPPassManager &) {
     return false;
   auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
   BasicBlock &Body = *L->getHeader();
-  // Others are replaced by their rounds.
+  // Others are replaced by their iterations.
   if (uint64_t(SE.getSmallConstantTripCount(L)) * Body.sizeWithoutDebug() <=
       KGPU::FullUnrollThreshold)
     return false;

@@ -1,8 +1,8 @@
 //===- CopyLoops.h - Loops that copy an array -------------------*- C++ -*-===//
 //
-// A loop with too many rounds to be replaced by them all, in which a private
-// array gets what lies in one piece elsewhere, becomes a copy, if nothing else
-// writes the array. Then CopiedArrays can read it in place:
+// A loop with too many iterations to be replaced by them all, in which a
+// private array gets what lies in one piece elsewhere, becomes a copy, if
+// nothing else writes the array. Then CopiedArrays can read it in place:
 //
 //   for (int k = 0; k < 128; ++k)        memcpy(t, g + 5, 512);
 //     t[k] = g[k + 5];               =>  ... t[i] ...

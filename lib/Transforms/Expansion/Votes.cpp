@@ -1,6 +1,6 @@
 //===- Votes.cpp - What the lanes of a wave decide together ---------------===//
 //
-// The hardware votes and elects with branches only: the answer is the way that
+// The hardware votes and elects with branches only: the answer is the path that
 // the lanes took.
 //
 //===----------------------------------------------------------------------===//

@@ -6,8 +6,8 @@
 namespace llvm {
 class FunctionPass;
 
-/// Lets lanes wait for each other wherever their ways join, in functions that
-/// ask about other lanes. Needs loops with one way back; nothing may move
+/// Lets lanes wait for each other wherever their paths join, in functions that
+/// ask about other lanes. Needs loops with one back edge; nothing may move
 /// blocks afterwards.
 FunctionPass *createBlockOrderPass();
 

@@ -6,8 +6,8 @@
 namespace llvm {
 class FunctionPass;
 
-/// Removes the gates (see LoopGates.h) of loops in which no lane parts from the
-/// others. Needs variables in registers.
+/// Removes the gates (see LoopGates.h) of loops in which no lane diverges from
+/// the others. Needs variables in registers.
 FunctionPass *createJointExitsPass();
 
 } // namespace llvm

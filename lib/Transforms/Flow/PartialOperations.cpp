@@ -98,10 +98,10 @@ bool PartialOperations::move(BinaryOperator &I) {
   };
   if (!IsPhiHere(I.getOperand(0)) && !IsPhiHere(I.getOperand(1)))
     return false;
-  // The one way that brings something to compute.
-  BasicBlock *Way = nullptr;
+  // The one path that brings something to compute.
+  BasicBlock *Path = nullptr;
   for (BasicBlock *Before : predecessors(&Block)) {
-    // An operand of this block has no value yet on the way to it.
+    // An operand of this block has no value yet on the path to it.
     for (const Value *Operand : I.operands())
       if (const auto *Other = dyn_cast<Instruction>(Operand))
         if (!IsPhiHere(Other) &&
@@ -109,25 +109,26 @@ bool PartialOperations::move(BinaryOperator &I) {
           return false;
     if (getKnownResult(I, GetOperand(0, Before), GetOperand(1, Before)))
       continue;
-    if (Way)
+    if (Path)
       return false;
-    Way = Before;
+    Path = Before;
   }
-  if (!Way || !canMoveTo(*Way, Block))
+  if (!Path || !canMoveTo(*Path, Block))
     return false;
 
   PHINode *Result =
       PHINode::Create(I.getType(), pred_size(&Block), "", &Block.front());
   for (BasicBlock *Before : predecessors(&Block))
-    Result->addIncoming(Before == Way ? &I
-                                      : getKnownResult(I, GetOperand(0, Before),
-                                                       GetOperand(1, Before)),
-                        Before);
+    Result->addIncoming(
+        Before == Path
+            ? &I
+            : getKnownResult(I, GetOperand(0, Before), GetOperand(1, Before)),
+        Before);
   I.replaceUsesWithIf(Result,
                       [&](const Use &U) { return U.getUser() != Result; });
   for (unsigned N : {0, 1})
-    I.setOperand(N, GetOperand(N, Way));
-  I.moveBefore(Way->getTerminator());
+    I.setOperand(N, GetOperand(N, Path));
+  I.moveBefore(Path->getTerminator());
   return true;
 }
 

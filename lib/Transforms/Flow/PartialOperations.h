@@ -3,7 +3,8 @@
 //   if (c) x = f(); else x = 0;          if (c) y = f() + o; else y = o;
 //   y = x + o;                      ->
 //
-// In loops, where lanes that bring the zero would wait for the sum each round.
+// In loops, where lanes that bring the zero would wait for the sum each
+// iteration.
 //
 //===----------------------------------------------------------------------===//
 

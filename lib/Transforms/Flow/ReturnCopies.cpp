@@ -1,4 +1,4 @@
-//===- ReturnCopies.cpp - A return for each way to it ---------------------===//
+//===- ReturnCopies.cpp - A return for each path to it --------------------===//
 
 #include "Transforms/Flow/ReturnCopies.h"
 #include "Passes.h"

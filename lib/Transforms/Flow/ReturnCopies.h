@@ -1,4 +1,4 @@
-//===- ReturnCopies.h - A return for each way to it -------------*- C++ -*-===//
+//===- ReturnCopies.h - A return for each path to it ------------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_FLOW_RETURNCOPIES_H
 #define KCLC_TRANSFORMS_FLOW_RETURNCOPIES_H

@@ -21,19 +21,19 @@ static cl::opt<bool>
 
 namespace {
 
-/// A branch whose ways meet again at once.
+/// A branch whose paths meet again at once.
 struct Arms {
   explicit Arms(BranchInst &Branch);
 
   BranchInst &Branch;
-  /// Null where a way leads straight to the end.
+  /// Null where a path leads straight to the end.
   BasicBlock *Blocks[2] = {};
   /// Null where there is no such place.
   BasicBlock *End = nullptr;
 
-  /// Where a way arrives at the end from.
-  BasicBlock *getLast(unsigned Way) const {
-    return Blocks[Way] ? Blocks[Way] : Branch.getParent();
+  /// Where a path arrives at the end from.
+  BasicBlock *getLast(unsigned Path) const {
+    return Blocks[Path] ? Blocks[Path] : Branch.getParent();
   }
 };
 
@@ -54,13 +54,13 @@ FunctionPass *llvm::createSpeculateArmsPass() { return new SpeculateArms; }
 
 Arms::Arms(BranchInst &Branch) : Branch(Branch) {
   BasicBlock *Ends[2];
-  for (unsigned Way : {0, 1}) {
-    BasicBlock *Next = Branch.getSuccessor(Way);
-    Ends[Way] = Next;
+  for (unsigned Path : {0, 1}) {
+    BasicBlock *Next = Branch.getSuccessor(Path);
+    Ends[Path] = Next;
     if (Next->getSinglePredecessor() && isa<BranchInst>(Next->getTerminator()))
       if (BasicBlock *Behind = Next->getSingleSuccessor()) {
-        Blocks[Way] = Next;
-        Ends[Way] = Behind;
+        Blocks[Path] = Next;
+        Ends[Path] = Behind;
       }
   }
   if (Ends[0] == Ends[1] && (Blocks[0] || Blocks[1]) &&
@@ -120,14 +120,14 @@ static void replaceBySelects(const Arms &A) {
   IRBuilder<> B(&A.Branch);
   for (PHINode &Phi : A.End->phis()) {
     Value *Values[2];
-    for (unsigned Way : {0, 1})
-      Values[Way] = Phi.getIncomingValueForBlock(A.getLast(Way));
+    for (unsigned Path : {0, 1})
+      Values[Path] = Phi.getIncomingValueForBlock(A.getLast(Path));
     if (Values[0] == Values[1])
       continue;
     Value *Choice =
         B.CreateSelect(A.Branch.getCondition(), Values[0], Values[1]);
-    for (unsigned Way : {0, 1})
-      Phi.setIncomingValueForBlock(A.getLast(Way), Choice);
+    for (unsigned Path : {0, 1})
+      Phi.setIncomingValueForBlock(A.getLast(Path), Choice);
   }
 }
 

@@ -25,7 +25,7 @@ public:
   bool isChosen() const { return Chosen; }
   /// Whether \p Arm, but for the pixels it discards, may run in any case.
   bool isCheap(const BasicBlock &Arm) const;
-  /// Instructions that a branch may skip where all lanes take the same way.
+  /// Instructions that a branch may skip where all lanes take the same path.
   unsigned getLongestSkippedArm() const { return LongestSkippedArm; }
 
 private:

@@ -1,4 +1,4 @@
-//===- TailDuplication.cpp - Ends of a function for each way --------------===//
+//===- TailDuplication.cpp - Ends of a function for each path -------------===//
 
 #include "Transforms/Flow/TailDuplication.h"
 #include "Passes.h"
@@ -45,7 +45,7 @@ static bool gainsFromConstant(const User *U) {
   return Call && (isa<IntrinsicInst>(Call) || canInline(*Call));
 }
 
-/// Whether a constant for each way goes into many calls.
+/// Whether a constant for each path goes into many calls.
 static bool decidesCalls(const PHINode &Phi) {
   return all_of(Phi.incoming_values(),
                 [](const Value *V) { return isa<ConstantInt>(V); }) &&
@@ -110,7 +110,7 @@ static void copyFor(BasicBlock &Before, BasicBlock &End,
   }
   for (CallInst *Call : Calls)
     Copied.push_back(cast<CallInst>(Copies[Call]));
-  // Both ways of a branch may lead there.
+  // Both paths of a branch may lead there.
   for (size_t Left = count(successors(&Before), &End); Left; --Left)
     End.removePredecessor(&Before, /*KeepOneInputPHIs=*/true);
   Before.getTerminator()->replaceSuccessorWith(&End, Copy);

@@ -1,7 +1,7 @@
-//===- TailDuplication.h - Ends of a function for each way ------*- C++ -*-===//
+//===- TailDuplication.h - Ends of a function for each path -----*- C++ -*-===//
 //
-// Where several ways through a function meet at its end, and each brings
-// another constant that many calls are given, each way gets an end of its own:
+// Where several paths through a function meet at its end, and each brings
+// another constant that many calls are given, each path gets an end of its own:
 // there the calls know their operand, and functions are inlined with it.
 //
 //===----------------------------------------------------------------------===//

@@ -123,9 +123,9 @@ static SmallVector<Instruction *, 4> findCandidates(Function &F) {
   if (Found.empty())
     return Found;
   const Uniformity Values(F);
-  const auto Parted = findPartedBlocks(F);
+  const auto Divergent = findPartedBlocks(F);
   erase_if(Found, [&](const Instruction *I) {
-    return Parted.contains(I->getParent()) ||
+    return Divergent.contains(I->getParent()) ||
            !Values.isUniform(I->getOperandUse(PointerOperand));
   });
   return Found;

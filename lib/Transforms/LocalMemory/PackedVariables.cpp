@@ -1,4 +1,4 @@
-//===- PackedVariables.cpp - Local variables that are read together -------===//
+//===- PackedVariables.cpp - Variables that are read together -------------===//
 
 #include "Transforms/LocalMemory/PackedVariables.h"
 #include "IR/AddressSpaces.h"

@@ -1,5 +1,4 @@
-//===- PackedVariables.h - Local variables that are read together *- C++
-//-*-===//
+//===- PackedVariables.h - Variables that are read together -----*- C++ -*-===//
 //
 // Numbers in local memory become elements of one array, and arrays that blocks
 // read at the same indexes take turns in one, so that one access moves several.

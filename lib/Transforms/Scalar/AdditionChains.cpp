@@ -22,7 +22,7 @@ static Instruction *getLocal(Value *V, const BasicBlock &Block) {
 }
 
 /// Makes the sum so far the first operand of each addition: what more additions
-/// lead to from a value of the round before.
+/// lead to from a value of the iteration before.
 static void putSumsFirst(Instruction &End) {
   DenseMap<const Value *, unsigned> Steps; // none for other values
   for (Instruction &I : *End.getParent()) {
@@ -65,8 +65,8 @@ static size_t getDistance(ArrayRef<Instruction *> Chain) {
   return Sum;
 }
 
-/// What the first addition adds to the sum of the round before; null if it does
-/// something else.
+/// What the first addition adds to the sum of the iteration before; null if it
+/// does something else.
 static Instruction *getFirstAddend(const Instruction &First) {
   Value *A = First.getOperand(0), *B = First.getOperand(1);
   if (isa<PHINode>(A) == isa<PHINode>(B))

@@ -8,8 +8,8 @@ class Instruction;
 
 namespace KGPU {
 
-/// Whether \p I is an integer sum that only later rounds of a loop, or the code
-/// behind a branch, go on with.
+/// Whether \p I is an integer sum that only later iterations of a loop, or the
+/// code behind a branch, go on with.
 bool isChainEnd(const Instruction &I);
 
 /// Moves each addition of the chain that ends with \p Sum up to the number that

@@ -51,7 +51,7 @@ private:
   DominatorTree Dominators;
   PostDominatorTree PostDominators;
   LoopInfo Loops;
-  SmallPtrSet<const BasicBlock *, 16> Parted;
+  SmallPtrSet<const BasicBlock *, 16> Divergent;
 };
 
 } // namespace
@@ -144,7 +144,7 @@ static bool isNormal(const Instruction &I) {
   }
 }
 
-/// Where the ways to all users of \p I part; null without users.
+/// Where the paths to all users of \p I diverge; null without users.
 static BasicBlock *findUsers(const Instruction &I,
                              const DominatorTree &Dominators) {
   BasicBlock *Common = nullptr;
@@ -165,28 +165,28 @@ static unsigned countComponents(const Value &V) {
   return Type ? Type->getNumElements() : 1;
 }
 
-/// Whether a way leads from \p From past \p To, so that it saves the work.
+/// Whether a path leads from \p From past \p To, so that it saves the work.
 bool AdvanceCodeSinking::canLeave(const BasicBlock &From,
                                   const BasicBlock &To) const {
   return any_of(successors(&From),
                 [&](const BasicBlock *Next) { return Next != &To; });
 }
 
-/// The last block on the way to \p Users that all pixels run through together.
+/// The last block on the path to \p Users that all pixels run through together.
 BasicBlock *AdvanceCodeSinking::findPlaceForAll(const Instruction &I,
                                                 BasicBlock *Users) const {
   if (EndsPixels)
     return nullptr;
   const DomTreeNode *Node = Dominators.getNode(Users);
   while (Node && Node->getBlock() != I.getParent() &&
-         Parted.contains(Node->getBlock()))
+         Divergent.contains(Node->getBlock()))
     Node = Node->getIDom();
   if (!Node || PostDominators.dominates(Node->getBlock(), I.getParent()))
     return nullptr;
   return Node->getBlock();
 }
 
-/// Where every way needs the result, it should at least take fewer registers
+/// Where every path needs the result, it should at least take fewer registers
 /// than the operands.
 bool AdvanceCodeSinking::isWorthMoving(const Instruction &I,
                                        const BasicBlock &Users) const {
@@ -222,7 +222,7 @@ bool AdvanceCodeSinking::runOnFunction(Function &F) {
   PostDominators.recalculate(F);
   Loops.releaseMemory();
   Loops.analyze(Dominators);
-  Parted = findPartedBlocks(F);
+  Divergent = findPartedBlocks(F);
   EndsPixels = any_of(instructions(F), [](const Instruction &I) {
     return getIntrinsicID(I) == Intrinsic::kgpu_kill;
   });

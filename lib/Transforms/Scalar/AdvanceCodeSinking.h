@@ -1,6 +1,6 @@
 //===- AdvanceCodeSinking.h - Computing where it is needed ------*- C++ -*-===//
 //
-// A value that only some ways through a function need is computed there, so
+// A value that only some paths through a function need is computed there, so
 // that the others save the work. A derivative or a sample compares pixels with
 // their neighbours: it moves only to where all of them still are.
 //

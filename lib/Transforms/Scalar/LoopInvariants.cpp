@@ -1,4 +1,4 @@
-//===- LoopInvariants.cpp - The same in every round of a loop -------------===//
+//===- LoopInvariants.cpp - The same in every iteration of a loop ---------===//
 //
 // LLVM's own pass strips the metadata of what it moves, but here loads say in
 // theirs which constant registers they read.

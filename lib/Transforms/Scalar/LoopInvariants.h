@@ -1,4 +1,4 @@
-//===- LoopInvariants.h - The same in every round of a loop -----*- C++ -*-===//
+//===- LoopInvariants.h - The same in every iteration of a loop -*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_LOOPINVARIANTS_H
 #define KCLC_TRANSFORMS_SCALAR_LOOPINVARIANTS_H

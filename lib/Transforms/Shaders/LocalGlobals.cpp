@@ -141,9 +141,9 @@ static void collectAccesses(const Value &Pointer,
       collectAccesses(*U, Accesses);
 }
 
-/// Lanes that leave a loop early, or take another way, find in registers of the
-/// whole wave what the last one has written there: no pass may let them keep
-/// what was there before.
+/// Lanes that leave a loop early, or take another path, find in registers of
+/// the whole wave what the last one has written there: no pass may let them
+/// keep what was there before.
 static void keepInWave(const GlobalVariable &G) {
   SmallVector<Instruction *, 8> Accesses;
   collectAccesses(G, Accesses);

@@ -76,10 +76,10 @@ static bool isDemote(const CallInst *Kill) {
 /// more, or if none is left.
 static void endUnseenPixels(Function &F, ArrayRef<CallInst *> Kills) {
   const auto Before = findBlocksBeforeAsking(F);
-  const auto Parted = KGPU::findPartedBlocks(F);
+  const auto Divergent = KGPU::findPartedBlocks(F);
   for (CallInst *Kill : Kills)
     if (isDemote(Kill) && (!Before.contains(Kill->getParent()) ||
-                           !Parted.contains(Kill->getParent())))
+                           !Divergent.contains(Kill->getParent())))
       Kill->setCalledFunction(KGPU::getDeclaration(
           F.getParent(), Intrinsic::kgpu_terminate_invocation));
 }

@@ -42,7 +42,7 @@ private:
 
   DominatorTree Dominators;
   /// Blocks that only some pixels may run through.
-  SmallPtrSet<const BasicBlock *, 16> Parted;
+  SmallPtrSet<const BasicBlock *, 16> Divergent;
 };
 } // namespace llvm
 
@@ -56,7 +56,7 @@ FunctionPass *llvm::createQuadOperationsPass() { return new QuadOperations; }
 /// null if that of \p I is one.
 Instruction *QuadOperations::findPlace(const Instruction &I) const {
   const DomTreeNode *Node = Dominators.getNode(I.getParent());
-  while (Node && Parted.contains(Node->getBlock()))
+  while (Node && Divergent.contains(Node->getBlock()))
     Node = Node->getIDom();
   return Node && Node->getBlock() != I.getParent()
              ? Node->getBlock()->getTerminator()
@@ -202,7 +202,7 @@ bool QuadOperations::runOnFunction(Function &F) {
   if (Marked.empty())
     return false;
   Dominators.recalculate(F);
-  Parted = findPartedBlocks(F);
+  Divergent = findPartedBlocks(F);
 
   bool IsChanged = false;
   for (CallInst *Call : Marked)

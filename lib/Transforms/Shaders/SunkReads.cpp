@@ -1,7 +1,7 @@
-//===- SunkReads.cpp - Reads for one of two ways --------------------------===//
+//===- SunkReads.cpp - Reads for one of two paths -------------------------===//
 //
-// The stock passes move what is used once to the way that needs it. A read that
-// one way uses several times saves more.
+// The stock passes move what is used once to the path that needs it. A read
+// that one path uses several times saves more.
 //
 //===----------------------------------------------------------------------===//
 
@@ -44,18 +44,18 @@ static bool isRead(const Instruction &I) {
   }
 }
 
-/// The way behind the block of \p I that has all its users, or null.
+/// The path behind the block of \p I that has all its users, or null.
 static BasicBlock *getOnlyWay(const Instruction &I) {
-  BasicBlock *Way = nullptr;
+  BasicBlock *Path = nullptr;
   for (const User *U : I.users()) {
     auto *User = cast<Instruction>(U);
-    if (isa<PHINode>(User) || (Way && Way != User->getParent()))
+    if (isa<PHINode>(User) || (Path && Path != User->getParent()))
       return nullptr;
-    Way = const_cast<BasicBlock *>(User->getParent());
+    Path = const_cast<BasicBlock *>(User->getParent());
   }
-  return Way && Way->getUniquePredecessor() == I.getParent() &&
-                 I.getParent()->getUniqueSuccessor() != Way
-             ? Way
+  return Path && Path->getUniquePredecessor() == I.getParent() &&
+                 I.getParent()->getUniqueSuccessor() != Path
+             ? Path
              : nullptr;
 }
 
@@ -70,8 +70,8 @@ bool SunkReads::runOnFunction(Function &F) {
       IsWritten |= I.mayWriteToMemory();
       if (!isRead(I) || (IsWritten && I.mayReadFromMemory()))
         continue;
-      if (BasicBlock *Way = getOnlyWay(I)) {
-        I.moveBefore(&*Way->getFirstInsertionPt());
+      if (BasicBlock *Path = getOnlyWay(I)) {
+        I.moveBefore(&*Path->getFirstInsertionPt());
         Changed = true;
       }
     }

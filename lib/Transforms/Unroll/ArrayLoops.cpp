@@ -11,7 +11,8 @@
 using namespace llvm;
 using KGPU::ArrayAccess;
 
-/// The loop in each of whose rounds \p Index is a known number; null without.
+/// The loop in each of whose iterations \p Index is a known number; null
+/// without.
 static const Loop *getCountingLoop(Value *Index, ScalarEvolution &SE) {
   const auto *Numbers = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(Index));
   return Numbers && all_of(Numbers->operands(),

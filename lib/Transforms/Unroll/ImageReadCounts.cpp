@@ -55,10 +55,10 @@ static Counts countReads(const Loop &L, ScalarEvolution &SE) {
     Inner.IfUnrolled += Reads.IfUnrolled;
     Inner.InLoop += Reads.InLoop;
   }
-  const uint32_t Rounds = SE.getSmallConstantTripCount(&L);
-  Result.IfUnrolled = (Own + Inner.IfUnrolled) * Rounds;
-  Result.InLoop =
-      Rounds ? Inner.InLoop * Rounds : Own + Inner.IfUnrolled + Inner.InLoop;
+  const uint32_t Iterations = SE.getSmallConstantTripCount(&L);
+  Result.IfUnrolled = (Own + Inner.IfUnrolled) * Iterations;
+  Result.InLoop = Iterations ? Inner.InLoop * Iterations
+                             : Own + Inner.IfUnrolled + Inner.InLoop;
   return Result;
 }
 

@@ -1,4 +1,4 @@
-//===- LoopWork.cpp - What one round of a loop does -----------------------===//
+//===- LoopWork.cpp - What one iteration of a loop does -------------------===//
 
 #include "Transforms/Unroll/LoopWork.h"
 #include "IR/Intrinsics/InstructionQueries.h"

@@ -1,4 +1,4 @@
-//===- LoopWork.h - What one round of a loop does ---------------*- C++ -*-===//
+//===- LoopWork.h - What one iteration of a loop does -----------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_LOOPWORK_H
 #define KCLC_TRANSFORMS_UNROLL_LOOPWORK_H

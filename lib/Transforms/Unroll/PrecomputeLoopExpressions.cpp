@@ -31,11 +31,11 @@ public:
   }
 };
 
-/// A header's PHI node that runs through \p Rounds numbers.
+/// A header's PHI node that runs through \p Iterations numbers.
 struct Counter {
   PHINode *Phi;
   int64_t Start, Step;
-  unsigned Rounds;
+  unsigned Iterations;
 };
 
 /// All that a loop computes from one counter and constants.
@@ -142,12 +142,12 @@ Constant *CounterExpressions::evaluate(Instruction &Root, int64_t Number,
 /// expression has no value.
 Constant *CounterExpressions::makeTable(Instruction &Root,
                                         const DataLayout &Layout) const {
-  const int64_t Last = From.Start + From.Step * (From.Rounds - 1);
+  const int64_t Last = From.Start + From.Step * (From.Iterations - 1);
   const int64_t First = std::min(From.Start, Last);
   SmallVector<Constant *, 64> Elements(std::abs(Last - From.Start) + 1,
                                        Constant::getNullValue(Root.getType()));
-  for (unsigned Round = 0; Round != From.Rounds; ++Round) {
-    const int64_t Number = From.Start + From.Step * Round;
+  for (unsigned Iteration = 0; Iteration != From.Iterations; ++Iteration) {
+    const int64_t Number = From.Start + From.Step * Iteration;
     Constant *Value = evaluate(Root, Number, Layout);
     if (!Value)
       return nullptr;
@@ -165,7 +165,7 @@ void CounterExpressions::readFromTable(Instruction &Root,
       &Table, "tx", nullptr, GlobalValue::NotThreadLocal, CONSTANT_ADDR_SPACE);
   Global->setUnnamedAddr(GlobalValue::UnnamedAddr::Global);
   const int64_t First =
-      std::min(From.Start, From.Start + From.Step * (From.Rounds - 1));
+      std::min(From.Start, From.Start + From.Step * (From.Iterations - 1));
   IRBuilder<> B(&Root);
   Value *Index =
       B.CreateSub(From.Phi, ConstantInt::getSigned(From.Phi->getType(), First));
@@ -201,10 +201,10 @@ bool CounterExpressions::tabulate(const DataLayout &Layout) {
 static Optional<Counter> findCounter(const Loop &L, ScalarEvolution &SE) {
   /// Longer tables would push others out of the constant registers.
   constexpr unsigned MostElements = 256;
-  const unsigned Rounds = SE.getSmallConstantTripCount(&L);
+  const unsigned Iterations = SE.getSmallConstantTripCount(&L);
   // The unroller asks the same.
-  if (!Rounds ||
-      uint64_t(Rounds) * KGPU::LoopWork(L).Size <= KGPU::FullUnrollThreshold)
+  if (!Iterations || uint64_t(Iterations) * KGPU::LoopWork(L).Size <=
+                         KGPU::FullUnrollThreshold)
     return None;
   for (PHINode &Phi : L.getHeader()->phis()) {
     if (!Phi.getType()->isIntegerTy() ||
@@ -218,8 +218,9 @@ static Optional<Counter> findCounter(const Loop &L, ScalarEvolution &SE) {
     if (!Start || !Step)
       continue;
     const Counter Result{&Phi, Start->getAPInt().getSExtValue(),
-                         Step->getAPInt().getSExtValue(), Rounds};
-    if (Result.Step && std::abs(Result.Step) * int64_t(Rounds) <= MostElements)
+                         Step->getAPInt().getSExtValue(), Iterations};
+    if (Result.Step &&
+        std::abs(Result.Step) * int64_t(Iterations) <= MostElements)
       return Result;
   }
   return None;

@@ -12,8 +12,8 @@
 namespace llvm {
 class FunctionPass;
 
-/// Leaves loops alone that the unroller will replace by all their rounds, since
-/// nothing is left of such expressions there.
+/// Leaves loops alone that the unroller will replace by all their iterations,
+/// since nothing is left of such expressions there.
 FunctionPass *createPrecomputeLoopExpressionsPass();
 } // namespace llvm
 

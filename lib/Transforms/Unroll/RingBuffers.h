@@ -9,8 +9,8 @@ class ScalarEvolution;
 
 namespace KGPU {
 
-/// How many rounds of \p L go once through a private array that it uses as a
-/// ring, as in w[(i + 9) & 15]. That many copies of the loop know their
+/// How many iterations of \p L go once through a private array that it uses as
+/// a ring, as in w[(i + 9) & 15]. That many copies of the loop know their
 /// elements, which then can be registers. 0 if there is none, or if something
 /// else needs it to be in memory.
 unsigned countRoundsOfRing(const Loop &L, ScalarEvolution &SE);

@@ -1,8 +1,8 @@
 //===- VectorCounters.h - Loops that count in a vector ----------*- C++ -*-===//
 //
-// The stock analysis counts the rounds of a loop whose end one number decides,
-// not those of a loop that asks an element of a vector of floats. Such a loop
-// gets a plain counter, if constants alone say when it ends.
+// The stock analysis counts the iterations of a loop whose end one number
+// decides, not those of a loop that asks an element of a vector of floats. Such
+// a loop gets a plain counter, if constants alone say when it ends.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,7 +12,7 @@
 namespace llvm {
 class FunctionPass;
 
-/// Belongs in front of the passes that ask for the number of rounds.
+/// Belongs in front of the passes that ask for the number of iterations.
 FunctionPass *createVectorCountersPass();
 } // namespace llvm
 

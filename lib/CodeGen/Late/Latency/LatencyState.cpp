@@ -13,7 +13,7 @@ using Need = LatencyDepRequirements;
 // Between blocks
 //===----------------------------------------------------------------------===//
 
-/// Adds what another way into a block has left pending. Returns whether that
+/// Adds what another path into a block has left pending. Returns whether that
 /// was news.
 static bool merge(LatencyHandlerRegDeps &Deps,
                   const LatencyHandlerRegDeps &From) {

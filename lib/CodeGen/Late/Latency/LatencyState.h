@@ -83,7 +83,8 @@ private:
   ArrayRef<KGPURegisterInfo::RegAlias> getAliases(MCRegister Reg) const;
   bool hasDeps(MCRegister Reg) const;
   LatencyHandlerRegDeps &getDeps(MCRegister Reg);
-  /// What a write of \p Reg before the block needs, on a way that nobody knows.
+  /// What a write of \p Reg before the block needs, on a path that nobody
+  /// knows.
   LatencyDepRequirements getUnknown(MCRegister Reg) const;
 
   uint8_t getSyncs(const LatencyHandlerRegDep &D) const;

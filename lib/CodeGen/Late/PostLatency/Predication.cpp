@@ -169,7 +169,7 @@ static bool canApplyPred(MachineBasicBlock &Head, Region &R) {
 // The new code
 //===----------------------------------------------------------------------===//
 
-/// All ways out of the region lead through a block that is only reached from
+/// All paths out of the region lead through a block that is only reached from
 /// there, right behind it.
 static void separateJoin(Region &R, MachineBasicBlock &Last) {
   if (Last.isLayoutSuccessor(R.Join) && R.Join->pred_size() < 3)

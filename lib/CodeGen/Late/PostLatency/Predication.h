@@ -1,6 +1,6 @@
 //===- Predication.h - Small branches become straight code ------*- C++ -*-===//
 //
-// Lanes of a wave that take different ways run one after the other anyway. So
+// Lanes of a wave that take different paths run one after the other anyway. So
 // a small region needs no branch: each side runs under the condition or its
 // opposite.
 //

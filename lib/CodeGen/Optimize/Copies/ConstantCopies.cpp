@@ -111,7 +111,7 @@ bool ConstantCopy::readInExchange(MachineOperand &Use) {
   return true;
 }
 
-/// Costs no register on the way to another block.
+/// Costs no register on the path to another block.
 bool ConstantCopy::readFromLocalCopy(MachineOperand &Use) {
   MachineInstr &User = *Use.getParent();
   MachineBasicBlock &Block = *User.getParent();

@@ -137,15 +137,15 @@ bool Flow::isFree(MachineBasicBlock &From, MachineBasicBlock &To) const {
   if (!Dominators.dominates(&From, &To) || !Ends.dominates(&To, &From) ||
       Loops.getLoopFor(&From) || Loops.getLoopFor(&To))
     return false;
-  SmallSetVector<MachineBasicBlock *, 8> Way;
-  Way.insert(&From);
-  for (unsigned I = 0; I != Way.size(); ++I) {
-    if (any_of(*Way[I], [](const MachineInstr &MI) {
+  SmallSetVector<MachineBasicBlock *, 8> Path;
+  Path.insert(&From);
+  for (unsigned I = 0; I != Path.size(); ++I) {
+    if (any_of(*Path[I], [](const MachineInstr &MI) {
           return MI.mayStore() || MI.isCall() || MI.isInlineAsm();
         }))
       return false;
-    if (Way[I] != &To)
-      Way.insert(Way[I]->succ_begin(), Way[I]->succ_end());
+    if (Path[I] != &To)
+      Path.insert(Path[I]->succ_begin(), Path[I]->succ_end());
   }
   return true;
 }

@@ -61,7 +61,7 @@ static const MachineBasicBlock &getPlace(const MachineOperand &Use) {
 }
 
 /// The successor that all readers of \p MI lie behind; null if there is none,
-/// or other ways lead there.
+/// or other paths lead there.
 MachineBasicBlock *Sinker::findSide(const MachineInstr &MI) {
   const Register Result = MI.getOperand(0).getReg();
   for (MachineBasicBlock *Side : MI.getParent()->successors())
@@ -93,8 +93,8 @@ bool Sinker::isNeededOnlyOnWay(const MachineInstr &MI,
                 });
 }
 
-/// A new block on the way to all readers of \p MI; null where none is worth its
-/// jump.
+/// A new block on the path to all readers of \p MI; null where none is worth
+/// its jump.
 MachineBasicBlock *Sinker::makeSide(MachineInstr &MI) {
   MachineBasicBlock &Block = *MI.getParent();
   if (!getRegisteredOption<bool>("machine-sink-split") || MI.isAsCheapAsAMove())

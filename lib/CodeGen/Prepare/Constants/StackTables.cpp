@@ -37,7 +37,7 @@ static void fill(IRBuilder<> &B, Constant &C, Value *To) {
          B.CreateConstInBoundsGEP2_32(T, To, 0, N));
 }
 
-/// Copies \p Words words in front of \p Copy, a row of four in each round.
+/// Copies \p Words words in front of \p Copy, a row of four in each iteration.
 static void copyInLoop(MemCpyInst &Copy, unsigned Words) {
   IRBuilder<> B(&Copy);
   auto *Row = FixedVectorType::get(B.getInt32Ty(), 4);

@@ -1,4 +1,4 @@
-//===- BoundResources.cpp - What shaders read on every way ----------------===//
+//===- BoundResources.cpp - What shaders read on every path ---------------===//
 
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"

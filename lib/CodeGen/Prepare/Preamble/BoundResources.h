@@ -1,8 +1,8 @@
-//===- BoundResources.h - What shaders read on every way --------*- C++ -*-===//
+//===- BoundResources.h - What shaders read on every path -------*- C++ -*-===//
 //
 // A driver may leave a buffer out that the shader reads only under a condition.
 // Loads of it must not run earlier, where nobody has asked for the condition.
-// What the shader reads on every way is there.
+// What the shader reads on every path is there.
 //
 //===----------------------------------------------------------------------===//
 

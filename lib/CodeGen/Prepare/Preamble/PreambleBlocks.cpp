@@ -161,7 +161,7 @@ BasicBlock *PreambleBuilder::buildLocked(const PreambleWork &Work,
   B.CreateBr(Unlock);
   B.SetInsertPoint(Unlock);
   call(Intrinsic::kgpu_fake_preamble_end);
-  // There the halves of a double wave went separate ways.
+  // There the halves of a double wave took separate paths.
   if (getTargetFeatureFlag(KF_HAS_MK6_ENCODING))
     call(Intrinsic::kgpu_fake_preamble_rejoin);
   B.CreateBr(&Body);

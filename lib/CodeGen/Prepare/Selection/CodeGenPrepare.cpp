@@ -50,7 +50,7 @@ static bool isFree(const Instruction &I, const Use &U, const DataLayout &DL) {
 
 /// Gives every other block that uses \p I a copy of its own.
 static bool copyToUsers(Instruction &I, const DataLayout &DL) {
-  // The next round has the result in a register anyway.
+  // The next iteration has the result in a register anyway.
   if (isa<GetElementPtrInst>(I) && isCounterStep(I))
     return false;
   DenseMap<BasicBlock *, Instruction *> Copies;

@@ -1,7 +1,7 @@
 //===- SharedCounters.cpp - One register for a loop's counter -------------===//
 //
 // What follows a loop may read a counter as it was before the last step. Then
-// the counter and the sum need a register each, and a copy in every round.
+// the counter and the sum need a register each, and a copy in every iteration.
 // Going back by a step behind the loop costs one instruction.
 //
 //===----------------------------------------------------------------------===//

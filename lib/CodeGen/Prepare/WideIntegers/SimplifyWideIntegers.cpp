@@ -311,8 +311,8 @@ static void lowerSwitch(SwitchInst &Switch) {
   Switch.eraseFromParent();
 }
 
-/// One bit of the quotient in each round, from the highest: the dividend moves
-/// into the remainder, and the quotient's bits take its place.
+/// One bit of the quotient in each iteration, from the highest: the dividend
+/// moves into the remainder, and the quotient's bits take its place.
 static void divideBitwise(BinaryOperator &I) {
   const bool IsSigned =
       I.getOpcode() == Instruction::SDiv || I.getOpcode() == Instruction::SRem;

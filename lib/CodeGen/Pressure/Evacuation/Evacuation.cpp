@@ -83,7 +83,7 @@ private:
   MachineDominatorTree *Dominators;
   MachinePostDominatorTree *PostDominators;
   MachineLoopInfo *Loops;
-  /// How many values each round of a loop computes that were known before.
+  /// How many values each iteration of a loop computes that were known before.
   DenseMap<const MachineLoop *, unsigned> Repeated;
 };
 

@@ -66,7 +66,7 @@ struct Interval {
     return contains(Call) && contains(Call - 1);
   }
   /// Whether nobody writes this value as long as \p Other lives, not even in
-  /// the next round of a loop.
+  /// the next iteration of a loop.
   bool isUnchangedWhile(const Interval &Other) const {
     return OnlyWrite != Several && !Other.contains(OnlyWrite);
   }

@@ -144,9 +144,9 @@ static SlotRange getLivePart(const Interval &I, SlotRange Block) {
   return Part;
 }
 
-/// Uniform registers belong to the wave. When its lanes part, both sides of a
-/// branch run in the order of the code, and the first one must leave alone what
-/// the second one reads.
+/// Uniform registers belong to the wave. When its lanes diverge, both sides of
+/// a branch run in the order of the code, and the first one must leave alone
+/// what the second one reads.
 void KGPUGlobalRegAlloc::fillGaps(Interval &I) const {
   if (!SortBlocks) {
     I.Ranges = {{I.begin(), I.end()}};

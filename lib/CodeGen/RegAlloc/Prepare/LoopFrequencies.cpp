@@ -1,6 +1,6 @@
 //===- LoopFrequencies.cpp - Loops run more often than once ---------------===//
 //
-// Selection leaves all ways out of a block equally likely, and so a loop would
+// Selection leaves all paths out of a block equally likely, and so a loop would
 // seem to run twice. The allocator decides by frequencies what it spills: tell
 // it that a loop mostly goes on.
 //

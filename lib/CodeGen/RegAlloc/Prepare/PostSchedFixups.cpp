@@ -154,7 +154,7 @@ static void makeVector(MachineInstr &MI, const VectorOperand &Vector) {
 }
 
 /// Lets the writer of a value put it into the vector that wants a copy. Loops
-/// would have to copy the value back for their next round.
+/// would have to copy the value back for their next iteration.
 static bool writeIntoVector(MachineInstr &Copy) {
   MachineRegisterInfo &MRI = Copy.getMF()->getRegInfo();
   const Register Element = Copy.getOperand(0).getReg(),

@@ -251,7 +251,7 @@ void PredicateLowering::finishSpillMask() {
     MF.getFrameInfo().RemoveStackObject(Slot);
 }
 
-/// The value of \p Pred when the way to \p MI already tells it.
+/// The value of \p Pred when the path to \p MI already tells it.
 static Optional<bool> findKnownValue(const MachineInstr &MI, Register Pred,
                                      const TargetInstrInfo &TII) {
   const MachineBasicBlock &MBB = *MI.getParent();

@@ -30,7 +30,7 @@ static Optional<DataRange> getDataRange(const MachineInstr &MI) {
   return DataRange{First, First + LDSTInstrInfo::getDataLength(MI)};
 }
 
-/// The next instruction on the way from \p MI that does the same, if \p MI may
+/// The next instruction on the path from \p MI that does the same, if \p MI may
 /// go there.
 template <typename Iterator>
 static MachineInstr *findPartner(const MachineInstr &MI, const DataRange &Data,

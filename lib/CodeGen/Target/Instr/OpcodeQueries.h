@@ -21,7 +21,7 @@ struct KGPUOpcodeQueries {
   /// Whether a reader of the result needs the long wait, (sy).
   static bool isLongSyncInstr(const MachineInstr *MI);
 
-  /// Where a pair of waves that runs as one may part.
+  /// Where a pair of waves that runs as one may diverge.
   static bool isDynamicWavePairingSplitPoint(const MachineInstr &MI);
 
   static bool isTextureInstruction(InstrKind K) {
