@@ -1,4 +1,4 @@
-//===- Strings.cl - C's functions that look at text -----------===//
+//===- Strings.cl - C's functions that look at text -----------------------===//
 //
 // What Clang calls for __builtin_memcmp and the like of it, where it doesn't
 // know the result itself.

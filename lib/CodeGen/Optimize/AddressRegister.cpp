@@ -1,4 +1,4 @@
-//===- AddressRegister.cpp - Fewer moves into the address register --------===//
+//===- AddressRegister.cpp - Fewer moves to the address register ----------===//
 
 #include "CodeGen/Optimize/AddressRegister.h"
 #include "CodeGen/Optimize/Copies/IndexedOperands.h"

@@ -1,4 +1,4 @@
-//===- AddressRegister.h - Fewer moves into the address register -*- C++ -*-=//
+//===- AddressRegister.h - Fewer moves to the address register --*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_ADDRESSREGISTER_H
 #define KCLC_CODEGEN_OPTIMIZE_ADDRESSREGISTER_H

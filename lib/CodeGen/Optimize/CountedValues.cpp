@@ -4,6 +4,14 @@
 // been taken when the loop ends. Both numbers would live at once, and cost a
 // copy in every iteration. One subtraction behind the loop is cheaper.
 //
+//   bb.1:                                       bb.1:
+//     %i = PHI %start, %bb.0, %next, %bb.1        ... the same ...
+//     %x = ILOADg %i                        =>  bb.2:
+//     %next = IADDri %i, 4                        %found = IADDri %next, -4
+//     ...                                         ISTOREg %p, 0, %found
+//   bb.2:
+//     ISTOREg %p, 0, %i
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/PeepholeOptimizer.h"

@@ -4,6 +4,9 @@
 // that several blocks share come from further away, with an addition that
 // every access has room for.
 //
+//   %q = IADDri %p, 8  =>  %x = ILOADg %p, 12
+//   %x = ILOADg %q, 4
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/MemoryOffsets.h"

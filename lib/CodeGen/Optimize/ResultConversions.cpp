@@ -3,6 +3,9 @@
 // Most arithmetic can convert its result between half and full width while it
 // writes it. A conversion behind it costs a slot and the wait for the value.
 //
+//   %x:fullrc = FMULrr %a, %b  =>  %h:halfrc = FMULrr %a, %b, convert
+//   %h:halfrc = CVTr %x
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/ResultConversions.h"

@@ -1,8 +1,21 @@
 //===- LoopCasts.cpp - Values that a loop keeps as another type -----------===//
 //
 // A loop may take a vector apart in another way than it carries it to its next
-// round, and cast there and back in each. The value can stay as what the loop
-// computes with.
+// iteration, and cast there and back in each. The value can stay as what the
+// loop computes with.
+//
+//   loop:
+//     %v = phi [ %first, %entry ], [ %words, %loop ]
+//     %p = bitcast <4 x i32> %v to <2 x i64>
+//     %next = add %p, %step
+//     %words = bitcast <2 x i64> %next to <4 x i32>
+//
+// becomes
+//
+//     %w = bitcast <4 x i32> %first to <2 x i64>
+//   loop:
+//     %v = phi [ %w, %entry ], [ %next, %loop ]
+//     %next = add %v, %step
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,6 +3,17 @@
 // Where all lanes change one word of local memory, four neighbours first put
 // together what they add, and one of them does it for all.
 //
+//   call @llvm.atomic.load.add(%p, %x)
+//
+// becomes
+//
+//     ; %sum of %x from four lanes, by shuffles
+//     %first = icmp eq (and %lane, 3), 0
+//     %some = icmp ne %sum, 0
+//     br (and %first, %some), %add, %next
+//   add:
+//     call @llvm.atomic.load.add(%p, %sum)
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_LOCALMEMORY_ATOMICCOALESCE_H

@@ -5,6 +5,10 @@
 // once, or before all others start. Only programs that allow another order get
 // this, and not beyond the end of a block.
 //
+//   %x = fadd (fadd %a, %u), %v      %s = fadd %v, %u
+//   %y = fadd (fadd %b, %u), %v  =>  %x = fadd %s, %a
+//                                    %y = fadd %s, %b
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_SCALARVECTORREASSOCIATE_H

@@ -4,6 +4,16 @@
 // Where that takes divisions, reading the result from a table of constants is
 // faster.
 //
+//   %i = phi [ 1, %entry ], [ %next, %loop ]
+//   %q = udiv 100000, %i
+//   %r = urem %q, 77
+//
+// becomes
+//
+//   %k = sub %i, 1
+//   %p = getelementptr @table, 0, %k
+//   %r = load i32, %p
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_PRECOMPUTELOOPEXPRESSIONS_H

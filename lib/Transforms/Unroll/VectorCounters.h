@@ -4,6 +4,10 @@
 // decides, not those of a loop that asks an element of a vector of floats. Such
 // a loop gets a plain counter, if constants alone say when it ends.
 //
+//   %w = fadd %v, <1.0, 0.0>       %w = fadd %v, <1.0, 0.0>
+//   %x = extractelement %w, 0  =>  %more = icmp ne %count, 15
+//   %more = fcmp olt %x, 16.0      %next = add %count, 1
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_VECTORCOUNTERS_H

@@ -1,5 +1,4 @@
-//===- FoldedCallsTest.cpp - Constants are what the GPU would compute
-//------===//
+//===- FoldedCallsTest.cpp - Constants as the GPU computes them -----------===//
 //
 // Every function that can be folded is, for edge cases and random numbers, and
 // a shader calls it with the same numbers from memory. KCLC_TEST_CHIP chooses

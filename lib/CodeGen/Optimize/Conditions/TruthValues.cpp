@@ -4,6 +4,11 @@
 // write these, each condition goes through a conversion, and the result through
 // another one if a selection of 32 bits reads it.
 //
+//   %a = ICMP32rr %x, %y, equal            %a = ICMP32rr %x, %y, equal
+//   %b = UCMP32rr %x, %z, less             %b = UCMP32rr %x, %z, less
+//   %h = HANDrr (CVTr %a), (CVTr %b)   =>  %c = ANDrr %a, %b
+//   %r = BSELECTrrr %x, (CVTr %h), %y      %r = BSELECTrrr %x, %c, %y
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Conditions/TruthValues.h"

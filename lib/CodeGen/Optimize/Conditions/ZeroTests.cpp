@@ -3,6 +3,10 @@
 // Predicates are true for every number but 0, so the comparison behind a
 // logical operation costs a slot and a wait for nothing.
 //
+//   %x = ANDri %a, 6                    %p = ANDri %a, 6
+//   %p = ICMP32ri %x, 0, not equal  =>  BRANCH %p, %bb.2
+//   BRANCH %p, %bb.2
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Conditions/ZeroTests.h"

@@ -1,4 +1,4 @@
-//===- InlineCalls.cpp - Functions that can't be called ------------------===//
+//===- InlineCalls.cpp - Functions that can't be called -------------------===//
 
 #include "CodeGen/Prepare/Legalize/InlineCalls.h"
 #include "CodeGen/Prepare/WideIntegers/WidenIntegers.h"

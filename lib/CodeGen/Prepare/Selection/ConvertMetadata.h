@@ -5,6 +5,10 @@
 // all other passes have run: until then, marks (VectorPlace) say which scalars
 // belong together.
 //
+//   %y = fadd %a, 2.0, !combine !{%v, 1}      %y = fadd %a, 2.0
+//   %x = fadd %a, 1.0, !combine !{%v, 0}  =>  %x = fadd %a, 1.0
+//                                             call @llvm.kgpu.fcombine2(%x, %y)
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_CONVERTMETADATA_H

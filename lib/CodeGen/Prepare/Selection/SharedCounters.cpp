@@ -4,6 +4,14 @@
 // the counter and the sum need a register each, and a copy in every iteration.
 // Going back by a step behind the loop costs one instruction.
 //
+//   loop:                            loop:
+//     %i = phi [ 0 ], [ %next ]        %i = phi [ 0 ], [ %next ]
+//     %next = add %i, 3                %next = add %i, 3
+//     ...                        =>    ...
+//   end:                             end:
+//     ret %i                           %last = add %next, -3
+//                                      ret %last
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Prepare/Selection/SharedCounters.h"

@@ -4,6 +4,9 @@
 // numbers take the short multipliers, and floating-point divisions become
 // products with a reciprocal. Vectors must be scalars by now.
 //
+//   %m = mul (zext i16 %h), 1000      %m = call @llvm.kgpu.umul16(%h, 1000)
+//   %q = fdiv 1.0, %x             =>  %q = call @llvm.kgpu.rcp(%x)
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_STRENGTHREDUCTION_H

@@ -6,6 +6,10 @@
 // chosen from two numbers are sums themselves, whose two parts are known a step
 // earlier than they are.
 //
+//   %s = add %late, %later      %s = add %a, %b
+//   %t = add %s, %a         =>  %u = call @llvm.kgpu.sad(%s, %late, %later, 0)
+//   %u = add %t, %b
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Prepare/Selection/SumOrder.h"
