@@ -27,8 +27,8 @@ Uniformity::Uniformity(const Function &F, Group Among)
   analyze(F, Among);
 }
 
-/// Takes nothing for shared that runs only if a branch goes one way on which
-/// the lanes disagree.
+/// Takes nothing for shared that runs on only one path from a branch at which
+/// the lanes diverge.
 static void distrustBranches(const Function &F, const PostDominatorTree &Ends,
                              DivergenceAnalysisImpl &Values) {
   SmallPtrSet<const BasicBlock *, 8> Done;

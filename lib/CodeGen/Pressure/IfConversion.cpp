@@ -251,7 +251,7 @@ void KGPU::hoistSide(const ShortBranch &Branch) {
   MachineBasicBlock *IfTrue = nullptr, *IfFalse = nullptr;
   SmallVector<MachineOperand, 4> Condition;
   const bool IsUnknown = TII.analyzeBranch(Head, IfTrue, IfFalse, Condition);
-  KCLC_ASSERT(!IsUnknown && IfTrue && "a branch with two ways");
+  KCLC_ASSERT(!IsUnknown && IfTrue && "a branch with two paths");
   if (!IfFalse)
     IfFalse = IfTrue == &Side ? Branch.Other : &Side;
   moveInto(Head, Side);

@@ -13,7 +13,7 @@
 using namespace llvm;
 
 static cl::opt<bool> Enable("enable-ir-taildup", cl::Hidden, cl::init(true),
-                            cl::desc("Give each way an end of its own"));
+                            cl::desc("Give each path an end of its own"));
 static cl::opt<unsigned>
     MostIdleCalls("ir-taildup-heur-min-num-calls", cl::Hidden, cl::init(5),
                   cl::desc("Calls for which no end is copied"));

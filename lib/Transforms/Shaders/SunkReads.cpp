@@ -23,7 +23,7 @@ public:
 } // namespace
 
 char SunkReads::ID;
-INITIALIZE_PASS(SunkReads, "sunk-reads", "Reads for one of two ways", false,
+INITIALIZE_PASS(SunkReads, "sunk-reads", "Reads for one of two paths", false,
                 false)
 
 FunctionPass *llvm::createSunkReadsPass() { return new SunkReads; }

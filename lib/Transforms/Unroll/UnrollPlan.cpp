@@ -29,7 +29,7 @@ static cl::opt<bool>
 static cl::opt<unsigned>
     RuntimeThreshold("unroll-rt-threshold", cl::Hidden, cl::init(100),
                      cl::desc("The cut-off point for loops whose number of "
-                              "rounds is not known"));
+                              "iterations is not known"));
 static cl::opt<bool>
     KeepOuterLoops("unroll-no-outer", cl::Hidden, cl::init(true),
                    cl::desc("Leave loops alone that hold others"));
@@ -38,8 +38,8 @@ static cl::opt<bool>
                      cl::desc("Leave loops alone that read many textures"));
 static cl::opt<unsigned> MostInputs(
     "complete-loop-def-unroll-tresh", cl::Hidden, cl::init(~0u),
-    cl::desc("Replace loops that read many textures by all their rounds only "
-             "if there are many, or if a round needs fewer than <N> values "
+    cl::desc("Replace loops that read many textures by all their iterations "
+             "only if there are many, or if one needs fewer than <N> values "
              "from outside"));
 
 namespace {

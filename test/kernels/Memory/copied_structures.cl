@@ -25,7 +25,7 @@ kernel void copied_structures(global struct S *s, constant struct S *u,
   struct S c = u[i & 3];
   to[i + 2 * n] = pick(&c, i);
 
-  // Another one in each round, or the one from an earlier round.
+  // Another one in each iteration, or the one from an earlier iteration.
   int sum = 0;
   struct S last = s[i];
   for (int r = 0; r < 5; ++r) {

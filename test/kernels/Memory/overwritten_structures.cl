@@ -13,7 +13,7 @@ kernel void overwritten_structures(global struct S *s, global int *to, int k) {
   s[i].a[k & 7] = -1;
   to[i] = pick(&t, k);
 
-  // The write comes behind the read, but before that of the next round.
+  // The write comes behind the read, but before that of the next iteration.
   int sum = 0;
   struct S before = s[i];
   for (int r = 0; r < 4; ++r) {
@@ -22,7 +22,7 @@ kernel void overwritten_structures(global struct S *s, global int *to, int k) {
   }
   to[i + n] = sum;
 
-  // Each round copies, writes where the round before has copied, and reads that.
+  // Each iteration copies, writes where the iteration before has copied, and reads that.
   struct S old = s[i];
   for (int r = 1; r < 4; ++r) {
     s[i].a[r] = 50 * r;

@@ -369,7 +369,7 @@ static void divideBitwise(BinaryOperator &I) {
 }
 
 static void expandDivisionOf(BinaryOperator &I) {
-  // LLVM's way knows 64 bits.
+  // LLVM's own expansion knows 64 bits.
   if (!I.getType()->isIntegerTy(64))
     return divideBitwise(I);
   if (I.getOpcode() == Instruction::UDiv || I.getOpcode() == Instruction::SDiv)

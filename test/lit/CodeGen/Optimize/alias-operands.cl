@@ -1,5 +1,5 @@
 // Samples of kernels read literals by alias where an option asks for it, but not in loops,
-// where each round would need the alias again.
+// where each iteration would need the alias again.
 // RUN: kclc --chip d220v1 --link --print report --link-options ' -llvm -enable-kernel-aliases' %s | FileCheck %s
 
 // CHECK: alias.tex

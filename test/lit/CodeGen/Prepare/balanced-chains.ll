@@ -1,6 +1,6 @@
 ; RUN: kclc-opt -run=kgpu-codegen-prepare %s | FileCheck %s
 
-; Two pairs at once, then both together; the round before comes first, as it is known first.
+; Two pairs at once, then both together; the iteration before comes first, as it is known first.
 define float @sum(float %s, float %a, float %b, float %c, float %d) {
 ; CHECK-LABEL: @sum(
 ; CHECK-NEXT: [[A:%.*]] = fadd reassoc float %s, %a

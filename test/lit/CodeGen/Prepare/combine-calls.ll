@@ -31,7 +31,7 @@ define void @long(i32 %a, i32 %b, i32 %c, i32 %d, i32 %e, i32 %f) {
   ret void
 }
 
-; What goes around a loop shares its register with the next round's value.
+; What goes around a loop shares its register with the next iteration's value.
 ; CHECK-LABEL: @loop(
 ; CHECK:         call void @llvm.kgpu.fcombine2.f32(float %y, float %z)
 define float @loop(float %y, float %z, i1 %c) {

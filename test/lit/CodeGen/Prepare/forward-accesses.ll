@@ -67,7 +67,7 @@ end:
   ret void
 }
 
-; What the last round has compared says nothing of this one.
+; What the last iteration has compared says nothing of this one.
 ; CHECK-LABEL: @last_round(
 ; CHECK-NOT:     kgpu.leads.forward
 define void @last_round(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {

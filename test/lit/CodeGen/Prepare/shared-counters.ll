@@ -40,7 +40,7 @@ end:
   ret i32 %last
 }
 
-; An address has a register as it will be in the next round.
+; An address has a register as it will be in the next iteration.
 ; CHECK-LABEL: define void @address(
 ; CHECK: end:
 ; CHECK-NEXT: store i32 1, i32 addrspace(1)* %next

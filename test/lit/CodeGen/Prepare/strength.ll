@@ -58,7 +58,7 @@ define void @zeros(float %x, float* %p) {
   ret void
 }
 
-; The next round of a loop that halves a number has the half anyway.
+; The next iteration of a loop that halves a number has the half anyway.
 ; CHECK-LABEL: @halves(
 ; CHECK: %half = lshr i32 %n, 1
 ; CHECK: icmp ult i32 %half, 2

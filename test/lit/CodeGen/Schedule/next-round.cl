@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=0x44021400 --print=report %s | FileCheck %s
 
-// While the branch waits for its condition, the next round begins.
+// While the branch waits for its condition, the next iteration begins.
 kernel void follow(global int *out, global const int *next, int i) {
   do
     i = next[(i ^ 5) & 1023];

@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=0x44021400 -O1 --print=report %s | FileCheck %s
 
-// A divisor that all rounds share is converted and inverted once.
+// A divisor that all iterations share is converted and inverted once.
 kernel void divide(global uint *to, global const uint *from, uint n,
                    global const uint *by) {
   const uint divisor = by[get_global_id(0)];

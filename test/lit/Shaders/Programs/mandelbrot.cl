@@ -1,4 +1,4 @@
-// How many rounds points stay within a circle; lanes leave one after the other.
+// How many iterations points stay within a circle; lanes leave one after the other.
 // RUN: %program %s %t | FileCheck %s
 
 // CHECK:      dst[0] = 5

@@ -11,7 +11,7 @@ define i32 @sum(i32 %n, i32 %m) {
 entry:
   br label %loop
 
-; A division stays where its block may not run; getone asks in every round.
+; A division stays where its block may not run; getone asks in every iteration.
 ; CHECK: loop:
 ; CHECK: call i1 @llvm.kgpu.getone()
 ; CHECK-NEXT: br

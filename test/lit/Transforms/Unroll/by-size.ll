@@ -39,7 +39,7 @@ end:
   ret void
 }
 
-; Eight rounds together, and one by one what is left.
+; Eight iterations together, and one by one what is left.
 ; CHECK-COUNT-9: store volatile
 ; CHECK-NOT: store volatile
 ; KNOWN-LABEL: @any(

@@ -2,7 +2,7 @@
 // RUN: kclc -cl-std=CL2.0 -kstr-unroll-threshold=0 --print=ir --output=%t %s | FileCheck %s
 // RUN: kclc --link --print=log '--link-options= -run-prelink-opt-pass -kstr-unroll-threshold=0 -llvm -print-after=kgpu-image-read-counts -print-module-scope' %t 2>&1 | FileCheck %s
 
-// Two reads in each round of one loop; in the other one, a hundred in an inner
+// Two reads in each iteration of one loop; in the other one, a hundred in an inner
 // loop that could be unrolled.
 // CHECK: !kgpu.tex.sam.in.loop = !{![[TWO:[0-9]+]], ![[HUNDRED:[0-9]+]]}
 // CHECK: !kgpu.tex.sam.in.loop.unroll.if.possible = !{![[NONE:[0-9]+]], ![[NONE]]}

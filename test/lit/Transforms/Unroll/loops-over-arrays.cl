@@ -1,4 +1,4 @@
-// A loop too long to be replaced by all its rounds goes where that lets private
+// A loop too long to be replaced by all its iterations goes where that lets private
 // arrays live in registers: only its counter chooses their elements.
 // RUN: kclc --print ir %s | FileCheck %s
 #define N 27
@@ -21,7 +21,7 @@ kernel void freed(global float *f, float w, float v) {
     f[i * 64 + n] = a[i];
 }
 
-// One index is not known in any round.
+// One index is not known in any iteration.
 // CHECK-LABEL: @chosen(
 // CHECK: alloca
 // CHECK: phi

@@ -1,4 +1,4 @@
-// Rounds that wait, but not for each other, run four at a time; the rest of them
+// Iterations that wait, but not for each other, run four at a time; the rest of them
 // one by one.
 // RUN: kclc %s --print=ir | FileCheck %s
 
@@ -35,7 +35,7 @@ kernel void conditional(global float *out, global const float *in) {
   *out = sum;
 }
 
-// The next round reads the next number of two rows: four of them in one access.
+// The next iteration reads the next number of two rows: four of them in one access.
 // CHECK-LABEL: @rows(
 // CHECK-COUNT-20: @llvm.kgpu.rsq
 // CHECK-NOT: @llvm.kgpu.rsq
@@ -76,7 +76,7 @@ kernel void columns(global float *out, global const float *in, int n) {
   *out = sums[0][0] + sums[0][1] + sums[1][0] * sums[1][1];
 }
 
-// Each round needs what the one before has found.
+// Each iteration needs what the one before has found.
 // CHECK-LABEL: @hash(
 // CHECK-COUNT-1: load i32
 // CHECK-NOT: load i32
@@ -141,7 +141,7 @@ kernel void restarted_counter(global float4 *out, global const float *in, int n)
   *out = s + c;
 }
 
-// The caller of a small function may know how many rounds its loop takes.
+// The caller of a small function may know how many iterations its loop takes.
 // CHECK-LABEL: @three_rounds(
 // CHECK-NOT: br
 // CHECK-COUNT-3: load i32

@@ -9,7 +9,7 @@ target triple = "kgpu"
 
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
 
-; Five rounds with four reads each, and a value from outside.
+; Five iterations with four reads each, and a value from outside.
 ; CHECK-LABEL: @reads(
 ; CHECK-COUNT-20: call <4 x float> @llvm.kgpu.fsample
 ; LEFT-LABEL: @reads(
@@ -41,7 +41,7 @@ end:
   ret void
 }
 
-; Too long for all rounds, but not where they fill other registers.
+; Too long for all iterations, but not where they fill other registers.
 ; CHECK-LABEL: @long(
 ; CHECK-COUNT-1: call <4 x float> @llvm.kgpu.fsample
 ; CHECK-NOT: call <4 x float>
