@@ -6,6 +6,10 @@
 // computed there. What programs compute of bytes to store bytes again needs no
 // conversion at all then, as the filters of images do.
 //
+//   %x = zext i16 %a to i32      %y = zext i8 %b to i16
+//   %y = zext i8 %b to i32   =>  %r = udiv i16 %a, %y
+//   %q = udiv i32 %x, %y         %q = zext i16 %r to i32
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_SCALARSIZEREDUCTION_H
