@@ -287,6 +287,10 @@ void KGPUPassConfig::addPreEmitPass() {
   // Blocks are empty now that did nothing but tell the allocator something.
   if (optimizesFlow())
     addPass(createBranchDetoursPass());
+  // What follows only adds blocks for waits.
+  if (KGPU::getRegisteredOption<cl::boolOrDefault>("verify-machineinstrs") ==
+      cl::BOU_TRUE)
+    addPass(createIterationVerifierPass());
   if (Opts.EnableInitialInputs || Opts.EnableColourBypass ||
       Opts.EnableConstantColours)
     addPass(createKGPUInitialInputsPass());

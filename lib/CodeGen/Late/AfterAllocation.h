@@ -45,6 +45,9 @@ FunctionPass *createKGPURegUsageInfoCollector();
 FunctionPass *createKGPUSafeModeNopInserterPass();
 /// Ends the request when an instruction breaks a rule that nobody else checks.
 FunctionPass *createKGPUInstructionValidator();
+/// For tests: ends the request when some lanes would begin the next iteration
+/// of a loop before others have come to the end of this one.
+FunctionPass *createIterationVerifierPass();
 
 } // namespace llvm
 

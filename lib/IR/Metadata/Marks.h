@@ -53,6 +53,8 @@ constexpr char UniformLoad[] = "uniform.load";
 constexpr char PromotedLoad[] = "promote.ldc";
 /// An access that never lies in front of what a kernel's argument points to.
 constexpr char LeadsForward[] = "kgpu.leads.forward";
+/// The last branch of a loop whose lanes wait there for each other.
+constexpr char EndsIteration[] = "kgpu.ends.iteration";
 /// A return where no work-item comes.
 constexpr char NeverReached[] = "kgpu.never.reached";
 

@@ -1,6 +1,7 @@
 //===- DirectExits.cpp - Exits that don't pass a gate ---------------------===//
 
 #include "Transforms/Flow/DirectExits.h"
+#include "IR/Metadata/Marks.h"
 #include "IR/Rewrite/LoopGates.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/Analysis/ConstantFolding.h"
@@ -181,5 +182,7 @@ void KGPU::openLoopGates(Function &F) {
     addExits(*Gate, [&](const BasicBlock &Target) {
       return Places.lookup(&Target) > Places.lookup(Gate);
     });
+    Gate->getTerminator()->setMetadata(Mark::EndsIteration,
+                                       MDNode::get(F.getContext(), {}));
   }
 }

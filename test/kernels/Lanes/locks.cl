@@ -16,6 +16,29 @@ void addTwice(volatile global int *sum, volatile global int *lock)
             }
 }
 
+// Those that go on only exchange two numbers, but not before the others have opened the lock.
+void addAfterTurns(volatile global int *sum, volatile global int *lock)
+{
+    int waited = 0, step = get_local_id(0) + 1, next = get_local_size(0);
+    while (true) {
+        const bool taken = TAKEN(lock);
+        waited += step;
+        if (taken && get_local_id(0) < 9) {
+            *sum += 1;
+            atomic_xchg(lock, 0);
+            return;
+        }
+        if (taken) {
+            *sum += waited > 0;
+            atomic_xchg(lock, 0);
+            return;
+        }
+        const int last = step;
+        step = next;
+        next = last;
+    }
+}
+
 kernel void locks(volatile global int *sums, volatile global int *locks)
 {
     bool done = false;
@@ -72,6 +95,7 @@ kernel void locks(volatile global int *sums, volatile global int *locks)
     }
 
     addTwice(sums + 6, locks);
+    addAfterTurns(sums + 7, locks);
 
     for (int round = 0; round < 3; ++round)
         for (;;)
