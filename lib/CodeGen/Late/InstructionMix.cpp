@@ -7,7 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Late/AfterAllocation.h"
-#include "CodeGen/Late/LoopRounds.h"
+#include "CodeGen/Late/LoopIterations.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/KernelQueries.h"
@@ -64,7 +64,7 @@ bool InstructionMix::runOnMachineFunction(MachineFunction &MF) {
     if (!TM.Preambles.isInPreamble(Block))
       for (const MachineInstr &MI : Block)
         if (const Optional<KGPUFuncAttr> Counter = getCounter(MI))
-          Counts[*Counter] += getLoopRounds(Loops, Block);
+          Counts[*Counter] += getLoopIterations(Loops, Block);
 
   std::set<Function *> Kernels;
   if (isEntryFunction(MF.getFunction()))

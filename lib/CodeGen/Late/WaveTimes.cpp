@@ -6,7 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Late/AfterAllocation.h"
-#include "CodeGen/Late/LoopRounds.h"
+#include "CodeGen/Late/LoopIterations.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Passes.h"
@@ -89,7 +89,7 @@ bool WaveTimes::runOnMachineFunction(MachineFunction &MF) {
   for (const MachineBasicBlock &Block : MF) {
     if (TM.Preambles.isInPreamble(Block))
       continue;
-    const double Weight = getLoopRounds(Loops, Block);
+    const double Weight = getLoopIterations(Loops, Block);
     const InstrStats Times = getTimes(Block);
     Sum.Busy += Weight * Times.Busy;
     Sum.Waiting += Weight * Times.Waiting;

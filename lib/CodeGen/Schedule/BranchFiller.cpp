@@ -10,7 +10,7 @@
 
 #include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Schedule/IssueDistance.h"
-#include "CodeGen/Schedule/NextRound.h"
+#include "CodeGen/Schedule/NextIteration.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -368,7 +368,7 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
       Changed |= keepConstants(*Loop);
     Changed |= moveLastCondition(*Loop, Loops, Dominators);
     if (!hasCall(*Loop))
-      Changed |= KGPU::startNextRound(*Loop);
+      Changed |= KGPU::startNextIteration(*Loop);
   }
   for (MachineBasicBlock *Block :
        ReversePostOrderTraversal<MachineFunction *>(&MF)) {

@@ -119,12 +119,12 @@ void Followers::enter(const MachineBasicBlock &MBB,
   if (Depth == MostBlocks)
     return;
   // What follows a loop matters once, its next iteration every time.
-  const auto IsNextRound = [&](const MachineBasicBlock *Next) {
+  const auto IsNextIteration = [&](const MachineBasicBlock *Next) {
     return Next->getNumber() <= MBB.getNumber();
   };
-  const bool IsLatch = any_of(MBB.successors(), IsNextRound);
+  const bool IsLatch = any_of(MBB.successors(), IsNextIteration);
   for (const MachineBasicBlock *Next : MBB.successors())
-    if (!IsLatch || IsNextRound(Next))
+    if (!IsLatch || IsNextIteration(Next))
       enter(*Next, Next->begin(), Passed, Depth + 1, Overwritten);
 }
 

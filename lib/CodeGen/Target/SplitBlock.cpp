@@ -20,8 +20,8 @@ MachineBasicBlock &KGPU::splitBefore(MachineInstr &MI) {
   return Rest;
 }
 
-MachineBasicBlock *KGPU::splitWay(MachineBasicBlock &From,
-                                  MachineBasicBlock &To) {
+MachineBasicBlock *KGPU::splitPath(MachineBasicBlock &From,
+                                   MachineBasicBlock &To) {
   MachineFunction &MF = *From.getParent();
   const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
   MachineBasicBlock *Then = nullptr, *Else = nullptr;

@@ -14,7 +14,7 @@ namespace KGPU {
 MachineBasicBlock &splitBefore(MachineInstr &MI);
 /// Puts a new block on the path from \p From to \p To and returns it; null if
 /// nobody knows how to lead the branch there. Needs SSA form.
-MachineBasicBlock *splitWay(MachineBasicBlock &From, MachineBasicBlock &To);
+MachineBasicBlock *splitPath(MachineBasicBlock &From, MachineBasicBlock &To);
 } // namespace KGPU
 } // namespace llvm
 

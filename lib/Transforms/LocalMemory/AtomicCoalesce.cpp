@@ -1,7 +1,7 @@
 //===- AtomicCoalesce.cpp - One atomic access for four lanes --------------===//
 
 #include "Transforms/LocalMemory/AtomicCoalesce.h"
-#include "Analysis/PartedBlocks.h"
+#include "Analysis/DivergentBlocks.h"
 #include "Analysis/Uniformity.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
@@ -123,7 +123,7 @@ static SmallVector<Instruction *, 4> findCandidates(Function &F) {
   if (Found.empty())
     return Found;
   const Uniformity Values(F);
-  const auto Divergent = findPartedBlocks(F);
+  const auto Divergent = findDivergentBlocks(F);
   erase_if(Found, [&](const Instruction *I) {
     return Divergent.contains(I->getParent()) ||
            !Values.isUniform(I->getOperandUse(PointerOperand));

@@ -1,7 +1,7 @@
 //===- AdvanceCodeSinking.cpp - Computing where it is needed --------------===//
 
 #include "Transforms/Scalar/AdvanceCodeSinking.h"
-#include "Analysis/PartedBlocks.h"
+#include "Analysis/DivergentBlocks.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
 #include "Transforms/Scalar/AdditionChains.h"
@@ -222,7 +222,7 @@ bool AdvanceCodeSinking::runOnFunction(Function &F) {
   PostDominators.recalculate(F);
   Loops.releaseMemory();
   Loops.analyze(Dominators);
-  Divergent = findPartedBlocks(F);
+  Divergent = findDivergentBlocks(F);
   EndsPixels = any_of(instructions(F), [](const Instruction &I) {
     return getIntrinsicID(I) == Intrinsic::kgpu_kill;
   });

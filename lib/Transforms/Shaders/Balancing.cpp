@@ -6,7 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Analysis/PartedBlocks.h"
+#include "Analysis/DivergentBlocks.h"
 #include "Analysis/Uniformity.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
@@ -91,7 +91,7 @@ static SmallVector<Scope, 4> getScopes(Function &F,
     return Scopes;
   }
   // All that some pixels leave out is one part.
-  SmallPtrSet<const BasicBlock *, 16> Placed = findPartedBlocks(F);
+  SmallPtrSet<const BasicBlock *, 16> Placed = findDivergentBlocks(F);
   for (BasicBlock &Block : F)
     if (Placed.contains(&Block))
       Scopes[0].push_back(&Block);

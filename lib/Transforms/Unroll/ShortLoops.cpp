@@ -173,8 +173,9 @@ static bool isWorthCopying(unsigned Iterations, size_t Size, unsigned Copies,
 
 /// Counts the iterations last: that looks at the conditions of all loops
 /// before.
-unsigned KGPU::countRoundsTogether(const Loop &L, ScalarEvolution &SE,
-                                   unsigned Threshold, unsigned MostCopies) {
+unsigned KGPU::countIterationsTogether(const Loop &L, ScalarEvolution &SE,
+                                       unsigned Threshold,
+                                       unsigned MostCopies) {
   if (!L.isInnermost() || L.getNumBlocks() > MostBlocks ||
       !L.isLoopSimplifyForm() || !canMix(L))
     return 0;

@@ -22,8 +22,8 @@ namespace KGPU {
 /// How many iterations of \p L should run together, at most \p MostCopies; 0
 /// where that does not pay, or where the unroller dissolves the loop anyway: if
 /// it has up to \p Threshold instructions in all iterations together.
-unsigned countRoundsTogether(const Loop &L, ScalarEvolution &SE,
-                             unsigned Threshold, unsigned MostCopies);
+unsigned countIterationsTogether(const Loop &L, ScalarEvolution &SE,
+                                 unsigned Threshold, unsigned MostCopies);
 
 /// The same for longer loops and those around others, where iterations share
 /// loads.

@@ -355,7 +355,7 @@ bool UnrollPlan::runOnFunction(Function &F) {
     if (CallersKnow && !SE.getSmallConstantTripCount(&L))
       return NoPlan;
     const unsigned Copies =
-        KGPU::countRoundsTogether(L, SE, Threshold, MostCopies);
+        KGPU::countIterationsTogether(L, SE, Threshold, MostCopies);
     return Copies
                ? Copies
                : std::min(KGPU::countRoundsThatReadOn(L, Loops, SE, Threshold),

@@ -254,10 +254,10 @@ bool Waits::moveOutOfLoops() {
     const unsigned Nops = countNops(Results[Loop.Header->getNumber()].Deps);
     if (!Nops)
       continue;
-    LatencyHandlerBlockState NextRound;
+    LatencyHandlerBlockState NextIteration;
     for (const MachineBasicBlock *Latch : Loop.Latches)
-      NextRound.merge(Results[Latch->getNumber()].End);
-    const unsigned InEveryRound = countNops(visit(*Loop.Header, NextRound));
+      NextIteration.merge(Results[Latch->getNumber()].End);
+    const unsigned InEveryRound = countNops(visit(*Loop.Header, NextIteration));
     if (InEveryRound >= Nops)
       continue;
     // Work-items that meet in the loop would meet too late behind a NOP of an

@@ -104,7 +104,7 @@ MachineBasicBlock *Sinker::makeSide(MachineInstr &MI) {
            !Dominators.dominates(Next, &Block) && isNeededOnlyOnWay(MI, *Next);
   });
   MachineBasicBlock *Target = To == Block.succ_end() ? nullptr : *To,
-                    *New = Target ? splitWay(Block, *Target) : nullptr;
+                    *New = Target ? splitPath(Block, *Target) : nullptr;
   if (New)
     Dominators.recordSplitCriticalEdge(&Block, Target, New);
   return New;

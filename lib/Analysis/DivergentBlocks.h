@@ -1,7 +1,7 @@
-//===- PartedBlocks.h - Where work-items diverge ----------------*- C++ -*-===//
+//===- DivergentBlocks.h - Where work-items diverge -------------*- C++ -*-===//
 
-#ifndef KCLC_ANALYSIS_PARTEDBLOCKS_H
-#define KCLC_ANALYSIS_PARTEDBLOCKS_H
+#ifndef KCLC_ANALYSIS_DIVERGENTBLOCKS_H
+#define KCLC_ANALYSIS_DIVERGENTBLOCKS_H
 
 #include "llvm/ADT/SmallPtrSet.h"
 
@@ -13,9 +13,9 @@ namespace KGPU {
 
 /// The blocks that some work-items of a dispatch may run through without
 /// others: a branch decides about them whose condition is not the same for all.
-SmallPtrSet<const BasicBlock *, 16> findPartedBlocks(Function &F);
+SmallPtrSet<const BasicBlock *, 16> findDivergentBlocks(Function &F);
 
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_ANALYSIS_PARTEDBLOCKS_H
+#endif // KCLC_ANALYSIS_DIVERGENTBLOCKS_H

@@ -1,6 +1,6 @@
-//===- PartedBlocks.cpp - Where work-items diverge ------------------------===//
+//===- DivergentBlocks.cpp - Where work-items diverge ---------------------===//
 
-#include "Analysis/PartedBlocks.h"
+#include "Analysis/DivergentBlocks.h"
 #include "Analysis/Uniformity.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/CFG.h"
@@ -15,7 +15,7 @@ static bool goTogether(const Instruction &End, const Uniformity &Values) {
   return End.getNumSuccessors() < 2 || Values.isUniform(End.getOperandUse(0));
 }
 
-SmallPtrSet<const BasicBlock *, 16> KGPU::findPartedBlocks(Function &F) {
+SmallPtrSet<const BasicBlock *, 16> KGPU::findDivergentBlocks(Function &F) {
   const Uniformity Values(F, Uniformity::Dispatch);
   PostDominatorTree PostDominators(F);
   SmallPtrSet<const BasicBlock *, 16> Divergent;
