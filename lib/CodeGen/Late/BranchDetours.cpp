@@ -95,7 +95,7 @@ static bool straighten(MachineBasicBlock &Block) {
     return false;
   MachineBasicBlock *Target = *Jump->succ_begin();
   TII.removeBranch(Block);
-  // Both ways may lead to one place.
+  // Both paths may lead to one place.
   if (Target != Then)
     TII.insertBranch(Block, Target, nullptr, Condition, DL);
   Block.replaceSuccessor(Jump, Target);

@@ -13,8 +13,8 @@ namespace llvm {
 
 inline unsigned getLoopIterations(const MachineLoopInfo &Loops,
                                   const MachineBasicBlock &Block) {
-  constexpr unsigned LogRounds = 3, MostLoops = 4;
-  return 1u << LogRounds * std::min(Loops.getLoopDepth(&Block), MostLoops);
+  constexpr unsigned LogIterations = 3, MostLoops = 4;
+  return 1u << LogIterations * std::min(Loops.getLoopDepth(&Block), MostLoops);
 }
 
 } // namespace llvm

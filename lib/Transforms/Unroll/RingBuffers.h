@@ -13,7 +13,7 @@ namespace KGPU {
 /// a ring, as in w[(i + 9) & 15]. That many copies of the loop know their
 /// elements, which then can be registers. 0 if there is none, or if something
 /// else needs it to be in memory.
-unsigned countRoundsOfRing(const Loop &L, ScalarEvolution &SE);
+unsigned countIterationsOfRing(const Loop &L, ScalarEvolution &SE);
 
 } // namespace KGPU
 } // namespace llvm

@@ -27,8 +27,8 @@ unsigned countIterationsTogether(const Loop &L, ScalarEvolution &SE,
 
 /// The same for longer loops and those around others, where iterations share
 /// loads.
-unsigned countRoundsThatReadOn(const Loop &L, const LoopInfo &Loops,
-                               ScalarEvolution &SE, unsigned Threshold);
+unsigned countIterationsThatReadOn(const Loop &L, const LoopInfo &Loops,
+                                   ScalarEvolution &SE, unsigned Threshold);
 } // namespace KGPU
 } // namespace llvm
 

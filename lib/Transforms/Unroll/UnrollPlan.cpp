@@ -350,16 +350,16 @@ bool UnrollPlan::runOnFunction(Function &F) {
       return planBySize(L, SE, Threshold);
     if (foldsEnough(L, SE, Threshold) || ArrayLoops.count(&L))
       return AllIterations;
-    if (const unsigned Iterations = KGPU::countRoundsOfRing(L, SE))
+    if (const unsigned Iterations = KGPU::countIterationsOfRing(L, SE))
       return Iterations;
     if (CallersKnow && !SE.getSmallConstantTripCount(&L))
       return NoPlan;
     const unsigned Copies =
         KGPU::countIterationsTogether(L, SE, Threshold, MostCopies);
-    return Copies
-               ? Copies
-               : std::min(KGPU::countRoundsThatReadOn(L, Loops, SE, Threshold),
-                          MostCopies);
+    return Copies ? Copies
+                  : std::min(KGPU::countIterationsThatReadOn(L, Loops, SE,
+                                                             Threshold),
+                             MostCopies);
   };
   bool Changed = false;
   for (Loop *L : Loops.getLoopsInPreorder()) {

@@ -257,8 +257,9 @@ bool Waits::moveOutOfLoops() {
     LatencyHandlerBlockState NextIteration;
     for (const MachineBasicBlock *Latch : Loop.Latches)
       NextIteration.merge(Results[Latch->getNumber()].End);
-    const unsigned InEveryRound = countNops(visit(*Loop.Header, NextIteration));
-    if (InEveryRound >= Nops)
+    const unsigned InEveryIteration =
+        countNops(visit(*Loop.Header, NextIteration));
+    if (InEveryIteration >= Nops)
       continue;
     // Work-items that meet in the loop would meet too late behind a NOP of an
     // empty block.
@@ -266,7 +267,7 @@ bool Waits::moveOutOfLoops() {
                [](const MachineBasicBlock *MBB) { return MBB->empty(); }))
       continue;
     for (MachineBasicBlock *Before : Loop.Before) {
-      wait(*Before, Nops - InEveryRound);
+      wait(*Before, Nops - InEveryIteration);
       Visitor.forget(*Before);
       Waiting.set(Blocks.Position[Before->getNumber()]);
     }
