@@ -2,6 +2,7 @@
 
 #include "CodeGen/Schedule/BlockLength.h"
 #include "CodeGen/Schedule/IssueDistance.h"
+#include "CodeGen/Schedule/WaveClock.h"
 #include "llvm/CodeGen/MachineFunction.h"
 
 using namespace llvm;
@@ -10,7 +11,7 @@ using namespace llvm::KGPU;
 BlockLength::BlockLength(const MachineBasicBlock &Block) {
   Places.reserve(Block.size());
   for (const MachineInstr &MI : Block)
-    if (!MI.isDebugInstr() && !MI.isPHI())
+    if (!MI.isPHI() && getIssueUnit(MI) != IssueUnit::None)
       add(MI);
 }
 

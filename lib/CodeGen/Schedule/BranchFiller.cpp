@@ -11,6 +11,7 @@
 #include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Schedule/IssueDistance.h"
 #include "CodeGen/Schedule/NextIteration.h"
+#include "CodeGen/Schedule/WaveClock.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -114,7 +115,7 @@ IdleSlots::IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits)
       Left = Start > Slots ? Start - Slots : 0;
       return;
     }
-    ++Slots;
+    Slots += KGPU::getIssueUnit(MI) != KGPU::IssueUnit::None;
   }
 }
 

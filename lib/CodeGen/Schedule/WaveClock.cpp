@@ -20,7 +20,8 @@ IssueUnit KGPU::getIssueUnit(const MachineInstr &MI) {
                                                       : IssueUnit::FarMemory;
   if (KGPUInstrInfo::isEFU(MI))
     return IssueUnit::EFU;
-  if (KGPUInstrInfo::isFakeMove(MI) || MI.isMetaInstruction())
+  if (KGPUInstrInfo::isFakeMove(MI) || !KGPUInstrInfo::isRealUse(MI) ||
+      MI.isMetaInstruction())
     return IssueUnit::None;
   if (KGPUInstrInfo::getInstrClass(MI) == KIC_SYNC)
     return IssueUnit::Sync;
