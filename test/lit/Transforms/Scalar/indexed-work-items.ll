@@ -1,0 +1,38 @@
+; A range in which each work-item has an element of its own is shorter than any object.
+; RUN: kclc-opt -run=kgpu-work-item-ranges %s | FileCheck %s
+
+; Both sides of the second branch store; the first one only stops what lies behind the end.
+; CHECK-LABEL: @limited(
+; CHECK: get.global.id(i32 0), !range ![[COUNT:[0-9]+]]
+; CHECK: get.global.id(i32 1), !range ![[COUNT]]
+; CHECK: get.global.id(i32 2){{$}}
+; CHECK: ![[COUNT]] = !{i32 0, i32 -2147483648}
+define spir_kernel void @limited(i32 addrspace(1)* %out, i32 %w, i32 %h) {
+entry:
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %y = call i32 @llvm.opencl.get.global.id(i32 1)
+  %z = call i32 @llvm.opencl.get.global.id(i32 2)
+  %in.row = icmp slt i32 %x, %w
+  %in.column = icmp slt i32 %y, %h
+  %in = select i1 %in.row, i1 %in.column, i1 false
+  br i1 %in, label %inside, label %end
+inside:
+  %row = mul nsw i32 %y, %w
+  %i = add nsw i32 %row, %x
+  %p = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %i
+  %odd = icmp eq i32 %z, 1
+  br i1 %odd, label %one, label %other
+one:
+  store i32 1, i32 addrspace(1)* %p
+  br label %end
+other:
+  store i32 2, i32 addrspace(1)* %p
+  br label %end
+end:
+  ret void
+}
+
+declare i32 @llvm.opencl.get.global.id(i32)
+
+!opencl.kernels = !{!0}
+!0 = !{void (i32 addrspace(1)*, i32, i32)* @limited}

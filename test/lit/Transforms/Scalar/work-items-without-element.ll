@@ -1,0 +1,44 @@
+; Ranges that may have 2^31 work-items and more.
+; RUN: kclc-opt -run=kgpu-work-item-ranges %s | FileCheck %s
+; CHECK-NOT: !range
+
+; Most work-items reach nothing.
+define spir_kernel void @few(i32 addrspace(1)* %out, i32 %n) {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %few = icmp ult i32 %x, %n
+  br i1 %few, label %store, label %end
+store:
+  %p = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %x
+  store i32 1, i32 addrspace(1)* %p
+  br label %end
+end:
+  ret void
+}
+
+; Many share an element: by their group, a factor that overflows, and what a function gets.
+define spir_kernel void @shared(i32 addrspace(1)* %out) {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %l = call i32 @llvm.opencl.get.group.id(i32 0)
+  %d = sub i32 %x, %l
+  %p = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %d
+  store i32 1, i32 addrspace(1)* %p
+  %m = shl i32 %x, 16
+  %q = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %m
+  store i32 1, i32 addrspace(1)* %q
+  ret void
+}
+
+define void @function(i32 addrspace(1)* %out, i32 %minus.x) {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %i = add i32 %x, %minus.x
+  %p = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %i
+  store i32 1, i32 addrspace(1)* %p
+  ret void
+}
+
+declare i32 @llvm.opencl.get.global.id(i32)
+declare i32 @llvm.opencl.get.group.id(i32)
+
+!opencl.kernels = !{!0, !1}
+!0 = !{void (i32 addrspace(1)*, i32)* @few}
+!1 = !{void (i32 addrspace(1)*)* @shared}
