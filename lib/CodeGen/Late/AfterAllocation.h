@@ -22,6 +22,8 @@ FunctionPass *createKGPUInitialInputsPass();
 FunctionPass *createKGPUProfilingInstrumentationPass();
 /// Copies registers in front of a branch that one path alone would copy.
 FunctionPass *createEarlyCopiesPass();
+/// Computes in front of a branch, while that waits, what one path alone needs.
+FunctionPass *createEarlyArithmeticPass();
 /// Keeps equal ends of blocks once.
 FunctionPass *createTailMergingPass();
 /// Takes jumps out of the way of branches.

@@ -1,0 +1,146 @@
+//===- EarlyArithmetic.cpp - Work for a branch that waits -----------------===//
+//
+// Constants that paths bring along, and what allocation has left behind a
+// branch, go in front of it where that costs nothing: the branch waits for its
+// condition, and the other path has no use for the register.
+//
+//   $p0_0 = UCMP32ri $r0_0, 9, 0, 1         $p0_0 = UCMP32ri $r0_0, 9, 0, 1
+//   BRANCH $p0_0, %bb.2, 1                  $r1_0 = IMOVri 5, 1
+// bb.1:                                =>   BRANCH $p0_0, %bb.2, 1
+//   $r1_0 = IMOVri 5, 1                   bb.1:
+//
+//===----------------------------------------------------------------------===//
+
+#include "CodeGen/Late/AfterAllocation.h"
+#include "CodeGen/Late/FreeRegisters.h"
+#include "CodeGen/Schedule/IdleSlots.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "Passes.h"
+#include "llvm/CodeGen/LivePhysRegs.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/CodeGen/MachineLoopInfo.h"
+#include "llvm/InitializePasses.h"
+
+using namespace llvm;
+
+namespace llvm {
+class EarlyArithmetic : public MachineFunctionPass {
+public:
+  static char ID;
+  EarlyArithmetic() : MachineFunctionPass(ID) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+    AU.addRequired<MachineLoopInfo>();
+    MachineFunctionPass::getAnalysisUsage(AU);
+  }
+  bool runOnMachineFunction(MachineFunction &MF) override;
+};
+} // namespace llvm
+
+char EarlyArithmetic::ID = 0;
+INITIALIZE_PASS_BEGIN(EarlyArithmetic, "kgpu-early-arithmetic",
+                      "Arithmetic for branches that wait", false, false)
+INITIALIZE_PASS_DEPENDENCY(MachineLoopInfo)
+INITIALIZE_PASS_END(EarlyArithmetic, "kgpu-early-arithmetic",
+                    "Arithmetic for branches that wait", false, false)
+
+FunctionPass *llvm::createEarlyArithmeticPass() { return new EarlyArithmetic; }
+
+/// Bounds the time for long blocks: what comes later waits for less.
+static constexpr unsigned MostTried = 16;
+
+/// Whether each lane has a number of its own there.
+static bool isGeneral(MCRegister Reg) {
+  const TargetRegisterClass *RC = KGPURegisterInfo::getPhysRegClass(Reg);
+  return RC == &KGPU::FullRCRegClass || RC == &KGPU::HalfRCRegClass;
+}
+
+/// Whether \p MI gives each lane a number of its own, and does nothing else.
+static bool onlyComputes(const MachineInstr &MI) {
+  const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
+  return (Class == KIC_MOV || Class == KIC_ALU2 || Class == KIC_ALU3) &&
+         !MI.mayLoadOrStore() && !MI.hasUnmodeledSideEffects() &&
+         !MI.isConvergent() && MI.getNumExplicitDefs() == 1 &&
+         MI.getOpcode() != KGPU::MOVMSK &&
+         !KGPUInstrInfo::isRelAddrInstruction(MI) &&
+         isGeneral(MI.getOperand(0).getReg()) &&
+         // Other lanes may write a uniform register on the second path.
+         none_of(MI.uses(), [](const MachineOperand &Use) {
+           return Use.isReg() && Use.getReg() &&
+                  KGPURegisterInfo::isUniformReg(Use.getReg());
+         });
+}
+
+static bool accesses(const MachineInstr &MI, MCRegister Reg) {
+  return any_of(MI.operands(), [&](const MachineOperand &MO) {
+    return MO.isReg() && MO.getReg() &&
+           KGPURegisterInfo::areOverlappingRegs(MO.getReg(), Reg);
+  });
+}
+
+/// Whether \p MI can run before those of its block that are \p Left there.
+static bool canPass(const MachineInstr &MI,
+                    ArrayRef<const MachineInstr *> Left) {
+  return none_of(Left, [&](const MachineInstr *Other) {
+    return accesses(*Other, MI.getOperand(0).getReg()) ||
+           any_of(Other->defs(), [&](const MachineOperand &Def) {
+             return accesses(MI, Def.getReg());
+           });
+  });
+}
+
+/// Moves what \p Next begins with to the end of \p Block, unless \p Other, the
+/// second path from there, needs the registers.
+static bool moveUp(MachineBasicBlock &Next, const MachineBasicBlock &Other,
+                   MachineBasicBlock &Block, KGPU::IdleSlots &Idle) {
+  const auto Branch = Block.getFirstTerminator();
+  SmallVector<const MachineInstr *, MostTried> Left;
+  bool Changed = false;
+  for (MachineInstr &MI : make_early_inc_range(Next)) {
+    if (MI.isTerminator() || MI.isCall() || !Idle.count() ||
+        Left.size() == MostTried)
+      break;
+    if (MI.isDebugInstr())
+      continue;
+    if (!onlyComputes(MI) ||
+        KGPU::isNeededIn(Other, MI.getOperand(0).getReg()) ||
+        accesses(*Branch, MI.getOperand(0).getReg()) || !canPass(MI, Left) ||
+        !Idle.take(MI, /*IsNeeded=*/false)) {
+      Left.push_back(&MI);
+      continue;
+    }
+    MI.clearKillInfo();
+    MI.moveBefore(&*Branch);
+    Changed = true;
+  }
+  if (Changed) {
+    LivePhysRegs Live;
+    Next.clearLiveIns();
+    computeAndAddLiveIns(Live, Next);
+  }
+  return Changed;
+}
+
+bool EarlyArithmetic::runOnMachineFunction(MachineFunction &MF) {
+  if (!KGPU::listsLiveRegisters(MF))
+    return false;
+  const auto &Loops = getAnalysis<MachineLoopInfo>();
+  const auto &Preambles = KGPUTargetMachine::get(MF).Preambles;
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF) {
+    if (Block.succ_size() != 2 || Preambles.isInPreamble(Block) ||
+        Preambles.FakePreambleBlocks.count(&Block))
+      continue;
+    KGPU::IdleSlots Idle(Block, /*IgnoresSlowUnits=*/true);
+    MachineBasicBlock *const Ways[] = {*Block.succ_begin(),
+                                       *std::next(Block.succ_begin())};
+    for (const unsigned Way : {0, 1})
+      // What follows a loop would be computed in every iteration.
+      if (Idle.count() && Ways[Way]->pred_size() == 1 &&
+          Loops.getLoopDepth(Ways[Way]) >= Loops.getLoopDepth(&Block))
+        Changed |= moveUp(*Ways[Way], *Ways[!Way], Block, Idle);
+  }
+  return Changed;
+}

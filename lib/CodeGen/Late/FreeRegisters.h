@@ -1,0 +1,28 @@
+//===- FreeRegisters.h - Registers that a path does not need ----*- C++ -*-===//
+//
+// For passes after allocation that compute something for one path where others
+// come by, too.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_LATE_FREEREGISTERS_H
+#define KCLC_CODEGEN_LATE_FREEREGISTERS_H
+
+#include "llvm/MC/MCRegister.h"
+
+namespace llvm {
+class MachineBasicBlock;
+class MachineFunction;
+
+namespace KGPU {
+/// Whether the blocks of \p MF list all that they need. A write into an indexed
+/// array ends the life of a register there that it may leave as it is.
+bool listsLiveRegisters(const MachineFunction &MF);
+/// Whether \p Block, or what follows it, may read what \p Reg has had before.
+/// Nobody knows that of reserved registers.
+bool isNeededIn(const MachineBasicBlock &Block, MCRegister Reg);
+} // namespace KGPU
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_LATE_FREEREGISTERS_H
