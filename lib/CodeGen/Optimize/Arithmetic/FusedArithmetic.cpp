@@ -51,6 +51,7 @@ private:
   MachineInstr *getProducer(Register Reg) const;
   /// A product that an addition can follow, and the opcode for both.
   std::pair<MachineInstr *, unsigned> getProduct(Register Reg) const;
+  SmallVector<MachineInstr *, 3> getLongProduct(Register Reg) const;
   bool isConstant(Register Reg) const {
     return KGPUOperandQueries::isConstReg(MRI, Reg);
   }
@@ -178,38 +179,63 @@ MachineInstr *Fuser::fuseTwoProducts() {
   return nullptr;
 }
 
-/// A product of 32 bits takes three instructions, of which the first can add.
+/// Whether \p Upper multiplies a register by the number that \p First has.
+static bool hasSameFactors(const MachineInstr &Upper,
+                           const MachineInstr &First) {
+  const Register Factor = getSource(Upper, 0);
+  const MachineInstr *Number =
+      Factor.isVirtual() ? Upper.getMF()->getRegInfo().getVRegDef(Factor)
+                         : nullptr;
+  return Number && Number->getOpcode() == IMOVri &&
+         Number->getOperand(1).isIdenticalTo(First.getOperand(2)) &&
+         getSource(Upper, 1) == getSource(First, 0);
+}
+
+/// The instructions that make the product of 32 bits in \p Reg, in their order:
+/// three, or two if one factor is a short number. None if they don't.
+SmallVector<MachineInstr *, 3> Fuser::getLongProduct(Register Reg) const {
+  SmallVector<MachineInstr *, 3> Parts;
+  MachineInstr *Part = getProducer(Reg);
+  while (Part && isPlain(*Part) && Parts.size() < 2 &&
+         InstrKind(Part).is(IMADSH16rrr, UMADSH16rrr)) {
+    Parts.push_back(Part);
+    Part = getProducer(getSource(*Part, 2));
+  }
+  if (!Part || !isPlain(*Part) || Parts.empty() ||
+      (Parts.size() == 2 ? Part->getOpcode() != UMULLrr
+                         : Part->getOpcode() != UMULLri ||
+                               !hasSameFactors(*Parts.front(), *Part)))
+    return {};
+  Parts.push_back(Part);
+  std::reverse(Parts.begin(), Parts.end());
+  return Parts;
+}
+
+/// The first part of a long product can add.
 MachineInstr *Fuser::fuseLongProduct() {
   if (!InstrKind(MI).is(IADDrr, UADDrr) || !isPlain(MI))
     return nullptr;
-  const auto GetPart = [&](Register Reg) {
-    MachineInstr *Part = getProducer(Reg);
-    return Part && InstrKind(Part).is(IMADSH16rrr, UMADSH16rrr) &&
-                   isPlain(*Part)
-               ? Part
-               : nullptr;
-  };
   for (unsigned Src : {0, 1}) {
-    MachineInstr *Last = GetPart(getSource(MI, Src));
-    MachineInstr *Mid = Last ? GetPart(getSource(*Last, 2)) : nullptr;
-    MachineInstr *First = Mid ? getProducer(getSource(*Mid, 2)) : nullptr;
-    if (!First || First->getOpcode() != UMULLrr || !isPlain(*First))
+    const auto Parts = getLongProduct(getSource(MI, Src));
+    if (Parts.empty())
       continue;
+    // A number is in a register only for the other part.
+    const MachineInstr &Factors = *Parts[Parts.size() == 2];
     const Register Sum = MRI.createVirtualRegister(&FullRCRegClass);
-    if (!build(UMAD16rrr, Sum, getSource(*First, 0), getSource(*First, 1),
+    if (!build(UMAD16rrr, Sum, getSource(Factors, 0), getSource(Factors, 1),
                getSource(MI, !Src)))
       continue;
     // The addend may come from between them.
-    Mid->moveBefore(&MI);
-    Last->moveBefore(&MI);
-    Mid->getOperand(3).setReg(Sum);
-    MRI.markUsesInDebugValueAsUndef(Last->getOperand(0).getReg());
-    Last->getOperand(0).setReg(MI.getOperand(0).getReg());
-    for (MachineInstr *Part : {Mid, Last})
+    for (MachineInstr *Part : drop_begin(Parts)) {
+      Part->moveBefore(&MI);
       for (unsigned Factor : {0, 1})
         if (getSource(*Part, Factor).isVirtual())
           MRI.clearKillFlags(getSource(*Part, Factor));
-    return replace(Last, {First});
+    }
+    Parts[1]->getOperand(3).setReg(Sum);
+    MRI.markUsesInDebugValueAsUndef(Parts.back()->getOperand(0).getReg());
+    Parts.back()->getOperand(0).setReg(MI.getOperand(0).getReg());
+    return replace(Parts.back(), {Parts.front()});
   }
   return nullptr;
 }
