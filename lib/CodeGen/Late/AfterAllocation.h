@@ -26,6 +26,8 @@ FunctionPass *createEarlyCopiesPass();
 FunctionPass *createEarlyArithmeticPass();
 /// Keeps equal ends of blocks once.
 FunctionPass *createTailMergingPass();
+/// Lets sums read what they wait for as the last source of a multiply-add.
+FunctionPass *createLateAddendsPass();
 /// Takes jumps out of the way of branches.
 FunctionPass *createBranchDetoursPass();
 /// Marks where a pixel shader has read the last of its interpolated inputs.

@@ -14,11 +14,13 @@
 namespace llvm {
 namespace KGPU {
 
-/// Whether \p MI does no more than its opcode says.
-inline bool isPlain(const MachineInstr &MI) {
+/// Whether \p MI does no more than its opcode says, and what \p Allowed asks
+/// for.
+inline bool isPlain(const MachineInstr &MI, uint64_t Allowed = 0) {
   constexpr uint64_t Notes =
       Mod::AddressArithmetic.mask() | Mod::Uniformity.mask();
-  return (KGPUInstrInfo::getModifierVal(MI) & ~Notes) == Mod::Default;
+  return (KGPUInstrInfo::getModifierVal(MI) & ~(Notes | Allowed)) ==
+         Mod::Default;
 }
 
 } // namespace KGPU

@@ -22,7 +22,7 @@ kernel void sum(global float *out, global half *h, float y) {
 // The comparison needs the float all the same.
 // CHECK: cov.f16f32
 // CHECK-NOT: mad.m32
-// CHECK: add.f
+// CHECK: mad.f32 {{.*}}(1.0)
 kernel void other_reader(global float *out, global half *h) {
   const int i = get_global_id(0);
   const float x = h[i];
