@@ -48,6 +48,7 @@ enum {
   OPT_FLAG_50 = 50,
   OPT_FLAG_51 = 51,
   OPT_LDST_ALIAS = 52, /* Memory instructions may have aliased operands. */
+  OPT_FLAG_53 = 53,    /* Let the hardware check the index of copied rows. */
   OPT_SIGNED_IMM_IN_ALU3 = 55,
   OPT_LDST_SIGN_EXTEND = 57,
   OPT_MIXED_PRECISION_MAD32 = 58,

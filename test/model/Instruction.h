@@ -3,6 +3,7 @@
 #ifndef KCLC_MODEL_INSTRUCTION_H
 #define KCLC_MODEL_INSTRUCTION_H
 
+#include "llvm/ADT/Optional.h"
 #include <cstdint>
 #include <string>
 
@@ -73,6 +74,10 @@ struct Operand {
   uint32_t Immediate = 0;
 };
 
+struct Rows {
+  unsigned First, Last;
+};
+
 struct Instruction {
   Op Code = Op::Unknown;
   Class Kind = Class::Flow;
@@ -105,6 +110,8 @@ struct Instruction {
 
   /// Moves: the lane that all get the value of; none: each its own.
   Operand Lane;
+  /// Moves to a0: what is outside of these rows of constants reads as zero.
+  llvm::Optional<Rows> Bounds;
   /// Its blocks have Count lanes; 0: the whole wave.
   ShuffleMode Shuffle = ShuffleMode::Index;
 

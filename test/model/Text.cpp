@@ -142,6 +142,8 @@ std::string model::toString(const Instruction &I) {
     writeAddress(Next(), I);
   for (unsigned N = 0; N < I.NumSources; ++N)
     Next() << (I.Source[N].Advances ? "(r)" : "") << toString(I.Source[N]);
+  if (I.Bounds)
+    Next() << "rows " << I.Bounds->First << " to " << I.Bounds->Last;
   if (I.Kind == Class::Memory && I.Count > 1)
     Next() << unsigned(I.Count);
   if (I.Kind == Class::Flow && I.Target)

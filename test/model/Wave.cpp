@@ -468,6 +468,8 @@ void Wave::move(const Instruction &I) {
     Wide.From = isFloatType(I.From) ? DataType::F32 : DataType::U32;
     return move(Wide);
   }
+  if (I.Destination[0].Kind == File::A0)
+    Bounds = I.Bounds;
   unsigned Pairs = halfPairs(I, P.Hazards);
   for (unsigned Step = 0; Step <= I.Repeat; ++Step) {
     Lanes Value;

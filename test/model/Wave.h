@@ -160,6 +160,8 @@ private:
   Slots slots(const Operand &O, unsigned Number) const;
   static unsigned fileSize(const Operand &O);
   Lanes readA0(Unit U, unsigned Cycle);
+  /// Whether a constant that a0 leads to reads as zero.
+  bool isOutOfBounds(const Operand &O, int Number) const;
   void readLocal(const Operand &O, const Lanes &A0, unsigned Number, Lanes &To);
   void read(const Operand &Named, unsigned Step, Unit U, unsigned Cycle,
             Lanes &To, bool MayBeUndefined = false);
@@ -261,6 +263,7 @@ private:
   uint32_t Uniform[NumUniform] = {};
   LaneMask Predicate[NumPredicates] = {};
   Lanes A0;
+  llvm::Optional<Rows> Bounds; // of constants that are read through A0
   uint32_t A1 = 0;
   /// The constants from the first to the second may still be on their way.
   uint32_t LoadingFrom = ~0u, LoadingTo = 0;

@@ -124,6 +124,13 @@ Lanes Wave::readA0(Unit U, unsigned Cycle) {
   return Value;
 }
 
+bool Wave::isOutOfBounds(const Operand &O, int Number) const {
+  constexpr int WordsPerRow = 4;
+  return Bounds && O.Kind == File::Constant &&
+         (Number < WordsPerRow * int(Bounds->First) ||
+          Number >= WordsPerRow * (int(Bounds->Last) + 1));
+}
+
 /// An element of local memory that all lanes share.
 void Wave::readLocal(const Operand &O, const Lanes &A0, unsigned Number,
                      Lanes &To) {
@@ -169,7 +176,9 @@ void Wave::read(const Operand &Named, unsigned Step, Unit U, unsigned Cycle,
       if (!(Active >> L & 1))
         continue;
       int32_t N = int32_t(Number) + int16_t(Index.V[L]);
-      if (N < 0 || (O.Kind == File::General && N >= int(NumGeneral)))
+      if (isOutOfBounds(O, N))
+        To.V[L] = 0;
+      else if (N < 0 || (O.Kind == File::General && N >= int(NumGeneral)))
         fail("a0 leads outside the registers", LaneMask(1) << L);
       else if (O.Kind == File::Constant)
         To.V[L] = constant(O, N);

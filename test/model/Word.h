@@ -66,6 +66,9 @@ using Source = Field<0, 31>;
 using FromLane = Flag<31>;
 using LaneInA0 = Flag<30>;
 using LaneNumber = Field<23, 29>;
+// A move to a0 with DestinationRelative: rows of constants.
+using FirstRow = Field<14, 22>;
+using LastRow = Field<23, 31>;
 // swz, gat and sct: registers in the bytes of the source.
 template <unsigned N> using Register = Field<8 * N, 8 * N + 7>;
 } // namespace move

@@ -33,15 +33,34 @@ static Register getIndex(const MachineInstr &Move) {
   return Conversion->getOperand(1).getReg();
 }
 
+namespace {
+/// What an address register has.
+struct Content {
+  MachineOperand Index;
+  int64_t FirstRow = -1, LastRow = -1; ///< outside of which there are zeros
+
+  bool operator==(const Content &Other) const {
+    return Index.isIdenticalTo(Other.Index) && FirstRow == Other.FirstRow &&
+           LastRow == Other.LastRow;
+  }
+};
+} // namespace
+
 /// What \p Move puts into \p Address, or none if it does something else.
-static Optional<MachineOperand> getAddress(const MachineInstr &Move,
-                                           MCRegister Address) {
-  if (!InstrKind(Move).is(IMOVAr, IMOVA1i, IMOVA1r) ||
+static Optional<Content> getContent(const MachineInstr &Move,
+                                    MCRegister Address) {
+  const InstrKind Kind(Move);
+  if (!Kind.is(IMOVAr, IMOVArii, IMOVA1i, IMOVA1r) ||
       Move.getOperand(0).getReg() != Address)
     return None;
-  if (Move.getOpcode() != IMOVAr)
-    return Move.getOperand(1);
-  return MachineOperand::CreateReg(getIndex(Move), /*isDef=*/false);
+  if (Kind.is(IMOVA1i, IMOVA1r))
+    return Content{Move.getOperand(1)};
+  Content New{MachineOperand::CreateReg(getIndex(Move), /*isDef=*/false)};
+  if (Kind.is(IMOVArii)) {
+    New.FirstRow = Move.getOperand(2).getImm();
+    New.LastRow = Move.getOperand(3).getImm();
+  }
+  return New;
 }
 
 static bool keep(MachineFunction &MF, MCRegister Address) {
@@ -56,15 +75,15 @@ static bool keep(MachineFunction &MF, MCRegister Address) {
   };
   bool Changed = false;
   for (MachineBasicBlock &Block : MF) {
-    Optional<MachineOperand> Current;
+    Optional<Content> Current;
     for (MachineInstr &MI : make_early_inc_range(Block)) {
-      const Optional<MachineOperand> New = getAddress(MI, Address);
-      if (New && Current && New->isIdenticalTo(*Current)) {
+      const Optional<Content> New = getContent(MI, Address);
+      if (New && Current && *New == *Current) {
         MI.eraseFromParent();
         Changed = true;
       } else if (MI.isCall() || MI.isInlineAsm() ||
                  MI.modifiesRegister(Address, TRI)) {
-        Current = New && IsSteady(*New) ? New : None;
+        Current = New && IsSteady(New->Index) ? New : None;
       } else if (MI.readsRegister(Address, TRI)) {
         MI.clearRegisterKills(Address, TRI);
       }

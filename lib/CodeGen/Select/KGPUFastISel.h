@@ -74,6 +74,11 @@ struct KGPUAddressMode {
   bool IsWidened = false;
 };
 
+/// Rows of the constant file.
+struct ConstantRows {
+  unsigned First, Last;
+};
+
 /// Which memory instruction an access needs, where its space has several.
 enum class MemoryAccess {
   Plain,
@@ -253,8 +258,9 @@ public:
 
   /// Loads the address register for an access to \p Base + \p Offset + the
   /// value of \p Index, and may move some of it between them. The access then
-  /// names \p Base, HW_A0 and \p Offset.
-  void FastEmit_a(Register Index, Register &Base, int &Offset);
+  /// names \p Base, HW_A0 and \p Offset, and gives zero outside of \p Bounds.
+  void FastEmit_a(Register Index, Register &Base, int &Offset,
+                  const ConstantRows *Bounds = nullptr);
 
   //===--------------------------------------------------------------------===//
   // Memory
@@ -470,7 +476,7 @@ private:
   void notePrivateAccess(unsigned AddressSpace, Type *Ty, Align Alignment);
   void KGPUFastEmitConstantMemoryLoad(const Instruction &I, int Offset,
                                       unsigned Component, bool IsHalf,
-                                      bool AlwaysIndexed);
+                                      KGPU::ConstantFileLocation Location);
   Register buildIndexSum(Register Index, int Offset);
 
   // Vectors.cpp

@@ -21,6 +21,7 @@ struct ConstantFileLocation {
   enum Kind : uint32_t {
     Scalar = 0,   ///< First counts scalars of the data's own size.
     Argument = 1, ///< First is the serial number of a kernel's argument.
+    Bounded = 2,  ///< As Scalar; the hardware gives zero outside of the data.
     Indexed = 3,  ///< As Scalar; the position is always computed at run time.
   };
 

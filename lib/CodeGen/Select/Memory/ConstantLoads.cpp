@@ -29,9 +29,7 @@ void KGPUFastISel::KGPUFastEmitConstantMemoryLoadFromMetadata(
                 "CBase -1 reached in LoadFromMetadata");
     Component = Arg.ConstantBase * (IsHalf ? 2 : 1);
   }
-  KGPUFastEmitConstantMemoryLoad(I, Offset, Component, IsHalf,
-                                 Location.Where ==
-                                     ConstantFileLocation::Indexed);
+  KGPUFastEmitConstantMemoryLoad(I, Offset, Component, IsHalf, Location);
 }
 
 /// Whether \p Address is a constant distance from the start of
@@ -66,18 +64,24 @@ static const Value *getElementIndex(const Value *Address, const DataLayout &DL,
   return Indexes.front().first;
 }
 
-void KGPUFastISel::KGPUFastEmitConstantMemoryLoad(const Instruction &I,
-                                                  int Offset,
-                                                  unsigned Component,
-                                                  bool IsHalf,
-                                                  bool AlwaysIndexed) {
+static ConstantRows getRows(const KGPU::ConstantFileLocation &Location) {
+  constexpr unsigned Words = 4;
+  return {Location.First / Words, (Location.First + Location.Size - 1) / Words};
+}
+
+void KGPUFastISel::KGPUFastEmitConstantMemoryLoad(
+    const Instruction &I, int Offset, unsigned Component, bool IsHalf,
+    KGPU::ConstantFileLocation Location) {
+  using KGPU::ConstantFileLocation;
   EVT VT = getLegalType(I.getType());
   MVT Element = getBaseType(VT).getSimpleVT();
   unsigned Count = getNumElementsForVT(VT);
   int Bytes = Element.getStoreSize();
   Register Dst = getKGPURegForValue(&I);
 
-  if (!AlwaysIndexed && isStaticAddress(I.getOperand(0), DL, Offset)) {
+  const bool IsBounded = Location.Where == ConstantFileLocation::Bounded;
+  if (!IsBounded && Location.Where != ConstantFileLocation::Indexed &&
+      isStaticAddress(I.getOperand(0), DL, Offset)) {
     if (Element == MVT::i8) {
       // Bytes are promoted one to a half constant.
       emit(
@@ -107,7 +111,8 @@ void KGPUFastISel::KGPUFastEmitConstantMemoryLoad(const Instruction &I,
         emit(KGPU::ISHRri, Full, {Index, int(Log2_32(Bytes))}, Mod::Default);
   }
   Register Base = constReg(Component, IsHalf);
-  FastEmit_a(Index, Base, Offset);
+  const ConstantRows Rows = getRows(Location);
+  FastEmit_a(Index, Base, Offset, IsBounded ? &Rows : nullptr);
   for (unsigned J = 0; J != Count; ++J)
     emit(getMovOpc(Element, MovForm::RelativeSource), Dst + J,
          {Base, KGPU::HW_A0, Offset + int(J)}, GetDefaultModsAndMakeUniform(I));
@@ -125,7 +130,8 @@ Register KGPUFastISel::buildIndexSum(Register Index, int Offset) {
               Mod::Default);
 }
 
-void KGPUFastISel::FastEmit_a(Register Index, Register &Base, int &Offset) {
+void KGPUFastISel::FastEmit_a(Register Index, Register &Base, int &Offset,
+                              const ConstantRows *Bounds) {
   int Min = KGPU::getMinRelOffset(), Max = KGPU::getMaxRelOffset();
   // A constant register counts its own number towards the range; beyond it, the
   // whole position goes into the index.
@@ -140,8 +146,14 @@ void KGPUFastISel::FastEmit_a(Register Index, Register &Base, int &Offset) {
     Index = buildIndexSum(Index, Offset);
     Offset = 0;
   }
+  // What is too large for a half stays outside of the bounds.
+  const uint64_t Mods = Bounds ? Mod::Default | Mod::Sat : Mod::Default;
   if (!isHalfReg(Index))
     Index = emit(KGPU::CVTr, &KGPU::HalfRCRegClass,
-                 {Index, cvt(KGPU_DT_S32, KGPU_DT_S16)}, Mod::Default);
-  emit(KGPU::IMOVAr, KGPU::HW_A0, {Index}, Mod::Default);
+                 {Index, cvt(KGPU_DT_S32, KGPU_DT_S16)}, Mods);
+  if (Bounds)
+    emit(KGPU::IMOVArii, KGPU::HW_A0,
+         {Index, int(Bounds->First), int(Bounds->Last)}, Mods);
+  else
+    emit(KGPU::IMOVAr, KGPU::HW_A0, {Index}, Mods);
 }

@@ -5,6 +5,10 @@
 ; RUN: run-shader --head=%t --set=47=1 %s | FileCheck %s
 ; RUN: run-shader --head=%t --set=47=1 --trace %s | FileCheck %s --check-prefix=CODE --implicit-check-not="ldc "
 ; CODE: ldc.k
+; The newest chips can find out by themselves:
+; RUN: run-shader --chip=0x08010000 --head=%t --set=47=1 --set=53=1 --options=-verify-machineinstrs %s | FileCheck %s
+; RUN: run-shader --chip=0x08010000 --head=%t --set=47=1 --set=53=1 --trace %s | FileCheck %s --check-prefix=BOUNDS --implicit-check-not="{{ldc |sel}}"
+; BOUNDS: a0.x, {{.*}}, rows 8 to 11 |
 
 ; CHECK:      dst[0] = 1
 ; CHECK-NEXT: dst[1] = 5
@@ -14,10 +18,14 @@
 
 define void @main() {
   %i = call i32 @item()
-  %half = lshr i32 %i, 1
-  %row = mul i32 %half, 8
+  %half = and i32 %i, 62
+  %row = mul i32 %half, 4
   %odd = and i32 %i, 1
-  %at = add i32 %row, %odd
+  %near = add i32 %row, %odd
+  ; So far away that its first byte has the number of one inside.
+  %second = and i32 %i, 64
+  %far = shl i32 %second, 24
+  %at = add i32 %near, %far
   ; Attributes, base, number, row, first byte and end of what it may read.
   %words = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 %at, i32 0, i32 32)
   %x = extractelement <4 x float> %words, i32 1
