@@ -128,17 +128,37 @@ MachineInstr &NextIteration::computeIn(MachineBasicBlock &Block,
   return *New;
 }
 
+/// Whether \p Use gives a value to the next iteration, where others than \p MI
+/// read it.
+static bool isPassedOn(const MachineOperand &Use, const MachineInstr &MI) {
+  const MachineInstr &User = *Use.getParent();
+  return User.isPHI() && User.getParent() == MI.getParent() &&
+         any_of(MI.getMF()->getRegInfo().use_nodbg_instructions(
+                    User.getOperand(0).getReg()),
+                [&](const MachineInstr &Reader) { return &Reader != &MI; });
+}
+
+/// Everybody reads what the iteration before has computed, but for a counter's
+/// own next value: taken from there, it would need a copy.
 void NextIteration::replace(MachineInstr &MI, MachineInstr &First,
                             MachineInstr &Next) const {
   const TargetInstrInfo &TII =
       *Header.getParent()->getSubtarget().getInstrInfo();
+  const Register Dst = MI.getOperand(0).getReg(),
+                 Known = MRI.createVirtualRegister(MRI.getRegClass(Dst));
+  for (MachineOperand &Use : make_early_inc_range(MRI.use_operands(Dst)))
+    if (!isPassedOn(Use, MI))
+      Use.setReg(Known);
   BuildMI(Header, Header.getFirstNonPHI(), MI.getDebugLoc(),
-          TII.get(TargetOpcode::PHI), MI.getOperand(0).getReg())
+          TII.get(TargetOpcode::PHI), Known)
       .addReg(First.getOperand(0).getReg())
       .addMBB(First.getParent())
       .addReg(Next.getOperand(0).getReg())
       .addMBB(Next.getParent());
-  MI.eraseFromParent();
+  if (MRI.use_empty(Dst))
+    MI.eraseFromParent();
+  else
+    Last->splice(Last->getFirstTerminator(), &Header, MI);
 }
 
 bool NextIteration::start() const {
