@@ -21,7 +21,7 @@ define void @main(<2 x float> %uv) {
 
 ; Selection notes the number of the step where others have repetitions.
 ; CODE-LABEL: name: step
-; CODE:       SAM{{.*}}, 537526287
+; CODE:       SAM{{.*}}, 537530383
 define <4 x i32> @step(<2 x float> %uv) {
   %t = call <4 x i32> @llvm.kgpu.fsample.v4i32.v2f32.i32(i32 192938016, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <2 x float> %uv, i32 0)
   ret <4 x i32> %t
