@@ -51,18 +51,21 @@ public:
   explicit NextIteration(const MachineLoop &Loop)
       : Loop(Loop), Header(*Loop.getHeader()), Entry(Loop.getLoopPreheader()),
         Last(Loop.getLoopLatch()), MRI(Header.getParent()->getRegInfo()) {}
-  bool start() const;
+  bool start();
 
 private:
   const MachineInstr *getChoice(Register Reg) const;
   bool canStartWith(const MachineInstr &MI) const;
   MachineInstr &computeIn(MachineBasicBlock &Block,
                           const MachineInstr &MI) const;
-  void replace(MachineInstr &MI, MachineInstr &First, MachineInstr &Next) const;
+  void replace(MachineInstr &MI, MachineInstr &First, MachineInstr &Next);
 
   const MachineLoop &Loop;
   MachineBasicBlock &Header, *Entry, *Last;
   MachineRegisterInfo &MRI;
+  /// Values that counters get at the end, and the registers that have them from
+  /// the start.
+  SmallDenseMap<Register, Register, 4> Early;
 };
 } // namespace
 
@@ -123,6 +126,8 @@ MachineInstr &NextIteration::computeIn(MachineBasicBlock &Block,
       for (unsigned I = 1; I < Choice->getNumOperands(); I += 2)
         if (Choice->getOperand(I + 1).getMBB() == &Block)
           Use.setReg(Choice->getOperand(I).getReg());
+    if (const Register Known = Early.lookup(Use.getReg()))
+      Use.setReg(Known);
   }
   Block.insert(Block.getFirstTerminator(), New);
   return *New;
@@ -141,7 +146,7 @@ static bool isPassedOn(const MachineOperand &Use, const MachineInstr &MI) {
 /// Everybody reads what the iteration before has computed, but for a counter's
 /// own next value: taken from there, it would need a copy.
 void NextIteration::replace(MachineInstr &MI, MachineInstr &First,
-                            MachineInstr &Next) const {
+                            MachineInstr &Next) {
   const TargetInstrInfo &TII =
       *Header.getParent()->getSubtarget().getInstrInfo();
   const Register Dst = MI.getOperand(0).getReg(),
@@ -155,13 +160,15 @@ void NextIteration::replace(MachineInstr &MI, MachineInstr &First,
       .addMBB(First.getParent())
       .addReg(Next.getOperand(0).getReg())
       .addMBB(Next.getParent());
-  if (MRI.use_empty(Dst))
+  if (MRI.use_empty(Dst)) {
     MI.eraseFromParent();
-  else
-    Last->splice(Last->getFirstTerminator(), &Header, MI);
+    return;
+  }
+  Last->splice(Last->getFirstTerminator(), &Header, MI);
+  Early[Dst] = Known;
 }
 
-bool NextIteration::start() const {
+bool NextIteration::start() {
   if (!Entry || !Last)
     return false;
   unsigned Taken = 0, Tried = 0;

@@ -11,3 +11,15 @@ kernel void follow(global int *out, global const int *next, int i) {
 // CHECK: ldg
 // CHECK: xor.b
 // CHECK: br {{!?}}p0.x, #-
+
+// The counter and its next value, which is known early, both step on without a
+// copy.
+kernel void count(global float *out, global int *step, int last) {
+  float z = *out;
+  for (int n = 0; n < last; ++n)
+    z = z * 0.5f + (*step += n);
+  *out = z;
+}
+// CHECK: (sy)add.s
+// CHECK-NOT: mov.f32f32
+// CHECK: br {{!?}}p0.x, #-
