@@ -5,6 +5,7 @@
 
 namespace llvm {
 class FunctionPass;
+class MachineBasicBlock;
 class MachineInstr;
 
 /// Moves arithmetic from behind a branch in front of it, where the schedulers
@@ -21,6 +22,7 @@ bool hasOwnResults(const MachineInstr &MI);
 /// Whether the instruction may run for nothing: it gives each lane a number of
 /// its own, and does nothing else.
 bool onlyComputes(const MachineInstr &MI);
+bool hasCall(const MachineBasicBlock &Block);
 } // namespace KGPU
 
 } // namespace llvm
