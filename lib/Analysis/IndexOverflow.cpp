@@ -25,6 +25,9 @@ bool KGPU::isWorkItemCount(const Value &V) {
   case Intrinsic::opencl_get_global_size:
   case Intrinsic::opencl_get_group_id:
   case Intrinsic::opencl_get_num_groups:
+  case Intrinsic::opencl_get_local_id:
+  case Intrinsic::opencl_get_local_size:
+  case Intrinsic::opencl_get_local_linear_id:
     return true;
   default:
     return false;

@@ -253,6 +253,7 @@ public:
   /// \p Reg + \p Offset; the sums below add to 64-bit addresses.
   Register buildSum(Register Base, int64_t Offset);
   void buildSum64(Register Dst, Register Base, int64_t Offset);
+  Register buildCarry(Register Sum, Register Base, Register Offset);
   void buildSignedSum64(Register Dst, Register Base, Register Offset);
   void buildUnsignedSum64(Register Dst, Register Base, Register Offset);
 

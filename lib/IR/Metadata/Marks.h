@@ -53,6 +53,8 @@ constexpr char UniformLoad[] = "uniform.load";
 constexpr char PromotedLoad[] = "promote.ldc";
 /// An access that never lies in front of what a kernel's argument points to.
 constexpr char LeadsForward[] = "kgpu.leads.forward";
+/// A sum of a 64-bit address and a distance that has no sign.
+constexpr char CountsForward[] = "kgpu.counts.forward";
 /// The last branch of a loop whose lanes wait there for each other.
 constexpr char EndsIteration[] = "kgpu.ends.iteration";
 /// A return where no work-item comes.

@@ -1,6 +1,7 @@
 //===- BreakComplexExpr.cpp - Addresses in arithmetic that can be selected ===//
 
 #include "CodeGen/Prepare/Legalize/BreakComplexExpr.h"
+#include "Analysis/IndexSigns.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -74,6 +75,8 @@ static bool isOnlyAddress(const Value &V, unsigned Depth = 4) {
            const User *I = U.getUser();
            if (isa<StoreInst>(I))
              return U.getOperandNo() == StoreInst::getPointerOperandIndex();
+           if (isa<AtomicRMWInst, AtomicCmpXchgInst>(I))
+             return U.getOperandNo() == 0;
            if (isa<GetElementPtrInst, BitCastInst, AddrSpaceCastInst, PHINode>(
                    I))
              return isOnlyAddress(*I, Depth - 1);
@@ -121,6 +124,14 @@ Value *PointerLowering::sumUp(const MapVector<Value *, APInt> &Indexes,
   return Sum;
 }
 
+static bool countForward(const MapVector<Value *, APInt> &Indexes,
+                         const DataLayout &DL) {
+  return all_of(Indexes, [&DL](const auto &Index) {
+    return Index.second.isStrictlyPositive() &&
+           KGPU::isNonNegativeIndex(*Index.first, DL);
+  });
+}
+
 /// Base plus variable part plus constant part, so that neighbouring elements
 /// share the former and memory instructions take in the latter.
 Value *PointerLowering::lowerGEP(GetElementPtrInst &GEP) {
@@ -140,8 +151,14 @@ Value *PointerLowering::lowerGEP(GetElementPtrInst &GEP) {
   }
   Type *BytePointer = B.getInt8PtrTy(GEP.getAddressSpace());
   Value *Address = B.CreateBitCast(GEP.getPointerOperand(), BytePointer);
-  if (Value *Bytes = sumUp(Indexes, B.getInt32Ty()))
+  if (Value *Bytes = sumUp(Indexes, B.getInt32Ty())) {
     Address = B.CreateGEP(B.getInt8Ty(), Address, Bytes);
+    // What makes products of 32 bits out of shorter ones hides their signs.
+    auto *Sum = dyn_cast<Instruction>(Address);
+    if (Sum && isWide(GEP.getType()) && countForward(Indexes, DL))
+      Sum->setMetadata(KGPU::Mark::CountsForward,
+                       MDNode::get(B.getContext(), None));
+  }
   if (!Constant.isZero())
     Address = B.CreateGEP(B.getInt8Ty(), Address,
                           B.getInt32(Constant.getSExtValue()));

@@ -17,7 +17,6 @@ Register KGPUFastISel::getWindowBound(KGPU::StartValue Value) {
   const GlobalVariable *G = getInternalGlobal(Value);
   Register Reg = G ? getRegsForCSIntrinsic(*G) : Register();
   KCLC_ASSERT(Reg && "The module has no windows of the generic address space");
-  enforceGPR(Reg, getGenericPointerType());
   return Reg;
 }
 

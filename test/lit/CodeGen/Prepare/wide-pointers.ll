@@ -23,6 +23,16 @@ define i32 @element([3 x i32] addrspace(1)* %p, i32 %i) {
   ret i32 %r
 }
 
+; What has no sign in 64 bits is marked.
+; CHECK-LABEL: @forward(
+; CHECK: getelementptr i8, {{.*}}, i32 {{%.*}}, !kgpu.counts.forward
+define i32 @forward(i32 addrspace(1)* %p, i32 %i) {
+  %w = zext i32 %i to i64
+  %q = getelementptr inbounds i32, i32 addrspace(1)* %p, i64 %w
+  %r = load i32, i32 addrspace(1)* %q
+  ret i32 %r
+}
+
 ; An address that may leave its buffer, as a value of its own, is exact.
 ; CHECK-LABEL: @outside(
 ; CHECK: inttoptr i64

@@ -34,15 +34,15 @@
 ; CHECK-LABEL: bb.2.end:
 ; CHECK-NEXT: END 0
 
-; Pointers take two registers from an even one on; the index has no sign.
-; WIDE: [[CL:%[0-9]+]]:fullrc = COPY $xc80_0
-; WIDE-NEXT: [[CH:%[0-9]+]]:fullrc = COPY $xc81_0
+; Pointers take two registers from an even one on. The last index is marked as
+; having no sign. The carry doesn't wait for the sum.
 ; WIDE: COPY $xc86_0
 ; WIDE: ISHLri
 ; WIDE: FLOADg64
-; WIDE: [[LOW:%[0-9]+]]:fullrc = IADDrr [[CL]], {{%[0-9]+}}, 1
-; WIDE-NEXT: [[CARRY:%[0-9]+]]:fullrc = UCMP32rr [[LOW]], [[CL]], 0, 1
-; WIDE-NEXT: [[HIGH:%[0-9]+]]:fullrc = IADDrr [[CARRY]], [[CH]], 1
+; WIDE: [[LOW:%[0-9]+]]:fullrc = IADDrr $xc80_0, [[INDEX:%[0-9]+]], 1
+; WIDE-NEXT: [[ROOM:%[0-9]+]]:fullrc = NOTr $xc80_0, 1
+; WIDE-NEXT: [[CARRY:%[0-9]+]]:fullrc = UCMP32rr [[INDEX]], [[ROOM]], 2, 1
+; WIDE-NEXT: [[HIGH:%[0-9]+]]:fullrc = IADDrr [[CARRY]], $xc81_0, 1
 ; WIDE-NEXT: FSTOREg64 [[LOW]], [[HIGH]], 0,
 
 @__kstr_gShaderLang = weak constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
@@ -59,7 +59,7 @@ then:
   %pb = getelementptr inbounds float, float addrspace(1)* %b, i32 %i
   %y = load float, float addrspace(1)* %pb, align 4
   %s = fadd float %x, %y
-  %pc = getelementptr inbounds float, float addrspace(1)* %c, i32 %i
+  %pc = getelementptr inbounds float, float addrspace(1)* %c, i32 %i, !kgpu.counts.forward !0
   store float %s, float addrspace(1)* %pc, align 4
   br label %end
 
@@ -68,3 +68,5 @@ end:
 }
 
 declare i32 @llvm.opencl.get.global.id(i32)
+
+!0 = !{}
