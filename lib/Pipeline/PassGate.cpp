@@ -27,6 +27,8 @@ const PassGate::Rule PassGate::Rules[] = {
     {"kgpu-loop-invariants", Unless, isLarge},
     {"kgpu-neighbour-accesses", Unless, isLong},
     {"kgpu-unroll-plan", Unless, isLarge},
+    {"kgpu-short-counters", Unless, isLarge},
+    {"kgpu-short-counters", Unless, hasManyLoops},
     {"kgpu-wide-counters", Unless, isLarge},
     {"kgpu-wide-counters", Unless, hasManyLoops},
     {"licm", Unless, isLarge},

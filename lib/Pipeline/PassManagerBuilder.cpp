@@ -26,6 +26,7 @@
 #include "Transforms/Unroll/ImageReadCounts.h"
 #include "Transforms/Unroll/LoopWork.h"
 #include "Transforms/Unroll/PrecomputeLoopExpressions.h"
+#include "Transforms/Unroll/ShortCounters.h"
 #include "Transforms/Unroll/UnrollPlan.h"
 #include "Transforms/Unroll/VectorCounters.h"
 #include "Transforms/Unroll/WideCounters.h"
@@ -244,7 +245,7 @@ void ModulePipeline::simplifyLoops() {
   if (GVNBeforeLoop)
     Passes.addForLoops(createGVNPass(/*NoMemDepAnalysis=*/true));
   // What counts words tells more about a loop.
-  Passes << createWideCountersPass();
+  Passes << createShortCountersPass() << createWideCountersPass();
   // The counters of shaders become simple enough to be uniform.
   Passes << (B.OptLevel >= 3 || B.KeepGlobals ? createIndVarSimplifyPass()
                                               : createExitValuesPass())

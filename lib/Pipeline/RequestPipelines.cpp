@@ -52,6 +52,7 @@
 #include "Transforms/Scalar/ScalarSizeReduction.h"
 #include "Transforms/Scalar/WordLoads.h"
 #include "Transforms/Shaders/ShaderPasses.h"
+#include "Transforms/Unroll/ShortCounters.h"
 #include "Transforms/Vectorize/Vectorizers.h"
 #include "llvm/IR/IRPrintingPasses.h"
 #include "llvm/IR/InstIterator.h"
@@ -310,7 +311,9 @@ static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
   // What it asks about loops takes long even where it does not run.
   if (Options.Optimize && !TM.CompileOpts.DisableLSR &&
       !Options.HasLargeFunction) {
-    Passes << createEarlyLoopTestsPass() << createLoopStrengthReducePass();
+    // Library functions show only here how little they count.
+    Passes << createEarlyLoopTestsPass() << createShortCountersPass()
+           << createLoopStrengthReducePass();
     if (KGPU::getRegisteredOption<bool>("print-lsr-output"))
       Passes << createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n");
   }

@@ -63,6 +63,7 @@ private:
   Words add(const Words &X, const Words &Y);
   Words subtract(const Words &X, const Words &Y);
   Words multiply(const Words &X, const Words &Y);
+  Value *compareWithWord(CmpInst::Predicate P, const Words &X, const Words &Y);
 
   Words get(Value *V);
   void set(Instruction &I, const Words &W);

@@ -1,0 +1,14 @@
+//===- ShortCounters.h - Loops that need no 64 bits to count ----*- C++ -*-===//
+
+#ifndef KCLC_TRANSFORMS_UNROLL_SHORTCOUNTERS_H
+#define KCLC_TRANSFORMS_UNROLL_SHORTCOUNTERS_H
+
+namespace llvm {
+class Pass;
+
+/// Lets loops count in a word what they count in two, where they never get so
+/// far that they need the second one.
+Pass *createShortCountersPass();
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_UNROLL_SHORTCOUNTERS_H
