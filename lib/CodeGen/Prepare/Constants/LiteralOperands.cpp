@@ -70,6 +70,17 @@ static bool isConstantOfAssembly(const CallInst &Call, unsigned N) {
   return false;
 }
 
+/// Whether somebody needs the lower half of a product, too, of which \p I with
+/// the constant \p N computes the upper one. Both begin with the same
+/// instruction if they read the same registers.
+static bool hasLowerHalf(const Instruction &I, unsigned N) {
+  return any_of(I.getOperand(!N)->users(), [&](const User *Other) {
+    const auto *Product = dyn_cast<BinaryOperator>(Other);
+    return Product && Product->getOpcode() == Instruction::Mul &&
+           is_contained(Product->operands(), I.getOperand(N));
+  });
+}
+
 /// Whether operand \p N of \p I becomes one of a machine instruction that reads
 /// constant registers. Not that of a multiplication: several instructions read
 /// it, of which one has a constant already.
@@ -115,6 +126,8 @@ static bool readsConstantRegister(const Instruction &I, unsigned N) {
     case Intrinsic::kgpu_usub_sat:
     case Intrinsic::kgpu_usub_shr:
       return true;
+    case Intrinsic::kgpu_mulhi:
+      return !hasLowerHalf(I, N);
     default:
       return isConstantOfAssembly(cast<CallInst>(I), N);
     }

@@ -83,8 +83,12 @@ static Register getGeneralReg(KGPUFastISel &S, const Value *V) {
 }
 
 bool llvm::KGPUHandleMulHi(KGPUFastISel &S, const CallInst &I, ResultFlags) {
-  Register A = getGeneralReg(S, I.getArgOperand(0));
-  Register B = getGeneralReg(S, I.getArgOperand(1));
+  Register A = S.getKGPURegForValue(I.getArgOperand(0));
+  Register B = S.getKGPURegForValue(I.getArgOperand(1));
+  // The second source is never a constant register.
+  if (S.isConstReg(B))
+    std::swap(A, B);
+  S.enforceGPR(B, MVT::i32);
   generateMulHi(S, S.getKGPURegForValue(&I), A, B,
                 S.GetDefaultModsAndMakeUniform(I));
   return true;
