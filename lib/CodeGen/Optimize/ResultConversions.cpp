@@ -43,6 +43,16 @@ static unsigned getMadeType(const MachineInstr &MI) {
   return ALU2InstrInfo::is16BitOperation(MI) ? KGPU_DT_S16 : KGPU_DT_S32;
 }
 
+/// Sums and differences can be cut as well. Wider ones might keep a carry.
+static bool isNarrowedSum(const MachineInstr &MI) {
+  constexpr uint64_t Further = Mod::Sat | Mod::Shr;
+  return InstrKind(MI).is(IADDrr, IADDri, IADDir, UADDrr, UADDri, UADDir) ||
+                 InstrKind(MI).is(ISUBrr, ISUBri, ISUBir, USUBrr, USUBri,
+                                  USUBir)
+             ? !(KGPUInstrInfo::getModifierVal(MI) & Further)
+             : false;
+}
+
 /// Whether \p Conversion does what \p MI can do with its own result.
 static bool matches(const MachineInstr &MI, const MachineInstr &Conversion) {
   if (!MOVCVTInstrInfo::isCVTInstr(Conversion) ||
@@ -94,7 +104,8 @@ static SmallVector<MachineInstr *, 2> findConversions(const MachineInstr &MI) {
 
 static bool fold(MachineInstr &MI) {
   MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
-  if (MI.getNumExplicitDefs() != 1 || !KGPUInstrInfo::isDstConvertAllowed(MI) ||
+  if (MI.getNumExplicitDefs() != 1 ||
+      !(KGPUInstrInfo::isDstConvertAllowed(MI) || isNarrowedSum(MI)) ||
       KGPUInstrInfo::getModifierVal(MI) & Mod::DestConvert)
     return false;
   const Register Result = MI.getOperand(0).getReg();

@@ -70,11 +70,10 @@ bool llvm::KGPUHandleCtpopIntrinsic(KGPUFastISel &S, const CallInst &I,
   Register Low = S.emit(KGPU::CVTr, Half, {Src, Narrow}, Mods);
   Register Top = S.emit(KGPU::ISHRri, Full, {Src, 16}, Mod::Default);
   Register High = S.emit(KGPU::CVTr, Half, {Top, Narrow}, Mods);
-  Register Sum = S.emit(KGPU::HIADDrr, Half,
-                        {S.emit(KGPU::CBITSr, Half, {Low}, Mods),
-                         S.emit(KGPU::CBITSr, Half, {High}, Mods)},
-                        Mods);
-  S.emit(KGPU::CVTr, Dst, {Sum, cvt(KGPU_DT_U16, KGPU_DT_U32)}, Mods);
+  S.emit(KGPU::HUADDrr, Dst,
+         {S.emit(KGPU::CBITSr, Half, {Low}, Mods),
+          S.emit(KGPU::CBITSr, Half, {High}, Mods)},
+         Mods | Mod::DestConvert);
   return true;
 }
 
