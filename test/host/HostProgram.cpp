@@ -89,6 +89,8 @@ static Value *emitInPlace(IRBuilder<> &B, unsigned Id, ArrayRef<Value *> Args) {
   // A single work-item.
   case Intrinsic::kgpu_subgroup_getone:
     return B.getTrue();
+  case Intrinsic::kgpu_subgroup_bany:
+    return Args[0];
   case Intrinsic::kgpu_get_max_sub_group_size:
     return B.getInt32(1);
   case Intrinsic::kgpu_get_fiber_id:

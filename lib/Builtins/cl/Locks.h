@@ -33,20 +33,25 @@ static void unlockWorkGroup(void) {
 
 /// Runs \p BODY for each active work-item between \p LOCK and \p UNLOCK. All of
 /// them count the turns: a loop that each left after its own would have \p BODY
-/// moved behind it, where they meet again.
+/// moved behind it, where they meet again. Often there is only one.
 #define ONE_BY_ONE(LOCK, UNLOCK, BODY)                                         \
   do {                                                                         \
     const bool isLeader = sub_group_elect();                                   \
     if (isLeader) {                                                            \
       LOCK;                                                                    \
     }                                                                          \
-    const uint4 active = sub_group_ballot(1);                                  \
-    const uint turns = sub_group_ballot_bit_count(active),                     \
-               own = sub_group_ballot_exclusive_scan(active);                  \
-    for (uint turn = 0; turn != turns; ++turn)                                 \
+    uint turns = 1, own = 0;                                                   \
+    if (sub_group_any(!isLeader)) {                                            \
+      const uint4 active = sub_group_ballot(1);                                \
+      turns = sub_group_ballot_bit_count(active);                              \
+      own = sub_group_ballot_exclusive_scan(active);                           \
+    }                                                                          \
+    uint turn = 0;                                                             \
+    do {                                                                       \
       if (turn == own) {                                                       \
         BODY;                                                                  \
       }                                                                        \
+    } while (++turn != turns);                                                 \
     if (isLeader) {                                                            \
       UNLOCK;                                                                  \
     }                                                                          \

@@ -21,13 +21,26 @@ static Value *getWayTaken(ExpandedCall &E, Value *Branch) {
   return Way;
 }
 
+/// Whether \p Call decides one branch and nothing else. In another block, other
+/// lanes would vote.
+static bool isForBranch(const Instruction &Call) {
+  const auto *Branch =
+      Call.hasOneUse() ? dyn_cast<BranchInst>(Call.user_back()) : nullptr;
+  return Branch && Branch->getParent() == Call.getParent();
+}
+
+/// What the lanes of \p E.Call get by \p Answer, which only branches can read.
+static Value *getAnswer(ExpandedCall &E, Value *Answer) {
+  return isForBranch(E.Call) ? Answer : getWayTaken(E, Answer);
+}
+
 static Value *lowerElection(ExpandedCall &E) {
-  return getWayTaken(E, E.call(Intrinsic::kgpu_getone));
+  return getAnswer(E, E.call(Intrinsic::kgpu_getone));
 }
 
 static Value *vote(ExpandedCall &E, unsigned Branch, Value *Condition) {
-  return getWayTaken(
-      E, E.call(Branch, E.B.CreateZExt(Condition, E.B.getInt32Ty())));
+  return getAnswer(E,
+                   E.call(Branch, E.B.CreateZExt(Condition, E.B.getInt32Ty())));
 }
 
 template <unsigned Branch> static Value *lowerVote(ExpandedCall &E) {
@@ -40,8 +53,7 @@ template <unsigned Branch> static Value *lowerVoteValue(ExpandedCall &E) {
 }
 
 bool KGPU::isBranchVote(const Instruction &I) {
-  auto *Branch = I.hasOneUse() ? dyn_cast<BranchInst>(I.user_back()) : nullptr;
-  if (!Branch || Branch->getParent() != I.getParent())
+  if (!isForBranch(I))
     return false;
   switch (getIntrinsicID(I)) {
   case Intrinsic::kgpu_ball:
