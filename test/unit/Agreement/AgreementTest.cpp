@@ -104,7 +104,7 @@ static std::string makePattern(std::string Text) {
       {std::regex("  "), " "},
       {std::regex(R"(h\((-?[0-9]+)\))"), "$1"},
       {std::regex(R"((?:\+?(-?Inf)|(NaN))\.0)"), "$1$2"},
-      {std::regex(R"(\b(cbits|bfrev|getbit) )"), "$1.b "},
+      {std::regex(R"(\b(cbits|bfrev|getbit|mgen) )"), "$1.b "},
       {std::regex(R"(\b(pip[rc]) )"), "$1.? "},
       // Its operands have other places than the printer expects.
       {std::regex(R"((ld|st)g\.a\..*)"), "$1g.a.*;"},
