@@ -1,6 +1,7 @@
 //===- IndexedWorkItems.cpp - Dimensions that index memory ----------------===//
 
 #include "Analysis/IndexedWorkItems.h"
+#include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "llvm/ADT/DenseMap.h"
@@ -23,10 +24,19 @@ struct Origin {
   unsigned Counts = 0;
   /// It may change with this dimension.
   unsigned Varies = 0;
+  /// All work-items add it, and it may lead far away: ranges can start at large
+  /// numbers, too.
+  bool IsOffset = false;
 };
 } // namespace
 
-static constexpr Origin Unknown = {0, AllDimensions};
+static constexpr Origin Unknown = {0, AllDimensions, false};
+
+/// Of a sum or a product.
+static Origin join(Origin A, Origin B) {
+  return {(A.Counts & ~B.Varies) | (B.Counts & ~A.Varies), A.Varies | B.Varies,
+          !(A.Counts | B.Counts) && (A.IsOffset || B.IsOffset)};
+}
 
 static Origin getDimension(const Value &V) {
   const auto *Call = dyn_cast<CallInst>(&V);
@@ -37,7 +47,7 @@ static Origin getDimension(const Value &V) {
   if (!Dimension || Dimension->getValue().uge(NumDimensions))
     return Unknown;
   const unsigned Bit = 1u << Dimension->getZExtValue();
-  return {Bit, Bit};
+  return {Bit, Bit, false};
 }
 
 /// Whether different operands on one side give different results.
@@ -60,8 +70,11 @@ static bool keepsApart(const Operator &Operation, const DataLayout &DL) {
 static Origin getOrigin(const Value &V, const DataLayout &DL,
                         unsigned Depth = 0) {
   constexpr unsigned MaxDepth = 6;
-  if (isa<Constant, Argument>(V))
-    return {};
+  constexpr unsigned SmallBits = 30;
+  if (isa<Constant, Argument>(V)) {
+    const auto *Number = dyn_cast<ConstantInt>(&V);
+    return {0, 0, !Number || !Number->getValue().isSignedIntN(SmallBits)};
+  }
   const auto *Operation = dyn_cast<Operator>(&V);
   if (!Operation || Depth == MaxDepth)
     return Unknown;
@@ -71,7 +84,9 @@ static Origin getOrigin(const Value &V, const DataLayout &DL,
     return getDimension(V);
   const Origin A = getOrigin(*Operation->getOperand(0), DL, Depth + 1),
                B = getOrigin(*Operation->getOperand(1), DL, Depth + 1);
-  return {(A.Counts & ~B.Varies) | (B.Counts & ~A.Varies), A.Varies | B.Varies};
+  const bool IsProduct = Operation->getOpcode() == Instruction::Mul ||
+                         Operation->getOpcode() == Instruction::Shl;
+  return IsProduct || !(A.IsOffset || B.IsOffset) ? join(A, B) : Unknown;
 }
 
 /// The dimensions that tell where \p Pointer leads to.
@@ -82,8 +97,7 @@ static unsigned getDimensions(const Value *Pointer, const DataLayout &DL) {
     if (GEP && GEP->isInBounds()) {
       for (const Use &Index : GEP->indices()) {
         const Origin New = getOrigin(*Index, DL);
-        All = {(All.Counts & ~New.Varies) | (New.Counts & ~All.Varies),
-               All.Varies | New.Varies};
+        All = New.IsOffset ? Unknown : join(All, New);
       }
     } else if (Step->getOpcode() != Instruction::BitCast) {
       return 0;
@@ -112,9 +126,14 @@ static unsigned getDimensionsOfPixel(const CallInst &Call,
 static unsigned getDimensions(const BasicBlock &Block, const DataLayout &DL) {
   unsigned Dimensions = 0;
   for (const Instruction &I : Block) {
-    if (const Value *Pointer = getLoadStorePointerOperand(&I))
-      Dimensions |= getDimensions(Pointer, DL);
-    else if (const auto *Call = dyn_cast<CallInst>(&I))
+    if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
+      const Type *Element =
+          Pointer->getType()->getNonOpaquePointerElementType();
+      // Only bytes can be so many, where pointers are long.
+      if (DL.getPointerSize(GLOBAL_ADDR_SPACE) == 4 || !Element->isIntegerTy(8))
+        Dimensions |= getDimensions(Pointer, DL);
+    }
+    if (const auto *Call = dyn_cast<CallInst>(&I))
       Dimensions |= getDimensionsOfPixel(*Call, DL);
   }
   return Dimensions;

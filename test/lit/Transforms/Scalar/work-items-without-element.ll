@@ -28,6 +28,15 @@ define spir_kernel void @shared(i32 addrspace(1)* %out) {
   ret void
 }
 
+; A range may start at a large number.
+define spir_kernel void @offset(i32 addrspace(1)* %out, i32 %base) {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %i = sub i32 %x, %base
+  %p = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %i
+  store i32 1, i32 addrspace(1)* %p
+  ret void
+}
+
 define void @function(i32 addrspace(1)* %out, i32 %minus.x) {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
   %i = add i32 %x, %minus.x
@@ -39,6 +48,7 @@ define void @function(i32 addrspace(1)* %out, i32 %minus.x) {
 declare i32 @llvm.opencl.get.global.id(i32)
 declare i32 @llvm.opencl.get.group.id(i32)
 
-!opencl.kernels = !{!0, !1}
+!opencl.kernels = !{!0, !1, !2}
 !0 = !{void (i32 addrspace(1)*, i32)* @few}
 !1 = !{void (i32 addrspace(1)*)* @shared}
+!2 = !{void (i32 addrspace(1)*, i32)* @offset}
