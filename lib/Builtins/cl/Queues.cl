@@ -139,7 +139,8 @@ int __enqueue_kernel(uint queue, uint flags, const void *range, uint numWaits,
   if (event)
     *(clk_event_t *)event = getEvent(done);
 
-  volatile global uint *command = COMMANDS + Header + place;
+  // Nobody reads it before its first word says how long it is.
+  global uint *command = (global uint *)COMMANDS + Header + place;
   command[1] = isEmpty ? -1 : kernelNumber;
   command[2] = queue | flags << 16;
   command[3] = done | numWaits << 16;
@@ -149,10 +150,11 @@ int __enqueue_kernel(uint queue, uint flags, const void *range, uint numWaits,
   command[15] = size;
   for (uint i = 0; i < numWaits; ++i)
     command[CommandWords + i] = getNumber(events[i]);
-  volatile global uchar *to =
-      (volatile global uchar *)(command + CommandWords + numWaits);
-  for (uint i = 0; i < size; ++i)
-    to[i] = ((const uchar *)arguments)[i];
+  global uint *to = command + CommandWords + numWaits;
+  for (uint i = 0; i < size / 4; ++i)
+    to[i] = ((const uint *)arguments)[i];
+  for (uint i = size & ~3; i < size; ++i)
+    ((global uchar *)to)[i] = ((const uchar *)arguments)[i];
   atomic_store_explicit((volatile global atomic_uint *)command, words,
                         memory_order_release);
   return CLK_SUCCESS;
