@@ -5,8 +5,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "Builtins/BuiltinCall.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 using namespace llvm::KGPU;
 
 static Value *getTruth(const BuiltinCall &C, Value *Condition) {
@@ -58,19 +60,37 @@ static Value *emitSignBit(const BuiltinCall &C) {
                                        Constant::getNullValue(Bits)));
 }
 
+/// Joins the elements of \p Vector in pairs, which need not wait for each
+/// other.
+static Value *joinElements(IRBuilder<> &B, Instruction::BinaryOps Operation,
+                           Value *Vector) {
+  SmallVector<Value *, 16> Rest;
+  const auto *Type = cast<FixedVectorType>(Vector->getType());
+  for (unsigned I = 0; I != Type->getNumElements(); ++I)
+    Rest.push_back(B.CreateExtractElement(Vector, I));
+  while (Rest.size() > 1) {
+    for (unsigned I = 0; I != Rest.size() / 2; ++I)
+      Rest[I] = B.CreateBinOp(Operation, Rest[2 * I], Rest[2 * I + 1]);
+    if (Rest.size() % 2)
+      Rest[Rest.size() / 2] = Rest.back();
+    Rest.resize((Rest.size() + 1) / 2);
+  }
+  return Rest.front();
+}
+
 /// The highest bit of each element counts.
 template <Instruction::BinaryOps Operation>
 static Value *emitAnyAll(const BuiltinCall &C) {
-  Value *Result = C.arg(0);
-  if (auto *Type = dyn_cast<FixedVectorType>(C.argType(0))) {
-    Result = C.B.CreateExtractElement(C.arg(0), uint64_t(0));
-    for (unsigned I = 1; I != Type->getNumElements(); ++I)
-      Result = C.B.CreateBinOp(Operation, Result,
-                               C.B.CreateExtractElement(C.arg(0), I));
-  }
-  return C.B.CreateZExt(
-      C.B.CreateICmpSLT(Result, Constant::getNullValue(Result->getType())),
-      C.ResultType);
+  Value *Result = C.arg(0), *Conditions;
+  if (match(Result, m_SExt(m_Value(Conditions))) &&
+      Conditions->getType()->isIntOrIntVectorTy(1))
+    Result = Conditions;
+  if (Result->getType()->isVectorTy())
+    Result = joinElements(C.B, Operation, Result);
+  if (!Result->getType()->isIntegerTy(1))
+    Result =
+        C.B.CreateICmpSLT(Result, Constant::getNullValue(Result->getType()));
+  return C.B.CreateZExt(Result, C.ResultType);
 }
 
 static Value *emitSelect(const BuiltinCall &C) {
