@@ -207,3 +207,45 @@ void KGPU::buildPreamble(Function &Kernel, const PreambleWork &Early,
                          const SetVector<Instruction *> &Leaving) {
   PreambleBuilder(Kernel, Leaving).run(Early, Locked);
 }
+
+/// The blocks that only run once, behind the branch \p Choice.
+static SmallSetVector<const BasicBlock *, 8>
+getPreamble(const BranchInst &Choice) {
+  SmallSetVector<const BasicBlock *, 8> Blocks;
+  Blocks.insert(Choice.getSuccessor(0));
+  for (unsigned N = 0; N != Blocks.size(); ++N)
+    for (const BasicBlock *Next : successors(Blocks[N]))
+      if (Next != Choice.getSuccessor(1))
+        Blocks.insert(Next);
+  return Blocks;
+}
+
+static bool isPreambleBegin(const Instruction &I) {
+  return getIntrinsicID(I) == Intrinsic::kgpu_preamble_begin;
+}
+
+bool KGPU::clearPreambleHead(Function &F) {
+  BasicBlock &Head = F.getEntryBlock();
+  const auto *Choice = dyn_cast<BranchInst>(Head.getTerminator());
+  if (!Choice || !Choice->isConditional() || none_of(Head, isPreambleBegin))
+    return false;
+  BasicBlock &Next = *Choice->getSuccessor(1);
+  const auto Preamble = getPreamble(*Choice);
+  bool Changed = false;
+  for (Instruction &I : make_early_inc_range(reverse(Head))) {
+    if (I.isTerminator() || I.mayHaveSideEffects() || isa<AllocaInst>(I) ||
+        isPreambleBegin(I) || &I == Choice->getCondition())
+      continue;
+    // The preamble may need it as well.
+    Instruction *Copy = I.clone();
+    Copy->insertBefore(&*Next.getFirstInsertionPt());
+    I.replaceUsesWithIf(Copy, [&](const Use &U) {
+      const BasicBlock *User = cast<Instruction>(U.getUser())->getParent();
+      return User != &Head && !Preamble.count(User);
+    });
+    if (I.use_empty())
+      I.eraseFromParent();
+    Changed = true;
+  }
+  return Changed;
+}

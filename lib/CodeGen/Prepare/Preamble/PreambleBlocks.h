@@ -31,6 +31,10 @@ void buildPreamble(Function &Kernel, const PreambleWork &Early,
                    const PreambleWork &Locked,
                    const SetVector<Instruction *> &Leaving);
 
+/// Takes out of the block that leads to the preamble of \p F what passes have
+/// moved there: only the first wave runs the end of it.
+bool clearPreambleHead(Function &F);
+
 } // namespace KGPU
 } // namespace llvm
 

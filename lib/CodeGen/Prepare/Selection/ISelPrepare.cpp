@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Selection/ISelPrepare.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
+#include "CodeGen/Prepare/Preamble/PreambleBlocks.h"
 #include "CodeGen/Prepare/Selection/CombineCalls.h"
 #include "CodeGen/Prepare/Selection/MultiplyAdd.h"
 #include "CodeGen/Prepare/Selection/SelectionRewrites.h"
@@ -159,6 +160,7 @@ bool KGPUISelPrepare::runOnFunction(Function &F) {
   Changed |= Preparer(F, AllowMadChain).run();
   Changed |= KGPU::makeCombinesStrict(F);
   Changed |= splitBehindBarriers(F);
+  Changed |= KGPU::clearPreambleHead(F);
   KGPU::markSelectionPrepared(M);
   return Changed;
 }

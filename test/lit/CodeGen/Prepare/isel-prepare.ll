@@ -241,3 +241,30 @@ a:
 b:
   ret float 2.0
 }
+
+; Waves that jump past the preamble don't run what stands in front of it.
+; CHECK-LABEL: @preamble(
+; CHECK: getone
+; CHECK-NEXT: %both = add i32 %x, 1
+; CHECK-NEXT: br i1
+; CHECK: body:
+; CHECK-NEXT: [[BOTH:%.*]] = add i32 %x, 1
+; CHECK-NEXT: [[LATE:%.*]] = mul i32 [[BOTH]], %x
+; CHECK-NEXT: xor i32 [[LATE]], [[BOTH]]
+define i32 @preamble(i32 %x, i32* %p) {
+  %begin = call i32 @llvm.kgpu.preamble.begin()
+  %first = call i1 @llvm.kgpu.getone()
+  %both = add i32 %x, 1
+  %late = mul i32 %both, %x
+  br i1 %first, label %once, label %body
+once:
+  store i32 %both, i32* %p
+  call void @llvm.kgpu.preamble.end(i32 %begin)
+  br label %body
+body:
+  %r = xor i32 %late, %both
+  ret i32 %r
+}
+declare i32 @llvm.kgpu.preamble.begin()
+declare i1 @llvm.kgpu.getone()
+declare void @llvm.kgpu.preamble.end(i32)
