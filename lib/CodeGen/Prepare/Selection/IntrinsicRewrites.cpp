@@ -187,6 +187,9 @@ Value *IntrinsicRewriter::rewrite() {
     return chooseInteger(Intrinsic::kgpu_umax);
   case Intrinsic::umin:
     return chooseInteger(Intrinsic::kgpu_umin);
+  case Intrinsic::uadd_sat:
+    // Loops that count in words: comes behind all that lowers it, too.
+    return callSame(Intrinsic::kgpu_uadd_sat, {operand(0), operand(1)});
   case Intrinsic::kgpu_get_fiber_id:
     return getTargetFeatureFlag(KF_HAS_FIBER_ID) ? nullptr : getLaneId();
   case Intrinsic::flt_rounds:

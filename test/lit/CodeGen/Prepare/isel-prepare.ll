@@ -268,3 +268,11 @@ body:
 declare i32 @llvm.kgpu.preamble.begin()
 declare i1 @llvm.kgpu.getone()
 declare void @llvm.kgpu.preamble.end(i32)
+
+; CHECK-LABEL: @saturated(
+; CHECK-NEXT: call i32 @llvm.kgpu.uadd.sat
+define i32 @saturated(i32 %x) {
+  %r = call i32 @llvm.uadd.sat.i32(i32 %x, i32 1)
+  ret i32 %r
+}
+declare i32 @llvm.uadd.sat.i32(i32, i32)
