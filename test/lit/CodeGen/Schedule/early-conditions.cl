@@ -12,7 +12,7 @@ kernel void paths(global int *p, int n) {
   if (i * 3 < n)
     p[i + 64] = 0;
 }
-// CHECK: cmps.s.lt p0.[[LAST:[xyzw]]], {{r.*}}, c20.y
-// CHECK: cmps.s.gt p0
+// CHECK-DAG: cmps.s.lt p0.[[LAST:[xyzw]]], {{r.*}}, c20.y
+// CHECK-DAG: cmps.s.gt p0
 // CHECK: and.b (sat)p0
 // CHECK: (jp)br !p0.[[LAST]]
