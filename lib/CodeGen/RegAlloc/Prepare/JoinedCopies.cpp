@@ -57,8 +57,8 @@ private:
   bool canShare(Register A, Register B) const;
   bool hasTimeFor(Register A, Register B);
   void replace(Register Old, Register New);
-  bool join(Register A, Register B);
-  bool joinVectors(Register A, Register B);
+  void join(Register A, Register B);
+  void joinVectors(Register A, Register B);
 
   const bool OnlyLongVectors;
   MachineRegisterInfo *MRI;
@@ -152,14 +152,15 @@ bool JoinedCopies::canShare(Register A, Register B) const {
 /// Registers with thousands of definitions or blocks would need it again for
 /// each copy.
 bool JoinedCopies::hasTimeFor(Register A, Register B) {
-  constexpr unsigned InstructionsPerSegment = 8;
+  constexpr unsigned InstructionsPerSegment = 8, MostEffort = 100000;
+  if (Effort >= MostEffort)
+    return false;
   for (Register Reg : {A, B})
     if (LIS->hasInterval(Reg)) {
       const LiveInterval &Interval = LIS->getInterval(Reg);
       Effort += Interval.size() + Interval.getSize() / SlotIndex::InstrDist /
                                       InstructionsPerSegment;
     }
-  constexpr unsigned MostEffort = 100000;
   return Effort < MostEffort;
 }
 
@@ -173,7 +174,6 @@ void JoinedCopies::replace(Register Old, Register New) {
     if (LIS->hasInterval(Reg))
       LIS->removeInterval(Reg);
   MRI->replaceRegWith(Old, New);
-  MRI->clearKillFlags(New);
   if (!MRI->reg_nodbg_empty(New))
     LIS->createAndComputeVirtRegInterval(New);
   Replaced[Old] = New;
@@ -185,7 +185,7 @@ unsigned JoinedCopies::getVectorLength(Register Reg) const {
 }
 
 /// Joins the vectors of \p A and \p B, if one has room for all of the other.
-bool JoinedCopies::joinVectors(Register A, Register B) {
+void JoinedCopies::joinVectors(Register A, Register B) {
   KGPURI::VectorHint Inner = KGPURI::getVectorHint(*MRI, A),
                      Outer = KGPURI::getVectorHint(*MRI, B);
   if (Inner.getLength() > Outer.getLength()) {
@@ -195,21 +195,20 @@ bool JoinedCopies::joinVectors(Register A, Register B) {
   if (Inner.LowestComponent || Inner.Alignment ||
       Inner.Position > Outer.Position ||
       Inner.NumFollowing > Outer.NumFollowing)
-    return false;
+    return;
   const Register First = A - Inner.Position, Place = B - Inner.Position;
   for (unsigned I = 0; I != Inner.getLength(); ++I)
     if (First == Place || getPresent(First + I) != First + I ||
         !isMember(First + I) || !isMember(Place + I) ||
         !canShare(First + I, Place + I))
-      return false;
+      return;
   for (unsigned I = 0; I != Inner.getLength(); ++I)
     replace(First + I, Place + I);
-  return true;
 }
 
 /// Makes one register of \p A and \p B, if their values and their places allow
 /// it.
-bool JoinedCopies::join(Register A, Register B) {
+void JoinedCopies::join(Register A, Register B) {
   const auto IsFree = [&](Register Reg) {
     const unsigned Kind = KGPURI::getKind(*MRI, Reg);
     return Kind == KGPURI::RegNone || Kind == KGPURI::RegMayVec;
@@ -217,15 +216,14 @@ bool JoinedCopies::join(Register A, Register B) {
   if (A == B || !hasTimeFor(A, B) ||
       (OnlyLongVectors &&
        std::max(getVectorLength(A), getVectorLength(B)) <= 4))
-    return false;
+    return;
   if (isMember(A) && isMember(B))
     return joinVectors(A, B);
   if (!IsFree(A))
     std::swap(A, B);
   if (!IsFree(A) || !(IsFree(B) || isMember(B)) || !canShare(A, B))
-    return false;
+    return;
   replace(A, B);
-  return true;
 }
 
 bool JoinedCopies::runOnMachineFunction(MachineFunction &MF) {
@@ -234,8 +232,12 @@ bool JoinedCopies::runOnMachineFunction(MachineFunction &MF) {
   Replaced.clear();
   Written.clear();
   Effort = 0;
-  bool Changed = false;
   for (const Copy &C : findCopies(MF))
-    Changed |= join(getPresent(C.To), getPresent(C.From));
-  return Changed;
+    join(getPresent(C.To), getPresent(C.From));
+  // The last reader of one is not that of both.
+  SmallDenseSet<Register, 16> Joined;
+  for (const auto &[Old, New] : Replaced)
+    if (Joined.insert(getPresent(New)).second)
+      MRI->clearKillFlags(getPresent(New));
+  return !Replaced.empty();
 }
