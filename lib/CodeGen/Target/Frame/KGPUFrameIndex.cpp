@@ -1,7 +1,7 @@
 //===- KGPUFrameIndex.cpp - Addresses of stack slots ----------------------===//
 //
 // The stack grows up and the stack pointer stands behind the frame, so objects
-// lie at negative offsets from it.
+// lie at negative offsets from it, unless the function keeps its caller's.
 //
 //===----------------------------------------------------------------------===//
 
@@ -49,8 +49,9 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
   const Register SP = KGPU::HW_SP;
   MachineOperand &Base = MI->getOperand(FIOperand);
   MachineOperand &Offset = MI->getOperand(FIOperand + 1);
-  int64_t Distance = int64_t(MFI.getStackSize()) - Offset.getImm() -
-                     MFI.getObjectOffset(Base.getIndex());
+  const bool IsInFront = KGPUFrameLowering::keepsStackPointer(*MBB.getParent());
+  int64_t Distance = (IsInFront ? 0 : int64_t(MFI.getStackSize())) -
+                     Offset.getImm() - MFI.getObjectOffset(Base.getIndex());
   if (!isInt<32>(Distance)) {
     const Function &F = MBB.getParent()->getFunction();
     F.getContext().emitError("Function '" + F.getName() + "' needs " +

@@ -119,6 +119,16 @@ bool KGPUFrameLowering::hasFP(const MachineFunction &MF) const {
   return MF.getFrameInfo().hasVarSizedObjects();
 }
 
+bool KGPUFrameLowering::keepsStackPointer(const MachineFunction &MF) {
+  // Immediates of arithmetic reach as far.
+  constexpr unsigned LargestFrame = 1024;
+  const MachineFrameInfo &Frame = MF.getFrameInfo();
+  return KGPUTargetMachine::get(MF).CompileOpts.Program.isKernel() &&
+         !KGPU::isEntryFunction(MF.getFunction()) && !isYieldRestore(MF) &&
+         !isRestoredWithStack(MF) && !Frame.hasCalls() &&
+         !Frame.hasVarSizedObjects() && Frame.getStackSize() < LargestFrame;
+}
+
 static bool usesStack(const MachineInstr &MI) {
   int FrameIndex;
   const TargetInstrInfo &TII = *MI.getMF()->getSubtarget().getInstrInfo();
@@ -165,7 +175,7 @@ void KGPUFrameLowering::emitPrologue(MachineFunction &MF,
     StackCode Code(MBB, MBB.begin());
     Code.save(KGPU::SAVE_TREG16, HW_TREG16, 4);
     Code.save(KGPU::SAVE_TREG32, HW_TREG32, 0);
-    if (NumBytes)
+    if (NumBytes && !keepsStackPointer(MF))
       Code.addToStackPointer(NumBytes);
     return;
   }
@@ -190,7 +200,8 @@ void KGPUFrameLowering::emitEpilogue(MachineFunction &MF,
   if (holdsOnlyArguments(MF, IsEntry))
     return markArgumentsDead(MF);
   StackCode Code(MBB, MBB.getFirstTerminator());
-  if (int64_t NumBytes = MF.getFrameInfo().getStackSize())
+  const int64_t NumBytes = MF.getFrameInfo().getStackSize();
+  if (NumBytes && !keepsStackPointer(MF))
     Code.addToStackPointer(-NumBytes);
   if (IsEntry)
     return;

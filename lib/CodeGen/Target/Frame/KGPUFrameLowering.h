@@ -3,8 +3,8 @@
 // There is no call stack in hardware. Private memory of a lane is addressed
 // through `HW_SP`, which pre-emit later replaces by a general register and
 // which stands behind the running function's frame. Kernels set it to their
-// frame size; called functions move it up and down again, and save the two
-// temporary registers.
+// frame size; called functions that call others move it up and down again, and
+// all save the two temporary registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,6 +21,10 @@ public:
       : TargetFrameLowering(StackGrowsUp, Align(16), 0, Align(4)) {}
 
   bool hasFP(const MachineFunction &MF) const override;
+
+  /// Whether the stack pointer stays in front of the frame of \p MF: nobody
+  /// else has one meanwhile, and accesses needn't wait for the sum.
+  static bool keepsStackPointer(const MachineFunction &MF);
 
   /// Puts the prologue where execution starts: behind a preamble, unless that
   /// uses the stack itself.
