@@ -34,6 +34,7 @@ public:
 private:
   bool readInAssembly();
   bool mayMove() const;
+  bool isReadAlone() const;
   bool readDirectly(MachineOperand &Use);
   bool readInExchange(MachineOperand &Use);
   bool readFromLocalCopy(MachineOperand &Use);
@@ -76,6 +77,16 @@ bool ConstantCopy::mayMove() const {
                  [this](const MachineInstr &MI) {
                    return MI.modifiesRegister(Constant);
                  });
+}
+
+/// Whether all readers take the value alone, though it is part of a vector:
+/// then each can read the constant register.
+bool ConstantCopy::isReadAlone() const {
+  return all_of(MRI.use_nodbg_operands(Value), [](const MachineOperand &Use) {
+    const MachineInstr &User = *Use.getParent();
+    return KGPUInstrInfo::isALU(User) && !User.mayLoadOrStore() &&
+           KGPUInstrInfo::isOpdConstAllowed(User, User.getOperandNo(&Use));
+  });
 }
 
 bool ConstantCopy::readDirectly(MachineOperand &Use) {
@@ -132,8 +143,8 @@ bool ConstantCopy::readFromLocalCopy(MachineOperand &Use) {
 }
 
 bool ConstantCopy::fold() {
-  if (KGPURI::isBound(MRI, Value))
-    return MRI.use_nodbg_empty(Value);
+  if (KGPURI::isBound(MRI, Value) && !isReadAlone())
+    return false;
   if (!mayMove())
     return false;
   if (readInAssembly())
