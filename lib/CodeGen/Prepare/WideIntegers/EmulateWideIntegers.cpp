@@ -301,6 +301,16 @@ void WordEmulator::visitExtension(CastInst &I, bool Signed) {
 void WordEmulator::visitTruncInst(TruncInst &I) {
   if (!isWide(I.getOperand(0)))
     return;
+  // What moves to the lowest bits may all come from one word.
+  Value *X;
+  const APInt *Amount;
+  if (match(I.getOperand(0), m_LShr(m_Value(X), m_APInt(Amount))) &&
+      Amount->ult(I.getSrcTy()->getIntegerBitWidth()) &&
+      Amount->urem(32) + I.getType()->getIntegerBitWidth() <= 32)
+    return replace(
+        I, B.CreateTrunc(B.CreateLShr(get(X)[Amount->getZExtValue() / 32],
+                                      Amount->urem(32)),
+                         I.getType()));
   Words Source = get(I.getOperand(0));
   if (!isWide(&I))
     return replace(I, B.CreateTrunc(Source[0], I.getType()));
