@@ -5,6 +5,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/KernelList.h"
 #include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
@@ -24,6 +25,13 @@ bool KGPU::isEntryFunction(const Function &F) {
 bool KGPU::isYieldHandler(const Function &F) {
   return F.getName() == "__kstr_internal_yield_save" ||
          F.getName() == "__kstr_internal_yield_restore";
+}
+
+BasicBlock *KGPU::findMainCode(Function &F) {
+  for (Instruction &I : instructions(F))
+    if (KGPU::getIntrinsicID(I) == Intrinsic::kgpu_preamble_end)
+      return I.getParent()->getSingleSuccessor();
+  return &F.getEntryBlock();
 }
 
 bool KGPU::isCL_ImageTy(const Type &T) {

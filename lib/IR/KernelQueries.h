@@ -10,6 +10,7 @@
 
 namespace llvm {
 class Argument;
+class BasicBlock;
 class Function;
 class Type;
 class Value;
@@ -22,6 +23,8 @@ bool isOpenclKernelFunction(const Function &F);
 bool isEntryFunction(const Function &F);
 /// Saves or restores the state of kernels that the runtime suspends.
 bool isYieldHandler(const Function &F);
+/// The first block that all waves run: only some run the preamble in front.
+BasicBlock *findMainCode(Function &F);
 
 /// The structure that stands for an OpenCL image; a parameter is a pointer to
 /// it.

@@ -13,7 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Transforms/Scalar/RepeatedOperations.h"
-#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/KernelQueries.h"
 #include "Passes.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/PostOrderIterator.h"
@@ -21,7 +21,6 @@
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
-#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/InitializePasses.h"
 #include "llvm/Pass.h"
@@ -65,14 +64,6 @@ static bool isOperation(const Instruction &I) {
            isa<ICmpInst>(I.user_back()));
 }
 
-/// The first block that all waves run: only some run the preamble in front.
-static BasicBlock *findMainCode(Function &F) {
-  for (Instruction &I : instructions(F))
-    if (KGPU::getIntrinsicID(I) == Intrinsic::kgpu_preamble_end)
-      return I.getParent()->getSingleSuccessor();
-  return &F.getEntryBlock();
-}
-
 /// Lets \p First serve in place of \p Second, which runs behind it or instead
 /// of it. False if nobody would gain.
 bool RepeatedOperations::share(Instruction &First, Instruction &Second) {
@@ -97,7 +88,7 @@ bool RepeatedOperations::share(Instruction &First, Instruction &Second) {
 }
 
 bool RepeatedOperations::runOnFunction(Function &F) {
-  BasicBlock *Main = findMainCode(F);
+  BasicBlock *Main = KGPU::findMainCode(F);
   if (F.size() == 1 || !Main)
     return false;
   Dominators = &getAnalysis<DominatorTreeWrapperPass>().getDomTree();
