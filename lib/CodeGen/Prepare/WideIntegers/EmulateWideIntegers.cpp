@@ -119,7 +119,10 @@ Words WordEmulator::subtract(const Words &X, const Words &Y) {
 /// Each product of two words fills two words of the result.
 Words WordEmulator::multiply(const Words &X, const Words &Y) {
   const unsigned Count = X.size();
-  const auto High = [&](unsigned I, unsigned J) {
+  const auto High = [&](unsigned I, unsigned J) -> Value * {
+    for (const Value *Factor : {X[I], Y[J]})
+      if (match(Factor, m_CombineOr(m_Zero(), m_One())))
+        return B.getInt32(0);
     return call(Intrinsic::kgpu_mulhi, {}, {X[I], Y[J]});
   };
   if (Count == 2) {
