@@ -45,6 +45,22 @@ static Value *multiplyByConstant(Value *X, const APInt &C, IRBuilderBase &B) {
   return nullptr;
 }
 
+/// Multiplies by more what is only shifted to the left, like most indexes.
+static Value *takeInShift(Instruction &Product, const APInt &C,
+                          IRBuilderBase &B) {
+  constexpr unsigned FactorBits = 7; // that both instructions have room for
+  const APInt *Amount;
+  if (!Product.hasOneUse() || C.isPowerOf2() || C.isNegative() ||
+      !match(Product.user_back(),
+             m_Shl(m_Specific(&Product), m_APInt(Amount))) ||
+      Amount->isZero() ||
+      C.getActiveBits() + Amount->getZExtValue() > FactorBits)
+    return nullptr;
+  Product.user_back()->setOperand(1, ConstantInt::get(Product.getType(), 0));
+  return B.CreateMul(Product.getOperand(0),
+                     ConstantInt::get(Product.getType(), C << *Amount));
+}
+
 Value *KGPU::rewriteProduct(Instruction &I, IRBuilderBase &B) {
   if (!I.getType()->isIntegerTy(32))
     return nullptr;
@@ -57,9 +73,12 @@ Value *KGPU::rewriteProduct(Instruction &I, IRBuilderBase &B) {
   if (ComputeNumSignBits(X, DL) > 8 && ComputeNumSignBits(Y, DL) > 8)
     return call(B, Intrinsic::kgpu_smul24, {X, Y});
   const APInt *C;
-  if (match(Y, m_APInt(C)))
+  if (match(Y, m_APInt(C))) {
+    if (Value *Product = takeInShift(I, *C, B))
+      return Product;
     if (Value *Product = multiplyByConstant(X, *C, B))
       return Product;
+  }
   const bool IsShortX = KnownX.countMaxActiveBits() <= 16;
   if (!IsShortX && KnownY.countMaxActiveBits() > 16)
     return nullptr;

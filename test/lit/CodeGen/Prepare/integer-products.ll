@@ -48,3 +48,20 @@ define i32 @disjoint(i32 %x, i32 %y) {
   %s = add i32 %h, %l
   ret i32 %s
 }
+
+; One factor does the shift as well, if there is room for it.
+; CHECK-LABEL: @shifted(
+; CHECK-NEXT: [[L:%.*]] = call i32 @llvm.kgpu.umull16.i32(i32 %x, i32 48)
+; CHECK-NEXT: [[M:%.*]] = call i32 @llvm.kgpu.mmadsh.i32(i32 48, i32 %x, i32 [[L]])
+; CHECK-NEXT: call i32 @llvm.kgpu.umull16.i32(i32 %x, i32 100)
+; CHECK-NEXT: [[N:%.*]] = call i32 @llvm.kgpu.mmadsh
+; CHECK-NEXT: [[S:%.*]] = shl i32 [[N]], 2
+; CHECK-NEXT: add i32 [[M]], [[S]]
+define i32 @shifted(i32 %x) {
+  %a = mul i32 %x, 12
+  %b = shl i32 %a, 2
+  %c = mul i32 %x, 100
+  %d = shl i32 %c, 2
+  %s = add i32 %b, %d
+  ret i32 %s
+}
