@@ -43,14 +43,17 @@ static unsigned getMadeType(const MachineInstr &MI) {
   return ALU2InstrInfo::is16BitOperation(MI) ? KGPU_DT_S16 : KGPU_DT_S32;
 }
 
-/// Sums and differences can be cut as well. Wider ones might keep a carry.
-static bool isNarrowedSum(const MachineInstr &MI) {
+/// Whether \p MI is a sum or a difference that can be cut as well. Those that
+/// are known not to wrap can be extended: others might keep a carry.
+static bool isConvertibleSum(const MachineInstr &MI) {
   constexpr uint64_t Further = Mod::Sat | Mod::Shr;
-  return InstrKind(MI).is(IADDrr, IADDri, IADDir, UADDrr, UADDri, UADDir) ||
-                 InstrKind(MI).is(ISUBrr, ISUBri, ISUBir, USUBrr, USUBri,
-                                  USUBir)
-             ? !(KGPUInstrInfo::getModifierVal(MI) & Further)
-             : false;
+  const InstrKind K(MI);
+  if (KGPUInstrInfo::getModifierVal(MI) & Further)
+    return false;
+  return K.is(IADDrr, IADDri, UADDrr, UADDri) ||
+         K.is(ISUBrr, ISUBri, ISUBir, USUBrr) ||
+         (K.is(HUADDrr, HUSUBrr) && MI.getFlag(MachineInstr::NoUWrap)) ||
+         (K.is(HIADDrr, HISUBrr) && MI.getFlag(MachineInstr::NoSWrap));
 }
 
 /// Whether \p Conversion does what \p MI can do with its own result.
@@ -105,7 +108,7 @@ static SmallVector<MachineInstr *, 2> findConversions(const MachineInstr &MI) {
 static bool fold(MachineInstr &MI) {
   MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   if (MI.getNumExplicitDefs() != 1 ||
-      !(KGPUInstrInfo::isDstConvertAllowed(MI) || isNarrowedSum(MI)) ||
+      !(KGPUInstrInfo::isDstConvertAllowed(MI) || isConvertibleSum(MI)) ||
       KGPUInstrInfo::getModifierVal(MI) & Mod::DestConvert)
     return false;
   const Register Result = MI.getOperand(0).getReg();
