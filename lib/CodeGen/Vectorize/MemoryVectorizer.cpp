@@ -98,8 +98,18 @@ static unsigned getVectorOpcode(const MachineInstr &MI) {
              : LDSTInstrInfo::getVectorBasicLoadOpcode(MI.getOpcode());
 }
 
+/// The address of a volatile value that \p MI loads a component of, else null.
+static const Value *getVolatileValue(const MachineInstr &MI) {
+  if (!MI.mayLoad() || !MI.hasOneMemOperand())
+    return nullptr;
+  const MachineMemOperand &Access = **MI.memoperands_begin();
+  return Access.isVolatile() && !Access.isAtomic() ? Access.getValue()
+                                                   : nullptr;
+}
+
 bool MemoryVectorizer::isCandidate(const MachineInstr &MI) const {
-  if (!KGPUInstrInfo::isLDST(MI) || MI.hasOrderedMemoryRef() ||
+  if (!KGPUInstrInfo::isLDST(MI) ||
+      (MI.hasOrderedMemoryRef() && !getVolatileValue(MI)) ||
       !getVectorOpcode(MI) || LDSTInstrInfo::getDataLength(MI) != 1 ||
       (KGPUInstrInfo::getMemType(MI) == MEM_PRIVATE && !HasPrivateNeighbours))
     return false;
@@ -256,6 +266,17 @@ void MemoryVectorizer::joinNeighbours(ArrayRef<MachineInstr *> Loads) {
       joinNeighbours(Group);
 }
 
+/// Whether \p Next may stand behind a component of a volatile value while
+/// others are still to come.
+static bool continues(MachineInstr &Component, MachineInstr &Next) {
+  if (!Next.mayLoadOrStore() && !Next.hasUnmodeledSideEffects())
+    return true;
+  return getVolatileValue(Next) == getVolatileValue(Component) &&
+         Next.getOpcode() == Component.getOpcode() && getOffset(Next).isImm() &&
+         getOffset(Component).isImm() &&
+         getOffset(Next).getImm() > getOffset(Component).getImm();
+}
+
 bool MemoryVectorizer::runOnMachineFunction(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   MRI = &MF.getRegInfo();
@@ -266,9 +287,21 @@ bool MemoryVectorizer::runOnMachineFunction(MachineFunction &MF) {
   Changed = false;
   for (MachineBasicBlock &MBB : MF) {
     SmallVector<MachineInstr *, 32> Loads;
+    // Of one value: each volatile access stays one of its own.
+    SmallVector<MachineInstr *, 4> Components;
+    const auto JoinComponents = [&] {
+      joinNeighbours(Components);
+      Components.clear();
+    };
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
+      const Value *Volatile = getVolatileValue(MI);
+      if (!Components.empty() && !continues(*Components.back(), MI))
+        JoinComponents();
       if (isCandidate(MI)) {
-        Loads.push_back(&MI);
+        if (Volatile)
+          Components.push_back(&MI);
+        else
+          Loads.push_back(&MI);
       } else if (MI.mayStore() || MI.isCall() ||
                  (MI.hasUnmodeledSideEffects() &&
                   !KGPUInstrInfo::isCombineInstruction(MI))) {
@@ -277,6 +310,7 @@ bool MemoryVectorizer::runOnMachineFunction(MachineFunction &MF) {
       }
     }
     joinNeighbours(Loads);
+    JoinComponents();
   }
   return Changed;
 }
