@@ -141,11 +141,25 @@ static bool endsBlock(const Instruction &I) {
   }
 }
 
+/// A branch takes its condition from a predicate, which no barrier keeps.
+static void compareBehind(Instruction &Barrier) {
+  auto *Branch = dyn_cast<BranchInst>(Barrier.getParent()->getTerminator());
+  auto *Condition = Branch && Branch->isConditional()
+                        ? dyn_cast<CmpInst>(Branch->getCondition())
+                        : nullptr;
+  if (Condition && Condition->hasOneUse() &&
+      Condition->getParent() == Barrier.getParent() &&
+      Condition->comesBefore(&Barrier))
+    Condition->moveBefore(Branch);
+}
+
 static bool splitBehindBarriers(Function &F) {
   SmallVector<Instruction *, 8> Barriers;
   for (Instruction &I : instructions(F))
     if (endsBlock(I))
       Barriers.push_back(&I);
+  for (Instruction *Barrier : Barriers)
+    compareBehind(*Barrier);
   for (Instruction *Barrier : Barriers)
     SplitBlock(Barrier->getParent(), Barrier->getNextNode());
   return !Barriers.empty();
