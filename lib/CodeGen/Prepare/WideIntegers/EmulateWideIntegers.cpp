@@ -384,12 +384,12 @@ Value *WordEmulator::pointToWords(Value *Pointer) {
 
 /// Element \p Index of what \p Pointer points to.
 Words WordEmulator::load(Value *Pointer, unsigned Index, Value *Alignment,
-                         Value *IsVolatile, const Twine &Name) {
+                         Value *Volatile, const Twine &Name) {
   Value *Pairs = pointToWords(Pointer);
   const auto Load = [&](unsigned Component, Value *Alignment) {
     return call(Intrinsic::kgpu_iload_component,
                 {B.getInt32Ty(), Pairs->getType()},
-                {Pairs, B.getInt32(Component), Alignment, IsVolatile},
+                {Pairs, B.getInt32(Component), Alignment, Volatile},
                 Name + "_" + Twine(Component));
   };
   return {Load(2 * Index, Alignment), Load(2 * Index + 1, B.getInt32(4))};
@@ -401,7 +401,7 @@ void WordEmulator::visitLoadInst(LoadInst &I) {
     return visitInstruction(I);
   if (is64(&I))
     set(I, load(I.getPointerOperand(), 0, B.getInt32(I.getAlign().value()),
-                B.getInt32(I.isVolatile()), I.getName()));
+                B.getInt32(I.isVolatile() ? --LastVolatile : 0), I.getName()));
   else if (isWide(&I))
     set(I, KGPU::loadInPieces(B, I, *B.getInt32Ty()));
 }

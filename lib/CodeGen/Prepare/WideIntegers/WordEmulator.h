@@ -84,8 +84,8 @@ private:
                                 Vector ? 2 * Vector->getNumElements() : 2);
   }
   Value *pointToWords(Value *Pointer);
-  Words load(Value *Pointer, unsigned Index, Value *Alignment,
-             Value *IsVolatile, const Twine &Name);
+  Words load(Value *Pointer, unsigned Index, Value *Alignment, Value *Volatile,
+             const Twine &Name);
   void makeVector(CallInst &I);
   void combineHalves(CallInst &I);
 
@@ -95,6 +95,9 @@ private:
   DenseMap<Value *, Words> Map;
   SmallVector<PHINode *, 8> Phis;
   SmallVector<Instruction *, 32> Dead;
+  /// Each volatile load has a number, or two equal ones would become one. Those
+  /// of vectors have positive ones already.
+  int LastVolatile = 0;
 };
 
 /// One result for each word.

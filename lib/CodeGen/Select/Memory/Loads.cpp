@@ -88,7 +88,7 @@ MachineMemOperand *KGPUFastISel::getLoadMemOperand(const Instruction &I,
   if (auto *C = dyn_cast<ConstantInt>(I.getOperand(2)))
     Alignment = C->getZExtValue();
   if (auto *C = dyn_cast<ConstantInt>(I.getOperand(3)))
-    if (C->isOne())
+    if (!C->isZero())
       Flags |= MachineMemOperand::MOVolatile;
   return MF->getMachineMemOperand(MachinePointerInfo(I.getOperand(0)), Flags,
                                   VT.getStoreSize(),

@@ -11,6 +11,16 @@ kernel void twice(volatile global uint4 *v, global uint4 *out) {
 // CHECK-NOT: ldg.
 // CHECK: end;
 
+// Nothing lies between these two, nor between the low words of these numbers.
+kernel void add(volatile global uint4 *v, volatile global ulong *w,
+                global uint4 *out) {
+  const uint4 a = *v, b = *v;
+  const ulong c = *w, d = *w;
+  *out = a + b + (uint)(c * d);
+}
+// CHECK-COUNT-2: ldg.{{.*}}, 4;
+// CHECK-COUNT-2: ldg.{{.*}}, 1;
+
 // Neighbours stay two accesses.
 kernel void apart(volatile global uint *v, global uint *out) {
   out[0] = v[0] + v[1];
