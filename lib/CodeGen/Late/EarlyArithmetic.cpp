@@ -18,7 +18,6 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "Passes.h"
-#include "llvm/CodeGen/LivePhysRegs.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/InitializePasses.h"
@@ -113,13 +112,11 @@ static bool moveUp(MachineBasicBlock &Next, const MachineBasicBlock &Other,
     }
     MI.clearKillInfo();
     MI.moveBefore(&*Branch);
+    Next.addLiveIn(MI.getOperand(0).getReg());
     Changed = true;
   }
-  if (Changed) {
-    LivePhysRegs Live;
-    Next.clearLiveIns();
-    computeAndAddLiveIns(Live, Next);
-  }
+  if (Changed)
+    Next.sortUniqueLiveIns();
   return Changed;
 }
 
@@ -133,14 +130,18 @@ bool EarlyArithmetic::runOnMachineFunction(MachineFunction &MF) {
     if (Block.succ_size() != 2 || Preambles.isInPreamble(Block) ||
         Preambles.FakePreambleBlocks.count(&Block))
       continue;
-    KGPU::IdleSlots Idle(Block, /*IgnoresSlowUnits=*/true);
+    Optional<KGPU::IdleSlots> Idle; // once somebody could use them
     MachineBasicBlock *const Ways[] = {*Block.succ_begin(),
                                        *std::next(Block.succ_begin())};
-    for (const unsigned Way : {0, 1})
+    for (const unsigned Way : {0, 1}) {
       // What follows a loop would be computed in every iteration.
-      if (Idle.count() && Ways[Way]->pred_size() == 1 &&
-          Loops.getLoopDepth(Ways[Way]) >= Loops.getLoopDepth(&Block))
-        Changed |= moveUp(*Ways[Way], *Ways[!Way], Block, Idle);
+      if (Ways[Way]->pred_size() != 1 ||
+          Loops.getLoopDepth(Ways[Way]) < Loops.getLoopDepth(&Block))
+        continue;
+      if (!Idle)
+        Idle.emplace(Block, /*IgnoresSlowUnits=*/true, /*KeepsOrder=*/true);
+      Changed |= moveUp(*Ways[Way], *Ways[!Way], Block, *Idle);
+    }
   }
   return Changed;
 }

@@ -7,18 +7,22 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-IdleSlots::IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits)
+IdleSlots::IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits,
+                     bool KeepsOrder)
     : Starts(IgnoresSlowUnits) {
-  unsigned Slots = 0;
+  unsigned Slots = 0, Next = 0;
   for (const MachineInstr &MI : Block) {
     if (MI.isDebugInstr() || MI.isPHI())
       continue;
-    const unsigned Start = Starts.add(MI);
+    const unsigned Start = Starts.add(MI, Next);
     if (MI.isTerminator()) {
       BranchStart = Start;
       Left = Start > Slots ? Start - Slots : 0;
       return;
     }
-    Slots += getIssueUnit(MI) != IssueUnit::None;
+    const bool TakesSlot = getIssueUnit(MI) != IssueUnit::None;
+    Slots += TakesSlot;
+    if (KeepsOrder)
+      Next = Start + TakesSlot;
   }
 }

@@ -13,8 +13,10 @@ namespace KGPU {
 /// The slots for which a block has no instruction until its branch can issue.
 class IdleSlots {
 public:
-  /// \p IgnoresSlowUnits: as the other waves see it.
-  IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits);
+  /// \p IgnoresSlowUnits: as the other waves see it. \p KeepsOrder: the
+  /// instructions have more or less their final one.
+  IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits,
+            bool KeepsOrder = false);
   unsigned count() const { return Left; }
   /// Whether \p MI goes into one of them. What would start later than the
   /// branch keeps that waiting: only what \p IsNeeded on both paths may.

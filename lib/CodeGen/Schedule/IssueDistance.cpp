@@ -59,8 +59,8 @@ unsigned KGPU::getIssueDistance(const MachineInstr &Producer, Register Written,
   return Info::computeLatency(&Producer, &Consumer, Written);
 }
 
-unsigned EarliestStarts::add(const MachineInstr &MI) {
-  unsigned Start = 0;
+unsigned EarliestStarts::add(const MachineInstr &MI, unsigned First) {
+  unsigned Start = First;
   for (const MachineOperand &Use : MI.uses()) {
     if (!Use.isReg())
       continue;
