@@ -150,11 +150,13 @@ int __enqueue_kernel(uint queue, uint flags, const void *range, uint numWaits,
   command[15] = size;
   for (uint i = 0; i < numWaits; ++i)
     command[CommandWords + i] = getNumber(events[i]);
-  global uint *to = command + CommandWords + numWaits;
+  // Word by word, the arguments come from registers: a copy at once would need
+  // them in memory.
+  volatile global uint *to = command + CommandWords + numWaits;
   for (uint i = 0; i < size / 4; ++i)
     to[i] = ((const uint *)arguments)[i];
   for (uint i = size & ~3; i < size; ++i)
-    ((global uchar *)to)[i] = ((const uchar *)arguments)[i];
+    ((volatile global uchar *)to)[i] = ((const uchar *)arguments)[i];
   atomic_store_explicit((volatile global atomic_uint *)command, words,
                         memory_order_release);
   return CLK_SUCCESS;
