@@ -105,6 +105,15 @@ static SmallVector<MachineInstr *, 2> findConversions(const MachineInstr &MI) {
   return Found;
 }
 
+/// Whether \p Reg is an index for the address register. Sums of these keep
+/// their conversion: kernels with few registers spill more without it, which
+/// costs as much as the others gain.
+static bool isIndex(const MachineRegisterInfo &MRI, Register Reg) {
+  return any_of(MRI.use_nodbg_instructions(Reg), [](const MachineInstr &MI) {
+    return InstrKind(MI).is(IMOVAr, IMOVArii);
+  });
+}
+
 static bool fold(MachineInstr &MI) {
   MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   if (MI.getNumExplicitDefs() != 1 ||
@@ -118,6 +127,8 @@ static bool fold(MachineInstr &MI) {
   if (Conversions.empty())
     return false;
   const Register Converted = Conversions.front()->getOperand(0).getReg();
+  if (isConvertibleSum(MI) && isIndex(MRI, Converted))
+    return false;
   for (MachineInstr *Conversion : Conversions) {
     const Register Same = Conversion->getOperand(0).getReg();
     Conversion->eraseFromParent();
