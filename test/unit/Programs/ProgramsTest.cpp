@@ -518,3 +518,27 @@ TEST(Programs, ThousandsOfConditions) {
   EXPECT_EQ(runOnGPU({Source}, Kernels[0], "", CL_COMPILER_TARGET_64, Input),
             runOnHost(Source, Input, Kernels[0].Rounds));
 }
+
+// Enough blocks for variables to leave memory in another way, and for passes to
+// go without what they would have to ask for each loop. Some numbers are too
+// large for instructions, and wanted again much later.
+TEST(Programs, HundredsOfLoops) {
+  std::string Loops;
+  for (unsigned I = 0; I != 350; ++I) {
+    const std::string Number = std::to_string(I * 13 % 89 + 2000);
+    Loops += "{ uint last, steps = in[" + std::to_string(I % 8) +
+             "] % 7; last = steps;\n"
+             "for (uint i = 0; i < steps; ++i) { last = x ^ i * " +
+             Number + "; if ((last & 12) == " + std::to_string(I % 4 * 4) +
+             ") break; x += last; }\nx = x * 5 + last % " + Number + "; }\n";
+  }
+  const std::string Source =
+      "BODY { uint x = in[2];\n" + Loops + "out[0] = x; }" + PlainKernel;
+  const Words Input = makeInput();
+  const Words Expected = runOnHost(Source, Input, Kernels[0].Rounds);
+  for (const char *Options : {"-O0", "-g", "-O3"})
+    EXPECT_EQ(
+        runOnGPU({Source}, Kernels[0], Options, CL_COMPILER_TARGET_64, Input),
+        Expected)
+        << Options;
+}
