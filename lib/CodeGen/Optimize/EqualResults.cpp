@@ -99,10 +99,15 @@ static bool isCopied(Register Reg, const MachineRegisterInfo &MRI) {
                 [](const MachineInstr &User) { return User.isCopy(); });
 }
 
+static bool isNumber(const MachineInstr &MI) {
+  return KGPUInstrInfo::getInstrClass(MI) == KIC_MOV &&
+         MI.getOperand(1).isImm();
+}
+
 /// A number that is copied into a vector of registers can be written there at
 /// no cost. So can the first value of a loop's counter.
 static bool isPartOfVector(const MachineInstr &MI) {
-  if (KGPUInstrInfo::getInstrClass(MI) != KIC_MOV || !MI.getOperand(1).isImm())
+  if (!isNumber(MI))
     return false;
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   const Register Number = MI.getOperand(0).getReg();
@@ -135,7 +140,9 @@ public:
   bool run();
 
 private:
+  using Results = SmallVector<MachineInstr *, 1>;
   bool isAvailable(const MachineInstr &Earlier, const MachineInstr &MI);
+  Results::iterator findNear(Results &Alike, const MachineInstr &MI);
   bool shareCondition(const MachineInstr &Earlier, const MachineInstr &MI);
   bool share(MachineInstr &MI);
 
@@ -146,7 +153,7 @@ private:
   DenseSet<Register> Shared;
   Optional<PredicatePressure> Conditions; ///< once some are equal
   /// By key; in longer numbers, of which the table needs two for itself.
-  DenseMap<uint64_t, SmallVector<MachineInstr *, 1>> Known;
+  DenseMap<uint64_t, Results> Known;
 };
 } // namespace
 
@@ -169,21 +176,41 @@ bool ResultTable::shareCondition(const MachineInstr &Earlier,
   return Conditions->share(Earlier, MI);
 }
 
+/// Where those of \p Alike begin whose results would not have to wait for
+/// \p MI in too many blocks: in each that all paths between take.
+ResultTable::Results::iterator ResultTable::findNear(Results &Alike,
+                                                     const MachineInstr &MI) {
+  const auto GetLevel = [this](const MachineInstr &I) {
+    return Dominators.getBase().getNode(I.getParent())->getLevel();
+  };
+  const unsigned Level = GetLevel(MI);
+  return std::find_if(Alike.rbegin(), Alike.rend(),
+                      [&](const MachineInstr *I) {
+                        return Level - GetLevel(*I) >
+                               PredicatePressure::LongestLife;
+                      })
+      .base();
+}
+
 bool ResultTable::share(MachineInstr &MI) {
   const bool IsCondition = ShareConditions && isSteadyCondition(MI);
   if ((!IsCondition && (!isSteadyArithmetic(MI) || isPartOfVector(MI))) ||
       NumShared == MostShared)
     return false;
-  SmallVectorImpl<MachineInstr *> &Alike = Known[getKey(MI)];
+  Results &Alike = Known[getKey(MI)];
   // Thousands of branches may have computed the same. None of them leads here
   // or to a later block.
   while (!Alike.empty() &&
          !Dominators.dominates(Alike.back()->getParent(), MI.getParent()))
     Alike.pop_back();
-  const auto Earlier = find_if(Alike, [&](const MachineInstr *I) {
-    return MachineInstrExpressionTrait::isEqual(I, &MI) &&
-           isAvailable(*I, MI) && (!IsCondition || shareCondition(*I, MI));
-  });
+  // To load a number again costs less than a register all the way.
+  const auto First =
+      IsCondition || isNumber(MI) ? findNear(Alike, MI) : Alike.begin();
+  const auto Earlier =
+      std::find_if(First, Alike.end(), [&](const MachineInstr *I) {
+        return MachineInstrExpressionTrait::isEqual(I, &MI) &&
+               isAvailable(*I, MI) && (!IsCondition || shareCondition(*I, MI));
+      });
   if (Earlier == Alike.end()) {
     Alike.push_back(&MI);
     return false;

@@ -8,9 +8,6 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Blocks through which a condition may wait for its last branch.
-static constexpr unsigned LongestLife = 64;
-
 /// Adds to \p Life the blocks from \p Start to the readers of \p Condition;
 /// false if there are too many.
 bool PredicatePressure::addLife(const MachineInstr &Condition,

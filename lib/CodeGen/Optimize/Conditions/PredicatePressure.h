@@ -16,6 +16,9 @@ namespace KGPU {
 /// Counts the predicate registers that each block needs. Needs SSA form.
 class PredicatePressure {
 public:
+  /// Blocks through which a condition may wait for its last branch.
+  static constexpr unsigned LongestLife = 64;
+
   explicit PredicatePressure(const MachineFunction &MF);
   /// Lets the condition of \p Earlier live on for the readers of \p MI, if that
   /// is not for long and the registers last.
