@@ -113,6 +113,10 @@ Reach ReachAnalysis::getResult(const Operator &Operation) {
 
 /// A loop doesn't get far if its steps are small.
 Reach ReachAnalysis::getChoice(const PHINode &Phi) {
+  // Thousands of indexes may depend on one that is chosen in as many places.
+  constexpr unsigned MostPlaces = 256;
+  if (Phi.getNumIncomingValues() > MostPlaces)
+    return {UINT64_MAX};
   Reach Result{0};
   for (const Value *V : Phi.incoming_values()) {
     const Value *Step;

@@ -182,11 +182,15 @@ bool SignAnalysis::followsFromOperands(const Value *V, int64_t Least,
   case Instruction::Select:
     return IsAtLeast(1, Least) && IsAtLeast(2, Least);
   case Instruction::PHI: {
+    // Thousands of indexes may depend on one that is chosen in as many places.
+    constexpr unsigned MostPlaces = 256;
     const auto *Phi = cast<PHINode>(U);
-    return all_of(Phi->blocks(), [&](const BasicBlock *From) {
-      return isAtLeast(Phi->getIncomingValueForBlock(From), Least,
-                       Block ? From : nullptr);
-    });
+    return Phi->getNumIncomingValues() <= MostPlaces &&
+           all_of(Phi->incoming_values(), [&](const Use &Incoming) {
+             return isAtLeast(Incoming, Least,
+                              Block ? Phi->getIncomingBlock(Incoming)
+                                    : nullptr);
+           });
   }
   case Instruction::Call:
     return followsFromCall(*cast<CallInst>(U), Least, Block);

@@ -349,11 +349,17 @@ bool KGPUFastISel::KGPUSelectLogicalOp(const Instruction &I) {
 
 /// Whether \p V also indexes an array, so that the shift is address arithmetic.
 static bool isArrayIndex(const Value *V) {
-  return any_of(V->users(), [V](const User *U) {
-    auto *GEP = dyn_cast<GetElementPtrInst>(U);
-    return GEP && ((GEP->getNumIndices() > 0 && GEP->getOperand(1) == V) ||
-                   (GEP->getNumIndices() > 1 && GEP->getOperand(2) == V));
-  });
+  // Thousands of shifts may use it, and each of them asks.
+  unsigned Left = 100;
+  for (const User *U : V->users()) {
+    const auto *GEP = dyn_cast<GetElementPtrInst>(U);
+    if (GEP && ((GEP->getNumIndices() > 0 && GEP->getOperand(1) == V) ||
+                (GEP->getNumIndices() > 1 && GEP->getOperand(2) == V)))
+      return true;
+    if (!--Left)
+      break;
+  }
+  return false;
 }
 
 bool KGPUFastISel::KGPUSelectShift(const Instruction &I) {
