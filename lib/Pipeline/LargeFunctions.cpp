@@ -46,6 +46,21 @@ bool llvm::hasLoop(const Function &F) {
   return !BackEdges.empty();
 }
 
+bool llvm::hasTooManyMemoryPaths(const Module &M) {
+  constexpr unsigned FewestPaths = 100, MostSteps = 1000000;
+  return any_of(M, [](const Function &F) {
+    if (!hasNItemsOrMore(F, FewestPaths))
+      return false;
+    uint64_t Paths = 0;
+    for (const BasicBlock &Block : F)
+      Paths = std::max<uint64_t>(Paths, pred_size(&Block));
+    return Paths >= FewestPaths &&
+           Paths * count_if(instructions(F), [](const Instruction &I) {
+             return isa<LoadInst>(I);
+           }) > MostSteps;
+  });
+}
+
 bool llvm::hasTooManyLoopEnds(const Module &M) {
   constexpr unsigned Many = 500;
   return any_of(M, [](const Function &F) {

@@ -34,6 +34,10 @@ bool hasManyLoops(const Function &F);
 /// places. Passes over loops want to hear in each place of every value.
 bool hasTooManyLoopEnds(const Module &M);
 
+/// Whether so many paths meet, and there are so many loads, that memory SSA
+/// takes longer than all else: it follows each path for each load.
+bool hasTooManyMemoryPaths(const Module &M);
+
 /// False for declarations, too.
 bool hasLoop(const Function &F);
 

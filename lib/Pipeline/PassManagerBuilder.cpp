@@ -103,7 +103,9 @@ static bool anyChanged(const Module &M,
 }
 
 ModuleShape::ModuleShape(const Module &M)
-    : HasLoops(anyChanged(M, hasLoop) && !hasTooManyLoopEnds(M)),
+    : FollowsMemory(!hasTooManyMemoryPaths(M)),
+      HasLoops(FollowsMemory && anyChanged(M, hasLoop) &&
+               !hasTooManyLoopEnds(M)),
       HasCalls(anyChanged(M, [](const Function &F) { return !F.use_empty(); })),
       HasArrays(anyChanged(M, hasArray)),
       ReadsImages(any_of(M,
@@ -114,8 +116,8 @@ ModuleShape::ModuleShape(const Module &M)
       CombinerRounds(countCombinerRounds(M)) {}
 
 void ModuleShape::Profile(FoldingSetNodeID &ID) const {
-  for (const bool Bit :
-       {HasLoops, HasCalls, HasArrays, ReadsImages, HasWholeGroups})
+  for (const bool Bit : {FollowsMemory, HasLoops, HasCalls, HasArrays,
+                         ReadsImages, HasWholeGroups})
     ID.AddBoolean(Bit);
   ID.AddInteger(CombinerRounds);
 }
@@ -303,8 +305,9 @@ void ModulePipeline::simplifyMemory() {
     Passes << createLICMPass();
   // In front of jump threading, which keeps nothing of what they and the loops'
   // passes know about memory.
-  Passes << createMemCpyOptPass() << createDeadStoreEliminationPass()
-         << createJumpThreadingPass();
+  if (Shape.FollowsMemory)
+    Passes << createMemCpyOptPass() << createDeadStoreEliminationPass();
+  Passes << createJumpThreadingPass();
 }
 
 void ModulePipeline::prepareForCodeGenerator() {

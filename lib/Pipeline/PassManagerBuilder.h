@@ -21,6 +21,8 @@ struct ModuleShape {
   ModuleShape() = default;
   explicit ModuleShape(const Module &M);
 
+  /// Whether passes may ask which stores reach a load.
+  bool FollowsMemory = true;
   /// That passes can cope with. None of them makes the first.
   bool HasLoops = false;
   bool HasCalls = false; ///< of functions that are defined here
