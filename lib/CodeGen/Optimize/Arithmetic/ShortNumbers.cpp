@@ -33,9 +33,11 @@ bool KGPU::hasShortResult(const MachineInstr &MI) {
   case ISHRri:
     return GetNumber(1) > 8;
   case CVTr: {
-    const unsigned From = MOVCVTInstrInfo::getSrcDataType(MI);
-    return From == KGPU_DT_U16 || From == KGPU_DT_S16 ||
-           From == KGPU_DT_S8_16 || From == KGPU_DT_S8_32;
+    const unsigned From = MOVCVTInstrInfo::getSrcDataType(MI),
+                   To = MOVCVTInstrInfo::getDstDataType(MI);
+    return To != KGPU_DT_F16 && To != KGPU_DT_F32 &&
+           (From == KGPU_DT_U16 || From == KGPU_DT_S16 ||
+            From == KGPU_DT_S8_16 || From == KGPU_DT_S8_32);
   }
   default:
     return false;
