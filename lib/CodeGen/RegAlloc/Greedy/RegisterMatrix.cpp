@@ -93,6 +93,9 @@ void RegisterMatrix::enterNew(const LiveInterval &LI) {
 
 bool RegisterMatrix::isFixed(const LiveInterval &LI, MCRegister Reg,
                              const Place &P) {
+  // A member of a vector that nobody has given a value.
+  if (LI.empty())
+    return false;
   enter(LI);
   return (!Usable.empty() && !Usable.test(Reg)) || LI.overlaps(P.Fixed);
 }

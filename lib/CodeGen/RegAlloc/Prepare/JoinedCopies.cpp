@@ -115,8 +115,9 @@ Register JoinedCopies::getPresent(Register Reg) const {
   return Reg;
 }
 
+/// A copy of nothing counts as a value of its own: somebody has to begin it.
 static bool isCopyBetween(const MachineInstr &MI, Register A, Register B) {
-  if (!MI.isFullCopy())
+  if (!MI.isFullCopy() || MI.getOperand(1).isUndef())
     return false;
   const Register To = MI.getOperand(0).getReg(),
                  From = MI.getOperand(1).getReg();
