@@ -65,3 +65,15 @@ define i32 @shifted(i32 %x) {
   %s = add i32 %b, %d
   ret i32 %s
 }
+
+; A chain of products with short numbers waits for less than shifts and sums.
+; CHECK-LABEL: @hash(
+; CHECK: [[A:%.*]] = add i32 %x, %y
+; CHECK: [[L:%.*]] = call i32 @llvm.kgpu.umull16.i32(i32 [[A]], i32 31)
+; CHECK: call i32 @llvm.kgpu.mmadsh.i32(i32 31, i32 [[A]], i32 [[L]])
+define i32 @hash(i32 %x, i32 %y) {
+  %a = add i32 %x, %y
+  %m = mul i32 %a, 31
+  %s = add i32 %m, %x
+  ret i32 %s
+}
