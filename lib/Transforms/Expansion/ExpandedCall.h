@@ -80,10 +80,6 @@ struct LoweringRow {
 /// What the first active lane has in \p V.
 Value *broadcastFirst(ExpandedCall &E, Value *V);
 
-/// Whether \p I is a vote on the branch behind it and nothing else, which is
-/// what selection takes. In another block, other lanes would vote.
-bool isBranchVote(const Instruction &I);
-
 ArrayRef<LoweringRow> getSubGroupQueryLowerings();
 ArrayRef<LoweringRow> getLaneMaskLowerings();
 ArrayRef<LoweringRow> getVoteLowerings();

@@ -29,9 +29,13 @@ static bool isForBranch(const Instruction &Call) {
   return Branch && Branch->getParent() == Call.getParent();
 }
 
-/// What the lanes of \p E.Call get by \p Answer, which only branches can read.
-static Value *getAnswer(ExpandedCall &E, Value *Answer) {
-  return isForBranch(E.Call) ? Answer : getWayTaken(E, Answer);
+/// What the lanes of \p E.Call get by \p Vote, which only branches can read.
+/// What lies between the two may become several blocks.
+static Value *getAnswer(ExpandedCall &E, CallInst *Vote) {
+  if (!isForBranch(E.Call))
+    return getWayTaken(E, Vote);
+  Vote->moveBefore(cast<Instruction>(E.Call.user_back()));
+  return Vote;
 }
 
 static Value *lowerElection(ExpandedCall &E) {
@@ -47,22 +51,9 @@ template <unsigned Branch> static Value *lowerVote(ExpandedCall &E) {
   return vote(E, Branch, E.arg(0));
 }
 
-/// A driver's own votes, which are branches where they decide one.
+/// A driver's own votes.
 template <unsigned Branch> static Value *lowerVoteValue(ExpandedCall &E) {
-  return getWayTaken(E, E.call(Branch, E.arg(0)));
-}
-
-bool KGPU::isBranchVote(const Instruction &I) {
-  if (!isForBranch(I))
-    return false;
-  switch (getIntrinsicID(I)) {
-  case Intrinsic::kgpu_ball:
-  case Intrinsic::kgpu_bany:
-  case Intrinsic::kgpu_getone:
-    return true;
-  default:
-    return false;
-  }
+  return getAnswer(E, E.call(Branch, E.arg(0)));
 }
 
 /// Equal to the value of the first lane, that is.
