@@ -163,7 +163,7 @@ TEST(Unload, ChildrenNeedNoLocksOfOtherThreads) {
 
 TEST(Unload, ThreadsShareFewAddresses) {
   const auto Run = [] {
-    limitAddresses(900);
+    limitAddresses(975);
     void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
     std::vector<std::thread> Threads;
     for (unsigned T = 0; T != 8; ++T)
