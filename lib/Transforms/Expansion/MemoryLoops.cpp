@@ -178,7 +178,7 @@ static void expandMove(MemMoveInst &I) {
   };
   auto *Move = cast<MemMoveInst>(B.CreateMemMove(
       Cast(I.getRawDest()), I.getDestAlign(), Cast(I.getRawSource()),
-      I.getSourceAlign(), shorten(I, I.getLength(), B), I.isVolatile()));
+      I.getSourceAlign(), I.getLength(), I.isVolatile()));
   expandMemMoveAsLoop(Move);
   Move->eraseFromParent();
   I.eraseFromParent();
