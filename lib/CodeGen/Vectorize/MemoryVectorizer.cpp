@@ -98,18 +98,18 @@ static unsigned getVectorOpcode(const MachineInstr &MI) {
              : LDSTInstrInfo::getVectorBasicLoadOpcode(MI.getOpcode());
 }
 
-/// The address of a volatile value that \p MI loads a component of, else null.
-static const Value *getVolatileValue(const MachineInstr &MI) {
+/// The volatile access that \p MI loads a component for, else null.
+static const MDNode *getVolatileAccess(const MachineInstr &MI) {
   if (!MI.mayLoad() || !MI.hasOneMemOperand())
     return nullptr;
   const MachineMemOperand &Access = **MI.memoperands_begin();
-  return Access.isVolatile() && !Access.isAtomic() ? Access.getValue()
+  return Access.isVolatile() && !Access.isAtomic() ? Access.getAAInfo().Scope
                                                    : nullptr;
 }
 
 bool MemoryVectorizer::isCandidate(const MachineInstr &MI) const {
   if (!KGPUInstrInfo::isLDST(MI) ||
-      (MI.hasOrderedMemoryRef() && !getVolatileValue(MI)) ||
+      (MI.hasOrderedMemoryRef() && !getVolatileAccess(MI)) ||
       !getVectorOpcode(MI) || LDSTInstrInfo::getDataLength(MI) != 1 ||
       (KGPUInstrInfo::getMemType(MI) == MEM_PRIVATE && !HasPrivateNeighbours))
     return false;
@@ -268,13 +268,9 @@ void MemoryVectorizer::joinNeighbours(ArrayRef<MachineInstr *> Loads) {
 
 /// Whether \p Next may stand behind a component of a volatile value while
 /// others are still to come.
-static bool continues(MachineInstr &Component, MachineInstr &Next) {
-  if (!Next.mayLoadOrStore() && !Next.hasUnmodeledSideEffects())
-    return true;
-  return getVolatileValue(Next) == getVolatileValue(Component) &&
-         Next.getOpcode() == Component.getOpcode() && getOffset(Next).isImm() &&
-         getOffset(Component).isImm() &&
-         getOffset(Next).getImm() > getOffset(Component).getImm();
+static bool continues(const MachineInstr &Component, const MachineInstr &Next) {
+  return (!Next.mayLoadOrStore() && !Next.hasUnmodeledSideEffects()) ||
+         getVolatileAccess(Next) == getVolatileAccess(Component);
 }
 
 bool MemoryVectorizer::runOnMachineFunction(MachineFunction &MF) {
@@ -294,11 +290,11 @@ bool MemoryVectorizer::runOnMachineFunction(MachineFunction &MF) {
       Components.clear();
     };
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
-      const Value *Volatile = getVolatileValue(MI);
+      const bool IsVolatile = getVolatileAccess(MI);
       if (!Components.empty() && !continues(*Components.back(), MI))
         JoinComponents();
       if (isCandidate(MI)) {
-        if (Volatile)
+        if (IsVolatile)
           Components.push_back(&MI);
         else
           Loads.push_back(&MI);

@@ -84,15 +84,19 @@ MachineMemOperand *KGPUFastISel::getLoadMemOperand(const Instruction &I,
       ID != Intrinsic::kgpu_fload_component)
     return nullptr;
   auto Flags = MachineMemOperand::MOLoad;
+  AAMDNodes Marks;
   uint64_t Alignment = 0;
   if (auto *C = dyn_cast<ConstantInt>(I.getOperand(2)))
     Alignment = C->getZExtValue();
   if (auto *C = dyn_cast<ConstantInt>(I.getOperand(3)))
-    if (!C->isZero())
+    if (!C->isZero()) {
       Flags |= MachineMemOperand::MOVolatile;
+      // The components of one access have a scope of their own.
+      Marks.Scope = MDNode::get(I.getContext(), ConstantAsMetadata::get(C));
+    }
   return MF->getMachineMemOperand(MachinePointerInfo(I.getOperand(0)), Flags,
                                   VT.getStoreSize(),
-                                  MaybeAlign(Alignment).valueOrOne());
+                                  MaybeAlign(Alignment).valueOrOne(), Marks);
 }
 
 void KGPUFastISel::KGPUFastEmitLoad(const Instruction &I, MVT VT,

@@ -27,3 +27,10 @@ kernel void apart(volatile global uint *v, global uint *out) {
 }
 // CHECK: ldg.{{.*}}, 1;
 // CHECK: ldg.{{.*}}, 1;
+
+// Nor are halves of two accesses one.
+kernel void halves(volatile global ulong *w, global uint *out) {
+  const uint low = *w;
+  out[0] = low + (uint)(*w >> 32);
+}
+// CHECK-COUNT-2: ldg.{{.*}}, 1;

@@ -1,7 +1,8 @@
-; The device counts in memory. The driver says where, in two words.
+; The device counts in memory. The driver says where, in two words, which one
+; instruction reads.
 ; RUN: run-shader --assembly --head=%heads/compute.ll %s | FileCheck %s
 ; CHECK: mov.s32s32 [[AT:r[0-9.xyzw]+]], 4096;
-; CHECK: ldg.u32 {{.*}}, g[[[AT]]], 1;
+; CHECK: ldg.u32 {{.*}}, g[[[AT]]], 2;
 
 ; RUN: sed '/^!/d' %s > %t.ll
 ; RUN: not run-shader --assembly --head=%heads/compute.ll %t.ll 2>&1 | FileCheck %s --check-prefix=NOWHERE
