@@ -238,14 +238,19 @@ static unsigned countNops(ArrayRef<LatencyHandlerFullDep> Deps) {
   return Nops;
 }
 
-/// Idles \p Cycles at the end of \p MBB.
+/// Idles \p Cycles at the end of \p MBB, in front of a loop.
 static void wait(MachineBasicBlock &MBB, unsigned Cycles) {
+  const bool WasEmpty = MBB.empty();
   Cycles =
       std::min<unsigned>(Cycles, LatencyDepRequirements::MAX_CYCLE_LATENCY);
   const auto End = MBB.getFirstTerminator();
   MachineInstr &Nop = insertNop(MBB, End, DebugLoc(), Cycles - 1, 1);
   if (End != MBB.end())
     moveJoinPoint(*End, Nop);
+  // Branches to an empty block led to the loop itself: work-items that meet
+  // there have to do so in front of the NOP.
+  else if (WasEmpty)
+    KGPUInstrInfo::attachJoinPoint(Nop);
 }
 
 bool Waits::moveOutOfLoops() {
@@ -260,11 +265,6 @@ bool Waits::moveOutOfLoops() {
     const unsigned InEveryIteration =
         countNops(visit(*Loop.Header, NextIteration));
     if (InEveryIteration >= Nops)
-      continue;
-    // Work-items that meet in the loop would meet too late behind a NOP of an
-    // empty block.
-    if (any_of(Loop.Before,
-               [](const MachineBasicBlock *MBB) { return MBB->empty(); }))
       continue;
     for (MachineBasicBlock *Before : Loop.Before) {
       wait(*Before, Nops - InEveryIteration);
