@@ -50,6 +50,9 @@ FunctionPass *llvm::createEarlyArithmeticPass() { return new EarlyArithmetic; }
 /// Bounds the time for long blocks: what comes later waits for less.
 static constexpr unsigned MostTried = 16;
 
+/// After so many the result of arithmetic is in its register for everybody.
+static constexpr unsigned ArithmeticCycles = 6;
+
 /// Whether each lane has a number of its own there.
 static bool isGeneral(MCRegister Reg) {
   const TargetRegisterClass *RC = KGPURegisterInfo::getPhysRegClass(Reg);
@@ -90,6 +93,40 @@ static bool canPass(const MachineInstr &MI,
   });
 }
 
+/// Instructions at the end of \p Block that \p MI can run before.
+static unsigned countPassed(const MachineInstr &MI,
+                            const MachineBasicBlock &Block) {
+  unsigned Passed = 0;
+  for (auto I = Block.getFirstTerminator();
+       I != Block.begin() && Passed < ArithmeticCycles;) {
+    if ((--I)->isDebugInstr())
+      continue;
+    if (KGPUInstrInfo::getInstrClass(*I) == KIC_SYNC || !canPass(MI, {&*I}))
+      break;
+    ++Passed;
+  }
+  return Passed;
+}
+
+/// Whether \p Block soon fetches something else into \p Reg. That would wait
+/// for arithmetic which writes the register \p Passed cycles before the block.
+static bool isSoonFetched(const MachineBasicBlock &Block, MCRegister Reg,
+                          unsigned Passed) {
+  for (const MachineInstr &MI : Block) {
+    if (Passed >= ArithmeticCycles)
+      return false;
+    if (any_of(MI.defs(), [&](const MachineOperand &Def) {
+          return KGPURegisterInfo::areOverlappingRegs(Def.getReg(), Reg);
+        }))
+      return KGPUInstrInfo::isLDST(MI) ||
+             KGPUInstrInfo::isTextureInstruction(MI);
+    // Fences and barriers take none that count.
+    Passed +=
+        !MI.isDebugInstr() && KGPUInstrInfo::getInstrClass(MI) != KIC_SYNC;
+  }
+  return false;
+}
+
 /// Moves what \p Next begins with to the end of \p Block, unless \p Other, the
 /// second path from there, needs the registers.
 static bool moveUp(MachineBasicBlock &Next, const MachineBasicBlock &Other,
@@ -106,6 +143,9 @@ static bool moveUp(MachineBasicBlock &Next, const MachineBasicBlock &Other,
     if (!onlyComputes(MI) ||
         KGPU::isNeededIn(Other, MI.getOperand(0).getReg()) ||
         accesses(*Branch, MI.getOperand(0).getReg()) || !canPass(MI, Left) ||
+        isSoonFetched(
+            Other, MI.getOperand(0).getReg(),
+            std::max(Idle.countAtEnd() + countPassed(MI, Block), 1u)) ||
         !Idle.take(MI, /*IsNeeded=*/false)) {
       Left.push_back(&MI);
       continue;

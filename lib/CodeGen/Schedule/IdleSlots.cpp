@@ -18,6 +18,7 @@ IdleSlots::IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits,
     if (MI.isTerminator()) {
       BranchStart = Start;
       Left = Start > Slots ? Start - Slots : 0;
+      LeftAtEnd = Start - Next;
       return;
     }
     const bool TakesSlot = getIssueUnit(MI) != IssueUnit::None;

@@ -18,17 +18,20 @@ public:
   IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits,
             bool KeepsOrder = false);
   unsigned count() const { return Left; }
+  /// Those behind all instructions, if these keep their order.
+  unsigned countAtEnd() const { return LeftAtEnd; }
   /// Whether \p MI goes into one of them. What would start later than the
   /// branch keeps that waiting: only what \p IsNeeded on both paths may.
   bool take(const MachineInstr &MI, bool IsNeeded) {
     const bool IsEarly = Starts.add(MI) < BranchStart || IsNeeded;
     Left -= IsEarly && Left;
+    LeftAtEnd -= IsEarly && LeftAtEnd;
     return IsEarly;
   }
 
 private:
   EarliestStarts Starts;
-  unsigned Left = 0, BranchStart = 0;
+  unsigned Left = 0, LeftAtEnd = 0, BranchStart = 0;
 };
 
 } // namespace KGPU
