@@ -75,20 +75,13 @@ static bool onlyComputes(const MachineInstr &MI) {
          });
 }
 
-static bool accesses(const MachineInstr &MI, MCRegister Reg) {
-  return any_of(MI.operands(), [&](const MachineOperand &MO) {
-    return MO.isReg() && MO.getReg() &&
-           KGPURegisterInfo::areOverlappingRegs(MO.getReg(), Reg);
-  });
-}
-
 /// Whether \p MI can run before those of its block that are \p Left there.
 static bool canPass(const MachineInstr &MI,
                     ArrayRef<const MachineInstr *> Left) {
   return none_of(Left, [&](const MachineInstr *Other) {
-    return accesses(*Other, MI.getOperand(0).getReg()) ||
+    return KGPU::mayAccess(*Other, MI.getOperand(0).getReg()) ||
            any_of(Other->defs(), [&](const MachineOperand &Def) {
-             return accesses(MI, Def.getReg());
+             return KGPU::mayAccess(MI, Def.getReg());
            });
   });
 }
@@ -142,7 +135,8 @@ static bool moveUp(MachineBasicBlock &Next, const MachineBasicBlock &Other,
       continue;
     if (!onlyComputes(MI) ||
         KGPU::isNeededIn(Other, MI.getOperand(0).getReg()) ||
-        accesses(*Branch, MI.getOperand(0).getReg()) || !canPass(MI, Left) ||
+        KGPU::mayAccess(*Branch, MI.getOperand(0).getReg()) ||
+        !canPass(MI, Left) ||
         isSoonFetched(
             Other, MI.getOperand(0).getReg(),
             std::max(Idle.countAtEnd() + countPassed(MI, Block), 1u)) ||
@@ -171,16 +165,16 @@ bool EarlyArithmetic::runOnMachineFunction(MachineFunction &MF) {
         Preambles.FakePreambleBlocks.count(&Block))
       continue;
     Optional<KGPU::IdleSlots> Idle; // once somebody could use them
-    MachineBasicBlock *const Ways[] = {*Block.succ_begin(),
-                                       *std::next(Block.succ_begin())};
-    for (const unsigned Way : {0, 1}) {
+    MachineBasicBlock *const Paths[] = {*Block.succ_begin(),
+                                        *std::next(Block.succ_begin())};
+    for (const unsigned N : {0, 1}) {
       // What follows a loop would be computed in every iteration.
-      if (Ways[Way]->pred_size() != 1 ||
-          Loops.getLoopDepth(Ways[Way]) < Loops.getLoopDepth(&Block))
+      if (Paths[N]->pred_size() != 1 ||
+          Loops.getLoopDepth(Paths[N]) < Loops.getLoopDepth(&Block))
         continue;
       if (!Idle)
         Idle.emplace(Block, /*IgnoresSlowUnits=*/true, /*KeepsOrder=*/true);
-      Changed |= moveUp(*Ways[Way], *Ways[!Way], Block, *Idle);
+      Changed |= moveUp(*Paths[N], *Paths[!N], Block, *Idle);
     }
   }
   return Changed;

@@ -8,6 +8,20 @@
 
 using namespace llvm;
 
+bool KGPU::mayAccess(const MachineInstr &MI, MCRegister Reg,
+                     RegisterAccess Kind) {
+  if (MI.isDebugInstr())
+    return false;
+  if (MI.isCall() || MI.isInlineAsm() ||
+      KGPUInstrInfo::isRelAddrInstruction(MI))
+    return true;
+  return any_of(MI.operands(), [&](const MachineOperand &MO) {
+    return MO.isReg() && MO.getReg() &&
+           (MO.isDef() || Kind == RegisterAccess::Any) &&
+           KGPURegisterInfo::areOverlappingRegs(MO.getReg(), Reg);
+  });
+}
+
 bool KGPU::listsLiveRegisters(const MachineFunction &MF) {
   return none_of(MF, [](const MachineBasicBlock &Block) {
     return any_of(Block, [](const MachineInstr &MI) {

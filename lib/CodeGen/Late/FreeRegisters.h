@@ -13,8 +13,15 @@
 namespace llvm {
 class MachineBasicBlock;
 class MachineFunction;
+class MachineInstr;
 
 namespace KGPU {
+enum class RegisterAccess { Any, Write };
+
+/// Whether \p MI may read or write \p Reg, or what shares storage with it.
+/// Calls and reads by an index may reach any register.
+bool mayAccess(const MachineInstr &MI, MCRegister Reg,
+               RegisterAccess Kind = RegisterAccess::Any);
 /// Whether the blocks of \p MF list all that they need. A write into an indexed
 /// array ends the life of a register there that it may leave as it is.
 bool listsLiveRegisters(const MachineFunction &MF);
