@@ -5,7 +5,6 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "llvm/ADT/DenseMap.h"
-#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Operator.h"

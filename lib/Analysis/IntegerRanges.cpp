@@ -7,11 +7,11 @@
 
 using namespace llvm;
 
-static ConstantRange getRange(const Value &V, unsigned Depth);
-
-static ConstantRange getRange(const CallInst &Call, unsigned Depth) {
+Optional<ConstantRange>
+KGPU::getLimitedRange(const CallInst &Call,
+                      function_ref<ConstantRange(Value &)> GetRange) {
   const auto Operand = [&](unsigned N) {
-    return getRange(*Call.getArgOperand(N), Depth + 1);
+    return GetRange(*Call.getArgOperand(N));
   };
   switch (KGPU::getIntrinsicID(Call)) {
   case Intrinsic::smax:
@@ -27,7 +27,7 @@ static ConstantRange getRange(const CallInst &Call, unsigned Depth) {
   case Intrinsic::kgpu_umin:
     return Operand(0).umin(Operand(1));
   default:
-    return computeConstantRange(&Call, /*ForSigned=*/false);
+    return None;
   }
 }
 
@@ -36,7 +36,10 @@ static ConstantRange getRange(const Value &V, unsigned Depth) {
   if (Depth == MaxAnalysisRecursionDepth)
     return ConstantRange::getFull(Width);
   if (const auto *Call = dyn_cast<CallInst>(&V))
-    return getRange(*Call, Depth);
+    if (const auto Limited = KGPU::getLimitedRange(*Call, [&](Value &Operand) {
+          return getRange(Operand, Depth + 1);
+        }))
+      return *Limited;
   if (isa<SExtInst, ZExtInst>(V)) {
     const auto &Extension = cast<CastInst>(V);
     return getRange(*Extension.getOperand(0), Depth + 1)

@@ -5,6 +5,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Builtins/BuiltinCall.h"
+#include "IR/Rewrite/JoinInPairs.h"
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
@@ -60,22 +61,15 @@ static Value *emitSignBit(const BuiltinCall &C) {
                                        Constant::getNullValue(Bits)));
 }
 
-/// Joins the elements of \p Vector in pairs, which need not wait for each
-/// other.
 static Value *joinElements(IRBuilder<> &B, Instruction::BinaryOps Operation,
                            Value *Vector) {
-  SmallVector<Value *, 16> Rest;
+  SmallVector<Value *, 16> Elements;
   const auto *Type = cast<FixedVectorType>(Vector->getType());
   for (unsigned I = 0; I != Type->getNumElements(); ++I)
-    Rest.push_back(B.CreateExtractElement(Vector, I));
-  while (Rest.size() > 1) {
-    for (unsigned I = 0; I != Rest.size() / 2; ++I)
-      Rest[I] = B.CreateBinOp(Operation, Rest[2 * I], Rest[2 * I + 1]);
-    if (Rest.size() % 2)
-      Rest[Rest.size() / 2] = Rest.back();
-    Rest.resize((Rest.size() + 1) / 2);
-  }
-  return Rest.front();
+    Elements.push_back(B.CreateExtractElement(Vector, I));
+  return joinInPairs(std::move(Elements), [&](Value *X, Value *Y) {
+    return B.CreateBinOp(Operation, X, Y);
+  });
 }
 
 /// The highest bit of each element counts.

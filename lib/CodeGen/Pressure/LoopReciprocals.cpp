@@ -83,15 +83,9 @@ static unsigned getSpareRegisters(MachineFunction &MF) {
   return getAllowance(MF, Most).Full - Most.Full;
 }
 
-static bool hasCall(const MachineLoop &Loop) {
-  return any_of(Loop.blocks(), [](const MachineBasicBlock *Block) {
-    return any_of(*Block, [](const MachineInstr &MI) { return MI.isCall(); });
-  });
-}
-
 static bool keepReciprocals(const MachineLoop &Loop) {
   MachineBasicBlock *Entry = Loop.getLoopPreheader();
-  if (!Entry || hasCall(Loop))
+  if (!Entry || KGPU::hasCall(Loop))
     return false;
   MachineRegisterInfo &MRI = Entry->getParent()->getRegInfo();
   SmallVector<MachineInstr *, 4> Reciprocals;

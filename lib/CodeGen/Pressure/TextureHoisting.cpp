@@ -9,6 +9,7 @@
 #include "CodeGen/Pressure/TextureHoisting.h"
 #include "CodeGen/Pressure/HoistPacket.h"
 #include "CodeGen/Pressure/PressureMap.h"
+#include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Schedule/RegisterAllowance.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Passes.h"
@@ -266,10 +267,6 @@ getBlocksBehind(const MachineBasicBlock &To, const TexHoistPacket &Packet) {
   return Behind;
 }
 
-static bool hasCall(const MachineBasicBlock *Block) {
-  return any_of(*Block, [](const MachineInstr &MI) { return MI.isCall(); });
-}
-
 /// Whether the results find registers behind \p To without costing a wave.
 bool KGPUGlobalTexHoist::fits(const MachineBasicBlock &To,
                               const PacketList &Arriving) {
@@ -283,7 +280,7 @@ bool KGPUGlobalTexHoist::fits(const MachineBasicBlock &To,
       Results.add(MF.getRegInfo(), Result.getReg());
     Waiting[&To] |= Results;
     for (const MachineBasicBlock *Block : getBlocksBehind(To, *Packet)) {
-      if (hasCall(Block))
+      if (KGPU::hasCall(*Block))
         return false;
       Waiting[Block] |= Results;
     }

@@ -215,7 +215,7 @@ static MachineBasicBlock *getJoin(MachineBasicBlock &Block) {
   return IsReachedFromHereOnly && Join->pred_size() > 1 ? Join : nullptr;
 }
 
-static bool hasCall(const MachineLoop &Loop) {
+bool KGPU::hasCall(const MachineLoop &Loop) {
   return any_of(Loop.blocks(), [](const MachineBasicBlock *Block) {
     return KGPU::hasCall(*Block);
   });
@@ -238,7 +238,7 @@ static bool isCopyIntoVector(const MachineInstr &MI) {
 /// into registers in front of \p Loop, not in every iteration.
 static bool keepConstants(MachineLoop &Loop) {
   MachineBasicBlock *Entry = Loop.getLoopPreheader();
-  if (!Entry || hasCall(Loop))
+  if (!Entry || KGPU::hasCall(Loop))
     return false;
   const MachineRegisterInfo &MRI = Entry->getParent()->getRegInfo();
   unsigned Kept = 0;
@@ -283,7 +283,7 @@ static bool moveLastCondition(const MachineLoop &Loop,
                               const MachineLoopInfo &Loops,
                               MachineDominatorTree &Dominators) {
   MachineBasicBlock *Last = Loop.getLoopLatch();
-  if (!Last || Last->succ_size() < 2 || hasCall(Loop))
+  if (!Last || Last->succ_size() < 2 || KGPU::hasCall(Loop))
     return false;
   bool Changed = false;
   for (auto *Node = Dominators.getBase().getNode(Last);
@@ -345,7 +345,7 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
     if (Loop->isInnermost())
       Changed |= keepConstants(*Loop);
     Changed |= moveLastCondition(*Loop, Loops, Dominators);
-    if (!hasCall(*Loop))
+    if (!KGPU::hasCall(*Loop))
       Changed |= KGPU::startNextIteration(*Loop);
   }
   for (MachineBasicBlock *Block :

@@ -7,6 +7,7 @@ namespace llvm {
 class FunctionPass;
 class MachineBasicBlock;
 class MachineInstr;
+class MachineLoop;
 
 /// Moves arithmetic from behind a branch in front of it, where the schedulers
 /// have too little to do. Needs SSA form.
@@ -23,6 +24,7 @@ bool hasOwnResults(const MachineInstr &MI);
 /// its own, and does nothing else.
 bool onlyComputes(const MachineInstr &MI);
 bool hasCall(const MachineBasicBlock &Block);
+bool hasCall(const MachineLoop &Loop);
 } // namespace KGPU
 
 } // namespace llvm

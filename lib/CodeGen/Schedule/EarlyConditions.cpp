@@ -127,7 +127,7 @@ bool Condition::find(const MachineBasicBlock &To,
 }
 
 /// Whether no call between \p To and the end of \p From, which it dominates,
-/// wants the registers. Gives up on long ways.
+/// wants the registers. Gives up on long paths.
 static bool keepsPredicates(const MachineBasicBlock &From,
                             const MachineBasicBlock &To) {
   constexpr unsigned MostBlocks = 6;

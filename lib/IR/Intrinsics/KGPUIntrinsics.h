@@ -1,7 +1,7 @@
 //===- KGPUIntrinsics.h - The GPU's intrinsic functions ---------*- C++ -*-===//
 //
-// tables/intrinsics.txt lists them. Their identifiers lie above those of LLVM
-//, so one unsigned number names any intrinsic:
+// tables/intrinsics.txt lists them. Their identifiers lie above LLVM's, so
+// one unsigned number names any intrinsic:
 //
 //   switch (KGPU::getIntrinsicID(I)) {
 //   case Intrinsic::kgpu_work_group_barrier:

@@ -11,7 +11,7 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 /// Whether the lane took the branch that \p Branch is the condition of.
-static Value *getWayTaken(ExpandedCall &E, Value *Branch) {
+static Value *getPathTaken(ExpandedCall &E, Value *Branch) {
   BasicBlock *Before = E.Call.getParent(), *Taken = nullptr;
   E.runWhere(Branch, [&] { Taken = E.B.GetInsertBlock(); });
   IRBuilder<> B(&E.Call.getParent()->front());
@@ -33,7 +33,7 @@ static bool isForBranch(const Instruction &Call) {
 /// What lies between the two may become several blocks.
 static Value *getAnswer(ExpandedCall &E, CallInst *Vote) {
   if (!isForBranch(E.Call))
-    return getWayTaken(E, Vote);
+    return getPathTaken(E, Vote);
   Vote->moveBefore(cast<Instruction>(E.Call.user_back()));
   return Vote;
 }

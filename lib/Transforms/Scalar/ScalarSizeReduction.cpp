@@ -1,6 +1,7 @@
 //===- ScalarSizeReduction.cpp - Small numbers in small registers ---------===//
 
 #include "Transforms/Scalar/ScalarSizeReduction.h"
+#include "Analysis/IntegerRanges.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
 #include "llvm/ADT/EquivalenceClasses.h"
@@ -93,28 +94,14 @@ FunctionPass *llvm::createScalarSizeReductionPass() {
 ConstantRange Reduction::getRange(Value *V, Instruction &User) const {
   if (const auto *C = dyn_cast<ConstantInt>(V))
     return ConstantRange(C->getValue());
-  // LLVM does not know what the GPU's functions leave.
+  // Only limits by a number: chains of others would take long.
   auto *Limit = dyn_cast<CallInst>(V);
-  if (!Limit || Limit->arg_size() != 2 ||
-      !isa<ConstantInt>(Limit->getArgOperand(1)))
-    return Ranges.getConstantRange(V, &User, /*UndefAllowed=*/false);
-  const ConstantRange Number(
-      cast<ConstantInt>(Limit->getArgOperand(1))->getValue());
-  const auto Limited = [&] {
-    return getRange(Limit->getArgOperand(0), *Limit);
-  };
-  switch (KGPU::getIntrinsicID(*Limit)) {
-  case Intrinsic::kgpu_imax:
-    return Limited().smax(Number);
-  case Intrinsic::kgpu_imin:
-    return Limited().smin(Number);
-  case Intrinsic::kgpu_umax:
-    return Limited().umax(Number);
-  case Intrinsic::kgpu_umin:
-    return Limited().umin(Number);
-  default:
-    return Ranges.getConstantRange(V, &User, /*UndefAllowed=*/false);
-  }
+  if (Limit && Limit->arg_size() == 2 &&
+      isa<ConstantInt>(Limit->getArgOperand(1)))
+    if (const auto Limited = KGPU::getLimitedRange(
+            *Limit, [&](Value &Operand) { return getRange(&Operand, *Limit); }))
+      return *Limited;
+  return Ranges.getConstantRange(V, &User, /*UndefAllowed=*/false);
 }
 
 bool Reduction::fits(Value *V, Instruction &User, unsigned Bits,

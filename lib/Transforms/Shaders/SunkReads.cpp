@@ -45,7 +45,7 @@ static bool isRead(const Instruction &I) {
 }
 
 /// The path behind the block of \p I that has all its users, or null.
-static BasicBlock *getOnlyWay(const Instruction &I) {
+static BasicBlock *getOnlyPath(const Instruction &I) {
   BasicBlock *Path = nullptr;
   for (const User *U : I.users()) {
     auto *User = cast<Instruction>(U);
@@ -70,7 +70,7 @@ bool SunkReads::runOnFunction(Function &F) {
       IsWritten |= I.mayWriteToMemory();
       if (!isRead(I) || (IsWritten && I.mayReadFromMemory()))
         continue;
-      if (BasicBlock *Path = getOnlyWay(I)) {
+      if (BasicBlock *Path = getOnlyPath(I)) {
         I.moveBefore(&*Path->getFirstInsertionPt());
         Changed = true;
       }

@@ -33,7 +33,7 @@ public:
 private:
   bool isCheapToSink(const MachineInstr &MI) const;
   MachineBasicBlock *findSide(const MachineInstr &MI);
-  bool isNeededOnlyOnWay(const MachineInstr &MI, const MachineBasicBlock &To);
+  bool isNeededOnlyOnPath(const MachineInstr &MI, const MachineBasicBlock &To);
   MachineBasicBlock *makeSide(MachineInstr &MI);
 
   const MachineRegisterInfo &MRI;
@@ -76,8 +76,8 @@ MachineBasicBlock *Sinker::findSide(const MachineInstr &MI) {
 /// Whether a block between that of \p MI and \p To could compute it for all
 /// readers: the joins in \p To, and if others only come back there, all that
 /// is behind it.
-bool Sinker::isNeededOnlyOnWay(const MachineInstr &MI,
-                               const MachineBasicBlock &To) {
+bool Sinker::isNeededOnlyOnPath(const MachineInstr &MI,
+                                const MachineBasicBlock &To) {
   const MachineBasicBlock *From = MI.getParent();
   const bool OthersComeBack =
       all_of(To.predecessors(), [&](const MachineBasicBlock *Before) {
@@ -101,7 +101,7 @@ MachineBasicBlock *Sinker::makeSide(MachineInstr &MI) {
     return nullptr;
   const auto To = find_if(Block.successors(), [&](MachineBasicBlock *Next) {
     return Next->pred_size() > 1 && !TM.Preambles.isInPreamble(*Next) &&
-           !Dominators.dominates(Next, &Block) && isNeededOnlyOnWay(MI, *Next);
+           !Dominators.dominates(Next, &Block) && isNeededOnlyOnPath(MI, *Next);
   });
   MachineBasicBlock *Target = To == Block.succ_end() ? nullptr : *To,
                     *New = Target ? splitPath(Block, *Target) : nullptr;

@@ -1,6 +1,7 @@
 //===- VectorReductions.cpp - One value of all elements -------------------===//
 
 #include "CodeGen/Prepare/Legalize/VectorReductions.h"
+#include "IR/Rewrite/JoinInPairs.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -60,10 +61,7 @@ static Value *joinElements(IntrinsicInst &Call, const Operation &Op) {
     Parts.push_back(B.CreateExtractElement(Vector, N));
   if (IsOrdered)
     return std::accumulate(Parts.begin() + 1, Parts.end(), Parts[0], JoinTwo);
-  // Pairs do not wait for each other.
-  for (size_t N = 0; N + 1 < Parts.size(); N += 2)
-    Parts.push_back(JoinTwo(Parts[N], Parts[N + 1]));
-  return Parts.back();
+  return KGPU::joinInPairs(std::move(Parts), JoinTwo);
 }
 
 void KGPU::expandVectorReductions(Function &F) {
