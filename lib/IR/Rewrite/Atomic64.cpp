@@ -9,6 +9,7 @@
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/AtomicExpandUtils.h"
 #include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
@@ -40,10 +41,30 @@ static void expandInstruction(AtomicRMWInst &Atomic, bool HasMinMax) {
     if (HasMinMax)
       return;
     break;
+  case AtomicRMWInst::Or:
+    // Instruction combining writes everything that changes nothing like this,
+    // also minima and maxima.
+    if (HasMinMax && match(Atomic.getValOperand(), PatternMatch::m_Zero())) {
+      Atomic.setOperation(AtomicRMWInst::UMax);
+      return;
+    }
+    break;
   default:
     break;
   }
   expandAtomicRMWToCmpXchg(&Atomic, createCompareExchange);
+}
+
+/// Loads take 32 bits at a time, but an exchange takes 64: this one leaves the
+/// object as it is.
+static void expandLoad(LoadInst &Load) {
+  IRBuilder<> B(&Load);
+  Value *Zero = Constant::getNullValue(Load.getType()), *IsDone, *Found;
+  createCompareExchange(B, Load.getPointerOperand(), Zero, Zero,
+                        Load.getAlign(), Load.getOrdering(),
+                        Load.getSyncScopeID(), IsDone, Found);
+  Load.replaceAllUsesWith(Found);
+  Load.eraseFromParent();
 }
 
 //===----------------------------------------------------------------------===//
@@ -203,6 +224,8 @@ void KGPU::expandAtomic64(Instruction &Atomic, bool DoubleIndex,
       UseNativeMinMax && getTargetFeatureFlag(KF_SUPPORTS_INT64_OPERATIONS);
   if (auto *RMW = dyn_cast<AtomicRMWInst>(&Atomic))
     expandInstruction(*RMW, HasMinMax);
+  else if (auto *Load = dyn_cast<LoadInst>(&Atomic))
+    expandLoad(*Load);
   else if (getIntrinsicID(Atomic) == Intrinsic::kgpu_atomic64_op_uav)
     BufferAtomic(cast<CallInst>(Atomic)).expand(DoubleIndex, HasMinMax);
   else

@@ -14,9 +14,9 @@ class Instruction;
 
 namespace KGPU {
 
-/// Rewrites an `atomicrmw`, a `cmpxchg` or a call of llvm.kgpu.atomic64.op.uav
-/// on 64 bits into what the current chip has; also `atomicrmw nand` of 32 bits,
-/// for which none has an instruction.
+/// Rewrites an `atomicrmw`, a `cmpxchg`, an atomic load or a call of
+/// llvm.kgpu.atomic64.op.uav on 64 bits into what the current chip has; also
+/// `atomicrmw nand` of 32 bits, for which none has an instruction.
 ///
 /// \p UseNativeMinMax lets the chip find minima and maxima if it can.
 /// \p DoubleIndex works round an erratum of buffers that are addressed by

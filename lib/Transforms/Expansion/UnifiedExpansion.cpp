@@ -76,10 +76,10 @@ bool UnifiedExpansion::runOnModule(Module &M) {
         Changed |= orderInSquares(F);
         Changed |= lowerSampleFeedback(F);
       }
+      // The built-in functions of kernels leave only what the GPU has, but
+      // instruction combining may have made other operations of it.
       Changed |= expand(F, IsKernel);
-      // The built-in functions of kernels leave only what the GPU has.
-      if (!IsKernel)
-        Changed |= expandAtomics(F);
+      Changed |= expandAtomics(F);
     }
   return Changed;
 }
@@ -90,7 +90,7 @@ static bool mayNeedLoop(const Instruction &I) {
       Update && Update->getOperation() == AtomicRMWInst::Nand)
     return true;
   return I.getType()->isIntegerTy(64) &&
-         (isa<AtomicRMWInst>(I) ||
+         (isa<AtomicRMWInst>(I) || (isa<LoadInst>(I) && I.isAtomic()) ||
           getIntrinsicID(I) == Intrinsic::kgpu_atomic64_op_uav);
 }
 
