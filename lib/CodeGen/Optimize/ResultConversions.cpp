@@ -9,6 +9,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/ResultConversions.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/Optimize/Conditions/TruthValues.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
@@ -160,6 +161,12 @@ static void replaceBySum(MachineInstr &MI, Register Value, bool IsHalf,
   MI.eraseFromParent();
 }
 
+/// Whether a sum gives back each number that becomes one of the other width.
+/// Many chips take denormal halves for zeros in sums, which floats hold.
+static bool keepsNumbers(bool IsHalf) {
+  return !IsHalf || getTargetFeatureFlag(KF_FLUSH_DENORM_LOWERING);
+}
+
 /// Converts what a sign is taken from or given to.
 static bool foldSign(MachineInstr &Conversion) {
   MachineFunction &MF = *Conversion.getMF();
@@ -181,7 +188,7 @@ static bool foldSign(MachineInstr &Conversion) {
   const Register Value = Sign->getOperand(1).getReg();
   if (To != (IsHalf ? KGPU_DT_F32 : KGPU_DT_F16) ||
       (Word & ~Signs) != Mod::Default || !Value.isVirtual() ||
-      KGPURI::getKind(MRI, Value) == KGPURI::RegAgg)
+      KGPURI::getKind(MRI, Value) == KGPURI::RegAgg || !keepsNumbers(IsHalf))
     return false;
   replaceBySum(Conversion, Value, IsHalf, Word);
   return true;
@@ -207,7 +214,8 @@ static bool foldConvertedSign(MachineInstr &Sign) {
                   : MOVCVTInstrInfo::getCVTTypes(KGPU_DT_F16, KGPU_DT_F32)))
     return false;
   const Register Value = Conversion->getOperand(1).getReg();
-  if (!Value.isVirtual() || KGPURI::getKind(MRI, Value) == KGPURI::RegAgg)
+  if (!Value.isVirtual() || KGPURI::getKind(MRI, Value) == KGPURI::RegAgg ||
+      !keepsNumbers(/*IsHalf=*/!ToHalf))
     return false;
   replaceBySum(Sign, Value, /*IsHalf=*/!ToHalf, Mod::Default | Mod::Neg0);
   return true;

@@ -36,7 +36,8 @@ static Optional<Scale> getScale(const MachineInstr &MI) {
   return None;
 }
 
-/// Changes the sign of what \p MI computes.
+/// Changes the sign of what \p MI computes, but not that of a sum that is zero:
+/// a - a is 0.0, and so is -a + a.
 static void negate(MachineInstr &MI) {
   const auto Negate = [&](unsigned Src) {
     KGPUInstrInfo::setSrcModVal(
@@ -48,6 +49,11 @@ static void negate(MachineInstr &MI) {
     Negate(2);
   else if (InstrKind(MI).is(FADDir, FADDri, FADDrr))
     Negate(1);
+}
+
+static bool isProduct(const MachineInstr &MI) {
+  return KGPUInstrInfo::getNumISASrcOpds(MI) == 2 &&
+         !InstrKind(MI).is(FADDir, FADDri, FADDrr);
 }
 
 /// Folds the only reader of \p MI into it.
@@ -69,7 +75,8 @@ static bool fold(MachineInstr &MI, const KGPUTargetMachine &TM) {
   // another block may have nothing to do.
   if (!By || Product.getParent() != MI.getParent() ||
       (KGPUInstrInfo::getNumISASrcOpds(MI) == 3 &&
-       TM.Preambles.isInPreamble(*MI.getParent())))
+       TM.Preambles.isInPreamble(*MI.getParent())) ||
+      (By->Negates && !isProduct(MI) && !Product.getFlag(MachineInstr::FmNsz)))
     return false;
   if (By->Negates)
     negate(MI);

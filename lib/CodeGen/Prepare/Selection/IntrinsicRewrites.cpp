@@ -171,8 +171,10 @@ Value *IntrinsicRewriter::rewrite() {
   case Intrinsic::kgpu_max:
   case Intrinsic::kgpu_min:
   case Intrinsic::kgpu_umull16:
-    // An immediate can only be the second operand.
-    if (!isa<Constant>(operand(0)) || isa<Constant>(operand(1)))
+    // Folds look for a limit in the second operand. A zero in the first one is
+    // there to win over those with another sign.
+    if (!isa<Constant>(operand(0)) || isa<Constant>(operand(1)) ||
+        match(operand(0), m_AnyZeroFP()))
       return nullptr;
     return callSame(Id, {operand(1), operand(0)});
   case Intrinsic::kgpu_ibfe:

@@ -367,10 +367,6 @@ static unsigned getMinMaxIntrinsic(SelectPatternFlavor Flavor) {
     return Intrinsic::kgpu_imax;
   case SPF_UMAX:
     return Intrinsic::kgpu_umax;
-  case SPF_FMINNUM:
-    return Intrinsic::kgpu_min;
-  case SPF_FMAXNUM:
-    return Intrinsic::kgpu_max;
   default:
     return Intrinsic::not_intrinsic;
   }
@@ -384,15 +380,13 @@ static bool isOpposite(const Value *V, const Value *X) {
 }
 
 /// One instruction for a choice between the two numbers that are compared, or
-/// between one and its opposite, where a NaN need not win.
+/// between one and its opposite. It prefers a number to a NaN.
 Value *Reducer::chooseFloat(SelectInst &I) {
   const auto *Compare = dyn_cast<FCmpInst>(I.getCondition());
   Type *Ty = I.getType();
-  if (!Compare || (!Ty->isFloatTy() && !Ty->isHalfTy()))
+  if (!Compare)
     return nullptr;
   const FastMathFlags Flags = Compare->getFastMathFlags();
-  if (!PrefersNumbers && !KGPU::ignoresNaN(Flags))
-    return nullptr;
   Value *X = Compare->getOperand(0), *Y = Compare->getOperand(1),
         *Chosen = I.getTrueValue(), *Other = I.getFalseValue();
   // With or without the question for NaNs.
@@ -411,6 +405,12 @@ Value *Reducer::chooseFloat(SelectInst &I) {
     return call(Intrinsic::fabs, Ty, X);
   if (Chosen != X || Other != Y)
     return nullptr;
+  // Where a NaN is compared, it may be what the program chooses.
+  const Value *Unordered =
+      CmpInst::isOrdered(Compare->getPredicate()) ? Other : Chosen;
+  if (!PrefersNumbers && !KGPU::ignoresNaN(Flags) &&
+      !isKnownNeverNaN(Unordered, nullptr))
+    return nullptr;
   // Of equal numbers, which may be zeros, the instruction gives the first.
   if (CmpInst::isStrictPredicate(Order))
     std::swap(X, Y);
@@ -423,13 +423,11 @@ Value *Reducer::visitSelectInst(SelectInst &I) {
   const unsigned Width = Ty->getPrimitiveSizeInBits();
   if (Ty->isVectorTy() || (Width != 8 && Width != 16 && Width != 32))
     return nullptr;
-  if (Value *Chosen = chooseFloat(I))
-    return Chosen;
+  if (Ty->isFloatingPointTy())
+    return chooseFloat(I);
   Value *X, *Y;
-  const SelectPatternResult Pattern = matchSelectPattern(&I, X, Y);
-  const unsigned Id = getMinMaxIntrinsic(Pattern.Flavor);
-  // The GPU's functions prefer a number to a NaN.
-  if (!Id || Pattern.NaNBehavior == SPNB_RETURNS_NAN)
+  const unsigned Id = getMinMaxIntrinsic(matchSelectPattern(&I, X, Y).Flavor);
+  if (!Id)
     return nullptr;
   if (Width != 8)
     return call(Id, Ty, {X, Y});

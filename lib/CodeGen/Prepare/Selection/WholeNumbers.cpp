@@ -72,12 +72,22 @@ struct Range {
 };
 } // namespace
 
+/// The operand of \p Limit that is its constant. Only zeros come first.
+static unsigned getConstantOperand(const CallInst &Limit) {
+  return !isa<Constant>(Limit.getArgOperand(0));
+}
+
+static Value *getLimited(const CallInst &Limit) {
+  return Limit.getArgOperand(!getConstantOperand(Limit));
+}
+
 /// The call of \p Id by which \p V stays above or below a constant limit.
 static const CallInst *matchLimit(const Value *V, unsigned Id,
                                   const APFloat *&Limit) {
   const auto *Call = dyn_cast<CallInst>(V);
   return Call && KGPU::getIntrinsicID(*Call) == Id && V->hasOneUse() &&
-                 match(Call->getArgOperand(1), m_APFloat(Limit))
+                 match(Call->getArgOperand(getConstantOperand(*Call)),
+                       m_APFloat(Limit))
              ? Call
              : nullptr;
 }
@@ -85,9 +95,9 @@ static const CallInst *matchLimit(const Value *V, unsigned Id,
 static Clamp matchClamp(const Value *V) {
   Clamp C;
   if (const auto *Outer = matchLimit(V, Intrinsic::kgpu_min, C.High))
-    C.Inner = matchLimit(Outer->getArgOperand(0), Intrinsic::kgpu_max, C.Low);
+    C.Inner = matchLimit(getLimited(*Outer), Intrinsic::kgpu_max, C.Low);
   else if (const auto *Outer = matchLimit(V, Intrinsic::kgpu_max, C.Low))
-    C.Inner = matchLimit(Outer->getArgOperand(0), Intrinsic::kgpu_min, C.High);
+    C.Inner = matchLimit(getLimited(*Outer), Intrinsic::kgpu_min, C.High);
   return C;
 }
 
@@ -112,7 +122,9 @@ Range::Range(const Clamp &Numbers, unsigned Width, bool IsSigned)
 /// Whether \p I may make 0 of a NaN, as a conversion alone does, and not what
 /// \p Inner, the first limit, makes of it.
 static bool canConvertNaN(const CastInst &I, const CallInst &Inner) {
-  const APFloat &Limit = cast<ConstantFP>(Inner.getArgOperand(1))->getValue();
+  const APFloat &Limit =
+      cast<ConstantFP>(Inner.getArgOperand(getConstantOperand(Inner)))
+          ->getValue();
   APSInt Whole(I.getType()->getIntegerBitWidth(), isa<FPToUIInst>(I));
   bool IsWhole;
   // Numbers outside of the integers may become any.
@@ -120,7 +132,7 @@ static bool canConvertNaN(const CastInst &I, const CallInst &Inner) {
          Limit.convertToInteger(Whole, APFloat::rmTowardZero, &IsWhole) ==
              APFloat::opInvalidOp ||
          KGPU::ignoresNaN(Inner.getFastMathFlags()) ||
-         isKnownNeverNaN(Inner.getArgOperand(0), nullptr);
+         isKnownNeverNaN(getLimited(Inner), nullptr);
 }
 
 /// A conversion itself can stop at the ends of the integers.
@@ -138,7 +150,7 @@ static Value *joinLimits(IRBuilderBase &B, const CastInst &I) {
     Integers = Range(Numbers, Width, IsSigned);
   if (!Integers.HasFirst && !Integers.HasLast)
     return nullptr;
-  Value *Whole = convert(B, Numbers.Inner->getArgOperand(0), Width, IsSigned,
+  Value *Whole = convert(B, getLimited(*Numbers.Inner), Width, IsSigned,
                          /*Saturates=*/true, /*Rounding=*/0);
   const auto Limit = [&](unsigned Id, const APSInt &Number) {
     Whole = call(B, Id, Whole->getType(), {Whole, B.getInt(Number)});

@@ -1,5 +1,6 @@
 // RUN: kclc --link --chip=k810v1 --print=report %s | FileCheck %s
 // RUN: kclc --link --chip=k610v1 --print=report %s | FileCheck --check-prefix=OLD %s
+// RUN: kclc --link --chip=k810v1 --print=report -cl-unsafe-math-optimizations %s | FileCheck --check-prefix=UNSIGNED %s
 
 // Nothing inverts the comparison.
 // CHECK: cmps.f.le [[C:r.*]], r
@@ -19,8 +20,12 @@ kernel void masked(global int *a) {
   a[i] = x < y ? x : 0;
 }
 
+// Opposite summands that make 0.0 do not make -0.0.
 // CHECK: add.f.div2
-// CHECK: mad.f32.mul2
+// CHECK: mad.f32 r
+// CHECK: mul.f {{.*}}(neg)(2.0)
+// UNSIGNED: add.f.div2
+// UNSIGNED: mad.f32.mul2
 // OLD: add.f
 // OLD: mul.f
 kernel void scaled(global float *a) {
