@@ -30,6 +30,10 @@ public:
   createPostMachineScheduler(MachineSchedContext *C) const override;
 
 private:
+  /// These add what no option leaves out.
+  void addPass(Pass *P);
+  void addPass(AnalysisID ID);
+
   void addMachineSSAOptimization() override;
   void addPreRegAlloc() override;
   FunctionPass *createTargetRegisterAllocator(bool) override;
