@@ -72,9 +72,8 @@ void KGPUFastISel::LowerKernelArguments() {
                                    KGPU::isImage(A) ? KGPU::ParmVal::Image
                                                     : KGPU::ParmVal::Sampler,
                                    Slots, Component);
+      // Instructions name its slot: nobody reads its value.
       GpuTM.Kernels.addParm(Parm, 1, KGPU::PassByValue);
-      // The value of an image is its slot.
-      UpdateValueMap(&A, KGPUFastEmit_i(MVT::i32, Parm.Location));
     } else {
       Component += lowerKernelArgument(A, Component, Serial);
     }

@@ -8,6 +8,7 @@
 #include "Chip/ModuleInfo.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/HandedSlots.h"
 #include "Passes.h"
 #include "Transforms/Images/ImageLowering.h"
 #include "Transforms/Images/ImagePasses.h"
@@ -118,6 +119,31 @@ static bool nameSlots(CallInst &Call, const KGPU::CLResourceAllocator &Slots) {
   }
 }
 
+/// Where no access uses them, images and samplers are what a block captures:
+/// numbers for the runtime.
+static bool numberCaptured(Function &Kernel,
+                           const KGPU::CLResourceAllocator &Slots) {
+  bool Changed = false;
+  for (Argument &A : Kernel.args()) {
+    const auto IsCaptured = [](const Use &U) {
+      return !isa<CallBase>(U.getUser());
+    };
+    if ((!KGPU::isImage(A) && !KGPU::isSampler(A)) ||
+        none_of(A.uses(), IsCaptured))
+      continue;
+    IRBuilder<> B(&*Kernel.getEntryBlock().getFirstInsertionPt());
+    Value *Slot = KGPU::getHandedSlot(A);
+    if (!Slot)
+      Slot = B.getInt32(*(KGPU::isImage(A) ? Slots.getImageSlot(&A)
+                                           : Slots.getSamplerSlot(&A)));
+    if (A.getType()->isPointerTy())
+      Slot = B.CreateIntToPtr(Slot, A.getType());
+    A.replaceUsesWithIf(Slot, IsCaptured);
+    Changed = true;
+  }
+  return Changed;
+}
+
 bool LowerHighLevelIntrinsicsPass::runOnFunction(Function &F) {
   if (!KGPUModuleInfo::isModuleCLKernel(*F.getParent())) {
     const bool Changed = lowerCalls(F, /*Slots=*/nullptr);
@@ -128,7 +154,7 @@ bool LowerHighLevelIntrinsicsPass::runOnFunction(Function &F) {
   const KGPU::CLResourceAllocator Slots(F, IsBindless);
   const bool Changed = lowerCalls(F, &Slots);
   Slots.finish();
-  return Changed;
+  return numberCaptured(F, Slots) || Changed;
 }
 
 /// Those of shaders have no \p Slots.
