@@ -354,8 +354,9 @@ struct _cl_compiler_global_vars {
  *   16 ...  the events it waits for, a word each; the arguments, each after a
  *           word with its size. Programs with CL_COMPILER_BINDLESS_MODE have
  *           samplers first, then images that are only read, then other images.
- *           Images and samplers are given by their slots in the kernel that has
- *           started this one, local memory by its size behind all others
+ *           Images and samplers are given by their slots in the kernel that the
+ *           host has started, pipes by their four words, local memory by its
+ *           size behind all others
  *
  * Queues and events are numbers below 0xffff, which is none. */
 

@@ -99,6 +99,11 @@ static bool hasSlot(const Type *T) {
   return Name == "sampler_t" || !Access.empty();
 }
 
+static bool isPipe(const Type *T) {
+  StringRef Access;
+  return StringRef(getObjectName(T, Access)).startswith("pipe_");
+}
+
 /// Clang keeps captured values behind the size, the alignment and the function
 /// of the block. Arrays between them are padding: no block can capture one.
 static SmallVector<Capture, 8> getCaptures(const StructType &Block) {
@@ -276,6 +281,10 @@ void DeviceEnqueue::describeKernel(Function &Kernel, const StructType &Block,
     Types.push_back(MDString::get(C, Name.empty() ? getDataName(T) : Name));
     if (Name == "queue_t")
       setAttributeWord(A, AttrQueue);
+    else if (isPipe(T))
+      setAttributeWord(A, Name == "pipe_wo_t"
+                              ? AttributeWord(AttrPipe).add(AttrWriteOnly)
+                              : AttributeWord(AttrPipe));
     else if (Name == "sampler_t")
       IRBuilder<>(&Kernel.getEntryBlock().front())
           .CreateCall(
@@ -365,7 +374,13 @@ DeviceEnqueue::Arguments DeviceEnqueue::getArguments(const CallInst &Call,
     }
     Value *Data = B.CreateLoad(T, Place);
     Type *Parameter = Kernel.getArg(I)->getType();
-    if (T->isPointerTy())
+    if (isPipe(T))
+      // All that a kernel knows of it.
+      Data = B.CreateCall(
+          KGPU::getDeclaration(&M, Intrinsic::kgpu_get_pipe_info,
+                               B.getInt8PtrTy(GLOBAL_ADDR_SPACE)),
+          B.CreateBitCast(Data, B.getInt8PtrTy(GLOBAL_ADDR_SPACE)));
+    else if (T->isPointerTy())
       Data = B.CreatePtrToInt(Data, Parameter->isPointerTy()
                                         ? Layout.getIntPtrType(Parameter)
                                         : Parameter);
