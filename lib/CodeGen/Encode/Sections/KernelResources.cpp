@@ -36,6 +36,22 @@ static bool haveSmallWavesRoom(unsigned Footprint, unsigned Limit) {
          std::min(LargestWorkGroup, GetItems(Wavesize_Double));
 }
 
+/// Whether all waves of a work-group whose size \p Kernel requires can wait for
+/// each other at its barriers.
+static bool hasRoomForGroup(const KGPUEncodeContext &Context,
+                            const Function &Kernel, unsigned Footprint,
+                            WaveSizeMode Mode) {
+  const FunctionAttributes &Functions = Context.TM.Functions;
+  if (!Functions.get_function_attribute(&Kernel, FuncHasBarrier))
+    return true;
+  const unsigned Limit = getSubgroupLimit(Context, Kernel);
+  const unsigned Waves = getNumWaves(Footprint, Mode);
+  return divideCeil(
+             Functions.get_function_attribute(&Kernel, FuncWorkGroupSize),
+             getNumFibersInWave(Mode)) <=
+         (Limit ? std::min(Waves, Limit) : Waves);
+}
+
 /// The instruction mix and the register needs decide whether a kernel gains
 /// from waves of double size.
 static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
@@ -94,7 +110,8 @@ static unsigned getInstancesPerThread(const KGPUEncodeContext &Context,
       getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) < 2 * Footprint)
     return 8;
   if (Context.TM.Functions.get_function_attribute(&Kernel, FuncPrivMemLayout) !=
-      PrivMem_PerFiber)
+          PrivMem_PerFiber ||
+      !hasRoomForGroup(Context, Kernel, Footprint, Wavesize_Single))
     return 16;
   switch (getAttributeWord(Kernel).getAcc16Mode()) {
   case AttributeWord::Acc16Open:
@@ -177,11 +194,12 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
   limitSubgroups(Context, Kernel, R, Mode);
   KCLC_ASSERT(R.MaxConcurrentSubgroups && "NumWaves cannot be 0");
 
-  const unsigned GroupSize =
-      TM.Functions.get_function_attribute(&Kernel, FuncWorkGroupSize);
-  KCLC_ASSERT((!TM.Functions.get_function_attribute(&Kernel, FuncHasBarrier) ||
-               divideCeil(GroupSize, getNumFibersInWave(Mode)) <=
-                   R.MaxConcurrentSubgroups) &&
-              "Cannot support WG size with max concurrent subgroups");
+  if (!hasRoomForGroup(Context, Kernel, R.FullRegs + (R.HalfRegs + 1) / 2,
+                       Mode))
+    Kernel.getContext().emitError(
+        "Kernel '" + Kernel.getName() + "' requires work-groups of " +
+        Twine(TM.Functions.get_function_attribute(&Kernel, FuncWorkGroupSize)) +
+        " work-items, but there is only room for " +
+        Twine(R.MaxConcurrentSubgroups * getNumFibersInWave(Mode)));
   return R;
 }
