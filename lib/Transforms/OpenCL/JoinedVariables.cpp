@@ -2,13 +2,15 @@
 //
 // Every variable of program scope and every constant table takes constant
 // registers for its address. Where a program has hundreds of them, they share
-// one object in each address space.
+// one object in each address space. One that others point in front of gets an
+// object with room there.
 //
 //===----------------------------------------------------------------------===//
 
 #include "IR/AddressSpaces.h"
 #include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
+#include "llvm/ADT/MapVector.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
@@ -41,13 +43,16 @@ static SmallVector<GlobalVariable *, 0> findVariables(Module &M,
 }
 
 /// A packed structure, so that every variable stands where its own alignment
-/// wants it.
-static void join(Module &M, ArrayRef<GlobalVariable *> Variables) {
+/// wants it, with \p Room bytes in front of all.
+static void join(Module &M, ArrayRef<GlobalVariable *> Variables,
+                 uint64_t Room = 0) {
   const DataLayout &DL = M.getDataLayout();
   Type *Byte = Type::getInt8Ty(M.getContext());
   SmallVector<Constant *, 0> Parts;
   SmallVector<unsigned, 0> Indexes;
-  uint64_t End = 0;
+  uint64_t End = Room;
+  if (Room)
+    Parts.push_back(ConstantAggregateZero::get(ArrayType::get(Byte, Room)));
   Align Strictest;
   for (const GlobalVariable *G : Variables) {
     const Align Needed = DL.getPreferredAlign(G);
@@ -78,13 +83,54 @@ static void join(Module &M, ArrayRef<GlobalVariable *> Variables) {
   }
 }
 
+using RoomInFront = MapVector<GlobalVariable *, uint64_t>;
+
+/// Adds the variables that addresses in \p C lie in front of.
+static void findRoom(const Constant &C, const DataLayout &DL,
+                     RoomInFront &Room) {
+  if (C.getType()->isPointerTy()) {
+    APInt Distance(DL.getIndexTypeSizeInBits(C.getType()), 0);
+    const Value *Base = C.stripAndAccumulateConstantOffsets(
+        DL, Distance, /*AllowNonInbounds=*/true);
+    if (const auto *G = dyn_cast<GlobalVariable>(Base)) {
+      if (Distance.isNegative()) {
+        uint64_t &Most = Room[const_cast<GlobalVariable *>(G)];
+        Most = std::max(Most, (-Distance).getZExtValue());
+      }
+      return;
+    }
+  }
+  for (const Use &Part : C.operands())
+    findRoom(*cast<Constant>(Part), DL, Room);
+}
+
+/// People count elements from 1 by a pointer to the one in front of an array.
+/// Where pointers have 64 bits, the runtime only adds distances without a sign.
+static bool addRoomInFront(Module &M) {
+  constexpr uint64_t Most = 1 << 16;
+  const DataLayout &DL = M.getDataLayout();
+  if (DL.getPointerSize(GLOBAL_ADDR_SPACE) != 8)
+    return false;
+  RoomInFront Room;
+  for (const GlobalVariable &G : M.globals())
+    if (G.hasInitializer())
+      findRoom(*G.getInitializer(), DL, Room);
+  Room.remove_if([](const auto &R) {
+    return R.second > Most || !R.first->hasInitializer();
+  });
+  for (const auto &[G, Bytes] : Room)
+    join(M, G, Bytes);
+  return !Room.empty();
+}
+
 bool JoinedVariables::runOnModule(Module &M) {
+  const bool HasRoom = addRoomInFront(M);
   // All chips have registers for that many addresses beside the arguments.
   constexpr size_t Enough = 96;
   const auto Global = findVariables(M, GLOBAL_ADDR_SPACE),
              Constant = findVariables(M, CONSTANT_ADDR_SPACE);
   if (Global.size() + Constant.size() <= Enough)
-    return false;
+    return HasRoom;
   for (const auto &Variables : {Global, Constant})
     if (Variables.size() > 1)
       join(M, Variables);

@@ -6,6 +6,8 @@ typedef struct {
 } Node;
 global int counter = 5, table[8] = {1, 2, 3};
 global int *where = &table[2];
+// Counts the elements from 1.
+global int *places = table - 1;
 static global Node head = {7, {1.5f, 2.5f}, &counter};
 int countCalls(void) {
   static int calls = 100;
@@ -17,6 +19,7 @@ kernel void change(void) {
   if (id == 0) {
     counter += 10;
     *where += 1000;
+    places[8] += 1;
     head.parts[2] = head.parts[0] + head.parts[1];
     head.sum += *head.next;
   }

@@ -69,8 +69,9 @@ void ImageWriter::writeAddress(const Constant &C, uint64_t Offset) {
   const bool HasRoom = DL.getTypeStoreSize(C.getType()) >= sizeof(uint32_t);
   if (!Target || !Relocations || !HasRoom)
     KCLC_UNREACHABLE("Unsupported Constant found");
-  KCLC_ASSERT(Distance.isIntN(32) &&
-              "Program scope pointer offset exceeds max supported");
+  if (!Distance.isIntN(32))
+    return C.getContext().emitError("An initial value points too far from '" +
+                                    Target->getName() + "'");
   support::endian::write32le(&Image[Offset], Distance.getZExtValue());
   Relocations->push_back({Target, uint32_t(Offset)});
 }
