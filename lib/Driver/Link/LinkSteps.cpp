@@ -12,6 +12,7 @@
 #include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/RequestPipelines.h"
 #include "Support/WriteFile.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Linker/Linker.h"
 #include "llvm/Support/raw_ostream.h"
@@ -55,6 +56,24 @@ static bool isKnownWithoutBody(const GlobalObject &G) {
          (F && (KGPU::getIntrinsicID(*F) || F->getName() == "_assert"));
 }
 
+/// Kernels take samplers and queues as numbers. Modules that only declare a
+/// kernel give it the objects.
+static void passNumbers(CallBase &Call, const Function &Kernel) {
+  for (const Argument &A : Kernel.args()) {
+    if (A.getArgNo() >= Call.arg_size())
+      return;
+    Value *Given = Call.getArgOperand(A.getArgNo());
+    const auto *Pointer = dyn_cast<PointerType>(Given->getType());
+    const auto *Object =
+        Pointer
+            ? dyn_cast<StructType>(Pointer->getNonOpaquePointerElementType())
+            : nullptr;
+    if (A.getType()->isIntegerTy() && Object && Object->isOpaque())
+      Call.setArgOperand(A.getArgNo(),
+                         IRBuilder<>(&Call).CreatePtrToInt(Given, A.getType()));
+  }
+}
+
 /// Calls of \p F from modules that declare it with other types. False if it
 /// cannot take what a call gives it.
 static bool fitCalls(Function &F) {
@@ -65,6 +84,8 @@ static bool fitCalls(Function &F) {
       auto *Call = dyn_cast<CallBase>(U);
       if (!Call || Call->getCalledOperand() != Cast)
         continue;
+      if (KGPU::isOpenclKernelFunction(F))
+        passNumbers(*Call, F);
       if (!isLegalToPromote(*Call, &F))
         return false;
       promoteCall(*Call, &F);
