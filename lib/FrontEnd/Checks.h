@@ -12,6 +12,7 @@ class OpenCLAnalysis;
 class Sema;
 class SpaceCasts;
 class Stmt;
+class VarDecl;
 
 /// Reports what is wrong in a whole declaration at file level.
 void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
@@ -19,13 +20,21 @@ void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 /// Whether only the running program knows the number that stands for a sampler.
 bool isComputedSampler(const ASTContext &Context, const Expr &Sampler);
 
-// The next ten get every statement and expression of a declaration, the outer
-// ones first.
+/// Leaves nothing between the initial value of a block variable at file level
+/// and a literal.
+void simplifyBlocks(VarDecl &Variable);
+
+// The next eleven get every statement and expression of a declaration, the
+// outer ones first.
 
 /// Reports a wrong call of a built-in function, and completes a right one with
 /// what its arguments are declared as.
 void checkCall(Sema &S, OpenCLAnalysis &Analysis, const Decl &Caller,
                Stmt &Part);
+
+/// Leaves nothing between the blocks that \p Part uses and the names or
+/// literals that they stand for. Reports others.
+void simplifyBlocks(Sema &S, Stmt &Part);
 
 /// Reports a choice between pointers into two address spaces that loses a
 /// qualifier of the second one.

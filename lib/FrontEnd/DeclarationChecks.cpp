@@ -137,6 +137,8 @@ void DeclarationChecker::checkPacket(const ParmVarDecl &P, QualType Packet) {
     Fault = "atomic";
   else if (Packet.getLocalFastQualifiers())
     Fault = "qualified";
+  else if (Packet->isIncompleteType())
+    Fault = "incomplete";
   if (Fault)
     error(S, P.getLocation(), "Pipe cannot be applied to %0 type %1")
         << Fault << Packet;

@@ -303,7 +303,10 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
     if (D->isInvalidDecl())
       continue;
     checkDeclaration(S, *Analysis, D);
+    if (auto *V = dyn_cast<VarDecl>(D))
+      simplifyBlocks(*V);
     forEachStatement(*D, [&](Stmt &Part) {
+      simplifyBlocks(S, Part);
       placeSamplerValues(S, Part);
       checkCall(S, *Analysis, *D, Part);
       checkPointerChoice(S, Part);
