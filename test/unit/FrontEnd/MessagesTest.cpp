@@ -118,6 +118,10 @@ TEST(Messages, Types) {
        "discards qualifiers"},
       {200, "void f(read_only pipe atomic_int p);",
        "Pipe cannot be applied to atomic type"},
+      {200,
+       "struct s; void f(read_only pipe struct s p) { get_pipe_num_packets(p); "
+       "}",
+       "Pipe cannot be applied to incomplete type 'struct s'"},
   });
 }
 
@@ -382,6 +386,30 @@ TEST(Messages, BuiltinCalls) {
        "int popcount(int a, int b) { return a; } int f() { return "
        "popcount(1, 2); }",
        ""},
+  });
+}
+
+TEST(Messages, SubGroupsComeWithAVersion) {
+  for (const char *Call :
+       {"sub_group_shuffle(1, 2u)", "sub_group_rotate(1, 2)",
+        "sub_group_ballot(1).x", "sub_group_elect()",
+        "get_sub_group_eq_mask().x", "sub_group_non_uniform_reduce_add(1)"}) {
+    const std::string Source = "int f() { return " + std::string(Call) + "; }";
+    check({{120, Source.c_str(), "OpenCL 2.0 built-in is not supported"},
+           {200, Source.c_str(), ""}});
+  }
+}
+
+TEST(Messages, BlocksHaveKnownCode) {
+  check({
+      {200,
+       "int f(int x) { int (^b)(int) = ({ ^(int x) { return x; }; });"
+       "return b(x); }",
+       "error: a block is given by a literal"},
+      {200, "int f(int x) { int (^b)(void) = b; return b(); }",
+       "error: a block is given by a literal"},
+      {200, "int f(int x) { int (^b)(void) = (int (^)(void))0; return b(); }",
+       "error: a block is given by a literal"},
   });
 }
 
