@@ -29,6 +29,7 @@ bool clanglib::setOptions(E_KGPU_ASICCHIPID Target, uint32_t TargetAttributes,
 }
 
 void clanglib::releaseCLRuntime() {
+  SourceCompiler = nullptr;
   Objects.clear();
   BuildLog = &nulls();
 }

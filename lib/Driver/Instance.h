@@ -102,7 +102,7 @@ public:
   KeptModule Kept; ///< outlives the request
   llvm::RequestObjects Objects;
   bool Entered = false;
-  /// Null unless it is at work.
+  /// Of the source that is being compiled, or null.
   const FrontEnd *SourceCompiler = nullptr;
   /// Describes what the program that is being linked prints.
   std::string PrintfMetadata;

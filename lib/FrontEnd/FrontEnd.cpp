@@ -85,6 +85,18 @@ StringRef FrontEnd::getErrors() const {
              : StringRef();
 }
 
+std::string FrontEnd::getPlace(StringRef Function) const {
+  const Decl *D = S->Generator->GetDeclForMangledName(Function);
+  const PresumedLoc Place =
+      D ? S->Instance.getSourceManager().getPresumedLoc(D->getLocation())
+        : PresumedLoc();
+  return Place.isValid() ? (llvm::Twine(Place.getFilename()) + ":" +
+                            llvm::Twine(Place.getLine()) + ":" +
+                            llvm::Twine(Place.getColumn()))
+                               .str()
+                         : "";
+}
+
 std::unique_ptr<llvm::Module>
 FrontEnd::State::compile(llvm::MemoryBufferRef Source) {
   setUpDiagnostics();

@@ -85,6 +85,10 @@ public:
   /// is an error, else nothing.
   llvm::StringRef getErrors() const;
 
+  /// The place of the function with this name in the module, as in messages;
+  /// empty when the source has none. To be called once there is a module.
+  std::string getPlace(llvm::StringRef Function) const;
+
 private:
   const FrontEndOptions &Options;
   llvm::LLVMContext &Context;

@@ -69,7 +69,6 @@ clanglib::CompileStatus clanglib::CompileCL(MemoryBufferRef Source,
   auto &Parser = Objects.make<FrontEnd>(Options, *Context, *BuildLog);
   SourceCompiler = &Parser;
   std::unique_ptr<Module> Compiled = Parser.compile(Source);
-  SourceCompiler = nullptr;
   if (!Compiled)
     return CompileFailure;
   Module &M = Objects.own(std::move(Compiled));

@@ -40,6 +40,7 @@ kernel void clear(global int *p, int n) {
 
 #ifdef RECURSION
 // RECURSION: Illegal recursion detected in OpenCL program.
+// RECURSION-NEXT: pipeline.cl:[[#@LINE+3]]:5: 'odd' calls 'even', which leads back to it
 int odd(int i);
 int even(int i) { return i ? odd(i - 1) : 1; }
 int odd(int i) { return i ? !even(i) * i : 0; }

@@ -229,7 +229,8 @@ TEST(Link, FindsRecursionThroughSeveralInputs) {
   Handle G = C.compile("int f(int x); int g(int x) { return f(x) + 1; }");
   Handle H = C.link({&F, &G}, "");
   EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
-  EXPECT_EQ(logOf(H), "Illegal recursion detected in OpenCL program.\n");
+  EXPECT_EQ(logOf(H), "Illegal recursion detected in OpenCL program.\n"
+                      "'g' calls 'f', which leads back to it\n");
 }
 
 TEST(Link, NamedOptionsStandBehindTheOthers) {
