@@ -141,7 +141,7 @@ typedef struct KGPUCompilerDesc {
   void (*LLCSetCompilerContext)(void *context);
 } KGPUCompilerDesc;
 
-/* Fills the table and returns 0. */
+/* Fills the table and returns 0; -1 without a table. */
 int LoadLLC(KGPUCompilerDesc *table);
 
 #ifdef __cplusplus

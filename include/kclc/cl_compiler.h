@@ -53,7 +53,8 @@ typedef enum cl_compiler_target_attribute {
 } cl_compiler_target_attribute;
 
 typedef enum cl_compiler_source_lang {
-  /* The source ends at its terminator. A good build's log is "Pass". */
+  /* The source ends at its terminator. A good build's log is "Pass", or says
+   * which option has only a part of its effect. */
   CL_COMPILER_SOURCE_TEXT = 0,
   /* The source has the given length, which counts one terminator. A good
    * build's log holds its warnings. */
@@ -140,7 +141,7 @@ void cl_compiler_free_assembly(char *text);
 
 /* Moves the debug information out of a device object: the section's bytes go
  * to a new *buffer and become zeros in the object. *length is 0 when there are
- * none. -1 for a missing object. */
+ * none. -1 without an object or a place for the results. */
 int cl_compiler_repackage_binary(void *object, unsigned long size,
                                  char **buffer, unsigned long *length);
 
@@ -171,7 +172,7 @@ typedef struct KCLCDesc {
   const char *(*query_version_string)(void);
 } KCLCDesc;
 
-/* Fills the table and returns 0. */
+/* Fills the table and returns 0; -1 without a table. */
 int LoadKCLC(KCLCDesc *table);
 
 #ifdef __cplusplus

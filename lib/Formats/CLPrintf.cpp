@@ -327,7 +327,8 @@ static bool findEntries(ArrayRef<uint8_t> Metadata,
 int CLPrintf::Deserialization(char *Out, unsigned long Length) const {
   if (Length < 2)
     return NoRoom;
-  size_t Room = Length - 1;
+  // The C formatter refuses more.
+  size_t Room = std::min<size_t>(Length, INT_MAX) - 1;
   std::vector<ArrayRef<uint8_t>> Entries;
   Status Result = findEntries(Metadata, Entries) ? Printed : BadArgument;
   for (ArrayRef<uint8_t> Rest = Records; !Rest.empty() && !Result;) {

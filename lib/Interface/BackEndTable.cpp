@@ -166,6 +166,8 @@ static void LLCSetCompilerContext(void *) {}
 
 int LoadLLC(KGPUCompilerDesc *Table) {
   using namespace KGPUCompiler;
+  if (!Table)
+    return -1;
   *Table = {LLCLibCreate,         LLCLibDestroy, LLCCompile,
             LLCCompileBitcode,    LLCSetOption,  LLCSupportModule,
             LLCSetCompilerContext};

@@ -22,6 +22,16 @@ std::string BasicCompilation::chooseSourceName() {
   return Name == "-" ? "BC-<stdin>" : "BC-src-code";
 }
 
+/// With a terminator, which Clang asks for and the caller's text may lack.
+static std::unique_ptr<MemoryBuffer> copySource(StringRef Text,
+                                                StringRef Name) {
+  std::unique_ptr<MemoryBuffer> Copy =
+      MemoryBuffer::getMemBufferCopy(Text, Name);
+  if (!Copy)
+    sys::Exceptions::outOfMemory();
+  return Copy;
+}
+
 HandlePtr BasicCompilation::compile() {
   auto Fail = [&](clanglib::CompileStatus Status) {
     return makeHandle(CL_COMPILER_HANDLE_COMPILED,
@@ -30,9 +40,14 @@ HandlePtr BasicCompilation::compile() {
   if (!Instance.setOptions(Data.Target, Data.TargetAttributes, Data.Options,
                            /*IsLink=*/false, Log))
     return Fail(clanglib::OptionFailure);
+  const std::string Warnings = Log.str();
 
   if (!Data.Source)
     return makeRefusal("No source text was given\n");
+  const bool Sized = Data.SourceLang == CL_COMPILER_SOURCE_SIZED_TEXT;
+  // Clang has 31 bits for the places in a program.
+  if (Sized && Data.SourceLength > INT32_MAX)
+    return makeRefusal("The source text is too long\n");
   for (uint32_t I = 0; I != Data.NumHeaders; ++I) {
     if (!Data.Headers || !Data.HeaderIncludeNames || !Data.Headers[I] ||
         !Data.HeaderIncludeNames[I])
@@ -41,13 +56,11 @@ HandlePtr BasicCompilation::compile() {
         {Data.HeaderIncludeNames[I], Data.Headers[I]});
   }
 
-  const bool Sized = Data.SourceLang == CL_COMPILER_SOURCE_SIZED_TEXT;
   std::string SourceName = chooseSourceName();
   MemoryBuffer &Source = Instance.Objects.own(
-      Sized
-          ? MemoryBuffer::getMemBufferCopy(
-                {Data.Source, std::max(Data.SourceLength, 1ul) - 1}, SourceName)
-          : MemoryBuffer::getMemBuffer(Data.Source, SourceName));
+      Sized ? copySource({Data.Source, std::max(Data.SourceLength, 1ul) - 1},
+                         SourceName)
+            : MemoryBuffer::getMemBuffer(Data.Source, SourceName));
   clanglib::CompileStatus Status =
       Instance.CompileCL(Source.getMemBufferRef(), Bitcode);
   if (Status != clanglib::Success)
@@ -56,7 +69,8 @@ HandlePtr BasicCompilation::compile() {
   auto Object = generateObjectFromBinary({Bitcode.data(), Bitcode.size()},
                                          Data.Target, Data.TargetAttributes);
   Object->module_number = Instance.Kept.getNumber();
-  Object->setBuildLog(Sized && !Log.str().empty() ? Log.str() : "Pass");
+  const std::string &Messages = Sized ? Log.str() : Warnings;
+  Object->setBuildLog(Messages.empty() ? "Pass" : Messages);
   return makeHandle(CL_COMPILER_HANDLE_COMPILED, std::move(Object));
 }
 

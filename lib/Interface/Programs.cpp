@@ -31,7 +31,7 @@ void cl_compiler_free_assembly(char *Text) { delete[] Text; }
 
 int cl_compiler_repackage_binary(void *Object, unsigned long Size,
                                  char **Buffer, unsigned long *Length) {
-  if (!Object || !Size)
+  if (!Object || !Size || !Buffer || !Length)
     return -1;
   MutableArrayRef<uint8_t> Bytes(static_cast<uint8_t *>(Object),
                                  uint32_t(Size));
@@ -53,9 +53,13 @@ int cl_compiler_interpret_printf_buffer(void *Printed, void *Metadata,
                                         char *Buffer, unsigned long Length) {
   if (!Length)
     return CLPrintf::Printed;
+  if (!Buffer)
+    return CLPrintf::NoRoom;
   *Buffer = 0;
   if (!Metadata) // of a program without printf
     return CLPrintf::Printed;
+  if (!Printed)
+    return CLPrintf::BadRecord;
   int Status = CLPrintf::NoRoom;
   sys::runRecoverable([&] {
     Status = CLPrintf(Metadata, Printed).Deserialization(Buffer, Length);

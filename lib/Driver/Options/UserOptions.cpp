@@ -40,6 +40,9 @@ public:
     Value = Option.drop_front(2).str();
     completeQuotes(Value);
   }
+  /// Macros end with their line. Clang says so, too, but not every log of a
+  /// good build has its warnings.
+  void keepFirstLine(std::string &Value);
   /// What stands behind "="; empty when nothing does.
   StringRef valueBehindEquals() const {
     STLStrTokenizer Parts(Option, "=");
@@ -77,6 +80,15 @@ void OptionParser::completeQuotes(std::string &Value) {
   while (Text.startswith("\"") && Text.endswith("\""))
     Text = Text.size() == 1 ? "" : Text.drop_front().drop_back();
   Value = Text.str();
+}
+
+void OptionParser::keepFirstLine(std::string &Value) {
+  const size_t End = Value.find('\n');
+  if (End == std::string::npos)
+    return;
+  Value.resize(End);
+  Log << "warning: the option of '" << Value
+      << "' ends with its line; the next line is ignored\n";
 }
 
 bool OptionParser::readSeparate(StringRef What, std::string &Value) {
@@ -123,8 +135,10 @@ bool setBackEnd(OptionParser &P, const Row &) {
 // Options of the sources, which a link only reads over.
 
 template <auto Member> bool append(OptionParser &P, std::string &Value) {
-  if (!P.IsLink)
-    (P.Options.*Member).push_back(std::move(Value));
+  if (P.IsLink)
+    return true;
+  P.keepFirstLine(Value);
+  (P.Options.*Member).push_back(std::move(Value));
   return true;
 }
 

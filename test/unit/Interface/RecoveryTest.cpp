@@ -156,6 +156,7 @@ TEST(Recovery, FailedAllocationEndsOnlyTheRequest) {
       const bool Reached = AllocationsLeft == 0;
       AllocationsLeft = -1;
       Failures += logOf(H) == "Out of memory\n";
+      EXPECT_EQ(logOf(H).find("Internal"), std::string::npos) << logOf(H);
       EXPECT_EQ(store(Request()), Good) << Count;
       if (!Reached)
         break;

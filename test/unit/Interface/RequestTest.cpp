@@ -67,6 +67,37 @@ TEST(Request, EveryArgumentMayBeBad) {
                     C.Instance, Chip, 0, nullptr, 1, nullptr, nullptr, Kernel,
                     1, CL_COMPILER_SOURCE_TEXT, nullptr)),
                 "A header has no text or no name\n");
+  // What callers pass on that failed to measure a text or a file.
+  for (unsigned long Length : {-1ul, -2ul, 1ul << 62}) {
+    ExpectRefusal(Handle(cl_compiler_compile_source(
+                      C.Instance, Chip, 0, nullptr, 0, nullptr, nullptr, Kernel,
+                      Length, CL_COMPILER_SOURCE_SIZED_TEXT, nullptr)),
+                  "The source text is too long\n");
+    ExpectRefusal(
+        Handle(cl_compiler_handle_from_binary(Kernel, Length, Chip, 0)),
+        "No stored program is that large\n");
+    EXPECT_FALSE(cl_compiler_validate_precompiled_binary_obj_format_version(
+        Kernel, Length, Chip, 0));
+  }
+  const Handle Compiled = C.compile(Kernel);
+  char *Bytes = nullptr;
+  unsigned long Size = 1;
+  cl_compiler_handle_create_binary(Compiled.get(), nullptr, &Size);
+  EXPECT_EQ(Size, 0u);
+  cl_compiler_handle_create_binary(Compiled.get(), &Bytes, nullptr);
+  EXPECT_EQ(Bytes, nullptr);
+  char Object[64] = {};
+  EXPECT_EQ(
+      cl_compiler_repackage_binary(Object, sizeof(Object), nullptr, &Size), -1);
+  EXPECT_EQ(
+      cl_compiler_repackage_binary(Object, sizeof(Object), &Bytes, nullptr),
+      -1);
+  EXPECT_NE(cl_compiler_interpret_printf_buffer(Object, Object, nullptr,
+                                                sizeof(Object)),
+            0);
+  EXPECT_NE(cl_compiler_interpret_printf_buffer(nullptr, Object, Object, 1), 0);
+  EXPECT_EQ(LoadKCLC(nullptr), -1);
+
   EXPECT_EQ(cl_compiler_disassemble(nullptr), nullptr);
   EXPECT_EQ(cl_compiler_program_get_ddl_data(nullptr), nullptr);
   cl_compiler_destroy_llvm_instance(nullptr);
@@ -84,6 +115,16 @@ TEST(Request, EveryArgumentMayBeBad) {
     EXPECT_EQ(cl_compiler_get_error_code(H.get()), 0u) << logOf(H);
   }
   EXPECT_EQ(logOf(C.compile(Kernel)), "Pass");
+}
+
+TEST(Request, OptionsThatEndEarlyAreNamed) {
+  Compiler C;
+  for (auto Kind : {CL_COMPILER_SOURCE_TEXT, CL_COMPILER_SOURCE_SIZED_TEXT})
+    EXPECT_EQ(logOf(Handle(cl_compiler_compile_source(
+                  C.Instance, Chip, 0, "-DN=1\n-DB=2", 0, nullptr, nullptr,
+                  Kernel, std::strlen(Kernel) + 1, Kind, nullptr))),
+              "warning: the option of 'N=1' ends with its line; the next line "
+              "is ignored\n");
 }
 
 // The caller's stack is as small as that of an application's worker.
