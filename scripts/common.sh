@@ -42,11 +42,12 @@ report_progress() {
 # build TARGETS...: everything without targets.
 build() {
   install_packages
+  { mkdir -p "$BUILD" && [ -w "$BUILD" ]; } 2>/dev/null ||
+    fail "no right to write to $BUILD, where the build belongs; KCLC_BUILD_DIR can name another folder"
   [ -f "$BUILD/build.ninja" ] || {
     say "Configuring the build in $BUILD"
-    cmake -S "$ROOT" -B "$BUILD" -G Ninja >"$BUILD.log" 2>&1 ||
-      fail "cmake failed; its output is in $BUILD.log. Delete $BUILD and try again after mending the cause."
-    rm -f "$BUILD.log"
+    cmake -S "$ROOT" -B "$BUILD" -G Ninja >"$BUILD/cmake.log" 2>&1 ||
+      fail "cmake failed; its output is in $BUILD/cmake.log. Mend the cause, delete $BUILD and try again."
   }
   [ -e "$BUILD/libkclc.so" ] || say "Building, which takes minutes on many cores and half an hour on two; details are in $BUILD/build.log"
   ninja -C "$BUILD" "$@" 2>&1 | report_progress >"$BUILD/build.log" || {
