@@ -15,10 +15,26 @@ namespace {
 
 #include "AssemblyText.inc"
 
+/// Whether source 1 of a texture instruction is a constant register. Those have
+/// longer numbers than others, which go on where modifiers would stand.
+bool hasConstantTexel(uint64_t Word) {
+  using F = CInstrIsaTEX;
+  const bool HasDescriptors = F::Src2En.get(Word) && F::Bindless.get(Word);
+  return F::Class.get(Word) == KIC_TEX && F::Src1Const.get(Word) &&
+         !HasDescriptors;
+}
+
+uint64_t dropConstantTexel(uint64_t Word) {
+  if (hasConstantTexel(Word))
+    CInstrIsaTEX::Src1.set(Word, 0);
+  return Word;
+}
+
 class Writer {
 public:
   Writer(uint64_t Word, unsigned Generation, raw_ostream &OS)
-      : Word(Word), Generation(Generation), OS(OS) {}
+      : Word(dropConstantTexel(Word)), Whole(Word), Generation(Generation),
+        OS(OS) {}
 
   void writeInstruction();
 
@@ -43,10 +59,11 @@ private:
   void writeMoveSource(bool Full);
   void writeSource(unsigned Value, unsigned Type, bool Full);
   void writeThird(unsigned Value, bool IsConstant, bool Full);
-  void writeTexel(unsigned Value, bool Full);
+  void writeTexel(bool Full);
   bool isFullDatum() const;
 
-  const uint64_t Word;
+  const uint64_t Word;  ///< without a constant register for texels
+  const uint64_t Whole; ///< with it
   const unsigned Generation;
   raw_ostream &OS;
 };
@@ -207,9 +224,9 @@ void Writer::writeThird(unsigned Value, bool IsConstant, bool Full) {
   writeInteger(SignExtend64<8>(Value), Full);
 }
 
-void Writer::writeTexel(unsigned Value, bool Full) {
-  using F = CInstrIsaTEX;
-  if (F::Src1Const.get(Word) && !F::Bindless.get(Word))
+void Writer::writeTexel(bool Full) {
+  const unsigned Value = CInstrIsaTEX::Src1.get(Whole);
+  if (hasConstantTexel(Whole))
     writeConstant(Value, Full);
   else
     writeRegister(Value & 0xFF, Full);
@@ -296,7 +313,7 @@ void Writer::writeOperand(const Piece &P, uint64_t Value, bool Full) {
     writeRegister(Value, isFullDatum());
     break;
   case Piece::Texel:
-    writeTexel(Value, Full);
+    writeTexel(Full);
     break;
   case Piece::Mask:
     writeMask(Value);

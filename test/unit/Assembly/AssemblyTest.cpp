@@ -232,6 +232,24 @@ TEST(Assembler, AcceptsOnlyWhatWordsCanSay) {
   EXPECT_GT(NumAccepted, 10000u);
 }
 
+/// Operands whose numbers take more room than most of their kind.
+TEST(Assembler, KeepsLargeNumbers) {
+  for (StringRef Text :
+       {"mov.u32u32 r0.x, 4096;", "ldg.k c[256], g[r0.x], 4;",
+        "g2l.u32 l[r0.x + 8], g[r1.x + 300], 4;", "g2l.u32 l[8], g[r1.x], 4;",
+        "l2g.u32 g[r0.x + 255], l[r1.x - 300], 4;",
+        "l2g.u32 g[r0.x], l[4096], 4;",
+        "sam.o (f32)(xyzw)r0.x, r1.x, c64.x, s#1, t#2;",
+        "sam.o (f32)(xyzw)r0.x, r1.x, c511.w, s#1, t#40;"}) {
+    const Output Result = assembleFor(Mk5, Text);
+    ASSERT_TRUE(Result.Object) << print(Result);
+    const uint64_t Word = encode_instructions(*Result.Object)[0];
+    EXPECT_EQ(dump_instrs(&Word, Mk5), Text);
+  }
+  const Output Moved = assembleFor(Mk6, "movs.u32u32 sr48.x, 4096;");
+  EXPECT_TRUE(Moved.Object) << print(Moved);
+}
+
 /// The files have a report for each wrong line, with the generation's name in
 /// place of the source's. The line itself stands above the first marker.
 TEST(Assembler, ExplainsMistakes) {

@@ -332,7 +332,7 @@ bool MOVEAnalyzer::analyzeNumber(const Operand &O, const Literal &L) {
   }
   // The lane of a move between lanes stands above it.
   constexpr unsigned LargestBesideLane = 4095;
-  if (Op.get(Attr::Lane) &&
+  if (Op.get(Attr::Lane) && S.Operands.size() == 3 &&
       !expectInRange(Value, 0, LargestBesideLane, O.Span, "Source 0"))
     return false;
   F::SrcClass.set(Word, unsigned(SourceType::Immediate));

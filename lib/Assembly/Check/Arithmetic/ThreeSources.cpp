@@ -108,6 +108,8 @@ bool ALU3Analyzer::analyzePrefix(const Token<PrefixName> &Prefix) {
   }
   if (!isRepeat(Prefix.Value))
     return analyzeCommonPrefix(Prefix);
+  if (Op.get(Attr::AllWidths)) // which have the place of the count
+    return fail(Prefix.Span, Messages::NoRepeat);
   return expectRepeatCount(Prefix) && analyzeRepeat(Prefix) &&
          (!NumNops || fail(Prefix.Span, Messages::RepeatAfterNops));
 }

@@ -156,6 +156,8 @@ bool ALU2Analyzer::analyzeSourceFlag(const OperandModifierToken &Flag,
   case OperandModifier::Not:
   case OperandModifier::Abs:
   case OperandModifier::Absneg: {
+    if (Op.get(Half)) // which has the same place
+      return fail(Flag.Span, Messages::SignBesideHalf, Number);
     if (is_contained(Seen, "sign") &&
         !check(Flag.Span, Messages::OverriddenSourceFlag))
       return false;

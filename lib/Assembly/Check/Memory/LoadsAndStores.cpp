@@ -85,7 +85,7 @@ bool SimpleAnalyzer::analyzeTarget(const Operand &O) {
     if (!getAddress(O, Type, M))
       return false;
     // The source has the room for more.
-    if ((Op.get(Attr::Reads) || Op.get(Attr::ToConstants)) &&
+    if (Op.get(Attr::Reads) && !Op.get(Attr::ToConstants) &&
         !expectInRange(M.Offset, 0, F::Dst.max(), O.Span, "Target offset"))
       return false;
     if (Type == MemoryType::Constant)

@@ -147,6 +147,9 @@ bool TEXAnalyzer::analyzeBase(ModifierUse Use, const Modifier &M) {
     return false;
   if (Mode.Value == 0 || Mode.Value == 4)
     return fail(M.Span, Messages::BaseInMode);
+  // Its operation stands where the higher bits of the base would.
+  if (Op.get(Attr::Mode0Only) && Use.Value > F::BaseLow.max())
+    return fail(M.Span, Messages::NoMiddleBase);
   placeModifier(Use, M);
   return true;
 }
