@@ -99,6 +99,8 @@ bool FLOWAnalyzer::analyzePrefix(const Token<PrefixName> &Prefix) {
 }
 
 bool FLOWAnalyzer::analyzeRepeat(const Token<PrefixName> &Prefix) {
+  if (accepts(Attr::WaveHints)) // which have the place of the count
+    return fail(Prefix.Span, Messages::NoRepeat);
   if (!expectRepeatCount(Prefix))
     return false;
   const uint64_t Count = std::max(1, int(Prefix.Value) - int(PrefixName::Rpt));

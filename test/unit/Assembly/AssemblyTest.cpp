@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 #include <random>
 #include <regex>
+#include <set>
 
 using namespace llvm;
 using namespace llvm::KGPU::Asm;
@@ -179,16 +180,56 @@ TEST(Assembler, ReadsWhatTheDisassemblerWrites) {
   EXPECT_GT(NumAccepted, 100000u);
 }
 
-/// What a text says, in whatever order its modifiers stand and however it
-/// writes 0.
+/// What a text says, in whatever order its flags and modifiers stand and
+/// however it writes 0.
 static std::string normalize(std::string Text) {
-  static const std::regex NoOffset(R"( [+-] 0(?=[>\]]))"), Negative(R"(-0\b)");
+  static const std::regex NoOffset(R"( [+-] 0(?=[>\]]))"), Negative(R"(-0\b)"),
+      Not(R"(\(not\))"), Flag(R"(\([a-z]\w*\))");
   Text = std::regex_replace(Text, NoOffset, "");
   Text = std::regex_replace(Text, Negative, "0");
+  Text = std::regex_replace(Text, Not, "(neg)"); // the same bit
+  std::set<std::string> Flags;
+  for (std::sregex_iterator I(Text.begin(), Text.end(), Flag), End; I != End;
+       ++I)
+    Flags.insert(I->str());
+  Text = std::regex_replace(Text, Flag, "");
   SmallVector<StringRef> Parts;
   SplitString(Text, Parts, ". ");
   llvm::sort(Parts);
-  return join(Parts, " ");
+  return join(Flags, "") + join(Parts, " ");
+}
+
+/// \p Text with a prefix, a modifier or a flag that other instructions have.
+static std::string extend(const std::string &Text, std::mt19937_64 &Random) {
+  static const char *const Prefixes[] = {"(rpt1)", "(rpt2)", "(nop1)", "(nop3)",
+                                         "(ul)",   "(ss)",   "(sy)",   "(jp)"};
+  static const char *const Modifiers[] = {
+      ".a",   ".o",    ".s",     ".so",    ".s34",   ".3d",    ".1d",
+      ".clp", ".l",    ".rck",   ".lodz",  ".base1", ".base3", ".base9",
+      ".v",   ".ilod", ".mode1", ".mode3", ".s2en",  ".w4",    ".offset3"};
+  static const char *const Flags[] = {
+      "(neg)", "(abs)",   "(not)",    "(absneg)",   "(low)",  "(high)", "(r)",
+      "(sat)", "(clamp)", "(signed)", "(unsigned)", "(last)", "(nSH)",  "(ei)"};
+  static const std::regex Mnemonic(R"(^(?:\(\w+\))*[\w.]+(?= ))"),
+      Operand(R"([ ,] ?(?=[a-z]+[0-9<]))");
+  const auto Insert = [&](const std::regex &Place,
+                          ArrayRef<const char *> Words) {
+    const std::sregex_iterator First(Text.begin(), Text.end(), Place), End;
+    if (First == End)
+      return Text;
+    const std::smatch Match =
+        *std::next(First, Random() % std::distance(First, End));
+    return Match.prefix().str() + Match.str() + Words[Random() % Words.size()] +
+           Match.suffix().str();
+  };
+  switch (Random() % 3) {
+  case 0:
+    return Prefixes[Random() % std::size(Prefixes)] + Text;
+  case 1:
+    return Insert(Mnemonic, Modifiers);
+  default:
+    return Insert(Operand, Flags);
+  }
 }
 
 /// Another number for one in \p Text, or two modifiers in another order.
@@ -216,10 +257,12 @@ TEST(Assembler, AcceptsOnlyWhatWordsCanSay) {
   unsigned NumAccepted = 0;
   // Parts of these may be left out, and fractions are rounded.
   const std::regex Unclear(R"(fence|getgprbase|pred[tf]|[0-9]\.[0-9])");
-  for (unsigned I = 0; I < 100000; ++I) {
+  for (unsigned I = 0; I < 300000; ++I) {
     const uint64_t Word = I % 2 ? Random() : Random() & Random();
     const unsigned Generation = Mk4 + I % 3;
-    const std::string Text = change(dump_instrs(&Word, Generation), Random);
+    const std::string Plain = dump_instrs(&Word, Generation);
+    const std::string Text =
+        I % 4 ? extend(Plain, Random) : change(Plain, Random);
     const Output Result = assembleFor(Generation, Text);
     if (!Result.Object || !Result.Diagnostics.empty() ||
         std::regex_search(Text, Unclear))

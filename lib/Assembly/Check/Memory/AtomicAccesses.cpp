@@ -39,9 +39,13 @@ bool AtomicAnalyzer::analyze() {
       !completeModifiers())
     return false;
   const bool HasValue = Op.get(Attr::Value).hasValue();
-  return expectOperands(HasValue ? 3 : 2) && analyzeResult(S.Operands[0]) &&
+  return expectOperands(HasValue ? 3 : 2) &&
+         expectNoFlags(S.Operands[0], Messages::OnlyDestinationWithFlags) &&
+         analyzeResult(S.Operands[0]) &&
+         expectNoSourceFlags(S.Operands[1], 0) &&
          analyzeAddress(S.Operands[1]) &&
-         (!HasValue || analyzeValue(S.Operands[2]));
+         (!HasValue || (expectNoSourceFlags(S.Operands[2], 1) &&
+                        analyzeValue(S.Operands[2])));
 }
 
 //===----------------------------------------------------------------------===//

@@ -77,6 +77,8 @@ bool SimpleAnalyzer::getAddress(const Operand &O, MemoryType Type,
 }
 
 bool SimpleAnalyzer::analyzeTarget(const Operand &O) {
+  if (!expectNoFlags(O, Messages::OnlyDestinationWithFlags))
+    return false;
   if (const Optional<unsigned> Written = Op.get(Attr::Writes)) {
     const auto Type = MemoryType(*Written);
     MemoryAddress M;
@@ -104,6 +106,8 @@ bool SimpleAnalyzer::analyzeTarget(const Operand &O) {
 }
 
 bool SimpleAnalyzer::analyzeSource(const Operand &O) {
+  if (!expectNoSourceFlags(O, 0))
+    return false;
   if (const Optional<unsigned> Read = Op.get(Attr::Reads)) {
     const auto Type = MemoryType(*Read);
     MemoryAddress M;
@@ -151,6 +155,8 @@ bool SimpleAnalyzer::analyzeCount(const Operand &O) {
     return !IsVector || (*Count >= 1 && *Count <= 4) ||
            check(O.Span, Messages::CountOutOfRange);
   }
+  if (!Seen.empty()) // has a place beside a number only
+    return fail(O.Span, Messages::UnknownCountFlag);
   const auto *Named = O.as<AsmRegister>();
   RegisterOperand R;
   if (!Named || getPrecision(Named->Type) == Precision::None)

@@ -117,7 +117,7 @@ bool TEXAnalyzer::fitsOthers(ModifierUse Use, const Modifier &M) {
                                                     : Slot::Feedback}) ||
            fail(M.Span, Messages::CheckBesideFeedback);
   case Slot::BufferOffset:
-    if (HasAny({Slot::Offset}))
+    if (HasAny({Slot::Offset, Slot::SourceOptimization}))
       return fail(M.Span, Messages::BufferOffsetBesideOffset);
     return M.Number <= F::BufferOffset.max() ||
            check(M.Span, Messages::BufferOffsetOutOfRange);
@@ -201,6 +201,10 @@ bool TEXAnalyzer::completeModifiers() {
     return false;
   if (!checkS34())
     return false;
+  const GivenModifier &BufferOffset = given(Slot::BufferOffset);
+  if (BufferOffset && accepts(Attr::SourceOptimization) &&
+      !given(Slot::Untyped) && !given(Slot::OneDimension))
+    return fail(BufferOffset.M->Span, Messages::BufferOffsetOfImage);
   const GivenModifier &Lodz = given(Slot::Lodz);
   if (Lodz && !given(Slot::Offset).Value && !given(Slot::SourceOptimization))
     return fail(Lodz.M->Span, Messages::LodzWithoutOffset);

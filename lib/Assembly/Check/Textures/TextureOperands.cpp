@@ -199,7 +199,7 @@ bool TEXAnalyzer::analyzeSource1Register(const Operand &O,
 bool TEXAnalyzer::placeLongSource1(unsigned Value, TextSpan Span) {
   const unsigned Modifiers = F::Src1.get(Word);
   F::Src1.set(Word, Value);
-  return !(Modifiers & ~Value) || fail(Span, Messages::Source1BesideModifiers);
+  return !Modifiers || fail(Span, Messages::Source1BesideModifiers);
 }
 
 /// Whether the operation and its modifiers leave room for a number.
