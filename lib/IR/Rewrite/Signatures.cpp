@@ -34,12 +34,6 @@ private:
 
 } // namespace
 
-static unsigned countWords(const DataLayout &Layout, Type *T) {
-  const auto *Vector = dyn_cast<FixedVectorType>(T);
-  return (Vector ? Vector->getNumElements() : 1) *
-         divideCeil(Layout.getTypeSizeInBits(T->getScalarType()), 32);
-}
-
 Signature::Signature(Function &Old)
     : Old(Old), Layout(Old.getParent()->getDataLayout()),
       OldResult(Old.getReturnType()), Result(OldResult) {
@@ -76,12 +70,9 @@ void Signature::returnWords(ReturnInst &Return) const {
   unsigned Next = 0;
   Values Parts;
   splitIntoMembers(B, Return.getReturnValue(), Parts);
-  for (Value *Part : Parts) {
-    if (Part->getType()->isPtrOrPtrVectorTy())
-      Part = B.CreatePtrToInt(Part, Layout.getIntPtrType(Part->getType()));
+  for (Value *Part : Parts)
     for (Value *Word : KGPU::splitIntoWords(B, Part))
       All = B.CreateInsertElement(All, Word, Next++);
-  }
   Return.setOperand(0, All);
 }
 
@@ -92,10 +83,7 @@ Value *Signature::joinResult(IRBuilder<> &B, Value *Words) const {
     SmallVector<Value *, 8> Own;
     for (unsigned N = countWords(Layout, M.T); N != 0; --N)
       Own.push_back(B.CreateExtractElement(Words, Next++));
-    const bool IsPointer = M.T->isPtrOrPtrVectorTy();
-    Value *V =
-        KGPU::joinWords(B, Own, IsPointer ? Layout.getIntPtrType(M.T) : M.T);
-    Parts.push_back(IsPointer ? B.CreateIntToPtr(V, M.T) : V);
+    Parts.push_back(KGPU::joinWords(B, Own, M.T));
   }
   return joinMembers(B, Parts, OldResult);
 }

@@ -1,8 +1,21 @@
 //===- Words.cpp - Values as words of 32 bits -----------------------------===//
 
 #include "IR/Rewrite/Words.h"
+#include "llvm/IR/Module.h"
 
 using namespace llvm;
+
+/// The integer with the bits of a number or a pointer.
+static Type *getInteger(IRBuilder<> &B, Type *T) {
+  const DataLayout &Layout = B.GetInsertBlock()->getModule()->getDataLayout();
+  return B.getIntNTy(Layout.getTypeSizeInBits(T));
+}
+
+unsigned KGPU::countWords(const DataLayout &Layout, Type *T) {
+  const auto *Vector = dyn_cast<FixedVectorType>(T);
+  return (Vector ? Vector->getNumElements() : 1) *
+         divideCeil(Layout.getTypeSizeInBits(T->getScalarType()), 32);
+}
 
 SmallVector<Value *, 2> KGPU::splitIntoWords(IRBuilder<> &B, Value *V,
                                              bool KeepHalves) {
@@ -12,8 +25,8 @@ SmallVector<Value *, 2> KGPU::splitIntoWords(IRBuilder<> &B, Value *V,
       Words.append(splitIntoWords(B, B.CreateExtractElement(V, N), KeepHalves));
     return Words;
   }
-  const unsigned Bits = V->getType()->getPrimitiveSizeInBits();
-  V = B.CreateBitCast(V, B.getIntNTy(Bits));
+  V = B.CreateBitOrPointerCast(V, getInteger(B, V->getType()));
+  const unsigned Bits = V->getType()->getIntegerBitWidth();
   if (Bits == 16 && KeepHalves)
     return {V};
   SmallVector<Value *, 2> Words;
@@ -34,9 +47,9 @@ Value *KGPU::joinWords(IRBuilder<> &B, ArrayRef<Value *> Words, Type *T) {
           N);
     return V;
   }
-  Type *Integer = B.getIntNTy(T->getPrimitiveSizeInBits());
+  Type *Integer = getInteger(B, T);
   Value *V = B.CreateZExtOrTrunc(Words[0], Integer);
   for (unsigned N = 1; N != Words.size(); ++N)
     V = B.CreateOr(V, B.CreateShl(B.CreateZExt(Words[N], Integer), 32 * N));
-  return B.CreateBitCast(V, T);
+  return B.CreateBitOrPointerCast(V, T);
 }

@@ -13,6 +13,9 @@
 namespace llvm {
 namespace KGPU {
 
+/// How many words splitIntoWords() makes of a value of type \p T, unless it
+/// keeps halves.
+unsigned countWords(const DataLayout &Layout, Type *T);
 /// Each element of \p V takes as many words as it needs; those of 16 bits
 /// may stay as they are.
 SmallVector<Value *, 2> splitIntoWords(IRBuilder<> &B, Value *V,

@@ -31,13 +31,6 @@ static bool collectAccesses(Value &Address,
   });
 }
 
-/// As many as split() makes of such a value.
-static unsigned countWords(const Type &T) {
-  const auto *Vector = dyn_cast<FixedVectorType>(&T);
-  return (Vector ? Vector->getNumElements() : 1) *
-         (T.getScalarSizeInBits() > 32 ? 2 : 1);
-}
-
 /// Asks for the registers at the start of \p F.
 static CallInst *allocate(Function &F, unsigned Words) {
   enum { UniformRegisters = 2 };
@@ -61,7 +54,8 @@ static void replaceAccess(Instruction &Access, CallInst &Registers) {
              {Registers.getType(), Word});
   } else {
     SmallVector<Value *, 4> Parts;
-    const unsigned Count = countWords(*Access.getType());
+    const unsigned Count =
+        countWords(E.getModule()->getDataLayout(), Access.getType());
     for (unsigned N = 0; N != Count; ++N)
       Parts.push_back(E.call(Intrinsic::kgpu_iread_temp_regs,
                              {&Registers, E.B.getInt32(N), E.B.getInt32(1)},
@@ -86,7 +80,7 @@ bool KGPU::lowerUniformVariables(Module &M) {
       continue;
     }
     DenseMap<Function *, CallInst *> Registers;
-    const unsigned Words = countWords(*G.getValueType());
+    const unsigned Words = countWords(M.getDataLayout(), G.getValueType());
     for (Instruction *Access : Accesses) {
       CallInst *&OfFunction = Registers[Access->getFunction()];
       if (!OfFunction)
