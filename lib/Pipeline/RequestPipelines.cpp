@@ -231,8 +231,6 @@ static void addPassesOverVectors(PassList &Passes, KGPUTargetMachine &TM,
     if (Options.Shape.HasCalls)
       Passes << createUncalledFunctionsPass();
     Passes << createUnifyFunctionExitNodesPass() << createOutputWritesPass();
-    if (!getTargetFeatureFlag(KF_SUPPORTS_BARY_AFTER_KILL))
-      Passes << createDeferredKillsPass();
   }
   // Without optimisation, what blocks have captured still is in structures.
   if (Options.HasResourceArguments)
@@ -263,8 +261,11 @@ static void addPassesOverVectors(PassList &Passes, KGPUTargetMachine &TM,
     Passes.aliasAnalyses() << createWordLoadsPass()
                            << createSeparateConstOffsetFromGEPPass()
                            << createNeighbourAccessesPass();
-  Passes << createUnifiedExpansionPass() << createNormalizeIRPass()
-         << createIntegerExpansionPass();
+  Passes << createUnifiedExpansionPass();
+  // Knows how memory is written behind the passes that expand other calls.
+  if (!Options.IsKernel && !getTargetFeatureFlag(KF_SUPPORTS_BARY_AFTER_KILL))
+    Passes << createDeferredKillsPass();
+  Passes << createNormalizeIRPass() << createIntegerExpansionPass();
   if (!Options.IsKernel) {
     if (Options.Optimize)
       Passes << createCBRangeAnalyzerPass();
