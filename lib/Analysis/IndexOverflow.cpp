@@ -2,8 +2,10 @@
 
 #include "Analysis/IndexOverflow.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
 #include "llvm/IR/Operator.h"
 #include "llvm/IR/PatternMatch.h"
 
@@ -18,6 +20,24 @@ static constexpr uint64_t MaxDistance = uint64_t(1) << 30;
 /// that wants numbers to overflow has larger factors than any row.
 static constexpr uint64_t MaxCount = uint64_t(1) << 16;
 
+/// Whether \p Variable is the input of a vertex shader that numbers vertices or
+/// instances.
+static bool isCountingInput(const Value &Variable) {
+  const auto *G = dyn_cast<GlobalVariable>(Variable.stripPointerCasts());
+  const NamedMDNode *Symbols =
+      G && G->getParent()
+          ? G->getParent()->getNamedMetadata("kgpu.symbols.input")
+          : nullptr;
+  return Symbols && any_of(Symbols->operands(), [G](const MDNode *Record) {
+           if (KGPUSymbolAllocInfo::getVariable(*Record) != G)
+             return false;
+           KGPUSymbolAllocInfo Symbol;
+           KGPUSymbolAllocInfo::getSymbolMetadata(Record, Symbol);
+           const unsigned Usage = SymbolDataType::Usage.get(Symbol.DataType);
+           return Usage == Usage_Vertex || Usage == Usage_Instance;
+         });
+}
+
 bool KGPU::isWorkItemCount(const Value &V) {
   const auto *Call = dyn_cast<CallInst>(&V);
   switch (Call ? KGPU::getIntrinsicID(*Call) : 0) {
@@ -29,6 +49,8 @@ bool KGPU::isWorkItemCount(const Value &V) {
   case Intrinsic::opencl_get_local_size:
   case Intrinsic::opencl_get_local_linear_id:
     return true;
+  case Intrinsic::kgpu_global_iget_reg:
+    return isCountingInput(*Call->getArgOperand(0));
   default:
     return false;
   }

@@ -9,6 +9,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/IndexSigns.h"
 #include "IR/Intrinsics/ImageAttributes.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -73,7 +74,10 @@ public:
 
 private:
   const Read &first() const { return Members[0].first; }
-  bool add(const Read &R, int Distance);
+  void add(const Read &R, int Distance);
+  /// Whether none of the places lies in front of the buffer: a sample from
+  /// there returns nothing, whatever follows.
+  bool beginsInside(const DominatorTree &DT) const;
 
   /// With the distance from the first.
   SmallVector<std::pair<Read, int>, MaxElements> Members;
@@ -278,18 +282,6 @@ static bool readPicked(ExtractElementInst &Pick, ScalarEvolution &SE) {
 // Neighbours
 //===----------------------------------------------------------------------===//
 
-/// Whether \p R may begin in front of its buffer: then it returns nothing, and
-/// neither would a wider one.
-static bool mayBeginInFront(const Read &R, ScalarEvolution &SE) {
-  const SCEV *Place = SE.getSCEV(R.getPlace());
-  while (const auto *Steps = dyn_cast<SCEVAddRecExpr>(Place))
-    Place = Steps->getStart();
-  if (const auto *Sum = dyn_cast<SCEVAddExpr>(Place))
-    Place = Sum->getOperand(0);
-  const auto *Constant = dyn_cast<SCEVConstant>(Place);
-  return Constant && Constant->getAPInt().isNegative();
-}
-
 bool ReadGroup::accept(const Read &R, ScalarEvolution &SE,
                        const DominatorTree &DT) {
   if (!first().hasSameBuffer(R) || !DT.dominates(first().Call, R.Call))
@@ -297,20 +289,31 @@ bool ReadGroup::accept(const Read &R, ScalarEvolution &SE,
   const Optional<int64_t> Distance = getDistance(first(), R, SE);
   if (!Distance || std::abs(*Distance) >= MaxElements)
     return false;
-  return add(R, *Distance);
+  const ReadGroup Before = *this;
+  add(R, *Distance);
+  if (End - Begin <= MaxElements && beginsInside(DT))
+    return true;
+  *this = Before;
+  return false;
 }
 
-bool ReadGroup::add(const Read &R, int Distance) {
+void ReadGroup::add(const Read &R, int Distance) {
   const unsigned Used = R.getUsedElements();
-  const int NewBegin =
-                std::min<int>(Begin, Distance + countTrailingZeros(Used)),
-            NewEnd = std::max<int>(End, Distance + Log2_32(Used) + 1);
-  if (NewEnd - NewBegin > MaxElements)
-    return false;
-  Begin = NewBegin;
-  End = NewEnd;
+  Begin = std::min<int>(Begin, Distance + countTrailingZeros(Used));
+  End = std::max<int>(End, Distance + Log2_32(Used) + 1);
   Members.emplace_back(R, Distance);
-  return true;
+}
+
+bool ReadGroup::beginsInside(const DominatorTree &DT) const {
+  const BasicBlock &Block = *first().Call->getParent();
+  int Lowest = 0;
+  for (const auto &Member : Members)
+    Lowest = std::min(Lowest, Member.second);
+  return any_of(Members, [&](const auto &Member) {
+    const auto &[R, Distance] = Member;
+    return isIndexAtLeast(*R.getPlace(), Distance - Lowest,
+                          Block.getModule()->getDataLayout(), Block, DT);
+  });
 }
 
 void ReadGroup::join() const {
@@ -364,9 +367,9 @@ static bool joinNeighbours(Function &F, ScalarEvolution &SE,
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F))
     for (Instruction &I : *Block) {
       const Optional<Read> R = Read::get(I);
-      if (!R || !R->getUsedElements() || mayBeginInFront(*R, SE) ||
-          any_of(Groups,
-                 [&](ReadGroup &Group) { return Group.accept(*R, SE, DT); }))
+      if (!R || !R->getUsedElements() || any_of(Groups, [&](ReadGroup &Group) {
+            return Group.accept(*R, SE, DT);
+          }))
         continue;
       Groups.emplace_back(*R);
     }
