@@ -101,10 +101,41 @@ define float @corner(<2 x i32> %at) {
   ret float %r
 }
 
+; One of them is wanted in half precision.
+; CHECK-LABEL: @widths(
+; CHECK-COUNT-4: isample
+define float @widths(i32 %x, i32 %y) {
+  %c0 = insertelement <2 x i32> undef, i32 %x, i32 0
+  %at0 = insertelement <2 x i32> %c0, i32 %y, i32 1
+  %x1 = add i32 %x, 2
+  %c1 = insertelement <2 x i32> undef, i32 %x1, i32 0
+  %at1 = insertelement <2 x i32> %c1, i32 %y, i32 1
+  %x2 = sub i32 %x, 1
+  %c2 = insertelement <2 x i32> undef, i32 %x2, i32 0
+  %at2 = insertelement <2 x i32> %c2, i32 %y, i32 1
+  %x3 = add i32 %x2, 2
+  %c3 = insertelement <2 x i32> undef, i32 %x3, i32 0
+  %at3 = insertelement <2 x i32> %c3, i32 %y, i32 1
+  %t0 = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> %at0, i32 0, <2 x i32> <i32 6, i32 129>, i32 -1, i32 0)
+  %t1 = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> %at1, i32 0, <2 x i32> <i32 6, i32 129>, i32 -1, i32 0)
+  %t2 = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> %at2, i32 0, <2 x i32> <i32 6, i32 129>, i32 -1, i32 0)
+  %t3 = call <4 x half> @llvm.kgpu.image.load.v4f16.p0i8.v2i32(i8* @image, <2 x i32> %at3, i32 0, <2 x i32> <i32 6, i32 129>, i32 -1, i32 0)
+  %b0 = extractelement <4 x float> %t0, i32 2
+  %b1 = extractelement <4 x float> %t1, i32 2
+  %b2 = extractelement <4 x float> %t2, i32 2
+  %b3.half = extractelement <4 x half> %t3, i32 2
+  %b3 = fpext half %b3.half to float
+  %d = fsub float %b0, %b1
+  %e = fsub float %b2, %b3
+  %r = fmul float %d, %e
+  ret float %r
+}
+
 ; CHECK: !kgpu.has.image.vectorization.via.gather4x
 ; ALONE-NOT: gather
 
 declare <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8*, <2 x i32>, i32, <2 x i32>, i32, i32)
+declare <4 x half> @llvm.kgpu.image.load.v4f16.p0i8.v2i32(i8*, <2 x i32>, i32, <2 x i32>, i32, i32)
 
 !kgpu.symbols.const = !{!0}
 !0 = !{i8* @image, i32 15, i32 4, i64 5, i32 4}
