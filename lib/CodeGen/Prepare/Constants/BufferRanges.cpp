@@ -20,6 +20,11 @@ void Range::append(const Range &Other) {
   Uses = SaturatingAdd(Uses, Other.Uses);
 }
 
+void Range::alignToBlocks() {
+  Begin = alignDown(Begin, RowsPerBlock);
+  End = alignTo(End, RowsPerBlock);
+}
+
 //===----------------------------------------------------------------------===//
 // One load
 //===----------------------------------------------------------------------===//
@@ -159,8 +164,7 @@ std::vector<Range> BufferRanges::collect(Function &F, unsigned Room) {
     Optional<Range> R = get(*Load);
     if (!R)
       continue;
-    R->Begin = alignDown(R->Begin, RowsPerBlock);
-    R->End = alignTo(R->End, RowsPerBlock);
+    R->alignToBlocks();
     if (R->size() > Room)
       continue;
     R->Uses = countUses(*Load, R->From, Runs);

@@ -60,6 +60,7 @@ struct Range {
     return From == Other.From && Begin <= Other.Begin && Other.End <= End;
   }
   void append(const Range &Other);
+  void alignToBlocks();
 };
 
 SmallVector<CallInst *, 16> getBufferLoads(Function &F);
