@@ -42,6 +42,7 @@ private:
   }
 
   Value *insertField();
+  Value *insertShortField();
   Value *extractField(bool Signed);
   Value *multiplyBytes();
   Value *splitSignedFactor(unsigned Mode);
@@ -55,7 +56,7 @@ private:
 } // namespace
 
 //===----------------------------------------------------------------------===//
-// Bit fields of 64 bits
+// Bit fields that are no words
 //===----------------------------------------------------------------------===//
 
 Value *Expansion::insertField() {
@@ -66,6 +67,15 @@ Value *Expansion::insertField() {
                                B.getInt64(-1), B.CreateShl(Ones, Offset));
   return B.CreateOr(B.CreateAnd(B.CreateShl(arg(2), Offset), Mask),
                     B.CreateAnd(arg(3), B.CreateNot(Mask)));
+}
+
+/// The instruction masks words. A shorter field leaves their upper bits alone.
+Value *Expansion::insertShortField() {
+  SmallVector<Value *, 4> Words;
+  for (Value *V : Call.args())
+    Words.push_back(B.CreateZExt(V, B.getInt32Ty()));
+  return B.CreateTrunc(call(Intrinsic::kgpu_bfi, Words, B.getInt32Ty()),
+                       Call.getType());
 }
 
 Value *Expansion::extractField(bool Signed) {
@@ -151,7 +161,9 @@ Value *Expansion::expand() {
   Type *T = Call.getType();
   switch (getIntrinsicID(Call)) {
   case Intrinsic::kgpu_bfi:
-    return T->isIntegerTy(64) ? insertField() : nullptr;
+    if (T->isIntegerTy(64))
+      return insertField();
+    return T->getIntegerBitWidth() < 32 ? insertShortField() : nullptr;
   case Intrinsic::kgpu_ibfe:
     return T->isIntegerTy(64) ? extractField(/*Signed=*/true) : nullptr;
   case Intrinsic::kgpu_ubfe:
