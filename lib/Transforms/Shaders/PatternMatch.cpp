@@ -16,6 +16,7 @@
 #include "Passes.h"
 #include "Transforms/Shaders/Patterns.h"
 #include "Transforms/Shaders/ShaderPasses.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -115,22 +116,39 @@ struct Distance {
 };
 } // namespace
 
+/// \p Lanes in direction \p Mode, 0 for up and 1 for down, which the hardware
+/// counts without a sign.
+static Optional<Distance> getDistance(const Module &M, KGPU::ShuffleMode Mode,
+                                      Value *Lanes) {
+  if (auto *C = dyn_cast<ConstantInt>(Lanes); C && C->isNegative())
+    return Distance{KGPU::ShuffleMode(Mode ^ 1), ConstantExpr::getNeg(C)};
+  if (isKnownNonNegative(Lanes, M.getDataLayout()))
+    return Distance{Mode, Lanes};
+  return None;
+}
+
 static Optional<Distance> matchDistance(const Module &M, Value *From,
                                         Value *Lane) {
   Value *D;
   const APInt *Mask;
-  if (match(From, m_Add(m_Specific(Lane), m_Value(D))))
-    return Distance{KGPU::ShuffleDown, D};
+  if (match(From, m_c_Add(m_Specific(Lane), m_Value(D))))
+    return getDistance(M, KGPU::ShuffleDown, D);
   if (match(From, m_Sub(m_Specific(Lane), m_Value(D))))
-    return Distance{KGPU::ShuffleUp, D};
+    return getDistance(M, KGPU::ShuffleUp, D);
   if (match(From, m_Xor(m_Specific(Lane), m_Value(D))))
     return Distance{KGPU::ShuffleXor, D};
-  if (match(From, m_And(m_Add(m_Specific(Lane), m_Value(D)), m_APInt(Mask))) &&
+  const auto Rotate = [&](KGPU::ShuffleMode Mode) {
+    auto *C = dyn_cast<ConstantInt>(D);
+    return Distance{
+        Mode, C ? ConstantInt::get(C->getContext(), C->getValue() & *Mask) : D};
+  };
+  if (match(From,
+            m_And(m_c_Add(m_Specific(Lane), m_Value(D)), m_APInt(Mask))) &&
       wrapsAround(M, *Mask))
-    return Distance{KGPU::ShuffleRotateDown, D};
+    return Rotate(KGPU::ShuffleRotateDown);
   if (match(From, m_And(m_Sub(m_Specific(Lane), m_Value(D)), m_APInt(Mask))) &&
       wrapsAround(M, *Mask))
-    return Distance{KGPU::ShuffleRotateUp, D};
+    return Rotate(KGPU::ShuffleRotateUp);
   return None;
 }
 

@@ -51,13 +51,21 @@ define void @discard(float %x, float %y) {
   ret void
 }
 
-; The lane that is read lies behind the own one by a distance.
+; The lane that is read lies behind the own one by a distance, which has no sign,
+; or in front of it.
 ; SHUFFLE-LABEL: @main(
 ; SHUFFLE: call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %x, i32 %d, i32 0, i32 %x, i32 1, i32 %lane)
-define i32 @shuffle(i32 %x, i32 %d, i32 %lane) {
+; SHUFFLE: call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %{{.*}}, i32 1, i32 0, i32 %{{.*}}, i32 0, i32 %lane)
+; SHUFFLE: call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %{{.*}}, i32 %any, i32 0, i32 %{{.*}}, i32 5, i32 %lane)
+define i32 @shuffle(i32 %x, i16 %n, i32 %y, i32 %lane) {
+  %d = zext i16 %n to i32
   %from = add i32 %lane, %d
   %r = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %x, i32 %from, i32 0, i32 %x, i32 5, i32 %lane)
-  ret i32 %r
+  %left = add i32 %lane, -1
+  %s = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %r, i32 %left, i32 0, i32 %r, i32 5, i32 %lane)
+  %any = add i32 %lane, %y
+  %t = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %s, i32 %any, i32 0, i32 %s, i32 5, i32 %lane)
+  ret i32 %t
 }
 
 ; The lanes where all three keys are the same need one search.
