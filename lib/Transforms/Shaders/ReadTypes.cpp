@@ -263,7 +263,8 @@ static void joinReads(SmallVectorImpl<CallInst *> &Reads,
                       const DominatorTree &Tree) {
   for (CallInst *&Read : Reads)
     for (CallInst *Earlier : Reads)
-      if (Earlier && Read != Earlier && Tree.dominates(Earlier, Read)) {
+      if (Earlier && Read != Earlier && Read->getType() == Earlier->getType() &&
+          Tree.dominates(Earlier, Read)) {
         Read->replaceAllUsesWith(Earlier);
         Read->eraseFromParent();
         Read = nullptr;
