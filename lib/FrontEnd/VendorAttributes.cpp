@@ -392,11 +392,31 @@ void AttributeNames::fillNames() {
   }
 }
 
-/// A macro of the kernel header puts Clang's form in its place.
-void AttributeNames::callMacro(Token &T, StringRef Name) {
-  const auto Next = Lexer::findNextToken(
+Optional<Token> AttributeNames::findNext(const Token &T) const {
+  return Lexer::findNextToken(
       PP.getSourceManager().getSpellingLoc(T.getLocation()),
       PP.getSourceManager(), PP.getLangOpts());
+}
+
+/// Says so if the number in brackets behind \p T stands for no access.
+bool AttributeNames::isAccess(const Token &T) const {
+  const Optional<Token> Open = findNext(T),
+                        Value = Open ? findNext(*Open) : None;
+  const bool IsNumber = Value && Value->is(tok::numeric_constant);
+  const std::string Number = IsNumber ? PP.getSpelling(*Value) : "";
+  if (!IsNumber || Number == "1" || Number == "2" || Number == "3")
+    return true;
+  DiagnosticsEngine &Diags = PP.getDiagnostics();
+  Diags.Report(Value->getLocation(),
+               Diags.getCustomDiagID(DiagnosticsEngine::Error,
+                                     "'opencl_access' attribute requires "
+                                     "integer constant 1, 2 or 3"));
+  return false;
+}
+
+/// A macro of the kernel header puts Clang's form in its place.
+void AttributeNames::callMacro(Token &T, StringRef Name) {
+  const Optional<Token> Next = findNext(T);
   if (!Next || Next->isNot(tok::l_paren))
     return;
   auto Macro = std::make_unique<Token[]>(1);
@@ -423,7 +443,7 @@ void AttributeNames::replace(Token &T) {
     const StringRef Name = T.getIdentifierInfo()->getName().trim('_');
     if (Name == "loop" || Name == "unroll")
       callMacro(T, "__kstr_unroll");
-    else if (Name == "opencl_access")
+    else if (Name == "opencl_access" && isAccess(T))
       callMacro(T, "__kstr_access");
   }
   if (T.is(tok::l_paren))

@@ -108,7 +108,8 @@ llvm::StringRef clang::getKernelHeader() {
 
 // __attribute__((opencl_access(1))) arrives here. Clang has keywords for it,
 // which stand outside of attributes.
-#define __kstr_access(value) )) __kstr_access_##value __attribute__((
+#define __kstr_access(value) )) __kstr_access_of(value) __attribute__((
+#define __kstr_access_of(value) __kstr_access_##value
 #define __kstr_access_1 __read_only
 #define __kstr_access_2 __write_only
 #define __kstr_access_3 __read_write

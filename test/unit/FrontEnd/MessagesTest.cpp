@@ -64,6 +64,12 @@ TEST(Messages, Types) {
        "void f(__attribute__((opencl_access(2))) image2d_t i) "
        "{ write_imagef(i, (int2)0, (float4)1); }",
        ""},
+      {200,
+       "#define IN 1\n"
+       "kernel void k(__attribute__((opencl_access(IN))) image2d_t i) {}",
+       ""},
+      {200, "void f(__attribute__((opencl_access(1.5f))) image2d_t i);",
+       "'opencl_access' attribute requires integer constant"},
       {200, "typedef image2d_t image; struct s { image i; };",
        "OpenCL does not permit fields of type 'image2d_t'."},
       {120, "void f(write_only image3d_t i);",
