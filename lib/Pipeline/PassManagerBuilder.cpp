@@ -16,7 +16,6 @@
 #include "Transforms/Images/ImagePasses.h"
 #include "Transforms/LocalMemory/AtomicCoalesce.h"
 #include "Transforms/Scalar/AdvanceCodeSinking.h"
-#include "Transforms/Scalar/ChangedElements.h"
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "Transforms/Scalar/ScalarVectorReassociate.h"
@@ -311,11 +310,9 @@ void ModulePipeline::simplifyMemory() {
 }
 
 void ModulePipeline::prepareForCodeGenerator() {
-  // The first finds groups of elements, the last single ones, also at places
-  // that only the running program knows, and loads of which little is used; it
-  // takes each element for one with bytes of its own.
-  Passes << createChangedElementsPass() << createPackedElementsPass()
-         << createVectorCombinePass();
+  // The second finds loads and stores of single elements; it takes each for one
+  // with bytes of its own.
+  Passes << createPackedElementsPass() << createVectorCombinePass();
   // The code generator takes vectors apart, and sums of their elements too:
   // that costs most kernels a little.
   if (VectorizeChains)

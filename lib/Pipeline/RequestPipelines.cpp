@@ -46,6 +46,7 @@
 #include "Transforms/LocalMemory/PackedVariables.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "Transforms/OpenCL/PrintfLowering.h"
+#include "Transforms/Scalar/ChangedElements.h"
 #include "Transforms/Scalar/FirstRegisters.h"
 #include "Transforms/Scalar/LoopInvariants.h"
 #include "Transforms/Scalar/RepeatedOperations.h"
@@ -101,6 +102,8 @@ void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel) {
   // Stubs are for kernels that are left.
   Passes << createKernelEliminationPass() << createKernelStubGenPass()
          << createIRVerifierPass();
+  // In front of all that changes what the front end writes.
+  Passes << createChangedElementsPass();
   if (OptLevel)
     Passes << createLowerExpectIntrinsicPass() << createFirstRegistersPass()
            << createInstructionCombiningPass(/*MaxIterations=*/1);

@@ -1,13 +1,11 @@
 //===- ChangedElements.cpp - Stores of parts of a vector ------------------===//
 
 #include "Transforms/Scalar/ChangedElements.h"
+#include "IR/AddressSpaces.h"
 #include "Passes.h"
-#include "llvm/ADT/DepthFirstIterator.h"
-#include "llvm/Analysis/AliasAnalysis.h"
-#include "llvm/IR/CFG.h"
 #include "llvm/IR/IRBuilder.h"
-#include "llvm/IR/Instructions.h"
-#include "llvm/Transforms/Utils/Local.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
 
 using namespace llvm;
 
@@ -19,146 +17,183 @@ public:
 
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<AAResultsWrapperPass>();
     AU.setPreservesCFG();
   }
-};
-
-/// Elements First to End - 1.
-struct Run {
-  unsigned First, End;
 };
 } // namespace
 
 char ChangedElements::ID;
-INITIALIZE_PASS_BEGIN(ChangedElements, "kgpu-changed-elements",
-                      "Store the elements that change", false, false)
-INITIALIZE_PASS_DEPENDENCY(AAResultsWrapperPass)
-INITIALIZE_PASS_END(ChangedElements, "kgpu-changed-elements",
-                    "Store the elements that change", false, false)
+INITIALIZE_PASS(ChangedElements, "kgpu-changed-elements",
+                "Store the elements that change", false, false)
 
 FunctionPass *llvm::createChangedElementsPass() { return new ChangedElements; }
 
-/// Where element \p N of \p V comes from: the load whose element of the same
-/// number it is, undef where it may be anything, or null.
-static const Value *findSource(const Value *V, unsigned N) {
-  unsigned Now = N;
-  while (true) {
-    if (const auto *Insert = dyn_cast<InsertElementInst>(V)) {
-      const auto *Place = dyn_cast<ConstantInt>(Insert->getOperand(2));
-      if (!Place || Place->getZExtValue() == Now)
-        return nullptr;
-      V = Insert->getOperand(0);
-    } else if (const auto *Shuffle = dyn_cast<ShuffleVectorInst>(V)) {
-      const int From = Shuffle->getMaskValue(Now);
-      const unsigned Count =
-          cast<FixedVectorType>(Shuffle->getOperand(0)->getType())
-              ->getNumElements();
-      if (From < 0)
-        return UndefValue::get(V->getType());
-      V = Shuffle->getOperand(unsigned(From) >= Count);
-      Now = unsigned(From) % Count;
-    } else {
-      return isa<UndefValue>(V) || (isa<LoadInst>(V) && Now == N) ? V : nullptr;
-    }
-  }
+/// The load of the vector that \p Store writes back with other elements; null
+/// if it writes another one. What the program keeps in a variable in between
+/// isn't the operand itself.
+static LoadInst *findOldVector(const StoreInst &Store) {
+  const auto *Change = dyn_cast<Instruction>(Store.getValueOperand());
+  if (!Change || !isa<InsertElementInst, ShuffleVectorInst>(Change) ||
+      !Change->hasOneUse())
+    return nullptr;
+  auto *Old = dyn_cast<LoadInst>(Change->getOperand(0));
+  if (!Old || !Old->hasOneUse() || Old->getParent() != Store.getParent() ||
+      Old->getPointerOperand() != Store.getPointerOperand() ||
+      Old->getType() != Change->getType())
+    return nullptr;
+  for (const Instruction *I = Store.getPrevNode(); I != Old;
+       I = I->getPrevNode())
+    if (!I || I->mayWriteToMemory())
+      return nullptr;
+  return Old;
 }
 
-/// Whether memory still holds what \p Load read there when \p Store comes.
-static bool isStillThere(const LoadInst &Load, const StoreInst &Store,
-                         AAResults &AA) {
-  constexpr unsigned FarApart = 100;
-  if (!Load.isSimple() || Load.getParent() != Store.getParent() ||
-      Load.getType()->getScalarType() !=
-          Store.getValueOperand()->getType()->getScalarType() ||
-      Load.getPointerOperand()->stripPointerCasts() !=
-          Store.getPointerOperand()->stripPointerCasts())
-    return false;
-  unsigned Distance = 0;
-  for (const Instruction *I = Load.getNextNonDebugInstruction(); I != &Store;
-       I = I->getNextNonDebugInstruction())
-    if (!I || ++Distance > FarApart ||
-        (I->mayWriteToMemory() &&
-         isModSet(AA.getModRefInfo(I, MemoryLocation::get(&Store)))))
-      return false;
-  return true;
+/// Whether others may access the vector at \p Pointer, and its elements have
+/// addresses. Private vectors stay whole: elements at places that are computed
+/// would keep them out of registers.
+static bool hasSharedElements(const Value &Pointer, Type &Vector,
+                              const DataLayout &Layout) {
+  Type *Element = Vector.getScalarType();
+  return Pointer.getType()->getPointerAddressSpace() != PRIVATE_ADDR_SPACE &&
+         Layout.getTypeSizeInBits(Element) ==
+             8 * Layout.getTypeAllocSize(Element);
 }
 
-/// The runs of elements that change; all of them if none is known to stay.
-static SmallVector<Run, 4> findChanges(const StoreInst &Store, unsigned Count,
-                                       AAResults &AA) {
-  SmallVector<Run, 4> Changes;
-  const LoadInst *Known = nullptr;
-  for (unsigned N = 0; N != Count; ++N) {
-    const Value *Source = findSource(Store.getValueOperand(), N);
-    const auto *Load = dyn_cast_or_null<LoadInst>(Source);
-    if (Load && (Load == Known || isStillThere(*Load, Store, AA)))
-      Known = Load;
-    else if (Source && isa<UndefValue>(Source))
-      continue;
-    else if (!Changes.empty() && Changes.back().End == N)
-      ++Changes.back().End;
-    else
-      Changes.push_back({N, N + 1});
-  }
-  return Known ? Changes : SmallVector<Run, 4>{{0, Count}};
+namespace {
+/// A vector in memory that \p Access reads or writes.
+class VectorPlace {
+public:
+  explicit VectorPlace(Instruction &Access)
+      : B(&Access), Pointer(getLoadStorePointerOperand(&Access)),
+        Alignment(getLoadStoreAlignment(&Access)),
+        Element(getLoadStoreType(&Access)->getScalarType()) {}
+
+  /// The address of the element with that number.
+  Value *getAddress(Value *Number);
+  /// Of a part that begins with that element.
+  Align getAlignment(const Value *Number) const;
+
+  IRBuilder<> B;
+
+private:
+  Value *Pointer;
+  const Align Alignment;
+  Type *Element;
+};
+} // namespace
+
+Value *VectorPlace::getAddress(Value *Number) {
+  const unsigned Space = Pointer->getType()->getPointerAddressSpace();
+  // The number has no sign, whatever its type.
+  return B.CreateInBoundsGEP(
+      Element, B.CreateBitCast(Pointer, Element->getPointerTo(Space)),
+      B.CreateZExtOrTrunc(Number, B.getInt32Ty()));
 }
 
-static void storeRun(StoreInst &Store, Run Elements, uint64_t Size) {
-  IRBuilder<> B(&Store);
-  Value *Vector = Store.getValueOperand();
-  SmallVector<int, 16> Mask(Elements.End - Elements.First);
-  std::iota(Mask.begin(), Mask.end(), Elements.First);
-  Value *Part = Mask.size() == 1
-                    ? B.CreateExtractElement(Vector, Elements.First)
-                    : B.CreateShuffleVector(Vector, Mask);
+Align VectorPlace::getAlignment(const Value *Number) const {
+  const uint64_t Size =
+      B.GetInsertBlock()->getModule()->getDataLayout().getTypeAllocSize(
+          Element);
+  const auto *Constant = dyn_cast<ConstantInt>(Number);
+  return commonAlignment(Alignment,
+                         Constant ? Constant->getZExtValue() * Size : Size);
+}
+
+/// Stores \p Part into the vector that \p Store writes, from element
+/// \p Number on.
+static void storePart(StoreInst &Store, Value *Part, Value *Number) {
+  VectorPlace Place(Store);
   const unsigned Space = Store.getPointerAddressSpace();
-  Type *Element = Vector->getType()->getScalarType();
-  Value *Place = B.CreateConstInBoundsGEP1_32(
-      Element,
-      B.CreateBitCast(Store.getPointerOperand(), Element->getPointerTo(Space)),
-      Elements.First);
-  StoreInst *New = B.CreateAlignedStore(
-      Part, B.CreateBitCast(Place, Part->getType()->getPointerTo(Space)),
-      commonAlignment(Store.getAlign(), Elements.First * Size));
+  StoreInst *New = Place.B.CreateAlignedStore(
+      Part,
+      Place.B.CreateBitCast(Place.getAddress(Number),
+                            Part->getType()->getPointerTo(Space)),
+      Place.getAlignment(Number), Store.isVolatile());
   New->setAAMetadata(Store.getAAMetadata());
 }
 
-static bool narrow(StoreInst &Store, const DataLayout &Layout, AAResults &AA) {
-  // One access stores a whole vector.
-  constexpr unsigned MostStores = 2;
-  const auto *Type =
-      dyn_cast<FixedVectorType>(Store.getValueOperand()->getType());
-  if (!Type || !Store.isSimple())
+/// Each run of elements that come from elsewhere becomes a store of its own.
+static void storeRuns(StoreInst &Store, const ShuffleVectorInst &Change) {
+  IRBuilder<> B(&Store);
+  Value *New = Change.getOperand(1);
+  const ArrayRef<int> Mask = Change.getShuffleMask();
+  const int Count = Mask.size();
+  SmallVector<int, 16> Run;
+  for (int N = 0; N <= Count; ++N) {
+    if (N != Count && Mask[N] >= Count) {
+      Run.push_back(Mask[N] - Count);
+      continue;
+    }
+    if (Run.empty())
+      continue;
+    storePart(Store,
+              Run.size() == 1 ? B.CreateExtractElement(New, Run[0])
+                              : B.CreateShuffleVector(New, Run),
+              B.getInt32(N - Run.size()));
+    Run.clear();
+  }
+}
+
+/// Whether the elements of the first vector stay at their places.
+static bool keepsPlaces(const ShuffleVectorInst &Change) {
+  const ArrayRef<int> Mask = Change.getShuffleMask();
+  const int Count = Mask.size();
+  return all_of(enumerate(Mask), [&](const auto &From) {
+    return From.value() < 0 || From.value() >= Count ||
+           From.value() == int(From.index());
+  });
+}
+
+static bool storeChanges(StoreInst &Store, const DataLayout &Layout) {
+  LoadInst *Old = findOldVector(Store);
+  if (!Old || Store.isAtomic() ||
+      !hasSharedElements(*Store.getPointerOperand(), *Old->getType(), Layout))
     return false;
-  const unsigned Count = Type->getNumElements();
-  const uint64_t Bits = Layout.getTypeSizeInBits(Type->getElementType()),
-                 Size = Layout.getTypeAllocSize(Type->getElementType());
-  const SmallVector<Run, 4> Changes = findChanges(Store, Count, AA);
-  if (Bits != 8 * Size || Changes.size() > MostStores ||
-      (Changes.size() == 1 && Changes[0].End - Changes[0].First == Count))
-    return false;
-  for (const Run Elements : Changes)
-    storeRun(Store, Elements, Size);
-  Value *Vector = Store.getValueOperand();
+  auto *Change = cast<Instruction>(Store.getValueOperand());
+  if (const auto *Shuffle = dyn_cast<ShuffleVectorInst>(Change)) {
+    if (!keepsPlaces(*Shuffle))
+      return false;
+    storeRuns(Store, *Shuffle);
+  } else {
+    storePart(Store, Change->getOperand(1), Change->getOperand(2));
+  }
   Store.eraseFromParent();
-  RecursivelyDeleteTriviallyDeadInstructions(Vector);
+  Change->eraseFromParent();
+  Old->eraseFromParent();
   return true;
 }
 
+/// Loads the only element that is used of a vector: it need not wait for stores
+/// of the others.
+static void loadElement(ExtractElementInst &Element, const DataLayout &Layout) {
+  auto *Vector = dyn_cast<LoadInst>(Element.getVectorOperand());
+  if (!Vector || !Vector->isSimple() || !Vector->hasOneUse() ||
+      !hasSharedElements(*Vector->getPointerOperand(), *Vector->getType(),
+                         Layout))
+    return;
+  VectorPlace Place(*Vector);
+  Value *Number = Element.getIndexOperand();
+  // What is computed may stand behind the load.
+  if (!isa<Constant>(Number))
+    return;
+  LoadInst *New = Place.B.CreateAlignedLoad(
+      Element.getType(), Place.getAddress(Number), Place.getAlignment(Number));
+  New->setAAMetadata(Vector->getAAMetadata());
+  Element.replaceAllUsesWith(New);
+  Element.eraseFromParent();
+  Vector->eraseFromParent();
+}
+
 bool ChangedElements::runOnFunction(Function &F) {
-  if (skipFunction(F))
-    return false;
-  AAResults &AA = getAnalysis<AAResultsWrapperPass>().getAAResults();
   const DataLayout &Layout = F.getParent()->getDataLayout();
-  SmallVector<StoreInst *, 16> Stores;
-  // In blocks that nothing reaches, an instruction may be its own operand.
-  for (BasicBlock *Block : depth_first(&F))
-    for (Instruction &I : *Block)
-      if (auto *Store = dyn_cast<StoreInst>(&I))
-        Stores.push_back(Store);
   bool Changed = false;
-  for (StoreInst *Store : Stores)
-    Changed |= narrow(*Store, Layout, AA);
-  return Changed;
+  for (Instruction &I : make_early_inc_range(instructions(F)))
+    if (auto *Store = dyn_cast<StoreInst>(&I))
+      Changed |= storeChanges(*Store, Layout);
+  if (!Changed)
+    return false;
+  for (Instruction &I : make_early_inc_range(instructions(F)))
+    if (auto *Element = dyn_cast<ExtractElementInst>(&I))
+      loadElement(*Element, Layout);
+  return true;
 }

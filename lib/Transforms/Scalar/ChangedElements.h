@@ -1,8 +1,8 @@
 //===- ChangedElements.h - Stores of parts of a vector ----------*- C++ -*-===//
 //
-// p[i].xyz = v reads the whole vector, puts three elements in and stores all
-// four. Only those that change are stored now: nothing waits for the others,
-// and no other work-item finds an old value in them.
+// For p[i].xyz = v the front end reads the whole vector, puts three elements in
+// and stores all four. Other work-items may write to the fourth meanwhile, and
+// would lose it: only the elements that the program names are stored.
 //
 //   %old = load <4 x float>, %p                  =>  store <3 x float> %v, %p
 //   %new = shufflevector %old, %v, <4, 5, 6, 3>
