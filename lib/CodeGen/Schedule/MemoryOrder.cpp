@@ -20,9 +20,13 @@ static bool isLocalAtomic(const MachineInstr &MI) {
          KGPUInstrInfo::getMemType(MI) == MEM_LOCAL;
 }
 
-static bool isBarrier(const MachineInstr &MI) {
+bool KGPU::mayMeetOthers(const MachineInstr &MI) {
   return MI.isCall() || MI.hasUnmodeledSideEffects() ||
-         (MI.hasOrderedMemoryRef() && !isLocalAtomic(MI));
+         MI.hasOrderedMemoryRef();
+}
+
+static bool isBarrier(const MachineInstr &MI) {
+  return isLocalAtomic(MI) ? MI.hasUnmodeledSideEffects() : mayMeetOthers(MI);
 }
 
 /// Appends what \p MMO accesses. False if that may have other names.

@@ -7,9 +7,15 @@
 
 namespace llvm {
 class AAResults;
+class MachineInstr;
 class SUnit;
 
 namespace KGPU {
+
+/// Whether loads behind \p MI may have to see what other work-items wrote
+/// before it: it is a fence, an atomic or a volatile access, or may hold one.
+/// Local memory needs no fence, so that a load of a flag may be all there is.
+bool mayMeetOthers(const MachineInstr &MI);
 
 /// Connects those of the \p Units, which come in the order of the program, that
 /// access the same memory, and all of them with those that nothing may pass.
