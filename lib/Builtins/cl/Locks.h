@@ -21,13 +21,21 @@ static void takeFar(volatile global int *lock) {
   }
 }
 
+/// Some chips keep local memory in global memory, which needs it.
+static void fenceLocalMemory(void) {
+  atomic_work_item_fence(CLK_LOCAL_MEM_FENCE, memory_order_acq_rel,
+                         memory_scope_work_group);
+}
+
 /// Keeps other sub-groups of the work-group out.
 static void lockWorkGroup(void) {
   volatile local int *lock = __kstr_internal_sp_atomic_lock_ptr();
   TAKE(lock);
+  fenceLocalMemory();
 }
 
 static void unlockWorkGroup(void) {
+  fenceLocalMemory();
   atomic_xchg((volatile local int *)__kstr_internal_sp_atomic_lock_ptr(), 0);
 }
 

@@ -174,6 +174,9 @@ bool llvm::KGPUHandleSyncIntrinsic(KGPUFastISel &S, const CallInst &I,
     KGPUGeneratePreSyncFence(S, FenceGlobal, MemoryScopeDevice, IsFullFence);
   if (Scope || IsFullFence)
     KGPUGeneratePreSyncFence(S, Flags, Scope, IsFullFence);
+  // A wave reads old texels, too, before what it has written arrives.
+  if (IsSubgroupBarrier && Flags & FenceImage)
+    S.emit(KGPU::FENCEg, {}, Mod::Default);
   if (!IsSubgroupBarrier)
     KGPUGenerateSyncFence(S, getSyncOpcodes(ID), Flags,
                           I.getMetadata(KGPU::Mark::SyncForGlobalFence),
@@ -197,13 +200,17 @@ bool llvm::KGPUHandleAtomicWorkItemFenceIntrinsic(KGPUFastISel &S,
   const unsigned Flags = getChoice(I, 0, FenceAll);
   KCLC_ASSERT(Flags <= FenceAll &&
               "Unknown fence val in atomic_work_item_fence");
-  if (Flags & FenceGlobal)
-    KGPUGenerateAtomicFence(
-        S,
-        AtomicOrdering(
-            getChoice(I, 1, unsigned(AtomicOrdering::SequentiallyConsistent))),
-        SynchronizationScope(getChoice(I, 2, MemoryScopeAllSVMDevices)),
-        /*CleanFirst=*/false);
+  const auto Order = AtomicOrdering(
+      getChoice(I, 1, unsigned(AtomicOrdering::SequentiallyConsistent)));
+  const auto Scope =
+      SynchronizationScope(getChoice(I, 2, MemoryScopeAllSVMDevices));
+  if (Flags & ~FenceLocal || S.ScratchLMBaseReg)
+    KGPUGenerateAtomicFence(S, Order, Scope, /*CleanFirst=*/false);
+  // Even a single work-item reads old texels before what it has written
+  // arrives.
+  if (Flags & FenceImage && isStrongerThanMonotonic(Order) &&
+      !getAtomicFence(Order, Scope))
+    S.emit(KGPU::FENCEg, {}, Mod::Default);
   return true;
 }
 
