@@ -13,9 +13,12 @@
 #ifndef KCLC_ANALYSIS_SHAREDMEMORY_H
 #define KCLC_ANALYSIS_SHAREDMEMORY_H
 
+#include <cstdint>
+
 namespace llvm {
 class Instruction;
 class Value;
+enum class ModRefInfo : uint8_t;
 
 namespace KGPU {
 
@@ -23,9 +26,10 @@ namespace KGPU {
 /// about the pointers of one work-item: all others have the same ones.
 bool isShared(const Value &Pointer);
 
-/// Whether a work-item may see what others have written by the time \p I is
-/// done.
-bool mayMeetOthers(const Instruction &I);
+/// What others may do to memory that they share by the time \p I is done: a
+/// work-item that meets them sees what they have written, and lets them read
+/// what it has written itself.
+ModRefInfo getEffectOfOthers(const Instruction &I);
 
 } // namespace KGPU
 } // namespace llvm

@@ -111,12 +111,17 @@ ModuleShape::ModuleShape(const Module &M)
                          [](const Function &F) {
                            return KGPU::isImageRead(KGPU::getIntrinsicID(F));
                          })),
+      MeetsOthers(any_of(M,
+                         [](const Function &F) {
+                           return F.isDeclaration() && !F.getIntrinsicID() &&
+                                  !F.use_empty() && !F.onlyReadsMemory();
+                         })),
       HasWholeGroups(M.getNamedMetadata("kgpu.workgroup.size")),
       CombinerRounds(countCombinerRounds(M)) {}
 
 void ModuleShape::Profile(FoldingSetNodeID &ID) const {
   for (const bool Bit : {FollowsMemory, HasLoops, HasCalls, HasArrays,
-                         ReadsImages, HasWholeGroups})
+                         ReadsImages, MeetsOthers, HasWholeGroups})
     ID.AddBoolean(Bit);
   ID.AddInteger(CombinerRounds);
 }
@@ -186,9 +191,12 @@ void ModulePipeline::simplifyModule() {
 }
 
 void ModulePipeline::inlineFunctions() {
+  // Callers ask what a function does to memory. Whoever keeps what memory holds
+  // while others run asks whether they only read there.
+  if (Shape.HasCalls || Shape.MeetsOthers)
+    Passes << createPostOrderFunctionAttrsLegacyPass();
   if (Shape.HasCalls) {
-    // Only callers ask what a function does to memory.
-    Passes << createPostOrderFunctionAttrsLegacyPass() << createInliner(B);
+    Passes << createInliner(B);
     if (B.OptLevel >= 3)
       Passes << createArgumentPromotionPass(/*maxElements=*/3);
   }

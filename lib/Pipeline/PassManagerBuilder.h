@@ -29,6 +29,9 @@ struct ModuleShape {
   /// In private memory. Locals that never needed it are in registers by now.
   bool HasArrays = false;
   bool ReadsImages = false;
+  /// Whether work-items may see what others have written, at a barrier or by an
+  /// atomic operation. Other intrinsics that write count as well.
+  bool MeetsOthers = false;
   bool HasWholeGroups = false; ///< of a size that the module's producer names
   /// How often instructions are combined at each place at most.
   unsigned CombinerRounds = 1;

@@ -17,6 +17,7 @@ using namespace llvm;
 #define CALL_EFFECT(CLASS)                                                     \
   "_ZN4llvm" CLASS "13getModRefInfoEPKNS_8CallBaseERKNS_14MemoryLocationE"     \
   "RNS_11AAQueryInfoE"
+#define REACH "_ZN4llvm13BasicAAResult17getModRefBehaviorEPKNS_8CallBaseE"
 #define CAPTURES                                                               \
   "_ZN4llvm9AAResults18callCapturesBeforeEPKNS_11InstructionERKNS_"            \
   "14MemoryLocationEPNS_13DominatorTreeERNS_11AAQueryInfoE"
@@ -41,6 +42,12 @@ ModRefInfo findSharedEffect(
     AAQueryInfo
         &Query) __asm__("__wrap_" CALL_EFFECT("21ScopedNoAliasAAResult"));
 
+FunctionModRefBehavior findReach(BasicAAResult &Analysis,
+                                 const CallBase *Call) __asm__("__real_" REACH);
+FunctionModRefBehavior
+findSharedReach(BasicAAResult &Analysis,
+                const CallBase *Call) __asm__("__wrap_" REACH);
+
 ModRefInfo findCaptures(AAResults &Analysis, const Instruction *I,
                         const MemoryLocation &Location, DominatorTree *Tree,
                         AAQueryInfo &Query) __asm__("__real_" CAPTURES);
@@ -49,16 +56,20 @@ ModRefInfo findSharedCaptures(AAResults &Analysis, const Instruction *I,
                               DominatorTree *Tree,
                               AAQueryInfo &Query) __asm__("__wrap_" CAPTURES);
 
-static bool mayChange(const MemoryLocation &Location, const Instruction &I) {
-  return KGPU::mayMeetOthers(I) && KGPU::isShared(*Location.Ptr);
+/// What others may do to \p Location meanwhile.
+static ModRefInfo getEffectOfOthers(const Instruction &I,
+                                    const MemoryLocation &Location) {
+  const ModRefInfo Effect = KGPU::getEffectOfOthers(I);
+  return isNoModRef(Effect) || KGPU::isShared(*Location.Ptr)
+             ? Effect
+             : ModRefInfo::NoModRef;
 }
 
 ModRefInfo findSharedEffect(BasicAAResult &Analysis, const CallBase *Call,
                             const MemoryLocation &Location,
                             AAQueryInfo &Query) {
-  return mayChange(Location, *Call)
-             ? ModRefInfo::ModRef
-             : findEffect(Analysis, Call, Location, Query);
+  return unionModRef(getEffectOfOthers(*Call, Location),
+                     findEffect(Analysis, Call, Location, Query));
 }
 
 /// Functions whose restricted parameters are others' once they are inlined.
@@ -66,15 +77,22 @@ ModRefInfo findSharedEffect(ScopedNoAliasAAResult &Analysis,
                             const CallBase *Call,
                             const MemoryLocation &Location,
                             AAQueryInfo &Query) {
-  return mayChange(Location, *Call)
-             ? ModRefInfo::ModRef
-             : findEffect(Analysis, Call, Location, Query);
+  return unionModRef(getEffectOfOthers(*Call, Location),
+                     findEffect(Analysis, Call, Location, Query));
 }
 
 ModRefInfo findSharedCaptures(AAResults &Analysis, const Instruction *I,
                               const MemoryLocation &Location,
                               DominatorTree *Tree, AAQueryInfo &Query) {
-  return mayChange(Location, *I)
-             ? ModRefInfo::ModRef
-             : findCaptures(Analysis, I, Location, Tree, Query);
+  return unionModRef(getEffectOfOthers(*I, Location),
+                     findCaptures(Analysis, I, Location, Tree, Query));
+}
+
+/// An atomic operation changes only what it gets, but may be a lock: then
+/// others have changed whatever it protects.
+FunctionModRefBehavior findSharedReach(BasicAAResult &Analysis,
+                                       const CallBase *Call) {
+  return isNoModRef(KGPU::getEffectOfOthers(*Call))
+             ? findReach(Analysis, Call)
+             : FMRB_UnknownModRefBehavior;
 }

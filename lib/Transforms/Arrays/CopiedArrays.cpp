@@ -160,7 +160,7 @@ CopySource::CopySource(const CopiedArray &Array, const ArrayCopy &Copy,
                !AA.pointsToConstantMemory(Location)) {}
 
 bool CopySource::mayChangeBy(const Instruction &Write) const {
-  return (IsShared && KGPU::mayMeetOthers(Write)) ||
+  return (IsShared && isModSet(KGPU::getEffectOfOthers(Write))) ||
          isModSet(AA.getModRefInfo(&Write, Location));
 }
 
