@@ -12,8 +12,8 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Late/AfterAllocation.h"
-#include "CodeGen/Late/FreeRegisters.h"
 #include "CodeGen/Schedule/IdleSlots.h"
+#include "CodeGen/Schedule/InstructionOrder.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
@@ -53,36 +53,20 @@ static constexpr unsigned MostTried = 16;
 /// After so many the result of arithmetic is in its register for everybody.
 static constexpr unsigned ArithmeticCycles = 6;
 
-/// Whether each lane has a number of its own there.
-static bool isGeneral(MCRegister Reg) {
-  const TargetRegisterClass *RC = KGPURegisterInfo::getPhysRegClass(Reg);
-  return RC == &KGPU::FullRCRegClass || RC == &KGPU::HalfRCRegClass;
-}
-
-/// Whether \p MI gives each lane a number of its own, and does nothing else.
-static bool onlyComputes(const MachineInstr &MI) {
-  const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
-  return (Class == KIC_MOV || Class == KIC_ALU2 || Class == KIC_ALU3) &&
-         !MI.mayLoadOrStore() && !MI.hasUnmodeledSideEffects() &&
-         !MI.isConvergent() && MI.getNumExplicitDefs() == 1 &&
-         MI.getOpcode() != KGPU::MOVMSK &&
-         !KGPUInstrInfo::isRelAddrInstruction(MI) &&
-         isGeneral(MI.getOperand(0).getReg()) &&
-         // Other lanes may write a uniform register on the second path.
-         none_of(MI.uses(), [](const MachineOperand &Use) {
-           return Use.isReg() && Use.getReg() &&
-                  KGPURegisterInfo::isUniformReg(Use.getReg());
-         });
+/// Also those that the instruction writes without naming them as its result.
+static SmallVector<MCRegister, 4> getResults(const MachineInstr &MI) {
+  SmallVector<MCRegister, 4> Results;
+  for (const MachineOperand &MO : MI.operands())
+    if (MO.isReg() && MO.isDef() && MO.getReg())
+      Results.push_back(MO.getReg().asMCReg());
+  return Results;
 }
 
 /// Whether \p MI can run before those of its block that are \p Left there.
 static bool canPass(const MachineInstr &MI,
                     ArrayRef<const MachineInstr *> Left) {
-  return none_of(Left, [&](const MachineInstr *Other) {
-    return KGPU::mayAccess(*Other, MI.getOperand(0).getReg()) ||
-           any_of(Other->defs(), [&](const MachineOperand &Def) {
-             return KGPU::mayAccess(MI, Def.getReg());
-           });
+  return all_of(Left, [&](const MachineInstr *Other) {
+    return KGPU::mayChangePlaces(*Other, MI);
   });
 }
 
@@ -94,22 +78,23 @@ static unsigned countPassed(const MachineInstr &MI,
        I != Block.begin() && Passed < ArithmeticCycles;) {
     if ((--I)->isDebugInstr())
       continue;
-    if (KGPUInstrInfo::getInstrClass(*I) == KIC_SYNC || !canPass(MI, {&*I}))
+    if (KGPUInstrInfo::getInstrClass(*I) == KIC_SYNC ||
+        !KGPU::mayChangePlaces(*I, MI))
       break;
     ++Passed;
   }
   return Passed;
 }
 
-/// Whether \p Block soon fetches something else into \p Reg. That would wait
-/// for arithmetic which writes the register \p Passed cycles before the block.
-static bool isSoonFetched(const MachineBasicBlock &Block, MCRegister Reg,
-                          unsigned Passed) {
+/// Whether \p Block soon fetches something else into a register that \p Early
+/// writes \p Passed cycles before the block. The fetch would wait for that.
+static bool isSoonFetched(const MachineBasicBlock &Block,
+                          const MachineInstr &Early, unsigned Passed) {
   for (const MachineInstr &MI : Block) {
     if (Passed >= ArithmeticCycles)
       return false;
-    if (any_of(MI.defs(), [&](const MachineOperand &Def) {
-          return KGPURegisterInfo::areOverlappingRegs(Def.getReg(), Reg);
+    if (any_of(getResults(Early), [&](MCRegister Reg) {
+          return KGPU::mayAccess(MI, Reg, KGPU::RegisterAccess::Write);
         }))
       return KGPUInstrInfo::isLDST(MI) ||
              KGPUInstrInfo::isTextureInstruction(MI);
@@ -133,12 +118,10 @@ static bool moveUp(MachineBasicBlock &Next, const MachineBasicBlock &Other,
       break;
     if (MI.isDebugInstr())
       continue;
-    if (!onlyComputes(MI) ||
-        KGPU::isNeededIn(Other, MI.getOperand(0).getReg()) ||
-        KGPU::mayAccess(*Branch, MI.getOperand(0).getReg()) ||
-        !canPass(MI, Left) ||
+    if (!KGPU::onlyComputesForLanes(MI) || KGPU::overwritesNeeded(MI, Other) ||
+        !KGPU::mayChangePlaces(*Branch, MI) || !canPass(MI, Left) ||
         isSoonFetched(
-            Other, MI.getOperand(0).getReg(),
+            Other, MI,
             std::max(Idle.countAtEnd() + countPassed(MI, Block), 1u)) ||
         !Idle.take(MI, /*IsNeeded=*/false)) {
       Left.push_back(&MI);
@@ -146,7 +129,8 @@ static bool moveUp(MachineBasicBlock &Next, const MachineBasicBlock &Other,
     }
     MI.clearKillInfo();
     MI.moveBefore(&*Branch);
-    Next.addLiveIn(MI.getOperand(0).getReg());
+    for (const MCRegister Reg : getResults(MI))
+      Next.addLiveIn(Reg);
     Changed = true;
   }
   if (Changed)

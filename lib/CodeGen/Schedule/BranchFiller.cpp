@@ -11,6 +11,7 @@
 #include "CodeGen/Schedule/BranchFiller.h"
 #include "CodeGen/Schedule/EarlyConditions.h"
 #include "CodeGen/Schedule/IdleSlots.h"
+#include "CodeGen/Schedule/InstructionOrder.h"
 #include "CodeGen/Schedule/NextIteration.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -91,12 +92,7 @@ static bool hasOneValue(const MachineRegisterInfo &MRI, Register Reg) {
 }
 
 bool KGPU::readsOnlyRegisters(const MachineInstr &MI) {
-  const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
-  if ((!MI.isCopy() && Class != KIC_MOV && Class != KIC_ALU2 &&
-       Class != KIC_ALU3) ||
-      MI.mayLoadOrStore() || MI.hasUnmodeledSideEffects() ||
-      MI.isConvergent() || MI.getNumExplicitDefs() != 1 ||
-      MI.getOpcode() == KGPU::MOVMSK)
+  if (!isPureArithmetic(MI))
     return false;
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   return all_of(MI.operands(), [&](const MachineOperand &MO) {

@@ -29,6 +29,12 @@ static bool isBarrier(const MachineInstr &MI) {
   return isLocalAtomic(MI) ? MI.hasUnmodeledSideEffects() : mayMeetOthers(MI);
 }
 
+/// Whether it matters to other accesses where \p MI stands among them.
+static bool hasPlace(const MachineInstr &MI, AAResults *AA) {
+  return isBarrier(MI) || MI.mayStore() ||
+         (MI.mayLoad() && !MI.isDereferenceableInvariantLoad(AA));
+}
+
 /// Appends what \p MMO accesses. False if that may have other names.
 static bool addObjects(const MachineMemOperand &MMO,
                        const MachineFrameInfo &Frame,
@@ -67,9 +73,13 @@ static bool areSeparate(const MachineInstr &A, const MachineInstr &B) {
 namespace {
 
 struct Access {
-  SUnit *Unit;
+  const MachineInstr *MI;
   /// The objects that it may be of; none if nobody knows.
   TinyPtrVector<const void *> Objects;
+  SUnit *Unit = nullptr;
+
+  explicit Access(const MachineInstr &MI, SUnit *Unit = nullptr)
+      : MI(&MI), Objects(getObjects(MI)), Unit(Unit) {}
 };
 
 /// Takes the units from the last to the first.
@@ -93,7 +103,7 @@ private:
 static constexpr unsigned MostAccesses = 100;
 
 static bool mayOverlap(const Access &A, const Access &B) {
-  const MachineInstr &MIA = *A.Unit->getInstr(), &MIB = *B.Unit->getInstr();
+  const MachineInstr &MIA = *A.MI, &MIB = *B.MI;
   const auto IsGlobalLoad = [](const MachineInstr &MI) {
     return !MI.mayStore() && KGPUInstrInfo::getMemType(MI) == MEM_GLOBAL;
   };
@@ -121,19 +131,17 @@ void MemoryOrder::setBarrier(SUnit &SU, unsigned NumBehind) {
 
 void MemoryOrder::add(SUnit &SU) {
   const MachineInstr &MI = *SU.getInstr();
-  const bool IsBarrier = isBarrier(MI);
-  if (!IsBarrier && !MI.mayStore() &&
-      (!MI.mayLoad() || MI.isDereferenceableInvariantLoad(AA)))
+  if (!hasPlace(MI, AA))
     return;
   if (Barrier)
     Barrier->addPredBarrier(&SU);
-  if (IsBarrier)
+  if (isBarrier(MI))
     return setBarrier(SU, Accesses.size());
-  const Access New = {&SU, getObjects(MI)};
+  const Access New(MI, &SU);
   for (const Access &Behind : Accesses)
     if (mayOverlap(New, Behind)) {
       SDep Edge(&SU, SDep::MayAliasMem);
-      Edge.setLatency(!Behind.Unit->getInstr()->mayStore());
+      Edge.setLatency(!Behind.MI->mayStore());
       Behind.Unit->addPred(Edge);
     }
   Accesses.push_back(New);
@@ -143,6 +151,12 @@ void MemoryOrder::add(SUnit &SU) {
   if (Barrier)
     Barrier->addPredBarrier(&Middle);
   setBarrier(Middle, MostAccesses / 2);
+}
+
+bool KGPU::keepOrder(const MachineInstr &A, const MachineInstr &B,
+                     AAResults *AA) {
+  return hasPlace(A, AA) && hasPlace(B, AA) &&
+         (isBarrier(A) || isBarrier(B) || mayOverlap(Access(A), Access(B)));
 }
 
 void KGPU::connectAccesses(MutableArrayRef<SUnit> Units, AAResults *AA) {

@@ -17,9 +17,12 @@ namespace KGPU {
 /// Local memory needs no fence, so that a load of a flag may be all there is.
 bool mayMeetOthers(const MachineInstr &MI);
 
+/// Whether \p A and \p B access the same memory, or one of them is something
+/// that no access of memory may pass. What only reads, or goes to another
+/// memory or object, stays free.
+bool keepOrder(const MachineInstr &A, const MachineInstr &B, AAResults *AA);
 /// Connects those of the \p Units, which come in the order of the program, that
-/// access the same memory, and all of them with those that nothing may pass.
-/// What only reads, or goes to another memory or object, stays free.
+/// keep their order.
 void connectAccesses(MutableArrayRef<SUnit> Units, AAResults *AA);
 
 } // namespace KGPU

@@ -46,6 +46,7 @@ public:
 private:
   Register result(unsigned Lane) const { return MI.getOperand(Lane).getReg(); }
   bool isRead(Register Reg, unsigned ExceptBy = MaxLanes) const;
+  bool copiesSources() const;
   void emit(unsigned Lane, Register Result);
   void restoreResults();
   MCRegister takeTemporary(bool Half);
@@ -86,11 +87,30 @@ void LaneSequence::emit(unsigned Lane, Register Result) {
     legalizeUniformOperands(*MIB);
 }
 
-/// The first one belongs to this pass; others are those that nobody uses.
+/// Whether a lane copies a source before it reads it: no instruction takes two
+/// from registers that all lanes of a wave share.
+bool LaneSequence::copiesSources() const {
+  if (!KGPUTargetMachine::get(*MI.getMF()).CompileOpts.EnableUPPF)
+    return false;
+  const auto IsShared = [&](unsigned Source) {
+    const MCRegister Reg = MI.getOperand(Source).getReg();
+    return KGPURegisterInfo::isNullOrDummyReg(Reg) ||
+           KGPURegisterInfo::isUniformReg(Reg) ||
+           KGPURegisterInfo::isConstReg(Reg);
+  };
+  return any_of(Waiting, [&](unsigned Lane) {
+    return IsShared(FirstSource + Lane) &&
+           IsShared(FirstSource + MaxLanes + Lane);
+  });
+}
+
+/// The first one belongs to this pass, unless its copies go there; others are
+/// those that nobody uses.
 MCRegister LaneSequence::takeTemporary(bool Half) {
   const MCRegister Own = Half ? HW_TREG16 : HW_TREG32;
-  if (none_of(Results,
-              [Own](const Postponed &P) { return P.Temporary == Own; }))
+  if (!copiesSources() && none_of(Results, [Own](const Postponed &P) {
+        return P.Temporary == Own;
+      }))
     return Own;
   const MCRegister Free =
       KGPUTargetMachine::get(*MI.getMF())

@@ -1,0 +1,109 @@
+//===- InstructionOrder.cpp - Where an instruction may stand --------------===//
+
+#include "CodeGen/Schedule/InstructionOrder.h"
+#include "CodeGen/Schedule/MemoryOrder.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/Registers/KGPURegisterInfo.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+//===----------------------------------------------------------------------===//
+// Two instructions
+//===----------------------------------------------------------------------===//
+
+/// Whether nobody knows which registers \p MI accesses in that way.
+static bool mayAccessAny(const MachineInstr &MI, RegisterAccess Kind) {
+  return MI.isCall() || MI.isInlineAsm() ||
+         (Kind == RegisterAccess::Write
+              ? KGPUInstrInfo::isRelAddrWriteInstr(MI)
+              : KGPUInstrInfo::isRelAddrInstruction(MI));
+}
+
+/// The address of a slot is the stack pointer, or computed from that in a
+/// temporary register if the slot is far away.
+static bool takesForSlot(MCRegister Reg, RegisterAccess Kind) {
+  return Reg == HW_TREG32 || (Reg == HW_SP && Kind == RegisterAccess::Any);
+}
+
+bool KGPU::mayAccess(const MachineInstr &MI, MCRegister Reg,
+                     RegisterAccess Kind) {
+  if (MI.isDebugInstr())
+    return false;
+  return mayAccessAny(MI, Kind) ||
+         any_of(MI.operands(), [&](const MachineOperand &MO) {
+           if (MO.isFI())
+             return takesForSlot(Reg, Kind);
+           return MO.isReg() && MO.getReg() &&
+                  (MO.isDef() || Kind == RegisterAccess::Any) &&
+                  KGPURegisterInfo::areOverlappingRegs(MO.getReg(), Reg);
+         });
+}
+
+/// Whether \p B writes what \p A accesses, or accesses what \p A writes, as far
+/// as \p A names it.
+static bool sharesRegisters(const MachineInstr &A, const MachineInstr &B) {
+  return any_of(A.operands(), [&](const MachineOperand &MO) {
+    return MO.isReg() && MO.getReg() &&
+           !KGPURegisterInfo::isNullOrDummyReg(MO.getReg()) &&
+           mayAccess(B, MO.getReg(),
+                     MO.isDef() ? RegisterAccess::Any : RegisterAccess::Write);
+  });
+}
+
+bool KGPU::mayChangePlaces(const MachineInstr &A, const MachineInstr &B) {
+  return !sharesRegisters(A, B) && !sharesRegisters(B, A) &&
+         !keepOrder(A, B, /*AA=*/nullptr);
+}
+
+//===----------------------------------------------------------------------===//
+// Other paths
+//===----------------------------------------------------------------------===//
+
+bool KGPU::isPureArithmetic(const MachineInstr &MI) {
+  const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
+  return (MI.isCopy() || Class == KIC_MOV || Class == KIC_ALU2 ||
+          Class == KIC_ALU3) &&
+         !MI.mayLoadOrStore() && !MI.hasUnmodeledSideEffects() &&
+         !MI.isConvergent() && MI.getNumExplicitDefs() == 1 &&
+         MI.getOpcode() != MOVMSK;
+}
+
+bool KGPU::onlyComputesForLanes(const MachineInstr &MI) {
+  return isPureArithmetic(MI) && !KGPUInstrInfo::isRelAddrInstruction(MI) &&
+         all_of(MI.operands(), [](const MachineOperand &MO) {
+           if (!MO.isReg() || !MO.getReg())
+             return true;
+           // Lanes on another path may write a uniform register meanwhile.
+           return MO.isDef() ? KGPURegisterInfo::isGeneralReg(MO.getReg())
+                             : !KGPURegisterInfo::isUniformReg(MO.getReg());
+         });
+}
+
+bool KGPU::listsLiveRegisters(const MachineFunction &MF) {
+  return none_of(MF, [](const MachineBasicBlock &Block) {
+    return any_of(Block, [](const MachineInstr &MI) {
+      return KGPUInstrInfo::isRelAddrWriteInstr(MI);
+    });
+  });
+}
+
+/// Nobody knows who needs a reserved register.
+static bool isNeededIn(const MachineBasicBlock &Block, MCRegister Reg) {
+  return Block.getParent()->getRegInfo().isReserved(Reg) ||
+         any_of(Block.liveins(),
+                [&](const MachineBasicBlock::RegisterMaskPair &Live) {
+                  return KGPURegisterInfo::areOverlappingRegs(Live.PhysReg,
+                                                              Reg);
+                });
+}
+
+bool KGPU::overwritesNeeded(const MachineInstr &MI,
+                            const MachineBasicBlock &Path) {
+  return any_of(MI.operands(), [&](const MachineOperand &MO) {
+    return MO.isReg() && MO.isDef() && MO.getReg() &&
+           isNeededIn(Path, MO.getReg());
+  });
+}

@@ -1,0 +1,48 @@
+//===- InstructionOrder.h - Where an instruction may stand ------*- C++ -*-===//
+//
+// Passes behind register allocation that move, replace or add instructions ask
+// here whether anybody would notice. An instruction may access more than its
+// operands name: halves share the storage of a full register, an index leads to
+// any register, and a slot of the stack costs those that its address takes.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_CODEGEN_SCHEDULE_INSTRUCTIONORDER_H
+#define KCLC_CODEGEN_SCHEDULE_INSTRUCTIONORDER_H
+
+#include "llvm/MC/MCRegister.h"
+
+namespace llvm {
+class MachineBasicBlock;
+class MachineFunction;
+class MachineInstr;
+
+namespace KGPU {
+enum class RegisterAccess { Any, Write };
+
+/// Whether \p MI may read or write \p Reg, or what shares storage with it.
+bool mayAccess(const MachineInstr &MI, MCRegister Reg,
+               RegisterAccess Kind = RegisterAccess::Any);
+/// Whether \p A and \p B, if they stand side by side, may change places:
+/// neither writes a register that the other one accesses, and memory looks the
+/// same to both.
+bool mayChangePlaces(const MachineInstr &A, const MachineInstr &B);
+
+/// Whether \p MI is arithmetic whose only effect is one result, or several of
+/// one kind, and whose operands are all that it depends on.
+bool isPureArithmetic(const MachineInstr &MI);
+/// Whether \p MI computes each lane's results from its own registers, from
+/// constants or from nothing, and does nothing else: then lanes that have no
+/// use for the results may run it, too.
+bool onlyComputesForLanes(const MachineInstr &MI);
+/// Whether the blocks of \p MF list all that they need. A write into an indexed
+/// array ends the life of a register there that it may leave as it is.
+bool listsLiveRegisters(const MachineFunction &MF);
+/// Whether \p Path, or what follows it, may read what one of the registers that
+/// \p MI writes has had before.
+bool overwritesNeeded(const MachineInstr &MI, const MachineBasicBlock &Path);
+} // namespace KGPU
+
+} // namespace llvm
+
+#endif // KCLC_CODEGEN_SCHEDULE_INSTRUCTIONORDER_H
