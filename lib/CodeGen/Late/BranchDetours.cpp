@@ -7,8 +7,6 @@
 
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
-#include "CodeGen/Target/KGPUTargetMachine.h"
-#include "IR/KernelQueries.h"
 #include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/InitializePasses.h"
@@ -105,44 +103,10 @@ static bool straighten(MachineBasicBlock &Block) {
   return true;
 }
 
-/// Whether nothing needs the lanes of a wave of \p MF to end together.
-static bool mayEndApart(const MachineFunction &MF) {
-  const Function &F = MF.getFunction();
-  return KGPU::isOpenclKernelFunction(F) &&
-         !KGPUTargetMachine::get(MF).Functions.get_function_attribute(
-             &F, KGPU::FuncHasYield);
-}
-
-/// Ends a kernel at once where a block goes on to nothing but its end: lanes
-/// that meet there wait for each other in an instruction of its own.
-static bool endEarly(MachineBasicBlock &End) {
-  const auto Instr = End.getFirstNonDebugInstr();
-  if (Instr == End.end() || Instr->getOpcode() != KGPU::END ||
-      End.pred_size() < 2)
-    return false;
-  bool Changed = false;
-  for (MachineBasicBlock *Block :
-       SmallVector<MachineBasicBlock *, 4>(End.predecessors())) {
-    if (Block->succ_size() != 1 ||
-        Block->getFirstNonDebugInstr() == Block->end())
-      continue;
-    End.getParent()->getSubtarget().getInstrInfo()->removeBranch(*Block);
-    Block->push_back(End.getParent()->CloneMachineInstr(&*Instr));
-    Block->removeSuccessor(&End);
-    Changed = true;
-  }
-  if (End.pred_empty() && !End.hasAddressTaken())
-    End.eraseFromParent();
-  return Changed;
-}
-
 bool BranchDetours::runOnMachineFunction(MachineFunction &MF) {
   MF.RenumberBlocks();
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     Changed |= straighten(Block);
-  if (mayEndApart(MF))
-    for (MachineBasicBlock &Block : make_early_inc_range(MF))
-      Changed |= endEarly(Block);
   return Changed;
 }

@@ -8,8 +8,7 @@ class MachineFunction;
 
 namespace KGPU {
 /// Removes the moves of \p MF that write into a register what it holds, for
-/// instance the same constant twice, and lets arithmetic read what others copy.
-/// Physical registers only.
+/// instance the same constant twice. Physical registers only.
 void removeRedundantMoves(MachineFunction &MF, bool SinglePool);
 } // namespace KGPU
 } // namespace llvm
