@@ -19,8 +19,8 @@ class Value;
 
 namespace KGPU {
 
-/// Whether \p V is a number of work-items or groups, or of one of them. Those of
-/// vertex shaders are vertices and instances.
+/// Whether \p V is a number of work-items or groups, or of one of them. Those
+/// of vertex shaders are vertices and instances.
 bool isWorkItemCount(const Value &V);
 
 /// Whether \p V, a term of an index, is a sum, a difference, a product or a
