@@ -28,6 +28,20 @@ static MachineInstr *findPartner(const MachineInstr &MI, Iterator I,
   return nullptr;
 }
 
+/// Those that \p MI passes on its way down to \p Place are no longer the last
+/// to read its registers.
+static void moveDown(MachineInstr &MI, MachineInstr &Place) {
+  MachineBasicBlock &Block = *MI.getParent();
+  const TargetRegisterInfo *TRI =
+      Block.getParent()->getSubtarget().getRegisterInfo();
+  for (MachineInstr &Passed :
+       make_range(std::next(MI.getIterator()), Place.getIterator()))
+    for (const MachineOperand &MO : MI.uses())
+      if (MO.isReg() && MO.getReg())
+        Passed.clearRegisterKills(MO.getReg(), TRI);
+  Block.splice(Place.getIterator(), &Block, MI.getIterator());
+}
+
 void KGPU::clusterStackAccesses(MachineBasicBlock &MBB) {
   SmallPtrSet<const MachineInstr *, 16> Moved;
   // First those that can go up, then those that can only go down.
@@ -35,6 +49,7 @@ void KGPU::clusterStackAccesses(MachineBasicBlock &MBB) {
     if (isStackAccess(MI))
       if (MachineInstr *Above = findPartner(
               MI, std::next(MI.getReverseIterator()), MBB.instr_rend())) {
+        MI.clearKillInfo();
         MBB.splice(std::next(Above->getIterator()), &MBB, MI.getIterator());
         Moved.insert(&MI);
       }
@@ -43,6 +58,6 @@ void KGPU::clusterStackAccesses(MachineBasicBlock &MBB) {
       continue;
     if (MachineInstr *Below =
             findPartner(MI, std::next(MI.getIterator()), MBB.instr_end()))
-      MBB.splice(Below->getIterator(), &MBB, MI.getIterator());
+      moveDown(MI, *Below);
   }
 }
