@@ -137,29 +137,29 @@ static constexpr AccessForm StoreForms[] = {
 };
 #undef STORE
 
-/// Buffers without a format hold plain words, also where the program reads
-/// floating-point numbers.
-static const AccessForm &getLoadForm(const CallInst &I, uint64_t Attributes) {
+/// Buffers without a format hold plain words, whatever the program makes of
+/// them. Others have data of type \p T.
+static KGPU_DATA_TYPE getStoredType(Type *T, uint64_t Attributes) {
   const unsigned Buffer = MemoryImageAttributes::Buffer.get(Attributes);
-  const bool IsUntyped =
-      Buffer == KGPU::RawBuffer || Buffer == KGPU::StructuredBuffer;
-  KGPU_DATA_TYPE Type = getDataType(
-      I.getType(), !MemoryImageAttributes::IsSigned.get(Attributes));
-  if (IsUntyped && Type == KGPU_DT_F32)
-    Type = KGPU_DT_U32;
-  else if (IsUntyped && Type == KGPU_DT_F16)
-    Type = KGPU_DT_U16;
+  if (Buffer == KGPU::RawBuffer || Buffer == KGPU::StructuredBuffer)
+    return T->getScalarSizeInBits() == 16 ? KGPU_DT_U16 : KGPU_DT_U32;
+  return getDataType(T, !MemoryImageAttributes::IsSigned.get(Attributes));
+}
+
+static const AccessForm &getLoadForm(const CallInst &I, uint64_t Attributes) {
+  const KGPU_DATA_TYPE Type = getStoredType(I.getType(), Attributes);
   return *find_if(LoadForms,
                   [Type](const AccessForm &F) { return F.Type == Type; });
 }
 
-/// Buffers take data of any type \p From, images have one.
-static const AccessForm &getStoreForm(const CallInst &I, uint64_t Attributes,
-                                      KGPU_DATA_TYPE From) {
+/// Buffers take data of any type, images have one.
+static const AccessForm &getStoreForm(const CallInst &I, uint64_t Attributes) {
   const unsigned Flags = MemoryImageAttributes::Flags.get(Attributes);
   const bool IsBuffer = MemoryImageAttributes::Buffer.get(Attributes);
+  const KGPU_DATA_TYPE Type = getStoredType(
+      I.getArgOperand(KGPU::store_uav::Data)->getType(), Attributes);
   for (const AccessForm &Form : StoreForms)
-    if (IsBuffer ? Form.Type == From : Flags & Form.Flag)
+    if (IsBuffer ? Form.Type == Type : Flags & Form.Flag)
       return Form;
   failToSelect(I, "A store to an image without a data type");
 }
@@ -252,16 +252,14 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   const uint64_t Attributes = KGPU::getResourceAttributes(I);
   const bool IsPacked = MemoryImageAttributes::IsPacked.get(Attributes);
   const Value *V = I.getArgOperand(KGPU::store_uav::Data);
-  const AccessForm &Form = getStoreForm(
-      I, Attributes,
-      getDataType(V->getType(),
-                  !MemoryImageAttributes::IsSigned.get(Attributes)));
+  const AccessForm &Form = getStoreForm(I, Attributes);
   const unsigned Count = hasOneChannel(Attributes) ? 1 : getVectorWidth(*V);
   Register Data = getVectorOperand(S, V);
   const KGPU_DATA_TYPE From = getDataType(
       V->getType(), Form.Type == KGPU_DT_U16 || Form.Type == KGPU_DT_U32);
   // A packing store converts by itself.
-  if (!IsPacked && From != Form.Type) {
+  if (!IsPacked && !MemoryImageAttributes::Buffer.get(Attributes) &&
+      From != Form.Type) {
     const Register Converted = S.createResultRegs(&KGPU::FullRCRegClass, Count);
     for (unsigned N = 0; N != Count; ++N)
       S.emit(KGPU::CVTr, next(Converted, N),
