@@ -4,13 +4,13 @@
 // RUN: front-end --lower -g %s | FileCheck %s --check-prefix=DEBUG
 
 // CHECK-LABEL: define dso_local spir_kernel void @k(i16 "kgpu.attr"="_queue_"
-// CHECK: [[A:%.*]] = alloca [66 x i8]
-// CHECK: [[R:%.*]] = call i32 @__enqueue_kernel(i32 {{.*}}, i32 1, i8 addrspace(4)* {{.*}}, i32 1, i8 addrspace(4)* {{.*}}, i8 addrspace(4)* {{.*}}, i32 ptrtoint ({{.*}} @__k_block_invoke_kernel to i32), i32 8, i32 66,
+// CHECK: [[A:%.*]] = alloca [74 x i8]
+// CHECK: [[R:%.*]] = call i32 @__enqueue_kernel(i32 {{.*}}, i32 1, i8 addrspace(4)* {{.*}}, i32 1, i8 addrspace(4)* {{.*}}, i8 addrspace(4)* {{.*}}, i32 ptrtoint ({{.*}} @__k_block_invoke_kernel to i32), i32 9, i32 74,
 // CHECK: icmp ne i32 [[R]], 0
-// CHECK: call i32 @__enqueue_kernel({{.*}}, i32 0, i8 addrspace(4)* null, i8 addrspace(4)* null, i32 ptrtoint ({{.*}} @__k_block_invoke_kernel to i32), i32 8, i32 66,
+// CHECK: call i32 @__enqueue_kernel({{.*}}, i32 0, i8 addrspace(4)* null, i8 addrspace(4)* null, i32 ptrtoint ({{.*}} @__k_block_invoke_kernel to i32), i32 9, i32 74,
 // CHECK: call i32 @llvm.kgpu.get.max.sub.group.size()
 
-// CHECK: define spir_kernel void @__k_block_invoke_kernel(i32 addrspace(1)* %{{.*}}, i32 %{{.*}}, i32 %{{.*}}, %struct.S addrspace(1)* {{.*}}, i8 addrspace(3)* %{{.*}}, i8 addrspace(3)* %{{.*}})
+// CHECK: define spir_kernel void @__k_block_invoke_kernel(i32 addrspace(1)* %{{.*}}, i32 %{{.*}}, i32 "kgpu-handed-slot"="3" %{{.*}}, i32 %{{.*}}, %struct.S addrspace(1)* {{.*}}, i8 addrspace(3)* %{{.*}}, i8 addrspace(3)* %{{.*}})
 // CHECK: call void @llvm.opencl.kernel.argument.samplert.fake.use(
 // CHECK: call void @__k_block_invoke(
 // CHECK-NOT: @__k_block_invoke to
@@ -19,7 +19,7 @@
 // CHECK: "kgpu.attr"="kernel _enqueued_block_invoker_"
 // CHECK: !opencl.kernels = !{!{{.*}}, [[K:!.*]]}
 // CHECK: [[K]] = !{{{.*}} @__k_block_invoke_kernel, [[T:!.*]], [[I:!.*]]}
-// CHECK: [[T]] = !{!"arg_name_type", !"void*", !"int", !"sampler_t", !"struct", !"void*", !"void*"}
+// CHECK: [[T]] = !{!"arg_name_type", !"void*", !"int", !"sampler_t", !"int", !"struct", !"void*", !"void*"}
 // CHECK: [[I]] = !{!"kernel_index", i32 2}
 
 // Programs with debug information learn why a call failed.

@@ -1,5 +1,5 @@
 ; Where kernels find their arguments: in constant registers, halves at twice the
-; component; images and samplers are the numbers of their resource slots.
+; component; images and samplers are resource slots, and have no value.
 ; RUN: kclc-llc -stop-after=finalize-isel -verify-machineinstrs -print-state %s | FileCheck %s
 ; RUN: kclc-llc -mtriple=kgpu_64 -stop-after=finalize-isel -verify-machineinstrs -print-state %s | FileCheck %s --check-prefix=WIDE
 
@@ -11,7 +11,6 @@
 ; CHECK: # k(h): $xh164_0, 1 registers
 ; CHECK: # k(v): $xh166_0, 2 registers
 ; CHECK: # k(w): $xh170_0, 2 registers
-; CHECK: IMOVri 3, 1
 ; CHECK: COPY $xh166_0
 ; CHECK-NEXT: HISHRri $xh166_0, 8, 1
 ; CHECK-NEXT: COPY $xh167_0
@@ -25,10 +24,9 @@
 %opencl.image2d_wo_t = type opaque
 define spir_kernel void @k(i32 %x, %opencl.image2d_ro_t addrspace(1)* %a, %opencl.image2d_wo_t addrspace(1)* "kgpu.attr"="write_only" %b, i32 %t, i32 addrspace(1)* %p, half %h, <3 x i8> %v, <2 x i16> %w) "kgpu.attr"="kernel" {
   call void @llvm.opencl.kernel.argument.samplert.fake.use(i32 %t)
-  %c = add i32 %t, %x
   %e = extractelement <3 x i8> %v, i32 2
   %z = zext i8 %e to i32
-  %d = add i32 %c, %z
+  %d = add i32 %x, %z
   store i32 %d, i32 addrspace(1)* %p
   ret void
 }

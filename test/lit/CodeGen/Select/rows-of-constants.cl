@@ -1,7 +1,7 @@
 // RUN: kclc --link --print=report %s | FileCheck %s
 
 // A row of a constant table begins at four times its number: one shift finds it.
-// CHECK:     ldg
+// CHECK:     ldg.a
 // CHECK-NOT: shr
 // CHECK:     shl.b [[AT:h?r[0-9.a-z]+]], {{.*}}, 2;
 // CHECK:     mova a0, [[AT]]
