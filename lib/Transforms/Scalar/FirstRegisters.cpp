@@ -49,6 +49,15 @@ static bool isWrittenOnce(const AllocaInst &Variable) {
                   [](const User *U) { return isa<StoreInst>(U); }) <= 1;
 }
 
+/// Whether an arm of a condition only reads \p Variable. In a register, what it
+/// holds would be loaded or computed in that arm, not in front of the branch,
+/// which then seems worth to stay.
+static bool isChosen(const AllocaInst &Variable) {
+  return any_of(Variable.users(), [](const User *U) {
+    return isa<LoadInst>(U) && U->hasOneUse() && isa<PHINode>(U->user_back());
+  });
+}
+
 //===----------------------------------------------------------------------===//
 // Variables of a few blocks
 //===----------------------------------------------------------------------===//
@@ -148,7 +157,8 @@ bool FirstRegisters::runOnFunction(Function &F) {
   SmallVector<AllocaInst *, 32> Variables;
   for (Instruction &I : F.getEntryBlock())
     if (auto *Variable = dyn_cast<AllocaInst>(&I))
-      if (isAllocaPromotable(Variable) && (IsLarge || isWrittenOnce(*Variable)))
+      if (isAllocaPromotable(Variable) &&
+          (IsLarge || (isWrittenOnce(*Variable) && !isChosen(*Variable))))
         Variables.push_back(Variable);
   if (Variables.empty())
     return false;
