@@ -99,3 +99,23 @@ define i1 @no_bits(i32 %x) {
   %is = icmp eq i32 %none, 0
   ret i1 %is
 }
+
+; A product that is added on a condition: multiplied and added at once. But a
+; zero that changes -0.0 is a summand.
+; CHECK-LABEL: @chosen_products(
+; CHECK: %[[P:.*]] = fmul float %a, %b
+; CHECK: %[[S:.*]] = fadd float %sum, %[[P]]
+; CHECK: select i1 %c, float %sum, float %[[S]]
+; CHECK: %[[Z:.*]] = select i1 %c, float 0.000000e+00
+; CHECK: fadd float %sum, %[[Z]]
+define void @chosen_products(i1 %c, float %a, float %b, float %sum, float* %p) {
+  %ab = fmul float %a, %b
+  %x = select i1 %c, float -0.0, float %ab
+  %s = fadd float %sum, %x
+  store volatile float %s, float* %p
+  %aa = fmul float %a, %a
+  %y = select i1 %c, float 0.0, float %aa
+  %t = fadd float %sum, %y
+  store volatile float %t, float* %p
+  ret void
+}
