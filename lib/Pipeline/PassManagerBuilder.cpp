@@ -9,6 +9,7 @@
 #include "Transforms/Arrays/CopyLoops.h"
 #include "Transforms/Arrays/PartedArrays.h"
 #include "Transforms/Arrays/VectorReplacement.h"
+#include "Transforms/Flow/EarlyChoices.h"
 #include "Transforms/Flow/JointExits.h"
 #include "Transforms/Flow/ReturnCopies.h"
 #include "Transforms/Flow/SpeculateArms.h"
@@ -239,6 +240,9 @@ void ModulePipeline::refineRayTracing() {
 }
 
 void ModulePipeline::simplifyLoops() {
+  // In front of all that looks at the shape of loops.
+  if (!B.KeepGlobals)
+    Passes << createEarlyChoicesPass();
   if (Shape.HasLoops)
     Passes << createLoopRotatePass() << createLICMPass()
            << createLoopUnswitchPass(
