@@ -66,8 +66,15 @@ Value *KGPU::callLibrary(const BuiltinCall &C, const Twine &Name,
 
 static Value *callFamily(const BuiltinCall &C, StringRef Family,
                          Type *ResultType, ArrayRef<Value *> Arguments) {
-  return callLibrary(C, getLibraryName(Family, C, Arguments), ResultType,
-                     Arguments);
+  const std::string Name = getLibraryName(Family, C, Arguments);
+  auto *Call = cast<CallInst>(callLibrary(C, Name, ResultType, Arguments));
+  // Functions with overloads are those that compute, so one call does for all
+  // with the same arguments.
+  if (Name != Family)
+    for (const Attribute::AttrKind Kind :
+         {Attribute::ReadNone, Attribute::NoUnwind, Attribute::WillReturn})
+      Call->addFnAttr(Kind);
+  return Call;
 }
 
 /// Calls \p Emit with single-precision arguments for half-precision ones.
