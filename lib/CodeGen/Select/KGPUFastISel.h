@@ -419,6 +419,7 @@ private:
   bool KGPUSelectDiv(const Instruction &I, ResultFlags Flags);
   bool KGPUSelectRem(const Instruction &I);
   void selectIntegerDivRem(const Instruction &I);
+  void selectQuotientOfHalves(const Instruction &I, Register A, Register B);
   void KGPUSelectI32DivRem(const Instruction &I);
   void KGPUSelectI32DivRemByCompare(const Instruction &I);
   void KGPUSelectI16DivRem(const Instruction &I);
