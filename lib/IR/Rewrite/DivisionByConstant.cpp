@@ -143,6 +143,14 @@ Value *KGPU::getRemainderByConstant(IRBuilderBase &B, Value *X,
   if (Size.isPowerOf2())
     return B.CreateSub(
         X, B.CreateAnd(addBias(B, X, Size), ConstantInt::get(Ty, -Size)));
-  return B.CreateSub(X, B.CreateMul(divideByConstant(B, X, Size, IsSigned),
-                                    ConstantInt::get(Ty, Size)));
+  Value *Quotient = divideByConstant(B, X, Size, IsSigned);
+  // What is left is less than the divisor, so the lower words tell all of it.
+  Type *Narrow =
+      Size.getBitWidth() == 64 && Size.getActiveBits() <= (IsSigned ? 31 : 32)
+          ? B.getInt32Ty()
+          : Ty;
+  Value *Divided = B.CreateMul(B.CreateTrunc(Quotient, Narrow),
+                               ConstantInt::get(Narrow, Size.getZExtValue()));
+  return B.CreateIntCast(B.CreateSub(B.CreateTrunc(X, Narrow), Divided), Ty,
+                         IsSigned);
 }
