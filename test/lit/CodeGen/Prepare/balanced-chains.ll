@@ -58,3 +58,15 @@ define i32 @integers(i32* %p, i32 %a, i32 %b, i32 %c, i32 %d, i32 %e, i32 %f, i3
   %8 = add i32 %7, %i
   ret i32 %8
 }
+
+; One step less for the latest word, as ciphers mix it in each round.
+define i32 @mixed(i32 %late, i32 %a, i32 %b) {
+; CHECK-LABEL: @mixed(
+; CHECK: [[OLD:%.*]] = xor i32 {{%a, %b|%b, %a}}
+; CHECK-NEXT: xor i32 [[OLD]], %2
+  %1 = add i32 %late, 1
+  %2 = mul i32 %1, %1
+  %3 = xor i32 %2, %a
+  %4 = xor i32 %3, %b
+  ret i32 %4
+}
