@@ -166,6 +166,26 @@ define i64 @other_outside(i32 %x, i64 %y, i32 %lane) {
   ret i64 %s
 }
 
+; Limits on both sides, again: the narrower ones count. Those of 0 and 1 cost
+; nothing, but make a zero of a NaN.
+; CHECK-LABEL: @limited_again(
+; CHECK-NEXT: %[[LOW:.*]] = call i32 @llvm.smax.i32(i32 %x, i32 0)
+; CHECK-NEXT: %[[HIGH:.*]] = call i32 @llvm.smin.i32(i32 %[[LOW]], i32 255)
+; CHECK: call float @llvm.kgpu.clamp.f32(float %f)
+; CHECK: call float @llvm.kgpu.max.f32(float %e, float 0.000000e+00)
+define float @limited_again(i32 %x, float %f, i32* %p) {
+  %b = call i32 @llvm.smin.i32(i32 %x, i32 1000)
+  %c = call i32 @llvm.smax.i32(i32 %b, i32 0)
+  %d = call i32 @llvm.smin.i32(i32 %c, i32 255)
+  store i32 %d, i32* %p
+  %l = call float @llvm.kgpu.max.f32(float %f, float 0.0)
+  %h = call float @llvm.kgpu.min.f32(float %l, float 1.0)
+  %e = call float @llvm.kgpu.min.f32(float %f, float 1.0)
+  %g = call float @llvm.kgpu.max.f32(float %e, float 0.0)
+  %s = fadd float %h, %g
+  ret float %s
+}
+
 declare i32 @llvm.kgpu.umin.i32(i32, i32)
 declare i64 @llvm.kgpu.add64(i64, i64)
 declare i8 addrspace(1)* @llvm.kgpu.calc.addr.p1i8.p1i8.p1i8(i8 addrspace(1)*, i8 addrspace(1)*)
@@ -185,3 +205,5 @@ declare i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32, i32, i32, i32, i32
 declare i64 @llvm.kgpu.subgroup.ishuffle.i64.i64.i64.i32(i64, i32, i32, i64, i32, i32)
 declare float @llvm.kgpu.subgroup.fshuffle.f32.f32.f32.i32(float, i32, i32, float, i32, i32)
 declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
+declare i32 @llvm.smin.i32(i32, i32)
+declare i32 @llvm.smax.i32(i32, i32)
