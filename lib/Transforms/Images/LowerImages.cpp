@@ -119,17 +119,18 @@ static bool nameSlots(CallInst &Call, const KGPU::CLResourceAllocator &Slots) {
   }
 }
 
-/// Where no access uses them, images and samplers are what a block captures:
-/// numbers for the runtime.
-static bool numberCaptured(Function &Kernel,
-                           const KGPU::CLResourceAllocator &Slots) {
+/// Where no access uses them, images and samplers are numbers: what a block
+/// captures, for the runtime, and operands of assembly.
+static bool numberResources(Function &Kernel,
+                            const KGPU::CLResourceAllocator &Slots) {
   bool Changed = false;
   for (Argument &A : Kernel.args()) {
-    const auto IsCaptured = [](const Use &U) {
-      return !isa<CallBase>(U.getUser());
+    const auto IsNumber = [](const Use &U) {
+      const auto *Call = dyn_cast<CallBase>(U.getUser());
+      return !Call || Call->isInlineAsm();
     };
     if ((!KGPU::isImage(A) && !KGPU::isSampler(A)) ||
-        none_of(A.uses(), IsCaptured))
+        none_of(A.uses(), IsNumber))
       continue;
     IRBuilder<> B(&*Kernel.getEntryBlock().getFirstInsertionPt());
     Value *Slot = KGPU::getHandedSlot(A);
@@ -138,7 +139,7 @@ static bool numberCaptured(Function &Kernel,
                                            : Slots.getSamplerSlot(&A)));
     if (A.getType()->isPointerTy())
       Slot = B.CreateIntToPtr(Slot, A.getType());
-    A.replaceUsesWithIf(Slot, IsCaptured);
+    A.replaceUsesWithIf(Slot, IsNumber);
     Changed = true;
   }
   return Changed;
@@ -154,7 +155,7 @@ bool LowerHighLevelIntrinsicsPass::runOnFunction(Function &F) {
   const KGPU::CLResourceAllocator Slots(F, IsBindless);
   const bool Changed = lowerCalls(F, &Slots);
   Slots.finish();
-  return numberCaptured(F, Slots) || Changed;
+  return numberResources(F, Slots) || Changed;
 }
 
 /// Those of shaders have no \p Slots.
