@@ -398,6 +398,7 @@ void KGPUFastISel::addOffset(KGPUAddressMode &AM) {
     AM.Base = Sum;
   } else {
     AM.Base = buildSum(AM.Base, AM.Offset);
+    AM.IsWidened = false;
   }
   AM.Offset = 0;
 }
