@@ -49,6 +49,7 @@
 #include "Transforms/Scalar/ChangedElements.h"
 #include "Transforms/Scalar/FirstRegisters.h"
 #include "Transforms/Scalar/LoopInvariants.h"
+#include "Transforms/Scalar/NarrowIndexes.h"
 #include "Transforms/Scalar/RepeatedOperations.h"
 #include "Transforms/Scalar/ScalarSizeReduction.h"
 #include "Transforms/Scalar/WordLoads.h"
@@ -261,7 +262,7 @@ static void addPassesOverVectors(PassList &Passes, KGPUTargetMachine &TM,
   // Neighbours in memory come in one access. Selection takes whole vectors.
   // Behind constant offsets, extended indexes of 64 bits show them, too.
   if (Options.Optimize)
-    Passes.aliasAnalyses() << createWordLoadsPass()
+    Passes.aliasAnalyses() << createWordLoadsPass() << createNarrowIndexesPass()
                            << createSeparateConstOffsetFromGEPPass()
                            << createNeighbourAccessesPass();
   Passes << createUnifiedExpansionPass();
