@@ -4,6 +4,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/Operator.h"
@@ -14,11 +15,6 @@ using namespace llvm::PatternMatch;
 
 /// No element lies further away from where its pointer leads to.
 static constexpr uint64_t MaxDistance = uint64_t(1) << 30;
-
-/// What work-items and the turns of loops count up to. There may be more of
-/// them, but then their multiples leave the object on the way: only a kernel
-/// that wants numbers to overflow has larger factors than any row.
-static constexpr uint64_t MaxCount = uint64_t(1) << 16;
 
 /// Whether \p Variable is the input of a vertex shader that numbers vertices or
 /// instances.
@@ -57,32 +53,20 @@ bool KGPU::isWorkItemCount(const Value &V) {
 }
 
 namespace {
-/// How far from 0 a number can be, if nothing overflows.
-struct Reach {
-  uint64_t Distance;
-  /// Whether it is made of what is counted. A row times their number is a count
-  /// again: the places in all rows.
-  bool Counts = false;
-
-  bool isSmall() const { return Counts || Distance <= MaxCount; }
-  /// Whether it is still made of what is counted together with \p Other.
-  bool countsWith(const Reach &Other) const {
-    return (Counts || Other.Counts) && isSmall() && Other.isSmall();
-  }
-};
-
+/// How far from 0 numbers can be, if nothing overflows. Whether a store is lost
+/// may depend on the answer, so it rests on nothing but what is known: somebody
+/// has more work-items, or longer loops, than seems likely.
 class ReachAnalysis {
 public:
   ReachAnalysis(unsigned Bits, const DataLayout &DL) : MaxBits(Bits), DL(DL) {}
   bool canLeadBack(const Operator &Operation) {
-    return leadsBack(getResult(Operation).Distance, *Operation.getType());
+    return leadsBack(getResult(Operation), *Operation.getType());
   }
 
 private:
-  Reach get(const Value &V);
-  Reach getResult(const Operator &Operation);
-  Reach getProduct(Reach A, Reach B) const;
-  Reach getChoice(const PHINode &Phi);
+  uint64_t get(const Value &V);
+  uint64_t getResult(const Operator &Operation);
+  uint64_t getChoice(const PHINode &Phi);
   bool leadsBack(uint64_t Distance, const Type &T) const;
 
   static constexpr unsigned MaxVisited = 32;
@@ -103,96 +87,110 @@ bool ReachAnalysis::leadsBack(uint64_t Distance, const Type &T) const {
          Distance - Half >= Half - std::min(Half, MaxDistance);
 }
 
-Reach ReachAnalysis::getProduct(Reach A, Reach B) const {
-  const uint64_t Distance = SaturatingMultiply(A.Distance, B.Distance);
-  if (A.Counts && B.Counts)
-    return {std::max(Distance / MaxCount, MaxCount), true};
-  return {Distance, A.countsWith(B)};
-}
-
-Reach ReachAnalysis::getResult(const Operator &Operation) {
+uint64_t ReachAnalysis::getResult(const Operator &Operation) {
   const unsigned Bits = Operation.getType()->getScalarSizeInBits();
-  const uint64_t Half = getHalf(Bits);
-  const Reach A = get(*Operation.getOperand(0));
-  Reach B = get(*Operation.getOperand(1)), Result;
+  const uint64_t Half = getHalf(Bits), A = get(*Operation.getOperand(0)),
+                 B = get(*Operation.getOperand(1));
+  uint64_t Result;
   switch (Operation.getOpcode()) {
   case Instruction::Shl:
-    B = {B.Distance < Bits ? uint64_t(1) << B.Distance : UINT64_MAX};
-    LLVM_FALLTHROUGH;
+    Result = SaturatingMultiply(A, B < Bits ? uint64_t(1) << B : UINT64_MAX);
+    break;
   case Instruction::Mul:
-    Result = getProduct(A, B);
+    Result = SaturatingMultiply(A, B);
     break;
   default:
-    Result = {SaturatingAdd(A.Distance, B.Distance), A.countsWith(B)};
+    Result = SaturatingAdd(A, B);
   }
   // The flag says nothing about what the operands have lost before, nor about
   // an address of fewer bits.
   if (cast<OverflowingBinaryOperator>(Operation).hasNoSignedWrap() &&
-      Bits <= MaxBits && std::max(A.Distance, B.Distance) <= Half)
-    Result.Distance = std::min(Result.Distance, Half);
+      Bits <= MaxBits && std::max(A, B) <= Half)
+    Result = std::min(Result, Half);
   return Result;
 }
 
-/// A loop doesn't get far if its steps are small.
-Reach ReachAnalysis::getChoice(const PHINode &Phi) {
+/// Whether \p Phi and \p Next count up from a constant and meet \p Limit.
+static bool countsTo(const PHINode &Phi, const Value &Next,
+                     const APInt &Limit) {
+  const APInt *Start, *Step;
+  return Phi.getNumIncomingValues() == 2 &&
+         match(&Next, m_Add(m_Specific(&Phi), m_APInt(Step))) &&
+         match(Phi.getIncomingValue(Phi.getIncomingValue(0) == &Next),
+               m_APInt(Start)) &&
+         !Step->isZero() && Start->ult(Limit) &&
+         (Limit - *Start).urem(*Step) == 0;
+}
+
+/// What \p Phi can get from its \p N-th block, if that compares it with a
+/// constant to get there.
+static ConstantRange getLimits(const PHINode &Phi, unsigned N) {
+  const Value &V = *Phi.getIncomingValue(N);
+  const auto *Branch =
+      dyn_cast<BranchInst>(Phi.getIncomingBlock(N)->getTerminator());
+  ICmpInst::Predicate Relation;
+  const APInt *Limit;
+  if (!Branch || Branch->isUnconditional() ||
+      Branch->getSuccessor(0) == Branch->getSuccessor(1) ||
+      !match(Branch->getCondition(),
+             m_ICmp(Relation, m_Specific(&V), m_APInt(Limit))))
+    return ConstantRange::getFull(V.getType()->getScalarSizeInBits());
+  if (Branch->getSuccessor(0) != Phi.getParent())
+    Relation = ICmpInst::getInversePredicate(Relation);
+  if (Relation == ICmpInst::ICMP_NE && countsTo(Phi, V, *Limit))
+    Relation = ICmpInst::ICMP_ULT;
+  return ConstantRange::makeExactICmpRegion(Relation, *Limit);
+}
+
+uint64_t ReachAnalysis::getChoice(const PHINode &Phi) {
   // Thousands of indexes may depend on one that is chosen in as many places.
   constexpr unsigned MostPlaces = 256;
   if (Phi.getNumIncomingValues() > MostPlaces)
-    return {UINT64_MAX};
-  Reach Result{0};
-  for (const Value *V : Phi.incoming_values()) {
-    const Value *Step;
-    const bool IsCounter = match(V, m_c_Add(m_Specific(&Phi), m_Value(Step))) ||
-                           match(V, m_Sub(m_Specific(&Phi), m_Value(Step)));
-    Reach Next = get(IsCounter ? *Step : *V);
-    if (IsCounter && Next.Distance <= MaxCount)
-      Next = {MaxCount, true};
-    Result = {std::max(Result.Distance, Next.Distance),
-              Result.countsWith(Next)};
+    return UINT64_MAX;
+  uint64_t Result = 0;
+  for (unsigned N = 0; N != Phi.getNumIncomingValues(); ++N) {
+    const Value &V = *Phi.getIncomingValue(N);
+    const ConstantRange Limits = getLimits(Phi, N);
+    // Without a limit, what a loop counts can be anything.
+    if (!Limits.isFullSet())
+      Result = std::max({Result, Limits.getSignedMin().abs().getLimitedValue(),
+                         Limits.getSignedMax().abs().getLimitedValue()});
+    else if (match(&V, m_c_Add(m_Specific(&Phi), m_Value())) ||
+             match(&V, m_Sub(m_Specific(&Phi), m_Value())))
+      return UINT64_MAX;
+    else
+      Result = std::max(Result, get(V));
   }
   return Result;
 }
 
-Reach ReachAnalysis::get(const Value &V) {
+uint64_t ReachAnalysis::get(const Value &V) {
   const APInt *C;
   if (match(&V, m_APInt(C)))
-    return {C->abs().getLimitedValue()};
+    return C->abs().getLimitedValue();
   const uint64_t Half = getHalf(V.getType()->getScalarSizeInBits());
   if (++Visited > MaxVisited)
-    return {Half};
-  if (KGPU::isWorkItemCount(V))
-    return {std::min(Half, MaxCount), true};
+    return Half;
   const auto *Operation = dyn_cast<Operator>(&V);
-  Reach Result{Half};
   switch (Operation ? Operation->getOpcode() : 0) {
   case Instruction::Add:
   case Instruction::Sub:
   case Instruction::Mul:
-  case Instruction::Shl:
-    Result = getResult(*Operation);
+  case Instruction::Shl: {
+    const uint64_t Result = getResult(*Operation);
     // Nobody takes this apart, so it counts as it is.
-    if (leadsBack(Result.Distance, *V.getType()))
-      return {Half};
-    return Result;
+    return leadsBack(Result, *V.getType()) ? Half : Result;
+  }
   case Instruction::PHI:
-    Result = getChoice(cast<PHINode>(V));
-    break;
+    return std::min(getChoice(cast<PHINode>(V)), Half);
   case Instruction::SExt:
   case Instruction::Trunc:
-    Result = get(*Operation->getOperand(0));
-    break;
-  case Instruction::ZExt:
-  case Instruction::LShr:
-  case Instruction::UDiv:
-  case Instruction::URem:
-    Result = get(*Operation->getOperand(0));
-    if (!Result.Counts)
-      Result = {Half >> (ComputeNumSignBits(&V, DL) - 1)};
-    break;
+    return std::min(get(*Operation->getOperand(0)), Half);
   default:
-    Result = {Half >> (ComputeNumSignBits(&V, DL) - 1)};
+    const uint64_t Distance = Half >> (ComputeNumSignBits(&V, DL) - 1);
+    // Products of two words just fit into 64 bits.
+    return isKnownNonNegative(&V, DL) ? Distance - 1 : Distance;
   }
-  return {std::min(Result.Distance, Half), Result.Counts};
 }
 
 bool KGPU::canLeadBack(const Value &V, unsigned Bits, const DataLayout &DL) {

@@ -22,6 +22,10 @@ public:
       : DL(DL), DT(DT), IsIndex(IsIndex) {}
   /// Whether \p V is \p Least or more in \p Block, if that is not null.
   bool isAtLeast(const Value *V, int64_t Least, const BasicBlock *Block);
+  /// The same for the sum of a counter and what the loop doesn't change, where
+  /// each iteration accesses that element.
+  bool isSteppedAtLeast(const Value *Sum, int64_t Least,
+                        const BasicBlock &Block);
 
 private:
   bool isExact(const Operator &Operation) const;
@@ -32,6 +36,7 @@ private:
                       const BasicBlock *Block);
   bool followsFromDifference(const Operator &Difference, int64_t Least,
                              const BasicBlock *Block);
+  bool followsFromBits(const Operator &Joined, const BasicBlock *Block);
   bool followsFromCall(const CallInst &Call, int64_t Least,
                        const BasicBlock *Block);
   bool followsFromBranches(const Value *V, int64_t Least,
@@ -59,7 +64,10 @@ bool SignAnalysis::isAtLeast(const Value *V, int64_t Least,
   const APInt *C;
   if (match(V, m_APInt(C)))
     return C->sge(Least);
-  if (Least <= 0 && (KGPU::isWorkItemCount(*V) || isKnownNonNegative(V, DL)))
+  // Ranges may start at 2^31 or more: no element has such a number, but what is
+  // computed from it can be one.
+  if (Least <= 0 &&
+      ((IsIndex && KGPU::isWorkItemCount(*V)) || isKnownNonNegative(V, DL)))
     return true;
   for (const Claim &Known : Claims)
     if (Known.V == V && Known.Block == Block && Known.IsIndex == IsIndex)
@@ -100,6 +108,41 @@ bool SignAnalysis::followsFromSum(const Operator &Sum, int64_t Least,
          (Least > 0 && isAtLeast(Y, Least, Block) && isAtLeast(X, 0, Block));
 }
 
+/// Whether \p V counts up from a small number in small steps, and each of them
+/// leads through \p Block.
+static bool isSteppedIn(const Value &V, const BasicBlock &Block,
+                        const DominatorTree &DT) {
+  constexpr unsigned SmallBits = 20;
+  const auto *Phi = dyn_cast<PHINode>(&V);
+  if (!Phi || Phi->getNumIncomingValues() != 2)
+    return false;
+  const auto IsFromLatch = [&](unsigned N) {
+    const APInt *Start, *Step;
+    return match(Phi->getIncomingValue(1 - N), m_APInt(Start)) &&
+           match(Phi->getIncomingValue(N),
+                 m_Add(m_Specific(Phi), m_APInt(Step))) &&
+           Start->isIntN(SmallBits) && Step->isIntN(SmallBits) &&
+           DT.dominates(&Block, Phi->getIncomingBlock(N));
+  };
+  return IsFromLatch(0) || IsFromLatch(1);
+}
+
+/// Such an index can't wrap: on its way it would leave the object first.
+bool SignAnalysis::isSteppedAtLeast(const Value *Sum, int64_t Least,
+                                    const BasicBlock &Block) {
+  const Value *X, *Y;
+  match(Sum, m_SExt(m_Value(Sum)));
+  if (!match(Sum, m_Add(m_Value(X), m_Value(Y))))
+    return false;
+  if (!isSteppedIn(*Y, Block, *DT))
+    std::swap(X, Y);
+  const auto *Start = dyn_cast<Instruction>(X);
+  return isSteppedIn(*Y, Block, *DT) &&
+         (!Start || DT->properlyDominates(Start->getParent(),
+                                          cast<PHINode>(Y)->getParent())) &&
+         followsFromSum(*cast<Operator>(Sum), Least, &Block);
+}
+
 /// Finds the element above another one: y * width + x - width is not negative
 /// if y is 1 or more.
 bool SignAnalysis::followsFromDifference(const Operator &Difference,
@@ -120,6 +163,19 @@ bool SignAnalysis::followsFromDifference(const Operator &Difference,
   };
   return IsExact(X) && isAtLeast(Row, 1, Block) && isAtLeast(Width, 0, Block) &&
          (Column ? isAtLeast(Column, Least, Block) : Least <= 0);
+}
+
+/// What has wrapped far out of the buffer stays there with some lower bits more
+/// or less. Upper ones may bring it back to the other side of its start.
+bool SignAnalysis::followsFromBits(const Operator &Joined,
+                                   const BasicBlock *Block) {
+  constexpr unsigned LowerBits = 30;
+  for (const unsigned N : {0, 1})
+    if (computeKnownBits(Joined.getOperand(N), DL).countMaxActiveBits() <=
+        LowerBits)
+      return isAtLeast(Joined.getOperand(1 - N), 0, Block);
+  return isExactlyAtLeast(Joined.getOperand(0), 0, Block) &&
+         isExactlyAtLeast(Joined.getOperand(1), 0, Block);
 }
 
 bool SignAnalysis::followsFromCall(const CallInst &Call, int64_t Least,
@@ -170,7 +226,7 @@ bool SignAnalysis::followsFromOperands(const Value *V, int64_t Least,
     return Least <= 0 && isExact(*U) && IsAtLeast(0, 0) && IsAtLeast(1, 0);
   case Instruction::Or:
   case Instruction::Xor:
-    return Least <= 0 && IsAtLeast(0, 0) && IsAtLeast(1, 0);
+    return Least <= 0 && followsFromBits(*U, Block);
   case Instruction::SDiv:
     return Least <= 0 && isExactlyAtLeast(U->getOperand(0), 0, Block) &&
            isExactlyAtLeast(U->getOperand(1), 0, Block);
@@ -277,4 +333,12 @@ bool KGPU::isIndexAtLeast(const Value &Index, int64_t Least,
                           const DominatorTree &DT) {
   return SignAnalysis(DL, &DT, /*IsIndex=*/true)
       .isAtLeast(&Index, Least, &Block);
+}
+
+bool KGPU::isOnlyIndexAtLeast(const Value &Index, int64_t Least,
+                              const DataLayout &DL, const BasicBlock &Block,
+                              const DominatorTree &DT) {
+  return isIndexAtLeast(Index, Least, DL, Block, DT) ||
+         SignAnalysis(DL, &DT, /*IsIndex=*/true)
+             .isSteppedAtLeast(&Index, Least, Block);
 }

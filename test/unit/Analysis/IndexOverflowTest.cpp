@@ -9,15 +9,19 @@
 
 using namespace llvm;
 
-// %x is a column, %y a row, %w their number and %a, %b anything.
+// %x is a column, %y a row, %w their number, %l a place in a group and %a, %b
+// anything.
 TEST(IndexOverflow, LeadsBack) {
   const struct {
     const char *Body;
     bool CanLeadBack;
   } Cases[] = {
-      {"%r = mul i32 %y, %w\n %i = add i32 %r, %x\n", false},
-      {"%r = mul i32 %y, %w\n %s = add i32 %r, %x\n %i = mul i32 %s, 48\n",
-       false},
+      {"%r = mul nsw i32 %y, %w\n %i = add nsw i32 %r, %x\n", false},
+      // Without a sign, there may be rows enough for one to come back.
+      {"%r = mul i32 %y, %w\n %i = add i32 %r, %x\n", true},
+      {"%i = mul i32 %x, 48\n", true},
+      {"%i = mul i32 %l, 48\n", false},
+      {"%r = mul nsw i32 %y, 48\n %i = add i32 %r, %l\n", false},
       {"%i = mul i32 %x, 2654435761\n", true},
       {"%i = add i32 %a, 100\n", false},
       {"%i = add i32 %a, 2000000000\n", true},
@@ -33,9 +37,21 @@ TEST(IndexOverflow, LeadsBack) {
       {"%s = trunc i32 %x to i16\n %i = add i16 %s, 1\n", true},
       {"%s = zext i32 %a to i64\n %i = mul nsw i64 %s, 3\n", true},
       {"br label %loop\n loop:\n %n = phi i32 [0, %0], [%m, %loop]\n"
-       "%m = add i32 %n, 1\n %r = mul i32 %n, %w\n %i = add i32 %r, %x\n"
-       "%c = icmp eq i32 %m, %a\n br i1 %c, label %end, label %loop\n end:\n",
+       "%m = add i32 %n, 3\n %i = mul i32 %n, 100000\n"
+       "%c = icmp eq i32 %m, 30000\n"
+       "br i1 %c, label %end, label %loop\n end:\n",
        false},
+      // Past the limit, and without one that is known.
+      {"br label %loop\n loop:\n %n = phi i32 [0, %0], [%m, %loop]\n"
+       "%m = add i32 %n, 7\n %i = mul i32 %n, 100000\n"
+       "%c = icmp eq i32 %m, 30000\n"
+       "br i1 %c, label %end, label %loop\n end:\n",
+       true},
+      {"br label %loop\n loop:\n %n = phi i32 [0, %0], [%m, %loop]\n"
+       "%m = add i32 %n, 1\n %i = mul i32 %n, 100000\n"
+       "%c = icmp ult i32 %m, %a\n"
+       "br i1 %c, label %loop, label %end\n end:\n",
+       true},
       {"br label %loop\n loop:\n %n = phi i32 [0, %0], [%m, %loop]\n"
        "%m = add i32 %n, 1431655765\n %i = mul i32 %n, 3\n"
        "%c = icmp eq i32 %m, %a\n br i1 %c, label %end, label %loop\n end:\n",
@@ -47,11 +63,13 @@ TEST(IndexOverflow, LeadsBack) {
     const std::string Text =
         "declare i32 @llvm.opencl.get.global.id(i32)\n"
         "declare i32 @llvm.opencl.get.global.size(i32)\n"
+        "declare i32 @llvm.opencl.get.local.id(i32)\n"
         "define void @f(i32 %a, i32 %b) {\n"
         "%x = call i32 @llvm.opencl.get.global.id(i32 0)\n"
         "%y = call i32 @llvm.opencl.get.global.id(i32 1)\n"
-        "%w = call i32 @llvm.opencl.get.global.size(i32 0)\n" +
-        std::string(Case.Body) + "ret void\n}";
+        "%w = call i32 @llvm.opencl.get.global.size(i32 0)\n"
+        "%l = call i32 @llvm.opencl.get.local.id(i32 0), !range !0\n" +
+        std::string(Case.Body) + "ret void\n}\n!0 = !{i32 0, i32 1024}";
     const auto M = parseAssemblyString(Text, Error, C);
     ASSERT_TRUE(M) << Error.getMessage().str() << Case.Body;
     const Value *Index =

@@ -45,9 +45,11 @@ static bool leadsForward(const BufferDistance &Distance,
                          const BasicBlock &Block, const DataLayout &DL,
                          const DominatorTree &DT) {
   int64_t Missing = std::max<int64_t>(-Distance.Constant, 0);
+  const auto Ask = Distance.Steps.size() == 1 ? KGPU::isOnlyIndexAtLeast
+                                              : KGPU::isIndexAtLeast;
   for (const auto &[Index, Size] : Distance.Steps) {
     const auto IsAtLeast = [&, V = Index](int64_t Least) {
-      return KGPU::isIndexAtLeast(*V, Least, DL, Block, DT);
+      return Ask(*V, Least, DL, Block, DT);
     };
     if (!Size.isStrictlyPositive())
       return false;
