@@ -16,94 +16,51 @@ using namespace llvm::PatternMatch;
 static constexpr unsigned NumDimensions = 3,
                           AllDimensions = (1 << NumDimensions) - 1;
 
-namespace {
-/// What a number tells of the work-item that computes it, by dimensions.
-struct Origin {
-  /// It differs for any two that differ in this dimension alone.
-  unsigned Counts = 0;
-  /// It may change with this dimension.
-  unsigned Varies = 0;
-  /// All work-items add it, and it may lead far away: ranges can start at large
-  /// numbers, too.
-  bool IsOffset = false;
-};
-} // namespace
-
-static constexpr Origin Unknown = {0, AllDimensions, false};
-
-/// Of a sum or a product.
-static Origin join(Origin A, Origin B) {
-  return {(A.Counts & ~B.Varies) | (B.Counts & ~A.Varies), A.Varies | B.Varies,
-          !(A.Counts | B.Counts) && (A.IsOffset || B.IsOffset)};
+/// What \p V is but for a small constant and a factor, neither of which turns
+/// large numbers into small ones.
+static const Value &getCount(const Value &V, const DataLayout &DL) {
+  constexpr unsigned SmallBits = 30;
+  const Value *Count = &V, *X;
+  const APInt *C;
+  while (match(Count, m_ZExtOrSExt(m_Value(X))) ||
+         ((match(Count, m_Add(m_Value(X), m_APInt(C))) ||
+           match(Count, m_Sub(m_APInt(C), m_Value(X))) ||
+           (match(Count, m_Or(m_Value(X), m_APInt(C))) &&
+            MaskedValueIsZero(X, *C, DL))) &&
+          C->isSignedIntN(SmallBits)) ||
+         match(Count, m_NSWMul(m_Value(X), m_APInt(C))) ||
+         match(Count, m_NSWShl(m_Value(X), m_APInt(C))))
+    Count = X;
+  return *Count;
 }
 
-static Origin getDimension(const Value &V) {
-  const auto *Call = dyn_cast<CallInst>(&V);
+/// The dimension in which \p Index counts work-items, as a bit. With two of
+/// them, or a stride that may be 0, large numbers could make a small one.
+static unsigned getDimension(const Value &Index, const DataLayout &DL) {
+  const auto *Call = dyn_cast<CallInst>(&getCount(Index, DL));
   const auto *Dimension =
       Call && KGPU::getIntrinsicID(*Call) == Intrinsic::opencl_get_global_id
           ? dyn_cast<ConstantInt>(Call->getArgOperand(0))
           : nullptr;
-  if (!Dimension || Dimension->getValue().uge(NumDimensions))
-    return Unknown;
-  const unsigned Bit = 1u << Dimension->getZExtValue();
-  return {Bit, Bit, false};
+  return Dimension && Dimension->getValue().ult(NumDimensions)
+             ? 1u << Dimension->getZExtValue()
+             : 0;
 }
 
-/// Whether different operands on one side give different results.
-static bool keepsApart(const Operator &Operation, const DataLayout &DL) {
-  switch (Operation.getOpcode()) {
-  case Instruction::Add:
-  case Instruction::Sub:
-    return true;
-  case Instruction::Mul:
-  case Instruction::Shl:
-    return cast<OverflowingBinaryOperator>(Operation).hasNoSignedWrap();
-  case Instruction::Or:
-    return haveNoCommonBitsSet(Operation.getOperand(0), Operation.getOperand(1),
-                               DL);
-  default:
-    return false;
-  }
-}
-
-static Origin getOrigin(const Value &V, const DataLayout &DL,
-                        unsigned Depth = 0) {
-  constexpr unsigned MaxDepth = 6;
-  constexpr unsigned SmallBits = 30;
-  if (isa<Constant, Argument>(V)) {
-    const auto *Number = dyn_cast<ConstantInt>(&V);
-    return {0, 0, !Number || !Number->getValue().isSignedIntN(SmallBits)};
-  }
-  const auto *Operation = dyn_cast<Operator>(&V);
-  if (!Operation || Depth == MaxDepth)
-    return Unknown;
-  if (isa<SExtInst, ZExtInst>(V))
-    return getOrigin(*Operation->getOperand(0), DL, Depth + 1);
-  if (!keepsApart(*Operation, DL))
-    return getDimension(V);
-  const Origin A = getOrigin(*Operation->getOperand(0), DL, Depth + 1),
-               B = getOrigin(*Operation->getOperand(1), DL, Depth + 1);
-  const bool IsProduct = Operation->getOpcode() == Instruction::Mul ||
-                         Operation->getOpcode() == Instruction::Shl;
-  return IsProduct || !(A.IsOffset || B.IsOffset) ? join(A, B) : Unknown;
-}
-
-/// The dimensions that tell where \p Pointer leads to.
+/// The dimensions that count elements on the way to \p Pointer: each step stays
+/// within the object.
 static unsigned getDimensions(const Value *Pointer, const DataLayout &DL) {
-  Origin All;
+  unsigned Dimensions = 0;
   while (const auto *Step = dyn_cast<Operator>(Pointer)) {
     const auto *GEP = dyn_cast<GEPOperator>(Step);
-    if (GEP && GEP->isInBounds()) {
-      for (const Use &Index : GEP->indices()) {
-        const Origin New = getOrigin(*Index, DL);
-        All = New.IsOffset ? Unknown : join(All, New);
-      }
-    } else if (Step->getOpcode() != Instruction::BitCast) {
+    if (GEP && GEP->isInBounds())
+      for (const Use &Index : GEP->indices())
+        Dimensions |= getDimension(*Index, DL);
+    else if (Step->getOpcode() != Instruction::BitCast)
       return 0;
-    }
     Pointer = Step->getOperand(0);
   }
-  return isa<Argument, GlobalVariable>(Pointer) ? All.Counts : 0;
+  return isa<Argument, GlobalVariable>(Pointer) ? Dimensions : 0;
 }
 
 /// Pixels outside of an image can't be written.
@@ -114,13 +71,13 @@ static unsigned getDimensionsOfPixel(const CallInst &Call,
   unsigned Dimensions = 0;
   const Value *Rest = Call.getArgOperand(1);
   while (const auto *Insert = dyn_cast<InsertElementInst>(Rest)) {
-    Dimensions |= getOrigin(*Insert->getOperand(1), DL).Counts;
+    Dimensions |= getDimension(*Insert->getOperand(1), DL);
     Rest = Insert->getOperand(0);
   }
   return Dimensions;
 }
 
-/// The dimensions in which work-items that come through \p Block differ in what
+/// The dimensions in which work-items that come through \p Block count what
 /// they reach.
 static unsigned getDimensions(const BasicBlock &Block, const DataLayout &DL) {
   unsigned Dimensions = 0;
@@ -138,16 +95,34 @@ static unsigned getDimensions(const BasicBlock &Block, const DataLayout &DL) {
   return Dimensions;
 }
 
+static bool hasEffect(const BasicBlock &Block) {
+  return any_of(Block, [](const Instruction &I) {
+    return !I.isTerminator() && I.mayHaveSideEffects();
+  });
+}
+
 /// Whether the least of all numbers of work-items, as a signed one, passes.
-static bool isUpperLimit(const Value *Condition) {
+static bool isUpperLimit(const Value *Condition, const DataLayout &DL) {
   const Value *A, *B;
   if (match(Condition, m_LogicalAnd(m_Value(A), m_Value(B))))
-    return isUpperLimit(A) && isUpperLimit(B);
+    return isUpperLimit(A, DL) && isUpperLimit(B, DL);
   ICmpInst::Predicate Predicate;
   return match(Condition, m_ICmp(Predicate, m_Value(A), m_Value(B))) &&
-         ((Predicate == ICmpInst::ICMP_SLT && getDimension(*A).Counts) ||
-          (Predicate == ICmpInst::ICMP_SGT && getDimension(*B).Counts));
+         ((Predicate == ICmpInst::ICMP_SLT && getDimension(*A, DL)) ||
+          (Predicate == ICmpInst::ICMP_SGT && getDimension(*B, DL)));
 }
+
+namespace {
+/// How work-items come to a block.
+struct Way {
+  const BasicBlock *Block;
+  /// The dimensions that have counted nothing yet.
+  unsigned Left;
+  /// Whether they have done nothing but to stay behind an upper limit. Nobody
+  /// learns of their numbers then.
+  bool IsIdle;
+};
+} // namespace
 
 unsigned KGPU::getIndexedDimensions(const Function &F) {
   // What a function gets may differ by work-item.
@@ -155,29 +130,29 @@ unsigned KGPU::getIndexedDimensions(const Function &F) {
     return 0;
   const DataLayout &DL = F.getParent()->getDataLayout();
   unsigned Indexed = AllDimensions;
-  // The dimensions that some way from the entry to a block leaves open.
-  DenseMap<const BasicBlock *, unsigned> Open;
-  SmallVector<std::pair<const BasicBlock *, unsigned>, 16> Work = {
-      {&F.getEntryBlock(), AllDimensions}};
+  /// What was left on any way to a block, idle or not.
+  DenseMap<const BasicBlock *, std::array<unsigned, 2>> Known;
+  SmallVector<Way, 16> Work = {{&F.getEntryBlock(), AllDimensions, true}};
   while (!Work.empty() && Indexed) {
-    auto [Block, Left] = Work.pop_back_val();
-    unsigned &Known = Open[Block];
-    Left &= ~Known;
-    Known |= Left;
-    if (Left)
-      Left &= ~getDimensions(*Block, DL) & Indexed;
-    if (!Left)
+    Way W = Work.pop_back_val();
+    unsigned &Before = Known[W.Block][W.IsIdle];
+    W.Left &= ~Before;
+    Before |= W.Left;
+    if (W.Left)
+      W.Left &= ~getDimensions(*W.Block, DL) & Indexed;
+    if (!W.Left)
       continue;
-    const Instruction *End = Block->getTerminator();
-    if (isa<ReturnInst>(End))
-      Indexed &= ~Left;
+    W.IsIdle &= !hasEffect(*W.Block);
+    const Instruction *End = W.Block->getTerminator();
+    if (isa<ReturnInst>(End) && !W.IsIdle)
+      Indexed &= ~W.Left;
     const auto *Branch = dyn_cast<BranchInst>(End);
-    if (Branch && Branch->isConditional() &&
-        isUpperLimit(Branch->getCondition()))
-      Work.emplace_back(Branch->getSuccessor(0), Left);
-    else
-      for (const BasicBlock *Next : successors(Block))
-        Work.emplace_back(Next, Left);
+    const bool IsLimited = Branch && Branch->isConditional() &&
+                           isUpperLimit(Branch->getCondition(), DL);
+    for (unsigned N = 0; N != End->getNumSuccessors(); ++N)
+      Work.push_back({End->getSuccessor(N), W.Left,
+                      W.IsIdle && (End->getNumSuccessors() == 1 ||
+                                   (IsLimited && N == 1))});
   }
   return Indexed;
 }

@@ -10,6 +10,10 @@
 // their numbers are not negative either, which the program can't say with an
 // int, and which saves most of what the signs of divisions cost.
 //
+// Ranges may start anywhere, though: two numbers of 2^31 have the difference 0,
+// and times a stride of 0 any number is small. So each dimension has to count
+// on its own, in constant steps.
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_ANALYSIS_INDEXEDWORKITEMS_H
@@ -21,7 +25,7 @@ class Function;
 namespace KGPU {
 
 /// A bit for each dimension of the range in which every work-item that \p F
-/// does something for reaches another element or pixel.
+/// does something for counts elements or pixels.
 unsigned getIndexedDimensions(const Function &F);
 
 } // namespace KGPU

@@ -17,9 +17,11 @@ entry:
   %in = select i1 %in.row, i1 %in.column, i1 false
   br i1 %in, label %inside, label %end
 inside:
-  %row = mul nsw i32 %y, %w
-  %i = add nsw i32 %row, %x
+  %i = add nsw i32 %x, 7
   %p = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %i
+  %last = mul nsw i32 %y, 5
+  %q = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %last
+  store i32 0, i32 addrspace(1)* %q
   %odd = icmp eq i32 %z, 1
   br i1 %odd, label %one, label %other
 one:

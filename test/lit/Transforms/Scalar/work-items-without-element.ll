@@ -37,6 +37,35 @@ define spir_kernel void @offset(i32 addrspace(1)* %out, i32 %base) {
   ret void
 }
 
+; Without a width, all rows are one, and two large numbers can have a small sum.
+define spir_kernel void @rows(i32 addrspace(1)* %out, i32 %w) {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %y = call i32 @llvm.opencl.get.global.id(i32 1)
+  %row = mul nsw i32 %y, %w
+  %i = add nsw i32 %row, %x
+  %p = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %i
+  store i32 1, i32 addrspace(1)* %p
+  ret void
+}
+
+; Those behind one limit do something else.
+define spir_kernel void @other(i32 addrspace(1)* %out, i32 %n) {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %y = call i32 @llvm.opencl.get.global.id(i32 1)
+  %in = icmp slt i32 %x, %n
+  br i1 %in, label %one, label %two
+one:
+  %p = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %y
+  store i32 1, i32 addrspace(1)* %p
+  br label %end
+two:
+  %q = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %x
+  store i32 1, i32 addrspace(1)* %q
+  br label %end
+end:
+  ret void
+}
+
 define void @function(i32 addrspace(1)* %out, i32 %minus.x) {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
   %i = add i32 %x, %minus.x
@@ -48,7 +77,9 @@ define void @function(i32 addrspace(1)* %out, i32 %minus.x) {
 declare i32 @llvm.opencl.get.global.id(i32)
 declare i32 @llvm.opencl.get.group.id(i32)
 
-!opencl.kernels = !{!0, !1, !2}
+!opencl.kernels = !{!0, !1, !2, !3, !4}
 !0 = !{void (i32 addrspace(1)*, i32)* @few}
 !1 = !{void (i32 addrspace(1)*)* @shared}
 !2 = !{void (i32 addrspace(1)*, i32)* @offset}
+!3 = !{void (i32 addrspace(1)*, i32)* @rows}
+!4 = !{void (i32 addrspace(1)*, i32)* @other}
