@@ -241,10 +241,8 @@ static Value *emitPowerOfRoot(const BuiltinCall &C) {
     Result = B.CreateFMul(
         Root, multiply(B, Divides ? B.CreateFMul(Root, Root) : X, Roots / 2));
   // The power of -0 has no sign, and that of negative infinity is a number.
-  const FastMathFlags Flags = B.getFastMathFlags();
-  if (!Flags.noSignedZeros())
+  if (!C.Options.RelaxedMath) {
     Result = C.call(Intrinsic::fabs, Result);
-  if (!Flags.noInfs()) {
     Type *Ty = X->getType();
     Result = B.CreateSelect(
         B.CreateFCmpOEQ(X, ConstantFP::getInfinity(Ty, /*Negative=*/true)),
