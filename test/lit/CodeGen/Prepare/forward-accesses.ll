@@ -7,7 +7,7 @@ target datalayout = "e-p:64:64-p1:64:64-p2:64:64-p3:32:32"
 ; CHECK-LABEL: @remainder(
 ; CHECK:         load i32, {{.*}}!kgpu.leads.forward
 define void @remainder(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
-  %id = call i32 @llvm.opencl.get.global.id(i32 0)
+  %id = call i32 @llvm.opencl.get.global.id(i32 0), !range !0
   %r = srem i32 %id, 32
   %q = getelementptr i32, i32 addrspace(1)* %p, i32 %r
   %v = load i32, i32 addrspace(1)* %q
@@ -30,8 +30,8 @@ define void @hash(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
 ; CHECK-LABEL: @neighbours(
 ; CHECK:         load i32, {{.*}}!kgpu.leads.forward
 define void @neighbours(i32 addrspace(1)* %p, i32 %width) "kgpu.attr"="kernel" {
-  %x = call i32 @llvm.opencl.get.global.id(i32 0)
-  %y = call i32 @llvm.opencl.get.global.id(i32 1)
+  %x = call i32 @llvm.opencl.get.global.id(i32 0), !range !0
+  %y = call i32 @llvm.opencl.get.global.id(i32 1), !range !0
   %left = icmp sgt i32 %x, 0
   %top = icmp sgt i32 %y, 0
   %last = add nsw i32 %width, -1
@@ -100,3 +100,6 @@ loop:
 }
 declare i32 @next()
 declare i32 @llvm.opencl.get.global.id(i32)
+
+; No range of work-items leads to 2^31 or beyond.
+!0 = !{i32 0, i32 -2147483648}

@@ -9,7 +9,7 @@
 ; CHECK-NEXT: dst[63] = 126
 
 ; CODE:       ldg.f32 r{{.*}}, [c0.x + r{{.*}} + 0]
-; CODE:       ldg.f32 r{{.*}}, [c0.x + r{{.*}} + 4]
+; CODE:       ldg.f32 r{{.*}}, [c0.x + r{{.*}} + 8]
 ; CODE:       stg.f32 [c0.y + r{{.*}} + 0]
 
 define void @main() {
