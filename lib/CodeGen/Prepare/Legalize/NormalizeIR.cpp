@@ -51,7 +51,8 @@ public:
 
 private:
   Value *rewriteIntrinsic(IntrinsicInst &Call);
-  Value *shiftFunnel(IntrinsicInst &Call);
+  Value *shiftFunnel(bool Left, Value *High, Value *Low, Value *Amount);
+  Value *shiftWideFunnel(bool Left, Value *High, Value *Low, Value *Amount);
   Value *reverseBits(Value *X);
   Value *copySign(Value *Size, Value *Sign);
   Value *leavesRange(Instruction::BinaryOps Op, bool IsSigned, Value *X,
@@ -239,34 +240,63 @@ Value *Rewriter::storeMisaligned(StoreInst &Store) {
   return &Store;
 }
 
-/// Both operands form one long value, of which the result is a window.
-Value *Rewriter::shiftFunnel(IntrinsicInst &Call) {
-  Value *High = Call.getArgOperand(0), *Low = Call.getArgOperand(1);
-  Type *Ty = Call.getType();
-  const uint64_t Mask = Ty->getScalarSizeInBits() - 1;
-  const bool IsMask = isPowerOf2_64(Mask + 1);
-  Value *Amount = Call.getArgOperand(2);
-  Amount = IsMask ? B.CreateAnd(Amount, Mask)
-                  : B.CreateURem(Amount, ConstantInt::get(Ty, Mask + 1));
+/// Both numbers form one long value, of which the result is a window.
+Value *Rewriter::shiftFunnel(bool Left, Value *High, Value *Low,
+                             Value *Amount) {
+  Type *Ty = High->getType();
+  const unsigned Width = Ty->getScalarSizeInBits();
+  const uint64_t Mask = Width - 1;
+  const APInt *Known;
+  if (match(Amount, PatternMatch::m_APInt(Known))) {
+    const uint64_t Count = Known->urem(Width);
+    if (!Count)
+      return Left ? High : Low;
+    const uint64_t Up = Left ? Count : Width - Count;
+    return B.CreateOr(B.CreateShl(High, Up), B.CreateLShr(Low, Width - Up));
+  }
+  if (Width == 64)
+    return shiftWideFunnel(Left, High, Low, Amount);
+  const bool IsMask = isPowerOf2_32(Width);
+  Value *Count = IsMask ? B.CreateAnd(Amount, Mask)
+                        : B.CreateURem(Amount, ConstantInt::get(Ty, Width));
   // A rotation may shift both ways by 0. Shifts mask and negate their amounts
   // at no cost, but for those of bytes and of long numbers.
-  if (High == Low && (Mask == 15 || Mask == 31)) {
-    Value *Rest = B.CreateAnd(B.CreateNeg(Call.getArgOperand(2)), Mask);
-    if (Call.getIntrinsicID() == Intrinsic::fshr)
-      std::swap(Amount, Rest);
-    return B.CreateOr(B.CreateShl(High, Amount), B.CreateLShr(Low, Rest));
+  if (High == Low && (Width == 16 || Width == 32)) {
+    Value *Rest = B.CreateAnd(B.CreateNeg(Amount), Mask);
+    if (!Left)
+      std::swap(Count, Rest);
+    return B.CreateOr(B.CreateShl(High, Count), B.CreateLShr(Low, Rest));
   }
   // width - 1 - amount
-  Value *Rest = IsMask ? B.CreateXor(Amount, Mask)
-                       : B.CreateSub(ConstantInt::get(Ty, Mask), Amount);
-  Value *One = ConstantInt::get(Ty, 1);
+  Value *Rest = IsMask ? B.CreateXor(Count, Mask)
+                       : B.CreateSub(ConstantInt::get(Ty, Mask), Count);
   // The other operand moves one bit on its own, so that no shift reaches the
   // width when the amount is 0.
-  return Call.getIntrinsicID() == Intrinsic::fshl
-             ? B.CreateOr(B.CreateShl(High, Amount),
-                          B.CreateLShr(B.CreateLShr(Low, One), Rest))
-             : B.CreateOr(B.CreateShl(B.CreateShl(High, One), Rest),
-                          B.CreateLShr(Low, Amount));
+  return Left ? B.CreateOr(B.CreateShl(High, Count),
+                           B.CreateLShr(B.CreateLShr(Low, 1), Rest))
+              : B.CreateOr(B.CreateShl(B.CreateShl(High, 1), Rest),
+                           B.CreateLShr(Low, Count));
+}
+
+/// Whole words move first. Of the three that are left, neighbours then form the
+/// words of the result.
+Value *Rewriter::shiftWideFunnel(bool Left, Value *High, Value *Low,
+                                 Value *Amount) {
+  Type *Ty = High->getType(), *Word = Ty->getWithNewBitWidth(32);
+  Value *Words[] = {
+      B.CreateTrunc(Low, Word), B.CreateTrunc(B.CreateLShr(Low, 32), Word),
+      B.CreateTrunc(High, Word), B.CreateTrunc(B.CreateLShr(High, 32), Word)};
+  Amount = B.CreateTrunc(Amount, Word);
+  Value *IsNear =
+      B.CreateICmpEQ(B.CreateAnd(Amount, 32), Constant::getNullValue(Word));
+  Value *Taken[3];
+  for (unsigned N = 0; N != 3; ++N)
+    Taken[N] = B.CreateSelect(IsNear, Words[N + Left], Words[N + !Left]);
+  const auto Join = [&](unsigned N) {
+    return B.CreateZExt(shiftFunnel(Left, Taken[N + 1], Taken[N], Amount), Ty);
+  };
+  Value *Lower = Join(0);
+  return B.CreateOr(Lower, B.CreateShl(Join(1), 32));
 }
 
 /// Whether the upper bits of the register that holds byte \p V continue its
@@ -397,7 +427,8 @@ Value *Rewriter::rewriteIntrinsic(IntrinsicInst &Call) {
     return B.CreateFAdd(B.CreateFMul(Argument(0), Argument(1)), Argument(2));
   case Intrinsic::fshl:
   case Intrinsic::fshr:
-    return shiftFunnel(Call);
+    return shiftFunnel(Call.getIntrinsicID() == Intrinsic::fshl, Argument(0),
+                       Argument(1), Argument(2));
   case Intrinsic::uadd_sat:
   case Intrinsic::usub_sat:
   case Intrinsic::sadd_sat:

@@ -59,10 +59,14 @@ private:
     return V->getType()->getIntegerBitWidth() / 32;
   }
   void visitExtension(CastInst &I, bool Signed);
+  Words shiftByConstant(Instruction::BinaryOps Opcode, const Words &From,
+                        Value *Fill, uint64_t Amount);
   Words shift(Instruction::BinaryOps Opcode, const Words &X, Value *Amount);
   Words add(const Words &X, const Words &Y);
   Words subtract(const Words &X, const Words &Y);
   Words multiply(const Words &X, const Words &Y);
+  Value *moveBitDown(Value *V, Value *Place);
+  Value *joinBits(Value *V);
   Value *compareWithWord(CmpInst::Predicate P, const Words &X, const Words &Y);
 
   Words get(Value *V);
