@@ -32,6 +32,8 @@ struct ModuleShape {
   /// Whether work-items may see what others have written, at a barrier or by an
   /// atomic operation. Other intrinsics that write count as well.
   bool MeetsOthers = false;
+  /// Global variables that only this module names.
+  bool HasVariables = false;
   bool HasWholeGroups = false; ///< of a size that the module's producer names
   /// How often instructions are combined at each place at most.
   unsigned CombinerRounds = 1;
