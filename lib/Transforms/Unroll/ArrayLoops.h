@@ -18,6 +18,9 @@ class Loop;
 class ScalarEvolution;
 
 namespace KGPU {
+/// How many times longer than others such loops may become.
+constexpr unsigned ForArrays = 6;
+
 /// The loops whose counters stand in the indexes of arrays in \p F that have no
 /// other variable indexes. Takes arrays only if all their loops \p CanGo.
 SmallPtrSet<const Loop *, 4>
