@@ -68,9 +68,13 @@ static Value *callFamily(const BuiltinCall &C, StringRef Family,
                          Type *ResultType, ArrayRef<Value *> Arguments) {
   const std::string Name = getLibraryName(Family, C, Arguments);
   auto *Call = cast<CallInst>(callLibrary(C, Name, ResultType, Arguments));
-  // Functions with overloads are those that compute, so one call does for all
-  // with the same arguments.
-  if (Name != Family)
+  // All work-items meet in these. The program may have declared them for halves
+  // only.
+  if (Family.startswith("work_group_"))
+    Call->addFnAttr(Attribute::Convergent);
+  // Other functions with overloads only compute, so one call does for all with
+  // the same arguments.
+  else if (Name != Family)
     for (const Attribute::AttrKind Kind :
          {Attribute::ReadNone, Attribute::NoUnwind, Attribute::WillReturn})
       Call->addFnAttr(Kind);
