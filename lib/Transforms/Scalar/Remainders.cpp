@@ -14,7 +14,8 @@ namespace {
 struct Terms {
   SmallVector<Value *, 8> Values;
   APInt Constant;
-  /// Whether no addition on the way overflows as a signed one.
+  /// Whether no addition on the way overflows as a signed one, and none would
+  /// if the constants were added first.
   bool IsExact = true;
 
   explicit Terms(Value *Sum)
@@ -38,7 +39,9 @@ private:
     const APInt *C;
     Value *X, *Y;
     if (match(V, m_APInt(C))) {
-      Constant += *C;
+      bool Overflows;
+      Constant = Constant.sadd_ov(*C, Overflows);
+      IsExact &= !Overflows;
     } else if (Values.size() < Most &&
                match(V, m_Add(m_Value(X), m_Value(Y)))) {
       IsExact &= cast<OverflowingBinaryOperator>(V)->hasNoSignedWrap();
@@ -225,13 +228,19 @@ Value *KGPU::joinRowAndColumn(BinaryOperator &Sum) {
 
   IRBuilder<> B(&Sum);
   Type *Ty = Sum.getType();
-  const bool IsExact =
-      All.IsExact && Rows.IsExact &&
-      cast<OverflowingBinaryOperator>(Product)->hasNoSignedWrap();
+  // An unsigned place beyond the largest int is another number than the sum of
+  // its parts as ints.
+  bool IsExact = All.IsExact && Rows.IsExact &&
+                 cast<OverflowingBinaryOperator>(Product)->hasNoSignedWrap() &&
+                 (isSigned(Remainder) ||
+                  isKnownNonNegative(Place, Sum.getModule()->getDataLayout()));
   Value *Result = Place;
   const APInt *Size;
   if (match(Width, m_APInt(Size))) {
-    All.Constant += Rows.Constant * *Size;
+    bool ProductOverflows, SumOverflows;
+    All.Constant = All.Constant.sadd_ov(
+        Rows.Constant.smul_ov(*Size, ProductOverflows), SumOverflows);
+    IsExact &= !ProductOverflows && !SumOverflows;
     Rows.Constant = 0;
   }
   // One addition from here on is as exact as all of them were.
