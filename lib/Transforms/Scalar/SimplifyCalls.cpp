@@ -351,7 +351,7 @@ Value *CallSimplifier::saturate() {
     return nullptr;
   };
   const auto *Inner = dyn_cast_or_null<CallInst>(GetLimited(I, IsMax));
-  if (!Inner || !Inner->hasOneUse() || (IsMax && !I.hasNoNaNs()) ||
+  if (!Inner || !Inner->hasOneUse() || (IsMax && !Inner->hasNoNaNs()) ||
       KGPU::getIntrinsicID(*Inner) !=
           (IsMax ? Intrinsic::kgpu_min : Intrinsic::kgpu_max))
     return nullptr;

@@ -167,12 +167,12 @@ define i64 @other_outside(i32 %x, i64 %y, i32 %lane) {
 }
 
 ; Limits on both sides, again: the narrower ones count. Those of 0 and 1 cost
-; nothing, but make a zero of a NaN.
+; nothing, but make a zero of a NaN. The limit of 1 has made a number of that.
 ; CHECK-LABEL: @limited_again(
 ; CHECK-NEXT: %[[LOW:.*]] = call i32 @llvm.smax.i32(i32 %x, i32 0)
 ; CHECK-NEXT: %[[HIGH:.*]] = call i32 @llvm.smin.i32(i32 %[[LOW]], i32 255)
 ; CHECK: call float @llvm.kgpu.clamp.f32(float %f)
-; CHECK: call float @llvm.kgpu.max.f32(float %e, float 0.000000e+00)
+; CHECK: call nnan float @llvm.kgpu.max.f32(float %e, float 0.000000e+00)
 define float @limited_again(i32 %x, float %f, i32* %p) {
   %b = call i32 @llvm.smin.i32(i32 %x, i32 1000)
   %c = call i32 @llvm.smax.i32(i32 %b, i32 0)
@@ -181,7 +181,7 @@ define float @limited_again(i32 %x, float %f, i32* %p) {
   %l = call float @llvm.kgpu.max.f32(float %f, float 0.0)
   %h = call float @llvm.kgpu.min.f32(float %l, float 1.0)
   %e = call float @llvm.kgpu.min.f32(float %f, float 1.0)
-  %g = call float @llvm.kgpu.max.f32(float %e, float 0.0)
+  %g = call nnan float @llvm.kgpu.max.f32(float %e, float 0.0)
   %s = fadd float %h, %g
   ret float %s
 }
