@@ -126,13 +126,13 @@ Optional<Distance> PointerCounter::getDistance(Value &End) const {
 /// Whether an index can do in the loop all that \p Pointer does there.
 bool PointerCounter::isCounter(const Instruction &Pointer) const {
   return all_of(Pointer.users(), [&](const User *U) {
-    const auto *Compare = dyn_cast<ICmpInst>(U);
-    if (Compare)
+    if (!L.contains(cast<Instruction>(U)))
+      return true;
+    if (const auto *Compare = dyn_cast<ICmpInst>(U))
       return getDistance(
                  *Compare->getOperand(Compare->getOperand(0) == &Pointer))
           .hasValue();
     return U == &Phi || is_contained(Steps, U) ||
-           !L.contains(cast<Instruction>(U)) ||
            getLoadStorePointerOperand(U) == &Pointer ||
            (isa<GetElementPtrInst, BitCastInst>(U) && isOnlyAddress(*U));
   });
@@ -152,7 +152,7 @@ Value *PointerCounter::getLimit(Value &End) const {
 
 void PointerCounter::compareIndexes(Instruction &Pointer, Value &Index) const {
   for (User *U : make_early_inc_range(Pointer.users()))
-    if (auto *Compare = dyn_cast<ICmpInst>(U)) {
+    if (auto *Compare = dyn_cast<ICmpInst>(U); Compare && L.contains(Compare)) {
       const unsigned Side = Compare->getOperand(1) == &Pointer;
       Value *Limit = getLimit(*Compare->getOperand(1 - Side));
       Compare->setOperand(Side, &Index);
