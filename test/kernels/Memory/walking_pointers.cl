@@ -17,6 +17,8 @@ kernel void walking_pointers(global int *out, global const int *in,
   global const uchar *letter = text + i;
   while (*letter)
     sums[5] = sums[5] * 7 + *letter++;
+  if (letter < text + (sums[5] & 63))
+    sums[4] += 1000;
   global const int *q = in + (i & 3);
   for (int j = 0; j < 3; ++j, q += n)
     for (p = q; p != q + 6; p += 2)
