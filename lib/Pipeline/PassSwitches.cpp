@@ -30,8 +30,28 @@ static constexpr struct {
 /// In the order of the table. Most processes give no options at all.
 static BoolOption *Options[std::size(Switches)];
 
+/// No program would link without these: they replace what nobody behind them
+/// knows.
+static constexpr StringLiteral Lowerings[] = {
+    "kgpu-builtin-local-memory", "kgpu-normalize",         "kgpu-pre-emit",
+    "kgpu-printf-lowering",      "kgpu-reg-rewriter",      "kgpu-regalloc",
+    "kgpu-subgroup-arithmetic",  "kgpu-unified-expansion", "prologepilog",
+    "virtregrewriter",
+};
+
+namespace {
+/// The names of all other passes.
+class OptionalPassNames : public PassNameParser {
+public:
+  using PassNameParser::PassNameParser;
+  bool ignorablePassImpl(const PassInfo *P) const override {
+    return is_contained(Lowerings, P->getPassArgument());
+  }
+};
+} // namespace
+
 /// Shows whether other passes rely on an optimisation.
-static cl::list<const PassInfo *, bool, PassNameParser> *LeftOut;
+static cl::list<const PassInfo *, bool, OptionalPassNames> *LeftOut;
 
 void KGPU::declarePassSwitches() {
   for (size_t I = 0; I != std::size(Switches); ++I)
@@ -39,7 +59,7 @@ void KGPU::declarePassSwitches() {
       Options[I] = new BoolOption(StringRef(Switches[I].Option), cl::Hidden,
                                   cl::init(Switches[I].WithPass));
   if (!LeftOut)
-    LeftOut = new cl::list<const PassInfo *, bool, PassNameParser>(
+    LeftOut = new cl::list<const PassInfo *, bool, OptionalPassNames>(
         "leave-out", cl::CommaSeparated, cl::Hidden, cl::value_desc("passes"),
         cl::desc("Leave out these passes"));
 }
