@@ -36,28 +36,35 @@ INITIALIZE_PASS(TriangularLoops, "triangular-loops",
 FunctionPass *llvm::createTriangularLoopsPass() { return new TriangularLoops; }
 
 /// The outermost loops that decide how long others are, and are worth copying.
+/// Copies of a nest may have loops of one iteration: these go at once, since
+/// their counters would hide behind phis from those who look at arrays.
 static SmallVector<Loop *, 4> findLoops(Function &F, const LoopInfo &Loops,
                                         ScalarEvolution &SE) {
-  SmallVector<Loop *, 4> Deciding, Result;
-  for (Loop *L : Loops.getLoopsInPreorder())
-    if (!L->isInnermost() && hasUnrollTransformation(L) == TM_Unspecified &&
-        SE.getSmallConstantTripCount(L) && L->isLoopSimplifyForm() &&
-        KGPU::decidesLengths(*L, SE) &&
-        none_of(Deciding,
-                [L](const Loop *Outer) { return Outer->contains(L); }))
-      Deciding.push_back(L);
-  if (Deciding.empty())
-    return Result;
+  SmallVector<Loop *, 4> Found;
+  bool Decide = false;
+  for (Loop *L : Loops.getLoopsInPreorder()) {
+    const unsigned Iterations = SE.getSmallConstantTripCount(L);
+    if (!Iterations || hasUnrollTransformation(L) != TM_Unspecified ||
+        !L->isLoopSimplifyForm() ||
+        (Iterations > 1 && !KGPU::decidesLengths(*L, SE)) ||
+        any_of(Found, [L](const Loop *Outer) { return Outer->contains(L); }))
+      continue;
+    Found.push_back(L);
+    Decide |= Iterations > 1;
+  }
+  if (!Decide)
+    return Found;
   const auto Fits = [&](const Loop &L, unsigned Size) {
     return KGPU::LoopNest(L, Loops, SE).fits(Size);
   };
   const auto ArrayLoops = KGPU::findArrayLoops(F, SE, [&](const Loop &L) {
     return Fits(L, KGPU::ForArrays * KGPU::FullUnrollThreshold);
   });
-  copy_if(Deciding, std::back_inserter(Result), [&](const Loop *L) {
-    return ArrayLoops.count(L) || Fits(*L, KGPU::FullUnrollThreshold);
+  erase_if(Found, [&](const Loop *L) {
+    return SE.getSmallConstantTripCount(L) > 1 && !ArrayLoops.count(L) &&
+           !Fits(*L, KGPU::FullUnrollThreshold);
   });
-  return Result;
+  return Found;
 }
 
 bool TriangularLoops::runOnFunction(Function &F) {
