@@ -60,4 +60,6 @@ kernel void signs(global uint *out, global half *halves,
   KEEP(-vload_half(i / 9, smallest));
   KEEP(-fabs(vload_half(i / 9, smallest)));
   KEEP((float)s * 3);
+  const float size = -a < 0 ? 0 : -a;
+  KEEP(-size);
 }
