@@ -2,6 +2,7 @@
 
 #include "Transforms/Scalar/NarrowIndexes.h"
 #include "Passes.h"
+#include "llvm/ADT/PointerIntPair.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
@@ -43,17 +44,24 @@ static bool isTakenApart(const Value *V) {
   }
 }
 
-/// Whether \p I extends or cuts a sum so that its terms could give another
-/// number. Wider ones that wrap lead out of any object.
-static bool losesCarry(const Instruction &I) {
+namespace {
+/// A part of an index, and whether it is extended without a sign from there.
+using Term = PointerIntPair<Instruction *, 1, bool>;
+} // namespace
+
+/// Whether \p T extends or cuts a sum so that its terms could give another
+/// number. Wider ones that wrap lead out of any object, unless they lose their
+/// sign, too.
+static bool losesCarry(Term T) {
   constexpr unsigned WordBits = 32;
   const auto IsNarrow = [](const Value &V) {
     return V.getType()->getScalarSizeInBits() < WordBits;
   };
+  const Instruction &I = *T.getPointer();
   if (!isa<SExtInst, ZExtInst, TruncInst>(I) || !isTakenApart(I.getOperand(0)))
     return false;
   if (isa<TruncInst>(I))
-    return IsNarrow(I);
+    return IsNarrow(I) || T.getInt();
   const auto *Sum = dyn_cast<OverflowingBinaryOperator>(I.getOperand(0));
   // A negated constant of few bits has no sign to extend.
   return Sum && IsNarrow(*Sum) &&
@@ -62,23 +70,37 @@ static bool losesCarry(const Instruction &I) {
                              : Sum->hasNoUnsignedWrap()));
 }
 
+/// Whether a constant that \p T subtracts would be extended as a large number.
+static bool losesSign(Term T) {
+  return T.getInt() && T.getPointer()->getOpcode() == Instruction::Sub;
+}
+
+static void keepWhole(Use &Operand) {
+  Operand = new FreezeInst(Operand, "", cast<Instruction>(Operand.getUser()));
+}
+
 bool NarrowIndexes::runOnFunction(Function &F) {
-  SmallSetVector<Value *, 32> Terms;
-  const auto Add = [&Terms](const Use &Term) {
-    if (isTakenApart(Term))
-      Terms.insert(Term);
+  SmallSetVector<Term, 32> Terms;
+  const auto Add = [&Terms](const Use &Part, bool IsUnsigned) {
+    if (isTakenApart(Part))
+      Terms.insert({cast<Instruction>(Part), IsUnsigned});
   };
   for (Instruction &I : instructions(F))
     if (auto *Address = dyn_cast<GetElementPtrInst>(&I))
-      for_each(Address->indices(), Add);
+      for (const Use &Index : Address->indices())
+        Add(Index, /*IsUnsigned=*/false);
   bool Changed = false;
   for (size_t N = 0; N != Terms.size(); ++N) {
-    auto *I = cast<Instruction>(Terms[N]);
-    if (losesCarry(*I)) {
-      I->setOperand(0, new FreezeInst(I->getOperand(0), "", I));
-      Changed = true;
-    }
-    for_each(I->operands(), Add);
+    const Term T = Terms[N];
+    Instruction &I = *T.getPointer();
+    const bool HasCarry = losesCarry(T), HasSign = losesSign(T);
+    if (HasCarry)
+      keepWhole(I.getOperandUse(0));
+    if (HasSign)
+      keepWhole(I.getOperandUse(1));
+    Changed |= HasCarry || HasSign;
+    for (const Use &Part : I.operands())
+      Add(Part, T.getInt() || isa<ZExtInst>(I));
   }
   return Changed;
 }
