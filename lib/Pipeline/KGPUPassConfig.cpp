@@ -195,7 +195,6 @@ void KGPUPassConfig::addPreRegAlloc() {
 // element, for the same.
 void KGPUPassConfig::addMachineSSAOptimization() {
   addPass(createDeadInstructionsPass());
-  addPass(createCountedValuesPass());
   if (optimizesFlow())
     addPass(createBranchFillerPass());
   printAndVerify("After SSA optimisation");

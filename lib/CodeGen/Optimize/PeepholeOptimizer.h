@@ -16,9 +16,6 @@ FunctionPass *createKGPUPeepholeOptimizer();
 /// Removes what nobody needs. Needs SSA form.
 FunctionPass *createDeadInstructionsPass();
 
-/// Keeps one number of a loop's counter instead of two. Needs SSA form.
-FunctionPass *createCountedValuesPass();
-
 } // namespace llvm
 
 #endif // KCLC_CODEGEN_OPTIMIZE_PEEPHOLEOPTIMIZER_H
