@@ -29,8 +29,6 @@ const PassGate::Rule PassGate::Rules[] = {
     {"kgpu-unroll-plan", Unless, isLarge},
     {"kgpu-short-counters", Unless, isLarge},
     {"kgpu-short-counters", Unless, hasManyLoops},
-    {"kgpu-wide-counters", Unless, isLarge},
-    {"kgpu-wide-counters", Unless, hasManyLoops},
     {"licm", Unless, isLarge},
     {"licm", Unless, hasManyLoops},
     {"loop-deletion", Unless, isLarge},

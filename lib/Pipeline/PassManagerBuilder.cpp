@@ -32,7 +32,6 @@
 #include "Transforms/Unroll/TriangularLoops.h"
 #include "Transforms/Unroll/UnrollPlan.h"
 #include "Transforms/Unroll/VectorCounters.h"
-#include "Transforms/Unroll/WideCounters.h"
 #include "Transforms/Vectorize/PackedElements.h"
 #include "Transforms/Vectorize/Vectorizers.h"
 #include "llvm/Analysis/CFG.h"
@@ -275,8 +274,7 @@ void ModulePipeline::simplifyLoops() {
       B.UnrollCount < 0)
     Passes << createTriangularLoopsPass();
   // What counts words tells more about a loop.
-  Passes << createPointerCountersPass() << createShortCountersPass()
-         << createWideCountersPass();
+  Passes << createPointerCountersPass() << createShortCountersPass();
   // The counters of shaders become simple enough to be uniform.
   Passes << (B.OptLevel >= 3 || B.KeepGlobals ? createIndVarSimplifyPass()
                                               : createExitValuesPass())
