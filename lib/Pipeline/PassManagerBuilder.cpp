@@ -7,7 +7,6 @@
 #include "Pipeline/PassList.h"
 #include "Pipeline/PostponedFunctions.h"
 #include "Transforms/Arrays/CopiedArrays.h"
-#include "Transforms/Arrays/CopyLoops.h"
 #include "Transforms/Arrays/PartedArrays.h"
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Transforms/Flow/EarlyChoices.h"
@@ -278,9 +277,7 @@ void ModulePipeline::simplifyLoops() {
   // The counters of shaders become simple enough to be uniform.
   Passes << (B.OptLevel >= 3 || B.KeepGlobals ? createIndVarSimplifyPass()
                                               : createExitValuesPass())
-         << createLoopIdiomPass()
-         << (Shape.HasArrays ? createCopyLoopsPass() : nullptr)
-         << createLoopDeletionPass();
+         << createLoopIdiomPass() << createLoopDeletionPass();
 }
 
 void ModulePipeline::unrollLoops() {
