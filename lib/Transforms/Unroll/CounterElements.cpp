@@ -96,7 +96,8 @@ static void deleteUnused(PHINode &Phi) {
 }
 
 bool KGPU::separateElements(const Loop &L) {
-  SmallVector<PHINode *, 4> Vectors;
+  // One may go with another that is computed from it.
+  SmallVector<WeakVH, 4> Vectors;
   for (PHINode &Phi : L.getHeader()->phis())
     if (isIntegerVector(Phi))
       Vectors.push_back(&Phi);
@@ -120,7 +121,8 @@ bool KGPU::separateElements(const Loop &L) {
     Read->eraseFromParent();
   }
   Numbers.simplify();
-  for (PHINode *Phi : Vectors)
-    deleteUnused(*Phi);
+  for (const WeakVH &Phi : Vectors)
+    if (Phi)
+      deleteUnused(cast<PHINode>(*Phi));
   return true;
 }
