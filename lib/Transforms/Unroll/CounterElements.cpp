@@ -12,6 +12,7 @@ namespace {
 /// The elements of vectors, as numbers that need no vector.
 class Elements {
 public:
+  explicit Elements(const Loop &L) : L(L) {}
   Value *get(Value *V, unsigned N);
   /// Removes the phis that bring one value only.
   void simplify();
@@ -19,6 +20,7 @@ public:
 private:
   Value *compute(Value *V, unsigned N);
 
+  const Loop &L;
   DenseMap<std::pair<Value *, unsigned>, WeakTrackingVH> Numbers;
   SmallVector<PHINode *, 8> Phis;
 };
@@ -58,7 +60,8 @@ Value *Elements::compute(Value *V, unsigned N) {
         ConstantInt::get(Type::getInt32Ty(V->getContext()), N));
   IRBuilder<> B(I ? I->getNextNode()
                   : &*cast<Argument>(V)->getParent()->getEntryBlock().begin());
-  if (!isa<BinaryOperator>(V))
+  // Outside the loop, arithmetic on whole vectors would only be done twice.
+  if (!isa<BinaryOperator>(V) || !L.contains(I))
     return B.CreateExtractElement(V, N);
   BinaryOperator *Result = BinaryOperator::Create(
       cast<BinaryOperator>(I)->getOpcode(), get(I->getOperand(0), N),
@@ -110,7 +113,7 @@ bool KGPU::separateElements(const Loop &L) {
         if (isIntegerVector(*Read->getVectorOperand()) &&
             isa<ConstantInt>(Read->getIndexOperand()))
           Reads.push_back(Read);
-  Elements Numbers;
+  Elements Numbers(L);
   for (ExtractElementInst *Read : Reads) {
     const auto *Place = cast<ConstantInt>(Read->getIndexOperand());
     Value *Number =
