@@ -83,14 +83,16 @@ bool TriangularLoops::runOnFunction(Function &F) {
        Found = findLoops(F, Loops, SE))
     for (Loop *L : Found) {
       const unsigned Copies = SE.getSmallConstantTripCount(L);
-      if (UnrollLoop(L,
+      const LoopUnrollResult Result =
+          UnrollLoop(L,
                      {Copies, /*Force=*/true, /*Runtime=*/false,
                       /*AllowExpensiveTripCount=*/false,
                       /*UnrollRemainder=*/false, /*ForgetAllSCEV=*/false},
                      &Loops, &SE, &Tree, &Assumptions, &Costs, &Remarks,
-                     /*PreserveLCSSA=*/true) != LoopUnrollResult::FullyUnrolled)
+                     /*PreserveLCSSA=*/true);
+      Changed |= Result != LoopUnrollResult::Unmodified;
+      if (Result != LoopUnrollResult::FullyUnrolled)
         return Changed;
-      Changed = true;
     }
   return Changed;
 }
