@@ -67,6 +67,14 @@ static void expandLoad(LoadInst &Load) {
   Load.eraseFromParent();
 }
 
+/// So do stores, and an exchange whose result nobody reads has become one.
+static void expandStore(StoreInst &Store) {
+  IRBuilder<>(&Store).CreateAtomicRMW(
+      AtomicRMWInst::Xchg, Store.getPointerOperand(), Store.getValueOperand(),
+      Store.getAlign(), Store.getOrdering(), Store.getSyncScopeID());
+  Store.eraseFromParent();
+}
+
 //===----------------------------------------------------------------------===//
 // Atomics on buffers
 //===----------------------------------------------------------------------===//
@@ -226,6 +234,8 @@ void KGPU::expandAtomic64(Instruction &Atomic, bool DoubleIndex,
     expandInstruction(*RMW, HasMinMax);
   else if (auto *Load = dyn_cast<LoadInst>(&Atomic))
     expandLoad(*Load);
+  else if (auto *Store = dyn_cast<StoreInst>(&Atomic))
+    expandStore(*Store);
   else if (getIntrinsicID(Atomic) == Intrinsic::kgpu_atomic64_op_uav)
     BufferAtomic(cast<CallInst>(Atomic)).expand(DoubleIndex, HasMinMax);
   else

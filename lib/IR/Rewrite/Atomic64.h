@@ -14,7 +14,7 @@ class Instruction;
 
 namespace KGPU {
 
-/// Rewrites an `atomicrmw`, a `cmpxchg`, an atomic load or a call of
+/// Rewrites an `atomicrmw`, a `cmpxchg`, an atomic load or store or a call of
 /// llvm.kgpu.atomic64.op.uav on 64 bits into what the current chip has; also
 /// `atomicrmw nand` of 32 bits, for which none has an instruction.
 ///

@@ -89,6 +89,9 @@ static bool mayNeedLoop(const Instruction &I) {
   if (const auto *Update = dyn_cast<AtomicRMWInst>(&I);
       Update && Update->getOperation() == AtomicRMWInst::Nand)
     return true;
+  if (const auto *Store = dyn_cast<StoreInst>(&I))
+    return Store->isAtomic() &&
+           Store->getValueOperand()->getType()->isIntegerTy(64);
   return I.getType()->isIntegerTy(64) &&
          (isa<AtomicRMWInst>(I) || (isa<LoadInst>(I) && I.isAtomic()) ||
           getIntrinsicID(I) == Intrinsic::kgpu_atomic64_op_uav);
