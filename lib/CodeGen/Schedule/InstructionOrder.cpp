@@ -42,6 +42,22 @@ bool KGPU::mayAccess(const MachineInstr &MI, MCRegister Reg,
          });
 }
 
+Optional<SmallVector<MCRegister, 4>> KGPU::getWritten(const MachineInstr &MI) {
+  SmallVector<MCRegister, 4> Written;
+  if (MI.isDebugInstr())
+    return Written;
+  if (mayAccessAny(MI, RegisterAccess::Write))
+    return None;
+  for (const MachineOperand &MO : MI.operands()) {
+    if (MO.isFI())
+      Written.push_back(HW_TREG32);
+    else if (MO.isReg() && MO.isDef() && MO.getReg() &&
+             !KGPURegisterInfo::isNullOrDummyReg(MO.getReg()))
+      Written.push_back(MO.getReg().asMCReg());
+  }
+  return Written;
+}
+
 /// Whether \p B writes what \p A accesses, or accesses what \p A writes, as far
 /// as \p A names it.
 static bool sharesRegisters(const MachineInstr &A, const MachineInstr &B) {
@@ -56,6 +72,66 @@ static bool sharesRegisters(const MachineInstr &A, const MachineInstr &B) {
 bool KGPU::mayChangePlaces(const MachineInstr &A, const MachineInstr &B) {
   return !sharesRegisters(A, B) && !sharesRegisters(B, A) &&
          !keepOrder(A, B, /*AA=*/nullptr);
+}
+
+//===----------------------------------------------------------------------===//
+// What stands between
+//===----------------------------------------------------------------------===//
+
+RegisterWriter KGPU::findWriter(MachineInstr &MI, MCRegister Reg,
+                                unsigned Most) {
+  unsigned Distance = 0;
+  for (auto I = MI.getIterator(); I != MI.getParent()->begin();) {
+    if ((--I)->isDebugInstr())
+      continue;
+    if (++Distance > Most)
+      break;
+    if (mayAccess(*I, Reg, RegisterAccess::Write))
+      return {&*I, Distance};
+  }
+  return {};
+}
+
+bool KGPU::isAccessedBetween(const MachineInstr &First,
+                             const MachineInstr &Last, MCRegister Reg) {
+  return any_of(make_range(std::next(First.getIterator()), Last.getIterator()),
+                [&](const MachineInstr &MI) { return mayAccess(MI, Reg); });
+}
+
+/// Nobody knows who needs a reserved register.
+static bool isNeededIn(const MachineBasicBlock &Block, MCRegister Reg) {
+  return Block.getParent()->getRegInfo().isReserved(Reg) ||
+         any_of(Block.liveins(),
+                [&](const MachineBasicBlock::RegisterMaskPair &Live) {
+                  return KGPURegisterInfo::areOverlappingRegs(Live.PhysReg,
+                                                              Reg);
+                });
+}
+
+/// Whether \p MI, which accesses \p Reg, replaces all of it and reads nothing
+/// of it.
+static bool overwrites(const MachineInstr &MI, MCRegister Reg) {
+  return !mayAccessAny(MI, RegisterAccess::Any) && MI.definesRegister(Reg) &&
+         none_of(MI.operands(), [&](const MachineOperand &MO) {
+           return MO.isReg() && MO.isUse() && MO.getReg() &&
+                  KGPURegisterInfo::areOverlappingRegs(MO.getReg(), Reg);
+         });
+}
+
+MachineInstr *KGPU::findNextAccess(MachineInstr &MI, MCRegister Reg) {
+  const auto End = MI.getParent()->instr_end();
+  const auto Next =
+      std::find_if(std::next(MI.getIterator()), End,
+                   [&](const MachineInstr &I) { return mayAccess(I, Reg); });
+  return Next == End ? nullptr : &*Next;
+}
+
+bool KGPU::isNeededBehind(MachineInstr &MI, MCRegister Reg) {
+  if (const MachineInstr *Next = findNextAccess(MI, Reg))
+    return !overwrites(*Next, Reg);
+  return any_of(
+      MI.getParent()->successors(),
+      [&](const MachineBasicBlock *Next) { return isNeededIn(*Next, Reg); });
 }
 
 //===----------------------------------------------------------------------===//
@@ -88,16 +164,6 @@ bool KGPU::listsLiveRegisters(const MachineFunction &MF) {
       return KGPUInstrInfo::isRelAddrWriteInstr(MI);
     });
   });
-}
-
-/// Nobody knows who needs a reserved register.
-static bool isNeededIn(const MachineBasicBlock &Block, MCRegister Reg) {
-  return Block.getParent()->getRegInfo().isReserved(Reg) ||
-         any_of(Block.liveins(),
-                [&](const MachineBasicBlock::RegisterMaskPair &Live) {
-                  return KGPURegisterInfo::areOverlappingRegs(Live.PhysReg,
-                                                              Reg);
-                });
 }
 
 bool KGPU::overwritesNeeded(const MachineInstr &MI,

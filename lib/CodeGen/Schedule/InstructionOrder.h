@@ -10,6 +10,8 @@
 #ifndef KCLC_CODEGEN_SCHEDULE_INSTRUCTIONORDER_H
 #define KCLC_CODEGEN_SCHEDULE_INSTRUCTIONORDER_H
 
+#include "llvm/ADT/Optional.h"
+#include "llvm/ADT/SmallVector.h"
 #include "llvm/MC/MCRegister.h"
 
 namespace llvm {
@@ -23,10 +25,31 @@ enum class RegisterAccess { Any, Write };
 /// Whether \p MI may read or write \p Reg, or what shares storage with it.
 bool mayAccess(const MachineInstr &MI, MCRegister Reg,
                RegisterAccess Kind = RegisterAccess::Any);
+/// The registers that \p MI may write; none if nobody knows which. Others may
+/// share storage with them.
+Optional<SmallVector<MCRegister, 4>> getWritten(const MachineInstr &MI);
 /// Whether \p A and \p B, if they stand side by side, may change places:
 /// neither writes a register that the other one accesses, and memory looks the
 /// same to both.
 bool mayChangePlaces(const MachineInstr &A, const MachineInstr &B);
+
+struct RegisterWriter {
+  MachineInstr *MI = nullptr;
+  unsigned Distance = ~0u; ///< Instructions from it to the reader.
+};
+/// What may write \p Reg last in front of \p MI, if it is one of the \p Most
+/// instructions of the block there.
+RegisterWriter findWriter(MachineInstr &MI, MCRegister Reg,
+                          unsigned Most = ~0u);
+/// Whether something may access \p Reg between \p First and \p Last, which
+/// stand in this order in a block.
+bool isAccessedBetween(const MachineInstr &First, const MachineInstr &Last,
+                       MCRegister Reg);
+/// The first instruction behind \p MI in its block that may access \p Reg, or
+/// null.
+MachineInstr *findNextAccess(MachineInstr &MI, MCRegister Reg);
+/// Whether somebody may read behind \p MI what \p Reg has there.
+bool isNeededBehind(MachineInstr &MI, MCRegister Reg);
 
 /// Whether \p MI is arithmetic whose only effect is one result, or several of
 /// one kind, and whose operands are all that it depends on.

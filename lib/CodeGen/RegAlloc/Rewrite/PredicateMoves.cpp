@@ -1,6 +1,7 @@
 //===- PredicateMoves.cpp - Copies and spills of predicates ---------------===//
 
 #include "CodeGen/RegAlloc/Rewrite/PredicateMoves.h"
+#include "CodeGen/Schedule/InstructionOrder.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/SplitBlock.h"
 #include "Support/Recovery.h"
@@ -252,7 +253,7 @@ void PredicateLowering::finishSpillMask() {
 }
 
 /// The value of \p Pred when the path to \p MI already tells it.
-static Optional<bool> findKnownValue(const MachineInstr &MI, Register Pred,
+static Optional<bool> findKnownValue(MachineInstr &MI, Register Pred,
                                      const TargetInstrInfo &TII) {
   const MachineBasicBlock &MBB = *MI.getParent();
   if (MBB.pred_size() != 1)
@@ -264,12 +265,8 @@ static Optional<bool> findKnownValue(const MachineInstr &MI, Register Pred,
       Cond[0].getImm() != BRANCH || Cond[1].getReg() != Pred ||
       Taken == (Other ? Other : Before.getNextNode()))
     return None;
-  for (const MachineInstr &Earlier : MBB) {
-    if (&Earlier == &MI)
-      break;
-    if (Earlier.modifiesRegister(Pred))
-      return None;
-  }
+  if (findWriter(MI, Pred).MI)
+    return None;
   bool IfFalse = Mod::SrcMod[0].get(Cond[2].getImm()) == Mod::Negate;
   return (Taken == &MBB) != IfFalse;
 }

@@ -1,100 +1,74 @@
 //===- RedundantMoves.cpp - Moves of values that are there already --------===//
 
 #include "CodeGen/RegAlloc/Rewrite/RedundantMoves.h"
+#include "CodeGen/Schedule/InstructionOrder.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
 
 using namespace llvm;
-
-namespace {
-
-/// What a register is known to hold. A version counts the writes of a register,
-/// so that a copy is forgotten once its source has changed.
-struct RegValue {
-  enum { Unknown, Immediate, CopyOf } Kind;
-  const MachineOperand *Value;
-  MCRegister Source;
-  unsigned SourceVersion;
-
-  bool operator==(const RegValue &O) const {
-    if (Kind != O.Kind || Kind == Unknown)
-      return false;
-    return Kind == Immediate
-               ? Value->isIdenticalTo(*O.Value)
-               : Source == O.Source && SourceVersion == O.SourceVersion;
-  }
-};
-
-class KnownValues {
-public:
-  explicit KnownValues(bool SinglePool) : SinglePool(SinglePool) {}
-
-  RegValue getMoved(const MachineInstr &MI) const;
-  bool holds(MCRegister Reg, const RegValue &Value) const {
-    const auto Found = Values.find(Reg);
-    return Found != Values.end() && Found->second == Value;
-  }
-  /// Whether \p Copy still has the value that it got from \p Reg.
-  bool isCopyOf(MCRegister Copy, MCRegister Reg) const {
-    return holds(Copy, {RegValue::CopyOf, nullptr, Reg, Versions.lookup(Reg)});
-  }
-  void write(MCRegister Reg, const RegValue &Value);
-  void clear() { Values.clear(); }
-
-private:
-  bool SinglePool;
-  DenseMap<unsigned, RegValue> Values;
-  DenseMap<unsigned, unsigned> Versions;
-};
-
-} // namespace
-
-RegValue KnownValues::getMoved(const MachineInstr &MI) const {
-  RegValue Moved{};
-  switch (MI.getOpcode()) {
-  case KGPU::FMOVri:
-  case KGPU::HFMOVri:
-  case KGPU::IMOVri:
-  case KGPU::HIMOVri:
-    Moved.Kind = RegValue::Immediate;
-    Moved.Value = &MI.getOperand(1);
-    break;
-  case KGPU::FMOVrr:
-  case KGPU::HFMOVrr:
-  case KGPU::IMOVrr:
-  case KGPU::HIMOVrr:
-    Moved.Kind = RegValue::CopyOf;
-    Moved.Source = MI.getOperand(1).getReg().asMCReg();
-    Moved.SourceVersion = Versions.lookup(Moved.Source);
-    break;
-  default:
-    break;
-  }
-  return Moved;
-}
-
-void KnownValues::write(MCRegister Reg, const RegValue &Value) {
-  if (Values.empty() && Value.Kind == RegValue::Unknown)
-    return;
-  SmallVector<MCPhysReg, 2> Aliases;
-  KGPURegisterInfo::getGPRAliasRegisters(Aliases, Reg, SinglePool);
-  for (MCPhysReg Alias : Aliases) {
-    ++Versions[Alias];
-    Values.erase(Alias);
-  }
-  ++Versions[Reg];
-  if (Value.Kind == RegValue::Unknown)
-    Values.erase(Reg);
-  else
-    Values[Reg] = Value;
-}
+using namespace llvm::KGPU;
 
 /// Repeats, relative addresses and modifiers make more of an opcode than a
 /// copy.
 static bool isPlainMove(const MachineInstr &MI) {
-  return MI.getNumExplicitOperands() == 3 && MI.getOperand(2).isImm() &&
+  return InstrKind(MI).is(FMOVri, HFMOVri, IMOVri, HIMOVri, FMOVrr, HFMOVrr,
+                          IMOVrr, HIMOVrr) &&
+         MI.getNumExplicitOperands() == 3 && MI.getOperand(2).isImm() &&
          MI.getOperand(2).getImm() == 1;
+}
+
+namespace {
+
+/// A move after which neither side has changed.
+struct Move {
+  MCRegister To;
+  const MachineOperand *Value;
+  MCRegister From; ///< Null for a number.
+
+  explicit Move(const MachineInstr &MI)
+      : To(MI.getOperand(0).getReg().asMCReg()), Value(&MI.getOperand(1)),
+        From(Value->isReg() ? Value->getReg().asMCReg() : MCRegister()) {}
+  /// Whether it tells that \p Next changes nothing. What a wave shares has the
+  /// value of one lane: for the others it is news.
+  bool covers(const Move &Next) const {
+    if (To == Next.To)
+      return Value->isIdenticalTo(*Next.Value);
+    return From && From == Next.To && To == Next.From &&
+           (!KGPURegisterInfo::isUniformReg(To) ||
+            KGPURegisterInfo::isUniformReg(From));
+  }
+  bool accesses(MCRegister Reg) const {
+    return KGPURegisterInfo::areOverlappingRegs(To, Reg) ||
+           (From && KGPURegisterInfo::areOverlappingRegs(From, Reg));
+  }
+};
+
+class KnownMoves {
+public:
+  bool covers(const Move &Next) const {
+    return Next.To == Next.From ||
+           any_of(Moves, [&](const Move &Known) { return Known.covers(Next); });
+  }
+  void forget(const MachineInstr &MI);
+  void add(const Move &New) { Moves.push_back(New); }
+
+private:
+  SmallVector<Move, 16> Moves;
+};
+
+} // namespace
+
+/// Forgets the moves whose registers \p MI may write.
+void KnownMoves::forget(const MachineInstr &MI) {
+  if (Moves.empty())
+    return;
+  const auto Written = getWritten(MI);
+  erase_if(Moves, [&](const Move &Known) {
+    return !Written || any_of(*Written, [&](MCRegister Reg) {
+      return Known.accesses(Reg);
+    });
+  });
 }
 
 /// Registers that no instruction of the function claims to be the last to write
@@ -112,38 +86,26 @@ static void keepAlive(MCRegister Reg, MachineRegisterInfo &MRI,
     Def.setIsDead(false);
 }
 
-/// Whether the register that \p MI writes has the value that is \p Moved.
-static bool isRedundant(const MachineInstr &MI, const RegValue &Moved,
-                        const KnownValues &Known) {
-  const MCRegister Dst = MI.getOperand(0).getReg().asMCReg();
-  return Moved.Source == Dst || Known.holds(Dst, Moved) ||
-         (Moved.Source && Known.isCopyOf(Moved.Source, Dst));
-}
-
-static void removeFrom(MachineBasicBlock &Block, bool SinglePool,
-                       LongLived &Kept) {
-  KnownValues Known(SinglePool);
+static void removeFrom(MachineBasicBlock &Block, LongLived &Kept) {
+  KnownMoves Known;
   for (MachineInstr &MI : make_early_inc_range(Block)) {
-    if (MI.isDebugInstr())
+    if (!isPlainMove(MI)) {
+      Known.forget(MI);
       continue;
-    const RegValue Moved = isPlainMove(MI) ? Known.getMoved(MI) : RegValue{};
-    if (Moved.Kind != RegValue::Unknown && isRedundant(MI, Moved, Known)) {
-      keepAlive(MI.getOperand(0).getReg().asMCReg(),
-                Block.getParent()->getRegInfo(), Kept);
+    }
+    const Move Next(MI);
+    if (Known.covers(Next)) {
+      keepAlive(Next.To, Block.getParent()->getRegInfo(), Kept);
       MI.eraseFromParent();
       continue;
     }
-    for (const MachineOperand &MO : MI.operands()) {
-      if (MO.isRegMask())
-        Known.clear();
-      else if (MO.isReg() && MO.isDef() && MO.getReg())
-        Known.write(MO.getReg().asMCReg(), Moved);
-    }
+    Known.forget(MI);
+    Known.add(Next);
   }
 }
 
-void KGPU::removeRedundantMoves(MachineFunction &MF, bool SinglePool) {
+void KGPU::removeRedundantMoves(MachineFunction &MF) {
   LongLived Kept;
-  for (MachineBasicBlock &MBB : MF)
-    removeFrom(MBB, SinglePool, Kept);
+  for (MachineBasicBlock &Block : MF)
+    removeFrom(Block, Kept);
 }

@@ -9,7 +9,7 @@ class MachineFunction;
 namespace KGPU {
 /// Removes the moves of \p MF that write into a register what it holds, for
 /// instance the same constant twice. Physical registers only.
-void removeRedundantMoves(MachineFunction &MF, bool SinglePool);
+void removeRedundantMoves(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
 

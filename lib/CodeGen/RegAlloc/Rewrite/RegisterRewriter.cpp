@@ -57,7 +57,6 @@ FunctionPass *llvm::createKGPURegRewriterPass() { return new KGPURegRewriter; }
 bool KGPURegRewriter::runOnMachineFunction(MachineFunction &MF) {
   TM = &KGPUTargetMachine::get(MF);
   TII = TM->getInstrInfo();
-  const bool SinglePool = TM->getRegFileMode() == KGPU::RegFile_SinglePool;
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : make_early_inc_range(MBB))
       visit(MI);
@@ -65,8 +64,8 @@ bool KGPURegRewriter::runOnMachineFunction(MachineFunction &MF) {
   KGPU::lowerPredicateMoves(MF);
   if (MF.size() != NumBlocks)
     KGPU::updateFlowAnalyses(*this, MF);
-  KGPU::removeRedundantMoves(MF, SinglePool);
-  if (!SinglePool)
+  KGPU::removeRedundantMoves(MF);
+  if (TM->getRegFileMode() != KGPU::RegFile_SinglePool)
     for (MachineBasicBlock &MBB : MF)
       KGPU::clusterStackAccesses(MBB);
   return true;

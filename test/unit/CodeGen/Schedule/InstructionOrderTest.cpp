@@ -3,6 +3,7 @@
 #include "CodeGen/Schedule/InstructionOrder.h"
 #include "../Target/TargetFixture.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Schedule/DependenceGraph.h"
 #include "CodeGen/Target/ModifierWord.h"
 
 using namespace llvm;
@@ -31,6 +32,19 @@ struct InstructionOrderTest : TargetFixture {
     MI.addMemOperand(*MF, MF->getMachineMemOperand(MachinePointerInfo(), Flags,
                                                    4, Align(4)));
     return MI;
+  }
+  /// The scheduler moves nothing past others, and nobody asks it about slots.
+  bool canSchedule(const MachineInstr &MI) {
+    return !TII->isSchedulingBoundary(MI, MBB, *MF) &&
+           none_of(MI.operands(),
+                   [](const MachineOperand &MO) { return MO.isFI(); });
+  }
+  /// Whether the scheduler keeps \p B behind \p A.
+  bool isOrdered(MachineInstr &A, MachineInstr &B) {
+    std::vector<SUnit> Units = {SUnit(&A, 0), SUnit(&B, 1)};
+    SUnit Exit;
+    DependenceGraph(*MF, /*AA=*/nullptr).connect(Units, Exit, *MBB);
+    return Units[1].isPred(&Units[0]);
   }
   MachineInstr &store(unsigned Opcode, Register Address, Register Data) {
     return describe(
@@ -108,10 +122,45 @@ TEST_F(InstructionOrderTest, NeighboursChangePlacesUnlessOneNotices) {
       {"arithmetic and a barrier", move(R1_0, R2_0), build(BAR, {imm(1)}),
        true},
   };
+  TM->setRegFileMode(RegFile_SinglePool);
   for (const auto &Row : Rows) {
     EXPECT_EQ(mayChangePlaces(Row.A, Row.B), Row.Allowed) << Row.Why;
     EXPECT_EQ(mayChangePlaces(Row.B, Row.A), Row.Allowed) << Row.Why;
+    if (!Row.Allowed && canSchedule(Row.A) && canSchedule(Row.B)) {
+      EXPECT_TRUE(isOrdered(Row.A, Row.B)) << Row.Why;
+      EXPECT_TRUE(isOrdered(Row.B, Row.A)) << Row.Why;
+    }
   }
+}
+
+TEST_F(InstructionOrderTest, ReadersNeedWhatNobodyOverwrites) {
+  MachineInstr &First = move(R1_0, R0_0);
+  MachineInstr &Half = move(HR2_0, HR0_0); // R1_0, in part
+  MachineInstr &Last = build(IADDrr, {def(R2_0), use(R1_0), use(R3_0), imm(1)});
+  move(R3_0, R0_0);
+  MachineBasicBlock *Next = MF->CreateMachineBasicBlock();
+  MF->push_back(Next);
+  MBB->addSuccessor(Next);
+  Next->addLiveIn(R2_0);
+  MF->getRegInfo().freezeReservedRegs(*MF);
+
+  EXPECT_EQ(findWriter(Last, R1_0).MI, &Half);
+  EXPECT_EQ(findWriter(Last, HR2_1).MI, &First);
+  EXPECT_EQ(findWriter(Last, HR2_1).Distance, 2u);
+  EXPECT_FALSE(findWriter(Last, HR2_1, /*Most=*/1).MI);
+  EXPECT_FALSE(findWriter(Last, R3_0).MI);
+  EXPECT_TRUE(isAccessedBetween(First, Last, R1_0));
+  EXPECT_FALSE(isAccessedBetween(First, Last, R3_0));
+  struct {
+    MachineInstr &Behind;
+    MCRegister Reg;
+    bool Needed;
+  } Rows[] = {{First, R1_0, true},  {Last, R1_0, false}, {Last, R2_0, true},
+              {First, R2_0, false}, {First, R3_0, true}, {Last, R3_0, false},
+              {First, HR2_1, true}, {Last, HR4_1, true}};
+  for (const auto &Row : Rows)
+    EXPECT_EQ(isNeededBehind(Row.Behind, Row.Reg), Row.Needed)
+        << KGPURegisterInfo::getPrettyName(Row.Reg).str();
 }
 
 TEST_F(InstructionOrderTest, PathsNeedWhatTheyRead) {
