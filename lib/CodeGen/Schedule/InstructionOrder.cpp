@@ -158,6 +158,21 @@ bool KGPU::onlyComputesForLanes(const MachineInstr &MI) {
          });
 }
 
+bool KGPU::asksForOthers(const MachineInstr &MI) {
+  return MI.isConvergent() || MI.isCall() || MI.isInlineAsm() ||
+         KGPUInstrInfo::getInstrClass(MI) == KIC_SYNC ||
+         KGPUInstrInfo::isAtomicInstruction(MI) || MI.getOpcode() == KILLFIBER;
+}
+
+bool KGPU::writesShared(const MachineInstr &MI) {
+  return any_of(MI.operands(), [](const MachineOperand &MO) {
+    return MO.isReg() && MO.isDef() && MO.getReg() &&
+           (MO.getReg() == HW_A1 ||
+            KGPURegisterInfo::isUniformReg(MO.getReg()) ||
+            KGPURegisterInfo::isConstReg(MO.getReg()));
+  });
+}
+
 bool KGPU::listsLiveRegisters(const MachineFunction &MF) {
   return none_of(MF, [](const MachineBasicBlock &Block) {
     return any_of(Block, [](const MachineInstr &MI) {

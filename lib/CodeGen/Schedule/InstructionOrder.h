@@ -58,6 +58,11 @@ bool isPureArithmetic(const MachineInstr &MI);
 /// constants or from nothing, and does nothing else: then lanes that have no
 /// use for the results may run it, too.
 bool onlyComputesForLanes(const MachineInstr &MI);
+/// Whether it matters which lanes run \p MI at the same time.
+bool asksForOthers(const MachineInstr &MI);
+/// Whether \p MI writes a register that the lanes of a wave share. Paths that
+/// run after each other then find what the last of them has written.
+bool writesShared(const MachineInstr &MI);
 /// Whether the blocks of \p MF list all that they need. A write into an indexed
 /// array ends the life of a register there that it may leave as it is.
 bool listsLiveRegisters(const MachineFunction &MF);
