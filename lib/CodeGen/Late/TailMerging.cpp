@@ -175,11 +175,6 @@ bool TailMerging::runOnMachineFunction(MachineFunction &MF) {
       }))
     return false;
   MF.RenumberBlocks();
-  SharedWrites.clear();
-  for (const MachineBasicBlock &Block : MF)
-    for (const MachineInstr &MI : Block)
-      if (KGPU::writesShared(MI))
-        SharedWrites.push_back(&MI);
   const unsigned MostBlocks =
       KGPU::getRegisteredOption<unsigned>("tail-merge-threshold");
   // By the only block that they lead to; returns by none.
@@ -195,6 +190,14 @@ bool TailMerging::runOnMachineFunction(MachineFunction &MF) {
     if (Group.size() < MostBlocks)
       Group.push_back(&Block);
   }
+  if (none_of(Groups,
+              [](const auto &Group) { return Group.second.size() > 1; }))
+    return false;
+  SharedWrites.clear();
+  for (const MachineBasicBlock &Block : MF)
+    for (const MachineInstr &MI : Block)
+      if (KGPU::writesShared(MI))
+        SharedWrites.push_back(&MI);
   bool Changed = false;
   for (auto &Group : Groups)
     Changed |= merge(Group.second,
