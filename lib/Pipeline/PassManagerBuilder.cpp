@@ -22,6 +22,7 @@
 #include "Transforms/Scalar/ScalarVectorReassociate.h"
 #include "Transforms/Scalar/WorkItemRanges.h"
 #include "Transforms/Shaders/ShaderPasses.h"
+#include "Transforms/Unroll/BitCounters.h"
 #include "Transforms/Unroll/ExitValues.h"
 #include "Transforms/Unroll/ImageReadCounts.h"
 #include "Transforms/Unroll/LoopWork.h"
@@ -256,7 +257,8 @@ void ModulePipeline::simplifyLoops() {
   if (Shape.HasLoops && Shape.HasVariables && !Shape.MeetsOthers)
     Passes << createGlobalsAAWrapperPass();
   if (Shape.HasLoops)
-    Passes << createLoopRotatePass() << createLICMPass()
+    Passes << createBitCountersPass() << createLoopRotatePass()
+           << createLICMPass()
            << createLoopUnswitchPass(
                   /*OptimizeForSize=*/B.SizeLevel || B.OptLevel < 3);
   refineRayTracing();

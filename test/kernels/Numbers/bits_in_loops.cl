@@ -1,0 +1,50 @@
+// Loops that look at one bit after the other: what they leave behind, in each
+// type, with other readers and inside another loop.
+#define LOOPS(NAME, TYPE)                                                      \
+  void NAME##_loops(global uint *out, TYPE first, uint n) {                    \
+    uint r = n, s = 0;                                                         \
+    TYPE x;                                                                    \
+    for (x = first; x > 0; x >>= 1)                                            \
+      r += x & 1, s += n;                                                      \
+    out[0] = r;                                                                \
+    out[1] = s;                                                                \
+    for (r = 0, x = first; x > 5; x /= 2)                                      \
+      if (x % 2)                                                               \
+        r++;                                                                   \
+    out[2] = r;                                                                \
+    for (r = 0, x = first; x > 7; x >>= 1)                                     \
+      r++;                                                                     \
+    out[3] = r * 8 + x;                                                        \
+    for (r = 9, x = first | 64; !(x & 1); x >>= 1)                             \
+      r--;                                                                     \
+    out[4] = r;                                                                \
+    out[5] = x;                                                                \
+    for (r = 0, x = first > 0 ? first : 0; x; x &= x - 1)                      \
+      r = !r;                                                                  \
+    out[6] = r;                                                                \
+    for (r = 0, s = 0; r < sizeof(x) * 8 - 3; r++)                             \
+      s += (first >> r) & 1;                                                   \
+    out[7] = s;                                                                \
+    for (s = 0; n; n--)                                                        \
+      for (x = first > 0 ? first - n : 0; x > 0; x >>= 4)                      \
+        s += n;                                                                \
+    out[8] = s;                                                                \
+  }
+LOOPS(uchar, uchar)
+LOOPS(short, short)
+LOOPS(int, int)
+LOOPS(uint, uint)
+LOOPS(long, long)
+LOOPS(ulong, ulong)
+
+kernel void bits_in_loops(global uint *out, global const ulong *in) {
+  const int i = get_global_id(0);
+  const ulong x = i < 3 ? i - 1ul : in[i] >> i;
+  out += i * 54;
+  uchar_loops(out, x, i & 3);
+  short_loops(out + 9, x, i & 3);
+  int_loops(out + 18, x, i & 3);
+  uint_loops(out + 27, x, i & 3);
+  long_loops(out + 36, x, i & 3);
+  ulong_loops(out + 45, x, i & 3);
+}
