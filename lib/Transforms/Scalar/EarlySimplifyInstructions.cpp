@@ -5,6 +5,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
 #include "Transforms/Scalar/CountedBits.h"
+#include "Transforms/Scalar/Parity.h"
 #include "Transforms/Scalar/Remainders.h"
 #include "Transforms/Scalar/SaturatingSums.h"
 #include "Transforms/Scalar/ShortIndexes.h"
@@ -181,6 +182,9 @@ static Value *rewrite(Instruction &I) {
       return Joined;
     return KGPU::rewriteCountedBits(I);
   case Instruction::And:
+    if (Value *Parity = KGPU::rewriteParity(I))
+      return Parity;
+    return KGPU::rewriteCountedBits(I);
   case Instruction::Trunc:
     return KGPU::rewriteCountedBits(I);
   case Instruction::Or:

@@ -68,3 +68,29 @@ kernel void bytes(global long *p) {
   x += x >> 32;
   *p = x & 0x7f;
 }
+
+// A loop that looks at one bit after the other is gone.
+// CHECK-LABEL: @loop(
+// CHECK-NOT: br
+// CHECK: call i32 @llvm.ctpop.i32(
+// CHECK-NOT: br
+// CHECK: ret
+kernel void loop(global uint *p) {
+  uint count = 0;
+  for (uint x = *p; x; x >>= 1)
+    count += x & 1;
+  *p = count;
+}
+
+// CHECK-LABEL: @parity(
+// CHECK-NOT: xor
+// CHECK: call i32 @llvm.ctpop.i32(
+// CHECK-NOT: xor
+// CHECK: ret
+kernel void parity(global int *p) {
+  int x = *p;
+  x ^= x >> 16;
+  x ^= x >> 8;
+  x ^= x >> 4;
+  *p = 0x6996 >> (x & 15) & 1;
+}
