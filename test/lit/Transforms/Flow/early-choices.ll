@@ -90,3 +90,22 @@ end:
   %r = phi i32 [ 3, %0 ], [ 70, %some ], [ %y, %other ]
   ret i32 %r
 }
+
+; The last of several comparisons with one number joins those of the switch.
+; CHECK-LABEL: @blank(
+; CHECK: [[IN:%.*]] = icmp ule i8 %{{.*}}, 4
+; CHECK-NEXT: ret i1 [[IN]]
+define i1 @blank(i8 %x) {
+  switch i8 %x, label %rest [
+    i8 9, label %end
+    i8 10, label %end
+    i8 11, label %end
+    i8 13, label %end
+  ]
+rest:
+  %last = icmp eq i8 %x, 12
+  br label %end
+end:
+  %r = phi i1 [ true, %0 ], [ true, %0 ], [ true, %0 ], [ true, %0 ], [ %last, %rest ]
+  ret i1 %r
+}
