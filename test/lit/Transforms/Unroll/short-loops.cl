@@ -12,6 +12,17 @@ kernel void distances(global float *out, global const float *in, int n) {
   *out = sum;
 }
 
+// So do those that a pointer ends.
+// CHECK-LABEL: @pointers(
+// CHECK-COUNT-5: @llvm.kgpu.rsq
+// CHECK-NOT: @llvm.kgpu.rsq
+kernel void pointers(global float *out, global const float *in, int n) {
+  float sum = 0;
+  for (global const float *end = in + n; in < end; ++in)
+    sum += native_rsqrt(*in);
+  *out = sum;
+}
+
 // Longer ones run two at a time.
 // CHECK-LABEL: @weights(
 // CHECK-COUNT-12: @llvm.kgpu.floor
