@@ -154,3 +154,34 @@ Value *KGPU::getRemainderByConstant(IRBuilderBase &B, Value *X,
   return B.CreateIntCast(B.CreateSub(B.CreateTrunc(X, Narrow), Divided), Ty,
                          IsSigned);
 }
+
+/// The product with the inverse of an odd divisor, which wraps around, counts
+/// its multiples from 0 on and puts all other numbers behind them. An even one
+/// leaves zeros at the end. They move to the front, where the other numbers
+/// have something else. Negative multiples move up, so that the first of them
+/// is 0.
+std::pair<Value *, Constant *>
+KGPU::getPlaceAmongMultiples(IRBuilderBase &B, Value *X, const APInt &Divisor,
+                             bool IsSigned) {
+  Type *Ty = X->getType();
+  const unsigned Width = Divisor.getBitWidth();
+  const APInt Size = IsSigned ? Divisor.abs() : Divisor;
+  const unsigned Zeros = Size.countTrailingZeros();
+  const APInt Odd = Size.lshr(Zeros);
+  const APInt Inverse =
+      Odd.zext(Width + 1)
+          .multiplicativeInverse(APInt::getOneBitSet(Width + 1, Width))
+          .trunc(Width);
+  Value *Place = B.CreateMul(X, ConstantInt::get(Ty, Inverse));
+  APInt Last = APInt::getMaxValue(Width).udiv(Size);
+  if (IsSigned) {
+    APInt Negative = APInt::getSignedMaxValue(Width).udiv(Odd);
+    Negative.clearLowBits(Zeros);
+    Place = B.CreateAdd(Place, ConstantInt::get(Ty, Negative));
+    Last = (Negative * 2).lshr(Zeros);
+  }
+  if (Zeros)
+    Place =
+        B.CreateOr(B.CreateLShr(Place, Zeros), B.CreateShl(X, Width - Zeros));
+  return {Place, ConstantInt::get(Ty, Last)};
+}

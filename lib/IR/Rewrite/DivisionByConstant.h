@@ -17,6 +17,13 @@ Value *divideByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
 Value *getRemainderByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
                               bool IsSigned);
 
+/// A number that tells whether the division leaves nothing, without a quotient:
+/// then it is at most the second one. \p Divisor is no power of two.
+std::pair<Value *, Constant *> getPlaceAmongMultiples(IRBuilderBase &B,
+                                                      Value *X,
+                                                      const APInt &Divisor,
+                                                      bool IsSigned);
+
 } // namespace KGPU
 } // namespace llvm
 

@@ -73,6 +73,7 @@ public:
 
 private:
   Value *visitDivision(BinaryOperator &I);
+  bool findMultiples(BinaryOperator &Remainder, Value *X, const APInt &Divisor);
   Value *chooseSum(BinaryOperator &I);
   Value *call(unsigned Id, ArrayRef<Type *> Types, ArrayRef<Value *> Args) {
     return B.CreateCall(KGPU::getDeclaration(F.getParent(), Id, Types), Args);
@@ -225,6 +226,41 @@ Value *Reducer::visitShl(BinaryOperator &I) {
   return call(Intrinsic::kgpu_mgen, {}, {Mask->getArgOperand(0), Amount});
 }
 
+/// Whether all who read \p Remainder ask if it is 0, and nobody needs the
+/// quotient anyway.
+static bool onlyFindsMultiples(const BinaryOperator &Remainder) {
+  const Value *X = Remainder.getOperand(0);
+  return all_of(Remainder.users(),
+                [](const User *U) {
+                  const auto *Compare = dyn_cast<ICmpInst>(U);
+                  return Compare && Compare->isEquality() &&
+                         match(Compare->getOperand(1), m_Zero());
+                }) &&
+         !isa<Constant>(X) && none_of(X->users(), [&](const User *U) {
+           return U != &Remainder &&
+                  (match(U, m_IDiv(m_Specific(X), m_Value())) ||
+                   calls(U, {Intrinsic::kgpu_mulhi, Intrinsic::kgpu_mulhi64}));
+         });
+}
+
+/// Lets the comparisons with 0 tell multiples of \p Divisor without the
+/// remainder of \p X.
+bool Reducer::findMultiples(BinaryOperator &Remainder, Value *X,
+                            const APInt &Divisor) {
+  if (Divisor.abs().isPowerOf2() || !onlyFindsMultiples(Remainder))
+    return false;
+  const auto [Place, Last] = KGPU::getPlaceAmongMultiples(
+      B, X, Divisor, Remainder.getOpcode() == Instruction::SRem);
+  for (User *U : make_early_inc_range(Remainder.users())) {
+    auto &Compare = cast<ICmpInst>(*U);
+    const bool IsMultiple = Compare.getPredicate() == ICmpInst::ICMP_EQ;
+    Compare.setPredicate(IsMultiple ? ICmpInst::ICMP_ULE : ICmpInst::ICMP_UGT);
+    Compare.setOperand(0, Place);
+    Compare.setOperand(1, Last);
+  }
+  return true;
+}
+
 Value *Reducer::visitDivision(BinaryOperator &I) {
   const APInt *Number;
   const unsigned Opcode = I.getOpcode();
@@ -244,6 +280,8 @@ Value *Reducer::visitDivision(BinaryOperator &I) {
   const APInt Divisor =
       IsSigned ? Number->sextOrSelf(Width) : Number->zextOrSelf(Width);
   Value *X = B.CreateIntCast(I.getOperand(0), B.getIntNTy(Width), IsSigned);
+  if (IsRemainder && findMultiples(I, X, Divisor))
+    return UndefValue::get(I.getType());
   return B.CreateTrunc(
       IsRemainder ? KGPU::getRemainderByConstant(B, X, Divisor, IsSigned)
                   : KGPU::divideByConstant(B, X, Divisor, IsSigned),

@@ -119,3 +119,14 @@ define void @chosen_products(i1 %c, float %a, float %b, float %sum, float* %p) {
   store volatile float %t, float* %p
   ret void
 }
+
+; Multiples of a constant are few steps apart, without a quotient.
+; CHECK-LABEL: @multiple(
+; CHECK: %[[P:.*]] = mul i32 %x, -1431655765
+; CHECK-NEXT: icmp ugt i32 %[[P]], 1431655765
+; CHECK-NEXT: ret
+define i1 @multiple(i32 %x) {
+  %r = urem i32 %x, 3
+  %c = icmp ne i32 %r, 0
+  ret i1 %c
+}
