@@ -24,6 +24,7 @@ public:
 
 private:
   void checkHalves(const ValueDecl &D, QualType Type);
+  void checkWidth(const ParmVarDecl &P);
   void checkObjectParam(const ParmVarDecl &P, const ObjectType &Object);
   void checkPacket(const ParmVarDecl &P, QualType Packet);
   void checkTarget(const ParmVarDecl &P, QualType Target);
@@ -144,6 +145,13 @@ void DeclarationChecker::checkPacket(const ParmVarDecl &P, QualType Packet) {
         << Fault << Packet;
 }
 
+/// The constant file hands over up to 64 bits at once.
+void DeclarationChecker::checkWidth(const ParmVarDecl &P) {
+  if (P.getType()->isIntegerType() && getSize(P.getType()) > 8)
+    error(S, P.getLocation(), "OpenCL kernel arguments cannot be of type %0.")
+        << P.getType();
+}
+
 /// What a kernel's parameter may point to, besides what Clang says.
 void DeclarationChecker::checkTarget(const ParmVarDecl &P, QualType Target) {
   if (isTargetAddressSpace(Target.getAddressSpace()))
@@ -201,6 +209,8 @@ void DeclarationChecker::checkFunction(const FunctionDecl &F) {
   checkHalves(F, F.getReturnType());
   for (const ParmVarDecl *P : F.parameters()) {
     checkHalves(*P, P->getType());
+    if (IsKernel)
+      checkWidth(*P);
     if (const auto *Pipe = P->getType()->getAs<PipeType>())
       checkPacket(*P, Pipe->getElementType());
     if (const ObjectType *Object = getObjectType(P->getType()))

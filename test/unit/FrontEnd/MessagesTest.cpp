@@ -170,6 +170,14 @@ TEST(Messages, Kernels) {
   });
 }
 
+// Only programs with 64-bit pointers have the type.
+TEST(Messages, WideArguments) {
+  EXPECT_NE(compile("kernel void k(__int128 x) {}",
+                    makeOptions(200, KGPUPointerWidths::Device64App64))
+                .find("kernel arguments cannot be of type '__int128'."),
+            std::string::npos);
+}
+
 TEST(Messages, Limits) {
   check({
       {200,
