@@ -120,6 +120,7 @@ public:
 private:
   static bool isWrongPointer(const Expr *Argument);
   void checkPacket(const CallExpr &Call);
+  void convertFlags(CallExpr &Call);
   void checkReinterpretation(const CallExpr &Call);
   void checkPrinted(const CallExpr &Call);
   void checkAtomic(const CallExpr &Call);
@@ -142,6 +143,8 @@ void CallChecker::check(CallExpr &Call) {
   if (Callee && (Callee->getBuiltinID() == Builtin::BIread_pipe ||
                  Callee->getBuiltinID() == Builtin::BIwrite_pipe))
     checkPacket(Call);
+  if (Callee && Callee->getBuiltinID() == Builtin::BIenqueue_kernel)
+    convertFlags(Call);
   if (!Builtin)
     return;
   const StringRef Name = Callee->getName();
@@ -198,6 +201,16 @@ void CallChecker::checkPacket(const CallExpr &Call) {
   note(S, Packet->getExprLoc(),
        "no variant of the function takes %0 as argument %1")
       << Packet->getType() << Last + 1;
+}
+
+/// Clang passes them on as wide as they are given.
+void CallChecker::convertFlags(CallExpr &Call) {
+  Expr *Flags = Call.getArg(1);
+  if (Flags->getType()->isIntegerType() &&
+      S.Context.getTypeSize(Flags->getType()) != 32)
+    Call.setArg(1, ImplicitCastExpr::Create(S.Context, S.Context.UnsignedIntTy,
+                                            CK_IntegralCast, Flags, nullptr,
+                                            VK_PRValue, FPOptionsOverride()));
 }
 
 /// C widens small numbers for the only function that then fits.
