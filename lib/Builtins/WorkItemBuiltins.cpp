@@ -78,6 +78,18 @@ static bool hasEmptyRanges(const Module &M) {
                  ->getZExtValue() >= 3;
 }
 
+/// The size of a group that the program leaves open, in one dimension. \p Room
+/// is what the whole group may still have, and then what later dimensions may.
+static Value *takeRoom(IRBuilder<> &B, Value *Size, Value *&Room) {
+  Type *T = Size->getType();
+  Room = B.CreateZExtOrTrunc(Room, T);
+  Value *Taken = B.CreateBinaryIntrinsic(Intrinsic::umin, Size, Room);
+  // An empty range has sizes of 0.
+  Room = B.CreateUDiv(Room, B.CreateBinaryIntrinsic(Intrinsic::umax, Taken,
+                                                    ConstantInt::get(T, 1)));
+  return Taken;
+}
+
 /// Writes an ndrange_t: the number of dimensions, then three global sizes,
 /// three offsets and three local sizes. Arguments: where to, and the global
 /// size; perhaps an offset before that, and the local size. An empty range is
@@ -100,17 +112,15 @@ static Value *emitRange(const BuiltinCall &C) {
     Range = B.CreateInsertElement(Range, B.CreateZExtOrTrunc(V, B.getInt32Ty()),
                                   uint64_t(I));
   };
-  Value *IsEmpty = B.getFalse();
+  Value *IsEmpty = B.getFalse(), *Room = B.getInt32(64);
   for (unsigned I = 0; I != NumDimensions; ++I) {
     Value *Size = Get(Global, I);
     IsEmpty = B.CreateOr(IsEmpty, B.CreateIsNull(Size));
     Set(1 + I, Size);
     if (Global == 2)
       Set(4 + I, Get(1, I));
-    Set(7 + I, C.Args.size() > 2 ? Get(Global + 1, I)
-                                 : B.CreateBinaryIntrinsic(
-                                       Intrinsic::umin, Size,
-                                       ConstantInt::get(Size->getType(), 64)));
+    Set(7 + I,
+        C.Args.size() > 2 ? Get(Global + 1, I) : takeRoom(B, Size, Room));
   }
   if (hasEmptyRanges(*B.GetInsertBlock()->getModule()))
     Range = B.CreateSelect(IsEmpty, Constant::getNullValue(Range->getType()),
