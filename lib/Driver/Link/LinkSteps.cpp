@@ -4,6 +4,7 @@
 #include "Builtins/Library/BuiltinLibrary.h"
 #include "Driver/Bitcode.h"
 #include "Driver/Instance.h"
+#include "Driver/Link/KernelCalls.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
@@ -12,11 +13,9 @@
 #include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/RequestPipelines.h"
 #include "Support/WriteFile.h"
-#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Linker/Linker.h"
 #include "llvm/Support/raw_ostream.h"
-#include "llvm/Transforms/Utils/CallPromotionUtils.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
 
 using namespace clang;
@@ -56,44 +55,6 @@ static bool isKnownWithoutBody(const GlobalObject &G) {
          (F && (KGPU::getIntrinsicID(*F) || F->getName() == "_assert"));
 }
 
-/// Kernels take samplers and queues as numbers. Modules that only declare a
-/// kernel give it the objects.
-static void passNumbers(CallBase &Call, const Function &Kernel) {
-  for (const Argument &A : Kernel.args()) {
-    if (A.getArgNo() >= Call.arg_size())
-      return;
-    Value *Given = Call.getArgOperand(A.getArgNo());
-    const auto *Pointer = dyn_cast<PointerType>(Given->getType());
-    const auto *Object =
-        Pointer
-            ? dyn_cast<StructType>(Pointer->getNonOpaquePointerElementType())
-            : nullptr;
-    if (A.getType()->isIntegerTy() && Object && Object->isOpaque())
-      Call.setArgOperand(A.getArgNo(),
-                         IRBuilder<>(&Call).CreatePtrToInt(Given, A.getType()));
-  }
-}
-
-/// Calls of \p F from modules that declare it with other types. False if it
-/// cannot take what a call gives it.
-static bool fitCalls(Function &F) {
-  for (User *Cast : make_early_inc_range(F.users())) {
-    if (!isa<ConstantExpr>(Cast))
-      continue;
-    for (User *U : make_early_inc_range(Cast->users())) {
-      auto *Call = dyn_cast<CallBase>(U);
-      if (!Call || Call->getCalledOperand() != Cast)
-        continue;
-      if (KGPU::isOpenclKernelFunction(F))
-        passNumbers(*Call, F);
-      if (!isLegalToPromote(*Call, &F))
-        return false;
-      promoteCall(*Call, &F);
-    }
-  }
-  return true;
-}
-
 bool clanglib::resolveSymbols(Module &M) {
   if (KGPU::resolveKnownNames(M)) {
     KGPU::lowerBuiltins(M, getBuiltinOptions());
@@ -110,7 +71,7 @@ bool clanglib::resolveSymbols(Module &M) {
   for (Function &F : M) {
     if (!isKnownWithoutBody(F))
       Refuse("Undefined function", F);
-    else if (!F.isDeclaration() && !fitCalls(F))
+    else if (!F.isDeclaration() && !KGPU::fitCalls(F))
       Refuse("Wrong arguments in a call of function", F);
   }
   return Resolved;

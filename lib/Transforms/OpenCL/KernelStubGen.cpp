@@ -7,10 +7,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "IR/AttributeWord.h"
-#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/KernelList.h"
+#include "IR/Rewrite/CalledKernels.h"
 #include "Passes.h"
 #include "Support/Recovery.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
@@ -31,21 +30,6 @@ public:
   }
 };
 } // namespace
-
-/// Calls at the start of a kernel that only say something about it.
-static bool isNote(const Instruction &I) {
-  switch (KGPU::getIntrinsicID(I)) {
-  case Intrinsic::opencl_reqd_work_group_size:
-  case Intrinsic::opencl_work_group_size_hint:
-  case Intrinsic::opencl_vec_type_hint:
-  case Intrinsic::opencl_kernel_argument_samplert_fake_use:
-  case Intrinsic::opencl_kernel_argument_type_hint:
-  case Intrinsic::kgpu_maximal_concurrent_subgroups:
-    return true;
-  default:
-    return false;
-  }
-}
 
 static bool isCall(const Use &U) {
   const auto *Call = dyn_cast<CallBase>(U.getUser());
@@ -68,23 +52,13 @@ static Function &createStub(Function &Body) {
   B.CreateRetVoid();
 
   for (Instruction &I : make_early_inc_range(Body.getEntryBlock()))
-    if (isNote(I)) {
+    if (KGPU::isKernelNote(I)) {
       I.moveBefore(Call);
       for (Use &Operand : I.operands())
         if (const auto *A = dyn_cast<Argument>(Operand))
           Operand.set(Arguments[A->getArgNo()]);
     }
   return Stub;
-}
-
-/// Calls and functions have to agree on how arguments are passed.
-static void makeOrdinary(Function &Body) {
-  KGPU::setAttributeWord(Body,
-                         KGPU::getAttributeWord(Body).remove(KGPU::AttrKernel));
-  Body.setLinkage(GlobalValue::InternalLinkage);
-  Body.setCallingConv(CallingConv::C);
-  for (User *U : Body.users())
-    cast<CallBase>(U)->setCallingConv(CallingConv::C);
 }
 
 static void replaceInKernelList(Function &Body, Function &Stub) {
@@ -105,7 +79,7 @@ bool KernelStubGen::runOnModule(Module &M) {
     F->setName("__kernelbody_" + Stub.getName());
     F->replaceUsesWithIf(&Stub, [](Use &U) { return !isCall(U); });
     replaceInKernelList(*F, Stub);
-    makeOrdinary(*F);
+    KGPU::makeOrdinary(*F);
   }
   return !Called.empty();
 }

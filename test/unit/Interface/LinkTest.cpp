@@ -172,17 +172,22 @@ TEST(Link, NamesWhatTheInputsDisagreeOn) {
   Handle User = C.compile(
       "int f(int x); int g(int x); int h(global float *x, int i);"
       "extern constant int table[4]; extern global int state;"
+      "typedef struct { int x; } S; kernel void less(S s);"
       "kernel void k(global int *p) {"
+      "  S s = {3}; less(s);"
       "  *p = g(f(*p)) + h((global float *)p, 1) + table[1] + state; }",
       "-cl-std=CL2.0");
   Handle Rest = C.compile("int g(int x, int y) { return x; } global int state;"
-                          "int h(global int *x, uint i) { return x[i]; }",
+                          "int h(global int *x, uint i) { return x[i]; }"
+                          "typedef struct { int x, y; } S;"
+                          "kernel void less(S s) {}",
                           "-cl-std=CL2.0");
   Handle H = C.link({&User, &Rest}, "");
   EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
   EXPECT_EQ(logOf(H), "Undefined variable 'table'\n"
                       "Undefined function 'f'\n"
-                      "Wrong arguments in a call of function 'g'\n");
+                      "Wrong arguments in a call of function 'g'\n"
+                      "Wrong arguments in a call of function 'less'\n");
 }
 
 TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
