@@ -1,6 +1,6 @@
 //===- CountedBits.cpp - Counts of bits by sums of masked parts -----------===//
 
-#include "Transforms/Scalar/CountedBits.h"
+#include "Transforms/Idioms/CountedBits.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"

@@ -9,8 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_SCALAR_PARITY_H
-#define KCLC_TRANSFORMS_SCALAR_PARITY_H
+#ifndef KCLC_TRANSFORMS_IDIOMS_PARITY_H
+#define KCLC_TRANSFORMS_IDIOMS_PARITY_H
 
 namespace llvm {
 class Instruction;
@@ -25,4 +25,4 @@ Value *rewriteParity(Instruction &Mask);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_SCALAR_PARITY_H
+#endif // KCLC_TRANSFORMS_IDIOMS_PARITY_H

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_SCALAR_SATURATINGSUMS_H
-#define KCLC_TRANSFORMS_SCALAR_SATURATINGSUMS_H
+#ifndef KCLC_TRANSFORMS_IDIOMS_SATURATINGSUMS_H
+#define KCLC_TRANSFORMS_IDIOMS_SATURATINGSUMS_H
 
 namespace llvm {
 class SelectInst;
@@ -22,4 +22,4 @@ Value *rewriteSaturatingSum(SelectInst &Last);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_SCALAR_SATURATINGSUMS_H
+#endif // KCLC_TRANSFORMS_IDIOMS_SATURATINGSUMS_H

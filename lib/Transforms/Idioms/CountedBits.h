@@ -14,8 +14,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_SCALAR_COUNTEDBITS_H
-#define KCLC_TRANSFORMS_SCALAR_COUNTEDBITS_H
+#ifndef KCLC_TRANSFORMS_IDIOMS_COUNTEDBITS_H
+#define KCLC_TRANSFORMS_IDIOMS_COUNTEDBITS_H
 
 namespace llvm {
 class Instruction;
@@ -31,4 +31,4 @@ Value *rewriteCountedBits(Instruction &Last);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_SCALAR_COUNTEDBITS_H
+#endif // KCLC_TRANSFORMS_IDIOMS_COUNTEDBITS_H

@@ -1,6 +1,6 @@
 //===- Parity.cpp - Whether an odd number of bits is set ------------------===//
 
-#include "Transforms/Scalar/Parity.h"
+#include "Transforms/Idioms/Parity.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/PatternMatch.h"
 

@@ -1,6 +1,6 @@
 //===- Remainders.cpp - Places in rows, without a division ----------------===//
 
-#include "Transforms/Scalar/Remainders.h"
+#include "Transforms/Idioms/Remainders.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"

@@ -7,8 +7,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_SCALAR_REMAINDERS_H
-#define KCLC_TRANSFORMS_SCALAR_REMAINDERS_H
+#ifndef KCLC_TRANSFORMS_IDIOMS_REMAINDERS_H
+#define KCLC_TRANSFORMS_IDIOMS_REMAINDERS_H
 
 namespace llvm {
 class BinaryOperator;
@@ -27,4 +27,4 @@ Value *joinRowAndColumn(BinaryOperator &Sum);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_SCALAR_REMAINDERS_H
+#endif // KCLC_TRANSFORMS_IDIOMS_REMAINDERS_H
