@@ -38,13 +38,14 @@ TEST(Kernels, CompileInEveryVersion) {
       continue;
     auto Source = MemoryBuffer::getFile(I->path());
     ASSERT_TRUE(bool(Source));
+    const std::string First =
+        (*Source)->getBuffer().split("\n//---").first.str();
     for (unsigned Version : {100, 110, 120, 200, 300}) {
       if (Version < Versions.lookup(sys::path::filename(I->path())))
         continue;
       for (auto Widths :
            {KGPUPointerWidths::Device32App32, KGPUPointerWidths::Device64App64})
-        EXPECT_EQ(compile((*Source)->getBuffer(), makeOptions(Version, Widths)),
-                  "")
+        EXPECT_EQ(compile(First, makeOptions(Version, Widths)), "")
             << I->path() << " as " << Version;
     }
     ++Count;
