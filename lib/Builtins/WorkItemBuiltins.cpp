@@ -24,10 +24,7 @@ static Value *emitDimensionQuery(const BuiltinCall &C) {
     return Known->getValue().ult(NumDimensions) ? emitQuery<Query>(C) : Default;
   Value *Exists = B.CreateICmpULT(
       Dimension, ConstantInt::get(Dimension->getType(), NumDimensions));
-  Value *Asked = B.CreateSelect(Exists, Dimension,
-                                Constant::getNullValue(Dimension->getType()));
-  return B.CreateSelect(
-      Exists, B.CreateZExt(C.callPlain(Query, Asked), C.ResultType), Default);
+  return B.CreateSelect(Exists, emitQuery<Query>(C), Default);
 }
 
 static Value *emitSubGroupSize(const BuiltinCall &C) {

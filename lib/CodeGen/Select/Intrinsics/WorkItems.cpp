@@ -75,17 +75,25 @@ static Optional<WorkItemValue> getWorkItemValue(unsigned ID, bool IsKernel) {
   }
 }
 
-/// Reads component \p Dimension, which is not known before run time, of the
-/// three registers from \p Regs on.
+constexpr int NumDimensions = 3;
+
+/// The number of a dimension that is not known before run time. The optimiser
+/// also asks about those that don't exist, and takes any answer.
+static Register limitDimension(KGPUFastISel &S, const Value &Dimension) {
+  return S.emit(KGPU::UMINri, &KGPU::FullRCRegClass,
+                {S.getKGPURegForValue(&Dimension), NumDimensions - 1},
+                Mod::Default);
+}
+
+/// Reads component \p Dimension of the three registers from \p Regs on.
 static void readIndexed(KGPUFastISel &S, Register Dst, Register Regs,
-                        const Value *Dimension) {
-  constexpr unsigned NumDimensions = 3;
+                        Register Dimension) {
   // Uniform registers cannot be indexed.
   if (!S.isConstReg(Regs))
     S.enforceGPR(Regs, MVT::v3i32);
   Register Base = Regs;
   int Offset = 0;
-  S.FastEmit_a(S.getKGPURegForValue(Dimension), Base, Offset);
+  S.FastEmit_a(Dimension, Base, Offset);
   S.emit(KGPU::IMOVra, Dst, {Base, KGPU::HW_A0, Offset},
          Mod::Default | Mod::RelAddrRange.of(NumDimensions));
   if (!S.isConstReg(Regs))
@@ -100,9 +108,11 @@ static Register readValue(KGPUFastISel &S, StartValue Value,
   const Register Regs = G ? S.getRegsForCSIntrinsic(*G) : Register();
   auto *Constant = dyn_cast_or_null<ConstantInt>(Dimension);
   if (!Regs || !Dimension || Constant)
-    return Regs && Constant ? next(Regs, Constant->getZExtValue() % 3) : Regs;
+    return Regs && Constant
+               ? next(Regs, Constant->getZExtValue() % NumDimensions)
+               : Regs;
   const Register Component = S.createResultRegs(&KGPU::FullRCRegClass, 1);
-  readIndexed(S, Component, Regs, Dimension);
+  readIndexed(S, Component, Regs, limitDimension(S, *Dimension));
   return Component;
 }
 
