@@ -33,6 +33,7 @@ private:
                          const Function &Kernel);
   void lowerEnqueue(CallInst &Call);
   void lowerQuery(CallInst &Call, unsigned Intrinsic);
+  void lowerSubGroupCount(CallInst &Call);
   Function &getKernel(const CallInst &Call, unsigned First);
   Function &createKernel(Function &Wrapper, StructType &Block, Align Alignment);
   void describeKernel(Function &Kernel, const StructType &Block,
@@ -455,6 +456,26 @@ void DeviceEnqueue::lowerQuery(CallInst &Call, unsigned Intrinsic) {
   Call.eraseFromParent();
 }
 
+/// Sub-groups in a whole work-group of the range, which is the first argument.
+void DeviceEnqueue::lowerSubGroupCount(CallInst &Call) {
+  getWrapper(Call, Call.arg_size() - 2);
+  B.SetInsertPoint(&Call);
+  Value *Range = Call.getArgOperand(0);
+  Range = B.CreateBitCast(
+      Range,
+      B.getInt32Ty()->getPointerTo(Range->getType()->getPointerAddressSpace()));
+  Value *Items = B.getInt32(1);
+  for (unsigned Word : {7, 8, 9})
+    Items = B.CreateMul(
+        Items, B.CreateLoad(B.getInt32Ty(), B.CreateConstInBoundsGEP1_32(
+                                                B.getInt32Ty(), Range, Word)));
+  Value *Lanes = B.CreateCall(
+      KGPU::getDeclaration(&M, Intrinsic::kgpu_get_max_sub_group_size));
+  Call.replaceAllUsesWith(B.CreateUDiv(
+      B.CreateAdd(Items, B.CreateSub(Lanes, B.getInt32(1))), Lanes));
+  Call.eraseFromParent();
+}
+
 /// Whether \p G is a variable at file level that holds a block.
 static bool holdsBlock(const GlobalVariable &G) {
   const auto *Pointer = dyn_cast<PointerType>(G.getValueType());
@@ -493,9 +514,7 @@ void DeviceEnqueue::run() {
                        {"__get_kernel_preferred_work_group_size_multiple_impl",
                         Intrinsic::kgpu_get_max_sub_group_size},
                        {"__get_kernel_max_sub_group_size_for_ndrange_impl",
-                        Intrinsic::kgpu_get_max_sub_group_size},
-                       {"__get_kernel_sub_group_count_for_ndrange_impl",
-                        Intrinsic::kgpu_get_num_sub_groups}};
+                        Intrinsic::kgpu_get_max_sub_group_size}};
   const auto ForEachCall = [&](StringRef Name, auto Lower) {
     Function *F = M.getFunction(Name);
     if (!F)
@@ -507,6 +526,8 @@ void DeviceEnqueue::run() {
   for (const auto &Query : Queries)
     ForEachCall(Query.Name,
                 [&](CallInst &Call) { lowerQuery(Call, Query.Intrinsic); });
+  ForEachCall("__get_kernel_sub_group_count_for_ndrange_impl",
+              [&](CallInst &Call) { lowerSubGroupCount(Call); });
   for (const char *Name :
        {"__enqueue_kernel_basic", "__enqueue_kernel_basic_events",
         "__enqueue_kernel_varargs", "__enqueue_kernel_events_varargs"})

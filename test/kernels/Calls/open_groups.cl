@@ -1,5 +1,5 @@
 // Groups whose size a range leaves open fit into the GPU in all dimensions, and
-// flags may have any type of integer.
+// flags may have any type of integer. Others tell how many sub-groups they have.
 kernel void open_groups(global int *out) {
   const size_t plane[2] = {50, 40}, narrow[2] = {2, 500}, space[3] = {20, 10, 9};
   const long flags = CLK_ENQUEUE_FLAGS_NO_WAIT;
@@ -16,4 +16,6 @@ kernel void open_groups(global int *out) {
   enqueue_kernel(queue, late, ndrange_2D(narrow), COUNT(2));
   enqueue_kernel(queue, flags, ndrange_3D(space), COUNT(4));
   enqueue_kernel(queue, late, ndrange_1D(100), COUNT(6));
+  out[8] = get_kernel_sub_group_count_for_ndrange(ndrange_1D(1024, 512), ^{}) *
+           get_kernel_max_sub_group_size_for_ndrange(ndrange_1D(1), ^{});
 }
