@@ -40,6 +40,7 @@ static bool isForeign(const FunctionDecl &F) {
   case Builtin::BI__builtin_eh_return:
   case Builtin::BI__builtin_frame_address:
   case Builtin::BI__builtin_memcpy_inline:
+  case Builtin::BI__builtin___NSStringMakeConstantString:
   case Builtin::BI__builtin_readcyclecounter:
   case Builtin::BI__builtin_return_address:
   case Builtin::BI__builtin_unwind_init:

@@ -326,6 +326,8 @@ TEST(Messages, BuiltinCalls) {
       {200, "void f(global long *p) { __sync_lock_release(p); }", ""},
       {200, "void f() { __builtin_unwind_init(); }",
        "k.cl:1:12: error: function '__builtin_unwind_init' is not supported"},
+      {200, "void f() { __builtin___NSStringMakeConstantString(\"a\"); }",
+       "function '__builtin___NSStringMakeConstantString' is not supported"},
       {200, "void f(char *p) { __builtin_strchr(p, 1); }",
        "k.cl:1:36: error: function '__builtin_strchr' is not supported"},
       {200, "int f() { return *__builtin_strchr(\"ab\", 'b'); }",
