@@ -84,7 +84,18 @@ static Value *shiftRight(const BuiltinCall &C, Value *V, uint64_t Count) {
   return C.isSigned() ? C.B.CreateAShr(V, Count) : C.B.CreateLShr(V, Count);
 }
 
+/// Half the sum of two bytes and \p More: 16 bits have room for it.
+static Value *halveSumOfBytes(const BuiltinCall &C, unsigned More) {
+  Type *Wide = C.ResultType->getWithNewBitWidth(16);
+  Value *Sum = C.B.CreateAdd(C.B.CreateIntCast(C.arg(0), Wide, C.isSigned()),
+                             C.B.CreateIntCast(C.arg(1), Wide, C.isSigned()));
+  Sum = C.B.CreateAdd(Sum, ConstantInt::get(Wide, More));
+  return C.B.CreateTrunc(C.B.CreateAShr(Sum, 1), C.ResultType);
+}
+
 static Value *emitHalvingAdd(const BuiltinCall &C) {
+  if (C.getWidth() == 8)
+    return halveSumOfBytes(C, 0);
   if (C.getWidth() != 64)
     return emitLaneOperation(
         C, {Intrinsic::kgpu_iadd_shr, Intrinsic::kgpu_uadd_shr});
@@ -95,6 +106,8 @@ static Value *emitHalvingAdd(const BuiltinCall &C) {
 }
 
 static Value *emitRoundingHalvingAdd(const BuiltinCall &C) {
+  if (C.getWidth() == 8)
+    return halveSumOfBytes(C, 1);
   Value *Carry = C.B.CreateAnd(C.B.CreateOr(C.arg(0), C.arg(1)), C.number(1));
   return C.B.CreateAdd(
       C.B.CreateAdd(shiftRight(C, C.arg(0), 1), shiftRight(C, C.arg(1), 1)),

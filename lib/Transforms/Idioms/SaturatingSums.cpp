@@ -148,3 +148,59 @@ Value *KGPU::rewriteSaturatingSum(SelectInst &Last) {
                                            : Intrinsic::ssub_sat,
       Sum->getOperand(0), Sum->getOperand(1));
 }
+
+/// Whether \p Narrow has the low bits of \p Wide.
+static bool isLowerPart(const Value *Narrow, const Value *Wide,
+                        unsigned Depth) {
+  const APInt *Low, *All;
+  if (match(Narrow, m_APInt(Low)) && match(Wide, m_APInt(All)))
+    return *Low == All->trunc(Low->getBitWidth());
+  if (match(Narrow, m_Trunc(m_Specific(Wide))) ||
+      match(Wide, m_ZExtOrSExt(m_Specific(Narrow))))
+    return true;
+  const auto *X = dyn_cast<BinaryOperator>(Narrow),
+             *Y = dyn_cast<BinaryOperator>(Wide);
+  if (!Depth || !X || !Y || X->getOpcode() != Y->getOpcode())
+    return false;
+  switch (X->getOpcode()) {
+  case Instruction::Add:
+  case Instruction::Sub:
+  case Instruction::Mul:
+  case Instruction::Shl:
+    return isLowerPart(X->getOperand(0), Y->getOperand(0), Depth - 1) &&
+           isLowerPart(X->getOperand(1), Y->getOperand(1), Depth - 1);
+  default:
+    return false;
+  }
+}
+
+Value *KGPU::rewriteLimitedSum(SelectInst &Choice) {
+  Value *Wide, *Limited = Choice.getFalseValue(),
+               *Limit = Choice.getTrueValue();
+  const APInt *Most;
+  ICmpInst::Predicate Order;
+  if (!match(Choice.getCondition(),
+             m_ICmp(Order, m_Value(Wide), m_APInt(Most))) ||
+      Wide->getType()->getScalarSizeInBits() <=
+          Choice.getType()->getScalarSizeInBits())
+    return nullptr;
+  APInt Largest = *Most;
+  if (Order == ICmpInst::ICMP_ULT || Order == ICmpInst::ICMP_SLT) {
+    std::swap(Limited, Limit);
+    --Largest;
+  } else if (Order != ICmpInst::ICMP_UGT && Order != ICmpInst::ICMP_SGT) {
+    return nullptr;
+  }
+  const APInt *Last;
+  constexpr unsigned MaxTerms = 4;
+  if (!match(Limit, m_APInt(Last)) ||
+      *Last != Largest.trunc(Last->getBitWidth()) ||
+      !isLowerPart(Limited, Wide, MaxTerms))
+    return nullptr;
+  IRBuilder<> B(&Choice);
+  return B.CreateTrunc(
+      B.CreateBinaryIntrinsic(ICmpInst::isSigned(Order) ? Intrinsic::smin
+                                                        : Intrinsic::umin,
+                              Wide, ConstantInt::get(Wide->getType(), Largest)),
+      Choice.getType());
+}

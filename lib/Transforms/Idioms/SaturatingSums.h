@@ -19,6 +19,13 @@ namespace KGPU {
 /// choices; null if it is anything else.
 Value *rewriteSaturatingSum(SelectInst &Last);
 
+/// One step for a comparison and a choice between the limit and the sum, where
+/// only the comparison has room for more than the limit; null if \p Choice is
+/// anything else:
+///
+///   (uchar)(x + y > 255 ? 255 : x + y)
+Value *rewriteLimitedSum(SelectInst &Choice);
+
 } // namespace KGPU
 } // namespace llvm
 

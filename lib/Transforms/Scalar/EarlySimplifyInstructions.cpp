@@ -206,6 +206,8 @@ static Value *rewrite(Instruction &I) {
   case Instruction::URem:
     return KGPU::rewriteRemainder(cast<BinaryOperator>(I));
   case Instruction::Select:
+    if (Value *Limited = KGPU::rewriteLimitedSum(cast<SelectInst>(I)))
+      return Limited;
     return KGPU::rewriteSaturatingSum(cast<SelectInst>(I));
   default:
     return nullptr;

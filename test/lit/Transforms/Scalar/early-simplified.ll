@@ -91,3 +91,18 @@ define i64 @distance(i32 addrspace(1)* %p, i64 %i, i64 %k) {
   %d = sub i64 %na, %nb
   ret i64 %d
 }
+
+; The sum itself is limited where a byte has no room to compare it.
+; CHECK-LABEL: @byte_sum(
+; CHECK: %[[M:.*]] = call i32 @llvm.umin.i32(i32 %sum, i32 255)
+; CHECK-NEXT: %[[R:.*]] = trunc i32 %[[M]] to i8
+; CHECK-NEXT: ret i8 %[[R]]
+define i8 @byte_sum(i8 %x, i8 %y) {
+  %a = zext i8 %x to i32
+  %b = zext i8 %y to i32
+  %sum = add nuw nsw i32 %a, %b
+  %fits = icmp ult i32 %sum, 256
+  %low = add i8 %x, %y
+  %r = select i1 %fits, i8 %low, i8 -1
+  ret i8 %r
+}
