@@ -99,8 +99,16 @@ bool KGPU::isAccessedBetween(const MachineInstr &First,
 }
 
 /// Nobody knows who needs a reserved register.
+static bool isReserved(const MachineFunction &MF, MCRegister Reg) {
+  SmallVector<MCPhysReg, 3> Storage{MCPhysReg(Reg)};
+  KGPURegisterInfo::getGPRAliasRegisters(Storage, Reg, /*Overlap=*/true);
+  return any_of(Storage, [&](MCPhysReg Part) {
+    return MF.getRegInfo().isReserved(Part);
+  });
+}
+
 static bool isNeededIn(const MachineBasicBlock &Block, MCRegister Reg) {
-  return Block.getParent()->getRegInfo().isReserved(Reg) ||
+  return isReserved(*Block.getParent(), Reg) ||
          any_of(Block.liveins(),
                 [&](const MachineBasicBlock::RegisterMaskPair &Live) {
                   return KGPURegisterInfo::areOverlappingRegs(Live.PhysReg,
@@ -127,6 +135,8 @@ MachineInstr *KGPU::findNextAccess(MachineInstr &MI, MCRegister Reg) {
 }
 
 bool KGPU::isNeededBehind(MachineInstr &MI, MCRegister Reg) {
+  if (isReserved(*MI.getMF(), Reg))
+    return true;
   if (const MachineInstr *Next = findNextAccess(MI, Reg))
     return !overwrites(*Next, Reg);
   return any_of(

@@ -142,7 +142,7 @@ TEST_F(InstructionOrderTest, ReadersNeedWhatNobodyOverwrites) {
   MF->push_back(Next);
   MBB->addSuccessor(Next);
   Next->addLiveIn(R2_0);
-  MF->getRegInfo().freezeReservedRegs(*MF);
+  KGPURegisterInfo::reserveForFunction(*MF, R5_0);
 
   EXPECT_EQ(findWriter(Last, R1_0).MI, &Half);
   EXPECT_EQ(findWriter(Last, HR2_1).MI, &First);
@@ -155,9 +155,9 @@ TEST_F(InstructionOrderTest, ReadersNeedWhatNobodyOverwrites) {
     MachineInstr &Behind;
     MCRegister Reg;
     bool Needed;
-  } Rows[] = {{First, R1_0, true},  {Last, R1_0, false}, {Last, R2_0, true},
-              {First, R2_0, false}, {First, R3_0, true}, {Last, R3_0, false},
-              {First, HR2_1, true}, {Last, HR4_1, true}};
+  } Rows[] = {{First, R1_0, true},   {Last, R1_0, false},  {Last, R2_0, true},
+              {First, R2_0, false},  {First, R3_0, true},  {Last, R3_0, false},
+              {First, HR10_1, true}, {First, HR2_1, true}, {Last, HR4_1, true}};
   for (const auto &Row : Rows)
     EXPECT_EQ(isNeededBehind(Row.Behind, Row.Reg), Row.Needed)
         << KGPURegisterInfo::getPrettyName(Row.Reg).str();
