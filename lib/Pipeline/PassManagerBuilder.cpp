@@ -17,6 +17,7 @@
 #include "Transforms/Images/ImagePasses.h"
 #include "Transforms/LocalMemory/AtomicCoalesce.h"
 #include "Transforms/Scalar/AdvanceCodeSinking.h"
+#include "Transforms/Scalar/CarriedLoads.h"
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "Transforms/Scalar/ScalarVectorReassociate.h"
@@ -274,6 +275,9 @@ void ModulePipeline::simplifyLoops() {
   if (B.UnrollLoops && !B.KeepGlobals && B.UnrollThreshold < 0 &&
       B.UnrollCount < 0)
     Passes << createTriangularLoopsPass();
+  // In front of what changes indexes and counters.
+  if (!B.KeepGlobals)
+    Passes << createCarriedLoadsPass();
   // What counts words tells more about a loop.
   Passes << createPointerCountersPass() << createShortCountersPass();
   // The counters of shaders become simple enough to be uniform.
