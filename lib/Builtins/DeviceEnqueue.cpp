@@ -486,6 +486,13 @@ static bool holdsBlock(const GlobalVariable &G) {
          Block->getName().startswith("struct.__opencl_block_literal_generic");
 }
 
+/// Whether a call names its function by \p U, perhaps as one of another type.
+static bool isCallee(const Use &U) {
+  const auto *Call = dyn_cast<CallBase>(U.getUser());
+  const auto *Cast = dyn_cast<ConstantExpr>(U.getUser());
+  return Call ? Call->isCallee(&U) : Cast && any_of(Cast->uses(), isCallee);
+}
+
 /// A block knows its function, but all calls are direct. Nothing else in the
 /// language takes the address of a function.
 void DeviceEnqueue::forgetBlocks() {
@@ -497,10 +504,8 @@ void DeviceEnqueue::forgetBlocks() {
     if (F.isDeclaration() || getAttributeWord(F).has(AttrBlockInvoker))
       continue;
     F.removeDeadConstantUsers();
-    F.replaceUsesWithIf(Constant::getNullValue(F.getType()), [&](const Use &U) {
-      const auto *Call = dyn_cast<CallBase>(U.getUser());
-      return !Call || !Call->isCallee(&U);
-    });
+    F.replaceUsesWithIf(Constant::getNullValue(F.getType()),
+                        [](const Use &U) { return !isCallee(U); });
     if (Wrappers.count(&F))
       F.eraseFromParent();
   }

@@ -190,6 +190,16 @@ TEST(Link, NamesWhatTheInputsDisagreeOn) {
                       "Wrong arguments in a call of function 'less'\n");
 }
 
+// C compiles the call, with a warning.
+TEST(Link, NamesTheFunctionThatLacksArguments) {
+  Compiler C;
+  Handle Source = C.compile("int f(x) int x; { return x; }"
+                            "kernel void k(global int *p) { *p = f(); }",
+                            "-O0");
+  EXPECT_EQ(logOf(C.link({&Source}, "-O0")),
+            "Wrong arguments in a call of function 'f'\n");
+}
+
 TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
   Compiler C;
   const struct {
