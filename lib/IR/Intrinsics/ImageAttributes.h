@@ -73,7 +73,8 @@ enum ImageQuery : unsigned {
   QueryChannelOrder,
   QueryChannelDataType,
   QuerySizes, ///< as QueryDim
-  QueryNumMipLevels
+  QueryNumMipLevels,
+  QuerySamplerSlot ///< the place of a sampler, which stands for the image
 };
 
 /// What a sample reads besides its coordinates.

@@ -139,6 +139,10 @@ static Value *countCubes(IRBuilder<> &B, Value *Sizes) {
 }
 
 Value *KGPU::lowerImageQuery(ImageCallLowering &L) {
+  if (isSamplerQuery(L.Call)) {
+    Value *Number = L.Slots->getSamplerNumber(L.arg(image_query::Image));
+    return Number ? convertAnswer(L, from(Number, 0)) : nullptr;
+  }
   Value *Slot = L.getImageSlot(image_query::Index);
   if (!Slot)
     return nullptr;

@@ -24,6 +24,9 @@ class Value;
 namespace KGPU {
 
 /// Numbers the resources of one kernel.
+/// Whether \p Call asks for the slot of a sampler.
+bool isSamplerQuery(const CallInst &Call);
+
 class CLResourceAllocator {
 public:
   CLResourceAllocator(Function &Kernel, bool IsBindless);
@@ -32,6 +35,9 @@ public:
   // at run time: such a program gets an error, and no slot.
   Optional<unsigned> getImageSlot(const Value *Operand) const;
   Optional<unsigned> getSamplerSlot(const Value *Operand) const;
+  /// What a command for the runtime calls a sampler: its slot in the kernel
+  /// that the host has started. Null after an error.
+  Value *getSamplerNumber(const Value *Operand) const;
   /// None if the hardware does not know the buffer by a slot.
   Optional<unsigned> getConstantBufferSlot(const Value *Operand) const;
 

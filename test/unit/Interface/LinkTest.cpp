@@ -221,6 +221,15 @@ TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
        "void k(global int *p) { *p = 1; }",
        "error: Kernel 'k': Max concurrent subgroups attribute lower than HW "
        "supported value\n"},
+      // The runtime knows samplers by their slots in the first kernel.
+      {"void f(global int4 *o, read_only image1d_t i, sampler_t s) {"
+       "  enqueue_kernel(get_default_queue(), 0, ndrange_1D(1),"
+       "                 ^{ *o = read_imagei(i, s, 1); }); }"
+       "kernel void k(global int4 *o, read_only image1d_t i) {"
+       "  enqueue_kernel(get_default_queue(), 0, ndrange_1D(1),"
+       "                 ^{ f(o, i, CLK_FILTER_NEAREST); }); }",
+       "error: Kernel '__k_block_invoke_kernel' starts a block with a constant "
+       "sampler, which only kernels that the host starts can do\n"},
   };
   for (const auto &Case : Cases) {
     Handle Compiled = C.compile(Case.Source, "-cl-std=CL2.0");
