@@ -26,6 +26,21 @@ bool hasWholeSections(ArrayRef<uint8_t> Object) {
   return Header;
 }
 
+size_t getWholeSize(ArrayRef<uint8_t> Object) {
+  const auto *Header = recordAt<KGPUObjHeader>(Object, 0);
+  if (!Header)
+    return Object.size();
+  size_t End = Header->SectionTableOffset +
+               sizeof(KGPUSectTable) * size_t(Header->SectionCount);
+  for (uint32_t I = 0; I != Header->SectionCount; ++I) {
+    const auto Section = findSection(Object, KGPU_SECT_TYPE(I));
+    if (!Section)
+      return Object.size();
+    End = std::max(End, Section->Offset + Section->Bytes.size());
+  }
+  return std::min(End, Object.size());
+}
+
 uint32_t getEffectiveVersion(const KGPUObjHeader &Header) {
   // Versions up to 30 were counted without the increment.
   return Header.FormatVersion <= 30

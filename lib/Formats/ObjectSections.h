@@ -42,6 +42,10 @@ llvm::Optional<ObjectSection> findSection(llvm::ArrayRef<uint8_t> Object,
 /// Whether all sections lie inside. Those of an object that was cut off don't.
 bool hasWholeSections(llvm::ArrayRef<uint8_t> Object);
 
+/// Where the last section ends. An object that lies in a file or a buffer that
+/// is too large ends there, too; one that was cut off ends with \p Object.
+size_t getWholeSize(llvm::ArrayRef<uint8_t> Object);
+
 /// The version that the layout of the program section follows.
 uint32_t getEffectiveVersion(const KGPUObjHeader &Header);
 

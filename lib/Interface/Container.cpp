@@ -89,6 +89,9 @@ _cl_compiler_handle *cl_compiler_handle_from_binary(const char *Buffer,
       return makeHandle(ProgramPtr(createErrorProgram(
           CL_COMPILER_BUILD_ERROR,
           "Not a program for this GPU and these sizes of pointers")));
+    // Nobody can say whether the caller's size is right, but the object can say
+    // how much of it is needed.
+    DataSize = getWholeSize(getObjectBytes({Data, uint32_t(DataSize)}));
     return makeHandle(ProgramPtr(generateExecutableFromBinary(
         Data, DataSize, Log, Target, TargetAttributes, /*Copy=*/true,
         /*PrintfMetadata=*/nullptr)));

@@ -37,6 +37,10 @@ TEST(Container, StoredProgramsSuitTheirTargetOnly) {
   const std::string CutOff = Program.substr(0, Program.size() - 1);
   EXPECT_FALSE(Suits(CutOff, Chip, 0));
   EXPECT_NE(cl_compiler_get_error_code(load(CutOff).get()), 0u);
+  // A size that is too large reads no memory behind the program.
+  EXPECT_EQ(store(Handle(cl_compiler_handle_from_binary(Program.data(),
+                                                        INT32_MAX, Chip, 0))),
+            Program);
   EXPECT_FALSE(Suits(Program, 0x06010000, 0));
   EXPECT_EQ(logOf(load(Program, cl_compiler_target(0x06010000)))
                 .find("Not a program for this GPU"),
