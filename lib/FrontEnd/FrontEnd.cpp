@@ -199,7 +199,8 @@ void FrontEnd::State::setUpLanguage(LangOptions &Language) const {
   // Infinities and NaNs keep their meaning: programs that ask for fast
   // arithmetic still test for them.
   Language.AllowFPReassoc = Language.AllowRecip = Language.ApproxFunc =
-      Language.NoSignedZero = Options.UnsafeMath;
+      Options.UnsafeMath;
+  Language.NoSignedZero = Options.UnsafeMath || Options.NoSignedZeros;
   if (Options.UnsafeMath)
     Language.setDefaultFPContractMode(LangOptions::FPM_Fast);
 }

@@ -47,6 +47,7 @@ struct FrontEndOptions {
   bool DebugInfo = false;
   std::string MainFileName; ///< For the debug information.
   bool UnsafeMath = false;
+  bool NoSignedZeros = false;
   bool SinglePrecisionConstants = false;
   bool DenormalsAreZero = false;
   bool StrictAliasing = false; ///< Numbers have one type each.

@@ -305,7 +305,7 @@ constexpr Row Rows[] = {
     {"-g", Exact, set<&O::DebugInfo>},
     {"-cl-mad-enable", Exact, accept},
     {"-cl-strict-aliasing", Exact, set<&O::StrictAliasing>},
-    {"-cl-no-signed-zeros", Exact, accept},
+    {"-cl-no-signed-zeros", Exact, set<&O::NoSignedZeros>},
     {"-cl-finite-math-only", Exact, accept},
     {"-cl-unsafe-math-optimizations", Exact, set<&O::UnsafeMath>},
     {"-cl-fast-relaxed-math", Exact, setFastRelaxedMath},

@@ -1,6 +1,6 @@
 // Build options that change the module.
 // RUN: kclc --print=ir %s | FileCheck %s --check-prefix=PLAIN
-// RUN: kclc --print=ir -f2h-keep-denorm -kstr-g -kstr-pragma-unroll-threshold=10 %s | FileCheck %s
+// RUN: kclc --print=ir -f2h-keep-denorm -kstr-g -kstr-pragma-unroll-threshold=10 -cl-no-signed-zeros %s | FileCheck %s
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 kernel void convert(global half *to, global float *from) {
@@ -19,3 +19,10 @@ kernel void unroll(global int *p) {
 // PLAIN-COUNT-200: store i32
 // CHECK-LABEL: @unroll
 // CHECK: br i1
+
+kernel void add(global float *p) { *p = p[1] + 0.0f; }
+// PLAIN-LABEL: @add
+// PLAIN: fadd float
+// CHECK-LABEL: @add
+// CHECK-NOT: fadd
+// CHECK: ret void
