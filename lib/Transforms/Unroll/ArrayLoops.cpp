@@ -23,9 +23,25 @@ static void addLoop(const Loop &L, ScalarEvolution &SE,
     addLoop(*Outer, SE, Found);
 }
 
+/// Adds the loops around \p Index until their counters decide it, be it by a
+/// branch or by a table of constants; false if they never do.
+static bool collectDecidingLoops(const Value &Index, const LoopInfo &Loops,
+                                 ScalarEvolution &SE,
+                                 SmallPtrSetImpl<const Loop *> &Found) {
+  const auto *I = dyn_cast<Instruction>(&Index);
+  for (const Loop *L = I ? Loops.getLoopFor(I->getParent()) : nullptr; L;
+       L = L->getParentLoop()) {
+    Found.insert(L);
+    if (KGPU::LoopNest(*L, Loops, SE).decides(*I))
+      return true;
+  }
+  return false;
+}
+
 /// Whether counters are all that stands in the indexes of \p Array: adds their
 /// loops to \p Found.
-static bool collectLoops(AllocaInst &Array, ScalarEvolution &SE,
+static bool collectLoops(AllocaInst &Array, const LoopInfo &Loops,
+                         ScalarEvolution &SE,
                          SmallPtrSetImpl<const Loop *> &Found) {
   KGPU::ArrayShape Shape;
   if (!Shape.collect(Array))
@@ -33,16 +49,17 @@ static bool collectLoops(AllocaInst &Array, ScalarEvolution &SE,
   for (const ArrayAccess &Place : Shape.Accesses)
     for (const KGPU::VariableOffset &Offset : Place.Variables) {
       SmallPtrSet<const Loop *, 4> Counting;
-      if (!KGPU::collectCounters(SE.getSCEV(Offset.Variable), Counting))
+      if (KGPU::collectCounters(SE.getSCEV(Offset.Variable), Counting))
+        for (const Loop *L : Counting)
+          addLoop(*L, SE, Found);
+      else if (!collectDecidingLoops(*Offset.Variable, Loops, SE, Found))
         return false;
-      for (const Loop *L : Counting)
-        addLoop(*L, SE, Found);
     }
   return true;
 }
 
 SmallPtrSet<const Loop *, 4>
-KGPU::findArrayLoops(Function &F, ScalarEvolution &SE,
+KGPU::findArrayLoops(Function &F, const LoopInfo &Loops, ScalarEvolution &SE,
                      function_ref<bool(const Loop &)> CanGo) {
   // More would not stay in registers.
   constexpr uint64_t MostBytes = 512;
@@ -53,7 +70,7 @@ KGPU::findArrayLoops(Function &F, ScalarEvolution &SE,
     SmallPtrSet<const Loop *, 4> Found;
     if (Array && Array->getAllocatedType()->isArrayTy() &&
         Layout.getTypeAllocSize(Array->getAllocatedType()) <= MostBytes &&
-        collectLoops(*Array, SE, Found) &&
+        collectLoops(*Array, Loops, SE, Found) &&
         all_of(Found, [&](const Loop *L) { return CanGo(*L); }))
       Result.insert(Found.begin(), Found.end());
   }

@@ -15,6 +15,7 @@
 namespace llvm {
 class Function;
 class Loop;
+class LoopInfo;
 class ScalarEvolution;
 
 namespace KGPU {
@@ -24,7 +25,7 @@ constexpr unsigned ForArrays = 6;
 /// The loops whose counters stand in the indexes of arrays in \p F that have no
 /// other variable indexes. Takes arrays only if all their loops \p CanGo.
 SmallPtrSet<const Loop *, 4>
-findArrayLoops(Function &F, ScalarEvolution &SE,
+findArrayLoops(Function &F, const LoopInfo &Loops, ScalarEvolution &SE,
                function_ref<bool(const Loop &)> CanGo);
 } // namespace KGPU
 } // namespace llvm

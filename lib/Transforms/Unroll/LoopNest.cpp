@@ -72,7 +72,7 @@ void KGPU::LoopNest::addBlock(const BasicBlock &Block, Work &Own) {
       continue;
     if (isKnown(I)) {
       Known.insert(&I);
-      FoldsFunctions |= Call && !IsFree;
+      FoldsSlowParts |= (Call && !IsFree) || isa<LoadInst>(I);
       continue;
     }
     Own.Kept += !IsFree;

@@ -30,8 +30,11 @@ public:
 
   /// Whether at most \p Most instructions are left of the whole nest.
   bool fits(uint64_t Most);
-  /// Whether functions of the counters fold, which costs more than all else.
-  bool foldsFunctions() const { return FoldsFunctions; }
+  /// Whether \p I is computed from nothing but the counters.
+  bool decides(const Instruction &I) const { return Known.count(&I); }
+  /// Whether functions of the counters or tables fold, which cost more than all
+  /// else.
+  bool foldsSlowParts() const { return FoldsSlowParts; }
 
 private:
   struct Work {
@@ -50,7 +53,7 @@ private:
   DenseMap<const Loop *, Work> Iterations; ///< without those of inner loops
   LoopToScevMapT Now;
   Work Sum;
-  bool CanCopy, FoldsFunctions = false;
+  bool CanCopy, FoldsSlowParts = false;
   bool KnowsWay = true; ///< No branch up to here asks for anything else.
 };
 

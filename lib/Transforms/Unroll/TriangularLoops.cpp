@@ -57,9 +57,10 @@ static SmallVector<Loop *, 4> findLoops(Function &F, const LoopInfo &Loops,
   const auto Fits = [&](const Loop &L, unsigned Size) {
     return KGPU::LoopNest(L, Loops, SE).fits(Size);
   };
-  const auto ArrayLoops = KGPU::findArrayLoops(F, SE, [&](const Loop &L) {
-    return Fits(L, KGPU::ForArrays * KGPU::FullUnrollThreshold);
-  });
+  const auto ArrayLoops =
+      KGPU::findArrayLoops(F, Loops, SE, [&](const Loop &L) {
+        return Fits(L, KGPU::ForArrays * KGPU::FullUnrollThreshold);
+      });
   erase_if(Found, [&](const Loop *L) {
     return SE.getSmallConstantTripCount(L) > 1 && !ArrayLoops.count(L) &&
            !Fits(*L, KGPU::FullUnrollThreshold);

@@ -1,7 +1,7 @@
 // A loop too long to be replaced by all its iterations goes where that lets private
 // arrays live in registers: only its counter chooses their elements.
 // RUN: kclc --print ir %s | FileCheck %s
-#define N 27
+#define N 41
 
 // CHECK-LABEL: @freed(
 // CHECK-NOT: alloca
@@ -37,4 +37,26 @@ kernel void chosen(global float *f, float w, float v, int k) {
     a[i] = 0.5f * w * (b[i] - a[i] + b[i + 1] - a[i - 1]) +
            0.5f * v * (b[i] - b[i - 1] - a[i] + a[i + 1]) + a[i] * b[i];
   f[n] = a[k] + b[k];
+}
+
+// The counter chooses by a branch, or out of a table.
+// CHECK-LABEL: @in_order(
+// CHECK-NOT: alloca
+// CHECK-NOT: phi
+// CHECK: ret
+constant int Order[16] = {0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
+kernel void in_order(global uint *f) {
+  uint a[16], sum = 0;
+  const uint n = get_global_id(0);
+  for (uint i = 0; i < 16; i++)
+    a[i] = f[i * 64 + n];
+  for (uint i = 0; i < 64; i++) {
+    uint place = 0;
+    if (i < 16)
+      place = Order[i];
+    else if (i < 48)
+      place = (3 * i + 5) % 16;
+    sum = rotate(sum ^ a[place], 7u) + i;
+  }
+  f[n] = sum;
 }

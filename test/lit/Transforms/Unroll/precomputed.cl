@@ -2,7 +2,7 @@
 // RUN: kclc --print=ir %s | FileCheck %s
 // RUN: kclc -O0 --print=nothing --output=%t %s
 // RUN: kclc --link --print=log '--link-options=-O2 -run-prelink-opt-pass -llvm -print-after=loop-unroll -disable-pcle' %t 2>&1 | FileCheck %s --check-prefix=OFF
-// CHECK: @tx = internal unnamed_addr addrspace(2) constant [100 x i32] [i32 0, i32 6, i32 10,
+// CHECK: @tx = internal unnamed_addr addrspace(2) constant [150 x i32] [i32 0, i32 6, i32 10,
 // CHECK-NOT: @tx
 // OFF-NOT: txld
 
@@ -12,7 +12,7 @@
 // CHECK: ret
 kernel void table(global int *to, global const int *from) {
   int sum = 0;
-  for (int i = 0; i < 100; ++i)
+  for (int i = 0; i < 150; ++i)
     sum += from[i] * ((i * 7) / 3 + ((i << 2) % 5) * i);
   to[get_global_id(0)] = sum;
 }
