@@ -301,10 +301,16 @@ void ModulePipeline::unrollLoops() {
            << llvm::createLoopUnrollPass(B.OptLevel, /*OnlyWhenForced=*/false,
                                          /*ForgetAllSCEV=*/false,
                                          B.UnrollThreshold, B.UnrollCount,
-                                         B.UnrollAllowPartial);
+                                         B.UnrollAllowPartial)
+           // What functions give for nothing but counters: all that follows has
+           // less to read, and finds the stores behind them in one block.
+           << createFoldIntrinsicsPass();
 }
 
 void ModulePipeline::dissolveArrays() {
+  // Each iteration knows which indexes its branches choose.
+  if (Shape.HasArrays && Shape.HasLoops && B.UnrollLoops)
+    Passes << createSCCPPass();
   if (Shape.HasArrays)
     Passes << createPartedArraysPass();
   // Indexes that were counted are constants now: private arrays move into

@@ -21,3 +21,16 @@ kernel void rows(global float *out, global const float *in, local float *tile, i
   for (int j = 0; j < 8; ++j)
     out[j * n] = sum[j];
 }
+
+// Functions of nothing but counters leave no branch behind.
+// CHECK-LABEL: void @waves(
+// CHECK-NOT: br i1
+// CHECK: ret void
+kernel void waves(global float *out, global const float *in) {
+  for (int i = 0; i < 4; ++i) {
+    float sum = 0;
+    for (int j = 0; j < 4; ++j)
+      sum += in[j] * cos(M_PI_F / 4 * (j + 0.5f) * i);
+    out[i] = sum;
+  }
+}
