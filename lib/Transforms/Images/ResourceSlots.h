@@ -23,10 +23,10 @@ class Value;
 
 namespace KGPU {
 
-/// Numbers the resources of one kernel.
 /// Whether \p Call asks for the slot of a sampler.
 bool isSamplerQuery(const CallInst &Call);
 
+/// Numbers the resources of one kernel.
 class CLResourceAllocator {
 public:
   CLResourceAllocator(Function &Kernel, bool IsBindless);
