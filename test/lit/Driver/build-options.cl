@@ -8,7 +8,7 @@ kernel void convert(global half *to, global float *from) {
 }
 // PLAIN: fptrunc float
 // PLAIN-NOT: DILocation
-// CHECK: call half @llvm.kgpu.f2hpd(float {{.*}}, i32 1){{.*}}!dbg
+// CHECK: call nsz half @llvm.kgpu.f2hpd(float {{.*}}, i32 1){{.*}}!dbg
 
 kernel void unroll(global int *p) {
 #pragma unroll
