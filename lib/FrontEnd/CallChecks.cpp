@@ -228,8 +228,29 @@ void CallChecker::checkReinterpretation(const CallExpr &Call) {
         << Given << Call.getType() << Argument->getSourceRange();
 }
 
-/// Clang warns of a wrong format, and has no way to pass a structure.
+/// Whether a conversion in \p Format takes its width or precision from an
+/// argument, as in C.
+static bool hasWidthOfArgument(StringRef Format) {
+  size_t End = 0;
+  for (size_t Start = Format.find('%'); Start != StringRef::npos;
+       Start = Format.find('%', End + 1)) {
+    End = std::min(Format.find_first_not_of("-+ #0123456789.*", Start + 1),
+                   Format.size());
+    if (Format.slice(Start, End).contains('*'))
+      return true;
+  }
+  return false;
+}
+
+/// Clang warns of a wrong format, and has no way to pass a structure. One that
+/// the runtime can't read ends all output.
 void CallChecker::checkPrinted(const CallExpr &Call) {
+  const auto *Format =
+      dyn_cast<StringLiteral>(Call.getArg(0)->IgnoreParenImpCasts());
+  if (Format && Format->isAscii() && hasWidthOfArgument(Format->getString()))
+    warning(S, Format->getBeginLoc(),
+            "in OpenCL, printf takes no width or precision from an argument")
+        << Format->getSourceRange();
   for (const Expr *Argument : Call.arguments())
     if (Argument->getType()->isRecordType())
       error(S, Argument->getExprLoc(), "%0 can't be printed")

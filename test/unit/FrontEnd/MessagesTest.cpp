@@ -392,6 +392,9 @@ TEST(Messages, BuiltinCalls) {
       {200, "int f(char c) { return as_int(1.0f) + as_int(c); }",
        "k.cl:1:39: error: invalid reinterpretation: sizes of 'char' and 'int' "
        "must match"},
+      {200, "void f(int i) { printf(\"%d%%*%-.*f\", i, i, 1.5f); }",
+       "warning: in OpenCL, printf takes no width or precision from an"},
+      {200, "void f(int i) { printf(\"%d%%*%-5.1f*\", i, 1.5f); }", ""},
       {200, "void f(float4 v) { printf(\"%f\", v); }",
        "warning: format specifies type"},
       {200, "void f(float x) { printf(\"%v4f\", x); }",
