@@ -1,0 +1,42 @@
+//===- JointTests.h - Two tests with one branch -----------------*- C++ -*-===//
+//
+// Lets all lanes make a test that only some come to, where both tests may lead
+// to the same place:
+//
+//     br %a, label %more, label %out            %b = icmp ...
+//   more:                                 =>    %c = select %a, %b, false
+//     %b = icmp ...                             br %c, label %in, label %out
+//     br %b, label %in, label %out
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_FLOW_JOINTTESTS_H
+#define KCLC_TRANSFORMS_FLOW_JOINTTESTS_H
+
+namespace llvm {
+class BasicBlock;
+class BranchInst;
+class DomTreeUpdater;
+
+namespace KGPU {
+
+/// A test that only lanes make that another test sends there.
+struct NextTest {
+  /// Null where there is none.
+  BranchInst *Branch = nullptr;
+  /// Where both may lead.
+  BasicBlock *Shared = nullptr;
+  /// Where only the next one may lead.
+  BasicBlock *Other = nullptr;
+};
+
+/// The test behind successor \p Way of \p First.
+NextTest findNextTest(const BranchInst &First, unsigned Way);
+
+/// Lets \p First decide for \p Next, too, whose block goes.
+void joinTests(BranchInst &First, const NextTest &Next, DomTreeUpdater &DTU);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_FLOW_JOINTTESTS_H
