@@ -123,8 +123,9 @@ void Expander::expandReference() {
   const KGPU::AsmOperand Operand = KGPU::getAsmOperand(MI, Number);
   const Reference Ref = readComponents();
   const Register Base = Operand.First;
-  KCLC_ASSERT((!Base || Log2_64(Ref.Components) < Operand.Count) &&
-              "the operand has fewer components");
+  if (Base && Log2_64(Ref.Components) >= Operand.Count)
+    fail("Operand " + Twine(Number) +
+         " has fewer components in inline asm string: '" + Template + "'");
   Register R =
       Base ? Register(Base + countTrailingZeros(Ref.Components)) : Register();
   R = readWidth(R);

@@ -52,6 +52,7 @@ TEST_F(InlineAssembly, RefusesBadReferences) {
       {"$x", "Bad $ operand number in inline asm string: '$x'"},
       {"$1.s!<64>", "Badly formed .s<index> in inline asm string: '$1.s!<64>'"},
       {"$1.00", "Swizzle component .00 is ill-formed"},
+      {"$0.y", "Operand 0 has fewer components in inline asm string: '$0.y'"},
       {"$0.lo", ".lo is not available on reg R5.Z"},
       {"$1.xy.half, 1", "Unrecognized trailing reg specifier: '.half'"},
   };
