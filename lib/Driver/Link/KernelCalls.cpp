@@ -174,6 +174,21 @@ static void passNumbers(CallBase &Call, const Function &Kernel) {
   }
 }
 
+/// From OpenCL C 2.0 on, a pointer that names no address space may lead
+/// anywhere; older sources declare the same function with private ones.
+static void passGenericPointers(CallBase &Call, const Function &F) {
+  for (const Argument &A : F.args()) {
+    if (A.getArgNo() >= Call.arg_size())
+      return;
+    Value *Given = Call.getArgOperand(A.getArgNo());
+    if (Given->getType()->isPointerTy() && A.getType()->isPointerTy() &&
+        A.getType()->getPointerAddressSpace() == GENERIC_ADDR_SPACE)
+      Call.setArgOperand(A.getArgNo(),
+                         IRBuilder<>(&Call).CreatePointerBitCastOrAddrSpaceCast(
+                             Given, A.getType()));
+  }
+}
+
 /// Whether \p Call gives \p F structures of the sizes that it reads.
 static bool givesStructures(const CallBase &Call, const Function &F) {
   const DataLayout &Layout = F.getParent()->getDataLayout();
@@ -199,6 +214,7 @@ bool KGPU::fitCalls(Function &F) {
         Called = &copyToFunction(F);
       if (isOpenclKernelFunction(F))
         passNumbers(*Call, F);
+      passGenericPointers(*Call, *Called);
       if (!isLegalToPromote(*Call, Called) || !givesStructures(*Call, *Called))
         return false;
       promoteCall(*Call, Called);
