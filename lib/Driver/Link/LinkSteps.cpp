@@ -5,6 +5,7 @@
 #include "Driver/Bitcode.h"
 #include "Driver/Instance.h"
 #include "Driver/Link/KernelCalls.h"
+#include "IR/AttributeWord.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
@@ -41,8 +42,21 @@ static void agreeOnShuffleVectorCost(Module &A, Module &B) {
     KGPU::setShuffleVectorCost(CostA < CostB ? A : B, std::max(CostA, CostB));
 }
 
+/// Functions of several sources may have one name, and so have their blocks.
+/// Nobody asks for the kernels of those by name.
+static void renameBlocks(const Module &Destination, Module &Source) {
+  for (Function &F : Source) {
+    if (!KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
+      continue;
+    const std::string Name = F.getName().str();
+    for (unsigned N = 2; Destination.getNamedValue(F.getName()); ++N)
+      F.setName(Name + "_" + Twine(N));
+  }
+}
+
 bool clanglib::Link(Module &Destination, std::unique_ptr<Module> Source) {
   agreeOnShuffleVectorCost(Destination, *Source);
+  renameBlocks(Destination, *Source);
   return !Linker::linkModules(Destination, std::move(Source)) &&
          !Context->getNumErrors();
 }
