@@ -54,8 +54,7 @@ bool BasicCompilation::linkFurtherInputs(Module &M) {
         !Instance.Link(M, std::move(Input)))
       return false;
   }
-  // Functions of different inputs may call each other.
-  return Data.NumInputs == 1 || !Instance.refuseRecursion(M);
+  return true;
 }
 
 /// Where a link leaves its module for developers, next to the named source.
@@ -146,7 +145,10 @@ HandlePtr BasicCompilation::link() {
   Module &M = Instance.Objects.own(std::move(First));
   const bool IsLibrary = Instance.Options.CreateLibrary;
   if (!Instance.PreLinkTimeOptimize(M) || !linkFurtherInputs(M) ||
-      (!IsLibrary && !Instance.resolveSymbols(M)))
+      (!IsLibrary && !Instance.resolveSymbols(M)) ||
+      // Functions of different inputs may call each other, also those that an
+      // input has declared with other types.
+      (Data.NumInputs != 1 && Instance.refuseRecursion(M)))
     return IsLibrary ? makeHandle(CL_COMPILER_HANDLE_LIBRARY,
                                   generateErrorObject(clanglib::LinkFailure,
                                                       Log.str()))

@@ -248,13 +248,22 @@ TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
 
 TEST(Link, FindsRecursionThroughSeveralInputs) {
   Compiler C;
-  Handle F = C.compile("int g(int x); int f(int x) { return x ? g(x - 1) : 1; }"
-                       "kernel void k(global int *p) { *p = f(*p); }");
-  Handle G = C.compile("int f(int x); int g(int x) { return f(x) + 1; }");
-  Handle H = C.link({&F, &G}, "");
-  EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
-  EXPECT_EQ(logOf(H), "Illegal recursion detected in OpenCL program.\n"
-                      "'g' calls 'f', which leads back to it\n");
+  const char *Sources[][2] = {
+      {"int g(int x); int f(int x) { return x ? g(x - 1) : 1; }"
+       "kernel void k(global int *p) { *p = f(*p); }",
+       "int f(int x); int g(int x) { return f(x) + 1; }"},
+      // The caller has declared f with another type.
+      {"int g(global int *x); int f(global int *x) { return *x ? g(x) : 1; }"
+       "kernel void k(global int *p) { *p = f(p); }",
+       "int f(global float *x);"
+       "int g(global int *x) { return f((global float *)x) + 1; }"}};
+  for (const auto &[First, Second] : Sources) {
+    Handle F = C.compile(First), G = C.compile(Second);
+    Handle H = C.link({&F, &G}, "");
+    EXPECT_EQ(codeOf(H), CL_COMPILER_LINK_ERROR);
+    EXPECT_EQ(logOf(H), "Illegal recursion detected in OpenCL program.\n"
+                        "'g' calls 'f', which leads back to it\n");
+  }
 }
 
 TEST(Link, NamedOptionsStandBehindTheOthers) {
