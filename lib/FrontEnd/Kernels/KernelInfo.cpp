@@ -114,6 +114,19 @@ AttributeWord KernelDescriber::getParamWord(const ParmVarDecl &D,
   return Word;
 }
 
+/// Runtimes pass data at multiples of its own alignment. Casts to pointers to
+/// bytes forget that, with which words would be read byte by byte.
+static void markAlignment(const ParmVarDecl &D, llvm::Argument &A) {
+  const QualType Data = D.getType()->getPointeeType();
+  if (Data.isNull() || !Data->isScalarType() || !A.getType()->isPointerTy())
+    return;
+  const uint64_t Bytes =
+      D.getASTContext().getTypeAlignInChars(Data).getQuantity();
+  if (Bytes > 1)
+    A.addAttr(
+        llvm::Attribute::getWithAlignment(A.getContext(), llvm::Align(Bytes)));
+}
+
 void KernelDescriber::describeFunction(const FunctionDecl &D,
                                        llvm::Function &F) {
   const bool IsKernel = D.hasAttr<OpenCLKernelAttr>();
@@ -132,10 +145,13 @@ void KernelDescriber::describeFunction(const FunctionDecl &D,
 
   // A structure that is returned comes first.
   const unsigned First = Final.arg_size() - D.getNumParams();
-  for (const ParmVarDecl *Param : D.parameters())
+  for (const ParmVarDecl *Param : D.parameters()) {
+    llvm::Argument &A = *Final.getArg(First + Param->getFunctionScopeIndex());
     if (AttributeWord ParamWord = getParamWord(*Param, IsKernel))
-      setAttributeWord(*Final.getArg(First + Param->getFunctionScopeIndex()),
-                       ParamWord);
+      setAttributeWord(A, ParamWord);
+    if (IsKernel)
+      markAlignment(*Param, A);
+  }
 
   if (IsKernel) {
     writePrologue(D, Final);

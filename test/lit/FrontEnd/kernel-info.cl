@@ -13,9 +13,9 @@ kernel void plain(global float *c, global const float *a,
   c[0] = a[0] + b[0] + n + twice(p.b) + q->a;
 }
 // CHECK: define dso_local spir_kernel void @plain(
-// CHECK-SAME: float addrspace(1)* noundef %c
-// CHECK-SAME: float addrspace(1)* noundef "kgpu.attr"="kernel_arg_type_const" %a
-// CHECK-SAME: i32 addrspace(2)* noalias noundef "kgpu.attr"="kernel_arg_type_const" %b
+// CHECK-SAME: float addrspace(1)* noundef align 4 %c
+// CHECK-SAME: float addrspace(1)* noundef align 4 "kgpu.attr"="kernel_arg_type_const" %a
+// CHECK-SAME: i32 addrspace(2)* noalias noundef align 4 "kgpu.attr"="kernel_arg_type_const" %b
 // CHECK-SAME: %struct.pair addrspace(1)* noundef byval(%struct.pair) align 4 %p
 // CHECK-SAME: %struct.pair addrspace(3)* noundef "kgpu.attr"="kernel_arg_type_volatile" %q
 // CHECK-SAME: #[[KERNEL:[0-9]+]]
