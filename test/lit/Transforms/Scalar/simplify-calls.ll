@@ -76,6 +76,17 @@ end:
   ret i32 %c
 }
 
+; The size of an element is a factor, too.
+; CHECK-LABEL: @elements(
+; CHECK-NEXT:    %[[PLACE:.*]] = {{mul|shl}} i32 %x, {{4|2}}
+; CHECK-NEXT:    getelementptr i32, i32* %p, i32 %[[PLACE]]
+define void @elements(i32* %p, i32 %x) {
+  %a = call i32 @llvm.kgpu.smul24.i32(i32 %x, i32 4)
+  %q = getelementptr i32, i32* %p, i32 %a
+  store i32 0, i32* %q
+  ret void
+}
+
 ; CHECK-LABEL: @multiply_add(
 define float @multiply_add(float %x, float %y) {
 ; CHECK-NEXT: %a = call float @llvm.kgpu.mad.f32(float %x, float 0.000000e+00, float %y)
