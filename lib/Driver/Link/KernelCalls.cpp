@@ -174,18 +174,20 @@ static void passNumbers(CallBase &Call, const Function &Kernel) {
   }
 }
 
-/// From OpenCL C 2.0 on, a pointer that names no address space may lead
-/// anywhere; older sources declare the same function with private ones.
+/// From OpenCL C 2.0 on, a pointer that names no address space leads anywhere
+/// but to constants. Older sources declare the same function with private ones.
 static void passGenericPointers(CallBase &Call, const Function &F) {
+  const auto IsIn = [](const Value &V, unsigned Space) {
+    return V.getType()->isPointerTy() &&
+           V.getType()->getPointerAddressSpace() == Space;
+  };
   for (const Argument &A : F.args()) {
     if (A.getArgNo() >= Call.arg_size())
       return;
     Value *Given = Call.getArgOperand(A.getArgNo());
-    if (Given->getType()->isPointerTy() && A.getType()->isPointerTy() &&
-        A.getType()->getPointerAddressSpace() == GENERIC_ADDR_SPACE)
-      Call.setArgOperand(A.getArgNo(),
-                         IRBuilder<>(&Call).CreatePointerBitCastOrAddrSpaceCast(
-                             Given, A.getType()));
+    if (IsIn(*Given, PRIVATE_ADDR_SPACE) && IsIn(A, GENERIC_ADDR_SPACE))
+      Call.setArgOperand(A.getArgNo(), IRBuilder<>(&Call).CreateAddrSpaceCast(
+                                           Given, A.getType()));
   }
 }
 
