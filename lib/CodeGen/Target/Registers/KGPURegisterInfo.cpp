@@ -6,6 +6,7 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "Support/Recovery.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/Support/CommandLine.h"
 
@@ -132,7 +133,10 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
   // Where shaders have the stack of the ray tracing unit.
   if (Program.Shader != Shader_Kernel && TM.Preambles.getPreambleLastBlock(MF))
     Reserved.set(R2_0, R5_3 + 1);
-  bool KeepsInputs = TM.HasCalls && (IsCompute || MF.getName() != "main");
+  const bool HasCalls =
+      TM.HasCalls || (Program.isComputeShader() &&
+                      (MF.getFrameInfo().hasCalls() || MF.getName() != "main"));
+  bool KeepsInputs = HasCalls && (IsCompute || MF.getName() != "main");
   if (KeepsInputs)
     Reserved.set(R0_0, R0_2 + 1);
   if (TM.UsesLocalLinearId && (IsCompute || KeepsInputs))
