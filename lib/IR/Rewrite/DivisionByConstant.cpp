@@ -132,6 +132,21 @@ Value *KGPU::divideByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
   return IsSigned ? divideSigned(B, X, Divisor) : divideUnsigned(B, X, Divisor);
 }
 
+Value *KGPU::getRemainderBehind(IRBuilderBase &B, Value *X, Value *Quotient,
+                                const APInt &Divisor, bool IsSigned) {
+  Type *Ty = X->getType();
+  // What is left is less than the divisor, so the lower words tell all of it.
+  Type *Narrow = Divisor.getBitWidth() == 64 &&
+                         Divisor.getActiveBits() <= (IsSigned ? 31 : 32)
+                     ? B.getInt32Ty()
+                     : Ty;
+  Value *Divided =
+      B.CreateMul(B.CreateTrunc(Quotient, Narrow),
+                  ConstantInt::get(Narrow, Divisor.getZExtValue()));
+  return B.CreateIntCast(B.CreateSub(B.CreateTrunc(X, Narrow), Divided), Ty,
+                         IsSigned);
+}
+
 Value *KGPU::getRemainderByConstant(IRBuilderBase &B, Value *X,
                                     const APInt &Divisor, bool IsSigned) {
   Type *Ty = X->getType();
@@ -143,16 +158,8 @@ Value *KGPU::getRemainderByConstant(IRBuilderBase &B, Value *X,
   if (Size.isPowerOf2())
     return B.CreateSub(
         X, B.CreateAnd(addBias(B, X, Size), ConstantInt::get(Ty, -Size)));
-  Value *Quotient = divideByConstant(B, X, Size, IsSigned);
-  // What is left is less than the divisor, so the lower words tell all of it.
-  Type *Narrow =
-      Size.getBitWidth() == 64 && Size.getActiveBits() <= (IsSigned ? 31 : 32)
-          ? B.getInt32Ty()
-          : Ty;
-  Value *Divided = B.CreateMul(B.CreateTrunc(Quotient, Narrow),
-                               ConstantInt::get(Narrow, Size.getZExtValue()));
-  return B.CreateIntCast(B.CreateSub(B.CreateTrunc(X, Narrow), Divided), Ty,
-                         IsSigned);
+  return getRemainderBehind(B, X, divideByConstant(B, X, Size, IsSigned), Size,
+                            IsSigned);
 }
 
 /// The product with the inverse of an odd divisor, which wraps around, counts

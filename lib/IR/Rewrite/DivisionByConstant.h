@@ -17,6 +17,11 @@ Value *divideByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
 Value *getRemainderByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
                               bool IsSigned);
 
+/// What is left of \p X where its \p Quotient by \p Divisor, a positive number,
+/// is known.
+Value *getRemainderBehind(IRBuilderBase &B, Value *X, Value *Quotient,
+                          const APInt &Divisor, bool IsSigned);
+
 /// A number that tells whether the division leaves nothing, without a quotient:
 /// then it is at most the second one. \p Divisor is no power of two.
 std::pair<Value *, Constant *> getPlaceAmongMultiples(IRBuilderBase &B,

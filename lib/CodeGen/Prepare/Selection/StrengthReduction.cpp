@@ -73,6 +73,7 @@ public:
 
 private:
   Value *visitDivision(BinaryOperator &I);
+  void shareQuotients(BinaryOperator &I, const APInt &Divisor, bool IsSigned);
   bool findMultiples(BinaryOperator &Remainder, Value *X, const APInt &Divisor);
   Value *chooseSum(BinaryOperator &I);
   Value *call(unsigned Id, ArrayRef<Type *> Types, ArrayRef<Value *> Args) {
@@ -261,6 +262,40 @@ bool Reducer::findMultiples(BinaryOperator &Remainder, Value *X,
   return true;
 }
 
+/// Loops that take digit after digit off a number leave (x / 10) % 10 beside
+/// x / 100 behind them: its quotient is the same one.
+void Reducer::shareQuotients(BinaryOperator &I, const APInt &Divisor,
+                             bool IsSigned) {
+  Value *X = I.getOperand(0);
+  if (isa<Constant>(X))
+    return;
+  IRBuilderBase::InsertPointGuard Guard(B);
+  for (User *U : make_early_inc_range(I.users())) {
+    const APInt *Next;
+    if (!match(U, m_IRem(m_Specific(&I), m_APInt(Next))) ||
+        cast<Operator>(U)->getOpcode() !=
+            (IsSigned ? Instruction::SRem : Instruction::URem) ||
+        !Next->isStrictlyPositive() || Next->isPowerOf2())
+      continue;
+    bool Overflows;
+    const APInt Both = IsSigned ? Divisor.smul_ov(*Next, Overflows)
+                                : Divisor.umul_ov(*Next, Overflows);
+    const auto DividesByBoth = [&](const User *Other) {
+      return match(Other, m_BinOp(m_Specific(X), m_SpecificInt(Both))) &&
+             cast<Operator>(Other)->getOpcode() == I.getOpcode();
+    };
+    if (Overflows || none_of(X->users(), DividesByBoth))
+      continue;
+    auto *Remainder = cast<Instruction>(U);
+    B.SetInsertPoint(Remainder);
+    Value *Quotient =
+        B.CreateBinOp(I.getOpcode(), X, ConstantInt::get(I.getType(), Both));
+    Remainder->replaceAllUsesWith(
+        KGPU::getRemainderBehind(B, &I, Quotient, *Next, IsSigned));
+    Remainder->eraseFromParent();
+  }
+}
+
 Value *Reducer::visitDivision(BinaryOperator &I) {
   const APInt *Number;
   const unsigned Opcode = I.getOpcode();
@@ -272,6 +307,8 @@ Value *Reducer::visitDivision(BinaryOperator &I) {
     return Constant::getAllOnesValue(I.getType());
   const bool IsSigned =
       Opcode == Instruction::SDiv || Opcode == Instruction::SRem;
+  if (!IsRemainder)
+    shareQuotients(I, *Number, IsSigned);
   // Products have 16 bits at least, and at most two words.
   const unsigned Width =
       std::max<unsigned>(PowerOf2Ceil(Number->getBitWidth()), 16);
