@@ -6,7 +6,6 @@
 ; CHECK: get.global.id(i32 0), !range ![[COUNT:[0-9]+]]
 ; CHECK: get.global.id(i32 1), !range ![[COUNT]]
 ; CHECK: get.global.id(i32 2){{$}}
-; CHECK: ![[COUNT]] = !{i32 0, i32 -2147483648}
 define spir_kernel void @limited(i32 addrspace(1)* %out, i32 %w, i32 %h) {
 entry:
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
@@ -34,7 +33,41 @@ end:
   ret void
 }
 
+; The first iteration reaches element %x; the second one, which alone reaches %y, may be the only one to know it.
+; CHECK-LABEL: @rounds(
+; CHECK: get.global.id(i32 0), !range ![[COUNT]]
+; CHECK: get.global.id(i32 1){{$}}
+; CHECK: ![[COUNT]] = !{i32 0, i32 -2147483648}
+define spir_kernel void @rounds(i32 addrspace(1)* %out, i32 %w) {
+entry:
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %y = call i32 @llvm.opencl.get.global.id(i32 1)
+  br label %header
+header:
+  %k = phi i32 [ 0, %entry ], [ %next, %latch ]
+  %more = icmp slt i32 %k, 2
+  br i1 %more, label %body, label %end
+body:
+  %row = mul nsw i32 %k, %w
+  %i = add nsw i32 %row, %x
+  %p = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %i
+  store i32 0, i32 addrspace(1)* %p
+  %first = icmp eq i32 %k, 0
+  br i1 %first, label %latch, label %later
+later:
+  %j = add nsw i32 %row, %y
+  %q = getelementptr inbounds i32, i32 addrspace(1)* %out, i32 %j
+  store i32 1, i32 addrspace(1)* %q
+  br label %latch
+latch:
+  %next = add nsw i32 %k, 1
+  br label %header
+end:
+  ret void
+}
+
 declare i32 @llvm.opencl.get.global.id(i32)
 
-!opencl.kernels = !{!0}
+!opencl.kernels = !{!0, !1}
+!1 = !{void (i32 addrspace(1)*, i32)* @rounds}
 !0 = !{void (i32 addrspace(1)*, i32, i32)* @limited}
