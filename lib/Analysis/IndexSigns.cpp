@@ -127,12 +127,14 @@ static bool isSteppedIn(const Value &V, const BasicBlock &Block,
   return IsFromLatch(0) || IsFromLatch(1);
 }
 
-/// Such an index can't wrap: on its way it would leave the object first.
+/// Such an index can't wrap: on its way it would leave the object first, unless
+/// that has all elements which a short number can count.
 bool SignAnalysis::isSteppedAtLeast(const Value *Sum, int64_t Least,
                                     const BasicBlock &Block) {
   const Value *X, *Y;
   match(Sum, m_SExt(m_Value(Sum)));
-  if (!match(Sum, m_Add(m_Value(X), m_Value(Y))))
+  if (Sum->getType()->getScalarSizeInBits() < 32 ||
+      !match(Sum, m_Add(m_Value(X), m_Value(Y))))
     return false;
   if (!isSteppedIn(*Y, Block, *DT))
     std::swap(X, Y);

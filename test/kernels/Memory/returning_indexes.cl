@@ -11,4 +11,12 @@ kernel void returning_indexes(global int *out, global const int *from, uint low,
   const int now = get_local_id(0) >> 1,
             before = ((int)get_local_id(0) - 1) >> 1, start = i + (int)low;
   out[i + 8] = from[before + start] + 1000 * from[now + start];
+  // A short sum reaches all elements, and goes on with the first one.
+  global const uchar *bytes = (global const uchar *)from;
+  const char first = (i + 100) & 127;
+  uint all = 0;
+#pragma unroll 1
+  for (char n = 0; n < 100; ++n)
+    all = 3 * all + bytes[(char)(first + n)];
+  out[i + 16] = all;
 }
