@@ -116,7 +116,10 @@ static unsigned countSteps(const Instruction &I, const DataLayout &DL) {
   case Instruction::FRem:
     return Division * Words;
   case Instruction::Call:
-    return Function * Words;
+    // A multiply-add is one instruction.
+    return cast<CallInst>(I).getIntrinsicID() == Intrinsic::fmuladd
+               ? Words
+               : Function * Words;
   default:
     return Words;
   }

@@ -64,6 +64,36 @@ end:
   ret i32 %sum
 }
 
+; All lanes add what most of them need: each element of a multiply-add is one step.
+; CHECK-LABEL: @others(
+; CHECK: select i1 %own, <4 x float> %r, <4 x float>
+; CHECK-NEXT: %next
+define <4 x float> @others(<4 x float> addrspace(2)* %p) {
+  %id = call i32 @llvm.opencl.get.global.id(i32 0)
+  br label %loop
+loop:
+  %j = phi i32 [ 0, %0 ], [ %next, %rest ]
+  %r = phi <4 x float> [ zeroinitializer, %0 ], [ %sum, %rest ]
+  %at = getelementptr <4 x float>, <4 x float> addrspace(2)* %p, i32 %j
+  %x = load <4 x float>, <4 x float> addrspace(2)* %at
+  %own = icmp eq i32 %j, %id
+  br i1 %own, label %rest, label %add
+add:
+  %a = call <4 x float> @llvm.fmuladd.v4f32(<4 x float> %x, <4 x float> %x, <4 x float> %x)
+  %b = call <4 x float> @llvm.fmuladd.v4f32(<4 x float> %a, <4 x float> %x, <4 x float> %a)
+  %c = call <4 x float> @llvm.fmuladd.v4f32(<4 x float> %b, <4 x float> %x, <4 x float> %a)
+  %d = call <4 x float> @llvm.fmuladd.v4f32(<4 x float> %c, <4 x float> %x, <4 x float> %r)
+  br label %rest
+rest:
+  %sum = phi <4 x float> [ %r, %loop ], [ %d, %add ]
+  %next = add i32 %j, 1
+  %last = icmp eq i32 %next, 64
+  br i1 %last, label %end, label %loop
+end:
+  ret <4 x float> %sum
+}
+declare <4 x float> @llvm.fmuladd.v4f32(<4 x float>, <4 x float>, <4 x float>)
+
 ; Neighbours are a range, and nobody asks for what never comes.
 ; CHECK-LABEL: @table(
 ; CHECK: [[FROM:%.*]] = sub i8 %x, 9
