@@ -4,7 +4,9 @@
 #define KCLC_TRANSFORMS_UNROLL_RINGBUFFERS_H
 
 namespace llvm {
+class DominatorTree;
 class Loop;
+class LoopInfo;
 class ScalarEvolution;
 
 namespace KGPU {
@@ -14,6 +16,11 @@ namespace KGPU {
 /// elements, which then can be registers. 0 if there is none, or if something
 /// else needs it to be in memory.
 unsigned countIterationsOfRing(const Loop &L, ScalarEvolution &SE);
+
+/// Puts the first \p Iterations of \p L, which fill the ring, in front of it if
+/// a branch asks for them: neither they nor the others need it then.
+void separateFirstRound(Loop &L, unsigned Iterations, LoopInfo &Loops,
+                        ScalarEvolution &SE, DominatorTree &DT);
 
 } // namespace KGPU
 } // namespace llvm

@@ -21,7 +21,8 @@ struct UnrollWishes {
 };
 } // namespace KGPU
 
-/// Marks loops for the unroller, which has to follow.
+/// Marks loops for the unroller, which has to follow, and takes first rounds
+/// out.
 FunctionPass *createUnrollPlanPass(const KGPU::UnrollWishes &Wishes);
 
 } // namespace llvm

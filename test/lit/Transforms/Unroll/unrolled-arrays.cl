@@ -34,3 +34,22 @@ kernel void waves(global float *out, global const float *in) {
     out[i] = sum;
   }
 }
+
+// What only the first round through a ring doesn't do takes no branch in the
+// others: the loop has its own end alone.
+// CHECK-LABEL: void @schedule(
+// CHECK-NOT: alloca
+// CHECK: br i1
+// CHECK-NOT: br i1
+// CHECK: ret void
+kernel void schedule(global uint *out, global const uint *in) {
+  uint w[16], sum = 0;
+  for (int t = 0; t < 512; ++t) {
+    if (t < 16)
+      w[t & 15] = in[t];
+    else
+      w[t & 15] += (w[(t + 1) & 15] >> 3) + w[(t + 9) & 15];
+    sum = sum * 5 + w[t & 15];
+  }
+  *out = sum;
+}
