@@ -68,4 +68,32 @@ kernel void turns(global int *bad, int n)
         ++k;
     CHECK(2, sub_group_shuffle(lane * lane, k) == last * last)
     CHECK(3, exchange(lane * lane, size - 1 - lane) == (size - 1 - lane) * (size - 1 - lane))
+
+    // The bits of a number tell the turn in which it has none left, but not who else leaves then.
+    uint bits = lane * 37, left = bits;
+    seen = expected = 0;
+    for (;;)
+        if (left == 0) {
+            seen = countLanes();
+            break;
+        } else {
+            left >>= 1;
+        }
+    for (uint i = 0; i < size; ++i)
+        expected += clz(i * 37) == clz(bits);
+    CHECK(5, seen == expected)
+
+    seen = expected = 0;
+    for (left = bits;; left &= left - 1)
+        if (left == 0) {
+            seen = sub_group_ballot_bit_count(sub_group_ballot(1));
+            break;
+        }
+    for (uint i = 0; i < size; ++i)
+        expected += popcount(i * 37) == popcount(bits);
+    CHECK(6, seen == expected)
+
+    for (left = bits; left != 0; left >>= 1)
+        ;
+    CHECK(7, countLanes() == size)
 }
