@@ -10,6 +10,10 @@ namespace KGPU {
 /// Lets the next inliner put \p F into all its callers, whatever its source
 /// says, and remove it.
 void forceInlining(Function &F);
+
+/// Puts \p F into its callers and removes it. False when one of them is \p F,
+/// or when somebody knows its address.
+bool inlineEverywhere(Function &F);
 } // namespace KGPU
 } // namespace llvm
 
