@@ -6,6 +6,7 @@
 #include "IR/Rewrite/Inlining.h"
 #include "Passes.h"
 #include "llvm/IR/DataLayout.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
 
@@ -55,11 +56,34 @@ static bool isCallable(const Function &F, unsigned Registers) {
                                    Result) <= 16 * (Registers - BelowResults);
 }
 
+/// The inputs and outputs of a shader.
+static SmallPtrSet<const Value *, 16> findStageGlobals(const Module &M) {
+  SmallPtrSet<const Value *, 16> Found;
+  for (const char *Name : {"kgpu.symbols.input", "kgpu.symbols.output"})
+    if (const NamedMDNode *Symbols = M.getNamedMetadata(Name))
+      for (const MDNode *Symbol : Symbols->operands())
+        Found.insert(mdconst::dyn_extract_or_null<GlobalVariable>(
+            Symbol->getOperand(0)));
+  Found.erase(nullptr);
+  return Found;
+}
+
+static bool usesAny(const Function &F,
+                    const SmallPtrSetImpl<const Value *> &Globals) {
+  return !Globals.empty() && any_of(instructions(F), [&](const Instruction &I) {
+    return any_of(I.operands(), [&](const Use &U) {
+      return Globals.contains(U->stripPointerCasts());
+    });
+  });
+}
+
 bool MarkUncallableFunctions::runOnModule(Module &M) {
+  // Their registers are those of the entry function.
+  const auto StageGlobals = findStageGlobals(M);
   bool Changed = false;
   for (Function &F : M) {
     if (F.isDeclaration() || KGPU::isEntryFunction(F) ||
-        isCallable(F, Registers))
+        (isCallable(F, Registers) && !usesAny(F, StageGlobals)))
       continue;
     KGPU::forceInlining(F);
     Changed = true;
