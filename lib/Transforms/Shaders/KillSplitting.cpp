@@ -22,13 +22,15 @@ static bool collectComparisons(Value *Condition,
 
 static void collectFactors(Value *V, SmallVectorImpl<Value *> &Factors) {
   Value *A, *B;
-  // Only there may a product be taken for 0 because one of its factors is:
-  // small ones can vanish together.
+  // Only there may a product be taken for 0 because one of its factors is, and
+  // for no other reason: small ones can vanish together, and 0 times infinity
+  // is no number.
   if (match(V, m_FMul(m_Value(A), m_Value(B))) &&
-      cast<FPMathOperator>(V)->hasAllowReassoc()) {
+      cast<FPMathOperator>(V)->hasAllowReassoc() &&
+      cast<FPMathOperator>(V)->hasNoNaNs()) {
     collectFactors(A, Factors);
     collectFactors(B, Factors);
-  } else if (!isa<ConstantFP>(V)) {
+  } else if (!match(V, m_NonZeroFP())) {
     Factors.push_back(V);
   }
 }

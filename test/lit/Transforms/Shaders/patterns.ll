@@ -28,7 +28,7 @@ define float @clamp(float %x) {
 }
 
 ; Each comparison discards on its own. So does each factor of a product, unless
-; small ones can make it 0.
+; small ones can make it 0, or infinity no number.
 ; KILL-LABEL: @main(
 ; KILL:      call void @llvm.kgpu.kill(i1 %p)
 ; KILL-NEXT: call void @llvm.kgpu.kill(i1 %q)
@@ -42,7 +42,7 @@ define void @discard(float %x, float %y) {
   %q = fcmp olt float %y, 2.0
   %either = or i1 %p, %q
   call void @llvm.kgpu.kill(i1 %either)
-  %loose.product = fmul reassoc float %x, %y
+  %loose.product = fmul reassoc nnan float %x, %y
   %loose = fcmp oeq float %loose.product, 0.0
   call void @llvm.kgpu.kill(i1 %loose)
   %product = fmul float %x, %y
