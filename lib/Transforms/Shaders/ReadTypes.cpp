@@ -50,7 +50,8 @@ FunctionPass *llvm::createReadTypesPass() { return new ReadTypes; }
 static bool isOnlyConverted(const Value &V, unsigned Opcode, const Type &To) {
   return !V.use_empty() && all_of(V.users(), [&](const User *U) {
     const auto &I = *cast<Instruction>(U);
-    if (isa<ExtractElementInst>(I))
+    // An element may also say which one of another vector is wanted.
+    if (isa<ExtractElementInst>(I) && I.getOperand(0) == &V)
       return isOnlyConverted(I, Opcode, To);
     return I.getOpcode() == Opcode && I.getType()->getScalarType() == &To;
   });
