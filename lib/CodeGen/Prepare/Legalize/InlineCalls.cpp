@@ -77,13 +77,24 @@ static bool usesAny(const Function &F,
   });
 }
 
+/// Adds the functions that use \p Globals, or call one that does.
+static void addUsers(const Module &M, SmallPtrSetImpl<const Value *> &Globals) {
+  for (size_t Before = 0; Before != Globals.size();) {
+    Before = Globals.size();
+    for (const Function &F : M)
+      if (!KGPU::isEntryFunction(F) && usesAny(F, Globals))
+        Globals.insert(&F);
+  }
+}
+
 bool MarkUncallableFunctions::runOnModule(Module &M) {
   // Their registers are those of the entry function.
-  const auto StageGlobals = findStageGlobals(M);
+  auto StageGlobals = findStageGlobals(M);
+  addUsers(M, StageGlobals);
   bool Changed = false;
   for (Function &F : M) {
     if (F.isDeclaration() || KGPU::isEntryFunction(F) ||
-        (isCallable(F, Registers) && !usesAny(F, StageGlobals)))
+        (isCallable(F, Registers) && !StageGlobals.contains(&F)))
       continue;
     KGPU::forceInlining(F);
     Changed = true;

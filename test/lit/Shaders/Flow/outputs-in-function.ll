@@ -11,7 +11,7 @@ define internal void @cover(float %alpha) noinline {
   %hole = fcmp olt float %alpha, 5.000000e-01
   br i1 %hole, label %cyan, label %end
 cyan:
-  call void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>* @color, <4 x float> <float 0.0, float 1.0, float 1.0, float 1.0>, i32 0, i32 4)
+  call void @result(<4 x float> <float 0.0, float 1.0, float 1.0, float 1.0>)
   br label %end
 end:
   ret void
