@@ -5,11 +5,35 @@
 #include "CodeGen/Prepare/Preamble/EarlySamples.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/FarStarts.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/IR/IRBuilder.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+static Value *readWord(GlobalVariable &Word, IRBuilderBase &B) {
+  Type *T = Word.getValueType();
+  Function *Read = KGPU::getDeclaration(
+      Word.getParent(),
+      T->isIntegerTy() ? unsigned(Intrinsic::kgpu_global_iget_reg)
+                       : unsigned(Intrinsic::kgpu_global_fget_reg),
+      {T, Word.getType()});
+  return B.CreateCall(Read, {&Word, B.getInt32(0), B.getInt32(1)});
+}
+
+Value *KGPU::readResult(ArrayRef<GlobalVariable *> Words, Type &T,
+                        IRBuilderBase &B) {
+  const unsigned Bits = T.getScalarSizeInBits();
+  if (Bits == 32)
+    return readWord(*Words[0], B);
+  if (Bits < 32)
+    return B.CreateBitCast(
+        B.CreateTrunc(readWord(*Words[0], B), B.getIntNTy(Bits)), &T);
+  Value *Low = B.CreateZExt(readWord(*Words[0], B), &T),
+        *High = B.CreateZExt(readWord(*Words[1], B), &T);
+  return B.CreateOr(Low, B.CreateShl(High, 32));
+}
 
 namespace {
 class PreambleBuilder {
@@ -28,9 +52,7 @@ private:
   }
   /// One of the words that constant registers hold for a result.
   GlobalVariable &createWord(Type &T);
-  Value *readWord(GlobalVariable &Word);
   SmallVector<GlobalVariable *, 2> store(Value &Result);
-  Value *read(ArrayRef<GlobalVariable *> Words, Type &T);
   void copy(const PreambleWork &Work);
   BasicBlock *buildLocked(const PreambleWork &Work, BasicBlock &Body,
                           GlobalVariable &IsDone);
@@ -62,16 +84,6 @@ GlobalVariable &PreambleBuilder::createWord(Type &T) {
   return Result;
 }
 
-Value *PreambleBuilder::readWord(GlobalVariable &Word) {
-  Type *T = Word.getValueType();
-  Function *Read = KGPU::getDeclaration(
-      &M,
-      T->isIntegerTy() ? unsigned(Intrinsic::kgpu_global_iget_reg)
-                       : unsigned(Intrinsic::kgpu_global_fget_reg),
-      {T, Word.getType()});
-  return B.CreateCall(Read, {&Word, B.getInt32(0), B.getInt32(1)});
-}
-
 SmallVector<GlobalVariable *, 2> PreambleBuilder::store(Value &Result) {
   SmallVector<GlobalVariable *, 2> Words;
   auto Add = [&](Value *Word) {
@@ -93,18 +105,6 @@ SmallVector<GlobalVariable *, 2> PreambleBuilder::store(Value &Result) {
   return Words;
 }
 
-Value *PreambleBuilder::read(ArrayRef<GlobalVariable *> Words, Type &T) {
-  const unsigned Bits = T.getScalarSizeInBits();
-  if (Bits == 32)
-    return readWord(*Words[0]);
-  if (Bits < 32)
-    return B.CreateBitCast(
-        B.CreateTrunc(readWord(*Words[0]), B.getIntNTy(Bits)), &T);
-  Value *Low = B.CreateZExt(readWord(*Words[0]), &T),
-        *High = B.CreateZExt(readWord(*Words[1]), &T);
-  return B.CreateOr(Low, B.CreateShl(High, 32));
-}
-
 /// Does \p Work once more where the builder stands, and stores the results.
 void PreambleBuilder::copy(const PreambleWork &Work) {
   DenseMap<const Value *, Value *> Copies;
@@ -118,6 +118,8 @@ void PreambleBuilder::copy(const PreambleWork &Work) {
     if (!Work.Results.count(I))
       continue;
     Stored.push_back({I, store(*Copy)});
+    if (const Argument *Buffer = getFarBuffer(*I))
+      setFarStartWords(*Buffer, Stored.back().second);
   }
 }
 
@@ -134,7 +136,7 @@ void PreambleBuilder::replaceUses(Instruction &Old,
     Value *&New = Reads[Block];
     if (!New) {
       B.SetInsertPoint(&*Block->getFirstInsertionPt());
-      New = read(Words, *Old.getType());
+      New = readResult(Words, *Old.getType(), B);
     }
     U.set(New);
   }
@@ -151,7 +153,7 @@ BasicBlock *PreambleBuilder::buildLocked(const PreambleWork &Work,
              *Lock = createBlock("lock", Choice);
   B.SetInsertPoint(Lock);
   call(Intrinsic::kgpu_fake_preamble_begin);
-  B.CreateCondBr(B.CreateICmpEQ(readWord(IsDone), B.getInt32(0)), Choice,
+  B.CreateCondBr(B.CreateICmpEQ(readWord(IsDone, B), B.getInt32(0)), Choice,
                  Unlock);
   B.SetInsertPoint(Choice);
   B.CreateCondBr(call(Intrinsic::kgpu_getone), Once, Unlock);

@@ -14,7 +14,11 @@
 
 namespace llvm {
 class Function;
+class GlobalVariable;
+class IRBuilderBase;
 class Instruction;
+class Type;
+class Value;
 
 namespace KGPU {
 
@@ -30,6 +34,10 @@ struct PreambleWork {
 void buildPreamble(Function &Kernel, const PreambleWork &Early,
                    const PreambleWork &Locked,
                    const SetVector<Instruction *> &Leaving);
+
+/// What a preamble has left in the registers that \p Words stand for, as a
+/// value of type \p T.
+Value *readResult(ArrayRef<GlobalVariable *> Words, Type &T, IRBuilderBase &B);
 
 /// Takes out of the block that leads to the preamble of \p F what passes have
 /// moved there: only the first wave runs the end of it.

@@ -3,7 +3,11 @@
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_INDEXEDACCESSES_H
 #define KCLC_CODEGEN_PREPARE_SELECTION_INDEXEDACCESSES_H
 
+#include "llvm/ADT/SetVector.h"
+
 namespace llvm {
+class Argument;
+class Function;
 class FunctionPass;
 class KGPUTargetMachine;
 
@@ -12,6 +16,13 @@ class KGPUTargetMachine;
 /// GEPs, and to know which constants stay in memory.
 FunctionPass *createIndexedAccessesPass(KGPUTargetMachine &TM,
                                         bool WithConstants);
+
+namespace KGPU {
+/// The buffers of \p F, a kernel with 64-bit pointers, whose accesses count
+/// from far in front of them.
+SmallSetVector<Argument *, 4> findFarBuffers(Function &F,
+                                             const KGPUTargetMachine &TM);
+} // namespace KGPU
 
 } // namespace llvm
 

@@ -193,9 +193,27 @@ static bool isAccessedInSeveralBlocks(const Value &Buffer) {
   return false;
 }
 
+Register KGPUFastISel::getConstantPair(const Value &Address) {
+  const auto *Cast = dyn_cast<IntToPtrInst>(&Address);
+  const auto *Pair = Cast ? dyn_cast<CallInst>(Cast->getOperand(0)) : nullptr;
+  if (getCalledIntrinsic(Pair) != Intrinsic::kgpu_compose_i64)
+    return Register();
+  const CallInst *Low = getReadOfAddress(*Pair->getArgOperand(0)),
+                 *High = getReadOfAddress(*Pair->getArgOperand(1));
+  if (!Low || !High)
+    return Register();
+  const Register First = getKGPURegForValue(Low);
+  return isConstReg(First) && getKGPURegForValue(High) == next(First, 1)
+             ? First
+             : Register();
+}
+
 Register KGPUFastISel::getBufferAddress(const Value &Buffer) {
   if (const CallInst *Read = getReadOfAddress(Buffer))
     return getKGPURegForValue(Read);
+  if (getTargetFeatureFlag(KF_VEC_CONST_BASE))
+    if (const Register Pair = getConstantPair(Buffer))
+      return Pair;
   const bool IsArgument =
       isa<Argument>(Buffer) && KGPU::isOpenclKernelFunction(*FuncInfo.Fn);
   if (!IsArgument && !isa<GlobalVariable>(Buffer)) {

@@ -1,0 +1,12 @@
+// RUN: kclc --64 --link --print=report %s | FileCheck %s
+
+// Indexes may be negative: both buffers count from a place in front of them,
+// which the preamble has left in constant registers.
+kernel void flip(global const float *in, global float *out, int width, int x0) {
+  const int x = get_global_id(0), y = get_global_id(1);
+  out[y * width + x] = in[(y + 1) * width + x0 - x];
+}
+// CHECK: stc c[{{[0-9]+}}], r{{.*}}, 4;
+// CHECK: shpe;
+// CHECK: ldg.a.f32 r{{.*}}, g[c{{[0-9]+}}.x + r
+// CHECK: stg.a.f32 g[c{{[0-9]+}}.z + r
