@@ -118,13 +118,19 @@ unsigned SumOrder::getSumStep(const Instruction &Sum) {
   return getStep(Sum);
 }
 
+/// Whether \p V is a constant that accesses with this sum can add themselves.
+static bool mayJoinAddress(const Value &V) {
+  constexpr unsigned MostBits = 16;
+  const auto *C = dyn_cast<ConstantInt>(&V);
+  return C ? C->getValue().isSignedIntN(MostBits) : isa<Constant>(V);
+}
+
 bool SumOrder::collect(Instruction &Sum, TermList &Terms) const {
   for (Value *Operand : Sum.operands()) {
     if (Instruction *Inner = getInner(Operand)) {
       if (!collect(*Inner, Terms))
         return false;
-    } else if (isa<Constant>(Operand)) {
-      // Addresses take it in.
+    } else if (mayJoinAddress(*Operand)) {
       return false;
     } else {
       Terms.push_back({Operand, Known.lookup(Operand)});

@@ -54,3 +54,15 @@ define i32 @constant(i32 %a, i32 %b, i32 %c) {
   %u = add i32 %t, 5
   ret i32 %u
 }
+
+; But not large ones, as those of hashes.
+; CHECK-LABEL: @round(
+; CHECK: [[EARLY:%.*]] = add i32 %{{[bc]}}, %{{[bc]}}
+; CHECK: call i32 @llvm.kgpu.sad.i32(i32 123456789, i32 [[EARLY]], i32 %x, i32 0)
+define i32 @round(i32 %a, i32 %b, i32 %c) {
+  %x = mul i32 %a, %b
+  %s = add i32 %x, %b
+  %t = add i32 %s, %c
+  %u = add i32 %t, 123456789
+  ret i32 %u
+}
