@@ -208,16 +208,20 @@ void DataPlacement::placePreambleConstants() {
   NamedMDNode *Constants = M.getNamedMetadata("kgpu.preamble.const");
   if (!Constants || !Constants->getNumOperands())
     return;
-  for (unsigned I = 0; I != Constants->getNumOperands(); ++I) {
-    KGPUSymbolAllocInfo Symbol;
-    KGPUSymbolAllocInfo::getSymbolMetadata(Constants->getOperand(I), Symbol);
-    const Optional<unsigned> Place =
-        File.take(Symbol.NumComponents, ConstantUse::Data);
-    KCLC_ASSERT(Place && "no constant registers for results of the preamble");
-    Symbol.placeAt(*Place);
-    Constants->setOperand(I, Symbol.convertToMetadata(M.getContext()));
-    PreambleConstants.insert(Symbol.Var);
-  }
+  // Like arguments of 64 bits, pairs begin at even registers: they come first.
+  for (const bool IsPair : {true, false})
+    for (unsigned I = 0; I != Constants->getNumOperands(); ++I) {
+      KGPUSymbolAllocInfo Symbol;
+      KGPUSymbolAllocInfo::getSymbolMetadata(Constants->getOperand(I), Symbol);
+      if ((Symbol.Var->getAlignment() == 8) != IsPair)
+        continue;
+      const Optional<unsigned> Place =
+          File.take(Symbol.NumComponents, ConstantUse::Data);
+      KCLC_ASSERT(Place && "no constant registers for results of the preamble");
+      Symbol.placeAt(*Place);
+      Constants->setOperand(I, Symbol.convertToMetadata(M.getContext()));
+      PreambleConstants.insert(Symbol.Var);
+    }
   File.take(0, ConstantUse::Data, getTargetFeatureValue(KV_CONST_GRANULE));
 }
 

@@ -50,8 +50,9 @@ private:
   Value *call(unsigned Id, ArrayRef<Value *> Arguments = {}) {
     return B.CreateCall(KGPU::getDeclaration(&M, Id), Arguments);
   }
-  /// One of the words that constant registers hold for a result.
-  GlobalVariable &createWord(Type &T);
+  /// One of the words that constant registers hold for a result. It has the
+  /// alignment of the whole.
+  GlobalVariable &createWord(Type &T, Align Whole = Align(4));
   SmallVector<GlobalVariable *, 2> store(Value &Result);
   void copy(const PreambleWork &Work);
   BasicBlock *buildLocked(const PreambleWork &Work, BasicBlock &Body,
@@ -67,12 +68,13 @@ private:
 };
 } // namespace
 
-GlobalVariable &PreambleBuilder::createWord(Type &T) {
+GlobalVariable &PreambleBuilder::createWord(Type &T, Align Whole) {
   enum { Int32 = 4, Float = 8 };
   auto &Result = *new GlobalVariable(
       M, &T, /*isConstant=*/false, GlobalValue::InternalLinkage,
       Constant::getNullValue(&T), "preamble", nullptr,
       GlobalValue::NotThreadLocal, CONSTANT_ADDR_SPACE);
+  Result.setAlignment(Whole);
   KGPUSymbolAllocInfo Symbol;
   Symbol.Var = &Result;
   Symbol.Category = LGT_PREAMBLE_CONST;
@@ -86,11 +88,11 @@ GlobalVariable &PreambleBuilder::createWord(Type &T) {
 
 SmallVector<GlobalVariable *, 2> PreambleBuilder::store(Value &Result) {
   SmallVector<GlobalVariable *, 2> Words;
+  const unsigned Bits = Result.getType()->getScalarSizeInBits();
   auto Add = [&](Value *Word) {
-    Words.push_back(&createWord(*Word->getType()));
+    Words.push_back(&createWord(*Word->getType(), Align(Bits > 32 ? 8 : 4)));
     B.CreateStore(Word, Words.back());
   };
-  const unsigned Bits = Result.getType()->getScalarSizeInBits();
   if (Bits == 32) {
     Add(&Result);
     return Words;
