@@ -72,8 +72,10 @@ namespace {
 
 class PreambleChoice {
 public:
-  PreambleChoice(Function &Kernel, const KGPUTargetMachine &TM)
-      : Kernel(Kernel), TM(TM) {}
+  /// \p Share of the constant registers may hold places in front of buffers.
+  PreambleChoice(Function &Kernel, const KGPUTargetMachine &TM,
+                 unsigned Share = 0)
+      : Kernel(Kernel), TM(TM), Share(Share) {}
 
   /// Takes constant registers from \p Free. With \p MayLock the first wave does
   /// some of the work. False if no preamble is worth it.
@@ -105,6 +107,7 @@ private:
 
   Function &Kernel;
   const KGPUTargetMachine &TM;
+  const unsigned Share;
   std::unique_ptr<PostDominatorTree> Tree;
   std::unique_ptr<BoundResources> Resources;
   SetVector<Instruction *> Movable; ///< operands first
@@ -224,8 +227,10 @@ void PreambleChoice::chooseResults(unsigned Free) {
                         });
     if (IsRead) {
       const unsigned Words = countWords(*I->getType());
+      // The next kernels gain more by other results.
+      const unsigned Limit = getFarBuffer(*I) ? Share : Free;
       if (!Words || extendsWord(*I) || Costs[I] < getLeastCost(*I->getType()) ||
-          NumWords + Words > Free)
+          NumWords + Words > Limit)
         continue;
       NumWords += Words;
       Early.Results.insert(I);
@@ -407,9 +412,11 @@ bool KGPUPreamblePreload::runOnModule(Module &M) {
                        getTargetFeatureFlag(KF_HAS_MK5_ISA) &&
                        !ProgramKind(M).isKernel();
   bool Changed = false;
+  unsigned Left = count_if(
+      M, [this](const Function &F) { return canHavePreamble(F, *TM); });
   for (Function &F : M)
     if (canHavePreamble(F, *TM))
-      Changed |= PreambleChoice(F, *TM).run(Free, MayLock);
+      Changed |= PreambleChoice(F, *TM, Free / Left--).run(Free, MayLock);
     else if (!F.isDeclaration() && isEntryFunction(F))
       Changed |= PreambleChoice(F, *TM).runForCopies();
   return Changed;
