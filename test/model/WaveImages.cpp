@@ -297,8 +297,9 @@ void Wave::image(const Instruction &I) {
         X = int16_t(X);
   if (IsStore)
     readVector(I.Source[1], I.Count, U, Data);
+  const LaneMask Users = IsStore ? Active & ~Discarded : Active;
   for (unsigned L = 0; L < MaxLanes; ++L) {
-    if (!(Active >> L & 1))
+    if (!(Users >> L & 1))
       continue;
     const int32_t Place[3] = {int32_t(At[0].V[L]), int32_t(At[1].V[L]),
                               int32_t(At[2].V[L])};

@@ -294,9 +294,10 @@ void Wave::atomic(const Instruction &I) {
       read(O, N, U, 0, Data[N]);
   }
   Lanes Low{}, High{};
+  const LaneMask Writers = Active & ~Discarded;
   // One lane after the other: that is what atomic means.
   for (unsigned L = 0; L < MaxLanes && Problem.Reason.empty(); ++L) {
-    if (!(Active >> L & 1))
+    if (!(Writers >> L & 1))
       continue;
     uint8_t *Cell = locate(I, Addresses[L], Wide ? 8 : 4, L);
     if (!Cell)
