@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Preamble/EarlyValues.h"
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 
@@ -14,7 +15,8 @@ bool KGPU::isKnownEarly(const Value &V, const BoundResources &Resources) {
     return isa<Constant>(V);
   const unsigned Id = getIntrinsicID(*I);
   if (Id == Intrinsic::kgpu_global_iget_reg)
-    return isConstantSymbol(*I->getOperand(0));
+    return isConstantSymbol(*I->getOperand(global_iget_reg::Symbol)) &&
+           isa<ConstantInt>(I->getOperand(global_iget_reg::Index));
   if (Id == Intrinsic::kgpu_ldc
           ? Resources.mayBeUnbound(*I)
           : !I->isCast() && !I->isBinaryOp() &&
