@@ -102,9 +102,10 @@ static Value *readWord(IRBuilder<> &B, Type &T, Value *Pointer, unsigned First,
     Start = Pointer;
   const unsigned Skipped =
       First + (StartsRow ? Distance.getSExtValue() / 4 : 0);
-  Value *Word =
-      B.CreateAdd(B.CreateLShr(B.CreatePtrToInt(Start, B.getInt32Ty()), 2),
-                  B.getInt32(alignDown(Skipped, WordsPerRow)));
+  // Such a base may lie in front of the table: no shift before the sum.
+  Value *Byte =
+      B.CreateAdd(B.CreatePtrToInt(Start, B.getInt32Ty()),
+                  B.getInt32(4 * unsigned(alignDown(Skipped, WordsPerRow))));
 
   Function *Read =
       KGPU::getDeclaration(B.GetInsertBlock()->getModule(), Intrinsic::kgpu_ldc,
@@ -112,10 +113,10 @@ static Value *readWord(IRBuilder<> &B, Type &T, Value *Pointer, unsigned First,
   Value *Zero = B.getInt32(0), *NoBase = B.getInt32(-1);
   Value *Row = B.CreateCall(
       Read, {/*Attributes=*/Zero, NoBase, B.getInt32(Slot),
-             B.CreateLShr(Word, Log2_32(WordsPerRow)), Zero, Zero});
+             B.CreateLShr(Byte, Log2_32(BytesPerRow)), Zero, Zero});
   if (StartsRow)
     return B.CreateExtractElement(Row, Skipped % WordsPerRow);
-  Value *Place = B.CreateAnd(Word, WordsPerRow - 1);
+  Value *Place = B.CreateAnd(B.CreateLShr(Byte, 2), WordsPerRow - 1);
   Value *Result = B.CreateExtractElement(Row, uint64_t(0));
   for (unsigned N = 1; N != WordsPerRow; ++N)
     Result = B.CreateSelect(B.CreateICmpEQ(Place, B.getInt32(N)),
