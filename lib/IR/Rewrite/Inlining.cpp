@@ -1,8 +1,9 @@
 //===- Inlining.cpp - Functions that cannot be called ---------------------===//
 
 #include "IR/Rewrite/Inlining.h"
-#include "llvm/IR/Function.h"
+#include "IR/KernelQueries.h"
 #include "llvm/IR/InstrTypes.h"
+#include "llvm/IR/Module.h"
 #include "llvm/Transforms/Utils/Cloning.h"
 
 using namespace llvm;
@@ -24,4 +25,18 @@ bool KGPU::inlineEverywhere(Function &F) {
   }
   F.eraseFromParent();
   return true;
+}
+
+bool KGPU::moveToEntry(Module &M, function_ref<bool(Function &)> IsMeant) {
+  bool Changed = false;
+  // Their callers are meant afterwards.
+  const auto IsLeft = [IsMeant](Function &F) {
+    return !isEntryFunction(F) && !F.use_empty() && IsMeant(F);
+  };
+  for (auto F = find_if(M, IsLeft); F != M.end(); F = find_if(M, IsLeft)) {
+    if (!inlineEverywhere(*F))
+      break;
+    Changed = true;
+  }
+  return Changed;
 }

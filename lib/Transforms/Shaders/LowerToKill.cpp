@@ -159,19 +159,9 @@ static bool lowerKills(Function &F) {
   return true;
 }
 
-/// A function with callers that discards pixels, or null.
-static Function *findCalledKiller(Module &M) {
-  for (Function &F : M)
-    if (!KGPU::isEntryFunction(F) && !F.use_empty() && !collectKills(F).empty())
-      return &F;
-  return nullptr;
-}
-
 bool LowerToKill::runOnModule(Module &M) {
-  bool Changed = false;
-  for (Function *Killer; (Killer = findCalledKiller(M)); Changed = true)
-    if (!KGPU::inlineEverywhere(*Killer))
-      break;
+  const bool Changed = KGPU::moveToEntry(
+      M, [](Function &F) { return !collectKills(F).empty(); });
   bool Discards = false;
   for (Function &F : M)
     Discards |= lowerKills(F);

@@ -1,6 +1,6 @@
 ; Every second column of pixels takes the branch, where it asks how a value
-; changes to the neighbour that does not come along, and samples. The module marks
-; both for moving: 3 * 0.28 a pixel, and the colour of the texel.
+; changes to the neighbour that does not come along, by a function, and samples. The
+; module marks both for moving: 3 * 0.28 a pixel, and the colour of the texel.
 ; RUN: %pixel %s | FileCheck %s
 
 ; A bias with a limit for the level behind it.
@@ -16,6 +16,11 @@
 ; CHECK-NEXT: 0R0Y....
 ; CHECK-NEXT: 0R0.....
 
+define internal float @change(float %value) noinline {
+  %step = call float @llvm.kgpu.dsx.f32(float %value), !kngc.might.hoist !3
+  ret float %step
+}
+
 define void @main() {
 entry:
   %ij = call <2 x float> @llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>* @ij, i32 0, i32 2)
@@ -28,7 +33,7 @@ entry:
 
 inside:
   %value = fmul float %u, 3.0
-  %step = call float @llvm.kgpu.dsx.f32(float %value), !kngc.might.hoist !3
+  %step = call float @change(float %value)
   %uv0 = insertelement <2 x float> undef, float %u, i32 0
   %uv1 = insertelement <2 x float> %uv0, float %v, i32 1
   ; The last operand: a bias of -1, as bits.
