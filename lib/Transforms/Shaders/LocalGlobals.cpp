@@ -111,9 +111,12 @@ static bool isPrivateVariable(const GlobalVariable &G) {
 /// that is impossible.
 static bool moveToEntry(GlobalVariable &G) {
   makeInstructions(G);
-  while (Function *Other = findOtherUser(G))
+  while (Function *Other = findOtherUser(G)) {
     if (!KGPU::inlineEverywhere(*Other))
       return false;
+    // An argument may have made a constant of an address.
+    makeInstructions(G);
+  }
   return true;
 }
 

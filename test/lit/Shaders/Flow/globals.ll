@@ -1,5 +1,5 @@
 ; Variables outside of functions that each work-item has for itself: a table that it
-; changes, and a counter that two functions share. Zeros of a large one take a loop.
+; changes, and counters that two functions share. Zeros of a large one take a loop.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 
@@ -10,13 +10,14 @@
 ; CHECK-NEXT: dst[127] = 10
 
 @table = internal global [4 x i32] [i32 5, i32 6, i32 7, i32 8]
-@counter = global i32 1
+@counters = global [2 x i32] [i32 9, i32 1]
 @large = internal global [100000 x i32] zeroinitializer
 
-define internal void @count() noinline {
-  %n = load i32, i32* @counter
+define internal void @count(i32 %which) noinline {
+  %counter = getelementptr [2 x i32], [2 x i32]* @counters, i32 0, i32 %which
+  %n = load i32, i32* %counter
   %next = add i32 %n, 1
-  store i32 %next, i32* @counter
+  store i32 %next, i32* %counter
   ret void
 }
 
@@ -25,10 +26,10 @@ define void @main() {
   %n = and i32 %i, 3
   %element = getelementptr [4 x i32], [4 x i32]* @table, i32 0, i32 %n
   store i32 %n, i32* %element
-  call void @count()
-  call void @count()
+  call void @count(i32 1)
+  call void @count(i32 1)
   %second = load i32, i32* getelementptr ([4 x i32], [4 x i32]* @table, i32 0, i32 1)
-  %counter = load i32, i32* @counter
+  %counter = load i32, i32* getelementptr ([2 x i32], [2 x i32]* @counters, i32 0, i32 1)
   %far = add i32 %i, 50000
   %zero.at = getelementptr [100000 x i32], [100000 x i32]* @large, i32 0, i32 %far
   %zero = load volatile i32, i32* %zero.at
