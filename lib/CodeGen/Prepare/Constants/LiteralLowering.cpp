@@ -325,6 +325,8 @@ void DataPlacement::placeGlobal(GlobalVariable &G) {
     G.removeDeadConstantUsers();
     if (removeUnreadAddresses(G))
       return;
+    if (separateFromVariables(G))
+      return placeGlobal(G);
   }
   if (promoteGlobal(G))
     return;

@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Constants/StackTables.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
+#include "IR/AddressSpaces.h"
 #include "IR/Rewrite/CountedLoop.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/IRBuilder.h"
@@ -97,22 +98,64 @@ void KGPU::expandCopies(GlobalVariable &G, bool HasPlace) {
   }
 }
 
+namespace {
+/// A variable for each function that reads a table.
+class LocalCopies {
+public:
+  using Initializer = function_ref<void(IRBuilder<> &, AllocaInst &)>;
+
+  LocalCopies(const GlobalVariable &Table, Initializer Initialize)
+      : Table(Table), Initialize(Initialize) {}
+  AllocaInst &get(Function &F);
+
+private:
+  const GlobalVariable &Table;
+  Initializer Initialize;
+  DenseMap<const Function *, AllocaInst *> Copies;
+};
+} // namespace
+
+AllocaInst &LocalCopies::get(Function &F) {
+  AllocaInst *&Copy = Copies[&F];
+  if (Copy)
+    return *Copy;
+  IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
+  Copy = B.CreateAlloca(Table.getValueType(), nullptr, Table.getName());
+  Copy->setAlignment(
+      Table.getParent()->getDataLayout().getPreferredAlign(&Table));
+  while (isa<AllocaInst>(*B.GetInsertPoint()))
+    B.SetInsertPoint(B.GetInsertPoint()->getNextNode());
+  Initialize(B, *Copy);
+  return *Copy;
+}
+
 void KGPU::copyToStack(GlobalVariable &G) {
   RegisterReads Reads;
   if (!isTable(G) || !Reads.collect(G))
     KCLC_UNREACHABLE("A shader can only read its constant data, one by one");
-  DenseMap<const Function *, AllocaInst *> Copies;
-  Reads.redirect([&](Function &F) -> Value & {
-    AllocaInst *&Copy = Copies[&F];
-    if (!Copy) {
-      IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
-      Copy = B.CreateAlloca(G.getValueType(), nullptr, G.getName());
-      Copy->setAlignment(G.getParent()->getDataLayout().getPreferredAlign(&G));
-      while (isa<AllocaInst>(*B.GetInsertPoint()))
-        B.SetInsertPoint(B.GetInsertPoint()->getNextNode());
-      fill(B, *G.getInitializer(), Copy);
-    }
-    return *Copy;
-  });
+  const auto Fill = [&G](IRBuilder<> &B, AllocaInst &Copy) {
+    fill(B, *G.getInitializer(), &Copy);
+  };
+  LocalCopies Copies(G, Fill);
+  Reads.redirect([&](Function &F) -> Value & { return Copies.get(F); });
   G.eraseFromParent();
+}
+
+bool KGPU::separateFromVariables(GlobalVariable &G) {
+  if (G.getAddressSpace() != PRIVATE_ADDR_SPACE || RegisterReads().collect(G))
+    return false;
+  SmallVector<Use *, 8> Uses;
+  for (Use &U : G.uses())
+    Uses.push_back(&U);
+  const auto CopyAll = [&G](IRBuilder<> &B, AllocaInst &Copy) {
+    // A constant expression would hide the read.
+    Value *From = B.Insert(new BitCastInst(&G, B.getInt8PtrTy()));
+    B.CreateMemCpy(
+        &Copy, Copy.getAlign(), From, G.getAlign(),
+        G.getParent()->getDataLayout().getTypeStoreSize(G.getValueType()));
+  };
+  LocalCopies Copies(G, CopyAll);
+  for (Use *U : Uses)
+    U->set(&Copies.get(*cast<Instruction>(U->getUser())->getFunction()));
+  return true;
 }

@@ -24,6 +24,10 @@ void expandCopies(GlobalVariable &G, bool HasPlace);
 /// anything else happens with its address.
 void copyToStack(GlobalVariable &G);
 
+/// Where an address leads to the private table \p G or to a variable, lets
+/// functions read a variable that begins as a copy. False if there is none.
+bool separateFromVariables(GlobalVariable &G);
+
 } // namespace KGPU
 } // namespace llvm
 
