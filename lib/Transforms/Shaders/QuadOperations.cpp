@@ -67,20 +67,23 @@ Instruction *QuadOperations::findPlace(const Instruction &I) const {
              : nullptr;
 }
 
-/// Whether the call \p I reads nothing that the shader may write, as it does
-/// its outputs.
+/// Whether the call \p I does no harm and reads nothing that the shader may
+/// write, as it does its outputs.
 static bool readsOnlyInputs(const Instruction &I) {
-  return all_of(cast<CallBase>(I).args(), [](const Value *V) {
-    const auto *Register = dyn_cast<GlobalVariable>(V->stripPointerCasts());
-    return !V->getType()->isPointerTy() || (Register && Register->isConstant());
-  });
+  return (KGPUIntrinsicCanBeDeleted(I) ||
+          getIntrinsicID(I) == Intrinsic::kgpu_global_vec_get_reg) &&
+         all_of(cast<CallBase>(I).args(), [](const Value *V) {
+           const auto *Register =
+               dyn_cast<GlobalVariable>(V->stripPointerCasts());
+           return !V->getType()->isPointerTy() ||
+                  (Register && Register->isConstant());
+         });
 }
 
 /// Whether \p I gives the same result anywhere, and does no harm there.
 static bool isPure(const Instruction &I) {
   return !isa<PHINode>(I) && !I.isIntDivRem() &&
-         (!I.mayReadOrWriteMemory() ||
-          (KGPUIntrinsicCanBeDeleted(I) && readsOnlyInputs(I))) &&
+         (!I.mayReadOrWriteMemory() || readsOnlyInputs(I)) &&
          !isSubgroupInstructionThatDependsOnWhoAreActive(I);
 }
 

@@ -1,4 +1,4 @@
-; Every second column of pixels takes the branch, where it asks how a value
+; Every second column of pixels takes the branch, where it asks how an input
 ; changes to the neighbour that does not come along, by a function, and samples. The
 ; module marks both for moving: 3 * 0.28 a pixel, and the colour of the texel.
 ; RUN: %pixel %s | FileCheck %s
@@ -32,7 +32,9 @@ entry:
   br i1 %odd, label %inside, label %end
 
 inside:
-  %value = fmul float %u, 3.0
+  %ij.again = call <2 x float> @llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>* @ij, i32 0, i32 2)
+  %u.again = call float @llvm.kgpu.interp.f32(i32 2, i32 4, i32 0, <2 x float> %ij.again)
+  %value = fmul float %u.again, 3.0
   %step = call float @change(float %value)
   %uv0 = insertelement <2 x float> undef, float %u, i32 0
   %uv1 = insertelement <2 x float> %uv0, float %v, i32 1
