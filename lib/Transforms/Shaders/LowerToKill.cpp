@@ -65,8 +65,12 @@ static bool asksNeighbours(const Instruction &I,
            any_of(instructions(*Callee), [&Seen](const Instruction &Inner) {
              return asksNeighbours(Inner, Seen);
            });
-  return isImplicitGradientInstruction(I) ||
-         isSubgroupInstructionThatDependsOnWhoAreActive(I);
+  if (KGPU::getIntrinsicID(I) == Intrinsic::kgpu_fsample)
+    return isImplicitGradientInstruction(I);
+  // What else gives a value that depends on others: derivatives, votes and
+  // shuffles, also those that need not know who is there.
+  return Call && Call->isConvergent() && !I.getType()->isVoidTy() &&
+         !isAtomicInstruction(I);
 }
 
 /// The blocks from which pixels get to where they ask their neighbours.
