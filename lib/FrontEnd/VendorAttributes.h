@@ -75,7 +75,6 @@ public:
 
 private:
   void fillNames();
-  llvm::Optional<Token> findNext(const Token &T) const;
   bool isAccess(const Token &T) const;
   void callMacro(Token &T, StringRef Name);
 };

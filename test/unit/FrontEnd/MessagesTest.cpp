@@ -58,6 +58,15 @@ TEST(Messages, Types) {
        ""},
       {200, "void f(local image2d_t i);",
        "Type 'image2d_t' is always in the 'global' address space"},
+      // Only those types do, whatever stands behind a macro's definition.
+      {120,
+       "#define CONSTANT __constant\n"
+       "const sampler_t s = CLK_FILTER_NEAREST;\n"
+       "CONSTANT float a[2] = {1, 2};\n"
+       "#define GLOBAL __global\n"
+       "typedef struct { int width; } image_info_t;\n"
+       "kernel void k(GLOBAL image2d_t i, constant image_info_t *p) {}",
+       ""},
       {200, "kernel void k(local sampler_t s) {}",
        "'sampler_t' is always in 'constant' address space"},
       {200,
