@@ -54,8 +54,23 @@ static void renameBlocks(const Module &Destination, Module &Source) {
   }
 }
 
+/// An inline function is there for its own source. Others may have one of the
+/// same name that does something else, if only by the value of a macro.
+static void separateInlineFunctions(Module &Destination, Module &Source) {
+  for (Function &F : Source) {
+    Function *Other = Destination.getFunction(F.getName());
+    if (!Other || Other->isDeclaration() || F.isDeclaration())
+      continue;
+    if (F.hasLinkOnceODRLinkage())
+      F.setLinkage(GlobalValue::InternalLinkage);
+    else if (Other->hasLinkOnceODRLinkage())
+      Other->setLinkage(GlobalValue::InternalLinkage);
+  }
+}
+
 bool clanglib::Link(Module &Destination, std::unique_ptr<Module> Source) {
   agreeOnShuffleVectorCost(Destination, *Source);
+  separateInlineFunctions(Destination, *Source);
   renameBlocks(Destination, *Source);
   return !Linker::linkModules(Destination, std::move(Source)) &&
          !Context->getNumErrors();

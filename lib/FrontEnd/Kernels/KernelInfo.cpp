@@ -139,8 +139,9 @@ void KernelDescriber::describeFunction(const FunctionDecl &D,
     Word.add(AttrUniformGroups);
   if (Word)
     setAttributeWord(Final, Word);
-  // Several sources of a program may include the header that defines it.
-  if (D.isInlined() && Final.hasExternalLinkage())
+  // Several sources of a program may include the header that defines it. Of a
+  // kernel nothing tells that it is used.
+  if (D.isInlined() && !IsKernel && Final.hasExternalLinkage())
     Final.setLinkage(llvm::GlobalValue::LinkOnceODRLinkage);
 
   // A structure that is returned comes first.

@@ -7,6 +7,8 @@ static constant int table[] = {10, 20};
 static global int n = 1;
 extern global int shared;
 global int *global to = &shared;
+inline __attribute__((noinline)) int scale(int v) { return v * 2; }
+int callScale(int v);
 static void run(global int *out, int v) {
   enqueue_kernel(get_default_queue(), 0, ndrange_1D(1), ^{ out[0] = v; });
 }
@@ -19,6 +21,7 @@ kernel void names_of_several_sources(global int *out) {
   *to += 3;
   out[4] = shared;
   out[5] = callSum();
+  out[6] = 100 * scale(3) + callScale(3);
 }
 //---
 static constant int table[] = {100, 200};
@@ -30,6 +33,8 @@ static void run(global int *out, int v) {
   enqueue_kernel(get_default_queue(), 0, ndrange_1D(1), ^{ out[1] = v + 4; });
 }
 void start(global int *out, int v) { run(out, v); }
+inline __attribute__((noinline)) int scale(int v) { return v * 5; }
+int callScale(int v) { return scale(v); }
 int sum(int *p) { return p[0] + p[1] + p[2] + table[0] + n++ + *to; }
 //--- -cl-std=CL1.2
 // Here, the pointer is one to private memory.
