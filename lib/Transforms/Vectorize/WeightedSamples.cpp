@@ -254,12 +254,15 @@ static void joinSamples(BasicBlock &Block, const DominatorTree &DT) {
 bool WeightedSamples::runOnFunction(Function &F) {
   if (none_of(instructions(F), isHalfSample))
     return false;
+  // Vectors leave sums of components that nobody needs, also in blocks behind
+  // the samples. A sample taken out of one would take the other along.
+  SmallVector<WeakTrackingVH, 16> Unused;
+  for (Instruction &I : instructions(F))
+    if (isInstructionTriviallyDead(&I))
+      Unused.push_back(&I);
+  RecursivelyDeleteTriviallyDeadInstructions(Unused);
   const DominatorTree DT(F);
   for (BasicBlock &Block : F) {
-    // Vectors leave sums of components that nobody needs.
-    for (Instruction &I : make_early_inc_range(reverse(Block)))
-      if (isInstructionTriviallyDead(&I))
-        I.eraseFromParent();
     splitProducts(Block);
     joinSamples(Block, DT);
   }

@@ -93,3 +93,22 @@ define half @weight(<2 x float> %u, <2 x float> %v, <2 x float> %w, <2 x float> 
   %r = fadd reassoc half %weighted, %d
   ret half %r
 }
+
+; Nobody needs the sum of the second components, which stands in another block.
+; CHECK-LABEL: @unused(
+; CHECK:     fsample16.packed
+; CHECK-NOT: fsample
+; CHECK:     ret half
+define half @unused(<2 x float> %u, <2 x float> %v) {
+  %a4 = call <4 x half> @llvm.kgpu.fsample.v4f16.v2f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 2, <2 x float> %u, i32 0)
+  %a0 = extractelement <4 x half> %a4, i32 0
+  %a1 = extractelement <4 x half> %a4, i32 1
+  %b4 = call <4 x half> @llvm.kgpu.fsample.v4f16.v2f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 2, <2 x float> %v, i32 0)
+  %b0 = extractelement <4 x half> %b4, i32 0
+  %b1 = extractelement <4 x half> %b4, i32 1
+  br label %end
+end:
+  %s0 = fadd reassoc half %a0, %b0
+  %s1 = fadd reassoc half %a1, %b1
+  ret half %s0
+}
