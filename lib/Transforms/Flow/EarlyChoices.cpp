@@ -25,8 +25,8 @@ using namespace llvm::PatternMatch;
 /// Steps that all lanes may take for those that need them, in loops: each costs
 /// an issue slot, and a branch some ten, besides what loads wait for.
 static constexpr unsigned UsualSteps = 32, RareSteps = 8;
-/// Also where no loop gains.
-static constexpr unsigned StepsOfSwitch = 16;
+/// Where the lanes of a wave would all take one way of a switch.
+static constexpr unsigned StepsOfUniformSwitch = 16;
 static constexpr unsigned StepsOfTest = 8;
 /// More than any of them.
 static constexpr unsigned Never = 100;
@@ -343,12 +343,14 @@ bool Straightener::isUniform(const Instruction &Parting) {
 
 bool Straightener::chooseValues(SwitchInst &Switch) {
   constexpr unsigned ManyWays = 64;
-  if (Switch.getNumCases() > StepsOfSwitch)
+  if (Switch.getNumCases() > UsualSteps)
     return false;
   Ways All(Switch);
   if (!All.getEnd() || All.getEnd()->hasNPredecessorsOrMore(ManyWays) ||
-      All.countSteps() > StepsOfSwitch ||
       LI.getLoopFor(All.getEnd()) != LI.getLoopFor(Switch.getParent()))
+    return false;
+  const unsigned Steps = All.countSteps();
+  if (Steps > UsualSteps || (Steps > StepsOfUniformSwitch && isUniform(Switch)))
     return false;
   All.join(DTU, LI);
   return true;
