@@ -3,7 +3,8 @@
 // Lets all lanes compute the short arms of branches in innermost loops, and
 // selects choose. Such a loop can be unrolled, and the loads of its iterations
 // start together instead of one after the other. Switches that only choose
-// values do so without branches everywhere.
+// values do so without branches everywhere, also for arms that differ in
+// nothing else (see EqualArms.h).
 //
 //   loop:                                    loop:
 //     %y = load ...                            %y = load ...
