@@ -269,7 +269,7 @@ public:
 
   void KGPUSelectAddress(const Value *V, KGPUAddressMode &AM);
   /// The first of two constant registers that are the words of \p Address; none
-  /// if it is made of anything else.
+  /// if it is made of anything else, or they begin at an odd one.
   Register getConstantPair(const Value &Address);
   /// Where an access finds the address that it adds an index to: in constant
   /// registers, or a copy that the whole block shares.

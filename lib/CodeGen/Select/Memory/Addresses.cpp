@@ -203,7 +203,8 @@ Register KGPUFastISel::getConstantPair(const Value &Address) {
   if (!Low || !High)
     return Register();
   const Register First = getKGPURegForValue(Low);
-  return isConstReg(First) && getKGPURegForValue(High) == next(First, 1)
+  return isConstReg(First) && KGPU::getConstIndex(First) % 2 == 0 &&
+                 getKGPURegForValue(High) == next(First, 1)
              ? First
              : Register();
 }
