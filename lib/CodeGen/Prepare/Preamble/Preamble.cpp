@@ -327,15 +327,24 @@ bool PreambleChoice::giveUpResults() {
   return true;
 }
 
-/// Adds the places in front of buffers from which accesses will count.
+/// Adds the places in front of buffers from which the accesses that stay will
+/// count. They come first in the order: other results gain more.
 void PreambleChoice::addFarStarts() {
   // Older chips would have to copy them.
   if (!TM.is64Bit() || !getTargetFeatureFlag(KF_VEC_CONST_BASE) ||
       !isOpenclKernelFunction(Kernel))
     return;
+  const std::vector<Instruction *> Others = Movable.takeVector();
+  const SmallPtrSet<const Instruction *, 32> Moving(Others.begin(),
+                                                    Others.end());
   IRBuilder<> B(&*Kernel.getEntryBlock().getFirstInsertionPt());
-  for (Argument *Buffer : findFarBuffers(Kernel, TM))
-    FarStarts.emplace_back(createFarStart(*Buffer, B));
+  for (Argument *Buffer : findFarBuffers(Kernel, TM, Moving)) {
+    auto *Start = cast<Instruction>(createFarStart(*Buffer, B));
+    Movable.insert(cast<Instruction>(Start->getOperand(0)));
+    Movable.insert(Start);
+    FarStarts.emplace_back(Start);
+  }
+  Movable.insert(Others.begin(), Others.end());
 }
 
 bool PreambleChoice::build(unsigned &Free, bool MayLock) {
@@ -345,6 +354,7 @@ bool PreambleChoice::build(unsigned &Free, bool MayLock) {
           return !Value || Movable.contains(Value);
         }))
       Movable.insert(I);
+  addFarStarts();
   findMemoryCopies();
   shareDivisors(Free);
   chooseResults(Free);
@@ -362,7 +372,6 @@ bool PreambleChoice::build(unsigned &Free, bool MayLock) {
 }
 
 bool PreambleChoice::run(unsigned &Free, bool MayLock) {
-  addFarStarts();
   const bool Changed = build(Free, MayLock);
   // Those that stay, each access computes where it needs them.
   erase_if(FarStarts, [](const WeakTrackingVH &Start) { return !Start; });

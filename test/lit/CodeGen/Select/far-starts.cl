@@ -17,3 +17,13 @@ kernel void flip(global const float *in, global float *out, int width, int x0) {
 // CHECK: shpe;
 // CHECK: ldg.a.f32 r{{.*}}, g[c{{[0-9]+}}.x + r
 // CHECK: stg.a.f32 g[c{{[0-9]+}}.z + r
+
+// The preamble alone accesses these weights: it finds their place itself, and
+// leaves nothing but the result.
+kernel void weigh(global float *out, constant float *weights, int n) {
+  const uint x = get_global_id(0);
+  out[x] = x * weights[n - 1];
+}
+// CHECK: (sy)shps
+// CHECK: ldg.a.f32
+// CHECK: stc c[{{[0-9]+}}], r{{.*}}, 1;
