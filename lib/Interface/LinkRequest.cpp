@@ -1,6 +1,7 @@
 //===- LinkRequest.cpp - Compiled handles to a program or library ---------===//
 
 #include "Chip/DataLayout.h"
+#include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
 #include "Driver/Bitcode.h"
 #include "IR/Intrinsics/KGPUAnnotator.h"
@@ -33,6 +34,32 @@ BasicCompilation::readInput(const _cl_compiler_handle *Input) {
   return nullptr;
 }
 
+/// What the chip can do that \p Triple names; null if there is none.
+static const KGPUTargetFeatures *findFeatures(StringRef Triple) {
+  const StringRef Name = Triple.take_until([](char C) { return C == '-'; });
+  for (const E_KGPU_ASICCHIPID Chip : getKnownChips())
+    if (KGPUChipID::chipID2ChipIdString(Chip, Name.endswith("_64")) == Name) {
+      initializeTargetFeaturesOnce(Chip);
+      return &getTargetFeatures();
+    }
+  return nullptr;
+}
+
+/// Most programs do the same on every chip. Those with pipes, 64-bit atomics or
+/// queues are compiled for what the chip has.
+static void warnOfOtherChip(StringRef From, E_KGPU_ASICCHIPID Target,
+                            raw_ostream &Log) {
+  const KGPUTargetFeatures *OfSource = findFeatures(From);
+  initializeTargetFeaturesOnce(Target);
+  const KGPUTargetFeatures &Now = getTargetFeatures();
+  if (OfSource && (!equal(OfSource->Flags, Now.Flags) ||
+                   !equal(OfSource->Values, Now.Values)))
+    Log << "warning: what was compiled for "
+        << KGPUChipID::chipID2ChipIdString(OfSource->Chip, false)
+        << " may not work on " << KGPUChipID::chipID2ChipIdString(Target, false)
+        << '\n';
+}
+
 /// False, with the reason in the log, if \p M isn't for what the request asks.
 bool BasicCompilation::adoptInput(Module &M) {
   const char *Layout =
@@ -42,6 +69,8 @@ bool BasicCompilation::adoptInput(Module &M) {
     Log << "Compiled for other pointer sizes\n";
     return false;
   }
+  if (M.getTargetTriple() != Instance.Options.Triple)
+    warnOfOtherChip(M.getTargetTriple(), Data.Target, Log);
   M.setTargetTriple(Instance.Options.Triple);
   return true;
 }

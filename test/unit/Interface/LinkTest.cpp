@@ -121,6 +121,24 @@ TEST(Link, UnusableInputsAreRefused) {
             "A link request has a number of inputs, but no array\n");
 }
 
+// Older chips lack the atomics that newer ones are given for this.
+TEST(Link, TellsOfProgramsForOtherChips) {
+  Compiler C;
+  constexpr auto Newest = cl_compiler_target(0x44021400),
+                 Oldest = cl_compiler_target(0x06010000);
+  const char *Warning =
+      "warning: what was compiled for d220v1 may not work on k610v1\n";
+  const Handle Simple = C.compile(Kernel, "-DN=1", Newest),
+               Atomic = C.compile("kernel void k(local atomic_ulong *p) "
+                                  "{ atomic_fetch_add(p, 1ul); }",
+                                  "-cl-std=CL2.0", Newest);
+  EXPECT_EQ(logOf(C.link({&Simple}, "", Oldest)), Warning);
+  EXPECT_EQ(logOf(C.link({&Atomic}, "", Oldest)).find(Warning), 0u);
+  const auto Patch = cl_compiler_target(Oldest + 1);
+  const Handle Old = C.compile(Kernel, "-DN=1", Oldest);
+  EXPECT_EQ(logOf(C.link({&Old}, "", Patch)), "Pass");
+}
+
 TEST(Link, ExplainsMistakesInAssembly) {
   Compiler C;
   const struct {
