@@ -117,11 +117,18 @@ void Tool::parseOption(StringRef Name, StringRef Value) {
   }
 }
 
-/// A shell has taken the quotes away that a text with blanks needs.
+/// A shell has taken the quotes away that a value with blanks needs.
 void Tool::addBuildOption(StringRef Text) {
-  const bool HasBlanks = Text.contains(' ') && !Text.contains('"');
-  Options += (Options.empty() ? "" : " ") +
-             (HasBlanks ? '"' + Text.str() + '"' : Text.str());
+  if (!Options.empty())
+    Options += ' ';
+  if (!Text.contains(' ') || Text.contains('"')) {
+    Options += Text.str();
+    return;
+  }
+  for (const char *Name : {"-D", "-U", "-I"})
+    if (Text.consume_front(Name))
+      Options += Name;
+  Options += '"' + Text.str() + '"';
 }
 
 void Tool::parse(ArrayRef<const char *> Arguments) {

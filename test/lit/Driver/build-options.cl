@@ -1,6 +1,6 @@
 // Build options that change the module.
-// RUN: kclc --print=ir %s | FileCheck %s --check-prefix=PLAIN
-// RUN: kclc --print=ir -f2h-keep-denorm -kstr-g -kstr-pragma-unroll-threshold=10 -cl-no-signed-zeros %s | FileCheck %s
+// RUN: kclc --print=ir "-DCOPIES=(100 + 100)" %s | FileCheck %s --check-prefix=PLAIN
+// RUN: kclc --print=ir -f2h-keep-denorm -kstr-g -kstr-pragma-unroll-threshold=10 -cl-no-signed-zeros -DCOPIES=200 %s | FileCheck %s
 
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 kernel void convert(global half *to, global float *from) {
@@ -12,7 +12,7 @@ kernel void convert(global half *to, global float *from) {
 
 kernel void unroll(global int *p) {
 #pragma unroll
-  for (int i = 0; i < 200; ++i)
+  for (int i = 0; i < COPIES; ++i)
     p[i] = p[i + 1] * 3;
 }
 // PLAIN-LABEL: @unroll
