@@ -317,7 +317,8 @@ static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
   if (Options.Optimize && !TM.CompileOpts.DisableLSR &&
       !Options.HasLargeFunction) {
     // Library functions show only here how little they count.
-    Passes << createEarlyLoopTestsPass() << createShortCountersPass()
+    Passes << createEarlyLoopTestsPass()
+           << createShortCountersPass(/*StrengthReductionFollows=*/true)
            << createLoopStrengthReducePass();
     if (KGPU::getRegisteredOption<bool>("print-lsr-output"))
       Passes << createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n");

@@ -16,6 +16,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/Marks.h"
 #include "Passes.h"
+#include "Transforms/Unroll/FiniteCounters.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/LoopPass.h"
 #include "llvm/Analysis/ScalarEvolution.h"
@@ -243,15 +244,10 @@ namespace {
 class ShortCounters : public LoopPass {
 public:
   static char ID;
-  ShortCounters() : LoopPass(ID) {}
+  explicit ShortCounters(bool StrengthReductionFollows = false)
+      : LoopPass(ID), StrengthReductionFollows(StrengthReductionFollows) {}
 
-  bool runOnLoop(Loop *L, LPPassManager &) override {
-    return !skipLoop(L) && L->isLoopSimplifyForm() &&
-           CounterShortener(
-               *L, getAnalysis<ScalarEvolutionWrapperPass>().getSE(),
-               getAnalysis<DominatorTreeWrapperPass>().getDomTree())
-               .run();
-  }
+  bool runOnLoop(Loop *L, LPPassManager &) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     // Not in the form where all that leaves a loop is copied: the code
     // generator would keep the copies.
@@ -264,6 +260,9 @@ public:
     AU.addPreservedID(LCSSAID);
     AU.setPreservesCFG();
   }
+
+private:
+  const bool StrengthReductionFollows;
 };
 } // namespace
 
@@ -271,4 +270,17 @@ char ShortCounters::ID;
 INITIALIZE_PASS(ShortCounters, "kgpu-short-counters",
                 "Loops that need no 64 bits to count", false, false)
 
-Pass *llvm::createShortCountersPass() { return new ShortCounters; }
+Pass *llvm::createShortCountersPass(bool StrengthReductionFollows) {
+  return new ShortCounters(StrengthReductionFollows);
+}
+
+bool ShortCounters::runOnLoop(Loop *L, LPPassManager &) {
+  if (skipLoop(L) || !L->isLoopSimplifyForm())
+    return false;
+  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  bool Changed = KGPU::showFiniteCounter(*L, SE);
+  Changed |= CounterShortener(
+                 *L, SE, getAnalysis<DominatorTreeWrapperPass>().getDomTree())
+                 .run();
+  return (StrengthReductionFollows && KGPU::countToLimit(*L, SE)) || Changed;
+}

@@ -1,4 +1,4 @@
-; Loops count in a word where 64 bits make no difference.
+; Loops count in a word where more or fewer bits make no difference.
 ; RUN: kclc-opt -run=kgpu-short-counters,dce %s | FileCheck %s
 target triple = "kgpu"
 
@@ -101,4 +101,46 @@ end:
   %square = mul i64 %m, %m
   %less = icmp ult i64 %next, %square
   ret i1 %less
+}
+
+; for (uchar k = 0; k < n; k += 2) has no end for an n above 255.
+; CHECK-LABEL: @bytes(
+; CHECK:         phi i32
+; CHECK-NOT:     i8
+; CHECK:         %[[NEXT:.*]] = add nuw nsw i32 %{{.*}}, 2
+; CHECK-NEXT:    icmp slt i32 %[[NEXT]], %n
+define void @bytes(i32* %out, i32 %n) {
+start:
+  %any = icmp sgt i32 %n, 0
+  br i1 %any, label %loop, label %end
+loop:
+  %k = phi i8 [ 0, %start ], [ %next, %loop ]
+  %index = zext i8 %k to i32
+  %p = getelementptr i32, i32* %out, i32 %index
+  store i32 %index, i32* %p
+  %next = add i8 %k, 2
+  %wide = zext i8 %next to i32
+  %more = icmp slt i32 %wide, %n
+  br i1 %more, label %loop, label %end
+end:
+  ret void
+}
+
+; The first step may lead from 255 to 0, for nobody has asked about 255.
+; CHECK-LABEL: @unasked(
+; CHECK:         phi i8
+; CHECK:         add i8
+define void @unasked(i32* %out, i8 %from, i8 %n) {
+start:
+  br label %loop
+loop:
+  %k = phi i8 [ %from, %start ], [ %next, %loop ]
+  %index = zext i8 %k to i32
+  %p = getelementptr i32, i32* %out, i32 %index
+  store i32 1, i32* %p
+  %next = add i8 %k, 1
+  %more = icmp ult i8 %next, %n
+  br i1 %more, label %loop, label %end
+end:
+  ret void
 }
