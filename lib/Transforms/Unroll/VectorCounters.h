@@ -1,12 +1,13 @@
 //===- VectorCounters.h - Loops that count in a vector ----------*- C++ -*-===//
 //
-// The stock analysis counts the iterations of a loop whose end one number
-// decides, not those of a loop that asks an element of a vector of floats. Such
-// a loop gets a plain counter, if constants alone say when it ends.
+// The stock analysis counts the iterations of a loop whose end a number
+// decides, not those of for (c.x = 0; c.x < 3; c.x++). The elements that such a
+// loop asks for become numbers.
 //
-//   %w = fadd %v, <1.0, 0.0>       %w = fadd %v, <1.0, 0.0>
-//   %x = extractelement %w, 0  =>  %more = icmp ne %count, 15
-//   %more = fcmp olt %x, 16.0      %next = add %count, 1
+//   %v = phi <2 x i32>                %x = phi i32
+//   %x = extractelement %v, 0    =>   %next = add %x, 1
+//   %next = add %x, 1
+//   %w = insertelement %v, %next, 0
 //
 //===----------------------------------------------------------------------===//
 

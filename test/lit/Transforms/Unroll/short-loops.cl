@@ -130,6 +130,21 @@ kernel void vector_counter(global float4 *out, global const float *in) {
   *out = s;
 }
 
+// So they do where a loop in it counts in another element.
+// CHECK-LABEL: @window(
+// CHECK-NOT: br
+// CHECK-COUNT-9: load float
+// CHECK-NOT: load float
+// CHECK: ret void
+kernel void window(global float *out, global const float *in) {
+  float s = 0;
+  float2 c;
+  for (c.y = 0; c.y < 3; c.y++)
+    for (c.x = 0; c.x < 3; c.x++)
+      s += in[(int)c.y * 80 + (int)c.x];
+  *out = s;
+}
+
 // An outer loop sets one element back. Of the others nobody knows where they start,
 // and so not when a loop ends that asks them.
 // CHECK-LABEL: @restarted_counter(
