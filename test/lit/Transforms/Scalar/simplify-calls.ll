@@ -104,9 +104,9 @@ define float @multiply_add(float %x, float %y) {
 ; CHECK-LABEL: @limits(
 define float @limits(i8 %n, float %x) {
 ; CHECK-NEXT: %f = uitofp i8 %n to float
-; CHECK-NEXT: %c = call float @llvm.kgpu.min.f32(float %f, float 2.540000e+02)
+; CHECK-NEXT: %[[C:.*]] = call float @llvm.kgpu.min.f32(float %f, float 2.540000e+02)
 ; CHECK-NEXT: %d = call float @llvm.kgpu.min.f32(float %x, float 0x7FF0000000000000)
-; CHECK-NEXT: %sum = fadd float %c, %d
+; CHECK-NEXT: %sum = fadd float %[[C]], %d
 ; CHECK-NEXT: ret float %sum
   %f = uitofp i8 %n to float
   %a = call float @llvm.kgpu.max.f32(float -5.0, float %f)
@@ -195,6 +195,24 @@ define float @limited_again(i32 %x, float %f, i32* %p) {
   %g = call nnan float @llvm.kgpu.max.f32(float %e, float 0.0)
   %s = fadd float %h, %g
   ret float %s
+}
+
+; What is not a number becomes 255 here, and 0 below.
+; CHECK-LABEL: @limited_numbers(
+; CHECK-NEXT: %[[HIGH:.*]] = call float @llvm.kgpu.min.f32(float %x, float 2.550000e+02)
+; CHECK-NEXT: %[[A:.*]] = call float @llvm.kgpu.max.f32(float %[[HIGH]], float 0.000000e+00)
+; CHECK-NEXT: %[[LOW:.*]] = call float @llvm.kgpu.max.f32(float %x, float 0.000000e+00)
+; CHECK-NEXT: %[[B:.*]] = call float @llvm.kgpu.min.f32(float %[[LOW]], float 2.550000e+02)
+; CHECK-NEXT: fadd float %[[A]], %[[B]]
+define float @limited_numbers(float %x) {
+  %a = call float @llvm.kgpu.min.f32(float %x, float 1000.0)
+  %b = call float @llvm.kgpu.max.f32(float %a, float 0.0)
+  %c = call float @llvm.kgpu.min.f32(float %b, float 255.0)
+  %d = call float @llvm.kgpu.max.f32(float %x, float -100.0)
+  %e = call nnan float @llvm.kgpu.min.f32(float %d, float 255.0)
+  %f = call nnan float @llvm.kgpu.max.f32(float %e, float 0.0)
+  %sum = fadd float %c, %f
+  ret float %sum
 }
 
 declare i32 @llvm.kgpu.umin.i32(i32, i32)
