@@ -241,6 +241,38 @@ bool KGPU::showFiniteCounter(Loop &L, ScalarEvolution &SE) {
   return true;
 }
 
+/// Whether \p L begins at \p Start only if that is at most \p Limit.
+static bool startsInside(const Loop &L, ScalarEvolution &SE, const SCEV *Start,
+                         const SCEV *Limit) {
+  return SE.isLoopEntryGuardedByCond(&L, ICmpInst::ICMP_ULE, Start, Limit) ||
+         (SE.getMinusSCEV(Limit, Start)->isOne() &&
+          SE.isLoopEntryGuardedByCond(&L, ICmpInst::ICMP_NE, Limit,
+                                      SE.getZero(Limit->getType())));
+}
+
+bool KGPU::countBehindZero(Loop &L, ScalarEvolution &SE) {
+  const Optional<LoopTest> Test = LoopTest::of(L);
+  Value *V;
+  if (!Test || !Test->Compare->hasOneUse() ||
+      Test->GoesOn != ICmpInst::ICMP_ULT ||
+      !match(Test->Asked, m_Add(m_Value(V), m_AllOnes())))
+    return false;
+  const auto *Phi = dyn_cast<PHINode>(V);
+  if (!Phi || Phi->getParent() != L.getHeader() ||
+      Phi->getIncomingValueForBlock(L.getLoopLatch()) != Test->Asked ||
+      !startsInside(
+          L, SE,
+          SE.getSCEV(Phi->getIncomingValueForBlock(L.getLoopPreheader())),
+          SE.getSCEV(Test->Limit)))
+    return false;
+  SE.forgetLoop(&L);
+  Test->Compare->setPredicate(Test->EndsIfTrue ? ICmpInst::ICMP_EQ
+                                               : ICmpInst::ICMP_NE);
+  Test->Compare->setOperand(Test->Compare->getOperand(0) == Test->Asked,
+                            ConstantInt::getAllOnesValue(V->getType()));
+  return true;
+}
+
 bool KGPU::countToLimit(Loop &L, ScalarEvolution &SE) {
   const Optional<LoopTest> Test = LoopTest::of(L);
   if (!Test || !Test->Compare->hasOneUse() || !ICmpInst::isLT(Test->GoesOn))

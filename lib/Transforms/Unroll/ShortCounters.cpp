@@ -278,7 +278,8 @@ bool ShortCounters::runOnLoop(Loop *L, LPPassManager &) {
   if (skipLoop(L) || !L->isLoopSimplifyForm())
     return false;
   auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-  bool Changed = KGPU::showFiniteCounter(*L, SE);
+  bool Changed =
+      KGPU::showFiniteCounter(*L, SE) || KGPU::countBehindZero(*L, SE);
   Changed |= CounterShortener(
                  *L, SE, getAnalysis<DominatorTreeWrapperPass>().getDomTree())
                  .run();

@@ -19,7 +19,7 @@
   }
 kernel void ending_counters(global uint *out, global const uint *from,
                             int limit) {
-  int place = 16 * get_global_id(0);
+  int place = 21 * get_global_id(0);
   const int n = limit + get_global_id(0), few = get_global_id(0);
   COUNTED(uchar, 0, k < n, k++)
   COUNTED(uchar, few, k <= few + 251, k += 1)
@@ -37,4 +37,10 @@ kernel void ending_counters(global uint *out, global const uint *from,
   REPEATED(uchar, n, k++ < few + 252)
   REPEATED(uint, ~few, ++k < few)
   REPEATED(char, 127 - few, ++k > 0)
+  // Behind 0 comes the largest number.
+  COUNTED(uint, few - 1, k < few, k--)
+  COUNTED(ushort, n - 1, k < (ushort)n, k--)
+  COUNTED(ulong, (ulong)n, k < n + 1ul, --k)
+  REPEATED(uint, few, --k < few + 1)
+  REPEATED(uint, n, --k < few)
 }
