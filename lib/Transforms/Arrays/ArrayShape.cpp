@@ -89,6 +89,36 @@ Value *KGPU::findBase(Value *Pointer, ArrayAccess &Place,
   }
 }
 
+Value *KGPU::createIndex(IRBuilder<> &B, const ArrayAccess &Place,
+                         int64_t ElementSize) {
+  Value *Index = B.getInt32(Place.Constant / ElementSize);
+  for (const auto &[Variable, Factor, Zeros] : Place.Variables) {
+    Value *Number = B.CreateSExtOrTrunc(Variable, B.getInt32Ty());
+    if (Zeros)
+      Number = B.CreateAShr(Number, Zeros, "", /*isExact=*/true);
+    Index = B.CreateAdd(Index,
+                        B.CreateMul(Number, B.getInt32(Factor / ElementSize)));
+  }
+  return Index;
+}
+
+/// Whether \p I is what becomes of a short fill: one store for all \p Size
+/// bytes.
+static bool writesZeros(const Instruction &I, uint64_t Size,
+                        const DataLayout &Layout) {
+  const auto *Store = dyn_cast<StoreInst>(&I);
+  if (!Store || !Store->isSimple() ||
+      !match(Store->getValueOperand(), m_Zero()))
+    return false;
+  Type *All = Store->getValueOperand()->getType();
+  return All->isIntegerTy() && Layout.getTypeStoreSize(All) == Size;
+}
+
+bool ArrayShape::beginsWithZeros() const {
+  return all_of(
+      Fills, [](const ArrayFill &Fill) { return match(Fill.Byte, m_Zero()); });
+}
+
 bool ArrayShape::collect(AllocaInst &Variable) {
   const DataLayout &Layout = Variable.getModule()->getDataLayout();
   Size = Layout.getTypeAllocSize(Variable.getAllocatedType());
@@ -118,7 +148,11 @@ bool ArrayShape::collect(Instruction &Pointer, const ArrayAccess &Place,
       if (!Length || Length->getValue() != Size || Place.Constant ||
           !Place.Variables.empty() || Fill->isVolatile())
         return false;
-      Fills.push_back(Fill);
+      Fills.push_back({Fill, Fill->getValue()});
+    } else if (writesZeros(*User, Size, Layout) && !Place.Constant &&
+               Place.Variables.empty()) {
+      Fills.push_back(
+          {User, ConstantInt::get(Type::getInt8Ty(User->getContext()), 0)});
     } else {
       const bool IsLoad =
                      isa<LoadInst>(User) && cast<LoadInst>(User)->isSimple(),

@@ -4,12 +4,12 @@
 #define KCLC_TRANSFORMS_ARRAYS_ARRAYSHAPE_H
 
 #include "llvm/ADT/SmallVector.h"
+#include "llvm/IR/IRBuilder.h"
 
 namespace llvm {
 class AllocaInst;
 class DataLayout;
 class Instruction;
-class MemSetInst;
 class Type;
 class Value;
 
@@ -38,14 +38,28 @@ struct ArrayAccess {
 /// Goes up to what \p Pointer was made from, and adds the way to \p Place.
 Value *findBase(Value *Pointer, ArrayAccess &Place, const DataLayout &Layout);
 
+/// The number of the element at \p Place, where each takes \p ElementSize
+/// bytes.
+Value *createIndex(IRBuilder<> &B, const ArrayAccess &Place,
+                   int64_t ElementSize);
+
+/// Writes the same to each byte of a variable.
+struct ArrayFill {
+  Instruction *Access;
+  Value *Byte;
+};
+
 /// All that is done to a variable in private memory.
 class ArrayShape {
 public:
   /// False if somebody else may know its address, or if part of it is copied.
   bool collect(AllocaInst &Variable);
 
+  /// Whether all of the fills write zeros.
+  bool beginsWithZeros() const;
+
   SmallVector<ArrayAccess, 16> Accesses;
-  SmallVector<MemSetInst *, 1> Fills;    ///< of the whole variable
+  SmallVector<ArrayFill, 1> Fills;
   SmallVector<Instruction *, 16> Others; ///< each behind its own operand
 
 private:

@@ -195,17 +195,17 @@ void Parting::part() {
     C.Array = B.CreateAlloca(ArrayType::get(C.Ty, Last - First + 1), nullptr,
                              Variable.getName());
     C.Array->setAlignment(Layout.getABITypeAlign(C.Ty));
-    for (MemSetInst *Fill : Shape.Fills) {
-      IRBuilder<> AtFill(Fill);
-      AtFill.CreateMemSet(C.Array, Fill->getValue(),
+    for (const KGPU::ArrayFill &Fill : Shape.Fills) {
+      IRBuilder<> AtFill(Fill.Access);
+      AtFill.CreateMemSet(C.Array, Fill.Byte,
                           Layout.getTypeAllocSize(C.Array->getAllocatedType()),
                           C.Array->getAlign());
     }
     for (const ArrayAccess &Place : C.Accesses)
       moveAccess(Place, C);
   }
-  for (MemSetInst *Fill : Shape.Fills)
-    Fill->eraseFromParent();
+  for (const KGPU::ArrayFill &Fill : Shape.Fills)
+    Fill.Access->eraseFromParent();
   for (Instruction *Other : reverse(Shape.Others))
     Other->eraseFromParent();
   Variable.eraseFromParent();

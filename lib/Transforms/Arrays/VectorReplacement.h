@@ -4,6 +4,7 @@
 // element gets one constant, or else a vector in registers. Vectors gain where
 // most accesses have known places: picking an element takes longer than reading
 // private memory, writing there as well.
+// Small counters share a word instead (see PackedCounters.h).
 // -disable-arraytovectorrepl keeps arrays in memory, and with =false all go.
 // Of constant vectors, a table has only the elements that the program sets.
 //

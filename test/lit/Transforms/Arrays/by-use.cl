@@ -29,3 +29,20 @@ kernel void many_reads(global int *to, int i, int n) {
   for (int k = 0; k < n; ++k)
     to[k] = t[i * k & 15];
 }
+
+// Four counters share a word as long as they stay below 256.
+// CHECK-LABEL: @counts(
+// CHECK-NOT: alloca
+// CHECK: alloca [4 x i32]
+// CHECK-NOT: alloca
+// CHECK: shl {{.*}}i32 1, %
+// CHECK: ret
+kernel void counts(global int *to, global const uchar *from, int n) {
+  int few[4] = {0}, many[4] = {0};
+  for (int k = 0; k < 50; ++k)
+    ++few[from[k] & 3];
+  for (int k = 0; k < n; ++k)
+    ++many[from[k] & 3];
+  for (int k = 0; k < 4; ++k)
+    to[k] = few[k] * many[k];
+}
