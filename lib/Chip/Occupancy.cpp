@@ -31,6 +31,13 @@ unsigned KGPU::getNumWaves(unsigned Footprint, WaveSizeMode Mode) {
                   Most);
 }
 
+unsigned KGPU::getMostQuads(unsigned Waves) {
+  unsigned Quads = MaxQuads;
+  while (Quads && getNumWaves(Quads, Wavesize_Single) < Waves)
+    --Quads;
+  return Quads;
+}
+
 unsigned KGPU::getNumScalarGPRsInHalfMode() {
   unsigned Quads = value(KV_MAX_GPR_FOOTPRINT);
   return Quads > 97 ? 192 : 2 * Quads / 4 * 4;

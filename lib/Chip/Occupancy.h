@@ -26,10 +26,15 @@ enum WaveSizeMode : uint32_t {
 };
 
 constexpr unsigned MaxQuads = 48;
+/// More waves than these have next to nothing left to hide, even where memory
+/// is 160 cycles away.
+constexpr unsigned EnoughWaves = 8;
 
 unsigned getNumFibersInWave(WaveSizeMode Mode);
 /// Resident waves when each lane needs \p Footprint registers.
 unsigned getNumWaves(unsigned Footprint, WaveSizeMode Mode);
+/// The largest footprint that leaves so many resident single waves.
+unsigned getMostQuads(unsigned Waves);
 /// Full registers per lane of a double wave.
 unsigned getNumScalarGPRsInHalfMode();
 

@@ -10,10 +10,6 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// More waves than these have next to nothing left to hide, even where memory
-/// is 160 cycles away.
-static constexpr unsigned EnoughWaves = 8;
-
 /// What arguments and gaps between vectors take in the end, at least and at
 /// most.
 static constexpr unsigned LeastWaste = 2, MostWaste = 6;
@@ -138,9 +134,7 @@ static unsigned getAllowedQuads(unsigned Quads, bool HalvesWaves) {
   const unsigned Waves =
       std::min(getNumWaves(Quads, Wavesize_Single), EnoughWaves) /
       (HalvesWaves ? 2 : 1);
-  while (Quads < MaxQuads && getNumWaves(Quads + 1, Wavesize_Single) >= Waves)
-    ++Quads;
-  return Quads;
+  return std::max(Quads, getMostQuads(Waves));
 }
 
 RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
