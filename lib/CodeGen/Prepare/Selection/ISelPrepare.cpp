@@ -74,7 +74,7 @@ Value *Preparer::rewrite(Instruction &I) {
     Fused = KGPU::optimizeFAddToMad(*Op, B, AllowMadChain);
     break;
   case Instruction::FSub:
-    Fused = KGPU::optimizeFSubToMad(*Op, B);
+    Fused = KGPU::optimizeFSubToMad(*Op, B, AllowMadChain);
     break;
   case Instruction::FMul:
     Fused = KGPU::optimizeFMulToMad(*Op, B);

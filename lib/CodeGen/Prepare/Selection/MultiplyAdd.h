@@ -20,10 +20,10 @@ class Value;
 
 namespace KGPU {
 
-/// With \p AllowChain, a sum of products may be added up in another order if
-/// its instructions allow that.
+/// With \p AllowChain, products may be added up in another order if their
+/// instructions allow that.
 Value *optimizeFAddToMad(BinaryOperator &I, IRBuilderBase &B, bool AllowChain);
-Value *optimizeFSubToMad(BinaryOperator &I, IRBuilderBase &B);
+Value *optimizeFSubToMad(BinaryOperator &I, IRBuilderBase &B, bool AllowChain);
 /// Also (x + k) * c as x * c + k * c, where reassociation is allowed.
 Value *optimizeFMulToMad(BinaryOperator &I, IRBuilderBase &B);
 

@@ -77,3 +77,54 @@ define float @chain(float %x, float %y, float %z) {
   %s = fadd reassoc float %a, %z
   ret float %s
 }
+
+; So it does where another call gives the first number, and several read the sum.
+; CHAIN-LABEL: @readtwice(
+; CHAIN-NEXT: %z = call float @llvm.fabs.f32(float %w)
+; CHAIN-NEXT: [[A:%.*]] = call reassoc float @llvm.kgpu.mad.f32(float %x, float %x, float %z)
+; CHAIN-NEXT: %s = call reassoc float @llvm.kgpu.mad.f32(float %x, float %y, float [[A]])
+; CHAIN-NEXT: store
+define float @readtwice(float %w, float %x, float %y, float* %p) {
+  %z = call float @llvm.fabs.f32(float %w)
+  %m = fmul reassoc float %x, %y
+  %n = fmul reassoc float %x, %x
+  %a = fadd reassoc float %n, %m
+  %s = fadd reassoc float %z, %a
+  store float %s, float* %p
+  ret float %s
+}
+
+; 0 - (0 + -0) is 0, and not -0: the second difference stays.
+; CHAIN-LABEL: @signs(
+; CHAIN: [[X:%.*]] = call reassoc nsz float @llvm.kgpu.absneg.f32(float %x, i32 1)
+; CHAIN: [[A:%.*]] = call reassoc nsz float @llvm.kgpu.mad.f32(float %x, float [[X]], float %z)
+; CHAIN: call reassoc nsz float @llvm.kgpu.mad.f32(float {{.*}}, float %y, float [[A]])
+; CHAIN: fsub reassoc float %z
+define float @signs(float %x, float %y, float %z, float* %p) {
+  %m = fmul reassoc float %x, %y
+  %n = fmul reassoc float %x, %x
+  %a = fadd reassoc float %n, %m
+  %s = fsub reassoc nsz float %z, %a
+  store float %s, float* %p
+  %k = fmul reassoc float %y, %y
+  %l = fmul reassoc float %x, %y
+  %b = fadd reassoc float %k, %l
+  %t = fsub reassoc float %z, %b
+  ret float %t
+}
+
+; The products are there before the root is, and fill gaps until then.
+; CHAIN-LABEL: @late(
+; CHAIN: fadd reassoc float %r
+define float @late(float %x, float %y, float %z) {
+  %f = fadd float %x, %y
+  %r = call float @llvm.sqrt.f32(float %f)
+  %m = fmul reassoc float %f, %y
+  %n = fmul reassoc float %x, %x
+  %a = fadd reassoc float %n, %m
+  %s = fadd reassoc float %r, %a
+  ret float %s
+}
+
+declare float @llvm.fabs.f32(float)
+declare float @llvm.sqrt.f32(float)
