@@ -76,16 +76,22 @@ static bool isStep(const Instruction &I) {
   return !KGPU::mayRunAnyway(I) && !isa<DbgInfoIntrinsic>(I);
 }
 
+/// Private arrays have to keep constant indexes, and constants their registers.
+static bool isShared(const Instruction &Access) {
+  const unsigned Space =
+      getLoadStorePointerOperand(&Access)->getType()->getPointerAddressSpace();
+  return Space == GLOBAL_ADDR_SPACE || Space == LOCAL_ADDR_SPACE;
+}
+
 /// Whether one \p Step may do the work of several.
 static bool isPlain(const Instruction &Step) {
   switch (Step.getOpcode()) {
   case Instruction::Br:
     return !Step.hasMetadataOtherThanDebugLoc();
   case Instruction::Load:
-    return KGPU::mayReadElsewhere(cast<LoadInst>(Step));
+    return cast<LoadInst>(Step).isSimple() && isShared(Step);
   case Instruction::Store:
-    return cast<StoreInst>(Step).isSimple() &&
-           cast<StoreInst>(Step).getPointerAddressSpace() == GLOBAL_ADDR_SPACE;
+    return cast<StoreInst>(Step).isSimple() && isShared(Step);
   default:
     return isa<PHINode>(Step) || Step.isBinaryOp();
   }
@@ -167,7 +173,8 @@ bool EqualArms::areEqual(const Row &Values) {
     }
   // One choice of the result is better than several of what it needs.
   unsigned Steps = Differences;
-  if (Differences > 1 && isEarly(First, Steps))
+  if (Differences > 1 && !First->getType()->isPointerTy() &&
+      isEarly(First, Steps))
     return false;
   Equal[First] = Values;
   if (matchOperands(Values))
