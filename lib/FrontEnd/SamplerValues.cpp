@@ -57,6 +57,13 @@ bool clang::isComputedSampler(const ASTContext &Context, const Expr &Sampler) {
          !Number.isIntegerConstantExpr(Context);
 }
 
+static bool contains(const Stmt *Whole, const Stmt &Part) {
+  return Whole == &Part ||
+         (Whole && llvm::any_of(Whole->children(), [&](const Stmt *Child) {
+            return contains(Child, Part);
+          }));
+}
+
 static void replaceSamplers(Sema &S, CallExpr &Call) {
   ASTContext &Context = S.Context;
   for (Expr *&Argument :
@@ -70,6 +77,10 @@ static void replaceSamplers(Sema &S, CallExpr &Call) {
             << Argument->getSourceRange();
       continue;
     }
+    // A sampler may be named in its own initial value, which would then contain
+    // itself.
+    if (contains(Sampler->getInit(), Call))
+      continue;
     const auto *Name = cast<DeclRefExpr>(Argument->IgnoreParenImpCasts());
     ParmVarDecl *Parameter = getParameter(*Sampler);
     // A block reads its own copy.
