@@ -279,9 +279,9 @@ bool KGPU::countToLimit(Loop &L, ScalarEvolution &SE) {
     return false;
   const auto *Phi = dyn_cast<PHINode>(Test->Asked);
   if (!Phi || Phi->getParent() != L.getHeader() ||
-      Phi->getType()->getIntegerBitWidth() < 32 ||
       !match(Phi->getIncomingValueForBlock(L.getLoopLatch()),
              m_Add(m_Specific(Phi), m_One())) ||
+      Phi->getType()->getIntegerBitWidth() < 32 ||
       !SE.isLoopEntryGuardedByCond(
           &L, ICmpInst::getNonStrictPredicate(Test->GoesOn),
           SE.getSCEV(Phi->getIncomingValueForBlock(L.getLoopPreheader())),
