@@ -11,7 +11,7 @@ kernel void image_levels(global int *bad, image2d_t c, global const float4 *dc,
                          image3d_t e, global const float4 *de, image1d_t a,
                          global const float4 *da, image1d_array_t b,
                          global const float4 *db, image2d_t i,
-                         global const int4 *di) {
+                         global const int4 *di, int at, float level) {
   int x = get_global_id(0) % 4, y = get_global_id(0) / 4; // of level 1
   float2 p = (float2)((x + 0.5f) / 4, (y + 0.5f) / 2);
   CHECK(0, all(read_imagef(c, norm, p, 1.0f) == dc[32 + x + 4 * y]));
@@ -40,4 +40,8 @@ kernel void image_levels(global int *bad, image2d_t c, global const float4 *dc,
   CHECK(14, all(read_imagei(i, norm, p, (float2)(2.0f / 8, 0),
                             (float2)(0, 2.0f / 4)) == di[32 + x + 4 * y]));
   CHECK(15, get_image_num_mip_levels(c) == 3 && get_image_width(c) == 8);
+  // What all work-items read, at a level that the host names.
+  float2 same = (float2)((at & 3) * 0.25f + 0.125f, (at & 1) * 0.5f + 0.25f);
+  CHECK(16, all(read_imagei(i, norm, same, level) ==
+                di[32 + (at & 3) + 4 * (at & 1)]));
 }

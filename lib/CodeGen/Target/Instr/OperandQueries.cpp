@@ -200,8 +200,11 @@ static bool mayBeConstInALU3(const MachineInstr &MI, unsigned OpNo) {
   return !K.has(Srcs.Asked ? ALU3::Src2Rel : ALU3::Src0Rel);
 }
 
+/// An alias stands for the constant register; preambles have none.
 static bool mayBeConstInTexture(const MachineInstr &MI, unsigned OpNo) {
-  if (KGPUTargetMachine::get(*MI.getMF()).CompileOpts.EnableAliasTP)
+  const auto &TM = KGPUTargetMachine::get(*MI.getMF());
+  if (TM.CompileOpts.EnableAliasTP &&
+      !TM.Preambles.isInPreamble(*MI.getParent()))
     return true;
   ISAOperandLoc Src0 = Base::getISASrcOpdLoc(MI, 0),
                 Src1 = Base::getISASrcOpdLoc(MI, 1);
