@@ -1,5 +1,6 @@
 ; Variables outside of functions that each work-item has for itself: a table that it
-; changes, and counters that two functions share. Zeros of a large one take a loop.
+; changes, and counters that two functions share, with the address of one of them. Zeros
+; of a large one take a loop.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 
@@ -11,6 +12,7 @@
 
 @table = internal global [4 x i32] [i32 5, i32 6, i32 7, i32 8]
 @counters = global [2 x i32] [i32 9, i32 1]
+@places = internal constant [2 x i32*] [i32* null, i32* getelementptr ([2 x i32], [2 x i32]* @counters, i32 0, i32 1)]
 @large = internal global [100000 x i32] zeroinitializer
 
 define internal void @count(i32 %which) noinline {
@@ -29,7 +31,8 @@ define void @main() {
   call void @count(i32 1)
   call void @count(i32 1)
   %second = load i32, i32* getelementptr ([4 x i32], [4 x i32]* @table, i32 0, i32 1)
-  %counter = load i32, i32* getelementptr ([2 x i32], [2 x i32]* @counters, i32 0, i32 1)
+  %counter.at = load i32*, i32** getelementptr ([2 x i32*], [2 x i32*]* @places, i32 0, i32 1)
+  %counter = load i32, i32* %counter.at
   %far = add i32 %i, 50000
   %zero.at = getelementptr [100000 x i32], [100000 x i32]* @large, i32 0, i32 %far
   %zero = load volatile i32, i32* %zero.at
