@@ -335,8 +335,12 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
     auto *F = dyn_cast<FunctionDecl>(D);
     if (F)
       Analysis->joinBuiltins(*F);
-    if (F && F->doesThisDeclarationHaveABody())
+    if (F && F->doesThisDeclarationHaveABody()) {
+      // GNU's rule for inline functions leaves only these without a body.
+      if (F->isInlineSpecified() && F->getStorageClass() == SC_Extern)
+        F->setStorageClass(SC_None);
       Functions.push_back(F);
+    }
   }
   Generator->HandleTopLevelDecl(Declarations);
 }

@@ -6,6 +6,8 @@ typedef struct { int a; float b; } pair;
 
 inline float twice(float x) { return x * 2; }
 // CHECK: define linkonce_odr dso_local float @twice(
+extern inline float thrice(float x) { return x * 3; }
+// CHECK: define linkonce_odr dso_local float @thrice(
 
 kernel void plain(global float *c, global const float *a,
                   constant unsigned int *restrict b, uchar n, pair p,
