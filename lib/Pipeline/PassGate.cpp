@@ -2,6 +2,7 @@
 
 #include "Pipeline/PassGate.h"
 #include "Pipeline/LargeFunctions.h"
+#include "Pipeline/RoundedCounters.h"
 #include "Pipeline/SlowSearches.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/IR/Module.h"
@@ -19,6 +20,7 @@ const PassGate::Rule PassGate::Rules[] = {
     {"gvn", Unless, hasLongAddressChain},
     {"indvars", Unless, isLarge},
     {"indvars", Unless, hasManyLoops},
+    {"indvars", Unless, hasRoundedCounters},
     {"jump-threading", Unless, isLarge},
     {"jump-threading", Unless, hasManyLoops},
     {"kgpu-exit-values", Unless, isLarge},

@@ -1,0 +1,15 @@
+//===- RoundedCounters.h - Floats that step past whole numbers --*- C++ -*-===//
+
+#ifndef KCLC_PIPELINE_ROUNDEDCOUNTERS_H
+#define KCLC_PIPELINE_ROUNDEDCOUNTERS_H
+
+namespace llvm {
+class Function;
+
+/// Whether a loop counts in floating point where not every whole number exists:
+/// for (half x = 0; x < 3000; x += 3). Integers would count other steps.
+bool hasRoundedCounters(const Function &F);
+
+} // namespace llvm
+
+#endif // KCLC_PIPELINE_ROUNDEDCOUNTERS_H
