@@ -84,7 +84,18 @@ static bool isKnownWithoutBody(const GlobalObject &G) {
          (F && (KGPU::getIntrinsicID(*F) || F->getName() == "_assert"));
 }
 
+/// Those of a header may call what only other programs have.
+static void dropUncalledInlineFunctions(Module &M) {
+  for (bool HasDropped = true; std::exchange(HasDropped, false);)
+    for (Function &F : make_early_inc_range(M))
+      if (F.hasLinkOnceLinkage() && F.use_empty()) {
+        F.eraseFromParent();
+        HasDropped = true;
+      }
+}
+
 bool clanglib::resolveSymbols(Module &M) {
+  dropUncalledInlineFunctions(M);
   if (KGPU::resolveKnownNames(M)) {
     KGPU::lowerBuiltins(M, getBuiltinOptions());
     KGPU::linkBuiltinLibrary(M);

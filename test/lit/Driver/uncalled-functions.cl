@@ -7,4 +7,7 @@ float half_texel(read_only image2d_t from, float x) {
 }
 float half_of(float x) { return x / 2; }
 float quarter(float x) { return half_of(half_of(x)); }
+float of_another_program(float x);
+inline float eighth(float x) { return of_another_program(x) / 2; }
+inline float sixteenth(float x) { return eighth(x) / 2; }
 kernel void run(global float *p) { p[0] = 1; }
