@@ -70,7 +70,7 @@ StringRef TokenChecker::findQualifiedType(const Token &T) const {
 }
 
 /// Samplers always lie in constant memory and images in global memory, so that
-/// a program may say so. For Clang it would place the parameter itself there.
+/// a program may say so. For Clang it would place a parameter itself there.
 void TokenChecker::checkObjectSpace(Token &T) {
   if (!T.isOneOf(tok::kw___constant, tok::kw___global, tok::kw___local))
     return;
@@ -80,6 +80,10 @@ void TokenChecker::checkObjectSpace(Token &T) {
     T.setIdentifierInfo(S.getPreprocessor().getIdentifierInfo(Word));
   };
   if (Type == "sampler_t") {
+    // Outside of functions a "const" may stand beside it, which is not to be
+    // there twice.
+    if (T.is(tok::kw___constant) && Levels.size() == 1)
+      return;
     if (T.isNot(tok::kw___constant))
       error(S, T.getLocation(),
             "'sampler_t' is always in 'constant' address space");

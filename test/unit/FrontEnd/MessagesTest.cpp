@@ -67,6 +67,8 @@ TEST(Messages, Types) {
        "typedef struct { int width; } image_info_t;\n"
        "kernel void k(GLOBAL image2d_t i, constant image_info_t *p) {}",
        ""},
+      {120, "const constant sampler_t s = 0; constant const sampler_t t = 0;",
+       ""},
       {200, "int f(sampler_t s); kernel void k() { sampler_t s = f(s); }",
        "sampler 's' is neither constant nor an argument of the kernel"},
       {200, "kernel void k(local sampler_t s) {}",
