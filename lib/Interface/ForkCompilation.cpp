@@ -168,12 +168,14 @@ HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {
   const char *Error = StuckError;
   for (unsigned Tries = 3; Tries && Error == StuckError; --Tries) {
     endChild();
-    if (!startChild(Run))
-      return fail(clanglib::ProcessFailure, "Error: pipe() failed!");
-    if (Child < 0 && !find_option(Data.Options, "-kstr-fork-compilation")) {
+    const bool HasPipe = startChild(Run);
+    if ((!HasPipe || Child < 0) &&
+        !find_option(Data.Options, "-kstr-fork-compilation")) {
       Basic = CreateBasicCompilation(Data);
       return (*Basic.*Run)();
     }
+    if (!HasPipe)
+      return fail(clanglib::ProcessFailure, "Error: pipe() failed!");
     if (Child < 0)
       return fail(clanglib::ProcessFailure, ForkError);
     Error = waitForReply();

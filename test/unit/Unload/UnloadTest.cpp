@@ -161,6 +161,18 @@ TEST(Unload, ChildrenNeedNoLocksOfOtherThreads) {
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
 
+/// There can be none without a pipe to it.
+TEST(Unload, ChildrenAreNotNeeded) {
+  const auto Run = [] {
+    void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    limitAddresses(2000);
+    const rlimit NoFiles{0, 0};
+    setrlimit(RLIMIT_NOFILE, &NoFiles);
+    _exit(use(Library, SmallSource));
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
 TEST(Unload, ThreadsShareFewAddresses) {
   const auto Run = [] {
     limitAddresses(975);
