@@ -12,22 +12,30 @@
 
 using namespace llvm;
 
+/// A vector, and which of its elements.
+using Element = std::pair<Value *, unsigned>;
+
 namespace {
 /// The elements of vectors, as numbers that need no vector.
 class Elements {
 public:
   explicit Elements(const Loop &L) : L(L) {}
+  bool isCounted(Element E) const;
   void replace(ExtractElementInst &Read);
   /// Removes the phis that bring one value only.
   void simplify(LoopInfo &LI);
 
 private:
-  Value *get(Value *V, unsigned N);
-  Value *compute(Value *V, unsigned N);
+  Value *get(Element E);
+  Value *compute(Element E);
   void replace(Instruction &Old, Value &New);
+  /// Outside the loop, arithmetic on whole vectors would only be done twice.
+  bool isComputed(const Value *V) const {
+    return isa<BinaryOperator>(V) && L.contains(cast<Instruction>(V));
+  }
 
   const Loop &L;
-  DenseMap<std::pair<Value *, unsigned>, WeakTrackingVH> Numbers;
+  DenseMap<Element, WeakTrackingVH> Numbers;
   SmallVector<WeakVH, 8> Phis;
 };
 } // namespace
@@ -46,50 +54,89 @@ static bool readsNumber(const ExtractElementInst &Read) {
              cast<FixedVectorType>(Vector.getType())->getNumElements());
 }
 
-Value *Elements::get(Value *V, unsigned N) {
-  if (Value *Known = Numbers.lookup({V, N}))
+static Element getElement(ExtractElementInst &Read) {
+  const auto *Place = cast<ConstantInt>(Read.getIndexOperand());
+  return {Read.getVectorOperand(), unsigned(Place->getZExtValue())};
+}
+
+/// Where \p E comes from, past all that only moves it or sets others.
+static Element getOrigin(Element E) {
+  auto &[V, N] = E;
+  while (true) {
+    if (auto *Insert = dyn_cast<InsertElementInst>(V)) {
+      const auto *Place = dyn_cast<ConstantInt>(Insert->getOperand(2));
+      if (!Place || Place->equalsInt(N))
+        return E;
+      V = Insert->getOperand(0);
+      continue;
+    }
+    const auto *Shuffle = dyn_cast<ShuffleVectorInst>(V);
+    const int From = Shuffle ? Shuffle->getMaskValue(N) : -1;
+    if (From < 0)
+      return E;
+    const int Count = cast<FixedVectorType>(Shuffle->getOperand(0)->getType())
+                          ->getNumElements();
+    V = Shuffle->getOperand(From >= Count);
+    N = From % Count;
+  }
+}
+
+/// Whether the loop takes one operation on vectors at most to get from one
+/// number to the next.
+bool Elements::isCounted(Element E) const {
+  SmallSetVector<Element, 8> Web;
+  Web.insert(getOrigin(E));
+  unsigned Operations = 0;
+  for (unsigned I = 0; I != Web.size(); ++I) {
+    const auto [V, N] = Web[I];
+    if (!isa<PHINode>(V) && !isComputed(V))
+      continue;
+    if (!isa<PHINode>(V) && ++Operations > 1)
+      return false;
+    for (Value *Operand : cast<Instruction>(V)->operands())
+      Web.insert(getOrigin({Operand, N}));
+  }
+  return true;
+}
+
+Value *Elements::get(Element E) {
+  E = getOrigin(E);
+  if (Value *Known = Numbers.lookup(E))
     return Known;
-  auto *Phi = dyn_cast<PHINode>(V);
+  auto *Phi = dyn_cast<PHINode>(E.first);
   if (!Phi) {
-    Value *Number = compute(V, N);
-    Numbers[{V, N}] = Number;
+    Value *Number = compute(E);
+    Numbers[E] = Number;
     return Number;
   }
   auto *Own = PHINode::Create(Phi->getType()->getScalarType(),
                               Phi->getNumIncomingValues(), "", Phi);
-  Numbers[{V, N}] = Own; // It may bring itself back.
+  Numbers[E] = Own; // It may bring itself back.
   Phis.push_back(Own);
   for (const auto &[In, From] : zip(Phi->incoming_values(), Phi->blocks()))
-    Own->addIncoming(get(In, N), From);
+    Own->addIncoming(get({In, E.second}), From);
   return Own;
 }
 
-Value *Elements::compute(Value *V, unsigned N) {
-  auto *I = dyn_cast<Instruction>(V);
+Value *Elements::compute(Element E) {
+  const auto [V, N] = E;
   if (auto *Insert = dyn_cast<InsertElementInst>(V))
-    if (auto *Place = dyn_cast<ConstantInt>(Insert->getOperand(2)))
-      return Place->equalsInt(N) ? Insert->getOperand(1)
-                                 : get(Insert->getOperand(0), N);
-  if (auto *Shuffle = dyn_cast<ShuffleVectorInst>(V)) {
-    const int From = Shuffle->getMaskValue(N);
-    const int Count = cast<FixedVectorType>(Shuffle->getOperand(0)->getType())
-                          ->getNumElements();
-    if (From < 0)
-      return UndefValue::get(V->getType()->getScalarType());
-    return get(Shuffle->getOperand(From >= Count), From % Count);
-  }
+    if (isa<ConstantInt>(Insert->getOperand(2)))
+      return Insert->getOperand(1);
+  if (isa<ShuffleVectorInst>(V))
+    return UndefValue::get(V->getType()->getScalarType());
   if (isa<Constant>(V))
     return ConstantExpr::getExtractElement(
         cast<Constant>(V),
         ConstantInt::get(Type::getInt32Ty(V->getContext()), N));
+  auto *I = dyn_cast<Instruction>(V);
   IRBuilder<> B(I ? I->getNextNode()
                   : &*cast<Argument>(V)->getParent()->getEntryBlock().begin());
-  // Outside the loop, arithmetic on whole vectors would only be done twice.
-  if (!isa<BinaryOperator>(V) || !L.contains(I))
+  if (!isComputed(V))
     return B.CreateExtractElement(V, N);
   BinaryOperator *Result = BinaryOperator::Create(
-      cast<BinaryOperator>(I)->getOpcode(), get(I->getOperand(0), N),
-      get(I->getOperand(1), N));
+      cast<BinaryOperator>(I)->getOpcode(), get({I->getOperand(0), N}),
+      get({I->getOperand(1), N}));
   Result->copyIRFlags(I);
   return B.Insert(Result);
 }
@@ -103,8 +150,7 @@ void Elements::replace(Instruction &Old, Value &New) {
 }
 
 void Elements::replace(ExtractElementInst &Read) {
-  const auto *Place = cast<ConstantInt>(Read.getIndexOperand());
-  Value *Number = get(Read.getVectorOperand(), Place->getZExtValue());
+  Value *Number = get(getElement(Read));
   if (Number != &Read)
     replace(Read, *Number);
 }
@@ -118,8 +164,10 @@ void Elements::simplify(LoopInfo &LI) {
   }
 }
 
-/// Deletes \p Phi and all that is computed from it, if nothing else needs that.
-static void deleteUnused(PHINode &Phi) {
+/// \p Phi and all vectors that are computed from it. Empty if something reads
+/// them otherwise than \p IsRead knows.
+static SmallSetVector<Instruction *, 16>
+findVectors(PHINode &Phi, function_ref<bool(const Instruction &)> IsRead) {
   constexpr unsigned Most = 64;
   SmallSetVector<Instruction *, 16> Web;
   Web.insert(&Phi);
@@ -127,10 +175,17 @@ static void deleteUnused(PHINode &Phi) {
     if (!isa<PHINode, InsertElementInst, ShuffleVectorInst, BinaryOperator>(
             Web[N]) ||
         Web.size() > Most)
-      return;
+      return {};
     for (User *U : Web[N]->users())
-      Web.insert(cast<Instruction>(U));
+      if (!IsRead(*cast<Instruction>(U)))
+        Web.insert(cast<Instruction>(U));
   }
+  return Web;
+}
+
+/// Deletes \p Phi and all that is computed from it, if nothing else needs that.
+static void deleteUnused(PHINode &Phi) {
+  const auto Web = findVectors(Phi, [](const Instruction &) { return false; });
   for (Instruction *I : Web)
     I->dropAllReferences();
   for (Instruction *I : Web)
@@ -147,15 +202,23 @@ static bool separateElements(const Loop &L, LoopInfo &LI) {
       Vectors.push_back(&Phi);
   if (Vectors.empty())
     return false;
+  const auto IsRead = [&L](const Instruction &I) {
+    const auto *Read = dyn_cast<ExtractElementInst>(&I);
+    return Read && L.contains(Read) && readsNumber(*Read);
+  };
   SmallVector<ExtractElementInst *, 16> Reads;
   for (BasicBlock *Block : L.blocks())
     for (Instruction &I : *Block)
-      if (auto *Read = dyn_cast<ExtractElementInst>(&I))
-        if (readsNumber(*Read))
-          Reads.push_back(Read);
+      if (IsRead(I))
+        Reads.push_back(cast<ExtractElementInst>(&I));
+  // Where a vector stays, all but its counters would be computed twice.
+  const bool Stay = any_of(Vectors, [&](const WeakVH &Phi) {
+    return findVectors(cast<PHINode>(*Phi), IsRead).empty();
+  });
   Elements Numbers(L);
   for (ExtractElementInst *Read : Reads)
-    Numbers.replace(*Read);
+    if (!Stay || Numbers.isCounted(getElement(*Read)))
+      Numbers.replace(*Read);
   Numbers.simplify(LI);
   for (const WeakVH &Phi : Vectors)
     if (Phi)

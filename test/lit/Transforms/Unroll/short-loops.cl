@@ -167,6 +167,19 @@ kernel void restarted_counter(global float4 *out, global const float *in, int n)
   *out = s + c;
 }
 
+// What a vector computes from all its elements is not computed again for the one that
+// ends the loop.
+// CHECK-LABEL: @mixed_elements(
+// CHECK-COUNT-1: fmul
+// CHECK-NOT: fmul
+// CHECK: ret void
+kernel void mixed_elements(global float4 *out, const global float4 *in) {
+  float4 p = *in;
+  while (p.x < 100.0f)
+    p = p.yzwx * p;
+  *out = p;
+}
+
 // The caller of a small function may know how many iterations its loop takes.
 // CHECK-LABEL: @three_rounds(
 // CHECK-NOT: br
