@@ -5,6 +5,7 @@
 
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/ValueHandle.h"
 
 namespace llvm {
 class AllocaInst;
@@ -17,7 +18,7 @@ namespace KGPU {
 
 /// Bytes that depend on a variable.
 struct VariableOffset {
-  Value *Variable;
+  WeakTrackingVH Variable; ///< may be read from an array that gets replaced
   int64_t Factor; ///< of the variable without its lowest bits, which are 0
   unsigned Zeros; ///< the number of those
 

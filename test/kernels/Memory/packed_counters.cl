@@ -1,4 +1,6 @@
 // Small counters that share a word as long as none can leave its part, and some that can.
+static int pick(const int *all, int place) { return all[place]; }
+
 kernel void packed_counters(global int *out, global const uchar *in, int n)
 {
     const int i = get_global_id(0);
@@ -49,4 +51,13 @@ kernel void packed_counters(global int *out, global const uchar *in, int n)
     out[16] = others;
     out[17] = sums[0];
     out[18] = sums[2];
+
+    // Some tell which other one to read.
+    int links[4] = {0}, found = 0;
+    #pragma unroll 1
+    for (int j = 0; j < 3; ++j) {
+        ++links[in[i + j] & 3];
+        found = found * 4 + links[pick(links, in[i + 3 * j] & 3)];
+    }
+    out[19] = found;
 }
