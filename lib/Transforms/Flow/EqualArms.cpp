@@ -422,7 +422,9 @@ static bool joinArms(Instruction &Parting, Optional<KGPU::Uniformity> &Lanes,
        All.Starts.end() - First >= FewestArms; ++First) {
     SmallVector<BasicBlock *, 4> Group = {*First};
     for (BasicBlock *Other : make_range(First + 1, All.Starts.end()))
-      if (EqualArms({*First, Other}).match())
+      // Loops keep their one entry.
+      if (LI.getLoopFor(Other) == LI.getLoopFor(*First) &&
+          EqualArms({*First, Other}).match())
         Group.push_back(Other);
     EqualArms Arms(Group);
     if (int(Group.size()) < FewestArms || !Arms.match())

@@ -87,5 +87,36 @@ end:
   store i32 %r, i32 addrspace(1)* %o
   ret void
 }
+
+; One that leads into a loop doesn't become another entry of it.
+; CHECK-LABEL: @entry(
+; CHECK-COUNT-3: load i32
+define void @entry(i32 addrspace(1)* %p) {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %is.a = icmp eq i32 %x, 5
+  br i1 %is.a, label %a, label %loop
+a:
+  %pa = getelementptr i32, i32 addrspace(1)* %p, i32 %x
+  %va = load i32, i32 addrspace(1)* %pa
+  %ca = icmp eq i32 %va, 7
+  br i1 %ca, label %end, label %loop
+loop:
+  %is.b = icmp eq i32 %x, 9
+  br i1 %is.b, label %b, label %c
+b:
+  %ib = add i32 %x, 1
+  %pb = getelementptr i32, i32 addrspace(1)* %p, i32 %ib
+  %vb = load i32, i32 addrspace(1)* %pb
+  %cb = icmp eq i32 %vb, 7
+  br i1 %cb, label %end, label %loop
+c:
+  %ic = add i32 %x, 2
+  %pc = getelementptr i32, i32 addrspace(1)* %p, i32 %ic
+  %vc = load i32, i32 addrspace(1)* %pc
+  %cc = icmp eq i32 %vc, 7
+  br i1 %cc, label %end, label %loop
+end:
+  ret void
+}
 attributes #0 = { "kgpu.attr"="kernel" }
 !0 = !{}
