@@ -1,6 +1,7 @@
 // Iterations that wait, but not for each other, run four at a time; the rest of them
 // one by one.
 // RUN: kclc %s --print=ir | FileCheck %s
+// RUN: kclc -g %s --print=ir | FileCheck %s
 
 // CHECK-LABEL: @distances(
 // CHECK-COUNT-5: @llvm.kgpu.rsq
@@ -194,4 +195,16 @@ uint sum(global const uint *in, int n) {
 }
 kernel void three_rounds(global uint *out, global const uint *in) {
   *out = sum(in, 3);
+}
+
+// Those that hardly wait stay as they are.
+// CHECK-LABEL: @masks(
+// CHECK: store i32
+// CHECK-NOT: store i32
+// CHECK: }
+kernel void masks(global int *out, int n) {
+  for (int i = 0; i < n; ++i) {
+    int mask = i & n;
+    out[2 * i] = mask;
+  }
 }
