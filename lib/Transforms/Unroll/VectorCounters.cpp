@@ -81,17 +81,32 @@ static Element getOrigin(Element E) {
   }
 }
 
-/// Whether the loop takes one operation on vectors at most to get from one
-/// number to the next.
+/// Additions and subtractions cost 1, others 2.
+static unsigned getCost(const BinaryOperator &I) {
+  switch (I.getOpcode()) {
+  case Instruction::Add:
+  case Instruction::Sub:
+  case Instruction::FAdd:
+  case Instruction::FSub:
+    return 1;
+  default:
+    return 2;
+  }
+}
+
+/// Whether operations on vectors get from one number to the next in two
+/// additions at most, or by one of another kind.
 bool Elements::isCounted(Element E) const {
   SmallSetVector<Element, 8> Web;
   Web.insert(getOrigin(E));
-  unsigned Operations = 0;
+  unsigned Cost = 0;
   for (unsigned I = 0; I != Web.size(); ++I) {
     const auto [V, N] = Web[I];
-    if (!isa<PHINode>(V) && !isComputed(V))
+    if (isComputed(V))
+      Cost += getCost(*cast<BinaryOperator>(V));
+    else if (!isa<PHINode>(V))
       continue;
-    if (!isa<PHINode>(V) && ++Operations > 1)
+    if (Cost > 2)
       return false;
     for (Value *Operand : cast<Instruction>(V)->operands())
       Web.insert(getOrigin({Operand, N}));
