@@ -34,16 +34,19 @@ struct Terms {
   }
 
 private:
+  /// Additions taken apart. Code that nothing reaches may add to its own sum.
+  unsigned Sums = 0;
+
   void collect(Value *V) {
-    constexpr size_t Most = 6;
+    constexpr unsigned Most = 8;
     const APInt *C;
     Value *X, *Y;
     if (match(V, m_APInt(C))) {
       bool Overflows;
       Constant = Constant.sadd_ov(*C, Overflows);
       IsExact &= !Overflows;
-    } else if (Values.size() < Most &&
-               match(V, m_Add(m_Value(X), m_Value(Y)))) {
+    } else if (Sums < Most && match(V, m_Add(m_Value(X), m_Value(Y)))) {
+      ++Sums;
       IsExact &= cast<OverflowingBinaryOperator>(V)->hasNoSignedWrap();
       collect(X);
       collect(Y);

@@ -106,3 +106,14 @@ define i8 @byte_sum(i8 %x, i8 %y) {
   %r = select i1 %fits, i8 %low, i8 -1
   ret i8 %r
 }
+
+; Nothing reaches a sum that adds to itself: to take it apart comes to an end.
+; CHECK-LABEL: @unreached(
+; CHECK: add i32 %sum, 2
+define void @unreached(i32* %p) {
+  ret void
+loop:
+  %sum = add i32 %sum, 2
+  store i32 %sum, i32* %p
+  br label %loop
+}
