@@ -62,8 +62,14 @@ static bool isSteady(const MachineInstr &MI) {
                 [&](const MachineOperand &MO) { return isSteady(MI, MO); });
 }
 
+/// Whether \p MI gives a register that others write to: equal ones are not the
+/// same.
+static bool createsRegister(const MachineInstr &MI) {
+  return InstrKind(MI).is(CREATE_REGi, CREATE_REGr);
+}
+
 bool KGPU::isSteadyArithmetic(const MachineInstr &MI) {
-  return !MI.isCopy() &&
+  return !MI.isCopy() && !createsRegister(MI) &&
          (KGPUInstrInfo::isALU(MI) || KGPUInstrInfo::isEFU(MI)) &&
          !MI.mayLoad() && MI.getNumExplicitDefs() == 1 &&
          isFreeResult(MI.getMF()->getRegInfo(), MI.getOperand(0).getReg()) &&
