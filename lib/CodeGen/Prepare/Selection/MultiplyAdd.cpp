@@ -186,6 +186,19 @@ static BinaryOperator *getFirstProduct(Value *Sum, const BasicBlock &Block,
              : nullptr;
 }
 
+/// Whether many products wait for each other in \p Sum already. The next ones
+/// had better be added up beside them.
+static bool isLongChain(Value *Sum) {
+  constexpr unsigned Many = 4;
+  unsigned Length = 0;
+  while (CallInst *Mad = getMovableMad(Sum)) {
+    if (++Length == Many)
+      return true;
+    Sum = Mad->getArgOperand(2);
+  }
+  return false;
+}
+
 /// Whether the program computes \p V, and does not fetch it.
 static bool isComputed(const Value *V) {
   const auto *I = dyn_cast<Instruction>(V);
@@ -206,8 +219,9 @@ Value *Fuser::reassociate() {
     Value *Sum = I.getOperand(!N);
     // The products fill gaps in what else is computed while an elementary
     // function takes its time.
-    if (!M || (isElementaryFunction(getIntrinsic(Sum)) &&
-               any_of(M->operands(), isComputed)))
+    if (!M || isLongChain(Sum) ||
+        (isElementaryFunction(getIntrinsic(Sum)) &&
+         any_of(M->operands(), isComputed)))
       continue;
     if (Subtracts && N == 0)
       Sum = negate(Sum);

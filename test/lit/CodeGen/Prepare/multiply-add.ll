@@ -126,5 +126,26 @@ define float @late(float %x, float %y, float %z) {
   ret float %s
 }
 
+; Four products that wait for each other are enough: the next two don't wait for them.
+; CHAIN-LABEL: @beside(
+; CHAIN-COUNT-5: @llvm.kgpu.mad
+; CHAIN-NEXT: fadd reassoc float
+; CHAIN-NEXT: ret
+define float @beside(float %x, float %y, float %z) {
+  %a = fmul reassoc float %x, %x
+  %b = fmul reassoc float %x, %y
+  %ab = fadd reassoc float %a, %b
+  %s = fadd reassoc float %z, %ab
+  %c = fmul reassoc float %y, %y
+  %d = fmul reassoc float %x, %z
+  %cd = fadd reassoc float %c, %d
+  %t = fadd reassoc float %s, %cd
+  %e = fmul reassoc float %y, %z
+  %f = fmul reassoc float %z, %z
+  %ef = fadd reassoc float %e, %f
+  %u = fadd reassoc float %t, %ef
+  ret float %u
+}
+
 declare float @llvm.fabs.f32(float)
 declare float @llvm.sqrt.f32(float)
