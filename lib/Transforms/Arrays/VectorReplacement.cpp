@@ -271,8 +271,9 @@ bool SmallArray::replaceByTable() {
   for (const ArrayAccess &Place : Shape.Accesses)
     if (isa<LoadInst>(Place.Access)) {
       IRBuilder<> B(Place.Access);
+      // What changes an element in a loop finds what it has left there.
       Place.Access->replaceAllUsesWith(
-          OldValues.count(Place.Access) ? UndefValue::get(Element)
+          OldValues.count(Place.Access) ? Elements[Place.Constant / ElementSize]
           : isWhole(Place)              ? ConstantVector::get(Elements)
                            : Table.load(B, createIndex(B, Place, ElementSize)));
     }

@@ -15,6 +15,21 @@ kernel void vector_tables(global float *out, global const uint *in) {
     last[n].w = 7 * n - 50;
   out[i * 4 + 1] = last[k % 20].w;
 
+  // Each iteration but the first finds what the one before has left.
+  int2 steps[6], sum = 0;
+  for (uint n = 0; n < k; ++n) {
+    int2 step = steps[0];
+    step.x = 3;
+    if (n + get_group_id(0))
+      sum += step;
+    step.y = 100;
+    steps[0] = step;
+    for (int m = 1; m < 6; ++m)
+      steps[m] = (int2)(m, -m);
+    sum.x += steps[(n + i) % 6].x;
+  }
+  out[i * 4 + 1] += sum.x + sum.y;
+
   // Some numbers come from outside: no table.
   int2 mixed[18];
   for (int n = 0; n < 18; ++n) {
