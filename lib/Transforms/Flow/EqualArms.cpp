@@ -153,13 +153,16 @@ bool EqualArms::choose(Use &U, const Row &Values) {
 }
 
 bool EqualArms::areEqual(const Row &Values) {
+  // Each may be one more call on the stack.
+  constexpr unsigned MostValues = 4096;
   auto *First = dyn_cast<Instruction>(Values[0]);
   if (!First)
     return false;
   if (const auto Known = Equal.find(First); Known != Equal.end())
     return Known->second == Values;
   const auto Blocks = Equal.find(First->getParent());
-  if (Blocks == Equal.end() || isStep(*First) || !doSame(Values))
+  if (Blocks == Equal.end() || Equal.size() > MostValues || isStep(*First) ||
+      !doSame(Values))
     return false;
   for (const auto &[V, Block] : zip(Values, Blocks->second))
     if (cast<Instruction>(V)->getParent() != Block)
