@@ -186,6 +186,9 @@ Value *KGPU::rewriteLimitedSum(SelectInst &Choice) {
     return nullptr;
   APInt Largest = *Most;
   if (Order == ICmpInst::ICMP_ULT || Order == ICmpInst::ICMP_SLT) {
+    // Nothing is below the least number.
+    if (ICmpInst::isSigned(Order) ? Most->isMinSignedValue() : Most->isZero())
+      return nullptr;
     std::swap(Limited, Limit);
     --Largest;
   } else if (Order != ICmpInst::ICMP_UGT && Order != ICmpInst::ICMP_SGT) {

@@ -117,3 +117,19 @@ loop:
   store i32 %sum, i32* %p
   br label %loop
 }
+
+; No number is below the least one, so that this is always the limit.
+; CHECK-LABEL: @below_all(
+; CHECK-NOT: umin
+; CHECK-NOT: smin
+; CHECK: ret i8
+define i8 @below_all(i32 %x, i32 %y) {
+  %a = icmp ult i32 %x, 0
+  %low = trunc i32 %x to i8
+  %u = select i1 %a, i8 %low, i8 -1
+  %b = icmp slt i32 %y, -2147483648
+  %signed = trunc i32 %y to i8
+  %s = select i1 %b, i8 %signed, i8 -1
+  %r = xor i8 %u, %s
+  ret i8 %r
+}
