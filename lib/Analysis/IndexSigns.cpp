@@ -171,7 +171,10 @@ bool SignAnalysis::followsFromDifference(const Operator &Difference,
 /// or less. Upper ones may bring it back to the other side of its start.
 bool SignAnalysis::followsFromBits(const Operator &Joined,
                                    const BasicBlock *Block) {
-  constexpr unsigned LowerBits = 30;
+  constexpr unsigned MostLowerBits = 30;
+  // The sign of a short number is none of them.
+  const unsigned LowerBits =
+      std::min(MostLowerBits, Joined.getType()->getScalarSizeInBits() - 1);
   for (const unsigned N : {0, 1})
     if (computeKnownBits(Joined.getOperand(N), DL).countMaxActiveBits() <=
         LowerBits)

@@ -26,4 +26,7 @@ kernel void in_front_of_pointers(global const int *from, global int *to,
       to[i] += from[(int)n - 4];
     skip = !skip;
   }
+  // Lower bits of a short number lie next to its sign.
+  const short place = from[i - 8] - 108;
+  to[i] += from[place ^ 1] + 1000 * from[place | 1];
 }
