@@ -197,7 +197,9 @@ bool SignAnalysis::followsFromCall(const CallInst &Call, int64_t Least,
                   [&](const Use &Arg) { return isAtLeast(Arg, Least, Block); });
   case Intrinsic::abs:
   case Intrinsic::iabs:
-    return Least <= 0;
+    // The least number stays negative, which leads out of any buffer if nothing
+    // is computed from it.
+    return Least <= 0 && IsIndex && Call.getType()->getScalarSizeInBits() >= 32;
   default:
     return false;
   }

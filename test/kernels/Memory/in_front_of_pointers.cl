@@ -29,4 +29,7 @@ kernel void in_front_of_pointers(global const int *from, global int *to,
   // Lower bits of a short number lie next to its sign.
   const short place = from[i - 8] - 108;
   to[i] += from[place ^ 1] + 1000 * from[place | 1];
+  // The least number has no opposite.
+  const int least = (uint)back << 30;
+  to[i] += from[(int)abs(least) % 10];
 }
