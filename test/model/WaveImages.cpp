@@ -91,12 +91,14 @@ void Wave::sample(const Instruction &I, const Image &From, const Names &Named) {
     readVector(I.Source[1], I.SizeOfSource1, Unit::Texture, Second);
   if (HasSplitCoordinates)
     At[I.Coordinates - 1] = Second[I.LastCoordinateAt];
-  // Offsets are as wide as they are, and no floats.
   Lanes Level = I.LevelAt < 0 ? Lanes() : Second[I.LevelAt];
   if (!I.Full) {
     for (Lanes &Given : At)
       widen(Given, IsFetch);
     widen(Level, IsFetch);
+    // Offsets are integers in any case.
+    for (Lanes &Given : Second)
+      widen(Given, /*AreIntegers=*/true);
   }
 
   for (unsigned L = 0; L < MaxLanes; ++L) {

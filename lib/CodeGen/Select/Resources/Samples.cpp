@@ -194,21 +194,27 @@ bool SampleBuilder::hasOperand() const {
   }
 }
 
-/// The instruction reads a level as wide as the coordinates. What else comes
-/// with one is packed, and has no width of its own.
+/// The instruction reads its second source as wide as the coordinates. Offsets
+/// are integers; a float stands alone or behind three of them.
 Register SampleBuilder::readOperand() const {
   const Value *Operand = I.getArgOperand(KGPU::fsample::Operand);
   const Register Given = getVectorOperand(S, Operand);
   if (At.Index->getType()->getScalarSizeInBits() != 16 ||
-      Operand->getType()->getPrimitiveSizeInBits() != 32 ||
-      Operand->getType()->isVectorTy() ||
-      TextureAttributes::HasOffset.get(Attributes))
+      Operand->getType()->getScalarSizeInBits() != 32)
     return Given;
-  const int64_t Narrow = getCalledIntrinsic(&I) == Intrinsic::kgpu_isample
-                             ? cvt(KGPU_DT_S32, KGPU_DT_S16)
-                             : cvt(KGPU_DT_F32, KGPU_DT_F16);
-  return S.emit(KGPU::CVTr, &KGPU::HalfRCRegClass, {Given, Narrow},
-                Mod::Default);
+  constexpr unsigned NumOffsets = 3;
+  const bool HasOffset = TextureAttributes::HasOffset.get(Attributes);
+  const bool HasFloat = getCalledIntrinsic(&I) == Intrinsic::kgpu_fsample;
+  const unsigned Width = getVectorWidth(*Operand);
+  const Register Narrow = S.createResultRegs(&KGPU::HalfRCRegClass, Width);
+  for (unsigned N = 0; N != Width; ++N) {
+    const bool IsFloat = HasFloat && (!HasOffset || N == NumOffsets);
+    S.emit(KGPU::CVTr, next(Narrow, N),
+           {next(Given, N), IsFloat ? cvt(KGPU_DT_F32, KGPU_DT_F16)
+                                    : cvt(KGPU_DT_S32, KGPU_DT_S16)},
+           Mod::Default);
+  }
+  return Narrow;
 }
 
 void SampleBuilder::build() {
