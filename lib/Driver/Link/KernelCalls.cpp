@@ -6,6 +6,7 @@
 #include "IR/Rewrite/CalledKernels.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
@@ -175,8 +176,9 @@ static void passNumbers(CallBase &Call, const Function &Kernel) {
 }
 
 /// From OpenCL C 2.0 on, a pointer that names no address space leads anywhere
-/// but to constants. Older sources declare the same function with private ones.
-static void passGenericPointers(CallBase &Call, const Function &F) {
+/// but to constants. Older sources mean private memory by it: they can pass any
+/// of theirs to newer ones, and get those that are sure to lead there.
+static void passPointers(CallBase &Call, const Function &F) {
   const auto IsIn = [](const Value &V, unsigned Space) {
     return V.getType()->isPointerTy() &&
            V.getType()->getPointerAddressSpace() == Space;
@@ -185,7 +187,9 @@ static void passGenericPointers(CallBase &Call, const Function &F) {
     if (A.getArgNo() >= Call.arg_size())
       return;
     Value *Given = Call.getArgOperand(A.getArgNo());
-    if (IsIn(*Given, PRIVATE_ADDR_SPACE) && IsIn(A, GENERIC_ADDR_SPACE))
+    if ((IsIn(*Given, PRIVATE_ADDR_SPACE) && IsIn(A, GENERIC_ADDR_SPACE)) ||
+        (IsIn(*Given, GENERIC_ADDR_SPACE) && IsIn(A, PRIVATE_ADDR_SPACE) &&
+         IsIn(*getUnderlyingObject(Given), PRIVATE_ADDR_SPACE)))
       Call.setArgOperand(A.getArgNo(), IRBuilder<>(&Call).CreateAddrSpaceCast(
                                            Given, A.getType()));
   }
@@ -216,7 +220,7 @@ bool KGPU::fitCalls(Function &F) {
         Called = &copyToFunction(F);
       if (isOpenclKernelFunction(F))
         passNumbers(*Call, F);
-      passGenericPointers(*Call, *Called);
+      passPointers(*Call, *Called);
       if (!isLegalToPromote(*Call, Called) || !givesStructures(*Call, *Called))
         return false;
       promoteCall(*Call, Called);
