@@ -6,6 +6,7 @@
 #include "IR/Rewrite/CalledKernels.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/ADT/SmallSet.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -175,35 +176,68 @@ static void passNumbers(CallBase &Call, const Function &Kernel) {
   }
 }
 
+static bool isIn(const Value &V, unsigned Space) {
+  return V.getType()->isPointerTy() &&
+         V.getType()->getPointerAddressSpace() == Space;
+}
+
+static bool leadsToPrivateMemory(const Value &Pointer) {
+  SmallVector<const Value *, 4> Objects;
+  getUnderlyingObjects(&Pointer, Objects, /*LI=*/nullptr, /*MaxLookup=*/0);
+  return all_of(Objects, [](const Value *Object) {
+    return isIn(*Object, PRIVATE_ADDR_SPACE) ||
+           isa<ConstantPointerNull>(Object);
+  });
+}
+
 /// From OpenCL C 2.0 on, a pointer that names no address space leads anywhere
 /// but to constants. Older sources mean private memory by it: they can pass any
 /// of theirs to newer ones, and get those that are sure to lead there.
 static void passPointers(CallBase &Call, const Function &F) {
-  const auto IsIn = [](const Value &V, unsigned Space) {
-    return V.getType()->isPointerTy() &&
-           V.getType()->getPointerAddressSpace() == Space;
-  };
   for (const Argument &A : F.args()) {
     if (A.getArgNo() >= Call.arg_size())
       return;
     Value *Given = Call.getArgOperand(A.getArgNo());
-    if ((IsIn(*Given, PRIVATE_ADDR_SPACE) && IsIn(A, GENERIC_ADDR_SPACE)) ||
-        (IsIn(*Given, GENERIC_ADDR_SPACE) && IsIn(A, PRIVATE_ADDR_SPACE) &&
-         IsIn(*getUnderlyingObject(Given), PRIVATE_ADDR_SPACE)))
-      Call.setArgOperand(A.getArgNo(), IRBuilder<>(&Call).CreateAddrSpaceCast(
-                                           Given, A.getType()));
+    if ((isIn(*Given, PRIVATE_ADDR_SPACE) && isIn(A, GENERIC_ADDR_SPACE)) ||
+        (isIn(*Given, GENERIC_ADDR_SPACE) && isIn(A, PRIVATE_ADDR_SPACE) &&
+         leadsToPrivateMemory(*Given)))
+      Call.setArgOperand(
+          A.getArgNo(), IRBuilder<>(&Call).CreateAddrSpaceCast(
+                            Given, PointerType::getWithSamePointeeType(
+                                       cast<PointerType>(Given->getType()),
+                                       A.getType()->getPointerAddressSpace())));
   }
 }
 
-/// Whether \p Call gives \p F structures of the sizes that it reads.
+using TypePairs = SmallSet<std::pair<Type *, Type *>, 8>;
+
+/// Whether no pointer in \p Given leads to another kind of memory than its
+/// counterpart in \p Wanted: nobody converts those in structures.
+static bool havePointersAlike(Type *Given, Type *Wanted, TypePairs &Seen) {
+  if (Given == Wanted || Given->getTypeID() != Wanted->getTypeID() ||
+      !Seen.insert({Given, Wanted}).second)
+    return true;
+  if (Given->isPointerTy() &&
+      Given->getPointerAddressSpace() != Wanted->getPointerAddressSpace())
+    return false;
+  return all_of(
+      zip(Given->subtypes(), Wanted->subtypes()), [&](const auto &Parts) {
+        return havePointersAlike(std::get<0>(Parts), std::get<1>(Parts), Seen);
+      });
+}
+
+/// Whether \p Call gives \p F structures as it reads them.
 static bool givesStructures(const CallBase &Call, const Function &F) {
   const DataLayout &Layout = F.getParent()->getDataLayout();
   const auto GetSize = [&](Type *Structure) {
     return Structure ? Layout.getTypeAllocSize(Structure).getFixedSize() : 0;
   };
   return all_of(F.args(), [&](const Argument &A) {
+    TypePairs Seen;
     return GetSize(Call.getParamByValType(A.getArgNo())) ==
-           GetSize(A.getParamByValType());
+               GetSize(A.getParamByValType()) &&
+           havePointersAlike(Call.getArgOperand(A.getArgNo())->getType(),
+                             A.getType(), Seen);
   });
 }
 

@@ -7,12 +7,15 @@ kernel void pointers_of_older_sources(global int *out) {
   const int id = get_global_id(0);
   int whole[2] = {100, id};
   float parts[3] = {1};
-  split(id + 0.25f, &whole[1], parts + 1);
+  split(id + 0.25f, id & 1 ? whole : &whole[1], parts + 1);
+  split(id, 0, parts);
   out[id] = sum(whole, 2) + (int)(parts[0] + parts[1] * 4 + parts[2]);
 }
 //--- -cl-std=CL1.2
 int add(const int *values, int count);
 void split(float x, int *whole, float *parts) {
+  if (!whole)
+    return;
   *whole += (int)x;
   parts[0] = x - (int)x;
   parts[1] = add(whole, 1);

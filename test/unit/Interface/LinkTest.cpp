@@ -208,6 +208,23 @@ TEST(Link, NamesWhatTheInputsDisagreeOn) {
                       "Wrong arguments in a call of function 'less'\n");
 }
 
+// Before OpenCL C 2.0, the pointer in the structure leads to private memory.
+TEST(Link, RefusesPointersInStructuresOfOlderSources) {
+  Compiler C;
+  Handle New =
+      C.compile("typedef struct { int *p; } S; int f(S s); int g(S *s);"
+                "kernel void k(global int *p) {"
+                "  int x = 1; S s = {&x}; *p = f(s) + g(&s); }",
+                "-cl-std=CL2.0");
+  Handle Old = C.compile("typedef struct { int *p; } S;"
+                         "int f(S s) { return *s.p; }"
+                         "int g(S *s) { return *s->p; }",
+                         "-cl-std=CL1.2");
+  EXPECT_EQ(logOf(C.link({&New, &Old}, "")),
+            "Wrong arguments in a call of function 'f'\n"
+            "Wrong arguments in a call of function 'g'\n");
+}
+
 // C compiles the call, with a warning.
 TEST(Link, NamesTheFunctionThatLacksArguments) {
   Compiler C;
