@@ -100,15 +100,21 @@ bool BlockVectors::areEqual(const Row &A, const Row &B) const {
          });
 }
 
-/// Whether a register of \p Earlier lives up to \p MI in any case.
+/// Whether \p Earlier is whole in front of \p MI, and a register of it lives up
+/// to there in any case.
 bool BlockVectors::livesUpTo(const Row &Earlier, const MachineInstr &MI) const {
-  return any_of(Earlier, [&](const MachineInstr *Copy) {
-    return any_of(MRI.use_nodbg_instructions(Copy->getOperand(0).getReg()),
-                  [&](const MachineInstr &User) {
-                    return User.getParent() != &Block ||
-                           Places.lookup(&User) + 1 >= Places.lookup(&MI);
-                  });
-  });
+  const auto IsBehind = [&](const MachineInstr *Copy) {
+    return Places.lookup(Copy) > Places.lookup(&MI);
+  };
+  return none_of(Earlier, IsBehind) &&
+         any_of(Earlier, [&](const MachineInstr *Copy) {
+           return any_of(
+               MRI.use_nodbg_instructions(Copy->getOperand(0).getReg()),
+               [&](const MachineInstr &User) {
+                 return User.getParent() != &Block ||
+                        Places.lookup(&User) + 1 >= Places.lookup(&MI);
+               });
+         });
 }
 
 void BlockVectors::replace(const Row &Later, const Row &Earlier) {
