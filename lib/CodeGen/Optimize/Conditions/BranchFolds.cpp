@@ -104,9 +104,12 @@ static bool fold(MachineInstr &Branch) {
     return false;
   Condition Parts[2];
   for (unsigned I = 0; I < 2; ++I) {
-    Parts[I] = findCondition(MRI, Join.getOperand(1 + I).getReg(),
-                             Mod::SrcMod[I].get(JoinWord));
-    if (!Parts[I].Producer)
+    const Register Part = Join.getOperand(1 + I).getReg();
+    const unsigned Modifier = Mod::SrcMod[I].get(JoinWord);
+    Parts[I] = findCondition(MRI, Part, Modifier);
+    // Other numbers may have no bit in common, or a complement that is none.
+    const bool NeedsTruth = InstrKind(Join).is(ANDrr, HANDrr) || Modifier;
+    if (!Parts[I].Producer || (NeedsTruth && !isTruthValue(MRI, Part)))
       return false;
   }
 
