@@ -260,7 +260,10 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   // A packing store converts by itself.
   if (!IsPacked && !MemoryImageAttributes::Buffer.get(Attributes) &&
       From != Form.Type) {
-    const Register Converted = S.createResultRegs(&KGPU::FullRCRegClass, Count);
+    const bool IsHalf = Form.Type == KGPU_DT_F16 || Form.Type == KGPU_DT_U16 ||
+                        Form.Type == KGPU_DT_S16;
+    const Register Converted = S.createResultRegs(
+        IsHalf ? &KGPU::HalfRCRegClass : &KGPU::FullRCRegClass, Count);
     for (unsigned N = 0; N != Count; ++N)
       S.emit(KGPU::CVTr, next(Converted, N),
              {next(Data, N), cvt(From, Form.Type)}, Mod::Default);
