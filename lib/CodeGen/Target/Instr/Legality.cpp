@@ -9,8 +9,6 @@
 
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/Classes/LDSTInstrInfo.h"
-#include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
-#include "CodeGen/Target/Instr/Classes/TEXInstrInfo.h"
 #include "CodeGen/Target/Instr/EmbeddedNumbers.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
@@ -80,38 +78,6 @@ static bool hasWrongModifier(const MachineInstr &MI) {
 // Registers in a row
 //===----------------------------------------------------------------------===//
 
-static bool isOtherWidth(const MachineInstr &MI, const MachineOperand &MO,
-                         bool IsFull) {
-  return MO.isReg() && MO.getReg() &&
-         (IsFull ? KGPUInstrInfo::isHalfReg(MI, MO.getReg())
-                 : KGPUInstrInfo::isFullReg(MI, MO.getReg()));
-}
-
-/// Data types with odd numbers have 32 bits.
-static bool convertsOtherWidth(const MachineInstr &MI) {
-  return KGPUInstrInfo::getInstrClass(MI) == KIC_MOV &&
-         MOVCVTInstrInfo::isCVTInstr(MI) &&
-         (isOtherWidth(MI, MI.getOperand(0),
-                       MOVCVTInstrInfo::getDstDataType(MI) % 2) ||
-          isOtherWidth(MI, MI.getOperand(1),
-                       MOVCVTInstrInfo::getSrcDataType(MI) % 2));
-}
-
-/// One bit says how wide coordinates are and what comes with them.
-static bool samplesMixedWidths(const MachineInstr &MI) {
-  if (KGPUInstrInfo::getInstrClass(MI) != KIC_TEX ||
-      !TEXInstrInfo::hasSamplerAttrs(MI))
-    return false;
-  const ISAOperandLoc First = KGPUInstrInfo::getISASrcOpdLoc(MI.getOpcode(), 0),
-                      Second =
-                          KGPUInstrInfo::getISASrcOpdLoc(MI.getOpcode(), 1);
-  return First.isPresent() && Second.isPresent() &&
-         MI.getOperand(First.First).isReg() &&
-         isOtherWidth(MI, MI.getOperand(Second.First),
-                      !KGPUInstrInfo::isHalfReg(
-                          MI, MI.getOperand(First.First).getReg()));
-}
-
 /// A repeated instruction names its first registers and accesses those behind
 /// them. Passes that move or delete others must see these, too.
 static bool hidesRegisters(const MachineInstr &MI) {
@@ -171,8 +137,6 @@ static constexpr struct {
     {hasLargeImmediate, "an immediate that a source has no room for"},
     {hasWrongModifier, "a modifier that the source has not"},
     {hidesRegisters, "a repetition without operands for all of its registers"},
-    {convertsOtherWidth, "a conversion whose registers have another width"},
-    {samplesMixedWidths, "a sample with sources of different widths"},
     {hasTornData, "data in registers that don't follow each other"},
 };
 
