@@ -80,10 +80,11 @@ static uint64_t getHalf(unsigned Bits) {
   return uint64_t(1) << (std::min(Bits, 64u) - 1);
 }
 
-/// Narrow numbers that overflow are always small enough.
+/// Narrow numbers that overflow are always small enough, and half of their
+/// range already does: it is the least number.
 bool ReachAnalysis::leadsBack(uint64_t Distance, const Type &T) const {
   const uint64_t Half = getHalf(std::min(MaxBits, T.getScalarSizeInBits()));
-  return Distance > Half &&
+  return Distance >= Half &&
          Distance - Half >= Half - std::min(Half, MaxDistance);
 }
 
@@ -106,7 +107,7 @@ uint64_t ReachAnalysis::getResult(const Operator &Operation) {
   // an address of fewer bits.
   if (cast<OverflowingBinaryOperator>(Operation).hasNoSignedWrap() &&
       Bits <= MaxBits && std::max(A, B) <= Half)
-    Result = std::min(Result, Half);
+    Result = std::min(Result, Half - 1);
   return Result;
 }
 

@@ -32,4 +32,5 @@ kernel void in_front_of_pointers(global const int *from, global int *to,
   // The least number has no opposite.
   const int least = (uint)back << 30;
   to[i] += from[(int)abs(least) % 10];
+  to[i] += from[126 + (char)((from[i] >> 6 & 1) * 127 + 1)];
 }
