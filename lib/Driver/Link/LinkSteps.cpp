@@ -17,6 +17,7 @@
 #include "llvm/IR/Module.h"
 #include "llvm/Linker/Linker.h"
 #include "llvm/Support/raw_ostream.h"
+#include "llvm/Transforms/Utils/Cloning.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
 
 using namespace clang;
@@ -54,16 +55,35 @@ static void renameBlocks(const Module &Destination, Module &Source) {
   }
 }
 
+/// Whether \p F is an inline function that nobody but its own source calls.
+static bool isOwnInlineFunction(const Function &F) {
+  return !F.isDeclaration() && F.hasLinkOnceODRLinkage();
+}
+
+/// Leaves the name of \p F to sources that only declare it, until one defines
+/// it for all. Its own source calls a copy.
+static void offerToOthers(Function &F) {
+  ValueToValueMapTy Values;
+  Function *Own = CloneFunction(&F, Values);
+  Own->setLinkage(GlobalValue::InternalLinkage);
+  F.replaceAllUsesWith(Own);
+  F.setLinkage(GlobalValue::LinkOnceAnyLinkage);
+}
+
 /// An inline function is there for its own source. Others may have one of the
 /// same name that does something else, if only by the value of a macro.
 static void separateInlineFunctions(Module &Destination, Module &Source) {
-  for (Function &F : Source) {
+  for (Function &F : make_early_inc_range(Source)) {
     Function *Other = Destination.getFunction(F.getName());
-    if (!Other || Other->isDeclaration() || F.isDeclaration())
+    if (!Other || F.hasLocalLinkage() || Other->hasLocalLinkage())
       continue;
-    if (F.hasLinkOnceODRLinkage())
+    if (F.isDeclaration() && isOwnInlineFunction(*Other))
+      offerToOthers(*Other);
+    else if (Other->isDeclaration() && isOwnInlineFunction(F))
+      offerToOthers(F);
+    else if (isOwnInlineFunction(F))
       F.setLinkage(GlobalValue::InternalLinkage);
-    else if (Other->hasLinkOnceODRLinkage())
+    else if (isOwnInlineFunction(*Other))
       Other->setLinkage(GlobalValue::InternalLinkage);
   }
 }

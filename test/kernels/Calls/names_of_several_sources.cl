@@ -9,6 +9,8 @@ extern global int shared;
 global int *global to = &shared;
 inline __attribute__((noinline)) int scale(int v) { return v * 2; }
 int callScale(int v);
+inline __attribute__((noinline)) int shift(int v) { return v * 2; }
+int callShift(int v);
 static void run(global int *out, int v) {
   enqueue_kernel(get_default_queue(), 0, ndrange_1D(1), ^{ out[0] = v; });
 }
@@ -22,6 +24,7 @@ kernel void names_of_several_sources(global int *out) {
   out[4] = shared;
   out[5] = callSum();
   out[6] = 100 * scale(3) + callScale(3);
+  out[6] += 10000 * shift(3) + 100000 * callShift(3);
 }
 //---
 static constant int table[] = {100, 200};
@@ -35,8 +38,11 @@ static void run(global int *out, int v) {
 void start(global int *out, int v) { run(out, v); }
 inline __attribute__((noinline)) int scale(int v) { return v * 5; }
 int callScale(int v) { return scale(v); }
+int shift(int v);
+int callShift(int v) { return shift(v); }
 int sum(int *p) { return p[0] + p[1] + p[2] + table[0] + n++ + *to; }
 //--- -cl-std=CL1.2
+int shift(int v) { return v * 9; }
 // Here, the pointer is one to private memory.
 int sum(int *p);
 int callSum(void) {
