@@ -26,11 +26,20 @@ static Opcodes getOpcodes(const Type *T) {
   }
 }
 
+/// What \p Pointer is without steps that lead back to their start: behind a
+/// loop that needs another element's address, buffers are counted from there.
+static const Value &findBuffer(const Value &Pointer, const DataLayout &DL) {
+  APInt Offset(DL.getIndexTypeSizeInBits(Pointer.getType()), 0);
+  const Value *Start = Pointer.stripAndAccumulateConstantOffsets(
+      DL, Offset, /*AllowNonInbounds=*/true);
+  return Offset.isZero() ? *Start : *Pointer.stripPointerCasts();
+}
+
 /// Adds the registers that hold the buffer's address: constant ones, where the
 /// instruction can read them.
 static void addBase(KGPUFastISel &S, MachineInstrBuilder &MIB,
                     const Value *Buffer) {
-  const Register Base = S.getBufferAddress(*Buffer->stripPointerCasts());
+  const Register Base = S.getBufferAddress(findBuffer(*Buffer, S.DL));
   // The narrow form names its one register twice.
   MIB.addReg(Base).addReg(S.Is64Bit ? next(Base, 1) : Base);
 }
