@@ -209,6 +209,25 @@ static void passPointers(CallBase &Call, const Function &F) {
   }
 }
 
+/// Makes the private pointer that an older source returns a generic one.
+static void returnPointer(CallBase &Call, const Function &F) {
+  auto *Generic = dyn_cast<PointerType>(Call.getType());
+  const auto *Given = dyn_cast<PointerType>(F.getReturnType());
+  if (!isa<CallInst>(Call) || !Generic || !Given ||
+      Generic->getAddressSpace() != GENERIC_ADDR_SPACE ||
+      Given->getAddressSpace() != PRIVATE_ADDR_SPACE)
+    return;
+  const FunctionType &Old = *Call.getFunctionType();
+  Call.mutateFunctionType(FunctionType::get(
+      PointerType::getWithSamePointeeType(Generic, PRIVATE_ADDR_SPACE),
+      Old.params(), Old.isVarArg()));
+  Value *Result =
+      IRBuilder<>(Call.getNextNode()).CreateAddrSpaceCast(&Call, Generic);
+  for (Use &U : make_early_inc_range(Call.uses()))
+    if (U.getUser() != Result)
+      U.set(Result);
+}
+
 using TypePairs = SmallSet<std::pair<Type *, Type *>, 8>;
 
 /// Whether no pointer in \p Given leads to another kind of memory than its
@@ -226,19 +245,21 @@ static bool havePointersAlike(Type *Given, Type *Wanted, TypePairs &Seen) {
       });
 }
 
-/// Whether \p Call gives \p F structures as it reads them.
+/// Whether \p Call gives \p F structures as it reads them, and gets such.
 static bool givesStructures(const CallBase &Call, const Function &F) {
   const DataLayout &Layout = F.getParent()->getDataLayout();
   const auto GetSize = [&](Type *Structure) {
     return Structure ? Layout.getTypeAllocSize(Structure).getFixedSize() : 0;
   };
-  return all_of(F.args(), [&](const Argument &A) {
-    TypePairs Seen;
-    return GetSize(Call.getParamByValType(A.getArgNo())) ==
-               GetSize(A.getParamByValType()) &&
-           havePointersAlike(Call.getArgOperand(A.getArgNo())->getType(),
-                             A.getType(), Seen);
-  });
+  TypePairs Returned;
+  return havePointersAlike(Call.getType(), F.getReturnType(), Returned) &&
+         all_of(F.args(), [&](const Argument &A) {
+           TypePairs Seen;
+           return GetSize(Call.getParamByValType(A.getArgNo())) ==
+                      GetSize(A.getParamByValType()) &&
+                  havePointersAlike(Call.getArgOperand(A.getArgNo())->getType(),
+                                    A.getType(), Seen);
+         });
 }
 
 bool KGPU::fitCalls(Function &F) {
@@ -255,6 +276,7 @@ bool KGPU::fitCalls(Function &F) {
       if (isOpenclKernelFunction(F))
         passNumbers(*Call, F);
       passPointers(*Call, *Called);
+      returnPointer(*Call, *Called);
       if (!isLegalToPromote(*Call, Called) || !givesStructures(*Call, *Called))
         return false;
       promoteCall(*Call, Called);

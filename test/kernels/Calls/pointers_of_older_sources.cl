@@ -2,6 +2,7 @@
 // name no address space. The older one means private memory.
 void split(float x, int *whole, float *parts);
 int sum(const int *values, int count);
+int *findNext(int *value);
 
 kernel void pointers_of_older_sources(global int *out) {
   const int id = get_global_id(0);
@@ -9,10 +10,12 @@ kernel void pointers_of_older_sources(global int *out) {
   float parts[3] = {1};
   split(id + 0.25f, id & 1 ? whole : &whole[1], parts + 1);
   split(id, 0, parts);
+  *findNext(whole) += 1000;
   out[id] = sum(whole, 2) + (int)(parts[0] + parts[1] * 4 + parts[2]);
 }
 //--- -cl-std=CL1.2
 int add(const int *values, int count);
+int *findNext(int *value) { return value + 1; }
 void split(float x, int *whole, float *parts) {
   if (!whole)
     return;
