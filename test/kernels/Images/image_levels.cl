@@ -44,4 +44,7 @@ kernel void image_levels(global int *bad, image2d_t c, global const float4 *dc,
   float2 same = (float2)((at & 3) * 0.25f + 0.125f, (at & 1) * 0.5f + 0.25f);
   CHECK(16, all(read_imagei(i, norm, same, level) ==
                 di[32 + (at & 3) + 4 * (at & 1)]));
+  // Without a level, it is the first.
+  CHECK(16, all(read_imagef(c, norm, same) ==
+                dc[9 + 2 * (at & 3) + 16 * (at & 1)]));
 }

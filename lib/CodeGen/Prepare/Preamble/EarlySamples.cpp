@@ -43,9 +43,26 @@ bool KGPU::canSampleAlone(const Instruction &Sample) {
              ->equalsInt(PlainSample);
 }
 
+/// Where all work-items sample one place, that is the first level. One of them
+/// alone would compare its place with those of idle neighbours.
+static void readFirstLevel(Instruction &Sample) {
+  Value *Mode = Sample.getOperand(fsample::Mode),
+        *Level = Sample.getOperand(fsample::Operand);
+  if (!cast<ConstantInt>(Mode)->equalsInt(PlainSample) ||
+      !ProgramKind(*Sample.getModule()).isCompute())
+    return;
+  Sample.setOperand(fsample::Mode,
+                    ConstantInt::get(Mode->getType(), SampleLevel));
+  Sample.setOperand(fsample::Operand, Constant::getNullValue(Level->getType()));
+}
+
 Instruction &KGPU::sampleAlone(Instruction &Sample) {
-  if (!isSample(getIntrinsicID(Sample)) || !asksNeighbours(Sample))
+  if (getIntrinsicID(Sample) != Intrinsic::kgpu_fsample)
     return Sample;
+  if (!asksNeighbours(Sample)) {
+    readFirstLevel(Sample);
+    return Sample;
+  }
   IRBuilder<> B(&Sample);
   // Four places for the coordinates, and two for each gradient.
   Value *At = Sample.getOperand(fsample::Coordinates);

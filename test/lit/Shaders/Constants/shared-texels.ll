@@ -3,10 +3,10 @@
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE:     shps
-; CODE-DAG: {{ sam }}
+; CODE-DAG: {{ saml }}
 ; CODE-DAG: {{ isam }}
 ; CODE:     shpe
-; CODE-NOT: {{ i?sam }}
+; CODE-NOT: {{ i?saml? }}
 ; CODE:     end
 
 ; CHECK:      dst[0] = 1

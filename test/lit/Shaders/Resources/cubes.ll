@@ -1,7 +1,7 @@
 ; A cube is an array of six faces to whoever reads it as an image or asks its size.
 ; RUN: run-shader --assembly --head=%heads/compute.ll %s | FileCheck %s
 
-; CHECK-DAG: sam.a (f32)
+; CHECK-DAG: saml.a (f32)
 ; CHECK-DAG: resinfo.u32.3d
 define void @main() {
   ; Bit 22 of the attributes: by an image's coordinates.

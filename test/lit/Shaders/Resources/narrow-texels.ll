@@ -5,7 +5,7 @@
 
 ; CHECK: dst[0] = 1
 ; CODE-NOT: mov.{{f16f32|f32f16}}
-; CODE: sam hr
+; CODE: saml hr
 ; CODE-NOT: mov.{{f16f32|f32f16}}
 ; CODE: isam r
 ; CODE-NOT: mov.{{f16f32|f32f16}}
