@@ -21,6 +21,10 @@ namespace {
 /// What a loop asks at its only end, to go on while it is true.
 struct LoopTest {
   static Optional<LoopTest> of(const Loop &L);
+  /// Asks for the limit itself, no longer on which side of it a number is.
+  void endAtLimit() const {
+    Compare->setPredicate(EndsIfTrue ? ICmpInst::ICMP_EQ : ICmpInst::ICMP_NE);
+  }
 
   ICmpInst *Compare;
   bool EndsIfTrue;
@@ -266,8 +270,7 @@ bool KGPU::countBehindZero(Loop &L, ScalarEvolution &SE) {
           SE.getSCEV(Test->Limit)))
     return false;
   SE.forgetLoop(&L);
-  Test->Compare->setPredicate(Test->EndsIfTrue ? ICmpInst::ICMP_EQ
-                                               : ICmpInst::ICMP_NE);
+  Test->endAtLimit();
   Test->Compare->setOperand(Test->Compare->getOperand(0) == Test->Asked,
                             ConstantInt::getAllOnesValue(V->getType()));
   return true;
@@ -288,7 +291,6 @@ bool KGPU::countToLimit(Loop &L, ScalarEvolution &SE) {
           SE.getSCEV(Test->Limit)))
     return false;
   SE.forgetLoop(&L);
-  Test->Compare->setPredicate(Test->EndsIfTrue ? ICmpInst::ICMP_EQ
-                                               : ICmpInst::ICMP_NE);
+  Test->endAtLimit();
   return true;
 }
