@@ -247,9 +247,9 @@ TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
        "a[*p] = 1; barrier(CLK_LOCAL_MEM_FENCE); *p = a[p[1]]; }",
        "error: Kernel 'k' needs 1073741824 bytes of local memory, but there "
        "are only 32768\n"},
-      {"kernel void k(global int *p) { int a[1 << 18], b[9]; a[*p] = b[*p] = 1;"
-       "*p = a[p[1]] + b[p[2]]; }",
-       "error: Kernel 'k' needs 1048584 bytes of private memory for each "
+      {"kernel void k(global int *p) { int a[1 << 18], b[9];"
+       "a[*p] = b[*p] = *p; *p = a[p[1]] + b[p[2]]; }",
+       "error: Kernel 'k' needs 1048620 bytes of private memory for each "
        "work-item, but there are only 1048576\n"},
       {"#pragma OPENCL EXTENSION cl_kstr_subgroup_constant_load : enable\n"
        "kernel __attribute__((kstr_max_concurrent_subgroups(1)))"

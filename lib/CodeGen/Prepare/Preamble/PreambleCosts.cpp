@@ -94,7 +94,7 @@ unsigned KGPU::getPreambleCost(const Instruction &I) {
   const unsigned Words = I.getType()->isIntegerTy(64) ? 2 : 1;
   if (isMemoryLoad(I))
     return readsRegisters(I) ? 0 : 8;
-  // Half of it, the accesses would wait for.
+  // Of its five instructions, some fill slots that would be idle.
   if (getFarBuffer(I))
     return 4;
   switch (I.getOpcode()) {
