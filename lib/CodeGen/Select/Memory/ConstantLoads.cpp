@@ -120,9 +120,15 @@ void KGPUFastISel::KGPUFastEmitConstantMemoryLoad(
     // The base holds the byte offset into the aggregate.
     KGPUAddressMode AM;
     KGPUSelectAddress(I.getOperand(0), AM);
-    Offset = (Offset + AM.Offset) / Bytes;
+    Offset += AM.Offset;
     Index = AM.Base;
     enforceGPR(Index, MVT::i32);
+    // The two may be whole elements only together.
+    if (const int Rest = Offset & (Bytes - 1)) {
+      Index = buildIndexSum(Index, Rest);
+      Offset -= Rest;
+    }
+    Offset /= Bytes;
     Index =
         emit(KGPU::ISHRri, Full, {Index, int(Log2_32(Bytes))}, Mod::Default);
   }
