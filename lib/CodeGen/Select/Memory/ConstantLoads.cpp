@@ -156,10 +156,11 @@ void KGPUFastISel::FastEmit_a(Register Index, Register &Base, int &Offset,
                               const ConstantRows *Bounds) {
   int Min = KGPU::getMinRelOffset(), Max = KGPU::getMaxRelOffset();
   // A constant register counts its own number towards the range; beyond it, the
-  // whole position goes into the index.
+  // whole position goes into the index. A register beyond it can't be the base,
+  // even where an offset leads back.
   if (isConstReg(Base) && Base.isPhysical()) {
-    int Position = KGPU::getConstIndex(Base) + Offset;
-    if (Position < Min || Position > Max) {
+    const int First = KGPU::getConstIndex(Base), Position = First + Offset;
+    if (Position < Min || Position > Max || First > Max) {
       Offset = Position;
       Base = constReg(0, isHalfReg(Base));
     }
