@@ -2,6 +2,7 @@
 
 #include "Analysis/DivergentBlocks.h"
 #include "Analysis/Uniformity.h"
+#include "llvm/ADT/DenseMap.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Instructions.h"
@@ -19,6 +20,9 @@ SmallPtrSet<const BasicBlock *, 16> KGPU::findDivergentBlocks(Function &F) {
   const Uniformity Values(F, Uniformity::Dispatch);
   PostDominatorTree PostDominators(F);
   SmallPtrSet<const BasicBlock *, 16> Divergent;
+  /// By the block where all meet again. Work-items that part in an outer loop
+  /// run on where those from an inner one have met.
+  DenseMap<const BasicBlock *, SmallPtrSet<const BasicBlock *, 8>> Reached;
   for (const BasicBlock &Block : F) {
     if (goTogether(*Block.getTerminator(), Values))
       continue;
@@ -26,11 +30,14 @@ SmallPtrSet<const BasicBlock *, 16> KGPU::findDivergentBlocks(Function &F) {
     const DomTreeNode *Node = PostDominators.getNode(&Block);
     const BasicBlock *Meeting =
         Node && Node->getIDom() ? Node->getIDom()->getBlock() : nullptr;
+    auto &Known = Reached[Meeting];
     SmallVector<const BasicBlock *, 8> Work(successors(&Block));
     while (!Work.empty()) {
       const BasicBlock *Next = Work.pop_back_val();
-      if (Next != Meeting && Divergent.insert(Next).second)
-        append_range(Work, successors(Next));
+      if (Next == Meeting || !Known.insert(Next).second)
+        continue;
+      Divergent.insert(Next);
+      append_range(Work, successors(Next));
     }
   }
   return Divergent;
