@@ -23,11 +23,18 @@ void WrongCall::learn(const Diagnostic &Note) {
     break;
   case diag::note_ovl_candidate_bad_conv:
   case diag::note_ovl_candidate_bad_conv_incomplete:
-    if (Note.getRawArg(6) > Position) {
+    if (Note.getRawArg(6) > Position ||
+        (Note.getRawArg(6) == Position && Type.isNull())) {
       Position = Note.getRawArg(6);
       Type = QualType::getFromOpaquePtr(
                  reinterpret_cast<void *>(Note.getRawArg(3)))
                  .getUnqualifiedType();
+    }
+    break;
+  case diag::note_ovl_candidate_bad_addrspace:
+    if (Note.getRawArg(6) > Position) {
+      Position = Note.getRawArg(6);
+      Type = QualType();
     }
     break;
   default:
@@ -106,7 +113,9 @@ std::string WrongCall::getCountError() const {
 std::string WrongCall::getError() const {
   if (!isImageFunction(Name))
     return {};
-  return Position ? getImageError() : getCountError();
+  if (!Position)
+    return getCountError();
+  return Type.isNull() ? std::string() : getImageError();
 }
 
 /// "1", "2 or 4" or "2, 3 or 4".
@@ -133,6 +142,10 @@ std::string WrongCall::getNote() const {
             (Counts == "1" ? "" : "s") + ", not " + Twine(*NumArguments))
         .str();
   }
+  if (Type.isNull())
+    return ("argument " + Twine(Position) +
+            " points to other memory than the function takes")
+        .str();
   return ("no variant of the function takes '" + Type.getAsString() +
           "' as argument " + Twine(Position))
       .str();

@@ -18,7 +18,8 @@ class WrongCall {
   llvm::Optional<unsigned> NumArguments; ///< None if Clang does not say.
   /// The first argument that no function takes, from 1; 0 if there is none.
   unsigned Position = 0;
-  QualType Type; ///< Of that argument.
+  /// Of that argument; null if it only points to other memory.
+  QualType Type;
 
 public:
   /// \p Error is Clang's message about the call.

@@ -492,6 +492,11 @@ TEST(Messages, ImageCalls) {
        "kstr_sub_group_constant_image_load4((constant int4 *)0, b, 1, (int2)1, "
        "1); }",
        "second argument to image builtin must be valid image type"},
+      // Other functions would not take this image, but it isn't what is wrong.
+      {120,
+       "void f(write_only image2d_t w, global float *p) {"
+       " kstr_write_imagefv_2x1_n8n00(w, (int2)1, p); }",
+       "argument 3 points to other memory than the function takes"},
       {200, IMAGES "get_image_width(r, 1); }",
        "too many arguments to function call, expected 1, have 2"},
       {200, IMAGES "read_imagef(r); }",
