@@ -62,6 +62,7 @@ Value *lowerImageQuery(ImageCallLowering &L);
 /// Whether the answer of a query has another type than the hardware's.
 bool hasOtherAnswer(const CallInst &Call);
 Value *lowerAnswer(ImageCallLowering &L);
+Value *lowerTensorHeight(ImageCallLowering &L);
 // ShaderImages.cpp
 Value *lowerShaderLoad(ImageCallLowering &L);
 Value *lowerShaderAtomic(ImageCallLowering &L);

@@ -161,6 +161,12 @@ Value *KGPU::lowerImageQuery(ImageCallLowering &L) {
   return HasCubes ? countCubes(L.B, Answer) : Answer;
 }
 
+/// Selection finds the height by the argument, of which casts may become slots.
+Value *KGPU::lowerTensorHeight(ImageCallLowering &L) {
+  auto *Tensor = const_cast<Value *>(findResource(L.arg(0)));
+  return L.call(Intrinsic::kgpu_get_tensor_height, Tensor->getType(), Tensor);
+}
+
 //===----------------------------------------------------------------------===//
 // A driver's own queries
 //===----------------------------------------------------------------------===//

@@ -16,9 +16,9 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// The argument or constant behind an operand. Without optimisation casts stay
-/// around it, and variables leave PHI nodes with a single value.
-static const Value *findResource(const Value *V) {
+/// Without optimisation casts stay around a resource, and variables leave PHI
+/// nodes with a single value.
+const Value *KGPU::findResource(const Value *V) {
   for (;;) {
     if (auto *Phi = dyn_cast<PHINode>(V)) {
       const Value *Only = Phi->hasConstantValue();

@@ -23,6 +23,9 @@ class Value;
 
 namespace KGPU {
 
+/// The argument or constant behind an operand.
+const Value *findResource(const Value *V);
+
 /// Whether \p Call asks for the slot of a sampler.
 bool isSamplerQuery(const CallInst &Call);
 
