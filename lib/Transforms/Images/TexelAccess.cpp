@@ -72,6 +72,10 @@ static Value *sample(ImageCallLowering &L, const ImageDescriptor &Image) {
   if (!Resources)
     return nullptr;
   IRBuilder<> &B = L.B;
+  if (Image.has(ImageFourTexels))
+    Resources = ConstantExpr::getAdd(
+        Resources,
+        ConstantDataVector::get(B.getContext(), ArrayRef<uint32_t>{1, 0}));
   Value *Coordinate = L.Call.getArgOperand(opencl_image_load::Coordinates);
   const bool IsFloat = Coordinate->getType()->isFPOrFPVectorTy();
   SampleDetails Details = getSampleDetails(L, Image, IsFloat);

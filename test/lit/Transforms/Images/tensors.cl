@@ -1,14 +1,26 @@
-// Where tensors have two dimensions, the layers lie below each other: the
-// height, which the runtime writes down, says where the next ones begin.
 // RUN: kclc %s --chip k660v1 -cl-std=CL2.0 --print=report | FileCheck %s
 // RUN: kclc %s --chip k660v1 -cl-std=CL2.0 --print=report -O0 | FileCheck %s
 
 #pragma OPENCL EXTENSION cl_kstr_tensor : enable
 
+// Where tensors have two dimensions, the layers lie below each other: the
+// height, which the runtime writes down, says where the next ones begin.
 kernel void layers(read_only kstr_tensor_t t, global float *out) {
   const int i = get_global_id(0);
   out[i] = kstr_read_tensorf(t, (int4)(0, 1, i, 0));
 }
 // CHECK: Const Register for Tensor Height": "[[HEIGHT:c[0-9]+\.[xyzw]]]"
+
+// A second view of each tensor has four values in a texel.
+kernel void views(read_only kstr_tensor_t from, write_only kstr_tensor_t to) {
+  kstr_write_tensorf(to, (int4)0, kstr_read_tensorf(from, (int4)0));
+  kstr_write_tensor4f(to, (int4)0, kstr_read_tensor4f(from, (int4)0));
+}
+
 // CHECK: add.s {{r[0-9.xyzw]+}}, [[HEIGHT]], 3;
-// CHECK: isam (f32)
+// CHECK: isam (f32)(xooo){{.*}}, t#0;
+// CHECK: end;
+// CHECK-DAG: isam (f32)(xooo){{.*}}, t#0;
+// CHECK-DAG: isam (f32)(xyzw){{.*}}, t#1;
+// CHECK-DAG: stib.f32{{.*}}, 0;
+// CHECK-DAG: stib.f32{{.*}}, 1;
