@@ -17,6 +17,16 @@ kernel void views(read_only kstr_tensor_t from, write_only kstr_tensor_t to) {
   kstr_write_tensor4f(to, (int4)0, kstr_read_tensor4f(from, (int4)0));
 }
 
+// Blocks have their own parameters for the tensors that they capture.
+kernel void later(read_only kstr_tensor_t t, global float *out) {
+  enqueue_kernel(get_default_queue(), 0, ndrange_1D(8), ^{
+    const int i = get_global_id(0);
+    out[i] = kstr_read_tensorf(t, (int4)(0, 1, i, 0));
+  });
+}
+// CHECK: "Name": "__later_block_invoke_kernel"
+// CHECK: Const Register for Tensor Height": "c
+
 // CHECK: add.s {{r[0-9.xyzw]+}}, [[HEIGHT]], 3;
 // CHECK: isam (f32)(xooo){{.*}}, t#0;
 // CHECK: end;
