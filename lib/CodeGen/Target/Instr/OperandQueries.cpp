@@ -229,7 +229,8 @@ bool KGPUOperandQueries::isOpdConstAllowed(const MachineInstr &MI,
   case KIC_FLOW:
     return MI.getOpcode() == BRAC && OpNo == 5;
   case KIC_MOV:
-    return !InstrKind(MI).has(MOV::SrcRel);
+    // Lanes have no part in a constant register.
+    return !InstrKind(MI).has(MOV::SrcRel) && !MOVCVTInstrInfo::isMOVSInstr(MI);
   case KIC_ALU2:
     return mayBeConstInALU2(MI, OpNo);
   case KIC_ALU3:
