@@ -41,9 +41,13 @@ static void findReachingKernels(const KGPUTargetMachine &TM, const Value &V,
       continue;
     }
     auto *F = const_cast<Function *>(I->getFunction());
+    TM.Functions.getAllCallingKernels(*F, Kernels);
+    // The functions of a shader are not registered yet.
+    Function *Main = F->getParent()->getFunction("main");
     if (KGPU::isEntryFunction(*F))
       Kernels.insert(F);
-    TM.Functions.getAllCallingKernels(*F, Kernels);
+    else if (Main && !TM.CompileOpts.Program.isKernel())
+      Kernels.insert(Main);
   }
 }
 
