@@ -16,7 +16,7 @@ KGPUFastISel::KGPUFastISel(FunctionLoweringInfo &FuncInfo)
   GpuTM.Globals.clearMap();
   // The call-graph pass has registered the functions of kernel modules.
   if (!Program.isKernel())
-    GpuTM.Functions.addCallGraphInfo(F, nullptr);
+    registerShaderFunction();
   tryEnablingPerWavePrivateMemLayout();
   populateGlobalInfoMap();
   preAllocateGlobalConstants();

@@ -357,6 +357,7 @@ private:
   bool selectConversion(const Instruction &I);
 
   // FunctionSetup.cpp and Globals.cpp
+  void registerShaderFunction();
   void tryEnablingPerWavePrivateMemLayout();
   void populateGlobalInfoMap();
   void preAllocateGlobalConstants();
