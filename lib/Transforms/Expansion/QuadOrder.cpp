@@ -24,8 +24,10 @@ static bool asksForSquares(const Module &M) {
               ->isZero();
 }
 
-static bool hasEvenSides(const Function &F) {
-  const auto Extents = getRequiredGroupExtents(F);
+/// The main function states the size for those that it calls, too.
+static bool hasEvenSides(const Module &M) {
+  const Function *Main = M.getFunction("main");
+  const auto Extents = Main ? getRequiredGroupExtents(*Main) : None;
   return Extents && (*Extents)[0] % 2 == 0 && (*Extents)[1] % 2 == 0;
 }
 
@@ -85,7 +87,7 @@ bool KGPU::orderInSquares(Function &F) {
   if (Calls.empty())
     return false;
   M.getOrInsertNamedMetadata(Mark::LinearWorkItems);
-  if (!hasEvenSides(F))
+  if (!hasEvenSides(M))
     return true;
   IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
   const Place Item(B);

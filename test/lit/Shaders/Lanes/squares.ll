@@ -4,6 +4,9 @@
 ; RUN: %compute %s | FileCheck %s
 ; RUN: sed "s/i32 8, i32 8,/i32 64, i32 1,/" %s > %t.ll
 ; RUN: %compute %t.ll | FileCheck %s --check-prefix=ROW
+; A function that is called finds the same.
+; RUN: sed "/define.*@own/s/{/noinline {/" %s > %t.called.ll
+; RUN: %compute %t.called.ll | FileCheck %s
 
 ; CHECK:      dst[0] = 11
 ; CHECK-NEXT: dst[1] = 1001
@@ -17,7 +20,7 @@
 define void @main() {
   call void @llvm.opencl.reqd.work.group.size(i32 8, i32 8, i32 1)
   %group = call i32 @llvm.opencl.get.group.id(i32 0)
-  %x = call i32 @llvm.opencl.get.local.id(i32 0)
+  %x = call i32 @own(i32 0)
   %y = call i32 @llvm.kgpu.get.packed.local.id(i32 1)
   %tens = mul i32 %x, 10
   %place = add i32 %tens, %y
@@ -38,6 +41,11 @@ define void @main() {
   %to = getelementptr float, float addrspace(1)* %dp, i32 %i
   store float %result, float addrspace(1)* %to, align 4
   ret void
+}
+
+define internal i32 @own(i32 %dimension) {
+  %id = call i32 @llvm.opencl.get.local.id(i32 %dimension)
+  ret i32 %id
 }
 
 declare i32 @llvm.kgpu.get.packed.local.id(i32)
