@@ -1,0 +1,43 @@
+; One function fills registers, and the next one asks for its number in the group, which
+; the hardware has put into one of them: dst[i] = i + 7 * (i + ... + (i + 7)), counted in the
+; group.
+; RUN: %compute %s | FileCheck %s
+; RUN: %compute -O=0 %s | FileCheck %s
+
+; CHECK:      dst[0] = 196
+; CHECK-NEXT: dst[1] = 253
+; CHECK-NEXT: dst[63] = 3787
+
+define internal i32 @fill(i32 %i) noinline {
+  %b = add i32 %i, 1
+  %c = add i32 %i, 2
+  %d = add i32 %i, 3
+  %e = add i32 %i, 4
+  %f = add i32 %i, 5
+  %g = add i32 %i, 6
+  %h = add i32 %i, 7
+  %ab = add i32 %i, %b
+  %cd = add i32 %c, %d
+  %ef = add i32 %e, %f
+  %gh = add i32 %g, %h
+  %abcd = add i32 %ab, %cd
+  %efgh = add i32 %ef, %gh
+  %all = add i32 %abcd, %efgh
+  %seven = mul i32 %all, 7
+  ret i32 %seven
+}
+define internal i32 @number() noinline {
+  %n = call i32 @llvm.opencl.get.local.linear.id()
+  ret i32 %n
+}
+define void @main() {
+  %item = call i32 @item()
+  %i = and i32 %item, 63
+  %x = call i32 @fill(i32 %i)
+  %n = call i32 @number()
+  %sum = add i32 %x, %n
+  %f = uitofp i32 %sum to float
+  call void @result(float %f)
+  ret void
+}
+declare i32 @llvm.opencl.get.local.linear.id()
