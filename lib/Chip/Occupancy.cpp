@@ -53,25 +53,32 @@ bool KGPU::workGroupSizeMayNeedReuseGPR(unsigned WorkGroupSize) {
                 Waves * Fibers) < 12;
 }
 
+/// The registers of one processor.
+static unsigned getProcessorRegisters() {
+  return divide(value(KV_REGISTER_FILE_SIZE), value(KV_SHADER_PROCESSORS));
+}
+
+unsigned KGPU::getGPRLimitInWaves(unsigned Threads, WaveSizeMode Mode) {
+  unsigned Fibers = getNumFibersInWave(Mode);
+  unsigned Waves =
+      divideUp(divideUp(Threads, Fibers), value(KV_SHADER_PROCESSORS));
+  return std::min(divide(getProcessorRegisters(), Fibers * Waves), MaxQuads);
+}
+
 unsigned KGPU::getThreadGPRLimit(unsigned Threads, bool AllowReuse) {
-  unsigned Processors = value(KV_SHADER_PROCESSORS);
-  unsigned Registers = divide(value(KV_REGISTER_FILE_SIZE), Processors);
   unsigned Single = getNumFibersInWave(Wavesize_Single),
            Double = getNumFibersInWave(Wavesize_Double);
   bool FitsInSingle = Threads <= value(KV_WAVE_SLOTS) * Single;
-  auto PerFiber = [&](unsigned Fibers) {
-    unsigned Waves = divideUp(divideUp(Threads, Fibers), Processors);
-    return divide(Registers, Fibers * Waves);
-  };
   unsigned Limit;
   if (AllowReuse && workGroupSizeMayNeedReuseGPR(Threads)) {
     // With turns, a few resident waves per processor are enough.
-    unsigned Waves = Processors < 2 ? 4 : 2;
-    Limit = divide(Registers, Waves * (FitsInSingle ? Single : Double));
+    unsigned Waves = value(KV_SHADER_PROCESSORS) < 2 ? 4 : 2;
+    Limit = divide(getProcessorRegisters(),
+                   Waves * (FitsInSingle ? Single : Double));
   } else {
-    Limit = PerFiber(Double);
+    Limit = getGPRLimitInWaves(Threads, Wavesize_Double);
     if (FitsInSingle)
-      Limit = std::max(Limit, PerFiber(Single));
+      Limit = std::max(Limit, getGPRLimitInWaves(Threads, Wavesize_Single));
   }
   return std::min(Limit, MaxQuads);
 }

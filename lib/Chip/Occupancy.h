@@ -43,6 +43,8 @@ unsigned getNumScalarGPRsInHalfMode();
 bool workGroupSizeMayNeedReuseGPR(unsigned WorkGroupSize);
 /// The registers that a work-group of \p Threads lanes leaves to each.
 unsigned getThreadGPRLimit(unsigned Threads, bool AllowReuse);
+/// The same where they run in waves of this size.
+unsigned getGPRLimitInWaves(unsigned Threads, WaveSizeMode Mode);
 
 /// The wave size that the hardware leaves no choice about, or unknown.
 WaveSizeMode getWaveSizeFromHWRules(LLVM_Shader_Type Shader, unsigned Footprint,

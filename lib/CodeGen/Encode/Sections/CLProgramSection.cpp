@@ -180,7 +180,7 @@ private:
   void setPlace(const Argument &A, StringRef TypeName,
                 KGPUObjKernelArgSymbol &R) const;
   uint32_t getFeatures() const;
-  uint32_t getAttributes() const;
+  uint32_t getAttributes(const KGPUKernelResources &Resources) const;
   uint32_t getLocalMemorySize() const;
   void setYield(KGPUObjKernelSymbol &R) const;
 
@@ -301,14 +301,14 @@ uint32_t KernelWriter::getFeatures() const {
   });
 }
 
-uint32_t KernelWriter::getAttributes() const {
+uint32_t
+KernelWriter::getAttributes(const KGPUKernelResources &Resources) const {
   constexpr unsigned UsualConstants = 1023;
   const bool HasExtendedBudget = TM.ExtendedConstBudgetKernels.count(&F);
   return getFlagWord({
       {CL_COMPILER_KERNEL_HAS_BARRIER, get(FuncHasBarrier)},
       {CL_COMPILER_KERNEL_WRITES_IMAGE, get(FuncWritesImages)},
-      {CL_COMPILER_KERNEL_ALIGNED_PRIVATE,
-       get(FuncPrivMemLayout) != PrivMem_PerFiber},
+      {CL_COMPILER_KERNEL_ALIGNED_PRIVATE, Resources.HasPrivateMemoryPerWave},
       {CL_COMPILER_KERNEL_LIMIT_1K_GROUP, get(FuncWgSizeLimit1K)},
       {CL_COMPILER_KERNEL_SINGLE_POOL, Context.hasSinglePool()},
       {CL_COMPILER_KERNEL_8K_CONSTANTS,
@@ -410,7 +410,7 @@ std::string KernelWriter::getRecord() const {
   R.ShaderHysteresisHint = getPerformanceHint(
       Context.Facts, Resources.FullRegs + (Resources.HalfRegs + 1) / 2);
   R.CL2UsedFeatures = getFeatures();
-  R.OtherAttributes = getAttributes();
+  R.OtherAttributes = getAttributes(Resources);
   const int Footprint = get(FuncRegFootprint);
   R.KernelResumeCounterLimit =
       Footprint == -1 ? DefaultResumeLimit : alignTo(Footprint, 2);

@@ -109,11 +109,17 @@ static unsigned getInstancesPerThread(const KGPUEncodeContext &Context,
   if (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE) ||
       getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) < 2 * Footprint)
     return 8;
-  if (Context.TM.Functions.get_function_attribute(&Kernel, FuncPrivMemLayout) !=
-          PrivMem_PerFiber ||
-      !hasRoomForGroup(Context, Kernel, Footprint, Wavesize_Single))
+  if (!hasRoomForGroup(Context, Kernel, Footprint, Wavesize_Single))
     return 16;
-  switch (getAttributeWord(Kernel).getAcc16Mode()) {
+  const AttributeWord::Acc16Mode Mode = getAttributeWord(Kernel).getAcc16Mode();
+  // Two processors share a group evenly: six small waves for 384 work-items,
+  // but four big ones.
+  if (Mode != AttributeWord::Acc16On &&
+      !hasRoomForGroup(Context, Kernel, Footprint, Wavesize_Double))
+    return 8;
+  if (R.HasPrivateMemoryPerWave)
+    return 16;
+  switch (Mode) {
   case AttributeWord::Acc16Open:
     return chooseInstancesPerThread(Context, Kernel, R.FullRegs, R.HalfRegs,
                                     Counts);
@@ -180,13 +186,21 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
           !TM.Functions.doesCallerExist(*Entry.first, &Kernel))
         Add(Entry.first);
 
-  KGPUKernelResources R = {Total.Full.registers(), Total.Half.registers(), 0,
-                           0};
+  KGPUKernelResources R = {};
+  R.FullRegs = Total.Full.registers();
+  R.HalfRegs = Total.Half.registers();
+  R.HasPrivateMemoryPerWave =
+      TM.Functions.get_function_attribute(&Kernel, FuncPrivMemLayout) !=
+      PrivMem_PerFiber;
   if (Context.hasSinglePool()) {
     R.FullRegs = std::max(R.FullRegs, (R.HalfRegs + 1) / 2);
     R.HalfRegs = 0;
   }
   R.InstancesPerThread = getInstancesPerThread(Context, Kernel, R, Counts);
+  // Where kernels can have big waves, only these have their memory together.
+  if (R.InstancesPerThread == 8 &&
+      !getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
+    R.HasPrivateMemoryPerWave = false;
   const WaveSizeMode Mode =
       R.InstancesPerThread == 8 ? Wavesize_Single : Wavesize_Double;
   R.MaxConcurrentSubgroups =

@@ -14,6 +14,8 @@ struct KGPUKernelResources {
   /// 8, or 16 when the kernel runs in waves of double size.
   unsigned InstancesPerThread;
   unsigned MaxConcurrentSubgroups;
+  /// Whether private memory lies wave by wave, not lane by lane.
+  bool HasPrivateMemoryPerWave;
 };
 
 /// Of \p Kernel, once the footprints of all functions are known.

@@ -1,6 +1,8 @@
 //===- CallGraphPass.cpp - Which kernels reach which functions ------------===//
 
 #include "CodeGen/Prepare/Legalize/CallGraphPass.h"
+#include "Chip/Occupancy.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/State/ModuleState.h"
 #include "IR/AttributeWord.h"
@@ -178,8 +180,14 @@ void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel) {
   const bool MayTakeTurns = !State->CompileOpts.Program.isKernel();
   State->Functions.set_function_attribute(&Kernel, FuncWorkGroupSize,
                                           int(*Size));
+  // Such kernels run in double waves where the chip has a choice.
+  const bool IsDouble =
+      getAttributeWord(Kernel).getAcc16Mode() == AttributeWord::Acc16On &&
+      !getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE);
   State->Functions.set_function_attribute(
-      &Kernel, FuncRegPerItem, int(getThreadGPRLimit(*Size, MayTakeTurns)));
+      &Kernel, FuncRegPerItem,
+      int(IsDouble ? getGPRLimitInWaves(*Size, Wavesize_Double)
+                   : getThreadGPRLimit(*Size, MayTakeTurns)));
 }
 
 /// Everything below \p Callee is reached by \p Kernel.
