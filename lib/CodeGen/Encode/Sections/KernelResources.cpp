@@ -3,6 +3,7 @@
 #include "CodeGen/Encode/Sections/KernelResources.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/EncodeContext.h"
+#include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "IR/AttributeWord.h"
 #include "IR/KernelQueries.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
@@ -10,20 +11,6 @@
 
 using namespace llvm;
 using namespace llvm::KGPU;
-
-/// The most waves that a kernel may have at a time; 0 for no limit.
-static unsigned getSubgroupLimit(const KGPUEncodeContext &Context,
-                                 const Function &Kernel) {
-  const KGPUTargetMachine &TM = Context.TM;
-  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
-  const unsigned Limit =
-      TM.Functions.get_function_attribute(&Kernel, FuncMaxConcurrentSubgroups);
-  if ((Workarounds.EightSubgroupsMk4() || Workarounds.EightSubgroupsMk5()) &&
-      TM.Functions.get_function_attribute(&Kernel, FuncUsesLocalAtomics) &&
-      (Limit == 0 || Limit > 8))
-    return 8;
-  return Limit;
-}
 
 /// Whether work-groups can be as large with small waves as with big ones.
 static bool haveSmallWavesRoom(unsigned Footprint, unsigned Limit) {
@@ -44,7 +31,7 @@ static bool hasRoomForGroup(const KGPUEncodeContext &Context,
   const FunctionAttributes &Functions = Context.TM.Functions;
   if (!Functions.get_function_attribute(&Kernel, FuncHasBarrier))
     return true;
-  const unsigned Limit = getSubgroupLimit(Context, Kernel);
+  const unsigned Limit = getSubgroupLimit(Context.TM, Kernel);
   const unsigned Waves = getNumWaves(Footprint, Mode);
   return divideCeil(
              Functions.get_function_attribute(&Kernel, FuncWorkGroupSize),
@@ -91,7 +78,7 @@ static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
   if (Waves < 7)
     return 8;
   if (!haveSmallWavesRoom(Full + (Half + 1) / 2,
-                          getSubgroupLimit(Context, Kernel)))
+                          getSubgroupLimit(Context.TM, Kernel)))
     return 16;
   if (6 * Flow > ALU && All * 0.14 < Memory)
     return 8;
@@ -136,7 +123,7 @@ static void limitSubgroups(const KGPUEncodeContext &Context,
                            const Function &Kernel, KGPUKernelResources &R,
                            WaveSizeMode Mode) {
   constexpr unsigned MaxFootprint = 48;
-  const unsigned Limit = getSubgroupLimit(Context, Kernel);
+  const unsigned Limit = getSubgroupLimit(Context.TM, Kernel);
   if (Limit == 0 || Limit >= R.MaxConcurrentSubgroups)
     return;
 

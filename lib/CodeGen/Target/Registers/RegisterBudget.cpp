@@ -20,11 +20,39 @@ struct KernelLimits {
 };
 } // namespace
 
+unsigned KGPU::getSubgroupLimit(const KGPUTargetMachine &TM,
+                                const Function &Kernel) {
+  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
+  const unsigned Limit =
+      TM.Functions.get_function_attribute(&Kernel, FuncMaxConcurrentSubgroups);
+  if ((Workarounds.EightSubgroupsMk4() || Workarounds.EightSubgroupsMk5()) &&
+      TM.Functions.get_function_attribute(&Kernel, FuncUsesLocalAtomics) &&
+      (Limit == 0 || Limit > 8))
+    return 8;
+  return Limit;
+}
+
+/// What the required work-group size of \p F leaves to each work-item.
+static unsigned getRegPerItem(const KGPUTargetMachine &TM, const Function &F) {
+  const unsigned Registers =
+      TM.Functions.get_function_attribute(&F, FuncRegPerItem);
+  if (!Registers || !isOpenclKernelFunction(F) ||
+      getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
+    return Registers;
+  // If too few small waves may run at a time, the group needs big ones.
+  const unsigned Size =
+                     TM.Functions.get_function_attribute(&F, FuncWorkGroupSize),
+                 Waves = getSubgroupLimit(TM, F);
+  return Waves && Waves * getNumFibersInWave(Wavesize_Single) < Size
+             ? std::min(Registers, getGPRLimitInWaves(Size, Wavesize_Double))
+             : Registers;
+}
+
 // A called function has to suit all kernels that reach it.
 static KernelLimits getLimits(const KGPUTargetMachine &TM, const Function &F) {
   auto Get = [&](const Function &G) {
     return KernelLimits{
-        unsigned(TM.Functions.get_function_attribute(&G, FuncRegPerItem)),
+        getRegPerItem(TM, G),
         unsigned(TM.Functions.get_function_attribute(&G, FuncWorkGroupSize)),
         TM.Functions.get_function_attribute(&G, FuncHasBarrier) != 0};
   };

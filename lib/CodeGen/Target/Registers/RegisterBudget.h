@@ -14,6 +14,9 @@
 namespace llvm {
 namespace KGPU {
 
+/// The most waves that \p Kernel may have at a time; 0 for no limit.
+unsigned getSubgroupLimit(const KGPUTargetMachine &TM, const Function &Kernel);
+
 /// Lowers the budget of the compile options to what \p MF may use, or sets it.
 void setRegBudget(const MachineFunction &MF, unsigned &Budget);
 

@@ -1,16 +1,25 @@
 // Two processors share a work-group evenly. So many registers leave 384 work-items
 // room in six waves of 64, but not in four of 128, the last of which would be empty.
-// Where the kernel needs waves of 128, some values go to memory.
-// RUN: kclc --chip=k720v1 --link --print=report %s | FileCheck %s
-// RUN: kclc --chip=k720v1 --link --print=report -kstr-accelerate-16-bit=true %s | FileCheck --check-prefix=BIG %s
-
+// RUN: kclc --chip=k720v1 --link --print=report -DSIZE=384 %s | FileCheck %s
 // CHECK: "Max Concurrent Subgroups": "6"
+
+// Where the kernel needs waves of 128, some values go to memory.
+// RUN: kclc --chip=k720v1 --link --print=report -DSIZE=384 -kstr-accelerate-16-bit=true %s | FileCheck --check-prefix=BIG %s
 // BIG: "Max Concurrent Subgroups": "4"
-kernel __attribute__((reqd_work_group_size(384, 1, 1)))
+
+// So do they where only eight waves may compare and exchange in local memory.
+// RUN: kclc --chip=k721v1 --link --print=report -DSIZE=640 -DEXCHANGES %s | FileCheck --check-prefix=EXCHANGE %s
+// EXCHANGE: "Max Concurrent Subgroups": "6"
+
+kernel __attribute__((reqd_work_group_size(SIZE, 1, 1)))
 void mix(global const uint16 *in, global uint16 *out) {
   const int l = get_local_id(0);
   uint16 a = in[l], b = in[l + 1], c = in[l + 2], d = in[l + 3], e = in[l + 4],
          f = in[l + 5], g = in[l + 6];
+#ifdef EXCHANGES
+  local int owner;
+  atomic_cmpxchg(&owner, 0, l);
+#endif
   barrier(CLK_GLOBAL_MEM_FENCE);
   for (uint n = 0; n < 3; ++n) {
     a = a * b + n;
