@@ -145,6 +145,7 @@ const struct {
     {Intrinsic::kgpu_max, 2, foldMinMax},
     {Intrinsic::kgpu_min, 2, foldMinMax},
     {Intrinsic::kgpu_mad, 3, foldMultiplyAdd},
+    {Intrinsic::fmuladd, 3, foldMultiplyAdd},
     {Intrinsic::kgpu_absneg, 2, foldAbsNeg},
     {Intrinsic::kgpu_f2hpd, 2, foldToHalf},
 };

@@ -43,6 +43,8 @@ kernel void folded_constants(global uint *restrict out, global const float *in) 
   COMPARE(19, floor(d) + ceil(-e))
   COMPARE(22, (float)(half)tiny)
   COMPARE(23, (float)convert_half_rtz(few) + (float)convert_half_rtp(few))
+  COMPARE(24, sin(e))
+  COMPARE(25, v * v - v * v)
   out[20] = 1e-40f != 0 ? 1 : 0;
   out[21] = as_uint(products[0]) | as_uint(products[1]) << 1;
 }
