@@ -19,6 +19,14 @@ constant float products[2] = {1e-40f * 1e10f, -1e-40f * 1e20f};
 
 float2 twice(float2 x) { return x + x; }
 
+// The second value is the limit, unless it is rounded once.
+float countSteps(float v, float w) {
+  float count = 0;
+  for (float x = w; x < 0.752783656f; x = x * v + w)
+    ++count;
+  return count;
+}
+
 kernel void folded_constants(global uint *restrict out, global const float *in) {
   float folded, computed;
   COMPARE(0, d * big)
@@ -45,6 +53,7 @@ kernel void folded_constants(global uint *restrict out, global const float *in) 
   COMPARE(23, (float)convert_half_rtz(few) + (float)convert_half_rtp(few))
   COMPARE(24, sin(e))
   COMPARE(25, v * v - v * v)
+  COMPARE(26, countSteps(v, w))
   out[20] = 1e-40f != 0 ? 1 : 0;
   out[21] = as_uint(products[0]) | as_uint(products[1]) << 1;
 }
