@@ -121,8 +121,10 @@ CLPrintf::Status RecordPrinter::format(const std::string &Format, T Value) {
   const int Length = snprintf(Out, Room + 1, Format.c_str(), Value);
   if (Length < 0 || size_t(Length) > Room)
     return CLPrintf::NoRoom;
-  Out += Length;
-  Room -= Length;
+  // "%c" may print a zero, at which the text would end for its readers.
+  char *End = std::remove(Out, Out + Length, '\0');
+  Room -= End - Out;
+  Out = End;
   return CLPrintf::Printed;
 }
 

@@ -9,7 +9,7 @@ kernel void print(global int *results, int n, float f) {
   if (i == 1)
     printf("%v3hlf %#lx %a %v2hd %u\n", (float3)(f, 1.5f, i), (long)i << 40, f,
            (short2)(-2, i), 7);
-  // Texts that are only known here.
+  // Texts that are only known here. A zero prints nothing, and ends none.
   char own[3] = {'a' + i, '!', 0};
-  printf("%s, %-4s|\n", words[i & 1], own);
+  printf("%s, %-4s|%c\n", words[i & 1], own, own[2]);
 }
