@@ -152,18 +152,19 @@ bool SignAnalysis::followsFromDifference(const Operator &Difference,
                                          const BasicBlock *Block) {
   const APInt *C;
   const Value *X = Difference.getOperand(0), *Width = Difference.getOperand(1),
-              *Sum, *Row, *Column = nullptr;
+              *Sum, *Row, *Product, *Column = nullptr;
   while (match(X, m_Add(m_Value(Sum), m_APInt(C))) && C->isSignedIntN(32)) {
+    if (!isExact(*cast<Operator>(X)))
+      return false;
     Least -= C->getSExtValue();
     X = Sum;
   }
-  const auto Product = m_c_Mul(m_Value(Row), m_Specific(Width));
-  if (!match(X, Product) && !match(X, m_c_Add(Product, m_Value(Column))))
+  const auto IsProduct =
+      m_CombineAnd(m_Value(Product), m_c_Mul(m_Value(Row), m_Specific(Width)));
+  if (!match(X, IsProduct) && !match(X, m_c_Add(IsProduct, m_Value(Column))))
     return false;
-  const auto IsExact = [this](const Value *V) {
-    return !isa<OverflowingBinaryOperator>(V) || isExact(*cast<Operator>(V));
-  };
-  return IsExact(X) && isAtLeast(Row, 1, Block) && isAtLeast(Width, 0, Block) &&
+  return isExact(*cast<Operator>(X)) && isExact(*cast<Operator>(Product)) &&
+         isAtLeast(Row, 1, Block) && isAtLeast(Width, 0, Block) &&
          (Column ? isAtLeast(Column, Least, Block) : Least <= 0);
 }
 

@@ -19,4 +19,10 @@ kernel void returning_indexes(global int *out, global const int *from, uint low,
   for (char n = 0; n < 100; ++n)
     all = 3 * all + bytes[(char)(first + n)];
   out[i + 16] = all;
+  // The element above one of a row that wraps.
+  const int row = third, width = low >> 30;
+  if (row > 0) {
+    const int here = (uint)row * width + get_local_id(0);
+    out[i + 24] = 100 * here + from[here - width];
+  }
 }
