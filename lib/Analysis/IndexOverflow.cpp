@@ -67,6 +67,8 @@ private:
   uint64_t get(const Value &V);
   uint64_t getResult(const Operator &Operation);
   uint64_t getChoice(const PHINode &Phi);
+  uint64_t getJoined(const Operator &Operation);
+  uint64_t getKnown(const Value &V) const;
   bool leadsBack(uint64_t Distance, const Type &T) const;
 
   static constexpr unsigned MaxVisited = 32;
@@ -146,8 +148,9 @@ static ConstantRange getLimits(const PHINode &Phi, unsigned N) {
 uint64_t ReachAnalysis::getChoice(const PHINode &Phi) {
   // Thousands of indexes may depend on one that is chosen in as many places.
   constexpr unsigned MostPlaces = 256;
+  const uint64_t Half = getHalf(Phi.getType()->getScalarSizeInBits());
   if (Phi.getNumIncomingValues() > MostPlaces)
-    return UINT64_MAX;
+    return Half;
   uint64_t Result = 0;
   for (unsigned N = 0; N != Phi.getNumIncomingValues(); ++N) {
     const Value &V = *Phi.getIncomingValue(N);
@@ -158,10 +161,36 @@ uint64_t ReachAnalysis::getChoice(const PHINode &Phi) {
                          Limits.getSignedMax().abs().getLimitedValue()});
     else if (match(&V, m_c_Add(m_Specific(&Phi), m_Value())) ||
              match(&V, m_Sub(m_Specific(&Phi), m_Value())))
-      return UINT64_MAX;
+      Result = std::max(Result, Half);
     else
       Result = std::max(Result, get(V));
   }
+  return Result;
+}
+
+/// What is known of the bits of \p V.
+uint64_t ReachAnalysis::getKnown(const Value &V) const {
+  const uint64_t Distance = getHalf(V.getType()->getScalarSizeInBits()) >>
+                            (ComputeNumSignBits(&V, DL) - 1);
+  // Products of two words just fit into 64 bits.
+  return isKnownNonNegative(&V, DL) ? Distance - 1 : Distance;
+}
+
+static bool isMinimum(const Value &V) {
+  const unsigned Id = KGPU::getIntrinsicID(cast<CallInst>(V));
+  return Id == Intrinsic::smin || Id == Intrinsic::kgpu_imin;
+}
+
+/// What hands on an operand, or most of its bits, also hands on how far that
+/// has overflowed: the next sum may lead back.
+uint64_t ReachAnalysis::getJoined(const Operator &Operation) {
+  uint64_t Result = getKnown(Operation);
+  const uint64_t Half = getHalf(Operation.getType()->getScalarSizeInBits());
+  if (Result >= Half)
+    for (const Value *Operand : Operation.operand_values())
+      if (Operand->getType() == Operation.getType())
+        if (const uint64_t Reach = get(*Operand); Reach > Half)
+          Result = std::max(Result, Reach);
   return Result;
 }
 
@@ -183,14 +212,26 @@ uint64_t ReachAnalysis::get(const Value &V) {
     return leadsBack(Result, *V.getType()) ? Half : Result;
   }
   case Instruction::PHI:
-    return std::min(getChoice(cast<PHINode>(V)), Half);
-  case Instruction::SExt:
+    return getChoice(cast<PHINode>(V));
+  case Instruction::SExt: {
+    const Value &Narrow = *Operation->getOperand(0);
+    const uint64_t NarrowHalf =
+                       getHalf(Narrow.getType()->getScalarSizeInBits()),
+                   Reach = get(Narrow);
+    // What has overflowed is as far from its way back as before.
+    return Reach > NarrowHalf ? 2 * Half - (2 * NarrowHalf - Reach) : Reach;
+  }
   case Instruction::Trunc:
     return std::min(get(*Operation->getOperand(0)), Half);
+  case Instruction::And:
+  case Instruction::Or:
+  case Instruction::Xor:
+  case Instruction::Select:
+    return getJoined(*Operation);
+  case Instruction::Call:
+    return isMinimum(V) ? getJoined(*Operation) : getKnown(V);
   default:
-    const uint64_t Distance = Half >> (ComputeNumSignBits(&V, DL) - 1);
-    // Products of two words just fit into 64 bits.
-    return isKnownNonNegative(&V, DL) ? Distance - 1 : Distance;
+    return getKnown(V);
   }
 }
 

@@ -25,4 +25,6 @@ kernel void returning_indexes(global int *out, global const int *from, uint low,
     const int here = (uint)row * width + get_local_id(0);
     out[i + 24] = 100 * here + from[here - width];
   }
+  // A sum that has wrapped, but leads back with another one only.
+  out[i + 24] += from[((int)(high / 2 + 2) ^ 3) + (int)(low / 2)];
 }
