@@ -59,9 +59,7 @@ namespace {
 class ReachAnalysis {
 public:
   ReachAnalysis(unsigned Bits, const DataLayout &DL) : MaxBits(Bits), DL(DL) {}
-  bool canLeadBack(const Operator &Operation) {
-    return leadsBack(getResult(Operation), *Operation.getType());
-  }
+  bool canLeadBack(const Operator &Operation);
 
 private:
   uint64_t get(const Value &V);
@@ -233,6 +231,27 @@ uint64_t ReachAnalysis::get(const Value &V) {
   default:
     return getKnown(V);
   }
+}
+
+/// Whether \p Sum counts in steps that lead around soon, and back to elements
+/// that exist: not each iteration has to access one.
+static bool isLongStep(const Operator &Sum) {
+  constexpr unsigned ShortBits = 20;
+  const Value *X;
+  const APInt *Step;
+  if (!match(&Sum, m_Add(m_Value(X), m_APInt(Step))) ||
+      Step->isSignedIntN(ShortBits))
+    return false;
+  const auto *Phi = dyn_cast<PHINode>(X);
+  return Phi && is_contained(Phi->incoming_values(), &Sum);
+}
+
+bool ReachAnalysis::canLeadBack(const Operator &Operation) {
+  const Type &T = *Operation.getType();
+  const uint64_t Distance = getResult(Operation);
+  return leadsBack(Distance, T) ||
+         (Distance >= getHalf(T.getScalarSizeInBits()) &&
+          isLongStep(Operation));
 }
 
 bool KGPU::canLeadBack(const Value &V, unsigned Bits, const DataLayout &DL) {

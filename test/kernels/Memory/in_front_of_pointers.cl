@@ -33,4 +33,10 @@ kernel void in_front_of_pointers(global const int *from, global int *to,
   const int least = (uint)back << 30;
   to[i] += from[(int)abs(least) % 10];
   to[i] += from[126 + (char)((from[i] >> 6 & 1) * 127 + 1)];
+  // Eight long steps lead around, to eight elements in front.
+  uint around = 0;
+#pragma unroll 1
+  for (int n = 0; n < 7 - width; ++n, around += 536870911u)
+    if (n % 8 == 0)
+      to[i] += from[(int)around];
 }
