@@ -48,7 +48,7 @@ MachineInstr *KGPU::findComputation(const MachineRegisterInfo &MRI,
   return isArithmetic(*MI) && MI->getNumExplicitDefs() == 1 &&
                  !KGPUInstrInfo::isRelAddrInstruction(*MI) &&
                  !KGPUInstrInfo::isFakeMove(*MI) &&
-                 !MI->hasUnmodeledSideEffects() &&
+                 !MI->hasUnmodeledSideEffects() && !MI->isConvergent() &&
                  none_of(MI->implicit_operands(),
                          [](const MachineOperand &MO) { return MO.isReg(); }) &&
                  KGPURI::getKind(MRI, Reg) == KGPURI::RegNone

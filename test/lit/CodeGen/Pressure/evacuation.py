@@ -37,6 +37,12 @@ assert not is_behind("BARYi", pixel, "")
 assert is_behind("BARYi", pixel, "-no-bary-code-motion=0")
 assert not is_behind("BARYi", pixel, "-no-bary-code-motion=0", "0x06010000")
 
+# What a register holds before somebody else writes there.
+function = [START + ["%2:fullrc = CREATE_REGi 0, 1983, 1", "%3:fullrc = READ_REG %2, 1985, 1",
+                     "WRITE_REG %2, %0, 1985, 13, 1", *CROWD, store(3), "%4:fullrc = READ_REG %2, 1985, 1", store(4),
+                     "END 1"]]
+assert not is_behind("%3:fullrc = READ_REG", function, "")
+
 # Into a loop, if that hardly makes it longer.
 END = ["%3:predrc = ICMP32rr %0, %1, 0, 16777217"]
 function = [START + ["%2:fullrc = FMULrr %0, %1, 1", *CROWD],
