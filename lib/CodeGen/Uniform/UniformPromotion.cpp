@@ -119,6 +119,7 @@ private:
   bool isInUniformRegister(const MachineOperand &MO) const;
   bool isShared(Register Reg) const;
   bool hasSharedOperands(const MachineInstr &MI) const;
+  bool canRunEarlier(const MachineInstr &MI) const;
   bool isUniformWork(const MachineInstr &MI) const;
   bool canStandInUniform(const MachineInstr &MI) const;
   bool isCondition(const MachineInstr &MI) const;
@@ -263,6 +264,20 @@ bool KGPUUGPRPromote::hasSharedOperands(const MachineInstr &MI) const {
   });
 }
 
+/// Whether the last block in front of \p MI that all lanes run knows all that
+/// it reads. Lanes may combine their values in uniform registers later.
+bool KGPUUGPRPromote::canRunEarlier(const MachineInstr &MI) const {
+  return all_of(MI.explicit_uses(), [&](const MachineOperand &MO) {
+    if (!MO.isReg() || !MO.getReg().isVirtual() ||
+        Promoted.contains(MO.getReg()))
+      return true;
+    const MachineInstr *Def = MRI->getUniqueVRegDef(MO.getReg());
+    return Def &&
+           (Info::isFakeMove(*Def) ||
+            (isCommon(*Def) && !InstrKind(*Def).is(CREATE_REGi, CREATE_REGr)));
+  });
+}
+
 static bool isPlainMove(const MachineInstr &MI) {
   return MI.isCopy() || InstrKind(MI).is(IMOVri, FMOVri, HIMOVri, HFMOVri);
 }
@@ -331,7 +346,8 @@ bool KGPUUGPRPromote::isUniformWork(const MachineInstr &MI) const {
     return false;
   return (isPlainMove(MI) || (MI.isPHI() && isInCommonLoop(*MI.getParent())) ||
           isKnownToScalarUnit(InstrKind(MI))) &&
-         isTakenForUniform(MI) && hasSharedOperands(MI);
+         isTakenForUniform(MI) && hasSharedOperands(MI) &&
+         (isCommon(MI) || canRunEarlier(MI));
 }
 
 /// Whether \p MI can find \p MO in a uniform register.
