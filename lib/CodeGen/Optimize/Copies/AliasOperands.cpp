@@ -67,9 +67,11 @@ static bool untie(const MachineInstr &MI, ISAOperandLoc Loc) {
 
 static bool fold(MachineInstr &MI, unsigned Src) {
   const ISAOperandLoc Loc = KGPUInstrInfo::getISASrcOpdLoc(MI, Src);
-  // What a store writes comes from registers.
+  // What a store writes comes from registers, and so does the address to which
+  // a load adds its index.
   if (!Loc.isPresent() || Loc.size() < 2 ||
-      (!Src && KGPUInstrInfo::isStoreInstruction(MI)))
+      (!Src &&
+       (KGPUInstrInfo::isStoreInstruction(MI) || KGPUInstrInfo::isLDGA(MI))))
     return false;
   const auto Operands = make_range(MI.operands_begin() + Loc.First + 1,
                                    MI.operands_begin() + Loc.End);
