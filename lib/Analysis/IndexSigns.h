@@ -26,10 +26,6 @@ bool isNonNegativeIndex(const Value &Index, const DataLayout &DL);
 bool isIndexAtLeast(const Value &Index, int64_t Least, const DataLayout &DL,
                     const BasicBlock &Block, const DominatorTree &DT);
 
-/// The same where \p Block accesses the element with no other index.
-bool isOnlyIndexAtLeast(const Value &Index, int64_t Least, const DataLayout &DL,
-                        const BasicBlock &Block, const DominatorTree &DT);
-
 } // namespace KGPU
 } // namespace llvm
 

@@ -42,7 +42,7 @@ static bool canWrap(const Value *Index, unsigned Width, const DataLayout &DL) {
     if (!I)
       break;
     if (I->isBinaryOp() && isa<ConstantInt>(I->getOperand(1))) {
-      if (KGPU::canLeadBack(*I, Width, DL))
+      if (KGPU::canOverflow(*I, Width, DL))
         return true;
     } else if (!isa<SExtInst, ZExtInst>(I)) {
       break;

@@ -22,7 +22,7 @@ Type *ArrayAccess::getType() const { return getLoadStoreType(Access); }
 /// array: once they are divided, they lead to another element.
 static void addTerm(ArrayAccess &Place, Value *V, int64_t Factor,
                     const DataLayout &Layout, unsigned Width) {
-  const auto IsExact = [&] { return !canLeadBack(*V, Width, Layout); };
+  const auto IsExact = [&] { return !canOverflow(*V, Width, Layout); };
   Value *X, *Y;
   const APInt *C;
   while (true) {

@@ -11,24 +11,22 @@ using namespace llvm;
 
 // %x is a column, %y a row, %w their number, %l a place in a group and %a, %b
 // anything.
-TEST(IndexOverflow, LeadsBack) {
+TEST(IndexOverflow, Operations) {
   const struct {
     const char *Body;
-    bool CanLeadBack;
+    bool CanOverflow;
   } Cases[] = {
       {"%r = mul nsw i32 %y, %w\n %i = add nsw i32 %r, %x\n", false},
-      // Without a sign, there may be rows enough for one to come back.
       {"%r = mul i32 %y, %w\n %i = add i32 %r, %x\n", true},
       {"%i = mul i32 %x, 48\n", true},
       {"%i = mul i32 %l, 48\n", false},
-      {"%r = mul nsw i32 %y, 48\n %i = add i32 %r, %l\n", false},
+      {"%r = mul nsw i32 %y, 48\n %i = add i32 %r, %l\n", true},
       {"%i = mul i32 %x, 2654435761\n", true},
-      {"%i = add i32 %a, 100\n", false},
+      {"%i = add i32 %a, 100\n", true},
+      {"%i = add i32 %l, 100\n", false},
       {"%i = add i32 %a, 2000000000\n", true},
       {"%i = add i32 %a, %b\n", true},
       {"%i = add nsw i32 %a, %b\n", false},
-      // Each alone overflows too far away; together they come back.
-      {"%s = add i32 %a, 1000000000\n %i = add i32 %s, 1000000000\n", true},
       {"%s = lshr i32 %a, 1\n %t = lshr i32 %b, 1\n %i = add i32 %s, %t\n",
        true},
       {"%s = lshr i32 %a, 2\n %t = lshr i32 %b, 2\n %i = add i32 %s, %t\n",
@@ -36,26 +34,6 @@ TEST(IndexOverflow, LeadsBack) {
       {"%s = and i32 %a, 2147483647\n %i = mul i32 %s, 3\n", true},
       {"%s = trunc i32 %x to i16\n %i = add i16 %s, 1\n", true},
       {"%s = zext i32 %a to i64\n %i = mul nsw i64 %s, 3\n", true},
-      {"br label %loop\n loop:\n %n = phi i32 [0, %0], [%m, %loop]\n"
-       "%m = add i32 %n, 3\n %i = mul i32 %n, 100000\n"
-       "%c = icmp eq i32 %m, 30000\n"
-       "br i1 %c, label %end, label %loop\n end:\n",
-       false},
-      // Past the limit, and without one that is known.
-      {"br label %loop\n loop:\n %n = phi i32 [0, %0], [%m, %loop]\n"
-       "%m = add i32 %n, 7\n %i = mul i32 %n, 100000\n"
-       "%c = icmp eq i32 %m, 30000\n"
-       "br i1 %c, label %end, label %loop\n end:\n",
-       true},
-      {"br label %loop\n loop:\n %n = phi i32 [0, %0], [%m, %loop]\n"
-       "%m = add i32 %n, 1\n %i = mul i32 %n, 100000\n"
-       "%c = icmp ult i32 %m, %a\n"
-       "br i1 %c, label %loop, label %end\n end:\n",
-       true},
-      {"br label %loop\n loop:\n %n = phi i32 [0, %0], [%m, %loop]\n"
-       "%m = add i32 %n, 1431655765\n %i = mul i32 %n, 3\n"
-       "%c = icmp eq i32 %m, %a\n br i1 %c, label %end, label %loop\n end:\n",
-       true},
   };
   for (const auto &Case : Cases) {
     KContext C;
@@ -75,8 +53,8 @@ TEST(IndexOverflow, LeadsBack) {
     const Value *Index =
         M->getFunction("f")->getValueSymbolTable()->lookup("i");
     // Addresses have 32 bits.
-    EXPECT_EQ(KGPU::canLeadBack(*Index, 32, M->getDataLayout()),
-              Case.CanLeadBack)
+    EXPECT_EQ(KGPU::canOverflow(*Index, 32, M->getDataLayout()),
+              Case.CanOverflow)
         << Case.Body;
   }
 }

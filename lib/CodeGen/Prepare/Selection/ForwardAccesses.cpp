@@ -45,11 +45,9 @@ static bool leadsForward(const BufferDistance &Distance,
                          const BasicBlock &Block, const DataLayout &DL,
                          const DominatorTree &DT) {
   int64_t Missing = std::max<int64_t>(-Distance.Constant, 0);
-  const auto Ask = Distance.Steps.size() == 1 ? KGPU::isOnlyIndexAtLeast
-                                              : KGPU::isIndexAtLeast;
   for (const auto &[Index, Size] : Distance.Steps) {
     const auto IsAtLeast = [&, V = Index](int64_t Least) {
-      return Ask(*V, Least, DL, Block, DT);
+      return KGPU::isIndexAtLeast(*V, Least, DL, Block, DT);
     };
     if (!Size.isStrictlyPositive())
       return false;
