@@ -4,6 +4,11 @@
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O=0 %s | FileCheck %s
 
+; Waves have as many lanes: the number among them comes from the same register.
+; RUN: sed 's/opencl.get.local.linear.id/kgpu.get.fiber.id/' %s > %t.ll
+; RUN: %compute %t.ll | FileCheck %s
+; RUN: %compute -O=0 %t.ll | FileCheck %s
+
 ; CHECK:      dst[0] = 196
 ; CHECK-NEXT: dst[1] = 253
 ; CHECK-NEXT: dst[63] = 3787
