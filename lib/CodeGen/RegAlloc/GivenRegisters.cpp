@@ -139,8 +139,10 @@ void KGPU::copyArrivalsFirst(MachineFunction &MF, LiveIntervals *Intervals) {
            });
   };
   for (MachineBasicBlock &Block : MF) {
-    auto Arrived = Block.begin();
-    for (MachineInstr &MI : make_early_inc_range(Block)) {
+    // Inputs are there from the start, and have to stay in front.
+    auto Arrived = find_if_not(Block, KGPUInstrInfo::isFakeMove);
+    for (MachineInstr &MI :
+         make_early_inc_range(make_range(Arrived, Block.end()))) {
       const bool TakesOne = MI.isCopy() && IsGeneral(MI.getOperand(1).getReg());
       if (TakesOne)
         Arrived = skipDebugInstructionsForward(Arrived, Block.end());

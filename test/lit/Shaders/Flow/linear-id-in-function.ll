@@ -4,6 +4,9 @@
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O=0 %s | FileCheck %s
 
+; With few registers, it leaves its own for the time of a call, behind the argument.
+; RUN: %compute --registers=20 -O=0 %s | FileCheck %s
+
 ; Waves have as many lanes: the number among them comes from the same register.
 ; RUN: sed 's/opencl.get.local.linear.id/kgpu.get.fiber.id/' %s > %t.ll
 ; RUN: %compute %t.ll | FileCheck %s
@@ -31,16 +34,23 @@ define internal i32 @fill(i32 %i) noinline {
   %seven = mul i32 %all, 7
   ret i32 %seven
 }
-define internal i32 @number() noinline {
+define internal i32 @none() noinline {
   %n = call i32 @llvm.opencl.get.local.linear.id()
-  ret i32 %n
+  %none = lshr i32 %n, 16
+  ret i32 %none
+}
+define internal i32 @number(i32 %x) noinline {
+  %none = call i32 @none()
+  %n = call i32 @llvm.opencl.get.local.linear.id()
+  %sum = add i32 %x, %n
+  %all = add i32 %sum, %none
+  ret i32 %all
 }
 define void @main() {
   %item = call i32 @item()
   %i = and i32 %item, 63
   %x = call i32 @fill(i32 %i)
-  %n = call i32 @number()
-  %sum = add i32 %x, %n
+  %sum = call i32 @number(i32 %x)
   %f = uitofp i32 %sum to float
   call void @result(float %f)
   ret void
