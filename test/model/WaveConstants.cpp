@@ -50,8 +50,11 @@ Wave::findConstantBuffers(const Instruction &I) {
   Lanes Slots{};
   if (I.SlotRegister.Kind != File::None)
     read(I.SlotRegister, 0, Unit::Memory, 0, Slots);
-  const unsigned First = llvm::countTrailingZeros(Active);
   std::array<uint64_t, MaxLanes> Found{};
+  // A predicated part runs without any, too.
+  if (!Active)
+    return Found;
+  const unsigned First = llvm::countTrailingZeros(Active);
   for (unsigned L = 0; L != MaxLanes; ++L) {
     const unsigned Slot = I.SlotRegister.Kind == File::None ? I.TextureSlot
                           : Active >> L & 1                 ? Slots.V[L]
