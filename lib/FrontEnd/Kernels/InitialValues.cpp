@@ -24,17 +24,26 @@ static bool containsAddress(const Constant &C) {
          });
 }
 
-static void storeParts(IRBuilder<> &B, Constant &C, Value *Place) {
+/// \p Alignment is that of \p Place: packed structures keep less than their
+/// members ask for.
+static void storeParts(IRBuilder<> &B, const DataLayout &DL, Constant &C,
+                       Value *Place, Align Alignment) {
   Type *T = C.getType();
   if (!T->isAggregateType()) {
-    B.CreateStore(&C, Place);
+    B.CreateAlignedStore(&C, Place, Alignment);
     return;
   }
+  auto *Struct = dyn_cast<StructType>(T);
   const unsigned Count =
-      T->isArrayTy() ? T->getArrayNumElements() : T->getStructNumElements();
-  for (unsigned I = 0; I != Count; ++I)
-    storeParts(B, *C.getAggregateElement(I),
-               B.CreateConstInBoundsGEP2_32(T, Place, 0, I));
+      Struct ? Struct->getNumElements() : T->getArrayNumElements();
+  for (unsigned I = 0; I != Count; ++I) {
+    Constant &Part = *C.getAggregateElement(I);
+    const uint64_t Offset =
+        Struct ? DL.getStructLayout(Struct)->getElementOffset(I)
+               : I * DL.getTypeAllocSize(Part.getType()).getFixedSize();
+    storeParts(B, DL, Part, B.CreateConstInBoundsGEP2_32(T, Place, 0, I),
+               commonAlignment(Alignment, Offset));
+  }
 }
 
 /// Constant memory is filled before any address is known.
@@ -45,9 +54,10 @@ static void storeInitialValue(GlobalVariable &V) {
   for (MemCpyInst *Copy : Copies) {
     IRBuilder<> B(Copy);
     storeParts(
-        B, Initial,
+        B, V.getParent()->getDataLayout(), Initial,
         B.CreateBitCast(Copy->getRawDest(), Initial.getType()->getPointerTo(
-                                                Copy->getDestAddressSpace())));
+                                                Copy->getDestAddressSpace())),
+        Copy->getDestAlign().valueOrOne());
     Copy->eraseFromParent();
   }
 }
