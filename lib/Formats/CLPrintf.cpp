@@ -17,7 +17,7 @@ constexpr StringLiteral FloatLetters = "eEfFgGaA";
 struct Conversion {
   std::string Flags; ///< with width and precision
   unsigned Elements = 0;
-  StringRef Length; ///< h, hh, hl, l or nothing
+  StringRef Length; ///< h, hh, hl, l, one of C's other lengths or nothing
   char Letter;
 
   /// Takes the text of the conversion off \p Format, which follows the sign.
@@ -44,7 +44,7 @@ bool Conversion::parse(StringRef &Format) {
   Flags += (Width + Precision).str();
   if (Format.consume_front("v") && Format.consumeInteger(10, Elements))
     return false;
-  Length = Take("hl");
+  Length = Take("hljLqtz");
   if (Format.empty())
     return false;
   Letter = Format.front();
@@ -270,7 +270,8 @@ CLPrintf::Status RecordPrinter::printVector(Conversion C,
 
 CLPrintf::Status RecordPrinter::printInteger(const Conversion &C, uint64_t Bits,
                                              unsigned Size) {
-  if (Size == 8 && C.Length.endswith("l"))
+  // Programs print a size_t by "%zu", whatever its width is.
+  if (Size == 8 && C.Length.find_first_of("ljqtz") != StringRef::npos)
     return format(C.getText("ll"), Bits);
   // "hl" is a word of a vector, as none at all is one of a scalar.
   const bool IsShort = C.Length == "h" || C.Length == "hh";

@@ -7,8 +7,8 @@ kernel void print(global int *results, int n, float f) {
   results[i] = printf("%d: %5.2f %s|%-4x|%v4hhd %c%%\n", i + n, f * i, "text",
                       255u, signs, 'a' + i);
   if (i == 1)
-    printf("%v3hlf %#lx %a %v2hd %u\n", (float3)(f, 1.5f, i), (long)i << 40, f,
-           (short2)(-2, i), 7);
+    printf("%v3hlf %#lx %a %v2hd %u %zu\n", (float3)(f, 1.5f, i), (long)i << 40,
+           f, (short2)(-2, i), 7, get_global_size(0));
   // Texts that are only known here. A zero prints nothing, and ends none.
   char own[3] = {'a' + i, '!', 0};
   printf("%s, %-4s|%c\n", words[i & 1], own, own[2]);
