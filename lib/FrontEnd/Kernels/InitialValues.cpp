@@ -33,6 +33,13 @@ static void storeParts(IRBuilder<> &B, const DataLayout &DL, Constant &C,
     B.CreateAlignedStore(&C, Place, Alignment);
     return;
   }
+  // All bytes: another member of a union may lie where these have none.
+  if (C.isNullValue()) {
+    B.CreateMemSet(Place, B.getInt8(0),
+                   B.getInt32(DL.getTypeAllocSize(T).getFixedSize()),
+                   Alignment);
+    return;
+  }
   auto *Struct = dyn_cast<StructType>(T);
   const unsigned Count =
       Struct ? Struct->getNumElements() : T->getArrayNumElements();

@@ -5,6 +5,10 @@ typedef union {
   int first;
   int all[4];
 } words;
+typedef union {
+  uchar3 colour;
+  char2 pairs[5];
+} bytes;
 typedef struct {
   global int *next;
   int value;
@@ -29,4 +33,9 @@ kernel void initial_values(global int *out) {
   out[12 + i] = digits[3 - i] + (nothing.all[1] != 0) + (one.all[3] != 0);
   mark both[2] = {{1, places, 2}, {3, places + 1, 4}};
   out[16 + i] = *both[i & 1].place + both[i & 1].step + both[i >> 1].tag;
+  struct {
+    bytes all[2];
+    global int *place;
+  } rest = {{{{1, 2, 3}}}, places};
+  out[20 + i] = rest.all[1].pairs[i].x + rest.all[1].pairs[i].y + *rest.place;
 }
