@@ -93,11 +93,12 @@ static std::vector<LocalVariable> findVariables(const KGPUTargetMachine &TM,
   return Found;
 }
 
-/// The first place from \p Base on that none of its kernels uses.
-static uint64_t findPlace(const LocalVariable &V, uint64_t Base,
+/// The first place from \p Base on that none of its kernels uses, at a multiple
+/// of at least \p Least.
+static uint64_t findPlace(const LocalVariable &V, uint64_t Base, Align Least,
                           TakenPlaces &Taken) {
-  const Align Alignment(
-      std::max<uint64_t>(V.G->getAlign().valueOrOne().value(), MinAlignment));
+  const Align Alignment = std::max(
+      V.G->getPointerAlignment(V.G->getParent()->getDataLayout()), Least);
   const uint64_t Size = KGPU::GlobalRegisters::getGlobalValueSize(*V.G);
   uint64_t Address = alignTo(Base, Alignment);
   for (uint64_t Before = ~Address; Before != Address;) {
@@ -108,6 +109,24 @@ static uint64_t findPlace(const LocalVariable &V, uint64_t Base,
           Address = alignTo(End, Alignment);
   }
   return Address;
+}
+
+/// Gives each of \p Variables its place. False if not all end before \p Limit.
+static bool placeAll(ArrayRef<LocalVariable> Variables, uint64_t Base,
+                     uint64_t Limit, Align Least, KGPUTargetMachine &TM,
+                     TakenPlaces &Taken) {
+  bool Fit = true;
+  for (const LocalVariable &V : Variables) {
+    const uint64_t Address = findPlace(V, Base, Least, Taken);
+    const uint64_t End =
+        Address + KGPU::GlobalRegisters::getGlobalValueSize(*V.G);
+    if (End <= Limit)
+      TM.Records.setLocalAddr(*V.G, Address);
+    Fit &= End <= Limit;
+    for (const Function *Kernel : V.Kernels)
+      Taken[Kernel].push_back({Address, End});
+  }
+  return Fit;
 }
 
 static constexpr char InScratchMemory[] = "kgpu-local-memory-in-scratch";
@@ -166,14 +185,11 @@ bool LocalAddrAlloc::runOnMachineFunction(MachineFunction &MF) {
           ? KGPU::ModuleRecords::getLocalMemoryEnd()
           : std::min(Base + Size, KGPU::ModuleRecords::getLocalMemoryEnd());
   TakenPlaces Taken;
-  for (const LocalVariable &V : findVariables(TM, M)) {
-    const uint64_t Address = findPlace(V, Base, Taken);
-    const uint64_t End =
-        Address + KGPU::GlobalRegisters::getGlobalValueSize(*V.G);
-    if (End <= Limit)
-      TM.Records.setLocalAddr(*V.G, Address);
-    for (const Function *Kernel : V.Kernels)
-      Taken[Kernel].push_back({Address, End});
+  const std::vector<LocalVariable> Variables = findVariables(TM, M);
+  if (!placeAll(Variables, Base, Limit, Align(MinAlignment), TM, Taken)) {
+    // What many small variables lose may be all that is missing.
+    Taken.clear();
+    placeAll(Variables, Base, Limit, Align(1), TM, Taken);
   }
   for (const Function &Kernel : M) {
     uint64_t End = Base;
