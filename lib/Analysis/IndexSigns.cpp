@@ -124,9 +124,27 @@ bool SignAnalysis::isExactlyAtLeast(const Value *V, int64_t Least,
   return isAtLeast(V, Least, Block);
 }
 
+/// Whether \p Sum counts up from a constant in 64 bits: nobody lives to see it
+/// overflow.
+static bool isLongCounter(const Value &Sum) {
+  constexpr unsigned SmallBits = 20;
+  const Value *Counter;
+  const APInt *Start, *Step;
+  if (!Sum.getType()->isIntegerTy(64) ||
+      !match(&Sum, m_Add(m_Value(Counter), m_APInt(Step))))
+    return false;
+  const auto *Phi = dyn_cast<PHINode>(Counter);
+  return Phi && Phi->getNumIncomingValues() == 2 && Step->isIntN(SmallBits) &&
+         is_contained(Phi->incoming_values(), &Sum) &&
+         match(Phi->getIncomingValue(Phi->getIncomingValue(0) == &Sum),
+               m_APInt(Start)) &&
+         Start->isIntN(SmallBits);
+}
+
 /// Whether the terms of \p Operation tell its sign.
 static bool isExact(const Value &Operation) {
-  return cast<OverflowingBinaryOperator>(Operation).hasNoSignedWrap();
+  return cast<OverflowingBinaryOperator>(Operation).hasNoSignedWrap() ||
+         isLongCounter(Operation);
 }
 
 bool SignAnalysis::followsFromSum(const Operator &Sum, int64_t Least,
