@@ -1,22 +1,25 @@
-// Loops that end when their pointer lies in front of the array.
-struct Triple {
-  int a[3];
-};
+// Loops that run down to the start of an array, and ask whether they are there.
 kernel void down_to_start(global int *out, int n) {
   const int id = get_local_id(0);
-  local struct Triple shared[8];
-  struct Triple own[8];
-  for (int i = 0; i < 3; ++i)
-    shared[id].a[i] = id * id + i;
+  local int shared[8];
+  int own[8];
+  char text[5];
+  shared[id] = id * id + 1;
   barrier(CLK_LOCAL_MEM_FENCE);
-  for (int i = 0; i <= n; ++i)
-    own[i].a[id % 3] = shared[i].a[id % 3] + id;
+  for (int i = 0; i < 8; ++i)
+    own[i] = shared[i] + id;
+  for (int i = 0; i < 5; ++i)
+    text[i] = n * i;
+  text[id % 5] = id;
   int sum = 0;
+#pragma unroll 2
+  for (char *c = text + 5; c > text;)
+    sum = 3 * sum + *--c;
 #pragma unroll 1
-  for (local struct Triple *t = shared + n; t >= shared; --t)
-    sum = 3 * sum + t->a[id % 3];
+  for (local int *t = shared + n; t > shared; --t)
+    sum = 3 * sum + *t;
 #pragma unroll 1
-  for (struct Triple *t = own + n; t >= own; --t)
-    sum = 3 * sum + t->a[id % 3];
+  for (int *t = own + n; t > own; --t)
+    sum = 3 * sum + *t;
   out[id] = sum;
 }

@@ -43,7 +43,6 @@ private:
   Value *lowerGEP(GetElementPtrInst &GEP);
   Value *sumUp(const MapVector<Value *, APInt> &Indexes, Type *Ty);
   Value *lowerPhi(PHINode &Phi);
-  Value *lowerCompare(ICmpInst &Compare);
 
   Function &F;
   const DataLayout &DL;
@@ -203,28 +202,14 @@ Value *PointerLowering::lowerPhi(PHINode &Phi) {
   return B.CreateIntToPtr(Integer, Phi.getType());
 }
 
-/// Loops that run down compare a pointer with the start of its array once more
-/// when it lies in front of that. In small memories there may be less room than
-/// for an element, so addresses have a sign there.
-static bool hasSign(const Type &Pointer) {
-  return Pointer.isPointerTy() &&
-         (Pointer.getPointerAddressSpace() == PRIVATE_ADDR_SPACE ||
-          Pointer.getPointerAddressSpace() == LOCAL_ADDR_SPACE);
-}
-
-Value *PointerLowering::lowerCompare(ICmpInst &Compare) {
-  Value *X = Compare.getOperand(0), *Y = Compare.getOperand(1);
-  if (isWide(X->getType()))
-    return B.CreateICmp(Compare.getPredicate(), toInteger(X), toInteger(Y));
-  return hasSign(*X->getType()) && Compare.isUnsigned()
-             ? B.CreateICmp(Compare.getSignedPredicate(), X, Y)
-             : nullptr;
-}
-
 /// Null for an instruction that stays.
 Value *PointerLowering::lower(Instruction &I) {
   if (auto *Compare = dyn_cast<ICmpInst>(&I))
-    return lowerCompare(*Compare);
+    return isWide(Compare->getOperand(0)->getType())
+               ? B.CreateICmp(Compare->getPredicate(),
+                              toInteger(Compare->getOperand(0)),
+                              toInteger(Compare->getOperand(1)))
+               : nullptr;
   auto *GEP = dyn_cast<GetElementPtrInst>(&I);
   if (GEP && isInMemory(GEP->getAddressSpace()))
     return lowerGEP(*GEP);
