@@ -51,12 +51,13 @@ static bool declareLock(Module &M, unsigned Intrinsic, StringRef Name) {
                  /*IsConstant=*/true);
 }
 
-/// The block in which the work-items of a group exchange values.
+/// The block in which the work-items of a group exchange values, of up to 64
+/// bits each.
 static bool declareExchangeBlock(Module &M) {
   if (!isCalled(M, Intrinsic::kgpu_internal_alloc_lm))
     return false;
   constexpr const char *Name = "_CL_extra_lm_var";
-  declare(M, Name, ArrayType::get(Type::getInt8Ty(M.getContext()), 4096),
+  declare(M, Name, ArrayType::get(Type::getInt64Ty(M.getContext()), 512),
           /*IsConstant=*/false);
   for (Function &F : M) {
     if (KGPU::getIntrinsicID(F) != Intrinsic::kgpu_internal_alloc_lm)
