@@ -34,10 +34,16 @@ void KGPUFastISel::FastEmit_copy(Register Dst, Register Src) {
   auto InFixedGroup = [this](Register Reg) {
     return Reg.isVirtual() && KGPURI::getKind(MRI, Reg) == KGPURI::RegMustVec;
   };
+  // Arguments and results of calls may lie in registers that are reserved.
+  auto IsReserved = [this](Register Reg) {
+    return Reg.isPhysical() &&
+           KGPURegisterInfo::isTempRegisterClass(getRegClassFor(Reg)) &&
+           GpuTM.getRegisterInfo()->getReservedRegs(*MF).test(Reg);
+  };
   // The coalescer joins the two sides of a COPY, which would tear a group
   // apart; and it knows nothing about predicates.
   if (getRegClassFor(Dst) == &KGPU::PredRCRegClass || InFixedGroup(Dst) ||
-      InFixedGroup(Src))
+      InFixedGroup(Src) || IsReserved(Dst) || IsReserved(Src))
     emitMove(Dst, Src);
   else
     emit(TargetOpcode::COPY).addDef(Dst).addReg(Src);
