@@ -100,8 +100,17 @@ void KGPUGlobalRegAlloc::joinCopies() {
   stable_sort(Copies, [&](const MachineInstr *A, const MachineInstr *B) {
     return block(*A).Frequency > block(*B).Frequency;
   });
+  SmallPtrSet<const MachineInstr *, 32> Joined;
   for (MachineInstr *Copy : Copies)
-    if (join(*Copy)) {
+    if (join(*Copy))
+      Joined.insert(Copy);
+  // Where a value is made again, one register takes it all the way.
+  for (Interval *I : Intervals)
+    if (I)
+      erase_if(I->Recipe,
+               [&](const MachineInstr *Step) { return Joined.count(Step); });
+  for (MachineInstr *Copy : Copies)
+    if (Joined.count(Copy)) {
       Slots.erase(Copy);
       Copy->eraseFromParent();
     }

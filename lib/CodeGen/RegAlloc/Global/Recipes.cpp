@@ -29,8 +29,8 @@ static bool isPlainMove(const MachineInstr &MI) {
          InstrKind(MI).is(HIMOVri, HIMOVrr, IMOVri, IMOVrr);
 }
 
-/// Whether \p MI computes its result from constants and at most one register as
-/// wide as the result, which \p Source then names.
+/// Whether \p MI computes its result from constants and at most one register of
+/// the same class, which \p Source then names: both are one when it runs again.
 static bool isStep(const MachineInstr &MI, const MachineRegisterInfo &MRI,
                    Register &Source) {
   // Inputs of pixel shaders are only there for a while.
@@ -42,10 +42,7 @@ static bool isStep(const MachineInstr &MI, const MachineRegisterInfo &MRI,
       Class != KIC_ALU3 && Class != KIC_EFU)
     return false;
   Source = Register();
-  const auto IsFull = [&](Register Reg) {
-    return MRI.getRegClass(Reg) == &FullRCRegClass;
-  };
-  const Register Result = MI.getOperand(0).getReg();
+  const TargetRegisterClass *RC = MRI.getRegClass(MI.getOperand(0).getReg());
   for (const MachineOperand &MO : drop_begin(MI.operands())) {
     if (MO.isImm() || MO.isFPImm())
       continue;
@@ -55,7 +52,7 @@ static bool isStep(const MachineInstr &MI, const MachineRegisterInfo &MRI,
     if (isConstant(Reg, MRI))
       continue;
     if (!Reg.isVirtual() || (Source && Source != Reg) ||
-        IsFull(Reg) != IsFull(Result))
+        MRI.getRegClass(Reg) != RC)
       return false;
     Source = Reg;
   }
