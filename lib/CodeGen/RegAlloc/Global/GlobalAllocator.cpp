@@ -182,7 +182,8 @@ bool KGPUGlobalRegAlloc::isHalfOf(const Interval &Half, MCRegister HalfPhys,
                                   const Interval &Full,
                                   MCRegister FullPhys) const {
   const MachineInstr *Def = MRI->getUniqueVRegDef(Half.Reg);
-  return Def && Def->getOpcode() == EXTRACT_HALFREG &&
+  // What it brings from memory is an older value.
+  return Def && !Half.IsReloaded && Def->getOpcode() == EXTRACT_HALFREG &&
          Def->getOperand(1).getReg() == Full.Reg &&
          Full.isUnchangedWhile(Half) &&
          getTakenHalf(*Def, FullPhys) == HalfPhys;
