@@ -76,9 +76,11 @@ static void flushDenormal(APFloat &X) {
 
 APFloat KGPU::apply(FloatOperation Operation, APFloat L, APFloat R,
                     const KContext &Context) {
+  // Halves are divided as floats, which holds their denormals.
   const bool Flush = hasTargetMath(L.getSemantics(), Context) &&
                      !(isHalf(L.getSemantics())
-                           ? Context.getCompileFlags().KeepHalfDenormals
+                           ? Context.getCompileFlags().KeepHalfDenormals ||
+                                 Operation == FloatOperation::Divide
                            : Context.getCompileFlags().KeepFloatDenormals);
   if (Flush) {
     flushDenormal(L);

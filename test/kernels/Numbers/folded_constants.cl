@@ -54,6 +54,8 @@ kernel void folded_constants(global uint *restrict out, global const float *in) 
   COMPARE(24, sin(e))
   COMPARE(25, v * v - v * v)
   COMPARE(26, countSteps(v, w))
+  COMPARE(27, (float)((half)few / (half)w))
+  COMPARE(28, (float)((half)w / (half)(1 / few)))
   out[20] = 1e-40f != 0 ? 1 : 0;
   out[21] = as_uint(products[0]) | as_uint(products[1]) << 1;
 }
