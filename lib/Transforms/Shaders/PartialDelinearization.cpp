@@ -287,6 +287,9 @@ bool PartialDelinearization::runOnFunction(Function &F) {
     if (!findMoved(Work, !Uniform.count(Factor)))
       continue;
     guard(Work);
+    // It erases some of them, whose addresses new instructions may get.
+    for (Instruction *Result : Work.Results)
+      Known[Result] = nullptr;
     Changed = true;
   }
   return Changed;
