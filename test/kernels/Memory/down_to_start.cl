@@ -1,13 +1,20 @@
-// Loops that run down to the start of an array, and ask whether they are there.
+// Loops that run down to the start of an array, and ask whether they are there, or
+// one element further.
+struct Triple {
+  int a[3];
+};
 kernel void down_to_start(global int *out, int n) {
   const int id = get_local_id(0);
   local int shared[8];
+  struct Triple triples[9];
   int own[8];
   char text[5];
   shared[id] = id * id + 1;
   barrier(CLK_LOCAL_MEM_FENCE);
   for (int i = 0; i < 8; ++i)
     own[i] = shared[i] + id;
+  for (int i = 0; i < 9; ++i)
+    triples[i].a[id % 3] = own[i & 7] * i;
   for (int i = 0; i < 5; ++i)
     text[i] = n * i;
   text[id % 5] = id;
@@ -21,5 +28,8 @@ kernel void down_to_start(global int *out, int n) {
 #pragma unroll 1
   for (int *t = own + n; t > own; --t)
     sum = 3 * sum + *t;
+#pragma unroll 1
+  for (struct Triple *t = triples + n; t >= triples; --t)
+    sum = 3 * sum + t->a[id % 3];
   out[id] = sum;
 }

@@ -239,11 +239,28 @@ static bool hasVariables(const MachineFunction &MF) {
          });
 }
 
+/// The bytes in front of all variables. Address 0 is the null pointer; and
+/// loops that run down an array leave it by one element, which needs an address
+/// below that of the array.
+static uint64_t getUnusedStart(const MachineFunction &MF) {
+  const MachineFrameInfo &MFI = MF.getFrameInfo();
+  uint64_t Size = 4;
+  for (int Object = 0; Object != MFI.getObjectIndexEnd(); ++Object) {
+    const AllocaInst *Variable = MFI.getObjectAllocation(Object);
+    const auto *Array =
+        Variable ? dyn_cast<ArrayType>(Variable->getAllocatedType()) : nullptr;
+    if (Array && !MFI.isDeadObjectIndex(Object))
+      Size = std::max<uint64_t>(
+          Size, MF.getDataLayout().getTypeAllocSize(Array->getElementType()));
+  }
+  return Size;
+}
+
 void KGPUFrameLowering::processFunctionBeforeFrameFinalized(
     MachineFunction &MF, RegScavenger *RS) const {
-  // Address 0 is the null pointer.
   if (KGPU::isOpenclKernelFunction(MF.getFunction()) && hasVariables(MF))
-    MF.getFrameInfo().CreateFixedObject(4, 0, /*IsImmutable=*/true);
+    MF.getFrameInfo().CreateFixedObject(getUnusedStart(MF), 0,
+                                        /*IsImmutable=*/true);
 
   // Offsets beyond this need a register, and there may be none left.
   MachineFrameInfo &MFI = MF.getFrameInfo();
