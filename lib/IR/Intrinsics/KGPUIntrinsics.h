@@ -39,6 +39,9 @@ unsigned getIntrinsicID(const Function &F);
 /// The intrinsic that \p I calls; 0 for anything else.
 unsigned getIntrinsicID(const Instruction &I);
 
+/// Whether anybody in \p M calls the intrinsic, for operands of any type.
+bool isIntrinsicCalled(const Module &M, unsigned Id);
+
 /// The identifier that a function of this name gets, GPU intrinsics only.
 unsigned getIntrinsicIDFromName(StringRef Name);
 

@@ -28,12 +28,6 @@ ModulePass *llvm::createBuiltinLocalMemoryPass() {
   return new BuiltinLocalMemory;
 }
 
-static bool isCalled(const Module &M, unsigned Intrinsic) {
-  return any_of(M, [Intrinsic](const Function &F) {
-    return !F.use_empty() && KGPU::getIntrinsicID(F) == Intrinsic;
-  });
-}
-
 /// False if the module has the variable already.
 static bool declare(Module &M, StringRef Name, Type *Ty, bool IsConstant) {
   if (M.getGlobalVariable(Name, /*AllowInternal=*/true))
@@ -46,7 +40,7 @@ static bool declare(Module &M, StringRef Name, Type *Ty, bool IsConstant) {
 
 /// Selection finds the variables of locks by their names.
 static bool declareLock(Module &M, unsigned Intrinsic, StringRef Name) {
-  return isCalled(M, Intrinsic) &&
+  return KGPU::isIntrinsicCalled(M, Intrinsic) &&
          declare(M, Name, Type::getInt32Ty(M.getContext()),
                  /*IsConstant=*/true);
 }
@@ -54,7 +48,7 @@ static bool declareLock(Module &M, unsigned Intrinsic, StringRef Name) {
 /// The block in which the work-items of a group exchange values, of up to 64
 /// bits each.
 static bool declareExchangeBlock(Module &M) {
-  if (!isCalled(M, Intrinsic::kgpu_internal_alloc_lm))
+  if (!KGPU::isIntrinsicCalled(M, Intrinsic::kgpu_internal_alloc_lm))
     return false;
   constexpr const char *Name = "_CL_extra_lm_var";
   declare(M, Name, ArrayType::get(Type::getInt64Ty(M.getContext()), 512),
