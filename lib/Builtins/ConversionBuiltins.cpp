@@ -20,7 +20,7 @@ enum Rounding : uint8_t { ToZero, ToNearestEven, Up, Down };
 class Conversion {
   const BuiltinCall &C;
   IRBuilder<> &B;
-  const bool FromSigned, ToSigned, Saturates;
+  const bool FromSigned, FromHalf, ToSigned, Saturates;
   Optional<Rounding> Mode; ///< None: what the types imply.
 
 public:
@@ -33,6 +33,8 @@ private:
            E == BuiltinElement::Int || E == BuiltinElement::Long;
   }
   Value *integerToInteger();
+  Value *plainInteger(Value *Float);
+  Value *floatToSmallInteger();
   Value *floatToInteger();
   Value *integerToFloat();
   Value *floatToFloat();
@@ -46,6 +48,7 @@ private:
 
 Conversion::Conversion(const BuiltinCall &C)
     : C(C), B(C.B), FromSigned(C.isSigned()),
+      FromHalf(C.argType(0)->getScalarType()->isHalfTy()),
       ToSigned(isSignedElement(C.Function.getResultType().Element)),
       Saturates(C.Function.getFamilyName().contains("_sat")) {
   const StringRef Name = C.Function.getFamilyName();
@@ -116,37 +119,46 @@ Value *Conversion::round(Value *V) {
   }
 }
 
+/// In one instruction; bytes are limited afterwards.
+Value *Conversion::floatToSmallInteger() {
+  const unsigned Width = C.getWidth();
+  Type *To = Width == 8 ? C.ResultType->getWithNewBitWidth(16) : C.ResultType;
+  const unsigned Ids[2][2][2] = {
+      {{Intrinsic::kstr_f322u16, Intrinsic::kstr_f322s16},
+       {Intrinsic::kstr_f322u32, Intrinsic::kstr_f322s32}},
+      {{Intrinsic::kstr_f162u16, Intrinsic::kstr_f162s16},
+       {Intrinsic::kstr_f162u32, Intrinsic::kstr_f162s32}}};
+  Value *V = convert(Ids[FromHalf][Width == 32][ToSigned], C.arg(0), To,
+                     Saturates, Mode.getValueOr(ToZero));
+  if (Width != 8)
+    return V;
+  if (Saturates && ToSigned)
+    V = limit(limit(V, APInt(16, 127), CmpInst::ICMP_SGT),
+              APInt(16, -128, true), CmpInst::ICMP_SLT);
+  else if (Saturates)
+    V = limit(V, APInt(16, 255), CmpInst::ICMP_UGT);
+  return B.CreateTrunc(V, C.ResultType);
+}
+
+Value *Conversion::plainInteger(Value *Float) {
+  return ToSigned ? B.CreateFPToSI(Float, C.ResultType)
+                  : B.CreateFPToUI(Float, C.ResultType);
+}
+
 Value *Conversion::floatToInteger() {
   Value *V = C.arg(0);
-  const unsigned Width = C.getWidth();
-  if (!Saturates) {
-    V = round(V);
-    return ToSigned ? B.CreateFPToSI(V, C.ResultType)
-                    : B.CreateFPToUI(V, C.ResultType);
-  }
-  if (Width <= 32) {
-    const bool IsHalf = C.argType(0)->getScalarType()->isHalfTy();
-    Type *To = Width == 8 ? C.ResultType->getWithNewBitWidth(16) : C.ResultType;
-    const unsigned Ids[2][2][2] = {
-        {{Intrinsic::kstr_f322u16, Intrinsic::kstr_f322s16},
-         {Intrinsic::kstr_f322u32, Intrinsic::kstr_f322s32}},
-        {{Intrinsic::kstr_f162u16, Intrinsic::kstr_f162s16},
-         {Intrinsic::kstr_f162u32, Intrinsic::kstr_f162s32}}};
-    V = convert(Ids[IsHalf][Width == 32][ToSigned], V, To, true,
-                Mode.getValueOr(ToZero));
-    if (Width != 8)
-      return V;
-    if (ToSigned)
-      V = limit(limit(V, APInt(16, 127), CmpInst::ICMP_SGT),
-                APInt(16, -128, true), CmpInst::ICMP_SLT);
-    else
-      V = limit(V, APInt(16, 255), CmpInst::ICMP_UGT);
-    return B.CreateTrunc(V, C.ResultType);
-  }
+  if (!Saturates && Mode.getValueOr(ToZero) == ToZero)
+    return plainInteger(V);
+  if (C.getWidth() <= 32)
+    return floatToSmallInteger();
+
+  // Rounded by itself, a denormal half would be a zero on many chips.
+  Type *Float = V->getType()->getWithNewType(B.getFloatTy());
+  V = round(B.CreateFPExt(V, Float));
+  if (!Saturates)
+    return plainInteger(V);
 
   // No half is beyond the range of 64 bits but infinity, which float keeps.
-  Type *Float = C.argType(0)->getWithNewType(B.getFloatTy());
-  V = round(B.CreateFPExt(V, Float));
   const auto Bound = [&](int Exponent) {
     return ConstantFP::get(Float, std::ldexp(1.0, Exponent));
   };
@@ -161,8 +173,7 @@ Value *Conversion::floatToInteger() {
   Value *IsPlain =
       B.CreateNot(B.CreateOr(B.CreateOr(IsLow, IsHigh), B.CreateFCmpUNO(V, V)));
   V = B.CreateSelect(IsPlain, V, Zero);
-  V = ToSigned ? B.CreateFPToSI(V, C.ResultType)
-               : B.CreateFPToUI(V, C.ResultType);
+  V = plainInteger(V);
   V = B.CreateSelect(IsHigh, ConstantInt::get(C.ResultType, Largest), V);
   return B.CreateSelect(IsLow, ConstantInt::get(C.ResultType, Smallest), V);
 }

@@ -62,4 +62,6 @@ kernel void signs(global uint *out, global half *halves,
   KEEP((float)s * 3);
   const float size = -a < 0 ? 0 : -a;
   KEEP(-size);
+  KEEP(convert_char_rtp(s));
+  KEEP(convert_long_rtn(s));
 }
