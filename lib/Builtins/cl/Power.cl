@@ -63,7 +63,7 @@ LIBRARY float cbrt(float x) {
   const float a = fabs(x), rough = native_exp2(native_log2(a) * (1.0f / 3));
   const float better =
       rough + (a * native_recip(rough * rough) - rough) * (1.0f / 3);
-  return a == 0 || isinf(a) ? x : withSign(better, x);
+  return withSign(a == 0 || isinf(a) ? rough : better, x);
 }
 
 LIBRARY float hypot(float x, float y) {

@@ -8,7 +8,7 @@ static bool isOrdinary(float x) { return x != 0 && isfinite(x); }
 LIBRARY float2 __frexp(float x) {
   const float fraction = as_float((as_uint(x) & 0x807fffff) | 0x3f000000);
   return isOrdinary(x) ? (float2)(fraction, as_float(getExponent(x) - 126))
-                       : (float2)(x, 0);
+                       : (float2)(x + x, 0); // A denormal number is a zero.
 }
 
 static float powerOfTwo(int n) { return as_float((n + 127) << 23); }
@@ -40,8 +40,8 @@ LIBRARY float logb(float x) {
     const INT away = (x > 0) == (y > x) ? 1 : -1;                              \
     const FLOAT next = AS_FLOAT((INT)(AS_INT(x) + away));                      \
     return isunordered(x, y) ? x + y                                           \
-           : x == y          ? y                                               \
-           : x == 0          ? copysign(AS_FLOAT((INT)(LEAST)), y)             \
+           : x == 0 ? copysign(AS_FLOAT((INT)(y == 0 ? 0 : LEAST)), y)         \
+           : x == y ? y                                                        \
            : fabs(next) < AS_FLOAT((INT)(LEAST)) ? copysign((FLOAT)0, x)       \
                                                  : next;                       \
   }
