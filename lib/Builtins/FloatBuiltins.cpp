@@ -282,10 +282,10 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getFloatEmitters() {
       {"fast_distance", emitFastDistance},
       {"fast_normalize", emitFastNormalize},
 
+      {"native_sin", emitDirect<Intrinsic::sin, 0>},
+      {"native_cos", emitDirect<Intrinsic::cos, 0>},
+      {"native_tan", emitNativeTan},
 #define NATIVE(NAME, EMIT) {"native_" NAME, EMIT}, {"half_" NAME, EMIT}
-      NATIVE("sin", (emitDirect<Intrinsic::sin, 0>)),
-      NATIVE("cos", (emitDirect<Intrinsic::cos, 0>)),
-      NATIVE("tan", emitNativeTan),
       NATIVE("exp", emitNativeExp),
       NATIVE("exp2", (emitDirect<Intrinsic::exp2, 0>)),
       NATIVE("exp10", emitNativeExp10),

@@ -123,6 +123,7 @@ Value *KGPU::emitLibraryCall(const BuiltinCall &C) {
   const StringRef Family = C.Function.getFamilyName();
   StringRef Plain = Family;
   Plain.consume_front("__cl_");
+  Plain.consume_front("half_");
   const bool IsFast = C.Options.RelaxedMath;
   const bool IsHalf =
       !C.Args.empty() && C.argType(0)->getScalarType()->isHalfTy();

@@ -284,3 +284,49 @@ TEST(Accuracy, SignsOfZeros) {
   ASSERT_TRUE(Function);
   EXPECT_TRUE(Function(0));
 }
+
+// Results next to the smallest number, and next to zeros of large arguments.
+TEST(Accuracy, Edges) {
+  const struct {
+    const char *Text;
+    double (*Exact)(double, double);
+    double First, Step; ///< Arguments are the numbers beside multiples.
+    int Count;
+    double Limit;
+  } Rows[] = {{"exp(x)", EXACT(std::exp(x)), -126 * M_LN2, 0, 1, 3},
+              {"exp10(x)", EXACT(exp10(x)), -126 * M_LN2 / M_LN10, 0, 1, 3},
+              {"half_sin(x)", EXACT(std::sin(x)), 0, M_PI_2, 41721, 8192},
+              {"half_cos(x)", EXACT(std::cos(x)), 0, M_PI_2, 41721, 8192},
+              {"half_tan(x)", EXACT(std::tan(x)), 0, M_PI_2, 41721, 8192}};
+  for (const auto &Row : Rows) {
+    const HostProgram Program(
+        (Twine("float f(float x) { return ") + Row.Text + "; }").str());
+    auto *Function = Program.getFunction<float(float)>("f");
+    ASSERT_TRUE(Function);
+    double Worst = 0;
+    for (int I = 0; I != Row.Count; ++I) {
+      float X = Row.First + I * Row.Step;
+      for (int Near = 0; Near != 50; ++Near, X = std::nextafter(X, 65536.0f))
+        Worst = std::max(Worst, getError(Single, Row.Exact(X, 0), Function(X)));
+    }
+    EXPECT_LE(Worst, Row.Limit) << Row.Text;
+  }
+}
+
+// Neither such a number itself nor what is made of its bits.
+TEST(Accuracy, DenormalArguments) {
+  const HostProgram Program(
+      "int f(float x) {"
+      "  int exponent;"
+      "  return as_uint(cbrt(x)) == 0 &&"
+      "         as_uint(frexp(x, &exponent)) == 0 && exponent == 0 &&"
+      "         as_uint(remainder(x, FLT_MIN)) == 0 &&"
+      "         as_uint(nextafter(0.0f, x)) == 0;"
+      "}");
+  auto *Function = Program.getFunction<int(float)>("f");
+  ASSERT_TRUE(Function);
+  const unsigned State = _mm_getcsr();
+  _mm_setcsr(State | 0x8040);
+  EXPECT_TRUE(Function(0x1.fffffcp-127f));
+  _mm_setcsr(State);
+}
