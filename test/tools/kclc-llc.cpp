@@ -185,6 +185,7 @@ static void compile(KContext &Context) {
   KGPU::upgradeIntrinsicAttributes(*M);
   if (!TripleText.empty())
     M->setTargetTriple(TripleText);
+  Context.setTargetData(M->getTargetTriple(), /*UseHostMath=*/false);
 
   auto TM = makeTargetMachine(Triple(M->getTargetTriple()));
   M->setDataLayout(TM->createDataLayout());

@@ -8,6 +8,9 @@
 // The verifiers run before the first pass and after the last. Declarations of
 // GPU intrinsics get their attributes, so files need not write them.
 //
+// The passes do what they do in the library, so that its dumps can be replayed:
+// those of -print-after with -print-module-scope, without their first line.
+//
 // With -analyze it prints what each analysis has found out about each function
 // in place of the module.
 //
