@@ -948,6 +948,8 @@ void Decoder::memory() {
 void Decoder::sync() {
   I.Code = findOp(Group::Sync, sync::Opcode::get(Word));
   I.Unlocks = I.Code == Op::Lock && sync::IsEnd::get(Word);
+  I.Releases = (I.Code == Op::Fence && sync::IsGlobal::get(Word)) ||
+               I.Code == Op::DCCln || I.Code == Op::DCFlu;
   if (I.Code != Op::Alias)
     return;
   I.Count = sync::AliasGroup::get(Word) + 1;

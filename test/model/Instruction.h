@@ -137,6 +137,8 @@ struct Instruction {
   bool KeepsHalfDenormals = false;
   /// Gives a lock back, instead of taking it.
   bool Unlocks = false;
+  /// Shows to all others what the wave has stored in global memory.
+  bool Releases = false;
   /// Pipes: the side that writes packets.
   bool WritesPipe = false;
 

@@ -69,10 +69,9 @@ Unit Wave::memoryUnit(const Instruction &I) const {
 void Wave::memory(const Instruction &I) {
   if (I.Code == Op::GetFiberId || I.Code == Op::GetWId ||
       I.Code == Op::GetSPId) {
-    // All groups run on processor 0.
     Lanes Result;
     for (unsigned L = 0; L < MaxLanes; ++L)
-      Result.V[L] = I.Code == Op::GetSPId  ? 0
+      Result.V[L] = I.Code == Op::GetSPId  ? Processor
                     : I.Code == Op::GetWId ? Number
                                            : L;
     return write(I.Destination[0], 0, Unit::Local, 0, Result);
@@ -178,7 +177,20 @@ uint8_t *Wave::locate(const Instruction &I, uint64_t Address, unsigned Size,
   uint8_t *Found = Global.access(Address, Size);
   if (!Found)
     fail("outside every buffer: " + Global.explain(Address), Which);
+  else
+    noteAccess(I, Found);
   return Found;
+}
+
+/// Others see at once what an atomic operation leaves.
+void Wave::noteAccess(const Instruction &I, const uint8_t *Memory) {
+  const uint32_t Position = Strands.back().Position;
+  if (isAtomic(I.Code))
+    P.Unreleased.forget(Memory);
+  else if (I.Code == Op::StG || I.Code == Op::StGen)
+    P.Unreleased.store(Memory, this, Position);
+  else
+    P.Unreleased.load(Memory, this, Position);
 }
 
 void Wave::load(const Instruction &I) {

@@ -211,7 +211,8 @@ using IndexShift = Field<12, 13>;
 
 namespace sync {
 using Opcode = Field<55, 58>;
-using IsEnd = Flag<51>; ///< of what the opposite instruction begins
+using IsEnd = Flag<51>;    ///< of what the opposite instruction begins
+using IsGlobal = Flag<54>; ///< a fence for global memory
 using AliasValue = Field<0, 31>;
 template <unsigned N> using AliasRegister = Field<8 * N, 8 * N + 7>;
 template <unsigned N> using AliasConstant = Field<12 * N, 12 * N + 11>;

@@ -7,6 +7,9 @@
 
 namespace model {
 
+/// Each runs one group at a time.
+constexpr unsigned MaxProcessors = 6;
+
 /// Unused dimensions have size 1 and offset 0.
 struct Range {
   unsigned Dimensions = 1;
@@ -38,9 +41,14 @@ struct DispatchOptions {
   Latencies Latency;
   /// What all waves spent is added here when set.
   CycleCounts *Cycles = nullptr;
+  /// 0 runs groups one after the other, and their waves in turn. Other numbers
+  /// choose an order in which several groups and all their waves interfere.
+  unsigned Order = 0;
+  /// Loads of what another wave has stored without a fence go here when set.
+  llvm::raw_ostream *Unreleased = nullptr;
 };
 
-/// Runs all work-groups, one after the other. Returns the first fault with its
+/// Runs all work-groups. Returns the first fault with its
 /// instruction, address and work-item, or nothing.
 std::string dispatch(Program &P, GlobalMemory &Global, const Range &R,
                      const LaunchRegisters &Registers, uint32_t LocalBytes,

@@ -1,7 +1,7 @@
 //===- RunKernels.cpp - Compiles a folder of kernels and runs them --------===//
 //
 // run-kernels DIR OUT [--form=32|64] [--application=32|64] [--chip=ID]
-//     [--options=TEXT] [--trace] [--cycles]
+//     [--options=TEXT] [--trace] [--cycles] [--order=N] [--fences]
 //
 // With --cycles it says how long each kernel takes; scripts/compare-cycles
 // compares two such lists.
@@ -52,6 +52,13 @@ static cl::opt<bool> Cycles("cycles", cl::cat(Own),
 static cl::opt<unsigned>
     MemoryLatency("memory-latency", cl::cat(Own), cl::init(Latencies().Memory),
                   cl::desc("cycles until a value from memory arrives"));
+static cl::opt<unsigned>
+    Order("order", cl::cat(Own),
+          cl::desc("run groups and waves in another order, by this number"));
+static cl::opt<bool>
+    Fences("fences", cl::cat(Own),
+           cl::desc("tell which loads read what another wave has stored "
+                    "without a fence"));
 
 namespace {
 struct HandleDeleter {
@@ -206,6 +213,8 @@ static std::string run(const KernelCase &K) {
   CycleCounts Counts;
   How.Cycles = &Counts;
   How.Latency.Memory = MemoryLatency;
+  How.Order = Order;
+  How.Unreleased = Fences ? &outs() : nullptr;
   Launch Last;
   Problem = runLaunches(K, Program, How, Arguments, Last);
   if (!Problem.empty())

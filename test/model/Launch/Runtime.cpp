@@ -378,8 +378,9 @@ void Launcher::placeScratchMemory() {
   constexpr unsigned BytesPerProcessor = 0x9000;
   if (Device.fake_local_mem_base_const_reg != CL_COMPILER_NO_REGISTER)
     setAddress(Device.fake_local_mem_base_const_reg,
-               Memory.allocate("scratch memory",
-                               std::vector<uint8_t>(BytesPerProcessor)));
+               Memory.allocate(
+                   "scratch memory",
+                   std::vector<uint8_t>(MaxProcessors * BytesPerProcessor)));
 }
 
 void Launcher::placePrintfBuffer() {

@@ -16,6 +16,8 @@ struct Runner {
   std::vector<uint32_t> Words = std::vector<uint32_t>(256);
   Program P;
   CycleCounts Cycles;
+  unsigned Order = 0;
+  std::string Unreleased;
 
   std::string run(const std::vector<uint64_t> &Code) {
     P.Encoding.Addresses64 = Wide;
@@ -37,6 +39,9 @@ struct Runner {
     DispatchOptions Options;
     Options.MaxSteps = 10000;
     Options.Cycles = &Cycles;
+    Options.Order = Order;
+    llvm::raw_string_ostream Report(Unreleased);
+    Options.Unreleased = &Report;
     std::string Problem =
         dispatch(P, Memory, R, Registers, LocalBytes, Options);
     const std::vector<uint8_t> &After = Memory.contents(Address);
@@ -175,6 +180,41 @@ TEST(Model, GroupsShareLocalMemoryAcrossBarriers) {
             "");
   for (unsigned N = 0; N < 128; ++N)
     EXPECT_EQ(R.Words[N], N ^ 64);
+}
+
+TEST(Model, OrdersShowMissingBarriers) {
+  // The second wave reads what the first one writes.
+  const auto IsRight = [](unsigned Order, uint64_t Between) {
+    Runner R;
+    R.Items = R.LocalSize = 128;
+    R.Order = Order;
+    EXPECT_EQ(R.run(Address +
+                    std::vector<uint64_t>{
+                        two(28, r(2, 'x'), r(0, 'x'), imm(63)),
+                        nop(3),
+                        two(54, r(2, 'x'), r(2, 'x'), imm(2)),
+                        nop(3),
+                        two(16, r(2, 'x'), r(2, 'x'), c(0)),
+                        nop(5),
+                        st(STG, r(1, 'x'), r(0, 'x')),
+                        Between | SY | SS,
+                        ld(LDG, r(2, 'y'), r(2, 'x')),
+                        nop(0) | SY,
+                        st(STG, r(1, 'x'), r(2, 'y'), 512),
+                        End,
+                    }),
+              "");
+    // A barrier is no fence.
+    EXPECT_TRUE(Between != Bar || !R.Unreleased.empty());
+    return R.Words[128 + 127] == 63;
+  };
+  EXPECT_TRUE(IsRight(0, nop(0)));
+  unsigned NumWrong = 0;
+  for (unsigned Order = 1; Order <= 20; ++Order) {
+    EXPECT_TRUE(IsRight(Order, Bar));
+    NumWrong += !IsRight(Order, nop(0));
+  }
+  EXPECT_NE(NumWrong, 0u);
 }
 
 TEST(Model, CallsUsePrivateMemory) {
