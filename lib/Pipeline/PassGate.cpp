@@ -25,7 +25,6 @@ const PassGate::Rule PassGate::Rules[] = {
     {"jump-threading", Unless, hasManyLoops},
     {"kgpu-exit-values", Unless, isLarge},
     {"kgpu-exit-values", Unless, hasManyLoops},
-    {"kgpu-joint-exits", Unless, isLarge},
     {"kgpu-loop-invariants", Unless, isLarge},
     {"kgpu-neighbour-accesses", Unless, isLong},
     {"kgpu-unroll-plan", Unless, isLarge},

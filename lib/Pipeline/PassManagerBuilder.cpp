@@ -11,7 +11,6 @@
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Transforms/Flow/EarlyChoices.h"
 #include "Transforms/Flow/EarlyLoads.h"
-#include "Transforms/Flow/JointExits.h"
 #include "Transforms/Flow/ReturnCopies.h"
 #include "Transforms/Flow/SpeculateArms.h"
 #include "Transforms/Flow/TailDuplication.h"
@@ -212,9 +211,6 @@ void ModulePipeline::inlineFunctions() {
     if (B.OptLevel >= 3)
       Passes << createArgumentPromotionPass(/*maxElements=*/3);
   }
-  // What a kernel passes to a function is equal for all lanes. In front of all
-  // that moves code out of loops.
-  Passes << createJointExitsPass();
   // Behind the inliner, which brings queries to the kernels that require a
   // size.
   Passes << createWorkItemRangesPass();
