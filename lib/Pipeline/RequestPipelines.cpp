@@ -38,7 +38,6 @@
 #include "Transforms/Expansion/MemoryLoops.h"
 #include "Transforms/Expansion/UnifiedExpansion.h"
 #include "Transforms/Flow/BlockOrder.h"
-#include "Transforms/Flow/EarlyLoopTests.h"
 #include "Transforms/Flow/LongBlocks.h"
 #include "Transforms/Flow/PartialOperations.h"
 #include "Transforms/Images/ImagePasses.h"
@@ -317,8 +316,7 @@ static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
   if (Options.Optimize && !TM.CompileOpts.DisableLSR &&
       !Options.HasLargeFunction) {
     // Library functions show only here how little they count.
-    Passes << createEarlyLoopTestsPass()
-           << createShortCountersPass(/*StrengthReductionFollows=*/true)
+    Passes << createShortCountersPass(/*StrengthReductionFollows=*/true)
            << createLoopStrengthReducePass();
     if (KGPU::getRegisteredOption<bool>("print-lsr-output"))
       Passes << createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n");

@@ -6,7 +6,6 @@
 #include "llvm/ADT/MapVector.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/InstructionSimplify.h"
-#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Cloning.h"
@@ -158,18 +157,7 @@ static void addExits(BasicBlock &Gate,
   ConstantFoldTerminator(&Gate, /*DeleteDeadConditions=*/true);
 }
 
-/// Removes what EarlyLoopTests has put in front of branches. Others may have
-/// parted a test from its gate meanwhile.
-static void takeTests(Function &F) {
-  for (Instruction &I : make_early_inc_range(instructions(F)))
-    if (isa<FreezeInst>(I)) {
-      I.replaceAllUsesWith(I.getOperand(0));
-      I.eraseFromParent();
-    }
-}
-
 void KGPU::openLoopGates(Function &F) {
-  takeTests(F);
   const auto Gates = findLoopGates(F);
   if (Gates.empty())
     return;
