@@ -32,7 +32,6 @@
 #include "Transforms/Unroll/ShortCounters.h"
 #include "Transforms/Unroll/TriangularLoops.h"
 #include "Transforms/Unroll/UnrollPlan.h"
-#include "Transforms/Unroll/VectorCounters.h"
 #include "Transforms/Vectorize/PackedElements.h"
 #include "Transforms/Vectorize/Vectorizers.h"
 #include "llvm/Analysis/CFG.h"
@@ -290,8 +289,7 @@ void ModulePipeline::unrollLoops() {
     Passes << createAdvanceCodeSinkingPass(/*SinkNormalInstrs=*/false,
                                            /*OnlyKnownShape=*/true);
   if (Shape.HasLoops)
-    Passes << createVectorCountersPass()
-           << createPrecomputeLoopExpressionsPass()
+    Passes << createPrecomputeLoopExpressionsPass()
            << createUnrollPlanPass(
                   {B.UnrollThreshold, B.UnrollCount, B.UnrollPragmaThreshold})
            << llvm::createLoopUnrollPass(B.OptLevel, /*OnlyWhenForced=*/false,
