@@ -7,7 +7,6 @@
 #include "Pipeline/PassList.h"
 #include "Pipeline/PostponedFunctions.h"
 #include "Transforms/Arrays/CopiedArrays.h"
-#include "Transforms/Arrays/PartedArrays.h"
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Transforms/Flow/EarlyChoices.h"
 #include "Transforms/Flow/EarlyLoads.h"
@@ -305,8 +304,6 @@ void ModulePipeline::dissolveArrays() {
   // Each iteration knows which indexes its branches choose.
   if (Shape.HasArrays && Shape.HasLoops && B.UnrollLoops)
     Passes << createSCCPPass();
-  if (Shape.HasArrays)
-    Passes << createPartedArraysPass();
   // Indexes that were counted are constants now: private arrays move into
   // registers.
   if (Shape.HasArrays || (Shape.HasLoops && B.UnrollLoops))

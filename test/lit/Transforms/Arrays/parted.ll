@@ -1,0 +1,39 @@
+; Members get arrays of their own, and only the elements in use have a place there.
+; What is at known places then moves into registers.
+; RUN: kclc-opt -run=kgpu-parted-arrays,sroa %s | FileCheck %s
+target triple = "kgpu"
+
+; CHECK-LABEL: @members(
+; CHECK: alloca [4 x i32]
+; CHECK-NOT: alloca
+; CHECK: add i32 %x, 7
+define i32 @members(i32 %n, i32 %i) {
+  %a = alloca [4 x { i32, i32 }], align 4
+  %x0 = getelementptr [4 x { i32, i32 }], [4 x { i32, i32 }]* %a, i32 0, i32 0, i32 0
+  %x3 = getelementptr [4 x { i32, i32 }], [4 x { i32, i32 }]* %a, i32 0, i32 3, i32 0
+  %xi = getelementptr [4 x { i32, i32 }], [4 x { i32, i32 }]* %a, i32 0, i32 %i, i32 0
+  %y2 = getelementptr [4 x { i32, i32 }], [4 x { i32, i32 }]* %a, i32 0, i32 2, i32 1
+  store i32 %n, i32* %x0
+  store i32 %i, i32* %x3
+  store i32 7, i32* %y2
+  %x = load i32, i32* %xi
+  %y = load i32, i32* %y2
+  %sum = add i32 %x, %y
+  ret i32 %sum
+}
+
+; CHECK-LABEL: @middle(
+; CHECK: alloca [4 x i32]
+; CHECK-NOT: alloca
+define i32 @middle(i32 %n, i32 %i) {
+  %a = alloca [32 x i32], align 4
+  %first = getelementptr [32 x i32], [32 x i32]* %a, i32 0, i32 9
+  %last = getelementptr [32 x i32], [32 x i32]* %a, i32 0, i32 12
+  store i32 %n, i32* %first
+  store i32 %i, i32* %last
+  %low = and i32 %i, 3
+  %index = add i32 %low, 9
+  %p = getelementptr [32 x i32], [32 x i32]* %a, i32 0, i32 %index
+  %x = load i32, i32* %p
+  ret i32 %x
+}
