@@ -41,7 +41,6 @@ const PassGate::Rule PassGate::Rules[] = {
     {"nary-reassociate", Unless, isLarge},
     {"nary-reassociate", Unless, isLong},
     {"nary-reassociate", If, mayShareParts},
-    {"precompute-loop-expr", Unless, hasManyLoops},
     {"simplifycfg", Unless, isLarge},
     {"slsr", Unless, isLarge},
     {"slsr", Unless, isLong},

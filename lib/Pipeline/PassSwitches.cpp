@@ -17,7 +17,6 @@ static constexpr struct {
   FunctionPass *(*CreateOther)(); ///< what runs without it; null for nothing
 } Switches[] = {
     {"disable-postinc", false, "loop-reduce", nullptr},
-    {"disable-pcle", false, "precompute-loop-expr", nullptr},
     {"disableACS", false, "AdvSink", nullptr},
     {"disable-ssr", false, "ScalarSizeReduction", nullptr},
     {"memcpy-opt", true, "memcpyopt", nullptr},

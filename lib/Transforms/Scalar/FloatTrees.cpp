@@ -16,14 +16,14 @@ static constexpr unsigned UniformMark = 1u << 31;
 // Ranks
 //===----------------------------------------------------------------------===//
 
-FloatRanks::FloatRanks(const Function &F, const Uniformity *Values) {
+FloatRanks::FloatRanks(const Function &F, const Uniformity &Values) {
   unsigned Next = 2;
   for (const Argument &A : F.args())
     Ranks[&A] = ++Next;
   for (const Instruction &I : instructions(F))
     switch (I.getOpcode()) {
     case Instruction::Load:
-      Ranks[&I] = ++Next | (Values && Values->isUniform(I) ? UniformMark : 0);
+      Ranks[&I] = ++Next | (Values.isUniform(I) ? UniformMark : 0);
       break;
     case Instruction::ExtractElement: {
       const unsigned OfVector = Ranks.lookup(I.getOperand(0));

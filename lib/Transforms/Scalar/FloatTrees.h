@@ -36,8 +36,7 @@ using ValueList = SmallVector<ValueEntry, 8>;
 /// have higher ones, and what a wave has in common ranks above all others.
 class FloatRanks {
 public:
-  /// \p Values is null if nobody asks what waves have in common.
-  FloatRanks(const Function &F, const Uniformity *Values);
+  FloatRanks(const Function &F, const Uniformity &Values);
   unsigned get(const Value *V, unsigned Depth = 0);
 
 private:

@@ -11,7 +11,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static cl::opt<bool> UniformFirst(
+static cl::opt<bool> Enable(
     "enable-uniform-reassociate", cl::Hidden,
     cl::desc("Enable uniform reassociation in scalar vector reassociate"));
 
@@ -61,7 +61,7 @@ INITIALIZE_PASS(ScalarVectorReassociate, "scalarvector-reassociate",
                 "Reassociate Scalar Vector expression", false, false)
 
 FunctionPass *llvm::createScalarVectorReassociatePass() {
-  return new ScalarVectorReassociate;
+  return Enable ? new ScalarVectorReassociate : nullptr;
 }
 
 void ScalarVectorReassociate::reassociate(WindowInstruction &Tree) {
@@ -164,10 +164,8 @@ void ScalarVectorReassociate::visit(Instruction &Root) {
 bool ScalarVectorReassociate::runOnFunction(Function &F) {
   if (none_of(instructions(F), isFloatTree))
     return false;
-  Optional<Uniformity> Values;
-  if (UniformFirst)
-    Values.emplace(F);
-  FloatRanks R(F, Values ? &*Values : nullptr);
+  const Uniformity Values(F);
+  FloatRanks R(F, Values);
   Ranks = &R;
   for (BasicBlock &Block : F) {
     VectorTrees Vectors(Block, R);

@@ -17,6 +17,8 @@
 namespace llvm {
 class FunctionPass;
 
+/// Null unless somebody asks for it (-enable-uniform-reassociate): the stock
+/// pass finds what real programs share.
 FunctionPass *createScalarVectorReassociatePass();
 } // namespace llvm
 

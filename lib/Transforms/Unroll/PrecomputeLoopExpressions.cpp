@@ -13,10 +13,14 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Support/CommandLine.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 
 using namespace llvm;
+
+static cl::opt<bool> Disable("disable-pcle", cl::Hidden, cl::init(true),
+                             cl::desc("Disable Precomputing Loop Expressions"));
 
 namespace {
 class PrecomputeLoopExpressions : public FunctionPass {
@@ -67,7 +71,7 @@ INITIALIZE_PASS(PrecomputeLoopExpressions, "precompute-loop-expr",
                 "Precomputing Loop Expressions", false, false)
 
 FunctionPass *llvm::createPrecomputeLoopExpressionsPass() {
-  return new PrecomputeLoopExpressions;
+  return Disable ? nullptr : new PrecomputeLoopExpressions;
 }
 
 //===----------------------------------------------------------------------===//

@@ -23,7 +23,8 @@ namespace llvm {
 class FunctionPass;
 
 /// Leaves loops alone that the unroller will replace by all their iterations,
-/// since nothing is left of such expressions there.
+/// since nothing is left of such expressions there. Null unless somebody asks
+/// for it (-disable-pcle=0): real programs divide by no counters.
 FunctionPass *createPrecomputeLoopExpressionsPass();
 } // namespace llvm
 
