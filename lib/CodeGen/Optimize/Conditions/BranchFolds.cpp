@@ -25,6 +25,8 @@ namespace {
 struct Condition {
   MachineInstr *Producer = nullptr;
   bool IsNegated = false;
+  /// Whether others read it, too.
+  bool IsShared = false;
 };
 
 } // namespace
@@ -57,6 +59,7 @@ static Condition findCondition(const MachineRegisterInfo &MRI, Register Reg,
     MachineInstr *Def = MRI.getVRegDef(Reg);
     if (!Def)
       break;
+    Found.IsShared |= !MRI.hasOneNonDBGUse(Reg);
     const bool IsConversion =
         Def->isCopy() || MOVCVTInstrInfo::isIntCVTInstr(*Def);
     if (!IsConversion) {
@@ -112,6 +115,14 @@ static bool fold(MachineInstr &Branch) {
     if (!Parts[I].Producer || (NeedsTruth && !isTruthValue(MRI, Part)))
       return false;
   }
+
+  // From far away each of several branches would take a predicate register for
+  // the same condition, and there are few.
+  if (any_of(Parts, [&](const Condition &Part) {
+        return Part.IsShared &&
+               Part.Producer->getParent() != Branch.getParent();
+      }))
+    return false;
 
   // Not both are true when either is false.
   const bool IsNegated = Mod::SrcMod[0].get(Word) == Mod::Negate;
