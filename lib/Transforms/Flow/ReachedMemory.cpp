@@ -53,8 +53,7 @@ class Search {
 public:
   Search(const LoadInst &Load, BranchInst &Branch, const DominatorTree &DT)
       : Load(Load), Branch(Branch), DT(DT),
-        DL(Load.getModule()->getDataLayout()),
-        IsLong(DL.getPointerSize(GLOBAL_ADDR_SPACE) > 4) {}
+        DL(Load.getModule()->getDataLayout()) {}
 
   void lookBefore();
   void lookBehind(BasicBlock *End);
@@ -69,9 +68,6 @@ private:
   BranchInst &Branch;
   const DominatorTree &DT;
   const DataLayout &DL;
-  /// Elements of another array take a choice between whole addresses, which
-  /// costs more than a branch where they are long.
-  const bool IsLong;
   Value *Best = nullptr;
   unsigned Left = FarthestAccess;
 };
@@ -104,10 +100,11 @@ bool Search::visit(Instruction &I) {
     return true;
   const bool IsSame = haveSameBase(Pointer, Load.getPointerOperand());
   unsigned Steps = 0;
-  if ((!IsSame && (Best || IsLong)) || !mayBeEarlier(*Pointer, Steps))
+  if ((!IsSame && Best) || !mayBeEarlier(*Pointer, Steps))
     return true;
   Best = Pointer;
-  return !IsSame;
+  // One that is chosen itself would have to be waited for.
+  return !IsSame || isa<SelectInst>(getElement(Pointer)->getOperand(1));
 }
 
 void Search::lookBefore() {

@@ -2,9 +2,9 @@
 //
 // Computes both arms of a branch, and lets selects choose, where that is cheap
 // by the limits that users have set; without any, kernels compute chains of
-// floating-point arithmetic so, and read their neighbours in memory. Pixels
-// which an arm discards are discarded where the arms meet; several such calls
-// become one.
+// floating-point arithmetic so, and read memory where several loads can wait
+// together. Pixels which an arm discards are discarded where the arms meet;
+// several such calls become one.
 //
 //     br %c, label %end, label %arm             %a = add %x, 3
 //   arm:                                    =>  %b = xor %a, %x

@@ -6,13 +6,47 @@ target triple = "kgpu"
 declare i32 @llvm.opencl.get.global.id(i32)
 declare float @llvm.kgpu.rcp.f32(float)
 
-; All lanes read, those without a neighbour their own element.
-; CHECK-LABEL: @neighbour(
+; All lanes read, those without a neighbour their own element: both loads start
+; together.
+; CHECK-LABEL: @neighbours(
 ; CHECK: %[[OTHER:.*]] = select i1 %c, i32 %j, i32 %i
 ; CHECK: %[[PLACE:.*]] = getelementptr inbounds float, float addrspace(1)* %a, i32 %[[OTHER]]
 ; CHECK: %x = load float, float addrspace(1)* %[[PLACE]]
 ; CHECK: select i1 %c, float %x, float 0.000000e+00
 ; CHECK-NOT: br i1
+; CHECK: select i1 %d, float %y, float 0.000000e+00
+; CHECK-NOT: br i1
+define spir_kernel void @neighbours(float addrspace(1)* %a, i32 %n) {
+  %i = call i32 @llvm.opencl.get.global.id(i32 0)
+  %c = icmp sgt i32 %i, 0
+  br i1 %c, label %left, label %middle
+left:
+  %j = add nsw i32 %i, -1
+  %q = getelementptr inbounds float, float addrspace(1)* %a, i32 %j
+  %x = load float, float addrspace(1)* %q
+  br label %middle
+middle:
+  %l = phi float [ 0.0, %0 ], [ %x, %left ]
+  %d = icmp slt i32 %i, %n
+  br i1 %d, label %right, label %end
+right:
+  %k = add nsw i32 %i, 1
+  %s = getelementptr inbounds float, float addrspace(1)* %a, i32 %k
+  %y = load float, float addrspace(1)* %s
+  br label %end
+end:
+  %r = phi float [ 0.0, %middle ], [ %y, %right ]
+  %p = getelementptr inbounds float, float addrspace(1)* %a, i32 %i
+  %z = load float, float addrspace(1)* %p
+  %t = fadd float %l, %r
+  %u = fadd float %t, %z
+  store float %u, float addrspace(1)* %p
+  ret void
+}
+
+; One load alone would wait for the choice of its address.
+; CHECK-LABEL: @neighbour(
+; CHECK: br i1 %c
 define spir_kernel void @neighbour(float addrspace(1)* %a) {
   %i = call i32 @llvm.opencl.get.global.id(i32 0)
   %c = icmp sgt i32 %i, 0
@@ -25,27 +59,35 @@ arm:
 end:
   %r = phi float [ 0.0, %0 ], [ %x, %arm ]
   %p = getelementptr inbounds float, float addrspace(1)* %a, i32 %i
-  %y = load float, float addrspace(1)* %p
-  %s = fadd float %r, %y
-  store float %s, float addrspace(1)* %p
+  store float %r, float addrspace(1)* %p
   ret void
 }
 
 ; There is no memory that the others surely reach.
 ; CHECK-LABEL: @unknown(
 ; CHECK: br i1 %c
-define spir_kernel void @unknown(float addrspace(1)* %a) {
+; CHECK: br i1 %d
+define spir_kernel void @unknown(float addrspace(1)* %a, i32 %n) {
   %i = call i32 @llvm.opencl.get.global.id(i32 0)
-  %c = icmp sgt i32 %i, 0
-  br i1 %c, label %arm, label %end
-arm:
   %q = getelementptr inbounds float, float addrspace(1)* %a, i32 %i
+  %c = icmp sgt i32 %i, 0
+  br i1 %c, label %first, label %middle
+first:
   %x = load float, float addrspace(1)* %q
+  br label %middle
+middle:
+  %l = phi float [ 0.0, %0 ], [ %x, %first ]
+  %d = icmp slt i32 %i, %n
+  br i1 %d, label %second, label %end
+second:
+  %p = getelementptr inbounds float, float addrspace(1)* %q, i32 %n
+  %y = load float, float addrspace(1)* %p
   br label %end
 end:
-  %r = phi float [ 0.0, %0 ], [ %x, %arm ]
-  %s = fptosi float %r to i32
-  call void @use(i32 %s)
+  %r = phi float [ 1.0, %middle ], [ %y, %second ]
+  %s = fadd float %l, %r
+  %t = fptosi float %s to i32
+  call void @use(i32 %t)
   ret void
 }
 declare void @use(i32)
