@@ -9,8 +9,10 @@
 #include "Transforms/Arrays/CopiedArrays.h"
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Transforms/Flow/EarlyChoices.h"
+#include "Transforms/Flow/EqualArms.h"
 #include "Transforms/Flow/ReturnCopies.h"
 #include "Transforms/Flow/SpeculateArms.h"
+#include "Transforms/Flow/SwitchChoices.h"
 #include "Transforms/Flow/TailDuplication.h"
 #include "Transforms/Images/ImagePasses.h"
 #include "Transforms/LocalMemory/AtomicCoalesce.h"
@@ -245,7 +247,8 @@ void ModulePipeline::refineRayTracing() {
 void ModulePipeline::simplifyLoops() {
   // In front of all that looks at the shape of loops.
   if (!B.KeepGlobals)
-    Passes << createEarlyChoicesPass();
+    Passes << createJoinEqualArmsPass() << createSwitchChoicesPass()
+           << createEarlyChoicesPass();
   // Sums that a loop keeps in a variable move into registers where no pointer
   // leads there. The analysis doesn't know that work-items meet at barriers.
   if (Shape.HasLoops && Shape.HasVariables && !Shape.MeetsOthers)

@@ -2,7 +2,9 @@
 
 #include "Transforms/Flow/EqualArms.h"
 #include "Analysis/Uniformity.h"
+#include "Chip/ModuleInfo.h"
 #include "IR/AddressSpaces.h"
+#include "Passes.h"
 #include "Transforms/Flow/ReachedMemory.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
@@ -10,12 +12,41 @@
 #include "llvm/Analysis/DomTreeUpdater.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/CFG.h"
+#include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
+
+namespace {
+
+class JoinEqualArms : public FunctionPass {
+public:
+  static char ID;
+  JoinEqualArms() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<DominatorTreeWrapperPass>();
+    AU.addPreserved<DominatorTreeWrapperPass>();
+    AU.addRequired<LoopInfoWrapperPass>();
+    AU.addPreserved<LoopInfoWrapperPass>();
+  }
+};
+
+} // namespace
+
+char JoinEqualArms::ID;
+INITIALIZE_PASS_BEGIN(JoinEqualArms, "kgpu-equal-arms",
+                      "Arms that do the same with other numbers", false, false)
+INITIALIZE_PASS_DEPENDENCY(DominatorTreeWrapperPass)
+INITIALIZE_PASS_DEPENDENCY(LoopInfoWrapperPass)
+INITIALIZE_PASS_END(JoinEqualArms, "kgpu-equal-arms",
+                    "Arms that do the same with other numbers", false, false)
+
+FunctionPass *llvm::createJoinEqualArmsPass() { return new JoinEqualArms; }
 
 namespace {
 
@@ -445,11 +476,16 @@ static bool joinArms(Instruction &Parting, Optional<KGPU::Uniformity> &Lanes,
   return false;
 }
 
-bool KGPU::joinEqualArms(Function &F, DomTreeUpdater &DTU, LoopInfo &LI) {
+bool JoinEqualArms::runOnFunction(Function &F) {
+  if (skipFunction(F) || !KGPUModuleInfo::isModuleCLKernel(*F.getParent()))
+    return false;
   // Each asks again what lanes have in common.
   constexpr unsigned MostJoins = 8;
+  DomTreeUpdater DTU(getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
+                     DomTreeUpdater::UpdateStrategy::Eager);
+  auto &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   unsigned Joins = 0;
-  Optional<Uniformity> Lanes;
+  Optional<KGPU::Uniformity> Lanes;
   for (BasicBlock &Block : F)
     while (Joins != MostJoins &&
            Block.getTerminator()->getNumSuccessors() > 1 &&

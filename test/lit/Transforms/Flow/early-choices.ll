@@ -1,4 +1,4 @@
-; RUN: kclc-opt -run=kgpu-early-choices %s | FileCheck %s
+; RUN: kclc-opt -run=kgpu-switch-choices,kgpu-early-choices %s | FileCheck %s
 
 ; Short branches in loops, and switches that choose values, become selects.
 target triple = "kgpu"

@@ -1,4 +1,4 @@
-; RUN: kclc-opt -run=kgpu-early-choices %s | FileCheck %s
+; RUN: kclc-opt -run=kgpu-equal-arms %s | FileCheck %s
 
 ; Arms that only differ in numbers choose these, and one does the work.
 target triple = "kgpu"

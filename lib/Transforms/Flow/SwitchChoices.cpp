@@ -1,0 +1,78 @@
+//===- SwitchChoices.cpp - Switches that only choose values ---------------===//
+
+#include "Transforms/Flow/SwitchChoices.h"
+#include "Chip/ModuleInfo.h"
+#include "Passes.h"
+#include "Transforms/Flow/Ways.h"
+#include "llvm/Analysis/DomTreeUpdater.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/IR/Dominators.h"
+
+using namespace llvm;
+
+namespace {
+
+class SwitchChoices : public FunctionPass {
+public:
+  static char ID;
+  SwitchChoices() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addRequired<DominatorTreeWrapperPass>();
+    AU.addPreserved<DominatorTreeWrapperPass>();
+    AU.addRequired<LoopInfoWrapperPass>();
+    AU.addPreserved<LoopInfoWrapperPass>();
+  }
+};
+
+} // namespace
+
+char SwitchChoices::ID;
+INITIALIZE_PASS_BEGIN(SwitchChoices, "kgpu-switch-choices",
+                      "Switches that only choose values", false, false)
+INITIALIZE_PASS_DEPENDENCY(DominatorTreeWrapperPass)
+INITIALIZE_PASS_DEPENDENCY(LoopInfoWrapperPass)
+INITIALIZE_PASS_END(SwitchChoices, "kgpu-switch-choices",
+                    "Switches that only choose values", false, false)
+
+FunctionPass *llvm::createSwitchChoicesPass() { return new SwitchChoices; }
+
+/// Joins the ways behind \p Switch if they are short.
+static bool chooseValues(SwitchInst &Switch, KGPU::UniformPartings &Uniform,
+                         DomTreeUpdater &DTU, LoopInfo &LI) {
+  constexpr unsigned ManyWays = 64;
+  // Where the lanes of a wave would all take one way.
+  constexpr unsigned StepsOfUniformSwitch = 16;
+  if (Switch.getNumCases() > KGPU::UsualSteps)
+    return false;
+  KGPU::Ways All(Switch);
+  if (!All.getEnd() || All.getEnd()->hasNPredecessorsOrMore(ManyWays) ||
+      LI.getLoopFor(All.getEnd()) != LI.getLoopFor(Switch.getParent()))
+    return false;
+  const unsigned Steps = All.countSteps();
+  if (Steps > KGPU::UsualSteps ||
+      (Steps > StepsOfUniformSwitch && Uniform.contains(Switch)))
+    return false;
+  All.join(DTU, LI);
+  return true;
+}
+
+bool SwitchChoices::runOnFunction(Function &F) {
+  if (skipFunction(F) || !KGPUModuleInfo::isModuleCLKernel(*F.getParent()))
+    return false;
+  SmallVector<SwitchInst *, 4> Switches;
+  for (BasicBlock &Block : F)
+    if (auto *Switch = dyn_cast<SwitchInst>(Block.getTerminator()))
+      Switches.push_back(Switch);
+  if (Switches.empty())
+    return false;
+  DomTreeUpdater DTU(getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
+                     DomTreeUpdater::UpdateStrategy::Eager);
+  auto &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+  KGPU::UniformPartings Uniform(F);
+  bool Changed = false;
+  for (SwitchInst *Switch : reverse(Switches))
+    Changed |= chooseValues(*Switch, Uniform, DTU, LI);
+  return Changed;
+}
