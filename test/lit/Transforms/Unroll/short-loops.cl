@@ -138,3 +138,39 @@ kernel void masks(global int *out, int n) {
     out[2 * i] = mask;
   }
 }
+
+// A piece that has one row at most is no loop.
+// CHECK-LABEL: @one_row(
+// CHECK-COUNT-1: @llvm.kgpu.rsq
+// CHECK-NOT: phi
+// CHECK: ret void
+kernel void one_row(global float *out, global const float *in, int rows) {
+  int first = get_global_id(0);
+  for (int y = first, end = min(rows, first + 1); y < end; ++y)
+    out[y] = native_rsqrt(in[y]);
+}
+
+// The first iteration of others, which often have no more, stands in front; the rest
+// run two at a time.
+// CHECK-LABEL: @piece(
+// CHECK-COUNT-4: @llvm.kgpu.rsq
+// CHECK-NOT: @llvm.kgpu.rsq
+kernel void piece(global float *out, global const float *in, int rows, int size) {
+  int first = get_global_id(0) * size;
+  for (int y = first, end = min(rows, first + size); y < end; ++y)
+    out[y] = native_rsqrt(in[y]);
+}
+
+// Each of many loops takes a small part of the time.
+// CHECK-LABEL: @siblings(
+// CHECK-COUNT-8: @llvm.kgpu.rsq
+// CHECK-NOT: @llvm.kgpu.rsq
+// CHECK: ret void
+#define ROW(N)                                                                           \
+  for (int i = 0; i < sizes.s##N; ++i)                                                   \
+    out[y * sizes.s##N + i] = native_rsqrt(in[y * sizes.s##N + i]);
+kernel void siblings(global float *out, global const float *in, int rows, int8 sizes) {
+  for (int y = 0; y < rows; ++y) {
+    ROW(0) ROW(1) ROW(2) ROW(3) ROW(4) ROW(5) ROW(6) ROW(7)
+  }
+}
