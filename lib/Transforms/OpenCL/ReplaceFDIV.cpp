@@ -40,6 +40,31 @@ static bool isModerate(const Value *Y) {
          match(Y, m_Intrinsic<Intrinsic::sqrt>());
 }
 
+/// No less than log2 |Y| for all finite \p Y, as far as a short look shows.
+static int getMostExponent(const Value *Y, unsigned Depth = 4) {
+  constexpr int Any = 128;
+  const APFloat *C;
+  if (match(Y, m_APFloat(C)))
+    return C->isFiniteNonZero() ? std::max(ilogb(*C) + 1, 0) : 0;
+  if (isModerate(Y))
+    return 64;
+  const auto *I = dyn_cast<BinaryOperator>(Y);
+  if (!I || !Depth)
+    return Any;
+  const auto Get = [=](unsigned N) {
+    return getMostExponent(I->getOperand(N), Depth - 1);
+  };
+  switch (I->getOpcode()) {
+  case Instruction::FAdd:
+  case Instruction::FSub:
+    return std::max(Get(0), Get(1)) + 1;
+  case Instruction::FMul:
+    return Get(0) + Get(1);
+  default:
+    return Any;
+  }
+}
+
 /// The code generator makes reciprocals of these. Their results are denormal
 /// wherever the reciprocal of the divisor is. That of half a divisor is
 /// infinite for the smallest ones.
@@ -78,15 +103,17 @@ static Value *divide(IRBuilder<> &B, const BinaryOperator &Division) {
     return B.CreateFPTrunc(B.CreateFMul(B.CreateFPExt(X, Single), Reciprocal),
                            Ty);
   }
-  if (Division.hasAllowReciprocal() || isModerate(Y))
+  constexpr int MostExponent = 125;
+  if (Division.hasAllowReciprocal() || getMostExponent(Y) <= MostExponent)
     return B.CreateFMul(X, Call(Intrinsic::kgpu_rcp, Y));
-  // The reciprocal of a very large number would be a denormal.
+  // The reciprocal of a very large number would be a denormal. What gets too
+  // small by the factor is zero behind the division anyway.
   Value *IsLarge =
       B.CreateFCmpOGT(Call(Intrinsic::fabs, Y), ConstantFP::get(Ty, 0x1p96));
   Value *Factor = B.CreateSelect(IsLarge, ConstantFP::get(Ty, 0x1p-32),
                                  ConstantFP::get(Ty, 1));
-  Value *Reciprocal = Call(Intrinsic::kgpu_rcp, B.CreateFMul(Y, Factor));
-  return B.CreateFMul(B.CreateFMul(X, Reciprocal), Factor);
+  return B.CreateFMul(B.CreateFMul(X, Factor),
+                      Call(Intrinsic::kgpu_rcp, B.CreateFMul(Y, Factor)));
 }
 
 bool ReplaceFDIV::runOnFunction(Function &F) {

@@ -32,6 +32,11 @@ define i32 @narrow(i32 %x, i32 %y) {
 ; CHECK-LABEL: @float
 ; CHECK:         %[[A:.*]] = call float @llvm.fabs.f32(float %y)
 ; CHECK:         fcmp ogt float %[[A]], 0x45F0000000000000
+; CHECK:         %[[F:.*]] = select
+; CHECK-DAG:     %[[X:.*]] = fmul float %x, %[[F]]
+; CHECK-DAG:     %[[Y:.*]] = fmul float %y, %[[F]]
+; CHECK:         %[[R:.*]] = call float @llvm.kgpu.rcp.f32(float %[[Y]])
+; CHECK:         fmul float %[[X]], %[[R]]
 define float @float(float %x, float %y) {
   %r = fdiv float %x, %y
   ret float %r
@@ -58,3 +63,24 @@ define float @careless(float %x, float %y, i32 %i) {
   ret float %u
 }
 declare float @llvm.sqrt.f32(float)
+
+; The sum stays far below the largest numbers, the square doesn't.
+; CHECK-LABEL: @bounded
+; CHECK-NOT:     fcmp
+; CHECK:         ret
+; CHECK-LABEL: @square
+; CHECK:         fcmp
+define float @bounded(float %x, float %y, i32 %i) {
+  %q = call float @llvm.sqrt.f32(float %y)
+  %f = sitofp i32 %i to float
+  %p = fmul float %f, 0x3FB99999A0000000
+  %s = fadd float %q, %p
+  %r = fdiv float %x, %s
+  ret float %r
+}
+define float @square(float %x, float %y) {
+  %q = call float @llvm.sqrt.f32(float %y)
+  %s = fmul float %q, %q
+  %r = fdiv float %x, %s
+  ret float %r
+}
