@@ -102,8 +102,8 @@ bool ConstantCopy::readDirectly(MachineOperand &Use) {
 /// a constant register.
 bool ConstantCopy::readInExchange(MachineOperand &Use) {
   MachineInstr &User = *Use.getParent();
-  const InstrKind K(User);
-  if (K.getClass() != KIC_ALU3 || !ALU3InstrInfo::canSwapFirstTwoSrcs(K))
+  if (KGPUInstrInfo::getInstrClass(User) != KIC_ALU3 ||
+      !ALU3InstrInfo::canSwapFirstTwoSrcs(User))
     return false;
   const int First = KGPUInstrInfo::getISASrcOpdLoc(User, 0).First;
   const int Second = KGPUInstrInfo::getISASrcOpdLoc(User, 1).First;

@@ -1,6 +1,7 @@
 //===- ALUInstrInfo.cpp - Arithmetic with two and three sources -----------===//
 
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
+#include "CodeGen/Target/ModifierWord.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -29,6 +30,18 @@ bool ALU3InstrInfo::isShiftMaskMergeInstr(const MachineInstr &MI,
   InstrKind K = KGPUInstrInfoBase::getOperation(MI);
   return isShiftMaskMergeInstr(K) &&
          (!ShiftsOnly || K.getISAOpcode() <= ALU3_SHLG);
+}
+
+bool ALU3InstrInfo::canSwapFirstTwoSrcs(const MachineInstr &MI) {
+  const InstrKind K(MI);
+  // The first two modifiers of a sum say whether it counts without its sign,
+  // and whether the second number is subtracted.
+  if (K.has(ALU3::Sad)) {
+    const uint64_t Word = KGPUInstrInfoBase::getModifierVal(MI);
+    return !Mod::SrcMod[0].get(Word) && !Mod::SrcMod[1].get(Word);
+  }
+  return isMADInstruction(K) && !isMMAD32Instruction(K) &&
+         K.getISAOpcode() != ALU3_UMADSH16 && K.getISAOpcode() != ALU3_IMADSH16;
 }
 
 bool ALU3InstrInfo::hasSrcRelAddr(InstrKind K) {

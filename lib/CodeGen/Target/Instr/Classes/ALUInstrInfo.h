@@ -93,11 +93,8 @@ struct ALU3InstrInfo {
   /// The same, looking into vector instructions. \p ShiftsOnly leaves out those
   /// that only mask.
   static bool isShiftMaskMergeInstr(const MachineInstr &MI, bool ShiftsOnly);
-  static bool canSwapFirstTwoSrcs(InstrKind K) {
-    return isMADInstruction(K) && !isMMAD32Instruction(K) &&
-           K.getISAOpcode() != ALU3_UMADSH16 &&
-           K.getISAOpcode() != ALU3_IMADSH16;
-  }
+  /// With their modifiers.
+  static bool canSwapFirstTwoSrcs(const MachineInstr &MI);
 
   static bool hasSrcRelAddr(InstrKind K);
   static bool isRelativeAddrAllowed(unsigned ISAOpcode, unsigned Src,
