@@ -2,11 +2,15 @@
 
 #include "Analysis/BufferDistance.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/Module.h"
 #include "llvm/IR/Operator.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+using namespace llvm::PatternMatch;
 
 Value *KGPU::getAccessedPointer(Instruction &I) {
   const unsigned Id = getIntrinsicID(I);
@@ -31,4 +35,43 @@ Optional<BufferDistance> BufferDistance::of(Value &Pointer,
   }
   Distance.Constant = Offset.getSExtValue();
   return Distance;
+}
+
+/// Whether \p V takes a constant step that 32 bits can't hold, as a pointer or
+/// already as a number. Sums that lead into a buffer are taken apart into such
+/// a step and others that make up for it: none of them may lose its upper word.
+static bool isLongStep(const Value &V, const DataLayout &DL) {
+  const APInt *C;
+  if (match(&V, m_IntToPtr(m_Add(m_Value(), m_APInt(C)))))
+    return !C->isSignedIntN(32);
+  const auto *GEP = dyn_cast<GetElementPtrInst>(&V);
+  APInt Distance(GEP ? DL.getIndexTypeSizeInBits(GEP->getType()) : 64, 0);
+  return GEP && GEP->accumulateConstantOffset(DL, Distance) &&
+         !Distance.isSignedIntN(32);
+}
+
+/// Whether \p V only says where to read and write, in up to \p Depth steps.
+static bool isOnlyAddress(const Value &V, unsigned Depth = 4) {
+  return Depth && all_of(V.uses(), [Depth](const Use &U) {
+           const auto *I = cast<Instruction>(U.getUser());
+           if (isLongStep(*I, I->getModule()->getDataLayout()))
+             return false;
+           if (isa<StoreInst>(I))
+             return U.getOperandNo() == StoreInst::getPointerOperandIndex();
+           if (isa<AtomicRMWInst, AtomicCmpXchgInst>(I))
+             return U.getOperandNo() == 0;
+           if (isa<GetElementPtrInst, BitCastInst, AddrSpaceCastInst, PHINode>(
+                   I))
+             return isOnlyAddress(*I, Depth - 1);
+           auto *Call = dyn_cast<CallInst>(I);
+           return isa<LoadInst>(I) || (Call && KGPU::getIntrinsicID(*Call));
+         });
+}
+
+bool KGPU::isShortDistance(const GetElementPtrInst &GEP) {
+  const DataLayout &DL = GEP.getModule()->getDataLayout();
+  return !isLongStep(GEP, DL) &&
+         !isLongStep(*GEP.getPointerOperand()->stripPointerCasts(), DL) &&
+         (isOnlyAddress(GEP) ||
+          (GEP.isInBounds() && isa<GlobalVariable>(getUnderlyingObject(&GEP))));
 }

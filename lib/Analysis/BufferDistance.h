@@ -9,6 +9,7 @@
 
 namespace llvm {
 class DataLayout;
+class GetElementPtrInst;
 class Instruction;
 class Value;
 
@@ -29,6 +30,11 @@ struct BufferDistance {
   /// counted on.
   static Optional<BufferDistance> of(Value &Pointer, const DataLayout &DL);
 };
+
+/// Whether 32 bits hold the distance of \p GEP from its base. What is read or
+/// written lies in a buffer of less than 2 GB, but a program may also compute
+/// with addresses of larger ones.
+bool isShortDistance(const GetElementPtrInst &GEP);
 
 } // namespace KGPU
 } // namespace llvm

@@ -115,7 +115,8 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "cl-native-callbacks",
     "cl-no-kernel-looping",
     "cl-use-local-block",
-    // Where LLVM's check fails, a release may do anything.
+    // LLVM's own pass for constants in indexes never runs.
+    "disable-separate-const-offset-from-gep",
     "reassociate-geps-verify-no-dead-code",
     // Objects are checked, not run: no instruction is covered.
     "inst-coverage",

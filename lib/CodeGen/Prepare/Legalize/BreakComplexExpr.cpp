@@ -1,6 +1,7 @@
 //===- BreakComplexExpr.cpp - Addresses in arithmetic that can be selected ===//
 
 #include "CodeGen/Prepare/Legalize/BreakComplexExpr.h"
+#include "Analysis/BufferDistance.h"
 #include "Analysis/IndexSigns.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
 #include "IR/AddressSpaces.h"
@@ -71,53 +72,11 @@ FunctionPass *llvm::createKGPUBreakComplexExprPass() {
   return new KGPUBreakComplexExpr;
 }
 
-/// Whether \p V takes a constant step that 32 bits can't hold, as a pointer or
-/// already as a number. Sums that lead into a buffer are taken apart into such
-/// a step and others that make up for it: none of them may lose its upper word.
-static bool isLongStep(const Value &V, const DataLayout &DL) {
-  const APInt *C;
-  if (match(&V, m_IntToPtr(m_Add(m_Value(), m_APInt(C)))))
-    return !C->isSignedIntN(32);
-  const auto *GEP = dyn_cast<GetElementPtrInst>(&V);
-  APInt Distance(GEP ? DL.getIndexTypeSizeInBits(GEP->getType()) : 64, 0);
-  return GEP && GEP->accumulateConstantOffset(DL, Distance) &&
-         !Distance.isSignedIntN(32);
-}
-
-/// Whether \p V only says where to read and write, in up to \p Depth steps.
-static bool isOnlyAddress(const Value &V, unsigned Depth = 4) {
-  return Depth && all_of(V.uses(), [Depth](const Use &U) {
-           const auto *I = cast<Instruction>(U.getUser());
-           if (isLongStep(*I, I->getModule()->getDataLayout()))
-             return false;
-           if (isa<StoreInst>(I))
-             return U.getOperandNo() == StoreInst::getPointerOperandIndex();
-           if (isa<AtomicRMWInst, AtomicCmpXchgInst>(I))
-             return U.getOperandNo() == 0;
-           if (isa<GetElementPtrInst, BitCastInst, AddrSpaceCastInst, PHINode>(
-                   I))
-             return isOnlyAddress(*I, Depth - 1);
-           auto *Call = dyn_cast<CallInst>(I);
-           return isa<LoadInst>(I) || (Call && KGPU::getIntrinsicID(*Call));
-         });
-}
-
 /// Whether pointers of the space are addresses that code computes.
 static bool isInMemory(unsigned AddressSpace) {
   return AddressSpace == GLOBAL_ADDR_SPACE ||
          AddressSpace == CONSTANT_ADDR_SPACE ||
          AddressSpace == LOCAL_ADDR_SPACE || AddressSpace == GENERIC_ADDR_SPACE;
-}
-
-/// Whether 32 bits hold the distance of \p GEP from its base. What is read or
-/// written lies in a buffer of less than 2 GB, but a program may also compute
-/// with addresses of larger ones.
-static bool isShortDistance(const GetElementPtrInst &GEP) {
-  const DataLayout &DL = GEP.getModule()->getDataLayout();
-  return !isLongStep(GEP, DL) &&
-         !isLongStep(*GEP.getPointerOperand()->stripPointerCasts(), DL) &&
-         (isOnlyAddress(GEP) ||
-          (GEP.isInBounds() && isa<GlobalVariable>(getUnderlyingObject(&GEP))));
 }
 
 /// \p V in the width of \p Ty, with a sign.
@@ -161,7 +120,7 @@ Value *PointerLowering::lowerGEP(GetElementPtrInst &GEP) {
     return nullptr;
   const bool IsExact = Indexes.empty() && Constant.isSignedIntN(32);
   if (isWide(GEP.getType()) && !IsExact &&
-      (LargeBuffers || !isShortDistance(GEP))) {
+      (LargeBuffers || !KGPU::isShortDistance(GEP))) {
     Value *Address = toInteger(GEP.getPointerOperand());
     if (Value *Bytes = sumUp(Indexes, B.getInt64Ty()))
       Address = B.CreateAdd(Address, Bytes);
