@@ -7,6 +7,11 @@
 //   kclc-llc -stop-before=kgpu-pre-emit kernel.ll > function.mir
 //   kclc-llc -run-pass=kgpu-pre-emit,kgpu-safe-mode-nop function.mir
 //
+// What earlier passes left in the target machine, such as the constant
+// registers that are free, is in no dump. To replay the library's code
+// generator, give -linked what -print-before=joined-variables shows;
+// -stop-before then writes what a single pass reads.
+//
 // With -print-state the state of the module that the passes left behind comes
 // first, as comments. -start-before, -start-after, -stop-before, -stop-after
 // and -verify-machineinstrs work as in LLVM's own llc. The module's triple
@@ -22,10 +27,13 @@
 #include "CodeGen/Target/Text/KGPUAsmParser.h"
 #include "CodeGen/Target/Text/KGPUAsmPrinter.h"
 #include "CodeGen/Target/Text/KGPUObjectLayer.h"
+#include "Driver/Options/CompileOptionDerivation.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
 #include "Pipeline/InitializePasses.h"
 #include "Pipeline/KGPUPassConfig.h"
+#include "Pipeline/PassList.h"
+#include "Pipeline/RequestPipelines.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MIRParser/MIRParser.h"
 #include "llvm/CodeGen/MIRPrinter.h"
@@ -62,6 +70,10 @@ static cl::opt<OutputKind>
                         clEnumValN(OutputKind::Assembly, "asm", "text"),
                         clEnumValN(OutputKind::Object, "obj", "ELF object")));
 static cl::opt<bool> PrintAssembly("S", cl::desc("The same as -filetype=asm"));
+
+static cl::opt<bool>
+    Linked("linked", cl::desc("Take a program as the library's linker leaves "
+                              "it through the library's passes over IR"));
 
 // Compile options that the driver derives from its own.
 static cl::opt<bool> AliasTP("alias-tp",
@@ -167,6 +179,20 @@ static void addPasses(KGPUTargetMachine &TM, legacy::PassManager &Passes,
   }
 }
 
+/// What the library does with the kernels of \p M in front of the pipeline.
+static void prepareLinked(Module &M, KGPUTargetMachine &TM) {
+  BackEndOptions Options = BackEndOptions::forKernels();
+  Options[OPT_OPT_LEVEL] = OptLevel;
+  setPrePipelineCompileOptions(M, Options, TM.CompileOpts);
+  KGPU::CodeGenIROptions IROptions;
+  IROptions.Optimize = OptLevel;
+  IROptions.InitializeUndef = OptLevel != 0;
+  IROptions.readModule(M, TM.CompileOpts);
+  ModulePasses([&](PassList &Passes) {
+    KGPU::addCodeGenIRPasses(Passes, TM, IROptions);
+  }).run(M);
+}
+
 static void compile(KContext &Context) {
   std::unique_ptr<Module> M;
   std::unique_ptr<MIRParser> Parser;
@@ -195,6 +221,8 @@ static void compile(KContext &Context) {
   TM->CompileOpts.ForceSinglePool = SinglePool;
   TM->CompileOpts.PredicationFlag = Predication;
   TM->CompileOpts.EnableBalancing |= NewerRules;
+  if (Linked)
+    prepareLinked(*M, *TM);
 
   auto *MMI = new MachineModuleInfoWrapperPass(TM.get());
   if (Parser && Parser->parseMachineFunctions(*M, MMI->getMMI()))

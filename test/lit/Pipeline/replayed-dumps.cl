@@ -6,9 +6,33 @@
 
 // What the library shows between two passes becomes the same in the tools: they
 // compute constants as the GPU does, which has no denormal numbers.
+#ifndef LOOP
 kernel void sum(global float *out) {
   float least = 1.4e-45f;
   *out = least + least;
 }
+#endif
 // BEFORE: fadd float 0x36A0000000000000, 0x36A0000000000000
 // CHECK: store float 0.000000e+00
+
+// Passes get the library's arguments: this one doesn't follow memory where there are
+// loops, and leaves both loads in theirs.
+// RUN: kclc --print=nothing '--link-options=-llvm -print-before=gvn -print-module-scope' -DLOOP %s 2>&1 | sed 1d > %t.loop.ll
+// RUN: kclc-opt -chip=k720v1 -run=gvn %t.loop.ll | FileCheck --check-prefix=LOOP %s
+// LOOP: phi i32
+// LOOP: load i32
+// LOOP: load i32
+// LOOP: store i32
+
+// The code generator has the library's options, and constant registers for literals.
+// RUN: kclc --link --print=nothing '--link-options=-llvm -print-before=joined-variables -print-module-scope' -DLOOP %s 2>&1 | sed 1d > %t.linked.ll
+// RUN: kclc --link --print=nothing '--link-options=-llvm -print-after=kgpu-post-latency' -DLOOP %s 2>&1 | sed -n 's/ ::.*//; /^  [$A-Z]/p' > %t.library
+// RUN: kclc-llc -chip=k720v1 -linked -print-after=kgpu-post-latency %t.linked.ll 2>&1 >/dev/null | sed -n 's/ ::.*//; /^  [$A-Z]/p' | diff %t.library -
+// RUN: FileCheck --check-prefix=REGISTER %s < %t.library
+// REGISTER: XOR{{.*}} $xc
+#ifdef LOOP
+kernel void sums(global int *out, global const int *in, int n) {
+  for (int i = 0; i < n; ++i)
+    *out += in[i] ^ 123456;
+}
+#endif
