@@ -26,12 +26,6 @@ struct KGPUModuleInfo {
   static bool isModuleGLShader(const Module &M) {
     return ProgramKind(M).isGL();
   }
-  static bool isModuleGLEXShader(const Module &M) {
-    return ProgramKind(M).isGLEX();
-  }
-  static bool isModuleDX9Shader(const Module &M) {
-    return ProgramKind(M).isDX9();
-  }
   static bool isModuleDX11Shader(const Module &M) {
     return ProgramKind(M).isDX11();
   }

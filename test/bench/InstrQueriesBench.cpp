@@ -84,7 +84,7 @@ static void ask(benchmark::State &State,
                     [](const MachineInstr &MI) -> unsigned { return ANSWER; })
 QUERY(nothing, 0);
 QUERY(instructionClass, II::getInstrClass(MI));
-QUERY(property, II::isPrivateStore(MI));
+QUERY(property, II::isMemTypePrivate(MI));
 QUERY(family, II::isLDGA(MI));
 QUERY(repeat, II::getDestRptVal(MI));
 QUERY(sourceLocation, II::getISASrcOpdLoc(MI, 1).First);

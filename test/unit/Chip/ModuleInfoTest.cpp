@@ -45,8 +45,8 @@ TEST(ModuleInfo, KindOfModule) {
     EXPECT_EQ(Info::getModuleShaderType(*M), Case.Shader);
     EXPECT_EQ(Info::isModuleCLKernel(*M), Case.Kernel);
     EXPECT_EQ(Info::isModuleGLShader(*M), Case.GL);
-    EXPECT_EQ(Info::isModuleGLEXShader(*M), Case.GLEX);
-    EXPECT_EQ(Info::isModuleDX9Shader(*M), Case.DX9);
+    EXPECT_EQ(ProgramKind(*M).isGLEX(), Case.GLEX);
+    EXPECT_EQ(ProgramKind(*M).isDX9(), Case.DX9);
     EXPECT_EQ(Info::isModuleDX11Shader(*M), Case.DX11);
   }
 }

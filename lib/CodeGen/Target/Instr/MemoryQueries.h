@@ -36,20 +36,8 @@ struct KGPUMemoryQueries {
   static bool isStoreInstruction(InstrKind K) {
     return K.has(KGPU::LDST::Store);
   }
-  static bool isLocalMLoad(InstrKind K) {
-    return isLoadInstruction(K) && mayTouch(K, MEM_LOCAL);
-  }
-  static bool isPrivateStore(InstrKind K) {
-    return isStoreInstruction(K) && mayTouch(K, MEM_PRIVATE);
-  }
-  static bool isLocalMStore(InstrKind K) {
-    return isStoreInstruction(K) && mayTouch(K, MEM_LOCAL);
-  }
   static bool isGenericStore(InstrKind K) {
     return isStoreInstruction(K) && getMemType(K) == MEM_GENERIC;
-  }
-  static bool isLocalLDST(InstrKind K) {
-    return isLocalMLoad(K) || isLocalMStore(K);
   }
   static bool isPrivateNonGenericLDST(InstrKind K) {
     return (isLoadInstruction(K) || isStoreInstruction(K)) &&
@@ -142,10 +130,6 @@ struct KGPUMemoryQueries {
   /// Coordinates of a wave-matrix block transfer, whose decoded operand goes to
   /// \p Coords; 0 for other instructions.
   static unsigned getDimForWMM(const MachineInstr &MI, MachOpdSet &Coords);
-
-  enum AliasResult : uint8_t { NoAlias, MayAlias, SameLocation };
-  /// Whether two memory instructions must keep their order.
-  static AliasResult IsAlias(const MachineInstr &A, const MachineInstr &B);
 
 private:
   static bool mayTouch(InstrKind K, KGPUMemType Memory) {

@@ -179,17 +179,6 @@ bool KGPUOpcodeQueries::isSafeToDelete(const MachineInstr &MI,
   });
 }
 
-bool KGPUOpcodeQueries::isInstPriorTo(const MachineInstr *A,
-                                      const MachineInstr *B) {
-  if (!A || !B || A == B || A->getParent() != B->getParent())
-    return false;
-  auto End = A->getParent()->instr_end();
-  for (auto I = std::next(A->getIterator()); I != End; ++I)
-    if (&*I == B)
-      return !B->isBundledWithPred();
-  return false;
-}
-
 static bool isTextureAliasCandidate(const MachineInstr &MI) {
   const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
   if (TEXInstrInfo::isSAMGPInst(MI) ||

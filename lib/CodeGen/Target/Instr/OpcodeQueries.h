@@ -99,8 +99,6 @@ struct KGPUOpcodeQueries {
   /// Whether \p MI has no effect but its results, and these are dead. Unless
   /// \p IgnoreKills, it also must not be the last use of a register.
   static bool isSafeToDelete(const MachineInstr &MI, bool IgnoreKills);
-  /// Both are in one block, \p A first.
-  static bool isInstPriorTo(const MachineInstr *A, const MachineInstr *B);
   /// May read its operands through registers that ALIAS lists.
   static bool isAliasCandidate(const MachineInstr &MI);
 };

@@ -80,15 +80,6 @@ unsigned MOVCVTInstrInfo::getScalarOpcode(const MachineInstr &MI) {
   return InstrKind(MI).has(MOV::Multi) ? getCVTTypeOpd(MI) : MI.getOpcode();
 }
 
-unsigned MOVCVTInstrInfo::getNumElements(const MachineInstr &MI) {
-  unsigned Registers = 0;
-  for (ISAOperandSlot Dst :
-       Base::getISAOpdSizeList(MI).take_front(Base::getNumISADstOpds(MI)))
-    Registers += Dst.size();
-  return Registers == 1 ? Mod::Rpt.get(Base::getModifierVal(MI)) + 1
-                        : Registers;
-}
-
 static void appendRegs(SmallVectorImpl<unsigned> &Regs,
                        const MachOpdSet &Operand) {
   for (unsigned I = 0; Operand.isReg() && I != Operand.getNumElems(); ++I)

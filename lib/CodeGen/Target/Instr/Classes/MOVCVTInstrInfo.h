@@ -60,8 +60,6 @@ struct MOVCVTInstrInfo {
   // Moves of several registers.
   /// The move of a single register that \p MI does several times.
   static unsigned getScalarOpcode(const MachineInstr &MI);
-  /// Registers written.
-  static unsigned getNumElements(const MachineInstr &MI);
   static void getDstRegs(SmallVectorImpl<unsigned> &Regs,
                          const MachineInstr &MI);
   static void getSrcRegs(SmallVectorImpl<unsigned> &Regs,
