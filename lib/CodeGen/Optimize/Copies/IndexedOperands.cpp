@@ -12,6 +12,7 @@
 #include "CodeGen/Target/Instr/OperandForms.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -80,9 +81,19 @@ static bool hasRoom(const MachineInstr &User, unsigned Src) {
   return true;
 }
 
+/// Some chips fail at products with an addend in programs that ask where their
+/// registers begin.
+static bool failsWithAddress(const MachineInstr &User) {
+  return ALU3InstrInfo::isMADInstruction(User) &&
+         getTargetFeatures().getWorkarounds().NoRelativeMadWithGprBase() &&
+         isIntrinsicCalled(*User.getMF()->getFunction().getParent(),
+                           Intrinsic::kgpu_get_gpr_base);
+}
+
 unsigned KGPU::getIndexedOpcode(const MachineInstr &User, unsigned Src,
                                 char Form) {
-  return !KGPUInstrInfo::isRelAddrInstruction(User) && hasRoom(User, Src)
+  return !KGPUInstrInfo::isRelAddrInstruction(User) && hasRoom(User, Src) &&
+                 !failsWithAddress(User)
              ? getVariantOpcode(User, Src, Form)
              : 0;
 }

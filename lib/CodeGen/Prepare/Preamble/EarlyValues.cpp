@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Preamble/EarlyValues.h"
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
+#include "CodeGen/Prepare/Preamble/PreambleCosts.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
@@ -21,6 +22,8 @@ bool KGPU::isKnownEarly(const Value &V, const BoundResources &Resources) {
           ? Resources.mayBeUnbound(*I)
           : !I->isCast() && !I->isBinaryOp() &&
                 !isa<ExtractElementInst, InsertElementInst>(I))
+    return false;
+  if (failsInPreamble(*I))
     return false;
   return all_of(I->operands(), [&](const Use &U) {
     return isa<Function>(U) || isKnownEarly(*U, Resources);

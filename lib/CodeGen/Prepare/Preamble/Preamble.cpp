@@ -164,7 +164,8 @@ bool PreambleChoice::canMoveLoad(const Instruction &I) {
 }
 
 bool PreambleChoice::canMove(Instruction &I) {
-  if (!SeveralBlocks && I.getParent() != &Kernel.getEntryBlock())
+  if ((!SeveralBlocks && I.getParent() != &Kernel.getEntryBlock()) ||
+      failsInPreamble(I))
     return false;
   if (isMemoryLoad(I))
     return canMoveLoad(I);

@@ -1,9 +1,11 @@
 //===- PreambleCosts.cpp - What preambles save and take -------------------===//
 
 #include "CodeGen/Prepare/Preamble/PreambleCosts.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Preamble/EarlySamples.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/InstructionQueries.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/FarStarts.h"
 #include "IR/Metadata/MaxConstantSize.h"
@@ -53,6 +55,28 @@ static bool readsRegisters(const Instruction &Load) {
   return Buffer &&
          Buffer->getType()->getPointerAddressSpace() == CONSTANT_ADDR_SPACE &&
          getMaxConstantSize(*Buffer->getParent(), Buffer->getArgNo()) > 0;
+}
+
+/// Whether a variable says which element of a vector or table \p I takes.
+static bool isIndexed(const Instruction &I) {
+  if (const auto *Element = dyn_cast<ExtractElementInst>(&I))
+    return !isa<ConstantInt>(Element->getIndexOperand());
+  if (getIntrinsicID(I) == Intrinsic::kgpu_ldc)
+    return !isa<ConstantInt>(I.getOperand(ldc::Row));
+  if (!isMemoryLoad(I))
+    return false;
+  const Value &Pointer = *I.getOperand(0);
+  const DataLayout &Layout = I.getModule()->getDataLayout();
+  APInt Distance(Layout.getIndexTypeSizeInBits(Pointer.getType()), 0);
+  return Pointer.getType()->getPointerAddressSpace() != GLOBAL_ADDR_SPACE &&
+         !isa<Argument, GlobalVariable>(
+             Pointer.stripAndAccumulateConstantOffsets(
+                 Layout, Distance, /*AllowNonInbounds=*/true));
+}
+
+bool KGPU::failsInPreamble(const Instruction &I) {
+  return getTargetFeatures().getWorkarounds().NoDynamicIndexInPreamble() &&
+         isIndexed(I);
 }
 
 bool KGPU::isShaderConstant(unsigned Id) {

@@ -25,6 +25,9 @@ bool isMemoryLoad(const Instruction &I);
 /// preambles.
 bool copiesMemory(const Instruction &I);
 
+/// Whether the preambles of this chip give wrong results for \p I.
+bool failsInPreamble(const Instruction &I);
+
 /// About how many issue slots \p I takes.
 unsigned getPreambleCost(const Instruction &I);
 /// Whether the unit that can run preambles ahead of the first wave does not
