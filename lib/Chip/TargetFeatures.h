@@ -27,7 +27,7 @@ struct KGPUWorkarounds {
   bool NAME() const { return get(BIT); }
 #include "ChipTables.inc"
 #undef KCLC_WORKAROUND
-  bool InsertICINV() const { return get(25) || get(65); }
+  bool InsertICINV() const { return Errata70Mk4() || Errata70Mk5(); }
 };
 
 struct KGPUTargetFeatures {

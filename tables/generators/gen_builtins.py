@@ -61,7 +61,7 @@ def condition(row):
         elif text.startswith(PRAGMA):
             extension = text[len(PRAGMA):]
         elif text.startswith(FEATURE):
-            feature = int(text[len(FEATURE):])
+            feature = text[len(FEATURE):]
     return version, extension, feature
 
 

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """features.txt chips.txt -> ChipTables.inc: identifiers, and one record for each class of chips."""
 import sys
+from itertools import takewhile
 from rows import rows
 
 FEATURES, VALUES, WORKAROUNDS = 222, 114, 91
@@ -31,7 +32,7 @@ def words(bits, size):
 
 
 flags, values, workarounds = [], [], []
-for row in rows(features_file):
+for row in takewhile(lambda row: row != ["%unread"], rows(features_file)):
     kind, number = row[0].split()
     {"F": flags, "V": values, "W": workarounds}[kind].append((int(number), *row[1:]))
 

@@ -77,6 +77,23 @@ def find_unmapped_folders(sources):
             yield f"lib/{folder}: lib/README.md doesn't name it"
 
 
+def find_unread_features(sources):
+    """A reader takes a row for something that the compiler does."""
+    rows, unread = (ROOT / "tables/features.txt").read_text().split("\n%unread\n")
+    names = re.compile(r"^[FVW] \d+ \| (\w+)", re.M)
+    lib = set(re.findall(r"\w+", "".join([
+        *sources.values(), *(path.read_text() for path in LIB.rglob("*.def")),
+        (ROOT / "tables/builtins.txt").read_text()])))
+    model = set(re.findall(r"\bK[FV]_\w+", "".join(
+        path.read_text() for path in (ROOT / "test/model").rglob("*.cpp"))))
+    for name in names.findall(rows):
+        # Numbered values are counted from the first.
+        if not {name, re.sub(r"_\d+$", "_0", name)} & (lib | model):
+            yield f"tables/features.txt: nobody reads {name}, move it behind %unread"
+    for name in lib.intersection(names.findall(unread)):
+        yield f"tables/features.txt: {name} has a reader, move it in front of %unread"
+
+
 def find_unformatted_files():
     """Whoever formats a file that others left unformatted hides the own change."""
     files = [path for folder in ("include", "lib", "test")
@@ -106,6 +123,7 @@ def main():
         *find_includes_of_front_end(sources),
         *find_full_folders(sources),
         *find_unmapped_folders(sources),
+        *find_unread_features(sources),
         *find_unformatted_files(),
     ]
     print("\n".join(faults))

@@ -1,6 +1,7 @@
 //===- BuiltinTable.cpp - The built-in functions as data ------------------===//
 
 #include "FrontEnd/Language/BuiltinTable.h"
+#include "Chip/TargetFeatures.h"
 #include "llvm/ADT/STLExtras.h"
 
 using namespace clang;

@@ -184,7 +184,7 @@ static bool isTextureAliasCandidate(const MachineInstr &MI) {
   if (TEXInstrInfo::isSAMGPInst(MI) ||
       (TEXInstrInfo::canUseSrc1Mode(MI) && TEXInstrInfo::getSrc1Mode(MI) == 4))
     return false;
-  if (!Workarounds.Workaround36() ||
+  if (!Workarounds.NoAliasOfFreeGradients() ||
       !InstrKind(MI).is(FSAMGQi, FSAMGQr, ISAMGQi, ISAMGQr, USAMGQi, USAMGQr))
     return true;
   // Gradients, coordinates and identifiers.
@@ -206,7 +206,7 @@ bool KGPUOpcodeQueries::isAliasCandidate(const MachineInstr &MI) {
           ? !isTextureAliasCandidate(MI)
           : !Memory::isLDST(MI) || !isMemoryAliasCandidate(MI))
     return false;
-  if (!getTargetFeatures().getWorkarounds().Workaround60())
+  if (!getTargetFeatures().getWorkarounds().NoAliasOfMixedSources())
     return true;
   bool HasFull, HasHalf;
   Operands::hasFullAndHalfSrc(MI, HasFull, HasHalf);
