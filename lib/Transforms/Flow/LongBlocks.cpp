@@ -60,7 +60,7 @@ static SmallVector<Instruction *, 0> getPartStarts(BasicBlock &Block) {
 
 bool PartLongBlocks::runOnFunction(Function &F) {
   bool Changed = false;
-  for (BasicBlock &Block : F) {
+  for (BasicBlock &Block : make_early_inc_range(F)) {
     const auto Starts = getPartStarts(Block);
     // From the end, so that every instruction moves once.
     for (Instruction *Start : reverse(Starts)) {
