@@ -6,7 +6,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Arith/HalfFloat.h"
 #include "Builtins/BuiltinCall.h"
+#include "IR/Intrinsics/Conversions.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -14,14 +16,11 @@ using clang::BuiltinElement;
 
 namespace {
 
-/// As the conversion intrinsics number them.
-enum Rounding : uint8_t { ToZero, ToNearestEven, Up, Down };
-
 class Conversion {
   const BuiltinCall &C;
   IRBuilder<> &B;
-  const bool FromSigned, FromHalf, ToSigned, Saturates;
-  Optional<Rounding> Mode; ///< None: what the types imply.
+  const bool FromSigned, ToSigned, Saturates;
+  Optional<KGPURounding> Mode; ///< None: what the types imply.
 
 public:
   explicit Conversion(const BuiltinCall &C);
@@ -41,19 +40,22 @@ private:
   Value *limit(Value *V, const APInt &Bound, CmpInst::Predicate Beyond);
   Value *round(Value *V);
   Value *correctRounding(Value *Float);
-  Value *convert(unsigned Id, Value *V, Type *To, bool Saturate, Rounding Mode);
+  Value *convert(unsigned Id, Value *V, Type *To, bool Saturate,
+                 KGPURounding Mode);
 };
 
 } // namespace
 
 Conversion::Conversion(const BuiltinCall &C)
     : C(C), B(C.B), FromSigned(C.isSigned()),
-      FromHalf(C.argType(0)->getScalarType()->isHalfTy()),
       ToSigned(isSignedElement(C.Function.getResultType().Element)),
       Saturates(C.Function.getFamilyName().contains("_sat")) {
   const StringRef Name = C.Function.getFamilyName();
-  const std::pair<StringRef, Rounding> Suffixes[] = {
-      {"_rtz", ToZero}, {"_rte", ToNearestEven}, {"_rtp", Up}, {"_rtn", Down}};
+  const std::pair<StringRef, KGPURounding> Suffixes[] = {
+      {"_rtz", RoundTowardZero},
+      {"_rte", RoundNearestEven},
+      {"_rtp", RoundTowardPositive},
+      {"_rtn", RoundTowardNegative}};
   for (const auto &[Suffix, Meaning] : Suffixes)
     if (Name.endswith(Suffix))
       Mode = Meaning;
@@ -100,22 +102,22 @@ Value *Conversion::integerToInteger() {
 }
 
 Value *Conversion::convert(unsigned Id, Value *V, Type *To, bool Saturate,
-                           Rounding Mode) {
+                           KGPURounding Mode) {
   return C.call(Id, {To, V->getType()},
                 {V, B.getInt1(Saturate), B.getInt8(Mode)});
 }
 
 /// Leaves a whole number.
 Value *Conversion::round(Value *V) {
-  switch (Mode.getValueOr(ToZero)) {
-  case ToZero:
-    return V;
-  case ToNearestEven:
+  switch (Mode.getValueOr(RoundTowardZero)) {
+  case RoundNearestEven:
     return C.call(Intrinsic::kgpu_roundne, V);
-  case Up:
+  case RoundTowardPositive:
     return C.call(Intrinsic::kgpu_fceil, V);
-  case Down:
+  case RoundTowardNegative:
     return C.call(Intrinsic::kgpu_floor, V);
+  default:
+    return V;
   }
 }
 
@@ -123,13 +125,10 @@ Value *Conversion::round(Value *V) {
 Value *Conversion::floatToSmallInteger() {
   const unsigned Width = C.getWidth();
   Type *To = Width == 8 ? C.ResultType->getWithNewBitWidth(16) : C.ResultType;
-  const unsigned Ids[2][2][2] = {
-      {{Intrinsic::kstr_f322u16, Intrinsic::kstr_f322s16},
-       {Intrinsic::kstr_f322u32, Intrinsic::kstr_f322s32}},
-      {{Intrinsic::kstr_f162u16, Intrinsic::kstr_f162s16},
-       {Intrinsic::kstr_f162u32, Intrinsic::kstr_f162s32}}};
-  Value *V = convert(Ids[FromHalf][Width == 32][ToSigned], C.arg(0), To,
-                     Saturates, Mode.getValueOr(ToZero));
+  const unsigned Id = getConversionToInteger(
+      C.argType(0)->getScalarType()->isHalfTy(), Width, ToSigned);
+  Value *V =
+      convert(Id, C.arg(0), To, Saturates, Mode.getValueOr(RoundTowardZero));
   if (Width != 8)
     return V;
   if (Saturates && ToSigned)
@@ -147,7 +146,7 @@ Value *Conversion::plainInteger(Value *Float) {
 
 Value *Conversion::floatToInteger() {
   Value *V = C.arg(0);
-  if (!Saturates && Mode.getValueOr(ToZero) == ToZero)
+  if (!Saturates && Mode.getValueOr(RoundTowardZero) == RoundTowardZero)
     return plainInteger(V);
   if (C.getWidth() <= 32)
     return floatToSmallInteger();
@@ -183,7 +182,7 @@ Value *Conversion::integerToFloat() {
   const unsigned From = C.argType(0)->getScalarSizeInBits();
   const bool IsHalf = C.ResultType->getScalarType()->isHalfTy();
   const bool IsExact = IsHalf ? From == 8 : From <= 16;
-  if (IsExact || Mode.getValueOr(ToNearestEven) == ToNearestEven)
+  if (IsExact || Mode.getValueOr(RoundNearestEven) == RoundNearestEven)
     return FromSigned ? B.CreateSIToFP(V, C.ResultType)
                       : B.CreateUIToFP(V, C.ResultType);
   if (From == 64) {
@@ -227,14 +226,14 @@ Value *Conversion::correctRounding(Value *Float) {
   Value *Outward = ConstantInt::get(Bits, 1),
         *Inward = ConstantInt::getSigned(Bits, -1);
   Value *Step;
-  if (*Mode == Up)
+  if (*Mode == RoundTowardPositive)
     Step = B.CreateSelect(IsNegative, Inward, Outward);
-  else if (*Mode == Down)
+  else if (*Mode == RoundTowardNegative)
     Step = B.CreateSelect(IsNegative, Outward, Inward);
   else
     Step = Inward;
-  Value *IsWrong = *Mode == Up ? IsBelow
-                   : *Mode == Down
+  Value *IsWrong = *Mode == RoundTowardPositive ? IsBelow
+                   : *Mode == RoundTowardNegative
                        ? IsAbove
                        : B.CreateSelect(IsNegative, IsBelow, IsAbove);
   Value *Moved = B.CreateAdd(B.CreateBitCast(Float, Bits), Step);
@@ -248,12 +247,12 @@ Value *Conversion::floatToFloat() {
     return V;
   if (C.ResultType->getScalarType()->isFloatTy())
     return B.CreateFPExt(V, C.ResultType);
-  if (C.Options.KeepHalfDenormals && Mode == ToNearestEven)
+  if (C.Options.KeepHalfDenormals && Mode == RoundNearestEven)
     return C.forEachElement([&](ArrayRef<Value *> Element) {
       return C.callPlain(Intrinsic::kgpu_f2hpd,
-                         {Element[0], B.getInt32(ToNearestEven)});
+                         {Element[0], B.getInt32(RoundNearestEven)});
     });
-  if (Mode.getValueOr(ToNearestEven) == ToNearestEven)
+  if (Mode.getValueOr(RoundNearestEven) == RoundNearestEven)
     return B.CreateFPTrunc(V, C.ResultType);
   return convert(Intrinsic::kstr_f322f16, V, C.ResultType, false, *Mode);
 }

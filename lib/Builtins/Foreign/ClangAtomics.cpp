@@ -2,6 +2,7 @@
 
 #include "Builtins/Foreign/ClangAtomics.h"
 #include "Builtins/BuiltinTypes.h"
+#include "Builtins/ExchangeLoop.h"
 #include "IR/AddressSpaces.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/IRBuilder.h"
@@ -17,81 +18,14 @@ using clang::BuiltinFunction;
 // Parts of words, and what the GPU cannot combine
 //===----------------------------------------------------------------------===//
 
-namespace {
-
-/// An object of 8 or 16 bits within the 32 bits that are exchanged at a time.
-/// Others are words themselves.
-class PartOfWord {
-public:
-  PartOfWord(IRBuilder<> &B, Value *Object, Type *Data);
-  Type *getWordType() const { return Shift ? B.getInt32Ty() : Data; }
-  Value *getPointer() const { return Pointer; }
-  Value *extract(Value *Word) const {
-    return Shift ? B.CreateTrunc(B.CreateLShr(Word, Shift), Data) : Word;
-  }
-  Value *insert(Value *Word, Value *New) const;
-
-private:
-  IRBuilder<> &B;
-  Type *Data;
-  Value *Pointer;
-  Value *Shift = nullptr;
-};
-
-} // namespace
-
-PartOfWord::PartOfWord(IRBuilder<> &B, Value *Object, Type *Data)
-    : B(B), Data(Data), Pointer(Object) {
-  if (Data->getPrimitiveSizeInBits() >= 32)
-    return;
-  const unsigned Space = Object->getType()->getPointerAddressSpace();
-  Value *Place = B.CreateAnd(B.CreatePtrToInt(Object, B.getInt32Ty()), 3);
-  Shift = B.CreateShl(Place, 3);
-  // Going back from the object keeps what is known of the pointer.
-  Value *Bytes = B.CreateBitCast(Object, B.getInt8PtrTy(Space));
-  Pointer =
-      B.CreateBitCast(B.CreateGEP(B.getInt8Ty(), Bytes, B.CreateNeg(Place)),
-                      B.getInt32Ty()->getPointerTo(Space));
-}
-
-Value *PartOfWord::insert(Value *Word, Value *New) const {
-  if (!Shift)
-    return New;
-  Value *Others = B.CreateNot(B.CreateShl(
-      B.getInt32((1u << Data->getPrimitiveSizeInBits()) - 1), Shift));
-  return B.CreateOr(B.CreateAnd(Word, Others),
-                    B.CreateShl(B.CreateZExt(New, B.getInt32Ty()), Shift));
-}
-
-/// Tries in front of \p I until nobody else has written in between. The result
-/// is the old value.
-static Value *
-exchangeInLoop(Instruction &I, Value *Object, Type *Data, AtomicOrdering Order,
-               function_ref<Value *(IRBuilder<> &, Value *)> Update) {
-  IRBuilder<> B(&I);
-  const PartOfWord Part(B, Object, Data);
-  const Align Alignment(Part.getWordType()->getPrimitiveSizeInBits() / 8);
-  LoadInst *First =
-      B.CreateAlignedLoad(Part.getWordType(), Part.getPointer(), Alignment);
-  First->setAtomic(AtomicOrdering::Monotonic);
+static Value *exchangeInLoop(IRBuilder<> &B, Value *Object, Type *Data,
+                             AtomicOrdering Order,
+                             function_ref<Value *(Value *Old)> Update) {
   // LLVM believes that a whole word isn't part of a smaller variable. An order
   // for all memory keeps accesses of that variable in their places.
-  if (Part.getWordType() != Data && !isStrongerThanMonotonic(Order))
+  if (Data->getPrimitiveSizeInBits() < 32 && !isStrongerThanMonotonic(Order))
     Order = AtomicOrdering::AcquireRelease;
-
-  BasicBlock *Head = I.getParent(), *Loop = Head->splitBasicBlock(&I),
-             *Tail = Loop->splitBasicBlock(&I);
-  Loop->getTerminator()->eraseFromParent();
-  B.SetInsertPoint(Loop);
-  PHINode *Word = B.CreatePHI(Part.getWordType(), 2);
-  Value *Old = Part.extract(Word);
-  Value *Exchange = B.CreateAtomicCmpXchg(
-      Part.getPointer(), Word, Part.insert(Word, Update(B, Old)), Alignment,
-      Order, AtomicCmpXchgInst::getStrongestFailureOrdering(Order));
-  Word->addIncoming(First, Head);
-  Word->addIncoming(B.CreateExtractValue(Exchange, 0), Loop);
-  B.CreateCondBr(B.CreateExtractValue(Exchange, 1), Tail, Loop);
-  return Old;
+  return exchangeInLoop(B, Object, Data, Order, SyncScope::System, Update);
 }
 
 static Value *combine(IRBuilder<> &B, AtomicRMWInst::BinOp Operation,
@@ -133,12 +67,12 @@ static bool isNarrow(const Value &V) {
 
 /// Null for an instruction that stays.
 static Value *expand(Instruction &I) {
+  IRBuilder<> B(&I);
   if (auto *Update = dyn_cast<AtomicRMWInst>(&I)) {
     if (!isNarrow(I) && Update->getOperation() != AtomicRMWInst::Nand)
       return nullptr;
-    return exchangeInLoop(I, Update->getPointerOperand(), I.getType(),
-                          Update->getOrdering(),
-                          [&](IRBuilder<> &B, Value *Old) {
+    return exchangeInLoop(B, Update->getPointerOperand(), I.getType(),
+                          Update->getOrdering(), [&](Value *Old) {
                             return combine(B, Update->getOperation(), Old,
                                            Update->getValOperand());
                           });
@@ -147,13 +81,12 @@ static Value *expand(Instruction &I) {
   if (!Exchange || !isNarrow(*Exchange->getCompareOperand()))
     return nullptr;
   Value *Wanted = Exchange->getCompareOperand();
-  Value *Old = exchangeInLoop(
-      I, Exchange->getPointerOperand(), Wanted->getType(),
-      Exchange->getSuccessOrdering(), [&](IRBuilder<> &B, Value *Old) {
-        return B.CreateSelect(B.CreateICmpEQ(Old, Wanted),
-                              Exchange->getNewValOperand(), Old);
-      });
-  IRBuilder<> B(&I);
+  Value *Old =
+      exchangeInLoop(B, Exchange->getPointerOperand(), Wanted->getType(),
+                     Exchange->getSuccessOrdering(), [&](Value *Old) {
+                       return B.CreateSelect(B.CreateICmpEQ(Old, Wanted),
+                                             Exchange->getNewValOperand(), Old);
+                     });
   return B.CreateInsertValue(
       B.CreateInsertValue(PoisonValue::get(I.getType()), Old, 0),
       B.CreateICmpEQ(Old, Wanted), 1);

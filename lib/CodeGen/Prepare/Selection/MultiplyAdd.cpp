@@ -123,15 +123,20 @@ public:
       std::swap(X, Y);
     return call(Intrinsic::kgpu_mad, {X, Y, Addend});
   }
+  /// The same in the form that suits the numbers.
+  Value *join(Value *X, Value *Y, Value *Addend) {
+    Value *Scaled = scaledSum(X, Y, Addend);
+    return Scaled ? Scaled : mad(X, Y, Addend);
+  }
   Value *negate(Value *X) {
     return call(Intrinsic::kgpu_absneg, {X, B.getInt32(1)});
   }
-  /// X * Y + Addend where \p Y is 2 or a half, and the addend constant, too.
-  /// Null elsewhere.
-  Value *scaledSum(Value *X, Value *Y, Value *Addend);
   Value *reassociate();
 
 private:
+  /// X * Y + Addend where \p Y is 2 or a half, and the addend constant, too.
+  /// Null elsewhere.
+  Value *scaledSum(Value *X, Value *Y, Value *Addend);
   Value *call(unsigned Id, ArrayRef<Value *> Arguments) {
     return B.CreateCall(KGPU::getDeclaration(I.getModule(), Id, I.getType()),
                         Arguments);
@@ -240,56 +245,55 @@ static bool isSupported(const BinaryOperator &I) {
   return I.getType()->isFloatTy() || I.getType()->isHalfTy();
 }
 
-Value *KGPU::optimizeFAddToMad(BinaryOperator &I, IRBuilderBase &B,
-                               bool AllowChain) {
+/// Lets \p Join make one operation of \p I and the product that is one of its
+/// operands. \p IsNothing: the second operand changes no number.
+static Value *
+fuseSum(BinaryOperator &I, IRBuilderBase &B, bool AllowChain, bool IsNothing,
+        function_ref<Value *(Fuser &Fuse, const BinaryOperator &M)> Join) {
   if (!isSupported(I))
     return nullptr;
-  if (match(I.getOperand(1), m_NegZeroFP()))
+  if (IsNothing)
     if (Value *X = dropIdentity(I))
       return X;
   if (I.getOperand(0) == I.getOperand(1))
     return nullptr;
   Fuser Fuse(I, B);
-  BinaryOperator *M = chooseMultiplication(I);
-  if (!M)
-    return AllowChain ? Fuse.reassociate() : nullptr;
-  Value *Addend = I.getOperand(I.getOperand(0) == M);
-  Value *X = M->getOperand(0), *Y = M->getOperand(1);
-  Value *Scaled = Fuse.scaledSum(X, Y, Addend);
-  return Scaled ? Scaled : Fuse.mad(X, Y, Addend);
+  if (const BinaryOperator *M = chooseMultiplication(I))
+    return Join(Fuse, *M);
+  return AllowChain ? Fuse.reassociate() : nullptr;
+}
+
+Value *KGPU::optimizeFAddToMad(BinaryOperator &I, IRBuilderBase &B,
+                               bool AllowChain) {
+  return fuseSum(I, B, AllowChain, match(I.getOperand(1), m_NegZeroFP()),
+                 [&](Fuser &Fuse, const BinaryOperator &M) {
+                   return Fuse.join(M.getOperand(0), M.getOperand(1),
+                                    I.getOperand(I.getOperand(0) == &M));
+                 });
+}
+
+static Value *fuseDifference(const BinaryOperator &I, const BinaryOperator &M,
+                             Fuser &Fuse) {
+  Value *X = M.getOperand(0), *Y = M.getOperand(1);
+  if (I.getOperand(0) == &M) {
+    // x * y - d
+    Value *Subtrahend = I.getOperand(1);
+    if (auto *C = dyn_cast<ConstantFP>(Subtrahend))
+      return Fuse.join(X, Y, ConstantExpr::getFNeg(C));
+    return Fuse.mad(X, Y, Fuse.negate(Subtrahend));
+  }
+  // d - x * y
+  if (auto *C = dyn_cast<ConstantFP>(Y))
+    return Fuse.join(X, ConstantExpr::getFNeg(C), I.getOperand(0));
+  return Fuse.mad(Fuse.negate(X), Y, I.getOperand(0));
 }
 
 Value *KGPU::optimizeFSubToMad(BinaryOperator &I, IRBuilderBase &B,
                                bool AllowChain) {
-  if (!isSupported(I))
-    return nullptr;
-  if (match(I.getOperand(1), m_PosZeroFP()))
-    if (Value *X = dropIdentity(I))
-      return X;
-  if (I.getOperand(0) == I.getOperand(1))
-    return nullptr;
-  Fuser Fuse(I, B);
-  BinaryOperator *M = chooseMultiplication(I);
-  if (!M)
-    return AllowChain ? Fuse.reassociate() : nullptr;
-  Value *X = M->getOperand(0), *Y = M->getOperand(1);
-  if (I.getOperand(0) == M) {
-    // x * y - d
-    Value *Subtrahend = I.getOperand(1);
-    if (auto *C = dyn_cast<ConstantFP>(Subtrahend)) {
-      Constant *Negated = ConstantExpr::getFNeg(C);
-      Value *Scaled = Fuse.scaledSum(X, Y, Negated);
-      return Scaled ? Scaled : Fuse.mad(X, Y, Negated);
-    }
-    return Fuse.mad(X, Y, Fuse.negate(Subtrahend));
-  }
-  // d - x * y
-  if (auto *C = dyn_cast<ConstantFP>(Y)) {
-    Constant *Negated = ConstantExpr::getFNeg(C);
-    Value *Scaled = Fuse.scaledSum(X, Negated, I.getOperand(0));
-    return Scaled ? Scaled : Fuse.mad(X, Negated, I.getOperand(0));
-  }
-  return Fuse.mad(Fuse.negate(X), Y, I.getOperand(0));
+  return fuseSum(I, B, AllowChain, match(I.getOperand(1), m_PosZeroFP()),
+                 [&](Fuser &Fuse, const BinaryOperator &M) {
+                   return fuseDifference(I, M, Fuse);
+                 });
 }
 
 /// Programs that make noise from sines multiply with these, and look different

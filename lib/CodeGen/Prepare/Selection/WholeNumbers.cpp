@@ -1,7 +1,8 @@
 //===- WholeNumbers.cpp - Floating-point numbers become integers ----------===//
 
 #include "CodeGen/Prepare/Selection/WholeNumbers.h"
-#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Arith/HalfFloat.h"
+#include "IR/Intrinsics/Conversions.h"
 #include "llvm/ADT/APSInt.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/PatternMatch.h"
@@ -22,31 +23,29 @@ static CallInst *call(IRBuilderBase &B, unsigned Id, ArrayRef<Type *> Types,
       Arguments);
 }
 
-/// How a conversion rounds that does what \p Id does; 0 where none does.
-static unsigned getRounding(unsigned Id) {
+/// How a conversion rounds that does what \p Id does; toward zero where none
+/// does.
+static KGPURounding getRounding(unsigned Id) {
   switch (Id) {
   case Intrinsic::kgpu_roundne:
-    return 1;
+    return RoundNearestEven;
   case Intrinsic::kgpu_fceil:
-    return 2;
+    return RoundTowardPositive;
   case Intrinsic::kgpu_floor:
-    return 3;
+    return RoundTowardNegative;
   default:
-    return 0;
+    return RoundTowardZero;
   }
 }
 
 /// One instruction that gives an integer of 16 or 32 bits.
 static Value *convert(IRBuilderBase &B, Value *X, unsigned Width, bool IsSigned,
-                      bool Saturates, unsigned Rounding) {
-  static constexpr unsigned Ids[2][2][2] = {
-      {{Intrinsic::kstr_f322u16, Intrinsic::kstr_f322s16},
-       {Intrinsic::kstr_f322u32, Intrinsic::kstr_f322s32}},
-      {{Intrinsic::kstr_f162u16, Intrinsic::kstr_f162s16},
-       {Intrinsic::kstr_f162u32, Intrinsic::kstr_f162s32}}};
-  return call(B, Ids[X->getType()->isHalfTy()][Width == 32][IsSigned],
-              {B.getIntNTy(Width), X->getType()},
-              {X, B.getInt1(Saturates), B.getInt8(Rounding)});
+                      bool Saturates, KGPURounding Rounding) {
+  return call(
+      B,
+      KGPU::getConversionToInteger(X->getType()->isHalfTy(), Width, IsSigned),
+      {B.getIntNTy(Width), X->getType()},
+      {X, B.getInt1(Saturates), B.getInt8(Rounding)});
 }
 
 //===----------------------------------------------------------------------===//
@@ -151,7 +150,7 @@ static Value *joinLimits(IRBuilderBase &B, const CastInst &I) {
   if (!Integers.HasFirst && !Integers.HasLast)
     return nullptr;
   Value *Whole = convert(B, getLimited(*Numbers.Inner), Width, IsSigned,
-                         /*Saturates=*/true, /*Rounding=*/0);
+                         /*Saturates=*/true, RoundTowardZero);
   const auto Limit = [&](unsigned Id, const APSInt &Number) {
     Whole = call(B, Id, Whole->getType(), {Whole, B.getInt(Number)});
   };
@@ -166,9 +165,10 @@ static Value *joinLimits(IRBuilderBase &B, const CastInst &I) {
 
 Value *KGPU::convertAtOnce(IRBuilderBase &B, const CastInst &I) {
   const auto *Whole = dyn_cast<CallInst>(I.getOperand(0));
-  const unsigned Rounding = Whole ? getRounding(getIntrinsicID(*Whole)) : 0,
-                 Width = I.getType()->getIntegerBitWidth();
-  if (!Rounding || (Width != 16 && Width != 32))
+  const KGPURounding Rounding =
+      Whole ? getRounding(getIntrinsicID(*Whole)) : RoundTowardZero;
+  const unsigned Width = I.getType()->getIntegerBitWidth();
+  if (Rounding == RoundTowardZero || (Width != 16 && Width != 32))
     return joinLimits(B, I);
   return convert(B, Whole->getArgOperand(0), Width, isa<FPToSIInst>(I),
                  /*Saturates=*/false, Rounding);
