@@ -90,8 +90,11 @@ bool KGPU::hasSeveralLimits(const Loop &L, ScalarEvolution &SE) {
 bool KGPU::doesPiece(const Loop &L, ScalarEvolution &SE) {
   const LoopTest Test(L, SE);
   return any_of(Test.getLimits(), [&](const SCEV *Limit) {
-    return !SCEVExprContains(
-        SE.getMinusSCEV(Limit, Test.Counter->getStart()),
-        [](const SCEV *S) { return isa<SCEVMinMaxExpr, SCEVAddRecExpr>(S); });
+    const SCEV *Way = SE.getMinusSCEV(Limit, Test.Counter->getStart());
+    // There is none between pointers into different objects.
+    return !isa<SCEVCouldNotCompute>(Way) &&
+           !SCEVExprContains(Way, [](const SCEV *S) {
+             return isa<SCEVMinMaxExpr, SCEVAddRecExpr>(S);
+           });
   });
 }

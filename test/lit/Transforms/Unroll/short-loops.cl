@@ -161,6 +161,17 @@ kernel void piece(global float *out, global const float *in, int rows, int size)
     out[y] = native_rsqrt(in[y]);
 }
 
+// How far the ends are from the start isn't known.
+// CHECK-LABEL: @between_pointers(
+// CHECK: @llvm.kgpu.rsq
+kernel void between_pointers(global float *out, global const float *in,
+                             global const float *row_end, global const float *end) {
+  float sum = 0;
+  for (global const float *last = row_end < end ? row_end : end; in < last; ++in)
+    sum += native_rsqrt(*in);
+  *out = sum;
+}
+
 // Each of many loops takes a small part of the time.
 // CHECK-LABEL: @siblings(
 // CHECK-COUNT-8: @llvm.kgpu.rsq
