@@ -13,7 +13,9 @@
 
 namespace model {
 
-/// Cycles until a result has arrived.
+/// Cycles until a result has arrived. The compiler has estimates of its own, in
+/// lib/Chip/Latencies.h, and these stay apart from them: where one side
+/// changes, a decision that rests on a wrong estimate shows as a slower kernel.
 struct Latencies {
   unsigned EFU = 10;
   unsigned Local = 13;

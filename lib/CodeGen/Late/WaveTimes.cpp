@@ -5,6 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Chip/Latencies.h"
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Late/LoopIterations.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -56,12 +57,11 @@ static unsigned getSlots(const MachineInstr &MI) {
 
 /// Cycles until the result of a slower unit is there.
 static unsigned getLatency(const MachineInstr &MI) {
-  constexpr unsigned Texture = 50, Memory = 30, Function = 10;
   if (KGPUInstrInfo::isTextureInstruction(MI))
-    return Texture;
+    return Latency::Texture;
   if (MI.mayLoad())
-    return Memory;
-  return KGPUInstrInfo::getInstrClass(MI) == KIC_EFU ? Function : 0;
+    return Latency::FarMemory;
+  return KGPUInstrInfo::getInstrClass(MI) == KIC_EFU ? Latency::EFU : 0;
 }
 
 /// One iteration of \p Block, from which nothing is pending afterwards.

@@ -1,16 +1,11 @@
 //===- WaveClock.cpp - What one wave has under way ------------------------===//
 
 #include "CodeGen/Schedule/WaveClock.h"
+#include "Chip/Latencies.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
-
-/// Cycles from the issue to the result, and for which an access keeps the
-/// memory unit.
-static constexpr unsigned ScalarLatency = 4, EFULatency = 10, LocalLatency = 13,
-                          FarLatency = 23, TextureLatency = 47,
-                          CyclesPerAccess = 4;
 
 IssueUnit KGPU::getIssueUnit(const MachineInstr &MI) {
   if (KGPUInstrInfo::isTextureInstruction(MI))
@@ -36,13 +31,13 @@ bool KGPU::isFar(IssueUnit Unit) { return Unit >= IssueUnit::FarMemory; }
 unsigned KGPU::getLeastLatency(IssueUnit Unit, bool OfFar) {
   switch (Unit) {
   case IssueUnit::EFU:
-    return EFULatency;
+    return Latency::EFU;
   case IssueUnit::LocalMemory:
-    return CyclesPerAccess + LocalLatency;
+    return CyclesPerAccess + Latency::LocalMemory;
   case IssueUnit::FarMemory:
-    return CyclesPerAccess + (OfFar ? FarLatency : 0);
+    return CyclesPerAccess + (OfFar ? Latency::FarMemory : 0);
   case IssueUnit::Texture:
-    return CyclesPerAccess + (OfFar ? TextureLatency : 0);
+    return CyclesPerAccess + (OfFar ? Latency::Texture : 0);
   default:
     return 0;
   }
@@ -93,17 +88,18 @@ void WaveClock::issue(unsigned Node) {
     Ready = std::max(Ready, Until);
   };
   if (Unit == IssueUnit::Scalar)
-    Extend(NearReady, Now + ScalarLatency);
+    Extend(NearReady, Now + Latency::Scalar);
   if (Unit == IssueUnit::EFU)
-    Extend(NearReady, Now + EFULatency);
+    Extend(NearReady, Now + Latency::EFU);
   if (Unit < IssueUnit::LocalMemory)
     return;
   // It has read its registers by then.
   MemoryFree = std::max(MemoryFree, Now) + CyclesPerAccess;
   Extend(NearReady, MemoryFree);
   if (Unit == IssueUnit::LocalMemory)
-    Extend(NearReady, MemoryFree + LocalLatency);
+    Extend(NearReady, MemoryFree + Latency::LocalMemory);
   else
-    Extend(FarReady, MemoryFree + (Unit == IssueUnit::Texture ? TextureLatency
-                                                              : FarLatency));
+    Extend(FarReady,
+           MemoryFree + (Unit == IssueUnit::Texture ? Latency::Texture
+                                                    : Latency::FarMemory));
 }

@@ -1,6 +1,7 @@
 //===- OpcodeQueries.cpp - Families, relatives, sizes and uses ------------===//
 
 #include "CodeGen/Target/Instr/OpcodeQueries.h"
+#include "Chip/Latencies.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
@@ -112,8 +113,16 @@ static unsigned getClassLatency(KGPUInstrClass Producer,
                                 KGPUInstrClass Consumer) {
   // To arithmetic, and to everything else.
   static constexpr uint8_t Cycles[][2] = {
-      {1, 1},   {4, 7},   {4, 7},     {4, 7}, {10, 10},
-      {47, 47}, {23, 23}, {100, 100}, {0, 0}, {0, 0}};
+      {1, 1},
+      {Latency::ALU, 7},
+      {Latency::ALU, 7},
+      {Latency::ALU, 7},
+      {Latency::EFU, Latency::EFU},
+      {Latency::Texture, Latency::Texture},
+      {Latency::FarMemory, Latency::FarMemory},
+      {100, 100},
+      {0, 0},
+      {0, 0}};
   if (Consumer == KIC_VECTOR || (Producer == KIC_ALU3 && Consumer == KIC_FLOW))
     return 0;
   return Cycles[Producer][Consumer < KIC_MOV || Consumer > KIC_ALU3];
@@ -135,22 +144,22 @@ unsigned KGPUOpcodeQueries::computeLatency(const MachineInstr *Producer,
                                            Register Reg) {
   if (!Producer || !Consumer)
     return 0;
-  unsigned Latency = getClassLatency(Base::getInstrClass(Producer),
-                                     Base::getInstrClass(Consumer));
+  unsigned Cycles = getClassLatency(Base::getInstrClass(Producer),
+                                    Base::getInstrClass(Consumer));
   if (!Reg)
-    return Latency;
+    return Cycles;
   if (Memory::isLDST(Producer) && Memory::getMemType(Producer) == MEM_LOCAL)
-    Latency = 13;
+    Cycles = Latency::LocalMemory;
   if (isALU(Producer) && isOnlyAddend(*Consumer, Reg))
-    Latency = 2;
+    Cycles = 2;
   if (InstrKind(Producer).getClass() == KIC_MOV && Reg == HW_A0)
-    Latency = 7;
+    Cycles = 7;
   bool IsShorter =
       getTargetFeatureFlag(KF_SHORT_RAYTRACING_LATENCY) &&
       KGPUTargetMachine::get(*Producer->getMF()).CompileOpts.IsRayTracingKernel;
-  if (IsShorter && isALU(Producer) && (Latency == 7 || Latency == 4))
-    --Latency;
-  return Latency;
+  if (IsShorter && isALU(Producer) && (Cycles == 7 || Cycles == Latency::ALU))
+    --Cycles;
+  return Cycles;
 }
 
 //===----------------------------------------------------------------------===//
