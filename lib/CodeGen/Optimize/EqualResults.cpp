@@ -105,7 +105,7 @@ static bool isCopied(Register Reg, const MachineRegisterInfo &MRI) {
                 [](const MachineInstr &User) { return User.isCopy(); });
 }
 
-static bool isNumber(const MachineInstr &MI) {
+static bool isMoveOfNumber(const MachineInstr &MI) {
   return KGPUInstrInfo::getInstrClass(MI) == KIC_MOV &&
          MI.getOperand(1).isImm();
 }
@@ -113,7 +113,7 @@ static bool isNumber(const MachineInstr &MI) {
 /// A number that is copied into a vector of registers can be written there at
 /// no cost. So can the first value of a loop's counter.
 static bool isPartOfVector(const MachineInstr &MI) {
-  if (!isNumber(MI))
+  if (!isMoveOfNumber(MI))
     return false;
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   const Register Number = MI.getOperand(0).getReg();
@@ -217,7 +217,7 @@ bool ResultTable::share(MachineInstr &MI) {
     Alike.pop_back();
   // To load a number again costs less than a register all the way.
   const auto First =
-      IsCondition || isNumber(MI) ? findNear(Alike, MI) : Alike.begin();
+      IsCondition || isMoveOfNumber(MI) ? findNear(Alike, MI) : Alike.begin();
   const auto Earlier =
       std::find_if(First, Alike.end(), [&](const MachineInstr *I) {
         return MachineInstrExpressionTrait::isEqual(I, &MI) &&

@@ -25,13 +25,13 @@ bool KGPU::mayMeetOthers(const MachineInstr &MI) {
          MI.hasOrderedMemoryRef();
 }
 
-static bool isBarrier(const MachineInstr &MI) {
+static bool ordersAllAccesses(const MachineInstr &MI) {
   return isLocalAtomic(MI) ? MI.hasUnmodeledSideEffects() : mayMeetOthers(MI);
 }
 
 /// Whether it matters to other accesses where \p MI stands among them.
 static bool hasPlace(const MachineInstr &MI, AAResults *AA) {
-  return isBarrier(MI) || MI.mayStore() ||
+  return ordersAllAccesses(MI) || MI.mayStore() ||
          (MI.mayLoad() && !MI.isDereferenceableInvariantLoad(AA));
 }
 
@@ -135,7 +135,7 @@ void MemoryOrder::add(SUnit &SU) {
     return;
   if (Barrier)
     Barrier->addPredBarrier(&SU);
-  if (isBarrier(MI))
+  if (ordersAllAccesses(MI))
     return setBarrier(SU, Accesses.size());
   const Access New(MI, &SU);
   for (const Access &Behind : Accesses)
@@ -156,7 +156,8 @@ void MemoryOrder::add(SUnit &SU) {
 bool KGPU::keepOrder(const MachineInstr &A, const MachineInstr &B,
                      AAResults *AA) {
   return hasPlace(A, AA) && hasPlace(B, AA) &&
-         (isBarrier(A) || isBarrier(B) || mayOverlap(Access(A), Access(B)));
+         (ordersAllAccesses(A) || ordersAllAccesses(B) ||
+          mayOverlap(Access(A), Access(B)));
 }
 
 void KGPU::connectAccesses(MutableArrayRef<SUnit> Units, AAResults *AA) {

@@ -278,7 +278,7 @@ bool KGPUUGPRPromote::canRunEarlier(const MachineInstr &MI) const {
   });
 }
 
-static bool isPlainMove(const MachineInstr &MI) {
+static bool isCopyOrNumber(const MachineInstr &MI) {
   return MI.isCopy() || InstrKind(MI).is(IMOVri, FMOVri, HIMOVri, HFMOVri);
 }
 
@@ -311,7 +311,7 @@ static bool mayLeave(const MachineRegisterInfo &MRI, Register Reg) {
 
 /// What options want to know of an instruction with shared operands.
 static bool isTakenForUniform(const MachineInstr &MI) {
-  if (FindsUniform || MI.isPHI() || isPlainMove(MI))
+  if (FindsUniform || MI.isPHI() || isCopyOrNumber(MI))
     return FollowsUniform;
   return Mod::Uniformity.get(Info::getModifierVal(MI)) != 0;
 }
@@ -344,7 +344,8 @@ bool KGPUUGPRPromote::isUniformWork(const MachineInstr &MI) const {
       Info::isRelAddrInstruction(MI) || Info::isFakeMove(MI) ||
       !canStandInUniform(MI))
     return false;
-  return (isPlainMove(MI) || (MI.isPHI() && isInCommonLoop(*MI.getParent())) ||
+  return (isCopyOrNumber(MI) ||
+          (MI.isPHI() && isInCommonLoop(*MI.getParent())) ||
           isKnownToScalarUnit(InstrKind(MI))) &&
          isTakenForUniform(MI) && hasSharedOperands(MI) &&
          (isCommon(MI) || canRunEarlier(MI));
@@ -436,7 +437,7 @@ bool KGPUUGPRPromote::isPartOfChain(Register Reg) const {
 /// Whether promoting \p Reg is more than moving it.
 bool KGPUUGPRPromote::isUseful(Register Reg) const {
   const MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
-  return (isCommon(MI) && !isPlainMove(MI)) || isPartOfChain(Reg);
+  return (isCommon(MI) && !isCopyOrNumber(MI)) || isPartOfChain(Reg);
 }
 
 /// Finds the results that can stand in uniform registers, operands first. Those

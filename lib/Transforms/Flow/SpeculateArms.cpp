@@ -193,7 +193,7 @@ static bool isShort(const BasicBlock &Arm, unsigned Most, ArmSteps &Steps) {
 }
 
 /// What all lanes would do without the branch; none if they can't.
-static Optional<ArmSteps> countSteps(const Arms &A) {
+static Optional<ArmSteps> countArmSteps(const Arms &A) {
   constexpr unsigned MostSteps = 32;
   ArmSteps Steps;
   if (!A.End)
@@ -370,7 +370,7 @@ void WaitingArms::findCommonWaits() {
       if (!Branch || !Branch->isConditional())
         break;
       const Arms A(*Branch);
-      const Optional<ArmSteps> Steps = countSteps(A);
+      const Optional<ArmSteps> Steps = countArmSteps(A);
       if (!Steps || !(readsSoon(*Steps) || mostlyWaits(*Steps)) ||
           isUniform(*Branch))
         break;
@@ -411,7 +411,7 @@ bool WaitingArms::shareLoads(const Arms &A) {
 
 bool WaitingArms::joinArms(BranchInst &Branch) {
   const Arms A(Branch);
-  const Optional<ArmSteps> Steps = countSteps(A);
+  const Optional<ArmSteps> Steps = countArmSteps(A);
   if (!Steps || !(Together.count(&Branch) || mostlyWaits(*Steps)) ||
       isUniform(Branch) || !shareLoads(A))
     return false;

@@ -179,7 +179,7 @@ static bool isSimpleCall(const CallInst &Call) {
   }
 }
 
-static bool isSimple(const Instruction &I) {
+static bool canComputeAgain(const Instruction &I) {
   if (I.getType()->isFloatingPointTy())
     return false;
   if (const auto *Call = dyn_cast<CallInst>(&I))
@@ -196,7 +196,7 @@ Optional<unsigned> Copies::getCost(const Instruction &I, unsigned Depth) const {
   constexpr unsigned MostLevels = 6;
   if (Known.count(&I))
     return 0;
-  if (Depth == MostLevels || !isSimple(I))
+  if (Depth == MostLevels || !canComputeAgain(I))
     return None;
   unsigned Cost = getSize(I);
   for (const Value *Operand : I.operand_values())

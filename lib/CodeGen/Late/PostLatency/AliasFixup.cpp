@@ -61,7 +61,7 @@ static bool isConst(MCRegister Reg) {
   return RegInfo::isConstRegisterClass(getClass(Reg));
 }
 /// What no place in the row can make right: it always needs an alias.
-static bool isShared(Register Reg) {
+static bool alwaysNeedsAlias(Register Reg) {
   return isConst(Reg) || Reg == HW_AL0_0 || Reg == HW_AL1_0;
 }
 static bool isGeneral(MCRegister Reg) {
@@ -132,7 +132,7 @@ Row AliasFixup::getRow(unsigned Source) const {
       (Source == 0 && (Info::isSTGA(MI) || Info::isLDGA(MI))))
     return {};
   const Register Reg = getReg(Loc.First);
-  if (!isGeneral(Reg) && !isShared(Reg) &&
+  if (!isGeneral(Reg) && !alwaysNeedsAlias(Reg) &&
       !RegInfo::isUGPRRegisterClass(getClass(Reg)))
     return {};
   Row R = {unsigned(Loc.First), Loc.size(), 1};
@@ -146,11 +146,11 @@ Row AliasFixup::getRow(unsigned Source) const {
 bool AliasFixup::findPlace(const Row &R, unsigned &Place) const {
   Place = 0;
   if (R.Length == 1)
-    return isShared(getReg(R.First));
+    return alwaysNeedsAlias(getReg(R.First));
   bool HasConst = false, IsInOrder = true, IsInFile = true;
   for (unsigned K = 0; K < R.Length && IsInOrder; ++K) {
     const Register Reg = getReg(R.First + K);
-    if (isShared(Reg)) {
+    if (alwaysNeedsAlias(Reg)) {
       HasConst = true;
     } else if (!Place) {
       Place = Reg - K;

@@ -24,7 +24,7 @@ static cl::opt<unsigned>
                 cl::desc("The maximum number of SimpleFolder folds to perform, "
                          "in each function"));
 
-static bool isArithmetic(const MachineInstr &MI, const KnownValues &Known) {
+static bool mayBeKnown(const MachineInstr &MI, const KnownValues &Known) {
   return Known.getWidth(MI) && KGPUInstrInfo::isALU(MI) && isPlain(MI) &&
          !MI.mayLoadOrStore() && !KGPUInstrInfo::isRelAddrInstruction(MI) &&
          (KGPUInstrInfo::getInstrClass(MI) != KIC_MOV ||
@@ -104,7 +104,7 @@ bool KGPU::foldKnownResults(MachineFunction &MF) {
   const KnownValues Known(MF);
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : make_early_inc_range(Block))
-      if (NumFolded != MostResults && isArithmetic(MI, Known))
+      if (NumFolded != MostResults && mayBeKnown(MI, Known))
         NumFolded += foldResult(MI, Known);
   return NumFolded;
 }

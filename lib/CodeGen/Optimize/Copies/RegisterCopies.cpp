@@ -22,7 +22,8 @@ static cl::opt<unsigned>
 
 /// Whether a source that is not a uniform register leaves an instruction free
 /// to read one.
-static bool isGeneral(const MachineInstr &MI, const MachineOperand &MO) {
+static bool leavesRoomForUniform(const MachineInstr &MI,
+                                 const MachineOperand &MO) {
   if (!MO.isReg())
     return getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES);
   return MO.getReg() && KGPUOperandQueries::isGeneralReg(
@@ -44,7 +45,7 @@ static bool mayBeUniform(const MachineOperand &Use) {
       return false;
     const MachineOperand &Source = User.getOperand(Loc.First);
     if (&Source == &Use ? Class == KIC_ALU3 && I == 0
-                        : !isGeneral(User, Source))
+                        : !leavesRoomForUniform(User, Source))
       return false;
   }
   return true;

@@ -24,7 +24,7 @@ static bool isConstant(Register Reg, const MachineRegisterInfo &MRI) {
   return Reg.isPhysical() && Reg >= XC0_0 && MRI.isConstantPhysReg(Reg);
 }
 
-static bool isPlainMove(const MachineInstr &MI) {
+static bool isAnyMove(const MachineInstr &MI) {
   return InstrKind(MI).is(FMOVri, FMOVrr, HFMOVri, HFMOVrr) ||
          InstrKind(MI).is(HIMOVri, HIMOVrr, IMOVri, IMOVrr);
 }
@@ -38,7 +38,7 @@ static bool isStep(const MachineInstr &MI, const MachineRegisterInfo &MRI,
       KGPUInstrInfo::isInterpolationInstr(MI))
     return false;
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
-  if (!MI.isCopy() && !isPlainMove(MI) && Class != KIC_ALU2 &&
+  if (!MI.isCopy() && !isAnyMove(MI) && Class != KIC_ALU2 &&
       Class != KIC_ALU3 && Class != KIC_EFU)
     return false;
   Source = Register();

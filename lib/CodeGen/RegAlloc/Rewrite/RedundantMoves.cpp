@@ -11,7 +11,7 @@ using namespace llvm::KGPU;
 
 /// Repeats, relative addresses and modifiers make more of an opcode than a
 /// copy.
-static bool isPlainMove(const MachineInstr &MI) {
+static bool isOnlyMove(const MachineInstr &MI) {
   return InstrKind(MI).is(FMOVri, HFMOVri, IMOVri, HIMOVri, FMOVrr, HFMOVrr,
                           IMOVrr, HIMOVrr) &&
          MI.getNumExplicitOperands() == 3 && MI.getOperand(2).isImm() &&
@@ -89,7 +89,7 @@ static void keepAlive(MCRegister Reg, MachineRegisterInfo &MRI,
 static void removeFrom(MachineBasicBlock &Block, LongLived &Kept) {
   KnownMoves Known;
   for (MachineInstr &MI : make_early_inc_range(Block)) {
-    if (!isPlainMove(MI)) {
+    if (!isOnlyMove(MI)) {
       Known.forget(MI);
       continue;
     }
