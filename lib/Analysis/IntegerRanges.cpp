@@ -1,4 +1,4 @@
-//===- IntegerRanges.cpp - What limits leave of integers ------------------===//
+//===- IntegerRanges.cpp - Value ranges: what limits leave of integers ----===//
 
 #include "Analysis/IntegerRanges.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"

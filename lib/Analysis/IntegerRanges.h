@@ -1,4 +1,4 @@
-//===- IntegerRanges.h - What limits leave of integers ----------*- C++ -*-===//
+//===- IntegerRanges.h - Value ranges: what limits leave of integers ------===//
 //
 // LLVM does not know that the GPU's minimum and maximum functions limit their
 // results.

@@ -1,10 +1,10 @@
 //===- SumForms.h - Which numbers differ by a constant ----------*- C++ -*-===//
 //
 // Every value of a function is worked out once with a random number for each
-// that is not known. Sums that are equal then have equal results, whatever they
-// are written like, and others next to never. Questions that scalar evolution
-// answers in a thousand steps take a comparison here. It is no proof, though:
-// numbers count as if they never overflowed.
+// that is not known (random interpretation). Sums that are equal then have
+// equal results, whatever they are written like, and others next to never.
+// Questions that scalar evolution answers in a thousand steps take a comparison
+// here. It is no proof, though: numbers count as if they never overflowed.
 //
 //===----------------------------------------------------------------------===//
 

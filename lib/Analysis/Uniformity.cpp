@@ -1,4 +1,4 @@
-//===- Uniformity.cpp - Values that work-items have in common -------------===//
+//===- Uniformity.cpp - Divergence analysis: what lanes have in common ----===//
 
 #include "Analysis/Uniformity.h"
 #include "Analysis/UniformitySources.h"

@@ -1,4 +1,4 @@
-//===- Uniformity.h - Values that work-items have in common -----*- C++ -*-===//
+//===- Uniformity.h - Divergence analysis: what lanes have in common ------===//
 //
 // A value may be equal for the lanes of each wave. It can lose that on the way
 // from its definition to a use: lanes that leave a loop at different times take

@@ -1,4 +1,4 @@
-//===- PreLatency.cpp - Marks for the flow of waves -----------------------===//
+//===- PreLatency.cpp - Marks for the flow of waves (reconvergence) -------===//
 //
 // Says where diverged lanes meet again (join points) and which instruction is
 // the last to need the address register before it changes (unlock). Also gives

@@ -1,4 +1,4 @@
-//===- RegisterRenamer.cpp - Sources from different banks -----------------===//
+//===- RegisterRenamer.cpp - Sources from different banks (bank conflicts) ===//
 //
 // An instruction with three sources takes longer when all of them lie in the
 // same bank of the register file. Where such a source is a value that only this

@@ -1,4 +1,4 @@
-//===- DeadInstructions.cpp - Instructions whose results nobody reads -----===//
+//===- DeadInstructions.cpp - Dead code: results that nobody reads --------===//
 //
 // LLVM's pass for this also follows the registers of the hardware, of which
 // there are thousands. Hardly any instruction names one before allocation.

@@ -1,4 +1,4 @@
-//===- EqualResults.cpp - Arithmetic that is done once --------------------===//
+//===- EqualResults.cpp - Common subexpressions, computed once ------------===//
 
 #include "CodeGen/Optimize/EqualResults.h"
 #include "CodeGen/Optimize/Conditions/PredicatePressure.h"

@@ -1,4 +1,4 @@
-//===- EqualResults.h - Arithmetic that is done once ------------*- C++ -*-===//
+//===- EqualResults.h - Common subexpressions, computed once ----*- C++ -*-===//
 //
 // Operations that take several instructions begin alike: a product's low and
 // high half, or the accesses of neighbouring elements. In IR nothing of that

@@ -1,4 +1,4 @@
-//===- CrossFlowHoisting.h - Both sides of a branch at once -----*- C++ -*-===//
+//===- CrossFlowHoisting.h - If-conversion: both sides at once --*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_PRESSURE_CROSSFLOWHOISTING_H
 #define KCLC_CODEGEN_PRESSURE_CROSSFLOWHOISTING_H

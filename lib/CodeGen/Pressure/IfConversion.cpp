@@ -1,4 +1,4 @@
-//===- IfConversion.cpp - Selects in place of a branch --------------------===//
+//===- IfConversion.cpp - If-conversion: selects in place of a branch -----===//
 
 #include "CodeGen/Pressure/IfConversion.h"
 #include "CodeGen/State/RegisterHints.h"

@@ -1,4 +1,4 @@
-//===- IfConversion.h - Selects in place of a branch ------------*- C++ -*-===//
+//===- IfConversion.h - If-conversion: selects in place of a branch -------===//
 
 #ifndef KCLC_CODEGEN_PRESSURE_IFCONVERSION_H
 #define KCLC_CODEGEN_PRESSURE_IFCONVERSION_H

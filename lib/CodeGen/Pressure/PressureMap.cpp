@@ -1,4 +1,4 @@
-//===- PressureMap.cpp - Registers that blocks need -----------------------===//
+//===- PressureMap.cpp - Registers that blocks need (register pressure) ---===//
 
 #include "CodeGen/Pressure/PressureMap.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"

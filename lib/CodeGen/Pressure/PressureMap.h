@@ -1,4 +1,4 @@
-//===- PressureMap.h - Registers that blocks need ---------------*- C++ -*-===//
+//===- PressureMap.h - Registers that blocks need (register pressure) -----===//
 //
 // For passes that move code between blocks before registers are allocated. They
 // keep the map up to date by themselves, as far as they need it.

@@ -1,4 +1,4 @@
-//===- BranchFiller.h - Work for the cycles before a branch -----*- C++ -*-===//
+//===- BranchFiller.h - Work for the cycles before a branch (hoisting) ----===//
 
 #ifndef KCLC_CODEGEN_SCHEDULE_BRANCHFILLER_H
 #define KCLC_CODEGEN_SCHEDULE_BRANCHFILLER_H

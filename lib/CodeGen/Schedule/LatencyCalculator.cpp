@@ -1,4 +1,4 @@
-//===- LatencyCalculator.cpp - What accesses of a register wait for -------===//
+//===- LatencyCalculator.cpp - Data hazards: what registers wait for ------===//
 
 #include "CodeGen/Schedule/LatencyCalculator.h"
 #include "Chip/TargetFeatures.h"

@@ -1,4 +1,4 @@
-//===- LatencyCalculator.h - What accesses of a register wait for ---------===//
+//===- LatencyCalculator.h - Data hazards: what registers wait for --------===//
 //
 // The pipeline does not check whether a register's value has arrived, or
 // whether an earlier reader has fetched it already. An access too soon after

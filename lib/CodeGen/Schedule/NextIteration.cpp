@@ -1,4 +1,4 @@
-//===- NextIteration.cpp - Early work for the next iteration --------------===//
+//===- NextIteration.cpp - Software pipelining: the next iteration early --===//
 //
 // An iteration often begins with a chain of arithmetic, each step of which
 // waits for the one before, and ends with a branch that waits for its

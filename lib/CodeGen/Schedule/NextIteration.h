@@ -1,4 +1,4 @@
-//===- NextIteration.h - Early work for the next iteration ------*- C++ -*-===//
+//===- NextIteration.h - Software pipelining: the next iteration early ----===//
 
 #ifndef KCLC_CODEGEN_SCHEDULE_NEXTITERATION_H
 #define KCLC_CODEGEN_SCHEDULE_NEXTITERATION_H

@@ -1,4 +1,4 @@
-//===- OrderSearch.cpp - The order with the fewest idle cycles ------------===//
+//===- OrderSearch.cpp - List scheduling: the fewest idle cycles ----------===//
 
 #include "CodeGen/Schedule/OrderSearch.h"
 #include "CodeGen/Schedule/IssueDistance.h"

@@ -1,4 +1,4 @@
-//===- OrderSearch.h - The order with the fewest idle cycles ----*- C++ -*-===//
+//===- OrderSearch.h - List scheduling: the fewest idle cycles --*- C++ -*-===//
 //
 // Idle cycles between arithmetic are lost to all waves, but while one waits for
 // a slow unit the others go on. Which order has the fewest idle cycles depends

@@ -1,4 +1,4 @@
-//===- Schedulers.cpp - Fill idle cycles with independent work ------------===//
+//===- Schedulers.cpp - List schedulers: idle cycles get other work -------===//
 
 #include "CodeGen/Schedule/Schedulers.h"
 #include "CodeGen/Schedule/DependenceGraph.h"

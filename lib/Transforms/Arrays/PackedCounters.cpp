@@ -1,4 +1,4 @@
-//===- PackedCounters.cpp - Private counters that share a word ------------===//
+//===- PackedCounters.cpp - Private counters that share a word (SWAR) -----===//
 
 #include "Transforms/Arrays/PackedCounters.h"
 #include "llvm/ADT/PostOrderIterator.h"

@@ -1,4 +1,4 @@
-//===- PackedCounters.h - Private counters that share a word ----*- C++ -*-===//
+//===- PackedCounters.h - Private counters that share a word (SWAR) -------===//
 //
 // A private array of which the program picks elements by number lies in memory.
 // Where it only counts, and cannot count far, several elements fit into one

@@ -1,4 +1,4 @@
-//===- VectorReplacement.cpp - Small private arrays in registers ----------===//
+//===- VectorReplacement.cpp - Scalar replacement of small private arrays -===//
 
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Chip/TargetFeatures.h"

@@ -1,4 +1,4 @@
-//===- PartedArrays.cpp - An array for each member ------------------------===//
+//===- PartedArrays.cpp - An array for each member (scalar replacement) ---===//
 //
 // A private array of structures becomes an array for each member, and one of
 // which only every fourth element is used, or only some in the middle, becomes

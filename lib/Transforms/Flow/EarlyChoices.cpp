@@ -1,4 +1,4 @@
-//===- EarlyChoices.cpp - Loops without short branches --------------------===//
+//===- EarlyChoices.cpp - If-conversion: loops without short branches -----===//
 
 #include "Transforms/Flow/EarlyChoices.h"
 #include "Chip/ModuleInfo.h"

@@ -1,4 +1,4 @@
-//===- EqualArms.cpp - Arms that do the same with other numbers -----------===//
+//===- EqualArms.cpp - Branch fusion: arms that differ only in numbers ----===//
 
 #include "Transforms/Flow/EqualArms.h"
 #include "Analysis/Uniformity.h"

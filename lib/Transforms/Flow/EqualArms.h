@@ -1,4 +1,4 @@
-//===- EqualArms.h - Arms that do the same with other numbers ---*- C++ -*-===//
+//===- EqualArms.h - Branch fusion: arms that differ only in numbers ------===//
 //
 // The lanes of a wave run the cases of a switch one after the other, or those
 // of a chain of tests, and wait wherever one decides by what it has read. Where

@@ -1,4 +1,4 @@
-//===- JointTests.cpp - Two tests with one branch -------------------------===//
+//===- JointTests.cpp - Two tests with one branch (short circuits) --------===//
 
 #include "Transforms/Flow/JointTests.h"
 #include "llvm/ADT/STLExtras.h"

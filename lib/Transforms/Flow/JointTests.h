@@ -1,4 +1,4 @@
-//===- JointTests.h - Two tests with one branch -----------------*- C++ -*-===//
+//===- JointTests.h - Two tests with one branch (short circuits) ----------===//
 //
 // Lets all lanes make a test that only some come to, where both tests may lead
 // to the same place:

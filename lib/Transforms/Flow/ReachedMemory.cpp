@@ -1,4 +1,4 @@
-//===- ReachedMemory.cpp - What lanes may do without need -----------------===//
+//===- ReachedMemory.cpp - What lanes may do without need (speculation) ---===//
 
 #include "Transforms/Flow/ReachedMemory.h"
 #include "IR/AddressSpaces.h"

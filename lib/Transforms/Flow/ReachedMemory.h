@@ -1,4 +1,4 @@
-//===- ReachedMemory.h - What lanes may do without need ---------*- C++ -*-===//
+//===- ReachedMemory.h - What lanes may do without need (speculation) -----===//
 //
 // Lanes may compute what only others need. But a load must not read where the
 // program wouldn't: there may be no memory. Where lanes reach some memory in

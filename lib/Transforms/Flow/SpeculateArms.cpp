@@ -1,4 +1,4 @@
-//===- SpeculateArms.cpp - Selects instead of branches --------------------===//
+//===- SpeculateArms.cpp - If-conversion: selects instead of branches -----===//
 
 #include "Transforms/Flow/SpeculateArms.h"
 #include "Analysis/Uniformity.h"

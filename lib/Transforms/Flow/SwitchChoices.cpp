@@ -1,4 +1,4 @@
-//===- SwitchChoices.cpp - Switches that only choose values ---------------===//
+//===- SwitchChoices.cpp - If-conversion: switches that only choose -------===//
 
 #include "Transforms/Flow/SwitchChoices.h"
 #include "Chip/ModuleInfo.h"

@@ -1,4 +1,4 @@
-//===- SwitchChoices.h - Switches that only choose values -------*- C++ -*-===//
+//===- SwitchChoices.h - If-conversion: switches that only choose ---------===//
 //
 // Lets all lanes compute what the cases of a switch compute, and selects
 // choose, where that is short: the lanes of a wave would take one way after the

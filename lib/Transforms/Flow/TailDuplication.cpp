@@ -1,4 +1,4 @@
-//===- TailDuplication.cpp - Ends of a function for each path -------------===//
+//===- TailDuplication.cpp - Tail duplication: an end for each path -------===//
 
 #include "Transforms/Flow/TailDuplication.h"
 #include "Passes.h"

@@ -1,4 +1,4 @@
-//===- TailDuplication.h - Ends of a function for each path -----*- C++ -*-===//
+//===- TailDuplication.h - Tail duplication: an end for each path ---------===//
 //
 // Where several paths through a function meet at its end, and each brings
 // another constant that many calls are given, each path gets an end of its own:

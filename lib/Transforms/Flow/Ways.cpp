@@ -1,4 +1,4 @@
-//===- Ways.cpp - Ways that part and meet again ---------------------------===//
+//===- Ways.cpp - Ways that part and meet again (control-flow diamonds) ---===//
 
 #include "Transforms/Flow/Ways.h"
 #include "Analysis/Uniformity.h"

@@ -1,4 +1,4 @@
-//===- Ways.h - Ways that part and meet again ------------------*- C++ -*-===//
+//===- Ways.h - Ways that part and meet again (control-flow diamonds) -----===//
 //
 // What lanes do behind a branch or a switch, where all of them come to the same
 // place after at most one block. All lanes can take all ways instead, and

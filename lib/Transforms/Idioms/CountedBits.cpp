@@ -1,4 +1,4 @@
-//===- CountedBits.cpp - Counts of bits by sums of masked parts -----------===//
+//===- CountedBits.cpp - Population counts by sums of masked parts --------===//
 
 #include "Transforms/Idioms/CountedBits.h"
 #include "llvm/Analysis/ValueTracking.h"

@@ -1,4 +1,4 @@
-//===- CountedBits.h - Counts of bits by sums of masked parts -------------===//
+//===- CountedBits.h - Population counts by sums of masked parts ----------===//
 //
 // Programs add the bits of a number in pairs, the pairs in groups of four, and
 // so on. The GPU has an instruction that counts bits:

@@ -1,4 +1,4 @@
-//===- SplitCallGraph.cpp - Functions that belong to one kernel -----------===//
+//===- SplitCallGraph.cpp - Functions that belong to one kernel (cloning) -===//
 //
 // Afterwards the runtime can load the code of one kernel without the others'.
 // The first kernel that reaches a function keeps it, the others get copies.

@@ -1,4 +1,4 @@
-//===- AdditionChains.cpp - Long sums next to what they add ---------------===//
+//===- AdditionChains.cpp - Long sums next to what they add (live ranges) -===//
 
 #include "Transforms/Scalar/AdditionChains.h"
 #include "llvm/ADT/DenseMap.h"

@@ -1,4 +1,4 @@
-//===- AdditionChains.h - Long sums next to what they add -------*- C++ -*-===//
+//===- AdditionChains.h - Long sums next to what they add (live ranges) ---===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_ADDITIONCHAINS_H
 #define KCLC_TRANSFORMS_SCALAR_ADDITIONCHAINS_H

@@ -1,4 +1,4 @@
-//===- AdvanceCodeSinking.cpp - Computing where it is needed --------------===//
+//===- AdvanceCodeSinking.cpp - Code sinking: computing where it is needed ===//
 
 #include "Transforms/Scalar/AdvanceCodeSinking.h"
 #include "Analysis/DivergentBlocks.h"

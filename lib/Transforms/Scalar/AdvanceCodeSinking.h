@@ -1,4 +1,4 @@
-//===- AdvanceCodeSinking.h - Computing where it is needed ------*- C++ -*-===//
+//===- AdvanceCodeSinking.h - Code sinking: computing where it is needed --===//
 //
 // A value that only some paths through a function need is computed there, so
 // that the others save the work. A derivative or a sample compares pixels with

@@ -1,4 +1,4 @@
-//===- EarlyResults.cpp - What loops keep registers for -------------------===//
+//===- EarlyResults.cpp - What loops keep registers for (live ranges) -----===//
 //
 // Instruction combining moves arithmetic to its reader, even past loops. What
 // was loaded in front of them then stays in registers until the end.

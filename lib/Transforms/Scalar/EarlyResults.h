@@ -1,4 +1,4 @@
-//===- EarlyResults.h - What loops keep registers for -----------*- C++ -*-===//
+//===- EarlyResults.h - What loops keep registers for (live ranges) -------===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_EARLYRESULTS_H
 #define KCLC_TRANSFORMS_SCALAR_EARLYRESULTS_H

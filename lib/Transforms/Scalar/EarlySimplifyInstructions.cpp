@@ -1,4 +1,4 @@
-//===- EarlySimplifyInstructions.cpp - What takes one instruction ---------===//
+//===- EarlySimplifyInstructions.cpp - What takes one instruction (idioms) ===//
 
 #include "Transforms/Scalar/EarlySimplifyInstructions.h"
 #include "IR/AddressSpaces.h"

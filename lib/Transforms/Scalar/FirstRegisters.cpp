@@ -1,4 +1,4 @@
-//===- FirstRegisters.cpp - Variables that leave memory first -------------===//
+//===- FirstRegisters.cpp - Variables that leave memory first (mem2reg) ---===//
 
 #include "Transforms/Scalar/FirstRegisters.h"
 #include "Passes.h"

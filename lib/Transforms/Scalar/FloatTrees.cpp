@@ -1,4 +1,4 @@
-//===- FloatTrees.cpp - Sums and products of several floats ---------------===//
+//===- FloatTrees.cpp - Reassociation: sums and products of floats --------===//
 
 #include "Transforms/Scalar/FloatTrees.h"
 #include "Analysis/Uniformity.h"

@@ -1,4 +1,4 @@
-//===- FloatTrees.h - Sums and products of several floats -------*- C++ -*-===//
+//===- FloatTrees.h - Reassociation: sums and products of floats ----------===//
 //
 // Where a program allows another order, a tree of additions or multiplications
 // is a list of operands. It is rebuilt with those first that others combine,

@@ -1,4 +1,4 @@
-//===- FoldIntrinsics.cpp - GPU intrinsic calls that are needless ---------===//
+//===- FoldIntrinsics.cpp - Constant folding of the GPU's intrinsics ------===//
 
 #include "Transforms/Scalar/FoldIntrinsics.h"
 #include "Arith/ConstantFolding.h"

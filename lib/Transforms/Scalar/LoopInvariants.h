@@ -1,4 +1,4 @@
-//===- LoopInvariants.h - The same in every iteration of a loop -*- C++ -*-===//
+//===- LoopInvariants.h - Loop-invariant code moves in front of loops -----===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_LOOPINVARIANTS_H
 #define KCLC_TRANSFORMS_SCALAR_LOOPINVARIANTS_H

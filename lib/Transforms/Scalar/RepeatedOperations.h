@@ -1,4 +1,4 @@
-//===- RepeatedOperations.h - What several blocks compute -------*- C++ -*-===//
+//===- RepeatedOperations.h - Common subexpressions of several blocks -----===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_REPEATEDOPERATIONS_H
 #define KCLC_TRANSFORMS_SCALAR_REPEATEDOPERATIONS_H

@@ -1,4 +1,4 @@
-//===- ScalarSizeReduction.cpp - Small numbers in small registers ---------===//
+//===- ScalarSizeReduction.cpp - Small numbers in small types (narrowing) -===//
 
 #include "Transforms/Scalar/ScalarSizeReduction.h"
 #include "Analysis/IntegerRanges.h"

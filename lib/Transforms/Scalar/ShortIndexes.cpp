@@ -1,4 +1,4 @@
-//===- ShortIndexes.cpp - Indexes that a word holds -----------------------===//
+//===- ShortIndexes.cpp - Indexes that a word holds (narrowing) -----------===//
 //
 // A size_t or a long in an index makes all of it 64 bits long. No object has so
 // many elements, and passes over loops know sums of words:

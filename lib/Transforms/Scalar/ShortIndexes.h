@@ -1,4 +1,4 @@
-//===- ShortIndexes.h - Indexes that a word holds ---------------*- C++ -*-===//
+//===- ShortIndexes.h - Indexes that a word holds (narrowing) ---*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_SHORTINDEXES_H
 #define KCLC_TRANSFORMS_SCALAR_SHORTINDEXES_H

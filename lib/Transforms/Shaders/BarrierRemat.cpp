@@ -1,4 +1,4 @@
-//===- BarrierRemat.cpp - Values computed again behind barriers -----------===//
+//===- BarrierRemat.cpp - Rematerialisation behind barriers ---------------===//
 //
 // Large work-groups leave each work-item few registers, and between two
 // barriers the GPU cannot put off any of them: whatever is computed in front

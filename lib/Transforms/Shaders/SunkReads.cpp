@@ -1,4 +1,4 @@
-//===- SunkReads.cpp - Reads for one of two paths -------------------------===//
+//===- SunkReads.cpp - Reads for one of two paths (sinking) ---------------===//
 //
 // The stock passes move what is used once to the path that needs it. A read
 // that one path uses several times saves more.

@@ -1,4 +1,4 @@
-//===- ArrayLoops.cpp - Loops that keep arrays in memory ------------------===//
+//===- ArrayLoops.cpp - Loops that keep arrays in memory (full unrolling) -===//
 
 #include "Transforms/Unroll/ArrayLoops.h"
 #include "Transforms/Arrays/ArrayShape.h"

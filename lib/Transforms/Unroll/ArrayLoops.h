@@ -1,4 +1,4 @@
-//===- ArrayLoops.h - Loops that keep arrays in memory ----------*- C++ -*-===//
+//===- ArrayLoops.h - Loops that keep arrays in memory (full unrolling) ---===//
 //
 // A private array can only live in registers if each of its elements has a
 // known place. Where only the counters of some loops stand against that, their

@@ -1,4 +1,4 @@
-//===- BitCounters.cpp - Loops that count bits ----------------------------===//
+//===- BitCounters.cpp - Loops that count bits (loop idioms) --------------===//
 
 #include "Transforms/Unroll/BitCounters.h"
 #include "Passes.h"

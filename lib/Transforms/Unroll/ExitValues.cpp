@@ -1,4 +1,4 @@
-//===- ExitValues.cpp - What loops leave behind ---------------------------===//
+//===- ExitValues.cpp - Final value replacement: what loops leave behind --===//
 
 #include "Transforms/Unroll/ExitValues.h"
 #include "Passes.h"

@@ -1,4 +1,4 @@
-//===- FewIterations.cpp - Loops that end soon ----------------------------===//
+//===- FewIterations.cpp - Loops that end soon (small trip counts) --------===//
 
 #include "Transforms/Unroll/FewIterations.h"
 #include "llvm/Analysis/LoopInfo.h"

@@ -1,4 +1,4 @@
-//===- FewIterations.h - Loops that end soon --------------------*- C++ -*-===//
+//===- FewIterations.h - Loops that end soon (small trip counts) ----------===//
 //
 // A work-item's piece of a picture, or the window around a point, ends at the
 // picture's edge as well: at the smaller one of several limits. Such loops have

@@ -1,4 +1,4 @@
-//===- FiniteCounters.cpp - Counters that get to an end -------------------===//
+//===- FiniteCounters.cpp - Counters that get to an end (trip counts) -----===//
 //
 // for (uchar i = 0; i < n; i++) goes on for ever if n is above 255, and so does
 // for (uint i = 0; i <= n; i++) for the largest n. ScalarEvolution has to allow

@@ -1,4 +1,4 @@
-//===- FiniteCounters.h - Counters that get to an end -----------*- C++ -*-===//
+//===- FiniteCounters.h - Counters that get to an end (trip counts) -------===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_FINITECOUNTERS_H
 #define KCLC_TRANSFORMS_UNROLL_FINITECOUNTERS_H

@@ -1,4 +1,4 @@
-//===- LoopNest.cpp - Loops as all their iterations -----------------------===//
+//===- LoopNest.cpp - Loops as all their iterations (full unrolling) ------===//
 
 #include "Transforms/Unroll/LoopNest.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"

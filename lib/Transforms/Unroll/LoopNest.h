@@ -1,4 +1,4 @@
-//===- LoopNest.h - Loops as all their iterations ---------------*- C++ -*-===//
+//===- LoopNest.h - Loops as all their iterations (full unrolling) --------===//
 //
 // Where every iteration of a loop and of those in it is a copy, each copy knows
 // all counters. What is computed from those alone folds; the rest is as long as

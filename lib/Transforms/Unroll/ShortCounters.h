@@ -1,4 +1,4 @@
-//===- ShortCounters.h - Loops that need no 64 bits to count ----*- C++ -*-===//
+//===- ShortCounters.h - Narrow induction variables: no 64 bits to count --===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_SHORTCOUNTERS_H
 #define KCLC_TRANSFORMS_UNROLL_SHORTCOUNTERS_H

@@ -1,4 +1,4 @@
-//===- ShortLoops.cpp - Iterations of a loop that run together ------------===//
+//===- ShortLoops.cpp - Partial unrolling: iterations that run together ---===//
 
 #include "Transforms/Unroll/ShortLoops.h"
 #include "Chip/Latencies.h"

@@ -1,4 +1,4 @@
-//===- ShortLoops.h - Iterations of a loop that run together ----*- C++ -*-===//
+//===- ShortLoops.h - Partial unrolling: iterations that run together -----===//
 //
 // A short loop spends most of its time waiting: for a load, for a special
 // function, for the comparison that ends it. Where the iterations do not wait

@@ -1,4 +1,4 @@
-//===- TriangularLoops.cpp - Loops as long as outer ones say --------------===//
+//===- TriangularLoops.cpp - Full unrolling of triangular loop nests ------===//
 
 #include "Transforms/Unroll/TriangularLoops.h"
 #include "Analysis/CostModel.h"

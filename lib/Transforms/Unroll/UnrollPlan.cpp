@@ -1,4 +1,4 @@
-//===- UnrollPlan.cpp - How often each loop is copied ---------------------===//
+//===- UnrollPlan.cpp - How often each loop is copied (unroll factors) ----===//
 
 #include "Transforms/Unroll/UnrollPlan.h"
 #include "Analysis/CostModel.h"

@@ -1,4 +1,4 @@
-//===- PairTrees.cpp - Which instructions become one ----------------------===//
+//===- PairTrees.cpp - Which instructions become one (SLP vectorisation) --===//
 
 #include "Transforms/Vectorize/PairTrees.h"
 #include "IR/AddressSpaces.h"

@@ -1,4 +1,4 @@
-//===- PairTrees.h - Which instructions become one --------------*- C++ -*-===//
+//===- PairTrees.h - Which instructions become one (SLP vectorisation) ----===//
 //
 // Two loads of neighbours can be one, and so can what is done with both and the
 // stores of that. Whole trees pay: in between nothing has to be put together or

@@ -1,4 +1,4 @@
-//===- LatencyHandler.cpp - Waits where something is pending --------------===//
+//===- LatencyHandler.cpp - Waits where something is pending (hazards) ----===//
 //
 // Finds out which accesses of registers may still be under way at every
 // instruction, along all paths through the function, and then lets each

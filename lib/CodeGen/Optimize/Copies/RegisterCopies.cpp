@@ -1,4 +1,4 @@
-//===- RegisterCopies.cpp - Values read where they are --------------------===//
+//===- RegisterCopies.cpp - Values read where they are (copy propagation) -===//
 
 #include "CodeGen/Optimize/Copies/RegisterCopies.h"
 #include "Chip/TargetFeatures.h"

@@ -1,4 +1,4 @@
-//===- RegisterCopies.h - Values read where they are ------------*- C++ -*-===//
+//===- RegisterCopies.h - Values read where they are (copy propagation) ---===//
 //
 // What a kernel finds in its first registers, or gets from a load of several
 // neighbours, lies in a vector, and uniform registers are a file of their own.

@@ -1,4 +1,4 @@
-//===- SunkInstructions.cpp - Values for one side of a branch -------------===//
+//===- SunkInstructions.cpp - Values for one side of a branch (sinking) ---===//
 //
 // Off unless an option asks for it: the slots in front of a branch are mostly
 // idle, and instructions of its sides move there.

@@ -1,4 +1,4 @@
-//===- SunkInstructions.h - Values for one side of a branch -----*- C++ -*-===//
+//===- SunkInstructions.h - Values for one side of a branch (sinking) -----===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_FLOW_SUNKINSTRUCTIONS_H
 #define KCLC_CODEGEN_OPTIMIZE_FLOW_SUNKINSTRUCTIONS_H

@@ -1,4 +1,4 @@
-//===- BalancedChains.cpp - Operations that wait for each other -----------===//
+//===- BalancedChains.cpp - Chains as trees (tree height reduction) -------===//
 //
 // Written in a row, each addition has to wait four cycles for the one before:
 //

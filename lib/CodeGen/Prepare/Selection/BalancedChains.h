@@ -1,4 +1,4 @@
-//===- BalancedChains.h - Operations that wait for each other ---*- C++ -*-===//
+//===- BalancedChains.h - Chains as trees (tree height reduction) ---------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_BALANCEDCHAINS_H
 #define KCLC_CODEGEN_PREPARE_SELECTION_BALANCEDCHAINS_H

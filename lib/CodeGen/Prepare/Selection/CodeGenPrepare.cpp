@@ -1,4 +1,4 @@
-//===- CodeGenPrepare.cpp - Cheap values next to their users --------------===//
+//===- CodeGenPrepare.cpp - Cheap values next to their users (sinking) ----===//
 
 #include "CodeGen/Prepare/Selection/CodeGenPrepare.h"
 #include "CodeGen/Prepare/Selection/BalancedChains.h"

@@ -1,4 +1,4 @@
-//===- EarlyConditions.cpp - Conditions that wait for less ----------------===//
+//===- EarlyConditions.cpp - Conditions that wait for less (critical path) ===//
 //
 // Loops end with "i += k; if (i < n)". The comparison waits for the sum, and
 // the branch for the comparison, when all other work of a short loop is done.

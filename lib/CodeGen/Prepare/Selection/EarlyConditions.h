@@ -1,4 +1,4 @@
-//===- EarlyConditions.h - Conditions that wait for less --------*- C++ -*-===//
+//===- EarlyConditions.h - Conditions that wait for less (critical path) --===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_EARLYCONDITIONS_H
 #define KCLC_CODEGEN_PREPARE_SELECTION_EARLYCONDITIONS_H

@@ -1,4 +1,4 @@
-//===- IndexedAccesses.h - Addresses that accesses add up -------*- C++ -*-===//
+//===- IndexedAccesses.h - Addressing modes that add up addresses ---------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_INDEXEDACCESSES_H
 #define KCLC_CODEGEN_PREPARE_SELECTION_INDEXEDACCESSES_H

@@ -1,4 +1,4 @@
-//===- StrengthReduction.cpp - Cheaper instructions before selection ------===//
+//===- StrengthReduction.cpp - Strength reduction before selection --------===//
 
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "Analysis/IntegerRanges.h"

@@ -1,4 +1,4 @@
-//===- StrengthReduction.h - Cheaper instructions before selection --------===//
+//===- StrengthReduction.h - Strength reduction before selection ----------===//
 //
 // Divisions by constants become multiplications, multiplications of narrow
 // numbers take the short multipliers, and floating-point divisions become

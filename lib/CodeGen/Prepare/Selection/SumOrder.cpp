@@ -1,10 +1,10 @@
 //===- SumOrder.cpp - Sums that wait for their last number only -----------===//
 //
-// Hashes are one long chain: each step adds a number to what the step before
-// has just computed, rotates it and adds again. One instruction adds three
-// numbers, so what comes last should be one of the last two. Rotations and bits
-// chosen from two numbers are sums themselves, whose two parts are known a step
-// earlier than they are.
+// Hashes are one long critical path: each step adds a number to what the step
+// before has just computed, rotates it and adds again. One instruction adds
+// three numbers, so what comes last should be one of the last two. Rotations
+// and bits chosen from two numbers are sums themselves, whose two parts are
+// known a step earlier than they are.
 //
 //   %s = add %late, %later      %s = add %a, %b
 //   %t = add %s, %a         =>  %u = call @llvm.kgpu.sad(%s, %late, %later, 0)

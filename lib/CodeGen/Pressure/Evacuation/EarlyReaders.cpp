@@ -1,4 +1,4 @@
-//===- EarlyReaders.cpp - Sums in front of a crowd ------------------------===//
+//===- EarlyReaders.cpp - Sums in front of a crowd (live ranges) ----------===//
 
 #include "CodeGen/Pressure/Evacuation/EarlyReaders.h"
 #include "CodeGen/Pressure/Evacuation/ClusterStrategy.h"

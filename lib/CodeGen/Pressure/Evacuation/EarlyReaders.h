@@ -1,4 +1,4 @@
-//===- EarlyReaders.h - Sums in front of a crowd ----------------*- C++ -*-===//
+//===- EarlyReaders.h - Sums in front of a crowd (live ranges) --*- C++ -*-===//
 //
 // Values that cross crowded code only to be put together behind it are put
 // together in front of it instead: one register crosses in place of many.

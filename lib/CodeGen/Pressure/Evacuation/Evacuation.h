@@ -1,4 +1,4 @@
-//===- Evacuation.h - Values that only cross a crowd ------------*- C++ -*-===//
+//===- Evacuation.h - Values that only cross a crowd (rematerialisation) --===//
 //
 // A value that is computed early and read late takes a register all the way.
 // Where that leads through code that needs many registers, and the value is

@@ -1,4 +1,4 @@
-//===- Recipes.cpp - Values that are made again from constants ------------===//
+//===- Recipes.cpp - Rematerialisation: values made from constants --------===//
 //
 // A value that comes from numbers and constant registers alone need not wait in
 // memory: a few instructions make it again where it is read.

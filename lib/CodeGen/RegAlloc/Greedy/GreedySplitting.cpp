@@ -1,4 +1,4 @@
-//===- GreedySplitting.cpp - A register for part of an interval -----------===//
+//===- GreedySplitting.cpp - Live range splitting: a register for a part --===//
 //
 // An interval that finds no register for its whole life may find one for the
 // part that is used most: a loop, or a stretch of one block. That part becomes
