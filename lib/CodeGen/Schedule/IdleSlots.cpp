@@ -10,20 +10,44 @@ using namespace llvm::KGPU;
 IdleSlots::IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits,
                      bool KeepsOrder)
     : Starts(IgnoresSlowUnits) {
-  unsigned Slots = 0, Next = 0;
+  SmallVector<unsigned, 32> Used;
+  unsigned Next = 0;
   for (const MachineInstr &MI : Block) {
     if (MI.isDebugInstr() || MI.isPHI())
       continue;
     const unsigned Start = Starts.add(MI, Next);
     if (MI.isTerminator()) {
-      BranchStart = Start;
-      Left = Start > Slots ? Start - Slots : 0;
+      Taken.resize(Start);
+      Left = Start > Used.size() ? Start - Used.size() : 0;
       LeftAtEnd = Start - Next;
-      return;
+      break;
     }
     const bool TakesSlot = getIssueUnit(MI) != IssueUnit::None;
-    Slots += TakesSlot;
+    if (TakesSlot)
+      Used.push_back(Start);
     if (KeepsOrder)
       Next = Start + TakesSlot;
   }
+  if (Left)
+    for (const unsigned Start : Used)
+      occupy(Start);
+}
+
+unsigned IdleSlots::occupy(unsigned Start) {
+  while (Start < Taken.size() && Taken.test(Start))
+    ++Start;
+  if (Start < Taken.size())
+    Taken.set(Start);
+  return Start;
+}
+
+bool IdleSlots::take(const MachineInstr &MI, bool IsNeeded) {
+  const unsigned Start = occupy(Starts.add(MI));
+  if (Start >= Taken.size() && !IsNeeded)
+    return false;
+  // Its readers wait for the slot that it got.
+  Starts.add(MI, Start);
+  Left -= Left != 0;
+  LeftAtEnd -= LeftAtEnd != 0;
+  return true;
 }

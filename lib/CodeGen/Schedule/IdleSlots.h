@@ -4,6 +4,7 @@
 #define KCLC_CODEGEN_SCHEDULE_IDLESLOTS_H
 
 #include "CodeGen/Schedule/IssueDistance.h"
+#include "llvm/ADT/BitVector.h"
 
 namespace llvm {
 class MachineBasicBlock;
@@ -20,18 +21,18 @@ public:
   unsigned count() const { return Left; }
   /// Those behind all instructions, if these keep their order.
   unsigned countAtEnd() const { return LeftAtEnd; }
-  /// Whether \p MI goes into one of them. What would start later than the
-  /// branch keeps that waiting: only what \p IsNeeded on both paths may.
-  bool take(const MachineInstr &MI, bool IsNeeded) {
-    const bool IsEarly = Starts.add(MI) < BranchStart || IsNeeded;
-    Left -= IsEarly && Left;
-    LeftAtEnd -= IsEarly && LeftAtEnd;
-    return IsEarly;
-  }
+  /// Whether \p MI goes into one of them. What has none left when its operands
+  /// are there keeps the branch waiting: only what \p IsNeeded on both paths
+  /// may.
+  bool take(const MachineInstr &MI, bool IsNeeded);
 
 private:
+  /// The first free slot from \p Start on, which is taken from now on.
+  unsigned occupy(unsigned Start);
+
   EarliestStarts Starts;
-  unsigned Left = 0, LeftAtEnd = 0, BranchStart = 0;
+  BitVector Taken; ///< Those until the branch.
+  unsigned Left = 0, LeftAtEnd = 0;
 };
 
 } // namespace KGPU
