@@ -1,6 +1,7 @@
 //===- IdleSlots.cpp - Cycles in which a branch waits ---------------------===//
 
 #include "CodeGen/Schedule/IdleSlots.h"
+#include "CodeGen/Schedule/InstructionOrder.h"
 #include "CodeGen/Schedule/WaveClock.h"
 #include "llvm/CodeGen/MachineBasicBlock.h"
 
@@ -25,8 +26,10 @@ IdleSlots::IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits,
     const bool TakesSlot = getIssueUnit(MI) != IssueUnit::None;
     if (TakesSlot)
       Used.push_back(Start);
-    if (KeepsOrder)
+    if (KeepsOrder) {
       Next = Start + TakesSlot;
+      Order.emplace_back(&MI, Start);
+    }
   }
   if (Left)
     for (const unsigned Start : Used)
@@ -41,12 +44,23 @@ unsigned IdleSlots::occupy(unsigned Start) {
   return Start;
 }
 
+unsigned IdleSlots::getEarliest(const MachineInstr &MI) {
+  unsigned Start = Starts.add(MI);
+  for (const auto &[Other, Slot] : Order)
+    if (Slot >= Start && (getIssueUnit(*Other) == IssueUnit::Sync ||
+                          !mayChangePlaces(*Other, MI)))
+      Start = Slot + 1;
+  return Start;
+}
+
 bool IdleSlots::take(const MachineInstr &MI, bool IsNeeded) {
-  const unsigned Start = occupy(Starts.add(MI));
+  const unsigned Start = occupy(getEarliest(MI));
   if (Start >= Taken.size() && !IsNeeded)
     return false;
   // Its readers wait for the slot that it got.
   Starts.add(MI, Start);
+  if (!Order.empty())
+    Order.emplace_back(&MI, Start);
   Left -= Left != 0;
   LeftAtEnd -= LeftAtEnd != 0;
   return true;

@@ -29,10 +29,15 @@ public:
 private:
   /// The first free slot from \p Start on, which is taken from now on.
   unsigned occupy(unsigned Start);
+  /// When the operands of \p MI are there, and nobody needs what its result
+  /// overwrites.
+  unsigned getEarliest(const MachineInstr &MI);
 
   EarliestStarts Starts;
   BitVector Taken; ///< Those until the branch.
   unsigned Left = 0, LeftAtEnd = 0;
+  /// What keeps its order, with its slots.
+  SmallVector<std::pair<const MachineInstr *, unsigned>, 0> Order;
 };
 
 } // namespace KGPU
