@@ -85,18 +85,22 @@ Constant *foldUnary(const UnaryOperation &Op, const ScalarCall &Call) {
   return nullptr;
 }
 
-/// The result is an operand, never a new constant: a NaN loses, equal operands
-/// give the first.
+/// The result is an operand: a NaN loses, equal operands give the first. An
+/// exact choice adds -0.0 to a denormal number that equals the other one.
 Constant *foldMinMax(const ScalarCall &Call) {
   const APFloat *A = Call.getFloat(0), *B = Call.getFloat(1);
   if (!A || !B)
     return nullptr;
+  const KContext &Context = KContext::of(Call.Result->getContext());
+  const auto Order = compare(*A, *B, Context);
+  if (Call.IsExactChoice && Order == APFloat::cmpEqual && A->isDenormal())
+    return ConstantFP::get(Call.Result->getContext(),
+                           apply(FloatOperation::Add, *A,
+                                 APFloat::getZero(A->getSemantics(), true),
+                                 Context));
   const auto Wins = Call.Id == Intrinsic::kgpu_max ? APFloat::cmpLessThan
                                                    : APFloat::cmpGreaterThan;
-  const bool TakeSecond =
-      A->isNaN() ||
-      (!B->isNaN() &&
-       compare(*A, *B, KContext::of(Call.Result->getContext())) == Wins);
+  const bool TakeSecond = A->isNaN() || (!B->isNaN() && Order == Wins);
   return Call.Operands[TakeSecond];
 }
 

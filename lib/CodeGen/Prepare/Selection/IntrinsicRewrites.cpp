@@ -176,7 +176,8 @@ Value *IntrinsicRewriter::rewrite() {
     if (!isa<Constant>(operand(0)) || isa<Constant>(operand(1)) ||
         match(operand(0), m_AnyZeroFP()))
       return nullptr;
-    return callSame(Id, {operand(1), operand(0)});
+    I.getArgOperandUse(0).swap(I.getArgOperandUse(1));
+    return nullptr;
   case Intrinsic::kgpu_ibfe:
     return extractField(/*Signed=*/true);
   case Intrinsic::kgpu_ubfe:

@@ -400,26 +400,24 @@ Value *Reducer::visitFDiv(BinaryOperator &I) {
   return B.CreateFMul(X, call(Intrinsic::kgpu_rcp, Ty, Y));
 }
 
-/// Whether \p V computes with numbers, so that it changes denormal numbers to
-/// zeros as an addition of zero would.
-static bool flushesDenormals(const Value *V) {
+bool KGPU::flushesDenormals(const Value *V) {
   const unsigned Opcode = Operator::getOpcode(V);
   return Opcode == Instruction::FAdd || Opcode == Instruction::FSub ||
          Opcode == Instruction::FMul || Opcode == Instruction::FDiv ||
-         calls(V,
-               {Intrinsic::fabs, Intrinsic::kgpu_absneg, Intrinsic::kgpu_clamp,
-                Intrinsic::kgpu_fceil, Intrinsic::kgpu_floor,
-                Intrinsic::kgpu_fract, Intrinsic::kgpu_mad, Intrinsic::kgpu_rcp,
-                Intrinsic::kgpu_rsq, Intrinsic::sqrt, Intrinsic::log2,
-                Intrinsic::exp2, Intrinsic::sin, Intrinsic::cos});
+         calls(V, {Intrinsic::kgpu_clamp, Intrinsic::kgpu_fceil,
+                   Intrinsic::kgpu_floor, Intrinsic::kgpu_fract,
+                   Intrinsic::kgpu_mad, Intrinsic::kgpu_rcp,
+                   Intrinsic::kgpu_rsq, Intrinsic::sqrt, Intrinsic::log2,
+                   Intrinsic::exp2, Intrinsic::sin, Intrinsic::cos});
 }
 
 Value *Reducer::visitFAdd(BinaryOperator &I) {
   Value *X = I.getOperand(0), *Zero = I.getOperand(1);
   if (!addsNothing(I, Zero))
     return chooseSum(I);
-  return flushesDenormals(X) || all_of(I.users(), flushesDenormals) ? X
-                                                                    : nullptr;
+  return KGPU::flushesDenormals(X) || all_of(I.users(), KGPU::flushesDenormals)
+             ? X
+             : nullptr;
 }
 
 Value *Reducer::visitFSub(BinaryOperator &I) {
