@@ -154,11 +154,12 @@ static bool mayBeMistaken(const Value *V) {
 static bool showsBits(const Instruction &I, bool InAllMemory) {
   if (const auto *Store = dyn_cast<StoreInst>(&I))
     return InAllMemory || Store->getPointerAddressSpace() == GLOBAL_ADDR_SPACE;
-  if (KGPU::isCreateMap(KGPU::getIntrinsicID(I)))
+  const unsigned Id = KGPU::getIntrinsicID(I);
+  if (KGPU::isCreateMap(Id))
     return any_of(I.users(), [&](const User *U) {
       return showsBits(*cast<Instruction>(U), InAllMemory);
     });
-  return isa<BitCastInst, SelectInst>(I);
+  return Id == Intrinsic::kgpu_fstga || isa<BitCastInst, SelectInst>(I);
 }
 
 /// Makes zeros of denormal numbers by sums, which simplifications would remove.
