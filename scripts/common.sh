@@ -7,22 +7,7 @@ BUILD=${KCLC_BUILD_DIR:-$ROOT/build}
 say() { printf '%s\n' "$*" >&2; }
 fail() { say "error: $*"; exit 1; }
 
-install_packages() {
-  local wanted missing=() root=()
-  mapfile -t wanted < <(grep -v '^#' "$ROOT/scripts/packages.txt")
-  for package in "${wanted[@]}"; do
-    [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
-  done
-  [ ${#missing[@]} -eq 0 ] && return
-  if [ "$(id -u)" -ne 0 ]; then
-    command -v sudo >/dev/null || fail "packages are missing; as root, run: apt-get install ${missing[*]}"
-    root=(sudo)
-  fi
-  say "Installing packages, which may take a few minutes: ${missing[*]}"
-  "${root[@]}" apt-get update -qq &&
-    DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null ||
-    fail "the packages could not be installed; check the network, and on Ubuntu that its component universe is enabled; then run: apt-get install ${missing[*]}"
-}
+source "$ROOT/scripts/packages.sh"
 
 # Copies the output of ninja, and tells after each tenth of a long build.
 report_progress() {
