@@ -1,30 +1,56 @@
 # Packages of this system, and of other machines. Sourced by common.sh.
 
-install_packages() {
-  local wanted missing=() root=()
-  mapfile -t wanted < <(grep -v '^#' "$ROOT/scripts/packages.txt")
-  for package in "${wanted[@]}"; do
-    [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
-  done
-  [ ${#missing[@]} -eq 0 ] && return
-  if [ "$(id -u)" -ne 0 ]; then
-    command -v sudo >/dev/null || fail "packages are missing; as root, run: apt-get install ${missing[*]}"
-    root=(sudo)
-  fi
-  say "Installing packages, which may take a few minutes: ${missing[*]}"
-  "${root[@]}" apt-get update -qq &&
-    DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null ||
-    fail "the packages could not be installed; check the network, and on Ubuntu that its component universe is enabled; then run: apt-get install ${missing[*]}"
-}
-
 # Prints Debian 12 as a source for apt, from where this system gets its own
 # packages.
 debian_12_source() {
   local release uri
   release=$(. /etc/os-release && echo "${VERSION_CODENAME:-}")
   read -r uri < <(apt-get indextargets -o APT::Get::IndexTargets::ReleaseInfo=false --format '$(REPO_URI)' \
-    "Created-By: Packages" "Release: $release" "Component: main" 2>/dev/null) || return
+    "Created-By: Packages" "Release: $release" "Component: main" 2>/dev/null) ||
+    fail "packages of Debian 12 are needed, and no package source for $release tells where they are"
   echo "deb [signed-by=/usr/share/keyrings/debian-archive-keyring.gpg] $uri bookworm main"
+}
+
+# Prints the first error among apt's messages in a file.
+apt_error() { sed -n '/^E: /{s///p;q}' "$1"; }
+
+# apt_install PACKAGE...: installs packages. Those that this system's release lacks
+# come from Debian 12, as a source that apt knows during this call only.
+apt_install() (
+  folder=$(mktemp -d) || exit
+  log=$folder/log options=(-qq) unknown=()
+  trap 'rm -rf "$folder"' EXIT
+  apt-get -qq update >"$log" 2>&1 || fail "apt can't read this system's package sources: $(apt_error "$log")"
+  known=$(apt-cache madison "$@")
+  for package; do [[ $known == *"$package |"* ]] || unknown+=("$package"); done
+  if [ ${#unknown[@]} -gt 0 ]; then
+    chmod 755 "$folder" && mkdir "$folder"/{lists,cache} && cp -r /etc/apt "$folder/etc"
+    debian_12_source >"$folder/etc/sources.list.d/debian-12.list"
+    printf '%s\n' "Package: *" "Pin: release n=bookworm" "Pin-Priority: 100" >"$folder/etc/preferences.d/debian-12"
+    options+=(-o "Dir::Etc=$folder/etc" -o "Dir::State::lists=$folder/lists" -o "Dir::Cache=$folder/cache")
+    apt-get "${options[@]}" update --error-on=any >"$log" 2>&1 ||
+      fail "this system's package sources lack ${unknown[*]}, and have no Debian 12 beside them: $(apt_error "$log") On Ubuntu, the component universe may have them."
+  fi
+  DEBIAN_FRONTEND=noninteractive apt-get "${options[@]}" install -y --no-install-recommends "$@" >"$log" 2>&1 ||
+    fail "the packages could not be installed: $(apt_error "$log")"
+)
+
+# Installs what packages.txt lists and this system lacks.
+install_packages() {
+  local package wanted missing=()
+  mapfile -t wanted < <(grep -v '^#' "$ROOT/scripts/packages.txt")
+  for package in "${wanted[@]}"; do
+    [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
+  done
+  [ ${#missing[@]} -eq 0 ] && return
+  command -v apt-get >/dev/null || fail "this system has no apt-get to install what is missing: ${missing[*]}"
+  if [ "$(id -u)" -eq 0 ]; then
+    say "Installing packages, which may take a few minutes: ${missing[*]}"
+    apt_install "${missing[@]}" || exit
+  else
+    command -v sudo >/dev/null || fail "packages are missing; as root, run $ROOT/scripts/install-packages"
+    sudo -p "Packages are missing. To install them, enter the password of %p: " "$ROOT/scripts/install-packages" || exit
+  fi
 }
 
 # unpack_packages ARCHITECTURE FOLDER PACKAGE...: unpacks packages of Debian 12
@@ -38,12 +64,11 @@ unpack_packages() {
   command -v apt-get >/dev/null || fail "packages for $architecture are missing, and this system has no apt-get to fetch them"
   { rm -rf "$apt" && mkdir -p "$apt"/{etc/apt/preferences.d,var/lib/apt,var/cache/apt} && : >"$apt/status"; } 2>/dev/null ||
     fail "no right to write to $folder, where packages for $architecture belong"
-  debian_12_source >"$apt/etc/apt/sources.list" ||
-    fail "packages for $architecture are missing, and this system's package sources don't tell where Debian 12 has them"
+  debian_12_source >"$apt/etc/apt/sources.list"
   local options=(-qq -o "Dir=$apt" -o "Dir::State::status=$apt/status" -o "APT::Architecture=$architecture" -o "APT::Architectures=$architecture")
   say "Fetching packages for $architecture, which may take a few minutes: $*"
   { apt-get "${options[@]}" update --error-on=any && apt-get "${options[@]}" install -y --download-only --no-install-recommends "$@"; } >"$log" 2>&1 ||
-    fail "the packages for $architecture can't be fetched from Debian 12: $(sed -n '/^E: /{s///p;q}' "$log")"
+    fail "the packages for $architecture can't be fetched from Debian 12: $(apt_error "$log")"
   for package in "$apt"/var/cache/apt/archives/*.deb; do
     dpkg-deb -x "$package" "$folder" 2>"$log" || fail "$package can't be unpacked: $(tail -n 1 "$log")"
   done
