@@ -28,11 +28,11 @@ report_progress() {
 build() {
   install_packages
   { mkdir -p "$BUILD" && [ -w "$BUILD" ]; } 2>/dev/null ||
-    fail "no right to write to $BUILD, where the build belongs; KCLC_BUILD_DIR can name another folder"
+    fail "$BUILD, where the build belongs, is no folder to write to; KCLC_BUILD_DIR can name another"
   [ -f "$BUILD/build.ninja" ] || {
     say "Configuring the build in $BUILD"
     cmake -S "$ROOT" -B "$BUILD" -G Ninja >"$BUILD/cmake.log" 2>&1 ||
-      fail "cmake failed; its output is in $BUILD/cmake.log. Mend the cause, delete $BUILD and try again."
+      fail "cmake failed; its output is in $BUILD/cmake.log. Mend the cause, delete $BUILD/CMakeCache.txt and try again."
   }
   [ -e "$BUILD/libkclc.so" ] || say "Building, which takes minutes on many cores and half an hour on two; details are in $BUILD/build.log"
   ninja -C "$BUILD" "$@" 2>&1 | report_progress >"$BUILD/build.log" || {
