@@ -29,10 +29,13 @@ public:
   /// it.
   static void letFaultsEndProcess();
 
+  static constexpr size_t StackSize = 256 << 10;
+
 private:
   /// The thread's own stack may be what has run out.
-  alignas(16) char Stack[256 << 10];
-  stack_t Callers;
+  alignas(16) char Stack[StackSize];
+  stack_t CallersStack;
+  sigset_t CallersMask;
 };
 
 } // namespace sys

@@ -1,0 +1,238 @@
+#include "Support/FaultHandler.h"
+#include "Support/Recovery.h"
+#include "Support/RequestStack.h"
+#include "gtest/gtest.h"
+#include <atomic>
+#include <csignal>
+#include <thread>
+#include <unistd.h>
+
+using namespace llvm;
+
+#if !__has_feature(address_sanitizer) // which reports faults itself
+
+namespace {
+/// A request on a thread of its own, from here to the end of the block.
+class Request {
+public:
+  Request() {
+    while (!IsRunning)
+      std::this_thread::yield();
+  }
+  ~Request() {
+    IsRunning = false;
+    Thread.join();
+  }
+
+private:
+  std::atomic<bool> IsRunning{false};
+  std::thread Thread{[this] {
+    EXPECT_TRUE(sys::runOnRequestStack([this] {
+      IsRunning = true;
+      while (IsRunning)
+        std::this_thread::yield();
+    }));
+  }};
+};
+} // namespace
+
+using Handler = void(int, siginfo_t *, void *);
+
+/// What had been installed before.
+static struct sigaction install(Handler *New, int Flags = 0) {
+  struct sigaction Action = {}, Former;
+  Action.sa_sigaction = New;
+  Action.sa_flags = SA_SIGINFO | Flags;
+  sigaction(SIGSEGV, &Action, &Former);
+  return Former;
+}
+
+static void restore(const struct sigaction &Former) {
+  sigaction(SIGSEGV, &Former, nullptr);
+}
+
+static void say(char Letter) { (void)!write(STDERR_FILENO, &Letter, 1); }
+
+static void crash() { *reinterpret_cast<volatile int *>(8) = 1; }
+
+/// Whom the crash reporters below have found.
+static struct sigaction Former[20];
+
+/// Says its letter, and hands the fault on.
+template <unsigned Number = 0>
+static void report(int Signal, siginfo_t *Info, void *Context) {
+  say('a' + Number);
+  if (Former[Number].sa_flags & SA_SIGINFO)
+    Former[Number].sa_sigaction(Signal, Info, Context);
+  else
+    restore(Former[Number]);
+}
+
+template <unsigned Number = 0> static void installReporter() {
+  Former[Number] = install(report<Number>);
+}
+
+/// Lets the fault come again, to whoever was there before.
+static void reportAndLeave(int, siginfo_t *, void *) {
+  say('a');
+  restore(Former[0]);
+}
+
+template <unsigned Number> static void installManyReporters() {
+  const Request R;
+  installReporter<Number>();
+  if constexpr (Number != 0)
+    installManyReporters<Number - 1>();
+}
+
+/// What an application does with its handler for SIGSEGV while requests run,
+/// before it crashes; and which reporters then say something.
+static const struct {
+  const char *Name;
+  void (*Run)();
+  const char *Reports;
+} Applications[] = {
+    {"reporter before a request",
+     [] {
+       installReporter();
+       const Request R;
+       crash();
+     },
+     "^a$"},
+    {"reporter while a request runs",
+     [] {
+       {
+         const Request R;
+         installReporter();
+       }
+       crash();
+     },
+     "^a$"},
+    {"and another request comes",
+     [] {
+       {
+         const Request R;
+         installReporter();
+       }
+       const Request R;
+       crash();
+     },
+     "^a$"},
+    {"reporter that restores what it found",
+     [] {
+       {
+         const Request R;
+         Former[0] = install(reportAndLeave);
+       }
+       const Request R;
+       crash();
+     },
+     "^a$"},
+    {"reporter that is used once",
+     [] {
+       install([](int, siginfo_t *, void *) { say('a'); }, SA_RESETHAND);
+       const Request R;
+       crash();
+     },
+     "^a$"},
+    {"reporter that crashes",
+     [] {
+       install([](int, siginfo_t *, void *) {
+         say('a');
+         crash();
+       });
+       const Request R;
+       crash();
+     },
+     "^a$"},
+    {"reporter that is installed twice",
+     [] {
+       installReporter();
+       const Request R;
+       installReporter();
+       crash();
+     },
+     "^a+$"},
+    {"a reporter for each request",
+     [] {
+       installManyReporters<19>();
+       const Request R;
+       crash();
+     },
+     "^a.*$"},
+    {"guard that ends after the request",
+     [] {
+       struct sigaction Found;
+       {
+         const Request R;
+         Found = install(report<1>);
+       }
+       restore(Found);
+       { const Request R; }
+       crash();
+     },
+     "^$"},
+    {"guard that ends while the next request runs",
+     [] {
+       auto First = std::make_unique<Request>();
+       const struct sigaction Found = install(report<1>);
+       First.reset();
+       {
+         const Request Second;
+         restore(Found);
+       }
+       crash();
+     },
+     "^$"},
+};
+
+TEST(FaultHandler, ApplicationsCrashAsTheyDoWithoutRequests) {
+  for (const auto &Application : Applications) {
+    const auto Run = [&] {
+      alarm(60);
+      Application.Run();
+    };
+    EXPECT_EXIT(Run(), testing::KilledBySignal(SIGSEGV), Application.Reports)
+        << Application.Name;
+  }
+}
+
+TEST(FaultHandler, SignalsForTheProcessEndIt) {
+  const auto Run = [] {
+    (void)sys::runOnRequestStack(
+        [] { sys::runRecoverable([] { kill(getpid(), SIGABRT); }); });
+  };
+  EXPECT_EXIT(Run(), testing::KilledBySignal(SIGABRT), "");
+}
+
+TEST(FaultHandler, CatchesFaultsOnThreadsThatBlockAllSignals) {
+  sigset_t All, Before, After;
+  sigfillset(&All);
+  pthread_sigmask(SIG_SETMASK, &All, &Before);
+  unsigned NumCaught = 0;
+  EXPECT_TRUE(sys::runOnRequestStack([&] {
+    for (int I = 0; I != 3; ++I)
+      NumCaught += !sys::runRecoverable(crash);
+  }));
+  EXPECT_EQ(NumCaught, 3u);
+  pthread_sigmask(SIG_SETMASK, &Before, &After);
+  EXPECT_TRUE(sigismember(&After, SIGSEGV));
+}
+
+/// A crash reporter that has come later gets the faults of requests first.
+TEST(FaultHandler, CatchesWhatReportersHandOn) {
+  const struct sigaction Before = install(nullptr);
+  restore(Before);
+  unsigned NumCaught = 0;
+  testing::internal::CaptureStderr();
+  EXPECT_TRUE(sys::runOnRequestStack([&] {
+    installReporter();
+    for (int I = 0; I != 3; ++I)
+      NumCaught += !sys::runRecoverable(crash);
+  }));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "aaa");
+  EXPECT_EQ(NumCaught, 3u);
+  restore(Before);
+}
+
+#endif
