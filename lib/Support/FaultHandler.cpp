@@ -10,6 +10,7 @@
 #include "Support/FaultHandler.h"
 #include "Support/Recovery.h"
 #include "Support/RequestStack.h"
+#include <dlfcn.h>
 #include <iterator>
 #include <mutex>
 #include <ucontext.h>
@@ -44,7 +45,8 @@ public:
   constexpr explicit Fault(int Signal) : Signal(Signal) {}
 
   void install();
-  void uninstall();
+  /// False if somebody else's handler has come since, which knows ours.
+  bool uninstall();
   /// Does what would have happened without our handler of that number.
   void passOn(unsigned Number, siginfo_t &Info, ucontext_t &Context);
 
@@ -106,11 +108,14 @@ void Fault::install() {
   });
 }
 
-void Fault::uninstall() {
-  install(Replaced[Latest], [this](const Action &Found) {
+bool Fault::uninstall() {
+  bool HasFoundOwn = false;
+  install(Replaced[Latest], [&](const Action &Found) {
     const auto *Own = find(Handlers, Found.sa_sigaction);
-    return Own == std::end(Handlers) ? Found : Replaced[Own - Handlers];
+    HasFoundOwn = Own != std::end(Handlers);
+    return HasFoundOwn ? Replaced[Own - Handlers] : Found;
   });
+  return HasFoundOwn;
 }
 
 void Fault::end(const siginfo_t &Info) const {
@@ -184,12 +189,20 @@ static void install() {
     F.install();
 }
 
-static void uninstall() {
+/// True if no handler of the application knows ours.
+static bool uninstall() {
   std::lock_guard<std::mutex> Lock(InstallationLock);
   if (--NumUsers)
-    return;
-  for (Fault &F : Faults)
-    F.uninstall();
+    return true;
+  const auto IsUnknown = [](Fault &F) { return F.uninstall(); };
+  return count_if(Faults, IsUnknown) == std::size(Faults);
+}
+
+/// Takes a reference to the library that nobody gives back.
+static void stayLoaded() {
+  Dl_info Library;
+  if (dladdr(Faults, &Library))
+    dlopen(Library.dli_fname, RTLD_NOW | RTLD_NOLOAD);
 }
 
 void sys::FaultHandler::letFaultsEndProcess() {
@@ -217,6 +230,7 @@ sys::FaultHandler::~FaultHandler() {
   if (!IsEnabled)
     return;
   pthread_sigmask(SIG_SETMASK, &CallersMask, nullptr);
-  uninstall();
+  if (!uninstall())
+    stayLoaded();
   sigaltstack(&CallersStack, nullptr);
 }

@@ -1,5 +1,6 @@
 #include "kclc/cl_compiler.h"
 #include "gtest/gtest.h"
+#include <csignal>
 #include <dlfcn.h>
 #include <fstream>
 #include <link.h>
@@ -34,12 +35,18 @@ static int use(void *Library, const std::string &Source) {
 }
 
 /// Loads the library for \p Source alone. -1 where the loader refuses.
-static int loadAndUse(const std::string &Source) {
+static int loadAndUseOnce(const std::string &Source) {
   void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
   if (!Library)
     return -1;
   const int Error = use(Library, Source);
   dlclose(Library);
+  return Error;
+}
+
+/// The same, and nobody else has it.
+static int loadAndUse(const std::string &Source) {
+  const int Error = loadAndUseOnce(Source);
   EXPECT_FALSE(dlopen(LIBRARY, RTLD_NOW | RTLD_NOLOAD));
   return Error;
 }
@@ -188,4 +195,31 @@ TEST(Unload, ThreadsShareFewAddresses) {
     _exit(testing::Test::HasFailure());
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+static struct sigaction Former;
+
+/// A crash reporter that came while a program compiled still leads there.
+TEST(Unload, CrashReportersOutliveIt) {
+  const auto Report = [](int Signal, siginfo_t *Info, void *Context) {
+    (void)!write(STDERR_FILENO, "a", 1);
+    if (Former.sa_flags & SA_SIGINFO)
+      Former.sa_sigaction(Signal, Info, Context);
+    else
+      sigaction(Signal, &Former, nullptr);
+  };
+  const auto Run = [&] {
+    alarm(60);
+    std::thread Request(loadAndUseOnce, makeSource(4000));
+    do
+      sigaction(SIGSEGV, nullptr, &Former);
+    while (!(Former.sa_flags & SA_SIGINFO));
+    struct sigaction Reporter = {};
+    Reporter.sa_sigaction = Report;
+    Reporter.sa_flags = SA_SIGINFO | SA_NODEFER;
+    sigaction(SIGSEGV, &Reporter, &Former);
+    Request.join();
+    *reinterpret_cast<volatile int *>(8) = 1;
+  };
+  EXPECT_EXIT(Run(), testing::KilledBySignal(SIGSEGV), "^a$");
 }
