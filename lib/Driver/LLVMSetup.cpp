@@ -64,6 +64,9 @@ static void setLimits() {
 static std::atomic<bool> HasBegun{false};
 
 static bool initialize() {
+  // Nobody could go on with what is half set up: if memory is so short that
+  // this fails, nothing has begun.
+  ::operator delete(::operator new(size_t(1) << 20));
   HasBegun = true;
   sys::installFatalErrorHandler();
   PassRegistry &Registry = *PassRegistry::getPassRegistry();

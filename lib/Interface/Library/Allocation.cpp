@@ -10,59 +10,11 @@
 #include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
 #include "Support/RequestStack.h"
+#include "Support/StaticLocks.h"
 #include <cstdlib>
-#include <cxxabi.h>
 #include <new>
 
 using namespace llvm;
-
-// A static variable whose initialisation is left by a jump would stay locked,
-// and every later request would wait for it. The linker sends the calls that
-// the compiler puts around such initialisations here.
-
-using Guard = __cxxabiv1::__guard;
-
-namespace {
-struct Initialization {
-  Guard *G;
-  Initialization *Outer;
-};
-} // namespace
-
-static thread_local Initialization *Innermost = nullptr;
-
-static void leaveInnermost() {
-  std::free(std::exchange(Innermost, Innermost->Outer));
-}
-
-extern "C" int __real___cxa_guard_acquire(Guard *);
-extern "C" void __real___cxa_guard_release(Guard *);
-
-[[noreturn]] static void fail(const char *Reason) {
-  for (; Innermost; leaveInnermost())
-    __cxxabiv1::__cxa_guard_abort(Innermost->G);
-  sys::Exceptions::outOfMemory(Reason);
-}
-
-extern "C" int __wrap___cxa_guard_acquire(Guard *G) {
-  if (!__real___cxa_guard_acquire(G))
-    return false;
-  auto *New =
-      static_cast<Initialization *>(std::malloc(sizeof(Initialization)));
-  if (!New) {
-    __cxxabiv1::__cxa_guard_abort(G);
-    fail("Out of memory");
-  }
-  *New = {G, Innermost};
-  Innermost = New;
-  return true;
-}
-
-extern "C" void __wrap___cxa_guard_release(Guard *G) {
-  if (Innermost && Innermost->G == G)
-    leaveInnermost();
-  __real___cxa_guard_release(G);
-}
 
 /// Nearly all code that calls itself allocates on the way down. What is left of
 /// the stack is for the others, and for ending the request.
@@ -70,13 +22,38 @@ static bool hasStack() { return sys::hasRequestStack(size_t(4) << 20); }
 
 static void checkStack() {
   if (!hasStack() && !sys::Exceptions::ranOutOfMemory())
-    fail(sys::TooDeepReason);
+    sys::Exceptions::outOfMemory(sys::TooDeepReason);
 }
 
 static void *check(void *Memory) {
   if (!Memory)
-    fail("Out of memory");
+    sys::Exceptions::outOfMemory();
   return Memory;
+}
+
+// The linker sends the calls here that the compiler puts around the
+// initialisation of a static variable.
+
+extern "C" int __real___cxa_guard_acquire(uint64_t *);
+extern "C" void __real___cxa_guard_release(uint64_t *);
+
+extern "C" int __wrap___cxa_guard_acquire(uint64_t *Lock) {
+  // Once it is closed, there must be no need for memory.
+  void *const Note = check(std::malloc(sizeof(sys::StaticLock)));
+  if (!__real___cxa_guard_acquire(Lock)) {
+    std::free(Note);
+    return false;
+  }
+  sys::LatestStaticLock = new (Note) sys::StaticLock{
+      Lock, sys::Exceptions::get_currthrd_SETJMP_buf(), sys::LatestStaticLock};
+  return true;
+}
+
+extern "C" void __wrap___cxa_guard_release(uint64_t *Lock) {
+  if (sys::LatestStaticLock && sys::LatestStaticLock->Lock == Lock)
+    std::free(
+        std::exchange(sys::LatestStaticLock, sys::LatestStaticLock->Outer));
+  __real___cxa_guard_release(Lock);
 }
 
 LLVM_ATTRIBUTE_NOINLINE static void *allocateAnew(size_t Size) {
