@@ -41,8 +41,9 @@ extern __thread size_t RequestStackSize;
 /// Whether the calling thread may still use so many bytes; always on a stack
 /// that is not a request's.
 inline bool hasRequestStack(size_t Size) {
-  const char Here = 0;
-  return reinterpret_cast<uintptr_t>(&Here) >= RequestStackEnd + Size;
+  // The address of a variable has a tag on some systems.
+  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) >=
+         RequestStackEnd + Size;
 }
 
 /// Whether a fault at \p Address means that the calling thread's request has
