@@ -392,6 +392,10 @@ void AttributeNames::fillNames() {
     Names[PP.getIdentifierInfo(Name)] = Ours;
     Names[PP.getIdentifierInfo(("__" + Name + "__").str())] = Ours;
   }
+  // What macros of the kernel header have checked.
+  for (StringRef Name : {"vector_size", "ext_vector_type"})
+    Names[PP.getIdentifierInfo(("kstr_" + Name).str())] =
+        PP.getIdentifierInfo(Name);
 }
 
 /// Says so if the number in brackets behind \p T stands for no access.
@@ -435,13 +439,15 @@ void AttributeNames::replace(Token &T) {
   if (Depth < 0)
     return;
   if (T.is(tok::identifier) && IsFirst) {
+    const StringRef Name = T.getIdentifierInfo()->getName().trim('_');
     if (IdentifierInfo *Ours = Names.lookup(T.getIdentifierInfo()))
       T.setIdentifierInfo(Ours);
-    const StringRef Name = T.getIdentifierInfo()->getName().trim('_');
     if (Name == "loop" || Name == "unroll")
       callMacro(T, "__kstr_unroll");
     else if (Name == "opencl_access" && isAccess(T))
       callMacro(T, "__kstr_access");
+    else if (Name == "vector_size" || Name == "ext_vector_type")
+      callMacro(T, ("__kstr_" + Name).str());
   }
   if (T.is(tok::l_paren))
     ++Depth;

@@ -114,6 +114,14 @@ llvm::StringRef clang::getKernelHeader() {
 #define __kstr_access_2 __write_only
 #define __kstr_access_3 __read_write
 
+// __attribute__((vector_size(n))) arrives here, and so does ext_vector_type.
+// Clang takes -1 for 4 GB, and crashes over vectors of that size.
+#define __kstr_vector_size(size) kstr_vector_size(__kstr_vector_length(size))
+#define __kstr_ext_vector_type(length) \
+  kstr_ext_vector_type(__kstr_vector_length(length))
+#define __kstr_vector_length(length) \
+  ((length) < 0 || (length) > 0x100000 ? 1UL << 62 : (length))
+
 #define kstr_weight_image_t image2d_msaa_t
 #define kstr_image_bvh_t image2d_array_msaa_t
 #ifdef cl_kstr_tensor

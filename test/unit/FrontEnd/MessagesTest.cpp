@@ -35,6 +35,13 @@ TEST(Messages, Types) {
        "k.cl:1:22: error: OpenCL does not permit fields of type 'image2d_t'."},
       {200, "constant int a[*4] = {1};",
        "indirection requires pointer operand"},
+#define VECTOR(LENGTH) "typedef int v __attribute__((" LENGTH "));"
+      {200, VECTOR("vector_size(-1)"),
+       "k.cl:1:30: error: vector size too large"},
+      {200, VECTOR("__ext_vector_type__(-1)"), "error: vector size too large"},
+      {200, VECTOR("ext_vector_type(1 << 27)"), "error: vector size too large"},
+      {200, VECTOR("vector_size(0)"), "error: zero vector size"},
+      {200, VECTOR("aligned(32), vector_size(4 * sizeof(int))"), ""},
       {200, "event_t e;", "does not permit event_t typed global variables."},
       {200, "event_t e[2] = {0};", "does not permit event_t typed global"},
       {200, "kernel void k() { local event_t x; }",
