@@ -8,10 +8,9 @@
 using namespace clang;
 using namespace llvm;
 
-/// Guards the entered flag of every instance. Has no destructor, since requests
-/// may still run while the process exits.
-static std::mutex EnterLock;
-static_assert(std::is_trivially_destructible<std::mutex>());
+/// Guards the entered flag of every instance. Requests may still run while the
+/// process exits.
+[[clang::no_destroy]] static std::mutex EnterLock;
 
 static thread_local const clanglib *BoundInstance = nullptr;
 

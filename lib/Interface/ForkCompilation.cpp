@@ -143,7 +143,8 @@ void ForkCompilation::endChild() {
 /// False without a pipe.
 bool ForkCompilation::startChild(Operation Run) {
   // No other child gets this one's end of the pipe: it would hold it open.
-  static std::mutex Forking;
+  // Requests may still run while the process exits.
+  [[clang::no_destroy]] static std::mutex Forking;
   std::lock_guard<std::mutex> Lock(Forking);
   int Ends[2];
   if (::pipe2(Ends, O_CLOEXEC))
