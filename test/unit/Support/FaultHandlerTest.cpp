@@ -51,7 +51,11 @@ static void restore(const struct sigaction &Former) {
   sigaction(SIGSEGV, &Former, nullptr);
 }
 
-static void say(char Letter) { (void)!write(STDERR_FILENO, &Letter, 1); }
+/// An emulator adds a line of its own when the process ends.
+static void say(char Letter) {
+  const char Text[] = {'<', Letter};
+  (void)!write(STDERR_FILENO, Text, sizeof(Text));
+}
 
 static void crash() { *reinterpret_cast<volatile int *>(8) = 1; }
 
@@ -98,7 +102,7 @@ static const struct {
        const Request R;
        crash();
      },
-     "^a$"},
+     "^<a[^<]*$"},
     {"reporter while a request runs",
      [] {
        {
@@ -107,7 +111,7 @@ static const struct {
        }
        crash();
      },
-     "^a$"},
+     "^<a[^<]*$"},
     {"and another request comes",
      [] {
        {
@@ -117,7 +121,7 @@ static const struct {
        const Request R;
        crash();
      },
-     "^a$"},
+     "^<a[^<]*$"},
     {"reporter that restores what it found",
      [] {
        {
@@ -127,14 +131,14 @@ static const struct {
        const Request R;
        crash();
      },
-     "^a$"},
+     "^<a[^<]*$"},
     {"reporter that is used once",
      [] {
        install([](int, siginfo_t *, void *) { say('a'); }, SA_RESETHAND);
        const Request R;
        crash();
      },
-     "^a$"},
+     "^<a[^<]*$"},
     {"reporter that crashes",
      [] {
        install([](int, siginfo_t *, void *) {
@@ -144,7 +148,7 @@ static const struct {
        const Request R;
        crash();
      },
-     "^a$"},
+     "^<a[^<]*$"},
     {"reporter that is installed twice",
      [] {
        installReporter();
@@ -152,14 +156,14 @@ static const struct {
        installReporter();
        crash();
      },
-     "^a+$"},
+     "^(<a)+[^<]*$"},
     {"a reporter for each request",
      [] {
        installManyReporters<19>();
        const Request R;
        crash();
      },
-     "^a.*$"},
+     "^(<[a-t])+[^<]*$"},
     {"guard that ends after the request",
      [] {
        struct sigaction Found;
@@ -171,7 +175,7 @@ static const struct {
        { const Request R; }
        crash();
      },
-     "^$"},
+     "^[^<]*$"},
     {"guard that ends while the next request runs",
      [] {
        auto First = std::make_unique<Request>();
@@ -183,7 +187,7 @@ static const struct {
        }
        crash();
      },
-     "^$"},
+     "^[^<]*$"},
 };
 
 TEST(FaultHandler, ApplicationsCrashAsTheyDoWithoutRequests) {
@@ -230,7 +234,7 @@ TEST(FaultHandler, CatchesWhatReportersHandOn) {
     for (int I = 0; I != 3; ++I)
       NumCaught += !sys::runRecoverable(crash);
   }));
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "aaa");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "<a<a<a");
   EXPECT_EQ(NumCaught, 3u);
   restore(Before);
 }

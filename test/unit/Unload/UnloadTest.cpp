@@ -202,7 +202,7 @@ static struct sigaction Former;
 /// A crash reporter that came while a program compiled still leads there.
 TEST(Unload, CrashReportersOutliveIt) {
   const auto Report = [](int Signal, siginfo_t *Info, void *Context) {
-    (void)!write(STDERR_FILENO, "a", 1);
+    (void)!write(STDERR_FILENO, "<", 1);
     if (Former.sa_flags & SA_SIGINFO)
       Former.sa_sigaction(Signal, Info, Context);
     else
@@ -221,5 +221,5 @@ TEST(Unload, CrashReportersOutliveIt) {
     Request.join();
     *reinterpret_cast<volatile int *>(8) = 1;
   };
-  EXPECT_EXIT(Run(), testing::KilledBySignal(SIGSEGV), "^a$");
+  EXPECT_EXIT(Run(), testing::KilledBySignal(SIGSEGV), "^<[^<]*$");
 }
