@@ -54,14 +54,13 @@ public:
 
 private:
   using Action = struct sigaction;
-  void install(const Action &Guess, function_ref<Action(const Action &)> Get);
+  void change(function_ref<Action(const Action &)> Get);
   Action replace(const Action &Present);
   void end(const siginfo_t &Info) const;
 
   /// Those for whom our handlers of the same numbers stand.
   Action Replaced[std::size(Handlers)] = {};
   unsigned NumReplaced = 0;
-  unsigned Latest = 0;
 };
 } // namespace
 
@@ -76,15 +75,19 @@ static struct sigaction getOwn(unsigned Number) {
   return Own;
 }
 
-/// Installs what \p Get makes of what it finds. That is mostly \p Guess, and
-/// then a single call of the system does: they take most of the time here.
-void Fault::install(const Action &Guess,
-                    function_ref<Action(const Action &)> Get) {
+/// Installs what \p Get makes of what is installed, also if another thread of
+/// the application changes that meanwhile.
+void Fault::change(function_ref<Action(const Action &)> Get) {
   Action Found;
-  sigaction(Signal, &Guess, &Found);
-  const Action Right = Get(Found);
-  if (Right.sa_sigaction != Guess.sa_sigaction)
-    sigaction(Signal, &Right, nullptr);
+  sigaction(Signal, nullptr, &Found);
+  Action Present = Found;
+  for (Action Next = Get(Found); Next.sa_sigaction != Present.sa_sigaction;
+       Next = Get(Found)) {
+    sigaction(Signal, &Next, &Found);
+    if (Found.sa_sigaction == Present.sa_sigaction)
+      return;
+    Present = Next;
+  }
 }
 
 /// The handler of ours that stands for \p Present; if there are too many, the
@@ -97,20 +100,19 @@ struct sigaction Fault::replace(const Action &Present) {
   if (Number == std::size(Handlers))
     return Present;
   NumReplaced = std::max(NumReplaced, Number + 1);
-  Latest = Number;
   Replaced[Number] = Present;
   return getOwn(Number);
 }
 
 void Fault::install() {
-  install(getOwn(Latest), [this](const Action &Found) {
+  change([this](const Action &Found) {
     return is_contained(Handlers, Found.sa_sigaction) ? Found : replace(Found);
   });
 }
 
 bool Fault::uninstall() {
   bool HasFoundOwn = false;
-  install(Replaced[Latest], [&](const Action &Found) {
+  change([&](const Action &Found) {
     const auto *Own = find(Handlers, Found.sa_sigaction);
     HasFoundOwn = Own != std::end(Handlers);
     return HasFoundOwn ? Replaced[Own - Handlers] : Found;
