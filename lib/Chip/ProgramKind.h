@@ -38,7 +38,8 @@ enum LLVM_Shader_Type : uint32_t {
   Shader_None = 13
 };
 
-struct ProgramKind {
+/// Packed, as records without gaps contain it.
+struct __attribute__((packed)) ProgramKind {
   LLVM_Language_Type Language = Language_None;
   LLVM_Shader_Type Shader = Shader_None;
 
