@@ -36,10 +36,8 @@ constexpr Records makeRecords() {
 constexpr Records Known = makeRecords();
 
 /// Null until there is one: a thread's variables can't start with pointers, see
-/// Interface/Library/Relocation.cpp. At a fixed place in the thread's memory no
-/// call is needed for it.
-thread_local const KGPUTargetFeatures *Current
-    __attribute__((tls_model("initial-exec"))) = nullptr;
+/// Interface/Library/Relocation.cpp.
+thread_local const KGPUTargetFeatures *Current = nullptr;
 
 const KGPUTargetFeatures &findRecord(E_KGPU_ASICCHIPID Chip) {
   if (Chip == 0)

@@ -62,9 +62,8 @@ struct Stock {
   uintptr_t LatestSlab = UINTPTR_MAX; ///< if it has the whole size
 };
 
-/// The calling thread's; null without one. At a fixed place in the thread's
-/// memory no call is needed for it.
-extern __thread Stock *Current __attribute__((tls_model("initial-exec")));
+/// The calling thread's; null without one.
+extern __thread Stock *Current;
 
 } // namespace heap
 

@@ -32,8 +32,7 @@ LLVM_NODISCARD bool runOnRequestStack(function_ref<void()> Work);
 void releaseRequestStacks();
 
 /// Where the calling thread's stack must not go; 0 when it is not a request's.
-extern __thread uintptr_t RequestStackEnd
-    __attribute__((tls_model("initial-exec")));
+extern __thread uintptr_t RequestStackEnd;
 
 /// Of the calling thread's stack; 0 when it is not a request's.
 extern __thread size_t RequestStackSize;
