@@ -74,7 +74,8 @@ static bool pack(MachineBasicBlock &Block) {
   for (MachineInstr &MI : Block)
     if (const unsigned Target = getOnlyTarget(MI))
       Stores.push_back({Target, unsigned(Stores.size()), &MI});
-  llvm::sort(Stores, [](const Store &A, const Store &B) {
+  // Two that fill the same register keep their order.
+  llvm::stable_sort(Stores, [](const Store &A, const Store &B) {
     return A.Target < B.Target;
   });
   bool Changed = false;
