@@ -4,6 +4,13 @@
 
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -Werror=return-type
                     -fno-exceptions -Xclang -fno-pch-timestamp)
+# Registers and times are weighed in fractions. Where a machine computes a * b + c
+# at once, the last bit can differ, and with it the program.
+add_compile_options(-ffp-contract=off)
+if(ANDROID)
+  # Emulated variables of threads are allocated by `calloc`, which reads one.
+  add_compile_options(-fno-emulated-tls)
+endif()
 add_link_options(-fuse-ld=lld)
 include_directories(${PROJECT_SOURCE_DIR}/lib ${PROJECT_SOURCE_DIR}/include
                     ${PROJECT_BINARY_DIR}/tables)

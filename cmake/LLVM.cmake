@@ -35,7 +35,12 @@ llvm_config(LLVM_ARCHIVES --link-static --libfiles
   vectorize instcombine transformutils analysis irreader bitwriter bitreader
   linker target coverage frontendopenmp coroutines option support)
 separate_arguments(LLVM_ARCHIVES UNIX_COMMAND "${LLVM_ARCHIVES}")
+# Android's C library has its threads inside, and LLVM is built without the others
+# there.
+if(NOT ANDROID)
+  set(SYSTEM_LIBRARIES -l:libz.a tinfo pthread)
+endif()
 add_library(llvm_static INTERFACE)
 target_link_libraries(llvm_static INTERFACE
   -Wl,--start-group ${CLANG_ARCHIVES} ${LLVM_ARCHIVES} -Wl,--end-group
-  -Wl,--as-needed -l:libz.a tinfo pthread dl m)
+  -Wl,--as-needed ${SYSTEM_LIBRARIES} dl m)
