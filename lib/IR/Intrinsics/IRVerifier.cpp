@@ -181,7 +181,8 @@ bool DeclarationCheck::checkSame(unsigned Position, unsigned Slot, Type *T) {
 // it.
 void DeclarationCheck::checkName() {
   StringRef Given = F.getName().drop_front(strlen(getBaseName(Id)));
-  if (!Suffix.empty() && Given != Suffix && Given.drop_back() != Suffix)
+  if (!Suffix.empty() &&
+      !(Given.startswith(Suffix) && Given.size() <= Suffix.size() + 1))
     fail("Overloaded intrinsic has incorrect suffix: '" + Given +
          "'. It should be '" + Suffix + "'");
 }
@@ -210,8 +211,16 @@ void DeclarationCheck::checkAttributes() {
         return fail("Intrinsic has wrong parameter attributes!");
 }
 
+/// Without its suffix, an overloaded intrinsic is one to nobody else.
+static unsigned getMeantIntrinsic(const Function &F) {
+  const unsigned Id = getIntrinsicID(F);
+  return Id || !F.isIntrinsic()
+             ? Id
+             : getIntrinsicIDFromName((F.getName() + ".").str());
+}
+
 static void checkIntrinsic(const Function &F, Report &Findings) {
-  unsigned Id = getIntrinsicID(F);
+  const unsigned Id = getMeantIntrinsic(F);
   // It would be selected as the call of a function.
   if (!Id && F.getName().startswith("llvm.kgpu."))
     return Findings.fail("Unknown intrinsic '" + F.getName() + "'");

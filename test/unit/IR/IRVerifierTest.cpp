@@ -79,6 +79,13 @@ TEST(IRVerifier, Declarations) {
        ""},
       {"void @llvm.opencl.prefetchf.p1f32({ float } addrspace(1)*, i32)", "",
        "Intrinsic has pointer to complex type.|"},
+      {"void @llvm.opencl.prefetchf({ i32 } addrspace(1)*, i32)", "",
+       "Intrinsic has pointer to complex type.|"},
+      {"void @llvm.opencl.vstore.half4(<4 x float>, i32, half*)", "",
+       "Overloaded intrinsic has incorrect suffix: ''. It should be "
+       "'.p0f16'|"},
+      {"float @llvm.kgpu.fceil(float)", "readnone",
+       "Overloaded intrinsic has incorrect suffix: ''. It should be '.f32'|"},
       {"i32 @llvm.kgpu.printf(...)", "", ""},
       {"i32 @llvm.kgpu.printf(i8*, ...)", "",
        "Intrinsic prototype has incorrect number of arguments!|"},
