@@ -285,17 +285,27 @@ void ModulePipeline::unrollLoops() {
   if (B.KeepGlobals)
     Passes << createAdvanceCodeSinkingPass(/*SinkNormalInstrs=*/false,
                                            /*OnlyKnownShape=*/true);
-  if (Shape.HasLoops)
-    Passes << createPrecomputeLoopExpressionsPass()
-           << createUnrollPlanPass(
-                  {B.UnrollThreshold, B.UnrollCount, B.UnrollPragmaThreshold})
-           << llvm::createLoopUnrollPass(B.OptLevel, /*OnlyWhenForced=*/false,
-                                         /*ForgetAllSCEV=*/false,
-                                         B.UnrollThreshold, B.UnrollCount,
-                                         B.UnrollAllowPartial)
-           // What functions give for nothing but counters: all that follows has
-           // less to read, and finds the stores behind them in one block.
-           << createFoldIntrinsicsPass();
+  if (!Shape.HasLoops)
+    return;
+  Passes << createPrecomputeLoopExpressionsPass()
+         << createUnrollPlanPass(
+                {B.UnrollThreshold, B.UnrollCount, B.UnrollPragmaThreshold});
+  // Loops with a pragma may take more than a low threshold leaves to others.
+  // Where only the running program knows their end, they take so much without
+  // any threshold.
+  constexpr int ForPragmas = 150;
+  if (B.UnrollThreshold >= 0)
+    Passes << createLoopUnrollPass(
+        B.OptLevel, /*OnlyWhenForced=*/true, /*ForgetAllSCEV=*/false,
+        std::max(B.UnrollThreshold, B.UnrollPragmaThreshold >= 0
+                                        ? B.UnrollPragmaThreshold
+                                        : ForPragmas));
+  Passes << createLoopUnrollPass(B.OptLevel, /*OnlyWhenForced=*/false,
+                                 /*ForgetAllSCEV=*/false, B.UnrollThreshold,
+                                 B.UnrollCount, B.UnrollAllowPartial)
+         // What functions give for nothing but counters: all that follows has
+         // less to read, and finds the stores behind them in one block.
+         << createFoldIntrinsicsPass();
 }
 
 void ModulePipeline::dissolveArrays() {

@@ -18,9 +18,9 @@ class FunctionPass;
 namespace KGPU {
 /// What a user asks for; -1 where nobody has asked.
 struct UnrollWishes {
-  int Threshold = -1; ///< instructions of whole loops in all their iterations
-  int Count = -1;     ///< copies of every innermost loop without a pragma
-  int PragmaThreshold = -1; ///< instructions of loops with one
+  int Threshold = -1;       ///< instructions of a loop in all its copies
+  int Count = -1;           ///< copies of every innermost loop without a pragma
+  int PragmaThreshold = -1; ///< for loops with one, where that is more
 };
 } // namespace KGPU
 
