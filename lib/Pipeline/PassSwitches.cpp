@@ -21,7 +21,6 @@ static constexpr struct {
     {"disable-ssr", false, "ScalarSizeReduction", nullptr},
     {"memcpy-opt", true, "memcpyopt", nullptr},
     {"disable-memcpy-global-private", false, "kgpu-copied-arrays", nullptr},
-    {"enable-vload-opt", true, "kgpu-word-loads", nullptr},
     // Scalars must leave memory all the same.
     {"disable-scalarrepl", false, "sroa", createPromoteMemoryToRegisterPass},
 };
