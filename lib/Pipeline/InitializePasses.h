@@ -8,9 +8,9 @@ class PassRegistry;
 
 namespace KGPU {
 
-/// Registers LLVM's passes and our own (Passes.def), before any request:
-/// one that registered itself when it is first made would change the registry
-/// while other threads read it.
+/// Registers LLVM's passes and our own (Passes.def) and sets their limits,
+/// before any request: one that registered itself when it is first made would
+/// change the registry while other threads read it.
 void initializePasses(PassRegistry &Registry);
 
 } // namespace KGPU
