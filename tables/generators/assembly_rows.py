@@ -1,6 +1,8 @@
 """Reading assembly.txt: its lines, and the fields that a row pins."""
 import re
 
+import rows
+
 GENERATIONS = {"Mk4": 3, "Mk5": 4, "Mk6": 5}
 # These classes keep the top bit of the opcode apart.
 HIGH_OPCODE_BIT = ("CInstrIsaFLOW", "CInstrIsaALU3")
@@ -26,14 +28,10 @@ def conditions(opcode, fields, record):
 
 def lines(path):
     """(kind, groups) of each line: a definition, the header of a class, or the cells of a row."""
-    with open(path) as file:
-        for line in file:
-            line = line.rstrip("\n")
-            if not line or line.startswith("#"):
-                continue
-            if definition := re.match(r"\$(\w+) = (.*)", line):
-                yield "definition", definition.groups()
-            elif header := re.match(r"\[(\d) (\w+)\] (.*)", line):
-                yield "class", header.groups()
-            else:
-                yield "row", (re.split(r" *\| *", line) + ["", "", ""])[:4]
+    for line in rows.lines(path):
+        if definition := re.match(r"\$(\w+) = (.*)", line):
+            yield "definition", definition.groups()
+        elif header := re.match(r"\[(\d) (\w+)\] (.*)", line):
+            yield "class", header.groups()
+        else:
+            yield "row", (re.split(r" *\| *", line) + ["", "", ""])[:4]

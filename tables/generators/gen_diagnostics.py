@@ -4,19 +4,20 @@ import json
 import re
 import sys
 
-codes, warnings, messages = [], [], []
+from rows import lines, once
+
+codes, warnings, messages, names = [], [], [], set()
 source, out = sys.argv[1:]
-for line in open(source):
-    line = line.rstrip("\n")
-    if not line or line.startswith("#"):
-        continue
+for line in lines(source):
     if code := re.match(r"(\d+) (\w+)( \| warning)?$", line):
-        assert int(code[1]) == len(codes), line
+        assert int(code[1]) == len(codes), f"the next code is {len(codes)}"
         codes.append(code[2])
         warnings += [code[2]] if code[3] else []
     else:
-        name, text = re.match(r"  (\w+) *\| (.*)", line).groups()
-        messages.append((name, codes[-1], text.replace("\\n", "\n")))
+        message = re.match(r"  (\w+) *\| (.*)", line)
+        assert message, "this is neither a code nor a text"
+        name, text = message.groups()
+        messages.append((once(names, name), codes[-1], text.replace("\\n", "\n")))
 
 with open(out, "w") as f:
     f.write("#ifdef GET_DIAGNOSTIC_CODES\nenum class Diagnostic : uint8_t {\n  " + ",\n  ".join(codes) + "};\n")

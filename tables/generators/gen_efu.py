@@ -1,16 +1,16 @@
 #!/usr/bin/env python3
 """efu.txt -> EFUTables.inc: one constant array for each function."""
 import sys
+from rows import lines
 
 source, out = sys.argv[1:]
 tables = {}
-for line in open(source):
-    if line.startswith("#"):
-        continue
+for line in lines(source):
     words = line.split()
     if words[0].islower():
         current = tables.setdefault(words[0], [])
     else:
+        assert not current or len(words) == len(current[0]), "the function's first row has more words, or less"
         current.append(words)
 
 with open(out, "w") as f:

@@ -15,7 +15,8 @@ for kind, family, count, pattern, *replacement in rows(families):
         missing = [name for _, name in members if name not in names]
         assert not missing, f"{family} leads to {missing}"
     assert len(members) == int(count), f"{family} has {len(members)} members, not {count}"
-    found[kind].setdefault(family, []).extend(members)
+    assert not set(members) & set(found[kind].setdefault(family, [])), f"some of these are in {family} already"
+    found[kind][family] += members
 
 
 def listed(items):

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """opcodes.txt -> TableGen records of the instructions."""
 import sys
-from instruction_rows import layout_table, read_instructions
+from instruction_rows import GENERIC, layout_table, read_instructions
 
 MOST_DEFS = 255  # LLVM counts definitions in 8 bits
 
@@ -12,9 +12,6 @@ OPERANDS = {"FullRC": "FullOp", "HalfRC": "HalfOp", "reg": "AnyOp", "@FullRC": "
 REGISTER_CLASSES = {"PredRC", "HWRC", "UGPRC", "HUGPRC", "FullCC", "HalfCC"}
 # The destination conversion bit of a modifier word lets these write the other width.
 CONVERTING = {"alu2", "alu3", "efu"}
-GENERIC = {"load": "mayLoad", "store": "mayStore", "branch": "isBranch", "term": "isTerminator", "barrier": "isBarrier",
-           "return": "isReturn", "call": "isCall", "effects": "hasSideEffects", "remat": "isReMaterializable",
-           "cheap": "isAsCheapAsAMove", "convergent": "isConvergent"}
 
 
 def dag(operator, operands, prefix):

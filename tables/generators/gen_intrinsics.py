@@ -2,7 +2,7 @@
 """intrinsics.txt -> IntrinsicTables.inc: identifiers, arguments, names, prototypes and attributes."""
 import re
 import sys
-from rows import rows
+from rows import once, rows
 
 SCALARS = ("i1", "i8", "i16", "i32", "i64", "f16", "f32", "f64")
 MEMORY = {"none": "None", "args-read": "ReadArguments", "args": "Arguments",
@@ -67,36 +67,40 @@ def argument_names(identifier, arguments):
     return f"namespace {identifier} {{ enum Argument : unsigned {{ {', '.join(named)} }}; }}\n" if named else ""
 
 
-table = sorted((m for r in rows(sys.argv[1]) for m in members(r)), key=lambda r: r[0].encode())
-prototypes = [prototype(*row[1:3]) for row in table]
+def attributes(memory, properties):
+    """The rest of an intrinsic's record."""
+    words = dict(re.findall(r"([a-z]+)(?:\(([^)]*)\))?", properties))
+    nocapture = sum(1 << int(n) - 1 for n in words.pop("nocapture", "").split(",") if n)
+    return f"MemoryEffect::{MEMORY[memory]}, {' | '.join(FACTS[w] for w in words) or '0'}, {nocapture}"
+
+
+table, names = [], set()  # name, text of the arguments, prototype, attributes
+for row in rows(sys.argv[1]):
+    for name, result, arguments, memory, *properties in members(row):
+        table.append((once(names, name), arguments, prototype(result, arguments), attributes(memory, " ".join(properties))))
+table.sort(key=lambda row: row[0].encode())
 
 # Longest first: a shorter one that begins alike shares its entries.
 pool, offsets = [], {}
-for types in sorted({tuple(r + p) for r, p in prototypes}, key=lambda t: (-len(t), t)):
+for types in sorted({tuple(r + p) for _, _, (r, p), _ in table}, key=lambda t: (-len(t), t)):
     if types not in offsets:
         for length in range(len(types) + 1):
             offsets.setdefault(types[:length], len(pool))
         pool += types
 
-names, records = [], []
-for (name, _, arguments, memory, *properties), (results, parameters) in zip(table, prototypes):
-    words = dict(re.findall(r"([a-z]+)(?:\(([^)]*)\))?", " ".join(properties)))
-    identifier = name[len("llvm."):].replace(".", "_")
-    nocapture = sum(1 << int(n) - 1 for n in words.pop("nocapture", "").split(",") if n)
-    facts = " | ".join(FACTS[w] for w in words) or "0"
-    names.append((name, identifier))
-    records.append(f"{{{offsets[tuple(results + parameters)]}, {len(results)}, {len(parameters)}, {str(arguments == '...').lower()}, "
-                   f"MemoryEffect::{MEMORY[memory]}, {facts}, {nocapture}}}")
+identifiers = [name[len("llvm."):].replace(".", "_") for name, *_ in table]
 
 with open(sys.argv[2], "w") as f:
     f.write("#ifdef KCLC_INTRINSIC_IDS\n")
-    f.writelines(f"{identifier},\n" for _, identifier in names)
+    f.writelines(f"{identifier},\n" for identifier in identifiers)
     f.write("#endif\n#ifdef KCLC_INTRINSIC_ARGUMENTS\n")
-    f.writelines(argument_names(identifier, row[2]) for (_, identifier), row in zip(names, table))
+    f.writelines(argument_names(identifier, row[1]) for identifier, row in zip(identifiers, table))
     f.write("#endif\n#ifdef KCLC_INTRINSIC_TABLES\nstatic constexpr const char *Names[] = {\n")
-    f.writelines(f'"{name}",\n' for name, _ in names)
+    f.writelines(f'"{name}",\n' for name, *_ in table)
     f.write("};\nstatic constexpr TypeEntry Types[] = {\n")
     f.writelines(f"{{{e}}},\n" for e in pool)
     f.write("};\nstatic constexpr IntrinsicRecord Records[] = {\n")
-    f.writelines(f"{record}, // {name}\n" for record, (name, _) in zip(records, names))
+    for name, arguments, (results, parameters), rest in table:
+        f.write(f"{{{offsets[tuple(results + parameters)]}, {len(results)}, {len(parameters)}, {str(arguments == '...').lower()}, "
+                f"{rest}}}, // {name}\n")
     f.write("};\n#endif\n")

@@ -34,7 +34,8 @@ for cells in rows(source):
     words = [new for word in words.split() for new in multiply(word)]
     for number, word in enumerate(words):
         word, _, given = word.partition("=")
-        uses.setdefault(word, {})[kinds[-1]] = len(table), int(given or number + (len(words) == 1))
+        assert kinds[-1] not in uses.setdefault(word, {}), f"{word} stands further up, too"
+        uses[word][kinds[-1]] = len(table), int(given or number + (len(words) == 1))
 
 # Texts with a number are found by what stands in front of it.
 with open(out, "w") as f:

@@ -6,7 +6,7 @@ import re
 import sys
 
 from assembly_rows import GENERATIONS, conditions, generations, lines
-from rows import rows
+from rows import once, rows
 
 # Values of attributes that are no numbers.
 VALUES = {"Reads": "MemoryType", "Writes": "MemoryType", "To": "MoveTarget", "DataType": "LDSTDataType"}
@@ -73,7 +73,7 @@ def names(text, record, start="", pinned=(), supported=(3, 5)):
         yield name, {(field, number) for position, field, number in pinned if position < len(name)}, supported
 
 
-functions, aliases, attributes = {}, {}, ["{Attr::None, 0, 0}"]
+functions, aliases, attributes, known = {}, {}, ["{Attr::None, 0, 0}"], set()
 definitions = {}
 for cells in rows(operations):
     if header := re.match(r"\[(\w+)\]", cells[0]):
@@ -87,6 +87,7 @@ for cells in rows(operations):
         expand = lambda cell: re.sub(r"\$\w+", lambda match: definitions[match[0]], cell)
         new = [attribute(word) for cell in cells[1:] for word in expand(cell).split() if word != "-"]
         for name in cells[0].split():
+            once(known, name)
             functions[name] = function, len(attributes), len(new)
         attributes += new
 
@@ -108,6 +109,11 @@ for kind, line in lines(assembly):
             found = {(record, field, int(value)) for field, value in row | pinned}
             pins[name] = pins.get(name, found) & found
             spans.setdefault(name, set()).update((first, last))
+
+
+for name in functions:
+    if name.islower() and name not in pins and name != "raw_instruction":
+        sys.exit(f"{operations}: {name} has no text in assembly.txt")
 
 
 def base(name):

@@ -15,15 +15,15 @@ def place(register):
 
 
 source, out = sys.argv[1:]
-values = list(rows(source))
+values = []
+for name, variable, words, kernels, directx, gl, field in rows(source):
+    values.append((name, variable, 0 if words == "pointer" else words, ", ".join(map(place, (kernels, directx, gl))), field))
 
 with open(out, "w") as f:
     f.write("#ifdef KCLC_START_VALUES\n")
-    f.writelines(f"{row[0]},\n" for row in values)
+    f.writelines(f"{name},\n" for name, *_ in values)
     f.write("#endif\n#ifdef KCLC_START_REGISTERS\n")
-    for _, name, words, *registers, _ in values:
-        words = 0 if words == "pointer" else words
-        f.write(f'{{"{name}", {words}, {{{", ".join(map(place, registers))}}}}},\n')
+    f.writelines(f'{{"{variable}", {words}, {{{registers}}}}},\n' for _, variable, words, registers, _ in values)
     f.write("#endif\n#ifdef KCLC_START_VALUE_FIELDS\n")
-    f.writelines(f"{{&KGPUObjCLProg::{row[-1]}, KGPU::StartValue::{row[0]}}},\n" for row in values if row[-1] != "-")
+    f.writelines(f"{{&KGPUObjCLProg::{field}, KGPU::StartValue::{name}}},\n" for name, *_, field in values if field != "-")
     f.write("#endif\n")

@@ -1,14 +1,15 @@
 #!/usr/bin/env python3
 """symbols.txt -> Symbols.inc: names of the categories, and where their symbols are."""
 import sys
-from rows import rows
+from rows import once, rows
 
 FILES = {"constant": "Constant", "general": "General", "uniform": "Uniform"}
 PLACES = {"start": "AtStart", "early": "Early", "preamble": "FromPreamble", "nowhere": "Nowhere"}
 
 source, out = sys.argv[1:]
-kinds = {int(number): (name, registers.split(), places[0].split() if places else [])
-         for number, name, registers, *places in rows(source)}
+kinds, numbers = {}, set()
+for number, name, registers, *places in rows(source):
+    kinds[int(once(numbers, number))] = name, registers.split(), " ".join(places).split()
 
 with open(out, "w") as f:
     f.write("#ifdef KCLC_SYMBOL_CATEGORIES\n")

@@ -3,7 +3,7 @@
 import re
 import sys
 
-from rows import rows
+from rows import once, rows
 
 
 def enumerator(word):
@@ -11,13 +11,15 @@ def enumerator(word):
     return "".join(part[0].upper() + part[1:] for part in word.split("_"))
 
 
-lists, keywords = [], []
+lists, keywords, known = [], [], set()
 source, out = sys.argv[1:]
 for name, *cells in rows(source):
     if name == "keywords":
-        keywords += [(*word.split("="), cells[0]) for word in cells[1].split()]
+        kind, words = cells
+        keywords += [(once(known, word.lower()), number, kind) for word, number in (pair.split("=") for pair in words.split())]
     else:
-        lists.append((name, [(word + "=" + word).split("=")[:2] for word in cells[0].split()]))
+        (words,) = cells
+        lists.append((name, [(word + "=" + word).split("=")[:2] for word in words.split()]))
 
 with open(out, "w") as f:
     f.write("#ifdef GET_WORD_ENUMS\n")
@@ -30,4 +32,4 @@ with open(out, "w") as f:
         f.write(f"constexpr StringLiteral {name}Words[] = {{\n  " + ", ".join(f'"{text}"' for _, text in words) + "};\n")
     f.write("constexpr KeywordAttrs Keywords[] = {\n  " + ",\n  ".join(
         f'{{"{word}", KeywordKind::{kind}, {number}}}' for word, number, kind in
-        sorted((word.lower(), number, kind) for word, number, kind in keywords)) + "};\n#endif\n")
+        sorted(keywords)) + "};\n#endif\n")

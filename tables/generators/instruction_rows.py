@@ -1,7 +1,18 @@
 """Reading opcodes.txt, which explains its notation in its first lines. A row that breaks the notation stops the build."""
+from rows import lines
 
 CLASSES = "flow mov alu2 alu3 efu tex ldst sync int vec".split()
 TYPES = dict(f16=0, f32=1, u16=2, u32=3, s16=4, s32=5, u8=6, u64=6, s8=7, s64=7)
+OPERANDS = set("FullRC HalfRC PredRC HWRC UGPRC HUGPRC FullCC HalfCC reg reg|imm imm block sym any mod ... "
+               "cmp cvt opc len res attr pix tbase sbase base mode a1".split())
+GENERIC = {"load": "mayLoad", "store": "mayStore", "branch": "isBranch", "term": "isTerminator", "barrier": "isBarrier",
+           "return": "isReturn", "call": "isCall", "effects": "hasSideEffects", "remat": "isReMaterializable",
+           "cheap": "isAsCheapAsAMove", "convergent": "isConvergent", "variadic": ""}
+
+
+def check(words, known):
+    for word in words:
+        assert word in known, f"'{word}' is unknown"
 
 
 def expand(items):
@@ -41,12 +52,14 @@ class Instruction:
         self.name, self.cls, self.isa, self.type, flags, layout, operands, generic, implicit = columns[:9]
         destinations, sources, sizes = layout.split(":")
         self.defs, self.uses = (expand(side) for side in operands.split("="))
+        check([kind.lstrip("&@") for kind in self.defs + self.uses], OPERANDS)
         self.layout = [int(destinations), int(sources)]
         first = 0
         for size in (int(s) for s in sizes.split(",") if s):
             self.layout.append(operand_slot(first, size, operand_type((self.defs + self.uses)[first]) if size else 0))
             first += size
         self.generic = set() if generic == "-" else set(generic.split(","))
+        check(self.generic, GENERIC)
         self.implicit = {"use": [], "def": []}
         for item in implicit.split(",") if implicit != "-" else []:
             kind, register = item.split(":")
@@ -84,10 +97,11 @@ def read_fields(path):
 def read_instructions(path):
     """The rows in opcode order."""
     fields = read_fields(path)
-    with open(path) as file:
-        instructions = [Instruction(line, fields) for line in file if line.strip() and line[0] != "#"]
-    names = [i.name for i in instructions]
-    assert names == sorted(names), "opcodes are numbered in the byte order of their names"
+    instructions = []
+    for line in lines(path):
+        new = Instruction(line, fields)
+        assert not instructions or instructions[-1].name < new.name, "opcodes stand in the byte order of their names, each once"
+        instructions.append(new)
     return instructions
 
 

@@ -2,6 +2,7 @@
 
 A command is a control character and one or two machine operands, each as its number plus 1."""
 import re
+import sys
 from instruction_rows import MEMORY, read_slot, read_instructions
 from rows import rows
 
@@ -79,9 +80,17 @@ def render(text, instruction, match):
 
 def texts(mnemonics, catalogue):
     """(instruction, text) in the order of the catalogue; a tab stands between the mnemonic and the operands."""
-    patterns = [(re.compile(pattern), *columns) for pattern, *columns in rows(mnemonics)]
+    patterns = [(re.compile(pattern), mnemonic, *given) for pattern, mnemonic, *given in rows(mnemonics)]
+    unused = dict(enumerate(patterns))
     for instruction in read_instructions(catalogue):
-        match, (_, mnemonic, *given) = next((m, row) for row in patterns if (m := row[0].fullmatch(instruction.name)))
+        for number, (pattern, mnemonic, *given) in enumerate(patterns):
+            if match := pattern.fullmatch(instruction.name):
+                break
+        else:
+            sys.exit(f"{mnemonics}: no row fits {instruction.name}")
+        unused.pop(number, None)
         mnemonic = re.sub(r"_(?=$|\$)", " ", mnemonic)
         text = operands(instruction) if not given else "" if given[0] == "-" else render(given[0], instruction, match)
         yield instruction, render(mnemonic, instruction, match) + ("\t" + text if text else "")
+    for pattern, *_ in unused.values():
+        sys.exit(f"{mnemonics}: the row '{pattern.pattern}' fits no opcode, or only those of rows further up")

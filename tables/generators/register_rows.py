@@ -2,6 +2,7 @@
 
 TableGen numbers registers by the parts of their record names, so every name has four parts (R5_1, HW_SP0_0): then the
 numbers are those of the catalogue, and the constant registers follow after them."""
+from rows import lines
 
 FULL_CONSTANTS, HALF_CONSTANTS = 2048, 4096
 
@@ -19,20 +20,17 @@ class Registers:
 
     def __init__(self, path):
         self.registers, self.classes, self.sets = [], [], {}
-        with open(path) as file:
-            for line in file:
-                columns = line.split()
-                if not columns or columns[0] == "#":
-                    continue
-                if columns[0] == "class":
-                    self.classes.append(columns[1:])
-                elif columns[0] == "set":
-                    self.sets[columns[1]] = columns[2]
-                else:
-                    number, name, assembly, _, _, isa, debug = columns
-                    assert int(number) == len(self.registers) + 1
-                    debug = -1 if debug == "-" else int(debug)
-                    self.registers.append((record(name), assembly, int(isa, 0) & 0xFFFF, debug))
+        for line in lines(path):
+            columns = line.split()
+            if columns[0] == "class":
+                self.classes.append(columns[1:])
+            elif columns[0] == "set":
+                self.sets[columns[1]] = columns[2]
+            else:
+                number, name, assembly, _, _, isa, debug = columns
+                assert int(number) == len(self.registers) + 1, "registers are numbered from 1 on, without a gap"
+                debug = -1 if debug == "-" else int(debug)
+                self.registers.append((record(name), assembly, int(isa, 0) & 0xFFFF, debug))
         self.number = {assembly: i for i, (_, assembly, *_) in enumerate(self.registers)}
         self.constants = {
             cls: [(f"{prefix}{k}_0", f"{text}{k // 4}.{'xyzw'[k % 4]}", k, debug + k) for k in range(count)]

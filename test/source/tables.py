@@ -1,0 +1,66 @@
+#!/usr/bin/env python3
+"""Adds rows to the catalogues, good and bad ones, and looks at what their generators make of them.
+
+Usage: tables.py SOURCE-FOLDER. Prints a line for each fault.
+"""
+
+import re
+import subprocess
+import sys
+import tempfile
+from pathlib import Path
+
+TABLES = Path(sys.argv[1]) / "tables"
+FOLDER = tempfile.TemporaryDirectory()
+WORK = Path(FOLDER.name)
+
+# A row at the end of the first catalogue, and what the message has to say of it.
+MISTAKES = [
+    ("gen_chips.py", "chips.txt", "0x44030500 | d305v1 | Mk7.1", "features.txt has no class Mk7.1"),
+    ("gen_chips.py", "chips.txt", "0x44030500 | d305v1 | Mk6.3", "features.txt has no value for Mk6.3 in KV_MAX_GPR_FOOTPRINT"),
+    ("gen_chips.py", "chips.txt", "0x44020500 | d205v1 | Mk6.1", "d205v1 stands further up"),
+    ("gen_builtins.py", "builtins.txt", "cross2 | float(float2,float2) | - | cl20", "'cl20' is no condition"),
+    ("gen_builtins.py", "builtins.txt", "cross | T(T,T) | fp x3 |", "_Z5crossDv3_fS_ stands further up"),
+    ("gen_builtins.py", "builtins.txt", "cross2 | float(float2,float2) | -", "expected 4, got 3"),
+    ("gen_intrinsics.py", "intrinsics.txt", "llvm.kgpu.mine | i32 | i32 | non", "'non' is unknown"),
+    ("gen_opcodes.py", "opcodes.txt", "ZERO mov 0 f32 - 1:0:1 FullRC=immediate - -", "'immediate' is unknown"),
+    ("gen_opcodes.py", "opcodes.txt", "FADDrr mov 0 f32 - 1:0:1 FullRC=- - -", "byte order of their names"),
+    ("gen_words.py", "words.txt", "keywords | ShaderMode | vs=8", "vs stands further up"),
+]
+
+
+def generate(generator, *catalogues):
+    run = subprocess.run([sys.executable, "-B", TABLES / "generators" / generator, *catalogues, WORK / "out"],
+                         stderr=subprocess.PIPE, text=True)
+    return run.stderr if run.returncode else (WORK / "out").read_text()
+
+
+def extend(catalogue, row):
+    text = (TABLES / catalogue).read_text() + row + "\n"
+    (WORK / catalogue).write_text(text)
+    return WORK / catalogue, text.count("\n")
+
+
+def find_silent_mistakes():
+    for generator, catalogue, row, message in MISTAKES:
+        changed, line = extend(catalogue, row)
+        others = [TABLES / "features.txt"] if catalogue == "chips.txt" else []
+        said = generate(generator, *others, changed)
+        if not re.match(re.escape(f"{changed}:{line}: ") + ".*" + re.escape(message), said):
+            yield f"{catalogue}: of '{row}' the build says '{said[:200]}'"
+
+
+def find_changed_chips():
+    """A new class of chips leaves the others as they are."""
+    features = TABLES / "features.txt"
+    before = generate("gen_chips.py", features, TABLES / "chips.txt").splitlines()
+    (WORK / "features.txt").write_text(features.read_text().replace("96/128", "96/128/128"))
+    chips, _ = extend("chips.txt", "0x44030500 | d305v1 | Mk6.3")
+    after = generate("gen_chips.py", WORK / "features.txt", chips).splitlines()
+    for line in set(before) - set(after):
+        yield f"chips.txt: a new class changes '{line}'"
+
+
+faults = [*find_silent_mistakes(), *find_changed_chips()]
+print("\n".join(faults))
+sys.exit(bool(faults))
