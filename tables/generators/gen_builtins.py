@@ -75,8 +75,8 @@ for number, row in enumerate(functions):
 conditions = sorted({condition(row) for row in families.values()}, key=str)
 
 
-def is_shared(row):
-    return "shared" in families[row.family].conditions
+def has_mark(row, mark):
+    return str(mark in families[row.family].conditions).lower()
 
 
 def run(name, width):
@@ -93,8 +93,8 @@ with open(out, "w") as f:
         f.write("};\n")
 
     family_numbers = {name: i for i, name in enumerate(sorted(families, key=str.encode))}
-    cells = [f"{{{texts.add(row.name + chr(0))}, {signature(row)}, {len(params(row))}, {family_numbers[row.family]}, "
-             f"{str(VARIADIC in row.params).lower()}, {str(is_shared(row)).lower()}}}" for row in functions]
+    cells = [f"{{{texts.add(row.name + chr(0))}, {signature(row)}, {family_numbers[row.family]}, {len(params(row))}, "
+             f"{str(VARIADIC in row.params).lower()}, {has_mark(row, 'shared')}, {has_mark(row, 'whole')}}}" for row in functions]
     called = []
     for name in family_numbers:
         wide, narrow = run(name, 64), run(name, 32)

@@ -69,10 +69,11 @@ struct BuiltinCondition {
 struct BuiltinFunction {
   uint32_t NameOffset;
   uint16_t Signature;
-  uint8_t NumParams;
   uint16_t Family;
+  uint8_t NumParams;
   bool Variadic;
   bool Shared; ///< It asks about other lanes, or they notice when it is called.
+  bool Whole;  ///< The library's body takes the vectors, not their elements.
 
   llvm::StringRef getName() const;
   /// What programs call.
