@@ -8,6 +8,7 @@
 #include "Builtins/Library/BuiltinLibrary.h"
 #include "Chip/TargetTriple.h"
 #include "ChipOption.h"
+#include "CommandLine.h"
 #include "FrontEnd/FrontEnd.h"
 #include "IR/Intrinsics/IRVerifier.h"
 #include "IR/KContext.h"
@@ -22,8 +23,8 @@ static cl::opt<std::string> Input(cl::Positional, cl::desc("FILE"),
                                   cl::init("-"));
 static ChipOption Chip("chip", cl::init(0x44021400));
 static cl::opt<bool> Wide("64", cl::desc("64-bit program"));
-static cl::opt<unsigned> Version("cl-std", cl::init(200));
-static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2));
+static ChoiceOption<100, 110, 120, 200, 300> Version("cl-std", cl::init(200));
+static LevelOption OptLevel("O", cl::Prefix, cl::init(2));
 static cl::opt<bool> Lower("lower", cl::desc("Lower built-in functions"));
 static cl::opt<bool> UnsafeMath("unsafe-math");
 static cl::opt<bool> DebugInfo("g");
@@ -31,7 +32,7 @@ static cl::list<std::string> Definitions("D", cl::Prefix);
 static cl::list<std::string> IncludeFolders("I", cl::Prefix);
 
 int main(int argc, char **argv) {
-  cl::ParseCommandLineOptions(argc, argv);
+  parseCommandLine(argc, argv);
   if (!initializeTargetFeaturesOnce(Chip)) {
     errs() << "unknown chip\n";
     return 2;

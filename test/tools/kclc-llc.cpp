@@ -27,12 +27,14 @@
 #include "CodeGen/Target/Text/KGPUAsmParser.h"
 #include "CodeGen/Target/Text/KGPUAsmPrinter.h"
 #include "CodeGen/Target/Text/KGPUObjectLayer.h"
+#include "CommandLine.h"
 #include "Driver/Options/CompileOptionDerivation.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
 #include "Pipeline/InitializePasses.h"
 #include "Pipeline/KGPUPassConfig.h"
 #include "Pipeline/PassList.h"
+#include "Pipeline/PassNames.h"
 #include "Pipeline/RequestPipelines.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MIRParser/MIRParser.h"
@@ -57,8 +59,8 @@ static ChipOption Chip("chip", cl::init(0x44021400),
                        cl::desc("Name or number of the chip to compile for"));
 static cl::opt<std::string> TripleText("mtriple",
                                        cl::desc("Instead of the module's"));
-static cl::opt<unsigned> OptLevel("O", cl::Prefix, cl::init(2),
-                                  cl::desc("Optimisation level, 0 to 3"));
+static LevelOption OptLevel("O", cl::Prefix, cl::init(2),
+                            cl::desc("Optimisation level, 0 to 3"));
 
 static cl::opt<bool> PrintState("print-state",
                                 cl::desc("Print the module's shared state"));
@@ -91,7 +93,7 @@ static cl::opt<bool>
     Predication("predication",
                 cl::desc("Predicate the code of small branches"));
 
-static cl::opt<unsigned>
+static ChoiceOption<1, 2>
     Selector("enable-kgpu-isel", cl::init(1),
              cl::desc("2: LLVM's pass offers instructions to ours"));
 
@@ -250,7 +252,8 @@ static void compile(KContext &Context) {
 
 int main(int argc, char **argv) {
   KGPU::initializePasses(*PassRegistry::getPassRegistry());
-  cl::ParseCommandLineOptions(argc, argv);
+  parseCommandLine(argc, argv);
+  KGPU::warnOfUnknownPasses(errs());
   if (!initializeTargetFeaturesOnce(Chip))
     fail("unknown chip");
   if (Selector == 2)

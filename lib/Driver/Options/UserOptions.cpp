@@ -31,6 +31,8 @@ public:
     Log << Message << '\n';
     return false;
   }
+  /// For what applications have in stored options, which go on working.
+  void warn(const Twine &Message) { Log << "warning: " << Message << '\n'; }
 
   /// The next token of the string as the option's value, in quotes where it
   /// holds blanks. \p What names the value in messages.
@@ -87,8 +89,8 @@ void OptionParser::keepFirstLine(std::string &Value) {
   if (End == std::string::npos)
     return;
   Value.resize(End);
-  Log << "warning: the option of '" << Value
-      << "' ends with its line; the next line is ignored\n";
+  warn("the option of '" + Value +
+       "' ends with its line; the next line is ignored");
 }
 
 bool OptionParser::readSeparate(StringRef What, std::string &Value) {
@@ -105,10 +107,11 @@ bool OptionParser::readSeparate(StringRef What, std::string &Value) {
   return true;
 }
 
-/// One option, or all that begin with its name.
+/// One option, or all that begin with its name. Behind the name of a Prefix
+/// stands nothing or "=", else it is probably misspelt.
 struct Row {
   StringLiteral Name;
-  enum { Exact, Prefix } Match;
+  enum { Exact, Attached, Prefix } Match;
   bool (*Apply)(OptionParser &, const Row &);
   /// What the value is, for messages; the choices where there are some.
   StringLiteral Value = "";
@@ -176,6 +179,9 @@ bool readNumber(OptionParser &P, const Row &R, T &Number) {
     return missingValue(P, R.Name, R.Value);
   Number = std::clamp<long long>(std::strtoll(Text.str().c_str(), nullptr, 10),
                                  0, std::numeric_limits<T>::max());
+  long long Written;
+  if (Text.getAsInteger(10, Written) || Written != Number)
+    P.warn("'" + Text + "' after " + R.Name + "= counts as " + Twine(Number));
   return true;
 }
 
@@ -289,18 +295,19 @@ bool enableLinkOptions(OptionParser &P, const Row &) {
 
 using O = BuildOptions;
 constexpr auto Exact = Row::Exact;
+constexpr auto Attached = Row::Attached;
 constexpr auto Prefix = Row::Prefix;
 
 /// The first row that matches an option handles it.
 constexpr Row Rows[] = {
     {"-D", Exact, appendSeparate<&O::Definitions>, "macro"},
-    {"-D", Prefix, appendAttached<&O::Definitions>},
+    {"-D", Attached, appendAttached<&O::Definitions>},
     {"-U", Exact, appendSeparate<&O::Removals>, "macro"},
-    {"-U", Prefix, appendAttached<&O::Removals>},
+    {"-U", Attached, appendAttached<&O::Removals>},
     {"-I", Exact, appendSeparate<&O::IncludeFolders>, "path"},
-    {"-I", Prefix, appendAttached<&O::IncludeFolders>},
+    {"-I", Attached, appendAttached<&O::IncludeFolders>},
     {"-cl-opt-disable", Exact, disableOptimization},
-    {"-cl-std=", Prefix, setLanguageVersion},
+    {"-cl-std=", Attached, setLanguageVersion},
     {"-cl-kernel-arg-info", Exact, accept},
     {"-g", Exact, set<&O::DebugInfo>},
     {"-cl-mad-enable", Exact, accept},
@@ -381,6 +388,9 @@ constexpr Row Rows[] = {
     {"-create-library", Exact, createLibrary},
     {"-enable-link-options", Exact, enableLinkOptions},
     // Read from the whole string before anything else happens.
+    {"-kstr-fork-compilation-assert", Exact, accept},
+    {"-kstr-fork-compilation-deref", Exact, accept},
+    {"-kstr-fork-compilation-timeout", Prefix, accept},
     {"-kstr-fork-compilation", Prefix, accept},
     {"-kstr-no-kernel-expansion", Exact, accept},
     {"-kstr-auto-kernel-expansion", Exact, accept},
@@ -407,6 +417,9 @@ bool OptionParser::parse() {
         find_if(Rows, [&](const Row &R) { return R.matches(Option); });
     if (R == std::end(Rows))
       return fail("Unsupported OpenCL user option specified: '" + Option + "'");
+    if (R->Match == Prefix && Option != R->Name &&
+        !Option.startswith((R->Name + "=").str()))
+      warn("'" + Option + "' counts as " + R->Name);
     if (!R->Apply(*this, *R))
       return false;
   }

@@ -79,7 +79,11 @@ TEST(UserOptions, LaterOptionsWinAndNumbersAreRead) {
            "-kstr-register-footprint=abc -kstr-enable-single-pool "
            "-kstr-accelerate-16-bit=false -kstr-unroll-threshold=-7 "
            "-kstr-sched-rule=25 -kstr-enable-clbindless-mode7 -cl-std=CL3.0");
-  EXPECT_TRUE(P.Good) << P.Log;
+  EXPECT_TRUE(P.Good);
+  EXPECT_EQ(P.Log,
+            "warning: '-12x' after -kstr-register-footprint-hint= counts as 0\n"
+            "warning: 'abc' after -kstr-register-footprint= counts as 0\n"
+            "warning: '-kstr-sched-rule=25' counts as -kstr-sched-rule=2\n");
   EXPECT_EQ(P.OptLevel, 3u);
   EXPECT_TRUE(P.OptimizeForSize);
   EXPECT_EQ(P.BackEnd[OPT_REGISTER_FOOTPRINT], 0);
