@@ -190,6 +190,6 @@ HandlePtr BasicCompilation::link() {
   writeBitcode(M, Bitcode);
   auto Object = generateObjectFromBinary({Bitcode.data(), Bitcode.size()},
                                          Data.Target, Data.TargetAttributes);
-  Object->setBuildLog("Pass");
+  Object->setBuildLog(Log.str().empty() ? "Pass" : Log.str());
   return makeHandle(CL_COMPILER_HANDLE_LIBRARY, std::move(Object));
 }
