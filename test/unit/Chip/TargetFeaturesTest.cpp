@@ -18,7 +18,7 @@ TEST(ChipID, Strings) {
 }
 
 TEST(TargetFeatures, EveryKnownChipHasOneGeneration) {
-  EXPECT_EQ(getKnownChips().size(), 84u);
+  EXPECT_GE(getKnownChips().size(), 84u); // There will be more, never less.
   for (E_KGPU_ASICCHIPID Chip : getKnownChips()) {
     ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
     const KGPUTargetFeatures &F = getTargetFeatures();
