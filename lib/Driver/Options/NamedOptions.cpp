@@ -168,20 +168,58 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     // Samples and loads get registers in a row from the allocators.
     "enable-dche-allow-dead-in-the-middle",
     "enable-global-load-combine-hintfix",
+    // Uniform registers are chosen without distances.
+    "uppf-cov-block-perc",
+    "uppf-cov-num-blocks",
+    "uppf-default",
+    "uppf-min-live",
+    "uppf-post-isched",
+    "uppf-sbb-dur",
+    "uppf-use-distance-nf",
+    "uppf-use-the-gpr-distance",
     // Of passes that run by name alone.
     "disableCCM",
     "no-emit-cl-intrinsic",
 };
 
+/// Parameters of the vectoriser of blocks, each by two names. It has most of
+/// them by names in bb-vectorize-. Others are for what it never joins, like
+/// selects and addresses, or for lengths and rounds, which the GPU's accesses
+/// set.
+static constexpr StringLiteral VectorizerParameters[] = {
+    "aligned-only",
+    "fast-dep",
+    "max-cycle-check-pairs",
+    "max-instr-per-group",
+    "max-iter",
+    "max-pairs-per-group",
+    "max-vec-size",
+    "no-bitmanip",
+    "no-bools",
+    "no-casts",
+    "no-cmp",
+    "no-floats",
+    "no-fma",
+    "no-gep",
+    "no-ints",
+    "no-math",
+    "no-mem-op-boost",
+    "no-mem-ops",
+    "no-pointers",
+    "no-select",
+    "req-chain-depth",
+    "search-limit",
+    "splat-breaks-chain",
+    "vector-bits",
+};
+
 static bool isWithoutEffect(StringRef Name) {
-  // The vectoriser of blocks takes most parameters by names in bb-vectorize-.
-  // Others of those are for what it never joins, like selects and addresses, or
-  // for lengths and rounds, which the GPU's accesses set. The choice of uppf-
-  // asks for no distances.
-  const bool IsParameter = Name.startswith("bb-vectorize-") ||
-                           Name.startswith("bb36-") || Name.startswith("uppf-");
-  return (IsParameter && !cl::getRegisteredOptions().count(Name)) ||
-         is_contained(OptionsWithoutEffect, Name);
+  StringRef Parameter = Name;
+  if (Parameter.consume_front("bb-vectorize-") ||
+      Parameter.consume_front("bb36-vectorize-"))
+    return !cl::getRegisteredOptions().count(Name) &&
+           is_contained(VectorizerParameters, Parameter);
+  return is_contained(OptionsWithoutEffect, Name);
 }
 
 /// What LLVM has to read for \p Argument; nothing for an option without effect.

@@ -6,6 +6,7 @@
 #include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/Constants.h"
+#include "llvm/IR/DiagnosticInfo.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
 #include "llvm/Support/CommandLine.h"
@@ -40,6 +41,10 @@ bool KernelElimination::runOnModule(Module &M) {
   if (KernelOnly.empty())
     return false;
   const Function *Kept = M.getFunction(KernelOnly);
+  if (!Kept)
+    M.getContext().diagnose(DiagnosticInfoInlineAsm(
+        "-kernel-only leaves nothing: no kernel is called '" + KernelOnly + "'",
+        DS_Warning));
   const auto IsKept = [&](const Function &F) {
     return &F == Kept || runsBlockOf(F, Kept);
   };
