@@ -8,6 +8,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Builtins/BuiltinCall.h"
 #include "Builtins/BuiltinLowering.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
@@ -104,6 +105,16 @@ static std::unique_ptr<Module> extract(const Function &F) {
   return Result;
 }
 
+/// Whether programs call \p F, and not another function for each element.
+static bool isCalledWhole(const Function &F) {
+  const clang::BuiltinFunction *Known = clang::findBuiltinFunction(F.getName());
+  const auto IsVector = [](const Type *T) { return T->isVectorTy(); };
+  return !Known || Known->Whole ||
+         KGPU::findBuiltinEmitter(Known->getFamilyName()) ||
+         !(IsVector(F.getReturnType()) ||
+           any_of(F.getFunctionType()->params(), IsVector));
+}
+
 static bool compile(StringRef File, bool Is64Bit, Modules &Result) {
   auto Source = MemoryBuffer::getFile(File);
   if (!Source) {
@@ -132,9 +143,16 @@ static bool compile(StringRef File, bool Is64Bit, Modules &Result) {
   if (KGPU::verifyModule(*M, &errs()))
     return false;
   neutralize(*M);
-  for (const Function &F : *M)
-    if (F.hasExternalLinkage() && !F.isDeclaration())
-      Result[F.getName().str()][Is64Bit] = write(*extract(F));
+  for (const Function &F : *M) {
+    if (!F.hasExternalLinkage() || F.isDeclaration())
+      continue;
+    if (!isCalledWhole(F)) {
+      errs() << File << ": " << F.getName()
+             << " takes vectors: mark it as whole in tables/builtins.txt\n";
+      return false;
+    }
+    Result[F.getName().str()][Is64Bit] = write(*extract(F));
+  }
   return true;
 }
 
