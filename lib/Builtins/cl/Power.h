@@ -6,21 +6,34 @@
 
 #include "Logarithm.h"
 
+/// What is left of log2(1 + f) = Log2E * (f - f^2/2) + f^3 p, for f from -0.315
+/// to 0.37.
+static float log2Series(float f) {
+  float p = 0x1.0e220ep-3f;
+  p = p * f - 0x1.73e94ep-3f;
+  p = p * f + 0x1.51d1cep-3f;
+  p = p * f - 0x1.69b3a2p-3f;
+  p = p * f + 0x1.a508bep-3f;
+  p = p * f - 0x1.ecbfb8p-3f;
+  p = p * f + 0x1.277b8cp-2f;
+  p = p * f - 0x1.7153ecp-2f;
+  return p * f + 0x1.ec7092p-2f;
+}
+
 /// log2(x) of a positive number as a sum of two.
 static float2 preciseLog2(float x) {
-  // x = 2^n * (1 + f) with f from -0.3 to 0.42.
-  const uint n = (as_uint(x) - as_uint(0x1.6a09e6p-1f)) & 0xff800000;
+  // x = 2^n * (1 + f). Only f^3 p has rounded digits: it is below 1/50.
+  const uint n = (as_uint(x) - as_uint(0.685f)) & 0xff800000;
   const float f = as_float(as_uint(x) - n) - 1;
 
   const float2 square = multiplyExactly(f, f);
-  const float2 natural = addExactly(f, -0.5f * square.x);
-  const float rest =
-      natural.y + (f * square.x * logSeries(f) - 0.5f * square.y);
-
-  const float2 scaled = multiplyExactly(natural.x, Log2E);
+  const float2 start = addExactly(f, -0.5f * square.x);
+  const float2 scaled = multiplyExactly(start.x, Log2E);
   const float2 sum = addExactly((float)((int)n >> 23), scaled.x);
-  return addExactly(sum.x, sum.y + scaled.y + natural.x * 0x1.4ae0c0p-26f +
-                               rest * Log2E);
+  const float2 result = addExactly(sum.x, f * square.x * log2Series(f));
+  const float rest = scaled.y + start.x * 0x1.4ae0c0p-26f +
+                     (start.y - 0.5f * square.y) * Log2E;
+  return (float2)(result.x, result.y + (sum.y + rest));
 }
 
 static float2 multiply(float2 x, float y) {

@@ -171,6 +171,8 @@ public:
       compare(getModerate(), getModerate());
       compare(getAny(), getModerate());
       compare(getAny(), getAny());
+      const float X = 0.6 + Random() * 0x1p-32;
+      compare(X, getLargeExponent(X));
     }
   }
 
@@ -197,6 +199,10 @@ private:
 
   float getModerate() {
     return std::ldexp(int32_t(Random()), -int(Random() % 32));
+  }
+  /// With a power next to the largest or the smallest number.
+  float getLargeExponent(float X) {
+    return (120 + Random() * 0x1p-29) * (Random() & 1 ? 1 : -1) / std::log2(X);
   }
   /// Any exponent of the format.
   float getAny() {
@@ -295,6 +301,7 @@ TEST(Accuracy, Edges) {
     double Limit;
   } Rows[] = {{"exp(x)", EXACT(std::exp(x)), -126 * M_LN2, 0, 1, 3},
               {"exp10(x)", EXACT(exp10(x)), -126 * M_LN2 / M_LN10, 0, 1, 3},
+              {"sinh(x)", EXACT(std::sinh(x)), 2 * M_LN2, 0x1.9p-18, 1000, 4},
               {"half_sin(x)", EXACT(std::sin(x)), 0, M_PI_2, 41721, 8192},
               {"half_cos(x)", EXACT(std::cos(x)), 0, M_PI_2, 41721, 8192},
               {"half_tan(x)", EXACT(std::tan(x)), 0, M_PI_2, 41721, 8192}};
