@@ -204,9 +204,9 @@ static Value *combine(const BuiltinCall &C, AtomicRMWInst::BinOp Operation,
   case AtomicRMWInst::Sub:
     return C.B.CreateFSub(Old, Data);
   case AtomicRMWInst::UMax:
-    return C.call(Intrinsic::kgpu_max, {Old, Data});
+    return choose(C, Intrinsic::kgpu_max, Old, Data);
   case AtomicRMWInst::UMin:
-    return C.call(Intrinsic::kgpu_min, {Old, Data});
+    return choose(C, Intrinsic::kgpu_min, Old, Data);
   default:
     KCLC_UNREACHABLE("Atomic operation on bits of a float");
   }

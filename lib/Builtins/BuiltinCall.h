@@ -92,6 +92,10 @@ Value *emitReinterpretation(const BuiltinCall &C);
 /// The dot function has overloads for bytes too.
 Value *emitDotOfBytes(const BuiltinCall &C);
 
+/// The smaller or larger one of two floating-point numbers; \p Id is kgpu_min
+/// or kgpu_max.
+Value *choose(const BuiltinCall &C, unsigned Id, Value *X, Value *Y);
+
 /// Reductions and scans of a sub-group, of which there are many.
 bool isSubGroupArithmetic(StringRef Family);
 Value *emitSubGroupArithmetic(const BuiltinCall &C);

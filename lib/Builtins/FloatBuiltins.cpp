@@ -14,20 +14,20 @@ using namespace llvm;
 using namespace llvm::KGPU;
 using namespace llvm::PatternMatch;
 
-static Value *choose(const BuiltinCall &C, unsigned Id, Value *X, Value *Y) {
+/// The instruction gives the first of equal operands, and all denormal floats
+/// equal zero: a constant zero comes first. Halves it compares with all their
+/// digits.
+Value *KGPU::choose(const BuiltinCall &C, unsigned Id, Value *X, Value *Y) {
+  if (match(Y, m_AnyZeroFP()))
+    std::swap(X, Y);
   auto *Call = cast<CallInst>(C.call(Id, {X, Y}));
-  if (!C.Options.RelaxedMath)
+  if (!C.Options.RelaxedMath && X->getType()->getScalarType()->isFloatTy())
     Call->addFnAttr(Attribute::get(Call->getContext(), ExactChoice));
   return Call;
 }
 
-/// The instruction gives the first of equal operands, and all denormal numbers
-/// equal zero: a constant zero comes first.
 template <unsigned Id> static Value *emitMinMax(const BuiltinCall &C) {
-  Value *X = C.arg(0), *Y = C.splat(1, C.ResultType);
-  if (match(Y, m_AnyZeroFP()))
-    std::swap(X, Y);
-  return choose(C, Id, X, Y);
+  return choose(C, Id, C.arg(0), C.splat(1, C.ResultType));
 }
 
 static Value *multiply(const BuiltinCall &C, Value *V, double Factor) {

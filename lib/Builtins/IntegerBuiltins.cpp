@@ -14,8 +14,8 @@ static Value *emitMinMax(const BuiltinCall &C, Value *A, Value *B, bool IsMax) {
 
 template <bool IsMax> static Value *emitMinMax(const BuiltinCall &C) {
   if (C.isFloat())
-    return C.call(IsMax ? Intrinsic::kgpu_max : Intrinsic::kgpu_min,
-                  {C.arg(0), C.splat(1, C.ResultType)});
+    return choose(C, IsMax ? Intrinsic::kgpu_max : Intrinsic::kgpu_min,
+                  C.arg(0), C.splat(1, C.ResultType));
   return emitMinMax(C, C.arg(0), C.splat(1, C.ResultType), IsMax);
 }
 
@@ -29,8 +29,8 @@ static Value *emitClamp(const BuiltinCall &C) {
   const auto *One = dyn_cast<Constant>(High);
   if (Zero && Zero->isNullValue() && One && One == C.number(1))
     return C.call(Intrinsic::kgpu_clamp, C.arg(0));
-  return C.call(Intrinsic::kgpu_min,
-                {C.call(Intrinsic::kgpu_max, {C.arg(0), Low}), High});
+  return choose(C, Intrinsic::kgpu_min,
+                choose(C, Intrinsic::kgpu_max, C.arg(0), Low), High);
 }
 
 static Value *emitAbs(const BuiltinCall &C) {

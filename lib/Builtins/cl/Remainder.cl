@@ -62,7 +62,7 @@ LIBRARY float2 __remquo(float x, float y) {
   const float a = fabs(x), b = fabs(y);
   if (!hasRemainder(x, y))
     return (float2)(NAN, 0);
-  if (a <= 0.5f * b) // The sum makes a zero of a denormal number.
+  if (a + a <= b) // The sum with 0 makes a zero of a denormal number.
     return (float2)(withSign(x + 0, x), 0);
 
   float rest = a - b;

@@ -380,13 +380,18 @@ Value *CallSimplifier::limitFloatAgain() {
   if (!Wider || !IsBeyond(*Limit, *Wider) ||
       (First != Inner && !IsBeyond(*Far, *Limit)))
     return nullptr;
-  FastMathFlags Flags = I.getFastMathFlags();
-  Flags &= First->getFastMathFlags();
-  B.setFastMathFlags(Flags);
-  Value *Limited = callSame(Id, {X, ConstantFP::get(I.getType(), *Limit)});
-  return First == Inner
-             ? Limited
-             : callSame(Other, {Limited, ConstantFP::get(I.getType(), *Far)});
+  // Which operand is the limit counts for zeros, and attributes for denormal
+  // numbers.
+  const auto LimitAs = [&](const CallInst &Call, Value *X) {
+    auto *New = cast<CallInst>(Call.clone());
+    New->setArgOperand(isa<Constant>(Call.getArgOperand(0)), X);
+    FastMathFlags Flags = I.getFastMathFlags();
+    Flags &= First->getFastMathFlags();
+    New->setFastMathFlags(Flags);
+    return B.Insert(New);
+  };
+  Value *Limited = LimitAs(I, X);
+  return First == Inner ? Limited : LimitAs(*Inner, Limited);
 }
 
 /// Limits of 0 and 1, which the instruction in front sets by itself. All of

@@ -44,7 +44,18 @@ kernel void choices(global uint *out, global const float *in) {
   const float4 row = fmax((float4)(a, b, c, a), (float4)(b, c, a, -a));
   CHECK(row.x, higher(p, q));
   CHECK(row.w, higher(p, p ^ INT_MIN));
-  const half h = fmin(as_half((ushort)(p >> 16)), as_half((ushort)(q >> 16)));
-  wrong |= !fits(as_short(h) << 16, lower(p, q) & 0xffff0000, 0x7c000000) << k;
+  CHECK(-fmax(a, b), higher(p, q) ^ INT_MIN);
+  CHECK(fmin(fmax(a, b), 0.5f), lower(higher(p, q), 0x3f000000));
+  CHECK(fmax(fmax(a, -0.25f), 0.0f), higher(p, 0));
+  CHECK(max(a, 0.0f), higher(p, 0));
+  CHECK(min((float2)(c, a), b).y, lower(p, q));
+  CHECK(clamp(a, 0.0f, 2.0f), lower(higher(p, 0), 0x40000000));
+  CHECK(clamp(max(a, b), 0.0f, 1.0f), higher(higher(p, q), 0));
+  CHECK(c == 1 ? a : fmax(a, b), r == 0x3f800000 ? p : higher(p, q));
+
+  // Halves are compared with all their digits.
+  const half s = as_half((ushort)(p >> 16)), t = as_half((ushort)(q >> 16));
+  wrong |= !fits(as_short(fmin(s, t)), lower(p, q) >> 16, INT_MAX) << k++;
+  wrong |= !fits(as_short(fmax(s, t)), higher(p, q) >> 16, INT_MAX) << k++;
   out[i] = wrong;
 }

@@ -328,6 +328,7 @@ TEST(Accuracy, DenormalArguments) {
       "  return as_uint(cbrt(x)) == 0 &&"
       "         as_uint(frexp(x, &exponent)) == 0 && exponent == 0 &&"
       "         as_uint(remainder(x, FLT_MIN)) == 0 &&"
+      "         remainder(FLT_MIN, as_float(0xffffff + exponent)) == 0 &&"
       "         as_uint(nextafter(0.0f, x)) == 0;"
       "}");
   auto *Function = Program.getFunction<int(float)>("f");

@@ -5,6 +5,7 @@
 #include "Chip/ProgramKind.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Selection/DisjointBits.h"
+#include "CodeGen/Prepare/Selection/ExactChoices.h"
 #include "CodeGen/Prepare/Selection/WholeNumbers.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/Aggregates.h"
@@ -398,17 +399,6 @@ Value *Reducer::visitFDiv(BinaryOperator &I) {
     return call(Intrinsic::kgpu_rcp, Ty,
                 B.CreateFMul(Y, ConstantFP::get(Ty, 1 / C->convertToFloat())));
   return B.CreateFMul(X, call(Intrinsic::kgpu_rcp, Ty, Y));
-}
-
-bool KGPU::flushesDenormals(const Value *V) {
-  const unsigned Opcode = Operator::getOpcode(V);
-  return Opcode == Instruction::FAdd || Opcode == Instruction::FSub ||
-         Opcode == Instruction::FMul || Opcode == Instruction::FDiv ||
-         calls(V, {Intrinsic::kgpu_clamp, Intrinsic::kgpu_fceil,
-                   Intrinsic::kgpu_floor, Intrinsic::kgpu_fract,
-                   Intrinsic::kgpu_mad, Intrinsic::kgpu_rcp,
-                   Intrinsic::kgpu_rsq, Intrinsic::sqrt, Intrinsic::log2,
-                   Intrinsic::exp2, Intrinsic::sin, Intrinsic::cos});
 }
 
 Value *Reducer::visitFAdd(BinaryOperator &I) {

@@ -14,16 +14,9 @@
 
 namespace llvm {
 class FunctionPass;
-class Value;
 
 /// Options and logs call the pass KGPUOptimize.
 FunctionPass *createKGPUOptimizePass();
-
-namespace KGPU {
-/// Whether \p V computes with numbers, so that it changes denormal numbers to
-/// zeros as an addition of zero would.
-bool flushesDenormals(const Value *V);
-} // namespace KGPU
 
 } // namespace llvm
 
