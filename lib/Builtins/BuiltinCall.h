@@ -92,6 +92,11 @@ Value *emitReinterpretation(const BuiltinCall &C);
 /// The dot function has overloads for bytes too.
 Value *emitDotOfBytes(const BuiltinCall &C);
 
+/// Lets \p Choice never give the wrong one of two denormal numbers. The GPU
+/// takes floats of that kind for equal; halves it compares with all their
+/// digits.
+void markExactChoice(const BuiltinCall &C, CallInst &Choice);
+
 /// The smaller or larger one of two floating-point numbers; \p Id is kgpu_min
 /// or kgpu_max.
 Value *choose(const BuiltinCall &C, unsigned Id, Value *X, Value *Y);

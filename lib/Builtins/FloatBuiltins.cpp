@@ -14,16 +14,19 @@ using namespace llvm;
 using namespace llvm::KGPU;
 using namespace llvm::PatternMatch;
 
-/// The instruction gives the first of equal operands, and all denormal floats
-/// equal zero: a constant zero comes first. Halves it compares with all their
-/// digits.
+void KGPU::markExactChoice(const BuiltinCall &C, CallInst &Choice) {
+  if (!C.Options.RelaxedMath && Choice.getType()->getScalarType()->isFloatTy())
+    Choice.addFnAttr(Attribute::get(Choice.getContext(), ExactChoice));
+}
+
+/// The instruction gives the first of equal operands, and all denormal numbers
+/// equal zero: a constant zero comes first.
 Value *KGPU::choose(const BuiltinCall &C, unsigned Id, Value *X, Value *Y) {
   if (match(Y, m_AnyZeroFP()))
     std::swap(X, Y);
-  auto *Call = cast<CallInst>(C.call(Id, {X, Y}));
-  if (!C.Options.RelaxedMath && X->getType()->getScalarType()->isFloatTy())
-    Call->addFnAttr(Attribute::get(Call->getContext(), ExactChoice));
-  return Call;
+  auto *Choice = cast<CallInst>(C.call(Id, {X, Y}));
+  markExactChoice(C, *Choice);
+  return Choice;
 }
 
 template <unsigned Id> static Value *emitMinMax(const BuiltinCall &C) {

@@ -105,6 +105,10 @@ private:
 /// Of equal numbers the result is the first, which had better be one that is
 /// never denormal.
 bool MistakeFinder::visit(CallInst &Choice) {
+  if (!passesOn(&Choice)) { // That of a sub-group.
+    add(Choice);
+    return false;
+  }
   Use &First = Choice.getArgOperandUse(0), &Second = Choice.getArgOperandUse(1);
   if (!mayBeDenormal(First) || !mayBeZeroOrDenormal(Second))
     return false;
