@@ -65,7 +65,8 @@ unpack_packages() {
   { rm -rf "$apt" && mkdir -p "$apt"/{etc/apt/preferences.d,var/lib/apt,var/cache/apt} && : >"$apt/status"; } 2>/dev/null ||
     fail "no right to write to $folder, where packages for $architecture belong"
   debian_12_source >"$apt/etc/apt/sources.list"
-  local options=(-qq -o "Dir=$apt" -o "Dir::State::status=$apt/status" -o "APT::Architecture=$architecture" -o "APT::Architectures=$architecture")
+  local options=(-qq -o "Dir=$apt" -o "Dir::State::status=$apt/status" -o APT::Default-Release=
+    -o "APT::Architecture=$architecture" -o "APT::Architectures=$architecture")
   say "Fetching packages for $architecture, which may take a few minutes: $*"
   { apt-get "${options[@]}" update --error-on=any && apt-get "${options[@]}" install -y --download-only --no-install-recommends "$@"; } >"$log" 2>&1 ||
     fail "the packages for $architecture can't be fetched from Debian 12: $(apt_error "$log")"
