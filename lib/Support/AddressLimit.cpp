@@ -2,6 +2,7 @@
 
 #include "Support/AddressLimit.h"
 #include "llvm/Support/MathExtras.h"
+#include <algorithm>
 #include <sys/resource.h>
 
 using namespace llvm;
