@@ -16,12 +16,13 @@ LIBRARY = Path(sys.argv[1])
 # What the compiler calls of the C library, and Android's documentation lists.
 ON_ANDROID = set("""
     abort alarm aligned_alloc ceilf clock_getcpuclockid clock_gettime close
-    dl_iterate_phdr fclose fegetenv fesetenv floor floorf fopen fork fprintf free
-    getpid getppid getrlimit kill ldexp longjmp madvise malloc memchr memcmp memcpy
-    memmove memset mmap mprotect mremap munmap newlocale pipe2 poll prctl
-    pthread_mutex_lock pthread_mutex_unlock pthread_once pthread_sigmask qsort raise
-    read setrlimit sigaction sigaddset sigaltstack sigemptyset signal snprintf sqrtf
-    stderr strchr strcmp strlen strnlen strtoll sysconf truncf uselocale waitpid write
+    dl_iterate_phdr dladdr dlopen fclose fegetenv fesetenv floor floorf fopen fork
+    fprintf free getpid getppid getrlimit kill ldexp longjmp madvise malloc memchr
+    memcmp memcpy memmove memset mmap mprotect mremap munmap newlocale pipe2 poll
+    prctl pthread_mutex_lock pthread_mutex_unlock pthread_once pthread_sigmask qsort
+    raise read setrlimit sigaction sigaddset sigaltstack sigemptyset signal snprintf
+    sqrtf stderr strchr strcmp strlen strnlen strtoll sysconf truncf uselocale waitpid
+    write
     """.split())
 # For Android, the compiler has other code in place of these.
 NOT_FOR_ANDROID = {"bcmp", "pthread_setcancelstate"}
