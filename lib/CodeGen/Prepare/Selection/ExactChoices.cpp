@@ -105,7 +105,7 @@ private:
 /// Of equal numbers the result is the first, which had better be one that is
 /// never denormal.
 bool MistakeFinder::visit(CallInst &Choice) {
-  if (!passesOn(&Choice)) { // That of a sub-group.
+  if (!passesOn(&Choice)) { // It is that of a sub-group.
     add(Choice);
     return false;
   }
@@ -144,9 +144,12 @@ void MistakeFinder::follow(Use &U) {
     add(User);
 }
 
-/// What a choice of the program's own may take instead stays as it is.
+/// Where a choice of the program's own may take another number, that one stays
+/// as it is.
 void MistakeFinder::flush(Use &U) {
-  if (auto *Select = dyn_cast<SelectInst>(U)) {
+  if (auto *Select = dyn_cast<SelectInst>(U);
+      Select && !(Found.count(Select->getTrueValue()) &&
+                  Found.count(Select->getFalseValue()))) {
     for (Use &Arm : Select->operands())
       if (Found.count(Arm))
         flush(Arm);
