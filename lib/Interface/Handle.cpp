@@ -3,6 +3,7 @@
 #include "Interface/Handle.h"
 #include "Chip/TargetFeatures.h"
 #include "Support/Recovery.h"
+#include "Support/RequestHeap.h"
 #include "llvm/Support/FormatVariadic.h"
 
 using namespace llvm;
@@ -115,4 +116,7 @@ cl_compiler_program_get_ddl_data(const _cl_compiler_program *Program) {
   return Program ? Program->ddl_data : nullptr;
 }
 
-void cl_compiler_free_handle(_cl_compiler_handle *Handle) { delete Handle; }
+void cl_compiler_free_handle(_cl_compiler_handle *Handle) {
+  delete Handle;
+  sys::collectFreedMemory();
+}

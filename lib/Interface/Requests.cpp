@@ -6,6 +6,7 @@
 #include "Interface/FailedRequest.h"
 #include "Support/CapturedErrors.h"
 #include "Support/Recovery.h"
+#include "Support/RequestHeap.h"
 #include "Support/RequestStack.h"
 #include "llvm/ADT/SmallString.h"
 
@@ -24,6 +25,7 @@ _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance() {
 
 void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *Instance) {
   sys::runRecoverable([&] { delete Instance; });
+  sys::trimRequestHeaps();
 }
 
 static _cl_compiler_handle *

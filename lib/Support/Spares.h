@@ -9,6 +9,7 @@
 #ifndef KCLC_SUPPORT_SPARES_H
 #define KCLC_SUPPORT_SPARES_H
 
+#include "Support/RequestHeap.h"
 #include <array>
 #include <atomic>
 #include <memory>
@@ -34,8 +35,11 @@ public:
     return take([](const T &) { return true; });
   }
 
-  /// Frees another one when no place is left.
+  /// Frees another one when no place is left, and one that a large program has
+  /// used: its tables are as large.
   void keep(std::unique_ptr<T> Object) {
+    if (sys::isLargeRequest())
+      return;
     for (std::atomic<T *> &Place : Places)
       if (!Place.load()) {
         Object.reset(Place.exchange(Object.release()));

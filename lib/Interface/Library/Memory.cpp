@@ -65,10 +65,12 @@ extern "C" void *__wrap_realloc(void *Memory, size_t Size) {
   return New;
 }
 
+#ifdef __GLIBCXX__
 /// Part of the C++ runtime: frees what it keeps for exceptions.
 namespace __gnu_cxx {
 void __freeres();
 }
+#endif
 
 static void releaseMemory() {
   if (!sys::endRequestHeaps())
@@ -77,7 +79,9 @@ static void releaseMemory() {
   if (!isLLVMInitialized())
     llvm_shutdown();
   sys::releaseRequestHeaps();
+#ifdef __GLIBCXX__
   __gnu_cxx::__freeres();
+#endif
 }
 
 /// The first handler runs last, when no static object is left.

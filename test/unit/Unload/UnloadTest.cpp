@@ -137,6 +137,38 @@ TEST(Unload, LeavesNothingBehindWhereMemoryIsShort) {
   }
 }
 
+/// Megabytes that the process has for itself, without files.
+static long getOwnMemory() {
+  long Addresses, Memory, OfFiles;
+  std::ifstream("/proc/self/statm") >> Addresses >> Memory >> OfFiles;
+  return ((Memory - OfFiles) * sysconf(_SC_PAGESIZE)) >> 20;
+}
+
+static void useInThreads(void *Library, const std::string &Source) {
+  std::vector<std::thread> Threads;
+  for (unsigned T = 0; T != 8; ++T)
+    Threads.emplace_back([&] { EXPECT_EQ(use(Library, Source), 0); });
+  for (std::thread &T : Threads)
+    T.join();
+}
+
+/// Most runtimes never unload it, and keep an instance.
+TEST(Unload, NeedsLittleMemoryBetweenRequests) {
+  const auto Run = [] {
+    void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    const long Before = getOwnMemory();
+    KCLCDesc Table;
+    reinterpret_cast<decltype(&LoadKCLC)>(dlsym(Library, "LoadKCLC"))(&Table);
+    Table.create_llvm_instance();
+    useInThreads(Library, SmallSource);
+    EXPECT_LT(getOwnMemory(), Before + 20);
+    useInThreads(Library, makeSource(3000));
+    EXPECT_LT(getOwnMemory(), Before + 40);
+    _exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
 TEST(Unload, SmallProgramsBuildAfterThoseWithoutRoom) {
   const auto Run = [] {
     void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
