@@ -468,9 +468,9 @@ bool Heap::tryEnter() {
   return true;
 }
 
-/// Again, when a request wants the heap.
+/// Again, when a second request wants the heap.
 void Heap::useLargePages() {
-  if (!HasSmallPages.exchange(false))
+  if (!Touched || !HasSmallPages.exchange(false))
     return;
   for (Slab *S = Slabs; S; S = S->Next)
     allowLargePages(S, S->Size, true);
