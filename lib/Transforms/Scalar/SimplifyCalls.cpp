@@ -387,7 +387,7 @@ Value *CallSimplifier::limitFloatAgain() {
     New->setArgOperand(isa<Constant>(Call.getArgOperand(0)), X);
     FastMathFlags Flags = I.getFastMathFlags();
     Flags &= First->getFastMathFlags();
-    New->setFastMathFlags(Flags);
+    New->copyFastMathFlags(Flags);
     return B.Insert(New);
   };
   Value *Limited = LimitAs(I, X);
