@@ -6,6 +6,10 @@ find_program(LLVM_CONFIG NAMES llvm-config-14 REQUIRED)
 function(llvm_config OUT)
   execute_process(COMMAND ${LLVM_CONFIG} ${ARGN} OUTPUT_VARIABLE TEXT
                   OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
+  # Another machine's files have the same names in a folder of their own. Programs
+  # are those of this one.
+  string(REGEX REPLACE "(^| )(/usr/lib/llvm-14/(lib|include))"
+         "\\1${CMAKE_SYSROOT}\\2" TEXT "${TEXT}")
   set(${OUT} "${TEXT}" PARENT_SCOPE)
 endfunction()
 llvm_config(LLVM_INCLUDE_DIR --includedir)
