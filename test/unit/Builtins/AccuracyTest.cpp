@@ -3,12 +3,12 @@
 // those that it has for relaxed mathematics.
 
 #include "Arith/HalfFloat.h"
+#include "FloatModes.h"
 #include "HostProgram.h"
 #include "llvm/ADT/Twine.h"
 #include "gtest/gtest.h"
 #include <cmath>
 #include <random>
-#include <xmmintrin.h>
 
 using namespace llvm;
 
@@ -225,8 +225,8 @@ void measure(const Format &Format) {
                Format.Name + " x = a, y = b; return " + F.Text + "; }\n")
                   .str();
   const HostProgram Program(Source, /*RelaxedMath=*/&Format == &Relaxed);
-  const unsigned State = _mm_getcsr();
-  _mm_setcsr(State | 0x8040); // Denormals are zeros.
+  const unsigned Modes = FloatModes::get();
+  FloatModes::set(Modes | FloatModes::FlushDenormals);
   for (const MathFunction &F : Functions) {
     auto *Function =
         Program.getFunction<float(float, float)>(getName(F).c_str());
@@ -237,7 +237,7 @@ void measure(const Format &Format) {
     if (Limit || &Format != &Relaxed)
       Measurement(Format, F, Function).expectAccuracy(Limit);
   }
-  _mm_setcsr(State);
+  FloatModes::set(Modes);
 }
 
 } // namespace
@@ -333,8 +333,8 @@ TEST(Accuracy, DenormalArguments) {
       "}");
   auto *Function = Program.getFunction<int(float)>("f");
   ASSERT_TRUE(Function);
-  const unsigned State = _mm_getcsr();
-  _mm_setcsr(State | 0x8040);
+  const unsigned Modes = FloatModes::get();
+  FloatModes::set(Modes | FloatModes::FlushDenormals);
   EXPECT_TRUE(Function(0x1.fffffcp-127f));
-  _mm_setcsr(State);
+  FloatModes::set(Modes);
 }

@@ -1,11 +1,9 @@
+#include "../../host/FloatModes.h"
 #include "Compiler.h"
 #include "gtest/gtest.h"
 #include <cfenv>
 #include <pthread.h>
 #include <sys/stat.h>
-#ifdef __SSE__
-#include <xmmintrin.h>
-#endif
 
 using namespace std::string_literals;
 
@@ -286,16 +284,11 @@ TEST(Request, CallersFloatingPointModesAreHarmless) {
   std::feclearexcept(FE_ALL_EXCEPT);
   std::fesetround(FE_UPWARD);
   feenableexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW);
-#ifdef __SSE__
-  constexpr unsigned FlushDenormals = 0x8040;
-  _mm_setcsr(_mm_getcsr() | FlushDenormals);
-  const unsigned Modes = _mm_getcsr();
-#endif
+  FloatModes::set(FloatModes::get() | FloatModes::FlushDenormals);
+  const unsigned Modes = FloatModes::get();
   const std::string Built = Build();
   const int Rounding = std::fegetround();
-#ifdef __SSE__
-  EXPECT_EQ(_mm_getcsr(), Modes);
-#endif
+  EXPECT_EQ(FloatModes::get(), Modes);
   std::fesetenv(&Before);
   EXPECT_EQ(Rounding, FE_UPWARD);
   EXPECT_TRUE(Built == Expected);
