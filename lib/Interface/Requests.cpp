@@ -54,7 +54,11 @@ runRequest(const CompilationModelData &Data,
   // here costs that object alone.
   auto CleanUp = [&] {
     CapturedErrors::abandon();
-    describeFailure(Data, Model.get(), Error);
+    // What a crash has left may crash whoever reads it. The instance and the
+    // thread must part all the same, or no later request could run.
+    const auto Describe = [&] { describeFailure(Data, Model.get(), Error); };
+    if (!sys::runRecoverable(Describe) && Error.empty())
+      Error = "Internal compiler error\n";
     if (sys::Exceptions::ranOutOfMemory() && Data.Instance)
       Data.Instance->abandonRequest();
     while (!sys::runRecoverable([&] {
