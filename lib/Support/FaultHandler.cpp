@@ -9,6 +9,7 @@
 
 #include "Support/FaultHandler.h"
 #include "Support/Recovery.h"
+#include "Support/RequestHeap.h"
 #include "Support/RequestStack.h"
 #include <dlfcn.h>
 #include <iterator>
@@ -171,6 +172,7 @@ static void onFault(unsigned Number, int Signal, siginfo_t &Info,
   if (isOfRequest(Info, Context)) {
     // The handler is left by a jump, and so are those that led here.
     pthread_sigmask(SIG_SETMASK, &Context.uc_sigmask, nullptr);
+    sys::abandonRequestHeap();
     sys::Exceptions::outOfMemory(Signal == SIGSEGV &&
                                          sys::isBehindRequestStack(Info.si_addr)
                                      ? sys::TooDeepReason

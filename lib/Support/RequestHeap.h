@@ -124,6 +124,10 @@ void trimRequestHeaps();
 /// made.
 void abandonRequestObjects();
 
+/// The same after a crash, which may have broken the heap. Nobody uses it
+/// again, and the request ends with another one.
+void abandonRequestHeap();
+
 /// For the library's end: no request gets a heap of those before it any more.
 /// False if one still runs.
 bool endRequestHeaps();

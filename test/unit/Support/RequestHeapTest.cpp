@@ -1,0 +1,32 @@
+#include "Support/RequestHeap.h"
+#include "gtest/gtest.h"
+#include <cstring>
+
+using namespace llvm;
+
+/// Frees a block and writes into it, as programs do that then crash.
+static void breakHeap() {
+  void *const Block = sys::allocateInRequestHeap(40);
+  sys::freeInRequestHeap(Block);
+  std::memset(Block, 0x41, 40);
+}
+
+static void useHeap() {
+  for (int I = 0; I != 2; ++I)
+    std::memset(sys::allocateInRequestHeap(40), 0, 40);
+}
+
+TEST(RequestHeap, NobodyMeetsAHeapThatACrashHasBroken) {
+  {
+    const sys::RequestHeapScope Scope;
+    // The sanitizer keeps memory of its own.
+    if (!sys::allocateInRequestHeap(1))
+      GTEST_SKIP();
+    breakHeap();
+    sys::abandonRequestHeap();
+    useHeap();
+  }
+  sys::trimRequestHeaps();
+  const sys::RequestHeapScope Scope;
+  useHeap();
+}
