@@ -186,6 +186,13 @@ static void onFault(unsigned Number, int Signal, siginfo_t &Info,
 [[clang::no_destroy]] static std::mutex InstallationLock;
 static unsigned NumUsers = 0;
 
+/// A child process would inherit the lock closed by a thread that it doesn't
+/// have.
+__attribute__((constructor)) static void keepLockOpenInChildren() {
+  const auto Open = [] { InstallationLock.unlock(); };
+  pthread_atfork([] { InstallationLock.lock(); }, Open, Open);
+}
+
 static void install() {
   std::lock_guard<std::mutex> Lock(InstallationLock);
   ++NumUsers;

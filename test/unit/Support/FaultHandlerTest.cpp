@@ -4,6 +4,7 @@
 #include "gtest/gtest.h"
 #include <atomic>
 #include <csignal>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -207,6 +208,29 @@ TEST(FaultHandler, SignalsForTheProcessEndIt) {
         [] { sys::runRecoverable([] { kill(getpid(), SIGABRT); }); });
   };
   EXPECT_EXIT(Run(), testing::KilledBySignal(SIGABRT), "");
+}
+
+TEST(FaultHandler, ChildrenNeedNoThreadOfTheirParent) {
+  std::atomic<bool> IsForking{true};
+  std::thread Other([&] {
+    while (IsForking)
+      const sys::FaultHandler Handler;
+  });
+  for (int Round = 0; Round != 100; ++Round) {
+    const pid_t Child = fork();
+    if (Child == 0) {
+      alarm(10);
+      { const sys::FaultHandler Handler; }
+      _exit(0);
+    }
+    int Status = 0;
+    waitpid(Child, &Status, 0);
+    EXPECT_EQ(Status, 0) << Round;
+    if (Status)
+      break;
+  }
+  IsForking = false;
+  Other.join();
 }
 
 TEST(FaultHandler, CatchesFaultsOnThreadsThatBlockAllSignals) {
