@@ -165,11 +165,15 @@ bool MistakeFinder::isOfLoop(const Value *V) const {
 /// perhaps one with the bits of an integer.
 bool MistakeFinder::joinsOthers(const Value *V) const {
   const auto IsFound = [this](const Value *X) { return Found.count(X) != 0; };
+  // A sum doesn't change what arithmetic gives.
+  const auto MayTakeSum = [&](const Value *X) {
+    return IsFound(X) || KGPU::flushesDenormals(X);
+  };
   if (const auto *Select = dyn_cast<SelectInst>(V))
-    return !IsFound(Select->getTrueValue()) ||
-           !IsFound(Select->getFalseValue());
+    return !MayTakeSum(Select->getTrueValue()) ||
+           !MayTakeSum(Select->getFalseValue());
   const auto *Phi = dyn_cast<PHINode>(V);
-  return Phi && !all_of(Phi->incoming_values(), IsFound) &&
+  return Phi && !all_of(Phi->incoming_values(), MayTakeSum) &&
          // A sum in each iteration would cost time.
          none_of(Phi->incoming_values(),
                  [&](const Value *X) { return IsFound(X) && isOfLoop(X); });
