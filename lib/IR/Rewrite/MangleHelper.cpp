@@ -8,7 +8,7 @@
 
 using namespace llvm;
 
-static std::string getCode(const Type &T, bool IsSigned) {
+std::string MangleHelper::getTypeCode(const Type &T, bool IsSigned) {
   switch (T.getTypeID()) {
   case Type::HalfTyID:
     return "Dh";
@@ -33,7 +33,7 @@ static std::string getCode(const Type &T, bool IsSigned) {
   case Type::FixedVectorTyID: {
     auto &Vector = cast<FixedVectorType>(T);
     return "Dv" + utostr(Vector.getNumElements()) + "_" +
-           getCode(*Vector.getElementType(), IsSigned);
+           getTypeCode(*Vector.getElementType(), IsSigned);
   }
   default:
     break;
@@ -55,7 +55,7 @@ std::string MangleHelper::mangleInstructionToFnName(StringRef Name,
     }
     if (!FirstVector && T->isVectorTy())
       FirstVector = T;
-    Symbol += getCode(*T, IsSigned);
+    Symbol += getTypeCode(*T, IsSigned);
   }
   return Symbol;
 }
@@ -64,6 +64,6 @@ std::string MangleHelper::mangleInstructionToFnNameWithReturnTy(
     StringRef Name, bool IsSigned, const Instruction &I) {
   std::string Symbol = mangleInstructionToFnName(Name, IsSigned, I);
   if (I.getType()->isIntegerTy())
-    Symbol += getCode(*I.getType(), /*IsSigned=*/true);
+    Symbol += getTypeCode(*I.getType(), /*IsSigned=*/true);
   return Symbol;
 }

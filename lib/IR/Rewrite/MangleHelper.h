@@ -14,8 +14,11 @@
 
 namespace llvm {
 class Instruction;
+class Type;
 
 struct MangleHelper {
+  /// What stands in symbols for a parameter: "Dv4_i" for a <4 x i32>.
+  static std::string getTypeCode(const Type &T, bool IsSigned);
   /// The symbol of the function \p Name that takes the operands of \p I: for a
   /// division of two <4 x i32> and "__idiv", "_Z6__idivDv4_iS_".
   static std::string mangleInstructionToFnName(StringRef Name, bool IsSigned,
