@@ -1,7 +1,9 @@
 """Small inputs with the lines that matter checked: IR, MIR and OpenCL C files with RUN lines."""
 import os
+import shlex
 
 import lit.formats
+import lit.TestRunner
 
 config.name = "kclc"
 config.test_format = lit.formats.ShTest()
@@ -12,3 +14,13 @@ config.test_exec_root = os.path.join(lit_config.params["build"], "lit")
 config.environment["PATH"] = os.pathsep.join(
     [os.path.join(lit_config.params["build"], "tools"), lit_config.params["llvm"], os.environ["PATH"]])
 config.substitutions.append(("%libkclc", os.path.join(lit_config.params["build"], "..", "libkclc.so")))
+
+
+def quote_paths(get_substitutions):
+    """Names of folders may have blanks."""
+    return lambda *arguments, **options: [
+        (name, shlex.quote(value) if os.path.isabs(value) else value)
+        for name, value in get_substitutions(*arguments, **options)]
+
+
+lit.TestRunner.getDefaultSubstitutions = quote_paths(lit.TestRunner.getDefaultSubstitutions)
