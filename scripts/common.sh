@@ -1,6 +1,7 @@
 # Shared by the scripts of this folder: installs what is missing, configures
 # and builds. Sourced, not run.
 set -euo pipefail
+trap 'exit 130' INT # also after a program that ends in its own way then
 ROOT=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 BUILD=${KCLC_BUILD_DIR:-$ROOT/build}
 CMAKE_OPTIONS=()
@@ -10,36 +11,66 @@ fail() { say "error: $*"; exit 1; }
 
 source "$ROOT/scripts/packages.sh"
 
-# Copies the output of ninja, and tells after each tenth of a long build.
-report_progress() {
+# read_messages LOG: copies the output of ninja to LOG, prints what it says beside its
+# progress, and tells after each tenth of a long build.
+read_messages() {
   local line tenths=0
   while IFS= read -r line; do
-    printf '%s\n' "$line"
+    printf '%s\n' "$line" >&3 2>/dev/null # the disk may be full
     if [[ $line =~ ^\[([0-9]+)/([0-9]+)\] ]]; then
       local built=${BASH_REMATCH[1]} all=${BASH_REMATCH[2]}
       if ((all > 100 && 10 * built / all > tenths)); then
         tenths=$((10 * built / all))
         say "  $tenths of 10 parts built"
       fi
+    elif [[ $line != "ninja: Entering"* ]]; then
+      printf '%s\n' "$line"
     fi
-  done
+  done 3>"$1"
 }
 
-# build TARGETS...: everything without targets.
+# fail_build FOLDER REASON: without space for a file, that is the reason.
+fail_build() {
+  local reason=$2
+  head -c 1M /dev/zero >"$1/trial" 2>/dev/null || reason="the disk is full: no space is left for $1"
+  rm -f "$1/trial"
+  fail "$reason"
+}
+
+# configure SOURCE FOLDER OPTIONS...: prepares a build in FOLDER, once.
+configure() {
+  local source=$1 folder=$2
+  shift 2
+  { mkdir -p "$folder" && [ -w "$folder" ]; } 2>/dev/null ||
+    fail "$folder, where the build belongs, is no folder to write to; KCLC_BUILD_DIR can name another"
+  [ ! -f "$folder/build.ninja" ] || return 0
+  say "Configuring the build in $folder"
+  cmake -S "$source" -B "$folder" -G Ninja "$@" >"$folder/cmake.log" 2>&1 ||
+    fail_build "$folder" "cmake failed; its output is in $folder/cmake.log. Mend the cause, delete $folder/CMakeCache.txt and try again."
+}
+
+# compile FOLDER TARGETS...: everything without targets.
+compile() {
+  local log=$1/build.log messages
+  messages=$(ninja -C "$@" 2>&1 | read_messages "$log") && return
+  # Headers that an update of the system brings are older than the build: ninja keeps
+  # the precompiled ones, which the compiler then refuses.
+  if [[ $messages == *"since the precompiled header"* ]]; then
+    say "Headers of this system have changed: building anew"
+    find "$1" -name cmake_pch.hxx.pch -delete
+    messages=$(ninja -C "$@" 2>&1 | read_messages "$log") && return
+  fi
+  say "$messages"
+  [[ $messages != *"No space left on device"* ]] || fail "the disk is full: no space is left for $1"
+  fail_build "$1" "the build failed; the first message above names the file to mend."
+}
+
+# build TARGETS...: of this project.
 build() {
   install_packages
-  { mkdir -p "$BUILD" && [ -w "$BUILD" ]; } 2>/dev/null ||
-    fail "$BUILD, where the build belongs, is no folder to write to; KCLC_BUILD_DIR can name another"
-  [ -f "$BUILD/build.ninja" ] || {
-    say "Configuring the build in $BUILD"
-    cmake -S "$ROOT" -B "$BUILD" -G Ninja "${CMAKE_OPTIONS[@]}" >"$BUILD/cmake.log" 2>&1 ||
-      fail "cmake failed; its output is in $BUILD/cmake.log. Mend the cause, delete $BUILD/CMakeCache.txt and try again."
-  }
+  configure "$ROOT" "$BUILD" "${CMAKE_OPTIONS[@]}"
   [ -e "$BUILD/libkclc.so" ] || say "Building, which takes minutes on many cores and half an hour on two; details are in $BUILD/build.log"
-  ninja -C "$BUILD" "$@" 2>&1 | report_progress >"$BUILD/build.log" || {
-    sed -E '/^(\[[0-9]+\/|ninja: Entering)/d' "$BUILD/build.log" >&2 # without its progress
-    fail "the build failed; the first message above names the file to mend."
-  }
+  compile "$BUILD" "$@"
 }
 
 # build_for MACHINE: lets build work for another machine, in a folder of its own
