@@ -78,6 +78,7 @@ build() {
 build_for() {
   [ "$1" = arm64 ] || fail "there is no build for '$1', only one for arm64"
   [ "$(uname -m)" != aarch64 ] || fail "this machine is an arm64 itself; leave out its name"
+  require_debian
   build build-library # runs here, and makes a table for the library
   local tools=$BUILD/lib/Builtins/cl packages
   BUILD=$(realpath -m "$BUILD-$1")

@@ -53,6 +53,12 @@ install_packages() {
   fi
 }
 
+# Ends where unpack_packages can't work, before anybody has waited for a build.
+require_debian() {
+  [[ $(. /etc/os-release && echo "${ID:-} ${ID_LIKE:-}") != *ubuntu* ]] ||
+    fail "this build needs packages of Debian 12, which the package sources of Ubuntu don't have: run it on Debian 12 or 13"
+}
+
 # unpack_packages ARCHITECTURE FOLDER PACKAGE...: unpacks packages of Debian 12
 # for another machine, such as arm64, and all that they need, in FOLDER. Needs
 # no rights on this system, and changes nothing else of it.
