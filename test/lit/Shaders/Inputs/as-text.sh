@@ -3,7 +3,7 @@
 text=$1
 shift
 for chip in 0x06010000 0x07020000 0x44021400; do
-  run-shader --chip=$chip --assembly "$@" > $text &&
-    run-shader --chip=$chip "$@" > $text.expected &&
-    run-shader --chip=$chip $text | diff $text.expected - || exit
+  run-shader --chip=$chip --assembly "$@" > "$text" &&
+    run-shader --chip=$chip "$@" > "$text.expected" &&
+    run-shader --chip=$chip "$text" | diff "$text.expected" - || exit
 done
