@@ -38,9 +38,14 @@ int32_t KGPUSourceLines::getFileIndex(const DebugLoc &Loc) {
 void KGPUSourceLines::record(unsigned PC, const DebugLoc &Loc) {
   if (HasPrevious && Loc == Previous)
     return;
+  // What the optimiser joined from several lines has line 0, which no file has:
+  // it counts to the code that it stands in.
+  const bool IsJoined = Loc && !Loc.getLine();
+  if (HasPrevious && IsJoined)
+    return;
   HasPrevious = true;
   Previous = Loc;
-  if (!Loc)
+  if (!Loc || IsJoined)
     Entries.push_back({PC, -1, false, 0, 0});
   else
     Entries.push_back({PC, getFileIndex(Loc), Loc.getInlinedAt() != nullptr,
