@@ -4,6 +4,13 @@
 
 using namespace model;
 
+CycleCounts::Share &CycleCounts::Share::operator+=(const Share &Other) {
+  Busy += Other.Busy;
+  Stall += Other.Stall;
+  MemoryAccesses += Other.MemoryAccesses;
+  return *this;
+}
+
 CycleCounts &CycleCounts::operator+=(const CycleCounts &Other) {
   Waves += Other.Waves;
   Work += Other.Work;
@@ -13,15 +20,22 @@ CycleCounts &CycleCounts::operator+=(const CycleCounts &Other) {
   LongWaits += Other.LongWaits;
   LongStall += Other.LongStall;
   MemoryAccesses += Other.MemoryAccesses;
+  Shares.resize(std::max(Shares.size(), Other.Shares.size()));
+  for (size_t N = 0; N < Other.Shares.size(); ++N)
+    Shares[N] += Other.Shares[N];
   return *this;
 }
 
-void Timing::begin(const Instruction &I) {
-  auto Wait = [&](uint64_t Ready, uint64_t &Waits, uint64_t &Stall) {
-    if (Ready <= now())
+void Timing::begin(const Instruction &I, uint32_t At) {
+  Position = At;
+  if (Counts.Shares.size() <= At)
+    Counts.Shares.resize(At + 1);
+  auto Wait = [&](const Arrival &Ready, uint64_t &Waits, uint64_t &Stall) {
+    if (Ready.Time <= now())
       return;
     ++Waits;
-    Stall += Ready - now();
+    Counts.Shares[Ready.Position].Stall += Ready.Time - now();
+    Stall += Ready.Time - now();
   };
   if (I.ShortSync)
     Wait(ShortReady, Counts.ShortWaits, Counts.ShortStall);
@@ -29,27 +43,40 @@ void Timing::begin(const Instruction &I) {
     Wait(LongReady, Counts.LongWaits, Counts.LongStall);
 }
 
+/// A wait ends with the last of what it is for.
+void Timing::expect(Arrival &What, uint64_t Time) {
+  if (What.Time < Time)
+    What = {Time, Position};
+}
+
 /// The registers that an access reads are free when the memory unit has taken
 /// them, long before a result arrives.
 void Timing::access(Unit U) {
   ++Counts.MemoryAccesses;
+  ++Counts.Shares[Position].MemoryAccesses;
   ++Counts.Work;
   MemoryUnitFree = std::max(now(), MemoryUnitFree) + CyclesPerAccess;
-  ShortReady = std::max(ShortReady, MemoryUnitFree);
+  expect(ShortReady, MemoryUnitFree);
   switch (U) {
   case Unit::Local:
-    ShortReady = std::max(ShortReady, MemoryUnitFree + Latency.Local);
+    expect(ShortReady, MemoryUnitFree + Latency.Local);
     return;
   case Unit::Texture:
-    LongReady = std::max(LongReady, MemoryUnitFree + Latency.Texture);
+    expect(LongReady, MemoryUnitFree + Latency.Texture);
     return;
   default:
-    LongReady = std::max(LongReady, MemoryUnitFree + Latency.Memory);
+    expect(LongReady, MemoryUnitFree + Latency.Memory);
     return;
   }
 }
 
 void Timing::end(const Instruction &I, Unit U, unsigned Cycles) {
+  const uint64_t Before = Counts.busy();
+  spend(I, U, Cycles);
+  Counts.Shares[Position].Busy += Counts.busy() - Before;
+}
+
+void Timing::spend(const Instruction &I, Unit U, unsigned Cycles) {
   if (I.Kind == Class::Memory || I.Kind == Class::Texture)
     return access(U);
   if (I.Code == Op::Nop) {
@@ -58,7 +85,7 @@ void Timing::end(const Instruction &I, Unit U, unsigned Cycles) {
   }
   if (I.Kind == Class::EFU) {
     Counts.Work += 1 + I.Repeat;
-    ShortReady = std::max(ShortReady, now() + Latency.EFU);
+    expect(ShortReady, now() + Latency.EFU);
     return;
   }
   // Calls come with idle cycles that no instruction can fill.
@@ -67,5 +94,5 @@ void Timing::end(const Instruction &I, Unit U, unsigned Cycles) {
   Counts.Nops += Idle;
   // The scalar unit runs beside the ALU.
   if (U == Unit::Scalar)
-    ShortReady = std::max(ShortReady, now() + 4);
+    expect(ShortReady, now() + 4);
 }

@@ -206,9 +206,9 @@ void Wave::step(const Instruction &I) {
   Pending.begin(I, S.Lanes);
   if (I.LongSync)
     std::tie(LoadingFrom, LoadingTo) = std::make_pair(~0u, 0u);
+  const uint32_t Position = S.Position;
   if (!InPreamble)
-    Time.begin(I);
-  uint32_t Position = S.Position;
+    Time.begin(I, Position);
   if (Trace)
     TraceText.clear();
   switch (I.Kind) {

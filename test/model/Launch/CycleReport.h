@@ -17,10 +17,18 @@ struct Footprint {
   unsigned CodeWords, PrivateBytes, Registers;
 };
 
-/// Means of all waves: issue slots with and without an instruction, waits and
-/// the cycles that they take, accesses of memory; then what the program needs,
-/// the cycles of a wave without others, and those of each when the processor is
-/// full.
+/// The cycles of a wave, as the mean of all.
+struct WaveCost {
+  WaveCost(const CycleCounts &C, const Footprint &Needs);
+
+  unsigned Waves; ///< that share a processor
+  double Alone;   ///< without others
+  double Each;    ///< when the processor is full
+  /// What Each comes from.
+  enum { Instructions, Waits, Memory } Limit = Instructions;
+};
+
+/// test/kernels/README.md explains the figures.
 void printCycles(const CycleCounts &C, const Footprint &Needs,
                  llvm::raw_ostream &OS);
 

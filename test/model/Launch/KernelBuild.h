@@ -21,6 +21,8 @@ struct KernelBuild {
   std::string Options = "";
   /// Whether what follows -llvm holds for compiling, too.
   bool Everywhere = false;
+  /// Whether the program tells from which line each instruction comes.
+  bool HasLines = false;
 
   /// Compiles and links the file of \p K. Returns why that failed, or nothing.
   std::string run(llvm::StringRef Folder, const KernelCase &K,

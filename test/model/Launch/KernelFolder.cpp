@@ -373,7 +373,7 @@ static Error readLaunch(const json::Object &O, KernelCase &K) {
   return Error::success();
 }
 
-static Error readKernel(const json::Object &O, KernelCase &K) {
+static Error readFields(const json::Object &O, KernelCase &K) {
   static const json::Object None;
   K.File = O.getString("file").getValueOr("").str();
   K.Options = O.getString("options").getValueOr("").str();
@@ -397,6 +397,13 @@ static Error readKernel(const json::Object &O, KernelCase &K) {
   return Error::success();
 }
 
+KernelCase model::readKernel(const json::Object &O) {
+  KernelCase K;
+  if (Error E = readFields(O, K))
+    K.Problem = toString(std::move(E));
+  return K;
+}
+
 Expected<std::vector<KernelCase>> model::readKernelFolder(StringRef Path) {
   auto Text = MemoryBuffer::getFile(Path + "/index.json");
   if (!Text)
@@ -414,10 +421,7 @@ Expected<std::vector<KernelCase>> model::readKernelFolder(StringRef Path) {
     const json::Object *O = V.getAsObject();
     if (!O)
       return problem("a kernel is not an object");
-    KernelCase K;
-    if (Error E = readKernel(*O, K))
-      K.Problem = toString(std::move(E));
-    Cases.push_back(std::move(K));
+    Cases.push_back(readKernel(*O));
   }
   return Cases;
 }

@@ -58,6 +58,9 @@ struct KernelCase {
   std::string Problem;
 };
 
+/// One entry of the index.
+KernelCase readKernel(const llvm::json::Object &O);
+
 llvm::Expected<std::vector<KernelCase>> readKernelFolder(llvm::StringRef Path);
 
 } // namespace model
