@@ -35,6 +35,12 @@ apt_install() (
     fail "the packages could not be installed: $(apt_error "$log")"
 )
 
+# Ends where unpack_packages can't work, before anybody has waited for a build.
+require_debian() {
+  [[ $(. /etc/os-release && echo "${ID:-} ${ID_LIKE:-}") != *ubuntu* ]] ||
+    fail "this build needs packages of Debian 12, which the package sources of Ubuntu don't have: run it on Debian 12 or 13"
+}
+
 # Installs what packages.txt lists and this system lacks.
 install_packages() {
   local package wanted missing=()
@@ -51,12 +57,6 @@ install_packages() {
     command -v sudo >/dev/null || fail "packages are missing; as root, run $ROOT/scripts/install-packages"
     sudo -p "Packages are missing. To install them, enter the password of %p: " "$ROOT/scripts/install-packages" || exit
   fi
-}
-
-# Ends where unpack_packages can't work, before anybody has waited for a build.
-require_debian() {
-  [[ $(. /etc/os-release && echo "${ID:-} ${ID_LIKE:-}") != *ubuntu* ]] ||
-    fail "this build needs packages of Debian 12, which the package sources of Ubuntu don't have: run it on Debian 12 or 13"
 }
 
 # unpack_packages ARCHITECTURE FOLDER PACKAGE...: unpacks packages of Debian 12
