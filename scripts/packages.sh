@@ -20,6 +20,7 @@ apt_install() (
   folder=$(mktemp -d) || exit
   log=$folder/log options=(-qq) unknown=()
   trap 'rm -rf "$folder"' EXIT
+  trap 'exit 130' INT # a function in parentheses begins without it
   apt-get -qq update >"$log" 2>&1 || fail "apt can't read this system's package sources: $(apt_error "$log")"
   known=$(apt-cache madison "$@")
   for package; do [[ $known == *"$package |"* ]] || unknown+=("$package"); done
