@@ -30,8 +30,15 @@ std::string GetTargetStringImpl(E_KGPU_ASICCHIPID Target) {
   return Name + utostr(Minor) + '.' + utostr(KGPUChipID::patch(Target));
 }
 
+/// Graphics drivers name the family, and the chip by an option.
+static bool isFamily(StringRef Arch) {
+  return Arch == "kgpu" || Arch == "kgpu_64";
+}
+
 bool isGPUTriple(const Triple &Triple) {
   const StringRef Arch = Triple.getArchName();
+  if (isFamily(Arch))
+    return true;
   if (Arch.size() < 3 || !isDigit(Arch[1]))
     return false;
   // Numbered families below 6 are older generations.

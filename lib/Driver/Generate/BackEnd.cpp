@@ -41,10 +41,8 @@ llclib::createTargetMachine(const Module &M) {
                  << "'.\n";
     return nullptr;
   }
-  const Triple Wanted(M.getTargetTriple());
-  const bool Is64Bit =
-      is64BitGPUTriple(Wanted) || Wanted.getArchName() == "kgpu_64";
-  if (Is64Bit != (Options.Target == "kgpu_64")) {
+  if (is64BitGPUTriple(Triple(M.getTargetTriple())) !=
+      (Options.Target == "kgpu_64")) {
     *Options.Log << "llclib: error: module does not contain a target triple '"
                  << Options.Target << "'.\n";
     return nullptr;
@@ -146,6 +144,9 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
   }
   KContext &Context = KContext::of(M.getContext());
   Context.setDiagnosticStream(*Options.Log);
+  // Texts may leave out what follows from the target.
+  if (M.getTargetTriple().empty())
+    M.setTargetTriple(Options.Target);
   Context.setTargetData(M.getTargetTriple(), /*UseHostMath=*/false);
   if (M.getDataLayoutStr().empty()) {
     const bool Is64Bit = Options.Target == "kgpu_64";

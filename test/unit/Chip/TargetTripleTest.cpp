@@ -24,6 +24,17 @@ TEST(TargetTriple, TellsDeviceAndApplication) {
   }
 }
 
+// Drivers of graphics name the chip elsewhere.
+TEST(TargetTriple, MayNameTheFamilyOnly) {
+  for (const bool Is64 : {false, true}) {
+    const Triple Family(Is64 ? "kgpu_64" : "kgpu");
+    EXPECT_TRUE(isGPUTriple(Family));
+    EXPECT_EQ(is64BitGPUTriple(Family), Is64);
+    EXPECT_EQ(is64BitApplicationTriple(Family), Is64);
+  }
+  EXPECT_TRUE(is64BitApplicationTriple(Triple("kgpu-unknown-unknown-app64")));
+}
+
 TEST(TargetTriple, KnowsOtherArchitectures) {
   EXPECT_TRUE(isGPUTriple(Triple(GetNormalizedTripleStr(0x43020100, 0))));
   EXPECT_FALSE(isGPUTriple(Triple(GetNormalizedTripleStr(0x05030000, 0))));

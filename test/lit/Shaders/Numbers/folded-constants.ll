@@ -1,0 +1,27 @@
+; The compiler computes as the chip does. Both see 2^-127 as 0, and stop at the largest
+; integer: dst[i] = 2^31 - 1 where products agree, too.
+; RUN: %compute %s | FileCheck %s
+; CHECK:      dst[0] = 2.14748e+09
+; CHECK-NEXT: dst[1] = 2.14748e+09
+; CHECK-NEXT: dst[63] = 2.14748e+09
+; CHECK-NEXT: dst[64] = 2.14748e+09
+; CHECK-NEXT: dst[127] = 2.14748e+09
+
+define void @main() {
+  %i = call i32 @item()
+  %x = call float @source(i32 %i)
+  %one = call float @llvm.minnum.f32(float %x, float 0.0)
+  %scale = fadd float %one, 0x3810000000000000
+  %tiny = fmul float %scale, 0.5
+  %product = fmul float %tiny, 0x47D0000000000000
+  %known.tiny = fmul float 0x3810000000000000, 0.5
+  %known.product = fmul float %known.tiny, 0x47D0000000000000
+  %agree = fcmp oeq float %product, %known.product
+  %huge = fadd float 1.0e10, 0.0
+  %most = fptosi float %huge to i32
+  %y = sitofp i32 %most to float
+  %r = select i1 %agree, float %y, float 0.0
+  call void @result(float %r)
+  ret void
+}
+declare float @llvm.minnum.f32(float, float)
