@@ -1,6 +1,7 @@
 //===- ResourceOperands.cpp - How instructions name images and samplers ---===//
 
 #include "CodeGen/Select/Resources/ResourceOperands.h"
+#include "CodeGen/Target/Instr/Classes/SlotMode.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/Analysis/VectorUtils.h"
 
@@ -185,11 +186,10 @@ void MemoryOperand::addTo(MachineInstrBuilder &MIB) const {
 }
 
 unsigned MemoryOperand::getSlotMode(bool IsBindless) const {
-  enum { InWord = 0, SameForAll = 1, OfEachLane = 2, Bindless = 4 };
-  unsigned Mode = InWord;
+  unsigned Mode = KGPU::SlotInWord;
   if (Reg)
-    Mode = IsConstant ? SameForAll : OfEachLane;
-  return IsBindless ? Mode + Bindless : Mode;
+    Mode = IsConstant ? KGPU::SlotOfAll : KGPU::SlotOfLane;
+  return IsBindless ? Mode + KGPU::BindlessSlot : Mode;
 }
 
 void llvm::addSlotMode(MachineInstrBuilder &MIB, const MemoryOperand &Slot,
