@@ -24,9 +24,12 @@ class EarlyReaders {
 public:
   EarlyReaders(const HotSpan &Span, const FlowOfFunction &Flow)
       : Span(Span), Flow(Flow),
-        First(find_if(*Span.Block, [&](const MachineInstr &MI) {
-          return Span.Instrs.count(&MI);
-        })) {}
+        First(
+            // PHIs stay together.
+            Span.Block->SkipPHIsAndLabels(
+                find_if(*Span.Block, [&](const MachineInstr &MI) {
+                  return Span.Instrs.count(&MI);
+                }))) {}
   unsigned hoist(bool OnlyOne);
 
 private:
@@ -161,6 +164,8 @@ unsigned EarlyReaders::move(Cluster &C) {
 }
 
 unsigned EarlyReaders::hoist(bool OnlyOne) {
+  if (First == Span.Block->end())
+    return 0;
   bool IsBehind = false;
   for (MachineInstr &MI : *Span.Block)
     if (Span.Instrs.count(&MI))

@@ -82,3 +82,10 @@ function = upward("%6:fullrc = FMULrr %2, %3, 1", "%7:fullrc = FMAXrr %4, %5, 1"
 assert not is_behind("FMAXrr", function, UPWARD)
 assert not is_behind("FMULrr", function, UPWARD + "-cluster-count=1")
 assert is_behind("FMAXrr", function, UPWARD + "-cluster-count=1")
+
+# Never in front of a PHI, where the crowd begins.
+function = [START + LOADS + CROWD[:50] + ["%7:predrc = ICMP32rr %0, %1, 0, 16777217", "BRANCH %7, %bb.2, 17"],
+            ["%8:fullrc = FADDrr %1, %1, 1", "BRANCH %7, %bb.3, 17"],
+            ["%9:fullrc = PHI %1, %bb.0, %8, %bb.1", *CROWD[50:], "%6:fullrc = FMULrr %2, %3, 1", store(6), store(9),
+             "END 1"], ["END 1"]]
+assert is_behind("FMULrr", function, UPWARD)
