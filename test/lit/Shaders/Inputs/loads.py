@@ -4,8 +4,9 @@ With a second argument, a function does so that main calls."""
 import sys
 
 COUNT = int(sys.argv[1])
+# A barrier for some kind of memory would go: nothing in front of it writes there.
 START = """  %i = call i32 @item()
-  call void @llvm.kstr.barrier(i32 1)"""
+  call void @llvm.kstr.barrier(i32 0)"""
 MAIN = f"define void @main() {{\n{START}"
 IS_CALLED = len(sys.argv) > 2
 print("define internal float @sum(i32 %i) noinline {" if IS_CALLED else MAIN)

@@ -38,3 +38,13 @@ kernel void flags(global int *a, global int *b, global int *results) {
 // CHECK: fence.g
 // CHECK-NEXT: bar;
 // CHECK: end;
+
+// What a kernel says of itself is no access.
+kernel __attribute__((reqd_work_group_size(256, 1, 1))) void
+nothing(global int *results, int n) {
+  int a = get_local_id(0) * n;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  results[get_global_id(0)] = a;
+}
+// CHECK-NOT: bar;
+// CHECK: end;
