@@ -17,12 +17,21 @@ struct ElementName {
 };
 
 constexpr ElementName Elements[] = {
-    {"Dh", BuiltinElement::Half},  {"v", BuiltinElement::Void},
-    {"b", BuiltinElement::Bool},   {"c", BuiltinElement::Char},
-    {"h", BuiltinElement::Uchar},  {"s", BuiltinElement::Short},
-    {"t", BuiltinElement::Ushort}, {"i", BuiltinElement::Int},
-    {"j", BuiltinElement::Uint},   {"l", BuiltinElement::Long},
-    {"m", BuiltinElement::Ulong},  {"f", BuiltinElement::Float}};
+    {"Dh", BuiltinElement::Half},
+    {"v", BuiltinElement::Void},
+    {"b", BuiltinElement::Bool},
+    {"c", BuiltinElement::Char},
+    {"h", BuiltinElement::Uchar},
+    {"s", BuiltinElement::Short},
+    {"t", BuiltinElement::Ushort},
+    {"i", BuiltinElement::Int},
+    {"j", BuiltinElement::Uint},
+    {"l", BuiltinElement::Long},
+    {"m", BuiltinElement::Ulong},
+    {"f", BuiltinElement::Float},
+    // Some front ends make vectors of `long long`.
+    {"x", BuiltinElement::Long},
+    {"y", BuiltinElement::Ulong}};
 
 constexpr ElementName Objects[] = {
     {"ocl_sampler", BuiltinElement::Sampler},
