@@ -43,6 +43,17 @@ static void agreeOnShuffleVectorCost(Module &A, Module &B) {
     KGPU::setShuffleVectorCost(CostA < CostB ? A : B, std::max(CostA, CostB));
 }
 
+/// What one source promises of its offsets, another one may not keep.
+static void agreeOnOffsets(Module &A, Module &B) {
+  NamedMDNode *const OfA = A.getNamedMetadata(KGPU::Mark::NonNegativeOffsets),
+                     *const OfB =
+                         B.getNamedMetadata(KGPU::Mark::NonNegativeOffsets);
+  if (OfA && !OfB)
+    A.eraseNamedMetadata(OfA);
+  else if (OfB && !OfA)
+    B.eraseNamedMetadata(OfB);
+}
+
 /// Functions of several sources may have one name, and so have their blocks.
 /// Nobody asks for the kernels of those by name.
 static void renameBlocks(const Module &Destination, Module &Source) {
@@ -90,6 +101,7 @@ static void separateInlineFunctions(Module &Destination, Module &Source) {
 
 bool clanglib::Link(Module &Destination, std::unique_ptr<Module> Source) {
   agreeOnShuffleVectorCost(Destination, *Source);
+  agreeOnOffsets(Destination, *Source);
   separateInlineFunctions(Destination, *Source);
   renameBlocks(Destination, *Source);
   return !Linker::linkModules(Destination, std::move(Source)) &&

@@ -67,6 +67,9 @@ bool ForwardAccesses::runOnFunction(Function &F) {
   const DataLayout &DL = F.getParent()->getDataLayout();
   if (!KGPU::isOpenclKernelFunction(F))
     return false;
+  // Programs may promise that none has a sign.
+  const bool IsPromised =
+      F.getParent()->getNamedMetadata(KGPU::Mark::NonNegativeOffsets);
   const auto &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   bool Changed = false;
   for (Instruction &I : instructions(F)) {
@@ -74,7 +77,7 @@ bool ForwardAccesses::runOnFunction(Function &F) {
     const auto Distance =
         Pointer ? BufferDistance::of(*Pointer, DL) : Optional<BufferDistance>();
     if (!Distance || !isa<Argument>(Distance->Base) ||
-        !leadsForward(*Distance, *I.getParent(), DL, DT))
+        !(IsPromised || leadsForward(*Distance, *I.getParent(), DL, DT)))
       continue;
     I.setMetadata(KGPU::Mark::LeadsForward, MDNode::get(F.getContext(), {}));
     Changed = true;

@@ -1,8 +1,14 @@
 ; RUN: kclc-opt -run=kgpu-forward-accesses %s | FileCheck %s
+; RUN: sed 's/^; PROMISE: //' %s | kclc-opt -run=kgpu-forward-accesses - | FileCheck %s --check-prefix=ALL
 
 ; Which accesses never lie in front of what an argument points to. Each function
 ; loads once.
 target datalayout = "e-p:64:64-p1:64:64-p2:64:64-p3:32:32"
+
+; A program may promise that none does.
+; PROMISE: !llvm.nonnegative_offset.enable = !{}
+; ALL: @hash(
+; ALL: load i32, {{.*}}!kgpu.leads.forward
 
 ; CHECK-LABEL: @remainder(
 ; CHECK:         load i32, {{.*}}!kgpu.leads.forward
