@@ -6,6 +6,8 @@
 //
 // Setting the address register costs more slots than a load, so that programs
 // have to ask for this: with an attribute of the variable, or for all of them.
+// A build fails where the attribute insists, and no load of the variable can do
+// it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,6 +20,9 @@
 #include "CodeGen/Target/ModifierWord.h"
 #include "IR/AddressSpaces.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/LocalBroadcast.h"
+#include "llvm/ADT/MapVector.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -250,22 +255,56 @@ bool LocalOperands::run() {
   return Changed;
 }
 
-/// The fast way to local memory serves small groups with memory of their own.
-static bool isSuitable(const MachineFunction &MF) {
-  constexpr unsigned MostBytes = 16384, MostWorkItems = 512;
-  const Function &F = MF.getFunction();
-  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  const auto [X, Y, Z] = TM.Kernels.get_reqd_work_group_size(MF);
-  return isOpenclKernelFunction(F) &&
-         TM.Kernels.get_total_local_size(F.getName()) <= MostBytes &&
-         uint64_t(X) * Y * Z <= MostWorkItems &&
-         none_of(F.args(), [](const Argument &A) {
+/// The fast way to local memory serves kernels with memory of their own.
+static bool hasOnlyOwnMemory(const Function &F) {
+  return isOpenclKernelFunction(F) && none_of(F.args(), [](const Argument &A) {
            return A.getType()->isPointerTy() &&
                   A.getType()->getPointerAddressSpace() == LOCAL_ADDR_SPACE;
          });
 }
 
+/// It serves only small groups.
+static bool isSmall(const MachineFunction &MF) {
+  constexpr unsigned MostBytes = 16384, MostWorkItems = 512;
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  const auto [X, Y, Z] = TM.Kernels.get_reqd_work_group_size(MF);
+  return TM.Kernels.get_total_local_size(MF.getName()) <= MostBytes &&
+         uint64_t(X) * Y * Z <= MostWorkItems;
+}
+
+/// How many loads there are of each variable whose attribute insists.
+static MapVector<const Value *, unsigned>
+countInsistingLoads(const MachineFunction &MF) {
+  MapVector<const Value *, unsigned> Loads;
+  for (const MachineBasicBlock &Block : MF)
+    for (const MachineInstr &MI : Block)
+      if (KGPUInstrInfo::isLoadInstruction(MI) && !MI.memoperands_empty() &&
+          Mod::BroadcastClass.get(KGPUInstrInfo::getModifierVal(MI)) == Always)
+        ++Loads[getUnderlyingObject((*MI.memoperands_begin())->getValue(), 0)];
+  return Loads;
+}
+
 bool KGPU::foldLocalOperands(MachineFunction &MF) {
-  return getTargetFeatureFlag(KF_SUPPORTS_LOCAL_MEMORY_CONTROL) &&
-         !NoRelative && isSuitable(MF) && LocalOperands(MF).run();
+  const Function &F = MF.getFunction();
+  if (!getTargetFeatureFlag(KF_SUPPORTS_LOCAL_MEMORY_CONTROL) || NoRelative ||
+      !hasOnlyOwnMemory(F))
+    return false;
+  const bool IsSmall = isSmall(MF);
+  // Without optimisation, nobody knows what work-items have in common.
+  if (MF.getTarget().getOptLevel() == CodeGenOpt::None ||
+      getLocalBroadcasts(*F.getParent()).empty())
+    return IsSmall && LocalOperands(MF).run();
+  const auto Before = countInsistingLoads(MF);
+  const bool Changed = IsSmall && LocalOperands(MF).run();
+  const auto Behind = countInsistingLoads(MF);
+  for (const auto &[Variable, Count] : Before)
+    if (Behind.lookup(Variable) == Count)
+      F.getContext().emitError(
+          "The local variable '" + Variable->getName() +
+          "' can't be broadcast: " +
+          (IsSmall
+               ? "its work-items never read the same element of 16 or 32 bits"
+               : "its kernel has more than 512 work-items in a group, or 16 KB "
+                 "of local memory"));
+  return Changed;
 }
