@@ -28,7 +28,7 @@ CODES = dict(void="v", bool="b", char="c", uchar="h", short="s", ushort="t",
              sampler="11ocl_sampler")
 VARIADIC = "..."
 MARK = re.compile(r"\{.*?\}")
-CONDITION = re.compile(r"cl[23]|pragma \w+|feature \w+|shared|whole")
+CONDITION = re.compile(r"cl[23]|pragma \w+|feature \w+|shared|whole|floats")
 
 
 @dataclass

@@ -100,7 +100,7 @@ with open(out, "w") as f:
         wide, narrow = run(name, 64), run(name, 32)
         assert len(wide) == len(narrow), name
         called.append(f"{{{texts.add(name + chr(0))}, {wide[0] if wide else 0}, {narrow[0] if narrow else 0}, {len(wide)}, "
-                      f"{conditions.index(condition(families[name]))}}}")
+                      f"{conditions.index(condition(families[name]))}, {str('floats' in families[name].conditions).lower()}}}")
 
     f.write("static constexpr char Texts[] =\n")
     for text in texts.places:

@@ -93,6 +93,8 @@ struct BuiltinFamily {
   uint16_t First64, First32;
   uint16_t Count; ///< 0 when the front end has rules of its own for the calls.
   uint8_t ConditionNumber;
+  /// Numbers become floats, unless there are only halves among them.
+  bool TakesFloats;
 
   llvm::StringRef getName() const;
   llvm::ArrayRef<BuiltinFunction> getFunctions(bool Is64Bit) const;
