@@ -142,8 +142,9 @@ struct Instruction {
   /// Pipes: the side that writes packets.
   bool WritesPipe = false;
 
-  /// Base counts the words of the writable buffer in TextureSlot.
-  bool IsBufferAccess = false;
+  /// Base counts the words of the writable buffer in TextureSlot, or its
+  /// records of several. Then Index or Offset counts the words of one.
+  bool IsBufferAccess = false, HasRecords = false;
 
   // Images.
   bool IsBindless = false;

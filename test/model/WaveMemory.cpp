@@ -121,11 +121,19 @@ void Wave::addresses(const Instruction &I, Unit U, uint64_t *To) {
       read(Next, 0, U, 0, High);
   }
   if (I.IsBufferAccess) {
-    if (I.TextureSlot >= P.WritableBuffers.size())
-      return fail("no buffer has this slot", Active);
+    const auto Buffers =
+        findBuffers(I, P.WritableBuffers, P.WritableBuffersFromBase);
+    if (!Buffers)
+      return;
+    if (I.Index.Kind != File::None)
+      read(I.Index, 0, U, 0, Index);
+    if (!I.Base.Full)
+      for (Lanes *Short : {&Low, &Index})
+        for (uint32_t &N : Short->V)
+          N = int16_t(N);
+    const uint64_t Size = I.HasRecords ? P.WordsOfRecord : 1;
     for (unsigned L = 0; L < MaxLanes; ++L)
-      To[L] = P.WritableBuffers[I.TextureSlot] +
-              4 * (uint64_t(Low.V[L]) + I.Offset);
+      To[L] = (*Buffers)[L] + 4 * (Low.V[L] * Size + Index.V[L] + I.Offset);
     return;
   }
   if (I.Index.Kind != File::None)

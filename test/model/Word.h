@@ -188,6 +188,7 @@ using PipeCount = Field<24, 31>;
 using ImageSlot = Field<41, 48>;
 using ImageMode = Field<6, 8>;
 using BufferBase = Field<1, 5>;
+using BufferBaseLow = Field<1, 3>;     // beside an offset
 using ImageCoordinates = Field<9, 10>; // less one
 using ImageElements = Field<12, 13>;   // less one
 using ImageIsTyped = Flag<11>;
