@@ -4,6 +4,8 @@
 #include "Analysis/IntegerRanges.h"
 #include "Chip/ProgramKind.h"
 #include "CodeGen/Prepare/Legalize/VectorTables.h"
+#include "IR/Intrinsics/InstructionQueries.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/Marks.h"
 #include "IR/Metadata/VectorPlace.h"
@@ -75,6 +77,7 @@ private:
   void splitCall(CallInst &I, Function &Scalar);
   void replaceDotProduct(CallInst &I, unsigned Width);
   void splitInterpolation(CallInst &I);
+  void splitIndexedRead(CallInst &I);
 
   Value *getElement(Value *V, unsigned Index);
   Value *getWhole(Value *V);
@@ -454,8 +457,45 @@ void Scalarizer::splitInterpolation(CallInst &I) {
   });
 }
 
+/// The address register leads to one register at a time. An index counts the
+/// vectors of an array, which begin at multiples of a power of two, but
+/// registers if the driver has taken it apart.
+void Scalarizer::splitIndexedRead(CallInst &I) {
+  using namespace KGPU::global_iget_reg;
+  Type *T = I.getType()->getScalarType();
+  const unsigned Size = T->getScalarSizeInBits() == 64 ? 2 : 1;
+  Value *From = I.getArgOperand(Symbol), *At = I.getArgOperand(Index);
+  uint64_t First = 0;
+  if (auto *Sum = dyn_cast<CallInst>(At);
+      Sum && KGPU::getIntrinsicID(*Sum) == Intrinsic::kgpu_get_offset) {
+    At = Sum->getArgOperand(0);
+    First = getConstantArg(*Sum, 1).getZExtValue();
+  } else {
+    At = B.CreateShl(At, Log2_32_Ceil(Size * getWidth(&I)));
+  }
+  Module *M = F.getParent();
+  Function *Read = KGPU::getDeclaration(
+      M,
+      T->isIntegerTy() ? unsigned(Intrinsic::kgpu_global_iget_reg)
+                       : unsigned(Intrinsic::kgpu_global_fget_reg),
+      {T, From->getType()});
+  Function *Add = KGPU::getDeclaration(M, Intrinsic::kgpu_get_offset);
+  computeElements(I, [&](unsigned N) {
+    Value *Place = B.CreateCall(Add, {At, B.getInt32(First + N * Size)});
+    return B.CreateCall(Read, {From, Place, B.getInt32(Size)},
+                        I.getName() + "_" + Twine(N));
+  });
+}
+
 void Scalarizer::visitCallInst(CallInst &I) {
   switch (KGPU::getIntrinsicID(I)) {
+  case Intrinsic::kgpu_global_fget_reg:
+  case Intrinsic::kgpu_global_iget_reg:
+  case Intrinsic::kgpu_global_vec_get_reg:
+    if (I.getType()->isVectorTy() &&
+        !isa<ConstantInt>(I.getArgOperand(KGPU::global_iget_reg::Index)))
+      return splitIndexedRead(I);
+    break;
   case Intrinsic::kgpu_dp2:
     return replaceDotProduct(I, 2);
   case Intrinsic::kgpu_dp3:

@@ -68,11 +68,15 @@ bool llvm::KGPUSelectGetRegIntrinsic(KGPUFastISel &S, const CallInst &I,
   KGPU::KGPUGregInfo Record;
   KCLC_ASSERT(S.GpuTM.Globals.getGregInfofromGregMap(&G, Record) &&
               "cannot compute gv size for relative getreg (no gv info)");
-  Register Base = First;
-  S.FastEmit_a(S.getKGPURegForValue(Index), Base, Offset);
-  S.emit(S.getMovOpc(VT, MovForm::RelativeSource), Dst,
-         {Base, KGPU::HW_A0, Offset},
-         Mod::Default | Mod::RelAddrRange.of(Record.NumComponents));
+  const Register Place = S.getKGPURegForValue(Index);
+  for (unsigned N = 0, E = getNumElementsForVT(VT); N != E; ++N) {
+    Register Base = First;
+    int Distance = Offset + int(N);
+    S.FastEmit_a(Place, Base, Distance);
+    S.emit(S.getMovOpc(VT, MovForm::RelativeSource), next(Dst, N),
+           {Base, KGPU::HW_A0, Distance},
+           Mod::Default | Mod::RelAddrRange.of(Record.NumComponents));
+  }
   if (!S.isConstReg(First))
     S.emitExtendRegUse(First, Record.NumComponents);
   return true;
