@@ -10,6 +10,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Intrinsics/NumberedOrder.h"
 #include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/IRBuilder.h"
@@ -58,7 +59,8 @@ static bool isReleaseFence(const Instruction &I) {
   auto *Order = dyn_cast<ConstantInt>(I.getOperand(1));
   auto *Scope = dyn_cast<ConstantInt>(I.getOperand(2));
   return (!Scope || Scope->getZExtValue() == MemoryScopeAllSVMDevices) &&
-         (!Order || isReleaseOrStronger(AtomicOrdering(Order->getZExtValue())));
+         (!Order ||
+          isReleaseOrStronger(KGPU::getNumberedOrder(Order->getZExtValue())));
 }
 
 static void waitForWrites(CallInst &Fence) {

@@ -1,6 +1,7 @@
 //===- Atomics.cpp - Atomic operations and the fences around them ---------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
+#include "IR/Intrinsics/NumberedOrder.h"
 #include "IR/Metadata/Marks.h"
 
 using namespace llvm;
@@ -354,14 +355,16 @@ bool llvm::KGPUHandleAtomicOperation(KGPUFastISel &S, const Instruction &I) {
 
 bool llvm::KGPUHandlePreAtomicRMWIntrinsic(KGPUFastISel &S, const CallInst &I,
                                            ResultFlags) {
-  emitPreAtomicRMW(S, AtomicOrdering(getConstantArg(I, 0).getZExtValue()),
+  emitPreAtomicRMW(S,
+                   KGPU::getNumberedOrder(getConstantArg(I, 0).getZExtValue()),
                    SynchronizationScope(getConstantArg(I, 1).getZExtValue()));
   return true;
 }
 
 bool llvm::KGPUHandlePostAtomicRMWIntrinsic(KGPUFastISel &S, const CallInst &I,
                                             ResultFlags) {
-  emitPostAtomicRMW(S, AtomicOrdering(getConstantArg(I, 0).getZExtValue()),
+  emitPostAtomicRMW(S,
+                    KGPU::getNumberedOrder(getConstantArg(I, 0).getZExtValue()),
                     SynchronizationScope(getConstantArg(I, 1).getZExtValue()));
   return true;
 }

@@ -1,6 +1,7 @@
 //===- Sync.cpp - Barriers and fences -------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
+#include "IR/Intrinsics/NumberedOrder.h"
 #include "IR/Metadata/Marks.h"
 
 using namespace llvm;
@@ -200,7 +201,7 @@ bool llvm::KGPUHandleAtomicWorkItemFenceIntrinsic(KGPUFastISel &S,
   const unsigned Flags = getChoice(I, 0, FenceAll);
   KCLC_ASSERT(Flags <= FenceAll &&
               "Unknown fence val in atomic_work_item_fence");
-  const auto Order = AtomicOrdering(
+  const AtomicOrdering Order = KGPU::getNumberedOrder(
       getChoice(I, 1, unsigned(AtomicOrdering::SequentiallyConsistent)));
   const auto Scope =
       SynchronizationScope(getChoice(I, 2, MemoryScopeAllSVMDevices));
