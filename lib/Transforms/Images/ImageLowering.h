@@ -63,6 +63,13 @@ Value *lowerImageQuery(ImageCallLowering &L);
 bool hasOtherAnswer(const CallInst &Call);
 Value *lowerAnswer(ImageCallLowering &L);
 Value *lowerTensorHeight(ImageCallLowering &L);
+// IndexWidths.cpp
+/// Whether a call counts the elements of its buffer or image in other integers
+/// than the hardware.
+bool hasOtherIndex(const CallInst &Call);
+Value *lowerIndex(ImageCallLowering &L);
+/// An index or coordinates as the hardware has them.
+Value *getWordIndex(IRBuilderBase &B, Value *Index);
 // ShaderImages.cpp
 Value *lowerShaderLoad(ImageCallLowering &L);
 Value *lowerShaderAtomic(ImageCallLowering &L);

@@ -65,7 +65,9 @@ static Lowering getLowering(const CallInst &Call) {
   case Intrinsic::kgpu_accl_mm_h:
     return KGPU::lowerAccelerator;
   default:
-    return KGPU::hasOtherAnswer(Call) ? KGPU::lowerAnswer : nullptr;
+    return KGPU::hasOtherAnswer(Call)  ? KGPU::lowerAnswer
+           : KGPU::hasOtherIndex(Call) ? KGPU::lowerIndex
+                                       : nullptr;
   }
 }
 

@@ -132,7 +132,8 @@ Value *KGPU::lowerImageStore(ImageCallLowering &L) {
   const auto Image =
       ImageDescriptor::get(L.Call.getArgOperand(image_store::Descriptor));
   Value *Slot = getSlot(L, Image, image_store::Index);
-  Value *Coordinate = L.Call.getArgOperand(image_store::Coordinates),
+  Value *Coordinate =
+            getWordIndex(L.B, L.Call.getArgOperand(image_store::Coordinates)),
         *Data = L.Call.getArgOperand(image_store::Data);
   return Slot ? L.call(Intrinsic::kgpu_store_uav,
                        {Coordinate->getType(), Data->getType()},

@@ -13,6 +13,7 @@
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Rewrite/RetypedCalls.h"
 #include "Passes.h"
 #include "Transforms/Shaders/ShaderPasses.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -70,25 +71,6 @@ static void replaceConversions(Value &Old, Value &New) {
     }
     I.eraseFromParent();
   }
-}
-
-/// The same read with other types in front of \p Read, or null if there is
-/// none.
-static CallInst *rebuild(CallInst &Read, Type *Result,
-                         ArrayRef<Value *> Arguments) {
-  SmallVector<Type *, 8> Types;
-  for (const Value *Argument : Arguments)
-    Types.push_back(Argument->getType());
-  Function *Declaration = KGPU::findDeclaration(
-      Read.getModule(), KGPU::getIntrinsicID(Read),
-      *FunctionType::get(Result, Types, /*isVarArg=*/false));
-  if (!Declaration)
-    return nullptr;
-  IRBuilder<> B(&Read);
-  CallInst *New = B.CreateCall(Declaration, Arguments);
-  New->copyMetadata(Read);
-  New->takeName(&Read);
-  return New;
 }
 
 /// The type that \p Read had better give, or null.
@@ -198,7 +180,7 @@ static CallInst *narrowCoordinates(CallInst &Read) {
     if (!Arguments[Wide])
       return nullptr;
   }
-  return rebuild(Read, Read.getType(), Arguments);
+  return KGPU::callWithTypes(Read, Read.getType(), Arguments);
 }
 
 /// What a kernel's read says of its image, for numbers of half the width.
@@ -225,7 +207,7 @@ static bool changeType(CallInst &Read) {
     Value *&Descriptor = Arguments[KGPU::opencl_image_load::Descriptor];
     Descriptor = getNarrowDescriptor(*Descriptor);
   }
-  CallInst *New = rebuild(Read, Result, Arguments);
+  CallInst *New = KGPU::callWithTypes(Read, Result, Arguments);
   if (!New)
     return false;
   replaceConversions(Read, *New);
