@@ -14,14 +14,12 @@ bool llvm::KGPUSelectLDCIntrinsic(KGPUFastISel &S, const CallInst &I,
   const unsigned Mask = S.obtainMaskForVectorInst(I);
   if (!Mask)
     return true;
-  const bool HasBases =
-      S.FuncInfo.Fn->getParent()->getNamedMetadata("kgpu.bindless.cb");
-  const int64_t Base =
-      HasBases ? getConstantArg(I, KGPU::ldc::Base).getSExtValue() : -1;
-  const bool IsBindless = KGPU::getResourceAttributes(I) & 1;
-  const MemoryOperand Slot(S, I.getArgOperand(KGPU::ldc::Slot)),
-      Row(S, I.getArgOperand(KGPU::ldc::Row));
-  KCLC_ASSERT((IsBindless || Base != -1 || Slot.isRegister() ||
+  const bool HasBase = I.getModule()->getNamedMetadata("kgpu.bindless.cb") &&
+                       !getConstantArg(I, KGPU::ldc::Base).isMinusOne();
+  const bool IsBindless = HasBase || KGPU::getResourceAttributes(I) & 1;
+  const ResourceSlot Slot(S, I.getArgOperandUse(KGPU::ldc::Slot));
+  const MemoryOperand Row(S, I.getArgOperand(KGPU::ldc::Row));
+  KCLC_ASSERT((IsBindless || Slot.isRegister() ||
                getConstantArg(I, KGPU::ldc::Slot).getZExtValue() <
                    getTargetFeatureValue(KV_MAX_CONST_BUFFER_SLOTS)) &&
               "src2(slot ID) exceeds maximum allowed index range");
@@ -49,7 +47,8 @@ bool llvm::KGPUSelectLDCIntrinsic(KGPUFastISel &S, const CallInst &I,
   Row.addTo(MIB);
   Slot.addTo(MIB);
   MIB.addImm(Count);
-  addSlotMode(MIB, Slot, Base, IsBindless);
+  addSlotMode(MIB, Slot, HasBase ? getResourceBase(I, KGPU::ldc::Base) : 0,
+              IsBindless);
   MIB.addImm(S.CopyAndMakeUniform(I, 0));
   if (IsUniform)
     S.copyRegs(Result, Dst, Count);

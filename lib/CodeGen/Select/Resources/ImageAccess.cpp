@@ -5,38 +5,8 @@
 using namespace llvm;
 using KGPU::MemoryImageAttributes, KGPU::TextureAttributes;
 
-/// The resources of shaders may count from a base.
-/// Where the descriptors of a resource without a slot begin; -1 with a slot.
-static int64_t getBase(const CallInst &I) {
-  return I.getModule()->getNamedMetadata("kgpu.bindless.uav")
-             ? getConstantArg(I, KGPU::load_uav::Base).getSExtValue()
-             : -1;
-}
-
-static void addBindlessOperands(MachineInstrBuilder &MIB, const CallInst &I,
-                                const MemoryOperand &Slot,
-                                uint64_t Attributes) {
-  addSlotMode(MIB, Slot, getBase(I),
-              MemoryImageAttributes::Bindless.get(Attributes));
-}
-
-/// How many coordinates an access has. The layer of an array is one, and so is
-/// the face of a cube, with or without layers.
-static unsigned getCoordinateCount(uint64_t Attributes) {
-  const unsigned Count = MemoryImageAttributes::Dimensions.get(Attributes) +
-                         MemoryImageAttributes::IsArray.get(Attributes);
-  return std::min(Count, 3u);
-}
-
-/// Buffers have an index, or the index of a structure and an offset in it.
-static unsigned getCoordinateCount(uint64_t Attributes, const Value &At) {
-  return MemoryImageAttributes::Buffer.get(Attributes)
-             ? getVectorWidth(At)
-             : getCoordinateCount(Attributes);
-}
-
 /// Behind the opcode with the slot in the word is that with a register.
-static unsigned withSlot(unsigned Opcode, const MemoryOperand &Slot) {
+static unsigned withSlot(unsigned Opcode, const ResourceSlot &Slot) {
   return Slot.isRegister() ? Opcode + 1 : Opcode;
 }
 
@@ -45,7 +15,7 @@ bool llvm::lowerUAVQuery(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   const bool AsksSize = getCalledIntrinsic(&I) == Intrinsic::kgpu_uav_resinfo;
   constexpr unsigned BufferCode = 3;
   const Register Dst = S.getKGPURegForValue(&I);
-  const MemoryOperand Slot(S, I.getArgOperand(KGPU::load_uav::Slot));
+  const ResourceSlot Slot(S, I.getArgOperandUse(KGPU::load_uav::Slot));
   MachineInstrBuilder MIB =
       S.emit(withSlot(AsksSize ? KGPU::RESINFOi : KGPU::RESFMTi, Slot));
   addResults(MIB, Dst, getVectorWidth(I));
@@ -54,7 +24,7 @@ bool llvm::lowerUAVQuery(KGPUFastISel &S, const CallInst &I, ResultFlags) {
                  ? BufferCode
                  : getCoordinateCount(Attributes) - 1)
       .addImm(getVectorWidth(I));
-  addBindlessOperands(MIB, I, Slot, Attributes);
+  addWritableMode(MIB, Slot, I);
   MIB.addImm(0);
   return true;
 }
@@ -63,7 +33,7 @@ bool llvm::lowerUAVQuery(KGPUFastISel &S, const CallInst &I, ResultFlags) {
 bool llvm::KGPUHandleResBaseLayout(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags) {
   const uint64_t Attributes = KGPU::getResourceAttributes(I);
-  const MemoryOperand Slot(S, I.getArgOperand(KGPU::get_resbase::Slot));
+  const ResourceSlot Slot(S, I.getArgOperandUse(KGPU::get_resbase::Slot));
   MachineInstrBuilder MIB =
       S.emit(Slot.isRegister() ? KGPU::RESBASEr : KGPU::RESBASEi);
   addResults(MIB, S.getKGPURegForValue(&I), getVectorWidth(I));
@@ -73,8 +43,7 @@ bool llvm::KGPUHandleResBaseLayout(KGPUFastISel &S, const CallInst &I,
              : Dimensions == KGPU::ThreeDimensions ? 2
                                                    : 0)
       .addImm(0);
-  addSlotMode(MIB, Slot,
-              getConstantArg(I, KGPU::get_resbase::Base).getSExtValue(),
+  addSlotMode(MIB, Slot, getResourceBase(I, KGPU::get_resbase::Base),
               /*IsBindless=*/true);
   MIB.addImm(Mod::AllComponents);
   return true;
@@ -168,7 +137,7 @@ static const AccessForm &getStoreForm(const CallInst &I, uint64_t Attributes) {
 static BufferIndex getPlace(const KGPUFastISel &S, const CallInst &I,
                             uint64_t Attributes) {
   // High bases take two bits of the offset.
-  const unsigned LargestOffset = getBase(I) < 8 ? 127 : 31;
+  const unsigned LargestOffset = getWritableBase(I) < 8 ? 127 : 31;
   const Value *At = I.getArgOperand(KGPU::load_uav::Coordinates);
   if (S.Program.isKernel() || MemoryImageAttributes::IsPacked.get(Attributes))
     return {At, None};
@@ -209,7 +178,7 @@ bool llvm::lowerUAVLoad(KGPUFastISel &S, const CallInst &I, ResultFlags) {
     failToSelect(I, "A bindless load that asks whether there is memory, which "
                     "this chip can only sample");
   const BufferIndex At = getPlace(S, I, Attributes);
-  const Register Coordinate = getVectorOperand(S, At.Index);
+  const WritablePlace Place(S, Attributes, At);
   const Register Result = S.getKGPURegForValue(&I);
   const bool HasOneChannel =
       MemoryImageAttributes::IsGraphicsImage.get(Attributes) &&
@@ -219,19 +188,19 @@ bool llvm::lowerUAVLoad(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   const Register Dst = IsUniform ? S.createResultRegs(&KGPU::UGPRCRegClass,
                                                       Count, KGPURI::RegMustVec)
                                  : Result;
-  const MemoryOperand Slot(S, I.getArgOperand(KGPU::load_uav::Slot));
+  const ResourceSlot Slot(S, I.getArgOperandUse(KGPU::load_uav::Slot));
   const AccessForm &Form = getLoadForm(I, Attributes);
   MachineInstrBuilder MIB =
       S.emit(withSlot(At.Offset ? Form.WithOffset : Form.Plain, Slot));
   S.generateVectorDest(MIB, 4, Dst, (1u << Count) - 1, /*KeepLeading=*/true);
   addPadded(MIB, Register(), 0, 2); // no address
   MIB.addImm(0);
-  addPadded(MIB, Coordinate, getCoordinateCount(Attributes, *At.Index), 3);
+  Place.addTo(MIB);
   Slot.addTo(MIB);
   if (At.Offset)
     MIB.addImm(*At.Offset);
   MIB.addImm(MemoryImageAttributes::Buffer.get(Attributes)).addImm(Count);
-  addBindlessOperands(MIB, I, Slot, Attributes);
+  addWritableMode(MIB, Slot, I);
   MIB.addImm(Mod::Default |
              (MemoryImageAttributes::ChecksResidency.get(Attributes)
                   ? uint64_t(Mod::ByteInFull)
@@ -270,9 +239,8 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
     Data = Converted;
   }
   const BufferIndex At = getPlace(S, I, Attributes);
-  const Register Coordinate = getVectorOperand(S, At.Index);
-  const unsigned Coordinates = getCoordinateCount(Attributes, *At.Index);
-  const MemoryOperand Slot(S, I.getArgOperand(KGPU::store_uav::Slot));
+  const WritablePlace Place(S, Attributes, At);
+  const ResourceSlot Slot(S, I.getArgOperandUse(KGPU::store_uav::Slot));
   MachineInstrBuilder MIB = S.emit(withSlot(IsPacked    ? Form.Packed
                                             : At.Offset ? Form.WithOffset
                                                         : Form.Plain,
@@ -280,13 +248,13 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   addPadded(MIB, Register(), 0, 2); // no address
   MIB.addImm(0);
   addPadded(MIB, Data, Count, 4);
-  addPadded(MIB, Coordinate, Coordinates, 3);
+  Place.addTo(MIB);
   Slot.addTo(MIB);
   if (At.Offset)
     MIB.addImm(*At.Offset);
   MIB.addImm(MemoryImageAttributes::Buffer.get(Attributes)).addImm(Count);
-  addBindlessOperands(MIB, I, Slot, Attributes);
+  addWritableMode(MIB, Slot, I);
   MIB.addImm(Mod::AllComponents |
-             (Coordinates == 2 ? uint64_t(Mod::TypedAccess) : 0));
+             (Place.getCount() == 2 ? uint64_t(Mod::TypedAccess) : 0));
   return true;
 }

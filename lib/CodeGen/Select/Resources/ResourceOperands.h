@@ -38,27 +38,41 @@ struct TexSrc2Info {
   bool usesA1() const;
 };
 
-/// A slot or an index as instructions of the memory unit have it: an immediate
-/// while it is small, else a register.
+/// A number as instructions of the memory unit have it: an immediate while it
+/// is small, else a register.
 class MemoryOperand {
 public:
   MemoryOperand(KGPUFastISel &S, const Value *V);
 
   bool isRegister() const { return bool(Reg); }
   void addTo(MachineInstrBuilder &MIB) const;
-  /// How an instruction that has this as its resource finds it.
-  unsigned getSlotMode(bool IsBindless) const;
 
 private:
   Register Reg;
   unsigned Immediate = 0;
-  bool IsConstant;
 };
 
-/// Adds the base and the mode of a resource in \p Slot. \p Base is -1 for one
-/// that has none.
-void addSlotMode(MachineInstrBuilder &MIB, const MemoryOperand &Slot,
-                 int64_t Base, bool IsBindless);
+/// The number of a resource: that of its slot, or one that counts from a base.
+class ResourceSlot : public MemoryOperand {
+public:
+  ResourceSlot(KGPUFastISel &S, const Use &U);
+
+  /// How an instruction finds the resource.
+  unsigned getMode(bool IsBindless) const;
+
+private:
+  /// All lanes of a wave have the same there.
+  const bool IsShared;
+};
+
+/// Adds where a resource in \p Slot is found: only bindless ones have a base.
+void addSlotMode(MachineInstrBuilder &MIB, const ResourceSlot &Slot,
+                 unsigned Base, bool IsBindless);
+/// The same for the writable buffer or image that \p I names.
+void addWritableMode(MachineInstrBuilder &MIB, const ResourceSlot &Slot,
+                     const CallInst &I);
+/// Where the descriptors of that buffer or image begin; 0 for one in a slot.
+unsigned getWritableBase(const CallInst &I);
 
 /// Where a buffer access goes: an index, and a constant part of it that the
 /// forms with an immediate offset have room for.
@@ -69,6 +83,25 @@ struct BufferIndex {
   /// Splits \p At, the coordinate of a buffer of this kind.
   static BufferIndex split(const Value *At, KGPU::BufferKind Kind,
                            const DataLayout &DL, unsigned LargestOffset);
+};
+
+/// How many coordinates an image has. The layer of an array is one, and so is
+/// the face of a cube, with or without layers. \p Attributes are those of the
+/// memory unit.
+unsigned getCoordinateCount(uint64_t Attributes);
+
+/// Where an access to a writable buffer or image goes: an element, or the
+/// number of a structure and an offset in it, or a texel.
+class WritablePlace {
+public:
+  WritablePlace(KGPUFastISel &S, uint64_t Attributes, const BufferIndex &At);
+
+  void addTo(MachineInstrBuilder &MIB) const;
+  unsigned getCount() const { return Count; }
+
+private:
+  Register First;
+  unsigned Count;
 };
 
 /// The base in an operand of \p I. Resources without one count from 0.

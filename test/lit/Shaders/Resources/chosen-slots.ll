@@ -1,0 +1,49 @@
+; The slot of a buffer comes from the program: one for all lanes, then one of each lane
+; on its own, and at last one for all that take a way, which is another on the other
+; way: dst[i] = src[i] + 10 * slot[i mod 2][i xor 1], and 100 * dst[i] for odd items.
+; RUN: %compute %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s --check-prefix=CODE
+
+; CHECK:      dst[0] = 10
+; CHECK-NEXT: dst[1] = 101
+; CHECK-NEXT: dst[63] = 6983
+; CHECK-NEXT: dst[64] = 714
+
+; CODE-DAG: ldib{{.*}}.mode1{{[. ]}}
+; CODE-DAG: ldib{{.*}}.mode2{{[. ]}}
+
+define void @main() {
+  %i = call i32 @item()
+  %x = call float @llvm.kgpu.global.fget.reg.f32.p0f32(float* @scale, i32 0, i32 1)
+  %three = fptoui float %x to i32
+  %zero = lshr i32 %three, 2
+  %one = lshr i32 %three, 1
+  %a = call float @read(i32 %zero, i32 %i)
+  %odd = and i32 %i, 1
+  %next = xor i32 %i, 1
+  %b = call float @read(i32 %odd, i32 %next)
+  %b10 = fmul float %b, 10.0
+  %ab = fadd float %a, %b10
+  %is.odd = icmp ne i32 %odd, 0
+  br i1 %is.odd, label %second, label %first
+first:
+  %c = call float @read(i32 %zero, i32 0)
+  br label %end
+second:
+  %d = call float @read(i32 %one, i32 %i)
+  br label %end
+end:
+  %e = phi float [ %c, %first ], [ %d, %second ]
+  %e100 = fmul float %e, 100.0
+  %sum = fadd float %ab, %e100
+  call void @result(float %sum)
+  ret void
+}
+
+define internal float @read(i32 %slot, i32 %i) alwaysinline {
+  %w = call <1 x float> @llvm.kgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 %slot, i32 %i)
+  %x = extractelement <1 x float> %w, i32 0
+  ret float %x
+}
+
+declare <1 x float> @llvm.kgpu.load.uav.v1f32.i32(i32, i32, i32, i32)
