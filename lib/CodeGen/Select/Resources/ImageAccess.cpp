@@ -146,6 +146,12 @@ static BufferIndex getPlace(const KGPUFastISel &S, const CallInst &I,
       LargestOffset);
 }
 
+/// The object of a DirectX program tells of accesses to such images.
+static uint64_t getTypedFlag(uint64_t Attributes, bool IsTwoDimensional) {
+  const bool IsImage = !MemoryImageAttributes::Buffer.get(Attributes);
+  return IsImage && IsTwoDimensional ? uint64_t(Mod::TypedAccess) : 0;
+}
+
 /// Whether an access touches the first channel alone, as the image has no
 /// other.
 static bool hasOneChannel(uint64_t Attributes) {
@@ -204,7 +210,9 @@ bool llvm::lowerUAVLoad(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   MIB.addImm(Mod::Default |
              (MemoryImageAttributes::ChecksResidency.get(Attributes)
                   ? uint64_t(Mod::ByteInFull)
-                  : 0));
+                  : 0) |
+             getTypedFlag(Attributes, MemoryImageAttributes::Dimensions.get(
+                                          Attributes) == KGPU::TwoDimensions));
   if (IsUniform)
     S.copyRegs(Result, Dst, Count);
   if (HasOneChannel)
@@ -255,6 +263,6 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   MIB.addImm(MemoryImageAttributes::Buffer.get(Attributes)).addImm(Count);
   addWritableMode(MIB, Slot, I);
   MIB.addImm(Mod::AllComponents |
-             (Place.getCount() == 2 ? uint64_t(Mod::TypedAccess) : 0));
+             getTypedFlag(Attributes, Place.getCount() == 2));
   return true;
 }
