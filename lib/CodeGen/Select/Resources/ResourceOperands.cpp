@@ -291,7 +291,7 @@ WritablePlace::WritablePlace(KGPUFastISel &S, uint64_t Attributes,
   if (Kind != KGPU::RawBuffer && Kind != KGPU::StructuredBuffer &&
       Word::Dimensions.get(Attributes)) {
     // Some drivers give four coordinates to all images.
-    Count = getCoordinateCount(Attributes);
+    Count = std::min(Count, getCoordinateCount(Attributes));
   } else if (Kind == KGPU::StructuredBuffer && Count == 1 && !At.Offset) {
     // Without an offset, the hardware would take the next register for it.
     const Register Pair = S.createResultRegs(&KGPU::FullRCRegClass, 2);

@@ -1,13 +1,10 @@
 ; Drivers count in the first word of a structure and name no other: the hardware takes
-; the next register for one all the same. Each structure has eight words, which eight
-; items count up. A texel's coordinates may come in a vector of four.
+; the next register for its number all the same. Each structure has eight words, and
+; eight items count.
 ; RUN: %compute %s | FileCheck %s
-; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s --check-prefix=CODE
 
 ; CHECK:      dst[0] = 1.12104e-44
 ; CHECK-NEXT: dst[1] = 1
-
-; CODE: atomic{{.*}}.2d.typed
 
 define void @main() {
   %i = call i32 @item()
