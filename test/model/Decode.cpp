@@ -100,6 +100,7 @@ private:
   void bufferAtomic();
   void resource();
   void constantBuffer();
+  void writableResource();
   void writableBuffer();
   Operand coordinate();
   void constantLoad();
@@ -747,7 +748,7 @@ void Decoder::atomic() {
 }
 
 void Decoder::image() {
-  resource();
+  writableResource();
   const Operand Data = registerOperand(word::Destination::get(Word), I.Full);
   if (I.Code == Op::ResInfo || I.Code == Op::ResFmt)
     return addDestination(Data);
@@ -793,6 +794,11 @@ void Decoder::constantBuffer() {
   I.TextureBase = memory::BufferBase::get(Word);
 }
 
+void Decoder::writableResource() {
+  resource();
+  I.TextureBase = memory::BufferBaseLow::get(Word);
+}
+
 /// The first one of an access through the memory unit.
 Operand Decoder::coordinate() {
   return registerOperand(memory::ImageCoordinate::get(Word),
@@ -803,7 +809,6 @@ Operand Decoder::coordinate() {
 /// One index, or that of a record and an element of it.
 void Decoder::writableBuffer() {
   I.IsBufferAccess = true;
-  I.TextureBase = memory::BufferBaseLow::get(Word);
   I.Base = coordinate();
   const unsigned Indexes = memory::ImageCoordinates::get(Word) + 1;
   if (Indexes > 2)
@@ -857,7 +862,7 @@ void Decoder::constantLoad() {
 
 /// Atomic operations find their data behind the register of the result.
 void Decoder::bufferAtomic() {
-  resource();
+  writableResource();
   writableBuffer();
   I.AtomicSpace = 1;
   const bool IsWide = I.From >= DataType::S8Half;

@@ -49,7 +49,7 @@ Wave::findBuffers(const Instruction &I, const std::vector<uint64_t> &Bound,
       P.IsShader && I.IsBindless ? FromBase[I.TextureBase] : Bound;
   Lanes Slots{};
   if (I.SlotRegister.Kind != File::None)
-    read(I.SlotRegister, 0, Unit::Memory, 0, Slots);
+    read(I.SlotRegister, 0, memoryUnit(I), 0, Slots);
   std::array<uint64_t, MaxLanes> Found{};
   // A predicated part runs without any, too.
   if (!Active)

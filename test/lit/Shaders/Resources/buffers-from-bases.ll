@@ -16,7 +16,11 @@ define void @main() {
   %word = call <1 x i32> @llvm.kgpu.load.uav.v1i32.i32(i32 3, i32 3, i32 1, i32 %i)
   %bits = extractelement <1 x i32> %word, i32 0
   %x = bitcast i32 %bits to float
-  %x7 = fadd float %x, 7.0
+  ; Both buffers have 128 words.
+  %size = call i32 @llvm.kgpu.uav.resinfo.i32(i32 3, i32 3, i32 0)
+  %more = sub i32 %size, 121
+  %seven = uitofp i32 %more to float
+  %x7 = fadd float %x, %seven
   %new = bitcast float %x7 to i32
   ; 5: exchange.
   %old = call i32 @llvm.kgpu.atomic.op.uav.i32(i32 2, i32 0, i32 1, i32 5, i32 %i, i32 %new, i32 0, i32 0)
@@ -32,3 +36,4 @@ define void @main() {
 declare <1 x i32> @llvm.kgpu.load.uav.v1i32.i32(i32, i32, i32, i32)
 declare void @llvm.kgpu.store.uav.i32.v1f32(i32, i32, i32, i32, <1 x float>)
 declare i32 @llvm.kgpu.atomic.op.uav.i32(i32, i32, i32, i32, i32, i32, i32, i32)
+declare i32 @llvm.kgpu.uav.resinfo.i32(i32, i32, i32)
