@@ -1,13 +1,13 @@
 ; The slot of a buffer comes from the program: one for all lanes, then one of each lane
 ; on its own, and at last one for all that take a way, which is another on the other
-; way: dst[i] = src[i] + 10 * slot[i mod 2][i xor 1], and 100 * dst[i] for odd items.
+; way. Both buffers hold their indices: dst[i] = 101 i + 10 (i xor 1).
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s --check-prefix=CODE
 
 ; CHECK:      dst[0] = 10
 ; CHECK-NEXT: dst[1] = 101
 ; CHECK-NEXT: dst[63] = 6983
-; CHECK-NEXT: dst[64] = 714
+; CHECK-NEXT: dst[64] = 7114
 
 ; CODE-DAG: ldib{{.*}}.mode1{{[. ]}}
 ; CODE-DAG: ldib{{.*}}.mode2{{[. ]}}
@@ -17,7 +17,6 @@ define void @main() {
   %x = call float @llvm.kgpu.global.fget.reg.f32.p0f32(float* @scale, i32 0, i32 1)
   %three = fptoui float %x to i32
   %zero = lshr i32 %three, 2
-  %one = lshr i32 %three, 1
   %a = call float @read(i32 %zero, i32 %i)
   %odd = and i32 %i, 1
   %next = xor i32 %i, 1
@@ -27,10 +26,13 @@ define void @main() {
   %is.odd = icmp ne i32 %odd, 0
   br i1 %is.odd, label %second, label %first
 first:
-  %c = call float @read(i32 %zero, i32 0)
+  %high = lshr i32 %i, 20
+  %c = call float @read(i32 %high, i32 %i)
   br label %end
 second:
-  %d = call float @read(i32 %one, i32 %i)
+  %high.too = lshr i32 %i, 20
+  %other = add i32 %high.too, 1
+  %d = call float @read(i32 %other, i32 %i)
   br label %end
 end:
   %e = phi float [ %c, %first ], [ %d, %second ]
