@@ -5,6 +5,7 @@
 #include "CodeGen/Prepare/Preamble/PreambleBlocks.h"
 #include "CodeGen/Prepare/Selection/CombineCalls.h"
 #include "CodeGen/Prepare/Selection/ExactChoices.h"
+#include "CodeGen/Prepare/Selection/IntegerProducts.h"
 #include "CodeGen/Prepare/Selection/MultiplyAdd.h"
 #include "CodeGen/Prepare/Selection/SelectionRewrites.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -172,6 +173,7 @@ bool KGPUISelPrepare::runOnFunction(Function &F) {
   const bool AllowMadChain =
       Config && Config->getTM<KGPUTargetMachine>().CompileOpts.EnableMadOpt;
   bool Changed = KGPU::legalizeConstantOperands(F);
+  Changed |= KGPU::rewriteProducts(F);
   Changed |= Preparer(F, AllowMadChain).run();
   Changed |= KGPU::makeChoicesExact(F, !Config || Config->getOptLevel() !=
                                                       CodeGenOpt::None);

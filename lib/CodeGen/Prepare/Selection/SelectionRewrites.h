@@ -23,7 +23,6 @@ constexpr unsigned ShiftImmBits = 12;
 
 Value *rewriteOperation(Instruction &I, IRBuilderBase &B);
 Value *fuseOperations(Instruction &I, IRBuilderBase &B);
-Value *rewriteProduct(Instruction &I, IRBuilderBase &B);
 Value *rewriteIntrinsic(CallInst &I, IRBuilderBase &B);
 /// For a shift to the left.
 Value *rewriteScaledField(Instruction &I, IRBuilderBase &B);

@@ -77,3 +77,44 @@ define i32 @hash(i32 %x, i32 %y) {
   %s = add i32 %m, %x
   ret i32 %s
 }
+
+; Short factors show by the operations that they come from, and not any more
+; when the GPU's own have taken their places.
+; CHECK-LABEL: @bytes(
+; CHECK-COUNT-2: call i32 @llvm.kgpu.shrm
+; CHECK: %m = call i32 @llvm.kgpu.umul24
+; CHECK-NEXT: %square = call i32 @llvm.kgpu.umul24.i32(i32 %m, i32 %m)
+; CHECK-NEXT: call i32 @llvm.kgpu.umull16.i32(i32 %square, i32 %b)
+define i32 @bytes(i32 %x, i32 %y) {
+  %xs = lshr i32 %x, 8
+  %a = and i32 %xs, 255
+  %ys = lshr i32 %y, 16
+  %b = and i32 %ys, 255
+  %m = mul i32 %a, %b
+  %square = mul i32 %m, %m
+  %more = mul i32 %square, %b
+  ret i32 %more
+}
+
+; So do the GPU's limits, means and sizes, also in sums of them.
+; CHECK-LABEL: @limits(
+; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %sum, i32 %size)
+; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %positive, i32 %mean)
+define void @limits(i32 %x, i32 %y, i32* %p) {
+  %a = call i32 @llvm.kgpu.umin.i32(i32 %x, i32 255)
+  %b = and i32 %y, 255
+  %sum = add i32 %a, %b
+  %d = sub i32 %b, %a
+  %size = call i32 @llvm.iabs.i32(i32 %d)
+  %m = mul i32 %sum, %size
+  store volatile i32 %m, i32* %p
+  %positive = call i32 @llvm.kgpu.imax.i32(i32 %d, i32 0)
+  %mean = call i32 @llvm.kgpu.uadd.shr.i32(i32 %a, i32 %b)
+  %n = mul i32 %positive, %mean
+  store volatile i32 %n, i32* %p
+  ret void
+}
+declare i32 @llvm.kgpu.umin.i32(i32, i32)
+declare i32 @llvm.kgpu.imax.i32(i32, i32)
+declare i32 @llvm.iabs.i32(i32)
+declare i32 @llvm.kgpu.uadd.shr.i32(i32, i32)
