@@ -118,3 +118,33 @@ declare i32 @llvm.kgpu.umin.i32(i32, i32)
 declare i32 @llvm.kgpu.imax.i32(i32, i32)
 declare i32 @llvm.iabs.i32(i32)
 declare i32 @llvm.kgpu.uadd.shr.i32(i32, i32)
+
+; Of a product that is cut later, the high bits of the factors don't count. They
+; may have kept sums from an overflow.
+; CHECK-LABEL: @cut(
+; CHECK-NEXT: %m = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %y)
+; CHECK-NEXT: %s = add i32 %m, 13849
+; CHECK-NEXT: and i32 %s, 65535
+define i32 @cut(i32 %x, i32 %y) {
+  %m = mul nuw i32 %x, %y
+  %s = add nuw nsw i32 %m, 13849
+  %low = and i32 %s, 65535
+  ret i32 %low
+}
+
+; They do if anybody shifts the sum to the right, or by it.
+; CHECK-LABEL: @also_high(
+; CHECK-NOT: umul24
+; CHECK: ret
+define i32 @also_high(i32 %x, i32 %y, i32* %p) {
+  %m = mul i32 %x, %y
+  %s = add i32 %m, %y
+  %low = and i32 %s, 65535
+  store volatile i32 %low, i32* %p
+  %high = lshr i32 %s, 16
+  store volatile i32 %high, i32* %p
+  %n = mul i32 %y, %y
+  %power = shl i32 %x, %n
+  %cut = and i32 %power, 255
+  ret i32 %cut
+}
