@@ -10,3 +10,40 @@ define <3 x half> @three(<3 x half> %v, i32 %from, i32 %lane) {
   ret <3 x half> %r
 }
 declare <3 x half> @llvm.kgpu.subgroup.fshuffle.v3f16.v3f16.v3f16.i32(<3 x half>, i32, i32, <3 x half>, i32, i32)
+
+; The second one may come early.
+; CHECK-LABEL: @read_between(
+; CHECK:         call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32
+; CHECK-NOT:     @llvm.kgpu.subgroup
+; CHECK:         ret
+define void @read_between(i16 %a, i16 %b, i32 %from, i32 %lane, i16* %p) {
+  %x = call i16 @llvm.kgpu.subgroup.ishuffle.i16.i16.i16.i32(i16 %a, i32 %from, i32 0, i16 %a, i32 5, i32 %lane)
+  store volatile i16 %x, i16* %p
+  %y = call i16 @llvm.kgpu.subgroup.ishuffle.i16.i16.i16.i32(i16 %b, i32 %from, i32 0, i16 %b, i32 5, i32 %lane)
+  store volatile i16 %y, i16* %p
+  ret void
+}
+
+; What comes of the first one can't go with it.
+; CHECK-LABEL: @one_after_the_other(
+; CHECK-COUNT-2: call i16 @llvm.kgpu.subgroup.ishuffle
+; CHECK:         ret
+define i16 @one_after_the_other(i16 %a, i32 %from, i32 %lane) {
+  %x = call i16 @llvm.kgpu.subgroup.ishuffle.i16.i16.i16.i32(i16 %a, i32 %from, i32 0, i16 %a, i32 5, i32 %lane)
+  %b = add i16 %x, 1
+  %y = call i16 @llvm.kgpu.subgroup.ishuffle.i16.i16.i16.i32(i16 %b, i32 %from, i32 0, i16 %b, i32 5, i32 %lane)
+  ret i16 %y
+}
+
+; The hardware moves values by a distance that all lanes share. That costs less
+; than to put two of them into a word.
+; CHECK-LABEL: @same_distance(
+; CHECK-COUNT-2: call i16 @llvm.kgpu.subgroup.ishuffle
+; CHECK:         ret
+define i16 @same_distance(i16 %a, i16 %b, i32 %lane) {
+  %x = call i16 @llvm.kgpu.subgroup.ishuffle.i16.i16.i16.i32(i16 %a, i32 4, i32 0, i16 %a, i32 4, i32 %lane)
+  %y = call i16 @llvm.kgpu.subgroup.ishuffle.i16.i16.i16.i32(i16 %b, i32 4, i32 0, i16 %b, i32 4, i32 %lane)
+  %s = add i16 %x, %y
+  ret i16 %s
+}
+declare i16 @llvm.kgpu.subgroup.ishuffle.i16.i16.i16.i32(i16, i32, i32, i16, i32, i32)
