@@ -132,7 +132,8 @@ static bool isCommutative(const ALU2OpcodeSet &Set, const Value *First) {
   // Of equal numbers these give the first, which shows in the sign of a zero.
   if (K.is(KGPU::FMAXrr, KGPU::FMINrr, KGPU::HFMAXrr, KGPU::HFMINrr))
     return !cast<ConstantFP>(First)->isZero();
-  return !K.is(KGPU::HISUBrr, KGPU::HUSUBrr, KGPU::ISUBrr, KGPU::USUBrr);
+  return !K.is(KGPU::HISUBrr, KGPU::HUSUBrr, KGPU::ISUBrr, KGPU::USUBrr,
+               KGPU::MGENrr);
 }
 
 SrcOpd KGPUFastISel::getALU2Constant(const Instruction &I, const Constant *C) {

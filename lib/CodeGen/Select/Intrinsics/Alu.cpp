@@ -376,10 +376,7 @@ bool llvm::KGPUHandleDX11Intrinsic(KGPUFastISel &S, const CallInst &I,
            {S.getKGPURegForValue(I.getArgOperand(0))}, Mods);
     return true;
   case Intrinsic::kgpu_mgen:
-    S.emit(KGPU::MGENrr, S.getKGPURegForValue(&I),
-           {S.getKGPURegForValue(I.getArgOperand(0)),
-            S.getKGPURegForValue(I.getArgOperand(1))},
-           Mods);
+    S.BuildALU2MI(I, ALU2(MGEN), S.getKGPURegForValue(&I), Mods);
     return true;
   case Intrinsic::kgpu_chmask:
     S.emit(KGPU::CHMASK, {}, Mods);

@@ -130,3 +130,24 @@ define i1 @multiple(i32 %x) {
   %c = icmp ne i32 %r, 0
   ret i1 %c
 }
+
+; LLVM writes (1 << n) - 1 so. Who selects bits by it takes the complement.
+; CHECK-LABEL: @lowest_bits(
+; CHECK: %mask = call i32 @llvm.kgpu.mgen(i32 %n, i32 0)
+; CHECK: call i32 @llvm.kgpu.mgen(i32 15, i32 %n)
+; CHECK: %selects = xor i32
+define void @lowest_bits(i32 %x, i32 %n, i32* %p) {
+  %amount = and i32 %n, 31
+  %power = shl nsw i32 -1, %amount
+  %mask = xor i32 %power, -1
+  store volatile i32 %mask, i32* %p
+  %all = shl i32 -1, 15
+  %fifteen = xor i32 %all, -1
+  %moved = shl i32 %fifteen, %amount
+  store volatile i32 %moved, i32* %p
+  %other = shl i32 -1, %x
+  %selects = xor i32 %other, -1
+  %low = and i32 %n, %selects
+  store volatile i32 %low, i32* %p
+  ret void
+}
