@@ -9,27 +9,38 @@ using namespace llvm::KGPU;
 /// bytes.
 enum PackMode { KeepLowBits, Unsigned, Signed };
 
-/// The first number goes into the lowest byte.
-static Value *lowerPack(ExpandedCall &E) {
-  IRBuilder<> &B = E.B;
-  const uint64_t Mode = cast<ConstantInt>(E.arg(0))->getZExtValue();
+/// As an unsigned or a signed byte, as near as it gets.
+static Value *limit(ExpandedCall &E, Value *Number, uint64_t Mode) {
+  if (Mode == KeepLowBits)
+    return Number;
+  Type *T = Number->getType();
   const int Least = Mode == Signed ? -128 : 0,
             Most = Mode == Signed ? 127 : 255;
-  Value *Word = nullptr;
-  for (unsigned N = 0; N != 4; ++N) {
-    Value *Number = E.arg(N + 1);
-    Type *T = Number->getType();
-    if (Mode != KeepLowBits) {
-      Number = E.call(Intrinsic::kgpu_imin,
-                      {Number, ConstantInt::getSigned(T, Most)}, T);
-      Number = E.call(Intrinsic::kgpu_imax,
-                      {Number, ConstantInt::getSigned(T, Least)}, T);
-    }
-    Number = B.CreateShl(
-        B.CreateAnd(B.CreateZExt(Number, B.getInt32Ty()), 0xFF), 8 * N);
-    Word = Word ? B.CreateOr(Word, Number) : Number;
-  }
-  return Word;
+  Number = E.call(Intrinsic::kgpu_imin,
+                  {Number, ConstantInt::getSigned(T, Most)}, T);
+  return E.call(Intrinsic::kgpu_imax,
+                {Number, ConstantInt::getSigned(T, Least)}, T);
+}
+
+/// The first number goes into the lowest byte. Halves of a word are joined at
+/// once, so the even numbers meet there, and the odd ones.
+static Value *lowerPack(ExpandedCall &E) {
+  const uint64_t Mode = cast<ConstantInt>(E.arg(0))->getZExtValue();
+  SmallVector<Value *, 4> Numbers;
+  for (unsigned N = 1; N <= 4; ++N)
+    Numbers.push_back(limit(E, E.arg(N), Mode));
+  IRBuilder<> &B = E.B;
+  Type *T = Numbers[0]->getType(), *Word = B.getInt32Ty();
+  const auto Join = [&](Value *High, Value *Low) {
+    return E.call(Intrinsic::kgpu_cat, {High, Low, B.getInt32(0)}, T);
+  };
+  Value *Even = Join(Numbers[2], Numbers[0]),
+        *Odd = Join(Numbers[3], Numbers[1]);
+  constexpr uint32_t EvenBytes = 0x00FF00FF;
+  Odd = E.call(Intrinsic::kgpu_shlm,
+               {B.getInt32(8), Odd, B.getInt32(~EvenBytes)}, {Word, Word});
+  return E.call(Intrinsic::kgpu_andg, {B.getInt32(EvenBytes), Even, Odd},
+                {Word, Word});
 }
 
 static Value *lowerUnpack(ExpandedCall &E) {

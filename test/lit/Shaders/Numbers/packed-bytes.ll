@@ -1,6 +1,11 @@
 ; Four numbers in a word: (i + 200, i - 100, 7, 8) as unsigned and as signed bytes,
 ; the second byte of either, and the differences between bytes.
 ; RUN: %compute %s | FileCheck %s
+; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s --check-prefix=CODE
+
+; Two at a time. The other word has the same first half.
+; CODE-COUNT-3: cat.u32
+; CODE-NOT:     shlg.b32
 
 ; CHECK:      dst[0] = 200
 ; CHECK-NEXT: dst[1] = 201
