@@ -463,8 +463,16 @@ void KGPUUGPRPromote::choose(MachineFunction &MF, bool InSides) {
            !all_of(Row, [&](Register R) { return Promoted.contains(R); }) ||
            none_of(Row, [&](Register R) { return isUseful(R); });
   };
-  while (Promoted.remove_if(IsUseless))
-    ;
+  const auto DropUseless = [&] {
+    while (Promoted.remove_if(IsUseless))
+      ;
+  };
+  DropUseless();
+  // Those that others come from had better stay.
+  while (Promoted.size() > unsigned(MostRegisters)) {
+    Promoted.pop_back();
+    DropUseless();
+  }
   if (Promoted.size() < LeastPromotions)
     Promoted.clear();
 }
@@ -580,7 +588,7 @@ bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
   } while (rejectLoops());
   // Never so many that the allocator would have to split or spill some: it
   // would write them inside a side.
-  const unsigned Free = std::min(countFree(MF), unsigned(MostRegisters));
+  const unsigned Free = countFree(MF);
   if (getPressure() > Free)
     choose(MF, /*InSides=*/false);
   if (getPressure() > Free)
