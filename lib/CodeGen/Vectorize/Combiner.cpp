@@ -163,15 +163,18 @@ static bool isArithmeticDominated(const MachineFunction &MF) {
 }
 
 bool KGPUCombiner::runOnMachineFunction(MachineFunction &MF) {
-  if (KGPUTargetMachine::get(MF).CompileOpts.Program.isKernel() &&
-      !isArithmeticDominated(MF))
+  const CompileOptions &Opts = KGPUTargetMachine::get(MF).CompileOpts;
+  if (Opts.Program.isKernel() && !isArithmeticDominated(MF))
     return false;
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : make_early_inc_range(Block))
       if (KGPUInstrInfo::isCombineInstruction(MI) &&
           makeVector(findLanes(MI))) {
-        MI.eraseFromParent();
+        // Where an option asks for it, the vectoriser behind allocation joins
+        // only what has such a note.
+        if (Opts.NewVectorizer)
+          MI.eraseFromParent();
         Changed = true;
       }
   return Changed;

@@ -4,6 +4,7 @@
 ; RUN: %compute --options=-disable-pre-ra-combiner=0 %s | FileCheck %s
 ; RUN: %compute --options=-enable-new-vectorize=0 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --options=-enable-new-vectorize=0 --trace %s | FileCheck %s --check-prefix=CODE
+; RUN: run-shader --head=%heads/compute.ll "--options=-enable-new-vectorize=0 -disable-pre-ra-combiner=0" --trace %s | FileCheck %s --check-prefix=CODE
 
 ; Without the vectoriser, one word only does for what is marked.
 ; CODE-NOT: (rpt{{.*}}add.f
