@@ -32,6 +32,15 @@ static bool mayBeKnown(const MachineInstr &MI, const KnownValues &Known) {
          !KGPURI::isBound(MI.getMF()->getRegInfo(), MI.getOperand(0).getReg());
 }
 
+/// 0 or 1 for the one that is never less than the other, if that is known.
+static Optional<unsigned> findLarger(const KnownBits &A, const KnownBits &B) {
+  if (A.getMinValue().uge(B.getMaxValue()))
+    return 0;
+  if (B.getMinValue().uge(A.getMaxValue()))
+    return 1;
+  return None;
+}
+
 /// The source of \p MI that is its result as well, or none.
 static Optional<unsigned> findSameSource(const MachineInstr &MI,
                                          const KnownValues &Known) {
@@ -56,11 +65,21 @@ static Optional<unsigned> findSameSource(const MachineInstr &MI,
   case UADDrr:
   case ORri:
   case ORrr:
+  case XORri:
+  case XORrr:
   case ISHLri:
   case ISHRri:
   case ASHRri:
     if (Get(1).isZero())
       return 0;
+    return None;
+  case UMAXri:
+  case UMAXrr:
+    return findLarger(Get(0), Get(1));
+  case UMINri:
+  case UMINrr:
+    if (const Optional<unsigned> Larger = findLarger(Get(0), Get(1)))
+      return 1 - *Larger;
     return None;
   default:
     return None;
