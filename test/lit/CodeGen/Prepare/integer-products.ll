@@ -100,6 +100,7 @@ define i32 @bytes(i32 %x, i32 %y) {
 ; CHECK-LABEL: @limits(
 ; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %sum, i32 %size)
 ; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %positive, i32 %mean)
+; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %three, i32 %three)
 define void @limits(i32 %x, i32 %y, i32* %p) {
   %a = call i32 @llvm.kgpu.umin.i32(i32 %x, i32 255)
   %b = and i32 %y, 255
@@ -112,12 +113,16 @@ define void @limits(i32 %x, i32 %y, i32* %p) {
   %mean = call i32 @llvm.kgpu.uadd.shr.i32(i32 %a, i32 %b)
   %n = mul i32 %positive, %mean
   store volatile i32 %n, i32* %p
+  %three = call i32 @llvm.kgpu.sad.i32(i32 %a, i32 %b, i32 %mean, i32 0)
+  %q = mul i32 %three, %three
+  store volatile i32 %q, i32* %p
   ret void
 }
 declare i32 @llvm.kgpu.umin.i32(i32, i32)
 declare i32 @llvm.kgpu.imax.i32(i32, i32)
 declare i32 @llvm.iabs.i32(i32)
 declare i32 @llvm.kgpu.uadd.shr.i32(i32, i32)
+declare i32 @llvm.kgpu.sad.i32(i32, i32, i32, i32)
 
 ; Of a product that is cut later, the high bits of the factors don't count. They
 ; may have kept sums from an overflow.
