@@ -1,6 +1,7 @@
 //===- CompileOptionDerivation.cpp - Options to compile options -----------===//
 
 #include "Driver/Options/CompileOptionDerivation.h"
+#include "Chip/Occupancy.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/CompileOptions.h"
 #include "CodeGen/State/GroupLimits.h"
@@ -128,6 +129,32 @@ static void setRegisterFootprint(const Module &M, BackEndOptions &Options,
       std::max(Options[OPT_REGISTER_FOOTPRINT_HINT], 0);
 }
 
+/// Whether \p M asks for sub-groups, or lets their lanes work together.
+static bool usesSubGroups(const Module &M) {
+  return any_of(M, [](const Function &F) {
+    return !F.use_empty() && F.getName().startswith("llvm.kgpu.") &&
+           any_of(ArrayRef<StringRef>{"sub.group", "subgroup", "fiber.id",
+                                      "shuffle", ".ball", ".bany"},
+                  [&F](StringRef Part) { return F.getName().contains(Part); });
+  });
+}
+
+/// The waves that are the sub-groups for which a driver has compiled \p M.
+static KGPU::WaveSizeMode getRecordedWaveSize(const Module &M) {
+  using namespace KGPU;
+  const ProgramKind Program(M);
+  // Chips whose sub-groups all have one size run double waves as two.
+  if (Program.isKernel() ||
+      (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE) &&
+       !Program.isDX11()))
+    return Wavesize_Unknown;
+  unsigned Size;
+  if (!KGPUModuleInfo::getSubgroupSize(M, Size) || !usesSubGroups(M))
+    return Wavesize_Unknown;
+  return Size > getTargetFeatureValue(KV_SUBGROUP_SIZE) ? Wavesize_Double
+                                                        : Wavesize_Single;
+}
+
 /// Whatever the pipeline is.
 static void setTrueCommonCompileOptions(const Module &M,
                                         BackEndOptions &Options,
@@ -154,6 +181,8 @@ static void setTrueCommonCompileOptions(const Module &M,
                               : Options[OPT_PRIVATE_MEM_LAYOUT_ALT] ? 0
                                                                     : 2;
   Opts.WaveSizeRequest = Options[OPT_VALUE_87];
+  if (!Opts.WaveSizeRequest)
+    Opts.WaveSizeRequest = getRecordedWaveSize(M);
   Opts.SchedulerMode = Options[OPT_SCHED_RULE];
   Opts.SafeModeNop |= bool(Options[OPT_SAFE_MODE_LATENCY]);
   Opts.EnableWavesizeSelection =
