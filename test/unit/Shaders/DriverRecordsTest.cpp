@@ -73,3 +73,40 @@ declare i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
         << C.Size;
   }
 }
+
+// c0 to c7 are the driver's in some languages, or as many as it says.
+TEST(DriverRecords, LiteralsLieBehindTheDriversConstants) {
+  struct {
+    const char *Kind, *Reserved;
+    unsigned First;
+  } Cases[] = {
+      {"0, i32 8", "", 32},  {"1, i32 8", "", 32},   {"7, i32 11", "", 32},
+      {"7, i32 15", "", 32}, {"12, i32 15", "", 32}, {"0, i32 15", "", 0},
+      {"1, i32 15", "", 0},  {"1, i32 8", "64", 64}, {"7, i32 11", "16", 16}};
+  for (const uint32_t Chip : ChipsOfEachGeneration)
+    for (const auto &C : Cases) {
+      const std::string Object = compile(Chip, C.Kind,
+                                         R"(
+@in = external constant float
+@out = external global float
+define void @main() {
+  %x = call float @llvm.kgpu.global.fget.reg.f32.p0f32(float* @in, i32 0, i32 1)
+  %y = fmul float %x, 4.625
+  %z = fadd float %y, 7.875
+  call void @llvm.kgpu.global.fset.reg.p0f32.f32(float* @out, float %z, i32 0, i32 1)
+  ret void
+}
+declare float @llvm.kgpu.global.fget.reg.f32.p0f32(float*, i32, i32)
+declare void @llvm.kgpu.global.fset.reg.p0f32.f32(float*, float, i32, i32)
+!kgpu.symbols.input = !{!0}
+!kgpu.symbols.output = !{!1}
+!0 = !{float* @in, i32 4, i32 1, i64 0, i32 8}
+!1 = !{float* @out, i32 5, i32 1, i64 0, i32 8200}
+)" + (*C.Reserved ? "!kgpu.constant_store.reserved = !{!2}\n!2 = !{i32 " +
+                        std::string(C.Reserved) + "}\n"
+                  : std::string()));
+      const auto Literals = getSection<KGPUConstTable>(Object, SECT_DEF_CONST);
+      ASSERT_FALSE(Literals.empty()) << C.Kind;
+      EXPECT_EQ(Literals[0].Reg, C.First) << C.Kind;
+    }
+}
