@@ -255,10 +255,9 @@ static constexpr StringRef StoreLimit = "kgpu.constant_store.limits";
 
 unsigned KGPU::getConstRegFileSize(const Module &M) {
   constexpr unsigned Usual = 448;
-  if (auto Components =
-          getDriverLimit(M, "kgpu.constant_store.reg.index.limits"))
-    return *Components;
-  return 4 * getDriverLimit(M, StoreLimit).getValueOr(Usual);
+  const Optional<unsigned> Named =
+      getDriverLimit(M, "kgpu.constant_store.reg.index.limits");
+  return 4 * (Named ? *Named : getDriverLimit(M, StoreLimit).getValueOr(Usual));
 }
 
 /// Behind the last component that a shader may take for itself.

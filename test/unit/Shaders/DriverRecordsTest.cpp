@@ -37,6 +37,37 @@ TEST(DriverRecords, TellTheWidthOfPointers) {
     }
 }
 
+// Only the registers up to the limit, which counts vec4s, belong to this
+// shader.
+TEST(DriverRecords, CountConstantsUpToTheLimit) {
+  struct {
+    const char *Limit;
+    unsigned Components, Registers;
+  } Cases[] = {{"100", 201, 52}, {"400", 201, 52}, {"50", 0, 0}};
+  for (const auto &C : Cases) {
+    const std::string Object = compile(0x44021400, "0, i32 15", R"(
+@far = external constant float
+@out = external global float
+define void @main() {
+  %f = call float @llvm.kgpu.global.fget.reg.f32.p0f32(float* @far, i32 0, i32 1)
+  call void @llvm.kgpu.global.fset.reg.p0f32.f32(float* @out, float %f, i32 0, i32 1)
+  ret void
+}
+declare float @llvm.kgpu.global.fget.reg.f32.p0f32(float*, i32, i32)
+declare void @llvm.kgpu.global.fset.reg.p0f32.f32(float*, float, i32, i32)
+!kgpu.symbols.const = !{!0}
+!kgpu.symbols.output = !{!1}
+; In c50.x.
+!0 = !{float* @far, i32 1, i32 1, i64 4503599627370696, i32 8}
+!1 = !{float* @out, i32 3, i32 1, i64 0, i32 8}
+!kgpu.constant_store.reg.index.limits = !{!2}
+!2 = !{i32 )" + std::string(C.Limit) + "}\n");
+    const auto &Meta = getSection<KGPUShaderMetaData>(Object, SECT_METADATA)[0];
+    EXPECT_EQ(Meta.ConstComps, C.Components) << C.Limit;
+    EXPECT_EQ(Meta.ConstRegs, C.Registers) << C.Limit;
+  }
+}
+
 // Waves are sub-groups of the size that the driver has recorded.
 TEST(DriverRecords, SizeOfSubGroups) {
   struct {
