@@ -68,6 +68,44 @@ declare void @llvm.kgpu.global.fset.reg.p0f32.f32(float*, float, i32, i32)
   }
 }
 
+// Inline symbols keep their descriptor and have the mode in it.
+TEST(DriverRecords, InlineSymbols) {
+  struct {
+    const char *List;
+    unsigned Category;
+    uint64_t Descriptor;
+    unsigned Mode;
+  } Cases[] = {{"input", 13, uint64_t(3) << 53 | 5, 3},
+               {"const", 37, uint64_t(1) << 52 | 40, 0}};
+  for (const uint32_t Chip : ChipsOfEachGeneration)
+    for (const auto &C : Cases) {
+      const std::string Object =
+          compile(Chip, "1, i32 15",
+                  R"(
+@inline = external constant i32
+@out = external global i32
+define void @main() {
+  %n = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @inline, i32 0, i32 1)
+  call void @llvm.kgpu.global.iset.reg.p0i32.i32(i32* @out, i32 %n, i32 0, i32 1)
+  ret void
+}
+declare i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
+declare void @llvm.kgpu.global.iset.reg.p0i32.i32(i32*, i32, i32, i32)
+!kgpu.symbols.output = !{!1}
+!1 = !{i32* @out, i32 5, i32 1, i64 0, i32 8196}
+!kgpu.symbols.)" + std::string(C.List) +
+                      " = !{!0}\n!0 = !{i32* @inline, i32 " +
+                      std::to_string(C.Category) + ", i32 1, i64 " +
+                      std::to_string(C.Descriptor) + ", i32 4}\n");
+      const auto Symbols =
+          getSection<KGPUSymbolRecord>(Object, SECT_INLINE_SYMBOL);
+      ASSERT_EQ(Symbols.size(), 1u) << C.Category;
+      EXPECT_EQ(Symbols[0].Descriptor, C.Descriptor);
+      EXPECT_EQ(Symbols[0].Mode, C.Mode);
+      EXPECT_EQ(Symbols[0].NumComponents, 1u);
+    }
+}
+
 // Waves are sub-groups of the size that the driver has recorded.
 TEST(DriverRecords, SizeOfSubGroups) {
   struct {

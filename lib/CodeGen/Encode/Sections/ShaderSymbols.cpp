@@ -90,6 +90,11 @@ static void setName(char (&To)[80], StringRef Name) {
 
 // Of a descriptor.
 constexpr BitField SlotLocation{0, 18}, SlotComponent{58, 2};
+// Of the descriptor of a constant buffer in older GL.
+constexpr BitField BufferIndex{20, 8};
+
+/// The category of an inline symbol that is a constant.
+constexpr uint32_t InlineConstant = 37;
 
 namespace {
 class SymbolWriter {
@@ -110,6 +115,8 @@ private:
   uint64_t getDescriptor() const;
   KGPUSymbolRecord getUniform() const;
   KGPUSymbolRecord getSymbol() const;
+  KGPUSymbolRecord getWithMode() const;
+  KGPUSymbolRecord getInlineSymbol() const;
   KGPUSymbolRecord countVertices(KGPUSymbolRecord R) const;
   KGPUSymbolRecord getOutput() const;
   KGPUSymbolRecord getPixelInput() const;
@@ -204,10 +211,22 @@ KGPUSymbolRecord SymbolWriter::getOutput() const {
   return countVertices(getSymbol());
 }
 
-KGPUSymbolRecord SymbolWriter::getPixelInput() const {
+KGPUSymbolRecord SymbolWriter::getWithMode() const {
   KGPUSymbolRecord R = getSymbol();
   if (Context.Program.isPixel())
     R.Mode = SymbolRegWord::InterpolationMode.get(Info.AllocationWord);
+  return R;
+}
+
+/// The driver finds the descriptor as it wrote it.
+KGPUSymbolRecord SymbolWriter::getInlineSymbol() const {
+  KGPUSymbolRecord R = getWithMode();
+  R.Descriptor = Info.AllocationWord;
+  return R;
+}
+
+KGPUSymbolRecord SymbolWriter::getPixelInput() const {
+  KGPUSymbolRecord R = getWithMode();
   if (SymbolRegWord::HasDescriptorBit.get(Info.AllocationWord))
     R.Flags = KGPUSymbolRecord::DescriptorBit35;
   return R;
@@ -393,7 +412,9 @@ void SymbolWriter::write() {
                : Context.Object.add(SECT_DCL_OUTPUT, getOutput());
   case LGT_INLINE_SYMBOL:
     countRegisters();
-    return Context.Object.add(SECT_INLINE_SYMBOL, getSymbol());
+    LLVM_FALLTHROUGH;
+  case InlineConstant:
+    return Context.Object.add(SECT_INLINE_SYMBOL, getInlineSymbol());
   default:
     return;
   }
