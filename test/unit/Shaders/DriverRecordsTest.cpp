@@ -68,6 +68,36 @@ declare void @llvm.kgpu.global.fset.reg.p0f32.f32(float*, float, i32, i32)
   }
 }
 
+// Older drivers of GL number a buffer in its descriptor, and describe only
+// those that are theirs: from 29 on.
+TEST(DriverRecords, ConstantBuffersOfOlderGL) {
+  struct {
+    unsigned Index;
+    const char *Value;
+    unsigned Start, Size;
+  } Cases[] = {{30, "<i32 128, i32 24, i32 7, i32 3>", 128, 24},
+               {28, "<i32 128, i32 24, i32 7, i32 3>", 0, 0},
+               {3, "zeroinitializer", 0, 4}};
+  for (const auto &C : Cases) {
+    const uint64_t InC16 = uint64_t(1) << 52 | 64;
+    const std::string Object =
+        compile(0x44021400, "0, i32 1",
+                "@cb = constant <4 x i32> " + std::string(C.Value) +
+                    "\ndefine void @main() { ret void }\n"
+                    "!kgpu.symbols.const = !{!0}\n"
+                    "!0 = !{<4 x i32>* @cb, i32 17, i32 16, i64 " +
+                    std::to_string(InC16 | C.Index << 20) + ", i32 4}\n");
+    const auto Buffers =
+        getSection<KGPUObjConstBuffer>(Object, SECT_CONST_BUFFER);
+    ASSERT_EQ(Buffers.size(), 1u);
+    EXPECT_EQ(Buffers[0].Reg, 64u);
+    EXPECT_EQ(Buffers[0].BufferIndex, C.Index);
+    EXPECT_EQ(Buffers[0].Start, C.Start);
+    EXPECT_EQ(Buffers[0].Size, C.Size);
+    EXPECT_EQ(Buffers[0].ProducerWords[0], 0u);
+  }
+}
+
 // Inline symbols keep their descriptor and have the mode in it.
 TEST(DriverRecords, InlineSymbols) {
   struct {

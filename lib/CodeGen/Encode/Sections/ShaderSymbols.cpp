@@ -124,6 +124,7 @@ private:
   void addVarying();
   void addOutput();
   void addJoinedOutput();
+  KGPUObjConstBuffer describeConstantBuffer() const;
   void addConstantBuffer();
 
   KGPUEncodeContext &Context;
@@ -258,12 +259,35 @@ void SymbolWriter::addUniform() {
   Context.Object.add(SECT_UNIFORM, R);
 }
 
-void SymbolWriter::addConstantBuffer() {
+/// What the global says of the buffer: its value has the words of the record. A
+/// vector of zeros says by its length how many components there are.
+KGPUObjConstBuffer SymbolWriter::describeConstantBuffer() const {
   const Optional<RecordWords> Words =
       getFromConstant(G.hasInitializer() ? G.getInitializer() : nullptr,
                       sizeof(KGPUObjConstBuffer) / sizeof(KGPUObj::u32));
   KCLC_ASSERT(Words && "a constant buffer without a description");
   auto R = toRecord<KGPUObjConstBuffer>(*Words);
+  if (isa<ConstantAggregateZero>(G.getInitializer()))
+    R.Size = cast<FixedVectorType>(G.getValueType())->getNumElements();
+  if (!Context.Program.isGL() || Context.Program.isGLEX())
+    return R;
+
+  // Older drivers of GL have the index elsewhere, and a value of two words for
+  // those buffers only that aren't the application's.
+  constexpr unsigned FirstOfDriver = 29;
+  KGPUObjConstBuffer Old = {};
+  Old.BufferIndex = BufferIndex.get(Info.AllocationWord);
+  if (isa<ConstantAggregateZero>(G.getInitializer())) {
+    Old.Size = R.Size;
+  } else if (Old.BufferIndex >= FirstOfDriver) {
+    Old.Start = (*Words)[0];
+    Old.Size = (*Words)[1];
+  }
+  return Old;
+}
+
+void SymbolWriter::addConstantBuffer() {
+  KGPUObjConstBuffer R = describeConstantBuffer();
   R.Reg = Component;
   R.FullPrecision = 1;
   R.HasWords = 1;
