@@ -1,6 +1,7 @@
 //===- OwnBuffer.cpp - A constant buffer that a shader brings -------------===//
 
 #include "IR/Metadata/OwnBuffer.h"
+#include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Metadata.h"
 #include "llvm/IR/Module.h"
@@ -22,6 +23,17 @@ std::vector<uint32_t> KGPU::getOwnBuffer(const Module &M) {
   for (unsigned N = 0; N != Words.size(); ++N)
     Words[N] = Packed->getElementAsInteger(N);
   return Words;
+}
+
+unsigned KGPU::getDrawingLiteralsEnd(const Module &M) {
+  const NamedMDNode *Data = M.getNamedMetadata(Key);
+  unsigned End = 0;
+  for (unsigned N = 1; Data && N < Data->getNumOperands(); ++N)
+    if (const auto *Place = mdconst::dyn_extract_or_null<ConstantInt>(
+            Data->getOperand(N)->getOperand(0)))
+      End = std::max<unsigned>(
+          End, SymbolRegWord::Index.get(Place->getZExtValue()) + 1);
+  return End;
 }
 
 unsigned KGPU::addToOwnBuffer(Module &M, ArrayRef<uint32_t> Words) {
