@@ -10,6 +10,7 @@
 #include "CodeGen/Select/TreeStack.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
+#include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/ADT/BitVector.h"
@@ -19,27 +20,23 @@
 
 using namespace llvm;
 
-namespace {
-struct Stack {
-  MCPhysReg First;
-  unsigned Size;
+static bool isReserved(const MachineFunction &MF, MCPhysReg Place) {
+  return is_contained(MF.getInfo<KGPUMachineFunctionInfo>()->ReservedRegs,
+                      Place);
+}
 
-  bool isReserved(const MachineFunction &MF) const {
-    return is_contained(MF.getInfo<KGPUMachineFunctionInfo>()->ReservedRegs,
-                        First);
-  }
-};
-} // namespace
-
-static constexpr Stack Stacks[] = {{KGPU::R20_0, KGPU::TreeStackSize},
-                                   {KGPU::R2_0, KGPU::AssemblyTreeStackSize}};
+// Where stacks may begin, which no two of a function share.
+static constexpr MCPhysReg InFront = KGPU::R2_0, Behind = KGPU::R20_0;
 
 MCPhysReg KGPU::reserveTreeStack(MachineFunction &MF, bool ForAssembly) {
-  const Stack &S = Stacks[ForAssembly];
-  if (!S.isReserved(MF))
-    for (unsigned Place = 0; Place != S.Size; ++Place)
-      KGPURegisterInfo::reserveForFunction(MF, S.First + Place);
-  return S.First;
+  const bool IsKernel =
+      KGPUTargetMachine::get(MF).CompileOpts.Program.isKernel();
+  const MCPhysReg First = IsKernel && !ForAssembly ? Behind : InFront;
+  const unsigned Size = ForAssembly ? AssemblyTreeStackSize : TreeStackSize;
+  for (MCPhysReg Place = First; Place != First + Size; ++Place)
+    if (!isReserved(MF, Place))
+      KGPURegisterInfo::reserveForFunction(MF, Place);
+  return First;
 }
 
 namespace {
@@ -153,9 +150,9 @@ void PlaceAnalysis::removeMoves() {
 }
 
 void KGPU::removeTreeStackMoves(MachineFunction &MF) {
-  for (const Stack &S : Stacks)
-    for (unsigned Place = 0; S.isReserved(MF) && Place != S.Size; ++Place) {
-      PlaceAnalysis Analysis(MF, S.First + Place);
+  for (const MCPhysReg First : {InFront, Behind})
+    for (MCPhysReg Place = First; isReserved(MF, Place); ++Place) {
+      PlaceAnalysis Analysis(MF, Place);
       Analysis.findCopies();
       Analysis.removeMoves();
     }

@@ -15,7 +15,8 @@ constexpr unsigned TreeStackSize = 12;
 constexpr unsigned AssemblyTreeStackSize = 16;
 
 /// Keeps the registers of the stack for the unit, in all of \p MF. Returns the
-/// first one. Assembly has a stack of its own.
+/// first one. Shaders have fewer registers if it lies in front; kernels keep
+/// that place for assembly, which has a stack of its own.
 MCPhysReg reserveTreeStack(MachineFunction &MF, bool ForAssembly = false);
 
 /// Deletes moves to the stack of what is there already. Values that nobody
