@@ -192,6 +192,8 @@ static void setTrueCommonCompileOptions(const Module &M,
 
   const bool Optimize = Options[OPT_OPT_LEVEL] != 0;
   Opts.DisableGlobalTexHoist = Opts.DisableCrossCFGHoist = !Optimize;
+  if (Options[OPT_PRE_RA_COMBINER])
+    Opts.DisablePreRACombiner = false;
   if (Options[OPT_POST_RA_COMBINER])
     Opts.DisablePostRACombiner = false;
   // Legality is checked where the object is also run.
@@ -212,8 +214,10 @@ static void setShaderRules(const Module &M, BackEndOptions &Options,
                            CompileOptions &Opts) {
   const bool IsDX11 = Opts.Program.isDX11();
   const bool IsGreedy = IsDX11 && (countFunctions(M) > 1 || !UnifiedRA);
-  if (IsGreedy || M.getNamedMetadata("kgpu.has.coop.mat"))
+  const bool HasMatrices = M.getNamedMetadata("kgpu.has.coop.mat");
+  if (IsGreedy || HasMatrices)
     Opts.RegAllocKind = KGPU::RegAlloc_Greedy;
+  Opts.EnableSinglePool |= HasMatrices && Opts.Program.isGLEX();
   if (!IsDX11)
     return;
   Opts.EnableLMSpill = !IsGreedy && Opts.Program.Shader == Shader_Kernel;

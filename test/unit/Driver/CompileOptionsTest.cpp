@@ -81,6 +81,24 @@ TEST_F(CompileOptionsTest, ShortShadersTakeTheShortPipeline) {
                       "!disable_simplified_pipeline = !{!0}\n!0 = !{}"));
 }
 
+// Their results and operands change between half and full registers.
+TEST_F(CompileOptionsTest, ShadersWithMatricesShareHalfAndFullRegisters) {
+  for (const StringRef Mark : {"", "!kgpu.has.coop.mat = !{}"}) {
+    parse(Shader_Kernel, Language_GLEX, "", Mark);
+    setPrePipelineCompileOptions(*M, Options, Opts);
+    EXPECT_EQ(Opts.EnableSinglePool, !Mark.empty());
+  }
+}
+
+TEST_F(CompileOptionsTest, Option20JoinsInstructionsInFrontOfTheAllocator) {
+  for (const bool IsSet : {false, true}) {
+    parse(Shader_Kernel, Language_GLEX, "");
+    Options[OPT_PRE_RA_COMBINER] = IsSet;
+    setPrePipelineCompileOptions(*M, Options, Opts);
+    EXPECT_EQ(Opts.DisablePreRACombiner, !IsSet);
+  }
+}
+
 TEST_F(CompileOptionsTest, TooSmallFootprintIsReportedOnce) {
   std::string Text;
   raw_string_ostream Log(Text);
