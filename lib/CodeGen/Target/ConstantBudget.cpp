@@ -269,17 +269,21 @@ static unsigned getShaderBudget(const Module &M) {
                             UsualBudget);
 }
 
-/// The file of a shader of which those up to \p Begin are taken. Drivers may
-/// fill only some registers before a shader starts.
+/// The file of a shader of which those up to \p Begin are taken.
 static ConstantFile createShaderFile(const Module &M, unsigned Begin) {
-  constexpr StringRef Filled = "kgpu.hlsq.preload.constant.limit";
-  ConstantFile File(
-      Begin,
-      std::min(getShaderBudget(M),
-               4 * getDriverLimit(M, Filled).getValueOr(ExtendedBudget)),
-      countTableWords(M));
+  ConstantFile File(Begin, getShaderBudget(M), countTableWords(M));
   File.setProvided(KGPU::getConstRegFileSize(M));
   return File;
+}
+
+unsigned KGPU::getFilledRoom(const Module &M, const ConstantFile &File,
+                             unsigned Alignment) {
+  const Optional<unsigned> Registers =
+      getDriverLimit(M, "kgpu.hlsq.preload.constant.limit");
+  if (!Registers)
+    return ~0u;
+  const unsigned First = alignTo(File.getEnd(), Alignment);
+  return std::max(4 * *Registers, First) - First;
 }
 
 /// What the driver of a shader keeps for itself, and what it has placed.

@@ -344,9 +344,10 @@ static std::vector<Range> collect(BufferRanges &Reads, Function &F,
 
 static void preload(Module &M, KGPUTargetMachine &TM, const Copiers &Who) {
   ConstantFile &File = getConstantFile(TM, M);
-  const unsigned Room =
-      alignDown(File.getRoom(ConstantUse::Buffer, WordsPerBlock) / WordsPerRow,
-                RowsPerBlock);
+  unsigned Room = File.getRoom(ConstantUse::Buffer, WordsPerBlock);
+  if (Who.Driver)
+    Room = std::min(Room, getFilledRoom(M, File, WordsPerBlock));
+  Room = alignDown(Room / WordsPerRow, RowsPerBlock);
   BufferRanges Reads(M);
   std::vector<Range> Ranges;
   for (Function &F : M)

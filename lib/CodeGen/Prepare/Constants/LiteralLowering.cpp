@@ -263,7 +263,8 @@ bool DataPlacement::fitsIntoFile(const GlobalVariable &G) {
     return false;
   const unsigned Size =
       divideCeil(M.getDataLayout().getTypeAllocSize(G.getValueType()), 4);
-  return TakesTables && File.getRoom(ConstantUse::Data) > Size + AreaAlignment;
+  return TakesTables && std::min(File.getRoom(ConstantUse::Data),
+                                 getFilledRoom(M, File)) > Size + AreaAlignment;
 }
 
 bool DataPlacement::promoteGlobal(GlobalVariable &G) {

@@ -188,7 +188,9 @@ GlobalVariable *LiteralOperands::getRegister(Module &M, Constant &C) {
     NextHalf = 0;
   } else {
     const Optional<unsigned> Free =
-        TM->Constants.take(1, KGPU::ConstantUse::Literal);
+        KGPU::getFilledRoom(M, TM->Constants)
+            ? TM->Constants.take(1, KGPU::ConstantUse::Literal)
+            : None;
     if (!Free)
       return nullptr;
     Index = IsHalf ? 2 * *Free : *Free;

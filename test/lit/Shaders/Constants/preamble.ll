@@ -6,6 +6,11 @@
 ; Nor may idle cycles, of which this option has many.
 ; RUN: %compute --set=17=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
+; Nor does it matter how many registers the driver fills: the preamble fills these.
+; RUN: cat %s > %t.ll
+; RUN: echo "!kgpu.hlsq.preload.constant.limit = !{!0}" >> %t.ll
+; RUN: echo "!0 = !{i32 7}" >> %t.ll
+; RUN: run-shader --head=%heads/compute.ll --trace %t.ll | FileCheck %s --check-prefix=CODE
 
 ; CHECK:      dst[0] = 12.49
 ; CHECK-NEXT: dst[1] = 13.49
