@@ -271,7 +271,8 @@ static void addPassesOverVectors(PassList &Passes, KGPUTargetMachine &TM,
   if (!Options.IsKernel) {
     if (Options.Optimize)
       Passes << createCBRangeAnalyzerPass();
-    Passes << createBufferPreloadPass(&TM) << createUniformLoadsPass();
+    Passes << createBufferPreloadPass(&TM, Options.CopiesBuffers)
+           << createUniformLoadsPass();
   }
 }
 
@@ -340,8 +341,9 @@ void KGPU::CodeGenIROptions::readModule(const Module &M,
 }
 
 void KGPU::CodeGenIROptions::Profile(FoldingSetNodeID &ID) const {
-  for (const bool Bit : {InitializeUndef, IsKernel, HasResourceArguments,
-                         Divides, MostlyAdds, HasLargeFunction, SamplesBuffers})
+  for (const bool Bit :
+       {InitializeUndef, CopiesBuffers, IsKernel, HasResourceArguments, Divides,
+        MostlyAdds, HasLargeFunction, SamplesBuffers})
     ID.AddBoolean(Bit);
   Shape.Profile(ID);
   ID.AddInteger(Optimize);

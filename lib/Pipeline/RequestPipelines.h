@@ -43,6 +43,7 @@ void addLinkClosingPasses(PassList &Passes, std::string *PrintfMetadata,
 struct CodeGenIROptions {
   unsigned Optimize; ///< the level, 0 to 3
   bool InitializeUndef;
+  bool CopiesBuffers = true; ///< to where the driver fills registers
 
   // Read from the module.
   bool IsKernel, HasResourceArguments, Divides, MostlyAdds, HasLargeFunction,

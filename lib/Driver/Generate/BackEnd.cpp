@@ -66,6 +66,7 @@ TargetPipeline *llclib::findPipeline(const Module &M) {
   KGPU::CodeGenIROptions IROptions;
   IROptions.Optimize = Options[OPT_OPT_LEVEL];
   IROptions.InitializeUndef = Options[OPT_UNDEF_INIT] && IROptions.Optimize;
+  IROptions.CopiesBuffers = mayCopyBuffers(Options);
   IROptions.readModule(M, CompileOpts);
 
   FoldingSetNodeID Key;

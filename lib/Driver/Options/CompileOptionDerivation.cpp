@@ -89,6 +89,10 @@ struct ScalarCounts {
 
 } // namespace
 
+bool llvm::mayCopyBuffers(const BackEndOptions &Options) {
+  return EnableCBCaching && Options[OPT_CB_CACHING];
+}
+
 bool llvm::shouldEnableSinglePoolCL(const Module &M,
                                     const BackEndOptions &Options) {
   bool Gains = false;
@@ -169,8 +173,7 @@ static void setTrueCommonCompileOptions(const Module &M,
       "alias.mem instructions must be enabled for shader profiling to work");
 
   Opts.DisableReserveHalfRegister |= ForceDisableReserveHalf;
-  Opts.PreloadConstantBuffers &=
-      EnableCBCaching && Options[OPT_CB_CACHING] != 0;
+  Opts.PreloadConstantBuffers &= mayCopyBuffers(Options);
   Opts.EnableSinglePool =
       Options[OPT_SINGLE_POOL] || Options[OPT_MK4_REGFILE_LAYOUT];
   Opts.IsRayTracingKernel = Has(KGPU::Mark::RayTracingKernel);

@@ -21,6 +21,9 @@ struct CompileOptions;
 void setPrePipelineCompileOptions(const Module &M, BackEndOptions &Options,
                                   KGPU::CompileOptions &Opts);
 
+/// Whether constant buffers may be copied into constant registers.
+bool mayCopyBuffers(const BackEndOptions &Options);
+
 /// Whether half and full registers should share their storage.
 bool shouldEnableSinglePoolCL(const Module &M, const BackEndOptions &Options);
 

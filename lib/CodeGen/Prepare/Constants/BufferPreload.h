@@ -16,8 +16,10 @@ class KGPUTargetMachine;
 class ModulePass;
 
 /// Without a target machine, as the registry makes it, the pass takes that of
-/// the code generator's pipeline that it runs in.
-ModulePass *createBufferPreloadPass(KGPUTargetMachine *TM = nullptr);
+/// the code generator's pipeline that it runs in. \p AsksDriver says whether
+/// the driver is to copy anything.
+ModulePass *createBufferPreloadPass(KGPUTargetMachine *TM = nullptr,
+                                    bool AsksDriver = true);
 
 } // namespace llvm
 
