@@ -139,6 +139,10 @@ static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
     std::string Reason;
     const auto Read = [&] {
       Context = std::make_unique<KContext>();
+      // Reading folds constants, too.
+      const BackEndOptions &Options = unwrap(Instance)->Options;
+      if (chooseChip(Options[OPT_CHIP_ID]))
+        Context->setTargetData(Options.Target, /*UseHostMath=*/false);
       M = readModule({Bitcode, Count}, *Context, Reason);
       if (!M)
         reportError(*unwrap(Instance), StringRef(Reason).rtrim());

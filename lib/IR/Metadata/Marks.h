@@ -29,6 +29,9 @@ constexpr char Binning[] = "kgpu_binning";
 constexpr char LinearWorkItems[] = "kgpu.disable.tiled.wi.rasterization";
 /// Whether each four lanes of a compute shader are to be a square.
 constexpr char WorkItemSquares[] = "kgpu.needs.tiling";
+/// How many work-groups the driver puts into one, in each dimension: their
+/// work-items are numbered through.
+constexpr char PackedGroups[] = "kgpu.small.workgroupu.packfactor";
 /// How many bytes of local memory a group needs for what waves exchange.
 constexpr char LocalScratch[] = "kgpu.local.scratch.mem.used";
 /// Reads of four texels in a row became one: for the driver.

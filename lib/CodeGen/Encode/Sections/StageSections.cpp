@@ -149,8 +149,7 @@ static void setCSMetaData(KGPUEncodeContext &Context) {
       {KGPUCSMetaData::PacksWorkGroups,
        M.getNamedMetadata("kgpu.enable.wg.packing") != nullptr},
   });
-  const NamedMDNode *Factors =
-      M.getNamedMetadata("kgpu.small.workgroupu.packfactor");
+  const NamedMDNode *Factors = M.getNamedMetadata(KGPU::Mark::PackedGroups);
   for (unsigned I = 0; I < 3; ++I)
     Record.PackFactor[I] = Factors ? mdconst::extract<ConstantInt>(
                                          Factors->getOperand(0)->getOperand(I))

@@ -64,6 +64,9 @@ void SymbolTable::addValues(const KGPUGregInfo &Info, const GlobalVariable &G) {
     Record.Value[0] = Word;
     Record.Reg = Number++;
     Record.DataType = uint32_t(getDataType(G));
+    // Of shaders, what has no code of its own counts as a number.
+    if (!Record.DataType && !Context.Program.isKernel())
+      Record.DataType = uint32_t(KGPUArgDataType::Float);
     Record.FullPrecision = !Half;
     Record.Flags = Info.Kind == BoundConstant ? 3 : 0;
     Values.push_back(Record);

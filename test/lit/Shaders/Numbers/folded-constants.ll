@@ -1,5 +1,6 @@
 ; The compiler computes as the chip does. Both see 2^-127 as 0, and stop at the largest
-; integer: dst[i] = 2^31 - 1 where products agree, too.
+; integer: dst[i] = 2^31 - 1 where products agree, too. That includes constants that are
+; folded while the module is read.
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 2.14748e+09
 ; CHECK-NEXT: dst[1] = 2.14748e+09
@@ -19,7 +20,9 @@ define void @main() {
   %agree = fcmp oeq float %product, %known.product
   %huge = fadd float 1.0e10, 0.0
   %most = fptosi float %huge to i32
-  %y = sitofp i32 %most to float
+  %less = sub i32 %most, fptosi (float 0x4202A05F20000000 to i32)
+  %same = add i32 %less, 2147483647
+  %y = sitofp i32 %same to float
   %r = select i1 %agree, float %y, float 0.0
   call void @result(float %r)
   ret void
