@@ -180,7 +180,8 @@ TEST(DriverRecords, LiteralsLieBehindTheDriversConstants) {
     unsigned First;
   } Cases[] = {
       {"0, i32 8", "", 32},  {"1, i32 8", "", 32},   {"7, i32 11", "", 32},
-      {"7, i32 15", "", 32}, {"12, i32 15", "", 32}, {"0, i32 15", "", 0},
+      {"7, i32 15", "", 32}, {"12, i32 15", "", 32}, {"2, i32 8", "", 32},
+      {"4, i32 12", "", 32}, {"4, i32 13", "", 32},  {"0, i32 15", "", 0},
       {"1, i32 15", "", 0},  {"1, i32 8", "64", 64}, {"7, i32 11", "16", 16}};
   for (const uint32_t Chip : ChipsOfEachGeneration)
     for (const auto &C : Cases) {
