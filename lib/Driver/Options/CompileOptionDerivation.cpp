@@ -114,6 +114,13 @@ static unsigned countFunctions(const Module &M) {
   return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
 }
 
+/// Lets the program use no more than \p Most registers; 0 for any number.
+static void limitRegisters(CompileOptions &Opts, unsigned Most) {
+  if (Most)
+    Opts.RegisterFootprint =
+        Opts.RegisterFootprint ? std::min(Opts.RegisterFootprint, Most) : Most;
+}
+
 static void setRegisterFootprint(const Module &M, BackEndOptions &Options,
                                  CompileOptions &Opts) {
   int32_t &Footprint = Options[OPT_REGISTER_FOOTPRINT];
@@ -125,10 +132,7 @@ static void setRegisterFootprint(const Module &M, BackEndOptions &Options,
     Footprint = 0;
   }
   Opts.RegisterFootprint = std::max(Footprint, 0);
-  if (const unsigned Limit = KGPU::getRegistersOfCopies(M))
-    Opts.RegisterFootprint = Opts.RegisterFootprint
-                                 ? std::min(Opts.RegisterFootprint, Limit)
-                                 : Limit;
+  limitRegisters(Opts, KGPU::getRegistersOfCopies(M));
   Opts.RegisterFootprintHint =
       std::max(Options[OPT_REGISTER_FOOTPRINT_HINT], 0);
 }
@@ -159,6 +163,20 @@ static KGPU::WaveSizeMode getRecordedWaveSize(const Module &M) {
                                                         : Wavesize_Single;
 }
 
+/// Has the lanes run together that a driver has recorded.
+static void setRecordedWaveSize(const Module &M, CompileOptions &Opts) {
+  const KGPU::WaveSizeMode Size = getRecordedWaveSize(M);
+  if (Opts.WaveSizeRequest || !Size)
+    return;
+  Opts.WaveSizeRequest = Size;
+  // With more registers the hardware would run single waves.
+  constexpr unsigned ComponentsPerRegister = 4;
+  const unsigned Most =
+      KGPU::getNumScalarGPRsInHalfMode() / ComponentsPerRegister;
+  if (Size == KGPU::Wavesize_Double && Most < KGPU::MaxQuads)
+    limitRegisters(Opts, Most);
+}
+
 /// Whatever the pipeline is.
 static void setTrueCommonCompileOptions(const Module &M,
                                         BackEndOptions &Options,
@@ -184,14 +202,13 @@ static void setTrueCommonCompileOptions(const Module &M,
                               : Options[OPT_PRIVATE_MEM_LAYOUT_ALT] ? 0
                                                                     : 2;
   Opts.WaveSizeRequest = Options[OPT_VALUE_87];
-  if (!Opts.WaveSizeRequest)
-    Opts.WaveSizeRequest = getRecordedWaveSize(M);
   Opts.SchedulerMode = Options[OPT_SCHED_RULE];
   Opts.SafeModeNop |= bool(Options[OPT_SAFE_MODE_LATENCY]);
   Opts.EnableWavesizeSelection =
       Opts.Program.isNewGraphics() &&
       (Opts.Program.isPixel() || Opts.Program.Shader == Shader_Kernel);
   setRegisterFootprint(M, Options, Opts);
+  setRecordedWaveSize(M, Opts);
 
   const bool Optimize = Options[OPT_OPT_LEVEL] != 0;
   Opts.DisableGlobalTexHoist = Opts.DisableCrossCFGHoist = !Optimize;

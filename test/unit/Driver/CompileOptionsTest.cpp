@@ -99,6 +99,25 @@ TEST_F(CompileOptionsTest, Option20JoinsInstructionsInFrontOfTheAllocator) {
   }
 }
 
+// With more registers the hardware would halve the sub-groups.
+TEST_F(CompileOptionsTest, RecordedSubGroupsLimitRegisters) {
+  struct {
+    E_KGPU_ASICCHIPID Chip;
+    unsigned Lanes, Registers;
+  } Cases[] = {{0x06020000, 64, 32}, {0x06020000, 32, 0}, {0x06010000, 64, 0}};
+  for (const auto &C : Cases) {
+    initializeTargetFeaturesOnce(C.Chip);
+    parse(Shader_Kernel, Language_GLEX, "call i32 @llvm.kgpu.get.fiber.id()\n",
+          ("declare i32 @llvm.kgpu.get.fiber.id()\n"
+           "!kgpu.subgroupsize = !{!0}\n!0 = !{i32 " +
+           Twine(C.Lanes) + "}")
+              .str());
+    setPrePipelineCompileOptions(*M, Options, Opts);
+    EXPECT_EQ(Opts.WaveSizeRequest, C.Lanes / 32);
+    EXPECT_EQ(Opts.RegisterFootprint, C.Registers);
+  }
+}
+
 TEST_F(CompileOptionsTest, TooSmallFootprintIsReportedOnce) {
   std::string Text;
   raw_string_ostream Log(Text);
