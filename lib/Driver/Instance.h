@@ -27,6 +27,7 @@
 #include "IR/KContext.h"
 #include "Support/RequestObjects.h"
 #include "llvm/ADT/FoldingSet.h"
+#include <atomic>
 
 namespace clang {
 
@@ -101,7 +102,7 @@ public:
   std::unique_ptr<llvm::KContext> Context;
   KeptModule Kept; ///< outlives the request
   llvm::RequestObjects Objects;
-  bool Entered = false;
+  std::atomic<bool> Entered{false};
   /// Of the source that is being compiled, or null.
   const FrontEnd *SourceCompiler = nullptr;
   /// Describes what the program that is being linked prints.

@@ -3,14 +3,9 @@
 #include "Interface/CompilerContext.h"
 #include "Driver/Instance.h"
 #include "Support/Recovery.h"
-#include <mutex>
 
 using namespace clang;
 using namespace llvm;
-
-/// Guards the entered flag of every instance. Requests may still run while the
-/// process exits.
-[[clang::no_destroy]] static std::mutex EnterLock;
 
 static thread_local const clanglib *BoundInstance = nullptr;
 
@@ -22,13 +17,9 @@ const char *clang::EnterContext(clanglib *Instance) {
            "it.\n";
   KCLC_ASSERT(!BoundInstance &&
               "Warning: Thread was already assigned a context.\n");
-  {
-    std::lock_guard<std::mutex> Lock(EnterLock);
-    if (Instance->Entered)
-      return "Failed to enter: Multiple threads entering the same context "
-             "simultaneously.\n";
-    Instance->Entered = true;
-  }
+  if (Instance->Entered.exchange(true))
+    return "Failed to enter: Multiple threads entering the same context "
+           "simultaneously.\n";
   BoundInstance = Instance;
   Instance->Context = std::make_unique<KContext>();
   setOurGlobalContext(Instance->Context.get());
@@ -45,7 +36,6 @@ const char *clang::LeaveContext(clanglib *Instance) {
   setOurGlobalContext(nullptr);
   Instance->Kept.keepContext(std::move(Instance->Context));
   BoundInstance = nullptr;
-  std::lock_guard<std::mutex> Lock(EnterLock);
   Instance->Entered = false;
   return nullptr;
 }

@@ -58,7 +58,6 @@ static HandlePtr fail(uint32_t Status, StringRef Message) {
 }
 
 void ForkCompilation::runChild(Operation Run, int WriteEnd) {
-  NamedOptionsLease::forgetOthersAfterFork();
   PipeConnection Pipe(WriteEnd);
   std::unique_ptr<CompilationModel> Model;
   SmallString<512> Error;
@@ -140,11 +139,16 @@ void ForkCompilation::endChild() {
   waitForChild();
 }
 
+/// No other child gets this one's end of the pipe: it would hold it open.
+/// Requests may still run while the process exits.
+[[clang::no_destroy]] static std::mutex Forking;
+
+__attribute__((constructor)) static void renewLockInChildren() {
+  sys::renewInChildren<Forking>();
+}
+
 /// False without a pipe.
 bool ForkCompilation::startChild(Operation Run) {
-  // No other child gets this one's end of the pipe: it would hold it open.
-  // Requests may still run while the process exits.
-  [[clang::no_destroy]] static std::mutex Forking;
   std::lock_guard<std::mutex> Lock(Forking);
   int Ends[2];
   if (::pipe2(Ends, O_CLOEXEC))

@@ -3,7 +3,8 @@
 // The first thread that comes to a static variable of a function closes its
 // lock, and opens it again when the variable has a value. An internal error in
 // between jumps over that, and every later request would wait for ever. So the
-// jump opens the lock, and the next thread begins anew.
+// jump opens the lock, and the next thread begins anew. So does a forked child,
+// which has no other thread that would open it.
 //
 // Only the shared library notes locks (Interface/Library/Allocation.cpp).
 //
@@ -30,6 +31,10 @@ extern __thread StaticLock *LatestStaticLock;
 
 /// Opens those that a jump to the innermost frame leaves.
 void openStaticLocks();
+
+/// Around the time in which any thread may have closed \p Lock.
+void beginStaticLock(uint64_t *Lock);
+void endStaticLock(uint64_t *Lock);
 
 } // namespace sys
 } // namespace llvm

@@ -31,9 +31,6 @@ public:
   /// Whether any request is running.
   static bool isHeld();
 
-  /// A forked child has only one thread, but the leases of all.
-  static void forgetOthersAfterFork();
-
 private:
   bool Exclusive = false;
 };

@@ -40,7 +40,9 @@ extern "C" void __real___cxa_guard_release(uint64_t *);
 extern "C" int __wrap___cxa_guard_acquire(uint64_t *Lock) {
   // Once it is closed, there must be no need for memory.
   void *const Note = check(std::malloc(sizeof(sys::StaticLock)));
+  sys::beginStaticLock(Lock);
   if (!__real___cxa_guard_acquire(Lock)) {
+    sys::endStaticLock(Lock);
     std::free(Note);
     return false;
   }
@@ -54,6 +56,7 @@ extern "C" void __wrap___cxa_guard_release(uint64_t *Lock) {
     std::free(
         std::exchange(sys::LatestStaticLock, sys::LatestStaticLock->Outer));
   __real___cxa_guard_release(Lock);
+  sys::endStaticLock(Lock);
 }
 
 LLVM_ATTRIBUTE_NOINLINE static void *allocateAnew(size_t Size) {
