@@ -135,15 +135,18 @@ const char *TokenChecker::findExcess(const Token &T) {
   constexpr unsigned MostOperators = 50000;
   // Clang looks through all inner dimensions for every further one.
   constexpr unsigned MostDimensions = 1000;
-  // The parser asks for tokens at the depth that it has reached. The other half
-  // is for all that works on the program once it is parsed.
-  const size_t StackLeft = llvm::sys::RequestStackSize / 2;
   if (++NumTokens > MostTokens)
     return "the program is too large";
   measure(T);
+  // The parser asks for tokens at the depth that it has reached.
+  const bool HasStack = llvm::sys::isAbove(llvm::sys::PresentStack.EndOfParser);
+  // What short programs stay below, unless macros make them long.
+  constexpr unsigned MostForSmallStack = 8000, LongestForSmallStack = 300;
+  if (!HasStack || NumTokens > MostForSmallStack ||
+      Levels.back().Length > LongestForSmallStack)
+    llvm::sys::leaveSmallStack();
   if (Levels.back().Length > 2 * MostOperators ||
-      Levels.back().Dimensions > MostDimensions ||
-      !llvm::sys::hasRequestStack(StackLeft))
+      Levels.back().Dimensions > MostDimensions || !HasStack)
     return "the program nests too deeply";
   return nullptr;
 }

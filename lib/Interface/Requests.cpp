@@ -28,6 +28,20 @@ void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *Instance) {
   sys::trimRequestHeaps();
 }
 
+/// Whether the request would hardly notice a change of threads.
+static bool isLong(const CompilationModelData &Data) {
+  constexpr size_t MostSource = 16 << 10, MostBitcode = 64 << 10;
+  size_t Bitcode = 0;
+  for (uint32_t I = 0; Data.Inputs && I != Data.NumInputs; ++I)
+    if (Data.Inputs[I] && Data.Inputs[I]->object)
+      Bitcode += Data.Inputs[I]->object->bitcode_size;
+  const size_t Source = Data.SourceLang == CL_COMPILER_SOURCE_SIZED_TEXT
+                            ? Data.SourceLength
+                        : Data.Source ? strnlen(Data.Source, MostSource + 1)
+                                      : 0;
+  return Source > MostSource || Bitcode > MostBitcode;
+}
+
 static _cl_compiler_handle *
 runRequest(const CompilationModelData &Data,
            HandlePtr (CompilationModel::*Operation)()) {
@@ -68,10 +82,14 @@ runRequest(const CompilationModelData &Data,
     }
   };
   const auto Refuse = [&] { Result = makeRefusal(Error).release(); };
-  const bool HasRun = sys::runOnRequestStack([&] {
+  const auto Build = [&] {
+    delete std::exchange(Result, nullptr);
+    Error.clear();
     if (!sys::runRecoverable(Run, CleanUp))
       sys::runRecoverable(Refuse);
-  });
+  };
+  const bool HasRun = isLong(Data) ? sys::runOnRequestStack(Build)
+                                   : sys::runOnSmallRequestStack(Build);
   if (!HasRun) {
     Error = "Out of memory\n";
     sys::runRecoverable(Refuse);

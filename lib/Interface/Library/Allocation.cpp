@@ -16,13 +16,13 @@
 
 using namespace llvm;
 
-/// Nearly all code that calls itself allocates on the way down. What is left of
-/// the stack is for the others, and for ending the request.
-static bool hasStack() { return sys::hasRequestStack(size_t(4) << 20); }
+static bool hasStack() {
+  return sys::isAbove(sys::PresentStack.EndOfAllocation);
+}
 
 static void checkStack() {
   if (!hasStack() && !sys::Exceptions::ranOutOfMemory())
-    sys::Exceptions::outOfMemory(sys::TooDeepReason);
+    sys::endDeepRequest();
 }
 
 static void *check(void *Memory) {

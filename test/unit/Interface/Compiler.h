@@ -5,7 +5,9 @@
 
 #include "kclc/cl_compiler.h"
 #include <cstring>
+#include <functional>
 #include <memory>
+#include <pthread.h>
 #include <string>
 #include <vector>
 
@@ -64,6 +66,21 @@ inline Handle load(const std::string &Bytes, cl_compiler_target Target = Chip) {
   std::memcpy(Copy.get(), Bytes.data(), Bytes.size());
   return Handle(
       cl_compiler_handle_from_binary(Copy.get(), Bytes.size(), Target, 0));
+}
+
+/// With a stack as small as that of an application's worker.
+inline void runOnSmallThread(std::function<void()> Work) {
+  pthread_attr_t Attributes;
+  pthread_attr_init(&Attributes);
+  pthread_attr_setstacksize(&Attributes, 128 << 10);
+  const auto Run = [](void *Given) -> void * {
+    (*static_cast<std::function<void()> *>(Given))();
+    return nullptr;
+  };
+  pthread_t Thread;
+  if (!pthread_create(&Thread, &Attributes, Run, &Work))
+    pthread_join(Thread, nullptr);
+  pthread_attr_destroy(&Attributes);
 }
 
 #endif // KCLC_TEST_COMPILER_H

@@ -164,7 +164,7 @@ TEST(Recovery, StacksAreAsLargeAsThereIsMemory) {
     EXPECT_EQ(logOf(C.compile(Kernel)), "Out of memory\n");
     std::exit(testing::Test::HasFailure());
   };
-  EXPECT_EXIT(Compile(), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(runOnSmallThread(Compile), testing::ExitedWithCode(0), "");
 }
 
 TEST(Recovery, SignalsInterruptRequests) {

@@ -2,7 +2,6 @@
 #include "Compiler.h"
 #include "gtest/gtest.h"
 #include <cfenv>
-#include <pthread.h>
 #include <sys/stat.h>
 
 using namespace std::string_literals;
@@ -125,7 +124,6 @@ TEST(Request, OptionsThatEndEarlyAreNamed) {
               "is ignored\n");
 }
 
-// The caller's stack is as small as that of an application's worker.
 TEST(Request, DeepProgramsCompileOrGetAMessage) {
   const auto Repeat = [](std::string Text, int Count) {
     std::string Result;
@@ -140,6 +138,10 @@ TEST(Request, DeepProgramsCompileOrGetAMessage) {
       {Repeat("(int)", 3000) + "p[1]", "Pass"},
       {Repeat("(", 3000) + "p[1]" + Repeat(")", 3000), "Pass"},
       {Repeat("p[1] + ", 3000) + "1", "Pass"},
+      {"\n#define A(X) -(-(-(-(X))))\n#define B(X) A(A(A(A(X))))\n"
+       "#define C(X) B(B(B(B(X))))\n#define D(X) C(C(C(C(X))))\n"
+       "#define E(X) D(D(D(D(X))))\nE(E(E(p[1])))",
+       "Pass"},
       {Repeat("(int)", 100000) + "p[1]", "the program nests too deeply"},
       {Repeat("p[1] + ", 100000) + "1", "the program nests too deeply"},
   };
@@ -154,20 +156,8 @@ TEST(Request, DeepProgramsCompileOrGetAMessage) {
         EXPECT_EQ(logOf(C.link({&Compiled}, "")), "Pass");
     }
   };
-  pthread_attr_t Attributes;
-  pthread_attr_init(&Attributes);
-  pthread_attr_setstacksize(&Attributes, 128 << 10);
-  pthread_t Thread;
-  ASSERT_EQ(pthread_create(
-                &Thread, &Attributes,
-                [](void *F) -> void * {
-                  (*static_cast<decltype(Run) *>(F))();
-                  return nullptr;
-                },
-                const_cast<void *>(static_cast<const void *>(&Run))),
-            0);
-  pthread_join(Thread, nullptr);
-  pthread_attr_destroy(&Attributes);
+  Run();
+  runOnSmallThread(Run);
 }
 
 // Clang has pragmas that test its own way to crash, and waits for pipes.

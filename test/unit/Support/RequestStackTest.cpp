@@ -1,0 +1,36 @@
+#include "Support/RequestStack.h"
+#include "Support/Recovery.h"
+#include "gtest/gtest.h"
+#include <sys/resource.h>
+#include <thread>
+
+using namespace llvm;
+
+TEST(RequestStack, WorkThatOutgrowsTheCallersBeginsAnew) {
+  unsigned NumRuns = 0;
+  std::string Ends;
+  EXPECT_TRUE(sys::runOnSmallRequestStack([&] {
+    ++NumRuns;
+    Ends += sys::runRecoverable(sys::leaveSmallStack) ? "good " : "outgrown ";
+  }));
+  EXPECT_EQ(NumRuns, 2u);
+  EXPECT_EQ(Ends, "outgrown good ");
+}
+
+/// On phones it decides which processors a thread gets. The second caller finds
+/// the thread of the first.
+TEST(RequestStack, WorkHasThePriorityOfItsCaller) {
+  const auto GetDuringWork = [] {
+    int Niceness = -1;
+    EXPECT_TRUE(sys::runOnRequestStack(
+        [&] { Niceness = getpriority(PRIO_PROCESS, 0); }));
+    return Niceness;
+  };
+  const int Own = getpriority(PRIO_PROCESS, 0);
+  EXPECT_EQ(GetDuringWork(), Own);
+  std::thread([&] {
+    setpriority(PRIO_PROCESS, 0, 19);
+    EXPECT_EQ(GetDuringWork(), 19);
+  }).join();
+  EXPECT_EQ(GetDuringWork(), Own);
+}
