@@ -14,7 +14,10 @@
 #include <dlfcn.h>
 #include <iterator>
 #include <mutex>
+#include <new>
+#include <sys/syscall.h>
 #include <ucontext.h>
+#include <unistd.h>
 
 using namespace llvm;
 
@@ -100,8 +103,8 @@ struct sigaction Fault::replace(const Action &Present) {
     ++Number;
   if (Number == std::size(Handlers))
     return Present;
-  NumReplaced = std::max(NumReplaced, Number + 1);
   Replaced[Number] = Present;
+  NumReplaced = std::max(NumReplaced, Number + 1);
   return getOwn(Number);
 }
 
@@ -128,6 +131,19 @@ void Fault::end(const siginfo_t &Info) const {
     raise(Signal);
 }
 
+static bool isOn(const stack_t &SignalStack, uintptr_t Place) {
+  return Place - reinterpret_cast<uintptr_t>(SignalStack.ss_sp) <
+         SignalStack.ss_size;
+}
+
+/// Keeps the signal from coming to this thread before the handler returns.
+static void block(int Signal) {
+  sigset_t One;
+  sigemptyset(&One);
+  sigaddset(&One, Signal);
+  pthread_sigmask(SIG_BLOCK, &One, nullptr);
+}
+
 void Fault::passOn(unsigned Number, siginfo_t &Info, ucontext_t &Context) {
   // A handler that the application has installed twice leads back to ours for
   // ever. An older one is next then. The system writes a context for every
@@ -145,6 +161,15 @@ void Fault::passOn(unsigned Number, siginfo_t &Info, ucontext_t &Context) {
     return;
   if (Next->sa_handler == SIG_IGN || Next->sa_handler == SIG_DFL)
     return end(Info);
+  // The application has small signal stacks for others, and wants its handler
+  // on the thread's own stack. Only the system can call it there.
+  if (!(Next->sa_flags & SA_ONSTACK) &&
+      isOn(Context.uc_stack, uintptr_t(__builtin_frame_address(0)))) {
+    sigaction(Signal, Next, nullptr);
+    block(Signal);
+    syscall(SYS_rt_tgsigqueueinfo, getpid(), gettid(), Signal, &Info);
+    return;
+  }
   if (Next->sa_flags & SA_RESETHAND)
     std::signal(Signal, SIG_DFL);
   sigset_t Blocked = Next->sa_mask;
@@ -157,14 +182,46 @@ void Fault::passOn(unsigned Number, siginfo_t &Info, ucontext_t &Context) {
     Next->sa_handler(Signal);
 }
 
-/// Whether the calling thread's request has made a fault. Only for requests is
-/// there a signal stack of that size, or else no frame. A variable of the
-/// thread would take its memory from the allocator that has perhaps crashed.
+const sys::FaultHandler *sys::FaultHandler::of(const stack_t &SignalStack) {
+  // A variable of the thread would take its memory from the allocator that has
+  // perhaps crashed.
+  return SignalStack.ss_size == StackSize
+             ? static_cast<const FaultHandler *>(SignalStack.ss_sp)
+             : nullptr;
+}
+
+/// For the whole process, not for the calling thread.
+static bool isForAll(const siginfo_t &Info) {
+  return Info.si_code <= 0 && Info.si_code != SI_TKILL;
+}
+
+static uintptr_t getStackPointer(const ucontext_t &Context) {
+#ifdef __aarch64__
+  return Context.uc_mcontext.sp;
+#else
+  return Context.uc_mcontext.gregs[REG_RSP];
+#endif
+}
+
+/// Whether the calling thread's request has made a fault.
 static bool isOfRequest(const siginfo_t &Info, const ucontext_t &Context) {
-  // Others may send a signal to the whole process.
-  return (Info.si_code > 0 || Info.si_code == SI_TKILL) &&
-         Context.uc_stack.ss_size == sys::FaultHandler::StackSize &&
-         sys::Exceptions::get_currthrd_SETJMP_buf();
+  if (isForAll(Info) || !sys::FaultHandler::of(Context.uc_stack) ||
+      !sys::Exceptions::get_currthrd_SETJMP_buf())
+    return false;
+  // Profilers interrupt a request, and read memory that may not be there: their
+  // own handler knows how to go on. After a crash, it is the request that
+  // cleans up on its signal stack.
+  return !isOn(Context.uc_stack, getStackPointer(Context)) ||
+         sys::Exceptions::ranOutOfMemory();
+}
+
+/// Applications may block SIGABRT everywhere and wait for it, while abort()
+/// needs it open on the thread of a request.
+static bool isForThoseWhoWait(int Signal, const siginfo_t &Info,
+                              const ucontext_t &Context) {
+  const auto *Handler = sys::FaultHandler::of(Context.uc_stack);
+  return Signal == SIGABRT && isForAll(Info) && Handler &&
+         Handler->hasBlocked(SIGABRT);
 }
 
 static void onFault(unsigned Number, int Signal, siginfo_t &Info,
@@ -173,10 +230,17 @@ static void onFault(unsigned Number, int Signal, siginfo_t &Info,
     // The handler is left by a jump, and so are those that led here.
     pthread_sigmask(SIG_SETMASK, &Context.uc_sigmask, nullptr);
     sys::abandonRequestHeap();
-    sys::Exceptions::outOfMemory(Signal == SIGSEGV &&
-                                         sys::isBehindRequestStack(Info.si_addr)
-                                     ? sys::TooDeepReason
-                                     : sys::CrashReason);
+    if (Signal == SIGSEGV && sys::isBehindRequestStack(Info.si_addr))
+      sys::endDeepRequest();
+    sys::Exceptions::outOfMemory(sys::CrashReason);
+  }
+  if (isForThoseWhoWait(Signal, Info, Context)) {
+    block(Signal);
+    sigaddset(&Context.uc_sigmask, Signal);
+    // The system lets only the process itself say that it comes from kill().
+    Info.si_code = SI_QUEUE;
+    syscall(SYS_rt_sigqueueinfo, getpid(), Signal, &Info);
+    return;
   }
   const auto HasSignal = [&](const Fault &F) { return F.Signal == Signal; };
   find_if(Faults, HasSignal)->passOn(Number, Info, Context);
@@ -186,11 +250,18 @@ static void onFault(unsigned Number, int Signal, siginfo_t &Info,
 [[clang::no_destroy]] static std::mutex InstallationLock;
 static unsigned NumUsers = 0;
 
-/// A child process would inherit the lock closed by a thread that it doesn't
-/// have.
-__attribute__((constructor)) static void keepLockOpenInChildren() {
-  const auto Open = [] { InstallationLock.unlock(); };
-  pthread_atfork([] { InstallationLock.lock(); }, Open, Open);
+/// A child has none of the requests, and may have inherited the lock closed. It
+/// isn't taken before a fork: the application may then have locks that a thread
+/// with this one needs.
+static void forgetRequests() {
+  new (&InstallationLock) std::mutex;
+  if (std::exchange(NumUsers, 0))
+    for (Fault &F : Faults)
+      F.uninstall();
+}
+
+__attribute__((constructor)) static void forgetRequestsInChildren() {
+  pthread_atfork(nullptr, nullptr, forgetRequests);
 }
 
 static void install() {

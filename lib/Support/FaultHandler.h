@@ -29,9 +29,16 @@ public:
   /// it.
   static void letFaultsEndProcess();
 
-  static constexpr size_t StackSize = 256 << 10;
+  /// The one whose signal stack a thread had; null for any other stack.
+  static const FaultHandler *of(const stack_t &SignalStack);
+  /// Whether the caller had blocked \p Signal.
+  bool hasBlocked(int Signal) const {
+    return sigismember(&CallersMask, Signal) == 1;
+  }
 
 private:
+  /// No application has one of that size.
+  static constexpr size_t StackSize = (256 << 10) + 1360;
   /// The thread's own stack may be what has run out.
   alignas(16) char Stack[StackSize];
   stack_t CallersStack;

@@ -1,9 +1,12 @@
 #include "Support/FaultHandler.h"
 #include "Support/Recovery.h"
 #include "Support/RequestStack.h"
+#include "llvm/Support/MathExtras.h"
 #include "gtest/gtest.h"
 #include <atomic>
+#include <csetjmp>
 #include <csignal>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -165,6 +168,25 @@ static const struct {
        crash();
      },
      "^(<[a-t])+[^<]*$"},
+    {"reporter that needs more than the thread's signal stack",
+     [] {
+       install([](int, siginfo_t *, void *) {
+         volatile char Room[100 << 10];
+         for (size_t I = sizeof(Room); I; I -= 1 << 10)
+           Room[I - 1] = 0;
+         say('a');
+         restore({});
+       });
+       const Request R;
+       static char Small[(16 << 10) + (200 << 10)];
+       mprotect(reinterpret_cast<void *>(
+                    alignTo(reinterpret_cast<uintptr_t>(Small), 64 << 10)),
+                64 << 10, PROT_NONE);
+       const stack_t Alternate = {Small + (200 << 10), 0, 16 << 10};
+       sigaltstack(&Alternate, nullptr);
+       crash();
+     },
+     "^<a[^<]*$"},
     {"guard that ends after the request",
      [] {
        struct sigaction Found;
@@ -245,6 +267,34 @@ TEST(FaultHandler, CatchesFaultsOnThreadsThatBlockAllSignals) {
   EXPECT_EQ(NumCaught, 3u);
   pthread_sigmask(SIG_SETMASK, &Before, &After);
   EXPECT_TRUE(sigismember(&After, SIGSEGV));
+}
+
+/// They interrupt a thread, and read memory that may not be there.
+TEST(FaultHandler, LeavesProfilersTheirOwnFaults) {
+  static sigjmp_buf Back;
+  static volatile unsigned NumCaught;
+  const struct sigaction Before = install(
+      [](int, siginfo_t *, void *) {
+        ++NumCaught;
+        siglongjmp(Back, 1);
+      },
+      SA_ONSTACK);
+  struct sigaction Tick = {}, Former;
+  Tick.sa_flags = SA_ONSTACK;
+  Tick.sa_handler = [](int) {
+    if (!sigsetjmp(Back, 1))
+      crash();
+  };
+  sigaction(SIGUSR1, &Tick, &Former);
+  EXPECT_TRUE(sys::runOnSmallRequestStack([] {
+    EXPECT_TRUE(sys::runRecoverable([] {
+      for (int I = 0; I != 3; ++I)
+        std::raise(SIGUSR1);
+    }));
+  }));
+  EXPECT_EQ(NumCaught, 3u);
+  sigaction(SIGUSR1, &Former, nullptr);
+  restore(Before);
 }
 
 /// A crash reporter that has come later gets the faults of requests first.
