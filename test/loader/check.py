@@ -16,6 +16,10 @@ LIBRARY = Path(sys.argv[1])
 # What the compiler calls of the C library, and Android's documentation lists.
 ON_ANDROID = set("""
     abort alarm aligned_alloc ceilf clock_getcpuclockid clock_gettime close
+    getpriority gettid pthread_attr_destroy pthread_attr_getstack pthread_attr_init
+    pthread_attr_setstack pthread_create pthread_getattr_np pthread_join pthread_self
+    sched_getaffinity sched_getscheduler sem_init sem_post sem_wait sigfillset
+    sigismember syscall
     dl_iterate_phdr dladdr dlopen fclose fegetenv fesetenv floor floorf fopen fork
     fprintf free getpid getppid getrlimit kill ldexp longjmp madvise malloc memchr
     memcmp memcpy memmove memset mmap mprotect mremap munmap newlocale pipe2 poll
