@@ -59,9 +59,12 @@ static void disassemble(char *&Output, unsigned &Size, E_KGPU_ASICCHIPID Chip) {
   Size = Text.size();
 }
 
-/// \p Work must not throw or jump out of it.
-static void runRequest(llclib &Instance, function_ref<void()> Work) {
-  if (!sys::runOnRequestStack(Work))
+/// \p Work must not throw or jump out of it. If it \p IsShort, it may run
+/// twice.
+static void runRequest(llclib &Instance, function_ref<void()> Work,
+                       bool IsShort = false) {
+  if (!(IsShort ? sys::runOnSmallRequestStack(Work)
+                : sys::runOnRequestStack(Work)))
     sys::runRecoverable([&] { reportError(Instance, "Out of memory"); });
 }
 
@@ -84,7 +87,8 @@ static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size,
   runRequest(Instance, [&] {
     KContext *Previous = getGlobalContextIfAvailable();
     sys::runRecoverable(Run, [&] {
-      reportError(Instance, sys::Exceptions::get_currthrd_SETJMP_reason());
+      if (!sys::beginsAnew())
+        reportError(Instance, sys::Exceptions::get_currthrd_SETJMP_reason());
       Instance.releaseObjects();
     });
     setOurGlobalContext(Previous);
@@ -133,7 +137,8 @@ static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
                              unsigned Count, char **Output, unsigned *Size,
                              const CLPrintfInterpreter *Printf) {
   int Result = LLC_RESULT_INTERNAL_ERROR;
-  runRequest(*unwrap(Instance), [&] {
+  const auto Run = [&] {
+    Result = LLC_RESULT_INTERNAL_ERROR;
     std::unique_ptr<KContext> Context;
     std::unique_ptr<Module> M;
     std::string Reason;
@@ -150,7 +155,10 @@ static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
     if (sys::runRecoverable(Read))
       Result = M ? compile(*unwrap(Instance), *M, Output, Size, Printf)
                  : int(LLC_RESULT_BAD_BITCODE);
-  });
+  };
+  // A long one hardly notices a change of threads.
+  constexpr unsigned MostForSmallStack = 64 << 10;
+  runRequest(*unwrap(Instance), Run, Count <= MostForSmallStack);
   return Result;
 }
 

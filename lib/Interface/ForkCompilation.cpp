@@ -12,6 +12,7 @@
 #include "Interface/HandleSerializer.h"
 #include "Support/ForkedChild.h"
 #include "Support/Recovery.h"
+#include "Support/RequestStack.h"
 #include "llvm/Support/Errno.h"
 #include <csignal>
 #include <ctime>
@@ -71,8 +72,9 @@ void ForkCompilation::runChild(Operation Run, int WriteEnd) {
     Model = CreateBasicCompilation(Data);
     HandleSerializer(Pipe).write(*(*Model.*Run)());
   };
-  if (!sys::runRecoverable(Reply,
-                           [&] { describeFailure(Data, Model.get(), Error); }))
+  if (!sys::runRecoverable(
+          Reply, [&] { describeFailure(Data, Model.get(), Error); }) &&
+      !sys::beginsAnew())
     sys::runRecoverable(
         [&] { HandleSerializer(Pipe).write(*makeRefusal(Error)); });
   _exit(0);
@@ -189,8 +191,11 @@ HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {
     return fail(clanglib::ProcessFailure, Error);
   HandlePtr Reply = HandleSerializer(*Pipe).read();
   int Status = waitForChild();
-  if (!Reply)
+  if (!Reply) {
+    // The child may have needed more.
+    sys::leaveSmallStack();
     return makeRefusal("The compiler's process ended without a result\n");
+  }
   if (!Status || Reply->kind == CL_COMPILER_HANDLE_NONE)
     return Reply;
   const char *Log = cl_compiler_get_build_log(Reply.get());

@@ -66,6 +66,11 @@ inline bool isAbove(uintptr_t End) {
 /// Returns if the request has a large one.
 void leaveSmallStack();
 
+/// Whether the request that ends now runs once more, on a larger stack.
+inline bool beginsAnew() {
+  return PresentStack.IsCallers && PresentStack.IsOutgrown;
+}
+
 /// Whether a fault at \p Address means that the calling thread's request has
 /// used up its stack.
 bool isBehindRequestStack(const void *Address);

@@ -145,9 +145,11 @@ TEST(Request, DeepProgramsCompileOrGetAMessage) {
       {Repeat("(int)", 100000) + "p[1]", "the program nests too deeply"},
       {Repeat("p[1] + ", 100000) + "1", "the program nests too deeply"},
   };
-  const auto Run = [&] {
+  const auto Run = [&](size_t Longest) {
     Compiler C;
     for (const auto &Case : Cases) {
+      if (Case.Expression.size() > Longest)
+        continue;
       Handle Compiled = C.compile(
           ("kernel void k(global int *p) { *p = " + Case.Expression + "; }")
               .c_str());
@@ -156,8 +158,9 @@ TEST(Request, DeepProgramsCompileOrGetAMessage) {
         EXPECT_EQ(logOf(C.link({&Compiled}, "")), "Pass");
     }
   };
-  Run();
-  runOnSmallThread(Run);
+  runOnSmallThread([&] { Run(SIZE_MAX); });
+  // Short texts begin on the caller's own stack, if that has room.
+  Run(16000);
 }
 
 // Clang has pragmas that test its own way to crash, and waits for pipes.
