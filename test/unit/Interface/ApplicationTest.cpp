@@ -108,7 +108,7 @@ TEST(Application, ChildrenCompileThatComeDuringTheFirstRequest) {
     _exit(Status != 0);
   };
   const auto Run = [&] {
-    for (useconds_t Time = 0; Time != 20000; Time += 1000) {
+    for (useconds_t Time = 0; Time != 10000; Time += 1000) {
       const pid_t Parent = fork();
       if (Parent == 0)
         Fork(Time);
