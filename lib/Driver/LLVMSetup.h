@@ -12,6 +12,10 @@ void initializeLLVM();
 /// Whether anybody has called it.
 bool isLLVMInitialized();
 
+/// Prints what a developer has asked for with -time-passes, unless a request
+/// still runs.
+void printTimings();
+
 } // namespace llvm
 
 #endif // KCLC_DRIVER_LLVMSETUP_H

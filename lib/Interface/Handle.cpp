@@ -117,6 +117,7 @@ cl_compiler_program_get_ddl_data(const _cl_compiler_program *Program) {
 }
 
 void cl_compiler_free_handle(_cl_compiler_handle *Handle) {
+  sys::forgetHeapOf(Handle);
   delete Handle;
   sys::collectFreedMemory();
 }

@@ -5,6 +5,7 @@
 #include "Formats/ObjectSections.h"
 #include "Reports/Report.h"
 #include "Support/Recovery.h"
+#include "Support/RequestHeap.h"
 #include "Support/RequestStack.h"
 #include "kclc/cl_compiler.h"
 
@@ -23,11 +24,16 @@ char *cl_compiler_disassemble(const _cl_compiler_program *Program) {
     copy(Report, Text);
     Text[Report.size()] = 0;
   };
-  return sys::runOnRequestStack([&] { sys::runRecoverable(Write); }) ? Text
-                                                                     : nullptr;
+  if (!sys::runOnRequestStack([&] { sys::runRecoverable(Write); }))
+    return nullptr;
+  sys::keepHeapOf(Text);
+  return Text;
 }
 
-void cl_compiler_free_assembly(char *Text) { delete[] Text; }
+void cl_compiler_free_assembly(char *Text) {
+  sys::forgetHeapOf(Text);
+  delete[] Text;
+}
 
 int cl_compiler_repackage_binary(void *Object, unsigned long Size,
                                  char **Buffer, unsigned long *Length) {

@@ -8,10 +8,7 @@
 
 using namespace llvm;
 
-bool sys::IsForkedChild = false;
-
 void sys::beginForkedChild(pid_t Parent) {
-  IsForkedChild = true;
   FaultHandler::letFaultsEndProcess();
   ::prctl(PR_SET_PDEATHSIG, SIGKILL);
   // It may have ended already; 0 is one outside the child's namespace.

@@ -27,9 +27,6 @@ template <auto &Object> void renewInChildren() {
 /// of its parent.
 void beginForkedChild(pid_t Parent);
 
-/// Nobody ever calls the destructors of such a process.
-extern bool IsForkedChild;
-
 } // namespace sys
 } // namespace llvm
 

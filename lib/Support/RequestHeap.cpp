@@ -216,7 +216,7 @@ public:
     IsRetired = true;
   }
   /// For the library's end. False while a request runs.
-  bool tryEnd() { return IsRetired || tryEnter(); }
+  bool tryEnd() { return IsRetired || (IsRetired = tryEnter()); }
   /// Whether that was all.
   bool release();
 
@@ -227,6 +227,7 @@ public:
 
   Heap *Other = nullptr; ///< all heaps are in a list
   bool HasGarbage = false;
+  std::atomic<unsigned> NumResults{0}; ///< that the application has
 
 private:
   void *allocateLone(size_t Size);
@@ -513,6 +514,8 @@ bool Heap::release() {
     joinFree();
     return !Slabs && !LoneSlabs;
   }
+  if (NumResults)
+    return false;
   for (Slab **List : {&Slabs, &LoneSlabs})
     while (*List)
       unmapSlab(std::exchange(*List, (*List)->Next));
@@ -578,6 +581,16 @@ void sys::trimRequestHeaps() {
       H->leave(/*Trim=*/true);
     Kept += H->getTouched();
   }
+}
+
+void sys::keepHeapOf(const void *Result) {
+  if (isInSlab(Result))
+    ++Slab::of(Result)->Owner->NumResults;
+}
+
+void sys::forgetHeapOf(const void *Result) {
+  if (isInSlab(Result))
+    --Slab::of(Result)->Owner->NumResults;
 }
 
 bool sys::endRequestHeaps() {

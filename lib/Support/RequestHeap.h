@@ -128,6 +128,13 @@ void abandonRequestObjects();
 /// again, and the request ends with another one.
 void abandonRequestHeap();
 
+/// For what a request returns to the application, which may look at it even
+/// when it has unloaded the library: its heap stays, whatever else is in there.
+void keepHeapOf(const void *Result);
+
+/// When the application frees it.
+void forgetHeapOf(const void *Result);
+
 /// For the library's end: no request gets a heap of those before it any more.
 /// False if one still runs.
 bool endRequestHeaps();

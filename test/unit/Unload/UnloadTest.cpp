@@ -1,6 +1,8 @@
 #include "kclc/cl_compiler.h"
 #include "gtest/gtest.h"
+#include <atomic>
 #include <csignal>
+#include <cstdlib>
 #include <dlfcn.h>
 #include <fstream>
 #include <link.h>
@@ -11,6 +13,8 @@
 #include <unistd.h>
 #include <vector>
 
+static constexpr auto Chip = cl_compiler_target(0x07020000);
+
 /// Compiles and links \p Source. Returns the error code.
 static int use(void *Library, const std::string &Source) {
   KCLCDesc Table;
@@ -20,7 +24,6 @@ static int use(void *Library, const std::string &Source) {
   const auto Free = reinterpret_cast<decltype(&cl_compiler_free_handle)>(
       dlsym(Library, "cl_compiler_free_handle"));
 
-  const auto Chip = cl_compiler_target(0x07020000);
   _cl_compiler_llvm_instance *Instance = Table.create_llvm_instance();
   _cl_compiler_handle *Module = Table.compile_source(
       Instance, Chip, CL_COMPILER_TARGET_64, "", 0, nullptr, nullptr,
@@ -225,6 +228,97 @@ TEST(Unload, ThreadsShareFewAddresses) {
     for (std::thread &T : Threads)
       T.join();
     _exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+namespace {
+/// What an application has that loads the library in main().
+struct Application {
+  void *Library = nullptr;
+  _cl_compiler_llvm_instance *Instance = nullptr;
+  _cl_compiler_handle *Result = nullptr;
+  std::atomic<bool> IsEnding{false};
+  std::thread Worker;
+
+  template <typename Function> Function *get(const char *Name) const {
+    return reinterpret_cast<Function *>(dlsym(Library, Name));
+  }
+
+  void start() {
+    Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    Instance = get<decltype(cl_compiler_create_llvm_instance)>(
+        "cl_compiler_create_llvm_instance")();
+    compile(SmallSource);
+    // A request that fails leaves blocks in the heap that nobody frees.
+    const auto Free =
+        get<decltype(cl_compiler_free_handle)>("cl_compiler_free_handle");
+    Free(get<decltype(cl_compiler_link_program)>("cl_compiler_link_program")(
+        Instance, Chip, CL_COMPILER_TARGET_64, " -llvm -pass-remarks=[", 0,
+        nullptr));
+  }
+  void compile(const std::string &Source) {
+    Result =
+        get<decltype(cl_compiler_compile_source)>("cl_compiler_compile_source")(
+            Instance, Chip, CL_COMPILER_TARGET_64, "", 0, nullptr, nullptr,
+            Source.c_str(), 0, CL_COMPILER_SOURCE_TEXT, nullptr);
+  }
+  const char *getLog() const {
+    return get<decltype(cl_compiler_get_build_log)>(
+        "cl_compiler_get_build_log")(Result);
+  }
+};
+} // namespace
+
+/// Static objects that are older than the library are destroyed later.
+TEST(Unload, WorksWhileTheProcessExits) {
+  static Application A;
+  const auto End = [] {
+    EXPECT_EQ(use(A.Library, SmallSource), 0);
+    A.IsEnding = true;
+    A.Worker.join();
+    EXPECT_STREQ(A.getLog(), "Pass");
+    A.get<decltype(cl_compiler_free_handle)>("cl_compiler_free_handle")(
+        A.Result);
+    if (!testing::Test::HasFailure())
+      (void)!write(STDERR_FILENO, "end", 3);
+  };
+  const auto Run = [&] {
+    alarm(60);
+    std::atexit(End);
+    A.start();
+    A.Worker = std::thread([] {
+      while (!A.IsEnding)
+        EXPECT_EQ(use(A.Library, makeSource(100)), 0);
+    });
+    std::exit(0);
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "^end$");
+}
+
+TEST(Unload, ResultsOutliveIt) {
+  Application A;
+  A.start();
+  const char *const Log = A.getLog();
+  dlclose(A.Library);
+  EXPECT_FALSE(dlopen(LIBRARY, RTLD_NOW | RTLD_NOLOAD));
+  EXPECT_STREQ(Log, "Pass");
+}
+
+/// A request that still runs is waited for.
+TEST(Unload, EndsNoRequest) {
+  const auto Run = [] {
+    alarm(60);
+    Application A;
+    A.start();
+    std::thread Request([&] { A.compile(makeSource(4000)); });
+    struct sigaction Present;
+    do
+      sigaction(SIGSEGV, nullptr, &Present);
+    while (!(Present.sa_flags & SA_SIGINFO));
+    dlclose(A.Library);
+    Request.join();
+    _exit(0);
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
