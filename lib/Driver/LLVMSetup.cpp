@@ -48,7 +48,7 @@ static void waitForForks() {
 
 static bool initialize() {
   // Nobody could go on with what is half set up: if memory is so short that
-  // this fails, nothing has begun.
+  // this fails, nothing has begun. What follows finds it in the caller's heap.
   ::operator delete(::operator new(size_t(1) << 20));
   waitForForks();
   HasBegun = true;

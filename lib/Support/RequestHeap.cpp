@@ -529,6 +529,14 @@ bool Heap::release() {
 static std::atomic<Heap *> AllHeaps{nullptr};
 
 /// Null without memory.
+static Heap *createHeap() {
+  // Not from the process's allocator, which may fail now and then: whoever has
+  // a heap gets memory as long as the system has any.
+  void *const Place = map(sizeof(Heap));
+  return Place ? new (Place) Heap : nullptr;
+}
+
+/// Null without memory.
 static Heap *enterHeap() {
   for (const bool HasSmallPages : {false, true})
     for (Heap *H = AllHeaps; H; H = H->Other)
@@ -536,7 +544,7 @@ static Heap *enterHeap() {
         H->useLargePages();
         return H;
       }
-  Heap *New = new (std::nothrow) Heap;
+  Heap *New = createHeap();
   if (!New)
     return nullptr;
   New->Other = AllHeaps;
@@ -605,7 +613,7 @@ void sys::releaseRequestHeaps() {
     Heap *const Released = H;
     H = H->Other;
     if (Released->release())
-      delete Released;
+      munmap(Released, sizeof(Heap));
   }
 }
 
