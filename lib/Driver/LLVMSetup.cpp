@@ -8,6 +8,7 @@
 #include "Pipeline/InitializePasses.h"
 #include "Pipeline/PassList.h"
 #include "Support/Recovery.h"
+#include "Support/RequestHeap.h"
 #include "Support/RequestStack.h"
 #include "Support/StaticLocks.h"
 #include "llvm/ADT/Statistic.h"
@@ -80,6 +81,15 @@ bool llvm::isLLVMInitialized() { return HasBegun; }
 void llvm::initializeLLVM() {
   static const bool Done = initialize();
   (void)Done;
+}
+
+void llvm::giveMemoryBack() {
+  if (sys::hasRequests())
+    return;
+  TargetPipeline::releaseTwins();
+  releaseTwinPasses();
+  clang::KnownNames::releaseTwins();
+  sys::trimRequestHeaps();
 }
 
 void llvm::printTimings() {

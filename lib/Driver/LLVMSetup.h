@@ -13,6 +13,10 @@ void initializeLLVM();
 /// Whether anybody has called it.
 bool isLLVMInitialized();
 
+/// When an instance has gone: gives back what requests have left and the next
+/// one hardly needs. Where others run, there will be more of them.
+void giveMemoryBack();
+
 /// Prints what a developer has asked for with -time-passes, unless a request
 /// still runs.
 void printTimings();

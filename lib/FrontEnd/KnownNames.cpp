@@ -175,6 +175,7 @@ KnownNames::~KnownNames() {
 }
 
 void KnownNames::releaseKept() { KeptTables.clear(); }
+void KnownNames::releaseTwins() { KeptTables.clearTwins(); }
 
 IdentifierInfo *KnownNames::get(StringRef Name) {
   if (!T->HasFunctions && Functions.mayHave(Name))

@@ -29,6 +29,8 @@ public:
 
   /// Frees the tables that wait for further requests.
   static void releaseKept();
+  /// Those that only several threads need.
+  static void releaseTwins();
 
   /// For a name that is new to the program; null for one of its own.
   IdentifierInfo *get(StringRef Name) override;

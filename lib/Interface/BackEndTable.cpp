@@ -3,6 +3,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Driver/Bitcode.h"
 #include "Driver/Generate/BackEnd.h"
+#include "Driver/LLVMSetup.h"
 #include "Formats/CLPrintf.h"
 #include "IR/Intrinsics/IRVerifier.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -33,7 +34,11 @@ static llclib_instance *LLCLibCreate(const char *Target) {
 }
 
 static void LLCLibDestroy(llclib_instance *Instance) {
-  sys::runRecoverable([&] { delete unwrap(Instance); });
+  {
+    const sys::RequestHeapScope Heap;
+    sys::runRecoverable([&] { delete unwrap(Instance); });
+  }
+  giveMemoryBack();
 }
 
 static void setPrintfMetadata(llclib &Instance,

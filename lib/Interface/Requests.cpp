@@ -1,6 +1,7 @@
 //===- Requests.cpp - The frame around compile and link -------------------===//
 
 #include "Driver/Instance.h"
+#include "Driver/LLVMSetup.h"
 #include "Interface/CompilationModel.h"
 #include "Interface/CompilerContext.h"
 #include "Interface/FailedRequest.h"
@@ -30,7 +31,7 @@ void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *Instance) {
     const sys::RequestHeapScope Heap;
     sys::runRecoverable([&] { delete Instance; });
   }
-  sys::trimRequestHeaps();
+  giveMemoryBack();
 }
 
 /// Whether the request would hardly notice a change of threads.

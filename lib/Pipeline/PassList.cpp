@@ -95,6 +95,7 @@ struct KeptModulePasses : ModulePasses {
 static Spares<KeptModulePasses, 48> KeptPasses;
 
 void llvm::releaseKeptPasses() { KeptPasses.clear(); }
+void llvm::releaseTwinPasses() { KeptPasses.clearTwins(); }
 
 bool llvm::runModulePasses(Module &M, RequestObjects &Objects,
                            function_ref<void(PassList &)> Add,

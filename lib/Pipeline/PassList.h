@@ -65,6 +65,9 @@ bool runModulePasses(Module &M, RequestObjects &Objects,
 /// too, so that no manager outlives their values.
 void releaseKeptPasses();
 
+/// Frees the managers that only several threads need.
+void releaseTwinPasses();
+
 } // namespace llvm
 
 #endif // KCLC_PIPELINE_PASSLIST_H

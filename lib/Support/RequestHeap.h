@@ -117,6 +117,9 @@ bool isLargeRequest();
 /// Gives back what has been freed outside of requests, if it is much.
 void collectFreedMemory();
 
+/// Whether one runs now.
+bool hasRequests();
+
 /// Gives back what programs of all kinds have left: there will hardly be more.
 void trimRequestHeaps();
 
@@ -136,7 +139,7 @@ void keepHeapOf(const void *Result);
 void forgetHeapOf(const void *Result);
 
 /// For the library's end: no request gets a heap of those before it any more.
-/// False if one still runs.
+/// Waits for those that still run, and is false then.
 bool endRequestHeaps();
 
 /// Then gives their memory back to the system, except where somebody may still

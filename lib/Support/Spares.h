@@ -22,6 +22,8 @@ public:
   /// Null when \p Fits accepts none.
   template <typename Condition> std::unique_ptr<T> take(Condition Fits) {
     for (std::atomic<T *> &Place : Places) {
+      if (!Place.load(std::memory_order_relaxed))
+        continue;
       // Off its place first: others could change it while it is looked at.
       std::unique_ptr<T> Object(Place.exchange(nullptr));
       if (Object && Fits(*Object))
@@ -47,6 +49,17 @@ public:
           return;
       }
     Object.reset(Places[Next++ % Room].exchange(Object.release()));
+  }
+
+  /// Frees those that have the key of another one, which only several requests
+  /// at once need.
+  void clearTwins() {
+    for (std::atomic<T *> &Place : Places)
+      if (std::unique_ptr<T> Object{Place.exchange(nullptr)}) {
+        while (take([&](const T &Other) { return Other.Key == Object->Key; }))
+          ;
+        Object.reset(Place.exchange(Object.release()));
+      }
   }
 
   void clear() {

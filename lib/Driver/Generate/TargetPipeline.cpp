@@ -55,3 +55,4 @@ void TargetPipeline::keep(std::unique_ptr<TargetPipeline> Pipeline) {
 }
 
 void TargetPipeline::releaseKept() { KeptPipelines.clear(); }
+void TargetPipeline::releaseTwins() { KeptPipelines.clearTwins(); }

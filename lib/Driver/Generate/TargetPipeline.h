@@ -36,9 +36,12 @@ public:
   static std::unique_ptr<TargetPipeline> take(const FoldingSetNodeID &Key);
   static void keep(std::unique_ptr<TargetPipeline> Pipeline);
   static void releaseKept();
+  /// Those that only several threads need.
+  static void releaseTwins();
+
+  const FoldingSetNodeID Key;
 
 private:
-  const FoldingSetNodeID Key;
   const std::unique_ptr<KGPUTargetMachine> TM;
   const KGPU::CompileOptions Options;
   std::unique_ptr<ModulePasses> IRPasses;

@@ -147,6 +147,13 @@ static long getOwnMemory() {
   return ((Memory - OfFiles) * sysconf(_SC_PAGESIZE)) >> 20;
 }
 
+/// Takes more memory than most of its size.
+static const char *const DenseSource =
+    "kernel void k(global float *p, int n) {\n"
+    "#define STEP(N) if (n > N) p[0] = sin(p[0]) * p[N] + cos(p[0] + N);\n"
+    "#define STEPS(N) STEP(N) STEP(N + 1) STEP(N + 2) STEP(N + 3)\n"
+    "STEPS(0) STEPS(4) STEPS(8) STEPS(12) STEPS(16) }";
+
 static void useInThreads(void *Library, const std::string &Source) {
   std::vector<std::thread> Threads;
   for (unsigned T = 0; T != 8; ++T)
@@ -165,8 +172,39 @@ TEST(Unload, NeedsLittleMemoryBetweenRequests) {
     Table.create_llvm_instance();
     useInThreads(Library, SmallSource);
     EXPECT_LT(getOwnMemory(), Before + 20);
+    useInThreads(Library, DenseSource);
+    EXPECT_LT(getOwnMemory(), Before + 25);
     useInThreads(Library, makeSource(3000));
     EXPECT_LT(getOwnMemory(), Before + 40);
+    _exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+/// Nor does the system stop them for pages that they had a moment ago.
+TEST(Unload, ThreadsKeepTheirMemoryWhileTheyCompile) {
+  const auto Run = [] {
+    void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    constexpr unsigned NumThreads = 4, NumPrograms = 6;
+    std::atomic<unsigned> NumReady{0};
+    std::atomic<long> NumFaults{0};
+    std::vector<std::thread> Threads;
+    for (unsigned T = 0; T != NumThreads; ++T)
+      Threads.emplace_back([&] {
+        for (unsigned I = 0; I != 3; ++I)
+          use(Library, DenseSource);
+        for (++NumReady; NumReady != NumThreads;)
+          use(Library, DenseSource);
+        rusage Before, After;
+        getrusage(RUSAGE_THREAD, &Before);
+        for (unsigned I = 0; I != NumPrograms; ++I)
+          use(Library, DenseSource);
+        getrusage(RUSAGE_THREAD, &After);
+        NumFaults += After.ru_minflt - Before.ru_minflt;
+      });
+    for (std::thread &T : Threads)
+      T.join();
+    EXPECT_LT(NumFaults / (NumThreads * NumPrograms), 150);
     _exit(testing::Test::HasFailure());
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
