@@ -15,7 +15,6 @@
 #include "Support/RequestStack.h"
 #include <atomic>
 #include <new>
-#include <unistd.h>
 
 using namespace llvm;
 
@@ -33,10 +32,23 @@ struct ExitFunction {
 
 static std::atomic<ExitFunction *> Latest{nullptr};
 
+static std::atomic<bool> HasEnded{false};
+
+/// Where the process exits, the C library calls this before unload(); where the
+/// library is unloaded, behind it.
+static void beginExit(void *) {
+  if (!HasEnded.exchange(true))
+    printTimings();
+}
+
 /// The linker sends all calls here that note the destructor of a static object,
 /// and those of atexit().
 extern "C" int __wrap___cxa_atexit(void (*Function)(void *), void *Object,
                                    void *) {
+  // The library calls atexit() when it is first used. What is noted earlier, by
+  // one that is there from the start, comes too late.
+  if (!Object)
+    __real___cxa_atexit(beginExit, nullptr, &__dso_handle);
   auto *New = new (std::nothrow) ExitFunction{Function, Object, Latest};
   if (!New)
     return -1;
@@ -45,26 +57,15 @@ extern "C" int __wrap___cxa_atexit(void (*Function)(void *), void *Object,
   return 0;
 }
 
-static std::atomic<bool> IsExiting{false};
-
-/// Comes before unload() when the process exits, and behind it otherwise.
-static void beginExit(void *) {
-  IsExiting = true;
-  printTimings();
-}
-
-__attribute__((constructor)) static void awaitExit() {
-  __real___cxa_atexit(beginExit, nullptr, &__dso_handle);
-}
-
 __attribute__((destructor)) static void unload() {
   // The library's code may go, whatever the reason is.
   sys::releaseRequestStacks();
-  if (IsExiting)
+  if (HasEnded.exchange(true))
     return;
-  // A thread that still compiles would lose what it runs.
-  while (!sys::endRequestHeaps())
-    usleep(1000);
+  // A thread that still compiles would lose what it runs. If this is the end of
+  // the process after all, just when the library is first used, it goes on.
+  if (!sys::endRequestHeaps())
+    return sys::releaseRequestStacks();
   while (ExitFunction *Last = Latest) {
     Latest = Last->Earlier;
     Last->Function(Last->Object);
