@@ -24,6 +24,11 @@ static std::atomic<long> NextFault(0);
 
 static std::atomic<size_t> LargestStack(SIZE_MAX);
 
+/// Whether the system has memory for heaps after all, and never where it is
+/// wanted.
+static std::atomic<bool> HasHeaps(false);
+static std::atomic<unsigned> NumHeapMaps(0);
+
 extern "C" void *malloc(size_t Size) {
   using Function = void *(size_t);
   static Function *const Real =
@@ -45,6 +50,13 @@ extern "C" void *mmap(void *Place, size_t Size, int Access, int Kind, int File,
       reinterpret_cast<Function *>(dlsym(RTLD_NEXT, "mmap"));
   // Larger ones are stacks.
   constexpr size_t HeapSize = size_t(32) << 20;
+  if (HasHeaps && Kind & MAP_NORESERVE) {
+    ++NumHeapMaps;
+    const long PageSize = sysconf(_SC_PAGESIZE);
+    void *const Start =
+        Real(nullptr, Size + PageSize, Access, Kind, File, Offset);
+    return Start == MAP_FAILED ? Start : static_cast<char *>(Start) + PageSize;
+  }
   return Kind & MAP_NORESERVE && (Size <= HeapSize || Size > LargestStack)
              ? MAP_FAILED
              : Real(Place, Size, Access, Kind, File, Offset);
@@ -121,27 +133,54 @@ TEST(Recovery, CrashOfTheCleanUpStopsNoLaterRequest) {
   }
 }
 
+/// Lets the first request of a process fail at each of many allocations. Ends
+/// well if others work then.
+[[noreturn]] static void failFirstRequests(void (*Fail)(long Count)) {
+  for (long Count = 100; Count < 3000; Count += 100) {
+    const pid_t Child = fork();
+    if (Child == 0) {
+      alarm(60);
+      Fail(Count);
+      std::thread([] {
+        EXPECT_EQ(logOf(Compiler().compile(Kernel)), "Pass");
+      }).join();
+      _exit(testing::Test::HasFailure());
+    }
+    int Status;
+    waitpid(Child, &Status, 0);
+    EXPECT_EQ(Status, 0) << Count;
+  }
+  std::exit(testing::Test::HasFailure());
+}
+
 /// Also where it sets up what all requests share.
 TEST(Recovery, CrashOfTheFirstRequestStopsNoOther) {
   testing::FLAGS_gtest_death_test_style = "threadsafe";
-  const auto CrashFirst = [](long Count) {
-    alarm(60);
+  const auto Crash = [](long Count) {
     Compiler C;
     logOfCrash(C, Kernel, Count);
-    std::thread([] {
-      EXPECT_EQ(logOf(Compiler().compile(Kernel)), "Pass");
-    }).join();
-    _exit(testing::Test::HasFailure());
   };
-  const auto Run = [&] {
-    for (long Count = 100; Count < 3000; Count += 100) {
-      const pid_t Child = fork();
-      if (Child == 0)
-        CrashFirst(Count);
-      int Status;
-      waitpid(Child, &Status, 0);
-      EXPECT_EQ(Status, 0) << Count;
-    }
+  EXPECT_EXIT(failFirstRequests(Crash), testing::ExitedWithCode(0), "");
+}
+
+TEST(Recovery, FailedAllocationOfTheFirstRequestStopsNoOther) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto RunOut = [](long Count) {
+    HasHeaps = true;
+    AllocationsLeft = Count;
+    Compiler C;
+    AllocationsLeft = -1;
+  };
+  EXPECT_EXIT(failFirstRequests(RunOut), testing::ExitedWithCode(0), "");
+}
+
+/// Some programs that others run in, such as valgrind, choose all places.
+TEST(Recovery, HeapsNeedNoPlaceOfTheirChoice) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto Run = [] {
+    HasHeaps = true;
+    EXPECT_EQ(logOf(Compiler().compile(Kernel)), "Pass");
+    EXPECT_LT(NumHeapMaps, 100u);
     std::exit(testing::Test::HasFailure());
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
