@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdint>
 #include <new>
+#include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <utility>
@@ -584,6 +585,17 @@ void sys::abandonRequestHeap() {
     return;
   Broken->abandon();
   Current = enterHeap();
+}
+
+/// A child process has the heaps of all threads, but only the one that forked.
+static void abandonOthersAfterFork() {
+  for (Heap *H = AllHeaps; H; H = H->Other)
+    if (H != Current && H->isBusy())
+      H->abandon();
+}
+
+__attribute__((constructor)) static void awaitForks() {
+  pthread_atfork(nullptr, nullptr, abandonOthersAfterFork);
 }
 
 void sys::collectFreedMemory() {

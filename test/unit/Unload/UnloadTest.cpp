@@ -9,6 +9,7 @@
 #include <malloc.h>
 #include <string>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -301,6 +302,16 @@ struct Application {
             Instance, Chip, CL_COMPILER_TARGET_64, "", 0, nullptr, nullptr,
             Source.c_str(), 0, CL_COMPILER_SOURCE_TEXT, nullptr);
   }
+  /// Returns when it runs.
+  std::thread startRequest() {
+    std::thread Request([this] { compile(makeSource(4000)); });
+    // Crashes of the application still reach its own handlers, through others.
+    struct sigaction Present;
+    do
+      sigaction(SIGSEGV, nullptr, &Present);
+    while (!(Present.sa_flags & SA_SIGINFO));
+    return Request;
+  }
   const char *getLog() const {
     return get<decltype(cl_compiler_get_build_log)>(
         "cl_compiler_get_build_log")(Result);
@@ -349,14 +360,30 @@ TEST(Unload, EndsNoRequest) {
     alarm(60);
     Application A;
     A.start();
-    std::thread Request([&] { A.compile(makeSource(4000)); });
-    struct sigaction Present;
-    do
-      sigaction(SIGSEGV, nullptr, &Present);
-    while (!(Present.sa_flags & SA_SIGINFO));
+    std::thread Request = A.startRequest();
     dlclose(A.Library);
     Request.join();
     _exit(0);
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+/// A child has no thread that could end them.
+TEST(Unload, ChildrenWaitForNoRequestOfTheirParent) {
+  const auto Run = [] {
+    Application A;
+    A.start();
+    std::thread Request = A.startRequest();
+    const pid_t Child = fork();
+    if (!Child) {
+      alarm(60);
+      dlclose(A.Library);
+      _exit(0);
+    }
+    int Status;
+    waitpid(Child, &Status, 0);
+    Request.join();
+    _exit(Status ? 1 : 0);
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
