@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdint>
 #include <new>
+#include <poll.h>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -637,7 +638,7 @@ void sys::forgetHeapOf(const void *Result) {
 bool sys::endRequestHeaps() {
   bool WasIdle = true;
   for (Heap *H = AllHeaps; H; H = H->Other)
-    for (H->retire(); H->isBusy(); usleep(1000))
+    for (H->retire(); H->isBusy(); poll(nullptr, 0, /*timeout=*/1))
       WasIdle = false;
   return WasIdle;
 }
