@@ -193,6 +193,9 @@ static constexpr size_t MostKeptAlone = 16 << 20;
 /// pages all the time.
 static constexpr size_t MostKeptTogether = 4 << 20, WorthTrimming = 1 << 20;
 
+/// For requests that run when the library is unloaded, in milliseconds.
+static constexpr unsigned LongestWait = 10000;
+
 /// So much that others have freed is worth looking for pages.
 static constexpr size_t MuchReturned = 1 << 20;
 
@@ -636,11 +639,12 @@ void sys::forgetHeapOf(const void *Result) {
 }
 
 bool sys::endRequestHeaps() {
-  bool WasIdle = true;
+  // Not for ever: somebody may have ended a thread inside its request.
+  unsigned Milliseconds = 0;
   for (Heap *H = AllHeaps; H; H = H->Other)
-    for (H->retire(); H->isBusy(); poll(nullptr, 0, /*timeout=*/1))
-      WasIdle = false;
-  return WasIdle;
+    for (H->retire(); H->isBusy() && Milliseconds < LongestWait; ++Milliseconds)
+      poll(nullptr, 0, 1);
+  return !Milliseconds;
 }
 
 void sys::releaseRequestHeaps() {
