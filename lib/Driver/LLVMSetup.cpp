@@ -86,9 +86,11 @@ void llvm::initializeLLVM() {
 void llvm::giveMemoryBack() {
   if (sys::hasRequests())
     return;
-  TargetPipeline::releaseTwins();
-  releaseTwinPasses();
-  clang::KnownNames::releaseTwins();
+  sys::runRecoverable([] {
+    TargetPipeline::releaseTwins();
+    releaseTwinPasses();
+    clang::KnownNames::releaseTwins();
+  });
   sys::trimRequestHeaps();
 }
 
