@@ -48,7 +48,8 @@ extern "C" void *mmap(void *Place, size_t Size, int Access, int Kind, int File,
   using Function = void *(void *, size_t, int, int, int, off_t);
   static Function *const Real =
       reinterpret_cast<Function *>(dlsym(RTLD_NEXT, "mmap"));
-  // Larger ones are stacks.
+  // Larger ones are stacks. What nobody may access yet is of the C library:
+  // Android's maps it for a new thread.
   constexpr size_t HeapSize = size_t(32) << 20;
   if (HasHeaps && Kind & MAP_NORESERVE) {
     ++NumHeapMaps;
@@ -57,7 +58,8 @@ extern "C" void *mmap(void *Place, size_t Size, int Access, int Kind, int File,
         Real(nullptr, Size + PageSize, Access, Kind, File, Offset);
     return Start == MAP_FAILED ? Start : static_cast<char *>(Start) + PageSize;
   }
-  return Kind & MAP_NORESERVE && (Size <= HeapSize || Size > LargestStack)
+  return Kind & MAP_NORESERVE && Access != PROT_NONE &&
+                 (Size <= HeapSize || Size > LargestStack)
              ? MAP_FAILED
              : Real(Place, Size, Access, Kind, File, Offset);
 }
