@@ -76,7 +76,7 @@ build() {
 # build_for MACHINE: lets build work for another machine, in a folder of its own
 # that also holds the packages for it.
 build_for() {
-  [ "$1" = arm64 ] || fail "there is no build for '$1', only one for arm64"
+  [ "$1" = arm64 ] || fail "there are no tests for '$1', only for arm64"
   [ "$(uname -m)" != aarch64 ] || fail "this machine is an arm64 itself; leave out its name"
   require_debian
   build build-library # runs here, and makes a table for the library

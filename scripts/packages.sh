@@ -1,14 +1,14 @@
 # Packages of this system, and of other machines. Sourced by common.sh.
 
-# Prints Debian 12 as a source for apt, from where this system gets its own
-# packages.
+# debian_12_source KIND: prints Debian 12 as a source for apt, from where this system
+# gets its own packages, or with deb-src as KIND, what they are built from.
 debian_12_source() {
   local release uri
   release=$(. /etc/os-release && echo "${VERSION_CODENAME:-}")
   read -r uri < <(apt-get indextargets -o APT::Get::IndexTargets::ReleaseInfo=false --format '$(REPO_URI)' \
     "Created-By: Packages" "Release: $release" "Component: main" 2>/dev/null) ||
     fail "packages of Debian 12 are needed, and no package source for $release tells where they are"
-  echo "deb [signed-by=/usr/share/keyrings/debian-archive-keyring.gpg] $uri bookworm main"
+  echo "$1 [signed-by=/usr/share/keyrings/debian-archive-keyring.gpg] $uri bookworm main"
 }
 
 # Prints the first error among apt's messages in a file.
@@ -26,7 +26,7 @@ apt_install() (
   for package; do [[ $known == *"$package |"* ]] || unknown+=("$package"); done
   if [ ${#unknown[@]} -gt 0 ]; then
     chmod 755 "$folder" && mkdir "$folder"/{lists,cache} && cp -r /etc/apt "$folder/etc"
-    debian_12_source >"$folder/etc/sources.list.d/debian-12.list"
+    debian_12_source deb >"$folder/etc/sources.list.d/debian-12.list"
     printf '%s\n' "Package: *" "Pin: release n=bookworm" "Pin-Priority: 100" >"$folder/etc/preferences.d/debian-12"
     options+=(-o "Dir::Etc=$folder/etc" -o "Dir::State::lists=$folder/lists" -o "Dir::Cache=$folder/cache")
     apt-get "${options[@]}" update --error-on=any >"$log" 2>&1 ||
@@ -60,6 +60,23 @@ install_packages() {
   fi
 }
 
+# start_apt KIND FOLDER: makes FOLDER one for debian_12_apt, with packages (deb) or
+# what they are built from (deb-src).
+start_apt() {
+  { rm -rf "$2" && mkdir -p "$2"/{etc/apt/preferences.d,var/lib/apt,var/cache/apt} && : >"$2/status"; } 2>/dev/null ||
+    fail "no right to write to $2, where packages of Debian 12 belong"
+  debian_12_source "$1" >"$2/etc/apt/sources.list"
+}
+
+# debian_12_apt ARCHITECTURE FOLDER ARGUMENTS...: apt-get, for which there is only
+# Debian 12, and nothing installed.
+debian_12_apt() {
+  local architecture=$1 folder=$2
+  shift 2
+  apt-get -qq -o "Dir=$folder" -o "Dir::State::status=$folder/status" -o APT::Default-Release= \
+    -o "APT::Architecture=$architecture" -o "APT::Architectures=$architecture" "$@"
+}
+
 # unpack_packages ARCHITECTURE FOLDER PACKAGE...: unpacks packages of Debian 12
 # for another machine, such as arm64, and all that they need, in FOLDER. Needs
 # no rights on this system, and changes nothing else of it.
@@ -69,13 +86,10 @@ unpack_packages() {
   shift 2
   [ "$(cat "$folder/unpacked" 2>/dev/null)" = "$architecture $*" ] && return
   command -v apt-get >/dev/null || fail "packages for $architecture are missing, and this system has no apt-get to fetch them"
-  { rm -rf "$apt" && mkdir -p "$apt"/{etc/apt/preferences.d,var/lib/apt,var/cache/apt} && : >"$apt/status"; } 2>/dev/null ||
-    fail "no right to write to $folder, where packages for $architecture belong"
-  debian_12_source >"$apt/etc/apt/sources.list"
-  local options=(-qq -o "Dir=$apt" -o "Dir::State::status=$apt/status" -o APT::Default-Release=
-    -o "APT::Architecture=$architecture" -o "APT::Architectures=$architecture")
+  start_apt deb "$apt"
   say "Fetching packages for $architecture, which may take a few minutes: $*"
-  { apt-get "${options[@]}" update --error-on=any && apt-get "${options[@]}" install -y --download-only --no-install-recommends "$@"; } >"$log" 2>&1 ||
+  { debian_12_apt "$architecture" "$apt" update --error-on=any &&
+    debian_12_apt "$architecture" "$apt" install -y --download-only --no-install-recommends "$@"; } >"$log" 2>&1 ||
     fail "the packages for $architecture can't be fetched from Debian 12: $(apt_error "$log")"
   for package in "$apt"/var/cache/apt/archives/*.deb; do
     dpkg-deb -x "$package" "$folder" 2>"$log" || fail "$package can't be unpacked: $(tail -n 1 "$log")"
@@ -86,4 +100,22 @@ unpack_packages() {
   done
   rm -r "$apt"
   echo "$architecture $*" >"$folder/unpacked"
+}
+
+# unpack_source PACKAGE FOLDER PART...: unpacks these folders of what Debian 12 builds a
+# package from, without their tests and documentation.
+unpack_source() {
+  local package=$1 folder=$2 apt=$2/apt log=$2/apt/log
+  shift 2
+  [ ! -e "$folder/unpacked" ] || return 0
+  command -v apt-get >/dev/null || fail "the source of $package is missing, and this system has no apt-get to fetch it"
+  start_apt deb-src "$apt"
+  say "Fetching the source of $package"
+  { debian_12_apt "$(dpkg --print-architecture)" "$apt" update --error-on=any &&
+    (cd "$apt" && debian_12_apt "$(dpkg --print-architecture)" . source --download-only "$package"); } >"$log" 2>&1 ||
+    fail "the source of $package can't be fetched from Debian 12: $(apt_error "$log")"
+  tar -xf "$apt/$package"_*.orig.tar.xz -C "$folder" --strip-components=1 --exclude={docs,test,unittests} \
+    --wildcards --no-wildcards-match-slash "${@/#/*/}" 2>"$log" || fail "the source of $package can't be unpacked: $(tail -n 1 "$log")"
+  rm -r "$apt"
+  touch "$folder/unpacked"
 }
