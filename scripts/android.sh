@@ -14,19 +14,12 @@ build_for_android() {
   [ ! -f "$BUILD/CMakeCache.txt" ] || grep -qF "=$toolchain" "$BUILD/CMakeCache.txt" ||
     fail "$BUILD was built with another kit: delete it, then try again"
 
-  # What Boost does to stacks calls nothing of the system. Its headers lie among others
-  # that aren't Android's.
-  unpack_packages arm64 "$BUILD/packages" libboost-context-dev
-  mkdir -p "$BUILD/boost"
-  ln -sfn ../packages/usr/include/boost "$BUILD/boost/boost"
-
   # Flags of a build type come after the kit's own, which may lack -O2 and describe all
   # of LLVM for debuggers.
   local for_android=(-DCMAKE_TOOLCHAIN_FILE="$toolchain" -DCMAKE_BUILD_TYPE=Release
     -DANDROID_ABI=arm64-v8a -DANDROID_PLATFORM=android-29 -DANDROID_STL=c++_static)
   CMAKE_OPTIONS=("${for_android[@]}" -DCMAKE_CXX_FLAGS_RELEASE="-O2 -DNDEBUG -gline-tables-only"
-    -DKCLC_HOST_TOOLS="$tools" -DKCLC_LLVM="$BUILD/llvm" -DKCLC_BOOST_HEADERS="$BUILD/boost"
-    -DBOOST_CONTEXT="$BUILD/packages/usr/lib/aarch64-linux-gnu/libboost_context.a")
+    -DKCLC_HOST_TOOLS="$tools" -DKCLC_LLVM="$BUILD/llvm")
   configure "$ROOT" "$BUILD" "${CMAKE_OPTIONS[@]}"
   compile "$BUILD" build.ninja # tells build_llvm what to build, also after a change
   build_llvm "${for_android[@]}" -DCMAKE_CXX_FLAGS_RELEASE="-O2 -DNDEBUG -g0 -fno-emulated-tls"
