@@ -37,8 +37,18 @@ static bool takesAnyPointer(const Expr &Callee) {
   }
 }
 
+/// Whether \p D is a function of the program's own that takes numbers alone, no
+/// vector.
+static bool isOwnForNumbers(const NamedDecl *D) {
+  const auto *F = dyn_cast<FunctionDecl>(D);
+  return !D->isImplicit() &&
+         (!F || llvm::all_of(F->parameters(), [](const ParmVarDecl *Parameter) {
+           return Parameter->getType()->isArithmeticType();
+         }));
+}
+
 /// Whether \p Callee is a built-in function that programs know for floats
-/// alone, and none of the program's own has that name.
+/// alone, and none of the program's own comes into question instead.
 static bool takesFloats(const Expr &Callee) {
   const auto *Overloads = dyn_cast<UnresolvedLookupExpr>(Callee.IgnoreParens());
   const IdentifierInfo *Name =
@@ -46,8 +56,7 @@ static bool takesFloats(const Expr &Callee) {
   const BuiltinFamily *Family =
       Name ? findBuiltinFamily(Name->getName()) : nullptr;
   return Family && Family->TakesFloats &&
-         llvm::all_of(Overloads->decls(),
-                      [](const NamedDecl *D) { return D->isImplicit(); });
+         llvm::none_of(Overloads->decls(), isOwnForNumbers);
 }
 
 /// Whether \p Arguments are numbers, and not halves without floats.

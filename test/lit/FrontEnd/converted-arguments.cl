@@ -24,6 +24,7 @@ void floats(char c, ushort us, uint u, long l, half h, float f, float2 f2,
 }
 
 int __attribute__((overloadable)) native_exp2(int x) { return 1 << x; }
+int4 __attribute__((overloadable)) native_sin(int4 x) { return x; }
 
 kernel void arrays(read_only pipe int from, write_only pipe int to) {
   local int shared[4];
@@ -33,6 +34,8 @@ kernel void arrays(read_only pipe int from, write_only pipe int to) {
   read_pipe(from, own[0]);
   write_pipe(to, own[0]);
   GIVES(int, native_exp2(3));
+  GIVES(int4, native_sin((int4)3));
+  GIVES(float, native_sin(3));
 }
 
 #ifdef WRONG
