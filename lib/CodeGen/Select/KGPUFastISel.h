@@ -477,7 +477,7 @@ private:
   Register getFrameAddress(int FrameIndex);
   bool KGPUSelectLoad(const Instruction &I);
   bool KGPUSelectStore(const Instruction &I);
-  uint64_t getBroadcastMods(const Value *Pointer) const;
+  uint64_t getBroadcastMods(const Use &Pointer) const;
   MachineMemOperand *getLoadMemOperand(const Instruction &I, MVT VT) const;
   void notePrivateAccess(unsigned AddressSpace, Type *Ty, Align Alignment);
   void KGPUFastEmitConstantMemoryLoad(const Instruction &I, int Offset,

@@ -49,15 +49,19 @@ static unsigned getDeviceCoherentLoad(MVT VT, bool Is64Bit) {
 }
 
 /// Whether the module asks for a certain broadcast of the local variable that
-/// \p Pointer leads to.
-uint64_t KGPUFastISel::getBroadcastMods(const Value *Pointer) const {
+/// \p Pointer leads to. If it insists, also whether all lanes read one element.
+uint64_t KGPUFastISel::getBroadcastMods(const Use &Pointer) const {
+  enum { Forced = 1, InWave = 2 };
   if (LMBroadcastControl.empty())
     return 0;
   auto It = LMBroadcastControl.find(
       dyn_cast<GlobalVariable>(getUnderlyingObject(Pointer, 0)));
-  return It == LMBroadcastControl.end()
-             ? 0
-             : Mod::BroadcastClass.of(It->second + 1);
+  if (It == LMBroadcastControl.end())
+    return 0;
+  const uint64_t Mods = Mod::BroadcastClass.of(It->second + 1);
+  return It->second == Forced && isUniformInWave(Pointer)
+             ? Mods | Mod::Uniformity.of(InWave)
+             : Mods;
 }
 
 /// Loads of components say what is known of them in their arguments. Other
@@ -112,7 +116,7 @@ void KGPUFastISel::KGPUFastEmitLoad(const Instruction &I, MVT VT,
   uint64_t Mods = Mod::Default;
   if (AM.AddressSpace == LOCAL_ADDR_SPACE &&
       AM.BaseType == KGPUAddressMode::RegBase)
-    Mods |= getBroadcastMods(I.getOperand(0));
+    Mods |= getBroadcastMods(I.getOperandUse(0));
 
   MachineInstrBuilder MIB = emit(Opcode).addDef(Dst);
   addFullAddress(MIB, AM);

@@ -1,17 +1,18 @@
 // A variable whose loads must be broadcast, and have no element in common.
 // RUN: not kclc --chip=d220v1 -cl-std=CL2.0 --link --print=log %s 2>&1 | FileCheck %s
-// RUN: kclc --chip=d220v1 -cl-std=CL2.0 -DSHARED --link --print=nothing %s
+// RUN: kclc --chip=d220v1 -cl-std=CL2.0 -DSHARED=2 --link --print=nothing %s
+// RUN: kclc --chip=d220v1 -cl-std=CL2.0 -DSHARED=n --link --print=nothing %s
 // RUN: kclc --chip=d220v1 -cl-std=CL2.0 -O0 --link --print=nothing %s
 #pragma OPENCL EXTENSION cl_kstr_local_memory_control : enable
 
-kernel void exchange(global int *o) {
+kernel void exchange(global int *o, int n) {
   local int m[4]
       __attribute__((kstr_local_memory_control(BROADCAST_ENABLE_FORCE)));
   int i = get_local_id(0);
   m[i & 3] = o[i];
   barrier(CLK_LOCAL_MEM_FENCE);
 #ifdef SHARED
-  o[i] = m[2];
+  o[i] = m[SHARED];
 #endif
   o[i] += m[(i * 7) & 3];
   // CHECK: The local variable 'exchange.m' can't be broadcast: its work-items never read the same element
