@@ -5,6 +5,7 @@
 #include "IR/Intrinsics/ImageAttributes.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Rewrite/RetypedCalls.h"
 #include "llvm/IR/IRBuilder.h"
 
 using namespace llvm;
@@ -26,6 +27,7 @@ static bool asksNeighbours(const Instruction &Sample) {
 bool KGPU::canSampleAlone(const Instruction &Sample) {
   const uint32_t Attributes = getResourceAttributes(cast<CallInst>(Sample));
   if (TextureAttributes::IsShadow.get(Attributes) ||
+      TextureAttributes::IsClamped.get(Attributes) ||
       TextureAttributes::ChecksResidency.get(Attributes) ||
       TextureAttributes::LowLevelFeedback.get(Attributes))
     return false;
@@ -43,26 +45,49 @@ bool KGPU::canSampleAlone(const Instruction &Sample) {
              ->equalsInt(PlainSample);
 }
 
+/// What a sample of the first level reads besides its coordinates: the offsets
+/// of \p Sample, if it has any, and the level behind three of them.
+static Value *getFirstLevel(const Instruction &Sample, IRBuilder<> &B) {
+  constexpr int NumOffsets = 3;
+  Value *Given = Sample.getOperand(fsample::Operand);
+  if (!TextureAttributes::HasOffset.get(
+          getResourceAttributes(cast<CallInst>(Sample))))
+    return Constant::getNullValue(Given->getType()->getScalarType());
+  const auto *Vector = dyn_cast<FixedVectorType>(Given->getType());
+  if (!Vector)
+    return B.CreateInsertElement(
+        Constant::getNullValue(
+            FixedVectorType::get(Given->getType(), NumOffsets + 1)),
+        Given, uint64_t(0));
+  const int Count = Vector->getNumElements();
+  int Places[NumOffsets + 1];
+  for (int N = 0; N <= NumOffsets; ++N)
+    Places[N] = N < std::min(Count, NumOffsets) ? N : Count;
+  return B.CreateShuffleVector(Given, Constant::getNullValue(Given->getType()),
+                               makeArrayRef(Places));
+}
+
 /// Where all work-items sample one place, that is the first level. One of them
 /// alone would compare its place with those of idle neighbours.
-static void readFirstLevel(Instruction &Sample) {
-  Value *Mode = Sample.getOperand(fsample::Mode),
-        *Level = Sample.getOperand(fsample::Operand);
-  if (!cast<ConstantInt>(Mode)->equalsInt(PlainSample) ||
+static Instruction &readFirstLevel(CallInst &Sample) {
+  const auto *Mode = cast<ConstantInt>(Sample.getArgOperand(fsample::Mode));
+  if ((!Mode->equalsInt(PlainSample) && !Mode->equalsInt(SampleBias)) ||
       !ProgramKind(*Sample.getModule()).isCompute())
-    return;
-  Sample.setOperand(fsample::Mode,
-                    ConstantInt::get(Mode->getType(), SampleLevel));
-  Sample.setOperand(fsample::Operand, Constant::getNullValue(Level->getType()));
+    return Sample;
+  IRBuilder<> B(&Sample);
+  SmallVector<Value *, 7> Arguments(Sample.args());
+  Arguments[fsample::Mode] = B.getInt32(SampleLevel);
+  Arguments[fsample::Operand] = getFirstLevel(Sample, B);
+  CallInst *First = callWithTypes(Sample, Sample.getType(), Arguments);
+  Sample.eraseFromParent();
+  return *First;
 }
 
 Instruction &KGPU::sampleAlone(Instruction &Sample) {
   if (getIntrinsicID(Sample) != Intrinsic::kgpu_fsample)
     return Sample;
-  if (!asksNeighbours(Sample)) {
-    readFirstLevel(Sample);
-    return Sample;
-  }
+  if (!asksNeighbours(Sample))
+    return readFirstLevel(cast<CallInst>(Sample));
   IRBuilder<> B(&Sample);
   // Four places for the coordinates, and two for each gradient.
   Value *At = Sample.getOperand(fsample::Coordinates);
