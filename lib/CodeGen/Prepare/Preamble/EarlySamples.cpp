@@ -55,10 +55,9 @@ static Value *getFirstLevel(const Instruction &Sample, IRBuilder<> &B) {
     return Constant::getNullValue(Given->getType()->getScalarType());
   const auto *Vector = dyn_cast<FixedVectorType>(Given->getType());
   if (!Vector)
-    return B.CreateInsertElement(
-        Constant::getNullValue(
-            FixedVectorType::get(Given->getType(), NumOffsets + 1)),
-        Given, uint64_t(0));
+    return B.CreateInsertElement(Constant::getNullValue(FixedVectorType::get(
+                                     Given->getType(), NumOffsets + 1)),
+                                 Given, uint64_t(0));
   const int Count = Vector->getNumElements();
   int Places[NumOffsets + 1];
   for (int N = 0; N <= NumOffsets; ++N)
