@@ -200,10 +200,13 @@ static bool mayBeConstInALU3(const MachineInstr &MI, unsigned OpNo) {
   return !K.has(Srcs.Asked ? ALU3::Src2Rel : ALU3::Src0Rel);
 }
 
-/// An alias stands for the constant register; preambles have none.
+/// An alias stands for the constant register; preambles have none, nor have
+/// instructions that read registers of both widths.
 static bool mayBeConstInTexture(const MachineInstr &MI, unsigned OpNo) {
   const auto &TM = KGPUTargetMachine::get(*MI.getMF());
-  if (TM.CompileOpts.EnableAliasTP &&
+  bool HasFull, HasHalf;
+  KGPUOperandQueries::hasFullAndHalfSrc(MI, HasFull, HasHalf);
+  if (TM.CompileOpts.EnableAliasTP && !(HasFull && HasHalf) &&
       !TM.Preambles.isInPreamble(*MI.getParent()))
     return true;
   ISAOperandLoc Src0 = Base::getISASrcOpdLoc(MI, 0),
