@@ -143,7 +143,9 @@ void SampleBuilder::readCoordinate() {
     addSecondDimension();
 }
 
+/// Between the only one and the layer.
 void SampleBuilder::addSecondDimension() {
+  Count = std::min(Count, 2u);
   const TargetRegisterClass *RC = S.getRegClassFor(Coordinate);
   const Register New = S.createResultRegs(RC, Count + 1);
   S.emitMove(New, Coordinate);
