@@ -27,6 +27,16 @@ enum Operation : unsigned {
   MatchRegionBySquare
 };
 
+/// The type of the numbers in \p V.
+KGPU_DATA_TYPE getType(const Value &V, bool IsSigned = true) {
+  const bool IsHalf = V.getType()->getScalarSizeInBits() == 16;
+  if (V.getType()->isFPOrFPVectorTy())
+    return IsHalf ? KGPU_DT_F16 : KGPU_DT_F32;
+  if (IsSigned)
+    return IsHalf ? KGPU_DT_S16 : KGPU_DT_S32;
+  return IsHalf ? KGPU_DT_U16 : KGPU_DT_U32;
+}
+
 class ImageProcessingBuilder {
 public:
   ImageProcessingBuilder(KGPUFastISel &S, const CallInst &I)
@@ -48,7 +58,7 @@ private:
   }
   void readCoordinate();
   void readBlock();
-  Register convert(Register From, unsigned Count, int Types);
+  Register readPair(const Value &V, KGPU_DATA_TYPE As);
   Register moveIDs(const TargetRegisterClass *RC, unsigned MovOpcode);
   void buildBound();
   void buildBindless();
@@ -70,11 +80,16 @@ private:
 
 } // namespace
 
-Register ImageProcessingBuilder::convert(Register From, unsigned Count,
-                                         int Types) {
+/// Instructions read all registers as wide.
+Register ImageProcessingBuilder::readPair(const Value &V, KGPU_DATA_TYPE As) {
+  constexpr unsigned Count = 2;
+  const Register Given = getVectorOperand(S, &V);
+  if (getType(V) == As)
+    return Given;
   const Register To = S.createResultRegs(Full, Count);
   for (unsigned N = 0; N != Count; ++N)
-    S.emit(KGPU::CVTr, next(To, N), {next(From, N), Types}, Mod::Default);
+    S.emit(KGPU::CVTr, next(To, N), {next(Given, N), cvt(getType(V), As)},
+           Mod::Default);
   return To;
 }
 
@@ -82,9 +97,8 @@ void ImageProcessingBuilder::readCoordinate() {
   if (Op == MatrixProduct)
     return;
   const Value *V = I.getArgOperand(KGPU::texture_img::Coordinates);
-  Coordinate = getVectorOperand(S, V);
-  if (Op != Convolution && !V->getType()->isFPOrFPVectorTy())
-    Coordinate = convert(Coordinate, 2, cvt(KGPU_DT_S32, KGPU_DT_F32));
+  Coordinate =
+      Op == Convolution ? getVectorOperand(S, V) : readPair(*V, KGPU_DT_F32);
 }
 
 /// The size of a box, the place of a search, or numbers for the accelerator.
@@ -92,6 +106,11 @@ void ImageProcessingBuilder::readBlock() {
   if (Op == WeightedSum)
     return;
   const Value *V = I.getArgOperand(KGPU::texture_img::Block);
+  if (!hasFourInBlock()) {
+    const bool IsFloat = Op == BoxFilter && V->getType()->isFPOrFPVectorTy();
+    Block = readPair(*V, IsFloat ? KGPU_DT_F32 : KGPU_DT_S32);
+    return;
+  }
   Block = getVectorOperand(S, V);
   if (Op == MatrixProduct) {
     const Register First =
@@ -100,9 +119,6 @@ void ImageProcessingBuilder::readBlock() {
     S.copyRegs(Both, First, 2);
     S.copyRegs(next(Both, 2), Block, 2);
     Block = Both;
-  } else if (Op != BoxFilter && Op != Convolution &&
-             V->getType()->isFPOrFPVectorTy()) {
-    Block = convert(Block, 2, cvt(KGPU_DT_F32, KGPU_DT_S32));
   }
 }
 
@@ -222,7 +238,7 @@ void ImageProcessingBuilder::build() {
   if (IsFloat)
     return;
   const KGPU_DATA_TYPE To =
-      TextureAttributes::IsSigned.get(Attributes) ? KGPU_DT_S32 : KGPU_DT_U32;
+      getType(I, TextureAttributes::IsSigned.get(Attributes));
   for (unsigned N = 0; N != NumResults; ++N)
     if (Mask >> N & 1)
       S.emit(KGPU::CVTr, next(Dst, N), {next(Result, N), cvt(KGPU_DT_F32, To)},
