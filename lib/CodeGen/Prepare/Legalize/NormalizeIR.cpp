@@ -1,6 +1,7 @@
 //===- NormalizeIR.cpp - Only what the code generator knows ---------------===//
 
 #include "CodeGen/Prepare/Legalize/NormalizeIR.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
 #include "CodeGen/Prepare/Legalize/VectorReductions.h"
 #include "IR/AddressSpaces.h"
@@ -51,6 +52,8 @@ public:
 
 private:
   Value *rewriteIntrinsic(IntrinsicInst &Call);
+  Value *rewriteGPUIntrinsic();
+  Value *scaleSum(double Factor);
   Value *shiftFunnel(bool Left, Value *High, Value *Low, Value *Amount);
   Value *shiftWideFunnel(bool Left, Value *High, Value *Low, Value *Amount);
   Value *reverseBits(Value *X);
@@ -404,6 +407,36 @@ Value *Rewriter::chooseInteger(unsigned Id, CmpInst::Predicate Predicate) {
   return B.CreateSelect(B.CreateICmp(Predicate, X, Y), X, Y);
 }
 
+/// A sum that some chips scale in the same instruction.
+Value *Rewriter::scaleSum(double Factor) {
+  return getTargetFeatureFlag(KF_SUPPORTS_ADD_MUL2_DIV2)
+             ? nullptr
+             : B.CreateFMul(B.CreateFAdd(I.getOperand(0), I.getOperand(1)),
+                            ConstantFP::get(I.getType(), Factor));
+}
+
+/// The GPU's own functions, where the chip or the width lacks them.
+Value *Rewriter::rewriteGPUIntrinsic() {
+  const unsigned Id = KGPU::getIntrinsicID(I);
+  const bool IsByte = I.getType()->getScalarType()->isIntegerTy(8);
+  switch (Id) {
+  case Intrinsic::kgpu_imax:
+    return IsByte ? chooseInteger(Id, CmpInst::ICMP_SGT) : nullptr;
+  case Intrinsic::kgpu_imin:
+    return IsByte ? chooseInteger(Id, CmpInst::ICMP_SLT) : nullptr;
+  case Intrinsic::kgpu_umax:
+    return IsByte ? chooseInteger(Id, CmpInst::ICMP_UGT) : nullptr;
+  case Intrinsic::kgpu_umin:
+    return IsByte ? chooseInteger(Id, CmpInst::ICMP_ULT) : nullptr;
+  case Intrinsic::kgpu_add_mul2:
+    return scaleSum(2);
+  case Intrinsic::kgpu_add_div2:
+    return scaleSum(0.5);
+  default:
+    return nullptr;
+  }
+}
+
 Value *Rewriter::rewriteIntrinsic(IntrinsicInst &Call) {
   auto Argument = [&](unsigned N) { return Call.getArgOperand(N); };
   switch (Call.getIntrinsicID()) {
@@ -457,7 +490,7 @@ Value *Rewriter::rewriteIntrinsic(IntrinsicInst &Call) {
   case Intrinsic::minnum:
     return callGPU(Intrinsic::kgpu_min, {Argument(0), Argument(1)});
   default:
-    return nullptr;
+    return rewriteGPUIntrinsic();
   }
 }
 

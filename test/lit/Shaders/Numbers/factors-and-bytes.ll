@@ -1,0 +1,38 @@
+; What a function does not read of its operands changes nothing: the bits of a factor
+; beyond 24, those of a register beyond a byte. Chips that can't double a sum multiply.
+; dst[i] = i + i + max(i, -56) + 2 * (i + 1)
+; RUN: %compute %s | FileCheck %s
+; RUN: run-shader --every-generation -O0 --head=%heads/compute.ll %s | FileCheck %s
+
+; CHECK:      dst[0] = 2
+; CHECK-NEXT: dst[1] = 7
+; CHECK-NEXT: dst[63] = 317
+; CHECK-NEXT: dst[64] = 322
+; CHECK-NEXT: dst[127] = 637
+
+define void @main() {
+  %i = call i32 @item()
+  %wide = or i32 %i, 83886080
+  %low = call i32 @llvm.kgpu.umul24.i32(i32 %wide, i32 1)
+  %sum = call i32 @llvm.kgpu.smad24.i32(i32 1, i32 %wide, i32 %low)
+  %short = add i32 %i, 200
+  %a = trunc i32 %short to i8
+  %b = trunc i32 %wide to i8
+  %least = sub i8 %a, %b
+  %largest = call i8 @llvm.kgpu.imax.i8(i8 %least, i8 %b)
+  %more = zext i8 %largest to i32
+  %whole = add i32 %sum, %more
+  %x = sitofp i32 %whole to float
+  %n = call float @source(i32 %i)
+  %twice = call float @llvm.kgpu.add.mul2(float %n, float 1.0)
+  %half = fptrunc float %twice to half
+  %y = fpext half %half to float
+  %r = fadd float %x, %y
+  call void @result(float %r)
+  ret void
+}
+
+declare i32 @llvm.kgpu.umul24.i32(i32, i32)
+declare i32 @llvm.kgpu.smad24.i32(i32, i32, i32)
+declare i8 @llvm.kgpu.imax.i8(i8, i8)
+declare float @llvm.kgpu.add.mul2(float, float)
