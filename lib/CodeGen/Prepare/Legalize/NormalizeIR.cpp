@@ -415,7 +415,8 @@ Value *Rewriter::scaleSum(double Factor) {
                             ConstantFP::get(I.getType(), Factor));
 }
 
-/// The GPU's own functions, where the chip or the width lacks them.
+/// The GPU's own functions that the chip or the width lacks, or that are plain
+/// arithmetic.
 Value *Rewriter::rewriteGPUIntrinsic() {
   const unsigned Id = KGPU::getIntrinsicID(I);
   const bool IsByte = I.getType()->getScalarType()->isIntegerTy(8);
@@ -428,6 +429,8 @@ Value *Rewriter::rewriteGPUIntrinsic() {
     return IsByte ? chooseInteger(Id, CmpInst::ICMP_UGT) : nullptr;
   case Intrinsic::kgpu_umin:
     return IsByte ? chooseInteger(Id, CmpInst::ICMP_ULT) : nullptr;
+  case Intrinsic::kgpu_add64:
+    return B.CreateAdd(I.getOperand(0), I.getOperand(1));
   case Intrinsic::kgpu_add_mul2:
     return scaleSum(2);
   case Intrinsic::kgpu_add_div2:

@@ -237,7 +237,6 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
 
     // Addresses, overflow and short sequences
     {Intrinsic::kgpu_calc_addr, KGPUHandleCalcAddr},
-    {Intrinsic::kgpu_add64, KGPUHandleCalcAddr},
     {Intrinsic::kgpu_local_addr_calc, KGPUHandleCalcAddr},
     {Intrinsic::kgpu_private_addr_calc, KGPUHandleCalcAddr},
     {Intrinsic::uadd_with_overflow, KGPUHandleOverflowUAdd},
