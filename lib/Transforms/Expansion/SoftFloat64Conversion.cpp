@@ -265,24 +265,37 @@ Value *DoubleReplacer::replaceIntrinsic(CallInst &I) {
   };
   switch (KGPU::getIntrinsicID(I)) {
   case Intrinsic::floor:
+  case Intrinsic::kgpu_floor:
     return Compute("floor");
   case Intrinsic::ceil:
+  case Intrinsic::kgpu_fceil:
     return Compute("ceil");
   case Intrinsic::trunc:
+  case Intrinsic::kgpu_trunc:
     return Compute("trunc");
   case Intrinsic::round:
+  case Intrinsic::kgpu_roundaz:
     return Compute("round");
   case Intrinsic::rint:
   case Intrinsic::nearbyint:
   case Intrinsic::roundeven:
+  case Intrinsic::kgpu_roundne:
     return Compute("rint");
   case Intrinsic::minnum:
+  case Intrinsic::kgpu_min:
     return Compute("minnum");
   case Intrinsic::maxnum:
+  case Intrinsic::kgpu_max:
     return Compute("maxnum");
   case Intrinsic::fma:
   case Intrinsic::fmuladd:
     return Compute("fma");
+  case Intrinsic::kgpu_mad:
+    return forEachElement(I, [&](ArrayRef<Value *> Numbers) {
+      Type *Long = B.getInt64Ty();
+      return call("fadd", Long,
+                  {call("fmul", Long, Numbers.take_front(2)), Numbers[2]});
+    });
   case Intrinsic::fabs:
     return B.CreateAnd(bits(I.getArgOperand(0)), ~Sign);
   case Intrinsic::copysign:

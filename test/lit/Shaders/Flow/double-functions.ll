@@ -2,6 +2,10 @@
 ; work-item counts the results that are wrong.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader -O0 --head=%heads/compute.ll %s | FileCheck %s
+; The GPU's own functions do the same.
+; RUN: sed "s/llvm.rint/llvm.kgpu.roundne/; s/llvm.round\./llvm.kgpu.roundaz./; s/llvm.ceil/llvm.kgpu.fceil/" %s >%t.1.ll
+; RUN: sed "s/llvm.\(floor\|trunc\)/llvm.kgpu.\1/; s/llvm.\(min\|max\)num/llvm.kgpu.\1/" %t.1.ll >%t.2.ll
+; RUN: %compute %t.2.ll | FileCheck %s
 ; CHECK:      dst[0] = 0
 ; CHECK-NEXT: dst[1] = 0
 
