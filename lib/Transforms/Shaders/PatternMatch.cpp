@@ -9,6 +9,7 @@
 #include "llvm/IR/PatternMatch.h"
 #include "Analysis/UniformitySources.h"
 #include "Chip/ModuleInfo.h"
+#include "Chip/PreferredNumbers.h"
 #include "IR/Intrinsics/ImageAttributes.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -89,6 +90,11 @@ static Value *rewriteLimits(CallInst &Outer, IRBuilder<> &B) {
   const bool IsOne = Most->isExactlyValue(1), IsZero = Least->isZero();
   if ((!IsOne && !IsZero) || Most->isNegative() || Most->getValueAPF() > One ||
       (!IsZero && Least->isNegative()) || Least->getValueAPF() > One)
+    return nullptr;
+  // Of the limits, the first makes a number of a NaN. In the range that is 0,
+  // or the limit in front of it.
+  if (!(IsMin && IsOne) && !cast<CallInst>(Second.X)->hasNoNaNs() &&
+      !KGPU::prefersNumbers(*Outer.getModule()))
     return nullptr;
   Type *T = Outer.getType();
   Value *X = First.X;

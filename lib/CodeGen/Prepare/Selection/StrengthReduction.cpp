@@ -2,7 +2,7 @@
 
 #include "CodeGen/Prepare/Selection/StrengthReduction.h"
 #include "Analysis/IntegerRanges.h"
-#include "Chip/ProgramKind.h"
+#include "Chip/PreferredNumbers.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Selection/DisjointBits.h"
 #include "CodeGen/Prepare/Selection/ExactChoices.h"
@@ -28,14 +28,6 @@ static cl::opt<bool>
     EnableDivOpt("enable-div-opt", cl::Hidden, cl::init(true),
                  cl::desc("Enable integer divide by a constant optimization"));
 
-/// Whether a comparison of shaders may take a number for a NaN: unless the
-/// module says that its NaNs count.
-static bool prefersNumbers(const Module &M) {
-  return !ProgramKind(M).isKernel() &&
-         !M.getNamedMetadata("spirv_preserve_nan") &&
-         !M.getNamedMetadata("spirv_float_control_2");
-}
-
 namespace {
 
 /// Each visitor returns what takes the place of the instruction, or null. What
@@ -44,7 +36,7 @@ class Reducer : public InstVisitor<Reducer, Value *> {
 public:
   explicit Reducer(Function &F)
       : F(F), DL(F.getParent()->getDataLayout()),
-        PrefersNumbers(prefersNumbers(*F.getParent())),
+        PrefersNumbers(KGPU::prefersNumbers(*F.getParent())),
         B(F.getContext(), ConstantFolder(),
           IRBuilderCallbackInserter(
               [this](Instruction *I) { Worklist.push_back(I); })) {}

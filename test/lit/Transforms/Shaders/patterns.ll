@@ -1,5 +1,7 @@
 ; What simpler instructions of the GPU do.
 ; RUN: sed "s/@clamp/@main/" %s | kclc-opt -run=InstPatternMatch,adce | FileCheck %s --check-prefix=CLAMP
+; RUN: sed "s/@clamp/@main/" %s >%t.ll && echo "!spirv_preserve_nan = !{}" >>%t.ll
+; RUN: kclc-opt -run=InstPatternMatch,adce <%t.ll | FileCheck %s --check-prefix=NAN
 ; RUN: sed "s/@discard/@main/" %s | kclc-opt -run=InstPatternMatch,adce | FileCheck %s --check-prefix=KILL
 ; RUN: sed "s/@shuffle/@main/" %s | kclc-opt -run=InstPatternMatch,adce | FileCheck %s --check-prefix=SHUFFLE
 ; RUN: sed "s/@match/@main/" %s | kclc-opt -run=InstPatternMatch,adce | FileCheck %s --check-prefix=MATCH
@@ -15,6 +17,9 @@ target triple = "kgpu"
 ; CLAMP-NEXT: %m3 = call float @llvm.kgpu.max
 ; CLAMP-NEXT: %c = call float @llvm.kgpu.min
 ; CLAMP-NEXT: fadd float [[A]], [[B]]
+; Where NaNs count, only the range from 0 gives what the first limit makes of one.
+; NAN:     call float @llvm.kgpu.clamp.f32(float %x)
+; NAN-NOT: call float @llvm.kgpu.clamp
 define float @clamp(float %x) {
   %m1 = call float @llvm.kgpu.max.f32(float %x, float 0.0)
   %a = call float @llvm.kgpu.min.f32(float %m1, float 1.0)
