@@ -93,14 +93,19 @@ Value *Expansion::extractField(bool Signed) {
 /// A signed byte is its low seven bits less its highest one. No sum of four
 /// products leaves the range, so only the last step saturates.
 Value *Expansion::splitSignedFactor(unsigned Mode) {
-  const unsigned Part = Mode & ~(DotSignedY | DotSaturate);
+  const unsigned Part = Mode & ~(DotSignedY | DotSaturate | DotSubtract);
   Value *X = arg(1), *Zero = B.getInt32(0);
   Value *Low = dot(Part, X, B.CreateAnd(arg(2), 0x7F7F7F7F), Zero);
   Value *Negated =
       dot(Part | DotSubtract, X, B.CreateAnd(arg(2), 0x80808080), Low);
+  Value *From = arg(3), *Taken = Negated;
+  if (Mode & DotSubtract) {
+    From = B.CreateNeg(Negated);
+    Taken = arg(3);
+  }
   return Mode & DotSaturate
-             ? call(Intrinsic::kgpu_isub_sat, {arg(3), Negated}, B.getInt32Ty())
-             : B.CreateSub(arg(3), Negated);
+             ? call(Intrinsic::kgpu_isub_sat, {From, Taken}, B.getInt32Ty())
+             : B.CreateSub(From, Taken);
 }
 
 /// Without signed factors, older chips saturate the sum as a signed number and

@@ -223,13 +223,12 @@ bool llvm::KGPUHandleDp4accIntrinsic(KGPUFastISel &S, const CallInst &I,
     Register Low = S.emit(KGPU::DP2ACCrrr, Full, {A, B, Zero}, Signed);
     Register Sum =
         S.emit(KGPU::DP2ACCrrr, Full, {A, B, Low}, Signed | Mod::Neg1);
-    addAccumulator(S, Dst, Sum, Acc, Mode, Saturating);
+    addAccumulator(S, Dst, Sum, Acc, Mode, Mods);
   } else if (Mode.SignedA) {
     addAccumulator(S, Dst, buildSignedDotProduct(S, A, B, Mode.SignedB), Acc,
                    Mode, Mods);
   } else {
-    addAccumulator(S, Dst, buildUnsignedDotProduct(S, A, B), Acc, Mode,
-                   Saturating);
+    addAccumulator(S, Dst, buildUnsignedDotProduct(S, A, B), Acc, Mode, Mods);
   }
   return true;
 }

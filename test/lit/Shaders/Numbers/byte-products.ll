@@ -1,0 +1,25 @@
+; Products of bytes (i, i, i, i) * (1, 2, 3, 4): a sum that nothing limits goes on beyond
+; 2^31, and one mode takes the addend away. dst[i] = 10 * i + (10 * i - 5)
+; RUN: %compute %s | FileCheck %s
+
+; CHECK:      dst[0] = -5
+; CHECK-NEXT: dst[1] = 15
+; CHECK-NEXT: dst[63] = 1255
+; CHECK-NEXT: dst[64] = 1275
+; CHECK-NEXT: dst[127] = 2535
+
+define void @main() {
+  %i = call i32 @item()
+  %a = mul i32 %i, 16843009
+  ; Unsigned, not limited.
+  %sum = call i32 @llvm.kgpu.dot.product.acc(i32 0, i32 %a, i32 67305985, i32 2147483600)
+  %products = sub i32 %sum, 2147483600
+  ; The second operand is signed, and the addend subtracted.
+  %less = call i32 @llvm.kgpu.dot.product.acc(i32 18, i32 %a, i32 67305985, i32 5)
+  %both = add i32 %products, %less
+  %r = sitofp i32 %both to float
+  call void @result(float %r)
+  ret void
+}
+
+declare i32 @llvm.kgpu.dot.product.acc(i32, i32, i32, i32)
