@@ -60,28 +60,32 @@ private:
 //===----------------------------------------------------------------------===//
 
 Value *Expansion::insertField() {
+  Type *T = Call.getType();
+  Constant *Ones = Constant::getAllOnesValue(T);
   Value *Width = arg(0), *Offset = B.CreateAnd(arg(1), 63);
   // An empty field may start behind the last bit.
-  Value *Ones = B.CreateNot(B.CreateShl(B.getInt64(-1), Width));
-  Value *Mask = B.CreateSelect(B.CreateICmpEQ(Width, B.getInt64(64)),
-                               B.getInt64(-1), B.CreateShl(Ones, Offset));
+  Value *Field = B.CreateNot(B.CreateShl(Ones, Width));
+  Value *Mask = B.CreateSelect(B.CreateICmpEQ(Width, ConstantInt::get(T, 64)),
+                               Ones, B.CreateShl(Field, Offset));
   return B.CreateOr(B.CreateAnd(B.CreateShl(arg(2), Offset), Mask),
                     B.CreateAnd(arg(3), B.CreateNot(Mask)));
 }
 
 /// The instruction masks words. A shorter field leaves their upper bits alone.
 Value *Expansion::insertShortField() {
+  Type *Word = Call.getType()->getWithNewBitWidth(32);
   SmallVector<Value *, 4> Words;
   for (Value *V : Call.args())
-    Words.push_back(B.CreateZExt(V, B.getInt32Ty()));
-  return B.CreateTrunc(call(Intrinsic::kgpu_bfi, Words, B.getInt32Ty()),
-                       Call.getType());
+    Words.push_back(B.CreateZExt(V, Word));
+  return B.CreateTrunc(call(Intrinsic::kgpu_bfi, Words, Word), Call.getType());
 }
 
 Value *Expansion::extractField(bool Signed) {
-  Value *Width = arg(0), *Unused = B.CreateSub(B.getInt64(64), Width);
+  Type *T = Call.getType();
+  Constant *Zero = Constant::getNullValue(T);
+  Value *Width = arg(0), *Unused = B.CreateSub(ConstantInt::get(T, 64), Width);
   Value *Top = B.CreateShl(arg(2), B.CreateSub(Unused, arg(1)));
-  return B.CreateSelect(B.CreateICmpEQ(Width, B.getInt64(0)), B.getInt64(0),
+  return B.CreateSelect(B.CreateICmpEQ(Width, Zero), Zero,
                         Signed ? B.CreateAShr(Top, Unused)
                                : B.CreateLShr(Top, Unused));
 }
@@ -163,16 +167,16 @@ Value *Expansion::multiplyAndAdd(bool Signed) {
 }
 
 Value *Expansion::expand() {
-  Type *T = Call.getType();
+  const unsigned Width = Call.getType()->getScalarSizeInBits();
   switch (getIntrinsicID(Call)) {
   case Intrinsic::kgpu_bfi:
-    if (T->isIntegerTy(64))
+    if (Width == 64)
       return insertField();
-    return T->getIntegerBitWidth() < 32 ? insertShortField() : nullptr;
+    return Width < 32 ? insertShortField() : nullptr;
   case Intrinsic::kgpu_ibfe:
-    return T->isIntegerTy(64) ? extractField(/*Signed=*/true) : nullptr;
+    return Width == 64 ? extractField(/*Signed=*/true) : nullptr;
   case Intrinsic::kgpu_ubfe:
-    return T->isIntegerTy(64) ? extractField(/*Signed=*/false) : nullptr;
+    return Width == 64 ? extractField(/*Signed=*/false) : nullptr;
   case Intrinsic::kgpu_dot_product_acc:
     return multiplyBytes();
   case Intrinsic::kgpu_dp_imad:
@@ -182,7 +186,7 @@ Value *Expansion::expand() {
   case Intrinsic::kgpu_subgroup_reduce_int:
   case Intrinsic::kgpu_subgroup_inclusive_int:
   case Intrinsic::kgpu_subgroup_exclusive_int:
-    return T->isIntegerTy(8) ? computeInHalves() : nullptr;
+    return Width == 8 ? computeInHalves() : nullptr;
   default:
     return nullptr;
   }
