@@ -1,6 +1,7 @@
 ; Calls of which one operand decides.
 ; RUN: kclc-opt -run=kgpu-fold-intrinsics,dce %s | FileCheck %s
 target triple = "kgpu"
+@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
 
 ; CHECK-LABEL: @integers(
 define i32 @integers(i32 %x, i32 %y) {
