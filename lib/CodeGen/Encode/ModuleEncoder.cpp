@@ -81,7 +81,8 @@ static void addCallTree(const CallGraphNode &Kernel,
 }
 
 /// The functions in the order of their code. The runtime may load each kernel
-/// by itself, up to the next one, when the kernels share no functions.
+/// by itself, up to the next one, when the kernels share no functions. Drivers
+/// that look for no entry point need it in front.
 std::vector<const Function *>
 KGPUModuleEncoder::getCodeOrder(const Module &M) const {
   SetVector<const Function *> Functions;
@@ -91,6 +92,10 @@ KGPUModuleEncoder::getCodeOrder(const Module &M) const {
       if (isOpenclKernelFunction(F))
         addCallTree(*Calls[&F], Functions);
   }
+  const Function *Main = M.getFunction("main");
+  if (Main && !Main->isDeclaration() &&
+      startsAtFirstInstruction(TM->CompileOpts.Program))
+    Functions.insert(Main);
   for (const Function &F : M)
     if (!F.isDeclaration() && !F.hasAvailableExternallyLinkage())
       Functions.insert(&F);

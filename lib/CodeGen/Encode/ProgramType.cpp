@@ -41,6 +41,11 @@ KGPUProgramKind llvm::getObjProgramKind(const ProgramKind &Program) {
   return Program.isDX11() ? KGPUProgramKind::DX11 : KGPUProgramKind::Other;
 }
 
+bool llvm::startsAtFirstInstruction(const ProgramKind &Program) {
+  return (Program.isGL() && !Program.isGLEX()) ||
+         Program.Shader == Shader_Compute;
+}
+
 EncodingGeneration llvm::getEncodingGeneration() {
   if (getTargetFeatureFlag(KF_HAS_MK6_ENCODING))
     return Mk6;

@@ -11,6 +11,8 @@ namespace llvm {
 
 KGPUObjShaderType getObjShaderType(const ProgramKind &Program);
 KGPUProgramKind getObjProgramKind(const ProgramKind &Program);
+/// Shaders whose drivers look for no entry point: the first instruction is it.
+bool startsAtFirstInstruction(const ProgramKind &Program);
 /// Whose encoding the current chip executes.
 EncodingGeneration getEncodingGeneration();
 

@@ -3,6 +3,7 @@
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/EncodeContext.h"
+#include "CodeGen/Encode/ProgramType.h"
 #include "CodeGen/Encode/Sections/PerformanceHint.h"
 #include "CodeGen/Encode/Sections/Sections.h"
 #include "IR/Metadata/ConstantRamMode.h"
@@ -141,8 +142,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
 
   KGPUShaderMetaData R = {};
   if (!Context.Program.isKernel() &&
-      (!Context.Program.isGL() || Context.Program.isGLEX()) &&
-      Context.Program.Shader != Shader_Compute) {
+      !startsAtFirstInstruction(Context.Program)) {
     const Function *Main = Context.M.getFunction("main");
     const Optional<unsigned> PC = Main ? Context.Code.getEntryPC(*Main) : None;
     KCLC_ASSERT(PC && "No function defined");
