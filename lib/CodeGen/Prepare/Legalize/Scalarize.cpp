@@ -457,9 +457,8 @@ void Scalarizer::splitInterpolation(CallInst &I) {
   });
 }
 
-/// The address register leads to one register at a time. An index counts the
-/// vectors of an array, which begin at multiples of a power of two, but
-/// registers if the driver has taken it apart.
+/// The address register leads to one register at a time. The index is a number
+/// of registers in two parts.
 void Scalarizer::splitIndexedRead(CallInst &I) {
   using namespace KGPU::global_iget_reg;
   Type *T = I.getType()->getScalarType();
@@ -470,8 +469,6 @@ void Scalarizer::splitIndexedRead(CallInst &I) {
       Sum && KGPU::getIntrinsicID(*Sum) == Intrinsic::kgpu_get_offset) {
     At = Sum->getArgOperand(0);
     First = getConstantArg(*Sum, 1).getZExtValue();
-  } else {
-    At = B.CreateShl(At, Log2_32_Ceil(Size * getWidth(&I)));
   }
   Module *M = F.getParent();
   Function *Read = KGPU::getDeclaration(
@@ -481,7 +478,9 @@ void Scalarizer::splitIndexedRead(CallInst &I) {
       {T, From->getType()});
   Function *Add = KGPU::getDeclaration(M, Intrinsic::kgpu_get_offset);
   computeElements(I, [&](unsigned N) {
-    Value *Place = B.CreateCall(Add, {At, B.getInt32(First + N * Size)});
+    ConstantInt *Distance = B.getInt32(First + N * Size);
+    Value *Place = isa<Constant>(At) ? B.CreateAdd(At, Distance)
+                                     : B.CreateCall(Add, {At, Distance});
     return B.CreateCall(Read, {From, Place, B.getInt32(Size)},
                         I.getName() + "_" + Twine(N));
   });
