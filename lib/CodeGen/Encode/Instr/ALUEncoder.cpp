@@ -3,6 +3,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"
 #include "CodeGen/Target/Instr/EmbeddedNumbers.h"
+#include "CodeGen/Target/Instr/InstrPredicates.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/Support/MathExtras.h"
 
@@ -390,19 +391,6 @@ uint64_t KGPUInstrEncoder::encodeWaveSize(const MachineInstr &MI) {
   return Word;
 }
 
-/// The type that the source is read as.
-unsigned KGPUInstrEncoder::getMoveSourceType(const MachineInstr &MI,
-                                             SourceType From) const {
-  const unsigned SrcType = MOVCVTInstrInfo::getSrcDataType(MI);
-  const unsigned DstType = MOVCVTInstrInfo::getDstDataType(MI);
-  // Constants of graphics programs are stored in full precision only.
-  return !Program.isKernel() && From == SourceType::Constant &&
-                 SrcType + DstType == 1 &&
-                 !InstrKind(MI).is(KGPU::F2HPDi, KGPU::F2HPDr)
-             ? DstType
-             : SrcType;
-}
-
 void KGPUInstrEncoder::encodeMoveSource(const MachineInstr &MI,
                                         uint64_t &Word) {
   using F = CInstrIsaMOV;
@@ -489,7 +477,9 @@ uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
   F::Round.set(Word, Mod::Rounding.get(Modifiers));
   F::SrcClass.set(Word, unsigned(getSourceType(Src)));
   encodeMoveDestination(MI, Word);
-  F::SrcType.set(Word, getMoveSourceType(MI, getSourceType(Src)));
+  F::SrcType.set(Word, KGPU::InstrInfo::readsConstantAsResult(MI, Program)
+                           ? MOVCVTInstrInfo::getDstDataType(MI)
+                           : MOVCVTInstrInfo::getSrcDataType(MI));
   F::DstType.set(Word, MOVCVTInstrInfo::getDstDataType(MI));
   encodeMoveSource(MI, Word);
   encodeMoveExtras(MI, Word);

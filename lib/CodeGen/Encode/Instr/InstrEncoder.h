@@ -65,7 +65,6 @@ private:
   // Moves.
   void encodeMoveOfSeveral(const MachineInstr &MI, uint64_t &Word);
   uint64_t encodeWaveSize(const MachineInstr &MI);
-  unsigned getMoveSourceType(const MachineInstr &MI, SourceType From) const;
   void encodeMoveSource(const MachineInstr &MI, uint64_t &Word);
   void encodeMoveDestination(const MachineInstr &MI, uint64_t &Word);
 

@@ -111,21 +111,13 @@ static unsigned getNumSeparateResults(const MachineInstr &MI) {
   return std::max(N, 1u);
 }
 
-/// Whether \p MI makes halves of constants that the encoder lets it read as
-/// such: in graphics programs.
-static bool readsConstantsAsHalves(const MachineInstr &MI) {
-  return MI.getOpcode() == CVTr &&
-         MOVCVTInstrInfo::getSrcDataType(MI) == KGPU_DT_F32 &&
-         MOVCVTInstrInfo::getDstDataType(MI) == KGPU_DT_F16 &&
-         Info::isConstRegOpd(MI, MI.getOperand(1)) &&
-         !KGPUTargetMachine::get(*MI.getMF()).CompileOpts.Program.isKernel();
-}
-
 /// Whether two repetitions of \p MI share a cycle.
 static bool issuesInHalfPairs(const MachineInstr &MI) {
   return getTargetFeatureFlag(KF_HALF_PAIR_ISSUE) && Info::isHalfDstInstr(MI) &&
-         (Info::isHalfSrcInstr(MI, 0) || readsConstantsAsHalves(MI)) &&
-         !Info::isRelAddrInstruction(MI);
+         !Info::isRelAddrInstruction(MI) &&
+         (Info::isHalfSrcInstr(MI, 0) ||
+          InstrInfo::readsConstantAsResult(
+              MI, KGPUTargetMachine::get(*MI.getMF()).CompileOpts.Program));
 }
 
 static bool isRelativeSource(InstrKind K, unsigned N) {

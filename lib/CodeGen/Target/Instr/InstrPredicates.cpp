@@ -1,6 +1,8 @@
 //===- InstrPredicates.cpp - Shared tests of instructions -----------------===//
 
 #include "CodeGen/Target/Instr/InstrPredicates.h"
+#include "Chip/ProgramKind.h"
+#include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/Instr/OperandQueries.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -21,6 +23,18 @@ bool InstrInfo::isPredDef(const MachineInstr &MI) {
     return MO.isReg() && MO.getReg() &&
            Operands::isPredicateReg(MI, MO.getReg());
   });
+}
+
+bool InstrInfo::readsConstantAsResult(const MachineInstr &MI,
+                                      const ProgramKind &Program) {
+  using Move = MOVCVTInstrInfo;
+  if (Program.isKernel() || !Move::isCVTInstr(MI) || Move::isF2hpdInstr(MI) ||
+      Move::getSrcDataType(MI) + Move::getDstDataType(MI) !=
+          KGPU_DT_F16 + KGPU_DT_F32)
+    return false;
+  const MachOpdSet Src = Base::getISASrcOpd(MI, 0);
+  return Src.isReg() && !Src.isRegRelAddr() &&
+         RegInfo::isConstReg(Src.getReg(0));
 }
 
 //===----------------------------------------------------------------------===//

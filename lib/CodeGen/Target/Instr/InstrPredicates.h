@@ -11,6 +11,8 @@
 #include "llvm/CodeGen/MachineBasicBlock.h"
 
 namespace llvm {
+struct ProgramKind;
+
 namespace KGPU {
 namespace InstrInfo {
 
@@ -20,6 +22,10 @@ inline bool isPixelInterpolatorInstr(InstrKind K) {
 
 /// Defines a predicate.
 bool isPredDef(const MachineInstr &MI);
+
+/// Whether \p MI reads a constant in the precision of its result: graphics
+/// programs store them in full precision only.
+bool readsConstantAsResult(const MachineInstr &MI, const ProgramKind &Program);
 
 } // namespace InstrInfo
 
