@@ -72,7 +72,8 @@ bool BackEndOptions::SetOption(uint32_t Type, const void *Value) {
   default:
     if (Type >= OPT_COUNT)
       return false;
-    Values[Type] = *static_cast<const bool *>(Value);
+    // Callers in C may have any number there.
+    Values[Type] = *static_cast<const uint8_t *>(Value) != 0;
     return true;
   }
 }
