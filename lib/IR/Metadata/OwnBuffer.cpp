@@ -6,6 +6,7 @@
 #include "llvm/IR/Metadata.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/MathExtras.h"
+#include <cstring>
 
 using namespace llvm;
 
@@ -19,9 +20,14 @@ std::vector<uint32_t> KGPU::getOwnBuffer(const Module &M) {
     return {};
   const auto *Packed = mdconst::dyn_extract_or_null<ConstantDataVector>(
       Data->getOperand(0)->getOperand(0));
-  std::vector<uint32_t> Words(Packed ? Packed->getNumElements() : 0);
-  for (unsigned N = 0; N != Words.size(); ++N)
-    Words[N] = Packed->getElementAsInteger(N);
+  if (!Packed)
+    return {};
+  // Drivers write floats as well, and as many as there are. Readers want rows.
+  const StringRef Bytes = Packed->getRawDataValues();
+  constexpr unsigned WordsPerRow = 4;
+  std::vector<uint32_t> Words(
+      alignTo(divideCeil(Bytes.size(), sizeof(uint32_t)), WordsPerRow));
+  std::memcpy(Words.data(), Bytes.data(), Bytes.size());
   return Words;
 }
 
