@@ -98,6 +98,30 @@ TEST(DriverRecords, ConstantBuffersOfOlderGL) {
   }
 }
 
+// Newer drivers give the words of the record, as integers or floats.
+TEST(DriverRecords, ConstantBuffersInWordsOrFloats) {
+  for (const std::string Value :
+       {"<8 x i32> <i32 undef, i32 0, i32 0, i32 3, i32 64, i32 0, i32 16, i32 "
+        "0>",
+        "<8 x float> <float 0.0, float 0.0, float 0.0, float 3.0, float 64.0, "
+        "float 0.0, float 16.0, float 0.0>"}) {
+    const std::string Type = Value.substr(0, Value.find('>') + 1);
+    const std::string Object = compile(
+        0x07020000, "0, i32 15",
+        "@cb = constant " + Value +
+            "\ndefine void @main() { ret void }\n"
+            "!kgpu.symbols.const = !{!0}\n!0 = !{" +
+            Type + "* @cb, i32 17, i32 16, i64 4503599627370528, i32 4}\n");
+    const auto Buffers =
+        getSection<KGPUObjConstBuffer>(Object, SECT_CONST_BUFFER);
+    ASSERT_EQ(Buffers.size(), 1u);
+    EXPECT_EQ(Buffers[0].Reg, 32u);
+    EXPECT_EQ(Buffers[0].BufferIndex, 3u);
+    EXPECT_EQ(Buffers[0].Start, 64u);
+    EXPECT_EQ(Buffers[0].Size, 16u);
+  }
+}
+
 // Inline symbols keep their descriptor and have the mode in it.
 TEST(DriverRecords, InlineSymbols) {
   struct {

@@ -1,6 +1,7 @@
 //===- MetadataRecord.cpp - Records that the module carries as constants --===//
 
 #include "CodeGen/Encode/Sections/MetadataRecord.h"
+#include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/Support/Endian.h"
 
@@ -23,7 +24,13 @@ Optional<RecordWords> llvm::getFromConstant(const Constant *C,
   const auto *Vector = dyn_cast<ConstantVector>(C);
   if (!Vector)
     return None;
-  for (unsigned I = 0; I < std::min(NumWords, Vector->getNumOperands()); ++I)
-    Record[I] = cast<ConstantInt>(Vector->getOperand(I))->getZExtValue();
+  for (unsigned I = 0; I < std::min(NumWords, Vector->getNumOperands()); ++I) {
+    const Constant *Element = Vector->getOperand(I);
+    if (isa<UndefValue>(Element))
+      continue;
+    const auto *Number = dyn_cast<ConstantInt>(Element);
+    KCLC_ASSERT(Number && "a record holds numbers");
+    Record[I] = Number->getZExtValue();
+  }
   return Record;
 }

@@ -259,12 +259,31 @@ void SymbolWriter::addUniform() {
   Context.Object.add(SECT_UNIFORM, R);
 }
 
+/// The words of a constant buffer's record in \p C. Some drivers write them as
+/// floats.
+static Optional<RecordWords> getBufferWords(const Constant *C) {
+  constexpr unsigned NumWords =
+      sizeof(KGPUObjConstBuffer) / sizeof(KGPUObj::u32);
+  const auto *Type = C ? dyn_cast<FixedVectorType>(C->getType()) : nullptr;
+  if (!Type || !Type->getElementType()->isFloatTy())
+    return getFromConstant(C, NumWords);
+  RecordWords Words(NumWords, 0);
+  for (unsigned N = 0; N < std::min(NumWords, Type->getNumElements()); ++N)
+    if (const auto *F = dyn_cast<ConstantFP>(C->getAggregateElement(N))) {
+      APSInt Number(/*BitWidth=*/32, /*isUnsigned=*/true);
+      bool IsExact;
+      F->getValueAPF().convertToInteger(Number, APFloat::rmTowardZero,
+                                        &IsExact);
+      Words[N] = Number.getZExtValue();
+    }
+  return Words;
+}
+
 /// What the global says of the buffer: its value has the words of the record. A
 /// vector of zeros says by its length how many components there are.
 KGPUObjConstBuffer SymbolWriter::describeConstantBuffer() const {
   const Optional<RecordWords> Words =
-      getFromConstant(G.hasInitializer() ? G.getInitializer() : nullptr,
-                      sizeof(KGPUObjConstBuffer) / sizeof(KGPUObj::u32));
+      getBufferWords(G.hasInitializer() ? G.getInitializer() : nullptr);
   KCLC_ASSERT(Words && "a constant buffer without a description");
   auto R = toRecord<KGPUObjConstBuffer>(*Words);
   if (isa<ConstantAggregateZero>(G.getInitializer()))

@@ -52,7 +52,10 @@ static bool isCopied(const Module &M, unsigned Slot) {
               ? dyn_cast<ConstantDataVector>(Range->getInitializer())
               : nullptr;
       constexpr unsigned BufferIndex = 3;
-      if (!Words || Words->getElementAsInteger(BufferIndex) == Slot)
+      // Drivers may describe it in other ways: then it could be any buffer.
+      if (!Words || !Words->getElementType()->isIntegerTy() ||
+          Words->getNumElements() <= BufferIndex ||
+          Words->getElementAsInteger(BufferIndex) == Slot)
         return true;
     }
   return any_of(M, [&](const Function &F) {
