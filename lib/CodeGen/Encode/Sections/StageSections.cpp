@@ -150,11 +150,13 @@ static void setCSMetaData(KGPUEncodeContext &Context) {
        M.getNamedMetadata("kgpu.enable.wg.packing") != nullptr},
   });
   const NamedMDNode *Factors = M.getNamedMetadata(KGPU::Mark::PackedGroups);
+  const bool HasFactors = Factors && Factors->getNumOperands();
   for (unsigned I = 0; I < 3; ++I)
-    Record.PackFactor[I] = Factors ? mdconst::extract<ConstantInt>(
-                                         Factors->getOperand(0)->getOperand(I))
-                                         ->getZExtValue()
-                                   : 1;
+    Record.PackFactor[I] = HasFactors
+                               ? mdconst::extract<ConstantInt>(
+                                     Factors->getOperand(0)->getOperand(I))
+                                     ->getZExtValue()
+                               : 1;
   Context.Object.add(SECT_CS_METADATA, Record);
 }
 
