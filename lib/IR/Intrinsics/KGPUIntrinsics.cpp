@@ -287,12 +287,30 @@ static void keepFromFolding(Function &F) {
   }
 }
 
+/// Drivers say nothing of their own functions. Passes that see one called ask
+/// it alone whether they may take lanes apart in front of it.
+static void markConvergentCallers(Module &M) {
+  SmallVector<Function *, 16> Work;
+  for (Function &F : M)
+    if (F.isConvergent())
+      Work.push_back(&F);
+  while (!Work.empty())
+    for (User *U : Work.pop_back_val()->users())
+      if (auto *Call = dyn_cast<CallBase>(U))
+        if (Function *Caller = Call->getFunction();
+            !Caller->use_empty() && !Caller->isConvergent()) {
+          Caller->setConvergent();
+          Work.push_back(Caller);
+        }
+}
+
 void KGPU::upgradeIntrinsicAttributes(Module &M) {
   for (Function &F : M)
     if (unsigned Id = getIntrinsicID(F); isGPUIntrinsic(Id))
       F.setAttributes(getAttributes(M.getContext(), Id));
     else
       keepFromFolding(F);
+  markConvergentCallers(M);
 }
 
 Function *KGPU::getDeclaration(Module *M, unsigned Id, ArrayRef<Type *> Types) {
