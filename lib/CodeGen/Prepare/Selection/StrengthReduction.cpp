@@ -6,6 +6,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Selection/DisjointBits.h"
 #include "CodeGen/Prepare/Selection/ExactChoices.h"
+#include "CodeGen/Prepare/Selection/RepeatedExchanges.h"
 #include "CodeGen/Prepare/Selection/WholeNumbers.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/Aggregates.h"
@@ -625,7 +626,8 @@ public:
   bool runOnFunction(Function &F) override {
     // The propagation of values puts structures in the place of sums that never
     // overflow.
-    const bool Changed = KGPU::removeInsertions(F);
+    bool Changed = KGPU::removeInsertions(F);
+    Changed |= KGPU::mergeRepeatedExchanges(F);
     return Reducer(F).run() || Changed;
   }
 };
