@@ -167,7 +167,10 @@ bool KGPU::isIndexedShuffle(const CallInst &Call) {
   case Intrinsic::kgpu_subgroup_ishuffle: {
     auto *Mode =
         dyn_cast<ConstantInt>(Call.getArgOperand(subgroup_ishuffle::Mode));
-    return Mode && Mode->equalsInt(ShuffleIndex);
+    auto *Width =
+        dyn_cast<ConstantInt>(Call.getArgOperand(subgroup_ishuffle::Width));
+    return Mode && Mode->equalsInt(ShuffleIndex) && Width &&
+           Width->equalsInt(WholeWave);
   }
   default:
     return false;

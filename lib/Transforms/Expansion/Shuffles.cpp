@@ -287,9 +287,10 @@ Value *Shuffle::replaceOutside(Value *Result, Value *Size) {
 
 Value *Shuffle::lower() {
   const bool IsUniform = IsVendorCall || E.HasUniformIndex;
-  if (IsUniform && Mode == ShuffleIndex)
+  const auto *Blocks = dyn_cast<ConstantInt>(Width);
+  if (IsUniform && Mode == ShuffleIndex && Blocks && Blocks->isZero())
     return broadcast(E, Data, Index, Lane);
-  if (IsUniform && isa<ConstantInt>(Width))
+  if (IsUniform && Mode != ShuffleIndex && Blocks)
     return replaceOutside(fetch(Index, Width, Mode), getBlockSize());
   Value *Size = getBlockSize(), *From = getSource(Size), *Result;
   if (getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE) &&
