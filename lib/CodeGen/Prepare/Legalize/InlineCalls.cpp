@@ -1,7 +1,10 @@
 //===- InlineCalls.cpp - Functions that can't be called -------------------===//
 
 #include "CodeGen/Prepare/Legalize/InlineCalls.h"
+#include "Chip/ProgramKind.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/WideIntegers/WidenIntegers.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/Inlining.h"
 #include "Passes.h"
@@ -68,6 +71,27 @@ static SmallPtrSet<const Value *, 16> findStageGlobals(const Module &M) {
   return Found;
 }
 
+/// What tells lanes their numbers. Where the hardware doesn't know them,
+/// vertices and pixels count themselves while all are together: in the entry
+/// function.
+static void addLaneNumbers(const Module &M,
+                           SmallPtrSetImpl<const Value *> &Globals) {
+  if (getTargetFeatureFlag(KF_HAS_FIBER_ID) || ProgramKind(M).isCompute())
+    return;
+  for (const Function &F : M)
+    switch (KGPU::getIntrinsicID(F)) {
+    case Intrinsic::kgpu_get_fiber_id:
+    case Intrinsic::kgpu_subgroup_fquadbroadcast:
+    case Intrinsic::kgpu_subgroup_fquadshuffle:
+    case Intrinsic::kgpu_subgroup_iquadbroadcast:
+    case Intrinsic::kgpu_subgroup_iquadshuffle:
+      Globals.insert(&F);
+      break;
+    default:
+      break;
+    }
+}
+
 static bool usesAny(const Function &F,
                     const SmallPtrSetImpl<const Value *> &Globals) {
   return !Globals.empty() && any_of(instructions(F), [&](const Instruction &I) {
@@ -90,6 +114,7 @@ static void addUsers(const Module &M, SmallPtrSetImpl<const Value *> &Globals) {
 bool MarkUncallableFunctions::runOnModule(Module &M) {
   // Their registers are those of the entry function.
   auto StageGlobals = findStageGlobals(M);
+  addLaneNumbers(M, StageGlobals);
   addUsers(M, StageGlobals);
   bool Changed = false;
   for (Function &F : M) {
