@@ -10,6 +10,7 @@
 #include "IR/KContext.h"
 #include "Interface/Handle.h"
 #include "Reports/Listing.h"
+#include "Support/LibraryCalls.h"
 #include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
 #include "Support/RequestStack.h"
@@ -27,6 +28,7 @@ static llclib *unwrap(llclib_instance *Instance) {
 namespace KGPUCompiler {
 
 static llclib_instance *LLCLibCreate(const char *Target) {
+  const sys::LibraryCall Call;
   const sys::RequestHeapScope Heap;
   llclib *Instance = nullptr;
   sys::runRecoverable([&] { Instance = new llclib(Target); });
@@ -34,6 +36,7 @@ static llclib_instance *LLCLibCreate(const char *Target) {
 }
 
 static void LLCLibDestroy(llclib_instance *Instance) {
+  const sys::LibraryCall Call;
   {
     const sys::RequestHeapScope Heap;
     sys::runRecoverable([&] { delete unwrap(Instance); });
@@ -106,6 +109,7 @@ static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size,
 static int LLCCompile(llclib_instance *Instance, void *M,
                       llclib_allocator Allocate, char **Output, unsigned *Size,
                       void *, const CLPrintfInterpreter *Printf) {
+  const sys::LibraryCall Call;
   char *Object = nullptr;
   int Result = compile(*unwrap(Instance), *static_cast<Module *>(M), &Object,
                        Size, Printf);
@@ -143,6 +147,7 @@ static std::unique_ptr<Module> readModule(StringRef Bytes, KContext &Context,
 static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
                              unsigned Count, char **Output, unsigned *Size,
                              const CLPrintfInterpreter *Printf) {
+  const sys::LibraryCall Call;
   int Result = LLC_RESULT_INTERNAL_ERROR;
   const auto Run = [&] {
     Result = LLC_RESULT_INTERNAL_ERROR;

@@ -6,6 +6,7 @@
 #include "Interface/CompilerContext.h"
 #include "Interface/FailedRequest.h"
 #include "Support/CapturedErrors.h"
+#include "Support/LibraryCalls.h"
 #include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
 #include "Support/RequestStack.h"
@@ -19,6 +20,7 @@ struct _cl_compiler_llvm_instance {
 };
 
 _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance() {
+  const sys::LibraryCall Call;
   const sys::RequestHeapScope Heap;
   _cl_compiler_llvm_instance *Instance = nullptr;
   sys::runRecoverable([&] { Instance = new _cl_compiler_llvm_instance; });
@@ -26,6 +28,7 @@ _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance() {
 }
 
 void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *Instance) {
+  const sys::LibraryCall Call;
   {
     // The last program's module is in there.
     const sys::RequestHeapScope Heap;
@@ -51,6 +54,7 @@ static bool isLong(const CompilationModelData &Data) {
 static _cl_compiler_handle *
 runRequest(const CompilationModelData &Data,
            HandlePtr (CompilationModel::*Operation)()) {
+  const sys::LibraryCall Call;
   _cl_compiler_handle *Result = nullptr;
   std::unique_ptr<CompilationModel> Model;
   SmallString<512> Error;

@@ -7,7 +7,6 @@
 #include <atomic>
 #include <cstdint>
 #include <new>
-#include <poll.h>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -192,9 +191,6 @@ static constexpr size_t MostKeptAlone = 16 << 20;
 /// in any case: else threads that take turns would give back and get the same
 /// pages all the time.
 static constexpr size_t MostKeptTogether = 4 << 20, WorthTrimming = 1 << 20;
-
-/// For requests that run when the library is unloaded, in milliseconds.
-static constexpr unsigned LongestWait = 10000;
 
 /// So much that others have freed is worth looking for pages.
 static constexpr size_t MuchReturned = 1 << 20;
@@ -638,13 +634,9 @@ void sys::forgetHeapOf(const void *Result) {
     --Slab::of(Result)->Owner->NumResults;
 }
 
-bool sys::endRequestHeaps() {
-  // Not for ever: somebody may have ended a thread inside its request.
-  unsigned Milliseconds = 0;
+void sys::retireRequestHeaps() {
   for (Heap *H = AllHeaps; H; H = H->Other)
-    for (H->retire(); H->isBusy() && Milliseconds < LongestWait; ++Milliseconds)
-      poll(nullptr, 0, 1);
-  return !Milliseconds;
+    H->retire();
 }
 
 void sys::releaseRequestHeaps() {

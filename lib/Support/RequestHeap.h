@@ -139,8 +139,7 @@ void keepHeapOf(const void *Result);
 void forgetHeapOf(const void *Result);
 
 /// For the library's end: no request gets a heap of those before it any more.
-/// Waits for those that still run, and is false then.
-bool endRequestHeaps();
+void retireRequestHeaps();
 
 /// Then gives their memory back to the system, except where somebody may still
 /// need a block.
