@@ -101,6 +101,7 @@ runRequest(const CompilationModelData &Data,
   const bool HasRun = isLong(Data) ? sys::runOnRequestStack(Build)
                                    : sys::runOnSmallRequestStack(Build);
   if (!HasRun) {
+    delete std::exchange(Result, nullptr);
     Error = "Out of memory\n";
     sys::runRecoverable(Refuse);
   }

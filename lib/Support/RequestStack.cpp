@@ -27,13 +27,14 @@ private:
 };
 } // namespace
 
-sys::RequestStack::RequestStack(uintptr_t Start, size_t Size, bool IsCallers)
+sys::RequestStack::RequestStack(uintptr_t Start, size_t Size, bool MayBeginAnew)
     : End(Start),
       // Nearly all code that calls itself allocates on the way down. What is
       // left of the stack is for the others, and for ending the request.
       EndOfAllocation(Start + std::min(Size / 3, size_t(4) << 20)),
       // The other half is for all that works on the program once it is parsed.
-      EndOfParser(Start + Size / 2), IsCallers(IsCallers), IsOutgrown(false) {}
+      EndOfParser(Start + Size / 2), MayBeginAnew(MayBeginAnew),
+      IsOutgrown(false) {}
 
 void sys::endDeepRequest() {
   PresentStack.IsOutgrown = true;
@@ -41,7 +42,7 @@ void sys::endDeepRequest() {
 }
 
 void sys::leaveSmallStack() {
-  if (!PresentStack.IsCallers)
+  if (!PresentStack.MayBeginAnew)
     return;
   PresentStack.IsOutgrown = true;
   Exceptions::refuseProgram(TooDeepReason);
@@ -54,15 +55,6 @@ bool sys::isBehindRequestStack(const void *Address) {
 }
 
 void sys::releaseRequestStacks() { RequestThread::releaseKept(); }
-
-bool sys::runOnRequestStack(function_ref<void()> Work) {
-  if (!PresentStack.End) {
-    const CancellingLater Uncancelled;
-    return RequestThread::runOnKept(Work);
-  }
-  Work();
-  return true;
-}
 
 /// Where the calling thread's own stack ends; 0 if \p Here is on another one.
 /// Asks the system once, which for the first thread looks through a file.
@@ -90,15 +82,37 @@ LLVM_ATTRIBUTE_NOINLINE static void runHere(function_ref<void()> Work) {
   Work();
 }
 
-bool sys::runOnSmallRequestStack(function_ref<void()> Work) {
+/// On the caller's own stack. False if that has no room, or \p Work has to
+/// begin anew, where it may.
+static bool runOnCallersStack(function_ref<void()> Work, bool MayBeginAnew) {
   const auto Here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-  const uintptr_t Start = PresentStack.End ? 0 : findOwnStack(Here);
-  if (!Start || Here - Start < SmallestSize + sizeof(FaultHandler))
-    return runOnRequestStack(Work);
+  const uintptr_t Start = findOwnStack(Here);
+  if (!Start || Here - Start < SmallestSize + sizeof(sys::FaultHandler))
+    return false;
   const CancellingLater Uncancelled;
-  PresentStack = RequestStack(Start, Here - Start - sizeof(FaultHandler),
-                              /*IsCallers=*/true);
+  sys::PresentStack = sys::RequestStack(
+      Start, Here - Start - sizeof(sys::FaultHandler), MayBeginAnew);
   runHere(Work);
-  const bool IsOutgrown = std::exchange(PresentStack, {}).IsOutgrown;
-  return !IsOutgrown || runOnRequestStack(Work);
+  return !std::exchange(sys::PresentStack, {}).IsOutgrown || !MayBeginAnew;
+}
+
+static bool runOnLargeStack(function_ref<void()> Work) {
+  const CancellingLater Uncancelled;
+  return sys::RequestThread::runOnKept(Work);
+}
+
+bool sys::runOnRequestStack(function_ref<void()> Work) {
+  if (!PresentStack.End)
+    // The process may have no more threads. Nearly every program can do with
+    // the stack of the one that it has.
+    return runOnLargeStack(Work) ||
+           runOnCallersStack(Work, /*MayBeginAnew=*/false);
+  Work();
+  return true;
+}
+
+bool sys::runOnSmallRequestStack(function_ref<void()> Work) {
+  return (!PresentStack.End &&
+          runOnCallersStack(Work, /*MayBeginAnew=*/true)) ||
+         runOnRequestStack(Work);
 }

@@ -44,11 +44,11 @@ void releaseRequestStacks();
 struct RequestStack {
   /// Where it must not go: ever, while code allocates, and while it parses.
   uintptr_t End, EndOfAllocation, EndOfParser;
-  bool IsCallers;
-  bool IsOutgrown; ///< and the request begins anew
+  bool MayBeginAnew; ///< on a larger one
+  bool IsOutgrown;
 
   /// Of memory from \p Start on, where \p Size bytes are free.
-  RequestStack(uintptr_t Start, size_t Size, bool IsCallers);
+  RequestStack(uintptr_t Start, size_t Size, bool MayBeginAnew);
   RequestStack() = default;
 };
 extern __thread RequestStack PresentStack;
@@ -68,7 +68,7 @@ void leaveSmallStack();
 
 /// Whether the request that ends now runs once more, on a larger stack.
 inline bool beginsAnew() {
-  return PresentStack.IsCallers && PresentStack.IsOutgrown;
+  return PresentStack.MayBeginAnew && PresentStack.IsOutgrown;
 }
 
 /// Whether a fault at \p Address means that the calling thread's request has

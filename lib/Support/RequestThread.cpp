@@ -107,7 +107,7 @@ void RequestThread::serve() {
   prctl(PR_SET_NAME, "compiler");
   Id = gettid();
   PresentStack = RequestStack(reinterpret_cast<uintptr_t>(Stack) + GuardSize,
-                              Size - GuardSize, /*IsCallers=*/false);
+                              Size - GuardSize, /*MayBeginAnew=*/false);
   for (wait(HasWork); Work; wait(HasWork)) {
     {
       const RequestHeapScope Heap;

@@ -3,6 +3,7 @@
 #include "gtest/gtest.h"
 #include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace llvm;
 
@@ -15,6 +16,18 @@ TEST(RequestStack, WorkThatOutgrowsTheCallersBeginsAnew) {
   }));
   EXPECT_EQ(NumRuns, 2u);
   EXPECT_EQ(Ends, "outgrown good ");
+}
+
+/// A process may have as many threads as it is allowed, or no memory for more.
+TEST(RequestStack, WorkNeedsNoOtherThread) {
+  const auto Run = [] {
+    const rlimit None{0, 0};
+    setrlimit(RLIMIT_AS, &None);
+    bool HasRun = false;
+    const bool Result = sys::runOnRequestStack([&] { HasRun = true; });
+    _exit(Result && HasRun ? 0 : 1);
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
 
 /// On phones it decides which processors a thread gets. The second caller finds
