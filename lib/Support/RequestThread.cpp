@@ -46,6 +46,12 @@ static constexpr size_t LargestStack = size_t(128) << 20;
 /// Enough for programs that nest as people write them.
 static constexpr size_t SmallestStack = size_t(8) << 20;
 
+RequestThread::RequestThread(void *Stack, size_t Size)
+    : Stack(Stack), Size(Size), Process(getpid()) {}
+
+/// Sandboxes make children by the system call itself, of which nobody hears.
+bool RequestThread::isHere() const { return Process == getpid(); }
+
 std::unique_ptr<RequestThread> RequestThread::create() {
   for (size_t Size = std::max(getReservationSize(LargestStack), SmallestStack);
        Size >= SmallestStack; Size /= 2) {
@@ -127,6 +133,8 @@ void RequestThread::run(function_ref<void()> Request) {
 }
 
 RequestThread::~RequestThread() {
+  if (!isHere())
+    return;
   sem_post(&HasWork);
   pthread_join(Thread, nullptr);
   munmap(Stack, Size);
@@ -144,8 +152,10 @@ __attribute__((constructor)) static void forgetThreadsInChildren() {
 
 bool RequestThread::runOnKept(function_ref<void()> Work) {
   const Scheduling Wanted(0);
-  std::unique_ptr<RequestThread> Thread = KeptThreads.take(
-      [&](const RequestThread &Kept) { return Scheduling(Kept.Id) == Wanted; });
+  std::unique_ptr<RequestThread> Thread =
+      KeptThreads.take([&](const RequestThread &Kept) {
+        return Kept.isHere() && Scheduling(Kept.Id) == Wanted;
+      });
   if (!Thread)
     Thread = create();
   if (!Thread)

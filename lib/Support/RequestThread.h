@@ -34,15 +34,17 @@ public:
   static constexpr size_t GuardSize = size_t(1) << 20;
 
 private:
-  RequestThread(void *Stack, size_t Size) : Stack(Stack), Size(Size) {}
+  RequestThread(void *Stack, size_t Size);
   static std::unique_ptr<RequestThread> create();
   bool start();
   void serve();
   void run(function_ref<void()> Request);
   void shrinkStack() const;
+  bool isHere() const;
 
   void *const Stack; ///< with the guard
   const size_t Size;
+  const pid_t Process;
   pthread_t Thread;
   pid_t Id = 0; ///< once it has run a request
   /// Without one, the thread ends.

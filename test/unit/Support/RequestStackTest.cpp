@@ -1,7 +1,10 @@
 #include "Support/RequestStack.h"
 #include "Support/Recovery.h"
 #include "gtest/gtest.h"
+#include <csignal>
 #include <sys/resource.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -28,6 +31,21 @@ TEST(RequestStack, WorkNeedsNoOtherThread) {
     _exit(Result && HasRun ? 0 : 1);
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+/// They have no thread but one, and the C library calls no handlers for them.
+TEST(RequestStack, WorkRunsInChildrenOfTheBareSystemCall) {
+  EXPECT_TRUE(sys::runOnRequestStack([] {}));
+  const pid_t Child = syscall(SYS_clone, SIGCHLD, 0, 0, 0, 0);
+  if (!Child) {
+    alarm(60);
+    const bool HasRun = sys::runOnRequestStack([] {});
+    sys::releaseRequestStacks();
+    _exit(HasRun ? 0 : 1);
+  }
+  int Status = -1;
+  waitpid(Child, &Status, 0);
+  EXPECT_EQ(Status, 0);
 }
 
 /// On phones it decides which processors a thread gets. The second caller finds
