@@ -1,6 +1,7 @@
 //===- LibraryCalls.cpp - Who is inside the library -----------------------===//
 
 #include "Support/LibraryCalls.h"
+#include <dlfcn.h>
 #include <poll.h>
 #include <pthread.h>
 
@@ -29,4 +30,10 @@ bool sys::LibraryCall::awaitAll() {
   if (Milliseconds)
     poll(nullptr, 0, TimeToReturn);
   return Milliseconds;
+}
+
+void sys::stayLoaded() {
+  Dl_info Library;
+  if (dladdr(&LongestWait, &Library))
+    dlopen(Library.dli_fname, RTLD_NOW | RTLD_NOLOAD);
 }

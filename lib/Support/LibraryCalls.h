@@ -30,6 +30,9 @@ private:
   static std::atomic<int> NumPresent;
 };
 
+/// Takes a reference to the library that nobody gives back.
+void stayLoaded();
+
 } // namespace sys
 } // namespace llvm
 

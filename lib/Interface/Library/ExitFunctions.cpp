@@ -38,8 +38,11 @@ static std::atomic<bool> HasEnded{false};
 /// Where the process exits, the C library calls this before unload(); where the
 /// library is unloaded, behind it.
 static void beginExit(void *) {
-  if (!HasEnded.exchange(true))
-    printTimings();
+  if (HasEnded.exchange(true))
+    return;
+  // A runtime's static object may unload the library, whose threads compile.
+  sys::stayLoaded();
+  printTimings();
 }
 
 /// The linker sends all calls here that note the destructor of a static object,

@@ -345,6 +345,22 @@ TEST(Unload, WorksWhileTheProcessExits) {
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "^end$");
 }
 
+/// Such an object may also unload the library.
+TEST(Unload, EndsNoRequestWhileTheProcessExits) {
+  static Application A;
+  const auto Run = [] {
+    alarm(60);
+    std::atexit([] {
+      dlclose(A.Library);
+      A.Worker.join();
+    });
+    A.start();
+    A.Worker = A.startRequest();
+    std::exit(0);
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
 TEST(Unload, ResultsOutliveIt) {
   Application A;
   A.start();
