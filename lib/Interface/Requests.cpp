@@ -44,10 +44,13 @@ static bool isLong(const CompilationModelData &Data) {
   for (uint32_t I = 0; Data.Inputs && I != Data.NumInputs; ++I)
     if (Data.Inputs[I] && Data.Inputs[I]->object)
       Bitcode += Data.Inputs[I]->object->bitcode_size;
-  const size_t Source = Data.SourceLang == CL_COMPILER_SOURCE_SIZED_TEXT
-                            ? Data.SourceLength
-                        : Data.Source ? strnlen(Data.Source, MostSource + 1)
-                                      : 0;
+  size_t Source = Data.SourceLang == CL_COMPILER_SOURCE_SIZED_TEXT
+                      ? Data.SourceLength
+                  : Data.Source ? strnlen(Data.Source, MostSource + 1)
+                                : 0;
+  for (uint32_t I = 0; Data.Headers && I != Data.NumHeaders; ++I)
+    if (Data.Headers[I])
+      Source += strnlen(Data.Headers[I], MostSource + 1);
   return Source > MostSource || Bitcode > MostBitcode;
 }
 
