@@ -152,10 +152,16 @@ bool llvm::KGPUSelectShiftAndMaskMergeIntrinsic(KGPUFastISel &S,
     return S.getKGPURegForValue(I.getArgOperand(N));
   };
   SrcOpd A = GetSource(0), C = GetSource(2);
+  const unsigned ID = getCalledIntrinsic(&I);
+  const EVT VT = S.getLegalType(I.getArgOperand(1)->getType());
   Register B = S.getKGPURegForValue(I.getArgOperand(1));
-  S.enforceGPR(B, S.getLegalType(I.getArgOperand(1)->getType()));
+  S.enforceGPR(B, VT);
+  // A shift to the right brings what lies beyond a byte into it.
+  if (VT == MVT::i8 &&
+      (ID == Intrinsic::kgpu_shrg || ID == Intrinsic::kgpu_shrm))
+    B = S.extendByte(B, /*Signed=*/false);
   bool IsHalf = S.isHalfReg(B);
-  ALU3Opcodes Opcodes = getMergeOpcodes(getCalledIntrinsic(&I), IsHalf);
+  ALU3Opcodes Opcodes = getMergeOpcodes(ID, IsHalf);
   bool AImm = A.get().isImm(), CImm = C.get().isImm();
   S.emit(AImm ? (CImm ? Opcodes.iri : Opcodes.irr)
               : (CImm ? Opcodes.rri : Opcodes.rrr),

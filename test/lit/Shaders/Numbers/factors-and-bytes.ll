@@ -1,15 +1,15 @@
 ; What a function does not read of its operands changes nothing: the bits of a factor
 ; beyond 24, those of a register beyond a byte. Chips that can't double a sum multiply.
-; dst[i] = i + i + max(i, -56) + 2 * i + 2 * (i + 1), where 2 * i is the upper half of a
-; sum of 64 bits.
+; dst[i] = i + i + max(i, -56) + 2 * i + 2 * (i + 1) + (56 >> 3), where 2 * i is the upper
+; half of a sum of 64 bits.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --every-generation -O0 --head=%heads/compute.ll %s | FileCheck %s
 
-; CHECK:      dst[0] = 2
-; CHECK-NEXT: dst[1] = 9
-; CHECK-NEXT: dst[63] = 443
-; CHECK-NEXT: dst[64] = 450
-; CHECK-NEXT: dst[127] = 891
+; CHECK:      dst[0] = 9
+; CHECK-NEXT: dst[1] = 16
+; CHECK-NEXT: dst[63] = 450
+; CHECK-NEXT: dst[64] = 457
+; CHECK-NEXT: dst[127] = 898
 
 define void @main() {
   %i = call i32 @item()
@@ -22,7 +22,11 @@ define void @main() {
   %least = sub i8 %a, %b
   %largest = call i8 @llvm.kgpu.imax.i8(i8 %least, i8 %b)
   %more = zext i8 %largest to i32
-  %whole = add i32 %sum, %more
+  %below = sub i8 %b, %a
+  %shifted = call i8 @llvm.kgpu.shrg.i8.i8(i8 3, i8 %below, i8 0)
+  %part = zext i8 %shifted to i32
+  %parts = add i32 %more, %part
+  %whole = add i32 %sum, %parts
   %wider = zext i32 %i to i64
   %upper = shl i64 %wider, 32
   %long = call i64 @llvm.kgpu.add64(i64 %upper, i64 %upper)
@@ -42,5 +46,6 @@ define void @main() {
 declare i32 @llvm.kgpu.umul24.i32(i32, i32)
 declare i32 @llvm.kgpu.smad24.i32(i32, i32, i32)
 declare i8 @llvm.kgpu.imax.i8(i8, i8)
+declare i8 @llvm.kgpu.shrg.i8.i8(i8, i8, i8)
 declare i64 @llvm.kgpu.add64(i64, i64)
 declare float @llvm.kgpu.add.mul2(float, float)
