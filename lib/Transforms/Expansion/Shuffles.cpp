@@ -286,6 +286,9 @@ Value *Shuffle::replaceOutside(Value *Result, Value *Size) {
 }
 
 Value *Shuffle::lower() {
+  // Whoever is asked, and where there is nobody.
+  if (isa<Constant>(Data) && Outside == Data)
+    return Data;
   const bool IsUniform = IsVendorCall || E.HasUniformIndex;
   const auto *Blocks = dyn_cast<ConstantInt>(Width);
   if (IsUniform && Mode == ShuffleIndex && Blocks && Blocks->isZero())
