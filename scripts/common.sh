@@ -69,7 +69,7 @@ compile() {
 build() {
   install_packages
   configure "$ROOT" "$BUILD" "${CMAKE_OPTIONS[@]}"
-  [ -e "$BUILD/libkclc.so" ] || say "Building, which takes minutes on many cores and half an hour on two; details are in $BUILD/build.log"
+  [ -e "$BUILD/build.log" ] || say "Building, which takes minutes on many cores and half an hour on two; details are in $BUILD/build.log"
   compile "$BUILD" "$@"
 }
 
