@@ -141,6 +141,10 @@ static std::string makePattern(std::string Text) {
       {std::regex(
            R"(\batomic\.(\w+)\.g\.b\.(?:a\.)?(\w+)\.(\dd)\S* (.*), \S+;)"),
        "atomic.b.$1.$2.$3.* $4;"},
+      // Its stack always lies there.
+      {std::regex("tree_traversal "), "tree_traversal r2.x, "},
+      // Counters take no number.
+      {std::regex(R"(\b(atomic\.b\.(?:inc|dec))\.(.*);)"), "$1.*$2*;"},
       // The preamble loads into the constant file.
       {std::regex(R"(\b(ldib|ldc)(\S*) a1,)"), "$1.k$2* c[a1],"},
       {std::regex(R"(\bldg c.*)"), "ldg.k c*"},
@@ -149,7 +153,8 @@ static std::string makePattern(std::string Text) {
       {std::regex("stsc.f32;"), "stsc *;"},
       // The size of a wave, which is chosen last.
       {std::regex(R"(^ *(r\S+, )0;)"), "mov.s32s32 $1*;"},
-      {std::regex(R"(cov\.f32f16 (\S+ )c)"), "*mov.f16f16 $1hc"},
+      {std::regex(R"(cov\.f32f16 (\S+ (?:\(r\))?)c)"), "*mov.f16f16 $1hc"},
+      {std::regex(R"(\bcat\.u )"), "cat.u32 "},
       {std::regex(R"((h\(-?\d+\.\d{4})\d+)"), "$1*"},
       {std::regex(R"((sad\.s\d+ \S+, )\(neg\))"), "$1(abs)"},
       {std::regex(R"(bary\.f (\S+, \d+;))"), "flat.b *$1"},
@@ -175,6 +180,7 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(\b(ldib\S* \S+), \S+null0\],)"), "$1,"},
       {std::regex(R"((ldib\S* \S+, \S+, \S+), \d+;)"), "$1;"}, // offset
       {std::regex(R"(\b(stib\.\w+).*null0\],)"), "$1.*"},
+      {std::regex(R"((stib\S* \S+, \S+, \S+), \d+;)"), "$1;"},
       {std::regex(R"(\bshfl (\S+, \S+, [^,]+), \d+, \d+)"), "shfl.* $1"},
       // The address of a variable in local memory.
       {std::regex(R"((ov\.s32s32 \S+, )[A-Za-z_]\w*;)"), "$1*;"},
@@ -255,18 +261,31 @@ static unsigned countResults(const model::Instruction &I,
   return I.Kind == model::Class::Memory ? I.Count : I.Repeat + 1;
 }
 
+/// How far behind the first component of its array a relative access begins.
+static unsigned getDistance(const MachineInstr &MI) {
+  const auto *A0 = find_if(MI.explicit_operands(), [](const MachineOperand &O) {
+    return O.isReg() && O.getReg() == HW_A0;
+  });
+  return A0 != MI.explicit_operands().end() && A0[1].isImm()
+             ? std::max<int64_t>(A0[1].getImm(), 0)
+             : 0;
+}
+
 /// Late passes keep values in the registers that an instruction does not name.
 /// So its operands have to name all that the machine writes, or reads in
 /// arithmetic.
 static void checkOperands(const MachineInstr &MI, uint64_t Word) {
-  // The encoder gives the stack pointer its register.
-  if (MI.readsRegister(HW_SP) || MI.modifiesRegister(HW_SP))
+  // The encoder gives the stack pointer its register. The machine walks through
+  // no trees.
+  if (MI.readsRegister(HW_SP) || MI.modifiesRegister(HW_SP) ||
+      MI.getOpcode() == TREE_TRAVERSAL)
     return;
   static model::Program Program;
   Program.setChip();
   const model::Instruction I = model::decode(Word, Program.Encoding);
-  const unsigned Range =
+  const unsigned Components =
       Mod::RelAddrRange.get(KGPUInstrInfo::getModifierVal(MI));
+  const unsigned Range = Components - std::min(Components, getDistance(MI));
   const auto Check = [&](const model::Operand &O, unsigned N, bool IsResult) {
     if (O.Kind != model::File::General)
       return;
@@ -297,6 +316,9 @@ encodeAndCompare(KGPUInstrEncoder *, const MachineInstr &) asm(
 Optional<uint64_t> encodeAndCompare(KGPUInstrEncoder *Encoder,
                                     const MachineInstr &MI) {
   const Optional<uint64_t> Word = encode(Encoder, MI);
+  // Older chips have no text for it.
+  if (MI.getOpcode() == TREE_TRAVERSAL && Generation != Mk6)
+    return Word;
   if (Word)
     checkOperands(MI, *Word);
   if (!Word || !Words.insert(*Word).second)
