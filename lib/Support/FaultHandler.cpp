@@ -186,7 +186,9 @@ const sys::FaultHandler *sys::FaultHandler::of(const stack_t &SignalStack) {
   // A variable of the thread would take its memory from the allocator that has
   // perhaps crashed.
   return SignalStack.ss_size == StackSize
-             ? static_cast<const FaultHandler *>(SignalStack.ss_sp)
+             ? reinterpret_cast<const FaultHandler *>(
+                   static_cast<const char *>(SignalStack.ss_sp) -
+                   offsetof(FaultHandler, Stack))
              : nullptr;
 }
 

@@ -39,10 +39,12 @@ public:
 private:
   /// No application has one of that size.
   static constexpr size_t StackSize = (256 << 10) + 1360;
-  /// The thread's own stack may be what has run out.
-  alignas(16) char Stack[StackSize];
   stack_t CallersStack;
   sigset_t CallersMask;
+  /// The thread's own stack may be what has run out. This one doesn't come
+  /// first: where the thread's stack pointer could stand at its very start,
+  /// some emulators think that the thread is on it, and never give it back.
+  alignas(16) char Stack[StackSize];
 };
 
 } // namespace sys
