@@ -168,9 +168,7 @@ static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
       Result = M ? compile(*unwrap(Instance), *M, Output, Size, Printf)
                  : int(LLC_RESULT_BAD_BITCODE);
   };
-  // A long one hardly notices a change of threads.
-  constexpr unsigned MostForSmallStack = 64 << 10;
-  runRequest(*unwrap(Instance), Run, Count <= MostForSmallStack);
+  runRequest(*unwrap(Instance), Run, Count <= sys::MostBitcodeForSmallStack);
   return Result;
 }
 

@@ -37,9 +37,8 @@ void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *Instance) {
   giveMemoryBack();
 }
 
-/// Whether the request would hardly notice a change of threads.
 static bool isLong(const CompilationModelData &Data) {
-  constexpr size_t MostSource = 16 << 10, MostBitcode = 64 << 10;
+  constexpr size_t MostSource = sys::MostSourceForSmallStack;
   size_t Bitcode = 0;
   for (uint32_t I = 0; Data.Inputs && I != Data.NumInputs; ++I)
     if (Data.Inputs[I] && Data.Inputs[I]->object)
@@ -51,7 +50,7 @@ static bool isLong(const CompilationModelData &Data) {
   for (uint32_t I = 0; Data.Headers && I != Data.NumHeaders; ++I)
     if (Data.Headers[I])
       Source += strnlen(Data.Headers[I], MostSource + 1);
-  return Source > MostSource || Bitcode > MostBitcode;
+  return Source > MostSource || Bitcode > sys::MostBitcodeForSmallStack;
 }
 
 static _cl_compiler_handle *

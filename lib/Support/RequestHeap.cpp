@@ -594,7 +594,7 @@ static void abandonOthersAfterFork() {
       H->abandon();
 }
 
-__attribute__((constructor)) static void awaitForks() {
+__attribute__((constructor)) static void abandonHeapsInChildren() {
   pthread_atfork(nullptr, nullptr, abandonOthersAfterFork);
 }
 

@@ -37,6 +37,11 @@ LLVM_NODISCARD bool runOnRequestStack(function_ref<void()> Work);
 /// it runs a second time, and nothing of the first may count.
 LLVM_NODISCARD bool runOnSmallRequestStack(function_ref<void()> Work);
 
+/// A program with more bytes than this had better have a large stack at once:
+/// it hardly notices a change of threads.
+constexpr size_t MostSourceForSmallStack = 16 << 10,
+                 MostBitcodeForSmallStack = 64 << 10;
+
 /// Ends the threads that wait for further requests.
 void releaseRequestStacks();
 

@@ -14,6 +14,7 @@
 #include "CodeGen/Schedule/InstructionOrder.h"
 #include "CodeGen/Target/FlowAnalyses.h"
 #include "CodeGen/Target/Instr/Classes/SlotMode.h"
+#include "CodeGen/Target/Instr/InstrPredicates.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Passes.h"
@@ -134,34 +135,14 @@ static bool isSameForAll(MachineInstr &MI, const MachineOperand *ID) {
   if (!ID || !ID->isReg())
     return true;
   const MachineInstr *Writer = KGPU::findWriter(MI, ID->getReg()).MI;
-  return Writer && KGPUInstrInfo::getInstrClass(*Writer) == KIC_MOV &&
-         Writer->getOperand(1).isImm();
-}
-
-/// The mode in which lanes may have identifiers of their own.
-static unsigned getModeOfLanes(ISA_TEX_SRC2_MODE Mode) {
-  switch (Mode) {
-  case ISA_TEX_SRC2_MODE_SLOT_UNIFORM:
-    return ISA_TEX_SRC2_MODE_SLOT;
-  case ISA_TEX_SRC2_MODE_BINDLESS_1BASE_UNIFORM:
-    return ISA_TEX_SRC2_MODE_BINDLESS_1BASE;
-  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE_UNIFORM:
-    return ISA_TEX_SRC2_MODE_BINDLESS_2BASE;
-  default:
-    return Mode;
-  }
+  return Writer && KGPU::InstrInfo::isMoveOfNumber(*Writer);
 }
 
 static void separateTextures(MachineInstr &MI) {
-  if (isSameForAll(MI, TEXInstrInfo::getTextureID(MI)) &&
-      isSameForAll(MI, TEXInstrInfo::getSamplerID(MI)) &&
-      isSameForAll(MI, TEXInstrInfo::getWeightID(MI)))
-    return;
-  // The mode of source 1 stands beside it, behind the sampler's base.
-  MachineOperand &Modes =
-      MI.getOperand(MI.getOperandNo(&TEXInstrInfo::getSamBaseID(MI)) + 1);
-  const ISA_TEX_SRC2_MODE Mode = TEXInstrInfo::getSrc2Mode(MI);
-  Modes.setImm(Modes.getImm() - Mode + getModeOfLanes(Mode));
+  if (!isSameForAll(MI, TEXInstrInfo::getTextureID(MI)) ||
+      !isSameForAll(MI, TEXInstrInfo::getSamplerID(MI)) ||
+      !isSameForAll(MI, TEXInstrInfo::getWeightID(MI)))
+    TEXInstrInfo::setOwnIDs(MI);
 }
 
 static void separateSlots(MachineInstr &MI) {

@@ -3,6 +3,7 @@
 #include "CodeGen/Optimize/EqualResults.h"
 #include "CodeGen/Optimize/Conditions/PredicatePressure.h"
 #include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/Instr/InstrPredicates.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/ModifierWord.h"
@@ -105,15 +106,10 @@ static bool isCopied(Register Reg, const MachineRegisterInfo &MRI) {
                 [](const MachineInstr &User) { return User.isCopy(); });
 }
 
-static bool isMoveOfNumber(const MachineInstr &MI) {
-  return KGPUInstrInfo::getInstrClass(MI) == KIC_MOV &&
-         MI.getOperand(1).isImm();
-}
-
 /// A number that is copied into a vector of registers can be written there at
 /// no cost. So can the first value of a loop's counter.
 static bool isPartOfVector(const MachineInstr &MI) {
-  if (!isMoveOfNumber(MI))
+  if (!InstrInfo::isMoveOfNumber(MI))
     return false;
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   const Register Number = MI.getOperand(0).getReg();
@@ -216,8 +212,9 @@ bool ResultTable::share(MachineInstr &MI) {
          !Dominators.dominates(Alike.back()->getParent(), MI.getParent()))
     Alike.pop_back();
   // To load a number again costs less than a register all the way.
-  const auto First =
-      IsCondition || isMoveOfNumber(MI) ? findNear(Alike, MI) : Alike.begin();
+  const auto First = IsCondition || InstrInfo::isMoveOfNumber(MI)
+                         ? findNear(Alike, MI)
+                         : Alike.begin();
   const auto Earlier =
       std::find_if(First, Alike.end(), [&](const MachineInstr *I) {
         return MachineInstrExpressionTrait::isEqual(I, &MI) &&

@@ -18,14 +18,18 @@ unsigned ConstantFile::getLimit(ConstantUse For) const {
                          getTargetFeatureValue(KV_CONST_RAM_LIMIT_0));
   switch (For) {
   case ConstantUse::Buffer:
+    return std::min(getLimit(ConstantUse::Copy), Filled);
+  case ConstantUse::Copy:
     return Cheap - std::min(Cheap, Tables);
   case ConstantUse::Result:
     // The others are for literals and tables.
     return End + (Size - std::min(Size, End)) / 5;
   case ConstantUse::Data:
     return Size;
+  case ConstantUse::Table:
+    return std::min(Size, Filled);
   case ConstantUse::Literal:
-    return Cheap;
+    return std::min(Cheap, Filled);
   }
   KCLC_UNREACHABLE("an unknown use of constant registers");
 }

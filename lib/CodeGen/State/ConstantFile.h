@@ -19,9 +19,11 @@ namespace KGPU {
 
 /// What registers are taken for. Each use has a limit of its own.
 enum class ConstantUse {
-  Buffer, ///< Parts of constant buffers that are copied before the start.
+  Buffer, ///< Parts of constant buffers that the driver copies.
+  Copy,   ///< The same, and other memory, copied by the preamble.
   Result, ///< What the preamble will compute.
-  Data,   ///< Constant tables and other data of the program.
+  Data,  ///< What the program's metadata places, such as results that it names.
+  Table, ///< Constant data of the program.
   Literal ///< Numbers that instructions have no room for.
 };
 
@@ -55,13 +57,16 @@ public:
       UsedEnd = std::max(UsedEnd, Component + 1);
   }
   void setProvided(unsigned Begin) { Provided = Begin; }
+  /// Drivers may fill no more than the first ones before a shader starts. What
+  /// the preamble stores may lie anywhere.
+  void setFilled(unsigned End) { Filled = End; }
 
 private:
   unsigned getLimit(ConstantUse For) const;
 
   unsigned End = 0, Size = 0, Tables = 0;
   unsigned FirstArgument = 80; ///< Without constant tables in front of them.
-  unsigned UsedEnd = 0, Provided = ~0u;
+  unsigned UsedEnd = 0, Provided = ~0u, Filled = ~0u;
 };
 
 } // namespace KGPU

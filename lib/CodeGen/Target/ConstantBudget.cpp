@@ -273,17 +273,10 @@ static unsigned getShaderBudget(const Module &M) {
 static ConstantFile createShaderFile(const Module &M, unsigned Begin) {
   ConstantFile File(Begin, getShaderBudget(M), countTableWords(M));
   File.setProvided(KGPU::getConstRegFileSize(M));
+  if (const auto Registers =
+          getDriverLimit(M, "kgpu.hlsq.preload.constant.limit"))
+    File.setFilled(4 * *Registers);
   return File;
-}
-
-unsigned KGPU::getFilledRoom(const Module &M, const ConstantFile &File,
-                             unsigned Alignment) {
-  const Optional<unsigned> Registers =
-      getDriverLimit(M, "kgpu.hlsq.preload.constant.limit");
-  if (!Registers)
-    return ~0u;
-  const unsigned First = alignTo(File.getEnd(), Alignment);
-  return std::max(4 * *Registers, First) - First;
 }
 
 /// What the driver of a shader keeps for itself, and what it has placed.

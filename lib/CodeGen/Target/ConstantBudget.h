@@ -46,12 +46,6 @@ unsigned getConstRegFileSize(const Module &M);
 /// which knows how large their arguments are.
 ConstantFile &getConstantFile(KGPUTargetMachine &TM, const Module &M);
 
-/// Drivers may fill only some registers before a shader starts. Of those that
-/// are free in \p File this is the number; what the preamble stores may lie
-/// anywhere.
-unsigned getFilledRoom(const Module &M, const ConstantFile &File,
-                       unsigned Alignment = 1);
-
 /// The first of \p Count components that the preamble copies from those that
 /// the shaders of a pipeline share.
 unsigned takeSharedConstants(KGPUTargetMachine &TM, const Module &M,

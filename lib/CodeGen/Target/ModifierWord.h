@@ -100,6 +100,11 @@ struct KGPUInstrOprndMod {
   static constexpr uint64_t RoundEven = Rounding.of(1);
   static constexpr uint64_t RoundUp = Rounding.of(2);
   static constexpr uint64_t RoundDown = Rounding.of(3);
+  static constexpr uint64_t UniformInWave = Uniformity.of(2);
+  static constexpr uint64_t UniformInDispatch = Uniformity.of(3);
+  /// What the attribute of a variable says of a load from local memory.
+  static constexpr uint64_t AlwaysBroadcast = BroadcastClass.of(2);
+  static constexpr uint64_t NeverBroadcast = BroadcastClass.of(3);
   /// On an atomic operation that the GPU's own cache may carry out.
   static constexpr uint64_t GPUMemoryLayer = Shr;
   /// On a comparison that writes a predicate.

@@ -160,6 +160,33 @@ declare void @llvm.kgpu.global.iset.reg.p0i32.i32(i32*, i32, i32, i32)
     }
 }
 
+// The driver of a DirectX program learns whether it reads texels by their
+// format.
+TEST(DriverRecords, TypedLoads) {
+  const auto GetFlags = [](const std::string &Attributes) {
+    const std::string Object =
+        compile(0x06010000, "1, i32 11",
+                R"(
+@color = external global <4 x float>
+define void @main() {
+  %texel = call <4 x float> @llvm.kgpu.load.uav.v4f32.v2i32(i32 )" +
+                    Attributes +
+                    R"(, i32 -1, i32 0, <2 x i32> <i32 3, i32 4>)
+  call void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>* @color, <4 x float> %texel, i32 0, i32 4)
+  ret void
+}
+declare <4 x float> @llvm.kgpu.load.uav.v4f32.v2i32(i32, i32, i32, <2 x i32>)
+declare void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>*, <4 x float>, i32, i32)
+!kgpu.symbols.output = !{!0}
+!0 = !{<4 x float>* @color, i32 5, i32 4, i64 0, i32 8228}
+)");
+    return getSection<KGPUDXMetaData>(Object, SECT_DX_METADATA).front().Flags;
+  };
+  const char *Image = "4624", *Structures = "4";
+  EXPECT_EQ(GetFlags(Image), uint32_t(KGPUDXMetaData::TypedUAVLoads));
+  EXPECT_EQ(GetFlags(Structures), 0u);
+}
+
 // Waves are sub-groups of the size that the driver has recorded.
 TEST(DriverRecords, SizeOfSubGroups) {
   struct {

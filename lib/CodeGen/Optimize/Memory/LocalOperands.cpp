@@ -43,9 +43,6 @@ static cl::opt<bool> UseMoves("enable-move-lm-broadcast", cl::init(true),
 
 namespace {
 
-/// What a variable's attribute says of its loads.
-enum BroadcastRequest : unsigned { Default = 1, Always = 2, Never = 3 };
-
 /// An element that all lanes read.
 struct SharedElement {
   Register Base; ///< none if the address is known
@@ -200,12 +197,17 @@ void LocalOperands::move(const SharedElement &E, MachineInstr &Load) {
   New.addImm(getElementWord(Mod::Default, E.IsHalf));
 }
 
+/// What the attribute of the variable says.
+static uint64_t getRequest(const MachineInstr &Load) {
+  return KGPUInstrInfo::getModifierVal(Load) & Mod::BroadcastClass.mask();
+}
+
 bool LocalOperands::fold(MachineInstr &Load) {
   constexpr unsigned MostReaders = 8;
-  const uint64_t Request =
-      Mod::BroadcastClass.get(KGPUInstrInfo::getModifierVal(Load));
+  const uint64_t Request = getRequest(Load);
   const Optional<SharedElement> E = getElement(Load);
-  if (!E || (Request != Always && !FoldAll) || Request == Never)
+  if (!E || (Request != Mod::AlwaysBroadcast && !FoldAll) ||
+      Request == Mod::NeverBroadcast)
     return false;
   const Register Value = Load.getOperand(0).getReg();
   if (!Value.isVirtual() || KGPURI::getKind(MRI, Value) != KGPURI::RegNone)
@@ -279,7 +281,7 @@ countInsistingLoads(const MachineFunction &MF) {
   for (const MachineBasicBlock &Block : MF)
     for (const MachineInstr &MI : Block)
       if (KGPUInstrInfo::isLoadInstruction(MI) && !MI.memoperands_empty() &&
-          Mod::BroadcastClass.get(KGPUInstrInfo::getModifierVal(MI)) == Always)
+          getRequest(MI) == Mod::AlwaysBroadcast)
         ++Loads[getUnderlyingObject((*MI.memoperands_begin())->getValue(), 0)];
   return Loads;
 }

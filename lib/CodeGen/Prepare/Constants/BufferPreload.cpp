@@ -349,10 +349,9 @@ static std::vector<Range> collect(BufferRanges &Reads, Function &F,
 
 static void preload(Module &M, KGPUTargetMachine &TM, const Copiers &Who) {
   ConstantFile &File = getConstantFile(TM, M);
-  unsigned Room = File.getRoom(ConstantUse::Buffer, WordsPerBlock);
-  if (Who.Driver)
-    Room = std::min(Room, getFilledRoom(M, File, WordsPerBlock));
-  Room = alignDown(Room / WordsPerRow, RowsPerBlock);
+  const auto Use = Who.Driver ? ConstantUse::Buffer : ConstantUse::Copy;
+  const unsigned Room =
+      alignDown(File.getRoom(Use, WordsPerBlock) / WordsPerRow, RowsPerBlock);
   BufferRanges Reads(M);
   std::vector<Range> Ranges;
   for (Function &F : M)
@@ -363,7 +362,7 @@ static void preload(Module &M, KGPUTargetMachine &TM, const Copiers &Who) {
   SmallVector<unsigned, 8> Places;
   for (const Range &R : Ranges) {
     const Optional<unsigned> First =
-        File.take(WordsPerRow * R.size(), ConstantUse::Buffer, WordsPerBlock);
+        File.take(WordsPerRow * R.size(), Use, WordsPerBlock);
     KCLC_ASSERT(First && "chosen buffers must fit");
     Places.push_back(*First);
     if (Who.Driver && R.From.isBound())
@@ -427,8 +426,8 @@ static void readShared(Module &M, KGPUTargetMachine &TM) {
       replaceLoads(M, R, SharedConstantsBegin + WordsPerRow * R.Begin, TM);
       continue;
     }
-    if (const Optional<unsigned> First = File.take(
-            WordsPerRow * R.size(), ConstantUse::Buffer, WordsPerRow)) {
+    if (const Optional<unsigned> First =
+            File.take(WordsPerRow * R.size(), ConstantUse::Copy, WordsPerRow)) {
       takeShared(M, R, *First);
       replaceLoads(M, R, *First, TM);
     }

@@ -263,8 +263,7 @@ bool DataPlacement::fitsIntoFile(const GlobalVariable &G) {
     return false;
   const unsigned Size =
       divideCeil(M.getDataLayout().getTypeAllocSize(G.getValueType()), 4);
-  return TakesTables && std::min(File.getRoom(ConstantUse::Data),
-                                 getFilledRoom(M, File)) > Size + AreaAlignment;
+  return TakesTables && File.getRoom(ConstantUse::Table) > Size + AreaAlignment;
 }
 
 bool DataPlacement::promoteGlobal(GlobalVariable &G) {
@@ -279,7 +278,7 @@ bool DataPlacement::promoteGlobal(GlobalVariable &G) {
   GlobaVal Record;
   Record.Count = Count;
   Record.ElementBits = Bits;
-  Record.First = *File.take(Size, ConstantUse::Data) * (32 / Bits);
+  Record.First = *File.take(Size, ConstantUse::Table) * (32 / Bits);
   GlobalVariable *Data = moveIntoFile(Ty, G.getInitializer());
   Reads.redirect(*Data, {Record.First, Count, ConstantFileLocation::Scalar});
   Data->takeName(&G);

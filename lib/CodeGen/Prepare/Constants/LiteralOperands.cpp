@@ -188,9 +188,7 @@ GlobalVariable *LiteralOperands::getRegister(Module &M, Constant &C) {
     NextHalf = 0;
   } else {
     const Optional<unsigned> Free =
-        KGPU::getFilledRoom(M, TM->Constants)
-            ? TM->Constants.take(1, KGPU::ConstantUse::Literal)
-            : None;
+        TM->Constants.take(1, KGPU::ConstantUse::Literal);
     if (!Free)
       return nullptr;
     Index = IsHalf ? 2 * *Free : *Free;

@@ -129,7 +129,7 @@ static void join(std::vector<Blob> &Blobs) {
 void MemoryPromotion::copy(Value &From, const Blob &Bytes) {
   const unsigned Rows = divideCeil(Bytes.End - Bytes.Begin, BytesPerRow);
   const Optional<unsigned> First =
-      File.take(WordsPerRow * Rows, ConstantUse::Buffer, WordsPerRow);
+      File.take(WordsPerRow * Rows, ConstantUse::Copy, WordsPerRow);
   if (!First)
     return;
   GlobalVariable &Data =

@@ -82,7 +82,8 @@ static void takeInShift(Instruction &Product) {
 /// The bits of a factor that products of one instruction read.
 constexpr unsigned ShortBits = 24;
 
-/// What LLVM knows of \p V.
+/// What the bits of \p V tell. KGPU::getIntegerRange doesn't know the operands
+/// of its operation.
 static ConstantRange getRange(const Value &V, const DataLayout &DL) {
   const ConstantRange Range =
       ConstantRange::fromKnownBits(computeKnownBits(&V, DL), false);

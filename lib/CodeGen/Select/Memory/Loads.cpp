@@ -51,7 +51,6 @@ static unsigned getDeviceCoherentLoad(MVT VT, bool Is64Bit) {
 /// Whether the module asks for a certain broadcast of the local variable that
 /// \p Pointer leads to. If it insists, also whether all lanes read one element.
 uint64_t KGPUFastISel::getBroadcastMods(const Use &Pointer) const {
-  enum { Forced = 1, InWave = 2 };
   if (LMBroadcastControl.empty())
     return 0;
   auto It = LMBroadcastControl.find(
@@ -59,8 +58,8 @@ uint64_t KGPUFastISel::getBroadcastMods(const Use &Pointer) const {
   if (It == LMBroadcastControl.end())
     return 0;
   const uint64_t Mods = Mod::BroadcastClass.of(It->second + 1);
-  return It->second == Forced && isUniformInWave(Pointer)
-             ? Mods | Mod::Uniformity.of(InWave)
+  return Mods == Mod::AlwaysBroadcast && isUniformInWave(Pointer)
+             ? Mods | Mod::UniformInWave
              : Mods;
 }
 

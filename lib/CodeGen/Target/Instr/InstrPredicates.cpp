@@ -18,6 +18,10 @@ using RegInfo = KGPURegisterInfo;
 // Instructions
 //===----------------------------------------------------------------------===//
 
+bool InstrInfo::isMoveOfNumber(const MachineInstr &MI) {
+  return InstrKind(MI).getClass() == KIC_MOV && MI.getOperand(1).isImm();
+}
+
 bool InstrInfo::isPredDef(const MachineInstr &MI) {
   return any_of(MI.defs(), [&](const MachineOperand &MO) {
     return MO.isReg() && MO.getReg() &&

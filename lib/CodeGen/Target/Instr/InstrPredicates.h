@@ -20,6 +20,9 @@ inline bool isPixelInterpolatorInstr(InstrKind K) {
   return K.is(IBARY, ICONST, ITEX, ITEXMUL);
 }
 
+/// Writes a number that the program names.
+bool isMoveOfNumber(const MachineInstr &MI);
+
 /// Defines a predicate.
 bool isPredDef(const MachineInstr &MI);
 

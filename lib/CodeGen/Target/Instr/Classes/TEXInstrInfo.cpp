@@ -146,6 +146,32 @@ ISA_TEX_SRC2_MODE TEXInstrInfo::getSrc2Mode(const MachineInstr &MI) {
   return ISA_TEX_SRC2_MODE(Src2Mode.get(getMode(MI)));
 }
 
+/// The mode that does the same for identifiers that differ between lanes.
+static ISA_TEX_SRC2_MODE getModeOfLanes(ISA_TEX_SRC2_MODE Mode) {
+  switch (Mode) {
+  case ISA_TEX_SRC2_MODE_SLOT_UNIFORM:
+    return ISA_TEX_SRC2_MODE_SLOT;
+  case ISA_TEX_SRC2_MODE_BINDLESS_1BASE_UNIFORM:
+    return ISA_TEX_SRC2_MODE_BINDLESS_1BASE;
+  case ISA_TEX_SRC2_MODE_BINDLESS_2BASE_UNIFORM:
+    return ISA_TEX_SRC2_MODE_BINDLESS_2BASE;
+  default:
+    return Mode;
+  }
+}
+
+bool TEXInstrInfo::haveLanesSameIDs(const MachineInstr &MI) {
+  const ISA_TEX_SRC2_MODE Mode = getSrc2Mode(MI);
+  return getModeOfLanes(Mode) != Mode;
+}
+
+void TEXInstrInfo::setOwnIDs(MachineInstr &MI) {
+  auto &MO = const_cast<MachineOperand &>(fromTail(MI, 2));
+  uint64_t Word = MO.getImm();
+  Src2Mode.set(Word, getModeOfLanes(getSrc2Mode(MI)));
+  MO.setImm(Word);
+}
+
 bool TEXInstrInfo::readsBaseFromA1(const MachineInstr &MI) {
   switch (getSrc2Mode(MI)) {
   case ISA_TEX_SRC2_MODE_BINDLESS_2BASE:

@@ -116,6 +116,10 @@ struct TEXInstrInfo {
   }
   static bool isBindless(const MachineInstr &MI) { return getMode(MI) & 3; }
   static ISA_TEX_SRC2_MODE getSrc2Mode(const MachineInstr &MI);
+  /// Whether registers name one texture and one sampler for all lanes.
+  static bool haveLanesSameIDs(const MachineInstr &MI);
+  /// Lets each lane name its own from now on.
+  static void setOwnIDs(MachineInstr &MI);
   /// Whether the second base of a bindless access comes from A1.
   static bool readsBaseFromA1(const MachineInstr &MI);
   static unsigned getSrc1Mode(const MachineInstr &MI);
