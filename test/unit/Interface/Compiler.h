@@ -68,8 +68,9 @@ inline Handle load(const std::string &Bytes, cl_compiler_target Target = Chip) {
       cl_compiler_handle_from_binary(Copy.get(), Bytes.size(), Target, 0));
 }
 
-/// With a stack as small as that of an application's worker.
-inline void runOnSmallThread(std::function<void()> Work) {
+/// With a stack as small as that of an application's worker. False if there is
+/// no such thread.
+inline bool runOnSmallThread(std::function<void()> Work) {
   pthread_attr_t Attributes;
   pthread_attr_init(&Attributes);
   pthread_attr_setstacksize(&Attributes, 128 << 10);
@@ -78,9 +79,9 @@ inline void runOnSmallThread(std::function<void()> Work) {
     return nullptr;
   };
   pthread_t Thread;
-  if (!pthread_create(&Thread, &Attributes, Run, &Work))
-    pthread_join(Thread, nullptr);
+  const bool HasStarted = !pthread_create(&Thread, &Attributes, Run, &Work);
   pthread_attr_destroy(&Attributes);
+  return HasStarted && !pthread_join(Thread, nullptr);
 }
 
 #endif // KCLC_TEST_COMPILER_H

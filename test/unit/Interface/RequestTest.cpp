@@ -158,7 +158,7 @@ TEST(Request, DeepProgramsCompileOrGetAMessage) {
         EXPECT_EQ(logOf(C.link({&Compiled}, "")), "Pass");
     }
   };
-  runOnSmallThread([&] { Run(SIZE_MAX); });
+  ASSERT_TRUE(runOnSmallThread([&] { Run(SIZE_MAX); }));
   // Short texts begin on the caller's own stack, if that has room.
   Run(16000);
 }
