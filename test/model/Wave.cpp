@@ -445,13 +445,14 @@ void Wave::move(const Instruction &I) {
     }
     return;
   }
+  DataType From = I.From;
   auto Convert = [&](Lanes &Value) {
-    if (I.From == I.To && I.From < DataType::S8Half)
+    if (From == I.To && From < DataType::S8Half)
       return;
     for (unsigned L = 0; L < MaxLanes; ++L)
       if (Active >> L & 1)
         Value.V[L] =
-            convert(Value.V[L], I.From, I.To, I.Saturate, Rounding(I.Rounding));
+            convert(Value.V[L], From, I.To, I.Saturate, Rounding(I.Rounding));
   };
   if (I.Code == Op::Swz) {
     // All sources are read before the first destination is written.
@@ -464,13 +465,12 @@ void Wave::move(const Instruction &I) {
       write(I.Destination[N], 0, U, N, Values[N]);
     return;
   }
-  if (P.IsShader && I.Source[0].Kind == File::Constant && !I.Source[0].Full) {
+  Operand Source = I.Source[0];
+  if (P.IsShader && Source.Kind == File::Constant && !Source.Full) {
     // Graphics programs have full constants only: a half one is the value of
-    // the full one with its number.
-    Instruction Wide = I;
-    Wide.Source[0].Full = true;
-    Wide.From = isFloatType(I.From) ? DataType::F32 : DataType::U32;
-    return move(Wide);
+    // the full one with its number. The instruction is as fast as with others.
+    Source.Full = true;
+    From = isFloatType(From) ? DataType::F32 : DataType::U32;
   }
   if (I.Destination[0].Kind == File::A0)
     Bounds = I.Bounds;
@@ -480,7 +480,7 @@ void Wave::move(const Instruction &I) {
     if (I.Lane.Kind != File::None)
       readFromLane(I, Step, U, Step >> Pairs, Value);
     else
-      read(I.Source[0], Step, U, Step >> Pairs, Value);
+      read(Source, Step, U, Step >> Pairs, Value);
     Convert(Value);
     write(I.Destination[0], Step, U, Step >> Pairs, Value);
   }
