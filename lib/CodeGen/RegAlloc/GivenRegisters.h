@@ -6,6 +6,9 @@
 // everything else: each given register is taken as late and left as early as
 // can be.
 //
+// Long inputs and outputs have a note for every four registers, all of one
+// moment.
+//
 // The functions keep LLVM's intervals right. An allocator with its own has none
 // to hand over, and asks before it computes them.
 //
@@ -21,8 +24,21 @@
 namespace llvm {
 class LiveIntervals;
 class MachineFunction;
+class MachineRegisterInfo;
 
 namespace KGPU {
+
+/// Inputs arrive at one moment, and outputs are read at one.
+bool areOneMoment(const MachineInstr &A, const MachineInstr &B);
+
+/// What needs registers side by side when the rest of their vector has gone to
+/// memory: \p MI, or for all notes about one input or output, the first one.
+const MachineInstr &getVectorUser(const MachineInstr &MI);
+
+/// Whether \p Reg keeps one register for its whole life: there other lanes look
+/// for it, or the driver, which may read an input again when the shader has
+/// ended.
+bool mustStayInPlace(Register Reg, const MachineRegisterInfo &MRI);
 
 /// The block at whose end a shader leaves its outputs; null for others.
 MachineBasicBlock *findOutputBlock(MachineFunction &MF);
@@ -40,8 +56,9 @@ bool isIndexedInput(const MachineInstr &Input);
 
 /// Copies \p Given, which arrives in a given register, to one of the
 /// allocator's choice in front of \p Before. Where the code picks one of
-/// several inputs at run time, they leave together and stay neighbours. Returns
-/// all that lives elsewhere than before; its intervals are to be computed anew.
+/// several inputs at run time, they leave together and stay neighbours. What
+/// the driver reads again comes back in the end. Returns all that lives
+/// elsewhere than before; its intervals are to be computed anew.
 SmallVector<Register, 8> leaveGivenRegister(Register Given,
                                             MachineBasicBlock::iterator Before,
                                             LiveIntervals *Intervals);

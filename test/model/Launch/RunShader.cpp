@@ -58,6 +58,9 @@ static cl::opt<std::string>
 static cl::list<std::string>
     Numbered("set", cl::cat(Own), cl::value_desc("N=VALUE"),
              cl::desc("set an option of the back end by its number"));
+static cl::opt<std::string>
+    Kept("kept", cl::cat(Own), cl::value_desc("INPUT"),
+         cl::desc("print what an input of the vertex shader is in the end"));
 static cl::opt<bool> Cycles("cycles", cl::cat(Own),
                             cl::desc("print what a wave of each shader costs"));
 static cl::opt<bool> CompileOnly("compile", cl::cat(Own),
@@ -279,6 +282,8 @@ static void runVertices(Shader &S, std::array<Vertex, 3> &Vertices) {
   S.P.ConstantBuffers = {
       Memory.allocate("matrix", {Bytes, Bytes + sizeof Matrix})};
   bindTexture(S);
+  copy_if(S.Inputs, std::back_inserter(S.Outputs),
+          [](const ShaderSymbol &Symbol) { return Symbol.Name == Kept; });
   const auto Input = [](const ShaderSymbol &Symbol, unsigned C, unsigned L) {
     return asBits(In[L][Symbol.slot(C)]);
   };

@@ -1,5 +1,6 @@
 //===- Rewriting.cpp - The registers of finished code ---------------------===//
 
+#include "CodeGen/RegAlloc/GivenRegisters.h"
 #include "CodeGen/RegAlloc/Global/GlobalAllocator.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"

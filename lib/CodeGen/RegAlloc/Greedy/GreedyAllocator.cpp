@@ -1,6 +1,7 @@
 //===- GreedyAllocator.cpp - The GPU's greedy register allocator ----------===//
 
 #include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
+#include "CodeGen/RegAlloc/GivenRegisters.h"
 #include "CodeGen/RegAlloc/WrittenRegisters.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -83,9 +84,7 @@ bool KGPURAGreedy::runOnMachineFunction(MachineFunction &Fn) {
   IsWeighed = false;
   for (Register Reg : KGPU::defineWrittenRegisters(Fn)) {
     LIS->removeInterval(Reg);
-    LiveInterval &LI = LIS->createAndComputeVirtRegInterval(Reg);
-    if (KGPU::isSharedByLanes(Reg, *MRI))
-      LI.markNotSpillable();
+    LIS->createAndComputeVirtRegInterval(Reg);
   }
   weigh(/*Copied=*/true);
   SpillerInstance.reset(createInlineSpiller(*this, Fn, *VRM, *AuxInfo));
@@ -129,8 +128,14 @@ void KGPURAGreedy::weigh(bool Copied) {
     const Register Reg = Register::index2VirtReg(I);
     if (!MRI->reg_nodbg_empty(Reg) &&
         any_of(MRI->reg_nodbg_instructions(Reg), IsCopy) == Copied)
-      AuxInfo->calculateSpillWeightAndHint(LIS->getInterval(Reg));
+      weigh(LIS->getInterval(Reg));
   }
+}
+
+void KGPURAGreedy::weigh(LiveInterval &LI) {
+  if (KGPU::mustStayInPlace(LI.reg(), *MRI))
+    LI.markNotSpillable();
+  AuxInfo->calculateSpillWeightAndHint(LI);
 }
 
 void KGPURAGreedy::weighAll() {
@@ -366,7 +371,7 @@ SmallVector<LiveInterval *, 4> KGPURAGreedy::computeIntervals(Register Reg) {
   VRM->grow();
   Parts.push_back(&LI);
   for (LiveInterval *Part : Parts)
-    AuxInfo->calculateSpillWeightAndHint(*Part);
+    weigh(*Part);
   return Parts;
 }
 

@@ -89,6 +89,7 @@ private:
 
   // GreedyAllocator.cpp: the queue and single registers.
   void weigh(bool Copied);
+  void weigh(LiveInterval &LI);
   /// Finds out what spilling costs, before the code changes or somebody has to
   /// make room. Most functions get by without.
   void weighAll();

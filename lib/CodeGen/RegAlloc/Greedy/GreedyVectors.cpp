@@ -1,6 +1,7 @@
 //===- GreedyVectors.cpp - Registers that must be neighbours --------------===//
 
 #include "CodeGen/RegAlloc/ExtendedUses.h"
+#include "CodeGen/RegAlloc/GivenRegisters.h"
 #include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -256,14 +257,14 @@ void KGPURAGreedy::allocateVector(VectorIntvInfo &Vector) {
   spillVectorInterval(Vector);
 }
 
-/// After a vector was taken apart: ties those pieces together that one
-/// instruction needs at once, and queues all of them.
+/// After a vector was taken apart: ties those pieces together that somebody
+/// needs at once, and queues all of them.
 void KGPURAGreedy::regroup(const VectorIntvInfo &Old, ArrayRef<Register> Pieces,
                            const DenseMap<Register, unsigned> &Positions) {
-  MapVector<MachineInstr *, SmallVector<Register, 4>> Needed;
+  MapVector<const MachineInstr *, SmallVector<Register, 4>> Needed;
   for (Register Piece : Pieces)
     for (MachineInstr &MI : MRI->reg_nodbg_instructions(Piece)) {
-      auto &Members = Needed[&MI];
+      auto &Members = Needed[&KGPU::getVectorUser(MI)];
       Members.resize(Old.Members.size());
       Members[Positions.lookup(Piece)] = Piece;
     }
