@@ -74,6 +74,12 @@ SmallVector<Register, 8>
 leaveGivenRegisters(MachineFunction &MF, LiveIntervals *Intervals,
                     function_ref<bool(const MachineInstr &Input)> MustMove);
 
+/// Inputs arrive together: one that nobody reads needs its register until the
+/// last one is there. Returns all such registers; their intervals are to be
+/// computed anew.
+SmallVector<Register, 8> keepUnreadInputs(MachineFunction &MF,
+                                          LiveIntervals &Intervals);
+
 /// Copies arguments and results out of the convention's registers where they
 /// arrive, wherever the scheduler put these copies: no other value can use the
 /// registers until then, nor a vector the gaps between them.

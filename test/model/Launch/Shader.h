@@ -39,6 +39,8 @@ struct ShaderSymbol {
   /// The first component of its registers. Interpolated inputs have none.
   unsigned Register = 0;
   bool IsInterpolated = false;
+  /// The registers of those before it may belong to others.
+  unsigned FirstInUse = 0;
 
   enum : unsigned { PerspectiveCentre = 9, Colour = 32, Position = 152 };
   /// Where stages meet.

@@ -44,14 +44,18 @@ void KGPURAGreedy::settleGivenRegisters() {
   OutputBlock = KGPU::findOutputBlock(*MF);
   if (OutputBlock)
     KGPU::noteOutputsLast(*OutputBlock, LIS);
-  if (!Registers.isScarce())
-    return;
-  KGPU::copyArrivalsFirst(*MF, LIS);
-  // Vectors that have to be reloaded between the inputs may find no gap.
-  const auto IsSingle = [](const MachineInstr &Input) {
-    return KGPU::takesGeneralRegisters(Input) && !KGPU::isIndexedInput(Input);
-  };
-  for (Register Reg : KGPU::leaveGivenRegisters(*MF, LIS, IsSingle)) {
+  SmallVector<Register, 8> Changed;
+  if (Registers.isScarce()) {
+    KGPU::copyArrivalsFirst(*MF, LIS);
+    // Vectors that have to be reloaded between the inputs may find no gap.
+    Changed =
+        KGPU::leaveGivenRegisters(*MF, LIS, [](const MachineInstr &Input) {
+          return KGPU::takesGeneralRegisters(Input) &&
+                 !KGPU::isIndexedInput(Input);
+        });
+  }
+  Changed.append(KGPU::keepUnreadInputs(*MF, *LIS));
+  for (Register Reg : Changed) {
     if (LIS->hasInterval(Reg))
       LIS->removeInterval(Reg);
     computeIntervals(Reg);
