@@ -59,15 +59,16 @@ void KGPUGlobalRegAlloc::allocate(MachineFunction &Fn,
   defineInputsFirst(Fn, nullptr);
   if (MachineBasicBlock *Last = findOutputBlock(Fn))
     noteOutputsLast(*Last, nullptr);
-  if (Registers.isScarce()) {
+  // Outputs of shaders may have given registers, too.
+  if (Registers.isScarce() || !TM->CompileOpts.Program.isKernel())
     copyArrivalsFirst(Fn, nullptr);
+  if (Registers.isScarce())
     leaveGivenRegisters(Fn, nullptr, takesGeneralRegisters);
-  }
   makeIntervals();
   if (keepSharedAcrossCalls())
     makeIntervals();
-  const auto IsDisplaced = [&](const MachineInstr &Input) {
-    return isDisplaced(Input);
+  const auto IsDisplaced = [this, Given = findGiven()](const MachineInstr &MI) {
+    return isDisplaced(MI, Given);
   };
   if (!leaveGivenRegisters(Fn, nullptr, IsDisplaced).empty())
     makeIntervals();

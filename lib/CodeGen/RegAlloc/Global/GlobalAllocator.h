@@ -89,9 +89,11 @@ private:
   /// Lets each lane keep what all share while a call runs that may change it.
   /// True if intervals are to be made anew.
   bool keepSharedAcrossCalls();
-  /// Whether an input lives on where a call or an instruction wants its
-  /// register for something else.
-  bool isDisplaced(const MachineInstr &Input);
+  /// The values that arrive in given registers, or leave in them.
+  SmallVector<const Interval *, 0> findGiven() const;
+  /// Whether an input lives on where a call, an instruction or one of \p Given
+  /// wants its register for something else.
+  bool isDisplaced(const MachineInstr &Input, ArrayRef<const Interval *> Given);
   void makeGroups();
   void findUnfinishedUses();
   Interval *find(Register Reg) const {

@@ -312,13 +312,29 @@ bool KGPUGlobalRegAlloc::keepSharedAcrossCalls() {
   return !Kept.empty();
 }
 
-bool KGPUGlobalRegAlloc::isDisplaced(const MachineInstr &Input) {
+SmallVector<const KGPUGlobalRegAlloc::Interval *, 0>
+KGPUGlobalRegAlloc::findGiven() const {
+  SmallVector<const Interval *, 0> Given;
+  copy_if(Intervals, std::back_inserter(Given), [&](const Interval *I) {
+    return I && KGPURI::getKind(*MRI, I->Reg) == KGPURI::RegConst;
+  });
+  return Given;
+}
+
+bool KGPUGlobalRegAlloc::isDisplaced(const MachineInstr &Input,
+                                     ArrayRef<const Interval *> Given) {
   return any_of(Input.defs(), [&](const MachineOperand &Def) {
-    if (!Def.getReg().isVirtual())
+    const Interval *I = Def.getReg().isVirtual() ? find(Def.getReg()) : nullptr;
+    if (!I || !is_contained(Given, I))
       return false;
-    const Interval *I = find(Def.getReg());
-    return I && KGPURI::getKind(*MRI, I->Reg) == KGPURI::RegConst &&
-           isFixed(KGPURI::getHintWord(*MRI, I->Reg), *I);
+    const MCRegister Place = KGPURI::getHintWord(*MRI, I->Reg);
+    const auto Places = Registers.getOverlapping(Place);
+    return isFixed(Place, *I) || any_of(Given, [&](const Interval *Other) {
+             return Other != I &&
+                    is_contained(Places,
+                                 KGPURI::getHintWord(*MRI, Other->Reg)) &&
+                    Other->overlaps(I->Ranges);
+           });
   });
 }
 
