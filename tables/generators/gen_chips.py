@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
 """features.txt chips.txt -> ChipTables.inc: identifiers, and one record for each class of chips."""
+import math
 import re
 import sys
 from rows import once, rows
@@ -47,6 +48,21 @@ for row in rows(features_file):
     if is_read:
         facts[kind].append((int(number), name, dict(zip(late, cells)), meaning))
 
+
+def value(values, chip_class):
+    generation, number = split_class(chip_class)
+    return values[generation][number - 1 if len(values[generation]) > 1 else 0]
+
+
+def check_registers(chip_class):
+    """Some passes count with the whole file, others with what its parts allow: where that is less, they refuse kernels."""
+    numbers = {name: value(values, chip_class) for _, name, values, _ in facts["V"]}
+    file, parts = "KV_REGISTER_FILE_SIZE", ["KV_MAX_GPR_FOOTPRINT", "KV_WAVE_SIZE", "KV_SHADER_PROCESSORS"]
+    allowed = math.prod(numbers[part] for part in parts)
+    assert allowed >= numbers[file], (
+        f"features.txt has {numbers[file]} for {chip_class} in {file}, but only {allowed} in {' * '.join(parts)}")
+
+
 classes, chips = set(), {}
 for identifier, text, chip_class in rows(chips_file):
     chip = int(identifier, 16)
@@ -56,6 +72,7 @@ for identifier, text, chip_class in rows(chips_file):
     assert generation in late, f"features.txt has no class {chip_class}"
     short = [name for _, name, values, _ in facts["V"] if 1 < len(values[generation]) < number]
     assert not short, f"features.txt has no value for {chip_class} in {', '.join(short)}"
+    check_registers(chip_class)
     chips[chip] = chip_class
     classes.add(chip_class)
 classes = sorted(classes, key=split_class)
@@ -64,11 +81,6 @@ classes = sorted(classes, key=split_class)
 def is_set(signs, chip_class):
     generation, number = split_class(chip_class)
     return signs[generation] in ("+", "l" if number >= late[generation] else "e")
-
-
-def value(values, chip_class):
-    generation, number = split_class(chip_class)
-    return values[generation][number - 1 if len(values[generation]) > 1 else 0]
 
 
 def words(kind, chip_class):

@@ -61,6 +61,15 @@ def find_changed_chips():
         yield f"chips.txt: a new class changes '{line}'"
 
 
-faults = [*find_silent_mistakes(), *find_changed_chips()]
+def find_silent_limits():
+    """A class with more registers in one row of features.txt needs them in the others, too."""
+    features = (TABLES / "features.txt").read_text()
+    (WORK / "features.txt").write_text(features.replace("8192/12288 | 8192 |", "8192/12288 | 8192/32768 |"))
+    said = generate("gen_chips.py", WORK / "features.txt", TABLES / "chips.txt")
+    if "features.txt has 32768 for Mk6.2 in KV_REGISTER_FILE_SIZE, but only 16384 in KV_MAX_GPR_FOOTPRINT" not in said:
+        yield f"features.txt: of registers that no lane can have, the build says '{said[:200]}'"
+
+
+faults = [*find_silent_mistakes(), *find_changed_chips(), *find_silent_limits()]
 print("\n".join(faults))
 sys.exit(bool(faults))
