@@ -4,6 +4,7 @@
 #include "FrontEnd/CalledBuiltins.h"
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/Diagnostics/DiagnosticLog.h"
+#include "FrontEnd/Diagnostics/Places.h"
 #include "FrontEnd/EachStatement.h"
 #include "FrontEnd/HeaderFileSystem.h"
 #include "FrontEnd/Kernels/Annotations.h"
@@ -41,6 +42,7 @@ struct FrontEnd::State {
   std::unique_ptr<CalledBuiltins> Called;
   std::unique_ptr<Parser> TheParser;
   std::vector<FunctionDecl *> Functions; ///< Those with a body, in order.
+  std::vector<const GCCAsmStmt *> Assembly;
 
   State(const FrontEndOptions &Options, llvm::LLVMContext &Context,
         SpaceCasts &Casts)
@@ -87,14 +89,8 @@ StringRef FrontEnd::getErrors() const {
 
 std::string FrontEnd::getPlace(StringRef Function) const {
   const Decl *D = S->Generator->GetDeclForMangledName(Function);
-  const PresumedLoc Place =
-      D ? S->Instance.getSourceManager().getPresumedLoc(D->getLocation())
-        : PresumedLoc();
-  return Place.isValid() ? (llvm::Twine(Place.getFilename()) + ":" +
-                            llvm::Twine(Place.getLine()) + ":" +
-                            llvm::Twine(Place.getColumn()))
-                               .str()
-                         : "";
+  return D ? describePlace(D->getLocation(), S->Instance.getSourceManager())
+           : "";
 }
 
 std::unique_ptr<llvm::Module>
@@ -330,6 +326,8 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       flushDenormalOperands(S.Context, Part);
       addLoopSteps(S.Context, Part);
       simplifyConstraints(S, Part);
+      if (auto *Text = dyn_cast<GCCAsmStmt>(&Part))
+        Assembly.push_back(Text);
       Called->replace(Part);
     });
     auto *F = dyn_cast<FunctionDecl>(D);
@@ -356,5 +354,7 @@ std::unique_ptr<llvm::Module> FrontEnd::State::finish() {
   std::unique_ptr<llvm::Module> M(Generator->ReleaseModule());
   llvm::KGPU::removeAnnotations(*M);
   llvm::KGPU::moveInitialValues(*M);
+  if (!Assembly.empty())
+    describeAssembly(Assembly, Instance.getASTContext(), *M);
   return M;
 }

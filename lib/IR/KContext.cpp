@@ -7,6 +7,7 @@
 #include "Support/Recovery.h"
 #include "llvm/IR/DiagnosticInfo.h"
 #include "llvm/IR/DiagnosticPrinter.h"
+#include "llvm/Support/SourceMgr.h"
 #include "llvm/Support/raw_ostream.h"
 
 using namespace llvm;
@@ -36,12 +37,17 @@ public:
 
   bool handleDiagnostics(const DiagnosticInfo &Info) override {
     raw_ostream &Stream = *Context.Diagnostics;
+    Context.NumErrors += Info.getSeverity() == DS_Error;
+    if (const auto *InSource = dyn_cast<DiagnosticInfoSrcMgr>(&Info)) {
+      InSource->getSMDiag().print(/*ProgName=*/nullptr, Stream,
+                                  /*ShowColors=*/false);
+      return true;
+    }
     Stream << LLVMContext::getDiagnosticMessagePrefix(Info.getSeverity())
            << ": ";
     DiagnosticPrinterRawOStream Printer(Stream);
     Info.print(Printer);
     Stream << '\n';
-    Context.NumErrors += Info.getSeverity() == DS_Error;
     return true;
   }
 

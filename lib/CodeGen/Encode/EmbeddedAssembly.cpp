@@ -36,6 +36,11 @@ public:
         Rest(Template) {}
 
   std::string expand();
+  /// The part of the template that \p Offset in the expanded text comes from,
+  /// as AssemblyPlaces.h counts them.
+  unsigned getPart(size_t Offset) const {
+    return upper_bound(PartEnds, Offset) - PartEnds.begin();
+  }
 
 private:
   struct Reference {
@@ -52,9 +57,12 @@ private:
   void write(Register R, Reference Ref, Register Base);
   void write(Register R);
 
+  void report(const Twine &Mistake) const {
+    reportInAssembly(MI, Mistake, getPart(Text.size()));
+  }
   /// The text is the program's, and so is the mistake.
   [[noreturn]] void fail(const Twine &Reason) const {
-    MI.getMF()->getFunction().getContext().emitError(Reason);
+    report(Reason);
     report_fatal_error(Reason, /*gen_crash_diag=*/false);
   }
 
@@ -63,7 +71,8 @@ private:
   const StringRef Template;
   StringRef Rest;
   std::string Text;
-  bool WantsNumber = false; ///< after '&'
+  SmallVector<size_t, 8> PartEnds; ///< in Text
+  bool WantsNumber = false;        ///< after '&'
 };
 } // namespace
 
@@ -79,6 +88,7 @@ StringRef Expander::getEnd() const {
 /// Ends a statement whose separator has \p Length characters.
 void Expander::endStatement(unsigned Length) {
   Text += getEnd();
+  PartEnds.push_back(Text.size());
   Rest = Rest.drop_front(Length).ltrim(' ');
 }
 
@@ -88,7 +98,9 @@ std::string Expander::expand() {
       endStatement(Rest.front() == ';' ? 1 : 2);
       if (Rest.empty())
         return Text;
-    } else if (Rest.consume_front("\n") || Rest.consume_front("}")) {
+    } else if (Rest.consume_front("\n")) {
+      PartEnds.push_back(Text.size());
+    } else if (Rest.consume_front("}")) {
       continue;
     } else if (Rest.consume_front("$$")) {
       Text += '$';
@@ -96,11 +108,11 @@ std::string Expander::expand() {
       expandReference();
     } else if (Rest.consume_front("&")) {
       if (WantsNumber)
-        MI.emitError("Register ID '&' must with a variable. (double &)");
+        report("Register ID '&' must with a variable. (double &)");
       WantsNumber = true;
     } else {
       if (WantsNumber)
-        MI.emitError("Register ID '&' must with a variable.");
+        report("Register ID '&' must with a variable.");
       const size_t Length =
           std::min(Rest.find_first_of("\t\n$&;{|}", 1), Rest.size());
       Text += Rest.take_front(Length);
@@ -242,7 +254,8 @@ std::string llvm::expandInlineAssembly(const MachineInstr &MI,
 
 std::vector<uint64_t> llvm::assembleInline(const MachineInstr &MI,
                                            const KGPUTargetMachine &TM) {
-  const std::string Text = expandInlineAssembly(MI, TM);
+  Expander Source(MI, TM);
+  const std::string Text = Source.expand();
   if (PrintSource)
     dbgs() << "=== Begin Inline Assembly Instructions ===\n"
            << Text << "==== End Inline Assembly Instructions ====\n";
@@ -256,9 +269,14 @@ std::vector<uint64_t> llvm::assembleInline(const MachineInstr &MI,
   const Asm::Output Result = Asm::assemble(Text, Options);
   if (Result.Object)
     return Asm::encode_instructions(*Result.Object);
-  std::string Mistakes;
-  raw_string_ostream OS(Mistakes);
-  Result.print(OS);
-  MI.emitError(OS.str());
+  for (const Asm::DiagnosticValue &D : Result.Diagnostics) {
+    std::string Message;
+    raw_string_ostream OS(Message);
+    D.pretty_print(OS, Text, Options.SourceName);
+    reportInAssembly(
+        MI, StringRef(OS.str()).rtrim(), Source.getPart(D.Span.Offset),
+        D.Type == Asm::DiagnosticType::Error ? SourceMgr::DK_Error
+                                             : SourceMgr::DK_Warning);
+  }
   return {};
 }

@@ -1,6 +1,7 @@
 //===- OutOfRegisters.cpp - Programs that need too many registers ---------===//
 
 #include "CodeGen/RegAlloc/OutOfRegisters.h"
+#include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/CodeGen/LiveIntervals.h"
 
@@ -9,7 +10,8 @@ using namespace llvm;
 static void refuse(MachineFunction &MF, Register Wanted) {
   for (const MachineInstr &MI : MF.getRegInfo().reg_instructions(Wanted))
     if (MI.isInlineAsm())
-      return MI.emitError("ran out of registers during register allocation");
+      return KGPU::reportInAssembly(
+          MI, "ran out of registers during register allocation");
   KGPUTargetMachine::get(MF).setCompileStatus(LLC_OutOfRegisters);
 }
 

@@ -9,6 +9,7 @@
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "CodeGen/Select/TreeStack.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/AssemblyPlaces.h"
 #include "Support/Recovery.h"
 
 using namespace llvm;
@@ -292,7 +293,9 @@ InlineAsmSelector::selectProperty(const Constraint &C, StringRef Name) {
   const Function &F = *S.FuncInfo.Fn;
   const auto *Number = dyn_cast<ConstantInt>(C.CallOperandVal);
   if (!Number)
-    Call.getContext().emitError("inline assembly needs a constant for " + Name);
+    KGPU::reportInAssembly(Call.getContext(), KGPU::getAssemblyPlaces(Call),
+                           /*Part=*/0,
+                           "inline assembly needs a constant for " + Name);
   const uint64_t Value = Number ? Number->getZExtValue() : 0;
   for (const auto &A : Attributes)
     if (Name == A.Name)
@@ -338,6 +341,8 @@ void InlineAsmSelector::emitInstruction() {
         MIB->tieOperands(FirstOperands[*Tied] + I, FirstOperands[N] + I);
     }
   }
+  if (MDNode *Places = KGPU::getAssemblyPlaces(Call))
+    MIB.addMetadata(Places);
 }
 
 void KGPUFastISel::selectInlineAssembly(const CallInst &I) {

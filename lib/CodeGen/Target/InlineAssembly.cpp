@@ -2,7 +2,8 @@
 
 #include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
-#include "llvm/CodeGen/MachineInstr.h"
+#include "IR/Metadata/AssemblyPlaces.h"
+#include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/IR/InlineAsm.h"
 
 using namespace llvm;
@@ -31,6 +32,16 @@ KGPU::AsmOperand KGPU::getAsmOperand(const MachineInstr &MI, unsigned Number) {
     I += 1 + Count;
   }
   return {};
+}
+
+void KGPU::reportInAssembly(const MachineInstr &MI, const Twine &Message,
+                            unsigned Part, SourceMgr::DiagKind Kind) {
+  const auto *Places = find_if(
+      MI.operands(), [](const MachineOperand &MO) { return MO.isMetadata(); });
+  reportInAssembly(MI.getMF()->getFunction().getContext(),
+                   Places == MI.operands_end() ? nullptr
+                                               : Places->getMetadata(),
+                   Part, Message, Kind);
 }
 
 bool KGPU::wantsConstant(const MachineOperand &Use) {

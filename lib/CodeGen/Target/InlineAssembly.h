@@ -1,7 +1,8 @@
 //===- InlineAssembly.h - Assembly in kernels as an instruction -*- C++ -*-===//
 //
 // It has LLVM's usual form: the text, flags, and for each constraint a word
-// with the number of its registers, which follow.
+// with the number of its registers, which follow. Behind them stand the places
+// of the text in the source.
 //
 //===----------------------------------------------------------------------===//
 
@@ -9,6 +10,7 @@
 #define KCLC_CODEGEN_TARGET_INLINEASSEMBLY_H
 
 #include "llvm/CodeGen/Register.h"
+#include "llvm/Support/SourceMgr.h"
 
 namespace llvm {
 class MachineInstr;
@@ -34,6 +36,11 @@ struct AsmOperand {
 
 /// Those of the constraint that the text calls \p Number; none if it has none.
 AsmOperand getAsmOperand(const MachineInstr &MI, unsigned Number);
+
+/// Reports a mistake in a part of the text, as AssemblyPlaces.h counts them.
+void reportInAssembly(const MachineInstr &MI, const Twine &Message,
+                      unsigned Part = 0,
+                      SourceMgr::DiagKind Kind = SourceMgr::DK_Error);
 
 /// Whether \p Use is an operand of assembly that asks for a constant register.
 bool wantsConstant(const MachineOperand &Use);

@@ -149,13 +149,15 @@ TEST(Link, ExplainsMistakesInAssembly) {
        R"(kernel void k(global int *p) {
             __asm__("nop\n\tadd.s %0, %1" : "=r"(*p) : "r"(1));
           })",
-       "error: <INLINE_ASSEMBLY>:2 error IncorrectOperandCount: add.s expects "
-       "1 destination and 2 source operands\n"},
+       "BC-src-code:2:28: error: <INLINE_ASSEMBLY>:2 error "
+       "IncorrectOperandCount: add.s expects 1 destination and 2 source "
+       "operands\n"},
       {CL_COMPILER_NO_RESULT,
        R"(kernel void k(global int *p) {
             __asm__("mov.u32u32 %0.double, 1" : "=r"(*p));
           })",
-       "error: Unrecognized trailing reg specifier: '.double'\n"},
+       "BC-src-code:2:22: error: Unrecognized trailing reg specifier: "
+       "'.double'\n"},
   };
   for (const auto &Case : Cases) {
     Handle Module = C.compile(Case.Source);
