@@ -11,6 +11,9 @@ fail() { say "error: $*"; exit 1; }
 
 source "$ROOT/scripts/packages.sh"
 
+# require_file NAME: before anybody has waited for a build.
+require_file() { [ -e "$1" ] && [ ! -d "$1" ] || fail "there is no file $1"; }
+
 # read_messages LOG: copies the output of ninja to LOG, prints what it says beside its
 # progress, and tells after each tenth of a long build.
 read_messages() {

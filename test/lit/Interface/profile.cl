@@ -1,0 +1,19 @@
+// Options of scripts/profile, in folders with blanks. Another ninja has nothing to build.
+// RUN: rm -rf %t && mkdir -p %t/bin %t/test %t/"my headers" && touch %t/build.ninja %t/bin/ninja
+// RUN: chmod +x %t/bin/ninja && cp %s %t/"my kernel.cl"
+// RUN: sh -c 'ln -s "$(dirname "$(command -v run-kernels)")" "$0"' %t/test/tools
+// RUN: echo '#define STEPS 3' > %t/"my headers"/steps.h
+// RUN: env KCLC_BUILD_DIR=%t PATH=%t/bin:/usr/bin:/bin %S/../../../scripts/profile --chip d210v1 --64 -cl-std=CL2.0 -I %t/"my headers" -D "LAST=STEPS + 1" %t/"my kernel.cl" | FileCheck %s
+// CHECK: my kernel.cl: shadows ran
+// CHECK: my kernel.cl:[[@LINE+9]]  sum += read_imagef
+
+#include <steps.h>
+
+kernel void shadows(read_only image2d_depth_t depth, read_only image2d_array_depth_t layers,
+                    global float *out) {
+  const int2 at = (int2)(get_global_id(0), get_global_id(1));
+  float sum = read_imagef(layers, (int4)(at, 1, 0));
+  for (int i = 0; i < LAST; ++i)
+    sum += read_imagef(depth, at + i);
+  out[at.x] = sum;
+}
