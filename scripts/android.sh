@@ -11,6 +11,7 @@ build_for_android() {
   build build-library # runs here, and makes a table for the library
   tools=$BUILD/lib/Builtins/cl
   BUILD=$(realpath -m "$BUILD-android")
+  lock "$BUILD"
   [ ! -f "$BUILD/CMakeCache.txt" ] || grep -qF "=$toolchain" "$BUILD/CMakeCache.txt" ||
     fail "$BUILD was built with another kit: delete it, then try again"
 

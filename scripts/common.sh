@@ -14,9 +14,26 @@ source "$ROOT/scripts/packages.sh"
 # require_file NAME: before anybody has waited for a build.
 require_file() { [ -e "$1" ] && [ ! -d "$1" ] || fail "there is no file $1"; }
 
+# lock FOLDER: waits until no other script works there. Both would write to the same files,
+# and ninja builds everything anew when its notes are damaged. The lock lasts until unlock,
+# the next lock, or the end of the script. Programs don't get it: what they leave running,
+# such as a compiler's cache, would keep it.
+lock() {
+  { mkdir -p "$1" && [ -w "$1" ] && exec 9>"$1/lock"; } 2>/dev/null ||
+    fail "$1, where the build belongs, is no folder to write to; KCLC_BUILD_DIR can name another"
+  flock -n 9 && return
+  say "Waiting for another script that works in $1"
+  flock 9 || true # not every file system has locks
+}
+unlock() { exec 9>&-; }
+
+# run_ninja FOLDER TARGETS...: prints what read_messages leaves.
+run_ninja() { ninja -C "$@" 2>&1 9>&- | read_messages "$1/build.log"; }
+
 # read_messages LOG: copies the output of ninja to LOG, prints what it says beside its
 # progress, and tells after each tenth of a long build.
 read_messages() {
+  trap '' INT HUP TERM # ninja still writes after a signal: the lock lasts as long
   local line tenths=0
   while IFS= read -r line; do
     printf '%s\n' "$line" >&3 2>/dev/null # the disk may be full
@@ -44,24 +61,23 @@ fail_build() {
 configure() {
   local source=$1 folder=$2
   shift 2
-  { mkdir -p "$folder" && [ -w "$folder" ]; } 2>/dev/null ||
-    fail "$folder, where the build belongs, is no folder to write to; KCLC_BUILD_DIR can name another"
   [ ! -f "$folder/build.ninja" ] || return 0
+  mkdir -p "$folder"
   say "Configuring the build in $folder"
-  cmake -S "$source" -B "$folder" -G Ninja "$@" >"$folder/cmake.log" 2>&1 ||
+  cmake -S "$source" -B "$folder" -G Ninja "$@" >"$folder/cmake.log" 2>&1 9>&- ||
     fail_build "$folder" "cmake failed; its output is in $folder/cmake.log. Mend the cause, delete $folder/CMakeCache.txt and try again."
 }
 
 # compile FOLDER TARGETS...: everything without targets.
 compile() {
-  local log=$1/build.log messages
-  messages=$(ninja -C "$@" 2>&1 | read_messages "$log") && return
+  local messages
+  messages=$(run_ninja "$@") && return
   # Headers that an update of the system brings are older than the build: ninja keeps
   # the precompiled ones, which the compiler then refuses.
   if [[ $messages == *"since the precompiled header"* ]]; then
     say "Headers of this system have changed: building anew"
     find "$1" -name cmake_pch.hxx.pch -delete
-    messages=$(ninja -C "$@" 2>&1 | read_messages "$log") && return
+    messages=$(run_ninja "$@") && return
   fi
   say "$messages"
   [[ $messages != *"No space left on device"* ]] || fail "the disk is full: no space is left for $1"
@@ -71,9 +87,11 @@ compile() {
 # build TARGETS...: of this project.
 build() {
   install_packages
+  lock "$BUILD"
   configure "$ROOT" "$BUILD" "${CMAKE_OPTIONS[@]}"
   [ -e "$BUILD/build.log" ] || say "Building, which takes minutes on many cores and half an hour on two; details are in $BUILD/build.log"
   compile "$BUILD" "$@"
+  unlock
 }
 
 # build_for MACHINE: lets build work for another machine, in a folder of its own
@@ -85,6 +103,7 @@ build_for() {
   build build-library # runs here, and makes a table for the library
   local tools=$BUILD/lib/Builtins/cl packages
   BUILD=$(realpath -m "$BUILD-$1")
+  lock "$BUILD"
   mapfile -t packages < <(grep -e '-dev$' "$ROOT/scripts/packages.txt")
   unpack_packages "$1" "$BUILD/packages" libstdc++-12-dev "${packages[@]}"
   CMAKE_OPTIONS=(-DCMAKE_TOOLCHAIN_FILE="$ROOT/cmake/$1.cmake" -DCMAKE_SYSROOT="$BUILD/packages" -DKCLC_HOST_TOOLS="$tools")

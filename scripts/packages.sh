@@ -14,14 +14,27 @@ debian_12_source() {
 # Prints the first error among apt's messages in a file.
 apt_error() { sed -n '/^E: /{s///p;q}' "$1"; }
 
+# run_apt LOG ARGUMENTS...: apt-get, when nobody else installs packages. A new system often
+# does so by itself.
+run_apt() {
+  local log=$1 is_told=
+  shift
+  until LC_ALL=C apt-get -qq "$@" >"$log" 2>&1; do
+    [[ $(apt_error "$log") == "Could not get lock"* ]] || return
+    [ "$is_told" ] || say "Waiting for others who install packages: $(apt_error "$log")"
+    is_told=1
+    sleep 2
+  done
+}
+
 # apt_install PACKAGE...: installs packages. Those that this system's release lacks
 # come from Debian 12, as a source that apt knows during this call only.
 apt_install() (
   folder=$(mktemp -d) || exit
-  log=$folder/log options=(-qq) unknown=()
+  log=$folder/log options=() unknown=()
   trap 'rm -rf "$folder"' EXIT
   trap 'exit 130' INT # a function in parentheses begins without it
-  apt-get -qq update >"$log" 2>&1 || fail "apt can't read this system's package sources: $(apt_error "$log")"
+  run_apt "$log" update || fail "apt can't read this system's package sources: $(apt_error "$log")"
   known=$(apt-cache madison "$@")
   for package; do [[ $known == *"$package |"* ]] || unknown+=("$package"); done
   if [ ${#unknown[@]} -gt 0 ]; then
@@ -29,10 +42,10 @@ apt_install() (
     debian_12_source deb >"$folder/etc/sources.list.d/debian-12.list"
     printf '%s\n' "Package: *" "Pin: release n=bookworm" "Pin-Priority: 100" >"$folder/etc/preferences.d/debian-12"
     options+=(-o "Dir::Etc=$folder/etc" -o "Dir::State::lists=$folder/lists" -o "Dir::Cache=$folder/cache")
-    apt-get "${options[@]}" update --error-on=any >"$log" 2>&1 ||
+    run_apt "$log" "${options[@]}" update --error-on=any ||
       fail "this system's package sources lack ${unknown[*]}, and have no Debian 12 beside them: $(apt_error "$log") On Ubuntu, the component universe may have them."
   fi
-  DEBIAN_FRONTEND=noninteractive apt-get "${options[@]}" install -y --no-install-recommends "$@" >"$log" 2>&1 ||
+  DEBIAN_FRONTEND=noninteractive run_apt "$log" "${options[@]}" install -y --no-install-recommends "$@" ||
     fail "the packages could not be installed: $(apt_error "$log")"
 )
 
