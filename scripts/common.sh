@@ -64,8 +64,10 @@ configure() {
   [ ! -f "$folder/build.ninja" ] || return 0
   mkdir -p "$folder"
   say "Configuring the build in $folder"
-  cmake -S "$source" -B "$folder" -G Ninja "$@" >"$folder/cmake.log" 2>&1 9>&- ||
-    fail_build "$folder" "cmake failed; its output is in $folder/cmake.log. Mend the cause, delete $folder/CMakeCache.txt and try again."
+  cmake -S "$source" -B "$folder" -G Ninja "$@" >"$folder/cmake.log" 2>&1 9>&- && return
+  # The first error goes up to the next line that isn't indented.
+  sed -n '/^CMake Error/{:next /./p;n;/^[^ ]/q;b next}' "$folder/cmake.log" >&2
+  fail_build "$folder" "cmake failed; its output is in $folder/cmake.log. Mend the cause, delete $folder/CMakeCache.txt and try again."
 }
 
 # compile FOLDER TARGETS...: everything without targets.

@@ -89,7 +89,7 @@ static bool runOnCallersStack(function_ref<void()> Work, bool MayBeginAnew) {
   const uintptr_t Start = findOwnStack(Here);
   if (!Start || Here - Start < SmallestSize + sizeof(sys::FaultHandler))
     return false;
-  const CancellingLater Uncancelled;
+  [[maybe_unused]] const CancellingLater Uncancelled;
   sys::PresentStack = sys::RequestStack(
       Start, Here - Start - sizeof(sys::FaultHandler), MayBeginAnew);
   runHere(Work);
@@ -97,7 +97,7 @@ static bool runOnCallersStack(function_ref<void()> Work, bool MayBeginAnew) {
 }
 
 static bool runOnLargeStack(function_ref<void()> Work) {
-  const CancellingLater Uncancelled;
+  [[maybe_unused]] const CancellingLater Uncancelled;
   return sys::RequestThread::runOnKept(Work);
 }
 
