@@ -149,7 +149,7 @@ TEST(Link, ExplainsMistakesInAssembly) {
        R"(kernel void k(global int *p) {
             __asm__("nop\n\tadd.s %0, %1" : "=r"(*p) : "r"(1));
           })",
-       "BC-src-code:2:28: error: <INLINE_ASSEMBLY>:2 error "
+       "BC-src-code:2:29: error: <INLINE_ASSEMBLY>:2 error "
        "IncorrectOperandCount: add.s expects 1 destination and 2 source "
        "operands\n"},
       {CL_COMPILER_NO_RESULT,
