@@ -19,7 +19,7 @@ public:
     DL = &M.getDataLayout();
     WritesConstants = M.getNamedMetadata(KGPU::Mark::WritesConstants);
     Overlapping = KGPU::getOverlappingSpaces(M);
-    InLocalMemory = KGPU::getSpacesInLocalMemory(M);
+    InLocalMemory = KGPU::getNamedSpacesIn(M, LOCAL_ADDR_SPACE);
   }
 
   AliasResult alias(const MemoryLocation &A, const MemoryLocation &B,

@@ -27,6 +27,7 @@
 #include "IR/AtomicScope.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/ConstantFileLocation.h"
+#include "IR/Metadata/NamedSpaces.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include <deque>
 
@@ -136,6 +137,11 @@ public:
 
   unsigned getPointerBits(unsigned AddressSpace) const {
     return TLI.getPointerTy(DL, AddressSpace).getSizeInBits();
+  }
+  /// The kind of memory that \p Pointer leads to, whatever its driver calls it.
+  unsigned getMemorySpace(const Value &Pointer) const {
+    return KGPU::getMemorySpace(*FuncInfo.Fn->getParent(),
+                                Pointer.getType()->getPointerAddressSpace());
   }
 
   //===--------------------------------------------------------------------===//
@@ -280,8 +286,7 @@ public:
   void legalizeAddress(KGPUAddressMode &AM);
   void addOffset(KGPUAddressMode &AM);
   void addFullAddress(MachineInstrBuilder &MIB, const KGPUAddressMode &AM);
-  /// Whether instructions take addresses of 64 bits in this space. The spaces
-  /// that shaders name lie in global memory, too.
+  /// Whether instructions take addresses of 64 bits in this kind of memory.
   bool hasWideAddresses(unsigned AddressSpace) const {
     return Is64Bit && AddressSpace != PRIVATE_ADDR_SPACE &&
            AddressSpace != LOCAL_ADDR_SPACE &&

@@ -124,13 +124,18 @@ static void reportPassed(const Module &M, raw_ostream &Log) {
 }
 
 /// Drivers of 64-bit shaders say that all pointers have 64 bits. Those into
-/// private and local memory need 32, as in kernels.
-static void narrowPointers(Module &M) {
-  if (M.getDataLayout().getPointerSizeInBits(PRIVATE_ADDR_SPACE) != 64)
+/// private and local memory need 32, as in kernels. What they name themselves
+/// has the pointers of the memory that it lies in.
+static void adaptPointers(Module &M) {
+  const DataLayout &Given = M.getDataLayout();
+  if (Given.getPointerSizeInBits(GLOBAL_ADDR_SPACE) != 64)
     return;
-  std::string Layout = M.getDataLayoutStr() + "-p:32:32";
-  SmallVector<unsigned, 8> Wide = KGPU::getSpacesInGlobalMemory(M);
-  Wide.append({GLOBAL_ADDR_SPACE, CONSTANT_ADDR_SPACE, GENERIC_ADDR_SPACE});
+  SmallVector<unsigned, 8> Wide = KGPU::getNamedSpacesIn(M, GLOBAL_ADDR_SPACE);
+  std::string Layout = Given.getStringRepresentation();
+  if (Given.getPointerSizeInBits(PRIVATE_ADDR_SPACE) == 64) {
+    Layout += "-p:32:32";
+    Wide.append({GLOBAL_ADDR_SPACE, CONSTANT_ADDR_SPACE, GENERIC_ADDR_SPACE});
+  }
   for (const unsigned Space : Wide)
     Layout += "-p" + utostr(Space) + ":64:64";
   M.setDataLayout(Layout);
@@ -153,7 +158,7 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
     const bool Is64Bit = Options.Target == "kgpu_64";
     M.setDataLayout(getKGPUDataLayout(Is64Bit, Is64Bit));
   }
-  narrowPointers(M);
+  adaptPointers(M);
   // In front of the choice of passes, which depends on whether the module has
   // calls and integers of 64 bits.
   if (!KGPUModuleInfo::isModuleCLKernel(M) &&

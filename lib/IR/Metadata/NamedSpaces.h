@@ -23,11 +23,13 @@ const GlobalVariable *getSpaceBase(const Module &M, unsigned Space);
 /// The named spaces that may overlap each other.
 SmallVector<unsigned, 4> getOverlappingSpaces(const Module &M);
 
-/// The named spaces that lie in local memory.
-SmallVector<unsigned, 4> getSpacesInLocalMemory(const Module &M);
+/// The kind of memory that \p Space leads to: that of its buffer for a named
+/// one, \p Space itself for all others. Who asks whether memory is global asks
+/// for this space.
+unsigned getMemorySpace(const Module &M, unsigned Space);
 
-/// The named spaces that lie in global memory.
-SmallVector<unsigned, 4> getSpacesInGlobalMemory(const Module &M);
+/// The named spaces that lie in this kind of memory.
+SmallVector<unsigned, 4> getNamedSpacesIn(const Module &M, unsigned Memory);
 
 /// Whether \p Space is a named one whose buffer nobody writes.
 bool isConstantSpace(const Module &M, unsigned Space);

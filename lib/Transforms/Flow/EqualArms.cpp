@@ -4,6 +4,7 @@
 #include "Analysis/Uniformity.h"
 #include "Chip/ModuleInfo.h"
 #include "IR/AddressSpaces.h"
+#include "IR/Metadata/NamedSpaces.h"
 #include "Passes.h"
 #include "Transforms/Flow/ReachedMemory.h"
 #include "llvm/ADT/MapVector.h"
@@ -109,8 +110,9 @@ static bool isStep(const Instruction &I) {
 
 /// Private arrays have to keep constant indexes, and constants their registers.
 static bool isShared(const Instruction &Access) {
-  const unsigned Space =
-      getLoadStorePointerOperand(&Access)->getType()->getPointerAddressSpace();
+  const Value &Pointer = *getLoadStorePointerOperand(&Access);
+  const unsigned Space = KGPU::getMemorySpace(
+      *Access.getModule(), Pointer.getType()->getPointerAddressSpace());
   return Space == GLOBAL_ADDR_SPACE || Space == LOCAL_ADDR_SPACE;
 }
 

@@ -4,6 +4,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/NamedSpaces.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
@@ -30,7 +31,9 @@ bool KGPU::mayRunAnyway(const Instruction &I) {
 // Local memory answers soon, and to choose its addresses takes as long as a
 // branch.
 bool KGPU::mayReadElsewhere(const LoadInst &Load) {
-  return Load.isSimple() && Load.getPointerAddressSpace() == GLOBAL_ADDR_SPACE;
+  return Load.isSimple() &&
+         getMemorySpace(*Load.getModule(), Load.getPointerAddressSpace()) ==
+             GLOBAL_ADDR_SPACE;
 }
 
 static const GEPOperator *getElement(const Value *Pointer) {

@@ -5,6 +5,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/Marks.h"
+#include "IR/Metadata/NamedSpaces.h"
 #include "Passes.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/IR/InstIterator.h"
@@ -47,7 +48,8 @@ FunctionPass *llvm::createUniformLoadsPass() {
 static bool isLoad(const Instruction &I) {
   if (const auto *Load = dyn_cast<LoadInst>(&I))
     return Load->isSimple() &&
-           Load->getPointerAddressSpace() == GLOBAL_ADDR_SPACE;
+           getMemorySpace(*I.getModule(), Load->getPointerAddressSpace()) ==
+               GLOBAL_ADDR_SPACE;
   const unsigned Id = getIntrinsicID(I);
   return Id == Intrinsic::kgpu_load_uav ||
          (Id == Intrinsic::kgpu_ldc && !I.hasMetadata(Mark::PromotedLoad));

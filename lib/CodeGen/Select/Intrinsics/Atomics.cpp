@@ -312,8 +312,7 @@ bool llvm::KGPUHandleAtomicOperation(KGPUFastISel &S, const Instruction &I) {
       RMW ? RMW->getOrdering() : Exchange->getMergedOrdering();
   SynchronizationScope Scope = KGPU::getSynchScope(I);
   const Value *Pointer = I.getOperand(0);
-  bool IsShared =
-      isSharedSpace(S, Pointer->getType()->getPointerAddressSpace());
+  bool IsShared = isSharedSpace(S, S.getMemorySpace(*Pointer));
 
   if (IsShared)
     emitPreAtomicRMW(S, Order, Scope);

@@ -33,7 +33,7 @@ bool llvm::KGPUHandleRayIntersection(KGPUFastISel &S, const CallInst &I,
                                      ResultFlags) {
   constexpr unsigned NumResults = 8, NumWritten = 5, NumEarly = 2, RaySize = 8;
   const Value *Node = I.getArgOperand(0);
-  const unsigned AddressSpace = Node->getType()->getPointerAddressSpace();
+  const unsigned AddressSpace = S.getMemorySpace(*Node);
   KCLC_ASSERT(AddressSpace == GLOBAL_ADDR_SPACE &&
               "the tree is not in global memory");
   const bool IsWide = S.hasWideAddresses(AddressSpace);

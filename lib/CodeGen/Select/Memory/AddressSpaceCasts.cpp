@@ -107,19 +107,23 @@ void KGPUFastISel::castFromGeneric(Register Dst, Register Src,
 
 bool KGPUFastISel::KGPUSelectAddrSpaceCast(const Instruction &I) {
   const Value *Op = I.getOperand(0);
-  unsigned From = Op->getType()->getPointerAddressSpace();
-  unsigned To = I.getType()->getPointerAddressSpace();
+  const unsigned From = getMemorySpace(*Op), To = getMemorySpace(I);
   KCLC_ASSERT(From != CONSTANT_ADDR_SPACE && To != CONSTANT_ADDR_SPACE &&
               "Unsupported addrspacecast");
+  const Register Dst = getKGPURegForValue(&I);
+  if (From == To) {
+    // Drivers may have several names for one kind of memory.
+    copyRegs(Dst, getKGPURegForValue(Op), getPointerBits(To) / 32);
+    return true;
+  }
   if (From != GENERIC_ADDR_SPACE && To != GENERIC_ADDR_SPACE) {
     // The optimiser joins casts to and from the generic space. What lies in one
     // kind of memory has no address in another.
-    const Register Dst = getKGPURegForValue(&I);
     for (unsigned N = 0, E = getPointerBits(To) / 32; N != E; ++N)
       emit(KGPU::IMOVri, next(Dst, N), {0}, Mod::Default);
     return true;
   }
-  Register Dst = getKGPURegForValue(&I), Src = getKGPURegForValue(Op);
+  Register Src = getKGPURegForValue(Op);
   if (To == GENERIC_ADDR_SPACE) {
     castToGeneric(Dst, Src, From);
   } else {

@@ -118,7 +118,7 @@ static bool isCounterOfLoopBefore(const Value *V, const BasicBlock *Here) {
 
 void KGPUFastISel::KGPUSelectAddress(const Value *V, KGPUAddressMode &AM) {
   if (V->getType()->isPointerTy())
-    AM.AddressSpace = V->getType()->getPointerAddressSpace();
+    AM.AddressSpace = getMemorySpace(*V);
   unsigned PointerBits = getPointerBits(AM.AddressSpace);
   for (const Value *Outermost = V;;) {
     AddressStep Step = stepOver(V, PointerBits, DL);

@@ -202,7 +202,7 @@ bool KGPUFastISel::KGPUSelectLoad(const Instruction &I) {
   KCLC_ASSERT(Count <= 4 && "NumRetEles exceed 4");
   MVT Component = getBaseType(VT).getSimpleVT();
   const Register Result = getKGPURegForValue(&I);
-  const bool IsUniform = Load.getPointerAddressSpace() == GLOBAL_ADDR_SPACE &&
+  const bool IsUniform = AM.AddressSpace == GLOBAL_ADDR_SPACE &&
                          loadsForWave(Load, Component.getSizeInBits());
   const Register Dst =
       IsUniform ? createResultRegs(&KGPU::UGPRCRegClass, Count) : Result;
