@@ -117,8 +117,9 @@ bool KGPU::removeInsertions(Function &F) {
         Changed = true;
       }
   SmallVector<Instruction *, 16> All;
+  // Members no longer come through the structure or array around them.
   for (Instruction &I : instructions(F))
-    if (isa<InsertValueInst>(I))
+    if (isa<InsertValueInst, ExtractValueInst>(I))
       All.push_back(&I);
   for (Instruction *I : reverse(All))
     if (I->use_empty()) {
