@@ -71,12 +71,17 @@ static constexpr IntrinsicName Names[] = {
     SAME("__HW_get_num_groups", opencl_get_num_groups),
     SAME("__HW_get_group_id", opencl_get_group_id),
     SAME("__HW_get_global_offset", opencl_get_global_offset),
+    SAME("__HW_reqd_work_group_size", opencl_reqd_work_group_size),
+    SAME("__HW_work_group_size_hint", opencl_work_group_size_hint),
+    SAME("__HW_vec_type_hint", opencl_vec_type_hint),
     SAME("__dp4acc", kgpu_dp4acc),
     SAME("fchkpt", kgpu_fchkpt),
     SAME("ichkpt", kgpu_ichkpt),
     SAME("__get_fiber_id", kgpu_get_fiber_id),
     SAME("__get_gpr_base", kgpu_get_gpr_base),
     SAME("__kgpu_nop_with_sync", kgpu_nop_with_sync),
+    SAME("__kgpu_sf_nop_sync_for_func_enable",
+         kgpu_sf_nop_sync_for_func_enable),
     SAME("__kgpu_with_fp16_denorm_support", kgpu_with_fp16_denorm_support),
 };
 
