@@ -294,7 +294,7 @@ bool Access::findBuffer(const KGPUTargetMachine &TM, const DataLayout &DL) {
     return Cast->getSrcTy()->isIntegerTy(64)
                ? DL.getPointerTypeSizeInBits(Cast->getType()) == 64 &&
                      isWideSum(Cast->getOperand(0), DL)
-               : isSumWithBuffer(Cast->getOperand(0));
+               : !TM.is64Bit() && isSumWithBuffer(Cast->getOperand(0));
   Buffer = Base;
   // What functions are called with is in general registers.
   const bool IsBuffer =
