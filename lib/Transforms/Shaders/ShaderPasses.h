@@ -7,6 +7,9 @@ namespace llvm {
 class FunctionPass;
 class ModulePass;
 
+/// Lets lanes take turns with a lock. Needs blocks in the order of the source.
+ModulePass *createLockLoopsPass();
+
 /// Writes each component of an output once, before the return, of which there
 /// has to be one only.
 FunctionPass *createOutputWritesPass();
