@@ -4,9 +4,12 @@
 #include "Chip/ProgramKind.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/WideIntegers/WidenIntegers.h"
+#include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Rewrite/Inlining.h"
+#include "IR/Rewrite/Members.h"
+#include "IR/Rewrite/Words.h"
 #include "Passes.h"
 #include "llvm/IR/DataLayout.h"
 #include "llvm/IR/InstIterator.h"
@@ -55,8 +58,14 @@ static bool isCallable(const Function &F, unsigned Registers) {
         return hasOddWidth(A.getType());
       }))
     return false;
-  return Result->isVoidTy() || F.getParent()->getDataLayout().getTypeAllocSize(
-                                   Result) <= 16 * (Registers - BelowResults);
+  if (Result->isVoidTy())
+    return true;
+  const DataLayout &Layout = F.getParent()->getDataLayout();
+  unsigned Words = 0;
+  for (const KGPU::Member &M : KGPU::getMembers(Result))
+    Words += KGPU::countWords(Layout, M.T);
+  return Words <= KGPU::MostResultWords &&
+         Layout.getTypeAllocSize(Result) <= 16 * (Registers - BelowResults);
 }
 
 /// The inputs and outputs of a shader.

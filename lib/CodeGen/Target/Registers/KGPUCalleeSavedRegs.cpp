@@ -17,7 +17,6 @@
 
 using namespace llvm;
 
-static constexpr unsigned MaxReturnElements = 32;
 static constexpr unsigned NumComponents = 4 * 48;
 
 namespace {
@@ -30,7 +29,7 @@ struct Convention {
 // All conventions, by register file and number of return elements. Most
 // programs call nothing and never need them.
 struct Conventions {
-  Convention All[2][MaxReturnElements + 1];
+  Convention All[2][KGPU::MostResultWords + 1];
   Convention NonePreserved;
   std::vector<const uint32_t *> Masks;
   std::vector<const char *> Names;
@@ -102,7 +101,7 @@ Conventions::Conventions() {
     Names.push_back(C.Name.c_str());
   };
   for (bool SinglePool : {false, true})
-    for (unsigned N = 0; N <= MaxReturnElements; ++N) {
+    for (unsigned N = 0; N <= KGPU::MostResultWords; ++N) {
       Convention &C = All[SinglePool][N];
       C = {makeList(SinglePool, N), makeConventionMask(SinglePool, N),
            (SinglePool ? "CSR_SinglePool_" : "CSR_SplitPools_") +
@@ -161,7 +160,7 @@ static const Convention &getConvention(const KGPURegisterInfo &TRI,
   // The convention for no results leaves room for a few.
   else if (const unsigned Results = countResults(F, TM); Results > 7)
     N = Results;
-  KCLC_ASSERT(N <= MaxReturnElements && "return value size should <= 32");
+  KCLC_ASSERT(N <= KGPU::MostResultWords && "return value size should <= 32");
   return getConventions().All[KGPU::tryEnableSinglePool(TM, *F.getParent())][N];
 }
 

@@ -14,6 +14,9 @@
 namespace llvm {
 namespace KGPU {
 
+/// The words that a function can return.
+constexpr unsigned MostResultWords = 32;
+
 /// The most waves that \p Kernel may have at a time; 0 for no limit.
 unsigned getSubgroupLimit(const KGPUTargetMachine &TM, const Function &Kernel);
 
