@@ -100,14 +100,26 @@ TEST(DriverRecords, ConstantBuffersOfOlderGL) {
 
 // Newer drivers give the words of the record, as integers or floats.
 TEST(DriverRecords, ConstantBuffersInWordsOrFloats) {
-  for (const std::string Value :
-       {"<8 x i32> <i32 undef, i32 0, i32 0, i32 3, i32 64, i32 0, i32 16, i32 "
-        "0>",
-        "<8 x float> <float 0.0, float 0.0, float 0.0, float 3.0, float 64.0, "
-        "float 0.0, float 16.0, float 0.0>"}) {
+  struct {
+    const char *Kind;
+    std::string Value;
+    unsigned Index;
+  } Cases[] = {
+      {"0, i32 15",
+       "<8 x i32> <i32 undef, i32 0, i32 0, i32 3, i32 64, i32 0, i32 16, i32 "
+       "0>",
+       3},
+      {"0, i32 15",
+       "<8 x float> <float 0.0, float 0.0, float 0.0, float 3.0, float 64.0, "
+       "float 0.0, float 16.0, float 0.0>",
+       3},
+      {"0, i32 8",
+       "<8 x i32> <i32 0, i32 0, i32 0, i32 15, i32 64, i32 0, i32 16, i32 0>",
+       15}};
+  for (const auto &[Kind, Value, Index] : Cases) {
     const std::string Type = Value.substr(0, Value.find('>') + 1);
     const std::string Object = compile(
-        0x07020000, "0, i32 15",
+        0x07020000, Kind,
         "@cb = constant " + Value +
             "\ndefine void @main() { ret void }\n"
             "!kgpu.symbols.const = !{!0}\n!0 = !{" +
@@ -116,7 +128,7 @@ TEST(DriverRecords, ConstantBuffersInWordsOrFloats) {
         getSection<KGPUObjConstBuffer>(Object, SECT_CONST_BUFFER);
     ASSERT_EQ(Buffers.size(), 1u);
     EXPECT_EQ(Buffers[0].Reg, 32u);
-    EXPECT_EQ(Buffers[0].BufferIndex, 3u);
+    EXPECT_EQ(Buffers[0].BufferIndex, Index);
     EXPECT_EQ(Buffers[0].Start, 64u);
     EXPECT_EQ(Buffers[0].Size, 16u);
   }

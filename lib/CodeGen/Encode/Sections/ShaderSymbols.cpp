@@ -313,10 +313,7 @@ void SymbolWriter::addConstantBuffer() {
   R.RegFile = uint32_t(File);
   R.Zero = 0;
   Context.TM.Constants.use(Component + R.Size - 1);
-  // The driver's own buffer has a section of its own.
-  constexpr unsigned OwnBuffer = 15;
-  const bool IsOwn = Context.Program.isDX11() && R.BufferIndex == OwnBuffer;
-  Context.Object.add(IsOwn ? SECT_CONST_BUFFER2 : SECT_CONST_BUFFER, R);
+  Context.Object.add(SECT_CONST_BUFFER, R);
 }
 
 void SymbolWriter::addResource(KGPU_SECT_TYPE Section) {
