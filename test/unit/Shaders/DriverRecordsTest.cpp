@@ -273,3 +273,16 @@ declare void @llvm.kgpu.global.fset.reg.p0f32.f32(float*, float, i32, i32)
       EXPECT_EQ(Literals[0].Reg, C.First) << C.Kind;
     }
 }
+
+// Nobody calls the main function: a frame for its arguments would cost waves.
+TEST(DriverRecords, StackOfOlderShaders) {
+  for (const uint32_t Chip : ChipsOfEachGeneration)
+    for (const char *Kind : {"0, i32 1", "1, i32 1", "0, i32 2", "1, i32 3"}) {
+      const std::string Object =
+          compile(Chip, Kind, "define void @main() { ret void }\n");
+      const auto &Meta =
+          getSection<KGPUShaderMetaData>(Object, SECT_METADATA)[0];
+      EXPECT_EQ(Meta.StackSize, 0u) << Kind;
+      EXPECT_EQ(Meta.FullRegs, 0u) << Kind;
+    }
+}

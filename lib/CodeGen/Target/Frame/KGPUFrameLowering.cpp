@@ -102,7 +102,7 @@ static bool holdsOnlyArguments(const MachineFunction &MF, bool IsEntry) {
     return false;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const ProgramKind &Program = TM.CompileOpts.Program;
-  if (!Program.isGLEX() && !(IsEntry && Program.isDX11() &&
+  if (!Program.isGLEX() && !(IsEntry && !Program.isKernel() &&
                              TM.Functions.isLeafFunction(MF.getFunction())))
     return false;
   auto *Info = MF.getInfo<KGPUMachineFunctionInfo>();
