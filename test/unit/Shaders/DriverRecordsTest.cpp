@@ -286,3 +286,29 @@ TEST(DriverRecords, StackOfOlderShaders) {
       EXPECT_EQ(Meta.FullRegs, 0u) << Kind;
     }
 }
+
+// A table that no constant register has room for moves to a buffer, which the
+// driver provides only if somebody reads it.
+TEST(DriverRecords, TableInTheShadersOwnBuffer) {
+  struct {
+    const char *Kind;
+    unsigned Slot;
+  } Cases[] = {{"0, i32 15", 0}, {"0, i32 8", 18}};
+  std::string Table;
+  for (unsigned N = 0; N != 1024; ++N)
+    Table += (N ? ", i32 " : "i32 ") + std::to_string(3 * N + 1);
+  for (const auto &C : Cases) {
+    const std::string Object = compile(
+        0x44021400, C.Kind,
+        "@table = internal addrspace(2) constant [1024 x i32] [" + Table + "]" +
+            R"(
+@in = external constant i32
+@out = external global i32
+define void @main() {
+  %i = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @in, i32 0, i32 1)
+  %n = and i32 %i, 1023
+  %p = getelementptr [1024 x i32], [1024 x i32] addrspace(2)* @table, i32 0, i32 %n
+  %x = load i32, i32 addrspace(2)* %p
+  call void @llvm.kgpu.global.iset.reg.p0i32.i32(i32* @out, i32 %x, i32 0, i32 1)
+  ret void
+}

@@ -8,6 +8,7 @@
 #include "CodeGen/Encode/EncodeContext.h"
 #include "CodeGen/Encode/Sections/MetadataRecord.h"
 #include "CodeGen/Encode/Sections/Sections.h"
+#include "IR/Metadata/BufferUsage.h"
 #include "IR/Metadata/Marks.h"
 #include "IR/Metadata/PlacedBufferRanges.h"
 #include "IR/Metadata/ResourceMetadata.h"
@@ -137,7 +138,7 @@ static void setCBUsageData(KGPUEncodeContext &Context) {
     };
     return Context.Object.addWords(SECT_CB_USAGE, {Get(0), Get(1)});
   }
-  const NamedMDNode *Usage = M.getNamedMetadata("kgpu_cbusagedata");
+  const NamedMDNode *Usage = M.getNamedMetadata(KGPU::BufferUsage::Key);
   if (Usage && Usage->getNumOperands())
     if (const Optional<RecordWords> Record =
             readRecord(*Usage->getOperand(0), 2))

@@ -12,6 +12,7 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/BufferUsage.h"
 #include "IR/Metadata/ConstantFileLocation.h"
 #include "IR/Metadata/PlacedBufferRanges.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
@@ -233,8 +234,7 @@ static void replaceLoads(Module &M, const Range &R, unsigned First,
 /// A preamble may read all.
 static void recordUsage(Module &M, bool InPreamble) {
   BufferRanges Reads(M);
-  constexpr unsigned NumSlots = 20;
-  uint32_t Unread = InPreamble ? 0 : (1 << NumSlots) - 1;
+  uint32_t Unread = InPreamble ? 0 : (1 << KGPU::BufferUsage::NumSlots) - 1;
   std::vector<Range> Left;
   for (Function &F : M)
     for (CallInst *Load : getBufferLoads(F)) {
@@ -258,11 +258,7 @@ static void recordUsage(Module &M, bool InPreamble) {
   uint32_t NumWords = 0;
   for (const Range &R : Left)
     NumWords += WordsPerRow * R.size();
-  const uint32_t Words[] = {Unread, NumWords};
-  Constant *Record = ConstantDataVector::get(M.getContext(), Words);
-  M.getOrInsertNamedMetadata("kgpu_cbusagedata")
-      ->addOperand(
-          MDNode::get(M.getContext(), ConstantAsMetadata::get(Record)));
+  KGPU::BufferUsage{Unread, NumWords}.addTo(M);
 }
 
 /// The hardware reads rows only.

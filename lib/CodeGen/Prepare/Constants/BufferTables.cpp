@@ -7,6 +7,7 @@
 #include "Formats/ObjectFormat.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/BufferUsage.h"
 #include "IR/Metadata/OwnBuffer.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/Analysis/ConstantFolding.h"
@@ -139,6 +140,7 @@ bool KGPU::moveToOwnBuffer(GlobalVariable &G) {
   if (Words.empty())
     return false;
   const unsigned First = addToOwnBuffer(M, Words);
+  noteBufferRead(M, *Slot);
   // Addresses start from 0.
   Constant *Start = ConstantPointerNull::get(G.getType());
   Reads.redirect([&](Function &) -> Value & { return *Start; });
