@@ -312,3 +312,20 @@ define void @main() {
   call void @llvm.kgpu.global.iset.reg.p0i32.i32(i32* @out, i32 %x, i32 0, i32 1)
   ret void
 }
+
+// Two loads become one, and no code uses the addresses in the mapping. The
+// driver still finds what it has asked about.
+TEST(DriverRecords, WhatPassesJoinAndErase) {
+  for (const uint32_t Chip : ChipsOfEachGeneration) {
+    const std::string Object = compile(Chip, "0, i32 15", R"(
+@in = external constant <4 x float>
+@out = external global <4 x float>
+define void @main() {
+  %p0 = inttoptr i32 4096 to float addrspace(1)*
+  %p1 = getelementptr float, float addrspace(1)* %p0, i32 1
+  %x0 = load float, float addrspace(1)* %p0, align 8, !resource_usage !2
+  %x1 = load float, float addrspace(1)* %p1, align 4, !resource_usage !4
+  %x = fadd float %x0, %x1
+  call void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>* @out, float %x, i32 3, i32 1)
+  ret void
+}
