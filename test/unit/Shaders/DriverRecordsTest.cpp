@@ -271,6 +271,9 @@ declare void @llvm.kgpu.global.fset.reg.p0f32.f32(float*, float, i32, i32)
       const auto Literals = getSection<KGPUConstTable>(Object, SECT_DEF_CONST);
       ASSERT_FALSE(Literals.empty()) << C.Kind;
       EXPECT_EQ(Literals[0].Reg, C.First) << C.Kind;
+      const auto &Meta =
+          getSection<KGPUShaderMetaData>(Object, SECT_METADATA)[0];
+      EXPECT_EQ(Meta.ConstComps, Literals.back().Reg + 1) << C.Kind;
     }
 }
 
@@ -312,6 +315,18 @@ define void @main() {
   call void @llvm.kgpu.global.iset.reg.p0i32.i32(i32* @out, i32 %x, i32 0, i32 1)
   ret void
 }
+declare i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
+declare void @llvm.kgpu.global.iset.reg.p0i32.i32(i32*, i32, i32, i32)
+!kgpu.symbols.input = !{!0}
+!kgpu.symbols.output = !{!1}
+!0 = !{i32* @in, i32 2, i32 1, i64 0, i32 4}
+!1 = !{i32* @out, i32 3, i32 1, i64 0, i32 4}
+)");
+    EXPECT_EQ(getSection<KGPUObj::u32>(Object, SECT_CB_USAGE)[0],
+              0xFFFFFu & ~(1u << C.Slot))
+        << C.Kind;
+  }
+}
 
 // Two loads become one, and no code uses the addresses in the mapping. The
 // driver still finds what it has asked about.
@@ -328,4 +343,28 @@ define void @main() {
   %x = fadd float %x0, %x1
   call void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>* @out, float %x, i32 3, i32 1)
   ret void
+}
+declare void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>*, float, i32, i32)
+!kgpu.symbols.input = !{!0}
+!kgpu.symbols.output = !{!1}
+!0 = !{<4 x float>* @in, i32 2, i32 4, i64 0, i32 36}
+!1 = !{<4 x float>* @out, i32 3, i32 4, i64 0, i32 36}
+!2 = !{!3}
+!3 = !{i32 10, i32 11, i32 12, i32 13, i32 14, i32 15, i32 16, i32 17}
+!4 = !{!5}
+!5 = !{i32 20, i32 21, i32 22, i32 23, i32 24, i32 25, i32 26, i32 27}
+!kgpu.vm_mapping = !{!6}
+!6 = !{float* getelementptr (<4 x float>, <4 x float>* @in, i32 0, i32 2), float* getelementptr (<4 x float>, <4 x float>* @out, i32 0, i32 3), i32 0, null, i32 1}
+)");
+    const auto Usage = getSection<KGPUObj::u32>(Object, SECT_DESCRIPTOR_USAGE);
+    EXPECT_EQ(std::vector<uint32_t>(Usage.begin(), Usage.end()),
+              (std::vector<uint32_t>{15, 10, 11, 13, 14, 16, 17, 25, 20, 21, 23,
+                                     24, 26, 27}));
+    const auto Mappings =
+        getSection<KGPUSymbolMapping>(Object, SECT_VM_MAPPING);
+    ASSERT_EQ(Mappings.size(), 1u);
+    EXPECT_STREQ(Mappings[0].Name, "in");
+    EXPECT_EQ(Mappings[0].Elements[2].Symbol, 0u);
+    EXPECT_EQ(Mappings[0].Elements[2].Element, 3u);
+  }
 }

@@ -40,6 +40,7 @@ void llvm::KGPUSelectPreambleResult(KGPUFastISel &S, const StoreInst &I) {
   for (unsigned N = 1; N != 4; ++N)
     MIB.addReg(KGPU::HW_NULL0);
   MIB.addImm(/*Components=*/1).addImm(Mod::Default);
+  S.GpuTM.set_last_const_register(To);
 }
 
 bool llvm::KGPUHandleFakePreamble(KGPUFastISel &S, const CallInst &I,
