@@ -19,7 +19,8 @@ namespace KGPU {
 
 /// Kernels and state functions: what the runtime may start.
 bool isOpenclKernelFunction(const Function &F);
-/// Where the hardware starts a program: a kernel, or the "main" of a shader.
+/// Where the hardware starts a program: a kernel, the "main" of a shader, or a
+/// function that the driver lists beside it.
 bool isEntryFunction(const Function &F);
 /// Saves or restores the state of kernels that the runtime suspends.
 bool isYieldHandler(const Function &F);

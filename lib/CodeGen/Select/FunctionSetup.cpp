@@ -12,18 +12,20 @@ using namespace llvm;
 static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
 
 /// All waves of a group that meets at barriers have to find registers. That
-/// limits those of the functions that \p Main calls, which are selected first.
-static void noteGroup(const Function &Main, KGPU::FunctionAttributes &Facts) {
+/// limits those of the functions that \p Main calls, which are selected first,
+/// and of others that the driver starts in its place.
+static void noteGroup(const Function &Main, const Function &Started,
+                      KGPU::FunctionAttributes &Facts) {
   const Module &M = *Main.getParent();
   const Optional<unsigned> Items = KGPU::getRequiredGroupSize(Main);
   if (!Items ||
       (!KGPU::isIntrinsicCalled(M, Intrinsic::kstr_barrier) &&
        !KGPU::isIntrinsicCalled(M, Intrinsic::kgpu_work_group_barrier)))
     return;
-  Facts.note(Main, KGPU::FuncHasBarrier);
-  Facts.set_function_attribute(&Main, KGPU::FuncWorkGroupSize, *Items);
+  Facts.note(Started, KGPU::FuncHasBarrier);
+  Facts.set_function_attribute(&Started, KGPU::FuncWorkGroupSize, *Items);
   Facts.set_function_attribute(
-      &Main, KGPU::FuncRegPerItem,
+      &Started, KGPU::FuncRegPerItem,
       KGPU::getThreadGPRLimit(*Items, /*AllowReuse=*/true));
 }
 
@@ -33,10 +35,12 @@ void KGPUFastISel::registerShaderFunction() {
   const Function &F = *FuncInfo.Fn, *Main = F.getParent()->getFunction("main");
   if (Main)
     GpuTM.Functions.addCallGraphInfo(*Main, nullptr);
-  if (Main && Main != &F)
-    noteGroup(*Main, GpuTM.Functions);
-  if (Main != &F)
-    GpuTM.Functions.addCallGraphInfo(F, Main);
+  if (Main != &F) {
+    const bool IsStarted = KGPU::isEntryFunction(F);
+    GpuTM.Functions.addCallGraphInfo(F, IsStarted ? nullptr : Main);
+    if (Main)
+      noteGroup(*Main, IsStarted ? F : *Main, GpuTM.Functions);
+  }
   // All of them leave the register alone that one reads. Where the hardware
   // fills it, the lane's number is taken from it as well, which becomes visible
   // only when that one's turn comes.

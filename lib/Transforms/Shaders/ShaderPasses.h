@@ -18,6 +18,9 @@ FunctionPass *createOutputWritesPass();
 /// that cannot interpolate inputs any more afterwards.
 FunctionPass *createDeferredKillsPass();
 
+/// Comes in front of all that inlines functions, or asks who calls them.
+ModulePass *createSubstatesPass();
+
 /// Moves derivatives that the module marks to where all pixels of a quad are.
 ModulePass *createQuadOperationsPass();
 

@@ -368,3 +368,30 @@ declare void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>*, float, i32, i3
     EXPECT_EQ(Mappings[0].Elements[2].Element, 3u);
   }
 }
+
+// Each function that the driver starts needs the local memory that it reaches.
+TEST(DriverRecords, LocalMemoryOfSubstates) {
+  for (const uint32_t Chip : ChipsOfEachGeneration) {
+    const std::string Object = compile(Chip, "7, i32 15", R"(
+@words = internal addrspace(3) global [16 x i32] undef, align 4
+define internal void @write(i32 %x) noinline {
+  store volatile i32 %x, i32 addrspace(3)* getelementptr ([16 x i32], [16 x i32] addrspace(3)* @words, i32 0, i32 0)
+  ret void
+}
+define void @other() {
+  call void @write(i32 5)
+  ret void
+}
+define void @main() {
+  ret void
+}
+!kgpu.substate.list = !{!0, !1}
+!0 = !{void ()* @main}
+!1 = !{void ()* @other}
+)");
+    const auto Substates = getSection<KGPUSubstate>(Object, SECT_SUBSTATE);
+    ASSERT_EQ(Substates.size(), 2u);
+    EXPECT_EQ(Substates[0].LocalMemSize, 0u);
+    EXPECT_EQ(Substates[1].LocalMemSize, 64u);
+  }
+}

@@ -117,8 +117,10 @@ static void describeMain(const KGPUEncodeContext &Context, const Function &Main,
           Context.M.getFunction("__kstr_internal_yield_restore");
       Restore && Record.HasYield)
     Record.YieldRestorePC = Context.Code.getEntryPC(*Restore).getValueOr(0);
-  Record.UsesLocalId =
-      TM.Functions.get_function_attribute(&Main, FuncUsesLocalId);
+  // The hardware brings it to all functions that it starts, or to none.
+  Record.UsesLocalId = any_of(Context.M, [&TM](const Function &F) {
+    return TM.Functions.get_function_attribute(&F, FuncUsesLocalId);
+  });
   if (!Context.M.getNamedMetadata("kgpu.enable.wg.packing"))
     Record.WGPackDims = getPackDims(Record);
 }

@@ -404,11 +404,17 @@ static bool hasAssembly(const Function &F) {
   });
 }
 
+/// A preamble runs early only if the code begins with it. What others gained,
+/// that of main would lose.
+static bool isMain(const Function &F) {
+  return isOpenclKernelFunction(F) || F.getName() == "main";
+}
+
 bool KGPU::canHavePreamble(const Function &F, const KGPUTargetMachine &TM) {
   const CompileOptions &Options = TM.CompileOpts;
   // The inputs of a shader keep their registers through the preamble.
   return Options.EnablePreamble && TM.getOptLevel() != CodeGenOpt::None &&
-         !F.isDeclaration() && isEntryFunction(F) &&
+         !F.isDeclaration() && isMain(F) &&
          !(Options.RegisterFootprint &&
            F.getParent()->getNamedMetadata("kgpu.symbols.input")) &&
          !hasAssembly(F);
