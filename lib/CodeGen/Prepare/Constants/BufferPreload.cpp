@@ -238,6 +238,8 @@ static void recordUsage(Module &M, bool InPreamble) {
   std::vector<Range> Left;
   for (Function &F : M)
     for (CallInst *Load : getBufferLoads(F)) {
+      if (Load->use_empty())
+        continue;
       const Optional<Buffer> From = Reads.getBuffer(*Load);
       const Optional<unsigned> Row = getRow(*Load);
       if (!From)
