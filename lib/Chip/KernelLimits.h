@@ -20,4 +20,7 @@ constexpr uint64_t InitialValueLimit = 256 << 20;
 /// Bytes of local memory that OpenCL grants every kernel.
 constexpr unsigned GrantedLocalMemory = 32768;
 
+/// Bytes of it in which the work-items of a group exchange values of 64 bits.
+constexpr unsigned GroupExchangeBytes = 4096;
+
 #endif // KCLC_CHIP_KERNELLIMITS_H

@@ -1,6 +1,7 @@
 //===- BuiltinLocalMemory.cpp - Variables that built-in functions need ----===//
 
 #include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
+#include "Chip/KernelLimits.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
@@ -51,7 +52,8 @@ static bool declareExchangeBlock(Module &M) {
   if (!KGPU::isIntrinsicCalled(M, Intrinsic::kgpu_internal_alloc_lm))
     return false;
   constexpr const char *Name = "_CL_extra_lm_var";
-  declare(M, Name, ArrayType::get(Type::getInt64Ty(M.getContext()), 512),
+  Type *Value = Type::getInt64Ty(M.getContext());
+  declare(M, Name, ArrayType::get(Value, GroupExchangeBytes / sizeof(int64_t)),
           /*IsConstant=*/false);
   for (Function &F : M) {
     if (KGPU::getIntrinsicID(F) != Intrinsic::kgpu_internal_alloc_lm)
