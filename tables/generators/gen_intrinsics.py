@@ -9,7 +9,7 @@ MEMORY = {"none": "None", "args-read": "ReadArguments", "args": "Arguments",
           "read": "Read", "write": "Write", "any": "Any"}
 FACTS = {"convergent": "Convergent", "unwinds": "Unwinds", "deletable": "Deletable",
          "lanes": "DependsOnLanes", "atomic": "Atomic",
-         "elementwise": "Elementwise", "speculatable": "Speculatable", "shared": "Shared"}
+         "elementwise": "Elementwise", "speculatable": "Speculatable", "shared": "Shared", "returns": "Returns"}
 
 
 def members(row):

@@ -63,7 +63,7 @@ enum class MemoryEffect : uint8_t {
   Any
 };
 
-enum IntrinsicFact : uint8_t {
+enum IntrinsicFact : uint16_t {
   Convergent = 1,
   Unwinds = 2,
   Deletable = 4,
@@ -71,7 +71,8 @@ enum IntrinsicFact : uint8_t {
   Atomic = 16,
   Elementwise = 32,
   Speculatable = 64,
-  Shared = 128
+  Shared = 128,
+  Returns = 256
 };
 
 struct IntrinsicRecord {
@@ -79,7 +80,7 @@ struct IntrinsicRecord {
   uint8_t NumResults, NumParameters;
   bool IsVarArg;
   MemoryEffect Memory;
-  uint8_t Facts;
+  uint16_t Facts;
   uint8_t NoCapture; ///< Bit n: parameter n, from 0.
 
   /// Results first, then parameters.

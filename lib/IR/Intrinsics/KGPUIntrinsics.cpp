@@ -241,9 +241,10 @@ static AttributeList makeAttributes(LLVMContext &Context,
   }
   if (!(Record.Facts & Unwinds))
     Function.addAttribute(Attribute::NoUnwind);
-  // Without it an unused call stays.
+  // Without it an unused call stays, and no load behind it leaves a loop.
   if (Record.Memory == MemoryEffect::None ||
-      Record.Memory == MemoryEffect::Read)
+      Record.Memory == MemoryEffect::Read ||
+      Record.Facts & (Deletable | Returns))
     Function.addAttribute(Attribute::WillReturn);
   if (Record.Facts & Speculatable)
     Function.addAttribute(Attribute::Speculatable);
@@ -264,7 +265,7 @@ static AttributeList makeAttributes(LLVMContext &Context,
 AttributeList KGPU::getAttributes(LLVMContext &Context, unsigned Id) {
   const IntrinsicRecord &Record = getIntrinsicRecord(Id);
   const unsigned Kind =
-      Record.NoCapture << 16 | Record.Facts << 8 | unsigned(Record.Memory);
+      Record.NoCapture << 24 | Record.Facts << 8 | unsigned(Record.Memory);
   AttributeList &List = getKnown(Context).Attributes[Kind];
   if (List.isEmpty())
     List = makeAttributes(Context, Record);
