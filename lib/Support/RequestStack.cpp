@@ -51,10 +51,10 @@ void sys::leaveSmallStack() {
 bool sys::isBehindRequestStack(const void *Address) {
   const auto Place = reinterpret_cast<uintptr_t>(Address);
   return Place < PresentStack.End &&
-         Place >= PresentStack.End - RequestThread::GuardSize;
+         Place >= PresentStack.End - StackGuardSize;
 }
 
-void sys::releaseRequestStacks() { RequestThread::releaseKept(); }
+void sys::releaseRequestStacks() { releaseSpareStacks(); }
 
 /// Where the calling thread's own stack ends; 0 if \p Here is on another one.
 /// Asks the system once, which for the first thread looks through a file.
@@ -98,7 +98,7 @@ static bool runOnCallersStack(function_ref<void()> Work, bool MayBeginAnew) {
 
 static bool runOnLargeStack(function_ref<void()> Work) {
   [[maybe_unused]] const CancellingLater Uncancelled;
-  return sys::RequestThread::runOnKept(Work);
+  return sys::runOnNewThread(Work);
 }
 
 bool sys::runOnRequestStack(function_ref<void()> Work) {

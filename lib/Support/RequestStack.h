@@ -42,7 +42,7 @@ LLVM_NODISCARD bool runOnSmallRequestStack(function_ref<void()> Work);
 constexpr size_t MostSourceForSmallStack = 16 << 10,
                  MostBitcodeForSmallStack = 64 << 10;
 
-/// Ends the threads that wait for further requests.
+/// Gives back the memory that requests have left for the stacks of others.
 void releaseRequestStacks();
 
 /// The calling thread's, while it runs a request; all zeros otherwise.

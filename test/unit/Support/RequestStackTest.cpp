@@ -2,6 +2,7 @@
 #include "Support/Recovery.h"
 #include "gtest/gtest.h"
 #include <csignal>
+#include <filesystem>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -48,8 +49,34 @@ TEST(RequestStack, WorkRunsInChildrenOfTheBareSystemCall) {
   EXPECT_EQ(Status, 0);
 }
 
-/// On phones it decides which processors a thread gets. The second caller finds
-/// the thread of the first.
+/// A process lives until its last thread has ended, and main() may end by
+/// pthread_exit().
+TEST(RequestStack, WorkLeavesNoThreadBehind) {
+  const auto CountThreads = [] {
+    const std::filesystem::directory_iterator Threads("/proc/self/task");
+    return std::distance(begin(Threads), end(Threads));
+  };
+  const auto Before = CountThreads();
+  EXPECT_TRUE(sys::runOnRequestStack([] {}));
+  // The system takes a moment.
+  for (int Tries = 0; Tries != 1000 && CountThreads() != Before; ++Tries)
+    usleep(1000);
+  EXPECT_EQ(CountThreads(), Before);
+}
+
+/// A sandbox answers system calls in the handler of a signal. Where that is
+/// blocked, the system ends the process.
+TEST(RequestStack, SandboxesReachWork) {
+  bool IsOpen = false;
+  EXPECT_TRUE(sys::runOnRequestStack([&] {
+    sigset_t Blocked;
+    pthread_sigmask(SIG_SETMASK, nullptr, &Blocked);
+    IsOpen = !sigismember(&Blocked, SIGSYS);
+  }));
+  EXPECT_TRUE(IsOpen);
+}
+
+/// On phones it decides which processors a thread gets.
 TEST(RequestStack, WorkHasThePriorityOfItsCaller) {
   const auto GetDuringWork = [] {
     int Niceness = -1;
