@@ -269,6 +269,35 @@ TEST(FaultHandler, CatchesFaultsOnThreadsThatBlockAllSignals) {
   EXPECT_TRUE(sigismember(&After, SIGSEGV));
 }
 
+/// Uses \p Size bytes of the stack, from top to bottom.
+static void nest(size_t Size, volatile char *Outer = nullptr) {
+  volatile char Frame[1 << 10];
+  Frame[0] = Outer ? Outer[0] : 0;
+  if (Size > sizeof(Frame))
+    nest(Size - sizeof(Frame), Frame);
+}
+
+/// Java's threads have guards of their own, some pages above the end.
+TEST(FaultHandler, TakesGuardsWithinAStackForItsEnd) {
+  std::string Ends;
+  std::thread([&] {
+    pthread_attr_t Attributes;
+    void *Start;
+    size_t Size;
+    pthread_getattr_np(pthread_self(), &Attributes);
+    pthread_attr_getstack(&Attributes, &Start, &Size);
+    pthread_attr_destroy(&Attributes);
+    const size_t Guards = 64 << 10;
+    void *const Guard = static_cast<char *>(Start) + Guards;
+    mprotect(Guard, Guards, PROT_NONE);
+    EXPECT_TRUE(sys::runOnSmallRequestStack([&] {
+      Ends += sys::runRecoverable([&] { nest(Size); }) ? "good " : "outgrown ";
+    }));
+    mprotect(Guard, Guards, PROT_READ | PROT_WRITE);
+  }).join();
+  EXPECT_EQ(Ends, "outgrown good ");
+}
+
 /// They interrupt a thread, and read memory that may not be there.
 TEST(FaultHandler, LeavesProfilersTheirOwnFaults) {
   static sigjmp_buf Back;
