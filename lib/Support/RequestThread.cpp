@@ -57,11 +57,9 @@ struct Task {
 
 std::unique_ptr<StackMemory> StackMemory::create(size_t Size) {
   // The request needs memory, too: the other half is for that.
-  void *const Start = mmap(nullptr, 2 * Size, PROT_READ | PROT_WRITE,
-                           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (Start == MAP_FAILED)
+  char *const Place = sys::reserve(2 * Size);
+  if (!Place)
     return nullptr;
-  char *const Place = static_cast<char *>(Start);
   munmap(Place + Size, Size);
   mprotect(Place, sys::StackGuardSize, PROT_NONE);
   std::unique_ptr<StackMemory> New(new (std::nothrow) StackMemory(Place, Size));

@@ -3,6 +3,7 @@
 #include "gtest/gtest.h"
 #include <csignal>
 #include <filesystem>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -74,6 +75,19 @@ TEST(RequestStack, SandboxesReachWork) {
     IsOpen = !sigismember(&Blocked, SIGSYS);
   }));
   EXPECT_TRUE(IsOpen);
+}
+
+/// Those for sound do, or they would wait for the disk.
+TEST(RequestStack, ApplicationsMayLockTheirMemory) {
+  const auto Run = [] {
+    // Without the right to lock much, there is none.
+    if (!mlockall(MCL_FUTURE))
+      EXPECT_TRUE(sys::runOnRequestStack([] {}));
+    rusage Usage;
+    getrusage(RUSAGE_SELF, &Usage);
+    _exit(Usage.ru_maxrss > 100 << 10);
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
 
 /// On phones it decides which processors a thread gets.
