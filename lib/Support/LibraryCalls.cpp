@@ -8,6 +8,7 @@
 using namespace llvm;
 
 std::atomic<int> sys::LibraryCall::NumPresent{0};
+std::atomic<bool> sys::LibraryCall::MustStay{false};
 
 /// In milliseconds. Not for ever: somebody may have ended a thread inside its
 /// call.
@@ -25,15 +26,34 @@ __attribute__((constructor)) static void forgetCallsInChildren() {
 
 bool sys::LibraryCall::awaitAll() {
   unsigned Milliseconds = 0;
-  for (; NumPresent > 0 && Milliseconds < LongestWait; ++Milliseconds)
+  for (; NumPresent > 0; ++Milliseconds) {
+    if (Milliseconds == LongestWait)
+      return false;
     poll(nullptr, 0, 1);
+  }
   if (Milliseconds)
     poll(nullptr, 0, TimeToReturn);
-  return Milliseconds;
+  return true;
 }
 
-void sys::stayLoaded() {
-  Dl_info Library;
-  if (dladdr(&LongestWait, &Library))
-    dlopen(Library.dli_fname, RTLD_NOW | RTLD_NOLOAD);
+namespace {
+enum LibraryState { IsLoaded, Stays, IsUnloaded };
+} // namespace
+
+/// Whoever changes it first decides whether the code may go. No other memory
+/// depends on it.
+static std::atomic<LibraryState> Library{IsLoaded};
+
+bool sys::stayLoaded() {
+  LibraryState Before = IsLoaded;
+  // Only once: the loader may be locked for long, by a plug-in that compiles
+  // while it is loaded, and in exit() it would initialise the library anew.
+  if (!Library.compare_exchange_strong(Before, Stays))
+    return Before == Stays;
+  Dl_info Info;
+  if (dladdr(&LongestWait, &Info))
+    dlopen(Info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
+  return true;
 }
+
+bool sys::beginUnload() { return Library.exchange(IsUnloaded) == IsLoaded; }

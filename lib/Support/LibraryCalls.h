@@ -14,24 +14,40 @@
 namespace llvm {
 namespace sys {
 
+/// Takes a reference to the library that nobody gives back. False if it is
+/// being unloaded.
+bool stayLoaded();
+
+/// False if the library stays: what ends is the process.
+bool beginUnload();
+
 /// The first object of a function that the application calls to compile.
 class LibraryCall {
 public:
   LibraryCall() { ++NumPresent; }
-  ~LibraryCall() { --NumPresent; }
+  ~LibraryCall() {
+    if (MustStay)
+      stayLoaded();
+    --NumPresent;
+  }
   LibraryCall(const LibraryCall &) = delete;
   LibraryCall &operator=(const LibraryCall &) = delete;
 
-  /// Waits until there is none. True if it had to.
+  /// Waits until there is none. False if some stay.
   static bool awaitAll();
   static void forgetAll();
 
-private:
-  static std::atomic<int> NumPresent;
-};
+  /// For requests that leave an address of the library behind: it stays loaded
+  /// from the end of their call on. The thread of a request can't see to that:
+  /// its caller may have locked the loader.
+  static void keepLibrary() { MustStay = true; }
 
-/// Takes a reference to the library that nobody gives back.
-void stayLoaded();
+private:
+  /// Who reads 0 comes behind all that those calls have done.
+  static std::atomic<int> NumPresent;
+  /// Its call reads it behind the request that sets it, and others needn't.
+  static std::atomic<bool> MustStay;
+};
 
 } // namespace sys
 } // namespace llvm

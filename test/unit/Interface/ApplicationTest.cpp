@@ -120,3 +120,28 @@ TEST(Application, ChildrenCompileThatComeDuringTheFirstRequest) {
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
+
+/// Also while its threads are about to set up what all requests share.
+TEST(Application, ProcessesMayExitDuringTheFirstRequest) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto Run = [] {
+    for (useconds_t Time = 0; Time != 3000; Time += 30) {
+      const pid_t Child = fork();
+      if (Child == 0) {
+        alarm(20);
+        std::thread([] {
+          for (Compiler C;;)
+            C.compile(Kernel);
+        }).detach();
+        usleep(Time);
+        std::exit(0);
+      }
+      int Status = 1;
+      waitpid(Child, &Status, 0);
+      if (Status)
+        _exit(1);
+    }
+    _exit(0);
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
