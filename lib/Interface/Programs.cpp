@@ -4,6 +4,7 @@
 #include "Formats/CLPrintf.h"
 #include "Formats/ObjectSections.h"
 #include "Reports/Report.h"
+#include "Support/LibraryCalls.h"
 #include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
 #include "Support/RequestStack.h"
@@ -12,6 +13,7 @@
 using namespace llvm;
 
 char *cl_compiler_disassemble(const _cl_compiler_program *Program) {
+  const sys::LibraryCall Call;
   char *Text = nullptr;
   if (!Program)
     return nullptr;

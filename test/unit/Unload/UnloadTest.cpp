@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <dlfcn.h>
+#include <filesystem>
 #include <fstream>
 #include <link.h>
 #include <malloc.h>
@@ -456,4 +457,44 @@ TEST(Unload, CrashReportersOutliveIt) {
     *reinterpret_cast<volatile int *>(8) = 1;
   };
   EXPECT_EXIT(Run(), testing::KilledBySignal(SIGSEGV), "^<[^<]*$");
+}
+
+/// Only compiles. Returns when the handler for SIGSEGV is there.
+static std::thread startRequest(void *Library, const std::string &Source) {
+  struct sigaction Before, Present;
+  sigaction(SIGSEGV, nullptr, &Before);
+  std::thread Request([=] {
+    KCLCDesc Table;
+    reinterpret_cast<decltype(&LoadKCLC)>(dlsym(Library, "LoadKCLC"))(&Table);
+    Table.compile_source(Table.create_llvm_instance(), Chip,
+                         CL_COMPILER_TARGET_64, "", 0, nullptr, nullptr,
+                         Source.c_str(), 0, CL_COMPILER_SOURCE_TEXT, nullptr);
+  });
+  do
+    sigaction(SIGSEGV, nullptr, &Present);
+  while (Present.sa_sigaction == Before.sa_sigaction);
+  return Request;
+}
+
+/// Two drivers of a process may each have the library.
+TEST(Unload, CopiesLeaveNoHandlerOfEachOther) {
+  const std::string Copy = testing::TempDir() + "libkclc-copy.so";
+  std::filesystem::copy_file(LIBRARY, Copy,
+                             std::filesystem::copy_options::overwrite_existing);
+  const auto Run = [&] {
+    alarm(60);
+    std::signal(SIGSEGV, [](int) { _exit(0); });
+    void *const First = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL),
+                *const Second = dlopen(Copy.c_str(), RTLD_NOW | RTLD_LOCAL);
+    std::thread Below = startRequest(First, makeSource(4000)),
+                Between = startRequest(Second, makeSource(4000)),
+                Above = startRequest(First, SmallSource);
+    for (std::thread *T : {&Above, &Below, &Between})
+      T->join();
+    dlclose(First);
+    dlclose(Second);
+    *reinterpret_cast<volatile int *>(8) = 1;
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+  std::filesystem::remove(Copy);
 }
