@@ -1,9 +1,9 @@
 //===- LibraryCalls.cpp - Who is inside the library -----------------------===//
 
 #include "Support/LibraryCalls.h"
+#include "Support/ForkedChild.h"
 #include <dlfcn.h>
 #include <poll.h>
-#include <pthread.h>
 
 using namespace llvm;
 
@@ -21,7 +21,7 @@ static constexpr unsigned TimeToReturn = 5;
 void sys::LibraryCall::forgetAll() { NumPresent = 0; }
 
 __attribute__((constructor)) static void forgetCallsInChildren() {
-  pthread_atfork(nullptr, nullptr, sys::LibraryCall::forgetAll);
+  sys::atFork<sys::LibraryCall::forgetAll>();
 }
 
 bool sys::LibraryCall::awaitAll() {

@@ -2,12 +2,12 @@
 
 #include "Support/RequestHeap.h"
 #include "Support/AddressLimit.h"
+#include "Support/ForkedChild.h"
 #include "llvm/Support/MathExtras.h"
 #include <array>
 #include <atomic>
 #include <cstdint>
 #include <new>
-#include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <utility>
@@ -598,7 +598,7 @@ static void abandonOthersAfterFork() {
 }
 
 __attribute__((constructor)) static void abandonHeapsInChildren() {
-  pthread_atfork(nullptr, nullptr, abandonOthersAfterFork);
+  sys::atFork<abandonOthersAfterFork>();
 }
 
 void sys::collectFreedMemory() {

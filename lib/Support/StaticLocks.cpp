@@ -1,11 +1,11 @@
 //===- StaticLocks.cpp - Static variables that a jump leaves --------------===//
 
 #include "Support/StaticLocks.h"
+#include "Support/ForkedChild.h"
 #include "Support/Recovery.h"
 #include <array>
 #include <atomic>
 #include <cstdlib>
-#include <pthread.h>
 
 using namespace llvm;
 
@@ -58,5 +58,5 @@ static void openLocksOfOthers() {
 }
 
 __attribute__((constructor)) static void openLocksInChildren() {
-  pthread_atfork(nullptr, nullptr, openLocksOfOthers);
+  sys::atFork<openLocksOfOthers>();
 }

@@ -3,24 +3,30 @@
 #include "Support/TrialRun.h"
 #include "Support/ForkedChild.h"
 #include "Support/Recovery.h"
+#include "llvm/ADT/StringRef.h"
 #include "llvm/Support/Errno.h"
-#include <csignal>
-#include <cstdio>
 #include <fcntl.h>
 #include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 using namespace llvm;
 
+/// How many pages this process has reserved; 0 if the system doesn't tell.
+static rlim_t getReservedPages() {
+  // Not as a file of the C library's: the list of those has a lock.
+  const int File = ::open("/proc/self/statm", O_RDONLY | O_CLOEXEC);
+  char Text[32];
+  const ssize_t Length = ::read(File, Text, sizeof(Text));
+  ::close(File);
+  StringRef Numbers(Text, std::max(Length, ssize_t(0)));
+  uint64_t Pages = 0;
+  Numbers.consumeInteger(10, Pages);
+  return Pages;
+}
+
 /// What this process has reserved counts, too.
 static void limitMemory(rlim_t Additional) {
-  long Pages = 0;
-  if (std::FILE *File = std::fopen("/proc/self/statm", "r")) {
-    if (std::fscanf(File, "%ld", &Pages) != 1)
-      Pages = 0;
-    std::fclose(File);
-  }
+  const rlim_t Pages = getReservedPages();
   if (!Pages)
     return;
   rlimit Limit;
@@ -30,14 +36,7 @@ static void limitMemory(rlim_t Additional) {
   setrlimit(RLIMIT_AS, &Limit);
 }
 
-[[noreturn]] static void runChild(function_ref<bool()> Work, unsigned Seconds,
-                                  int Reply) {
-  std::signal(SIGALRM, SIG_DFL);
-  sigset_t Alarm;
-  sigemptyset(&Alarm);
-  sigaddset(&Alarm, SIGALRM);
-  pthread_sigmask(SIG_UNBLOCK, &Alarm, nullptr);
-  alarm(Seconds);
+[[noreturn]] static void runChild(function_ref<bool()> Work, int Reply) {
   limitMemory(rlim_t(2) << 30);
   sys::runRecoverable([&] {
     if (Work())
@@ -47,21 +46,24 @@ static void limitMemory(rlim_t Additional) {
 }
 
 bool sys::succeedsInChild(function_ref<bool()> Work, unsigned Seconds) {
-  int Ends[2];
-  if (::pipe2(Ends, O_CLOEXEC))
-    return true;
-  const pid_t Parent = ::getpid(), Child = ::fork();
-  if (Child == 0) {
-    beginForkedChild(Parent);
-    runChild(Work, Seconds, Ends[1]);
+  bool Good = true;
+  for (unsigned Tries = 3; Tries; --Tries) {
+    const ForkedChild Child = ForkedChild::start();
+    if (Child.Id == 0)
+      runChild(Work, Child.Report);
+    if (Child.Id < 0) {
+      ::close(Child.Report);
+      return true;
+    }
+    const ForkedChild::Reply Reply = Child.awaitReply(Seconds * 1000);
+    // Not its exit status, which the application may collect.
+    char Byte;
+    Good = Reply == ForkedChild::IsThere &&
+           RetryAfterSignal(-1, ::read, Child.Report, &Byte, 1) == 1;
+    ::close(Child.Report);
+    Child.end();
+    if (Reply != ForkedChild::NeverComes)
+      break;
   }
-  ::close(Ends[1]);
-  // Not its exit status, which the application may collect.
-  char Reply;
-  const bool Good =
-      Child < 0 || RetryAfterSignal(-1, ::read, Ends[0], &Reply, 1) == 1;
-  ::close(Ends[0]);
-  if (Child > 0)
-    RetryAfterSignal(-1, ::waitpid, Child, nullptr, 0);
   return Good;
 }

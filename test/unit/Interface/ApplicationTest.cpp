@@ -3,6 +3,7 @@
 #include "gtest/gtest.h"
 #include <atomic>
 #include <csignal>
+#include <mutex>
 #include <pthread.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -142,6 +143,30 @@ TEST(Application, ProcessesMayExitDuringTheFirstRequest) {
         _exit(1);
     }
     _exit(0);
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+/// A runtime's, which it also takes around forks, to have it whole in children.
+static std::mutex RequestLock;
+
+/// Some requests need a child of their own.
+TEST(Application, MayLockItsRequestsAndItsForks) {
+  const auto Run = [] {
+    alarm(60);
+    const auto Unlock = [] { RequestLock.unlock(); };
+    pthread_atfork([] { RequestLock.lock(); }, Unlock, Unlock);
+    const std::lock_guard<std::mutex> Lock(RequestLock);
+    Compiler C;
+    const Handle Compiled = C.compile(Kernel, "-DN=1 -kstr-fork-compilation");
+    EXPECT_EQ(logOf(Compiled), "Pass");
+    // Another compiler's bitcode, which has no checksum: its block is unknown.
+    std::string Bytes = store(Compiled);
+    constexpr size_t Trailer = 8, Checksum = 16;
+    Bytes[Bytes.size() - Trailer - Checksum] ^= 4;
+    const Handle Foreign = load(Bytes);
+    EXPECT_EQ(logOf(C.link({&Foreign}, "")), "Pass");
+    _exit(testing::Test::HasFailure());
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
