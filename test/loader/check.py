@@ -15,17 +15,16 @@ LIBRARY = Path(sys.argv[1])
 
 # What the compiler calls of the C library, and Android's documentation lists.
 ON_ANDROID = set("""
-    abort alarm aligned_alloc ceilf clock_getcpuclockid clock_gettime close
-    dl_iterate_phdr dladdr dlopen fclose fegetenv fesetenv floor floorf fopen fork
-    fprintf free fscanf getpid getppid getpriority getrlimit gettid kill ldexp
-    longjmp madvise malloc memchr memcmp memcpy memmove memset mmap mprotect mremap
-    munmap newlocale pipe2 poll prctl pthread_attr_destroy pthread_attr_getstack
-    pthread_attr_init pthread_attr_setstack pthread_create pthread_getattr_np
-    pthread_join pthread_mutex_lock pthread_mutex_unlock pthread_once pthread_self
-    pthread_sigmask qsort raise read sched_getaffinity sched_getscheduler sem_init
-    sem_post sem_wait setjmp setrlimit sigaction sigaddset sigaltstack sigemptyset
-    sigfillset sigismember signal snprintf sqrtf stderr strchr strcmp strlen strnlen
-    strtoll syscall sysconf truncf uselocale vsnprintf waitpid write
+    abort aligned_alloc ceilf clock_getcpuclockid clock_gettime close dl_iterate_phdr
+    dladdr dlclose dlopen dlsym fegetenv fesetenv floor floorf fprintf free getpid
+    getppid getrlimit gettid kill ldexp longjmp madvise malloc memchr memcmp memcpy
+    memmove memset mmap mprotect mremap munlock munmap newlocale open pipe2 poll prctl
+    pthread_attr_destroy pthread_attr_getstack pthread_attr_init pthread_attr_setstack
+    pthread_create pthread_getattr_np pthread_join pthread_mutex_lock
+    pthread_mutex_unlock pthread_once pthread_self pthread_sigmask qsort raise read
+    setjmp setrlimit sigaction sigaddset sigaltstack sigdelset sigemptyset sigfillset
+    sigismember signal snprintf sqrtf stderr strchr strcmp strlen strnlen strtoll
+    syscall sysconf truncf uselocale vsnprintf waitpid write
     """.split())
 # For Android, the compiler has other code in place of these.
 NOT_FOR_ANDROID = {"bcmp", "pthread_setcancelstate"}
