@@ -11,7 +11,6 @@
 #include "Support/ForkedChild.h"
 #include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
-#include "Support/RequestStack.h"
 #include "Support/StaticLocks.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/IR/OptBisect.h"
@@ -29,7 +28,6 @@ using namespace llvm;
 /// Runs when the library is unloaded, and when the process of one of our tools
 /// ends.
 static void KCLCCoreLibCleanUp() {
-  sys::releaseRequestStacks();
   TargetPipeline::releaseKept();
   releaseKeptPasses();
   clang::KnownNames::releaseKept();

@@ -56,8 +56,6 @@ bool sys::isBehindRequestStack(const void *Address) {
          Place >= PresentStack.End - StackGuardSize;
 }
 
-void sys::releaseRequestStacks() { releaseSpareStacks(); }
-
 /// Where the calling thread's own stack ends; 0 if \p Here is on another one.
 /// Asks the system once, which for the first thread looks through a file.
 static uintptr_t findOwnStack(uintptr_t Here) {

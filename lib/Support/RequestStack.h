@@ -42,9 +42,6 @@ LLVM_NODISCARD bool runOnSmallRequestStack(function_ref<void()> Work);
 constexpr size_t MostSourceForSmallStack = 16 << 10,
                  MostBitcodeForSmallStack = 64 << 10;
 
-/// Gives back the memory that requests have left for the stacks of others.
-void releaseRequestStacks();
-
 /// The calling thread's, while it runs a request; all zeros otherwise.
 struct RequestStack {
   /// Where it must not go: ever, while code allocates, and while it parses.

@@ -24,8 +24,8 @@ constexpr size_t StackGuardSize = size_t(1) << 20;
 /// False if there is no memory for one, or the process may have no more.
 bool runOnNewThread(function_ref<void()> Work);
 
-/// Gives back the memory that threads have left for the stacks of others.
-void releaseSpareStacks();
+/// Gives back what such threads have left for the stacks of others.
+void releaseRequestStacks();
 
 } // namespace sys
 } // namespace llvm

@@ -1,5 +1,6 @@
 #include "Support/RequestStack.h"
 #include "Support/Recovery.h"
+#include "Support/RequestThread.h"
 #include "gtest/gtest.h"
 #include <csignal>
 #include <filesystem>
