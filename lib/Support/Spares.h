@@ -68,6 +68,8 @@ public:
   }
 
 private:
+  /// Whoever takes an object off its place comes behind all that was done to it
+  /// before, and has it alone.
   std::array<std::atomic<T *>, Room> Places{};
   std::atomic<unsigned> Next{0}; ///< to be freed
 };

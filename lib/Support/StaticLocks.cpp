@@ -23,7 +23,8 @@ void sys::openStaticLocks() {
   }
 }
 
-/// Of all threads, once for each. There are never many at a time.
+/// Of all threads, once for each. There are never many at a time. Only a forked
+/// child looks for those of others: nothing else depends on the order.
 static std::array<std::atomic<uint64_t *>, 64> PresentLocks;
 
 static void changePlace(uint64_t *Old, uint64_t *New) {
