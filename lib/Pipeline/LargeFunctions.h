@@ -8,6 +8,8 @@
 #ifndef KCLC_PIPELINE_LARGEFUNCTIONS_H
 #define KCLC_PIPELINE_LARGEFUNCTIONS_H
 
+#include <cstddef>
+
 namespace llvm {
 class Function;
 class Module;
@@ -24,6 +26,10 @@ bool isLong(const Function &F);
 /// Whether an address is made in so many steps that each question about the
 /// memory behind it takes thousands.
 bool hasLongAddressChain(const Function &F);
+
+/// Whether some value of \p M is more than \p Steps operands behind another
+/// one, as in unrolled loops. Analyses call themselves for each such step.
+bool hasChain(const Module &M, size_t Steps);
 
 /// Whether passes that ask for each loop about all before it, for what they
 /// leave in memory or for how far their counters go, take for ever: up to the

@@ -19,6 +19,7 @@
 #ifndef KCLC_SUPPORT_REQUESTSTACK_H
 #define KCLC_SUPPORT_REQUESTSTACK_H
 
+#include "llvm/ADT/Optional.h"
 #include "llvm/ADT/STLExtras.h"
 #include <cstdint>
 
@@ -67,6 +68,13 @@ inline bool isAbove(uintptr_t End) {
 /// For other code, when it sees that a program needs more than a small stack.
 /// Returns if the request has a large one.
 void leaveSmallStack();
+
+/// How many bytes a request has left that can leave its stack; none for others.
+inline Optional<size_t> getRoomOnSmallStack() {
+  if (!PresentStack.MayBeginAnew)
+    return None;
+  return uintptr_t(__builtin_frame_address(0)) - PresentStack.End;
+}
 
 /// Whether the request that ends now runs once more, on a larger stack.
 inline bool beginsAnew() {

@@ -214,6 +214,37 @@ TEST(Unload, ThreadsKeepTheirMemoryWhileTheyCompile) {
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
 
+/// Half of a stack of 1 MB, as Java's threads have, is enough to begin with,
+/// but not for values that are made in hundreds of steps.
+TEST(Unload, ProgramsThatOutgrowAStackLeaveNothingBehind) {
+  const auto Build = [](void *) -> void * {
+    void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    long Before = 0;
+    for (unsigned I = 0; I != 7; ++I) {
+      EXPECT_EQ(
+          use(Library,
+              "kernel void k(global uint *p, int n) { uint s = *p;\n"
+              "for (int i = 0; i < n; i++) {\n#pragma unroll\n"
+              "for (int j = 0; j < 700; j++) {\n"
+              "uint b = s & 1; s >>= 1; if (b) s ^= 0xB400; } p[i] = s; } }"),
+          0);
+      if (I == 1)
+        Before = getOwnMemory();
+    }
+    EXPECT_LT(getOwnMemory(), Before + 5);
+    _exit(testing::Test::HasFailure());
+  };
+  const auto Run = [&] {
+    pthread_attr_t Attributes;
+    pthread_attr_init(&Attributes);
+    pthread_attr_setstacksize(&Attributes, 1 << 20);
+    pthread_t Thread;
+    pthread_create(&Thread, &Attributes, Build, nullptr);
+    pthread_join(Thread, nullptr);
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
 TEST(Unload, SmallProgramsBuildAfterThoseWithoutRoom) {
   const auto Run = [] {
     void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
