@@ -60,9 +60,11 @@ std::unique_ptr<StackMemory> StackMemory::create(size_t Size) {
   char *const Place = sys::reserve(2 * Size);
   if (!Place)
     return nullptr;
+  const bool HasMemory =
+      sys::provide(Place + sys::StackGuardSize, 2 * Size - sys::StackGuardSize);
   munmap(Place + Size, Size);
-  mprotect(Place, sys::StackGuardSize, PROT_NONE);
-  std::unique_ptr<StackMemory> New(new (std::nothrow) StackMemory(Place, Size));
+  std::unique_ptr<StackMemory> New(
+      HasMemory ? new (std::nothrow) StackMemory(Place, Size) : nullptr);
   if (!New)
     munmap(Place, Size);
   return New;
