@@ -293,6 +293,14 @@ static void uninstall() {
     uninstallAll();
 }
 
+sigset_t sys::leaveSignalsToOthers() {
+  sigset_t Signals, Before;
+  sigfillset(&Signals);
+  sigdelset(&Signals, SIGSYS);
+  pthread_sigmask(SIG_SETMASK, &Signals, &Before);
+  return Before;
+}
+
 void sys::FaultHandler::letFaultsEndProcess() {
   sigset_t Signals;
   sigemptyset(&Signals);

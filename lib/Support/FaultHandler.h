@@ -18,6 +18,11 @@ namespace sys {
 /// The reason that the recovery frame gets.
 constexpr char CrashReason[] = "crash";
 
+/// Blocks all signals for the calling thread, and for those threads and
+/// processes that it starts now, but for the one in whose handler a sandbox
+/// answers their own system calls. Returns what was blocked.
+sigset_t leaveSignalsToOthers();
+
 /// Catches the faults of the calling thread while it lives.
 class FaultHandler {
 public:

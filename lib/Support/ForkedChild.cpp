@@ -60,19 +60,18 @@ __attribute__((constructor)) static void renewLockInChildren() {
 }
 
 sys::ForkedChild sys::ForkedChild::start() {
-  std::lock_guard<std::mutex> Lock(Starting);
+  std::unique_lock<std::mutex> Lock(Starting);
   int Ends[2];
   if (::pipe2(Ends, O_CLOEXEC))
     return {};
   const pid_t Parent = ::getpid();
   // The application's handlers for signals are part of its code, too.
-  sigset_t All, Before;
-  sigfillset(&All);
-  pthread_sigmask(SIG_SETMASK, &All, &Before);
+  const sigset_t Before = leaveSignalsToOthers();
   call(&ForkHandlers::Before);
   const pid_t Child = copyProcess();
   if (!Child) {
     beginChild(Parent);
+    Lock.release(); // The child has a new one.
     ::close(Ends[0]);
     return {0, Ends[1]};
   }
