@@ -101,7 +101,7 @@ static bool run(const StackMemory &Stack, function_ref<void()> Work) {
   return HasStarted;
 }
 
-/// New memory would cost a small request a tenth of its time.
+/// Saves the next request some system calls, and the first pages.
 static Spares<StackMemory, 8> SpareStacks;
 
 void sys::releaseRequestStacks() { SpareStacks.clear(); }
