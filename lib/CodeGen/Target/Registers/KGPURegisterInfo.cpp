@@ -130,6 +130,12 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
   // Work-item values that functions read long after the kernel's start.
   const ProgramKind &Program = TM.CompileOpts.Program;
   const bool IsCompute = Program.isCompute();
+  // Where shaders have the stack of the ray tracing unit. Under a limit they
+  // need these registers, and only a function with such a stack reserves its
+  // own.
+  if (Program.Shader != Shader_Kernel && !TM.CompileOpts.RegisterFootprint &&
+      TM.Preambles.getPreambleLastBlock(MF))
+    Reserved.set(R2_0, R5_3 + 1);
   const bool HasCalls =
       TM.HasCalls || (Program.isComputeShader() &&
                       (MF.getFrameInfo().hasCalls() || MF.getName() != "main"));
