@@ -436,6 +436,8 @@ TEST(Unload, EndsNoRequest) {
     Application A;
     A.start();
     std::thread Request = A.startRequest();
+    // Whoever finds our handler keeps the library, but now it is too late.
+    std::signal(SIGSEGV, [](int) { _exit(1); });
     dlclose(A.Library);
     Request.join();
     _exit(0);
