@@ -75,6 +75,7 @@ ModulePasses::ModulePasses(function_ref<void(PassList &)> Add)
 /// Later, the end of the stack would come as a fault, which leaves all that the
 /// request has made.
 static void leaveSmallStackForChains(const Module &M) {
+  // Scalar evolution takes 600 bytes, and is not alone on the stack.
   constexpr size_t StackForStep = 1 << 10;
   const Optional<size_t> Room = sys::getRoomOnSmallStack();
   if (Room && hasChain(M, *Room / StackForStep))
