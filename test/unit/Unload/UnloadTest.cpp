@@ -429,6 +429,36 @@ TEST(Unload, ShadersOutliveIt) {
   EXPECT_EQ(Object, Before);
 }
 
+/// Where addresses are short, each request has a child process. That has the
+/// lock of the process's allocator as another thread left it.
+TEST(Unload, ChildrenNeedNoAllocator) {
+  std::string Source = "kernel void k(global float *p, int n) {\n";
+  for (int I = 0; I != 150; ++I)
+    Source += "if (n > " + std::to_string(I) + ") *p = sin(*p) * p[" +
+              std::to_string(I) + "];\n";
+  Source += "}";
+  const auto Run = [&] {
+    void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    limitAddresses(3000);
+    mallopt(M_ARENA_MAX, 1);
+    for (int I = 0; I != 2; ++I)
+      std::thread([] {
+        std::vector<void *> Blocks(64);
+        for (unsigned Size = 2000;; Size = Size * 13 % 60000 + 2000) {
+          void *&Block = Blocks[Size % Blocks.size()];
+          std::free(Block);
+          Block = std::malloc(Size);
+        }
+      }).detach();
+    // Each child that waits for ever takes 5 seconds.
+    alarm(30);
+    for (int I = 0; I != 3; ++I)
+      EXPECT_EQ(use(Library, Source), 0);
+    _exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
 /// A request that still runs is waited for.
 TEST(Unload, EndsNoRequest) {
   const auto Run = [] {
