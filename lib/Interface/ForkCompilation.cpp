@@ -40,7 +40,7 @@ private:
   const CompilationModelData &Data;
   Optional<PipeConnection> Pipe;
   sys::ForkedChild Child;
-  /// Where there may be no child, and nobody has asked for one.
+  /// Where no child can help, and nobody has asked for one.
   std::unique_ptr<CompilationModel> Basic;
 };
 } // namespace
@@ -114,15 +114,18 @@ HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {
   for (unsigned Tries = 3; Tries && Error == StuckError; --Tries) {
     endChild();
     startChild(Run);
-    if (Child.Id < 0 && !find_option(Data.Options, "-kstr-fork-compilation")) {
-      Basic = CreateBasicCompilation(Data);
-      return (*Basic.*Run)();
-    }
     if (Child.Report < 0)
-      return fail(clanglib::ProcessFailure, "Error: pipe() failed!");
-    if (Child.Id < 0)
-      return fail(clanglib::ProcessFailure, ForkError);
-    Error = waitForReply();
+      Error = "Error: pipe() failed!";
+    else if (Child.Id < 0)
+      Error = ForkError;
+    else
+      Error = waitForReply();
+  }
+  if ((Child.Id < 0 || Error == StuckError) &&
+      !find_option(Data.Options, "-kstr-fork-compilation")) {
+    endChild();
+    Basic = CreateBasicCompilation(Data);
+    return (*Basic.*Run)();
   }
   if (Error)
     return fail(clanglib::ProcessFailure, Error);

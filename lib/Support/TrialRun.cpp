@@ -46,7 +46,6 @@ static void limitMemory(rlim_t Additional) {
 }
 
 bool sys::succeedsInChild(function_ref<bool()> Work, unsigned Seconds) {
-  bool Good = true;
   for (unsigned Tries = 3; Tries; --Tries) {
     const ForkedChild Child = ForkedChild::start();
     if (Child.Id == 0)
@@ -58,12 +57,12 @@ bool sys::succeedsInChild(function_ref<bool()> Work, unsigned Seconds) {
     const ForkedChild::Reply Reply = Child.awaitReply(Seconds * 1000);
     // Not its exit status, which the application may collect.
     char Byte;
-    Good = Reply == ForkedChild::IsThere &&
-           RetryAfterSignal(-1, ::read, Child.Report, &Byte, 1) == 1;
+    const bool Good = Reply == ForkedChild::IsThere &&
+                      RetryAfterSignal(-1, ::read, Child.Report, &Byte, 1) == 1;
     ::close(Child.Report);
     Child.end();
     if (Reply != ForkedChild::NeverComes)
-      break;
+      return Good;
   }
-  return Good;
+  return true;
 }

@@ -10,7 +10,7 @@ namespace sys {
 
 /// Runs \p Work in a copy of this process. False when it says so, ends with an
 /// internal error, crashes, or takes more than \p Seconds or 2 GB of memory.
-/// True, too, when no process can be made.
+/// True, too, when no process can tell.
 bool succeedsInChild(function_ref<bool()> Work, unsigned Seconds);
 
 } // namespace sys
