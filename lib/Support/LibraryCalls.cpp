@@ -2,6 +2,7 @@
 
 #include "Support/LibraryCalls.h"
 #include "Support/ForkedChild.h"
+#include <cstdlib>
 #include <dlfcn.h>
 #include <poll.h>
 
@@ -22,6 +23,15 @@ void sys::LibraryCall::forgetAll() { NumPresent = 0; }
 
 __attribute__((constructor)) static void forgetCallsInChildren() {
   sys::atFork<sys::LibraryCall::forgetAll>();
+}
+
+sys::LibraryCall::LibraryCall() {
+  ++NumPresent;
+  // The library hears of the process's end from now on, which may come during
+  // the first call (Interface/Library/ExitFunctions.cpp).
+  static std::atomic<bool> HasBegun{false};
+  if (!HasBegun.exchange(true))
+    std::atexit([] {});
 }
 
 bool sys::LibraryCall::awaitAll() {

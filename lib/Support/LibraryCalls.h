@@ -24,7 +24,7 @@ bool beginUnload();
 /// The first object of a function that the application calls to compile.
 class LibraryCall {
 public:
-  LibraryCall() { ++NumPresent; }
+  LibraryCall();
   ~LibraryCall() {
     if (MustStay)
       stayLoaded();
