@@ -1,0 +1,107 @@
+//===- LaneTurns.cpp - Loops in which lanes take turns --------------------===//
+//
+//   while (!done)                            for (;;)
+//     if (atomicExchange(lock, 1) == 0) {      if (broadcastFirst(key) == key)
+//     {
+//       ...                                      n = add(1);
+//       atomicExchange(lock, 0);                 break;
+//       done = true;                           }
+//     }
+//
+// What a lane does in its last iteration has to stay in the loop: the others
+// wait for it there, or must not be counted with those that leave now. That
+// takes a gate (see LoopGates.h), which costs other loops time: those in which
+// nobody looks at what others have written, nor asks them on the way out.
+//
+//===----------------------------------------------------------------------===//
+
+#include "IR/Intrinsics/InstructionQueries.h"
+#include "IR/Rewrite/LoopGates.h"
+#include "Passes.h"
+#include "Transforms/Shaders/LeavingBlocks.h"
+#include "Transforms/Shaders/ShaderPasses.h"
+#include "llvm/IR/Module.h"
+
+using namespace llvm;
+
+namespace {
+
+class LaneTurns : public ModulePass {
+public:
+  static char ID;
+  LaneTurns() : ModulePass(ID) {}
+  bool runOnModule(Module &M) override;
+};
+
+/// Looks for instructions of some kind, also in the functions that are called.
+class Search {
+public:
+  explicit Search(bool (*IsWanted)(const Instruction &)) : IsWanted(IsWanted) {}
+
+  bool finds(const BasicBlock &Block) {
+    return any_of(Block, [this](const Instruction &I) { return finds(I); });
+  }
+  bool finds(const Function &F) {
+    const auto [Known, IsNew] = Functions.try_emplace(&F, false);
+    if (!IsNew)
+      return Known->second;
+    const bool Found =
+        any_of(F, [this](const BasicBlock &Block) { return finds(Block); });
+    return Functions[&F] = Found;
+  }
+
+private:
+  bool finds(const Instruction &I) {
+    const auto *Call = dyn_cast<CallInst>(&I);
+    const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
+    return IsWanted(I) || (Callee && finds(*Callee));
+  }
+
+  bool (*IsWanted)(const Instruction &);
+  DenseMap<const Function *, bool> Functions;
+};
+
+} // namespace
+
+char LaneTurns::ID;
+INITIALIZE_PASS(LaneTurns, "kgpu-lane-turns", "Loops in which lanes take turns",
+                false, false)
+
+ModulePass *llvm::createLaneTurnsPass() { return new LaneTurns; }
+
+/// Whether a lane may learn from \p I what others have written.
+static bool looksAtOthers(const Instruction &I) {
+  return !I.use_empty() &&
+         (I.isAtomic() || I.isVolatile() || isAtomicInstruction(I));
+}
+
+static bool needsOtherLanes(const Instruction &I) {
+  return isImplicitGradientInstruction(I) ||
+         (isSharedInstruction(I) && !isAtomicInstruction(I));
+}
+
+bool LaneTurns::runOnModule(Module &M) {
+  Search Looks(looksAtOthers), Meetings(needsOtherLanes),
+      Asks(isSubgroupInstructionThatDependsOnWhoAreActive);
+  const auto AsksLanes = [&](const Function &F) { return Asks.finds(F); };
+  bool Changed = false;
+  for (Function &F : M) {
+    if (!Looks.finds(F) && !Asks.finds(F))
+      continue;
+    const KGPU::LeavingBlocks Leaving(F, AsksLanes);
+    // A driver's own passes may have moved blocks between those of a loop. If
+    // lanes need each other there, they must not become a part of it.
+    if (any_of(F, [&](const BasicBlock &Block) {
+          return !Leaving.isWithin(Block) && Meetings.finds(Block) &&
+                 !Leaving.contains(Block);
+        }))
+      continue;
+    SmallPtrSet<const BasicBlock *, 8> Turns;
+    for (const BasicBlock &Block : F)
+      if (Looks.finds(Block) || (Asks.finds(Block) && Leaving.contains(Block)))
+        Turns.insert(&Block);
+    Changed |= KGPU::addLoopGates(
+        F, [&](const BasicBlock &Block) { return Turns.count(&Block); });
+  }
+  return Changed;
+}

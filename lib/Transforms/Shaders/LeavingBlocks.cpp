@@ -1,0 +1,199 @@
+//===- LeavingBlocks.cpp - What lanes do last in a loop -------------------===//
+
+#include "Transforms/Shaders/LeavingBlocks.h"
+#include "IR/Intrinsics/InstructionQueries.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/CFG.h"
+#include "llvm/IR/Instructions.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+LeavingBlocks::LeavingBlocks(Function &F,
+                             function_ref<bool(const Function &)> AsksLanes)
+    : AsksLanes(AsksLanes), Dominators(F), PostDominators(F), Loops(Dominators),
+      Source(F, [](const BasicBlock &) { return false; }) {}
+
+bool LeavingBlocks::isWithin(const BasicBlock &Block) const {
+  unsigned Depth = 0;
+  for (const SourceLoop *L = Source.Innermost[Source.Places.lookup(&Block)]; L;
+       L = L->Parent)
+    ++Depth;
+  return Depth == Loops.getLoopDepth(&Block);
+}
+
+/// Whether the only `break` of \p L, to which \p Block belongs, and what
+/// follows the loop may have become one block.
+bool LeavingBlocks::isJoined(const BasicBlock &Block,
+                             const SourceLoop &L) const {
+  if (!PostDominators.dominates(&Block, Source.Blocks[L.First]))
+    return false;
+  const BasicBlock *End = &Block;
+  for (const DomTreeNode *N = PostDominators.getNode(End)->getIDom();
+       N && N->getBlock(); N = N->getIDom()) {
+    const BasicBlock *Next = N->getBlock();
+    if (!L.contains(Source.Places.lookup(Next)))
+      return End->getSingleSuccessor() != Next ||
+             Next->getSinglePredecessor() != End;
+    End = Next;
+  }
+  // Behind a loop that ends with a `return` is a block to which nobody leads.
+  const size_t Behind = L.Last + 1;
+  return Behind == Source.Blocks.size() || !pred_empty(Source.Blocks[Behind]);
+}
+
+/// Whether \p I may do more than to compute from variables.
+static bool hasEffect(const Instruction &I) {
+  const Value *Address = getLoadStorePointerOperand(&I);
+  return I.mayReadOrWriteMemory() &&
+         !(Address && isa<AllocaInst>(getUnderlyingObject(Address)));
+}
+
+/// Whether \p Block begins with what depends on other lanes, and has nothing
+/// that takes derivatives: those have no defined result where pixels take
+/// turns.
+static bool beginsWithLanes(const BasicBlock &Block) {
+  const auto First = find_if(Block, hasEffect);
+  return First != Block.end() &&
+         isSubgroupInstructionThatDependsOnWhoAreActive(*First) &&
+         none_of(Block, isImplicitGradientInstruction);
+}
+
+/// Whether \p Block, which has its place in \p L but no path back, belongs to
+/// it. Of a joined block, only the beginning does for certain: there was
+/// something in front of the `break`.
+bool LeavingBlocks::isBreak(const BasicBlock &Block,
+                            const SourceLoop &L) const {
+  return Dominators.dominates(Source.Blocks[L.First], &Block) &&
+         (!isJoined(Block, L) || beginsWithLanes(Block));
+}
+
+/// Whether each lane that goes on to another iteration of \p L has run
+/// \p Block before.
+bool LeavingBlocks::runsAlways(const BasicBlock &Block, const Loop &L) const {
+  SmallVector<BasicBlock *, 4> Ends;
+  L.getLoopLatches(Ends);
+  return all_of(Ends, [&](const BasicBlock *End) {
+    return Dominators.dominates(&Block, End);
+  });
+}
+
+using ValueSet = SmallPtrSet<const Value *, 4>;
+
+/// What \p Condition compares, with its constants.
+static ValueSet getCompared(const Value &Condition) {
+  ValueSet Found;
+  SmallVector<const Value *, 8> Open{&Condition};
+  while (!Open.empty()) {
+    const Value *V = Open.pop_back_val();
+    if (const auto *Load = dyn_cast<LoadInst>(V))
+      Found.insert(getUnderlyingObject(Load->getPointerOperand()));
+    else if (isa<CmpInst, CastInst>(V))
+      append_range(Open, cast<Instruction>(V)->operands());
+    else
+      Found.insert(V);
+  }
+  return Found;
+}
+
+static const Value *getCondition(const BasicBlock &Block) {
+  const Instruction *Branch = Block.getTerminator();
+  return Branch->getNumSuccessors() > 1 ? Branch->getOperand(0) : nullptr;
+}
+
+/// Whether lanes that run \p Block in an iteration of \p L set a variable to
+/// the constant \p V, which they do in \p Where and others don't.
+bool LeavingBlocks::isSetOnWay(const Value &V, const BasicBlock &Where,
+                               const BasicBlock &Block, const Loop &L) const {
+  const auto *Cast = dyn_cast<CastInst>(&V);
+  return isa<Constant>(Cast ? Cast->getOperand(0) : &V) && L.contains(&Where) &&
+         !runsAlways(Where, L) &&
+         (Dominators.dominates(&Where, &Block) ||
+          Dominators.dominates(&Block, &Where));
+}
+
+/// Whether \p I calls a function that asks other lanes in some cases, so that
+/// its results may tell whether it has.
+bool LeavingBlocks::mayAsk(const Instruction &I) const {
+  const auto *Call = dyn_cast<CallInst>(&I);
+  const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
+  return Callee && Callee->size() > 1 && AsksLanes(*Callee);
+}
+
+/// Whether an exit of \p L may follow from having come to \p Block: the branch
+/// there depends on what lanes set on the same way, as in `done = true`, or
+/// asks again what has led them here.
+bool LeavingBlocks::decidesExit(const BasicBlock &Block, const Loop &L) const {
+  SmallVector<BasicBlock *, 4> Exits;
+  L.getExitingBlocks(Exits);
+  SmallSetVector<const Value *, 16> Open;
+  for (const BasicBlock *Exit : Exits)
+    if (const Value *Condition = getCondition(*Exit))
+      Open.insert(Condition);
+  const bool RunsAlways = runsAlways(Block, L);
+  SmallVector<ValueSet, 4> Known;
+  for (const DomTreeNode *N = Dominators.getNode(&Block)->getIDom();
+       !RunsAlways && N && L.contains(N->getBlock()); N = N->getIDom())
+    if (const Value *Condition = getCondition(*N->getBlock());
+        Condition && !L.isLoopExiting(N->getBlock()))
+      Known.push_back(getCompared(*Condition));
+
+  constexpr unsigned MostSeen = 200;
+  for (unsigned I = 0; I != Open.size() && I != MostSeen; ++I) {
+    const auto *From = dyn_cast<Instruction>(Open[I]);
+    if (!From || !L.contains(From))
+      continue;
+    if (isa<CallInst>(From)) {
+      if (From->getParent() == &Block && mayAsk(*From))
+        return true;
+      continue;
+    }
+    if (!RunsAlways && From->getType()->isIntegerTy(1) &&
+        is_contained(Known, getCompared(*From)))
+      return true;
+    if (const auto *Phi = dyn_cast<PHINode>(From)) {
+      for (unsigned N = 0; N != Phi->getNumIncomingValues(); ++N)
+        if (!RunsAlways && isSetOnWay(*Phi->getIncomingValue(N),
+                                      *Phi->getIncomingBlock(N), Block, L))
+          return true;
+    }
+    if (const auto *Load = dyn_cast<LoadInst>(From)) {
+      const Value *Variable = getUnderlyingObject(Load->getPointerOperand());
+      if (isa<GlobalVariable>(Variable) &&
+          any_of(Block, [&](const Instruction &I) { return mayAsk(I); }))
+        return true;
+      for (const User *U : Variable->users()) {
+        const auto *Store = dyn_cast<StoreInst>(U);
+        if (Store && !RunsAlways &&
+            isSetOnWay(*Store->getValueOperand(), *Store->getParent(), Block,
+                       L))
+          return true;
+        if (Store)
+          Open.insert(Store->getValueOperand());
+        else if (isa<CallInst>(U))
+          Open.insert(U);
+      }
+      continue;
+    }
+    for (const Value *Operand : From->operands())
+      Open.insert(Operand);
+  }
+  return false;
+}
+
+bool LeavingBlocks::contains(const BasicBlock &Block) const {
+  if (!Dominators.isReachableFromEntry(&Block))
+    return false;
+  for (const SourceLoop *L = Source.Innermost[Source.Places.lookup(&Block)]; L;
+       L = L->Parent) {
+    const BasicBlock &Start = *Source.Blocks[L->First];
+    const Loop *Known = Loops.getLoopFor(&Start);
+    if (!Known || Known->getHeader() != &Start)
+      continue;
+    if (Known->contains(&Block) ? decidesExit(Block, *Known)
+                                : isBreak(Block, *L))
+      return true;
+  }
+  return false;
+}
