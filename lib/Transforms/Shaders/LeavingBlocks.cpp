@@ -102,15 +102,16 @@ static const Value *getCondition(const BasicBlock &Block) {
   return Branch->getNumSuccessors() > 1 ? Branch->getOperand(0) : nullptr;
 }
 
-/// Whether lanes that run \p Block in an iteration of \p L set a variable to
-/// the constant \p V, which they do in \p Where and others don't.
+/// Whether lanes that run \p Block in an iteration of \p L may set a variable
+/// to the constant \p V, which they do in \p Where, and others don't.
 bool LeavingBlocks::isSetOnWay(const Value &V, const BasicBlock &Where,
                                const BasicBlock &Block, const Loop &L) const {
   const auto *Cast = dyn_cast<CastInst>(&V);
-  return isa<Constant>(Cast ? Cast->getOperand(0) : &V) && L.contains(&Where) &&
-         !runsAlways(Where, L) &&
-         (Dominators.dominates(&Where, &Block) ||
-          Dominators.dominates(&Block, &Where));
+  if (!isa<Constant>(Cast ? Cast->getOperand(0) : &V) || !L.contains(&Where))
+    return false;
+  const BasicBlock *Both =
+      Dominators.findNearestCommonDominator(&Where, &Block);
+  return Both && !runsAlways(*Both, L);
 }
 
 /// Whether \p I calls a function that asks other lanes in some cases, so that
