@@ -24,23 +24,18 @@ bool LeavingBlocks::isWithin(const BasicBlock &Block) const {
 }
 
 /// Whether the only `break` of \p L, to which \p Block belongs, and what
-/// follows the loop may have become one block.
+/// follows the loop may have become one block. Else that stands directly behind
+/// the loop, where the `break` leads to it, or nobody as all of them return.
 bool LeavingBlocks::isJoined(const BasicBlock &Block,
                              const SourceLoop &L) const {
   if (!PostDominators.dominates(&Block, Source.Blocks[L.First]))
     return false;
-  const BasicBlock *End = &Block;
-  for (const DomTreeNode *N = PostDominators.getNode(End)->getIDom();
-       N && N->getBlock(); N = N->getIDom()) {
-    const BasicBlock *Next = N->getBlock();
-    if (!L.contains(Source.Places.lookup(Next)))
-      return End->getSingleSuccessor() != Next ||
-             Next->getSinglePredecessor() != End;
-    End = Next;
-  }
-  // Behind a loop that ends with a `return` is a block to which nobody leads.
-  const size_t Behind = L.Last + 1;
-  return Behind == Source.Blocks.size() || !pred_empty(Source.Blocks[Behind]);
+  return L.Last + 1 == Source.Blocks.size() ||
+         !all_of(predecessors(Source.Blocks[L.Last + 1]),
+                 [&](const BasicBlock *From) {
+                   return L.contains(Source.Places.lookup(From)) &&
+                          From->getSingleSuccessor();
+                 });
 }
 
 /// Whether \p I may do more than to compute from variables.
