@@ -36,13 +36,18 @@ public:
   /// short.
   bool isLargest() const { return Size == LargestStack; }
 
-  /// Gives back what only a deep program has used.
+  /// Gives back what only a deep program has used. An application that locks
+  /// its memory now doesn't get pages for it, either.
   void shrink() const {
-    constexpr size_t KeptSize = size_t(1) << 20;
     madvise(getStart(), getRoom() - KeptSize, MADV_DONTNEED);
+    mprotect(getStart(), getRoom() - KeptSize, PROT_NONE);
   }
+  /// Undoes that. False without memory.
+  bool grow() const { return sys::provide(getStart(), getRoom() - KeptSize); }
 
 private:
+  static constexpr size_t KeptSize = size_t(1) << 20;
+
   StackMemory(char *Place, size_t Size) : Place(Place), Size(Size) {}
 
   char *const Place;
@@ -118,7 +123,7 @@ static std::unique_ptr<StackMemory> runOnNewStack(function_ref<void()> Work) {
 
 bool sys::runOnNewThread(function_ref<void()> Work) {
   std::unique_ptr<StackMemory> Stack = SpareStacks.take();
-  if (!Stack || !run(*Stack, Work))
+  if (!Stack || !Stack->grow() || !run(*Stack, Work))
     Stack = runOnNewStack(Work);
   if (!Stack)
     return false;

@@ -11,6 +11,7 @@
 #include <malloc.h>
 #include <string>
 #include <string_view>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
@@ -427,6 +428,19 @@ TEST(Unload, ShadersOutliveIt) {
   dlclose(Library);
   EXPECT_FALSE(dlopen(LIBRARY, RTLD_NOW | RTLD_NOLOAD));
   EXPECT_EQ(Object, Before);
+}
+
+/// Those for sound do, or they would wait for the disk.
+TEST(Unload, ApplicationsMayLockWhatRequestsLeave) {
+  const auto Run = [] {
+    use(dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL), makeSource(2000));
+    const long Before = getOwnMemory();
+    // Without the right to lock much, there is none.
+    if (!mlockall(MCL_CURRENT))
+      EXPECT_LT(getOwnMemory(), Before + 100);
+    _exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
 
 /// Where addresses are short, each request has a child process. That has the
