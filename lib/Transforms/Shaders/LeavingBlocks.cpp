@@ -74,11 +74,9 @@ bool LeavingBlocks::runsAlways(const BasicBlock &Block, const Loop &L) const {
   });
 }
 
-using ValueSet = SmallPtrSet<const Value *, 4>;
-
 /// What \p Condition compares, with its constants.
-static ValueSet getCompared(const Value &Condition) {
-  ValueSet Found;
+static SmallPtrSet<const Value *, 4> getCompared(const Value &Condition) {
+  SmallPtrSet<const Value *, 4> Found;
   SmallVector<const Value *, 8> Open{&Condition};
   while (!Open.empty()) {
     const Value *V = Open.pop_back_val();
@@ -117,63 +115,74 @@ bool LeavingBlocks::mayAsk(const Instruction &I) const {
   return Callee && Callee->size() > 1 && AsksLanes(*Callee);
 }
 
+/// What the branches in \p L have compared that lead to \p Block alone.
+std::vector<LeavingBlocks::ValueSet>
+LeavingBlocks::getAnswered(const BasicBlock &Block, const Loop &L) const {
+  std::vector<ValueSet> Answered;
+  for (const DomTreeNode *N = Dominators.getNode(&Block)->getIDom();
+       N && L.contains(N->getBlock()); N = N->getIDom()) {
+    const BasicBlock *From = N->getBlock();
+    const Value *Condition = getCondition(*From);
+    if (Condition && !L.isLoopExiting(From) &&
+        any_of(successors(From), [&](const BasicBlock *To) {
+          return Dominators.dominates(BasicBlockEdge(From, To), &Block);
+        }))
+      Answered.push_back(getCompared(*Condition));
+  }
+  return Answered;
+}
+
+/// Whether \p I, from which lanes learn whether to leave \p L, may be known to
+/// those that run \p Block.
+bool LeavingBlocks::isKnownIn(const BasicBlock &Block, const Loop &L,
+                              const Instruction &I) const {
+  if (const auto *Phi = dyn_cast<PHINode>(&I))
+    return any_of(Phi->blocks(), [&](const BasicBlock *From) {
+      return isSetOnWay(*Phi->getIncomingValueForBlock(From), *From, Block, L);
+    });
+  const auto *Load = dyn_cast<LoadInst>(&I);
+  if (!Load)
+    return I.getParent() == &Block && mayAsk(I);
+  const Value *Variable = getUnderlyingObject(Load->getPointerOperand());
+  if (isa<GlobalVariable>(Variable) &&
+      any_of(Block, [&](const Instruction &I) { return mayAsk(I); }))
+    return true;
+  return any_of(Variable->users(), [&](const User *U) {
+    const auto *Store = dyn_cast<StoreInst>(U);
+    return Store &&
+           isSetOnWay(*Store->getValueOperand(), *Store->getParent(), Block, L);
+  });
+}
+
 /// Whether an exit of \p L may follow from having come to \p Block: the branch
 /// there depends on what lanes set on the same way, as in `done = true`, or
 /// asks again what has led them here.
 bool LeavingBlocks::decidesExit(const BasicBlock &Block, const Loop &L) const {
+  constexpr unsigned MostSeen = 200;
+  const std::vector<ValueSet> Answered = getAnswered(Block, L);
   SmallVector<BasicBlock *, 4> Exits;
   L.getExitingBlocks(Exits);
   SmallSetVector<const Value *, 16> Open;
   for (const BasicBlock *Exit : Exits)
     if (const Value *Condition = getCondition(*Exit))
       Open.insert(Condition);
-  const bool RunsAlways = runsAlways(Block, L);
-  SmallVector<ValueSet, 4> Known;
-  for (const DomTreeNode *N = Dominators.getNode(&Block)->getIDom();
-       !RunsAlways && N && L.contains(N->getBlock()); N = N->getIDom())
-    if (const Value *Condition = getCondition(*N->getBlock());
-        Condition && !L.isLoopExiting(N->getBlock()))
-      Known.push_back(getCompared(*Condition));
-
-  constexpr unsigned MostSeen = 200;
-  for (unsigned I = 0; I != Open.size() && I != MostSeen; ++I) {
-    const auto *From = dyn_cast<Instruction>(Open[I]);
-    if (!From || !L.contains(From))
+  for (unsigned N = 0; N != Open.size() && N != MostSeen; ++N) {
+    const auto *I = dyn_cast<Instruction>(Open[N]);
+    if (!I || !L.contains(I))
       continue;
-    if (isa<CallInst>(From)) {
-      if (From->getParent() == &Block && mayAsk(*From))
-        return true;
-      continue;
-    }
-    if (!RunsAlways && From->getType()->isIntegerTy(1) &&
-        is_contained(Known, getCompared(*From)))
+    if (isKnownIn(Block, L, *I) || (I->getType()->isIntegerTy(1) &&
+                                    is_contained(Answered, getCompared(*I))))
       return true;
-    if (const auto *Phi = dyn_cast<PHINode>(From)) {
-      for (unsigned N = 0; N != Phi->getNumIncomingValues(); ++N)
-        if (!RunsAlways && isSetOnWay(*Phi->getIncomingValue(N),
-                                      *Phi->getIncomingBlock(N), Block, L))
-          return true;
-    }
-    if (const auto *Load = dyn_cast<LoadInst>(From)) {
-      const Value *Variable = getUnderlyingObject(Load->getPointerOperand());
-      if (isa<GlobalVariable>(Variable) &&
-          any_of(Block, [&](const Instruction &I) { return mayAsk(I); }))
-        return true;
-      for (const User *U : Variable->users()) {
-        const auto *Store = dyn_cast<StoreInst>(U);
-        if (Store && !RunsAlways &&
-            isSetOnWay(*Store->getValueOperand(), *Store->getParent(), Block,
-                       L))
-          return true;
-        if (Store)
+    if (const auto *Load = dyn_cast<LoadInst>(I)) {
+      for (const User *U :
+           getUnderlyingObject(Load->getPointerOperand())->users())
+        if (const auto *Store = dyn_cast<StoreInst>(U))
           Open.insert(Store->getValueOperand());
         else if (isa<CallInst>(U))
           Open.insert(U);
-      }
-      continue;
+    } else if (!isa<CallInst>(I)) {
+      Open.insert(I->op_begin(), I->op_end());
     }
-    for (const Value *Operand : From->operands())
-      Open.insert(Operand);
   }
   return false;
 }

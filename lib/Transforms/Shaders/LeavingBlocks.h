@@ -15,11 +15,13 @@
 #define KCLC_TRANSFORMS_SHADERS_LEAVINGBLOCKS_H
 
 #include "IR/Rewrite/SourceLoops.h"
+#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/Dominators.h"
 
 namespace llvm {
+class Instruction;
 class Value;
 
 namespace KGPU {
@@ -45,10 +47,16 @@ public:
   bool isWithin(const BasicBlock &Block) const;
 
 private:
+  using ValueSet = SmallPtrSet<const Value *, 4>;
+
   bool isBreak(const BasicBlock &Block, const SourceLoop &L) const;
   bool isJoined(const BasicBlock &Block, const SourceLoop &L) const;
   bool runsAlways(const BasicBlock &Block, const Loop &L) const;
   bool mayAsk(const Instruction &I) const;
+  std::vector<ValueSet> getAnswered(const BasicBlock &Block,
+                                    const Loop &L) const;
+  bool isKnownIn(const BasicBlock &Block, const Loop &L,
+                 const Instruction &I) const;
   bool decidesExit(const BasicBlock &Block, const Loop &L) const;
   bool isSetOnWay(const Value &V, const BasicBlock &Where,
                   const BasicBlock &Block, const Loop &L) const;
