@@ -1,7 +1,7 @@
 ; The lanes that agree on a number leave the loop together, and count themselves
 ; before: 16 of 64 for each of four numbers. Behind the loop, all are there.
 ; dst[i] = 16 + 100 * 64
-; RUN: %compute %s | FileCheck %s
+; RUN: %compute "--options=-verify-ir -verify-machineinstrs" %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 
 ; Others wait for a variable, which tells as much as a branch out of the loop.
