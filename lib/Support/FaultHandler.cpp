@@ -297,7 +297,7 @@ sigset_t sys::leaveSignalsToOthers() {
   sigset_t Signals, Before;
   sigfillset(&Signals);
   sigdelset(&Signals, SIGSYS);
-  pthread_sigmask(SIG_SETMASK, &Signals, &Before);
+  pthread_sigmask(SIG_BLOCK, &Signals, &Before);
   return Before;
 }
 
