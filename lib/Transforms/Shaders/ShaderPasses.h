@@ -7,7 +7,8 @@ namespace llvm {
 class FunctionPass;
 class ModulePass;
 
-/// Lets lanes take turns with a lock, or with what they have in common. Needs blocks in the order of the source.
+/// Lets lanes take turns with a lock, or with what they have in common. Needs
+/// blocks in the order of the source.
 ModulePass *createLaneTurnsPass();
 
 /// Writes each component of an output once, before the return, of which there
