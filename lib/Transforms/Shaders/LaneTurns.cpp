@@ -10,8 +10,8 @@
 //
 // What a lane does in its last iteration has to stay in the loop: the others
 // wait for it there, or must not be counted with those that leave now. That
-// takes a gate (see LoopGates.h), which costs other loops time: those in which
-// nobody looks at what others have written, nor asks them on the way out.
+// takes a gate (see LoopGates.h), which loops have no use for in which nobody
+// looks at what others have written, nor asks them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -80,28 +80,27 @@ static bool needsOtherLanes(const Instruction &I) {
          (isSharedInstruction(I) && !isAtomicInstruction(I));
 }
 
+/// Whether lanes notice each other at \p I.
+static bool meetsOthers(const Instruction &I) {
+  return looksAtOthers(I) || isSubgroupInstructionThatDependsOnWhoAreActive(I);
+}
+
 bool LaneTurns::runOnModule(Module &M) {
-  Search Looks(looksAtOthers), Meetings(needsOtherLanes),
-      Asks(isSubgroupInstructionThatDependsOnWhoAreActive);
-  const auto AsksLanes = [&](const Function &F) { return Asks.finds(F); };
+  Search Meetings(meetsOthers), Needs(needsOtherLanes);
   bool Changed = false;
   for (Function &F : M) {
-    if (!Looks.finds(F) && !Asks.finds(F))
+    if (!Meetings.finds(F))
       continue;
-    const KGPU::LeavingBlocks Leaving(F, AsksLanes);
+    const KGPU::LeavingBlocks Leaving(F);
     // A driver's own passes may have moved blocks between those of a loop. If
     // lanes need each other there, they must not become a part of it.
     if (any_of(F, [&](const BasicBlock &Block) {
-          return !Leaving.isWithin(Block) && Meetings.finds(Block) &&
+          return !Leaving.isWithin(Block) && Needs.finds(Block) &&
                  !Leaving.contains(Block);
         }))
       continue;
-    SmallPtrSet<const BasicBlock *, 8> Turns;
-    for (const BasicBlock &Block : F)
-      if (Looks.finds(Block) || (Asks.finds(Block) && Leaving.contains(Block)))
-        Turns.insert(&Block);
     Changed |= KGPU::addLoopGates(
-        F, [&](const BasicBlock &Block) { return Turns.count(&Block); });
+        F, [&](const BasicBlock &Block) { return Meetings.finds(Block); });
   }
   return Changed;
 }

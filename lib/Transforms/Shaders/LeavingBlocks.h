@@ -15,7 +15,6 @@
 #define KCLC_TRANSFORMS_SHADERS_LEAVINGBLOCKS_H
 
 #include "IR/Rewrite/SourceLoops.h"
-#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/Dominators.h"
@@ -35,33 +34,18 @@ namespace KGPU {
 /// loop, `if (found)`, looks the same once its branch is known at each exit.
 class LeavingBlocks {
 public:
-  /// \p AsksLanes tells whether a function asks other lanes, and has to outlive
-  /// the object.
-  LeavingBlocks(Function &F, function_ref<bool(const Function &)> AsksLanes);
+  explicit LeavingBlocks(Function &F);
 
-  /// Whether lanes that run \p Block leave a loop of theirs for certain, or may
-  /// do so once stock passes have led each path to where it ends anyway.
+  /// Whether lanes leave a loop behind \p Block.
   bool contains(const BasicBlock &Block) const;
 
   /// Whether \p Block is in as many loops by its place as by its paths.
   bool isWithin(const BasicBlock &Block) const;
 
 private:
-  using ValueSet = SmallPtrSet<const Value *, 4>;
-
   bool isBreak(const BasicBlock &Block, const SourceLoop &L) const;
   bool isJoined(const BasicBlock &Block, const SourceLoop &L) const;
-  bool runsAlways(const BasicBlock &Block, const Loop &L) const;
-  bool mayAsk(const Instruction &I) const;
-  std::vector<ValueSet> getAnswered(const BasicBlock &Block,
-                                    const Loop &L) const;
-  bool isKnownIn(const BasicBlock &Block, const Loop &L,
-                 const Instruction &I) const;
-  bool decidesExit(const BasicBlock &Block, const Loop &L) const;
-  bool isSetOnWay(const Value &V, const BasicBlock &Where,
-                  const BasicBlock &Block, const Loop &L) const;
 
-  function_ref<bool(const Function &)> AsksLanes;
   DominatorTree Dominators;
   PostDominatorTree PostDominators;
   LoopInfo Loops;
