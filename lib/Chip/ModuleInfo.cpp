@@ -5,6 +5,7 @@
 #include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
 
@@ -59,10 +60,22 @@ static Optional<unsigned> readNumber(const Module &M, StringRef List) {
   return Number->getZExtValue();
 }
 
+static void writeNumber(Module &M, StringRef List, unsigned Number) {
+  NamedMDNode *Nodes = M.getOrInsertNamedMetadata(List);
+  Nodes->clearOperands();
+  Nodes->addOperand(MDNode::get(
+      M.getContext(), ConstantAsMetadata::get(ConstantInt::get(
+                          Type::getInt32Ty(M.getContext()), Number))));
+}
+
+bool KGPUModuleInfo::hasFixedSubgroupSize(const Module &M) {
+  return !isModuleDX11Shader(M) &&
+         getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE);
+}
+
 bool KGPUModuleInfo::getSubgroupSize(const Module &M, unsigned &Size) {
   unsigned ChipSize = getTargetFeatureValue(KV_SUBGROUP_SIZE);
-  if (!isModuleDX11Shader(M) &&
-      getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE)) {
+  if (hasFixedSubgroupSize(M)) {
     Size = ChipSize;
     return true;
   }
@@ -76,4 +89,9 @@ bool KGPUModuleInfo::getSubgroupSize(const Module &M, unsigned &Size) {
   }
   Size = 2 * ChipSize;
   return false;
+}
+
+void KGPUModuleInfo::setSubgroupSize(Module &M, unsigned Size) {
+  writeNumber(M, SizeList, Size);
+  writeNumber(M, LogList, Log2_32(Size));
 }

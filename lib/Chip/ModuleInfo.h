@@ -33,6 +33,9 @@ struct KGPUModuleInfo {
   /// The lanes of a subgroup. False when that is only a guess because neither
   /// the chip nor the module fixes it.
   static bool getSubgroupSize(const Module &M, unsigned &Size);
+  static void setSubgroupSize(Module &M, unsigned Size);
+  /// Whether the chip has only one size for \p M, whatever the module says.
+  static bool hasFixedSubgroupSize(const Module &M);
 };
 
 } // namespace llvm

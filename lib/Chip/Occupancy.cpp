@@ -38,6 +38,12 @@ unsigned KGPU::getMostQuads(unsigned Waves) {
   return Quads;
 }
 
+unsigned KGPU::getRegisterRoom(WaveSizeMode Mode) {
+  return std::min(value(KV_MAX_GPR_FOOTPRINT) /
+                      (Mode == Wavesize_Double ? 2 : 1),
+                  MaxQuads);
+}
+
 unsigned KGPU::getNumScalarGPRsInHalfMode() {
   unsigned Quads = value(KV_MAX_GPR_FOOTPRINT);
   return Quads > 97 ? 192 : 2 * Quads / 4 * 4;
@@ -91,7 +97,7 @@ WaveSizeMode KGPU::getWaveSizeFromHWRules(LLVM_Shader_Type Shader,
     return Wavesize_Single;
   unsigned Processors = value(KV_SHADER_PROCESSORS);
   unsigned Fibers = getNumFibersInWave(Wavesize_Single);
-  if (std::min(value(KV_MAX_GPR_FOOTPRINT) / 2, MaxQuads) < Footprint)
+  if (getRegisterRoom(Wavesize_Double) < Footprint)
     return Wavesize_Single;
   unsigned ResidentWaves = Processors < 2 ? 8 : 4;
   if (ReusesGPRs && divide(divide(value(KV_REGISTER_FILE_SIZE), Processors),

@@ -35,6 +35,8 @@ unsigned getNumFibersInWave(WaveSizeMode Mode);
 unsigned getNumWaves(unsigned Footprint, WaveSizeMode Mode);
 /// The largest footprint that leaves so many resident single waves.
 unsigned getMostQuads(unsigned Waves);
+/// The most vec4 registers that a lane can have in such waves.
+unsigned getRegisterRoom(WaveSizeMode Mode);
 /// Full registers per lane of a double wave.
 unsigned getNumScalarGPRsInHalfMode();
 

@@ -8,7 +8,7 @@ SCALARS = ("i1", "i8", "i16", "i32", "i64", "f16", "f32", "f64")
 MEMORY = {"none": "None", "args-read": "ReadArguments", "args": "Arguments",
           "read": "Read", "write": "Write", "any": "Any"}
 FACTS = {"convergent": "Convergent", "unwinds": "Unwinds", "deletable": "Deletable",
-         "lanes": "DependsOnLanes", "atomic": "Atomic",
+         "lanes": "DependsOnLanes", "wave": "DependsOnWaveSize", "atomic": "Atomic",
          "elementwise": "Elementwise", "speculatable": "Speculatable", "shared": "Shared", "returns": "Returns"}
 
 

@@ -2,7 +2,8 @@
 //
 // Callees are compiled before their callers. A caller that knows which
 // registers the finished code uses can keep its values in the others, and need
-// not save those for its own callers.
+// not save those for its own callers. All functions together need registers up
+// to the highest in use, which decides what waves there can be.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,10 +34,15 @@ FunctionPass *llvm::createKGPURegUsageInfoCollector() {
 
 bool KGPURegUsageInfoCollector::runOnMachineFunction(MachineFunction &MF) {
   const Function &F = MF.getFunction();
+  KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  const auto NoteInUse = [&](unsigned &Most, const TargetRegisterClass &RC) {
+    Most = std::max(Most, KGPURegisterInfo::getGPRFootPrint(MF, &RC));
+  };
+  NoteInUse(TM.FullInUse, KGPU::FullRCRegClass);
+  NoteInUse(TM.HalfInUse, KGPU::HalfRCRegClass);
   // Assembly may use more than its operands say, within the convention.
   if (F.use_empty() || MF.hasInlineAsm())
     return false;
-  KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   const bool SinglePool = TM.getRegFileMode() == KGPU::RegFile_SinglePool;
   // What every function preserves, and what this one does not use.

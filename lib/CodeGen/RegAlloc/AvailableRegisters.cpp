@@ -134,6 +134,22 @@ void AvailableRegisters::setBudget(MachineFunction &MF, bool TakeLeast) {
     Limits.MinHalfComps = Limits.BudgetComps > 31 ? 12 : 8;
   else
     Limits.MinHalfComps = Limits.SinglePool ? 0 : std::max<int>(MinHalfRegs, 0);
+  if (TM.CompileOpts.SubGroupWaves == KGPU::Wavesize_Double)
+    shareBudget(M, TM);
+}
+
+/// Double waves need room for the most full registers of any function and the
+/// most half registers of any other.
+void AvailableRegisters::shareBudget(const Module &M,
+                                     const KGPUTargetMachine &TM) {
+  const auto HasBody = [](const Function &F) { return !F.isDeclaration(); };
+  if (count_if(M, HasBody) < 2)
+    return;
+  Limits.setTaken(TM.FullInUse, TM.HalfInUse);
+  // Those that follow can't do with less.
+  constexpr unsigned LeastFullComps = 24, LeastHalfComps = 12;
+  Limits.MinFullComps = LeastFullComps;
+  Limits.MinHalfComps = LeastHalfComps;
 }
 
 bool AvailableRegisters::isWithinReach(MCRegister Start, Register Member,

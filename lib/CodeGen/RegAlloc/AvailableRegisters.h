@@ -13,8 +13,10 @@
 #include "llvm/ADT/SmallVector.h"
 
 namespace llvm {
+class KGPUTargetMachine;
 class MachineFunction;
 class MachineRegisterInfo;
+class Module;
 class Register;
 
 class AvailableRegisters {
@@ -50,6 +52,7 @@ public:
 private:
   static constexpr unsigned All = 192;
 
+  void shareBudget(const Module &M, const KGPUTargetMachine &TM);
   void reserveHighest(unsigned First, unsigned Top, unsigned Count);
 
   BitVector Reserved, Blocked;

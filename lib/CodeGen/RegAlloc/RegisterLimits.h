@@ -24,7 +24,10 @@ struct RegisterLimits {
   unsigned ExtraFullComps = 0, ExtraHalfComps = 0;
   /// What the footprint counts at least.
   unsigned MinFullComps = 0, MinHalfComps = 0;
-  /// Highest general registers assigned so far; 0 for none.
+  /// Highest general registers of other functions, which the program needs
+  /// anyway; 0 for none.
+  MCRegister TakenFullReg, TakenHalfReg;
+  /// Highest general registers assigned so far, or taken; 0 for none.
   MCRegister MaxFullReg, MaxHalfReg;
 
   /// Whether the function stays within its budget when it also uses \p Reg.
@@ -34,14 +37,16 @@ struct RegisterLimits {
   /// Whether the function needs general registers up to \p Reg anyway.
   bool isInUse(MCRegister Reg, const TargetRegisterClass &RC) const;
 
+  /// What other functions need already.
+  void setTaken(unsigned FullComps, unsigned HalfComps);
   void noteAssigned(MCRegister Reg, const TargetRegisterClass &RC);
   /// After \p Reg became free: what \p VRM still holds decides.
   void noteUnassigned(MCRegister Reg, const TargetRegisterClass &RC,
                       const VirtRegMap &VRM);
 
   /// The highest register so far among those with which the class \p RC shares
-  /// the budget, but not the registers.
-  MCRegister &getHighestOfOthers(const TargetRegisterClass &RC);
+  /// the budget, but not the registers; null where it is taken.
+  MCRegister *findHighestOfOthers(const TargetRegisterClass &RC);
 };
 
 } // namespace llvm

@@ -1,6 +1,7 @@
 //===- FunctionSetup.cpp - What selection settles for a whole function ----===//
 
 #include "CodeGen/Select/KGPUFastISel.h"
+#include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "IR/GroupSize.h"
 #include "IR/KernelQueries.h"
@@ -16,11 +17,8 @@ static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
 /// and of others that the driver starts in its place.
 static void noteGroup(const Function &Main, const Function &Started,
                       KGPU::FunctionAttributes &Facts) {
-  const Module &M = *Main.getParent();
   const Optional<unsigned> Items = KGPU::getRequiredGroupSize(Main);
-  if (!Items ||
-      (!KGPU::isIntrinsicCalled(M, Intrinsic::kstr_barrier) &&
-       !KGPU::isIntrinsicCalled(M, Intrinsic::kgpu_work_group_barrier)))
+  if (!Items || !KGPU::hasBarrier(*Main.getParent()))
     return;
   Facts.note(Started, KGPU::FuncHasBarrier);
   Facts.set_function_attribute(&Started, KGPU::FuncWorkGroupSize, *Items);

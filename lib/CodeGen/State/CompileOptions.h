@@ -15,6 +15,7 @@
 
 #include "Chip/ChipID.h"
 #include "Chip/ModuleInfo.h"
+#include "Chip/Occupancy.h"
 
 namespace llvm {
 class Module;
@@ -82,6 +83,9 @@ struct __attribute__((packed)) CompileOptions {
   bool EnableUPPFEncoding = false;
 
   // Waves.
+  /// Those that are sub-groups of the size which the shader is written for.
+  /// Unknown: any.
+  WaveSizeMode SubGroupWaves = Wavesize_Unknown;
   uint32_t WaveSizeRequest = 0; ///< Option 87: 0 none, else 1 to 4.
   bool EnableWavesizeSelection = false;
 

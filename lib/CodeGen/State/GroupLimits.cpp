@@ -9,13 +9,9 @@
 
 using namespace llvm;
 
-static bool hasBarrier(const Module &M) {
-  return any_of(M, [](const Function &F) {
-    const unsigned Id = KGPU::getIntrinsicID(F);
-    return (Id == Intrinsic::kstr_barrier ||
-            Id == Intrinsic::kgpu_work_group_barrier) &&
-           !F.use_empty();
-  });
+bool KGPU::hasBarrier(const Module &M) {
+  return isIntrinsicCalled(M, Intrinsic::kstr_barrier) ||
+         isIntrinsicCalled(M, Intrinsic::kgpu_work_group_barrier);
 }
 
 unsigned KGPU::getLeastRegisters(const Module &M, unsigned Budget) {

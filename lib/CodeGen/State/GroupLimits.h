@@ -15,6 +15,9 @@ class Module;
 
 namespace KGPU {
 
+/// Whether the work-items of a group wait for each other.
+bool hasBarrier(const Module &M);
+
 /// The vec4 registers that every function of \p M can rely on: what its largest
 /// required group leaves, and no more than \p Budget unless that is 0.
 unsigned getLeastRegisters(const Module &M, unsigned Budget);

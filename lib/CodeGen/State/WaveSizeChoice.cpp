@@ -22,6 +22,7 @@ public:
     }
   }
 
+  WaveSizeMode chooseSubGroups() const;
   WaveSizeMode chooseUnified() const;
   WaveSizeMode chooseVulkan() const;
   WaveSizeMode chooseGL() const;
@@ -75,6 +76,13 @@ private:
 };
 
 } // namespace
+
+/// Nothing but the registers can be in the way: inputs and outputs have theirs
+/// whatever the budget is.
+WaveSizeMode WaveSizeRules::chooseSubGroups() const {
+  return Footprint <= getRegisterRoom(Opts.SubGroupWaves) ? Opts.SubGroupWaves
+                                                          : Wavesize_Single;
+}
 
 /// For shaders whose footprint is known.
 WaveSizeMode WaveSizeRules::chooseUnified() const {
@@ -144,7 +152,9 @@ WaveSizeMode KGPUModuleState::chooseWaveSize(unsigned Footprint) {
     return WaveSize;
   auto [X, Y, Z] = CurrentWorkGroupSize;
   WaveSizeRules Rules(*this, Footprint, X * Y * Z);
-  if (Footprint && CompileOpts.EnableWavesizeSelection)
+  if (CompileOpts.SubGroupWaves)
+    WaveSize = Rules.chooseSubGroups();
+  else if (Footprint && CompileOpts.EnableWavesizeSelection)
     WaveSize = Rules.chooseUnified();
   else if (CompileOpts.Program.isDX11())
     WaveSize = Rules.chooseDX();

@@ -6,6 +6,7 @@
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
+#include "CodeGen/State/SubGroupWaves.h"
 #include "Driver/Generate/TargetPipeline.h"
 #include "Driver/LLVMSetup.h"
 #include "Driver/Options/CompileOptionDerivation.h"
@@ -172,6 +173,7 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
     M.setDataLayout(getKGPUDataLayout(Is64Bit, Is64Bit));
   }
   adaptPointers(M);
+  KGPU::correctSubgroupSize(M);
   if (!KGPUModuleInfo::isModuleCLKernel(M))
     prepareShader(M);
   TargetPipeline *Pipeline = findPipeline(M);

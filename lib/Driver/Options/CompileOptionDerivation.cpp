@@ -1,10 +1,12 @@
 //===- CompileOptionDerivation.cpp - Options to compile options -----------===//
 
 #include "Driver/Options/CompileOptionDerivation.h"
+#include "Chip/ModuleInfo.h"
 #include "Chip/Occupancy.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/State/CompileOptions.h"
 #include "CodeGen/State/GroupLimits.h"
+#include "CodeGen/State/SubGroupWaves.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
 #include "Pipeline/SimpleCode.h"
@@ -137,43 +139,12 @@ static void setRegisterFootprint(const Module &M, BackEndOptions &Options,
       std::max(Options[OPT_REGISTER_FOOTPRINT_HINT], 0);
 }
 
-/// Whether \p M asks for sub-groups, or lets their lanes work together.
-static bool usesSubGroups(const Module &M) {
-  return any_of(M, [](const Function &F) {
-    return !F.use_empty() && F.getName().startswith("llvm.kgpu.") &&
-           any_of(ArrayRef<StringRef>{"sub.group", "subgroup", "fiber.id",
-                                      "shuffle", ".ball", ".bany"},
-                  [&F](StringRef Part) { return F.getName().contains(Part); });
-  });
-}
-
-/// The waves that are the sub-groups for which a driver has compiled \p M.
-static KGPU::WaveSizeMode getRecordedWaveSize(const Module &M) {
-  using namespace KGPU;
-  const ProgramKind Program(M);
-  // Chips whose sub-groups all have one size run double waves as two.
-  if (Program.isKernel() ||
-      (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE) &&
-       !Program.isDX11()))
-    return Wavesize_Unknown;
-  unsigned Size;
-  if (!KGPUModuleInfo::getSubgroupSize(M, Size) || !usesSubGroups(M))
-    return Wavesize_Unknown;
-  return Size > getTargetFeatureValue(KV_SUBGROUP_SIZE) ? Wavesize_Double
-                                                        : Wavesize_Single;
-}
-
 /// Has the lanes run together that a driver has recorded.
-static void setRecordedWaveSize(const Module &M, CompileOptions &Opts) {
-  const KGPU::WaveSizeMode Size = getRecordedWaveSize(M);
-  if (Opts.WaveSizeRequest || !Size)
-    return;
-  Opts.WaveSizeRequest = Size;
+static void setSubGroupWaves(const Module &M, CompileOptions &Opts) {
+  Opts.SubGroupWaves = KGPU::getSubGroupWaves(M);
   // With more registers the hardware would run single waves.
-  constexpr unsigned ComponentsPerRegister = 4;
-  const unsigned Most =
-      KGPU::getNumScalarGPRsInHalfMode() / ComponentsPerRegister;
-  if (Size == KGPU::Wavesize_Double && Most < KGPU::MaxQuads)
+  if (const unsigned Most = KGPU::getRegisterRoom(Opts.SubGroupWaves);
+      Most < KGPU::MaxQuads)
     limitRegisters(Opts, Most);
 }
 
@@ -208,7 +179,7 @@ static void setTrueCommonCompileOptions(const Module &M,
       Opts.Program.isNewGraphics() &&
       (Opts.Program.isPixel() || Opts.Program.Shader == Shader_Kernel);
   setRegisterFootprint(M, Options, Opts);
-  setRecordedWaveSize(M, Opts);
+  setSubGroupWaves(M, Opts);
 
   const bool Optimize = Options[OPT_OPT_LEVEL] != 0;
   Opts.DisableGlobalTexHoist = Opts.DisableCrossCFGHoist = !Optimize;

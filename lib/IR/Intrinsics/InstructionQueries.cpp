@@ -37,6 +37,14 @@ bool llvm::isSharedInstruction(const Instruction &I) {
          callsIntrinsicWith(I, DependsOnLanes);
 }
 
+bool llvm::noticesWaveSize(const Module &M) {
+  return any_of(M, [](const Function &F) {
+    const unsigned Id = getIntrinsicID(F);
+    return Id > Intrinsic::last_stock_intrinsic && !F.use_empty() &&
+           getIntrinsicRecord(Id).Facts & (DependsOnLanes | DependsOnWaveSize);
+  });
+}
+
 bool llvm::isImplicitGradientInstruction(const Instruction &I) {
   switch (KGPU::getIntrinsicID(I)) {
   case Intrinsic::kgpu_dsx:

@@ -13,6 +13,7 @@ namespace llvm {
 class CallInst;
 class ConstantInt;
 class Instruction;
+class Module;
 class Value;
 
 /// A call that counts as having an effect, but may go when its result is
@@ -33,6 +34,10 @@ bool isSubgroupInstructionThatDependsOnWhoAreActive(const Instruction &I);
 /// Other lanes notice when an intrinsic is called, or its result depends on
 /// them.
 bool isSharedInstruction(const Instruction &I);
+
+/// Whether \p M calls an intrinsic to which it matters how many lanes a wave
+/// has.
+bool noticesWaveSize(const Module &M);
 
 /// Takes derivatives, by itself or to choose the level of a texture: it reads
 /// what the neighbouring pixels have.

@@ -72,7 +72,8 @@ enum IntrinsicFact : uint16_t {
   Elementwise = 32,
   Speculatable = 64,
   Shared = 128,
-  Returns = 256
+  Returns = 256,
+  DependsOnWaveSize = 512
 };
 
 struct IntrinsicRecord {

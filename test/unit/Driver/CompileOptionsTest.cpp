@@ -99,22 +99,34 @@ TEST_F(CompileOptionsTest, Option20JoinsInstructionsInFrontOfTheAllocator) {
   }
 }
 
-// With more registers the hardware would halve the sub-groups.
-TEST_F(CompileOptionsTest, RecordedSubGroupsLimitRegisters) {
+// With more registers the hardware would halve the sub-groups. Shaders that do
+// not notice their size run with any.
+TEST_F(CompileOptionsTest, RecordedSubGroupsDecideOnWavesAndRegisters) {
   struct {
     E_KGPU_ASICCHIPID Chip;
-    unsigned Lanes, Registers;
-  } Cases[] = {{0x06020000, 64, 32}, {0x06020000, 32, 0}, {0x06010000, 64, 0}};
+    unsigned Lanes;
+    const char *Call;
+    KGPU::WaveSizeMode Waves;
+    unsigned Registers;
+  } Cases[] = {
+      {0x06020000, 64, "i32 @llvm.kgpu.get.fiber.id()", KGPU::Wavesize_Double,
+       32},
+      {0x06020000, 32, "i1 @llvm.kgpu.getone()", KGPU::Wavesize_Single, 0},
+      {0x06010000, 64, "i1 @llvm.kgpu.subgroup.getone()", KGPU::Wavesize_Double,
+       0},
+      {0x06020000, 64, "void @llvm.kgpu.terminate.invocation()",
+       KGPU::Wavesize_Unknown, 0},
+      {0x44021400, 128, "i32 @llvm.kgpu.get.fiber.id()", KGPU::Wavesize_Unknown,
+       0}};
   for (const auto &C : Cases) {
     initializeTargetFeaturesOnce(C.Chip);
-    parse(Shader_Kernel, Language_GLEX, "call i32 @llvm.kgpu.get.fiber.id()\n",
-          ("declare i32 @llvm.kgpu.get.fiber.id()\n"
-           "!kgpu.subgroupsize = !{!0}\n!0 = !{i32 " +
-           Twine(C.Lanes) + "}")
+    parse(Shader_Kernel, Language_GLEX, "call " + std::string(C.Call) + "\n",
+          ("declare " + Twine(C.Call) +
+           "\n!kgpu.subgroupsize = !{!0}\n!0 = !{i32 " + Twine(C.Lanes) + "}")
               .str());
     setPrePipelineCompileOptions(*M, Options, Opts);
-    EXPECT_EQ(Opts.WaveSizeRequest, C.Lanes / 32);
-    EXPECT_EQ(Opts.RegisterFootprint, C.Registers);
+    EXPECT_EQ(Opts.SubGroupWaves, C.Waves) << C.Call;
+    EXPECT_EQ(Opts.RegisterFootprint, C.Registers) << C.Call;
   }
 }
 

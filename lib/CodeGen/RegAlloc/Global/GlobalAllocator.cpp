@@ -392,15 +392,15 @@ bool KGPUGlobalRegAlloc::assign(RegisterGroup &G) {
 /// takes away those in the highest register, unless one of them costs \p Limit.
 bool KGPUGlobalRegAlloc::lowerOthers(const RegisterGroup &G, float Limit,
                                      Groups &Leaving) {
-  MCRegister &Highest =
-      Registers.Limits.getHighestOfOthers(*MRI->getRegClass(G.lead().Reg));
+  MCRegister *Highest =
+      Registers.Limits.findHighestOfOthers(*MRI->getRegClass(G.lead().Reg));
   const TargetRegisterClass *RC =
-      Highest ? KGPURegisterInfo::getPhysRegClass(Highest) : nullptr;
+      Highest ? KGPURegisterInfo::getPhysRegClass(*Highest) : nullptr;
   if (!RC || !KGPURegisterInfo::isTempRegisterClass(RC))
     return false;
   Groups OnTop;
-  if (Holders[Highest])
-    Holders[Highest]->visitAll(
+  if (Holders[*Highest])
+    Holders[*Highest]->visitAll(
         [&](Interval &Holder) { OnTop.insert(Holder.Group); });
   if (any_of(OnTop, [&](const RegisterGroup *Other) {
         return isGiven(*Other) || Other->Weight >= Limit;
@@ -409,7 +409,7 @@ bool KGPUGlobalRegAlloc::lowerOthers(const RegisterGroup &G, float Limit,
   for (RegisterGroup *Other : OnTop)
     displace(*Other);
   Leaving.insert(OnTop.begin(), OnTop.end());
-  Highest = Highest - 1;
+  *Highest = *Highest - 1;
   return true;
 }
 

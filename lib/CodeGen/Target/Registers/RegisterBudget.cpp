@@ -36,13 +36,17 @@ unsigned KGPU::getSubgroupLimit(const KGPUTargetMachine &TM,
 static unsigned getRegPerItem(const KGPUTargetMachine &TM, const Function &F) {
   const unsigned Registers =
       TM.Functions.get_function_attribute(&F, FuncRegPerItem);
+  const unsigned Size =
+      TM.Functions.get_function_attribute(&F, FuncWorkGroupSize);
+  // The last wave takes as many as the others, however few lanes it has.
+  if (const WaveSizeMode Mode = TM.CompileOpts.SubGroupWaves;
+      Mode && Registers && !workGroupSizeMayNeedReuseGPR(Size))
+    return std::min(Registers, getGPRLimitInWaves(Size, Mode));
   if (!Registers || !isOpenclKernelFunction(F) ||
       getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
     return Registers;
   // If too few small waves may run at a time, the group needs big ones.
-  const unsigned Size =
-                     TM.Functions.get_function_attribute(&F, FuncWorkGroupSize),
-                 Waves = getSubgroupLimit(TM, F);
+  const unsigned Waves = getSubgroupLimit(TM, F);
   return Waves && Waves * getNumFibersInWave(Wavesize_Single) < Size
              ? std::min(Registers, getGPRLimitInWaves(Size, Wavesize_Double))
              : Registers;
@@ -79,20 +83,14 @@ WaveSizeMode KGPU::getDefaultWaveSizeDX(LLVM_Shader_Type Type) {
                                                        : Wavesize_Single;
 }
 
-/// What each work-item can have, in vec4 registers.
-static unsigned getRoom(WaveSizeMode Mode) {
-  return std::min(MaxQuads, getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) /
-                                (Mode == Wavesize_Double ? 2u : 1u));
-}
-
 /// DirectX shaders have chosen their wave size by now, and with it what room
 /// each work-item has.
 static void setRegBudgetDX(const KGPUTargetMachine &TM, const Function &F,
                            unsigned &Budget) {
   const CompileOptions &Opts = TM.CompileOpts;
   if (!Budget)
-    Budget = getRoom(getDefaultWaveSizeDX(Opts.Program.Shader));
-  Budget = std::min(Budget, getRoom(TM.getWaveSizeMode()));
+    Budget = getRegisterRoom(getDefaultWaveSizeDX(Opts.Program.Shader));
+  Budget = std::min(Budget, getRegisterRoom(TM.getWaveSizeMode()));
   const KernelLimits Limits = getLimits(TM, F);
   if (!Opts.Program.isCompute() || !Limits.HasBarrier)
     return;
