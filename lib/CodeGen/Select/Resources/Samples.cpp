@@ -65,6 +65,7 @@ private:
   unsigned getOpcode(const SampleOpcodes &Opcodes, bool HasIDsInRegs) const;
   void readCoordinate();
   void addSecondDimension();
+  void addSampleNumber();
   void addGradients();
   bool hasOperand() const;
   Register readOperand() const;
@@ -141,6 +142,9 @@ void SampleBuilder::readCoordinate() {
   Count = std::min(Count, 3u);
   if (TextureAttributes::Dimensions.get(Attributes) == KGPU::OneDimension)
     addSecondDimension();
+  if (getCalledIntrinsic(&I) == Intrinsic::kgpu_isample &&
+      Mode == KGPU::FetchMultisample)
+    addSampleNumber();
 }
 
 /// Between the only one and the layer.
@@ -153,6 +157,22 @@ void SampleBuilder::addSecondDimension() {
          Mod::Default);
   if (Count == 2)
     S.emitMove(next(New, 2), next(Coordinate, 1));
+  Coordinate = New;
+  ++Count;
+}
+
+/// Behind the coordinates: which sample of a texel to fetch.
+void SampleBuilder::addSampleNumber() {
+  // Some drivers give four coordinates to all images.
+  const bool HasThird =
+      TextureAttributes::IsArray.get(Attributes) ||
+      TextureAttributes::Dimensions.get(Attributes) == KGPU::ThreeDimensions;
+  Count = std::min(Count, HasThird ? 3u : 2u);
+  const TargetRegisterClass *RC = S.getRegClassFor(Coordinate);
+  const Register New = S.createResultRegs(RC, Count + 1);
+  for (unsigned N = 0; N != Count; ++N)
+    S.emitMove(next(New, N), next(Coordinate, N));
+  S.emitMove(next(New, Count), readOperand());
   Coordinate = New;
   ++Count;
 }
