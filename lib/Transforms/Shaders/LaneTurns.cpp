@@ -18,7 +18,7 @@
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Rewrite/LoopGates.h"
 #include "Passes.h"
-#include "Transforms/Shaders/LeavingBlocks.h"
+#include "Transforms/Shaders/BehindLoops.h"
 #include "Transforms/Shaders/ShaderPasses.h"
 #include "llvm/IR/Module.h"
 
@@ -50,13 +50,13 @@ public:
     return Functions[&F] = Found;
   }
 
-private:
   bool finds(const Instruction &I) {
     const auto *Call = dyn_cast<CallInst>(&I);
     const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
     return IsWanted(I) || (Callee && finds(*Callee));
   }
 
+private:
   bool (*IsWanted)(const Instruction &);
   DenseMap<const Function *, bool> Functions;
 };
@@ -91,14 +91,8 @@ bool LaneTurns::runOnModule(Module &M) {
   for (Function &F : M) {
     if (!Meetings.finds(F))
       continue;
-    const KGPU::LeavingBlocks Leaving(F);
-    // A driver's own passes may have moved blocks between those of a loop. If
-    // lanes need each other there, they must not become a part of it.
-    if (any_of(F, [&](const BasicBlock &Block) {
-          return !Leaving.isWithin(Block) && Needs.finds(Block) &&
-                 !Leaving.contains(Block);
-        }))
-      continue;
+    Changed |= KGPU::moveBehindLoops(
+        F, [&](const Instruction &I) { return Needs.finds(I); });
     Changed |= KGPU::addLoopGates(
         F, [&](const BasicBlock &Block) { return Meetings.finds(Block); });
   }

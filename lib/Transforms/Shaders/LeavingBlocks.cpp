@@ -13,14 +13,6 @@ LeavingBlocks::LeavingBlocks(Function &F)
     : Dominators(F), PostDominators(F), Loops(Dominators),
       Source(F, [](const BasicBlock &) { return false; }) {}
 
-bool LeavingBlocks::isWithin(const BasicBlock &Block) const {
-  unsigned Depth = 0;
-  for (const SourceLoop *L = Source.Innermost[Source.Places.lookup(&Block)]; L;
-       L = L->Parent)
-    ++Depth;
-  return Depth == Loops.getLoopDepth(&Block);
-}
-
 /// Whether the only `break` of \p L, to which \p Block belongs, and what
 /// follows the loop may have become one block. Else that stands directly behind
 /// the loop, where the `break` leads to it, or nobody as all of them return.

@@ -39,9 +39,6 @@ public:
   /// Whether lanes leave a loop behind \p Block.
   bool contains(const BasicBlock &Block) const;
 
-  /// Whether \p Block is in as many loops by its place as by its paths.
-  bool isWithin(const BasicBlock &Block) const;
-
 private:
   bool isBreak(const BasicBlock &Block, const SourceLoop &L) const;
   bool isJoined(const BasicBlock &Block, const SourceLoop &L) const;

@@ -1,0 +1,37 @@
+//===- BehindLoops.h - What lanes do together behind a loop -----*- C++ -*-===//
+//
+//   for (;;)                                  for (;;)
+//     if (atomicExchange(lock, 1) == 0) {       if (atomicExchange(lock, 1) ==
+//     0)
+//       ...                                       goto inside;
+//       atomicExchange(lock, 0);              inside:
+//       break;                                  ...
+//     }                                         atomicExchange(lock, 0);
+//   barrier();                                  barrier();
+//
+// Optimisers that shaders went through before make one block of the only way
+// out and what follows the loop, and leave it between the loop's blocks.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_SHADERS_BEHINDLOOPS_H
+#define KCLC_TRANSFORMS_SHADERS_BEHINDLOOPS_H
+
+#include "llvm/ADT/STLFunctionalExtras.h"
+
+namespace llvm {
+class Function;
+class Instruction;
+
+namespace KGPU {
+
+/// Parts blocks that stand in a loop of \p F, but can't go back to its start,
+/// in front of the first instruction that \p NeedsAll lanes, and moves what
+/// follows behind the loop. Returns whether there was any.
+bool moveBehindLoops(Function &F,
+                     function_ref<bool(const Instruction &)> NeedsAll);
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_SHADERS_BEHINDLOOPS_H
