@@ -92,14 +92,22 @@ private:
 
 } // namespace
 
+/// Whether \p I may look at what others write without a fence. Functions are
+/// not yet part of their callers: nobody has looked into them.
+static bool mayReadMessage(const Instruction &I) {
+  if (I.isVolatile() || isGateOfMessages(I))
+    return true;
+  const auto *Call = dyn_cast<CallInst>(&I);
+  const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
+  return Callee ? !Callee->isDeclaration() : Call && !Call->isInlineAsm();
+}
+
 /// Whether \p L or a loop in it may wait for what others write.
 bool GateBuilder::readsMessages(const SourceLoop &L) const {
   const auto Blocks =
       makeArrayRef(Source.Blocks).slice(L.First, L.Last - L.First + 1);
   return any_of(Blocks, [](const BasicBlock *Block) {
-    return any_of(*Block, [](const Instruction &I) {
-      return I.isVolatile() || isGateOfMessages(I);
-    });
+    return any_of(*Block, mayReadMessage);
   });
 }
 
