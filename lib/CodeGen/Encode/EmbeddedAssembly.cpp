@@ -79,7 +79,7 @@ private:
 /// The assembler wants a semicolon behind instructions alone. Lines often end
 /// with one of their own, and may be labels.
 StringRef Expander::getEnd() const {
-  const StringRef Statement = StringRef(Text).rtrim(' ');
+  const StringRef Statement = StringRef(Text).rtrim(" \t");
   const bool IsInstruction =
       !Statement.empty() && Statement.back() != '\n' && Statement.back() != ':';
   return IsInstruction ? ";\n" : " \n";

@@ -99,7 +99,7 @@ kernel void assembly_operands(global int *bad, global const int *in) {
     atomic_inc(bad + 1);
   // Of several places, an operand gets the best.
   int twice = x;
-  __asm__("add.s %0, %0, %1;(rpt5)nop" : "+rm"(twice) : "g"(x));
+  __asm__("add.s %0, %0, %1;(rpt5)nop;\t \n" : "+rm"(twice) : "g"(x));
   if (twice != 2 * x)
     atomic_inc(bad + 2);
 }
