@@ -433,9 +433,12 @@ TEST(Unload, ShadersOutliveIt) {
 /// Those for sound do, or they would wait for the disk.
 TEST(Unload, ApplicationsMayLockWhatRequestsLeave) {
   const auto Run = [] {
+    // What other tests have left is not the library's. Without the right to
+    // lock much, nobody gets pages.
+    mlockall(MCL_CURRENT);
+    munlockall();
     use(dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL), makeSource(2000));
     const long Before = getOwnMemory();
-    // Without the right to lock much, there is none.
     if (!mlockall(MCL_CURRENT))
       EXPECT_LT(getOwnMemory(), Before + 100);
     _exit(testing::Test::HasFailure());
