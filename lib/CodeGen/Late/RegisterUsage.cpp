@@ -32,14 +32,20 @@ FunctionPass *llvm::createKGPURegUsageInfoCollector() {
   return new KGPURegUsageInfoCollector;
 }
 
+/// For the functions that follow, which share the registers of double waves.
+static void noteInUse(const MachineFunction &MF, KGPUTargetMachine &TM) {
+  const auto Raise = [&](unsigned &Most, const TargetRegisterClass &RC) {
+    Most = std::max(Most, KGPURegisterInfo::getGPRFootPrint(MF, &RC));
+  };
+  Raise(TM.FullInUse, KGPU::FullRCRegClass);
+  Raise(TM.HalfInUse, KGPU::HalfRCRegClass);
+}
+
 bool KGPURegUsageInfoCollector::runOnMachineFunction(MachineFunction &MF) {
   const Function &F = MF.getFunction();
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  const auto NoteInUse = [&](unsigned &Most, const TargetRegisterClass &RC) {
-    Most = std::max(Most, KGPURegisterInfo::getGPRFootPrint(MF, &RC));
-  };
-  NoteInUse(TM.FullInUse, KGPU::FullRCRegClass);
-  NoteInUse(TM.HalfInUse, KGPU::HalfRCRegClass);
+  if (TM.CompileOpts.SubGroupWaves == KGPU::Wavesize_Double)
+    noteInUse(MF, TM);
   // Assembly may use more than its operands say, within the convention.
   if (F.use_empty() || MF.hasInlineAsm())
     return false;
