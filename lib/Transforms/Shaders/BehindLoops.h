@@ -1,13 +1,12 @@
 //===- BehindLoops.h - What lanes do together behind a loop -----*- C++ -*-===//
 //
-//   for (;;)                                  for (;;)
-//     if (atomicExchange(lock, 1) == 0) {       if (atomicExchange(lock, 1) ==
-//     0)
-//       ...                                       goto inside;
-//       atomicExchange(lock, 0);              inside:
-//       break;                                  ...
-//     }                                         atomicExchange(lock, 0);
-//   barrier();                                  barrier();
+//   for (;;)                            for (;;)
+//     if (exchange(lock, 1) == 0) {       if (exchange(lock, 1) == 0)
+//       ...                                 goto inside;
+//       exchange(lock, 0);              inside:
+//       break;                            ...
+//     }                                   exchange(lock, 0);
+//   barrier();                            barrier();
 //
 // Optimisers that shaders went through before make one block of the only way
 // out and what follows the loop, and leave it between the loop's blocks.

@@ -1,11 +1,10 @@
 //===- LaneTurns.cpp - Loops in which lanes take turns --------------------===//
 //
-//   while (!done)                            for (;;)
-//     if (atomicExchange(lock, 1) == 0) {      if (broadcastFirst(key) == key)
-//     {
-//       ...                                      n = add(1);
-//       atomicExchange(lock, 0);                 break;
-//       done = true;                           }
+//   while (!done)                       for (;;)
+//     if (exchange(lock, 1) == 0) {       if (firstOf(key) == key) {
+//       ...                                 n = add(1);
+//       exchange(lock, 0);                  break;
+//       done = true;                      }
 //     }
 //
 // What a lane does in its last iteration has to stay in the loop: the others

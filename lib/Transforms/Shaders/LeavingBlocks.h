@@ -20,9 +20,6 @@
 #include "llvm/IR/Dominators.h"
 
 namespace llvm {
-class Instruction;
-class Value;
-
 namespace KGPU {
 
 /// Finds the blocks of a function's loops behind which a lane leaves the loop,
