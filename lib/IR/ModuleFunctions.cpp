@@ -63,3 +63,11 @@ void KGPU::sortKernelFunction(Module &M) {
   }
   replaceAddresses(M);
 }
+
+void KGPU::addUsingFunctions(const Value &V, SetVector<Function *> &Functions) {
+  for (const User *U : V.users())
+    if (const auto *I = dyn_cast<Instruction>(U))
+      Functions.insert(const_cast<Function *>(I->getFunction()));
+    else
+      addUsingFunctions(*U, Functions);
+}
