@@ -187,9 +187,11 @@ bool MistakeFinder::showsBits(const Instruction &User) const {
     return any_of(User.users(), [this](const llvm::User *U) {
       return showsBits(*cast<Instruction>(U));
     });
-  return isa<CallInst>(User)
-             ? User.mayWriteToMemory() && !KGPU::flushesDenormals(&User)
-             : isa<BitCastInst, ReturnInst>(User);
+  if (const auto *Call = dyn_cast<CallInst>(&User))
+    // The program's own functions may look at them without writing anything.
+    return !KGPU::getIntrinsicID(*Call) ||
+           (Call->mayWriteToMemory() && !KGPU::flushesDenormals(Call));
+  return isa<BitCastInst, ReturnInst>(User);
 }
 
 /// Whether lanes only tell each other the number \p U.
