@@ -119,11 +119,15 @@ unsigned KGPUInstrInfo::removeBranch(MachineBasicBlock &MBB,
   return Count;
 }
 
+/// Whether \p Code compares numbers of which neither is less if one is NaN.
+static bool isOrderOfFloats(int64_t Code) {
+  return Code == 22 || Code == 25 || Code == 28 || Code == 31;
+}
+
 // The comparison that holds exactly when that of \p Code does not.
 static int64_t invertBranchComparison(int64_t Code) {
-  static constexpr std::pair<int, int> Pairs[] = {{0, 1},   {16, 18}, {17, 19},
-                                                  {20, 29}, {21, 30}, {22, 31},
-                                                  {23, 26}, {24, 27}, {25, 28}};
+  static constexpr std::pair<int, int> Pairs[] = {
+      {0, 1}, {16, 18}, {17, 19}, {20, 29}, {21, 30}, {23, 26}, {24, 27}};
   for (auto [A, B] : Pairs) {
     if (Code == A)
       return B;
@@ -152,6 +156,8 @@ bool KGPUInstrInfo::reverseBranchCondition(
     Toggle(Mod::Neg0);
     return false;
   case KGPU::BRAC:
+    if (isOrderOfFloats(Cond[5].getImm()))
+      return true;
     Cond[5].setImm(invertBranchComparison(Cond[5].getImm()));
     return false;
   default:
