@@ -39,7 +39,7 @@ bool llvm::hasLongAddressChain(const Function &F) {
 
 bool llvm::hasChain(const Module &M, size_t Steps) {
   return any_of(M, [&](const Function &F) {
-    if (F.getInstructionCount() <= Steps)
+    if (!hasNItemsOrMore(instructions(F), Steps + 1))
       return false;
     DenseMap<const Value *, size_t> Lengths;
     return any_of(instructions(F), [&](const Instruction &I) {

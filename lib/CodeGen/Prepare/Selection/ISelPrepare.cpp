@@ -97,7 +97,7 @@ void Preparer::erase(Instruction &I) {
 }
 
 bool Preparer::run() {
-  Worklist.reserve(F.getInstructionCount());
+  Worklist.reserve(std::distance(inst_begin(F), inst_end(F)));
   for (Instruction &I : reverse(instructions(F)))
     Worklist.push(&I);
   bool Changed = false;
