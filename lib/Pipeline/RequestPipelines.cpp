@@ -51,6 +51,7 @@
 #include "Transforms/Scalar/LoopInvariants.h"
 #include "Transforms/Scalar/RepeatedOperations.h"
 #include "Transforms/Scalar/ScalarSizeReduction.h"
+#include "Transforms/Scalar/UnreadResults.h"
 #include "Transforms/Scalar/WordLoads.h"
 #include "Transforms/Shaders/ShaderPasses.h"
 #include "Transforms/Unroll/ShortCounters.h"
@@ -356,6 +357,10 @@ static void addShaderPasses(PassList &Passes,
                             const KGPU::CodeGenIROptions &Options) {
   // Comes first, as all others may move blocks.
   Passes << createLaneTurnsPass();
+  // The driver has to provide all that is read. Optimisation finds out by
+  // itself what nobody needs.
+  if (!Options.Optimize)
+    Passes << createUnreadResultsPass();
   // A driver's inliner leaves functions behind. Quads come next: what merges
   // calls loses their marks.
   Passes << createUncalledFunctionsPass() << createSubstatesPass()

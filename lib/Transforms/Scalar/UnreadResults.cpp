@@ -1,0 +1,55 @@
+//===- UnreadResults.cpp - Dead code elimination, also of the GPU's calls -===//
+
+#include "Transforms/Scalar/UnreadResults.h"
+#include "IR/Intrinsics/InstructionQueries.h"
+#include "Passes.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/Local.h"
+
+using namespace llvm;
+
+namespace {
+class UnreadResults : public FunctionPass {
+public:
+  static char ID;
+  UnreadResults() : FunctionPass(ID) {}
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesCFG();
+  }
+  bool runOnFunction(Function &F) override;
+};
+} // namespace
+
+char UnreadResults::ID;
+INITIALIZE_PASS(UnreadResults, "kgpu-unread-results",
+                "Erase results that nobody reads", false, false)
+
+FunctionPass *llvm::createUnreadResultsPass() { return new UnreadResults; }
+
+static bool isUnread(Instruction &I) {
+  return I.use_empty() &&
+         (isInstructionTriviallyDead(&I) || KGPUIntrinsicCanBeDeleted(I));
+}
+
+bool UnreadResults::runOnFunction(Function &F) {
+  SmallSetVector<Instruction *, 16> Unread;
+  for (Instruction &I : instructions(F))
+    if (isUnread(I))
+      Unread.insert(&I);
+  const bool Changed = !Unread.empty();
+  while (!Unread.empty()) {
+    Instruction *I = Unread.pop_back_val();
+    salvageDebugInfo(*I);
+    for (Use &Operand : I->operands()) {
+      auto *Read = dyn_cast<Instruction>(Operand);
+      Operand = nullptr;
+      if (Read && isUnread(*Read))
+        Unread.insert(Read);
+    }
+    I->eraseFromParent();
+  }
+  return Changed;
+}
