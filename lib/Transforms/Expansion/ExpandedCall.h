@@ -97,9 +97,6 @@ ArrayRef<LoweringRow> getBufferSampleLowerings();
 /// Gives the variables in uniform registers to selection, which knows them as
 /// registers that each function asks for.
 bool lowerUniformVariables(Module &M);
-/// Lets samples that ask for it note in memory which parts of a texture they
-/// touch. They return nothing else.
-bool lowerSampleFeedback(Function &F);
 
 } // namespace KGPU
 } // namespace llvm

@@ -4,7 +4,13 @@
 #define KCLC_TRANSFORMS_EXPANSION_EXPANSIONPASSES_H
 
 namespace llvm {
+class FunctionPass;
 class ModulePass;
+
+/// Lets samples that ask for it note in memory which parts of a texture they
+/// touch. They return nothing else: whatever removes unread results has to run
+/// behind it.
+FunctionPass *createSampleFeedbackPass();
 
 /// Turns numbers of double precision into the integers of their bits, and what
 /// is done to them into calls of the built-in library.

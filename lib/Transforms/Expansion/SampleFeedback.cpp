@@ -9,14 +9,32 @@
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/ImageAttributes.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
-#include "Transforms/Expansion/ExpandedCall.h"
+#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Passes.h"
+#include "Transforms/Expansion/ExpansionPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Pass.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
+
+namespace {
+class SampleFeedback : public FunctionPass {
+public:
+  static char ID;
+  SampleFeedback() : FunctionPass(ID) {}
+  bool runOnFunction(Function &F) override;
+};
+} // namespace
+
+char SampleFeedback::ID;
+INITIALIZE_PASS(SampleFeedback, "kgpu-sample-feedback",
+                "Notes of needed texels", false, false)
+
+FunctionPass *llvm::createSampleFeedbackPass() { return new SampleFeedback; }
 
 static bool asksForFeedback(const Instruction &I) {
   switch (getIntrinsicID(I)) {
@@ -85,7 +103,7 @@ static void expand(CallInst &Sample) {
   Sample.eraseFromParent();
 }
 
-bool KGPU::lowerSampleFeedback(Function &F) {
+bool SampleFeedback::runOnFunction(Function &F) {
   SmallVector<CallInst *, 4> Samples;
   for (Instruction &I : instructions(F))
     if (asksForFeedback(I))

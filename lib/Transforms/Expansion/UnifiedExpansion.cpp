@@ -72,10 +72,7 @@ bool UnifiedExpansion::runOnModule(Module &M) {
   Changed |= lowerUniformVariables(M);
   for (Function &F : M)
     if (!F.isDeclaration()) {
-      if (!IsKernel) {
-        Changed |= orderInSquares(F);
-        Changed |= lowerSampleFeedback(F);
-      }
+      Changed |= !IsKernel && orderInSquares(F);
       // The built-in functions of kernels leave only what the GPU has, but
       // instruction combining may have made other operations of it.
       Changed |= expand(F, IsKernel);

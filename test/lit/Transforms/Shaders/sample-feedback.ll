@@ -1,6 +1,8 @@
 ; A sample that asks for feedback becomes eight, each of which tells where to set bits in
 ; memory. The last field of their words counts them.
-; RUN: kclc-opt -run=kgpu-unified-expansion %s | FileCheck %s
+; RUN: kclc-opt -run=kgpu-sample-feedback %s | FileCheck %s
+; RUN: run-shader --assembly -O=0 %s | FileCheck %s --check-prefix=WHOLE
+; RUN: run-shader --assembly -O=2 %s | FileCheck %s --check-prefix=WHOLE
 ; RUN: kclc-llc -verify-machineinstrs %s | FileCheck %s --check-prefix=CODE
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
@@ -14,8 +16,11 @@ target triple = "kgpu"
 ; CHECK:      call <4 x i32> @llvm.kgpu.fsample.v4i32.v2f32.i32(i32 260046880,
 ; CHECK-NOT:  call <4 x i32> @llvm.kgpu.fsample
 ; CHECK:      ret void
-define void @main(<2 x float> %uv) {
-  %t = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 8388640, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <2 x float> %uv, i32 0)
+
+; Nobody reads a colour of it, and yet it has to stay.
+; WHOLE-COUNT-16: atomic.or
+define void @main() {
+  %t = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 8388640, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <2 x float> <float 0.5, float 0.25>, i32 0)
   ret void
 }
 
