@@ -312,8 +312,9 @@ void KGPUPassConfig::addPreEmitPass() {
   if (KGPU::getRegisteredOption<cl::boolOrDefault>("verify-machineinstrs") ==
       cl::BOU_TRUE)
     addPass(createIterationVerifierPass());
-  if (Opts.EnableInitialInputs || Opts.EnableColourBypass ||
-      Opts.EnableConstantColours)
+  if (Opts.Program.isPixel() &&
+      (Opts.EnableInitialInputs || Opts.EnableColourBypass ||
+       Opts.EnableConstantColours))
     addPass(createKGPUInitialInputsPass());
   // Its instructions have to wait like all others.
   if (Opts.EnableProfiling)
