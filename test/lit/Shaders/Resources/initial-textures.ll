@@ -9,6 +9,10 @@
 ; CHECK:     {{ sam }}
 ; CHECK-NOT: {{ sam }}
 
+; They arrive together: one that has to make room goes to memory behind the last.
+; RUN: python3 %heads/texels-across.py 20 > %t.ll
+; RUN: run-shader --compile --chip=0x08010000 -O=0 --registers=8 --set=82=1 --options=-verify-machineinstrs --head=%heads/pixel.ll %t.ll
+
 define void @main() {
   %uv = call <2 x float> @coordinates()
   %first = call <4 x float> @texel(<2 x float> %uv)
