@@ -21,7 +21,7 @@ ON_ANDROID = set("""
     memmove memset mmap mprotect mremap munlock munmap newlocale open pipe2 poll prctl
     pthread_attr_destroy pthread_attr_getstack pthread_attr_init pthread_attr_setstack
     pthread_create pthread_getattr_np pthread_join pthread_mutex_lock
-    pthread_mutex_unlock pthread_once pthread_self pthread_sigmask raise read
+    pthread_mutex_trylock pthread_mutex_unlock pthread_once pthread_self pthread_sigmask raise read
     setjmp setrlimit sigaction sigaddset sigaltstack sigdelset sigemptyset sigfillset
     sigismember signal snprintf sqrtf stderr strchr strcmp strlen strnlen strtoll
     syscall sysconf truncf uselocale vsnprintf waitpid write
