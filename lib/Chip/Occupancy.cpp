@@ -71,22 +71,23 @@ unsigned KGPU::getGPRLimitInWaves(unsigned Threads, WaveSizeMode Mode) {
   return std::min(divide(getProcessorRegisters(), Fibers * Waves), MaxQuads);
 }
 
+unsigned KGPU::getGPRLimitInTurns(WaveSizeMode Mode) {
+  // A few resident waves per processor are enough.
+  const unsigned Waves = value(KV_SHADER_PROCESSORS) < 2 ? 4 : 2;
+  return std::min(
+      divide(getProcessorRegisters(), Waves * getNumFibersInWave(Mode)),
+      MaxQuads);
+}
+
 unsigned KGPU::getThreadGPRLimit(unsigned Threads, bool AllowReuse) {
-  unsigned Single = getNumFibersInWave(Wavesize_Single),
-           Double = getNumFibersInWave(Wavesize_Double);
-  bool FitsInSingle = Threads <= value(KV_WAVE_SLOTS) * Single;
-  unsigned Limit;
-  if (AllowReuse && workGroupSizeMayNeedReuseGPR(Threads)) {
-    // With turns, a few resident waves per processor are enough.
-    unsigned Waves = value(KV_SHADER_PROCESSORS) < 2 ? 4 : 2;
-    Limit = divide(getProcessorRegisters(),
-                   Waves * (FitsInSingle ? Single : Double));
-  } else {
-    Limit = getGPRLimitInWaves(Threads, Wavesize_Double);
-    if (FitsInSingle)
-      Limit = std::max(Limit, getGPRLimitInWaves(Threads, Wavesize_Single));
-  }
-  return std::min(Limit, MaxQuads);
+  const bool FitsInSingle =
+      Threads <= value(KV_WAVE_SLOTS) * getNumFibersInWave(Wavesize_Single);
+  if (AllowReuse && workGroupSizeMayNeedReuseGPR(Threads))
+    return getGPRLimitInTurns(FitsInSingle ? Wavesize_Single : Wavesize_Double);
+  const unsigned Limit = getGPRLimitInWaves(Threads, Wavesize_Double);
+  return FitsInSingle
+             ? std::max(Limit, getGPRLimitInWaves(Threads, Wavesize_Single))
+             : Limit;
 }
 
 WaveSizeMode KGPU::getWaveSizeFromHWRules(LLVM_Shader_Type Shader,
@@ -95,15 +96,18 @@ WaveSizeMode KGPU::getWaveSizeFromHWRules(LLVM_Shader_Type Shader,
                                           bool HasBarrier, bool ReusesGPRs) {
   if (Shader != Shader_Kernel && Shader != Shader_Pixel)
     return Wavesize_Single;
-  unsigned Processors = value(KV_SHADER_PROCESSORS);
-  unsigned Fibers = getNumFibersInWave(Wavesize_Single);
   if (getRegisterRoom(Wavesize_Double) < Footprint)
     return Wavesize_Single;
-  unsigned ResidentWaves = Processors < 2 ? 8 : 4;
-  if (ReusesGPRs && divide(divide(value(KV_REGISTER_FILE_SIZE), Processors),
-                           Fibers * ResidentWaves) < Footprint)
+  if (ReusesGPRs && getGPRLimitInTurns(Wavesize_Double) < Footprint)
     return Wavesize_Single;
-  if (HasBarrier && Fibers * value(KV_WAVE_SLOTS) < WorkGroupSize)
+  if (!HasBarrier)
+    return Wavesize_Unknown;
+  if (getNumFibersInWave(Wavesize_Single) * value(KV_WAVE_SLOTS) <
+      WorkGroupSize)
     return Wavesize_Double;
+  // Without turns, all of the group have their registers at once.
+  if (!ReusesGPRs && WorkGroupSize &&
+      getGPRLimitInWaves(WorkGroupSize, Wavesize_Double) < Footprint)
+    return Wavesize_Single;
   return Wavesize_Unknown;
 }

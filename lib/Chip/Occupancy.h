@@ -47,6 +47,8 @@ bool workGroupSizeMayNeedReuseGPR(unsigned WorkGroupSize);
 unsigned getThreadGPRLimit(unsigned Threads, bool AllowReuse);
 /// The same where they run in waves of this size.
 unsigned getGPRLimitInWaves(unsigned Threads, WaveSizeMode Mode);
+/// The same where such waves take turns, however many there are.
+unsigned getGPRLimitInTurns(WaveSizeMode Mode);
 
 /// The wave size that the hardware leaves no choice about, or unknown.
 WaveSizeMode getWaveSizeFromHWRules(LLVM_Shader_Type Shader, unsigned Footprint,

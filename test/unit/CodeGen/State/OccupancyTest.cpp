@@ -62,6 +62,8 @@ TEST(Occupancy, ShadersChooseTheirWaveSize) {
       {15, 7, true, 24, 64, false, Wavesize_Unknown, Wavesize_Single},
       {15, 7, true, 24, 65, false, Wavesize_Unknown, Wavesize_Double},
       {15, 7, true, 24, 1025, true, Wavesize_Single, Wavesize_Double},
+      // 10 single waves leave 19 registers to each lane, 5 double ones 16.
+      {15, 7, true, 17, 640, true, Wavesize_Unknown, Wavesize_Single},
       {15, 1, true, 25, 0, false, Wavesize_Unknown, Wavesize_Single},
       // 12 registers for every lane when all 8 waves are there.
       {8, 1, false, 12, 0, false, Wavesize_Double, Wavesize_Double},
