@@ -91,6 +91,9 @@ static unsigned getEnd(Register Reg, const TargetRegisterInfo &TRI) {
 KGPU::BusiestPlace UsedRegisters::describe(const MachineInstr &MI) const {
   const TargetRegisterInfo &TRI = *MF->getSubtarget().getRegisterInfo();
   KGPU::BusiestPlace Place{&MI, Full.count(), Half.count(), {}};
+  // Calls name physical registers early.
+  if (MF->getRegInfo().getNumVirtRegs())
+    return Place;
   for (const SparseBitVector<> *Set : {&Full, &Half}) {
     const int Last = Set->find_last();
     if (Last > 0 && Last < KGPU::NUM_TARGET_REGS &&
