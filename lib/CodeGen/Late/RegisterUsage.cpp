@@ -9,6 +9,7 @@
 
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/InitializePasses.h"
@@ -32,7 +33,7 @@ FunctionPass *llvm::createKGPURegUsageInfoCollector() {
   return new KGPURegUsageInfoCollector;
 }
 
-/// For the functions that follow, which share the registers of double waves.
+/// For the functions that follow, which share the registers.
 static void noteInUse(const MachineFunction &MF, KGPUTargetMachine &TM) {
   const auto Raise = [&](unsigned &Most, const TargetRegisterClass &RC) {
     Most = std::max(Most, KGPURegisterInfo::getGPRFootPrint(MF, &RC));
@@ -44,7 +45,8 @@ static void noteInUse(const MachineFunction &MF, KGPUTargetMachine &TM) {
 bool KGPURegUsageInfoCollector::runOnMachineFunction(MachineFunction &MF) {
   const Function &F = MF.getFunction();
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  if (TM.CompileOpts.SubGroupWaves == KGPU::Wavesize_Double)
+  if (TM.CompileOpts.SubGroupWaves == KGPU::Wavesize_Double ||
+      KGPU::isLimitedByGroup(MF))
     noteInUse(MF, TM);
   // Assembly may use more than its operands say, within the convention.
   if (F.use_empty() || MF.hasInlineAsm())

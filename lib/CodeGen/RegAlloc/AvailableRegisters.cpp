@@ -2,6 +2,7 @@
 
 #include "CodeGen/RegAlloc/AvailableRegisters.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Pressure/BusiestPlace.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"
@@ -98,6 +99,23 @@ static bool isForcedRayTracing(const KGPU::CompileOptions &Opts,
          M.getNamedMetadata("kgpu.force.ray.tracing");
 }
 
+// What other functions can't do with less than.
+static constexpr unsigned LeastFullComps = 24, LeastHalfComps = 12;
+
+/// Whether all functions so far leave a quarter of the budget, for the gaps
+/// between vectors.
+static bool leavesPlenty(const MachineFunction &MF, unsigned BudgetComps) {
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  const KGPU::BusiestPlace Most = KGPU::findBusiestPlace(MF);
+  const unsigned Full = std::max({Most.Full, TM.FullInUse, LeastFullComps}),
+                 Half = std::max({Most.Half, TM.HalfInUse, LeastHalfComps});
+  return 4 * (Full + divideCeil(Half, 2)) <= 3 * BudgetComps;
+}
+
+static bool hasSeveralFunctions(const Module &M) {
+  return count_if(M, [](const Function &F) { return !F.isDeclaration(); }) > 1;
+}
+
 void AvailableRegisters::setBudget(MachineFunction &MF, bool TakeLeast) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const Module &M = *MF.getFunction().getParent();
@@ -129,25 +147,30 @@ void AvailableRegisters::setBudget(MachineFunction &MF, bool TakeLeast) {
     Limits.BudgetComps =
         std::max(Limits.BudgetComps, Ends.getLeastComponents());
   }
+  // DirectX shaders aim at few registers from the start.
+  const bool MayTakeTurns = !TM.CompileOpts.RegisterFootprint &&
+                            !TM.CompileOpts.Program.isDX11() &&
+                            KGPU::getOwnRegisters(MF),
+             IsShared = !Limits.SinglePool && hasSeveralFunctions(M) &&
+                        KGPU::isLimitedByGroup(MF),
+             HasPlenty = (MayTakeTurns || IsShared) && !TakeLeast &&
+                         leavesPlenty(MF, Limits.BudgetComps);
+  IsScarce = Limits.BudgetComps < All && !(MayTakeTurns && HasPlenty);
   Limits.MinFullComps = 8;
   if (isScarce())
     Limits.MinHalfComps = Limits.BudgetComps > 31 ? 12 : 8;
   else
     Limits.MinHalfComps = Limits.SinglePool ? 0 : std::max<int>(MinHalfRegs, 0);
-  if (TM.CompileOpts.SubGroupWaves == KGPU::Wavesize_Double)
-    shareBudget(M, TM);
+  if ((TM.CompileOpts.SubGroupWaves == KGPU::Wavesize_Double &&
+       hasSeveralFunctions(M)) ||
+      (IsShared && !HasPlenty))
+    shareBudget(TM);
 }
 
-/// Double waves need room for the most full registers of any function and the
-/// most half registers of any other.
-void AvailableRegisters::shareBudget(const Module &M,
-                                     const KGPUTargetMachine &TM) {
-  const auto HasBody = [](const Function &F) { return !F.isDeclaration(); };
-  if (count_if(M, HasBody) < 2)
-    return;
+/// The waves need room for the most full registers of any function and the most
+/// half registers of any other.
+void AvailableRegisters::shareBudget(const KGPUTargetMachine &TM) {
   Limits.setTaken(TM.FullInUse, TM.HalfInUse);
-  // Those that follow can't do with less.
-  constexpr unsigned LeastFullComps = 24, LeastHalfComps = 12;
   Limits.MinFullComps = LeastFullComps;
   Limits.MinHalfComps = LeastHalfComps;
 }

@@ -16,7 +16,6 @@ namespace llvm {
 class KGPUTargetMachine;
 class MachineFunction;
 class MachineRegisterInfo;
-class Module;
 class Register;
 
 class AvailableRegisters {
@@ -25,7 +24,7 @@ public:
   /// it cannot do without.
   void setBudget(MachineFunction &MF, bool TakeLeast = false);
   /// Whether they are so few that no value can keep one to itself.
-  bool isScarce() const { return Limits.BudgetComps < All; }
+  bool isScarce() const { return IsScarce; }
 
   /// Takes out what nobody may assign, once the code has its final inputs and
   /// outputs.
@@ -52,10 +51,11 @@ public:
 private:
   static constexpr unsigned All = 192;
 
-  void shareBudget(const Module &M, const KGPUTargetMachine &TM);
+  void shareBudget(const KGPUTargetMachine &TM);
   void reserveHighest(unsigned First, unsigned Top, unsigned Count);
 
   BitVector Reserved, Blocked;
+  bool IsScarce = false;
 };
 
 } // namespace llvm

@@ -153,7 +153,9 @@ RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
   setRegBudget(MF, Budget);
   if (Budget)
     Quads = std::min(Quads, Budget);
-  const unsigned Wanted = Used + MostWaste, Own = getOwnRegisters(MF);
+  const unsigned Wanted = Used + MostWaste,
+                 Own =
+                     TM.CompileOpts.Program.isDX11() ? getOwnRegisters(MF) : 0;
   if (Wanted <= 4 * Own)
     Quads = std::min(Quads, Own);
   const unsigned Spare = std::max(4 * Quads, Wanted) - Wanted;

@@ -2,6 +2,7 @@
 
 #include "Chip/Occupancy.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -56,7 +57,8 @@ bool KGPURegisterInfo::findFreePhyResWithCompute(
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   auto [X, Y, Z] = TM.Kernels.get_reqd_work_group_size(MF);
   if (TM.CompileOpts.Program.Shader == Shader_Kernel && X * Y * Z != 0 &&
-      KGPU::getThreadGPRLimit(X * Y * Z, TM.ReusesGPRs) <
+      KGPU::getThreadGPRLimit(X * Y * Z,
+                              /*AllowReuse=*/KGPU::getOwnRegisters(MF)) <
           getGPRFootPrint(MF, SinglePool))
     return false;
   return findFreePhyRes(Out, MF, RC, Count);

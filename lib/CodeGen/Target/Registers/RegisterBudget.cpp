@@ -39,9 +39,10 @@ static unsigned getRegPerItem(const KGPUTargetMachine &TM, const Function &F) {
   const unsigned Size =
       TM.Functions.get_function_attribute(&F, FuncWorkGroupSize);
   // The last wave takes as many as the others, however few lanes it has.
-  if (const WaveSizeMode Mode = TM.CompileOpts.SubGroupWaves;
-      Mode && Registers && !workGroupSizeMayNeedReuseGPR(Size))
-    return std::min(Registers, getGPRLimitInWaves(Size, Mode));
+  if (const WaveSizeMode Mode = TM.CompileOpts.SubGroupWaves; Mode && Registers)
+    return std::min(Registers, workGroupSizeMayNeedReuseGPR(Size)
+                                   ? getGPRLimitInTurns(Mode)
+                                   : getGPRLimitInWaves(Size, Mode));
   if (!Registers || !isOpenclKernelFunction(F) ||
       getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
     return Registers;
@@ -99,15 +100,45 @@ static void setRegBudgetDX(const KGPUTargetMachine &TM, const Function &F,
   Budget = std::min(Budget, Limits.RegPerItem);
 }
 
+bool KGPU::isLimitedByGroup(const MachineFunction &MF) {
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  if (!TM.CompileOpts.Program.isComputeShader())
+    return false;
+  const KernelLimits Limits = getLimits(TM, MF.getFunction());
+  return Limits.HasBarrier && Limits.RegPerItem;
+}
+
 unsigned KGPU::getOwnRegisters(const MachineFunction &MF) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  const ProgramKind &Program = TM.CompileOpts.Program;
-  if (!Program.isDX11() || !Program.isCompute())
+  if (!TM.CompileOpts.Program.isComputeShader())
     return 0;
-  const KernelLimits Limits = getLimits(TM, MF.getFunction());
-  return Limits.HasBarrier && workGroupSizeMayNeedReuseGPR(Limits.WorkGroupSize)
-             ? getThreadGPRLimit(Limits.WorkGroupSize, /*AllowReuse=*/false)
-             : 0;
+  const auto [RegPerItem, Size, HasBarrier] = getLimits(TM, MF.getFunction());
+  if (!HasBarrier || !workGroupSizeMayNeedReuseGPR(Size))
+    return 0;
+  const WaveSizeMode Mode = TM.CompileOpts.SubGroupWaves;
+  return Mode ? getGPRLimitInWaves(Size, Mode)
+              : getThreadGPRLimit(Size, /*AllowReuse=*/false);
+}
+
+bool KGPU::takesTurns(const MachineFunction &MF) {
+  const unsigned Own = getOwnRegisters(MF);
+  if (!Own)
+    return false;
+  const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
+  const auto GetEnd = [&](const TargetRegisterClass &RC) {
+    return KGPURegisterInfo::getGPRFootPrint(MF, &RC);
+  };
+  // The code doesn't name the stack pointer, which lies above the others.
+  const unsigned StackPointer = TM.Functions.get_function_attribute(
+                     &MF.getFunction(), FuncStackPtrReg),
+                 Full = std::max({TM.FullInUse, GetEnd(FullRCRegClass),
+                                  StackPointer ? StackPointer - R0_0 + 1 : 0}),
+                 Half = std::max(TM.HalfInUse, GetEnd(HalfRCRegClass));
+  const unsigned FullQuads = divideCeil(Full, 4),
+                 HalfQuads = divideCeil(Half, 8);
+  return Own < (TM.getRegFileMode() == RegFile_SinglePool
+                    ? std::max(FullQuads, HalfQuads)
+                    : FullQuads + HalfQuads);
 }
 
 void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
@@ -144,12 +175,8 @@ void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
   } else if (Limits.RegPerItem) {
     LowerTo(Limits.RegPerItem);
   }
-  if (!Budget) {
-    if (!LimitCounts && !HasBarrier)
-      Budget = Default;
-    else if (LimitCounts || !HasBarrier)
-      Budget = Limits.RegPerItem;
-  }
+  if (!Budget)
+    Budget = LimitCounts || HasBarrier ? Limits.RegPerItem : Default;
 }
 
 //===----------------------------------------------------------------------===//

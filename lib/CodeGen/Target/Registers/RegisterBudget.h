@@ -23,10 +23,18 @@ unsigned getSubgroupLimit(const KGPUTargetMachine &TM, const Function &Kernel);
 /// Lowers the budget of the compile options to what \p MF may use, or sets it.
 void setRegBudget(const MachineFunction &MF, unsigned &Budget);
 
-/// The waves of a large work-group of DirectX take turns with the registers if
+/// Whether all waves of a work-group of a shader have to find registers because
+/// they meet at a barrier.
+bool isLimitedByGroup(const MachineFunction &MF);
+
+/// The waves of a large work-group of a shader take turns with the registers if
 /// they have to: how many vec4 registers each work-item can have without that.
 /// 0 for all other functions.
 unsigned getOwnRegisters(const MachineFunction &MF);
+
+/// Whether they have to: \p MF and the functions that were finished before it
+/// need more. Its registers have to be final.
+bool takesTurns(const MachineFunction &MF);
 
 /// The wave size of a DirectX shader that asks for none.
 WaveSizeMode getDefaultWaveSizeDX(LLVM_Shader_Type Type);
