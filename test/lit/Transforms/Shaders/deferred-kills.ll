@@ -14,6 +14,8 @@ target triple = "kgpu"
 ; CHECK:      call i32 @llvm.kgpu.atomic.op.uav
 ; CHECK:      br i1
 ; CHECK:      store float
+; CHECK:      br i1
+; CHECK:      call void @llvm.memset
 ; CHECK:      call i1 @llvm.kgpu.ball
 ; CHECK-NEXT: call void @llvm.kgpu.kill
 ; CHECK-NEXT: ret void
@@ -23,6 +25,8 @@ define void @main(i1 %hole, i32 %at, float addrspace(1)* %p, i32 addrspace(1)* %
   %a = call i32 @llvm.atomic.load.add.i32.p1i32(i32 addrspace(1)* %counter, i32 1)
   %b = call i32 @llvm.kgpu.atomic.op.uav.i32(i32 2, i32 -1, i32 0, i32 5, i32 %at, i32 %a, i32 0, i32 0)
   store float 1.0, float addrspace(1)* %p
+  %bytes = bitcast float addrspace(1)* %p to i8 addrspace(1)*
+  call void @llvm.memset.p1i8.i32(i8 addrspace(1)* %bytes, i8 0, i32 16, i1 false)
   ; Lanes do this together.
   %all = call i1 @llvm.kgpu.ball(i32 %b)
   ret void
@@ -32,4 +36,5 @@ declare void @llvm.kgpu.kill(i1)
 declare void @llvm.kgpu.store.uav.i32.v1i32(i32, i32, i32, i32, <1 x i32>)
 declare i32 @llvm.atomic.load.add.i32.p1i32(i32 addrspace(1)*, i32)
 declare i32 @llvm.kgpu.atomic.op.uav.i32(i32, i32, i32, i32, i32, i32, i32, i32)
+declare void @llvm.memset.p1i8.i32(i8 addrspace(1)*, i8, i32, i1)
 declare i1 @llvm.kgpu.ball(i32)
