@@ -124,8 +124,11 @@ Value *Expansion::multiplyBytes() {
       SignedSum != getTargetFeatureFlag(KF_SIGNED_DOT_SATURATION))
     return nullptr;
   Value *Products = dot(Mode & ~DotSaturate, arg(1), arg(2), B.getInt32(0));
-  return call(SignedSum ? Intrinsic::kgpu_iadd_sat : Intrinsic::kgpu_uadd_sat,
-              {Products, arg(3)}, B.getInt32Ty());
+  const auto Last =
+      Mode & DotSubtract
+          ? (SignedSum ? Intrinsic::kgpu_isub_sat : Intrinsic::kgpu_usub_sat)
+          : (SignedSum ? Intrinsic::kgpu_iadd_sat : Intrinsic::kgpu_uadd_sat);
+  return call(Last, {Products, arg(3)}, B.getInt32Ty());
 }
 
 //===----------------------------------------------------------------------===//

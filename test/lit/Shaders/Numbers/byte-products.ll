@@ -1,5 +1,5 @@
 ; Products of bytes (i, i, i, i) * (1, 2, 3, 4): a sum that nothing limits goes on beyond
-; 2^31, and one mode takes the addend away. dst[i] = 10 * i + (10 * i - 5)
+; 2^31, and some modes take the addend away. dst[i] = 10 * i + (10 * i - 5)
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = -5
@@ -16,7 +16,12 @@ define void @main() {
   %products = sub i32 %sum, 2147483600
   ; The second operand is signed, and the addend subtracted.
   %less = call i32 @llvm.kgpu.dot.product.acc(i32 18, i32 %a, i32 67305985, i32 5)
-  %both = add i32 %products, %less
+  ; The same within limits, of unsigned and of signed numbers: 4 more, and 4 less.
+  %unsigned = call i32 @llvm.kgpu.dot.product.acc(i32 24, i32 515, i32 259, i32 7)
+  %signed = call i32 @llvm.kgpu.dot.product.acc(i32 28, i32 515, i32 259, i32 15)
+  %zero = add i32 %unsigned, %signed
+  %rest = add i32 %products, %zero
+  %both = add i32 %rest, %less
   %r = sitofp i32 %both to float
   call void @result(float %r)
   ret void
