@@ -245,30 +245,32 @@ void KGPUFastISel::KGPUFastEmitCompare(const Instruction &I,
                                        CmpInst::Predicate P, Register Dst,
                                        const Value *A, const Value *B,
                                        bool AllOnes) {
-  CompareBuilder(*this, P, Dst, A, B, AllOnes, GetDefaultModsAndMakeUniform(I))
-      .build();
+  const TargetRegisterClass *RC = getRegClassFor(getLegalType(A->getType())),
+                            *DstRC = getRegClassFor(Dst);
+  const bool IsFull = RC == &KGPU::FullRCRegClass;
+  const auto Build = [&](Register Result) {
+    CompareBuilder(*this, P, Result, A, B, AllOnes,
+                   GetDefaultModsAndMakeUniform(I))
+        .build();
+  };
+  if (DstRC == &KGPU::PredRCRegClass ||
+      IsFull == (DstRC == &KGPU::FullRCRegClass))
+    return Build(Dst);
+  // The hardware writes a register like those that it compares.
+  const Register Other = createResultReg(RC);
+  Build(Other);
+  emit(KGPU::CVTr, Dst,
+       {Other,
+        IsFull ? cvt(KGPU_DT_S32, KGPU_DT_S16) : cvt(KGPU_DT_S16, KGPU_DT_S32)},
+       GetDefaultModsAndMakeUniform(I));
 }
 
 bool KGPUFastISel::KGPUSelectCmp(const Instruction &I) {
   if (!needToLowerInstAtDefSite(I, /*AllUses=*/false))
     return true;
   auto &Cmp = cast<CmpInst>(I);
-  const Value *A = Cmp.getOperand(0), *B = Cmp.getOperand(1);
-  const TargetRegisterClass *RC = getRegClassFor(getLegalType(A->getType()));
-  Register Dst = getKGPURegForValue(&I);
-  const TargetRegisterClass *DstRC = getRegClassFor(Dst);
-  bool IsFull = RC == &KGPU::FullRCRegClass;
-  if (DstRC == &KGPU::PredRCRegClass ||
-      IsFull == (DstRC == &KGPU::FullRCRegClass)) {
-    KGPUFastEmitCompare(I, Cmp.getPredicate(), Dst, A, B);
-    return true;
-  }
-  Register Wide = createResultReg(RC);
-  KGPUFastEmitCompare(I, Cmp.getPredicate(), Wide, A, B);
-  emit(KGPU::CVTr, Dst,
-       {Wide,
-        IsFull ? cvt(KGPU_DT_S32, KGPU_DT_S16) : cvt(KGPU_DT_S16, KGPU_DT_S32)},
-       GetDefaultModsAndMakeUniform(I));
+  KGPUFastEmitCompare(I, Cmp.getPredicate(), getKGPURegForValue(&I),
+                      Cmp.getOperand(0), Cmp.getOperand(1));
   return true;
 }
 
