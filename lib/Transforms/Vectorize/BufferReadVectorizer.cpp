@@ -113,7 +113,12 @@ Optional<Read> Read::get(Instruction &I) {
   if (!Word || !Mode || !Mode->equalsInt(PlainFetch) ||
       Call.getType()->getScalarSizeInBits() != 32)
     return None;
-  const unsigned Kind = TextureAttributes::Buffer.get(Word->getZExtValue());
+  const uint64_t Attributes = Word->getZExtValue();
+  // One answer for several elements is none.
+  if (TextureAttributes::ChecksResidency.get(Attributes) ||
+      TextureAttributes::LowLevelFeedback.get(Attributes))
+    return None;
+  const unsigned Kind = TextureAttributes::Buffer.get(Attributes);
   if (Kind != RawBuffer && Kind != StructuredBuffer)
     return None;
   const Read Result{&Call, Kind == StructuredBuffer};

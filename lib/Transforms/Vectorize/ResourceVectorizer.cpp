@@ -100,7 +100,9 @@ Optional<Access> Access::get(Instruction &I) {
           ? Call.getType()
           : Call.getArgOperand(store_uav::Data)->getType());
   if (!Word || !Type || Type->getScalarSizeInBits() != 32 ||
-      MemoryImageAttributes::Buffer.get(Word->getZExtValue()) != RawBuffer)
+      MemoryImageAttributes::Buffer.get(Word->getZExtValue()) != RawBuffer ||
+      // One answer for several elements is none.
+      MemoryImageAttributes::ChecksResidency.get(Word->getZExtValue()))
     return None;
   Access Result{&Call, Type, Call.getArgOperand(load_uav::Coordinates)};
   Result.splitCoordinate();

@@ -4,6 +4,18 @@ target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
 
+; CHECK-LABEL: @asks_whether_it_is_there(
+; CHECK-COUNT-2: call <1 x float>
+define float @asks_whether_it_is_there(i32 %i) {
+  %next = add nuw nsw i32 %i, 1
+  %a.1 = call <1 x float> @llvm.kgpu.isample.v1f32.v2i32.i32.i32(i32 4116, i32 -1, i32 -1, <2 x i32> <i32 1, i32 0>, i32 0, i32 %i, i32 0)
+  %a = extractelement <1 x float> %a.1, i32 0
+  %b.1 = call <1 x float> @llvm.kgpu.isample.v1f32.v2i32.i32.i32(i32 4116, i32 -1, i32 -1, <2 x i32> <i32 1, i32 0>, i32 0, i32 %next, i32 0)
+  %b = extractelement <1 x float> %b.1, i32 0
+  %sum = fadd float %a, %b
+  ret float %sum
+}
+
 ; CHECK-LABEL: @far_apart(
 ; CHECK-COUNT-2: call <1 x float>
 define float @far_apart(i32 %i) {
