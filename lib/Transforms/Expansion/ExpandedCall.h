@@ -68,7 +68,12 @@ private:
 using Lowering = Value *(*)(ExpandedCall &);
 
 /// Selection takes the others' calls as they are.
-enum class LoweredIn { All, Kernels, Shaders };
+enum class LoweredIn {
+  All,
+  Kernels,
+  Shaders,
+  Vectors ///< calls with a vector as result, in all programs
+};
 
 struct LoweringRow {
   unsigned Intrinsic;

@@ -116,7 +116,8 @@ bool UnifiedExpansion::expand(Function &F, bool IsKernel) const {
   const LoweredIn Others = IsKernel ? LoweredIn::Shaders : LoweredIn::Kernels;
   for (Instruction &I : instructions(F))
     if (const LoweringRow *Row = Rows.lookup(getIntrinsicID(I));
-        Row && Row->Programs != Others) {
+        Row && Row->Programs != Others &&
+        (Row->Programs != LoweredIn::Vectors || I.getType()->isVectorTy())) {
       auto &Call = cast<CallInst>(I);
       if (Row->AsksForIndex && !Values)
         Values = std::make_unique<Uniformity>(F);
