@@ -44,9 +44,13 @@ private:
   Value *insertField();
   Value *insertShortField();
   Value *extractField(bool Signed);
+  Value *computeInUpperBytes(bool Raise);
+  Value *countSignBits();
+  Value *countLeadingZeros();
+  Value *computeInHalves(bool Signed);
+  Value *computeByte();
   Value *multiplyBytes();
   Value *splitSignedFactor(unsigned Mode);
-  Value *computeInHalves();
   Value *multiplyAndAdd(bool Signed);
 
   CallInst &Call;
@@ -91,6 +95,85 @@ Value *Expansion::extractField(bool Signed) {
 }
 
 //===----------------------------------------------------------------------===//
+// Single bytes, in registers of 16 bits
+//===----------------------------------------------------------------------===//
+
+/// The limits that the hardware knows, and the bits that it takes for the first
+/// ones, are those of the upper byte.
+Value *Expansion::computeInUpperBytes(bool Raise) {
+  Type *T = Call.getType(), *Wide = T->getWithNewBitWidth(16);
+  SmallVector<Value *, 2> Operands;
+  for (Value *V : Call.args()) {
+    Value *Byte = B.CreateZExt(V, Wide);
+    Operands.push_back(Raise ? B.CreateShl(Byte, 8) : Byte);
+  }
+  return B.CreateTrunc(
+      B.CreateLShr(call(getIntrinsicID(Call), Operands, Wide), 8), T);
+}
+
+Value *Expansion::countSignBits() {
+  Type *T = Call.getType(), *Wide = T->getWithNewBitWidth(16);
+  Value *All = call(Intrinsic::kgpu_clzs, B.CreateSExt(arg(0), Wide), Wide);
+  return B.CreateTrunc(B.CreateSub(All, ConstantInt::get(Wide, 8)), T);
+}
+
+/// That of zero has all bits, however many there are.
+Value *Expansion::countLeadingZeros() {
+  Type *T = Call.getType(), *Wide = T->getWithNewBitWidth(16);
+  Value *Upper = B.CreateShl(B.CreateZExt(arg(0), Wide), 8);
+  return B.CreateTrunc(call(Intrinsic::kgpu_clz, Upper, Wide), T);
+}
+
+Value *Expansion::computeInHalves(bool Signed) {
+  Type *T = Call.getType(), *Wide = T->getWithNewBitWidth(16);
+  SmallVector<Value *, 4> Operands;
+  for (Value *V : Call.args())
+    Operands.push_back(V->getType() == T ? B.CreateIntCast(V, Wide, Signed)
+                                         : V);
+  return B.CreateTrunc(call(getIntrinsicID(Call), Operands, Wide), T);
+}
+
+/// Null if the register's other bits do no harm.
+Value *Expansion::computeByte() {
+  switch (getIntrinsicID(Call)) {
+  case Intrinsic::kgpu_bfrev:
+    return computeInUpperBytes(/*Raise=*/false);
+  case Intrinsic::kgpu_iadd_sat:
+  case Intrinsic::kgpu_isub_sat:
+  case Intrinsic::kgpu_uadd_sat:
+  case Intrinsic::kgpu_usub_sat:
+    return computeInUpperBytes(/*Raise=*/true);
+  case Intrinsic::kgpu_clz:
+    return countLeadingZeros();
+  case Intrinsic::kgpu_clzs:
+    return countSignBits();
+  case Intrinsic::kgpu_iadd_shr:
+  case Intrinsic::kgpu_iselge:
+  case Intrinsic::kgpu_iselgt:
+  case Intrinsic::kgpu_isub_shr:
+  case Intrinsic::kgpu_smad24:
+    return computeInHalves(/*Signed=*/true);
+  case Intrinsic::kgpu_mmadsh:
+  case Intrinsic::kgpu_sad:
+  case Intrinsic::kgpu_uadd_shr:
+  case Intrinsic::kgpu_umad24:
+  case Intrinsic::kgpu_umad32:
+  case Intrinsic::kgpu_umadsh:
+  case Intrinsic::kgpu_usub_shr:
+    return computeInHalves(/*Signed=*/false);
+  case Intrinsic::kgpu_subgroup_reduce_int:
+  case Intrinsic::kgpu_subgroup_inclusive_int:
+  case Intrinsic::kgpu_subgroup_exclusive_int: {
+    const auto Operation = cast<ConstantInt>(arg(0))->getZExtValue();
+    return computeInHalves(Operation == OpSignedMin ||
+                           Operation == OpSignedMax);
+  }
+  default:
+    return nullptr;
+  }
+}
+
+//===----------------------------------------------------------------------===//
 // Dot products of four bytes
 //===----------------------------------------------------------------------===//
 
@@ -132,22 +215,6 @@ Value *Expansion::multiplyBytes() {
 }
 
 //===----------------------------------------------------------------------===//
-// Sub-group arithmetic of bytes
-//===----------------------------------------------------------------------===//
-
-Value *Expansion::computeInHalves() {
-  const auto Operation = cast<ConstantInt>(arg(0))->getZExtValue();
-  const bool Signed = Operation == OpSignedMin || Operation == OpSignedMax;
-  const auto Widen = [&](Value *V) {
-    return B.CreateIntCast(V, B.getInt16Ty(), Signed);
-  };
-  return B.CreateTrunc(call(getIntrinsicID(Call),
-                            {arg(0), Widen(arg(1)), Widen(arg(2))},
-                            B.getInt16Ty()),
-                       Call.getType());
-}
-
-//===----------------------------------------------------------------------===//
 // A product and a sum
 //===----------------------------------------------------------------------===//
 
@@ -171,6 +238,8 @@ Value *Expansion::multiplyAndAdd(bool Signed) {
 
 Value *Expansion::expand() {
   const unsigned Width = Call.getType()->getScalarSizeInBits();
+  if (Value *Byte = Width == 8 ? computeByte() : nullptr)
+    return Byte;
   switch (getIntrinsicID(Call)) {
   case Intrinsic::kgpu_bfi:
     if (Width == 64)
@@ -186,10 +255,6 @@ Value *Expansion::expand() {
     return multiplyAndAdd(/*Signed=*/true);
   case Intrinsic::kgpu_dp_umad:
     return multiplyAndAdd(/*Signed=*/false);
-  case Intrinsic::kgpu_subgroup_reduce_int:
-  case Intrinsic::kgpu_subgroup_inclusive_int:
-  case Intrinsic::kgpu_subgroup_exclusive_int:
-    return Width == 8 ? computeInHalves() : nullptr;
   default:
     return nullptr;
   }
@@ -206,13 +271,14 @@ FunctionPass *llvm::createIntegerExpansionPass() {
 bool IntegerExpansion::runOnFunction(Function &F) {
   bool Changed = false;
   for (Instruction &I : make_early_inc_range(instructions(F))) {
+    // What replaces one call may end with another.
     auto *Call = dyn_cast<CallInst>(&I);
-    Value *New = Call ? Expansion(*Call).expand() : nullptr;
-    if (!New)
-      continue;
-    Call->replaceAllUsesWith(New);
-    Call->eraseFromParent();
-    Changed = true;
+    while (Value *New = Call ? Expansion(*Call).expand() : nullptr) {
+      Call->replaceAllUsesWith(New);
+      Call->eraseFromParent();
+      Call = dyn_cast<CallInst>(New);
+      Changed = true;
+    }
   }
   return Changed;
 }
