@@ -87,10 +87,7 @@ class Counters {
 public:
   explicit Counters(MachineFunction &MF)
       : TM(KGPUTargetMachine::get(MF)), TII(*MF.getSubtarget().getInstrInfo()),
-        Base(takeBase(MF)),
-        CopiesBase(
-            getTargetFeatures().getWorkarounds().PixelLodReservesRegister() &&
-            hasPixLodEnabled(MF)) {}
+        Base(takeBase(MF)), CopiesBase(mustCopyBase(MF)) {}
 
   void countExecutions(MachineBasicBlock &MBB, unsigned Counter);
   void addCycles(const Region &R, unsigned Counter);
@@ -98,6 +95,7 @@ public:
 private:
   static Register takeBase(MachineFunction &MF);
   bool hasPixLodEnabled(const MachineFunction &MF) const;
+  bool mustCopyBase(const MachineFunction &MF) const;
   MachineInstrBuilder build(MachineBasicBlock::iterator At, unsigned Opcode,
                             Register Dst) {
     return BuildMI(*Block, At, DebugLoc(), TII.get(Opcode), Dst);
@@ -110,7 +108,6 @@ private:
   const TargetInstrInfo &TII;
   /// Constant registers with the buffer's address.
   const Register Base;
-  /// They can't be read where waves compute levels of detail.
   const bool CopiesBase;
   MachineBasicBlock *Block = nullptr;
 };
@@ -139,6 +136,15 @@ bool Counters::hasPixLodEnabled(const MachineFunction &MF) const {
              return TEXInstrInfo::isLodEnableTexture(MI, IsDerivative);
            });
   });
+}
+
+/// Whether the atomics can't read constant registers: where waves compute
+/// levels of detail, or between an address move and its last use, if there are
+/// any.
+bool Counters::mustCopyBase(const MachineFunction &MF) const {
+  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
+  return Workarounds.NoAliasInLockMk5() || Workarounds.NoAliasInLockMk6() ||
+         (Workarounds.PixelLodReservesRegister() && hasPixLodEnabled(MF));
 }
 
 /// Waits until everything before has its results.
