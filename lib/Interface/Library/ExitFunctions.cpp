@@ -88,7 +88,10 @@ static void goOnNoting() {
     Noting.unlock();
 }
 
-__attribute__((constructor)) static void keepForksApart() {
+/// Of the handlers, the first to be added runs last before a fork: by then, a
+/// first request has ended its set-up (Driver/LLVMSetup.cpp), which has to note
+/// something. Else both would wait for each other for a while.
+__attribute__((constructor(102))) static void keepForksApart() {
   sys::atFork<sys::renew<Noting>, stopNoting, goOnNoting>();
 }
 
