@@ -5,6 +5,7 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/ExactChoice.h"
+#include "IR/ValueSearch.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Operator.h"
@@ -12,6 +13,7 @@
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
+using KGPU::Verdict;
 
 bool KGPU::flushesDenormals(const Value *V) {
   switch (Operator::getOpcode(V)) {
@@ -97,11 +99,14 @@ static bool choosesLane(const Instruction &I) {
 /// around. False if somebody may take it for something else than a number.
 static bool findNumbers(Instruction &Word,
                         SmallVectorImpl<Instruction *> &Numbers) {
-  return all_of(Word.users(), [&](User *U) {
-    if (auto *Call = dyn_cast<CallInst>(U))
-      return passesAround(*Call, Word) && findNumbers(*Call, Numbers);
-    Numbers.push_back(cast<Instruction>(U));
-    return isa<BitCastInst>(U) && U->getType()->isFloatTy();
+  return KGPU::acceptsReaders(Word, [&Numbers](const Use &U) {
+    auto &Reader = *cast<Instruction>(U.getUser());
+    if (const auto *Call = dyn_cast<CallInst>(&Reader))
+      return passesAround(*Call, *U) ? Verdict::Open : Verdict::Refused;
+    Numbers.push_back(&Reader);
+    return isa<BitCastInst>(Reader) && Reader.getType()->isFloatTy()
+               ? Verdict::Accepted
+               : Verdict::Refused;
   });
 }
 
