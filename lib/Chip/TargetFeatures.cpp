@@ -5,9 +5,7 @@
 #include <array>
 
 namespace {
-#define KCLC_CHIP_TABLES
 #include "ChipTables.inc"
-#undef KCLC_CHIP_TABLES
 
 constexpr size_t NumChips = std::size(Chips);
 

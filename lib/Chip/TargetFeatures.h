@@ -14,9 +14,9 @@
 #include "Chip/ChipID.h"
 #include "llvm/ADT/ArrayRef.h"
 
-#define KCLC_CHIP_IDENTIFIERS
-#include "ChipTables.inc"
-#undef KCLC_CHIP_IDENTIFIERS
+#define KCLC_FEATURE_IDENTIFIERS
+#include "FeatureNames.inc"
+#undef KCLC_FEATURE_IDENTIFIERS
 
 /// The hardware errata that the compiler has to work around.
 struct KGPUWorkarounds {
@@ -25,7 +25,7 @@ struct KGPUWorkarounds {
   bool get(unsigned Bit) const { return Bits[Bit / 64] >> Bit % 64 & 1; }
 #define KCLC_WORKAROUND(BIT, NAME)                                             \
   bool NAME() const { return get(BIT); }
-#include "ChipTables.inc"
+#include "FeatureNames.inc"
 #undef KCLC_WORKAROUND
   bool InsertICINV() const { return Errata70Mk4() || Errata70Mk5(); }
 };
