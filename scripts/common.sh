@@ -14,6 +14,12 @@ source "$ROOT/scripts/packages.sh"
 # require_file NAME: before anybody has waited for a build.
 require_file() { [ -e "$1" ] && [ ! -d "$1" ] || fail "there is no file $1"; }
 
+# require_chip NAME: likewise. Numbers are known to the compiler alone.
+require_chip() {
+  [[ $1 =~ ^(0[xX][[:xdigit:]]+|[0-9]+)$ ]] || grep -qF "| $1 |" "$ROOT/tables/chips.txt" ||
+    fail "unknown chip '$1'; $ROOT/tables/chips.txt lists all"
+}
+
 # lock FOLDER: waits until no other script works there. Both would write to the same files,
 # and ninja builds everything anew when its notes are damaged. The lock lasts until unlock,
 # the next lock, or the end of the script. Programs don't get it: what they leave running,

@@ -68,7 +68,7 @@ install_packages() {
     say "Installing packages, which may take a few minutes: ${missing[*]}"
     apt_install "${missing[@]}" || exit
   else
-    command -v sudo >/dev/null || fail "packages are missing; as root, run $ROOT/scripts/install-packages"
+    command -v sudo >/dev/null || fail "packages are missing; as root, run $(printf %q "$ROOT/scripts/install-packages")"
     sudo -p "Packages are missing. To install them, enter the password of %p: " "$ROOT/scripts/install-packages" || exit
   fi
 }
