@@ -75,7 +75,6 @@ struct KGPUInstrOprndMod {
       44}; ///< a local-memory operand is 32 bits
   static constexpr ModifierBit UniformPredicate{47};
   static constexpr ModifierBit EndOfShader{47}; ///< NOP: (eostsc)
-  static constexpr ModifierBit TexPredicate{48};
   static constexpr ModifierBit DataCacheClean{50}; ///< fence after a clean
 
   // Bits that only the passes of the code generator read.
