@@ -1,0 +1,27 @@
+; What the triangle's first vertex has, or its input at a constant place, names the
+; buffer. Pixels of several triangles run together: each lane has its own (mode 2).
+; RUN: run-shader --assembly --head=%heads/pixel.ll %s | FileCheck %s
+; CHECK-COUNT-2: ldib{{.*}}.mode2
+; CHECK-NOT:     ldib
+
+define void @main() {
+  %first = call float @llvm.kgpu.eval.pulled(i32 4, float 0.0, float 0.0)
+  %x = call float @read(float %first)
+  %inside = call float @llvm.kgpu.interpAt.p0i8(i32 5, float 0.25, float 0.25, i8* null)
+  %y = call float @read(float %inside)
+  %color0 = insertelement <4 x float> zeroinitializer, float %x, i32 0
+  %color = insertelement <4 x float> %color0, float %y, i32 1
+  call void @result(<4 x float> %color)
+  ret void
+}
+
+define internal float @read(float %number) alwaysinline {
+  %slot = fptosi float %number to i32
+  %word = call <1 x float> @llvm.kgpu.load.uav.v1f32.i32(i32 2, i32 -1, i32 %slot, i32 3)
+  %x = extractelement <1 x float> %word, i32 0
+  ret float %x
+}
+
+declare float @llvm.kgpu.eval.pulled(i32, float, float)
+declare float @llvm.kgpu.interpAt.p0i8(i32, float, float, i8*)
+declare <1 x float> @llvm.kgpu.load.uav.v1f32.i32(i32, i32, i32, i32)
