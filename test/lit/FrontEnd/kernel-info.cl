@@ -58,7 +58,9 @@ void described(global int *o, read_only image2d_t i,
 // CHECK-NEXT: call void @llvm.opencl.kernel.argument.type.hint(i32 1, i32 4)
 // CHECK-NEXT: call void @llvm.opencl.kernel.argument.type.hint(i32 3, i32 6)
 
-kernel void types(read_only pipe uint4 p, global const int (*rows)[4]) {}
+kernel void types(read_only pipe uint4 p, global const int (*rows)[4],
+                  signed char c, global volatile signed char *d, unsigned long l,
+                  signed s, unsigned u) {}
 
 // CHECK: attributes #[[KERNEL]] = {{.*}}"kgpu.attr"="kernel"
 // CHECK: attributes #[[DESCRIBED]] = {{.*}}"kgpu.attr"="kernel Acc16Bit 3 SchedulerHint 1"
@@ -78,7 +80,7 @@ kernel void types(read_only pipe uint4 p, global const int (*rows)[4]) {}
 // CHECK: ![[NONE]] = !{void ()* @none, ![[INDEX2:[0-9]+]], ![[SAMPLERS]]}
 // CHECK: ![[INDEX2]] = !{!"kernel_index", i32 2}
 // CHECK: !{!"arg_name_type", !"int*", !"image2d_t", !"int*", !"image3d_t"}
-// CHECK: !{!"arg_name_type", !"uint4", !"int[4]*"}
+// CHECK: !{!"arg_name_type", !"uint4", !"int[4]*", !"char", !"char*", !"ulong", !"int", !"uint"}
 // CHECK: ![[SIZES]] = !{{{.*}} @described, ![[PAIR:[0-9]+]]}
 // CHECK: ![[PAIR]] = !{i32 2, i32 1024}
 // CHECK: ![[PAIRS]] = !{{{.*}} @described, {{.*}}, ![[MODE:[0-9]+]]}
