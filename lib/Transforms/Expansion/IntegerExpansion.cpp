@@ -150,9 +150,11 @@ Value *Expansion::computeByte() {
   case Intrinsic::kgpu_iadd_shr:
   case Intrinsic::kgpu_iselge:
   case Intrinsic::kgpu_iselgt:
+  case Intrinsic::kgpu_iselx:
   case Intrinsic::kgpu_isub_shr:
   case Intrinsic::kgpu_smad24:
     return computeInHalves(/*Signed=*/true);
+  case Intrinsic::kgpu_ctz:
   case Intrinsic::kgpu_mmadsh:
   case Intrinsic::kgpu_sad:
   case Intrinsic::kgpu_uadd_shr:
