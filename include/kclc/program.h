@@ -200,7 +200,7 @@ struct _cl_compiler_runtime_consts {
  *   pointer  the address; to local memory one word, the place in it. The first
  *            4096 bytes there are not the program's. Behind them lie those of
  *            the kernel itself, local_memory_size, then those of the arguments,
- *            each from a multiple of 16 on
+ *            each from a multiple of 128 on, the alignment of long16
  *   pipe     four words: the packets that it holds; that number rounded up to a
  *            power of two; and the address, always two words, of 16 bytes with
  *            room for so many packets behind them, all zeros at first
