@@ -23,6 +23,10 @@ protected:
         capture_event_profiling_info(done, CLK_PROFILING_COMMAND_EXEC_TIME, data);
       return result + 2 * is_valid_event(first);
     }
+    void ask(global ulong *times, uint event) {
+      capture_event_profiling_info(__builtin_astype((size_t)event, clk_event_t),
+                                   CLK_PROFILING_COMMAND_EXEC_TIME, times);
+    }
     int mark(void) { return enqueue_marker(get_default_queue(), 0, 0, 0); }
     int none(void) {
       return enqueue_kernel(CLK_NULL_QUEUE, 0, ndrange_1D(1), ^{});
@@ -71,4 +75,25 @@ TEST_F(Queue, RefusesWhatDoesNotFit) {
   Commands[0] = 42;
   EXPECT_EQ(Program.getFunction<int()>("mark")(), 0);
   EXPECT_EQ(Commands[4 + 26 + 1], ~0u);
+}
+
+TEST_F(Queue, ReadsTimesWhereTheRuntimeKeepsThem) {
+  uint64_t Data[2] = {};
+  const auto Ask = Program.getFunction<void(void *, unsigned)>("ask");
+  constexpr uint32_t Complete = 0, Running = 1, Place = 84;
+  Events[1] = 2;
+  Events[4] = Running;
+  Events[6] = Complete;
+  const uint64_t Times[] = {7ull << 32 | 5, 9};
+  memcpy(Events + Place + 4, Times, sizeof(Times));
+  Events[2] = Place;
+  Ask(Data, 1); // A runtime that knows nothing of the fourth word.
+  EXPECT_EQ(Profiling[1], 1u);
+  Events[3] = ~Place;
+  Ask(Data, 0);
+  EXPECT_EQ(Profiling[1], 2u);
+  EXPECT_EQ(makeArrayRef(Data), makeArrayRef({uint64_t(0), uint64_t(0)}));
+  Ask(Data, 1);
+  EXPECT_EQ(Profiling[1], 2u);
+  EXPECT_EQ(makeArrayRef(Data), makeArrayRef(Times));
 }
