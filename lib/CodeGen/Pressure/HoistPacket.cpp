@@ -46,11 +46,14 @@ bool KGPU::collectChain(TexHoistPacket &Packet) {
     if (!Packet.AddressMove)
       return false;
   }
+  // Each of thousands of fetches may need what the one before has needed. One
+  // that follows so much work has nothing to gain.
+  constexpr unsigned LongestChain = 250;
   const MachineBasicBlock *Source = Packet.TexMI->getParent();
   Packet.TexChain.insert(Packet.TexMI);
   for (unsigned I = 0; I != Packet.TexChain.size(); ++I) {
     const MachineInstr *MI = Packet.TexChain[I];
-    if (I && !readsOnlyRegisters(*MI))
+    if (I == LongestChain || (I && !readsOnlyRegisters(*MI)))
       return false;
     for (const MachineOperand &MO : MI->uses()) {
       if (!isVirtualReg(MO))
