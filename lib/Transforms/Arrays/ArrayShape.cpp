@@ -17,11 +17,24 @@ using namespace llvm::PatternMatch;
 
 Type *ArrayAccess::getType() const { return getLoadStoreType(Access); }
 
-/// Takes sums and products with constants out of an index: 4 * i + 1 has the
-/// variable i. The terms can't stand for what wraps and leads back into the
-/// array: once they are divided, they lead to another element.
-static void addTerm(ArrayAccess &Place, Value *V, int64_t Factor,
+namespace {
+/// Bytes for each of a number that may be a sum.
+struct Summand {
+  Value *V;
+  int64_t Factor;
+};
+} // namespace
+
+/// Takes sums and products with constants out of the last one of \p Open: 4 * i
+/// + 1 has the variable i. The terms can't stand for what wraps and leads back
+/// into the array: once they are divided, they lead to another element.
+static void addTerm(ArrayAccess &Place, SmallVectorImpl<Summand> &Open,
                     const DataLayout &Layout, unsigned Width) {
+  // Each sum may have the last one twice.
+  constexpr unsigned MostTerms = 16;
+  const Summand First = Open.pop_back_val();
+  Value *V = First.V;
+  int64_t Factor = First.Factor;
   const auto IsExact = [&] { return !canOverflow(*V, Width, Layout); };
   Value *X, *Y;
   const APInt *C;
@@ -43,9 +56,10 @@ static void addTerm(ArrayAccess &Place, Value *V, int64_t Factor,
       Place.Constant += Factor * C->getSExtValue();
       Factor = -Factor;
       V = X;
-    } else if (match(V, m_Add(m_Value(X), m_Value(Y))) && IsExact()) {
-      addTerm(Place, X, Factor, Layout, Width);
-      V = Y;
+    } else if (Place.Variables.size() + Open.size() < MostTerms &&
+               match(V, m_Add(m_Value(X), m_Value(Y))) && IsExact()) {
+      Open.push_back({Y, Factor});
+      V = X;
     } else if (match(V, m_Mul(m_Value(X), m_APInt(C))) && IsExact()) {
       Factor *= C->getSExtValue();
       V = X;
@@ -70,8 +84,11 @@ static bool addOffset(const GEPOperator &Address, ArrayAccess &Place,
   if (!Address.collectOffset(Layout, Width, Variables, Constant))
     return false;
   Place.Constant += Constant.getSExtValue();
-  for (const auto &[Variable, Factor] : Variables)
-    addTerm(Place, Variable, Factor.getSExtValue(), Layout, Width);
+  for (const auto &[Variable, Factor] : Variables) {
+    SmallVector<Summand, 4> Open = {{Variable, Factor.getSExtValue()}};
+    while (!Open.empty())
+      addTerm(Place, Open, Layout, Width);
+  }
   return true;
 }
 
