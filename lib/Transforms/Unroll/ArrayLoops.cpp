@@ -12,15 +12,18 @@ using namespace llvm;
 using KGPU::ArrayAccess;
 
 /// Adds the loops that have to go before each iteration of \p L knows its
-/// number: others may decide how long it is.
+/// number: others may decide how long it is. \p Seen has those that were asked.
 static void addLoop(const Loop &L, ScalarEvolution &SE,
+                    SmallPtrSetImpl<const Loop *> &Seen,
                     SmallPtrSetImpl<const Loop *> &Found) {
+  if (!Seen.insert(&L).second)
+    return;
   SmallPtrSet<const Loop *, 4> Deciding;
   if (!KGPU::collectCounters(SE.getBackedgeTakenCount(&L), Deciding) ||
       Deciding.empty())
     Found.insert(&L);
   for (const Loop *Outer : Deciding)
-    addLoop(*Outer, SE, Found);
+    addLoop(*Outer, SE, Seen, Found);
 }
 
 /// Adds the loops around \p Index until their counters decide it, be it by a
@@ -46,12 +49,13 @@ static bool collectLoops(AllocaInst &Array, const LoopInfo &Loops,
   KGPU::ArrayShape Shape;
   if (!Shape.collect(Array))
     return false;
+  SmallPtrSet<const Loop *, 8> Seen;
   for (const ArrayAccess &Place : Shape.Accesses)
     for (const KGPU::VariableOffset &Offset : Place.Variables) {
       SmallPtrSet<const Loop *, 4> Counting;
       if (KGPU::collectCounters(SE.getSCEV(Offset.Variable), Counting))
         for (const Loop *L : Counting)
-          addLoop(*L, SE, Found);
+          addLoop(*L, SE, Seen, Found);
       else if (!collectDecidingLoops(*Offset.Variable, Loops, SE, Found))
         return false;
     }
