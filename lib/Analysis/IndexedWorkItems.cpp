@@ -4,6 +4,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "IR/ValueSearch.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -161,14 +162,17 @@ static bool hasEffect(const BasicBlock &Block) {
 }
 
 /// Whether the least of all numbers of work-items, as a signed one, passes.
-static bool isUpperLimit(const Value *Condition, const Facts &Known) {
-  const Value *A, *B;
-  if (match(Condition, m_LogicalAnd(m_Value(A), m_Value(B))))
-    return isUpperLimit(A, Known) && isUpperLimit(B, Known);
-  ICmpInst::Predicate Predicate;
-  return match(Condition, m_ICmp(Predicate, m_Value(A), m_Value(B))) &&
-         ((Predicate == ICmpInst::ICMP_SLT && getDimension(*A, Known)) ||
-          (Predicate == ICmpInst::ICMP_SGT && getDimension(*B, Known)));
+static bool isUpperLimit(Value &Condition, const Facts &Known) {
+  const auto Tests = KGPU::getParts(Condition, KGPU::splitAnd);
+  return Tests && all_of(*Tests, [&](const Value *Test) {
+           ICmpInst::Predicate Predicate;
+           const Value *A, *B;
+           return match(Test, m_ICmp(Predicate, m_Value(A), m_Value(B))) &&
+                  ((Predicate == ICmpInst::ICMP_SLT &&
+                    getDimension(*A, Known)) ||
+                   (Predicate == ICmpInst::ICMP_SGT &&
+                    getDimension(*B, Known)));
+         });
 }
 
 namespace {
@@ -213,7 +217,7 @@ unsigned KGPU::getIndexedDimensions(const Function &F) {
     const auto *Branch = dyn_cast<BranchInst>(End);
     const bool Chooses = Branch && Branch->isConditional();
     const bool IsLimited =
-        Chooses && isUpperLimit(Branch->getCondition(), Known);
+        Chooses && isUpperLimit(*Branch->getCondition(), Known);
     const Constant *Choice =
         Chooses ? getConstant(*Branch->getCondition(), Known) : nullptr;
     for (unsigned N = 0; N != End->getNumSuccessors(); ++N) {

@@ -2,9 +2,12 @@
 
 #include "IR/ValueSearch.h"
 #include "llvm/ADT/SetVector.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/IR/User.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 using KGPU::Verdict;
 
 using Values = SmallSetVector<const Value *, 16>;
@@ -39,4 +42,30 @@ bool KGPU::acceptsReaders(const Value &V,
         Found.insert(U.getUser());
     }
   return true;
+}
+
+Optional<SmallVector<Value *, 4>> KGPU::getParts(Value &Whole, Splitter Split) {
+  constexpr unsigned MostSeen = 32;
+  SmallPtrSet<const Value *, MostSeen> Seen;
+  SmallVector<Value *, 4> Open = {&Whole}, Parts;
+  while (!Open.empty()) {
+    Value *V = Open.pop_back_val(), *A, *B;
+    if (!Seen.insert(V).second)
+      continue;
+    if (Seen.size() == MostSeen)
+      return None;
+    if (Split(V, A, B))
+      Open.append({B, A});
+    else
+      Parts.push_back(V);
+  }
+  return Parts;
+}
+
+bool KGPU::splitAnd(Value *V, Value *&A, Value *&B) {
+  return match(V, m_LogicalAnd(m_Value(A), m_Value(B)));
+}
+
+bool KGPU::splitOr(Value *V, Value *&A, Value *&B) {
+  return match(V, m_LogicalOr(m_Value(A), m_Value(B)));
 }

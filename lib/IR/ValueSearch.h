@@ -10,7 +10,9 @@
 #ifndef KCLC_IR_VALUESEARCH_H
 #define KCLC_IR_VALUESEARCH_H
 
+#include "llvm/ADT/Optional.h"
 #include "llvm/ADT/STLFunctionalExtras.h"
+#include "llvm/ADT/SmallVector.h"
 
 namespace llvm {
 class Use;
@@ -33,6 +35,17 @@ bool acceptsSources(const Value &V, function_ref<Verdict(const Value &)> Judge,
 /// it leaves open, and so on.
 bool acceptsReaders(const Value &V, function_ref<Verdict(const Use &)> Judge,
                     unsigned Most = MostValuesOfSearch);
+
+/// Whether \p V puts \p A and \p B together.
+using Splitter = function_ref<bool(Value *V, Value *&A, Value *&B)>;
+
+/// What \p Split leaves of \p Whole: the factors of a product, the tests of a
+/// condition. Each once, in their order; none if there are many.
+Optional<SmallVector<Value *, 4>> getParts(Value &Whole, Splitter Split);
+
+/// For conditions: both have to hold, or one is enough.
+bool splitAnd(Value *V, Value *&A, Value *&B);
+bool splitOr(Value *V, Value *&A, Value *&B);
 
 } // namespace KGPU
 } // namespace llvm
