@@ -1,5 +1,5 @@
-; The driver starts either function: each has the private variables for itself, also one
-; that it reaches through the address in another. Here first main, then the other.
+; The driver starts either function: each has the private variables for itself, also those
+; that it reaches through addresses in others. Here first main, then the other.
 ; RUN: %compute %s | FileCheck %s --check-prefix=MAIN
 ; RUN: sed 's/@main/@first/; s/@other/@main/' %s > %t.ll
 ; RUN: %compute %t.ll | FileCheck %s --check-prefix=OTHER
@@ -11,6 +11,7 @@
 
 @own = internal global float 1.0
 @place = internal global float* @own
+@way = internal global float** @place
 
 define internal float @add(float %x) noinline {
   %before = load float, float* @own
@@ -32,7 +33,8 @@ define void @other() {
   %i = call i32 @item()
   %x = call float @source(i32 %i)
   %y = call float @add(float %x)
-  %at = load float*, float** @place
+  %by = load float**, float*** @way
+  %at = load float*, float** %by
   %same = load float, float* %at
   %z = fadd float %same, 9.0
   call void @result(float %z)
