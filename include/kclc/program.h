@@ -341,14 +341,14 @@ struct _cl_compiler_global_vars {
  *   events     two words each: the status and the number of references
  *   profiling  four words each: an event, what is asked, and the address where
  *              the program wants the answer: two numbers of 64 bits, the
- *              nanoseconds from the start of the event's command to its end, and
- *              to the end of all that it has started
+ *              nanoseconds from the start of the event's command to its end,
+ *              and to the end of all that it has started
  *
- * Programs can read the answers for complete events themselves where the runtime
- * keeps them, four words for each event, written before its status. The third
- * word of the events then tells where the first answer is, in words from the
- * start of that piece, and the fourth is the third with all bits inverted. With
- * any other words there, programs ask by entries alone.
+ * Programs can read the answers for complete events themselves where the
+ * runtime keeps them, four words for each event, written before its status. The
+ * third word of the events then tells where the first answer is, in words from
+ * the start of that piece, and the fourth is the third with all bits inverted.
+ * With any other words there, programs ask by entries alone.
  *
  * A command:
  *   0       words of the command; written last

@@ -74,7 +74,7 @@ struct KGPUInstrOprndMod {
   static constexpr ModifierBit ImmFull{
       44}; ///< a local-memory operand is 32 bits
   static constexpr ModifierBit UniformPredicate{47};
-  static constexpr ModifierBit EndOfShader{47}; ///< NOP: (eostsc)
+  static constexpr ModifierBit EndOfShader{47};    ///< NOP: (eostsc)
   static constexpr ModifierBit DataCacheClean{50}; ///< fence after a clean
 
   // Bits that only the passes of the code generator read.
