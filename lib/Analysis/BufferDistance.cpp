@@ -2,6 +2,8 @@
 
 #include "Analysis/BufferDistance.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/ValueSearch.h"
+#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -50,22 +52,43 @@ static bool isLongStep(const Value &V, const DataLayout &DL) {
          !Distance.isSignedIntN(32);
 }
 
-/// Whether \p V only says where to read and write, in up to \p Depth steps.
-static bool isOnlyAddress(const Value &V, unsigned Depth = 4) {
-  return Depth && all_of(V.uses(), [Depth](const Use &U) {
-           const auto *I = cast<Instruction>(U.getUser());
-           if (isLongStep(*I, I->getModule()->getDataLayout()))
-             return false;
-           if (isa<StoreInst>(I))
-             return U.getOperandNo() == StoreInst::getPointerOperandIndex();
-           if (isa<AtomicRMWInst, AtomicCmpXchgInst>(I))
-             return U.getOperandNo() == 0;
-           if (isa<GetElementPtrInst, BitCastInst, AddrSpaceCastInst, PHINode>(
-                   I))
-             return isOnlyAddress(*I, Depth - 1);
-           auto *Call = dyn_cast<CallInst>(I);
-           return isa<LoadInst>(I) || (Call && KGPU::getIntrinsicID(*Call));
-         });
+/// Whether \p U only says where to read and write, or to get there.
+static Verdict judgeUse(const Use &U) {
+  const auto *I = cast<Instruction>(U.getUser());
+  if (isLongStep(*I, I->getModule()->getDataLayout()))
+    return Verdict::Refused;
+  if (isa<GetElementPtrInst, BitCastInst, AddrSpaceCastInst, PHINode>(I))
+    return Verdict::Open;
+  const bool IsAddress =
+      isa<StoreInst>(I)
+          ? U.getOperandNo() == StoreInst::getPointerOperandIndex()
+          : (isa<AtomicRMWInst, AtomicCmpXchgInst>(I) && !U.getOperandNo()) ||
+                isa<LoadInst>(I) || getIntrinsicID(*I);
+  return IsAddress ? Verdict::Accepted : Verdict::Refused;
+}
+
+/// Whether \p V only leads to accesses, in up to four steps. A phi may name the
+/// same address for hundreds of ways: each step has it once.
+static bool isOnlyAddress(const Value &V) {
+  constexpr unsigned MostSteps = 4;
+  SmallPtrSet<const Value *, 8> Addresses;
+  Addresses.insert(&V);
+  for (unsigned Step = 0; Step != MostSteps && !Addresses.empty(); ++Step) {
+    SmallPtrSet<const Value *, 8> Next;
+    for (const Value *Address : Addresses)
+      for (const Use &U : Address->uses())
+        switch (judgeUse(U)) {
+        case Verdict::Refused:
+          return false;
+        case Verdict::Open:
+          Next.insert(U.getUser());
+          break;
+        case Verdict::Accepted:
+          break;
+        }
+    Addresses = std::move(Next);
+  }
+  return Addresses.empty();
 }
 
 bool KGPU::isShortDistance(const GetElementPtrInst &GEP) {
