@@ -110,8 +110,12 @@ static unsigned getDimension(const Value &Index, const Facts &Known) {
 /// The dimensions that count elements on the way to \p Pointer: each step stays
 /// within the object.
 static unsigned getDimensions(const Value *Pointer, const Facts &Known) {
-  unsigned Dimensions = 0;
+  // Each of thousands of accesses may begin where the last one was.
+  constexpr unsigned MostSteps = 64;
+  unsigned Dimensions = 0, Steps = 0;
   while (const auto *Step = dyn_cast<Operator>(Pointer)) {
+    if (++Steps > MostSteps)
+      return 0;
     const auto *GEP = dyn_cast<GEPOperator>(Step);
     if (GEP && GEP->isInBounds())
       for (const Use &Index : GEP->indices())
