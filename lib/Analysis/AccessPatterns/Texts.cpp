@@ -29,13 +29,14 @@ static std::string getDimension(const Value *V) {
              : "Invalid Dim";
 }
 
-static std::string joinArguments(const CallBase &Call, StringRef Separator) {
-  return join(
-      map_range(Call.args(), [](const Use &U) { return ValueToString(U); }),
-      Separator);
+static std::string joinArguments(const CallBase &Call, StringRef Separator,
+                                 unsigned Depth) {
+  return join(map_range(Call.args(),
+                        [=](const Use &U) { return ValueToString(U, Depth); }),
+              Separator);
 }
 
-static std::string getCallText(const CallBase &Call) {
+static std::string getCallText(const CallBase &Call, unsigned Depth) {
   const Function *Callee = Call.getCalledFunction();
   const unsigned Id = getIntrinsicID(Call);
   if (!Id)
@@ -46,7 +47,7 @@ static std::string getCallText(const CallBase &Call) {
             ")")
         .str();
   const auto Argument = [&](unsigned N) {
-    return ValueToString(Call.getArgOperand(N));
+    return ValueToString(Call.getArgOperand(N), Depth);
   };
   switch (Id) {
   case Intrinsic::abs:
@@ -63,7 +64,8 @@ static std::string getCallText(const CallBase &Call) {
   case Intrinsic::opencl_get_local_size:
     return "LN" + getDimension(Call.getArgOperand(0));
   case Intrinsic::kgpu_fceil:
-    return (Callee->getName() + "(" + joinArguments(Call, ",") + ")").str();
+    return (Callee->getName() + "(" + joinArguments(Call, ",", Depth) + ")")
+        .str();
   case Intrinsic::kgpu_floor:
     return "floor(" + Argument(0) + ")";
   case Intrinsic::kgpu_image_load:
@@ -74,17 +76,17 @@ static std::string getCallText(const CallBase &Call) {
   case Intrinsic::kgpu_imax:
   case Intrinsic::kgpu_max:
   case Intrinsic::kgpu_umax:
-    return "max(" + joinArguments(Call, ",") + ")";
+    return "max(" + joinArguments(Call, ",", Depth) + ")";
   case Intrinsic::kgpu_imin:
   case Intrinsic::kgpu_min:
   case Intrinsic::kgpu_umin:
-    return "min(" + joinArguments(Call, ",") + ")";
+    return "min(" + joinArguments(Call, ",", Depth) + ")";
   case Intrinsic::kgpu_mad:
   case Intrinsic::kgpu_smad24:
   case Intrinsic::kgpu_umad24:
-    return "mad(" + joinArguments(Call, ", ") + ")";
+    return "mad(" + joinArguments(Call, ", ", Depth) + ")";
   case Intrinsic::kgpu_sad:
-    return "sad(" + joinArguments(Call, ", ") + ")";
+    return "sad(" + joinArguments(Call, ", ", Depth) + ")";
   case Intrinsic::kgpu_mul16:
   case Intrinsic::kgpu_smul24:
   case Intrinsic::kgpu_umul16:
@@ -128,9 +130,9 @@ static StringRef getPredicateText(CmpInst::Predicate Predicate) {
   }
 }
 
-static std::string getInstructionText(const Instruction &I) {
+static std::string getInstructionText(const Instruction &I, unsigned Depth) {
   const auto Operand = [&](unsigned N) {
-    return ValueToString(I.getOperand(N));
+    return ValueToString(I.getOperand(N), Depth);
   };
   const auto NameOr = [&](const std::string &Text) {
     return I.hasName() ? I.getName().str() : Text;
@@ -147,7 +149,7 @@ static std::string getInstructionText(const Instruction &I) {
   case Instruction::Alloca:
     return NameOr("alloc");
   case Instruction::Call:
-    return getCallText(cast<CallBase>(I));
+    return getCallText(cast<CallBase>(I), Depth);
   case Instruction::ExtractElement:
     return Operand(0) + "[" + Operand(1) + "]";
   case Instruction::GetElementPtr: {
@@ -167,7 +169,8 @@ static std::string getInstructionText(const Instruction &I) {
   }
 }
 
-std::string KGPU::ValueToString(const Value *V) {
+std::string KGPU::ValueToString(const Value *V, unsigned Depth) {
+  constexpr unsigned MostDepth = 10;
   if (!V)
     return "null";
   if (const auto *Number = dyn_cast<ConstantInt>(V))
@@ -179,7 +182,8 @@ std::string KGPU::ValueToString(const Value *V) {
   if (isa<Argument>(V))
     return V->getName().str();
   const auto *I = dyn_cast<Instruction>(V);
-  const std::string Text = I ? getInstructionText(*I) : "";
+  const std::string Text =
+      I && Depth != MostDepth ? getInstructionText(*I, Depth + 1) : "";
   return Text.empty() ? "?" : Text;
 }
 
@@ -222,9 +226,11 @@ static std::string getOperationText(const SCEV &S, ScalarEvolution &SE) {
 }
 
 std::string KGPU::SCEVToString(const SCEV *S, ScalarEvolution &SE) {
+  constexpr unsigned MostOperands = 1000;
   if (!S)
     return "Not Computable";
-  const std::string Text = getOperationText(*S, SE);
+  const std::string Text =
+      S->getExpressionSize() > MostOperands ? "" : getOperationText(*S, SE);
   return Text.empty() ? "Not Recognizable" : Text;
 }
 

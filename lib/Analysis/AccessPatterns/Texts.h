@@ -18,7 +18,8 @@ class Value;
 
 namespace KGPU {
 
-std::string ValueToString(const Value *V);
+/// What lies deeper than ten operations is a question mark.
+std::string ValueToString(const Value *V, unsigned Depth = 0);
 /// A counter reads as its loop's variable, whatever its start and step.
 std::string SCEVToString(const SCEV *S, ScalarEvolution &SE);
 std::string getText(const Optional<FloatSum> &Sum, ScalarEvolution &SE);
