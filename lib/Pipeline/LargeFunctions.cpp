@@ -37,6 +37,44 @@ bool llvm::hasLongAddressChain(const Function &F) {
   });
 }
 
+/// Whether a sum has more than \p Most addends with those of the sums in it.
+static bool hasLongerSum(const Function &F, uint64_t Most) {
+  DenseMap<const Value *, uint64_t> Addends; // of those with more than one
+  const auto Count = [&](const Value *V) {
+    return std::max<uint64_t>(Addends.lookup(V), 1);
+  };
+  return any_of(instructions(F), [&](const Instruction &I) {
+    uint64_t Own = 1;
+    switch (I.getOpcode()) {
+    case Instruction::Add:
+    case Instruction::Sub:
+      Own = Count(I.getOperand(0)) + Count(I.getOperand(1));
+      break;
+    case Instruction::URem: // x - x / y * y
+      Own = Count(I.getOperand(0)) + 1;
+      break;
+    case Instruction::Mul:
+    case Instruction::Shl:
+      if (!isa<Constant>(I.getOperand(1)))
+        break;
+      LLVM_FALLTHROUGH;
+    case Instruction::Trunc:
+    case Instruction::ZExt:
+    case Instruction::SExt:
+      Own = Count(I.getOperand(0));
+    }
+    if (Own > 1)
+      Addends[&I] = Own;
+    return Own > Most;
+  });
+}
+
+bool llvm::hasLongSum(const Function &F) { return hasLongerSum(F, 512); }
+
+bool llvm::hasDoublingSums(const Function &F) {
+  return hasLongerSum(F, 1 << 16);
+}
+
 bool llvm::hasChain(const Module &M, size_t Steps) {
   return any_of(M, [&](const Function &F) {
     if (!hasNItemsOrMore(instructions(F), Steps + 1))

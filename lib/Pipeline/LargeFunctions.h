@@ -27,6 +27,13 @@ bool isLong(const Function &F);
 /// memory behind it takes thousands.
 bool hasLongAddressChain(const Function &F);
 
+/// Whether a sum has hundreds of addends once the sums that it reads are
+/// written out, which scalar evolution does again for each of them.
+bool hasLongSum(const Function &F);
+/// Whether they are tens of thousands, as where each sum reads the last one
+/// twice: whoever looks for counters in a loop follows each addend.
+bool hasDoublingSums(const Function &F);
+
 /// Whether some value of \p M is more than \p Steps operands behind another
 /// one, as in unrolled loops. Analyses call themselves for each such step.
 bool hasChain(const Module &M, size_t Steps);

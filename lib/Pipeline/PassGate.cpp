@@ -41,6 +41,7 @@ const PassGate::Rule PassGate::Rules[] = {
     {"nary-reassociate", Unless, isLarge},
     {"nary-reassociate", Unless, isLong},
     {"nary-reassociate", If, mayShareParts},
+    {"nary-reassociate", Unless, hasLongSum},
     {"simplifycfg", Unless, isLarge},
     {"slsr", Unless, isLarge},
     {"slsr", Unless, isLong},

@@ -316,7 +316,7 @@ static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
     Passes << createIndexedAccessesPass(TM, /*WithConstants=*/false);
   // What it asks about loops takes long even where it does not run.
   if (Options.Optimize && !TM.CompileOpts.DisableLSR &&
-      !Options.HasLargeFunction) {
+      Options.FollowsCounters) {
     // Library functions show only here how little they count.
     Passes << createShortCountersPass(/*StrengthReductionFollows=*/true)
            << createLoopStrengthReducePass();
@@ -334,7 +334,7 @@ void KGPU::CodeGenIROptions::readModule(const Module &M,
   HasResourceArguments = any_of(M, hasResourceArgument);
   Divides = any_of(M, divides);
   MostlyAdds = mostlyAdds(M);
-  HasLargeFunction = hasLargeFunction(M);
+  FollowsCounters = !hasLargeFunction(M) && none_of(M, hasDoublingSums);
   SamplesBuffers = !IsKernel || M.getNamedMetadata(Mark::PromotedPointers);
   Shape = ModuleShape(M);
   if (IsKernel)
@@ -345,7 +345,7 @@ void KGPU::CodeGenIROptions::readModule(const Module &M,
 void KGPU::CodeGenIROptions::Profile(FoldingSetNodeID &ID) const {
   for (const bool Bit :
        {InitializeUndef, CopiesBuffers, IsKernel, HasResourceArguments, Divides,
-        MostlyAdds, HasLargeFunction, SamplesBuffers})
+        MostlyAdds, SamplesBuffers, FollowsCounters})
     ID.AddBoolean(Bit);
   Shape.Profile(ID);
   ID.AddInteger(Optimize);

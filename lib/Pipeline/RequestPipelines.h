@@ -46,8 +46,9 @@ struct CodeGenIROptions {
   bool CopiesBuffers = true; ///< to where the driver fills registers
 
   // Read from the module.
-  bool IsKernel, HasResourceArguments, Divides, MostlyAdds, HasLargeFunction,
-      SamplesBuffers;
+  bool IsKernel, HasResourceArguments, Divides, MostlyAdds, SamplesBuffers;
+  /// Whether somebody looks for counters in all that loops compute.
+  bool FollowsCounters;
   /// Of kernels only whether they call functions.
   ModuleShape Shape;
   unsigned Registers; ///< that every function may use
