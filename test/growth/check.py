@@ -1,0 +1,77 @@
+#!/usr/bin/env python3
+"""Compiles programs in which each of 32 steps reads the last one twice.
+
+A compiler that follows both readings, wherever it asks what a value is, takes 2^32 steps: it never ends.
+There is a chain of such steps for each operation, and for each built-in function and intrinsic of numbers
+that the tables have.
+
+Usage: check.py SOURCE-FOLDER FOLDER-OF-TOOLS. Prints a line for each chain that doesn't compile."""
+import resource
+import subprocess
+import sys
+import tempfile
+from concurrent.futures import ThreadPoolExecutor
+from functools import partial
+from pathlib import Path
+
+SOURCE, TOOLS = map(Path, sys.argv[1:])
+sys.path.append(str(SOURCE / "tables/generators"))
+import builtin_rows
+import kernels
+import shaders
+
+SECONDS, BYTES = 20, 6 << 30  # far more than any program takes that ends
+OLDEST, NEWEST = "--chip=0x06010000", "--chip=0x44021400"
+
+
+def set_limits():
+    resource.setrlimit(resource.RLIMIT_CPU, (SECONDS, SECONDS))
+    resource.setrlimit(resource.RLIMIT_AS, (BYTES, BYTES))
+
+
+def compile_text(command, text):
+    """What is wrong with the program; nothing if it compiles."""
+    with tempfile.NamedTemporaryFile("w", suffix=".ll" if command[0] == "run-shader" else ".cl") as file:
+        file.write(text)
+        file.flush()
+        run = subprocess.run([TOOLS / command[0], *command[1:], file.name], preexec_fn=set_limits,
+                             stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+    if run.returncode < 0:
+        return f"ended by signal {-run.returncode}; it may take {SECONDS} seconds"
+    return run.returncode and (run.stdout.strip() or "fails")
+
+
+def check(program):
+    """Chains compile in a tenth of the time together. If they don't, each of them tells."""
+    command, write, chains = program
+    if not compile_text(command, write(chains.values())):
+        return []
+    faults = {name: compile_text(command, write([chain])) for name, chain in chains.items()}
+    return [f"{' '.join(command)}: {name}: {fault}" for name, fault in faults.items() if fault]
+
+
+def part(chains, size):
+    chains = list(chains)
+    return [dict(chains[n:n + size]) for n in range(0, len(chains), size)]
+
+
+def list_programs():
+    functions = builtin_rows.table(SOURCE / "tables/builtins.txt")
+    head = kernels.write_head(functions)
+    write = lambda chains: head + "".join(chains)
+    compiler = "kclc", "--link", "--print=nothing", "-cl-std=CL3.0"
+    for chains in part(kernels.list_chains(functions), 40):
+        yield (*compiler, NEWEST), write, chains
+    for chains in part(kernels.list_address_chains(), 40):
+        yield (*compiler, NEWEST), write, chains
+        yield (*compiler, OLDEST, "--64"), write, chains
+    for stage, name in (shaders.COMPUTE, "compute"), (shaders.PIXEL, "pixel"):
+        for chains in part(shaders.list_chains(SOURCE / "tables/intrinsics.txt"), 20):
+            first = f"--head={SOURCE}/test/lit/Shaders/Inputs/{name}.ll"
+            yield ("run-shader", "--compile", first), partial(shaders.write_shader, stage), chains
+
+
+with ThreadPoolExecutor(4) as pool:
+    faults = sum(pool.map(check, list_programs()), [])
+print("\n".join(faults))
+sys.exit(bool(faults))

@@ -1,0 +1,113 @@
+"""Kernels with a chain for each operator and each built-in function of numbers.
+
+A step reads the last one twice, in a loop that becomes straight code. Around it stands what makes a
+compiler ask for a value's sources or readers: limits, a comparison, a choice, a conversion, an index."""
+import re
+from builtin_rows import BITS, split_vector
+
+# The types of chains: what joins two values into the next two, and how to get one number.
+TYPES = {"float": ("fmax(A, B)", "fmin(A, B)", ""), "int": ("max(A, B)", "min(A, B)", ""), "long": ("A + B", "A ^ B", ""),
+         "half": ("A * B", "A + B", ""), "ushort": ("A + B", "A ^ B", ""), "float4": ("A + B", "A * B", ".x")}
+
+NUMBERS = ["A + B", "A - B", "A * B", "A / B", "A < B ? A : B", "A < 0 ? -B : B", "(int)A", "(float)A * B"]
+WORDS = NUMBERS + ["A % B", "A & B", "A | B", "A ^ B", "~A", "A << B", "A >> B", "A ^ A >> 15", "A && B", "(uchar)A", "(long)A * B",
+                   "(A + B) % ((A & 7) + 1) + A"]
+OPERATORS = {"float": NUMBERS + ["as_float(as_int(A) ^ as_int(B))"], "half": NUMBERS, "int": WORDS, "long": WORDS, "ushort": WORDS,
+             "float4": ["A * B", "A.wzyx", "(float4)(A.xy, B.zw)", "(float4)(A.x, A.yzx * B.zwy)", "A < B ? A : B"]}
+
+CHAIN = """kernel void NAME(global TYPE *p, TYPE low, TYPE high, int rounds) {
+  TYPE a = clamp(p[get_global_id(0)], low, high), b = high, c = a, sum = a;
+  ROUNDS {
+    UNROLLED {
+      const TYPE next = STEP;
+      b = OTHER;
+      a = next;
+      c = TURN;
+      sum += c;
+    }
+    LAST
+  }
+  p[(int)a ONE & 63] = a < low ? low : a;
+  p[(int)b ONE & 63] = sum < low ? b : sum;
+}
+"""
+
+# Addresses are numbers, too, and those of a program's own arrays are constants.
+STARTS = {"tables": ("table", "other"), "locals": ("mine", "yours"), "buffers": ("p", "q"), "both": ("table", "mine")}
+ADDRESSES = """kernel void NAME(global uint *p, global uint *q) {
+  local uint mine[64], yours[64];
+  mine[get_local_id(0)] = yours[get_local_id(0)] = p[5];
+  barrier(CLK_LOCAL_MEM_FENCE);
+  size_t a = (size_t)START, b = (size_t)END;
+  UNROLLED {
+    const size_t next = STEP;
+    b = (size_t)START + (size_t)END - b;
+    a = next;
+  }
+  p[(uint)a & 63] = a < b ? a : b;
+  q[(uint)b & 63] = table[a & 3] + other[b & 3] + mine[a & 63] + *(global uint *)a;
+}
+"""
+
+HEAD = """#define UNROLLED _Pragma("unroll") for (int turn = 0; turn < 32; ++turn)
+constant uint table[4] = {1, 2, 3, 4}, other[4] = {5, 6, 7, 8};
+"""
+
+
+def fill(text, **words):
+    return re.sub(r"\b[A-Z]+\b", lambda word: words.get(word[0], word[0]), text)
+
+
+def convert(target, source, text):
+    """A value of one type as an argument of another one."""
+    (element, width), (_, given) = split_vector(target), split_vector(source)
+    if target == source:
+        return text
+    if width == given:
+        return f"convert_{target}({text})"
+    return f"({target})({element})({text}){'.x' if given > 1 else ''}"
+
+
+def find_calls(rows):
+    """The functions of numbers, for each type of a chain: name, type, and a call with A and B."""
+    names = {row.alias: row.name for row in rows if row.alias}
+    calls = {}
+    for row in rows:
+        types = row.result, *row.params
+        if row.result and row.params and all(split_vector(t)[0] in BITS and split_vector(t)[1] in (1, 4) for t in types):
+            name = names.get(row.family, row.family)
+            kind = row.params[0] if row.params[0] in TYPES else "int"
+            arguments = [convert(t, kind, "AB"[n % 2]) for n, t in enumerate(row.params)]
+            calls.setdefault((name, kind), convert(kind, row.result, f"{name}({', '.join(arguments)})"))
+    return [(name, kind, call) for (name, kind), call in calls.items()
+            if not name.startswith(("_", "kgpu_")) and (kind not in ("half", "float4") or (name, "float") not in calls)]
+
+
+def write_chain(name, kind, step, rounds="", last=""):
+    join, other, one = TYPES[kind]
+    both = step if "B" in step else fill(join, A=f"({kind})({step})")
+    return fill(CHAIN, NAME=name, TYPE=kind, ONE=one, TURN=fill(step, A="c", B="c"), STEP=fill(both, A="a", B="b"),
+                OTHER=fill(other, A="b", B="a"), ROUNDS=rounds, LAST=last)
+
+
+def list_chains(rows):
+    """The kernels, with a name for each."""
+    for name, kind, call in find_calls(rows):
+        yield f"{name} of {kind}", write_chain(f"{name}_{kind}", kind, call)
+    for kind, steps in OPERATORS.items():
+        for n, step in enumerate(steps):
+            yield f"{step} of {kind}", write_chain(f"operator{n}_{kind}", kind, step)
+            yield f"{step} of {kind} in a loop", write_chain(
+                f"round{n}_{kind}", kind, step, "for (int r = 0; r < rounds; ++r)", "a += r;")
+
+
+def list_address_chains():
+    for name, (start, end) in STARTS.items():
+        for n, step in enumerate(WORDS):
+            yield f"{step} of addresses of {name}", fill(
+                ADDRESSES, NAME=f"{name}{n}", START=start, END=end, STEP=fill(step, A="a", B="b"))
+
+
+def write_head(rows):
+    names = {c.split()[1] for row in rows for c in row.conditions if c.startswith("pragma")} | {"cl_khr_fp16"}
+    return HEAD + "".join(f"#pragma OPENCL EXTENSION {name} : enable\n" for name in sorted(names))
