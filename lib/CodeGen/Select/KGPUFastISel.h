@@ -524,6 +524,8 @@ private:
   std::deque<AllocRegInfo> AllocRegs;
   DenseMap<std::pair<const MachineBasicBlock *, const Value *>, Register>
       BufferAddresses;
+  /// Whether several blocks access a buffer; thousands of accesses ask.
+  DenseMap<const Value *, bool> SharedBuffers;
   /// The one that was made last at the start of the kernel, and for whom.
   std::pair<const MachineBasicBlock *, Register> LastCopyAtStart;
   struct ScratchAddress {

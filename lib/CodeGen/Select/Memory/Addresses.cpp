@@ -227,13 +227,19 @@ Register KGPUFastISel::getBufferAddress(const Value &Buffer) {
     return Base;
   MachineBasicBlock &Block = *FuncInfo.MBB;
   MachineBasicBlock &Start = *GpuTM.Preambles.getMainShaderEntryBlock(*MF);
+  const auto IsShared = [&] {
+    const auto [Known, IsNew] = SharedBuffers.try_emplace(&Buffer);
+    if (IsNew)
+      Known->second = isAccessedInSeveralBlocks(Buffer);
+    return Known->second;
+  };
   // The first branch of a kernel waits for its condition in any case. Functions
   // that it calls would have to save the copy.
   const bool FollowsStart =
       Block.pred_size() == 1 && *Block.pred_begin() == &Start;
-  const bool CopiesAtStart =
-      &Block != &Start && !GpuTM.Preambles.isInPreamble(Block) &&
-      (FollowsStart || (!GpuTM.HasCalls && isAccessedInSeveralBlocks(Buffer)));
+  const bool CopiesAtStart = &Block != &Start &&
+                             !GpuTM.Preambles.isInPreamble(Block) &&
+                             (FollowsStart || (!GpuTM.HasCalls && IsShared()));
   Register &Copy = BufferAddresses[{CopiesAtStart ? &Start : &Block, &Buffer}];
   if (Copy)
     return Copy;
