@@ -128,7 +128,9 @@ bool KGPUFastISel::selectExtendedCompare(const Instruction &I) {
   const Value *A = Compare->getOperand(0), *B = Compare->getOperand(1);
   EVT VT = getLegalType(A->getType());
   Register Dst = getKGPURegForValue(&I);
-  if (VT == MVT::i64 || getRegClassFor(VT) != getRegClassFor(Dst))
+  // A pointer may have a second word.
+  if (VT == MVT::i64 || getLegalType(I.getType()) == MVT::i64 ||
+      getRegClassFor(VT) != getRegClassFor(Dst))
     return false;
   addLoweringCountAtUseSite(*Compare);
   KGPUFastEmitCompare(*Compare, Compare->getPredicate(), Dst, A, B,

@@ -67,6 +67,29 @@ declare i32 @llvm.opencl.get.global.id(i32)
     EXPECT_EQ(Got[I], (I & 7) * I + 3 * I);
 }
 
+TEST(Select, AddressesOfOneBit) {
+  // The second word of such a pointer is zero.
+  std::string IR = R"(
+define spir_kernel void @k(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
+  %i = call i32 @llvm.opencl.get.global.id(i32 0)
+  %c = icmp ugt i32 %i, 4
+  %q = inttoptr i1 %c to i8 addrspace(1)*
+  %n = ptrtoint i8 addrspace(1)* %q to i64
+  %w = bitcast i64 %n to <2 x i32>
+  %l = extractelement <2 x i32> %w, i32 0
+  %h = extractelement <2 x i32> %w, i32 1
+  %r = add i32 %l, %h
+  %out = getelementptr i32, i32 addrspace(1)* %p, i32 %i
+  store i32 %r, i32 addrspace(1)* %out
+  ret void
+}
+declare i32 @llvm.opencl.get.global.id(i32)
+)";
+  std::vector<HostArgument> Arguments = {makeBuffer(getIota(8))};
+  EXPECT_EQ(runKernel(IR, 8, Arguments, /*Is64Bit=*/true), "");
+  EXPECT_EQ(Arguments[0].Bytes, makeBuffer({0, 0, 0, 0, 0, 1, 1, 1}).Bytes);
+}
+
 TEST(Select, TemporaryRegisters) {
   // A loop adds to the second register of a block; the first one holds two
   // numbers, one after the other.
