@@ -61,6 +61,35 @@ static void joinOperands(ASTContext &Context, BinaryOperator &Operator) {
   Operator.setRHS(ToGeneric(Right, *Left));
 }
 
+/// Whether \p Integer has room for \p Pointer as it is, and not for where it
+/// leads in the generic address space: a program that keeps a local pointer in
+/// a uint gets it back.
+static bool holdsOnlyOwnAddress(const ASTContext &Context, const Expr &Integer,
+                                const Expr &Pointer, QualType Generic) {
+  const uint64_t Size = Context.getTypeSize(Integer.getType());
+  return Size >= Context.getTypeSize(Pointer.getType()) &&
+         Size < Context.getTypeSize(Generic);
+}
+
+static void convertNumber(ASTContext &Context, CastExpr &Cast) {
+  const bool IsFromPointer = Cast.getCastKind() == CK_PointerToIntegral;
+  if (!IsFromPointer && Cast.getCastKind() != CK_IntegralToPointer)
+    return;
+  Expr &Operand = *Cast.getSubExpr();
+  const Expr &Pointer = IsFromPointer ? Operand : Cast;
+  const Expr &Integer = IsFromPointer ? Cast : Operand;
+  if (!hasOwnAddresses(Pointer))
+    return;
+  const QualType Generic = getGenericType(Context, Pointer);
+  if (holdsOnlyOwnAddress(Context, Integer, Pointer, Generic))
+    return;
+  Cast.setSubExpr(convert(Context, Operand, Generic,
+                          IsFromPointer ? CK_AddressSpaceConversion
+                                        : CK_IntegralToPointer));
+  if (!IsFromPointer)
+    Cast.setCastKind(CK_AddressSpaceConversion);
+}
+
 void clang::useGenericAddresses(ASTContext &Context, Stmt &Part) {
   if (!Context.getLangOpts().OpenCLGenericAddressSpace)
     return;
@@ -71,17 +100,6 @@ void clang::useGenericAddresses(ASTContext &Context, Stmt &Part) {
       joinOperands(Context, *Operator);
     return;
   }
-  auto *Cast = dyn_cast<CastExpr>(&Part);
-  if (!Cast)
-    return;
-  Expr &Operand = *Cast->getSubExpr();
-  if (Cast->getCastKind() == CK_PointerToIntegral && hasOwnAddresses(Operand)) {
-    Cast->setSubExpr(convert(Context, Operand, getGenericType(Context, Operand),
-                             CK_AddressSpaceConversion));
-  } else if (Cast->getCastKind() == CK_IntegralToPointer &&
-             hasOwnAddresses(*Cast)) {
-    Cast->setSubExpr(convert(Context, Operand, getGenericType(Context, *Cast),
-                             CK_IntegralToPointer));
-    Cast->setCastKind(CK_AddressSpaceConversion);
-  }
+  if (auto *Cast = dyn_cast<CastExpr>(&Part))
+    convertNumber(Context, *Cast);
 }

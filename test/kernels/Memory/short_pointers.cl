@@ -1,0 +1,14 @@
+// A local pointer that a program keeps in an integer of its own size leads back to
+// where it was, and a truth value is a number like others: all its bits count.
+kernel void short_pointers(global uint *out, global const uint *in) {
+  local uint near[8];
+  const int i = get_global_id(0);
+  near[i] = i + 5;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  volatile uint address = (uint)(near + (i ^ 1));
+  out[4 * i] = *(local uint *)address;
+  out[4 * i + 1] = *(local uint *)(uint)(near + i);
+  out[4 * i + 2] = sizeof(local uint *);
+  global char *truth = (global char *)(size_t)(in[i] < 4);
+  out[4 * i + 3] = truth == (global char *)1 ? 1 : truth == 0 ? 2 : 3;
+}
