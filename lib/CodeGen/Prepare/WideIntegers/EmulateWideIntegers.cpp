@@ -3,6 +3,7 @@
 #include "CodeGen/Prepare/WideIntegers/EmulateWideIntegers.h"
 #include "CodeGen/Prepare/WideIntegers/WidenIntegers.h"
 #include "CodeGen/Prepare/WideIntegers/WordEmulator.h"
+#include "IR/Rewrite/AddressNumber.h"
 #include "IR/Rewrite/MemoryPieces.h"
 #include "IR/Rewrite/UseReplacement.h"
 #include "Passes.h"
@@ -417,11 +418,11 @@ void WordEmulator::visitPtrToIntInst(PtrToIntInst &I) {
   Value *Pointer = I.getPointerOperand();
   Words Result;
   if (DL.getPointerTypeSizeInBits(Pointer->getType()) == 32) {
-    Result = {B.CreatePtrToInt(Pointer, B.getInt32Ty())};
+    Result = {KGPU::createAddressNumber(B, Pointer, B.getInt32Ty())};
   } else {
     // The address stays whole; the two registers that hold it are the words.
-    Value *Pair =
-        B.CreateBitCast(B.CreatePtrToInt(Pointer, B.getInt64Ty()), pairType());
+    Value *Pair = B.CreateBitCast(
+        KGPU::createAddressNumber(B, Pointer, B.getInt64Ty()), pairType());
     Result = {B.CreateExtractElement(Pair, B.getInt32(0), "res_lo"),
               B.CreateExtractElement(Pair, B.getInt32(1), "res_hi")};
   }
