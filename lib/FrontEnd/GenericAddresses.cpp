@@ -71,13 +71,29 @@ static bool holdsOnlyOwnAddress(const ASTContext &Context, const Expr &Integer,
          Size < Context.getTypeSize(Generic);
 }
 
+/// What \p Integer widens: programs write a cast to size_t in front of one to a
+/// pointer, so that nobody warns of their sizes.
+static const Expr &getNarrowest(const ASTContext &Context,
+                                const Expr &Integer) {
+  const Expr *Narrowest = &Integer;
+  for (const Expr *Inner = &Integer;;) {
+    const auto *Cast = dyn_cast<CastExpr>(Inner->IgnoreParens());
+    if (!Cast || Cast->getCastKind() != CK_IntegralCast)
+      return *Narrowest;
+    Inner = Cast->getSubExpr();
+    if (Context.getTypeSize(Inner->getType()) <
+        Context.getTypeSize(Narrowest->getType()))
+      Narrowest = Inner;
+  }
+}
+
 static void convertNumber(ASTContext &Context, CastExpr &Cast) {
   const bool IsFromPointer = Cast.getCastKind() == CK_PointerToIntegral;
   if (!IsFromPointer && Cast.getCastKind() != CK_IntegralToPointer)
     return;
   Expr &Operand = *Cast.getSubExpr();
   const Expr &Pointer = IsFromPointer ? Operand : Cast;
-  const Expr &Integer = IsFromPointer ? Cast : Operand;
+  const Expr &Integer = IsFromPointer ? Cast : getNarrowest(Context, Operand);
   if (!hasOwnAddresses(Pointer))
     return;
   const QualType Generic = getGenericType(Context, Pointer);

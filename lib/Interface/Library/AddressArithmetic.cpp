@@ -10,6 +10,8 @@ using namespace llvm;
   PREFIX##_ZN4llvm28ConstantFoldBinaryOpOperandsEjPNS_8ConstantES1_RKNS_10DataLayoutE
 #define SIMPLIFY(PREFIX)                                                       \
   PREFIX##_ZN4llvm19SimplifyInstructionEPNS_11InstructionERKNS_13SimplifyQueryEPNS_25OptimizationRemarkEmitterE
+#define SIMPLIFY_COMPARE(PREFIX)                                               \
+  PREFIX##_ZN4llvm16SimplifyICmpInstEjPNS_5ValueES1_RKNS_13SimplifyQueryE
 #define FOLD_INTO_CHOICE(PREFIX)                                               \
   PREFIX##_ZN4llvm16InstCombinerImpl16FoldOpIntoSelectERNS_11InstructionEPNS_10SelectInstE
 
@@ -17,6 +19,9 @@ extern "C" Constant *FOLD_OPERATION(__real_)(unsigned Opcode, Constant *X,
                                              Constant *Y, const DataLayout &DL);
 extern "C" Value *SIMPLIFY(__real_)(Instruction *I, const SimplifyQuery &Query,
                                     OptimizationRemarkEmitter *Remarks);
+extern "C" Value *SIMPLIFY_COMPARE(__real_)(unsigned Predicate, Value *X,
+                                            Value *Y,
+                                            const SimplifyQuery &Query);
 extern "C" Instruction *FOLD_INTO_CHOICE(__real_)(void *Combiner,
                                                   Instruction &Operation,
                                                   SelectInst *Choice);
@@ -35,6 +40,13 @@ extern "C" Value *SIMPLIFY(__wrap_)(Instruction *I, const SimplifyQuery &Query,
                  !is_contained(I->operand_values(), Result)
              ? nullptr
              : Result;
+}
+
+extern "C" Value *SIMPLIFY_COMPARE(__wrap_)(unsigned Predicate, Value *X,
+                                            Value *Y,
+                                            const SimplifyQuery &Query) {
+  Value *Result = SIMPLIFY_COMPARE(__real_)(Predicate, X, Y, Query);
+  return Result && KGPU::dependsOnAddress(*Result) ? nullptr : Result;
 }
 
 /// Instruction combining moves an operation into a choice that has a constant,

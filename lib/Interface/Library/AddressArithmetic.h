@@ -16,12 +16,16 @@
 namespace llvm {
 namespace KGPU {
 
-/// Whether \p V is an expression for a number, which only the linked program
-/// knows.
+/// Whether \p V is an expression for what only the linked program knows, other
+/// than a place in a variable.
 inline bool dependsOnAddress(const Value &V) {
   const auto *C = dyn_cast<Constant>(&V);
-  return C && C->getType()->isIntOrIntVectorTy() &&
-         (isa<ConstantExpr>(C) || C->containsConstantExpression());
+  if (!C || C->getType()->isAggregateType())
+    return false;
+  const auto *Expression = dyn_cast<ConstantExpr>(C);
+  if (C->getType()->isPtrOrPtrVectorTy())
+    return Expression && Expression->getOpcode() == Instruction::Select;
+  return Expression || C->containsConstantExpression();
 }
 
 /// What a constant folder returns for \p Result: null leaves the instruction.

@@ -33,6 +33,22 @@ uint last_in_turn(size_t x, size_t y) {
   return larger + (uint)(x ^ y);
 }
 
+float turn(float x) {
+  for (int k = 0; k < 40; ++k)
+    x = x > 1 ? x * x * 0x1p-30f : x + 0.25f;
+  return x;
+}
+
+uint sum_in_turn(local const uint *p, local const uint *q) {
+  for (int k = 0; k < 40; ++k) {
+    local const uint *later = p < q ? q : p;
+    p = p < q ? p : q;
+    q = k & 1 ? p : later;
+    p = k & 1 ? later : p;
+  }
+  return *p + *q;
+}
+
 uint seed(uint given, uint address) {
   return scramble(max(given ? given : address, 1u));
 }
@@ -58,6 +74,8 @@ kernel void numbers_from_addresses(global uint *out, global volatile ulong *held
   same |= (last_in_turn((size_t)table, (size_t)wide) == last_in_turn(t, w)) << 3;
   same |= (last_in_turn((size_t)near, (size_t)other) == last_in_turn(n, o)) << 4;
   same |= (seed(given[i], (uint)(size_t)table) == seed(given[i], (uint)t)) << 5;
+  same |= (turn((float)(size_t)table) == turn((float)t)) << 6;
+  same |= (sum_in_turn(near, other) == 110) << 7;
   out[4 * i] = same;
   out[4 * i + 1] = scramble(i + 1);
 

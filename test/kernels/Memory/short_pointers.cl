@@ -8,7 +8,7 @@ kernel void short_pointers(global uint *out, global const uint *in) {
   volatile uint address = (uint)(near + (i ^ 1));
   out[4 * i] = *(local uint *)address;
   out[4 * i + 1] = *(local uint *)(uint)(near + i);
-  out[4 * i + 2] = sizeof(local uint *);
+  out[4 * i + 2] = sizeof(local uint *) + *(local uint *)(size_t)address - near[i ^ 1];
   global char *truth = (global char *)(size_t)(in[i] < 4);
   out[4 * i + 3] = truth == (global char *)1 ? 1 : truth == 0 ? 2 : 3;
 }
