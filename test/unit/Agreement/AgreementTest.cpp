@@ -32,6 +32,8 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 static unsigned Generation;
+/// Buffer accesses of these may have an offset where others have their opcode.
+static bool AreShaders;
 /// All words of a generation that were compared.
 static DenseSet<uint64_t> Words;
 /// Operations whose texts differ: the rules below may lack one.
@@ -281,6 +283,7 @@ static void checkOperands(const MachineInstr &MI, uint64_t Word) {
       MI.getOpcode() == TREE_TRAVERSAL)
     return;
   static model::Program Program;
+  Program.IsShader = AreShaders;
   Program.setChip();
   const model::Instruction I = model::decode(Word, Program.Encoding);
   const unsigned Components =
@@ -396,9 +399,11 @@ static void compareAll(EncodingGeneration G, uint32_t Chip,
   Generation = G;
   Words.clear();
   Disagreements.clear();
+  AreShaders = false;
   compileKernels(cl_compiler_target(Chip), Attributes);
   EXPECT_GT(Words.size(), 10000u);
   const unsigned NumOfKernels = Words.size();
+  AreShaders = true;
   compileShaders(Chip);
   EXPECT_GT(Words.size(), NumOfKernels + 1000);
   // An instruction whose text differs on purpose needs a rule in makePattern.
