@@ -191,6 +191,8 @@ private:
   bool needsTooMuch(unsigned Margin = 0) const;
   void followPressure();
   void scheduleByPressure();
+  /// Has to come before the region's instructions move.
+  void makeRoom();
   void restore(ArrayRef<MachineInstr *> Order);
   /// Whether the search for a better order may have the region.
   bool isSearchable() const;
@@ -202,6 +204,8 @@ private:
   bool HasLimits = false; ///< Of the registers that may be live.
   /// Where the region began before its instructions moved.
   SlotIndex Start;
+  /// How many may have moved since all numbers had gaps between them.
+  unsigned Moves = 0;
 };
 
 } // namespace
@@ -261,7 +265,19 @@ void FrugalScheduler::followPressure() {
 /// hardly ever decides one as long as there is a register for every result.
 static constexpr unsigned FewInstructions = 40;
 
+void FrugalScheduler::makeRoom() {
+  // Before that, there are gaps near by. Ordinary functions have fewer moves,
+  // and keep their numbers: the allocator asks how far registers reach.
+  constexpr unsigned Many = 10000;
+  if (Moves > Many) {
+    KGPU::spreadNumbers(*LIS->getSlotIndexes());
+    Moves = 0;
+  }
+  Moves += SUnits.size();
+}
+
 void FrugalScheduler::scheduleByPressure() {
+  makeRoom();
   ShouldTrackPressure =
       SchedImpl->shouldTrackPressure() &&
       (SUnits.size() > FewInstructions || writesMany(Allowance));
@@ -282,6 +298,7 @@ void FrugalScheduler::scheduleByPressure() {
 }
 
 void FrugalScheduler::restore(ArrayRef<MachineInstr *> Order) {
+  makeRoom();
   MachineBasicBlock::iterator Next = RegionBegin;
   for (MachineInstr *MI : Order) {
     if (&*Next == MI) {
