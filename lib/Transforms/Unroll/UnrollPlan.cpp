@@ -353,6 +353,17 @@ static unsigned getMostCopies(const LoopInfo &Loops) {
   return count_if(Loops.getLoopsInPreorder(), IsInnermost) > ManyLoops ? 2 : 4;
 }
 
+/// Lets the unroller take the function's outer loops in program order. It would
+/// begin with the last one: each branch that an earlier loop loses then makes
+/// it look at all copies of the later ones again, for the dominator tree.
+static void turnRound(LoopInfo &Loops) {
+  const SmallVector<Loop *, 4> LastFirst(Loops.begin(), Loops.end());
+  while (!Loops.empty())
+    Loops.removeLoop(std::prev(Loops.end()));
+  for (Loop *L : reverse(LastFirst))
+    Loops.addTopLevelLoop(L);
+}
+
 /// Replaces loops that end in their first iteration by it.
 static bool replaceSingleIterations(LoopInfo &Loops, ScalarEvolution &SE,
                                     DominatorTree &DT) {
@@ -447,5 +458,6 @@ bool UnrollPlan::runOnFunction(Function &F) {
     peelLoop(L, 1, &Loops, &SE, DT, /*AC=*/nullptr, /*PreserveLCSSA=*/true);
   for (const auto &[L, Iterations] : Rings)
     KGPU::separateFirstRound(*L, Iterations, Loops, SE, DT);
+  turnRound(Loops);
   return Changed;
 }
