@@ -23,6 +23,7 @@ const PassGate::Rule PassGate::Rules[] = {
     {"indvars", Unless, hasRoundedCounters},
     {"jump-threading", Unless, isLarge},
     {"jump-threading", Unless, hasManyLoops},
+    {"kgpu-decided-branches", If, isLarge},
     {"kgpu-exit-values", Unless, isLarge},
     {"kgpu-exit-values", Unless, hasManyLoops},
     {"kgpu-loop-invariants", Unless, isLarge},

@@ -8,6 +8,7 @@
 #include "Pipeline/PostponedFunctions.h"
 #include "Transforms/Arrays/CopiedArrays.h"
 #include "Transforms/Arrays/VectorReplacement.h"
+#include "Transforms/Flow/DecidedBranches.h"
 #include "Transforms/Flow/EarlyChoices.h"
 #include "Transforms/Flow/EqualArms.h"
 #include "Transforms/Flow/ReturnCopies.h"
@@ -312,6 +313,9 @@ void ModulePipeline::dissolveArrays() {
   // Each iteration knows which indexes its branches choose.
   if (Shape.HasArrays && Shape.HasLoops && B.UnrollLoops)
     Passes << createSCCPPass();
+  // In front of all that takes a function with thousands of blocks for large.
+  if (Shape.HasLoops && B.UnrollLoops)
+    Passes << createDecidedBranchesPass();
   // Indexes that were counted are constants now: private arrays move into
   // registers.
   if (Shape.HasArrays || (Shape.HasLoops && B.UnrollLoops))

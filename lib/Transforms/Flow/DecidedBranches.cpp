@@ -1,0 +1,47 @@
+//===- DecidedBranches.cpp - Branches with one way left -------------------===//
+
+#include "Transforms/Flow/DecidedBranches.h"
+#include "Passes.h"
+#include "llvm/Analysis/GlobalsModRef.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/Pass.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+#include "llvm/Transforms/Utils/Local.h"
+
+using namespace llvm;
+
+namespace {
+class DecidedBranches : public FunctionPass {
+public:
+  static inline char ID = 0;
+  DecidedBranches() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.addPreserved<DominatorTreeWrapperPass>();
+    AU.addPreserved<GlobalsAAWrapperPass>();
+  }
+};
+} // namespace
+
+INITIALIZE_PASS(DecidedBranches, "kgpu-decided-branches",
+                "Remove branches with one way left", false, false)
+
+FunctionPass *llvm::createDecidedBranchesPass() { return new DecidedBranches; }
+
+bool DecidedBranches::runOnFunction(Function &F) {
+  if (skipFunction(F))
+    return false;
+  bool Changed = false;
+  for (BasicBlock &Block : F)
+    Changed |= ConstantFoldTerminator(&Block);
+  Changed |= removeUnreachableBlocks(F);
+  // Each block goes into all before it, so that every instruction moves once.
+  for (BasicBlock *Block : SmallVector<BasicBlock *, 0>(make_pointer_range(F)))
+    Changed |= MergeBlockIntoPredecessor(Block);
+  // One update for each branch would take the square of their number.
+  if (auto *Tree = getAnalysisIfAvailable<DominatorTreeWrapperPass>();
+      Tree && Changed)
+    Tree->getDomTree().recalculate(F);
+  return Changed;
+}
