@@ -12,6 +12,7 @@
 #include "Driver/Instance.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Metadata/ShuffleVectorCost.h"
+#include "IR/Rewrite/AddressNumber.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/PostponedFunctions.h"
@@ -111,6 +112,7 @@ bool clanglib::refuseRecursion(Module &M) {
 
 bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   InsertShaderLangGV(M);
+  KGPU::computeAddressNumbers(M);
   if (Options.IfConversionShuffleVectorCost)
     KGPU::setShuffleVectorCost(M, Options.IfConversionShuffleVectorCost);
 

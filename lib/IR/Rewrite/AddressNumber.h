@@ -1,4 +1,11 @@
 //===- AddressNumber.h - The address of a variable in arithmetic ----------===//
+//
+// LLVM makes constant expressions of what is computed from such an address, and
+// an expression has all those before it as its parts. Programs read each step
+// of a hash twice: nobody gets to the end of that. So these numbers are
+// computed by instructions, from the front end on.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_IR_REWRITE_ADDRESSNUMBER_H
 #define KCLC_IR_REWRITE_ADDRESSNUMBER_H
@@ -7,7 +14,25 @@
 #include "llvm/IR/IRBuilder.h"
 
 namespace llvm {
+class Module;
+
 namespace KGPU {
+
+/// Whether \p V is an expression for what only the linked program knows, other
+/// than a place in a variable.
+inline bool dependsOnAddress(const Value &V) {
+  const auto *C = dyn_cast<Constant>(&V);
+  if (!C || C->getType()->isAggregateType())
+    return false;
+  const auto *Expression = dyn_cast<ConstantExpr>(C);
+  if (C->getType()->isPtrOrPtrVectorTy())
+    return Expression && Expression->getOpcode() == Instruction::Select;
+  return Expression || C->containsConstantExpression();
+}
+
+/// Gives instructions what others compute, where the front end has left such
+/// expressions to them. Nobody makes new ones (Interface/Library).
+void computeAddressNumbers(Module &M);
 
 /// The address in \p Pointer as an integer of type \p Ty. For a variable, too,
 /// this is an instruction: from the constant that the builder prefers it would

@@ -12,6 +12,10 @@ using namespace llvm;
   PREFIX##_ZN4llvm19SimplifyInstructionEPNS_11InstructionERKNS_13SimplifyQueryEPNS_25OptimizationRemarkEmitterE
 #define SIMPLIFY_COMPARE(PREFIX)                                               \
   PREFIX##_ZN4llvm16SimplifyICmpInstEjPNS_5ValueES1_RKNS_13SimplifyQueryE
+#define COMBINE_XOR(PREFIX)                                                    \
+  PREFIX##_ZN4llvm16InstCombinerImpl8visitXorERNS_14BinaryOperatorE
+#define COMBINE_NUMBER(PREFIX)                                                 \
+  PREFIX##_ZN4llvm16InstCombinerImpl13visitPtrToIntERNS_12PtrToIntInstE
 #define FOLD_INTO_CHOICE(PREFIX)                                               \
   PREFIX##_ZN4llvm16InstCombinerImpl16FoldOpIntoSelectERNS_11InstructionEPNS_10SelectInstE
 
@@ -22,6 +26,10 @@ extern "C" Value *SIMPLIFY(__real_)(Instruction *I, const SimplifyQuery &Query,
 extern "C" Value *SIMPLIFY_COMPARE(__real_)(unsigned Predicate, Value *X,
                                             Value *Y,
                                             const SimplifyQuery &Query);
+extern "C" Instruction *COMBINE_XOR(__real_)(void *Combiner,
+                                             BinaryOperator &Operation);
+extern "C" Instruction *COMBINE_NUMBER(__real_)(void *Combiner,
+                                                PtrToIntInst &Number);
 extern "C" Instruction *FOLD_INTO_CHOICE(__real_)(void *Combiner,
                                                   Instruction &Operation,
                                                   SelectInst *Choice);
@@ -47,6 +55,26 @@ extern "C" Value *SIMPLIFY_COMPARE(__wrap_)(unsigned Predicate, Value *X,
                                             const SimplifyQuery &Query) {
   Value *Result = SIMPLIFY_COMPARE(__real_)(Predicate, X, Y, Query);
   return Result && KGPU::dependsOnAddress(*Result) ? nullptr : Result;
+}
+
+/// Instruction combining takes "(x ^ A) ^ B" for "(x ^ B) ^ A" where A is a
+/// constant vector, and back if B is one, too, for ever.
+extern "C" Instruction *COMBINE_XOR(__wrap_)(void *Combiner,
+                                             BinaryOperator &Operation) {
+  const bool HasAddresses =
+      Operation.getType()->isVectorTy() &&
+      any_of(Operation.operand_values(),
+             [](const Value *V) { return KGPU::dependsOnAddress(*V); });
+  return HasAddresses ? nullptr : COMBINE_XOR(__real_)(Combiner, Operation);
+}
+
+/// Instruction combining would get the number in the size of a pointer first,
+/// as a constant.
+extern "C" Instruction *COMBINE_NUMBER(__wrap_)(void *Combiner,
+                                                PtrToIntInst &Number) {
+  return isa<Constant>(Number.getPointerOperand())
+             ? nullptr
+             : COMBINE_NUMBER(__real_)(Combiner, Number);
 }
 
 /// Instruction combining moves an operation into a choice that has a constant,

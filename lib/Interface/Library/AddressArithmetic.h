@@ -11,22 +11,10 @@
 #ifndef KCLC_INTERFACE_LIBRARY_ADDRESSARITHMETIC_H
 #define KCLC_INTERFACE_LIBRARY_ADDRESSARITHMETIC_H
 
-#include "llvm/IR/Constants.h"
+#include "IR/Rewrite/AddressNumber.h"
 
 namespace llvm {
 namespace KGPU {
-
-/// Whether \p V is an expression for what only the linked program knows, other
-/// than a place in a variable.
-inline bool dependsOnAddress(const Value &V) {
-  const auto *C = dyn_cast<Constant>(&V);
-  if (!C || C->getType()->isAggregateType())
-    return false;
-  const auto *Expression = dyn_cast<ConstantExpr>(C);
-  if (C->getType()->isPtrOrPtrVectorTy())
-    return Expression && Expression->getOpcode() == Instruction::Select;
-  return Expression || C->containsConstantExpression();
-}
 
 /// What a constant folder returns for \p Result: null leaves the instruction.
 inline Constant *unlessOfAddress(Constant *Result) {

@@ -76,6 +76,9 @@ kernel void numbers_from_addresses(global uint *out, global volatile ulong *held
   same |= (seed(given[i], (uint)(size_t)table) == seed(given[i], (uint)t)) << 5;
   same |= (turn((float)(size_t)table) == turn((float)t)) << 6;
   same |= (sum_in_turn(near, other) == 110) << 7;
+  const ulong2 both = (ulong2)((size_t)table, (size_t)wide), read = (ulong2)(t, w);
+  const uint2 mixed = convert_uint2(both) ^ (uint2)i ^ convert_uint2(both.yx);
+  same |= all(mixed == (convert_uint2(read) ^ (uint2)i ^ convert_uint2(read.yx))) << 8;
   out[4 * i] = same;
   out[4 * i + 1] = scramble(i + 1);
 
