@@ -33,6 +33,7 @@ static std::unique_ptr<MemoryBuffer> copySource(StringRef Text,
 }
 
 HandlePtr BasicCompilation::compile() {
+  NamedOptions.take();
   auto Fail = [&](clanglib::CompileStatus Status) {
     return makeHandle(CL_COMPILER_HANDLE_COMPILED,
                       generateErrorObject(Status, Log.str()));

@@ -17,10 +17,15 @@ const char *clang::EnterContext(clanglib *Instance) {
            "it.\n";
   KCLC_ASSERT(!BoundInstance &&
               "Warning: Thread was already assigned a context.\n");
-  if (Instance->Entered.exchange(true))
+  // Where the thread ends in here, the request still leaves what it has
+  // entered: the thread is bound before that, and until behind it.
+  if (!Instance->Entered)
+    BoundInstance = Instance;
+  if (Instance->Entered.exchange(true)) {
+    BoundInstance = nullptr;
     return "Failed to enter: Multiple threads entering the same context "
            "simultaneously.\n";
-  BoundInstance = Instance;
+  }
   Instance->Context = std::make_unique<KContext>();
   setOurGlobalContext(Instance->Context.get());
   return nullptr;
@@ -35,8 +40,8 @@ const char *clang::LeaveContext(clanglib *Instance) {
   Instance->releaseCLRuntime();
   setOurGlobalContext(nullptr);
   Instance->Kept.keepContext(std::move(Instance->Context));
-  BoundInstance = nullptr;
   Instance->Entered = false;
+  BoundInstance = nullptr;
   return nullptr;
 }
 

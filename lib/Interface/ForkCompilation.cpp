@@ -38,6 +38,7 @@ private:
   void endChild();
 
   const CompilationModelData &Data;
+  NamedOptionsLease NamedOptions;
   Optional<PipeConnection> Pipe;
   sys::ForkedChild Child;
   /// Where no child can help, and nobody has asked for one.
@@ -95,18 +96,21 @@ const char *ForkCompilation::waitForReply() const {
 }
 
 void ForkCompilation::endChild() {
+  const sys::SignalsLater Later;
   if (Child.Id > 0)
     std::exchange(Child, {}).end();
 }
 
 void ForkCompilation::startChild(Operation Run) {
   // No other thread is setting options while this process is copied.
-  const NamedOptionsLease Lease;
-  Child = sys::ForkedChild::start();
+  NamedOptions.take();
+  const sys::SignalsLater Later;
+  Child = sys::ForkedChild::start(Later);
   if (Child.Id == 0)
     runChild(Run, Child.Report);
   if (Child.Report >= 0)
     Pipe.emplace(Child.Report);
+  NamedOptions.giveBack();
 }
 
 HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {

@@ -154,6 +154,7 @@ std::unique_ptr<Module> BasicCompilation::takeKeptInput() {
 }
 
 HandlePtr BasicCompilation::link() {
+  NamedOptions.take();
   if (Data.NumInputs && !Data.Inputs)
     return makeRefusal("A link request has a number of inputs, but no array\n");
   std::unique_ptr<Module> First = takeKeptInput();

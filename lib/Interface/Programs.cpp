@@ -33,12 +33,14 @@ char *cl_compiler_disassemble(const _cl_compiler_program *Program) {
 }
 
 void cl_compiler_free_assembly(char *Text) {
+  const sys::LibraryCall Call;
   sys::forgetHeapOf(Text);
   delete[] Text;
 }
 
 int cl_compiler_repackage_binary(void *Object, unsigned long Size,
                                  char **Buffer, unsigned long *Length) {
+  const sys::LibraryCall Call;
   if (!Object || !Size || !Buffer || !Length)
     return -1;
   MutableArrayRef<uint8_t> Bytes(static_cast<uint8_t *>(Object),
@@ -59,6 +61,7 @@ int cl_compiler_repackage_binary(void *Object, unsigned long Size,
 
 int cl_compiler_interpret_printf_buffer(void *Printed, void *Metadata,
                                         char *Buffer, unsigned long Length) {
+  const sys::LibraryCall Call;
   if (!Length)
     return CLPrintf::Printed;
   if (!Buffer)

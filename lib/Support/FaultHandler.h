@@ -10,7 +10,7 @@
 #ifndef KCLC_SUPPORT_FAULTHANDLER_H
 #define KCLC_SUPPORT_FAULTHANDLER_H
 
-#include <csignal>
+#include "Support/ThreadEnd.h"
 
 namespace llvm {
 namespace sys {
@@ -18,24 +18,24 @@ namespace sys {
 /// The reason that the recovery frame gets.
 constexpr char CrashReason[] = "crash";
 
-/// Blocks all signals for the calling thread, and for those threads and
-/// processes that it starts now, but for the one in whose handler a sandbox
-/// answers their own system calls. Returns what was blocked.
-sigset_t leaveSignalsToOthers();
-
-/// Catches the faults of the calling thread while it lives.
+/// Catches the faults of the calling thread's request.
 class FaultHandler {
 public:
-  FaultHandler();
+  /// Lives within \p Later, and what getBlocked() says is blocked while the
+  /// request runs.
+  explicit FaultHandler(const SignalsLater &Later);
   ~FaultHandler();
   FaultHandler(const FaultHandler &) = delete;
 
   /// For a forked child that may crash: no handler of the application reports
   /// it.
   static void letFaultsEndProcess();
+  /// For requests that never go on, though their code goes.
+  static void removeAll();
 
   /// The one whose signal stack a thread had; null for any other stack.
   static const FaultHandler *of(const stack_t &SignalStack);
+  const sigset_t &getBlocked() const { return Blocked; }
   /// Whether the caller had blocked \p Signal.
   bool hasBlocked(int Signal) const {
     return sigismember(&CallersMask, Signal) == 1;
@@ -45,7 +45,7 @@ private:
   /// No application has one of that size.
   static constexpr size_t StackSize = (256 << 10) + 1360;
   stack_t CallersStack;
-  sigset_t CallersMask;
+  sigset_t CallersMask, Blocked;
   /// The thread's own stack may be what has run out. This one doesn't come
   /// first: where the thread's stack pointer could stand at its very start,
   /// some emulators think that the thread is on it, and never give it back.

@@ -14,6 +14,7 @@
 #ifndef KCLC_SUPPORT_FORKEDCHILD_H
 #define KCLC_SUPPORT_FORKEDCHILD_H
 
+#include "Support/ThreadEnd.h"
 #include "llvm/ADT/Optional.h"
 #include <new>
 #include <sys/types.h>
@@ -54,8 +55,10 @@ struct ForkedChild {
   pid_t Id = -1;   ///< 0 in the child itself; -1 without one
   int Report = -1; ///< what the child writes, and the parent reads
 
-  /// Faults end the child, and so does the end of its parent.
-  static ForkedChild start();
+  /// Faults end the child, and so does the end of its parent. The application's
+  /// handlers for signals are part of its code, too: in the child they never
+  /// come.
+  static ForkedChild start(const SignalsLater &);
 
   enum Reply {
     IsThere, ///< or the child has ended

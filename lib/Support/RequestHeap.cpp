@@ -3,6 +3,7 @@
 #include "Support/RequestHeap.h"
 #include "Support/AddressLimit.h"
 #include "Support/ForkedChild.h"
+#include "Support/ThreadEnd.h"
 #include "llvm/Support/MathExtras.h"
 #include <array>
 #include <atomic>
@@ -617,10 +618,17 @@ __attribute__((constructor)) static void abandonHeapsInChildren() {
   sys::atFork<abandonOthersAfterFork>();
 }
 
+/// Unless it serves a request.
+static void trim(Heap &H) {
+  const sys::SignalsLater Later;
+  if (H.tryEnter())
+    H.leave(/*Trim=*/true);
+}
+
 void sys::collectFreedMemory() {
   for (Heap *H = AllHeaps; H; H = H->Other)
-    if (H->hasMuchReturned() && H->tryEnter())
-      H->leave(/*Trim=*/true);
+    if (H->hasMuchReturned())
+      trim(*H);
 }
 
 bool sys::hasRequests() {
@@ -637,8 +645,8 @@ void sys::trimRequestHeaps() {
     const bool IsMuch =
         Kept ? Size > WorthTrimming && Kept + Size > MostKeptTogether
              : Size > MostKeptAlone;
-    if ((IsMuch || H->hasMuchReturned()) && H->tryEnter())
-      H->leave(/*Trim=*/true);
+    if (IsMuch || H->hasMuchReturned())
+      trim(*H);
     Kept += H->getKept();
   }
 }

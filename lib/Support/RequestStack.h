@@ -53,6 +53,11 @@ struct RequestStack {
   /// Of memory from \p Start on, where \p Size bytes are free.
   RequestStack(uintptr_t Start, size_t Size, bool MayBeginAnew);
   RequestStack() = default;
+
+  /// Lets the request end at its next allocation, as if it had used the stack
+  /// up. Other threads may call it.
+  void endRequest();
+  bool hasRoomToAllocate() const;
 };
 extern __thread RequestStack PresentStack;
 
@@ -60,6 +65,10 @@ extern __thread RequestStack PresentStack;
 inline bool isAbove(uintptr_t End) {
   // The address of a variable has a tag on some systems.
   return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) >= End;
+}
+
+inline bool RequestStack::hasRoomToAllocate() const {
+  return isAbove(__atomic_load_n(&EndOfAllocation, __ATOMIC_RELAXED));
 }
 
 /// For code that may be in the middle of a change to a container.

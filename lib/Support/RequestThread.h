@@ -24,6 +24,10 @@ constexpr size_t StackGuardSize = size_t(1) << 20;
 /// False if there is no memory for one, or the process may have no more.
 bool runOnNewThread(function_ref<void()> Work);
 
+/// Ends the request that the calling thread waits for in there, if a signal
+/// handler has interrupted it for good. Returns when the other thread has gone.
+void endAwaitedRequest();
+
 /// Gives back what such threads have left for the stacks of others.
 void releaseRequestStacks();
 

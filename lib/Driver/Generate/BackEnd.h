@@ -20,8 +20,14 @@ public:
   /// none.
   int Compile(Module &M, char *&Output, unsigned &Size);
 
-  /// Frees what a compile has left behind that an internal error ended.
-  void releaseObjects() { Objects.clear(); }
+  /// Frees what a compile has left behind that an internal error ended; forgets
+  /// it if that was in the middle of a change.
+  void releaseObjects(bool IsWhole) {
+    if (IsWhole)
+      Objects.clear();
+    else
+      Objects.abandon();
+  }
 
   BackEndOptions Options;
   /// Goes into the program object, for decoding what the kernels print.

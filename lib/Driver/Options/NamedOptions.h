@@ -17,10 +17,14 @@ class raw_ostream;
 /// Belongs to the record of a request, so that the recovery clean-up ends it.
 class NamedOptionsLease {
 public:
-  NamedOptionsLease();
-  ~NamedOptionsLease();
+  NamedOptionsLease() = default;
+  ~NamedOptionsLease() { giveBack(); }
   NamedOptionsLease(const NamedOptionsLease &) = delete;
   NamedOptionsLease &operator=(const NamedOptionsLease &) = delete;
+
+  /// Before the request reads any option. Waits while another one sets them.
+  void take();
+  void giveBack();
 
   /// Sets the options that \p Arguments lists between blanks and puts all
   /// others back to their defaults. The values hold for later requests too,
@@ -32,7 +36,7 @@ public:
   static bool isHeld();
 
 private:
-  bool Exclusive = false;
+  enum { None, IsShared, IsAlone } Part = None;
 };
 
 } // namespace llvm

@@ -1,0 +1,69 @@
+//===- ThreadEnd.h - Threads that end inside the library --------*- C++ -*-===//
+//
+// A signal handler of the application may end the thread that it interrupts:
+// Android has no pthread_cancel(), so that timeouts call pthread_exit() there.
+// What such a thread has taken in here, others would wait for in vain.
+//
+// So signals wait while a thread has a lock, or is about to take or to leave
+// something. That must be short: collectors of garbage stop threads by signals,
+// and wait for each. Meanwhile nobody waits for another thread. Where signals
+// may come, somebody gives back what the thread has, should it end.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_SUPPORT_THREADEND_H
+#define KCLC_SUPPORT_THREADEND_H
+
+#include "llvm/ADT/STLExtras.h"
+#include <csignal>
+#include <mutex>
+
+namespace llvm {
+namespace sys {
+
+/// What crashes raise. Where such a signal is blocked, a crash ends the
+/// process.
+constexpr int FaultSignals[] = {SIGSEGV, SIGBUS,  SIGILL,
+                                SIGFPE,  SIGABRT, SIGTRAP};
+
+/// While one lives, no signal interrupts the calling thread, nor those threads
+/// and processes that it starts: but for faults, and the one in whose handler a
+/// sandbox answers the thread's own system calls.
+class SignalsLater {
+public:
+  SignalsLater();
+  ~SignalsLater() { pthread_sigmask(SIG_SETMASK, &Before, nullptr); }
+  SignalsLater(const SignalsLater &) = delete;
+  SignalsLater &operator=(const SignalsLater &) = delete;
+
+  /// Lets all signals come but for those in \p Blocked. If one of them ends the
+  /// thread, \p GiveBack runs in place of all that would follow.
+  void allowDuring(const sigset_t &Blocked, function_ref<void()> Work,
+                   function_ref<void()> GiveBack) const;
+
+  const sigset_t &getBlockedBefore() const { return Before; }
+
+private:
+  sigset_t Before;
+};
+
+/// The way to close a lock of the library.
+class LockWithoutSignals {
+public:
+  explicit LockWithoutSignals(std::mutex &M) : Lock(M) {}
+
+private:
+  const SignalsLater Later;
+  const std::lock_guard<std::mutex> Lock;
+};
+
+/// If a signal handler ends the thread in \p Work, \p GiveBack runs in place of
+/// all that would follow: without signals, and while the callers' stack frames
+/// are whole. Those of \p Work may be gone.
+void runUntilThreadEnds(function_ref<void()> Work,
+                        function_ref<void()> GiveBack);
+
+} // namespace sys
+} // namespace llvm
+
+#endif // KCLC_SUPPORT_THREADEND_H
