@@ -141,9 +141,10 @@ bool sys::ThreadInside::awaitOthers() {
   if (HasOthers())
     loadEndOfThreads();
   waitWhile(HasOthers);
-  // The last one may have left just now.
+  // The last one may have left just now. One that ends the process still calls
+  // functions of the library.
   if (any_of(Records, [&](const Record &R) { return IsOther(R.LastOwner); }))
-    usleep(TimeToReturn);
+    usleep(HasLeftForGood ? 5 * TimeToReturn : TimeToReturn);
   if (std::exchange(HasKey, false))
     pthread_key_delete(EndOfThread);
   return !HasLeftForGood && !isThreadInside();
