@@ -12,7 +12,6 @@
 #include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
 #include "Support/StaticLocks.h"
-#include "Support/ThreadEnd.h"
 #include "llvm/ADT/Statistic.h"
 #include "llvm/IR/OptBisect.h"
 #include "llvm/Pass.h"
@@ -65,8 +64,6 @@ static bool initialize() {
   // Nobody could go on with what is half set up: if memory is so short that
   // this fails, nothing has begun. What follows finds it in the caller's heap.
   ::operator delete(::operator new(size_t(1) << 20));
-  // A thread that ended meanwhile would leave LLVM's own locks closed.
-  const sys::SignalsLater Later;
   beginBehindForks();
   sys::installFatalErrorHandler();
   PassRegistry &Registry = *PassRegistry::getPassRegistry();

@@ -3,7 +3,6 @@
 #include "Support/StaticLocks.h"
 #include "Support/ForkedChild.h"
 #include "Support/Recovery.h"
-#include "Support/ThreadEnd.h"
 #include <atomic>
 #include <unistd.h>
 
@@ -34,9 +33,11 @@ __attribute__((constructor)) static void keepOwnLocksInChildren() {
 
 /// False if another thread has changed the state that was \p Found.
 static bool close(uint64_t Found, sys::StaticLock &Note) {
-  const sys::SignalsLater Later;
-  if (!getState(Note.Lock).compare_exchange_strong(Found, IsClosed))
+  Note.Later.emplace();
+  if (!getState(Note.Lock).compare_exchange_strong(Found, IsClosed)) {
+    Note.Later.reset();
     return false;
+  }
   sys::LatestStaticLock = &Note;
   return true;
 }

@@ -3,9 +3,8 @@
 // The first thread that comes to a static variable of a function closes its
 // lock, and opens it again when the variable has a value. An internal error in
 // between jumps over that, and every later request would wait for ever. So the
-// jump opens the lock, and the next thread begins anew. So it does where the
-// thread ends, and in a forked child, which has no other thread that would open
-// it.
+// jump opens the lock, and the next thread begins anew. So it does in a forked
+// child, which has no other thread that would open it.
 //
 // The C++ runtimes have such locks, too. Some have one for all variables that a
 // child could find closed. Only the shared library has these in their place
@@ -16,6 +15,8 @@
 #ifndef KCLC_SUPPORT_STATICLOCKS_H
 #define KCLC_SUPPORT_STATICLOCKS_H
 
+#include "Support/ThreadEnd.h"
+#include "llvm/ADT/Optional.h"
 #include <cstdint>
 
 namespace llvm {
@@ -27,6 +28,8 @@ struct StaticLock {
   /// The recovery frame in which that was.
   const void *const Frame;
   StaticLock *const Outer;
+  /// A thread that ended meanwhile would also leave locks of LLVM closed.
+  Optional<SignalsLater> Later{};
 };
 
 /// The innermost one.
