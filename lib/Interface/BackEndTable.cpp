@@ -29,16 +29,18 @@ namespace KGPUCompiler {
 
 static llclib_instance *LLCLibCreate(const char *Target) {
   const sys::LibraryCall Call;
+  const sys::RequestHeapScope Heap;
   llclib *Instance = nullptr;
-  sys::runWithRequestHeap(
-      [&] { sys::runRecoverable([&] { Instance = new llclib(Target); }); });
+  sys::runRecoverable([&] { Instance = new llclib(Target); });
   return reinterpret_cast<llclib_instance *>(Instance);
 }
 
 static void LLCLibDestroy(llclib_instance *Instance) {
   const sys::LibraryCall Call;
-  sys::runWithRequestHeap(
-      [&] { sys::runRecoverable([&] { delete unwrap(Instance); }); });
+  {
+    const sys::RequestHeapScope Heap;
+    sys::runRecoverable([&] { delete unwrap(Instance); });
+  }
   giveMemoryBack();
 }
 
@@ -175,6 +177,7 @@ static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
 static bool LLCSetOption(llclib_instance *Instance, unsigned Option,
                          const void *Value) {
   const sys::LibraryCall Call;
+  const sys::RequestHeapScope Heap;
   bool IsKnown = false;
   sys::runRecoverable(
       [&] { IsKnown = unwrap(Instance)->Options.SetOption(Option, Value); });

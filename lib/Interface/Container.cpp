@@ -44,6 +44,7 @@ struct Container {
 void cl_compiler_handle_create_binary(const _cl_compiler_handle *Handle,
                                       char **Buffer, unsigned long *Length) {
   const sys::LibraryCall Call;
+  const sys::RequestHeapScope Heap;
   if (!Length)
     return;
   *Length = 0;
@@ -70,6 +71,8 @@ void cl_compiler_handle_create_binary(const _cl_compiler_handle *Handle,
     *Buffer = Bytes;
     *Length = Object->size;
   });
+  if (*Length)
+    sys::keepHeapOf(*Buffer);
 }
 
 void cl_compiler_program_free_binary(void *Buffer) {
@@ -87,6 +90,7 @@ _cl_compiler_handle *cl_compiler_handle_from_binary(const char *Buffer,
                                                     cl_compiler_target Target,
                                                     uint32_t TargetAttributes) {
   const sys::LibraryCall Call;
+  const sys::RequestHeapScope Heap;
   auto FromObject = [&](const char *Data, size_t DataSize) {
     std::string Log;
     uint32_t Version;
@@ -133,6 +137,7 @@ _cl_compiler_handle *cl_compiler_handle_from_binary(const char *Buffer,
   sys::runRecoverable([&] {
     Result = (chooseChip(Target) ? Load() : refuseChip(Target)).release();
   });
+  sys::keepHeapOf(Result);
   return Result;
 }
 

@@ -62,6 +62,7 @@ int cl_compiler_repackage_binary(void *Object, unsigned long Size,
 int cl_compiler_interpret_printf_buffer(void *Printed, void *Metadata,
                                         char *Buffer, unsigned long Length) {
   const sys::LibraryCall Call;
+  const sys::RequestHeapScope Heap;
   if (!Length)
     return CLPrintf::Printed;
   if (!Buffer)

@@ -21,18 +21,19 @@ struct _cl_compiler_llvm_instance {
 
 _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance() {
   const sys::LibraryCall Call;
+  const sys::RequestHeapScope Heap;
   _cl_compiler_llvm_instance *Instance = nullptr;
-  sys::runWithRequestHeap([&] {
-    sys::runRecoverable([&] { Instance = new _cl_compiler_llvm_instance; });
-  });
+  sys::runRecoverable([&] { Instance = new _cl_compiler_llvm_instance; });
   return Instance;
 }
 
 void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *Instance) {
   const sys::LibraryCall Call;
-  // The last program's module is in there.
-  sys::runWithRequestHeap(
-      [&] { sys::runRecoverable([&] { delete Instance; }); });
+  {
+    // The last program's module is in there.
+    const sys::RequestHeapScope Heap;
+    sys::runRecoverable([&] { delete Instance; });
+  }
   giveMemoryBack();
 }
 

@@ -8,6 +8,7 @@
 #include "Support/LibraryCalls.h"
 #include "Support/CLibrary.h"
 #include "Support/ForkedChild.h"
+#include "Support/RequestHeap.h"
 #include "Support/ThreadEnd.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/MemoryBuffer.h"
@@ -74,8 +75,10 @@ static void callAtEndOfThread(Record *R) {
 static void leaveWithThread(void *Value) {
   endChangeOfThread();
   auto *const Own = static_cast<Record *>(Value);
-  if (Own->isOwn())
-    Own->leave();
+  if (!Own->isOwn())
+    return;
+  sys::leaveRequestHeaps();
+  Own->leave();
 }
 
 __attribute__((constructor)) static void createKey() {

@@ -94,8 +94,7 @@ void llvm::LLVMAssert(const char *Condition, const char *File, unsigned Line) {
 /// Frees what the innermost frame's request has made, as after a crash: the
 /// thread may have been in the middle of any change. The jump ends here.
 static void endWithThread() {
-  if (!Exceptions::ranOutOfMemory())
-    abandonRequestHeap();
+  abandonInterruptedHeap();
   if (!setjmp(*Exceptions::get_currthrd_SETJMP_buf()))
     Exceptions::outOfMemory("The thread has ended");
 }

@@ -3,12 +3,12 @@
 #include "Support/RequestHeap.h"
 #include "Support/AddressLimit.h"
 #include "Support/ForkedChild.h"
-#include "Support/ThreadEnd.h"
 #include "llvm/Support/MathExtras.h"
 #include <array>
 #include <atomic>
 #include <cstdint>
 #include <new>
+#include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <utility>
@@ -208,8 +208,7 @@ public:
   void free(Block *B) {
     if (LLVM_UNLIKELY(B->SizeIndex == LoneIndex))
       return freeLone(B);
-    B->Next = FreeBlocks[B->SizeIndex];
-    FreeBlocks[B->SizeIndex] = B;
+    keep(B);
   }
   /// From another thread.
   void giveBack(Block *B);
@@ -223,17 +222,26 @@ public:
   void abandon() {
     HasGarbage = true;
     retire();
-    InUse = false;
+    User = 0;
+  }
+  /// For a thread that ends in the middle of a request.
+  void leaveGarbage() {
+    if (IsChanging)
+      return abandon();
+    HasGarbage = true;
+    User = 0;
   }
   /// Whether that was all.
   bool release();
 
-  bool isBusy() const { return InUse; }
+  bool isBusy() const { return User; }
+  bool isOwn() const { return User == pthread_self(); }
   bool hasMuchReturned() const { return ReturnedSize >= MuchReturned; }
   /// How much could be given back, about.
   size_t getKept() const { return Touched + ReturnedByRequests; }
   bool isLarge() const { return Touched > TouchedBefore + LargeRequest; }
   bool hasSmallPages() const { return HasSmallPages; }
+  bool isChanging() const { return IsChanging; }
 
   Heap *Other = nullptr; ///< all heaps are in a list
   bool HasGarbage = false;
@@ -256,6 +264,25 @@ private:
   void trim();
   void noteLatestSlab();
 
+  /// While one lives, a thread that ends leaves the heap broken. All other code
+  /// changes it by single writes.
+  class Change {
+  public:
+    explicit Change(Heap &H) : H(H) {
+      H.IsChanging = true;
+      std::atomic_signal_fence(std::memory_order_seq_cst);
+    }
+    ~Change() {
+      std::atomic_signal_fence(std::memory_order_seq_cst);
+      H.IsChanging = false;
+    }
+
+  private:
+    Heap &H;
+  };
+  /// Only its own thread reads it.
+  volatile bool IsChanging = false;
+
   /// Room for new blocks.
   char *Room = nullptr, *RoomEnd = nullptr;
   /// Where the next room comes from.
@@ -275,10 +302,10 @@ private:
   std::atomic<size_t> ReturnedSize{0};
   /// By requests that have other heaps, since pages were given back.
   std::atomic<size_t> ReturnedByRequests{0};
-  /// Whoever sets it has all else in here alone, and comes behind the last one
-  /// who had.
-  std::atomic<bool> InUse{true};
-  /// Set before the last one clears InUse, or when no request may begin.
+  /// Who has all else in here alone, and comes behind the last one who had; 0
+  /// for nobody.
+  std::atomic<pthread_t> User{pthread_self()};
+  /// Set before the last one leaves, or when no request may begin.
   std::atomic<bool> IsRetired{false};
 };
 } // namespace
@@ -296,6 +323,7 @@ void *Heap::allocate(size_t Size) {
 }
 
 void *Heap::allocateLone(size_t Size) {
+  const Change Present(*this);
   const size_t Whole = Size + sizeof(Slab) + 2 * Unit;
   void *Place = Whole > Size ? mapSlab(Whole) : nullptr;
   if (!Place)
@@ -307,6 +335,7 @@ void *Heap::allocateLone(size_t Size) {
 }
 
 void Heap::freeLone(Block *B) {
+  const Change Present(*this);
   Slab **S = &LoneSlabs;
   while (*S != Slab::of(B))
     S = &(*S)->Next;
@@ -319,8 +348,9 @@ Block *Heap::cut(unsigned SizeIndex) {
   if (LLVM_UNLIKELY(size_t(RoomEnd - Room) < Size) && !findRoom(Size))
     return nullptr;
   Block *B = reinterpret_cast<Block *>(Room);
-  Room += Size;
   B->SizeIndex = SizeIndex;
+  std::atomic_signal_fence(std::memory_order_release);
+  Room += Size;
   return B;
 }
 
@@ -352,6 +382,7 @@ void Heap::closeRest() {
 /// Large blocks that tables have outgrown come before new memory, of which
 /// there is only a little at once.
 bool Heap::findRoom(size_t Size) {
+  const Change Present(*this);
   closeRoom();
   for (unsigned I = SizeCount;
        I-- && getSize(I) >= SmallestSpan && getSize(I) >= Size;)
@@ -490,6 +521,7 @@ void Heap::joinFree() {
 
 /// Gives the pages of free memory back to the system.
 void Heap::trim() {
+  const Change Present(*this);
   ReturnedSize = ReturnedByRequests = 0;
   collectReturned();
   joinFree();
@@ -509,10 +541,11 @@ void Heap::trim() {
 }
 
 bool Heap::tryEnter() {
-  if (InUse.load() || InUse.exchange(true))
+  pthread_t None = 0;
+  if (isBusy() || !User.compare_exchange_strong(None, pthread_self()))
     return false;
   if (IsRetired) {
-    InUse = false;
+    User = 0;
     return false;
   }
   // The request begins with what has come back since the last one.
@@ -533,7 +566,7 @@ void Heap::useLargePages() {
 void Heap::leave(bool Trim) {
   if (Trim || isLarge() || hasMuchReturned())
     trim();
-  InUse.store(false, std::memory_order_release);
+  User.store(0, std::memory_order_release);
 }
 
 bool Heap::release() {
@@ -607,10 +640,22 @@ void sys::abandonRequestHeap() {
   Current = enterHeap();
 }
 
+void sys::abandonInterruptedHeap() {
+  if (Current && static_cast<Heap *>(Current)->isChanging())
+    abandonRequestHeap();
+}
+
+void sys::leaveRequestHeaps() {
+  Current = nullptr;
+  for (Heap *H = AllHeaps; H; H = H->Other)
+    if (H->isOwn())
+      H->leaveGarbage();
+}
+
 /// A child process has the heaps of all threads, but only the one that forked.
 static void abandonOthersAfterFork() {
   for (Heap *H = AllHeaps; H; H = H->Other)
-    if (H != Current && H->isBusy())
+    if (H->isBusy() && !H->isOwn())
       H->abandon();
 }
 
@@ -618,17 +663,10 @@ __attribute__((constructor)) static void abandonHeapsInChildren() {
   sys::atFork<abandonOthersAfterFork>();
 }
 
-/// Unless it serves a request.
-static void trim(Heap &H) {
-  const sys::SignalsLater Later;
-  if (H.tryEnter())
-    H.leave(/*Trim=*/true);
-}
-
 void sys::collectFreedMemory() {
   for (Heap *H = AllHeaps; H; H = H->Other)
-    if (H->hasMuchReturned())
-      trim(*H);
+    if (H->hasMuchReturned() && H->tryEnter())
+      H->leave(/*Trim=*/true);
 }
 
 bool sys::hasRequests() {
@@ -645,8 +683,8 @@ void sys::trimRequestHeaps() {
     const bool IsMuch =
         Kept ? Size > WorthTrimming && Kept + Size > MostKeptTogether
              : Size > MostKeptAlone;
-    if (IsMuch || H->hasMuchReturned())
-      trim(*H);
+    if ((IsMuch || H->hasMuchReturned()) && H->tryEnter())
+      H->leave(/*Trim=*/true);
     Kept += H->getKept();
   }
 }
@@ -682,13 +720,13 @@ static constexpr bool IsEnabled = false;
 static constexpr bool IsEnabled = true;
 #endif
 
-sys::RequestHeapScope::RequestHeapScope() {
+sys::RequestHeapScope::RequestHeapScope() : Interrupted(Current) {
   if (IsEnabled)
     Current = enterHeap();
 }
 
 sys::RequestHeapScope::~RequestHeapScope() {
-  if (Stock *H = std::exchange(Current, nullptr))
+  if (Stock *H = std::exchange(Current, Interrupted))
     static_cast<Heap *>(H)->leave();
 }
 

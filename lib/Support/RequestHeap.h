@@ -18,20 +18,12 @@
 
 #include "llvm/Support/Compiler.h"
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
 namespace llvm {
 namespace sys {
-
-/// While one lives, its thread has a heap of its own.
-class RequestHeapScope {
-public:
-  RequestHeapScope();
-  ~RequestHeapScope();
-  RequestHeapScope(const RequestHeapScope &) = delete;
-  RequestHeapScope &operator=(const RequestHeapScope &) = delete;
-};
 
 namespace heap {
 
@@ -63,12 +55,32 @@ constexpr size_t SlabSize = size_t(1) << SlabPower;
 struct Stock {
   std::array<Block *, SizeCount> FreeBlocks{};
   uintptr_t LatestSlab = UINTPTR_MAX; ///< if it has the whole size
+
+  void keep(Block *B) {
+    B->Next = FreeBlocks[B->SizeIndex];
+    // A thread that ends in between leaves the list whole.
+    std::atomic_signal_fence(std::memory_order_release);
+    FreeBlocks[B->SizeIndex] = B;
+  }
 };
 
 /// The calling thread's; null without one.
 extern __thread Stock *Current;
 
 } // namespace heap
+
+/// While one lives, its thread has a heap of its own.
+class RequestHeapScope {
+public:
+  RequestHeapScope();
+  ~RequestHeapScope();
+  RequestHeapScope(const RequestHeapScope &) = delete;
+  RequestHeapScope &operator=(const RequestHeapScope &) = delete;
+
+private:
+  /// Of a request that a signal handler has interrupted, and that goes on.
+  heap::Stock *const Interrupted;
+};
 
 /// The way of nearly every call, to be inline: a small block that was used
 /// before. Null without one.
@@ -94,9 +106,7 @@ inline bool keepFreeBlock(void *Memory) {
   Stock *const Here = Current;
   if (!Here || (uintptr_t(Memory) ^ Here->LatestSlab) >= SlabSize)
     return false;
-  Block *const B = Block::of(Memory);
-  B->Next = Here->FreeBlocks[B->SizeIndex];
-  Here->FreeBlocks[B->SizeIndex] = B;
+  Here->keep(Block::of(Memory));
   return true;
 }
 
@@ -130,6 +140,13 @@ void abandonRequestObjects();
 /// The same after a crash, which may have broken the heap. Nobody uses it
 /// again, and the request ends with another one.
 void abandonRequestHeap();
+
+/// The same when a signal handler ends the calling thread, but only if the heap
+/// itself was in the middle of a change.
+void abandonInterruptedHeap();
+
+/// Then others get what the thread still has.
+void leaveRequestHeaps();
 
 /// For what a request returns to the application, which may look at it even
 /// when it has unloaded the library: its heap stays, whatever else is in there.

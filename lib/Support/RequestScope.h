@@ -19,10 +19,6 @@ bool runInRequestScope(const RequestStack &Stack, function_ref<void()> Work);
 
 /// What this itself takes of the stack.
 extern const size_t RequestScopeSize;
-
-/// Runs \p Work, which takes little stack and has no faults, with such a heap.
-void runWithRequestHeap(function_ref<void()> Work);
-
 } // namespace sys
 } // namespace llvm
 
