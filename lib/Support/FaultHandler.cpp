@@ -236,23 +236,30 @@ static uintptr_t getStackPointer(const ucontext_t &Context) {
 /// What a signal has interrupted on the thread of a request.
 enum class Interrupted { Request, SignalsLater, HandlerOfApplication };
 
-/// While a handler runs, its own signal is blocked, but seldom all of them.
-static Interrupted getInterrupted(const sys::FaultHandler &Handler,
+/// While a handler runs, its own signal is blocked, but seldom all of them; and
+/// if so, then also those of other faults than \p Present.
+static Interrupted getInterrupted(const sys::FaultHandler &Handler, int Present,
                                   const ucontext_t &Context) {
+  const auto IsBlocked = [&](int Signal) {
+    return sigismember(&Context.uc_sigmask, Signal) == 1;
+  };
   bool IsAnyLater = false, AreAllLater = true;
   for (int Signal = 1; Signal != SIGSYS; ++Signal) {
     if (Signal == SIGKILL || Signal == SIGSTOP ||
         is_contained(sys::FaultSignals, Signal) ||
         sigismember(&Handler.getBlocked(), Signal))
       continue;
-    const bool IsLater = sigismember(&Context.uc_sigmask, Signal) == 1;
+    const bool IsLater = IsBlocked(Signal);
     IsAnyLater |= IsLater;
     AreAllLater &= IsLater;
   }
   if (!IsAnyLater)
     return Interrupted::Request;
-  return AreAllLater ? Interrupted::SignalsLater
-                     : Interrupted::HandlerOfApplication;
+  const bool AreFaultsLater = all_of(sys::FaultSignals, [&](int Signal) {
+    return Signal == Present || IsBlocked(Signal);
+  });
+  return AreAllLater && !AreFaultsLater ? Interrupted::SignalsLater
+                                        : Interrupted::HandlerOfApplication;
 }
 
 /// Whether the calling thread's request has made a fault.
@@ -264,7 +271,7 @@ static bool isOfRequest(const siginfo_t &Info, const ucontext_t &Context) {
   // An application's handler may interrupt a request and end the process, or,
   // for a profiler, read memory that may not be there, and know how to go on.
   // After a crash, it is the request that cleans up on its signal stack.
-  return getInterrupted(*Handler, Context) !=
+  return getInterrupted(*Handler, Info.si_signo, Context) !=
              Interrupted::HandlerOfApplication &&
          (!isOn(Context.uc_stack, getStackPointer(Context)) ||
           sys::Exceptions::ranOutOfMemory());
@@ -277,7 +284,8 @@ static bool isForLater(const siginfo_t &Info, const ucontext_t &Context) {
   const auto *Handler = sys::FaultHandler::of(Context.uc_stack);
   return Handler && isFromOthers(Info, Context) &&
          (Handler->hasBlocked(Info.si_signo) ||
-          getInterrupted(*Handler, Context) != Interrupted::Request);
+          getInterrupted(*Handler, Info.si_signo, Context) !=
+              Interrupted::Request);
 }
 
 static void sendAgain(int Signal, siginfo_t &Info, ucontext_t &Context) {

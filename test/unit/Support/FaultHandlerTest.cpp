@@ -358,12 +358,16 @@ TEST(FaultHandler, LeavesWhatOtherThreadsSend) {
 
 /// A watchdog may find that a compile takes too long.
 TEST(FaultHandler, LetsApplicationsAbort) {
-  const auto Run = [] {
-    std::signal(SIGALRM, [](int) { std::abort(); });
+  const auto Run = [](int (*ChooseBlocked)(sigset_t *)) {
+    struct sigaction Alarm = {};
+    Alarm.sa_handler = [](int) { std::abort(); };
+    ChooseBlocked(&Alarm.sa_mask);
+    sigaction(SIGALRM, &Alarm, nullptr);
     (void)sys::runOnSmallRequestStack(
         [] { sys::runRecoverable([] { std::raise(SIGALRM); }); });
   };
-  EXPECT_EXIT(Run(), testing::KilledBySignal(SIGABRT), "");
+  EXPECT_EXIT(Run(sigemptyset), testing::KilledBySignal(SIGABRT), "");
+  EXPECT_EXIT(Run(sigfillset), testing::KilledBySignal(SIGABRT), "");
 }
 
 /// A crash reporter that has come later gets the faults of requests first.
