@@ -465,6 +465,21 @@ TEST(Unload, ThreadsMayEndInside) {
   }
 }
 
+/// What such a compile has made stays, but others get the rest of its memory.
+TEST(Unload, EndedThreadsLeaveLittleBehind) {
+  std::signal(SIGUSR1, [](int) { pthread_exit(nullptr); });
+  void *const Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+  EXPECT_TRUE(endInside(Library, SmallSource, 1000));
+  const Usage Before = Usage::get();
+  for (unsigned I = 0; I != 30; ++I)
+    EXPECT_TRUE(endInside(Library, SmallSource, 1000));
+  const Usage After = Usage::get();
+  EXPECT_LT(After.Addresses, Before.Addresses + (100 << 20));
+  EXPECT_LT(After.Memory, Before.Memory + (30 << 20));
+  dlclose(Library);
+  std::signal(SIGUSR1, SIG_DFL);
+}
+
 TEST(Unload, ResultsOutliveIt) {
   Application A;
   A.start();
