@@ -360,7 +360,8 @@ static void uninstall() {
 }
 
 void sys::FaultHandler::removeAll() {
-  const LockWithoutSignals Lock(InstallationLock);
+  const SignalsLater Later;
+  const std::lock_guard<std::mutex> Lock(InstallationLock);
   if (std::exchange(NumUsers, 0))
     uninstallAll();
 }

@@ -16,7 +16,6 @@
 
 #include "llvm/ADT/STLExtras.h"
 #include <csignal>
-#include <mutex>
 
 namespace llvm {
 namespace sys {
@@ -45,16 +44,6 @@ public:
 
 private:
   sigset_t Before;
-};
-
-/// The way to close a lock of the library.
-class LockWithoutSignals {
-public:
-  explicit LockWithoutSignals(std::mutex &M) : Lock(M) {}
-
-private:
-  const SignalsLater Later;
-  const std::lock_guard<std::mutex> Lock;
 };
 
 /// If a signal handler ends the thread in \p Work, \p GiveBack runs in place of
