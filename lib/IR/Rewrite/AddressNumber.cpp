@@ -1,7 +1,7 @@
 //===- AddressNumber.cpp - The address of a variable in arithmetic --------===//
 
 #include "IR/Rewrite/AddressNumber.h"
-#include "IR/Rewrite/ConstantSteps.h"
+#include "IR/ConstantSteps.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 

@@ -1,6 +1,6 @@
 //===- ConstantSteps.cpp - Instructions in place of constants -------------===//
 
-#include "IR/Rewrite/ConstantSteps.h"
+#include "IR/ConstantSteps.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"

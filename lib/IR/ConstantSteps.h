@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_REWRITE_CONSTANTSTEPS_H
-#define KCLC_IR_REWRITE_CONSTANTSTEPS_H
+#ifndef KCLC_IR_CONSTANTSTEPS_H
+#define KCLC_IR_CONSTANTSTEPS_H
 
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/STLFunctionalExtras.h"
@@ -44,4 +44,4 @@ private:
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_REWRITE_CONSTANTSTEPS_H
+#endif // KCLC_IR_CONSTANTSTEPS_H
