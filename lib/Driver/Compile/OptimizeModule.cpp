@@ -154,6 +154,8 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
       M, Objects,
       [&](PassList &Passes) { KGPU::addModulePasses(Passes, Builder, M); },
       Key);
+  // Constant propagation has made some anew.
+  KGPU::computeAddressNumbers(M);
   KGPU::linkBuiltinLibrary(M);
   return !Context->getNumErrors();
 }

@@ -19,6 +19,7 @@ kernel void moved_tables(global int *out) {
     out[i] = older[i];
     out[8 + i] = newer[i];
   }
-  out[16] = (older < newer) == ((size_t)older < (size_t)newer);
-  out[17] = (older < newer) + (newer < older);
+  global int *const o = older, *const n = newer;
+  out[16] = (o < n) == ((size_t)o < (size_t)n);
+  out[17] = (o < n) + (n < o);
 }

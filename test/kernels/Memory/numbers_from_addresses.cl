@@ -79,6 +79,7 @@ kernel void numbers_from_addresses(global uint *out, global volatile ulong *held
   const ulong2 both = (ulong2)((size_t)table, (size_t)wide), read = (ulong2)(t, w);
   const uint2 mixed = convert_uint2(both) ^ (uint2)i ^ convert_uint2(both.yx);
   same |= all(mixed == (convert_uint2(read) ^ (uint2)i ^ convert_uint2(read.yx))) << 8;
+  same |= all(min(both, (ulong2)9) == min(read, (ulong2)9)) << 9;
   out[4 * i] = same;
   out[4 * i + 1] = scramble(i + 1);
 
