@@ -49,6 +49,7 @@ TEST(PassGate, HasRulesForPassesOfThePipelines) {
   KGPU::CodeGenIROptions Options{};
   Options.Optimize = 2;
   Options.IsKernel = true;
+  Options.FollowsCounters = true;
   KGPU::addCodeGenIRPasses(Passes, static_cast<KGPUTargetMachine &>(*TM),
                            Options);
 
