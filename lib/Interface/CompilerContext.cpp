@@ -31,6 +31,10 @@ const char *clang::EnterContext(clanglib *Instance) {
   return nullptr;
 }
 
+bool clang::hasEntered(const clanglib *Instance) {
+  return Instance && BoundInstance == Instance;
+}
+
 const char *clang::LeaveContext(clanglib *Instance) {
   if (!Instance)
     return "Failed to leave: Null compiler context.\n";

@@ -20,6 +20,9 @@ const char *EnterContext(clanglib *Instance);
 /// Null when the calling thread was inside \p Instance and has left it.
 const char *LeaveContext(clanglib *Instance);
 
+/// Whether the calling thread is inside \p Instance, which may be null.
+bool hasEntered(const clanglib *Instance);
+
 /// What a request returns that cannot enter or leave its instance.
 HandlePtr GenerateContextErrorHandle(const char *Message);
 

@@ -85,7 +85,8 @@ runRequest(const CompilationModelData &Data,
     const auto Describe = [&] { describeFailure(Data, Model.get(), Error); };
     if (!sys::runRecoverable(Describe) && Error.empty())
       Error = "Internal compiler error\n";
-    if (sys::Exceptions::ranOutOfMemory() && Data.Instance)
+    // Another thread may have it.
+    if (sys::Exceptions::ranOutOfMemory() && hasEntered(Data.Instance))
       Data.Instance->abandonRequest();
     while (!sys::runRecoverable([&] {
       LeaveContext(Data.Instance);
