@@ -241,7 +241,6 @@ public:
   size_t getKept() const { return Touched + ReturnedByRequests; }
   bool isLarge() const { return Touched > TouchedBefore + LargeRequest; }
   bool hasSmallPages() const { return HasSmallPages; }
-  bool isChanging() const { return IsChanging; }
 
   Heap *Other = nullptr; ///< all heaps are in a list
   bool HasGarbage = false;
@@ -641,8 +640,8 @@ void sys::abandonRequestHeap() {
 }
 
 void sys::abandonInterruptedHeap() {
-  if (Current && static_cast<Heap *>(Current)->isChanging())
-    abandonRequestHeap();
+  abandonRequestObjects();
+  Current = nullptr;
 }
 
 void sys::leaveRequestHeaps() {

@@ -141,11 +141,12 @@ void abandonRequestObjects();
 /// again, and the request ends with another one.
 void abandonRequestHeap();
 
-/// The same when a signal handler ends the calling thread, but only if the heap
-/// itself was in the middle of a change.
+/// The same when a signal handler ends the calling thread, which then does
+/// without a heap.
 void abandonInterruptedHeap();
 
-/// Then others get what the thread still has.
+/// Then others get what the thread still has, but for heaps that were in the
+/// middle of a change.
 void leaveRequestHeaps();
 
 /// For what a request returns to the application, which may look at it even

@@ -12,6 +12,7 @@
 
 #include "llvm/ADT/STLExtras.h"
 #include <memory>
+#include <new>
 #include <vector>
 
 namespace llvm {
@@ -36,7 +37,7 @@ public:
 
   void clear() { releaseTo(0); }
   /// Leaves everything where it is, because its state is not known.
-  void abandon() { Objects.clear(); }
+  void abandon() { new (&Objects) std::vector<Entry>; }
 
   /// Frees \p Object and all that was made after it. Does nothing when it is
   /// gone already.

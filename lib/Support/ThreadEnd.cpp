@@ -31,9 +31,15 @@ void sys::SignalsLater::allowDuring(const sigset_t &Blocked,
   runUntilThreadEnds(Allow, GiveBack);
 }
 
+static __thread bool IsEnding = false;
+
+bool sys::isThreadEnding() { return IsEnding; }
+
 static void giveBack(void *Function) {
   const sys::SignalsLater Later;
+  IsEnding = true;
   (*static_cast<function_ref<void()> *>(Function))();
+  IsEnding = false;
 }
 
 void sys::runUntilThreadEnds(function_ref<void()> Work,

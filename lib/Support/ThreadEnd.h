@@ -52,6 +52,10 @@ private:
 void runUntilThreadEnds(function_ref<void()> Work,
                         function_ref<void()> GiveBack);
 
+/// Whether the calling thread runs such a function. It may have been about to
+/// free anything, and must not do that twice.
+bool isThreadEnding();
+
 } // namespace sys
 } // namespace llvm
 

@@ -39,7 +39,7 @@ LLVM_ATTRIBUTE_NOINLINE static void *allocate(size_t Size) {
 }
 
 LLVM_ATTRIBUTE_NOINLINE static void release(void *Memory) {
-  if (Memory && !sys::freeInRequestHeap(Memory))
+  if (Memory && !sys::isThreadEnding() && !sys::freeInRequestHeap(Memory))
     callAllocator([=] { __real_free(Memory); });
 }
 
