@@ -29,6 +29,10 @@ _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance() {
 
 void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *Instance) {
   const sys::LibraryCall Call;
+  // A handler of Ctrl-C ends the process in the middle of a request, and static
+  // objects destroy its instance.
+  if (Instance && Instance->Compiler.Entered)
+    return;
   {
     // The last program's module is in there.
     const sys::RequestHeapScope Heap;
