@@ -43,8 +43,8 @@ struct Container {
 
 void cl_compiler_handle_create_binary(const _cl_compiler_handle *Handle,
                                       char **Buffer, unsigned long *Length) {
+  // Without a heap of its own: some applications give the buffer to free().
   const sys::LibraryCall Call;
-  const sys::RequestHeapScope Heap;
   if (!Length)
     return;
   *Length = 0;
