@@ -10,6 +10,7 @@
 #include "Driver/LLVMSetup.h"
 #include "Support/LibraryCalls.h"
 #include "Support/RequestHeap.h"
+#include "Support/RequestStack.h"
 #include "Support/RequestThread.h"
 #include "Support/ThreadEnd.h"
 #include "llvm/Support/Compiler.h"
@@ -25,9 +26,10 @@ extern "C" void *__real_realloc(void *Memory, size_t Size);
 extern "C" void __real_free(void *Memory);
 
 /// That allocator has locks, which a thread that ended meanwhile would leave
-/// closed.
+/// closed. A request without a heap calls it too often to hold signals back
+/// each time.
 template <typename Function> static auto callAllocator(Function Call) {
-  if (!sys::isThreadInside())
+  if (!sys::isThreadInside() || sys::PresentStack.End)
     return Call();
   const sys::SignalsLater Later;
   return Call();
