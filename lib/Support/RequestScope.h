@@ -19,6 +19,7 @@ bool runInRequestScope(const RequestStack &Stack, function_ref<void()> Work);
 
 /// What this itself takes of the stack.
 extern const size_t RequestScopeSize;
+
 } // namespace sys
 } // namespace llvm
 

@@ -110,6 +110,13 @@ bool clanglib::refuseRecursion(Module &M) {
   return false;
 }
 
+/// Has to follow the module's passes.
+static void finishModule(Module &M) {
+  // Constant propagation has made constants of them again.
+  KGPU::computeAddressNumbers(M);
+  KGPU::linkBuiltinLibrary(M);
+}
+
 bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   InsertShaderLangGV(M);
   KGPU::computeAddressNumbers(M);
@@ -154,9 +161,7 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
       M, Objects,
       [&](PassList &Passes) { KGPU::addModulePasses(Passes, Builder, M); },
       Key);
-  // Constant propagation has made some anew.
-  KGPU::computeAddressNumbers(M);
-  KGPU::linkBuiltinLibrary(M);
+  finishModule(M);
   return !Context->getNumErrors();
 }
 
@@ -171,5 +176,5 @@ void clanglib::optimizePostponed(Module &M) {
   runModulePasses(M, Objects, [&](PassList &Passes) {
     KGPU::addModulePasses(Passes, Builder, M);
   });
-  KGPU::linkBuiltinLibrary(M);
+  finishModule(M);
 }

@@ -30,8 +30,12 @@ inline bool dependsOnAddress(const Value &V) {
   return Expression || C->containsConstantExpression();
 }
 
-/// Gives instructions what others compute, where the front end has left such
-/// expressions to them. Nobody makes new ones (Interface/Library).
+/// Null for such a \p Result of folding: the instruction stays.
+template <typename T> T *unlessOfAddress(T *Result) {
+  return Result && dependsOnAddress(*Result) ? nullptr : Result;
+}
+
+/// Turns such expressions into instructions in front of those that read them.
 void computeAddressNumbers(Module &M);
 
 /// The address in \p Pointer as an integer of type \p Ty. For a variable, too,

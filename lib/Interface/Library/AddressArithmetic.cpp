@@ -1,6 +1,11 @@
 //===- AddressArithmetic.cpp - What LLVM would fold to expressions --------===//
+//
+// Numbers made from the address of a variable stay instructions, as they are
+// for the address of an argument: IR/Rewrite/AddressNumber.h says why.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Interface/Library/AddressArithmetic.h"
+#include "IR/Rewrite/AddressNumber.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/IR/Instructions.h"
 
@@ -44,17 +49,16 @@ extern "C" Constant *FOLD_OPERATION(__wrap_)(unsigned Opcode, Constant *X,
 extern "C" Value *SIMPLIFY(__wrap_)(Instruction *I, const SimplifyQuery &Query,
                                     OptimizationRemarkEmitter *Remarks) {
   Value *Result = SIMPLIFY(__real_)(I, Query, Remarks);
-  return Result && KGPU::dependsOnAddress(*Result) &&
-                 !is_contained(I->operand_values(), Result)
-             ? nullptr
-             : Result;
+  return is_contained(I->operand_values(), Result)
+             ? Result
+             : KGPU::unlessOfAddress(Result);
 }
 
 extern "C" Value *SIMPLIFY_COMPARE(__wrap_)(unsigned Predicate, Value *X,
                                             Value *Y,
                                             const SimplifyQuery &Query) {
-  Value *Result = SIMPLIFY_COMPARE(__real_)(Predicate, X, Y, Query);
-  return Result && KGPU::dependsOnAddress(*Result) ? nullptr : Result;
+  return KGPU::unlessOfAddress(
+      SIMPLIFY_COMPARE(__real_)(Predicate, X, Y, Query));
 }
 
 /// Instruction combining takes "(x ^ A) ^ B" for "(x ^ B) ^ A" where A is a
