@@ -153,9 +153,13 @@ static constexpr unsigned NumDumpedQuads = 32;
 
 static void dumpRegisters(MachineInstr &MI) {
   Register Address = MI.getOperand(MI.getNumExplicitOperands() - 1).getReg();
+  const bool IsPair = MI.getNumOperands() > MI.getNumExplicitOperands();
   for (unsigned Quad = 0; Quad < NumDumpedQuads; ++Quad) {
     MachineInstrBuilder Store =
-        buildBefore(MI, ISTOREg).addReg(Address).addImm(16 * Quad);
+        buildBefore(MI, IsPair ? ISTOREg64 : ISTOREg).addReg(Address);
+    if (IsPair)
+      Store.addReg(Address + 1);
+    Store.addImm(16 * Quad);
     for (unsigned I = 0; I < 4; ++I)
       Store.addReg(R0_0 + 4 * Quad + I, RegState::Undef);
     Store.addImm(4).addImm(Mod::Default);

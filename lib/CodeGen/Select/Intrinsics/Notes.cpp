@@ -56,6 +56,21 @@ bool llvm::KGPURefuseIntrinsic(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
+/// The upper word of a 64-bit address comes along as an implicit operand.
+static void selectDump(KGPUFastISel &S, const CallInst &I) {
+  Register Address = S.getKGPURegForValue(I.getArgOperand(0));
+  const unsigned Count = S.getNumRegsForValue(I.getArgOperand(0));
+  if (Count == 1) {
+    S.emit(KGPU::DUMPALLGPRS).addReg(Address);
+    return;
+  }
+  const Register Pair = S.createResultRegs(&KGPU::FullRCRegClass, Count);
+  S.copyRegs(Pair, Address, Count);
+  S.emit(KGPU::DUMPALLGPRS)
+      .addReg(Pair)
+      .addReg(next(Pair, 1), RegState::Implicit);
+}
+
 bool llvm::KGPUSelectMarker(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   switch (getCalledIntrinsic(&I)) {
   case Intrinsic::kgpu_unroll_begin:
@@ -71,7 +86,7 @@ bool llvm::KGPUSelectMarker(KGPUFastISel &S, const CallInst &I, ResultFlags) {
     S.emit(KGPU::RESETGPR);
     return true;
   case Intrinsic::kgpu_dumpallgprs:
-    S.emit(KGPU::DUMPALLGPRS).addReg(S.getKGPURegForValue(I.getArgOperand(0)));
+    selectDump(S, I);
     return true;
   default:
     return false;
