@@ -47,7 +47,7 @@ private:
   Value *computeInUpperBytes(bool Raise);
   Value *countSignBits();
   Value *countLeadingZeros();
-  Value *computeInHalves(bool Signed);
+  Value *computeWider(unsigned Width, bool Signed);
   Value *computeByte();
   Value *multiplyBytes();
   Value *splitSignedFactor(unsigned Mode);
@@ -124,8 +124,8 @@ Value *Expansion::countLeadingZeros() {
   return B.CreateTrunc(call(Intrinsic::kgpu_clz, Upper, Wide), T);
 }
 
-Value *Expansion::computeInHalves(bool Signed) {
-  Type *T = Call.getType(), *Wide = T->getWithNewBitWidth(16);
+Value *Expansion::computeWider(unsigned Width, bool Signed) {
+  Type *T = Call.getType(), *Wide = T->getWithNewBitWidth(Width);
   SmallVector<Value *, 4> Operands;
   for (Value *V : Call.args())
     Operands.push_back(V->getType() == T ? B.CreateIntCast(V, Wide, Signed)
@@ -152,23 +152,18 @@ Value *Expansion::computeByte() {
   case Intrinsic::kgpu_iselgt:
   case Intrinsic::kgpu_iselx:
   case Intrinsic::kgpu_isub_shr:
-  case Intrinsic::kgpu_smad24:
-    return computeInHalves(/*Signed=*/true);
+    return computeWider(16, /*Signed=*/true);
   case Intrinsic::kgpu_ctz:
-  case Intrinsic::kgpu_mmadsh:
   case Intrinsic::kgpu_sad:
   case Intrinsic::kgpu_uadd_shr:
-  case Intrinsic::kgpu_umad24:
-  case Intrinsic::kgpu_umad32:
-  case Intrinsic::kgpu_umadsh:
   case Intrinsic::kgpu_usub_shr:
-    return computeInHalves(/*Signed=*/false);
+    return computeWider(16, /*Signed=*/false);
   case Intrinsic::kgpu_subgroup_reduce_int:
   case Intrinsic::kgpu_subgroup_inclusive_int:
   case Intrinsic::kgpu_subgroup_exclusive_int: {
     const auto Operation = cast<ConstantInt>(arg(0))->getZExtValue();
-    return computeInHalves(Operation == OpSignedMin ||
-                           Operation == OpSignedMax);
+    return computeWider(16,
+                        Operation == OpSignedMin || Operation == OpSignedMax);
   }
   default:
     return nullptr;
@@ -243,6 +238,14 @@ Value *Expansion::expand() {
   if (Value *Byte = Width == 8 ? computeByte() : nullptr)
     return Byte;
   switch (getIntrinsicID(Call)) {
+  // Only words have instructions for these.
+  case Intrinsic::kgpu_smad24:
+    return Width < 32 ? computeWider(32, /*Signed=*/true) : nullptr;
+  case Intrinsic::kgpu_mmadsh:
+  case Intrinsic::kgpu_umad24:
+  case Intrinsic::kgpu_umad32:
+  case Intrinsic::kgpu_umadsh:
+    return Width < 32 ? computeWider(32, /*Signed=*/false) : nullptr;
   case Intrinsic::kgpu_bfi:
     if (Width == 64)
       return insertField();
