@@ -6,6 +6,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "IR/Rewrite/AddressNumber.h"
+#include "IR/ValueSearch.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/IR/Instructions.h"
 
@@ -54,11 +55,28 @@ extern "C" Value *SIMPLIFY(__wrap_)(Instruction *I, const SimplifyQuery &Query,
              : KGPU::unlessOfAddress(Result);
 }
 
+/// Whether branches have chosen \p V from many addresses. A comparison asks for
+/// each what it may be: 500 statements "if (p == a) p = b;" took the cube of
+/// their number.
+static bool isOfManyAddresses(const Value &V) {
+  constexpr unsigned MostChoices = 64;
+  const auto Judge = [](const Value &Source) {
+    return Source.getType()->isPointerTy() &&
+                   isa<PHINode, SelectInst, GetElementPtrInst>(Source)
+               ? KGPU::Verdict::Open
+               : KGPU::Verdict::Accepted;
+  };
+  return V.getType()->isPointerTy() &&
+         !KGPU::acceptsSources(V, Judge, MostChoices);
+}
+
 extern "C" Value *SIMPLIFY_COMPARE(__wrap_)(unsigned Predicate, Value *X,
                                             Value *Y,
                                             const SimplifyQuery &Query) {
-  return KGPU::unlessOfAddress(
-      SIMPLIFY_COMPARE(__real_)(Predicate, X, Y, Query));
+  return isOfManyAddresses(*X) || isOfManyAddresses(*Y)
+             ? nullptr
+             : KGPU::unlessOfAddress(
+                   SIMPLIFY_COMPARE(__real_)(Predicate, X, Y, Query));
 }
 
 /// Instruction combining takes "(x ^ A) ^ B" for "(x ^ B) ^ A" where A is a
