@@ -8,6 +8,9 @@
 
 @flag = internal global i8 7
 @seed = internal global i32 1
+; Nobody reads the first address; the second leads to a variable, too.
+@unread = internal global i32* @seed
+@way = internal global i8* @flag
 @sums = internal global <4 x float> <float 0.0, float 0.0, float 2.0, float 0.0>, align 16
 
 define internal i32 @f0(i32 %x) {
@@ -63,7 +66,8 @@ always:
 end:
   %y = phi i32 [ %large, %never ], [ %small, %always ]
   %low = and i32 %y, 65535
-  %count = load i8, i8* @flag, align 1
+  %at = load i8*, i8** @way, align 4
+  %count = load i8, i8* %at, align 1
   %word = zext i8 %count to i32
   %both = add i32 %low, %word
   %f = uitofp i32 %both to float
