@@ -315,7 +315,8 @@ struct _cl_compiler_global_var_fixup {
   uint32_t init_location; /* bytes from the variable's start */
 };
 
-/* A variable at program scope: keeps its value from one kernel to the next. */
+/* A variable at program scope: keeps its value from one kernel to the next, at
+ * a multiple of 128 at least. */
 struct _cl_compiler_global_var {
   uint32_t reg; /* constant, for its address */
   uint32_t num_elements;

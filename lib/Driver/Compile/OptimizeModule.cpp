@@ -10,6 +10,7 @@
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
 #include "Driver/Instance.h"
+#include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Metadata/ShuffleVectorCost.h"
 #include "IR/Rewrite/AddressNumber.h"
@@ -117,8 +118,20 @@ static void finishModule(Module &M) {
   KGPU::linkBuiltinLibrary(M);
 }
 
+/// A runtime places variables where it likes: who aligns an address by hand
+/// must not lose that to what the source asks for.
+static void limitAlignments(Module &M) {
+  const Align MostOfRuntime(128); // that of long16
+  for (GlobalVariable &G : M.globals())
+    if ((G.getAddressSpace() == GLOBAL_ADDR_SPACE ||
+         G.getAddressSpace() == CONSTANT_ADDR_SPACE) &&
+        G.getAlign().valueOrOne() > MostOfRuntime)
+      G.setAlignment(MostOfRuntime);
+}
+
 bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   InsertShaderLangGV(M);
+  limitAlignments(M);
   KGPU::computeAddressNumbers(M);
   if (Options.IfConversionShuffleVectorCost)
     KGPU::setShuffleVectorCost(M, Options.IfConversionShuffleVectorCost);

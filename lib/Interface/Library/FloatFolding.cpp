@@ -72,13 +72,18 @@ static Optional<KGPU::FloatOperation> getOperation(unsigned Opcode) {
 extern "C" Constant *FOLD_BINARY(__wrap_)(unsigned Opcode, Constant *X,
                                           Constant *Y) {
   const Optional<KGPU::FloatOperation> Operation = getOperation(Opcode);
-  if (!Operation || !isForGPU(X, Y))
-    return FOLD_BINARY(__real_)(Opcode, X, Y);
-  return ConstantFP::get(X->getContext(),
-                         KGPU::apply(*Operation,
-                                     cast<ConstantFP>(X)->getValueAPF(),
-                                     cast<ConstantFP>(Y)->getValueAPF(),
-                                     KContext::of(X->getContext())));
+  if (Operation && isForGPU(X, Y))
+    return ConstantFP::get(X->getContext(),
+                           KGPU::apply(*Operation,
+                                       cast<ConstantFP>(X)->getValueAPF(),
+                                       cast<ConstantFP>(Y)->getValueAPF(),
+                                       KContext::of(X->getContext())));
+  // A runtime may align a variable to less than the source asks for, which the
+  // front end still believes.
+  const bool AsksForAlignment =
+      Opcode == Instruction::And &&
+      (KGPU::dependsOnAddress(*X) || KGPU::dependsOnAddress(*Y));
+  return AsksForAlignment ? nullptr : FOLD_BINARY(__real_)(Opcode, X, Y);
 }
 
 /// \p X as a compare reads it.
