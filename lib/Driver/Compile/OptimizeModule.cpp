@@ -111,13 +111,6 @@ bool clanglib::refuseRecursion(Module &M) {
   return false;
 }
 
-/// Has to follow the module's passes.
-static void finishModule(Module &M) {
-  // Constant propagation has made constants of them again.
-  KGPU::computeAddressNumbers(M);
-  KGPU::linkBuiltinLibrary(M);
-}
-
 /// A runtime places variables where it likes: who aligns an address by hand
 /// must not lose that to what the source asks for.
 static void limitAlignments(Module &M) {
@@ -132,7 +125,8 @@ static void limitAlignments(Module &M) {
 bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   InsertShaderLangGV(M);
   limitAlignments(M);
-  KGPU::computeAddressNumbers(M);
+  for (Function &F : M)
+    KGPU::computeAddressNumbers(F);
   if (Options.IfConversionShuffleVectorCost)
     KGPU::setShuffleVectorCost(M, Options.IfConversionShuffleVectorCost);
 
@@ -174,7 +168,7 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
       M, Objects,
       [&](PassList &Passes) { KGPU::addModulePasses(Passes, Builder, M); },
       Key);
-  finishModule(M);
+  KGPU::linkBuiltinLibrary(M);
   return !Context->getNumErrors();
 }
 
@@ -189,5 +183,5 @@ void clanglib::optimizePostponed(Module &M) {
   runModulePasses(M, Objects, [&](PassList &Passes) {
     KGPU::addModulePasses(Passes, Builder, M);
   });
-  finishModule(M);
+  KGPU::linkBuiltinLibrary(M);
 }

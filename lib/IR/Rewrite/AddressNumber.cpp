@@ -3,17 +3,16 @@
 #include "IR/Rewrite/AddressNumber.h"
 #include "IR/ConstantSteps.h"
 #include "llvm/IR/InstIterator.h"
-#include "llvm/IR/Module.h"
 
 using namespace llvm;
 
-void KGPU::computeAddressNumbers(Module &M) {
+bool KGPU::computeAddressNumbers(Function &F) {
   SmallVector<Instruction *, 8> Readers;
-  for (Function &F : M)
-    for (Instruction &I : instructions(F))
-      if (any_of(I.operand_values(),
-                 [](const Value *V) { return dependsOnAddress(*V); }))
-        Readers.push_back(&I);
+  for (Instruction &I : instructions(F))
+    if (any_of(I.operand_values(),
+               [](const Value *V) { return dependsOnAddress(*V); }))
+      Readers.push_back(&I);
   for (Instruction *Reader : Readers)
     ConstantSteps(dependsOnAddress).run(*Reader);
+  return !Readers.empty();
 }

@@ -14,7 +14,7 @@
 #include "llvm/IR/IRBuilder.h"
 
 namespace llvm {
-class Module;
+class Function;
 
 namespace KGPU {
 
@@ -36,7 +36,8 @@ template <typename T> T *unlessOfAddress(T *Result) {
 }
 
 /// Turns such expressions into instructions in front of those that read them.
-void computeAddressNumbers(Module &M);
+/// Whether there were any.
+bool computeAddressNumbers(Function &F);
 
 /// The address in \p Pointer as an integer of type \p Ty. For a variable, too,
 /// this is an instruction: from the constant that the builder prefers it would

@@ -1,0 +1,43 @@
+// Addresses of private and local arrays beside numbers that are no addresses, and beside
+// themselves: -4095 and what comes after it are errors.
+typedef struct {
+  int value;
+} Node;
+
+int get(const Node *p) { return (size_t)p >= (size_t)-4095 ? -(int)(size_t)p : p->value; }
+
+uint sum(local const int *from, local const int *to) {
+  uint all = 0;
+  do
+    all = all * 3 + *from;
+  while (++from < to);
+  return all;
+}
+
+kernel void pointers_beside_numbers(global uint *out, int five) {
+  const int i = get_global_id(0);
+  Node own = {i + 10};
+  local Node shared;
+  shared.value = 20;
+  local int row[16];
+  row[i] = i;
+  row[i + 8] = i + 8;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  out[i * 8] = get(&own);
+  out[i * 8 + 1] = get(&shared);
+  out[i * 8 + 2] = get((const Node *)(size_t)-7);
+
+  int table[16];
+  table[five] = i;
+  const size_t first = (size_t)table, later = first + 12;
+  out[i * 8 + 3] = (first < later) + 2 * (first == later) + 4 * ((first ^ later) == 0);
+  out[i * 8 + 4] = table[five];
+
+  const size_t start = (size_t)row;
+  uint all = 0;
+  for (size_t at = start; at != start + 64; at += 4)
+    all = all * 3 + *(local int *)at;
+  out[i * 8 + 5] = all;
+  out[i * 8 + 6] = sum(row, row + 16);
+  out[i * 8 + 7] = sum(row + i, row + 16);
+}
