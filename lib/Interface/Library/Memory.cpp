@@ -26,8 +26,10 @@ extern "C" void *__real_realloc(void *Memory, size_t Size);
 extern "C" void __real_free(void *Memory);
 
 /// That allocator has locks, which a thread that ended meanwhile would leave
-/// closed. A request without a heap calls it too often to hold signals back
-/// each time.
+/// closed. But without signals, a thread may wait for one that a collector of
+/// garbage has stopped, and the collector for both. So a request that finds no
+/// memory for a heap calls it as any code of the application does: it does so
+/// all the time, and would also take up to ten times as long.
 template <typename Function> static auto callAllocator(Function Call) {
   if (!sys::isThreadInside() || sys::PresentStack.End)
     return Call();
