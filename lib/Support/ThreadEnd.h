@@ -6,8 +6,9 @@
 //
 // So signals wait while a thread has a lock, or is about to take or to leave
 // something. That must be short: collectors of garbage stop threads by signals,
-// and wait for each. Meanwhile nobody waits for another thread. Where signals
-// may come, somebody gives back what the thread has, should it end.
+// and wait for each. Meanwhile nobody waits for another thread, unless it has a
+// lock of the C library: so few calls there need one. Where signals may come,
+// somebody gives back what the thread has, should it end.
 //
 //===----------------------------------------------------------------------===//
 
