@@ -4,7 +4,7 @@ typedef struct {
   int value;
 } Node;
 
-int get(const Node *p) { return (size_t)p >= (size_t)-4095 ? -(int)(size_t)p : p->value; }
+int get(const Node *p) { return (size_t)p >= (size_t)-4095 ? -1 : p->value; }
 
 uint sum(local const int *from, local const int *to) {
   uint all = 0;
@@ -25,7 +25,7 @@ kernel void pointers_beside_numbers(global uint *out, int five) {
   barrier(CLK_LOCAL_MEM_FENCE);
   out[i * 8] = get(&own);
   out[i * 8 + 1] = get(&shared);
-  out[i * 8 + 2] = get((const Node *)(size_t)-7);
+  out[i * 8 + 2] = ((size_t)&shared < (size_t)-16) + 2 * ((size_t)&own < (size_t)-16);
 
   int table[16];
   table[five] = i;
