@@ -73,7 +73,7 @@ static void readRegisters(CallInst &Old, GlobalVariable &Data, unsigned First) {
 namespace {
 /// Bytes behind one address, with the loads that read them.
 struct Blob {
-  unsigned Begin, End;
+  int64_t Begin, End;
   SmallVector<CallInst *, 4> Loads;
 };
 
@@ -92,23 +92,12 @@ private:
 };
 } // namespace
 
-static Optional<unsigned> getFirstByte(const CallInst &Load) {
-  auto *D =
-      dyn_cast<ConstantInt>(Load.getArgOperand(load_readonly_memory::Distance));
-  auto *S =
-      dyn_cast<ConstantInt>(Load.getArgOperand(load_readonly_memory::Start));
-  return D && S ? Optional<unsigned>(D->getZExtValue() + S->getZExtValue())
-                : None;
-}
-
 bool MemoryPromotion::canPromote(const CallInst &Load) {
-  constexpr unsigned FarthestByte = 4095;
-  const Optional<unsigned> First = getFirstByte(Load);
-  return First && *First <= FarthestByte && *First % 4 == 0 &&
-         Load.getType()->getScalarSizeInBits() == 32 &&
-         isKnownEarly(*Load.getArgOperand(load_readonly_memory::From),
-                      Resources) &&
-         !Resources.mayBeUnbound(Load);
+  constexpr int64_t FarthestByte = 4095;
+  const auto Bytes = getConstantBytes(Load);
+  return Bytes && Bytes->Begin >= 0 && Bytes->Begin <= FarthestByte &&
+         Bytes->Begin % 4 == 0 && Load.getType()->getScalarSizeInBits() == 32 &&
+         isKnownEarly(*Bytes->Address, Resources) && Resources.areBound(*Bytes);
 }
 
 /// Joins those that overlap or touch.
@@ -146,7 +135,8 @@ void MemoryPromotion::copy(Value &From, const Blob &Bytes) {
                   B.getInt32(Bytes.Begin + BytesPerRow * Row), B.getInt32(Row),
                   B.getInt32(std::min(Rows - Row, MostRows))});
   for (CallInst *Load : Bytes.Loads)
-    readRegisters(*Load, Data, (*getFirstByte(*Load) - Bytes.Begin) / 4);
+    readRegisters(*Load, Data,
+                  (getConstantBytes(*Load)->Begin - Bytes.Begin) / 4);
 }
 
 bool MemoryPromotion::run() {
@@ -157,11 +147,9 @@ bool MemoryPromotion::run() {
     auto &Load = cast<CallInst>(I);
     if (!canPromote(Load))
       continue;
-    const unsigned Begin = *getFirstByte(Load),
-                   Size =
-                       4 * cast<FixedVectorType>(I.getType())->getNumElements();
+    const auto Bytes = getConstantBytes(Load);
     Blobs[Load.getArgOperand(load_readonly_memory::From)].push_back(
-        {Begin, Begin + Size, {&Load}});
+        {Bytes->Begin, Bytes->End, {&Load}});
   }
   for (auto &[From, Parts] : Blobs) {
     join(Parts);

@@ -1,4 +1,4 @@
-; What the shader reads on every way is there, and the preamble may read more of it.
+; What the shader reads on every path is there, and the preamble may read more of that row.
 ; What it reads under a condition only may be missing: the bits of scale are no
 ; address. dst[i] = src[1], + src[2] for odd i, + what stands at that address if i > 900.
 ; RUN: %compute %s | FileCheck %s

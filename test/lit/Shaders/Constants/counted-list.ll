@@ -1,0 +1,26 @@
+; Word 4 of a buffer says how long the list in it is. Word 200 isn't there, and no
+; preamble may read it before the shader has asked: dst[i] = 4.
+; RUN: %compute %s | FileCheck %s
+
+; CHECK:      dst[0] = 4
+; CHECK-NEXT: dst[1] = 4
+
+define void @main() {
+  %s = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i32 0, i32 1)
+  %p = inttoptr i32 %s to i32 addrspace(1)*
+  ; Address, distance, start, size.
+  %word = call <1 x float> @llvm.kgpu.load.readonly.memory.v1f32.p1i32(i32 addrspace(1)* %p, i32 16, i32 0, i32 4)
+  %count = extractelement <1 x float> %word, i32 0
+  %long = fcmp ogt float %count, 200.0
+  br i1 %long, label %there, label %end
+there:
+  %row = call <4 x float> @llvm.kgpu.load.readonly.memory.v4f32.p1i32(i32 addrspace(1)* %p, i32 800, i32 0, i32 16)
+  %x = extractelement <4 x float> %row, i32 0
+  br label %end
+end:
+  %y = phi float [ %x, %there ], [ %count, %0 ]
+  call void @result(float %y)
+  ret void
+}
+declare <1 x float> @llvm.kgpu.load.readonly.memory.v1f32.p1i32(i32 addrspace(1)*, i32, i32, i32)
+declare <4 x float> @llvm.kgpu.load.readonly.memory.v4f32.p1i32(i32 addrspace(1)*, i32, i32, i32)
