@@ -84,6 +84,8 @@ public:
 
 private:
   bool canPromote(const CallInst &Load);
+  Optional<int64_t> placeRows(const Value &From, const Blob &Bytes,
+                              int64_t Size) const;
   void copy(Value &From, const Blob &Bytes);
 
   Function &F;
@@ -115,8 +117,24 @@ static void join(std::vector<Blob> &Blobs) {
   Blobs = std::move(Joined);
 }
 
+/// Where \p Size bytes begin that hold \p Bytes and are all there. None if no
+/// such place is known.
+Optional<int64_t> MemoryPromotion::placeRows(const Value &From,
+                                             const Blob &Bytes,
+                                             int64_t Size) const {
+  // The buffer may end with the last byte.
+  for (const int64_t Begin :
+       {Bytes.Begin, std::max(Bytes.End - Size, int64_t(0))})
+    if (Resources.areBound({&From, Begin, Begin + Size}))
+      return Begin;
+  return None;
+}
+
 void MemoryPromotion::copy(Value &From, const Blob &Bytes) {
   const unsigned Rows = divideCeil(Bytes.End - Bytes.Begin, BytesPerRow);
+  const auto Begin = placeRows(From, Bytes, BytesPerRow * Rows);
+  if (!Begin)
+    return;
   const Optional<unsigned> First =
       File.take(WordsPerRow * Rows, ConstantUse::Copy, WordsPerRow);
   if (!First)
@@ -130,13 +148,11 @@ void MemoryPromotion::copy(Value &From, const Blob &Bytes) {
   // The next larger form of the instruction names hundreds of registers.
   constexpr unsigned MostRows = 4;
   for (unsigned Row = 0; Row < Rows; Row += MostRows)
-    B.CreateCall(Copy,
-                 {B.getInt32(*First), &Data, Base,
-                  B.getInt32(Bytes.Begin + BytesPerRow * Row), B.getInt32(Row),
-                  B.getInt32(std::min(Rows - Row, MostRows))});
+    B.CreateCall(Copy, {B.getInt32(*First), &Data, Base,
+                        B.getInt32(*Begin + BytesPerRow * Row), B.getInt32(Row),
+                        B.getInt32(std::min(Rows - Row, MostRows))});
   for (CallInst *Load : Bytes.Loads)
-    readRegisters(*Load, Data,
-                  (getConstantBytes(*Load)->Begin - Bytes.Begin) / 4);
+    readRegisters(*Load, Data, (getConstantBytes(*Load)->Begin - *Begin) / 4);
 }
 
 bool MemoryPromotion::run() {
