@@ -8,45 +8,52 @@
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/CFG.h"
+#include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
-#include "llvm/IR/Operator.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// The number that the address \p Pointer was made of; null if it came from
-/// elsewhere.
-static const Value *findBaseAddress(const Value *Pointer) {
-  while (true) {
-    if (const auto *Address = dyn_cast<IntToPtrInst>(Pointer))
-      return Address->getOperand(0);
-    const unsigned Opcode = Operator::getOpcode(Pointer);
-    if (Opcode != Instruction::GetElementPtr && Opcode != Instruction::BitCast)
-      return nullptr;
-    Pointer = cast<Operator>(Pointer)->getOperand(0);
-  }
+/// An address and a distance from it. Without an address where only the running
+/// shader knows the distance.
+using Place = std::pair<const Value *, int64_t>;
+
+static Place getLoadedPlace(const LoadInst &Load) {
+  const DataLayout &Layout = Load.getModule()->getDataLayout();
+  const Value *Pointer = Load.getPointerOperand();
+  APInt Distance(Layout.getIndexTypeSizeInBits(Pointer->getType()), 0);
+  const auto *Start =
+      dyn_cast<IntToPtrInst>(Pointer->stripAndAccumulateConstantOffsets(
+          Layout, Distance, /*AllowNonInbounds=*/true));
+  return {Start ? Start->getOperand(0) : nullptr, Distance.getSExtValue()};
+}
+
+static Place getReadPlace(const Instruction &Call) {
+  using namespace load_readonly_memory;
+  const auto *D = dyn_cast<ConstantInt>(Call.getOperand(Distance)),
+             *S = dyn_cast<ConstantInt>(Call.getOperand(Start));
+  if (!D || !S)
+    return {};
+  return {Call.getOperand(From),
+          (D->getValue() + S->getValue()).getSExtValue()};
 }
 
 Optional<ConstantBytes> KGPU::getConstantBytes(const Instruction &Access) {
-  using namespace load_readonly_memory;
-  if (getIntrinsicID(Access) != Intrinsic::kgpu_load_readonly_memory)
+  Place First;
+  if (isa<LoadInst>(Access) && Access.hasMetadata(Mark::ReadOnlyUniformLoad))
+    First = getLoadedPlace(cast<LoadInst>(Access));
+  else if (getIntrinsicID(Access) == Intrinsic::kgpu_load_readonly_memory)
+    First = getReadPlace(Access);
+  const auto [Address, Begin] = First;
+  if (!Address)
     return None;
-  const auto *D = dyn_cast<ConstantInt>(Access.getOperand(Distance)),
-             *S = dyn_cast<ConstantInt>(Access.getOperand(Start));
-  if (!D || !S)
-    return None;
-  const int64_t Begin = (D->getValue() + S->getValue()).getSExtValue(),
-                Size = Access.getModule()->getDataLayout().getTypeStoreSize(
-                    Access.getType());
-  return ConstantBytes{Access.getOperand(From), Begin, Begin + Size};
+  const int64_t Size =
+      Access.getModule()->getDataLayout().getTypeStoreSize(Access.getType());
+  return ConstantBytes{Address, Begin, Begin + Size};
 }
 
 Optional<BoundResources::Location>
 BoundResources::getLocation(const Instruction &Access) {
-  constexpr int Memory = -2;
-  if (isa<LoadInst>(Access) && Access.hasMetadata(Mark::ReadOnlyUniformLoad))
-    if (const Value *Address = findBaseAddress(Access.getOperand(0)))
-      return Location(Memory, Address);
   const unsigned Id = getIntrinsicID(Access);
   if (Id != Intrinsic::kgpu_ldc && Id != Intrinsic::kgpu_scalar_ldc)
     return None;

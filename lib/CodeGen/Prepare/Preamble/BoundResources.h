@@ -44,7 +44,7 @@ public:
   bool areBound(const ConstantBytes &Bytes) const;
 
 private:
-  /// The base of a table with a number in it, or an address.
+  /// The base of a table with a number in it.
   using Location = std::pair<int, const Value *>;
   static Optional<Location> getLocation(const Instruction &Access);
   void add(const Instruction &Access);
