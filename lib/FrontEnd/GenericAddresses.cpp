@@ -94,7 +94,11 @@ static void convertNumber(ASTContext &Context, CastExpr &Cast) {
   Expr &Operand = *Cast.getSubExpr();
   const Expr &Pointer = IsFromPointer ? Operand : Cast;
   const Expr &Integer = IsFromPointer ? Cast : getNarrowest(Context, Operand);
-  if (!hasOwnAddresses(Pointer))
+  Expr::EvalResult Constant;
+  // No object has a constant address: (local Node *)-1 only differs from
+  // others.
+  if (!hasOwnAddresses(Pointer) ||
+      (!IsFromPointer && Operand.EvaluateAsInt(Constant, Context)))
     return;
   const QualType Generic = getGenericType(Context, Pointer);
   if (holdsOnlyOwnAddress(Context, Integer, Pointer, Generic))

@@ -8,7 +8,7 @@
 #include "Pipeline/PostponedFunctions.h"
 #include "Transforms/Arrays/AddressNumbers.h"
 #include "Transforms/Arrays/CopiedArrays.h"
-#include "Transforms/Arrays/PointerCompares.h"
+#include "Transforms/Arrays/PointersOfNumbers.h"
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Transforms/Flow/DecidedBranches.h"
 #include "Transforms/Flow/EarlyChoices.h"
@@ -170,6 +170,7 @@ public:
       : B(B), Passes(Passes), Shape(Shape) {}
 
   void simplifyModule();
+  void inferAddressSpaces();
   void inlineFunctions();
   void simplifyScalars();
   void simplifyLoops();
@@ -203,6 +204,10 @@ void ModulePipeline::simplifyModule() {
            << createDeadArgEliminationPass();
 }
 
+void ModulePipeline::inferAddressSpaces() {
+  Passes << createPointersOfNumbersPass() << createInferAddressSpacesPass();
+}
+
 void ModulePipeline::inlineFunctions() {
   // Callers ask what a function does to memory. Whoever keeps what memory holds
   // while others run asks whether they only read there.
@@ -217,7 +222,7 @@ void ModulePipeline::inlineFunctions() {
   // size.
   Passes << createWorkItemRangesPass();
   // In an inlined body a generic pointer shows where it comes from.
-  Passes << createPointerComparesPass() << createInferAddressSpacesPass();
+  inferAddressSpaces();
 }
 
 void ModulePipeline::simplifyScalars() {
@@ -242,10 +247,11 @@ void ModulePipeline::simplifyScalars() {
 void ModulePipeline::refineRayTracing() {
   if (!B.RayTracingKernel)
     return;
-  Passes << createInferAddressSpacesPass();
+  inferAddressSpaces();
   combineInstructions();
-  Passes << createSROAPass() << createInferAddressSpacesPass()
-         << createSROAPass();
+  Passes << createSROAPass();
+  inferAddressSpaces();
+  Passes << createSROAPass();
 }
 
 void ModulePipeline::simplifyLoops() {

@@ -34,7 +34,7 @@
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassManagerBuilder.h"
 #include "Support/RegisteredOption.h"
-#include "Transforms/Arrays/PointerCompares.h"
+#include "Transforms/Arrays/PointersOfNumbers.h"
 #include "Transforms/Expansion/ExpansionPasses.h"
 #include "Transforms/Expansion/IntegerExpansion.h"
 #include "Transforms/Expansion/MemoryLoops.h"
@@ -158,7 +158,7 @@ void KGPU::addInliningPasses(PassList &Passes, unsigned OptLevel) {
   Passes << createKernelStubGenPass();
   if (OptLevel)
     Passes << createFunctionInliningPass() << createIPAddrSpacePropagationPass()
-           << createPointerComparesPass()
+           << createPointersOfNumbersPass()
            << createInferAddressSpacesPass(GENERIC_ADDR_SPACE);
 }
 

@@ -6,6 +6,9 @@ typedef struct {
 
 int get(const Node *p) { return (size_t)p >= (size_t)-4095 ? -1 : p->value; }
 
+// Every third one isn't there.
+Node *find(Node *all, int key) { return key % 3 ? &all[key] : (Node *)-1; }
+
 uint sum(local const int *from, local const int *to) {
   uint all = 0;
   do
@@ -39,5 +42,12 @@ kernel void pointers_beside_numbers(global uint *out, int five) {
     all = all * 3 + *(local int *)at;
   out[i * 8 + 5] = all;
   out[i * 8 + 6] = sum(row, row + 16);
-  out[i * 8 + 7] = sum(row + i, row + 16);
+
+  local Node nodes[8];
+  nodes[i].value = i + 30;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  const Node *found = find(nodes, i);
+  out[i * 8 + 7] = found == (Node *)-1 ? 1 : found->value;
+  local Node *mark = i & 1 ? (local Node *)-1 : 0;
+  out[i * 8 + 7] += 100 * (mark == 0) + 200 * (mark == (local Node *)-1);
 }
