@@ -56,6 +56,7 @@
 #include "Transforms/Scalar/UnreadResults.h"
 #include "Transforms/Scalar/WordLoads.h"
 #include "Transforms/Shaders/ShaderPasses.h"
+#include "Transforms/Unroll/CounterChains.h"
 #include "Transforms/Unroll/ShortCounters.h"
 #include "Transforms/Vectorize/Vectorizers.h"
 #include "llvm/IR/IRPrintingPasses.h"
@@ -320,7 +321,8 @@ static void addPassesOverScalars(PassList &Passes, KGPUTargetMachine &TM,
   if (Options.Optimize && !TM.CompileOpts.DisableLSR &&
       Options.FollowsCounters) {
     // Library functions show only here how little they count.
-    Passes << createShortCountersPass(/*StrengthReductionFollows=*/true)
+    Passes << createCounterChainsPass()
+           << createShortCountersPass(/*StrengthReductionFollows=*/true)
            << createLoopStrengthReducePass();
     if (KGPU::getRegisteredOption<bool>("print-lsr-output"))
       Passes << createPrintFunctionPass(dbgs(), "\n\n*** Code after LSR ***\n");
