@@ -7,9 +7,10 @@
 //
 // Scalar evolution writes the counter of each loop out with those of all loops
 // before it, and the strength reduction of loops computes with that for every
-// two of them: 32 such loops took 13 seconds. Nobody looks through a phi behind
-// a loop that only passes on what the loop leaves. Other passes over loops ask
-// for these phis, and the next common subexpression elimination removes them.
+// two of them: 32 such loops took 4 to 13 seconds. Nobody looks through a phi
+// behind a loop that only passes on what the loop leaves. Other passes over
+// loops ask for these phis, and the next common subexpression elimination
+// removes them.
 //
 //===----------------------------------------------------------------------===//
 
