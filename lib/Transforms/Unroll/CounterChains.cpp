@@ -1,9 +1,10 @@
-//===- CounterChains.cpp - Counters that go on through many loops ---------===//
+//===- CounterChains.cpp - Counters that are made of many others ----------===//
 
 #include "Transforms/Unroll/CounterChains.h"
 #include "Passes.h"
+#include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/LoopInfo.h"
-#include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/Transforms/Utils.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
@@ -31,7 +32,7 @@ public:
 
 char CounterChains::ID;
 INITIALIZE_PASS(CounterChains, "kgpu-counter-chains",
-                "Counters that go on through many loops", false, false)
+                "Counters that are made of many others", false, false)
 
 FunctionPass *llvm::createCounterChainsPass() { return new CounterChains; }
 
@@ -45,15 +46,47 @@ static bool continuesManyLoops(const Loop &L, ScalarEvolution &SE) {
   });
 }
 
-bool CounterChains::runOnFunction(Function &) {
+static bool isLongSum(const Instruction &I, ScalarEvolution &SE) {
+  constexpr unsigned LongExpression = 16;
+  if (I.getOpcode() != Instruction::Add || !SE.isSCEVable(I.getType()))
+    return false;
+  const SCEV *Sum = SE.getSCEV(const_cast<Instruction *>(&I));
+  return isa<SCEVAddExpr>(Sum) && Sum->getExpressionSize() > LongExpression;
+}
+
+/// Lets loops take a sum of many addends for one number: "x | x" is nothing
+/// that scalar evolution looks through.
+static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
+  bool Changed = false;
+  for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) {
+    // No other loop reads what is summed up there.
+    if (const Loop *L = Loops.getLoopFor(Block); L && L->isInnermost())
+      continue;
+    for (Instruction &I : make_early_inc_range(*Block)) {
+      if (!isLongSum(I, SE))
+        continue;
+      SE.forgetValue(&I);
+      Instruction *Same = BinaryOperator::CreateOr(&I, &I, "", I.getNextNode());
+      I.replaceUsesWithIf(Same,
+                          [Same](const Use &U) { return U.getUser() != Same; });
+      Changed = true;
+    }
+  }
+  return Changed;
+}
+
+bool CounterChains::runOnFunction(Function &F) {
   const auto &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+  if (Loops.empty())
+    return false;
   auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  const bool HasCut = cutSums(F, Loops, SE);
   // In the program's order, so that the first long counter ends the search.
   if (none_of(Loops.getLoopsInPreorder(),
               [&](const Loop *L) { return continuesManyLoops(*L, SE); }))
-    return false;
+    return HasCut;
   const auto &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
-  bool Changed = false;
+  bool Changed = HasCut;
   for (Loop *L : Loops)
     Changed |= formLCSSARecursively(*L, DT, &Loops, &SE);
   return Changed;

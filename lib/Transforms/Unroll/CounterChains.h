@@ -1,4 +1,4 @@
-//===- CounterChains.h - Counters that go on through many loops -*- C++ -*-===//
+//===- CounterChains.h - Counters that are made of many others --*- C++ -*-===//
 //
 //   while (text[at] != ' ') at++;
 //   at += gap;
@@ -12,6 +12,10 @@
 // loops ask for these phis, and the next common subexpression elimination
 // removes them.
 //
+// A sum of many addends, as where rows of all lengths lie one behind the other,
+// is tried with each addend in a register of its own: 64 rows took 30 seconds.
+// It stands for one number to the loops behind it.
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_COUNTERCHAINS_H
@@ -20,8 +24,8 @@
 namespace llvm {
 class FunctionPass;
 
-/// Makes such phis where counters go on through many loops. Belongs in front of
-/// the strength reduction of loops.
+/// Makes such phis, and such numbers, where counters and sums are long. Belongs
+/// in front of the strength reduction of loops.
 FunctionPass *createCounterChainsPass();
 
 } // namespace llvm

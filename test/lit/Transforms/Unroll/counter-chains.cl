@@ -24,3 +24,19 @@ WORDS(many, 16)
 // CHECK-LABEL: define {{.*}}@few(
 // CHECK-NOT:   phi i32 [ %{{[^,]*}}, %{{[^,]*}} ]{{$}}
 WORDS(few, 4)
+
+// Here each row begins where the last one ends. No number is written out as a sum of more
+// than some of the lengths.
+// CHECK-LABEL: define {{.*}}@rows(
+// CHECK:       or i32 [[SUM:%[^ ]+]], [[SUM]]
+kernel void rows(global uint *out, global const uint *length, global const uint *data) {
+  uint start = out[0];
+#pragma unroll
+  for (uint k = 0; k < 64; ++k) {
+    uint sum = 0;
+    for (uint i = 0; i < length[k]; ++i)
+      sum += data[start + i];
+    out[k] = sum;
+    start += length[k];
+  }
+}
