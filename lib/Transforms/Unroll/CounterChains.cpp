@@ -46,12 +46,15 @@ static bool continuesManyLoops(const Loop &L, ScalarEvolution &SE) {
   });
 }
 
-static bool isLongSum(const Instruction &I, ScalarEvolution &SE) {
+/// Whether \p I is a number that would be written out with many others. Those
+/// that a loop counts stay what they are.
+static bool isLong(Instruction &I, ScalarEvolution &SE) {
   constexpr unsigned LongExpression = 16;
-  if (I.getOpcode() != Instruction::Add || !SE.isSCEVable(I.getType()))
+  if (!I.getType()->isIntegerTy() || I.isTerminator())
     return false;
-  const SCEV *Sum = SE.getSCEV(const_cast<Instruction *>(&I));
-  return isa<SCEVAddExpr>(Sum) && Sum->getExpressionSize() > LongExpression;
+  const SCEV *Number = SE.getSCEV(&I);
+  return !isa<SCEVAddRecExpr>(Number) &&
+         Number->getExpressionSize() > LongExpression;
 }
 
 /// Lets loops take a sum of many addends for one number: "x | x" is nothing
@@ -63,10 +66,12 @@ static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
     if (const Loop *L = Loops.getLoopFor(Block); L && L->isInnermost())
       continue;
     for (Instruction &I : make_early_inc_range(*Block)) {
-      if (!isLongSum(I, SE))
+      if (!isLong(I, SE))
         continue;
       SE.forgetValue(&I);
-      Instruction *Same = BinaryOperator::CreateOr(&I, &I, "", I.getNextNode());
+      Instruction *Next =
+          isa<PHINode>(I) ? &*Block->getFirstInsertionPt() : I.getNextNode();
+      Instruction *Same = BinaryOperator::CreateOr(&I, &I, "", Next);
       I.replaceUsesWithIf(Same,
                           [Same](const Use &U) { return U.getUser() != Same; });
       Changed = true;
