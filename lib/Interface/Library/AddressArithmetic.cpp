@@ -24,6 +24,8 @@ using namespace llvm;
   PREFIX##_ZN4llvm16InstCombinerImpl13visitPtrToIntERNS_12PtrToIntInstE
 #define FOLD_INTO_CHOICE(PREFIX)                                               \
   PREFIX##_ZN4llvm16InstCombinerImpl16FoldOpIntoSelectERNS_11InstructionEPNS_10SelectInstE
+#define CAST_POINTER(PREFIX)                                                   \
+  PREFIX##_ZN4llvm8CastInst22CreateBitOrPointerCastEPNS_5ValueEPNS_4TypeERKNS_5TwineEPNS_11InstructionE
 
 extern "C" Constant *FOLD_OPERATION(__real_)(unsigned Opcode, Constant *X,
                                              Constant *Y, const DataLayout &DL);
@@ -39,6 +41,9 @@ extern "C" Instruction *COMBINE_NUMBER(__real_)(void *Combiner,
 extern "C" Instruction *FOLD_INTO_CHOICE(__real_)(void *Combiner,
                                                   Instruction &Operation,
                                                   SelectInst *Choice);
+
+extern "C" CastInst *CAST_POINTER(__real_)(Value *V, Type *T, const Twine &Name,
+                                           Instruction *Place);
 
 extern "C" Constant *FOLD_OPERATION(__wrap_)(unsigned Opcode, Constant *X,
                                              Constant *Y,
@@ -111,4 +116,14 @@ extern "C" Instruction *FOLD_INTO_CHOICE(__wrap_)(void *Combiner,
   return Folds(Choice->getTrueValue()) || Folds(Choice->getFalseValue())
              ? FOLD_INTO_CHOICE(__real_)(Combiner, Operation, Choice)
              : nullptr;
+}
+
+/// Where a pointer is made of a number that is one of several addresses,
+/// instruction combining joins the pointers, also if they lead to different
+/// memory.
+extern "C" CastInst *CAST_POINTER(__wrap_)(Value *V, Type *T, const Twine &Name,
+                                           Instruction *Place) {
+  return V->getType()->isPointerTy() && T->isPointerTy()
+             ? CastInst::CreatePointerBitCastOrAddrSpaceCast(V, T, Name, Place)
+             : CAST_POINTER(__real_)(V, T, Name, Place);
 }
