@@ -6,6 +6,8 @@
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/Module.h"
 #include "llvm/Transforms/Utils.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 
@@ -50,15 +52,26 @@ static bool continuesManyLoops(const Loop &L, ScalarEvolution &SE) {
 /// that a loop counts stay what they are.
 static bool isLong(Instruction &I, ScalarEvolution &SE) {
   constexpr unsigned LongExpression = 16;
-  if (!I.getType()->isIntegerTy() || I.isTerminator())
+  if (!(I.getType()->isIntegerTy() || isa<GetElementPtrInst>(I)) ||
+      !SE.isSCEVable(I.getType()) || I.isTerminator())
     return false;
   const SCEV *Number = SE.getSCEV(&I);
   return !isa<SCEVAddRecExpr>(Number) &&
          Number->getExpressionSize() > LongExpression;
 }
 
-/// Lets loops take a sum of many addends for one number: "x | x" is nothing
-/// that scalar evolution looks through.
+/// The same value in front of \p Next: "x | x" is nothing that scalar evolution
+/// looks through.
+static Value *createSame(Instruction &I, Instruction &Next) {
+  IRBuilder<> B(&Next);
+  if (I.getType()->isIntegerTy())
+    return B.CreateOr(&I, &I);
+  Value *Number = B.CreatePtrToInt(
+      &I, I.getModule()->getDataLayout().getIntPtrType(I.getType()));
+  return B.CreateIntToPtr(B.CreateOr(Number, Number), I.getType());
+}
+
+/// Lets loops take a sum of many addends for one number.
 static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
   bool Changed = false;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) {
@@ -71,9 +84,10 @@ static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
       SE.forgetValue(&I);
       Instruction *Next =
           isa<PHINode>(I) ? &*Block->getFirstInsertionPt() : I.getNextNode();
-      Instruction *Same = BinaryOperator::CreateOr(&I, &I, "", Next);
-      I.replaceUsesWithIf(Same,
-                          [Same](const Use &U) { return U.getUser() != Same; });
+      SmallVector<Use *, 4> Uses(make_pointer_range(I.uses()));
+      Value *Same = createSame(I, *Next);
+      for (Use *U : Uses)
+        U->set(Same);
       Changed = true;
     }
   }
