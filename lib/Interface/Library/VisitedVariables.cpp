@@ -16,16 +16,23 @@ using namespace llvm;
 
 extern "C" Instruction *VISIT(__real_)(void *Combiner, AllocaInst &Variable);
 
-/// Whether a few of its users show that \p Variable is both written and read.
+/// Whether a few of its users show that \p Variable is both written and read,
+/// or that somebody keeps its address.
 static bool isInUse(const AllocaInst &Variable) {
   constexpr unsigned MostUsers = 64;
   unsigned Count = 0;
   bool IsRead = false, IsWritten = false;
   for (const User *U : Variable.users()) {
-    if (isa<GetElementPtrInst, BitCastInst>(U) && !U->use_empty())
+    const Value *Pointer = &Variable;
+    if (isa<GetElementPtrInst, BitCastInst>(U) && !U->use_empty()) {
+      Pointer = U;
       U = *U->user_begin();
+    }
     IsRead |= isa<LoadInst>(U);
-    IsWritten |= isa<StoreInst>(U);
+    if (const auto *Store = dyn_cast<StoreInst>(U)) {
+      IsWritten = true;
+      IsRead |= Store->getValueOperand() == Pointer;
+    }
     if ((IsRead && IsWritten) || ++Count == MostUsers)
       break;
   }
