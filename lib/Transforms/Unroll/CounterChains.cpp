@@ -48,16 +48,29 @@ static bool continuesManyLoops(const Loop &L, ScalarEvolution &SE) {
   });
 }
 
-/// Whether \p I is a number that would be written out with many others. Those
-/// that a loop counts stay what they are.
-static bool isLong(Instruction &I, ScalarEvolution &SE) {
+/// Whether \p L counts by \p I from one iteration to the next.
+static bool isCounter(const Instruction &I, const Loop &L) {
+  const auto IsInHeader = [&L](const User *U) {
+    return isa<PHINode>(U) && cast<PHINode>(U)->getParent() == L.getHeader();
+  };
+  return IsInHeader(&I) || any_of(I.users(), IsInHeader);
+}
+
+/// Whether \p I, within \p L if there is a loop, is a number that would be
+/// written out with many others. No other loop reads what an innermost one sums
+/// up, but for what a long row of steps adds within one iteration.
+static bool isLong(Instruction &I, const Loop *L, ScalarEvolution &SE) {
   constexpr unsigned LongExpression = 16;
   if (!(I.getType()->isIntegerTy() || isa<GetElementPtrInst>(I)) ||
-      !SE.isSCEVable(I.getType()) || I.isTerminator())
+      !SE.isSCEVable(I.getType()) || I.isTerminator() ||
+      (L && isCounter(I, *L)))
     return false;
   const SCEV *Number = SE.getSCEV(&I);
-  return !isa<SCEVAddRecExpr>(Number) &&
-         Number->getExpressionSize() > LongExpression;
+  const auto *Counted = dyn_cast<SCEVAddRecExpr>(Number);
+  if (!Counted && L && L->isInnermost())
+    return false;
+  return (Counted ? Counted->getStart() : Number)->getExpressionSize() >
+         LongExpression;
 }
 
 /// The same value in front of \p Next: "x | x" is nothing that scalar evolution
@@ -75,11 +88,9 @@ static Value *createSame(Instruction &I, Instruction &Next) {
 static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
   bool Changed = false;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) {
-    // No other loop reads what is summed up there.
-    if (const Loop *L = Loops.getLoopFor(Block); L && L->isInnermost())
-      continue;
+    const Loop *L = Loops.getLoopFor(Block);
     for (Instruction &I : make_early_inc_range(*Block)) {
-      if (!isLong(I, SE))
+      if (!isLong(I, L, SE))
         continue;
       SE.forgetValue(&I);
       Instruction *Next =
@@ -98,15 +109,13 @@ bool CounterChains::runOnFunction(Function &F) {
   const auto &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   if (Loops.empty())
     return false;
-  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-  const bool HasCut = cutSums(F, Loops, SE);
-  // In the program's order, so that the first long counter ends the search.
-  if (none_of(Loops.getLoopsInPreorder(),
-              [&](const Loop *L) { return continuesManyLoops(*L, SE); }))
-    return HasCut;
   const auto &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
-  bool Changed = HasCut;
-  for (Loop *L : Loops)
-    Changed |= formLCSSARecursively(*L, DT, &Loops, &SE);
-  return Changed;
+  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  bool Changed = false;
+  // In the program's order, so that the first long counter ends the search.
+  if (any_of(Loops.getLoopsInPreorder(),
+             [&](const Loop *L) { return continuesManyLoops(*L, SE); }))
+    for (Loop *L : Loops)
+      Changed |= formLCSSARecursively(*L, DT, &Loops, &SE);
+  return cutSums(F, Loops, SE) || Changed;
 }
