@@ -1,4 +1,9 @@
 //===- Signatures.h - Functions that take and return others -----*- C++ -*-===//
+//
+// A function's type can't change: another one takes over its name and its body.
+//
+//===----------------------------------------------------------------------===//
+
 #ifndef KCLC_IR_REWRITE_SIGNATURES_H
 #define KCLC_IR_REWRITE_SIGNATURES_H
 

@@ -12,6 +12,7 @@
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "IR/ModuleFunctions.h"
 #include "IR/Rewrite/Inlining.h"
 #include "Passes.h"
 #include "Transforms/Shaders/ShaderPasses.h"
@@ -192,9 +193,7 @@ static void inlineBeforeKills(Module &M) {
     if (!all_of(instructions(F), mayFollowKill))
       Taken.insert(&F);
   for (unsigned N = 0; N != Taken.size(); ++N)
-    for (const User *U : Taken[N]->users())
-      if (const auto *Call = dyn_cast<CallInst>(U))
-        Taken.insert(const_cast<Function *>(Call->getFunction()));
+    KGPU::addUsingFunctions(*Taken[N], Taken);
   for (Function *F : Taken)
     if (!KGPU::isEntryFunction(*F))
       KGPU::forceInlining(*F);
