@@ -34,6 +34,10 @@ struct RegisterLimits {
   /// Registers that are not general ones are free of charge.
   bool allow(MCRegister Reg, const TargetRegisterClass &RC) const;
 
+  /// How many units of four full registers the class \p RC may take beside
+  /// those with which it shares the budget.
+  unsigned countUnits(const TargetRegisterClass &RC) const;
+
   /// Whether the function needs general registers up to \p Reg anyway.
   bool isInUse(MCRegister Reg, const TargetRegisterClass &RC) const;
 
