@@ -153,8 +153,17 @@ private:
   SmallVector<Register, 8> trySplit(Register Reg);
   bool splitAroundLoop(Register Reg, SmallVectorImpl<Register> &Rest);
   bool splitInBlock(Register Reg, SmallVectorImpl<Register> &Rest);
+  /// Where a loop is: hundreds of registers may ask for each.
+  struct LoopExtent {
+    /// The first and the last one of blocks that stand in a row.
+    SmallVector<std::pair<const MachineBasicBlock *, const MachineBasicBlock *>,
+                2>
+        Rows;
+    SmallVector<MachineBasicBlock *, 4> Exits;
+  };
+  const LoopExtent &getExtent(const MachineLoop &Loop);
   bool findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
-                    SplitPart &Part) const;
+                    SplitPart &Part);
   bool findBlockPart(const LiveInterval &LI, ArrayRef<MachineInstr *> Instrs,
                      SplitPart &Part) const;
   bool trySplit(SplitPart &Part, SmallVectorImpl<Register> &Rest,
@@ -212,6 +221,7 @@ private:
   std::priority_queue<std::pair<unsigned, unsigned>> Queue;
   BitVector EnqueuedRegs;
   IndexedMap<RegInfo, VirtReg2IndexFunctor> ExtraRegInfo;
+  DenseMap<const MachineLoop *, std::unique_ptr<LoopExtent>> LoopExtents;
   unsigned NextCascade = 1;
   bool IsWeighed = false;
   bool IsGivenUp = false;

@@ -62,8 +62,28 @@ struct KGPURAGreedy::SplitPart {
 // Loops
 //===----------------------------------------------------------------------===//
 
+const KGPURAGreedy::LoopExtent &
+KGPURAGreedy::getExtent(const MachineLoop &Loop) {
+  std::unique_ptr<LoopExtent> &Extent = LoopExtents[&Loop];
+  if (Extent)
+    return *Extent;
+  Extent = std::make_unique<LoopExtent>();
+  Loop.getUniqueExitBlocks(Extent->Exits);
+  SmallVector<const MachineBasicBlock *, 32> Blocks(Loop.blocks());
+  sort(Blocks, [&](const MachineBasicBlock *A, const MachineBasicBlock *B) {
+    return LIS->getMBBStartIdx(A) < LIS->getMBBStartIdx(B);
+  });
+  for (const MachineBasicBlock *MBB : Blocks) {
+    if (Extent->Rows.empty() ||
+        Extent->Rows.back().second->getNextNode() != MBB)
+      Extent->Rows.push_back({MBB, MBB});
+    Extent->Rows.back().second = MBB;
+  }
+  return *Extent;
+}
+
 bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
-                                SplitPart &Part) const {
+                                SplitPart &Part) {
   const Register Reg = LI.reg();
   const auto AddUntil = [&](SlotIndex Start, SlotIndex End) {
     Part.addRange(LI, Start, End, LIS->getVNInfoAllocator());
@@ -95,8 +115,9 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
     if (Writes)
       BehindWriters.push_back({MI.getParent(), std::next(MI.getIterator())});
   }
-  for (const MachineBasicBlock *MBB : Loop.blocks())
-    AddUntil(LIS->getMBBStartIdx(MBB), LIS->getMBBEndIdx(MBB));
+  const LoopExtent &Extent = getExtent(Loop);
+  for (const auto [First, Last] : Extent.Rows)
+    AddUntil(LIS->getMBBStartIdx(First), LIS->getMBBEndIdx(Last));
 
   if (LIS->isLiveInToMBB(LI, Loop.getHeader()))
     for (MachineBasicBlock *Pred : Loop.getHeader()->predecessors())
@@ -109,10 +130,10 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
     return Part.Gain > 0;
 
   SmallVector<MachineBasicBlock *, 4> Behind;
-  Loop.getUniqueExitBlocks(Behind);
-  erase_if(Behind, [&](const MachineBasicBlock *MBB) {
-    return !LIS->isLiveInToMBB(LI, MBB);
-  });
+  copy_if(Extent.Exits, std::back_inserter(Behind),
+          [&](const MachineBasicBlock *MBB) {
+            return LIS->isLiveInToMBB(LI, MBB);
+          });
   for (MachineBasicBlock *MBB : Behind)
     Part.Exits.push_back({MBB, MBB->SkipPHIsLabelsAndDebug(MBB->begin())});
   // Whoever comes from elsewhere has nothing to bring along.
