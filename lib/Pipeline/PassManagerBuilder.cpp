@@ -13,6 +13,7 @@
 #include "Transforms/Flow/DecidedBranches.h"
 #include "Transforms/Flow/EarlyChoices.h"
 #include "Transforms/Flow/EqualArms.h"
+#include "Transforms/Flow/KeptCalls.h"
 #include "Transforms/Flow/ReturnCopies.h"
 #include "Transforms/Flow/SpeculateArms.h"
 #include "Transforms/Flow/SwitchChoices.h"
@@ -209,6 +210,9 @@ void ModulePipeline::inferAddressSpaces() {
 }
 
 void ModulePipeline::inlineFunctions() {
+  // In front of the attributes, which the inliner takes turns with.
+  if (Shape.HasCalls && B.Inliner == KGPUPassManagerBuilder::NormalInliner)
+    Passes << createKeptCallsPass();
   // Callers ask what a function does to memory. Whoever keeps what memory holds
   // while others run asks whether they only read there.
   if (Shape.HasCalls || Shape.MeetsOthers)

@@ -40,6 +40,7 @@
 #include "Transforms/Expansion/MemoryLoops.h"
 #include "Transforms/Expansion/UnifiedExpansion.h"
 #include "Transforms/Flow/BlockOrder.h"
+#include "Transforms/Flow/KeptCalls.h"
 #include "Transforms/Flow/LongBlocks.h"
 #include "Transforms/Flow/PartialOperations.h"
 #include "Transforms/Images/ImagePasses.h"
@@ -158,7 +159,8 @@ void KGPU::addInliningPasses(PassList &Passes, unsigned OptLevel) {
   // inliner, which must find ordinary functions.
   Passes << createKernelStubGenPass();
   if (OptLevel)
-    Passes << createFunctionInliningPass() << createIPAddrSpacePropagationPass()
+    Passes << createKeptCallsPass() << createFunctionInliningPass()
+           << createIPAddrSpacePropagationPass()
            << createPointersOfNumbersPass()
            << createInferAddressSpacesPass(GENERIC_ADDR_SPACE);
 }

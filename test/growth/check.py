@@ -65,6 +65,8 @@ def list_programs():
     for chains in part(kernels.list_address_chains(), 40):
         yield (*compiler, NEWEST), write, chains
         yield (*compiler, OLDEST, "--64"), write, chains
+    for level in "-O0", "-O1", "-O2":
+        yield (*compiler, NEWEST, level, "--link-options=-O2"), write, dict(kernels.list_call_chains())
     for stage, name in (shaders.COMPUTE, "compute"), (shaders.PIXEL, "pixel"):
         for chains in part(shaders.list_chains(SOURCE / "tables/intrinsics.txt"), 20):
             first = f"--head={SOURCE}/test/lit/Shaders/Inputs/{name}.ll"

@@ -49,6 +49,9 @@ ADDRESSES = """kernel void NAME(global uint *p, global uint *q) {
 }
 """
 
+# Functions double as well, where each calls the last one twice and all become part of their callers.
+CALLS = {"static": 5, "inline": 3, "": 2}
+
 HEAD = """#define UNROLLED _Pragma("unroll") for (int turn = 0; turn < 32; ++turn)
 constant uint table[4] = {1, 2, 3, 4}, other[4] = {5, 6, 7, 8};
 """
@@ -106,6 +109,20 @@ def list_address_chains():
         for n, step in enumerate(WORDS):
             yield f"{step} of addresses of {name}", fill(
                 ADDRESSES, NAME=f"{name}{n}", START=start, END=end, STEP=fill(step, A="a", B="b"))
+
+
+def write_calls(name, kind, count):
+    """32 functions, each with as many calls of the last one, and a kernel."""
+    call = lambda step, x: f"{name}{step}({x}, n)"
+    return "\n".join([f"{kind} int {name}0(int x, int n) {{ return x * x + n; }}",
+                      *(f"{kind} int {name}{step}(int x, int n) {{ return "
+                        + " ^ ".join(call(step - 1, f"x * {2 * n + 3}") for n in range(count)) + "; }" for step in range(1, 33)),
+                      f"kernel void {name}(global int *p, int n) {{ p[0] = {call(32, 'p[1]')}; }}\n"])
+
+
+def list_call_chains():
+    for kind, count in CALLS.items():
+        yield f"{count} calls of {kind or 'plain'} functions", write_calls(f"calls{count}_", kind, count)
 
 
 def write_head(rows):
