@@ -3,7 +3,7 @@
 
 A compiler that follows both readings, wherever it asks what a value is, takes 2^32 steps: it never ends.
 There is a chain of such steps for each operation, and for each built-in function and intrinsic of numbers
-that the tables have.
+that the tables have, and a program in which thousands of places read one variable.
 
 Usage: check.py SOURCE-FOLDER FOLDER-OF-TOOLS. Prints a line for each chain that doesn't compile."""
 import resource
@@ -62,6 +62,7 @@ def list_programs():
     compiler = "kclc", "--link", "--print=nothing", "-cl-std=CL3.0"
     for chains in part(kernels.list_chains(functions), 40):
         yield (*compiler, NEWEST), write, chains
+    yield (*compiler, NEWEST), "".join, dict(kernels.list_readers())
     for chains in part(kernels.list_address_chains(), 40):
         yield (*compiler, NEWEST), write, chains
         yield (*compiler, OLDEST, "--64"), write, chains

@@ -125,6 +125,14 @@ def list_call_chains():
         yield f"{count} calls of {kind or 'plain'} functions", write_calls(f"calls{count}_", kind, count)
 
 
+def list_readers():
+    """Straight code that reads a table 16,000 times: whoever looks at all places for each of them takes minutes."""
+    places = [f"t[{n * n // 3 % 16}]" for n in range(16000)]
+    sums = "".join(f"  s = s * 3 + {' - '.join(places[n:n + 8])};\n" for n in range(0, len(places), 8))
+    yield "reads of a table", ("kernel void readers(global int *p) {\n  int t[16] = {1, 2, 3, 4, 5, 6, 7, 8}, s = 0;\n"
+                               f"{sums}  p[0] = s;\n}}\n")
+
+
 def write_head(rows):
     names = {c.split()[1] for row in rows for c in row.conditions if c.startswith("pragma")} | {"cl_khr_fp16"}
     return HEAD + "".join(f"#pragma OPENCL EXTENSION {name} : enable\n" for name in sorted(names))
