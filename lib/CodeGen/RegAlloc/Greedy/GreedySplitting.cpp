@@ -116,7 +116,7 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
       BehindWriters.push_back({MI.getParent(), std::next(MI.getIterator())});
   }
   const LoopExtent &Extent = getExtent(Loop);
-  for (const auto [First, Last] : Extent.Rows)
+  for (const auto &[First, Last] : Extent.Rows)
     AddUntil(LIS->getMBBStartIdx(First), LIS->getMBBEndIdx(Last));
 
   if (LIS->isLiveInToMBB(LI, Loop.getHeader()))
