@@ -1,0 +1,20 @@
+// Literals are variables of the function, whose address is a private pointer.
+// RUN: kclc -cl-std=CL1.1 --print=ir %s | FileCheck %s
+// RUN: kclc -cl-std=CL1.2 --print=ir %s | FileCheck %s
+// RUN: kclc -cl-std=CL3.0 --print=ir %s | FileCheck %s
+typedef struct {
+  int a, b;
+} pair;
+
+static int join(const pair *p) { return p->a * 100 + p->b; }
+static int last(const int *p, int count) { return p[count - 1]; }
+
+// CHECK-LABEL: spir_kernel void @sums(
+// CHECK: store i32 2306, i32 addrspace(1)* %0
+kernel void sums(global int *out) {
+  pair *kept = &(pair){7, 1};
+  kept->a += 5;
+  kept->b += join(&(pair){4, 3});
+  int (*rows)[2] = (int[][2]){{1, 2}, {3, 4}};
+  *out = join(kept) + last((int[]){1, 2, 698}, 3) + rows[1][1];
+}
