@@ -56,19 +56,35 @@ static bool isCounter(const Instruction &I, const Loop &L) {
   return IsInHeader(&I) || any_of(I.users(), IsInHeader);
 }
 
+static constexpr unsigned LongExpression = 16;
+
+/// How many addends stand in \p Number, and in what it counts by. No more than
+/// a long expression has are looked at.
+static unsigned countAddends(const SCEV *Number) {
+  if (!isa<SCEVAddExpr, SCEVAddRecExpr>(Number))
+    return 1;
+  unsigned Sum = 0;
+  for (const SCEV *Addend : cast<SCEVNAryExpr>(Number)->operands())
+    if (Sum <= LongExpression)
+      Sum += countAddends(Addend);
+  return Sum;
+}
+
 /// Whether \p I, within \p L if there is a loop, is a number that would be
 /// written out with many others. No other loop reads what an innermost one sums
 /// up, but for what a long row of steps adds within one iteration.
 static bool isLong(Instruction &I, const Loop *L, ScalarEvolution &SE) {
-  constexpr unsigned LongExpression = 16;
   if (!(I.getType()->isIntegerTy() || isa<GetElementPtrInst>(I)) ||
       !SE.isSCEVable(I.getType()) || I.isTerminator() ||
       (L && isCounter(I, *L)))
     return false;
   const SCEV *Number = SE.getSCEV(&I);
+  if (L && L->isInnermost())
+    return countAddends(Number) > LongExpression &&
+           SCEVExprContains(Number, [](const SCEV *Part) {
+             return isa<SCEVAddRecExpr>(Part);
+           });
   const auto *Counted = dyn_cast<SCEVAddRecExpr>(Number);
-  if (!Counted && L && L->isInnermost())
-    return false;
   return (Counted ? Counted->getStart() : Number)->getExpressionSize() >
          LongExpression;
 }
