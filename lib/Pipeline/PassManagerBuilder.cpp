@@ -9,6 +9,7 @@
 #include "Transforms/Arrays/AddressNumbers.h"
 #include "Transforms/Arrays/CopiedArrays.h"
 #include "Transforms/Arrays/PointersOfNumbers.h"
+#include "Transforms/Arrays/SteppedPointers.h"
 #include "Transforms/Arrays/VectorReplacement.h"
 #include "Transforms/Flow/DecidedBranches.h"
 #include "Transforms/Flow/EarlyChoices.h"
@@ -151,12 +152,17 @@ void KGPUPassManagerBuilder::Profile(FoldingSetNodeID &ID) const {
     ID.AddInteger(Value);
 }
 
+void llvm::addVariableSplitting(PassList &Passes) {
+  Passes << createHideStepsPass() << createSROAPass() << createShowStepsPass();
+}
+
 void KGPUPassManagerBuilder::populateKGPUFunctionPassManager(
     PassList &Passes) const {
   if (OptLevel == 0)
     return;
-  Passes.aliasAnalyses() << createCFGSimplificationPass() << createSROAPass()
-                         << createEarlyCSEPass();
+  Passes.aliasAnalyses() << createCFGSimplificationPass();
+  addVariableSplitting(Passes);
+  Passes << createEarlyCSEPass();
 }
 
 namespace {
@@ -231,8 +237,10 @@ void ModulePipeline::inlineFunctions() {
 
 void ModulePipeline::simplifyScalars() {
   // Functions are as they were before the module's passes otherwise.
-  if (Shape.HasCalls)
-    Passes << createSROAPass() << createEarlyCSEPass();
+  if (Shape.HasCalls) {
+    addVariableSplitting(Passes);
+    Passes << createEarlyCSEPass();
+  }
   Passes << createJumpThreadingPass() << createCorrelatedValuePropagationPass()
          << createCFGSimplificationPass()
          // Both find counted bits, the second one rotations as well: each takes
@@ -253,9 +261,9 @@ void ModulePipeline::refineRayTracing() {
     return;
   inferAddressSpaces();
   combineInstructions();
-  Passes << createSROAPass();
+  addVariableSplitting(Passes);
   inferAddressSpaces();
-  Passes << createSROAPass();
+  addVariableSplitting(Passes);
 }
 
 void ModulePipeline::simplifyLoops() {
@@ -332,7 +340,7 @@ void ModulePipeline::dissolveArrays() {
   // Indexes that were counted are constants now: private arrays move into
   // registers.
   if (Shape.HasArrays || (Shape.HasLoops && B.UnrollLoops))
-    Passes << createSROAPass();
+    addVariableSplitting(Passes);
   if (Shape.HasArrays)
     Passes << createVectorReplacementPass(/*IsKernel=*/!B.KeepGlobals);
   if (Shape.HasLoops && Shape.ReadsImages)

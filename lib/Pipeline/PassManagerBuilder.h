@@ -42,6 +42,9 @@ struct ModuleShape {
   void Profile(FoldingSetNodeID &ID) const;
 };
 
+/// Adds SROA: variables and arrays leave memory where nobody needs them there.
+void addVariableSplitting(PassList &Passes);
+
 struct KGPUPassManagerBuilder {
   unsigned OptLevel = 2;  ///< 0 to 3
   unsigned SizeLevel = 0; ///< 1 when size matters more than speed

@@ -1,0 +1,162 @@
+//===- SteppedPointers.cpp - Steps that SROA must not follow --------------===//
+
+#include "Transforms/Arrays/SteppedPointers.h"
+#include "Passes.h"
+#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/DenseSet.h"
+#include "llvm/ADT/STLExtras.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/Pass.h"
+
+using namespace llvm;
+
+/// Choices with steps between them that SROA may follow. Behind more of them an
+/// array stays in memory, whatever its code looks like.
+static constexpr unsigned MostChoices = 3;
+
+namespace {
+class HideSteps : public FunctionPass {
+public:
+  static inline char ID = 0;
+  HideSteps() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesAll();
+  }
+};
+
+class ShowSteps : public FunctionPass {
+public:
+  static inline char ID = 0;
+  ShowSteps() : FunctionPass(ID) {}
+
+  bool runOnFunction(Function &F) override;
+  void getAnalysisUsage(AnalysisUsage &AU) const override {
+    AU.setPreservesAll();
+  }
+};
+
+/// The pointers of a function that come from each other by too many choices.
+class LongRows {
+public:
+  explicit LongRows(const Function &F);
+  bool contain(const Value *Pointer) const { return Members.contains(Pointer); }
+
+private:
+  void countTurns(const Instruction &I);
+
+  /// How often a choice and a step have taken turns, up to a pointer or to the
+  /// one that a variable holds. Odd numbers end with a choice.
+  DenseMap<const Value *, unsigned> Turns;
+  DenseSet<const Value *> Members; ///< and variables that hold some
+};
+} // namespace
+
+INITIALIZE_PASS(HideSteps, "kgpu-hide-steps", "Hide long rows of steps", false,
+                false)
+INITIALIZE_PASS(ShowSteps, "kgpu-show-steps", "Show long rows of steps", false,
+                false)
+
+FunctionPass *llvm::createHideStepsPass() { return new HideSteps; }
+FunctionPass *llvm::createShowStepsPass() { return new ShowSteps; }
+
+static bool choosesPointer(const Instruction &I) {
+  return isa<SelectInst>(I) && I.getType()->isPointerTy();
+}
+
+//===----------------------------------------------------------------------===//
+// Rows of choices
+//===----------------------------------------------------------------------===//
+
+/// The variable that a store writes, else what \p I computes.
+static const Value *getResult(const Instruction &I) {
+  const auto *Store = dyn_cast<StoreInst>(&I);
+  return Store ? getUnderlyingObject(Store->getPointerOperand()) : &I;
+}
+
+/// The pointers, or variables that hold one, of which \p I makes its own.
+static SmallVector<const Value *, 4> getSources(const Instruction &I) {
+  if (const auto *Store = dyn_cast<StoreInst>(&I)) {
+    const Value *Stored = Store->getValueOperand();
+    if (Stored->getType()->isPointerTy())
+      return {Stored};
+  } else if (I.getType()->isPointerTy()) {
+    if (const auto *Choice = dyn_cast<SelectInst>(&I))
+      return {Choice->getTrueValue(), Choice->getFalseValue()};
+    if (isa<PHINode>(I))
+      return {I.value_op_begin(), I.value_op_end()};
+    if (const auto *Load = dyn_cast<LoadInst>(&I))
+      return {getUnderlyingObject(Load->getPointerOperand())};
+    if (isa<GetElementPtrInst, CastInst>(I))
+      return {I.getOperand(0)};
+  }
+  return {};
+}
+
+void LongRows::countTurns(const Instruction &I) {
+  const auto Sources = getSources(I);
+  if (Sources.empty())
+    return;
+  unsigned Own = 0;
+  for (const Value *Source : Sources)
+    Own = std::max(Own, Turns.lookup(Source));
+  if (isa<SelectInst>(I) ? Own % 2 == 0 : isa<GetElementPtrInst>(I) && Own % 2)
+    ++Own;
+  Turns[getResult(I)] = Own;
+}
+
+LongRows::LongRows(const Function &F) {
+  for (const Instruction &I : instructions(F))
+    countTurns(I);
+  for (const BasicBlock &Block : reverse(F))
+    for (const Instruction &I : reverse(Block)) {
+      const Value *Result = getResult(I);
+      if (Turns.lookup(Result) > 2 * MostChoices)
+        Members.insert(Result);
+      if (!contain(Result))
+        continue;
+      const auto Sources = getSources(I);
+      Members.insert(Sources.begin(), Sources.end());
+    }
+}
+
+//===----------------------------------------------------------------------===//
+// The passes
+//===----------------------------------------------------------------------===//
+
+bool HideSteps::runOnFunction(Function &F) {
+  const auto All = instructions(F);
+  if (!hasNItemsOrMore(All.begin(), All.end(), MostChoices + 1, choosesPointer))
+    return false;
+  const LongRows Rows(F);
+  DenseMap<const Value *, Instruction *> Hidden;
+  for (Instruction &I : All) {
+    auto *Step = dyn_cast<GetElementPtrInst>(&I);
+    if (!Step || !Step->hasAllConstantIndices() || !Rows.contain(Step))
+      continue;
+    Use &Size = *Step->idx_begin();
+    Instruction *&Number = Hidden[Size];
+    // In front of all else, where the other pass finds it.
+    if (!Number)
+      Number = new FreezeInst(Size, "step", &F.getEntryBlock().front());
+    Size = Number;
+  }
+  return !Hidden.empty();
+}
+
+bool ShowSteps::runOnFunction(Function &F) {
+  bool Changed = false;
+  const auto GetFirst = [&] {
+    return dyn_cast<FreezeInst>(&F.getEntryBlock().front());
+  };
+  for (FreezeInst *Number = GetFirst();
+       Number && isa<ConstantInt>(Number->getOperand(0)); Number = GetFirst()) {
+    Number->replaceAllUsesWith(Number->getOperand(0));
+    Number->eraseFromParent();
+    Changed = true;
+  }
+  return Changed;
+}
