@@ -102,23 +102,28 @@ static Value *createSame(Instruction &I, Instruction &Next) {
 
 /// Lets loops take a sum of many addends for one number.
 static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
-  bool Changed = false;
+  // Forgetting one goes through all that follows. Behind so many, what was
+  // known before may let a short one seem long: it is cut, too.
+  constexpr unsigned MostForgotten = 64;
+  unsigned Count = 0;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) {
     const Loop *L = Loops.getLoopFor(Block);
     for (Instruction &I : make_early_inc_range(*Block)) {
       if (!isLong(I, L, SE))
         continue;
-      SE.forgetValue(&I);
+      if (++Count <= MostForgotten)
+        SE.forgetValue(&I);
       Instruction *Next =
           isa<PHINode>(I) ? &*Block->getFirstInsertionPt() : I.getNextNode();
       SmallVector<Use *, 4> Uses(make_pointer_range(I.uses()));
       Value *Same = createSame(I, *Next);
       for (Use *U : Uses)
         U->set(Same);
-      Changed = true;
     }
   }
-  return Changed;
+  if (Count > MostForgotten)
+    SE.forgetAllLoops();
+  return Count;
 }
 
 bool CounterChains::runOnFunction(Function &F) {
