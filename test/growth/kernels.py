@@ -52,6 +52,19 @@ ADDRESSES = """kernel void NAME(global uint *p, global uint *q) {
 # Functions double as well, where each calls the last one twice and all become part of their callers.
 CALLS = {"static": 5, "inline": 3, "": 2}
 
+# Unrolled, these are 96 loops in a row. Each index may ask all of them what its counter can be.
+RINGS = {"int": "(j + t) % 16", "uint": "(j + t) & 15", "ushort": "(j + t) % 16"}
+LOOPS = """kernel void NAME(global float *p, global const float *q) {
+  _Pragma("unroll 8") for (TYPE t = 0; t < 24; ++t)
+    _Pragma("unroll 12") for (TYPE j = 0; j < 24; ++j) {
+      float sum = 0;
+      _Pragma("unroll 8") for (TYPE i = 0; i < 16; ++i)
+        sum += q[i * 16 + j];
+      p[j] = sum * q[INDEX];
+    }
+}
+"""
+
 HEAD = """#define UNROLLED _Pragma("unroll") for (int turn = 0; turn < 32; ++turn)
 constant uint table[4] = {1, 2, 3, 4}, other[4] = {5, 6, 7, 8};
 """
@@ -131,6 +144,11 @@ def list_readers():
     sums = "".join(f"  s = s * 3 + {' - '.join(places[n:n + 8])};\n" for n in range(0, len(places), 8))
     yield "reads of a table", ("kernel void readers(global int *p) {\n  int t[16] = {1, 2, 3, 4, 5, 6, 7, 8}, s = 0;\n"
                                f"{sums}  p[0] = s;\n}}\n")
+
+
+def list_loops():
+    for kind, index in RINGS.items():
+        yield f"{index} of {kind} in a row of loops", fill(LOOPS, NAME=f"ring_{kind}", TYPE=kind, INDEX=index)
 
 
 def write_head(rows):
