@@ -105,21 +105,42 @@ bool RegisterMatrix::isFixed(const LiveInterval &LI, MCRegister Reg) {
 }
 
 bool RegisterMatrix::isTakenByRange(const LiveInterval &LI, MCRegister Reg,
-                                    const Place &P) {
+                                    Place &P) {
   if (isFixed(LI, Reg, P))
     return true;
-  if (LI.empty() || P.Values.empty() || LI.beginIndex() >= P.Values.endIndex())
+  if (LI.empty())
     return false;
-  // A query would also note which value it is.
-  LiveIntervalUnion::ConstSegmentIter Value = P.Values.find(LI.beginIndex());
-  for (const LiveRange::Segment &Segment : LI) {
-    Value.advanceTo(Segment.start);
-    if (!Value.valid())
-      return false;
-    if (Value.start() < Segment.end)
-      return true;
+  const SlotIndex End = LI.endIndex();
+  const Place::Segment &Found = P.Found;
+  const bool IsKnown = !P.Values.changedSince(Found.Tag) && Found.Start < End &&
+                       LI.beginIndex() < Found.Stop &&
+                       LI.overlaps(Found.Start, Found.Stop);
+  return IsKnown || findHolder(LI, P) < End;
+}
+
+SlotIndex RegisterMatrix::findHolder(const LiveRange &Range, Place &P) {
+  const SlotIndex Begin = Range.beginIndex(), End = Range.endIndex();
+  Place::Segment &Found = P.Found;
+  if (!P.Values.changedSince(Found.Tag) && Found.From <= Begin &&
+      Begin < Found.Stop) {
+    if (End <= Found.Start)
+      return End;
+    if (Found.Start < Range.begin()->end)
+      return std::max(Found.Start, Begin);
   }
-  return false;
+  if (P.Values.empty() || Begin >= P.Values.endIndex())
+    return End;
+  // A query would also note which value it is.
+  LiveIntervalUnion::ConstSegmentIter Value = P.Values.find(Begin);
+  for (const LiveRange::Segment &S : Range) {
+    Value.advanceTo(S.start);
+    if (!Value.valid())
+      return End;
+    Found = {S.start, Value.start(), Value.stop(), P.Values.getTag()};
+    if (Value.start() < S.end)
+      return std::max(Value.start(), S.start);
+  }
+  return End;
 }
 
 LiveIntervalUnion::Query &RegisterMatrix::query(const LiveRange &LI,

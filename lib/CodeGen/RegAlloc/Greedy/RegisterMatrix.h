@@ -34,7 +34,7 @@ public:
 
   /// Whether anything at all holds \p Reg while \p LI lives.
   bool isTaken(const LiveInterval &LI, MCRegister Reg) {
-    const Place &P = getPlace(Reg);
+    Place &P = getPlace(Reg);
     if (!Bits)
       return isTakenByRange(LI, Reg, P);
     enter(LI);
@@ -61,6 +61,12 @@ private:
     /// Where the code names the register itself.
     const LiveRange &Fixed;
     TakenSlots Taken; ///< By any of them, until changes are expected.
+    /// The first segment of a value that ends behind \c From.
+    struct Segment {
+      SlotIndex From, Start, Stop;
+      unsigned Tag = ~0u; ///< Of the values among which it was found.
+    };
+    Segment Found; ///< By the last search. The next one mostly meets it, too.
   };
   /// Asked for every register that might be free.
   Place &getPlace(MCRegister Reg) {
@@ -69,7 +75,8 @@ private:
     return LLVM_LIKELY(P) ? *P : makePlace(Reg);
   }
   Place &makePlace(MCRegister Reg);
-  bool isTakenByRange(const LiveInterval &LI, MCRegister Reg, const Place &P);
+  bool isTakenByRange(const LiveInterval &LI, MCRegister Reg, Place &P);
+  SlotIndex findHolder(const LiveRange &Range, Place &P);
   bool isFixed(const LiveInterval &LI, MCRegister Reg, const Place &P);
   /// Makes \p LI the interval looked at.
   void enter(const LiveInterval &LI) {
