@@ -217,8 +217,78 @@ bool KGPURAGreedy::findBlockPart(const LiveInterval &LI,
   return Part.Gain > 0;
 }
 
-bool KGPURAGreedy::splitInBlock(Register Reg, SmallVectorImpl<Register> &Rest) {
-  const LiveInterval &LI = LIS->getInterval(Reg);
+SlotIndex KGPURAGreedy::findReach(const LiveInterval &LI, SlotIndex Start,
+                                  SlotIndex End) const {
+  const TargetRegisterClass &RC = *MRI->getRegClass(LI.reg());
+  SplitPart Part(LI.reg());
+  Part.addRange(LI, Start, End, LIS->getVNInfoAllocator());
+  if (Part.Range.empty())
+    return End;
+  SlotIndex Reach = Start;
+  for (MCPhysReg Phys : RC) {
+    // The order ascends: all that follow are over the budget, too.
+    if (!Registers.Limits.allow(Phys, RC))
+      break;
+    if (Registers.isBlocked(Phys))
+      continue;
+    SlotIndex Until = Matrix->findHolder(Part.Range, Phys);
+    for (KGPURegisterInfo::RegAlias Alias :
+         KGPURegisterInfo::getRegAliasSet(*TM, Phys))
+      if (Until > Reach)
+        Until = std::min(Until, Matrix->findHolder(Part.Range, Alias.Reg));
+    if (Until == Part.Range.endIndex())
+      return End;
+    Reach = std::max(Reach, Until);
+  }
+  return Reach;
+}
+
+/// Sorts instructions as they stand in their block.
+static void sortByPlace(MutableArrayRef<MachineInstr *> Instrs,
+                        const LiveIntervals &LIS) {
+  SmallVector<std::pair<SlotIndex, MachineInstr *>, 32> Places;
+  for (MachineInstr *MI : Instrs)
+    Places.push_back({LIS.getInstructionIndex(*MI), MI});
+  sort(Places, less_first());
+  copy(make_second_range(Places), Instrs.begin());
+}
+
+bool KGPURAGreedy::splitAmong(ArrayRef<MachineInstr *> Users,
+                              const LiveInterval &LI,
+                              SmallVectorImpl<Register> &Rest, FullGaps &Full) {
+  const auto GetEnd = [&](const MachineInstr *MI) {
+    return LIS->getInstructionIndex(*MI).getDeadSlot();
+  };
+  for (; Users.size() > 1; Users = Users.drop_front()) {
+    // Until the next one reads: when later users leave, the value may end
+    // there.
+    const SlotIndex Start = LIS->getInstructionIndex(*Users[0]).getBaseIndex(),
+                    Next = LIS->getInstructionIndex(*Users[1]).getRegSlot();
+    if (Full.count({Start, Next}))
+      continue;
+    const SlotIndex Reach = findReach(LI, Start, GetEnd(Users.back()));
+    if (Reach < Next) {
+      Full.insert({Start, Next});
+      continue;
+    }
+    // Halved until something is free for so long.
+    for (ArrayRef<MachineInstr *> Stretch = Users; Stretch.size() > 1;
+         Stretch = Stretch.take_front(Stretch.size() / 2)) {
+      if (Reach < GetEnd(Stretch.back()))
+        continue;
+      SplitPart Part(LI.reg());
+      if (!findBlockPart(LI, Stretch, Part))
+        continue;
+      // Eviction would only move the loads elsewhere.
+      if (trySplit(Part, Rest, /*MayEvict=*/false))
+        return true;
+    }
+  }
+  return false;
+}
+
+bool KGPURAGreedy::splitInBlock(Register Reg, SmallVectorImpl<Register> &Rest,
+                                FullGaps &Full) {
   SmallSetVector<MachineInstr *, 16> Users;
   const MachineInstr *Constant = findConstant(Reg);
   for (MachineInstr &MI : MRI->reg_nodbg_instructions(Reg))
@@ -227,31 +297,15 @@ bool KGPURAGreedy::splitInBlock(Register Reg, SmallVectorImpl<Register> &Rest) {
   MapVector<MachineBasicBlock *, SmallVector<MachineInstr *, 8>> Blocks;
   for (MachineInstr *MI : Users)
     Blocks[MI->getParent()].push_back(MI);
-  for (auto &[MBB, Instrs] : Blocks) {
+  return any_of(Blocks, [&](auto &Block) {
+    SmallVectorImpl<MachineInstr *> &Instrs = Block.second;
     // Every user may begin a part, and all are tried again once one is found.
     constexpr unsigned MostUsers = 500;
     if (Instrs.size() > MostUsers)
-      continue;
-    sort(Instrs, [&](MachineInstr *A, MachineInstr *B) {
-      return LIS->getInstructionIndex(*A) < LIS->getInstructionIndex(*B);
-    });
-    ArrayRef<MachineInstr *> Left = Instrs;
-    while (Left.size() > 1) {
-      // Halved until something is free for so long.
-      ArrayRef<MachineInstr *> Stretch = Left;
-      for (; Stretch.size() > 1;
-           Stretch = Stretch.take_front(Stretch.size() / 2)) {
-        SplitPart Part(Reg);
-        if (!findBlockPart(LI, Stretch, Part))
-          continue;
-        // Eviction would only move the loads elsewhere.
-        if (trySplit(Part, Rest, /*MayEvict=*/false))
-          return true;
-      }
-      Left = Left.drop_front();
-    }
-  }
-  return false;
+      return false;
+    sortByPlace(Instrs, *LIS);
+    return splitAmong(Instrs, LIS->getInterval(Reg), Rest, Full);
+  });
 }
 
 //===----------------------------------------------------------------------===//
@@ -341,9 +395,12 @@ SmallVector<Register, 8> KGPURAGreedy::trySplit(Register Reg) {
   SmallVector<Register, 8> Waiting = {Reg}, Rest;
   if (info(Reg).IsPart)
     return Waiting;
+  FullGaps Full;
   while (!Waiting.empty()) {
     const Register Next = Waiting.pop_back_val();
-    if (!splitAroundLoop(Next, Waiting) && !splitInBlock(Next, Waiting))
+    if (splitAroundLoop(Next, Waiting))
+      Full.clear(); // Others may have made room.
+    else if (!splitInBlock(Next, Waiting, Full))
       Rest.push_back(Next);
   }
   return Rest;

@@ -41,6 +41,12 @@ public:
     return (!Usable.empty() && !Usable.test(Reg)) || P.Taken.overlaps(Current);
   }
 
+  /// The first slot of \p Range in which a value holds \p Reg, or its end. Once
+  /// changes are expected.
+  SlotIndex findHolder(const LiveRange &Range, MCRegister Reg) {
+    return findHolder(Range, getPlace(Reg));
+  }
+
   /// The values in \p Reg that \p LI meets, once changes are expected.
   LiveIntervalUnion::Query &query(const LiveRange &LI, MCRegister Reg);
 
