@@ -64,6 +64,9 @@ bool SplitCallGraph::runOnModule(Module &M) {
     return false;
 
   SmallPtrSet<const Function *, 16> Owned;
+  // Functions call the originals until all copies are made: who copied one that
+  // calls copies already would copy these again, beside their originals.
+  SmallVector<std::pair<CallBase *, Function *>, 16> Redirected;
   for (Function *Kernel : Kernels) {
     const SetVector<Function *> Functions = findFunctions(*Kernel);
     DenseMap<const Function *, Function *> Copies;
@@ -77,9 +80,11 @@ bool SplitCallGraph::runOnModule(Module &M) {
       for (Instruction &I : instructions(Copy ? *Copy : *F))
         if (CallBase *Call = getDirectCall(I))
           if (Function *Callee = Copies.lookup(Call->getCalledFunction()))
-            Call->setCalledFunction(Callee);
+            Redirected.emplace_back(Call, Callee);
     }
   }
+  for (const auto &[Call, Callee] : Redirected)
+    Call->setCalledFunction(Callee);
   M.getOrInsertNamedMetadata(KGPU::Mark::SplitProgram);
   return true;
 }
