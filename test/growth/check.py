@@ -3,8 +3,8 @@
 
 A compiler that follows both readings, wherever it asks what a value is, takes 2^32 steps: it never ends.
 There is a chain of such steps for each operation, and for each built-in function and intrinsic of numbers
-that the tables have, a program in which thousands of places read one variable, and loops in a row that all ask
-those before them.
+that the tables have, a program in which thousands of places read one variable, loops in a row that all ask
+those before them, and programs whose kernels share functions.
 
 Usage: check.py SOURCE-FOLDER FOLDER-OF-TOOLS. Prints a line for each chain that doesn't compile."""
 import resource
@@ -69,6 +69,7 @@ def list_programs():
         yield (*compiler, OLDEST, "--64"), write, chains
     for level in "-O0", "-O1", "-O2":
         yield (*compiler, NEWEST, level, "--link-options=-O2"), write, dict(kernels.list_call_chains())
+        yield (*compiler, NEWEST, level, "--link-options=-O2"), "".join, dict(kernels.list_shared_functions())
     yield (*compiler, NEWEST), write, dict(kernels.list_loops())
     for stage, name in (shaders.COMPUTE, "compute"), (shaders.PIXEL, "pixel"):
         for chains in part(shaders.list_chains(SOURCE / "tables/intrinsics.txt"), 20):

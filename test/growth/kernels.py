@@ -138,6 +138,16 @@ def list_call_chains():
         yield f"{count} calls of {kind or 'plain'} functions", write_calls(f"calls{count}_", kind, count)
 
 
+def list_shared_functions():
+    """60 kernels, each with a function that calls two of the others: each kernel gets copies of short ones, none of long ones."""
+    for kind, steps in ("short", 0), ("long", 200):
+        line = "  x ^= x * n >> 3;\n" * steps
+        call = lambda step: f"{kind}{step}(x, n)" if step >= 0 else "x"
+        yield f"{kind} functions of 60 kernels", "".join(
+            f"__attribute__((noinline)) int {kind}{step}(int x, int n) {{\n{line}  return {call(step - 1)} ^ {call(step - 3)} + n;\n}}\n"
+            f"kernel void of_{kind}{step}(global int *p, int n) {{ p[0] = {kind}{step}(p[1], n); }}\n" for step in range(60))
+
+
 def list_readers():
     """Straight code that reads a table 16,000 times: whoever looks at all places for each of them takes minutes."""
     places = [f"t[{n * n // 3 % 16}]" for n in range(16000)]

@@ -2,6 +2,7 @@
 //
 // Afterwards the runtime can load the code of one kernel without the others'.
 // The first kernel that reaches a function keeps it, the others get copies.
+// Where these would be most of the program, all kernels share their functions.
 //
 //===----------------------------------------------------------------------===//
 
@@ -55,12 +56,29 @@ static SetVector<Function *> findFunctions(Function &Kernel) {
   return Found;
 }
 
+/// Whether copies would be longer than all that the program has. What is short
+/// takes no time anyway.
+static bool copiesTooMuch(const Module &M, ArrayRef<Function *> Kernels) {
+  constexpr unsigned Short = 10000;
+  const unsigned Most = std::max(Short, M.getInstructionCount());
+  unsigned Copied = 0;
+  SmallPtrSet<const Function *, 16> Owned;
+  for (Function *Kernel : Kernels)
+    for (const Function *F : findFunctions(*Kernel))
+      if (!Owned.insert(F).second) {
+        Copied += F->getInstructionCount();
+        if (Copied > Most)
+          return true;
+      }
+  return false;
+}
+
 bool SplitCallGraph::runOnModule(Module &M) {
   SmallVector<Function *, 8> Kernels;
   for (Function &F : M)
     if (!F.isDeclaration() && KGPU::isOpenclKernelFunction(F))
       Kernels.push_back(&F);
-  if (Kernels.size() < 2 || isShared(M))
+  if (Kernels.size() < 2 || isShared(M) || copiesTooMuch(M, Kernels))
     return false;
 
   SmallPtrSet<const Function *, 16> Owned;

@@ -5,9 +5,19 @@
 ; CHECK-LABEL: define void @b()
 ; CHECK-NEXT:    call void @[[COPY:shared.+]]()
 ; CHECK-NEXT:    call void @own()
+; CHECK-LABEL: define void @c()
+; CHECK-NEXT:    call void @[[OWN:own.+]]()
+; CHECK-NEXT:    call void @[[LEAF_OF_C:leaf.+]]()
+
 ; CHECK:       define void @[[COPY]]()
 ; CHECK-NEXT:    call void @[[LEAF:leaf.+]]()
 ; CHECK:       define void @[[LEAF]]()
+; The function that the second kernel keeps calls a copy, of which the third one
+; must not make another.
+; CHECK:       define void @[[OWN]]()
+; CHECK-NEXT:    call void @[[LEAF_OF_C]]()
+; CHECK:       define void @[[LEAF_OF_C]]()
+; CHECK-NOT:   define
 ; CHECK:       !split.cl.program = !{}
 
 define void @leaf() {
@@ -18,6 +28,7 @@ define void @shared() {
   ret void
 }
 define void @own() {
+  call void @leaf()
   ret void
 }
 define void @a() "kgpu.attr"="kernel" {
@@ -27,5 +38,10 @@ define void @a() "kgpu.attr"="kernel" {
 define void @b() "kgpu.attr"="kernel" {
   call void @shared()
   call void @own()
+  ret void
+}
+define void @c() "kgpu.attr"="kernel" {
+  call void @own()
+  call void @leaf()
   ret void
 }
