@@ -52,12 +52,14 @@ static Access getAccess(const Use &Pointer) {
   return {IsOpen, IsOpen || isa<MemSetInst>(I)};
 }
 
-/// The use of \p Variable, or the first one of its part or cast, in \p U.
-static const Use &getFirstAccess(const Use &U) {
-  const User *I = U.getUser();
-  return isa<GetElementPtrInst, BitCastInst>(I) && !I->use_empty()
-             ? *I->use_begin()
-             : U;
+/// Where the address that \p Address is part of is first used: Clang goes into
+/// rows and members step by step.
+static const Use &getFirstAccess(const Use &Address) {
+  const Use *U = &Address;
+  while (isa<GetElementPtrInst, BitCastInst>(U->getUser()) &&
+         !U->getUser()->use_empty())
+    U = &*U->getUser()->use_begin();
+  return *U;
 }
 
 constexpr unsigned ManyUses = 64;
