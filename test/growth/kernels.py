@@ -148,12 +148,25 @@ def list_shared_functions():
             f"kernel void of_{kind}{step}(global int *p, int n) {{ p[0] = {kind}{step}(p[1], n); }}\n" for step in range(60))
 
 
+EXCHANGES = """typedef struct { int value, name; } record;
+kernel void exchanges(global int *p) {
+  record a = {p[0], 1}, b = {p[1], 2}, *less = &a, *more = &b;
+  _Pragma("unroll") for (int n = 0; n < 256; ++n) {
+    if (less->value > more->value) { record *last = less; less = more; more = last; }
+    more->value -= less->value;
+  }
+  p[0] = less->name;
+}
+"""
+
+
 def list_readers():
     """Straight code that reads a table 16,000 times: whoever looks at all places for each of them takes minutes."""
     places = [f"t[{n * n // 3 % 16}]" for n in range(16000)]
     sums = "".join(f"  s = s * 3 + {' - '.join(places[n:n + 8])};\n" for n in range(0, len(places), 8))
     yield "reads of a table", ("kernel void readers(global int *p) {\n  int t[16] = {1, 2, 3, 4, 5, 6, 7, 8}, s = 0;\n"
                                f"{sums}  p[0] = s;\n}}\n")
+    yield "exchanges of pointers", EXCHANGES
 
 
 def list_loops():

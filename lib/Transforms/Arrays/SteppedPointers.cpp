@@ -16,6 +16,10 @@ using namespace llvm;
 /// array stays in memory, whatever its code looks like.
 static constexpr unsigned MostChoices = 3;
 
+/// The same without steps, as where pointers to records are sorted: each member
+/// of one that is read behind them is a step of its own.
+static constexpr unsigned MostWithoutSteps = 16;
+
 namespace {
 class HideSteps : public FunctionPass {
 public:
@@ -46,11 +50,16 @@ public:
   bool contain(const Value *Pointer) const { return Members.contains(Pointer); }
 
 private:
-  void countTurns(const Instruction &I);
+  void follow(const Instruction &I);
 
-  /// How often a choice and a step have taken turns, up to a pointer or to the
-  /// one that a variable holds. Odd numbers end with a choice.
-  DenseMap<const Value *, unsigned> Turns;
+  /// What has led to a pointer, or to the one that a variable holds.
+  struct Way {
+    /// How often a choice and a step have taken turns. Odd numbers end with a
+    /// choice.
+    unsigned Turns = 0;
+    unsigned Choices = 0;
+  };
+  DenseMap<const Value *, Way> Ways;
   DenseSet<const Value *> Members; ///< and variables that hold some
 };
 } // namespace
@@ -96,25 +105,32 @@ static SmallVector<const Value *, 4> getSources(const Instruction &I) {
   return {};
 }
 
-void LongRows::countTurns(const Instruction &I) {
+void LongRows::follow(const Instruction &I) {
   const auto Sources = getSources(I);
   if (Sources.empty())
     return;
-  unsigned Own = 0;
-  for (const Value *Source : Sources)
-    Own = std::max(Own, Turns.lookup(Source));
-  if (isa<SelectInst>(I) ? Own % 2 == 0 : isa<GetElementPtrInst>(I) && Own % 2)
-    ++Own;
-  Turns[getResult(I)] = Own;
+  Way Own;
+  for (const Value *Source : Sources) {
+    const Way Before = Ways.lookup(Source);
+    Own.Turns = std::max(Own.Turns, Before.Turns);
+    Own.Choices = std::max(Own.Choices, Before.Choices);
+  }
+  const bool IsChoice = isa<SelectInst>(I);
+  Own.Choices += IsChoice;
+  if (IsChoice ? Own.Turns % 2 == 0
+               : isa<GetElementPtrInst>(I) && Own.Turns % 2)
+    ++Own.Turns;
+  Ways[getResult(I)] = Own;
 }
 
 LongRows::LongRows(const Function &F) {
   for (const Instruction &I : instructions(F))
-    countTurns(I);
+    follow(I);
   for (const BasicBlock &Block : reverse(F))
     for (const Instruction &I : reverse(Block)) {
       const Value *Result = getResult(I);
-      if (Turns.lookup(Result) > 2 * MostChoices)
+      const Way Behind = Ways.lookup(Result);
+      if (Behind.Turns > 2 * MostChoices || Behind.Choices > MostWithoutSteps)
         Members.insert(Result);
       if (!contain(Result))
         continue;
