@@ -1,6 +1,7 @@
 //===- KeptCalls.cpp - Calls that would bring too many others -------------===//
 
 #include "Transforms/Flow/KeptCalls.h"
+#include "IR/CodeSize.h"
 #include "Passes.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SCCIterator.h"
@@ -94,6 +95,6 @@ bool KeptCalls::runOnModule(Module &M) {
   for (auto Cycle = scc_begin(&Graph); !Cycle.isAtEnd(); ++Cycle)
     for (const CallGraphNode *Node : *Cycle)
       if (const Function *F = Node->getFunction(); F && !F->isDeclaration())
-        Sizes[F] = {F->getInstructionCount(), keepCalls(*Node, Sizes, Changed)};
+        Sizes[F] = {KGPU::estimateCodeSize(*F), keepCalls(*Node, Sizes, Changed)};
   return Changed;
 }

@@ -7,6 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "IR/AttributeWord.h"
+#include "IR/CodeSize.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
@@ -60,14 +61,17 @@ static SetVector<Function *> findFunctions(Function &Kernel) {
 /// takes no time anyway.
 static bool copiesTooMuch(const Module &M, ArrayRef<Function *> Kernels) {
   constexpr unsigned Short = 10000;
-  const unsigned Most = std::max(Short, M.getInstructionCount());
+  DenseMap<const Function *, unsigned> Sizes;
+  unsigned All = 0;
+  for (const Function &F : M)
+    All += Sizes[&F] = KGPU::estimateCodeSize(F);
   unsigned Copied = 0;
   SmallPtrSet<const Function *, 16> Owned;
   for (Function *Kernel : Kernels)
     for (const Function *F : findFunctions(*Kernel))
       if (!Owned.insert(F).second) {
-        Copied += F->getInstructionCount();
-        if (Copied > Most)
+        Copied += Sizes[F];
+        if (Copied > std::max(Short, All))
           return true;
       }
   return false;
