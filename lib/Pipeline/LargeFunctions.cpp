@@ -62,6 +62,10 @@ static bool hasLongerSum(const Function &F, uint64_t Most) {
     case Instruction::ZExt:
     case Instruction::SExt:
       Own = Count(I.getOperand(0));
+      break;
+    case Instruction::PHI: // The sum without what a condition adds.
+      for (const Value *Incoming : I.operand_values())
+        Own = std::max(Own, Count(Incoming));
     }
     if (Own > 1)
       Addends[&I] = Own;
