@@ -9,6 +9,7 @@
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Pass.h"
+#include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
 
@@ -17,8 +18,8 @@ using namespace llvm;
 static constexpr unsigned MostChoices = 3;
 
 /// The same without steps, as where pointers to records are sorted: each member
-/// of one that is read behind them is a step of its own.
-static constexpr unsigned MostWithoutSteps = 16;
+/// of one that is read behind them is a step of its own, and copies them all.
+static constexpr unsigned MostCopies = 64;
 
 namespace {
 class HideSteps : public FunctionPass {
@@ -57,6 +58,7 @@ private:
     /// How often a choice and a step have taken turns. Odd numbers end with a
     /// choice.
     unsigned Turns = 0;
+    /// All choices, those twice that both of its pointers come from.
     unsigned Choices = 0;
   };
   DenseMap<const Value *, Way> Ways;
@@ -109,14 +111,16 @@ void LongRows::follow(const Instruction &I) {
   const auto Sources = getSources(I);
   if (Sources.empty())
     return;
+  const bool IsChoice = isa<SelectInst>(I);
   Way Own;
   for (const Value *Source : Sources) {
     const Way Before = Ways.lookup(Source);
     Own.Turns = std::max(Own.Turns, Before.Turns);
-    Own.Choices = std::max(Own.Choices, Before.Choices);
+    Own.Choices = IsChoice ? SaturatingAdd(Own.Choices, Before.Choices)
+                           : std::max(Own.Choices, Before.Choices);
   }
-  const bool IsChoice = isa<SelectInst>(I);
-  Own.Choices += IsChoice;
+  if (IsChoice)
+    Own.Choices = SaturatingAdd(Own.Choices, 1u);
   if (IsChoice ? Own.Turns % 2 == 0
                : isa<GetElementPtrInst>(I) && Own.Turns % 2)
     ++Own.Turns;
@@ -130,7 +134,7 @@ LongRows::LongRows(const Function &F) {
     for (const Instruction &I : reverse(Block)) {
       const Value *Result = getResult(I);
       const Way Behind = Ways.lookup(Result);
-      if (Behind.Turns > 2 * MostChoices || Behind.Choices > MostWithoutSteps)
+      if (Behind.Turns > 2 * MostChoices || Behind.Choices > MostCopies)
         Members.insert(Result);
       if (!contain(Result))
         continue;
