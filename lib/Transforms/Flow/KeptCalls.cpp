@@ -95,6 +95,7 @@ bool KeptCalls::runOnModule(Module &M) {
   for (auto Cycle = scc_begin(&Graph); !Cycle.isAtEnd(); ++Cycle)
     for (const CallGraphNode *Node : *Cycle)
       if (const Function *F = Node->getFunction(); F && !F->isDeclaration())
-        Sizes[F] = {KGPU::estimateCodeSize(*F), keepCalls(*Node, Sizes, Changed)};
+        Sizes[F] = {KGPU::estimateCodeSize(*F),
+                    keepCalls(*Node, Sizes, Changed)};
   return Changed;
 }
