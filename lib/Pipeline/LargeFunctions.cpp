@@ -73,7 +73,7 @@ static bool hasLongerSum(const Function &F, uint64_t Most) {
   });
 }
 
-bool llvm::hasLongSum(const Function &F) { return hasLongerSum(F, 512); }
+bool llvm::hasLongSum(const Function &F) { return hasLongerSum(F, 128); }
 
 bool llvm::hasDoublingSums(const Function &F) {
   return hasLongerSum(F, 1 << 16);
