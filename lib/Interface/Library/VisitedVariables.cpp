@@ -30,12 +30,22 @@ struct Access {
 };
 } // namespace
 
-static bool isOfConstants(const Value &Pointer) {
-  return isa<Constant>(Pointer) || KGPU::isPassedStructure(Pointer) ||
-         Pointer.getType()->getPointerAddressSpace() == CONSTANT_ADDR_SPACE;
+/// Whether instruction combining may let the readers of a copy of \p Source
+/// read that itself. Where \p HasManyUses, the pass for copied arrays is left
+/// to do so for a structure that the runtime passes: this one mostly tries in
+/// vain.
+static bool mayReplaceCopy(const Value &Source, bool HasManyUses) {
+  const Value &Origin = *Source.stripPointerCasts();
+  if (isa<Instruction>(Origin))
+    return false;
+  return isa<Constant>(Origin) ||
+         (KGPU::isPassedStructure(Source)
+              ? !HasManyUses
+              : Source.getType()->getPointerAddressSpace() ==
+                    CONSTANT_ADDR_SPACE);
 }
 
-static Access getAccess(const Use &Pointer) {
+static Access getAccess(const Use &Pointer, bool HasManyUses) {
   const User *I = Pointer.getUser();
   if (isa<LoadInst>(I))
     return {true, false};
@@ -45,7 +55,8 @@ static Access getAccess(const Use &Pointer) {
   if (const auto *Copy = dyn_cast<MemTransferInst>(I))
     return Pointer.getOperandNo() == 1
                ? Access{true, false}
-               : Access{false, !isOfConstants(*Copy->getRawSource())};
+               : Access{false,
+                        !mayReplaceCopy(*Copy->getRawSource(), HasManyUses)};
   const auto *Call = dyn_cast<CallInst>(I);
   const bool IsOpen =
       Call && !isa<IntrinsicInst>(Call) && !Call->onlyReadsMemory();
@@ -70,9 +81,10 @@ constexpr unsigned ManyUses = 64;
 static bool isInUse(AllocaInst &Variable) {
   Use *Reader = nullptr, *Writer = nullptr;
   unsigned Count = 0;
+  const bool HasManyUses = Variable.hasNUsesOrMore(ManyUses);
   const bool NeedsWriter = Variable.getAllocatedType()->isAggregateType();
   for (Use &U : Variable.uses()) {
-    const Access Found = getAccess(getFirstAccess(U));
+    const Access Found = getAccess(getFirstAccess(U), HasManyUses);
     if (Found.IsRead && !Reader)
       Reader = &U;
     if (Found.IsWritten && !Writer)
