@@ -27,6 +27,10 @@ bool isLong(const Function &F);
 /// memory behind it takes thousands.
 bool hasLongAddressChain(const Function &F);
 
+/// Whether dozens of steps take in a counter, as those of a hash may. The
+/// strength reduction of loops tries a register of its own for each.
+bool mixesCounters(const Function &F);
+
 /// Whether a sum has hundreds of addends once the sums that it reads are
 /// written out, which scalar evolution does again for each of them.
 bool hasLongSum(const Function &F);

@@ -36,6 +36,7 @@ const PassGate::Rule PassGate::Rules[] = {
     {"loop-deletion", Unless, isLarge},
     {"loop-idiom", Unless, isLarge},
     {"loop-reduce", Unless, isLarge},
+    {"loop-reduce", Unless, mixesCounters},
     {"loop-rotate", Unless, isLarge},
     {"loop-unroll", Unless, isLarge},
     {"loop-unswitch", Unless, isLarge},

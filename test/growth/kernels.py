@@ -169,7 +169,17 @@ def list_readers():
     yield "exchanges of pointers", EXCHANGES
 
 
+HASHES = """kernel void hashes(global int *p, int h) {
+  _Pragma("unroll 32") for (int i = 0; i < 256; ++i)
+    _Pragma("unroll 32") for (int j = 0; j < 256; ++j)
+      h = (h * 31 + i + j) % 1009;
+  p[0] = h;
+}
+"""
+
+
 def list_loops():
+    yield "hashes of counters", HASHES
     for kind, index in RINGS.items():
         yield f"{index} of {kind} in a row of loops", fill(LOOPS, NAME=f"ring_{kind}", TYPE=kind, INDEX=index)
 
