@@ -1,6 +1,7 @@
 //===- LargeFunctions.cpp - What passes would take minutes for ------------===//
 
 #include "Pipeline/LargeFunctions.h"
+#include "IR/AddendCounts.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/CFG.h"
@@ -43,38 +44,9 @@ bool llvm::hasLongAddressChain(const Function &F) {
 
 /// Whether a sum has more than \p Most addends with those of the sums in it.
 static bool hasLongerSum(const Function &F, uint64_t Most) {
-  DenseMap<const Value *, uint64_t> Addends; // of those with more than one
-  const auto Count = [&](const Value *V) {
-    return std::max<uint64_t>(Addends.lookup(V), 1);
-  };
-  return any_of(instructions(F), [&](const Instruction &I) {
-    uint64_t Own = 1;
-    switch (I.getOpcode()) {
-    case Instruction::Add:
-    case Instruction::Sub:
-      Own = Count(I.getOperand(0)) + Count(I.getOperand(1));
-      break;
-    case Instruction::URem: // x - x / y * y
-      Own = Count(I.getOperand(0)) + 1;
-      break;
-    case Instruction::Mul:
-    case Instruction::Shl:
-      if (!isa<Constant>(I.getOperand(1)))
-        break;
-      LLVM_FALLTHROUGH;
-    case Instruction::Trunc:
-    case Instruction::ZExt:
-    case Instruction::SExt:
-      Own = Count(I.getOperand(0));
-      break;
-    case Instruction::PHI: // The sum without what a condition adds.
-      for (const Value *Incoming : I.operand_values())
-        Own = std::max(Own, Count(Incoming));
-    }
-    if (Own > 1)
-      Addends[&I] = Own;
-    return Own > Most;
-  });
+  KGPU::AddendCounts Addends;
+  return any_of(instructions(F),
+                [&](const Instruction &I) { return Addends.count(I) > Most; });
 }
 
 bool llvm::hasLongSum(const Function &F) { return hasLongerSum(F, 128); }

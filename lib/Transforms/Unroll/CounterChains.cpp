@@ -1,6 +1,7 @@
 //===- CounterChains.cpp - Counters that are made of many others ----------===//
 
 #include "Transforms/Unroll/CounterChains.h"
+#include "IR/AddendCounts.h"
 #include "Passes.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -8,7 +9,6 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
-#include "llvm/Support/MathExtras.h"
 #include "llvm/Transforms/Utils.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 
@@ -59,45 +59,6 @@ static bool isCounter(const Instruction &I, const Loop &L) {
 
 static constexpr unsigned LongExpression = 16;
 
-namespace {
-/// How many addends a number has at most, by those of its operands. Scalar
-/// evolution knows better, but takes a while for each number.
-class AddendCounts {
-  DenseMap<const Value *, unsigned> Counts; ///< 1 for all others
-
-  static bool joinsOperands(const Instruction &I) {
-    switch (I.getOpcode()) {
-    case Instruction::Add:
-    case Instruction::Sub:
-    case Instruction::Mul:
-    case Instruction::Shl:
-    case Instruction::ZExt:
-    case Instruction::SExt:
-    case Instruction::Trunc:
-    case Instruction::GetElementPtr:
-    case Instruction::PHI:
-      return true;
-    default:
-      return false;
-    }
-  }
-
-public:
-  /// To be asked in the program's order.
-  bool mayBeLong(const Instruction &I) {
-    if (!joinsOperands(I))
-      return false;
-    unsigned Count = 0;
-    for (const Value *Operand : I.operand_values())
-      if (!isa<Constant>(Operand))
-        Count = SaturatingAdd(Count, std::max(Counts.lookup(Operand), 1u));
-    if (Count > 1)
-      Counts[&I] = Count;
-    return Count > LongExpression;
-  }
-};
-} // namespace
-
 /// How many addends stand in \p Number, and in what it counts by. No more than
 /// a long expression has are looked at.
 static unsigned countAddends(const SCEV *Number) {
@@ -146,11 +107,11 @@ static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
   // known before may let a short one seem long: it is cut, too.
   constexpr unsigned MostForgotten = 64;
   unsigned Count = 0;
-  AddendCounts Addends;
+  KGPU::AddendCounts Addends;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) {
     const Loop *L = Loops.getLoopFor(Block);
     for (Instruction &I : make_early_inc_range(*Block)) {
-      if (!Addends.mayBeLong(I) || !isLong(I, L, SE))
+      if (Addends.count(I) <= LongExpression || !isLong(I, L, SE))
         continue;
       if (++Count <= MostForgotten)
         SE.forgetValue(&I);
