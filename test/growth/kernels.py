@@ -177,9 +177,27 @@ HASHES = """kernel void hashes(global int *p, int h) {
 }
 """
 
+# The sum that the counter joins in the last step is long already.
+KEYS = """kernel void keys(global const uint *in, global uint *out, int n) {
+  for (int i = 0; i < n; ++i) {
+    uint a = in[0], b = in[1];
+    _Pragma("unroll") for (int j = 0; j < 64; ++j) {
+      a += (a ^ b) + in[j & 15];
+      if (j == 63)
+        a += i;
+      const uint next = rotate(a, 7u) + b;
+      a = b;
+      b = next;
+    }
+    out[i] = a ^ b;
+  }
+}
+"""
+
 
 def list_loops():
     yield "hashes of counters", HASHES
+    yield "keys that take in a counter late", KEYS
     for kind, index in RINGS.items():
         yield f"{index} of {kind} in a row of loops", fill(LOOPS, NAME=f"ring_{kind}", TYPE=kind, INDEX=index)
 

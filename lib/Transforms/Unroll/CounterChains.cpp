@@ -59,9 +59,14 @@ static bool isCounter(const Instruction &I, const Loop &L) {
 
 static constexpr unsigned LongExpression = 16;
 
-/// How many addends stand in \p Number, and in what it counts by. No more than
-/// a long expression has are looked at.
+/// How many addends stand in \p Number, in its parts that a constant
+/// multiplies, and in what it counts by. No more than a long expression has are
+/// looked at.
 static unsigned countAddends(const SCEV *Number) {
+  if (const auto *Product = dyn_cast<SCEVMulExpr>(Number))
+    return isa<SCEVConstant>(Product->getOperand(0))
+               ? countAddends(Product->getOperand(1))
+               : 1;
   if (!isa<SCEVAddExpr, SCEVAddRecExpr>(Number))
     return 1;
   unsigned Sum = 0;
@@ -90,6 +95,17 @@ static bool isLong(Instruction &I, const Loop *L, ScalarEvolution &SE) {
          LongExpression;
 }
 
+/// Whether a number within the innermost loop \p L is long because of its
+/// operand \p Part. That has no counter in it where a checksum takes in the
+/// loop's own late: it was never long itself.
+static bool isLongPart(const Value *Part, const Loop *L, ScalarEvolution &SE) {
+  constexpr unsigned FewAddends = 4;
+  const auto *I = dyn_cast<Instruction>(Part);
+  return I && L && L->isInnermost() && SE.isSCEVable(I->getType()) &&
+         !isCounter(*I, *L) &&
+         countAddends(SE.getSCEV(const_cast<Value *>(Part))) > FewAddends;
+}
+
 /// The same value in front of \p Next: "x | x" is nothing that scalar evolution
 /// looks through.
 static Value *createSame(Instruction &I, Instruction &Next) {
@@ -99,6 +115,15 @@ static Value *createSame(Instruction &I, Instruction &Next) {
   Value *Number = B.CreatePtrToInt(
       &I, I.getModule()->getDataLayout().getIntPtrType(I.getType()));
   return B.CreateIntToPtr(B.CreateOr(Number, Number), I.getType());
+}
+
+/// Puts the same value in the place of \p I at \p Uses.
+static void cut(Instruction &I, ArrayRef<Use *> Uses) {
+  Instruction *Next = isa<PHINode>(I) ? &*I.getParent()->getFirstInsertionPt()
+                                      : I.getNextNode();
+  Value *Same = createSame(I, *Next);
+  for (Use *U : Uses)
+    U->set(Same);
 }
 
 /// Lets loops take a sum of many addends for one number.
@@ -115,12 +140,12 @@ static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
         continue;
       if (++Count <= MostForgotten)
         SE.forgetValue(&I);
-      Instruction *Next =
-          isa<PHINode>(I) ? &*Block->getFirstInsertionPt() : I.getNextNode();
-      SmallVector<Use *, 4> Uses(make_pointer_range(I.uses()));
-      Value *Same = createSame(I, *Next);
-      for (Use *U : Uses)
-        U->set(Same);
+      const auto Parts = make_filter_range(
+          I.operands(), [&](const Use &U) { return isLongPart(U, L, SE); });
+      if (Parts.begin() == Parts.end())
+        cut(I, SmallVector<Use *, 4>(make_pointer_range(I.uses())));
+      for (Use &Part : make_early_inc_range(Parts))
+        cut(*cast<Instruction>(Part), &Part);
     }
   }
   if (Count > MostForgotten)
