@@ -159,6 +159,18 @@ kernel void exchanges(global int *p) {
 }
 """
 
+CHOICES = """kernel void choices(global uint *out, global const uint *in) {
+  uint s = in[0], a[64];
+  for (int i = 0; i < 64; ++i) a[i] = in[i];
+  uint *p = a + 20, *q = a + 30;
+  for (int i = 0; i < 24; ++i) {
+    if (in[i] & 8) { *p = s; p = q; }
+    if (*q < *p) { uint *last = p; p = q; q = last; }
+  }
+  out[0] = s + *p + *q;
+}
+"""
+
 
 def list_readers():
     """Straight code that reads a table 16,000 times: whoever looks at all places for each of them takes minutes."""
@@ -167,6 +179,7 @@ def list_readers():
     yield "reads of a table", ("kernel void readers(global int *p) {\n  int t[16] = {1, 2, 3, 4, 5, 6, 7, 8}, s = 0;\n"
                                f"{sums}  p[0] = s;\n}}\n")
     yield "exchanges of pointers", EXCHANGES
+    yield "exchanges and other choices of pointers", CHOICES
 
 
 HASHES = """kernel void hashes(global int *p, int h) {
