@@ -1,8 +1,9 @@
-//===- LiteralSpaces.cpp - Where the variables of literals are ------------===//
+//===- LiteralSpaces.cpp - Where variables without a name are -------------===//
 //
-// `&(point){1, 2}` is the address of a variable without a name. Before
-// OpenCL C 2.0, pointers lead to private memory where they name no other, but
-// Clang gives private memory only to variables that have a name.
+// `&(point){1, 2}` is the address of such a variable, and so is an array in the
+// structure that a function returns: `sum(rotate(p).rows)`. Before OpenCL C
+// 2.0, pointers lead to private memory where they name no other, but Clang
+// gives private memory only to variables that have a name.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,25 +13,51 @@ using namespace clang;
 
 #define LITERAL(PREFIX)                                                        \
   PREFIX##_ZN5clang4Sema20ActOnCompoundLiteralENS_14SourceLocationENS_9OpaquePtrINS_8QualTypeEEES1_PNS_4ExprE
+#define MEMBER(PREFIX)                                                         \
+  PREFIX##_ZN5clang4Sema21ActOnMemberAccessExprEPNS_5ScopeEPNS_4ExprENS_14SourceLocationENS_3tok9TokenKindERNS_12CXXScopeSpecES5_RNS_13UnqualifiedIdEPNS_4DeclE
 
 // C has no templates, but these are returned like pointers.
 #pragma clang diagnostic ignored "-Wreturn-type-c-linkage"
 
 extern "C" ExprResult LITERAL(__real_)(Sema *, SourceLocation, ParsedType,
                                        SourceLocation, Expr *);
+extern "C" ExprResult MEMBER(__real_)(Sema *, Scope *, Expr *, SourceLocation,
+                                      tok::TokenKind, CXXScopeSpec &,
+                                      SourceLocation, UnqualifiedId &, Decl *);
+
+static bool lacksSpace(const Sema &S, QualType Type) {
+  return !S.getLangOpts().OpenCLGenericAddressSpace &&
+         S.CurContext->isFunctionOrMethod() && !Type.hasAddressSpace();
+}
+
+static QualType getPrivate(ASTContext &Context, QualType Type) {
+  Type = Context.getAddrSpaceQualType(Type, LangAS::opencl_private);
+  // The space of an array stands on its elements.
+  return Type->isArrayType() ? QualType(Context.getAsArrayType(Type), 0) : Type;
+}
 
 extern "C" ExprResult LITERAL(__wrap_)(Sema *S, SourceLocation Start,
                                        ParsedType Parsed, SourceLocation End,
                                        Expr *Value) {
-  ASTContext &Context = S->Context;
-  QualType Type = Sema::GetTypeFromParser(Parsed);
-  if (Context.getLangOpts().OpenCLGenericAddressSpace ||
-      !S->CurContext->isFunctionOrMethod() || Type.hasAddressSpace())
+  const QualType Type = Sema::GetTypeFromParser(Parsed);
+  if (!lacksSpace(*S, Type))
     return LITERAL(__real_)(S, Start, Parsed, End, Value);
-  Type = Context.getAddrSpaceQualType(Type, LangAS::opencl_private);
-  // The space of an array stands on its elements.
-  if (Type->isArrayType())
-    Type = QualType(Context.getAsArrayType(Type), 0);
   return S->BuildCompoundLiteralExpr(
-      Start, Context.getTrivialTypeSourceInfo(Type, Start), End, Value);
+      Start,
+      S->Context.getTrivialTypeSourceInfo(getPrivate(S->Context, Type), Start),
+      End, Value);
+}
+
+extern "C" ExprResult MEMBER(__wrap_)(Sema *S, Scope *Where, Expr *Base,
+                                      SourceLocation Place, tok::TokenKind Kind,
+                                      CXXScopeSpec &Names,
+                                      SourceLocation Template,
+                                      UnqualifiedId &Name, Decl *Other) {
+  const ExprResult Member = MEMBER(__real_)(S, Where, Base, Place, Kind, Names,
+                                            Template, Name, Other);
+  if (Member.isUsable() && Member.get()->isPRValue() &&
+      Member.get()->getType()->isArrayType() &&
+      lacksSpace(*S, Member.get()->getType()))
+    Member.get()->setType(getPrivate(S->Context, Member.get()->getType()));
+  return Member;
 }
