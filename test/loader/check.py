@@ -7,6 +7,7 @@ Android is version 10 or later.
 """
 
 import re
+import struct
 import subprocess
 import sys
 from pathlib import Path
@@ -62,6 +63,22 @@ def find_thread_pointers(headers, relocations):
             yield f"a variable of a thread starts with an address, at {place}: let it start with null"
 
 
+def find_wrong_frames(headers):
+    """Where a signal handler ends a thread, the C library reads the thread's stack by what the
+    library says of its functions. If that is longer than the function, it is of another one."""
+    start = int(re.search(r" \.eh_frame_hdr +PROGBITS +(\w+)", headers).group(1), 16)
+    # Up to there, addresses are also places in the file.
+    library = LIBRARY.read_bytes()
+    count, = struct.unpack_from("<I", library, start + 8)
+    end = 0
+    for function, frame in struct.iter_unpack("<ii", library[start + 12:start + 12 + 8 * count]):
+        if function < end:
+            yield (f"threads that end in front of {start + function:x} may crash: the function there "
+                   "has replaced a longer one, and is still described as that")
+        size, = struct.unpack_from("<I", library, start + frame + 12)
+        end = function + size
+
+
 def find_unknown_functions():
     """Only of the compiler's own objects: LLVM and the C++ runtime are others on Android, as are
     names that begin with a line."""
@@ -74,12 +91,13 @@ def find_unknown_functions():
 
 
 def main():
-    headers = run("llvm-readelf-14", "-ldW", LIBRARY)
+    headers = run("llvm-readelf-14", "-SldW", LIBRARY)
     relocations = run("llvm-readelf-14", "-rW", LIBRARY)
     faults = [
         *find_bad_segments(headers),
         *find_fixed_places(relocations),
         *find_thread_pointers(headers, relocations),
+        *find_wrong_frames(headers),
         *find_unknown_functions(),
     ]
     print("\n".join(faults))
