@@ -59,9 +59,11 @@ static bool isCounter(const Instruction &I, const Loop &L) {
 
 static constexpr unsigned LongExpression = 16;
 
+/// Within innermost loops a sum is tried in all groups of up to three addends.
+static constexpr unsigned MostAddends = 8;
+
 /// How many addends stand in \p Number, in its parts that a constant
-/// multiplies, and in what it counts by. No more than a long expression has are
-/// looked at.
+/// multiplies, and in what it counts by. Some more than allowed are looked at.
 static unsigned countAddends(const SCEV *Number) {
   if (const auto *Product = dyn_cast<SCEVMulExpr>(Number))
     return isa<SCEVConstant>(Product->getOperand(0))
@@ -71,7 +73,7 @@ static unsigned countAddends(const SCEV *Number) {
     return 1;
   unsigned Sum = 0;
   for (const SCEV *Addend : cast<SCEVNAryExpr>(Number)->operands())
-    if (Sum <= LongExpression)
+    if (Sum <= MostAddends)
       Sum += countAddends(Addend);
   return Sum;
 }
@@ -81,29 +83,35 @@ static unsigned countAddends(const SCEV *Number) {
 /// up, but for what a long row of steps adds within one iteration.
 static bool isLong(Instruction &I, const Loop *L, ScalarEvolution &SE) {
   if (!(I.getType()->isIntegerTy() || isa<GetElementPtrInst>(I)) ||
-      !SE.isSCEVable(I.getType()) || I.isTerminator() ||
-      (L && isCounter(I, *L)))
+      !SE.isSCEVable(I.getType()) || I.isTerminator())
     return false;
   const SCEV *Number = SE.getSCEV(&I);
   if (L && L->isInnermost())
-    return countAddends(Number) > LongExpression &&
+    return countAddends(Number) > MostAddends &&
            SCEVExprContains(Number, [](const SCEV *Part) {
              return isa<SCEVAddRecExpr>(Part);
            });
+  if (L && isCounter(I, *L))
+    return false;
   const auto *Counted = dyn_cast<SCEVAddRecExpr>(Number);
   return (Counted ? Counted->getStart() : Number)->getExpressionSize() >
          LongExpression;
 }
 
-/// Whether a number within the innermost loop \p L is long because of its
-/// operand \p Part. That has no counter in it where a checksum takes in the
-/// loop's own late: it was never long itself.
-static bool isLongPart(const Value *Part, const Loop *L, ScalarEvolution &SE) {
+/// The operands by which a number within the innermost loop \p L is long. One
+/// that has no counter in it, as where a checksum takes in the loop's own late,
+/// was never long itself.
+static SmallVector<Use *, 4> findLongParts(Instruction &I, const Loop *L,
+                                           ScalarEvolution &SE) {
   constexpr unsigned FewAddends = 4;
-  const auto *I = dyn_cast<Instruction>(Part);
-  return I && L && L->isInnermost() && SE.isSCEVable(I->getType()) &&
-         !isCounter(*I, *L) &&
-         countAddends(SE.getSCEV(const_cast<Value *>(Part))) > FewAddends;
+  SmallVector<Use *, 4> Parts;
+  if (L && L->isInnermost())
+    for (Use &U : I.operands())
+      if (isa<Instruction>(U) && SE.isSCEVable(U->getType()) &&
+          !isCounter(*cast<Instruction>(U), *L) &&
+          countAddends(SE.getSCEV(U)) > FewAddends)
+        Parts.push_back(&U);
+  return Parts;
 }
 
 /// The same value in front of \p Next: "x | x" is nothing that scalar evolution
@@ -136,16 +144,17 @@ static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) {
     const Loop *L = Loops.getLoopFor(Block);
     for (Instruction &I : make_early_inc_range(*Block)) {
-      if (Addends.count(I) <= LongExpression || !isLong(I, L, SE))
+      if (Addends.count(I) <= MostAddends || !isLong(I, L, SE))
+        continue;
+      SmallVector<Use *, 4> Parts = findLongParts(I, L, SE);
+      if (Parts.empty() && L && isCounter(I, *L))
         continue;
       if (++Count <= MostForgotten)
         SE.forgetValue(&I);
-      const auto Parts = make_filter_range(
-          I.operands(), [&](const Use &U) { return isLongPart(U, L, SE); });
-      if (Parts.begin() == Parts.end())
+      if (Parts.empty())
         cut(I, SmallVector<Use *, 4>(make_pointer_range(I.uses())));
-      for (Use &Part : make_early_inc_range(Parts))
-        cut(*cast<Instruction>(Part), &Part);
+      for (Use *Part : Parts)
+        cut(*cast<Instruction>(Part->get()), Part);
     }
   }
   if (Count > MostForgotten)
