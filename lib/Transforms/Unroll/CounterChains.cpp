@@ -138,7 +138,7 @@ static void cut(Instruction &I, ArrayRef<Use *> Uses) {
 static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
   // Forgetting one goes through all that follows. Behind so many, what was
   // known before may let a short one seem long: it is cut, too.
-  constexpr unsigned MostForgotten = 64;
+  constexpr unsigned MostForgotten = 16;
   unsigned Count = 0;
   KGPU::AddendCounts Addends;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) {
