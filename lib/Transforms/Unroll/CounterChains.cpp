@@ -108,7 +108,7 @@ static SmallVector<Use *, 4> findLongParts(Instruction &I, const Loop *L,
   if (L && L->isInnermost())
     for (Use &U : I.operands())
       if (isa<Instruction>(U) && SE.isSCEVable(U->getType()) &&
-          !isCounter(*cast<Instruction>(U), *L) &&
+          !isa<SCEVAddRecExpr>(SE.getSCEV(U)) &&
           countAddends(SE.getSCEV(U)) > FewAddends)
         Parts.push_back(&U);
   return Parts;
