@@ -14,7 +14,8 @@
 //
 // A sum of many addends, as where rows of all lengths lie one behind the other,
 // is tried with each addend in a register of its own: 64 rows took 30 seconds.
-// It stands for one number to the loops behind it.
+// It stands for one number to the loops behind it. So does the long sum that a
+// hash of hundreds of steps adds the loop's counter to.
 //
 //===----------------------------------------------------------------------===//
 
