@@ -114,6 +114,8 @@ public:
   bool StackInUse = false;
   /// Frames of the functions so far begin at multiples of this.
   Align FrameAlignment;
+  /// How far pointers may leave the arrays of the called functions so far.
+  uint64_t LongestStep = 0;
   /// The preamble has instructions, or a stack, that only waves have. Known
   /// once the functions have their frames.
   bool HasLatePreamble = false;

@@ -3,6 +3,20 @@
 struct Triple {
   int a[3];
 };
+struct Polygon {
+  struct Triple corners[4];
+};
+
+__attribute__((noinline)) int add_corners(int id) {
+  struct Polygon polygon;
+  for (int i = 0; i < 12; ++i)
+    polygon.corners[i / 3].a[(i + id) % 3] = i;
+  int sum = 0;
+  for (struct Triple *t = polygon.corners + 3; t >= polygon.corners; --t)
+    sum = 3 * sum + t->a[id % 3];
+  return sum;
+}
+
 kernel void down_to_start(global int *out, int n) {
   const int id = get_local_id(0);
   local int shared[8];
@@ -31,5 +45,11 @@ kernel void down_to_start(global int *out, int n) {
 #pragma unroll 1
   for (struct Triple *t = triples + n; t >= triples; --t)
     sum = 3 * sum + t->a[id % 3];
-  out[id] = sum;
+  // Rows of four, and one that counts from 1.
+#pragma unroll 1
+  for (int *row = own + 4; row >= own; row -= 4)
+    sum = 3 * sum + row[id & 3];
+  for (int *first = own - 1, i = 1; i <= 8; ++i)
+    sum = 3 * sum + first[i];
+  out[id] = sum + add_corners(id);
 }

@@ -239,28 +239,45 @@ static bool hasVariables(const MachineFunction &MF) {
          });
 }
 
-/// The bytes in front of all variables. Address 0 is the null pointer; and
-/// loops that run down an array leave it by one element, which needs an address
-/// below that of the array.
-static uint64_t getUnusedStart(const MachineFunction &MF) {
+/// How far a pointer may leave an array of \p MF: loops that run down one do so
+/// by an element, or by a short row of them, and rows that count from 1 begin
+/// there.
+static uint64_t getLongestStep(const MachineFunction &MF) {
+  constexpr uint64_t LongestRow = 256;
   const MachineFrameInfo &MFI = MF.getFrameInfo();
-  uint64_t Size = 4;
+  uint64_t Step = 0;
   for (int Object = 0; Object != MFI.getObjectIndexEnd(); ++Object) {
     const AllocaInst *Variable = MFI.getObjectAllocation(Object);
-    const auto *Array =
-        Variable ? dyn_cast<ArrayType>(Variable->getAllocatedType()) : nullptr;
-    if (Array && !MFI.isDeadObjectIndex(Object))
-      Size = std::max<uint64_t>(
-          Size, MF.getDataLayout().getTypeAllocSize(Array->getElementType()));
+    Type *T = Variable ? Variable->getAllocatedType() : nullptr;
+    if (!T || !T->isAggregateType() || MFI.isDeadObjectIndex(Object))
+      continue;
+    Step = std::max(Step,
+                    std::min<uint64_t>(MFI.getObjectSize(Object), LongestRow));
+    if (T->isArrayTy())
+      Step = std::max<uint64_t>(
+          Step, MF.getDataLayout().getTypeAllocSize(T->getArrayElementType()));
   }
-  return Size;
+  return Step;
+}
+
+/// Leaves bytes unused in front of all variables: address 0 is the null
+/// pointer, and a pointer below an array has an address below that of the
+/// array.
+static void leaveStart(MachineFunction &MF) {
+  uint64_t Step = getLongestStep(MF);
+  uint64_t &StepOfCallees = KGPUTargetMachine::get(MF).LongestStep;
+  if (!KGPU::isEntryFunction(MF.getFunction()))
+    StepOfCallees = std::max(StepOfCallees, Step);
+  if (!KGPU::isOpenclKernelFunction(MF.getFunction()) || !hasVariables(MF))
+    return;
+  if (MF.getFrameInfo().hasCalls())
+    Step = std::max(Step, StepOfCallees);
+  MF.getFrameInfo().CreateFixedObject(4 + Step, 0, /*IsImmutable=*/true);
 }
 
 void KGPUFrameLowering::processFunctionBeforeFrameFinalized(
     MachineFunction &MF, RegScavenger *RS) const {
-  if (KGPU::isOpenclKernelFunction(MF.getFunction()) && hasVariables(MF))
-    MF.getFrameInfo().CreateFixedObject(getUnusedStart(MF), 0,
-                                        /*IsImmutable=*/true);
+  leaveStart(MF);
 
   // Offsets beyond this need a register, and there may be none left.
   MachineFrameInfo &MFI = MF.getFrameInfo();
