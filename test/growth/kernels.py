@@ -178,8 +178,6 @@ def list_readers():
     sums = "".join(f"  s = s * 3 + {' - '.join(places[n:n + 8])};\n" for n in range(0, len(places), 8))
     yield "reads of a table", ("kernel void readers(global int *p) {\n  int t[16] = {1, 2, 3, 4, 5, 6, 7, 8}, s = 0;\n"
                                f"{sums}  p[0] = s;\n}}\n")
-    yield "exchanges of pointers", EXCHANGES
-    yield "exchanges and other choices of pointers", CHOICES
 
 
 HASHES = """kernel void hashes(global int *p, int h) {
@@ -209,6 +207,8 @@ KEYS = """kernel void keys(global const uint *in, global uint *out, int n) {
 
 
 def list_loops():
+    yield "exchanges of pointers", EXCHANGES
+    yield "exchanges and other choices of pointers", CHOICES
     yield "hashes of counters", HASHES
     yield "keys that take in a counter late", KEYS
     for kind, index in RINGS.items():

@@ -22,12 +22,11 @@
 
 using namespace llvm;
 
-#define ALIAS                                                                  \
-  "_ZN4llvm13BasicAAResult5aliasERKNS_14MemoryLocationES3_RNS_11AAQueryInfoE"
-
-AliasResult findAlias(BasicAAResult &Analysis, const MemoryLocation &A,
-                      const MemoryLocation &B,
-                      AAQueryInfo &Query) __asm__("__real_" ALIAS);
+/// The analysis itself: ChosenPointers.cpp stands in its place.
+AliasResult findAlias(
+    BasicAAResult &Analysis, const MemoryLocation &A, const MemoryLocation &B,
+    AAQueryInfo &Query) __asm__("__real__ZN4llvm13BasicAAResult5aliasERKNS_"
+                                "14MemoryLocationES3_RNS_11AAQueryInfoE");
 
 /// The analysis takes six steps at most, through indexes and through pointers.
 /// In blocks that nobody reaches a value may be made of itself.

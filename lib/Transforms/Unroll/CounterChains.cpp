@@ -63,7 +63,7 @@ static constexpr unsigned LongExpression = 16;
 static constexpr unsigned MostAddends = 8;
 
 /// How many addends stand in \p Number, in its parts that a constant
-/// multiplies, and in what it counts by. Some more than allowed are looked at.
+/// multiplies, and in what it counts by. Ends soon after there are too many.
 static unsigned countAddends(const SCEV *Number) {
   if (const auto *Product = dyn_cast<SCEVMulExpr>(Number))
     return isa<SCEVConstant>(Product->getOperand(0))
@@ -98,9 +98,9 @@ static bool isLong(Instruction &I, const Loop *L, ScalarEvolution &SE) {
          LongExpression;
 }
 
-/// The operands by which a number within the innermost loop \p L is long. One
-/// that has no counter in it, as where a checksum takes in the loop's own late,
-/// was never long itself.
+/// The operands that make a number within the innermost loop \p L long. They
+/// may have no counter in them, so that nothing has cut them before: a checksum
+/// may take in the loop's counter in its last step.
 static SmallVector<Use *, 4> findLongParts(Instruction &I, const Loop *L,
                                            ScalarEvolution &SE) {
   constexpr unsigned FewAddends = 4;
