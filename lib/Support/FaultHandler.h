@@ -32,10 +32,16 @@ public:
   static void letFaultsEndProcess();
   /// For requests that never go on, though their code goes.
   static void removeAll();
+  /// In place of abort(): ends the calling thread's request. Returns if it has
+  /// none. On some systems nobody could tell that signal from one that a
+  /// handler of the application raises.
+  static void endAbortedRequest();
 
   /// The one whose signal stack a thread had; null for any other stack.
   static const FaultHandler *of(const stack_t &SignalStack);
   const sigset_t &getBlocked() const { return Blocked; }
+  /// Ends the request that has made a fault.
+  [[noreturn]] void endRequest(bool IsTooDeep) const;
   /// Whether the caller had blocked \p Signal.
   bool hasBlocked(int Signal) const {
     return sigismember(&CallersMask, Signal) == 1;

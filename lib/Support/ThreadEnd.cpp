@@ -5,12 +5,14 @@
 
 using namespace llvm;
 
+/// Whoever calls abort() opens SIGABRT by that.
 static sigset_t getOthers() {
   sigset_t Signals;
   sigfillset(&Signals);
   sigdelset(&Signals, SIGSYS);
   for (const int Fault : sys::FaultSignals)
-    sigdelset(&Signals, Fault);
+    if (Fault != SIGABRT)
+      sigdelset(&Signals, Fault);
   return Signals;
 }
 

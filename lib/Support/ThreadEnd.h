@@ -27,8 +27,8 @@ constexpr int FaultSignals[] = {SIGSEGV, SIGBUS,  SIGILL,
                                 SIGFPE,  SIGABRT, SIGTRAP};
 
 /// While one lives, no signal interrupts the calling thread, nor those threads
-/// and processes that it starts: but for faults, and the one in whose handler a
-/// sandbox answers the thread's own system calls.
+/// and processes that it starts: but for faults of its own, and the one in
+/// whose handler a sandbox answers the thread's own system calls.
 class SignalsLater {
 public:
   SignalsLater();

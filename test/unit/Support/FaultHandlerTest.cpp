@@ -313,15 +313,27 @@ TEST(FaultHandler, LeavesProfilersTheirOwnFaults) {
     if (!sigsetjmp(Back, 1))
       crash();
   };
-  sigaction(SIGUSR1, &Tick, &Former);
-  EXPECT_TRUE(sys::runOnSmallRequestStack([] {
-    EXPECT_TRUE(sys::runRecoverable([] {
-      for (int I = 0; I != 3; ++I)
-        std::raise(SIGUSR1);
-    }));
-  }));
-  EXPECT_EQ(NumCaught, 3u);
-  sigaction(SIGUSR1, &Former, nullptr);
+  for (const int Signal : {SIGUSR1, SIGRTMIN}) {
+    sigaction(Signal, &Tick, &Former);
+    // Some threads leave nothing else open.
+    sigset_t None, Others, Mask;
+    sigemptyset(&None);
+    sigfillset(&Others);
+    sigdelset(&Others, Signal);
+    for (const sigset_t &Blocked : {None, Others}) {
+      NumCaught = 0;
+      pthread_sigmask(SIG_SETMASK, &Blocked, &Mask);
+      EXPECT_TRUE(sys::runOnSmallRequestStack([=] {
+        EXPECT_TRUE(sys::runRecoverable([=] {
+          for (int I = 0; I != 3; ++I)
+            std::raise(Signal);
+        }));
+      }));
+      pthread_sigmask(SIG_SETMASK, &Mask, nullptr);
+      EXPECT_EQ(NumCaught, 3u);
+    }
+    sigaction(Signal, &Former, nullptr);
+  }
   restore(Before);
 }
 
@@ -353,6 +365,12 @@ TEST(FaultHandler, LeavesWhatOtherThreadsSend) {
       EXPECT_FALSE(sys::runRecoverable([=] { Raise(); }));
   }));
   EXPECT_EQ(NumReceived, 2u);
+  {
+    const sys::SignalsLater Later;
+    pthread_kill(pthread_self(), SIGABRT);
+    EXPECT_EQ(NumReceived, 2u);
+  }
+  EXPECT_EQ(NumReceived, 3u);
   std::signal(SIGABRT, Before);
 }
 

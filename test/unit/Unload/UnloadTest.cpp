@@ -5,6 +5,7 @@
 #include <atomic>
 #include <csignal>
 #include <cstdlib>
+#include <ctime>
 #include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
@@ -463,6 +464,23 @@ TEST(Unload, ThreadsMayEndInside) {
     };
     EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "") << Lines;
   }
+}
+
+static bool MayEndInLocalTime = true;
+
+/// The library gets this one. The C library's has a lock.
+tm *localtime(const time_t *) noexcept {
+  sigset_t Blocked;
+  pthread_sigmask(SIG_SETMASK, nullptr, &Blocked);
+  MayEndInLocalTime = !sigismember(&Blocked, SIGUSR1);
+  static tm Time;
+  return &Time;
+}
+
+TEST(Unload, NoThreadEndsWithTheLockOfTheClock) {
+  EXPECT_EQ(loadAndUse("kernel void k(global char *p) { *p = __TIME__[0]; }"),
+            0);
+  EXPECT_FALSE(MayEndInLocalTime);
 }
 
 /// What such a compile has made stays, but others get the rest of its memory.
