@@ -3,6 +3,7 @@
 #include "Support/ForkedChild.h"
 #include "Support/CLibrary.h"
 #include "Support/FaultHandler.h"
+#include "Support/RequestStack.h"
 #include "llvm/Support/Errno.h"
 #include <csignal>
 #include <ctime>
@@ -78,18 +79,21 @@ static uint64_t getTimeOf(pid_t Child) {
 
 sys::ForkedChild::Reply
 sys::ForkedChild::awaitReply(Optional<unsigned> Milliseconds) const {
-  constexpr unsigned Second = 1000, MostIdleSeconds = 5;
+  constexpr unsigned LongestStep = 100, MostIdleSteps = 50;
   uint64_t Time = 0;
-  for (unsigned IdleSeconds = 0; IdleSeconds != MostIdleSeconds;) {
-    const unsigned Step = std::min(Milliseconds.getValueOr(Second), Second);
+  for (unsigned IdleSteps = 0; IdleSteps != MostIdleSteps;) {
+    const unsigned Step =
+        std::min(Milliseconds.getValueOr(LongestStep), LongestStep);
     pollfd Poll = {Report, POLLIN, 0};
     // Whoever reads sees an error.
     if (RetryAfterSignal(-1, ::poll, &Poll, 1, int(Step)))
       return IsThere;
-    if (Milliseconds && !(*Milliseconds -= Step))
+    // If the request's caller has ended, nobody needs the reply any more.
+    if ((Milliseconds && !(*Milliseconds -= Step)) ||
+        !PresentStack.hasRoomToAllocate())
       return IsLate;
     const uint64_t Before = std::exchange(Time, getTimeOf(Id));
-    IdleSeconds = Time == Before ? IdleSeconds + 1 : 0;
+    IdleSteps = Time == Before ? IdleSteps + 1 : 0;
   }
   return NeverComes;
 }

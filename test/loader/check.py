@@ -21,10 +21,10 @@ ON_ANDROID = set("""
     getppid getrlimit gettid kill ldexp longjmp madvise malloc memchr memcmp memcpy
     memmove memset mmap mprotect mremap munlock munmap newlocale open pipe2 poll prctl
     pthread_attr_destroy pthread_attr_getstack pthread_attr_init pthread_attr_setstack
-    pthread_create pthread_getattr_np pthread_join pthread_key_create pthread_key_delete
-    pthread_mutex_lock pthread_mutex_trylock pthread_mutex_unlock pthread_once
-    pthread_self pthread_setspecific pthread_sigmask raise read sem_init sem_post
-    sem_wait setjmp setrlimit sigaction sigaddset sigaltstack sigdelset sigemptyset
+    pthread_create pthread_getattr_np pthread_getspecific pthread_join pthread_key_create
+    pthread_key_delete pthread_mutex_lock pthread_mutex_trylock pthread_mutex_unlock
+    pthread_once pthread_self pthread_setspecific pthread_sigmask raise read sem_init
+    sem_post sem_wait setjmp setrlimit sigaction sigaddset sigaltstack sigdelset sigemptyset
     sigfillset sigismember signal snprintf sqrtf stderr strchr strcmp strlen strnlen
     strtoll syscall sysconf truncf uselocale usleep vsnprintf waitpid write
     """.split())
