@@ -107,9 +107,13 @@ runRequest(const CompilationModelData &Data,
   };
   const bool HasRun = isLong(Data) ? sys::runOnRequestStack(Build)
                                    : sys::runOnSmallRequestStack(Build);
-  if (!HasRun) {
+  if (!HasRun || !Result) {
+    // A signal handler may have forked, and the child has no thread that would
+    // end what this one was about to change.
+    (void)Model.release();
     delete std::exchange(Result, nullptr);
-    Error = "Out of memory\n";
+    Error =
+        HasRun ? "The request has ended without a result\n" : "Out of memory\n";
     sys::runRecoverable(Refuse);
   }
   sys::keepHeapOf(Result);

@@ -345,12 +345,16 @@ static void uninstallAll() {
       sys::LibraryCall::keepLibrary();
 }
 
-/// A child has none of the requests, and may have inherited the lock closed. It
-/// isn't taken before a fork: the application may then have locks that a thread
-/// with this one needs.
+/// Of these, the calling thread is one as often: a signal handler that has
+/// interrupted a request may begin another one.
+static __thread unsigned NumOwnUses = 0;
+
+/// A child has none of the other threads' requests, and may have inherited the
+/// lock closed. It isn't taken before a fork: the application may then have
+/// locks that a thread with this one needs.
 static void forgetRequests() {
   new (&InstallationLock) std::mutex;
-  if (std::exchange(NumUsers, 0))
+  if (std::exchange(NumUsers, NumOwnUses) && !NumUsers)
     uninstallAll();
 }
 
@@ -360,6 +364,7 @@ __attribute__((constructor)) static void forgetRequestsInChildren() {
 
 static void install() {
   std::lock_guard<std::mutex> Lock(InstallationLock);
+  ++NumOwnUses;
   const bool WereThere = NumUsers++;
   for (Fault &F : Faults)
     // A handler that came after ours, such as that of another copy of the
@@ -370,6 +375,7 @@ static void install() {
 
 static void uninstall() {
   std::lock_guard<std::mutex> Lock(InstallationLock);
+  --NumOwnUses;
   if (!--NumUsers)
     uninstallAll();
 }

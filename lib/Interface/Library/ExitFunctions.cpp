@@ -83,18 +83,33 @@ static bool closeNoting() {
   return false;
 }
 
+/// A signal handler may fork in the middle of a fork.
+static __thread unsigned NumForks;
 static __thread bool HasStoppedNoting;
-static void stopNoting() { HasStoppedNoting = closeNoting(); }
+
+static void stopNoting() {
+  if (!NumForks++)
+    HasStoppedNoting = closeNoting();
+}
+
 static void goOnNoting() {
-  if (HasStoppedNoting)
+  if (NumForks == 1 && HasStoppedNoting)
     Noting.unlock();
+  // A child may go on with the fork that was interrupted.
+  if (NumForks)
+    --NumForks;
+}
+
+static void beginNoting() {
+  new (&Noting) std::mutex;
+  NumForks = 0;
 }
 
 /// Of the handlers, the first to be added runs last before a fork: by then, a
 /// first request has ended its set-up (Driver/LLVMSetup.cpp), which has to note
 /// something. Else both would wait for each other for a while.
 __attribute__((constructor(102))) static void keepForksApart() {
-  sys::atFork<sys::renew<Noting>, stopNoting, goOnNoting>();
+  sys::atFork<beginNoting, stopNoting, goOnNoting>();
 }
 
 static void awaitExit() {

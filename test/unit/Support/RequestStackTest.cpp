@@ -2,6 +2,7 @@
 #include "Support/Recovery.h"
 #include "Support/RequestThread.h"
 #include "gtest/gtest.h"
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <sys/mman.h>
@@ -49,6 +50,31 @@ TEST(RequestStack, WorkRunsInChildrenOfTheBareSystemCall) {
   int Status = -1;
   waitpid(Child, &Status, 0);
   EXPECT_EQ(Status, 0);
+}
+
+/// A signal handler may begin a request in the middle of another one, and fork.
+/// The child doesn't have the thread that it waited for.
+TEST(RequestStack, HandlersMayInterruptWork) {
+  static std::atomic<bool> IsInterrupted{false};
+  static pid_t Child;
+  const auto Before = std::signal(SIGUSR1, [](int) {
+    EXPECT_TRUE(sys::runOnRequestStack([] {}));
+    Child = fork();
+    if (!Child)
+      alarm(60);
+    IsInterrupted = true;
+  });
+  EXPECT_TRUE(sys::runOnRequestStack([Self = pthread_self()] {
+    pthread_kill(Self, SIGUSR1);
+    while (!IsInterrupted)
+      usleep(100);
+  }));
+  if (!Child)
+    _exit(0);
+  int Status = -1;
+  waitpid(Child, &Status, 0);
+  EXPECT_EQ(Status, 0);
+  std::signal(SIGUSR1, Before);
 }
 
 /// A process lives until its last thread has ended, and main() may end by
