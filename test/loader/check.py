@@ -18,7 +18,7 @@ LIBRARY = Path(sys.argv[1])
 ON_ANDROID = set("""
     abort aligned_alloc ceilf clock_getcpuclockid clock_gettime close dl_iterate_phdr
     dladdr dlclose dlopen dlsym fegetenv fesetenv floor floorf fprintf free getpid
-    getppid getrlimit gettid kill ldexp longjmp madvise malloc memchr memcmp memcpy
+    getppid getrlimit gettid kill ldexp localtime_r longjmp madvise malloc memchr memcmp memcpy
     memmove memset mmap mprotect mremap munlock munmap newlocale open pipe2 poll prctl
     pthread_attr_destroy pthread_attr_getstack pthread_attr_init pthread_attr_setstack
     pthread_create pthread_getattr_np pthread_getspecific pthread_join pthread_key_create

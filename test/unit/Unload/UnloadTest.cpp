@@ -469,12 +469,12 @@ TEST(Unload, ThreadsMayEndInside) {
 static bool MayEndInLocalTime = true;
 
 /// The library gets this one. The C library's has a lock.
-tm *localtime(const time_t *) noexcept {
+tm *localtime_r(const time_t *, tm *Result) noexcept {
   sigset_t Blocked;
   pthread_sigmask(SIG_SETMASK, nullptr, &Blocked);
   MayEndInLocalTime = !sigismember(&Blocked, SIGUSR1);
-  static tm Time;
-  return &Time;
+  *Result = {};
+  return Result;
 }
 
 TEST(Unload, NoThreadEndsWithTheLockOfTheClock) {
