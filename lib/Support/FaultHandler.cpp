@@ -244,7 +244,10 @@ static Interrupted getInterrupted(const sys::FaultHandler &Handler, int Present,
   const auto IsBlocked = [&](int Signal) {
     return sigismember(&Context.uc_sigmask, Signal) == 1;
   };
-  bool IsAnyLater = false, AreAllLater = IsBlocked(SIGABRT);
+  // If the caller had blocked it, one may be waiting (sendAgain()).
+  const bool SaysAbort = !Handler.hasBlocked(SIGABRT);
+  bool IsAnyLater = SaysAbort && IsBlocked(SIGABRT),
+       AreAllLater = IsAnyLater || !SaysAbort;
   for (int Signal = 1; Signal <= SIGRTMAX; ++Signal) {
     // Between these, the C library has signals of its own.
     if (Signal == SIGSYS)
@@ -257,7 +260,7 @@ static Interrupted getInterrupted(const sys::FaultHandler &Handler, int Present,
     IsAnyLater |= IsLater;
     AreAllLater &= IsLater;
   }
-  if (!IsAnyLater && !IsBlocked(SIGABRT))
+  if (!IsAnyLater)
     return Interrupted::Request;
   const bool AreFaultsLater = all_of(sys::FaultSignals, [&](int Signal) {
     return Signal == Present || IsBlocked(Signal);
