@@ -5,6 +5,7 @@
 #include "Support/FaultHandler.h"
 #include "Support/RequestStack.h"
 #include "llvm/Support/Errno.h"
+#include <atomic>
 #include <csignal>
 #include <ctime>
 #include <fcntl.h>
@@ -19,16 +20,41 @@ using namespace llvm;
 
 static sys::ForkHandlers *Latest = nullptr;
 
-void sys::addForkHandlers(ForkHandlers &Handlers) {
-  Handlers.Earlier = Latest;
-  Latest = &Handlers;
-  pthread_atfork(Handlers.Before, Handlers.InParent, Handlers.InChild);
-}
-
 static void call(void (*const sys::ForkHandlers::*Handler)()) {
   for (const sys::ForkHandlers *H = Latest; H; H = H->Earlier)
     if (H->*Handler)
       (H->*Handler)();
+}
+
+/// Of the application, and under way.
+static std::atomic<int> NumForks{0};
+
+static void beginFork() {
+  ++NumForks;
+  call(&sys::ForkHandlers::Before);
+}
+
+static void endFork() {
+  call(&sys::ForkHandlers::InParent);
+  --NumForks;
+}
+
+static void endForkInChild() {
+  call(&sys::ForkHandlers::InChild);
+  NumForks = 0;
+}
+
+void sys::addForkHandlers(ForkHandlers &Handlers) {
+  if (!Latest)
+    pthread_atfork(beginFork, endFork, endForkInChild);
+  Handlers.Earlier = Latest;
+  Latest = &Handlers;
+}
+
+void sys::awaitForks() {
+  for (unsigned Milliseconds = 0; NumForks > 0 && Milliseconds != 1000;
+       ++Milliseconds)
+    ::poll(nullptr, 0, 1);
 }
 
 static void beginChild(pid_t Parent) {

@@ -32,8 +32,13 @@ struct ForkHandlers {
   ForkHandlers *Earlier;
 };
 
-/// For constructors of the library: no request runs yet.
+/// For constructors of the library: no request runs yet. The last one to come
+/// is the first to be called.
 void addForkHandlers(ForkHandlers &Handlers);
+
+/// Waits until no other thread calls any, since they go with the library. Not
+/// for ever: whoever forks may wait for the loader in turn.
+void awaitForks();
 
 template <void (*InChild)(), void (*Before)() = nullptr,
           void (*InParent)() = nullptr>

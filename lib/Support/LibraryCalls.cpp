@@ -196,8 +196,6 @@ bool sys::ThreadInside::awaitOthers() {
   const auto HasOthers = [&] {
     return any_of(Records, [&](const Record &R) { return IsOther(R.Owner); });
   };
-  // A thread that ended in here would leave the loader locked.
-  const CancellingLater Uncancelled;
   if (HasOthers())
     loadEndOfThreads();
   waitWhile(HasOthers);
