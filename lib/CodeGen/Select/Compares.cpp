@@ -241,10 +241,34 @@ void CompareBuilder::build() {
   }
 }
 
+/// Whether \p V is an address: null isn't, nor are numbers that LLVM compares
+/// with one to see whether a sum would wrap around.
+static bool isAddress(const Value &V) {
+  if (!V.getType()->isPointerTy())
+    return false;
+  const Value *Start = getUnderlyingObject(&V);
+  return !isa<ConstantPointerNull>(Start) &&
+         Operator::getOpcode(Start) != Instruction::IntToPtr;
+}
+
+/// Loops that run down an array by rows leave it in front, maybe in front of
+/// address 0. Private and local memory are far shorter than half of all
+/// addresses: these are compared with a sign.
+static CmpInst::Predicate getOrder(const KGPUFastISel &S, CmpInst::Predicate P,
+                                   const Value &A, const Value &B) {
+  if (!isAddress(A) || !isAddress(B))
+    return P;
+  const unsigned Space = S.getMemorySpace(A);
+  return Space == PRIVATE_ADDR_SPACE || Space == LOCAL_ADDR_SPACE
+             ? ICmpInst::getSignedPredicate(P)
+             : P;
+}
+
 void KGPUFastISel::KGPUFastEmitCompare(const Instruction &I,
                                        CmpInst::Predicate P, Register Dst,
                                        const Value *A, const Value *B,
                                        bool AllOnes) {
+  P = getOrder(*this, P, *A, *B);
   const TargetRegisterClass *RC = getRegClassFor(getLegalType(A->getType())),
                             *DstRC = getRegClassFor(Dst);
   const bool IsFull = RC == &KGPU::FullRCRegClass;

@@ -17,6 +17,17 @@ __attribute__((noinline)) int add_corners(int id) {
   return sum;
 }
 
+// Rows that are longer than all that lies in front of them.
+__attribute__((noinline)) int add_rows(int width, int id) {
+  int table[540];
+  for (int i = 0; i < 540; ++i)
+    table[i] = i ^ id;
+  int sum = 0;
+  for (int *row = table + 540 - width; row >= table; row -= width)
+    sum = 3 * sum + row[id];
+  return sum;
+}
+
 kernel void down_to_start(global int *out, int n) {
   const int id = get_local_id(0);
   local int shared[8];
@@ -51,5 +62,5 @@ kernel void down_to_start(global int *out, int n) {
     sum = 3 * sum + row[id & 3];
   for (int *first = own - 1, i = 1; i <= 8; ++i)
     sum = 3 * sum + first[i];
-  out[id] = sum + add_corners(id);
+  out[id] = sum + add_corners(id) + add_rows(30 * n, id);
 }
