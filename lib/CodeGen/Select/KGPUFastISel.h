@@ -462,7 +462,7 @@ private:
     Register Base, End;
   };
   bool KGPUSelectAddrSpaceCast(const Instruction &I);
-  void castToGeneric(Register Dst, Register Src, unsigned AddressSpace);
+  void castToGeneric(Register Dst, const Value &Pointer);
   void castFromGeneric(Register Dst, Register Src, unsigned AddressSpace);
   Window getWindow(unsigned AddressSpace);
   Register getWindowBound(KGPU::StartValue Value);

@@ -8,6 +8,7 @@
 
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "Support/Recovery.h"
+#include "llvm/Analysis/ValueTracking.h"
 
 using namespace llvm;
 
@@ -61,8 +62,22 @@ Register KGPUFastISel::buildWindowTest(Register Address, const Window &W) {
   return emit(KGPU::ANDrr, Full, {Above, Below}, Mod::Default);
 }
 
-void KGPUFastISel::castToGeneric(Register Dst, Register Src,
-                                 unsigned AddressSpace) {
+/// Whether \p Pointer was made of an object's address. Then it isn't null, even
+/// if it leads to address 0, in front of that object: an array that a program
+/// numbers from 1 may begin there.
+static bool belongsToObject(const Value &Pointer) {
+  SmallVector<const Value *, 4> Objects;
+  getUnderlyingObjects(&Pointer, Objects, /*LI=*/nullptr, /*MaxLookup=*/0);
+  return all_of(Objects, [&Pointer](const Value *Object) {
+    return isa<AllocaInst, GlobalVariable>(Object) &&
+           Object->getType()->getPointerAddressSpace() ==
+               Pointer.getType()->getPointerAddressSpace();
+  });
+}
+
+void KGPUFastISel::castToGeneric(Register Dst, const Value &Pointer) {
+  const unsigned AddressSpace = getMemorySpace(Pointer);
+  Register Src = getKGPURegForValue(&Pointer);
   unsigned Count = getPointerBits(GENERIC_ADDR_SPACE) / 32;
   if (AddressSpace == GLOBAL_ADDR_SPACE) {
     copyRegs(Dst, Src, Count);
@@ -72,12 +87,15 @@ void KGPUFastISel::castToGeneric(Register Dst, Register Src,
   Register Base = AddressSpace == LOCAL_ADDR_SPACE && ScratchLMBaseReg
                       ? ScratchLMBaseReg
                       : getWindow(AddressSpace).Base;
-  Register IsValid = emit(KGPU::ICMP32ri, Full, {Src, 0, CMP_NE}, Mod::Default);
-  Register Address = createResultRegs(Full, Count);
+  const bool MayBeNull = !belongsToObject(Pointer);
+  Register Address = MayBeNull ? createResultRegs(Full, Count) : Dst;
   if (Count == 2)
-    buildUnsignedSum64(Address, Base, Src);
+    buildSignedSum64(Address, Base, Src);
   else
     emit(KGPU::IADDrr, Address, {Base, Src}, Mod::Default);
+  if (!MayBeNull)
+    return;
+  Register IsValid = emit(KGPU::ICMP32ri, Full, {Src, 0, CMP_NE}, Mod::Default);
   Register Zero = KGPUFastEmit_i(MVT::i32, 0);
   for (unsigned I = 0; I != Count; ++I)
     emit(KGPU::BSELECTrrr, Dst + I, {next(Address, I), IsValid, Zero},
@@ -123,10 +141,10 @@ bool KGPUFastISel::KGPUSelectAddrSpaceCast(const Instruction &I) {
       emit(KGPU::IMOVri, next(Dst, N), {0}, Mod::Default);
     return true;
   }
-  Register Src = getKGPURegForValue(Op);
   if (To == GENERIC_ADDR_SPACE) {
-    castToGeneric(Dst, Src, From);
+    castToGeneric(Dst, *Op);
   } else {
+    Register Src = getKGPURegForValue(Op);
     enforceGPR(Src, getGenericPointerType());
     castFromGeneric(Dst, Src, To);
   }
