@@ -18,6 +18,9 @@
 
 using namespace llvm;
 
+extern "C" void __cxa_finalize(void *Library);
+extern "C" void *__dso_handle __attribute__((visibility("hidden")));
+
 static sys::ForkHandlers *Latest = nullptr;
 
 static void call(void (*const sys::ForkHandlers::*Handler)()) {
@@ -26,22 +29,26 @@ static void call(void (*const sys::ForkHandlers::*Handler)()) {
       (H->*Handler)();
 }
 
-/// Of the application, and under way.
-static std::atomic<int> NumForks{0};
+/// Threads in the functions below.
+static std::atomic<int> NumForking{0};
+static std::atomic<bool> HasForked{false};
 
 static void beginFork() {
-  ++NumForks;
+  ++NumForking;
+  HasForked = true;
   call(&sys::ForkHandlers::Before);
+  --NumForking;
 }
 
 static void endFork() {
+  ++NumForking;
   call(&sys::ForkHandlers::InParent);
-  --NumForks;
+  --NumForking;
 }
 
 static void endForkInChild() {
   call(&sys::ForkHandlers::InChild);
-  NumForks = 0;
+  NumForking = 0;
 }
 
 void sys::addForkHandlers(ForkHandlers &Handlers) {
@@ -51,10 +58,26 @@ void sys::addForkHandlers(ForkHandlers &Handlers) {
   Latest = &Handlers;
 }
 
-void sys::awaitForks() {
-  for (unsigned Milliseconds = 0; NumForks > 0 && Milliseconds != 1000;
-       ++Milliseconds)
+/// Until no thread has been in one for so long.
+static void awaitForks(unsigned QuietMilliseconds) {
+  constexpr unsigned MostMilliseconds = 1000;
+  unsigned Quiet = 0;
+  for (unsigned Milliseconds = 0; Milliseconds != MostMilliseconds;
+       ++Milliseconds) {
+    Quiet = NumForking > 0 ? 0 : Quiet + 1;
+    if (Quiet > QuietMilliseconds)
+      return;
     ::poll(nullptr, 0, 1);
+  }
+}
+
+void sys::removeForkHandlers() {
+  // Some C libraries end the process if the last handler goes while it runs.
+  awaitForks(0);
+  __cxa_finalize(&__dso_handle);
+  // Threads may still be on their way there, or back.
+  if (HasForked)
+    awaitForks(60);
 }
 
 static void beginChild(pid_t Parent) {

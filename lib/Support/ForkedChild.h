@@ -36,9 +36,10 @@ struct ForkHandlers {
 /// is the first to be called.
 void addForkHandlers(ForkHandlers &Handlers);
 
-/// Waits until no other thread calls any, since they go with the library. Not
-/// for ever: whoever forks may wait for the loader in turn.
-void awaitForks();
+/// Before the library goes. The C library would forget them by itself, but only
+/// right before that, whoever is in one. Waits for such threads, though not for
+/// ever: they may wait for the loader in turn.
+void removeForkHandlers();
 
 template <void (*InChild)(), void (*Before)() = nullptr,
           void (*InParent)() = nullptr>

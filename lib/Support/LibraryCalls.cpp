@@ -70,8 +70,13 @@ static pthread_key_t EndOfThread;
 static bool HasKey = false;
 
 static void callAtEndOfThread(void *R) {
-  if (HasKey)
-    pthread_setspecific(EndOfThread, R);
+  if (!HasKey)
+    return;
+  // A thread's first value may need memory of the process's allocator.
+  Optional<sys::SignalsLater> Later;
+  if (!Latest)
+    Later.emplace(sys::SignalsLater::ButForStops);
+  pthread_setspecific(EndOfThread, R);
 }
 
 static void *getRecordAtEnd() {
@@ -292,7 +297,7 @@ bool sys::stayLoaded() {
   if (!Library.compare_exchange_strong(Before, Stays))
     return Before == Stays;
   // A thread that ended meanwhile would leave the loader locked.
-  const SignalsLater Later;
+  const SignalsLater Later(SignalsLater::ButForStops);
   Dl_info Info;
   if (dladdr(&Library, &Info))
     dlopen(Info.dli_fname, RTLD_NOW | RTLD_NOLOAD);

@@ -16,8 +16,33 @@ static sigset_t getOthers() {
   return Signals;
 }
 
-sys::SignalsLater::SignalsLater() {
-  const sigset_t Signals = getOthers();
+/// Whether a handler for \p Signal stops threads for a collector of garbage.
+/// Nothing may interrupt it meanwhile, and it returns: none that ends threads
+/// bothers to hold all other signals back.
+static bool stopsThreads(int Signal) {
+  struct sigaction Action;
+  return !sigaction(Signal, nullptr, &Action) && Action.sa_handler != SIG_DFL &&
+         Action.sa_handler != SIG_IGN &&
+         sigismember(&Action.sa_mask, SIGALRM) == 1 &&
+         sigismember(&Action.sa_mask, SIGCHLD) == 1;
+}
+
+static void removeStops(sigset_t &Signals) {
+  const auto Remove = [&](int Signal) {
+    if (stopsThreads(Signal))
+      sigdelset(&Signals, Signal);
+  };
+  // Collectors leave the others to the application.
+  for (const int Signal : {SIGUSR1, SIGUSR2, SIGXCPU, SIGPWR})
+    Remove(Signal);
+  for (int Signal = SIGRTMIN; Signal <= SIGRTMAX; ++Signal)
+    Remove(Signal);
+}
+
+sys::SignalsLater::SignalsLater(Kind K) {
+  sigset_t Signals = getOthers();
+  if (K == ButForStops)
+    removeStops(Signals);
   pthread_sigmask(SIG_BLOCK, &Signals, &Before);
 }
 

@@ -6,9 +6,8 @@
 //
 // So signals wait while a thread has a lock, or is about to take or to leave
 // something. That must be short: collectors of garbage stop threads by signals,
-// and wait for each. Meanwhile nobody waits for another thread, unless it has a
-// lock of the C library: so few calls there need one. Where signals may come,
-// somebody gives back what the thread has, should it end.
+// and wait for each. Meanwhile nobody waits for another thread. Where signals
+// may come, somebody gives back what the thread has, should it end.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,7 +30,11 @@ constexpr int FaultSignals[] = {SIGSEGV, SIGBUS,  SIGILL,
 /// whose handler a sandbox answers the thread's own system calls.
 class SignalsLater {
 public:
-  SignalsLater();
+  /// Around calls of the C library that may wait for a lock of its own, such as
+  /// the allocator's, those signals come by which a collector stops threads: it
+  /// may have stopped the one that has the lock.
+  enum Kind { All, ButForStops };
+  explicit SignalsLater(Kind = All);
   ~SignalsLater() { pthread_sigmask(SIG_SETMASK, &Before, nullptr); }
   SignalsLater(const SignalsLater &) = delete;
   SignalsLater &operator=(const SignalsLater &) = delete;

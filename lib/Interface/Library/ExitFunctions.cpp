@@ -115,7 +115,7 @@ __attribute__((constructor(102))) static void keepForksApart() {
 }
 
 static void awaitExit() {
-  const sys::SignalsLater Later;
+  const sys::SignalsLater Later(sys::SignalsLater::ButForStops);
   const bool IsClosed = closeNoting();
   __real___cxa_atexit(beginExit, nullptr, &__dso_handle);
   if (IsClosed)
@@ -155,6 +155,7 @@ static void destroyAll() {
     sys::FaultHandler::removeAll();
     return;
   }
+  sys::removeForkHandlers();
   while (ExitFunction *Last = Latest) {
     Latest = Last->Earlier;
     Last->Function(Last->Object);
@@ -168,6 +169,4 @@ __attribute__((destructor)) static void unload() {
   // A thread that ended in here would leave the loader locked.
   const sys::CancellingLater Uncancelled;
   destroyAll();
-  // Forks may begin until the C library forgets the handlers, right after this.
-  sys::awaitForks();
 }

@@ -26,14 +26,13 @@ extern "C" void *__real_realloc(void *Memory, size_t Size);
 extern "C" void __real_free(void *Memory);
 
 /// That allocator has locks, which a thread that ended meanwhile would leave
-/// closed. But without signals, a thread may wait for one that a collector of
-/// garbage has stopped, and the collector for both. So a request that finds no
-/// memory for a heap calls it as any code of the application does: it does so
-/// all the time, and would also take up to ten times as long.
+/// closed. A request that finds no memory for a heap calls it as any code of
+/// the application does: it does so all the time, and would take up to ten
+/// times as long.
 template <typename Function> static auto callAllocator(Function Call) {
   if (!sys::isThreadInside() || sys::PresentStack.End)
     return Call();
-  const sys::SignalsLater Later;
+  const sys::SignalsLater Later(sys::SignalsLater::ButForStops);
   return Call();
 }
 
