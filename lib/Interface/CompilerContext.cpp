@@ -3,6 +3,7 @@
 #include "Interface/CompilerContext.h"
 #include "Driver/Instance.h"
 #include "Support/Recovery.h"
+#include <unistd.h>
 
 using namespace clang;
 using namespace llvm;
@@ -17,15 +18,21 @@ const char *clang::EnterContext(clanglib *Instance) {
            "it.\n";
   KCLC_ASSERT(!BoundInstance &&
               "Warning: Thread was already assigned a context.\n");
+  const pid_t Present = ::getpid();
+  pid_t Last = Instance->Process;
   // Where the thread ends in here, the request still leaves what it has
   // entered: the thread is bound before that, and until behind it.
-  if (!Instance->Entered)
+  if (Last != Present)
     BoundInstance = Instance;
-  if (Instance->Entered.exchange(true)) {
+  if (Last == Present ||
+      !Instance->Process.compare_exchange_strong(Last, Present)) {
     BoundInstance = nullptr;
     return "Failed to enter: Multiple threads entering the same context "
            "simultaneously.\n";
   }
+  // A forked child doesn't have the thread that was inside.
+  if (Last)
+    Instance->abandonAll();
   Instance->Context = std::make_unique<KContext>();
   setOurGlobalContext(Instance->Context.get());
   return nullptr;
@@ -44,7 +51,7 @@ const char *clang::LeaveContext(clanglib *Instance) {
   Instance->releaseCLRuntime();
   setOurGlobalContext(nullptr);
   Instance->Kept.keepContext(std::move(Instance->Context));
-  Instance->Entered = false;
+  Instance->Process = 0;
   BoundInstance = nullptr;
   return nullptr;
 }

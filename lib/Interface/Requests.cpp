@@ -10,6 +10,7 @@
 #include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
 #include "Support/RequestScope.h"
+#include "Support/ThreadEnd.h"
 #include "llvm/ADT/SmallString.h"
 
 using namespace clang;
@@ -21,6 +22,7 @@ struct _cl_compiler_llvm_instance {
 
 _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance() {
   const sys::LibraryCall Call;
+  sys::lookForStops();
   const sys::RequestHeapScope Heap;
   _cl_compiler_llvm_instance *Instance = nullptr;
   sys::runRecoverable([&] { Instance = new _cl_compiler_llvm_instance; });
@@ -31,7 +33,7 @@ void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *Instance) {
   const sys::LibraryCall Call;
   // A handler of Ctrl-C ends the process in the middle of a request, and static
   // objects destroy its instance.
-  if (Instance && Instance->Compiler.Entered)
+  if (Instance && Instance->Compiler.Process)
     return;
   {
     // The last program's module is in there.
@@ -90,8 +92,13 @@ runRequest(const CompilationModelData &Data,
     if (!sys::runRecoverable(Describe) && Error.empty())
       Error = "Internal compiler error\n";
     // Another thread may have it.
-    if (sys::Exceptions::ranOutOfMemory() && hasEntered(Data.Instance))
-      Data.Instance->abandonRequest();
+    if (sys::Exceptions::ranOutOfMemory() && hasEntered(Data.Instance)) {
+      // A thread may end in the middle of any change.
+      if (sys::isThreadEnding())
+        Data.Instance->abandonAll();
+      else
+        Data.Instance->abandonRequest();
+    }
     while (!sys::runRecoverable([&] {
       LeaveContext(Data.Instance);
       Model.reset();

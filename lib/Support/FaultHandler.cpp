@@ -253,7 +253,7 @@ static Interrupted getInterrupted(const sys::FaultHandler &Handler, int Present,
     if (Signal == SIGSYS)
       Signal = SIGRTMIN;
     if (Signal == SIGKILL || Signal == SIGSTOP ||
-        is_contained(sys::FaultSignals, Signal) ||
+        is_contained(sys::FaultSignals, Signal) || sys::isStop(Signal) ||
         sigismember(&Handler.getBlocked(), Signal))
       continue;
     const bool IsLater = IsBlocked(Signal);

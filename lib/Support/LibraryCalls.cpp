@@ -8,6 +8,7 @@
 #include "Support/LibraryCalls.h"
 #include "Support/CLibrary.h"
 #include "Support/ForkedChild.h"
+#include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
 #include "Support/RequestStack.h"
 #include "Support/ThreadEnd.h"
@@ -74,8 +75,10 @@ static void callAtEndOfThread(void *R) {
     return;
   // A thread's first value may need memory of the process's allocator.
   Optional<sys::SignalsLater> Later;
-  if (!Latest)
-    Later.emplace(sys::SignalsLater::ButForStops);
+  if (!Latest) {
+    sys::lookForStops();
+    Later.emplace();
+  }
   pthread_setspecific(EndOfThread, R);
 }
 
@@ -129,11 +132,16 @@ static bool takeUnused(Record &R) {
   return !IsUsed && take(R);
 }
 
-sys::ThreadInside::ThreadInside(Kind K)
+/// Who waits for the calling thread, if that is one of a request. A signal
+/// handler may have interrupted another request there.
+static __thread pthread_t PresentCaller;
+
+sys::ThreadInside::ThreadInside(pthread_t Caller)
     : IsOutermost(!isThreadInside()), InterruptedRecord(getRecordAtEnd()) {
+  PresentCaller = Caller;
   if (!IsOutermost || (Latest && take(*Latest)))
     return;
-  const MutableArrayRef<Record> Possible(&Records[K * MostOfAKind],
+  const MutableArrayRef<Record> Possible(&Records[Caller ? MostOfAKind : 0],
                                          MostOfAKind);
   waitWhile(
       [=] { return none_of(Possible, takeUnused) && none_of(Possible, take); });
@@ -226,7 +234,10 @@ static bool waitInRequest(function_ref<bool()> Condition) {
 
 void sys::SharedLock::share() {
   ++Latest->NumShared;
-  const auto IsChanging = [] { return Changing && Changing != pthread_self(); };
+  // A caller that wants to change something goes on behind this request.
+  const auto IsChanging = [] {
+    return Changing && Changing != pthread_self() && Changing != PresentCaller;
+  };
   while (IsChanging()) {
     --Latest->NumShared;
     if (!waitInRequest(IsChanging))
@@ -237,8 +248,20 @@ void sys::SharedLock::share() {
 
 void sys::SharedLock::unshare() { --Latest->NumShared; }
 
+/// Whether the request that a signal handler has interrupted has the lock.
+static bool isHeldByCaller() {
+  const auto IsShared = [](const Record &R) {
+    return R.NumShared && R.Owner == PresentCaller;
+  };
+  return PresentCaller &&
+         (Changing == PresentCaller || any_of(Records, IsShared));
+}
+
 void sys::SharedLock::beginChange() {
   unshare();
+  if (isHeldByCaller())
+    Exceptions::refuseProgram("The request that a signal handler has "
+                              "interrupted needs its options of LLVM");
   const auto MustWait = [] {
     pthread_t None = 0;
     return !Changing.compare_exchange_strong(None, pthread_self());
@@ -297,7 +320,7 @@ bool sys::stayLoaded() {
   if (!Library.compare_exchange_strong(Before, Stays))
     return Before == Stays;
   // A thread that ended meanwhile would leave the loader locked.
-  const SignalsLater Later(SignalsLater::ButForStops);
+  const SignalsLater Later;
   Dl_info Info;
   if (dladdr(&Library, &Info))
     dlopen(Info.dli_fname, RTLD_NOW | RTLD_NOLOAD);

@@ -267,17 +267,18 @@ private:
   /// changes it by single writes.
   class Change {
   public:
-    explicit Change(Heap &H) : H(H) {
+    explicit Change(Heap &H) : H(H), IsInner(H.IsChanging) {
       H.IsChanging = true;
       std::atomic_signal_fence(std::memory_order_seq_cst);
     }
     ~Change() {
       std::atomic_signal_fence(std::memory_order_seq_cst);
-      H.IsChanging = false;
+      H.IsChanging = IsInner;
     }
 
   private:
     Heap &H;
+    const bool IsInner;
   };
   /// Only its own thread reads it.
   volatile bool IsChanging = false;

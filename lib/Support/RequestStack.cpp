@@ -3,6 +3,7 @@
 #include "Support/RequestStack.h"
 #include "Support/CLibrary.h"
 #include "Support/Recovery.h"
+#include "Support/RequestHeap.h"
 #include "Support/RequestScope.h"
 #include "Support/RequestThread.h"
 #include "Support/ThreadEnd.h"
@@ -51,7 +52,7 @@ static uintptr_t findOwnStack(uintptr_t Here) {
   static __thread uintptr_t Start, End;
   if (!End) {
     // That takes locks of the process's allocator.
-    const sys::SignalsLater Later(sys::SignalsLater::ButForStops);
+    const sys::SignalsLater Later;
     pthread_attr_t Attributes;
     void *Place = nullptr;
     size_t Size = 0;
@@ -93,8 +94,10 @@ bool sys::runOnRequestStack(function_ref<void()> Work) {
     // the stack of the one that it has.
     return runOnLargeStack(Work) ||
            runOnCallersStack(Work, /*MayBeginAnew=*/false);
-  Work();
-  return true;
+  // A signal handler has interrupted a request, whose heap may be in the middle
+  // of a change.
+  const RequestHeapScope Own;
+  return runOnLargeStack(Work);
 }
 
 bool sys::runOnSmallRequestStack(function_ref<void()> Work) {

@@ -1,9 +1,40 @@
 //===- ThreadEnd.cpp - Threads that end inside the library ----------------===//
 
 #include "Support/ThreadEnd.h"
+#include "llvm/Support/MathExtras.h"
+#include <atomic>
 #include <pthread.h>
 
 using namespace llvm;
+
+/// A bit for each.
+static std::atomic<uint64_t> Stops{0};
+
+/// Whether the handler for \p Signal stops threads. Nothing may interrupt it
+/// meanwhile, and it returns: none that ends threads bothers to hold all other
+/// signals back.
+static bool stopsThreads(int Signal) {
+  struct sigaction Action;
+  return !sigaction(Signal, nullptr, &Action) && Action.sa_handler != SIG_DFL &&
+         Action.sa_handler != SIG_IGN &&
+         sigismember(&Action.sa_mask, SIGALRM) == 1 &&
+         sigismember(&Action.sa_mask, SIGCHLD) == 1;
+}
+
+void sys::lookForStops() {
+  uint64_t Found = 0;
+  const auto Look = [&](int Signal) {
+    Found |= uint64_t(stopsThreads(Signal)) << Signal;
+  };
+  // Collectors leave the others to the application.
+  for (const int Signal : {SIGUSR1, SIGUSR2, SIGXCPU, SIGPWR})
+    Look(Signal);
+  for (int Signal = SIGRTMIN; Signal != SIGRTMIN + 8; ++Signal)
+    Look(Signal);
+  Stops = Found;
+}
+
+bool sys::isStop(int Signal) { return Signal < 64 && Stops >> Signal & 1; }
 
 /// Whoever calls abort() opens SIGABRT by that.
 static sigset_t getOthers() {
@@ -13,36 +44,13 @@ static sigset_t getOthers() {
   for (const int Fault : sys::FaultSignals)
     if (Fault != SIGABRT)
       sigdelset(&Signals, Fault);
+  for (uint64_t Rest = Stops; Rest; Rest &= Rest - 1)
+    sigdelset(&Signals, int(countTrailingZeros(Rest)));
   return Signals;
 }
 
-/// Whether a handler for \p Signal stops threads for a collector of garbage.
-/// Nothing may interrupt it meanwhile, and it returns: none that ends threads
-/// bothers to hold all other signals back.
-static bool stopsThreads(int Signal) {
-  struct sigaction Action;
-  return !sigaction(Signal, nullptr, &Action) && Action.sa_handler != SIG_DFL &&
-         Action.sa_handler != SIG_IGN &&
-         sigismember(&Action.sa_mask, SIGALRM) == 1 &&
-         sigismember(&Action.sa_mask, SIGCHLD) == 1;
-}
-
-static void removeStops(sigset_t &Signals) {
-  const auto Remove = [&](int Signal) {
-    if (stopsThreads(Signal))
-      sigdelset(&Signals, Signal);
-  };
-  // Collectors leave the others to the application.
-  for (const int Signal : {SIGUSR1, SIGUSR2, SIGXCPU, SIGPWR})
-    Remove(Signal);
-  for (int Signal = SIGRTMIN; Signal <= SIGRTMAX; ++Signal)
-    Remove(Signal);
-}
-
-sys::SignalsLater::SignalsLater(Kind K) {
-  sigset_t Signals = getOthers();
-  if (K == ButForStops)
-    removeStops(Signals);
+sys::SignalsLater::SignalsLater() {
+  const sigset_t Signals = getOthers();
   pthread_sigmask(SIG_BLOCK, &Signals, &Before);
 }
 

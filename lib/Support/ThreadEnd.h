@@ -5,9 +5,12 @@
 // What such a thread has taken in here, others would wait for in vain.
 //
 // So signals wait while a thread has a lock, or is about to take or to leave
-// something. That must be short: collectors of garbage stop threads by signals,
-// and wait for each. Meanwhile nobody waits for another thread. Where signals
-// may come, somebody gives back what the thread has, should it end.
+// something. Where they may come, somebody gives back what the thread has,
+// should it end.
+//
+// Only those come at any time by which a collector of garbage stops threads: it
+// waits for each, and may have stopped one that has a lock for which this one
+// waits, such as that of the process's allocator.
 //
 //===----------------------------------------------------------------------===//
 
@@ -25,16 +28,17 @@ namespace sys {
 constexpr int FaultSignals[] = {SIGSEGV, SIGBUS,  SIGILL,
                                 SIGFPE,  SIGABRT, SIGTRAP};
 
-/// While one lives, no signal interrupts the calling thread, nor those threads
-/// and processes that it starts: but for faults of its own, and the one in
-/// whose handler a sandbox answers the thread's own system calls.
+/// Looks which signals those are. The application may change that.
+void lookForStops();
+/// Whether \p Signal was one then.
+bool isStop(int Signal);
+
+/// While one lives, no other signal interrupts the calling thread, nor those
+/// threads and processes that it starts: but for faults of its own, and the one
+/// in whose handler a sandbox answers the thread's own system calls.
 class SignalsLater {
 public:
-  /// Around calls of the C library that may wait for a lock of its own, such as
-  /// the allocator's, those signals come by which a collector stops threads: it
-  /// may have stopped the one that has the lock.
-  enum Kind { All, ButForStops };
-  explicit SignalsLater(Kind = All);
+  SignalsLater();
   ~SignalsLater() { pthread_sigmask(SIG_SETMASK, &Before, nullptr); }
   SignalsLater(const SignalsLater &) = delete;
   SignalsLater &operator=(const SignalsLater &) = delete;

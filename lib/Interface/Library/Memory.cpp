@@ -32,7 +32,7 @@ extern "C" void __real_free(void *Memory);
 template <typename Function> static auto callAllocator(Function Call) {
   if (!sys::isThreadInside() || sys::PresentStack.End)
     return Call();
-  const sys::SignalsLater Later(sys::SignalsLater::ButForStops);
+  const sys::SignalsLater Later;
   return Call();
 }
 

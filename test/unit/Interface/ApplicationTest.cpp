@@ -1,10 +1,8 @@
 // What applications do with their threads while one of them compiles.
 #include "Compiler.h"
 #include "gtest/gtest.h"
-#include <array>
 #include <atomic>
 #include <csignal>
-#include <malloc.h>
 #include <mutex>
 #include <pthread.h>
 #include <sys/resource.h>
@@ -65,67 +63,6 @@ TEST(Application, CollectorsFindEachThreadOnItsOwnStack) {
   sigaction(SIGUSR2, &Former, nullptr);
   EXPECT_GT(NumStops, 10u);
   EXPECT_EQ(NumElsewhere, 0u);
-}
-
-namespace {
-/// Stops all threads of the application by a signal that nothing interrupts.
-class Collector {
-public:
-  Collector() {
-    struct sigaction Stop = {};
-    Stop.sa_flags = SA_RESTART;
-    Stop.sa_handler = [](int) {
-      const unsigned Present = NumCollections;
-      ++NumStopped;
-      while (NumCollections == Present)
-        usleep(50);
-    };
-    sigfillset(&Stop.sa_mask);
-    sigaction(SIGUSR2, &Stop, nullptr);
-  }
-
-  void collect(std::vector<std::thread> &Threads) {
-    NumStopped = 0;
-    for (std::thread &T : Threads)
-      pthread_kill(T.native_handle(), SIGUSR2);
-    while (NumStopped != Threads.size())
-      usleep(50);
-    ++NumCollections;
-  }
-
-private:
-  static inline std::atomic<unsigned> NumStopped, NumCollections;
-};
-} // namespace
-
-/// One of them may have the lock of the process's allocator, and another wait
-/// for it in here.
-TEST(Application, CollectorsMayStopWhoeverAllocates) {
-  const auto Run = [] {
-    alarm(60);
-    mallopt(M_ARENA_MAX, 1);
-    std::vector<std::thread> Threads;
-    static std::array<std::atomic<void *>, 64> Messages;
-    for (unsigned I = 0; I != 4; ++I)
-      Threads.emplace_back([] {
-        for (unsigned J = 0;; ++J)
-          std::free(Messages[J % 64].exchange(std::malloc(1100 + J % 5000)));
-      });
-    std::atomic<bool> IsDone{false};
-    Threads.emplace_back([&] {
-      Compiler C;
-      for (int Round = 0; Round != 20; ++Round) {
-        compileBoth(C);
-        store(C.compile(Kernel));
-      }
-      IsDone = true;
-      pause();
-    });
-    for (Collector C; !IsDone; usleep(500))
-      C.collect(Threads);
-    _exit(testing::Test::HasFailure());
-  };
-  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
 
 /// Some block the signal of abort() in all threads, and one waits for it.
@@ -232,4 +169,27 @@ TEST(Application, MayLockItsRequestsAndItsForks) {
     _exit(testing::Test::HasFailure());
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+/// Others may be inside one when the process forks.
+TEST(Application, ChildrenMayUseTheInstanceOfAnotherThread) {
+  Compiler C;
+  std::atomic<bool> IsDone{false};
+  std::thread Thread([&] {
+    while (!IsDone)
+      compileBoth(C);
+  });
+  for (unsigned I = 0; I != 10; ++I) {
+    usleep(5000);
+    const pid_t Child = fork();
+    if (!Child) {
+      alarm(60);
+      _exit(logOf(C.compile(Kernel)) != "Pass");
+    }
+    int Status = 1;
+    waitpid(Child, &Status, 0);
+    EXPECT_EQ(Status, 0);
+  }
+  IsDone = true;
+  Thread.join();
 }

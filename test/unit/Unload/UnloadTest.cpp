@@ -2,6 +2,7 @@
 #include "kclc/back_end.h"
 #include "kclc/cl_compiler.h"
 #include "gtest/gtest.h"
+#include <array>
 #include <atomic>
 #include <csignal>
 #include <cstdlib>
@@ -464,6 +465,92 @@ TEST(Unload, ThreadsMayEndInside) {
     };
     EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "") << Lines;
   }
+}
+
+namespace {
+/// Stops all threads of the application by a signal that nothing interrupts.
+class Collector {
+public:
+  Collector() {
+    struct sigaction Stop = {};
+    Stop.sa_flags = SA_RESTART;
+    Stop.sa_handler = [](int) {
+      const unsigned Present = NumCollections;
+      ++NumStopped;
+      while (NumCollections == Present)
+        usleep(50);
+    };
+    sigfillset(&Stop.sa_mask);
+    sigaction(SIGUSR2, &Stop, nullptr);
+  }
+
+  void collect(std::vector<std::thread> &Threads) {
+    NumStopped = 0;
+    for (std::thread &T : Threads)
+      pthread_kill(T.native_handle(), SIGUSR2);
+    while (NumStopped != Threads.size())
+      usleep(50);
+    ++NumCollections;
+  }
+
+private:
+  static inline std::atomic<unsigned> NumStopped, NumCollections;
+};
+} // namespace
+
+/// One of them may have the lock of the process's allocator, and another wait
+/// for it in here.
+TEST(Unload, CollectorsMayStopWhoeverAllocates) {
+  const auto Run = [] {
+    alarm(60);
+    mallopt(M_ARENA_MAX, 1);
+    std::vector<std::thread> Threads;
+    static std::array<std::atomic<void *>, 64> Messages;
+    for (unsigned I = 0; I != 4; ++I)
+      Threads.emplace_back([] {
+        for (unsigned J = 0;; ++J)
+          std::free(Messages[J % 64].exchange(std::malloc(1100 + J % 5000)));
+      });
+    std::atomic<bool> IsDone{false};
+    Threads.emplace_back([&] {
+      void *const Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+      for (int Round = 0; Round != 10; ++Round)
+        EXPECT_EQ(use(Library, makeSource(1000)), 0);
+      IsDone = true;
+      pause();
+    });
+    for (Collector C; !IsDone; usleep(500))
+      C.collect(Threads);
+    _exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+/// The request that it interrupts may be in the middle of any change to its
+/// heap.
+TEST(Unload, SignalHandlersMayCompile) {
+  static void *const Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
+  static std::atomic<unsigned> NumUses, NumErrors;
+  const auto Former = std::signal(SIGUSR1, [](int) {
+    NumErrors += use(Library, SmallSource) != 0;
+    ++NumUses;
+  });
+  std::atomic<bool> IsDone{false};
+  std::thread Thread([&] {
+    while (!IsDone)
+      EXPECT_EQ(use(Library, SmallSource), 0);
+  });
+  for (unsigned I = 0; I != 20; ++I) {
+    usleep(1000 + 100 * I);
+    pthread_kill(Thread.native_handle(), SIGUSR1);
+    while (NumUses == I)
+      usleep(100);
+  }
+  IsDone = true;
+  Thread.join();
+  std::signal(SIGUSR1, Former);
+  EXPECT_EQ(NumErrors, 0u);
+  dlclose(Library);
 }
 
 static bool MayEndInLocalTime = true;
