@@ -44,9 +44,10 @@ static std::atomic<unsigned> Progress{0};
 constexpr unsigned HasBegun = 1, Fork = 2;
 
 /// Lets forks come first that have begun. Not for ever: they may wait in turn
-/// for a lock that the application has closed around this request.
+/// for a lock that the application has closed around this request. On a busy
+/// machine, many threads may fork one behind the other.
 static void beginBehindForks() {
-  for (unsigned Milliseconds = 0; Milliseconds != 100; ++Milliseconds) {
+  for (unsigned Milliseconds = 0; Milliseconds != 1000; ++Milliseconds) {
     unsigned None = 0;
     if (Progress.compare_exchange_strong(None, HasBegun))
       return;
