@@ -74,7 +74,7 @@ static void callAtEndOfThread(void *R) {
   if (!HasKey)
     return;
   // A thread's first value may need memory of the process's allocator.
-  Optional<sys::SignalsLater> Later;
+  Optional<sys::OnlyStops> Later;
   if (!Latest) {
     sys::lookForStops();
     Later.emplace();
@@ -232,11 +232,21 @@ static bool waitInRequest(function_ref<bool()> Condition) {
   return sys::PresentStack.hasRoomToAllocate();
 }
 
+/// Whether the request that a signal handler has interrupted has the lock.
+static bool isHeldByCaller() {
+  const auto IsShared = [](const Record &R) {
+    return R.NumShared && R.Owner == PresentCaller;
+  };
+  return PresentCaller &&
+         (Changing == PresentCaller || any_of(Records, IsShared));
+}
+
 void sys::SharedLock::share() {
   ++Latest->NumShared;
-  // A caller that wants to change something goes on behind this request.
+  // Who wants to change something waits for such a caller, which in turn waits
+  // for this request.
   const auto IsChanging = [] {
-    return Changing && Changing != pthread_self() && Changing != PresentCaller;
+    return Changing && Changing != pthread_self() && !isHeldByCaller();
   };
   while (IsChanging()) {
     --Latest->NumShared;
@@ -247,15 +257,6 @@ void sys::SharedLock::share() {
 }
 
 void sys::SharedLock::unshare() { --Latest->NumShared; }
-
-/// Whether the request that a signal handler has interrupted has the lock.
-static bool isHeldByCaller() {
-  const auto IsShared = [](const Record &R) {
-    return R.NumShared && R.Owner == PresentCaller;
-  };
-  return PresentCaller &&
-         (Changing == PresentCaller || any_of(Records, IsShared));
-}
 
 void sys::SharedLock::beginChange() {
   unshare();
@@ -320,7 +321,7 @@ bool sys::stayLoaded() {
   if (!Library.compare_exchange_strong(Before, Stays))
     return Before == Stays;
   // A thread that ended meanwhile would leave the loader locked.
-  const SignalsLater Later;
+  const OnlyStops Later;
   Dl_info Info;
   if (dladdr(&Library, &Info))
     dlopen(Info.dli_fname, RTLD_NOW | RTLD_NOLOAD);

@@ -52,7 +52,7 @@ static uintptr_t findOwnStack(uintptr_t Here) {
   static __thread uintptr_t Start, End;
   if (!End) {
     // That takes locks of the process's allocator.
-    const sys::SignalsLater Later;
+    const sys::OnlyStops Later;
     pthread_attr_t Attributes;
     void *Place = nullptr;
     size_t Size = 0;

@@ -168,6 +168,7 @@ bool Service::start() {
   pthread_attr_t Attributes;
   pthread_attr_init(&Attributes);
   pthread_attr_setstack(&Attributes, Stack.getStart(), Stack.getRoom());
+  const sys::OnlyStops Later;
   const bool HasStarted = !pthread_create(&Thread, &Attributes, serve, this);
   pthread_attr_destroy(&Attributes);
   return HasStarted;
@@ -182,6 +183,7 @@ void Service::end() {
     if (Used)
       Used->endRequest();
   }
+  const sys::OnlyStops Later;
   pthread_join(Thread, nullptr);
 }
 

@@ -21,7 +21,8 @@ static bool stopsThreads(int Signal) {
          sigismember(&Action.sa_mask, SIGCHLD) == 1;
 }
 
-void sys::lookForStops() {
+/// Also before the library's static variables need memory.
+__attribute__((constructor(101))) void sys::lookForStops() {
   uint64_t Found = 0;
   const auto Look = [&](int Signal) {
     Found |= uint64_t(stopsThreads(Signal)) << Signal;
@@ -44,14 +45,20 @@ static sigset_t getOthers() {
   for (const int Fault : sys::FaultSignals)
     if (Fault != SIGABRT)
       sigdelset(&Signals, Fault);
-  for (uint64_t Rest = Stops; Rest; Rest &= Rest - 1)
-    sigdelset(&Signals, int(countTrailingZeros(Rest)));
   return Signals;
 }
 
 sys::SignalsLater::SignalsLater() {
   const sigset_t Signals = getOthers();
   pthread_sigmask(SIG_BLOCK, &Signals, &Before);
+}
+
+sys::OnlyStops::OnlyStops() {
+  sigset_t Signals;
+  sigemptyset(&Signals);
+  for (uint64_t Rest = Stops; Rest; Rest &= Rest - 1)
+    sigaddset(&Signals, int(countTrailingZeros(Rest)));
+  pthread_sigmask(SIG_UNBLOCK, &Signals, nullptr);
 }
 
 void sys::SignalsLater::allowDuring(const sigset_t &Blocked,

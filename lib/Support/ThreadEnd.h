@@ -8,9 +8,10 @@
 // something. Where they may come, somebody gives back what the thread has,
 // should it end.
 //
-// Only those come at any time by which a collector of garbage stops threads: it
-// waits for each, and may have stopped one that has a lock for which this one
-// waits, such as that of the process's allocator.
+// That must be short: collectors of garbage stop threads by signals, and wait
+// for each. Meanwhile nobody waits for another thread. Only the C library has
+// locks, such as that of the process's allocator, which a stopped thread may
+// have. Who needs one lets a collector's signals come.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,14 +29,9 @@ namespace sys {
 constexpr int FaultSignals[] = {SIGSEGV, SIGBUS,  SIGILL,
                                 SIGFPE,  SIGABRT, SIGTRAP};
 
-/// Looks which signals those are. The application may change that.
-void lookForStops();
-/// Whether \p Signal was one then.
-bool isStop(int Signal);
-
-/// While one lives, no other signal interrupts the calling thread, nor those
-/// threads and processes that it starts: but for faults of its own, and the one
-/// in whose handler a sandbox answers the thread's own system calls.
+/// While one lives, no signal interrupts the calling thread, nor those threads
+/// and processes that it starts: but for faults of its own, and the one in
+/// whose handler a sandbox answers the thread's own system calls.
 class SignalsLater {
 public:
   SignalsLater();
@@ -53,6 +49,18 @@ public:
 private:
   sigset_t Before;
 };
+
+/// Around calls of the C library that may need a lock of its own: those signals
+/// come by which a collector stops threads, and no others.
+class OnlyStops : SignalsLater {
+public:
+  OnlyStops();
+};
+
+/// Looks which signals those are. The application may change that.
+void lookForStops();
+/// Whether \p Signal was one then.
+bool isStop(int Signal);
 
 /// If a signal handler ends the thread in \p Work, \p GiveBack runs in place of
 /// all that would follow: without signals, and while the callers' stack frames

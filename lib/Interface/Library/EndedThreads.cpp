@@ -22,6 +22,6 @@ extern "C" [[noreturn]] void __wrap_abort() {
 /// its own result changed.
 extern "C" tm *__wrap_localtime(const time_t *Time) {
   static __thread tm Result;
-  const sys::SignalsLater Later;
+  const sys::OnlyStops Later;
   return localtime_r(Time, &Result);
 }

@@ -115,7 +115,7 @@ __attribute__((constructor(102))) static void keepForksApart() {
 }
 
 static void awaitExit() {
-  const sys::SignalsLater Later;
+  const sys::OnlyStops Later;
   const bool IsClosed = closeNoting();
   __real___cxa_atexit(beginExit, nullptr, &__dso_handle);
   if (IsClosed)
