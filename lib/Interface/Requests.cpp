@@ -12,6 +12,7 @@
 #include "Support/RequestScope.h"
 #include "Support/ThreadEnd.h"
 #include "llvm/ADT/SmallString.h"
+#include <unistd.h>
 
 using namespace clang;
 using namespace llvm;
@@ -32,8 +33,11 @@ _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance() {
 void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *Instance) {
   const sys::LibraryCall Call;
   // A handler of Ctrl-C ends the process in the middle of a request, and static
-  // objects destroy its instance.
-  if (Instance && Instance->Compiler.Process)
+  // objects destroy its instance. Other threads go on, and may be about to use
+  // it: they get an error.
+  pid_t None = 0;
+  if (Instance &&
+      !Instance->Compiler.Process.compare_exchange_strong(None, ::getpid()))
     return;
   {
     // The last program's module is in there.
