@@ -3,7 +3,6 @@
 #ifdef __BIONIC__
 
 #include "Support/CLibrary.h"
-#include <csignal>
 #include <fcntl.h>
 #include <sched.h>
 #include <unistd.h>
@@ -27,7 +26,7 @@ void sys::loadEndOfThreads() {}
 
 /// The library keeps the numbers of process and thread. Behind a bare system
 /// call, a child that aborts would end its parent.
-pid_t sys::copyProcess() { return ::clone(nullptr, nullptr, SIGCHLD, nullptr); }
+pid_t sys::copyProcess() { return ::clone(nullptr, nullptr, 0, nullptr); }
 
 /// Nobody can.
 sys::CancellingLater::CancellingLater() = default;

@@ -3,7 +3,6 @@
 #ifndef __BIONIC__
 
 #include "Support/CLibrary.h"
-#include <csignal>
 #include <execinfo.h>
 #include <pthread.h>
 #include <sys/syscall.h>
@@ -21,7 +20,7 @@ void sys::loadEndOfThreads() {
 }
 
 pid_t sys::copyProcess() {
-  return ::syscall(SYS_clone, SIGCHLD, nullptr, nullptr, nullptr, nullptr);
+  return ::syscall(SYS_clone, 0, nullptr, nullptr, nullptr, nullptr);
 }
 
 sys::CancellingLater::CancellingLater() {

@@ -19,7 +19,8 @@ bool canFindStack();
 /// thread needs to end is there.
 void loadEndOfThreads();
 
-/// As fork() does, but without its handlers.
+/// As fork() does, but without its handlers. The application hears nothing of
+/// the child's end: its wait() is for children of its own.
 pid_t copyProcess();
 
 /// While one lives, nobody can cancel the calling thread: it would leave a

@@ -49,6 +49,7 @@ static void endFork() {
 static void endForkInChild() {
   call(&sys::ForkHandlers::InChild);
   NumForking = 0;
+  HasForked = false;
 }
 
 void sys::addForkHandlers(ForkHandlers &Handlers) {
@@ -149,7 +150,7 @@ sys::ForkedChild::awaitReply(Optional<unsigned> Milliseconds) const {
 
 int sys::ForkedChild::awaitEnd() const {
   int Status = 0;
-  RetryAfterSignal(-1, ::waitpid, Id, &Status, 0);
+  RetryAfterSignal(-1, ::waitpid, Id, &Status, __WALL);
   return Status;
 }
 

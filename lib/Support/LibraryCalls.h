@@ -77,9 +77,9 @@ public:
   LibraryCall();
   ~LibraryCall();
 
-  /// Lets \p Function run when the first call begins. For constructors of the
-  /// library.
-  static void beforeFirst(void (*Function)());
+  /// Lets \p Function run when the first call begins, the second, the fourth,
+  /// and so on. For constructors of the library.
+  static void runNowAndThen(void (*Function)());
 
   /// For requests that leave an address of the library behind: it stays loaded
   /// from the end of their call on. The thread of a request can't see to that:

@@ -128,9 +128,9 @@ __attribute__((constructor)) static void lookAround() {
   if (isThereFromStart())
     sys::stayLoaded();
   awaitExit();
-  // Where something loads the library that the program is linked to, this was
-  // before the program has begun, and would come too late.
-  sys::LibraryCall::beforeFirst(awaitExit);
+  // What an application notes later runs earlier, and may unload the library:
+  // it may be a static object whose constructor has loaded it.
+  sys::LibraryCall::runNowAndThen(awaitExit);
 }
 
 /// The linker sends all calls here that note the destructor of a static object,
