@@ -2,13 +2,24 @@
 
 #include "Interface/CompilerContext.h"
 #include "Driver/Instance.h"
+#include "Support/ForkedChild.h"
 #include "Support/Recovery.h"
 #include <unistd.h>
 
 using namespace clang;
 using namespace llvm;
 
-static thread_local const clanglib *BoundInstance = nullptr;
+static thread_local clanglib *BoundInstance = nullptr;
+
+/// A signal handler may fork, and the child go on with the request.
+static void keepBoundInstance() {
+  if (BoundInstance)
+    BoundInstance->Process = ::getpid();
+}
+
+__attribute__((constructor)) static void keepBoundInstanceInChildren() {
+  sys::atFork<keepBoundInstance>();
+}
 
 const char *clang::EnterContext(clanglib *Instance) {
   if (!Instance)

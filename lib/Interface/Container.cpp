@@ -43,8 +43,9 @@ struct Container {
 
 void cl_compiler_handle_create_binary(const _cl_compiler_handle *Handle,
                                       char **Buffer, unsigned long *Length) {
-  // Without a heap of its own: some applications give the buffer to free().
   const sys::LibraryCall Call;
+  // Some applications give the buffer to free().
+  const sys::RequestHeapScope Heap(/*HasHeap=*/false);
   if (!Length)
     return;
   *Length = 0;

@@ -41,6 +41,8 @@ void cl_compiler_free_assembly(char *Text) {
 int cl_compiler_repackage_binary(void *Object, unsigned long Size,
                                  char **Buffer, unsigned long *Length) {
   const sys::LibraryCall Call;
+  // Some applications give the buffer to free().
+  const sys::RequestHeapScope Heap(/*HasHeap=*/false);
   if (!Object || !Size || !Buffer || !Length)
     return -1;
   MutableArrayRef<uint8_t> Bytes(static_cast<uint8_t *>(Object),

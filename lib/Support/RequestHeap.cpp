@@ -720,9 +720,9 @@ static constexpr bool IsEnabled = false;
 static constexpr bool IsEnabled = true;
 #endif
 
-sys::RequestHeapScope::RequestHeapScope() : Interrupted(Current) {
+sys::RequestHeapScope::RequestHeapScope(bool HasHeap) : Interrupted(Current) {
   if (IsEnabled)
-    Current = enterHeap();
+    Current = HasHeap ? enterHeap() : nullptr;
 }
 
 sys::RequestHeapScope::~RequestHeapScope() {

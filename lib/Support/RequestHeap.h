@@ -69,10 +69,11 @@ extern __thread Stock *Current;
 
 } // namespace heap
 
-/// While one lives, its thread has a heap of its own.
+/// While one lives, its thread has a heap of its own, or none: what it makes is
+/// then from the process's allocator.
 class RequestHeapScope {
 public:
-  RequestHeapScope();
+  explicit RequestHeapScope(bool HasHeap = true);
   ~RequestHeapScope();
   RequestHeapScope(const RequestHeapScope &) = delete;
   RequestHeapScope &operator=(const RequestHeapScope &) = delete;

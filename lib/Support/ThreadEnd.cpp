@@ -35,7 +35,11 @@ __attribute__((constructor(101))) void sys::lookForStops() {
   Stops = Found;
 }
 
-bool sys::isStop(int Signal) { return Signal < 64 && Stops >> Signal & 1; }
+static __thread bool HasOnlyStops = false;
+
+bool sys::isStop(int Signal) {
+  return HasOnlyStops && Signal < 64 && Stops >> Signal & 1;
+}
 
 /// Whoever calls abort() opens SIGABRT by that.
 static sigset_t getOthers() {
@@ -59,7 +63,10 @@ sys::OnlyStops::OnlyStops() {
   for (uint64_t Rest = Stops; Rest; Rest &= Rest - 1)
     sigaddset(&Signals, int(countTrailingZeros(Rest)));
   pthread_sigmask(SIG_UNBLOCK, &Signals, nullptr);
+  HasOnlyStops = true;
 }
+
+sys::OnlyStops::~OnlyStops() { HasOnlyStops = false; }
 
 void sys::SignalsLater::allowDuring(const sigset_t &Blocked,
                                     function_ref<void()> Work,

@@ -55,11 +55,12 @@ private:
 class OnlyStops : SignalsLater {
 public:
   OnlyStops();
+  ~OnlyStops();
 };
 
 /// Looks which signals those are. The application may change that.
 void lookForStops();
-/// Whether \p Signal was one then.
+/// Whether the calling thread lets \p Signal come as one of them.
 bool isStop(int Signal);
 
 /// If a signal handler ends the thread in \p Work, \p GiveBack runs in place of
