@@ -26,7 +26,9 @@ void sys::loadEndOfThreads() {}
 
 /// The library keeps the numbers of process and thread. Behind a bare system
 /// call, a child that aborts would end its parent.
-pid_t sys::copyProcess() { return ::clone(nullptr, nullptr, 0, nullptr); }
+pid_t sys::copyProcess(int Signal) {
+  return ::clone(nullptr, nullptr, Signal, nullptr);
+}
 
 /// Nobody can.
 sys::CancellingLater::CancellingLater() = default;

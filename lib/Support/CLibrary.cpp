@@ -19,8 +19,8 @@ void sys::loadEndOfThreads() {
   ::backtrace(&Place, 1);
 }
 
-pid_t sys::copyProcess() {
-  return ::syscall(SYS_clone, 0, nullptr, nullptr, nullptr, nullptr);
+pid_t sys::copyProcess(int Signal) {
+  return ::syscall(SYS_clone, Signal, nullptr, nullptr, nullptr, nullptr);
 }
 
 sys::CancellingLater::CancellingLater() {

@@ -19,9 +19,9 @@ bool canFindStack();
 /// thread needs to end is there.
 void loadEndOfThreads();
 
-/// As fork() does, but without its handlers. The application hears nothing of
-/// the child's end: its wait() is for children of its own.
-pid_t copyProcess();
+/// As fork() does, but without its handlers. \p Signal says that the child has
+/// ended.
+pid_t copyProcess(int Signal);
 
 /// While one lives, nobody can cancel the calling thread: it would leave a
 /// request that nobody ends.

@@ -106,7 +106,11 @@ sys::ForkedChild sys::ForkedChild::start(const SignalsLater &) {
     return {};
   const pid_t Parent = ::getpid();
   call(&ForkHandlers::Before);
-  const pid_t Child = copyProcess();
+  // Without a signal, wait() of the application is for its own children alone.
+  // Some emulators have no such child.
+  pid_t Child = copyProcess(0);
+  if (Child < 0)
+    Child = copyProcess(SIGCHLD);
   if (!Child) {
     beginChild(Parent);
     Lock.release(); // The child has a new one.
