@@ -14,6 +14,7 @@
 #ifndef KCLC_SUPPORT_LIBRARYCALLS_H
 #define KCLC_SUPPORT_LIBRARYCALLS_H
 
+#include "Support/ThreadEnd.h"
 #include <atomic>
 #include <pthread.h>
 
@@ -52,10 +53,15 @@ protected:
 private:
   /// What it interrupted may have been about to begin.
   void *const InterruptedRecord;
+  const PossibleStops Stops;
+  const bool WasHandler;
 };
 
 /// Whether the calling thread is one.
 bool isThreadInside();
+
+/// Whether a signal handler has called it, which has interrupted a request.
+bool isThreadInHandler();
 
 /// For what all requests read and few change. Only threads inside may have it.
 /// Readers write nothing that others write, too.

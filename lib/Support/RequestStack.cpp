@@ -2,6 +2,7 @@
 
 #include "Support/RequestStack.h"
 #include "Support/CLibrary.h"
+#include "Support/LibraryCalls.h"
 #include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
 #include "Support/RequestScope.h"
@@ -94,10 +95,13 @@ bool sys::runOnRequestStack(function_ref<void()> Work) {
     // the stack of the one that it has.
     return runOnLargeStack(Work) ||
            runOnCallersStack(Work, /*MayBeginAnew=*/false);
-  // A signal handler has interrupted a request, whose heap may be in the middle
-  // of a change.
-  const RequestHeapScope Own;
-  return runOnLargeStack(Work);
+  if (isThreadInHandler()) {
+    // The heap of the interrupted request may be in the middle of a change.
+    const RequestHeapScope Own;
+    return runOnLargeStack(Work);
+  }
+  Work();
+  return true;
 }
 
 bool sys::runOnSmallRequestStack(function_ref<void()> Work) {

@@ -7,8 +7,11 @@
 
 using namespace llvm;
 
-/// A bit for each.
+/// A bit for each signal.
 static std::atomic<uint64_t> Stops{0};
+
+/// Of these, what the calling thread had not blocked.
+static __thread uint64_t Possible = 0;
 
 /// Whether the handler for \p Signal stops threads. Nothing may interrupt it
 /// meanwhile, and it returns: none that ends threads bothers to hold all other
@@ -21,8 +24,7 @@ static bool stopsThreads(int Signal) {
          sigismember(&Action.sa_mask, SIGCHLD) == 1;
 }
 
-/// Also before the library's static variables need memory.
-__attribute__((constructor(101))) void sys::lookForStops() {
+void sys::lookForStops() {
   uint64_t Found = 0;
   const auto Look = [&](int Signal) {
     Found |= uint64_t(stopsThreads(Signal)) << Signal;
@@ -35,10 +37,36 @@ __attribute__((constructor(101))) void sys::lookForStops() {
   Stops = Found;
 }
 
+static uint64_t findPossible() {
+  if (!Stops)
+    return 0;
+  sigset_t Blocked;
+  pthread_sigmask(SIG_SETMASK, nullptr, &Blocked);
+  uint64_t Found = Stops;
+  for (uint64_t Rest = Found; Rest; Rest &= Rest - 1)
+    if (sigismember(&Blocked, int(countTrailingZeros(Rest))))
+      Found &= ~(Rest & -Rest);
+  return Found;
+}
+
+/// The loader's thread needs memory for static variables.
+__attribute__((constructor(101))) static void lookBeforeOthers() {
+  sys::lookForStops();
+  Possible = findPossible();
+}
+
+sys::PossibleStops::PossibleStops(bool IsNew) : Outer(Possible) {
+  if (IsNew)
+    lookForStops();
+  Possible = findPossible();
+}
+
+sys::PossibleStops::~PossibleStops() { Possible = Outer; }
+
 static __thread bool HasOnlyStops = false;
 
 bool sys::isStop(int Signal) {
-  return HasOnlyStops && Signal < 64 && Stops >> Signal & 1;
+  return HasOnlyStops && Signal < 64 && Possible >> Signal & 1;
 }
 
 /// Whoever calls abort() opens SIGABRT by that.
@@ -60,7 +88,7 @@ sys::SignalsLater::SignalsLater() {
 sys::OnlyStops::OnlyStops() {
   sigset_t Signals;
   sigemptyset(&Signals);
-  for (uint64_t Rest = Stops; Rest; Rest &= Rest - 1)
+  for (uint64_t Rest = Possible; Rest; Rest &= Rest - 1)
     sigaddset(&Signals, int(countTrailingZeros(Rest)));
   pthread_sigmask(SIG_UNBLOCK, &Signals, nullptr);
   HasOnlyStops = true;

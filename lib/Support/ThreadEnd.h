@@ -50,15 +50,29 @@ private:
   sigset_t Before;
 };
 
-/// Around calls of the C library that may need a lock of its own: those signals
-/// come by which a collector stops threads, and no others.
+/// While one lives, the signals by which a collector stops threads may come in
+/// here, unless the application has blocked them.
+class PossibleStops {
+public:
+  /// Looks which ones the process has, which is slower, if \p IsNew.
+  explicit PossibleStops(bool IsNew);
+  ~PossibleStops();
+  PossibleStops(const PossibleStops &) = delete;
+  PossibleStops &operator=(const PossibleStops &) = delete;
+
+private:
+  const uint64_t Outer;
+};
+
+/// Around calls of the C library that may need a lock of its own: only such
+/// signals come.
 class OnlyStops : SignalsLater {
 public:
   OnlyStops();
   ~OnlyStops();
 };
 
-/// Looks which signals those are. The application may change that.
+/// Looks which signals the process has for that. The application may change it.
 void lookForStops();
 /// Whether the calling thread lets \p Signal come as one of them.
 bool isStop(int Signal);
