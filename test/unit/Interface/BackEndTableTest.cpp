@@ -1,6 +1,20 @@
 #include "Compiler.h"
 #include "kclc/back_end.h"
 #include "gtest/gtest.h"
+#include <atomic>
+#include <dlfcn.h>
+#include <pthread.h>
+
+static std::atomic<unsigned> NumThreads;
+
+extern "C" int pthread_create(pthread_t *Thread,
+                              const pthread_attr_t *Attributes,
+                              void *(*Start)(void *), void *Argument) {
+  static const auto Real = reinterpret_cast<decltype(&pthread_create)>(
+      dlsym(RTLD_NEXT, "pthread_create"));
+  ++NumThreads;
+  return Real(Thread, Attributes, Start, Argument);
+}
 
 TEST(BackEndTable, CompilesBitcodeOrSaysWhyNot) {
   KGPUCompilerDesc Table;
@@ -54,7 +68,10 @@ TEST(BackEndTable, CompilesBitcodeOrSaysWhyNot) {
   EXPECT_EQ(Compile(), LLC_RESULT_BAD_BITCODE);
   // A text need not say what follows from the target.
   Bitcode = "define void @main() {\n  ret void\n}";
+  // For one so small, a thread of its own would take most of the time.
+  const unsigned NumBefore = NumThreads;
   EXPECT_EQ(Compile(), LLC_RESULT_SUCCESS);
+  EXPECT_EQ(NumThreads, NumBefore);
   cl_compiler_program_free_binary(Object);
   Table.LLCLibDestroy(Instance);
 }
