@@ -303,7 +303,9 @@ void sys::LibraryCall::runNowAndThen(void (*Function)()) {
 
 sys::LibraryCall::LibraryCall() {
   static std::atomic<uint64_t> NumCalls{0};
-  if (isPowerOf2_64(++NumCalls) && NowAndThen)
+  const uint64_t Present = ++NumCalls,
+                 Step = Present < 1024 ? 1 : PowerOf2Floor(Present) / 16;
+  if (Present % Step == 0 && NowAndThen)
     NowAndThen();
 }
 

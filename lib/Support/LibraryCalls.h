@@ -83,8 +83,9 @@ public:
   LibraryCall();
   ~LibraryCall();
 
-  /// Lets \p Function run when the first call begins, the second, the fourth,
-  /// and so on. For constructors of the library.
+  /// Lets \p Function run when each of the first thousand calls begins, and
+  /// then whenever their number has grown by a sixteenth. For constructors of
+  /// the library.
   static void runNowAndThen(void (*Function)());
 
   /// For requests that leave an address of the library behind: it stays loaded

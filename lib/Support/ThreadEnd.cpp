@@ -86,6 +86,8 @@ sys::SignalsLater::SignalsLater() {
 }
 
 sys::OnlyStops::OnlyStops() {
+  if (!Possible)
+    return;
   sigset_t Signals;
   sigemptyset(&Signals);
   for (uint64_t Rest = Possible; Rest; Rest &= Rest - 1)

@@ -122,15 +122,23 @@ static void awaitExit() {
     Noting.unlock();
 }
 
+/// What the application notes later runs earlier, and may unload the library:
+/// it may be a static object whose constructor has loaded it.
+static void awaitExitAgain() {
+  const sys::OnlyStops Later;
+  // Else the next call does it.
+  const std::unique_lock<std::mutex> Lock(Noting, std::try_to_lock);
+  if (Lock)
+    __real___cxa_atexit(beginExit, nullptr, &__dso_handle);
+}
+
 /// The loader never unloads what is there from the start. What comes later is
 /// shown to others, if at all, once this has run.
 __attribute__((constructor)) static void lookAround() {
   if (isThereFromStart())
     sys::stayLoaded();
   awaitExit();
-  // What an application notes later runs earlier, and may unload the library:
-  // it may be a static object whose constructor has loaded it.
-  sys::LibraryCall::runNowAndThen(awaitExit);
+  sys::LibraryCall::runNowAndThen(awaitExitAgain);
 }
 
 /// The linker sends all calls here that note the destructor of a static object,
