@@ -102,6 +102,9 @@ static void goOnNoting() {
 }
 
 static void beginNoting() {
+  // A child finds the C library's list locked for ever if another thread has
+  // unloaded any library meanwhile.
+  sys::LibraryCall::runNowAndThen(nullptr);
   new (&Noting) std::mutex;
   HasStoppedNoting = false;
   NumForks = 0;
