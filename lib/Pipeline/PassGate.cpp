@@ -93,8 +93,6 @@ bool PassGate::shouldRunPass(const Pass *P, StringRef IRDescription) {
   }
   if (!Current)
     return true;
-  if (is_contained(ForLoops, P) && !ask(hasLoop))
-    return false;
   return all_of(getRules(*P),
                 [&](const Rule *R) { return ask(R->Asked) == R->Answer; });
 }

@@ -19,9 +19,6 @@ class Module;
 
 class PassGate : public OptPassGate {
 public:
-  /// Shows \p P only functions that have loops.
-  void addForLoops(const Pass &P) { ForLoops.push_back(&P); }
-
   /// Has to come before passes run over \p M.
   void enter(const Module &M);
   bool isEnabled() const override { return true; }
@@ -44,7 +41,6 @@ private:
 
   /// Of the passes that have asked, by the address that identifies each.
   DenseMap<const void *, SmallVector<const Rule *, 3>> KnownRules;
-  SmallVector<const Pass *, 2> ForLoops;
   const Module *M = nullptr;
   /// What the passes look at. Loops have no names: they belong to the function
   /// before them.

@@ -30,15 +30,6 @@ PassList &PassList::operator<<(Pass *P) {
   return *this;
 }
 
-PassList &PassList::addForLoops(Pass *P) {
-  P = KGPU::applyPassSwitches(P);
-  if (P) {
-    Gate.addForLoops(*P);
-    add(P);
-  }
-  return *this;
-}
-
 void PassList::add(Pass *P) {
   // Before it is added: the manager may delete an analysis that it has already.
   const PassInfo *Info =
@@ -67,7 +58,7 @@ static Pass *createLibraryInfo() {
 
 ModulePasses::ModulePasses(function_ref<void(PassList &)> Add)
     : Assumptions(new AssumptionCacheTracker) {
-  PassList List(Manager, Gate);
+  PassList List(Manager);
   List << createLibraryInfo() << Assumptions;
   Add(List);
 }

@@ -25,19 +25,16 @@ class RequestObjects;
 /// Adds passes in the order of their writing.
 class PassList {
 public:
-  PassList(legacy::PassManagerBase &PM, PassGate &Gate) : PM(PM), Gate(Gate) {}
+  explicit PassList(legacy::PassManagerBase &PM) : PM(PM) {}
 
   /// Null stands for a pass that this program does not need.
   PassList &operator<<(Pass *P);
-  /// Runs \p P only over functions that have loops.
-  PassList &addForLoops(Pass *P);
   PassList &aliasAnalyses();
 
 private:
   void add(Pass *P);
 
   legacy::PassManagerBase &PM;
-  PassGate &Gate;
 };
 
 /// Passes that run over one module after the other.

@@ -283,13 +283,12 @@ void ModulePipeline::simplifyLoops() {
   refineRayTracing();
   if (!Shape.HasLoops)
     return;
-  // Others are as the last round has left them.
-  Passes << createFoldIntrinsicsPass();
-  Passes.addForLoops(createInstructionCombiningPass(Shape.CombinerRounds));
+  Passes << createFoldIntrinsicsPass()
+         << createInstructionCombiningPass(Shape.CombinerRounds);
   // Fewer loads let the unroller estimate loops better. In front of the passes
   // that count iterations: the unroller can ask what they have found out.
   if (GVNBeforeLoop)
-    Passes.addForLoops(createGVNPass(/*NoMemDepAnalysis=*/true));
+    Passes << createGVNPass(/*NoMemDepAnalysis=*/true);
   if (B.UnrollLoops && !B.KeepGlobals && B.UnrollThreshold < 0 &&
       B.UnrollCount < 0)
     Passes << createTriangularLoopsPass();

@@ -98,8 +98,7 @@ private:
 /// default where it doesn't run there.
 static Pass *createPass(const PassInfo &Info, const Module &M) {
   PassPicker Picker(Info.getTypeInfo());
-  PassGate Unused;
-  PassList Passes(Picker, Unused);
+  PassList Passes(Picker);
   KGPU::addModulePasses(Passes, KGPUPassManagerBuilder(), M);
   return Picker.Picked ? Picker.Picked.release() : Info.createPass();
 }

@@ -6,7 +6,6 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Selection/DisjointBits.h"
 #include "CodeGen/Prepare/Selection/ExactChoices.h"
-#include "CodeGen/Prepare/Selection/RepeatedExchanges.h"
 #include "CodeGen/Prepare/Selection/WholeNumbers.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/Aggregates.h"
@@ -639,8 +638,7 @@ public:
   bool runOnFunction(Function &F) override {
     // The propagation of values puts structures in the place of sums that never
     // overflow.
-    bool Changed = KGPU::removeInsertions(F);
-    Changed |= KGPU::mergeRepeatedExchanges(F);
+    const bool Changed = KGPU::removeInsertions(F);
     return Reducer(F).run() || Changed;
   }
 };
