@@ -61,39 +61,12 @@ static void joinOperands(ASTContext &Context, BinaryOperator &Operator) {
   Operator.setRHS(ToGeneric(Right, *Left));
 }
 
-/// Whether \p Integer has room for \p Pointer as it is, and not for where it
-/// leads in the generic address space: a program that keeps a local pointer in
-/// a uint gets it back.
-static bool holdsOnlyOwnAddress(const ASTContext &Context, const Expr &Integer,
-                                const Expr &Pointer, QualType Generic) {
-  const uint64_t Size = Context.getTypeSize(Integer.getType());
-  return Size >= Context.getTypeSize(Pointer.getType()) &&
-         Size < Context.getTypeSize(Generic);
-}
-
-/// What \p Integer widens: programs write a cast to size_t in front of one to a
-/// pointer, so that nobody warns of their sizes.
-static const Expr &getNarrowest(const ASTContext &Context,
-                                const Expr &Integer) {
-  const Expr *Narrowest = &Integer;
-  for (const Expr *Inner = &Integer;;) {
-    const auto *Cast = dyn_cast<CastExpr>(Inner->IgnoreParens());
-    if (!Cast || Cast->getCastKind() != CK_IntegralCast)
-      return *Narrowest;
-    Inner = Cast->getSubExpr();
-    if (Context.getTypeSize(Inner->getType()) <
-        Context.getTypeSize(Narrowest->getType()))
-      Narrowest = Inner;
-  }
-}
-
 static void convertNumber(ASTContext &Context, CastExpr &Cast) {
   const bool IsFromPointer = Cast.getCastKind() == CK_PointerToIntegral;
   if (!IsFromPointer && Cast.getCastKind() != CK_IntegralToPointer)
     return;
   Expr &Operand = *Cast.getSubExpr();
   const Expr &Pointer = IsFromPointer ? Operand : Cast;
-  const Expr &Integer = IsFromPointer ? Cast : getNarrowest(Context, Operand);
   Expr::EvalResult Constant;
   // No object has a constant address: (local Node *)-1 only differs from
   // others.
@@ -101,8 +74,6 @@ static void convertNumber(ASTContext &Context, CastExpr &Cast) {
       (!IsFromPointer && Operand.EvaluateAsInt(Constant, Context)))
     return;
   const QualType Generic = getGenericType(Context, Pointer);
-  if (holdsOnlyOwnAddress(Context, Integer, Pointer, Generic))
-    return;
   Cast.setSubExpr(convert(Context, Operand, Generic,
                           IsFromPointer ? CK_AddressSpaceConversion
                                         : CK_IntegralToPointer));
