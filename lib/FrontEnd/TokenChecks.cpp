@@ -6,7 +6,7 @@
 #include "FrontEnd/SpaceCasts.h"
 #include "FrontEnd/VendorAttributes.h"
 #include "Support/Recovery.h"
-#include "Support/RequestStack.h"
+#include "Support/RequestThread.h"
 
 using namespace clang;
 
@@ -140,11 +140,6 @@ const char *TokenChecker::findExcess(const Token &T) {
   measure(T);
   // The parser asks for tokens at the depth that it has reached.
   const bool HasStack = llvm::sys::isAbove(llvm::sys::PresentStack.EndOfParser);
-  // What short programs stay below, unless macros make them long.
-  constexpr unsigned MostForSmallStack = 8000, LongestForSmallStack = 300;
-  if (!HasStack || NumTokens > MostForSmallStack ||
-      Levels.back().Length > LongestForSmallStack)
-    llvm::sys::leaveSmallStack();
   if (Levels.back().Length > 2 * MostOperators ||
       Levels.back().Dimensions > MostDimensions || !HasStack)
     return "the program nests too deeply";

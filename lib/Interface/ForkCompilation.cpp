@@ -12,7 +12,6 @@
 #include "Interface/HandleSerializer.h"
 #include "Support/ForkedChild.h"
 #include "Support/Recovery.h"
-#include "Support/RequestStack.h"
 #include <csignal>
 #include <unistd.h>
 
@@ -65,9 +64,8 @@ void ForkCompilation::runChild(Operation Run, int WriteEnd) {
     Model = CreateBasicCompilation(Data);
     HandleSerializer(Pipe).write(*(*Model.*Run)());
   };
-  if (!sys::runRecoverable(
-          Reply, [&] { describeFailure(Data, Model.get(), Error); }) &&
-      !sys::beginsAnew())
+  if (!sys::runRecoverable(Reply,
+                           [&] { describeFailure(Data, Model.get(), Error); }))
     sys::runRecoverable(
         [&] { HandleSerializer(Pipe).write(*makeRefusal(Error)); });
   _exit(0);
@@ -96,7 +94,6 @@ const char *ForkCompilation::waitForReply() const {
 }
 
 void ForkCompilation::endChild() {
-  const sys::SignalsLater Later;
   if (Child.Id > 0)
     std::exchange(Child, {}).end();
 }
@@ -104,8 +101,7 @@ void ForkCompilation::endChild() {
 void ForkCompilation::startChild(Operation Run) {
   // No other thread is setting options while this process is copied.
   NamedOptions.take();
-  const sys::SignalsLater Later;
-  Child = sys::ForkedChild::start(Later);
+  Child = sys::ForkedChild::start();
   if (Child.Id == 0)
     runChild(Run, Child.Report);
   if (Child.Report >= 0)
@@ -135,11 +131,8 @@ HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {
     return fail(clanglib::ProcessFailure, Error);
   HandlePtr Reply = HandleSerializer(*Pipe).read();
   const int Status = std::exchange(Child, {}).awaitEnd();
-  if (!Reply) {
-    // The child may have needed more.
-    sys::leaveSmallStack();
+  if (!Reply)
     return makeRefusal("The compiler's process ended without a result\n");
-  }
   if (!Status || Reply->kind == CL_COMPILER_HANDLE_NONE)
     return Reply;
   const char *Log = cl_compiler_get_build_log(Reply.get());

@@ -2,7 +2,6 @@
 
 #include "Interface/Handle.h"
 #include "Chip/TargetFeatures.h"
-#include "Support/LibraryCalls.h"
 #include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
 #include "llvm/Support/FormatVariadic.h"
@@ -91,12 +90,10 @@ generateObjectFromBinary(StringRef Bitcode, cl_compiler_target Target,
 }
 
 uint32_t cl_compiler_query_handle_type(const _cl_compiler_handle *Handle) {
-  const sys::LibraryCall Call;
   return Handle ? Handle->kind : CL_COMPILER_HANDLE_NONE;
 }
 
 uint32_t cl_compiler_get_error_code(const _cl_compiler_handle *Handle) {
-  const sys::LibraryCall Call;
   if (Handle && Handle->object)
     return Handle->object->error_code;
   return Handle && Handle->program ? Handle->program->error_code
@@ -104,7 +101,6 @@ uint32_t cl_compiler_get_error_code(const _cl_compiler_handle *Handle) {
 }
 
 const char *cl_compiler_get_build_log(const _cl_compiler_handle *Handle) {
-  const sys::LibraryCall Call;
   if (Handle && Handle->object)
     return Handle->object->build_log.get();
   return Handle && Handle->program ? Handle->program->build_log : nullptr;
@@ -112,18 +108,15 @@ const char *cl_compiler_get_build_log(const _cl_compiler_handle *Handle) {
 
 const _cl_compiler_program *
 cl_compiler_handle_to_executable(const _cl_compiler_handle *Handle) {
-  const sys::LibraryCall Call;
   return Handle ? Handle->program.get() : nullptr;
 }
 
 _cl_compiler_ddl_data *
 cl_compiler_program_get_ddl_data(const _cl_compiler_program *Program) {
-  const sys::LibraryCall Call;
   return Program ? Program->ddl_data : nullptr;
 }
 
 void cl_compiler_free_handle(_cl_compiler_handle *Handle) {
-  const sys::LibraryCall Call;
   sys::forgetHeapOf(Handle);
   delete Handle;
   sys::collectFreedMemory();

@@ -98,20 +98,6 @@ bool llvm::mixesCounters(const Function &F) {
   return false;
 }
 
-bool llvm::hasChain(const Module &M, size_t Steps) {
-  return any_of(M, [&](const Function &F) {
-    if (!hasNItemsOrMore(instructions(F), Steps + 1))
-      return false;
-    DenseMap<const Value *, size_t> Lengths;
-    return any_of(instructions(F), [&](const Instruction &I) {
-      size_t Length = 0;
-      for (const Value *Operand : I.operand_values())
-        Length = std::max(Length, Lengths.lookup(Operand));
-      return (Lengths[&I] = Length + 1) > Steps;
-    });
-  });
-}
-
 bool llvm::hasLargeFunction(const Module &M) { return any_of(M, isLarge); }
 
 bool llvm::hasLoop(const Function &F) {

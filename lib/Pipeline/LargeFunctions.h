@@ -38,10 +38,6 @@ bool hasLongSum(const Function &F);
 /// twice: whoever looks for counters in a loop follows each addend.
 bool hasDoublingSums(const Function &F);
 
-/// Whether some value of \p M is more than \p Steps operands behind another
-/// one, as in unrolled loops. Analyses call themselves for each such step.
-bool hasChain(const Module &M, size_t Steps);
-
 /// Whether passes that ask for each loop about all before it, for what they
 /// leave in memory or for how far their counters go, take for ever: up to the
 /// fourth power of the loops.

@@ -32,9 +32,6 @@ public:
   /// and all options have their defaults.
   bool set(StringRef Arguments, raw_ostream &Log);
 
-  /// Whether any request is running.
-  static bool isHeld();
-
 private:
   enum { None, IsShared, IsAlone } Part = None;
 };

@@ -170,26 +170,3 @@ TEST(Application, MayLockItsRequestsAndItsForks) {
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
 }
-
-/// Others may be inside one when the process forks.
-TEST(Application, ChildrenMayUseTheInstanceOfAnotherThread) {
-  Compiler C;
-  std::atomic<bool> IsDone{false};
-  std::thread Thread([&] {
-    while (!IsDone)
-      compileBoth(C);
-  });
-  for (unsigned I = 0; I != 10; ++I) {
-    usleep(5000);
-    const pid_t Child = fork();
-    if (!Child) {
-      alarm(60);
-      _exit(logOf(C.compile(Kernel)) != "Pass");
-    }
-    int Status = 1;
-    waitpid(Child, &Status, 0);
-    EXPECT_EQ(Status, 0);
-  }
-  IsDone = true;
-  Thread.join();
-}
