@@ -1,7 +1,7 @@
 //===- AddressRegister.cpp - Fewer moves to the address register ----------===//
 
-#include "CodeGen/Optimize/AddressRegister.h"
 #include "CodeGen/Optimize/Copies/IndexedOperands.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

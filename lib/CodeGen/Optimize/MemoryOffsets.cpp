@@ -9,8 +9,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/MemoryOffsets.h"
 #include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"

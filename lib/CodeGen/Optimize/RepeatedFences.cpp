@@ -1,6 +1,6 @@
 //===- RepeatedFences.cpp - Fences right behind their like ----------------===//
 
-#include "CodeGen/Optimize/RepeatedFences.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/CodeGen/MachineFunction.h"

@@ -8,9 +8,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/ResultConversions.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Optimize/Conditions/TruthValues.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"

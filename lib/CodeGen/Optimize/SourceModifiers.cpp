@@ -1,6 +1,6 @@
 //===- SourceModifiers.cpp - Signs and complements as modifiers -----------===//
 
-#include "CodeGen/Optimize/SourceModifiers.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"

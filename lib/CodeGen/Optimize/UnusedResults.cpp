@@ -1,7 +1,14 @@
 //===- UnusedResults.cpp - Results that nobody reads ----------------------===//
+//
+// Most programs count with atomic operations and don't read what was there
+// before, and many read one component of a texel. The registers of such results
+// would have to wait for the memory all the same before anybody else can have
+// them.
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/UnusedResults.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"

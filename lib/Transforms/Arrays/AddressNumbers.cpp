@@ -1,8 +1,15 @@
 //===- AddressNumbers.cpp - Instructions for numbers from addresses -------===//
+//
+// Constant propagation makes constants of the addresses of variables, and so of
+// all that is computed from them. These become instructions again: the passes
+// that follow take an instruction with nothing but constants for one that has
+// been folded, and give "p != p + 64" a rule that was never meant for it.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Arrays/AddressNumbers.h"
 #include "IR/Rewrite/AddressNumber.h"
 #include "Passes.h"
+#include "Transforms/Arrays/ArrayPasses.h"
 #include "llvm/Pass.h"
 
 using namespace llvm;

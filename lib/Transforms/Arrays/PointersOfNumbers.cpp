@@ -1,9 +1,15 @@
 //===- PointersOfNumbers.cpp - Generic pointers to nothing ----------------===//
+//
+// A function may return (Node *)-1 for an error, and its caller ask for that,
+// or by "(size_t)p >= (size_t)-4095". Where the other pointers turn out to lead
+// to local memory, LLVM would take such a constant for a place there, too.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Arrays/PointersOfNumbers.h"
 #include "IR/AddressSpaces.h"
 #include "IR/ConstantSteps.h"
 #include "Passes.h"
+#include "Transforms/Arrays/ArrayPasses.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Pass.h"

@@ -1,7 +1,15 @@
 //===- SteppedPointers.cpp - Steps that SROA must not follow --------------===//
+//
+// A pointer into a private array may take one of two steps, again and again:
+// "if (x & 1) p += 3; else p++;". To find out where it leads, SROA moves each
+// step of a constant size to both pointers between which the last step chose,
+// and copies the choice. With some steps that lets the array leave memory. With
+// dozens nothing comes of it but code that grows with their cube.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Arrays/SteppedPointers.h"
 #include "Passes.h"
+#include "Transforms/Arrays/ArrayPasses.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/STLExtras.h"

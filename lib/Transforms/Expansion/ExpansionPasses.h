@@ -16,6 +16,14 @@ FunctionPass *createSampleFeedbackPass();
 /// is done to them into calls of the built-in library.
 ModulePass *createSoftFloat64ConversionPass();
 
+/// Selection knows bit fields of words, sub-group arithmetic of 16 bits and
+/// more, and dot products as far as the chip computes them. This pass makes
+/// the others out of them.
+FunctionPass *createIntegerExpansionPass();
+
+/// Leaves short copies and fills of known length to selection.
+FunctionPass *createMemoryLoopsPass();
+
 } // namespace llvm
 
 #endif // KCLC_TRANSFORMS_EXPANSION_EXPANSIONPASSES_H

@@ -1,10 +1,10 @@
 //===- IntegerExpansion.cpp - Integers that instructions lack -------------===//
 
-#include "Transforms/Expansion/IntegerExpansion.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
+#include "Transforms/Expansion/ExpansionPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Pass.h"

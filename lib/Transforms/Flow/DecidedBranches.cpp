@@ -1,7 +1,16 @@
 //===- DecidedBranches.cpp - Branches with one way left -------------------===//
+//
+// Where loops become thousands of copies of their bodies, branches that ask for
+// the iteration have an answer. Passes that leave functions with thousands of
+// blocks alone would leave these alone, though one straight block is left.
+//
+// Without this, a sorting network of 128 values compiles four times as long,
+// and keeps every choice between its steps.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Flow/DecidedBranches.h"
 #include "Passes.h"
+#include "Transforms/Flow/FlowPasses.h"
 #include "llvm/Analysis/GlobalsModRef.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/Pass.h"

@@ -1,8 +1,15 @@
 //===- KeptCalls.cpp - Calls that would bring too many others -------------===//
+//
+// The inliner weighs each call alone. It leaves a function short as long as
+// that lets all callers take it, and gives them what it calls afterwards: code
+// doubles with each level at which functions call the last one twice. Here all
+// levels count at once.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Flow/KeptCalls.h"
 #include "IR/CodeSize.h"
 #include "Passes.h"
+#include "Transforms/Flow/FlowPasses.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"

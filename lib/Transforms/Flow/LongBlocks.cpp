@@ -1,7 +1,13 @@
 //===- LongBlocks.cpp - Blocks of thousands of instructions ---------------===//
+//
+// Passes that look at the neighbours of an instruction, or ask which of two
+// comes first, take the square of a block's length. Generated programs have
+// blocks that would take them minutes: these come in parts.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Flow/LongBlocks.h"
 #include "Passes.h"
+#include "Transforms/Flow/FlowPasses.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"

@@ -1,7 +1,15 @@
 //===- PartialOperations.cpp - Compute where it changes a value -----------===//
+//
+//   if (c) x = f(); else x = 0;          if (c) y = f() + o; else y = o;
+//   y = x + o;                      ->
+//
+// In loops, where lanes that bring the zero would wait for the sum each
+// iteration.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Flow/PartialOperations.h"
 #include "Passes.h"
+#include "Transforms/Flow/FlowPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"

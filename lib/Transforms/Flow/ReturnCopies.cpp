@@ -1,7 +1,7 @@
 //===- ReturnCopies.cpp - A return for each path to it --------------------===//
 
-#include "Transforms/Flow/ReturnCopies.h"
 #include "Passes.h"
+#include "Transforms/Flow/FlowPasses.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Support/CommandLine.h"

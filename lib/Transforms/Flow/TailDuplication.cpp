@@ -1,7 +1,23 @@
 //===- TailDuplication.cpp - Tail duplication: an end for each path -------===//
+//
+// Where several paths through a function meet at its end, and each brings
+// another constant that many calls are given, each path gets an end of its own:
+// there the calls know their operand, and functions are inlined with it.
+//
+//   seven:                                      seven:
+//     br label %end                               %a = call @f(%x, 7)
+//   nine:                                         ...
+//     br label %end                               ret %a
+//   end:                                    =>  nine:
+//     %n = phi [ 7, %seven ], [ 9, %nine ]        %b = call @f(%x, 9)
+//     %a = call @f(%x, %n)                        ...
+//     ...                                         ret %b
+//     ret %a
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Flow/TailDuplication.h"
 #include "Passes.h"
+#include "Transforms/Flow/FlowPasses.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"

@@ -1,6 +1,21 @@
 //===- AtomicCoalesce.cpp - One atomic access for four lanes --------------===//
+//
+// Where all lanes change one word of local memory, four neighbours first put
+// together what they add, and one of them does it for all.
+//
+//   call @llvm.atomic.load.add(%p, %x)
+//
+// becomes
+//
+//     ; %sum of %x from four lanes, by shuffles
+//     %first = icmp eq (and %lane, 3), 0
+//     %some = icmp ne %sum, 0
+//     br (and %first, %some), %add, %next
+//   add:
+//     call @llvm.atomic.load.add(%p, %sum)
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/LocalMemory/AtomicCoalesce.h"
 #include "Analysis/DivergentBlocks.h"
 #include "Analysis/Uniformity.h"
 #include "IR/AddressSpaces.h"
@@ -8,6 +23,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Passes.h"
+#include "Transforms/LocalMemory/LocalMemoryPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"

@@ -1,10 +1,19 @@
 //===- AdvanceCodeSinking.cpp - Code sinking: computing where it is needed ===//
+//
+// A value that only some paths through a function need is computed there, so
+// that the others save the work. A derivative or a sample compares pixels with
+// their neighbours: it moves only to where all of them still are.
+//
+// Sums that grow through a long block keep their addends in registers until the
+// end. Each addition moves up to the number that it adds.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Scalar/AdvanceCodeSinking.h"
 #include "Analysis/DivergentBlocks.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
 #include "Transforms/Scalar/AdditionChains.h"
+#include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/CFG.h"

@@ -1,8 +1,18 @@
 //===- ChangedElements.cpp - Stores of parts of a vector ------------------===//
+//
+// For p[i].xyz = v the front end reads the whole vector, puts three elements in
+// and stores all four. Other work-items may write to the fourth meanwhile, and
+// would lose it: only the elements that the program names are stored.
+//
+//   %old = load <4 x float>, %p                  =>  store <3 x float> %v, %p
+//   %new = shufflevector %old, %v, <4, 5, 6, 3>
+//   store <4 x float> %new, %p
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Scalar/ChangedElements.h"
 #include "IR/AddressSpaces.h"
 #include "Passes.h"
+#include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"

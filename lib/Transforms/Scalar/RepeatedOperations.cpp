@@ -15,9 +15,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Transforms/Scalar/RepeatedOperations.h"
 #include "IR/KernelQueries.h"
 #include "Passes.h"
+#include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/CFG.h"

@@ -1,9 +1,20 @@
 //===- ScalarVectorReassociate.cpp - Shared parts of float sums -----------===//
+//
+// Neighbouring sums and products begin with the operands that they share, with
+// constants, and with what is the same for a whole wave: that part is computed
+// once, or before all others start. Only programs that allow another order get
+// this, and not beyond the end of a block.
+//
+//   %x = fadd (fadd %a, %u), %v      %s = fadd %v, %u
+//   %y = fadd (fadd %b, %u), %v  =>  %x = fadd %s, %a
+//                                    %y = fadd %s, %b
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Scalar/ScalarVectorReassociate.h"
 #include "Analysis/Uniformity.h"
 #include "Passes.h"
 #include "Transforms/Scalar/FloatTrees.h"
+#include "Transforms/Scalar/ScalarPasses.h"
 #include "Transforms/Scalar/VectorTrees.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/Support/CommandLine.h"

@@ -1,8 +1,16 @@
 //===- UnreadResults.cpp - Dead code elimination, also of the GPU's calls -===//
+//
+// A program's record tells the driver which inputs, constants and buffers to
+// provide. What only a result that nobody reads asks for is not among them.
+//
+// LLVM's own pass keeps calls that say that they touch memory, as those do that
+// must stay with the lanes around them.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Scalar/UnreadResults.h"
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "Passes.h"
+#include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"

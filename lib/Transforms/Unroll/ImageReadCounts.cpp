@@ -1,9 +1,18 @@
 //===- ImageReadCounts.cpp - Image reads in loops -------------------------===//
+//
+// The statistics of a program object say how often its loops read images. The
+// module keeps three lists with a number for each outermost loop:
+//
+//   kgpu.tex.sam.in.loop                     in loops of unknown length
+//   kgpu.tex.sam.in.loop.unroll.if.possible  if the others were unrolled
+//   kgpu.tex.sam.in.loop.if.not.unroll       as the code stands
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Unroll/ImageReadCounts.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
 #include "Transforms/Unroll/LoopWork.h"
+#include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/IR/Constants.h"

@@ -1,10 +1,26 @@
 //===- PrecomputeLoopExpressions.cpp - Tables for counters ----------------===//
+//
+// What a loop computes from its counter alone is known before the program runs.
+// Where that takes divisions, reading the result from a table of constants is
+// faster.
+//
+//   %i = phi [ 1, %entry ], [ %next, %loop ]
+//   %q = udiv 100000, %i
+//   %r = urem %q, 77
+//
+// becomes
+//
+//   %k = sub %i, 1
+//   %p = getelementptr @table, 0, %k
+//   %r = load i32, %p
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Unroll/PrecomputeLoopExpressions.h"
 #include "Analysis/CostModel.h"
 #include "IR/AddressSpaces.h"
 #include "Passes.h"
 #include "Transforms/Unroll/LoopWork.h"
+#include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopInfo.h"

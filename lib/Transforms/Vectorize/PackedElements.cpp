@@ -1,7 +1,13 @@
 //===- PackedElements.cpp - Elements smaller than a byte ------------------===//
+//
+// Where a program asks for a few bits of a long vector's element, instruction
+// combining makes one element of a vector of i4 of them. Vector combining then
+// reads that element by its number, as if it had a byte of its own.
+//
+//===----------------------------------------------------------------------===//
 
-#include "Transforms/Vectorize/PackedElements.h"
 #include "Passes.h"
+#include "Transforms/Vectorize/Vectorizers.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"

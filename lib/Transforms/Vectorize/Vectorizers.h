@@ -28,6 +28,10 @@ FunctionPass *createShuffleVectorizerPass();
 /// Joins samples that are weighed and added up, in halves.
 FunctionPass *createWeightedSamplesPass();
 
+/// Makes such vectors that come from memory vectors of bytes, and takes the
+/// elements out of those.
+FunctionPass *createPackedElementsPass();
+
 } // namespace llvm
 
 #endif // KCLC_TRANSFORMS_VECTORIZE_VECTORIZERS_H

@@ -7,7 +7,7 @@
 #include "FrontEnd/FrontEnd.h"
 #include "IR/Intrinsics/IRVerifier.h"
 #include "IR/KContext.h"
-#include "Transforms/Scalar/FoldIntrinsics.h"
+#include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/LegacyPassManager.h"

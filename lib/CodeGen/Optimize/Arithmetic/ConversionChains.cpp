@@ -6,9 +6,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/Arithmetic/ConversionChains.h"
 #include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
 #include "CodeGen/Optimize/Copies/PlainMoves.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Optimize/LoadedBytes.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"

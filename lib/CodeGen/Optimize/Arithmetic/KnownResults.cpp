@@ -1,7 +1,7 @@
 //===- KnownResults.cpp - Arithmetic with a known result ------------------===//
 
-#include "CodeGen/Optimize/Arithmetic/KnownResults.h"
 #include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"

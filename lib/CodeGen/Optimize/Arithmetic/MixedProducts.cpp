@@ -8,9 +8,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/Arithmetic/MixedProducts.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"

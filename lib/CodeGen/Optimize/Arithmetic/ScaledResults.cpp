@@ -1,6 +1,6 @@
 //===- ScaledResults.cpp - Results that are doubled or halved -------------===//
 
-#include "CodeGen/Optimize/Arithmetic/ScaledResults.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/Conditions/BranchFolds.h"
 #include "CodeGen/Optimize/Conditions/TruthValues.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/Copies/AliasOperands.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/AliasLiterals.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"

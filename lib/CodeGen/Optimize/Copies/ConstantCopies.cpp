@@ -1,6 +1,6 @@
 //===- ConstantCopies.cpp - Constant registers as operands ----------------===//
 
-#include "CodeGen/Optimize/Copies/ConstantCopies.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"

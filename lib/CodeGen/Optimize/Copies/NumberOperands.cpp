@@ -5,7 +5,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/Copies/NumberOperands.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/EmbeddedNumbers.h"
 #include "CodeGen/Target/Instr/OperandForms.h"

@@ -1,6 +1,6 @@
 //===- PassedInputs.cpp - Outputs that are inputs as they came ------------===//
 
-#include "CodeGen/Optimize/Copies/PassedInputs.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"

@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/Copies/SharedHalves.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/ModifierWord.h"

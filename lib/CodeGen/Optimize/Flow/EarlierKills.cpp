@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/Flow/EarlierKills.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/RegisteredOption.h"

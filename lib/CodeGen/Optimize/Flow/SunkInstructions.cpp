@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/Flow/SunkInstructions.h"
 #include "CodeGen/Optimize/EqualResults.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/SplitBlock.h"

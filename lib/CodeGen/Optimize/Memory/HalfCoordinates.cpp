@@ -1,6 +1,6 @@
 //===- HalfCoordinates.cpp - Texels at short coordinates ------------------===//
 
-#include "CodeGen/Optimize/Memory/HalfCoordinates.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

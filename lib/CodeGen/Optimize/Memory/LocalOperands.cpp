@@ -11,9 +11,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/Memory/LocalOperands.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Optimize/Copies/IndexedOperands.h"
+#include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

@@ -1,7 +1,13 @@
 //===- BuiltinLocalMemory.cpp - Variables that built-in functions need ----===//
+//
+// Locks and exchanges between the work-items of a group use local memory that
+// no source declares. This pass declares its variables where a program needs
+// them. They have no value: the program object gives them a place.
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
 #include "Chip/KernelLimits.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"

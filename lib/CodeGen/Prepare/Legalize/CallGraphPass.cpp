@@ -1,8 +1,20 @@
 //===- CallGraphPass.cpp - Which kernels reach which functions ------------===//
+//
+// Machine passes work on one function at a time, but what a callee needs shows
+// in the records of the kernels that call it. This pass walks the call graph
+// from the leaves up, before selection, and tells the module's state
+//
+// - an order in which every function comes after those that it calls,
+// - the kernels that reach each function, and how deep calls go below a kernel,
+// - properties that a kernel has because of intrinsics somewhere below it.
+//
+// Recursion was refused long before.
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Legalize/CallGraphPass.h"
 #include "Chip/Occupancy.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/State/GroupLimits.h"
 #include "CodeGen/State/ModuleState.h"
 #include "IR/AttributeWord.h"

@@ -1,6 +1,26 @@
 //===- GenericMemory.cpp - Accesses that find their memory at run time ----===//
+//
+// For chips that do not look at generic addresses themselves: every load and
+// every atomic operation compares its address with the bounds of the local and
+// private memory and then takes the path for one kind of memory.
+//
+//   %v = load i32, i32 addrspace(4)* %p
+//
+// becomes
+//
+//     br %is.local, label %l, label %not.l
+//   l:
+//     %a = load i32, i32 addrspace(3)* %p.l
+//     br label %end
+//   not.l:
+//     br %is.private, label %p, label %g
+//     ...
+//   end:
+//     %v = phi [ %a, %l ], [ %b, %p ], [ %c, %g ]
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Legalize/GenericMemory.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/Target/Registers/StartValues.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"

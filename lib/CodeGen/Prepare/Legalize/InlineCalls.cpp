@@ -1,8 +1,17 @@
 //===- InlineCalls.cpp - Functions that can't be called -------------------===//
+//
+// Calls pass arguments and results in registers that the convention names. When
+// a large work-group leaves fewer than these, a result is too long, or an
+// integer has a width that the convention doesn't know, the functions become
+// part of their callers. So do those that use the inputs and outputs of a
+// shader, or ask for the number of their lane where only the entry function can
+// find it.
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Legalize/InlineCalls.h"
 #include "Chip/ProgramKind.h"
 #include "Chip/TargetFeatures.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/Prepare/WideIntegers/WidenIntegers.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"

@@ -1,6 +1,6 @@
 //===- UncalledFunctions.cpp - What is part of its callers ----------------===//
 
-#include "CodeGen/Prepare/Legalize/InlineCalls.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "IR/KernelQueries.h"
 #include "Passes.h"
 #include "llvm/IR/Module.h"

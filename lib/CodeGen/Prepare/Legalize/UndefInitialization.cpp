@@ -1,6 +1,11 @@
 //===- UndefInitialization.cpp - Zero for every undefined value -----------===//
+//
+// What an instruction reads for an undefined value is left over from something
+// else. Zeros make every run the same.
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Legalize/UndefInitialization.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "Passes.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"

@@ -1,10 +1,17 @@
 //===- PreamblePromotion.cpp - Shared data in constant registers ----------===//
+//
+// What all waves of a shader read alike from memory that nobody writes, or from
+// the constants that the shaders of a pipeline share, can be in constant
+// registers before the first wave starts. The pass leaves calls that copy whole
+// rows there, which the preamble takes, and reads of these registers.
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Preamble/PreamblePromotion.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
 #include "CodeGen/Prepare/Preamble/EarlyValues.h"
 #include "CodeGen/Prepare/Preamble/Preamble.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/InstructionQueries.h"

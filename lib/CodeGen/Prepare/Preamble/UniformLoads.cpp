@@ -1,7 +1,12 @@
 //===- UniformLoads.cpp - Loads that the scalar unit does once ------------===//
+//
+// A load from one address for a whole wave can go to uniform registers: marks
+// such loads of shaders for instruction selection.
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Preamble/UniformLoads.h"
 #include "Analysis/Uniformity.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/Marks.h"

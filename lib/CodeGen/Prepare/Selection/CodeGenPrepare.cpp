@@ -1,6 +1,15 @@
 //===- CodeGenPrepare.cpp - Cheap values next to their users (sinking) ----===//
+//
+// Selection sees one block at a time. What costs nothing beside its user costs
+// a register and an instruction in another block: comparisons, which would be
+// kept as numbers, conversions without effect, and constant distances from an
+// address, which memory instructions add themselves.
+//
+// Without this, real programs take 2 to 3 % longer, and prefix sums 60 %.
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Selection/CodeGenPrepare.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/Prepare/Selection/BalancedChains.h"
 #include "CodeGen/Prepare/Selection/EarlyConditions.h"
 #include "CodeGen/Prepare/Selection/SharedCounters.h"

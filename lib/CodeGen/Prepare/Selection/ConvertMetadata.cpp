@@ -1,7 +1,18 @@
 //===- ConvertMetadata.cpp - Combine calls for components -----------------===//
+//
+// Selection gives neighbouring registers to what a combine call takes. Such
+// calls keep their arguments alive and in one block, so there are none before
+// all other passes have run: until then, marks (VectorPlace) say which scalars
+// belong together.
+//
+//   %y = fadd %a, 2.0, !combine !{%v, 1}      %y = fadd %a, 2.0
+//   %x = fadd %a, 1.0, !combine !{%v, 0}  =>  %x = fadd %a, 1.0
+//                                             call @llvm.kgpu.fcombine2(%x, %y)
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Selection/ConvertMetadata.h"
 #include "Chip/ProgramKind.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/VectorPlace.h"
 #include "Passes.h"

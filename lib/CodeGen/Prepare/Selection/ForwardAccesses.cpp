@@ -9,9 +9,9 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/Selection/ForwardAccesses.h"
 #include "Analysis/BufferDistance.h"
 #include "Analysis/IndexSigns.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
 #include "Passes.h"

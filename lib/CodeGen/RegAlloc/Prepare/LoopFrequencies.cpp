@@ -6,7 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/RegAlloc/Prepare/LoopFrequencies.h"
+#include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "Passes.h"
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"

@@ -1,9 +1,18 @@
 //===- LocalMemorySpiller.cpp - Spill slots in local memory ---------------===//
+//
+// Compute shaders mostly leave some local memory free, which is nearer than
+// private memory. Either all slots of a shader move there, each work-item's
+// side by side, or it stays as it is.
+//
+// Wants finished code, in which a stack slot is only loaded and stored, and a
+// frame that nobody has laid out yet.
+//
+//===----------------------------------------------------------------------===//
 
-#include "CodeGen/RegAlloc/Rewrite/LocalMemorySpiller.h"
 #include "Chip/KernelLimits.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/RegAlloc/PhysicalLiveness.h"
+#include "CodeGen/RegAlloc/Rewrite/RewritePasses.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/Metadata/ConstantRamMode.h"
 #include "Passes.h"

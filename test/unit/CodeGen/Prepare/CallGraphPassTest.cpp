@@ -1,5 +1,4 @@
-#include "CodeGen/Prepare/Legalize/CallGraphPass.h"
-#include "CodeGen/Prepare/Legalize/BuiltinLocalMemory.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/State/ModuleState.h"
 #include "IR/KContext.h"
 #include "llvm/AsmParser/Parser.h"

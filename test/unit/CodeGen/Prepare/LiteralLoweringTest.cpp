@@ -3,7 +3,7 @@
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
 #include "../Target/TargetFixture.h"
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/Prepare/Constants/LiteralOperands.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/IR/Instructions.h"

@@ -1,6 +1,6 @@
 //===- ScalarizeTest.cpp - Elements compute as vectors do -----------------===//
 
-#include "CodeGen/Prepare/Legalize/Scalarize.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "InterpretedIR.h"
 #include "llvm/IR/InstIterator.h"
 #include <random>

@@ -1,6 +1,6 @@
 //===- StrengthReductionTest.cpp - Cheaper instructions are right ---------===//
 
-#include "CodeGen/Prepare/Selection/StrengthReduction.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "InterpretedIR.h"
 #include "llvm/IR/InstIterator.h"
 #include <random>

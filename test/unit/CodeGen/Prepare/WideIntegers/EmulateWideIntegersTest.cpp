@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Prepare/WideIntegers/EmulateWideIntegers.h"
 #include "../InterpretedIR.h"
+#include "CodeGen/Prepare/PreparePasses.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include <cmath>
