@@ -5,7 +5,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Builtins/BuiltinCall.h"
-#include "IR/Rewrite/JoinInPairs.h"
+#include "IR/Rewrite/BalancedTree.h"
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
@@ -67,7 +67,7 @@ static Value *joinElements(IRBuilder<> &B, Instruction::BinaryOps Operation,
   const auto *Type = cast<FixedVectorType>(Vector->getType());
   for (unsigned I = 0; I != Type->getNumElements(); ++I)
     Elements.push_back(B.CreateExtractElement(Vector, I));
-  return joinInPairs(std::move(Elements), [&](Value *X, Value *Y) {
+  return combineAsTree(std::move(Elements), [&](Value *X, Value *Y) {
     return B.CreateBinOp(Operation, X, Y);
   });
 }

@@ -1,7 +1,7 @@
 //===- LargeFunctions.cpp - What passes would take minutes for ------------===//
 
 #include "Pipeline/LargeFunctions.h"
-#include "IR/AddendCounts.h"
+#include "IR/SCEVSizes.h"
 #include "llvm/ADT/DenseSet.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/CFG.h"
@@ -44,7 +44,7 @@ bool llvm::hasLongAddressChain(const Function &F) {
 
 /// Whether a sum has more than \p Most addends with those of the sums in it.
 static bool hasLongerSum(const Function &F, uint64_t Most) {
-  KGPU::AddendCounts Addends;
+  KGPU::SCEVSizes Addends;
   return any_of(instructions(F),
                 [&](const Instruction &I) { return Addends.count(I) > Most; });
 }

@@ -1,9 +1,9 @@
 //===- PassGate.cpp - Functions that passes leave out ---------------------===//
 
 #include "Pipeline/PassGate.h"
+#include "Pipeline/InexactFloatCounters.h"
 #include "Pipeline/LargeFunctions.h"
-#include "Pipeline/RoundedCounters.h"
-#include "Pipeline/SlowSearches.h"
+#include "Pipeline/PassPrefilters.h"
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
@@ -23,14 +23,14 @@ const PassGate::Rule PassGate::Rules[] = {
     {"indvars", Unless, hasRoundedCounters},
     {"jump-threading", Unless, isLarge},
     {"jump-threading", Unless, hasManyLoops},
-    {"kgpu-decided-branches", If, isLarge},
+    {"kgpu-fold-constant-branches", If, isLarge},
     {"kgpu-exit-values", Unless, isLarge},
     {"kgpu-exit-values", Unless, hasManyLoops},
-    {"kgpu-loop-invariants", Unless, isLarge},
-    {"kgpu-neighbour-accesses", Unless, isLong},
+    {"kgpu-metadata-licm", Unless, isLarge},
+    {"kgpu-adjacent-accesses", Unless, isLong},
     {"kgpu-unroll-plan", Unless, isLarge},
-    {"kgpu-short-counters", Unless, isLarge},
-    {"kgpu-short-counters", Unless, hasManyLoops},
+    {"kgpu-narrow-inductions", Unless, isLarge},
+    {"kgpu-narrow-inductions", Unless, hasManyLoops},
     {"licm", Unless, isLarge},
     {"licm", Unless, hasManyLoops},
     {"loop-deletion", Unless, isLarge},

@@ -20,7 +20,8 @@ static constexpr struct {
     {"disableACS", false, "AdvSink", nullptr},
     {"disable-ssr", false, "ScalarSizeReduction", nullptr},
     {"memcpy-opt", true, "memcpyopt", nullptr},
-    {"disable-memcpy-global-private", false, "kgpu-copied-arrays", nullptr},
+    {"disable-memcpy-global-private", false, "kgpu-array-copy-propagation",
+     nullptr},
     // Scalars must leave memory all the same.
     {"disable-scalarrepl", false, "sroa", createPromoteMemoryToRegisterPass},
 };
@@ -62,14 +63,14 @@ void KGPU::declarePassSwitches() {
         cl::desc("Leave out these passes"));
 }
 
-bool KGPU::isLeftOut(const void *PassID) {
+bool KGPU::isPassDisabled(const void *PassID) {
   return LeftOut && any_of(*LeftOut, [PassID](const PassInfo *Info) {
            return Info->getTypeInfo() == PassID;
          });
 }
 
 Pass *KGPU::applyPassSwitches(Pass *P) {
-  if (isLeftOut(P->getPassID())) {
+  if (isPassDisabled(P->getPassID())) {
     delete P;
     return nullptr;
   }

@@ -17,7 +17,7 @@ namespace KGPU {
 void declarePassSwitches();
 
 /// Whether an option leaves out the pass of that identity.
-bool isLeftOut(const void *PassID);
+bool isPassDisabled(const void *PassID);
 
 /// What runs in place of \p P, which is deleted then: itself, another pass, or
 /// null for none.

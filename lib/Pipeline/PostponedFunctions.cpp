@@ -82,7 +82,7 @@ static bool isFixed(const Function &F) {
 
 // Stock passes leave functions alone that say so, which must not be inlined
 // either.
-HeldFunctions::HeldFunctions(Module &M,
+ScopedOptNone::ScopedOptNone(Module &M,
                              function_ref<bool(const Function &)> Holds)
     : M(M) {
   for (Function &F : M)
@@ -93,7 +93,7 @@ HeldFunctions::HeldFunctions(Module &M,
     }
 }
 
-HeldFunctions::~HeldFunctions() {
+ScopedOptNone::~ScopedOptNone() {
   for (Function &F : M)
     if (F.hasFnAttribute(Held)) {
       F.removeFnAttr(Held);

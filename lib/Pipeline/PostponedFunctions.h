@@ -26,10 +26,10 @@ bool isPostponed(const Function &F);
 
 /// Keeps the passes over \p M from optimising some functions, as long as it
 /// exists.
-class HeldFunctions {
+class ScopedOptNone {
 public:
-  HeldFunctions(Module &M, function_ref<bool(const Function &)> Holds);
-  ~HeldFunctions();
+  ScopedOptNone(Module &M, function_ref<bool(const Function &)> Holds);
+  ~ScopedOptNone();
 
 private:
   Module &M;

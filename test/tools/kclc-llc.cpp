@@ -9,7 +9,7 @@
 //
 // What earlier passes left in the target machine, such as the constant
 // registers that are free, is in no dump. To replay the library's code
-// generator, give -linked what -print-before=joined-variables shows;
+// generator, give -linked what -print-before=kgpu-global-packing shows;
 // -stop-before then writes what a single pass reads.
 //
 // With -print-state the state of the module that the passes left behind comes

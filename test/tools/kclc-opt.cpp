@@ -3,7 +3,8 @@
 // Reads IR text or bitcode, runs our passes or LLVM's by their registered
 // names, and prints the module:
 //
-//   kclc-opt -chip=0x44021400 -run=kgpu-copied-arrays,instcombine file.ll
+//   kclc-opt -chip=0x44021400 -run=kgpu-array-copy-propagation,instcombine
+//   file.ll
 //
 // The verifiers run before the first pass and after the last. Declarations of
 // GPU intrinsics get their attributes, so files need not write them.

@@ -25,13 +25,13 @@ Distance KGPU::getDistance(const Access &A, const Access &From,
 namespace {
 
 /// Constant ways from one access to others.
-using Ways = SmallVector<std::pair<double, double>, 8>;
+using FlowDiamond = SmallVector<std::pair<double, double>, 8>;
 
 } // namespace
 
 /// None where a way is not constant.
-static Optional<Ways> getWays(AccessGroup Group, ScalarEvolution &SE) {
-  Ways All;
+static Optional<FlowDiamond> getWays(AccessGroup Group, ScalarEvolution &SE) {
+  FlowDiamond All;
   for (const Access *A : Group.drop_front()) {
     const auto [X, Y] = getDistance(*A, *Group[0], SE);
     if (!getConstant(X) || !getConstant(Y))
@@ -42,7 +42,7 @@ static Optional<Ways> getWays(AccessGroup Group, ScalarEvolution &SE) {
 }
 
 /// Whether one access of a row follows the other by more than two elements.
-static bool isStrided(const Ways &Row) {
+static bool isStrided(const FlowDiamond &Row) {
   double Before = 0;
   return all_of(Row, [&](const auto &Way) {
     return std::abs(Way.first - std::exchange(Before, Way.first)) > 2;
@@ -97,7 +97,8 @@ void KGPU::printHints(raw_ostream &OS, AccessGroup Group, ScalarEvolution &SE) {
   const auto Print = [&](StringRef Text) {
     OS << " * Access 0 - " << Group.size() - 1 << ": " << Text << '\n';
   };
-  if (const Optional<Ways> All = getWays(Group, SE); All && !All->empty()) {
+  if (const Optional<FlowDiamond> All = getWays(Group, SE);
+      All && !All->empty()) {
     const auto IsBefore = [](const auto &Next, const auto &Way) {
       return Next.first < Way.first && Next.second >= Way.second;
     };

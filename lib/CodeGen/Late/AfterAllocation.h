@@ -21,15 +21,15 @@ FunctionPass *createKGPUInitialInputsPass();
 /// instructions take.
 FunctionPass *createKGPUProfilingInstrumentationPass();
 /// Copies registers in front of a branch that one path alone would copy.
-FunctionPass *createEarlyCopiesPass();
+FunctionPass *createPhiCopyHoistingPass();
 /// Computes in front of a branch, while that waits, what one path alone needs.
-FunctionPass *createEarlyArithmeticPass();
+FunctionPass *createPostRASpeculationPass();
 /// Keeps equal ends of blocks once.
 FunctionPass *createTailMergingPass();
 /// Lets sums read what they wait for as the last source of a multiply-add.
-FunctionPass *createLateAddendsPass();
+FunctionPass *createAddsToMadsPass();
 /// Takes jumps out of the way of branches.
-FunctionPass *createBranchDetoursPass();
+FunctionPass *createBlockThreadingPass();
 /// Marks where a pixel shader has read the last of its interpolated inputs.
 FunctionPass *createKGPULastInputReadPass();
 /// Marks join points and the last readers of the address register.

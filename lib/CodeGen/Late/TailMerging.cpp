@@ -79,7 +79,7 @@ bool TailMerging::canRunLate(const MachineInstr &MI,
   return none_of(SharedWrites, [&](const MachineInstr *Write) {
     const int Place = Write->getParent()->getNumber();
     return Place >= MI.getParent()->getNumber() && Place <= Last.getNumber() &&
-           !KGPU::mayChangePlaces(MI, *Write);
+           !KGPU::canSwap(MI, *Write);
   });
 }
 
@@ -135,7 +135,7 @@ static bool isSameForAll(MachineInstr &MI, const MachineOperand *ID) {
   if (!ID || !ID->isReg())
     return true;
   const MachineInstr *Writer = KGPU::findWriter(MI, ID->getReg()).MI;
-  return Writer && KGPU::InstrInfo::isMoveOfNumber(*Writer);
+  return Writer && KGPU::InstrInfo::isImmediateMove(*Writer);
 }
 
 static void separateTextures(MachineInstr &MI) {
@@ -211,7 +211,7 @@ bool TailMerging::runOnMachineFunction(MachineFunction &MF) {
       KGPU::getRegisteredOption<cl::boolOrDefault>("enable-tail-merge") ==
           cl::BOU_FALSE ||
       any_of(MF, [](const MachineBasicBlock &Block) {
-        return any_of(Block, KGPU::asksForOthers);
+        return any_of(Block, KGPU::dependsOnActiveLanes);
       }))
     return false;
   MF.RenumberBlocks();

@@ -96,7 +96,7 @@ bool markSharedHalves(MachineFunction &MF);
 
 /// Moves the ends of pixels, with what decides about them, to the earlier block
 /// that has all they need.
-bool moveKillsUp(MachineFunction &MF);
+bool hoistKills(MachineFunction &MF);
 
 /// Computes what only one side of a branch needs on that side, where an option
 /// asks for it. Needs SSA form.

@@ -1,7 +1,7 @@
 //===- LoadedBytes.cpp - Bytes that loads have extended already -----------===//
 
 #include "CodeGen/Optimize/LoadedBytes.h"
-#include "CodeGen/Optimize/Copies/PlainMoves.h"
+#include "CodeGen/Optimize/Copies/MovesToCopies.h"
 #include "CodeGen/Target/Instr/Classes/LDSTInstrInfo.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"

@@ -2,10 +2,10 @@
 
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "CodeGen/Optimize/Conditions/TruthValues.h"
-#include "CodeGen/Optimize/Copies/PlainMoves.h"
-#include "CodeGen/Optimize/EqualResults.h"
+#include "CodeGen/Optimize/Copies/MovesToCopies.h"
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Optimize/LoadedBytes.h"
+#include "CodeGen/Optimize/VectorSafeCSE.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
@@ -57,8 +57,8 @@ static constexpr bool (*Folds[])(MachineFunction &) = {
     KGPU::foldMixedProducts,     KGPU::foldScaledResults,
     KGPU::foldNumberOperands,    KGPU::shortenSampleSources,
     KGPU::foldRegisterCopies,    KGPU::foldLocalOperands,
-    KGPU::foldAliasOperands,     KGPU::shareEqualResults,
-    KGPU::sinkInstructions,      KGPU::moveKillsUp,
+    KGPU::foldAliasOperands,     KGPU::eliminateCommonSubexpressions,
+    KGPU::sinkInstructions,      KGPU::hoistKills,
     KGPU::keepAddressRegister,   KGPU::foldZeroTests,
     KGPU::discardUnusedResults,  KGPU::joinFences,
     KGPU::packConstantStores,

@@ -66,7 +66,7 @@ FunctionPass *createConvertMetadataPass();
 /// Marks the accesses that never lie in front of the place that a kernel's
 /// argument leads to. Finds most of them while remainders and conditions are
 /// still whole.
-FunctionPass *createForwardAccessesPass();
+FunctionPass *createUnsignedOffsetsPass();
 
 FunctionPass *createKGPUISelPreparePass();
 

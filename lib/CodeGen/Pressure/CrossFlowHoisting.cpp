@@ -124,7 +124,7 @@ static bool hasOnePredAndSucc(const MachineBasicBlock &Block) {
 static bool isSafeToHoist(const MachineBasicBlock &Block) {
   return !Block.hasAddressTaken() && all_of(Block, [](const MachineInstr &MI) {
     return MI.isDebugInstr() || MI.isCopy() || MI.getOpcode() == JUMP ||
-           onlyComputes(MI);
+           isSpeculatable(MI);
   });
 }
 

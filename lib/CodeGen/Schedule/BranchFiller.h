@@ -19,10 +19,10 @@ namespace KGPU {
 bool readsOnlyRegisters(const MachineInstr &MI);
 /// Whether each lane has results of its own, in registers that need no
 /// neighbours.
-bool hasOwnResults(const MachineInstr &MI);
+bool definesLaneRegisters(const MachineInstr &MI);
 /// Whether the instruction may run for nothing: it gives each lane a number of
 /// its own, and does nothing else.
-bool onlyComputes(const MachineInstr &MI);
+bool isSpeculatable(const MachineInstr &MI);
 bool hasCall(const MachineBasicBlock &Block);
 bool hasCall(const MachineLoop &Loop);
 } // namespace KGPU

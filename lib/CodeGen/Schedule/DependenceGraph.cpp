@@ -47,8 +47,8 @@ void DependenceGraph::read(SUnit &SU, Register Reg) {
 }
 
 /// Lets \p SU overwrite \p Reg, or a register that shares its storage.
-void DependenceGraph::putBehind(SUnit &SU, const Accesses &Before, Register Reg,
-                                bool IsShared) {
+void DependenceGraph::addDependences(SUnit &SU, const Accesses &Before,
+                                     Register Reg, bool IsShared) {
   if (Before.Def && Before.Def != &SU) {
     SDep Edge(Before.Def, SDep::Output, Reg);
     Edge.setLatency(!IsShared);
@@ -61,12 +61,12 @@ void DependenceGraph::putBehind(SUnit &SU, const Accesses &Before, Register Reg,
 
 void DependenceGraph::write(SUnit &SU, Register Reg) {
   Accesses &Now = Last[Reg];
-  putBehind(SU, Now, Reg, isNothing(Reg));
+  addDependences(SU, Now, Reg, isNothing(Reg));
   Now = {&SU, 0};
   if (Reg.isPhysical())
     for (KGPURegisterInfo::RegAlias Other :
          KGPURegisterInfo::getRegAliasSet(TM, Reg.asMCReg()))
-      putBehind(SU, Last.lookup(Other.Reg), Other.Reg, /*IsShared=*/true);
+      addDependences(SU, Last.lookup(Other.Reg), Other.Reg, /*IsShared=*/true);
 }
 
 /// Later blocks, or the instruction behind the region, want \p Reg.

@@ -51,8 +51,8 @@ private:
   void addValue(SUnit &Reader, Register Read, SUnit *Writer, Register Written);
   void read(SUnit &SU, Register Reg);
   void write(SUnit &SU, Register Reg);
-  void putBehind(SUnit &SU, const Accesses &Before, Register Reg,
-                 bool IsShared);
+  void addDependences(SUnit &SU, const Accesses &Before, Register Reg,
+                      bool IsShared);
   void connectExit(SUnit &Exit, const MachineBasicBlock &MBB);
   void readBehind(SUnit &Exit, MCRegister Reg);
 

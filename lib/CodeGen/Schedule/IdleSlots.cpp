@@ -47,8 +47,8 @@ unsigned IdleSlots::occupy(unsigned Start) {
 unsigned IdleSlots::getEarliest(const MachineInstr &MI) {
   unsigned Start = Starts.add(MI);
   for (const auto &[Other, Slot] : Order)
-    if (Slot >= Start && (getIssueUnit(*Other) == IssueUnit::Sync ||
-                          !mayChangePlaces(*Other, MI)))
+    if (Slot >= Start &&
+        (getIssueUnit(*Other) == IssueUnit::Sync || !canSwap(*Other, MI)))
       Start = Slot + 1;
   return Start;
 }

@@ -69,9 +69,9 @@ static bool sharesRegisters(const MachineInstr &A, const MachineInstr &B) {
   });
 }
 
-bool KGPU::mayChangePlaces(const MachineInstr &A, const MachineInstr &B) {
+bool KGPU::canSwap(const MachineInstr &A, const MachineInstr &B) {
   return !sharesRegisters(A, B) && !sharesRegisters(B, A) &&
-         !keepOrder(A, B, /*AA=*/nullptr);
+         !mustKeepOrder(A, B, /*AA=*/nullptr);
 }
 
 //===----------------------------------------------------------------------===//
@@ -168,7 +168,7 @@ bool KGPU::onlyComputesForLanes(const MachineInstr &MI) {
          });
 }
 
-bool KGPU::asksForOthers(const MachineInstr &MI) {
+bool KGPU::dependsOnActiveLanes(const MachineInstr &MI) {
   return MI.isConvergent() || MI.isCall() || MI.isInlineAsm() ||
          KGPUInstrInfo::getInstrClass(MI) == KIC_SYNC ||
          KGPUInstrInfo::isAtomicInstruction(MI) || MI.getOpcode() == KILLFIBER;

@@ -31,7 +31,7 @@ Optional<SmallVector<MCRegister, 4>> getWritten(const MachineInstr &MI);
 /// Whether \p A and \p B, if they stand side by side, may change places:
 /// neither writes a register that the other one accesses, and memory looks the
 /// same to both.
-bool mayChangePlaces(const MachineInstr &A, const MachineInstr &B);
+bool canSwap(const MachineInstr &A, const MachineInstr &B);
 
 struct RegisterWriter {
   MachineInstr *MI = nullptr;
@@ -59,7 +59,7 @@ bool isPureArithmetic(const MachineInstr &MI);
 /// use for the results may run it, too.
 bool onlyComputesForLanes(const MachineInstr &MI);
 /// Whether it matters which lanes run \p MI at the same time.
-bool asksForOthers(const MachineInstr &MI);
+bool dependsOnActiveLanes(const MachineInstr &MI);
 /// Whether \p MI writes a register that the lanes of a wave share. Paths that
 /// run after each other then find what the last of them has written.
 bool writesShared(const MachineInstr &MI);

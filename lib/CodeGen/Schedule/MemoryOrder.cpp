@@ -20,13 +20,13 @@ static bool isLocalAtomic(const MachineInstr &MI) {
          KGPUInstrInfo::getMemType(MI) == MEM_LOCAL;
 }
 
-bool KGPU::mayMeetOthers(const MachineInstr &MI) {
+bool KGPU::mayAcquire(const MachineInstr &MI) {
   return MI.isCall() || MI.hasUnmodeledSideEffects() ||
          MI.hasOrderedMemoryRef();
 }
 
 static bool ordersAllAccesses(const MachineInstr &MI) {
-  return isLocalAtomic(MI) ? MI.hasUnmodeledSideEffects() : mayMeetOthers(MI);
+  return isLocalAtomic(MI) ? MI.hasUnmodeledSideEffects() : mayAcquire(MI);
 }
 
 /// Whether it matters to other accesses where \p MI stands among them.
@@ -153,8 +153,8 @@ void MemoryOrder::add(SUnit &SU) {
   setBarrier(Middle, MostAccesses / 2);
 }
 
-bool KGPU::keepOrder(const MachineInstr &A, const MachineInstr &B,
-                     AAResults *AA) {
+bool KGPU::mustKeepOrder(const MachineInstr &A, const MachineInstr &B,
+                         AAResults *AA) {
   return hasPlace(A, AA) && hasPlace(B, AA) &&
          (ordersAllAccesses(A) || ordersAllAccesses(B) ||
           mayOverlap(Access(A), Access(B)));

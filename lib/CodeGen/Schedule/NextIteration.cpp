@@ -92,7 +92,7 @@ const MachineInstr *NextIteration::getChoice(Register Reg) const {
 /// Whether the iteration before knows all that \p MI reads, and somebody waits
 /// for the result.
 bool NextIteration::canStartWith(const MachineInstr &MI) const {
-  if (!KGPU::onlyComputes(MI))
+  if (!KGPU::isSpeculatable(MI))
     return false;
   const Register Dst = MI.getOperand(0).getReg();
   // There are few predicates.

@@ -6,7 +6,7 @@
 #include "CodeGen/Schedule/OrderSearch.h"
 #include "CodeGen/Schedule/PendingValues.h"
 #include "CodeGen/Schedule/RegisterAllowance.h"
-#include "CodeGen/Schedule/SlotNumbers.h"
+#include "CodeGen/Schedule/SlotRenumbering.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"

@@ -253,7 +253,7 @@ bool KGPUFastISel::detectDConvtPatternAndSkipInstGen(const Instruction &Cast) {
       (!isa<FPTruncInst>(Cast) && !isa<FPExtInst>(Cast)))
     return false;
   auto *Operand = dyn_cast<Instruction>(Cast.getOperand(0));
-  if (!Operand || !getOnlyReader(*Operand))
+  if (!Operand || !getSingleUser(*Operand))
     return false;
   const Instruction *Producer = Operand;
   if (getCalledIntrinsic(Operand) == Intrinsic::kgpu_clamp) {

@@ -341,7 +341,7 @@ bool KGPUFastISel::KGPUSelectSelect(const Instruction &I) {
   }
   // Saves the conversion of a result that nobody else reads.
   const TargetRegisterClass *CondRC =
-      isa<CmpInst>(Cond) && getOnlyReader(cast<CmpInst>(*Cond))
+      isa<CmpInst>(Cond) && getSingleUser(cast<CmpInst>(*Cond))
           ? getRegClassFor(VT)
           : nullptr;
   Register RC = getKGPURegForValue(Cond, CondRC);

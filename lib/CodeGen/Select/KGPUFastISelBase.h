@@ -31,7 +31,7 @@ inline bool isCombineCall(const Value *V) {
 }
 /// The one user of \p I that computes something with it; null if there are
 /// others, or none.
-inline const User *getOnlyReader(const Instruction &I) {
+inline const User *getSingleUser(const Instruction &I) {
   const User *Reader = nullptr;
   for (const User *U : I.users())
     if (!isCombineCall(U)) {

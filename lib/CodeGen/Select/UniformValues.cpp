@@ -1,6 +1,6 @@
 //===- UniformValues.cpp - What all lanes have in common ------------------===//
 
-#include "Analysis/DispatchValues.h"
+#include "Analysis/DispatchUniformity.h"
 #include "Analysis/Uniformity.h"
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "IR/KernelQueries.h"

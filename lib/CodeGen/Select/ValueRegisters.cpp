@@ -220,7 +220,7 @@ bool KGPUFastISel::coalesceExtractElementsWithCompose(const CallInst &Call,
   auto *Low = dyn_cast<ExtractElementInst>(Call.getArgOperand(0));
   auto *High = dyn_cast<ExtractElementInst>(Call.getArgOperand(1));
   if (!Low || !High || Low->getVectorOperand() != High->getVectorOperand() ||
-      !getOnlyReader(*Low) || !getOnlyReader(*High))
+      !getSingleUser(*Low) || !getSingleUser(*High))
     return false;
   Register A = getKGPURegForValue(Low), B = getKGPURegForValue(High);
   if (!A || B != A + 1 || !A.isVirtual() || !B.isVirtual() ||

@@ -39,5 +39,5 @@ void KGPU::correctSubgroupSize(Module &M) {
 }
 
 WaveSizeMode KGPU::getSubGroupWaves(const Module &M) {
-  return noticesWaveSize(M) ? getRecordedWaves(M) : Wavesize_Unknown;
+  return dependsOnWaveSize(M) ? getRecordedWaves(M) : Wavesize_Unknown;
 }

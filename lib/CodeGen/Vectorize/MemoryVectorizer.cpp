@@ -296,7 +296,7 @@ bool MemoryVectorizer::runOnMachineFunction(MachineFunction &MF) {
       if (!Components.empty() && !continues(*Components.back(), MI))
         JoinComponents();
       if (MI.mayStore() ||
-          (mayMeetOthers(MI) && !KGPUInstrInfo::isCombineInstruction(MI))) {
+          (mayAcquire(MI) && !KGPUInstrInfo::isCombineInstruction(MI))) {
         joinNeighbours(Loads);
         Loads.clear();
       }

@@ -156,7 +156,7 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
     return false;
   if (Options.OptLevel)
     postponeUnreached(M);
-  const HeldFunctions Later(M, isPostponed);
+  const ScopedOptNone Later(M, isPostponed);
   // Without optimisation, or with barriers of others, more of it decides.
   FoldingSetNodeID Key;
   if (Options.OptLevel && !M.getFunction(KGPU::CountedBarrier)) {
@@ -178,7 +178,7 @@ void clanglib::optimizePostponed(Module &M) {
     return;
   const KGPUPassManagerBuilder Builder =
       makeBuilder(Options, /*BeforeLink=*/true);
-  const HeldFunctions Done(
+  const ScopedOptNone Done(
       M, [&](const Function &F) { return !is_contained(Taken, &F); });
   runModulePasses(M, Objects, [&](PassList &Passes) {
     KGPU::addModulePasses(Passes, Builder, M);

@@ -3,7 +3,7 @@
 #include "Driver/Generate/TargetPipeline.h"
 #include "CodeGen/Encode/RegisterTables.h"
 #include "Pipeline/KGPUPassConfig.h"
-#include "Support/Spares.h"
+#include "Support/ReusePool.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 
@@ -11,7 +11,7 @@ using namespace llvm;
 
 /// Each takes half a megabyte. Room for some threads, or for programs that need
 /// different passes.
-static Spares<TargetPipeline, 8> KeptPipelines;
+static ReusePool<TargetPipeline, 8> KeptPipelines;
 
 TargetPipeline::TargetPipeline(const FoldingSetNodeID &Key,
                                std::unique_ptr<KGPUTargetMachine> Machine,

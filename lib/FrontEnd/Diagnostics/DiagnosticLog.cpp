@@ -95,14 +95,14 @@ void DiagnosticLog::printWrongCall() {
 
 DiagnosticsEngine::Level DiagnosticLog::judge(DiagnosticsEngine::Level Level,
                                               const Diagnostic &Info) {
-  const Pardon Mercy = getPardon(Info);
+  const Suppression Mercy = getPardon(Info);
   const DiagnosticsEngine &Engine = *Info.getDiags();
-  if (Mercy != Pardon::None && !getNumErrors())
+  if (Mercy != Suppression::None && !getNumErrors())
     clearErrors(const_cast<DiagnosticsEngine &>(Engine));
-  if (Mercy == Pardon::Whole ||
-      (Mercy == Pardon::Warning && Engine.getIgnoreAllWarnings()))
+  if (Mercy == Suppression::Whole ||
+      (Mercy == Suppression::Warning && Engine.getIgnoreAllWarnings()))
     return DiagnosticsEngine::Ignored;
-  if (Mercy == Pardon::Warning)
+  if (Mercy == Suppression::Warning)
     Level = DiagnosticsEngine::Warning;
   return (WarningsAsErrors && Level == DiagnosticsEngine::Warning) ||
                  isError(Info)

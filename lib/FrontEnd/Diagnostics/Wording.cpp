@@ -195,34 +195,34 @@ static bool isFloatForDouble(const Diagnostic &Info) {
           Element->isSpecificBuiltinType(BuiltinType::Float));
 }
 
-Pardon clang::getPardon(const Diagnostic &Info) {
+Suppression clang::getPardon(const Diagnostic &Info) {
   switch (Info.getID()) {
   case diag::err_opencl_invalid_access_qualifier:
   case diag::err_stmt_attribute_invalid_on_decl:
   case diag::err_decl_attribute_invalid_on_stmt:
-    return Pardon::Warning;
+    return Suppression::Warning;
   case diag::err_attribute_wrong_decl_type_str:
-    return getArgumentText(Info, 0) == "kernel" ? Pardon::Warning
-                                                : Pardon::None;
+    return getArgumentText(Info, 0) == "kernel" ? Suppression::Warning
+                                                : Suppression::None;
   // Programs that share their memory with the host pass structures with
   // pointers.
   case diag::err_record_with_pointers_kernel_param:
-    return Pardon::Whole;
+    return Suppression::Whole;
   case diag::err_bad_kernel_param_type: {
     const QualType Type = getType(Info, 0);
     const bool IsNumber = Type->isIntegerType() && !Type->isBooleanType();
     return Type->isRecordType() || (IsNumber && !isSizeType(Type))
-               ? Pardon::Whole
-               : Pardon::None;
+               ? Suppression::Whole
+               : Suppression::None;
   }
   case diag::err_pragma_loop_compatibility:
     return !Info.getArgSInt(0) &&
                    agree(Info.getArgStdStr(1), Info.getArgStdStr(2))
-               ? Pardon::Whole
-               : Pardon::None;
+               ? Suppression::Whole
+               : Suppression::None;
   case diag::warn_format_conversion_argument_type_mismatch:
-    return isFloatForDouble(Info) ? Pardon::Whole : Pardon::None;
+    return isFloatForDouble(Info) ? Suppression::Whole : Suppression::None;
   default:
-    return Pardon::None;
+    return Suppression::None;
   }
 }

@@ -23,8 +23,8 @@ bool isError(const Diagnostic &Info);
 
 /// Messages of Clang's that are none in this language. It goes on as if the
 /// words that they complain of were not there, or as if they were right.
-enum class Pardon : uint8_t { None, Warning, Whole };
-Pardon getPardon(const Diagnostic &Info);
+enum class Suppression : uint8_t { None, Warning, Whole };
+Suppression getPardon(const Diagnostic &Info);
 
 } // namespace clang
 

@@ -37,7 +37,7 @@ bool llvm::isSharedInstruction(const Instruction &I) {
          callsIntrinsicWith(I, DependsOnLanes);
 }
 
-bool llvm::noticesWaveSize(const Module &M) {
+bool llvm::dependsOnWaveSize(const Module &M) {
   return any_of(M, [](const Function &F) {
     const unsigned Id = getIntrinsicID(F);
     return Id > Intrinsic::last_stock_intrinsic && !F.use_empty() &&

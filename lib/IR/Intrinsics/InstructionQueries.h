@@ -37,7 +37,7 @@ bool isSharedInstruction(const Instruction &I);
 
 /// Whether \p M calls an intrinsic to which it matters how many lanes a wave
 /// has.
-bool noticesWaveSize(const Module &M);
+bool dependsOnWaveSize(const Module &M);
 
 /// Takes derivatives, by itself or to choose the level of a texture: it reads
 /// what the neighbouring pixels have.

@@ -1,7 +1,7 @@
 //===- AddressNumber.cpp - The address of a variable in arithmetic --------===//
 
 #include "IR/Rewrite/AddressNumber.h"
-#include "IR/ConstantSteps.h"
+#include "IR/ConstantExpansion.h"
 #include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
@@ -13,6 +13,6 @@ bool KGPU::computeAddressNumbers(Function &F) {
                [](const Value *V) { return dependsOnAddress(*V); }))
       Readers.push_back(&I);
   for (Instruction *Reader : Readers)
-    ConstantSteps(dependsOnAddress).run(*Reader);
+    ConstantExpansion(dependsOnAddress).run(*Reader);
   return !Readers.empty();
 }

@@ -22,7 +22,7 @@
 
 using namespace llvm;
 
-/// The analysis itself: ChosenPointers.cpp stands in its place.
+/// The analysis itself: AliasWalkLimit.cpp stands in its place.
 AliasResult findAlias(
     BasicAAResult &Analysis, const MemoryLocation &A, const MemoryLocation &B,
     AAQueryInfo &Query) __asm__("__real__ZN4llvm13BasicAAResult5aliasERKNS_"

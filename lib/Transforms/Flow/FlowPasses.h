@@ -17,31 +17,31 @@ class ModulePass;
 FunctionPass *createBlockOrderPass();
 
 /// Removes branches on constants, and makes one block of those in a row.
-FunctionPass *createDecidedBranchesPass();
+FunctionPass *createFoldConstantBranchesPass();
 
-FunctionPass *createEarlyChoicesPass();
+FunctionPass *createLoopIfConversionPass();
 
-FunctionPass *createJoinEqualArmsPass();
+FunctionPass *createBranchFusionPass();
 
 /// Marks the calls, for the next inliner.
-ModulePass *createKeptCallsPass();
+ModulePass *createInlineGrowthLimitPass();
 
-FunctionPass *createPartLongBlocksPass();
+FunctionPass *createSplitLongBlocksPass();
 
 /// Makes blocks of the parts again.
-FunctionPass *createJoinBlockPartsPass();
+FunctionPass *createMergeSplitBlocksPass();
 
 /// For shaders: takes both zeros of a floating-point type as one.
-FunctionPass *createPartialOperationsPass();
+FunctionPass *createOpIntoPhiPass();
 
 /// Returns at once where a branch leads to nothing but a return. Null where
 /// nobody asks for it (-simplifycfg-dup-ret): code of one end is shorter.
-FunctionPass *createReturnCopiesPass();
+FunctionPass *createReturnDuplicationPass();
 
 /// Leaves empty blocks to the pass that simplifies control flow.
 FunctionPass *createSpeculateArmsPass();
 
-FunctionPass *createSwitchChoicesPass();
+FunctionPass *createSwitchToSelectsPass();
 
 FunctionPass *createTailDuplicationPass();
 

@@ -138,11 +138,11 @@ bool TailDuplication::runOnFunction(Function &F) {
   auto End = find_if(F, isWorthwhile);
   if (End == F.end())
     return false;
-  const SmallSetVector<BasicBlock *, 8> Ways(pred_begin(&*End),
-                                             pred_end(&*End));
+  const SmallSetVector<BasicBlock *, 8> FlowDiamond(pred_begin(&*End),
+                                                    pred_end(&*End));
   const SmallVector<CallInst *, 8> Calls = findDecidedCalls(*End);
   SmallVector<CallInst *, 16> Decided(Calls.begin(), Calls.end());
-  for (BasicBlock *Before : drop_begin(Ways))
+  for (BasicBlock *Before : drop_begin(FlowDiamond))
     copyFor(*Before, *End, Calls, Decided);
   for (CallInst *Call : Decided) {
     InlineFunctionInfo Info;

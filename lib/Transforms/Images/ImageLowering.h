@@ -60,20 +60,20 @@ Value *lowerAccelerator(ImageCallLowering &L);
 // ImageQueries.cpp
 Value *lowerImageQuery(ImageCallLowering &L);
 /// Whether the answer of a query has another type than the hardware's.
-bool hasOtherAnswer(const CallInst &Call);
+bool needsResultCast(const CallInst &Call);
 Value *lowerAnswer(ImageCallLowering &L);
 Value *lowerTensorHeight(ImageCallLowering &L);
 // IndexWidths.cpp
 /// Whether a call counts the elements of its buffer or image in other integers
 /// than the hardware.
-bool hasOtherIndex(const CallInst &Call);
+bool needsIndexCast(const CallInst &Call);
 Value *lowerIndex(ImageCallLowering &L);
 /// An index or coordinates as the hardware has them.
 Value *getWordIndex(IRBuilderBase &B, Value *Index);
 // ShaderImages.cpp
 Value *lowerShaderLoad(ImageCallLowering &L);
 Value *lowerShaderAtomic(ImageCallLowering &L);
-// TexelRows.cpp
+// RowGathers.cpp
 /// Reads four texels in a row at once, if the driver has a sampler for that.
 bool gatherRows(Function &F);
 

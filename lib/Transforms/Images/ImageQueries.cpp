@@ -194,7 +194,7 @@ static Type *getAnswerType(const CallInst &Call) {
   }
 }
 
-bool KGPU::hasOtherAnswer(const CallInst &Call) {
+bool KGPU::needsResultCast(const CallInst &Call) {
   Type *T = getAnswerType(Call);
   return T && T != Call.getType();
 }

@@ -25,7 +25,7 @@ static Optional<unsigned> getIndexOperand(const CallInst &Call) {
   }
 }
 
-bool KGPU::hasOtherIndex(const CallInst &Call) {
+bool KGPU::needsIndexCast(const CallInst &Call) {
   const Optional<unsigned> Index = getIndexOperand(Call);
   return Index &&
          !Call.getArgOperand(*Index)->getType()->isIntOrIntVectorTy(32);

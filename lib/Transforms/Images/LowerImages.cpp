@@ -8,7 +8,7 @@
 #include "Chip/ModuleInfo.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/KernelQueries.h"
-#include "IR/Metadata/HandedSlots.h"
+#include "IR/Metadata/ForwardedSlots.h"
 #include "Passes.h"
 #include "Transforms/Images/ImageLowering.h"
 #include "Transforms/Images/ImagePasses.h"
@@ -65,9 +65,9 @@ static Lowering getLowering(const CallInst &Call) {
   case Intrinsic::kgpu_accl_mm_h:
     return KGPU::lowerAccelerator;
   default:
-    return KGPU::hasOtherAnswer(Call)  ? KGPU::lowerAnswer
-           : KGPU::hasOtherIndex(Call) ? KGPU::lowerIndex
-                                       : nullptr;
+    return KGPU::needsResultCast(Call)  ? KGPU::lowerAnswer
+           : KGPU::needsIndexCast(Call) ? KGPU::lowerIndex
+                                        : nullptr;
   }
 }
 

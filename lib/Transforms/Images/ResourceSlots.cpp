@@ -7,7 +7,7 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
-#include "IR/Metadata/HandedSlots.h"
+#include "IR/Metadata/ForwardedSlots.h"
 #include "IR/Metadata/KernelList.h"
 #include "IR/Metadata/Marks.h"
 #include "llvm/IR/InstIterator.h"

@@ -42,7 +42,7 @@ ModulePass *createIPAddrSpacePropagationPass();
 ModulePass *createConstantBufferDetectionPass();
 /// Joins the variables of programs that have more than constant registers for
 /// their addresses.
-ModulePass *createJoinedVariablesPass();
+ModulePass *createGlobalPackingPass();
 /// Gives each kernel its own copy of the functions that it shares with others.
 ModulePass *createKGPUSplitCallGraphPass();
 /// Makes earlier writes arrive before a release to all devices, on chips that

@@ -74,7 +74,7 @@ static Instruction *getFirstAddend(const Instruction &First) {
   return getLocal(isa<PHINode>(A) ? B : A, *First.getParent());
 }
 
-bool KGPU::spreadAdditions(Instruction &Sum, bool InAnyOrder) {
+bool KGPU::hoistAdditions(Instruction &Sum, bool InAnyOrder) {
   if (InAnyOrder)
     putSumsFirst(Sum);
   const SmallVector<Instruction *, 16> Chain = getChain(Sum);

@@ -15,7 +15,7 @@ bool isChainEnd(const Instruction &I);
 /// Moves each addition of the chain that ends with \p Sum up to the number that
 /// it adds. Returns false for short chains, which hold few registers. The sum
 /// so far is the first operand, or with \p InAnyOrder either one.
-bool spreadAdditions(Instruction &Sum, bool InAnyOrder);
+bool hoistAdditions(Instruction &Sum, bool InAnyOrder);
 
 } // namespace KGPU
 } // namespace llvm

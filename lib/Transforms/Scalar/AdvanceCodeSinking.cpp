@@ -247,7 +247,7 @@ bool AdvanceCodeSinking::runOnFunction(Function &F) {
         Sums.push_back(&I);
       }
     for (Instruction *Sum : Sums)
-      Changed |= spreadAdditions(*Sum, /*InAnyOrder=*/SpreadSums);
+      Changed |= hoistAdditions(*Sum, /*InAnyOrder=*/SpreadSums);
   }
   return Changed;
 }

@@ -20,23 +20,23 @@ FunctionPass *createAdvanceCodeSinkingPass(bool SinkNormalInstrs,
 /// The same for kernels; null unless -spread-sums asks for it.
 FunctionPass *createSumSpreadingPass();
 
-FunctionPass *createChangedElementsPass();
+FunctionPass *createNarrowVectorStoresPass();
 
 FunctionPass *createEarlySimplifyInstructionsPass();
 
 /// Moves all variables of large functions, where what combining would fold is
 /// not worth its time.
-FunctionPass *createFirstRegistersPass();
+FunctionPass *createEarlyPromotionPass();
 
 FunctionPass *createFoldIntrinsicsPass();
 
-FunctionPass *createIndexConstantsPass();
+FunctionPass *createSplitGEPOffsetsPass();
 
 /// Computes in front of loops what lowering left in them. Needs loops that have
 /// a block in front.
-FunctionPass *createLoopInvariantsPass();
+FunctionPass *createMetadataLICMPass();
 
-FunctionPass *createRepeatedOperationsPass();
+FunctionPass *createCommonCodeHoistingPass();
 
 FunctionPass *createScalarSizeReductionPass();
 
@@ -44,9 +44,9 @@ FunctionPass *createScalarSizeReductionPass();
 /// pass finds what real programs share.
 FunctionPass *createScalarVectorReassociatePass();
 
-FunctionPass *createUnreadResultsPass();
+FunctionPass *createIntrinsicDCEPass();
 
-FunctionPass *createWordLoadsPass();
+FunctionPass *createWideByteCopiesPass();
 
 FunctionPass *createWorkItemRangesPass();
 

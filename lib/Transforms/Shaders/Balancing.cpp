@@ -13,7 +13,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/BalancingHint.h"
 #include "Passes.h"
-#include "Transforms/Images/OtherUnit.h"
+#include "Transforms/Images/ReadUnitSwitch.h"
 #include "Transforms/Shaders/ShaderPasses.h"
 #include "Transforms/Shaders/Workload.h"
 #include "llvm/Analysis/LoopInfo.h"

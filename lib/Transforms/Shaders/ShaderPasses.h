@@ -9,7 +9,7 @@ class ModulePass;
 
 /// Lets lanes take turns with a lock, or with what they have in common. Needs
 /// blocks in the order of the source.
-ModulePass *createLaneTurnsPass();
+ModulePass *createLoopGateInsertionPass();
 
 /// Writes each component of an output once, before the return, of which there
 /// has to be one only.

@@ -17,7 +17,7 @@ class FunctionPass;
 
 namespace KGPU {
 /// What a user asks for; -1 where nobody has asked.
-struct UnrollWishes {
+struct UnrollOptions {
   int Threshold = -1;       ///< instructions of a loop in all its copies
   int Count = -1;           ///< copies of every innermost loop without a pragma
   int PragmaThreshold = -1; ///< for loops with one, where that is more
@@ -26,7 +26,7 @@ struct UnrollWishes {
 
 /// Marks loops for the unroller, which has to follow, and takes first rounds
 /// out.
-FunctionPass *createUnrollPlanPass(const KGPU::UnrollWishes &Wishes);
+FunctionPass *createUnrollPlanPass(const KGPU::UnrollOptions &Wishes);
 
 } // namespace llvm
 

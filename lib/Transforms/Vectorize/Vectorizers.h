@@ -15,7 +15,7 @@ FunctionPass *createBufferReadVectorizerPass();
 FunctionPass *createBBVectorize36Pass();
 
 /// Joins accesses of neighbours in memory, in a block.
-FunctionPass *createNeighbourAccessesPass();
+FunctionPass *createAdjacentAccessesPass();
 
 /// Joins accesses of neighbouring elements of a buffer that the driver binds to
 /// a slot: LLVM only knows those through pointers.

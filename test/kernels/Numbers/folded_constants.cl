@@ -20,7 +20,7 @@ constant float products[2] = {1e-40f * 1e10f, -1e-40f * 1e20f};
 float2 twice(float2 x) { return x + x; }
 
 // The second value is the limit, unless it is rounded once.
-float countSteps(float v, float w) {
+float getSpeculationCost(float v, float w) {
   float count = 0;
   for (float x = w; x < 0.752783656f; x = x * v + w)
     ++count;
@@ -53,7 +53,7 @@ kernel void folded_constants(global uint *restrict out, global const float *in) 
   COMPARE(23, (float)convert_half_rtz(few) + (float)convert_half_rtp(few))
   COMPARE(24, sin(e))
   COMPARE(25, v * v - v * v)
-  COMPARE(26, countSteps(v, w))
+  COMPARE(26, getSpeculationCost(v, w))
   COMPARE(27, (float)((half)few / (half)w))
   COMPARE(28, (float)((half)w / (half)(1 / few)))
   out[20] = 1e-40f != 0 ? 1 : 0;

@@ -1,6 +1,6 @@
 ; Each of 40 steps reads the last one twice. Who follows both readings never ends.
 ; RUN: kclc-opt -run=loop-unroll,simplifycfg,InstPatternMatch,kgpu-vector-replacement %s | FileCheck %s
-; RUN: kclc-opt -run=loop-unroll,simplifycfg,kgpu-work-item-ranges,kgpu-forward-accesses %s | FileCheck %s
+; RUN: kclc-opt -run=loop-unroll,simplifycfg,kgpu-work-item-ranges,kgpu-unsigned-offsets %s | FileCheck %s
 target datalayout = "e-p:64:64-p1:64:64-p2:64:64-p3:32:32"
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>

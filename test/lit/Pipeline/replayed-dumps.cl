@@ -1,4 +1,4 @@
-// RUN: kclc --print=nothing '--link-options=-llvm -print-after=kgpu-first-registers -print-module-scope' %s 2>&1 | sed 1d > %t.ll
+// RUN: kclc --print=nothing '--link-options=-llvm -print-after=kgpu-early-promotion -print-module-scope' %s 2>&1 | sed 1d > %t.ll
 // RUN: FileCheck --check-prefix=BEFORE %s < %t.ll
 // RUN: kclc --print=nothing '--link-options=-llvm -print-after=instcombine' %s 2>&1 | FileCheck %s
 // RUN: kclc-opt -chip=k720v1 -run=instcombine %t.ll | FileCheck %s
@@ -25,7 +25,7 @@ kernel void sum(global float *out) {
 // LOOP: store i32
 
 // The code generator has the library's options, and constant registers for literals.
-// RUN: kclc --link --print=nothing '--link-options=-llvm -print-before=joined-variables -print-module-scope' -DLOOP %s 2>&1 | sed 1d > %t.linked.ll
+// RUN: kclc --link --print=nothing '--link-options=-llvm -print-before=kgpu-global-packing -print-module-scope' -DLOOP %s 2>&1 | sed 1d > %t.linked.ll
 // RUN: kclc --link --print=nothing '--link-options=-llvm -print-after=kgpu-post-latency' -DLOOP %s 2>&1 | sed -n 's/ ::.*//; /^  [$A-Z]/p' > %t.library
 // RUN: kclc-llc -chip=k720v1 -linked -print-after=kgpu-post-latency %t.linked.ll 2>&1 >/dev/null | sed -n 's/ ::.*//; /^  [$A-Z]/p' | diff %t.library -
 // RUN: FileCheck --check-prefix=REGISTER %s < %t.library

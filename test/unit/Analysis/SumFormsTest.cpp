@@ -1,4 +1,4 @@
-#include "Analysis/SumForms.h"
+#include "Analysis/ConstantDifferences.h"
 #include "IR/KContext.h"
 #include "llvm/AsmParser/Parser.h"
 #include "llvm/IR/Instructions.h"
@@ -23,7 +23,7 @@ static std::unique_ptr<Module> parse(StringRef Body, KContext &C) {
 
 // Each line computes the same in two ways, but for a constant that the second
 // one adds.
-TEST(SumForms, Distances) {
+TEST(ConstantDifferences, Distances) {
   const struct {
     const char *Body;
     int64_t Distance;
@@ -48,12 +48,12 @@ TEST(SumForms, Distances) {
     KContext C;
     const auto M = parse(Case.Body, C);
     Function &F = *M->getFunction("f");
-    KGPU::SumForms Forms(M->getDataLayout());
+    KGPU::ConstantDifferences Forms(M->getDataLayout());
     Forms.add(F.getEntryBlock());
     const auto Get = [&](StringRef Name) {
       return Forms.get(*F.getValueSymbolTable()->lookup(Name));
     };
-    const KGPU::SumForm Distance = Get("y") - Get("x");
+    const KGPU::LinearForm Distance = Get("y") - Get("x");
     EXPECT_EQ(Distance.Variable, 0u) << Case.Body;
     EXPECT_EQ(int64_t(Distance.Constant), Case.Distance) << Case.Body;
     EXPECT_NE(Get("a").Variable, Get("b").Variable);

@@ -7,7 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
-#include "CodeGen/Optimize/Copies/PlainMoves.h"
+#include "CodeGen/Optimize/Copies/MovesToCopies.h"
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Optimize/LoadedBytes.h"
 #include "CodeGen/State/RegisterHints.h"

@@ -5,8 +5,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "CodeGen/Optimize/EqualResults.h"
 #include "CodeGen/Optimize/Folds.h"
+#include "CodeGen/Optimize/VectorSafeCSE.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/SplitBlock.h"
@@ -117,7 +117,7 @@ bool Sinker::sink(MachineBasicBlock &Block) {
   bool Changed = false;
   for (auto I = Block.rbegin(); I != Block.rend();) {
     MachineInstr &MI = *I++;
-    if (!isSteadyArithmetic(MI) ||
+    if (!isInvariantArithmetic(MI) ||
         MRI.use_nodbg_empty(MI.getOperand(0).getReg()) || !isCheapToSink(MI))
       continue;
     MachineBasicBlock *Side = findSide(MI);

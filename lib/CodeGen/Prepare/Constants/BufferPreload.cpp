@@ -12,8 +12,8 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Constants/BufferRanges.h"
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
-#include "CodeGen/Prepare/Preamble/EarlyValues.h"
 #include "CodeGen/Prepare/Preamble/Preamble.h"
+#include "CodeGen/Prepare/Preamble/PreambleValues.h"
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
@@ -146,7 +146,7 @@ static void copyRange(Module &M, const Range &R, unsigned First) {
     IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
     copyRows(B, R, First,
              R.From.IsComputed
-                 ? computeEarly(*Load.getArgOperand(KGPU::ldc::Slot), B)
+                 ? cloneComputation(*Load.getArgOperand(KGPU::ldc::Slot), B)
                  : B.getInt32(R.From.Slot));
   }
 }
@@ -347,7 +347,8 @@ static std::vector<Range> collect(BufferRanges &Reads, Function &F,
     return !Resources->mayBeUnbound(Load) &&
            (!R.From.IsComputed ||
             (isEntryFunction(F) &&
-             isKnownEarly(*Load.getArgOperand(KGPU::ldc::Slot), *Resources)));
+             isAvailableInPreamble(*Load.getArgOperand(KGPU::ldc::Slot),
+                                   *Resources)));
   };
   llvm::erase_if(Ranges, [&](const Range &R) { return !CanCopy(R); });
   return Ranges;

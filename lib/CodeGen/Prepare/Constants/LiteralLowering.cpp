@@ -4,10 +4,10 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Constants/BufferTables.h"
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
-#include "CodeGen/Prepare/Constants/MeetingTables.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "CodeGen/Prepare/Constants/RowCopyLoops.h"
 #include "CodeGen/Prepare/Constants/StackTables.h"
+#include "CodeGen/Prepare/Constants/TableMerging.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Metadata/Marks.h"
@@ -141,7 +141,7 @@ void DataPlacement::layOut() {
                 !TM.CompileOpts.LiteralLoweringFlag &&
                 getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * File.getEnd();
   if (!TM.CompileOpts.Program.isKernel())
-    joinMeetingTables(M);
+    mergeTables(M);
   for (GlobalVariable &G : make_early_inc_range(M.globals()))
     placeGlobal(G);
 }

@@ -1,7 +1,7 @@
 //===- VectorReductions.cpp - One value of all elements -------------------===//
 
 #include "CodeGen/Prepare/Legalize/VectorReductions.h"
-#include "IR/Rewrite/JoinInPairs.h"
+#include "IR/Rewrite/BalancedTree.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -61,7 +61,7 @@ static Value *joinElements(IntrinsicInst &Call, const Operation &Op) {
     Parts.push_back(B.CreateExtractElement(Vector, N));
   if (IsOrdered)
     return std::accumulate(Parts.begin() + 1, Parts.end(), Parts[0], JoinTwo);
-  return KGPU::joinInPairs(std::move(Parts), JoinTwo);
+  return KGPU::combineAsTree(std::move(Parts), JoinTwo);
 }
 
 void KGPU::expandVectorReductions(Function &F) {

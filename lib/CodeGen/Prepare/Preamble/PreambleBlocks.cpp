@@ -2,10 +2,10 @@
 
 #include "CodeGen/Prepare/Preamble/PreambleBlocks.h"
 #include "Chip/TargetFeatures.h"
-#include "CodeGen/Prepare/Preamble/EarlySamples.h"
+#include "CodeGen/Prepare/Preamble/PreambleSamples.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
-#include "IR/Metadata/FarStarts.h"
+#include "IR/Metadata/BiasedBases.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/IR/IRBuilder.h"
 

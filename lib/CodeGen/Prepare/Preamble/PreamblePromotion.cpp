@@ -9,8 +9,8 @@
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
-#include "CodeGen/Prepare/Preamble/EarlyValues.h"
 #include "CodeGen/Prepare/Preamble/Preamble.h"
+#include "CodeGen/Prepare/Preamble/PreambleValues.h"
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/Target/ConstantBudget.h"
 #include "IR/AddressSpaces.h"
@@ -106,7 +106,8 @@ bool MemoryPromotion::canPromote(const CallInst &Load) {
   const auto Bytes = getConstantBytes(Load);
   return Bytes && Bytes->Begin >= 0 && Bytes->Begin <= FarthestByte &&
          Bytes->Begin % 4 == 0 && Load.getType()->getScalarSizeInBits() == 32 &&
-         isKnownEarly(*Bytes->Address, Resources) && Resources.areBound(*Bytes);
+         isAvailableInPreamble(*Bytes->Address, Resources) &&
+         Resources.areBound(*Bytes);
 }
 
 /// Joins those that overlap or touch.
@@ -149,7 +150,7 @@ void MemoryPromotion::copy(Value &From, const Blob &Bytes) {
   GlobalVariable &Data =
       declareCopiedConstants(*F.getParent(), *First, WordsPerRow * Rows);
   IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
-  Value *Base = computeEarly(From, B);
+  Value *Base = cloneComputation(From, B);
   Function *Copy = KGPU::getDeclaration(F.getParent(), Intrinsic::kgpu_ldgk,
                                         {Data.getType(), Base->getType()});
   // The next larger form of the instruction names hundreds of registers.

@@ -10,10 +10,10 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Prepare/PreparePasses.h"
+#include "CodeGen/Prepare/Selection/AddReassociation.h"
 #include "CodeGen/Prepare/Selection/BalancedChains.h"
-#include "CodeGen/Prepare/Selection/EarlyConditions.h"
-#include "CodeGen/Prepare/Selection/SharedCounters.h"
-#include "CodeGen/Prepare/Selection/SumOrder.h"
+#include "CodeGen/Prepare/Selection/CounterCoalescing.h"
+#include "CodeGen/Prepare/Selection/PreStepCompares.h"
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
@@ -101,7 +101,7 @@ public:
     for (BasicBlock &Block : F) {
       Changed |= KGPU::compareBeforeStep(Block, Loops);
       Changed |= KGPU::shareCounters(Block);
-      Changed |= KGPU::orderSums(Block);
+      Changed |= KGPU::reassociateAdds(Block);
       Changed |= KGPU::balanceChains(Block);
     }
     return Changed;

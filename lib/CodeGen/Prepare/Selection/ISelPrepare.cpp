@@ -10,7 +10,7 @@
 #include "CodeGen/Prepare/Preamble/PreambleBlocks.h"
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/Prepare/Selection/CombineCalls.h"
-#include "CodeGen/Prepare/Selection/ExactChoices.h"
+#include "CodeGen/Prepare/Selection/DenormalMinMax.h"
 #include "CodeGen/Prepare/Selection/IntegerProducts.h"
 #include "CodeGen/Prepare/Selection/MultiplyAdd.h"
 #include "CodeGen/Prepare/Selection/SelectionRewrites.h"
@@ -181,8 +181,8 @@ bool KGPUISelPrepare::runOnFunction(Function &F) {
   bool Changed = KGPU::legalizeConstantOperands(F);
   Changed |= KGPU::rewriteProducts(F);
   Changed |= Preparer(F, AllowMadChain).run();
-  Changed |= KGPU::makeChoicesExact(F, !Config || Config->getOptLevel() !=
-                                                      CodeGenOpt::None);
+  Changed |= KGPU::makeMinMaxExact(F, !Config || Config->getOptLevel() !=
+                                                     CodeGenOpt::None);
   Changed |= KGPU::makeCombinesStrict(F);
   Changed |= splitBehindBarriers(F);
   Changed |= KGPU::clearPreambleHead(F);

@@ -13,9 +13,9 @@
 #include "Chip/PreferredNumbers.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/PreparePasses.h"
+#include "CodeGen/Prepare/Selection/DenormalMinMax.h"
 #include "CodeGen/Prepare/Selection/DisjointBits.h"
-#include "CodeGen/Prepare/Selection/ExactChoices.h"
-#include "CodeGen/Prepare/Selection/WholeNumbers.h"
+#include "CodeGen/Prepare/Selection/RoundingConversions.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/Aggregates.h"
 #include "IR/Rewrite/DivisionByConstant.h"
@@ -69,8 +69,12 @@ public:
   Value *visitFSub(BinaryOperator &I);
   Value *visitSExtInst(SExtInst &I) { return keepLimited(I); }
   Value *visitZExtInst(ZExtInst &I) { return keepLimited(I); }
-  Value *visitFPToSIInst(FPToSIInst &I) { return KGPU::convertAtOnce(B, I); }
-  Value *visitFPToUIInst(FPToUIInst &I) { return KGPU::convertAtOnce(B, I); }
+  Value *visitFPToSIInst(FPToSIInst &I) {
+    return KGPU::foldIntoConversion(B, I);
+  }
+  Value *visitFPToUIInst(FPToUIInst &I) {
+    return KGPU::foldIntoConversion(B, I);
+  }
   Value *visitSelectInst(SelectInst &I);
   Value *visitICmpInst(ICmpInst &I);
 

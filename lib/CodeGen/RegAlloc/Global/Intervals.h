@@ -118,7 +118,7 @@ public:
 
   /// Whether the value that came last is there when \p I begins. Values come in
   /// the order of the program: if one is in the way, it is most often that one.
-  bool isLatestInTheWay(const Interval &I) const {
+  bool interferesWithLatest(const Interval &I) const {
     return Latest && !I.Ranges.empty() && Latest->contains(I.begin()) &&
            !I.hasSameValueAs(*Latest);
   }

@@ -1,6 +1,6 @@
 //===- Rewriting.cpp - The registers of finished code ---------------------===//
 
-#include "CodeGen/RegAlloc/GivenRegisters.h"
+#include "CodeGen/RegAlloc/FixedRegisters.h"
 #include "CodeGen/RegAlloc/Global/GlobalAllocator.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"
@@ -14,7 +14,7 @@ void KGPUGlobalRegAlloc::reload(MachineInstr &Reader, const Interval &I) {
   while (Before != MBB.begin() && areOneMoment(*std::prev(Before), Reader))
     --Before;
   if (!I.Recipe.empty())
-    makeAgain(Before, I);
+    rematerialize(Before, I);
   else if (const MCRegister Full = I.Place->Life.Phys)
     MOVCVTInstrBuilder::buildHalfMove(MBB, Before, I.Phys, Full);
   else

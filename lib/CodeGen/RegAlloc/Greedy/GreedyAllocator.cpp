@@ -1,8 +1,8 @@
 //===- GreedyAllocator.cpp - The GPU's greedy register allocator ----------===//
 
 #include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
-#include "CodeGen/RegAlloc/GivenRegisters.h"
-#include "CodeGen/RegAlloc/WrittenRegisters.h"
+#include "CodeGen/RegAlloc/FixedRegisters.h"
+#include "CodeGen/RegAlloc/RedefinedRegisters.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"
@@ -286,10 +286,10 @@ void KGPURAGreedy::allocateSingle(LiveInterval &LI) {
     enqueue(Reg);
     return;
   }
-  if (isPiece(Reg))
+  if (isUnspillable(Reg))
     return giveUp();
   for (Register Rest : trySplit(Reg)) {
-    if (isPiece(Rest))
+    if (isUnspillable(Rest))
       enqueue(Rest);
     else if (wouldSpillHalf(Rest))
       return giveUp();
@@ -349,7 +349,7 @@ MCRegister KGPURAGreedy::findFreeRegister(LiveInterval &Range) {
     if (Writer && KGPU::avoidsFreshResults(*Writer))
       Avoiding.push_back(S.start);
   }
-  KGPU::QuietestPlace Best;
+  KGPU::LeastStalls Best;
   for (MCPhysReg Phys : RC) {
     if (Best.Place && Best.isSettled(!Registers.Limits.isInUse(Phys, RC)))
       break;
@@ -386,7 +386,7 @@ void KGPURAGreedy::spill(LiveInterval &LI) {
   enqueueNew(Pieces);
 }
 
-bool KGPURAGreedy::isPiece(Register Reg) {
+bool KGPURAGreedy::isUnspillable(Register Reg) {
   const auto IsStuck = [&](Register Member) {
     return !Member || info(Member).Stage == StageDone ||
            !LIS->getInterval(Member).isSpillable();

@@ -28,7 +28,7 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
   constexpr unsigned TooMany = 10;
   const unsigned Cascade =
       info(LI.reg()).Cascade ? info(LI.reg()).Cascade : NextCascade;
-  const bool Urgent = isPiece(LI.reg());
+  const bool Urgent = isUnspillable(LI.reg());
   EvictionCost Cost;
   for (MCPhysReg Alias : Registers.getOverlapping(Reg)) {
     if (Matrix->isFixed(LI, Alias))
@@ -43,7 +43,7 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
       const Register Holder = Other->reg();
       if (KGPURI::getKind(*MRI, Holder) == KGPURI::RegConst ||
           info(Holder).Stage == StageDone ||
-          (Urgent ? isPiece(Holder) : !Other->isSpillable()))
+          (Urgent ? isUnspillable(Holder) : !Other->isSpillable()))
         return false;
       const VectorIntvInfo *Vector = findVector(Holder);
       // After so many rounds, vectors that were kept for their own sake stay.

@@ -1,7 +1,7 @@
 //===- GreedyVectors.cpp - Registers that must be neighbours --------------===//
 
 #include "CodeGen/RegAlloc/ExtendedUses.h"
-#include "CodeGen/RegAlloc/GivenRegisters.h"
+#include "CodeGen/RegAlloc/FixedRegisters.h"
 #include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -115,8 +115,8 @@ KGPURAGreedy::getBases(const VectorIntvInfo &Vector) const {
   return Bases;
 }
 
-bool KGPURAGreedy::displacesArrival(const VectorIntvInfo &Vector,
-                                    MCRegister Base) const {
+bool KGPURAGreedy::displacesFixedRegister(const VectorIntvInfo &Vector,
+                                          MCRegister Base) const {
   for (unsigned I = 0; I < Vector.Members.size(); ++I) {
     const Register Member = Vector.Members[I];
     if (!Member)
@@ -157,7 +157,7 @@ bool KGPURAGreedy::assignVECPhysRegs(const VectorIntvInfo &Vector) {
       break;
     if (!mayStartAt(Base, Vector) || !all_of(Positions, IsFree))
       continue;
-    const bool IsBest = Saved.empty() || !displacesArrival(Vector, Base);
+    const bool IsBest = Saved.empty() || !displacesFixedRegister(Vector, Base);
     if (IsBest || !Place)
       Place = Base;
     if (IsBest)
@@ -251,7 +251,8 @@ void KGPURAGreedy::allocateVector(VectorIntvInfo &Vector) {
     return;
   }
   const Register Lead = getLead(Vector);
-  if (isPiece(Lead) || info(Lead).Stage == StageDone || wouldSpillHalf(Lead))
+  if (isUnspillable(Lead) || info(Lead).Stage == StageDone ||
+      wouldSpillHalf(Lead))
     return giveUp();
   Vector.State = VectorIntvInfo::Dissolved;
   spillVectorInterval(Vector);

@@ -9,7 +9,7 @@
 #ifndef KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERMATRIX_H
 #define KCLC_CODEGEN_REGALLOC_GREEDY_REGISTERMATRIX_H
 
-#include "CodeGen/RegAlloc/Greedy/TakenSlots.h"
+#include "CodeGen/RegAlloc/Greedy/InterferenceBits.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/CodeGen/LiveIntervalUnion.h"
@@ -66,7 +66,7 @@ private:
     LiveIntervalUnion::Query Query;
     /// Where the code names the register itself.
     const LiveRange &Fixed;
-    TakenSlots Taken; ///< By any of them, until changes are expected.
+    InterferenceBits Taken; ///< By any of them, until changes are expected.
     /// The first segment of a value that ends behind \c From.
     struct Segment {
       SlotIndex From, Start, Stop;

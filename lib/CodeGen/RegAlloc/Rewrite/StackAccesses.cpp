@@ -22,7 +22,7 @@ static MachineInstr *findPartner(const MachineInstr &MI, Iterator I,
   for (; I != End; ++I) {
     if (I->getOpcode() == MI.getOpcode())
       return &*I;
-    if (!KGPU::mayChangePlaces(MI, *I))
+    if (!KGPU::canSwap(MI, *I))
       return nullptr;
   }
   return nullptr;

@@ -27,7 +27,7 @@ Register KGPUFastISel::getRegsForCreateMapIntrinsic(const CallInst &I,
 static bool canComputeInPlace(KGPUFastISel &S, const Value *V,
                               const CallInst &Map, Register Element) {
   auto *I = dyn_cast<Instruction>(V);
-  return I && !isa<PHINode>(I) && !isa<AllocaInst>(I) && getOnlyReader(*I) &&
+  return I && !isa<PHINode>(I) && !isa<AllocaInst>(I) && getSingleUser(*I) &&
          I->getParent() == Map.getParent() && !S.lookUpRegForValue(I) &&
          S.getRegClassFor(I->getType()) == S.getRegClassFor(Element);
 }

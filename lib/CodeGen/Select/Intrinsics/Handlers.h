@@ -20,7 +20,7 @@ namespace llvm {
 #define KGPU_HANDLER(NAME)                                                     \
   bool NAME(KGPUFastISel &S, const CallInst &I, ResultFlags Flags)
 
-// Notes.cpp
+// MarkerCalls.cpp
 /// Says where the counters are for the functions of a profiled shader, if any
 /// of them calls kgpu_get_profile_buffer_base.
 void notifyOfProfileBuffer(KGPUFastISel &S);

@@ -144,7 +144,7 @@ bool llvm::KGPUSelectAtomicOpUAV(KGPUFastISel &S, const CallInst &I,
         S.getKGPURegForValue(I.getArgOperand(KGPU::atomic_op_uav::New + V)),
         Words);
 
-  const WritablePlace Place(
+  const WritableAddress Place(
       S, Attributes, {I.getArgOperand(KGPU::atomic_op_uav::Coordinates), None});
   const ResourceSlot Slot(S, I.getArgOperandUse(KGPU::atomic_op_uav::Slot));
   const unsigned Opcode = getOpcode(

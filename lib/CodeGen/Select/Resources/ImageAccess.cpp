@@ -184,7 +184,7 @@ bool llvm::lowerUAVLoad(KGPUFastISel &S, const CallInst &I, ResultFlags) {
     failToSelect(I, "A bindless load that asks whether there is memory, which "
                     "this chip can only sample");
   const BufferIndex At = getPlace(S, I, Attributes);
-  const WritablePlace Place(S, Attributes, At);
+  const WritableAddress Place(S, Attributes, At);
   const Register Result = S.getKGPURegForValue(&I);
   const bool HasOneChannel =
       MemoryImageAttributes::IsGraphicsImage.get(Attributes) &&
@@ -247,7 +247,7 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
     Data = Converted;
   }
   const BufferIndex At = getPlace(S, I, Attributes);
-  const WritablePlace Place(S, Attributes, At);
+  const WritableAddress Place(S, Attributes, At);
   const ResourceSlot Slot(S, I.getArgOperandUse(KGPU::store_uav::Slot));
   MachineInstrBuilder MIB = S.emit(withSlot(IsPacked    ? Form.Packed
                                             : At.Offset ? Form.WithOffset

@@ -20,7 +20,7 @@ static void readFlat(KGPUFastISel &S, const CallInst &I, unsigned Slot) {
       S.emit(KGPU::FLATi, &KGPU::FullRCRegClass, {int(Slot)}, Mod::Default);
   // Integers travel as the bits of floats.
   const bool IsInteger =
-      S.Program.isDX11() && isa_and_nonnull<BitCastInst>(getOnlyReader(I));
+      S.Program.isDX11() && isa_and_nonnull<BitCastInst>(getSingleUser(I));
   S.emit(KGPU::CVTr, Dst,
          {Wide, IsInteger ? cvt(KGPU_DT_S32, KGPU_DT_S16)
                           : cvt(KGPU_DT_F32, KGPU_DT_F16)},

@@ -283,8 +283,8 @@ unsigned llvm::getCoordinateCount(uint64_t Attributes) {
   return std::min(Count, 3u);
 }
 
-WritablePlace::WritablePlace(KGPUFastISel &S, uint64_t Attributes,
-                             const BufferIndex &At)
+WritableAddress::WritableAddress(KGPUFastISel &S, uint64_t Attributes,
+                                 const BufferIndex &At)
     : First(getVectorOperand(S, At.Index)), Count(getVectorWidth(*At.Index)) {
   using Word = KGPU::MemoryImageAttributes;
   const unsigned Kind = Word::Buffer.get(Attributes);
@@ -302,7 +302,7 @@ WritablePlace::WritablePlace(KGPUFastISel &S, uint64_t Attributes,
   }
 }
 
-void WritablePlace::addTo(MachineInstrBuilder &MIB) const {
+void WritableAddress::addTo(MachineInstrBuilder &MIB) const {
   addPadded(MIB, First, Count, 3);
 }
 

@@ -92,9 +92,9 @@ unsigned getCoordinateCount(uint64_t Attributes);
 
 /// Where an access to a writable buffer or image goes: an element, or the
 /// number of a structure and an offset in it, or a texel.
-class WritablePlace {
+class WritableAddress {
 public:
-  WritablePlace(KGPUFastISel &S, uint64_t Attributes, const BufferIndex &At);
+  WritableAddress(KGPUFastISel &S, uint64_t Attributes, const BufferIndex &At);
 
   void addTo(MachineInstrBuilder &MIB) const;
   unsigned getCount() const { return Count; }

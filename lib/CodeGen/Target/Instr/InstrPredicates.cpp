@@ -18,7 +18,7 @@ using RegInfo = KGPURegisterInfo;
 // Instructions
 //===----------------------------------------------------------------------===//
 
-bool InstrInfo::isMoveOfNumber(const MachineInstr &MI) {
+bool InstrInfo::isImmediateMove(const MachineInstr &MI) {
   return InstrKind(MI).getClass() == KIC_MOV && MI.getOperand(1).isImm();
 }
 

@@ -21,7 +21,7 @@ inline bool isPixelInterpolatorInstr(InstrKind K) {
 }
 
 /// Writes a number that the program names.
-bool isMoveOfNumber(const MachineInstr &MI);
+bool isImmediateMove(const MachineInstr &MI);
 
 /// Defines a predicate.
 bool isPredDef(const MachineInstr &MI);

@@ -1,8 +1,8 @@
 ; A copy that is only read goes, but not one beyond the limits that somebody sets.
-; RUN: kclc-opt -run=kgpu-copied-arrays %s | FileCheck %s --check-prefixes=CHECK,GLOBAL,LOCAL
-; RUN: kclc-opt -run=kgpu-copied-arrays -min-elision-temp-array-size-local-src=9 %s | FileCheck %s --check-prefixes=CHECK,GLOBAL,NEAR
-; RUN: kclc-opt -run=kgpu-copied-arrays -max-def-use-traversal-depth=0 %s | FileCheck %s --check-prefixes=CHECK,KEPT
-; RUN: kclc-opt -run=kgpu-copied-arrays -max-region-search-depth=0 %s | FileCheck %s --check-prefixes=CHECK,KEPT
+; RUN: kclc-opt -run=kgpu-array-copy-propagation %s | FileCheck %s --check-prefixes=CHECK,GLOBAL,LOCAL
+; RUN: kclc-opt -run=kgpu-array-copy-propagation -min-elision-temp-array-size-local-src=9 %s | FileCheck %s --check-prefixes=CHECK,GLOBAL,NEAR
+; RUN: kclc-opt -run=kgpu-array-copy-propagation -max-def-use-traversal-depth=0 %s | FileCheck %s --check-prefixes=CHECK,KEPT
+; RUN: kclc-opt -run=kgpu-array-copy-propagation -max-region-search-depth=0 %s | FileCheck %s --check-prefixes=CHECK,KEPT
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
 

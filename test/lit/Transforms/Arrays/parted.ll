@@ -1,6 +1,6 @@
 ; Members get arrays of their own, and only the elements in use have a place there.
 ; What is at known places then moves into registers.
-; RUN: kclc-opt -run=kgpu-parted-arrays,sroa %s | FileCheck %s
+; RUN: kclc-opt -run=kgpu-split-struct-arrays,sroa %s | FileCheck %s
 target triple = "kgpu"
 
 ; CHECK-LABEL: @members(

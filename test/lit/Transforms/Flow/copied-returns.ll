@@ -1,5 +1,5 @@
 ; Each way to a return gets its own, by option.
-; RUN: kclc-opt -run=kgpu-return-copies -simplifycfg-dup-ret %s | FileCheck %s
+; RUN: kclc-opt -run=kgpu-return-duplication -simplifycfg-dup-ret %s | FileCheck %s
 
 ; CHECK-LABEL: @choice(
 ; CHECK-DAG: ret i32 %x

@@ -1,6 +1,6 @@
 ; Nothing reaches a vector that is its own operand: the search for what changes in
 ; it ends.
-; RUN: kclc-opt -run=kgpu-changed-elements %s | FileCheck %s
+; RUN: kclc-opt -run=kgpu-narrow-vector-stores %s | FileCheck %s
 ; CHECK-LABEL: @unreached(
 ; CHECK: store <4 x i32> %v
 define void @unreached(<4 x i32>* %p) {

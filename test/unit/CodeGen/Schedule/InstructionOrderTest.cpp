@@ -124,8 +124,8 @@ TEST_F(InstructionOrderTest, NeighboursChangePlacesUnlessOneNotices) {
   };
   TM->setRegFileMode(RegFile_SinglePool);
   for (const auto &Row : Rows) {
-    EXPECT_EQ(mayChangePlaces(Row.A, Row.B), Row.Allowed) << Row.Why;
-    EXPECT_EQ(mayChangePlaces(Row.B, Row.A), Row.Allowed) << Row.Why;
+    EXPECT_EQ(canSwap(Row.A, Row.B), Row.Allowed) << Row.Why;
+    EXPECT_EQ(canSwap(Row.B, Row.A), Row.Allowed) << Row.Why;
     if (!Row.Allowed && canSchedule(Row.A) && canSchedule(Row.B)) {
       EXPECT_TRUE(isOrdered(Row.A, Row.B)) << Row.Why;
       EXPECT_TRUE(isOrdered(Row.B, Row.A)) << Row.Why;

@@ -1,0 +1,24 @@
+//===- DispatchUniformity.cpp - Values of a whole dispatch ----------------===//
+
+#include "Analysis/DispatchUniformity.h"
+#include "Analysis/UniformitySources.h"
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/IR/CFG.h"
+#include "llvm/IR/Instructions.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+SetVector<Instruction *> KGPU::findDispatchValues(Function &Kernel) {
+  SetVector<Instruction *> Found;
+  for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&Kernel))
+    for (Instruction &I : *Block)
+      if (!I.isTerminator() && !isa<PHINode>(I) &&
+          getSharing(I) == Sharing::Operands &&
+          all_of(I.operands(), [&](const Use &Operand) {
+            auto *Value = dyn_cast<Instruction>(Operand);
+            return !Value || Found.contains(Value);
+          }))
+        Found.insert(&I);
+  return Found;
+}

@@ -1,0 +1,45 @@
+//===- Mul24Operands.cpp - Factors for products of 24 bits ----------------===//
+
+#include "CodeGen/Optimize/Arithmetic/Mul24Operands.h"
+#include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
+#include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
+#include "CodeGen/Target/Registers/StartValues.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+bool KGPU::givesLocalId(const MachineInstr &MI) {
+  return KGPUInstrInfo::isFakeMove(MI) &&
+         any_of(MI.uses(), [](const MachineOperand &MO) {
+           return MO.isGlobal() && MO.getGlobal()->getName() ==
+                                       getInfo(StartValue::LocalId).Global;
+         });
+}
+
+bool KGPU::hasShortResult(const MachineInstr &MI) {
+  if (!isPlain(MI))
+    return false;
+  if (ALU2InstrInfo::isCmpsInstruction(MI))
+    return true;
+  const auto GetNumber = [&](unsigned Src) {
+    return MI.getOperand(1 + Src).isImm() ? MI.getOperand(1 + Src).getImm()
+                                          : -1;
+  };
+  switch (MI.getOpcode()) {
+  case ANDri:
+    return isUInt<23>(GetNumber(1));
+  case IMOVri:
+    return isUInt<23>(GetNumber(0));
+  case ISHRri:
+    return GetNumber(1) > 8;
+  case CVTr: {
+    const unsigned From = MOVCVTInstrInfo::getSrcDataType(MI),
+                   To = MOVCVTInstrInfo::getDstDataType(MI);
+    return To != KGPU_DT_F16 && To != KGPU_DT_F32 &&
+           (From == KGPU_DT_U16 || From == KGPU_DT_S16 ||
+            From == KGPU_DT_S8_16 || From == KGPU_DT_S8_32);
+  }
+  default:
+    return false;
+  }
+}

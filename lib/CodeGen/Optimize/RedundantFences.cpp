@@ -1,0 +1,64 @@
+//===- RedundantFences.cpp - Fences right behind their like ---------------===//
+
+#include "CodeGen/Optimize/Folds.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "CodeGen/Target/ModifierWord.h"
+#include "llvm/CodeGen/MachineFunction.h"
+
+using namespace llvm;
+using namespace llvm::KGPU;
+
+namespace {
+
+/// The fences of one memory, by what they hold back.
+struct FenceFamily {
+  unsigned Reads, Writes, Both;
+
+  bool has(const MachineInstr &MI) const {
+    return InstrKind(MI).is(Reads, Writes, Both);
+  }
+};
+
+} // namespace
+
+/// A fence of all memory is the only one of its kind.
+static constexpr FenceFamily Families[] = {{FENCEgr, FENCEgw, FENCEg},
+                                           {FENCElr, FENCElw, FENCEl},
+                                           {FENCE, FENCE, FENCE}};
+
+static bool joinFences(MachineBasicBlock &Block) {
+  const TargetInstrInfo &TII =
+      *Block.getParent()->getSubtarget().getInstrInfo();
+  MachineInstr *Last[std::size(Families)] = {};
+  bool Changed = false;
+  for (MachineInstr &MI : make_early_inc_range(Block)) {
+    if (MI.isDebugInstr())
+      continue;
+    const auto *Family =
+        find_if(Families, [&](const FenceFamily &F) { return F.has(MI); });
+    if (Family == std::end(Families)) {
+      std::fill(std::begin(Last), std::end(Last), nullptr);
+      continue;
+    }
+    MachineInstr *&Earlier = Last[Family - Families];
+    if (!Earlier) {
+      Earlier = &MI;
+      continue;
+    }
+    if (Earlier->getOpcode() != MI.getOpcode())
+      Earlier->setDesc(TII.get(Family->Both));
+    KGPUInstrInfo::setModifierVal(*Earlier,
+                                  KGPUInstrInfo::getModifierVal(*Earlier) |
+                                      KGPUInstrInfo::getModifierVal(MI));
+    MI.eraseFromParent();
+    Changed = true;
+  }
+  return Changed;
+}
+
+bool KGPU::joinFences(MachineFunction &MF) {
+  bool Changed = false;
+  for (MachineBasicBlock &Block : MF)
+    Changed |= ::joinFences(Block);
+  return Changed;
+}

@@ -1,0 +1,102 @@
+//===- PendingUses.cpp - What slow instructions still touch ---------------===//
+
+#include "CodeGen/RegAlloc/PendingUses.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "llvm/ADT/DenseSet.h"
+#include "llvm/Support/CommandLine.h"
+
+using namespace llvm;
+
+static cl::opt<bool> AvoidShortSyncs(
+    "kgpu-regalloc-avoid-short-syncs", cl::init(true), cl::Hidden,
+    cl::desc("Leave registers alone that unfinished instructions use"));
+
+bool KGPU::avoidsShortSyncs() { return AvoidShortSyncs; }
+
+bool KGPU::avoidsFreshResults(const MachineInstr &MI) {
+  return KGPUInstrInfo::isImageReadInstruction(MI);
+}
+
+/// Whether \p MI goes on while others run.
+static bool isSlow(const MachineInstr &MI) {
+  const unsigned Class = KGPUInstrInfo::getInstrClass(MI);
+  return Class == KIC_EFU || Class == KIC_TEX || Class == KIC_LDST;
+}
+
+void KGPU::findUnfinishedUses(
+    const MachineFunction &MF,
+    function_ref<void(Register Reg, const MachineInstr &User,
+                      const MachineInstr *Waiter)>
+        Report) {
+  SmallVector<const MachineInstr *, 16> Unfinished;
+  DenseSet<Register> Results;
+  const auto Finish = [&](const MachineInstr *Waiter) {
+    for (const MachineInstr *User : Unfinished)
+      for (const MachineOperand &MO : User->operands())
+        if (MO.isReg() && MO.getReg().isVirtual())
+          Report(MO.getReg(), *User, Waiter);
+    Unfinished.clear();
+    Results.clear();
+  };
+  const auto Waits = [&](const MachineInstr &MI, unsigned Class) {
+    return Class == KIC_SYNC || any_of(MI.operands(), [&](const auto &MO) {
+             return MO.isReg() && MO.getReg() && Results.count(MO.getReg());
+           });
+  };
+  for (const MachineBasicBlock &MBB : MF) {
+    for (const MachineInstr &MI : MBB) {
+      if (MI.isDebugInstr())
+        continue;
+      const unsigned Class = KGPUInstrInfo::getInstrClass(MI);
+      if (!Unfinished.empty() && Waits(MI, Class))
+        Finish(&MI);
+      if (isSlow(MI)) {
+        Unfinished.push_back(&MI);
+        for (const MachineOperand &MO : MI.defs())
+          Results.insert(MO.getReg());
+      }
+    }
+    Finish(nullptr);
+  }
+}
+
+void KGPU::findFreshResults(
+    const MachineFunction &MF,
+    function_ref<void(Register Reg, const MachineInstr &First,
+                      const MachineInstr &Last)>
+        Report) {
+  constexpr unsigned TooSoon = 5;
+  if (none_of(MF, [](const MachineBasicBlock &MBB) {
+        return any_of(MBB, avoidsFreshResults);
+      }))
+    return;
+  // From the first one on, in its block.
+  const auto ReportNext = [&](Register Reg, const MachineBasicBlock &MBB,
+                              MachineBasicBlock::const_iterator First,
+                              unsigned Count) {
+    MachineBasicBlock::const_iterator Last = MBB.end();
+    for (auto I = First; I != MBB.end() && Count; ++I)
+      if (!I->isDebugInstr()) {
+        Last = I;
+        --Count;
+      }
+    if (Last != MBB.end())
+      Report(Reg, *First, *Last);
+    return Count;
+  };
+  for (const MachineBasicBlock &MBB : MF)
+    for (const MachineInstr &Writer : MBB) {
+      if (Writer.isDebugInstr() || isSlow(Writer))
+        continue;
+      for (const MachineOperand &MO : Writer.defs()) {
+        if (!MO.isReg() || !MO.getReg().isVirtual())
+          continue;
+        const unsigned Left = ReportNext(
+            MO.getReg(), MBB,
+            std::next(MachineBasicBlock::const_iterator(Writer)), TooSoon);
+        if (Left)
+          for (const MachineBasicBlock *Next : MBB.successors())
+            ReportNext(MO.getReg(), *Next, Next->begin(), Left);
+      }
+    }
+}

@@ -1,0 +1,31 @@
+//===- RedefinedRegisters.cpp - Registers that code writes again ----------===//
+
+#include "CodeGen/RegAlloc/RedefinedRegisters.h"
+#include "CodeGen/Target/KGPUInstrInfo.h"
+#include "llvm/CodeGen/MachineFunction.h"
+
+using namespace llvm;
+
+static bool isWrite(const MachineInstr &MI) {
+  return MI.getOpcode() == KGPU::WRITE_REG;
+}
+
+SmallSetVector<Register, 4> KGPU::defineWrittenRegisters(MachineFunction &MF) {
+  SmallSetVector<Register, 4> Written;
+  for (MachineBasicBlock &Block : MF)
+    for (MachineInstr &MI : Block)
+      if (isWrite(MI)) {
+        const Register Reg = MI.getOperand(0).getReg();
+        // One allocator may have left the function to the other.
+        if (!MI.definesRegister(Reg))
+          MI.addOperand(MachineOperand::CreateReg(Reg, /*isDef=*/true,
+                                                  /*isImp=*/true));
+        Written.insert(Reg);
+      }
+  return Written;
+}
+
+bool KGPU::isSharedByLanes(Register Reg, const MachineRegisterInfo &MRI) {
+  return KGPUInstrInfo::isUniformReg(MRI, Reg) &&
+         any_of(MRI.def_instructions(Reg), isWrite);
+}

@@ -1,0 +1,111 @@
+; RUN: kclc-opt -run=kgpu-unsigned-offsets %s | FileCheck %s
+; RUN: sed 's/^; PROMISE: //' %s | kclc-opt -run=kgpu-unsigned-offsets - | FileCheck %s --check-prefix=ALL
+
+; Which accesses never lie in front of what an argument points to. Each function
+; loads once.
+target datalayout = "e-p:64:64-p1:64:64-p2:64:64-p3:32:32"
+
+; A program may promise that none does.
+; PROMISE: !llvm.nonnegative_offset.enable = !{}
+; ALL: @hash(
+; ALL: load i32, {{.*}}!kgpu.leads.forward
+
+; CHECK-LABEL: @remainder(
+; CHECK:         load i32, {{.*}}!kgpu.leads.forward
+define void @remainder(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
+  %id = call i32 @llvm.opencl.get.global.id(i32 0), !range !0
+  %r = srem i32 %id, 32
+  %q = getelementptr i32, i32 addrspace(1)* %p, i32 %r
+  %v = load i32, i32 addrspace(1)* %q
+  ret void
+}
+
+; A product that wraps has any sign.
+; CHECK-LABEL: @hash(
+; CHECK-NOT:     kgpu.leads.forward
+define void @hash(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
+  %id = call i32 @llvm.opencl.get.global.id(i32 0)
+  %h = mul i32 %id, 100000007
+  %r = srem i32 %h, 32
+  %q = getelementptr i32, i32 addrspace(1)* %p, i32 %r
+  %v = load i32, i32 addrspace(1)* %q
+  ret void
+}
+
+; if (x > 0 && y > 0 && x < width - 1) p[(y * width + x) - width - 1]
+; CHECK-LABEL: @neighbours(
+; CHECK:         load i32, {{.*}}!kgpu.leads.forward
+define void @neighbours(i32 addrspace(1)* %p, i32 %width) "kgpu.attr"="kernel" {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0), !range !0
+  %y = call i32 @llvm.opencl.get.global.id(i32 1), !range !0
+  %left = icmp sgt i32 %x, 0
+  %top = icmp sgt i32 %y, 0
+  %last = add nsw i32 %width, -1
+  %right = icmp slt i32 %x, %last
+  %corner = and i1 %left, %top
+  %inside = and i1 %corner, %right
+  br i1 %inside, label %then, label %end
+then:
+  %row = mul nsw i32 %y, %width
+  %i = add nsw i32 %row, %x
+  %above = sub nsw i32 %i, %width
+  %q = getelementptr i32, i32 addrspace(1)* %p, i32 %above
+  %r = getelementptr i32, i32 addrspace(1)* %q, i32 -1
+  %v = load i32, i32 addrspace(1)* %r
+  br label %end
+end:
+  ret void
+}
+
+; Neither comparison says more of one number than the other one does.
+; CHECK-LABEL: @equal(
+; CHECK-NOT:     kgpu.leads.forward
+define void @equal(i32 addrspace(1)* %p, i32 %a, i32 %b) "kgpu.attr"="kernel" {
+  %more = icmp sge i32 %a, %b
+  %less = icmp sle i32 %a, %b
+  %both = and i1 %more, %less
+  br i1 %both, label %then, label %end
+then:
+  %q = getelementptr i32, i32 addrspace(1)* %p, i32 %a
+  %v = load i32, i32 addrspace(1)* %q
+  br label %end
+end:
+  ret void
+}
+
+; What the last iteration has compared says nothing of this one.
+; CHECK-LABEL: @last_round(
+; CHECK-NOT:     kgpu.leads.forward
+define void @last_round(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
+entry:
+  br label %loop
+loop:
+  %last = phi i32 [ 0, %entry ], [ %i, %next ]
+  %i = call i32 @next()
+  %c = icmp sgt i32 %i, 0
+  br i1 %c, label %then, label %next
+then:
+  %q = getelementptr i32, i32 addrspace(1)* %p, i32 %last
+  %v = load volatile i32, i32 addrspace(1)* %q
+  br label %next
+next:
+  br label %loop
+}
+
+; CHECK-LABEL: @counts_down(
+; CHECK-NOT:     kgpu.leads.forward
+define void @counts_down(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 9, %entry ], [ %next, %loop ]
+  %next = add nsw i32 %i, -1
+  %q = getelementptr i32, i32 addrspace(1)* %p, i32 %i
+  %v = load volatile i32, i32 addrspace(1)* %q
+  br label %loop
+}
+declare i32 @next()
+declare i32 @llvm.opencl.get.global.id(i32)
+
+; No range of work-items leads to 2^31 or beyond.
+!0 = !{i32 0, i32 -2147483648}

@@ -1,0 +1,141 @@
+; RUN: kclc-opt -run=kgpu-switch-to-selects,kgpu-loop-if-conversion %s | FileCheck %s
+
+; Short branches in loops, and switches that choose values, become selects.
+target triple = "kgpu"
+@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
+declare i32 @llvm.opencl.get.global.id(i32)
+
+; Two tests that lead to one place, around what they skip: one block is left.
+; CHECK-LABEL: @smaller(
+; CHECK: loop:
+; CHECK-NOT: br
+; CHECK: select i1 %less, i1 true, i1 %both
+; CHECK-NOT: br
+; CHECK: br i1 %last, label %end, label %loop
+define i32 @smaller(i32 addrspace(1)* %p, i32 %x) {
+  %id = call i32 @llvm.opencl.get.global.id(i32 0)
+  br label %loop
+loop:
+  %j = phi i32 [ 0, %0 ], [ %next, %rest ]
+  %r = phi i32 [ 0, %0 ], [ %sum, %rest ]
+  %at = getelementptr i32, i32 addrspace(1)* %p, i32 %j
+  %y = load i32, i32 addrspace(1)* %at
+  %less = icmp slt i32 %y, %id
+  br i1 %less, label %count, label %equal
+equal:
+  %same = icmp eq i32 %y, %id
+  %before = icmp slt i32 %j, %id
+  %both = and i1 %same, %before
+  br i1 %both, label %count, label %rest
+count:
+  %more = add i32 %r, 1
+  br label %rest
+rest:
+  %sum = phi i32 [ %more, %count ], [ %r, %equal ]
+  %next = add i32 %j, 1
+  %last = icmp eq i32 %next, 64
+  br i1 %last, label %end, label %loop
+end:
+  ret i32 %sum
+}
+
+; A load may lead outside of its buffer in the other lanes.
+; CHECK-LABEL: @guarded(
+; CHECK: br i1 %inside, label %read, label %rest
+define i32 @guarded(i32 addrspace(1)* %p, i32 %n) {
+  %id = call i32 @llvm.opencl.get.global.id(i32 0)
+  br label %loop
+loop:
+  %j = phi i32 [ 0, %0 ], [ %next, %rest ]
+  %r = phi i32 [ 0, %0 ], [ %sum, %rest ]
+  %i = add i32 %id, %j
+  %inside = icmp ult i32 %i, %n
+  br i1 %inside, label %read, label %rest
+read:
+  %at = getelementptr i32, i32 addrspace(1)* %p, i32 %i
+  %y = load i32, i32 addrspace(1)* %at
+  br label %rest
+rest:
+  %sum = phi i32 [ %y, %read ], [ %r, %loop ]
+  %next = add i32 %j, 1
+  %last = icmp eq i32 %next, 64
+  br i1 %last, label %end, label %loop
+end:
+  ret i32 %sum
+}
+
+; All lanes add what most of them need: each element of a multiply-add is one step.
+; CHECK-LABEL: @others(
+; CHECK: select i1 %own, <4 x float> %r, <4 x float>
+; CHECK-NEXT: %next
+define <4 x float> @others(<4 x float> addrspace(2)* %p) {
+  %id = call i32 @llvm.opencl.get.global.id(i32 0)
+  br label %loop
+loop:
+  %j = phi i32 [ 0, %0 ], [ %next, %rest ]
+  %r = phi <4 x float> [ zeroinitializer, %0 ], [ %sum, %rest ]
+  %at = getelementptr <4 x float>, <4 x float> addrspace(2)* %p, i32 %j
+  %x = load <4 x float>, <4 x float> addrspace(2)* %at
+  %own = icmp eq i32 %j, %id
+  br i1 %own, label %rest, label %add
+add:
+  %a = call <4 x float> @llvm.fmuladd.v4f32(<4 x float> %x, <4 x float> %x, <4 x float> %x)
+  %b = call <4 x float> @llvm.fmuladd.v4f32(<4 x float> %a, <4 x float> %x, <4 x float> %a)
+  %c = call <4 x float> @llvm.fmuladd.v4f32(<4 x float> %b, <4 x float> %x, <4 x float> %a)
+  %d = call <4 x float> @llvm.fmuladd.v4f32(<4 x float> %c, <4 x float> %x, <4 x float> %r)
+  br label %rest
+rest:
+  %sum = phi <4 x float> [ %r, %loop ], [ %d, %add ]
+  %next = add i32 %j, 1
+  %last = icmp eq i32 %next, 64
+  br i1 %last, label %end, label %loop
+end:
+  ret <4 x float> %sum
+}
+declare <4 x float> @llvm.fmuladd.v4f32(<4 x float>, <4 x float>, <4 x float>)
+
+; Neighbours are a range, and nobody asks for what never comes.
+; CHECK-LABEL: @table(
+; CHECK: [[FROM:%.*]] = sub i8 %x, 9
+; CHECK-NEXT: [[SOME:%.*]] = icmp ule i8 [[FROM]], 1
+; CHECK-NEXT: [[OTHER:%.*]] = icmp eq i8 %x, -1
+; CHECK-NEXT: [[R:%.*]] = select i1 [[SOME]], i32 70, i32 3
+; CHECK-NEXT: [[S:%.*]] = select i1 [[OTHER]], i32 %y, i32 [[R]]
+; CHECK-NEXT: ret i32 [[S]]
+define i32 @table(i8 %x) {
+  switch i8 %x, label %end [
+    i8 9, label %some
+    i8 10, label %some
+    i8 -1, label %other
+    i8 0, label %never
+  ]
+never:
+  unreachable
+some:
+  br label %end
+other:
+  %y = sext i8 %x to i32
+  br label %end
+end:
+  %r = phi i32 [ 3, %0 ], [ 70, %some ], [ %y, %other ]
+  ret i32 %r
+}
+
+; The last of several comparisons with one number joins those of the switch.
+; CHECK-LABEL: @blank(
+; CHECK: [[IN:%.*]] = icmp ule i8 %{{.*}}, 4
+; CHECK-NEXT: ret i1 [[IN]]
+define i1 @blank(i8 %x) {
+  switch i8 %x, label %rest [
+    i8 9, label %end
+    i8 10, label %end
+    i8 11, label %end
+    i8 13, label %end
+  ]
+rest:
+  %last = icmp eq i8 %x, 12
+  br label %end
+end:
+  %r = phi i1 [ true, %0 ], [ true, %0 ], [ true, %0 ], [ true, %0 ], [ %last, %rest ]
+  ret i1 %r
+}

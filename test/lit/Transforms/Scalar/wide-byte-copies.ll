@@ -1,0 +1,45 @@
+; Bytes that are only copied move as words; all others do if somebody asks for it.
+; RUN: kclc-opt -run=kgpu-wide-byte-copies %s | FileCheck %s --check-prefixes=CHECK,COPIES
+; RUN: kclc-opt -run=kgpu-wide-byte-copies -enable-vload-opt %s | FileCheck %s --check-prefixes=CHECK,ALL
+target triple = "kgpu"
+
+; CHECK-LABEL: @copied(
+; CHECK:       %[[WORDS:.*]] = load <4 x i32>, <4 x i32> addrspace(1)* %{{.*}}, align 4
+; CHECK:       store <4 x i32> %[[WORDS]], <4 x i32> addrspace(1)* %{{.*}}, align 16
+define void @copied(<16 x i8> addrspace(1)* %p, <16 x i8> addrspace(1)* %q) {
+  %v = load <16 x i8>, <16 x i8> addrspace(1)* %p, align 4
+  store <16 x i8> %v, <16 x i8> addrspace(1)* %q, align 16
+  ret void
+}
+
+; Words have to be aligned on both sides.
+; CHECK-LABEL: @unaligned(
+; COPIES:      load <16 x i8>
+; CHECK:       store <16 x i8>
+define void @unaligned(<16 x i8> addrspace(1)* %p, <16 x i8> addrspace(1)* %q) {
+  %v = load <16 x i8>, <16 x i8> addrspace(1)* %p, align 16
+  store <16 x i8> %v, <16 x i8> addrspace(1)* %q, align 2
+  ret void
+}
+
+; CHECK-LABEL: @widened(
+; COPIES:      load <16 x i8>
+; ALL:         %[[WORDS:.*]] = load <4 x i32>, <4 x i32> addrspace(1)* %{{.*}}, align 16
+; ALL-NEXT:    %[[BYTES:.*]] = bitcast <4 x i32> %[[WORDS]] to <16 x i8>
+; ALL-NEXT:    zext <16 x i8> %[[BYTES]]
+define <16 x i32> @widened(<16 x i8> addrspace(1)* %p) {
+  %v = load <16 x i8>, <16 x i8> addrspace(1)* %p
+  %w = zext <16 x i8> %v to <16 x i32>
+  ret <16 x i32> %w
+}
+
+; Most of these bytes would come for nothing.
+; CHECK-LABEL: @few(
+; CHECK:       load <8 x i8>
+define i8 @few(<8 x i8> addrspace(1)* %p) {
+  %v = load <8 x i8>, <8 x i8> addrspace(1)* %p
+  %a = extractelement <8 x i8> %v, i32 1
+  %b = extractelement <8 x i8> %v, i32 5
+  %sum = add i8 %a, %b
+  ret i8 %sum
+}
