@@ -2,7 +2,6 @@
 
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "CodeGen/Target/Text/KGPUInstPrinter.h"
 #include "llvm/MC/MCAsmInfoELF.h"
 #include "llvm/MC/MCInstrInfo.h"
 #include "llvm/MC/MCRegisterInfo.h"
@@ -64,14 +63,6 @@ void LLVMInitializePavixTargetMC() {
       return Info;
     });
     TargetRegistry::RegisterMCSubtargetInfo(*T, createKGPUMCSubtargetInfo);
-    TargetRegistry::RegisterMCInstPrinter(
-        *T,
-        [](const Triple &, unsigned SyntaxVariant, const MCAsmInfo &MAI,
-           const MCInstrInfo &MII,
-           const MCRegisterInfo &MRI) -> MCInstPrinter * {
-          return SyntaxVariant == 0 ? new KGPUInstPrinter(MAI, MII, MRI)
-                                    : nullptr;
-        });
     static RegisterTargetMachine<KGPUTargetMachine> Narrow(getTargets().Narrow),
         Wide(getTargets().Wide);
   }

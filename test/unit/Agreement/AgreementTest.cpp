@@ -9,9 +9,9 @@
 #include "Assembly/Assembler.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"
 #include "CodeGen/Target/ModifierWord.h"
-#include "CodeGen/Target/Text/KGPUAsmPrinter.h"
 #include "Disassembler/Disassembler.h"
 #include "Shader.h"
+#include "Testing/Text/KGPUAsmPrinter.h"
 #include "Wave.h"
 #include "kclc/cl_compiler.h"
 #include "llvm/CodeGen/MachineFunction.h"
@@ -44,6 +44,7 @@ static std::string print(const MachineInstr &MI) {
   const MachineFunction &MF = *MI.getMF();
   auto &TM = const_cast<LLVMTargetMachine &>(MF.getTarget());
   const Target &T = TM.getTarget();
+  LLVMInitializePavixAsmPrinter();
   TM.getObjFileLowering()->Initialize(MF.getContext(), TM);
   KGPUAsmPrinter Lowering(
       TM, std::unique_ptr<MCStreamer>(T.createNullStreamer(MF.getContext())));

@@ -1,6 +1,7 @@
 //===- AllOpcodesTest.cpp - Every instruction can be built and written ----===//
 
 #include "TargetFixture.h"
+#include "Testing/Text/KGPUAsmPrinter.h"
 #include "llvm/CodeGen/MIRParser/MIRParser.h"
 #include "llvm/CodeGen/MIRPrinter.h"
 #include "llvm/MC/MCExpr.h"
@@ -115,10 +116,12 @@ TEST_F(AllOpcodesTest, VerifiesAndSurvivesMIR) {
 }
 
 struct PrinterTest : AllOpcodesTest {
-  PrinterTest()
-      : Printer(TM->getTarget().createMCInstPrinter(
-            TM->getTargetTriple(), 0, *TM->getMCAsmInfo(),
-            *TM->getMCInstrInfo(), *TM->getMCRegisterInfo())) {}
+  PrinterTest() {
+    LLVMInitializePavixAsmPrinter();
+    Printer.reset(TM->getTarget().createMCInstPrinter(
+        TM->getTargetTriple(), 0, *TM->getMCAsmInfo(), *TM->getMCInstrInfo(),
+        *TM->getMCRegisterInfo()));
+  }
 
   std::string print(unsigned Opcode, ArrayRef<MCOperand> Operands) {
     MCInst MI;

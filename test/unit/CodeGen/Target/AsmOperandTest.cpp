@@ -1,5 +1,5 @@
-#include "CodeGen/Target/Text/KGPUAsmPrinter.h"
 #include "TargetFixture.h"
+#include "Testing/Text/KGPUAsmPrinter.h"
 #include "llvm/MC/MCContext.h"
 #include "llvm/MC/MCStreamer.h"
 

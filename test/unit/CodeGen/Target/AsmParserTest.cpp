@@ -1,7 +1,8 @@
 //===- AsmParserTest.cpp - Listings as instructions again -----------------===//
 
-#include "CodeGen/Target/Text/KGPUAsmParser.h"
 #include "TargetFixture.h"
+#include "Testing/Text/KGPUAsmParser.h"
+#include "Testing/Text/KGPUAsmPrinter.h"
 #include "llvm/MC/MCAsmInfo.h"
 #include "llvm/MC/MCContext.h"
 #include "llvm/MC/MCInst.h"
@@ -35,6 +36,7 @@ protected:
   /// The instructions as the printer writes them, or the errors.
   std::string parse(StringRef Text) {
     LLVMInitializePavixAsmParser();
+    LLVMInitializePavixAsmPrinter();
     const Target &T = TM->getTarget();
     const MCSubtargetInfo &STI = *TM->getMCSubtargetInfo();
     SourceMgr Sources;

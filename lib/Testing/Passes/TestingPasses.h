@@ -1,4 +1,5 @@
-//===- ByName.h - Passes that no pipeline runs ------------------*- C++ -*-===//
+//===- TestingPasses.h - Passes that no pipeline runs ------------------*- C++
+//-*-===//
 //
 // They help some programs and harm others, or do for other producers of IR what
 // the front end does here. Whoever knows that one fits runs it by its name,
@@ -6,21 +7,21 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_BYNAME_BYNAME_H
-#define KCLC_TRANSFORMS_BYNAME_BYNAME_H
+#ifndef KCLC_TESTING_PASSES_TESTINGPASSES_H
+#define KCLC_TESTING_PASSES_TESTINGPASSES_H
 
 namespace llvm {
 class PassRegistry;
 
 #define KGPU_PASS(CLASS) void initialize##CLASS##Pass(PassRegistry &);
-#include "Transforms/ByName/ByName.def"
+#include "Testing/Passes/TestingPasses.def"
 
 namespace KGPU {
-inline void initializePassesByName(PassRegistry &Registry) {
+inline void initializeTestingPasses(PassRegistry &Registry) {
 #define KGPU_PASS(CLASS) initialize##CLASS##Pass(Registry);
-#include "Transforms/ByName/ByName.def"
+#include "Testing/Passes/TestingPasses.def"
 }
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_BYNAME_BYNAME_H
+#endif // KCLC_TESTING_PASSES_TESTINGPASSES_H

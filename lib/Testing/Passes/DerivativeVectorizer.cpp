@@ -5,7 +5,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "IR/Intrinsics/KGPUIntrinsics.h"
-#include "Transforms/ByName/ByName.h"
+#include "Testing/Passes/TestingPasses.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"

@@ -1,6 +1,6 @@
 //===- GraphSelector.cpp - Selection by LLVM's pass -----------------------===//
 
-#include "CodeGen/Select/GraphSelector.h"
+#include "Testing/GraphSelector.h"
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/SelectionDAGISel.h"

@@ -13,7 +13,7 @@
 
 #include "Chip/ProgramKind.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
-#include "Transforms/ByName/ByName.h"
+#include "Testing/Passes/TestingPasses.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/Sequence.h"
 #include "llvm/IR/CFG.h"

@@ -6,10 +6,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_TEXT_KGPUOBJECTLAYER_H
-#define KCLC_CODEGEN_TARGET_TEXT_KGPUOBJECTLAYER_H
+#ifndef KCLC_TESTING_TEXT_KGPUOBJECTLAYER_H
+#define KCLC_TESTING_TEXT_KGPUOBJECTLAYER_H
 
 /// Gives both targets what writes such objects. Idempotent.
 void LLVMInitializePavixObjectLayer();
 
-#endif // KCLC_CODEGEN_TARGET_TEXT_KGPUOBJECTLAYER_H
+#endif // KCLC_TESTING_TEXT_KGPUOBJECTLAYER_H

@@ -1,6 +1,6 @@
 //===- ArrayDimensions.cpp - The dimensions of a flat array ---------------===//
 
-#include "Transforms/ByName/ArrayDimensions.h"
+#include "Testing/Passes/ArrayDimensions.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
 
 using namespace llvm;

@@ -1,6 +1,6 @@
 //===- KGPUOperand.cpp - A parsed piece of a statement --------------------===//
 
-#include "CodeGen/Target/Text/KGPUOperand.h"
+#include "Testing/Text/KGPUOperand.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "llvm/ADT/StringMap.h"
 

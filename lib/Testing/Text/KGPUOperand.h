@@ -1,7 +1,7 @@
 //===- KGPUOperand.h - A parsed piece of a statement ------------*- C++ -*-===//
 
-#ifndef KCLC_CODEGEN_TARGET_TEXT_KGPUOPERAND_H
-#define KCLC_CODEGEN_TARGET_TEXT_KGPUOPERAND_H
+#ifndef KCLC_TESTING_TEXT_KGPUOPERAND_H
+#define KCLC_TESTING_TEXT_KGPUOPERAND_H
 
 #include "llvm/ADT/APFloat.h"
 #include "llvm/ADT/Optional.h"
@@ -85,4 +85,4 @@ Optional<unsigned> parseDatatype(StringRef Name);
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_TEXT_KGPUOPERAND_H
+#endif // KCLC_TESTING_TEXT_KGPUOPERAND_H

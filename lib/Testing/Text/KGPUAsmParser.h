@@ -7,11 +7,11 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_TEXT_KGPUASMPARSER_H
-#define KCLC_CODEGEN_TARGET_TEXT_KGPUASMPARSER_H
+#ifndef KCLC_TESTING_TEXT_KGPUASMPARSER_H
+#define KCLC_TESTING_TEXT_KGPUASMPARSER_H
 
 #include "CodeGen/Target/ModifierWord.h"
-#include "CodeGen/Target/Text/KGPUOperand.h"
+#include "Testing/Text/KGPUOperand.h"
 #include "llvm/MC/MCParser/MCTargetAsmParser.h"
 
 namespace llvm {
@@ -78,4 +78,4 @@ private:
 /// Gives both targets this parser. Idempotent.
 void LLVMInitializePavixAsmParser();
 
-#endif // KCLC_CODEGEN_TARGET_TEXT_KGPUASMPARSER_H
+#endif // KCLC_TESTING_TEXT_KGPUASMPARSER_H

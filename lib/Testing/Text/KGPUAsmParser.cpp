@@ -1,6 +1,6 @@
 //===- KGPUAsmParser.cpp - Statements and their operands ------------------===//
 
-#include "CodeGen/Target/Text/KGPUAsmParser.h"
+#include "Testing/Text/KGPUAsmParser.h"
 #include "llvm/MC/MCContext.h"
 #include "llvm/MC/TargetRegistry.h"
 

@@ -8,8 +8,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_SELECT_GRAPHSELECTOR_H
-#define KCLC_CODEGEN_SELECT_GRAPHSELECTOR_H
+#ifndef KCLC_TESTING_GRAPHSELECTOR_H
+#define KCLC_TESTING_GRAPHSELECTOR_H
 
 namespace llvm {
 class FunctionPass;
@@ -19,4 +19,4 @@ FunctionPass *createKGPUISelDag(KGPUTargetMachine &TM);
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_SELECT_GRAPHSELECTOR_H
+#endif // KCLC_TESTING_GRAPHSELECTOR_H

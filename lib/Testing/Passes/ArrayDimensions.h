@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_BYNAME_ARRAYDIMENSIONS_H
-#define KCLC_TRANSFORMS_BYNAME_ARRAYDIMENSIONS_H
+#ifndef KCLC_TESTING_PASSES_ARRAYDIMENSIONS_H
+#define KCLC_TESTING_PASSES_ARRAYDIMENSIONS_H
 
 #include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallVector.h"
@@ -64,4 +64,4 @@ private:
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_BYNAME_ARRAYDIMENSIONS_H
+#endif // KCLC_TESTING_PASSES_ARRAYDIMENSIONS_H

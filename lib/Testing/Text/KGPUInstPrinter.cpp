@@ -1,6 +1,6 @@
 //===- KGPUInstPrinter.cpp - Machine code as assembly text ----------------===//
 
-#include "CodeGen/Target/Text/KGPUInstPrinter.h"
+#include "Testing/Text/KGPUInstPrinter.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/Classes/FLOWInstrInfo.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"

@@ -3,8 +3,8 @@
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 #include "CodeGen/Target/Instr/OperandQueries.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
-#include "CodeGen/Target/Text/KGPUAsmParser.h"
-#include "CodeGen/Target/Text/KGPUInstPrinter.h"
+#include "Testing/Text/KGPUAsmParser.h"
+#include "Testing/Text/KGPUInstPrinter.h"
 #include "llvm/MC/MCInst.h"
 #include "llvm/MC/MCStreamer.h"
 

@@ -1,8 +1,9 @@
 //===- KGPUAsmPrinter.cpp - Machine code as assembly text -----------------===//
 
-#include "CodeGen/Target/Text/KGPUAsmPrinter.h"
+#include "Testing/Text/KGPUAsmPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"
+#include "Testing/Text/KGPUInstPrinter.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/MC/MCAsmInfo.h"
 #include "llvm/MC/MCExpr.h"
@@ -191,12 +192,23 @@ bool KGPUAsmPrinter::PrintAsmOperand(const MachineInstr *MI, unsigned OpNo,
 }
 
 void LLVMInitializePavixAsmPrinter() {
-  for (const Target &T : TargetRegistry::targets())
-    if (StringRef(T.getBackendName()) == "KGPU")
-      TargetRegistry::RegisterAsmPrinter(
-          const_cast<Target &>(T),
-          [](TargetMachine &TM,
-             std::unique_ptr<MCStreamer> &&Streamer) -> AsmPrinter * {
-            return new KGPUAsmPrinter(TM, std::move(Streamer));
-          });
+  for (const Target &Registered : TargetRegistry::targets()) {
+    if (StringRef(Registered.getBackendName()) != "KGPU")
+      continue;
+    auto &T = const_cast<Target &>(Registered);
+    TargetRegistry::RegisterAsmPrinter(
+        T,
+        [](TargetMachine &TM,
+           std::unique_ptr<MCStreamer> &&Streamer) -> AsmPrinter * {
+          return new KGPUAsmPrinter(TM, std::move(Streamer));
+        });
+    TargetRegistry::RegisterMCInstPrinter(
+        T,
+        [](const Triple &, unsigned SyntaxVariant, const MCAsmInfo &MAI,
+           const MCInstrInfo &MII,
+           const MCRegisterInfo &MRI) -> MCInstPrinter * {
+          return SyntaxVariant == 0 ? new KGPUInstPrinter(MAI, MII, MRI)
+                                    : nullptr;
+        });
+  }
 }

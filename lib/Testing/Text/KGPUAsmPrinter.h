@@ -4,8 +4,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_TEXT_KGPUASMPRINTER_H
-#define KCLC_CODEGEN_TARGET_TEXT_KGPUASMPRINTER_H
+#ifndef KCLC_TESTING_TEXT_KGPUASMPRINTER_H
+#define KCLC_TESTING_TEXT_KGPUASMPRINTER_H
 
 #include "llvm/CodeGen/AsmPrinter.h"
 
@@ -29,7 +29,8 @@ void LowerKGPUMachineInstrToMCInst(const MachineInstr &MI, MCInst &Out,
 
 } // namespace llvm
 
-/// Gives both targets this printer. Idempotent.
+/// Registers the printers of functions and of instructions for both targets.
+/// Idempotent.
 void LLVMInitializePavixAsmPrinter();
 
-#endif // KCLC_CODEGEN_TARGET_TEXT_KGPUASMPRINTER_H
+#endif // KCLC_TESTING_TEXT_KGPUASMPRINTER_H

@@ -1,6 +1,6 @@
 //===- KGPUObjectLayer.cpp - Machine code as an ELF object ----------------===//
 
-#include "CodeGen/Target/Text/KGPUObjectLayer.h"
+#include "Testing/Text/KGPUObjectLayer.h"
 #include "llvm/BinaryFormat/ELF.h"
 #include "llvm/MC/MCAsmBackend.h"
 #include "llvm/MC/MCCodeEmitter.h"

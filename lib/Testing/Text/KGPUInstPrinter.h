@@ -8,8 +8,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CODEGEN_TARGET_TEXT_KGPUINSTPRINTER_H
-#define KCLC_CODEGEN_TARGET_TEXT_KGPUINSTPRINTER_H
+#ifndef KCLC_TESTING_TEXT_KGPUINSTPRINTER_H
+#define KCLC_TESTING_TEXT_KGPUINSTPRINTER_H
 
 #include "llvm/MC/MCInstPrinter.h"
 
@@ -40,4 +40,4 @@ private:
 
 } // namespace llvm
 
-#endif // KCLC_CODEGEN_TARGET_TEXT_KGPUINSTPRINTER_H
+#endif // KCLC_TESTING_TEXT_KGPUINSTPRINTER_H
