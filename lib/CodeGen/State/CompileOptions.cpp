@@ -1,4 +1,4 @@
-//===- CompileOptions.cpp - The switches of one code generation -----------===//
+//===- CompileOptions.cpp - Options of the code generator -----------------===//
 
 #include "CodeGen/State/CompileOptions.h"
 #include "Chip/TargetFeatures.h"
@@ -56,8 +56,9 @@ void CompileOptions::init(const Module &M, E_KGPU_ASICCHIPID Chip) {
       Program.isKernel() || Program.Language == Language_OtherCompute;
   RegAllocKind =
       EnableGRAOpt || !SuitsGreedy ? RegAlloc_Global : RegAlloc_Greedy;
-  const Function *Asks = M.getFunction("llvm.kgpu.sf.nop.sync.for.func.enable");
-  SafeModeNop = SafeModeNopOpt || (Asks && !Asks->use_empty());
+  const Function *Marker =
+      M.getFunction("llvm.kgpu.sf.nop.sync.for.func.enable");
+  SafeModeNop = SafeModeNopOpt || (Marker && !Marker->use_empty());
   NoNopInsertion = NoNopInsertionOpt;
   EvacuatesLiveRanges = getTargetFeatureFlag(KF_EVACUATE_BY_DEFAULT);
   EnableUPPF = UPPFEnableOpt && getTargetFeatureFlag(KF_ENABLE_UGPR_PROMOTE);

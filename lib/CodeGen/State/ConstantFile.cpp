@@ -1,4 +1,4 @@
-//===- ConstantFile.cpp - Who gets which constant registers ---------------===//
+//===- ConstantFile.cpp - Allocate constant registers ---------------------===//
 
 #include "CodeGen/State/ConstantFile.h"
 #include "Chip/TargetFeatures.h"
@@ -8,10 +8,10 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Behind the last component that \p For may take.
+/// The end of the components that \p For can allocate.
 unsigned ConstantFile::getLimit(ConstantUse For) const {
-  // Beyond this limit constants take local memory, and so room from other
-  // waves: no literal or copy is worth it.
+  // Constants above this limit occupy local memory, which lowers occupancy:
+  // that isn't profitable for literals and copies.
   constexpr unsigned ComponentsPerRegister = 4;
   const unsigned Cheap =
       std::min(Size, ComponentsPerRegister *
@@ -22,7 +22,7 @@ unsigned ConstantFile::getLimit(ConstantUse For) const {
   case ConstantUse::Copy:
     return Cheap - std::min(Cheap, Tables);
   case ConstantUse::Result:
-    // The others are for literals and tables.
+    // The remaining four fifths are for literals and tables.
     return End + (Size - std::min(Size, End)) / 5;
   case ConstantUse::Data:
     return Size;

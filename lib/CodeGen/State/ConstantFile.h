@@ -1,11 +1,11 @@
-//===- ConstantFile.h - Who gets which constant registers -------*- C++ -*-===//
+//===- ConstantFile.h - Allocate constant registers -------------*- C++ -*-===//
 //
-// All lanes of a program read the same constant registers, and arithmetic takes
-// them as operands at no cost. Whoever wants some for the program asks here and
-// gets those behind the last ones that are taken. What the runtime or the
-// driver has placed comes first of all.
+// All kernels of a program share the constant registers, which instructions use
+// as operands at no cost. Passes that place data there call take(), which
+// allocates registers in ascending order, after those that the runtime or the
+// driver has assigned.
 //
-// Everything counts in components of 32 bits.
+// All numbers are 32-bit components.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,55 +17,57 @@
 namespace llvm {
 namespace KGPU {
 
-/// What registers are taken for. Each use has a limit of its own.
+/// The purpose of an allocation, which determines its limit.
 enum class ConstantUse {
-  Buffer, ///< Parts of constant buffers that the driver copies.
-  Copy,   ///< The same, and other memory, copied by the preamble.
-  Result, ///< What the preamble will compute.
-  Data,  ///< What the program's metadata places, such as results that it names.
-  Table, ///< Constant data of the program.
-  Literal ///< Numbers that instructions have no room for.
+  Buffer, ///< Ranges of constant buffers that the driver copies.
+  Copy,   ///< Constant buffers and other memory that the preamble copies.
+  Result, ///< Values that the preamble computes.
+  Data,   ///< Constants that the program's metadata places, and padding.
+  Table,  ///< Constant data of the program.
+  Literal ///< Constants that don't fit into immediates.
 };
 
 class ConstantFile {
 public:
-  /// Nobody has laid it out yet: there is nothing to take.
+  /// An empty file, from which nothing can be allocated.
   ConstantFile() = default;
-  /// Of \p Size components those up to \p Begin have their use. As many as
-  /// \p Tables needs are kept from buffers.
+  /// A file of \p Size components, of which the first \p Begin are in use.
+  /// \p Tables components are reserved: buffers can't have them.
   ConstantFile(unsigned Begin, unsigned Size, unsigned Tables = 0)
       : End(Begin), Size(Size), Tables(Tables) {}
 
-  /// The first of \p Count components in a row; none beyond the limit.
+  /// Allocates \p Count consecutive components and returns the first one, or
+  /// None if that exceeds the limit.
   Optional<unsigned> take(unsigned Count, ConstantUse For,
                           unsigned Alignment = 1);
-  /// How many there still are.
+  /// The number of components that \p For can still allocate.
   unsigned getRoom(ConstantUse For, unsigned Alignment = 1) const;
-  /// Behind the last one that is taken.
+  /// The end of the allocated components.
   unsigned getEnd() const { return End; }
 
-  /// Where the arguments of kernels begin.
+  /// The first component of kernel arguments.
   unsigned getFirstArgument() const { return FirstArgument; }
   void setFirstArgument(unsigned Component) { FirstArgument = Component; }
 
-  /// Behind the last one that the finished program names, which its driver has
-  /// to provide. Not all that are taken are read, and those from \p Provided on
-  /// are there anyway.
+  /// The end of the components that the finished program uses, which its driver
+  /// has to provide. Allocated ones may be unused.
   unsigned getUsedEnd() const { return UsedEnd; }
   void use(unsigned Component) {
     if (Component < Provided)
       UsedEnd = std::max(UsedEnd, Component + 1);
   }
+  /// Excludes components from \p Begin on from getUsedEnd(), since they are
+  /// always provided.
   void setProvided(unsigned Begin) { Provided = Begin; }
-  /// Drivers may fill no more than the first ones before a shader starts. What
-  /// the preamble stores may lie anywhere.
+  /// Sets the end of the components that the driver can write before a shader
+  /// starts. The preamble can write all of them.
   void setFilled(unsigned End) { Filled = End; }
 
 private:
   unsigned getLimit(ConstantUse For) const;
 
   unsigned End = 0, Size = 0, Tables = 0;
-  unsigned FirstArgument = 80; ///< Without constant tables in front of them.
+  unsigned FirstArgument = 80; ///< In programs without constant tables.
   unsigned UsedEnd = 0, Provided = ~0u, Filled = ~0u;
 };
 

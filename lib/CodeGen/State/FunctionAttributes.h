@@ -1,14 +1,14 @@
-//===- FunctionAttributes.h - Facts about kernels and callees ---*- C++ -*-===//
+//===- FunctionAttributes.h - Attributes of kernels and callees -*- C++ -*-===//
 //
-// Much of what the program object says about a kernel is found out while the
-// functions that it calls are compiled. Passes state such a fact about the
-// function at hand, and it reaches every kernel that calls that function.
+// Attributes of kernels that also depend on the functions that they call, for
+// the program object and later passes. A pass sets an attribute of the function
+// that it compiles, and all kernels that call the function, directly or not,
+// inherit it:
 //
 //   TM.Functions.note(F, KGPU::FuncHasBarrier);
 //
-// Before selection, the call-graph pass registers every function with the
-// kernels that reach it. Nothing can be stated about a function without a
-// record.
+// The call-graph pass registers all functions and their kernels before
+// instruction selection. Attributes of unregistered functions are ignored.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,7 +28,7 @@ class Function;
 
 namespace KGPU {
 
-/// How many issue slots the encoder has filled.
+/// The number of issue slots of the encoded ALU instructions.
 struct KGPUInstrCounts {
   uint32_t HalfALUSlots = 0;
   uint32_t FullALUSlots = 0;
@@ -39,20 +39,19 @@ enum KGPUFuncAttr : unsigned {
   FuncUsesLockPtr = 1,
   FuncRegFootprint = 2, ///< General registers in use, at most 64; -1: unknown.
   FuncAcc16Bit = 3,
-  FuncRegPerItem = 4,    ///< Registers that the work-group size leaves.
+  FuncRegPerItem = 4,    ///< Register limit per lane for the work-group size.
   FuncWorkGroupSize = 5, ///< Work-items of the required work-group size.
-  FuncHasYield = 6,      ///< Only kernels may carry it.
+  FuncHasYield = 6,      ///< Can only be set for kernels.
   FuncWritesImages = 7,
   FuncUsesLocalId = 8,
   FuncUsesPipes = 9,
   FuncUsesDeviceEnqueue = 10,
   FuncIsEnqueuedBlockInvoker = 11,
-  FuncMixCountAlu = 12, ///< This and the next two are weighted by loop depth.
+  FuncMixCountAlu = 12, ///< Like the next two, weighted by loop depth.
   FuncMixCountFlow = 13,
   FuncMixCountLoadStore = 14,
   FuncUsesWaveOps = 15,
-  FuncStackPtrReg =
-      16, ///< Physical register that stands for the stack pointer.
+  FuncStackPtrReg = 16, ///< The physical register of the stack pointer.
   FuncReserved17 = 17,
   FuncPrivMemLayout = 18, ///< A PrivateMemoryLayout.
   FuncUsesExtraLM = 19,
@@ -79,7 +78,8 @@ enum PrivateMemoryLayout : int {
 struct CallGraphInfo {
   unsigned MaxCallDepth = 0;
   bool IsLeaf = true;
-  /// Kernels that reach the function through calls; empty for kernels.
+  /// Names of the kernels that call the function, directly or not; empty for
+  /// kernels.
   std::set<std::string, std::less<>> CallingKernels;
   int32_t Attributes[NumFuncAttrs];
 
@@ -94,24 +94,26 @@ struct CallGraphInfo {
 
 class FunctionAttributes {
 public:
-  /// Registers \p F, and \p Kernel, if any, as a kernel that reaches it.
+  /// Registers \p F. \p Kernel calls it, directly or not; null if \p F is a
+  /// kernel.
   void addCallGraphInfo(const Function &F, const Function *Kernel);
 
-  /// What \p Kernel reaches through calls.
+  /// The functions that \p Kernel calls, directly or not.
   ArrayRef<const Function *> getReachedFunctions(const Function &Kernel) const;
   bool doesCallerExist(const Function &F, const Function *Kernel) const;
   bool doesCallerExist(StringRef F, StringRef Kernel) const;
   void getAllCallingKernels(const Function &F,
                             std::set<Function *> &Kernels) const;
 
-  /// True for a function that was never registered.
+  /// Also true for unregistered functions.
   bool isLeafFunction(const Function &F) const;
   void setLeafFunction(const Function &F, bool IsLeaf);
   unsigned getFunctionMaxCallDepth(const Function &F) const;
   void setFunctionMaxCallDepth(const Function &F, unsigned Depth);
 
   int get_function_attribute(const Function *Fn, KGPUFuncAttr Kind) const;
-  /// States that \p Fact is true of \p F, and so of every kernel that calls it.
+  /// Sets the boolean attribute \p Fact of \p F and of all kernels that call
+  /// it.
   void note(const Function &F, KGPUFuncAttr Fact) {
     set_function_attribute(&F, Fact, true);
   }
@@ -119,7 +121,8 @@ public:
   static void set_call_graph_info_attr(CallGraphInfo &Info, KGPUFuncAttr Kind,
                                        int Value);
 
-  /// The stack pointer of the whole module, when it has to be one for all.
+  /// The stack pointer that all functions of the module share; 0 if they don't
+  /// have to.
   unsigned getModuleStackPtrReg() const { return ModuleStackPtrReg; }
   void shareStackPointer();
 

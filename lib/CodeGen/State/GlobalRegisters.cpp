@@ -1,4 +1,4 @@
-//===- GlobalRegisters.cpp - Globals that live in registers ---------------===//
+//===- GlobalRegisters.cpp - Globals in fixed registers -------------------===//
 
 #include "CodeGen/State/GlobalRegisters.h"
 #include "llvm/IR/Module.h"

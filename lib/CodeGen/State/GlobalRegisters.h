@@ -1,11 +1,13 @@
-//===- GlobalRegisters.h - Globals that live in registers -------*- C++ -*-===//
+//===- GlobalRegisters.h - Globals in fixed registers -----------*- C++ -*-===//
 //
-// Work-item values, shader inputs and outputs and uniforms are IR globals that
-// live in a register for the whole of a kernel. Selection creates a record for
-// each; allocation fills in where it landed; the program object lists them.
+// Work-item IDs, shader inputs, shader outputs and uniforms are IR globals with
+// a register instead of an address. Instruction selection creates a record for
+// each of them, register allocation adds its physical register, and the program
+// object contains them all.
 //
-// A record exists twice: by register, for the function being compiled, and in
-// a list, for the module.
+// A record is stored twice: by virtual register, for the current function, and
+// in a list, for the module. ConstArgs has records of kernel arguments in
+// constant registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,8 +28,9 @@ namespace KGPU {
 
 struct KGPUGregInfo {
   enum : uint32_t {
-    NotYetKnown = 0,           ///< As base physical register.
-    NeverPhysical = 0xFFFFFFFF ///< The same, for kinds that never get one.
+    // Special values of BasePhysReg.
+    NotYetKnown = 0,
+    NeverPhysical = 0xFFFFFFFF ///< For kinds that have no physical register.
   };
 
   uint64_t AllocationWord = 0; ///< Bits 0 to 19: first register slot.
@@ -40,27 +43,27 @@ struct KGPUGregInfo {
   bool ByReference = false;   ///< The register holds the address of the data.
 };
 
-/// Where the value of a kernel argument sits in constant registers.
+/// The constant registers with the data that a kernel argument points to.
 struct ArgVal {
   const Argument *Arg = nullptr;
   uint32_t NumWords = 0;
-  bool Promoted = false;     ///< The literal lowering has placed it.
-  uint32_t ConstantBase = 0; ///< First component; all ones: not assigned.
+  bool Promoted = false;     ///< Literal lowering has assigned the registers.
+  uint32_t ConstantBase = 0; ///< First component; all ones if unassigned.
   uint16_t KernelOrdinal = 0;
-  uint16_t Serial = 0; ///< Counts the arguments of all kernels of the module.
+  uint16_t Serial = 0; ///< Index among the arguments of all kernels.
 };
 
 class GlobalRegisters {
 public:
   using GregMap = DenseMap<unsigned, KGPUGregInfo>;
 
-  /// Stores \p Info for \p Register and in the module's list, in place of an
-  /// earlier record of the same global.
+  /// Stores \p Info for \p Register and in the module's list, where it replaces
+  /// an earlier record of the same global.
   void addGregInfotoGregMap(unsigned Register, const KGPUGregInfo &Info);
-  /// Both leave a base register that is already known alone.
+  /// Sets the physical register of a global, unless it has one.
   void addBasePhysRegtoGregMap(unsigned Register, unsigned PhysReg);
   void addBasePhysRegtoGregMap(const GlobalValue *G, unsigned PhysReg);
-  /// Forgets the registers of the last function; the list stays.
+  /// Clears the map by register, at the end of a function. Keeps the list.
   void clearMap() { ByRegister.clear(); }
 
   bool getGregInfofromGregMapWithVR(unsigned Register, KGPUGregInfo &Out) const;
@@ -73,7 +76,7 @@ public:
   }
   bool getEntryFromConstArgMap(unsigned Serial, ArgVal &Out) const;
 
-  /// Size in bytes of what \p G holds; 0 for types without a size.
+  /// Size in bytes of the value of \p G; 0 for types without a size.
   static uint64_t getGlobalValueSize(const GlobalVariable &G);
   static GlobalVariable *getGlobalVariable(Module &M, StringRef Name);
 

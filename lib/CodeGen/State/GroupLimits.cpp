@@ -1,4 +1,4 @@
-//===- GroupLimits.cpp - Registers that the largest work-group leaves -----===//
+//===- GroupLimits.cpp - Register limits by work-group size ---------------===//
 
 #include "CodeGen/State/GroupLimits.h"
 #include "Chip/Occupancy.h"
@@ -15,18 +15,19 @@ bool KGPU::hasBarrier(const Module &M) {
 }
 
 unsigned KGPU::getLeastRegisters(const Module &M, unsigned Budget) {
-  unsigned Least = Budget ? std::min(Budget, MaxQuads) : MaxQuads;
+  unsigned Min = Budget ? std::min(Budget, MaxQuads) : MaxQuads;
   if (!hasBarrier(M))
-    return Least;
+    return Min;
   for (const Function &F : M)
     if (const Optional<unsigned> Size = getRequiredGroupSize(F))
       if (const unsigned Limit = getThreadGPRLimit(*Size, /*AllowReuse=*/false))
-        Least = std::min(Least, Limit);
-  return Least;
+        Min = std::min(Min, Limit);
+  return Min;
 }
 
-/// The number in the first operand of a list; 1 if there is none.
-static unsigned getFirstNumber(const Module &M, StringRef List) {
+/// The integer in the first operand of the named metadata \p List; 1 if there
+/// is none.
+static unsigned getFirstInteger(const Module &M, StringRef List) {
   const NamedMDNode *Nodes = M.getNamedMetadata(List);
   if (!Nodes || !Nodes->getNumOperands() ||
       !Nodes->getOperand(0)->getNumOperands())
@@ -36,9 +37,9 @@ static unsigned getFirstNumber(const Module &M, StringRef List) {
   return Number ? Number->getZExtValue() : 1;
 }
 
-/// What the driver writes about a shader that its own code surrounds; 0 if it
-/// doesn't say.
-static unsigned getNumJoined(const Module &M) {
+/// The number of copies that the driver specifies for a shader that it has
+/// merged with code of its own; 0 if it doesn't.
+static unsigned getNumMergedCopies(const Module &M) {
   const GlobalVariable *Info =
       M.getNamedMetadata("kgpu_gluecode")
           ? M.getGlobalVariable("__kstr_DXMetaInfo", /*AllowInternal=*/true)
@@ -52,24 +53,25 @@ static unsigned getNumJoined(const Module &M) {
   return Number ? Number->getZExtValue() : 0;
 }
 
-/// Some shaders share the registers with copies of themselves; 0 for others.
+/// The number of copies of the shader that share the registers; 0 if it shares
+/// them with none.
 static unsigned getNumCopies(const Module &M) {
   switch (ProgramKind(M).Shader) {
   case Shader_Geometry:
   case Shader_Hull:
-    return getFirstNumber(M, "kgpu.previous.vertex.size");
+    return getFirstInteger(M, "kgpu.previous.vertex.size");
   case Shader_Vertex:
   case Shader_Domain:
-    return getNumJoined(M);
+    return getNumMergedCopies(M);
   default:
     return 0;
   }
 }
 
 unsigned KGPU::getRegistersOfCopies(const Module &M) {
-  // No shader does with fewer.
-  constexpr unsigned ForAll = 256, Least = 8;
+  // All shaders need at least 8 registers.
+  constexpr unsigned Total = 256, Min = 8;
   const unsigned Copies = getNumCopies(M);
-  const unsigned Each = Copies ? std::max(ForAll / Copies, Least) : MaxQuads;
-  return Each < MaxQuads ? Each : 0;
+  const unsigned PerCopy = Copies ? std::max(Total / Copies, Min) : MaxQuads;
+  return PerCopy < MaxQuads ? PerCopy : 0;
 }

@@ -1,9 +1,9 @@
-//===- GroupLimits.h - Registers that the largest work-group leaves -------===//
+//===- GroupLimits.h - Register limits by work-group size -------*- C++ -*-===//
 //
-// Waves that wait for each other at a barrier must all be resident, so a large
-// work-group leaves few registers to each work-item. What needs many at once
-// has to take another form then, and that before selection. Geometry shaders
-// and others share the registers with copies of themselves.
+// All waves of a work-group that has barriers must be resident, so large groups
+// have few registers per lane. Passes over IR query the limit, to expand
+// operations that use many registers in another way. Geometry shaders and some
+// others share the registers with copies of themselves, which limits them, too.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,15 +15,16 @@ class Module;
 
 namespace KGPU {
 
-/// Whether the work-items of a group wait for each other.
+/// Whether \p M calls a barrier of the work-group.
 bool hasBarrier(const Module &M);
 
-/// The vec4 registers that every function of \p M can rely on: what its largest
-/// required group leaves, and no more than \p Budget unless that is 0.
+/// The number of vec4 registers per lane that all functions of \p M can use:
+/// the limit of the largest required work-group size, if \p M has barriers, and
+/// at most \p Budget unless that is 0.
 unsigned getLeastRegisters(const Module &M, unsigned Budget);
 
-/// How many registers a shader may use that shares them with copies of itself;
-/// 0 for no limit.
+/// The limit of vec4 registers for a shader that shares them with copies of
+/// itself; 0 for no limit.
 unsigned getRegistersOfCopies(const Module &M);
 
 } // namespace KGPU

@@ -9,18 +9,18 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 const KernelRecords::Overview &KernelRecords::getOverview(const Module &M) {
-  if (KnownOverview)
-    return *KnownOverview;
-  KnownOverview.emplace();
+  if (CachedOverview)
+    return *CachedOverview;
+  CachedOverview.emplace();
   unsigned Serial = 0;
   for (const Function &F : M)
     if (isOpenclKernelFunction(F)) {
-      KnownOverview->FirstArgSerials[&F] = Serial;
+      CachedOverview->FirstArgSerials[&F] = Serial;
       Serial += F.arg_size();
     } else if (getIntrinsicID(F) == Intrinsic::kgpu_get_printf_buffer_reg) {
-      KnownOverview->UsesPrintf = true;
+      CachedOverview->UsesPrintf = true;
     }
-  return *KnownOverview;
+  return *CachedOverview;
 }
 
 void KernelRecords::initFuncParmMap(const MachineFunction &MF, int Count) {

@@ -1,8 +1,8 @@
 //===- KernelRecords.h - Kernel attributes and parameters -------*- C++ -*-===//
 //
-// What the program's metadata says about each kernel and its arguments. The
-// selector fills the records while it lowers a kernel's prologue; the program
-// object is written from them.
+// Attributes and parameters of each function, for the program object. They come
+// from the program's metadata. Instruction selection records them when it
+// lowers the function's arguments.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,31 +24,31 @@ class Module;
 
 namespace KGPU {
 
-/// Encoded by the front end; 0 is no hint.
+/// The type, as the front end encodes it; 0 for no hint.
 using OPENCL_Kernel_Vec_Type_Hint_Types = uint32_t;
 
 enum ArgPassTypes : uint32_t {
   PassByValue = 0,
   PassByReference = 1,
-  PassByValueAndReference = 2 ///< Constant data that sits in registers too.
+  PassByValueAndReference = 2 ///< Address of data that is in registers, too.
 };
 
-/// One argument or return value of a function.
+/// An argument or return value of a function.
 struct ParmVal {
   enum : uint32_t {
     Stack = 0,
     Ordinary = 1,
     Image = 2,
-    ConstantData = 2, ///< Promoted to constant registers.
+    ConstantData = 2, ///< Its data is promoted to constant registers.
     Sampler = 3
   };
 
   uint32_t Kind = Ordinary;
-  /// First register of an ordinary argument, its offset on the stack, or the
-  /// resource slot of the others.
+  /// The first register of an ordinary argument or of constant data, the stack
+  /// offset of a stack argument, or the slot of an image or sampler.
   uint32_t Location = 0;
-  /// A constant component for images and samplers of kernels that take part in
-  /// device-side enqueue.
+  /// The constant register with the address of constant data. For images and
+  /// samplers of kernels with device-side enqueue, another constant register.
   uint32_t SecondRegister = 0;
   int32_t NumComponents = 0;
   ArgPassTypes PassType = PassByValue;
@@ -63,12 +63,12 @@ public:
   unsigned get_total_local_size(StringRef Kernel) const {
     return TotalLocalSize.lookup(Kernel);
   }
-  /// Adds to what others have stated: everyone states their own share.
+  /// Adds \p Size bytes to the local memory of \p Kernel.
   void set_total_local_size(StringRef Kernel, unsigned Size) {
     TotalLocalSize[Kernel] += Size;
   }
 
-  // The first value that is stated for a function stays.
+  // These setters don't change a value that is set already.
   void set_reqd_work_group_size(const MachineFunction &MF, unsigned X,
                                 unsigned Y, unsigned Z) {
     RequiredSize.try_emplace(&MF, WorkGroupSize{X, Y, Z});
@@ -95,26 +95,27 @@ public:
   void addSubgroupUniformSlot(const Argument &Arg, unsigned Slot) {
     SubgroupUniformSlots[&Arg] = Slot;
   }
-  /// All ones: none.
+  /// Returns all ones if \p Arg has no slot.
   unsigned getSubgroupUniformSlot(const Argument &Arg) const {
     auto It = SubgroupUniformSlots.find(&Arg);
     return It == SubgroupUniformSlots.end() ? ~0u : It->second;
   }
 
-  /// What selection asks about all functions for each one of them, of which
-  /// there can be thousands.
+  /// Facts about the whole module that instruction selection needs for each
+  /// function. Cached, since there can be thousands of functions.
   struct Overview {
-    /// How many arguments the kernels before this one have together.
+    /// The number of arguments of all kernels before this one.
     DenseMap<const Function *, unsigned> FirstArgSerials;
     bool UsesPrintf = false;
   };
   const Overview &getOverview(const Module &M);
 
-  /// Announces \p Count parameters; addParm() appends them.
+  /// Has to precede the calls of addParm() for the \p Count parameters of
+  /// \p MF.
   void initFuncParmMap(const MachineFunction &MF, int Count);
   void addParm(ParmVal Parm, int NumComponents, ArgPassTypes PassType);
-  /// False beyond the last parameter of the module; bound \p Index by
-  /// getNoOfParms().
+  /// Returns false if the module has no such parameter. \p Index has to be less
+  /// than getNoOfParms(), or this may return a parameter of another function.
   bool getParm(const MachineFunction &MF, int Index, ParmVal &Out) const;
   int getNoOfParms(const MachineFunction &MF) const {
     return ParmRanges.lookup(&MF).Count;
@@ -131,7 +132,7 @@ private:
   DenseMap<const MachineFunction *, OPENCL_Kernel_Vec_Type_Hint_Types>
       VecTypeHint;
   DenseMap<const Argument *, unsigned> SubgroupUniformSlots;
-  Optional<Overview> KnownOverview;
+  Optional<Overview> CachedOverview;
   std::vector<ParmVal> Parms; ///< Of all functions, in order of selection.
   DenseMap<const MachineFunction *, Range> ParmRanges;
 };

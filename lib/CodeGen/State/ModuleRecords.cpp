@@ -1,4 +1,4 @@
-//===- ModuleRecords.cpp - Small facts that passes leave for others -------===//
+//===- ModuleRecords.cpp - Stack, local memory, promoted constants --------===//
 
 #include "CodeGen/State/ModuleRecords.h"
 #include "Chip/KernelLimits.h"

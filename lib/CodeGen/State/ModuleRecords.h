@@ -1,8 +1,8 @@
-//===- ModuleRecords.h - Small facts that passes leave for others ---------===//
+//===- ModuleRecords.h - Stack, local memory, promoted constants ----------===//
 //
-// Counters, flags and maps that one pass writes and a later one reads. Flags
-// are set once and never cleared. A missing key reads as the value that the
-// reader would have to assume anyway.
+// Facts about a module that one pass of the code generator records for later
+// ones: stack sizes, addresses of local variables, and globals in constant
+// registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,18 +19,18 @@ class GlobalVariable;
 
 namespace KGPU {
 
-/// A constant global that the literal lowering has put into constant registers,
-/// or whose address it has put there.
+/// A constant global that literal lowering has promoted to constant registers:
+/// either its data or its address.
 struct GlobaVal {
-  uint32_t Count = 0; ///< Elements, or words of the address.
-  bool ByReference = false;
-  uint32_t ElementBits = 0; ///< 0 by reference.
-  uint32_t First = 0;       ///< In elements, or the address's component.
+  uint32_t Count = 0;       ///< Elements, or words of the address.
+  bool ByReference = false; ///< The registers hold the address.
+  uint32_t ElementBits = 0; ///< 0 if ByReference.
+  uint32_t First = 0; ///< Offset in elements, or component of the address.
 };
 
 class ModuleRecords {
 public:
-  // Stack sizes in bytes; -1: unknown.
+  // Stack sizes in bytes; -1 if unknown.
   int get_stack_size() const { return CurrentStackSize; }
   void set_stack_size(int Size) { CurrentStackSize = Size; }
   int get_stack_size(const Function &F) const;
@@ -39,9 +39,9 @@ public:
 
   bool get_local_addr_allocated_flag() const { return LocalAddrsAllocated; }
   void set_local_addr_allocated_flag() { LocalAddrsAllocated = true; }
-  /// Behind the last byte address that local variables can have.
+  /// The end of the byte addresses that local variables can have.
   static uint64_t getLocalMemoryEnd();
-  /// The byte address of \p G in local memory, all ones without one.
+  /// The byte address of \p G in local memory; all ones if it has none.
   unsigned getLocalAddr(const GlobalVariable &G) const;
   void setLocalAddr(const GlobalVariable &G, unsigned Address);
 
@@ -52,7 +52,7 @@ public:
     ComputeUGPRFlags |= Flags;
   }
 
-  /// The first record of a global stays.
+  /// Does nothing if \p G has a record.
   void addPromotedConstantsInfo(const GlobalValue *G, const GlobaVal &Value) {
     PromotedConstants.insert({G, Value});
   }

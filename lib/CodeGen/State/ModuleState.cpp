@@ -1,4 +1,4 @@
-//===- ModuleState.cpp - What the passes of one module share --------------===//
+//===- ModuleState.cpp - Code generator state of a module -----------------===//
 
 #include "CodeGen/State/ModuleState.h"
 #include "Support/Recovery.h"

@@ -1,4 +1,4 @@
-//===- PreambleSections.cpp - Code that runs once before a shader ---------===//
+//===- PreambleSections.cpp - Basic blocks of the preamble ----------------===//
 
 #include "CodeGen/State/PreambleSections.h"
 #include "Support/Recovery.h"

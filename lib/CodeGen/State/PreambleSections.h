@@ -1,9 +1,9 @@
-//===- PreambleSections.h - Code that runs once before a shader -*- C++ -*-===//
+//===- PreambleSections.h - Basic blocks of the preamble --------*- C++ -*-===//
 //
-// One lane runs the preamble, mostly to load uniform data into constant
-// registers, before all lanes run the main body. It consists of the first
-// blocks of the function, up to the block with `SHPE`, whose only successor
-// starts the main body. Most functions have none.
+// The preamble of a function is the code from its entry to the block with the
+// instruction `SHPE`, whose only successor is the entry block of the main code.
+// A single lane executes it, mostly to load uniform data into constant
+// registers, before all lanes execute the main code. Most functions have none.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,16 +24,16 @@ public:
   void setPreambleLastBlock(const MachineFunction &MF, MachineBasicBlock *End) {
     LastBlocks[&MF] = End;
   }
-  /// The block that ends the preamble; null without one.
+  /// The last block of the preamble; null if \p MF has none.
   MachineBasicBlock *getPreambleLastBlock(const MachineFunction &MF) const {
     return LastBlocks.lookup(&MF);
   }
-  /// Where all lanes start.
+  /// The first block that all lanes execute.
   MachineBasicBlock *getMainShaderEntryBlock(const MachineFunction &MF) const;
   bool isInPreamble(const MachineBasicBlock &MBB) const;
 
-  /// Blocks in the middle of shaders that one lane runs while the others are
-  /// locked out.
+  /// Blocks in the main code that a single lane executes while the other lanes
+  /// are disabled.
   SmallPtrSet<const MachineBasicBlock *, 4> FakePreambleBlocks;
 
 private:

@@ -1,4 +1,4 @@
-//===- RegisterHints.cpp - Wishes about where registers go ----------------===//
+//===- RegisterHints.cpp - Register allocation hints ----------------------===//
 
 #include "CodeGen/State/RegisterHints.h"
 #include "Support/Recovery.h"
@@ -23,7 +23,8 @@ StringRef KGPURI::getKindName(unsigned K) {
   return K < std::size(Names) ? Names[K] : "";
 }
 
-// Replaces the whole hint, which must not forget that the register has a twin.
+/// Replaces the whole hint of \p Reg. Mustn't be called if that would drop
+/// other registers that should get the same physical register.
 static void setHint(MachineRegisterInfo &MRI, Register Reg, unsigned Kind,
                     unsigned Word) {
   if (Kind && Word && MRI.getRegAllocationHints(Reg).second.size() > 1)
@@ -75,7 +76,7 @@ void KGPURI::resetRegHint(MachineRegisterInfo &MRI, Register First,
 
 void KGPURI::copyRegAllocationHint(MachineRegisterInfo &MRI, Register From,
                                    Register To) {
-  // A copy: setting a hint may move the list.
+  // By value, since setting a hint can reallocate the list.
   auto [K, Values] = MRI.getRegAllocationHints(From);
   MRI.setRegAllocationHint(To, K, Values.empty() ? Register() : Values[0]);
   if (Values.size() > 1)

@@ -1,13 +1,15 @@
-//===- RegisterHints.h - Wishes about where registers go --------*- C++ -*-===//
+//===- RegisterHints.h - Register allocation hints --------------*- C++ -*-===//
 //
-// Many instructions read or write several registers in a row. Selection gives
-// them virtual registers with consecutive numbers and ties these into a vector
-// by their allocation hints; the allocators honour the ties.
+// Many instructions read or write several consecutive registers. Instruction
+// selection uses virtual registers with consecutive numbers for them, and their
+// allocation hints define a vector, which the allocators have to preserve:
 //
-// A hint is a kind and a list. The first value of the list belongs to the kind:
+//   %5 to %8, loaded by one instruction, can become r2.x to r2.w.
+//
+// A hint has a kind and a list of values. The first value depends on the kind:
 // a packed VectorHint for the vector kinds, a physical register for RegConst,
-// RegPref and RegFixed. Further values are registers of the same value, which
-// LLVM's allocation order tries first.
+// RegPref and RegFixed. The other values are registers that should get the same
+// physical register, which LLVM's allocation order tries first.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,12 +23,12 @@ namespace llvm {
 struct KGPURI {
   enum Kind : unsigned {
     RegNone = 0,
-    RegAgg = 1,   ///< An array that instructions index at run time.
-    RegConst = 2, ///< One given register.
+    RegAgg = 1,   ///< Part of an array with relative addressing.
+    RegConst = 2, ///< Fixed to a physical register.
     RegMustVec = 3,
     RegOpMustVec = 4,
     RegIpMustVec = 5,
-    RegMayVec = 6, ///< Consecutive registers only save an instruction.
+    RegMayVec = 6, ///< A preference: consecutive registers save instructions.
     RegImg = 7,
     RegScalar = 8,
     RegPartofAgg = 9,
@@ -35,27 +37,29 @@ struct KGPURI {
     RegFixed = 13
   };
 
-  /// "KGPURI::RegAgg" and so on; empty for a number without a name.
+  /// The name of the enumerator, such as "KGPURI::RegAgg"; empty if unnamed.
   static StringRef getKindName(unsigned K);
-  /// Registers of these kinds must get consecutive physical registers.
+  /// Whether vectors of kind \p K need consecutive physical registers.
   static bool isMustVec(unsigned K) {
     return K >= RegMustVec && K <= RegIpMustVec;
   }
 
-  /// Whether \p Reg must stay the same register, as others lie around it.
+  /// Whether \p Reg can't be replaced with another virtual register, since it
+  /// belongs to an array or a vector.
   static bool isBound(const MachineRegisterInfo &MRI, Register Reg) {
     const unsigned K = getKind(MRI, Reg);
     return K == RegAgg || isMustVec(K);
   }
 
-  /// The place of a register in its vector, as the hint's first value.
+  /// The position of a register in its vector, packed in the hint's first
+  /// value.
   struct VectorHint {
     static constexpr unsigned MaxLength = 256;
 
     unsigned NumFollowing = 0; ///< Registers of the vector after this one.
-    unsigned Position = 0;     ///< Registers before it.
+    unsigned Position = 0;     ///< Registers of the vector before this one.
     unsigned LowestComponent = 0;
-    unsigned Alignment = 0; ///< A code of two bits.
+    unsigned Alignment = 0; ///< A two-bit code.
 
     VectorHint() = default;
     explicit VectorHint(unsigned Word)
@@ -71,12 +75,12 @@ struct KGPURI {
   static unsigned getKind(const MachineRegisterInfo &MRI, Register Reg) {
     return MRI.getRegAllocationHint(Reg).first;
   }
-  /// The first value of the hint; 0 when there is none.
+  /// The first value of the hint of \p Reg; 0 if there is none.
   static unsigned getHintWord(const MachineRegisterInfo &MRI, Register Reg) {
     return MRI.getRegAllocationHint(Reg).second;
   }
 
-  /// Whether \p Reg belongs to a vector. Only then it has a vector hint.
+  /// Whether \p Reg belongs to an array or a vector, and has a VectorHint.
   static bool isGroup(const MachineRegisterInfo &MRI, Register Reg) {
     unsigned K = getKind(MRI, Reg);
     return K == RegAgg || isMustVec(K) || K == RegMayVec;
@@ -86,13 +90,14 @@ struct KGPURI {
     return VectorHint(getHintWord(MRI, Reg));
   }
 
-  /// Makes one vector of \p Count registers from \p First on, unless \p First
-  /// is already tied to a vector or to a given register.
+  /// Makes a vector of the \p Count registers from \p First on, unless \p First
+  /// belongs to another one that needs consecutive registers, or is fixed to a
+  /// physical register.
   static void setRegHint(MachineRegisterInfo &MRI, Register First, Kind K,
                          unsigned Count, unsigned LowestComponent = 0);
-  /// Makes one vector of \p Count registers from \p First on with all that is
-  /// tied to them, for an access that finds them by their distance from \p
-  /// First.
+  /// Makes a vector of the \p Count registers from \p First on and of all
+  /// vectors that they belong to, for an instruction that uses all of them.
+  /// Does nothing if \p First is fixed to a physical register.
   static void joinVector(MachineRegisterInfo &MRI, Register First,
                          unsigned Count);
   static void resetRegHint(MachineRegisterInfo &MRI, Register First,
@@ -100,8 +105,9 @@ struct KGPURI {
   static void copyRegAllocationHint(MachineRegisterInfo &MRI, Register From,
                                     Register To);
 
-  /// For a pass that replaces \p From by \p To: hands the hint on where it may
-  /// move. False when \p From has to stay, because it belongs to its vector.
+  /// Copies the hint of \p From to \p To, which is about to replace it, unless
+  /// \p To has a more important one. Returns false if \p From can't be replaced
+  /// since it belongs to an array or a vector.
   static bool updateRegHint(Register From, Register To,
                             MachineRegisterInfo &MRI);
 };

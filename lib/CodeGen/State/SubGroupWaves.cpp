@@ -1,4 +1,4 @@
-//===- SubGroupWaves.cpp - Waves that are a shader's sub-groups -----------===//
+//===- SubGroupWaves.cpp - Wave size for a required sub-group size --------===//
 
 #include "CodeGen/State/SubGroupWaves.h"
 #include "Chip/ModuleInfo.h"
@@ -17,8 +17,9 @@ static unsigned getLargestRequiredGroup(const Module &M) {
   return Largest;
 }
 
-/// Those next to the size that a driver has recorded for \p M; unknown where it
-/// hasn't, or the chip has only one size.
+/// The wave size that is nearest to the sub-group size which the driver has
+/// recorded for \p M, among those that the hardware allows. Unknown if it has
+/// recorded none, if \p M is a kernel, or if the sub-group size is fixed.
 static WaveSizeMode getRecordedWaves(const Module &M) {
   unsigned Size;
   const ProgramKind Program(M);

@@ -1,10 +1,9 @@
-//===- SubGroupWaves.h - Waves that are a shader's sub-groups ---*- C++ -*-===//
+//===- SubGroupWaves.h - Wave size for a required sub-group size ----------===//
 //
-// A sub-group is a wave, and most chips have two sizes of them. Which one a
-// shader gets depends on the registers that its code takes in the end, unless
-// its driver has recorded that it is written for one size, and it notices. Then
-// that size comes first: queries become numbers, and registers, private memory
-// and the choice of waves have to suit it.
+// Sub-groups are waves, and most chips have two wave sizes. The register
+// footprint usually determines which one a shader gets. But if its driver has
+// recorded a sub-group size, and the shader uses intrinsics that depend on it,
+// the wave size is fixed before compilation. It then limits the registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,11 +17,11 @@ class Module;
 
 namespace KGPU {
 
-/// Corrects the size that a driver has recorded if the chip can't run \p M with
-/// it. From then on all passes may believe the module.
+/// Replaces the sub-group size that the driver has recorded in \p M with the
+/// nearest one that the chip can run \p M with. Later passes rely on that.
 void correctSubgroupSize(Module &M);
 
-/// The waves that \p M has to run in; unknown where any will do.
+/// The wave size that \p M requires; unknown if it doesn't depend on it.
 WaveSizeMode getSubGroupWaves(const Module &M);
 
 } // namespace KGPU

@@ -49,10 +49,10 @@ TEST_F(ModuleStateTest, GlobalRegisterRecordsExistTwice) {
   addRecord(100, "a");
   addRecord(101, "b");
   addRecord(102, "c");
-  addRecord(103, "a"); // the same global in another register
+  addRecord(103, "a"); // The same global in another register.
   EXPECT_EQ(listed(), (Names{"a", "b", "c"}));
 
-  // The first known physical register stays.
+  // Later physical registers are ignored.
   KGPUGregInfo Info;
   State.Globals.addBasePhysRegtoGregMap(102, 300);
   State.Globals.addBasePhysRegtoGregMap(&global("c"), 301);
@@ -62,7 +62,7 @@ TEST_F(ModuleStateTest, GlobalRegisterRecordsExistTwice) {
   ASSERT_TRUE(State.Globals.getGregInfofromGregMapWithVR(101, Info));
   EXPECT_EQ(Info.BasePhysReg, 302u);
 
-  State.Globals.clearMap(); // for the next function
+  State.Globals.clearMap(); // For the next function.
   EXPECT_FALSE(State.Globals.getGregInfofromGregMapWithVR(101, Info));
   ASSERT_TRUE(State.Globals.getGregInfofromGregMap(&global("b"), Info));
   EXPECT_EQ(Info.BasePhysReg, 302u);
@@ -98,7 +98,7 @@ TEST_F(ModuleStateTest, FactsReachTheCallingKernels) {
   auto Get = [&](Function &G, KGPUFuncAttr Kind) {
     return State.Functions.get_function_attribute(&G, Kind);
   };
-  EXPECT_EQ(Get(K1, FuncWorkGroupSize), 1024); // nothing is known about it
+  EXPECT_EQ(Get(K1, FuncWorkGroupSize), 1024); // Unregistered.
   State.Functions.note(K1, FuncUsesPipes);
   EXPECT_EQ(Get(K1, FuncUsesPipes), 0);
 

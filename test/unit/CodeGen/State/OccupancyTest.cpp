@@ -45,12 +45,12 @@ TEST(Occupancy, ShadersChooseTheirWaveSize) {
   ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
   struct {
     uint32_t Language, Shader;
-    bool Newer; // rules of the GL ES extension language
+    bool Newer; // Use the newer rules for the GL ES extension language.
     unsigned Footprint, WorkGroupSize;
     bool HasBarrier;
     WaveSizeMode Before, After;
   } const Cases[] = {
-      // Kernels are not asked.
+      // Kernels keep their wave size.
       {7, 7, false, 8, 0, false, Wavesize_Unknown, Wavesize_Unknown},
       // A quarter of the 96 registers still allows double waves.
       {15, 1, false, 0, 0, false, Wavesize_Unknown, Wavesize_Unknown},
@@ -65,7 +65,7 @@ TEST(Occupancy, ShadersChooseTheirWaveSize) {
       // 10 single waves leave 19 registers to each lane, 5 double ones 16.
       {15, 7, true, 17, 640, true, Wavesize_Unknown, Wavesize_Single},
       {15, 1, true, 25, 0, false, Wavesize_Unknown, Wavesize_Single},
-      // 12 registers for every lane when all 8 waves are there.
+      // At full occupancy, with 8 waves, each lane has 12 registers.
       {8, 1, false, 12, 0, false, Wavesize_Double, Wavesize_Double},
       {8, 1, false, 13, 0, false, Wavesize_Double, Wavesize_Single},
       {11, 7, false, 12, 128, false, Wavesize_Unknown, Wavesize_Double},
@@ -85,8 +85,8 @@ TEST(Occupancy, ShadersChooseTheirWaveSize) {
   }
 }
 
-// Three single waves with 28 registers fit, or one double wave, of whose waits
-// nothing can make use.
+// With 28 registers, three single waves are resident, or one double wave, whose
+// waits no other wave can hide.
 TEST(Occupancy, PrefersSingleWavesThatHideWaits) {
   ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
   for (const auto &[Waiting, Mode] :

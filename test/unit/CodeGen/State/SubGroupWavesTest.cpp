@@ -9,8 +9,8 @@
 
 using namespace llvm;
 
-// What a driver records is corrected to what the hardware runs, for shaders
-// with work-groups of 1024 that meet at a barrier, or not.
+// The recorded sub-group size is replaced with one that the hardware supports,
+// for shaders with work-groups of 1024 and optional barriers.
 TEST(SubGroupWaves, RecordsOfOtherSizesThanTheChipHasAreCorrected) {
   struct {
     uint32_t Chip;
@@ -20,9 +20,9 @@ TEST(SubGroupWaves, RecordsOfOtherSizesThanTheChipHasAreCorrected) {
   } const Cases[] = {
       {0x06010000, "7, i32 15", false, 32, 32},
       {0x06010000, "7, i32 15", false, 128, 64},
-      // No more than 16 waves are resident.
+      // At most 16 waves can be resident.
       {0x06010000, "7, i32 15", true, 32, 64},
-      // Only pixels and work-groups get double waves.
+      // Only pixel and compute shaders can have double waves.
       {0x06010000, "1, i32 15", false, 64, 64},
       {0x06010000, "0, i32 15", false, 64, 32},
       {0x07020000, "7, i32 15", false, 32, 64},
