@@ -1,4 +1,4 @@
-//===- UniformPromotion.cpp - Work of whole waves for the scalar unit -----===//
+//===- UniformPromotion.cpp - Promote uniform values to uniform registers -===//
 
 #include "CodeGen/Uniform/UniformPromotion.h"
 #include "Chip/TargetFeatures.h"
@@ -23,67 +23,70 @@ using namespace llvm;
 using namespace llvm::KGPU;
 using Info = KGPUInstrInfo;
 
-/// Each copy waits for the scalar unit, which took 12 cycles more than it saved
-/// in shaders that have some.
+/// Off: each copy waits for the scalar unit. Shaders with such copies took 12
+/// cycles more than without promotion.
 static cl::opt<bool>
-    CopiesForOthers("uppf-cast-is-prof", cl::init(false), cl::Hidden,
-                    cl::desc("Casting a uGPR to a GPR is always profitable"));
+    AlwaysCopies("uppf-cast-is-prof", cl::init(false), cl::Hidden,
+                 cl::desc("Casting a uGPR to a GPR is always profitable"));
 static cl::opt<bool> MayCopy(
     "uppf-may-cast", cl::init(true), cl::Hidden,
     cl::desc("Copy promoted results for those who need them elsewhere"));
-static cl::opt<unsigned> MostCopies(
+static cl::opt<unsigned> MaxCopies(
     "uppf-bad-tolfac", cl::init(0), cl::Hidden,
     cl::desc("Percentage of a result's readers that may need a copy"));
 static cl::opt<bool>
-    NeedsDirectReader("uppf-no-scast", cl::init(true), cl::Hidden,
-                      cl::desc("At least one reader must need no copy"));
+    NeedsDirectUser("uppf-no-scast", cl::init(true), cl::Hidden,
+                    cl::desc("At least one reader must need no copy"));
 static cl::opt<unsigned>
-    LeastReaders("uppf-min-uses", cl::init(1), cl::Hidden,
-                 cl::desc("Readers that a promoted result must have"));
+    MinUses("uppf-min-uses", cl::init(1), cl::Hidden,
+            cl::desc("Readers that a promoted result must have"));
 static cl::opt<unsigned>
-    LeastPromotions("uppf-min-promotions", cl::init(1), cl::Hidden,
-                    cl::desc("Promote as many results as this, or none"));
-/// Off: only chains are promoted, which keep the scalar unit busy in between.
-static cl::opt<unsigned> LeastDistance(
+    MinPromotions("uppf-min-promotions", cl::init(1), cl::Hidden,
+                  cl::desc("Promote as many results as this, or none"));
+/// Off: during a chain of promoted results, the ALU has time for other work
+/// even if the first one is close to its use.
+static cl::opt<unsigned> MinDistance(
     "uppf-use-distance", cl::init(0), cl::Hidden,
     cl::desc("Instructions from a promoted result to its last reader"));
-/// Rare in shaders, and each takes many cycles for the whole wave either way.
+/// On: they are rare in shaders, and both units take many cycles for them.
 static cl::opt<bool>
     PromotesFunctions("uppf-lq", cl::init(true), cl::Hidden,
                       cl::desc("Promote results of elementary functions, too"));
 static cl::opt<int>
-    MostRegisters("uppf-max-ugprs", cl::init(-1), cl::Hidden,
-                  cl::desc("Limits the promotion of GPRs to UGPRs"));
+    MaxRegisters("uppf-max-ugprs", cl::init(-1), cl::Hidden,
+                 cl::desc("Limits the promotion of GPRs to UGPRs"));
 static cl::opt<bool>
     PromotesHalves("uppf-half", cl::init(true), cl::Hidden,
                    cl::desc("Always promote halves (using movp currently)"));
-/// Off: the other units wait for the counters of each iteration.
+/// Off: in each iteration, the other units wait for the induction variables.
 static cl::opt<bool> PromotesPhis("uppf-phi", cl::init(false), cl::Hidden,
                                   cl::desc("Promote phis"));
 static cl::opt<unsigned>
-    MostPhis("uppf-max-loop-ind-var", cl::init(16), cl::Hidden,
-             cl::desc("Promote fewer values of loops than this"));
+    MaxPhis("uppf-max-loop-ind-var", cl::init(16), cl::Hidden,
+            cl::desc("Promote fewer values of loops than this"));
 static cl::opt<bool>
-    LeavesPreamble("uppf-preamble", cl::init(true), cl::Hidden,
-                   cl::desc("Do not promote preamble instructions"));
-/// Off: the branch waits for the scalar unit, where idle cycles could have been
-/// filled.
+    SkipsPreamble("uppf-preamble", cl::init(true), cl::Hidden,
+                  cl::desc("Do not promote preamble instructions"));
+/// Off: the branch waits for the scalar unit. The latency of an ALU comparison
+/// can be hidden.
 static cl::opt<bool> PromotesConditions(
     "uppf-predicates", cl::init(false), cl::Hidden,
     cl::desc("Let the scalar unit set the conditions of branches"));
-/// Off: it saves registers, but samples wait for what they read there.
+/// Off: it saves registers, but texture samples wait for operands in uniform
+/// registers.
 static cl::opt<bool>
-    PromotesRows("uppf-mustvec", cl::init(false), cl::Hidden,
-                 cl::desc("Promote registers that must follow each other"));
-static cl::opt<bool>
-    BreaksRows("uppf-break-mayvecs", cl::init(true), cl::Hidden,
-               cl::desc("Promote registers that had better follow each other"));
-static cl::opt<bool> FindsUniform(
+    PromotesVectors("uppf-mustvec", cl::init(false), cl::Hidden,
+                    cl::desc("Promote registers that must follow each other"));
+static cl::opt<bool> BreaksVectors(
+    "uppf-break-mayvecs", cl::init(true), cl::Hidden,
+    cl::desc("Promote registers that had better follow each other"));
+static cl::opt<bool> RecomputesUniformity(
     "uppf-recompute-uniformity", cl::init(true), cl::Hidden,
     cl::desc("Off: promote arithmetic only that selection found uniform"));
 static cl::opt<bool>
-    FollowsUniform("uppf-propagate-uniformity", cl::init(true), cl::Hidden,
-                   cl::desc("Promote what comes of uniform values"));
+    PropagatesUniformity("uppf-propagate-uniformity", cl::init(true),
+                         cl::Hidden,
+                         cl::desc("Promote what comes of uniform values"));
 
 namespace {
 class KGPUUGPRPromote : public MachineFunctionPass {
@@ -104,47 +107,47 @@ private:
     return TM->Preambles.isInPreamble(Block) ||
            TM->Preambles.FakePreambleBlocks.count(&Block);
   }
-  void findCommonBlocks(MachineFunction &MF);
+  void findUniformBlocks(MachineFunction &MF);
   void addLoops();
-  /// There all lanes take the same path at every branch.
-  bool isInCommonLoop(const MachineBasicBlock &Block) const {
-    return Common.count(&Block) &&
+  /// Whether \p Block is in a loop in which no branch diverges.
+  bool isInUniformLoop(const MachineBasicBlock &Block) const {
+    return UniformBlocks.count(&Block) &&
            getAnalysis<MachineLoopInfo>().getLoopFor(&Block);
   }
-  bool rejectLoops();
-  bool staysTogether(const MachineBasicBlock &Block) const;
-  bool isCommon(const MachineInstr &MI) const {
-    return Common.count(MI.getParent());
+  bool rejectDivergentLoops();
+  bool endsUniformly(const MachineBasicBlock &Block) const;
+  bool isInUniformBlock(const MachineInstr &MI) const {
+    return UniformBlocks.count(MI.getParent());
   }
   bool isInUniformRegister(const MachineOperand &MO) const;
-  bool isShared(Register Reg) const;
-  bool hasSharedOperands(const MachineInstr &MI) const;
-  bool canRunEarlier(const MachineInstr &MI) const;
-  bool isUniformWork(const MachineInstr &MI) const;
-  bool canStandInUniform(const MachineInstr &MI) const;
+  bool isUniform(Register Reg) const;
+  bool hasUniformOperands(const MachineInstr &MI) const;
+  bool canHoist(const MachineInstr &MI) const;
+  bool isPromotable(const MachineInstr &MI) const;
+  bool canUseUniformRegister(const MachineInstr &MI) const;
   bool isCondition(const MachineInstr &MI) const;
   bool canRead(const MachineInstr &MI, const MachineOperand &MO) const;
   bool isReadable(Register Reg) const;
-  bool isWorthIt(Register Reg) const;
-  bool isFar(const MachineInstr &Def) const;
+  bool isProfitable(Register Reg) const;
+  bool hasDistantUse(const MachineInstr &Def) const;
   bool isPartOfChain(Register Reg) const;
   bool isUseful(Register Reg) const;
   bool isPredicate(Register Reg) const {
     return MRI->getRegClass(Reg) == &PredRCRegClass;
   }
-  void choose(MachineFunction &MF, bool InSides);
+  void findPromotable(MachineFunction &MF, bool Hoists);
   unsigned countFree(const MachineFunction &MF) const;
   unsigned getPressure() const;
-  void copyForOthers(MachineInstr &MI) const;
-  void breakRow(Register Reg) const;
+  void insertCopy(MachineInstr &MI) const;
+  void dropVectorHints(Register Reg) const;
   void promote(Register Reg) const;
-  MachineBasicBlock &getCommonBlock(MachineInstr &MI) const;
+  MachineBasicBlock &getUniformBlock(MachineInstr &MI) const;
 
   const KGPUTargetMachine *TM;
   MachineRegisterInfo *MRI;
-  /// The blocks that all lanes run together.
-  SmallPtrSet<const MachineBasicBlock *, 8> Common;
-  /// Loops in which lanes may diverge.
+  /// Blocks that all lanes execute together.
+  SmallPtrSet<const MachineBasicBlock *, 8> UniformBlocks;
+  /// Loops with branches that may diverge.
   SmallPtrSet<const MachineLoop *, 4> Rejected;
   SetVector<Register> Promoted;
 };
@@ -162,39 +165,39 @@ INITIALIZE_PASS_END(KGPUUGPRPromote, "kgpu-uppf",
 FunctionPass *llvm::createKGPUUPPF() { return new KGPUUGPRPromote; }
 
 //===----------------------------------------------------------------------===//
-// Where
+// Uniform blocks
 //===----------------------------------------------------------------------===//
 
-/// Every path leads through them, and none comes back but in loops that all
-/// lanes leave together. A preamble has one lane. What it does is seldom worth
-/// a change.
-void KGPUUGPRPromote::findCommonBlocks(MachineFunction &MF) {
-  Common.clear();
+/// Finds the blocks that post-dominate the entry, outside of loops. The whole
+/// preamble is uniform, since one lane executes it, but promotion is seldom
+/// profitable there.
+void KGPUUGPRPromote::findUniformBlocks(MachineFunction &MF) {
+  UniformBlocks.clear();
   const auto &Tree = getAnalysis<MachinePostDominatorTree>();
   for (auto Part = scc_begin(&MF); !Part.isAtEnd(); ++Part)
     if (MachineBasicBlock *Block = Part->front();
         !Part.hasCycle() &&
-        (isInPreamble(*Block) ? !LeavesPreamble
+        (isInPreamble(*Block) ? !SkipsPreamble
                               : Tree.dominates(Block, &MF.front())))
-      Common.insert(Block);
+      UniformBlocks.insert(Block);
   if (PromotesPhis)
     addLoops();
 }
 
-/// Adds loops that begin for all lanes at once, unless they are known to
-/// diverge.
+/// Adds the loops whose immediate dominator is uniform, unless they are known
+/// to have divergent branches.
 void KGPUUGPRPromote::addLoops() {
   const auto &Tree = getAnalysis<MachineDominatorTree>();
   for (MachineLoop *L :
        getAnalysis<MachineLoopInfo>().getBase().getLoopsInPreorder()) {
     const MachineDomTreeNode *Before = Tree.getNode(L->getHeader())->getIDom();
-    if (!Rejected.count(L) && Before && Common.count(Before->getBlock()))
-      Common.insert(L->block_begin(), L->block_end());
+    if (!Rejected.count(L) && Before && UniformBlocks.count(Before->getBlock()))
+      UniformBlocks.insert(L->block_begin(), L->block_end());
   }
 }
 
-/// Whether all lanes take the same path behind \p Block.
-bool KGPUUGPRPromote::staysTogether(const MachineBasicBlock &Block) const {
+/// Whether \p Block ends in a uniform branch.
+bool KGPUUGPRPromote::endsUniformly(const MachineBasicBlock &Block) const {
   return all_of(Block.terminators(), [&](const MachineInstr &MI) {
     return all_of(MI.explicit_uses(), [&](const MachineOperand &MO) {
       const MachineInstr *Condition = MO.isReg() && MO.getReg().isVirtual()
@@ -202,26 +205,27 @@ bool KGPUUGPRPromote::staysTogether(const MachineBasicBlock &Block) const {
                                           : nullptr;
       return !MO.isReg() ||
              (Condition && InstrKind(*Condition).getClass() == KIC_ALU2 &&
-              hasSharedOperands(*Condition));
+              hasUniformOperands(*Condition));
     });
   });
 }
 
-/// Finds the loops that lanes leave one by one. True if there was one.
-bool KGPUUGPRPromote::rejectLoops() {
+/// Rejects the loops with divergent branches. Returns true if it finds new
+/// ones.
+bool KGPUUGPRPromote::rejectDivergentLoops() {
   const unsigned Before = Rejected.size();
   for (MachineLoop *L :
        getAnalysis<MachineLoopInfo>().getBase().getLoopsInPreorder())
-    if (Common.count(L->getHeader()) &&
+    if (UniformBlocks.count(L->getHeader()) &&
         !all_of(L->blocks(), [&](const MachineBasicBlock *Block) {
-          return staysTogether(*Block);
+          return endsUniformly(*Block);
         }))
       Rejected.insert(L);
   return Rejected.size() != Before;
 }
 
 //===----------------------------------------------------------------------===//
-// What
+// Candidates
 //===----------------------------------------------------------------------===//
 
 bool KGPUUGPRPromote::isInUniformRegister(const MachineOperand &MO) const {
@@ -229,8 +233,8 @@ bool KGPUUGPRPromote::isInUniformRegister(const MachineOperand &MO) const {
   return KGPUInstrInfo::isUniformReg(*MRI, Reg) || Promoted.contains(Reg);
 }
 
-/// Whether all lanes have the register in common.
-bool KGPUUGPRPromote::isShared(Register Reg) const {
+/// Whether \p Reg has the same value in all lanes.
+bool KGPUUGPRPromote::isUniform(Register Reg) const {
   const TargetRegisterClass *RC = Reg.isVirtual()
                                       ? MRI->getRegClass(Reg)
                                       : KGPURegisterInfo::getPhysRegClass(Reg);
@@ -238,9 +242,9 @@ bool KGPUUGPRPromote::isShared(Register Reg) const {
          KGPURegisterInfo::isConstRegisterClass(RC) || Promoted.contains(Reg);
 }
 
-/// Whether the scalar unit knows the operation. Plain moves would only become
-/// others.
-static bool isKnownToScalarUnit(InstrKind K) {
+/// Whether the scalar unit has the operation. Excludes moves: promoting one
+/// only gives another move.
+static bool isScalarOperation(InstrKind K) {
   switch (K.getClass()) {
   case KIC_MOV:
     return K.is(CVTr);
@@ -257,69 +261,71 @@ static bool isKnownToScalarUnit(InstrKind K) {
   }
 }
 
-/// Whether all lanes have the operands of \p MI in common.
-bool KGPUUGPRPromote::hasSharedOperands(const MachineInstr &MI) const {
+/// Whether all operands of \p MI are uniform.
+bool KGPUUGPRPromote::hasUniformOperands(const MachineInstr &MI) const {
   return all_of(MI.explicit_uses(), [&](const MachineOperand &MO) {
-    return !MO.isReg() || (MO.getReg() && isShared(MO.getReg()));
+    return !MO.isReg() || (MO.getReg() && isUniform(MO.getReg()));
   });
 }
 
-/// Whether the last block in front of \p MI that all lanes run knows all that
-/// it reads. Lanes may combine their values in uniform registers later.
-bool KGPUUGPRPromote::canRunEarlier(const MachineInstr &MI) const {
+/// Whether the operands of \p MI are available in the uniform block above it.
+/// Physical registers always are. CREATE_REG is excluded, since lanes may write
+/// its register after that block.
+bool KGPUUGPRPromote::canHoist(const MachineInstr &MI) const {
   return all_of(MI.explicit_uses(), [&](const MachineOperand &MO) {
     if (!MO.isReg() || !MO.getReg().isVirtual() ||
         Promoted.contains(MO.getReg()))
       return true;
     const MachineInstr *Def = MRI->getUniqueVRegDef(MO.getReg());
-    return Def &&
-           (Info::isFakeMove(*Def) ||
-            (isCommon(*Def) && !InstrKind(*Def).is(CREATE_REGi, CREATE_REGr)));
+    return Def && (Info::isFakeMove(*Def) ||
+                   (isInUniformBlock(*Def) &&
+                    !InstrKind(*Def).is(CREATE_REGi, CREATE_REGr)));
   });
 }
 
-static bool isCopyOrNumber(const MachineInstr &MI) {
+static bool isCopyOrImmediate(const MachineInstr &MI) {
   return MI.isCopy() || InstrKind(MI).is(IMOVri, FMOVri, HIMOVri, HFMOVri);
 }
 
-/// The registers that \p Reg must stay in a row with, itself among them.
-static SmallVector<Register, 4> getRow(const MachineRegisterInfo &MRI,
-                                       Register Reg) {
+/// The registers that have to be consecutive with \p Reg, including \p Reg.
+static SmallVector<Register, 4> getVector(const MachineRegisterInfo &MRI,
+                                          Register Reg) {
   if (!KGPURI::isMustVec(KGPURI::getKind(MRI, Reg)))
     return {Reg};
   const auto Hint = KGPURI::getVectorHint(MRI, Reg);
-  SmallVector<Register, 4> Row;
+  SmallVector<Register, 4> Vector;
   for (unsigned N = 0; N != Hint.getLength(); ++N)
-    Row.push_back(Reg - Hint.Position + N);
-  return Row;
+    Vector.push_back(Reg - Hint.Position + N);
+  return Vector;
 }
 
-/// Whether options let the wishes about the place of \p Reg go with it, or
-/// drop.
-static bool mayLeave(const MachineRegisterInfo &MRI, Register Reg) {
+/// Whether options allow to promote \p Reg in spite of its allocation hint,
+/// which moves with it or is dropped.
+static bool canDropHint(const MachineRegisterInfo &MRI, Register Reg) {
   switch (KGPURI::getKind(MRI, Reg)) {
   case KGPURI::RegNone:
     return true;
   case KGPURI::RegMustVec:
-    return PromotesRows;
+    return PromotesVectors;
   case KGPURI::RegMayVec:
-    return BreaksRows;
+    return BreaksVectors;
   default:
     return false;
   }
 }
 
-/// What options want to know of an instruction with shared operands.
-static bool isTakenForUniform(const MachineInstr &MI) {
-  if (FindsUniform || MI.isPHI() || isCopyOrNumber(MI))
-    return FollowsUniform;
+/// Whether options allow to treat \p MI as uniform if its operands are.
+static bool isUniformByOptions(const MachineInstr &MI) {
+  if (RecomputesUniformity || MI.isPHI() || isCopyOrImmediate(MI))
+    return PropagatesUniformity;
   return Mod::Uniformity.get(Info::getModifierVal(MI)) != 0;
 }
 
-/// Whether \p MI decides where all lanes go at the end of its block. The scalar
-/// unit sets the predicate of lanes that are elsewhere, too.
+/// Whether \p MI only computes the branch condition of its uniform block. The
+/// scalar unit overwrites the predicates of inactive lanes, too, so the result
+/// must not be used in other blocks.
 bool KGPUUGPRPromote::isCondition(const MachineInstr &MI) const {
-  return InstrKind(MI).getClass() == KIC_ALU2 && isCommon(MI) &&
+  return InstrKind(MI).getClass() == KIC_ALU2 && isInUniformBlock(MI) &&
          getTargetFeatureFlag(KF_SUPPORTS_SCALAR_ALU) &&
          all_of(MRI->use_nodbg_instructions(MI.getOperand(0).getReg()),
                 [&](const MachineInstr &User) {
@@ -328,30 +334,32 @@ bool KGPUUGPRPromote::isCondition(const MachineInstr &MI) const {
                 });
 }
 
-/// Whether there is a uniform register for the result of \p MI.
-bool KGPUUGPRPromote::canStandInUniform(const MachineInstr &MI) const {
+/// Whether the result of \p MI can be in a uniform register.
+bool KGPUUGPRPromote::canUseUniformRegister(const MachineInstr &MI) const {
   const Register Result = MI.getOperand(0).getReg();
-  if (!Result.isVirtual() || !MRI->hasOneDef(Result) || !mayLeave(*MRI, Result))
+  if (!Result.isVirtual() || !MRI->hasOneDef(Result) ||
+      !canDropHint(*MRI, Result))
     return false;
   const TargetRegisterClass *RC = MRI->getRegClass(Result);
   return RC == &FullRCRegClass || (PromotesHalves && RC == &HalfRCRegClass) ||
          (PromotesConditions && isPredicate(Result) && isCondition(MI));
 }
 
-/// Whether the scalar unit can do \p MI.
-bool KGPUUGPRPromote::isUniformWork(const MachineInstr &MI) const {
+/// Whether the scalar unit can execute \p MI, in its block or a uniform one
+/// above.
+bool KGPUUGPRPromote::isPromotable(const MachineInstr &MI) const {
   if (MI.getNumExplicitDefs() != 1 || MI.hasUnmodeledSideEffects() ||
       Info::isRelAddrInstruction(MI) || Info::isFakeMove(MI) ||
-      !canStandInUniform(MI))
+      !canUseUniformRegister(MI))
     return false;
-  return (isCopyOrNumber(MI) ||
-          (MI.isPHI() && isInCommonLoop(*MI.getParent())) ||
-          isKnownToScalarUnit(InstrKind(MI))) &&
-         isTakenForUniform(MI) && hasSharedOperands(MI) &&
-         (isCommon(MI) || canRunEarlier(MI));
+  return (isCopyOrImmediate(MI) ||
+          (MI.isPHI() && isInUniformLoop(*MI.getParent())) ||
+          isScalarOperation(InstrKind(MI))) &&
+         isUniformByOptions(MI) && hasUniformOperands(MI) &&
+         (isInUniformBlock(MI) || canHoist(MI));
 }
 
-/// Whether \p MI can find \p MO in a uniform register.
+/// Whether operand \p MO of \p MI can be a uniform register.
 bool KGPUUGPRPromote::canRead(const MachineInstr &MI,
                               const MachineOperand &MO) const {
   const InstrKind K(MI);
@@ -359,24 +367,24 @@ bool KGPUUGPRPromote::canRead(const MachineInstr &MI,
       Promoted.contains(MI.getOperand(0).getReg()))
     return true;
   if (Info::isCombineInstruction(K))
-    return BreaksRows;
+    return BreaksVectors;
   if (Info::isFakeInstruction(K) || MI.isPHI() || MI.isInlineAsm())
     return false;
   if (Info::isRelAddrInstruction(MI))
     return false;
   switch (K.getClass()) {
   case KIC_MOV: {
-    constexpr unsigned OperandsOfOne = 4; // Others move vectors.
-    return MI.getNumExplicitOperands() <= OperandsOfOne;
+    constexpr unsigned MaxScalarOperands = 4; // Vector moves have more.
+    return MI.getNumExplicitOperands() <= MaxScalarOperands;
   }
   case KIC_ALU2:
   case KIC_ALU3:
     return none_of(MI.explicit_uses(), [&](const MachineOperand &Other) {
       return &Other != &MO && Other.isReg() && Other.getReg() &&
-             isShared(Other.getReg());
+             isUniform(Other.getReg());
     });
   case KIC_TEX:
-    return PromotesRows && TEXInstrInfo::canBeUniform(MI, MO);
+    return PromotesVectors && TEXInstrInfo::canBeUniform(MI, MO);
   case KIC_FLOW:
     return true;
   default:
@@ -384,45 +392,46 @@ bool KGPUUGPRPromote::canRead(const MachineInstr &MI,
   }
 }
 
-/// Whether all that need \p Reg can find it in a uniform register.
+/// Whether all users of \p Reg can use it in a uniform register.
 bool KGPUUGPRPromote::isReadable(Register Reg) const {
   return all_of(MRI->use_nodbg_operands(Reg), [&](const MachineOperand &MO) {
     return canRead(*MO.getParent(), MO);
   });
 }
 
-/// Whether somebody needs the result of \p Def late, or in another block.
-bool KGPUUGPRPromote::isFar(const MachineInstr &Def) const {
-  if (!LeastDistance)
+/// Whether the result of \p Def has a use in another block, or at least
+/// MinDistance instructions below.
+bool KGPUUGPRPromote::hasDistantUse(const MachineInstr &Def) const {
+  if (!MinDistance)
     return true;
   SmallPtrSet<const MachineInstr *, 8> Near;
   unsigned Distance = 0;
   for (auto I = std::next(Def.getIterator());
-       I != Def.getParent()->instr_end() && Distance < LeastDistance; ++I) {
+       I != Def.getParent()->instr_end() && Distance < MinDistance; ++I) {
     Distance += !Info::isFakeInstruction(InstrKind(*I));
-    if (Distance < LeastDistance)
+    if (Distance < MinDistance)
       Near.insert(&*I);
   }
   return any_of(MRI->use_nodbg_instructions(Def.getOperand(0).getReg()),
                 [&](const MachineInstr &User) { return !Near.count(&User); });
 }
 
-/// Whether enough of those who need \p Reg can read it in a uniform register.
-bool KGPUUGPRPromote::isWorthIt(Register Reg) const {
-  unsigned Readers = 0, Copies = 0;
+/// Whether few enough uses of \p Reg would need a copy to a general register.
+bool KGPUUGPRPromote::isProfitable(Register Reg) const {
+  unsigned Uses = 0, Copies = 0;
   for (const MachineOperand &MO : MRI->use_nodbg_operands(Reg)) {
-    ++Readers;
+    ++Uses;
     Copies += !canRead(*MO.getParent(), MO);
   }
-  if (Readers < LeastReaders || !isFar(*MRI->getUniqueVRegDef(Reg)))
+  if (Uses < MinUses || !hasDistantUse(*MRI->getUniqueVRegDef(Reg)))
     return false;
-  return !Copies || (MayCopy && getRow(*MRI, Reg).size() == 1 &&
-                     !(NeedsDirectReader && Copies == Readers) &&
-                     (CopiesForOthers || 100 * Copies <= MostCopies * Readers));
+  return !Copies || (MayCopy && getVector(*MRI, Reg).size() == 1 &&
+                     !(NeedsDirectUser && Copies == Uses) &&
+                     (AlwaysCopies || 100 * Copies <= MaxCopies * Uses));
 }
 
-/// Whether \p Reg comes from a promoted result, or leads to one. Moving a
-/// single one takes as long as computing it where it is.
+/// Whether \p Reg has a promoted operand or user. Without one, a hoisted result
+/// or a move takes the scalar unit as long as the ALU.
 bool KGPUUGPRPromote::isPartOfChain(Register Reg) const {
   return any_of(MRI->getUniqueVRegDef(Reg)->explicit_uses(),
                 [&](const MachineOperand &MO) {
@@ -434,50 +443,51 @@ bool KGPUUGPRPromote::isPartOfChain(Register Reg) const {
          });
 }
 
-/// Whether promoting \p Reg is more than moving it.
+/// Whether the scalar unit has more to do for \p Reg than a move.
 bool KGPUUGPRPromote::isUseful(Register Reg) const {
   const MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
-  return (isCommon(MI) && !isCopyOrNumber(MI)) || isPartOfChain(Reg);
+  return (isInUniformBlock(MI) && !isCopyOrImmediate(MI)) || isPartOfChain(Reg);
 }
 
-/// Finds the results that can stand in uniform registers, operands first. Those
-/// of blocks that only some lanes run, or several times, come with \p InSides.
-void KGPUUGPRPromote::choose(MachineFunction &MF, bool InSides) {
+/// Finds the results to promote, operands before their users. With \p Hoists,
+/// this includes results in non-uniform blocks, which have to be hoisted.
+void KGPUUGPRPromote::findPromotable(MachineFunction &MF, bool Hoists) {
   Promoted.clear();
-  // The values of loops depend on each other: all until one proves different.
+  // PHIs of loops depend on each other: assume that all of them are uniform,
+  // and remove the others below.
   for (MachineBasicBlock &Block : MF)
-    if (isInCommonLoop(Block))
+    if (isInUniformLoop(Block))
       for (const MachineInstr &Phi : Block.phis())
-        if (Promoted.size() + 1 < MostPhis)
+        if (Promoted.size() + 1 < MaxPhis)
           Promoted.insert(Phi.getOperand(0).getReg());
   for (MachineBasicBlock *Block :
        ReversePostOrderTraversal<MachineFunction *>(&MF))
-    if (Common.count(Block) || (InSides && !isInPreamble(*Block)))
+    if (UniformBlocks.count(Block) || (Hoists && !isInPreamble(*Block)))
       for (const MachineInstr &MI : *Block)
-        if (isUniformWork(MI))
+        if (isPromotable(MI))
           Promoted.insert(MI.getOperand(0).getReg());
-  // What somebody cannot read there stays, and with it what needs it.
+  // Dropping a result can make its operands and users useless, too.
   auto IsUseless = [&](Register Reg) {
-    const auto Row = getRow(*MRI, Reg);
-    return !isUniformWork(*MRI->getUniqueVRegDef(Reg)) || !isWorthIt(Reg) ||
-           !all_of(Row, [&](Register R) { return Promoted.contains(R); }) ||
-           none_of(Row, [&](Register R) { return isUseful(R); });
+    const auto Vector = getVector(*MRI, Reg);
+    return !isPromotable(*MRI->getUniqueVRegDef(Reg)) || !isProfitable(Reg) ||
+           !all_of(Vector, [&](Register R) { return Promoted.contains(R); }) ||
+           none_of(Vector, [&](Register R) { return isUseful(R); });
   };
   const auto DropUseless = [&] {
     while (Promoted.remove_if(IsUseless))
       ;
   };
   DropUseless();
-  // Those that others come from had better stay.
-  while (Promoted.size() > unsigned(MostRegisters)) {
+  // Drop users rather than their operands.
+  while (Promoted.size() > unsigned(MaxRegisters)) {
     Promoted.pop_back();
     DropUseless();
   }
-  if (Promoted.size() < LeastPromotions)
+  if (Promoted.size() < MinPromotions)
     Promoted.clear();
 }
 
-/// Uniform registers that nobody names yet.
+/// The number of uniform registers that are unused, less the virtual ones.
 unsigned KGPUUGPRPromote::countFree(const MachineFunction &MF) const {
   const BitVector Reserved = MRI->getTargetRegisterInfo()->getReservedRegs(MF);
   unsigned Free = count_if(UGPRCRegClass, [&](MCPhysReg Reg) {
@@ -490,48 +500,48 @@ unsigned KGPUUGPRPromote::countFree(const MachineFunction &MF) const {
   return Free;
 }
 
-/// The last block in front of \p MI that all lanes run, or its own. The result
-/// is the same there: all it comes from is known.
-MachineBasicBlock &KGPUUGPRPromote::getCommonBlock(MachineInstr &MI) const {
+/// The nearest uniform block that dominates \p MI, which can be its own.
+MachineBasicBlock &KGPUUGPRPromote::getUniformBlock(MachineInstr &MI) const {
   const MachineDomTreeNode *Node =
       getAnalysis<MachineDominatorTree>().getNode(MI.getParent());
-  while (!Common.count(Node->getBlock()))
+  while (!UniformBlocks.count(Node->getBlock()))
     Node = Node->getIDom();
   return *Node->getBlock();
 }
 
-/// The most promoted results that are needed at one time. One that other work
-/// reads counts up to the end.
+/// The highest number of promoted results that are live at the same time. Those
+/// with a use in another uniform block or in the ALU count as live to the end.
 unsigned KGPUUGPRPromote::getPressure() const {
-  DenseMap<Register, unsigned> Places;
+  DenseMap<Register, unsigned> Indexes;
   for (Register Reg : Promoted)
-    Places.try_emplace(Reg, Places.size());
+    Indexes.try_emplace(Reg, Indexes.size());
   std::vector<unsigned> Ends(Promoted.size() + 1);
-  unsigned Live = 0, Most = 0;
+  unsigned Live = 0, Max = 0;
   for (Register Reg : Promoted) {
     const MachineBasicBlock &Block =
-        getCommonBlock(*MRI->getUniqueVRegDef(Reg));
+        getUniformBlock(*MRI->getUniqueVRegDef(Reg));
     size_t End = 0;
     for (MachineInstr &User : MRI->use_nodbg_instructions(Reg)) {
       const auto Next = User.getNumExplicitDefs() == 1
-                            ? Places.find(User.getOperand(0).getReg())
-                            : Places.end();
-      End = std::max<size_t>(End, Next == Places.end() ||
-                                          &getCommonBlock(User) != &Block
+                            ? Indexes.find(User.getOperand(0).getReg())
+                            : Indexes.end();
+      End = std::max<size_t>(End, Next == Indexes.end() ||
+                                          &getUniformBlock(User) != &Block
                                       ? Promoted.size()
                                       : Next->second);
     }
-    if (!isPredicate(Reg)) { // which is none of those
+    if (!isPredicate(Reg)) { // Predicates need no uniform register.
       ++Ends[End];
-      Most = std::max(Most, ++Live);
+      Max = std::max(Max, ++Live);
     }
-    Live -= Ends[Places[Reg]];
+    Live -= Ends[Indexes[Reg]];
   }
-  return Most;
+  return Max;
 }
 
-/// Gives those who can't read the result of \p MI in a uniform register a copy.
-void KGPUUGPRPromote::copyForOthers(MachineInstr &MI) const {
+/// Copies the result of \p MI to a general register, for the users that can't
+/// use a uniform one.
+void KGPUUGPRPromote::insertCopy(MachineInstr &MI) const {
   const Register Reg = MI.getOperand(0).getReg(),
                  Copy = MRI->createVirtualRegister(MRI->getRegClass(Reg));
   for (MachineOperand &MO : make_early_inc_range(MRI->use_nodbg_operands(Reg)))
@@ -545,34 +555,34 @@ void KGPUUGPRPromote::copyForOthers(MachineInstr &MI) const {
       .addReg(Reg);
 }
 
-/// Forgets that the register of \p Reg had better follow those of others.
-void KGPUUGPRPromote::breakRow(Register Reg) const {
-  SmallPtrSet<MachineInstr *, 2> Wishes;
+/// Removes the hints that \p Reg should be consecutive with other registers.
+void KGPUUGPRPromote::dropVectorHints(Register Reg) const {
+  SmallPtrSet<MachineInstr *, 2> Markers;
   for (MachineInstr &User : MRI->use_nodbg_instructions(Reg))
     if (Info::isCombineInstruction(User))
-      Wishes.insert(&User);
-  for (MachineInstr *Wish : Wishes)
-    Wish->eraseFromParent();
+      Markers.insert(&User);
+  for (MachineInstr *Marker : Markers)
+    Marker->eraseFromParent();
   if (KGPURI::getKind(*MRI, Reg) != KGPURI::RegMayVec)
     return;
   const auto Hint = KGPURI::getVectorHint(*MRI, Reg);
   KGPURI::resetRegHint(*MRI, Reg - Hint.Position, Hint.getLength());
 }
 
-/// Lets the scalar unit compute \p Reg.
+/// Changes the definition of \p Reg to one by the scalar unit.
 void KGPUUGPRPromote::promote(Register Reg) const {
   MachineInstr &MI = *MRI->getUniqueVRegDef(Reg);
   if (isPredicate(Reg)) {
     Info::setModifierVal(MI, Info::getModifierVal(MI) | Mod::UniformPredicate);
     return;
   }
-  if (!isCommon(MI)) {
-    MachineBasicBlock &To = getCommonBlock(MI);
+  if (!isInUniformBlock(MI)) {
+    MachineBasicBlock &To = getUniformBlock(MI);
     To.splice(To.getFirstTerminator(), MI.getParent(), MI.getIterator());
   }
-  breakRow(Reg);
+  dropVectorHints(Reg);
   if (!isReadable(Reg))
-    copyForOthers(MI);
+    insertCopy(MI);
   MRI->setRegClass(Reg, MRI->getRegClass(Reg) == &HalfRCRegClass
                             ? &HUGPRCRegClass
                             : &UGPRCRegClass);
@@ -583,14 +593,14 @@ bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
   MRI = &MF.getRegInfo();
   Rejected.clear();
   do {
-    findCommonBlocks(MF);
-    choose(MF, /*InSides=*/true);
-  } while (rejectLoops());
-  // Never so many that the allocator would have to split or spill some: it
-  // would write them inside a side.
+    findUniformBlocks(MF);
+    findPromotable(MF, /*Hoists=*/true);
+  } while (rejectDivergentLoops());
+  // The allocator must not have to split or spill uniform registers, since it
+  // could insert definitions in non-uniform blocks.
   const unsigned Free = countFree(MF);
   if (getPressure() > Free)
-    choose(MF, /*InSides=*/false);
+    findPromotable(MF, /*Hoists=*/false);
   if (getPressure() > Free)
     return false;
   for (Register Reg : Promoted)

@@ -1,12 +1,21 @@
-//===- UniformPromotion.h - Work of whole waves for the scalar unit -------===//
+//===- UniformPromotion.h - Promote uniform values to uniform registers ---===//
 //
-// What all lanes compute alike can go to uniform registers, which the wave has
-// once. The scalar unit fills them beside the ALU.
+// Moves arithmetic with the same result in all lanes from the ALU to the scalar
+// unit, which runs concurrently. The results are in uniform registers, of which
+// a wave has one set, so that general registers become free:
 //
-// Where lanes take different paths, these are run one after the other, and each
-// would find the uniform registers of the other: only blocks that all lanes run
-// together define some. Work in the others moves there, where it needs nothing
-// that changes on the way.
+//   %1:fullrc = IADDri $xc80_0, 5              %1:ugprc = IADDri $xc80_0, 5
+//   %2:fullrc = ISHLri %1, 2            =>     %2:ugprc = ISHLri %1, 2
+//   %3:fullrc = IADDrr %0, %2                  %3:fullrc = IADDrr %0, %2
+//
+// Only blocks that all lanes execute together may define uniform registers: a
+// wave executes both sides of a divergent branch, and each side would overwrite
+// the registers of the other. Uniform arithmetic in other blocks is hoisted to
+// the nearest such block if its operands are available there.
+//
+// Moves and hoisted instructions are only promoted together with an operand or
+// a user. If there aren't enough free uniform registers, nothing is hoisted, or
+// nothing promoted at all.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,4 @@
-//===- KnownValues.cpp - What is known of numbers in registers ------------===//
+//===- KnownValues.cpp - Known bits of machine registers ------------------===//
 
 #include "CodeGen/Values/KnownValues.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
@@ -23,7 +23,7 @@ KnownValues::KnownValues(const MachineFunction &MF) : MRI(MF.getRegInfo()) {
         if (!Known.isUnknown())
           Values.try_emplace(MI.getOperand(0).getReg(), Known);
       } else if (MI.getOpcode() == ULDGA8) {
-        // Several bytes, each in half a register.
+        // Loads several bytes, each to a 16-bit register.
         for (const MachineOperand &MO : MI.defs())
           Values.try_emplace(MO.getReg(), KnownBits(8).zext(16));
       }
@@ -36,7 +36,7 @@ unsigned KnownValues::getWidth(const MachineInstr &MI) const {
   const TargetRegisterClass *RC = MRI.getRegClass(MI.getOperand(0).getReg());
   if (RC == &FullRCRegClass)
     return 32;
-  // A byte has half a register.
+  // Bytes are in 16-bit registers.
   return RC == &HalfRCRegClass || RC == &ByteRCRegClass ? 16 : 0;
 }
 
@@ -61,16 +61,18 @@ KnownBits KnownValues::getSource(const MachineInstr &MI, unsigned Src,
                                        : KnownBits(Width);
 }
 
-/// What all paths into a block have in common. Loops bring values that nobody
-/// knows yet.
-KnownBits KnownValues::join(const MachineInstr &Phi, unsigned Width) const {
+/// The bits that are equal in all incoming values. Those of back edges are
+/// unknown, since they are computed later.
+KnownBits KnownValues::computePhi(const MachineInstr &Phi,
+                                  unsigned Width) const {
   KnownBits Common = getSource(Phi, 0, Width);
   for (unsigned I = 2; I + 1 < Phi.getNumOperands(); I += 2)
     Common = KnownBits::commonBits(Common, getSource(Phi, I, Width));
   return Common;
 }
 
-KnownBits KnownValues::convert(const MachineInstr &MI, unsigned Width) const {
+KnownBits KnownValues::computeConversion(const MachineInstr &MI,
+                                         unsigned Width) const {
   const unsigned From = MOVCVTInstrInfo::getSrcDataType(MI),
                  To = MOVCVTInstrInfo::getDstDataType(MI);
   const auto IsAnyOf = [](unsigned Type, unsigned A, unsigned B) {
@@ -105,12 +107,12 @@ static Optional<bool> compare(int64_t Mode, bool IsSigned, const KnownBits &A,
   }
 }
 
-KnownBits KnownValues::computeTwo(const MachineInstr &MI,
-                                  unsigned Width) const {
+KnownBits KnownValues::computeALU2(const MachineInstr &MI,
+                                   unsigned Width) const {
   const unsigned Opcode = InstrKind(MI).getISAOpcode();
   if (ALU2InstrInfo::isCompareInstruction(MI)) {
     KnownBits Truth(Width);
-    // The sources of a converted result have the other width.
+    // The sources are as wide as the result: compute() excludes conversions.
     if (Opcode == ALU2_UCMP || Opcode == ALU2_ICMP)
       if (const Optional<bool> Result =
               compare(MI.getOperand(3).getImm(), Opcode == ALU2_ICMP,
@@ -162,7 +164,7 @@ KnownBits KnownValues::computeTwo(const MachineInstr &MI,
 
 KnownBits KnownValues::compute(const MachineInstr &MI, unsigned Width) const {
   if (MI.isPHI())
-    return join(MI, Width);
+    return computePhi(MI, Width);
   if (MI.isCopy())
     return getSource(MI, 0, Width);
   if (KGPUInstrInfo::isLoadZeroExtend(MI))
@@ -177,13 +179,13 @@ KnownBits KnownValues::compute(const MachineInstr &MI, unsigned Width) const {
   switch (KGPUInstrInfo::getInstrClass(MI)) {
   case KIC_MOV:
     if (MOVCVTInstrInfo::isCVTInstr(MI))
-      return convert(MI, Width);
+      return computeConversion(MI, Width);
     return InstrKind(MI).is(IMOVri, IMOVrr, HIMOVri, HIMOVrr, FMOVri, FMOVrr,
                             HFMOVri, HFMOVrr)
                ? getSource(MI, 0, Width)
                : KnownBits(Width);
   case KIC_ALU2:
-    return computeTwo(MI, Width);
+    return computeALU2(MI, Width);
   case KIC_ALU3:
     return InstrKind(MI).is(BSELECTrrr, HBSELECTrrr)
                ? KnownBits::commonBits(getSource(MI, 0, Width),

@@ -1,8 +1,9 @@
-//===- KnownValues.h - What is known of numbers in registers ----*- C++ -*-===//
+//===- KnownValues.h - Known bits of machine registers ----------*- C++ -*-===//
 //
-// IR has folded all that it can see. What selection adds around it may still do
-// less than it looks: a mask of bits that are zero, a comparison of numbers
-// whose ranges lie apart.
+// Computes which bits of integer results are known, like LLVM's
+// computeKnownBits for IR. Passes over IR have folded what they could, but
+// instruction selection adds instructions that can be redundant, such as a mask
+// of bits that are 0, or a comparison with a known result.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,30 +21,31 @@ class MachineRegisterInfo;
 
 namespace KGPU {
 
-/// The known bits of all integers in general registers of a function in SSA
-/// form, as it is when this is made.
+/// The known bits of all virtual general registers of a function in SSA form.
+/// They are computed by the constructor and not updated.
 class KnownValues {
 public:
   explicit KnownValues(const MachineFunction &MF);
 
-  /// Of \p Width bits; nothing is known of other registers.
+  /// The known bits of \p Reg; none if it isn't \p Width bits wide.
   KnownBits get(Register Reg, unsigned Width) const;
-  /// To be called when \p Reg gets another value.
+  /// Has to be called if a pass changes the value of \p Reg.
   void forget(Register Reg) { Values.erase(Reg); }
-  /// Of what \p MI reads as its source \p Src, without its modifier.
+  /// The known bits of source \p Src of \p MI, before its source modifier.
   KnownBits getSource(const MachineInstr &MI, unsigned Src,
                       unsigned Width) const;
-  /// The bits of the result of \p MI, or 0 when it is none of these registers.
+  /// The width in bits of the virtual general register that \p MI defines; 0 if
+  /// it defines none or several.
   unsigned getWidth(const MachineInstr &MI) const;
 
 private:
   KnownBits compute(const MachineInstr &MI, unsigned Width) const;
-  KnownBits computeTwo(const MachineInstr &MI, unsigned Width) const;
-  KnownBits join(const MachineInstr &Phi, unsigned Width) const;
-  KnownBits convert(const MachineInstr &MI, unsigned Width) const;
+  KnownBits computeALU2(const MachineInstr &MI, unsigned Width) const;
+  KnownBits computePhi(const MachineInstr &Phi, unsigned Width) const;
+  KnownBits computeConversion(const MachineInstr &MI, unsigned Width) const;
 
   const MachineRegisterInfo &MRI;
-  DenseMap<Register, KnownBits> Values; ///< without those of which nothing is
+  DenseMap<Register, KnownBits> Values; ///< Registers with known bits only.
 };
 
 } // namespace KGPU
