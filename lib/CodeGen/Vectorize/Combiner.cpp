@@ -1,9 +1,17 @@
-//===- Combiner.cpp - One instruction for the components of a vector ------===//
+//===- Combiner.cpp - Merge component-wise operations before allocation ---===//
 //
-// Selection notes which values want neighbouring registers (COMBINEVEC). Where
-// the same operation computes all of them, one vector instruction stands for
-// it until registers are known: so the schedulers keep the operations together
-// and in order, and one word may do for them. Nothing gets faster by that.
+// Replaces identical operations on the components of a vector with one VECTOR
+// pseudo instruction, which is expanded after register allocation. The
+// components are those that instruction selection has marked with COMBINEVEC,
+// since they should get consecutive registers:
+//
+//   %4 = IADDrr %0, %2
+//   %5 = IADDrr %1, %3         =>     %4, %5 = VECTOR IADDrr, %0, %1, %2, %3
+//   COMBINEVEC %4, %5
+//
+// This keeps the operations together during scheduling, so that
+// PostRAVectorizer can encode them in one instruction word. That saves code
+// size, not time.
 //
 //===----------------------------------------------------------------------===//
 
@@ -49,7 +57,7 @@ static constexpr unsigned MaxLanes = 4, MaxSources = 3;
 
 using Lanes = SmallVector<MachineInstr *, MaxLanes>;
 
-/// Vector instructions have registers as operands only.
+/// Whether a VECTOR can contain \p MI: all its operands have to be registers.
 static bool canBeLane(const MachineInstr &MI) {
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
   if ((Class != KIC_MOV && Class != KIC_ALU2 && Class != KIC_ALU3) ||
@@ -72,8 +80,8 @@ static bool canBeLane(const MachineInstr &MI) {
                 });
 }
 
-/// The instructions of this block that compute what \p Combine takes, if they
-/// do the same.
+/// The definitions of the operands of \p Combine. Returns an empty list unless
+/// they are identical operations in its block.
 static Lanes findLanes(const MachineInstr &Combine) {
   const MachineRegisterInfo &MRI = Combine.getMF()->getRegInfo();
   Lanes Found;
@@ -97,28 +105,28 @@ static Lanes findLanes(const MachineInstr &Combine) {
   return Found;
 }
 
-/// The last of the lanes, if all of them can move there: nobody in between
-/// needs one.
-static MachineInstr *findPlace(const Lanes &Vector) {
-  SmallPtrSet<const MachineInstr *, 8> Readers;
+/// The last lane in program order, before which the vector can be inserted.
+/// Returns null if an instruction in between uses one of the results.
+static MachineInstr *findInsertPt(const Lanes &Vector) {
+  SmallPtrSet<const MachineInstr *, 8> Users;
   const MachineRegisterInfo &MRI = Vector[0]->getMF()->getRegInfo();
   for (const MachineInstr *MI : Vector)
-    for (const MachineInstr &Reader :
+    for (const MachineInstr &User :
          MRI.use_instructions(MI->getOperand(0).getReg()))
-      if (!Reader.isPHI())
-        Readers.insert(&Reader);
-  unsigned Met = 0;
+      if (!User.isPHI())
+        Users.insert(&User);
+  unsigned NumFound = 0;
   for (MachineInstr &MI : *Vector[0]->getParent()) {
-    if (is_contained(Vector, &MI) && ++Met == Vector.size())
-      return Readers.count(&MI) ? nullptr : &MI;
-    if (Met && Readers.count(&MI))
+    if (is_contained(Vector, &MI) && ++NumFound == Vector.size())
+      return Users.count(&MI) ? nullptr : &MI;
+    if (NumFound && Users.count(&MI))
       return nullptr;
   }
   return nullptr;
 }
 
-static bool makeVector(const Lanes &Vector) {
-  MachineInstr *Last = Vector.size() < 2 ? nullptr : findPlace(Vector);
+static bool createVector(const Lanes &Vector) {
+  MachineInstr *Last = Vector.size() < 2 ? nullptr : findInsertPt(Vector);
   if (!Last)
     return false;
   const MachineInstr &First = *Vector[0];
@@ -148,18 +156,18 @@ static bool makeVector(const Lanes &Vector) {
   return true;
 }
 
-/// Whether \p MF hardly does anything but arithmetic. Vectors only keep others
-/// from hiding what they wait for.
+/// Whether almost all instructions of \p MF are arithmetic. In other functions,
+/// vectors restrict the schedulers when they hide the latency of slow units.
 static bool isArithmeticDominated(const MachineFunction &MF) {
-  unsigned All = 0, Others = 0;
+  unsigned All = 0, Slow = 0;
   for (const MachineBasicBlock &Block : MF)
     for (const MachineInstr &MI : Block) {
       ++All;
       if (KGPUInstrInfo::isTextureInstruction(MI))
         return false;
-      Others += KGPUInstrInfo::isEFU(MI) || KGPUInstrInfo::isLDST(MI);
+      Slow += KGPUInstrInfo::isEFU(MI) || KGPUInstrInfo::isLDST(MI);
     }
-  return DominanceRatio * float(All) > float(Others);
+  return DominanceRatio * float(All) > float(Slow);
 }
 
 bool KGPUCombiner::runOnMachineFunction(MachineFunction &MF) {
@@ -170,9 +178,8 @@ bool KGPUCombiner::runOnMachineFunction(MachineFunction &MF) {
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : make_early_inc_range(Block))
       if (KGPUInstrInfo::isCombineInstruction(MI) &&
-          makeVector(findLanes(MI))) {
-        // Where an option asks for it, the vectoriser behind allocation joins
-        // only what has such a note.
+          createVector(findLanes(MI))) {
+        // Otherwise, PostRAVectorizer only merges results with a marker.
         if (Opts.NewVectorizer)
           MI.eraseFromParent();
         Changed = true;

@@ -1,4 +1,4 @@
-//===- Vectorizers.h - Join instructions on neighbouring registers --------===//
+//===- Vectorizers.h - Vectorisers for machine instructions -----*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_VECTORIZE_VECTORIZERS_H
 #define KCLC_CODEGEN_VECTORIZE_VECTORIZERS_H
@@ -6,15 +6,18 @@
 namespace llvm {
 class FunctionPass;
 
-/// Joins loads of neighbours in memory. Needs SSA form; leaves vectors that are
-/// tied by their hints, and may tear others apart.
+/// Merges loads of adjacent addresses. Needs SSA form. Adds allocation hints
+/// for the loaded vectors. It may replace single registers of other vectors,
+/// which createKGPUPostSchedFixups repairs.
 FunctionPass *createKGPUMemoryVectorizer();
 
-/// Joins operations whose results want neighbouring registers. Needs SSA form.
+/// Merges identical operations whose results should get consecutive registers.
+/// Needs SSA form.
 FunctionPass *createKGPUCombiner();
 
-/// Joins instructions that stand together and do the same on registers in a
-/// row. With \p OnlyCombined only those whose results selection wants there.
+/// Merges adjacent instructions with the same operation on consecutive physical
+/// registers. With \p OnlyCombined, only those whose results have a COMBINEVEC
+/// marker.
 FunctionPass *createKGPUPostRAVectorize(bool OnlyCombined);
 
 } // namespace llvm
