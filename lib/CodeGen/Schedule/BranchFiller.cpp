@@ -1,10 +1,24 @@
-//===- BranchFiller.cpp - Work for the cycles before a branch (hoisting) --===//
+//===- BranchFiller.cpp - Hoist arithmetic into idle slots before branches ===//
 //
-// A branch waits for its condition for longer than anything else does, and most
-// kernels begin with one: "if (i < n)". The addresses behind it can be computed
-// meanwhile, at no cost to those who do not need them, and so can the condition
-// of a loop's end. Numbers that a loop needs get their registers in front of
-// it.
+// Speculates arithmetic: hoists it from the successors and the join of a branch
+// to before the branch, but only into issue slots that would be idle there. A
+// branch waits for its condition longer than arithmetic waits for an operand,
+// and most kernels begin with one: "if (i < n)".
+//
+// bb.0:                              bb.0:
+//   %c = UCMP32rr %i, %n               %c = UCMP32rr %i, %n
+//   BRANCH %c, %bb.2                   %a = ISHLri %i, 2
+// bb.1:                         =>     BRANCH %c, %bb.2
+//   %a = ISHLri %i, 2                bb.1:
+//   ... load from %a                   ... load from %a
+//
+// This pass also hoists
+// - branch conditions to the immediate dominator (ConditionHoisting.cpp),
+// - constants of innermost loops to the preheader,
+// - arithmetic from the latch of a loop, such as the exit condition, above
+//   earlier branches of the iteration,
+// - arithmetic from the header of a loop to the previous iteration
+//   (NextIteration.cpp).
 //
 // Without this, real programs take 8 to 10 % longer, and a reduction 70 %.
 //
@@ -44,50 +58,53 @@ public:
 
 char BranchFiller::ID;
 INITIALIZE_PASS_BEGIN(BranchFiller, "kgpu-branch-filler",
-                      "Move arithmetic in front of branches", false, false)
+                      "Hoist arithmetic above branches", false, false)
 INITIALIZE_PASS_DEPENDENCY(MachineDominatorTree)
 INITIALIZE_PASS_DEPENDENCY(MachineLoopInfo)
 INITIALIZE_PASS_END(BranchFiller, "kgpu-branch-filler",
-                    "Move arithmetic in front of branches", false, false)
+                    "Hoist arithmetic above branches", false, false)
 
 FunctionPass *llvm::createBranchFillerPass() { return new BranchFiller; }
 
-/// Every value that waits behind the branch occupies a register.
-static constexpr unsigned MostMoved = 8;
+/// The maximum number of instructions to hoist above a branch. Each result is
+/// live across the branch.
+static constexpr unsigned MaxHoisted = 8;
 
 namespace {
-/// Those of a block with its own waits and without, at most some. Looks at it
-/// when the first instruction could go there.
-class BranchWait {
+/// The idle slots before the branch of a block. An instruction needs one in
+/// either of two schedules: with the latency of slow units, or without it, as
+/// other waves can issue during such waits. Computed on demand.
+class BranchSlots {
 public:
-  explicit BranchWait(const MachineBasicBlock &Block, unsigned Most = ~0u)
-      : Block(Block), Most(Most) {}
-  /// Whether nothing more fits in.
+  explicit BranchSlots(const MachineBasicBlock &Block, unsigned Max = ~0u)
+      : Block(Block), Max(Max) {}
+  /// Whether there is no idle slot left, or \p Max instructions were added.
   bool isFull() {
     if (Clocks.empty())
       for (const bool IgnoresSlowUnits : {false, true})
         Clocks.emplace_back(Block, IgnoresSlowUnits);
-    return !Most || none_of(Clocks, [](const KGPU::IdleSlots &Clock) {
+    return !Max || none_of(Clocks, [](const KGPU::IdleSlots &Clock) {
       return Clock.count();
     });
   }
-  /// Whether \p MI fits in, and takes a slot.
+  /// Reserves a slot for \p MI. Returns false if it doesn't fit.
   bool take(const MachineInstr &MI, bool IsNeeded) {
     bool Fits = false;
     for (KGPU::IdleSlots &Clock : Clocks)
       Fits |= Clock.count() && Clock.take(MI, IsNeeded);
-    Most -= Fits;
+    Max -= Fits;
     return Fits;
   }
 
 private:
   const MachineBasicBlock &Block;
-  unsigned Most;
+  unsigned Max;
   SmallVector<KGPU::IdleSlots, 2> Clocks;
 };
 } // namespace
 
-/// Whether \p Reg has one value, not those that lanes write there in turn.
+/// Whether \p Reg has a single value. CREATE_REG defines registers that lanes
+/// overwrite in turn.
 static bool hasOneValue(const MachineRegisterInfo &MRI, Register Reg) {
   const MachineInstr *Def = MRI.getVRegDef(Reg);
   return !Def || !InstrKind(*Def).is(KGPU::CREATE_REGi, KGPU::CREATE_REGr);
@@ -110,7 +127,7 @@ bool KGPU::definesLaneRegisters(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   return all_of(MI.defs(), [&](const MachineOperand &MO) {
     const unsigned Hint = KGPURI::getKind(MRI, MO.getReg());
-    // Lanes share a uniform register: it gets the value of one that is active.
+    // A uniform register gets the value of one of the active lanes.
     return (Hint == KGPURI::RegNone || Hint == KGPURI::RegMayVec) &&
            !KGPUInstrInfo::isUniformReg(MRI, MO.getReg());
   });
@@ -120,9 +137,8 @@ bool KGPU::isSpeculatable(const MachineInstr &MI) {
   return readsOnlyRegisters(MI) && definesLaneRegisters(MI);
 }
 
-/// Whether \p MI only computes one of the operands that an instruction wants
-/// side by side.
-static bool fillsVector(const MachineInstr &MI) {
+/// Whether \p MI is arithmetic that defines a register of a vector.
+static bool definesVectorElement(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   return KGPU::readsOnlyRegisters(MI) &&
          all_of(MI.defs(), [&](const MachineOperand &MO) {
@@ -132,10 +148,11 @@ static bool fillsVector(const MachineInstr &MI) {
          });
 }
 
-/// Whether \p MI only computes, from what is known before its block.
-static bool canMove(const MachineInstr &MI) {
+/// Whether \p MI can be speculated, and all operands are defined above its
+/// block.
+static bool canHoist(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
-  return (KGPU::isSpeculatable(MI) || fillsVector(MI)) &&
+  return (KGPU::isSpeculatable(MI) || definesVectorElement(MI)) &&
          none_of(MI.uses(), [&](auto &MO) {
            return MO.isReg() && MO.getReg().isVirtual() &&
                   MRI.getVRegDef(MO.getReg())->getParent() == MI.getParent();
@@ -150,10 +167,9 @@ static void moveToEnd(MachineInstr &MI, MachineBasicBlock &To) {
   To.splice(To.getFirstTerminator(), MI.getParent(), MI);
 }
 
-/// Lets those who read the result of \p MI read what \p To computes in the same
-/// way, if it does.
+/// Replaces \p MI with an identical instruction in \p To, if there is one.
 static bool reuseResult(MachineInstr &MI, MachineBasicBlock &To) {
-  // To keep a number takes a register for longer than to move it again.
+  // Rematerialising an immediate is cheaper than a longer live range.
   if (!KGPU::isSpeculatable(MI) || KGPUInstrInfo::getInstrClass(MI) == KIC_MOV)
     return false;
   MachineRegisterInfo &MRI = To.getParent()->getRegInfo();
@@ -172,23 +188,25 @@ static bool reuseResult(MachineInstr &MI, MachineBasicBlock &To) {
   return true;
 }
 
-/// Moves instructions of \p From to the end of \p To, into its \p Wait.
-static bool moveUp(MachineBasicBlock &From, MachineBasicBlock &To,
-                   BranchWait &Wait, KGPU::PredicateRoom &Room, bool IsNeeded) {
+/// Hoists instructions of \p From to the end of \p To, as long as \p Slots and
+/// \p Predicates have space. \p IsNeeded: both successors need them.
+static bool hoistInstrs(MachineBasicBlock &From, MachineBasicBlock &To,
+                        BranchSlots &Slots, KGPU::FreePredicates &Predicates,
+                        bool IsNeeded) {
   const MachineRegisterInfo &MRI = To.getParent()->getRegInfo();
-  const bool LosesPredicates = KGPU::hasCall(From);
+  const bool ClobbersPredicates = KGPU::hasCall(From);
   bool Changed = false;
   for (MachineInstr &MI : make_early_inc_range(From)) {
-    if (MI.isTerminator() || !canMove(MI) ||
-        (LosesPredicates &&
+    if (MI.isTerminator() || !canHoist(MI) ||
+        (ClobbersPredicates &&
          MRI.getRegClass(MI.getOperand(0).getReg()) == &KGPU::PredRCRegClass))
       continue;
-    if (Wait.isFull())
+    if (Slots.isFull())
       break;
     if (!reuseResult(MI, To)) {
-      if (!Room.fits(MI) || !Wait.take(MI, IsNeeded))
+      if (!Predicates.fits(MI) || !Slots.take(MI, IsNeeded))
         continue;
-      Room.take(MI);
+      Predicates.take(MI);
       moveToEnd(MI, To);
     }
     Changed = true;
@@ -196,8 +214,9 @@ static bool moveUp(MachineBasicBlock &From, MachineBasicBlock &To,
   return Changed;
 }
 
-/// Where both paths out of \p Block meet, after one more block at most, in
-/// which no call wants the registers; null where they don't.
+/// The join of a diamond or triangle that \p Block begins, whose sides have one
+/// block without calls. Returns null if there is none, or if the join has other
+/// predecessors.
 static MachineBasicBlock *getJoin(MachineBasicBlock &Block) {
   auto IsSide = [&](const MachineBasicBlock *Side) {
     return Side->pred_size() == 1 && *Side->pred_begin() == &Block &&
@@ -219,10 +238,11 @@ bool KGPU::hasCall(const MachineLoop &Loop) {
   });
 }
 
-/// Every value that a loop keeps occupies a register.
-static constexpr unsigned MostKept = 4;
+/// The maximum number of constants to hoist out of a loop. Each one is live
+/// throughout the loop.
+static constexpr unsigned MaxLoopConstants = 4;
 
-/// A copy for an instruction that wants its operands in neighbouring registers.
+/// Whether \p MI copies a virtual register to a vector of the same class.
 static bool isCopyIntoVector(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   return MI.isCopy() && MI.getOperand(0).getReg().isVirtual() &&
@@ -232,17 +252,17 @@ static bool isCopyIntoVector(const MachineInstr &MI) {
              MRI.getRegClass(MI.getOperand(1).getReg());
 }
 
-/// Puts numbers, addresses on the stack and what vectors always have in common
-/// into registers in front of \p Loop, not in every iteration.
-static bool keepConstants(MachineLoop &Loop) {
+/// Hoists moves of constants, stack addresses and copies of loop-invariant
+/// registers into vectors to the preheader of \p Loop.
+static bool hoistConstants(MachineLoop &Loop) {
   MachineBasicBlock *Entry = Loop.getLoopPreheader();
   if (!Entry || KGPU::hasCall(Loop))
     return false;
   const MachineRegisterInfo &MRI = Entry->getParent()->getRegInfo();
-  unsigned Kept = 0;
+  unsigned NumHoisted = 0;
   for (MachineBasicBlock *Block : Loop.blocks())
     for (MachineInstr &MI : make_early_inc_range(*Block)) {
-      if (Kept == MostKept)
+      if (NumHoisted == MaxLoopConstants)
         return true;
       const bool HasAddress = any_of(
           MI.uses(), [](const MachineOperand &Use) { return Use.isFI(); });
@@ -252,21 +272,22 @@ static bool keepConstants(MachineLoop &Loop) {
           none_of(MI.uses(), [](const MachineOperand &Use) {
             return Use.isReg() && Use.getReg().isVirtual();
           });
-      const bool IsKept =
+      const bool IsInvariant =
           isCopyIntoVector(MI)
               ? !Loop.contains(MRI.getVRegDef(MI.getOperand(1).getReg()))
               : IsConstant && KGPU::isSpeculatable(MI);
-      if (!IsKept)
+      if (!IsInvariant)
         continue;
       moveToEnd(MI, *Entry);
-      ++Kept;
+      ++NumHoisted;
     }
-  return Kept;
+  return NumHoisted;
 }
 
-/// Whether all that \p MI reads is known at the end of \p Block.
-static bool isKnown(const MachineInstr &MI, const MachineBasicBlock &Block,
-                    MachineDominatorTree &Dominators) {
+/// Whether all operands of \p MI are available at the end of \p Block.
+static bool hasAvailableOperands(const MachineInstr &MI,
+                                 const MachineBasicBlock &Block,
+                                 MachineDominatorTree &Dominators) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   return all_of(MI.uses(), [&](const MachineOperand &MO) {
     return !MO.isReg() || !MO.getReg().isVirtual() ||
@@ -275,30 +296,30 @@ static bool isKnown(const MachineInstr &MI, const MachineBasicBlock &Block,
   });
 }
 
-/// Finds out whether there will be another iteration while an earlier branch of
-/// this one waits anyway.
-static bool moveLastCondition(const MachineLoop &Loop,
-                              const MachineLoopInfo &Loops,
-                              MachineDominatorTree &Dominators) {
-  MachineBasicBlock *Last = Loop.getLoopLatch();
-  if (!Last || Last->succ_size() < 2 || KGPU::hasCall(Loop))
+/// Hoists arithmetic from the latch of \p Loop, such as the exit condition,
+/// into idle slots before earlier branches of the iteration.
+static bool hoistFromLatch(const MachineLoop &Loop,
+                           const MachineLoopInfo &Loops,
+                           MachineDominatorTree &Dominators) {
+  MachineBasicBlock *Latch = Loop.getLoopLatch();
+  if (!Latch || Latch->succ_size() < 2 || KGPU::hasCall(Loop))
     return false;
   bool Changed = false;
-  for (auto *Node = Dominators.getBase().getNode(Last);
+  for (auto *Node = Dominators.getBase().getNode(Latch);
        Node->getBlock() != Loop.getHeader();) {
     Node = Node->getIDom();
     MachineBasicBlock &To = *Node->getBlock();
-    // An inner loop would compute it in each of its iterations.
+    // An inner loop would execute them in each of its iterations.
     if (To.succ_size() < 2 || Loops.getLoopFor(&To) != &Loop)
       continue;
-    BranchWait Wait(To);
-    for (MachineInstr &MI : make_early_inc_range(*Last)) {
+    BranchSlots Slots(To);
+    for (MachineInstr &MI : make_early_inc_range(*Latch)) {
       if (MI.isTerminator() || !KGPU::isSpeculatable(MI) ||
-          !isKnown(MI, To, Dominators))
+          !hasAvailableOperands(MI, To, Dominators))
         continue;
-      if (Wait.isFull())
+      if (Slots.isFull())
         break;
-      if (!Wait.take(MI, /*IsNeeded=*/false))
+      if (!Slots.take(MI, /*IsNeeded=*/false))
         continue;
       moveToEnd(MI, To);
       Changed = true;
@@ -307,10 +328,10 @@ static bool moveLastCondition(const MachineLoop &Loop,
   return Changed;
 }
 
-/// Whether the function itself fills constant registers, which therefore are
-/// not the same everywhere.
-static bool changesConstants(const MachineFunction &MF,
-                             const KGPUTargetMachine &TM) {
+/// Whether \p MF writes constant registers outside of its preamble, so that
+/// they don't have the same value everywhere.
+static bool writesConstantRegs(const MachineFunction &MF,
+                               const KGPUTargetMachine &TM) {
   return any_of(MF, [&](const MachineBasicBlock &Block) {
     return any_of(Block,
                   [](const MachineInstr &MI) {
@@ -323,7 +344,7 @@ static bool changesConstants(const MachineFunction &MF,
   });
 }
 
-/// What has moved may be the last reader no longer.
+/// Hoisted uses may not be the last ones any more.
 static void clearKillFlags(MachineFunction &MF) {
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block)
@@ -334,37 +355,37 @@ bool BranchFiller::runOnMachineFunction(MachineFunction &MF) {
   MachineLoopInfo &Loops = getAnalysis<MachineLoopInfo>();
   MachineDominatorTree &Dominators = getAnalysis<MachineDominatorTree>();
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  if (changesConstants(MF, TM))
+  if (writesConstantRegs(MF, TM))
     return false;
   bool Changed = false;
   for (MachineLoop *Loop : Loops.getBase().getLoopsInPreorder()) {
     if (TM.Preambles.isInPreamble(*Loop->getHeader()))
       continue;
     if (Loop->isInnermost())
-      Changed |= keepConstants(*Loop);
-    Changed |= moveLastCondition(*Loop, Loops, Dominators);
+      Changed |= hoistConstants(*Loop);
+    Changed |= hoistFromLatch(*Loop, Loops, Dominators);
     if (!KGPU::hasCall(*Loop))
-      Changed |= KGPU::startNextIteration(*Loop);
+      Changed |= KGPU::pipelineHeader(*Loop);
   }
   for (MachineBasicBlock *Block :
        ReversePostOrderTraversal<MachineFunction *>(&MF)) {
     if (Block->succ_size() < 2 || TM.Preambles.isInPreamble(*Block))
       continue;
-    Changed |= KGPU::moveCondition(*Block, Loops, Dominators);
-    BranchWait Wait(*Block, MostMoved);
-    KGPU::PredicateRoom Room(*Block, Dominators);
-    auto MoveFrom = [&](MachineBasicBlock &Next, bool IsNeeded) {
-      // What follows a loop would be computed in every iteration.
-      if (Loops.getLoopDepth(&Next) < Loops.getLoopDepth(Block))
+    Changed |= KGPU::hoistCondition(*Block, Loops, Dominators);
+    BranchSlots Slots(*Block, MaxHoisted);
+    KGPU::FreePredicates Predicates(*Block, Dominators);
+    auto HoistFrom = [&](MachineBasicBlock &From, bool IsNeeded) {
+      // Code after a loop would be executed in every iteration.
+      if (Loops.getLoopDepth(&From) < Loops.getLoopDepth(Block))
         return;
-      Changed |= moveUp(Next, *Block, Wait, Room, IsNeeded);
+      Changed |= hoistInstrs(From, *Block, Slots, Predicates, IsNeeded);
     };
-    // What runs in any case comes first.
+    // The join first, since its instructions are always needed.
     if (MachineBasicBlock *Join = getJoin(*Block))
-      MoveFrom(*Join, /*IsNeeded=*/true);
-    for (MachineBasicBlock *Next : Block->successors())
-      if (Next->pred_size() == 1)
-        MoveFrom(*Next, /*IsNeeded=*/false);
+      HoistFrom(*Join, /*IsNeeded=*/true);
+    for (MachineBasicBlock *Succ : Block->successors())
+      if (Succ->pred_size() == 1)
+        HoistFrom(*Succ, /*IsNeeded=*/false);
   }
   if (Changed)
     clearKillFlags(MF);

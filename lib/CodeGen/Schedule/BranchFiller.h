@@ -1,4 +1,4 @@
-//===- BranchFiller.h - Work for the cycles before a branch (hoisting) ----===//
+//===- BranchFiller.h - Hoist arithmetic into idle slots before branches --===//
 
 #ifndef KCLC_CODEGEN_SCHEDULE_BRANCHFILLER_H
 #define KCLC_CODEGEN_SCHEDULE_BRANCHFILLER_H
@@ -9,19 +9,18 @@ class MachineBasicBlock;
 class MachineInstr;
 class MachineLoop;
 
-/// Moves arithmetic from behind a branch in front of it, where the schedulers
-/// have too little to do. Needs SSA form.
+/// Hoists arithmetic above branches that would wait for their condition. Needs
+/// SSA form.
 FunctionPass *createBranchFillerPass();
 
 namespace KGPU {
-/// Whether the instruction gives each lane a number, which depends on nothing
-/// but its operands.
+/// Whether \p MI is arithmetic whose result only depends on its operands, which
+/// are immediates, constant registers or virtual registers with one value.
 bool readsOnlyRegisters(const MachineInstr &MI);
-/// Whether each lane has results of its own, in registers that need no
-/// neighbours.
+/// Whether \p MI defines per-lane registers that belong to no vector.
 bool definesLaneRegisters(const MachineInstr &MI);
-/// Whether the instruction may run for nothing: it gives each lane a number of
-/// its own, and does nothing else.
+/// Whether \p MI can be speculated: it only defines per-lane registers and has
+/// no side effects.
 bool isSpeculatable(const MachineInstr &MI);
 bool hasCall(const MachineBasicBlock &Block);
 bool hasCall(const MachineLoop &Loop);

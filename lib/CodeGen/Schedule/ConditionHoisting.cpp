@@ -1,7 +1,8 @@
-//===- ConditionHoisting.cpp - Conditions in front of their blocks --------===//
+//===- ConditionHoisting.cpp - Hoist branch conditions to dominators ------===//
 //
-// Where paths meet, and at the end of a loop, the branch often depends on what
-// was known long before:
+// Hoists the instructions that compute the condition of a branch to the
+// immediate dominator of its block, so that the branch doesn't have to wait for
+// them. In joins and loop latches, their operands are often available there:
 //
 // bb.0:                              bb.0:
 //   BRANCH %a, %bb.2                   %b = UCMP32ri %n, 4
@@ -10,6 +11,9 @@
 // bb.2:                                ...
 //   %b = UCMP32ri %n, 4              bb.2:
 //   BRANCH %b, %bb.4                   BRANCH %b, %bb.4
+//
+// Up to three instructions move, if they can be speculated, if both blocks are
+// in the same loop, and if a predicate register is free.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,7 +30,7 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 //===----------------------------------------------------------------------===//
-// Room for predicates
+// Free predicate registers
 //===----------------------------------------------------------------------===//
 
 static bool isPredicate(const MachineInstr &MI) {
@@ -36,31 +40,31 @@ static bool isPredicate(const MachineInstr &MI) {
              &PredRCRegClass;
 }
 
-unsigned PredicateRoom::countUsed() const {
-  // Few come from further away.
-  constexpr unsigned MostBlocks = 4, MostInstructions = 100;
+unsigned FreePredicates::countUsed() const {
+  // Few predicates have longer live ranges.
+  constexpr unsigned MaxBlocks = 4, MaxInstrs = 100;
   const MachineRegisterInfo &MRI = Block.getParent()->getRegInfo();
-  const auto IsBehind = [&](const MachineInstr &User) {
+  const auto IsBelow = [&](const MachineInstr &User) {
     return User.getParent() == &Block
                ? User.isTerminator()
                : Dominators.dominates(&Block, User.getParent());
   };
   unsigned Count = 0, Blocks = 0;
   for (const auto *Node = Dominators.getBase().getNode(&Block);
-       Node && Blocks < MostBlocks; Node = Node->getIDom(), ++Blocks) {
-    unsigned Left = MostInstructions;
+       Node && Blocks < MaxBlocks; Node = Node->getIDom(), ++Blocks) {
+    unsigned Left = MaxInstrs;
     for (const MachineInstr &MI : reverse(*Node->getBlock())) {
       if (!Left--)
         break;
       Count += isPredicate(MI) &&
                any_of(MRI.use_nodbg_instructions(MI.getOperand(0).getReg()),
-                      IsBehind);
+                      IsBelow);
     }
   }
   return Count;
 }
 
-bool PredicateRoom::fits(const MachineInstr &MI) {
+bool FreePredicates::fits(const MachineInstr &MI) {
   if (!isPredicate(MI))
     return true;
   if (!Used)
@@ -68,7 +72,7 @@ bool PredicateRoom::fits(const MachineInstr &MI) {
   return *Used < PredRCRegClass.getNumRegs();
 }
 
-void PredicateRoom::take(const MachineInstr &MI) {
+void FreePredicates::take(const MachineInstr &MI) {
   if (Used)
     *Used += isPredicate(MI);
 }
@@ -79,35 +83,38 @@ void PredicateRoom::take(const MachineInstr &MI) {
 
 namespace {
 
-/// What computes the condition of a block's branch there.
+/// The instructions of a block that compute the condition of its branch.
 class Condition {
 public:
   explicit Condition(const MachineBasicBlock &Block) : Block(Block) {}
-  /// Whether that is little, and \p To could do it as well.
+  /// Collects them. Returns false if they are too many, or can't be hoisted to
+  /// \p To.
   bool find(const MachineBasicBlock &To, MachineDominatorTree &Dominators);
   bool contains(const MachineInstr &MI) const {
-    return is_contained(Steps, &MI);
+    return is_contained(Instrs, &MI);
   }
 
 private:
-  bool addSources(const MachineInstr &MI, const MachineBasicBlock &To,
-                  MachineDominatorTree &Dominators);
+  bool addOperands(const MachineInstr &MI, const MachineBasicBlock &To,
+                   MachineDominatorTree &Dominators);
 
   const MachineBasicBlock &Block;
-  SmallSetVector<MachineInstr *, 4> Steps;
+  SmallSetVector<MachineInstr *, 4> Instrs;
 };
 
 } // namespace
 
-bool Condition::addSources(const MachineInstr &MI, const MachineBasicBlock &To,
-                           MachineDominatorTree &Dominators) {
+/// Adds the definitions of operands of \p MI in its block. Returns false if
+/// another operand isn't available in \p To.
+bool Condition::addOperands(const MachineInstr &MI, const MachineBasicBlock &To,
+                            MachineDominatorTree &Dominators) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   for (const MachineOperand &Use : MI.uses()) {
     if (!Use.isReg() || !Use.getReg().isVirtual())
       continue;
     MachineInstr *Def = MRI.getVRegDef(Use.getReg());
     if (Def->getParent() == &Block)
-      Steps.insert(Def);
+      Instrs.insert(Def);
     else if (!Dominators.dominates(Def->getParent(), &To))
       return false;
   }
@@ -116,25 +123,25 @@ bool Condition::addSources(const MachineInstr &MI, const MachineBasicBlock &To,
 
 bool Condition::find(const MachineBasicBlock &To,
                      MachineDominatorTree &Dominators) {
-  constexpr unsigned MostSteps = 3;
-  if (!addSources(*Block.getFirstTerminator(), To, Dominators))
+  constexpr unsigned MaxInstrs = 3;
+  if (!addOperands(*Block.getFirstTerminator(), To, Dominators))
     return false;
-  for (unsigned I = 0; I < Steps.size(); ++I)
-    if (Steps.size() > MostSteps || !isSpeculatable(*Steps[I]) ||
-        !addSources(*Steps[I], To, Dominators))
+  for (unsigned I = 0; I < Instrs.size(); ++I)
+    if (Instrs.size() > MaxInstrs || !isSpeculatable(*Instrs[I]) ||
+        !addOperands(*Instrs[I], To, Dominators))
       return false;
-  return !Steps.empty();
+  return !Instrs.empty();
 }
 
-/// Whether no call between \p To and the end of \p From, which it dominates,
-/// wants the registers. Gives up on long paths.
-static bool keepsPredicates(const MachineBasicBlock &From,
-                            const MachineBasicBlock &To) {
-  constexpr unsigned MostBlocks = 6;
+/// Whether no call clobbers predicates on a path from the end of \p To to the
+/// end of \p From, which \p To dominates. Returns false for long paths.
+static bool preservesPredicates(const MachineBasicBlock &From,
+                                const MachineBasicBlock &To) {
+  constexpr unsigned MaxBlocks = 6;
   SmallSetVector<const MachineBasicBlock *, 8> Between;
   Between.insert(&From);
   for (unsigned I = 0; I < Between.size(); ++I) {
-    if (Between.size() > MostBlocks || hasCall(*Between[I]))
+    if (Between.size() > MaxBlocks || hasCall(*Between[I]))
       return false;
     for (const MachineBasicBlock *Pred : Between[I]->predecessors())
       if (Pred != &To)
@@ -143,8 +150,8 @@ static bool keepsPredicates(const MachineBasicBlock &From,
   return true;
 }
 
-/// Whether lanes run \p Block one after the other.
-static bool runsForEachLane(const MachineBasicBlock &Block) {
+/// Whether a branch selects single lanes that execute \p Block in turn.
+static bool isExecutedPerLane(const MachineBasicBlock &Block) {
   return any_of(Block.predecessors(), [](const MachineBasicBlock *Pred) {
     const auto Branch = Pred->getFirstTerminator();
     return Branch != Pred->end() &&
@@ -152,44 +159,46 @@ static bool runsForEachLane(const MachineBasicBlock &Block) {
   });
 }
 
-/// The last block in front of \p Block on all paths, if it runs about as often.
-static MachineBasicBlock *getPlace(MachineBasicBlock &Block,
-                                   const MachineLoopInfo &Loops,
-                                   MachineDominatorTree &Dominators) {
+/// The immediate dominator of \p Block, if hoisting to it can be profitable and
+/// it executes about as often; else null.
+static MachineBasicBlock *getTarget(MachineBasicBlock &Block,
+                                    const MachineLoopInfo &Loops,
+                                    MachineDominatorTree &Dominators) {
   const MachineLoop *Loop = Loops.getLoopFor(&Block);
   const bool IsLatch = Loop && Loop->getLoopLatch() == &Block;
-  const auto *Before = Dominators.getBase().getNode(&Block)->getIDom();
-  if (!Before || (Block.pred_size() < 2 && !IsLatch))
+  const auto *IDom = Dominators.getBase().getNode(&Block)->getIDom();
+  if (!IDom || (Block.pred_size() < 2 && !IsLatch))
     return nullptr;
-  MachineBasicBlock *To = Before->getBlock();
+  MachineBasicBlock *To = IDom->getBlock();
   const auto &Preambles = KGPUTargetMachine::get(*Block.getParent()).Preambles;
   return Loops.getLoopFor(To) == Loop && !Preambles.isInPreamble(*To) &&
-                 !runsForEachLane(*To)
+                 !isExecutedPerLane(*To)
              ? To
              : nullptr;
 }
 
-bool KGPU::moveCondition(MachineBasicBlock &Block, const MachineLoopInfo &Loops,
-                         MachineDominatorTree &Dominators) {
-  // Idle cycles that are worth a register.
-  constexpr unsigned LongWait = 2;
-  MachineBasicBlock *To = getPlace(Block, Loops, Dominators);
-  Condition Early(Block);
-  if (!To || !Early.find(*To, Dominators) ||
-      IdleSlots(Block, /*IgnoresSlowUnits=*/true).count() < LongWait ||
-      !keepsPredicates(Block, *To))
+bool KGPU::hoistCondition(MachineBasicBlock &Block,
+                          const MachineLoopInfo &Loops,
+                          MachineDominatorTree &Dominators) {
+  // To save fewer idle cycles isn't worth a longer live range.
+  constexpr unsigned MinIdle = 2;
+  MachineBasicBlock *To = getTarget(Block, Loops, Dominators);
+  Condition Hoisted(Block);
+  if (!To || !Hoisted.find(*To, Dominators) ||
+      IdleSlots(Block, /*IgnoresSlowUnits=*/true).count() < MinIdle ||
+      !preservesPredicates(Block, *To))
     return false;
-  PredicateRoom Room(*To, Dominators);
+  FreePredicates Predicates(*To, Dominators);
   for (const MachineInstr &MI : Block) {
-    if (!Early.contains(MI))
+    if (!Hoisted.contains(MI))
       continue;
-    if (!Room.fits(MI))
+    if (!Predicates.fits(MI))
       return false;
-    Room.take(MI);
+    Predicates.take(MI);
   }
   const auto End = To->getFirstTerminator();
   for (MachineInstr &MI : make_early_inc_range(Block))
-    if (Early.contains(MI))
+    if (Hoisted.contains(MI))
       To->splice(End, &Block, MI);
   return true;
 }

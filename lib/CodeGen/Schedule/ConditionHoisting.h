@@ -1,4 +1,4 @@
-//===- ConditionHoisting.h - Conditions in front of their blocks ----------===//
+//===- ConditionHoisting.h - Hoist branch conditions to dominators --------===//
 
 #ifndef KCLC_CODEGEN_SCHEDULE_CONDITIONHOISTING_H
 #define KCLC_CODEGEN_SCHEDULE_CONDITIONHOISTING_H
@@ -13,15 +13,19 @@ class MachineLoopInfo;
 
 namespace KGPU {
 
-/// The few registers for predicates at the end of a block. What has no room
-/// there costs more than it saves. Looks at the block when it is asked.
-class PredicateRoom {
+/// The unused predicate registers at the end of a block. There are few, and
+/// hoisting isn't profitable if that makes the allocator spill one. Computed on
+/// demand.
+class FreePredicates {
 public:
-  PredicateRoom(const MachineBasicBlock &Block,
-                MachineDominatorTree &Dominators)
+  FreePredicates(const MachineBasicBlock &Block,
+                 MachineDominatorTree &Dominators)
       : Block(Block), Dominators(Dominators) {}
-  /// Whether the result of \p MI is something else, or fits in.
+  /// Whether there is a predicate register for the result of \p MI, or it needs
+  /// none.
   bool fits(const MachineInstr &MI);
+  /// Marks the predicate register for the result of \p MI as used, if it needs
+  /// one.
   void take(const MachineInstr &MI);
 
 private:
@@ -32,10 +36,11 @@ private:
   Optional<unsigned> Used;
 };
 
-/// Finds out earlier which way \p Block goes on, if it would have to wait for
-/// that, and a block in front of it runs as often. Needs SSA form.
-bool moveCondition(MachineBasicBlock &Block, const MachineLoopInfo &Loops,
-                   MachineDominatorTree &Dominators);
+/// Hoists the branch condition of \p Block, a join or a latch, to its immediate
+/// dominator. Does that only if the branch has to wait for the condition. Needs
+/// SSA form.
+bool hoistCondition(MachineBasicBlock &Block, const MachineLoopInfo &Loops,
+                    MachineDominatorTree &Dominators);
 
 } // namespace KGPU
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- DependenceGraph.cpp - What has to stay behind what -----------------===//
+//===- DependenceGraph.cpp - Build the dependence graph of a region -------===//
 
 #include "CodeGen/Schedule/DependenceGraph.h"
 #include "CodeGen/Schedule/IssueDistance.h"
@@ -11,66 +11,68 @@ using namespace llvm::KGPU;
 DependenceGraph::DependenceGraph(const MachineFunction &MF, AAResults *AA)
     : TM(KGPUTargetMachine::get(MF)), MRI(MF.getRegInfo()), AA(AA) {}
 
-/// Stands for components that nobody reads or writes.
-static bool isNothing(Register Reg) {
+/// Whether \p Reg is a placeholder for an unused component.
+static bool isNullReg(Register Reg) {
   return Reg.isPhysical() && KGPURegisterInfo::isNullOrDummyReg(Reg.asMCReg());
 }
 
-/// Most instructions read constants, which hardly any function writes.
-bool DependenceGraph::isRead(const MachineOperand &MO) const {
-  if (!MO.isReg() || !MO.isUse() || !MO.getReg())
+/// Whether the register operand \p Use can have a definition in the region.
+/// Excludes constant registers, which hardly any function writes.
+bool DependenceGraph::hasDependence(const MachineOperand &Use) const {
+  if (!Use.isReg() || !Use.isUse() || !Use.getReg())
     return false;
-  const Register Reg = MO.getReg();
+  const Register Reg = Use.getReg();
   return Reg.isVirtual() || Reg >= XC0_0 ? !MRI.def_empty(Reg)
-                                         : !isNothing(Reg);
+                                         : !isNullReg(Reg);
 }
 
-/// Lets \p Reader wait for what \p Writer has written, if there is one.
-void DependenceGraph::addValue(SUnit &Reader, Register Read, SUnit *Writer,
-                               Register Written) {
-  if (!Writer)
+/// Adds an edge from \p Def, if there is one, to \p User.
+void DependenceGraph::addDataEdge(SUnit &User, Register UsedReg, SUnit *Def,
+                                  Register DefReg) {
+  if (!Def)
     return;
-  Writer->hasPhysRegDefs |= Written.isPhysical();
-  SDep Edge(Writer, SDep::Data, Written);
+  Def->hasPhysRegDefs |= DefReg.isPhysical();
+  SDep Edge(Def, SDep::Data, DefReg);
   Edge.setLatency(std::min(
-      getIssueDistance(*Writer->getInstr(), Written, *Reader.getInstr(), Read),
-      Longest));
-  Reader.addPred(Edge);
+      getIssueDistance(*Def->getInstr(), DefReg, *User.getInstr(), UsedReg),
+      MaxLatency));
+  User.addPred(Edge);
 }
 
-void DependenceGraph::read(SUnit &SU, Register Reg) {
-  addValue(SU, Reg, Last.lookup(Reg).Def, Reg);
+void DependenceGraph::addUse(SUnit &SU, Register Reg) {
+  addDataEdge(SU, Reg, Last.lookup(Reg).Def, Reg);
   if (Reg.isPhysical())
-    for (KGPURegisterInfo::RegAlias Other :
+    for (KGPURegisterInfo::RegAlias Alias :
          KGPURegisterInfo::getRegAliasSet(TM, Reg.asMCReg()))
-      addValue(SU, Reg, Last.lookup(Other.Reg).Def, Other.Reg);
+      addDataEdge(SU, Reg, Last.lookup(Alias.Reg).Def, Alias.Reg);
 }
 
-/// Lets \p SU overwrite \p Reg, or a register that shares its storage.
-void DependenceGraph::addDependences(SUnit &SU, const Accesses &Before,
-                                     Register Reg, bool IsShared) {
-  if (Before.Def && Before.Def != &SU) {
-    SDep Edge(Before.Def, SDep::Output, Reg);
-    Edge.setLatency(!IsShared);
+/// Adds output and anti dependences of \p SU, which defines \p Reg or, with
+/// \p IsAlias, a register that shares its storage.
+void DependenceGraph::addDependences(SUnit &SU, const Accesses &Earlier,
+                                     Register Reg, bool IsAlias) {
+  if (Earlier.Def && Earlier.Def != &SU) {
+    SDep Edge(Earlier.Def, SDep::Output, Reg);
+    Edge.setLatency(!IsAlias);
     SU.addPred(Edge);
   }
-  for (unsigned I = Before.LastUse; I; I = Uses[I].Before)
-    if (Uses[I].Unit != &SU && (IsShared || Uses[I].Unit != Before.Def))
+  for (unsigned I = Earlier.LastUse; I; I = Uses[I].Prev)
+    if (Uses[I].Unit != &SU && (IsAlias || Uses[I].Unit != Earlier.Def))
       SU.addPred(SDep(Uses[I].Unit, SDep::Anti, Reg));
 }
 
-void DependenceGraph::write(SUnit &SU, Register Reg) {
-  Accesses &Now = Last[Reg];
-  addDependences(SU, Now, Reg, isNothing(Reg));
-  Now = {&SU, 0};
+void DependenceGraph::addDef(SUnit &SU, Register Reg) {
+  Accesses &Latest = Last[Reg];
+  addDependences(SU, Latest, Reg, isNullReg(Reg));
+  Latest = {&SU, 0};
   if (Reg.isPhysical())
-    for (KGPURegisterInfo::RegAlias Other :
+    for (KGPURegisterInfo::RegAlias Alias :
          KGPURegisterInfo::getRegAliasSet(TM, Reg.asMCReg()))
-      addDependences(SU, Last.lookup(Other.Reg), Other.Reg, /*IsShared=*/true);
+      addDependences(SU, Last.lookup(Alias.Reg), Alias.Reg, /*IsAlias=*/true);
 }
 
-/// Later blocks, or the instruction behind the region, want \p Reg.
-void DependenceGraph::readBehind(SUnit &Exit, MCRegister Reg) {
+/// Adds an edge to \p Exit for \p Reg, which is used after the region.
+void DependenceGraph::addLiveOut(SUnit &Exit, MCRegister Reg) {
   SUnit *Def = Last.lookup(Reg).Def;
   if (!Def)
     return;
@@ -86,18 +88,19 @@ void DependenceGraph::connectExit(SUnit &Exit, const MachineBasicBlock &MBB) {
       if (!MO.isReg() || !MO.readsReg() || !MO.getReg())
         continue;
       if (MO.getReg().isVirtual())
-        read(Exit, MO.getReg());
+        addUse(Exit, MO.getReg());
       else
-        readBehind(Exit, MO.getReg().asMCReg());
+        addLiveOut(Exit, MO.getReg().asMCReg());
     }
   if (!MI || (!MI->isCall() && !MI->isBarrier()))
-    for (const MachineBasicBlock *Next : MBB.successors())
-      for (const MachineBasicBlock::RegisterMaskPair &In : Next->liveins())
-        readBehind(Exit, In.PhysReg);
+    for (const MachineBasicBlock *Succ : MBB.successors())
+      for (const MachineBasicBlock::RegisterMaskPair &LiveIn : Succ->liveins())
+        addLiveOut(Exit, LiveIn.PhysReg);
 }
 
-/// What nobody in the region reads is on its way, too, when the region ends.
-static void endLate(SUnit &SU, SUnit &Exit) {
+/// Adds the latency of \p SU before \p Exit, if nothing in the region depends
+/// on it.
+static void addExitLatency(SUnit &SU, SUnit &Exit) {
   if (SU.NumSuccs || SU.Latency <= 1)
     return;
   SDep Edge(&SU, SDep::Artificial);
@@ -106,19 +109,20 @@ static void endLate(SUnit &SU, SUnit &Exit) {
 }
 
 void DependenceGraph::connect(MutableArrayRef<SUnit> Units, SUnit &Exit,
-                              const MachineBasicBlock &MBB, unsigned Longest) {
-  this->Longest = Longest;
+                              const MachineBasicBlock &MBB,
+                              unsigned MaxLatency) {
+  this->MaxLatency = MaxLatency;
   Uses.assign(1, {});
   for (SUnit &SU : Units) {
     const auto Operands = SU.getInstr()->operands();
     for (const MachineOperand &MO : Operands)
-      if (isRead(MO))
-        read(SU, MO.getReg());
+      if (hasDependence(MO))
+        addUse(SU, MO.getReg());
     for (const MachineOperand &MO : Operands)
       if (MO.isReg() && MO.isDef() && MO.getReg())
-        write(SU, MO.getReg());
+        addDef(SU, MO.getReg());
     for (const MachineOperand &MO : Operands)
-      if (isRead(MO)) {
+      if (hasDependence(MO)) {
         unsigned &LastUse = Last[MO.getReg()].LastUse;
         Uses.push_back({&SU, LastUse});
         LastUse = Uses.size() - 1;
@@ -127,6 +131,6 @@ void DependenceGraph::connect(MutableArrayRef<SUnit> Units, SUnit &Exit,
   connectExit(Exit, MBB);
   connectAccesses(Units, AA);
   for (SUnit &SU : Units)
-    endLate(SU, Exit);
+    addExitLatency(SU, Exit);
   Last.clear();
 }

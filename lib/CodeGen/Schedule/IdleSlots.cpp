@@ -1,4 +1,4 @@
-//===- IdleSlots.cpp - Cycles in which a branch waits ---------------------===//
+//===- IdleSlots.cpp - Find idle issue slots before a branch --------------===//
 
 #include "CodeGen/Schedule/IdleSlots.h"
 #include "CodeGen/Schedule/InstructionOrder.h"
@@ -19,8 +19,8 @@ IdleSlots::IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits,
     const unsigned Start = Starts.add(MI, Next);
     if (MI.isTerminator()) {
       Taken.resize(Start);
-      Left = Start > Used.size() ? Start - Used.size() : 0;
-      LeftAtEnd = Start - Next;
+      NumFree = Start > Used.size() ? Start - Used.size() : 0;
+      NumFreeAtEnd = Start - Next;
       break;
     }
     const bool TakesSlot = getIssueUnit(MI) != IssueUnit::None;
@@ -31,7 +31,7 @@ IdleSlots::IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits,
       Order.emplace_back(&MI, Start);
     }
   }
-  if (Left)
+  if (NumFree)
     for (const unsigned Start : Used)
       occupy(Start);
 }
@@ -57,11 +57,11 @@ bool IdleSlots::take(const MachineInstr &MI, bool IsNeeded) {
   const unsigned Start = occupy(getEarliest(MI));
   if (Start >= Taken.size() && !IsNeeded)
     return false;
-  // Its readers wait for the slot that it got.
+  // Instructions that use its result can't start before this slot.
   Starts.add(MI, Start);
   if (!Order.empty())
     Order.emplace_back(&MI, Start);
-  Left -= Left != 0;
-  LeftAtEnd -= LeftAtEnd != 0;
+  NumFree -= NumFree != 0;
+  NumFreeAtEnd -= NumFreeAtEnd != 0;
   return true;
 }

@@ -1,4 +1,4 @@
-//===- IdleSlots.h - Cycles in which a branch waits -------------*- C++ -*-===//
+//===- IdleSlots.h - Find idle issue slots before a branch ------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_SCHEDULE_IDLESLOTS_H
 #define KCLC_CODEGEN_SCHEDULE_IDLESLOTS_H
@@ -11,32 +11,35 @@ class MachineBasicBlock;
 
 namespace KGPU {
 
-/// The slots for which a block has no instruction until its branch can issue.
+/// The issue slots of a block that remain empty while its branch waits for its
+/// operands.
 class IdleSlots {
 public:
-  /// \p IgnoresSlowUnits: as the other waves see it. \p KeepsOrder: the
-  /// instructions have more or less their final one.
+  /// \p IgnoresSlowUnits: don't count the latency of slow units, since other
+  /// waves can issue during such waits. \p KeepsOrder: the instructions aren't
+  /// scheduled again.
   IdleSlots(const MachineBasicBlock &Block, bool IgnoresSlowUnits,
             bool KeepsOrder = false);
-  unsigned count() const { return Left; }
-  /// Those behind all instructions, if these keep their order.
-  unsigned countAtEnd() const { return LeftAtEnd; }
-  /// Whether \p MI goes into one of them. What has none left when its operands
-  /// are there keeps the branch waiting: only what \p IsNeeded on both paths
-  /// may.
+  unsigned count() const { return NumFree; }
+  /// The number of idle slots after the last instruction before the branch, if
+  /// the instructions keep their order.
+  unsigned countAtEnd() const { return NumFreeAtEnd; }
+  /// Reserves a slot for \p MI, in which its operands are available. If there
+  /// is none, \p MI would delay the branch: returns false then, unless
+  /// \p IsNeeded on both paths.
   bool take(const MachineInstr &MI, bool IsNeeded);
 
 private:
-  /// The first free slot from \p Start on, which is taken from now on.
+  /// Reserves and returns the first free slot from \p Start on.
   unsigned occupy(unsigned Start);
-  /// When the operands of \p MI are there, and nobody needs what its result
-  /// overwrites.
+  /// The first slot in which the operands of \p MI are available, and in which
+  /// it can follow all instructions of Order that it can't be swapped with.
   unsigned getEarliest(const MachineInstr &MI);
 
   EarliestStarts Starts;
-  BitVector Taken; ///< Those until the branch.
-  unsigned Left = 0, LeftAtEnd = 0;
-  /// What keeps its order, with its slots.
+  BitVector Taken; ///< By slot, up to the branch.
+  unsigned NumFree = 0, NumFreeAtEnd = 0;
+  /// The instructions of the block with their slots, if they keep their order.
   SmallVector<std::pair<const MachineInstr *, unsigned>, 0> Order;
 };
 

@@ -1,4 +1,4 @@
-//===- InstructionOrder.cpp - Where an instruction may stand --------------===//
+//===- InstructionOrder.cpp - Whether instructions can be moved or swapped ===//
 
 #include "CodeGen/Schedule/InstructionOrder.h"
 #include "CodeGen/Schedule/MemoryOrder.h"
@@ -11,10 +11,10 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 //===----------------------------------------------------------------------===//
-// Two instructions
+// Swapping two instructions
 //===----------------------------------------------------------------------===//
 
-/// Whether nobody knows which registers \p MI accesses in that way.
+/// Whether \p MI may access registers that its operands don't name.
 static bool mayAccessAny(const MachineInstr &MI, RegisterAccess Kind) {
   return MI.isCall() || MI.isInlineAsm() ||
          (Kind == RegisterAccess::Write
@@ -22,9 +22,9 @@ static bool mayAccessAny(const MachineInstr &MI, RegisterAccess Kind) {
               : KGPUInstrInfo::isRelAddrInstruction(MI));
 }
 
-/// The address of a slot is the stack pointer, or computed from that in a
-/// temporary register if the slot is far away.
-static bool takesForSlot(MCRegister Reg, RegisterAccess Kind) {
+/// Whether frame indexes access \p Reg. They use the stack pointer, and write
+/// the address to a temporary register if the offset is too large.
+static bool isAccessedByFrameIndex(MCRegister Reg, RegisterAccess Kind) {
   return Reg == HW_TREG32 || (Reg == HW_SP && Kind == RegisterAccess::Any);
 }
 
@@ -35,7 +35,7 @@ bool KGPU::mayAccess(const MachineInstr &MI, MCRegister Reg,
   return mayAccessAny(MI, Kind) ||
          any_of(MI.operands(), [&](const MachineOperand &MO) {
            if (MO.isFI())
-             return takesForSlot(Reg, Kind);
+             return isAccessedByFrameIndex(Reg, Kind);
            return MO.isReg() && MO.getReg() &&
                   (MO.isDef() || Kind == RegisterAccess::Any) &&
                   KGPURegisterInfo::areOverlappingRegs(MO.getReg(), Reg);
@@ -58,9 +58,8 @@ Optional<SmallVector<MCRegister, 4>> KGPU::getWritten(const MachineInstr &MI) {
   return Written;
 }
 
-/// Whether \p B writes what \p A accesses, or accesses what \p A writes, as far
-/// as \p A names it.
-static bool sharesRegisters(const MachineInstr &A, const MachineInstr &B) {
+/// Whether \p B has a dependence on the register operands of \p A.
+static bool hasDependence(const MachineInstr &A, const MachineInstr &B) {
   return any_of(A.operands(), [&](const MachineOperand &MO) {
     return MO.isReg() && MO.getReg() &&
            !KGPURegisterInfo::isNullOrDummyReg(MO.getReg()) &&
@@ -70,12 +69,12 @@ static bool sharesRegisters(const MachineInstr &A, const MachineInstr &B) {
 }
 
 bool KGPU::canSwap(const MachineInstr &A, const MachineInstr &B) {
-  return !sharesRegisters(A, B) && !sharesRegisters(B, A) &&
+  return !hasDependence(A, B) && !hasDependence(B, A) &&
          !mustKeepOrder(A, B, /*AA=*/nullptr);
 }
 
 //===----------------------------------------------------------------------===//
-// What stands between
+// Accesses and liveness of a register
 //===----------------------------------------------------------------------===//
 
 RegisterWriter KGPU::findWriter(MachineInstr &MI, MCRegister Reg,
@@ -98,7 +97,7 @@ bool KGPU::isAccessedBetween(const MachineInstr &First,
                 [&](const MachineInstr &MI) { return mayAccess(MI, Reg); });
 }
 
-/// Nobody knows who needs a reserved register.
+/// Whether \p Reg overlaps a reserved register, whose liveness is unknown.
 static bool isReserved(const MachineFunction &MF, MCRegister Reg) {
   SmallVector<MCPhysReg, 3> Storage{MCPhysReg(Reg)};
   KGPURegisterInfo::getGPRAliasRegisters(Storage, Reg, /*Overlap=*/true);
@@ -107,7 +106,7 @@ static bool isReserved(const MachineFunction &MF, MCRegister Reg) {
   });
 }
 
-static bool isNeededIn(const MachineBasicBlock &Block, MCRegister Reg) {
+static bool mayBeLiveIn(const MachineBasicBlock &Block, MCRegister Reg) {
   return isReserved(*Block.getParent(), Reg) ||
          any_of(Block.liveins(),
                 [&](const MachineBasicBlock::RegisterMaskPair &Live) {
@@ -116,8 +115,7 @@ static bool isNeededIn(const MachineBasicBlock &Block, MCRegister Reg) {
                 });
 }
 
-/// Whether \p MI, which accesses \p Reg, replaces all of it and reads nothing
-/// of it.
+/// Whether \p MI, which accesses \p Reg, defines all of it without using it.
 static bool overwrites(const MachineInstr &MI, MCRegister Reg) {
   return !mayAccessAny(MI, RegisterAccess::Any) && MI.definesRegister(Reg) &&
          none_of(MI.operands(), [&](const MachineOperand &MO) {
@@ -141,11 +139,11 @@ bool KGPU::isNeededBehind(MachineInstr &MI, MCRegister Reg) {
     return !overwrites(*Next, Reg);
   return any_of(
       MI.getParent()->successors(),
-      [&](const MachineBasicBlock *Next) { return isNeededIn(*Next, Reg); });
+      [&](const MachineBasicBlock *Succ) { return mayBeLiveIn(*Succ, Reg); });
 }
 
 //===----------------------------------------------------------------------===//
-// Other paths
+// Speculation and divergence
 //===----------------------------------------------------------------------===//
 
 bool KGPU::isPureArithmetic(const MachineInstr &MI) {
@@ -162,7 +160,8 @@ bool KGPU::onlyComputesForLanes(const MachineInstr &MI) {
          all_of(MI.operands(), [](const MachineOperand &MO) {
            if (!MO.isReg() || !MO.getReg())
              return true;
-           // Lanes on another path may write a uniform register meanwhile.
+           // Lanes on the other side of a divergent branch may have changed a
+           // uniform register.
            return MO.isDef() ? KGPURegisterInfo::isGeneralReg(MO.getReg())
                              : !KGPURegisterInfo::isUniformReg(MO.getReg());
          });
@@ -195,6 +194,6 @@ bool KGPU::overwritesNeeded(const MachineInstr &MI,
                             const MachineBasicBlock &Path) {
   return any_of(MI.operands(), [&](const MachineOperand &MO) {
     return MO.isReg() && MO.isDef() && MO.getReg() &&
-           isNeededIn(Path, MO.getReg());
+           mayBeLiveIn(Path, MO.getReg());
   });
 }

@@ -1,9 +1,9 @@
-//===- InstructionOrder.h - Where an instruction may stand ------*- C++ -*-===//
+//===- InstructionOrder.h - Whether instructions can be moved or swapped --===//
 //
-// Passes behind register allocation that move, replace or add instructions ask
-// here whether anybody would notice. An instruction may access more than its
-// operands name: halves share the storage of a full register, an index leads to
-// any register, and a slot of the stack costs those that its address takes.
+// Queries for passes after register allocation that move, replace or insert
+// instructions. An instruction may access more registers than its operands:
+// half registers share the storage of a full one, relative addressing can
+// access any register, and frame indexes use registers for the address.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,52 +22,51 @@ class MachineInstr;
 namespace KGPU {
 enum class RegisterAccess { Any, Write };
 
-/// Whether \p MI may read or write \p Reg, or what shares storage with it.
+/// Whether \p MI may access \p Reg, or a register that shares storage with it.
 bool mayAccess(const MachineInstr &MI, MCRegister Reg,
                RegisterAccess Kind = RegisterAccess::Any);
-/// The registers that \p MI may write; none if nobody knows which. Others may
-/// share storage with them.
+/// The registers that \p MI may write, without those that share storage with
+/// them. Returns None if that is unknown.
 Optional<SmallVector<MCRegister, 4>> getWritten(const MachineInstr &MI);
-/// Whether \p A and \p B, if they stand side by side, may change places:
-/// neither writes a register that the other one accesses, and memory looks the
-/// same to both.
+/// Whether two adjacent instructions can be swapped: neither writes a register
+/// that the other one accesses, and they have no memory dependence.
 bool canSwap(const MachineInstr &A, const MachineInstr &B);
 
 struct RegisterWriter {
   MachineInstr *MI = nullptr;
-  unsigned Distance = ~0u; ///< Instructions from it to the reader.
+  unsigned Distance = ~0u; ///< In instructions, to the one of the query.
 };
-/// What may write \p Reg last in front of \p MI, if it is one of the \p Most
-/// instructions of the block there.
+/// The last instruction before \p MI that may write \p Reg. Searches the
+/// \p Most previous instructions of the block.
 RegisterWriter findWriter(MachineInstr &MI, MCRegister Reg,
                           unsigned Most = ~0u);
-/// Whether something may access \p Reg between \p First and \p Last, which
-/// stand in this order in a block.
+/// Whether an instruction between \p First and \p Last may access \p Reg.
+/// \p First has to precede \p Last in the same block.
 bool isAccessedBetween(const MachineInstr &First, const MachineInstr &Last,
                        MCRegister Reg);
-/// The first instruction behind \p MI in its block that may access \p Reg, or
+/// The first instruction after \p MI in its block that may access \p Reg, or
 /// null.
 MachineInstr *findNextAccess(MachineInstr &MI, MCRegister Reg);
-/// Whether somebody may read behind \p MI what \p Reg has there.
+/// Whether \p Reg may be live after \p MI.
 bool isNeededBehind(MachineInstr &MI, MCRegister Reg);
 
-/// Whether \p MI is arithmetic whose only effect is one result, or several of
-/// one kind, and whose operands are all that it depends on.
+/// Whether \p MI is an arithmetic instruction or a move with one result and no
+/// side effects, which depends on nothing but its operands.
 bool isPureArithmetic(const MachineInstr &MI);
-/// Whether \p MI computes each lane's results from its own registers, from
-/// constants or from nothing, and does nothing else: then lanes that have no
-/// use for the results may run it, too.
+/// Whether \p MI can be speculated after register allocation: it is pure
+/// arithmetic that uses per-lane registers and constants, and only defines
+/// per-lane registers.
 bool onlyComputesForLanes(const MachineInstr &MI);
-/// Whether it matters which lanes run \p MI at the same time.
+/// Whether the effect of \p MI depends on which lanes execute it together.
 bool dependsOnActiveLanes(const MachineInstr &MI);
-/// Whether \p MI writes a register that the lanes of a wave share. Paths that
-/// run after each other then find what the last of them has written.
+/// Whether \p MI writes a register that all lanes of the wave share. Such
+/// writes on one side of a divergent branch are visible on the other side.
 bool writesShared(const MachineInstr &MI);
-/// Whether the blocks of \p MF list all that they need. A write into an indexed
-/// array ends the life of a register there that it may leave as it is.
+/// Whether the live-in lists of \p MF are complete. They aren't if \p MF writes
+/// registers by relative addressing: that counts as a definition of the whole
+/// array, but doesn't change all of its registers.
 bool listsLiveRegisters(const MachineFunction &MF);
-/// Whether \p Path, or what follows it, may read what one of the registers that
-/// \p MI writes has had before.
+/// Whether \p MI defines a register that is live-in to \p Path.
 bool overwritesNeeded(const MachineInstr &MI, const MachineBasicBlock &Path);
 } // namespace KGPU
 

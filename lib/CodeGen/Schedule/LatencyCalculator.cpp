@@ -1,4 +1,4 @@
-//===- LatencyCalculator.cpp - Data hazards: what registers wait for ------===//
+//===- LatencyCalculator.cpp - Latencies of data hazards ------------------===//
 
 #include "CodeGen/Schedule/LatencyCalculator.h"
 #include "Chip/TargetFeatures.h"
@@ -35,7 +35,7 @@ static bool isOneOf(LatencyDepType Type, Types... Any) {
   return ((Type == Any) || ...);
 }
 
-/// After a read by a global, private or generic access.
+/// The wait after a global, private or generic access has used \p Reg.
 static Need afterMemoryRead(LatencyReg Reg) {
   return Reg.isUniform() && getTargetFeatures().Workarounds.UniformGenericWait()
              ? Both
@@ -50,15 +50,15 @@ bool LatencyCalculator::isReadDependency(LatencyDepType Type) {
                  ALIAS_SRC);
 }
 
-/// Accesses that are over when the next instruction starts.
-static bool isOverAtOnce(LatencyDepType Type) {
+/// Whether no later access has to wait for one of this type.
+static bool needsNoWait(LatencyDepType Type) {
   return isOneOf(Type, NO_LATENCY, INTERP_SRC, LM_BROADCAST_SRC,
                  CONSTANT_RAM_LOCK, ALU_SRC, ALU_MAD_SRC, FLOW_SRC, ALIAS_SRC);
 }
 
 Need LatencyCalculator::getMax(LatencyDepType Type, LatencyReg Reg) {
-  // Nothing that reads a constant register is ever in a writer's way.
-  if (isOverAtOnce(Type) || (isReadDependency(Type) && Reg.isConst()))
+  // Writes of constant registers don't have to wait for earlier reads.
+  if (needsNoWait(Type) || (isReadDependency(Type) && Reg.isConst()))
     return Nothing;
   switch (Type) {
   case UNKNOWN_DST:
@@ -148,7 +148,8 @@ static Need afterMemoryWrite(LatencyReg PredReg, LatencyDepType Succ) {
   return PredReg.isUniform() ? Both : Long;
 }
 
-/// Units that work in order need not wait for their own earlier reads.
+/// \p Wait, if \p Succ is a write by a unit that isn't \p InOrder with the
+/// earlier read; otherwise nothing.
 template <typename... Types>
 static Need afterRead(Need Wait, LatencyDepType Succ, Types... InOrder) {
   return LatencyCalculator::isReadDependency(Succ) || isOneOf(Succ, InOrder...)
@@ -156,9 +157,10 @@ static Need afterRead(Need Wait, LatencyDepType Succ, Types... InOrder) {
              : Wait;
 }
 
-/// Kinds that stand for either of two.
-static bool getEither(LatencyDepType Type, LatencyDepType &A,
-                      LatencyDepType &B) {
+/// Splits an access by the ALU or the scalar unit into its two alternatives.
+/// Returns false for other types.
+static bool splitAnyALU(LatencyDepType Type, LatencyDepType &A,
+                        LatencyDepType &B) {
   if (!isOneOf(Type, ANY_ALU_SRC, ANY_ALU_DST))
     return false;
   A = Type == ANY_ALU_SRC ? ALU_SRC : ALU_DST;
@@ -170,13 +172,13 @@ Need LatencyCalculator::getBetween(LatencyDepType Pred, LatencyReg PredReg,
                                    LatencyDepType Succ, LatencyReg SuccReg,
                                    bool Joined) {
   LatencyDepType A, B;
-  if (getEither(Pred, A, B))
+  if (splitAnyALU(Pred, A, B))
     return getBetween(A, PredReg, Succ, SuccReg, Joined) |
            getBetween(B, PredReg, Succ, SuccReg, Joined);
-  if (getEither(Succ, A, B))
+  if (splitAnyALU(Succ, A, B))
     return getBetween(Pred, PredReg, A, SuccReg, Joined) |
            getBetween(Pred, PredReg, B, SuccReg, Joined);
-  if (isOverAtOnce(Pred))
+  if (needsNoWait(Pred))
     return Nothing;
   switch (Pred) {
   case UNKNOWN_DST:
@@ -189,7 +191,7 @@ Need LatencyCalculator::getBetween(LatencyDepType Pred, LatencyReg PredReg,
   case LOCAL_STORE_DST:
     return Succ == LM_BROADCAST_SRC ? Short : Nothing;
   case ASM_SRC:
-    // The text may read it by any unit.
+    // Inline assembly may read it by any unit.
     return afterRead(Short, Succ);
   case ASM_DST:
     return getMax(ASM_DST, PredReg);

@@ -1,9 +1,10 @@
-//===- LatencyCalculator.h - Data hazards: what registers wait for --------===//
+//===- LatencyCalculator.h - Latencies of data hazards ----------*- C++ -*-===//
 //
-// The pipeline does not check whether a register's value has arrived, or
-// whether an earlier reader has fetched it already. An access too soon after
-// another one has to wait: a number of cycles, or until one of the two sync
-// flags says that the slower units are done.
+// The pipeline has no interlocks for registers. After a write, a later access
+// has to wait until the value is there; after a read by a slow unit, a later
+// write has to wait until the operand has been read. Depending on the units,
+// that takes a number of cycles or a sync flag. This is the table of these
+// waits, by the kinds of both accesses.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,12 +16,12 @@
 namespace llvm {
 namespace KGPU {
 
-/// Who accesses a register, and how. `DST` are writes, `SRC` are reads, except
-/// for the events INTERP_SRC and LM_BROADCAST_SRC, which come in place of a
-/// register write.
+/// The unit that accesses a register. `DST` are writes, `SRC` are reads. The
+/// exceptions are INTERP_SRC and LM_BROADCAST_SRC: they are events without a
+/// register, which count as writes.
 enum LatencyDepType : uint8_t {
   NO_LATENCY,
-  UNKNOWN_DST, ///< Something before the block, on a path that we do not know.
+  UNKNOWN_DST, ///< A write on an unknown path before the block.
   INTERP_SRC,
   LDLV_DST,
   LOCAL_STORE_DST,
@@ -28,12 +29,12 @@ enum LatencyDepType : uint8_t {
   CONSTANT_RAM_LOCK,
   ASM_DST,
   ASM_SRC,
-  SALU_DST, ///< The scalar unit, which runs once for the whole wave.
+  SALU_DST, ///< The scalar unit, which computes one result for the wave.
   SALU_SRC,
   ALU_DST,
   ALU_SRC,
-  ALU_MAD_SRC, ///< What a multiply-add adds; it is read last.
-  ANY_ALU_DST, ///< Either unit.
+  ALU_MAD_SRC, ///< The addend of a multiply-add, which is read last.
+  ANY_ALU_DST, ///< The ALU or the scalar unit.
   ANY_ALU_SRC,
   EFU_DST,
   EFU_SRC,
@@ -55,10 +56,10 @@ enum LatencyDepType : uint8_t {
   ALIAS_SRC
 };
 
-/// Idle cycles and sync flags that an instruction needs in front.
+/// The cycles and sync flags for which an instruction has to wait.
 struct LatencyDepRequirements {
   enum SyncFlags : uint8_t { NoSync = 0, Short = 1, Long = 2, Both = 3 };
-  /// No result takes longer, unless a sync flag waits for it.
+  /// The maximum latency of results that need no sync flag.
   static constexpr unsigned MAX_CYCLE_LATENCY = 7;
 
   uint8_t Nops = 0;
@@ -76,11 +77,11 @@ struct LatencyDepRequirements {
   }
 };
 
-/// A register, or all constant registers of a width, which an operand without a
-/// known range may reach through the address register.
+/// A register, or all constant registers of a width, for operands with relative
+/// addressing and an unknown range.
 class LatencyReg {
 public:
-  /// Register 0 stands for events in the hardware that are tied to no register.
+  /// Register 0 represents hardware events without a register.
   LatencyReg(MCRegister Reg) : Reg(Reg), Traits(getTraits(Reg)) {}
   static LatencyReg allConsts(bool IsHalf) {
     return LatencyReg(0, Const | (IsHalf ? Half : 0));
@@ -91,7 +92,8 @@ public:
   bool isUniform() const { return Traits & Uniform; }
   bool isHalf() const { return Traits & Half; }
   bool isAddress() const { return Traits & Address; }
-  /// Neither the general pipeline nor the scalar unit has it close at hand.
+  /// Whether the register is in neither of the files of the ALU and the scalar
+  /// unit, so that both read it later.
   bool isSpecial() const { return Traits & (Address | Control); }
 
   MCPhysReg Reg;
@@ -104,7 +106,8 @@ private:
     Address = 8,
     Control = 16, ///< Predicates and the program counter.
   };
-  /// By number; constant registers come last.
+  /// Indexed by register, without constant registers, which have the highest
+  /// numbers.
   struct Table {
     uint8_t Traits[XC0_0] = {};
     constexpr Table();
@@ -122,10 +125,10 @@ private:
 
 struct LatencyCalculator {
   static bool isReadDependency(LatencyDepType Type);
-  /// What any later access of \p Reg can have to wait for.
+  /// The longest wait of any later access to \p Reg.
   static LatencyDepRequirements getMax(LatencyDepType Type, LatencyReg Reg);
-  /// What the second of two accesses has to wait for. The registers differ when
-  /// they share storage. \p Joined: diverged lanes have met in between.
+  /// The wait of \p Succ, an access after \p Pred. The registers are equal or
+  /// share storage. \p Joined: lanes have reconverged in between.
   static LatencyDepRequirements getBetween(LatencyDepType Pred,
                                            LatencyReg PredReg,
                                            LatencyDepType Succ,

@@ -1,4 +1,4 @@
-//===- MemoryOrder.cpp - Which accesses of memory stay in order -----------===//
+//===- MemoryOrder.cpp - Dependences between memory accesses --------------===//
 
 #include "CodeGen/Schedule/MemoryOrder.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -12,9 +12,9 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Atomic operations order nothing else: that takes a fence. But what a lock
-/// protects may be anywhere, so only loads of global memory pass one that is
-/// local.
+/// Atomic operations don't order other accesses: that takes a fence. But one in
+/// local memory may be a lock, which can protect any memory, so only loads of
+/// global memory can be reordered with it.
 static bool isLocalAtomic(const MachineInstr &MI) {
   return KGPUInstrInfo::isAtomicInstruction(MI) &&
          KGPUInstrInfo::getMemType(MI) == MEM_LOCAL;
@@ -29,13 +29,14 @@ static bool ordersAllAccesses(const MachineInstr &MI) {
   return isLocalAtomic(MI) ? MI.hasUnmodeledSideEffects() : mayAcquire(MI);
 }
 
-/// Whether it matters to other accesses where \p MI stands among them.
-static bool hasPlace(const MachineInstr &MI, AAResults *AA) {
+/// Whether \p MI may have memory dependences.
+static bool mayHaveDependences(const MachineInstr &MI, AAResults *AA) {
   return ordersAllAccesses(MI) || MI.mayStore() ||
          (MI.mayLoad() && !MI.isDereferenceableInvariantLoad(AA));
 }
 
-/// Appends what \p MMO accesses. False if that may have other names.
+/// Appends the underlying objects of \p MMO. Returns false if these are
+/// unknown, or may have aliases.
 static bool addObjects(const MachineMemOperand &MMO,
                        const MachineFrameInfo &Frame,
                        TinyPtrVector<const void *> &Objects) {
@@ -61,20 +62,22 @@ static TinyPtrVector<const void *> getObjects(const MachineInstr &MI) {
   return Objects;
 }
 
-static bool areSeparate(const MachineInstr &A, const MachineInstr &B) {
-  const auto IsNamed = [](KGPUMemType Type) {
+/// Whether \p A and \p B access different address spaces. Generic accesses can
+/// be to any of them.
+static bool haveDifferentSpaces(const MachineInstr &A, const MachineInstr &B) {
+  const auto IsSpecific = [](KGPUMemType Type) {
     return Type == MEM_LOCAL || Type == MEM_GLOBAL || Type == MEM_PRIVATE;
   };
   const KGPUMemType InA = KGPUInstrInfo::getMemType(A),
                     InB = KGPUInstrInfo::getMemType(B);
-  return InA != InB && IsNamed(InA) && IsNamed(InB);
+  return InA != InB && IsSpecific(InA) && IsSpecific(InB);
 }
 
 namespace {
 
 struct Access {
   const MachineInstr *MI;
-  /// The objects that it may be of; none if nobody knows.
+  /// The underlying objects; empty if they are unknown.
   TinyPtrVector<const void *> Objects;
   SUnit *Unit = nullptr;
 
@@ -82,25 +85,25 @@ struct Access {
       : MI(&MI), Objects(getObjects(MI)), Unit(Unit) {}
 };
 
-/// Takes the units from the last to the first.
+/// Adds the edges between memory accesses, bottom-up.
 class MemoryOrder {
 public:
   explicit MemoryOrder(AAResults *AA) : AA(AA) {}
   void add(SUnit &SU);
 
 private:
-  void setBarrier(SUnit &SU, unsigned NumBehind);
+  void setBarrier(SUnit &SU, unsigned NumBelow);
 
   AAResults *AA;
-  SUnit *Barrier = nullptr;         ///< The first one that nothing passes.
-  SmallVector<Access, 16> Accesses; ///< In front of it.
+  SUnit *Barrier = nullptr;         ///< The nearest barrier below.
+  SmallVector<Access, 16> Accesses; ///< Accesses above it, the lowest first.
 };
 
 } // namespace
 
-/// Accesses that may each have to wait for all before them: from this many on,
-/// half of them wait for one of them instead.
-static constexpr unsigned MostAccesses = 100;
+/// Comparing each access with all others takes quadratic time. At this number
+/// of accesses, the middle one becomes a barrier for the lower half.
+static constexpr unsigned MaxAccesses = 100;
 
 static bool mayOverlap(const Access &A, const Access &B) {
   const MachineInstr &MIA = *A.MI, &MIB = *B.MI;
@@ -109,7 +112,7 @@ static bool mayOverlap(const Access &A, const Access &B) {
   };
   if (isLocalAtomic(MIA) || isLocalAtomic(MIB))
     return !IsGlobalLoad(MIA) && !IsGlobalLoad(MIB);
-  if ((!MIA.mayStore() && !MIB.mayStore()) || areSeparate(MIA, MIB))
+  if ((!MIA.mayStore() && !MIB.mayStore()) || haveDifferentSpaces(MIA, MIB))
     return false;
   const auto IsShared = [&](const void *Object) {
     return is_contained(B.Objects, Object);
@@ -119,43 +122,44 @@ static bool mayOverlap(const Access &A, const Access &B) {
          MIA.mayAlias(nullptr, MIB, /*UseTBAA=*/false);
 }
 
-/// Puts the first \p NumBehind accesses of the list behind \p SU.
-void MemoryOrder::setBarrier(SUnit &SU, unsigned NumBehind) {
-  const auto End = Accesses.begin() + NumBehind;
-  for (const Access &Behind : make_range(Accesses.begin(), End))
-    if (Behind.Unit != &SU)
-      Behind.Unit->addPredBarrier(&SU);
+/// Makes \p SU a barrier for the \p NumBelow lowest accesses, and removes these
+/// from the list.
+void MemoryOrder::setBarrier(SUnit &SU, unsigned NumBelow) {
+  const auto End = Accesses.begin() + NumBelow;
+  for (const Access &Below : make_range(Accesses.begin(), End))
+    if (Below.Unit != &SU)
+      Below.Unit->addPredBarrier(&SU);
   Accesses.erase(Accesses.begin(), End);
   Barrier = &SU;
 }
 
 void MemoryOrder::add(SUnit &SU) {
   const MachineInstr &MI = *SU.getInstr();
-  if (!hasPlace(MI, AA))
+  if (!mayHaveDependences(MI, AA))
     return;
   if (Barrier)
     Barrier->addPredBarrier(&SU);
   if (ordersAllAccesses(MI))
     return setBarrier(SU, Accesses.size());
   const Access New(MI, &SU);
-  for (const Access &Behind : Accesses)
-    if (mayOverlap(New, Behind)) {
+  for (const Access &Below : Accesses)
+    if (mayOverlap(New, Below)) {
       SDep Edge(&SU, SDep::MayAliasMem);
-      Edge.setLatency(!Behind.MI->mayStore());
-      Behind.Unit->addPred(Edge);
+      Edge.setLatency(!Below.MI->mayStore());
+      Below.Unit->addPred(Edge);
     }
   Accesses.push_back(New);
-  if (Accesses.size() < MostAccesses)
+  if (Accesses.size() < MaxAccesses)
     return;
-  SUnit &Middle = *Accesses[MostAccesses / 2 - 1].Unit;
+  SUnit &Middle = *Accesses[MaxAccesses / 2 - 1].Unit;
   if (Barrier)
     Barrier->addPredBarrier(&Middle);
-  setBarrier(Middle, MostAccesses / 2);
+  setBarrier(Middle, MaxAccesses / 2);
 }
 
 bool KGPU::mustKeepOrder(const MachineInstr &A, const MachineInstr &B,
                          AAResults *AA) {
-  return hasPlace(A, AA) && hasPlace(B, AA) &&
+  return mayHaveDependences(A, AA) && mayHaveDependences(B, AA) &&
          (ordersAllAccesses(A) || ordersAllAccesses(B) ||
           mayOverlap(Access(A), Access(B)));
 }

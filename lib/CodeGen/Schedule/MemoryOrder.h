@@ -1,4 +1,4 @@
-//===- MemoryOrder.h - Which accesses of memory stay in order ---*- C++ -*-===//
+//===- MemoryOrder.h - Dependences between memory accesses ------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_SCHEDULE_MEMORYORDER_H
 #define KCLC_CODEGEN_SCHEDULE_MEMORYORDER_H
@@ -12,17 +12,17 @@ class SUnit;
 
 namespace KGPU {
 
-/// Whether loads behind \p MI may have to see what other work-items wrote
-/// before it: it is a fence, an atomic or a volatile access, or may hold one.
-/// Local memory needs no fence, so that a load of a flag may be all there is.
+/// Whether \p MI may have acquire semantics, so that later loads can't move
+/// above it: it is a call, a fence, or an atomic or volatile access. Even a
+/// plain volatile load may synchronise, since local memory needs no fence.
 bool mayAcquire(const MachineInstr &MI);
 
-/// Whether \p A and \p B access the same memory, or one of them is something
-/// that no access of memory may pass. What only reads, or goes to another
-/// memory or object, stays free.
+/// Whether \p A and \p B can't be reordered: they may access the same memory
+/// and at least one of them writes, or one of them is a barrier for all memory
+/// accesses.
 bool mustKeepOrder(const MachineInstr &A, const MachineInstr &B, AAResults *AA);
-/// Connects those of the \p Units, which come in the order of the program, that
-/// keep their order.
+/// Adds edges between those of the \p Units that can't be reordered. The units
+/// have to be in program order.
 void connectAccesses(MutableArrayRef<SUnit> Units, AAResults *AA);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- NextIteration.h - Software pipelining: the next iteration early ----===//
+//===- NextIteration.h - Software pipelining of loop headers ----*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_SCHEDULE_NEXTITERATION_H
 #define KCLC_CODEGEN_SCHEDULE_NEXTITERATION_H
@@ -7,9 +7,9 @@ namespace llvm {
 class MachineLoop;
 
 namespace KGPU {
-/// Moves arithmetic with which each iteration of \p Loop begins to the end of
-/// the iteration before, where that saves time. Needs SSA form.
-bool startNextIteration(const MachineLoop &Loop);
+/// Moves arithmetic from the header of \p Loop to the end of the previous
+/// iteration, if that is profitable. Needs SSA form.
+bool pipelineHeader(const MachineLoop &Loop);
 } // namespace KGPU
 
 } // namespace llvm

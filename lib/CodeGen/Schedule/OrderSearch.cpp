@@ -1,4 +1,4 @@
-//===- OrderSearch.cpp - List scheduling: the fewest idle cycles ----------===//
+//===- OrderSearch.cpp - List scheduling for the fewest idle cycles -------===//
 
 #include "CodeGen/Schedule/OrderSearch.h"
 #include "CodeGen/Schedule/IssueDistance.h"
@@ -11,30 +11,33 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static constexpr unsigned LongestDistance =
+static constexpr unsigned MaxALULatency =
     LatencyDepRequirements::MAX_CYCLE_LATENCY;
 
 //===----------------------------------------------------------------------===//
-// What instructions wait for
+// Dependences
 //===----------------------------------------------------------------------===//
 
-static IssueNode::Edge getEdge(const SDep &Dep, IssueUnit Writer, unsigned To,
-                               IssueUnit Reader) {
+/// The edge for \p Dep, from an instruction of unit \p PredUnit to node \p To
+/// of unit \p SuccUnit.
+static IssueNode::Edge getEdge(const SDep &Dep, IssueUnit PredUnit, unsigned To,
+                               IssueUnit SuccUnit) {
   const bool IsData = Dep.getKind() == SDep::Data && Dep.getReg();
   IssueNode::Edge Edge = {To, 0, false, false, IsData};
-  const bool IsOverwritten = Dep.getKind() == SDep::Output && Writer != Reader;
-  if (!isSlow(Writer)) {
+  const bool IsOverwritten =
+      Dep.getKind() == SDep::Output && PredUnit != SuccUnit;
+  if (!isSlow(PredUnit)) {
     if (IsData)
       Edge.Distance = Dep.getLatency();
-    else if (IsOverwritten && isSlow(Reader))
-      Edge.Distance = LongestDistance;
+    else if (IsOverwritten && isSlow(SuccUnit))
+      Edge.Distance = MaxALULatency;
     return Edge;
   }
-  const bool WaitsForResult = IsData || IsOverwritten;
-  Edge.WaitsForFar = WaitsForResult && isFar(Writer);
-  // Operands have been read soon, whatever the unit.
-  Edge.WaitsForNear = (WaitsForResult && !isFar(Writer)) ||
-                      (Dep.getKind() == SDep::Anti && Writer != Reader);
+  const bool NeedsResult = IsData || IsOverwritten;
+  Edge.NeedsLongSync = NeedsResult && hasLongSync(PredUnit);
+  // A short sync is enough to wait until any unit has read its operands.
+  Edge.NeedsShortSync = (NeedsResult && !hasLongSync(PredUnit)) ||
+                        (Dep.getKind() == SDep::Anti && PredUnit != SuccUnit);
   return Edge;
 }
 
@@ -46,13 +49,12 @@ static SmallVector<IssueNode, 0> getNodes(const ScheduleDAGInstrs &DAG,
   for (const SUnit &SU : DAG.SUnits) {
     IssueNode &Node = Nodes[SU.NodeNum];
     const unsigned Delay = Delays[SU.NodeNum];
-    (Delay > LongestDistance ? Node.SlowDelay : Node.Delay) = Delay;
+    (Delay > MaxALULatency ? Node.SlowDelay : Node.Delay) = Delay;
     for (const SDep &Dep : SU.Preds)
       if (!Dep.getSUnit()->isBoundaryNode() && !Dep.isWeak()) {
-        IssueNode &Before = Nodes[Dep.getSUnit()->NodeNum];
-        Before.Behind.push_back(
-            getEdge(Dep, Before.Unit, SU.NodeNum, Node.Unit));
-        ++Node.NumBefore;
+        IssueNode &Pred = Nodes[Dep.getSUnit()->NodeNum];
+        Pred.Succs.push_back(getEdge(Dep, Pred.Unit, SU.NodeNum, Node.Unit));
+        ++Node.NumPreds;
       }
   }
   return Nodes;
@@ -60,91 +62,96 @@ static SmallVector<IssueNode, 0> getNodes(const ScheduleDAGInstrs &DAG,
 
 namespace {
 
-/// Looks for what is read soon behind a region: by its branch, by instructions
-/// that have their places already, and by the next blocks.
-class Followers {
+/// Finds uses of ALU results shortly after the region: in its branch, in later
+/// instructions of the block, and in the next blocks.
+class ExitLatencies {
 public:
-  Followers(const ScheduleDAGInstrs &DAG, MutableArrayRef<IssueNode> Nodes)
+  ExitLatencies(const ScheduleDAGInstrs &DAG, MutableArrayRef<IssueNode> Nodes)
       : DAG(DAG), Nodes(Nodes) {
     for (const SUnit &SU : DAG.SUnits)
       for (const MachineOperand &Def : SU.getInstr()->operands())
         if (Def.isReg() && Def.isDef())
-          Writers[Def.getReg()] = SU.NodeNum;
+          Defs[Def.getReg()] = SU.NodeNum;
   }
 
-  void setRests();
+  /// Sets IssueNode::ExitLatency of all nodes.
+  void compute();
 
 private:
   using Registers = SmallVector<Register, 8>;
-  void enter(const MachineBasicBlock &MBB, MachineBasicBlock::const_iterator I,
-             unsigned Passed, unsigned Depth, Registers Overwritten);
-  void read(const MachineInstr &Reader, Register Reg, unsigned Passed);
+  void visit(const MachineBasicBlock &MBB, MachineBasicBlock::const_iterator I,
+             unsigned Passed, unsigned Depth, Registers Redefined);
+  void addUse(const MachineInstr &User, Register Reg, unsigned Passed);
 
   const ScheduleDAGInstrs &DAG;
   MutableArrayRef<IssueNode> Nodes;
-  DenseMap<Register, unsigned> Writers;
+  DenseMap<Register, unsigned> Defs; ///< Node numbers of the last definitions.
 };
 
 } // namespace
 
-void Followers::read(const MachineInstr &Reader, Register Reg,
-                     unsigned Passed) {
-  const auto Writer = Writers.find(Reg);
-  if (Writer == Writers.end() || Nodes[Writer->second].Unit != IssueUnit::ALU)
+/// Adds the use of \p Reg by \p User, which issues \p Passed cycles after the
+/// region.
+void ExitLatencies::addUse(const MachineInstr &User, Register Reg,
+                           unsigned Passed) {
+  const auto Def = Defs.find(Reg);
+  if (Def == Defs.end() || Nodes[Def->second].Unit != IssueUnit::ALU)
     return;
-  const unsigned Distance = getIssueDistance(
-      *DAG.SUnits[Writer->second].getInstr(), Reg, Reader, Reg);
-  unsigned &Rest = Nodes[Writer->second].Rest;
-  Rest = std::max(Rest, Distance - std::min(Distance, Passed));
+  const unsigned Distance =
+      getIssueDistance(*DAG.SUnits[Def->second].getInstr(), Reg, User, Reg);
+  unsigned &Latency = Nodes[Def->second].ExitLatency;
+  Latency = std::max(Latency, Distance - std::min(Distance, Passed));
 }
 
-void Followers::enter(const MachineBasicBlock &MBB,
-                      MachineBasicBlock::const_iterator I, unsigned Passed,
-                      unsigned Depth, Registers Overwritten) {
-  constexpr unsigned MostBlocks = 3;
+/// Adds the uses from \p I on in \p MBB and the next blocks, as long as results
+/// of the region can be pending.
+void ExitLatencies::visit(const MachineBasicBlock &MBB,
+                          MachineBasicBlock::const_iterator I, unsigned Passed,
+                          unsigned Depth, Registers Redefined) {
+  constexpr unsigned MaxBlocks = 3;
   for (; I != MBB.end(); ++I) {
     if (I->isMetaInstruction())
       continue;
-    if (Passed == LongestDistance)
+    if (Passed == MaxALULatency)
       return;
     for (const MachineOperand &Use : I->operands())
-      if (Use.isReg() && Use.isUse() &&
-          !is_contained(Overwritten, Use.getReg()))
-        read(*I, Use.getReg(), Passed);
+      if (Use.isReg() && Use.isUse() && !is_contained(Redefined, Use.getReg()))
+        addUse(*I, Use.getReg(), Passed);
     for (const MachineOperand &Def : I->operands())
       if (Def.isReg() && Def.isDef())
-        Overwritten.push_back(Def.getReg());
+        Redefined.push_back(Def.getReg());
     Passed += getIssueUnit(*I) == IssueUnit::ALU;
   }
-  if (Depth == MostBlocks)
+  if (Depth == MaxBlocks)
     return;
-  // What follows a loop matters once, its next iteration every time.
-  const auto IsNextIteration = [&](const MachineBasicBlock *Next) {
-    return Next->getNumber() <= MBB.getNumber();
+  // From a latch, only follow the back edge, which is taken more often than the
+  // exit.
+  const auto IsBackEdge = [&](const MachineBasicBlock *Succ) {
+    return Succ->getNumber() <= MBB.getNumber();
   };
-  const bool IsLatch = any_of(MBB.successors(), IsNextIteration);
-  for (const MachineBasicBlock *Next : MBB.successors())
-    if (!IsLatch || IsNextIteration(Next))
-      enter(*Next, Next->begin(), Passed, Depth + 1, Overwritten);
+  const bool IsLatch = any_of(MBB.successors(), IsBackEdge);
+  for (const MachineBasicBlock *Succ : MBB.successors())
+    if (!IsLatch || IsBackEdge(Succ))
+      visit(*Succ, Succ->begin(), Passed, Depth + 1, Redefined);
 }
 
-void Followers::setRests() {
+void ExitLatencies::compute() {
   const MachineBasicBlock &MBB = *DAG.SUnits.front().getInstr()->getParent();
   const MachineInstr *Exit = DAG.ExitSU.getInstr();
-  enter(MBB, Exit ? Exit->getIterator() : MBB.end(), 0, 1, {});
+  visit(MBB, Exit ? Exit->getIterator() : MBB.end(), 0, 1, {});
 }
 
 static void setHeights(MutableArrayRef<IssueNode> Nodes,
-                       ArrayRef<unsigned> Now) {
-  for (unsigned N : reverse(Now)) {
+                       ArrayRef<unsigned> Current) {
+  for (unsigned N : reverse(Current)) {
     IssueNode &Node = Nodes[N];
     const unsigned IsALU = Node.Unit == IssueUnit::ALU,
                    HasWord = Node.Unit != IssueUnit::None;
-    Node.Height = Node.Rest;
-    Node.HeightWithStalls = std::max(Node.Rest, HasWord);
-    for (const IssueNode::Edge &E : Node.Behind) {
-      const unsigned Wait = E.WaitsForNear || E.WaitsForFar
-                                ? getLeastLatency(Node.Unit, E.WaitsForFar)
+    Node.Height = Node.ExitLatency;
+    Node.HeightWithStalls = std::max(Node.ExitLatency, HasWord);
+    for (const IssueNode::Edge &E : Node.Succs) {
+      const unsigned Wait = E.NeedsShortSync || E.NeedsLongSync
+                                ? getMinLatency(Node.Unit, E.NeedsLongSync)
                                 : 0;
       Node.Height = std::max(Node.Height,
                              std::max(E.Distance, IsALU) + Nodes[E.To].Height);
@@ -156,12 +163,11 @@ static void setHeights(MutableArrayRef<IssueNode> Nodes,
 }
 
 //===----------------------------------------------------------------------===//
-// Orders
+// List scheduling
 //===----------------------------------------------------------------------===//
 
 namespace {
 
-/// An order of all nodes, and what it costs.
 struct Order {
   SmallVector<unsigned, 64> Nodes;
   unsigned Cost;
@@ -169,11 +175,11 @@ struct Order {
 
 } // namespace
 
-/// Idle cycles to accept rather than wait for a slow unit, one try after the
-/// other.
-static constexpr unsigned Patiences[] = {0, 1, 100};
+/// The penalties to try for a wait at a sync flag, in idle cycles.
+static constexpr unsigned StallPenalties[] = {0, 1, 100};
 
-/// So many waves share what one of them leaves free.
+/// The number of waves to assume per processor. Cycles that are lost to all of
+/// them cost more than those in which only one wave waits.
 static constexpr unsigned NumWaves = 8;
 
 static unsigned getCost(const WaveClock &Clock) {
@@ -186,52 +192,53 @@ static unsigned getCost(WaveClock Clock, ArrayRef<unsigned> Order) {
   return getCost(Clock);
 }
 
-/// What makes nodes urgent: the cycles from each to the end of the region, with
-/// the same for all units of a kind.
-static SmallVector<unsigned, 64> getUrgencies(ArrayRef<IssueNode> Nodes,
-                                              ArrayRef<unsigned> Now) {
-  constexpr unsigned Near = 10, Far = 23;
-  SmallVector<unsigned, 64> Urgencies(Nodes.size());
-  for (unsigned N : reverse(Now)) {
-    Urgencies[N] = Nodes[N].Rest;
-    for (const IssueNode::Edge &E : Nodes[N].Behind) {
-      const unsigned Distance = !E.IsData        ? 1
-                                : E.WaitsForFar  ? Far
-                                : E.WaitsForNear ? Near
-                                                 : std::max(E.Distance, 1u);
-      Urgencies[N] = std::max(Urgencies[N], Urgencies[E.To] + Distance);
+/// The length of the critical path from each node to the end of the region,
+/// with typical latencies for slow units.
+static SmallVector<unsigned, 64> getPriorities(ArrayRef<IssueNode> Nodes,
+                                               ArrayRef<unsigned> Current) {
+  constexpr unsigned ShortSync = 10, LongSync = 23;
+  SmallVector<unsigned, 64> Priorities(Nodes.size());
+  for (unsigned N : reverse(Current)) {
+    Priorities[N] = Nodes[N].ExitLatency;
+    for (const IssueNode::Edge &E : Nodes[N].Succs) {
+      const unsigned Distance = !E.IsData          ? 1
+                                : E.NeedsLongSync  ? LongSync
+                                : E.NeedsShortSync ? ShortSync
+                                                   : std::max(E.Distance, 1u);
+      Priorities[N] = std::max(Priorities[N], Priorities[E.To] + Distance);
     }
   }
-  return Urgencies;
+  return Priorities;
 }
 
-/// Issues what is most urgent of all that costs the fewest idle cycles. Stops
-/// when the order is sure to cost no less than \p Limit.
-static Order makeOrder(ArrayRef<IssueNode> Nodes, WaveClock Clock,
-                       ArrayRef<unsigned> Urgencies, unsigned Patience,
-                       unsigned Limit) {
+/// Schedules the nodes top-down. Selects the ready node with the fewest idle
+/// cycles, and among these the one with the highest priority. Stops as soon as
+/// the cost can't be less than \p Limit.
+static Order schedule(ArrayRef<IssueNode> Nodes, WaveClock Clock,
+                      ArrayRef<unsigned> Priorities, unsigned StallPenalty,
+                      unsigned Limit) {
   Order Result;
-  // The most urgent ones come first, so that the first that costs nothing is
-  // the best of all.
-  SmallVector<unsigned, 64> Ready, NumLeft;
+  // Sorted by priority, so that the first node without idle cycles is the best.
+  SmallVector<unsigned, 64> Ready, NumPredsLeft;
   const auto AddReady = [&](unsigned New) {
-    const auto IsMoreUrgent = [&](unsigned A, unsigned B) {
-      return Urgencies[A] != Urgencies[B] ? Urgencies[A] > Urgencies[B] : A < B;
+    const auto HasPriority = [&](unsigned A, unsigned B) {
+      return Priorities[A] != Priorities[B] ? Priorities[A] > Priorities[B]
+                                            : A < B;
     };
-    Ready.insert(upper_bound(Ready, New, IsMoreUrgent), New);
+    Ready.insert(upper_bound(Ready, New, HasPriority), New);
   };
   for (unsigned N = 0; N < Nodes.size(); ++N) {
-    NumLeft.push_back(Nodes[N].NumBefore);
-    if (!NumLeft[N])
+    NumPredsLeft.push_back(Nodes[N].NumPreds);
+    if (!NumPredsLeft[N])
       AddReady(N);
   }
   while (!Ready.empty() && getCost(Clock) < Limit) {
-    unsigned *Next = nullptr, Least = ~0u;
+    unsigned *Next = nullptr, Min = ~0u;
     for (unsigned &Other : Ready) {
       const WaveClock::Wait Wait = Clock.getWait(Other);
-      const unsigned Lost = Wait.Idle + (Wait.Stall ? Patience : 0);
-      if (Lost < Least) {
-        Least = Lost;
+      const unsigned Lost = Wait.Idle + (Wait.Stall ? StallPenalty : 0);
+      if (Lost < Min) {
+        Min = Lost;
         Next = &Other;
       }
       if (!Lost)
@@ -241,42 +248,42 @@ static Order makeOrder(ArrayRef<IssueNode> Nodes, WaveClock Clock,
     Ready.erase(Next);
     Clock.issue(N);
     Result.Nodes.push_back(N);
-    for (const IssueNode::Edge &E : Nodes[N].Behind)
-      if (!--NumLeft[E.To])
+    for (const IssueNode::Edge &E : Nodes[N].Succs)
+      if (!--NumPredsLeft[E.To])
         AddReady(E.To);
   }
   Result.Cost = getCost(Clock);
   return Result;
 }
 
-/// Whether a slow unit is ever waited for. If not, patience makes no
-/// difference.
-static bool hasWaits(ArrayRef<IssueNode> Nodes) {
+/// Whether a node may wait for a slow unit. If not, the stall penalty has no
+/// effect.
+static bool hasStalls(ArrayRef<IssueNode> Nodes) {
   return any_of(Nodes, [](const IssueNode &Node) {
-    return Node.SlowDelay || any_of(Node.Behind, [](const IssueNode::Edge &E) {
-             return E.WaitsForNear || E.WaitsForFar;
+    return Node.SlowDelay || any_of(Node.Succs, [](const IssueNode::Edge &E) {
+             return E.NeedsShortSync || E.NeedsLongSync;
            });
   });
 }
 
 SmallVector<unsigned, 64> KGPU::findOrder(const ScheduleDAGInstrs &DAG,
-                                          ArrayRef<unsigned> Now,
+                                          ArrayRef<unsigned> Current,
                                           ArrayRef<unsigned> Delays) {
   SmallVector<IssueNode, 0> Nodes = getNodes(DAG, Delays);
-  Followers(DAG, Nodes).setRests();
-  setHeights(Nodes, Now);
+  ExitLatencies(DAG, Nodes).compute();
+  setHeights(Nodes, Current);
   const WaveClock Clock(Nodes);
-  const unsigned LeastCost = getCost(Clock);
-  Order Best = {{Now.begin(), Now.end()}, getCost(Clock, Now)};
-  if (Best.Cost == LeastCost)
+  const unsigned MinCost = getCost(Clock);
+  Order Best = {{Current.begin(), Current.end()}, getCost(Clock, Current)};
+  if (Best.Cost == MinCost)
     return Best.Nodes;
-  const auto Urgencies = getUrgencies(Nodes, Now);
-  const size_t NumTries = hasWaits(Nodes) ? std::size(Patiences) : 1;
-  for (const unsigned Patience : makeArrayRef(Patiences, NumTries)) {
-    Order New = makeOrder(Nodes, Clock, Urgencies, Patience, Best.Cost);
+  const auto Priorities = getPriorities(Nodes, Current);
+  const size_t NumTries = hasStalls(Nodes) ? std::size(StallPenalties) : 1;
+  for (const unsigned StallPenalty : makeArrayRef(StallPenalties, NumTries)) {
+    Order New = schedule(Nodes, Clock, Priorities, StallPenalty, Best.Cost);
     if (New.Cost < Best.Cost)
       Best = std::move(New);
-    if (Best.Cost == LeastCost)
+    if (Best.Cost == MinCost)
       break;
   }
   return Best.Nodes;

@@ -1,8 +1,12 @@
-//===- OrderSearch.h - List scheduling: the fewest idle cycles --*- C++ -*-===//
+//===- OrderSearch.h - List scheduling for the fewest idle cycles ---------===//
 //
-// Idle cycles between arithmetic are lost to all waves, but while one waits for
-// a slow unit the others go on. Which order has the fewest idle cycles depends
-// on when the wave waits, since all that it has fetched is there afterwards.
+// Schedules a region top-down, several times with different penalties for waits
+// at a sync flag, and returns the best order by the cost model of WaveClock.
+//
+// Idle cycles between arithmetic are lost to all waves, while during a wait for
+// a slow unit the other waves can issue. After such a wait, all results of the
+// unit are available, so when to wait affects the idle cycles of later
+// instructions.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,11 +21,11 @@ class ScheduleDAGInstrs;
 
 namespace KGPU {
 
-/// Returns the best order that it finds for the units of \p DAG, \p Now or
-/// another one. They go by their numbers; \p Delays are the cycles until each
-/// has what earlier blocks compute for it.
+/// Returns the best order found for the units of \p DAG, by their node numbers.
+/// That is \p Current if no other order is better. \p Delays are the cycles
+/// until the operands of each node from earlier blocks are available.
 SmallVector<unsigned, 64> findOrder(const ScheduleDAGInstrs &DAG,
-                                    ArrayRef<unsigned> Now,
+                                    ArrayRef<unsigned> Current,
                                     ArrayRef<unsigned> Delays);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- PendingValues.cpp - What blocks before have left under way ---------===//
+//===- PendingValues.cpp - Latency across basic block boundaries ----------===//
 
 #include "CodeGen/Schedule/PendingValues.h"
 #include "CodeGen/Schedule/IssueDistance.h"
@@ -10,11 +10,11 @@ using namespace llvm;
 
 namespace {
 
-/// A register that was written shortly before.
-struct Write {
+/// A register definition shortly before the region.
+struct PendingDef {
   const MachineInstr *MI;
   MCRegister Reg;
-  unsigned Ago; ///< Cycles from the write to the first instruction behind.
+  unsigned Passed; ///< Cycles between \p MI and the start of the region.
 };
 
 class PendingValues : public ScheduleDAGMutation {
@@ -23,90 +23,93 @@ public:
   void apply(ScheduleDAGInstrs *DAG) override;
 
 private:
-  void enter(MachineBasicBlock::const_iterator Begin,
-             MachineBasicBlock::const_iterator End);
-  unsigned getDelay(const MachineInstr &Reader) const;
+  void addDefs(MachineBasicBlock::const_iterator Begin,
+               MachineBasicBlock::const_iterator End);
+  unsigned getDelay(const MachineInstr &User) const;
 
   const KGPUTargetMachine &TM;
-  /// By the registers that share the written ones' storage.
-  DenseMap<MCRegister, SmallVector<Write, 2>> Writes;
+  /// By the defined register, and by all that share its storage.
+  DenseMap<MCRegister, SmallVector<PendingDef, 2>> Defs;
 };
 
 } // namespace
 
-/// Arithmetic takes no longer than it takes to issue so many instructions.
-static constexpr unsigned MostInstructions = 7;
+/// Results of arithmetic are available after this number of instructions.
+static constexpr unsigned MaxInstrs = 7;
 
-static bool isAccess(const MachineOperand &MO) {
+static bool isPhysReg(const MachineOperand &MO) {
   return MO.isReg() && MO.getReg().isPhysical();
 }
 
-/// When the \p Instrs start that follow each other, in cycles that later ones
-/// can rely on, and the next one after them.
-static SmallVector<unsigned, MostInstructions + 1>
+/// The issue cycles of the consecutive \p Instrs and of the instruction after
+/// them. These are lower bounds: only ALU instructions are sure to take a
+/// cycle.
+static SmallVector<unsigned, MaxInstrs + 1>
 getStarts(ArrayRef<const MachineInstr *> Instrs) {
-  SmallVector<unsigned, MostInstructions + 1> Starts = {0};
-  SmallDenseMap<Register, unsigned, 16> Writers;
+  SmallVector<unsigned, MaxInstrs + 1> Starts = {0};
+  SmallDenseMap<Register, unsigned, 16> Defs;
   for (unsigned I = 0; I < Instrs.size(); ++I) {
     const MachineInstr &MI = *Instrs[I];
     for (const MachineOperand &Use : MI.operands()) {
       if (!Use.isReg() || !Use.isUse())
         continue;
-      const auto Writer = Writers.find(Use.getReg());
-      if (Writer != Writers.end())
-        Starts[I] = std::max(Starts[I],
-                             Starts[Writer->second] +
-                                 KGPU::getIssueDistance(*Instrs[Writer->second],
-                                                        Use.getReg(), MI,
-                                                        Use.getReg()));
+      const auto Def = Defs.find(Use.getReg());
+      if (Def != Defs.end())
+        Starts[I] =
+            std::max(Starts[I], Starts[Def->second] +
+                                    KGPU::getIssueDistance(*Instrs[Def->second],
+                                                           Use.getReg(), MI,
+                                                           Use.getReg()));
     }
     for (const MachineOperand &Def : MI.operands())
       if (Def.isReg() && Def.isDef())
-        Writers[Def.getReg()] = I;
+        Defs[Def.getReg()] = I;
     Starts.push_back(Starts[I] +
                      (KGPU::getIssueUnit(MI) == KGPU::IssueUnit::ALU));
   }
   return Starts;
 }
 
-/// Takes up what the last instructions before \p End compute or sample. What
-/// they load comes too late to be waited for at the start of a block.
-void PendingValues::enter(MachineBasicBlock::const_iterator Begin,
-                          MachineBasicBlock::const_iterator End) {
-  SmallVector<const MachineInstr *, MostInstructions> Last;
-  while (End != Begin && Last.size() < MostInstructions)
+/// Adds the results of arithmetic and texture instructions among the last ones
+/// before \p End. Loads are ignored: the start of a block is too short to hide
+/// their latency.
+void PendingValues::addDefs(MachineBasicBlock::const_iterator Begin,
+                            MachineBasicBlock::const_iterator End) {
+  SmallVector<const MachineInstr *, MaxInstrs> Last;
+  while (End != Begin && Last.size() < MaxInstrs)
     if (!(--End)->isMetaInstruction())
       Last.push_back(&*End);
   std::reverse(Last.begin(), Last.end());
   const auto Starts = getStarts(Last);
   for (unsigned I = 0; I < Last.size(); ++I)
     for (const MachineOperand &Def : Last[I]->defs()) {
-      if (!isAccess(Def) || !(KGPU::isArithmetic(*Last[I]) ||
-                              KGPUInstrInfo::isTextureInstruction(*Last[I])))
+      if (!isPhysReg(Def) || !(KGPU::isArithmetic(*Last[I]) ||
+                               KGPUInstrInfo::isTextureInstruction(*Last[I])))
         continue;
       const MCRegister Reg = Def.getReg().asMCReg();
-      const Write New = {Last[I], Reg, Starts.back() - Starts[I]};
-      Writes[Reg].push_back(New);
-      for (KGPURegisterInfo::RegAlias Other :
+      const PendingDef New = {Last[I], Reg, Starts.back() - Starts[I]};
+      Defs[Reg].push_back(New);
+      for (KGPURegisterInfo::RegAlias Alias :
            KGPURegisterInfo::getRegAliasSet(TM, Reg))
-        Writes[Other.Reg].push_back(New);
+        Defs[Alias.Reg].push_back(New);
     }
 }
 
-/// Cycles until \p Reader finds all that it reads.
-unsigned PendingValues::getDelay(const MachineInstr &Reader) const {
+/// Cycles from the start of the region until the operands of \p User are
+/// available.
+unsigned PendingValues::getDelay(const MachineInstr &User) const {
   unsigned Delay = 0;
-  for (const MachineOperand &Use : Reader.operands()) {
-    if (!isAccess(Use) || !Use.isUse())
+  for (const MachineOperand &Use : User.operands()) {
+    if (!isPhysReg(Use) || !Use.isUse())
       continue;
-    const auto Found = Writes.find(Use.getReg().asMCReg());
-    if (Found == Writes.end())
+    const auto Found = Defs.find(Use.getReg().asMCReg());
+    if (Found == Defs.end())
       continue;
-    for (const Write &W : Found->second) {
+    for (const PendingDef &Def : Found->second) {
       const unsigned Distance =
-          KGPU::getIssueDistance(*W.MI, W.Reg, Reader, Use.getReg());
-      if (Distance > W.Ago)
-        Delay = std::max(Delay, Distance - W.Ago);
+          KGPU::getIssueDistance(*Def.MI, Def.Reg, User, Use.getReg());
+      if (Distance > Def.Passed)
+        Delay = std::max(Delay, Distance - Def.Passed);
     }
   }
   return Delay;
@@ -115,23 +118,23 @@ unsigned PendingValues::getDelay(const MachineInstr &Reader) const {
 void PendingValues::apply(ScheduleDAGInstrs *DAG) {
   if (DAG->SUnits.empty())
     return;
-  Writes.clear();
+  Defs.clear();
   const MachineBasicBlock &MBB = *DAG->SUnits.front().getInstr()->getParent();
   const MachineBasicBlock::const_iterator First = DAG->begin();
   if (First != MBB.begin())
-    enter(MBB.begin(), First);
+    addDefs(MBB.begin(), First);
   else {
-    // Most paths into a loop come from its end.
+    // For loop headers, only consider latches: most iterations start there.
     const auto IsLatch = [&](const MachineBasicBlock *Pred) {
       return Pred->getNumber() >= MBB.getNumber();
     };
     const bool IsLoop = any_of(MBB.predecessors(), IsLatch);
-    // What a block leaves for its own next iteration depends on the new order.
+    // In a loop of one block, pending results depend on the new schedule.
     for (const MachineBasicBlock *Pred : MBB.predecessors())
       if (Pred != &MBB && (!IsLoop || IsLatch(Pred)))
-        enter(Pred->begin(), Pred->end());
+        addDefs(Pred->begin(), Pred->end());
   }
-  if (Writes.empty())
+  if (Defs.empty())
     return;
   for (SUnit &SU : DAG->SUnits)
     SU.TopReadyCycle = getDelay(*SU.getInstr());

@@ -1,7 +1,8 @@
-//===- PendingValues.h - What blocks before have left under way -*- C++ -*-===//
+//===- PendingValues.h - Latency across basic block boundaries --*- C++ -*-===//
 //
-// A block may begin before the last results of those in front of it are there.
-// Whoever reads them had better come later than the rest.
+// Sets the ready cycle of instructions that use results of the previous blocks,
+// which may still be pending when a region begins. The scheduler then issues
+// independent instructions first.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,7 +17,7 @@ class KGPUTargetMachine;
 
 namespace KGPU {
 
-/// For the scheduler after allocation, which goes from the top to the bottom.
+/// For top-down scheduling after register allocation.
 std::unique_ptr<ScheduleDAGMutation>
 createPendingValuesMutation(const KGPUTargetMachine &TM);
 

@@ -1,4 +1,4 @@
-//===- RegisterAllowance.cpp - Registers that schedulers may use ----------===//
+//===- RegisterAllowance.cpp - Register pressure limits for schedulers ----===//
 
 #include "CodeGen/Schedule/RegisterAllowance.h"
 #include "Chip/Occupancy.h"
@@ -10,12 +10,12 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// What arguments and gaps between vectors take in the end, at least and at
-/// most.
-static constexpr unsigned LeastWaste = 2, MostWaste = 6;
+/// Registers that the allocators need for arguments and gaps between vectors,
+/// in addition to the live ones.
+static constexpr unsigned MinOverhead = 2, MaxOverhead = 6;
 
-/// Calls \p Report for the pieces of a register's life between two places, if
-/// the allocator has to find room for it.
+/// Calls \p Report for the live segments of \p Reg between \p Begin and \p End,
+/// if it is a general register.
 template <typename Function>
 static void forEachSegment(Register Reg, const MachineRegisterInfo &MRI,
                            const LiveIntervals &Intervals, SlotIndex Begin,
@@ -30,7 +30,7 @@ static void forEachSegment(Register Reg, const MachineRegisterInfo &MRI,
     Report(*S, IsFull);
 }
 
-/// Between these, there are gaps for new instructions.
+/// The slots of an instruction. The rest of InstrDist is a gap for new ones.
 static constexpr unsigned SlotsPerIndex = SlotIndex::InstrDist / 4;
 
 RegisterPressures::RegisterPressures(const MachineFunction &MF,
@@ -38,8 +38,8 @@ RegisterPressures::RegisterPressures(const MachineFunction &MF,
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   SlotIndexes &Slots = *Intervals.getSlotIndexes();
   const SlotIndex Begin = Slots.getZeroIndex(), End = Slots.getLastIndex();
-  /// By how much the numbers change in each slot. Thousands of values that live
-  /// through thousands of blocks would take long to sort.
+  /// The change of the pressure in each slot. An array, since sorting the ends
+  /// of thousands of live ranges through thousands of blocks would take long.
   struct Change {
     int Full, Half;
   };
@@ -51,19 +51,19 @@ RegisterPressures::RegisterPressures(const MachineFunction &MF,
                      ++(Changes[Begin.distance(S.start)].*Of);
                      --(Changes[Begin.distance(S.end)].*Of);
                    });
-  RegisterPressure Live = {0, 0}, Before = Live;
+  RegisterPressure Live = {0, 0}, Last = Live;
   for (SlotIndex I = Begin;; I = I.getNextIndex()) {
     const Change *Next = &Changes[Begin.distance(I)];
     for (unsigned Slot = 0; Slot < SlotsPerIndex; ++Slot, ++Next) {
       Live.Full += Next->Full;
       Live.Half += Next->Half;
-      Most = {std::max(Most.Full, Live.Full), std::max(Most.Half, Live.Half)};
-      // What is live in front of an instruction.
-      const bool IsPlace =
+      Max = {std::max(Max.Full, Live.Full), std::max(Max.Half, Live.Half)};
+      // The first slot of an instruction has the pressure before it.
+      const bool IsInstr =
           !Slot && (I == End || Slots.getInstructionFromIndex(I));
-      if (IsPlace && (Before.Full != Live.Full || Before.Half != Live.Half)) {
+      if (IsInstr && (Last.Full != Live.Full || Last.Half != Live.Half)) {
         Spans.push_back({I, Live});
-        Before = Live;
+        Last = Live;
       }
     }
     if (I == End)
@@ -78,45 +78,46 @@ RegisterPressure RegisterPressures::getLive(SlotIndex Instruction) const {
 }
 
 namespace {
-/// The places where the number of live registers changes, as distances.
-class Changes {
+/// The slots of a region in which live ranges start and end.
+class LiveRangeEnds {
 public:
-  void start(unsigned Place) { Keys.push_back(2 * Place + 1); }
-  void end(unsigned Place) { Keys.push_back(2 * Place); }
-  bool staysWithin(unsigned Before, unsigned Allowed);
+  void addStart(unsigned Slot) { Keys.push_back(2 * Slot + 1); }
+  void addEnd(unsigned Slot) { Keys.push_back(2 * Slot); }
+  bool fits(unsigned LiveIns, unsigned Allowed);
 
 private:
-  /// Starts are odd, so that ends at the same place sort before them.
+  /// Starts are odd, so that ends in the same slot sort before them.
   SmallVector<unsigned, 256> Keys;
 };
 } // namespace
 
-bool Changes::staysWithin(unsigned Before, unsigned Allowed) {
-  // Spares the sorting where there are few at all.
-  if (Before + Keys.size() / 2 <= Allowed)
+bool LiveRangeEnds::fits(unsigned LiveIns, unsigned Allowed) {
+  // Usually there are so few live ranges that sorting isn't necessary.
+  if (LiveIns + Keys.size() / 2 <= Allowed)
     return true;
-  // Without the comparison, it calls the C library's sort, which is slow.
+  // Without a comparator, llvm::sort calls qsort, which is slow.
   llvm::sort(Keys, std::less<unsigned>());
-  int Live = Before;
-  return Before <= Allowed && all_of(Keys, [&](unsigned Key) {
+  int Live = LiveIns;
+  return LiveIns <= Allowed && all_of(Keys, [&](unsigned Key) {
            return (Live += Key % 2 ? 1 : -1) <= int(Allowed);
          });
 }
 
 bool KGPU::fits(MachineBasicBlock::const_iterator First,
                 MachineBasicBlock::const_iterator Last,
-                const LiveIntervals &Intervals, RegisterPressure Before,
+                const LiveIntervals &Intervals, RegisterPressure LiveIns,
                 RegisterPressure Allowance) {
   const MachineRegisterInfo &MRI = First->getMF()->getRegInfo();
   const SlotIndex Begin = Intervals.getInstructionIndex(*First),
                   End = Intervals.getInstructionIndex(*Last).getDeadSlot();
-  // What the region doesn't mention lives behind it if it does in front.
-  Changes Full, Half;
+  // Registers without operands in the region don't change the pressure: they
+  // are live throughout, or not at all.
+  LiveRangeEnds Full, Half;
   const auto Add = [&](const LiveRange::Segment &S, bool IsFull) {
-    Changes &Of = IsFull ? Full : Half;
+    LiveRangeEnds &Ends = IsFull ? Full : Half;
     if (S.start > Begin)
-      Of.start(Begin.distance(S.start));
-    Of.end(Begin.distance(S.end));
+      Ends.addStart(Begin.distance(S.start));
+    Ends.addEnd(Begin.distance(S.end));
   };
   SmallDenseSet<Register, 64> Seen;
   for (const MachineInstr &MI : make_range(First, std::next(Last)))
@@ -124,12 +125,12 @@ bool KGPU::fits(MachineBasicBlock::const_iterator First,
       if (MO.isReg() && MO.getReg().isVirtual() && !MI.isDebugInstr() &&
           Seen.insert(MO.getReg()).second)
         forEachSegment(MO.getReg(), MRI, Intervals, Begin, End, Add);
-  return Full.staysWithin(Before.Full, Allowance.Full) &&
-         Half.staysWithin(Before.Half, Allowance.Half);
+  return Full.fits(LiveIns.Full, Allowance.Full) &&
+         Half.fits(LiveIns.Half, Allowance.Half);
 }
 
-/// The most vec4 registers that leave as many waves as \p Quads do, or enough;
-/// half of those with \p HalvesWaves.
+/// The largest footprint, in vec4 registers, with the occupancy of \p Quads or
+/// EnoughWaves, whichever is lower. With \p HalvesWaves, with half of that.
 static unsigned getAllowedQuads(unsigned Quads, bool HalvesWaves) {
   const unsigned Waves =
       std::min(getNumWaves(Quads, Wavesize_Single), EnoughWaves) /
@@ -138,26 +139,27 @@ static unsigned getAllowedQuads(unsigned Quads, bool HalvesWaves) {
 }
 
 RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
-                                    RegisterPressure Now, bool HalvesWaves) {
+                                    RegisterPressure Current,
+                                    bool HalvesWaves) {
   if (MF.getInfo<KGPUMachineFunctionInfo>()->KeepsPressure)
-    return Now;
+    return Current;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  const unsigned Halves = (Now.Half + 1) / 2,
+  const unsigned Halves = (Current.Half + 1) / 2,
                  Used = TM.getRegFileMode() == RegFile_SinglePool
-                            ? Now.Full + Halves
-                            : std::max(Now.Full, Halves);
+                            ? Current.Full + Halves
+                            : std::max(Current.Full, Halves);
   unsigned Quads = TM.CompileOpts.RegisterFootprintHint;
   if (!Quads)
-    Quads = getAllowedQuads(divideCeil(Used + LeastWaste, 4), HalvesWaves);
+    Quads = getAllowedQuads(divideCeil(Used + MinOverhead, 4), HalvesWaves);
   unsigned Budget = TM.CompileOpts.RegisterFootprint;
   setRegBudget(MF, Budget);
   if (Budget)
     Quads = std::min(Quads, Budget);
-  const unsigned Wanted = Used + MostWaste,
-                 Own =
+  const unsigned Needed = Used + MaxOverhead,
+                 Unshared =
                      TM.CompileOpts.Program.isDX11() ? getOwnRegisters(MF) : 0;
-  if (Wanted <= 4 * Own)
-    Quads = std::min(Quads, Own);
-  const unsigned Spare = std::max(4 * Quads, Wanted) - Wanted;
-  return {Now.Full + Spare, Now.Half + 2 * Spare};
+  if (Needed <= 4 * Unshared)
+    Quads = std::min(Quads, Unshared);
+  const unsigned Spare = std::max(4 * Quads, Needed) - Needed;
+  return {Current.Full + Spare, Current.Half + 2 * Spare};
 }

@@ -1,8 +1,9 @@
-//===- RegisterAllowance.h - Registers that schedulers may use --*- C++ -*-===//
+//===- RegisterAllowance.h - Register pressure limits for schedulers ------===//
 //
-// Values that wait for their readers occupy registers, and every register costs
-// waves, which hide the latency of memory better than any order of
-// instructions.
+// Measures the register pressure of a function, and how far a scheduler may
+// increase it without lowering occupancy. Hiding latency by scheduling makes
+// live ranges longer, but other waves hide the latency of memory better than
+// any schedule.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,20 +21,20 @@ class MachineFunction;
 
 namespace KGPU {
 
-/// The most general registers of each width that are live at once.
+/// Numbers of live general registers.
 struct RegisterPressure {
   unsigned Full, Half;
 };
 
-/// How many registers are live in each place of a function. That stays true
-/// between the regions of a scheduler, which moves instructions within them.
+/// The register pressure at each instruction of a function. Scheduling doesn't
+/// change it at the boundaries of regions, where it remains valid.
 class RegisterPressures {
 public:
   RegisterPressures(const MachineFunction &MF, const LiveIntervals &Intervals);
 
-  /// Anywhere.
-  RegisterPressure getMost() const { return Most; }
-  /// In front of an instruction.
+  /// The highest pressure in the function.
+  RegisterPressure getMax() const { return Max; }
+  /// The pressure before an instruction.
   RegisterPressure getLive(SlotIndex Instruction) const;
 
 private:
@@ -41,21 +42,24 @@ private:
     SlotIndex Start;
     RegisterPressure Live;
   };
-  /// From one instruction to the next that changes the number.
+  /// Instructions with the same pressure, in program order.
   std::vector<Span> Spans;
-  RegisterPressure Most = {0, 0};
+  RegisterPressure Max = {0, 0};
 };
 
-/// Whether there are no more than \p Allowance in a region, of which \p Before
-/// are live in front of it. Debug instructions may stand on neither end.
+/// Whether the pressure between \p First and \p Last stays within \p Allowance.
+/// \p LiveIns is the pressure before \p First. Both must not be debug
+/// instructions.
 bool fits(MachineBasicBlock::const_iterator First,
           MachineBasicBlock::const_iterator Last,
-          const LiveIntervals &Intervals, RegisterPressure Before,
+          const LiveIntervals &Intervals, RegisterPressure LiveIns,
           RegisterPressure Allowance);
 
-/// How far the pressure of \p MF may grow until it would cost a wave that
-/// counts, or with \p HalvesWaves more than every second one.
-RegisterPressure getAllowance(const MachineFunction &MF, RegisterPressure Now,
+/// The highest pressure that \p MF may have without lower occupancy than with
+/// the \p Current one. Occupancy above KGPU::EnoughWaves doesn't matter. With
+/// \p HalvesWaves, half of the waves are enough.
+RegisterPressure getAllowance(const MachineFunction &MF,
+                              RegisterPressure Current,
                               bool HalvesWaves = false);
 
 } // namespace KGPU

@@ -1,9 +1,10 @@
-//===- Schedulers.h - List schedulers: idle cycles get other work ---------===//
+//===- Schedulers.h - List scheduling before and after allocation ---------===//
 //
-// Instructions of a block change places, so that values arrive while others are
-// computed. Before allocation that costs registers, of which the schedulers
-// take no more than leave room for as many waves; after it the copies and
-// spills that the allocator added find their places.
+// Reorders the instructions of each block so that independent ones hide the
+// latency of results. Before register allocation, this makes live ranges
+// longer, so the scheduler only uses registers that don't lower occupancy. The
+// scheduler after allocation places the copies and spills that the allocator
+// has inserted.
 //
 // Without this, real programs take some 9 % longer, and products of a matrix
 // and a vector nearly twice as long.
@@ -20,7 +21,7 @@ class ScheduleDAGInstrs;
 
 namespace KGPU {
 
-// For LLVM's scheduling passes, which own the result.
+// For LLVM's scheduling passes, which take ownership.
 
 ScheduleDAGInstrs *createScheduler(MachineSchedContext &C,
                                    KGPUTargetMachine &TM);

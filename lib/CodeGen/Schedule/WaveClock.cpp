@@ -1,4 +1,4 @@
-//===- WaveClock.cpp - What one wave has under way ------------------------===//
+//===- WaveClock.cpp - Cycle model of a wave ------------------------------===//
 
 #include "CodeGen/Schedule/WaveClock.h"
 #include "Chip/Latencies.h"
@@ -26,18 +26,18 @@ IssueUnit KGPU::getIssueUnit(const MachineInstr &MI) {
 }
 
 bool KGPU::isSlow(IssueUnit Unit) { return Unit >= IssueUnit::EFU; }
-bool KGPU::isFar(IssueUnit Unit) { return Unit >= IssueUnit::FarMemory; }
+bool KGPU::hasLongSync(IssueUnit Unit) { return Unit >= IssueUnit::FarMemory; }
 
-unsigned KGPU::getLeastLatency(IssueUnit Unit, bool OfFar) {
+unsigned KGPU::getMinLatency(IssueUnit Unit, bool IsLongSync) {
   switch (Unit) {
   case IssueUnit::EFU:
     return Latency::EFU;
   case IssueUnit::LocalMemory:
     return CyclesPerAccess + Latency::LocalMemory;
   case IssueUnit::FarMemory:
-    return CyclesPerAccess + (OfFar ? Latency::FarMemory : 0);
+    return CyclesPerAccess + (IsLongSync ? Latency::FarMemory : 0);
   case IssueUnit::Texture:
-    return CyclesPerAccess + (OfFar ? Latency::Texture : 0);
+    return CyclesPerAccess + (IsLongSync ? Latency::Texture : 0);
   default:
     return 0;
   }
@@ -47,8 +47,8 @@ WaveClock::WaveClock(ArrayRef<IssueNode> Nodes) : Nodes(Nodes) {
   Needs.reserve(Nodes.size());
   for (const IssueNode &Node : Nodes) {
     Needs.push_back({Node.Delay});
-    ALULeft += Node.Unit == IssueUnit::ALU;
-    OthersLeft += Node.Unit > IssueUnit::ALU;
+    NumALULeft += Node.Unit == IssueUnit::ALU;
+    NumOthersLeft += Node.Unit > IssueUnit::ALU;
     End = std::max(End, Node.Delay + Node.Height);
     EndWithStalls =
         std::max(EndWithStalls,
@@ -61,45 +61,45 @@ void WaveClock::issue(unsigned Node) {
   Slots += Before.Idle;
   Passed += Before.Idle;
   Stalls += Before.Stall;
-  if (Before.IsForNear)
-    LastNear = NumIssued;
-  if (Before.IsForFar)
-    LastFar = NumIssued;
+  if (Before.NeedsShortSync)
+    LastShortSync = NumIssued;
+  if (Before.NeedsLongSync)
+    LastLongSync = NumIssued;
   ++NumIssued;
   End = std::max(End, Passed + Nodes[Node].Height);
   EndWithStalls =
       std::max(EndWithStalls, Slots + Stalls + Nodes[Node].HeightWithStalls);
-  for (const IssueNode::Edge &E : Nodes[Node].Behind) {
-    Need &Other = Needs[E.To];
-    Other.Start = std::max(Other.Start, Passed + E.Distance);
-    if (E.WaitsForNear)
-      Other.Near = NumIssued;
-    if (E.WaitsForFar)
-      Other.Far = NumIssued;
+  for (const IssueNode::Edge &E : Nodes[Node].Succs) {
+    Need &Succ = Needs[E.To];
+    Succ.Start = std::max(Succ.Start, Passed + E.Distance);
+    if (E.NeedsShortSync)
+      Succ.ShortSync = NumIssued;
+    if (E.NeedsLongSync)
+      Succ.LongSync = NumIssued;
   }
 
   const IssueUnit Unit = Nodes[Node].Unit;
   Slots += Unit != IssueUnit::None;
   Passed += Unit == IssueUnit::ALU;
-  ALULeft -= Unit == IssueUnit::ALU;
-  OthersLeft -= Unit > IssueUnit::ALU;
+  NumALULeft -= Unit == IssueUnit::ALU;
+  NumOthersLeft -= Unit > IssueUnit::ALU;
   const unsigned Now = Slots + Stalls;
-  const auto Extend = [](unsigned &Ready, unsigned Until) {
-    Ready = std::max(Ready, Until);
+  const auto Extend = [](unsigned &SyncEnd, unsigned Until) {
+    SyncEnd = std::max(SyncEnd, Until);
   };
   if (Unit == IssueUnit::Scalar)
-    Extend(NearReady, Now + Latency::Scalar);
+    Extend(ShortSyncEnd, Now + Latency::Scalar);
   if (Unit == IssueUnit::EFU)
-    Extend(NearReady, Now + Latency::EFU);
+    Extend(ShortSyncEnd, Now + Latency::EFU);
   if (Unit < IssueUnit::LocalMemory)
     return;
-  // It has read its registers by then.
+  // By MemoryFree, the access has read its operands.
   MemoryFree = std::max(MemoryFree, Now) + CyclesPerAccess;
-  Extend(NearReady, MemoryFree);
+  Extend(ShortSyncEnd, MemoryFree);
   if (Unit == IssueUnit::LocalMemory)
-    Extend(NearReady, MemoryFree + Latency::LocalMemory);
+    Extend(ShortSyncEnd, MemoryFree + Latency::LocalMemory);
   else
-    Extend(FarReady,
+    Extend(LongSyncEnd,
            MemoryFree + (Unit == IssueUnit::Texture ? Latency::Texture
                                                     : Latency::FarMemory));
 }

@@ -1,8 +1,10 @@
-//===- WaveClock.h - What one wave has under way ----------------*- C++ -*-===//
+//===- WaveClock.h - Cycle model of a wave ----------------------*- C++ -*-===//
 //
-// Counts the cycles that the instructions of a region take in some order: those
-// in which the wave keeps others from issuing, and those in which it waits for
-// a slow unit while others have their turn.
+// Estimates how long the instructions of a region take in a given order. It
+// separates busy cycles, in which no other wave can issue, from stalls, in
+// which the wave waits for a slow unit and other waves can. In both cases it
+// adds a lower bound for the instructions that aren't issued yet, so that a
+// scheduler can stop early.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,9 +19,9 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// What executes an instruction.
+/// The unit that executes an instruction.
 enum class IssueUnit : uint8_t {
-  None, ///< It leaves no word behind.
+  None, ///< For pseudo instructions without an instruction word.
   ALU,
   Scalar,
   Sync,
@@ -31,95 +33,101 @@ enum class IssueUnit : uint8_t {
 
 IssueUnit getIssueUnit(const MachineInstr &MI);
 
-/// Results of these come when a wait for all of them is over.
+/// Whether users of the results have to wait at a sync flag.
 bool isSlow(IssueUnit Unit);
-bool isFar(IssueUnit Unit);
+/// Whether they have to wait at a long sync.
+bool hasLongSync(IssueUnit Unit);
 
-/// Cycles from the end of an access to that of a wait for it: for its result,
-/// or where it is \p OfFar units and the wait isn't, until it has read its
-/// operands.
-unsigned getLeastLatency(IssueUnit Unit, bool OfFar);
+/// The minimum number of cycles from issuing an instruction to the end of a
+/// long or short sync after it. A short sync after units with a long one only
+/// waits until these have read their operands.
+unsigned getMinLatency(IssueUnit Unit, bool IsLongSync);
 
-/// An instruction among those of its region.
+/// An instruction in the dependence graph of its region.
 struct IssueNode {
-  /// What has to come behind it, and why.
+  /// A dependence of node \p To on this one.
   struct Edge {
     unsigned To;
-    unsigned Distance; ///< Cycles from the start to that of the other one.
-    bool WaitsForNear, WaitsForFar;
+    unsigned Distance; ///< Minimum cycles between issuing both.
+    bool NeedsShortSync, NeedsLongSync;
     bool IsData;
   };
 
   IssueUnit Unit = IssueUnit::None;
-  /// Cycles until earlier blocks have computed what it reads, and until their
-  /// slow units have.
+  /// Cycles until operands from earlier blocks are available: those of the ALU
+  /// and those of slow units.
   unsigned Delay = 0, SlowDelay = 0;
-  unsigned Rest = 0; ///< Cycles that its readers behind the region want.
-  /// Cycles from its start until all that depends on it is over, as other waves
-  /// see it, and with the waits for slow units.
+  /// Minimum cycles from issuing it to the end of the region, for later uses.
+  unsigned ExitLatency = 0;
+  /// Length of the critical path from the node to the next blocks, without and
+  /// with the waits for slow units.
   unsigned Height = 0, HeightWithStalls = 0;
-  unsigned NumBefore = 0; ///< Edges that lead to it.
-  SmallVector<Edge, 4> Behind;
+  unsigned NumPreds = 0;
+  SmallVector<Edge, 4> Succs;
 };
 
 class WaveClock {
 public:
   explicit WaveClock(ArrayRef<IssueNode> Nodes);
 
-  /// What the wave would do before it can issue a node.
+  /// The cycles between the last issued instruction and a node.
   struct Wait {
-    unsigned Idle;  ///< Cycles lost to all waves.
-    unsigned Stall; ///< Cycles in which others have their turn.
-    bool IsForNear, IsForFar;
+    unsigned Idle;  ///< Cycles in which no wave can issue.
+    unsigned Stall; ///< Cycles in which other waves can issue.
+    bool NeedsShortSync, NeedsLongSync;
   };
-  /// Once all that the node has to come behind has been issued.
+  /// All predecessors of \p Node have to be issued.
   Wait getWait(unsigned Node) const;
   void issue(unsigned Node);
 
-  /// Cycles that no other wave can use, with those before the next blocks can
-  /// go on. What is left to issue counts with the least that it takes.
+  /// The cycles in which no other wave can issue, up to the start of the next
+  /// blocks. A lower bound if nodes remain to be issued.
   unsigned getBusy() const {
-    return Slots + OthersLeft + std::max(End, Passed + ALULeft) - Passed;
+    return Slots + NumOthersLeft + std::max(End, Passed + NumALULeft) - Passed;
   }
-  /// Cycles in which others have their turn, with the least to come.
+  /// The cycles in which other waves can issue. A lower bound if nodes remain
+  /// to be issued.
   unsigned getStalls() const {
     const unsigned Busy = getBusy();
     return std::max(EndWithStalls, Busy + Stalls) - Busy;
   }
 
 private:
-  /// What a node has to wait for, as far as that has been issued.
+  /// The requirements of a node, by its predecessors that have been issued.
   struct Need {
-    unsigned Start;
-    /// How many had been issued with the last ones whose results it needs.
-    unsigned Near = 0, Far = 0;
+    unsigned Start; ///< In Passed cycles.
+    /// The value of NumIssued after the last predecessor for which the node
+    /// needs a short or long sync.
+    unsigned ShortSync = 0, LongSync = 0;
   };
 
   ArrayRef<IssueNode> Nodes;
   SmallVector<Need, 64> Needs;
-  unsigned ALULeft = 0, OthersLeft = 0; ///< Words that have yet to be issued.
+  /// Instruction words that remain to be issued.
+  unsigned NumALULeft = 0, NumOthersLeft = 0;
   unsigned NumIssued = 0, Slots = 0, Stalls = 0;
-  /// Cycles that later instructions can rely on: slow units may take theirs at
-  /// once.
+  /// Cycles that count for the latency of arithmetic: idle ones, and those in
+  /// which the ALU issues. Instructions of slow units may take no time.
   unsigned Passed = 0;
-  /// When the next blocks can go on at the earliest, in cycles that have passed
-  /// and in all.
+  /// The earliest start of the next blocks, in Passed cycles and in all cycles.
   unsigned End = 0, EndWithStalls = 0;
-  /// How many had been issued at the last waits.
-  unsigned LastNear = 0, LastFar = 0;
-  unsigned NearReady = 0, FarReady = 0, MemoryFree = 0;
+  /// The value of NumIssued at the last short and long sync.
+  unsigned LastShortSync = 0, LastLongSync = 0;
+  /// The cycles at which a sync would end, and at which the memory unit can
+  /// accept the next access.
+  unsigned ShortSyncEnd = 0, LongSyncEnd = 0, MemoryFree = 0;
 };
 
 inline WaveClock::Wait WaveClock::getWait(unsigned Node) const {
   const Need &N = Needs[Node];
-  Wait Result = {std::max(N.Start, Passed) - Passed, 0, N.Near > LastNear,
-                 N.Far > LastFar};
+  Wait Result = {std::max(N.Start, Passed) - Passed, 0,
+                 N.ShortSync > LastShortSync, N.LongSync > LastLongSync};
   const unsigned Now = Slots + Stalls + Result.Idle;
   unsigned Ready = std::max(Now, Nodes[Node].SlowDelay);
-  if (Result.IsForNear)
-    Ready = std::max(Ready, NearReady);
-  if (Result.IsForFar)
-    Ready = std::max(Ready, FarReady);
+  if (Result.NeedsShortSync)
+    Ready = std::max(Ready, ShortSyncEnd);
+  if (Result.NeedsLongSync)
+    Ready = std::max(Ready, LongSyncEnd);
   Result.Stall = Ready - Now;
   return Result;
 }

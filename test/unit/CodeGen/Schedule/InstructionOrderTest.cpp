@@ -1,4 +1,4 @@
-//===- InstructionOrderTest.cpp - Who notices when instructions move ------===//
+//===- InstructionOrderTest.cpp - Whether instructions can be swapped -----===//
 
 #include "CodeGen/Schedule/InstructionOrder.h"
 #include "../Target/TargetFixture.h"
@@ -23,7 +23,7 @@ struct InstructionOrderTest : TargetFixture {
   MachineInstr &move(Register To, Register From) {
     return build(IMOVrr, {def(To), use(From), imm(1)});
   }
-  /// Without a description, an access of memory might be volatile.
+  /// Adds a memory operand. An access without one might be volatile.
   MachineInstr &describe(MachineInstr &MI, bool IsVolatile) {
     auto Flags =
         MI.mayStore() ? MachineMemOperand::MOStore : MachineMemOperand::MOLoad;
@@ -33,13 +33,14 @@ struct InstructionOrderTest : TargetFixture {
                                                    4, Align(4)));
     return MI;
   }
-  /// The scheduler moves nothing past others, and nobody asks it about slots.
+  /// Whether the dependence graph handles \p MI. It is never used with
+  /// scheduling boundaries, and doesn't model the registers of frame indexes.
   bool canSchedule(const MachineInstr &MI) {
     return !TII->isSchedulingBoundary(MI, MBB, *MF) &&
            none_of(MI.operands(),
                    [](const MachineOperand &MO) { return MO.isFI(); });
   }
-  /// Whether the scheduler keeps \p B behind \p A.
+  /// Whether the dependence graph has an edge from \p A to \p B.
   bool isOrdered(MachineInstr &A, MachineInstr &B) {
     std::vector<SUnit> Units = {SUnit(&A, 0), SUnit(&B, 1)};
     SUnit Exit;
@@ -135,7 +136,7 @@ TEST_F(InstructionOrderTest, NeighboursChangePlacesUnlessOneNotices) {
 
 TEST_F(InstructionOrderTest, ReadersNeedWhatNobodyOverwrites) {
   MachineInstr &First = move(R1_0, R0_0);
-  MachineInstr &Half = move(HR2_0, HR0_0); // R1_0, in part
+  MachineInstr &Half = move(HR2_0, HR0_0); // Overlaps R1_0.
   MachineInstr &Last = build(IADDrr, {def(R2_0), use(R1_0), use(R3_0), imm(1)});
   move(R3_0, R0_0);
   MachineBasicBlock *Next = MF->CreateMachineBasicBlock();
