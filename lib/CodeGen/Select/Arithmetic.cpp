@@ -1,4 +1,4 @@
-//===- Arithmetic.cpp - Immediates, adds, multiplies and bit operations ---===//
+//===- Arithmetic.cpp - Select ALU instructions and immediates ------------===//
 
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -129,7 +129,8 @@ void KGPUFastISel::generateConvertIfNeeded(EVT VT, Register &Reg, EVT SrcVT) {
 /// Whether the result stays the same if \p First becomes the second source.
 static bool isCommutative(const ALU2OpcodeSet &Set, const Value *First) {
   const InstrKind K(Set.rr);
-  // Of equal numbers these give the first, which shows in the sign of a zero.
+  // If both sources are equal, these return the first one, which matters for
+  // the sign of zeros.
   if (K.is(KGPU::FMAXrr, KGPU::FMINrr, KGPU::HFMAXrr, KGPU::HFMINrr))
     return !cast<ConstantFP>(First)->isZero();
   return !K.is(KGPU::HISUBrr, KGPU::HUSUBrr, KGPU::ISUBrr, KGPU::USUBrr,
@@ -162,15 +163,15 @@ void KGPUFastISel::BuildALU2MI(const Instruction &I, const ALU2OpcodeSet &Set,
 
   if (!IsConstant(A) && !IsConstant(B)) {
     Register RA = getKGPURegForValue(A), RB = getKGPURegForValue(B);
-    // An instruction can read one constant register at most.
+    // An instruction can read at most one constant register.
     if (isConstReg(RA) && isConstReg(RB))
       enforceGPR(RB, TLI.getValueType(DL, B->getType()));
     emit(Set.rr, Dst, {RA, RB}, CopyAndMakeUniform(I, Mods));
     return;
   }
 
-  // One source is a constant: the second, unless the operation cannot be
-  // turned round.
+  // The constant source is the second one, unless the operation doesn't
+  // commute.
   bool SecondIsConstant = IsConstant(B);
   const Value *Other = SecondIsConstant ? A : B;
   auto *C = cast<Constant>(SecondIsConstant ? B : A);
@@ -231,7 +232,8 @@ bool KGPUFastISel::KGPUSelectMul(const Instruction &I, ResultFlags Flags) {
   if (VT.isFloatingPoint()) {
     BuildALU2MI(I, VT == MVT::f32 ? ALU2(FMUL) : ALU2(HFMUL), Dst, Mods);
     MachineInstr &Product = *std::prev(FuncInfo.InsertPt);
-    // A sum in full precision may take in the product before it is rounded.
+    // Allows later passes to contract a multiplication of halves with an add in
+    // full precision, which omits the rounding of the product.
     if (I.hasAllowContract())
       Product.setFlag(MachineInstr::FmContract);
     if (I.hasNoSignedZeros())
@@ -299,8 +301,8 @@ bool KGPUFastISel::KGPUSelectLogicalOp(const Instruction &I) {
   EVT VT = getLegalType(I.getType());
   KCLC_ASSERT(!VT.isVector() &&
               "No register class available only for scalar types!");
-  // Truth values live in half registers, or in predicates where only branches
-  // read them.
+  // i1 values are in half registers, or in predicates if only branches use
+  // them.
   EVT RegVT = VT == MVT::i1 ? EVT(MVT::i16) : VT;
   bool IsFull = RegVT == MVT::i32;
   Register Dst = getKGPURegForValue(&I);
@@ -310,14 +312,14 @@ bool KGPUFastISel::KGPUSelectLogicalOp(const Instruction &I) {
 
   ALU2OpcodeSet Set;
   switch (I.getOpcode()) {
-  case Instruction::Mul: // Of single bits, which loops may count with.
+  case Instruction::Mul: // On i1, which induction variables may have.
   case Instruction::And:
     Set = IsFull ? ALU2(AND) : ALU2(HAND);
     break;
   case Instruction::Or:
     Set = IsFull ? ALU2(OR) : ALU2(HOR);
     break;
-  case Instruction::Add: // Of single bits, too.
+  case Instruction::Add: // On i1, too.
   case Instruction::Sub:
   case Instruction::Xor:
     Set = IsFull ? ALU2(XOR) : ALU2(HXOR);
@@ -355,16 +357,18 @@ bool KGPUFastISel::KGPUSelectLogicalOp(const Instruction &I) {
   return true;
 }
 
-/// Whether \p V also indexes an array, so that the shift is address arithmetic.
+/// Whether \p V also indexes an array: then the shift is address arithmetic,
+/// too.
 static bool isArrayIndex(const Value *V) {
-  // Thousands of shifts may use it, and each of them asks.
-  unsigned Left = 100;
+  // Limits the search: there can be thousands of users, and each shift among
+  // them has this query.
+  unsigned MaxUsers = 100;
   for (const User *U : V->users()) {
     const auto *GEP = dyn_cast<GetElementPtrInst>(U);
     if (GEP && ((GEP->getNumIndices() > 0 && GEP->getOperand(1) == V) ||
                 (GEP->getNumIndices() > 1 && GEP->getOperand(2) == V)))
       return true;
-    if (!--Left)
+    if (!--MaxUsers)
       break;
   }
   return false;

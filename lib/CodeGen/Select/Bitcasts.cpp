@@ -1,7 +1,7 @@
-//===- Bitcasts.cpp - Register copies and reinterpreted values ------------===//
+//===- Bitcasts.cpp - Select copies and bitcasts --------------------------===//
 //
-// A bitcast keeps the bits but may change how they are spread over registers:
-// every component has a register of its own, whatever its width.
+// A bitcast preserves all bits, but may have to distribute them over another
+// number of registers: each component has its own register, whatever its width.
 //
 //===----------------------------------------------------------------------===//
 
@@ -34,14 +34,14 @@ void KGPUFastISel::FastEmit_copy(Register Dst, Register Src) {
   auto InFixedGroup = [this](Register Reg) {
     return Reg.isVirtual() && KGPURI::getKind(MRI, Reg) == KGPURI::RegMustVec;
   };
-  // Arguments and results of calls may lie in registers that are reserved.
+  // Arguments and results of calls may be in reserved registers.
   auto IsReserved = [this](Register Reg) {
     return Reg.isPhysical() &&
            KGPURegisterInfo::isTempRegisterClass(getRegClassFor(Reg)) &&
            GpuTM.getRegisterInfo()->getReservedRegs(*MF).test(Reg);
   };
-  // The coalescer joins the two sides of a COPY, which would tear a group
-  // apart; and it knows nothing about predicates.
+  // The coalescer would merge both registers of a COPY, which would break up a
+  // vector, and it can't handle predicates.
   if (getRegClassFor(Dst) == &KGPU::PredRCRegClass || InFixedGroup(Dst) ||
       InFixedGroup(Src) || IsReserved(Dst) || IsReserved(Src))
     emitMove(Dst, Src);
@@ -84,7 +84,7 @@ void KGPUFastISel::enforceGPRFor64bitVal(Register &Reg, bool IsPair) {
 // Bitcasts
 //===----------------------------------------------------------------------===//
 
-/// Whether \p I only names the global that a set-register intrinsic writes.
+/// Whether \p I only casts the global that a set-register intrinsic writes.
 static bool isWrittenGlobal(const User &I) {
   if (!I.hasOneUse() || !isa<GlobalVariable>(I.getOperand(0)))
     return false;
@@ -95,7 +95,7 @@ static bool isWrittenGlobal(const User &I) {
          Call->getArgOperand(0) == &I;
 }
 
-/// A type with the same registers and no element that spans two of them.
+/// The type with the same registers whose elements have at most 32 bits.
 static EVT splitInto32Bits(LLVMContext &Ctx, EVT VT) {
   if (VT.getScalarType() != MVT::i64)
     return VT;
@@ -163,7 +163,7 @@ void KGPUFastISel::packElements(Register Dst, EVT DstVT, Register Src,
     unsigned Shl = IsFull ? KGPU::ISHLri : KGPU::HISHLri;
     if (S == 16)
       return Position ? emit(Shl, RC, {T, Position}, Mod::Default) : T;
-    // What lies above a byte in its register is unknown: shift it out.
+    // The upper bits of a byte's register are undefined: shifts them out.
     T = emit(Shl, RC, {T, D - 8}, Mod::Default);
     return Position == D - 8 ? T
                              : emit(IsFull ? KGPU::ISHRri : KGPU::HISHRri, RC,

@@ -1,4 +1,4 @@
-//===- Calls.cpp - Calls of functions -------------------------------------===//
+//===- Calls.cpp - Select function calls ----------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "llvm/CodeGen/CallingConvLower.h"

@@ -1,8 +1,9 @@
-//===- Casts.cpp - Conversions between numbers ----------------------------===//
+//===- Casts.cpp - Select casts between arithmetic types ------------------===//
 //
-// One conversion instruction covers most pairs of types. What a register holds
-// above an 8-bit value is undefined, so bytes are extended before they are used
-// as anything wider.
+// One conversion instruction, CVT, covers most pairs of types. The register of
+// an 8-bit value has undefined upper bits, so that bytes are extended before
+// they are used as a wider type. Some casts are folded into the instruction
+// that defines their operand.
 //
 //===----------------------------------------------------------------------===//
 
@@ -56,7 +57,7 @@ void KGPUFastISel::BuildSignExt(Register Dst, EVT DstVT, Register Src,
                                 EVT SrcVT) {
   bool ToFull = isFullClass(getRegClassFor(Dst));
   if (SrcVT == MVT::i1) {
-    // 0 - x turns 1 into all ones.
+    // Sign-extends i1 as 0 - x.
     bool FromFull = isFullClass(getRegClassFor(Src));
     enforceGPR(Src, FromFull ? MVT::i32 : MVT::i16);
     if (FromFull == ToFull) {
@@ -113,13 +114,14 @@ void KGPUFastISel::BuildTrunc(Register Dst, EVT DstVT, Register Src,
 void KGPUFastISel::BuildFPTrunc(const Instruction &I, Register Dst,
                                 Register Src) {
   uint64_t Mods = GetDefaultModsAndMakeUniform(I);
-  // OpenCL rounds to nearest even unless a program asks for something else.
+  // OpenCL rounds to nearest even unless a program specifies another mode.
   if (Program.isKernel())
     Mods |= Mod::RoundEven;
   emit(KGPU::CVTr, Dst, {Src, cvt(KGPU_DT_F32, KGPU_DT_F16)}, Mods);
 }
 
-/// A comparison can write the extended truth value by itself.
+/// Folds the extension of an i1 into the comparison that defines it, which can
+/// write 1 or -1 in both widths.
 bool KGPUFastISel::selectExtendedCompare(const Instruction &I) {
   auto *Compare = dyn_cast<CmpInst>(I.getOperand(0));
   if (!Compare || I.getType()->isVectorTy() ||
@@ -128,7 +130,7 @@ bool KGPUFastISel::selectExtendedCompare(const Instruction &I) {
   const Value *A = Compare->getOperand(0), *B = Compare->getOperand(1);
   EVT VT = getLegalType(A->getType());
   Register Dst = getKGPURegForValue(&I);
-  // A pointer may have a second word.
+  // Pointers may have 64 bits.
   if (VT == MVT::i64 || getLegalType(I.getType()) == MVT::i64 ||
       getRegClassFor(VT) != getRegClassFor(Dst))
     return false;
@@ -221,7 +223,7 @@ bool KGPUFastISel::KGPUSelectFPToI(const Instruction &I) {
 }
 
 //===----------------------------------------------------------------------===//
-// Conversions that the producer of the value does as it writes its result
+// Folding conversions into the instruction that defines their operand
 //===----------------------------------------------------------------------===//
 
 static bool isDConvtBitAvailable(const Instruction &Producer, bool IsExtend) {
@@ -248,7 +250,7 @@ static bool isDConvtBitAvailable(const Instruction &Producer, bool IsExtend) {
 }
 
 bool KGPUFastISel::detectDConvtPatternAndSkipInstGen(const Instruction &Cast) {
-  // Kernels round to nearest even, which the folded conversion may not do.
+  // Kernels round to nearest even, which a folded conversion may not do.
   if (NoDCvtFolding || Program.isKernel() ||
       (!isa<FPTruncInst>(Cast) && !isa<FPExtInst>(Cast)))
     return false;

@@ -1,12 +1,12 @@
-//===- Constants.cpp - Constants and address casts in registers -----------===//
+//===- Constants.cpp - Materialise constants, select pointer casts --------===//
 
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "Support/Recovery.h"
 
 using namespace llvm;
 
-/// The scalars of \p C in the order of their registers; 64-bit ones as halves.
-/// \p PointerBits is the size of a pointer in it.
+/// Collects the scalars of \p C in the order of their registers, 64-bit ones as
+/// halves. \p PointerBits is the size of pointers in \p C.
 static void collectScalars(const Constant *C, unsigned PointerBits,
                            SmallVectorImpl<const Constant *> &Scalars) {
   Type *Ty = C->getType();
@@ -40,7 +40,7 @@ void KGPUFastISel::materializeScalar(Register Dst, const Constant &C) {
   else if (isa<ConstantPointerNull>(C))
     emit(Opcode, Dst, {0}, Mod::Default);
   else if (isa<UndefValue>(C))
-    // Any value will do, but the register must have one.
+    // Users need a def, but its value doesn't matter.
     emit(Opcode, Dst, {getZero(VT)}, Mod::Default);
   else
     KCLC_UNREACHABLE("false && \"Unsupported constant kind!\"");
@@ -90,8 +90,8 @@ Register KGPUFastISel::SelectOperator(const User &U, unsigned Opcode) {
   }
 }
 
-/// Whether users of \p Count registers from \p Old on may as well read those
-/// from \p New on: not when the old ones belong to a larger group.
+/// Whether uses of \p Count registers from \p Old on can be replaced with those
+/// from \p New on. They can't if the old ones belong to a larger vector.
 bool KGPUFastISel::canReplaceRegs(Register Old, Register New,
                                   unsigned Count) const {
   if (!New.isVirtual() || MRI.getRegClass(Old) != MRI.getRegClass(New))

@@ -1,4 +1,4 @@
-//===- KGPUFastISel.cpp - Dispatch and the ends of a function -------------===//
+//===- KGPUFastISel.cpp - Select each IR instruction; finish functions ----===//
 
 #include "CodeGen/Prepare/Legalize/LocalAddrAlloc.h"
 #include "CodeGen/Select/Intrinsics/Handlers.h"
@@ -14,7 +14,7 @@ KGPUFastISel::KGPUFastISel(FunctionLoweringInfo &FuncInfo)
       Program(*FuncInfo.Fn->getParent()) {
   const Function &F = *FuncInfo.Fn;
   GpuTM.Globals.clearMap();
-  // The call-graph pass has registered the functions of kernel modules.
+  // In kernel modules, the call-graph pass has registered all functions.
   if (!Program.isKernel())
     registerShaderFunction();
   tryEnablingPerWavePrivateMemLayout();
@@ -75,7 +75,7 @@ bool KGPUFastISel::selectConversion(const Instruction &I) {
     return KGPUSelectBitCast(I);
   case Instruction::AddrSpaceCast:
     return KGPUSelectAddrSpaceCast(I);
-  default: // Between widths of the same kind of number.
+  default: // Trunc, ZExt, SExt, FPTrunc, FPExt
     return KGPUSelectCast(I, I.getOpcode());
   }
 }
@@ -133,7 +133,7 @@ void llvm::failToSelect(const Instruction &I, const char *Reason) {
 }
 
 void KGPUFastISel::SelectInstruction(const Instruction &I) {
-  // Stack objects exist since the constructor ran.
+  // The constructor has created the stack objects.
   if (isa<AllocaInst>(I))
     return;
   Selected = &I;
@@ -159,19 +159,19 @@ void KGPUFastISel::generateIFakeMovsForGV(const AllocRegInfo &Info) {
   }
 }
 
-/// Tells the driver which components of the pixel's position it has to write:
-/// the registers of the first ones may belong to others.
-static void notePositionInUse(const AllocRegInfo &Info,
-                              const MachineRegisterInfo &MRI,
-                              KGPU::GlobalRegisters &Globals) {
+/// Records which components of the pixel's position are used. The driver must
+/// only write these: the registers of the first ones may hold other values.
+static void recordUsedPosition(const AllocRegInfo &Info,
+                               const MachineRegisterInfo &MRI,
+                               KGPU::GlobalRegisters &Globals) {
   KGPU::KGPUGregInfo Record;
   if (!Globals.getGregInfofromGregMapWithVR(Info.Reg, Record) ||
       SymbolDataType::Usage.get(Record.RegisterWord) != Usage_Position)
     return;
-  unsigned InUse = 0;
+  unsigned Used = 0;
   for (unsigned N = 0; N != std::min(Info.Count, 4u); ++N)
-    InUse |= unsigned(!MRI.use_nodbg_empty(Info.Reg + N)) << N;
-  SymbolDataType::ComponentsInUse.set(Record.RegisterWord, InUse);
+    Used |= unsigned(!MRI.use_nodbg_empty(Info.Reg + N)) << N;
+  SymbolDataType::ComponentsInUse.set(Record.RegisterWord, Used);
   Globals.addGregInfotoGregMap(Info.Reg, Record);
 }
 
@@ -182,8 +182,9 @@ void KGPUFastISel::defineGlobalRegisters() {
     FuncInfo.InsertPt = FuncInfo.MBB->begin();
     generateIFakeMovsForGV(*Info);
     if (Program.isPixel() && Program.isGLEX())
-      notePositionInUse(*Info, MRI, GpuTM.Globals);
-    // The hardware writes the unused components too.
+      recordUsedPosition(*Info, MRI, GpuTM.Globals);
+    // The hardware also writes unused components: reserves their registers at
+    // the start of the function.
     FuncInfo.InsertPt = First;
     SmallVector<Register, 4> Unused;
     for (unsigned I = 0, E = Info->Count; I != E; ++I)
@@ -201,14 +202,15 @@ void KGPUFastISel::finishFunction() {
   if (GpuTM.CompileOpts.EnableProfiling) {
     FuncInfo.MBB = &MF->front();
     FuncInfo.InsertPt = FuncInfo.MBB->getFirstTerminator();
-    notifyOfProfileBuffer(*this);
+    emitProfileBufferMarker(*this);
   }
   defineGlobalRegisters();
-  // Other functions may stop a program by it where something is wrong.
+  // Functions that aren't entry points may loop forever on purpose, to stop a
+  // program after an error.
   if (!HasExitPoint && KGPU::isEntryFunction(F))
     F.getContext().emitError("No exit point found in function: " + F.getName() +
                              " (Infinite loop is not allowed in user code)");
-  keepOutputs();
+  keepOutputsLive();
   setWavesize();
   if (GpuTM.Functions.get_function_attribute(&F, KGPU::FuncPrivMemLayout) !=
       KGPU::PrivMem_PerFiber) {

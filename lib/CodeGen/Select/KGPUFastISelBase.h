@@ -1,11 +1,12 @@
-//===- KGPUFastISelBase.h - Registers of IR values during selection -------===//
+//===- KGPUFastISelBase.h - Map IR values to virtual registers --*- C++ -*-===//
 //
-// A value lives in virtual registers with consecutive numbers, one for each
-// component of at most 32 bits; the maps here hold the first of them.
+// A value has consecutive virtual registers, one for each component of at most
+// 32 bits; the maps here hold the first of them.
 //
 // Blocks are selected in reverse post-order, but the instructions of a block
-// bottom-up. A user therefore asks for the registers of its operands before
-// those are selected, and an instruction that nobody asked for is dead.
+// from the bottom up. A user therefore creates the registers of its operands
+// before these are selected, and an instruction that has no registers by then
+// is dead.
 //
 //===----------------------------------------------------------------------===//
 
@@ -25,21 +26,20 @@ inline unsigned getCalledIntrinsic(const Value *V) {
   auto *I = dyn_cast_or_null<CallInst>(V);
   return I ? KGPU::getIntrinsicID(*I) : 0;
 }
-/// Calls that only wish for neighbouring registers.
+/// Calls that only hint at consecutive registers for their arguments.
 inline bool isCombineCall(const Value *V) {
   return KGPU::isCombine(getCalledIntrinsic(V));
 }
-/// The one user of \p I that computes something with it; null if there are
-/// others, or none.
+/// The only user of \p I besides such calls; null if there are several or none.
 inline const User *getSingleUser(const Instruction &I) {
-  const User *Reader = nullptr;
+  const User *SingleUser = nullptr;
   for (const User *U : I.users())
     if (!isCombineCall(U)) {
-      if (Reader)
+      if (SingleUser)
         return nullptr;
-      Reader = U;
+      SingleUser = U;
     }
-  return Reader;
+  return SingleUser;
 }
 
 /// The registers of a global variable that lives in registers.
@@ -47,27 +47,25 @@ struct AllocRegInfo {
   Register Reg; ///< The first one; 0 until they exist.
   unsigned Count = 0;
   const GlobalVariable *Global = nullptr;
-  /// Nothing fixes where the registers go.
-  bool Unplaced = false;
-  /// Something outside the function's code defines the registers before it
-  /// starts.
+  /// The hardware or the driver finds the variable by a slot instead.
+  bool HasNoPhysReg = false;
+  /// The registers have a value before the function starts.
   bool DefinedAtEntry = false;
   bool Written = false;
-  /// Somebody reads the registers behind the function's end.
-  bool IsKept = false;
+  /// The registers are used after the end of the function.
+  bool IsLiveOut = false;
 };
 
-/// What selection remembers about one IR instruction.
+/// The state of an IR instruction during selection.
 struct InstInfo {
-  /// First register of the value; 0 while nobody has asked for it.
+  /// First register of the value; 0 before its first use has been selected.
   Register Reg;
-  /// Use sites that selected the instruction again in place instead of reading
-  /// its register.
+  /// Uses that folded the instruction instead of reading its register.
   uint16_t LoweredUses = 0;
-  /// A clamp to [0, 1] of the result has been folded into the instruction.
+  /// A clamp of the result to [0, 1] has been folded into the instruction.
   bool Saturate = false;
-  /// The instruction writes its result in the precision of the conversion that
-  /// follows it.
+  /// A floating-point conversion of the result has been folded into the
+  /// instruction.
   bool DestConvert = false;
   /// Used in another block or by a PHI node.
   bool Live = false;
@@ -78,11 +76,11 @@ class SrcOpd {
 public:
   SrcOpd(Register Reg) : MO(MachineOperand::CreateReg(Reg, false)) {}
   SrcOpd(MCRegister Reg) : SrcOpd(Register(Reg)) {}
-  // Registers by their names, which would convert to immediates too.
+  // Names of physical registers, which would convert to immediates, too.
   SrcOpd(decltype(KGPU::R0_0) Reg) : SrcOpd(Register(Reg)) {}
   SrcOpd(decltype(KGPU::HW_A0) Reg) : SrcOpd(Register(Reg)) {}
   SrcOpd(int Imm) : MO(MachineOperand::CreateImm(Imm)) {}
-  /// The type of a register plus a number, which is no immediate.
+  /// A register plus an integer has this type, but is no immediate.
   SrcOpd(unsigned) = delete;
   SrcOpd(int64_t Imm) : MO(MachineOperand::CreateImm(Imm)) {}
   SrcOpd(uint64_t Imm) : MO(MachineOperand::CreateImm(Imm)) {}
@@ -97,7 +95,7 @@ private:
   MachineOperand MO;
 };
 
-/// The register \p N places behind \p First.
+/// The register that follows \p First after \p N registers.
 inline Register next(Register First, unsigned N) {
   return Register(First.id() + N);
 }
@@ -106,14 +104,15 @@ class KGPUFastISelBase : public FastISel {
 public:
   explicit KGPUFastISelBase(FunctionLoweringInfo &FuncInfo);
 
-  /// The value's first register, or 0; creates nothing.
+  /// Returns the first register of \p V, or 0 if it has none; never creates
+  /// one.
   Register lookUpRegForValue(const Value *V) const;
-  /// Makes \p Reg the first of \p NumRegs registers of \p V. Users that read
-  /// other registers so far are redirected after the last block.
+  /// Makes \p Reg the first of \p NumRegs registers of \p V. Earlier uses of
+  /// other registers for \p V are rewritten after the last block.
   void UpdateValueMap(const Value *V, Register Reg, unsigned NumRegs = 1);
 
   void startNewBlock();
-  /// Marks what something outside its block needs.
+  /// Finds the instructions that are used in other blocks or by PHI nodes.
   void markLiveValues();
   bool isLive(const Instruction &I) const { return info(I).Live; }
 
@@ -122,25 +121,25 @@ public:
     return InstRecords.find(&I)->second;
   }
 
-  /// Counts uses that selected \p I in place.
+  /// Records that \p N uses have folded \p I.
   void addLoweringCountAtUseSite(const Instruction &I, unsigned N = 1) {
     info(I).LoweredUses += N;
   }
-  /// Whether some use still reads the register of \p I. Uses that only tie
-  /// registers together count with \p AllUses alone.
+  /// Whether a use of \p I still needs its register. Calls that only hint at
+  /// consecutive registers are ignored without \p AllUses.
   bool needToLowerInstAtDefSite(const Instruction &I, bool AllUses) const;
 
-  /// Appends an instruction without operands at the insertion point.
+  /// Inserts an instruction without operands at the insertion point.
   MachineInstrBuilder emit(unsigned Opcode) {
     return BuildMI(*FuncInfo.MBB, FuncInfo.InsertPt, DbgLoc, TII.get(Opcode));
   }
-  /// \p Opcode without a definition: the sources, then the modifier word.
+  /// Emits an instruction without defs: the sources, then the modifier word.
   MachineInstrBuilder emit(unsigned Opcode, ArrayRef<SrcOpd> Srcs,
                            uint64_t Mods);
-  /// \p Opcode with the definition \p Dst, the sources and the modifier word.
+  /// Emits an instruction that defines \p Dst.
   void emit(unsigned Opcode, Register Dst, ArrayRef<SrcOpd> Srcs,
             uint64_t Mods);
-  /// \p Opcode with a new register of \p RC, which is returned, as definition.
+  /// Emits an instruction that defines a new register of \p RC, and returns it.
   Register emit(unsigned Opcode, const TargetRegisterClass *RC,
                 ArrayRef<SrcOpd> Srcs, uint64_t Mods) {
     Register Dst = createResultReg(RC);
@@ -150,7 +149,8 @@ public:
 
 protected:
   DenseMap<const Instruction *, InstInfo> InstRecords;
-  /// The driver looks for the registers of instructions, too.
+  /// Set if the pass that drives selection looks up instructions in
+  /// FuncInfo.ValueMap.
   bool SharesValueMap = false;
 };
 

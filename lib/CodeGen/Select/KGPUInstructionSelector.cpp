@@ -1,4 +1,4 @@
-//===- KGPUInstructionSelector.cpp - Selects whole functions --------------===//
+//===- KGPUInstructionSelector.cpp - Instruction selection pass -----------===//
 
 #include "CodeGen/Select/KGPUInstructionSelector.h"
 #include "CodeGen/Select/KGPUFastISel.h"
@@ -27,8 +27,8 @@ private:
   void selectBlock(const BasicBlock &BB, bool LowerArguments);
   void applyRegisterFixups();
 
-  // Members, so that they end with the pass when an internal error abandons
-  // its frames.
+  // Members, so that the pass's destructor frees them if an internal error ends
+  // the request in the middle of a function.
   FunctionLoweringInfo FuncInfo;
   std::unique_ptr<KGPUFastISel> Selector;
 };
@@ -69,7 +69,8 @@ void KGPUInstructionSelector::selectBlock(const BasicBlock &BB,
   for (const Instruction &I : reverse(BB)) {
     if (isa<PHINode>(I))
       break;
-    // All users in this block have asked for their operands by now.
+    // All uses in this block have been selected: without a register, the
+    // instruction is dead.
     if (ISelDCE && !I.mayWriteToMemory() && !I.isTerminator() &&
         !isa<DbgInfoIntrinsic>(I) && !Selector->isLive(I) &&
         !Selector->lookUpRegForValue(&I))
@@ -92,8 +93,9 @@ void KGPUInstructionSelector::applyRegisterFixups() {
   }
 }
 
-/// Refuses calls that write less than what others read: the intrinsics of
-/// arithmetic and buffers exist for more types than the GPU has.
+/// Rejects calls with more results than their instruction defines: the
+/// intrinsics of arithmetic and buffers exist for more types than the GPU
+/// supports.
 static void checkWideCalls(const Function &F, const KGPUFastISel &S) {
   for (const Instruction &I : instructions(F)) {
     if (!isa<CallInst>(I) || I.getType()->getPrimitiveSizeInBits() < 64)

@@ -1,4 +1,4 @@
-//===- KGPUInstructionSelector.h - Instruction selection as a pass --------===//
+//===- KGPUInstructionSelector.h - Instruction selection pass ---*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_SELECT_KGPUINSTRUCTIONSELECTOR_H
 #define KCLC_CODEGEN_SELECT_KGPUINSTRUCTIONSELECTOR_H
@@ -7,9 +7,10 @@ namespace llvm {
 class FunctionPass;
 class KGPUTargetMachine;
 
-/// Makes the machine code of a function out of its IR.
+/// Selects machine instructions for the IR of each function.
 FunctionPass *createKGPUISel(KGPUTargetMachine &TM);
-/// What does so instead, in programs that have more than one way.
+/// If set, createKGPUISel returns this pass instead. Only tools and tests set
+/// it.
 extern FunctionPass *(*OtherInstructionSelector)(KGPUTargetMachine &TM);
 
 } // namespace llvm

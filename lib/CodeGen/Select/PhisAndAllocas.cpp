@@ -1,4 +1,4 @@
-//===- PhisAndAllocas.cpp - Stack objects and PHI nodes -------------------===//
+//===- PhisAndAllocas.cpp - Select PHI nodes and allocas ------------------===//
 
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "Support/Recovery.h"
@@ -8,7 +8,7 @@ using namespace llvm;
 
 void KGPUFastISel::registerStaticAlloc(const AllocaInst &Alloca) {
   auto *Count = dyn_cast<ConstantInt>(Alloca.getArraySize());
-  // Another driver has made the objects itself.
+  // If SelectionDAGISel drives selection, it has created the stack objects.
   if (!Count || FuncInfo.StaticAllocaMap.count(&Alloca))
     return;
   Type *Ty = Alloca.getAllocatedType();
@@ -46,7 +46,7 @@ void KGPUFastISel::SelectPHINodes(const BasicBlock &BB) {
   // An edge may occur twice in the IR, but a machine block lists each
   // predecessor once.
   for (MachineBasicBlock *Pred : MBB.predecessors()) {
-    // Constants go before the branches of the predecessor.
+    // Materialises constants before the terminators of the predecessor.
     auto End = Pred->getFirstTerminator();
     FuncInfo.MBB = Pred;
     FuncInfo.InsertPt = End;
@@ -56,13 +56,13 @@ void KGPUFastISel::SelectPHINodes(const BasicBlock &BB) {
       Register Reg = getKGPURegForValue(
           Phi->getIncomingValueForBlock(Pred->getBasicBlock()));
       KCLC_ASSERT(Reg && "No register for an incoming value");
-      // PHI nodes read no constant registers.
+      // PHI nodes can't use constant registers.
       if (isConstReg(Reg))
         enforceGPR(Reg, getLegalType(Phi->getType()));
       auto MI = First->getIterator();
       for (unsigned I = 0, E = getNumRegsForValue(Phi); I != E; ++I, ++MI) {
         Register Incoming = next(Reg, I);
-        // Uniforms of shaders and addresses of globals are no virtual
+        // Uniforms of shaders and addresses of globals are in physical
         // registers.
         if (isConstReg(Incoming)) {
           Incoming =

@@ -1,4 +1,4 @@
-//===- TreeStack.h - The registers of the tree-traversal unit ---*- C++ -*-===//
+//===- TreeStack.h - Reserve registers for the ray-tracing stack ----------===//
 
 #ifndef KCLC_CODEGEN_SELECT_TREESTACK_H
 #define KCLC_CODEGEN_SELECT_TREESTACK_H
@@ -11,16 +11,17 @@ class MachineFunction;
 namespace KGPU {
 
 constexpr unsigned TreeStackSize = 12;
-/// Assembly hands over all that a vector of the language holds.
+/// In inline assembly, the stack is a vector of 16 elements.
 constexpr unsigned AssemblyTreeStackSize = 16;
 
-/// Keeps the registers of the stack for the unit, in all of \p MF. Returns the
-/// first one. Shaders have fewer registers if it lies in front; kernels keep
-/// that place for assembly, which has a stack of its own.
+/// Reserves the stack registers of the tree-traversal unit in all of \p MF, and
+/// returns the first one. In shaders the stack begins at r2, so that they need
+/// fewer registers. In kernels that is the stack of inline assembly, and the
+/// intrinsics use another one at r20.
 MCPhysReg reserveTreeStack(MachineFunction &MF, bool ForAssembly = false);
 
-/// Deletes moves to the stack of what is there already. Values that nobody
-/// defines leave it as it is.
+/// Removes moves to stack registers that already hold the same value, and moves
+/// of undefined values.
 void removeTreeStackMoves(MachineFunction &MF);
 
 } // namespace KGPU

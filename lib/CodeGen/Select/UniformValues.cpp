@@ -1,4 +1,4 @@
-//===- UniformValues.cpp - What all lanes have in common ------------------===//
+//===- UniformValues.cpp - Query which values are uniform -----------------===//
 
 #include "Analysis/DispatchUniformity.h"
 #include "Analysis/Uniformity.h"
@@ -13,7 +13,7 @@ static cl::opt<bool>
 
 struct KGPUFastISel::UniformValues {
   explicit UniformValues(Function &F) : InWave(F) {
-    // Only the arguments of kernels are the same for all.
+    // Arguments are only uniform across the dispatch in kernels.
     if (KGPU::isOpenclKernelFunction(F))
       InDispatch = KGPU::findDispatchValues(F);
   }

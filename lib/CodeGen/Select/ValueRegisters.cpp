@@ -1,7 +1,7 @@
-//===- ValueRegisters.cpp - Creating the registers of IR values -----------===//
+//===- ValueRegisters.cpp - Create virtual registers for IR values --------===//
 //
-// Registers that must or should be neighbours after allocation carry a hint
-// with their place in the group; see KGPURI.
+// Registers that must or should be consecutive after allocation are tied into a
+// vector: they get a hint with their position in it (KGPURI).
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,7 +17,7 @@ static bool isLoadComponent(const Value *V) {
          ID == Intrinsic::kgpu_fload_component;
 }
 
-/// Promoted buffers are addressed by an offset alone, of one register.
+/// The address of promoted data is only an offset, which needs one register.
 static bool isPromotedAddress(const Value *V) {
   auto *I = dyn_cast<Instruction>(V);
   return I && I->getType()->isPointerTy() && !isa<LoadInst>(I) &&
@@ -38,7 +38,7 @@ Register KGPUFastISel::getKGPURegForValue(const Value *V,
   if (Register Reg = lookUpRegForValue(V))
     return Reg;
 
-  // Values whose registers are decided elsewhere.
+  // These values get their registers elsewhere.
   if (auto *Call = dyn_cast<CallInst>(V)) {
     unsigned ID = getCalledIntrinsic(Call);
     if (ID == Intrinsic::kgpu_alloc_temp_regs)
@@ -57,7 +57,7 @@ Register KGPUFastISel::getKGPURegForValue(const Value *V,
     UpdateValueMap(V, Preferred);
     return Preferred;
   }
-  // The users of a PHI node, in other blocks too, need not agree on a class.
+  // Ignores the hint for PHI nodes, whose users can need different classes.
   return createRegForValue(V, isa<PHINode>(V) ? nullptr : RC, ReserveOnly);
 }
 
@@ -115,7 +115,7 @@ Register KGPUFastISel::createRegsForInstruction(const Instruction &I,
     if (VT == MVT::i64)
       Kind = KGPURI::RegMustVec;
   }
-  // The 32-bit form has no use for halves side by side.
+  // With 32-bit pointers, no instruction needs consecutive halves.
   if (ID == Intrinsic::kgpu_compose_i64 && !Is64Bit)
     Kind = KGPURI::RegNone;
   else if (ID && coalesceExtractElementsWithCompose(*Call, Kind))
@@ -137,7 +137,7 @@ Register KGPUFastISel::createResultRegs(const TargetRegisterClass *RC,
   return First;
 }
 
-/// The first combine call that takes \p I, or null.
+/// The first combine call with the argument \p I, or null.
 static const CallInst *findCombine(const Instruction &I) {
   for (const User *U : I.users())
     if (isCombineCall(U))
@@ -147,8 +147,8 @@ static const CallInst *findCombine(const Instruction &I) {
 
 void KGPUFastISel::createMultipleRegForInstruction(
     const Instruction &I, const TargetRegisterClass *RC, KGPURI::Kind Kind) {
-  // The components of a loaded object may have been taken apart before; then
-  // their registers need not stay together.
+  // If only some components of a loaded object have registers yet, those of the
+  // rest needn't be consecutive with them.
   bool SplitAtGap = Kind == KGPURI::RegNone && isLoadComponent(&I);
   if (Kind == KGPURI::RegNone)
     Kind = KGPURI::RegMayVec;
@@ -198,7 +198,7 @@ void KGPUFastISel::groupWithCombinedValues(const CallInst &Combine,
                          Regs.back() - Regs.front() + 1);
     return;
   }
-  // Only runs of neighbours that belong to no other group can be tied.
+  // Only ties runs of consecutive registers that belong to no vector yet.
   auto EndsRun = [&](unsigned I) {
     return I + 1 == Regs.size() || !Regs[I] || Regs[I + 1] != Regs[I] + 1 ||
            KGPURI::getKind(MRI, Regs[I]) != KGPURI::RegNone;
@@ -257,8 +257,8 @@ unsigned KGPUFastISel::generateVectorDest(MachineInstrBuilder &MIB,
     if (OldSize != Used && OldSize > 1)
       KGPURI::resetRegHint(MRI, First, OldSize);
   }
-  // The word names the register of component x: those that would come before
-  // the first one must exist, even if nothing is written to them.
+  // The instruction encodes the register of component x: registers for unused
+  // leading components have to exist, though nothing defines them.
   if (Used > 1 || Begin)
     KGPURI::setRegHint(MRI, First + Begin, KGPURI::RegMustVec, Used, Begin);
 

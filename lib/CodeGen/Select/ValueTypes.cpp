@@ -1,4 +1,4 @@
-//===- ValueTypes.cpp - Which registers hold values of a type -------------===//
+//===- ValueTypes.cpp - Legal value types and their register classes ------===//
 
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "Support/Recovery.h"

@@ -1,7 +1,8 @@
-//===- Vectors.cpp - Taking vectors and structures apart ------------------===//
+//===- Vectors.cpp - Select operations on vectors and aggregates ----------===//
 //
-// The components of a vector are registers, so an index that is a constant
-// costs a move or nothing. Any other index goes through the address register.
+// The components of a vector are in registers of their own. An access with a
+// constant index is a move or shares the register; other indexes need relative
+// addressing by the address register HW_A0.
 //
 //===----------------------------------------------------------------------===//
 
@@ -51,21 +52,20 @@ bool KGPUFastISel::KGPUSelectExtractValue(const Instruction &I) {
   return true;
 }
 
-/// Whether the element \p I may simply be the register of the vector that it
-/// comes from.
+/// Whether \p I, an element of a vector, can share the vector's register.
 bool KGPUFastISel::canShareElement(const ExtractElementInst &I,
                                    Register Element) const {
   if (isConstReg(Element))
     return false;
-  // Other blocks and groups of registers need a copy of their own.
+  // Other blocks, PHI nodes and vectors need a copy.
   for (const User *U : I.users())
     if (!isCombineCall(U) &&
         (isa<PHINode>(U) || KGPU::isCreateMap(getCalledIntrinsic(U)) ||
          cast<Instruction>(U)->getParent() != I.getParent()))
       return false;
-  Register Own = lookUpRegForValue(&I);
-  return !Own ||
-         (!isGrouped(Own) && MRI.getRegClass(Own) == getRegClassFor(Element));
+  Register OldReg = lookUpRegForValue(&I);
+  return !OldReg || (!isGrouped(OldReg) &&
+                     MRI.getRegClass(OldReg) == getRegClassFor(Element));
 }
 
 bool KGPUFastISel::KGPUSelectExtractElement(const Instruction &I) {
@@ -83,8 +83,8 @@ bool KGPUFastISel::KGPUSelectExtractElement(const Instruction &I) {
   auto *Map = KGPU::isCreateMap(getCalledIntrinsic(Vector))
                   ? cast<CallInst>(Vector)
                   : nullptr;
-  if (Map && isObtainable(Map->getArgOperand(Position))) {
-    // The vector need not be built for this.
+  if (Map && isAvailable(Map->getArgOperand(Position))) {
+    // Doesn't use the vector, which may be dead then.
     addLoweringCountAtUseSite(*Map);
     copyRegs(getKGPURegForValue(&I),
              getKGPURegForValue(Map->getArgOperand(Position)), Size);
@@ -132,7 +132,7 @@ void KGPUFastISel::selectIndexedExtract(const ExtractElementInst &I, EVT VT) {
            : KGPU::IMOVra,
        Dst, {Base, KGPU::HW_A0, Offset},
        GetDefaultModsAndMakeUniform(I) | Mod::RelAddrRange.of(Count));
-  // The read does not name the components that it may reach.
+  // The move only has one component as an operand, but can read all of them.
   if (!isConstReg(Vector))
     emitExtendRegUse(Vector, Count);
 }

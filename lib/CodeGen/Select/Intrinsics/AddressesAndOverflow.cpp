@@ -1,4 +1,4 @@
-//===- AddressesAndOverflow.cpp - Sums with a carry, and short sequences --===//
+//===- AddressesAndOverflow.cpp - Select address, carry, bswap calls ------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "IR/Metadata/Marks.h"
@@ -8,7 +8,7 @@ using namespace llvm;
 static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
 
 bool llvm::KGPUHandleCalcAddr(KGPUFastISel &S, const CallInst &I, ResultFlags) {
-  // Memory instructions take the sum apart again.
+  // No user is left if memory instructions have folded the addition.
   if (!S.needToLowerInstAtDefSite(I, /*AllUses=*/false))
     return true;
   Register Dst = S.getKGPURegForValue(&I);
@@ -39,11 +39,11 @@ bool llvm::KGPUHandleCalcAddr(KGPUFastISel &S, const CallInst &I, ResultFlags) {
 // Overflow
 //===----------------------------------------------------------------------===//
 
-// The result is a structure: the sum, then the carry or borrow in a half
-// register.
+// The result is a structure: the sum or difference, then the carry or borrow in
+// a half register.
 
-/// Computes the first part into \p Result. Returns the class of the operands'
-/// registers.
+/// Defines the first member of the structure, \p Result. Returns the register
+/// class of the operands.
 static const TargetRegisterClass *
 buildResult(KGPUFastISel &S, const CallInst &I, const ALU2OpcodeSet &FullSet,
             const ALU2OpcodeSet &HalfSet, Register Result) {
@@ -64,7 +64,7 @@ bool llvm::KGPUHandleOverflowUAdd(KGPUFastISel &S, const CallInst &I,
   Register Dst = S.getKGPURegForValue(&I);
   const TargetRegisterClass *RC =
       buildResult(S, I, ALU2(IADD), ALU2(HIADD), Dst);
-  // The sum has wrapped if it is below either operand.
+  // The addition has wrapped around if its result is less than an operand.
   const Value *Other = I.getArgOperand(isa<Constant>(I.getArgOperand(0)));
   writeOverflow(S, Dst,
                 S.emit(RC == Full ? KGPU::UCMP32rr : KGPU::UCMP16rr, RC,
@@ -104,8 +104,12 @@ bool llvm::KGPUHandleBSwap(KGPUFastISel &S, const CallInst &I, ResultFlags) {
            Mods);
     return true;
   }
-  // Bytes b3 b2 b1 b0. E holds the bytes that each one has to be combined with;
-  // its outer bytes stand where they belong, its halves the wrong way round.
+  // With X = b3 b2 b1 b0:
+  //
+  //    E              b2     b3^b1  b2^b0  b1
+  //    Swapped        b2^b0  b1     b2     b3^b1
+  //    Outer          b2     0      0      b1
+  //    their XOR      b0     b1     b2     b3
   Register E = S.emit(KGPU::XORrr, Full,
                       {S.emit(KGPU::ISHLri, Full, {X, 8}, Mods),
                        S.emit(KGPU::ISHRri, Full, {X, 8}, Mods)},
@@ -120,7 +124,8 @@ bool llvm::KGPUHandleBSwap(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   return true;
 }
 
-/// The angle x in the period around 0: fract(x / 2pi + 1/2) * 2pi - pi.
+/// Reduces the angle x to the period from -pi to pi: fract(x / 2pi + 1/2) * 2pi
+/// - pi.
 bool llvm::KGPUSelectPIReduceIntrinsic(KGPUFastISel &S, const CallInst &I,
                                        ResultFlags) {
   EVT VT = S.getLegalType(I.getType());

@@ -1,4 +1,4 @@
-//===- Alu.cpp - Intrinsics that are one arithmetic instruction -----------===//
+//===- Alu.cpp - Select arithmetic intrinsics -----------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 
@@ -22,7 +22,8 @@ static Register getSource(KGPUFastISel &S, const Value *V) {
 namespace {
 struct UnaryOpcodes {
   unsigned Half, Full;
-  /// An elementary function, which reads general registers only.
+  /// Whether this is a special function (EFU), which only reads general
+  /// registers.
   bool IsEFU;
 };
 } // namespace
@@ -131,7 +132,7 @@ static BinaryOperation getBinaryOperation(unsigned ID) {
     return {ALU2(HUSUB), ALU2(USUB), Mod::Sat};
   case Intrinsic::kgpu_usub_shr:
     return {ALU2(HUSUB), ALU2(USUB), Mod::Shr};
-  // The results of these have 32 bits whatever the sources have.
+  // The results of these always have 32 bits.
   case Intrinsic::kgpu_mul16:
     return {{}, ALU2(IMUL16)};
   case Intrinsic::kgpu_umul16:
@@ -230,8 +231,9 @@ bool llvm::KGPUHandleCheckpointIntrinsic(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// Arguments: the condition, the values for true and false, and for the x forms
-/// a flag: the sign decides instead of being zero.
+/// Arguments: the condition and the values for true and false. In kgpu_fselx
+/// and kgpu_iselx, a flag follows: the condition's sign decides if it is set,
+/// else whether the condition is 0.
 bool llvm::KGPUHandleSelectIntrinsic(KGPUFastISel &S, const CallInst &I,
                                      ResultFlags) {
   const Value *Cond = I.getArgOperand(0);
@@ -272,7 +274,7 @@ bool llvm::KGPUHandleSelectIntrinsic(KGPUFastISel &S, const CallInst &I,
 }
 
 //===----------------------------------------------------------------------===//
-// Others
+// Other operations
 //===----------------------------------------------------------------------===//
 
 bool KGPUFastISel::AllowClamp(const Instruction &I) {
@@ -315,9 +317,10 @@ bool llvm::KGPUSelectDestModIntrinsic(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// Takes three halves. Every component is an instruction of its own whose three
-/// sources are the same; the vector instruction stands for all of them.
-/// The hardware scales halves only.
+/// Scales a vector of three components. One instruction repeats itself for each
+/// result and reads the whole vector every time; until register allocation,
+/// VECTOR represents the repetitions. The hardware only scales halves, so
+/// floats are converted.
 bool llvm::KGPUSelectScaleIntrinsic(KGPUFastISel &S, const CallInst &I,
                                     ResultFlags) {
   constexpr unsigned Components = 3;
@@ -340,7 +343,7 @@ bool llvm::KGPUSelectScaleIntrinsic(KGPUFastISel &S, const CallInst &I,
     Sources.push_back(Reg);
   }
   MachineInstrBuilder MIB = S.emit(KGPU::VECTORr);
-  // The first result is written before the others have read their sources.
+  // The first result is written before the next repetition reads the sources.
   for (unsigned N = 0; N != Components; ++N)
     MIB.addDef(next(Result, N), RegState::EarlyClobber);
   MIB.addDef(KGPU::HW_NULL0, RegState::Dead);

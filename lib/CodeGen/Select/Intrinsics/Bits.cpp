@@ -1,4 +1,4 @@
-//===- Bits.cpp - Bit fields, counts and halves of 64-bit integers --------===//
+//===- Bits.cpp - Select bit manipulation ---------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 
@@ -8,7 +8,7 @@ static const TargetRegisterClass *const Full = &KGPU::FullRCRegClass;
 static const TargetRegisterClass *const Half = &KGPU::HalfRCRegClass;
 
 /// (Insert << Offset & Mask) | (Base & ~Mask), where Mask has Width bits from
-/// Offset on. The arguments come as width, offset, insert, base.
+/// Offset on. The arguments are the width, the offset, Insert and Base.
 bool llvm::KGPUSelectBFIIntrinsic(KGPUFastISel &S, const CallInst &I,
                                   ResultFlags) {
   KCLC_ASSERT(I.getType()->isIntegerTy(32) && "bit field of another width");
@@ -64,7 +64,7 @@ bool llvm::KGPUHandleCtpopIntrinsic(KGPUFastISel &S, const CallInst &I,
     S.emit(KGPU::CBITSr, Dst, {Src}, Mods);
     return true;
   }
-  // The instruction counts 16 bits.
+  // CBITS only counts 16 bits.
   KCLC_ASSERT(VT == MVT::i32 && "Unsupported type in ctpop");
   constexpr int Narrow = cvt(KGPU_DT_U32, KGPU_DT_U16);
   Register Low = S.emit(KGPU::CVTr, Half, {Src, Narrow}, Mods);
@@ -90,7 +90,7 @@ bool llvm::KGPUHandleCLZCTZIntrinsic(KGPUFastISel &S, const CallInst &I,
   Register Src = S.getKGPURegForValue(I.getArgOperand(0));
 
   if (VT == MVT::i8 || VT == MVT::i1) {
-    // Ones beyond the byte end the count of the 16-bit instruction.
+    // Ones outside of the byte end the count of the 16-bit instruction.
     S.enforceGPR(Src, VT);
     if (Trailing) {
       Register Ones = S.KGPUFastEmit_i(MVT::i16, 0xFF00);
@@ -106,7 +106,7 @@ bool llvm::KGPUHandleCLZCTZIntrinsic(KGPUFastISel &S, const CallInst &I,
     S.emit(Count, Dst, {Src}, Mods);
     return true;
   }
-  // Without a bit, the instruction answers all ones.
+  // The instruction returns -1 for 0.
   Register Raw = S.emit(Count, IsFull ? Full : Half, {Src}, Mods);
   int Width = IsFull ? 32 : VT == MVT::i16 ? 16 : 8;
   S.emit(IsFull ? KGPU::UMINri : KGPU::HUMINri, Dst, {Raw, Width},
@@ -156,7 +156,7 @@ bool llvm::KGPUSelectShiftAndMaskMergeIntrinsic(KGPUFastISel &S,
   const EVT VT = S.getLegalType(I.getArgOperand(1)->getType());
   Register B = S.getKGPURegForValue(I.getArgOperand(1));
   S.enforceGPR(B, VT);
-  // A shift to the right brings what lies beyond a byte into it.
+  // A right shift would move undefined upper bits into the byte.
   if (VT == MVT::i8 &&
       (ID == Intrinsic::kgpu_shrg || ID == Intrinsic::kgpu_shrm))
     B = S.extendByte(B, /*Signed=*/false);

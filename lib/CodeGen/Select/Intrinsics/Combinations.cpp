@@ -1,7 +1,7 @@
-//===- Combinations.cpp - Vectors made of scalars -------------------------===//
+//===- Combinations.cpp - Select intrinsics that build vectors ------------===//
 //
-// A create-map call is a vector; a combine call has no value and only wishes
-// that its arguments be neighbours.
+// A create-map call returns a vector of its arguments. A combine call has no
+// result: it only hints that its arguments should get consecutive registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,8 +22,8 @@ Register KGPUFastISel::getRegsForCreateMapIntrinsic(const CallInst &I,
   return First;
 }
 
-/// Whether \p V, an element of the vector \p Map, can be computed right into
-/// the vector's register \p Element.
+/// Whether the instruction that defines \p V, an element of the vector \p Map,
+/// can directly define the vector's register \p Element.
 static bool canComputeInPlace(KGPUFastISel &S, const Value *V,
                               const CallInst &Map, Register Element) {
   auto *I = dyn_cast<Instruction>(V);
@@ -42,7 +42,8 @@ bool llvm::KGPUSelectCreateMapIntrinsic(KGPUFastISel &S, const CallInst &I,
     const Value *V = Arg;
     unsigned Count = S.getNumRegsForValue(V);
     if (isa<UndefValue>(V))
-      // Keeps the vector's registers together.
+      // An undefined element needs a def, too, so that the registers remain a
+      // vector.
       S.emit(S.getMovOpc(VT, MovForm::Immediate), Dst, {S.getZero(VT)},
              Mod::Default | Mod::Keep);
     else if (Count == 1 && canComputeInPlace(S, V, I, Dst))
@@ -59,7 +60,7 @@ bool llvm::KGPUSelectCombineIntrinsic(KGPUFastISel &S, const CallInst &I,
   SmallVector<Register, 4> Regs;
   bool Regular = true;
   for (const Value *V : I.args()) {
-    // What its readers compute by themselves never gets into a register.
+    // Values that are folded into their users have no register.
     const auto *Member = dyn_cast<Instruction>(V);
     if (!Member || !S.needToLowerInstAtDefSite(*Member, /*AllUses=*/false) ||
         S.detectDConvtPatternAndSkipInstGen(*Member))
@@ -74,7 +75,8 @@ bool llvm::KGPUSelectCombineIntrinsic(KGPUFastISel &S, const CallInst &I,
   }
   if (Regs.size() < 2 || Regs.size() > 4)
     return true;
-  // Schedulers have to keep the order of such notes: only for who reads them.
+  // The marker restricts the schedulers, so it is only emitted if a pass uses
+  // it.
   const KGPU::CompileOptions &Opts = S.GpuTM.CompileOpts;
   if (!Opts.DisablePreRACombiner || !Opts.NewVectorizer)
     S.emitCombine(Regs);

@@ -1,10 +1,10 @@
-//===- Conversions.cpp - Conversions between numbers, and rounding --------===//
+//===- Conversions.cpp - Select conversions and rounding ------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 
 using namespace llvm;
 
-/// How the conversion intrinsics number their rounding.
+/// Rounding modes, as in the arguments of conversion intrinsics.
 enum Rounding { RoundNone, RoundToEven, RoundUp, RoundDown, RoundAway };
 
 static constexpr uint64_t RoundingMods[] = {0, Mod::RoundEven, Mod::RoundUp,
@@ -28,7 +28,7 @@ static std::pair<KGPU_DATA_TYPE, KGPU_DATA_TYPE> getTypes(unsigned ID) {
   }
 }
 
-/// Rounds a number to a whole one of its own type.
+/// The instruction that rounds a float to an integer, which is a float as well.
 static unsigned getRoundingOpcode(bool IsHalf, unsigned Mode) {
   switch (Mode) {
   case RoundNone:
@@ -82,7 +82,7 @@ bool llvm::KGPUSelectRoundIntrinsic(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// Narrows a float for a place that keeps half denormals.
+/// Converts a float to a half that may be denormal.
 bool llvm::KGPUHandleF2hpdIntrinsic(KGPUFastISel &S, const CallInst &I,
                                     ResultFlags) {
   KCLC_ASSERT(S.getLegalType(I.getType()) == MVT::f16 &&

@@ -1,4 +1,10 @@
-//===- GlobalAddresses.cpp - Accesses that add an index to the address ----===//
+//===- GlobalAddresses.cpp - Select indexed global accesses ---------------===//
+//
+// These instructions access global memory at the address of a buffer plus an
+// index, which saves a 64-bit addition. The address can be in constant
+// registers.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "llvm/Analysis/MemoryLocation.h"
@@ -26,8 +32,9 @@ static Opcodes getOpcodes(const Type *T) {
   }
 }
 
-/// What \p Pointer is without steps that lead back to their start: behind a
-/// loop that needs another element's address, buffers are counted from there.
+/// Strips constant offsets from \p Pointer if their sum is 0. After a loop that
+/// needs the address of another element, buffers are addressed relative to
+/// that.
 static const Value &findBuffer(const Value &Pointer, const DataLayout &DL) {
   APInt Offset(DL.getIndexTypeSizeInBits(Pointer.getType()), 0);
   const Value *Start = Pointer.stripAndAccumulateConstantOffsets(
@@ -35,16 +42,16 @@ static const Value &findBuffer(const Value &Pointer, const DataLayout &DL) {
   return Offset.isZero() ? *Start : *Pointer.stripPointerCasts();
 }
 
-/// Adds the registers that hold the buffer's address: constant ones, where the
-/// instruction can read them.
+/// Adds the address of the buffer: constant registers if the instruction can
+/// read them.
 static void addBase(KGPUFastISel &S, MachineInstrBuilder &MIB,
                     const Value *Buffer) {
   const Register Base = S.getBufferAddress(findBuffer(*Buffer, S.DL));
-  // The narrow form names its one register twice.
+  // A 32-bit address has its register twice.
   MIB.addReg(Base).addReg(S.Is64Bit ? next(Base, 1) : Base);
 }
 
-/// Says which buffer is accessed, so that others need no order.
+/// Describes the accessed buffer for alias analysis.
 static void addMemOperand(KGPUFastISel &S, MachineInstrBuilder &MIB,
                           const CallInst &I, const Value *Base,
                           MachineMemOperand::Flags Flags) {
@@ -59,15 +66,15 @@ static Register getIndex(KGPUFastISel &S, const Value *V) {
   return Index;
 }
 
-static bool extendsSign(const User *U) {
+static bool needsSignExtension(const User *U) {
   const auto *Compare = dyn_cast<ICmpInst>(U);
   return isa<SExtInst, SIToFPInst>(U) || (Compare && !Compare->isUnsigned());
 }
 
-/// Loads extend bytes on the way: as all want who read \p Loaded.
+/// Byte loads extend their result: with its sign if all users need that.
 static unsigned getLoadOpcode(const CallInst &Loaded) {
   const Type *T = Loaded.getType();
-  return T->isIntegerTy(8) && all_of(Loaded.users(), extendsSign)
+  return T->isIntegerTy(8) && all_of(Loaded.users(), needsSignExtension)
              ? unsigned(KGPU::ILDGA8)
              : getOpcodes(T).Load;
 }
@@ -77,7 +84,8 @@ bool llvm::KGPUSelectLDGAIntrinsic(KGPUFastISel &S, const CallInst &I,
   const Register Index = getIndex(S, I.getArgOperand(1));
   const Value *Base = I.getArgOperand(0);
   MachineInstrBuilder MIB = S.emit(getLoadOpcode(I));
-  // One component: it may already have its place among those of a vector.
+  // Only one component is loaded, whose register may already be part of a
+  // vector.
   MIB.addDef(S.getKGPURegForValue(&I));
   for (unsigned N = 0; N != 3; ++N)
     MIB.addDef(KGPU::HW_NULL0 + N, RegState::Dead);
@@ -99,7 +107,7 @@ bool llvm::KGPUSelectSTGAIntrinsic(KGPUFastISel &S, const CallInst &I,
   const unsigned Count = getNumElementsForVT(VT);
   const Register Data = S.obtainLegalRegsForStoreValue(V);
   Type *Element = V->getType()->getScalarType();
-  // Where the index counts elements, so does the last field.
+  // If the index is in elements and not in bytes, the last immediate is, too.
   const bool CountsBytes = getTargetFeatureFlag(KF_VEC_CONST_BASE);
   const unsigned ElementSize = Element->getPrimitiveSizeInBits() / 8;
   for (unsigned First = 0; First < Count; First += 4) {

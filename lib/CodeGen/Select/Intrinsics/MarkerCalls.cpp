@@ -1,4 +1,4 @@
-//===- MarkerCalls.cpp - Calls that tell the compiler something -----------===//
+//===- MarkerCalls.cpp - Select markers and debug values ------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
@@ -9,7 +9,7 @@ bool llvm::KGPUSelectNothing(KGPUFastISel &, const CallInst &, ResultFlags) {
   return true;
 }
 
-/// The call that names the address of the counters.
+/// The call whose argument is the address of the profile counters.
 static const CallInst *findProfileBuffer(const Module &M) {
   for (const Function &F : M)
     if (KGPU::getIntrinsicID(F) == Intrinsic::kgpu_get_profile_buffer_base)
@@ -18,12 +18,13 @@ static const CallInst *findProfileBuffer(const Module &M) {
   return nullptr;
 }
 
-void llvm::notifyOfProfileBuffer(KGPUFastISel &S) {
+void llvm::emitProfileBufferMarker(KGPUFastISel &S) {
   const CallInst *Call = findProfileBuffer(*S.FuncInfo.Fn->getParent());
   auto *Read = Call ? dyn_cast<CallInst>(Call->getArgOperand(0)) : nullptr;
   if (!Read || getCalledIntrinsic(Read) != Intrinsic::kgpu_global_iget_reg)
     return;
-  // Not every function has the call, but all have the uniform that it reads.
+  // Not every function has the call, but all can read the uniform in its
+  // argument.
   const Register Low =
       next(S.getRegForGlobalWithMetadata(*cast<GlobalVariable>(
                Read->getArgOperand(KGPU::global_iget_reg::Symbol)
@@ -35,7 +36,7 @@ void llvm::notifyOfProfileBuffer(KGPUFastISel &S) {
       .addImm(0);
 }
 
-/// The address only goes through: the end of selection notes it.
+/// Returns the argument. emitProfileBufferMarker describes it to later passes.
 bool llvm::KGPUHandleProfileBasePtr(KGPUFastISel &S, const CallInst &I,
                                     ResultFlags) {
   S.copyRegs(S.getKGPURegForValue(&I), S.getKGPURegForValue(I.getArgOperand(0)),
@@ -43,8 +44,7 @@ bool llvm::KGPUHandleProfileBasePtr(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// For functions of the catalogue that no instruction is known to do the work
-/// of.
+/// Reports intrinsics that no instruction is known for.
 bool llvm::KGPURefuseIntrinsic(KGPUFastISel &S, const CallInst &I,
                                ResultFlags) {
   const Function &F = *I.getFunction();
@@ -56,7 +56,7 @@ bool llvm::KGPURefuseIntrinsic(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// The upper word of a 64-bit address comes along as an implicit operand.
+/// The upper word of a 64-bit address is an implicit operand.
 static void selectDump(KGPUFastISel &S, const CallInst &I) {
   Register Address = S.getKGPURegForValue(I.getArgOperand(0));
   const unsigned Count = S.getNumRegsForValue(I.getArgOperand(0));
@@ -104,8 +104,8 @@ bool llvm::KGPUSelectSubgroupSize(KGPUFastISel &S, const CallInst &I,
 // Debug information
 //===----------------------------------------------------------------------===//
 
-/// What \p V is to a debugger; the operand of a value without a register, and
-/// of none, is the null register.
+/// The operand of a DBG_VALUE for \p V: a constant or a register. That is 0 if
+/// \p V is null or has no register.
 static MachineOperand getDebugOperand(KGPUFastISel &S, const Value *V) {
   if (auto *C = dyn_cast_or_null<ConstantInt>(V))
     return C->getBitWidth() > 64 ? MachineOperand::CreateCImm(C)

@@ -1,4 +1,4 @@
-//===- Products.cpp - Products with a sum ---------------------------------===//
+//===- Products.cpp - Select multiply-adds and dot products ---------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
@@ -42,7 +42,7 @@ bool llvm::KGPUHandleMadIntrinsic(KGPUFastISel &S, const CallInst &I,
     failToSelect(I, "A call in a type that the GPU lacks");
   unsigned ID = getCalledIntrinsic(&I);
   bool Commutes = ID != Intrinsic::kgpu_mmadsh && ID != Intrinsic::kgpu_umadsh;
-  // Only the first and the third source read constant registers.
+  // The second source can't be a constant register.
   if (Commutes && S.isConstReg(B) && !S.isConstReg(A))
     std::swap(A, B);
   S.enforceGPR(B, S.getLegalType(I.getArgOperand(1)->getType()));
@@ -85,7 +85,7 @@ static Register getGeneralReg(KGPUFastISel &S, const Value *V) {
 bool llvm::KGPUHandleMulHi(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   Register A = S.getKGPURegForValue(I.getArgOperand(0));
   Register B = S.getKGPURegForValue(I.getArgOperand(1));
-  // The second source is never a constant register.
+  // The second source can't be a constant register.
   if (S.isConstReg(B))
     std::swap(A, B);
   S.enforceGPR(B, MVT::i32);
@@ -101,7 +101,8 @@ bool llvm::KGPUHandleMulHiSigned(KGPUFastISel &S, const CallInst &I,
   Register B = getGeneralReg(S, I.getArgOperand(1));
   Register High = S.MRI.createVirtualRegister(Full);
   generateMulHi(S, High, A, B, Mods);
-  // A negative factor counted 2^32 times the other one too much.
+  // For each negative factor, the unsigned product is too large by 2^32 times
+  // the other one.
   Register Zero = S.KGPUFastEmit_i(MVT::i32, 0);
   Register P = S.emit(KGPU::ISELECTrrr, Full, {Zero, A, B}, Mods);
   Register Q = S.emit(KGPU::ISELECTrrr, Full, {Zero, B, A}, Mods);

@@ -1,9 +1,8 @@
-//===- RayTracing.cpp - Rays and the trees that they meet -----------------===//
+//===- RayTracing.cpp - Select ray-tracing intrinsics ---------------------===//
 //
-// The unit that walks a tree keeps its stack in general registers, which it
-// reads and writes. They are the same ones in the whole function; operands go
-// there and results come from there by moves, most of which are not needed
-// (TreeStack.cpp).
+// The tree-traversal unit has its stack in general registers, which are the
+// same in the whole function. Moves copy operands to these registers, and
+// results from them. TreeStack.cpp removes most of the moves.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,7 +14,7 @@ using namespace llvm;
 
 static constexpr unsigned StackSize = KGPU::TreeStackSize;
 
-/// The registers of \p V, side by side.
+/// The registers of \p V, tied into a vector.
 static Register getVector(KGPUFastISel &S, const Value *V) {
   Register First = S.getKGPURegForValue(V);
   S.enforceVectorGPR(First, S.getLegalType(V->getType()));
@@ -75,14 +74,14 @@ bool llvm::KGPUHandleTreeTraversalInit(KGPUFastISel &S, const CallInst &I,
 bool llvm::KGPUHandleTreeTraversal(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags) {
   const MCPhysReg Stack = KGPU::reserveTreeStack(*S.MF);
-  unsigned Place = 0;
+  unsigned Index = 0;
   for (unsigned Operand = 0; Operand != 4; ++Operand) {
     const Value *V = I.getArgOperand(Operand);
     const Register First = S.getKGPURegForValue(V);
     for (unsigned N = 0, E = S.getNumRegsForValue(V); N != E; ++N)
-      S.emit(KGPU::IMOVrr, Stack + Place++, {next(First, N)}, Mod::Default);
+      S.emit(KGPU::IMOVrr, Stack + Index++, {next(First, N)}, Mod::Default);
   }
-  KCLC_ASSERT(Place == StackSize && "the stack has another size");
+  KCLC_ASSERT(Index == StackSize && "the stack has another size");
 
   const Register Ray =
       S.createResultRegs(&KGPU::FullRCRegClass, 3, KGPURI::RegMustVec);
@@ -108,8 +107,7 @@ bool llvm::KGPUHandleTreeTraversal(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// What the unit has left in its registers is the stack: there is nothing to
-/// load, and nothing to store.
+/// The stack always is in its registers, so that it is never loaded or stored.
 bool llvm::KGPUHandleLoadRaystack(KGPUFastISel &S, const CallInst &I,
                                   ResultFlags) {
   S.createUndefined(S.getKGPURegForValue(&I), 16);

@@ -1,4 +1,4 @@
-//===- Sync.cpp - Barriers and fences -------------------------------------===//
+//===- Sync.cpp - Select barriers and fences ------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "IR/Intrinsics/NumberedOrder.h"
@@ -6,9 +6,9 @@
 
 using namespace llvm;
 
-/// An argument that chooses among instructions; one that only the running
-/// program knows counts as \p Strongest.
-static unsigned getChoice(const CallInst &I, unsigned N, unsigned Strongest) {
+/// The value of argument \p N, or \p Strongest if it isn't constant.
+static unsigned getConstantOr(const CallInst &I, unsigned N,
+                              unsigned Strongest) {
   const auto *C = dyn_cast<ConstantInt>(I.getArgOperand(N));
   return C ? C->getZExtValue() : Strongest;
 }
@@ -42,18 +42,18 @@ static void KGPUGenerateAtomicFence(KGPUFastISel &S, AtomicOrdering Order,
       isStrongerThanMonotonic(Order) ? getAtomicFence(Order, Scope) : 0;
   if (!Opcode)
     return;
-  bool RefreshesConstants =
+  bool InvalidatesConstants =
       getTargetFeatureFlag(KF_ATOMIC_ORDERING_FENCES) &&
       isAcquireOrStronger(Order) &&
       (Scope == MemoryScopeDevice || Scope == MemoryScopeAllSVMDevices);
-  if (RefreshesConstants && CleanFirst) {
+  if (InvalidatesConstants && CleanFirst) {
     S.emit(KGPU::DCCLNall, {}, Mod::Default);
     S.emit(KGPU::CCINV, {}, Mod::Default);
     S.emit(Opcode, {}, Mod::Default | Mod::DataCacheClean);
     return;
   }
   S.emit(Opcode, {}, Mod::Default);
-  if (RefreshesConstants)
+  if (InvalidatesConstants)
     S.emit(KGPU::CCINV, {}, Mod::Default);
 }
 
@@ -99,7 +99,7 @@ static void KGPUGenerateSyncFence(KGPUFastISel &S, const FenceOpcodes &Opcodes,
     S.emit(Opcodes.get(S, Flags), {}, Mods);
     return;
   }
-  // Two fences let the memories finish on their own.
+  // With separate fences, local and global accesses complete independently.
   bool LocalFirst = Flags & FenceImage && Opcodes.Both == KGPU::FENCE;
   S.emit(LocalFirst ? Opcodes.Local : Opcodes.Global, {}, Mod::Default);
   S.emit(LocalFirst ? Opcodes.Global : Opcodes.Local, {},
@@ -134,7 +134,7 @@ void llvm::KGPUSelectFence(KGPUFastISel &S, const FenceInst &I) {
 // Intrinsics
 //===----------------------------------------------------------------------===//
 
-/// What must have finished before a barrier lets a work-item through.
+/// Waits for the accesses that have to be complete before a barrier.
 static void KGPUGeneratePreSyncFence(KGPUFastISel &S, unsigned Flags,
                                      SynchronizationScope Scope,
                                      bool IsFullFence) {
@@ -148,7 +148,7 @@ static void KGPUGeneratePreSyncFence(KGPUFastISel &S, unsigned Flags,
   }
   if (Flags & FenceLocal)
     S.emit(KGPU::FENCEl, {}, Mod::Default);
-  // Images lie in global memory.
+  // Images are in global memory.
   if (Flags & (FenceGlobal | FenceImage))
     S.emit(KGPU::FENCEg, {}, Mod::Default);
 }
@@ -156,13 +156,13 @@ static void KGPUGeneratePreSyncFence(KGPUFastISel &S, unsigned Flags,
 bool llvm::KGPUHandleSyncIntrinsic(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags) {
   unsigned ID = getCalledIntrinsic(&I);
-  const unsigned Flags = getChoice(I, 0, FenceAll);
+  const unsigned Flags = getConstantOr(I, 0, FenceAll);
   auto Scope = FIRST_MEM_SCOPE;
   bool IsBarrier =
       ID == Intrinsic::kstr_barrier || ID == Intrinsic::kgpu_work_group_barrier;
   bool IsSubgroupBarrier = ID == Intrinsic::kgpu_sub_group_barrier;
   if (ID == Intrinsic::kgpu_work_group_barrier || IsSubgroupBarrier)
-    Scope = SynchronizationScope(getChoice(I, 1, MemoryScopeAllSVMDevices));
+    Scope = SynchronizationScope(getConstantOr(I, 1, MemoryScopeAllSVMDevices));
   if (IsBarrier) {
     S.GpuTM.Functions.note(*S.FuncInfo.Fn, KGPU::FuncHasBarrier);
     S.GpuTM.HasBarrier = true;
@@ -175,7 +175,7 @@ bool llvm::KGPUHandleSyncIntrinsic(KGPUFastISel &S, const CallInst &I,
     KGPUGeneratePreSyncFence(S, FenceGlobal, MemoryScopeDevice, IsFullFence);
   if (Scope || IsFullFence)
     KGPUGeneratePreSyncFence(S, Flags, Scope, IsFullFence);
-  // A wave reads old texels, too, before what it has written arrives.
+  // Even the same wave can read old texels before its writes have arrived.
   if (IsSubgroupBarrier && Flags & FenceImage)
     S.emit(KGPU::FENCEg, {}, Mod::Default);
   if (!IsSubgroupBarrier)
@@ -198,17 +198,16 @@ bool llvm::KGPUHandleSleepIntrinsic(KGPUFastISel &S, const CallInst &I,
 bool llvm::KGPUHandleAtomicWorkItemFenceIntrinsic(KGPUFastISel &S,
                                                   const CallInst &I,
                                                   ResultFlags) {
-  const unsigned Flags = getChoice(I, 0, FenceAll);
+  const unsigned Flags = getConstantOr(I, 0, FenceAll);
   KCLC_ASSERT(Flags <= FenceAll &&
               "Unknown fence val in atomic_work_item_fence");
   const AtomicOrdering Order = KGPU::getNumberedOrder(
-      getChoice(I, 1, unsigned(AtomicOrdering::SequentiallyConsistent)));
+      getConstantOr(I, 1, unsigned(AtomicOrdering::SequentiallyConsistent)));
   const auto Scope =
-      SynchronizationScope(getChoice(I, 2, MemoryScopeAllSVMDevices));
+      SynchronizationScope(getConstantOr(I, 2, MemoryScopeAllSVMDevices));
   if (Flags & ~FenceLocal || S.ScratchLMBaseReg)
     KGPUGenerateAtomicFence(S, Order, Scope, /*CleanFirst=*/false);
-  // Even a single work-item reads old texels before what it has written
-  // arrives.
+  // Even the same work-item can read old texels before its writes have arrived.
   if (Flags & FenceImage && isStrongerThanMonotonic(Order) &&
       !getAtomicFence(Order, Scope))
     S.emit(KGPU::FENCEg, {}, Mod::Default);

@@ -1,6 +1,6 @@
-//===- MemoryForms.h - Opcodes of loads and stores by address kind --------===//
+//===- MemoryForms.h - Opcodes of loads and stores by address space -------===//
 //
-// Loads and stores exist once for every kind of component and of address.
+// Each load and store of a type has an opcode for every address space.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,7 +14,8 @@ namespace llvm {
 struct MemoryForms {
   unsigned Private, Local, LocalWave, Generic[2], Global[2], Thr[2];
 
-  /// The opcode for \p AM. Pairs hold the forms for 32 and 64-bit addresses.
+  /// Returns the opcode for \p AM. Arrays have the opcodes for 32-bit and for
+  /// 64-bit addresses.
   unsigned get(const KGPUAddressMode &AM, bool Is64Bit,
                MemoryAccess Access) const {
     if (AM.BaseType == KGPUAddressMode::FrameIndexBase ||

@@ -1,4 +1,4 @@
-//===- Stores.cpp - Writing memory ----------------------------------------===//
+//===- Stores.cpp - Select stores -----------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "CodeGen/Select/Memory/MemoryForms.h"
@@ -59,9 +59,9 @@ Register KGPUFastISel::obtainLegalRegsForStoreValue(const Value *V) {
   return Reg;
 }
 
-/// Says of the stores between \p Before, or the start of the block, and \p End
-/// what they may touch.
-static void describeStores(MachineBasicBlock &MBB, const MachineInstr *Before,
+/// Adds \p MMO to the stores between \p Before and \p End. If \p Before is
+/// null, starts at the beginning of the block.
+static void addMemOperands(MachineBasicBlock &MBB, const MachineInstr *Before,
                            MachineBasicBlock::iterator End,
                            MachineMemOperand *MMO) {
   for (MachineInstr &MI :
@@ -84,7 +84,7 @@ bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
   Type *Ty = Value->getType();
   KGPUAddressMode AM;
   KGPUSelectAddress(Store.getPointerOperand(), AM);
-  notePrivateAccess(AM.AddressSpace, Ty, Store.getAlign());
+  checkPrivateAccess(AM.AddressSpace, Ty, Store.getAlign());
   MachineBasicBlock &MBB = *FuncInfo.MBB;
   const MachineInstr *Before = FuncInfo.InsertPt == MBB.begin()
                                    ? nullptr
@@ -95,12 +95,12 @@ bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
     KCLC_ASSERT(Size % 4 == 0 &&
                 "Currently only support structs with sizes that are multiple "
                 "of 4 bytes for load/store");
-    // The value is selected later and writes these registers.
+    // The value is selected later, and defines these registers.
     Register First = createResultRegs(&KGPU::FullRCRegClass, Size / 4);
     UpdateValueMap(Value, First, Size / 4);
     for (uint64_t Word = 0; Word != Size / 4; ++Word)
       KGPUFastEmitStore(MVT::i32, First + Word, 1, AM);
-    describeStores(MBB, Before, FuncInfo.InsertPt,
+    addMemOperands(MBB, Before, FuncInfo.InsertPt,
                    getLoadMemOperand(Store, MVT::i32));
     return true;
   }
@@ -123,7 +123,7 @@ bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
                           ? MemoryAccess::AllDevices
                           : MemoryAccess::Plain);
   }
-  describeStores(MBB, Before, FuncInfo.InsertPt,
+  addMemOperands(MBB, Before, FuncInfo.InsertPt,
                  getLoadMemOperand(Store, Component));
   if (Store.isAtomic())
     KGPUEmitPostAtomicStoreInstructions(AM.AddressSpace, Store.getOrdering(),

@@ -1,6 +1,7 @@
-//===- ConstantBuffers.cpp - Loads from the constant buffers of shaders ---===//
+//===- ConstantBuffers.cpp - Select loads from constant buffers -----------===//
 //
-// A buffer has rows of four components, of which one load gives up to four.
+// A constant buffer of a shader has rows of four components. A load returns up
+// to four components of one row.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,14 +25,14 @@ bool llvm::KGPUSelectLDCIntrinsic(KGPUFastISel &S, const CallInst &I,
                    getTargetFeatureValue(KV_MAX_CONST_BUFFER_SLOTS)) &&
               "src2(slot ID) exceeds maximum allowed index range");
 
-  // Whole waves read what the producer of the module has marked. The scalar
-  // unit fetches it once.
+  // The producer of the module marks uniform loads, which the scalar unit
+  // executes once for the wave.
   const bool IsUniform = I.hasMetadata(KGPU::Mark::UniformLoad) &&
                          getTargetFeatureFlag(KF_ENABLE_UGPR_PROMOTE);
   static const unsigned Opcodes[2][2][2] = {
       {{KGPU::LDCAii, KGPU::LDCAir}, {KGPU::LDCAri, KGPU::LDCArr}},
       {{KGPU::LDCAUii, KGPU::LDCAUir}, {KGPU::LDCAUri, KGPU::LDCAUrr}}};
-  // Components in front of the first one that somebody reads stay out.
+  // Unused leading components aren't loaded.
   const unsigned First = countTrailingZeros(Mask),
                  Count = Log2_32(Mask) + 1 - First;
   const Register Result = next(S.getKGPURegForValue(&I), First),

@@ -1,7 +1,7 @@
-//===- Derivatives.cpp - How values change between pixels -----------------===//
+//===- Derivatives.cpp - Select derivatives between pixels ----------------===//
 //
 // Pixels run in quads of two by two. The texture unit subtracts the values of
-// neighbours, up to three components at once.
+// adjacent pixels, for up to three components at once.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,7 +14,7 @@ namespace {
 struct DerivativeOpcodes {
   unsigned Intrinsic;
   unsigned Full[3], Half[3];
-  bool IsFine; ///< Takes one immediate more.
+  bool IsFine; ///< Has an additional immediate.
 };
 } // namespace
 
@@ -28,8 +28,8 @@ static const DerivativeOpcodes Opcodes[] = {
 };
 #undef FORMS
 
-/// \p Count registers in a row that nothing else ties: a derivative of a scalar
-/// reads a second component, too.
+/// The consecutive registers of \p V. There are at least two, since the
+/// derivative of a scalar also reads a second component.
 static Register getSources(KGPUFastISel &S, const Value *V, unsigned Count) {
   if (Count > 1)
     return getVectorOperand(S, V);
@@ -68,13 +68,13 @@ bool llvm::KGPUHandleDSXDSYIntrinsic(KGPUFastISel &S, const CallInst &I,
   const Register Dst = S.getKGPURegForValue(&I);
   const Register Wide =
       IsHalf ? S.createResultRegs(&KGPU::FullRCRegClass, Count) : Dst;
-  // Four components take two instructions.
-  const unsigned AtOnce = Count == 4 ? 2 : Count;
-  for (unsigned N = 0; N != Count; N += AtOnce) {
+  // Four components need two instructions.
+  const unsigned PerInstr = Count == 4 ? 2 : Count;
+  for (unsigned N = 0; N != Count; N += PerInstr) {
     MachineInstrBuilder MIB =
-        S.emit((IsHalf ? Row->Half : Row->Full)[AtOnce - 1]);
-    addOperands(MIB, next(Wide, N), next(Src, N), AtOnce, Row->IsFine);
-    MIB.addImm(Mod::WriteMask.of((1u << AtOnce) - 1) | Flags.getMods());
+        S.emit((IsHalf ? Row->Half : Row->Full)[PerInstr - 1]);
+    addOperands(MIB, next(Wide, N), next(Src, N), PerInstr, Row->IsFine);
+    MIB.addImm(Mod::WriteMask.of((1u << PerInstr) - 1) | Flags.getMods());
     if (Row->IsFine && !getTargetFeatureFlag(KF_SINGLE_DSPP))
       separateResults(MIB);
   }

@@ -1,23 +1,24 @@
-//===- ImageAccess.cpp - Writable images through the memory unit ----------===//
+//===- ImageAccess.cpp - Select accesses to writable images and buffers ---===//
 
 #include "CodeGen/Select/Resources/ResourceOperands.h"
 
 using namespace llvm;
 using KGPU::MemoryImageAttributes, KGPU::TextureAttributes;
 
-/// Behind the opcode with the slot in the word is that with a register.
+/// Each opcode with an immediate slot precedes that with a slot in a register.
 static unsigned withSlot(unsigned Opcode, const ResourceSlot &Slot) {
   return Slot.isRegister() ? Opcode + 1 : Opcode;
 }
 
 bool llvm::lowerUAVQuery(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   const uint64_t Attributes = KGPU::getResourceAttributes(I);
-  const bool AsksSize = getCalledIntrinsic(&I) == Intrinsic::kgpu_uav_resinfo;
+  const bool IsSizeQuery =
+      getCalledIntrinsic(&I) == Intrinsic::kgpu_uav_resinfo;
   constexpr unsigned BufferCode = 3;
   const Register Dst = S.getKGPURegForValue(&I);
   const ResourceSlot Slot(S, I.getArgOperandUse(KGPU::load_uav::Slot));
   MachineInstrBuilder MIB =
-      S.emit(withSlot(AsksSize ? KGPU::RESINFOi : KGPU::RESFMTi, Slot));
+      S.emit(withSlot(IsSizeQuery ? KGPU::RESINFOi : KGPU::RESFMTi, Slot));
   addResults(MIB, Dst, getVectorWidth(I));
   Slot.addTo(MIB);
   MIB.addImm(MemoryImageAttributes::Buffer.get(Attributes)
@@ -29,7 +30,7 @@ bool llvm::lowerUAVQuery(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   return true;
 }
 
-/// Where a resource lies, and how.
+/// Queries the address and the layout of a resource.
 bool llvm::KGPUHandleResBaseLayout(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags) {
   const uint64_t Attributes = KGPU::getResourceAttributes(I);
@@ -49,7 +50,7 @@ bool llvm::KGPUHandleResBaseLayout(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// The runtime writes it into a constant register.
+/// The runtime writes the height of a tensor to a constant register.
 bool llvm::KGPUHandleGetTensorHeight(KGPUFastISel &S, const CallInst &I,
                                      ResultFlags) {
   auto *Tensor = dyn_cast<Argument>(I.getArgOperand(0)->stripPointerCasts());
@@ -63,7 +64,7 @@ bool llvm::KGPUHandleGetTensorHeight(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// The data types that images and registers have, as conversions number them.
+/// The element type of \p T, as in conversions.
 static KGPU_DATA_TYPE getDataType(Type *T, bool IsUnsigned) {
   const bool IsHalf = T->getScalarSizeInBits() == 16;
   if (T->isFPOrFPVectorTy())
@@ -74,8 +75,8 @@ static KGPU_DATA_TYPE getDataType(Type *T, bool IsUnsigned) {
 }
 
 namespace {
-/// How an image or a buffer is accessed as data of one type. The last form has
-/// an immediate offset, which is for buffers.
+/// The opcodes of an access for one data type. The last one has an immediate
+/// offset, for buffers.
 struct AccessForm {
   KGPU::ImageFlags Flag;
   KGPU_DATA_TYPE Type;
@@ -106,8 +107,8 @@ static constexpr AccessForm StoreForms[] = {
 };
 #undef STORE
 
-/// Buffers without a format hold plain words, whatever the program makes of
-/// them. Others have data of type \p T.
+/// The data type in memory. Buffers without a format have unsigned integers,
+/// whatever type the program uses; others have data of type \p T.
 static KGPU_DATA_TYPE getStoredType(Type *T, uint64_t Attributes) {
   const unsigned Buffer = MemoryImageAttributes::Buffer.get(Attributes);
   if (Buffer == KGPU::RawBuffer || Buffer == KGPU::StructuredBuffer)
@@ -121,7 +122,7 @@ static const AccessForm &getLoadForm(const CallInst &I, uint64_t Attributes) {
                   [Type](const AccessForm &F) { return F.Type == Type; });
 }
 
-/// Buffers take data of any type, images have one.
+/// Buffers can store data of any type, images only of their own.
 static const AccessForm &getStoreForm(const CallInst &I, uint64_t Attributes) {
   const unsigned Flags = MemoryImageAttributes::Flags.get(Attributes);
   const bool IsBuffer = MemoryImageAttributes::Buffer.get(Attributes);
@@ -133,33 +134,32 @@ static const AccessForm &getStoreForm(const CallInst &I, uint64_t Attributes) {
   failToSelect(I, "A store to an image without a data type");
 }
 
-/// The coordinate of \p I as an index and an immediate offset.
-static BufferIndex getPlace(const KGPUFastISel &S, const CallInst &I,
-                            uint64_t Attributes) {
-  // High bases take two bits of the offset.
-  const unsigned LargestOffset = getWritableBase(I) < 8 ? 127 : 31;
+/// The coordinates of \p I as an index and an immediate offset.
+static BufferIndex getBufferIndex(const KGPUFastISel &S, const CallInst &I,
+                                  uint64_t Attributes) {
+  // Bases above 7 use two bits of the offset.
+  const unsigned MaxOffset = getWritableBase(I) < 8 ? 127 : 31;
   const Value *At = I.getArgOperand(KGPU::load_uav::Coordinates);
   if (S.Program.isKernel() || MemoryImageAttributes::IsPacked.get(Attributes))
     return {At, None};
   return BufferIndex::split(
       At, KGPU::BufferKind(MemoryImageAttributes::Buffer.get(Attributes)), S.DL,
-      LargestOffset);
+      MaxOffset);
 }
 
-/// The object of a DirectX program tells of accesses to such images.
+/// DirectX program objects record accesses to two-dimensional images.
 static uint64_t getTypedFlag(uint64_t Attributes, bool IsTwoDimensional) {
   const bool IsImage = !MemoryImageAttributes::Buffer.get(Attributes);
   return IsImage && IsTwoDimensional ? uint64_t(Mod::TypedAccess) : 0;
 }
 
-/// Whether an access touches the first channel alone, as the image has no
-/// other.
+/// Whether an access is to an image with a single channel.
 static bool hasOneChannel(uint64_t Attributes) {
   return !MemoryImageAttributes::Buffer.get(Attributes) &&
          MemoryImageAttributes::IsScalar.get(Attributes);
 }
 
-/// Images with one channel have black in the others.
+/// Defines the missing channels of an image with one: 1 for alpha, else 0.
 static void fillChannels(KGPUFastISel &S, const CallInst &I, Register Dst) {
   const EVT VT = S.getLegalType(I.getType()->getScalarType());
   Type *T = I.getType()->getScalarType();
@@ -183,14 +183,15 @@ bool llvm::lowerUAVLoad(KGPUFastISel &S, const CallInst &I, ResultFlags) {
           .Mk5pErrata155ConvertLdibRckToIsamRck())
     failToSelect(I, "A bindless load that asks whether there is memory, which "
                     "this chip can only sample");
-  const BufferIndex At = getPlace(S, I, Attributes);
-  const WritableAddress Place(S, Attributes, At);
+  const BufferIndex At = getBufferIndex(S, I, Attributes);
+  const WritableAddress Address(S, Attributes, At);
   const Register Result = S.getKGPURegForValue(&I);
   const bool HasOneChannel =
       MemoryImageAttributes::IsGraphicsImage.get(Attributes) &&
       MemoryImageAttributes::IsScalar.get(Attributes);
   const unsigned Count = HasOneChannel ? 1 : getVectorWidth(I);
-  const bool IsUniform = S.loadsForWave(I, I.getType()->getScalarSizeInBits());
+  const bool IsUniform =
+      S.canLoadToUniformRegs(I, I.getType()->getScalarSizeInBits());
   const Register Dst = IsUniform ? S.createResultRegs(&KGPU::UGPRCRegClass,
                                                       Count, KGPURI::RegMustVec)
                                  : Result;
@@ -201,7 +202,7 @@ bool llvm::lowerUAVLoad(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   S.generateVectorDest(MIB, 4, Dst, (1u << Count) - 1, /*KeepLeading=*/true);
   addPadded(MIB, Register(), 0, 2); // no address
   MIB.addImm(0);
-  Place.addTo(MIB);
+  Address.addTo(MIB);
   Slot.addTo(MIB);
   if (At.Offset)
     MIB.addImm(*At.Offset);
@@ -246,8 +247,8 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
              {next(Data, N), cvt(From, Form.Type)}, Mod::Default);
     Data = Converted;
   }
-  const BufferIndex At = getPlace(S, I, Attributes);
-  const WritableAddress Place(S, Attributes, At);
+  const BufferIndex At = getBufferIndex(S, I, Attributes);
+  const WritableAddress Address(S, Attributes, At);
   const ResourceSlot Slot(S, I.getArgOperandUse(KGPU::store_uav::Slot));
   MachineInstrBuilder MIB = S.emit(withSlot(IsPacked    ? Form.Packed
                                             : At.Offset ? Form.WithOffset
@@ -256,13 +257,13 @@ bool llvm::lowerUAVStore(KGPUFastISel &S, const CallInst &I, ResultFlags) {
   addPadded(MIB, Register(), 0, 2); // no address
   MIB.addImm(0);
   addPadded(MIB, Data, Count, 4);
-  Place.addTo(MIB);
+  Address.addTo(MIB);
   Slot.addTo(MIB);
   if (At.Offset)
     MIB.addImm(*At.Offset);
   MIB.addImm(MemoryImageAttributes::Buffer.get(Attributes)).addImm(Count);
   addWritableMode(MIB, Slot, I);
   MIB.addImm(Mod::AllComponents |
-             getTypedFlag(Attributes, Place.getCount() == 2));
+             getTypedFlag(Attributes, Address.getCount() == 2));
   return true;
 }

@@ -1,8 +1,8 @@
-//===- ImageProcessing.cpp - Filters and searches of the texture unit -----===//
+//===- ImageProcessing.cpp - Select image filters and block matching ------===//
 //
-// These take an image, a sampler and mostly a second image: weights, or what to
-// search for. Chips since the Mk5 have one instruction for all of them where
-// resources are bindless.
+// These operations read an image through a sampler and mostly a second image,
+// which has weights or the block to search for. Chips since the Mk5 have a
+// single instruction for all of them if resources are bindless.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,7 +27,7 @@ enum Operation : unsigned {
   MatchRegionBySquare
 };
 
-/// The type of the numbers in \p V.
+/// The element type of \p V.
 KGPU_DATA_TYPE getType(const Value &V, bool IsSigned = true) {
   const bool IsHalf = V.getType()->getScalarSizeInBits() == 16;
   if (V.getType()->isFPOrFPVectorTy())
@@ -69,26 +69,26 @@ private:
   const CallInst &I;
   const uint64_t Attributes;
   const Operation Op;
-  /// Texture, sampler and second image; empty if only the running program
-  /// knows.
+  /// The numbers of texture, sampler and second image; empty if they aren't
+  /// constant.
   SmallVector<unsigned, 3> IDs;
   const unsigned Mask;
-  Register Result;     ///< four in a row
-  Register Coordinate; ///< two, or 0
-  Register Block;      ///< two or four, or 0
+  Register Result;     ///< the first of four
+  Register Coordinate; ///< the first of two, or 0
+  Register Block;      ///< the first of two or four, or 0
 };
 
 } // namespace
 
-/// Instructions read all registers as wide.
+/// The two components of \p V as the 32-bit type \p As.
 Register ImageProcessingBuilder::readPair(const Value &V, KGPU_DATA_TYPE As) {
   constexpr unsigned Count = 2;
-  const Register Given = getVectorOperand(S, &V);
+  const Register Source = getVectorOperand(S, &V);
   if (getType(V) == As)
-    return Given;
+    return Source;
   const Register To = S.createResultRegs(Full, Count);
   for (unsigned N = 0; N != Count; ++N)
-    S.emit(KGPU::CVTr, next(To, N), {next(Given, N), cvt(getType(V), As)},
+    S.emit(KGPU::CVTr, next(To, N), {next(Source, N), cvt(getType(V), As)},
            Mod::Default);
   return To;
 }
@@ -101,7 +101,8 @@ void ImageProcessingBuilder::readCoordinate() {
       Op == Convolution ? getVectorOperand(S, V) : readPair(*V, KGPU_DT_F32);
 }
 
-/// The size of a box, the place of a search, or numbers for the accelerator.
+/// Reads the size of a box, the position of a search, or the operands of the
+/// accelerator.
 void ImageProcessingBuilder::readBlock() {
   if (Op == WeightedSum)
     return;
@@ -122,7 +123,7 @@ void ImageProcessingBuilder::readBlock() {
   }
 }
 
-/// The slots in registers of a row.
+/// Moves the resource numbers to consecutive registers.
 Register ImageProcessingBuilder::moveIDs(const TargetRegisterClass *RC,
                                          unsigned MovOpcode) {
   const Register First = S.createResultRegs(RC, IDs.size());
@@ -140,7 +141,7 @@ void ImageProcessingBuilder::buildBound() {
   const bool HasIDsInRegs = hasFourInBlock();
   const Register InRegs =
       HasIDsInRegs ? moveIDs(&KGPU::HalfRCRegClass, KGPU::HIMOVri) : Register();
-  // The block takes the way of address register A1.
+  // The block is passed by the address register HW_A1.
   const bool UsesA1 = Block && !HasIDsInRegs;
   if (UsesA1)
     S.emit(KGPU::IFAKEMOVA1).addDef(KGPU::HW_A1).addImm(0);
@@ -161,8 +162,8 @@ void ImageProcessingBuilder::buildBound() {
   MIB.addImm(getAttributes()).addImm(Mod::WriteMask.of(Mask));
 }
 
-/// Whether the word and A1 have room for all identifiers. A1 keeps the upper
-/// half of the sampler's in the place of the second image.
+/// Whether the immediates and HW_A1 can encode all resource numbers. In HW_A1,
+/// the upper half of the sampler's number overlaps that of the second image.
 bool ImageProcessingBuilder::areIDsSmall(unsigned Second) const {
   const unsigned Short = getTargetFeatureValue(KV_TEX_ID_LIMIT_ONE_BASE),
                  Long = getTargetFeatureValue(KV_TEX_ID_LIMIT_TWO_BASES);
@@ -226,7 +227,7 @@ void ImageProcessingBuilder::build() {
     return;
   readCoordinate();
   readBlock();
-  // The unit computes in floating point.
+  // The results of the instructions are floating-point.
   const bool IsFloat = I.getType()->isFPOrFPVectorTy();
   const Register Dst = S.getKGPURegForValue(&I);
   Result = IsFloat ? Dst : S.createResultRegs(Full, NumResults);

@@ -1,7 +1,8 @@
-//===- Interpolation.cpp - Inputs of pixel shaders ------------------------===//
+//===- Interpolation.cpp - Select interpolation of pixel inputs -----------===//
 //
-// What the vertices of a triangle have is a plane over its barycentric
-// coordinates (i, j). The hardware evaluates it, or gives its coefficients.
+// An input of a pixel shader is interpolated between the vertices of a
+// triangle: it is a plane over the barycentric coordinates (i, j). The hardware
+// evaluates the plane, or returns its coefficients.
 //
 //===----------------------------------------------------------------------===//
 
@@ -9,7 +10,7 @@
 
 using namespace llvm;
 
-/// The value of the first vertex.
+/// Reads the value of the first vertex, without interpolation.
 static void readFlat(KGPUFastISel &S, const CallInst &I, unsigned Slot) {
   const Register Dst = S.getKGPURegForValue(&I);
   if (!S.isHalfReg(Dst)) {
@@ -18,7 +19,7 @@ static void readFlat(KGPUFastISel &S, const CallInst &I, unsigned Slot) {
   }
   const Register Wide =
       S.emit(KGPU::FLATi, &KGPU::FullRCRegClass, {int(Slot)}, Mod::Default);
-  // Integers travel as the bits of floats.
+  // Integers are passed as the bits of floats.
   const bool IsInteger =
       S.Program.isDX11() && isa_and_nonnull<BitCastInst>(getSingleUser(I));
   S.emit(KGPU::CVTr, Dst,
@@ -40,7 +41,7 @@ static void readInterpolated(KGPUFastISel &S, const CallInst &I, unsigned Slot,
 }
 
 /// Loads the first \p Count of three coefficients: the value of the first
-/// vertex, and what the others have more.
+/// vertex, and the differences between the others and it.
 static void loadPlane(KGPUFastISel &S, const Value *Slot, Register C,
                       unsigned Count) {
   constexpr unsigned Limit = 1 << 13;
@@ -60,8 +61,8 @@ static void loadPlane(KGPUFastISel &S, const Value *Slot, Register C,
   Load.addImm(Count).addImm(0);
 }
 
-/// Evaluates the plane itself: at coordinates of its own, or in a slot that
-/// only the running program knows.
+/// Evaluates the plane by ALU instructions, for other coordinates than the
+/// hardware's, or for a variable slot.
 static void evaluatePlane(KGPUFastISel &S, const CallInst &I, const Value *Slot,
                           Register X, Register Y) {
   const Register C =
@@ -89,7 +90,7 @@ bool llvm::KGPUHandleNewInterpolateIntrinsic(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// The older form, which names the variable as well as its slot.
+/// An older intrinsic, with the variable as an additional argument.
 bool llvm::KGPUHandleInterpolateIntrinsic(KGPUFastISel &S, const CallInst &I,
                                           ResultFlags) {
   const unsigned Slot = getConstantArg(I, 2).getZExtValue();
@@ -110,7 +111,7 @@ bool llvm::KGPUHandleEvalPulled(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// Hands the coefficients to the shader.
+/// Returns the coefficients of the plane.
 bool llvm::KGPUSelectLDLVIntrinsic(KGPUFastISel &S, const CallInst &I,
                                    ResultFlags) {
   const bool HasPrimitive = getCalledIntrinsic(&I) == Intrinsic::kgpu_ldlv;

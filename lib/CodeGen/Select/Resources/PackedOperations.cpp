@@ -1,7 +1,7 @@
-//===- PackedOperations.cpp - Operations that read pairs of halves --------===//
+//===- PackedOperations.cpp - Select operations on packed halves ----------===//
 //
-// The intersection of a ray with boxes and the convolution of 2 x 2 texels take
-// numbers of 16 bits, two in each register.
+// The intersection of a ray with boxes and the convolution of 2 x 2 texels have
+// 16-bit operands, two in each register.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,7 +24,7 @@ static void pack(KGPUFastISel &S, Register Dst, Register Low, Register High) {
 bool llvm::KGPUHandleRBIIntrinsic(KGPUFastISel &S, const CallInst &I,
                                   ResultFlags Flags) {
   constexpr unsigned Components = 4;
-  // Later generations do something else with the same word.
+  // Later generations use the same encoding for another instruction.
   if (getTargetFeatureFlag(KF_HAS_MK5_ISA))
     return KGPURefuseIntrinsic(S, I, Flags);
   KCLC_ASSERT(I.getType()->getScalarType()->isHalfTy() &&
@@ -34,7 +34,8 @@ bool llvm::KGPUHandleRBIIntrinsic(KGPUFastISel &S, const CallInst &I,
   Register B = S.getKGPURegForValue(I.getArgOperand(2));
   Register Third = S.getKGPURegForValue(I.getArgOperand(3));
 
-  // One half of each vector shares a register, the second one on top.
+  // Packs the components of both vectors in pairs; those of the second one are
+  // the high halves.
   Register Packed = S.createResultRegs(Full, Components);
   for (unsigned N = 0; N != Components; ++N)
     pack(S, Packed + N, next(A, N), next(B, N));

@@ -1,8 +1,8 @@
-//===- PixelCoordinates.cpp - Where a pixel lies in its triangle ----------===//
+//===- PixelCoordinates.cpp - Select barycentric coordinates --------------===//
 //
-// To evaluate an input beside the centre of a pixel, a shader needs to know how
-// the barycentric coordinates change from pixel to pixel. In perspective they
-// are linear only when divided by w.
+// To interpolate an input beside the centre of a pixel, a shader needs the
+// derivatives of the barycentric coordinates. In perspective, the coordinates
+// are only linear if they are divided by w.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,8 +24,8 @@ bool llvm::KGPUSelectGetPosIntrinsic(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// \p Count registers in a row with copies of \p Sources.
-static Register group(KGPUFastISel &S, ArrayRef<Register> Sources) {
+/// Copies \p Sources to consecutive registers.
+static Register copyToVector(KGPUFastISel &S, ArrayRef<Register> Sources) {
   const Register First =
       S.createResultRegs(Full, Sources.size(), KGPURI::RegMustVec);
   for (unsigned N = 0; N != Sources.size(); ++N)
@@ -33,8 +33,8 @@ static Register group(KGPUFastISel &S, ArrayRef<Register> Sources) {
   return First;
 }
 
-static Register derive(KGPUFastISel &S, bool ByX, Register Src,
-                       unsigned Count) {
+static Register emitDerivative(KGPUFastISel &S, bool ByX, Register Src,
+                               unsigned Count) {
   const Register Dst = S.createResultRegs(Full, Count, KGPURI::RegMustVec);
   const bool Is3D = Count == 3;
   MachineInstrBuilder MIB = S.emit(Is3D ? (ByX ? KGPU::FDSX3D : KGPU::FDSY3D)
@@ -49,8 +49,9 @@ static Register derive(KGPUFastISel &S, bool ByX, Register Src,
   return Dst;
 }
 
-/// The derivatives of i, j and 1 by x, those by y, and the three themselves;
-/// all divided by w in perspective, else with zeros for what does not change.
+/// In perspective, the results are the derivatives of i/w, j/w and 1/w by x,
+/// those by y, and the three values themselves. Else they are the derivatives
+/// of i and j, with 0 for all other results.
 bool llvm::KGPUHandleSetupBaryDerivatives(KGPUFastISel &S, const CallInst &I,
                                           ResultFlags) {
   const Register W = S.getKGPURegForValue(I.getArgOperand(0)),
@@ -59,23 +60,23 @@ bool llvm::KGPUHandleSetupBaryDerivatives(KGPUFastISel &S, const CallInst &I,
                  Dst = S.getKGPURegForValue(&I);
   if (!getConstantArg(I, 3).isZero()) {
     const Register Inverse = S.emit(KGPU::FRCPr, Full, {W}, Mod::Default);
-    const Register Linear = group(
+    const Register Linear = copyToVector(
         S, {S.emit(KGPU::FMULrr, Full, {X, Inverse}, Mod::Default),
             S.emit(KGPU::FMULrr, Full, {Y, Inverse}, Mod::Default), Inverse});
-    S.copyRegs(Dst, derive(S, /*ByX=*/true, Linear, 3), 3);
-    S.copyRegs(next(Dst, 3), derive(S, /*ByX=*/false, Linear, 3), 3);
+    S.copyRegs(Dst, emitDerivative(S, /*ByX=*/true, Linear, 3), 3);
+    S.copyRegs(next(Dst, 3), emitDerivative(S, /*ByX=*/false, Linear, 3), 3);
     S.copyRegs(next(Dst, 6), Linear, 3);
     return true;
   }
-  const Register Linear = group(S, {X, Y});
-  S.copyRegs(Dst, derive(S, /*ByX=*/true, Linear, 2), 2);
-  S.copyRegs(next(Dst, 3), derive(S, /*ByX=*/false, Linear, 2), 2);
+  const Register Linear = copyToVector(S, {X, Y});
+  S.copyRegs(Dst, emitDerivative(S, /*ByX=*/true, Linear, 2), 2);
+  S.copyRegs(next(Dst, 3), emitDerivative(S, /*ByX=*/false, Linear, 2), 2);
   for (unsigned N : {2, 5, 6, 7, 8})
     S.emit(KGPU::IMOVri, next(Dst, N), {0}, Mod::Default);
   return true;
 }
 
-/// Arguments: the derivatives of i, j and 1/w by x, those by y, the distance in
+/// Arguments: the derivatives of i, j and 1/w by x, those by y, the offsets in
 /// x and y, then i, j and 1/w at the centre.
 bool llvm::KGPUHandleCalcOffsetBaryCoords(KGPUFastISel &S, const CallInst &I,
                                           ResultFlags) {
@@ -85,17 +86,17 @@ bool llvm::KGPUHandleCalcOffsetBaryCoords(KGPUFastISel &S, const CallInst &I,
     return Reg;
   };
   const Register X = Arg(6), Y = Arg(7);
-  auto Move = [&](unsigned N) {
+  auto Evaluate = [&](unsigned N) {
     const Register Sum =
         S.emit(KGPU::FMAD32rrr, Full, {Arg(N), X, Arg(8 + N)}, Mod::Default);
     return S.emit(KGPU::FMAD32rrr, Full, {Arg(3 + N), Y, Sum}, Mod::Default);
   };
   const Register Dst = S.getKGPURegForValue(&I);
-  const Register At[2] = {Move(0), Move(1)};
+  const Register At[2] = {Evaluate(0), Evaluate(1)};
   const bool IsPerspective = !getConstantArg(I, 11).isZero();
-  const Register W = IsPerspective
-                         ? S.emit(KGPU::FRCPr, Full, {Move(2)}, Mod::Default)
-                         : Register();
+  const Register W =
+      IsPerspective ? S.emit(KGPU::FRCPr, Full, {Evaluate(2)}, Mod::Default)
+                    : Register();
   for (unsigned N = 0; N != 2; ++N)
     if (IsPerspective)
       S.emit(KGPU::FMULrr, next(Dst, N), {At[N], W}, Mod::Default);
