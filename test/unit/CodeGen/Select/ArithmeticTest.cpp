@@ -3,7 +3,7 @@
 
 using namespace llvm;
 
-/// The same operation on every width. "$" in \p Body stands for the type.
+/// The same operation on all integer widths. "$" in \p Body is the type.
 template <typename Function>
 static void checkWidths(StringRef Body, Function Expected) {
   auto For = [&](const char *Type) {
@@ -50,7 +50,7 @@ TEST(Select, Shifts) {
   check<u32, u32>("%r = lshr i32 1000, %b", OF(1000 >> B), "", InRange);
 }
 
-// Divisors are never zero; the one quotient that does not fit is undefined.
+// Divisors are never zero. The only quotient that overflows is undefined.
 template <typename T> static bool isDivisible(T A, T B) {
   return B != 0 && !(std::is_signed_v<T> && B == T(-1) &&
                      A == std::numeric_limits<T>::min());

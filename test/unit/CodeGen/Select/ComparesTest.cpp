@@ -2,7 +2,7 @@
 
 using namespace llvm;
 
-/// Compares by a select, a stored truth value and a branch, in turn.
+/// Extends the result of a comparison, and uses it in a select and a branch.
 template <typename T, typename Function>
 static void checkPredicate(std::string Compare, Function Expected) {
   std::string Type = getIRTypeName<T>();

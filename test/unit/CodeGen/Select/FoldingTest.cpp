@@ -1,5 +1,5 @@
-// Everything that the constant folder knows has to give the same result when
-// the GPU computes it: the folder takes its arithmetic from the GPU.
+// The constant folder and the GPU have to compute the same results: the folder
+// implements the GPU's arithmetic.
 
 #include "Arith/ConstantFolding.h"
 #include "Chip/TargetFeatures.h"
@@ -15,8 +15,8 @@
 
 using namespace llvm;
 
-/// Folds the instructions of \p F for two operands of type i32 and returns the
-/// result, or null where one of them does not fold.
+/// Folds the instructions of \p F for two operands of type i32. Returns the
+/// result, or null if an instruction can't be folded.
 static Constant *fold(const Function &F, uint32_t A, uint32_t B) {
   Type *Int32 = Type::getInt32Ty(F.getContext());
   DenseMap<const Value *, Constant *> Known = {
@@ -49,8 +49,9 @@ static Constant *fold(const Function &F, uint32_t A, uint32_t B) {
 }
 
 namespace {
-/// The text around a call like "half @f(half %a, i32 7)": its operands are made
-/// of the low bits of the words %a and %b, and its result becomes the word %r.
+/// Builds IR around a call such as "half @f(half %a, i32 7)": its operands are
+/// the low bits of the words %a and %b, and its result is converted to the word
+/// %r.
 struct CallText {
   std::string Body, Declaration;
   StringRef ResultType;
@@ -115,8 +116,8 @@ static bool isHalfDenormal(uint32_t Bits) {
   return !(Bits & 0x7C00) && Bits & 0x3FF;
 }
 
-/// Compares the word %r that \p Body computes with what the folder makes of it.
-/// \p Type is that of the value behind %r.
+/// Compares the word %r that \p Body computes with the folded one. \p Type is
+/// the type of the value in %r.
 static void checkFolding(StringRef Body, StringRef Declarations,
                          StringRef Type) {
   KContext Context;
@@ -139,7 +140,7 @@ static void checkFolding(StringRef Body, StringRef Declarations,
   unsigned Wrong = 0, Folded = 0;
   for (size_t I = 0; I < Results.size() && Wrong < 5; ++I) {
     uint32_t A = Values.A[I], B = Values.B[I], Got = Results[I];
-    // Chips that know them may round the last bit otherwise.
+    // Chips that preserve half denormals may round their last bit differently.
     if (Flags.KeepHalfDenormals && Type == "half" &&
         (isHalfDenormal(A) || isHalfDenormal(B)))
       continue;
@@ -210,7 +211,7 @@ TEST(Select, IntrinsicsLikeTheirFolding) {
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// Makes up expressions over integers of all widths.
+/// Generates random expressions over integers of all widths.
 class RandomProgram {
 public:
   explicit RandomProgram(uint32_t Seed) : Random(Seed) {
@@ -275,7 +276,7 @@ void RandomProgram::addInstruction() {
     return;
   case 3:
     if (Width) {
-      // Odd and positive: never zero, and every quotient fits.
+      // Odd and positive: never zero, and the quotient never overflows.
       B = append(Width, "lshr " + Type + " " + B + ", 1");
       B = append(Width, "or " + Type + " " + B + ", 1");
       append(Width, Divisions[pick(4)] + (" " + A) + ", " + B);

@@ -3,7 +3,7 @@
 
 using namespace llvm;
 
-/// %r = the call of \p Name with %a, %b and constants.
+/// %r = a call of \p Name with %a, %b and constants.
 template <typename Result, typename Operand, typename Function>
 static void checkCall(std::string Name, const char *Arguments,
                       Function Expected,
@@ -117,7 +117,7 @@ TEST(Select, SumsOfProducts) {
                           OF((A + B) * 2));
   checkCall<float, float>("llvm.kgpu.add.div2", "float %a, float %b",
                           OF((A + B) / 2));
-  // Both ways of the dot product clamp the sum.
+  // Both expansions of the dot product clamp the sum.
   auto Small = OF(i32(A) < 1 << 24);
   checkCall<u32, u32>("llvm.kgpu.dp4acc", "i32 %a, i32 %b, i32 100, i32 0",
                       OF(getDotProduct(A, B, false) + 100));

@@ -11,8 +11,8 @@ static HostArgument makeBuffer(std::vector<uint32_t> Words) {
   return A;
 }
 
-/// Runs a kernel on one buffer of a word for each work-item, with pointers of
-/// 32 and of 64 bits.
+/// Runs a kernel on a buffer with a word for each work-item, with 32-bit and
+/// with 64-bit pointers.
 static std::vector<uint32_t> runOn(const std::vector<uint32_t> &Words,
                                    StringRef IR) {
   std::vector<uint32_t> Results[2] = {Words, Words};
@@ -34,7 +34,7 @@ static std::vector<uint32_t> getIota(uint32_t Count) {
 }
 
 TEST(Select, PrivateArrays) {
-  // Reverses eight words through an array that run-time indexes read.
+  // Reverses eight words in an array with variable indexes.
   std::string IR = R"(
 define spir_kernel void @k(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
 entry:
@@ -68,7 +68,7 @@ declare i32 @llvm.opencl.get.global.id(i32)
 }
 
 TEST(Select, AddressesOfOneBit) {
-  // The second word of such a pointer is zero.
+  // The high word of the pointer is zero.
   std::string IR = R"(
 define spir_kernel void @k(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
   %i = call i32 @llvm.opencl.get.global.id(i32 0)
@@ -91,8 +91,8 @@ declare i32 @llvm.opencl.get.global.id(i32)
 }
 
 TEST(Select, TemporaryRegisters) {
-  // A loop adds to the second register of a block; the first one holds two
-  // numbers, one after the other.
+  // A loop adds to the second of two temporary registers. The first one is
+  // written twice.
   std::string IR = R"(
 define spir_kernel void @k(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
 entry:
@@ -130,7 +130,7 @@ declare void @llvm.kgpu.iwrite.temp.regs.p0i32.i32(i32*, i32, i32, i32)
 }
 
 TEST(Select, LocalMemoryAndBarriers) {
-  // Every work-item reads what the one across the group has written.
+  // Each work-item reads the value of the one across the group.
   std::string IR = R"(
 @k.tile = internal addrspace(3) global [64 x i32] undef, align 4
 define spir_kernel void @k(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
@@ -157,7 +157,8 @@ declare void @llvm.kstr.barrier(i32)
 }
 
 TEST(Select, Calls) {
-  // Six arguments, a pair as result, and a value that must survive the call.
+  // Arguments of several types, a vector result, and a value that is live
+  // across the call.
   std::string IR = R"(
 define <2 x i32> @both(i32 %a, i8 %b, i32* %c, <2 x i32> %d) {
   %x = load i32, i32* %c
@@ -315,8 +316,8 @@ declare i32 @llvm.opencl.get.global.id(i32)
 }
 
 TEST(Select, GenericPointers) {
-  // Reads and writes all three kinds of memory through generic pointers, and
-  // tells by casts back which kind an address belongs to.
+  // Accesses all three address spaces through generic pointers, and finds out
+  // by casts which one an address belongs to.
   std::string IR = R"(
 @k.word = internal addrspace(3) global i32 undef
 define i32 @kinds(i32 addrspace(4)* %p) {

@@ -24,7 +24,7 @@
 
 using namespace llvm;
 
-/// The tests run again for other chips, which take other instructions.
+/// The tests are repeated for other chips, which need other instructions.
 static unsigned getChip() {
   const char *Other = getenv("KCLC_TEST_CHIP");
   return Other ? strtoul(Other, nullptr, 0) : 0x44021400;
@@ -40,8 +40,8 @@ static std::unique_ptr<KGPUTargetMachine> makeTargetMachine(bool Is64Bit) {
           Name, Name, "", TargetOptions(), None, None, CodeGenOpt::Default)));
 }
 
-/// Gives every constant table a slot for its address, as the pass that lowers
-/// literals does.
+/// Assigns a slot to the address of each constant table, like the literal
+/// lowering.
 static void placeTables(const Module &M, KGPUTargetMachine &TM, bool Is64Bit) {
   unsigned Words = Is64Bit ? 2 : 1, Component = TM.Constants.getFirstArgument();
   for (const GlobalVariable &G : M.globals())
@@ -53,7 +53,7 @@ static void placeTables(const Module &M, KGPUTargetMachine &TM, bool Is64Bit) {
   TM.Constants.setFirstArgument(Component);
 }
 
-/// Makes the program object of a module.
+/// Compiles a module to a program object.
 static std::string generateCode(StringRef IR, bool Is64Bit, char *&Object,
                                 unsigned &Size) {
   KContext Context;

@@ -1,7 +1,7 @@
-//===- RunFixture.h - Runs IR on the reference machine ----------*- C++ -*-===//
+//===- RunFixture.h - Run IR on the reference machine -----------*- C++ -*-===//
 //
-// A kernel goes through the whole of code generation and then runs, so these
-// tests see what an instruction computes, however it was selected.
+// Kernels pass the full code generator and are executed, so that tests check
+// the results of instructions, however they were selected.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,7 +19,7 @@
 
 namespace llvm {
 
-// Operands, by the names that IR has for their widths.
+// Operand types, named like those of IR.
 using i8 = int8_t;
 using i16 = int16_t;
 using i32 = int32_t;
@@ -28,7 +28,7 @@ using u16 = uint16_t;
 using u32 = uint32_t;
 
 /// Compiles the kernel "k" of a module and runs it for \p Items work-items.
-/// Returns what went wrong, or nothing.
+/// Returns an error message, which is empty after a success.
 std::string runKernel(StringRef IR, unsigned Items,
                       std::vector<model::HostArgument> &Arguments,
                       bool Is64Bit = false);
