@@ -1,11 +1,12 @@
-//===- ConstRegAlloc.cpp - Places of constant registers -------------------===//
+//===- ConstRegAlloc.cpp - Replace virtual constant registers -------------===//
 //
-// Uniform data that the runtime or an earlier stage puts into the constant file
-// has its place before the program is compiled. Selection names the place as
-// the register's hint, or the global's record has it.
+// The driver or an earlier stage writes uniform data to certain constant
+// registers. Instruction selection uses virtual registers for these; the
+// physical one is in the register's hint or in the record of the global. This
+// pass replaces them.
 //
-// Not every operand can be a constant register, and some instructions take only
-// one. The others get a copy in a general register.
+// Some operands can't be constant registers, and some instructions read only
+// one. The other operands are copied to general registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -39,8 +40,8 @@ INITIALIZE_PASS(ConstRegAlloc, "kgpu-const-reg-alloc",
 
 FunctionPass *llvm::createKGPUConstRegAlloc() { return new ConstRegAlloc; }
 
-static MCRegister findPlace(const KGPUTargetMachine &TM,
-                            const MachineRegisterInfo &MRI, Register Reg) {
+static MCRegister findPhysReg(const KGPUTargetMachine &TM,
+                              const MachineRegisterInfo &MRI, Register Reg) {
   if (KGPURI::getKind(MRI, Reg) == KGPURI::RegConst)
     return KGPURI::getHintWord(MRI, Reg);
   KGPU::KGPUGregInfo Info;
@@ -49,13 +50,14 @@ static MCRegister findPlace(const KGPUTargetMachine &TM,
   return 0;
 }
 
-/// Whether \p OpNo only names the start of what the address register indexes.
-static bool isArrayStart(const MachineInstr &MI, unsigned OpNo) {
+/// Whether operand \p OpNo is the base of relative addressing, which may be a
+/// constant register in any case.
+static bool isIndexedBase(const MachineInstr &MI, unsigned OpNo) {
   return OpNo + 1 < MI.getNumOperands() && MI.getOperand(OpNo + 1).isReg() &&
          MI.getOperand(OpNo + 1).getReg() == KGPU::HW_A0;
 }
 
-static bool copyForbiddenConstants(MachineInstr &MI) {
+static bool copyUnsupportedConstants(MachineInstr &MI) {
   MachineBasicBlock &MBB = *MI.getParent();
   MachineRegisterInfo &MRI = MBB.getParent()->getRegInfo();
   const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
@@ -66,7 +68,7 @@ static bool copyForbiddenConstants(MachineInstr &MI) {
       continue;
     const TargetRegisterClass *RC =
         KGPURegisterInfo::getPhysRegClass(MO.getReg());
-    if (!KGPURegisterInfo::isConstRegisterClass(RC) || isArrayStart(MI, I) ||
+    if (!KGPURegisterInfo::isConstRegisterClass(RC) || isIndexedBase(MI, I) ||
         KGPUInstrInfo::isOpdConstAllowed(MI, I))
       continue;
     Register Copy = MRI.createVirtualRegister(RC == &KGPU::FullCCRegClass
@@ -88,20 +90,20 @@ bool ConstRegAlloc::runOnMachineFunction(MachineFunction &MF) {
     Register Reg = Register::index2VirtReg(I);
     if (MRI.reg_empty(Reg) || !KGPUInstrInfo::isConstReg(MRI, Reg))
       continue;
-    MCRegister Place = findPlace(TM, MRI, Reg);
-    KCLC_ASSERT(Place && KGPURegisterInfo::isConstReg(Place) &&
+    MCRegister Phys = findPhysReg(TM, MRI, Reg);
+    KCLC_ASSERT(Phys && KGPURegisterInfo::isConstReg(Phys) &&
                 "a constant register without a place");
-    // The definition only said that the value is there from the start.
+    // The definition only marks that the value is available from the start.
     for (MachineInstr &Def : make_early_inc_range(MRI.def_instructions(Reg)))
       if (KGPUInstrInfo::isFakeMove(Def))
         Def.eraseFromParent();
-    TM.Globals.addBasePhysRegtoGregMap(Reg, Place);
-    MRI.replaceRegWith(Reg, Place);
+    TM.Globals.addBasePhysRegtoGregMap(Reg, Phys);
+    MRI.replaceRegWith(Reg, Phys);
     Changed = true;
   }
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)
       if (!KGPUInstrInfo::isFakeInstruction(MI) && !MI.isInlineAsm())
-        Changed |= copyForbiddenConstants(MI);
+        Changed |= copyUnsupportedConstants(MI);
   return Changed;
 }

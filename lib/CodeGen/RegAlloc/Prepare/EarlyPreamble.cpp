@@ -1,8 +1,9 @@
-//===- EarlyPreamble.cpp - Which preambles run ahead of their shader ------===//
+//===- EarlyPreamble.cpp - Check whether the preamble can run early -------===//
 //
 // A chip can run the preamble on its scalar unit before the first wave starts.
-// That unit computes, except products with an addend, and it moves constants; a
-// preamble that does anything else waits for a wave.
+// That unit supports moves, accesses of constants, and arithmetic, but no
+// multiply-adds and few other operations with three sources. If the preamble
+// contains anything else, a wave has to run it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -50,7 +51,7 @@ static bool copiesConstant(const MachineInstr &MI) {
 
 static bool isEarlyPreambleCandidate(const MachineInstr &MI) {
   const InstrKind K(MI);
-  // What only tells the allocator something takes no time.
+  // Markers for the allocator become no machine code.
   if (Info::isFakeInstruction(K) && !MI.isCopy() && !MI.isPHI())
     return true;
   switch (K.getClass()) {
@@ -71,8 +72,8 @@ static bool isEarlyPreambleCandidate(const MachineInstr &MI) {
   }
 }
 
-/// The program has to begin with it.
-static bool comesFirst(const Function &F) {
+/// Only the preamble of the program's first function can run early.
+static bool isFirstFunction(const Function &F) {
   return &F == &*find_if_not(*F.getParent(), [](const Function &Other) {
     return Other.isDeclaration();
   });
@@ -82,7 +83,7 @@ bool EarlyPreamble::runOnMachineFunction(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   for (const MachineBasicBlock &MBB : MF)
     if (TM.Preambles.isInPreamble(MBB) &&
-        !(comesFirst(MF.getFunction()) &&
+        !(isFirstFunction(MF.getFunction()) &&
           all_of(MBB, isEarlyPreambleCandidate)))
       TM.HasLatePreamble = true;
   return false;

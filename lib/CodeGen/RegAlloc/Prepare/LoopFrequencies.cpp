@@ -1,8 +1,9 @@
-//===- LoopFrequencies.cpp - Loops run more often than once ---------------===//
+//===- LoopFrequencies.cpp - Branch probabilities of loops ----------------===//
 //
-// Selection leaves all paths out of a block equally likely, and so a loop would
-// seem to run twice. The allocator decides by frequencies what it spills: tell
-// it that a loop mostly goes on.
+// Instruction selection makes all successors of a block equally likely, so that
+// loops would seem to execute twice. Spill weights depend on block frequencies,
+// so this pass makes the successors in the loop 31 times as likely as the
+// exits.
 //
 //===----------------------------------------------------------------------===//
 
@@ -40,24 +41,24 @@ INITIALIZE_PASS_END(LoopFrequencies, "kgpu-loop-frequencies",
 FunctionPass *llvm::createLoopFrequenciesPass() { return new LoopFrequencies; }
 
 bool LoopFrequencies::runOnMachineFunction(MachineFunction &MF) {
-  // What LLVM assumes of branches in IR.
-  constexpr unsigned GoesOn = 31, Leaves = 1;
+  // LLVM assumes the same for branches in IR.
+  constexpr unsigned InLoop = 31, Exit = 1;
   const auto &Loops = getAnalysis<MachineLoopInfo>();
   for (MachineBasicBlock &MBB : MF) {
     const MachineLoop *Loop = Loops.getLoopFor(&MBB);
     if (!Loop || !Loop->isLoopExiting(&MBB))
       continue;
-    const auto GetWeight = [&](const MachineBasicBlock *Next) {
-      return Loop->contains(Next) ? GoesOn : Leaves;
+    const auto GetWeight = [&](const MachineBasicBlock *Succ) {
+      return Loop->contains(Succ) ? InLoop : Exit;
     };
-    const SmallVector<MachineBasicBlock *, 4> Nexts(MBB.successors());
+    const SmallVector<MachineBasicBlock *, 4> Succs(MBB.successors());
     unsigned Sum = 0;
-    for (MachineBasicBlock *Next : Nexts) {
-      Sum += GetWeight(Next);
-      MBB.removeSuccessor(Next);
+    for (MachineBasicBlock *Succ : Succs) {
+      Sum += GetWeight(Succ);
+      MBB.removeSuccessor(Succ);
     }
-    for (MachineBasicBlock *Next : Nexts)
-      MBB.addSuccessor(Next, {GetWeight(Next), Sum});
+    for (MachineBasicBlock *Succ : Succs)
+      MBB.addSuccessor(Succ, {GetWeight(Succ), Sum});
   }
   return false;
 }

@@ -1,10 +1,14 @@
-//===- PhiConstants.cpp - Constants that meet where blocks join -----------===//
+//===- PhiConstants.cpp - Rematerialise constants copied for PHIs ---------===//
 //
-// Where the cases of a large switch or a chain of conditions meet, a register
-// gets a constant from each by a copy. The coalescer gives up on registers with
-// hundreds of definitions and makes the constant again in place of the copy,
-// but looks at all of them each time. In large functions it finds no such
-// copies.
+// PHI elimination copies a value in each predecessor of a join. After a large
+// switch or a chain of conditions, many of these are constants:
+//
+//   %1 = IMOVri 3
+//   %5 = COPY %1         =>      %5 = IMOVri 3
+//
+// LLVM's coalescer does the same for registers with hundreds of definitions,
+// but visits all of these for each copy. So this pass does it first in large
+// functions.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,13 +35,13 @@ public:
 } // namespace
 
 char PhiConstants::ID;
-INITIALIZE_PASS(PhiConstants, "kgpu-phi-constants", "Copied constants", false,
-                false)
+INITIALIZE_PASS(PhiConstants, "kgpu-phi-constants",
+                "Rematerialise constants copied for PHIs", false, false)
 
 FunctionPass *llvm::createPhiConstantsPass() { return new PhiConstants; }
 
-/// The instruction that makes the constant which \p Copy copies; null for
-/// other copies.
+/// Returns the definition of the constant that \p Copy copies; null for other
+/// copies.
 static MachineInstr *getConstant(const MachineInstr &Copy) {
   const MachineFunction &MF = *Copy.getMF();
   if (!Copy.isFullCopy() || !Copy.getOperand(1).getReg().isVirtual())
@@ -66,8 +70,8 @@ static void rematerialize(MachineInstr &Constant, MachineInstr &Copy) {
 }
 
 bool PhiConstants::runOnMachineFunction(MachineFunction &MF) {
-  constexpr unsigned ManyBlocks = 500;
-  if (MF.size() < ManyBlocks)
+  constexpr unsigned MinBlocks = 500;
+  if (MF.size() < MinBlocks)
     return false;
   bool Changed = false;
   for (MachineBasicBlock &MBB : MF)

@@ -1,8 +1,11 @@
-//===- SampleCopies.cpp - Copies of samples side by side ------------------===//
+//===- SampleCopies.cpp - Copy samples to consecutive registers -----------===//
 //
-// The components of a sample lie in neighbouring registers. Where shaders copy
-// them to others, these shall be neighbours, too: the late vectoriser then
-// makes one instruction of the copies, and of much that follows.
+// The components of a sample are in consecutive registers. Where shaders copy
+// them, this pass hints that the copies should be in consecutive registers,
+// too. The post-RA vectoriser can then merge them, and many of their users:
+//
+//   %5 = COPY %1                a single move of two components,
+//   %6 = COPY %2         =>     if %6 follows %5
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,12 +33,13 @@ public:
 
 char SampleCopies::ID;
 INITIALIZE_PASS(SampleCopies, "kgpu-sample-copies",
-                "Copies of samples side by side", false, false)
+                "Copy samples to consecutive registers", false, false)
 
 FunctionPass *llvm::createSampleCopiesPass() { return new SampleCopies; }
 
-/// Whether \p MI puts a component of a sample into a register that may be any.
-static bool isFreeCopy(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
+/// Whether \p MI copies a component of a sample to a register without a hint.
+static bool isSampleCopy(const MachineInstr &MI,
+                         const MachineRegisterInfo &MRI) {
   if (!MI.isCopy())
     return false;
   const Register To = MI.getOperand(0).getReg(),
@@ -53,14 +57,14 @@ bool SampleCopies::runOnMachineFunction(MachineFunction &MF) {
   MachineRegisterInfo &MRI = MF.getRegInfo();
   for (const MachineBasicBlock &Block : MF)
     for (auto I = Block.begin(); I != Block.end();) {
-      if (!isFreeCopy(*I, MRI)) {
+      if (!isSampleCopy(*I, MRI)) {
         ++I;
         continue;
       }
       const Register To = I->getOperand(0).getReg(),
                      From = I->getOperand(1).getReg();
       unsigned Count = 1;
-      for (++I; I != Block.end() && isFreeCopy(*I, MRI) &&
+      for (++I; I != Block.end() && isSampleCopy(*I, MRI) &&
                 I->getOperand(0).getReg() == Register(To + Count) &&
                 I->getOperand(1).getReg() == Register(From + Count);
            ++I)

@@ -1,10 +1,11 @@
-//===- VectorCoalescer.cpp - Coalescing: one register for value and copy --===//
+//===- VectorCoalescer.cpp - Coalesce copies into register vectors --------===//
 //
-// Stores, samples and other instructions want their operands in neighbouring
-// registers. LLVM's coalescer does not know of these ties and leaves each value
-// a register of its own, with a copy into the vector or out of it. Where the
-// two registers never hold different values, one is enough. A vector takes the
-// place of another that has room for all of it.
+// Stores, samples and other instructions need their operands in consecutive
+// registers. LLVM's coalescer doesn't handle the hints that tie these, and
+// leaves copies into and out of them. This pass replaces the source and the
+// destination of such a copy with one register, unless they hold different
+// values at the same time. A vector is merged into another one as a whole if it
+// fits there.
 //
 //     %5 = FADDrr %1, %2                %8 = FADDrr %1, %2
 //     %6 = FADDrr %3, %4                %9 = FADDrr %3, %4
@@ -43,50 +44,51 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
-  /// The registers of a copy, and how often it runs.
+  /// The registers of a copy, and the frequency of its block.
   struct Copy {
     uint64_t Frequency;
     Register To, From;
   };
 
   SmallVector<Copy, 16> findCopies(const MachineFunction &MF);
-  Register getPresent(Register Reg) const;
+  Register getReplacement(Register Reg) const;
   bool isMember(Register Reg) const {
     return KGPURI::getKind(*MRI, Reg) == KGPURI::RegMustVec;
   }
   unsigned getVectorLength(Register Reg) const;
-  bool holdsOthers(Register Reg, Register Twin) const;
-  bool canShare(Register A, Register B) const;
-  bool hasTimeFor(Register A, Register B);
+  bool hasConflictingDef(Register Reg, Register Other) const;
+  bool canCoalesce(Register A, Register B) const;
+  bool isWithinEffort(Register A, Register B);
   void replace(Register Old, Register New);
-  void join(Register A, Register B);
-  void joinVectors(Register A, Register B);
+  void coalesce(Register A, Register B);
+  void coalesceVectors(Register A, Register B);
 
   const bool OnlyLongVectors;
   MachineRegisterInfo *MRI;
   LiveIntervals *LIS;
-  /// What has taken the place of registers.
+  /// Maps registers to those that have replaced them.
   DenseMap<Register, Register> Replaced;
-  /// Registers whose intervals lack a part of their writes.
+  /// Registers that WRITE_REG changes. Their intervals don't include that
+  /// definition.
   DenseSet<Register> Written;
-  unsigned Effort; ///< So far, in segments of intervals.
+  unsigned Effort; ///< Time spent so far, in segments of intervals.
 };
 } // namespace llvm
 
 char VectorCoalescer::ID;
 INITIALIZE_PASS_BEGIN(VectorCoalescer, "kgpu-vector-coalescer",
-                      "One register for a value and its copy", false, false)
+                      "Coalesce copies into register vectors", false, false)
 INITIALIZE_PASS_DEPENDENCY(LiveIntervals)
 INITIALIZE_PASS_DEPENDENCY(MachineBlockFrequencyInfo)
 INITIALIZE_PASS_END(VectorCoalescer, "kgpu-vector-coalescer",
-                    "One register for a value and its copy", false, false)
+                    "Coalesce copies into register vectors", false, false)
 
 FunctionPass *llvm::createVectorCoalescerPass(bool OnlyLongVectors) {
   return new VectorCoalescer(OnlyLongVectors);
 }
 
-/// All copies between virtual registers of one class, those that run most often
-/// first. Notes hidden writes on the way.
+/// Returns all copies between virtual registers of the same class, the most
+/// frequent ones first. Also collects the operands of WRITE_REG.
 SmallVector<VectorCoalescer::Copy, 16>
 VectorCoalescer::findCopies(const MachineFunction &MF) {
   const auto &Frequencies = getAnalysis<MachineBlockFrequencyInfo>();
@@ -110,14 +112,15 @@ VectorCoalescer::findCopies(const MachineFunction &MF) {
   return Copies;
 }
 
-/// The register that has taken the place of \p Reg, if one has.
-Register VectorCoalescer::getPresent(Register Reg) const {
+/// Returns the register that has replaced \p Reg, or \p Reg itself.
+Register VectorCoalescer::getReplacement(Register Reg) const {
   while (const Register Next = Replaced.lookup(Reg))
     Reg = Next;
   return Reg;
 }
 
-/// A copy of nothing counts as a value of its own: somebody has to begin it.
+/// Excludes copies of undefined registers: if they were removed, the live range
+/// would have no definition.
 static bool isCopyBetween(const MachineInstr &MI, Register A, Register B) {
   if (!MI.isFullCopy() || MI.getOperand(1).isUndef())
     return false;
@@ -126,20 +129,22 @@ static bool isCopyBetween(const MachineInstr &MI, Register A, Register B) {
   return (To == A && From == B) || (To == B && From == A);
 }
 
-/// Whether \p Reg gets a value of its own while that of \p Twin is needed.
-bool VectorCoalescer::holdsOthers(Register Reg, Register Twin) const {
-  const LiveInterval &Other = LIS->getInterval(Twin);
+/// Whether an instruction defines \p Reg while \p Other is live, other than a
+/// copy between them.
+bool VectorCoalescer::hasConflictingDef(Register Reg, Register Other) const {
+  const LiveInterval &OtherInterval = LIS->getInterval(Other);
   return any_of(LIS->getInterval(Reg).valnos, [&](const VNInfo *Value) {
-    if (Value->isUnused() || Value->isPHIDef() || !Other.liveAt(Value->def))
+    if (Value->isUnused() || Value->isPHIDef() ||
+        !OtherInterval.liveAt(Value->def))
       return false;
     const MachineInstr *Writer = LIS->getInstructionFromIndex(Value->def);
-    return !Writer || !isCopyBetween(*Writer, Reg, Twin);
+    return !Writer || !isCopyBetween(*Writer, Reg, Other);
   });
 }
 
-/// Whether \p A and \p B can be one register. LLVM wants all values of a
-/// register connected, so that a copy must lead from one to the other.
-bool VectorCoalescer::canShare(Register A, Register B) const {
+/// Whether \p A and \p B can be coalesced. In LLVM, all values of a register
+/// have to be connected, so that there must be a copy between them.
+bool VectorCoalescer::canCoalesce(Register A, Register B) const {
   if (MRI->getRegClass(A) != MRI->getRegClass(B) || Written.count(A) ||
       Written.count(B))
     return false;
@@ -148,15 +153,14 @@ bool VectorCoalescer::canShare(Register A, Register B) const {
   return any_of(
              MRI->reg_instructions(A),
              [&](const MachineInstr &MI) { return isCopyBetween(MI, A, B); }) &&
-         !holdsOthers(A, B) && !holdsOthers(B, A);
+         !hasConflictingDef(A, B) && !hasConflictingDef(B, A);
 }
 
-/// Whether there is time to compute where \p A and \p B live together.
-/// Registers with thousands of definitions or blocks would need it again for
-/// each copy.
-bool VectorCoalescer::hasTimeFor(Register A, Register B) {
-  constexpr unsigned InstructionsPerSegment = 8, MostEffort = 100000;
-  if (Effort >= MostEffort)
+/// Limits compile time: registers with thousands of definitions or blocks need
+/// a new interference check for each copy.
+bool VectorCoalescer::isWithinEffort(Register A, Register B) {
+  constexpr unsigned InstructionsPerSegment = 8, MaxEffort = 100000;
+  if (Effort >= MaxEffort)
     return false;
   for (Register Reg : {A, B})
     if (LIS->hasInterval(Reg)) {
@@ -164,7 +168,7 @@ bool VectorCoalescer::hasTimeFor(Register A, Register B) {
       Effort += Interval.size() + Interval.getSize() / SlotIndex::InstrDist /
                                       InstructionsPerSegment;
     }
-  return Effort < MostEffort;
+  return Effort < MaxEffort;
 }
 
 void VectorCoalescer::replace(Register Old, Register New) {
@@ -182,13 +186,14 @@ void VectorCoalescer::replace(Register Old, Register New) {
   Replaced[Old] = New;
 }
 
-/// How many registers lie side by side with \p Reg among them.
+/// Returns the number of consecutive registers to which \p Reg belongs.
 unsigned VectorCoalescer::getVectorLength(Register Reg) const {
   return isMember(Reg) ? KGPURI::getVectorHint(*MRI, Reg).getLength() : 1;
 }
 
-/// Joins the vectors of \p A and \p B, if one has room for all of the other.
-void VectorCoalescer::joinVectors(Register A, Register B) {
+/// Merges the shorter one of the vectors of \p A and \p B into the other one,
+/// if all its registers fit and can be coalesced.
+void VectorCoalescer::coalesceVectors(Register A, Register B) {
   KGPURI::VectorHint Inner = KGPURI::getVectorHint(*MRI, A),
                      Outer = KGPURI::getVectorHint(*MRI, B);
   if (Inner.getLength() > Outer.getLength()) {
@@ -199,32 +204,31 @@ void VectorCoalescer::joinVectors(Register A, Register B) {
       Inner.Position > Outer.Position ||
       Inner.NumFollowing > Outer.NumFollowing)
     return;
-  const Register First = A - Inner.Position, Place = B - Inner.Position;
+  const Register First = A - Inner.Position, Target = B - Inner.Position;
   for (unsigned I = 0; I != Inner.getLength(); ++I)
-    if (First == Place || getPresent(First + I) != First + I ||
-        !isMember(First + I) || !isMember(Place + I) ||
-        !canShare(First + I, Place + I))
+    if (First == Target || getReplacement(First + I) != First + I ||
+        !isMember(First + I) || !isMember(Target + I) ||
+        !canCoalesce(First + I, Target + I))
       return;
   for (unsigned I = 0; I != Inner.getLength(); ++I)
-    replace(First + I, Place + I);
+    replace(First + I, Target + I);
 }
 
-/// Makes one register of \p A and \p B, if their values and their places allow
-/// it.
-void VectorCoalescer::join(Register A, Register B) {
+/// Coalesces \p A and \p B, if their hints and live ranges allow that.
+void VectorCoalescer::coalesce(Register A, Register B) {
   const auto IsFree = [&](Register Reg) {
     const unsigned Kind = KGPURI::getKind(*MRI, Reg);
     return Kind == KGPURI::RegNone || Kind == KGPURI::RegMayVec;
   };
-  if (A == B || !hasTimeFor(A, B) ||
+  if (A == B || !isWithinEffort(A, B) ||
       (OnlyLongVectors &&
        std::max(getVectorLength(A), getVectorLength(B)) <= 4))
     return;
   if (isMember(A) && isMember(B))
-    return joinVectors(A, B);
+    return coalesceVectors(A, B);
   if (!IsFree(A))
     std::swap(A, B);
-  if (!IsFree(A) || !(IsFree(B) || isMember(B)) || !canShare(A, B))
+  if (!IsFree(A) || !(IsFree(B) || isMember(B)) || !canCoalesce(A, B))
     return;
   replace(A, B);
 }
@@ -236,11 +240,11 @@ bool VectorCoalescer::runOnMachineFunction(MachineFunction &MF) {
   Written.clear();
   Effort = 0;
   for (const Copy &C : findCopies(MF))
-    join(getPresent(C.To), getPresent(C.From));
-  // The last reader of one is not that of both.
-  SmallDenseSet<Register, 16> Joined;
+    coalesce(getReplacement(C.To), getReplacement(C.From));
+  // A last use of one register may not be the last one of both.
+  SmallDenseSet<Register, 16> Updated;
   for (const auto &[Old, New] : Replaced)
-    if (Joined.insert(getPresent(New)).second)
-      MRI->clearKillFlags(getPresent(New));
+    if (Updated.insert(getReplacement(New)).second)
+      MRI->clearKillFlags(getReplacement(New));
   return !Replaced.empty();
 }

@@ -1,8 +1,8 @@
-//===- VirtualLiveness.cpp - Last uses of virtual registers ---------------===//
+//===- VirtualLiveness.cpp - LiveVariables for virtual registers only -----===//
 //
-// The passes that leave SSA form want to know where registers are used last.
-// LLVM's analysis also follows physical registers, and looks at all of the
-// GPU's thousands for each block, though these passes ask for none.
+// PHI elimination and the two-address pass need the last uses of virtual
+// registers. LLVM's analysis also handles physical ones, and visits the GPU's
+// thousands of registers for each block.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,8 +15,7 @@
 
 using namespace llvm;
 
-// What the analysis answers from is private, but an explicit instantiation may
-// name it.
+// These members are private, but an explicit instantiation may name them.
 template <auto RegisterInfo, auto TargetInfo> struct LivenessContext {
   friend void setContext(LiveVariables &Liveness, MachineFunction &MF) {
     Liveness.*RegisterInfo = &MF.getRegInfo();
@@ -59,16 +58,16 @@ bool VirtualLiveness::runOnMachineFunction(MachineFunction &MF) {
   setContext(*this, MF);
   const MachineRegisterInfo &MRI = MF.getRegInfo();
 
-  // By the block at whose end a PHI reads them.
-  std::vector<SmallVector<Register, 4>> ReadAtEnd(MF.getNumBlockIDs());
+  // Operands of PHIs, by the number of their incoming block.
+  std::vector<SmallVector<Register, 4>> PhiOperands(MF.getNumBlockIDs());
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineInstr &Phi : MBB.phis())
       for (unsigned I = 1; I != Phi.getNumOperands(); I += 2)
         if (Phi.getOperand(I).readsReg())
-          ReadAtEnd[Phi.getOperand(I + 1).getMBB()->getNumber()].push_back(
+          PhiOperands[Phi.getOperand(I + 1).getMBB()->getNumber()].push_back(
               Phi.getOperand(I).getReg());
 
-  // Definitions before their uses.
+  // Visits definitions before their uses.
   for (MachineBasicBlock *MBB : depth_first(&MF)) {
     for (MachineInstr &MI : *MBB) {
       if (MI.isDebugOrPseudoInstr())
@@ -77,7 +76,7 @@ bool VirtualLiveness::runOnMachineFunction(MachineFunction &MF) {
         visitUses(MI);
       visitDefinitions(MI);
     }
-    for (Register Reg : ReadAtEnd[MBB->getNumber()])
+    for (Register Reg : PhiOperands[MBB->getNumber()])
       MarkVirtRegAliveInBlock(getVarInfo(Reg), MRI.getVRegDef(Reg)->getParent(),
                               MBB);
   }
