@@ -1,4 +1,4 @@
-//===- ExtendedUses.cpp - Readers of more registers than they name --------===//
+//===- ExtendedUses.cpp - Implicit uses of relative addressing ------------===//
 
 #include "CodeGen/RegAlloc/ExtendedUses.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -10,37 +10,39 @@ using namespace llvm;
 
 using Instructions = SmallSetVector<MachineInstr *, 8>;
 
-static void addUses(MachineInstr &Reader, ArrayRef<Register> Regs) {
+static void addUses(MachineInstr &User, ArrayRef<Register> Regs) {
   for (Register Reg : Regs)
-    if (Reg && !Reader.readsRegister(Reg))
-      Reader.addOperand(MachineOperand::CreateReg(Reg, /*isDef=*/false,
-                                                  /*isImp=*/true));
+    if (Reg && !User.readsRegister(Reg))
+      User.addOperand(MachineOperand::CreateReg(Reg, /*isDef=*/false,
+                                                /*isImp=*/true));
 }
 
-void KGPU::nameExtendedUses(ArrayRef<Register> Vector, MachineRegisterInfo &MRI,
-                            LiveIntervals *Intervals) {
-  Instructions Notes, ReadElements;
+void KGPU::replaceExtendedUses(ArrayRef<Register> Vector,
+                               MachineRegisterInfo &MRI,
+                               LiveIntervals *Intervals) {
+  Instructions Markers, Users;
   for (Register Member : Vector)
     if (Member)
       for (MachineInstr &MI : MRI.use_nodbg_instructions(Member)) {
         if (KGPUInstrInfo::isExtendRegUseInstruction(MI))
-          Notes.insert(&MI);
+          Markers.insert(&MI);
         else if (KGPUInstrInfo::isRelAddrInstruction(MI))
-          ReadElements.insert(&MI);
+          Users.insert(&MI);
       }
-  if (Notes.empty())
+  if (Markers.empty())
     return;
-  for (MachineInstr *MI : ReadElements)
+  for (MachineInstr *MI : Users)
     addUses(*MI, Vector);
-  for (MachineInstr *Note : Notes) {
+  for (MachineInstr *Marker : Markers) {
     if (Intervals)
-      Intervals->RemoveMachineInstrFromMaps(*Note);
-    Note->eraseFromParent();
+      Intervals->RemoveMachineInstrFromMaps(*Marker);
+    Marker->eraseFromParent();
   }
 }
 
-/// Whether \p MI picks one of several registers, \p Reg among them.
-static bool mayPick(const MachineInstr &MI, Register Reg) {
+/// Whether \p MI reads one of several registers by relative addressing, and
+/// \p Reg is one of them.
+static bool mayAccess(const MachineInstr &MI, Register Reg) {
   const unsigned Count =
       Mod::RelAddrRange.get(KGPUInstrInfo::getModifierVal(MI));
   return KGPUInstrInfo::isRelAddrInstruction(MI) &&
@@ -49,16 +51,16 @@ static bool mayPick(const MachineInstr &MI, Register Reg) {
          });
 }
 
-void KGPU::nameExtendedUse(MachineInstr &Note) {
-  // Of a long vector, each note names four registers.
-  const Register First = Note.getOperand(0).getReg();
-  MachineInstr *Reader = Note.getPrevNode();
-  while (Reader && !mayPick(*Reader, First))
-    Reader = Reader->modifiesRegister(First) ? nullptr : Reader->getPrevNode();
-  for (const MachineOperand &MO : Note.explicit_uses())
-    if (Reader && MO.isReg() && !Reader->readsRegister(MO.getReg()))
-      Reader->addOperand(MachineOperand::CreateReg(
+void KGPU::replaceExtendedUse(MachineInstr &Marker) {
+  // Long vectors have a marker for every four registers.
+  const Register First = Marker.getOperand(0).getReg();
+  MachineInstr *User = Marker.getPrevNode();
+  while (User && !mayAccess(*User, First))
+    User = User->modifiesRegister(First) ? nullptr : User->getPrevNode();
+  for (const MachineOperand &MO : Marker.explicit_uses())
+    if (User && MO.isReg() && !User->readsRegister(MO.getReg()))
+      User->addOperand(MachineOperand::CreateReg(
           MO.getReg(), /*isDef=*/false, /*isImp=*/true, /*isKill=*/false,
           /*isDead=*/false, MO.isUndef()));
-  Note.eraseFromParent();
+  Marker.eraseFromParent();
 }

@@ -1,13 +1,14 @@
-//===- ExtendedUses.h - Readers of more registers than they name *- C++ -*-===//
+//===- ExtendedUses.h - Implicit uses of relative addressing ----*- C++ -*-===//
 //
-// An instruction that finds a register by a number at run time names the first
-// one of a vector only. A note behind it keeps the others alive:
+// An instruction with relative addressing names only the first register of the
+// vector that it accesses. A marker after it keeps the other ones alive:
 //
 //   $a0 = ...
 //   %7 = HIMOVra %1, $a0, ...
 //   EXTENDREGUSE4 %1, %2, %3, %4, 1
 //
-// That is enough as long as the vector keeps its place.
+// Once the registers of the vector are spilled, split or physical, that is not
+// enough, and the markers have to become implicit operands of the instruction.
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,16 +24,16 @@ class MachineRegisterInfo;
 
 namespace KGPU {
 
-/// Turns the notes about the members of \p Vector into uses of the instructions
-/// that they speak of: what is reloaded then comes before these. A place
-/// without a member is empty. \p Intervals may be null.
-void nameExtendedUses(ArrayRef<Register> Vector, MachineRegisterInfo &MRI,
-                      LiveIntervals *Intervals);
+/// Replaces the markers of \p Vector with implicit uses of all its members by
+/// the instructions that access it, so that reloads are inserted before these.
+/// Positions without a member are invalid registers. \p Intervals may be null.
+void replaceExtendedUses(ArrayRef<Register> Vector, MachineRegisterInfo &MRI,
+                         LiveIntervals *Intervals);
 
-/// Turns one note about physical registers into uses of the instruction that
-/// picks one of them at run time: later passes may move spill code that
-/// overwrites the others.
-void nameExtendedUse(MachineInstr &Note);
+/// Replaces a marker of physical registers with implicit uses of the
+/// instruction before it that accesses them. Otherwise later passes could move
+/// spill code there that overwrites them.
+void replaceExtendedUse(MachineInstr &Marker);
 
 } // namespace KGPU
 } // namespace llvm

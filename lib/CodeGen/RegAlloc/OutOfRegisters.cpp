@@ -1,4 +1,4 @@
-//===- OutOfRegisters.cpp - Programs that need too many registers ---------===//
+//===- OutOfRegisters.cpp - Report that registers ran out -----------------===//
 
 #include "CodeGen/RegAlloc/OutOfRegisters.h"
 #include "CodeGen/Target/InlineAssembly.h"
@@ -7,17 +7,17 @@
 
 using namespace llvm;
 
-static void refuse(MachineFunction &MF, Register Wanted) {
-  for (const MachineInstr &MI : MF.getRegInfo().reg_instructions(Wanted))
+static void report(MachineFunction &MF, Register Reg) {
+  for (const MachineInstr &MI : MF.getRegInfo().reg_instructions(Reg))
     if (MI.isInlineAsm())
       return KGPU::reportInAssembly(
           MI, "ran out of registers during register allocation");
   KGPUTargetMachine::get(MF).setCompileStatus(LLC_OutOfRegisters);
 }
 
-void KGPU::reportOutOfRegisters(MachineFunction &MF, Register Wanted,
+void KGPU::reportOutOfRegisters(MachineFunction &MF, Register Reg,
                                 LiveIntervals *Intervals) {
-  refuse(MF, Wanted);
+  report(MF, Reg);
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : make_early_inc_range(MBB)) {

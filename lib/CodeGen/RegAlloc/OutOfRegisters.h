@@ -1,8 +1,8 @@
-//===- OutOfRegisters.h - Programs that need too many registers -*- C++ -*-===//
+//===- OutOfRegisters.h - Report that registers ran out ---------*- C++ -*-===//
 //
-// Some instruction wants more registers at once than the function may use. That
-// is the program's fault, or that of its budget: the request ends with a result
-// that says so.
+// An instruction needs more registers at once than the function may use. That
+// is a fault of the program or of its budget, so the request ends with an
+// error.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,10 +16,10 @@ class Register;
 
 namespace KGPU {
 
-/// Refuses the program since \p Wanted finds no place, with an error at the
-/// assembly that names it, if any does. Takes all out of \p MF but its flow, so
-/// that the passes that follow find sound code. \p Intervals may be null.
-void reportOutOfRegisters(MachineFunction &MF, Register Wanted,
+/// Reports that \p Reg can't be allocated, at the inline assembly that uses
+/// it, if there is any. Deletes all instructions of \p MF but terminators, so
+/// that the following passes get valid code. \p Intervals may be null.
+void reportOutOfRegisters(MachineFunction &MF, Register Reg,
                           LiveIntervals *Intervals);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- PendingUses.cpp - What slow instructions still touch ---------------===//
+//===- PendingUses.cpp - Registers that pending instructions use ----------===//
 
 #include "CodeGen/RegAlloc/PendingUses.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -13,29 +13,29 @@ static cl::opt<bool> AvoidShortSyncs(
 
 bool KGPU::avoidsShortSyncs() { return AvoidShortSyncs; }
 
-bool KGPU::avoidsFreshResults(const MachineInstr &MI) {
+bool KGPU::avoidsRecentDefs(const MachineInstr &MI) {
   return KGPUInstrInfo::isImageReadInstruction(MI);
 }
 
-/// Whether \p MI goes on while others run.
+/// Whether \p MI executes asynchronously.
 static bool isSlow(const MachineInstr &MI) {
   const unsigned Class = KGPUInstrInfo::getInstrClass(MI);
   return Class == KIC_EFU || Class == KIC_TEX || Class == KIC_LDST;
 }
 
-void KGPU::findUnfinishedUses(
+void KGPU::findPendingUses(
     const MachineFunction &MF,
     function_ref<void(Register Reg, const MachineInstr &User,
                       const MachineInstr *Waiter)>
         Report) {
-  SmallVector<const MachineInstr *, 16> Unfinished;
+  SmallVector<const MachineInstr *, 16> Pending;
   DenseSet<Register> Results;
   const auto Finish = [&](const MachineInstr *Waiter) {
-    for (const MachineInstr *User : Unfinished)
+    for (const MachineInstr *User : Pending)
       for (const MachineOperand &MO : User->operands())
         if (MO.isReg() && MO.getReg().isVirtual())
           Report(MO.getReg(), *User, Waiter);
-    Unfinished.clear();
+    Pending.clear();
     Results.clear();
   };
   const auto Waits = [&](const MachineInstr &MI, unsigned Class) {
@@ -48,10 +48,10 @@ void KGPU::findUnfinishedUses(
       if (MI.isDebugInstr())
         continue;
       const unsigned Class = KGPUInstrInfo::getInstrClass(MI);
-      if (!Unfinished.empty() && Waits(MI, Class))
+      if (!Pending.empty() && Waits(MI, Class))
         Finish(&MI);
       if (isSlow(MI)) {
-        Unfinished.push_back(&MI);
+        Pending.push_back(&MI);
         for (const MachineOperand &MO : MI.defs())
           Results.insert(MO.getReg());
       }
@@ -60,17 +60,18 @@ void KGPU::findUnfinishedUses(
   }
 }
 
-void KGPU::findFreshResults(
+void KGPU::findRecentDefs(
     const MachineFunction &MF,
     function_ref<void(Register Reg, const MachineInstr &First,
                       const MachineInstr &Last)>
         Report) {
-  constexpr unsigned TooSoon = 5;
+  constexpr unsigned Window = 5;
   if (none_of(MF, [](const MachineBasicBlock &MBB) {
-        return any_of(MBB, avoidsFreshResults);
+        return any_of(MBB, avoidsRecentDefs);
       }))
     return;
-  // From the first one on, in its block.
+  // Reports \p Reg with up to \p Count instructions of \p MBB from \p First on.
+  // Returns how many of \p Count remain.
   const auto ReportNext = [&](Register Reg, const MachineBasicBlock &MBB,
                               MachineBasicBlock::const_iterator First,
                               unsigned Count) {
@@ -91,12 +92,12 @@ void KGPU::findFreshResults(
       for (const MachineOperand &MO : Writer.defs()) {
         if (!MO.isReg() || !MO.getReg().isVirtual())
           continue;
-        const unsigned Left = ReportNext(
+        const unsigned Remaining = ReportNext(
             MO.getReg(), MBB,
-            std::next(MachineBasicBlock::const_iterator(Writer)), TooSoon);
-        if (Left)
-          for (const MachineBasicBlock *Next : MBB.successors())
-            ReportNext(MO.getReg(), *Next, Next->begin(), Left);
+            std::next(MachineBasicBlock::const_iterator(Writer)), Window);
+        if (Remaining)
+          for (const MachineBasicBlock *Succ : MBB.successors())
+            ReportNext(MO.getReg(), *Succ, Succ->begin(), Remaining);
       }
     }
 }

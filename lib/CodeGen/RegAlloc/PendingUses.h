@@ -1,9 +1,10 @@
-//===- PendingUses.h - What slow instructions still touch -------*- C++ -*-===//
+//===- PendingUses.h - Registers that pending instructions use --*- C++ -*-===//
 //
-// Memory accesses, samples and the special functions go on while others run.
-// Whoever writes a register that one of them still reads or writes waits for
-// all of them (a short sync), unless somebody has waited for a result anyway.
-// Allocators leave such registers alone as long as that costs no new one.
+// Memory accesses, samples and special functions execute asynchronously. An
+// instruction that defines a register which a pending one still reads or writes
+// has to wait for all of them (a short sync), unless the program has waited for
+// a result since. Allocators avoid such registers as long as that doesn't cost
+// another one.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,38 +21,41 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// Whether to do any of this.
+/// Whether allocators avoid registers with pending uses.
 bool avoidsShortSyncs();
-/// Whether \p MI should not write to what has just been written. Other slow
-/// instructions gain nothing on average.
-bool avoidsFreshResults(const MachineInstr &MI);
+/// Whether \p MI should not define a register that has just been written. For
+/// other slow instructions, that isn't profitable on average.
+bool avoidsRecentDefs(const MachineInstr &MI);
 
-/// Calls \p Report for each virtual register of a slow instruction with the
-/// first one that waits for its results; null when the block ends before.
-void findUnfinishedUses(
-    const MachineFunction &MF,
-    function_ref<void(Register Reg, const MachineInstr &User,
-                      const MachineInstr *Waiter)>
-        Report);
+/// Calls \p Report for each virtual register that a slow instruction \p User
+/// reads or writes. \p Waiter is the first instruction after it that waits for
+/// a result of a slow one; null if there is none in the block.
+void findPendingUses(const MachineFunction &MF,
+                     function_ref<void(Register Reg, const MachineInstr &User,
+                                       const MachineInstr *Waiter)>
+                         Report);
 
-/// Calls \p Report for each virtual register that arithmetic writes, with the
-/// instructions of a block that come close behind it: a slow one among them
-/// that writes to the same place has to wait. Only for functions in which any
-/// avoids that.
-void findFreshResults(const MachineFunction &MF,
-                      function_ref<void(Register Reg, const MachineInstr &First,
-                                        const MachineInstr &Last)>
-                          Report);
+/// Calls \p Report for each virtual register that an instruction defines,
+/// unless that is a slow one, with the few instructions after it from \p First
+/// to \p Last. A slow one among them that writes to the same register has to
+/// wait. Does nothing for functions without any for which avoidsRecentDefs
+/// holds.
+void findRecentDefs(const MachineFunction &MF,
+                    function_ref<void(Register Reg, const MachineInstr &First,
+                                      const MachineInstr &Last)>
+                        Report);
 
-/// The same by the numbers that an allocator gives to instructions.
+/// Spans in which registers are in use by pending instructions, or have been
+/// written recently. Records them for virtual registers, and looks them up by
+/// physical ones.
 template <typename Index> class PendingUses {
-  /// Sorted. Allocators go through the program in its order, so new ones mostly
-  /// come last.
+  /// Sorted. Allocators mostly assign registers in program order, so that new
+  /// elements are at the end.
   struct Spans {
     SmallVector<Index, 4> Starts, Ends;
   };
-  DenseMap<Register, SmallVector<std::pair<Index, Index>, 2>> Of;
-  DenseMap<unsigned, Spans> In;
+  DenseMap<Register, SmallVector<std::pair<Index, Index>, 2>> VirtRegSpans;
+  DenseMap<unsigned, Spans> PhysRegSpans;
 
   static size_t countUntil(ArrayRef<Index> Sorted, Index At) {
     return partition_point(Sorted, [&](Index I) { return I <= At; }) -
@@ -62,34 +66,34 @@ template <typename Index> class PendingUses {
   }
 
 public:
-  bool empty() const { return Of.empty(); }
+  bool empty() const { return VirtRegSpans.empty(); }
   void clear() {
-    Of.clear();
-    In.clear();
+    VirtRegSpans.clear();
+    PhysRegSpans.clear();
   }
   void add(Register Reg, Index Start, Index End) {
-    Of[Reg].push_back({Start, End});
+    VirtRegSpans[Reg].push_back({Start, End});
   }
-  /// \p Reg has got \p Phys.
+  /// Has to be called when \p Reg is assigned to \p Phys.
   void assign(Register Reg, MCRegister Phys) {
-    const auto Found = Of.find(Reg);
-    if (Found == Of.end())
+    const auto Found = VirtRegSpans.find(Reg);
+    if (Found == VirtRegSpans.end())
       return;
-    Spans &All = In[Phys];
+    Spans &All = PhysRegSpans[Phys];
     for (const auto &[Start, End] : Found->second) {
       insert(All.Starts, Start);
       insert(All.Ends, End);
     }
   }
-  /// How many unfinished uses a value meets that is written to one of \p Places
-  /// at \p Starts.
-  unsigned count(ArrayRef<Index> Starts, ArrayRef<MCPhysReg> Places) const {
+  /// Counts the spans of \p Regs that contain one of \p Starts, where a value
+  /// would be written.
+  unsigned count(ArrayRef<Index> Starts, ArrayRef<MCPhysReg> Regs) const {
     unsigned Count = 0;
-    for (MCPhysReg Phys : Places) {
-      const auto Found = In.find(Phys);
-      if (Found == In.end())
+    for (MCPhysReg Phys : Regs) {
+      const auto Found = PhysRegSpans.find(Phys);
+      if (Found == PhysRegSpans.end())
         continue;
-      // Those that have begun, without those that are over.
+      // Spans that have begun, minus those that have ended.
       for (Index Start : Starts)
         Count += countUntil(Found->second.Starts, Start) -
                  countUntil(Found->second.Ends, Start);
@@ -98,20 +102,20 @@ public:
   }
 };
 
-/// The best of some free places.
+/// The candidate with the fewest stalls so far.
 struct LeastStalls {
-  MCRegister Place;
-  unsigned Waits = ~0u;
+  MCRegister Reg;
+  unsigned Stalls = ~0u;
 
-  void offer(MCRegister NewPlace, unsigned NewWaits) {
-    if (NewWaits < Waits) {
-      Place = NewPlace;
-      Waits = NewWaits;
+  void offer(MCRegister NewReg, unsigned NewStalls) {
+    if (NewStalls < Stalls) {
+      Reg = NewReg;
+      Stalls = NewStalls;
     }
   }
-  /// Whether a place is no better if it needs a register that nobody uses yet,
-  /// or one that is in use: new ones cost more than a wait.
-  bool isSettled(bool NeedsNew) const { return Place && (NeedsNew || !Waits); }
+  /// Whether the search for a free register can stop, before a candidate that
+  /// is in use already or \p IsNew: a new register costs more than a stall.
+  bool isFinal(bool IsNew) const { return Reg && (IsNew || !Stalls); }
 };
 
 } // namespace KGPU

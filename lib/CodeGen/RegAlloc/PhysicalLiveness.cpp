@@ -1,4 +1,4 @@
-//===- PhysicalLiveness.cpp - Which physical registers live where ---------===//
+//===- PhysicalLiveness.cpp - Kill flags, dead flags and live-ins ---------===//
 
 #include "CodeGen/RegAlloc/PhysicalLiveness.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -14,9 +14,9 @@ public:
   void run();
 
 private:
-  bool follows(const MachineOperand &MO) const {
+  bool isTracked(const MachineOperand &MO) const {
     return MO.isReg() && MO.getReg().isPhysical() &&
-           MO.getReg() < KGPU::XC0_0 && Followed.test(MO.getReg());
+           MO.getReg() < KGPU::XC0_0 && Tracked.test(MO.getReg());
   }
   bool isLive(MCRegister Reg) const;
   void define(MCRegister Reg);
@@ -25,20 +25,20 @@ private:
 
   MachineFunction &MF;
   const KGPUTargetMachine &TM;
-  BitVector Live, Followed;
+  BitVector Live, Tracked;
 };
 } // namespace
 
-// Constant registers come behind all others.
+// Constant registers have higher numbers than all others.
 PhysicalLiveness::PhysicalLiveness(MachineFunction &MF)
     : MF(MF), TM(KGPUTargetMachine::get(MF)), Live(KGPU::XC0_0),
-      Followed(KGPU::XC0_0) {
+      Tracked(KGPU::XC0_0) {
   for (unsigned Reg = 1; Reg < KGPU::XC0_0; ++Reg)
     if (const TargetRegisterClass *RC = KGPURegisterInfo::getPhysRegClass(Reg))
       if (KGPURegisterInfo::isTempRegisterClass(RC) ||
           KGPURegisterInfo::isUGPRRegisterClass(RC) ||
           KGPURegisterInfo::isPredRegisterClass(RC))
-        Followed.set(Reg);
+        Tracked.set(Reg);
 }
 
 bool PhysicalLiveness::isLive(MCRegister Reg) const {
@@ -48,7 +48,7 @@ bool PhysicalLiveness::isLive(MCRegister Reg) const {
                                   });
 }
 
-/// Whoever reads the full register around a written half still wants the other.
+/// If a live full register contains \p Reg, its other half remains live.
 void PhysicalLiveness::define(MCRegister Reg) {
   Live.reset(Reg);
   for (KGPURegisterInfo::RegAlias Alias :
@@ -66,8 +66,8 @@ void PhysicalLiveness::define(MCRegister Reg) {
 
 void PhysicalLiveness::walk(MachineBasicBlock &MBB, bool SetsFlags) {
   Live.reset();
-  for (const MachineBasicBlock *Next : MBB.successors())
-    for (const auto &In : Next->liveins())
+  for (const MachineBasicBlock *Succ : MBB.successors())
+    for (const auto &In : Succ->liveins())
       if (In.PhysReg < KGPU::XC0_0)
         Live.set(In.PhysReg);
   for (MachineInstr &MI : reverse(MBB)) {
@@ -75,18 +75,18 @@ void PhysicalLiveness::walk(MachineBasicBlock &MBB, bool SetsFlags) {
       continue;
     for (MachineOperand &MO : MI.operands()) {
       if (MO.isRegMask())
-        for (unsigned Reg : Followed.set_bits())
+        for (unsigned Reg : Tracked.set_bits())
           if (Live.test(Reg) && MO.clobbersPhysReg(Reg))
             Live.reset(Reg);
-      if (SetsFlags && follows(MO) && MO.isDef())
+      if (SetsFlags && isTracked(MO) && MO.isDef())
         MO.setIsDead(!isLive(MO.getReg()));
     }
     for (const MachineOperand &MO : MI.operands())
-      if (follows(MO) && MO.isDef())
+      if (isTracked(MO) && MO.isDef())
         define(MO.getReg());
-    // A register that is read twice ends with the first operand.
+    // If an instruction reads a register twice, the first operand kills it.
     for (MachineOperand &MO : MI.operands()) {
-      if (!follows(MO) || !MO.isUse())
+      if (!isTracked(MO) || !MO.isUse())
         continue;
       if (SetsFlags)
         MO.setIsKill(!MO.isUndef() && !isLive(MO.getReg()));
@@ -114,14 +114,14 @@ void PhysicalLiveness::findLiveIns() {
 }
 
 void PhysicalLiveness::run() {
-  // A function keeps its own, whether it reads them or not.
-  const std::vector<MachineBasicBlock::RegisterMaskPair> Inputs(
+  // The function's own live-ins are kept even if they are dead.
+  const std::vector<MachineBasicBlock::RegisterMaskPair> FunctionLiveIns(
       MF.front().livein_begin(), MF.front().livein_end());
   findLiveIns();
-  // Only the last round knows what is dead.
+  // Flags are only correct once the live-ins of all blocks are complete.
   for (MachineBasicBlock &MBB : MF)
     walk(MBB, /*SetsFlags=*/true);
-  for (const MachineBasicBlock::RegisterMaskPair &In : Inputs)
+  for (const MachineBasicBlock::RegisterMaskPair &In : FunctionLiveIns)
     MF.front().addLiveIn(In);
   for (MachineBasicBlock &MBB : MF)
     MBB.sortUniqueLiveIns();

@@ -1,8 +1,8 @@
-//===- PhysicalLiveness.h - Which physical registers live where -*- C++ -*-===//
+//===- PhysicalLiveness.h - Kill flags, dead flags and live-ins -*- C++ -*-===//
 //
-// What comes behind allocation deletes instructions whose results are dead and
-// encodes last uses, so both have to be true, also where a full register shares
-// its storage with two half ones.
+// Computes the liveness of physical registers. LLVM's own flags are wrong where
+// a full register shares its storage with two half ones, and later passes rely
+// on them: they delete dead instructions and encode last uses.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,8 +14,8 @@ class MachineFunction;
 
 namespace KGPU {
 
-/// Computes the registers that are live into each block of \p MF, which has no
-/// virtual ones any more, and marks last uses and dead definitions.
+/// Computes the live-ins of all blocks of \p MF, and the kill and dead flags of
+/// all operands. There must be no virtual registers.
 void computePhysicalLiveness(MachineFunction &MF);
 
 } // namespace KGPU

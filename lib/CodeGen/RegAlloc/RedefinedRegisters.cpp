@@ -1,4 +1,4 @@
-//===- RedefinedRegisters.cpp - Registers that code writes again ----------===//
+//===- RedefinedRegisters.cpp - Virtual registers with several definitions ===//
 
 #include "CodeGen/RegAlloc/RedefinedRegisters.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -10,13 +10,14 @@ static bool isWrite(const MachineInstr &MI) {
   return MI.getOpcode() == KGPU::WRITE_REG;
 }
 
-SmallSetVector<Register, 4> KGPU::defineWrittenRegisters(MachineFunction &MF) {
+SmallSetVector<Register, 4> KGPU::addRedefinitions(MachineFunction &MF) {
   SmallSetVector<Register, 4> Written;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block)
       if (isWrite(MI)) {
         const Register Reg = MI.getOperand(0).getReg();
-        // One allocator may have left the function to the other.
+        // The greedy allocator may have added it before it fell back to the
+        // global one.
         if (!MI.definesRegister(Reg))
           MI.addOperand(MachineOperand::CreateReg(Reg, /*isDef=*/true,
                                                   /*isImp=*/true));

@@ -1,7 +1,7 @@
-//===- RedefinedRegisters.h - Registers that code writes again --*- C++ -*-===//
+//===- RedefinedRegisters.h - Virtual registers with several definitions --===//
 //
-// Machine code in SSA form has one definition for each register. What writes a
-// register once more names it as a use, until the allocators ask.
+// WRITE_REG changes a register that another instruction defines. In SSA form it
+// names that register as a use. Register allocators need a definition.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,12 +17,12 @@ class MachineRegisterInfo;
 
 namespace KGPU {
 
-/// Makes a definition of each such write. Returns the registers written; their
-/// intervals are to be computed anew.
-SmallSetVector<Register, 4> defineWrittenRegisters(MachineFunction &MF);
+/// Adds an implicit definition to each WRITE_REG. Returns the registers
+/// written, whose intervals have to be recomputed.
+SmallSetVector<Register, 4> addRedefinitions(MachineFunction &MF);
 
-/// Whether one lane writes \p Reg for others, which go on with what it wrote.
-/// It cannot go to memory: there each lane has a place of its own.
+/// Whether one lane writes \p Reg for all others with WRITE_REG. Such a
+/// register can't be spilled, since each lane has its own stack.
 bool isSharedByLanes(Register Reg, const MachineRegisterInfo &MRI);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- RegisterLimits.cpp - How many registers a kernel may touch ---------===//
+//===- RegisterLimits.cpp - Register budget and footprint of a function ---===//
 
 #include "CodeGen/RegAlloc/RegisterLimits.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
@@ -9,7 +9,7 @@ using namespace llvm;
 
 static constexpr unsigned FullBase = KGPU::R0_0, HalfBase = KGPU::HR0_0;
 
-/// Bytes live in half registers.
+/// Bytes use half registers, too.
 static bool isHalf(const TargetRegisterClass &RC) {
   return &RC == &KGPU::ByteRCRegClass ||
          KGPURegisterInfo::isHalfPrecisionRegisterClass(&RC);
@@ -18,37 +18,42 @@ static bool isGeneral(const TargetRegisterClass &RC) {
   return KGPURegisterInfo::isTempRegisterClass(&RC);
 }
 
-/// Components up to \p Max, with what comes on top and the least that counts.
-static unsigned components(MCRegister Max, unsigned Base, unsigned Extra,
-                           unsigned Least) {
-  return Max > Base ? std::max(Least, Max - Base + Extra + 1) : Least;
+/// Returns the footprint in getComponents if \p Max is the highest register in
+/// use.
+static unsigned getComponents(MCRegister Max, unsigned Base, unsigned Extra,
+                              unsigned Min) {
+  return Max > Base ? std::max(Min, Max - Base + Extra + 1) : Min;
 }
 
-// Units of four full components. Two half registers fit one full one.
-static unsigned fullUnits(unsigned Comps) { return (Comps + 3) / 4; }
-static unsigned halfUnits(unsigned Comps) { return ((Comps + 3) / 4 + 1) / 2; }
+// Units of four full getComponents. Two half registers count as a full one.
+static unsigned getFullUnits(unsigned Comps) { return (Comps + 3) / 4; }
+static unsigned getHalfUnits(unsigned Comps) {
+  return ((Comps + 3) / 4 + 1) / 2;
+}
 
-unsigned RegisterLimits::countUnits(const TargetRegisterClass &RC) const {
+unsigned
+RegisterLimits::getAvailableUnits(const TargetRegisterClass &RC) const {
   const unsigned All = BudgetComps / 4,
-                 Others =
-                     isHalf(RC)
-                         ? fullUnits(components(MaxFullReg, FullBase,
-                                                ExtraFullComps, MinFullComps))
-                         : halfUnits(components(MaxHalfReg, HalfBase,
-                                                ExtraHalfComps, MinHalfComps));
+                 Others = isHalf(RC)
+                              ? getFullUnits(getComponents(MaxFullReg, FullBase,
+                                                           ExtraFullComps,
+                                                           MinFullComps))
+                              : getHalfUnits(getComponents(MaxHalfReg, HalfBase,
+                                                           ExtraHalfComps,
+                                                           MinHalfComps));
   if (Others > All)
     return 0;
   return SinglePool ? All : All - Others;
 }
 
-bool RegisterLimits::allow(MCRegister Reg,
-                           const TargetRegisterClass &RC) const {
+bool RegisterLimits::isWithinBudget(MCRegister Reg,
+                                    const TargetRegisterClass &RC) const {
   if (!isGeneral(RC) || isInUse(Reg, RC))
     return true;
-  const unsigned Units = isHalf(RC)
-                             ? halfUnits(Reg - HalfBase + ExtraHalfComps + 1)
-                             : fullUnits(Reg - FullBase + ExtraFullComps + 1);
-  return Units <= countUnits(RC);
+  const unsigned Units =
+      isHalf(RC) ? getHalfUnits(Reg - HalfBase + ExtraHalfComps + 1)
+                 : getFullUnits(Reg - FullBase + ExtraFullComps + 1);
+  return Units <= getAvailableUnits(RC);
 }
 
 bool RegisterLimits::isInUse(MCRegister Reg,
@@ -56,7 +61,7 @@ bool RegisterLimits::isInUse(MCRegister Reg,
   return isGeneral(RC) && Reg <= (isHalf(RC) ? MaxHalfReg : MaxFullReg);
 }
 
-MCRegister *RegisterLimits::findHighestOfOthers(const TargetRegisterClass &RC) {
+MCRegister *RegisterLimits::getMaxOfOtherWidth(const TargetRegisterClass &RC) {
   MCRegister &Max = isHalf(RC) ? MaxFullReg : MaxHalfReg;
   return Max > (isHalf(RC) ? TakenFullReg : TakenHalfReg) ? &Max : nullptr;
 }

@@ -1,8 +1,8 @@
-//===- Copies.cpp - Functions that are still in SSA form ------------------===//
+//===- Copies.cpp - PHI elimination and copy coalescing -------------------===//
 //
-// The short way to registers: without LLVM's passes that leave SSA form, and
-// without their analyses. It makes somewhat longer code where blocks meet, and
-// takes less time.
+// Lowers PHIs and tied operands to copies, and coalesces these. This replaces
+// LLVM's passes for functions that reach the allocator in SSA form: it needs
+// none of their analyses and takes less time, but leaves more copies at joins.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,7 +20,7 @@ static cl::opt<bool>
                  cl::desc("Coalesce phi operands and try to reduce move "
                           "instructions"));
 
-/// Lets operands that an instruction reads and writes be one register.
+/// Inserts copies so that tied operands use the same register.
 static void copyTiedOperands(MachineInstr &MI, const MCInstrDesc &Copy) {
   for (unsigned Def = 0, Use; Def < MI.getNumOperands(); ++Def) {
     if (!MI.getOperand(Def).isReg() || !MI.isRegTiedToUseOperand(Def, &Use))
@@ -36,8 +36,9 @@ static void copyTiedOperands(MachineInstr &MI, const MCInstrDesc &Copy) {
   }
 }
 
-/// Gives each PHI a register of its own, which its predecessors write and its
-/// block copies: then no two values ever have to change places at once.
+/// Replaces each PHI with a new register, which the predecessors write and the
+/// block copies to the result. So the copies in a predecessor never depend on
+/// each other.
 void KGPUGlobalRegAlloc::leaveSSA() {
   const MCInstrDesc &Copy = TII->get(TargetOpcode::COPY);
   for (MachineBasicBlock &MBB : *MF) {
@@ -47,14 +48,14 @@ void KGPUGlobalRegAlloc::leaveSSA() {
     while (!MBB.empty() && MBB.front().isPHI()) {
       MachineInstr &Phi = MBB.front();
       const Register Result = Phi.getOperand(0).getReg();
-      const Register Arriving =
+      const Register Incoming =
           MRI->createVirtualRegister(MRI->getRegClass(Result));
-      BuildMI(MBB, First, DebugLoc(), Copy, Result).addReg(Arriving);
+      BuildMI(MBB, First, DebugLoc(), Copy, Result).addReg(Incoming);
       SmallPtrSet<const MachineBasicBlock *, 8> Seen;
       for (unsigned I = 1; I < Phi.getNumOperands(); I += 2) {
         MachineBasicBlock &From = *Phi.getOperand(I + 1).getMBB();
         if (Seen.insert(&From).second)
-          BuildMI(From, From.getFirstTerminator(), DebugLoc(), Copy, Arriving)
+          BuildMI(From, From.getFirstTerminator(), DebugLoc(), Copy, Incoming)
               .addReg(Phi.getOperand(I).getReg(),
                       getUndefRegState(Phi.getOperand(I).isUndef()));
       }
@@ -64,31 +65,32 @@ void KGPUGlobalRegAlloc::leaveSSA() {
   MRI->leaveSSA();
 }
 
-/// Makes one register of the two that a copy names, if that is possible.
-bool KGPUGlobalRegAlloc::join(const MachineInstr &Copy) {
+/// Replaces the destination of \p Copy with its source, or the reverse, unless
+/// they interfere. Returns whether the copy is redundant.
+bool KGPUGlobalRegAlloc::coalesce(const MachineInstr &Copy) {
   Register To = Copy.getOperand(1).getReg(), From = Copy.getOperand(0).getReg();
   if (To == From)
     return true;
-  // A hint stays with its register.
+  // A register with a hint is kept.
   if (KGPURI::getKind(*MRI, From) != KGPURI::RegNone)
     std::swap(To, From);
-  Interval &Kept = *find(To), &Gone = *find(From);
+  Interval &ToInterval = *find(To), &FromInterval = *find(From);
   if (KGPURI::getKind(*MRI, From) != KGPURI::RegNone ||
       KGPURI::getKind(*MRI, To) == KGPURI::RegConst ||
       MRI->getRegClass(From) != MRI->getRegClass(To) ||
-      Kept.overlaps(Gone.Ranges))
+      ToInterval.overlaps(FromInterval.Ranges))
     return false;
-  Kept.mergeRanges(Gone.Ranges);
-  Kept.Cost += Gone.Cost;
-  Kept.Recipe.clear();
-  Kept.OnlyWrite = Interval::Several;
-  Kept.CopyOf = Register();
+  ToInterval.mergeRanges(FromInterval.Ranges);
+  ToInterval.Cost += FromInterval.Cost;
+  ToInterval.RematInstrs.clear();
+  ToInterval.OnlyDef = Interval::Several;
+  ToInterval.CopyOf = Register();
   Intervals[Register::virtReg2Index(From)] = nullptr;
   MRI->replaceRegWith(From, To);
   return true;
 }
 
-void KGPUGlobalRegAlloc::joinCopies() {
+void KGPUGlobalRegAlloc::coalesceCopies() {
   if (!CoalescePhis)
     return;
   SmallVector<MachineInstr *, 32> Copies;
@@ -102,12 +104,13 @@ void KGPUGlobalRegAlloc::joinCopies() {
   });
   SmallPtrSet<const MachineInstr *, 32> Joined;
   for (MachineInstr *Copy : Copies)
-    if (join(*Copy))
+    if (coalesce(*Copy))
       Joined.insert(Copy);
-  // Where a value is made again, one register takes it all the way.
+  // Rematerialisation computes everything in a single register, so it doesn't
+  // need the coalesced copies.
   for (Interval *I : Intervals)
     if (I)
-      erase_if(I->Recipe,
+      erase_if(I->RematInstrs,
                [&](const MachineInstr *Step) { return Joined.count(Step); });
   for (MachineInstr *Copy : Copies)
     if (Joined.count(Copy)) {

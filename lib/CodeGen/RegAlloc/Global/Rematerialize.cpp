@@ -1,7 +1,13 @@
-//===- Rematerialize.cpp - Rematerialisation: values made from constants --===//
+//===- Rematerialize.cpp - Rematerialisation from constants ---------------===//
 //
-// A value that comes from numbers and constant registers alone need not wait in
-// memory: a few instructions make it again where it is read.
+// A value that is computed from immediates and constant registers needs no
+// spill slot. Its instructions are cloned before each use instead:
+//
+//   %1 = MOV 3                   ...
+//   %2 = ADD %1, c0.x            %3 = MOV 3
+//   ...                   =>     %3 = ADD %3, c0.x
+//   use %2, reloaded             use %3
+//
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,8 +19,8 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 static cl::opt<bool>
-    EnableRecipes("gra-remat-ci", cl::init(true), cl::Hidden,
-                  cl::desc("Enable CREG/IMM-based rematerialization"));
+    EnableRemat("gra-remat-ci", cl::init(true), cl::Hidden,
+                cl::desc("Enable CREG/IMM-based rematerialization"));
 static cl::opt<unsigned>
     MaxLength("kgpu-globalra-max-remat-depth", cl::init(11), cl::Hidden,
               cl::desc("Specify max depth of rematerialization (0 = disable "
@@ -29,11 +35,12 @@ static bool isAnyMove(const MachineInstr &MI) {
          InstrKind(MI).is(HIMOVri, HIMOVrr, IMOVri, IMOVrr);
 }
 
-/// Whether \p MI computes its result from constants and at most one register of
-/// the same class, which \p Source then names: both are one when it runs again.
-static bool isStep(const MachineInstr &MI, const MachineRegisterInfo &MRI,
-                   Register &Source) {
-  // Inputs of pixel shaders are only there for a while.
+/// Whether \p MI can be cloned: it uses only constants and at most one register
+/// of the same class as its result, which is returned in \p Source. The clones
+/// can then compute everything in a single register.
+static bool isRematStep(const MachineInstr &MI, const MachineRegisterInfo &MRI,
+                        Register &Source) {
+  // Inputs of pixel shaders are only available for some time.
   if (MI.mayLoadOrStore() || MI.hasUnmodeledSideEffects() ||
       KGPUInstrInfo::isInterpolationInstr(MI))
     return false;
@@ -61,22 +68,23 @@ static bool isStep(const MachineInstr &MI, const MachineRegisterInfo &MRI,
 
 void KGPUGlobalRegAlloc::findRematerialization(Interval &I) const {
   const TargetRegisterClass *RC = MRI->getRegClass(I.Reg);
-  if (!EnableRecipes || (RC != &FullRCRegClass && RC != &HalfRCRegClass))
+  if (!EnableRemat || (RC != &FullRCRegClass && RC != &HalfRCRegClass))
     return;
   for (Register Next = I.Reg; Next;) {
     const MachineInstr *Def = MRI->getUniqueVRegDef(Next);
-    if (!Def || I.Recipe.size() == MaxLength || !isStep(*Def, *MRI, Next)) {
-      I.Recipe.clear();
+    if (!Def || I.RematInstrs.size() == MaxLength ||
+        !isRematStep(*Def, *MRI, Next)) {
+      I.RematInstrs.clear();
       return;
     }
-    I.Recipe.push_back(Def);
+    I.RematInstrs.push_back(Def);
   }
-  std::reverse(I.Recipe.begin(), I.Recipe.end());
+  std::reverse(I.RematInstrs.begin(), I.RematInstrs.end());
 }
 
 void KGPUGlobalRegAlloc::rematerialize(MachineBasicBlock::iterator Before,
                                        const Interval &I) {
-  for (const MachineInstr *Model : I.Recipe) {
+  for (const MachineInstr *Model : I.RematInstrs) {
     MachineInstr *MI = MF->CloneMachineInstr(Model);
     Before->getParent()->insert(Before, MI);
     for (MachineOperand &MO : MI->operands())

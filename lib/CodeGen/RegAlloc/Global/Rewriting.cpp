@@ -1,4 +1,4 @@
-//===- Rewriting.cpp - The registers of finished code ---------------------===//
+//===- Rewriting.cpp - Rewrite virtual registers, insert spill code -------===//
 
 #include "CodeGen/RegAlloc/FixedRegisters.h"
 #include "CodeGen/RegAlloc/Global/GlobalAllocator.h"
@@ -8,46 +8,46 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-void KGPUGlobalRegAlloc::reload(MachineInstr &Reader, const Interval &I) {
-  auto Before = Reader.getIterator();
-  MachineBasicBlock &MBB = *Reader.getParent();
-  while (Before != MBB.begin() && areOneMoment(*std::prev(Before), Reader))
-    --Before;
-  if (!I.Recipe.empty())
-    rematerialize(Before, I);
-  else if (const MCRegister Full = I.Place->Life.Phys)
-    MOVCVTInstrBuilder::buildHalfMove(MBB, Before, I.Phys, Full);
+void KGPUGlobalRegAlloc::insertReload(MachineInstr &User, const Interval &I) {
+  auto InsertPt = User.getIterator();
+  MachineBasicBlock &MBB = *User.getParent();
+  while (InsertPt != MBB.begin() && areSimultaneous(*std::prev(InsertPt), User))
+    --InsertPt;
+  if (!I.RematInstrs.empty())
+    rematerialize(InsertPt, I);
+  else if (const MCRegister Full = I.Spill->Live.Phys)
+    MOVCVTInstrBuilder::buildHalfMove(MBB, InsertPt, I.Phys, Full);
   else
-    TII->loadRegFromStackSlot(MBB, Before, I.Phys, I.Place->Frame,
+    TII->loadRegFromStackSlot(MBB, InsertPt, I.Phys, I.Spill->FrameIndex,
                               MRI->getRegClass(I.Reg), TRI);
 }
 
-void KGPUGlobalRegAlloc::save(MachineInstr &Writer, const Interval &I) {
-  auto Behind = std::next(Writer.getIterator());
-  MachineBasicBlock &MBB = *Writer.getParent();
-  while (Behind != MBB.end() && areOneMoment(Writer, *Behind))
-    ++Behind;
-  if (const MCRegister Full = I.Place->Life.Phys)
-    MOVCVTInstrBuilder::buildHalfMove(MBB, Behind, Full, I.Phys);
+void KGPUGlobalRegAlloc::insertSpill(MachineInstr &Def, const Interval &I) {
+  auto InsertPt = std::next(Def.getIterator());
+  MachineBasicBlock &MBB = *Def.getParent();
+  while (InsertPt != MBB.end() && areSimultaneous(Def, *InsertPt))
+    ++InsertPt;
+  if (const MCRegister Full = I.Spill->Live.Phys)
+    MOVCVTInstrBuilder::buildHalfMove(MBB, InsertPt, Full, I.Phys);
   else
-    TII->storeRegToStackSlot(MBB, Behind, I.Phys, /*isKill=*/false,
-                             I.Place->Frame, MRI->getRegClass(I.Reg), TRI);
+    TII->storeRegToStackSlot(MBB, InsertPt, I.Phys, /*isKill=*/false,
+                             I.Spill->FrameIndex, MRI->getRegClass(I.Reg), TRI);
 }
 
 void KGPUGlobalRegAlloc::rewrite() {
-  // Constants are made again from the first instruction that made them.
-  SmallPtrSet<const MachineInstr *, 16> Models;
+  // Rematerialisation clones these instructions, so they must not be deleted.
+  SmallPtrSet<const MachineInstr *, 16> RematDefs;
   for (const Interval *I : Intervals)
     if (I && I->IsReloaded)
-      Models.insert(I->Recipe.begin(), I->Recipe.end());
+      RematDefs.insert(I->RematInstrs.begin(), I->RematInstrs.end());
 
   SmallVector<Interval *, 8> Seen;
   for (MachineBasicBlock &MBB : *MF)
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
       Seen.clear();
       for (MachineOperand &MO : MI.operands()) {
-        // What a call changes counts as used here: callers of this function
-        // keep nothing in it.
+        // Registers that a call clobbers count as used, since callers of this
+        // function keep no values in them.
         if (MO.isRegMask())
           MRI->addPhysRegsUsedFromRegMask(MO.getRegMask());
         if (!MO.isReg() || !MO.getReg().isVirtual())
@@ -64,11 +64,11 @@ void KGPUGlobalRegAlloc::rewrite() {
       }
       for (const Interval *I : Seen) {
         if (I->IsReloaded && I->begin() + 1 == Slots.lookup(&MI))
-          reload(MI, *I);
-        if (is_contained(I->Saves, &MI))
-          save(MI, *I);
+          insertReload(MI, *I);
+        if (is_contained(I->Stores, &MI))
+          insertSpill(MI, *I);
       }
-      if (MI.isCopy() && MI.getNumOperands() == 2 && !Models.count(&MI) &&
+      if (MI.isCopy() && MI.getNumOperands() == 2 && !RematDefs.count(&MI) &&
           (MI.getOperand(0).getReg() == MI.getOperand(1).getReg() ||
            MI.getOperand(1).isUndef()))
         MI.eraseFromParent();

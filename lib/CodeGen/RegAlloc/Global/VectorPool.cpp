@@ -1,12 +1,13 @@
-//===- VectorPool.cpp - Short-lived values in the vector registers --------===//
+//===- VectorPool.cpp - Move short live ranges to the vector pool ---------===//
 //
-// Chips with banked registers keep 32 to 47 for a few instructions at a time:
+// On chips with banked registers, 32 to 47 can hold values for a few
+// instructions:
 //
-//   uvgs 0, 0    the instructions that follow may use them
-//   uvgs 1, 0    until here
+//   uvgs 0, 0    the following instructions may use them
+//   uvgs 1, 0    end
 //
-// A function that needs a few registers more than leave room for another wave
-// can keep what lives shortly there.
+// If a function uses a few registers too many for another wave, its short live
+// ranges move from the highest registers to these.
 //
 //===----------------------------------------------------------------------===//
 
@@ -25,9 +26,10 @@ static unsigned getIndex(MCRegister Phys) {
   return Phys - (isFull(Phys) ? R0_0 : HR0_0);
 }
 
-/// The full components that a function may keep when it uses \p Components; 0
-/// when moving some would leave room for no other wave.
-static unsigned getGoal(unsigned Components) {
+/// Returns how many full components the function may keep if it uses
+/// \p Components, so that another wave fits; 0 if moving a few doesn't achieve
+/// that.
+static unsigned getMaxComponents(unsigned Components) {
   switch (Components) {
   case 36:
   case 44:
@@ -39,7 +41,8 @@ static unsigned getGoal(unsigned Components) {
   }
 }
 
-/// Lives in one piece, in one block, and not in a sample, which takes long.
+/// Whether \p I can be moved: its live range is contiguous and in one block,
+/// contains no sample, which has a high latency, and no hint ties the register.
 bool KGPUGlobalRegAlloc::isSimple(const Interval &I) const {
   const unsigned Kind = KGPURI::getKind(*MRI, I.Reg);
   if (Kind == KGPURI::RegAgg || Kind == KGPURI::RegConst ||
@@ -63,12 +66,13 @@ bool KGPUGlobalRegAlloc::convertToVectorPool() {
       const unsigned End = getIndex(I->Phys) + 1;
       Components = std::max(Components, isFull(I->Phys) ? End : End / 2);
     }
-  const unsigned Goal = getGoal(alignTo(Components, 4));
-  if (!Goal || !SpillPlaces.empty() || !Registers.Limits.SinglePool)
+  const unsigned MaxComponents = getMaxComponents(alignTo(Components, 4));
+  if (!MaxComponents || !SpillSlots.empty() || !Registers.Limits.SinglePool)
     return false;
 
   const auto Stays = [&](const Interval *I) {
-    return getIndex(I->Phys) < (isFull(I->Phys) ? Goal : 2 * Goal);
+    return getIndex(I->Phys) <
+           (isFull(I->Phys) ? MaxComponents : 2 * MaxComponents);
   };
   erase_if(Values, Stays);
   constexpr unsigned MaxLength = 32;
@@ -81,7 +85,8 @@ bool KGPUGlobalRegAlloc::convertToVectorPool() {
     Used.mergeRanges(I->Ranges);
   }
   for (Interval *I : Values)
-    I->Phys = I->Phys + FirstVector - (isFull(I->Phys) ? Goal : 2 * Goal);
+    I->Phys = I->Phys + FirstVector -
+              (isFull(I->Phys) ? MaxComponents : 2 * MaxComponents);
 
   const auto Insert = [&](MachineInstr &MI, MachineBasicBlock::iterator At,
                           bool IsEnd) {

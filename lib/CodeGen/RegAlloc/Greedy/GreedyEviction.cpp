@@ -1,4 +1,4 @@
-//===- GreedyEviction.cpp - Interference, and who has to make room --------===//
+//===- GreedyEviction.cpp - Interference and eviction ---------------------===//
 
 #include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
 #include "CodeGen/State/RegisterHints.h"
@@ -16,41 +16,43 @@ static cl::opt<unsigned> DropUntilCascade(
 
 bool KGPURAGreedy::checkKGPUPhysRegInterference(LiveInterval &LI,
                                                 MCRegister Reg) const {
-  return Matrix->isTaken(LI, Reg) ||
+  return Matrix->hasInterference(LI, Reg) ||
          any_of(KGPURegisterInfo::getRegAliasSet(*TM, Reg),
                 [&](KGPURegisterInfo::RegAlias Alias) {
-                  return Matrix->isTaken(LI, Alias.Reg);
+                  return Matrix->hasInterference(LI, Alias.Reg);
                 });
 }
 
 bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
                                         bool IsHint, EvictionCost &Limit) {
-  constexpr unsigned TooMany = 10;
+  constexpr unsigned MaxInterferences = 10;
   const unsigned Cascade =
       info(LI.reg()).Cascade ? info(LI.reg()).Cascade : NextCascade;
-  const bool Urgent = isUnspillable(LI.reg());
+  const bool IsUrgent = isUnspillable(LI.reg());
   EvictionCost Cost;
   for (MCPhysReg Alias : Registers.getOverlapping(Reg)) {
-    if (Matrix->isFixed(LI, Alias))
+    if (Matrix->hasFixedInterference(LI, Alias))
       return false;
-    // One after the other: mostly the first one stays, and the next may live
-    // thousands of blocks behind it.
+    // Query interferences one by one: mostly the first one can't be evicted,
+    // and the next one may be thousands of blocks later.
     LiveIntervalUnion::Query &Others = Matrix->query(LI, Alias);
     for (unsigned I = 0; I != Others.interferingVRegs(I + 1).size(); ++I) {
-      if (I + 1 == TooMany)
+      if (I + 1 == MaxInterferences)
         return false;
       const LiveInterval *Other = Others.interferingVRegs(I + 1)[I];
       const Register Holder = Other->reg();
       if (KGPURI::getKind(*MRI, Holder) == KGPURI::RegConst ||
           info(Holder).Stage == StageDone ||
-          (Urgent ? isUnspillable(Holder) : !Other->isSpillable()))
+          (IsUrgent ? isUnspillable(Holder) : !Other->isSpillable()))
         return false;
       const VectorIntvInfo *Vector = findVector(Holder);
-      // After so many rounds, vectors that were kept for their own sake stay.
-      const bool IsKept = Vector && Vector->State == VectorIntvInfo::Drop &&
-                          NextCascade >= DropUntilCascade;
-      if (Cascade <= info(Holder).Cascade || IsKept) {
-        if (!Urgent)
+      // After that many evictions, optional vectors are only evicted for
+      // unspillable intervals.
+      const bool IsProtected = Vector &&
+                               Vector->State == VectorIntvInfo::Drop &&
+                               NextCascade >= DropUntilCascade;
+      if (Cascade <= info(Holder).Cascade || IsProtected) {
+        if (!IsUrgent)
           return false;
         Cost.BrokenHints += 10;
       }
@@ -59,7 +61,7 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
       Cost.MaxWeight = std::max(Cost.MaxWeight, Other->weight());
       if (!(Cost < Limit))
         return false;
-      if (!Urgent && !Vector && !(IsHint && !HoldsHint) &&
+      if (!IsUrgent && !Vector && !(IsHint && !HoldsHint) &&
           LI.weight() <= Other->weight())
         return false;
     }
@@ -73,7 +75,7 @@ void KGPURAGreedy::evictInterference(LiveInterval &LI, MCRegister Reg,
   unsigned &Cascade = info(LI.reg()).Cascade;
   if (!Cascade)
     Cascade = NextCascade++;
-  const unsigned Mine = Cascade;
+  const unsigned EvictorCascade = Cascade;
 
   SmallVector<Register, 8> Holders;
   for (MCPhysReg Alias : Registers.getOverlapping(Reg))
@@ -81,17 +83,17 @@ void KGPURAGreedy::evictInterference(LiveInterval &LI, MCRegister Reg,
          Matrix->query(LI, Alias).interferingVRegs())
       Holders.push_back(Other->reg());
   for (Register Holder : Holders) {
-    // Gone already with another member of its vector.
+    // Evicted already, together with another member of its vector.
     if (!VRM->hasPhys(Holder))
       continue;
-    SmallVector<Register, 4> Leaving{Holder};
+    SmallVector<Register, 4> ToEvict{Holder};
     if (const VectorIntvInfo *Vector = findVector(Holder))
-      Leaving = Vector->Members;
-    for (Register Member : Leaving) {
+      ToEvict = Vector->Members;
+    for (Register Member : ToEvict) {
       if (!Member || !VRM->hasPhys(Member))
         continue;
       unassign(LIS->getInterval(Member));
-      info(Member).Cascade = Mine;
+      info(Member).Cascade = EvictorCascade;
       Evicted.push_back(Member);
     }
   }

@@ -1,13 +1,16 @@
-//===- GreedyFallback.cpp - Functions that the global allocator ends ------===//
+//===- GreedyFallback.cpp - Fall back to the global allocator -------------===//
 //
-// Spilling can run into two dead ends. Pieces of spilled registers, which
-// cannot be spilled again, may lie so that a vector finds no gap. And half
-// registers may run out while full ones are left, which are faster than memory.
-// The global allocator knows the way out of both. It takes the code as it is
-// then, with what went to memory before.
+// Some functions are better finished by the global allocator. It continues with
+// the code as it is then, including spill code:
 //
-// It also knows that both sides of a branch may run, one after the other, with
-// the same uniform registers.
+// - Pieces of spilled registers, which can't be spilled again, may be assigned
+//   so that a vector finds no gap. The global allocator reassigns them.
+// - When half registers run out, it spills them to free full registers, which
+//   are faster than memory.
+// - A wave may execute both sides of a branch, with the same uniform registers.
+//   The global allocator keeps these live on both sides.
+// - If a vector with indexed writes has to be spilled, it needs less spill
+//   code.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,8 +36,9 @@ bool KGPURAGreedy::wouldSpillHalf(Register Reg) const {
          (RC == &KGPU::HalfRCRegClass || RC == &KGPU::ByteRCRegClass);
 }
 
-/// Where \p LI is dead although the code behind reads a value from before: one
-/// side of a branch does, and the other one stands in front of it.
+/// Adds the ranges to \p Gaps in which \p LI is dead, although a later block
+/// needs its value: one side of a branch, which is before the other side in
+/// program order.
 static void findGaps(const LiveInterval &LI, LiveIntervals &LIS,
                      LiveInterval &Gaps) {
   VNInfo *Value = nullptr;
@@ -48,14 +52,15 @@ static void findGaps(const LiveInterval &LI, LiveIntervals &LIS,
   }
 }
 
-bool KGPURAGreedy::changesOtherSides() {
+bool KGPURAGreedy::hasUniformConflict() {
   for (unsigned I = 0, E = MRI->getNumVirtRegs(); I != E; ++I) {
     const Register Reg = Register::index2VirtReg(I);
     if (!VRM->hasPhys(Reg) || !KGPUInstrInfo::isUniformReg(*MRI, Reg))
       continue;
     LiveInterval Gaps(Reg, 0);
     findGaps(LIS->getInterval(Reg), *LIS, Gaps);
-    // It knows intervals by their address, which all of these share.
+    // The matrix caches the last interval by its register, and \c Gaps has the
+    // same.
     Matrix->invalidateVirtRegs();
     if (!Gaps.empty() && checkKGPUPhysRegInterference(Gaps, VRM->getPhys(Reg)))
       return true;
@@ -63,14 +68,15 @@ bool KGPURAGreedy::changesOtherSides() {
   return false;
 }
 
-void KGPURAGreedy::giveUp() {
-  IsGivenUp = true;
+void KGPURAGreedy::fallBack() {
+  FallsBack = true;
   Queue = {};
 }
 
-/// Says in hints, as selection does, which registers need neighbours: that of
-/// pieces stands in this allocator's own records.
-void KGPURAGreedy::noteVectors() {
+/// Adds hints for the vectors that splitting and spilling have made, as
+/// instruction selection does for its own. Until now, only VecInfoList
+/// describes them.
+void KGPURAGreedy::addVectorHints() {
   for (const auto &Vector : VecInfoList) {
     const auto &Members = Vector->Members;
     const auto IsCurrent = [&](Register R) {
@@ -97,10 +103,10 @@ void KGPURAGreedy::noteVectors() {
 }
 
 namespace {
-/// Debug information finds its places by the numbers of instructions: those
-/// that go must not leave theirs behind.
-struct Forgetting : MachineFunction::Delegate {
-  explicit Forgetting(LiveIntervals &LIS) : LIS(LIS) {}
+/// Removes erased instructions from the slot indexes, which LiveDebugVariables
+/// uses afterwards.
+struct IndexRemover : MachineFunction::Delegate {
+  explicit IndexRemover(LiveIntervals &LIS) : LIS(LIS) {}
   void MF_HandleInsertion(MachineInstr &) override {}
   void MF_HandleRemoval(MachineInstr &MI) override {
     LIS.RemoveMachineInstrFromMaps(MI);
@@ -109,32 +115,32 @@ struct Forgetting : MachineFunction::Delegate {
 };
 } // namespace
 
-/// Gives numbers to instructions that are new or stand elsewhere.
-static void renumber(MachineFunction &MF, SlotIndexes &Numbers) {
+/// Updates the indexes of instructions that are new or have moved.
+static void renumber(MachineFunction &MF, SlotIndexes &Indexes) {
   for (MachineBasicBlock &MBB : MF) {
-    SlotIndex Last = Numbers.getMBBStartIdx(&MBB);
+    SlotIndex Last = Indexes.getMBBStartIdx(&MBB);
     for (MachineInstr &MI : MBB) {
       if (MI.isDebugInstr())
         continue;
-      if (Numbers.hasIndex(MI) && Numbers.getInstructionIndex(MI) <= Last)
-        Numbers.removeMachineInstrFromMaps(MI);
-      if (!Numbers.hasIndex(MI))
-        Numbers.insertMachineInstrInMaps(MI);
-      Last = Numbers.getInstructionIndex(MI);
+      if (Indexes.hasIndex(MI) && Indexes.getInstructionIndex(MI) <= Last)
+        Indexes.removeMachineInstrFromMaps(MI);
+      if (!Indexes.hasIndex(MI))
+        Indexes.insertMachineInstrInMaps(MI);
+      Last = Indexes.getInstructionIndex(MI);
     }
   }
 }
 
-void KGPURAGreedy::handOver() {
-  // While there still are intervals to keep right.
-  KGPU::defineInputsFirst(*MF, LIS);
-  noteVectors();
+void KGPURAGreedy::runGlobalAllocator() {
+  // Updates intervals, so it has to run before they are released.
+  KGPU::moveInputsFirst(*MF, LIS);
+  addVectorHints();
   releaseMemory();
   VRM->clearAllVirt();
-  Forgetting Removed(*LIS);
-  MF->setDelegate(&Removed);
+  IndexRemover Remover(*LIS);
+  MF->setDelegate(&Remover);
   KGPUGlobalRegAlloc().allocate(*MF, getAnalysis<MachineBlockFrequencyInfo>());
-  MF->resetDelegate(&Removed);
+  MF->resetDelegate(&Remover);
   renumber(*MF, *LIS->getSlotIndexes());
   for (unsigned Unit = 0, E = TM->getRegisterInfo()->getNumRegUnits();
        Unit != E; ++Unit)

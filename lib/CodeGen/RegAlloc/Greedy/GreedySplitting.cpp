@@ -1,9 +1,13 @@
-//===- GreedySplitting.cpp - Live range splitting: a register for a part --===//
+//===- GreedySplitting.cpp - Live range splitting -------------------------===//
 //
-// An interval that finds no register for its whole life may find one for the
-// part that is used most: a loop, or a stretch of one block. That part becomes
-// an interval of its own. When the rest is spilled, the copies at the part's
-// borders become the only accesses of memory.
+// An interval that finds no register for its whole length may find one for a
+// part with many uses: a loop, or a sequence of instructions in a block. Each
+// such part becomes a separate interval. When the rest is spilled, only the
+// copies at the ends of the part access memory:
+//
+//   loop:                        %2 = reload %1
+//     %3 = reload %1       =>    loop:
+//     use %3                       use %2
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,17 +25,17 @@
 using namespace llvm;
 
 namespace {
-enum SpillMode { BehindParts, ForSize, ForSpeed };
+enum SpillMode { AtExits, ForSize, ForSpeed };
 } // namespace
 
 static cl::opt<SpillMode> SplitSpillMode(
-    "kgpu-split-spill-mode", cl::init(BehindParts), cl::Hidden,
+    "kgpu-split-spill-mode", cl::init(AtExits), cl::Hidden,
     cl::desc("Spill mode for splitting live ranges"),
-    cl::values(clEnumValN(BehindParts, "default", "Default"),
+    cl::values(clEnumValN(AtExits, "default", "Default"),
                clEnumValN(ForSize, "size", "Optimize for size"),
                clEnumValN(ForSpeed, "speed", "Optimize for speed")));
 
-/// What would become an interval of its own.
+/// A part of an interval that may become a separate one.
 struct KGPURAGreedy::SplitPart {
   struct Position {
     MachineBasicBlock *MBB;
@@ -39,11 +43,11 @@ struct KGPURAGreedy::SplitPart {
   };
 
   SmallSetVector<MachineInstr *, 16> Instrs;
-  /// Where the value goes into the part, and out of it again.
+  /// Insertion points of copies to the new interval, and back to the old one.
   SmallVector<Position, 4> Entries, Exits;
-  /// Where the part needs its register.
+  /// The slots in which the new interval is live.
   LiveInterval Range;
-  /// Accesses of memory that it saves, each as often as its block runs.
+  /// How many memory accesses the part saves, weighted by block frequency.
   double Gain = 0;
 
   explicit SplitPart(Register Reg) : Range(Reg, 0) {}
@@ -74,10 +78,10 @@ KGPURAGreedy::getExtent(const MachineLoop &Loop) {
     return LIS->getMBBStartIdx(A) < LIS->getMBBStartIdx(B);
   });
   for (const MachineBasicBlock *MBB : Blocks) {
-    if (Extent->Rows.empty() ||
-        Extent->Rows.back().second->getNextNode() != MBB)
-      Extent->Rows.push_back({MBB, MBB});
-    Extent->Rows.back().second = MBB;
+    if (Extent->BlockRanges.empty() ||
+        Extent->BlockRanges.back().second->getNextNode() != MBB)
+      Extent->BlockRanges.push_back({MBB, MBB});
+    Extent->BlockRanges.back().second = MBB;
   }
   return *Extent;
 }
@@ -100,10 +104,10 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
                : LIS->getInstructionIndex(*P.Before).getBaseIndex();
   };
 
-  SmallVector<SplitPart::Position, 4> BehindWriters;
-  const MachineInstr *Constant = findConstant(Reg);
-  // The part's readers would lose their definition.
-  if (Constant && Loop.contains(Constant))
+  SmallVector<SplitPart::Position, 4> AfterDefs;
+  const MachineInstr *RematDef = findRematerializable(Reg);
+  // Splitting would delete the definition, which the loop's uses still need.
+  if (RematDef && Loop.contains(RematDef))
     return false;
   for (MachineInstr &MI : MRI->reg_nodbg_instructions(Reg)) {
     if (!Loop.contains(&MI))
@@ -113,10 +117,10 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
       continue;
     Part.Gain += (Reads + Writes) * getFrequency(*MI.getParent());
     if (Writes)
-      BehindWriters.push_back({MI.getParent(), std::next(MI.getIterator())});
+      AfterDefs.push_back({MI.getParent(), std::next(MI.getIterator())});
   }
   const LoopExtent &Extent = getExtent(Loop);
-  for (const auto &[First, Last] : Extent.Rows)
+  for (const auto &[First, Last] : Extent.BlockRanges)
     AddUntil(LIS->getMBBStartIdx(First), LIS->getMBBEndIdx(Last));
 
   if (LIS->isLiveInToMBB(LI, Loop.getHeader()))
@@ -126,25 +130,26 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
         Part.Gain -= getFrequency(*Pred);
         AddUntil(GetIndex(Part.Entries.back()), LIS->getMBBEndIdx(Pred));
       }
-  if (BehindWriters.empty())
+  if (AfterDefs.empty())
     return Part.Gain > 0;
 
-  SmallVector<MachineBasicBlock *, 4> Behind;
-  copy_if(Extent.Exits, std::back_inserter(Behind),
+  SmallVector<MachineBasicBlock *, 4> ExitBlocks;
+  copy_if(Extent.Exits, std::back_inserter(ExitBlocks),
           [&](const MachineBasicBlock *MBB) {
             return LIS->isLiveInToMBB(LI, MBB);
           });
-  for (MachineBasicBlock *MBB : Behind)
+  for (MachineBasicBlock *MBB : ExitBlocks)
     Part.Exits.push_back({MBB, MBB->SkipPHIsLabelsAndDebug(MBB->begin())});
-  // Whoever comes from elsewhere has nothing to bring along.
-  const bool IsPossible = all_of(Behind, [&](const MachineBasicBlock *MBB) {
+  // Values can only be copied back at the start of an exit block if all its
+  // predecessors are in the loop.
+  const bool IsPossible = all_of(ExitBlocks, [&](const MachineBasicBlock *MBB) {
     return all_of(MBB->predecessors(), [&](const MachineBasicBlock *Pred) {
       return Loop.contains(Pred);
     });
   });
-  if (SplitSpillMode != BehindParts &&
-      (!IsPossible || GetCost(BehindWriters) < GetCost(Part.Exits)))
-    Part.Exits = BehindWriters;
+  if (SplitSpillMode != AtExits &&
+      (!IsPossible || GetCost(AfterDefs) < GetCost(Part.Exits)))
+    Part.Exits = AfterDefs;
   else if (!IsPossible)
     return false;
   for (const SplitPart::Position &Exit : Part.Exits) {
@@ -155,7 +160,7 @@ bool KGPURAGreedy::findLoopPart(const LiveInterval &LI, const MachineLoop &Loop,
   return Part.Gain > 0;
 }
 
-/// Larger loops first: they contain the others.
+/// Returns the loops that access \p Reg, outer ones first.
 static SmallVector<const MachineLoop *, 8>
 findLoops(Register Reg, const MachineRegisterInfo &MRI,
           const MachineLoopInfo &Loops) {
@@ -186,7 +191,7 @@ bool KGPURAGreedy::splitAroundLoop(Register Reg,
 }
 
 //===----------------------------------------------------------------------===//
-// Stretches of a block
+// Parts of a block
 //===----------------------------------------------------------------------===//
 
 bool KGPURAGreedy::findBlockPart(const LiveInterval &LI,
@@ -196,20 +201,20 @@ bool KGPURAGreedy::findBlockPart(const LiveInterval &LI,
   MachineBasicBlock *MBB = Instrs.front()->getParent();
   const SlotIndex End = LIS->getInstructionIndex(*Instrs.back()).getDeadSlot();
   const double Frequency = getFrequency(*MBB);
-  MachineInstr *LastWriter = nullptr;
+  MachineInstr *LastDef = nullptr;
   Part.Instrs.insert(Instrs.begin(), Instrs.end());
   for (MachineInstr *MI : Instrs) {
     const auto [Reads, Writes] = MI->readsWritesVirtualRegister(Reg);
     Part.Gain += (Reads + Writes) * Frequency;
     if (Writes)
-      LastWriter = MI;
+      LastDef = MI;
   }
   if (Instrs.front()->readsVirtualRegister(Reg)) {
     Part.Entries.push_back({MBB, Instrs.front()});
     Part.Gain -= Frequency;
   }
-  if (LastWriter && LI.liveAt(End)) {
-    Part.Exits.push_back({MBB, std::next(LastWriter->getIterator())});
+  if (LastDef && LI.liveAt(End)) {
+    Part.Exits.push_back({MBB, std::next(LastDef->getIterator())});
     Part.Gain -= Frequency;
   }
   Part.addRange(LI, LIS->getInstructionIndex(*Instrs.front()).getBaseIndex(),
@@ -226,16 +231,18 @@ SlotIndex KGPURAGreedy::findReach(const LiveInterval &LI, SlotIndex Start,
     return End;
   SlotIndex Reach = Start;
   for (MCPhysReg Phys : RC) {
-    // The order ascends: all that follow are over the budget, too.
-    if (!Registers.Limits.allow(Phys, RC))
+    // Registers are in ascending order, so all following ones exceed the
+    // budget, too.
+    if (!Registers.Limits.isWithinBudget(Phys, RC))
       break;
     if (Registers.isBlocked(Phys))
       continue;
-    SlotIndex Until = Matrix->findHolder(Part.Range, Phys);
+    SlotIndex Until = Matrix->findInterference(Part.Range, Phys);
     for (KGPURegisterInfo::RegAlias Alias :
          KGPURegisterInfo::getRegAliasSet(*TM, Phys))
       if (Until > Reach)
-        Until = std::min(Until, Matrix->findHolder(Part.Range, Alias.Reg));
+        Until =
+            std::min(Until, Matrix->findInterference(Part.Range, Alias.Reg));
     if (Until == Part.Range.endIndex())
       return End;
     Reach = std::max(Reach, Until);
@@ -243,14 +250,14 @@ SlotIndex KGPURAGreedy::findReach(const LiveInterval &LI, SlotIndex Start,
   return Reach;
 }
 
-/// Sorts instructions as they stand in their block.
-static void sortByPlace(MutableArrayRef<MachineInstr *> Instrs,
-                        const LiveIntervals &LIS) {
-  SmallVector<std::pair<SlotIndex, MachineInstr *>, 32> Places;
+/// Sorts the instructions of a block in program order.
+static void sortInProgramOrder(MutableArrayRef<MachineInstr *> Instrs,
+                               const LiveIntervals &LIS) {
+  SmallVector<std::pair<SlotIndex, MachineInstr *>, 32> Indexes;
   for (MachineInstr *MI : Instrs)
-    Places.push_back({LIS.getInstructionIndex(*MI), MI});
-  sort(Places, less_first());
-  copy(make_second_range(Places), Instrs.begin());
+    Indexes.push_back({LIS.getInstructionIndex(*MI), MI});
+  sort(Indexes, less_first());
+  copy(make_second_range(Indexes), Instrs.begin());
 }
 
 bool KGPURAGreedy::splitAmong(ArrayRef<MachineInstr *> Users,
@@ -260,8 +267,8 @@ bool KGPURAGreedy::splitAmong(ArrayRef<MachineInstr *> Users,
     return LIS->getInstructionIndex(*MI).getDeadSlot();
   };
   for (; Users.size() > 1; Users = Users.drop_front()) {
-    // Until the next one reads: when later users leave, the value may end
-    // there.
+    // Up to the register slot of the next user, where the part ends if that is
+    // its last one.
     const SlotIndex Start = LIS->getInstructionIndex(*Users[0]).getBaseIndex(),
                     Next = LIS->getInstructionIndex(*Users[1]).getRegSlot();
     if (Full.count({Start, Next}))
@@ -271,15 +278,15 @@ bool KGPURAGreedy::splitAmong(ArrayRef<MachineInstr *> Users,
       Full.insert({Start, Next});
       continue;
     }
-    // Halved until something is free for so long.
-    for (ArrayRef<MachineInstr *> Stretch = Users; Stretch.size() > 1;
-         Stretch = Stretch.take_front(Stretch.size() / 2)) {
-      if (Reach < GetEnd(Stretch.back()))
+    // Halve the number of users until a register is free for all of them.
+    for (ArrayRef<MachineInstr *> Sequence = Users; Sequence.size() > 1;
+         Sequence = Sequence.take_front(Sequence.size() / 2)) {
+      if (Reach < GetEnd(Sequence.back()))
         continue;
       SplitPart Part(LI.reg());
-      if (!findBlockPart(LI, Stretch, Part))
+      if (!findBlockPart(LI, Sequence, Part))
         continue;
-      // Eviction would only move the loads elsewhere.
+      // Evicting another interval would only cause reloads of that one.
       if (trySplit(Part, Rest, /*MayEvict=*/false))
         return true;
     }
@@ -290,20 +297,21 @@ bool KGPURAGreedy::splitAmong(ArrayRef<MachineInstr *> Users,
 bool KGPURAGreedy::splitInBlock(Register Reg, SmallVectorImpl<Register> &Rest,
                                 FullGaps &Full) {
   SmallSetVector<MachineInstr *, 16> Users;
-  const MachineInstr *Constant = findConstant(Reg);
+  const MachineInstr *RematDef = findRematerializable(Reg);
   for (MachineInstr &MI : MRI->reg_nodbg_instructions(Reg))
-    if (!MI.isTerminator() && &MI != Constant)
+    if (!MI.isTerminator() && &MI != RematDef)
       Users.insert(&MI);
   MapVector<MachineBasicBlock *, SmallVector<MachineInstr *, 8>> Blocks;
   for (MachineInstr *MI : Users)
     Blocks[MI->getParent()].push_back(MI);
   return any_of(Blocks, [&](auto &Block) {
     SmallVectorImpl<MachineInstr *> &Instrs = Block.second;
-    // Every user may begin a part, and all are tried again once one is found.
-    constexpr unsigned MostUsers = 500;
-    if (Instrs.size() > MostUsers)
+    // Limits compile time: each user may start a part, and each split restarts
+    // the search.
+    constexpr unsigned MaxUsers = 500;
+    if (Instrs.size() > MaxUsers)
       return false;
-    sortByPlace(Instrs, *LIS);
+    sortInProgramOrder(Instrs, *LIS);
     return splitAmong(Instrs, LIS->getInterval(Reg), Rest, Full);
   });
 }
@@ -318,7 +326,7 @@ double KGPURAGreedy::getFrequency(const MachineBasicBlock &MBB) const {
          double(Frequencies.getEntryFreq());
 }
 
-MachineInstr *KGPURAGreedy::findConstant(Register Reg) const {
+MachineInstr *KGPURAGreedy::findRematerializable(Register Reg) const {
   MachineInstr *Def = MRI->getUniqueVRegDef(Reg);
   return Def && TM->getInstrInfo()->isTriviallyReMaterializable(*Def) ? Def
                                                                       : nullptr;
@@ -330,7 +338,8 @@ bool KGPURAGreedy::trySplit(SplitPart &Part, SmallVectorImpl<Register> &Rest,
   SmallVector<Register, 8> Evicted;
   MCRegister Phys = findFreeRegister(Part.Range);
   if (!Phys && MayEvict) {
-    // Others that are used less there, and have no reason for their place.
+    // Evict only intervals that have a lower weight, and no hint for their
+    // register.
     constexpr EvictionCost NoHints = {1, 0};
     Part.Range.setWeight(normalizeSpillWeight(
         float(Part.Gain), Part.Range.getSize(), Part.Instrs.size()));
@@ -343,15 +352,16 @@ bool KGPURAGreedy::trySplit(SplitPart &Part, SmallVectorImpl<Register> &Rest,
   return true;
 }
 
-/// Gives the part a register of its own, which has \p Phys from now on. The
-/// pieces that are left of the old one go to \p Rest.
+/// Replaces the register in \p Part with a new one, which is assigned to
+/// \p Phys. Adds the remaining pieces of the old one to \p Rest.
 void KGPURAGreedy::split(const SplitPart &Part, MCRegister Phys,
                          SmallVectorImpl<Register> &Rest) {
   const Register Old = Part.Range.reg();
   const Register New = MRI->createVirtualRegister(MRI->getRegClass(Old));
   const unsigned Cascade = info(Old).Cascade;
-  // The part takes its writers with it: what is then left is no constant.
-  MachineInstr *Constant = findConstant(Old);
+  // Query this first: once the part's definitions are replaced, a single
+  // remaining one would look rematerialisable.
+  MachineInstr *RematDef = findRematerializable(Old);
   for (MachineInstr *MI : Part.Instrs)
     for (MachineOperand &MO : MI->operands())
       if (MO.isReg() && MO.getReg() == Old)
@@ -364,11 +374,11 @@ void KGPURAGreedy::split(const SplitPart &Part, MCRegister Phys,
     LIS->InsertMachineInstrInMaps(*std::prev(P.Before));
   };
   for (const SplitPart::Position &P : Part.Entries) {
-    if (!Constant) {
+    if (!RematDef) {
       AddCopy(P, New, Old);
       continue;
     }
-    TII.reMaterialize(*P.MBB, P.Before, New, /*SubIdx=*/0, *Constant,
+    TII.reMaterialize(*P.MBB, P.Before, New, /*SubIdx=*/0, *RematDef,
                       *MRI->getTargetRegisterInfo());
     LIS->InsertMachineInstrInMaps(*std::prev(P.Before));
   }
@@ -379,12 +389,12 @@ void KGPURAGreedy::split(const SplitPart &Part, MCRegister Phys,
   LIS->removeInterval(Old);
   for (LiveInterval *Piece : computeIntervals(New)) {
     info(Piece->reg()).Cascade = Cascade;
-    info(Piece->reg()).IsPart = true;
+    info(Piece->reg()).IsSplit = true;
     assignKGPU(*Piece, Phys);
   }
-  if (Constant && MRI->use_nodbg_empty(Old)) {
-    LIS->RemoveMachineInstrFromMaps(*Constant);
-    Constant->eraseFromParent();
+  if (RematDef && MRI->use_nodbg_empty(Old)) {
+    LIS->RemoveMachineInstrFromMaps(*RematDef);
+    RematDef->eraseFromParent();
   }
   if (!MRI->reg_nodbg_empty(Old))
     for (LiveInterval *Piece : computeIntervals(Old))
@@ -393,13 +403,13 @@ void KGPURAGreedy::split(const SplitPart &Part, MCRegister Phys,
 
 SmallVector<Register, 8> KGPURAGreedy::trySplit(Register Reg) {
   SmallVector<Register, 8> Waiting = {Reg}, Rest;
-  if (info(Reg).IsPart)
+  if (info(Reg).IsSplit)
     return Waiting;
   FullGaps Full;
   while (!Waiting.empty()) {
     const Register Next = Waiting.pop_back_val();
     if (splitAroundLoop(Next, Waiting))
-      Full.clear(); // Others may have made room.
+      Full.clear(); // Intervals may have been evicted.
     else if (!splitInBlock(Next, Waiting, Full))
       Rest.push_back(Next);
   }

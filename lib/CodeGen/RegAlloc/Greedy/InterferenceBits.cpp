@@ -1,11 +1,11 @@
-//===- InterferenceBits.cpp - When a register is taken, in bits -----------===//
+//===- InterferenceBits.cpp - Bit per slot for interference checks --------===//
 
 #include "CodeGen/RegAlloc/Greedy/InterferenceBits.h"
 #include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
 
-/// Indexes of instructions are multiples of it.
+/// The indexes of instructions are multiples of this.
 static constexpr unsigned SlotsPerIndex = SlotIndex::InstrDist / 4;
 static constexpr unsigned BitsPerWord = 64;
 
@@ -30,7 +30,7 @@ SlotWords SlotBits::get(const LiveRange &Range) const {
     for (unsigned Bit = getBit(S.start), Next; Bit < End; Bit = Next) {
       const unsigned Word = Bit / BitsPerWord;
       Next = std::min(End, (Word + 1) * BitsPerWord);
-      // The segment before may have ended in the same word.
+      // The previous segment may have ended in the same word.
       if (Words.empty() || Words.back().first != Word)
         Words.push_back({Word, 0});
       Words.back().second |= maskTrailingOnes<uint64_t>(Next - Bit)

@@ -1,8 +1,8 @@
-//===- InterferenceBits.h - When a register is taken, in bits ---*- C++ -*-===//
+//===- InterferenceBits.h - Bit per slot for interference checks ----------===//
 //
-// Allocators ask for every value and a dozen registers whether they meet. One
-// bit for each slot of the function answers that in a few steps, as long as no
-// instruction comes or goes.
+// Allocators check each live range for interference in a dozen registers. With
+// one bit for each slot of the function, that takes a few operations. The bits
+// are valid until instructions are inserted or erased.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,10 +15,11 @@
 
 namespace llvm {
 
-/// Slots in which a value lives: the words of a bit vector that are not 0.
+/// The slots of a live range as a sparse bit vector: the index and value of
+/// each word that isn't 0.
 using SlotWords = SmallVector<std::pair<unsigned, uint64_t>, 16>;
 
-/// Numbers the slots of a function without the gaps that their indexes have.
+/// Numbers the slots of a function consecutively, as slot indexes have gaps.
 class SlotBits {
 public:
   explicit SlotBits(SlotIndexes &Indexes);
@@ -28,14 +29,14 @@ private:
   unsigned getBit(SlotIndex I) const;
 
   SlotIndex First;
-  std::vector<unsigned> Bits; ///< By distances from the first index.
+  std::vector<unsigned> Bits; ///< By the distance from the first index.
 };
 
 class InterferenceBits {
 public:
   void add(const SlotWords &New);
-  bool overlaps(const SlotWords &Others) const {
-    for (const auto &[Word, Bits] : Others) {
+  bool overlaps(const SlotWords &Query) const {
+    for (const auto &[Word, Bits] : Query) {
       if (Word >= Words.size())
         return false;
       if (Words[Word] & Bits)
@@ -45,7 +46,7 @@ public:
   }
 
 private:
-  SmallVector<uint64_t, 0> Words; ///< Up to the last one that was ever taken.
+  SmallVector<uint64_t, 0> Words; ///< Up to the last one that isn't 0.
 };
 
 } // namespace llvm

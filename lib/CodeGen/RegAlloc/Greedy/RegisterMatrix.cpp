@@ -1,4 +1,4 @@
-//===- RegisterMatrix.cpp - Which values are in which registers -----------===//
+//===- RegisterMatrix.cpp - Live ranges of each physical register ---------===//
 
 #include "CodeGen/RegAlloc/Greedy/RegisterMatrix.h"
 #include "llvm/CodeGen/LiveIntervals.h"
@@ -11,25 +11,26 @@ using namespace llvm;
 RegisterMatrix::RegisterMatrix(const MachineFunction &MF, LiveIntervals &LIS,
                                VirtRegMap &VRM)
     : LIS(LIS), VRM(VRM), TRI(*MF.getSubtarget().getRegisterInfo()),
-      Parts(TRI.getNumRegs() / PartSize + 1),
+      Chunks(TRI.getNumRegs() / ChunkSize + 1),
       Bits(SlotBits(*LIS.getSlotIndexes())) {
   for (auto [Slot, Mask] : zip(LIS.getRegMaskSlots(), LIS.getRegMaskBits()))
     Calls[Mask].push_back(Slot);
 }
 
-RegisterMatrix::Place &RegisterMatrix::makePlace(MCRegister Reg) {
-  auto &Part = Parts[Reg / PartSize];
-  if (!Part)
-    Part = std::make_unique<std::array<std::unique_ptr<Place>, PartSize>>();
-  std::unique_ptr<Place> &P = (*Part)[Reg % PartSize];
-  P = std::make_unique<Place>(Segments,
-                              LIS.getRegUnit(*MCRegUnitIterator(Reg, &TRI)));
+RegisterMatrix::PhysRegInfo &RegisterMatrix::makeInfo(MCRegister Reg) {
+  auto &Chunk = Chunks[Reg / ChunkSize];
+  if (!Chunk)
+    Chunk =
+        std::make_unique<std::array<std::unique_ptr<PhysRegInfo>, ChunkSize>>();
+  std::unique_ptr<PhysRegInfo> &P = (*Chunk)[Reg % ChunkSize];
+  P = std::make_unique<PhysRegInfo>(
+      Segments, LIS.getRegUnit(*MCRegUnitIterator(Reg, &TRI)));
   if (Bits)
-    P->Taken.add(Bits->get(P->Fixed));
+    P->Interference.add(Bits->get(P->Fixed));
   return *P;
 }
 
-void RegisterMatrix::expectChanges() {
+void RegisterMatrix::buildUnions() {
   if (!Bits)
     return;
   Bits.reset();
@@ -39,27 +40,27 @@ void RegisterMatrix::expectChanges() {
     if (!VRM.hasPhys(Reg))
       continue;
     LiveInterval &LI = LIS.getInterval(Reg);
-    getPlace(VRM.getPhys(Reg)).Values.unify(LI, LI);
+    getInfo(VRM.getPhys(Reg)).Assigned.unify(LI, LI);
   }
 }
 
 void RegisterMatrix::assign(LiveInterval &LI, MCRegister Reg) {
   VRM.assignVirt2Phys(LI.reg(), Reg);
-  Place &P = getPlace(Reg);
+  PhysRegInfo &P = getInfo(Reg);
   if (Bits)
-    P.Taken.add(Bits->get(LI));
+    P.Interference.add(Bits->get(LI));
   else
-    P.Values.unify(LI, LI);
+    P.Assigned.unify(LI, LI);
 }
 
 void RegisterMatrix::unassign(LiveInterval &LI) {
-  Place &P = getPlace(VRM.getPhys(LI.reg()));
+  PhysRegInfo &P = getInfo(VRM.getPhys(LI.reg()));
   VRM.clearVirt(LI.reg());
-  P.Values.extract(LI, LI);
+  P.Assigned.extract(LI, LI);
 }
 
-void RegisterMatrix::removeChangedByCalls(const LiveInterval &LI,
-                                          BitVector &Regs) const {
+void RegisterMatrix::removeClobbered(const LiveInterval &LI,
+                                     BitVector &Regs) const {
   const auto FindSlot = [](ArrayRef<SlotIndex> Slots, SlotIndex From) {
     return partition_point(Slots, [From](SlotIndex S) { return S < From; });
   };
@@ -79,73 +80,76 @@ void RegisterMatrix::removeChangedByCalls(const LiveInterval &LI,
   }
 }
 
-void RegisterMatrix::enterNew(const LiveInterval &LI) {
-  CurrentOf = LI.reg();
-  CurrentAt = UserTag;
+void RegisterMatrix::computeCurrent(const LiveInterval &LI) {
+  CurrentReg = LI.reg();
+  CurrentTag = UserTag;
   if (Bits)
     Current = Bits->get(LI);
   Usable.clear();
   if (!Calls.empty()) {
     Usable.resize(TRI.getNumRegs(), true);
-    removeChangedByCalls(LI, Usable);
+    removeClobbered(LI, Usable);
   }
 }
 
-bool RegisterMatrix::isFixed(const LiveInterval &LI, MCRegister Reg,
-                             const Place &P) {
-  // A member of a vector that nobody has given a value.
+bool RegisterMatrix::hasFixedInterference(const LiveInterval &LI,
+                                          MCRegister Reg,
+                                          const PhysRegInfo &P) {
+  // An undefined member of a vector.
   if (LI.empty())
     return false;
-  enter(LI);
+  setCurrent(LI);
   return (!Usable.empty() && !Usable.test(Reg)) || LI.overlaps(P.Fixed);
 }
 
-bool RegisterMatrix::isFixed(const LiveInterval &LI, MCRegister Reg) {
-  return isFixed(LI, Reg, getPlace(Reg));
+bool RegisterMatrix::hasFixedInterference(const LiveInterval &LI,
+                                          MCRegister Reg) {
+  return hasFixedInterference(LI, Reg, getInfo(Reg));
 }
 
-bool RegisterMatrix::isTakenByRange(const LiveInterval &LI, MCRegister Reg,
-                                    Place &P) {
-  if (isFixed(LI, Reg, P))
+bool RegisterMatrix::hasUnionInterference(const LiveInterval &LI,
+                                          MCRegister Reg, PhysRegInfo &P) {
+  if (hasFixedInterference(LI, Reg, P))
     return true;
   if (LI.empty())
     return false;
   const SlotIndex End = LI.endIndex();
-  const Place::Segment &Found = P.Found;
-  const bool IsKnown = !P.Values.changedSince(Found.Tag) && Found.Start < End &&
-                       LI.beginIndex() < Found.Stop &&
+  const PhysRegInfo::Segment &Found = P.Found;
+  const bool IsKnown = !P.Assigned.changedSince(Found.Tag) &&
+                       Found.Start < End && LI.beginIndex() < Found.Stop &&
                        LI.overlaps(Found.Start, Found.Stop);
-  return IsKnown || findHolder(LI, P) < End;
+  return IsKnown || findInterference(LI, P) < End;
 }
 
-SlotIndex RegisterMatrix::findHolder(const LiveRange &Range, Place &P) {
+SlotIndex RegisterMatrix::findInterference(const LiveRange &Range,
+                                           PhysRegInfo &P) {
   const SlotIndex Begin = Range.beginIndex(), End = Range.endIndex();
-  Place::Segment &Found = P.Found;
-  if (!P.Values.changedSince(Found.Tag) && Found.From <= Begin &&
+  PhysRegInfo::Segment &Found = P.Found;
+  if (!P.Assigned.changedSince(Found.Tag) && Found.From <= Begin &&
       Begin < Found.Stop) {
     if (End <= Found.Start)
       return End;
     if (Found.Start < Range.begin()->end)
       return std::max(Found.Start, Begin);
   }
-  if (P.Values.empty() || Begin >= P.Values.endIndex())
+  if (P.Assigned.empty() || Begin >= P.Assigned.endIndex())
     return End;
-  // A query would also note which value it is.
-  LiveIntervalUnion::ConstSegmentIter Value = P.Values.find(Begin);
+  // A query would also collect the interfering registers.
+  LiveIntervalUnion::ConstSegmentIter Segment = P.Assigned.find(Begin);
   for (const LiveRange::Segment &S : Range) {
-    Value.advanceTo(S.start);
-    if (!Value.valid())
+    Segment.advanceTo(S.start);
+    if (!Segment.valid())
       return End;
-    Found = {S.start, Value.start(), Value.stop(), P.Values.getTag()};
-    if (Value.start() < S.end)
-      return std::max(Value.start(), S.start);
+    Found = {S.start, Segment.start(), Segment.stop(), P.Assigned.getTag()};
+    if (Segment.start() < S.end)
+      return std::max(Segment.start(), S.start);
   }
   return End;
 }
 
 LiveIntervalUnion::Query &RegisterMatrix::query(const LiveRange &LI,
                                                 MCRegister Reg) {
-  Place &P = getPlace(Reg);
-  P.Query.init(UserTag, LI, P.Values);
+  PhysRegInfo &P = getInfo(Reg);
+  P.Query.init(UserTag, LI, P.Assigned);
   return P.Query;
 }

@@ -1,8 +1,8 @@
-//===- RegisterMatrix.h - Which values are in which registers ---*- C++ -*-===//
+//===- RegisterMatrix.h - Live ranges of each physical register -*- C++ -*-===//
 //
-// LLVM's matrix prepares a place for every register before it looks at a
-// function. With thousands of constant registers that took longer than the
-// allocation itself. Here a register gets its place when it is used.
+// LLVM's LiveRegMatrix initialises the data of all register units for each
+// function. With thousands of constant registers, that took longer than the
+// allocation. This class does so when a register is first queried.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,91 +28,99 @@ public:
   void assign(LiveInterval &LI, MCRegister Reg);
   void unassign(LiveInterval &LI);
 
-  /// Whether something that is no virtual register holds \p Reg: a use of the
-  /// register itself, or a call that changes it.
-  bool isFixed(const LiveInterval &LI, MCRegister Reg);
+  /// Whether \p LI interferes with operands that name \p Reg itself, or with a
+  /// call that clobbers it.
+  bool hasFixedInterference(const LiveInterval &LI, MCRegister Reg);
 
-  /// Whether anything at all holds \p Reg while \p LI lives.
-  bool isTaken(const LiveInterval &LI, MCRegister Reg) {
-    Place &P = getPlace(Reg);
+  /// Whether \p LI interferes with anything in \p Reg.
+  bool hasInterference(const LiveInterval &LI, MCRegister Reg) {
+    PhysRegInfo &P = getInfo(Reg);
     if (!Bits)
-      return isTakenByRange(LI, Reg, P);
-    enter(LI);
-    return (!Usable.empty() && !Usable.test(Reg)) || P.Taken.overlaps(Current);
+      return hasUnionInterference(LI, Reg, P);
+    setCurrent(LI);
+    return (!Usable.empty() && !Usable.test(Reg)) ||
+           P.Interference.overlaps(Current);
   }
 
-  /// The first slot of \p Range in which a value holds \p Reg, or its end. Once
-  /// changes are expected.
-  SlotIndex findHolder(const LiveRange &Range, MCRegister Reg) {
-    return findHolder(Range, getPlace(Reg));
+  /// Returns the first slot of \p Range in which a virtual register is assigned
+  /// to \p Reg, or the end of \p Range. Needs the unions.
+  SlotIndex findInterference(const LiveRange &Range, MCRegister Reg) {
+    return findInterference(Range, getInfo(Reg));
   }
 
-  /// The values in \p Reg that \p LI meets, once changes are expected.
+  /// Returns a query for the virtual registers in \p Reg that interfere with
+  /// \p LI. Needs the unions.
   LiveIntervalUnion::Query &query(const LiveRange &LI, MCRegister Reg);
 
-  /// Forgets what queries found. For changes of intervals that have no register
-  /// yet.
+  /// Invalidates cached queries. Has to be called when the interval of an
+  /// unassigned register changes.
   void invalidateVirtRegs() { ++UserTag; }
 
-  /// To be called before somebody has to make room, and before the first change
-  /// of code or of a value that has a register. Many functions need none.
-  void expectChanges();
+  /// Replaces the interference bits with LiveIntervalUnions. Has to be called
+  /// before the first eviction, and before instructions or the interval of an
+  /// assigned register change. Many functions need none of that.
+  void buildUnions();
 
 private:
-  struct Place {
-    Place(LiveIntervalUnion::Allocator &Segments, const LiveRange &Fixed)
-        : Values(Segments), Fixed(Fixed) {}
-    LiveIntervalUnion Values; ///< Once changes are expected.
+  struct PhysRegInfo {
+    PhysRegInfo(LiveIntervalUnion::Allocator &Segments, const LiveRange &Fixed)
+        : Assigned(Segments), Fixed(Fixed) {}
+    LiveIntervalUnion Assigned; ///< Unused while there are bits.
     LiveIntervalUnion::Query Query;
-    /// Where the code names the register itself.
+    /// Of operands that name the register itself.
     const LiveRange &Fixed;
-    InterferenceBits Taken; ///< By any of them, until changes are expected.
-    /// The first segment of a value that ends behind \c From.
+    InterferenceBits Interference; ///< Unused once there are unions.
+    /// A segment of \c Assigned: the first one that ends after \c From.
     struct Segment {
       SlotIndex From, Start, Stop;
-      unsigned Tag = ~0u; ///< Of the values among which it was found.
+      unsigned Tag = ~0u; ///< The version of \c Assigned.
     };
-    Segment Found; ///< By the last search. The next one mostly meets it, too.
+    /// Result of the last search. The next one often finds the same segment.
+    Segment Found;
   };
-  /// Asked for every register that might be free.
-  Place &getPlace(MCRegister Reg) {
-    const auto &Part = Parts[Reg / PartSize];
-    Place *P = Part ? (*Part)[Reg % PartSize].get() : nullptr;
-    return LLVM_LIKELY(P) ? *P : makePlace(Reg);
+  /// Called for every register that may be free.
+  PhysRegInfo &getInfo(MCRegister Reg) {
+    const auto &Chunk = Chunks[Reg / ChunkSize];
+    PhysRegInfo *P = Chunk ? (*Chunk)[Reg % ChunkSize].get() : nullptr;
+    return LLVM_LIKELY(P) ? *P : makeInfo(Reg);
   }
-  Place &makePlace(MCRegister Reg);
-  bool isTakenByRange(const LiveInterval &LI, MCRegister Reg, Place &P);
-  SlotIndex findHolder(const LiveRange &Range, Place &P);
-  bool isFixed(const LiveInterval &LI, MCRegister Reg, const Place &P);
-  /// Makes \p LI the interval looked at.
-  void enter(const LiveInterval &LI) {
-    if (CurrentOf != LI.reg() || CurrentAt != UserTag)
-      enterNew(LI);
+  PhysRegInfo &makeInfo(MCRegister Reg);
+  bool hasUnionInterference(const LiveInterval &LI, MCRegister Reg,
+                            PhysRegInfo &P);
+  SlotIndex findInterference(const LiveRange &Range, PhysRegInfo &P);
+  bool hasFixedInterference(const LiveInterval &LI, MCRegister Reg,
+                            const PhysRegInfo &P);
+  /// Caches the slots and the usable registers of \p LI, unless they are
+  /// cached.
+  void setCurrent(const LiveInterval &LI) {
+    if (CurrentReg != LI.reg() || CurrentTag != UserTag)
+      computeCurrent(LI);
   }
-  void enterNew(const LiveInterval &LI);
-  void removeChangedByCalls(const LiveInterval &LI, BitVector &Regs) const;
+  void computeCurrent(const LiveInterval &LI);
+  void removeClobbered(const LiveInterval &LI, BitVector &Regs) const;
 
   LiveIntervals &LIS;
   VirtRegMap &VRM;
   const TargetRegisterInfo &TRI;
   LiveIntervalUnion::Allocator Segments;
-  /// By register, none of which contains another. In parts, since a function
-  /// touches few of the thousands.
-  static constexpr unsigned PartSize = 64;
-  std::vector<std::unique_ptr<std::array<std::unique_ptr<Place>, PartSize>>>
-      Parts;
+  /// By register, since no register contains another one. Allocated in chunks,
+  /// since a function uses few of the thousands.
+  static constexpr unsigned ChunkSize = 64;
+  std::vector<
+      std::unique_ptr<std::array<std::unique_ptr<PhysRegInfo>, ChunkSize>>>
+      Chunks;
   unsigned UserTag = 1;
 
-  Optional<SlotBits> Bits; ///< Until changes are expected.
+  Optional<SlotBits> Bits; ///< None once there are unions.
 
-  /// Calls by the registers that they keep: values may live across thousands,
-  /// which are mostly calls of few functions.
+  /// The slots of calls by register mask. Live ranges may contain thousands of
+  /// calls, mostly of few functions.
   DenseMap<const uint32_t *, SmallVector<SlotIndex, 4>> Calls;
 
-  /// The interval looked at last, its slots, and the registers that calls leave
-  /// to it.
-  Register CurrentOf;
-  unsigned CurrentAt = 0;
+  /// The interval of the last query, its slots, and the registers that no call
+  /// in it clobbers.
+  Register CurrentReg;
+  unsigned CurrentTag = 0;
   SlotWords Current;
   BitVector Usable;
 };

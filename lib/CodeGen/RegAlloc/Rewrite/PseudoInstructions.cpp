@@ -296,7 +296,7 @@ void KGPU::lowerPseudoInstr(MachineInstr &MI) {
   if (LDSTInstrInfo::isSHFL(MI))
     return initializeShuffle(MI);
   if (KGPUInstrInfo::isExtendRegUseInstruction(MI))
-    nameExtendedUse(MI);
+    replaceExtendedUse(MI);
   else if (KGPUInstrInfo::isFakeInstruction(MI) && !MI.isDebugInstr())
     lowerNote(MI);
 }
