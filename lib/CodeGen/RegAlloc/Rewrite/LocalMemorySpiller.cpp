@@ -1,11 +1,13 @@
-//===- LocalMemorySpiller.cpp - Spill slots in local memory ---------------===//
+//===- LocalMemorySpiller.cpp - Spill to local memory ---------------------===//
 //
-// Compute shaders mostly leave some local memory free, which is nearer than
-// private memory. Either all slots of a shader move there, each work-item's
-// side by side, or it stays as it is.
+// Local memory has a lower latency than private memory, and compute shaders
+// mostly don't use all of it. If all spill slots of a shader fit, for each
+// work-item of a group, this pass moves them there. That needs a known
+// work-group size with one or two dimensions, and a module without other
+// functions.
 //
-// Wants finished code, in which a stack slot is only loaded and stored, and a
-// frame that nobody has laid out yet.
+// Has to run after register allocation and before the frame is laid out. All
+// uses of stack slots have to be loads and stores.
 //
 //===----------------------------------------------------------------------===//
 
@@ -35,16 +37,16 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
-  bool placeSlots(const MachineFrameInfo &Frame);
+  bool assignOffsets(const MachineFrameInfo &Frame);
   bool findAccesses(MachineFunction &MF);
-  void setPointer(unsigned Start, unsigned Width, unsigned Height);
-  void moveAccesses();
+  void setStackPointer(unsigned Start, unsigned Width, unsigned Height);
+  void rewriteAccesses();
 
   const KGPUInstrInfo *TII = nullptr;
-  DenseMap<int, unsigned> Offsets; ///< Of each slot, in bytes.
+  DenseMap<int, unsigned> Offsets; ///< By slot, in bytes.
   unsigned BytesPerItem = 0;
   SmallVector<MachineInstr *, 32> Accesses;
-  /// The marks of the inputs: that of the work-item's place, and the last one.
+  /// The input markers of the work-item's position, and the last input marker.
   MachineInstr *LocalId = nullptr, *LastInput = nullptr;
 };
 } // namespace
@@ -55,8 +57,8 @@ INITIALIZE_PASS(LocalMemorySpiller, "kgpu-lm-spiller", "KGPU LM Spiller pass",
 
 FunctionPass *llvm::createKGPULMSpillerPass() { return new LocalMemorySpiller; }
 
-/// The same access of local memory; 0 when there is none.
-static unsigned getLocalForm(const MachineInstr &MI) {
+/// Returns the opcode of the same access to local memory, or 0.
+static unsigned getLocalOpcode(const MachineInstr &MI) {
   switch (MI.getOpcode()) {
   case FLOADp:
     return FLOADl;
@@ -71,11 +73,12 @@ static unsigned getLocalForm(const MachineInstr &MI) {
   }
 }
 
-/// False when the frame has something else, or nothing.
-bool LocalMemorySpiller::placeSlots(const MachineFrameInfo &Frame) {
+/// Assigns an offset to each slot. Returns false if there is none, or if the
+/// frame has other objects.
+bool LocalMemorySpiller::assignOffsets(const MachineFrameInfo &Frame) {
   Offsets.clear();
   BytesPerItem = 0;
-  // Large ones first, which leaves no gaps.
+  // Larger slots first, which avoids padding.
   for (const unsigned Size : {4, 2})
     for (int Slot = 0; Slot < Frame.getObjectIndexEnd(); ++Slot) {
       if (Frame.isDeadObjectIndex(Slot) || Frame.getObjectSize(Slot) != Size)
@@ -89,8 +92,8 @@ bool LocalMemorySpiller::placeSlots(const MachineFrameInfo &Frame) {
   return BytesPerItem;
 }
 
-/// False when one of them has to stay in private memory, or when nothing says
-/// which work-item this is.
+/// Returns false if a slot has a use that needs private memory, or if the
+/// position of the work-item is unknown.
 bool LocalMemorySpiller::findAccesses(MachineFunction &MF) {
   Accesses.clear();
   LocalId = LastInput = nullptr;
@@ -108,7 +111,7 @@ bool LocalMemorySpiller::findAccesses(MachineFunction &MF) {
         return MO.isFI() && Offsets.count(MO.getIndex());
       };
       const bool IsAccess = any_of(MI.operands(), UsesSlot);
-      if (IsAccess ? !getLocalForm(MI)
+      if (IsAccess ? !getLocalOpcode(MI)
                    : any_of(MI.operands(), [](const MachineOperand &MO) {
                        return MO.isFI() || (MO.isReg() && MO.getReg() == HW_SP);
                      }))
@@ -119,13 +122,13 @@ bool LocalMemorySpiller::findAccesses(MachineFunction &MF) {
   return LocalId;
 }
 
-/// The stack pointer gets the place of the work-item's slots.
-void LocalMemorySpiller::setPointer(unsigned Start, unsigned Width,
-                                    unsigned Height) {
+/// Sets the stack pointer to the slots of the work-item.
+void LocalMemorySpiller::setStackPointer(unsigned Start, unsigned Width,
+                                         unsigned Height) {
   MachineBasicBlock &Entry = *LastInput->getParent();
-  const auto At = std::next(LastInput->getIterator());
+  const auto InsertPt = std::next(LastInput->getIterator());
   const auto Build = [&](unsigned Opcode, Register Result = HW_SP) {
-    return BuildMI(Entry, At, DebugLoc(), TII->get(Opcode), Result);
+    return BuildMI(Entry, InsertPt, DebugLoc(), TII->get(Opcode), Result);
   };
   const Register X = LocalId->getOperand(0).getReg();
   Register Item = X;
@@ -139,9 +142,9 @@ void LocalMemorySpiller::setPointer(unsigned Start, unsigned Width,
   Build(IADDrr).addReg(HW_SP).addReg(HW_TREG32).addImm(Mod::Default);
 }
 
-void LocalMemorySpiller::moveAccesses() {
+void LocalMemorySpiller::rewriteAccesses() {
   for (MachineInstr *MI : Accesses) {
-    MI->setDesc(TII->get(getLocalForm(*MI)));
+    MI->setDesc(TII->get(getLocalOpcode(*MI)));
     for (unsigned I = 0; I < MI->getNumOperands(); ++I)
       if (MI->getOperand(I).isFI()) {
         const unsigned Offset = Offsets.lookup(MI->getOperand(I).getIndex());
@@ -151,7 +154,7 @@ void LocalMemorySpiller::moveAccesses() {
   }
 }
 
-/// Bytes behind those that no program can use.
+/// Returns how many bytes of local memory a program can use.
 static unsigned getLocalMemorySize(const Module &M, unsigned Base) {
   const unsigned Size = getTargetFeatureValue(KV_LOCAL_MEMORY_SIZE) - Base -
                         getConstantRamReserve(M);
@@ -170,22 +173,22 @@ bool LocalMemorySpiller::runOnMachineFunction(MachineFunction &MF) {
   TII = TM.getInstrInfo();
   const auto [X, Y, Z] = TM.Kernels.get_reqd_work_group_size(MF);
   if (!EnableLMSpilling || !(X * Y) || Z != 1 ||
-      !isOnlyFunction(MF.getFunction()) || !placeSlots(MF.getFrameInfo()) ||
+      !isOnlyFunction(MF.getFunction()) || !assignOffsets(MF.getFrameInfo()) ||
       !findAccesses(MF))
     return false;
   constexpr unsigned WaveSize = 64;
   const unsigned Bytes = BytesPerItem * alignTo(X * Y, WaveSize);
   const unsigned Base = getTargetFeatureValue(KV_LOCAL_MEMORY_BASE);
-  const unsigned Taken = TM.Kernels.get_total_local_size(MF.getName());
-  const unsigned Start = alignTo(Taken, 4);
+  const unsigned UsedBytes = TM.Kernels.get_total_local_size(MF.getName());
+  const unsigned Start = alignTo(UsedBytes, 4);
   if (Start + Bytes > getLocalMemorySize(*MF.getFunction().getParent(), Base))
     return false;
 
-  setPointer(Base + Start, X, Y);
-  moveAccesses();
+  setStackPointer(Base + Start, X, Y);
+  rewriteAccesses();
   for (auto [Slot, Offset] : Offsets)
     MF.getFrameInfo().RemoveStackObject(Slot);
-  TM.Kernels.set_total_local_size(MF.getName(), Start + Bytes - Taken);
+  TM.Kernels.set_total_local_size(MF.getName(), Start + Bytes - UsedBytes);
   computePhysicalLiveness(MF);
   return true;
 }

@@ -1,4 +1,4 @@
-//===- PredicateMoves.cpp - Copies and spills of predicates ---------------===//
+//===- PredicateMoves.cpp - Lower copies and spills of predicates ---------===//
 
 #include "CodeGen/RegAlloc/Rewrite/PredicateMoves.h"
 #include "CodeGen/Schedule/InstructionOrder.h"
@@ -14,7 +14,7 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// What works on registers of one width.
+/// The temporary register and the opcodes for half or full registers.
 struct Width {
   MCRegister Temporary;
   unsigned Bytes;
@@ -35,7 +35,7 @@ public:
   void run();
 
 private:
-  void chooseSpillMask();
+  void selectSpillMask();
   Optional<unsigned> findSpillMaskBit(int Slot);
   void finishSpillMask();
 
@@ -44,31 +44,32 @@ private:
   void reload(MachineInstr &MI);
   void enlargeSlot(const MachineOperand &Address);
 
-  /// Where to insert instructions.
-  struct Place {
+  /// An insertion point.
+  struct InsertPoint {
     MachineBasicBlock &MBB;
     MachineBasicBlock::iterator I;
     const DebugLoc &DL;
 
-    Place(MachineInstr &Before)
+    InsertPoint(MachineInstr &Before)
         : MBB(*Before.getParent()), I(Before), DL(Before.getDebugLoc()) {}
-    Place(MachineBasicBlock &AtEndOf, const DebugLoc &DL)
+    InsertPoint(MachineBasicBlock &AtEndOf, const DebugLoc &DL)
         : MBB(AtEndOf), I(AtEndOf.end()), DL(DL) {}
   };
-  MachineInstrBuilder build(const Place &P, unsigned Opcode) {
+  MachineInstrBuilder build(const InsertPoint &P, unsigned Opcode) {
     return BuildMI(P.MBB, P.I, P.DL, TII.get(Opcode));
   }
 
-  /// Moves \p MI and what follows it into a new block, and makes another one in
-  /// front of that which only runs when \p Pred is true.
-  Place branchOn(Register Pred, MachineInstr &MI);
-  void moveImm(const Place &P, const Width &W, MCRegister Reg, int64_t Value) {
+  /// Splits the block before \p MI, and inserts a new block in between that is
+  /// only executed if \p Pred is true. Returns the end of that block.
+  InsertPoint branchOn(Register Pred, MachineInstr &MI);
+  void moveImm(const InsertPoint &P, const Width &W, MCRegister Reg,
+               int64_t Value) {
     build(P, W.MoveImm).addDef(Reg).addImm(Value).addImm(Mod::Default);
   }
-  void setBit(const Place &P, const Width &W, MCRegister Reg, unsigned Bit,
-              bool Value);
-  void readBit(const Place &P, const Width &W, Register Pred, MCRegister Reg,
-               unsigned Bit);
+  void setBit(const InsertPoint &P, const Width &W, MCRegister Reg,
+              unsigned Bit, bool Value);
+  void readBit(const InsertPoint &P, const Width &W, Register Pred,
+               MCRegister Reg, unsigned Bit);
 
   MachineFunction &MF;
   KGPUTargetMachine &TM;
@@ -76,8 +77,8 @@ private:
 
   // Spilled predicates.
   const Width *SpillWidth = &Half;
-  MCRegister SpillMask = 0; ///< 0 when no register is left.
-  SmallMapVector<int, unsigned, 16> SpillMaskBits; ///< by frame index
+  MCRegister SpillMask = 0; ///< 0 if no register is free.
+  SmallMapVector<int, unsigned, 16> SpillMaskBits; ///< By frame index.
 };
 
 } // namespace
@@ -103,7 +104,7 @@ void PredicateLowering::run() {
         break;
       }
   if (!Spills.empty())
-    chooseSpillMask();
+    selectSpillMask();
   for (MachineInstr *MI : Spills) {
     if (MI->mayStore())
       spill(*MI);
@@ -119,11 +120,11 @@ void PredicateLowering::run() {
 }
 
 //===----------------------------------------------------------------------===//
-// Single bits
+// Access to single bits
 //===----------------------------------------------------------------------===//
 
-PredicateLowering::Place PredicateLowering::branchOn(Register Pred,
-                                                     MachineInstr &MI) {
+PredicateLowering::InsertPoint PredicateLowering::branchOn(Register Pred,
+                                                           MachineInstr &MI) {
   MachineBasicBlock &MBB = *MI.getParent();
   MachineBasicBlock *Rest = &splitBefore(MI);
   MachineBasicBlock *WhenTrue = MF.CreateMachineBasicBlock(MBB.getBasicBlock());
@@ -139,8 +140,8 @@ PredicateLowering::Place PredicateLowering::branchOn(Register Pred,
   return {*WhenTrue, MI.getDebugLoc()};
 }
 
-void PredicateLowering::setBit(const Place &P, const Width &W, MCRegister Reg,
-                               unsigned Bit, bool Value) {
+void PredicateLowering::setBit(const InsertPoint &P, const Width &W,
+                               MCRegister Reg, unsigned Bit, bool Value) {
   int64_t Mask = Value ? int64_t(1) << Bit : ~(int64_t(1) << Bit);
   if (isInt<10>(Mask)) {
     build(P, Value ? W.OrImm : W.AndImm)
@@ -158,8 +159,8 @@ void PredicateLowering::setBit(const Place &P, const Width &W, MCRegister Reg,
       .addImm(Mod::Default);
 }
 
-void PredicateLowering::readBit(const Place &P, const Width &W, Register Pred,
-                                MCRegister Reg, unsigned Bit) {
+void PredicateLowering::readBit(const InsertPoint &P, const Width &W,
+                                Register Pred, MCRegister Reg, unsigned Bit) {
   build(P, W.GetBit)
       .addDef(Pred)
       .addReg(Reg)
@@ -171,10 +172,11 @@ void PredicateLowering::readBit(const Place &P, const Width &W, Register Pred,
 // Copies
 //===----------------------------------------------------------------------===//
 
-// All sources go into bits of one register before the first destination
-// changes.
+// Sets a bit for each source in a temporary register before it defines the
+// first destination.
 void PredicateLowering::copy(MachineInstr &MI) {
-  // A half register is only worth it when the function has one for such use.
+  // Use the half temporary only if the function needs it for other purposes,
+  // too.
   const Width &W = !TM.CompileOpts.DisableReserveHalfRegister &&
                            !MF.getRegInfo().reg_nodbg_empty(HW_TREG16)
                        ? Half
@@ -204,10 +206,10 @@ void PredicateLowering::copy(MachineInstr &MI) {
 // Spills and reloads
 //===----------------------------------------------------------------------===//
 
-void PredicateLowering::chooseSpillMask() {
+void PredicateLowering::selectSpillMask() {
   const KGPURegisterInfo &TRI = *TM.getRegisterInfo();
   const bool SinglePool = TM.getRegFileMode() == RegFile_SinglePool;
-  // One more has to be left for the temporary.
+  // A second free register is needed as a temporary.
   SmallVector<MCPhysReg, 2> Free;
   if (TRI.findFreePhyResWithCompute(Free, MF, &HalfRCRegClass, 2, SinglePool)) {
     SpillMask = Free.front();
@@ -235,14 +237,14 @@ Optional<unsigned> PredicateLowering::findSpillMaskBit(int Slot) {
 void PredicateLowering::finishSpillMask() {
   if (SpillMaskBits.empty())
     return;
-  // Live nearly everywhere.
+  // The register is live in most of the function.
   KGPURegisterInfo::reserveForFunction(MF, SpillMask);
   MachineBasicBlock *Entry = TM.Preambles.getMainShaderEntryBlock(MF);
   while (Entry->empty())
     Entry = Entry->getNextNode();
   moveImm(Entry->front(), *SpillWidth, SpillMask, 0);
 
-  // Values of other kinds may share the slots.
+  // Keep slots that other instructions access, too.
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineInstr &MI : MBB)
       for (const MachineOperand &MO : MI.operands())
@@ -252,7 +254,8 @@ void PredicateLowering::finishSpillMask() {
     MF.getFrameInfo().RemoveStackObject(Slot);
 }
 
-/// The value of \p Pred when the path to \p MI already tells it.
+/// Returns the value of \p Pred at \p MI if the only branch to that block
+/// depends on it.
 static Optional<bool> findKnownValue(MachineInstr &MI, Register Pred,
                                      const TargetInstrInfo &TII) {
   const MachineBasicBlock &MBB = *MI.getParent();
@@ -318,7 +321,7 @@ void PredicateLowering::reload(MachineInstr &MI) {
   readBit(MI, W, Pred, W.Temporary, 0);
 }
 
-// Slots of predicates have room for a half register.
+// Slots of predicates have the size of a half register.
 void PredicateLowering::enlargeSlot(const MachineOperand &Address) {
   MachineFrameInfo &MFI = MF.getFrameInfo();
   if (!Address.isFI() ||

@@ -1,11 +1,16 @@
-//===- PredicateMoves.h - Copies and spills of predicates -------*- C++ -*-===//
+//===- PredicateMoves.h - Lower copies and spills of predicates -*- C++ -*-===//
 //
-// The only instruction that reads a predicate register is a branch. So a copy
-// or a spill becomes a bit that a branch sets, and a reload takes it from
-// there.
+// Only branches can read a predicate register. So a copy or spill becomes a
+// branch that sets a bit in another register, and a reload tests the bit:
 //
-// Up to 16 spilled predicates live in the bits of one half register that the
-// function has left over; the others go through private memory.
+//   spill p0.x        =>       and hr5.x, hr5.x, ~1
+//                              br !p0.x, next
+//                              or hr5.x, hr5.x, 1
+//                            next:
+//   reload p0.y       =>       getbit p0.y, hr5.x, 0
+//
+// Up to 16 spilled predicates use the bits of one half register that is free in
+// the whole function. Further ones are stored to private memory.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,7 +21,7 @@ namespace llvm {
 class MachineFunction;
 
 namespace KGPU {
-/// Replaces everything that moves predicates. Splits blocks.
+/// Replaces all copies, spills and reloads of predicates. Splits blocks.
 void lowerPredicateMoves(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm

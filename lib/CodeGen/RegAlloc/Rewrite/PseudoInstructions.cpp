@@ -1,4 +1,4 @@
-//===- PseudoInstructions.cpp - What has no word of its own ---------------===//
+//===- PseudoInstructions.cpp - Lower pseudo instructions -----------------===//
 
 #include "CodeGen/RegAlloc/Rewrite/PseudoInstructions.h"
 #include "CodeGen/RegAlloc/ExtendedUses.h"
@@ -24,13 +24,13 @@ static void moveBefore(MachineInstr &MI, unsigned Opcode, Register Dst,
 static bool isHalf(Register Reg) { return KGPURegisterInfo::isHalfReg(Reg); }
 
 //===----------------------------------------------------------------------===//
-// Results that must have a value before the instruction runs
+// Results with an initial value
 //===----------------------------------------------------------------------===//
 
-/// The first value comes into \p Dst early: sources of \p MI that lie there, at
-/// operands \p First to \p Last, move away.
-static void clearTheWay(MachineInstr &MI, Register Dst, unsigned First,
-                        unsigned Last) {
+/// Copies sources of \p MI that overlap \p Dst to a temporary register, from
+/// operand \p First to \p Last: \p Dst gets its initial value before \p MI.
+static void saveOverlappingSources(MachineInstr &MI, Register Dst,
+                                   unsigned First, unsigned Last) {
   for (unsigned I = First; I <= Last; ++I) {
     MachineOperand &MO = MI.getOperand(I);
     if (!MO.isReg() || !KGPURegisterInfo::areOverlappingRegs(MO.getReg(), Dst))
@@ -43,7 +43,8 @@ static void clearTheWay(MachineInstr &MI, Register Dst, unsigned First,
   }
 }
 
-/// Moves \p Value, a register or an immediate, without a conversion.
+/// Returns the opcode of a move of \p Value, a register or an immediate,
+/// without a conversion.
 static unsigned getMove(const MachineOperand &Value, bool Half) {
   if (Value.isReg())
     return Half ? HIMOVrr : IMOVrr;
@@ -52,17 +53,17 @@ static unsigned getMove(const MachineOperand &Value, bool Half) {
   return Half ? HIMOVri : IMOVri;
 }
 
-/// A shuffle leaves the result alone where the other lane is not active.
+/// A shuffle doesn't define the result if the other lane is inactive.
 static void initializeShuffle(MachineInstr &MI) {
   Register Dst = MI.getOperand(0).getReg();
   const MachineOperand &Value = MI.getOperand(4);
-  clearTheWay(MI, Dst, 1, 2);
+  saveOverlappingSources(MI, Dst, 1, 2);
   moveBefore(MI, getMove(Value, isHalf(Dst)), Dst, Value);
   MI.addOperand(MachineOperand::CreateReg(Dst, /*isDef=*/false,
                                           /*isImp=*/true));
 }
 
-/// The last results of a ray query are only written on a hit.
+/// The last results of a ray query are only defined on a hit.
 static void initializeRayResults(MachineInstr &MI) {
   for (unsigned I = 0, E = MI.getDesc().getNumDefs(); I < E; ++I) {
     MachineOperand &MO = MI.getOperand(I);
@@ -96,7 +97,7 @@ static void lowerExtractHalf(MachineInstr &MI) {
   const MCRegister Low = KGPURegisterInfo::getLowHalf(
       Src, TM.getRegFileMode() == RegFile_SinglePool);
   const int64_t Word = KGPUInstrInfo::getModifierVal(MI);
-  // Both registers may share their storage: then nothing moves.
+  // If both registers share their storage, no move is necessary.
   if (!Low || Dst != Low + Index) {
     if (Index == 0)
       buildBefore(MI, CVTr)
@@ -107,36 +108,36 @@ static void lowerExtractHalf(MachineInstr &MI) {
     else
       buildBefore(MI, ISHRri).addDef(Dst).addReg(Src).addImm(16).addImm(Word);
   } else {
-    // LLVM does not know that who writes one writes both.
+    // LLVM doesn't know that the registers overlap.
     MI.getMF()->getRegInfo().invalidateLiveness();
   }
   MI.eraseFromParent();
 }
 
-/// Register numbers as a reader of A1 wants to find them there.
-static unsigned getWantedA1(const MachineInstr &Reader) {
-  ISAOperandLoc Low = KGPUInstrInfo::getISASrcOpdLoc(Reader, 3),
-                High = KGPUInstrInfo::getISASrcOpdLoc(Reader, 4);
+/// Returns the value of A1 that \p User needs: the numbers of its registers.
+static unsigned getA1Value(const MachineInstr &User) {
+  ISAOperandLoc Low = KGPUInstrInfo::getISASrcOpdLoc(User, 3),
+                High = KGPUInstrInfo::getISASrcOpdLoc(User, 4);
   KCLC_ASSERT(Low.isPresent() && "FAKEMOVA1 used for instruction with no src3");
-  unsigned Value = Reader.getOperand(Low.First).getReg() - R0_0;
+  unsigned Value = User.getOperand(Low.First).getReg() - R0_0;
   if (High.isPresent())
-    Value |= (Reader.getOperand(High.First).getReg() - R0_0) << 8;
+    Value |= (User.getOperand(High.First).getReg() - R0_0) << 8;
   return Value;
 }
 
-static void setA1ForReaders(MachineInstr &MI) {
+static void setA1ForUsers(MachineInstr &MI) {
   Optional<unsigned> Current;
   auto End = MI.getParent()->end();
   for (auto I = std::next(MI.getIterator());
        I != End && !MI.getOperand(0).isDead(); ++I) {
     if (I->readsRegister(HW_A1)) {
-      unsigned Wanted = getWantedA1(*I);
-      if (Current != Wanted)
+      unsigned Required = getA1Value(*I);
+      if (Current != Required)
         buildBefore(*I, IMOVA1i)
             .addDef(HW_A1)
-            .addImm(Wanted)
+            .addImm(Required)
             .addImm(Mod::Default);
-      Current = Wanted;
+      Current = Required;
     }
     if (I->killsRegister(HW_A1) || I->definesRegister(HW_A1))
       break;
@@ -148,7 +149,7 @@ static void setA1ForReaders(MachineInstr &MI) {
 // Debugging and yields
 //===----------------------------------------------------------------------===//
 
-// The registers that dumps and resets cover.
+// How many vec4 registers are dumped or reset.
 static constexpr unsigned NumDumpedQuads = 32;
 
 static void dumpRegisters(MachineInstr &MI) {
@@ -181,7 +182,7 @@ static void resetRegisters(MachineInstr &MI) {
   MI.eraseFromParent();
 }
 
-/// Goes on behind the yield whose number the operand has.
+/// Jumps to the instruction after a yield, whose number is the operand.
 static void returnFromYield(MachineInstr &MI) {
   Module &M = *const_cast<Module *>(MI.getMF()->getFunction().getParent());
   auto *Type = ArrayType::get(Type::getInt32Ty(M.getContext()), 8);
@@ -197,10 +198,10 @@ static void returnFromYield(MachineInstr &MI) {
 }
 
 //===----------------------------------------------------------------------===//
-// All of them
+// Lowering by opcode
 //===----------------------------------------------------------------------===//
 
-/// Results that nobody reads are not fetched.
+/// Excludes dead results from the write mask.
 static void setLodMask(MachineInstr &MI) {
   uint64_t Word = KGPUInstrInfo::getModifierVal(MI), Mask = 0;
   for (unsigned I = 0, E = MI.getNumExplicitDefs(); I < E; ++I) {
@@ -216,9 +217,10 @@ static void setLodMask(MachineInstr &MI) {
   KGPUInstrInfo::setModifierVal(MI, Word);
 }
 
-/// Notes to the allocator. The records of globals learn where the values ended
-/// up; what keeps a value live-in stays until the pre-emit pass.
-static void lowerNote(MachineInstr &MI) {
+/// Removes markers that only the allocator needed, and records the registers of
+/// inputs and outputs. Markers that keep values live remain until the pre-emit
+/// pass.
+static void lowerMarker(MachineInstr &MI) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(*MI.getMF());
   const unsigned End = MI.getNumExplicitOperands();
   switch (MI.getOpcode()) {
@@ -250,7 +252,7 @@ static void lowerNote(MachineInstr &MI) {
   case ITEXMUL:
     return;
   }
-  // Whatever computes something should have been expanded long ago.
+  // Pseudo instructions that compute a value have been expanded before.
   KCLC_ASSERT((MI.getOpcode() <= LastGenericOpcode ||
                MI.getOpcode() == RESERVE_REG || !MI.getNumExplicitDefs()) &&
               "a pseudo instruction with a result is left after allocation");
@@ -277,7 +279,7 @@ void KGPU::lowerPseudoInstr(MachineInstr &MI) {
   case EXTRACT_HALFREG:
     return lowerExtractHalf(MI);
   case IFAKEMOVA1:
-    return setA1ForReaders(MI);
+    return setA1ForUsers(MI);
   case HIFAKEMOVA1:
     KCLC_UNREACHABLE("Opcode != KGPU::HIFAKEMOVA1 && \"setting A1 with halfreg "
                      "ids not yet supported\"");
@@ -298,7 +300,7 @@ void KGPU::lowerPseudoInstr(MachineInstr &MI) {
   if (KGPUInstrInfo::isExtendRegUseInstruction(MI))
     replaceExtendedUse(MI);
   else if (KGPUInstrInfo::isFakeInstruction(MI) && !MI.isDebugInstr())
-    lowerNote(MI);
+    lowerMarker(MI);
 }
 
 //===----------------------------------------------------------------------===//
@@ -310,7 +312,7 @@ void KGPU::legalizeUniformOperands(MachineInstr &MI) {
   if ((Class != KIC_ALU2 && Class != KIC_EFU) || !MI.getNumExplicitDefs() ||
       KGPUInstrInfo::isRelAddrInstruction(MI))
     return;
-  unsigned NumShared = 0, NumOwn = 0;
+  unsigned NumShared = 0, NumOthers = 0;
   for (const MachineOperand &MO : MI.explicit_uses()) {
     if (!MO.isReg() || !MO.getReg())
       continue;
@@ -318,7 +320,7 @@ void KGPU::legalizeUniformOperands(MachineInstr &MI) {
         KGPURegisterInfo::getPhysRegClass(MO.getReg());
     bool IsShared = KGPURegisterInfo::isUGPRRegisterClass(RC) ||
                     KGPURegisterInfo::isConstRegisterClass(RC);
-    ++(IsShared ? NumShared : NumOwn);
+    ++(IsShared ? NumShared : NumOthers);
   }
 
   auto IsUniform = [](Register Reg) {
@@ -326,7 +328,7 @@ void KGPU::legalizeUniformOperands(MachineInstr &MI) {
   };
   MachineOperand &Dst = MI.getOperand(0);
   if (IsUniform(Dst.getReg())) {
-    if (!NumOwn)
+    if (!NumOthers)
       return;
     bool Half = isHalf(Dst.getReg());
     Register Temporary = Half ? HW_TREG16 : HW_TREG32;
@@ -340,7 +342,7 @@ void KGPU::legalizeUniformOperands(MachineInstr &MI) {
     return;
   }
 
-  // The scalar unit's predicates are the exception.
+  // Predicates of the scalar unit have no such limits.
   if (Mod::UniformPredicate.get(KGPUInstrInfo::getModifierVal(MI)) &&
       KGPURegisterInfo::isPredicateReg(Dst.getReg()))
     return;

@@ -1,4 +1,4 @@
-//===- PseudoInstructions.h - What has no word of its own -------*- C++ -*-===//
+//===- PseudoInstructions.h - Lower pseudo instructions ---------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_REGALLOC_REWRITE_PSEUDOINSTRUCTIONS_H
 #define KCLC_CODEGEN_REGALLOC_REWRITE_PSEUDOINSTRUCTIONS_H
@@ -7,13 +7,14 @@ namespace llvm {
 class MachineInstr;
 
 namespace KGPU {
-/// Replaces \p MI, whose registers are physical, by real instructions. Drops it
-/// when it only told the allocator something. Everything else stays, with its
-/// operands in the form that the encoder wants.
+/// Replaces \p MI, whose registers have to be physical, with real instructions,
+/// or removes it if only the allocator needed it. Some real instructions get an
+/// initial value or a write mask.
 void lowerPseudoInstr(MachineInstr &MI);
 
-/// ALU instructions read one uniform or constant register at most, and cannot
-/// write a uniform register from others. Puts a temporary register in between.
+/// Inserts moves through a temporary register if \p MI reads several uniform or
+/// constant registers, or defines a uniform register from others: the ALU can
+/// do neither.
 void legalizeUniformOperands(MachineInstr &MI);
 } // namespace KGPU
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- RedundantMoves.cpp - Moves of values that are there already --------===//
+//===- RedundantMoves.cpp - Remove redundant moves ------------------------===//
 
 #include "CodeGen/RegAlloc/Rewrite/RedundantMoves.h"
 #include "CodeGen/Schedule/InstructionOrder.h"
@@ -9,9 +9,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Repeats, relative addresses and modifiers make more of an opcode than a
-/// copy.
-static bool isOnlyMove(const MachineInstr &MI) {
+/// Excludes moves with a repeat count, relative addressing or source modifiers.
+static bool isPlainMove(const MachineInstr &MI) {
   return InstrKind(MI).is(FMOVri, HFMOVri, IMOVri, HIMOVri, FMOVrr, HFMOVrr,
                           IMOVrr, HIMOVrr) &&
          MI.getNumExplicitOperands() == 3 && MI.getOperand(2).isImm() &&
@@ -20,18 +19,19 @@ static bool isOnlyMove(const MachineInstr &MI) {
 
 namespace {
 
-/// A move after which neither side has changed.
+/// A move whose operands haven't changed since.
 struct Move {
   MCRegister To;
   const MachineOperand *Value;
-  MCRegister From; ///< Null for a number.
+  MCRegister From; ///< Null for an immediate.
 
   explicit Move(const MachineInstr &MI)
       : To(MI.getOperand(0).getReg().asMCReg()), Value(&MI.getOperand(1)),
         From(Value->isReg() ? Value->getReg().asMCReg() : MCRegister()) {}
-  /// Whether it tells that \p Next changes nothing. What a wave shares has the
-  /// value of one lane: for the others it is news.
-  bool covers(const Move &Next) const {
+  /// Whether \p Next, a later move, has no effect. A uniform register holds the
+  /// value of one lane, so that moving it back to a per-lane register changes
+  /// other lanes.
+  bool makesRedundant(const Move &Next) const {
     if (To == Next.To)
       return Value->isIdenticalTo(*Next.Value);
     return From && From == Next.To && To == Next.From &&
@@ -46,11 +46,12 @@ struct Move {
 
 class KnownMoves {
 public:
-  bool covers(const Move &Next) const {
-    return Next.To == Next.From ||
-           any_of(Moves, [&](const Move &Known) { return Known.covers(Next); });
+  bool makesRedundant(const Move &Next) const {
+    return Next.To == Next.From || any_of(Moves, [&](const Move &Known) {
+             return Known.makesRedundant(Next);
+           });
   }
-  void forget(const MachineInstr &MI);
+  void invalidate(const MachineInstr &MI);
   void add(const Move &New) { Moves.push_back(New); }
 
 private:
@@ -59,53 +60,52 @@ private:
 
 } // namespace
 
-/// Forgets the moves whose registers \p MI may write.
-void KnownMoves::forget(const MachineInstr &MI) {
+/// Removes moves with registers that \p MI may define.
+void KnownMoves::invalidate(const MachineInstr &MI) {
   if (Moves.empty())
     return;
-  const auto Written = getWritten(MI);
+  const auto Defined = getWritten(MI);
   erase_if(Moves, [&](const Move &Known) {
-    return !Written || any_of(*Written, [&](MCRegister Reg) {
+    return !Defined || any_of(*Defined, [&](MCRegister Reg) {
       return Known.accesses(Reg);
     });
   });
 }
 
-/// Registers that no instruction of the function claims to be the last to write
-/// or to read any more.
-using LongLived = SmallDenseSet<unsigned, 16>;
+/// Registers without kill and dead flags.
+using Registers = SmallDenseSet<unsigned, 16>;
 
-/// The value of \p Reg lives on beyond the instructions that thought to be the
-/// last to write or to read it.
-static void keepAlive(MCRegister Reg, MachineRegisterInfo &MRI,
-                      LongLived &Kept) {
-  if (!Kept.insert(Reg).second)
+/// Clears the flags of \p Reg: without the removed move, its live range is
+/// longer.
+static void clearFlags(MCRegister Reg, MachineRegisterInfo &MRI,
+                       Registers &Cleared) {
+  if (!Cleared.insert(Reg).second)
     return;
   MRI.clearKillFlags(Reg);
   for (MachineOperand &Def : MRI.def_operands(Reg))
     Def.setIsDead(false);
 }
 
-static void removeFrom(MachineBasicBlock &Block, LongLived &Kept) {
+static void removeFrom(MachineBasicBlock &Block, Registers &Cleared) {
   KnownMoves Known;
   for (MachineInstr &MI : make_early_inc_range(Block)) {
-    if (!isOnlyMove(MI)) {
-      Known.forget(MI);
+    if (!isPlainMove(MI)) {
+      Known.invalidate(MI);
       continue;
     }
     const Move Next(MI);
-    if (Known.covers(Next)) {
-      keepAlive(Next.To, Block.getParent()->getRegInfo(), Kept);
+    if (Known.makesRedundant(Next)) {
+      clearFlags(Next.To, Block.getParent()->getRegInfo(), Cleared);
       MI.eraseFromParent();
       continue;
     }
-    Known.forget(MI);
+    Known.invalidate(MI);
     Known.add(Next);
   }
 }
 
 void KGPU::removeRedundantMoves(MachineFunction &MF) {
-  LongLived Kept;
+  Registers Cleared;
   for (MachineBasicBlock &Block : MF)
-    removeFrom(Block, Kept);
+    removeFrom(Block, Cleared);
 }

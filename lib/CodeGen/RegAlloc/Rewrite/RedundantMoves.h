@@ -1,4 +1,4 @@
-//===- RedundantMoves.h - Moves of values that are there already ----------===//
+//===- RedundantMoves.h - Remove redundant moves ----------------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_REGALLOC_REWRITE_REDUNDANTMOVES_H
 #define KCLC_CODEGEN_REGALLOC_REWRITE_REDUNDANTMOVES_H
@@ -7,8 +7,8 @@ namespace llvm {
 class MachineFunction;
 
 namespace KGPU {
-/// Removes the moves of \p MF that write into a register what it holds, for
-/// instance the same constant twice. Physical registers only.
+/// Removes moves of \p MF to registers that already hold the value, such as a
+/// second move of the same constant. All registers have to be physical.
 void removeRedundantMoves(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm

@@ -1,6 +1,6 @@
-//===- RewritePasses.h - From virtual to physical registers -----*- C++ -*-===//
+//===- RewritePasses.h - Passes after register allocation -------*- C++ -*-===//
 //
-// Each is described at the head of its own file.
+// Each pass is described in its file.
 //
 //===----------------------------------------------------------------------===//
 

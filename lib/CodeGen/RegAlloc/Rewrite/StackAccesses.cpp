@@ -1,4 +1,4 @@
-//===- StackAccesses.cpp - Spill code side by side ------------------------===//
+//===- StackAccesses.cpp - Cluster spill code -----------------------------===//
 
 #include "CodeGen/RegAlloc/Rewrite/StackAccesses.h"
 #include "CodeGen/Schedule/InstructionOrder.h"
@@ -14,8 +14,8 @@ static bool isStackAccess(const MachineInstr &MI) {
          MI.getOperand(IsLoad ? 1 : 0).isFI();
 }
 
-/// The next instruction on the path from \p MI that does the same, if \p MI may
-/// go there.
+/// Returns the first instruction from \p I to \p End with the same opcode as
+/// \p MI, if \p MI can move there.
 template <typename Iterator>
 static MachineInstr *findPartner(const MachineInstr &MI, Iterator I,
                                  Iterator End) {
@@ -28,23 +28,23 @@ static MachineInstr *findPartner(const MachineInstr &MI, Iterator I,
   return nullptr;
 }
 
-/// Those that \p MI passes on its way down to \p Place are no longer the last
-/// to read its registers.
-static void moveDown(MachineInstr &MI, MachineInstr &Place) {
+/// Moves \p MI down, before \p InsertPt. The instructions in between then no
+/// longer kill its operands.
+static void moveDown(MachineInstr &MI, MachineInstr &InsertPt) {
   MachineBasicBlock &Block = *MI.getParent();
   const TargetRegisterInfo *TRI =
       Block.getParent()->getSubtarget().getRegisterInfo();
   for (MachineInstr &Passed :
-       make_range(std::next(MI.getIterator()), Place.getIterator()))
+       make_range(std::next(MI.getIterator()), InsertPt.getIterator()))
     for (const MachineOperand &MO : MI.uses())
       if (MO.isReg() && MO.getReg())
         Passed.clearRegisterKills(MO.getReg(), TRI);
-  Block.splice(Place.getIterator(), &Block, MI.getIterator());
+  Block.splice(InsertPt.getIterator(), &Block, MI.getIterator());
 }
 
 void KGPU::clusterStackAccesses(MachineBasicBlock &MBB) {
   SmallPtrSet<const MachineInstr *, 16> Moved;
-  // First those that can go up, then those that can only go down.
+  // Hoist accesses if possible, otherwise sink them.
   for (MachineInstr &MI : make_early_inc_range(MBB))
     if (isStackAccess(MI))
       if (MachineInstr *Above = findPartner(

@@ -1,4 +1,4 @@
-//===- StackAccesses.h - Spill code side by side ----------------*- C++ -*-===//
+//===- StackAccesses.h - Cluster spill code ---------------------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_REGALLOC_REWRITE_STACKACCESSES_H
 #define KCLC_CODEGEN_REGALLOC_REWRITE_STACKACCESSES_H
@@ -7,9 +7,9 @@ namespace llvm {
 class MachineBasicBlock;
 
 namespace KGPU {
-/// Moves loads from stack slots, and stores to them, next to their like where
-/// nothing in between cares, so that they can become one access. Physical
-/// registers only.
+/// Moves loads from stack slots next to each other, and likewise stores, if
+/// nothing in between prevents that. Later passes can then merge them. All
+/// registers have to be physical.
 void clusterStackAccesses(MachineBasicBlock &MBB);
 } // namespace KGPU
 } // namespace llvm

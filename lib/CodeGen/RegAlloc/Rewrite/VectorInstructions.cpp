@@ -1,4 +1,4 @@
-//===- VectorInstructions.cpp - The lanes of a vector instruction ---------===//
+//===- VectorInstructions.cpp - Lower vector instructions -----------------===//
 
 #include "CodeGen/RegAlloc/Rewrite/VectorInstructions.h"
 #include "CodeGen/RegAlloc/Rewrite/PseudoInstructions.h"
@@ -10,22 +10,23 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-// The operands are four results, three times four sources, the number of lanes,
-// the operation, 0, and the modifier word.
-static constexpr unsigned MaxLanes = 4, FirstSource = MaxLanes,
-                          Count = 4 * MaxLanes, Operation = Count + 1,
+// The operands are four results, three times four sources, the number of
+// elements, the opcode, 0, and the modifier word.
+static constexpr unsigned MaxElements = 4, FirstSource = MaxElements,
+                          Count = 4 * MaxElements, Operation = Count + 1,
                           Word = Count + 3;
 
-static MachineInstrBuilder buildLane(MachineInstr &MI) {
+static MachineInstrBuilder buildElement(MachineInstr &MI) {
   return BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
                  MI.getMF()->getSubtarget().getInstrInfo()->get(
                      MI.getOperand(Operation).getImm()));
 }
 
-/// One instruction repeats itself for all results; each reads all sources.
+/// A single instruction with a repeat count defines all results. Each of them
+/// depends on all sources.
 static void lowerScale(MachineInstr &MI) {
   const Register Dst = MI.getOperand(0).getReg();
-  buildLane(MI)
+  buildElement(MI)
       .addDef(Dst)
       .addReg(MI.getOperand(4).getReg())
       .addReg(MI.getOperand(8).getReg())
@@ -37,19 +38,22 @@ static void lowerScale(MachineInstr &MI) {
 
 namespace {
 
-/// Writes the lanes one by one, in an order in which none loses a source.
-class LaneSequence {
+/// Emits an instruction for each element, in an order that overwrites no source
+/// that another element still needs.
+class ElementSequence {
 public:
-  explicit LaneSequence(MachineInstr &MI) : MI(MI) {}
+  explicit ElementSequence(MachineInstr &MI) : MI(MI) {}
   void emit();
 
 private:
-  Register result(unsigned Lane) const { return MI.getOperand(Lane).getReg(); }
-  bool isRead(Register Reg, unsigned ExceptBy = MaxLanes) const;
+  Register result(unsigned Element) const {
+    return MI.getOperand(Element).getReg();
+  }
+  bool isRead(Register Reg, unsigned ExceptBy = MaxElements) const;
   bool copiesSources() const;
-  void emit(unsigned Lane, Register Result);
+  void emit(unsigned Element, Register Result);
   void restoreResults();
-  MCRegister takeTemporary(bool Half);
+  MCRegister getTemporary(bool Half);
 
   struct Postponed {
     Register Result;
@@ -57,17 +61,17 @@ private:
   };
 
   MachineInstr &MI;
-  SmallVector<unsigned, MaxLanes> Waiting;
-  SmallVector<Postponed, MaxLanes> Results;
+  SmallVector<unsigned, MaxElements> Remaining;
+  SmallVector<Postponed, MaxElements> Results;
 };
 
 } // namespace
 
-/// Whether a lane that is still to come needs what \p Reg holds.
-bool LaneSequence::isRead(Register Reg, unsigned ExceptBy) const {
-  return any_of(Waiting, [&](unsigned Lane) {
-    for (unsigned I = FirstSource + Lane; I < Count; I += MaxLanes)
-      if (Lane != ExceptBy &&
+/// Whether an element that hasn't been emitted uses \p Reg.
+bool ElementSequence::isRead(Register Reg, unsigned ExceptBy) const {
+  return any_of(Remaining, [&](unsigned Element) {
+    for (unsigned I = FirstSource + Element; I < Count; I += MaxElements)
+      if (Element != ExceptBy &&
           KGPURegisterInfo::areOverlappingRegs(
               MI.getOperand(I).getReg().asMCReg(), Reg.asMCReg()))
         return true;
@@ -75,10 +79,10 @@ bool LaneSequence::isRead(Register Reg, unsigned ExceptBy) const {
   });
 }
 
-void LaneSequence::emit(unsigned Lane, Register Result) {
-  MachineInstrBuilder MIB = buildLane(MI).addDef(
-      Result, getDeadRegState(MI.getOperand(Lane).isDead()));
-  for (unsigned I = FirstSource + Lane; I < Count; I += MaxLanes)
+void ElementSequence::emit(unsigned Element, Register Result) {
+  MachineInstrBuilder MIB = buildElement(MI).addDef(
+      Result, getDeadRegState(MI.getOperand(Element).isDead()));
+  for (unsigned I = FirstSource + Element; I < Count; I += MaxElements)
     if (!KGPURegisterInfo::isNullOrDummyReg(MI.getOperand(I).getReg()))
       MIB.addReg(MI.getOperand(I).getReg(),
                  getUndefRegState(MI.getOperand(I).isUndef()));
@@ -87,31 +91,31 @@ void LaneSequence::emit(unsigned Lane, Register Result) {
     legalizeUniformOperands(*MIB);
 }
 
-/// Whether a lane copies a source before it reads it: no instruction takes two
-/// from registers that all lanes of a wave share.
-bool LaneSequence::copiesSources() const {
+/// Whether legalizeUniformOperands uses the temporary register for an element,
+/// as two of its sources are uniform or constant.
+bool ElementSequence::copiesSources() const {
   if (!KGPUTargetMachine::get(*MI.getMF()).CompileOpts.EnableUPPF)
     return false;
-  const auto IsShared = [&](unsigned Source) {
+  const auto IsUniform = [&](unsigned Source) {
     const MCRegister Reg = MI.getOperand(Source).getReg();
     return KGPURegisterInfo::isNullOrDummyReg(Reg) ||
            KGPURegisterInfo::isUniformReg(Reg) ||
            KGPURegisterInfo::isConstReg(Reg);
   };
-  return any_of(Waiting, [&](unsigned Lane) {
-    return IsShared(FirstSource + Lane) &&
-           IsShared(FirstSource + MaxLanes + Lane);
+  return any_of(Remaining, [&](unsigned Element) {
+    return IsUniform(FirstSource + Element) &&
+           IsUniform(FirstSource + MaxElements + Element);
   });
 }
 
-/// The first one belongs to this pass, unless its copies go there; others are
-/// those that nobody uses.
-MCRegister LaneSequence::takeTemporary(bool Half) {
-  const MCRegister Own = Half ? HW_TREG16 : HW_TREG32;
-  if (!copiesSources() && none_of(Results, [Own](const Postponed &P) {
-        return P.Temporary == Own;
+/// Returns the temporary register of this pass, or an unused one if that is in
+/// use.
+MCRegister ElementSequence::getTemporary(bool Half) {
+  const MCRegister Reserved = Half ? HW_TREG16 : HW_TREG32;
+  if (!copiesSources() && none_of(Results, [Reserved](const Postponed &P) {
+        return P.Temporary == Reserved;
       }))
-    return Own;
+    return Reserved;
   const MCRegister Free =
       KGPUTargetMachine::get(*MI.getMF())
           .getRegisterInfo()
@@ -122,7 +126,7 @@ MCRegister LaneSequence::takeTemporary(bool Half) {
   return Free;
 }
 
-void LaneSequence::restoreResults() {
+void ElementSequence::restoreResults() {
   erase_if(Results, [this](const Postponed &P) {
     if (isRead(P.Result))
       return false;
@@ -135,26 +139,27 @@ void LaneSequence::restoreResults() {
   });
 }
 
-void LaneSequence::emit() {
-  for (unsigned Lane = 0, E = MI.getOperand(Count).getImm(); Lane != E; ++Lane)
-    Waiting.push_back(Lane);
-  while (!Waiting.empty()) {
-    auto Next = find_if(Waiting, [this](unsigned Lane) {
-      return !isRead(result(Lane), /*ExceptBy=*/Lane);
+void ElementSequence::emit() {
+  for (unsigned Element = 0, E = MI.getOperand(Count).getImm(); Element != E;
+       ++Element)
+    Remaining.push_back(Element);
+  while (!Remaining.empty()) {
+    auto Next = find_if(Remaining, [this](unsigned Element) {
+      return !isRead(result(Element), /*ExceptBy=*/Element);
     });
     Register Result;
-    if (Next != Waiting.end()) {
+    if (Next != Remaining.end()) {
       Result = result(*Next);
     } else {
-      // All wait for each other.
-      Next = Waiting.begin();
+      // A cycle: each element overwrites a source of another one.
+      Next = Remaining.begin();
       const MCRegister Temporary =
-          takeTemporary(KGPURegisterInfo::isHalfReg(result(*Next)));
+          getTemporary(KGPURegisterInfo::isHalfReg(result(*Next)));
       Results.push_back({result(*Next), Temporary});
       Result = Temporary;
     }
     emit(*Next, Result);
-    Waiting.erase(Next);
+    Remaining.erase(Next);
     restoreResults();
   }
 }
@@ -163,6 +168,6 @@ void KGPU::lowerVectorInstr(MachineInstr &MI) {
   if (MI.getOperand(Operation).getImm() == SCALErrr)
     lowerScale(MI);
   else
-    LaneSequence(MI).emit();
+    ElementSequence(MI).emit();
   MI.eraseFromParent();
 }

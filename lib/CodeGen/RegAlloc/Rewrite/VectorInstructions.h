@@ -1,4 +1,4 @@
-//===- VectorInstructions.h - The lanes of a vector instruction -*- C++ -*-===//
+//===- VectorInstructions.h - Lower vector instructions ---------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_REGALLOC_REWRITE_VECTORINSTRUCTIONS_H
 #define KCLC_CODEGEN_REGALLOC_REWRITE_VECTORINSTRUCTIONS_H
@@ -7,9 +7,9 @@ namespace llvm {
 class MachineInstr;
 
 namespace KGPU {
-/// Replaces \p MI, which does the same on up to four registers each, by real
-/// instructions. All lanes read what was there before \p MI, whichever
-/// registers they have been given. What can be one word, later passes join.
+/// Replaces \p MI, which has the same opcode for up to four elements, with one
+/// instruction for each. All elements read the registers as they were before
+/// \p MI. Later passes merge the instructions if possible.
 void lowerVectorInstr(MachineInstr &MI);
 } // namespace KGPU
 } // namespace llvm

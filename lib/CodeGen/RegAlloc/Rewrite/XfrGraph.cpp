@@ -1,4 +1,4 @@
-//===- XfrGraph.cpp - Parallel copies in an order that works --------------===//
+//===- XfrGraph.cpp - Order parallel copies -------------------------------===//
 
 #include "CodeGen/RegAlloc/Rewrite/XfrGraph.h"
 #include "Support/Recovery.h"
@@ -17,8 +17,8 @@ void XfrGraph::addEdge(MCRegister Src, MCRegister Dst) {
   Edges.push_back({Src, Dst});
 }
 
-/// Emits the copies whose destination no other copy reads, which sets further
-/// ones free. Only circles remain.
+/// Emits copies whose destination is no other copy's source, until only cycles
+/// remain.
 void XfrGraph::convertXfrEdgesToMOVs(SmallVectorImpl<Step> &Sequence) {
   for (bool Found = true; Found;) {
     Found = false;
@@ -36,8 +36,8 @@ void XfrGraph::convertXfrEdgesToMOVs(SmallVectorImpl<Step> &Sequence) {
   }
 }
 
-/// Exchanges the registers of the first copy. The other copies now find what
-/// they want on the other side.
+/// Emits a swap for the first copy, and exchanges the sources of the other
+/// copies accordingly.
 void XfrGraph::convertXfrEdgeToSwap(SmallVectorImpl<Step> &Sequence) {
   const Edge Swapped = Edges.front();
   Edges.erase(Edges.begin());

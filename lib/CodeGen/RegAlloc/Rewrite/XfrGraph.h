@@ -1,9 +1,13 @@
-//===- XfrGraph.h - Parallel copies in an order that works ----------------===//
+//===- XfrGraph.h - Order parallel copies -----------------------*- C++ -*-===//
 //
-// A parallel copy reads all its sources before it writes. Done one by one, a
-// copy has to wait until nobody needs the old value of its destination any
-// more; copies that wait for each other in a circle need a temporary register,
-// or an instruction that exchanges two registers.
+// A parallel copy reads all its sources before it writes. If its copies execute
+// one after the other, each has to wait until no other copy needs the old value
+// of its destination. A cycle of copies needs a temporary register, or an
+// instruction that swaps two registers:
+//
+//   (r0.x, r0.y) = (r0.y, r0.x)     =>     tmp = r0.y
+//                                          r0.y = r0.x
+//                                          r0.x = tmp
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,15 +24,16 @@ class XfrGraph {
 public:
   struct Step {
     MCRegister Src, Dst;
-    bool IsSwap; ///< Both registers are read and written.
+    bool IsSwap; ///< Whether both registers are read and written.
   };
 
-  /// \p Dst is to receive what \p Src holds before any copy of the graph. No
-  /// register is the destination of two copies.
+  /// Adds a copy of \p Src to \p Dst. Each register can be the destination of
+  /// only one copy.
   void addEdge(MCRegister Src, MCRegister Dst);
 
-  /// Empties the graph. Circles go through \p Temporary, which is as wide as
-  /// the registers; when it is 0, they are swapped.
+  /// Returns all copies in their order, and empties the graph. Cycles use
+  /// \p Temporary, which has to have the width of the registers; if it is 0,
+  /// they use swaps.
   SmallVector<Step, 8> generateMOVSeq(MCRegister Temporary);
 
 private:
