@@ -86,15 +86,15 @@ void KGPU::findRecentDefs(
     return Count;
   };
   for (const MachineBasicBlock &MBB : MF)
-    for (const MachineInstr &Writer : MBB) {
-      if (Writer.isDebugInstr() || isSlow(Writer))
+    for (const MachineInstr &Def : MBB) {
+      if (Def.isDebugInstr() || isSlow(Def))
         continue;
-      for (const MachineOperand &MO : Writer.defs()) {
+      for (const MachineOperand &MO : Def.defs()) {
         if (!MO.isReg() || !MO.getReg().isVirtual())
           continue;
         const unsigned Remaining = ReportNext(
-            MO.getReg(), MBB,
-            std::next(MachineBasicBlock::const_iterator(Writer)), Window);
+            MO.getReg(), MBB, std::next(MachineBasicBlock::const_iterator(Def)),
+            Window);
         if (Remaining)
           for (const MachineBasicBlock *Succ : MBB.successors())
             ReportNext(MO.getReg(), *Succ, Succ->begin(), Remaining);

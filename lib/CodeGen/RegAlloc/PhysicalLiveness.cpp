@@ -1,4 +1,4 @@
-//===- PhysicalLiveness.cpp - Kill flags, dead flags and live-ins ---------===//
+//===- PhysicalLiveness.cpp - Compute kill flags, dead flags and live-ins -===//
 
 #include "CodeGen/RegAlloc/PhysicalLiveness.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

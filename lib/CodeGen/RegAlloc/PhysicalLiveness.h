@@ -1,4 +1,4 @@
-//===- PhysicalLiveness.h - Kill flags, dead flags and live-ins -*- C++ -*-===//
+//===- PhysicalLiveness.h - Compute kill flags, dead flags and live-ins ---===//
 //
 // Computes the liveness of physical registers. LLVM's own flags are wrong where
 // a full register shares its storage with two half ones, and later passes rely

@@ -34,16 +34,17 @@ static unsigned getHalfUnits(unsigned Comps) {
 unsigned
 RegisterLimits::getAvailableUnits(const TargetRegisterClass &RC) const {
   const unsigned All = BudgetComps / 4,
-                 Others = isHalf(RC)
-                              ? getFullUnits(getComponents(MaxFullReg, FullBase,
-                                                           ExtraFullComps,
-                                                           MinFullComps))
-                              : getHalfUnits(getComponents(MaxHalfReg, HalfBase,
-                                                           ExtraHalfComps,
-                                                           MinHalfComps));
-  if (Others > All)
+                 OtherUnits =
+                     isHalf(RC)
+                         ? getFullUnits(getComponents(MaxFullReg, FullBase,
+                                                      ExtraFullComps,
+                                                      MinFullComps))
+                         : getHalfUnits(getComponents(MaxHalfReg, HalfBase,
+                                                      ExtraHalfComps,
+                                                      MinHalfComps));
+  if (OtherUnits > All)
     return 0;
-  return SinglePool ? All : All - Others;
+  return SinglePool ? All : All - OtherUnits;
 }
 
 bool RegisterLimits::isWithinBudget(MCRegister Reg,

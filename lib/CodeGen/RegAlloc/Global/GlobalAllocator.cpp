@@ -334,12 +334,11 @@ unsigned KGPUGlobalRegAlloc::countStalls(const RegisterGroup &G,
       for (SlotRange R : I->Ranges)
         Starts.push_back(R.Start);
       if (!RecentDefs.empty())
-        for (const MachineInstr &Writer : MRI->def_instructions(I->Reg))
-          if (avoidsRecentDefs(Writer))
-            Avoiding.push_back(Slots.lookup(&Writer));
-      const auto Places = Registers.getOverlapping(Base + M);
-      Count +=
-          Pending.count(Starts, Places) + RecentDefs.count(Avoiding, Places);
+        for (const MachineInstr &Def : MRI->def_instructions(I->Reg))
+          if (avoidsRecentDefs(Def))
+            Avoiding.push_back(Slots.lookup(&Def));
+      const auto Regs = Registers.getOverlapping(Base + M);
+      Count += Pending.count(Starts, Regs) + RecentDefs.count(Avoiding, Regs);
     }
   return Count;
 }

@@ -193,8 +193,8 @@ private:
   bool convertToVectorPool();
 
   // Rewriting.cpp
-  void insertReload(MachineInstr &Reader, const Interval &I);
-  void insertSpill(MachineInstr &Writer, const Interval &I);
+  void insertReload(MachineInstr &User, const Interval &I);
+  void insertSpill(MachineInstr &Def, const Interval &I);
   void rewrite();
 
   MachineFunction *MF = nullptr;

@@ -8,7 +8,6 @@
 //   ...                   =>     %3 = ADD %3, c0.x
 //   use %2, reloaded             use %3
 //
-//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/RegAlloc/Global/GlobalAllocator.h"

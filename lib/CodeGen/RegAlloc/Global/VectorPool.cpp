@@ -1,6 +1,6 @@
 //===- VectorPool.cpp - Move short live ranges to the vector pool ---------===//
 //
-// On chips with banked registers, 32 to 47 can hold values for a few
+// On chips with banked registers, r32 to r47 can hold values for a few
 // instructions:
 //
 //   uvgs 0, 0    the following instructions may use them

@@ -71,7 +71,7 @@ private:
     StageNew,
     StageAssign, // Queued for the first time.
     StageSplit,  // Queued again, after all others, to be split and spilled.
-    StageDone    // A piece of a spilled register, which can't be spilled again.
+    StageDone    // Has been spilled, split or copied. Can only be assigned.
   };
   struct RegInfo {
     Stage Stage = StageNew;
@@ -93,6 +93,7 @@ private:
   };
 
   // GreedyAllocator.cpp: the queue and single registers.
+
   /// Calculates the spill weights of registers that copies use, together with
   /// their hints, or those of all others.
   void calculateWeights(bool Copied);
@@ -123,12 +124,13 @@ private:
   RegInfo &info(Register Reg);
 
   // GreedyFixedRegisters.cpp: live ranges in fixed registers.
+
   /// Moves the markers of inputs and outputs to their final positions, and
   /// copies inputs to other registers if the budget is small.
   void prepareFixedRegisters();
-  /// Copies \p Given to a new register, since its fixed register isn't free for
-  /// its whole live range: a call or an instruction overwrites it.
-  void freeFixedRegister(Register Given);
+  /// Copies \p Fixed to a new register, since its physical register isn't free
+  /// for its whole live range: a call or an instruction overwrites it.
+  void freeFixedRegister(Register Fixed);
   /// Moves new spill code from between the markers of inputs or outputs.
   void moveSpillCode();
 
@@ -148,6 +150,7 @@ private:
   void markPiece(Register Reg);
 
   // GreedyFallback.cpp: functions that the global allocator finishes.
+
   /// Whether spilling \p Reg would store a half register to memory. The global
   /// allocator may use a free full register instead.
   bool wouldSpillHalf(Register Reg) const;
@@ -205,6 +208,7 @@ private:
   double getFrequency(const MachineBasicBlock &MBB) const;
 
   // GreedyVectors.cpp: registers that a hint ties together.
+
   /// Returns null if \p Reg belongs to no vector.
   VectorIntvInfo *findVector(Register Reg) const;
   bool isOptionalMember(Register Member, Register Of) const;

@@ -35,11 +35,11 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
       return false;
     // Query interferences one by one: mostly the first one can't be evicted,
     // and the next one may be thousands of blocks later.
-    LiveIntervalUnion::Query &Others = Matrix->query(LI, Alias);
-    for (unsigned I = 0; I != Others.interferingVRegs(I + 1).size(); ++I) {
+    LiveIntervalUnion::Query &Q = Matrix->query(LI, Alias);
+    for (unsigned I = 0; I != Q.interferingVRegs(I + 1).size(); ++I) {
       if (I + 1 == MaxInterferences)
         return false;
-      const LiveInterval *Other = Others.interferingVRegs(I + 1)[I];
+      const LiveInterval *Other = Q.interferingVRegs(I + 1)[I];
       const Register Holder = Other->reg();
       if (KGPURI::getKind(*MRI, Holder) == KGPURI::RegConst ||
           info(Holder).Stage == StageDone ||

@@ -1,4 +1,4 @@
-//===- ConstRegAlloc.cpp - Replace virtual constant registers -------------===//
+//===- ConstRegAlloc.cpp - Assign physical constant registers -------------===//
 //
 // The driver or an earlier stage writes uniform data to certain constant
 // registers. Instruction selection uses virtual registers for these; the

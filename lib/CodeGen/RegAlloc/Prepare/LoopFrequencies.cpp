@@ -1,4 +1,4 @@
-//===- LoopFrequencies.cpp - Branch probabilities of loops ----------------===//
+//===- LoopFrequencies.cpp - Set the branch probabilities of loops --------===//
 //
 // Instruction selection makes all successors of a block equally likely, so that
 // loops would seem to execute twice. Spill weights depend on block frequencies,
@@ -33,10 +33,10 @@ public:
 
 char LoopFrequencies::ID;
 INITIALIZE_PASS_BEGIN(LoopFrequencies, "kgpu-loop-frequencies",
-                      "Loop frequencies for KGPU", false, false)
+                      "Set the branch probabilities of loops", false, false)
 INITIALIZE_PASS_DEPENDENCY(MachineLoopInfo)
 INITIALIZE_PASS_END(LoopFrequencies, "kgpu-loop-frequencies",
-                    "Loop frequencies for KGPU", false, false)
+                    "Set the branch probabilities of loops", false, false)
 
 FunctionPass *llvm::createLoopFrequenciesPass() { return new LoopFrequencies; }
 

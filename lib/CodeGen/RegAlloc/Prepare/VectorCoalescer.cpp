@@ -137,8 +137,8 @@ bool VectorCoalescer::hasConflictingDef(Register Reg, Register Other) const {
     if (Value->isUnused() || Value->isPHIDef() ||
         !OtherInterval.liveAt(Value->def))
       return false;
-    const MachineInstr *Writer = LIS->getInstructionFromIndex(Value->def);
-    return !Writer || !isCopyBetween(*Writer, Reg, Other);
+    const MachineInstr *Def = LIS->getInstructionFromIndex(Value->def);
+    return !Def || !isCopyBetween(*Def, Reg, Other);
   });
 }
 
