@@ -1,17 +1,19 @@
-//===- AddsToMads.cpp - Sums that shorten the critical path ---------------===//
+//===- AddsToMads.cpp - Turn adds into multiply-adds with a late addend ---===//
 //
-// A result takes four cycles to its reader, but only two to a multiply-add that
-// adds it to a product. So where a sum waits for one of its sources, the other
-// one is multiplied by 1:
+// Most instructions read an ALU result after four cycles, but a multiply-add
+// reads its addend after two. So if an add waits for one operand, the other one
+// is multiplied by 1, which shortens the critical path:
 //
 //   $r1 = FADDrr $r0, $r1    =>   $r1 = FMAD32irr 1.0, $r0, $r1
 //
-// The first address of nearly every kernel waits for two instructions: the sum
-// that is the global id, and the shift that makes an offset of it. Here the
-// factor does the shift:
+// The first address of nearly every kernel waits for two instructions: the add
+// that computes the global ID, and the shift that scales it. There, the shift
+// is distributed over the add, and the factor scales the local ID:
 //
 //   $r1 = IADDrr $ur3, $r0   =>   $r1 = ISHLri $ur3, 2
 //   $r1 = ISHLri $r1, 2           $r1 = UMAD24irr 4, $r0, $r1
+//
+// Needs chips whose multiply-adds can encode an immediate.
 //
 // Without this, real programs take 2 % longer, and single kernels 20 %.
 //
@@ -47,43 +49,44 @@ public:
 } // namespace llvm
 
 char AddsToMads::ID;
-INITIALIZE_PASS(AddsToMads, "kgpu-adds-to-mads",
-                "Sums whose last source may come late", false, false)
+INITIALIZE_PASS(AddsToMads, "kgpu-adds-to-mads", "Turn adds into multiply-adds",
+                false, false)
 
 FunctionPass *llvm::createAddsToMadsPass() { return new AddsToMads; }
 
-/// Instructions in front of a reader among which a writer can make it wait.
-static constexpr unsigned MostBetween = 8;
+/// A definition that is further away doesn't stall its use. In instructions.
+static constexpr unsigned MaxDistance = 8;
 
 //===----------------------------------------------------------------------===//
 // Registers in a block
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// The registers that hold where a work-item is in its group, in the order of
-/// the blocks. That is a small number.
-class LocalIds {
+/// The registers that contain a local ID, which fits into 24 bits, while the
+/// blocks are visited in layout order.
+class LocalIDs {
 public:
-  void enter(const MachineBasicBlock &Block);
-  void pass(const MachineInstr &MI);
+  void enterBlock(const MachineBasicBlock &Block);
+  void stepForward(const MachineInstr &MI);
   bool contains(Register Reg) const { return is_contained(Registers, Reg); }
 
 private:
   SmallVector<Register, 3> Registers;
-  SmallPtrSet<const MachineBasicBlock *, 16> Passed;
+  SmallPtrSet<const MachineBasicBlock *, 16> Visited;
 };
 } // namespace
 
-void LocalIds::enter(const MachineBasicBlock &Block) {
-  // Nobody has looked at what the rest of a loop writes.
-  if (!all_of(Block.predecessors(), [&](const MachineBasicBlock *Before) {
-        return Passed.count(Before);
+void LocalIDs::enterBlock(const MachineBasicBlock &Block) {
+  // A predecessor that hasn't been visited, such as a latch, may overwrite the
+  // registers.
+  if (!all_of(Block.predecessors(), [&](const MachineBasicBlock *Pred) {
+        return Visited.count(Pred);
       }))
     Registers.clear();
-  Passed.insert(&Block);
+  Visited.insert(&Block);
 }
 
-void LocalIds::pass(const MachineInstr &MI) {
+void LocalIDs::stepForward(const MachineInstr &MI) {
   if (KGPU::givesLocalId(MI))
     for (const MachineOperand &MO : MI.defs())
       Registers.push_back(MO.getReg());
@@ -94,20 +97,20 @@ void LocalIds::pass(const MachineInstr &MI) {
 }
 
 //===----------------------------------------------------------------------===//
-// Sums
+// Adds
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// A sum, and how to multiply one of its sources by 1 on the way.
-struct LinearForm {
-  unsigned Sum, MultiplyAdd;
+/// An add, and the multiply-add that replaces it.
+struct MadForm {
+  unsigned Add, Mad;
   bool IsFloat;
-  bool IsShort; ///< Only 24 bits of a factor count.
-  bool IsDifference;
+  bool Is24Bit; ///< The factors have 24 bits.
+  bool IsSub;
 };
 } // namespace
 
-static constexpr LinearForm Sums[] = {
+static constexpr MadForm MadForms[] = {
     {KGPU::FADDrr, KGPU::FMAD32irr, true, false, false},
     {KGPU::HFADDrr, KGPU::FMAD16irr, true, false, false},
     {KGPU::HIADDrr, KGPU::UMAD16Lirr, false, false, false},
@@ -116,11 +119,12 @@ static constexpr LinearForm Sums[] = {
     {KGPU::ISUBrr, KGPU::IMAD24irr, false, true, true},
 };
 
-/// The source that \p MI waits for alone, or none.
+/// Returns which source of \p MI, 0 or 1, is defined last, if by an ALU
+/// instruction that stalls \p MI.
 static Optional<unsigned> findLateSource(MachineInstr &MI) {
   const KGPU::RegisterWriter Writers[] = {
-      KGPU::findWriter(MI, MI.getOperand(1).getReg(), MostBetween),
-      KGPU::findWriter(MI, MI.getOperand(2).getReg(), MostBetween)};
+      KGPU::findWriter(MI, MI.getOperand(1).getReg(), MaxDistance),
+      KGPU::findWriter(MI, MI.getOperand(2).getReg(), MaxDistance)};
   if (Writers[0].Distance == Writers[1].Distance)
     return None;
   const unsigned Late = Writers[1].Distance < Writers[0].Distance;
@@ -128,10 +132,13 @@ static Optional<unsigned> findLateSource(MachineInstr &MI) {
                                                : None;
 }
 
-static bool delaySource(MachineInstr &MI, const LocalIds &Local) {
-  const auto *Form = find_if(
-      Sums, [&](const LinearForm &Form) { return Form.Sum == MI.getOpcode(); });
-  if (Form == std::end(Sums) ||
+/// Replaces the add \p MI with a multiply-add whose addend is the source that
+/// is defined last.
+static bool convertToMad(MachineInstr &MI, const LocalIDs &Local) {
+  const auto *Form = find_if(MadForms, [&](const MadForm &Form) {
+    return Form.Add == MI.getOpcode();
+  });
+  if (Form == std::end(MadForms) ||
       !KGPU::isPlain(MI, Form->IsFloat ? Mod::Neg0 | Mod::Neg1 : 0) ||
       any_of(make_range(MI.operands_begin(), MI.operands_begin() + 3),
              [](const MachineOperand &MO) {
@@ -142,10 +149,11 @@ static bool delaySource(MachineInstr &MI, const LocalIds &Local) {
   if (!Late)
     return false;
   const MachineOperand &Factor = MI.getOperand(1 + !*Late);
-  if (Form->IsShort && !Local.contains(Factor.getReg())) {
+  if (Form->Is24Bit && !Local.contains(Factor.getReg())) {
     const KGPU::RegisterWriter From =
         KGPU::findWriter(MI, Factor.getReg(), /*Most=*/32);
-    // What reads a register by an index might have written this one.
+    // With relative addressing, an instruction may write a register that it
+    // doesn't name.
     if (!From.MI || !From.MI->definesRegister(Factor.getReg()) ||
         !KGPU::hasShortResult(*From.MI))
       return false;
@@ -153,19 +161,19 @@ static bool delaySource(MachineInstr &MI, const LocalIds &Local) {
   MachineFunction &MF = *MI.getMF();
   MachineInstrBuilder New =
       BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
-              MF.getSubtarget().getInstrInfo()->get(Form->MultiplyAdd),
+              MF.getSubtarget().getInstrInfo()->get(Form->Mad),
               MI.getOperand(0).getReg());
   uint64_t Word = Mod::Default;
   if (Form->IsFloat) {
     New.addFPImm(ConstantFP::get(MF.getFunction().getContext(),
-                                 Form->Sum == KGPU::FADDrr
+                                 Form->Add == KGPU::FADDrr
                                      ? APFloat(1.0f)
                                      : APFloat(APFloat::IEEEhalf(), 1)));
     Mod::SrcMod[1].set(Word, KGPUInstrInfo::getSrcModVal(MI, !*Late));
     Mod::SrcMod[2].set(Word, KGPUInstrInfo::getSrcModVal(MI, *Late));
   } else {
-    New.addImm(Form->IsDifference && !*Late ? -1 : 1);
-    if (Form->IsDifference && *Late)
+    New.addImm(Form->IsSub && !*Late ? -1 : 1);
+    if (Form->IsSub && *Late)
       Word |= Mod::Neg2;
   }
   New.add(Factor).add(MI.getOperand(1 + *Late)).addImm(Word);
@@ -174,10 +182,10 @@ static bool delaySource(MachineInstr &MI, const LocalIds &Local) {
 }
 
 //===----------------------------------------------------------------------===//
-// Scaled ids
+// Scaled IDs
 //===----------------------------------------------------------------------===//
 
-/// Whether the next access to memory waits for \p MI.
+/// Whether the next memory access uses the result of \p MI.
 static bool isNextAddress(const MachineInstr &MI) {
   const auto End = MI.getParent()->instr_end();
   const auto Next = std::find_if(
@@ -186,50 +194,52 @@ static bool isNextAddress(const MachineInstr &MI) {
   return Next != End && Next->readsRegister(MI.getOperand(0).getReg());
 }
 
-/// The sum of a group's first id and a local one that \p MI scales, or null.
-static MachineInstr *findScaledId(MachineInstr &MI, const LocalIds &Local) {
+/// Returns the add of the group's first ID and a local ID that \p MI scales, or
+/// null.
+static MachineInstr *findScaledID(MachineInstr &MI, const LocalIDs &Local) {
   if (MI.getOpcode() != KGPU::ISHLri || !KGPU::isPlain(MI) ||
       !KGPU::isEmbedded(InstrKind(KGPU::UMAD24irr),
                         int64_t(1) << MI.getOperand(2).getImm()))
     return nullptr;
-  MachineInstr *Sum =
-      KGPU::findWriter(MI, MI.getOperand(1).getReg(), MostBetween).MI;
-  return Sum && Sum->getOpcode() == KGPU::IADDrr && KGPU::isPlain(*Sum) &&
-                 Local.contains(Sum->getOperand(2).getReg())
-             ? Sum
+  MachineInstr *Add =
+      KGPU::findWriter(MI, MI.getOperand(1).getReg(), MaxDistance).MI;
+  return Add && Add->getOpcode() == KGPU::IADDrr && KGPU::isPlain(*Add) &&
+                 Local.contains(Add->getOperand(2).getReg())
+             ? Add
              : nullptr;
 }
 
-/// Returns what gives the result of \p MI instead, or null.
-static MachineInstr *scaleEarly(MachineInstr &MI, const LocalIds &Local) {
-  MachineInstr *Sum = findScaledId(MI, Local);
-  if (!Sum)
+/// Distributes the shift \p MI over the add of a global ID. Returns the new
+/// definition of its result, or null.
+static MachineInstr *distributeShift(MachineInstr &MI, const LocalIDs &Local) {
+  MachineInstr *Add = findScaledID(MI, Local);
+  if (!Add)
     return nullptr;
   const Register Offset = MI.getOperand(0).getReg(),
-                 Id = MI.getOperand(1).getReg(),
-                 Group = Sum->getOperand(1).getReg(),
-                 Item = Sum->getOperand(2).getReg();
-  // The shifted part takes the place of the offset from in front of the sum.
-  if (KGPU::isAccessedBetween(*Sum, MI, Offset) ||
+                 ID = MI.getOperand(1).getReg(),
+                 Group = Add->getOperand(1).getReg(),
+                 Item = Add->getOperand(2).getReg();
+  // The new shift defines the offset before the add already.
+  if (KGPU::isAccessedBetween(*Add, MI, Offset) ||
       KGPURegisterInfo::areOverlappingRegs(Offset, Item))
     return nullptr;
-  // Where others read the id, there is one instruction more, and the sum still
-  // reads the group's part.
-  const bool HasReaders =
-      Id != Offset &&
-      (!MI.getOperand(1).isKill() || KGPU::isAccessedBetween(*Sum, MI, Id));
-  if (HasReaders && (!isNextAddress(MI) ||
-                     KGPURegisterInfo::areOverlappingRegs(Offset, Group)))
+  // If the ID has other uses, the add is kept, after the new shift. That costs
+  // an instruction.
+  const bool HasOtherUses =
+      ID != Offset &&
+      (!MI.getOperand(1).isKill() || KGPU::isAccessedBetween(*Add, MI, ID));
+  if (HasOtherUses && (!isNextAddress(MI) ||
+                       KGPURegisterInfo::areOverlappingRegs(Offset, Group)))
     return nullptr;
   MachineBasicBlock &Block = *MI.getParent();
   const TargetInstrInfo &TII =
       *Block.getParent()->getSubtarget().getInstrInfo();
   const int64_t Amount = MI.getOperand(2).getImm();
-  BuildMI(Block, Sum, MI.getDebugLoc(), TII.get(KGPU::ISHLri), Offset)
+  BuildMI(Block, Add, MI.getDebugLoc(), TII.get(KGPU::ISHLri), Offset)
       .addReg(Group)
       .addImm(Amount)
       .addImm(Mod::Default);
-  for (MachineInstr &Other : make_range(Sum->getIterator(), MI.getIterator()))
+  for (MachineInstr &Other : make_range(Add->getIterator(), MI.getIterator()))
     Other.clearRegisterKills(Item, nullptr);
   MachineInstr *New =
       BuildMI(Block, MI, MI.getDebugLoc(), TII.get(KGPU::UMAD24irr), Offset)
@@ -237,36 +247,36 @@ static MachineInstr *scaleEarly(MachineInstr &MI, const LocalIds &Local) {
           .addReg(Item)
           .addReg(Offset, RegState::Kill)
           .addImm(Mod::Default);
-  if (!HasReaders)
-    Sum->eraseFromParent();
+  if (!HasOtherUses)
+    Add->eraseFromParent();
   MI.eraseFromParent();
   return New;
 }
 
 bool AddsToMads::runOnMachineFunction(MachineFunction &MF) {
-  // Other chips would need a register for the factor.
+  // Other chips need a register for the factor.
   if (!KGPU::hasShortImmediates(InstrKind(KGPU::FMAD32irr)))
     return false;
   const KGPU::PreambleSections &Preambles =
       KGPUTargetMachine::get(MF).Preambles;
   bool Changed = false;
-  LocalIds Local;
+  LocalIDs Local;
   for (MachineBasicBlock &Block : MF) {
-    Local.enter(Block);
-    // The scalar unit, which runs these, has no multiply-adds.
+    Local.enterBlock(Block);
+    // Preambles may run on the scalar unit, which has no multiply-adds.
     if (Preambles.isInPreamble(Block)) {
       for (const MachineInstr &MI : Block)
-        Local.pass(MI);
+        Local.stepForward(MI);
       continue;
     }
     for (MachineInstr &MI : make_early_inc_range(Block)) {
-      if (const MachineInstr *New = scaleEarly(MI, Local)) {
-        Local.pass(*New);
+      if (const MachineInstr *New = distributeShift(MI, Local)) {
+        Local.stepForward(*New);
         Changed = true;
         continue;
       }
-      Local.pass(MI);
-      Changed |= delaySource(MI, Local);
+      Local.stepForward(MI);
+      Changed |= convertToMad(MI, Local);
     }
   }
   return Changed;

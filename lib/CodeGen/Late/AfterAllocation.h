@@ -1,6 +1,6 @@
-//===- AfterAllocation.h - From the allocator to the encoder ----*- C++ -*-===//
+//===- AfterAllocation.h - Passes after register allocation -----*- C++ -*-===//
 //
-// Passes over machine code with physical registers.
+// They run on machine code with physical registers, up to the encoder.
 //
 //===----------------------------------------------------------------------===//
 
@@ -10,47 +10,52 @@
 namespace llvm {
 class FunctionPass;
 
-/// Spreads the sources of instructions over the banks of the register file.
+/// Renames registers so that sources don't conflict in a register bank.
 FunctionPass *createKGPURegRenamerPass();
-/// Removes what only the allocators needed and gives the temporary registers
-/// and the stack pointer real ones.
+/// Removes the markers for register allocation, and replaces the placeholders
+/// for temporary registers and the stack pointer with physical registers.
 FunctionPass *createKGPUPreEmitPass();
-/// Leaves to the hardware what pixel shaders only hand on.
+/// Replaces pixel shaders that only copy inputs, or that return a constant
+/// colour, with registers that the hardware initialises.
 FunctionPass *createKGPUInitialInputsPass();
-/// Counts in a buffer of the driver how often blocks run, and how long slow
-/// instructions take.
+/// Instruments code with counters in a buffer of the driver: how often each
+/// block runs, and how long instructions of slow units take.
 FunctionPass *createKGPUProfilingInstrumentationPass();
-/// Copies registers in front of a branch that one path alone would copy.
+/// Hoists the copies of a successor above the branch if it has no other code.
 FunctionPass *createPhiCopyHoistingPass();
-/// Computes in front of a branch, while that waits, what one path alone needs.
+/// Hoists arithmetic from the successors of a branch into idle slots before it.
 FunctionPass *createPostRASpeculationPass();
-/// Keeps equal ends of blocks once.
+/// Merges identical tails of blocks.
 FunctionPass *createTailMergingPass();
-/// Lets sums read what they wait for as the last source of a multiply-add.
+/// Turns adds that wait for one operand into multiply-adds, which read their
+/// addend later.
 FunctionPass *createAddsToMadsPass();
-/// Takes jumps out of the way of branches.
+/// Folds branches around jumps, and removes jumps to the next block.
 FunctionPass *createBlockThreadingPass();
-/// Marks where a pixel shader has read the last of its interpolated inputs.
+/// Marks the point after which a pixel shader reads no interpolated inputs.
 FunctionPass *createKGPULastInputReadPass();
-/// Marks join points and the last readers of the address register.
+/// Marks join points and the last uses of the address register, and legalises
+/// branches.
 FunctionPass *createKGPUPreLatencyPass();
-/// Waits where an instruction needs a register too early after another.
+/// Resolves data hazards with NOPs and sync flags.
 FunctionPass *createKGPULatencyHandlerPass();
-/// Works around faults of the hardware and expands what needs the final order
-/// of the instructions.
+/// Works around hardware errata, predicates small branches, and expands
+/// instructions that depend on the final instruction order.
 FunctionPass *createKGPUPostLatencyPass();
-/// Estimates how long waves take, for the choice of their size.
+/// Estimates how long each function executes and stalls, to select the wave
+/// size.
 FunctionPass *createKGPUWavesizeSelectionPass();
-/// Counts what kinds of instructions a kernel runs, for the same choice.
+/// Counts the instructions that a kernel executes, by kind, to select the wave
+/// size.
 FunctionPass *createKGPUResumeCountPass();
-/// Records for the callers of a function which registers it leaves alone.
+/// Records the registers that a function preserves, for its callers.
 FunctionPass *createKGPURegUsageInfoCollector();
-/// Waits before every instruction for everything that could be pending.
+/// Inserts the longest possible wait before every instruction.
 FunctionPass *createKGPUSafeModeNopInserterPass();
-/// Ends the request when an instruction breaks a rule that nobody else checks.
+/// Ends the request if an instruction is illegal.
 FunctionPass *createKGPUInstructionValidator();
-/// For tests: ends the request when some lanes would begin the next iteration
-/// of a loop before others have come to the end of this one.
+/// For tests: ends the request if lanes can start the next iteration of a loop
+/// before others have finished the current one, though they communicate.
 FunctionPass *createIterationVerifierPass();
 
 } // namespace llvm

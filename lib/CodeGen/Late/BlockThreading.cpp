@@ -1,7 +1,15 @@
-//===- BlockThreading.cpp - Jump threading: branches without detours ------===//
+//===- BlockThreading.cpp - Remove needless jumps (branch folding) --------===//
 //
-// Allocation removes copies, and with them all that some blocks did. Branches
-// then go around a jump, to another jump, or to what follows anyway.
+// Some blocks are empty after register allocation, since their copies were
+// coalesced. This pass removes jumps to the next block, and inverts a
+// conditional branch (17) around a block that only jumps:
+//
+//   BRANCH $p0_0, %bb.3, 1         BRANCH $p0_0, %bb.5, 17
+// bb.2:                       =>
+//   JUMP %bb.5
+// bb.3:                          bb.3:
+//
+// Of a branch with a jump after it, the more frequent target gets the branch.
 //
 // Without this, real programs take 0.2 % longer, and single kernels 4 %.
 //
@@ -25,28 +33,31 @@ public:
 } // namespace llvm
 
 char BlockThreading::ID = 0;
-INITIALIZE_PASS(BlockThreading, "kgpu-block-threading",
-                "Branches straight to where they lead", false, false)
+INITIALIZE_PASS(BlockThreading, "kgpu-block-threading", "Remove needless jumps",
+                false, false)
 
 FunctionPass *llvm::createBlockThreadingPass() { return new BlockThreading; }
 
-/// Whether \p Block runs into \p Target without a branch.
-static bool fallsInto(const MachineBasicBlock &Block,
-                      const MachineBasicBlock *Target) {
+/// Whether \p Block falls through to \p Target: only empty blocks are in
+/// between.
+static bool canFallThrough(const MachineBasicBlock &Block,
+                           const MachineBasicBlock *Target) {
   const MachineBasicBlock *Next = Block.getNextNode();
   while (Next && Next != Target && Next->getFirstNonDebugInstr() == Next->end())
     Next = Next->getNextNode();
   return Next == Target;
 }
 
-/// \p Block gets to \p Target by way of what lies between them.
+/// Makes \p Block fall through to \p Target. Empty blocks in between become its
+/// successors instead.
 static void fallThrough(MachineBasicBlock &Block, MachineBasicBlock *Target) {
   if (Block.getNextNode() != Target)
     Block.replaceSuccessor(Target, Block.getNextNode());
 }
 
-/// A block behind \p Block that only jumps, for those who come from there.
-static MachineBasicBlock *getOwnJump(const MachineBasicBlock &Block) {
+/// Returns the next block if it only jumps and \p Block is its only
+/// predecessor, or null.
+static MachineBasicBlock *getJumpBlock(const MachineBasicBlock &Block) {
   MachineBasicBlock *Next =
       const_cast<MachineBasicBlock &>(Block).getNextNode();
   if (!Next || Next->hasAddressTaken() || Next->pred_size() != 1 ||
@@ -57,8 +68,8 @@ static MachineBasicBlock *getOwnJump(const MachineBasicBlock &Block) {
                                                                   : nullptr;
 }
 
-/// Whether \p Block goes on with \p Else more often than with \p Then: inner
-/// loops have more iterations than others.
+/// Whether \p Block branches to \p Else more often than to \p Then: only
+/// \p Else is a loop header, or that of an inner loop.
 static bool isMoreLikely(const MachineBasicBlock &Block,
                          const MachineBasicBlock &Else,
                          const MachineBasicBlock &Then) {
@@ -67,9 +78,9 @@ static bool isMoreLikely(const MachineBasicBlock &Block,
           Then.getNumber() < Else.getNumber());
 }
 
-/// Lanes that diverge meet again where their blocks lie, so blocks that others
-/// lead to stay on their path, even if they do nothing.
-static bool straighten(MachineBasicBlock &Block) {
+/// Lanes reconverge in the order of the layout. So blocks with other
+/// predecessors stay on the path, even if they are empty.
+static bool foldBranch(MachineBasicBlock &Block) {
   const TargetInstrInfo &TII =
       *Block.getParent()->getSubtarget().getInstrInfo();
   MachineBasicBlock *Then = nullptr, *Else = nullptr;
@@ -78,7 +89,7 @@ static bool straighten(MachineBasicBlock &Block) {
     return false;
   const DebugLoc DL = Block.findBranchDebugLoc();
   if (Condition.empty()) {
-    if (!fallsInto(Block, Then))
+    if (!canFallThrough(Block, Then))
       return false;
     TII.removeBranch(Block);
     fallThrough(Block, Then);
@@ -90,12 +101,13 @@ static bool straighten(MachineBasicBlock &Block) {
     TII.insertBranch(Block, Else, Then, Condition, DL);
     return true;
   }
-  MachineBasicBlock *Jump = Else ? nullptr : getOwnJump(Block);
-  if (!Jump || !fallsInto(*Jump, Then) || TII.reverseBranchCondition(Condition))
+  MachineBasicBlock *Jump = Else ? nullptr : getJumpBlock(Block);
+  if (!Jump || !canFallThrough(*Jump, Then) ||
+      TII.reverseBranchCondition(Condition))
     return false;
   MachineBasicBlock *Target = *Jump->succ_begin();
   TII.removeBranch(Block);
-  // Both paths may lead to one place.
+  // Both successors may be the same block.
   if (Target != Then)
     TII.insertBranch(Block, Target, nullptr, Condition, DL);
   Block.replaceSuccessor(Jump, Target);
@@ -109,6 +121,6 @@ bool BlockThreading::runOnMachineFunction(MachineFunction &MF) {
   MF.RenumberBlocks();
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
-    Changed |= straighten(Block);
+    Changed |= foldBranch(Block);
   return Changed;
 }

@@ -1,8 +1,9 @@
-//===- InstructionMix.cpp - What a kernel spends its time on --------------===//
+//===- InstructionMix.cpp - Count executed instructions by kind -----------===//
 //
-// A kernel that mostly computes gains from waves of double size, one that
-// mostly branches and accesses memory from more of them. Counts for that choice
-// how often each kind of instruction runs, in called functions, too.
+// A kernel with mostly arithmetic is faster with double waves, one with mostly
+// branches and memory accesses with more, single waves. Counts ALU, flow and
+// memory instructions for that decision, weighted by loop depth. The
+// instructions of a called function count for all kernels that call it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -38,7 +39,7 @@ INITIALIZE_PASS(InstructionMix, "kgpu-resume-count", "KGPU Resume Count", false,
 
 FunctionPass *llvm::createKGPUResumeCountPass() { return new InstructionMix; }
 
-/// The attribute that counts \p MI, if any does.
+/// The function attribute that counts instructions like \p MI, if there is one.
 static Optional<KGPUFuncAttr> getCounter(const MachineInstr &MI) {
   switch (KGPUInstrInfo::getInstrClass(MI)) {
   case KIC_MOV:

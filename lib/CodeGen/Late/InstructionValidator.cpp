@@ -1,7 +1,7 @@
-//===- InstructionValidator.cpp - The last look at all instructions -------===//
+//===- InstructionValidator.cpp - Reject illegal instructions -------------===//
 //
-// Ends the request when an instruction breaks a rule of the hardware: better no
-// program than one that computes something else.
+// Ends the request if an instruction violates a rule of the hardware, rather
+// than returning a program with undefined results.
 //
 //===----------------------------------------------------------------------===//
 

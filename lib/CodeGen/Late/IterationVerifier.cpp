@@ -1,17 +1,20 @@
-//===- IterationVerifier.cpp - Where lanes begin their next iteration -----===//
+//===- IterationVerifier.cpp - Verify that iterations end at the latch ----===//
 //
-// Of the lanes that have parted, those at the lowest address run first. In a
-// loop whose lanes notice each other, those that go on must therefore wait for
-// the others at the end of the iteration (see LoopGates.h). A pass that lets
-// them branch back from further up makes locks hang and ballots count the wrong
-// lanes:
+// After divergence, the lanes at the lowest address run first. If the lanes of
+// a loop communicate, lanes that continue therefore have to wait at the end of
+// the iteration, in the latch (see LoopGates.h). This pass ends the request if
+// an earlier block branches to the header. Then locks hang, and ballots count
+// the wrong lanes:
 //
 //   start:  ...                            start:  ...
 //           branch %found                          branch %start, if not found
 //           jump %next                     found:  release the lock
-//   found:  release the lock                       jump %behind
-//           jump %behind
+//   found:  release the lock                       jump %exit
+//           jump %exit
 //   next:   jump %start
+//
+// The latches are marked in IR (Mark::EndsIteration), which the machine code of
+// each block still names.
 //
 //===----------------------------------------------------------------------===//
 
@@ -40,44 +43,48 @@ public:
 } // namespace
 
 INITIALIZE_PASS(IterationVerifier, "kgpu-iteration-verifier",
-                "Where lanes begin their next iteration", false, false)
+                "Verify that iterations end at the latch", false, false)
 
 FunctionPass *llvm::createIterationVerifierPass() {
   return new IterationVerifier;
 }
 
-using Places = DenseMap<const BasicBlock *, size_t>;
+/// The blocks of the IR in their order, as far as they have been visited.
+using BlockIndexes = DenseMap<const BasicBlock *, size_t>;
 
-/// The machine code of \p Known blocks from \p Start on.
+/// Returns the machine code of the blocks in \p Indexes from index \p Header
+/// on.
 static SmallVector<const MachineBasicBlock *, 16>
-findIteration(const MachineFunction &MF, const Places &Known, size_t Start) {
+findIteration(const MachineFunction &MF, const BlockIndexes &Indexes,
+              size_t Header) {
   SmallVector<const MachineBasicBlock *, 16> Iteration;
   for (const MachineBasicBlock &Block : MF) {
-    const auto Source = Known.find(Block.getBasicBlock());
-    if (Source != Known.end() && Source->second >= Start)
+    const auto Found = Indexes.find(Block.getBasicBlock());
+    if (Found != Indexes.end() && Found->second >= Header)
       Iteration.push_back(&Block);
   }
   return Iteration;
 }
 
 bool IterationVerifier::runOnMachineFunction(MachineFunction &MF) {
-  Places Known;
-  // Loops may begin with the same block; the inner one ends first.
-  SmallPtrSet<const MachineBasicBlock *, 8> Ends;
+  BlockIndexes Indexes;
+  // Loops may share a header. The inner one ends first, so that its latch is
+  // known here already.
+  SmallPtrSet<const MachineBasicBlock *, 8> Latches;
   for (const BasicBlock &Block : MF.getFunction()) {
-    Known.insert({&Block, Known.size()});
+    Indexes.insert({&Block, Indexes.size()});
     if (!Block.getTerminator()->hasMetadata(KGPU::Mark::EndsIteration))
       continue;
-    for (const BasicBlock *Start : successors(&Block)) {
-      const auto Found = Known.find(Start);
-      if (Found == Known.end())
+    for (const BasicBlock *Header : successors(&Block)) {
+      const auto Found = Indexes.find(Header);
+      if (Found == Indexes.end())
         continue;
-      const auto Iteration = findIteration(MF, Known, Found->second);
+      const auto Iteration = findIteration(MF, Indexes, Found->second);
       if (Iteration.empty())
         continue;
-      Ends.insert(Iteration.back());
-      if (any_of(Iteration, [&](const MachineBasicBlock *Part) {
-            return Part->isSuccessor(Iteration.front()) && !Ends.count(Part);
+      Latches.insert(Iteration.back());
+      if (any_of(Iteration, [&](const MachineBasicBlock *Pred) {
+            return Pred->isSuccessor(Iteration.front()) && !Latches.count(Pred);
           }))
         KCLC_UNREACHABLE("a lane that begins its next iteration too early");
     }

@@ -1,8 +1,4 @@
-//===- LoopIterations.h - How often a block may run -------------*- C++ -*-===//
-//
-// For estimates over whole functions: a loop counts as a few iterations.
-//
-//===----------------------------------------------------------------------===//
+//===- LoopIterations.h - Estimate how often a block runs -------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_LATE_LOOPITERATIONS_H
 #define KCLC_CODEGEN_LATE_LOOPITERATIONS_H
@@ -11,10 +7,11 @@
 
 namespace llvm {
 
+/// Assumes 8 iterations for each loop around \p Block, up to 4 nested ones.
 inline unsigned getLoopIterations(const MachineLoopInfo &Loops,
                                   const MachineBasicBlock &Block) {
-  constexpr unsigned LogIterations = 3, MostLoops = 4;
-  return 1u << LogIterations * std::min(Loops.getLoopDepth(&Block), MostLoops);
+  constexpr unsigned LogIterations = 3, MaxDepth = 4;
+  return 1u << LogIterations * std::min(Loops.getLoopDepth(&Block), MaxDepth);
 }
 
 } // namespace llvm

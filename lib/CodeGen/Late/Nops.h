@@ -1,4 +1,4 @@
-//===- Nops.h - Idle instructions -------------------------------*- C++ -*-===//
+//===- Nops.h - Insert NOPs -------------------------------------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_LATE_NOPS_H
 #define KCLC_CODEGEN_LATE_NOPS_H
@@ -12,7 +12,7 @@
 namespace llvm {
 namespace KGPU {
 
-/// Idles \p Repeat cycles more than one. \p Word is the modifier word.
+/// Inserts a NOP that takes \p Repeat + 1 cycles. \p Word is its modifier word.
 inline MachineInstr &insertNop(MachineBasicBlock &MBB,
                                MachineBasicBlock::iterator Before,
                                const DebugLoc &DL, unsigned Repeat,
@@ -21,8 +21,8 @@ inline MachineInstr &insertNop(MachineBasicBlock &MBB,
   return *BuildMI(MBB, Before, DL, TII.get(NOP)).addImm(Repeat).addImm(Word);
 }
 
-/// Lanes that meet at \p MI have to do so before \p Nop, which stands in front
-/// of it and waits.
+/// Moves the join point, if any, from \p MI to \p Nop, the new instruction
+/// before it: lanes have to reconverge before the NOP waits.
 inline void moveJoinPoint(MachineInstr &MI, MachineInstr &Nop) {
   if (!KGPUInstrInfo::carriesJoinPointBit(KGPUInstrInfo::getModifierVal(MI)))
     return;

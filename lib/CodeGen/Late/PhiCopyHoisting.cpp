@@ -1,9 +1,17 @@
-//===- PhiCopyHoisting.cpp - Copies in front of a branch (if-conversion) --===//
+//===- PhiCopyHoisting.cpp - Hoist PHI copies (partial if-conversion) -----===//
 //
-// Where blocks meet, allocation copies values on the paths to them, and some
-// paths are a block for such copies alone. Where nobody misses what they
-// overwrite, all lanes make the copies in front of the branch, and those that
-// would have gone through the block go straight on.
+// PHI elimination puts copies into the predecessors of a join, and some of
+// these blocks contain nothing else. If the copied registers are dead in the
+// other successor of the branch, the copies are hoisted above it. The block is
+// removed if it is a target of the branch:
+//
+//   BRANCH $p0_0, %bb.2, 1           $r1_0 = FMOVrr $r0_1, 1
+// bb.1:                              BRANCH $p0_0, %bb.3, 1
+//   $r1_0 = IADDri $r0_1, 3, 1     bb.1:
+//   JUMP %bb.3, 1             =>     $r1_0 = IADDri $r0_1, 3, 1
+// bb.2:                              JUMP %bb.3, 1
+//   $r1_0 = FMOVrr $r0_1, 1        bb.3:
+// bb.3:
 //
 // Without this, real programs take 0.1 % longer, and a prefix sum of columns
 // 20 %.
@@ -45,61 +53,64 @@ public:
 
 char PhiCopyHoisting::ID = 0;
 INITIALIZE_PASS_BEGIN(PhiCopyHoisting, "kgpu-phi-copy-hoisting",
-                      "Copies in front of a branch", false, false)
+                      "Hoist PHI copies above the branch", false, false)
 INITIALIZE_PASS_DEPENDENCY(MachineLoopInfo)
 INITIALIZE_PASS_END(PhiCopyHoisting, "kgpu-phi-copy-hoisting",
-                    "Copies in front of a branch", false, false)
+                    "Hoist PHI copies above the branch", false, false)
 
 FunctionPass *llvm::createPhiCopyHoistingPass() { return new PhiCopyHoisting; }
 
-/// Whether \p Block does nothing but copy registers that \p Other, the other
-/// path from the same branch, has no use for.
-static bool canCopyEarly(const MachineBasicBlock &Block,
-                         const MachineBasicBlock &Other) {
-  bool Copies = false;
+/// Whether \p Block contains only copies, to registers that are dead in
+/// \p Other, the other successor of the branch.
+static bool canHoistCopies(const MachineBasicBlock &Block,
+                           const MachineBasicBlock &Other) {
+  bool HasCopy = false;
   for (const MachineInstr &MI : Block) {
     if (MI.isDebugInstr() || MI.getOpcode() == KGPU::JUMP)
       continue;
     if (!InstrKind(MI).is(KGPU::FMOVrr, KGPU::HFMOVrr) ||
         !KGPU::onlyComputesForLanes(MI) || KGPU::overwritesNeeded(MI, Other))
       return false;
-    Copies = true;
+    HasCopy = true;
   }
-  return Copies;
+  return HasCopy;
 }
 
-/// Moves the copies of \p Block, and lets the branch lead around it.
-static bool copyEarly(MachineBasicBlock &Block, const MachineLoopInfo &Loops) {
+/// Hoists the copies of \p Block, and removes the block if it is a target of
+/// the branch.
+static bool hoistCopies(MachineBasicBlock &Block,
+                        const MachineLoopInfo &Loops) {
   if (Block.pred_size() != 1 || Block.succ_size() != 1 ||
       Block.hasAddressTaken())
     return false;
-  MachineBasicBlock &Before = **Block.pred_begin(), &To = **Block.succ_begin();
+  MachineBasicBlock &Head = **Block.pred_begin(), &Succ = **Block.succ_begin();
   const TargetInstrInfo &TII =
       *Block.getParent()->getSubtarget().getInstrInfo();
   MachineBasicBlock *Then = nullptr, *Else = nullptr;
   SmallVector<MachineOperand, 6> Condition;
-  if (Before.succ_size() != 2 || &To == &Block ||
-      Loops.getLoopFor(&Before) != Loops.getLoopFor(&Block) ||
-      TII.analyzeBranch(Before, Then, Else, Condition) || Condition.empty())
+  if (Head.succ_size() != 2 || &Succ == &Block ||
+      Loops.getLoopFor(&Head) != Loops.getLoopFor(&Block) ||
+      TII.analyzeBranch(Head, Then, Else, Condition) || Condition.empty())
     return false;
-  const MachineBasicBlock *Other = *Before.succ_begin() == &Block
-                                       ? *std::next(Before.succ_begin())
-                                       : *Before.succ_begin();
-  if (!canCopyEarly(Block, *Other))
+  const MachineBasicBlock *Other = *Head.succ_begin() == &Block
+                                       ? *std::next(Head.succ_begin())
+                                       : *Head.succ_begin();
+  if (!canHoistCopies(Block, *Other))
     return false;
-  const auto Branch = Before.getFirstTerminator();
+  const auto Branch = Head.getFirstTerminator();
   for (MachineInstr &MI : make_early_inc_range(Block))
     if (MI.getOpcode() != KGPU::JUMP)
       MI.moveBefore(&*Branch);
   LivePhysRegs Live;
   Block.clearLiveIns();
   computeAndAddLiveIns(Live, Block);
-  // A path that just follows the branch keeps its jump. So does one back, which
-  // lanes take only when the others have come to its place.
-  const bool LeadsBack = To.getNumber() <= Block.getNumber();
-  if (!LeadsBack && (Then == &Block || Else == &Block)) {
-    Before.ReplaceUsesOfBlockWith(&Block, &To);
-    Block.removeSuccessor(&To);
+  // A fall-through block is kept, and BlockThreading removes its jump if
+  // possible. A latch is kept, since lanes have to wait there for the others of
+  // the iteration.
+  const bool IsLatch = Succ.getNumber() <= Block.getNumber();
+  if (!IsLatch && (Then == &Block || Else == &Block)) {
+    Head.ReplaceUsesOfBlockWith(&Block, &Succ);
+    Block.removeSuccessor(&Succ);
     Block.eraseFromParent();
   }
   return true;
@@ -115,7 +126,7 @@ bool PhiCopyHoisting::runOnMachineFunction(MachineFunction &MF) {
   for (MachineBasicBlock &Block : make_early_inc_range(MF))
     Changed |= !Preambles.isInPreamble(Block) &&
                !Preambles.FakePreambleBlocks.count(&Block) &&
-               copyEarly(Block, Loops);
+               hoistCopies(Block, Loops);
   if (Changed)
     KGPU::updateFlowAnalyses(*this, MF);
   return Changed;

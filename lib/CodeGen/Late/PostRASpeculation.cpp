@@ -1,13 +1,15 @@
-//===- PostRASpeculation.cpp - Work for a branch that waits (speculation) -===//
+//===- PostRASpeculation.cpp - Hoist arithmetic above branches ------------===//
 //
-// Constants that paths bring along, and what allocation has left behind a
-// branch, go in front of it where that costs nothing: the branch waits for its
-// condition, and the other path has no use for the register.
+// A branch waits for its condition. The idle slots before it are filled with
+// arithmetic from its successors, such as constants for PHIs, if the results
+// are dead in the other successor:
 //
 //   $p0_0 = UCMP32ri $r0_0, 9, 0, 1         $p0_0 = UCMP32ri $r0_0, 9, 0, 1
 //   BRANCH $p0_0, %bb.2, 1                  $r1_0 = IMOVri 5, 1
 // bb.1:                                =>   BRANCH $p0_0, %bb.2, 1
 //   $r1_0 = IMOVri 5, 1                   bb.1:
+//
+// BranchFiller does the same before register allocation.
 //
 // Without this, real programs take 0.1 to 0.4 % longer, and single kernels 7 %;
 // as many others are faster, by up to 10 %.
@@ -43,102 +45,104 @@ public:
 
 char PostRASpeculation::ID = 0;
 INITIALIZE_PASS_BEGIN(PostRASpeculation, "kgpu-post-ra-speculation",
-                      "Arithmetic for branches that wait", false, false)
+                      "Hoist arithmetic above branches", false, false)
 INITIALIZE_PASS_DEPENDENCY(MachineLoopInfo)
 INITIALIZE_PASS_END(PostRASpeculation, "kgpu-post-ra-speculation",
-                    "Arithmetic for branches that wait", false, false)
+                    "Hoist arithmetic above branches", false, false)
 
 FunctionPass *llvm::createPostRASpeculationPass() {
   return new PostRASpeculation;
 }
 
-/// Bounds the time for long blocks: what comes later waits for less.
-static constexpr unsigned MostTried = 16;
+/// How many instructions of a successor may be skipped. Bounds compile time:
+/// later instructions rarely extend the wait.
+static constexpr unsigned MaxSkipped = 16;
 
-/// After so many the result of arithmetic is in its register for everybody.
-static constexpr unsigned ArithmeticCycles = 6;
+/// The latency of an ALU result for any use.
+static constexpr unsigned MaxALULatency = 6;
 
-/// Also those that the instruction writes without naming them as its result.
-static SmallVector<MCRegister, 4> getResults(const MachineInstr &MI) {
-  SmallVector<MCRegister, 4> Results;
+/// All registers that \p MI defines, also implicitly.
+static SmallVector<MCRegister, 4> getDefs(const MachineInstr &MI) {
+  SmallVector<MCRegister, 4> Defs;
   for (const MachineOperand &MO : MI.operands())
     if (MO.isReg() && MO.isDef() && MO.getReg())
-      Results.push_back(MO.getReg().asMCReg());
-  return Results;
+      Defs.push_back(MO.getReg().asMCReg());
+  return Defs;
 }
 
-/// Whether \p MI can run before those of its block that are \p Left there.
-static bool canPass(const MachineInstr &MI,
-                    ArrayRef<const MachineInstr *> Left) {
-  return all_of(Left, [&](const MachineInstr *Other) {
+/// Whether \p MI can move above all \p Skipped instructions.
+static bool canMoveAbove(const MachineInstr &MI,
+                         ArrayRef<const MachineInstr *> Skipped) {
+  return all_of(Skipped, [&](const MachineInstr *Other) {
     return KGPU::canSwap(*Other, MI);
   });
 }
 
-/// Instructions at the end of \p Block that \p MI can run before.
-static unsigned countPassed(const MachineInstr &MI,
-                            const MachineBasicBlock &Block) {
-  unsigned Passed = 0;
+/// Counts the instructions at the end of \p Block that \p MI can move above.
+static unsigned countMovable(const MachineInstr &MI,
+                             const MachineBasicBlock &Block) {
+  unsigned Count = 0;
   for (auto I = Block.getFirstTerminator();
-       I != Block.begin() && Passed < ArithmeticCycles;) {
+       I != Block.begin() && Count < MaxALULatency;) {
     if ((--I)->isDebugInstr())
       continue;
     if (KGPUInstrInfo::getInstrClass(*I) == KIC_SYNC || !KGPU::canSwap(*I, MI))
       break;
-    ++Passed;
+    ++Count;
   }
-  return Passed;
+  return Count;
 }
 
-/// Whether \p Block soon fetches something else into a register that \p Early
-/// writes \p Passed cycles before the block. The fetch would wait for that.
-static bool isSoonFetched(const MachineBasicBlock &Block,
-                          const MachineInstr &Early, unsigned Passed) {
+/// Whether \p Block loads into a register that \p Hoisted defines, too soon
+/// after it: \p Passed cycles are between that and the block. The load would
+/// have to wait for the write.
+static bool isSoonLoaded(const MachineBasicBlock &Block,
+                         const MachineInstr &Hoisted, unsigned Passed) {
   for (const MachineInstr &MI : Block) {
-    if (Passed >= ArithmeticCycles)
+    if (Passed >= MaxALULatency)
       return false;
-    if (any_of(getResults(Early), [&](MCRegister Reg) {
+    if (any_of(getDefs(Hoisted), [&](MCRegister Reg) {
           return KGPU::mayAccess(MI, Reg, KGPU::RegisterAccess::Write);
         }))
       return KGPUInstrInfo::isLDST(MI) ||
              KGPUInstrInfo::isTextureInstruction(MI);
-    // Fences and barriers take none that count.
+    // Fences and barriers don't add to the distance.
     Passed +=
         !MI.isDebugInstr() && KGPUInstrInfo::getInstrClass(MI) != KIC_SYNC;
   }
   return false;
 }
 
-/// Moves what \p Next begins with to the end of \p Block, unless \p Other, the
-/// second path from there, needs the registers.
-static bool moveUp(MachineBasicBlock &Next, const MachineBasicBlock &Other,
-                   MachineBasicBlock &Block, KGPU::IdleSlots &Idle) {
+/// Hoists instructions of \p Succ to the end of \p Block, unless \p Other, the
+/// second successor, needs the overwritten registers.
+static bool hoistInto(MachineBasicBlock &Succ, const MachineBasicBlock &Other,
+                      MachineBasicBlock &Block, KGPU::IdleSlots &Idle) {
   const auto Branch = Block.getFirstTerminator();
-  SmallVector<const MachineInstr *, MostTried> Left;
+  SmallVector<const MachineInstr *, MaxSkipped> Skipped;
   bool Changed = false;
-  for (MachineInstr &MI : make_early_inc_range(Next)) {
+  for (MachineInstr &MI : make_early_inc_range(Succ)) {
     if (MI.isTerminator() || MI.isCall() || !Idle.count() ||
-        Left.size() == MostTried)
+        Skipped.size() == MaxSkipped)
       break;
     if (MI.isDebugInstr())
       continue;
     if (!KGPU::onlyComputesForLanes(MI) || KGPU::overwritesNeeded(MI, Other) ||
-        !KGPU::canSwap(*Branch, MI) || !canPass(MI, Left) ||
-        isSoonFetched(
+        !KGPU::canSwap(*Branch, MI) || !canMoveAbove(MI, Skipped) ||
+        isSoonLoaded(
             Other, MI,
-            std::max(Idle.countAtEnd() + countPassed(MI, Block), 1u)) ||
+            std::max(Idle.countAtEnd() + countMovable(MI, Block), 1u)) ||
         !Idle.take(MI, /*IsNeeded=*/false)) {
-      Left.push_back(&MI);
+      Skipped.push_back(&MI);
       continue;
     }
     MI.clearKillInfo();
     MI.moveBefore(&*Branch);
-    for (const MCRegister Reg : getResults(MI))
-      Next.addLiveIn(Reg);
+    for (const MCRegister Reg : getDefs(MI))
+      Succ.addLiveIn(Reg);
     Changed = true;
   }
   if (Changed)
-    Next.sortUniqueLiveIns();
+    Succ.sortUniqueLiveIns();
   return Changed;
 }
 
@@ -152,17 +156,17 @@ bool PostRASpeculation::runOnMachineFunction(MachineFunction &MF) {
     if (Block.succ_size() != 2 || Preambles.isInPreamble(Block) ||
         Preambles.FakePreambleBlocks.count(&Block))
       continue;
-    Optional<KGPU::IdleSlots> Idle; // once somebody could use them
-    MachineBasicBlock *const Paths[] = {*Block.succ_begin(),
+    Optional<KGPU::IdleSlots> Idle; // Built on demand.
+    MachineBasicBlock *const Succs[] = {*Block.succ_begin(),
                                         *std::next(Block.succ_begin())};
     for (const unsigned N : {0, 1}) {
-      // What follows a loop would be computed in every iteration.
-      if (Paths[N]->pred_size() != 1 ||
-          Loops.getLoopDepth(Paths[N]) < Loops.getLoopDepth(&Block))
+      // Code after a loop would run in every iteration.
+      if (Succs[N]->pred_size() != 1 ||
+          Loops.getLoopDepth(Succs[N]) < Loops.getLoopDepth(&Block))
         continue;
       if (!Idle)
         Idle.emplace(Block, /*IgnoresSlowUnits=*/true, /*KeepsOrder=*/true);
-      Changed |= moveUp(*Paths[N], *Paths[!N], Block, *Idle);
+      Changed |= hoistInto(*Succs[N], *Succs[!N], Block, *Idle);
     }
   }
   return Changed;

@@ -1,9 +1,11 @@
-//===- PreLatency.cpp - Marks for the flow of waves (reconvergence) -------===//
+//===- PreLatency.cpp - Mark where lanes reconverge (join points) ---------===//
 //
-// Says where diverged lanes meet again (join points) and which instruction is
-// the last to need the address register before it changes (unlock). Also gives
-// branches the shape that the hardware wants: none to the start of its own
-// block, and no jump in the same block behind one.
+// Marks the instructions at which diverged lanes reconverge: the targets of
+// forward branches, and the instructions after backward branches.
+//
+// Also marks the last use of each value of the address register, which unlocks
+// it, and legalises branches: a block can't begin with a branch to itself, and
+// a jump after a conditional branch moves to a new block.
 //
 //===----------------------------------------------------------------------===//
 
@@ -36,10 +38,10 @@ INITIALIZE_PASS(PreLatency, "kgpu-pre-latency", "KGPU Pre Latency Pass", false,
 FunctionPass *llvm::createKGPUPreLatencyPass() { return new PreLatency; }
 
 //===----------------------------------------------------------------------===//
-// The shape of branches
+// Branches
 //===----------------------------------------------------------------------===//
 
-static void separateFromOwnTarget(MachineBasicBlock &MBB) {
+static void legalizeSelfBranch(MachineBasicBlock &MBB) {
   if (MBB.empty())
     return;
   MachineInstr &First = MBB.front();
@@ -52,7 +54,7 @@ static void separateFromOwnTarget(MachineBasicBlock &MBB) {
                                              /*Repeat=*/0, 1));
 }
 
-static void splitBranchAndJump(MachineBasicBlock &MBB) {
+static void splitOffJump(MachineBasicBlock &MBB) {
   if (MBB.size() < 2)
     return;
   MachineInstr &Jump = MBB.back();
@@ -66,7 +68,7 @@ static void splitBranchAndJump(MachineBasicBlock &MBB) {
   New->splice(New->end(), &MBB, Jump);
   for (const auto &LiveIn : Target->liveins())
     New->addLiveIn(LiveIn);
-  // The branch itself may lead to the same block.
+  // The conditional branch may have the same target.
   if (FLOWInstrInfo::getBranchAddress(MBB.back()) != Target)
     MBB.removeSuccessor(Target);
   MBB.addSuccessor(New);
@@ -77,7 +79,7 @@ static void splitBranchAndJump(MachineBasicBlock &MBB) {
 // Join points
 //===----------------------------------------------------------------------===//
 
-static void joinAtStart(MachineBasicBlock &MBB) {
+static void addJoinPointAtStart(MachineBasicBlock &MBB) {
   if (!MBB.empty())
     return KGPUInstrInfo::attachJoinPoint(MBB.front());
   for (MachineBasicBlock *Next : MBB.successors()) {
@@ -87,8 +89,8 @@ static void joinAtStart(MachineBasicBlock &MBB) {
   }
 }
 
-// Lanes that leave a loop wait behind it for the others.
-static void joinBehind(MachineInstr &Branch) {
+/// Lanes that leave a loop wait after its last branch for the others.
+static void addJoinPointAfter(MachineInstr &Branch) {
   MachineBasicBlock &MBB = *Branch.getParent();
   auto Next = std::next(Branch.getIterator());
   if (Next != MBB.end())
@@ -97,7 +99,7 @@ static void joinBehind(MachineInstr &Branch) {
        Block != MBB.getParent()->end(); ++Block)
     if (!Block->empty())
       return KGPUInstrInfo::attachJoinPoint(Block->front());
-  // Nothing may follow a jump within its block.
+  // A block can't continue after its jump.
   MachineFunction &MF = *MBB.getParent();
   MachineBasicBlock *End = MF.CreateMachineBasicBlock();
   MF.push_back(End);
@@ -105,8 +107,8 @@ static void joinBehind(MachineInstr &Branch) {
                   Mod::JoinPoint);
 }
 
-/// Where empty blocks with one successor lead. Thousands may follow each other
-/// in a chain, with a branch to each of them.
+/// Maps empty blocks with one successor to the end of their chain. A chain may
+/// have thousands of blocks, with a branch to each of them.
 using EmptyChains = DenseMap<MachineBasicBlock *, MachineBasicBlock *>;
 
 static MachineBasicBlock *skipEmptyBlocks(MachineBasicBlock *Target,
@@ -122,16 +124,16 @@ static MachineBasicBlock *skipEmptyBlocks(MachineBasicBlock *Target,
   return Target;
 }
 
-static void joinAfterBranch(MachineInstr &Branch, bool IsBackward,
+static void addJoinPointFor(MachineInstr &Branch, bool IsBackward,
                             EmptyChains &Ends) {
   if (IsBackward)
-    return joinBehind(Branch);
+    return addJoinPointAfter(Branch);
   MachineBasicBlock *Target =
       skipEmptyBlocks(FLOWInstrInfo::getBranchAddress(Branch), Ends);
   if (!Target->empty())
-    return joinAtStart(*Target);
+    return addJoinPointAtStart(*Target);
   for (MachineBasicBlock *Next : Target->successors())
-    joinAtStart(*Next);
+    addJoinPointAtStart(*Next);
 }
 
 static void placeJoinPoints(MachineFunction &MF) {
@@ -145,7 +147,7 @@ static void placeJoinPoints(MachineFunction &MF) {
     Visited.insert(&MBB);
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
       if (FLOWInstrInfo::isBranch(MI)) {
-        joinAfterBranch(MI, Visited.count(FLOWInstrInfo::getBranchAddress(MI)),
+        addJoinPointFor(MI, Visited.count(FLOWInstrInfo::getBranchAddress(MI)),
                         Ends);
       } else if (MI.getOpcode() == KGPU::END && Yields) {
         KGPUInstrInfo::attachJoinPoint(MI);
@@ -181,10 +183,10 @@ static void unlockAddressRegister(MachineFunction &MF) {
 
 bool PreLatency::runOnMachineFunction(MachineFunction &MF) {
   for (MachineBasicBlock &MBB : MF)
-    separateFromOwnTarget(MBB);
+    legalizeSelfBranch(MBB);
   placeJoinPoints(MF);
   unlockAddressRegister(MF);
   for (MachineBasicBlock &MBB : MF)
-    splitBranchAndJump(MBB);
+    splitOffJump(MBB);
   return true;
 }

@@ -1,10 +1,14 @@
-//===- Profiling.cpp - Shaders that count their work ----------------------===//
+//===- Profiling.cpp - Insert execution and cycle counters ----------------===//
 //
-// A driver that looks for the slow places of a shader gives it a buffer of
-// words: for each block of the main code how many work-items have run it, then,
-// for each row of texture, memory and special function instructions, the cycles
-// from the first one to all their results, once for each work-item. Functions
-// fill the buffer one after the other, in the order of the program.
+// Instruments a shader with atomics on a buffer of the driver, which looks for
+// its slow parts. The buffer has 32-bit counters:
+//
+// - for each block outside the preamble, how many work-items have executed it,
+// - for each sequence of texture, memory and special function instructions in a
+//   block, the cycles from its start until all results have arrived, added once
+//   for each work-item.
+//
+// The counters of a function follow those of the function before it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,7 +34,7 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 
 private:
-  /// The first counter that no function has yet.
+  /// The first counter that no function uses yet.
   unsigned NextCounter = 0;
 };
 } // namespace llvm
@@ -44,10 +48,10 @@ FunctionPass *llvm::createKGPUProfilingInstrumentationPass() {
 }
 
 //===----------------------------------------------------------------------===//
-// What is measured
+// Measured regions
 //===----------------------------------------------------------------------===//
 
-/// Whether how long \p MI takes depends on more than the program.
+/// Whether \p MI executes on a unit with variable latency.
 static bool isProfilingCandidate(const MachineInstr &MI) {
   switch (Info::getInstrClass(MI)) {
   case KIC_EFU:
@@ -60,7 +64,7 @@ static bool isProfilingCandidate(const MachineInstr &MI) {
 }
 
 namespace {
-/// Instructions of one block, without the last.
+/// A sequence of instructions in a block. End is exclusive.
 struct Region {
   MachineBasicBlock *Block;
   MachineBasicBlock::iterator First, End;
@@ -106,14 +110,15 @@ private:
 
   const KGPUTargetMachine &TM;
   const TargetInstrInfo &TII;
-  /// Constant registers with the buffer's address.
+  /// The first of the constant registers with the buffer's address.
   const Register Base;
   const bool CopiesBase;
   MachineBasicBlock *Block = nullptr;
 };
 } // namespace
 
-/// Selection has left a note.
+/// Returns the register with the buffer's address. Instruction selection has
+/// inserted a pseudo instruction that defines it, which is deleted.
 Register Counters::takeBase(MachineFunction &MF) {
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : MBB)
@@ -138,21 +143,21 @@ bool Counters::hasPixLodEnabled(const MachineFunction &MF) const {
   });
 }
 
-/// Whether the atomics can't read constant registers: where waves compute
-/// levels of detail, or between an address move and its last use, if there are
-/// any.
+/// Whether atomics can't read constant registers everywhere: some chips forbid
+/// it between a move to the address register and its last use, others if a
+/// fetch computes its level of detail.
 bool Counters::mustCopyBase(const MachineFunction &MF) const {
   const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
   return Workarounds.NoAliasInLockMk5() || Workarounds.NoAliasInLockMk6() ||
          (Workarounds.PixelLodReservesRegister() && hasPixLodEnabled(MF));
 }
 
-/// Waits until everything before has its results.
+/// The sync flags make it wait for all pending results.
 void Counters::readClock(MachineBasicBlock::iterator At, Register To) {
   build(At, GETCYCLE32, To).addImm(Mod::Default | Mod::Sync | Mod::SyncShort);
 }
 
-/// An operation on a counter, up to its address.
+/// Builds an atomic up to its address operands. Callers add the data.
 MachineInstrBuilder Counters::buildAtomic(MachineBasicBlock::iterator At,
                                           unsigned Opcode, unsigned Counter) {
   Register Low = Base;
@@ -200,7 +205,7 @@ bool ProfilingInstrumentation::runOnMachineFunction(MachineFunction &MF) {
       Blocks.push_back(&MBB);
       findProfilingRegions(MBB, Regions);
     }
-  // The offset of an atomic has 13 bits with its sign.
+  // Atomics have a signed byte offset of 13 bits.
   constexpr unsigned MaxCounters = 1024;
   const unsigned FirstRegion = NextCounter + Blocks.size(),
                  End = FirstRegion + Regions.size();
@@ -210,7 +215,7 @@ bool ProfilingInstrumentation::runOnMachineFunction(MachineFunction &MF) {
                              "' is too large to be profiled");
     return true;
   }
-  // The time that the counting itself takes belongs to no region.
+  // Regions first, so that none of them includes the atomic of its block.
   for (unsigned N = 0; N != Regions.size(); ++N)
     C.addCycles(Regions[N], FirstRegion + N);
   for (unsigned N = 0; N != Blocks.size(); ++N)

@@ -1,9 +1,11 @@
-//===- RegisterUsage.cpp - What a call of this function changes -----------===//
+//===- RegisterUsage.cpp - Record preserved registers for callers (IPRA) --===//
 //
-// Callees are compiled before their callers. A caller that knows which
-// registers the finished code uses can keep its values in the others, and need
-// not save those for its own callers. All functions together need registers up
-// to the highest in use, which decides what waves there can be.
+// Functions are compiled before their callers. So a caller can keep values in
+// registers that the finished callee doesn't write, and needn't save these for
+// its own callers.
+//
+// Also records the highest register of all functions so far, since it limits
+// which wave sizes are possible.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,10 +35,11 @@ FunctionPass *llvm::createKGPURegUsageInfoCollector() {
   return new KGPURegUsageInfoCollector;
 }
 
-/// For the functions that follow, which share the registers.
-static void noteInUse(const MachineFunction &MF, KGPUTargetMachine &TM) {
-  const auto Raise = [&](unsigned &Most, const TargetRegisterClass &RC) {
-    Most = std::max(Most, KGPURegisterInfo::getGPRFootPrint(MF, &RC));
+/// Records the registers in use for the following functions, which share the
+/// budget.
+static void updateInUse(const MachineFunction &MF, KGPUTargetMachine &TM) {
+  const auto Raise = [&](unsigned &Max, const TargetRegisterClass &RC) {
+    Max = std::max(Max, KGPURegisterInfo::getGPRFootPrint(MF, &RC));
   };
   Raise(TM.FullInUse, KGPU::FullRCRegClass);
   Raise(TM.HalfInUse, KGPU::HalfRCRegClass);
@@ -47,13 +50,15 @@ bool KGPURegUsageInfoCollector::runOnMachineFunction(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   if (TM.CompileOpts.SubGroupWaves == KGPU::Wavesize_Double ||
       KGPU::isLimitedByGroup(MF))
-    noteInUse(MF, TM);
-  // Assembly may use more than its operands say, within the convention.
+    updateInUse(MF, TM);
+  // Inline assembly may use all registers that the calling convention allows,
+  // whatever its operands are.
   if (F.use_empty() || MF.hasInlineAsm())
     return false;
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   const bool SinglePool = TM.getRegFileMode() == KGPU::RegFile_SinglePool;
-  // What every function preserves, and what this one does not use.
+  // The registers that the calling convention preserves, and those that this
+  // function doesn't use.
   const uint32_t *Convention =
       TM.getRegisterInfo()->getCallPreservedMask(F, TM);
   std::vector<uint32_t> Preserved(
@@ -65,7 +70,7 @@ bool KGPURegUsageInfoCollector::runOnMachineFunction(MachineFunction &MF) {
     for (MCPhysReg Reg : *RC) {
       SmallVector<MCPhysReg, 3> Storage{Reg};
       KGPURegisterInfo::getGPRAliasRegisters(Storage, Reg, SinglePool);
-      // What the function's own calls change counts as used, too.
+      // Clobbers of the function's calls count as uses, too.
       if (none_of(Storage, [&](MCPhysReg R) { return MRI.isPhysRegUsed(R); }))
         Preserved[Reg / 32] |= 1u << Reg % 32;
     }

@@ -1,7 +1,8 @@
-//===- SafeModeNopInserter.cpp - Waits before every instruction -----------===//
+//===- SafeModeNopInserter.cpp - Wait before every instruction ------------===//
 //
-// Right for any code, and slow: what to fall back on when latency handling is
-// under suspicion.
+// Inserts a NOP with the longest latency and both sync flags before every
+// instruction. That is correct for any code, but slow. It replaces
+// LatencyHandler to find out whether that is at fault.
 //
 //===----------------------------------------------------------------------===//
 
@@ -34,18 +35,20 @@ FunctionPass *llvm::createKGPUSafeModeNopInserterPass() {
 }
 
 bool SafeModeNopInserter::runOnMachineFunction(MachineFunction &MF) {
-  // The operand of a NOP counts the cycles after the first.
+  // A NOP takes one cycle more than its operand.
   constexpr unsigned Repeat =
       KGPU::LatencyDepRequirements::MAX_CYCLE_LATENCY - 1;
   constexpr uint64_t Wait = Mod::Default | Mod::Sync | Mod::SyncShort;
   for (MachineBasicBlock &MBB : MF) {
-    // Nothing that the first terminator did not wait for is pending at others.
+    // Only the first terminator has to wait, since terminators define no
+    // registers.
     MachineBasicBlock::iterator Last = MBB.getFirstTerminator();
     if (Last != MBB.end())
       ++Last;
     for (MachineInstr &MI :
          make_early_inc_range(make_range(MBB.begin(), Last))) {
-      // The hardware looks for a preamble at the first instruction only.
+      // The hardware recognises a preamble only if SHPS is the first
+      // instruction.
       if (MI.isDebugInstr() || MI.getOpcode() == KGPU::NOP ||
           MI.getOpcode() == KGPU::SHPS)
         continue;

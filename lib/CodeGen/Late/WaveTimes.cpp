@@ -1,7 +1,9 @@
-//===- WaveTimes.cpp - How busy a shader keeps its processor --------------===//
+//===- WaveTimes.cpp - Estimate how long waves stall ----------------------===//
 //
-// The choice between single and double waves depends on how much of its time a
-// wave waits: the more it does, the more waves have to be there.
+// Estimates for each function how many cycles a wave issues instructions, and
+// how many it waits for slow units. The selection of the wave size needs both:
+// the longer waves stall, the more of them have to be resident, and single
+// waves need fewer registers than double ones.
 //
 //===----------------------------------------------------------------------===//
 
@@ -37,7 +39,7 @@ INITIALIZE_PASS(WaveTimes, "kgpu-wave-times",
 
 FunctionPass *llvm::createKGPUWavesizeSelectionPass() { return new WaveTimes; }
 
-/// Issue slots, with the idle ones that belong to \p MI.
+/// The issue slots of \p MI, with its NOPs.
 static unsigned getSlots(const MachineInstr &MI) {
   if (MI.getOpcode() == KGPU::NOP)
     return 1 + MI.getOperand(0).getImm();
@@ -55,7 +57,7 @@ static unsigned getSlots(const MachineInstr &MI) {
   }
 }
 
-/// Cycles until the result of a slower unit is there.
+/// The latency of a result that needs a sync flag, or 0.
 static unsigned getLatency(const MachineInstr &MI) {
   if (KGPUInstrInfo::isTextureInstruction(MI))
     return Latency::Texture;
@@ -64,7 +66,8 @@ static unsigned getLatency(const MachineInstr &MI) {
   return KGPUInstrInfo::getInstrClass(MI) == KIC_EFU ? Latency::EFU : 0;
 }
 
-/// One iteration of \p Block, from which nothing is pending afterwards.
+/// The cycles for one execution of \p Block. Results that are pending at its
+/// end cost nothing.
 static InstrStats getTimes(const MachineBasicBlock &Block) {
   InstrStats Times;
   double Ready = 0;

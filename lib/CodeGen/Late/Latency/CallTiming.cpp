@@ -1,4 +1,4 @@
-//===- CallTiming.cpp - What calls need not wait for ----------------------===//
+//===- CallTiming.cpp - Track pending registers across calls --------------===//
 
 #include "CodeGen/Late/Latency/CallTiming.h"
 #include "CodeGen/Target/InlineAssembly.h"
@@ -10,7 +10,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Assembly that looks after its waits itself does not say what they are.
+/// Inline assembly may contain its own waits, which the compiler doesn't
+/// analyse.
 static bool hasUnknownWaits(const MachineFunction &MF) {
   return any_of(MF, [](const MachineBasicBlock &MBB) {
     return any_of(MBB, hasOwnLatencyFill);
@@ -20,7 +21,7 @@ static bool hasUnknownWaits(const MachineFunction &MF) {
 bool CallTimings::isKnownToCallers(const MachineFunction &MF) const {
   const Function &F = MF.getFunction();
   return !isEntryFunction(F) && !F.hasAddressTaken() &&
-         !HaveOldCallers.count(&F) && !hasUnknownWaits(MF);
+         !CalledBefore.count(&F) && !hasUnknownWaits(MF);
 }
 
 const CallTiming *CallTimings::find(const MachineInstr &Call) {
@@ -31,6 +32,6 @@ const CallTiming *CallTimings::find(const MachineInstr &Call) {
   if (Found != Finished.end())
     return &Found->second;
   if (Callee)
-    HaveOldCallers.insert(Callee);
+    CalledBefore.insert(Callee);
   return nullptr;
 }

@@ -1,9 +1,9 @@
-//===- CallTiming.h - What calls need not wait for --------------*- C++ -*-===//
+//===- CallTiming.h - Track pending registers across calls ------*- C++ -*-===//
 //
-// A function that nobody knows has to wait at both ends until nothing is
-// pending any more. Most are finished before their callers, though, who can
-// then see which registers a function accesses at once and which results come
-// late.
+// A function that its callers know nothing about has to wait at its start and
+// end until no register access is pending. But most functions are compiled
+// before their callers. These then only wait for the registers that the callee
+// accesses in its first cycles, and after the call for its late results.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,31 +21,36 @@ class MachineInstr;
 
 namespace KGPU {
 
+/// The accesses at the start and end of a function.
 struct CallTiming {
-  /// Those of the first cycles; their offsets count from the function's start.
+  /// The accesses in the first cycles, with offsets from the start of the
+  /// function.
   SmallVector<LatencyAccess, 8> FirstAccesses;
-  /// What its returns leave pending.
+  /// The accesses that are pending at the returns.
   LatencyHandlerBlockState AtReturn;
 };
 
-/// The functions of a module so far.
+/// The timings of the functions that have been compiled.
 class CallTimings {
 public:
   void clear() {
     Finished.clear();
-    HaveOldCallers.clear();
+    CalledBefore.clear();
   }
-  /// Whether all callers of \p MF will know its timing.
+  /// Whether all callers of \p MF can use its timing, since none has been
+  /// compiled before.
   bool isKnownToCallers(const MachineFunction &MF) const;
   void finish(const Function &F, CallTiming Timing) {
     Finished[&F] = std::move(Timing);
   }
-  /// Null where the callee waits itself.
+  /// Returns the timing of the callee. If it is null, the callee has to wait
+  /// itself.
   const CallTiming *find(const MachineInstr &Call);
 
 private:
   std::map<const Function *, CallTiming> Finished;
-  std::set<const Function *> HaveOldCallers;
+  /// Functions that were called before they were compiled.
+  std::set<const Function *> CalledBefore;
 };
 
 } // namespace KGPU

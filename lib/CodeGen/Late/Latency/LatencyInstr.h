@@ -1,4 +1,4 @@
-//===- LatencyInstr.h - The register accesses of one instruction ----------===//
+//===- LatencyInstr.h - Register accesses of an instruction -----*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYINSTR_H
 #define KCLC_CODEGEN_LATE_LATENCY_LATENCYINSTR_H
@@ -11,31 +11,32 @@ class MachineInstr;
 
 namespace KGPU {
 
+/// One access to a register, or an event that later accesses depend on.
 struct LatencyAccess {
   LatencyReg Reg;
   LatencyDepType Type;
   bool IsDef;
-  /// A write that may leave the old value in place, so that what was pending
-  /// before stays pending.
+  /// A def that may preserve the old value, so that earlier accesses remain
+  /// pending.
   bool IsPartial = false;
-  /// Cycles after the instruction has started.
+  /// In cycles from the issue of the instruction.
   uint8_t Offset = 0;
 };
 
 /// Which registers an instruction accesses, by which unit and when.
 class LatencyInstr {
 public:
-  /// A null operand or a place that discards its value is no access.
+  /// Operands that are null or discard their value are no accesses.
   LatencyInstr(MachineInstr &MI, bool IsInPreamble) : MI(MI) {
     describe(IsInPreamble);
   }
 
   MachineInstr &getInstr() const { return MI; }
 
-  /// Events first, then uses, then definitions.
+  /// Events first, then uses, then defs.
   ArrayRef<LatencyAccess> accesses() const { return Accesses; }
-  /// Cycles until the next instruction starts; 0 for units that run beside the
-  /// ALU.
+  /// The cycles until the next instruction issues; 0 for units that run beside
+  /// the ALU.
   unsigned cycles() const { return Cycles; }
 
 private:

@@ -1,4 +1,4 @@
-//===- LatencyState.cpp - Accesses that are still under way ---------------===//
+//===- LatencyState.cpp - Track pending register accesses -----------------===//
 
 #include "CodeGen/Late/Latency/LatencyState.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -13,8 +13,8 @@ using Need = LatencyDepRequirements;
 // Between blocks
 //===----------------------------------------------------------------------===//
 
-/// Adds what another path into a block has left pending. Returns whether that
-/// was news.
+/// Merges the pending accesses of another predecessor. Returns whether that
+/// changes \p Deps.
 static bool merge(LatencyHandlerRegDeps &Deps,
                   const LatencyHandlerRegDeps &From) {
   bool Changed = false;
@@ -71,17 +71,18 @@ bool LatencyHandlerBlockState::operator==(
          HaveSameBits(ConstRegLongSyncs, Other.ConstRegLongSyncs);
 }
 
-/// Accesses of the block before have their places up to here.
+/// The clock at the start of a block. Accesses in earlier blocks have smaller
+/// times.
 static constexpr unsigned BlockStart = Need::MAX_CYCLE_LATENCY;
 
 LatencyHandlerState::LatencyHandlerState(const KGPUTargetMachine &TM)
     : TM(TM), IsKernelModule(TM.CompileOpts.Program.isKernel()), Regs(XC0_0) {}
 
 void LatencyHandlerState::startBlock(const LatencyHandlerBlockState &Start,
-                                     bool IsEntryKnown) {
+                                     bool KnowsPreds) {
   Slot = LastShortSync = LastLongSync = LastJoin = 0;
   Clock = BlockStart;
-  KnowsEntry = IsEntryKnown;
+  HasKnownPreds = KnowsPreds;
   for (MCPhysReg Reg : Mentioned) {
     Regs[Reg].Deps.clear();
     Regs[Reg].IsMentioned = false;
@@ -95,7 +96,7 @@ void LatencyHandlerState::startBlock(const LatencyHandlerBlockState &Start,
 }
 
 Need LatencyHandlerState::getUnknown(MCRegister Reg) const {
-  return KnowsEntry ? Need() : LatencyCalculator::getMax(UNKNOWN_DST, Reg);
+  return HasKnownPreds ? Need() : LatencyCalculator::getMax(UNKNOWN_DST, Reg);
 }
 
 bool LatencyHandlerState::hasDeps(MCRegister Reg) const {
@@ -114,8 +115,9 @@ LatencyHandlerRegDeps &LatencyHandlerState::getDeps(MCRegister Reg) {
   return R.Deps;
 }
 
-// Leaves only what is still pending, in an order that makes equal states equal.
-void LatencyHandlerState::settle(LatencyHandlerRegDeps &Deps) {
+/// Removes accesses that aren't pending any more, and canonicalises the others,
+/// so that equal states compare equal.
+void LatencyHandlerState::canonicalize(LatencyHandlerRegDeps &Deps) {
   if (Deps.empty())
     return;
   erase_if(Deps, [&](const LatencyHandlerRegDep &D) {
@@ -134,16 +136,16 @@ void LatencyHandlerState::settle(LatencyHandlerRegDeps &Deps) {
 }
 
 LatencyHandlerBlockState LatencyHandlerState::finishBlock() {
-  SmallVector<MCPhysReg, 32> Left;
+  SmallVector<MCPhysReg, 32> PendingRegs;
   for (MCPhysReg Reg : Mentioned) {
-    settle(Regs[Reg].Deps);
+    canonicalize(Regs[Reg].Deps);
     if (!Regs[Reg].Deps.empty())
-      Left.push_back(Reg);
+      PendingRegs.push_back(Reg);
   }
-  sort(Left, std::less<>());
+  sort(PendingRegs, std::less<>());
   LatencyHandlerBlockState End;
-  End.Regs.reserve(Left.size());
-  for (MCPhysReg Reg : Left)
+  End.Regs.reserve(PendingRegs.size());
+  for (MCPhysReg Reg : PendingRegs)
     End.Regs.emplace_back(Reg, std::move(Regs[Reg].Deps));
   End.ConstRegShortSyncs = std::move(Flow.ConstRegShortSyncs);
   End.ConstRegLongSyncs = std::move(Flow.ConstRegLongSyncs);
@@ -182,15 +184,16 @@ uint8_t LatencyHandlerState::getSyncs(const LatencyHandlerRegDep &D) const {
 
 bool LatencyHandlerState::isPending(const LatencyHandlerRegDep &D,
                                     unsigned Cycles) const {
-  return D.Most.Nops > Clock + Cycles - D.Cycle || D.Most.Syncs & ~getSyncs(D);
+  return D.MaxWait.Nops > Clock + Cycles - D.Cycle ||
+         D.MaxWait.Syncs & ~getSyncs(D);
 }
 
 //===----------------------------------------------------------------------===//
 // Constant registers
 //===----------------------------------------------------------------------===//
 
-/// The bits of a constant register, as first and number. Kernels may read two
-/// halves where one full register was written.
+/// Returns the first bit of a constant register, and their number. In kernels,
+/// a full register has two bits, since its halves may be read separately.
 static std::pair<unsigned, unsigned> getConstBits(MCRegister Reg,
                                                   bool IsKernelModule) {
   unsigned Index = getConstIndex(Reg);
@@ -238,7 +241,7 @@ void LatencyHandlerState::recordConst(const LatencyAccess &Access) {
 }
 
 //===----------------------------------------------------------------------===//
-// All others
+// Other registers
 //===----------------------------------------------------------------------===//
 
 ArrayRef<KGPURegisterInfo::RegAlias>
@@ -287,8 +290,8 @@ Need LatencyHandlerState::check(const LatencyAccess &Access) {
   return Needs;
 }
 
-// A definition takes the place of what was pending. Reads stay until they are
-// over: a later write could still overtake them.
+/// Removes accesses that a new def of \p Reg replaces. Pending reads are kept,
+/// since a later write could still overtake them.
 void LatencyHandlerState::clearDeps(MCRegister Reg) {
   auto IsReplaced = [&](const LatencyHandlerRegDep &D) {
     return !LatencyCalculator::isReadDependency(D.Type) || !isPending(D);
@@ -312,16 +315,16 @@ void LatencyHandlerState::record(const LatencyAccess &Access, unsigned Cycles) {
   if (Access.Reg.isConst())
     return recordConst(Access);
   MCRegister Reg = Access.Reg.Reg;
-  const Need Most = LatencyCalculator::getMax(Access.Type, Access.Reg);
-  if (!Most && !Access.IsDef)
+  const Need MaxWait = LatencyCalculator::getMax(Access.Type, Access.Reg);
+  if (!MaxWait && !Access.IsDef)
     return;
   if (Access.IsDef && !Access.IsPartial)
     clearDeps(Reg);
-  if (!Most)
+  if (!MaxWait)
     return;
   KCLC_ASSERT(Access.Offset <= Cycles && "cycle <= hiddenCycles");
   LatencyHandlerRegDep New = {Slot, Clock - (Cycles - Access.Offset),
-                              Access.Type, Most};
+                              Access.Type, MaxWait};
   LatencyHandlerRegDeps &Deps = getDeps(Reg);
   auto *Old = find_if(
       Deps, [&](const LatencyHandlerRegDep &D) { return D.Type == New.Type; });

@@ -1,8 +1,8 @@
-//===- LatencyState.h - Accesses that are still under way -------*- C++ -*-===//
+//===- LatencyState.h - Track pending register accesses ---------*- C++ -*-===//
 //
-// What the latency handler knows at one point of a function. Time is a virtual
-// clock that starts anew in every block, a little above 0 so that accesses of
-// the blocks before have a place in front.
+// The state of the latency handler at a program point. Time is a virtual clock
+// that restarts in every block. It starts above 0, so that accesses in earlier
+// blocks can have smaller times.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,18 +17,19 @@ class KGPUTargetMachine;
 
 namespace KGPU {
 
-/// One access of one register.
+/// An access to a register that may be pending.
 struct LatencyHandlerRegDep {
-  uint32_t Slot;  ///< Of the instruction; 0 when it is in a block before.
+  uint32_t Slot;  ///< Of the instruction; 0 if it is in an earlier block.
   uint32_t Cycle; ///< When the access takes effect.
   LatencyDepType Type;
-  LatencyDepRequirements Most; ///< That any later access has to wait for.
-  /// Sync flags that came later.
+  /// The longest wait that a later access may need.
+  LatencyDepRequirements MaxWait;
+  /// The sync flags that later instructions have waited for.
   uint8_t Syncs = LatencyDepRequirements::NoSync;
-  /// Diverged lanes have met since.
+  /// Whether diverged lanes have reconverged since.
   bool Joined = false;
-  /// The halves of the register that were written again through registers that
-  /// share its storage.
+  /// Halves of the register that have been redefined through overlapping
+  /// registers.
   uint8_t Rewritten = 0;
 
   bool operator==(const LatencyHandlerRegDep &D) const {
@@ -39,17 +40,19 @@ struct LatencyHandlerRegDep {
 
 using LatencyHandlerRegDeps = SmallVector<LatencyHandlerRegDep, 3>;
 
-/// What flows from block to block.
+/// The state at the start or end of a block.
 struct LatencyHandlerBlockState {
-  /// By their numbers, in order: a function has thousands of blocks, and most
-  /// leave few.
+  /// Pending accesses by register, sorted by its number. Sparse, since a
+  /// function may have thousands of blocks, most of them with few pending
+  /// accesses.
   std::vector<std::pair<unsigned, LatencyHandlerRegDeps>> Regs;
-  /// Constant registers with a write that the sync flag has to wait for. Empty
-  /// outside the preamble, where nothing writes them.
+  /// Constant registers with a pending write, by the sync flag that waits for
+  /// it. Empty outside of preambles, which alone write them.
   BitVector ConstRegShortSyncs, ConstRegLongSyncs;
-  /// Constant registers may not be written any more.
+  /// Whether writes of constant registers are illegal from now on.
   bool IsConstRamLocked = false;
 
+  /// Returns whether that changes the state.
   bool merge(const LatencyHandlerBlockState &From);
   bool operator==(const LatencyHandlerBlockState &Other) const;
 };
@@ -58,40 +61,39 @@ class LatencyHandlerState {
 public:
   explicit LatencyHandlerState(const KGPUTargetMachine &TM);
 
-  /// \p KnowsEntry: the block runs in every execution, so that nothing can be
-  /// pending but what its predecessors left.
-  void startBlock(const LatencyHandlerBlockState &Start, bool KnowsEntry);
-  /// What the block leaves to its successors. Ends the block.
+  /// If \p HasKnownPreds, only the accesses in \p Start can be pending.
+  void startBlock(const LatencyHandlerBlockState &Start, bool HasKnownPreds);
+  /// Ends the block and returns the state for its successors.
   LatencyHandlerBlockState finishBlock();
 
   void startInstr() { Slot += 2; }
-  /// For what comes before the next instruction, but after this one.
+  /// Later events are between this instruction and the next one.
   void finishInstr() { ++Slot; }
   void advance(unsigned Cycles) { Clock += Cycles; }
   void recordSyncs(uint8_t Syncs);
   void recordJoinPoint() { LastJoin = Slot; }
 
-  /// Goes on behind a call. Nothing waits for a sync flag there.
+  /// Continues after a call. The callee has waited for both sync flags.
   void returnFrom(LatencyHandlerBlockState Callee);
 
-  /// What the access has to wait for. The sync flags count as set from now on.
+  /// Returns the wait that \p Access needs. Its sync flags count as set.
   LatencyDepRequirements check(const LatencyAccess &Access);
-  /// \p Cycles is the duration of the instruction, which the clock has passed.
+  /// Records \p Access of an instruction that has taken \p Cycles, by which the
+  /// clock has already advanced.
   void record(const LatencyAccess &Access, unsigned Cycles);
 
 private:
   ArrayRef<KGPURegisterInfo::RegAlias> getAliases(MCRegister Reg) const;
   bool hasDeps(MCRegister Reg) const;
   LatencyHandlerRegDeps &getDeps(MCRegister Reg);
-  /// What a write of \p Reg before the block needs, on a path that nobody
-  /// knows.
+  /// Returns the wait for a write of \p Reg on an unknown path to the block.
   LatencyDepRequirements getUnknown(MCRegister Reg) const;
 
   uint8_t getSyncs(const LatencyHandlerRegDep &D) const;
   bool hasJoined(const LatencyHandlerRegDep &D) const {
     return D.Joined || D.Slot < LastJoin;
   }
-  /// \p Cycles that the clock has not passed yet count as well.
+  /// Whether \p D is still pending in \p Cycles from now.
   bool isPending(const LatencyHandlerRegDep &D, unsigned Cycles = 0) const;
 
   LatencyDepRequirements checkConst(const LatencyAccess &Access);
@@ -99,25 +101,25 @@ private:
                                       const LatencyAccess &Access);
   void recordConst(const LatencyAccess &Access);
   void clearDeps(MCRegister Reg);
-  void settle(LatencyHandlerRegDeps &Deps);
+  void canonicalize(LatencyHandlerRegDeps &Deps);
 
   const KGPUTargetMachine &TM;
   const bool IsKernelModule;
-  /// But for the registers, which the block needs by number.
+  /// The state of constant registers. That of the others is in Regs.
   LatencyHandlerBlockState Flow;
   struct Register {
     LatencyHandlerRegDeps Deps;
     bool IsMentioned = false;
   };
-  /// Up to the constant ones, which come last. Those that the block has not
-  /// mentioned have no dependencies.
+  /// By number, without the constant registers, which are last. Registers that
+  /// aren't mentioned in the block yet have no dependencies.
   std::vector<Register> Regs;
   std::vector<MCPhysReg> Mentioned;
-  /// Nothing can be pending but what the predecessors have mentioned.
-  bool KnowsEntry = true;
+  /// Whether only accesses in the predecessors can be pending.
+  bool HasKnownPreds = true;
   uint32_t Slot = 0;
   uint32_t Clock = 0;
-  /// Slots of the last ones; 0: none in this block.
+  /// The slots of the last sync flags and join point; 0 if the block has none.
   uint32_t LastShortSync = 0, LastLongSync = 0, LastJoin = 0;
 };
 

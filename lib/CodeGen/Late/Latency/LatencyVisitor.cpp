@@ -1,4 +1,4 @@
-//===- LatencyVisitor.cpp - What one instruction has to wait for ----------===//
+//===- LatencyVisitor.cpp - Compute the wait of each instruction ----------===//
 
 #include "CodeGen/Late/Latency/LatencyVisitor.h"
 #include "Chip/TargetFeatures.h"
@@ -14,12 +14,12 @@ using namespace llvm::KGPU;
 
 using Need = LatencyDepRequirements;
 
-// Behind so many cycles, of which the call or the return takes one, nothing is
-// pending any more that was written before.
+// After so many cycles, including the one of the call or return, no earlier ALU
+// result is pending.
 static constexpr unsigned CallBoundaryCycles = 6;
 
 //===----------------------------------------------------------------------===//
-// Waits that do not depend on what came before
+// Fixed waits
 //===----------------------------------------------------------------------===//
 
 static bool isGeometryOrHullMain(const KGPUTargetMachine &TM,
@@ -29,7 +29,8 @@ static bool isGeometryOrHullMain(const KGPUTargetMachine &TM,
          (Program.Shader == Shader_Geometry || Program.isHull());
 }
 
-/// What may be pending when a function starts.
+/// Returns the wait for all accesses that may be pending when a function
+/// starts.
 Need LatencyVisitor::getEntryNeeds(const MachineBasicBlock &Entry) const {
   const Function &F = Entry.getParent()->getFunction();
   if (isEntryFunction(F) && !isGeometryOrHullMain(TM, F))
@@ -48,7 +49,7 @@ void LatencyVisitor::waitAtFunctionEntry(MachineBasicBlock &MBB) {
   auto First = find_if(MBB, [](const MachineInstr &MI) {
     return !InstrInfo::isPixelInterpolatorInstr(MI) && !MI.isDebugInstr();
   });
-  // A function that begins with a switch falls through from here.
+  // The entry block of a function that begins with a switch may be empty.
   if (First == MBB.end())
     First = insertNop(MBB, First, DebugLoc(), /*Repeat=*/0, 1).getIterator();
   if (First->getOpcode() == SHPS)
@@ -85,7 +86,7 @@ Need LatencyVisitor::getFixedNeeds(const MachineInstr &MI,
 }
 
 //===----------------------------------------------------------------------===//
-// The walk through a block
+// Visiting blocks
 //===----------------------------------------------------------------------===//
 
 LatencyVisitor::LatencyVisitor(const MachineFunction &MF,
@@ -103,7 +104,7 @@ LatencyVisitor::visitBlock(MachineBasicBlock &MBB, bool IsInPreamble) {
   std::vector<LatencyInstr> &Known = Instrs[MBB.getNumber()];
   if (Known.empty()) {
     Known.reserve(MBB.size());
-    // Only an early preamble runs on the scalar unit.
+    // Only early preambles run on the scalar unit.
     for (MachineInstr &MI : MBB)
       if (!MI.isDebugInstr() && !hasOwnLatencyFill(MI))
         Known.emplace_back(MI, IsInPreamble && TM.hasEarlyPreamble());
@@ -113,19 +114,22 @@ LatencyVisitor::visitBlock(MachineBasicBlock &MBB, bool IsInPreamble) {
   return std::move(Deps);
 }
 
-/// The call itself takes a cycle. Callees wait for sync flags themselves.
+/// Returns the NOPs that a call needs for the first accesses of its callee. The
+/// callee waits for sync flags itself.
 Need LatencyVisitor::getCalleeNeeds(const CallTiming &Callee) {
   Need Needs;
   for (LatencyAccess Access : Callee.FirstAccesses) {
-    ++Access.Offset;
+    ++Access.Offset; // The call takes a cycle.
     Needs |= State.check(Access);
   }
   Needs.Syncs = Need::NoSync;
   return Needs;
 }
 
-/// Callers look no further than to the end of the first block, or to a call.
-unsigned LatencyVisitor::getNopsBeforeRest(const MachineInstr &MI) const {
+/// Callers only know the accesses up to the first call, or to the end of the
+/// entry block. Returns the NOPs that have to be there for accesses after it.
+unsigned
+LatencyVisitor::getNopsAfterFirstAccesses(const MachineInstr &MI) const {
   return Age < CallBoundaryCycles - 1 &&
                  (MI.isCall() || &MI == &MI.getParent()->back())
              ? CallBoundaryCycles - 1 - Age
@@ -150,7 +154,7 @@ void LatencyVisitor::visitInstr(const LatencyInstr &Instr, bool IsInPreamble) {
                MI.getOpcode() == SHPS) &&
               "latency cannot handle branches not at end of BB");
   State.startInstr();
-  // Flags that the instruction has already.
+  // The instruction may already have sync flags.
   uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
   if (Mod::JoinPoint.get(Word))
     State.recordJoinPoint();
@@ -163,7 +167,7 @@ void LatencyVisitor::visitInstr(const LatencyInstr &Instr, bool IsInPreamble) {
   const CallTiming *Callee = Calls.find(MI);
   if (Callee)
     Needs |= getCalleeNeeds(*Callee);
-  Needs.Nops = std::max<unsigned>(Needs.Nops, getNopsBeforeRest(MI));
+  Needs.Nops = std::max<unsigned>(Needs.Nops, getNopsAfterFirstAccesses(MI));
   if (Needs) {
     KCLC_ASSERT(!InstrInfo::isPixelInterpolatorInstr(MI) &&
                 "cannot attach nops/syncs to a pixel interpolator instr");
@@ -188,7 +192,7 @@ void LatencyVisitor::visitInstr(const LatencyInstr &Instr, bool IsInPreamble) {
 // Attaching waits
 //===----------------------------------------------------------------------===//
 
-static uint8_t getSyncsThatFit(const MachineInstr &MI) {
+static uint8_t getEncodableSyncs(const MachineInstr &MI) {
   if (!KGPUInstrInfo::hasModifierVal(MI))
     return Need::NoSync;
   switch (MI.getOpcode()) {
@@ -217,7 +221,7 @@ static void addSyncs(MachineInstr &MI, uint8_t Syncs) {
                                           getSyncBits(Syncs));
 }
 
-/// Lets an instruction idle longer afterwards, if it can.
+/// Encodes idle cycles after \p MI, if that is possible.
 static bool addIdleCycles(MachineInstr &MI, unsigned Nops) {
   if (MI.getOpcode() == NOP) {
     MachineOperand &Repeat = MI.getOperand(0);
@@ -250,9 +254,9 @@ void KGPU::attachLatency(const LatencyHandlerFullDep &Dep) {
 
   Need Needs = Dep.Needs;
   if (Next != MBB.end()) {
-    uint8_t Fitting = Needs.Syncs & getSyncsThatFit(*Next);
-    addSyncs(*Next, Fitting);
-    Needs.Syncs &= ~Fitting;
+    uint8_t Encodable = Needs.Syncs & getEncodableSyncs(*Next);
+    addSyncs(*Next, Encodable);
+    Needs.Syncs &= ~Encodable;
   }
   if (Needs.Syncs && Previous && Previous->getOpcode() == NOP) {
     addSyncs(*Previous, Needs.Syncs);

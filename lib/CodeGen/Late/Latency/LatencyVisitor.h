@@ -1,4 +1,4 @@
-//===- LatencyVisitor.h - What one instruction has to wait for --*- C++ -*-===//
+//===- LatencyVisitor.h - Compute the wait of each instruction --*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYVISITOR_H
 #define KCLC_CODEGEN_LATE_LATENCY_LATENCYVISITOR_H
@@ -9,25 +9,26 @@
 namespace llvm {
 namespace KGPU {
 
-/// A wait in front of \p Use, or behind it.
+/// A wait before \p Use, or after it.
 struct LatencyHandlerFullDep {
   MachineInstr *Use;
   bool IsAfter;
   LatencyDepRequirements Needs;
 };
 
+/// Visits the instructions of a block in their order, and updates the state.
 class LatencyVisitor {
 public:
-  /// \p IsKnown: callers know when the function accesses its registers.
+  /// \p IsKnown: the callers of the function know its timing.
   LatencyVisitor(const MachineFunction &MF, LatencyHandlerState &State,
                  CallTimings &Calls, bool IsKnown);
 
-  /// The waits of a block, in the order of its instructions. The state must be
-  /// that at its start.
+  /// Returns the waits in \p MBB, in the order of its instructions. The state
+  /// has to be that at its start.
   std::vector<LatencyHandlerFullDep> visitBlock(MachineBasicBlock &MBB,
                                                 bool IsInPreamble);
 
-  /// Needed before the next visit of a block that has got new instructions.
+  /// Has to be called if \p MBB has got new instructions since its last visit.
   void forget(const MachineBasicBlock &MBB) { Instrs[MBB.getNumber()].clear(); }
 
   ArrayRef<LatencyAccess> getFirstAccesses() const { return FirstAccesses; }
@@ -36,7 +37,7 @@ private:
   LatencyDepRequirements getEntryNeeds(const MachineBasicBlock &Entry) const;
   void waitAtFunctionEntry(MachineBasicBlock &MBB);
   LatencyDepRequirements getCalleeNeeds(const CallTiming &Callee);
-  unsigned getNopsBeforeRest(const MachineInstr &MI) const;
+  unsigned getNopsAfterFirstAccesses(const MachineInstr &MI) const;
   void recordFirstAccesses(const LatencyInstr &Instr, unsigned Nops);
   void visitInstr(const LatencyInstr &Instr, bool IsInPreamble);
   LatencyDepRequirements getFixedNeeds(const MachineInstr &MI,
@@ -46,15 +47,16 @@ private:
   LatencyHandlerState &State;
   CallTimings &Calls;
   const bool IsKnown;
-  /// Those of each block that has been visited.
+  /// The instructions of each visited block, by number.
   std::vector<std::vector<LatencyInstr>> Instrs;
   std::vector<LatencyHandlerFullDep> Deps;
   SmallVector<LatencyAccess, 8> FirstAccesses;
-  /// Cycles since the function has started, as long as they count.
+  /// The cycles since the start of the function, if its callers know its
+  /// timing. Outside of the entry block at least CallBoundaryCycles.
   unsigned Age = 0;
 };
 
-/// Attaches the wait to instructions that can carry it, or to a new NOP.
+/// Encodes the wait in adjacent instructions if possible, or inserts a NOP.
 void attachLatency(const LatencyHandlerFullDep &Dep);
 
 } // namespace KGPU

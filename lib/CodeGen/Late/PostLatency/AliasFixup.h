@@ -1,9 +1,12 @@
-//===- AliasFixup.h - Vectors of registers that do not lie in a row -------===//
+//===- AliasFixup.h - Encode vector sources by aliases ----------*- C++ -*-===//
 //
-// A vector source of a texture or memory instruction names the first of several
-// general registers in a row. An alias instruction in front makes such a name
-// stand for another register, a constant or a literal, for this one
-// instruction.
+// The encoding of a vector source of a texture or memory instruction only has
+// its first register, and the others have to be consecutive general registers.
+// An alias instruction redefines a register number for the next instruction, as
+// another register, a constant register or a literal. So other vectors get
+// aliases:
+//
+//   (r2.x, c5.y)   =>   alias r2.y = c5.y;   (r2.x, r2.y)
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,7 +17,7 @@ namespace llvm {
 class MachineInstr;
 
 namespace KGPU {
-/// Gives \p MI the aliases that its sources need.
+/// Inserts the aliases that the sources of \p MI need before it.
 void fixupAlias(MachineInstr &MI);
 } // namespace KGPU
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- Predication.cpp - Small branches become straight code --------------===//
+//===- Predication.cpp - Predicate small branches (if-conversion) ---------===//
 
 #include "CodeGen/Late/PostLatency/Predication.h"
 #include "Chip/TargetFeatures.h"
@@ -14,11 +14,10 @@ using Info = KGPUInstrInfo;
 
 namespace {
 
-/// A branch, up to two blocks of which each lane runs one, and the block where
-/// all go on.
+/// A diamond of single blocks, or a triangle.
 struct Region {
   MachineBasicBlock *Head = nullptr;
-  /// Null when there is nothing to do for that value of the predicate.
+  /// The sides for each value of the predicate; one is null in a triangle.
   MachineBasicBlock *WhenTrue = nullptr, *WhenFalse = nullptr;
   MachineBasicBlock *Join = nullptr;
 
@@ -28,7 +27,7 @@ struct Region {
 } // namespace
 
 //===----------------------------------------------------------------------===//
-// Which regions
+// Candidates
 //===----------------------------------------------------------------------===//
 
 static bool isConstant(const MachineOperand &MO) {
@@ -46,7 +45,7 @@ static const MachineInstr *findDefBefore(const MachineInstr &MI, Register Reg) {
   return nullptr;
 }
 
-/// Whether the block itself shows that all lanes see the same value.
+/// Whether \p Pred is known to be uniform from definitions in the same block.
 static bool isUniform(const MachineInstr &MI, Register Pred) {
   const MachineInstr *Compare = findDefBefore(MI, Pred);
   if (!Compare || !ALU2InstrInfo::isCompareInstruction(*Compare))
@@ -68,7 +67,7 @@ static bool isUniform(const MachineInstr &MI, Register Pred) {
   return false;
 }
 
-/// Whether the block may run under a predicate.
+/// Whether all instructions of \p MBB can be predicated.
 static bool isSafeToPred(const MachineBasicBlock &MBB, bool MayHaveAliases) {
   return MBB.pred_size() == 1 && all_of(MBB, [&](const MachineInstr &MI) {
            if (!MayHaveAliases && Info::isAliasCandidate(MI))
@@ -90,14 +89,14 @@ static unsigned getRealSize(const MachineBasicBlock *MBB) {
 
 static bool isSmall(const MachineBasicBlock *A, const MachineBasicBlock *B,
                     bool IsPredicatedBranchMode) {
-  constexpr unsigned MostWords = 2048, MostInstrs = 16;
+  constexpr unsigned MaxWords = 2048, MaxInstrs = 16;
   if (IsPredicatedBranchMode)
-    return getRealSize(A) + getRealSize(B) < MostWords;
-  return (!A || A->size() <= MostInstrs) && (!B || B->size() <= MostInstrs);
+    return getRealSize(A) + getRealSize(B) < MaxWords;
+  return (!A || A->size() <= MaxInstrs) && (!B || B->size() <= MaxInstrs);
 }
 
-/// Finds the sides of the branch at the end of \p R's head and where they meet.
-/// False if they are more than a block each.
+/// Finds the sides of the branch at the end of the head, and their join.
+/// Returns false if a side has several blocks.
 static bool findSides(Region &R) {
   MachineBasicBlock &Head = *R.Head, *Taken = nullptr, *Other = nullptr;
   SmallVector<MachineOperand, 3> Cond;
@@ -111,7 +110,8 @@ static bool findSides(Region &R) {
         Other = Next;
   if (!Other)
     return false;
-  // An end of the program, or of the region, has nothing to run.
+  // A target that ends the program, or that follows the other side, is the
+  // join.
   MachineBasicBlock *Join = Taken;
   if (Taken->succ_empty() ||
       (Other->succ_size() == 1 && *Other->succ_begin() == Taken))
@@ -128,13 +128,14 @@ static bool findSides(Region &R) {
   R.WhenTrue = Taken;
   R.WhenFalse = Other;
   R.Join = Join;
-  // In this order, one behind the other.
+  // The sides have to follow the head in the layout, the fall-through one
+  // first.
   return Head.isLayoutSuccessor(Other ? Other : Taken) &&
          (!Taken || !Other || Other->isLayoutSuccessor(Taken));
 }
 
-/// Fills \p R when the branch at the end of \p Head begins a region that can be
-/// predicated.
+/// Whether the branch at the end of \p Head can be predicated. If so, \p R is
+/// its region.
 static bool canApplyPred(MachineBasicBlock &Head, Region &R) {
   if (Head.size() < 2 || Head.hasAddressTaken() ||
       Head.back().getOpcode() != BRANCH ||
@@ -166,11 +167,11 @@ static bool canApplyPred(MachineBasicBlock &Head, Region &R) {
 }
 
 //===----------------------------------------------------------------------===//
-// The new code
+// Rewriting
 //===----------------------------------------------------------------------===//
 
-/// All paths out of the region lead through a block that is only reached from
-/// there, right behind it.
+/// Makes the join the next block in the layout, with predecessors only in the
+/// region, if necessary by a new block.
 static void separateJoin(Region &R, MachineBasicBlock &Last) {
   if (Last.isLayoutSuccessor(R.Join) && R.Join->pred_size() < 3)
     return;
@@ -205,12 +206,12 @@ static void predicate(Region R) {
   MachineBasicBlock &Last = Second ? *Second : *First;
   separateJoin(R, Last);
 
-  // The lanes meet where the region ends, and no earlier.
+  // Lanes reconverge only at the end of the region.
   clearJoinPoint(R.WhenTrue);
   clearJoinPoint(R.WhenFalse);
   if (R.Join->pred_size() == 1)
     clearJoinPoint(R.Join);
-  // Each side runs on into what follows it.
+  // Each side falls through to the next block.
   for (MachineBasicBlock *Side : {First, &Last}) {
     const unsigned NumJumps = TII.removeBranch(*Side);
     KCLC_ASSERT(NumJumps <= 1 && "Inconsistent CFG");
@@ -239,7 +240,7 @@ static void predicate(Region R) {
     Begin(*First, Second);
   BuildMI(&Last, DL, TII.get(PREDE)).addReg(P0_0).addImm(Mod::Default);
 
-  // The new predicate takes a while to reach the instructions.
+  // The new predicate takes effect after some cycles.
   if (Second && getTargetFeatureFlag(KF_WIDE_PREDICATION_NOP))
     insertNop(*Second, Second->begin(), DL, /*Repeat=*/4, 1);
   if (getTargetFeatureFlag(KF_INSTR_LEVEL_PREDICATION))

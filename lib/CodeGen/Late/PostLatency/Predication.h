@@ -1,8 +1,14 @@
-//===- Predication.h - Small branches become straight code ------*- C++ -*-===//
+//===- Predication.h - Predicate small branches (if-conversion) -*- C++ -*-===//
 //
-// Lanes of a wave that take different paths run one after the other anyway. So
-// a small region needs no branch: each side runs under the condition or its
-// opposite.
+// A wave executes both sides of a divergent branch anyway. So small sides
+// execute under a predicate, without branches:
+//
+//   br p0.x, #then          predf p0.x
+//   ...                     ...
+//   jump #end          =>   predt p0.x
+// then:                     ...
+//   ...                     prede p0.x
+// end:
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,8 +19,8 @@ namespace llvm {
 class MachineFunction;
 
 namespace KGPU {
-/// Where the chip can and the compile options say so. Branches on conditions
-/// that are the same for all lanes stay.
+/// Predicates diamonds and triangles, if the chip supports it and the compile
+/// options allow it. Branches that are known to be uniform are kept.
 void predicateSmallRegions(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm

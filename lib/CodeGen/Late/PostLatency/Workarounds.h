@@ -1,8 +1,8 @@
-//===- Workarounds.h - Hazards that waits do not cover ----------*- C++ -*-===//
+//===- Workarounds.h - Work around hardware errata --------------*- C++ -*-===//
 //
-// Some chips stumble over certain sequences of instructions. Each of these
-// functions looks for one of them in the finished code, and does nothing on
-// chips without the fault.
+// Some chips fail on certain instruction sequences, even if all latencies are
+// respected. Each workaround looks for one of these sequences in the final
+// code, if the chip has the erratum.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,15 +14,17 @@
 namespace llvm {
 namespace KGPU {
 
-/// All workarounds that keep the blocks as they are, in their order.
+/// Applies all workarounds that keep the blocks as they are.
 void applyWorkarounds(MachineFunction &MF);
 
-/// A texture instruction has to run before aliases are used, if the program's
-/// first one comes too late. Needs the final number of instructions.
+/// Adds a texture instruction before the main code if the program's first one
+/// comes after the first alias, and not in the same 16 instructions. Needs the
+/// final number of instructions.
 void performMk5pErrata140WA(MachineFunction &MF);
 
-/// Some instructions of pixel shaders must not stand at certain places of the
-/// whole code. \p Functions are in its order; the places are final.
+/// Inserts NOPs so that some instructions of pixel shaders aren't at certain
+/// offsets in the code. \p Functions are in their final order, and have their
+/// final size otherwise.
 void performPixelNopWAs(ArrayRef<MachineFunction *> Functions);
 
 } // namespace KGPU
