@@ -1,4 +1,4 @@
-//===- CacheInvalidation.cpp - Statements against stale code --------------===//
+//===- CacheInvalidation.cpp - Remove needless cache invalidation ---------===//
 
 #include "CodeGen/Encode/CacheInvalidation.h"
 #include "Chip/TargetFeatures.h"
@@ -12,19 +12,19 @@ using namespace llvm;
 bool llvm::removeCacheInvalidation(
     const std::vector<MachineFunction *> &Functions) {
   constexpr unsigned CacheSize = 1024, PreloadSize = 512;
-  std::vector<MachineInstr *> Statements;
+  std::vector<MachineInstr *> Invalidations;
   unsigned Size = 0;
   for (MachineFunction *MF : Functions)
     for (MachineBasicBlock &MBB : *MF)
       for (MachineInstr &MI : MBB) {
         Size += KGPUInstrInfo::getRealSize(MI);
         if (KGPU::invalidatesCache(MI))
-          Statements.push_back(&MI);
+          Invalidations.push_back(&MI);
       }
-  if (Statements.empty() || Size > CacheSize)
+  if (Invalidations.empty() || Size > CacheSize)
     return false;
   KCLC_ASSERT(getTargetFeatures().getWorkarounds().InsertICINV());
-  for (MachineInstr *MI : Statements) {
+  for (MachineInstr *MI : Invalidations) {
     const MachineFunction &MF = *MI->getMF();
     BuildMI(*MI->getParent(), MI, DebugLoc(),
             MF.getSubtarget().getInstrInfo()->get(KGPU::NOP))

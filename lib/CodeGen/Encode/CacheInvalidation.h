@@ -1,4 +1,4 @@
-//===- CacheInvalidation.h - Statements against stale code ------*- C++ -*-===//
+//===- CacheInvalidation.h - Remove needless cache invalidation -*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_ENCODE_CACHEINVALIDATION_H
 #define KCLC_CODEGEN_ENCODE_CACHEINVALIDATION_H
@@ -8,10 +8,10 @@
 namespace llvm {
 class MachineFunction;
 
-/// Some chips fetch stale code after a change of programs. Kernels that can
-/// notice invalidate the instruction cache, which a program does not need that
-/// fits into the cache. Takes those statements out of such a program; true when
-/// the driver must not preload its code.
+/// On some chips, the instruction cache may contain stale code of another
+/// program, so kernels invalidate it by inline assembly. Replaces these
+/// statements with NOPs if the program fits into the cache. Returns whether the
+/// driver then must not preload the code.
 bool removeCacheInvalidation(const std::vector<MachineFunction *> &Functions);
 
 } // namespace llvm

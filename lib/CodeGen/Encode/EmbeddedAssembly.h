@@ -1,4 +1,4 @@
-//===- EmbeddedAssembly.h - Assembly in the middle of a kernel ------------===//
+//===- EmbeddedAssembly.h - Assemble inline assembly ------------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_ENCODE_EMBEDDEDASSEMBLY_H
 #define KCLC_CODEGEN_ENCODE_EMBEDDEDASSEMBLY_H
@@ -10,11 +10,12 @@ namespace llvm {
 class KGPUTargetMachine;
 class MachineInstr;
 
-/// The statements of \p MI with their registers in place, ready to assemble.
+/// Returns the statements of \p MI with references to operands replaced by
+/// registers.
 std::string expandInlineAssembly(const MachineInstr &MI,
                                  const KGPUTargetMachine &TM);
 
-/// The words of \p MI.
+/// Returns the instruction words of \p MI; none after errors.
 std::vector<uint64_t> assembleInline(const MachineInstr &MI,
                                      const KGPUTargetMachine &TM);
 

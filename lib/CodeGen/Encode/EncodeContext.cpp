@@ -1,4 +1,4 @@
-//===- EncodeContext.cpp - The module on its way to a program object ------===//
+//===- EncodeContext.cpp - Shared state of the module encoder -------------===//
 
 #include "CodeGen/Encode/EncodeContext.h"
 #include "Formats/HardwareOpcodes.h"
@@ -16,7 +16,7 @@ uint32_t KGPUEncodeContext::get_CL_globals(StringRef Name) const {
   const GlobalVariable *Global =
       KGPU::GlobalRegisters::getGlobalVariable(M, Name);
   if (!Global && Program.isKernel()) {
-    // No kernel reads it, but the runtime writes it all the same.
+    // The runtime writes the register even if no kernel uses it.
     const KGPU::StartValueInfo *Value =
         Code.getPC() ? KGPU::findKernelStartValue(Name) : nullptr;
     return Value && (Value->NumWords || TM.Kernels.getOverview(M).UsesPrintf)
@@ -31,7 +31,7 @@ uint32_t KGPUEncodeContext::get_CL_globals(StringRef Name) const {
   return TM.getRegisterInfo()->getISARegNum(Info.BasePhysReg);
 }
 
-void KGPUEncodeContext::weighBranches() {
+void KGPUEncodeContext::computeBranchCosts() {
   using F = CInstrIsaFLOW;
   for (const KGPUProgramFacts::Branch &B : Facts.Branches) {
     const uint64_t Word = Code.getWords()[B.PC];
@@ -54,7 +54,7 @@ void KGPUEncodeContext::finishCode() {
   Code.resolveReferences();
   for (const auto &Entry : FunctionNeeds)
     Facts.Registers.merge(Entry.second.Registers);
-  weighBranches();
+  computeBranchCosts();
 
   KGPUProgramObject::Section &Section = Object[SECT_HW_CODE];
   Section.Count = Code.getWords().size();

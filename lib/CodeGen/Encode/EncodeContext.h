@@ -1,7 +1,7 @@
-//===- EncodeContext.h - The module on its way to a program object --------===//
+//===- EncodeContext.h - Shared state of the module encoder -----*- C++ -*-===//
 //
-// What the steps of the module encoder work on. Each step writes its sections
-// into the object; later ones read what earlier ones have found out.
+// Each step of the module encoder writes its sections into the object, and uses
+// the results of earlier steps.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,7 +17,7 @@
 namespace llvm {
 class MachineModuleInfo;
 
-/// What a function needs, without the functions that it calls.
+/// The resources of a function without those of its callees.
 struct KGPUFunctionNeeds {
   KGPURegisterFootprint Registers;
   KGPU::KGPUInstrCounts Counts;
@@ -38,26 +38,27 @@ struct KGPUEncodeContext {
   KGPUProgramFacts Facts;
   DenseMap<const Function *, KGPUFunctionNeeds> FunctionNeeds;
 
-  /// General registers 0 to 31 and 32 to 47 are separate pools.
+  /// Whether general registers 0 to 31 and 32 to 47 are separate pools.
   bool hasSplitPools() const {
     return TM.CompileOpts.ConvertToVGPRFlag && !TM.KeepsOutOfVectorPool;
   }
   bool hasSinglePool() const {
     return TM.getRegFileMode() == KGPU::RegFile_SinglePool;
   }
-  /// Components of the constant file up to the last one that the program reads.
+  /// The number of components in the constant file, up to the last one that the
+  /// program uses.
   uint32_t getNumConstants() const { return TM.Constants.getUsedEnd(); }
-  /// The number, in instruction words, of the register where the global \p Name
-  /// lives; all ones without one.
+  /// Returns the encoding of the register that contains the global \p Name, or
+  /// NoRegister.
   uint32_t get_CL_globals(StringRef Name) const;
   uint32_t get_CL_globals(KGPU::StartValue Value) const;
 
-  /// When all functions are encoded: resolves what refers to other places and
-  /// stores the code and the facts that depend on all of it.
+  /// Has to be called after the last function has been encoded. Resolves
+  /// references, and stores the code and the facts that depend on all of it.
   void finishCode();
 
 private:
-  void weighBranches();
+  void computeBranchCosts();
 };
 
 } // namespace llvm

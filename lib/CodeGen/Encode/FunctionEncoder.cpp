@@ -1,4 +1,4 @@
-//===- FunctionEncoder.cpp - All instructions of a function ---------------===//
+//===- FunctionEncoder.cpp - Encode the instructions of a function --------===//
 
 #include "CodeGen/Encode/FunctionEncoder.h"
 #include "Chip/TargetFeatures.h"
@@ -7,8 +7,8 @@
 
 using namespace llvm;
 
-/// Some chips lose an alias that stands between a move to the address register
-/// and the register's release, or in predicated code.
+/// Some chips ignore an alias between a move to the address register and its
+/// unlock, or in predicated code.
 void KGPUFunctionEncoder::checkAliasRegions(const MachineFunction &MF) const {
   const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
   const bool CheckLocks =
@@ -39,9 +39,9 @@ void KGPUFunctionEncoder::checkAliasRegions(const MachineFunction &MF) const {
   }
 }
 
-/// The hardware writes the local id into registers whether the kernel reads
-/// them or not.
-void KGPUFunctionEncoder::countWorkItemInputs() {
+/// The hardware writes the local ID into registers even if the kernel doesn't
+/// use it.
+void KGPUFunctionEncoder::countLocalIDs() {
   auto Count = [this](KGPU::StartValue Value) {
     const uint32_t Number = Context.get_CL_globals(Value);
     if (Number != KGPUObj::NoRegister)
@@ -95,7 +95,7 @@ void KGPUFunctionEncoder::encode(MachineFunction &MF) {
   if (Lines)
     Lines->endFunction();
   if (KGPU::isOpenclKernelFunction(MF.getFunction()))
-    countWorkItemInputs();
+    countLocalIDs();
   KGPUFunctionNeeds &Needs = Context.FunctionNeeds[&MF.getFunction()];
   Needs.NumWords = Context.Code.getPC() - Start;
   Needs.Registers = Facts.Registers;

@@ -1,4 +1,4 @@
-//===- FunctionEncoder.h - All instructions of a function -----------------===//
+//===- FunctionEncoder.h - Encode the instructions of a function ----------===//
 
 #ifndef KCLC_CODEGEN_ENCODE_FUNCTIONENCODER_H
 #define KCLC_CODEGEN_ENCODE_FUNCTIONENCODER_H
@@ -18,13 +18,13 @@ public:
 
   KGPUInstrEncoder &getInstrEncoder() { return Encoder; }
 
-  /// Appends the code of \p MF to the module's and notes the registers that it
-  /// uses.
+  /// Appends the code of \p MF to that of the module, and records its
+  /// resources.
   void encode(MachineFunction &MF);
 
 private:
   void encode(const MachineInstr &MI);
-  void countWorkItemInputs();
+  void countLocalIDs();
   void checkAliasRegions(const MachineFunction &MF) const;
 
   KGPUEncodeContext &Context;

@@ -1,4 +1,4 @@
-//===- LegacyYields.cpp - Yields for firmware that has none ---------------===//
+//===- LegacyYields.cpp - Emulate yields on older firmware ----------------===//
 
 #include "CodeGen/Encode/LegacyYields.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"

@@ -1,9 +1,9 @@
-//===- LegacyYields.h - Yields for firmware that has none -------*- C++ -*-===//
+//===- LegacyYields.h - Emulate yields on older firmware --------*- C++ -*-===//
 //
-// A kernel can let others run and go on later: it jumps to a handler that saves
-// its registers. Newer hardware does so by itself at a YIELD. For the older one
-// every yield is the jump, and the handler that saves goes on into the one that
-// restores instead of ending the wave.
+// At a YIELD, the hardware can preempt a kernel: handlers save its registers
+// and restore them later. Older firmware doesn't support that. There, every
+// yield is a jump to the save handler, which falls through to the restore
+// handler instead of ending the wave.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,7 +17,8 @@ class MachineFunction;
 
 namespace KGPU {
 
-/// Does nothing unless its option is on. No instruction changes its place.
+/// Does nothing by default: see enable-mk3-yield-hlm-hack. Instructions keep
+/// their addresses.
 void applyLegacyYields(ArrayRef<MachineFunction *> Functions);
 
 } // namespace KGPU

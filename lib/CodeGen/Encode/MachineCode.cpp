@@ -1,4 +1,4 @@
-//===- MachineCode.cpp - The instruction words of a module ----------------===//
+//===- MachineCode.cpp - Instruction words and their references -----------===//
 
 #include "CodeGen/Encode/MachineCode.h"
 #include "Formats/InstructionWord.h"
@@ -25,8 +25,8 @@ Optional<unsigned> KGPUMachineCode::getTarget(const Reference &R) const {
     return Yield->second;
   }
   const Optional<unsigned> Entry = getEntryPC(*R.Callee);
-  // A failed assertion of the source language ends here: the call goes to
-  // itself when nobody has supplied a handler.
+  // A failed assert() calls this function. If it isn't defined, the call
+  // branches to itself.
   if (!Entry && R.Callee->getName() != "_assert")
     R.Callee->getContext().emitError("Nobody defines the function '" +
                                      R.Callee->getName() + "'");

@@ -1,8 +1,8 @@
-//===- MachineCode.h - The instruction words of a module ------------------===//
+//===- MachineCode.h - Instruction words and their references ---*- C++ -*-===//
 //
-// Words are written in order; targets of branches and calls are filled in when
-// everything has its place. So a position can never differ from what the
-// encoder really wrote.
+// Branches and calls refer to blocks and functions whose address isn't known
+// yet. Their offsets are written after all instructions have been encoded, so
+// that they match the actual code.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,9 +17,10 @@ namespace llvm {
 class Function;
 class MachineBasicBlock;
 
+/// The instruction words of a module.
 class KGPUMachineCode {
 public:
-  /// The position of the next word.
+  /// The index of the next word.
   unsigned getPC() const { return Words.size(); }
   void add(uint64_t Word) { Words.push_back(Word); }
   void startBlock(const MachineBasicBlock &MBB) { Blocks[&MBB] = getPC(); }
@@ -27,33 +28,32 @@ public:
   void setEntry(const Function &F, const MachineBasicBlock &Entry) {
     Entries[&F] = &Entry;
   }
-  /// The next word refers to the block or function.
+  /// The next word is a branch to the block, or a call of the function.
   void refer(const MachineBasicBlock &MBB) {
     References.push_back({getPC(), &MBB, nullptr});
   }
   void refer(const Function &Callee) {
     References.push_back({getPC(), nullptr, &Callee});
   }
-  /// The next word lets others run; who returns from yield \p Number goes on
-  /// behind it.
+  /// The next word is yield \p Number: a wave resumes after it.
   void startYield(unsigned Number) { Yields[Number] = getPC() + 1; }
   void referToYield(unsigned Number) {
     References.push_back({getPC(), nullptr, nullptr, Number});
   }
 
-  /// Writes the distances into all words that refer to something.
+  /// Writes the offsets of all branches and calls.
   void resolveReferences();
 
-  /// None for a function without code.
+  /// Returns none if \p F has no code.
   Optional<unsigned> getEntryPC(const Function &F) const;
   const std::vector<uint64_t> &getWords() const { return Words; }
 
 private:
-  /// A word that refers to another place in the code.
+  /// A word that refers to a block, a function or a yield.
   struct Reference {
     unsigned PC;
-    const MachineBasicBlock *Block; ///< or
-    const Function *Callee;         ///< or
+    const MachineBasicBlock *Block;
+    const Function *Callee;
     unsigned Yield = 0;
   };
   Optional<unsigned> getTarget(const Reference &R) const;

@@ -1,4 +1,4 @@
-//===- ModuleEncoder.cpp - Machine functions to a program object ----------===//
+//===- ModuleEncoder.cpp - Encode a module as a program object ------------===//
 
 #include "CodeGen/Encode/ModuleEncoder.h"
 #include "Chip/KernelLimits.h"
@@ -27,7 +27,8 @@ namespace {
 class KGPUModuleEncoder : public ModulePass {
 public:
   static char ID;
-  /// For those who run it by its name: it finds errors, and drops the object.
+  /// For tests that run the pass by its name: only checks for errors, and
+  /// discards the object.
   KGPUModuleEncoder()
       : KGPUModuleEncoder(nullptr, nullptr, Dropped, DroppedSize) {}
   ~KGPUModuleEncoder() override { delete[] Dropped; }
@@ -45,7 +46,8 @@ public:
 
 private:
   std::vector<const Function *> getCodeOrder(const Module &M) const;
-  /// In the order of their code; none when one of them was not compiled.
+  /// Returns the functions in the order of their code, or none if one of them
+  /// wasn't compiled.
   Optional<std::vector<MachineFunction *>> getFunctions(const Module &M) const;
   void setStackSizes(const CallGraph &Calls) const;
   void addExtras(KGPUProgramObject &Object, const KGPUSourceLines &Lines) const;
@@ -70,7 +72,7 @@ ModulePass *llvm::createKGPUModuleEncoder(KGPUTargetMachine &TM,
   return new KGPUModuleEncoder(&TM, Extras, Object, Size);
 }
 
-/// \p Kernel and the functions below it. No other kernel calls them.
+/// Adds \p Kernel and its callees, which no other kernel calls.
 static void addCallTree(const CallGraphNode &Kernel,
                         SetVector<const Function *> &Functions) {
   if (!Kernel.getFunction() || Kernel.getFunction()->isDeclaration() ||
@@ -80,9 +82,10 @@ static void addCallTree(const CallGraphNode &Kernel,
     addCallTree(*Call.second, Functions);
 }
 
-/// The functions in the order of their code. The runtime may load each kernel
-/// by itself, up to the next one, when the kernels share no functions. Drivers
-/// that look for no entry point need it in front.
+/// Returns the functions in the order of their code. If kernels share no
+/// functions, the callees of each follow it, since the runtime may load a
+/// kernel alone, up to the next one. Drivers that don't read the entry point
+/// need it first.
 std::vector<const Function *>
 KGPUModuleEncoder::getCodeOrder(const Module &M) const {
   SetVector<const Function *> Functions;
@@ -112,7 +115,7 @@ KGPUModuleEncoder::getFunctions(const Module &M) const {
       return None;
     Functions.push_back(MF);
   }
-  // The runtime looks for the yield handlers at the start of the code.
+  // The runtime expects the yield handlers at the start of the code.
   std::stable_partition(Functions.begin(), Functions.end(),
                         [](const MachineFunction *MF) {
                           return isYieldHandler(MF->getFunction());
@@ -120,27 +123,27 @@ KGPUModuleEncoder::getFunctions(const Module &M) const {
   return Functions;
 }
 
-/// The stack of a function holds its own frame and the deepest of those that it
-/// calls. The call graph has no cycles: recursion is refused long before.
-static int getDeepestStack(const CallGraphNode &Node, KGPUTargetMachine &TM,
-                           const MachineModuleInfo &MMI) {
+/// Returns the stack size of a function, with that of its callees. The call
+/// graph has no cycles, since recursion is rejected earlier.
+static int getStackSize(const CallGraphNode &Node, KGPUTargetMachine &TM,
+                        const MachineModuleInfo &MMI) {
   const Function &F = *Node.getFunction();
   if (TM.Records.get_stack_size(F) >= 0)
     return TM.Records.get_stack_size(F);
   const MachineFunction *MF = MMI.getMachineFunction(F);
   if (!MF)
     return 0;
-  int Deepest = 0;
+  int MaxCallee = 0;
   for (const CallGraphNode::CallRecord &Call : Node)
     if (Call.second->getFunction())
-      Deepest = std::max(Deepest, getDeepestStack(*Call.second, TM, MMI));
-  const uint64_t Size = MF->getFrameInfo().getStackSize() + Deepest;
+      MaxCallee = std::max(MaxCallee, getStackSize(*Call.second, TM, MMI));
+  const uint64_t Size = MF->getFrameInfo().getStackSize() + MaxCallee;
   if (Size > PrivateMemoryLimit && isOpenclKernelFunction(F))
     F.getContext().emitError(
         "Kernel '" + F.getName() + "' needs " + Twine(Size) +
         " bytes of private memory for each work-item, but there are only " +
         Twine(PrivateMemoryLimit));
-  // Sums with what its callers need stay in range.
+  // Avoids overflow in the sums for its callers.
   TM.Records.set_stack_size(F, std::min(Size, 2 * PrivateMemoryLimit));
   return TM.Records.get_stack_size(F);
 }
@@ -149,17 +152,16 @@ void KGPUModuleEncoder::setStackSizes(const CallGraph &Calls) const {
   const MachineModuleInfo &MMI =
       getAnalysis<MachineModuleInfoWrapperPass>().getMMI();
   TM->Records.clear_stack_size();
-  int Deepest = 0;
+  int Max = 0;
   for (const auto &Node : Calls)
     if (Node.first)
-      Deepest = std::max(Deepest, getDeepestStack(*Node.second, *TM, MMI));
-  TM->Records.set_stack_size(Deepest);
+      Max = std::max(Max, getStackSize(*Node.second, *TM, MMI));
+  TM->Records.set_stack_size(Max);
 }
 
-/// Functions that call each other, or that the hardware starts on behalf of
-/// others, have one stack pointer: the highest register that any of them asks
-/// for. Kernels on their own keep theirs: one for all would leave room for
-/// fewer waves of most.
+/// Returns the common stack pointer if there are functions besides kernels: the
+/// highest register that any of them requests. Returns null if there are only
+/// kernels: a common stack pointer would lower the occupancy of most.
 static Register getSharedStackPointer(ArrayRef<MachineFunction *> Functions,
                                       const KGPUTargetMachine &TM) {
   if (TM.Functions.getModuleStackPtrReg() ||
@@ -167,15 +169,15 @@ static Register getSharedStackPointer(ArrayRef<MachineFunction *> Functions,
         return isOpenclKernelFunction(MF->getFunction());
       }))
     return TM.Functions.getModuleStackPtrReg();
-  int Highest = 0;
+  int Max = 0;
   for (const MachineFunction *MF : Functions)
-    Highest = std::max(Highest, TM.Functions.get_function_attribute(
-                                    &MF->getFunction(), FuncStackPtrReg));
-  return Highest;
+    Max = std::max(Max, TM.Functions.get_function_attribute(&MF->getFunction(),
+                                                            FuncStackPtrReg));
+  return Max;
 }
 
-/// Kernels that enqueue others need private memory per lane, and the functions
-/// of a program have to agree on the layout.
+/// Kernels that enqueue other kernels need the per-lane layout of private
+/// memory, and all functions of a program need the same layout.
 static void disablePerWavePrivMemForFnCalls(Module &M, KGPUTargetMachine &TM) {
   auto Enqueues = [&TM](const Function &F) {
     return !F.isDeclaration() && isOpenclKernelFunction(F) &&
@@ -220,7 +222,7 @@ void KGPUModuleEncoder::addExtras(KGPUProgramObject &Object,
                                   const KGPUSourceLines &Lines) const {
   if (!Extras.DebugInfo.empty()) {
     Object.setWhole(SECT_DEBUG_INFO, Extras.DebugInfo);
-    // Its text is no entry.
+    // The section has only text, and no entries.
     Object[SECT_DEBUG_INFO].Count = 0;
   }
   Object.setWhole(SECT_SRC_CODE_INTERLEAVE,
@@ -234,7 +236,7 @@ void KGPUModuleEncoder::addExtras(KGPUProgramObject &Object,
 bool KGPUModuleEncoder::runOnModule(Module &M) {
   TM = &KGPUTargetMachine::get(*this, TM);
   const auto Functions = getFunctions(M);
-  // After an error the functions may lack what they need.
+  // After an error, functions may be incomplete.
   if (!Functions || KContext::of(M.getContext()).getNumErrors() ||
       TM->getCompileStatus() == LLC_OutOfRegisters)
     return false;

@@ -1,8 +1,7 @@
-//===- ModuleEncoder.h - Machine functions to a program object ------------===//
+//===- ModuleEncoder.h - Encode a module as a program object ----*- C++ -*-===//
 //
-// The last pass of code generation. The machine functions have their final
-// instructions in physical registers; the result is a buffer that holds all
-// that a runtime needs to start the kernels.
+// The last pass of code generation. Writes the final machine code, and the
+// metadata that a runtime needs to start it, into a buffer.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,17 +14,17 @@ namespace llvm {
 class KGPUTargetMachine;
 class ModulePass;
 
-/// What goes into the object besides the program.
+/// The contents of optional sections.
 struct KGPUObjectExtras {
   std::string DebugInfo;
-  /// By which the runtime decodes what kernels print.
+  /// For the runtime to decode the output of printf.
   std::string PrintfMetadata;
   bool SourceLines = false;
 };
 
-/// \p Object receives a buffer made by new char[], \p Size its bytes; both stay
-/// as they are when a function has no machine code. Without \p Extras, which
-/// have to outlive the pass, there are none.
+/// Sets \p Object to a buffer from new char[], and \p Size to its size in
+/// bytes. Both keep their values if there were errors. \p Extras may be null;
+/// otherwise it has to outlive the pass.
 ModulePass *createKGPUModuleEncoder(KGPUTargetMachine &TM,
                                     const KGPUObjectExtras *Extras,
                                     char *&Object, unsigned &Size);

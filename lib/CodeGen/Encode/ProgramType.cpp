@@ -1,4 +1,4 @@
-//===- ProgramType.cpp - The program object's names for kinds of programs -===//
+//===- ProgramType.cpp - Kinds of programs in program objects -------------===//
 
 #include "CodeGen/Encode/ProgramType.h"
 #include "Chip/TargetFeatures.h"

@@ -1,4 +1,4 @@
-//===- ProgramType.h - The program object's names for kinds of programs ---===//
+//===- ProgramType.h - Kinds of programs in program objects -----*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_ENCODE_PROGRAMTYPE_H
 #define KCLC_CODEGEN_ENCODE_PROGRAMTYPE_H
@@ -11,9 +11,10 @@ namespace llvm {
 
 KGPUObjShaderType getObjShaderType(const ProgramKind &Program);
 KGPUProgramKind getObjProgramKind(const ProgramKind &Program);
-/// Shaders whose drivers look for no entry point: the first instruction is it.
+/// Whether the driver starts the shader at its first instruction, instead of
+/// reading an entry point.
 bool startsAtFirstInstruction(const ProgramKind &Program);
-/// Whose encoding the current chip executes.
+/// The instruction encoding of the current chip.
 EncodingGeneration getEncodingGeneration();
 
 } // namespace llvm

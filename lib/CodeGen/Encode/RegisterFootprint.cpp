@@ -1,4 +1,4 @@
-//===- RegisterFootprint.cpp - How many registers a program needs ---------===//
+//===- RegisterFootprint.cpp - Count the registers of a program -----------===//
 
 #include "CodeGen/Encode/RegisterFootprint.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
@@ -32,7 +32,7 @@ void KGPURegisterFootprint::addHalf(unsigned Number,
                                     const TargetRegisterClass *RC) {
   if (Number >= FirstUniform) {
     KCLC_ASSERT(RC == &KGPU::HUGPRCRegClass && "sGPRs are never half regs!");
-    // Two halves share one full component.
+    // Two half components share a full one.
     UniformRegisters =
         std::max(UniformRegisters, (Number - FirstUniform) / 8 + 1);
   } else if (!SplitPools) {

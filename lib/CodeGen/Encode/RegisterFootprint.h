@@ -1,7 +1,7 @@
-//===- RegisterFootprint.h - How many registers a program needs -----------===//
+//===- RegisterFootprint.h - Count the registers of a program ---*- C++ -*-===//
 //
-// The driver divides the register file by these numbers, so a register that is
-// missed here is shared with another wave.
+// The driver allocates registers by these numbers. A register that isn't
+// counted would be shared with another wave.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,7 +15,7 @@ namespace llvm {
 
 class KGPURegisterFootprint {
 public:
-  /// Components of one register file up to the highest one in use.
+  /// The size of a register file, up to the highest component in use.
   struct File {
     unsigned Components = 0;
 
@@ -25,31 +25,31 @@ public:
     void merge(File Other) {
       Components = std::max(Components, Other.Components);
     }
-    /// In registers of four components.
+    /// The size in vec4 registers.
     unsigned registers() const { return (Components + 3) / 4; }
   };
 
-  /// \p SplitPools counts the registers from 32 on in files of their own.
+  /// With \p SplitPools, registers from r32 on are counted separately.
   explicit KGPURegisterFootprint(bool SplitPools = false)
       : SplitPools(SplitPools) {}
 
-  /// Component \p Number, as instruction words have it. Uniform registers need
-  /// their class.
+  /// Adds the component with the encoding \p Number. Uniform registers need
+  /// \p RC.
   void addFull(unsigned Number, const TargetRegisterClass *RC);
   void addHalf(unsigned Number, const TargetRegisterClass *RC);
   void merge(const KGPURegisterFootprint &Other);
 
-  // What the driver is told. It knows only two numbers: with split pools they
-  // stand for the low and the high pool, whose half registers share the room of
-  // the full ones.
+  // The sizes for the driver, which only has two fields. With split pools,
+  // "full" is the low pool and "half" the high one. In each pool, half
+  // registers overlap the full ones.
   unsigned getFullRegisters() const;
   unsigned getHalfRegisters() const;
   unsigned getFullComponents() const;
   unsigned getHalfComponents() const;
 
-  File Full, Half;         ///< without split pools
-  File FullLow, HalfLow;   ///< registers 0 to 31 of split pools
-  File FullHigh, HalfHigh; ///< the others
+  File Full, Half;         ///< Without split pools.
+  File FullLow, HalfLow;   ///< Registers 0 to 31 of split pools.
+  File FullHigh, HalfHigh; ///< Registers 32 to 47 of split pools.
   unsigned UniformRegisters = 0;
 
 private:

@@ -1,4 +1,4 @@
-//===- RegisterTables.cpp - Finished functions give memory back -----------===//
+//===- RegisterTables.cpp - Free register tables of finished functions ----===//
 
 #include "CodeGen/Encode/RegisterTables.h"
 #include "Passes.h"
@@ -33,7 +33,8 @@ public:
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override {
-    // The encoder may take assembly out again, which has operands.
+    // The encoder may erase inline assembly, which has register operands: see
+    // CacheInvalidation.h.
     if (!MF.hasInlineAsm())
       releaseRegisterTables(MF.getRegInfo());
     return false;
@@ -42,7 +43,7 @@ public:
 } // namespace
 
 INITIALIZE_PASS(RegisterTableRelease, "kgpu-register-table-release",
-                "Register table release", false, false)
+                "Free register tables of finished functions", false, false)
 
 FunctionPass *llvm::createRegisterTableReleasePass() {
   return new RegisterTableRelease;

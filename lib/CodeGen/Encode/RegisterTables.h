@@ -1,10 +1,10 @@
-//===- RegisterTables.h - Finished functions give memory back ---*- C++ -*-===//
+//===- RegisterTables.h - Free register tables of finished functions ------===//
 //
-// The machine code of all functions waits for the encoder. Each function has a
-// list of uses for every register of the GPU, and most of those are constants:
-// 50 KB that nobody reads once its passes are through. With thousands of
-// kernels the memory for these lists takes longer than compiling them. Virtual
-// registers, of which none are left, have room for 15 KB more.
+// All machine functions are kept until the module is encoded. Each has a use
+// list for every register of the GPU, mostly constant ones: 50 KB that are
+// unused after the last pass over the function. With thousands of kernels, the
+// allocation of these lists takes longer than compiling. The tables of virtual
+// registers, which are unused as well, have another 15 KB.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,8 +14,8 @@
 namespace llvm {
 class FunctionPass;
 
-/// The last pass over each function: afterwards no operand that is a register
-/// can be added, changed or removed.
+/// Has to be the last pass over each function: register operands can't be
+/// added, changed or removed any more.
 FunctionPass *createRegisterTableReleasePass();
 
 } // namespace llvm

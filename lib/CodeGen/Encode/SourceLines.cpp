@@ -1,4 +1,4 @@
-//===- SourceLines.cpp - Which source line each instruction comes from ----===//
+//===- SourceLines.cpp - Map instructions to source lines -----------------===//
 
 #include "CodeGen/Encode/SourceLines.h"
 #include "Formats/ObjectFormat.h"
@@ -9,8 +9,8 @@ using namespace llvm;
 using KGPUObj::bytesOf;
 using KGPUObj::u32;
 
-/// The file of a scope. Modules of the built-in library were compiled from
-/// OpenCL C files of the same name.
+/// Returns the path of the scope's file. Modules of the built-in library were
+/// compiled from OpenCL C files with the same name.
 static std::string getPath(const DIScope &Scope) {
   const StringRef File = Scope.getFilename();
   if (sys::path::is_absolute(File))
@@ -38,14 +38,14 @@ int32_t KGPUSourceLines::getFileIndex(const DebugLoc &Loc) {
 void KGPUSourceLines::record(unsigned PC, const DebugLoc &Loc) {
   if (HasPrevious && Loc == Previous)
     return;
-  // What the optimiser joined from several lines has line 0, which no file has:
-  // it counts to the code that it stands in.
-  const bool IsJoined = Loc && !Loc.getLine();
-  if (HasPrevious && IsJoined)
+  // An instruction that was merged from several lines has line 0. It is
+  // attributed to the location before it.
+  const bool IsMerged = Loc && !Loc.getLine();
+  if (HasPrevious && IsMerged)
     return;
   HasPrevious = true;
   Previous = Loc;
-  if (!Loc || IsJoined)
+  if (!Loc || IsMerged)
     Entries.push_back({PC, -1, false, 0, 0});
   else
     Entries.push_back({PC, getFileIndex(Loc), Loc.getInlinedAt() != nullptr,

@@ -1,4 +1,4 @@
-//===- SourceLines.h - Which source line each instruction comes from ------===//
+//===- SourceLines.h - Map instructions to source lines ---------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_ENCODE_SOURCELINES_H
 #define KCLC_CODEGEN_ENCODE_SOURCELINES_H
@@ -11,19 +11,20 @@ namespace llvm {
 
 class KGPUSourceLines {
 public:
-  /// Locations are noted where they change; every function starts afresh.
+  /// Only changes of the location are recorded, starting anew in every
+  /// function.
   void startFunction() { HasPrevious = false; }
   void record(unsigned PC, const DebugLoc &Loc);
-  /// A function whose code has no location at all leaves no entry.
+  /// Removes the entry of a function without any locations.
   void endFunction();
 
-  /// The section that the disassembler reads; empty without entries.
+  /// Returns the section for the disassembler, which is empty without entries.
   std::string getSection() const;
 
 private:
   struct Entry {
     unsigned PC;
-    int32_t File; ///< -1: no location
+    int32_t File; ///< -1 without location.
     bool Inlined;
     uint32_t Line, Column;
   };

@@ -1,4 +1,4 @@
-//===- ALUEncoder.cpp - Words of moves and arithmetic ---------------------===//
+//===- ALUEncoder.cpp - Encode moves and arithmetic -----------------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"
@@ -24,7 +24,7 @@ static SourceType getSourceType(const MachOpdSet &Src) {
   }
 }
 
-/// Whether the operand has a width of its own, as an immediate has not.
+/// Whether the operand has a width, unlike immediates.
 static bool hasPrecision(const MachOpdSet &Opd) {
   return Opd.isReg() || Opd.Kind == MachOpdSet::LocalMemory;
 }
@@ -36,7 +36,7 @@ static bool isFull(const MachineInstr &MI, const MachOpdSet &Opd) {
   return Opd.isReg() && !KGPURegisterInfo::isHalfReg(Opd.getReg(0));
 }
 
-/// The precision in which the instruction computes.
+/// Whether the instruction computes in full precision.
 static bool computesFull(const MachineInstr &MI, ArrayRef<MachOpdSet> Sources) {
   if (ALU2InstrInfo::is16BitOperation(MI.getOpcode()))
     return false;
@@ -75,7 +75,7 @@ static constexpr OpcodeSet opcodes(unsigned First, unsigned Last) {
   return (~OpcodeSet(0) >> (63 - (Last - First))) << First;
 }
 
-/// ALU2 operations that can write their result in the other precision.
+/// Whether an ALU2 operation can convert its result to the other precision.
 static bool canConvertALU2(unsigned ISAOpcode) {
   constexpr OpcodeSet Old =
       opcodes(ALU2_FADD, ALU2_FADD) | opcodes(ALU2_FMUL, ALU2_FMUL) |
@@ -91,7 +91,8 @@ static bool canConvertALU2(unsigned ISAOpcode) {
   return Set >> ISAOpcode & 1;
 }
 
-/// A constant is stored without its sign, so the modifier must have it.
+/// Floating-point constants are encoded without their sign, so the source
+/// modifier must have it.
 static void checkSign(const MachOpdSet &Src, unsigned Modifier) {
   KCLC_ASSERT((Src.Kind != MachOpdSet::FPImm ||
                !Src.getFPImm(0)->isNegative() || (Modifier & Mod::Negate)) &&
@@ -119,7 +120,7 @@ static unsigned getCondition(const MachineInstr &MI) {
   return Kind.is(KGPU::ISHB) ? MI.getOperand(3).getImm() & 7 : 0;
 }
 
-/// What reads of interpolated inputs have for themselves.
+/// Encodes the fields that only reads of interpolated inputs have.
 void KGPUInstrEncoder::encodeInputRead(const MachineInstr &MI, uint64_t &Word) {
   using F = CInstrIsaALU2;
   const unsigned Repeat = getRepeat(MI);
@@ -191,7 +192,8 @@ uint64_t KGPUInstrEncoder::encodeALU2(const MachineInstr &MI) {
 // Three sources
 //===----------------------------------------------------------------------===//
 
-/// ALU3 operations beyond the multiply-adds that can convert their result.
+/// Whether an ALU3 operation can convert its result to the other precision.
+/// Integer multiply-adds have their own rules.
 static bool canConvertALU3(unsigned ISAOpcode) {
   constexpr OpcodeSet Old =
       opcodes(ALU3_FMAD16, ALU3_FMAD32) | opcodes(ALU3_SHRM, ALU3_ANDG);
@@ -203,7 +205,7 @@ static bool canConvertALU3(unsigned ISAOpcode) {
 
 static bool convertsALU3Result(const MachineInstr &MI, unsigned ISAOpcode,
                                bool Full, bool DstFull) {
-  // 16-bit multiply-adds: their plain form writes half registers.
+  // Without the bit, these write half registers.
   if (ISAOpcode == ALU3_UMAD16 || ISAOpcode == ALU3_IMAD16)
     return DstFull;
   if (ISAOpcode == ALU3_UMADSH16 || ISAOpcode == ALU3_IMADSH16)
@@ -215,8 +217,8 @@ static bool convertsALU3Result(const MachineInstr &MI, unsigned ISAOpcode,
   return canConvertALU3(ISAOpcode);
 }
 
-/// A source 0 or 2 that comes from the constant file. Embedded immediates have
-/// a marker of their own.
+/// Whether source 0 or 2 needs the bit for the constant file. Short immediates
+/// have a marker instead.
 static bool isConstantSource(const MachOpdSet &Src, bool SmallImmediates) {
   const SourceType Type = getSourceType(Src);
   return Type == SourceType::Constant ||
@@ -233,10 +235,11 @@ static void checkALU3Sources(ArrayRef<MachOpdSet> Sources, bool Src0Const,
     fatal_error("ALU3 with 2 const operands can not be relative addressing");
 }
 
-/// The bit that saturates the results of most operations.
+/// Returns the bit that saturates the result of most operations.
 static bool getALU3Saturation(const MachineInstr &MI, unsigned Opcode,
                               bool Full) {
-  if (Opcode >= ALU3_SHRM && Opcode <= ALU3_ANDG) // the precision
+  // Shift and mask operations have their precision there.
+  if (Opcode >= ALU3_SHRM && Opcode <= ALU3_ANDG)
     return Full;
   if (Opcode == ALU3_DPACC &&
       getTargetFeatures().getWorkarounds().Alu3Opcode29Sat())
@@ -275,7 +278,7 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
   for (unsigned I : {0, 1, 2}) {
     const bool Advances = Mod::SrcRpt[I].get(Modifiers);
     const uint64_t Value = encodeSource(MI, Sources[I], Advances ? Repeat : 0);
-    // The last-use mark has no room in source 1.
+    // Source 1 has no bit for the last use.
     F::Src[I].set(Word,
                   I == 1 ? Value & ~uint64_t(SourceValue::LastUse) : Value);
     F::SrcRpt[I].set(Word, Advances);
@@ -301,7 +304,7 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
 }
 
 //===----------------------------------------------------------------------===//
-// Elementary functions
+// Special functions
 //===----------------------------------------------------------------------===//
 
 uint64_t KGPUInstrEncoder::encodeEFU(const MachineInstr &MI) {
@@ -350,8 +353,8 @@ uint64_t KGPUInstrEncoder::encodeEFU(const MachineInstr &MI) {
 // Moves
 //===----------------------------------------------------------------------===//
 
-/// The first destination has a field of its own; the bytes of the source hold
-/// the other registers.
+/// Only the first destination is in its usual field. The bytes of the source
+/// field contain all other registers.
 void KGPUInstrEncoder::encodeMoveOfSeveral(const MachineInstr &MI,
                                            uint64_t &Word) {
   using F = CInstrIsaMOV;
@@ -377,6 +380,8 @@ void KGPUInstrEncoder::encodeMoveOfSeveral(const MachineInstr &MI,
                                          : Swizzle);
 }
 
+/// Encodes a move of the wave size, which isn't known yet: setMetaData replaces
+/// the immediate.
 uint64_t KGPUInstrEncoder::encodeWaveSize(const MachineInstr &MI) {
   MachineFunction &MF = *const_cast<MachineFunction *>(MI.getMF());
   MachineInstr *Move = MF.CreateMachineInstr(
@@ -410,8 +415,9 @@ void KGPUInstrEncoder::encodeMoveSource(const MachineInstr &MI,
   }
 }
 
-/// Moves that do more than move: through a range check, or between lanes.
-static void encodeMoveExtras(const MachineInstr &MI, uint64_t &Word) {
+/// Encodes the range check of moves to the address register, and the lane
+/// control of moves between lanes.
+static void encodeMoveControl(const MachineInstr &MI, uint64_t &Word) {
   using F = CInstrIsaMOV;
   const InstrKind Kind(MI);
   if (Kind.is(KGPU::IMOVArii) && getTargetFeatureFlag(KF_ADDRESS_RANGE_CHECK)) {
@@ -482,8 +488,8 @@ uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
                            : MOVCVTInstrInfo::getSrcDataType(MI));
   F::DstType.set(Word, MOVCVTInstrInfo::getDstDataType(MI));
   encodeMoveSource(MI, Word);
-  encodeMoveExtras(MI, Word);
-  // What runs before all lanes has address registers of its own.
+  encodeMoveControl(MI, Word);
+  // An early preamble has separate address registers.
   if (InPreamble && TM.hasEarlyPreamble() &&
       getTargetFeatureFlag(KF_HAS_MK5_ENCODING) &&
       (MOVCVTInstrInfo::isMOVA0Instr(MI) || MOVCVTInstrInfo::isMOVA1Instr(MI)))

@@ -1,4 +1,4 @@
-//===- FlowEncoder.cpp - Words of branches, calls and idle cycles ---------===//
+//===- FlowEncoder.cpp - Encode branches, calls and NOPs ------------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"
@@ -8,7 +8,7 @@
 
 using namespace llvm;
 
-/// Branch kinds by opcode, for all instructions with the ISA opcode of BRANCH.
+/// Returns the branch type. These instructions share an ISA opcode.
 static unsigned getBranchType(unsigned Opcode) {
   switch (Opcode) {
   case KGPU::BRANCH:
@@ -28,7 +28,7 @@ static unsigned getBranchType(unsigned Opcode) {
   }
 }
 
-/// How many lanes GETLAST looks at, as the predicate field has it.
+/// Encodes the number of lanes of GETLAST, which is in the predicate field.
 static unsigned getLaneCountCode(const MachineInstr &MI) {
   const int64_t Lanes = MI.getOperand(0).getImm();
   if (MI.getOpcode() == KGPU::GETLAST_MULTI) {
@@ -42,7 +42,7 @@ static unsigned getLaneCountCode(const MachineInstr &MI) {
   return Log2_32(Lanes) - 2;
 }
 
-/// The component of the predicate in operand \p N.
+/// Returns the component of the predicate in operand \p N.
 static unsigned getPredicate(const MachineInstr &MI, unsigned N) {
   const MachineOperand &MO = MI.getOperand(N);
   if (!MO.isReg() || !KGPU::PredRCRegClass.contains(MO.getReg()))
@@ -52,7 +52,8 @@ static unsigned getPredicate(const MachineInstr &MI, unsigned N) {
 
 void KGPUInstrEncoder::encodeTarget(const MachineInstr &MI, uint64_t &Word) {
   const InstrKind Kind(MI);
-  // The hardware finds the end of predicated code by itself, unless it jumps.
+  // Without JoinPointFlag, the hardware finds the end of predicated code
+  // itself.
   if (Kind.is(KGPU::PREDT, KGPU::PREDF) && !TM.CompileOpts.JoinPointFlag)
     return;
   if (Kind.is(KGPU::JUMP_IMM) && MI.getOperand(0).isImm()) {
@@ -69,7 +70,7 @@ void KGPUInstrEncoder::encodeTarget(const MachineInstr &MI, uint64_t &Word) {
       continue;
     if (const auto *Callee = dyn_cast<Function>(MO.getGlobal()))
       return Code.refer(*Callee);
-    // The table of the places where yields return to.
+    // The offset is the number of a yield: the target is its return address.
     return Code.referToYield(MO.getOffset());
   }
   KCLC_ASSERT(!MI.isCall() && "Callee function not found");
@@ -95,7 +96,7 @@ void KGPUInstrEncoder::encodeNop(const MachineInstr &MI, uint64_t &Word) {
   Facts.Stats.FlowSlots += Count;
 }
 
-/// What a branch depends on.
+/// Encodes the condition of a branch.
 void KGPUInstrEncoder::encodeCondition(const MachineInstr &MI, uint64_t &Word) {
   using F = CInstrIsaFLOW;
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
@@ -144,8 +145,9 @@ void KGPUInstrEncoder::encodeFlowOperands(const MachineInstr &MI,
   }
 }
 
-/// What others want to know of the places where a program's flow changes.
-void KGPUInstrEncoder::noteFlow(const MachineInstr &MI) {
+/// Records facts about control flow for the metadata sections, and the address
+/// of yields.
+void KGPUInstrEncoder::recordFlow(const MachineInstr &MI) {
   switch (MI.getOpcode()) {
   case KGPU::KILLFIBER:
     Facts.KillCount += 1;
@@ -185,7 +187,7 @@ uint64_t KGPUInstrEncoder::encodeFlow(const MachineInstr &MI) {
   F::OpCodeHigh.set(Word, Opcode > F::OpCode.max());
   F::Src0Neg.set(Word, Mod::SrcMod[0].get(Modifiers) == Mod::Negate);
   encodeFlowOperands(MI, Word);
-  noteFlow(MI);
+  recordFlow(MI);
   encodeTarget(MI, Word);
   return Word;
 }

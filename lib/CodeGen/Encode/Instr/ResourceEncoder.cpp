@@ -1,8 +1,8 @@
-//===- ResourceEncoder.cpp - Words of buffer, image and constant access ---===//
+//===- ResourceEncoder.cpp - Encode buffer, image and constant accesses ---===//
 //
-// These instructions reach memory through a resource descriptor. It is a slot
-// number, a register, or (bindless) an entry of a table at one of several base
-// addresses; the mode says which.
+// These instructions access memory through a resource descriptor: a slot, a
+// register, or (bindless) an entry of a table at one of several base addresses.
+// The mode selects between them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,11 +13,11 @@
 using namespace llvm;
 using F = CInstrIsaLDST;
 
-/// Modes of a bindless resource that name a base.
+/// Whether a bindless mode has a base ID.
 static bool isBaseRelative(unsigned Mode) { return Mode >= 4 && Mode <= 6; }
 
-/// A register's number, counted with the registers behind it, or the magnitude
-/// of an immediate.
+/// Counts the registers of \p Opd, and returns the encoding of the first one.
+/// Returns the absolute value of an immediate.
 unsigned KGPUInstrEncoder::encodeRegisters(const MachOpdSet &Opd) {
   if (Opd.isImm())
     return std::abs(Opd.getImm(0));
@@ -61,7 +61,7 @@ static bool isStore(const MachineInstr &MI) {
   return LDSTInstrInfo::isSTGB(MI) || LDSTInstrInfo::isSTIB(MI);
 }
 
-void KGPUInstrEncoder::noteResourceUse(const MachineInstr &MI) {
+void KGPUInstrEncoder::recordResourceUse(const MachineInstr &MI) {
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);
   const bool Atomic = KGPUInstrInfo::isAtomicInstruction(MI);
   const bool Stores = isStore(MI);
@@ -78,10 +78,10 @@ void KGPUInstrEncoder::noteResourceUse(const MachineInstr &MI) {
     Facts.BindlessWriteUsed = true;
 }
 
-/// The register that the word of an atomic names: the first one of the result.
-/// The data has no field of its own, it follows the result. Nothing is written
-/// when the result is unused.
-static Register getResultAndData(const MachineInstr &MI, bool Unused) {
+/// Returns the register of an atomic that is encoded: the first one of its
+/// result. The data have no field, and are in the registers after the result,
+/// even if that is \p Unused and not written.
+static Register getFirstAtomicRegister(const MachineInstr &MI, bool Unused) {
   const MachOpdSet Result = KGPUInstrInfo::getISADstOpd(MI, 0);
   if (KGPUInstrInfo::isUnaryAtomicInstruction(MI))
     return Unused ? Register(KGPU::R0_0) : Result.getReg(0);
@@ -94,7 +94,7 @@ static Register getResultAndData(const MachineInstr &MI, bool Unused) {
   return First;
 }
 
-/// Whether nobody asked for the result of an atomic.
+/// Whether \p MI is an atomic whose result is discarded.
 static bool hasNoResult(const MachineInstr &MI) {
   return KGPUInstrInfo::isAtomicInstruction(MI) && MI.getOperand(0).isReg() &&
          MI.getOperand(0).getReg() == KGPU::HW_R63;
@@ -115,7 +115,7 @@ void KGPUInstrEncoder::encodeBufferData(const MachineInstr &MI,
     encodeRegisters(Dst);
     encodeRegisters(KGPUInstrInfo::getISASrcOpd(
         MI, KGPUInstrInfo::getNumISASrcOpds(MI) - 1));
-    F::Dst.set(Word, getNumber(getResultAndData(MI, hasNoResult(MI))));
+    F::Dst.set(Word, getNumber(getFirstAtomicRegister(MI, hasNoResult(MI))));
   } else {
     F::Dst.set(Word, encodeRegisters(Dst));
   }
@@ -125,8 +125,8 @@ void KGPUInstrEncoder::encodeBufferData(const MachineInstr &MI,
     F::DstMode.set(Word, 1);
 }
 
-/// The bit of source 0, which has no relative form here, means something else
-/// for every kind of access.
+/// Source 0 can't be relative here. Its bit has another meaning for each kind
+/// of access.
 static bool getSource0Flag(const MachineInstr &MI) {
   if (KGPUInstrInfo::isAtomicInstruction(MI)) {
     if (getTargetFeatureFlag(KF_HAS_MK5_ISA) &&
@@ -143,7 +143,7 @@ static bool getSource0Flag(const MachineInstr &MI) {
 
 void KGPUInstrEncoder::encodeBufferAccess(const MachineInstr &MI,
                                           uint64_t &Word) {
-  noteResourceUse(MI);
+  recordResourceUse(MI);
   encodeResource(MI, Word);
   encodeBufferData(MI, Word);
 
@@ -172,7 +172,7 @@ void KGPUInstrEncoder::encodeBufferAccess(const MachineInstr &MI,
         MI.getOperand(LDSTInstrInfo::getImmOffsetOperandIndex(MI.getOpcode()))
             .getImm();
     F::OffsetLow.set(Word, Offset & F::OffsetLow.max());
-    // High bases stand in its place.
+    // High base IDs use the same bits.
     if (!F::BaseHigh.get(Word))
       F::OffsetHigh.set(Word, Offset >> F::OffsetLow.Width);
     F::Src1Imm.set(Word, 1);
@@ -210,7 +210,7 @@ void KGPUInstrEncoder::encodeConstantLoad(const MachineInstr &MI,
   F::DataLength.set(Word, (Dst.getNumElems() - 1) & 3);
 }
 
-/// Exchange with another kernel through a hardware pipe.
+/// Encodes accesses to a hardware pipe between kernels.
 void KGPUInstrEncoder::encodePipe(const MachineInstr &MI, uint64_t &Word) {
   const InstrKind Kind(MI);
   F::DstMode.set(Word, Kind.is(KGPU::PIPCw, KGPU::PIPRw));
@@ -252,7 +252,7 @@ void KGPUInstrEncoder::encodeResourceAccess(const MachineInstr &MI,
   }
 }
 
-/// Copies global memory into constant registers.
+/// Encodes copies from global memory to constant registers.
 void KGPUInstrEncoder::encodeConstantCopy(const MachineInstr &MI,
                                           uint64_t &Word) {
   const unsigned Number =
@@ -284,8 +284,8 @@ void KGPUInstrEncoder::encodeRayIntersection(const MachineInstr &MI,
   F::ConstBase.set(Word, KGPURegisterInfo::isConstReg(Base));
 }
 
-/// Transfers of a whole matrix block between the registers of a wave and
-/// memory. Their registers are not counted.
+/// Encodes transfers of a matrix block between the registers of a wave and
+/// memory. The registers aren't counted.
 void KGPUInstrEncoder::encodeBlockTransfer(const MachineInstr &MI,
                                            uint64_t &Word) {
   auto Source = [&](unsigned N) { return KGPUInstrInfo::getISASrcOpd(MI, N); };

@@ -1,4 +1,4 @@
-//===- SyncEncoder.cpp - Words of barriers, fences and aliases ------------===//
+//===- SyncEncoder.cpp - Encode barriers, fences and aliases --------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"
@@ -7,7 +7,7 @@
 
 using namespace llvm;
 
-/// Whether the instruction that the aliases stand in front of writes memory.
+/// Whether the instruction after the aliases writes memory.
 static bool isFollowedByWrite(const MachineInstr &Alias) {
   auto Next = std::next(Alias.getIterator());
   while (Next != Alias.getParent()->instr_end() &&
@@ -40,8 +40,8 @@ static unsigned getAliasType(const MachineInstr &MI, Register Dst,
   return (Full ? FullBit : 0) | (FromConstant ? ConstantBit : 0);
 }
 
-/// An alias makes up to four consecutive registers stand for constants or other
-/// registers in the next instruction.
+/// An alias redefines up to four consecutive registers for the next
+/// instruction, as constants or other registers.
 void KGPUInstrEncoder::encodeAlias(const MachineInstr &MI, uint64_t &Word) {
   using F = CInstrIsaSYNC;
   const uint64_t Modifiers = KGPUInstrInfo::getModifierVal(MI);

@@ -1,4 +1,4 @@
-//===- ConstantImage.cpp - The value of a constant as data ----------------===//
+//===- ConstantImage.cpp - Convert constants to bytes and registers -------===//
 
 #include "CodeGen/Encode/Sections/ConstantImage.h"
 #include "Support/Recovery.h"
@@ -35,9 +35,10 @@ void ImageWriter::writeInteger(const APInt &Value, uint64_t Offset) {
         std::min(8u, Value.getBitWidth() - 8 * Byte), 8 * Byte);
 }
 
-/// The address that \p Pointer has by itself. Null may be in the generic space,
-/// such as the function in the literal of a block.
-static Optional<APInt> getNumber(const Value &Pointer, const DataLayout &DL) {
+/// Returns the address of \p Pointer if it doesn't depend on a global. Null may
+/// be generic here, such as the function in the literal of a block.
+static Optional<APInt> getFixedAddress(const Value &Pointer,
+                                       const DataLayout &DL) {
   const unsigned Bits = DL.getPointerTypeSizeInBits(Pointer.getType());
   if (isa<ConstantPointerNull>(Pointer))
     return APInt::getZero(Bits);
@@ -54,30 +55,31 @@ void ImageWriter::writeAddress(const Constant &C, uint64_t Offset) {
     Pointer = cast<Constant>(Cast->getPointerOperand());
   if (!Pointer->getType()->isPointerTy())
     KCLC_UNREACHABLE("Unsupported Constant found");
-  // Null in one space is null in all.
+  // Null is the same in all address spaces.
   if (Pointer->stripPointerCasts()->isNullValue())
     return;
-  APInt Distance(DL.getIndexTypeSizeInBits(Pointer->getType()), 0);
+  APInt BaseOffset(DL.getIndexTypeSizeInBits(Pointer->getType()), 0);
   const Value *Base = Pointer->stripAndAccumulateConstantOffsets(
-      DL, Distance, /*AllowNonInbounds=*/true);
-  if (const auto Number = getNumber(*Base, DL))
+      DL, BaseOffset, /*AllowNonInbounds=*/true);
+  if (const auto Number = getFixedAddress(*Base, DL))
     return writeInteger(
-        (*Number + Distance.sextOrTrunc(Number->getBitWidth()))
+        (*Number + BaseOffset.sextOrTrunc(Number->getBitWidth()))
             .zextOrTrunc(DL.getTypeStoreSizeInBits(C.getType())),
         Offset);
   const auto *Target = dyn_cast<GlobalValue>(Base);
-  const bool HasRoom = DL.getTypeStoreSize(C.getType()) >= sizeof(uint32_t);
-  if (!Target || !Relocations || !HasRoom)
+  const bool IsWideEnough =
+      DL.getTypeStoreSize(C.getType()) >= sizeof(uint32_t);
+  if (!Target || !Relocations || !IsWideEnough)
     KCLC_UNREACHABLE("Unsupported Constant found");
-  if (!Distance.isIntN(32))
+  if (!BaseOffset.isIntN(32))
     return C.getContext().emitError("An initial value points too far from '" +
                                     Target->getName() + "'");
-  support::endian::write32le(&Image[Offset], Distance.getZExtValue());
+  support::endian::write32le(&Image[Offset], BaseOffset.getZExtValue());
   Relocations->push_back({Target, uint32_t(Offset)});
 }
 
 void ImageWriter::write(const Constant &C, uint64_t Offset) {
-  // The image starts as zeros.
+  // The image is initialised with zeros.
   if (C.isNullValue() || isa<UndefValue>(C))
     return;
   if (const auto *Data = dyn_cast<ConstantDataSequential>(&C)) {

@@ -1,7 +1,7 @@
-//===- ConstantImage.h - The value of a constant as data ------------------===//
+//===- ConstantImage.h - Convert constants to bytes and registers ---------===//
 //
-// Constants reach the device in two forms: as bytes that the runtime copies
-// into memory, and as the contents of constant registers.
+// Program objects contain constants in two forms: as bytes that the runtime
+// copies into memory, and as contents of constant registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,22 +16,22 @@ namespace llvm {
 class Constant;
 class GlobalValue;
 
-/// An address inside an image. The word at \p Location holds the offset from
-/// \p Target; the runtime adds the target's address.
+/// An address in an image. The word at \p Location is the offset from
+/// \p Target, to which the runtime adds the target's address.
 struct KGPURelocation {
   const GlobalValue *Target;
-  uint32_t Location; ///< bytes
+  uint32_t Location; ///< In bytes.
 };
 
-/// The bytes of \p C in memory, up to a multiple of 4. Without \p Relocations
-/// the address of a global inside \p C ends the request: nobody would fill it
-/// in.
+/// Returns the bytes of \p C in memory, padded to a multiple of 4. If
+/// \p Relocations is null, an address of a global in \p C ends the request.
 std::string getMemoryImage(const Constant &C, const DataLayout &DL,
                            std::vector<KGPURelocation> *Relocations = nullptr);
 
-/// What registers hold for \p C: one register for each scalar and for each gap
-/// of a scalar's size between them. Scalars of up to 16 bits go to half
-/// registers; \p WidenHalf gives halves the bits of a float instead.
+/// Returns the contents of registers for \p C: one register for each scalar,
+/// and for each scalar-sized gap between scalars. Scalars of up to 16 bits get
+/// half registers. With \p WidenHalf, these contain the bits of half-precision
+/// numbers converted to float.
 std::vector<uint32_t> getRegisterImage(const Constant &C, const DataLayout &DL,
                                        bool WidenHalf = false);
 

@@ -1,4 +1,4 @@
-//===- KernelResources.cpp - What the driver must set aside for a kernel --===//
+//===- KernelResources.cpp - Compute the occupancy of kernels -------------===//
 
 #include "CodeGen/Encode/Sections/KernelResources.h"
 #include "Chip/TargetFeatures.h"
@@ -12,20 +12,20 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Whether work-groups can be as large with small waves as with big ones.
-static bool haveSmallWavesRoom(unsigned Footprint, unsigned Limit) {
-  constexpr unsigned LargestWorkGroup = 1024;
+/// Whether single waves allow work-groups as large as double ones.
+static bool canKeepGroupSize(unsigned Footprint, unsigned Limit) {
+  constexpr unsigned MaxWorkGroupSize = 1024;
   const auto GetItems = [&](WaveSizeMode Mode) {
     const unsigned Waves = getNumWaves(Footprint, Mode);
     return getNumFibersInWave(Mode) * (Limit ? std::min(Waves, Limit) : Waves);
   };
   return GetItems(Wavesize_Single) >=
-         std::min(LargestWorkGroup, GetItems(Wavesize_Double));
+         std::min(MaxWorkGroupSize, GetItems(Wavesize_Double));
 }
 
-/// Whether all waves of a work-group whose size \p Kernel requires can wait for
-/// each other at its barriers.
-static bool hasRoomForGroup(const KGPUEncodeContext &Context,
+/// Whether all waves of the required work-group size can be resident at once,
+/// if \p Kernel has barriers.
+static bool canFitWorkGroup(const KGPUEncodeContext &Context,
                             const Function &Kernel, unsigned Footprint,
                             WaveSizeMode Mode) {
   const FunctionAttributes &Functions = Context.TM.Functions;
@@ -39,9 +39,9 @@ static bool hasRoomForGroup(const KGPUEncodeContext &Context,
          (Limit ? std::min(Waves, Limit) : Waves);
 }
 
-/// The instruction mix and the register needs decide whether a kernel gains
-/// from waves of double size.
-static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
+/// Selects single or double waves by the instruction mix and the register
+/// footprint.
+static unsigned selectInstancesPerThread(const KGPUEncodeContext &Context,
                                          const Function &Kernel, unsigned Full,
                                          unsigned Half,
                                          KGPUInstrCounts Counts) {
@@ -77,8 +77,8 @@ static unsigned chooseInstancesPerThread(const KGPUEncodeContext &Context,
   const uint64_t All = ALU + Flow + Memory;
   if (Waves < 7)
     return 8;
-  if (!haveSmallWavesRoom(Full + (Half + 1) / 2,
-                          getSubgroupLimit(Context.TM, Kernel)))
+  if (!canKeepGroupSize(Full + (Half + 1) / 2,
+                        getSubgroupLimit(Context.TM, Kernel)))
     return 16;
   if (6 * Flow > ALU && All * 0.14 < Memory)
     return 8;
@@ -96,19 +96,19 @@ static unsigned getInstancesPerThread(const KGPUEncodeContext &Context,
   if (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE) ||
       getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) < 2 * Footprint)
     return 8;
-  if (!hasRoomForGroup(Context, Kernel, Footprint, Wavesize_Single))
+  if (!canFitWorkGroup(Context, Kernel, Footprint, Wavesize_Single))
     return 16;
   const AttributeWord::Acc16Mode Mode = getAttributeWord(Kernel).getAcc16Mode();
-  // Two processors share a group evenly: six small waves for 384 work-items,
-  // but four big ones.
+  // Both processors execute the same number of waves of a group: 384 work-items
+  // take six single waves, but four double ones.
   if (Mode != AttributeWord::Acc16On &&
-      !hasRoomForGroup(Context, Kernel, Footprint, Wavesize_Double))
+      !canFitWorkGroup(Context, Kernel, Footprint, Wavesize_Double))
     return 8;
   if (R.HasPrivateMemoryPerWave)
     return 16;
   switch (Mode) {
   case AttributeWord::Acc16Open:
-    return chooseInstancesPerThread(Context, Kernel, R.FullRegs, R.HalfRegs,
+    return selectInstancesPerThread(Context, Kernel, R.FullRegs, R.HalfRegs,
                                     Counts);
   case AttributeWord::Acc16On:
     return 16;
@@ -117,8 +117,9 @@ static unsigned getInstancesPerThread(const KGPUEncodeContext &Context,
   }
 }
 
-/// A kernel may ask for fewer waves than fit. The hardware knows no such limit,
-/// so the kernel claims more registers until no more waves fit.
+/// A kernel may limit the number of its resident waves. The hardware has no
+/// such limit, so this increases the register footprint until no more waves
+/// fit.
 static void limitSubgroups(const KGPUEncodeContext &Context,
                            const Function &Kernel, KGPUKernelResources &R,
                            WaveSizeMode Mode) {
@@ -130,9 +131,9 @@ static void limitSubgroups(const KGPUEncodeContext &Context,
   const unsigned Footprint = R.FullRegs + (R.HalfRegs + 1) / 2;
   const unsigned WavesPerUnit =
       Limit / getTargetFeatureValue(KV_SHADER_PROCESSORS);
-  const unsigned Room = getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) /
-                        (Mode == Wavesize_Double ? 2 : 1);
-  const unsigned Needed = WavesPerUnit ? Room / WavesPerUnit : 0;
+  const unsigned Budget = getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) /
+                          (Mode == Wavesize_Double ? 2 : 1);
+  const unsigned Needed = WavesPerUnit ? Budget / WavesPerUnit : 0;
   if (!WavesPerUnit || Needed > MaxFootprint) {
     Kernel.getContext().emitError(
         "Kernel '" + Kernel.getName() +
@@ -151,7 +152,7 @@ static void limitSubgroups(const KGPUEncodeContext &Context,
 KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
                                              const Function &Kernel) {
   const KGPUTargetMachine &TM = Context.TM;
-  // The record of a kernel has no room for the registers of two pools.
+  // Kernel records have no fields for the registers of two pools.
   KCLC_ASSERT(!Context.hasSplitPools() && "no pgpr for OCL!");
   const bool Yields =
       TM.Functions.get_function_attribute(&Kernel, FuncHasYield);
@@ -184,7 +185,7 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
     R.HalfRegs = 0;
   }
   R.InstancesPerThread = getInstancesPerThread(Context, Kernel, R, Counts);
-  // Where kernels can have big waves, only these have their memory together.
+  // On chips with double waves, only these support the per-wave layout.
   if (R.InstancesPerThread == 8 &&
       !getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
     R.HasPrivateMemoryPerWave = false;
@@ -195,7 +196,7 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
   limitSubgroups(Context, Kernel, R, Mode);
   KCLC_ASSERT(R.MaxConcurrentSubgroups && "NumWaves cannot be 0");
 
-  if (!hasRoomForGroup(Context, Kernel, R.FullRegs + (R.HalfRegs + 1) / 2,
+  if (!canFitWorkGroup(Context, Kernel, R.FullRegs + (R.HalfRegs + 1) / 2,
                        Mode))
     Kernel.getContext().emitError(
         "Kernel '" + Kernel.getName() + "' requires work-groups of " +

@@ -1,4 +1,10 @@
-//===- KernelResources.h - What the driver must set aside for a kernel ----===//
+//===- KernelResources.h - Compute the occupancy of kernels -----*- C++ -*-===//
+//
+// Adds up the registers of a kernel and its callees, selects single or double
+// waves, and computes how many waves can be resident. Reports an error if a
+// work-group can't be.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_ENCODE_SECTIONS_KERNELRESOURCES_H
 #define KCLC_CODEGEN_ENCODE_SECTIONS_KERNELRESOURCES_H
@@ -7,18 +13,20 @@ namespace llvm {
 class Function;
 struct KGPUEncodeContext;
 
+/// The resources that the driver has to allocate for a kernel.
 struct KGPUKernelResources {
-  // Registers of four components, functions that the kernel calls included.
+  // In vec4 registers, including those of callees.
   unsigned FullRegs;
   unsigned HalfRegs;
-  /// 8, or 16 when the kernel runs in waves of double size.
+  /// 16 if the kernel runs in double waves, otherwise 8.
   unsigned InstancesPerThread;
   unsigned MaxConcurrentSubgroups;
-  /// Whether private memory lies wave by wave, not lane by lane.
+  /// Whether private memory has the per-wave layout instead of the per-lane
+  /// one.
   bool HasPrivateMemoryPerWave;
 };
 
-/// Of \p Kernel, once the footprints of all functions are known.
+/// Needs the footprints of all functions.
 KGPUKernelResources getKernelResources(const KGPUEncodeContext &Context,
                                        const Function &Kernel);
 

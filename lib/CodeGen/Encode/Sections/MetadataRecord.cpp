@@ -1,4 +1,4 @@
-//===- MetadataRecord.cpp - Records that the module carries as constants --===//
+//===- MetadataRecord.cpp - Read records from module constants ------------===//
 
 #include "CodeGen/Encode/Sections/MetadataRecord.h"
 #include "Support/Recovery.h"

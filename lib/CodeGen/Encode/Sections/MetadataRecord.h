@@ -1,4 +1,4 @@
-//===- MetadataRecord.h - Records that the module carries as constants ----===//
+//===- MetadataRecord.h - Read records from module constants ----*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_ENCODE_SECTIONS_METADATARECORD_H
 #define KCLC_CODEGEN_ENCODE_SECTIONS_METADATARECORD_H
@@ -13,11 +13,11 @@ class Constant;
 
 using RecordWords = SmallVector<uint32_t, 8>;
 
-/// The first \p NumWords words of \p C, zeros behind its end. None when it is
-/// null or has a form that no producer uses.
+/// Returns the first \p NumWords words of \p C, padded with zeros. Returns none
+/// if \p C is null, or no constant that producers of modules use for records.
 Optional<RecordWords> getFromConstant(const Constant *C, unsigned NumWords);
 
-/// Words as a record of the object format, which \p Words fills.
+/// Converts \p Words to a record of the object format, which has the same size.
 template <typename Record> Record toRecord(const RecordWords &Words) {
   static_assert(alignof(Record) == 1, "records of an object are unaligned");
   KCLC_ASSERT(Words.size() * sizeof(uint32_t) == sizeof(Record));

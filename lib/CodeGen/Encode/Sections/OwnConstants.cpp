@@ -1,7 +1,8 @@
-//===- OwnConstants.cpp - Constants that a shader brings with it ----------===//
+//===- OwnConstants.cpp - Write the constant buffer of a shader -----------===//
 //
-// Literals and tables of a shader are a constant buffer of its own. The driver
-// copies a part of it into constant registers like any other.
+// Literals and tables of a shader are in a constant buffer that is part of the
+// program object. The driver copies a part of it into constant registers, as it
+// does with other buffers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,7 +12,8 @@
 
 using namespace llvm;
 
-/// Literals and small tables, for which the driver fills registers.
+/// Returns the contents of the constant registers from \p Begin on that have
+/// literals and small tables.
 static std::vector<uint32_t> getRegisters(KGPUEncodeContext &Context,
                                           unsigned &Begin) {
   const std::string &Bytes = Context.Object[SECT_DEF_CONST].Bytes;
@@ -20,7 +22,7 @@ static std::vector<uint32_t> getRegisters(KGPUEncodeContext &Context,
       Context.Object[SECT_DEF_CONST].Count);
   if (Constants.empty())
     return {};
-  // They are sorted by their registers.
+  // The constants are sorted by register.
   constexpr unsigned Block = 16;
   Begin = alignDown(Constants.front().Reg, Block);
   std::vector<uint32_t> Words(alignTo(Constants.back().Reg + 1 - Begin, Block));

@@ -1,11 +1,11 @@
-//===- PerformanceHint.cpp - What kind of work a program mostly does ------===//
+//===- PerformanceHint.cpp - Classify the workload of a program -----------===//
 
 #include "CodeGen/Encode/Sections/PerformanceHint.h"
 #include "CodeGen/Encode/ProgramFacts.h"
 
 using namespace llvm;
 
-/// What a program has much of.
+/// Kinds of instructions that are frequent in a program.
 enum PerformanceHint : uint32_t {
   WideArithmetic = 0x100,
   ElementaryFunctions = 0x200,

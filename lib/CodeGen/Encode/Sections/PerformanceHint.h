@@ -1,4 +1,4 @@
-//===- PerformanceHint.h - What kind of work a program mostly does --------===//
+//===- PerformanceHint.h - Classify the workload of a program ---*- C++ -*-===//
 //
 // The driver decides by these bits how it pairs waves.
 //
@@ -12,7 +12,7 @@
 namespace llvm {
 struct KGPUProgramFacts;
 
-/// \p Footprint is in registers of four full components.
+/// \p Footprint is in full vec4 registers.
 uint32_t getPerformanceHint(const KGPUProgramFacts &Facts, unsigned Footprint);
 
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- ShaderMetaData.cpp - How a program uses the machine ----------------===//
+//===- ShaderMetaData.cpp - Write the resource usage of programs ----------===//
 
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
@@ -17,8 +17,9 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// How the chip divides its fast memory between constants and local memory:
-/// forced by the module, else by the constants that the program uses.
+/// Returns how the chip divides its fast memory between constants and local
+/// memory. That depends on the constants in use, unless the module specifies
+/// it.
 static uint32_t calculateConstantRamMode(const Module &M, uint32_t Footprint) {
   if (const Optional<unsigned> Forced = getForcedConstantRamMode(M))
     return *Forced;
@@ -31,10 +32,11 @@ static uint32_t calculateConstantRamMode(const Module &M, uint32_t Footprint) {
   return Mode;
 }
 
-/// Constants in use: components for OpenCL, registers of four otherwise.
+/// Returns the used size of the constant file: in components for OpenCL,
+/// otherwise in vec4 registers.
 static uint32_t getConstantFootprint(const KGPUEncodeContext &Context) {
   const uint32_t Components = Context.getNumConstants();
-  // A runtime fills literal constants in groups.
+  // The runtime writes literals in groups.
   if (Context.Program.isKernel())
     return alignTo(Components, getTargetFeatureValue(KV_CONST_REG_ALIGNMENT));
   if (Context.Program.isNewGraphics()) {
@@ -94,8 +96,9 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
   return Flags;
 }
 
-/// The choice after selection did not know how many registers the shader needs.
-static void chooseWaveSize(KGPUEncodeContext &Context, unsigned Footprint) {
+/// Selects the wave size again, now that the register footprint is known, and
+/// writes it into the instructions that return it.
+static void selectWaveSize(KGPUEncodeContext &Context, unsigned Footprint) {
   const Function *Main = Context.M.getFunction("main");
   const MachineFunction *MF =
       Main ? Context.MMI.getMachineFunction(*Main) : nullptr;
@@ -112,7 +115,7 @@ static void chooseWaveSize(KGPUEncodeContext &Context, unsigned Footprint) {
             std::max(Context.TM.getWaveSizeMode(), Wavesize_Single)));
 }
 
-/// In vec4 registers of full width.
+/// Returns the footprint in full vec4 registers.
 static unsigned getRegisterFootprint(const KGPUEncodeContext &Context) {
   const unsigned Full = Context.Facts.Registers.getFullRegisters(),
                  Half = (Context.Facts.Registers.getHalfRegisters() + 1) / 2;
@@ -121,16 +124,16 @@ static unsigned getRegisterFootprint(const KGPUEncodeContext &Context) {
   return Context.hasSinglePool() ? std::max(Full, Half) : Full + Half;
 }
 
-/// How much of the code branches may pass over.
+/// Sets the percentage of the code that forward branches may skip.
 static void setForwardBranches(KGPUShaderMetaData &R,
                                const KGPUProgramFacts &Facts) {
   if (!Facts.NumInstrsOutsidePreamble)
     return;
-  constexpr uint32_t Most = 61;
+  constexpr uint32_t Threshold = 61;
   R.ForwardBranchPercent =
       std::max(Facts.MaxForwardBranch, Facts.ForwardBranchSum) * 100 /
       Facts.NumInstrsOutsidePreamble;
-  if (R.ForwardBranchPercent >= Most)
+  if (R.ForwardBranchPercent >= Threshold)
     R.Flags = R.Flags | KGPUShaderMetaData::MostlyForwardBranches;
 }
 
@@ -167,7 +170,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
 
   const unsigned Footprint = getRegisterFootprint(Context);
   if (Context.Program.isNewGraphics())
-    chooseWaveSize(Context, Footprint);
+    selectWaveSize(Context, Footprint);
   R.Flags = getFlags(Context);
   R.NumWaves = getNumWaves(Footprint, TM.getWaveSizeMode());
   R.WaveInfo = getNumFibersInWave(Wavesize_Single) |

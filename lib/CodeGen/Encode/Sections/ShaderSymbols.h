@@ -1,7 +1,7 @@
-//===- ShaderSymbols.h - What a shader reads and writes ---------*- C++ -*-===//
+//===- ShaderSymbols.h - Write records of shader inputs and outputs -------===//
 //
-// The driver connects the stages of a pipeline and fills uniforms by the names,
-// the slots and the registers that the symbol records give.
+// By the names, slots and registers in these records, the driver connects the
+// stages of a pipeline and initialises uniforms.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,25 +17,24 @@ namespace KGPU {
 struct KGPUGregInfo;
 }
 
-/// How the driver should understand \p G: the kind of its scalars.
+/// Returns the type of the scalars in \p G.
 KGPUArgDataType getDataType(const GlobalVariable &G);
 KGPUArgDataType getScalarDataType(const Type &Ty);
 
-/// Writes the record of an input, an output or a uniform into its section, and
-/// counts its registers: the hardware fills and reads them even where the code
-/// does not.
+/// Writes the record of an input, output or uniform into its section. Counts
+/// its registers, since the hardware accesses them even if the code doesn't.
 void declareSymbol(KGPUEncodeContext &Context, const KGPU::KGPUGregInfo &Info,
                    const GlobalVariable &G);
 
-/// Writes what the producer of the module says about globals that others stand
-/// for. Needs all symbols.
-/// What a mesh shader writes for each vertex.
+/// Writes the records of a mesh shader's outputs for each vertex.
 void declareMeshOutputs(KGPUEncodeContext &Context);
-/// Which globals stand for elements of others.
+/// Writes which globals represent elements of others. Needs the records of all
+/// symbols.
 void declareMappings(KGPUEncodeContext &Context);
 
-/// Writes the records of textures, and what the module expects of each. Code
-/// knows them by their slots alone, so none has a place among the globals.
+/// Writes the records of textures, and the properties that the module expects
+/// of each. Code uses only their slots, so textures aren't among the globals in
+/// registers.
 void declareTextures(KGPUEncodeContext &Context);
 
 } // namespace llvm

@@ -1,7 +1,7 @@
-//===- StageSections.cpp - What graphics drivers read of a stage ----------===//
+//===- StageSections.cpp - Write stage metadata for graphics drivers ------===//
 //
-// The producer of a graphics module describes its stage in a constant, of which
-// mostly the driver knows the meaning.
+// The producer of a graphics module describes its stage in a constant. Most of
+// its words are only known to the driver.
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,7 +30,8 @@ static RecordWords readGlobal(const Module &M, StringRef Name,
 // Every stage
 //===----------------------------------------------------------------------===//
 
-/// What the program does with its resources, beside what the producer knows.
+/// Returns flags for resource accesses, which the producer of the module can't
+/// know.
 static uint32_t getResourceFlags(const KGPUEncodeContext &Context) {
   using Record = KGPUDXMetaData;
   const KGPUProgramFacts &Facts = Context.Facts;
@@ -74,7 +75,7 @@ static void setDXMetaData(KGPUEncodeContext &Context) {
 // Compute shaders
 //===----------------------------------------------------------------------===//
 
-/// The function that the hardware starts.
+/// Returns the entry function.
 static const Function *getMain(const Module &M) {
   if (const Function *Main = M.getFunction("main"))
     return Main;
@@ -85,14 +86,16 @@ static const Function *getMain(const Module &M) {
   return nullptr;
 }
 
-/// In how many dimensions the hardware may pack work-groups; 0 for none.
+/// Returns the number of dimensions in which the hardware may pack work-groups,
+/// or 0.
 static uint32_t getPackDims(const KGPUCSMetaData &Record) {
   if (Record.WorkGroupSize[2] > 1)
     return 0;
   return Record.WorkGroupSize[1] > 1 ? 2 : 1;
 }
 
-/// What the functions of a library use that the driver adds to the shader.
+/// Returns the local memory of the library functions that the driver links to
+/// the shader.
 static uint32_t getScratchSize(const Module &M) {
   const NamedMDNode *Use = M.getNamedMetadata(KGPU::Mark::LocalScratch);
   const auto *Size =
@@ -117,7 +120,7 @@ static void describeMain(const KGPUEncodeContext &Context, const Function &Main,
           Context.M.getFunction("__kstr_internal_yield_restore");
       Restore && Record.HasYield)
     Record.YieldRestorePC = Context.Code.getEntryPC(*Restore).getValueOr(0);
-  // The hardware brings it to all functions that it starts, or to none.
+  // The hardware initialises it for all entry functions or for none.
   Record.UsesLocalId = any_of(Context.M, [&TM](const Function &F) {
     return TM.Functions.get_function_attribute(&F, FuncUsesLocalId);
   });
@@ -134,7 +137,7 @@ static void setCSMetaData(KGPUEncodeContext &Context) {
 
   const uint32_t Empty = Context.get_CL_globals(StartValue::EmptyVector);
   auto OrEmpty = [Empty](uint32_t Number) { return Number ? Number : Empty; };
-  // Only a driver declares this one.
+  // Only drivers declare this global.
   Record.GroupOffsetReg = OrEmpty(Context.get_CL_globals("_CL_group_offset"));
   Record.GroupIdReg = Context.get_CL_globals(StartValue::GroupId);
   Record.LocalIdReg = Context.get_CL_globals(StartValue::LocalId);
@@ -163,10 +166,11 @@ static void setCSMetaData(KGPUEncodeContext &Context) {
 }
 
 //===----------------------------------------------------------------------===//
-// The others
+// Other stages
 //===----------------------------------------------------------------------===//
 
-/// The components that a wave of pixels starts with in general registers.
+/// Counts the components of general registers that are initialised in pixel
+/// shaders.
 static uint32_t countPixelInputs(KGPUEncodeContext &Context) {
   const KGPUProgramFacts &Facts = Context.Facts;
   const bool DropsCoordinates =
@@ -201,9 +205,9 @@ static const struct {
     {KGPUObjShaderType::Domain, SECT_DS_METADATA, "__kstr_DSMetaInfo", 7},
 };
 
-/// Whether a geometry stage that does nothing travels with the stage in front
-/// of it.
-static bool bringsGeometryStage(const KGPUEncodeContext &Context) {
+/// Whether the module also describes an empty geometry stage, which follows its
+/// own stage.
+static bool hasDummyGeometryStage(const KGPUEncodeContext &Context) {
   const KGPUObjShaderType Stage = getObjShaderType(Context.Program);
   return (Context.Object.Header.Flags & KGPUObjHeader::DummyGeometryStage) &&
          (Stage == KGPUObjShaderType::Vertex ||
@@ -212,7 +216,7 @@ static bool bringsGeometryStage(const KGPUEncodeContext &Context) {
 
 void llvm::setStageMetaData(KGPUEncodeContext &Context) {
   setDXMetaData(Context);
-  if (bringsGeometryStage(Context))
+  if (hasDummyGeometryStage(Context))
     Context.Object.addWords(SECT_GS_METADATA,
                             readGlobal(Context.M, "__kstr_GSMetaInfo", 11));
   if (Context.Program.isCompute())

@@ -56,8 +56,8 @@ TEST_F(ConstantImage, AddressesAreLeftToTheRuntime) {
   EXPECT_EQ(Relocs[0].Target, M->getNamedGlobal("target"));
   EXPECT_EQ(Relocs[0].Location, 8u);
   EXPECT_EQ(Bytes[8], 12);
-  // Where nobody can fill them in, they are refused.
+  // Without relocations, an address is an error.
   EXPECT_FALSE(sys::runRecoverable([&] { inMemory("pointer"); }));
-  // So are addresses that do not fit.
+  // So is an address that doesn't fit.
   EXPECT_FALSE(sys::runRecoverable([&] { inMemory("narrow", &Relocs); }));
 }

@@ -1,4 +1,4 @@
-//===- EncodeFixture.h - Machine functions as text, ready to encode -------===//
+//===- EncodeFixture.h - Parse machine functions for encoder tests --------===//
 
 #ifndef KCLC_TEST_CODEGENENCODE_ENCODEFIXTURE_H
 #define KCLC_TEST_CODEGENENCODE_ENCODEFIXTURE_H
@@ -23,7 +23,7 @@ protected:
     LLVMInitializePavixTargetMC();
   }
 
-  /// Reads a .mir file from memory.
+  /// Parses the text of a .mir file.
   void parse(StringRef Text) {
     SMDiagnostic Error;
     std::unique_ptr<MIRParser> Parser =
@@ -41,9 +41,9 @@ protected:
     ASSERT_FALSE(Parser->parseMachineFunctions(*M, Machine->getMMI()));
   }
 
-  /// Makes \p Body the first block of the function "f"; the second one ends it.
-  /// The reader verifies no function whose selection has failed: the encoder
-  /// has to notice itself what it cannot encode.
+  /// Parses the function "f" with \p Body as its first block, and END in the
+  /// second one. With failedISel, the parser doesn't verify instructions, so
+  /// that the encoder gets illegal ones.
   MachineFunction &parseBlock(const Twine &Body) {
     parse(("--- |\n  define void @f() { ret void }\n...\n"
            "---\nname: f\nfailedISel: true\nbody: |\n"

@@ -9,7 +9,7 @@ using namespace llvm;
 
 namespace {
 struct InstructionWords : EncodeFixture {
-  /// The first word of the function that \p MIR begins.
+  /// Returns the first word of the function that begins with \p MIR.
   uint64_t encode(const char *MIR) {
     MachineFunction &MF = parseBlock(MIR);
     KGPUEncodeContext Encoding(*TM, *M, Machine->getMMI());
@@ -28,7 +28,7 @@ TEST_F(InstructionWords, AreExact) {
       {"$r2_0 = ILOADg64 $r4_0, $r4_1, 16, 1, 1", "C006000801840021"},
       {"ISTOREg64 $r4_0, $r4_1, 16, $r2_0, $r2_1, $r2_2, $r2_3, 1, 1",
        "C0C6211001800010"},
-      // Only the wait is left of an instruction that does nothing.
+      // Only the sync flag of a pseudo instruction is encoded.
       {"EXTENDREGUSE $r0_0, 4097", "1000000000000000"},
       // Components y and z of r2, texture 3, sampler 5.
       {"$r2_1, $r2_2, $hw_null0_0, $hw_null0_0 = FSAMi $r3_1, $r3_2, $r3_3, "
@@ -40,7 +40,7 @@ TEST_F(InstructionWords, AreExact) {
        "C02A0E0814418C01"},
       {"$r2_0, $r2_1, $r2_2, $r2_3 = LDCii $r4_0, 3, 200, 5, 4, 0, 0, 1",
        "C0260A08C8C7B601"},
-      // Without a result, the register in front of the data stands for it.
+      // Without a result, the register before the data is encoded.
       {"$hw_r63_0 = AADDBAu32i $r4_0, $r4_1, $r5_0, $r5_1, $r5_2, 7, $r2_2, 0, "
        "1, 0, 0, 1",
        "C0360E0914640C01"},
@@ -81,7 +81,8 @@ TEST_F(InstructionWords, WhoReturnsFromAYieldGoesOnBehindIt) {
   EXPECT_EQ(model::decode(Encoding.Code.getWords()[2], {}).Target, -1);
 }
 
-// As the reference machine reads them, which knows nothing of the encoder.
+// Decodes the words by the reference machine, which is independent of the
+// encoder.
 TEST_F(InstructionWords, MeanWhatTheInstructionSays) {
   const struct {
     const char *MIR, *Text;
@@ -103,7 +104,7 @@ TEST_F(InstructionWords, MeanWhatTheInstructionSays) {
       // Compares and special destinations.
       {"$p0_2 = FCMP32pri $r2_1, float 0.0, 5, 1", "cmps.f.ne p0.z, r2.y, 0x0"},
       {"$hw_a0_0 = IMOVAr $hr2_1, 1", "mov.s16s16 a0.x, hr2.y"},
-      // Moves have room for any immediate.
+      // Moves can encode any immediate.
       {"$r2_1 = FMOVri float 1.5, 1", "mov.f32f32 r2.y, 0x3fc00000"},
       {"$hr2_1 = HIMOVri -5, 1", "mov.s16s16 hr2.y, 0xfffb"},
       // Memory.
@@ -124,7 +125,7 @@ TEST_F(InstructionWords, MeanWhatTheInstructionSays) {
   }
 }
 
-// The request ends with a reason, and the next one works.
+// An error ends the request, but doesn't affect the next one.
 TEST_F(InstructionWords, WhatTheHardwareCannotDoIsRefused) {
   const struct {
     const char *MIR, *Reason;

@@ -7,7 +7,8 @@ using namespace llvm;
 
 namespace {
 struct MetadataSections : EncodeFixture {
-  /// The words of a section, once the module's lists have been read.
+  /// Writes all sections from the metadata in \p IR, and returns the words of
+  /// one.
   std::vector<uint32_t> read(StringRef IR, KGPU_SECT_TYPE Type) {
     std::string Indented = "--- |\n";
     for (StringRef Line : split(IR, '\n'))
@@ -51,7 +52,7 @@ TEST_F(MetadataSections, CopyWhatTheListsSay) {
     const char *IR;
     std::vector<uint32_t> Words;
   } Cases[] = {
-      // Too long, too short, and nothing at all.
+      // Records that are too long, too short and empty.
       {SECT_CB_DYN_CACHE,
        "!kgpu_cbdyncachedata = !{!0, !1, !2}\n"
        "!0 = !{<4 x i32> <i32 1, i32 2, i32 3, i32 4>}\n"
@@ -60,7 +61,7 @@ TEST_F(MetadataSections, CopyWhatTheListsSay) {
       {SECT_CB_USAGE,
        "!kgpu_cbusagedata = !{!0}\n!0 = !{<2 x i32> <i32 7, i32 8>}",
        {7, 8}},
-      // Touching ranges of one texture join; the last word keeps others apart.
+      // Merges adjacent ranges of a texture if the last word is the same.
       {SECT_SCREEN_COORD_TEX,
        "!kgpu.screen_coord_tex_usage = !{!0, !1, !2, !3}\n"
        "!0 = !{<4 x i32> <i32 1, i32 4, i32 2, i32 0>}\n"
