@@ -1,7 +1,11 @@
-//===- ConstantStores.cpp - Results of preambles together -----------------===//
+//===- ConstantStores.cpp - Combine stores to constant registers ----------===//
 //
-// A preamble stores what it computes into constant registers, which have room
-// for one store every other slot. One store can fill four in a row.
+// A preamble stores its results in constant registers, which accept a store
+// only every other issue slot. But a store can write up to four consecutive
+// registers:
+//
+//     $xc4_0 = ISTOREc %0
+//     $xc4_1 = ISTOREc %1   =>   $xc4_0, $xc4_1 = ISTOREc %0, %1
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,14 +21,15 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static constexpr unsigned Most = 4, FirstData = 4, CountOpNo = 8;
+static constexpr unsigned MaxStores = 4, FirstDataOpNo = 4, CountOpNo = 8;
 
-/// The constant register that \p MI fills alone, or 0.
-static unsigned getOnlyTarget(const MachineInstr &MI) {
+/// Returns the constant register that \p MI writes, or 0 if it isn't a store
+/// of a single register.
+static unsigned getSingleTarget(const MachineInstr &MI) {
   if (!InstrKind(MI).is(FSTOREc, ISTOREc) ||
       MI.getOperand(CountOpNo).getImm() != 1 ||
       KGPUInstrInfo::getModifierVal(MI) != Mod::Default ||
-      !MI.getOperand(FirstData).getReg().isVirtual())
+      !MI.getOperand(FirstDataOpNo).getReg().isVirtual())
     return 0;
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   const Register Target = MI.getOperand(0).getReg();
@@ -35,17 +40,18 @@ static unsigned getOnlyTarget(const MachineInstr &MI) {
              : 0;
 }
 
-/// \p Stores fill neighbours, in this order. \p Last stands behind the others.
+/// Replaces \p Stores, whose registers are consecutive in this order, with one
+/// store. \p Last is the last of them in program order.
 static void pack(ArrayRef<MachineInstr *> Stores, MachineInstr &Last) {
   MachineFunction &MF = *Last.getMF();
   MachineRegisterInfo &MRI = MF.getRegInfo();
   const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
-  SmallVector<Register, Most> Data;
+  SmallVector<Register, MaxStores> Data;
   for (unsigned I = 0; I != Stores.size(); ++I)
     Data.push_back(MRI.createVirtualRegister(&FullRCRegClass));
   KGPURI::setRegHint(MRI, Data.front(), KGPURI::RegMustVec, Data.size());
   for (unsigned I = 0; I != Stores.size(); ++I) {
-    const Register From = Stores[I]->getOperand(FirstData).getReg();
+    const Register From = Stores[I]->getOperand(FirstDataOpNo).getReg();
     MRI.clearKillFlags(From);
     BuildMI(*Last.getParent(), Last, Last.getDebugLoc(),
             TII.get(TargetOpcode::COPY), Data[I])
@@ -53,12 +59,12 @@ static void pack(ArrayRef<MachineInstr *> Stores, MachineInstr &Last) {
   }
   auto Packed =
       BuildMI(*Last.getParent(), Last, Last.getDebugLoc(), Last.getDesc());
-  for (unsigned I = 0; I != Most; ++I)
+  for (unsigned I = 0; I != MaxStores; ++I)
     if (I < Stores.size())
       Packed.addDef(Stores[I]->getOperand(0).getReg());
     else
       Packed.addDef(HW_NULL0, RegState::Dead);
-  for (unsigned I = 0; I != Most; ++I)
+  for (unsigned I = 0; I != MaxStores; ++I)
     Packed.addReg(I < Data.size() ? Data[I] : Register(HW_NULL0));
   Packed.addImm(Data.size()).addImm(Mod::Default | Mod::MultiComponent);
   for (MachineInstr *Store : Stores)
@@ -67,30 +73,30 @@ static void pack(ArrayRef<MachineInstr *> Stores, MachineInstr &Last) {
 
 static bool pack(MachineBasicBlock &Block) {
   struct Store {
-    unsigned Target, Place;
+    unsigned Target, Order;
     MachineInstr *MI;
   };
   SmallVector<Store, 8> Stores;
   for (MachineInstr &MI : Block)
-    if (const unsigned Target = getOnlyTarget(MI))
+    if (const unsigned Target = getSingleTarget(MI))
       Stores.push_back({Target, unsigned(Stores.size()), &MI});
-  // Two that fill the same register keep their order.
+  // Stable, so that stores to the same register keep their order.
   llvm::stable_sort(Stores, [](const Store &A, const Store &B) {
     return A.Target < B.Target;
   });
   bool Changed = false;
   for (unsigned I = 0, Length; I != Stores.size(); I += Length) {
-    SmallVector<MachineInstr *, Most> Row;
+    SmallVector<MachineInstr *, MaxStores> Group;
     unsigned Last = I;
-    for (Length = 0; Length != Most && I + Length != Stores.size() &&
+    for (Length = 0; Length != MaxStores && I + Length != Stores.size() &&
                      Stores[I + Length].Target == Stores[I].Target + Length;
          ++Length) {
-      Row.push_back(Stores[I + Length].MI);
-      if (Stores[I + Length].Place > Stores[Last].Place)
+      Group.push_back(Stores[I + Length].MI);
+      if (Stores[I + Length].Order > Stores[Last].Order)
         Last = I + Length;
     }
     if (Length > 1) {
-      pack(Row, *Stores[Last].MI);
+      pack(Group, *Stores[Last].MI);
       Changed = true;
     }
   }

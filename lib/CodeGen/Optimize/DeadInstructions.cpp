@@ -1,7 +1,9 @@
-//===- DeadInstructions.cpp - Dead code: results that nobody reads --------===//
+//===- DeadInstructions.cpp - Dead code elimination before allocation -----===//
 //
-// LLVM's pass for this also follows the registers of the hardware, of which
-// there are thousands. Hardly any instruction names one before allocation.
+// Deletes instructions and PHIs whose results are unused, also those that only
+// use each other. LLVM's DeadMachineInstructionElim also tracks the liveness of
+// all physical registers, of which there are thousands, although hardly any
+// instruction uses one before allocation.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,28 +30,28 @@ public:
 
 char DeadInstructions::ID;
 INITIALIZE_PASS(DeadInstructions, "kgpu-dead-instructions",
-                "Instructions whose results nobody reads", false, false)
+                "Dead code elimination before allocation", false, false)
 
 FunctionPass *llvm::createDeadInstructionsPass() {
   return new DeadInstructions;
 }
 
 static bool isDead(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
-  const auto IsUnread = [&](const MachineOperand &MO) {
+  const auto IsUnused = [&](const MachineOperand &MO) {
     return !MO.isReg() || !MO.isDef() ||
            (MO.getReg().isVirtual() &&
             all_of(MRI.use_nodbg_instructions(MO.getReg()),
                    [&MI](const MachineInstr &User) { return &User == &MI; }));
   };
   bool SawStore = false;
-  return all_of(MI.operands(), IsUnread) && !MI.isInlineAsm() &&
+  return all_of(MI.operands(), IsUnused) && !MI.isInlineAsm() &&
          (MI.isPHI() || MI.isSafeToMove(/*AA=*/nullptr, SawStore));
 }
 
 bool DeadInstructions::runOnMachineFunction(MachineFunction &MF) {
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   bool Changed = false, ChangedNow;
-  // Blocks may stand in front of those whose results they read.
+  // A block may precede the defs of its operands in the layout.
   do {
     ChangedNow = false;
     for (MachineBasicBlock &Block : reverse(MF))

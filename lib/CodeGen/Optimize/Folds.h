@@ -1,6 +1,9 @@
-//===- Folds.h - The steps of the peephole optimiser ------------*- C++ -*-===//
+//===- Folds.h - Steps of the peephole optimiser ----------------*- C++ -*-===//
 //
-// Each is described at the head of its own file.
+// The head of each file has a detailed description, mostly with an example. All
+// of these return whether they changed the function. PostSchedFixups calls
+// shareEqualVectors, separatePassedInputs and markSharedHalves, and the
+// peephole optimiser calls the others.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,122 +15,116 @@ class MachineFunction;
 
 namespace KGPU {
 
-/// Removes moves of an index into an address register that has it already:
-/// accesses to neighbours each bring their own. Lets arithmetic read elements
-/// of arrays in registers itself.
-bool keepAddressRegister(MachineFunction &MF);
+/// Removes redundant writes of the address registers, and folds indexed
+/// elements of arrays in registers into arithmetic.
+bool optimizeAddressRegister(MachineFunction &MF);
 
-/// Shifts a value once where it is shifted twice by constants.
-bool joinConstantShifts(MachineFunction &MF);
+/// Combines two shifts by constants, and a shift with a constant product.
+bool combineConstantShifts(MachineFunction &MF);
 
-/// Lets one instruction do what several conversions and masks in a row do.
-/// Needs SSA form.
-bool joinConversions(MachineFunction &MF);
+/// Combines chains of integer conversions and masks. Needs SSA form.
+bool combineConversions(MachineFunction &MF);
 
-/// Joins additions with the products, sums and masks that only they read. Runs
-/// when instructions read constant registers, not copies of them: fewer sources
-/// of instructions with three can do that.
+/// Fuses additions with products and other additions, and "or" with "and". Has
+/// to run after foldConstantCopies: three-source instructions can read constant
+/// registers only from some of their sources.
 bool fuseArithmetic(MachineFunction &MF);
 
-/// Replaces arithmetic of shaders by its result where that is known or there
-/// already. In 2,500 kernels it found one instruction, so that these do
-/// without.
+/// Replaces arithmetic of shaders whose result is constant, or equal to a
+/// source. In 2,500 kernels it found one instruction, so that these are
+/// skipped.
 bool foldKnownResults(MachineFunction &MF);
 
-/// Lets arithmetic on floats read halves as they are. Needs SSA form, and
-/// products that are fused with their sums.
+/// Folds conversions from half to float into floating-point arithmetic. Needs
+/// SSA form, and has to run after fuseArithmetic.
 bool foldMixedProducts(MachineFunction &MF);
 
-/// Lets shifts and dot products negate a source themselves, where a subtraction
-/// did it for them.
+/// Folds subtractions into shift amounts and into the addends of dot products.
 bool foldNegatedSources(MachineFunction &MF);
 
-/// Lets arithmetic on floats double or halve its result itself. Behind mixed
-/// products, which can't.
+/// Folds multiplications by 2 and 0.5 into floating-point arithmetic. Has to
+/// run after foldMixedProducts, since mixed products can't scale their result.
 bool foldScaledResults(MachineFunction &MF);
 
-/// A branch on "a and b", or "a or b", reads both conditions itself, and what
-/// computes a condition writes the predicate. Leaves computations behind whose
-/// results nobody reads.
+/// Folds "and" and "or" of two conditions into branches. The old computation of
+/// the conditions remains, and may be dead.
 bool foldBranchConditions(MachineFunction &MF);
 
-/// Lets the hardware evaluate conditions that depend on one number of a
-/// constant buffer before the program starts, where the driver asks for it.
+/// Replaces branches on a value of a constant buffer with those that the
+/// hardware evaluates before the program starts, if the driver requests that.
 bool foldConstantBranches(MachineFunction &MF);
 
-/// Masks a value with the comparison that chooses between it and a number whose
-/// bits are all the same. Comparisons make their masks themselves.
-bool maskChoices(MachineFunction &MF);
+/// Folds selects between a value and 0 or -1 into logical operations with the
+/// mask that a comparison defines.
+bool foldSelectsToMasks(MachineFunction &MF);
 
-/// Lets "x & y" write the predicate of a branch that wants to know whether it
-/// is 0. Expects no further use for "and" as a part of other instructions.
+/// Folds comparisons with 0 into the logical operation that they test. Has to
+/// run after all folds that could use an "and" as a part of other instructions.
 bool foldZeroTests(MachineFunction &MF);
 
-/// Stores up to four results of a preamble at once.
+/// Combines up to four stores to constant registers in the preamble.
 bool packConstantStores(MachineFunction &MF);
 
-/// Lets texture and memory instructions of shaders read literals by an alias
-/// instead of registers that hold them.
+/// Folds literals into texture and memory instructions of shaders, by aliases.
 bool foldAliasOperands(MachineFunction &MF);
 
-/// Lets instructions read constant registers instead of copies of them, where
-/// their encoding can name one.
+/// Replaces copies of constant registers with the register itself, in
+/// instructions that can read it.
 bool foldConstantCopies(MachineFunction &MF);
 
-/// Lets accesses share the copies that bring their operands into a row. Needs
-/// SSA form.
+/// Reuses copies into consecutive registers for several accesses. Needs SSA
+/// form.
 bool shareEqualVectors(MachineFunction &MF);
 
-/// Lets arithmetic have small numbers among its operands instead of registers
-/// that hold them.
-bool foldNumberOperands(MachineFunction &MF);
+/// Folds small immediates into arithmetic.
+bool foldImmediateOperands(MachineFunction &MF);
 
-/// An input that a shader only passes on keeps its registers as an output.
-/// Where disable-inout-overlap asks for it, this gives the output others.
+/// Assigns different registers to an input of a shader and to the output that
+/// copies it, if disable-inout-overlap requests that.
 bool separatePassedInputs(MachineFunction &MF);
 
-/// Lets instructions read what copies are made of, where they may.
+/// Replaces copies of vector components and uniform registers with their
+/// source.
 bool foldRegisterCopies(MachineFunction &MF);
 
-/// Marks what only takes one half of a full register, so that the allocator can
-/// leave it there. For shaders whose registers share one pool, where
-/// enable-full-half-aliasing asks for it.
+/// Marks instructions that only extract one half of a full register, so that
+/// the allocator can omit them. For shaders whose half and full registers share
+/// one pool, if enable-full-half-aliasing is set.
 bool markSharedHalves(MachineFunction &MF);
 
-/// Moves the ends of pixels, with what decides about them, to the earlier block
-/// that has all they need.
+/// Hoists pixel kills, with the computation of their condition.
 bool hoistKills(MachineFunction &MF);
 
-/// Computes what only one side of a branch needs on that side, where an option
-/// asks for it. Needs SSA form.
+/// Sinks arithmetic to the only side of a branch that uses it, if
+/// enable-machine-sink is set. Needs SSA form.
 bool sinkInstructions(MachineFunction &MF);
 
-/// Lets reads of writable images extend coordinates of 16 bits themselves.
+/// Folds the extension of 16-bit coordinates into reads of writable images.
 bool foldHalfCoordinates(MachineFunction &MF);
 
-/// Lets arithmetic of kernels read words of local memory that are the same for
-/// all lanes, where the program or an option asks for it.
+/// Folds uniform loads from local memory into arithmetic of kernels, if the
+/// program or an option requests that.
 bool foldLocalOperands(MachineFunction &MF);
 
-/// Lets loads and stores add a constant to their address themselves.
+/// Folds the addition of a constant offset into loads and stores.
 bool foldMemoryOffsets(MachineFunction &MF);
 
-/// Joins fences of the same memory with nothing but fences in between.
-bool joinFences(MachineFunction &MF);
+/// Merges fences of the same memory that have only fences between them.
+bool mergeFences(MachineFunction &MF);
 
-/// Instructions write the register of the conversion that alone reads their
-/// result.
+/// Folds conversions into the instruction that defines their source.
 bool foldResultConversions(MachineFunction &MF);
 
-/// Puts small levels of detail and offsets into the words of samples, and
-/// spreads coordinates over both sources, so that fewer must be neighbours.
+/// Folds small LODs and offsets into texture samples, and distributes
+/// coordinates over both sources, so that fewer registers have to be
+/// consecutive.
 bool shortenSampleSources(MachineFunction &MF);
 
-/// Lets the readers of a negated, absolute or complemented value take the value
-/// itself and change it as they read it.
+/// Folds negations, absolute values and complements into their uses.
 bool foldSourceModifiers(MachineFunction &MF);
 
-/// Takes the registers of such results away.
+/// Removes unused results of atomic operations, and unused components of
+/// texels.
 bool discardUnusedResults(MachineFunction &MF);
 
 } // namespace KGPU

@@ -1,4 +1,13 @@
-//===- LoadedBytes.cpp - Bytes that loads have extended already -----------===//
+//===- LoadedBytes.cpp - Remove redundant extensions of bytes -------------===//
+//
+// Loads of bytes sign- or zero-extend them to 16 bits, so that the same
+// extension afterwards is redundant. A sign-extending load whose result is only
+// used as an unsigned byte becomes a zero-extending one:
+//
+//     %1:halfrc = BLOADS8g %0, 0          %1:halfrc = BLOADZ8g %0, 0
+//     %2:halfrc = HANDri %1, 255     =>   %2:halfrc = COPY %1
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/LoadedBytes.h"
 #include "CodeGen/Optimize/Copies/MovesToCopies.h"
@@ -14,8 +23,9 @@ using namespace llvm::KGPU;
 
 enum class Extension { None, Zero, Sign };
 
-/// What \p MI does to the byte that it reads, if it does no more.
-static Extension getOwnExtension(const MachineInstr &MI) {
+/// Returns how \p MI extends a byte in a half register to 16 bits, or None if
+/// it does anything else.
+static Extension getExtension(const MachineInstr &MI) {
   if (KGPUInstrInfo::getModifierVal(MI) != Mod::Default)
     return Extension::None;
   if (MI.getOpcode() == HANDri && MI.getOperand(2).isImm() &&
@@ -36,17 +46,18 @@ static Extension getExtensionOfLoad(const MachineInstr &MI) {
              : Extension::None;
 }
 
-static bool isNeedless(const MachineInstr &MI) {
-  const Extension Own = getOwnExtension(MI);
-  if (Own == Extension::None || !MI.getOperand(0).getReg().isVirtual() ||
+static bool isRedundantExtension(const MachineInstr &MI) {
+  const Extension Kind = getExtension(MI);
+  if (Kind == Extension::None || !MI.getOperand(0).getReg().isVirtual() ||
       !MI.getOperand(1).isReg() || !MI.getOperand(1).getReg().isVirtual())
     return false;
   const MachineInstr *Load =
       MI.getMF()->getRegInfo().getVRegDef(MI.getOperand(1).getReg());
-  return Load && getExtensionOfLoad(*Load) == Own;
+  return Load && getExtensionOfLoad(*Load) == Kind;
 }
 
-/// The load that fills the upper half of its register with zeros; 0 for none.
+/// Returns the zero-extending form of a sign-extending load, or 0 for other
+/// opcodes.
 static unsigned getZeroExtendingLoad(unsigned Opcode) {
   switch (Opcode) {
   case BLOADS8g:
@@ -73,26 +84,28 @@ bool KGPU::readsLowByte(const MachineOperand &Use) {
   return InstrKind(User).is(HISTORE8g, HISTORE8g64, HISTORE8l, HISTORE8p);
 }
 
-/// Whether \p MI removes the sign of a byte for somebody who reads half words.
-/// It can write words itself, which is as good as a conversion.
-static bool makesHalfWord(const MachineInstr &MI) {
+/// Whether a zero-extending load saves \p MI. That isn't so if all users
+/// extend its result to 32 bits: \p MI can define these itself, and then costs
+/// no more than the conversion that would remain.
+static bool isUsefulZeroExtension(const MachineInstr &MI) {
   const auto Widens = [](const MachineInstr &User) {
     return User.getOpcode() == CVTr &&
            MOVCVTInstrInfo::getCVTTypeOpd(User) ==
                MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U16, KGPU_DT_U32);
   };
-  return getOwnExtension(MI) == Extension::Zero &&
+  return getExtension(MI) == Extension::Zero &&
          !all_of(MI.getMF()->getRegInfo().use_nodbg_instructions(
                      MI.getOperand(0).getReg()),
                  Widens);
 }
 
-/// Most bytes are unsigned, and need their sign removed if they get one. Loads
-/// from one address stay alike, as they may become one.
-static void loadUnsigned(MachineBasicBlock &Block) {
+/// Makes loads zero-extending, if that saves an extension. All loads with the
+/// same address register are changed or none, since they may be vectorised
+/// later.
+static void useZeroExtendingLoads(MachineBasicBlock &Block) {
   struct Group {
     SmallVector<MachineInstr *, 4> Loads;
-    bool IsAble = true, IsUseful = false;
+    bool CanReplace = true, IsUseful = false;
   };
   MapVector<Register, Group> Groups;
   const MachineRegisterInfo &MRI = Block.getParent()->getRegInfo();
@@ -102,13 +115,14 @@ static void loadUnsigned(MachineBasicBlock &Block) {
     const Register Byte = MI.getOperand(0).getReg();
     Group &G = Groups[MI.getOperand(1).getReg()];
     G.Loads.push_back(&MI);
-    G.IsAble &= all_of(MRI.use_nodbg_operands(Byte), readsLowByte);
-    G.IsUseful |= any_of(MRI.use_nodbg_instructions(Byte), makesHalfWord);
+    G.CanReplace &= all_of(MRI.use_nodbg_operands(Byte), readsLowByte);
+    G.IsUseful |=
+        any_of(MRI.use_nodbg_instructions(Byte), isUsefulZeroExtension);
   }
   const TargetInstrInfo &TII =
       *Block.getParent()->getSubtarget().getInstrInfo();
   for (const auto &[Address, G] : Groups)
-    if (G.IsAble && G.IsUseful)
+    if (G.CanReplace && G.IsUseful)
       for (MachineInstr *Load : G.Loads)
         Load->setDesc(TII.get(getZeroExtendingLoad(Load->getOpcode())));
 }
@@ -116,10 +130,10 @@ static void loadUnsigned(MachineBasicBlock &Block) {
 bool KGPU::reuseExtendedBytes(MachineFunction &MF) {
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
-    loadUnsigned(Block);
+    useZeroExtendingLoads(Block);
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block) {
-      if (!isNeedless(MI))
+      if (!isRedundantExtension(MI))
         continue;
       turnIntoCopy(MI);
       Changed = true;

@@ -1,4 +1,4 @@
-//===- LoadedBytes.h - Bytes that loads have extended already ---*- C++ -*-===//
+//===- LoadedBytes.h - Remove redundant extensions of bytes -----*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_LOADEDBYTES_H
 #define KCLC_CODEGEN_OPTIMIZE_LOADEDBYTES_H
@@ -9,10 +9,10 @@ class MachineOperand;
 
 namespace KGPU {
 
-/// Leaves out what would make half words of bytes from memory: loads do.
+/// Removes the extension of loaded bytes to 16 bits, which the loads do.
 bool reuseExtendedBytes(MachineFunction &MF);
 
-/// Whether \p Use is the same for any upper half of the register.
+/// Whether the user ignores all bits of \p Use but the lowest 8.
 bool readsLowByte(const MachineOperand &Use);
 
 } // namespace KGPU

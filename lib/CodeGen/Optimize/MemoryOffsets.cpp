@@ -1,11 +1,13 @@
-//===- MemoryOffsets.cpp - Constants added to addresses -------------------===//
+//===- MemoryOffsets.cpp - Fold offsets into loads and stores -------------===//
 //
-// Selection looks for constant offsets in the block of an access. Addresses
-// that several blocks share come from further away, with an addition that
-// every access has room for.
+// Selection only folds an offset that is added in the block of the access. If
+// several blocks share an address, its offset is folded here:
 //
 //   %q = IADDri %p, 8  =>  %x = ILOADg %p, 12
 //   %x = ILOADg %q, 4
+//
+// All uses have to be accesses whose offset still fits into 13 bits with its
+// sign, so that the addition becomes dead.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,8 +26,8 @@ using namespace llvm::KGPU;
 static cl::opt<bool> FoldOffsets("enable-addropt", cl::init(true), cl::Hidden,
                                  cl::desc("Enable peephole address opt"));
 
-/// The offset that an access adds to the address in \p Use; null if that is
-/// anything else, or half of a long address.
+/// Returns the offset operand of the access that uses \p Use as its address,
+/// or null for any other use, also as one half of a 64-bit address.
 static MachineOperand *getOffset(const MachineOperand &Use) {
   MachineInstr &User = const_cast<MachineInstr &>(*Use.getParent());
   const unsigned OpNo = User.getOperandNo(&Use);
@@ -33,7 +35,7 @@ static MachineOperand *getOffset(const MachineOperand &Use) {
     return N < User.getDesc().getNumOperands() &&
            User.getDesc().OpInfo[N].OperandType == MCOI::OPERAND_MEMORY;
   };
-  // A copy from one memory to another has less room.
+  // Copies from one memory to another have shorter offsets.
   if (User.mayLoad() == User.mayStore() || !IsAddress(OpNo) ||
       !IsAddress(OpNo + 1) || (OpNo && IsAddress(OpNo - 1)) ||
       !User.getOperand(OpNo + 1).isImm())
@@ -46,15 +48,15 @@ static bool fold(MachineInstr &Add) {
   if (!InstrKind(Add).is(IADDri, UADDri) || !isPlain(Add) ||
       !Add.getOperand(1).isReg() || !Add.getOperand(2).isImm())
     return false;
-  const Register Sum = Add.getOperand(0).getReg(),
+  const Register Address = Add.getOperand(0).getReg(),
                  Base = Add.getOperand(1).getReg();
-  if (!Sum.isVirtual() || !Base.isVirtual() ||
-      MRI.getRegClass(Base) != MRI.getRegClass(Sum) ||
-      KGPURI::isBound(MRI, Sum))
+  if (!Address.isVirtual() || !Base.isVirtual() ||
+      MRI.getRegClass(Base) != MRI.getRegClass(Address) ||
+      KGPURI::isBound(MRI, Address))
     return false;
   const int64_t Constant = Add.getOperand(2).getImm();
   SmallVector<std::pair<MachineOperand *, MachineOperand *>, 8> Accesses;
-  for (MachineOperand &Use : MRI.use_nodbg_operands(Sum)) {
+  for (MachineOperand &Use : MRI.use_nodbg_operands(Address)) {
     MachineOperand *Offset = getOffset(Use);
     if (!Offset || !isInt<13>(Offset->getImm() + Constant))
       return false;

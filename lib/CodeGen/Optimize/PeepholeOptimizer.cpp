@@ -1,4 +1,4 @@
-//===- PeepholeOptimizer.cpp - Fewer instructions after selection ---------===//
+//===- PeepholeOptimizer.cpp - Peephole folds before scheduling -----------===//
 
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "CodeGen/Optimize/Conditions/TruthValues.h"
@@ -20,7 +20,7 @@ static cl::opt<bool> Verify("mirverifier", cl::init(false), cl::Hidden,
                             cl::desc("Verify machine code before folds"));
 
 static bool isDead(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
-  // Nearly all have readers, which is the quickest to see.
+  // Checked first, since nearly all results have uses.
   const MachineOperand *Result =
       MI.getNumOperands() ? &MI.getOperand(0) : nullptr;
   return Result && Result->isReg() && Result->isDef() &&
@@ -32,8 +32,8 @@ static bool isDead(const MachineInstr &MI, const MachineRegisterInfo &MRI) {
          !KGPURI::isBound(MRI, Result->getReg());
 }
 
-/// Many folds ask whether anybody else reads a value. Those that nobody needs
-/// any more must not count.
+/// Deletes dead arithmetic. Many folds check whether a value has a single use,
+/// and uses by dead instructions would prevent them.
 static void removeDead(MachineFunction &MF) {
   MachineRegisterInfo &MRI = MF.getRegInfo();
   for (MachineBasicBlock &Block : reverse(MF))
@@ -44,23 +44,24 @@ static void removeDead(MachineFunction &MF) {
       }
 }
 
-/// In this order: later ones find what earlier ones leave.
+/// The order matters: earlier folds create opportunities for later ones.
+/// Folds.h says which ones have to follow others.
 static constexpr bool (*Folds[])(MachineFunction &) = {
-    KGPU::usePlainCopies,        KGPU::foldMemoryOffsets,
-    KGPU::reuseExtendedBytes,    KGPU::foldSourceModifiers,
-    KGPU::joinConstantShifts,    KGPU::foldNegatedSources,
-    KGPU::foldConstantBranches,  KGPU::foldBranchConditions,
-    KGPU::widenTruthValues,      KGPU::joinConversions,
-    KGPU::foldResultConversions, KGPU::foldHalfCoordinates,
-    KGPU::foldConstantCopies,    KGPU::foldKnownResults,
-    KGPU::maskChoices,           KGPU::fuseArithmetic,
-    KGPU::foldMixedProducts,     KGPU::foldScaledResults,
-    KGPU::foldNumberOperands,    KGPU::shortenSampleSources,
-    KGPU::foldRegisterCopies,    KGPU::foldLocalOperands,
-    KGPU::foldAliasOperands,     KGPU::eliminateCommonSubexpressions,
-    KGPU::sinkInstructions,      KGPU::hoistKills,
-    KGPU::keepAddressRegister,   KGPU::foldZeroTests,
-    KGPU::discardUnusedResults,  KGPU::joinFences,
+    KGPU::replaceMovesWithCopies,  KGPU::foldMemoryOffsets,
+    KGPU::reuseExtendedBytes,      KGPU::foldSourceModifiers,
+    KGPU::combineConstantShifts,   KGPU::foldNegatedSources,
+    KGPU::foldConstantBranches,    KGPU::foldBranchConditions,
+    KGPU::widenTruthValues,        KGPU::combineConversions,
+    KGPU::foldResultConversions,   KGPU::foldHalfCoordinates,
+    KGPU::foldConstantCopies,      KGPU::foldKnownResults,
+    KGPU::foldSelectsToMasks,      KGPU::fuseArithmetic,
+    KGPU::foldMixedProducts,       KGPU::foldScaledResults,
+    KGPU::foldImmediateOperands,   KGPU::shortenSampleSources,
+    KGPU::foldRegisterCopies,      KGPU::foldLocalOperands,
+    KGPU::foldAliasOperands,       KGPU::eliminateCommonSubexpressions,
+    KGPU::sinkInstructions,        KGPU::hoistKills,
+    KGPU::optimizeAddressRegister, KGPU::foldZeroTests,
+    KGPU::discardUnusedResults,    KGPU::mergeFences,
     KGPU::packConstantStores,
 };
 

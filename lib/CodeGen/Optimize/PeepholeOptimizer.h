@@ -1,7 +1,9 @@
-//===- PeepholeOptimizer.h - Fewer instructions after selection -*- C++ -*-===//
+//===- PeepholeOptimizer.h - Peephole folds before scheduling ---*- C++ -*-===//
 //
-// Selection writes every instruction on its own. This pass, on virtual
-// registers, lets instructions take in what others only prepare for them.
+// Selection translates each IR instruction separately. This pass folds machine
+// instructions into their users or operands, eliminates common subexpressions,
+// and hoists code. It runs on virtual registers in SSA form; Folds.h lists its
+// steps.
 //
 // Without this, real programs take 18 % longer, with 64-bit pointers 29 %, and
 // single kernels twice as long.
@@ -16,7 +18,7 @@ class FunctionPass;
 
 FunctionPass *createKGPUPeepholeOptimizer();
 
-/// Removes what nobody needs. Needs SSA form.
+/// Dead code elimination. Needs SSA form.
 FunctionPass *createDeadInstructionsPass();
 
 } // namespace llvm

@@ -1,4 +1,13 @@
-//===- RedundantFences.cpp - Fences right behind their like ---------------===//
+//===- RedundantFences.cpp - Merge adjacent fences ------------------------===//
+//
+// Fences of the same memory are merged if there are only other fences between
+// them. One for reads and one for writes become a fence for both:
+//
+//     FENCEgr
+//     FENCElr          FENCEg
+//     FENCEgw     =>   FENCElr
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -10,7 +19,7 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// The fences of one memory, by what they hold back.
+/// The opcodes for the fences of one memory, by the accesses that they order.
 struct FenceFamily {
   unsigned Reads, Writes, Both;
 
@@ -21,12 +30,12 @@ struct FenceFamily {
 
 } // namespace
 
-/// A fence of all memory is the only one of its kind.
+/// The fence of all memory always orders both reads and writes.
 static constexpr FenceFamily Families[] = {{FENCEgr, FENCEgw, FENCEg},
                                            {FENCElr, FENCElw, FENCEl},
                                            {FENCE, FENCE, FENCE}};
 
-static bool joinFences(MachineBasicBlock &Block) {
+static bool mergeFences(MachineBasicBlock &Block) {
   const TargetInstrInfo &TII =
       *Block.getParent()->getSubtarget().getInstrInfo();
   MachineInstr *Last[std::size(Families)] = {};
@@ -56,9 +65,9 @@ static bool joinFences(MachineBasicBlock &Block) {
   return Changed;
 }
 
-bool KGPU::joinFences(MachineFunction &MF) {
+bool KGPU::mergeFences(MachineFunction &MF) {
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
-    Changed |= ::joinFences(Block);
+    Changed |= ::mergeFences(Block);
   return Changed;
 }

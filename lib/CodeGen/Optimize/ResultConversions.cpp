@@ -1,10 +1,14 @@
-//===- ResultConversions.cpp - Results in another width -------------------===//
+//===- ResultConversions.cpp - Fold conversions into the result -----------===//
 //
-// Most arithmetic can convert its result between half and full width while it
-// writes it. A conversion behind it costs a slot and the wait for the value.
+// Most arithmetic can convert its result between 16 and 32 bits when it writes
+// the register. A separate conversion would take an issue slot and wait for the
+// result.
 //
 //   %x:fullrc = FMULrr %a, %b  =>  %h:halfrc = FMULrr %a, %b, convert
 //   %h:halfrc = CVTr %x
+//
+// All uses have to be such conversions, in the same block. Changes of the sign
+// can't convert their result, so that they become additions of -0.0, which can.
 //
 //===----------------------------------------------------------------------===//
 
@@ -32,21 +36,22 @@ static cl::opt<bool> EFUWidens(
     "enable-efu-fp16to32-dc", cl::Hidden, cl::init(false),
     cl::desc("Enable FP 16 to 32 destination conversion for EFU instructions"));
 
-/// The same kind of number at the other width.
-static unsigned getPartner(unsigned Type) { return Type ^ 1; }
+/// Returns the same type with 32 instead of 16 bits, or the other way round.
+static unsigned getOtherWidth(unsigned Type) { return Type ^ 1; }
 
-/// What kind of number \p MI makes. All ones of a comparison stay all ones at
-/// the other width, whatever was compared, as minus one does.
-static unsigned getMadeType(const MachineInstr &MI) {
+/// Returns the type of the result of \p MI. The masks of CMPv comparisons are
+/// signed integers, whatever they compare, so that -1 remains -1.
+static unsigned getResultType(const MachineInstr &MI) {
   if (!ALU2InstrInfo::isCompareInstruction(MI) ||
       ALU2InstrInfo::isCmpsInstruction(MI))
     return KGPUInstrInfo::getKGPUDataType(MI);
   return ALU2InstrInfo::is16BitOperation(MI) ? KGPU_DT_S16 : KGPU_DT_S32;
 }
 
-/// Whether \p MI is a sum or a difference that can be cut as well. Those that
-/// are known not to wrap can be extended: others might keep a carry.
-static bool isConvertibleSum(const MachineInstr &MI) {
+/// Whether \p MI is an integer addition or subtraction that can convert its
+/// result. To extend it is only correct if it doesn't wrap: otherwise the carry
+/// could become a bit of the result.
+static bool isConvertibleAdd(const MachineInstr &MI) {
   constexpr uint64_t Further = Mod::Sat | Mod::Shr;
   const InstrKind K(MI);
   if (KGPUInstrInfo::getModifierVal(MI) & Further)
@@ -57,7 +62,7 @@ static bool isConvertibleSum(const MachineInstr &MI) {
          (K.is(HIADDrr, HISUBrr) && MI.getFlag(MachineInstr::NoSWrap));
 }
 
-/// Whether \p Conversion does what \p MI can do with its own result.
+/// Whether \p MI can convert its result as \p Conversion does.
 static bool matches(const MachineInstr &MI, const MachineInstr &Conversion) {
   if (!MOVCVTInstrInfo::isCVTInstr(Conversion) ||
       MOVCVTInstrInfo::isF2hpdInstr(Conversion))
@@ -65,35 +70,36 @@ static bool matches(const MachineInstr &MI, const MachineInstr &Conversion) {
   const uint64_t Word = KGPUInstrInfo::getModifierVal(Conversion);
   if (Mod::Sat.get(Word) || Mod::Rounding.get(Word) || Mod::SrcMod[0].get(Word))
     return false;
-  const unsigned Made = getMadeType(MI),
+  const unsigned Type = getResultType(MI),
                  From = MOVCVTInstrInfo::getSrcDataType(Conversion),
                  To = MOVCVTInstrInfo::getDstDataType(Conversion);
-  // Narrowing an integer does not ask for its sign.
-  if ((Made == KGPU_DT_U32 && From == KGPU_DT_S32) ||
-      (Made == KGPU_DT_S32 && From == KGPU_DT_U32))
-    return To == getPartner(From);
-  if (Made != From &&
+  // Truncation doesn't depend on the signedness.
+  if ((Type == KGPU_DT_U32 && From == KGPU_DT_S32) ||
+      (Type == KGPU_DT_S32 && From == KGPU_DT_U32))
+    return To == getOtherWidth(From);
+  if (Type != From &&
       !isTruthValue(MI.getMF()->getRegInfo(), MI.getOperand(0).getReg()))
     return false;
   if (To == KGPU_DT_F32 && KGPUInstrInfo::isEFU(MI) && !EFUWidens)
     return false;
-  return To == getPartner(From);
+  return To == getOtherWidth(From);
 }
 
-/// The conversions that read the result of \p MI, all to the same type. Empty
-/// if anything else does, but for those that only tie it to its neighbours.
+/// Returns the conversions that use the result of \p MI, all to the same type,
+/// or none if it has other uses. Markers that combine registers to vectors
+/// don't matter.
 static SmallVector<MachineInstr *, 2> findConversions(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   SmallVector<MachineInstr *, 2> Found;
-  for (MachineInstr &Reader :
+  for (MachineInstr &User :
        MRI.use_nodbg_instructions(MI.getOperand(0).getReg())) {
-    if (KGPUInstrInfo::isCombineInstruction(Reader))
+    if (KGPUInstrInfo::isCombineInstruction(User))
       continue;
-    // Another block may be left before it comes to the conversion.
-    if (Reader.getParent() != MI.getParent() || !matches(MI, Reader) ||
-        !Reader.getOperand(0).getReg().isVirtual())
+    // A conversion in another block may never execute.
+    if (User.getParent() != MI.getParent() || !matches(MI, User) ||
+        !User.getOperand(0).getReg().isVirtual())
       return {};
-    Found.push_back(&Reader);
+    Found.push_back(&User);
   }
   const auto IsFree = [&](const MachineInstr *Conversion) {
     const Register Reg = Conversion->getOperand(0).getReg();
@@ -106,9 +112,9 @@ static SmallVector<MachineInstr *, 2> findConversions(const MachineInstr &MI) {
   return Found;
 }
 
-/// Whether \p Reg is an index for the address register. Sums of these keep
-/// their conversion: kernels with few registers spill more without it, which
-/// costs as much as the others gain.
+/// Whether \p Reg is written to the address register. Additions that compute
+/// such an index keep their conversion: kernels with few registers spill more
+/// without it, which costs as much as other kernels gain.
 static bool isIndex(const MachineRegisterInfo &MRI, Register Reg) {
   return any_of(MRI.use_nodbg_instructions(Reg), [](const MachineInstr &MI) {
     return InstrKind(MI).is(IMOVAr, IMOVArii);
@@ -118,7 +124,7 @@ static bool isIndex(const MachineRegisterInfo &MRI, Register Reg) {
 static bool fold(MachineInstr &MI) {
   MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   if (MI.getNumExplicitDefs() != 1 ||
-      !(KGPUInstrInfo::isDstConvertAllowed(MI) || isConvertibleSum(MI)) ||
+      !(KGPUInstrInfo::isDstConvertAllowed(MI) || isConvertibleAdd(MI)) ||
       KGPUInstrInfo::getModifierVal(MI) & Mod::DestConvert)
     return false;
   const Register Result = MI.getOperand(0).getReg();
@@ -128,7 +134,7 @@ static bool fold(MachineInstr &MI) {
   if (Conversions.empty())
     return false;
   const Register Converted = Conversions.front()->getOperand(0).getReg();
-  if (isConvertibleSum(MI) && isIndex(MRI, Converted))
+  if (isConvertibleAdd(MI) && isIndex(MRI, Converted))
     return false;
   for (MachineInstr *Conversion : Conversions) {
     const Register Same = Conversion->getOperand(0).getReg();
@@ -144,10 +150,10 @@ static bool fold(MachineInstr &MI) {
   return true;
 }
 
-/// A changed sign can't be converted while it is written, but a sum can: adds
-/// -0.0 to \p Value, which changes nothing else, in place of \p MI.
-static void replaceBySum(MachineInstr &MI, Register Value, bool IsHalf,
-                         uint64_t Word) {
+/// Replaces \p MI with "Value + -0.0", which has the same value, but can
+/// convert its result. \p Word has the modifiers of \p Value.
+static void replaceWithAdd(MachineInstr &MI, Register Value, bool IsHalf,
+                           uint64_t Word) {
   MachineFunction &MF = *MI.getMF();
   LLVMContext &Context = MF.getFunction().getContext();
   MF.getRegInfo().clearKillFlags(Value);
@@ -161,13 +167,13 @@ static void replaceBySum(MachineInstr &MI, Register Value, bool IsHalf,
   MI.eraseFromParent();
 }
 
-/// Whether a sum gives back each number that becomes one of the other width.
-/// Many chips take denormal halves for zeros in sums, which floats hold.
-static bool keepsNumbers(bool IsHalf) {
+/// Whether "x + -0.0" with a converted result is exact. On many chips additions
+/// flush denormal halves to 0, which would be normal numbers as floats.
+static bool isAddExact(bool IsHalf) {
   return !IsHalf || getTargetFeatureFlag(KF_FLUSH_DENORM_LOWERING);
 }
 
-/// Converts what a sign is taken from or given to.
+/// Replaces the conversion of -x or |x| with an addition that converts x.
 static bool foldSign(MachineInstr &Conversion) {
   MachineFunction &MF = *Conversion.getMF();
   MachineRegisterInfo &MRI = MF.getRegInfo();
@@ -188,13 +194,13 @@ static bool foldSign(MachineInstr &Conversion) {
   const Register Value = Sign->getOperand(1).getReg();
   if (To != (IsHalf ? KGPU_DT_F32 : KGPU_DT_F16) ||
       (Word & ~Signs) != Mod::Default || !Value.isVirtual() ||
-      KGPURI::getKind(MRI, Value) == KGPURI::RegAgg || !keepsNumbers(IsHalf))
+      KGPURI::getKind(MRI, Value) == KGPURI::RegAgg || !isAddExact(IsHalf))
     return false;
-  replaceBySum(Conversion, Value, IsHalf, Word);
+  replaceWithAdd(Conversion, Value, IsHalf, Word);
   return true;
 }
 
-/// Negates what was converted for that alone.
+/// Replaces the negation of a converted x with an addition that converts -x.
 static bool foldConvertedSign(MachineInstr &Sign) {
   if (!InstrKind(Sign).is(FABSNEGr, HFABSNEGr) ||
       KGPUInstrInfo::getModifierVal(Sign) != (Mod::Default | Mod::Neg0))
@@ -215,14 +221,14 @@ static bool foldConvertedSign(MachineInstr &Sign) {
     return false;
   const Register Value = Conversion->getOperand(1).getReg();
   if (!Value.isVirtual() || KGPURI::getKind(MRI, Value) == KGPURI::RegAgg ||
-      !keepsNumbers(/*IsHalf=*/!ToHalf))
+      !isAddExact(/*IsHalf=*/!ToHalf))
     return false;
-  replaceBySum(Sign, Value, /*IsHalf=*/!ToHalf, Mod::Default | Mod::Neg0);
+  replaceWithAdd(Sign, Value, /*IsHalf=*/!ToHalf, Mod::Default | Mod::Neg0);
   return true;
 }
 
-/// Comparisons, minima and maxima only write the other width, which is no
-/// conversion that \c NoFolding means.
+/// Comparisons, minima and maxima only write registers of the other width,
+/// which \c NoFolding doesn't disable.
 static bool isAlwaysFolded(const MachineInstr &MI) {
   return ALU2InstrInfo::isCompareInstruction(MI) ||
          ALU2InstrInfo::isMinMaxInstruction(MI);

@@ -1,20 +1,23 @@
-//===- SubgroupArithmetic.cpp - Reductions and scans over lanes -----------===//
+//===- SubgroupArithmetic.cpp - Expand sub-group reductions and scans -----===//
 //
-// A uniform register collects the result. Newer chips combine the lanes of a
-// cluster in a tree first, so that a loop only visits the clusters; on others
-// it visits every lane:
+// Selection emits a pseudo-instruction for each reduction or scan over the
+// lanes of a wave. It becomes a loop that accumulates the result in a uniform
+// register, one lane per iteration (left). Newer chips combine the lanes of
+// each cluster by a tree of broadcasts before the loop, which then has one
+// iteration per cluster (right):
 //
-//   Before:  Total = identity                 Before:  Total = identity
-//   Visit:   one lane goes on, the others              Running = tree(value)
-//            to Next                          Visit:   X = Total op Running
-//            X = Total op value                        a cluster leaves, but
-//            Total = X, leave for After                for its last lane
-//   Next:    back to Visit                             Total = X
-//   After:                                             others back to Visit
-//                                             After:
+//   Start:  Total = identity              Start:  Total = identity
+//   Visit:  all lanes but one                     Running = tree(value)
+//           branch to Next                Visit:  X = Total op Running
+//           X = Total op value                    all lanes of one cluster but
+//           Total = X                             the last branch to After
+//           branch to After               Rest:   Total = X
+//   Next:   branch to Visit                       all lanes of other clusters
+//   After:                                        branch to Visit
+//                                         After:
 //
-// Machine code is in SSA form here. A register that is written more than once
-// has one definition, and what writes it counts as a use.
+// The function is in SSA form, except for the total: CREATE_REG is its only
+// definition, and WRITE_REG, which changes it, has it as a use.
 //
 //===----------------------------------------------------------------------===//
 
@@ -34,13 +37,13 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// What the instruction for one kind of value works with.
+/// A type of values that can be reduced.
 struct ValueKind {
-  unsigned Pseudo;
-  unsigned Column; ///< of the operations
-  unsigned Copy;
+  unsigned Pseudo; ///< The opcode to expand.
+  unsigned Column; ///< The index in each row of Operations.
+  unsigned Copy;   ///< The opcode of a move.
   bool Half;
-  bool Pair; ///< a 64-bit integer, its low half first
+  bool Pair; ///< A 64-bit integer in two registers, the low half first.
 };
 
 constexpr ValueKind Kinds[] = {
@@ -51,8 +54,8 @@ constexpr ValueKind Kinds[] = {
     {LPSEUDO_SUBG_ARITH, 0, IMOVrr, false, true},
 };
 
-/// A row for each SubGroupOperation: of integers, floats, half integers and
-/// half floats.
+/// The opcodes of each SubGroupOperation, for integers, floats, half integers
+/// and half floats.
 constexpr unsigned Operations[][4] = {
     {IADDrr, FADDrr, HIADDrr, HFADDrr},
     {PSEUDO_IMUL32rr, FMULrr, IMUL16rr, HFMULrr},
@@ -84,7 +87,7 @@ public:
   bool runOnMachineFunction(MachineFunction &MF) override;
 };
 
-/// Expands one instruction.
+/// Expands one pseudo-instruction.
 class Expansion {
 public:
   explicit Expansion(MachineInstr &MI);
@@ -95,12 +98,12 @@ public:
 private:
   /// A register, or two for a 64-bit integer.
   using Value = std::array<Register, 2>;
-  /// Where the next instruction goes.
-  struct Place {
+  /// The position before which an instruction is inserted.
+  struct InsertPt {
     MachineBasicBlock &MBB;
     MachineBasicBlock::iterator Before;
-    Place(MachineBasicBlock &MBB) : MBB(MBB), Before(MBB.end()) {}
-    Place(MachineBasicBlock &MBB, MachineBasicBlock::iterator Before)
+    InsertPt(MachineBasicBlock &MBB) : MBB(MBB), Before(MBB.end()) {}
+    InsertPt(MachineBasicBlock &MBB, MachineBasicBlock::iterator Before)
         : MBB(MBB), Before(Before) {}
   };
 
@@ -110,25 +113,25 @@ private:
     return MRI.createVirtualRegister(&FullRCRegClass);
   }
   template <typename... Operand>
-  Register emit(Place At, unsigned Opcode, Register Dst,
+  Register emit(InsertPt At, unsigned Opcode, Register Dst,
                 Operand... Operands) const;
   template <typename... Operand>
-  void emitFlow(Place At, unsigned Opcode, Operand... Operands) const;
+  void emitFlow(InsertPt At, unsigned Opcode, Operand... Operands) const;
 
-  Value combine(Place At, Value A, Value B) const;
-  Register multiply(Place At, Register A, Register B, Register Addend) const;
-  Value combinePairs(Place At, Value A, Value B) const;
-  Value multiplyPairs(Place At, Value A, Value B) const;
-  Value chooseOfPairs(Place At, Value A, Value B) const;
-  Value broadcast(Place At, Value V, int Cluster) const;
+  Value combine(InsertPt At, Value A, Value B) const;
+  Register multiply(InsertPt At, Register A, Register B, Register Addend) const;
+  Value combinePairs(InsertPt At, Value A, Value B) const;
+  Value multiplyPairs(InsertPt At, Value A, Value B) const;
+  Value selectOfPairs(InsertPt At, Value A, Value B) const;
+  Value broadcast(InsertPt At, Value V, int Cluster) const;
 
-  void createTotal(Place At);
-  Value readTotal(Place At) const;
-  Value readTotalOnce(Place At) const;
-  void writeTotal(Place At, Value V) const;
-  void readTotalDirectly(MachineBasicBlock &After, Register Result) const;
+  void createTotal(InsertPt At);
+  Value readTotal(InsertPt At) const;
+  Value readTotalOnce(InsertPt At) const;
+  void writeTotal(InsertPt At, Value V) const;
+  void foldTotalIntoUsers(MachineBasicBlock &After, Register Result) const;
   void finish(MachineBasicBlock &After, Value Running, Value Before) const;
-  MachineBasicBlock *createBehind(MachineBasicBlock &MBB) const;
+  MachineBasicBlock *createAfter(MachineBasicBlock &MBB) const;
 
   MachineInstr &MI;
   MachineFunction &MF;
@@ -139,7 +142,8 @@ private:
   SubGroupScan Scan;
   SubGroupOperation Operation;
   unsigned Opcode;
-  /// Half values stay halves in the total where there are such registers.
+  /// Whether half values are accumulated in a full register, since the chip has
+  /// no half uniform registers.
   bool WidensTotal;
   int TotalCopy;
   Value Total;
@@ -169,7 +173,7 @@ bool SubgroupArithmetic::runOnMachineFunction(MachineFunction &MF) {
         Found.push_back(&MI);
   const bool HasClusters =
       getTargetFeatureFlag(KF_SUPPORTS_ADVANCED_SUBGROUP_ARITHMETIC);
-  // From the end, so that every instruction moves once.
+  // Bottom-up, so that each instruction moves to a new block only once.
   for (MachineInstr *MI : reverse(Found))
     splitBefore(*MI);
   for (MachineInstr *MI : Found)
@@ -213,7 +217,7 @@ static void addOperand(MachineInstrBuilder &B, const MachineOperand &MO) {
 }
 
 template <typename... Operand>
-Register Expansion::emit(Place At, unsigned Opcode, Register Dst,
+Register Expansion::emit(InsertPt At, unsigned Opcode, Register Dst,
                          Operand... Operands) const {
   MachineInstrBuilder B = BuildMI(At.MBB, At.Before, DL, TII.get(Opcode), Dst);
   (addOperand(B, Operands), ...);
@@ -222,13 +226,14 @@ Register Expansion::emit(Place At, unsigned Opcode, Register Dst,
 }
 
 template <typename... Operand>
-void Expansion::emitFlow(Place At, unsigned Opcode, Operand... Operands) const {
+void Expansion::emitFlow(InsertPt At, unsigned Opcode,
+                         Operand... Operands) const {
   MachineInstrBuilder B = BuildMI(At.MBB, At.Before, DL, TII.get(Opcode));
   (addOperand(B, Operands), ...);
   B.addImm(Mod::Default);
 }
 
-/// 0 is the result, 1 the identity, 2 this lane's value.
+/// Operand 0 is the result, 1 the identity and 2 the value of the lane.
 Expansion::Value Expansion::getOperand(unsigned N) const {
   if (Kind.Pair)
     return {MI.getOperand(2 * N).getReg(), MI.getOperand(2 * N + 1).getReg()};
@@ -244,8 +249,8 @@ Expansion::Value Expansion::create(const TargetRegisterClass *RC) const {
 // Operations
 //===----------------------------------------------------------------------===//
 
-/// A * B + Addend, from products of halves.
-Register Expansion::multiply(Place At, Register A, Register B,
+/// A * B + Addend in 32 bits, computed by 16-bit products.
+Register Expansion::multiply(InsertPt At, Register A, Register B,
                              Register Addend) const {
   const Register Low = Addend ? emit(At, UMAD16rrr, createFull(), A, B, Addend)
                               : emit(At, UMULLrr, createFull(), A, B);
@@ -253,7 +258,7 @@ Register Expansion::multiply(Place At, Register A, Register B,
   return emit(At, IMADSH16rrr, createFull(), B, A, Middle);
 }
 
-Expansion::Value Expansion::combine(Place At, Value A, Value B) const {
+Expansion::Value Expansion::combine(InsertPt At, Value A, Value B) const {
   if (Kind.Pair)
     return combinePairs(At, A, B);
   if (Opcode == PSEUDO_IMUL32rr)
@@ -262,8 +267,8 @@ Expansion::Value Expansion::combine(Place At, Value A, Value B) const {
   return {emit(At, Opcode, MRI.createVirtualRegister(RC), A[0], B[0])};
 }
 
-Expansion::Value Expansion::multiplyPairs(Place At, Value A, Value B) const {
-  // The product of the low words in four parts, by halves of the factors.
+Expansion::Value Expansion::multiplyPairs(InsertPt At, Value A, Value B) const {
+  // The 64-bit product of the low words consists of four 16-bit products.
   const auto MultiplyAdd = [&](Register Addend, uint64_t Halves) {
     const Register Dst = createFull();
     BuildMI(At.MBB, At.Before, DL, TII.get(UMAD32rrr), Dst)
@@ -286,14 +291,14 @@ Expansion::Value Expansion::multiplyPairs(Place At, Value A, Value B) const {
           multiply(At, A[1], B[0], multiply(At, A[0], B[1], Top))};
 }
 
-/// The smaller or the larger one.
-Expansion::Value Expansion::chooseOfPairs(Place At, Value A, Value B) const {
+/// The minimum or maximum of two 64-bit integers.
+Expansion::Value Expansion::selectOfPairs(InsertPt At, Value A, Value B) const {
   enum Condition { Less = 0, Greater = 2, Equal = 4 };
-  const int Wanted = Opcode == IMAXrr || Opcode == UMAXrr ? Greater : Less;
+  const int Order = Opcode == IMAXrr || Opcode == UMAXrr ? Greater : Less;
   const unsigned CompareHigh =
       Opcode == IMAXrr || Opcode == IMINrr ? ICMP32rr : UCMP32rr;
-  const Register Low = emit(At, UCMP32rr, createFull(), A[0], B[0], Wanted),
-                 High = emit(At, CompareHigh, createFull(), A[1], B[1], Wanted),
+  const Register Low = emit(At, UCMP32rr, createFull(), A[0], B[0], Order),
+                 High = emit(At, CompareHigh, createFull(), A[1], B[1], Order),
                  Same =
                      emit(At, UCMP32rr, createFull(), A[1], B[1], int(Equal)),
                  First = emit(At, ANDG32rrr, createFull(), Low, Same, High);
@@ -301,7 +306,7 @@ Expansion::Value Expansion::chooseOfPairs(Place At, Value A, Value B) const {
           emit(At, BSELECTrrr, createFull(), A[1], First, B[1])};
 }
 
-Expansion::Value Expansion::combinePairs(Place At, Value A, Value B) const {
+Expansion::Value Expansion::combinePairs(InsertPt At, Value A, Value B) const {
   switch (Opcode) {
   case IADDrr: {
     const Register Low = emit(At, UADDrr, createFull(), A[0], B[0]);
@@ -314,24 +319,25 @@ Expansion::Value Expansion::combinePairs(Place At, Value A, Value B) const {
   case UMINrr:
   case IMAXrr:
   case UMAXrr:
-    return chooseOfPairs(At, A, B);
+    return selectOfPairs(At, A, B);
   default:
     return {emit(At, Opcode, createFull(), A[0], B[0]),
             emit(At, Opcode, createFull(), A[1], B[1])};
   }
 }
 
-/// In each cluster, gives the upper half of the lanes what the last active one
-/// of the lower half has. The others, and lanes above none, get the identity.
-Expansion::Value Expansion::broadcast(Place At, Value V, int Cluster) const {
+/// In each cluster, broadcasts the value of the last active lane of the lower
+/// half to the lanes of the upper half. Lanes of the lower half get the
+/// identity, and so does an upper half whose lower half has no active lane.
+Expansion::Value Expansion::broadcast(InsertPt At, Value V, int Cluster) const {
   const Value Identity = getOperand(1);
   const auto *RC = Kind.Half ? &HalfRCRegClass : &FullRCRegClass;
   Value Result;
   for (unsigned I = 0; I < (Kind.Pair ? 2 : 1); ++I) {
-    const MachineInstr &Number = *MRI.getVRegDef(Identity[I]);
+    const MachineInstr &Def = *MRI.getVRegDef(Identity[I]);
     const Register First = MRI.createVirtualRegister(RC);
-    if (Number.getNumOperands() >= 2 && !Number.getOperand(1).isReg())
-      emit(At, Number.getOpcode(), First, Number.getOperand(1));
+    if (Def.getNumOperands() >= 2 && !Def.getOperand(1).isReg())
+      emit(At, Def.getOpcode(), First, Def.getOperand(1));
     else
       emit(At, Kind.Copy, First, Identity[I]);
     Result[I] = MRI.createVirtualRegister(RC);
@@ -351,14 +357,14 @@ Expansion::Value Expansion::broadcast(Place At, Value V, int Cluster) const {
 // The total
 //===----------------------------------------------------------------------===//
 
-void Expansion::createTotal(Place At) {
+void Expansion::createTotal(InsertPt At) {
   const Value Identity = getOperand(1);
   Total = create(Kind.Half && !WidensTotal ? &HUGPRCRegClass : &UGPRCRegClass);
   for (unsigned I = 0; I < (Kind.Pair ? 2 : 1); ++I)
     emit(At, CREATE_REGr, Total[I], Identity[I], TotalCopy);
 }
 
-Expansion::Value Expansion::readTotal(Place At) const {
+Expansion::Value Expansion::readTotal(InsertPt At) const {
   Value Result =
       create(Kind.Half && !WidensTotal ? &HalfRCRegClass : &FullRCRegClass);
   for (unsigned I = 0; I < (Kind.Pair ? 2 : 1); ++I)
@@ -369,14 +375,15 @@ Expansion::Value Expansion::readTotal(Place At) const {
   return Result;
 }
 
-/// For one operation, before the next write.
-Expansion::Value Expansion::readTotalOnce(Place At) const {
+/// Returns registers with the total, for a single operation before the next
+/// write: if that is one instruction, it reads the uniform register itself.
+Expansion::Value Expansion::readTotalOnce(InsertPt At) const {
   const bool IsOneInstruction =
       !Kind.Pair && !WidensTotal && Opcode != PSEUDO_IMUL32rr;
   return IsOneInstruction ? Total : readTotal(At);
 }
 
-void Expansion::writeTotal(Place At, Value V) const {
+void Expansion::writeTotal(InsertPt At, Value V) const {
   if (WidensTotal)
     V[0] = emit(At, CVTr, createFull(), V[0], HalfToFull);
   for (unsigned I = 0; I < (Kind.Pair ? 2 : 1); ++I)
@@ -384,28 +391,29 @@ void Expansion::writeTotal(Place At, Value V) const {
              int(MRI.getRegClass(Total[I])->getID()));
 }
 
-/// Arithmetic behind the loop reads the total in place of its copy \p Result.
-/// The total must not live across a call: it would have to leave its register,
-/// and there is no memory that all lanes share.
-void Expansion::readTotalDirectly(MachineBasicBlock &After,
-                                  Register Result) const {
-  for (MachineInstr &Reader : After) {
-    if (Reader.isCall() || Reader.isInlineAsm())
+/// Replaces uses of \p Result, a copy of the total, in the arithmetic after
+/// the loop. Stops at calls, since uniform registers can't be spilled: there is
+/// no memory that all lanes share.
+void Expansion::foldTotalIntoUsers(MachineBasicBlock &After,
+                                   Register Result) const {
+  for (MachineInstr &User : After) {
+    if (User.isCall() || User.isInlineAsm())
       return;
-    if (KGPUInstrInfo::getInstrClass(Reader) == KIC_ALU2)
-      for (MachineOperand &Use : Reader.explicit_uses())
+    if (KGPUInstrInfo::getInstrClass(User) == KIC_ALU2)
+      for (MachineOperand &Use : User.explicit_uses())
         if (Use.isReg() && Use.getReg() == Result)
           Use.setReg(Total[0]);
   }
 }
 
-/// \p Before is the combination without this lane, for an exclusive scan.
+/// Defines the result in \p After. \p Running includes the value of the lane,
+/// \p Before doesn't.
 void Expansion::finish(MachineBasicBlock &After, Value Running,
                        Value Before) const {
-  const Place At(After, After.getFirstNonPHI());
+  const InsertPt At(After, After.getFirstNonPHI());
   const Value Dst = getOperand(0);
   if (Scan == ScanAll && !Kind.Pair && !WidensTotal)
-    readTotalDirectly(After, Dst[0]);
+    foldTotalIntoUsers(After, Dst[0]);
   if (MRI.use_nodbg_empty(Dst[0]) && !Kind.Pair) {
     MRI.markUsesInDebugValueAsUndef(Dst[0]);
     MI.eraseFromParent();
@@ -423,18 +431,18 @@ void Expansion::finish(MachineBasicBlock &After, Value Running,
 // Loops
 //===----------------------------------------------------------------------===//
 
-MachineBasicBlock *Expansion::createBehind(MachineBasicBlock &MBB) const {
+MachineBasicBlock *Expansion::createAfter(MachineBasicBlock &MBB) const {
   MachineBasicBlock *New = MF.CreateMachineBasicBlock(MBB.getBasicBlock());
   MF.insert(std::next(MBB.getIterator()), New);
   return New;
 }
 
 void Expansion::byClusters() {
-  const int Largest =
+  const int MaxCluster =
       getTargetFeatureFlag(KF_SUPPORTS_WAVELEVEL_BROADCASTACTIVE) ? 32 : 8;
   MachineBasicBlock *After = MI.getParent();
   MachineBasicBlock &Start = *std::prev(After->getIterator());
-  MachineBasicBlock *Visit = createBehind(Start), *Rest = createBehind(*Visit);
+  MachineBasicBlock *Visit = createAfter(Start), *Rest = createAfter(*Visit);
   Start.replaceSuccessor(After, Visit);
   Visit->addSuccessor(After);
   Visit->addSuccessor(Rest);
@@ -442,7 +450,7 @@ void Expansion::byClusters() {
   Rest->addSuccessor(After);
 
   Value Running = getOperand(2), Before = {};
-  for (int Cluster = 2; Cluster <= Largest; Cluster *= 2) {
+  for (int Cluster = 2; Cluster <= MaxCluster; Cluster *= 2) {
     const Value Lower = broadcast(Start, Running, Cluster);
     Running = combine(Start, Lower, Running);
     if (Scan == ScanExclusive)
@@ -454,7 +462,7 @@ void Expansion::byClusters() {
   Running = combine(*Visit, SoFar, Running);
   if (Scan == ScanExclusive)
     Before = combine(*Visit, SoFar, Before);
-  emitFlow(*Visit, GETLAST, Largest, After);
+  emitFlow(*Visit, GETLAST, MaxCluster, After);
   writeTotal(*Rest, Running);
   emitFlow(*Rest, GETONE, Visit);
   finish(*After, Running, Before);
@@ -463,8 +471,8 @@ void Expansion::byClusters() {
 void Expansion::byLanes() {
   MachineBasicBlock *After = MI.getParent();
   MachineBasicBlock &Start = *std::prev(After->getIterator());
-  MachineBasicBlock *Visit = createBehind(Start), *One = createBehind(*Visit),
-                    *Next = createBehind(*One);
+  MachineBasicBlock *Visit = createAfter(Start), *One = createAfter(*Visit),
+                    *Next = createAfter(*One);
   Start.replaceSuccessor(After, Visit);
   Visit->addSuccessor(One);
   Visit->addSuccessor(Next);

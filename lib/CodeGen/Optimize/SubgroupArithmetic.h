@@ -1,4 +1,4 @@
-//===- SubgroupArithmetic.h - Reductions and scans over lanes ---*- C++ -*-===//
+//===- SubgroupArithmetic.h - Expand reductions and scans -------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_SUBGROUPARITHMETIC_H
 #define KCLC_CODEGEN_OPTIMIZE_SUBGROUPARITHMETIC_H
@@ -6,8 +6,7 @@
 namespace llvm {
 class FunctionPass;
 
-/// Expands what selection left as one instruction: the combination of a value
-/// of all lanes, or of the lanes up to each lane.
+/// Expands the pseudo-instructions for sub-group reductions and scans.
 FunctionPass *createKGPUSubgroupArithmetic();
 
 } // namespace llvm

@@ -1,9 +1,9 @@
-//===- UnusedResults.cpp - Results that nobody reads ----------------------===//
+//===- UnusedResults.cpp - Remove unused results of memory accesses -------===//
 //
-// Most programs count with atomic operations and don't read what was there
-// before, and many read one component of a texel. The registers of such results
-// would have to wait for the memory all the same before anybody else can have
-// them.
+// Most programs don't use the old value that an atomic operation returns, and
+// many use only the first components of a texel. Such results still occupy
+// registers until the access is complete. So atomics get a null register as
+// their result, and reads of images and textures return fewer components.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,7 +19,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// A bit for each kind of result; loads have the first one.
+/// A bit for each kind of access. Bit 0 is for loads, which this pass ignores.
 static cl::opt<int> DeadComponents("enable-dche", cl::init(15), cl::Hidden,
                                    cl::desc("Enable dead channel elimination"));
 enum : int { OfSamples = 2, OfImageReads = 4, OfAtomics = 8 };
@@ -41,9 +41,10 @@ static void discard(MachineOperand &Result, MCRegister Null) {
 // Atomic operations
 //===----------------------------------------------------------------------===//
 
-/// Memory that other devices see at once always answers, and an access that may
-/// be out of bounds finds its data behind the register of the result.
-static bool mayDiscardResult(const MachineInstr &MI) {
+/// Whether all results of \p MI are unused and can be omitted. Memory that is
+/// coherent with other devices always returns them, and accesses with a bounds
+/// check have their data in the registers after the result.
+static bool canDiscardResult(const MachineInstr &MI) {
   return KGPUInstrInfo::isAtomicInstruction(MI) &&
          !KGPUInstrInfo::isLDSTWithOOB(MI) &&
          (KGPUInstrInfo::getModifierVal(MI) & Mod::GPUMemoryLayer) &&
@@ -51,7 +52,7 @@ static bool mayDiscardResult(const MachineInstr &MI) {
 }
 
 static bool discardAtomicResult(MachineInstr &MI) {
-  if (!getTargetFeatureFlag(KF_HAS_MK5_ISA) || !mayDiscardResult(MI))
+  if (!getTargetFeatureFlag(KF_HAS_MK5_ISA) || !canDiscardResult(MI))
     return false;
   for (MachineOperand &Result : MI.defs())
     discard(Result, HW_R63);
@@ -62,37 +63,37 @@ static bool discardAtomicResult(MachineInstr &MI) {
 // Images
 //===----------------------------------------------------------------------===//
 
-/// Leaves out the last components, as far as nobody reads them.
+/// Omits unused components at the end of the result.
 static bool shortenTexel(MachineInstr &MI, bool IsSample) {
   MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
-  const auto IsGiven = [](const MachineOperand &Result) {
+  const auto IsReturned = [](const MachineOperand &Result) {
     return Result.getReg().isVirtual();
   };
-  const auto First = find_if(MI.defs(), IsGiven);
-  // The answer to whether there are texels at all has a layout of its own.
+  const auto First = find_if(MI.defs(), IsReturned);
+  // Residency queries return their result in a different layout.
   if (First == MI.defs().end() || Mod::ByteInFull.get(Word))
     return false;
   const unsigned Begin = First - MI.operands_begin(),
-                 Count = count_if(MI.defs(), IsGiven);
-  unsigned Left = Count;
-  while (Left > 1 && isUnused(MI.getOperand(Begin + Left - 1)))
-    --Left;
+                 Count = count_if(MI.defs(), IsReturned);
+  unsigned NumUsed = Count;
+  while (NumUsed > 1 && isUnused(MI.getOperand(Begin + NumUsed - 1)))
+    --NumUsed;
   const Register Reg = First->getReg();
-  if (Left == Count || !KGPURI::isGroup(MRI, Reg) ||
+  if (NumUsed == Count || !KGPURI::isGroup(MRI, Reg) ||
       KGPURI::getVectorHint(MRI, Reg).getLength() != Count)
     return false;
-  for (unsigned N = Begin + Left; N != Begin + Count; ++N)
+  for (unsigned N = Begin + NumUsed; N != Begin + Count; ++N)
     discard(MI.getOperand(N), HW_NULL0 + N);
   KGPURI::resetRegHint(MRI, Reg, Count);
-  if (Left > 1 || Begin)
-    KGPURI::setRegHint(MRI, Reg, KGPURI::RegMustVec, Left, Begin);
+  if (NumUsed > 1 || Begin)
+    KGPURI::setRegHint(MRI, Reg, KGPURI::RegMustVec, NumUsed, Begin);
   if (!IsSample) {
-    LDSTInstrInfo::setDataLength(MI, Left);
+    LDSTInstrInfo::setDataLength(MI, NumUsed);
     return true;
   }
   const uint64_t Mask =
-      Mod::WriteMask.get(Word) & ((uint64_t(1) << (Begin + Left)) - 1);
+      Mod::WriteMask.get(Word) & ((uint64_t(1) << (Begin + NumUsed)) - 1);
   Mod::WriteMask.set(Word, Mask);
   KGPUInstrInfo::setModifierVal(MI, Word);
   return true;

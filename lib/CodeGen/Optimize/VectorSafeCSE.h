@@ -1,9 +1,14 @@
-//===- VectorSafeCSE.h - Common subexpressions, computed once ---*- C++ -*-===//
+//===- VectorSafeCSE.h - CSE that keeps register vectors --------*- C++ -*-===//
 //
-// Operations that take several instructions begin alike: a product's low and
-// high half, or the accesses of neighbouring elements. In IR nothing of that
-// shows. LLVM's own pass for it would tear vectors of registers apart, and
-// share what lanes see differently.
+// Common subexpression elimination and code hoisting before register
+// allocation. Selection expands many operations to sequences that begin alike,
+// such as the two halves of a 64-bit product, or accesses to adjacent elements.
+// IR passes can't see that. LLVM's MachineCSE would replace single registers of
+// vectors, which have to be consecutive, and reuse results of the preamble,
+// which only one lane runs.
+//
+// If both sides of a branch compute or load the same, this moves before the
+// branch:
 //
 //     BRANCH %c, %bb.2         %x = IADDri %a, 7
 //   bb.1:                      BRANCH %c, %bb.2
@@ -23,11 +28,12 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// Removes arithmetic whose result is there already, and moves what both sides
-/// of a branch compute or load first in front of it. Needs SSA form.
+/// Replaces arithmetic with equal instructions that dominate it, and hoists
+/// code that is common to both sides of a branch. Needs SSA form.
 bool eliminateCommonSubexpressions(MachineFunction &MF);
 
-/// Whether \p MI computes the same wherever it stands. Needs SSA form.
+/// Whether \p MI is arithmetic that has the same result at any other position.
+/// Needs SSA form.
 bool isInvariantArithmetic(const MachineInstr &MI);
 
 } // namespace KGPU

@@ -1,8 +1,15 @@
-//===- ConversionChains.cpp - Integers that change their width twice ------===//
+//===- ConversionChains.cpp - Combine integer conversions and masks -------===//
 //
-// A row of conversions and masks keeps some low bits of its first source and
-// fills the others with zeros or copies of the sign, which one instruction can
-// do as well.
+// A chain of truncations, extensions and masks keeps some low bits of its first
+// source, and fills the upper ones with zeros or copies of the sign. Often a
+// single instruction can do that:
+//
+//     %1:halfrc = CVTr %0 (u32 to u16)
+//     %2:halfrc = HANDri %1, 255
+//     %3:fullrc = CVTr %2 (u16 to u32)   =>   %3:fullrc = ANDri %0, 255
+//
+// If the known bits of the source show that it is already extended, the chain
+// becomes a copy. Masks are omitted if all users read only the low byte.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,62 +28,63 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static cl::opt<bool>
-    Join("join-conversions", cl::init(true), cl::Hidden,
-         cl::desc("Join conversions and masks of integers in a row"));
+static cl::opt<bool> CombineConversions(
+    "join-conversions", cl::init(true), cl::Hidden,
+    cl::desc("Join conversions and masks of integers in a row"));
 
 namespace {
 
-/// What a register has of another one: its low bits, extended.
+/// The low bits of a register, zero- or sign-extended.
 struct Extension {
   unsigned Bits;
   bool IsSigned;
 };
 
-/// Instructions that give \c Result of \c Source, and nothing else.
-struct Row {
+/// Instructions that together only extend the low bits of \c Source.
+struct Chain {
   Register Source;
   Extension Result;
-  unsigned Length; ///< without copies
+  unsigned Length; ///< The number of instructions besides copies.
 };
 
 struct Operation {
   unsigned Opcode;
-  int64_t Operand; ///< behind the source
+  int64_t Operand; ///< The operand after the source.
 };
 
-class Chains {
+class ChainCombiner {
 public:
-  explicit Chains(MachineFunction &MF) : MF(MF), MRI(MF.getRegInfo()) {}
-  bool join(MachineInstr &MI);
+  explicit ChainCombiner(MachineFunction &MF) : MF(MF), MRI(MF.getRegInfo()) {}
+  bool combine(MachineInstr &MI);
 
 private:
   unsigned getWidth(const MachineOperand &MO) const;
   Optional<Extension> getExtension(const MachineInstr &MI) const;
-  bool isExtended(const Row &R);
-  MachineInstr *getWriter(Register Reg) const;
-  bool replace(MachineInstr &MI, const Row &R);
+  bool isExtended(const Chain &R);
+  MachineInstr *getDef(Register Reg) const;
+  bool replace(MachineInstr &MI, const Chain &R);
 
   MachineFunction &MF;
   MachineRegisterInfo &MRI;
-  Optional<KnownValues> Known; ///< once somebody asks
+  Optional<KnownValues> Known; ///< Computed on demand.
 };
 
 } // namespace
 
-/// Of a general register; 0 for others.
-unsigned Chains::getWidth(const MachineOperand &MO) const {
+/// Returns 32 or 16 for a general register, and 0 for other operands.
+unsigned ChainCombiner::getWidth(const MachineOperand &MO) const {
   if (!MO.isReg() || !MO.getReg().isVirtual() || MO.getSubReg())
     return 0;
   const TargetRegisterClass *RC = MRI.getRegClass(MO.getReg());
   if (RC == &FullRCRegClass)
     return 32;
-  // A byte has half a register.
+  // Bytes occupy a half register.
   return RC == &HalfRCRegClass || RC == &ByteRCRegClass ? 16 : 0;
 }
 
-/// What \p MI gives of its first source, if it does nothing else.
-Optional<Extension> Chains::getExtension(const MachineInstr &MI) const {
+/// Returns how \p MI extends its first source, or None if it does anything
+/// else.
+Optional<Extension> ChainCombiner::getExtension(const MachineInstr &MI) const {
   if (MI.getNumExplicitDefs() != 1 || MI.getNumOperands() < 2)
     return None;
   const unsigned To = getWidth(MI.getOperand(0)),
@@ -107,22 +115,23 @@ Optional<Extension> Chains::getExtension(const MachineInstr &MI) const {
   }
 }
 
-/// What two extensions in a row do to the first source; \p Width is that of the
-/// second one's result.
-static Optional<Extension> chain(Extension First, Extension Second,
-                                 unsigned Width) {
+/// Returns the extension that has the effect of both, or None. The result of
+/// \p Second has \p Width bits.
+static Optional<Extension> compose(Extension First, Extension Second,
+                                   unsigned Width) {
   if (Second.Bits <= First.Bits)
     return Second;
-  // The sign would fill only some of the other bits.
+  // Only some of the upper bits would be copies of the sign.
   if (First.IsSigned && !Second.IsSigned && Second.Bits != Width)
     return None;
   return First;
 }
 
-/// Whether the source is already what the row makes of it. A mask alone is
-/// hardly ever needless, unless it takes a byte from half a register: selection
-/// does not know what bytes have above them.
-bool Chains::isExtended(const Row &R) {
+/// Whether the source already equals the result of the chain. A single mask is
+/// hardly ever redundant, so that its known bits aren't computed, unless it
+/// extracts a byte from a half register: selection doesn't know whether the
+/// upper half of that is 0.
+bool ChainCombiner::isExtended(const Chain &R) {
   const auto [Bits, IsSigned] = R.Result;
   const unsigned Width = MRI.getRegClass(R.Source) == &FullRCRegClass ? 32 : 16;
   const bool TakesByte = Bits == 8 && !IsSigned && Width == 16;
@@ -135,7 +144,9 @@ bool Chains::isExtended(const Row &R) {
                   : Value.countMinLeadingZeros() >= Width - Bits;
 }
 
-/// The instruction that gives \p E of a register, if there is one.
+/// Returns a single instruction that extends a register of \p From bits to
+/// \p To bits as \p E says. \p IsExtended means that it only has to change
+/// the width.
 static Optional<Operation> findOperation(unsigned From, unsigned To,
                                          Extension E, bool IsExtended) {
   constexpr auto Convert = [](KGPU_DATA_TYPE Src, KGPU_DATA_TYPE Dst) {
@@ -157,15 +168,15 @@ static Optional<Operation> findOperation(unsigned From, unsigned To,
   return None;
 }
 
-/// The instruction that \p Reg comes from, if it has this value for ever.
-MachineInstr *Chains::getWriter(Register Reg) const {
+/// Returns the only def of \p Reg, or null. Indexed arrays may have others.
+MachineInstr *ChainCombiner::getDef(Register Reg) const {
   return KGPURI::getKind(MRI, Reg) == KGPURI::RegAgg
              ? nullptr
              : MRI.getUniqueVRegDef(Reg);
 }
 
-/// Lets \p MI do alone what the row does that ends with it.
-bool Chains::replace(MachineInstr &MI, const Row &R) {
+/// Makes \p MI, the last instruction of the chain, independent of the others.
+bool ChainCombiner::replace(MachineInstr &MI, const Chain &R) {
   const unsigned To = getWidth(MI.getOperand(0)),
                  From = MRI.getRegClass(R.Source) == &FullRCRegClass ? 32 : 16;
   const bool IsExtended = isExtended(R);
@@ -183,7 +194,7 @@ bool Chains::replace(MachineInstr &MI, const Row &R) {
   return true;
 }
 
-bool Chains::join(MachineInstr &MI) {
+bool ChainCombiner::combine(MachineInstr &MI) {
   Optional<Extension> Result = MI.isCopy() ? None : getExtension(MI);
   if (!Result)
     return false;
@@ -191,36 +202,36 @@ bool Chains::join(MachineInstr &MI) {
   const unsigned Width = getWidth(MI.getOperand(0));
   const bool IsByte = Width == 16 && !MRI.use_nodbg_empty(Last) &&
                       all_of(MRI.use_nodbg_operands(Last), readsLowByte);
-  SmallVector<Row, 4> Rows;
+  SmallVector<Chain, 4> Chains;
   const MachineInstr *First = &MI;
   for (unsigned Length = 1; Result;) {
-    // Who reads a byte does not see what fills the rest.
+    // The users ignore the upper byte.
     if (IsByte && Result->Bits >= 8)
       Result = Extension{Width, false};
     const Register Source = First->getOperand(1).getReg();
-    First = getWriter(Source);
+    First = getDef(Source);
     if (!First)
       break;
-    Rows.push_back({Source, *Result, Length});
+    Chains.push_back({Source, *Result, Length});
     const Optional<Extension> Before =
         MRI.hasOneNonDBGUse(Source) ? getExtension(*First) : None;
-    Result = Before ? chain(*Before, *Result, Width) : None;
+    Result = Before ? compose(*Before, *Result, Width) : None;
     Length += !First->isCopy();
   }
-  if (none_of(reverse(Rows), [&](const Row &R) { return replace(MI, R); }))
+  if (none_of(reverse(Chains), [&](const Chain &R) { return replace(MI, R); }))
     return false;
   if (IsByte && Known)
     Known->forget(Last);
   return true;
 }
 
-bool KGPU::joinConversions(MachineFunction &MF) {
-  if (!Join || getRegisteredOption<bool>("disable-cvtopt"))
+bool KGPU::combineConversions(MachineFunction &MF) {
+  if (!CombineConversions || getRegisteredOption<bool>("disable-cvtopt"))
     return false;
-  Chains C(MF);
+  ChainCombiner C(MF);
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block)
-      Changed |= C.join(MI);
+      Changed |= C.combine(MI);
   return Changed;
 }

@@ -1,4 +1,12 @@
-//===- KnownResults.cpp - Arithmetic with a known result ------------------===//
+//===- KnownResults.cpp - Fold arithmetic whose result is known -----------===//
+//
+// Replaces an instruction with an immediate, if the known bits of its sources
+// determine the result, or with the source that is always equal to the result:
+// "(x >> 28) & 15" needs no mask, and "(x & 15) < 16" is 1.
+//
+// Only for shaders: in 2,500 kernels it found one instruction.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
 #include "CodeGen/Optimize/Folds.h"
@@ -20,11 +28,11 @@ static cl::opt<bool> FoldResults("enable-simple-folder", cl::init(true),
                                  cl::Hidden,
                                  cl::desc("Enable SimpleFolder folding"));
 static cl::opt<unsigned>
-    MostResults("max-simple-folder-folds", cl::init(~0u), cl::Hidden,
-                cl::desc("The maximum number of SimpleFolder folds to perform, "
-                         "in each function"));
+    MaxFolds("max-simple-folder-folds", cl::init(~0u), cl::Hidden,
+             cl::desc("The maximum number of SimpleFolder folds to perform, "
+                      "in each function"));
 
-static bool mayBeKnown(const MachineInstr &MI, const KnownValues &Known) {
+static bool isCandidate(const MachineInstr &MI, const KnownValues &Known) {
   return Known.getWidth(MI) && KGPUInstrInfo::isALU(MI) && isPlain(MI) &&
          !MI.mayLoadOrStore() && !KGPUInstrInfo::isRelAddrInstruction(MI) &&
          (KGPUInstrInfo::getInstrClass(MI) != KIC_MOV ||
@@ -32,7 +40,8 @@ static bool mayBeKnown(const MachineInstr &MI, const KnownValues &Known) {
          !KGPURI::isBound(MI.getMF()->getRegInfo(), MI.getOperand(0).getReg());
 }
 
-/// 0 or 1 for the one that is never less than the other, if that is known.
+/// Returns the index of the operand that is always at least as large as the
+/// other one, or None.
 static Optional<unsigned> findLarger(const KnownBits &A, const KnownBits &B) {
   if (A.getMinValue().uge(B.getMaxValue()))
     return 0;
@@ -41,9 +50,9 @@ static Optional<unsigned> findLarger(const KnownBits &A, const KnownBits &B) {
   return None;
 }
 
-/// The source of \p MI that is its result as well, or none.
-static Optional<unsigned> findSameSource(const MachineInstr &MI,
-                                         const KnownValues &Known) {
+/// Returns the index of a source that always equals the result, or None.
+static Optional<unsigned> findEqualSource(const MachineInstr &MI,
+                                          const KnownValues &Known) {
   const unsigned Width = Known.getWidth(MI);
   const auto Get = [&](unsigned Src) {
     return Known.getSource(MI, Src, Width);
@@ -53,7 +62,7 @@ static Optional<unsigned> findSameSource(const MachineInstr &MI,
   case ANDrr:
   case HANDri:
   case HANDrr:
-    // Each bit is zero in the first source, or one in the mask.
+    // Each bit is 0 in the first source or 1 in the mask.
     if ((Get(0).Zero | Get(1).One).isAllOnes())
       return 0;
     if ((Get(1).Zero | Get(0).One).isAllOnes())
@@ -102,7 +111,7 @@ static bool foldResult(MachineInstr &MI, const KnownValues &Known) {
         .addImm(Mod::Default);
     return true;
   }
-  const Optional<unsigned> Src = findSameSource(MI, Known);
+  const Optional<unsigned> Src = findEqualSource(MI, Known);
   if (!Src || !MI.getOperand(1 + *Src).isReg())
     return false;
   const Register Same = MI.getOperand(1 + *Src).getReg();
@@ -123,7 +132,7 @@ bool KGPU::foldKnownResults(MachineFunction &MF) {
   const KnownValues Known(MF);
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : make_early_inc_range(Block))
-      if (NumFolded != MostResults && mayBeKnown(MI, Known))
+      if (NumFolded != MaxFolds && isCandidate(MI, Known))
         NumFolded += foldResult(MI, Known);
   return NumFolded;
 }

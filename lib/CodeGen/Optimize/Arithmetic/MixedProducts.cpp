@@ -1,10 +1,18 @@
-//===- MixedProducts.cpp - Half and full numbers in one product -----------===//
+//===- MixedProducts.cpp - Use half operands in float products ------------===//
 //
-// The hardware has one multiply-addition for each mixture of its three sources.
-// The first is a half only when the second is one, too. A conversion goes when
-// all its readers can do without it; one that stays would save nothing.
+// Mixed-precision multiply-adds compute in 32 bits, and read some of their
+// sources from half registers. They replace products, additions and
+// multiply-adds of converted halves:
 //
-// Older chips have one form only: two halves and a full addend.
+//     %1:fullrc = CVTr %0 (f16 to f32)
+//     %4 = FMAD32rrr %2, %1, %3          =>   %4 = MMAD32FHFrrr %2, %0, %3
+//
+// There is a form for each mixture of sources but three halves, where the first
+// source is a half only if the second one is, too. A conversion is folded only
+// if all of its uses are: otherwise it would still be needed.
+//
+// Older chips only have a form with two halves and a full addend. There this
+// also fuses products of halves whose result is converted and added to a float.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,20 +36,20 @@ using namespace llvm::KGPU;
 namespace {
 
 struct Source {
-  Register Reg; ///< none for a number
+  Register Reg; ///< None for a constant, 1.0 or 0.0.
   unsigned Modifiers;
   bool IsHalf;
 };
 
-/// What an instruction computes as x * y + z. A sum alone is 1.0 * x + y. A
-/// product alone adds -0.0, which changes nothing.
+/// The operands x, y and z of x * y + z. An addition is 1.0 * x + y. A product
+/// adds -0.0, which never changes its value.
 using Terms = std::array<Source, 3>;
 
 class MixedProducts {
 public:
   explicit MixedProducts(MachineFunction &MF)
       : MF(MF), MRI(MF.getRegInfo()), TII(*MF.getSubtarget().getInstrInfo()),
-        HasOneForm(getTargetFeatureFlag(KF_MAD32F16)) {}
+        HasOnlyMad32F16(getTargetFeatureFlag(KF_MAD32F16)) {}
   bool run();
 
 private:
@@ -50,21 +58,22 @@ private:
   bool isConstant(Register Reg) const {
     return Reg && KGPUOperandQueries::isConstReg(MRI, Reg);
   }
-  bool readsHalf(const MachineInstr &MI, Register Float) const;
+  bool canReadHalf(const MachineInstr &MI, Register Float) const;
   void rewrite(MachineInstr &MI, const Terms &T) const;
 
   MachineFunction &MF;
   MachineRegisterInfo &MRI;
   const TargetInstrInfo &TII;
-  const bool HasOneForm; ///< Two halves and a full addend.
-  /// By the floats that they are converted to.
+  /// The only form has two half factors and a full addend.
+  const bool HasOnlyMad32F16;
+  /// The half registers, by the full ones that they are converted to.
   MapVector<Register, Register> Halves;
 };
 
 } // namespace
 
-/// Whether \p MI writes what it computes, or that between 0 and 1.
-static bool hasPlainResult(const MachineInstr &MI) {
+/// Whether \p MI has no modifiers but negated sources and saturation.
+static bool hasOnlySignsAndSat(const MachineInstr &MI) {
   constexpr uint64_t Signs = Mod::Neg0 | Mod::Neg1 | Mod::Neg2;
   return (KGPUInstrInfo::getModifierVal(MI) & ~Signs & ~Mod::Sat.mask()) ==
          Mod::Default;
@@ -77,15 +86,15 @@ void MixedProducts::collect(const MachineInstr &MI) {
     return;
   const Register Float = MI.getOperand(0).getReg(),
                  Half = MI.getOperand(1).getReg();
-  // An indexed array may change before the product.
+  // An indexed array may be written before the product.
   if (Float.isVirtual() && Half.isVirtual() && !KGPURI::isBound(MRI, Float) &&
       MRI.getRegClass(Half) == &HalfRCRegClass &&
       KGPURI::getKind(MRI, Half) != KGPURI::RegAgg)
     Halves.insert({Float, Half});
 }
 
-/// With the sources in an order that the hardware has; none if there is none,
-/// or no source is a half.
+/// Returns the operands of \p MI, ordered as the hardware needs them. Returns
+/// None if there is no form for them, or if no source is a half.
 Optional<Terms> MixedProducts::getTerms(const MachineInstr &MI) const {
   const auto Get = [&](unsigned Src) -> Source {
     const Register Reg = MI.getOperand(1 + Src).getReg();
@@ -118,13 +127,13 @@ Optional<Terms> MixedProducts::getTerms(const MachineInstr &MI) const {
       T, [](const Source &S) { return (S.Modifiers & Mod::Absolute) != 0; });
   if (isConstant(T[1].Reg) || HasAbsolute || !(T[1].IsHalf || T[2].IsHalf))
     return None;
-  if (HasOneForm && !(T[0].IsHalf && T[2].Reg && hasPlainResult(MI)))
+  if (HasOnlyMad32F16 && !(T[0].IsHalf && T[2].Reg && hasOnlySignsAndSat(MI)))
     return None;
   return T;
 }
 
-/// Whether \p MI can read the half wherever it reads \p Float.
-bool MixedProducts::readsHalf(const MachineInstr &MI, Register Float) const {
+/// Whether \p MI can read the half register for each of its uses of \p Float.
+bool MixedProducts::canReadHalf(const MachineInstr &MI, Register Float) const {
   const Optional<Terms> T = getTerms(MI);
   return T && all_of(*T, [&](const Source &S) {
            return S.Reg != Float || S.IsHalf;
@@ -145,9 +154,10 @@ static unsigned getOpcode(const Terms &T) {
 
 void MixedProducts::rewrite(MachineInstr &MI, const Terms &T) const {
   uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
-  auto New = BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
-                     TII.get(HasOneForm ? unsigned(MAD32F16rrr) : getOpcode(T)),
-                     MI.getOperand(0).getReg());
+  auto New =
+      BuildMI(*MI.getParent(), MI, MI.getDebugLoc(),
+              TII.get(HasOnlyMad32F16 ? unsigned(MAD32F16rrr) : getOpcode(T)),
+              MI.getOperand(0).getReg());
   for (unsigned Src : {0, 1, 2}) {
     const Source &S = T[Src];
     Mod::SrcMod[Src].set(Word, S.Modifiers);
@@ -172,7 +182,7 @@ bool MixedProducts::run() {
   Halves.remove_if([&](const std::pair<Register, Register> &Conversion) {
     return any_of(MRI.use_nodbg_instructions(Conversion.first),
                   [&](const MachineInstr &User) {
-                    return !readsHalf(User, Conversion.first);
+                    return !canReadHalf(User, Conversion.first);
                   });
   });
   if (Halves.empty())
@@ -185,56 +195,57 @@ bool MixedProducts::run() {
 }
 
 //===----------------------------------------------------------------------===//
-// Products of halves that are added to a float
+// Products of halves that are added to floats
 //===----------------------------------------------------------------------===//
 
-/// The product of halves that \p Sum alone reads from its source \p Src. It
-/// converts its result, which is rounded to a half before.
-static MachineInstr *getHalfProduct(const MachineInstr &Sum, unsigned Src) {
+/// Returns the product of halves that source \p Src of \p Add reads, if it
+/// has no other use, or null. Its result is rounded to a half and converted,
+/// but may be contracted.
+static MachineInstr *getHalfProduct(const MachineInstr &Add, unsigned Src) {
   constexpr uint64_t Signs = Mod::Neg0 | Mod::Neg1;
-  const MachineRegisterInfo &MRI = Sum.getMF()->getRegInfo();
-  const Register Reg = Sum.getOperand(1 + Src).getReg();
+  const MachineRegisterInfo &MRI = Add.getMF()->getRegInfo();
+  const Register Reg = Add.getOperand(1 + Src).getReg();
   MachineInstr *Product = Reg.isVirtual() ? MRI.getVRegDef(Reg) : nullptr;
   return Product && Product->getOpcode() == HFMULrr &&
                  Product->getFlag(MachineInstr::FmContract) &&
                  (KGPUInstrInfo::getModifierVal(*Product) & ~Signs) ==
                      (Mod::Default | Mod::DestConvert) &&
-                 Product->getParent() == Sum.getParent() &&
+                 Product->getParent() == Add.getParent() &&
                  MRI.hasOneNonDBGUse(Reg) && !KGPURI::isBound(MRI, Reg) &&
                  !KGPUInstrInfo::isConstRegOpd(*Product, Product->getOperand(2))
              ? Product
              : nullptr;
 }
 
-static bool fuseHalfProduct(MachineInstr &Sum) {
+static bool fuseHalfProduct(MachineInstr &Add) {
   constexpr uint64_t Signs = Mod::Neg0 | Mod::Neg1;
-  const uint64_t Word = KGPUInstrInfo::getModifierVal(Sum);
-  if (Sum.getOpcode() != FADDrr ||
+  const uint64_t Word = KGPUInstrInfo::getModifierVal(Add);
+  if (Add.getOpcode() != FADDrr ||
       (Word & ~Signs & ~Mod::Sat.mask()) != Mod::Default)
     return false;
-  MachineFunction &MF = *Sum.getMF();
+  MachineFunction &MF = *Add.getMF();
   MachineRegisterInfo &MRI = MF.getRegInfo();
   for (unsigned Src : {0, 1}) {
-    MachineInstr *Product = getHalfProduct(Sum, Src);
+    MachineInstr *Product = getHalfProduct(Add, Src);
     if (!Product)
       continue;
     uint64_t New = KGPUInstrInfo::getModifierVal(*Product) & Signs;
-    if (KGPUInstrInfo::getSrcModVal(Sum, Src))
+    if (KGPUInstrInfo::getSrcModVal(Add, Src))
       New ^= Mod::Neg0;
-    Mod::SrcMod[2].set(New, KGPUInstrInfo::getSrcModVal(Sum, !Src));
+    Mod::SrcMod[2].set(New, KGPUInstrInfo::getSrcModVal(Add, !Src));
     for (const MachineOperand *MO :
          {&Product->getOperand(1), &Product->getOperand(2)})
       if (MO->getReg().isVirtual())
         MRI.clearKillFlags(MO->getReg());
-    BuildMI(*Sum.getParent(), Sum, Sum.getDebugLoc(),
+    BuildMI(*Add.getParent(), Add, Add.getDebugLoc(),
             MF.getSubtarget().getInstrInfo()->get(MAD32F16rrr),
-            Sum.getOperand(0).getReg())
+            Add.getOperand(0).getReg())
         .addReg(Product->getOperand(1).getReg())
         .addReg(Product->getOperand(2).getReg())
-        .addReg(Sum.getOperand(1 + !Src).getReg())
+        .addReg(Add.getOperand(1 + !Src).getReg())
         .addImm(New | (Word & ~Signs));
     MRI.markUsesInDebugValueAsUndef(Product->getOperand(0).getReg());
-    Sum.eraseFromParent();
+    Add.eraseFromParent();
     Product->eraseFromParent();
     return true;
   }

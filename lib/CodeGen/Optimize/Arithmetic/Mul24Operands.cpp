@@ -1,4 +1,4 @@
-//===- Mul24Operands.cpp - Factors for products of 24 bits ----------------===//
+//===- Mul24Operands.cpp - Whether operands fit 24-bit products -----------===//
 
 #include "CodeGen/Optimize/Arithmetic/Mul24Operands.h"
 #include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
@@ -21,17 +21,17 @@ bool KGPU::hasShortResult(const MachineInstr &MI) {
     return false;
   if (ALU2InstrInfo::isCmpsInstruction(MI))
     return true;
-  const auto GetNumber = [&](unsigned Src) {
+  const auto GetImm = [&](unsigned Src) {
     return MI.getOperand(1 + Src).isImm() ? MI.getOperand(1 + Src).getImm()
                                           : -1;
   };
   switch (MI.getOpcode()) {
   case ANDri:
-    return isUInt<23>(GetNumber(1));
+    return isUInt<23>(GetImm(1));
   case IMOVri:
-    return isUInt<23>(GetNumber(0));
+    return isUInt<23>(GetImm(0));
   case ISHRri:
-    return GetNumber(1) > 8;
+    return GetImm(1) > 8;
   case CVTr: {
     const unsigned From = MOVCVTInstrInfo::getSrcDataType(MI),
                    To = MOVCVTInstrInfo::getDstDataType(MI);

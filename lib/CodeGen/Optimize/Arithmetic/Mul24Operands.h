@@ -1,4 +1,4 @@
-//===- Mul24Operands.h - Factors for products of 24 bits --------*- C++ -*-===//
+//===- Mul24Operands.h - Whether operands fit 24-bit products ---*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_MUL24OPERANDS_H
 #define KCLC_CODEGEN_OPTIMIZE_ARITHMETIC_MUL24OPERANDS_H
@@ -8,11 +8,10 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// Whether \p MI tells where a work-item is in its group. That is a small
-/// number.
+/// Whether \p MI defines the local IDs of a work-item, which are always small.
 bool givesLocalId(const MachineInstr &MI);
 
-/// Whether \p MI computes a signed number of 24 bits.
+/// Whether the result of \p MI always fits into 24 bits with its sign.
 bool hasShortResult(const MachineInstr &MI);
 
 } // namespace KGPU

@@ -1,8 +1,13 @@
-//===- NegatedSources.cpp - Amounts and sums that are subtracted ----------===//
+//===- NegatedSources.cpp - Fold negations into shifts and dot products ---===//
 //
-// Rotations shift to the right by what is left of the width. Shifts look at the
-// lowest bits of an amount only, so that the opposite of the other amount does
-// as well.
+// Shifts use only the lowest 5 bits of their amount, or 4 for half registers.
+// So 32 - n, as in rotations, is the same amount as -n, and a source modifier
+// can negate n:
+//
+//     %2 = ISUBir 32, %1
+//     %3 = ISHRrr %0, %2   =>   %3 = ISHRrr %0, (neg)%1
+//
+// Dot products can negate their addend in the same way.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,14 +22,14 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static MachineInstr *getProducer(const MachineOperand &MO) {
+static MachineInstr *getDef(const MachineOperand &MO) {
   const MachineRegisterInfo &MRI = MO.getParent()->getMF()->getRegInfo();
   return MO.isReg() && MO.getReg().isVirtual() ? MRI.getVRegDef(MO.getReg())
                                                : nullptr;
 }
 
-/// What \p MI subtracts from a multiple of \p Divisor; none if it does anything
-/// else.
+/// Returns x if \p MI computes N - x, where N is a multiple of \p Divisor, or
+/// none.
 static Register getSubtracted(const MachineInstr &MI, int64_t Divisor) {
   if (!InstrKind(MI).is(ISUBir, USUBir, HISUBir, HUSUBir) || !isPlain(MI) ||
       !MI.getOperand(1).isImm() || !MI.getOperand(2).isReg() ||
@@ -37,7 +42,8 @@ static Register getSubtracted(const MachineInstr &MI, int64_t Divisor) {
              : Register();
 }
 
-/// The source that says how far \p MI shifts, or none.
+/// Returns the index of the source with the shift amount, or None if \p MI
+/// isn't a shift.
 static Optional<unsigned> getAmountSource(const MachineInstr &MI) {
   if (InstrKind(MI).is(ISHLrr, ISHRrr, ASHRrr, HISHLrr, HISHRrr, HASHRrr,
                        ISHLir, ISHRir, ASHRir) ||
@@ -62,41 +68,40 @@ static bool foldAmount(MachineInstr &Shift) {
   MachineRegisterInfo &MRI = Shift.getMF()->getRegInfo();
   MachineOperand *Amount =
       &Shift.getOperand(KGPUInstrInfo::getISASrcOpdLoc(Shift, *Src).First);
-  MachineInstr *Producer = getProducer(*Amount);
-  // The lowest bits of both widths are the same.
-  if (Producer && MOVCVTInstrInfo::isIntCVTInstr(*Producer) &&
-      KGPUInstrInfo::getModifierVal(*Producer) == Mod::Default &&
+  MachineInstr *Def = getDef(*Amount);
+  // Conversions between 16 and 32 bits keep the bits that matter.
+  if (Def && MOVCVTInstrInfo::isIntCVTInstr(*Def) &&
+      KGPUInstrInfo::getModifierVal(*Def) == Mod::Default &&
       MRI.hasOneNonDBGUse(Amount->getReg())) {
-    Amount = &Producer->getOperand(1);
-    Producer = getProducer(*Amount);
+    Amount = &Def->getOperand(1);
+    Def = getDef(*Amount);
   }
-  const Register Opposite =
-      Producer ? getSubtracted(*Producer, isHalfShift(Shift) ? 16 : 32)
-               : Register();
-  if (!Opposite)
+  const Register Negated =
+      Def ? getSubtracted(*Def, isHalfShift(Shift) ? 16 : 32) : Register();
+  if (!Negated)
     return false;
-  Amount->setReg(Opposite);
-  MRI.clearKillFlags(Opposite);
+  Amount->setReg(Negated);
+  MRI.clearKillFlags(Negated);
   KGPUInstrInfo::setSrcModVal(Shift, *Src, Mod::Negate);
   return true;
 }
 
-/// A dot product can subtract what it adds its products to.
+/// Folds "0 - x" as the addend of a dot product.
 static bool foldAccumulator(MachineInstr &Product) {
   if (!InstrKind(Product).is(DP2ACCarr, DP2ACCirr, DP2ACCrrr, DP4ACCarr,
                              DP4ACCirr, DP4ACCrrr))
     return false;
-  MachineOperand &Sum =
+  MachineOperand &Addend =
       Product.getOperand(KGPUInstrInfo::getISASrcOpdLoc(Product, 2).First);
-  const MachineInstr *Producer = getProducer(Sum);
-  if (!Producer || Producer->getOpcode() != ISUBir ||
-      !Producer->getOperand(1).isImm() || Producer->getOperand(1).getImm())
+  const MachineInstr *Def = getDef(Addend);
+  if (!Def || Def->getOpcode() != ISUBir || !Def->getOperand(1).isImm() ||
+      Def->getOperand(1).getImm())
     return false;
-  const Register Opposite = getSubtracted(*Producer, 1);
-  if (!Opposite)
+  const Register Negated = getSubtracted(*Def, 1);
+  if (!Negated)
     return false;
-  Sum.setReg(Opposite);
-  Product.getMF()->getRegInfo().clearKillFlags(Opposite);
+  Addend.setReg(Negated);
+  Product.getMF()->getRegInfo().clearKillFlags(Negated);
   KGPUInstrInfo::setSrcModVal(
       Product, 2,
       Mod::srcModifiers(KGPUInstrInfo::getSrcModVal(Product, 2) ^ Mod::Negate));

@@ -1,7 +1,7 @@
 //===- PlainInstructions.h - Arithmetic without modifiers -------*- C++ -*-===//
 //
-// Most folds take instructions together only if their words ask for nothing
-// beside the operation. Notes of the compiler don't count.
+// Most folds only combine instructions whose modifier word has its default
+// value. Bits that only inform later passes are ignored.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,12 +14,11 @@
 namespace llvm {
 namespace KGPU {
 
-/// Whether \p MI does no more than its opcode says, and what \p Allowed asks
-/// for.
+/// Whether \p MI has no modifiers besides those in \p Allowed.
 inline bool isPlain(const MachineInstr &MI, uint64_t Allowed = 0) {
-  constexpr uint64_t Notes =
+  constexpr uint64_t Markers =
       Mod::AddressArithmetic.mask() | Mod::Uniformity.mask();
-  return (KGPUInstrInfo::getModifierVal(MI) & ~(Notes | Allowed)) ==
+  return (KGPUInstrInfo::getModifierVal(MI) & ~(Markers | Allowed)) ==
          Mod::Default;
 }
 

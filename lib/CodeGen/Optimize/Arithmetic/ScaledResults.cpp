@@ -1,4 +1,13 @@
-//===- ScaledResults.cpp - Results that are doubled or halved -------------===//
+//===- ScaledResults.cpp - Fold multiplications by 2 and 0.5 --------------===//
+//
+// Floating-point additions, products and multiply-adds have variants that
+// double or halve their result. These replace a following multiplication by 2
+// or 0.5, of either sign:
+//
+//     %2 = FADDrr %0, %1
+//     %3 = FMULri %2, 2.0   =>   %3 = FADDMUL2rr %0, %1
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
@@ -14,7 +23,7 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// A product with 2 or a half, of either sign.
+/// A multiplication by 2 or 0.5, of either sign.
 struct Scale {
   OpcodeMap Map;
   bool Negates;
@@ -36,8 +45,8 @@ static Optional<Scale> getScale(const MachineInstr &MI) {
   return None;
 }
 
-/// Changes the sign of what \p MI computes, but not that of a sum that is zero:
-/// a - a is 0.0, and so is -a + a.
+/// Negates the result of \p MI by its source modifiers. That doesn't change
+/// the sign of an addition that results in zero: both a - a and -a + a are 0.0.
 static void negate(MachineInstr &MI) {
   const auto Negate = [&](unsigned Src) {
     KGPUInstrInfo::setSrcModVal(
@@ -56,7 +65,7 @@ static bool isProduct(const MachineInstr &MI) {
          !InstrKind(MI).is(FADDir, FADDri, FADDrr);
 }
 
-/// Folds the only reader of \p MI into it.
+/// Folds the only user of \p MI into it, if that is such a multiplication.
 static bool fold(MachineInstr &MI, const KGPUTargetMachine &TM) {
   constexpr uint64_t ChangesResult =
       Mod::Sat | Mod::DestConvert | Mod::Rpt.mask();
@@ -71,8 +80,8 @@ static bool fold(MachineInstr &MI, const KGPUTargetMachine &TM) {
     return false;
   MachineInstr &Product = *MRI.use_instr_nodbg_begin(Result);
   const Optional<Scale> By = getScale(Product);
-  // In the preamble the hardware's multiply-additions do not scale. A reader in
-  // another block may have nothing to do.
+  // In the preamble, multiply-adds can't scale their result. A product in
+  // another block may not execute at all.
   if (!By || Product.getParent() != MI.getParent() ||
       (KGPUInstrInfo::getNumISASrcOpds(MI) == 3 &&
        TM.Preambles.isInPreamble(*MI.getParent())) ||

@@ -1,8 +1,16 @@
-//===- BranchFolds.cpp - Branches on two conditions at once ---------------===//
+//===- BranchFolds.cpp - Fold "and" and "or" into branches ----------------===//
 //
-// A combined condition takes a chain of comparison, conversion, "and" and
-// branch, each of which waits for the one before. Two comparisons that write
-// predicates need not wait for each other.
+// Selection computes "a && b" by comparisons, conversions, "and" and a branch,
+// each of which waits for the one before. But BRAA and BRAO branch if all or
+// any of two predicates are true, and comparisons can write these directly:
+//
+//     %a = ICMP32rr %x, %y, 0            %p:predrc = ICMP32rr %x, %y, 0
+//     %b = ICMP32rr %x, %z, 0            %q:predrc = ICMP32rr %x, %z, 0
+//     %c:predrc = ANDrr %a, %b      =>   BRAA %p, %q, %bb.1
+//     BRANCH %c, %bb.1
+//
+// A branch on "x & 1" uses the predicate of x itself if x is 0 or 1. The old
+// comparisons remain; removeDead deletes them if they are unused.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,12 +29,11 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// One of the two conditions.
 struct Condition {
-  MachineInstr *Producer = nullptr;
+  /// The instruction that computes it, or null if it can't write a predicate.
+  MachineInstr *Def = nullptr;
   bool IsNegated = false;
-  /// Whether others read it, too.
-  bool IsShared = false;
+  bool HasOtherUses = false;
 };
 
 } // namespace
@@ -36,7 +43,7 @@ static bool isLogical(InstrKind K) {
          K.is(HORri, HORrr, XORri, XORrr, HXORri, HXORrr) || K.is(NOTr, HNOTr);
 }
 
-/// Whether the instruction can write a predicate in place of its result.
+/// Whether the result of \p MI can be a predicate register instead.
 static bool canWritePredicate(const MachineInstr &MI) {
   return (ALU2InstrInfo::isCompareInstruction(MI) || isLogical(MI)) &&
          !KGPUInstrInfo::isRelAddrInstruction(MI) &&
@@ -47,8 +54,9 @@ static bool canWritePredicate(const MachineInstr &MI) {
          });
 }
 
-/// Finds what computes the condition in \p Reg, through conversions. The
-/// modifier of the operand that reads it is \p Modifier.
+/// Finds the instruction that computes the condition in \p Reg, looking
+/// through conversions. \p Modifier is the source modifier of the operand that
+/// reads it.
 static Condition findCondition(const MachineRegisterInfo &MRI, Register Reg,
                                unsigned Modifier) {
   Condition Found;
@@ -59,12 +67,12 @@ static Condition findCondition(const MachineRegisterInfo &MRI, Register Reg,
     MachineInstr *Def = MRI.getVRegDef(Reg);
     if (!Def)
       break;
-    Found.IsShared |= !MRI.hasOneNonDBGUse(Reg);
+    Found.HasOtherUses |= !MRI.hasOneNonDBGUse(Reg);
     const bool IsConversion =
         Def->isCopy() || MOVCVTInstrInfo::isIntCVTInstr(*Def);
     if (!IsConversion) {
       if (canWritePredicate(*Def))
-        Found.Producer = Def;
+        Found.Def = Def;
       break;
     }
     if (!Def->getOperand(1).isReg() ||
@@ -76,13 +84,13 @@ static Condition findCondition(const MachineRegisterInfo &MRI, Register Reg,
   return Found;
 }
 
-/// Lets a copy of \p Producer write a predicate.
-static Register definePredicate(MachineInstr &Producer) {
-  MachineFunction &MF = *Producer.getMF();
+/// Clones \p Def with a predicate register as its result, and returns that.
+static Register definePredicate(MachineInstr &Def) {
+  MachineFunction &MF = *Def.getMF();
   const Register Predicate =
       MF.getRegInfo().createVirtualRegister(&PredRCRegClass);
-  MachineInstr *Copy = MF.CloneMachineInstr(&Producer);
-  Producer.getParent()->insert(Producer.getIterator(), Copy);
+  MachineInstr *Copy = MF.CloneMachineInstr(&Def);
+  Def.getParent()->insert(Def.getIterator(), Copy);
   Copy->getOperand(0).setReg(Predicate);
   for (MachineOperand &MO : Copy->uses())
     if (MO.isReg())
@@ -101,37 +109,38 @@ static bool fold(MachineInstr &Branch) {
   if (Mod::Sat.get(Word) || !Predicate.isVirtual() ||
       !MRI.hasOneNonDBGUse(Predicate))
     return false;
-  const MachineInstr &Join = *MRI.getVRegDef(Predicate);
-  const uint64_t JoinWord = KGPUInstrInfo::getModifierVal(Join);
-  if (!InstrKind(Join).is(ANDrr, HANDrr, ORrr, HORrr) || Mod::Sat.get(JoinWord))
+  const MachineInstr &Logical = *MRI.getVRegDef(Predicate);
+  const uint64_t LogicalWord = KGPUInstrInfo::getModifierVal(Logical);
+  if (!InstrKind(Logical).is(ANDrr, HANDrr, ORrr, HORrr) ||
+      Mod::Sat.get(LogicalWord))
     return false;
   Condition Parts[2];
   for (unsigned I = 0; I < 2; ++I) {
-    const Register Part = Join.getOperand(1 + I).getReg();
-    const unsigned Modifier = Mod::SrcMod[I].get(JoinWord);
+    const Register Part = Logical.getOperand(1 + I).getReg();
+    const unsigned Modifier = Mod::SrcMod[I].get(LogicalWord);
     Parts[I] = findCondition(MRI, Part, Modifier);
-    // Other numbers may have no bit in common, or a complement that is none.
-    const bool NeedsTruth = InstrKind(Join).is(ANDrr, HANDrr) || Modifier;
-    if (!Parts[I].Producer || (NeedsTruth && !isTruthValue(MRI, Part)))
+    // Of integers other than 0 and 1, the bitwise "and" may be 0 although both
+    // are true, and so may the complement of a false one be.
+    const bool NeedsBoolean = InstrKind(Logical).is(ANDrr, HANDrr) || Modifier;
+    if (!Parts[I].Def || (NeedsBoolean && !isTruthValue(MRI, Part)))
       return false;
   }
 
-  // From far away each of several branches would take a predicate register for
-  // the same condition, and there are few.
+  // If several branches use a condition of another block, each of them would
+  // keep one of the few predicate registers live from there on.
   if (any_of(Parts, [&](const Condition &Part) {
-        return Part.IsShared &&
-               Part.Producer->getParent() != Branch.getParent();
+        return Part.HasOtherUses && Part.Def->getParent() != Branch.getParent();
       }))
     return false;
 
-  // Not both are true when either is false.
+  // De Morgan: !(a && b) is !a || !b.
   const bool IsNegated = Mod::SrcMod[0].get(Word) == Mod::Negate;
-  const bool IsAnd = InstrKind(Join).is(ANDrr, HANDrr) != IsNegated;
+  const bool IsAnd = InstrKind(Logical).is(ANDrr, HANDrr) != IsNegated;
   for (unsigned I = 0; I < 2; ++I)
     Mod::SrcMod[I].set(Word, Parts[I].IsNegated != IsNegated ? Mod::Negate
                                                              : Mod::None);
-  const Register First = definePredicate(*Parts[0].Producer),
-                 Second = definePredicate(*Parts[1].Producer);
+  const Register First = definePredicate(*Parts[0].Def),
+                 Second = definePredicate(*Parts[1].Def);
   const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();
   BuildMI(*Branch.getParent(), Branch, Branch.getDebugLoc(),
           TII.get(IsAnd ? BRAA : BRAO))
@@ -143,9 +152,9 @@ static bool fold(MachineInstr &Branch) {
   return true;
 }
 
-/// Lets the instruction that computes a truth value write the predicate for
-/// which \p Test only looks at its lowest bit.
-static bool foldTruthTest(MachineInstr &Test) {
+/// Replaces \p Test, the predicate "x & 1" of a Boolean x, with a predicate
+/// that the def of x writes.
+static bool foldLowBitTest(MachineInstr &Test) {
   MachineRegisterInfo &MRI = Test.getMF()->getRegInfo();
   if (!InstrKind(Test).is(ANDri, HANDri) ||
       KGPUInstrInfo::getModifierVal(Test) !=
@@ -154,13 +163,12 @@ static bool foldTruthTest(MachineInstr &Test) {
       !Test.getOperand(1).isReg() ||
       !isTruthValue(MRI, Test.getOperand(1).getReg()))
     return false;
-  MachineInstr *Producer =
-      findCondition(MRI, Test.getOperand(1).getReg(), Mod::None).Producer;
+  MachineInstr *Def =
+      findCondition(MRI, Test.getOperand(1).getReg(), Mod::None).Def;
   const Register Result = Test.getOperand(0).getReg();
-  if (!Producer || Producer->getParent() != Test.getParent() ||
-      !Result.isVirtual())
+  if (!Def || Def->getParent() != Test.getParent() || !Result.isVirtual())
     return false;
-  const Register Predicate = definePredicate(*Producer);
+  const Register Predicate = definePredicate(*Def);
   Test.eraseFromParent();
   MRI.replaceRegWith(Result, Predicate);
   return true;
@@ -170,7 +178,7 @@ bool KGPU::foldBranchConditions(MachineFunction &MF) {
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : make_early_inc_range(Block))
-      Changed |= foldTruthTest(MI);
+      Changed |= foldLowBitTest(MI);
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : make_early_inc_range(Block.terminators()))
       if (MI.getOpcode() == BRANCH)

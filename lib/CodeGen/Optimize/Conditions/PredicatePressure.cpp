@@ -1,4 +1,4 @@
-//===- PredicatePressure.cpp - Conditions that wait for their branches ----===//
+//===- PredicatePressure.cpp - Pressure on predicate registers ------------===//
 
 #include "CodeGen/Optimize/Conditions/PredicatePressure.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -8,36 +8,38 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Adds to \p Life the blocks from \p Start to the readers of \p Condition;
-/// false if there are too many.
-bool PredicatePressure::addLife(const MachineInstr &Condition,
-                                const MachineBasicBlock &Start, Blocks &Life) {
+/// Adds the blocks from \p Start to the uses of \p Condition to \p Live.
+/// Returns false if there are more than MaxLiveBlocks.
+bool PredicatePressure::addLiveBlocks(const MachineInstr &Condition,
+                                      const MachineBasicBlock &Start,
+                                      Blocks &Live) {
   const MachineRegisterInfo &MRI = Start.getParent()->getRegInfo();
   SmallVector<const MachineBasicBlock *, 16> Ends;
-  for (const MachineInstr &Reader :
+  for (const MachineInstr &User :
        MRI.use_nodbg_instructions(Condition.getOperand(0).getReg()))
-    Ends.push_back(Reader.getParent());
-  Life.insert(&Start);
-  // Conditions are often moved to where the code before waits for its own.
-  Life.insert(Start.pred_begin(), Start.pred_end());
+    Ends.push_back(User.getParent());
+  Live.insert(&Start);
+  // The scheduler often hoists a condition into the predecessors, to fill the
+  // idle slots before their branches.
+  Live.insert(Start.pred_begin(), Start.pred_end());
   while (!Ends.empty()) {
     const MachineBasicBlock *Block = Ends.pop_back_val();
-    if (!Life.insert(Block).second)
+    if (!Live.insert(Block).second)
       continue;
-    if (Life.size() > LongestLife)
+    if (Live.size() > MaxLiveBlocks)
       return false;
     Ends.append(Block->pred_begin(), Block->pred_end());
   }
   return true;
 }
 
-void PredicatePressure::count(const Blocks &Life, int Change) {
-  for (const MachineBasicBlock *Block : Life)
-    Counts[Block->getNumber()] += Change;
+void PredicatePressure::addPressure(const Blocks &Live, int Change) {
+  for (const MachineBasicBlock *Block : Live)
+    NumLive[Block->getNumber()] += Change;
 }
 
 PredicatePressure::PredicatePressure(const MachineFunction &MF)
-    : Counts(MF.getNumBlockIDs()) {
+    : NumLive(MF.getNumBlockIDs()) {
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   for (unsigned N = 0; N != MRI.getNumVirtRegs(); ++N) {
     const Register Reg = Register::index2VirtReg(N);
@@ -46,27 +48,27 @@ PredicatePressure::PredicatePressure(const MachineFunction &MF)
                                         : nullptr;
     if (!Condition)
       continue;
-    Blocks Life;
-    addLife(*Condition, *Condition->getParent(), Life);
-    count(Life, 1);
+    Blocks Live;
+    addLiveBlocks(*Condition, *Condition->getParent(), Live);
+    addPressure(Live, 1);
   }
 }
 
-bool PredicatePressure::share(const MachineInstr &Earlier,
-                              const MachineInstr &MI) {
+bool PredicatePressure::tryShare(const MachineInstr &Earlier,
+                                 const MachineInstr &MI) {
   Blocks Before, Own, Both;
-  addLife(Earlier, *Earlier.getParent(), Before);
-  addLife(MI, *MI.getParent(), Own);
-  if (!addLife(Earlier, *Earlier.getParent(), Both) ||
-      !addLife(MI, *Earlier.getParent(), Both) ||
+  addLiveBlocks(Earlier, *Earlier.getParent(), Before);
+  addLiveBlocks(MI, *MI.getParent(), Own);
+  if (!addLiveBlocks(Earlier, *Earlier.getParent(), Both) ||
+      !addLiveBlocks(MI, *Earlier.getParent(), Both) ||
       any_of(Both, [&](const MachineBasicBlock *Block) {
-        return Counts[Block->getNumber()] - Before.count(Block) -
+        return NumLive[Block->getNumber()] - Before.count(Block) -
                    Own.count(Block) >=
                PredRCRegClass.getNumRegs();
       }))
     return false;
-  count(Before, -1);
-  count(Own, -1);
-  count(Both, 1);
+  addPressure(Before, -1);
+  addPressure(Own, -1);
+  addPressure(Both, 1);
   return true;
 }

@@ -1,4 +1,4 @@
-//===- PredicatePressure.h - Conditions that wait for their branches ------===//
+//===- PredicatePressure.h - Pressure on predicate registers ----*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_CONDITIONS_PREDICATEPRESSURE_H
 #define KCLC_CODEGEN_OPTIMIZE_CONDITIONS_PREDICATEPRESSURE_H
@@ -13,25 +13,27 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// Counts the predicate registers that each block needs. Needs SSA form.
+/// The number of predicate registers that are live in each block. Needs SSA
+/// form.
 class PredicatePressure {
 public:
-  /// Blocks through which a condition may wait for its last branch.
-  static constexpr unsigned LongestLife = 64;
+  /// The most blocks in which a shared condition may be live.
+  static constexpr unsigned MaxLiveBlocks = 64;
 
   explicit PredicatePressure(const MachineFunction &MF);
-  /// Lets the condition of \p Earlier live on for the readers of \p MI, if that
-  /// is not for long and the registers last.
-  bool share(const MachineInstr &Earlier, const MachineInstr &MI);
+  /// Checks whether the result of \p Earlier can also replace that of \p MI,
+  /// without a live range that is too long, or too many live predicates. If so,
+  /// updates the pressure as if that had happened, and returns true.
+  bool tryShare(const MachineInstr &Earlier, const MachineInstr &MI);
 
 private:
   using Blocks = SmallPtrSet<const MachineBasicBlock *, 16>;
 
-  static bool addLife(const MachineInstr &Condition,
-                      const MachineBasicBlock &Start, Blocks &Life);
-  void count(const Blocks &Life, int Change);
+  static bool addLiveBlocks(const MachineInstr &Condition,
+                            const MachineBasicBlock &Start, Blocks &Live);
+  void addPressure(const Blocks &Live, int Change);
 
-  std::vector<unsigned> Counts; ///< by the block's number
+  std::vector<unsigned> NumLive; ///< By block number.
 };
 
 } // namespace KGPU

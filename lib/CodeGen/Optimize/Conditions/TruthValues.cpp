@@ -1,8 +1,10 @@
-//===- TruthValues.cpp - Registers that hold 0 or 1 -----------------------===//
+//===- TruthValues.cpp - Keep Boolean logic in full registers -------------===//
 //
-// Selection computes with conditions in half registers. Where comparisons can't
-// write these, each condition goes through a conversion, and the result through
-// another one if a selection of 32 bits reads it.
+// Selection keeps conditions in half registers. If comparisons can't write
+// these directly, each condition needs a conversion, and the result needs
+// another one if a 32-bit select uses it. So logical operations whose sources
+// are conversions of Booleans (0 or 1) in full registers become 32-bit
+// operations:
 //
 //   %a = ICMP32rr %x, %y, equal            %a = ICMP32rr %x, %y, equal
 //   %b = UCMP32rr %x, %z, less             %b = UCMP32rr %x, %z, less
@@ -26,19 +28,19 @@ using namespace llvm::KGPU;
 static cl::opt<bool> KeepConversions("disable-cvtopt", cl::init(false),
                                      cl::Hidden, cl::desc("Disable CVT opt."));
 
-/// Instructions to look at, one behind the other.
+/// The most instructions to follow from a register to the comparisons.
 static constexpr unsigned MaxDepth = 5;
 
-/// Whether \p MI only moves an integer into a register of some width.
+/// Whether \p MI only truncates, extends or copies an integer.
 static bool isPlainConversion(const MachineInstr &MI) {
   return MI.isCopy() || (MOVCVTInstrInfo::isIntCVTInstr(MI) &&
                          !Mod::Sat.get(KGPUInstrInfo::getModifierVal(MI)) &&
                          !KGPUInstrInfo::getSrcModVal(MI, 0));
 }
 
-/// The sources of an instruction that gives a truth value if they are some; 0
-/// for others.
-static unsigned countTruthSources(const MachineInstr &MI) {
+/// The number of sources of a logical operation, whose result is a Boolean if
+/// all of them are. Returns 0 for other instructions.
+static unsigned getNumLogicalSources(const MachineInstr &MI) {
   constexpr uint64_t Modifiers = Mod::SrcMod[0].mask() | Mod::SrcMod[1].mask() |
                                  Mod::SrcMod[2].mask() | Mod::Sat.mask();
   if (KGPUInstrInfo::getModifierVal(MI) & Modifiers)
@@ -57,7 +59,7 @@ static bool isTruth(const MachineRegisterInfo &MRI, Register Reg,
   if (ALU2InstrInfo::isCmpsInstruction(*Def))
     return true;
   const unsigned NumSources =
-      isPlainConversion(*Def) ? 1 : countTruthSources(*Def);
+      isPlainConversion(*Def) ? 1 : getNumLogicalSources(*Def);
   for (unsigned I = 1; I <= NumSources; ++I)
     if (!Def->getOperand(I).isReg() ||
         !isTruth(MRI, Def->getOperand(I).getReg(), Depth - 1))
@@ -69,8 +71,8 @@ bool KGPU::isTruthValue(const MachineRegisterInfo &MRI, Register Reg) {
   return isTruth(MRI, Reg, MaxDepth);
 }
 
-/// The full register of which \p Reg is the lower half, if it holds a truth
-/// value.
+/// Returns the full register that \p Reg is converted from, if that holds a
+/// Boolean, or none.
 static Register getWide(const MachineRegisterInfo &MRI, Register Reg) {
   const MachineInstr *Def = Reg.isVirtual() ? MRI.getVRegDef(Reg) : nullptr;
   if (!Def || Def->isCopy() || !isPlainConversion(*Def))
@@ -97,11 +99,12 @@ static unsigned getWideOpcode(unsigned Opcode) {
   }
 }
 
-/// Computes \p MI in full registers when all of its sources come from there.
+/// Makes \p MI a 32-bit operation if all of its sources are converted from
+/// full registers. Its result is converted instead.
 static bool widen(MachineInstr &MI) {
   const unsigned Opcode = getWideOpcode(MI.getOpcode());
   MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
-  const unsigned NumSources = Opcode ? countTruthSources(MI) : 0;
+  const unsigned NumSources = Opcode ? getNumLogicalSources(MI) : 0;
   SmallVector<Register, 3> Sources;
   for (unsigned I = 1; I <= NumSources; ++I)
     if (const Register Wide = getWide(MRI, MI.getOperand(I).getReg()))
@@ -128,8 +131,9 @@ static bool widen(MachineInstr &MI) {
   return true;
 }
 
-/// Lets the readers of a conversion back to full width read what was there.
-static bool undoConversion(MachineInstr &MI) {
+/// Replaces the result of \p MI, which converts a Boolean back to a full
+/// register, with the register that it was converted from before.
+static bool foldRoundTrip(MachineInstr &MI) {
   MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   if (MI.isCopy() || !isPlainConversion(MI))
     return false;
@@ -150,7 +154,7 @@ bool KGPU::widenTruthValues(MachineFunction &MF) {
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : make_early_inc_range(Block))
-      if (undoConversion(MI)) {
+      if (foldRoundTrip(MI)) {
         MI.eraseFromParent();
         Changed = true;
       } else {

@@ -11,11 +11,11 @@ class MachineRegisterInfo;
 
 namespace KGPU {
 
-/// Whether \p Reg holds 0 or 1, which is the same number in every integer type.
+/// Whether \p Reg holds 0 or 1, in any integer type and width.
 bool isTruthValue(const MachineRegisterInfo &MRI, Register Reg);
 
-/// Keeps truth values in the width in which comparisons write them and
-/// selections read them.
+/// Computes Boolean logic in full registers if comparisons and selects use
+/// these, too, so that no conversions are needed.
 bool widenTruthValues(MachineFunction &MF);
 
 } // namespace KGPU

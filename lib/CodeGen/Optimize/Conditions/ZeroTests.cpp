@@ -1,7 +1,8 @@
-//===- ZeroTests.cpp - Logical results compared with 0 --------------------===//
+//===- ZeroTests.cpp - Fold comparisons with 0 into logical operations ----===//
 //
-// Predicates are true for every number but 0, so the comparison behind a
-// logical operation costs a slot and a wait for nothing.
+// An integer that is written to a predicate register is true unless it is 0. So
+// a logical operation can write the predicate itself, and the branch needn't
+// wait for a comparison. "x == 0" inverts the predicate.
 //
 //   %x = ANDri %a, 6                    %p = ANDri %a, 6
 //   %p = ICMP32ri %x, 0, not equal  =>  BRANCH %p, %bb.2
@@ -19,7 +20,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Whether \p MI only asks if a number is 0, or if it is not.
+/// Whether \p MI defines a predicate as "x == 0" or "x != 0".
 static bool isZeroTest(const MachineInstr &MI) {
   if (!InstrKind(MI).is(ICMP32ri, UCMP32ri, ICMP16ri, UCMP16ri) ||
       KGPUInstrInfo::getModifierVal(MI) !=
@@ -45,7 +46,7 @@ static bool fold(MachineInstr &Test) {
   const Register Tested = Test.getOperand(1).getReg(),
                  Predicate = Test.getOperand(0).getReg();
   MachineInstr *Logical = Tested.isVirtual() ? MRI.getVRegDef(Tested) : nullptr;
-  // Functions don't keep predicates.
+  // Calls clobber predicate registers.
   if (!Predicate.isVirtual() || !Logical ||
       Logical->getParent() != Test.getParent() ||
       !canWritePredicate(*Logical) || !MRI.hasOneNonDBGUse(Tested) ||
@@ -54,7 +55,7 @@ static bool fold(MachineInstr &Test) {
     return false;
   uint64_t Word = KGPUInstrInfo::getModifierVal(*Logical);
   Mod::PredicateResult.set(Word, 1);
-  // Saturation inverts a predicate.
+  // For a predicate, the saturation bit means that it is inverted.
   Mod::Sat.set(Word, Test.getOperand(3).getImm() == CMP_EQ);
   MRI.markUsesInDebugValueAsUndef(Tested);
   Test.eraseFromParent();

@@ -1,8 +1,15 @@
-//===- AliasOperands.cpp - Literals among texture operands ----------------===//
+//===- AliasOperands.cpp - Fold literals into texture and memory operands -===//
 //
-// An alias costs a slot wherever the instruction runs, a register with the
-// literal only once. So kernels, which have loops, do without, unless an option
-// asks for aliases outside of them.
+// Texture and memory instructions read only registers, but an ALIAS before them
+// can make a register of a vector represent a literal, which then needs no move
+// and no register:
+//
+//     mov r1.y, 2.0              alias r1.y, (2.0)
+//     sam r0.x, r1.x        =>   sam r0.x, r1.x
+//
+// An alias takes an issue slot each time that the instruction executes, but a
+// move can be hoisted out of loops. So only shaders use aliases, and kernels
+// with enable-kernel-aliases, outside of their loops.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,7 +33,7 @@ static cl::opt<bool>
     InKernels("enable-kernel-aliases", cl::init(false), cl::Hidden,
               cl::desc("Let samples of kernels read literals by alias"));
 
-/// The literal that \p MO holds, through copies; null if it holds none.
+/// Returns the literal that \p MO holds, looking through copies, or null.
 static const MachineOperand *findLiteral(const MachineOperand &MO) {
   const MachineRegisterInfo &MRI = MO.getParent()->getMF()->getRegInfo();
   if (!MO.isReg() || !MO.getReg().isVirtual() ||
@@ -44,9 +51,10 @@ static const MachineOperand *findLiteral(const MachineOperand &MO) {
   return IsLiteral ? &Def->getOperand(1) : nullptr;
 }
 
-/// Lets the registers of a row part where nobody else reads them: a later pass
-/// ties what is left. False if they must stay together.
-static bool untie(const MachineInstr &MI, ISAOperandLoc Loc) {
+/// Removes the vector hints of a source, so that its registers needn't be
+/// consecutive: PostSchedFixups makes a new vector of the remaining ones.
+/// Returns false if another instruction reads the vector, too.
+static bool dissolveVector(const MachineInstr &MI, ISAOperandLoc Loc) {
   MachineRegisterInfo &MRI =
       const_cast<MachineFunction &>(*MI.getMF()).getRegInfo();
   const Register First = MI.getOperand(Loc.First).getReg();
@@ -67,18 +75,18 @@ static bool untie(const MachineInstr &MI, ISAOperandLoc Loc) {
 
 static bool fold(MachineInstr &MI, unsigned Src) {
   const ISAOperandLoc Loc = KGPUInstrInfo::getISASrcOpdLoc(MI, Src);
-  // What a store writes comes from registers, and so does the address to which
-  // a load adds its index.
+  // The data of a store and the base address of an indexed load have to be in
+  // registers.
   if (!Loc.isPresent() || Loc.size() < 2 ||
       (!Src &&
        (KGPUInstrInfo::isStoreInstruction(MI) || KGPUInstrInfo::isLDGA(MI))))
     return false;
   const auto Operands = make_range(MI.operands_begin() + Loc.First + 1,
                                    MI.operands_begin() + Loc.End);
-  if (none_of(Operands, findLiteral) || !untie(MI, Loc))
+  if (none_of(Operands, findLiteral) || !dissolveVector(MI, Loc))
     return false;
   bool Changed = false;
-  // The first one says where the row lies.
+  // The instruction encodes the first register, which can't be an alias.
   for (int I = Loc.First + 1; I < Loc.End; ++I) {
     const MachineOperand *Literal = findLiteral(MI.getOperand(I));
     if (!Literal)
@@ -102,8 +110,8 @@ static bool foldInBlock(MachineBasicBlock &Block) {
   return Changed;
 }
 
-/// Some chips lose an alias between a move to the address register and what
-/// reads it, and no later pass keeps them apart.
+/// Some chips lose an alias between a move to the address register and its use,
+/// and no later pass keeps aliases out of there.
 static bool mayLoseAliases(const MachineFunction &MF) {
   const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
   return (Workarounds.NoAliasInLockMk5() || Workarounds.NoAliasInLockMk6()) &&

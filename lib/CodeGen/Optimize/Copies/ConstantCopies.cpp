@@ -1,4 +1,15 @@
-//===- ConstantCopies.cpp - Constant registers as operands ----------------===//
+//===- ConstantCopies.cpp - Propagate constant registers into their uses --===//
+//
+// Selection copies constant registers to general ones. This pass lets the users
+// read the constant register instead, if their encoding allows that:
+//
+//     %1 = COPY $xc28_0
+//     %2 = IADDri %1, 1     =>   %2 = IADDri $xc28_0, 1
+//
+// A use in another block that needs a general register gets a copy in its own
+// block, which shortens the live range.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
@@ -21,23 +32,23 @@ static cl::opt<bool> EnableCLConst("cl-const-enable", cl::Hidden,
 
 namespace {
 
-/// One copy of a constant register and those who read it.
+/// A copy of a constant register to a virtual one.
 class ConstantCopy {
 public:
   explicit ConstantCopy(MachineInstr &Copy)
       : Copy(Copy), MRI(Copy.getMF()->getRegInfo()),
         Value(Copy.getOperand(0).getReg()),
         Constant(Copy.getOperand(1).getReg()) {}
-  /// True if the copy can go.
+  /// Returns true if the copy is dead afterwards.
   bool fold();
 
 private:
-  bool readInAssembly();
-  bool mayMove() const;
-  bool isReadAlone() const;
-  bool readDirectly(MachineOperand &Use);
-  bool readInExchange(MachineOperand &Use);
-  bool readFromLocalCopy(MachineOperand &Use);
+  bool foldIntoAssembly();
+  bool isUnchangedAtUses() const;
+  bool hasOnlyScalarUses() const;
+  bool foldIntoUse(MachineOperand &Use);
+  bool foldBySwappingSources(MachineOperand &Use);
+  bool copyInBlockOf(MachineOperand &Use);
 
   MachineInstr &Copy;
   MachineRegisterInfo &MRI;
@@ -47,9 +58,9 @@ private:
 
 } // namespace
 
-/// Assembly says which of its operands want constant registers. The register
-/// may only go if no other operand of it needs a general one.
-bool ConstantCopy::readInAssembly() {
+/// Constraints of inline assembly request constant registers. Folds only if all
+/// uses of the copy are such operands.
+bool ConstantCopy::foldIntoAssembly() {
   if (!all_of(MRI.use_nodbg_operands(Value), KGPU::wantsConstant))
     return false;
   for (MachineOperand &Use :
@@ -60,10 +71,10 @@ bool ConstantCopy::readInAssembly() {
   return true;
 }
 
-/// Kernels can load new data into constant registers. Readers see what the copy
-/// sees if they share its block, and no such load follows there. What a
-/// preamble writes never changes again.
-bool ConstantCopy::mayMove() const {
+/// Kernels can load new data into constant registers. The uses still read the
+/// same value if they are in the block of the copy, and no such load follows
+/// there. Registers that only the preamble writes never change afterwards.
+bool ConstantCopy::isUnchangedAtUses() const {
   if (all_of(MRI.def_instructions(Constant), [](const MachineInstr &Writer) {
         return KGPUInstrInfo::isSTC(Writer);
       }))
@@ -79,9 +90,9 @@ bool ConstantCopy::mayMove() const {
                  });
 }
 
-/// Whether all readers take the value alone, though it is part of a vector:
-/// then each can read the constant register.
-bool ConstantCopy::isReadAlone() const {
+/// Whether no use needs the vector that the copy belongs to: all are arithmetic
+/// that can read the constant register.
+bool ConstantCopy::hasOnlyScalarUses() const {
   return all_of(MRI.use_nodbg_operands(Value), [](const MachineOperand &Use) {
     const MachineInstr &User = *Use.getParent();
     return KGPUInstrInfo::isALU(User) && !User.mayLoadOrStore() &&
@@ -89,7 +100,7 @@ bool ConstantCopy::isReadAlone() const {
   });
 }
 
-bool ConstantCopy::readDirectly(MachineOperand &Use) {
+bool ConstantCopy::foldIntoUse(MachineOperand &Use) {
   MachineInstr &User = *Use.getParent();
   if (!KGPUInstrInfo::isOpdConstAllowed(User, User.getOperandNo(&Use)))
     return false;
@@ -98,9 +109,9 @@ bool ConstantCopy::readDirectly(MachineOperand &Use) {
   return true;
 }
 
-/// Of the first two sources of an instruction with three, only the first may be
-/// a constant register.
-bool ConstantCopy::readInExchange(MachineOperand &Use) {
+/// Of the first two sources of a three-source instruction, only the first may
+/// be a constant register: commutes them.
+bool ConstantCopy::foldBySwappingSources(MachineOperand &Use) {
   MachineInstr &User = *Use.getParent();
   if (KGPUInstrInfo::getInstrClass(User) != KIC_ALU3 ||
       !ALU3InstrInfo::canSwapFirstTwoSrcs(User))
@@ -122,8 +133,9 @@ bool ConstantCopy::readInExchange(MachineOperand &Use) {
   return true;
 }
 
-/// Costs no register on the path to another block.
-bool ConstantCopy::readFromLocalCopy(MachineOperand &Use) {
+/// Copies the constant register again in the block of \p Use, so that no
+/// general register is live between the blocks.
+bool ConstantCopy::copyInBlockOf(MachineOperand &Use) {
   MachineInstr &User = *Use.getParent();
   MachineBasicBlock &Block = *User.getParent();
   if (&Block == Copy.getParent() || User.isPHI())
@@ -143,23 +155,23 @@ bool ConstantCopy::readFromLocalCopy(MachineOperand &Use) {
 }
 
 bool ConstantCopy::fold() {
-  if (KGPURI::isBound(MRI, Value) && !isReadAlone())
+  if (KGPURI::isBound(MRI, Value) && !hasOnlyScalarUses())
     return false;
-  if (!mayMove())
+  if (!isUnchangedAtUses())
     return false;
-  if (readInAssembly())
+  if (foldIntoAssembly())
     return true;
-  bool Stays = false;
+  bool IsNeeded = false;
   for (MachineOperand &Use :
        make_early_inc_range(MRI.use_nodbg_operands(Value))) {
     MachineInstr &User = *Use.getParent();
     if (ALU3InstrInfo::isShiftMaskMergeInstr(User, /*ShiftsOnly=*/false) ||
         KGPUInstrInfo::isLMBroadcastInstruction(InstrKind(User)))
       return false;
-    Stays |=
-        !readDirectly(Use) && !readInExchange(Use) && !readFromLocalCopy(Use);
+    IsNeeded |=
+        !foldIntoUse(Use) && !foldBySwappingSources(Use) && !copyInBlockOf(Use);
   }
-  return !Stays;
+  return !IsNeeded;
 }
 
 bool KGPU::foldConstantCopies(MachineFunction &MF) {

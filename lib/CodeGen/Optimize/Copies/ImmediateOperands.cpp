@@ -1,7 +1,14 @@
-//===- ImmediateOperands.cpp - Numbers in the instructions that read them -===//
+//===- ImmediateOperands.cpp - Fold immediates into arithmetic ------------===//
 //
-// Selection gives numbers to arithmetic with two sources. Newer chips have room
-// for one among three sources, too, but not as the second.
+// Selection already uses immediates in two-source arithmetic. Newer chips also
+// have a short immediate in three-source arithmetic, but not as the second
+// source, so the factors of a product are swapped where needed:
+//
+//     %1 = IMOVri 100
+//     %3 = IMAD24rrr %0, %1, %2   =>   %3 = IMAD24irr 100, %0, %2
+//
+// Only one source can be an immediate. Floating-point ones have to be among the
+// few constants that the encoding has a number for.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,30 +27,31 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static cl::opt<bool> FoldNumbers("enable-fold-imm", cl::init(true), cl::Hidden,
-                                 cl::desc("Enable immediate folding peephole"));
+static cl::opt<bool>
+    FoldImmediates("enable-fold-imm", cl::init(true), cl::Hidden,
+                   cl::desc("Enable immediate folding peephole"));
 
-static bool isNumber(const MachineOperand &MO) {
+static bool isImmediate(const MachineOperand &MO) {
   return MO.isImm() || MO.isFPImm();
 }
 
-/// Whether \p User computes with numbers of the kind that \p Number is, and has
-/// room for this one.
-static bool hasRoom(const MachineInstr &User, const MachineOperand &Number) {
+/// Whether \p Imm has the type of the sources of \p User, and fits into its
+/// encoding.
+static bool canEncode(const MachineInstr &User, const MachineOperand &Imm) {
   const unsigned Type = KGPUInstrInfo::getKGPUDataType(User);
-  if (Number.isImm()) {
+  if (Imm.isImm()) {
     const bool IsUnsigned = Type == KGPU_DT_U16 || Type == KGPU_DT_U32;
-    return Type >= KGPU_DT_U16 && isEmbedded(User, Number.getImm()) &&
-           !(IsUnsigned && Number.getImm() < 0);
+    return Type >= KGPU_DT_U16 && isEmbedded(User, Imm.getImm()) &&
+           !(IsUnsigned && Imm.getImm() < 0);
   }
-  const APFloat &Value = Number.getFPImm()->getValueAPF();
+  const APFloat &Value = Imm.getFPImm()->getValueAPF();
   const bool IsHalf = &Value.getSemantics() == &APFloat::IEEEhalf();
   return Type == (IsHalf ? KGPU_DT_F16 : KGPU_DT_F32) &&
          getNamedConstant(Value);
 }
 
-/// Of the first two factors only the first can be a number.
-static bool moveToFirst(MachineInstr &User) {
+/// Swaps the first two sources, of which only the first can be an immediate.
+static bool swapFirstTwoSources(MachineInstr &User) {
   MachineOperand &First = User.getOperand(1), &Second = User.getOperand(2);
   const MachineRegisterInfo &MRI = User.getMF()->getRegInfo();
   if (!ALU3InstrInfo::canSwapFirstTwoSrcs(User) || !First.isReg() ||
@@ -58,59 +66,60 @@ static bool moveToFirst(MachineInstr &User) {
   return true;
 }
 
-/// The sign is a matter of the source's modifier.
-static void changeToFloat(MachineInstr &User, unsigned Src,
-                          const ConstantFP &Number) {
-  const APFloat &Value = Number.getValueAPF();
+/// The encoding has only positive constants: a source modifier negates them.
+static void changeToFPImm(MachineInstr &User, unsigned Src,
+                          const ConstantFP &Imm) {
+  const APFloat &Value = Imm.getValueAPF();
   User.getOperand(1 + Src).ChangeToFPImmediate(
-      ConstantFP::get(Number.getContext(), abs(Value)));
+      ConstantFP::get(Imm.getContext(), abs(Value)));
   if (Value.isNegative())
     KGPUInstrInfo::setSrcModVal(User, Src, Mod::Negate);
 }
 
-static bool canTakeSign(const MachineInstr &User, unsigned Src) {
+static bool canNegateSource(const MachineInstr &User, unsigned Src) {
   const SrcModifierRule Rule = KGPUInstrInfo::getSrcModifierRule(User, Src);
   return Rule.Means == SrcModifierRule::Sign && (Rule.Allowed & Mod::Negate);
 }
 
-static bool fold(MachineOperand &Use, const MachineOperand &Number) {
+static bool fold(MachineOperand &Use, const MachineOperand &Imm) {
   MachineInstr &User = *Use.getParent();
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(User);
   const bool HasThree = Class == KIC_ALU3;
   if ((!HasThree && Class != KIC_ALU2) ||
-      KGPUInstrInfo::isRelAddrInstruction(User) || !hasRoom(User, Number) ||
+      KGPUInstrInfo::isRelAddrInstruction(User) || !canEncode(User, Imm) ||
       (HasThree && !hasShortImmediates(User)))
     return false;
   unsigned Src = User.getOperandNo(&Use) - 1;
   const unsigned NumSources = HasThree ? 3 : 2;
-  // Comparisons have an operand of their own behind them.
+  // The operand after the sources of a comparison is its condition code.
   if (Src >= NumSources || KGPUInstrInfo::getSrcModVal(User, Src))
     return false;
   for (unsigned Other = 0; Other != NumSources; ++Other)
-    if (isNumber(User.getOperand(1 + Other)))
+    if (isImmediate(User.getOperand(1 + Other)))
       return false;
   if (HasThree && Src == 1) {
-    if (!moveToFirst(User))
+    if (!swapFirstTwoSources(User))
       return false;
     Src = 0;
   }
   const unsigned Opcode = getVariantOpcode(User, Src, 'i');
-  if (!Opcode || (Number.isFPImm() && Number.getFPImm()->isNegative() &&
-                  !canTakeSign(User, Src)))
+  if (!Opcode || (Imm.isFPImm() && Imm.getFPImm()->isNegative() &&
+                  !canNegateSource(User, Src)))
     return false;
   MachineOperand &Source = User.getOperand(1 + Src);
-  if (Number.isImm())
-    Source.ChangeToImmediate(Number.getImm());
+  if (Imm.isImm())
+    Source.ChangeToImmediate(Imm.getImm());
   else
-    changeToFloat(User, Src, *Number.getFPImm());
+    changeToFPImm(User, Src, *Imm.getFPImm());
   User.setDesc(User.getMF()->getSubtarget().getInstrInfo()->get(Opcode));
   return true;
 }
 
-static bool foldIntoReaders(MachineInstr &Move) {
+static bool foldIntoUsers(MachineInstr &Move) {
   if (!InstrKind(Move).is(IMOVri, HIMOVri, FMOVri, HFMOVri) ||
       KGPUInstrInfo::getModifierVal(Move) != Mod::Default ||
-      !isNumber(Move.getOperand(1)) || !Move.getOperand(0).getReg().isVirtual())
+      !isImmediate(Move.getOperand(1)) ||
+      !Move.getOperand(0).getReg().isVirtual())
     return false;
   bool Changed = false;
   for (MachineOperand &Use :
@@ -120,13 +129,14 @@ static bool foldIntoReaders(MachineInstr &Move) {
   return Changed;
 }
 
-bool KGPU::foldNumberOperands(MachineFunction &MF) {
+bool KGPU::foldImmediateOperands(MachineFunction &MF) {
   const CompileOptions &Options = KGPUTargetMachine::get(MF).CompileOpts;
-  if (!FoldNumbers || (Options.Program.isKernel() && !Options.ShortImmediates))
+  if (!FoldImmediates ||
+      (Options.Program.isKernel() && !Options.ShortImmediates))
     return false;
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block)
-      Changed |= foldIntoReaders(MI);
+      Changed |= foldIntoUsers(MI);
   return Changed;
 }

@@ -1,8 +1,11 @@
-//===- IndexedOperands.cpp - Elements in the instructions that read them --===//
+//===- IndexedOperands.cpp - Fold array elements into arithmetic ----------===//
 //
-// A move brings an element of a table from the place that the address register
-// says. Most arithmetic can read it there, as long as the address register
-// still has the same value.
+// An array in registers is indexed by the address register a0. Selection moves
+// each element to a register of its own, but most arithmetic can use relative
+// addressing itself, as long as neither a0 nor the array has changed:
+//
+//     mov r1.x, r[a0.x + 4]
+//     add.s r2.x, r1.x, r0.x   =>   add.s r2.x, r[a0.x + 4], r0.x
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,12 +23,13 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Each reader needs the address register a little longer.
-static constexpr unsigned MostReaders = 8;
+/// Limits how far folding extends the live range of the address register.
+static constexpr unsigned MaxUsers = 8;
 
-/// Whether \p MI indexes constant registers or an array. What a program starts
-/// with stays where it is for others, too.
-static bool hasSteadyArray(const MachineInstr &MI) {
+/// Whether the array that \p MI indexes is also live at later instructions:
+/// constant registers are, and arrays of the program, but not inputs that
+/// EXTENDREGUSE keeps alive up to \p MI only.
+static bool isArrayLiveLater(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   const Register Start = MI.getOperand(1).getReg();
   if (Start.isPhysical())
@@ -36,17 +40,17 @@ static bool hasSteadyArray(const MachineInstr &MI) {
          });
 }
 
-/// Whether \p MI only brings an element from its place.
+/// Whether \p MI only moves an array element to a register.
 static bool isElementMove(const MachineInstr &MI) {
   return InstrKind(MI).is(IMOVra, HIMOVra, FMOVra, HFMOVra) &&
          (KGPUInstrInfo::getModifierVal(MI) & ~Mod::RelAddrRange.mask() &
           ~Mod::Uniformity.mask()) == Mod::Default &&
-         MI.getOperand(0).getReg().isVirtual() && hasSteadyArray(MI) &&
+         MI.getOperand(0).getReg().isVirtual() && isArrayLiveLater(MI) &&
          !KGPURI::isBound(MI.getMF()->getRegInfo(), MI.getOperand(0).getReg());
 }
 
-/// Whether the element or the address register may have changed behind \p MI.
-static bool changesElements(const MachineInstr &MI) {
+/// Whether \p MI may clobber the element or the address register.
+static bool mayClobberElement(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   return MI.isCall() || MI.isInlineAsm() ||
          KGPUInstrInfo::isRelAddrWriteInstr(MI) ||
@@ -58,8 +62,9 @@ static bool changesElements(const MachineInstr &MI) {
          });
 }
 
-/// Whether the sources of \p User leave room for one with an address.
-static bool hasRoom(const MachineInstr &User, unsigned Src) {
+/// Whether source \p Src of \p User can use relative addressing. All other
+/// sources have to be general registers, or immediates on some chips.
+static bool canIndexSource(const MachineInstr &User, unsigned Src) {
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(User);
   const unsigned Operation = KGPUInstrInfo::getISAOpcode(User);
   if (Class == KIC_ALU2
@@ -68,22 +73,22 @@ static bool hasRoom(const MachineInstr &User, unsigned Src) {
                                      Operation, Src, /*AnySrc=*/false))
     return false;
   const MachineRegisterInfo &MRI = User.getMF()->getRegInfo();
-  const bool TakesNumbers =
+  const bool AllowsImmediates =
       Class == KIC_ALU2 &&
       getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES);
   for (unsigned I = 0, E = KGPUInstrInfo::getNumISASrcOpds(User); I != E; ++I) {
     const MachineOperand &MO = User.getOperand(1 + I);
     if (I != Src &&
         (MO.isReg() ? !KGPUOperandQueries::isGeneralReg(MRI, MO.getReg())
-                    : !TakesNumbers))
+                    : !AllowsImmediates))
       return false;
   }
   return true;
 }
 
-/// Some chips fail at products with an addend in programs that ask where their
-/// registers begin.
-static bool failsWithAddress(const MachineInstr &User) {
+/// Erratum of some chips: multiply-adds can't use relative addressing in
+/// programs that query the base of their general registers.
+static bool hasIndexingErratum(const MachineInstr &User) {
   return ALU3InstrInfo::isMADInstruction(User) &&
          getTargetFeatures().getWorkarounds().NoRelativeMadWithGprBase() &&
          isIntrinsicCalled(*User.getMF()->getFunction().getParent(),
@@ -92,13 +97,13 @@ static bool failsWithAddress(const MachineInstr &User) {
 
 unsigned KGPU::getIndexedOpcode(const MachineInstr &User, unsigned Src,
                                 char Form) {
-  return !KGPUInstrInfo::isRelAddrInstruction(User) && hasRoom(User, Src) &&
-                 !failsWithAddress(User)
+  return !KGPUInstrInfo::isRelAddrInstruction(User) &&
+                 canIndexSource(User, Src) && !hasIndexingErratum(User)
              ? getVariantOpcode(User, Src, Form)
              : 0;
 }
 
-static void readElement(MachineInstr &User, unsigned Src,
+static void foldElement(MachineInstr &User, unsigned Src,
                         const MachineInstr &Move) {
   MachineFunction &MF = *User.getMF();
   auto New = BuildMI(
@@ -123,28 +128,28 @@ static void readElement(MachineInstr &User, unsigned Src,
 static bool fold(MachineInstr &Move) {
   MachineRegisterInfo &MRI = Move.getMF()->getRegInfo();
   const Register Element = Move.getOperand(0).getReg();
-  SmallVector<std::pair<MachineInstr *, unsigned>, MostReaders> Readers;
+  SmallVector<std::pair<MachineInstr *, unsigned>, MaxUsers> Users;
   for (MachineOperand &Use : MRI.use_nodbg_operands(Element)) {
     MachineInstr &User = *Use.getParent();
     const unsigned Src = User.getOperandNo(&Use) - 1;
-    if (Readers.size() == MostReaders || User.getParent() != Move.getParent() ||
+    if (Users.size() == MaxUsers || User.getParent() != Move.getParent() ||
         !getIndexedOpcode(User, Src, 'a') ||
-        any_of(Readers, [&](const auto &R) { return R.first == &User; }))
+        any_of(Users, [&](const auto &R) { return R.first == &User; }))
       return false;
-    Readers.push_back({&User, Src});
+    Users.push_back({&User, Src});
   }
-  unsigned NumLeft = Readers.size();
+  unsigned NumLeft = Users.size();
   for (auto I = std::next(Move.getIterator()); NumLeft; ++I) {
     if (I == Move.getParent()->end())
       return false;
     NumLeft -= I->readsVirtualRegister(Element) && !I->isDebugInstr();
-    if (NumLeft && changesElements(*I))
+    if (NumLeft && mayClobberElement(*I))
       return false;
   }
-  if (Readers.empty())
+  if (Users.empty())
     return false;
-  for (const auto &[User, Src] : Readers)
-    readElement(*User, Src, Move);
+  for (const auto &[User, Src] : Users)
+    foldElement(*User, Src, Move);
   if (Move.getOperand(1).getReg().isVirtual())
     MRI.clearKillFlags(Move.getOperand(1).getReg());
   MRI.markUsesInDebugValueAsUndef(Element);
@@ -153,7 +158,7 @@ static bool fold(MachineInstr &Move) {
 }
 
 bool KGPU::foldIndexedOperands(MachineFunction &MF) {
-  // Readers are built anew, so that walks must not stop at them.
+  // Folding replaces the users, which would invalidate iterators.
   SmallVector<MachineInstr *, 8> Moves;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block)

@@ -1,4 +1,4 @@
-//===- IndexedOperands.h - Elements in the instructions that read them ----===//
+//===- IndexedOperands.h - Fold array elements into arithmetic --*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_COPIES_INDEXEDOPERANDS_H
 #define KCLC_CODEGEN_OPTIMIZE_COPIES_INDEXEDOPERANDS_H
@@ -9,13 +9,13 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// Lets arithmetic read elements of arrays in registers at run-time places
-/// itself.
+/// Folds moves of dynamically indexed array elements, of arrays in registers,
+/// into the arithmetic that uses them.
 bool foldIndexedOperands(MachineFunction &MF);
 
-/// The opcode of \p User with an element for the source \p Src, as which \p
-/// Form tells: a is one of registers, l one of local memory. 0 if there is
-/// none.
+/// Returns the opcode of \p User whose source \p Src is indexed by the
+/// address register, or 0 if there is none. The element is in registers if
+/// \p Form is 'a', and in local memory if it is 'l'.
 unsigned getIndexedOpcode(const MachineInstr &User, unsigned Src, char Form);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- MovesToCopies.cpp - Moves that LLVM knows --------------------------===//
+//===- MovesToCopies.cpp - Replace register moves with COPY ---------------===//
 
 #include "CodeGen/Optimize/Copies/MovesToCopies.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -24,7 +24,7 @@ void KGPU::turnIntoCopy(MachineInstr &MI) {
       MI.getMF()->getSubtarget().getInstrInfo()->get(TargetOpcode::COPY));
 }
 
-bool KGPU::usePlainCopies(MachineFunction &MF) {
+bool KGPU::replaceMovesWithCopies(MachineFunction &MF) {
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block) {

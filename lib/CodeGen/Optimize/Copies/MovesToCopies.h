@@ -1,4 +1,4 @@
-//===- MovesToCopies.h - Moves that LLVM knows ------------------*- C++ -*-===//
+//===- MovesToCopies.h - Replace register moves with COPY -------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_COPIES_MOVESTOCOPIES_H
 #define KCLC_CODEGEN_OPTIMIZE_COPIES_MOVESTOCOPIES_H
@@ -9,10 +9,10 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// Turns moves between registers into COPY. The coalescer joins the registers
-/// of these, and knows no others.
-bool usePlainCopies(MachineFunction &MF);
-/// For an instruction that only moves its first source into its result.
+/// Replaces moves between registers with COPY, since the coalescer only handles
+/// these.
+bool replaceMovesWithCopies(MachineFunction &MF);
+/// Makes \p MI a COPY of its first source, whatever it was before.
 void turnIntoCopy(MachineInstr &MI);
 
 } // namespace KGPU

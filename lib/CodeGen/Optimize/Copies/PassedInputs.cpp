@@ -1,4 +1,10 @@
-//===- PassedInputs.cpp - Outputs that are inputs as they came ------------===//
+//===- PassedInputs.cpp - Separate outputs from the inputs they copy ------===//
+//
+// A shader may copy an input to an output. The coalescer would assign both to
+// the same registers, which disable-inout-overlap forbids. So the copies become
+// moves with an early-clobber result, which interferes with the input.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -21,9 +27,9 @@ static bool isInput(const MachineRegisterInfo &MRI, Register Reg) {
   return Def && KGPUInstrInfo::isFakeMove(*Def);
 }
 
-/// The allocators and all before them join the two registers of a copy, but not
-/// those of a move that seems to write before it reads.
-static void makeMove(MachineInstr &Copy) {
+/// Coalescers and allocators merge the registers of a COPY, but not those of a
+/// move whose result is early-clobber.
+static void replaceWithMove(MachineInstr &Copy) {
   const TargetInstrInfo &TII = *Copy.getMF()->getSubtarget().getInstrInfo();
   const bool IsHalf = KGPUInstrInfo::isHalfReg(Copy.getMF()->getRegInfo(),
                                                Copy.getOperand(0).getReg());
@@ -39,14 +45,14 @@ bool KGPU::separatePassedInputs(MachineFunction &MF) {
   if (!DisableOverlap)
     return false;
   const MachineRegisterInfo &MRI = MF.getRegInfo();
-  SmallVector<MachineInstr *, 8> Passing;
+  SmallVector<MachineInstr *, 8> InputCopies;
   for (MachineBasicBlock &Block : MF)
     for (MachineInstr &MI : Block)
       if (MI.isCopy() && isInput(MRI, MI.getOperand(1).getReg()) &&
           any_of(MRI.use_nodbg_instructions(MI.getOperand(0).getReg()),
                  KGPUInstrInfo::isOutputNote))
-        Passing.push_back(&MI);
-  for (MachineInstr *Copy : Passing)
-    makeMove(*Copy);
-  return !Passing.empty();
+        InputCopies.push_back(&MI);
+  for (MachineInstr *Copy : InputCopies)
+    replaceWithMove(*Copy);
+  return !InputCopies.empty();
 }

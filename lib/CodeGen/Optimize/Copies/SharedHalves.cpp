@@ -1,8 +1,14 @@
-//===- SharedHalves.cpp - Half registers inside full ones -----------------===//
+//===- SharedHalves.cpp - Extract halves of registers without a move ------===//
 //
-// In a single pool two half registers are the storage of a full one. To take
-// the low or the high half of a number is then no work, if the allocator gives
-// the result the right one of the two.
+// Where half and full registers are one pool, a full register consists of two
+// half ones. Extracting the low or the high 16 bits then needs no instruction
+// if the allocator assigns the result to that half of the source. This pass
+// marks the candidates, truncations and shifts by 16, as EXTRACT_HALFREG:
+//
+//     %1:halfrc = CVTr %0 (u32 to u16)   =>   %1:halfrc = EXTRACT_HALFREG %0, 0
+//
+// Only for GL shaders with the global allocator, on chips with wide relative
+// offsets, if enable-full-half-aliasing is set.
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,8 +29,9 @@ static cl::opt<bool> ShareHalves("enable-full-half-aliasing", cl::init(false),
                                  cl::Hidden,
                                  cl::desc("Enable full half aliasing"));
 
-/// Which half of its source \p MI takes, if it does nothing else.
-static Optional<unsigned> getHalf(const MachineInstr &MI) {
+/// Returns 0 if \p MI only extracts the low half of its source, and 1 for the
+/// high half.
+static Optional<unsigned> getExtractedHalf(const MachineInstr &MI) {
   const uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
   switch (MI.getOpcode()) {
   case CVTr: {
@@ -48,9 +55,9 @@ static Optional<unsigned> getHalf(const MachineInstr &MI) {
 
 static bool isPhi(const MachineInstr &MI) { return MI.isPHI(); }
 
-/// Whether both registers can be one storage: each has a single value, and the
-/// allocator is free to choose.
-static bool mayShare(const MachineInstr &MI) {
+/// Whether the allocator may assign the result of \p MI to a half of its
+/// source. PHIs would tie either of them to other registers.
+static bool canOverlap(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   const Register Half = MI.getOperand(0).getReg(),
                  Full = MI.getOperand(1).getReg();
@@ -65,21 +72,21 @@ static bool mayShare(const MachineInstr &MI) {
 }
 
 static bool markSharedHalves(MachineBasicBlock &Block) {
-  // More would keep the allocator busy for too long.
-  constexpr unsigned MostInBlock = 48;
+  // Limits the compile time of the allocator.
+  constexpr unsigned MaxInBlock = 48;
   const MCInstrDesc &Extract =
       Block.getParent()->getSubtarget().getInstrInfo()->get(EXTRACT_HALFREG);
   unsigned Count = 0;
   for (MachineInstr &MI : make_early_inc_range(Block)) {
-    const Optional<unsigned> Half = getHalf(MI);
-    if (!Half || !mayShare(MI))
+    const Optional<unsigned> Half = getExtractedHalf(MI);
+    if (!Half || !canOverlap(MI))
       continue;
     BuildMI(Block, MI, MI.getDebugLoc(), Extract, MI.getOperand(0).getReg())
         .addReg(MI.getOperand(1).getReg())
         .addImm(*Half)
         .addImm(KGPUInstrInfo::getModifierVal(MI));
     MI.eraseFromParent();
-    if (++Count == MostInBlock)
+    if (++Count == MaxInBlock)
       break;
   }
   return Count;

@@ -1,8 +1,16 @@
-//===- VectorCopyCSE.cpp - Registers in a row that are there already ------===//
+//===- VectorCopyCSE.cpp - CSE of copies into consecutive registers -------===//
 //
-// Samples and stores want their operands in registers that follow each other,
-// and each brings its own copies there. Those of an earlier one do as well
-// while somebody still needs them: then no value lives longer than before.
+// Samples and stores need their operands in consecutive registers, and
+// selection copies them to a new vector for each instruction. This pass reuses
+// an equal vector of the same block, if one of its registers is still live:
+// that costs no additional registers. Needs SSA form.
+//
+//     %4 = COPY %0                   %4 = COPY %0
+//     %5 = COPY %1                   %5 = COPY %1
+//     ISTOREg %2, 0, %4, %5    =>    ISTOREg %2, 0, %4, %5
+//     %6 = COPY %0                   ISTOREg %2, 8, %4, %5
+//     %7 = COPY %1
+//     ISTOREg %2, 8, %6, %7
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,7 +26,7 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// What one block brings into rows.
+/// The copied vectors of a block.
 class BlockVectors {
 public:
   explicit BlockVectors(MachineBasicBlock &Block)
@@ -26,24 +34,25 @@ public:
   bool share();
 
 private:
-  using Row = SmallVector<MachineInstr *, 4>;
+  /// The copies that define the registers of a vector, in their order.
+  using VectorCopies = SmallVector<MachineInstr *, 4>;
 
-  Row getRow(MachineInstr &Head) const;
-  bool areEqual(const Row &A, const Row &B) const;
-  bool livesUpTo(const Row &Earlier, const MachineInstr &MI) const;
-  void replace(const Row &Later, const Row &Earlier);
+  VectorCopies getCopies(MachineInstr &Head) const;
+  bool areEqual(const VectorCopies &A, const VectorCopies &B) const;
+  bool isLiveAt(const VectorCopies &Earlier, const MachineInstr &MI) const;
+  void replace(const VectorCopies &Later, const VectorCopies &Earlier);
 
   MachineBasicBlock &Block;
   MachineRegisterInfo &MRI;
-  DenseMap<const MachineInstr *, unsigned> Places;
-  /// By what they bring.
-  DenseMap<uint64_t, SmallVector<Row, 1>> Known;
+  DenseMap<const MachineInstr *, unsigned> Order;
+  /// By getKey.
+  DenseMap<uint64_t, SmallVector<VectorCopies, 1>> Known;
 };
 
 } // namespace
 
-/// Whether \p MI only brings something that never changes to its register.
-static bool isCopyOfSteady(const MachineInstr &MI) {
+/// Whether \p MI only copies an immediate, or a register with a single def.
+static bool isInvariantCopy(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   if (!MI.isCopy() && !(InstrKind(MI).is(IMOVri, FMOVri, HIMOVri, HFMOVri) &&
                         KGPUInstrInfo::getModifierVal(MI) == Mod::Default))
@@ -55,10 +64,10 @@ static bool isCopyOfSteady(const MachineInstr &MI) {
           KGPURI::getKind(MRI, From.getReg()) != KGPURI::RegAgg);
 }
 
-/// The copies of the whole row that \p Head begins; empty if they are not all
-/// copies of this block.
-BlockVectors::Row BlockVectors::getRow(MachineInstr &Head) const {
-  if (!isCopyOfSteady(Head))
+/// Returns the copies to the vector whose first register \p Head defines, or
+/// none unless all of its registers are copied in this block.
+BlockVectors::VectorCopies BlockVectors::getCopies(MachineInstr &Head) const {
+  if (!isInvariantCopy(Head))
     return {};
   const Register First = Head.getOperand(0).getReg();
   if (!First.isVirtual() || !KGPURI::isMustVec(KGPURI::getKind(MRI, First)))
@@ -66,20 +75,20 @@ BlockVectors::Row BlockVectors::getRow(MachineInstr &Head) const {
   const KGPURI::VectorHint Hint = KGPURI::getVectorHint(MRI, First);
   if (Hint.Position || !Hint.NumFollowing || Hint.NumFollowing > 3)
     return {};
-  Row Copies;
+  VectorCopies Copies;
   for (unsigned I = 0; I != Hint.getLength(); ++I) {
     const Register Reg =
         Register::index2VirtReg(Register::virtReg2Index(First) + I);
     MachineInstr *Copy = MRI.getUniqueVRegDef(Reg);
-    if (!Copy || Copy->getParent() != &Block || !isCopyOfSteady(*Copy))
+    if (!Copy || Copy->getParent() != &Block || !isInvariantCopy(*Copy))
       return {};
     Copies.push_back(Copy);
   }
   return Copies;
 }
 
-/// Equal for rows that are. In 32 bits, since the table needs two longer
-/// numbers for itself.
+/// A hash of the copied operands. It has 32 bits, so that it never equals the
+/// empty and tombstone keys of the map.
 static uint64_t getKey(ArrayRef<MachineInstr *> Copies) {
   hash_code Key(Copies.size());
   for (const MachineInstr *Copy : Copies)
@@ -87,7 +96,8 @@ static uint64_t getKey(ArrayRef<MachineInstr *> Copies) {
   return uint32_t(size_t(Key));
 }
 
-bool BlockVectors::areEqual(const Row &A, const Row &B) const {
+bool BlockVectors::areEqual(const VectorCopies &A,
+                            const VectorCopies &B) const {
   return A.size() == B.size() && all_of(zip(A, B), [&](const auto &Pair) {
            const auto [X, Y] = Pair;
            const Register To = X->getOperand(0).getReg(),
@@ -100,24 +110,26 @@ bool BlockVectors::areEqual(const Row &A, const Row &B) const {
          });
 }
 
-/// Whether \p Earlier is whole in front of \p MI, and a register of it lives up
-/// to there in any case.
-bool BlockVectors::livesUpTo(const Row &Earlier, const MachineInstr &MI) const {
-  const auto IsBehind = [&](const MachineInstr *Copy) {
-    return Places.lookup(Copy) > Places.lookup(&MI);
+/// Whether all copies of \p Earlier precede \p MI, and one of their results
+/// is live there.
+bool BlockVectors::isLiveAt(const VectorCopies &Earlier,
+                            const MachineInstr &MI) const {
+  const auto IsAfter = [&](const MachineInstr *Copy) {
+    return Order.lookup(Copy) > Order.lookup(&MI);
   };
-  return none_of(Earlier, IsBehind) &&
+  return none_of(Earlier, IsAfter) &&
          any_of(Earlier, [&](const MachineInstr *Copy) {
            return any_of(
                MRI.use_nodbg_instructions(Copy->getOperand(0).getReg()),
                [&](const MachineInstr &User) {
                  return User.getParent() != &Block ||
-                        Places.lookup(&User) + 1 >= Places.lookup(&MI);
+                        Order.lookup(&User) + 1 >= Order.lookup(&MI);
                });
          });
 }
 
-void BlockVectors::replace(const Row &Later, const Row &Earlier) {
+void BlockVectors::replace(const VectorCopies &Later,
+                           const VectorCopies &Earlier) {
   for (const auto &[From, To] : zip(Later, Earlier)) {
     const Register Same = To->getOperand(0).getReg();
     MRI.clearKillFlags(Same);
@@ -131,21 +143,21 @@ bool BlockVectors::share() {
   SmallVector<MachineInstr *, 16> Heads;
   for (MachineInstr &MI : Block)
     if (MI.getNumOperands() > 1 && MI.getOperand(0).isReg() &&
-        !getRow(MI).empty())
+        !getCopies(MI).empty())
       Heads.push_back(&MI);
   if (Heads.size() < 2)
     return false;
   for (const MachineInstr &MI : Block)
-    Places[&MI] = Places.size();
+    Order[&MI] = Order.size();
   for (MachineInstr *Head : Heads) {
-    const Row Copies = getRow(*Head);
+    const VectorCopies Copies = getCopies(*Head);
     const MachineInstr *First = *std::min_element(
         Copies.begin(), Copies.end(), [&](const auto *A, const auto *B) {
-          return Places.lookup(A) < Places.lookup(B);
+          return Order.lookup(A) < Order.lookup(B);
         });
-    SmallVectorImpl<Row> &Alike = Known[getKey(Copies)];
-    const auto Earlier = find_if(Alike, [&](const Row &Other) {
-      return areEqual(Copies, Other) && livesUpTo(Other, *First);
+    SmallVectorImpl<VectorCopies> &Alike = Known[getKey(Copies)];
+    const auto Earlier = find_if(Alike, [&](const VectorCopies &Other) {
+      return areEqual(Copies, Other) && isLiveAt(Other, *First);
     });
     if (Earlier == Alike.end()) {
       Alike.push_back(Copies);

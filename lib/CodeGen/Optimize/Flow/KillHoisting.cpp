@@ -1,7 +1,20 @@
-//===- KillHoisting.cpp - Pixels that end as soon as they can -------------===//
+//===- KillHoisting.cpp - Hoist pixel kills above branches ----------------===//
 //
-// A shader may decide early that a pixel ends, but say so late: behind branches
-// that have nothing to do with it, and which ended pixels need not take.
+// A shader may compute the condition of a discard early, but kill the pixel
+// only after unrelated control flow, which killed pixels could have skipped.
+// This pass moves KILLFIBER, with the arithmetic of its own block that it
+// depends on, to the block that defines their operands:
+//
+//   bb.0:                          bb.0:
+//     %p = FCMP32rr %x, %y, 0        %p = FCMP32rr %x, %y, 0
+//     BRANCH %c, %bb.2               KILLFIBER %p
+//   bb.1:                    =>      BRANCH %c, %bb.2
+//     ...                          bb.1:
+//   bb.2:                            ...
+//     KILLFIBER %p                 bb.2:
+//
+// Both blocks have to be control-equivalent and outside of loops, without
+// stores and calls in between.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,14 +35,15 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// The end of a pixel, and all in its block that it depends on.
+/// A KILLFIBER, with the instructions of its block that it depends on.
 class KillChain {
 public:
   explicit KillChain(MachineInstr &Kill)
       : Kill(Kill), MRI(Kill.getMF()->getRegInfo()) {}
-  /// False if something must stay, or comes from several blocks.
+  /// Returns false if an instruction can't be moved, or if the operands are
+  /// defined in several other blocks.
   bool collect();
-  /// Where all values from other blocks are there; null if there are none.
+  /// The block that defines the operands, or null if there are none.
   MachineBasicBlock *getSource() const { return Source; }
   void moveToSource();
 
@@ -39,13 +53,13 @@ private:
   MachineInstr &Kill;
   const MachineRegisterInfo &MRI;
   MachineBasicBlock *Source = nullptr;
-  SmallPtrSet<const MachineInstr *, 8> Outside;
+  SmallPtrSet<const MachineInstr *, 8> SourceDefs; ///< Defs in Source.
   SmallSetVector<MachineInstr *, 8> Chain;
 };
 
 } // namespace
 
-/// Other lanes may write what a convergent instruction reads.
+/// Excludes convergent instructions, which may read registers of other lanes.
 static bool isMovable(const MachineInstr &MI) {
   return KGPUInstrInfo::isALU(MI) && !MI.mayLoadOrStore() &&
          !MI.isConvergent() && !KGPUInstrInfo::isRelAddrInstruction(MI) &&
@@ -57,7 +71,7 @@ bool KillChain::addSources(const MachineInstr &MI) {
     if (!MO.isReg() || !MO.getReg())
       continue;
     if (MO.getReg().isPhysical()) {
-      // Constant registers are there from the start.
+      // Constant registers are live in all blocks.
       if (!KGPUInstrInfo::isConstRegOpd(MI, MO))
         return false;
       continue;
@@ -72,7 +86,7 @@ bool KillChain::addSources(const MachineInstr &MI) {
     if (Source && Source != Def->getParent())
       return false;
     Source = Def->getParent();
-    Outside.insert(Def);
+    SourceDefs.insert(Def);
   }
   return true;
 }
@@ -85,17 +99,18 @@ bool KillChain::collect() {
   return true;
 }
 
-/// Instructions that hold registers stay behind what gives them.
-static bool holdsRegisters(const MachineInstr &MI) {
+/// Whether \p MI has to precede the insertion point: PHIs, and markers that
+/// keep registers together or alive, which follow the defs of these.
+static bool isPhiOrMarker(const MachineInstr &MI) {
   return MI.isPHI() || KGPUInstrInfo::isFakeInstruction(MI);
 }
 
 void KillChain::moveToSource() {
   auto To = Source->begin();
   for (auto I = Source->begin(); I != Source->end(); ++I)
-    if (Outside.count(&*I))
+    if (SourceDefs.count(&*I))
       To = std::next(I);
-  while (To != Source->end() && holdsRegisters(*To))
+  while (To != Source->end() && isPhiOrMarker(*To))
     ++To;
   MachineBasicBlock &From = *Kill.getParent();
   SmallVector<MachineInstr *, 8> InOrder;
@@ -108,7 +123,7 @@ void KillChain::moveToSource() {
       if (MO.isReg())
         MO.setIsKill(false);
   }
-  for (const MachineInstr *MI : Outside)
+  for (const MachineInstr *MI : SourceDefs)
     for (const MachineOperand &MO : MI->defs())
       if (MO.getReg().isVirtual())
         Kill.getMF()->getRegInfo().clearKillFlags(MO.getReg());
@@ -116,35 +131,37 @@ void KillChain::moveToSource() {
 
 namespace {
 
-/// Where the blocks of a function lie.
+/// The control flow of a function.
 struct Flow {
   MachineDominatorTree Dominators;
-  MachinePostDominatorTree Ends;
+  MachinePostDominatorTree PostDominators;
   MachineLoopInfo Loops;
 
   explicit Flow(MachineFunction &MF) : Dominators(MF) {
-    Ends.runOnMachineFunction(MF);
+    PostDominators.runOnMachineFunction(MF);
     Loops.getBase().analyze(Dominators.getBase());
   }
-  bool isFree(MachineBasicBlock &From, MachineBasicBlock &To) const;
+  bool canHoist(MachineBasicBlock &Target, MachineBasicBlock &KillBlock) const;
 };
 
 } // namespace
 
-/// Whether every pixel comes from \p From to \p To, and nothing that it does on
-/// the way can be seen by others.
-bool Flow::isFree(MachineBasicBlock &From, MachineBasicBlock &To) const {
-  if (!Dominators.dominates(&From, &To) || !Ends.dominates(&To, &From) ||
-      Loops.getLoopFor(&From) || Loops.getLoopFor(&To))
+/// Whether a kill can be hoisted from \p KillBlock to \p Target: the blocks
+/// are control-equivalent, and no path between them has visible side effects.
+bool Flow::canHoist(MachineBasicBlock &Target,
+                    MachineBasicBlock &KillBlock) const {
+  if (!Dominators.dominates(&Target, &KillBlock) ||
+      !PostDominators.dominates(&KillBlock, &Target) ||
+      Loops.getLoopFor(&Target) || Loops.getLoopFor(&KillBlock))
     return false;
   SmallSetVector<MachineBasicBlock *, 8> Path;
-  Path.insert(&From);
+  Path.insert(&Target);
   for (unsigned I = 0; I != Path.size(); ++I) {
     if (any_of(*Path[I], [](const MachineInstr &MI) {
           return MI.mayStore() || MI.isCall() || MI.isInlineAsm();
         }))
       return false;
-    if (Path[I] != &To)
+    if (Path[I] != &KillBlock)
       Path.insert(Path[I]->succ_begin(), Path[I]->succ_end());
   }
   return true;
@@ -152,7 +169,7 @@ bool Flow::isFree(MachineBasicBlock &From, MachineBasicBlock &To) const {
 
 bool KGPU::hoistKills(MachineFunction &MF) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  // Other chips want all inputs to be read before.
+  // Other chips need all inputs to be read before a kill.
   if (getRegisteredOption<bool>("disable-machine-sink") ||
       !TM.CompileOpts.Program.isPixel() ||
       !getTargetFeatureFlag(KF_SUPPORTS_BARY_AFTER_KILL) || MF.size() < 3)
@@ -170,7 +187,7 @@ bool KGPU::hoistKills(MachineFunction &MF) {
     KillChain Chain(*Kill);
     if (!Chain.collect() || !Chain.getSource() ||
         TM.Preambles.isInPreamble(*Chain.getSource()) ||
-        !Blocks.isFree(*Chain.getSource(), *Kill->getParent()))
+        !Blocks.canHoist(*Chain.getSource(), *Kill->getParent()))
       continue;
     Chain.moveToSource();
     Changed = true;

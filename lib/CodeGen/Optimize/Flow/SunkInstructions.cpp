@@ -1,7 +1,17 @@
-//===- SunkInstructions.cpp - Values for one side of a branch (sinking) ---===//
+//===- SunkInstructions.cpp - Sink arithmetic to one side of a branch -----===//
 //
-// Off unless an option asks for it: the slots in front of a branch are mostly
-// idle, and instructions of its sides move there.
+// Moves arithmetic below a branch, if only one successor uses its result. If
+// that has several predecessors, machine-sink-split allows a new block on the
+// edge.
+//
+//     %x = FRCPr %a             BRANCH %c, %bb.2
+//     BRANCH %c, %bb.2        bb.1:
+//   bb.1:                =>     %x = FRCPr %a
+//     ... uses %x               ... uses %x
+//   bb.2:                     bb.2:
+//
+// Off by default (enable-machine-sink): the slots before a branch are mostly
+// idle, and the scheduler even hoists instructions into them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -32,9 +42,9 @@ public:
 
 private:
   bool isCheapToSink(const MachineInstr &MI) const;
-  MachineBasicBlock *findSide(const MachineInstr &MI);
-  bool isNeededOnlyOnPath(const MachineInstr &MI, const MachineBasicBlock &To);
-  MachineBasicBlock *makeSide(MachineInstr &MI);
+  MachineBasicBlock *findSuccToSinkTo(const MachineInstr &MI);
+  bool isUsedOnlyOnEdge(const MachineInstr &MI, const MachineBasicBlock &To);
+  MachineBasicBlock *splitEdgeToUses(MachineInstr &MI);
 
   const MachineRegisterInfo &MRI;
   const KGPUTargetMachine &TM;
@@ -43,7 +53,8 @@ private:
 
 } // namespace
 
-/// Values that a program starts with would live longer.
+/// Sinking extends the live ranges of the operands. That matters for initial
+/// values of the program, of which \p MI may use one.
 bool Sinker::isCheapToSink(const MachineInstr &MI) const {
   const TargetInstrInfo &TII = *MI.getMF()->getSubtarget().getInstrInfo();
   return TII.shouldSink(MI) &&
@@ -53,55 +64,56 @@ bool Sinker::isCheapToSink(const MachineInstr &MI) const {
          }) < 2;
 }
 
-/// The block in which \p Use needs its value.
-static const MachineBasicBlock &getPlace(const MachineOperand &Use) {
+/// The block in which the operand has to be available: for a PHI, the incoming
+/// one.
+static const MachineBasicBlock &getUseBlock(const MachineOperand &Use) {
   const MachineInstr &User = *Use.getParent();
   return User.isPHI() ? *User.getOperand(User.getOperandNo(&Use) + 1).getMBB()
                       : *User.getParent();
 }
 
-/// The successor that all readers of \p MI lie behind; null if there is none,
-/// or other paths lead there.
-MachineBasicBlock *Sinker::findSide(const MachineInstr &MI) {
+/// Returns the successor that dominates all uses of \p MI and has no other
+/// predecessor, or null.
+MachineBasicBlock *Sinker::findSuccToSinkTo(const MachineInstr &MI) {
   const Register Result = MI.getOperand(0).getReg();
-  for (MachineBasicBlock *Side : MI.getParent()->successors())
-    if (Side->pred_size() == 1 && !TM.Preambles.isInPreamble(*Side) &&
+  for (MachineBasicBlock *Succ : MI.getParent()->successors())
+    if (Succ->pred_size() == 1 && !TM.Preambles.isInPreamble(*Succ) &&
         all_of(MRI.use_nodbg_operands(Result), [&](const MachineOperand &Use) {
-          return Dominators.dominates(Side, &getPlace(Use));
+          return Dominators.dominates(Succ, &getUseBlock(Use));
         }))
-      return Side;
+      return Succ;
   return nullptr;
 }
 
-/// Whether a block between that of \p MI and \p To could compute it for all
-/// readers: the joins in \p To, and if others only come back there, all that
-/// is behind it.
-bool Sinker::isNeededOnlyOnPath(const MachineInstr &MI,
-                                const MachineBasicBlock &To) {
+/// Whether a new block on the edge from \p MI to \p To would dominate all
+/// uses: PHIs of \p To, for this edge, and if all other edges to \p To are
+/// back edges, everything that \p To dominates.
+bool Sinker::isUsedOnlyOnEdge(const MachineInstr &MI,
+                              const MachineBasicBlock &To) {
   const MachineBasicBlock *From = MI.getParent();
-  const bool OthersComeBack =
-      all_of(To.predecessors(), [&](const MachineBasicBlock *Before) {
-        return Before == From || Dominators.dominates(&To, Before);
+  const bool OthersAreBackEdges =
+      all_of(To.predecessors(), [&](const MachineBasicBlock *Pred) {
+        return Pred == From || Dominators.dominates(&To, Pred);
       });
-  return all_of(MRI.use_nodbg_operands(MI.getOperand(0).getReg()),
-                [&](const MachineOperand &Use) {
-                  const MachineInstr &User = *Use.getParent();
-                  const MachineBasicBlock &Place = getPlace(Use);
-                  return (User.isPHI() && User.getParent() == &To &&
-                          &Place == From) ||
-                         (OthersComeBack && Dominators.dominates(&To, &Place));
-                });
+  return all_of(
+      MRI.use_nodbg_operands(MI.getOperand(0).getReg()),
+      [&](const MachineOperand &Use) {
+        const MachineInstr &User = *Use.getParent();
+        const MachineBasicBlock &UseBlock = getUseBlock(Use);
+        return (User.isPHI() && User.getParent() == &To && &UseBlock == From) ||
+               (OthersAreBackEdges && Dominators.dominates(&To, &UseBlock));
+      });
 }
 
-/// A new block on the path to all readers of \p MI; null where none is worth
-/// its jump.
-MachineBasicBlock *Sinker::makeSide(MachineInstr &MI) {
+/// Splits the edge towards all uses of \p MI, and returns the new block.
+/// Returns null if there is no such edge, or if \p MI is cheaper than a jump.
+MachineBasicBlock *Sinker::splitEdgeToUses(MachineInstr &MI) {
   MachineBasicBlock &Block = *MI.getParent();
   if (!getRegisteredOption<bool>("machine-sink-split") || MI.isAsCheapAsAMove())
     return nullptr;
-  const auto To = find_if(Block.successors(), [&](MachineBasicBlock *Next) {
-    return Next->pred_size() > 1 && !TM.Preambles.isInPreamble(*Next) &&
-           !Dominators.dominates(Next, &Block) && isNeededOnlyOnPath(MI, *Next);
+  const auto To = find_if(Block.successors(), [&](MachineBasicBlock *Succ) {
+    return Succ->pred_size() > 1 && !TM.Preambles.isInPreamble(*Succ) &&
+           !Dominators.dominates(Succ, &Block) && isUsedOnlyOnEdge(MI, *Succ);
   });
   MachineBasicBlock *Target = To == Block.succ_end() ? nullptr : *To,
                     *New = Target ? splitPath(Block, *Target) : nullptr;
@@ -120,15 +132,15 @@ bool Sinker::sink(MachineBasicBlock &Block) {
     if (!isInvariantArithmetic(MI) ||
         MRI.use_nodbg_empty(MI.getOperand(0).getReg()) || !isCheapToSink(MI))
       continue;
-    MachineBasicBlock *Side = findSide(MI);
-    if (!Side)
-      Side = makeSide(MI);
-    if (!Side)
+    MachineBasicBlock *To = findSuccToSinkTo(MI);
+    if (!To)
+      To = splitEdgeToUses(MI);
+    if (!To)
       continue;
     for (MachineOperand &MO : MI.uses())
       if (MO.isReg() && MO.getReg().isVirtual())
         MI.getMF()->getRegInfo().clearKillFlags(MO.getReg());
-    Side->splice(Side->getFirstNonPHI(), &Block, MI.getIterator());
+    To->splice(To->getFirstNonPHI(), &Block, MI.getIterator());
     Changed = true;
   }
   return Changed;
@@ -139,7 +151,7 @@ bool KGPU::sinkInstructions(MachineFunction &MF) {
     return false;
   Sinker S(MF);
   bool Changed = false;
-  // What moved may move on.
+  // Top-down, so that instructions can sink through several blocks.
   for (MachineBasicBlock &Block : MF)
     Changed |= S.sink(Block);
   return Changed;

@@ -1,4 +1,14 @@
-//===- HalfCoordinates.cpp - Texels at short coordinates ------------------===//
+//===- HalfCoordinates.cpp - Read images at 16-bit coordinates ------------===//
+//
+// Reads of writable images accept their coordinates in half registers, and
+// extend them. If all coordinates are sign-extended only for such a read, it
+// uses the half registers:
+//
+//     %2:fullrc = CVTr %0 (s16 to s32)
+//     %3:fullrc = CVTr %1 (s16 to s32)
+//     image read at %2, %3               =>   image read at %0, %1
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
@@ -12,9 +22,9 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// What \p Coordinate extends for one reader alone; none if it is anything
-/// else.
-static Register getShort(const MachineOperand &Coordinate) {
+/// Returns the half register that \p Coordinate is extended from, if the
+/// extension has no other use.
+static Register getHalfRegister(const MachineOperand &Coordinate) {
   const MachineRegisterInfo &MRI =
       Coordinate.getParent()->getMF()->getRegInfo();
   const Register Reg = Coordinate.getReg();
@@ -26,10 +36,10 @@ static Register getShort(const MachineOperand &Coordinate) {
       MOVCVTInstrInfo::getCVTTypeOpd(*Extension) !=
           MOVCVTInstrInfo::getCVTTypes(KGPU_DT_S16, KGPU_DT_S32))
     return {};
-  const Register Short = Extension->getOperand(1).getReg();
-  return Short.isVirtual() && MRI.getRegClass(Short) == &HalfRCRegClass &&
-                 KGPURI::getKind(MRI, Short) != KGPURI::RegAgg
-             ? Short
+  const Register Half = Extension->getOperand(1).getReg();
+  return Half.isVirtual() && MRI.getRegClass(Half) == &HalfRCRegClass &&
+                 KGPURI::getKind(MRI, Half) != KGPURI::RegAgg
+             ? Half
              : Register();
 }
 
@@ -38,7 +48,7 @@ static bool fold(MachineInstr &Read) {
     return false;
   const ISAOperandLoc Loc = KGPUInstrInfo::getISASrcOpdLoc(Read, 1);
   SmallVector<MachineOperand *, 3> Coordinates;
-  SmallVector<Register, 3> Shorts;
+  SmallVector<Register, 3> Halves;
   for (int I = Loc.First; I != Loc.End; ++I) {
     MachineOperand &MO = Read.getOperand(I);
     if (!MO.isReg())
@@ -46,25 +56,26 @@ static bool fold(MachineInstr &Read) {
     if (KGPURegisterInfo::isNullOrDummyReg(MO.getReg()))
       continue;
     Coordinates.push_back(&MO);
-    Shorts.push_back(getShort(MO));
-    if (!Shorts.back())
+    Halves.push_back(getHalfRegister(MO));
+    if (!Halves.back())
       return false;
   }
-  if (Shorts.empty())
+  if (Halves.empty())
     return false;
   MachineFunction &MF = *Read.getMF();
   MachineRegisterInfo &MRI = MF.getRegInfo();
-  SmallVector<Register, 3> Row;
-  for (unsigned I = 0; I != Shorts.size(); ++I)
-    Row.push_back(MRI.createVirtualRegister(&HalfRCRegClass));
-  if (Row.size() > 1)
-    KGPURI::setRegHint(MRI, Row.front(), KGPURI::RegMustVec, Row.size());
-  for (unsigned I = 0; I != Shorts.size(); ++I) {
-    MRI.clearKillFlags(Shorts[I]);
+  SmallVector<Register, 3> Vector;
+  for (unsigned I = 0; I != Halves.size(); ++I)
+    Vector.push_back(MRI.createVirtualRegister(&HalfRCRegClass));
+  if (Vector.size() > 1)
+    KGPURI::setRegHint(MRI, Vector.front(), KGPURI::RegMustVec, Vector.size());
+  for (unsigned I = 0; I != Halves.size(); ++I) {
+    MRI.clearKillFlags(Halves[I]);
     BuildMI(*Read.getParent(), Read, Read.getDebugLoc(),
-            MF.getSubtarget().getInstrInfo()->get(TargetOpcode::COPY), Row[I])
-        .addReg(Shorts[I]);
-    Coordinates[I]->setReg(Row[I]);
+            MF.getSubtarget().getInstrInfo()->get(TargetOpcode::COPY),
+            Vector[I])
+        .addReg(Halves[I]);
+    Coordinates[I]->setReg(Vector[I]);
   }
   return true;
 }

@@ -1,13 +1,17 @@
-//===- LocalOperands.cpp - Words of local memory as operands --------------===//
+//===- LocalOperands.cpp - Local memory as operands of arithmetic ---------===//
 //
-// Arithmetic can read an element of local memory that all lanes share: the
-// address register has its number, or that of one up to 255 elements in front
-// of it. Variables lie too far behind the start of the memory to do without.
+// Arithmetic can read an element of local memory that is the same for all lanes
+// (a broadcast). The address register holds its index, or that of an element up
+// to 255 before it:
 //
-// Setting the address register costs more slots than a load, so that programs
-// have to ask for this: with an attribute of the variable, or for all of them.
-// A build fails where the attribute insists, and no load of the variable can do
-// it.
+//     ldl r1.x, l[r0.x]            mova a0, hr0.x
+//     add.s r2.x, r1.x, r3.x   =>  add.s r2.x, l[a0.x], r3.x
+//
+// Otherwise, a move can load the element in the same way. Writing the address
+// register takes more issue slots than a load, so that only loads are folded
+// which programs request: by an attribute of the variable, or by
+// enable-lm-broadcast for all. The build fails if no load of a variable with
+// the attribute can be folded.
 //
 //===----------------------------------------------------------------------===//
 
@@ -43,10 +47,10 @@ static cl::opt<bool> UseMoves("enable-move-lm-broadcast", cl::init(true),
 
 namespace {
 
-/// An element that all lanes read.
-struct SharedElement {
-  Register Base; ///< none if the address is known
-  int64_t Index;
+/// An element of local memory whose address is uniform.
+struct UniformElement {
+  Register Base; ///< None if the address is constant.
+  int64_t Index; ///< In elements, from the base.
   bool IsHalf;
 };
 
@@ -59,11 +63,11 @@ public:
 
 private:
   bool fold(MachineInstr &Load);
-  Optional<SharedElement> getElement(const MachineInstr &Load) const;
-  void addElement(const SharedElement &E, MachineInstr &User,
+  Optional<UniformElement> getElement(const MachineInstr &Load) const;
+  void addElement(const UniformElement &E, MachineInstr &User,
                   MachineInstrBuilder &New);
-  void readDirectly(const SharedElement &E, MachineInstr &User, unsigned Src);
-  void move(const SharedElement &E, MachineInstr &Load);
+  void foldIntoUser(const UniformElement &E, MachineInstr &User, unsigned Src);
+  void replaceWithMove(const UniformElement &E, MachineInstr &Load);
   Register emit(MachineInstr &Before, unsigned Opcode,
                 const TargetRegisterClass &RC, Register From, int64_t Number);
 
@@ -75,15 +79,16 @@ private:
 
 } // namespace
 
-/// None where the address may differ between lanes, or its element is cut.
-Optional<SharedElement>
+/// Returns None if the address may be divergent, or isn't a multiple of the
+/// size.
+Optional<UniformElement>
 LocalOperands::getElement(const MachineInstr &Load) const {
   if (!InstrKind(Load).is(FLOADl, ILOADl, HFLOADl, HILOADl) ||
       !Load.getOperand(1).isReg() || !Load.getOperand(1).getReg().isVirtual() ||
       !Load.getOperand(2).isImm())
     return None;
-  SharedElement E{Load.getOperand(1).getReg(), Load.getOperand(2).getImm(),
-                  KGPUInstrInfo::isHalfDstInstr(Load)};
+  UniformElement E{Load.getOperand(1).getReg(), Load.getOperand(2).getImm(),
+                   KGPUInstrInfo::isHalfDstInstr(Load)};
   const MachineInstr *Address = MRI.getVRegDef(E.Base);
   if (Address && Address->getOpcode() == IMOVri) {
     const MachineOperand &Start = Address->getOperand(1);
@@ -107,7 +112,8 @@ LocalOperands::getElement(const MachineInstr &Load) const {
   return E;
 }
 
-/// Whether the memory is at \p User what it was at \p Load.
+/// Whether \p User would load the same value as \p Load: both are in one
+/// block, without stores, calls and synchronisation in between.
 static bool isUnchanged(const MachineInstr &Load, const MachineInstr &User) {
   return Load.getParent() == User.getParent() &&
          none_of(make_range(std::next(Load.getIterator()), User.getIterator()),
@@ -118,8 +124,9 @@ static bool isUnchanged(const MachineInstr &Load, const MachineInstr &User) {
                  });
 }
 
-/// Whether nobody needs at \p MI or behind it what the address register has.
-static bool leavesAddress(const MachineInstr &MI) {
+/// Whether the address register is dead before \p MI, so that it can be
+/// written.
+static bool isAddressRegisterDead(const MachineInstr &MI) {
   for (const MachineInstr &Next : make_range(
            MachineBasicBlock::const_iterator(MI), MI.getParent()->end())) {
     if (Next.readsRegister(HW_A0))
@@ -142,28 +149,29 @@ Register LocalOperands::emit(MachineInstr &Before, unsigned Opcode,
   return Result;
 }
 
-/// Lets the address register lead to \p E, as an operand of \p New, which
-/// stands in front of \p User.
-void LocalOperands::addElement(const SharedElement &E, MachineInstr &User,
+/// Writes the index of \p E to the address register before \p New, and adds
+/// the element to the operands of \p New, which precedes \p User.
+void LocalOperands::addElement(const UniformElement &E, MachineInstr &User,
                                MachineInstrBuilder &New) {
-  constexpr int64_t Reach = 255;
+  constexpr int64_t MaxOffset = 255; ///< A mask: the offset has 8 bits.
   MachineInstr &At = *New;
   Register Number;
   if (E.Base) {
     MRI.clearKillFlags(E.Base);
     Register Full = emit(At, ISHRri, FullRCRegClass, E.Base, E.IsHalf ? 1 : 2);
-    if (E.Index & ~Reach)
-      Full = emit(At, IADDri, FullRCRegClass, Full, E.Index & ~Reach);
+    if (E.Index & ~MaxOffset)
+      Full = emit(At, IADDri, FullRCRegClass, Full, E.Index & ~MaxOffset);
     Number = emit(At, CVTr, HalfRCRegClass, Full,
                   MOVCVTInstrInfo::getCVTTypes(KGPU_DT_U32, KGPU_DT_U16));
   } else {
-    // Neighbours share it.
-    Number = emit(At, HIMOVri, HalfRCRegClass, Register(), E.Index & ~Reach);
+    // Adjacent elements have the same index, which CSE can share.
+    Number =
+        emit(At, HIMOVri, HalfRCRegClass, Register(), E.Index & ~MaxOffset);
   }
   BuildMI(*At.getParent(), At, At.getDebugLoc(), TII.get(IMOVAr), HW_A0)
       .addReg(Number)
       .addImm(Mod::Default);
-  New.addReg(HW_A0).addImm(E.Index & Reach);
+  New.addReg(HW_A0).addImm(E.Index & MaxOffset);
 }
 
 static uint64_t getElementWord(uint64_t Word, bool IsHalf) {
@@ -171,7 +179,7 @@ static uint64_t getElementWord(uint64_t Word, bool IsHalf) {
   return Word;
 }
 
-void LocalOperands::readDirectly(const SharedElement &E, MachineInstr &User,
+void LocalOperands::foldIntoUser(const UniformElement &E, MachineInstr &User,
                                  unsigned Src) {
   auto New = BuildMI(*User.getParent(), User, User.getDebugLoc(),
                      TII.get(getIndexedOpcode(User, Src, 'l')));
@@ -186,7 +194,8 @@ void LocalOperands::readDirectly(const SharedElement &E, MachineInstr &User,
   User.eraseFromParent();
 }
 
-void LocalOperands::move(const SharedElement &E, MachineInstr &Load) {
+void LocalOperands::replaceWithMove(const UniformElement &E,
+                                    MachineInstr &Load) {
   const unsigned Opcode = Load.getOpcode() == FLOADl    ? FMOVrl
                           : Load.getOpcode() == ILOADl  ? IMOVrl
                           : Load.getOpcode() == HFLOADl ? HFMOVrl
@@ -197,39 +206,39 @@ void LocalOperands::move(const SharedElement &E, MachineInstr &Load) {
   New.addImm(getElementWord(Mod::Default, E.IsHalf));
 }
 
-/// What the attribute of the variable says.
+/// Returns the attribute of the variable, which the load has as a modifier.
 static uint64_t getRequest(const MachineInstr &Load) {
   return KGPUInstrInfo::getModifierVal(Load) & Mod::BroadcastClass.mask();
 }
 
 bool LocalOperands::fold(MachineInstr &Load) {
-  constexpr unsigned MostReaders = 8;
+  constexpr unsigned MaxUsers = 8;
   const uint64_t Request = getRequest(Load);
-  const Optional<SharedElement> E = getElement(Load);
+  const Optional<UniformElement> E = getElement(Load);
   if (!E || (Request != Mod::AlwaysBroadcast && !FoldAll) ||
       Request == Mod::NeverBroadcast)
     return false;
   const Register Value = Load.getOperand(0).getReg();
   if (!Value.isVirtual() || KGPURI::getKind(MRI, Value) != KGPURI::RegNone)
     return false;
-  SmallVector<std::pair<MachineInstr *, unsigned>, MostReaders> Readers;
-  bool CanRead = true;
+  SmallVector<std::pair<MachineInstr *, unsigned>, MaxUsers> Users;
+  bool CanFold = true;
   for (const MachineOperand &Use : MRI.use_nodbg_operands(Value)) {
     MachineInstr &User = *const_cast<MachineInstr *>(Use.getParent());
     const unsigned Src = User.getOperandNo(&Use) - 1;
-    CanRead = CanRead && Readers.size() != MostReaders &&
+    CanFold = CanFold && Users.size() != MaxUsers &&
               getIndexedOpcode(User, Src, 'l') && isUnchanged(Load, User) &&
-              leavesAddress(User) &&
-              none_of(Readers, [&](const auto &R) { return R.first == &User; });
-    if (!CanRead)
+              isAddressRegisterDead(User) &&
+              none_of(Users, [&](const auto &R) { return R.first == &User; });
+    if (!CanFold)
       break;
-    Readers.push_back({&User, Src});
+    Users.push_back({&User, Src});
   }
-  if (CanRead)
-    for (const auto &[User, Src] : Readers)
-      readDirectly(*E, *User, Src);
-  else if (UseMoves && leavesAddress(Load))
-    move(*E, Load);
+  if (CanFold)
+    for (const auto &[User, Src] : Users)
+      foldIntoUser(*E, *User, Src);
+  else if (UseMoves && isAddressRegisterDead(Load))
+    replaceWithMove(*E, Load);
   else
     return false;
   MRI.markUsesInDebugValueAsUndef(Value);
@@ -240,7 +249,8 @@ bool LocalOperands::fold(MachineInstr &Load) {
 bool LocalOperands::run() {
   bool Changed = false;
   for (MachineBasicBlock &Block : MF) {
-    // Their readers are built anew.
+    // Folding replaces the users of the loads, which would invalidate
+    // iterators.
     SmallVector<MachineInstr *, 8> Loads;
     for (MachineInstr &MI : Block)
       if (KGPUInstrInfo::getMemType(MI) == MEM_LOCAL &&
@@ -257,26 +267,28 @@ bool LocalOperands::run() {
   return Changed;
 }
 
-/// The fast way to local memory serves kernels with memory of their own.
-static bool hasOnlyOwnMemory(const Function &F) {
+/// Whether all local memory of a kernel is its own variables. Kernels with
+/// pointers to local memory as arguments can't use broadcasts.
+static bool hasOnlyLocalVariables(const Function &F) {
   return isOpenclKernelFunction(F) && none_of(F.args(), [](const Argument &A) {
            return A.getType()->isPointerTy() &&
                   A.getType()->getPointerAddressSpace() == LOCAL_ADDR_SPACE;
          });
 }
 
-/// It serves only small groups.
-static bool isSmall(const MachineFunction &MF) {
-  constexpr unsigned MostBytes = 16384, MostWorkItems = 512;
+/// Whether the work-groups are small enough for broadcasts.
+static bool hasSmallGroups(const MachineFunction &MF) {
+  constexpr unsigned MaxBytes = 16384, MaxWorkItems = 512;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const auto [X, Y, Z] = TM.Kernels.get_reqd_work_group_size(MF);
-  return TM.Kernels.get_total_local_size(MF.getName()) <= MostBytes &&
-         uint64_t(X) * Y * Z <= MostWorkItems;
+  return TM.Kernels.get_total_local_size(MF.getName()) <= MaxBytes &&
+         uint64_t(X) * Y * Z <= MaxWorkItems;
 }
 
-/// How many loads there are of each variable whose attribute insists.
+/// Returns the number of loads of each variable whose attribute requires that
+/// they are folded.
 static MapVector<const Value *, unsigned>
-countInsistingLoads(const MachineFunction &MF) {
+countRequiredFolds(const MachineFunction &MF) {
   MapVector<const Value *, unsigned> Loads;
   for (const MachineBasicBlock &Block : MF)
     for (const MachineInstr &MI : Block)
@@ -289,18 +301,19 @@ countInsistingLoads(const MachineFunction &MF) {
 bool KGPU::foldLocalOperands(MachineFunction &MF) {
   const Function &F = MF.getFunction();
   if (!getTargetFeatureFlag(KF_SUPPORTS_LOCAL_MEMORY_CONTROL) || NoRelative ||
-      !hasOnlyOwnMemory(F))
+      !hasOnlyLocalVariables(F))
     return false;
-  const bool IsSmall = isSmall(MF);
-  // Without optimisation, nobody knows what work-items have in common.
+  const bool IsSmall = hasSmallGroups(MF);
+  // Without optimisation, addresses aren't known to be uniform, so that the
+  // attribute can't be enforced.
   if (MF.getTarget().getOptLevel() == CodeGenOpt::None ||
       getLocalBroadcasts(*F.getParent()).empty())
     return IsSmall && LocalOperands(MF).run();
-  const auto Before = countInsistingLoads(MF);
+  const auto Before = countRequiredFolds(MF);
   const bool Changed = IsSmall && LocalOperands(MF).run();
-  const auto Behind = countInsistingLoads(MF);
+  const auto After = countRequiredFolds(MF);
   for (const auto &[Variable, Count] : Before)
-    if (Behind.lookup(Variable) == Count)
+    if (After.lookup(Variable) == Count)
       F.getContext().emitError(
           "The local variable '" + Variable->getName() +
           "' can't be broadcast: " +
