@@ -13,6 +13,7 @@ class FunctionPass;
 /// Replaces short divergent branches with selects. Needs SSA form.
 FunctionPass *createKGPUCrossCFGHoist();
 
+/// Sinks definitions below regions of high register pressure. Needs SSA form.
 FunctionPass *createLiveRangeEvacuationPass();
 
 /// Hoists texture fetches to dominating blocks, unless that lowers occupancy.
