@@ -1,4 +1,4 @@
-//===- GraphSelector.cpp - Selection by LLVM's pass -----------------------===//
+//===- GraphSelector.cpp - Selection by SelectionDAGISel ------------------===//
 
 #include "Testing/GraphSelector.h"
 #include "CodeGen/Select/KGPUFastISel.h"
@@ -10,10 +10,10 @@ using namespace llvm;
 
 namespace {
 
-/// Answers the other pass's questions with the selector's own functions.
-class OfferedISel : public KGPUFastISel {
+/// Implements the interface of FastISel by the functions of KGPUFastISel.
+class DAGFastISel : public KGPUFastISel {
 public:
-  OfferedISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryInfo *Library)
+  DAGFastISel(FunctionLoweringInfo &FuncInfo, const TargetLibraryInfo *Library)
       : KGPUFastISel(FuncInfo) {
     LibInfo = Library;
     SharesValueMap = true;
@@ -21,8 +21,8 @@ public:
     checkPhis();
     replaceRegisters();
   }
-  /// The other pass has no last word for the target but this one.
-  ~OfferedISel() override {
+  /// SelectionDAGISel has no other hook after the last instruction.
+  ~DAGFastISel() override {
     selectPhis();
     finishFunction();
   }
@@ -40,8 +40,8 @@ public:
   }
 
 private:
-  /// What crosses blocks has registers already, but not always as many as here,
-  /// nor in the right classes.
+  /// SelectionDAGISel has already created registers for values that are live
+  /// across blocks, but their number and classes may be wrong.
   void replaceRegisters() {
     for (const Instruction &I : instructions(*FuncInfo.Fn))
       FuncInfo.ValueMap.erase(&I);
@@ -49,8 +49,9 @@ private:
       if (isLive(I))
         getKGPURegForValue(&I);
   }
-  /// Anew: the other pass knows neither the blocks that a switch adds nor that
-  /// PHI nodes read no constant registers.
+  /// Replaces the PHIs of SelectionDAGISel, which isn't aware of the blocks
+  /// that selection of a switch adds, nor that PHIs can't read constant
+  /// registers.
   void selectPhis() {
     for (MachineBasicBlock &MBB : *MF)
       while (!MBB.empty() && MBB.front().isPHI())
@@ -58,8 +59,8 @@ private:
     for (const BasicBlock &BB : *FuncInfo.Fn)
       SelectPHINodes(BB);
   }
-  /// The other pass makes graphs of what feeds PHI nodes of odd types, and
-  /// nobody selects those.
+  /// Rejects PHIs of illegal types: SelectionDAGISel builds DAGs for their
+  /// incoming values, which nothing selects.
   void checkPhis() const {
     for (const BasicBlock &BB : *FuncInfo.Fn)
       for (const PHINode &Phi : BB.phis())
@@ -86,12 +87,13 @@ private:
 
 FunctionPass *llvm::createKGPUISelDag(KGPUTargetMachine &TM) {
   TM.setFastISel(true);
-  // The machine shows its parts as constant, but may change until it is used.
+  // The target machine only returns a const pointer, but no pass has used the
+  // lowering yet.
   const_cast<KGPUTargetLowering &>(*TM.getTargetLowering())
-      .offerInstructions(*TM.getRegisterInfo(),
-                         [](FunctionLoweringInfo &FuncInfo,
-                            const TargetLibraryInfo *Library) -> FastISel * {
-                           return new OfferedISel(FuncInfo, Library);
-                         });
+      .enableSelectionDAG(*TM.getRegisterInfo(),
+                          [](FunctionLoweringInfo &FuncInfo,
+                             const TargetLibraryInfo *Library) -> FastISel * {
+                            return new DAGFastISel(FuncInfo, Library);
+                          });
   return new KGPUDAGToDAGISel(TM);
 }

@@ -1,10 +1,11 @@
-//===- ConstantBudget.h - Who gets which constant registers -----*- C++ -*-===//
+//===- ConstantBudget.h - Allocate constant registers -----------*- C++ -*-===//
 //
-// The constant file of a kernel holds, in this order: work-item values and what
-// the runtime keeps for itself, one slot for each constant table, the kernel's
-// arguments, and then literals and promoted data, as far as the budget goes.
+// Lays out the constant file of a module. For kernels it contains, in this
+// order: work-item values and registers reserved for the runtime, the addresses
+// of constant tables, the kernel's arguments, then literals and promoted data
+// up to the budget. For shaders it begins with the driver's constants.
 //
-// Everything here counts in components of 32 bits.
+// All sizes and indexes are in components of 32 bits.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,47 +17,48 @@
 namespace llvm {
 namespace KGPU {
 
-/// The whole budget of the module. Notes in \p TM which kernels may use more
-/// than usual.
+/// Returns how many components the programs of \p M may use. If these are more
+/// than 1024, enters the kernels into \p TM.ExtendedConstBudgetKernels.
 unsigned getDefaultConstantMemBudget(KGPUTargetMachine &TM, const Module &M);
 
 struct ConstantMemLayout {
-  int Budget = 0; ///< What is left behind the arguments.
-  unsigned AggregateStart = 0;
+  int Budget = 0;              ///< Free components after the arguments.
+  unsigned AggregateStart = 0; ///< Addresses of constant tables.
   unsigned ArgumentStart = 0;
   unsigned ArgumentEnd = 0; ///< Of the kernel with the most arguments.
 };
 
-/// Lays out the file of an OpenCL module. Arguments whose data could move into
-/// constant registers are entered into the target machine's map and into
-/// \p Promotable; with \p ReserveForBuffers they are not, and room for their
-/// data is set aside instead.
+/// Lays out the constant file of an OpenCL module. Pointer arguments whose data
+/// may be promoted to constant registers are added to the target machine's map
+/// and to \p Promotable. With \p ReserveForBuffers space for their data is
+/// subtracted from the budget instead.
 ConstantMemLayout
 getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
                           bool ReserveForBuffers = false,
                           SmallVectorImpl<ArgVal> *Promotable = nullptr);
 
-/// Where the registers end that the driver of a shader provides. Behind them
-/// are those that all its shaders share.
+/// Returns the end of the constant registers that the driver of a shader
+/// provides. All shaders of a pipeline share those after it.
 unsigned getConstRegFileSize(const Module &M);
 
-/// Who has which constant registers of \p M: whoever places something there
-/// takes it from this record. It begins with what the driver of a shader says,
-/// and has placed. For kernels it is an estimate in front of LiteralLowering,
-/// which knows how large their arguments are.
+/// Returns the allocation of the constant registers of \p M. Passes have to
+/// reserve registers here before they use them. In shaders the registers that
+/// the driver reserves or has assigned are occupied from the beginning. In
+/// kernels the end of the arguments is an estimate until LiteralLowering.
 ConstantFile &getConstantFile(KGPUTargetMachine &TM, const Module &M);
 
-/// The first of \p Count components that the preamble copies from those that
-/// the shaders of a pipeline share.
+/// Reserves \p Count components of a shader, to which its preamble copies
+/// constants that the shaders of a pipeline share. Returns the first one.
 unsigned takeSharedConstants(KGPUTargetMachine &TM, const Module &M,
                              unsigned Count);
 
-/// Constant tables that need a slot for their address.
+/// The number of constant tables whose address needs constant registers.
 int getNumAggregates(const Module &M);
+/// The number of components that \p Arg occupies.
 unsigned getCLKernelArgNumElements(const Argument &Arg,
                                    const KGPUTargetMachine &TM);
 
-// The offsets that an access relative to the address register can have.
+// The range of immediate offsets of relative addressing, in components.
 int getMinRelOffset();
 int getMaxRelOffset();
 

@@ -1,4 +1,4 @@
-//===- FlowAnalyses.cpp - Dominators and loops across passes --------------===//
+//===- FlowAnalyses.cpp - Preserve dominators and loops -------------------===//
 
 #include "CodeGen/Target/FlowAnalyses.h"
 #include "llvm/CodeGen/MachineDominators.h"

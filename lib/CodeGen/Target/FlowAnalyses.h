@@ -1,8 +1,8 @@
-//===- FlowAnalyses.h - Dominators and loops across passes ------*- C++ -*-===//
+//===- FlowAnalyses.h - Preserve dominators and loops -----------*- C++ -*-===//
 //
-// Most functions pass through the passes that may change their blocks as they
-// are. Such a pass keeps the analyses of the blocks, and only brings them up to
-// date when it did change something.
+// Passes that may change the CFG leave most functions unchanged. So that the
+// analyses aren't recomputed after each of them, such a pass declares them as
+// preserved, and updates them if it has changed the CFG.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,9 +15,10 @@ class MachineFunction;
 class Pass;
 
 namespace KGPU {
-/// For getAnalysisUsage().
+/// Has to be called by getAnalysisUsage() of the pass.
 void keepFlowAnalyses(AnalysisUsage &AU);
-/// For \p P, which has changed the blocks of \p MF.
+/// Recomputes the dominator tree and the loops, if they are available, after
+/// \p P has changed the CFG of \p MF.
 void updateFlowAnalyses(const Pass &P, MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm

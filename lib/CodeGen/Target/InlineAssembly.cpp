@@ -1,4 +1,4 @@
-//===- InlineAssembly.cpp - Assembly in kernels as an instruction ---------===//
+//===- InlineAssembly.cpp - Queries for INLINEASM instructions ------------===//
 
 #include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"

@@ -1,8 +1,8 @@
-//===- InlineAssembly.h - Assembly in kernels as an instruction -*- C++ -*-===//
+//===- InlineAssembly.h - Queries for INLINEASM instructions ----*- C++ -*-===//
 //
-// It has LLVM's usual form: the text, flags, and for each constraint a word
-// with the number of its registers, which follow. Behind them stand the places
-// of the text in the source.
+// The operands of INLINEASM are those of LLVM: the text, flags, and for each
+// constraint an immediate with the number of its registers, then the registers.
+// A metadata operand at the end has the source locations of the text.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,14 +18,15 @@ class MachineOperand;
 
 namespace KGPU {
 
-/// The flag for texts that invalidate the instruction cache. It takes the place
-/// of LLVM's dialect, of which there is one.
+/// The flag of assembly that invalidates the instruction cache. It has the bit
+/// of InlineAsm::Extra_AsmDialect, since there is only one dialect.
 constexpr unsigned Asm_InvalidatesCache = 4;
 bool invalidatesCache(const MachineInstr &MI);
 
-/// Whether the text has all idle cycles and waits that it needs, before it and
-/// behind it. Selection says so by a null register of its own among the inputs.
+/// Whether the text contains all NOPs and waits that it needs, also for the
+/// instructions before and after it.
 bool hasOwnLatencyFill(const MachineInstr &MI);
+/// The null register by which selection marks such assembly, as an input.
 Register getMarkOfLatencyFill();
 
 /// The registers of one constraint.
@@ -34,15 +35,18 @@ struct AsmOperand {
   unsigned Count = 0;
 };
 
-/// Those of the constraint that the text calls \p Number; none if it has none.
+/// Returns the registers of operand $\p Number of the text. Their count is 0 if
+/// there is no such operand.
 AsmOperand getAsmOperand(const MachineInstr &MI, unsigned Number);
 
-/// Reports a mistake in a part of the text, as AssemblyPlaces.h counts them.
+/// Reports an error in statement \p Part of the text, counted from 0. A
+/// semicolon or the end of a line separates statements.
 void reportInAssembly(const MachineInstr &MI, const Twine &Message,
                       unsigned Part = 0,
                       SourceMgr::DiagKind Kind = SourceMgr::DK_Error);
 
-/// Whether \p Use is an operand of assembly that asks for a constant register.
+/// Whether \p Use is an operand of inline assembly whose constraint requires a
+/// constant register.
 bool wantsConstant(const MachineOperand &Use);
 
 } // namespace KGPU

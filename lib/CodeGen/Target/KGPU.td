@@ -1,13 +1,13 @@
 //===- KGPU.td - Registers, processors and calling conventions ------------===//
 //
-// Everything that does not depend on the instructions, so that a change of one
-// instruction leaves these tables alone. KGPUInstrInfo.td adds the instructions.
+// Everything except the instructions, which KGPUInstrInfo.td adds: the tables
+// of this file aren't generated again when an instruction changes.
 //
 //===----------------------------------------------------------------------===//
 
 include "llvm/Target/Target.td"
 
-// Assembly names have a table of their own.
+// The names in assembly are in KGPURegisterNames.inc.
 class KGPUReg<bits<16> isa, int debug> : Register<""> {
   let Namespace = "KGPU";
   let HWEncoding = isa;
@@ -22,7 +22,8 @@ class KGPUClass<list<ValueType> types, int size, int align, dag members>
 
 include "KGPURegisters.td"
 
-// What an operand of a width accepts. No virtual register has these classes.
+// Registers that an operand of a width accepts. No virtual register has these
+// classes.
 class OperandClass<list<ValueType> types, int size, dag members>
     : KGPUClass<types, size, 2, members> {
   let isAllocatable = 0;
@@ -48,8 +49,8 @@ defvar ByteSlots = [CCIfType<[i1, i8], CCAssignToStack<1, 1>>,
                     CCIfType<[i16, f16], CCAssignToStack<2, 2>>,
                     CCAssignToStack<4, 4>];
 
-// In a single register pool HR2.Z to HR3.W share their storage with R1.Y to
-// R1.W, the registers that the split file begins its full scalars with.
+// In a single register pool HR2.Z to HR3.W are the halves of R1.Y to R1.W, the
+// first registers for full scalars in split register files.
 defvar SplitHalves = [HR0_0, HR0_1, HR0_2, HR0_3, HR1_0, HR1_1];
 defvar PoolHalves = [HR2_2, HR2_3, HR3_0, HR3_1, HR3_2, HR3_3];
 defvar SplitFulls = [R1_1, R1_2, R1_3, R2_0, R2_1, R2_2, R2_3];
@@ -70,8 +71,8 @@ def CC_SinglePool_KGPU : CallingConv<!listconcat([
   CCIfType<FullPair, CCAssignToReg<[R2_0, R2_2, R3_0, R3_2]>>,
   CCIfType<FullQuad, CCAssignToReg<[R2_0, R3_0, R4_0, R5_0]>>], ByteSlots)>;
 
-// Where callers know what each function changes, none has to leave registers
-// alone: its arguments take as many as it can get.
+// With interprocedural register allocation functions preserve no registers, so
+// that more of them can pass arguments.
 def CC_IPRA_KGPU : CallingConv<!listconcat([
   CCIfType<HalfScalar, CCAssignToReg<PoolHalves>>,
   CCIfType<HalfPair, CCAssignToReg<[HR2_2, HR3_0, HR3_2]>>,
@@ -84,8 +85,8 @@ def CC_IPRA_KGPU : CallingConv<!listconcat([
   CCIfType<FullQuad, CCAssignToReg<[R2_0, R3_0, R4_0, R5_0, R6_0, R7_0]>>],
   ByteSlots)>;
 
-// Kernels have no convention: the runtime writes their arguments into constant
-// registers, in the order that selection asks for.
+// Kernels have no convention: the runtime writes their arguments to constant
+// registers, which LowerKernelArguments() assigns.
 
 def RetCC_KGPU : CallingConv<[
   CCIfType<HalfScalar, CCAssignToReg<SplitHalves>>,
@@ -96,8 +97,8 @@ def RetCC_SinglePool_KGPU : CallingConv<[
   CCIfType<FullScalar, CCAssignToReg<SplitFulls>>]>;
 
 //===----------------------------------------------------------------------===//
-// Processors. Chip differences are asked of the feature record of lib/Chip;
-// these features only answer LLVM's queries.
+// Processors. Passes query the feature record of lib/Chip for differences
+// between chips, and not these features, which exist for LLVM.
 //===----------------------------------------------------------------------===//
 
 class Feature<string description>

@@ -1,4 +1,4 @@
-//===- KGPUISelLowering.cpp - Which types and constants are native --------===//
+//===- KGPUISelLowering.cpp - Legal types and calling conventions ---------===//
 
 #include "CodeGen/Target/KGPUISelLowering.h"
 #include "CodeGen/Target/Instr/EmbeddedNumbers.h"
@@ -9,8 +9,8 @@ using namespace llvm;
 
 #include "KGPU-callingconv.inc"
 
-// Selection splits values of other types by rules of its own, so nobody needs
-// those that LLVM would derive from the classes, which takes long.
+// Doesn't call computeRegisterProperties(), which is slow: the selector splits
+// values of illegal types by itself, and needs no type actions.
 KGPUTargetLowering::KGPUTargetLowering(const TargetMachine &TM)
     : TargetLowering(TM) {
   setBooleanContents(ZeroOrOneBooleanContent);
@@ -23,9 +23,10 @@ KGPUTargetLowering::KGPUTargetLowering(const TargetMachine &TM)
   addRegisterClass(MVT::i8, &KGPU::ByteRCRegClass);
 }
 
-void KGPUTargetLowering::offerInstructions(const TargetRegisterInfo &TRI,
-                                           FastISelFactory New) {
-  // One register stands for a value of any type: the selector has its own.
+void KGPUTargetLowering::enableSelectionDAG(const TargetRegisterInfo &TRI,
+                                            FastISelFactory New) {
+  // SelectionDAGISel only needs one register for each value. The selector
+  // replaces it.
   for (MVT VT : MVT::all_valuetypes())
     if ((VT.isInteger() || VT.isFloatingPoint()) && !VT.isScalableVector() &&
         !isTypeLegal(VT))
@@ -34,8 +35,8 @@ void KGPUTargetLowering::offerInstructions(const TargetRegisterInfo &TRI,
   Factory = New;
 }
 
-/// All functions of a module have to agree on a convention, so the first one
-/// that asks decides about the register file.
+/// All functions of a module need the same convention, so the first query
+/// decides on the register file for the whole module.
 static bool hasSinglePool(const MachineFunction &MF) {
   return KGPU::tryEnableSinglePool(KGPUTargetMachine::get(MF),
                                    *MF.getFunction().getParent());

@@ -1,4 +1,4 @@
-//===- KGPUISelLowering.h - Which types and constants are native ----------===//
+//===- KGPUISelLowering.h - Legal types and calling conventions -*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_TARGET_KGPUISELLOWERING_H
 #define KCLC_CODEGEN_TARGET_KGPUISELLOWERING_H
@@ -12,28 +12,30 @@ class KGPUTargetLowering : public TargetLowering {
 public:
   explicit KGPUTargetLowering(const TargetMachine &TM);
 
-  /// Where the functions of \p MF's module pass arguments and results. Kernels
-  /// get theirs from the runtime.
+  /// Return the calling convention of the functions in the module of \p MF.
+  /// Kernels have none: the runtime provides their arguments.
   CCAssignFn *CCAssignFnForCall(const MachineFunction &MF) const;
   CCAssignFn *CCAssignFnForReturn(const MachineFunction &MF) const;
 
-  /// Instructions encode twelve magnitudes; the sign is a source modifier.
+  /// True for the twelve values that instructions can encode, with either sign:
+  /// source modifiers can negate them.
   bool isFPImmLegal(const APFloat &Value, EVT VT,
                     bool ForCodeSize = false) const override;
   EVT getSetCCResultType(const DataLayout &, LLVMContext &,
                          EVT) const override {
     return MVT::i32;
   }
-  /// Selection builds its own sequences, which start from a reciprocal.
+  /// Keeps LLVM from expanding divisions. Their expansion here begins with a
+  /// reciprocal.
   bool isIntDivCheap(EVT, AttributeList) const override { return true; }
   ConstraintType getConstraintType(StringRef Constraint) const override;
 
   using FastISelFactory = FastISel *(*)(FunctionLoweringInfo &,
                                         const TargetLibraryInfo *);
-  /// Prepares for LLVM's own selection, which asks for the registers of all
-  /// types and offers each instruction to what \p Factory makes.
-  void offerInstructions(const TargetRegisterInfo &TRI,
-                         FastISelFactory Factory);
+  /// Prepares for SelectionDAGISel, which needs a register class for each type.
+  /// It calls the selector that \p Factory creates for each instruction.
+  void enableSelectionDAG(const TargetRegisterInfo &TRI,
+                          FastISelFactory Factory);
   FastISel *createFastISel(FunctionLoweringInfo &FuncInfo,
                            const TargetLibraryInfo *Library) const override {
     return Factory ? Factory(FuncInfo, Library) : nullptr;

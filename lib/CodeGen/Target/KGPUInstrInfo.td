@@ -2,7 +2,8 @@
 
 include "KGPU.td"
 
-// Addresses are typed as memory: their base may also be a frame index.
+// The base of an address is a register or a frame index, which the verifier
+// accepts in memory operands only.
 class AddressOperand : RegisterOperand<FullOpRC> {
   let OperandType = "OPERAND_MEMORY";
 } def FullAddress : AddressOperand;
@@ -20,8 +21,8 @@ def UnknownRegister : RegisterOperand<AnyOpRC> {
 def UnknownOp : Operand<untyped>;
 def BlockOp : Operand<OtherVT> { let OperandType = "OPERAND_IMMEDIATE"; }
 
-// No record sets isPseudo: pseudo instructions would be numbered before the
-// others, and opcode numbers have to follow the names.
+// No record sets isPseudo: TableGen would number pseudo instructions first, and
+// opcodes have to be in the order of their names.
 class KGPUInst<bits<64> word, dag outs, dag ins> : Instruction {
   let Namespace = "KGPU";
   let OutOperandList = outs;

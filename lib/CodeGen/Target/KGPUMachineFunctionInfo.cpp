@@ -1,4 +1,4 @@
-//===- KGPUMachineFunctionInfo.cpp - Facts about one function -------------===//
+//===- KGPUMachineFunctionInfo.cpp - Per-function state -------------------===//
 
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "CodeGen/State/RegisterHints.h"
@@ -62,8 +62,8 @@ namespace {
 class HintParser {
 public:
   HintParser(PerFunctionMIParsingState &PFS, SMDiagnostic &Error,
-             SMRange &Place)
-      : PFS(PFS), Error(Error), Place(Place) {}
+             SMRange &SourceRange)
+      : PFS(PFS), Error(Error), SourceRange(SourceRange) {}
 
   bool apply(const yaml::KGPURegisterHint &Hint) {
     Register Reg, Value;
@@ -87,15 +87,15 @@ public:
   }
 
 private:
-  // The caller counts the column from the place.
+  // The MIR parser computes line and column from the source range.
   bool fail(const yaml::StringValue &Text, StringRef Message) {
-    Place = Text.SourceRange;
+    SourceRange = Text.SourceRange;
     Error = SMDiagnostic(*PFS.SM, SMLoc(), "", /*Line=*/1, /*Col=*/0,
                          SourceMgr::DK_Error, Message, Text.Value, {});
     return true;
   }
 
-  // "%3", "$r0_1" or a packed number.
+  // Parses "%3", "$r0_1" or a packed vector hint.
   bool parse(const yaml::StringValue &Text, Register &Reg) {
     StringRef Name = Text.Value;
     unsigned Number;
@@ -113,17 +113,17 @@ private:
 
   PerFunctionMIParsingState &PFS;
   SMDiagnostic &Error;
-  SMRange &Place;
+  SMRange &SourceRange;
 };
 } // namespace
 
 bool yaml::KGPUMachineFunctionInfo::apply(PerFunctionMIParsingState &PFS,
                                           SMDiagnostic &Error,
-                                          SMRange &Place) const {
+                                          SMRange &SourceRange) const {
   auto *Info = PFS.MF.getInfo<llvm::KGPUMachineFunctionInfo>();
   Info->FixedArgumentAreaSize = FixedArgumentAreaSize;
   Info->NeedsFrameSetup = NeedsFrameSetup;
-  HintParser Parser(PFS, Error, Place);
+  HintParser Parser(PFS, Error, SourceRange);
   return any_of(RegisterHints, [&](const KGPURegisterHint &Hint) {
     return Parser.apply(Hint);
   });

@@ -1,4 +1,4 @@
-//===- KGPUSubtarget.cpp - Hands the target's parts to the passes ---------===//
+//===- KGPUSubtarget.cpp - Access to the target's descriptions ------------===//
 
 #include "CodeGen/Target/KGPUSubtarget.h"
 

@@ -1,4 +1,4 @@
-//===- KGPUTargetDesc.cpp - The generated tables, compiled once -----------===//
+//===- KGPUTargetDesc.cpp - Opcodes, registers and their tables -----------===//
 
 #include "CodeGen/Target/KGPUTargetDesc.h"
 #include "Support/Recovery.h"

@@ -1,8 +1,8 @@
-//===- KGPUTargetDesc.h - Numbers of opcodes and registers ------*- C++ -*-===//
+//===- KGPUTargetDesc.h - Opcodes, registers and their tables ---*- C++ -*-===//
 //
-// The enumerators that name instructions (KGPU::FADDrr), registers (KGPU::R0_0,
-// KGPU::P0_1) and register classes (KGPU::FullRCRegClassID), and the tables
-// behind them. Generic opcodes are those of llvm::TargetOpcode.
+// Declares the enumerators of opcodes (KGPU::FADDrr), registers (KGPU::R0_0,
+// KGPU::P0_1) and register classes (KGPU::FullRCRegClassID), and access to
+// their descriptions. Generic opcodes are in llvm::TargetOpcode.
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,12 +29,12 @@ enum : unsigned {
   NumOpcodes
 };
 
-/// An operand that is a register or an immediate, as the program has it.
+/// The type of operands that may be a register or an immediate.
 enum OperandType : uint8_t { OPERAND_REG_OR_IMM = MCOI::OPERAND_FIRST_TARGET };
 
 } // namespace KGPU
 
-/// Descriptors by opcode, generic ones included.
+/// Descriptors by opcode, including generic ones.
 extern const MCInstrDesc KGPUInsts[];
 extern const unsigned KGPUInstrNameIndices[];
 extern const char KGPUInstrNameData[];
@@ -51,7 +51,7 @@ MCSubtargetInfo *createKGPUMCSubtargetInfo(const Triple &TT, StringRef CPU,
 
 namespace llvm::KGPU {
 
-/// The special registers under the names that the rest of the compiler uses.
+/// Aliases of the special registers, without their component.
 enum : unsigned {
   HW_A0 = HW_A0_0,
   HW_A1 = HW_A1_0,
@@ -69,7 +69,8 @@ enum : unsigned {
   HW_WIID = HW_WIID0_0,
 };
 
-/// "R5.Y", and for constants "C5.y"; empty for no register.
+/// Returns a name such as "R5.Y", or "C5.y" for a constant register. Returns an
+/// empty string for NoRegister.
 StringRef getRegisterName(MCRegister Reg);
 
 } // namespace llvm::KGPU

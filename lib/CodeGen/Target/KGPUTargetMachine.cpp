@@ -1,4 +1,4 @@
-//===- KGPUTargetMachine.cpp - Code generation of one module --------------===//
+//===- KGPUTargetMachine.cpp - Target machine and module state ------------===//
 
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Analysis/CostModel.h"
@@ -12,7 +12,7 @@
 
 using namespace llvm;
 
-// The driver names the architecture where others name a processor.
+// The driver passes the architecture ("kgpu...") as processor, too.
 static StringRef getProcessor(StringRef CPU) {
   return CPU.startswith("kgpu") ? "" : CPU;
 }
@@ -43,9 +43,9 @@ KGPUTargetMachine::KGPUTargetMachine(const Target &T, const Triple &TT,
 }
 
 KGPUTargetMachine &KGPUTargetMachine::get(const Pass &P,
-                                          KGPUTargetMachine *Given) {
-  if (Given)
-    return *Given;
+                                          KGPUTargetMachine *TM) {
+  if (TM)
+    return *TM;
   const auto *Config = P.getAnalysisIfAvailable<TargetPassConfig>();
   KCLC_ASSERT(Config && "this pass needs a target machine");
   return Config->getTM<KGPUTargetMachine>();
@@ -54,7 +54,7 @@ KGPUTargetMachine &KGPUTargetMachine::get(const Pass &P,
 void KGPUTargetMachine::startModule(const KGPU::CompileOptions &Options) {
   static_cast<KGPUModuleState &>(*this) = KGPUModuleState();
   CompileOpts = Options;
-  getRegisterInfo()->forgetFunctions();
+  getRegisterInfo()->clearReturnElements();
 }
 
 yaml::MachineFunctionInfo *

@@ -1,14 +1,17 @@
-//===- KGPUTargetMachine.h - Code generation of one module ------*- C++ -*-===//
+//===- KGPUTargetMachine.h - Target machine and module state ----*- C++ -*-===//
 //
-// Serves one module after the other. Besides the target's descriptions it
-// holds the compile options and the state that the machine passes share
-// (KGPUModuleState), which every pass reaches by
+// Besides the target's descriptions, the target machine contains the compile
+// options and the state that the passes of one module share (KGPUModuleState).
+// Machine passes access it by
 //
 //   auto &TM = KGPUTargetMachine::get(MF);
 //
-// Two targets exist, "kgpu" and "kgpu_64"; they differ in the width of global
-// addresses. None of LLVM's triples leads to them: look them up by name, and
-// ask is64Bit() for the width.
+// startModule() resets the state, so that one target machine can compile
+// several modules in turn.
+//
+// There are two targets, "kgpu" and "kgpu_64", which differ in the width of
+// global addresses: see is64Bit(). Look them up by name, since LLVM finds no
+// target for their triples.
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,24 +33,24 @@ public:
                     Optional<Reloc::Model> RM, Optional<CodeModel::Model> CM,
                     CodeGenOpt::Level Level, bool JIT);
 
-  /// What \p P over IR compiles for: \p Given, or without it the target machine
-  /// of the pipeline that the pass stands in.
-  static KGPUTargetMachine &get(const Pass &P, KGPUTargetMachine *Given);
-  /// The state changes while the functions are compiled, which LLVM's constant
-  /// access does not foresee.
+  /// For IR passes: returns \p TM, or if it is null the target machine of the
+  /// pipeline that runs \p P.
+  static KGPUTargetMachine &get(const Pass &P, KGPUTargetMachine *TM);
+  /// Unlike MF.getTarget() the result isn't const, since machine passes update
+  /// the module's state.
   static KGPUTargetMachine &get(const MachineFunction &MF) {
     return const_cast<KGPUTargetMachine &>(
         static_cast<const KGPUTargetMachine &>(MF.getTarget()));
   }
 
-  /// Forgets all about the last module.
+  /// Resets the state of the previous module.
   void startModule(const KGPU::CompileOptions &Options);
 
-  /// Whether instructions take global addresses of 64 bits. Pointers have fewer
-  /// when the application's do.
+  /// Whether global addresses in instructions have 64 bits. Pointers in memory
+  /// still have 32 if those of the application do.
   bool is64Bit() const { return Is64; }
 
-  /// Notes that the program uses the constant file up to \p Reg.
+  /// Records that the program uses constant register \p Reg.
   void set_last_const_register(MCRegister Reg) {
     unsigned Index = KGPU::getConstIndex(Reg);
     bool IsHalf =
@@ -98,9 +101,9 @@ inline const CompileOptions &getCompileOptions(const KGPUTargetMachine &TM) {
 
 } // namespace llvm
 
-/// Makes both targets known to LLVM. Idempotent.
+/// Registers both targets with LLVM. Idempotent.
 void LLVMInitializePavixTargetInfo();
-/// Installs the factories of both targets. Idempotent.
+/// Registers the factories of their target machine and MC classes. Idempotent.
 void LLVMInitializePavixTargetMC();
 
 #endif // KCLC_CODEGEN_TARGET_KGPUTARGETMACHINE_H

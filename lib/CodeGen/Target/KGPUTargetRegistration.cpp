@@ -1,4 +1,4 @@
-//===- KGPUTargetRegistration.cpp - Names the targets and their factories -===//
+//===- KGPUTargetRegistration.cpp - Register both targets with LLVM -------===//
 
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -34,7 +34,7 @@ static KGPUTargets &getTargets() {
   return Targets;
 }
 
-// LLVM's triples have no architecture of ours to match.
+// Triple::ArchType has no value for these targets.
 static bool matchesNoArch(Triple::ArchType) { return false; }
 
 void LLVMInitializePavixTargetInfo() {

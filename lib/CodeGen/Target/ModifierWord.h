@@ -1,10 +1,10 @@
-//===- ModifierWord.h - What an instruction carries besides operands ------===//
+//===- ModifierWord.h - Modifiers of machine instructions -------*- C++ -*-===//
 //
-// Nearly every instruction has, as its last explicit operand, a 64-bit
-// immediate with its modifiers. Selection makes it, the late passes add waits,
-// repeats and join points, the encoder turns it into bits of the instruction
-// word. Bits that are free here may still have a private meaning between two
-// passes: do not use them for anything new.
+// The last explicit operand of nearly every instruction is a 64-bit immediate
+// with its modifiers. Selection creates it, late passes add waits, repeat
+// counts and join points, and the encoder converts it to bits of the
+// instruction word. Two passes may use a bit that has no name here to
+// communicate: don't use such bits for anything else.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,11 +14,11 @@
 #include "Support/BitField.h"
 #include <type_traits>
 
-/// One bit of a modifier word. In an expression it stands for the word in which
-/// only it is set: Mod::Default | Mod::Sync.
+/// One bit of a modifier word. In expressions it converts to its mask:
+/// Mod::Default | Mod::Sync.
 struct ModifierBit : BitField {
   constexpr explicit ModifierBit(uint8_t Bit) : BitField{Bit} {}
-  /// Not to narrower types, which would lose the high bits.
+  /// Only to uint64_t: narrower types would lose the high bits.
   template <typename T,
             typename = std::enable_if_t<std::is_same<T, uint64_t>::value>>
   constexpr operator T() const {
@@ -40,13 +40,13 @@ struct KGPUInstrOprndMod {
 
   static constexpr BitField WriteMask{0, 4}; ///< textures: components x to w
   static constexpr BitField SrcMod[3] = {{4, 2}, {6, 2}, {8, 2}};
-  static constexpr ModifierBit Shr{10}; ///< the sum's high bits are used
+  static constexpr ModifierBit Shr{10}; ///< halving addition and subtraction
   static constexpr ModifierBit Sat{11};
   static constexpr ModifierBit Sync{12};      ///< (sy)
   static constexpr ModifierBit SyncShort{13}; ///< (ss)
-  /// The source's register advances with every repetition.
+  /// Each repetition reads the next register of the source.
   static constexpr BitField SrcRpt[3] = {{14}, {15}, {16}};
-  /// ALU instructions without a repeat: idle slots that follow.
+  /// ALU instructions without a repeat count: idle cycles after them.
   static constexpr BitField Nop{14, 2};
   static constexpr BitField Rpt{17, 3};
   static constexpr ModifierBit Unlock{20};
@@ -55,38 +55,40 @@ struct KGPUInstrOprndMod {
   static constexpr ModifierBit PredicateResult{24};
   static constexpr BitField Rounding{25, 2}; ///< moves: 1 even, 2 up, 3 down
   static constexpr BitField NopFlags[3] = {{28}, {29}, {30}};
-  /// Samples: four words of feedback, of the step whose number Rpt has.
+  /// Samples: returns four words of feedback, whose kind is in Rpt.
   static constexpr ModifierBit Feedback{29};
-  static constexpr ModifierBit ByteInHalf{29}; ///< textures: results are bytes
+  /// Textures: the results are bytes, in half or in full registers.
+  static constexpr ModifierBit ByteInHalf{29};
   static constexpr ModifierBit ByteInFull{30};
   static constexpr ModifierBit RenderTarget{29};  ///< ALIAS
   static constexpr ModifierBit AliasFlag{30};     ///< ALIAS
   static constexpr BitField WavePairSplit{29, 2}; ///< branches
   static constexpr ModifierBit AtomicFlag{30};
   static constexpr ModifierBit EndOfBaryInput{
-      31};                                    ///< no more inputs are needed
-  static constexpr ModifierBit SyncAfter{32}; ///< what follows needs (sy)
+      31};                                    ///< last read of shader inputs
+  static constexpr ModifierBit SyncAfter{32}; ///< next instruction needs (sy)
   static constexpr BitField Uniformity{33, 2};
   static constexpr ModifierBit TypedAccess{35}; ///< buffers of DirectX programs
   static constexpr ModifierBit FirstLane{
-      36}; ///< moves: no copy for other lanes
+      36}; ///< moves: to a uniform register, from the first active lane
   static constexpr BitField RelAddrRange{37, 7};
   static constexpr ModifierBit ImmFull{
-      44}; ///< a local-memory operand is 32 bits
+      44}; ///< a local-memory operand has 32 bits
   static constexpr ModifierBit UniformPredicate{47};
   static constexpr ModifierBit EndOfShader{47};    ///< NOP: (eostsc)
   static constexpr ModifierBit DataCacheClean{50}; ///< fence after a clean
 
-  // Bits that only the passes of the code generator read.
+  // Bits that only passes of the code generator use.
 
-  /// The result is converted to the other precision as it is written.
+  /// The result is converted to the other precision.
   static constexpr ModifierBit DestConvert{23};
   /// The result is part of an address.
   static constexpr ModifierBit AddressArithmetic{29};
-  /// How a load from local memory is broadcast: a class from 1 to 3.
+  /// Whether a load from local memory becomes a broadcast operand, as specified
+  /// by an attribute of the variable. 0 and 1: the compiler decides.
   static constexpr BitField BroadcastClass{45, 2};
 
-  // Words to start from, and values of fields to add to them.
+  // Common modifier words and field values.
 
   /// Writes the first component, without any modifier.
   static constexpr uint64_t Default = WriteMask.of(1);
@@ -101,17 +103,16 @@ struct KGPUInstrOprndMod {
   static constexpr uint64_t RoundDown = Rounding.of(3);
   static constexpr uint64_t UniformInWave = Uniformity.of(2);
   static constexpr uint64_t UniformInDispatch = Uniformity.of(3);
-  /// What the attribute of a variable says of a load from local memory.
   static constexpr uint64_t AlwaysBroadcast = BroadcastClass.of(2);
   static constexpr uint64_t NeverBroadcast = BroadcastClass.of(3);
-  /// On an atomic operation that the GPU's own cache may carry out.
+  /// On an atomic operation that the GPU's cache may perform.
   static constexpr uint64_t GPUMemoryLayer = Shr;
   /// On a comparison that writes a predicate.
   static constexpr uint64_t NegatePredicate = Sat;
   /// On a store of more than one component.
   static constexpr uint64_t MultiComponent = SrcRpt[0].of(1);
-  /// On UMAD32 and UADDH: which halves of the factors are multiplied, and how
-  /// the sum is shifted.
+  /// On UMAD32 and UADDH: select the halves of the factors that are multiplied,
+  /// and the shift of the result.
   static constexpr uint64_t HighA = Neg0 | Neg2, HighB = Neg1;
 
   static constexpr uint64_t swapSources01(uint64_t Word) {

@@ -1,4 +1,4 @@
-//===- SplitBlock.cpp - Two blocks out of one -----------------------------===//
+//===- SplitBlock.cpp - Split basic blocks and CFG edges ------------------===//
 
 #include "CodeGen/Target/SplitBlock.h"
 #include "llvm/CodeGen/LivePhysRegs.h"

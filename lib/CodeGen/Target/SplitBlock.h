@@ -1,4 +1,4 @@
-//===- SplitBlock.h - Two blocks out of one ---------------------*- C++ -*-===//
+//===- SplitBlock.h - Split basic blocks and CFG edges ----------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_TARGET_SPLITBLOCK_H
 #define KCLC_CODEGEN_TARGET_SPLITBLOCK_H
@@ -8,12 +8,12 @@ class MachineBasicBlock;
 class MachineInstr;
 
 namespace KGPU {
-/// Moves \p MI and what follows it into a new block right behind, to which the
-/// old one now leads. Either may be all that the block has:
-/// MachineBasicBlock::splitAt() cannot cut at the ends of a block.
+/// Moves \p MI and all instructions after it to a new layout successor, into
+/// which the old block falls through. \p MI may also be the first instruction,
+/// before which MachineBasicBlock::splitAt() can't split.
 MachineBasicBlock &splitBefore(MachineInstr &MI);
-/// Puts a new block on the path from \p From to \p To and returns it; null if
-/// nobody knows how to lead the branch there. Needs SSA form.
+/// Inserts a new block on the edge from \p From to \p To and returns it, or
+/// null if the branch of \p From can't be analysed. Needs SSA form.
 MachineBasicBlock *splitPath(MachineBasicBlock &From, MachineBasicBlock &To);
 } // namespace KGPU
 } // namespace llvm

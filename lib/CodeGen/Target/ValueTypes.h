@@ -1,4 +1,4 @@
-//===- ValueTypes.h - How values of a type fill registers -------*- C++ -*-===//
+//===- ValueTypes.h - Registers of value types ------------------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_TARGET_VALUETYPES_H
 #define KCLC_CODEGEN_TARGET_VALUETYPES_H
@@ -8,14 +8,14 @@
 namespace llvm {
 namespace KGPU {
 
-/// The registers that a value needs. Doubles count as one: their arithmetic is
-/// software's, which has split them before.
+/// Returns the number of registers that a value of type \p VT needs. That is 1
+/// for f64, too: such values are expanded before selection.
 inline unsigned getNumElementsForVT(EVT VT) {
   unsigned Elements = VT.isVector() ? VT.getVectorNumElements() : 1;
   return VT.getScalarType() == MVT::i64 ? 2 * Elements : Elements;
 }
 
-/// The type that each of these registers holds.
+/// Returns the type of the value in each of these registers.
 inline EVT getBaseType(EVT VT) {
   EVT Element = VT.getScalarType();
   if (Element == MVT::i1)

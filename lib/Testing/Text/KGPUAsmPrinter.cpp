@@ -1,4 +1,4 @@
-//===- KGPUAsmPrinter.cpp - Machine code as assembly text -----------------===//
+//===- KGPUAsmPrinter.cpp - Print functions as assembly -------------------===//
 
 #include "Testing/Text/KGPUAsmPrinter.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -18,7 +18,7 @@ KGPUAsmPrinter::KGPUAsmPrinter(TargetMachine &TM,
     : AsmPrinter(TM, std::move(Streamer)) {}
 
 //===----------------------------------------------------------------------===//
-// Whole instructions
+// Instructions
 //===----------------------------------------------------------------------===//
 
 static MCSymbol *getSymbol(const MachineOperand &MO, AsmPrinter &Printer) {
@@ -79,7 +79,7 @@ static void printRegisterPrefix(const MachineInstr &MI, unsigned OpNo,
       if (Attrs >> Bit & 1)
         OS << Text;
     OS << '\t';
-  } else if (KGPUInstrInfo::carriesModifier(MI, OpNo) &&
+  } else if (KGPUInstrInfo::canHaveModifier(MI, OpNo) &&
              KGPUInstrInfo::getSrcRptVal(MI, OpNo - 1)) {
     OS << "(r)";
   }
@@ -88,7 +88,7 @@ static void printRegisterPrefix(const MachineInstr &MI, unsigned OpNo,
 static void printRegisterSuffix(const MachineInstr &MI, unsigned OpNo,
                                 raw_ostream &OS) {
   uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
-  if (!KGPUInstrInfo::carriesModifier(MI, OpNo) &&
+  if (!KGPUInstrInfo::canHaveModifier(MI, OpNo) &&
       MI.getOpcode() != KGPU::BRANCH)
     return;
   unsigned Position = KGPUInstrInfo::getISAPosn(MI, OpNo);
@@ -98,7 +98,7 @@ static void printRegisterSuffix(const MachineInstr &MI, unsigned OpNo,
     if (Mod::Shr.get(Word))
       OS << ".SHR";
   } else if (Position <= 3) {
-    // AND, OR and XOR invert bits where others change the sign.
+    // For AND, OR and XOR the modifier inverts all bits, for others the sign.
     unsigned ISA = KGPUInstrInfo::getISAOpcode(MI);
     uint64_t Modifier = Mod::SrcMod[Position - 1].get(Word);
     if (Modifier == Mod::Negate)
@@ -127,7 +127,7 @@ static void printRegister(const MachineInstr &MI, unsigned OpNo,
   printRegisterSuffix(MI, OpNo, OS);
 }
 
-// Inline assembly says "i" where the listing of a program says "s".
+// Signed types begin with "i" in inline assembly, but with "s" in other text.
 static std::string getTypeName(unsigned Type) {
   std::string Name = CVTInstTypeOpd::getDataTypeAsmStr(Type).str();
   if (Name.front() == 's')

@@ -1,7 +1,8 @@
-//===- KGPUFrameIndex.cpp - Addresses of stack slots ----------------------===//
+//===- KGPUFrameIndex.cpp - Replace frame indexes with addresses ----------===//
 //
-// The stack grows up and the stack pointer stands behind the frame, so objects
-// lie at negative offsets from it, unless the function keeps its caller's.
+// The stack grows up, and the stack pointer is the end of the frame. So objects
+// have negative offsets from it, except in functions that keep the stack
+// pointer of their caller, which is the start of the frame.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,19 +14,19 @@
 
 using namespace llvm;
 
-// How far below the stack pointer an immediate reaches.
+// The largest negative offsets that instructions can encode.
 static constexpr int64_t MemoryReach = 4096, ALUReach = 1023;
 
-/// To follow all registers takes longer than the rest of the frame, and only
-/// distances that are out of reach need a free one. Registers that are saved
-/// add less than half of what is in reach.
+/// Register scavenging takes longer than the rest of frame lowering, and only
+/// offsets that can't be encoded need a free register. Callee-saved registers
+/// aren't in the estimate yet, but need less than half of MemoryReach.
 bool KGPURegisterInfo::requiresRegisterScavenging(
     const MachineFunction &MF) const {
   return MF.getFrameInfo().estimateStackSize(MF) > MemoryReach / 2;
 }
 
-/// The scavenger knows of no registers that share storage, so ask for all of
-/// them.
+/// Returns an unused register. Queries all aliases, of which the scavenger
+/// isn't aware.
 static Register findUnusedReg(const TargetRegisterClass *RC,
                               const MachineFunction &MF,
                               const RegScavenger &RS) {
@@ -49,8 +50,9 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
   const Register SP = KGPU::HW_SP;
   MachineOperand &Base = MI->getOperand(FIOperand);
   MachineOperand &Offset = MI->getOperand(FIOperand + 1);
-  const bool IsInFront = KGPUFrameLowering::keepsStackPointer(*MBB.getParent());
-  int64_t Distance = (IsInFront ? 0 : int64_t(MFI.getStackSize())) -
+  const bool KeepsSP =
+      KGPUFrameLowering::keepsCallerStackPointer(*MBB.getParent());
+  int64_t Distance = (KeepsSP ? 0 : int64_t(MFI.getStackSize())) -
                      Offset.getImm() - MFI.getObjectOffset(Base.getIndex());
   if (!isInt<32>(Distance)) {
     const Function &F = MBB.getParent()->getFunction();
@@ -72,7 +74,7 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
       Offset.setImm(-Distance);
       return;
     }
-    // The usual scratch register is taken when it is what the store saves.
+    // HW_TREG32 is the scratch register unless the instruction stores it.
     Register Scratch =
         MI->readsRegister(KGPU::HW_TREG32)
             ? findUnusedReg(&KGPU::FullRCRegClass, *MBB.getParent(), *RS)
@@ -80,7 +82,7 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
     if (!Scratch) {
       KGPUTargetMachine::get(*MBB.getParent())
           .setCompileStatus(LLC_OutOfRegisters);
-      // The program is refused, but the passes that follow want sound code.
+      // The program will be rejected, but later passes need valid code.
       Base.ChangeToRegister(SP, /*isDef=*/false);
       Offset.setImm(0);
       return;
@@ -103,7 +105,7 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
     Offset.setImm(-Distance);
     return;
   }
-  // The result's own register is free until the instruction writes it.
+  // The result register is free until the instruction writes it.
   Register Dst = MI->getOperand(0).getReg();
   Register Scratch = Dst == SP ? Register(KGPU::HW_TREG32) : Dst;
   LoadDistance(Scratch);

@@ -1,10 +1,11 @@
-//===- KGPUFrameLowering.h - Private memory of a function -------*- C++ -*-===//
+//===- KGPUFrameLowering.h - Stack frames in private memory -----*- C++ -*-===//
 //
-// There is no call stack in hardware. Private memory of a lane is addressed
-// through `HW_SP`, which pre-emit later replaces by a general register and
-// which stands behind the running function's frame. Kernels set it to their
-// frame size; called functions that call others move it up and down again, and
-// all save the two temporary registers.
+// Emits prologues and epilogues, and lays out frames. The hardware has no call
+// stack: `HW_SP` is a pseudo register, which pre-emit replaces with a general
+// one. It contains the offset of the end of the current frame in the private
+// memory of the lane. Kernels initialise it with their frame size. Called
+// functions save the two temporary registers, and add their frame size to the
+// stack pointer until they return. Small functions without calls needn't add it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,12 +23,13 @@ public:
 
   bool hasFP(const MachineFunction &MF) const override;
 
-  /// Whether the stack pointer stays in front of the frame of \p MF: nobody
-  /// else has one meanwhile, and accesses needn't wait for the sum.
-  static bool keepsStackPointer(const MachineFunction &MF);
+  /// Whether \p MF doesn't add its frame size to the stack pointer. Without
+  /// calls no other function needs it, and accesses needn't wait for the
+  /// addition.
+  static bool keepsCallerStackPointer(const MachineFunction &MF);
 
-  /// Puts the prologue where execution starts: behind a preamble, unless that
-  /// uses the stack itself.
+  /// Inserts the prologue after the preamble, or before it if the preamble uses
+  /// the stack, too.
   void emitPrologue(MachineFunction &MF, MachineBasicBlock &) const override;
   void emitEpilogue(MachineFunction &MF, MachineBasicBlock &MBB) const override;
 

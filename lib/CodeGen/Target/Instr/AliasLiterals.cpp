@@ -1,4 +1,4 @@
-//===- AliasLiterals.cpp - Literals in place of registers -----------------===//
+//===- AliasLiterals.cpp - Literals as operands, by ALIAS -----------------===//
 
 #include "CodeGen/Target/Instr/AliasLiterals.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -11,7 +11,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// The node has the number of an operand, its value, and so on.
+/// The node contains pairs of an operand number and a value.
 static SmallVector<Metadata *, 8> getEntries(const MachineInstr &MI) {
   const MDNode *Node = MI.getHeapAllocMarker();
   return Node ? SmallVector<Metadata *, 8>(Node->op_begin(), Node->op_end())

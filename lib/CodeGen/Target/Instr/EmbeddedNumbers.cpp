@@ -1,4 +1,4 @@
-//===- EmbeddedNumbers.cpp - Immediates of arithmetic ---------------------===//
+//===- EmbeddedNumbers.cpp - Immediates of ALU instructions ---------------===//
 
 #include "CodeGen/Target/Instr/EmbeddedNumbers.h"
 #include "Chip/TargetFeatures.h"
@@ -21,7 +21,7 @@ static const struct {
     {0x40490FDB, 0x4248, 0x4248}, // pi
     {0x3EA2F983, 0x3518, 0x3518}, // 1/pi
     {0x3F317218, 0x398C, 0x398C}, // ln 2
-    {0x3FB8AA3B, 0x3DC5, 0x3DC4}, // log2 e, rounded either way
+    {0x3FB8AA3B, 0x3DC5, 0x3DC4}, // log2 e, rounded up or down
     {0x3E9A209B, 0x34D1, 0x34D1}, // log10 2
     {0x40549A78, 0x42A5, 0x42A5}, // log2 10
     {0x40800000, 0x4400, 0x4400}, // 4

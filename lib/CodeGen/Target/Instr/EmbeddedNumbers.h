@@ -1,7 +1,7 @@
-//===- EmbeddedNumbers.h - Immediates of arithmetic -------------*- C++ -*-===//
+//===- EmbeddedNumbers.h - Immediates of ALU instructions -------*- C++ -*-===//
 //
-// Sources of arithmetic have room for small integers and for the numbers of a
-// few floating-point constants. All other numbers come from registers.
+// Sources of ALU instructions can encode small integers and the indexes of
+// twelve floating-point constants. All other constants have to be in registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,14 +16,14 @@ class APFloat;
 
 namespace KGPU {
 
-/// The number that a source has for \p Value or its opposite; the sign is a
-/// matter of the source's modifier.
+/// Returns the index by which a source encodes \p Value. It is the same for the
+/// negated value, since the source's modifier has the sign.
 Optional<unsigned> getNamedConstant(const APFloat &Value);
 
-/// Some instructions with three sources have a form of their own for
-/// immediates, with fewer bits.
+/// Whether immediates of \p K have only 8 bits, as in some instructions with
+/// three sources.
 bool hasShortImmediates(InstrKind K);
-/// Whether \p Value fits in a source.
+/// Whether a source of \p K can encode \p Value.
 bool isEmbedded(InstrKind K, int64_t Value);
 
 } // namespace KGPU

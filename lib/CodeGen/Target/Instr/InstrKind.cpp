@@ -1,4 +1,4 @@
-//===- InstrKind.cpp - Families of opcodes and their names ----------------===//
+//===- InstrKind.cpp - Properties of opcodes ------------------------------===//
 
 #include "CodeGen/Target/Instr/InstrKind.h"
 #include "llvm/ADT/Sequence.h"

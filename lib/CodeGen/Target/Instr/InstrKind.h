@@ -1,9 +1,9 @@
-//===- InstrKind.h - What an instruction is, operands aside -----*- C++ -*-===//
+//===- InstrKind.h - Properties of opcodes ----------------------*- C++ -*-===//
 //
-// Queries that depend on the opcode alone take an InstrKind, which is made from
-// an opcode or from an instruction. Properties have a bit in the descriptor's
-// target word, whose layout depends on the instruction class; families are sets
-// of opcodes that the hardware gives no bit, listed in tables/families.txt.
+// Queries that only depend on the opcode have an InstrKind as parameter, to
+// which opcodes and instructions convert. Properties are bits of
+// MCInstrDesc::TSFlags, whose layout depends on the instruction class. Families
+// are sets of opcodes without such a bit, from tables/families.txt.
 //
 //===----------------------------------------------------------------------===//
 
@@ -40,7 +40,7 @@ enum class OpcodeMap : unsigned {
 };
 
 bool isInFamily(unsigned Opcode, Family F);
-/// The relative of \p Opcode, or 0 when it has none.
+/// Returns the opcode that \p Map has for \p Opcode, or 0 if it has none.
 unsigned mapOpcode(unsigned Opcode, OpcodeMap Map);
 
 } // namespace KGPU
@@ -54,32 +54,34 @@ public:
 
   unsigned getOpcode() const { return Desc->Opcode; }
   const MCInstrDesc &getDesc() const { return *Desc; }
-  /// One of LLVM's own opcodes, such as COPY.
+  /// Whether this is one of LLVM's generic opcodes, such as COPY.
   bool isGeneric() const { return Desc->Opcode <= KGPU::LastGenericOpcode; }
 
-  /// The class of the machine word. Generic instructions count as flow: use
-  /// KGPUInstrInfoBase::getInstrClass where that matters.
+  /// Returns the class of the instruction word. For generic instructions this
+  /// is KIC_FLOW: use KGPUInstrInfoBase::getInstrClass where that matters.
   KGPUInstrClass getClass() const {
     return KGPUInstrClass(Desc->TSFlags >> 6 & 0xF);
   }
-  /// The hardware's opcode, which is only unique within a class.
+  /// Returns the opcode in the instruction word, which is only unique within
+  /// its class.
   unsigned getISAOpcode() const { return Desc->TSFlags & 0x3F; }
 
-  /// Obeys the repeat count of its modifier word.
+  /// Whether the modifier word can have a repeat count.
   bool isRepeatable() const { return Desc->TSFlags >> 10 & 1; }
-  /// Must stay in its block.
+  /// Whether MachineSink must not move the instruction to another block.
   bool isNeverSunk() const { return Desc->TSFlags >> 63; }
 
-  /// Of the properties' class, with all of them.
+  /// Whether the opcode has the class of \p P and all of its properties.
   bool has(InstrProperty P) const {
     return (Desc->TSFlags & (ClassBits | P.Bits)) ==
            (uint64_t(P.Class) << 6 | P.Bits);
   }
-  /// Of the properties' class, with at least one of them.
+  /// Whether the opcode has the class of \p P and at least one of its
+  /// properties.
   bool hasAny(InstrProperty P) const {
     return getClass() == P.Class && Desc->TSFlags & P.Bits;
   }
-  /// The value of a field; only valid in the field's class.
+  /// Returns the value of \p Field. The opcode must have the field's class.
   unsigned get(InstrProperty Field) const {
     return (Desc->TSFlags & Field.Bits) >> countTrailingZeros(Field.Bits);
   }

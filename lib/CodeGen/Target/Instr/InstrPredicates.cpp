@@ -1,4 +1,4 @@
-//===- InstrPredicates.cpp - Shared tests of instructions -----------------===//
+//===- InstrPredicates.cpp - Predicates and dumps of instructions ---------===//
 
 #include "CodeGen/Target/Instr/InstrPredicates.h"
 #include "Chip/ProgramKind.h"

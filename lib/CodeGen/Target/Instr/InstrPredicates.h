@@ -1,6 +1,6 @@
-//===- InstrPredicates.h - Shared tests of instructions ---------*- C++ -*-===//
+//===- InstrPredicates.h - Predicates and dumps of instructions -*- C++ -*-===//
 //
-// Predicates that single operands decide, and their place in dumps.
+// Predicates that depend on operands, and comments for dumps.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,19 +20,20 @@ inline bool isPixelInterpolatorInstr(InstrKind K) {
   return K.is(IBARY, ICONST, ITEX, ITEXMUL);
 }
 
-/// Writes a number that the program names.
+/// Whether \p MI moves an immediate to a register.
 bool isImmediateMove(const MachineInstr &MI);
 
-/// Defines a predicate.
+/// Whether \p MI defines a predicate register.
 bool isPredDef(const MachineInstr &MI);
 
-/// Whether \p MI reads a constant in the precision of its result: graphics
-/// programs store them in full precision only.
+/// Whether \p MI is a conversion between f16 and f32 whose source is a constant
+/// register of a graphics program. These registers always have full precision,
+/// and the hardware reads them in the precision of the result.
 bool readsConstantAsResult(const MachineInstr &MI, const ProgramKind &Program);
 
 } // namespace InstrInfo
 
-/// Writes the modifiers behind an instruction of a machine function dump.
+/// Prints the modifiers of \p MI, for the comment after it in dumps.
 void printModifier(raw_ostream &OS, const MachineInstr &MI);
 
 } // namespace KGPU

@@ -1,12 +1,12 @@
-//===- KGPUInstrInfoBase.cpp - The hardware's operands --------------------===//
+//===- KGPUInstrInfoBase.cpp - Map machine to hardware operands -----------===//
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 #include "llvm/IR/Constants.h"
 
 using namespace llvm;
 
-// Records of words: the numbers of destinations and sources, then a slot for
-// each.
+// Each layout begins with the numbers of destinations and sources, followed by
+// an ISAOperandSlot for each of them.
 #include "KGPULayouts.inc"
 
 const uint32_t *KGPUInstrInfoBase::getLayout(InstrKind K) {

@@ -1,9 +1,9 @@
-//===- KGPUInstrInfoBase.h - The hardware's operands ------------*- C++ -*-===//
+//===- KGPUInstrInfoBase.h - Map machine to hardware operands ---*- C++ -*-===//
 //
-// A hardware operand ("ISA operand") is a run of consecutive machine operands:
-// a vector has one for each register, an address its base, index and offset.
-// Destinations come first, then sources. Machine operands behind the last run
-// are attributes of the instruction, the very last one is its modifier word.
+// A hardware operand ("ISA operand") consists of consecutive machine operands:
+// a vector of one for each register, an address of its base, index and offset.
+// Destinations precede sources. After them, machine operands are attributes of
+// the instruction, and the last explicit one is its modifier word.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,16 +21,15 @@ enum ISAOperandType : uint8_t {
   ISA_IMMEDIATE,
   ISA_REGISTER,
   ISA_MEMORY,
-  ISA_REG_OR_IMM = 5 ///< Only an instruction can tell which.
+  ISA_REG_OR_IMM = 5 ///< Depends on the instruction, not on its opcode.
 };
 
-/// Where an ISA operand stands in the list of machine operands.
+/// The range of machine operands that an ISA operand consists of.
 struct ISAOperandLoc {
   int16_t First = -1;
   int16_t End = -1;
   ISAOperandType Type = ISA_ABSENT;
-  /// How often the operand is read or written again, and whether it is the next
-  /// register each time.
+  /// The repeat count, and whether each repetition accesses the next register.
   uint8_t Repeat = 0;
   bool RepeatIncrements = false;
 
@@ -38,11 +37,11 @@ struct ISAOperandLoc {
   unsigned size() const { return End - First; }
 };
 
-/// One entry of an instruction's layout.
+/// The range of an ISA operand as stored in the generated layouts.
 class ISAOperandSlot {
 public:
   unsigned first() const { return Word & 0xFFF; }
-  /// Number of machine operands; 0 when the form lacks the operand.
+  /// Number of machine operands; 0 if the opcode has no such operand.
   unsigned size() const { return Word >> 12 & 0xFFF; }
   ISAOperandType type() const { return ISAOperandType(Word >> 24); }
 
@@ -53,13 +52,14 @@ private:
 class KGPUInstrInfoBase {
 public:
   static unsigned getISAOpcode(InstrKind K) { return K.getISAOpcode(); }
-  /// As InstrKind::getClass, but generic instructions are internal.
+  /// Like InstrKind::getClass, but KIC_INTERNAL for generic instructions.
   static KGPUInstrClass getInstrClass(InstrKind K) {
     return K.isGeneric() && !K.is(TargetOpcode::BUNDLE) ? KIC_INTERNAL
                                                         : K.getClass();
   }
 
-  /// The operation that a vector instruction repeats; others are their own.
+  /// Returns the operation that VECTORr repeats. For all other instructions
+  /// this is \p MI itself.
   static InstrKind getOperation(const MachineInstr &MI) {
     unsigned OpcodeNo = MI.getNumExplicitOperands() - 3;
     return MI.getOpcode() == KGPU::VECTORr
@@ -72,12 +72,13 @@ public:
   static ArrayRef<ISAOperandSlot> getISAOpdSizeList(InstrKind K);
 
   static ISAOperandLoc getISADstOpdLoc(InstrKind K, unsigned N);
-  /// From an opcode, the type may remain ISA_REG_OR_IMM.
+  /// For an opcode the type may be ISA_REG_OR_IMM, for an instruction it isn't.
   static ISAOperandLoc getISASrcOpdLoc(InstrKind K, unsigned N);
   static ISAOperandLoc getISASrcOpdLoc(const MachineInstr &MI, unsigned N);
-  /// The number of the ISA operand that machine operand \p OpNo belongs to,
-  /// destinations first; past the last one for attributes and the modifier
-  /// word.
+  /// Returns the index of the ISA operand that contains machine operand
+  /// \p OpNo, counting destinations first. For attributes and the modifier word
+  /// this is the number of ISA operands. \p IsFirst returns whether \p OpNo is
+  /// the first machine operand of the ISA operand.
   static unsigned getISAOpdForLoc(InstrKind K, unsigned OpNo,
                                   bool *IsFirst = nullptr);
 
@@ -92,14 +93,15 @@ public:
   static void parseISAMemoryOperand(MachOpdSet &Set, const MachineInstr &MI,
                                     ISAOperandLoc Loc);
 
-  /// The modifier word; 0 for an instruction without one.
+  /// Returns the modifier word, or 0 if there is none.
   static uint64_t getModifierVal(const MachineInstr &MI) {
     const MachineOperand *MO = getModifierOpd(MI);
     return MO ? MO->getImm() : 0;
   }
-  /// Repetitions after the first execution; each writes the next register.
+  /// Returns the repeat count: the number of executions after the first one.
+  /// Each of them writes the next register.
   static unsigned getDestRptVal(const MachineInstr &MI);
-  /// Whether source \p N is the next register in each repetition.
+  /// Whether each repetition reads the next register of source \p N.
   static bool getSrcRptVal(const MachineInstr &MI, unsigned N) {
     return N < 3 && Mod::SrcRpt[N].get(getModifierVal(MI));
   }

@@ -1,9 +1,11 @@
-//===- Legality.cpp - What the hardware wants of operands -----------------===//
+//===- Legality.cpp - Verify the operands of instructions -----------------===//
 //
-// An instruction that breaks one of these rules has a word, too, but computes
-// something else, or its encoder ends the request. The kind and the class of
-// each operand are described with the instruction; LLVM's verifier compares
-// them itself.
+// Implements KGPUInstrInfo::verifyInstruction(): restrictions of the hardware
+// on constant registers, immediates, modifiers, repeat counts and vectors. An
+// instruction that violates one would be encoded to a word that computes
+// something else, or its encoder would end the request. Operand types and
+// register classes are in the instruction's description, which LLVM's verifier
+// checks by itself.
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,8 +31,8 @@ static bool isAllocated(const MachineInstr &MI) {
 // Single operands
 //===----------------------------------------------------------------------===//
 
-/// Calls \p IsWrong with the number and the operand of every source that is one
-/// register or one immediate.
+/// Whether \p IsWrong returns true for any source. It is called with the index
+/// and the machine operand of each source that consists of only one.
 template <typename Callback>
 static bool anySource(const MachineInstr &MI, Callback IsWrong) {
   for (unsigned N = 0, E = KGPUInstrInfo::getNumISASrcOpds(MI); N != E; ++N) {
@@ -42,7 +44,7 @@ static bool anySource(const MachineInstr &MI, Callback IsWrong) {
   return false;
 }
 
-/// Constant registers in front of allocation have copies yet to come.
+/// Only after register allocation: before, a copy may still be inserted.
 static bool hasMisplacedConstant(const MachineInstr &MI) {
   return isArithmetic(MI) && isAllocated(MI) &&
          anySource(MI, [&](unsigned, const MachineOperand &MO) {
@@ -51,7 +53,8 @@ static bool hasMisplacedConstant(const MachineInstr &MI) {
          });
 }
 
-/// The distance to an object of the frame may still be far.
+/// Offsets from a frame index may be larger: eliminateFrameIndex() handles
+/// them.
 static bool hasLargeImmediate(const MachineInstr &MI) {
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
   if ((Class != KIC_ALU2 && Class != KIC_ALU3) ||
@@ -75,12 +78,13 @@ static bool hasWrongModifier(const MachineInstr &MI) {
 }
 
 //===----------------------------------------------------------------------===//
-// Registers in a row
+// Consecutive registers
 //===----------------------------------------------------------------------===//
 
-/// A repeated instruction names its first registers and accesses those behind
-/// them. Passes that move or delete others must see these, too.
-static bool hidesRegisters(const MachineInstr &MI) {
+/// The explicit operands of an instruction with a repeat count are the
+/// registers of its first execution. It needs the others as implicit operands,
+/// so that passes see that it accesses them.
+static bool lacksImplicitOperands(const MachineInstr &MI) {
   const uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
   const unsigned Repeat = Mod::Rpt.get(Word);
   if (!isArithmetic(MI) || !Repeat || !isAllocated(MI) ||
@@ -101,7 +105,7 @@ static bool hidesRegisters(const MachineInstr &MI) {
          });
 }
 
-static bool isTorn(const MachineInstr &MI, const MachOpdSet &Data) {
+static bool isScattered(const MachineInstr &MI, const MachOpdSet &Data) {
   if (!Data.isReg())
     return false;
   const unsigned Length =
@@ -112,21 +116,22 @@ static bool isTorn(const MachineInstr &MI, const MachOpdSet &Data) {
   return false;
 }
 
-/// The word of a load or a store names the first register of its data.
-static bool hasTornData(const MachineInstr &MI) {
+/// The words of loads and stores only contain the first register of their data,
+/// so the others have to follow it.
+static bool hasScatteredData(const MachineInstr &MI) {
   if (!KGPUInstrInfo::isLDSTWithSizeInst(MI) || !isAllocated(MI))
     return false;
   for (unsigned N = 0; N != KGPUInstrInfo::getNumISADstOpds(MI); ++N)
-    if (isTorn(MI, KGPUInstrInfo::getISADstOpd(MI, N)))
+    if (isScattered(MI, KGPUInstrInfo::getISADstOpd(MI, N)))
       return true;
   for (unsigned N = 0; N != KGPUInstrInfo::getNumISASrcOpds(MI); ++N)
-    if (isTorn(MI, KGPUInstrInfo::getISASrcOpd(MI, N)))
+    if (isScattered(MI, KGPUInstrInfo::getISASrcOpd(MI, N)))
       return true;
   return false;
 }
 
 //===----------------------------------------------------------------------===//
-// All rules
+// Verifier
 //===----------------------------------------------------------------------===//
 
 static constexpr struct {
@@ -136,8 +141,9 @@ static constexpr struct {
     {hasMisplacedConstant, "a constant register where only others may stand"},
     {hasLargeImmediate, "an immediate that a source has no room for"},
     {hasWrongModifier, "a modifier that the source has not"},
-    {hidesRegisters, "a repetition without operands for all of its registers"},
-    {hasTornData, "data in registers that don't follow each other"},
+    {lacksImplicitOperands,
+     "a repetition without operands for all of its registers"},
+    {hasScatteredData, "data in registers that don't follow each other"},
 };
 
 bool KGPUInstrInfo::verifyInstruction(const MachineInstr &MI,

@@ -1,10 +1,11 @@
-//===- MachOpdSet.h - One decoded hardware operand --------------*- C++ -*-===//
+//===- MachOpdSet.h - Decoded hardware operand ------------------*- C++ -*-===//
 //
-// What a hardware operand stands for: the registers or immediates that it names
-// one after the other, a memory reference, a block or an address.
+// A hardware operand is a list of registers or immediates, a memory reference,
+// a basic block or a global address.
 //
-// A repeated instruction reads its operand again for every repetition. The set
-// then has one element for each, although one machine operand holds them all.
+// An instruction with a repeat count accesses its operand once per repetition.
+// The set then has an element for each, although there is only one machine
+// operand.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,7 +25,7 @@ class MachineBasicBlock;
 class MachOpdSet {
 public:
   enum OpdKind : uint8_t {
-    None, ///< This form of the instruction has no such operand.
+    None, ///< The instruction has no such operand.
     Reg,
     Imm,
     FPImm,
@@ -47,8 +48,8 @@ public:
   };
 
   OpdKind Kind = None;
-  bool RptBroadcast = false; ///< Every element is the first one.
-  bool RptRegInc = false;    ///< Each element is one more than the last.
+  bool RptBroadcast = false; ///< All elements are equal to the first one.
+  bool RptRegInc = false;    ///< The elements are consecutive registers.
   unsigned NumElems = 0;
   /// The machine operand with the first element, or with the memory base.
   unsigned FirstOpd = 0;
@@ -67,8 +68,8 @@ public:
   const GlobalRef &getGlobal() const { return Address; }
   MachineBasicBlock *getBlock() const { return MBB; }
 
-  /// Whether the register A0 takes part in the address of a register or of
-  /// local memory. The offset is also the address of a direct local access.
+  /// Whether the operand is a register or local memory that is addressed
+  /// relative to A0. The offset is also the address of a direct local access.
   bool isRegRelAddr() const { return Relative; }
   int16_t getRelOffset() const { return RelOffset; }
 
@@ -90,7 +91,7 @@ private:
   int16_t RelOffset = 0;
   SmallVector<uint32_t, 10> Elems;
   union {
-    const ConstantFP *FPElems[4]; ///< No operand holds more of them.
+    const ConstantFP *FPElems[4]; ///< No operand has more.
     MemoryRef Mem;
     GlobalRef Address;
     MachineBasicBlock *MBB;

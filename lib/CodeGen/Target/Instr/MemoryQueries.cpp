@@ -1,4 +1,4 @@
-//===- MemoryQueries.cpp - Which memory an instruction touches ------------===//
+//===- MemoryQueries.cpp - Loads, stores, fences and their memory ---------===//
 
 #include "CodeGen/Target/Instr/MemoryQueries.h"
 
@@ -52,13 +52,13 @@ bool KGPUMemoryQueries::isLDSTWithSizeInst(InstrKind K) {
 // Dimensions
 //===----------------------------------------------------------------------===//
 
-/// The operand before the length tells the format of the access.
+/// Returns the format of the access, from the operand before the length.
 static unsigned getFormat(const MachineInstr &MI) {
   return MI.getOperand(LDSTInstrInfo::getLengthMachOpdLoc(MI) - 1).getImm();
 }
 
-/// The number of coordinate registers of an instruction that has some; 0 for
-/// loads whose source 1 is something else.
+/// Returns the number of coordinates in \p Src1. Returns 0 for loads whose
+/// source 1 is something else.
 static unsigned getNumCoords(const MachineInstr &MI, const MachOpdSet &Src1) {
   InstrKind K(MI);
   bool HasCoords = !K.has(LDST::Load) || K.has(LDST::BufferLoad) ||

@@ -1,4 +1,4 @@
-//===- MemoryQueries.h - Which memory an instruction touches ----*- C++ -*-===//
+//===- MemoryQueries.h - Loads, stores, fences and their memory -*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_MEMORYQUERIES_H
 #define KCLC_CODEGEN_TARGET_INSTR_MEMORYQUERIES_H
@@ -7,8 +7,8 @@
 
 namespace llvm {
 
-/// What kind of memory an instruction addresses. Generic addresses are known
-/// only when the program runs and may lead to any of the others.
+/// The address space that an instruction accesses. Generic addresses may point
+/// to any of the others, which is only known at run time.
 enum KGPUMemType : uint8_t {
   MEM_NONE,
   MEM_LOCAL,
@@ -24,11 +24,13 @@ enum ISA_ACCESS_TYPE : uint8_t {
   ISA_ACCESS_READ_WRITE = 3
 };
 
-/// Part of KGPUInstrInfo. A query for one kind of memory is also true for
-/// generic accesses, unless its name or comment says otherwise.
+/// Inherited by KGPUInstrInfo. Predicates for one address space are also true
+/// for generic accesses, unless their name or comment says otherwise.
 struct KGPUMemoryQueries {
   static KGPUMemType getMemType(InstrKind K);
-  static bool isMemTypePrivate(InstrKind K) { return mayTouch(K, MEM_PRIVATE); }
+  static bool isMemTypePrivate(InstrKind K) {
+    return mayAccess(K, MEM_PRIVATE);
+  }
 
   // Loads and stores.
   static bool isLDST(InstrKind K) { return K.getClass() == KIC_LDST; }
@@ -47,17 +49,17 @@ struct KGPUMemoryQueries {
     return K.is(KGPU::HFLOADp, KGPU::HFSTOREp, KGPU::HILOADp, KGPU::HISTORE8p,
                 KGPU::HISTOREp);
   }
-  /// Moves as many components as its length operand says.
+  /// Whether a length operand specifies how many components are accessed.
   static bool isLDSTWithSizeInst(InstrKind K);
 
   // Kinds of loads and stores.
   static bool isAtomicInstruction(InstrKind K) {
     return K.has(KGPU::LDST::Atomic);
   }
-  /// For any load or store, \p Memory becomes 1 when it is global, 2 when it is
-  /// generic and 0 otherwise.
+  /// Also sets \p Memory for any load or store: to 1 if it is global, 2 if it
+  /// is generic, and 0 otherwise.
   static bool isAtomicInstruction(InstrKind K, unsigned &Memory);
-  /// The atomics without a data operand: increment and decrement.
+  /// Atomics without a data operand: increment and decrement.
   static bool isUnaryAtomicInstruction(InstrKind K) {
     return K.has(KGPU::LDST::NoData);
   }
@@ -70,7 +72,7 @@ struct KGPUMemoryQueries {
   static bool isPackedWriteOrRead(InstrKind K) {
     return K.has(KGPU::LDST::Packed);
   }
-  /// Checks the access against the bounds of a buffer or image.
+  /// Whether the access is checked against the bounds of a buffer or image.
   static bool isLDSTWithOOB(InstrKind K) { return K.has(KGPU::LDST::Bounds); }
   static bool isLDGB(InstrKind K) { return K.has(KGPU::LDST::BufferLoad); }
   static bool isHWAddr(InstrKind K) { return K.has(KGPU::LDST::HwAddr); }
@@ -89,7 +91,7 @@ struct KGPUMemoryQueries {
     return K.isIn(KGPU::Family::ResourceQuery);
   }
 
-  // Bindless accesses carry operands that describe their resource.
+  // Bindless accesses have operands that describe their resource.
   static bool hasBindlessOps(InstrKind K) { return getNumBindlessOps(K); }
   static unsigned getNumBindlessOps(InstrKind K) {
     return K.has(KGPU::TEX::Bindless) ? 3 : LDSTInstrInfo::getNumBindlessOps(K);
@@ -116,8 +118,9 @@ struct KGPUMemoryQueries {
            K.getISAOpcode() == 29;
   }
 
-  // Fences. The forms that only order accesses for the whole GPU, or only reads
-  // or writes of generic memory, do not count.
+  // Fences.
+  /// Fences of global memory and full generic ones. Excludes those whose scope
+  /// is the GPU (FENCE...gpu), and generic ones for only reads or writes.
   static bool isGlobalFence(InstrKind K) {
     return K.is(KGPU::FENCE, KGPU::FENCEg, KGPU::FENCEgr, KGPU::FENCEgw);
   }
@@ -125,14 +128,14 @@ struct KGPUMemoryQueries {
     return Mod::DataCacheClean.get(KGPUInstrInfoBase::getModifierVal(MI));
   }
 
-  /// Dimensions beyond the first, in the words of Mk4 chips.
+  /// Returns the number of dimensions minus 1, as Mk4 chips encode it.
   static unsigned getDimFromOOBInstrMk4(const MachineInstr &MI);
-  /// Coordinates of a wave-matrix block transfer, whose decoded operand goes to
-  /// \p Coords; 0 for other instructions.
+  /// Returns the number of coordinates of a wave-matrix load or store, and the
+  /// operand with the coordinates in \p Coords. Returns 0 for all others.
   static unsigned getDimForWMM(const MachineInstr &MI, MachOpdSet &Coords);
 
 private:
-  static bool mayTouch(InstrKind K, KGPUMemType Memory) {
+  static bool mayAccess(InstrKind K, KGPUMemType Memory) {
     KGPUMemType Type = getMemType(K);
     return Type == Memory || Type == MEM_GENERIC;
   }

@@ -1,4 +1,4 @@
-//===- ModifierQueries.cpp - Reading and changing modifiers ---------------===//
+//===- ModifierQueries.cpp - Read and change modifiers --------------------===//
 
 #include "CodeGen/Target/Instr/ModifierQueries.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

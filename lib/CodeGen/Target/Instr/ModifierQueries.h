@@ -1,4 +1,4 @@
-//===- ModifierQueries.h - Reading and changing modifiers -------*- C++ -*-===//
+//===- ModifierQueries.h - Read and change modifiers ------------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_MODIFIERQUERIES_H
 #define KCLC_CODEGEN_TARGET_INSTR_MODIFIERQUERIES_H
@@ -7,8 +7,9 @@
 
 namespace llvm {
 
-/// Part of KGPUInstrInfo. An instruction without a modifier word reads as one
-/// whose word is 0; writers leave it alone unless they say otherwise.
+/// Inherited by KGPUInstrInfo. For instructions without a modifier word,
+/// getters return 0 and setters do nothing, unless their comment says
+/// otherwise.
 class KGPUModifierQueries : public KGPUInstrInfoBase {
 public:
   using srcModifiers = Mod::srcModifiers;
@@ -25,8 +26,8 @@ public:
     return Mod::JoinPoint.get(Word);
   }
   static bool carriesUnlockBit(uint64_t Word) { return Mod::Unlock.get(Word); }
-  /// Diverged lanes meet again at \p MI. Instructions that cannot say so get a
-  /// NOP in front that does.
+  /// Makes diverged lanes reconverge at \p MI. If \p MI can't have the (jp)
+  /// flag, inserts a NOP with the flag before it.
   static void attachJoinPoint(MachineInstr &MI);
   static void resetJoinPoint(MachineInstr &MI);
   static void setUnlockBit(MachineInstr &MI);

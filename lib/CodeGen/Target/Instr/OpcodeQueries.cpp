@@ -1,4 +1,4 @@
-//===- OpcodeQueries.cpp - Families, relatives, sizes and uses ------------===//
+//===- OpcodeQueries.cpp - Classes, sizes and latencies of instructions ---===//
 
 #include "CodeGen/Target/Instr/OpcodeQueries.h"
 #include "Chip/Latencies.h"
@@ -18,7 +18,7 @@ using Operands = KGPUOperandQueries;
 using Memory = KGPUMemoryQueries;
 
 //===----------------------------------------------------------------------===//
-// Families
+// Classes of instructions
 //===----------------------------------------------------------------------===//
 
 static bool isPostScheduled(const MachineFunction &MF) {
@@ -55,7 +55,7 @@ bool KGPUOpcodeQueries::isLMBroadcastInstruction(InstrKind K) {
 }
 
 //===----------------------------------------------------------------------===//
-// Instructions that only hold registers together or alive
+// Pseudo instructions
 //===----------------------------------------------------------------------===//
 
 bool KGPUOpcodeQueries::isFakeInstruction(InstrKind K) {
@@ -73,8 +73,7 @@ unsigned KGPUOpcodeQueries::getInsertLength(const MachineInstr &MI) {
 // Size and latency
 //===----------------------------------------------------------------------===//
 
-/// Statements are divided by semicolons, or by a new line that starts with a
-/// tab.
+/// A semicolon separates statements, and so does a newline followed by a tab.
 static unsigned countStatements(StringRef Asm) {
   unsigned Statements = 1;
   while (true) {
@@ -97,7 +96,8 @@ unsigned KGPUOpcodeQueries::getRealSize(const MachineInstr &MI) {
   case ICONST:
   case ITEX:
   case ITEXMUL: {
-    // The interpolator runs them. A word is only needed for their flags.
+    // The pixel interpolator executes these. They only have an instruction word
+    // if they need one for its flags.
     constexpr uint64_t Flags = Mod::Sync | Mod::SyncShort | Mod::JoinPoint;
     return (Base::getModifierVal(MI) & Flags) != 0;
   }
@@ -111,7 +111,7 @@ unsigned KGPUOpcodeQueries::getRealSize(const MachineInstr &MI) {
 
 static unsigned getClassLatency(KGPUInstrClass Producer,
                                 KGPUInstrClass Consumer) {
-  // To arithmetic, and to everything else.
+  // By class of the producer: cycles to an ALU instruction, and to any other.
   static constexpr uint8_t Cycles[][2] = {
       {1, 1},
       {Latency::ALU, 7},
@@ -163,7 +163,7 @@ unsigned KGPUOpcodeQueries::computeLatency(const MachineInstr *Producer,
 }
 
 //===----------------------------------------------------------------------===//
-// Motion
+// Deletion and aliases
 //===----------------------------------------------------------------------===//
 
 bool KGPUOpcodeQueries::isSafeToDelete(const MachineInstr &MI,

@@ -1,4 +1,4 @@
-//===- OpcodeQueries.h - Families, relatives, sizes and uses ----*- C++ -*-===//
+//===- OpcodeQueries.h - Classes, sizes and latencies of instructions -----===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_OPCODEQUERIES_H
 #define KCLC_CODEGEN_TARGET_INSTR_OPCODEQUERIES_H
@@ -8,20 +8,20 @@
 
 namespace llvm {
 
-/// Part of KGPUInstrInfo.
+/// Inherited by KGPUInstrInfo.
 struct KGPUOpcodeQueries {
   //===--------------------------------------------------------------------===//
-  // Families
+  // Classes of instructions
   //===--------------------------------------------------------------------===//
 
   static bool isEFU(InstrKind K) { return K.getClass() == KIC_EFU; }
   static bool isALU(InstrKind K) {
     return K.getClass() >= KIC_MOV && K.getClass() <= KIC_ALU3;
   }
-  /// Whether a reader of the result needs the long wait, (sy).
+  /// Whether users of the result have to wait for the long sync, (sy).
   static bool isLongSyncInstr(const MachineInstr *MI);
 
-  /// Where a pair of waves that runs as one may diverge.
+  /// Whether two waves that execute as a pair may diverge at \p MI.
   static bool isDynamicWavePairingSplitPoint(const MachineInstr &MI);
 
   static bool isTextureInstruction(InstrKind K) {
@@ -39,7 +39,7 @@ struct KGPUOpcodeQueries {
            Mod::RenderTarget.get(KGPUInstrInfoBase::getModifierVal(MI));
   }
 
-  // Operands that the address registers A0 and A1 take part in.
+  // Relative addressing, by the address registers A0 and A1.
   static bool isRelAddrWriteInstr(InstrKind K) {
     return K.has(KGPU::MOV::DstRel);
   }
@@ -47,10 +47,11 @@ struct KGPUOpcodeQueries {
   static bool isLMBroadcastInstruction(InstrKind K);
 
   //===--------------------------------------------------------------------===//
-  // Instructions that only hold registers together or alive
+  // Pseudo instructions
   //===--------------------------------------------------------------------===//
 
-  /// LLVM's own instructions but inline assembly, and the internal ones.
+  /// Whether \p K is a pseudo instruction. These include LLVM's generic ones,
+  /// except inline assembly.
   static bool isFakeInstruction(InstrKind K);
   static bool isCombineInstruction(InstrKind K) { return getCombineSize(K); }
   static unsigned getCombineSize(InstrKind K) {
@@ -58,12 +59,12 @@ struct KGPUOpcodeQueries {
                ? K.getOpcode() - KGPU::COMBINEVEC2 + 2
                : 0;
   }
-  /// Defines registers that hold their values when the program starts.
+  /// Defines registers that the hardware initialises before the program starts.
   static bool isFakeMove(InstrKind K) {
     return K.is(KGPU::IFAKEMOVri, KGPU::IFAKEMOV2ri, KGPU::IFAKEMOV3ri,
                 KGPU::IFAKEMOV4ri);
   }
-  /// Keeps an output of a shader alive up to its end.
+  /// Extends the live range of a shader output to the end of the shader.
   static bool isOutputNote(InstrKind K) {
     return K.is(KGPU::FAKESTOREv1, KGPU::FAKESTOREv2, KGPU::FAKESTOREv3,
                 KGPU::FAKESTOREv4);
@@ -76,30 +77,33 @@ struct KGPUOpcodeQueries {
     return !isCombineInstruction(K) && !isExtendRegUseInstruction(K);
   }
 
-  /// Puts registers into an array value.
+  /// Inserts values into a vector of registers.
   static bool isInsert(InstrKind K) {
     return K.is(KGPU::FINSERT, KGPU::HFINSERT, KGPU::HIINSERT, KGPU::IINSERT);
   }
+  /// Returns the number of inserted values.
   static unsigned getInsertLength(const MachineInstr &MI);
 
   //===--------------------------------------------------------------------===//
   // Size, latency and motion
   //===--------------------------------------------------------------------===//
 
-  /// Machine words that the instruction becomes.
+  /// Returns the number of instruction words of \p MI. Most pseudo instructions
+  /// count as one, too.
   static unsigned getRealSize(const MachineInstr &MI);
-  /// Whether \p MI is a multiply-add that reads the register only as what it
-  /// adds, which it needs later than the factors.
+  /// Whether \p MI is a multiply-add that uses \p Reg only as its addend, which
+  /// it reads later than the factors.
   static bool isOnlyAddend(const MachineInstr &MI, Register Reg);
-  /// Cycles from \p Producer, which writes \p Reg, to \p Consumer, which reads
-  /// it. Without register, those between instructions of their classes.
+  /// Returns the cycles from \p Producer, which defines \p Reg, to \p Consumer,
+  /// which uses it. Without \p Reg the result only depends on their classes.
   static unsigned computeLatency(const MachineInstr *Producer,
                                  const MachineInstr *Consumer, Register Reg);
 
-  /// Whether \p MI has no effect but its results, and these are dead. Unless
-  /// \p IgnoreKills, it also must not be the last use of a register.
+  /// Whether \p MI has no side effects and only dead results. Unless
+  /// \p IgnoreKills, it also must not be the last use of a register. Of the
+  /// instructions with Mod::Keep, only copies of a register to itself are safe.
   static bool isSafeToDelete(const MachineInstr &MI, bool IgnoreKills);
-  /// May read its operands through registers that ALIAS lists.
+  /// Whether ALIAS can provide operands of \p MI.
   static bool isAliasCandidate(const MachineInstr &MI);
 };
 

@@ -1,4 +1,4 @@
-//===- OperandForms.cpp - The same operation on other operands ------------===//
+//===- OperandForms.cpp - Opcodes for other forms of operands -------------===//
 
 #include "CodeGen/Target/Instr/OperandForms.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
@@ -15,9 +15,10 @@ unsigned KGPU::getVariantOpcode(const MachineInstr &MI, unsigned Src,
   if (Src >= NumSources || Name.size() <= NumSources)
     return 0;
   Name[Name.size() - NumSources + Src] = Form;
-  // Opcodes are in the order of their names, and none has more forms.
-  constexpr unsigned MostForms = 14;
-  for (unsigned I = Opcode - MostForms; I <= Opcode + MostForms; ++I)
+  // Opcodes are sorted by name, so all forms of an operation are near each
+  // other.
+  constexpr unsigned MaxForms = 14;
+  for (unsigned I = Opcode - MaxForms; I <= Opcode + MaxForms; ++I)
     if (I < TII.getNumOpcodes() && TII.getName(I) == Name)
       return I;
   return 0;

@@ -1,4 +1,4 @@
-//===- OperandForms.h - The same operation on other operands ----*- C++ -*-===//
+//===- OperandForms.h - Opcodes for other forms of operands -----*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_OPERANDFORMS_H
 #define KCLC_CODEGEN_TARGET_INSTR_OPERANDFORMS_H
@@ -8,9 +8,9 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// The opcode of \p MI with the source \p Src in another form, which is a
-/// letter of its name: r is a register, i an immediate, a a register behind the
-/// address register. 0 if the hardware has none.
+/// Returns the opcode of the same operation with another form of source \p Src,
+/// or 0 if there is none. The form is a letter in the opcode's name: 'r' is a
+/// register, 'i' an immediate, and 'a' a register with relative addressing.
 unsigned getVariantOpcode(const MachineInstr &MI, unsigned Src, char Form);
 
 } // namespace KGPU

@@ -23,7 +23,7 @@ StringRef CVTInstTypeOpd::getDataTypeAsmStr(unsigned DataType) {
 // Machine operands
 //===----------------------------------------------------------------------===//
 
-bool KGPUOperandQueries::carriesModifier(const MachineInstr &MI,
+bool KGPUOperandQueries::canHaveModifier(const MachineInstr &MI,
                                          unsigned OpNo) {
   KGPUInstrClass Class = InstrKind(MI).getClass();
   return Class != KIC_FLOW && Class != KIC_LDST &&
@@ -65,7 +65,8 @@ bool KGPUOperandQueries::isGPROpd(const MachineInstr &MI, unsigned OpNo) {
 // Types and widths
 //===----------------------------------------------------------------------===//
 
-/// The class of an operand's first register; null when it is something else.
+/// Returns the class of the first register of \p Operand, or null if it has
+/// none.
 static const TargetRegisterClass *getRegClass(const MachineInstr &MI,
                                               const MachOpdSet &Operand) {
   if (!Operand.isReg() || !Operand.getNumElems())
@@ -126,7 +127,7 @@ void KGPUOperandQueries::hasFullAndHalfSrc(const MachineInstr &MI,
       const MachineOperand &MO = MI.getOperand(I);
       if (!MO.isReg() || !MO.getReg())
         continue;
-      // Aliased operands: the first list holds full, the second half registers.
+      // ALIAS provides these operands: HW_AL0 is full, HW_AL1 half.
       if (MO.getReg() == HW_AL0_0 || MO.getReg() == HW_AL1_0) {
         (MO.getReg() == HW_AL0_0 ? HasFull : HasHalf) = true;
         continue;
@@ -139,7 +140,7 @@ void KGPUOperandQueries::hasFullAndHalfSrc(const MachineInstr &MI,
 }
 
 //===----------------------------------------------------------------------===//
-// What may stand where
+// Restrictions of the encoding
 //===----------------------------------------------------------------------===//
 
 namespace {
@@ -156,14 +157,14 @@ struct ALUSources {
       NumConstants += KGPUOperandQueries::isConstRegOpd(MI, First);
       NumImmediates += First.isImm();
       if (int(OpNo) >= Loc.First)
-        Asked = N;
+        SrcNo = N;
     }
   }
 
   const MachineInstr &MI;
   SmallVector<const MachineOperand *, 3> Opds;
   unsigned NumConstants = 0, NumImmediates = 0;
-  unsigned Asked = 0; ///< The source that the operand in question belongs to.
+  unsigned SrcNo = 0; ///< The source that the operand in question belongs to.
 };
 
 } // namespace
@@ -177,10 +178,10 @@ static bool mayBeConstInALU2(const MachineInstr &MI, unsigned OpNo) {
       getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES);
   if (Srcs.NumConstants + (ImmediatesAreFree ? 0 : Srcs.NumImmediates) >= 2)
     return false;
-  if (K.has(Srcs.Asked ? ALU2::Src1Rel : ALU2::Src0Rel) || Srcs.Opds.size() < 2)
+  if (K.has(Srcs.SrcNo ? ALU2::Src1Rel : ALU2::Src0Rel) || Srcs.Opds.size() < 2)
     return false;
-  const MachineOperand &Own = *Srcs.Opds[Srcs.Asked];
-  const MachineOperand &Other = *Srcs.Opds[!Srcs.Asked];
+  const MachineOperand &Own = *Srcs.Opds[Srcs.SrcNo];
+  const MachineOperand &Other = *Srcs.Opds[!Srcs.SrcNo];
   if (!Other.isReg())
     return ImmediatesAreFree || !(Other.isImm() || Other.isFPImm());
   return !KGPUOperandQueries::isConstRegOpd(MI, Other) &&
@@ -195,13 +196,14 @@ static bool mayBeConstInALU3(const MachineInstr &MI, unsigned OpNo) {
   unsigned Immediates = getTargetFeatureFlag(KF_SUPPORTS_ALU2_TWO_CONST_SOURCES)
                             ? 0
                             : Srcs.NumImmediates;
-  if (Srcs.NumConstants + Immediates >= 3 || Srcs.Asked == 1)
+  if (Srcs.NumConstants + Immediates >= 3 || Srcs.SrcNo == 1)
     return false;
-  return !K.has(Srcs.Asked ? ALU3::Src2Rel : ALU3::Src0Rel);
+  return !K.has(Srcs.SrcNo ? ALU3::Src2Rel : ALU3::Src0Rel);
 }
 
-/// An alias stands for the constant register; preambles have none, nor have
-/// instructions that read registers of both widths.
+/// ALIAS can provide a constant register for any source, but not in preambles,
+/// and not if the instruction reads both full and half registers. Without it,
+/// only source 1 can be one, and only if source 0 is a single operand.
 static bool mayBeConstInTexture(const MachineInstr &MI, unsigned OpNo) {
   const auto &TM = KGPUTargetMachine::get(*MI.getMF());
   bool HasFull, HasHalf;
@@ -215,7 +217,8 @@ static bool mayBeConstInTexture(const MachineInstr &MI, unsigned OpNo) {
          int(OpNo) < Src1.End;
 }
 
-/// Where indexed accesses of newer chips have the address of the buffer.
+/// Whether \p OpNo belongs to the base address of a global access with an
+/// index: newer chips can read it from constant registers.
 static bool isIndexedBase(const MachineInstr &MI, unsigned OpNo) {
   if (!getTargetFeatureFlag(KF_VEC_CONST_BASE))
     return false;
@@ -232,7 +235,8 @@ bool KGPUOperandQueries::isOpdConstAllowed(const MachineInstr &MI,
   case KIC_FLOW:
     return MI.getOpcode() == BRAC && OpNo == 5;
   case KIC_MOV:
-    // Lanes have no part in a constant register.
+    // Relative addressing accesses general registers, and MOVS reads the
+    // register of one lane.
     return !InstrKind(MI).has(MOV::SrcRel) && !MOVCVTInstrInfo::isMOVSInstr(MI);
   case KIC_ALU2:
     return mayBeConstInALU2(MI, OpNo);
@@ -278,7 +282,7 @@ static SrcModifierRule getALU3ModifierRule(InstrKind K, unsigned Src) {
   case ALU3_SHLM:
   case ALU3_SHRG:
   case ALU3_SHLG:
-    if (Src) // the first is an amount
+    if (Src) // source 0 is the shift amount
       return {SrcModifierRule::Complement, Mod::Negate};
     return {};
   default:

@@ -11,7 +11,7 @@ namespace llvm {
 class MachineRegisterInfo;
 class TargetRegisterClass;
 
-/// Data types of instructions. The even ones live in half registers.
+/// Data types of instructions. Those with even values are in half registers.
 enum KGPU_DATA_TYPE : uint8_t {
   KGPU_DT_F16,
   KGPU_DT_F32,
@@ -28,32 +28,32 @@ struct CVTInstTypeOpd {
   static StringRef getDataTypeAsmStr(unsigned DataType);
 };
 
-/// What a source's modifier can do to the value that it reads.
+/// The effect of a source's modifier on the value that is read.
 struct SrcModifierRule {
   enum Meaning : uint8_t {
-    Nothing, ///< or something that is no change of the value
-    Sign,    ///< of a float: Negate, Absolute and both
-    Complement
+    Nothing,   ///< The bits may have another meaning for the instruction.
+    Sign,      ///< Changes the sign of a float.
+    Complement ///< Inverts all bits.
   };
   Meaning Means = Nothing;
-  /// The bits of Mod::srcModifiers that the encoding has.
+  /// The bits of Mod::srcModifiers that can be encoded.
   unsigned Allowed = Mod::None;
 };
 
-/// Part of KGPUInstrInfo.
+/// Inherited by KGPUInstrInfo.
 struct KGPUOperandQueries {
   static unsigned getNumDefsInTD(InstrKind K) {
     return K.getDesc().getNumDefs();
   }
-  /// The position of a machine operand, counted as if there were always one
-  /// definition in front.
+  /// Returns the index that operand \p OpNo would have if instructions without
+  /// a definition had one, too.
   static unsigned getISAPosn(const MachineInstr &MI, unsigned OpNo) {
     return getNumDefsInTD(MI) ? OpNo : OpNo + 1;
   }
-  /// Whether the modifier word can have modifiers for the operand.
-  static bool carriesModifier(const MachineInstr &MI, unsigned OpNo);
+  /// Whether the modifier word can contain modifiers for operand \p OpNo.
+  static bool canHaveModifier(const MachineInstr &MI, unsigned OpNo);
 
-  // Register classes. That of a physical register is the smallest one.
+  // Register classes. For a physical register this is the smallest one.
   static const TargetRegisterClass *getRegClass(const MachineRegisterInfo &MRI,
                                                 Register Reg);
   static const TargetRegisterClass *getRegClass(const MachineInstr &MI,
@@ -61,7 +61,8 @@ struct KGPUOperandQueries {
   static const TargetRegisterClass *getRegClass(const MachineBasicBlock &MBB,
                                                 Register Reg);
 
-  // What kind of register it is. Where may be any of the three above.
+  // Predicates on register classes. \p W is a MachineRegisterInfo, MachineInstr
+  // or MachineBasicBlock.
   template <class Where> static bool isConstReg(const Where &W, Register Reg) {
     return KGPURegisterInfo::isConstRegisterClass(getRegClass(W, Reg));
   }
@@ -85,7 +86,7 @@ struct KGPUOperandQueries {
   }
 
   static bool isConstRegOpd(const MachineInstr &MI, const MachineOperand &MO);
-  /// A general register in front of the modifier word.
+  /// Whether operand \p OpNo is a general register and not the last operand.
   static bool isGPROpd(const MachineInstr &MI, unsigned OpNo);
 
   // Types and widths.
@@ -95,13 +96,15 @@ struct KGPUOperandQueries {
   static void hasFullAndHalfSrc(const MachineInstr &MI, bool &HasFull,
                                 bool &HasHalf);
 
-  // What may stand where.
+  // Restrictions of the encoding.
+  /// Whether operand \p OpNo may be a constant register.
   static bool isOpdConstAllowed(const MachineInstr &MI, unsigned OpNo);
   static SrcModifierRule getSrcModifierRule(InstrKind K, unsigned Src);
-  /// Whether the result may be written in the other width.
+  /// Whether \p MI can convert its result between half and full registers.
   static bool isDstConvertAllowed(const MachineInstr &MI);
-  /// Runs once for the whole wave, as nothing it touches differs between
-  /// lanes. With \p AnyOperands, whether it would on uniform registers.
+  /// Whether the scalar ALU can execute \p MI, once for the whole wave: all its
+  /// registers are uniform or constant. With \p AnyOperands, whether it could
+  /// if they were.
   static bool isScalarALUInstr(const MachineInstr &MI, bool AnyOperands);
 };
 

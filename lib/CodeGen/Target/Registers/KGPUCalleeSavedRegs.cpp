@@ -1,10 +1,11 @@
-//===- KGPUCalleeSavedRegs.cpp - What a call leaves alone -----------------===//
+//===- KGPUCalleeSavedRegs.cpp - Callee-saved registers -------------------===//
 //
-// Arguments and results take the low registers; a function preserves the rest.
-// A function that nobody outside calls may use as many more registers freely as
-// it returns values. With the option enable-ipra it preserves none: callers
-// then rely on what the collector of register usage says of the finished
-// function.
+// A function preserves all general registers after those for arguments and
+// results, so its calling convention depends on the number of registers that it
+// returns. For large internal functions getNumReturnElements() increases that
+// number, since they need more registers that they needn't save. With the
+// option enable-ipra functions preserve none, and callers use the register
+// masks of finished functions.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,13 +22,13 @@ static constexpr unsigned NumComponents = 4 * 48;
 
 namespace {
 struct Convention {
-  std::vector<MCPhysReg> List; ///< Ends with 0.
+  std::vector<MCPhysReg> List; ///< Terminated by 0.
   std::vector<uint32_t> Mask;
   std::string Name;
 };
 
-// All conventions, by register file and number of return elements. Most
-// programs call nothing and never need them.
+// All conventions, by register file mode and number of return elements. Created
+// on demand, since most programs have no calls.
 struct Conventions {
   Convention All[2][KGPU::MostResultWords + 1];
   Convention NonePreserved;
@@ -56,7 +57,7 @@ static std::vector<MCPhysReg> makeList(bool SinglePool, unsigned N) {
     std::iota(List.begin() + Size, List.end(), File + First);
   };
   if (!SinglePool)
-    // Few functions need more than these, so they come first, in pairs.
+    // Most functions need no more than these, so they are first, in pairs.
     for (unsigned I = 0; I < 8; ++I) {
       if (12 + I >= Full)
         List.push_back(KGPU::R3_0 + I);
@@ -69,11 +70,12 @@ static std::vector<MCPhysReg> makeList(bool SinglePool, unsigned N) {
   return List;
 }
 
-/// General registers are preserved from component \p Full and \p Half on.
+/// Returns the mask of a call that preserves full registers from component
+/// \p Full on, and half registers from \p Half on.
 static std::vector<uint32_t> makeMask(unsigned Full, unsigned Half) {
   std::vector<uint32_t> Mask((KGPU::NUM_TARGET_REGS + 31) / 32);
   auto Preserve = [&](unsigned First, unsigned End) {
-    // Most of the words are all ones.
+    // Sets up to 32 bits at once, since most words are all ones.
     for (unsigned Reg = First; Reg < End;) {
       const unsigned Bits = std::min(32 - Reg % 32, End - Reg);
       Mask[Reg / 32] |= maskTrailingOnes<uint32_t>(Bits) << Reg % 32;
@@ -88,7 +90,8 @@ static std::vector<uint32_t> makeMask(unsigned Full, unsigned Half) {
 }
 
 static std::vector<uint32_t> makeConventionMask(bool SinglePool, unsigned N) {
-  // Callers rely on no more than what they would of 24 values.
+  // For 22 and 23 elements callers only rely on the registers that functions
+  // with 24 preserve.
   if (SinglePool && (N == 22 || N == 23))
     N = 24;
   auto [Full, Half] = getFirstPreserved(SinglePool, N);
@@ -125,7 +128,8 @@ ArrayRef<const char *> KGPURegisterInfo::getRegMaskNames() const {
   return getConventions().Names;
 }
 
-static unsigned countResults(const Function &F, const KGPUTargetMachine &TM) {
+static unsigned getNumResultWords(const Function &F,
+                                  const KGPUTargetMachine &TM) {
   return KGPU::getNumElementsForVT(TM.getTargetLowering()->getValueType(
       F.getParent()->getDataLayout(), F.getReturnType(), true));
 }
@@ -136,7 +140,7 @@ KGPURegisterInfo::getNumReturnElements(const Function &F,
   auto [Known, IsNew] = ReturnElements.try_emplace(&F);
   if (!IsNew)
     return Known->second;
-  unsigned N = countResults(F, TM);
+  unsigned N = getNumResultWords(F, TM);
   unsigned Cost = 0;
   for (const BasicBlock &BB : F)
     for (const Instruction &I : BB) {
@@ -157,8 +161,8 @@ static const Convention &getConvention(const KGPURegisterInfo &TRI,
   unsigned N = 0;
   if (F.hasInternalLinkage())
     N = TRI.getNumReturnElements(F, TM);
-  // The convention for no results leaves room for a few.
-  else if (const unsigned Results = countResults(F, TM); Results > 7)
+  // The convention for 0 return elements also allows up to 7.
+  else if (const unsigned Results = getNumResultWords(F, TM); Results > 7)
     N = Results;
   KCLC_ASSERT(N <= KGPU::MostResultWords && "return value size should <= 32");
   return getConventions().All[KGPU::tryEnableSinglePool(TM, *F.getParent())][N];

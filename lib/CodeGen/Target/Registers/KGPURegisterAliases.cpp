@@ -1,7 +1,7 @@
-//===- KGPURegisterAliases.cpp - Registers that share storage -------------===//
+//===- KGPURegisterAliases.cpp - Aliases of full and half registers -------===//
 //
-// Component i of a full register file lies on the components 2i and 2i + 1 of
-// the half file, as far as that reaches.
+// Component i of the full registers shares its storage with components 2i and
+// 2i + 1 of the half registers, as far as these exist.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,13 +14,14 @@ using RegAlias = KGPURegisterInfo::RegAlias;
 
 namespace {
 
-// The full registers of a file that have halves, and the first of these.
+// The full registers of a file that have halves, and the first half register.
 struct SharedFile {
   MCPhysReg FirstFull, LastFull, FirstHalf;
 };
 
-/// What each register shares its storage with: the two halves of a full one, or
-/// the full one around a half. Constant registers, which come last, share none.
+/// The aliases of each register: both halves of a full one, or the full
+/// register that contains a half one. Constant registers, which have the
+/// highest numbers, have no aliases.
 class SharedRegisters {
 public:
   template <typename... Files> constexpr SharedRegisters(Files... All) {

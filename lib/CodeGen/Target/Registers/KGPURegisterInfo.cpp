@@ -1,4 +1,4 @@
-//===- KGPURegisterInfo.cpp - Questions about registers -------------------===//
+//===- KGPURegisterInfo.cpp - Register classes and aliases ----------------===//
 
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "CodeGen/State/RegisterHints.h"
@@ -24,7 +24,7 @@ template <unsigned... IDs> static bool isOneOf(const TargetRegisterClass *RC) {
 }
 
 namespace {
-/// The registers of a class end before \p End, in the order of the numbers.
+/// The register numbers below \p End that no previous range contains.
 struct ClassRange {
   unsigned End;
   const TargetRegisterClass *RC;
@@ -37,7 +37,8 @@ static constexpr ClassRange ClassRanges[] = {
     {KGPU::P0_0, &KGPU::HWRCRegClass},     {KGPU::R0_0, &KGPU::PredRCRegClass},
     {KGPU::UR0_0, &KGPU::FullRCRegClass},  {KGPU::XC0_0, &KGPU::UGPRCRegClass}};
 
-/// The range of each register before the thousands of constant ones.
+/// The index in ClassRanges for each register before the thousands of constant
+/// ones.
 static constexpr auto RangeOfRegister = [] {
   std::array<uint8_t, KGPU::XC0_0> Ranges{};
   unsigned Range = 0;
@@ -118,7 +119,7 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
   using namespace KGPU;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   BitVector Reserved(getNumRegs());
-  // Nothing allocates these; their liveness is not tracked either.
+  // These are never allocated, and have no liveness.
   Reserved.set(C0_0, HC0_3 + 1);
   Reserved.set(HW_A0, HW_WIID + 1);
   Reserved.set(XC0_0, getNumRegs());
@@ -127,15 +128,16 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
     for (MCPhysReg Reg : Info->ReservedRegs)
       Reserved.set(Reg);
 
-  // Work-item values that functions read long after the kernel's start.
   const ProgramKind &Program = TM.CompileOpts.Program;
   const bool IsCompute = Program.isCompute();
-  // Where shaders have the stack of the ray tracing unit. Under a limit they
-  // need these registers, and only a function with such a stack reserves its
-  // own.
+  // The stack of the ray tracing unit in shaders. If their registers are
+  // limited these are available, and only functions that use the stack reserve
+  // some, by reserveForFunction().
   if (Program.Shader != Shader_Kernel && !TM.CompileOpts.RegisterFootprint &&
       TM.Preambles.getPreambleLastBlock(MF))
     Reserved.set(R2_0, R5_3 + 1);
+  // IDs and sizes of the work-item and its work-group, which any function may
+  // read.
   const bool HasCalls =
       TM.HasCalls || (Program.isComputeShader() &&
                       (MF.getFrameInfo().hasCalls() || MF.getName() != "main"));
@@ -148,7 +150,7 @@ BitVector KGPURegisterInfo::getReservedRegs(const MachineFunction &MF) const {
     Reserved.set(UR0_0, UR0_2 + 1);
     Reserved.set(UR3_0, UR4_1 + 1);
   }
-  // For times and the address of the counters.
+  // Time stamps and the address of the profiling counters.
   if (TM.CompileOpts.EnableProfiling)
     Reserved.set(UR1_0, UR1_2 + 1);
   if (TM.Functions.getModuleStackPtrReg() == R0_3)
@@ -165,12 +167,12 @@ unsigned KGPURegisterInfo::getRegPressureSetLimit(const MachineFunction &MF,
                                                   unsigned Set) const {
   const auto &Info = *MF.getInfo<KGPUMachineFunctionInfo>();
   const unsigned Limit = KGPUGenRegisterInfo::getRegPressureSetLimit(MF, Set);
-  auto Counts = [&](const TargetRegisterClass &RC) {
+  auto HasSet = [&](const TargetRegisterClass &RC) {
     return *getRegClassPressureSets(&RC) == int(Set);
   };
-  if (Info.FullAllowance && Counts(KGPU::FullRCRegClass))
+  if (Info.FullAllowance && HasSet(KGPU::FullRCRegClass))
     return std::min(Limit, Info.FullAllowance);
-  if (Info.HalfAllowance && Counts(KGPU::HalfRCRegClass))
+  if (Info.HalfAllowance && HasSet(KGPU::HalfRCRegClass))
     return std::min(Limit, Info.HalfAllowance);
   return Limit;
 }

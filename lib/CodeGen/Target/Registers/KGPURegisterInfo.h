@@ -1,13 +1,12 @@
-//===- KGPURegisterInfo.h - Questions about registers -----------*- C++ -*-===//
+//===- KGPURegisterInfo.h - Register classes and aliases --------*- C++ -*-===//
 //
-// Every register is one component of 32 bits or less, and the tables know of no
-// overlap. In the single register pool, though, a full general register shares
-// its storage with two half ones, and uniform registers always do so: see the
-// alias queries.
+// Every register is one component of at most 32 bits. The generated tables have
+// no aliases, but a full register may share its storage with two half ones: a
+// uniform register always does, a general one only in the single register pool.
+// Use the alias queries below.
 //
-// The components of the constant file are registers of their own after the
-// numbers that instruction words and records compute with; constReg() and
-// getConstIndex() convert.
+// The components of the constant file are registers, too, with numbers after
+// all others. constReg() and getConstIndex() convert between both.
 //
 //===----------------------------------------------------------------------===//
 
@@ -25,12 +24,12 @@ class KGPUTargetMachine;
 
 namespace KGPU {
 
-/// Component \p Index of the constant file: component Index % 4 of the full or
-/// half constant register Index / 4.
+/// Returns the register of component \p Index of the constant file. This is
+/// component Index % 4 of the full or half vec4 register Index / 4.
 inline MCRegister constReg(unsigned Index, bool IsHalf) {
   return (IsHalf ? XH0_0 : XC0_0) + Index;
 }
-/// The component that a constant register stands for.
+/// Returns the component of the constant file that \p Reg is.
 inline unsigned getConstIndex(MCRegister Reg) {
   if (Reg >= XH0_0)
     return Reg - XH0_0;
@@ -64,7 +63,8 @@ public:
     return RC == &KGPU::PredRCRegClass;
   }
 
-  // The same of physical registers. KGPUOperandQueries asks for any.
+  // The same for physical registers. KGPUOperandQueries has predicates for
+  // virtual ones, too.
   static bool isConstReg(MCRegister Reg) {
     return isConstRegisterClass(getPhysRegClass(Reg));
   }
@@ -87,17 +87,18 @@ public:
   static bool isAddressRegister(MCRegister Reg) { return Reg == KGPU::HW_A0; }
   static bool isNullOrDummyReg(MCRegister Reg);
 
-  /// The class for a global of a symbol category; null when it has none.
+  /// Returns the register class for globals of a symbol category and type, or
+  /// null if there is none.
   static const TargetRegisterClass *getRegisterClassForGlobal(unsigned Category,
                                                               MVT VT);
-  /// The components that a copy of a register of the class writes, as a mask.
+  /// Returns the write mask of copies between registers of class \p RC.
   static unsigned getMaskForRC(const TargetRegisterClass *RC);
-  /// The number in instruction words; all ones for the stack pointer, which
-  /// has none.
+  /// Returns the number of \p Reg in instruction words, or ~0 for the stack
+  /// pointer, which has none.
   unsigned getISARegNum(MCRegister Reg) const {
     return Reg == KGPU::HW_SP ? ~0u : getEncodingValue(Reg);
   }
-  /// "R5.Y", "SP"; "C2.y" for constants.
+  /// Returns a name such as "R5.Y" or "SP", or "C2.y" for a constant register.
   static StringRef getPrettyName(MCRegister Reg) {
     return KGPU::getRegisterName(Reg);
   }
@@ -106,12 +107,12 @@ public:
   }
 
   //===--------------------------------------------------------------------===//
-  // What LLVM asks
+  // Implementation of TargetRegisterInfo
   //===--------------------------------------------------------------------===//
 
   const MCPhysReg *getCalleeSavedRegs(const MachineFunction *MF) const override;
   using TargetRegisterInfo::getCallPreservedMask;
-  /// What a call of \p Callee preserves, as an operand of the call.
+  /// Returns the mask of registers that a call of \p Callee preserves.
   const uint32_t *getCallPreservedMask(const Function &Callee,
                                        KGPUTargetMachine &TM) const;
   ArrayRef<const uint32_t *> getRegMasks() const override;
@@ -121,7 +122,7 @@ public:
   unsigned getRegPressureSetLimit(const MachineFunction &MF,
                                   unsigned Set) const override;
 
-  /// Registers that are tied to neighbours stay as they are.
+  /// False if a register has a hint that requires consecutive registers.
   bool shouldCoalesce(MachineInstr *MI, const TargetRegisterClass *SrcRC,
                       unsigned SubReg, const TargetRegisterClass *DstRC,
                       unsigned DstSubReg, const TargetRegisterClass *NewRC,
@@ -140,7 +141,7 @@ public:
                            unsigned FIOperand, RegScavenger *RS) const override;
 
   //===--------------------------------------------------------------------===//
-  // Registers that share storage
+  // Aliases
   //===--------------------------------------------------------------------===//
 
   struct RegAlias {
@@ -149,53 +150,56 @@ public:
     int8_t Mask = NotAPart; ///< Which half of Reg the queried register is.
   };
 
-  /// Appends the registers that share storage with \p Reg, the low half first.
-  /// General registers overlap only with \p Overlap, uniform ones always. False
-  /// when \p Out is empty afterwards.
+  /// Appends the aliases of \p Reg to \p Out: the low half, then the high one,
+  /// or the full register that contains it, unless \p NoSuperRegister is set.
+  /// General registers have aliases only with \p Overlap, uniform ones always.
+  /// Returns false if \p Out is empty.
   static bool getGPRAliasRegisters(SmallVectorImpl<MCPhysReg> &Out,
                                    MCRegister Reg, bool Overlap,
                                    bool NoSuperRegister = false);
-  /// The registers that share storage with \p Reg in the module's register
-  /// file, the low half first.
+  /// Returns the aliases of \p Reg in the register file mode of the module, the
+  /// low half first.
   static ArrayRef<RegAlias> getRegAliasSet(const KGPUTargetMachine &TM,
                                            MCRegister Reg);
   static bool areOverlappingRegs(MCRegister A, MCRegister B);
-  /// The half register at the low end of a full one; 0 without one.
+  /// Returns the low half of \p Full, or 0 if it has no halves.
   static MCRegister getLowHalf(MCRegister Full, bool Overlap);
-  /// The full register around a half one; 0 without one.
+  /// Returns the full register that contains \p Half, or 0 if there is none.
   static MCRegister getFullAround(MCRegister Half, bool Overlap);
 
   //===--------------------------------------------------------------------===//
-  // Registers in use
+  // Used and free registers
   //===--------------------------------------------------------------------===//
 
-  /// The members of \p RC up to the last one in use.
+  /// Returns the number of registers in \p RC up to the last one that is used.
   static unsigned getGPRFootPrint(const MachineFunction &MF,
                                   const TargetRegisterClass *RC);
-  /// In vec4 registers.
+  /// Returns the number of vec4 registers that \p MF needs.
   static unsigned getGPRFootPrint(const MachineFunction &MF, bool SinglePool);
-  /// Appends unused registers of \p RC until there are \p Count.
+  /// Appends unused registers of \p RC to \p Out until it has \p Count. Returns
+  /// false if there are fewer.
   bool findFreePhyRes(SmallVectorImpl<MCPhysReg> &Out,
                       const MachineFunction &MF, const TargetRegisterClass *RC,
                       unsigned Count) const;
-  /// Appends unused registers until there are \p Count, but none when a kernel
-  /// already uses more than its required work-group size leaves.
+  /// The same, but returns false for kernels that already use more registers
+  /// than their required work-group size allows.
   bool findFreePhyResWithCompute(SmallVectorImpl<MCPhysReg> &Out,
                                  const MachineFunction &MF,
                                  const TargetRegisterClass *RC, unsigned Count,
                                  bool SinglePool) const;
-  /// One of them, or 0.
+  /// Returns an unused register of \p RC, or 0 if there is none.
   MCRegister obtianFreeReg(const MachineFunction &MF,
                            const TargetRegisterClass *RC) const;
 
-  /// Keeps a register for a pass that does not want to follow its liveness.
+  /// Reserves \p Reg in \p MF, for passes that use it without updating its
+  /// liveness.
   static void reserveForFunction(MachineFunction &MF, MCRegister Reg);
 
-  /// The registers that return the value of \p F. More than its type needs for
-  /// large functions: they then have 16 registers that they need not save.
+  /// Returns the number of registers for the return value of \p F. For large
+  /// functions this is at least 16: they needn't save the unused ones of these.
   unsigned getNumReturnElements(const Function &F,
                                 const KGPUTargetMachine &TM) const;
-  void forgetFunctions() const { ReturnElements.clear(); }
+  void clearReturnElements() const { ReturnElements.clear(); }
 
 private:
   mutable DenseMap<const Function *, unsigned> ReturnElements;

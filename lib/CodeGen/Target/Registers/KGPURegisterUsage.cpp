@@ -1,4 +1,4 @@
-//===- KGPURegisterUsage.cpp - Registers in use and free ones -------------===//
+//===- KGPURegisterUsage.cpp - Used and free registers --------------------===//
 
 #include "Chip/Occupancy.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -20,7 +20,7 @@ unsigned KGPURegisterInfo::getGPRFootPrint(const MachineFunction &MF,
 unsigned KGPURegisterInfo::getGPRFootPrint(const MachineFunction &MF,
                                            bool SinglePool) {
   unsigned Full = getGPRFootPrint(MF, &KGPU::FullRCRegClass);
-  // A frame of several objects may need one more register for addresses.
+  // A frame with several objects may need another register for addresses.
   if (Full && MF.getFrameInfo().getNumObjects() >= 2)
     ++Full;
   unsigned FullQuads = divideCeil(Full, 4);

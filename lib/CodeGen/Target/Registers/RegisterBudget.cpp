@@ -1,4 +1,4 @@
-//===- RegisterBudget.cpp - How many registers a module may use -----------===//
+//===- RegisterBudget.cpp - Limits of register allocation -----------------===//
 
 #include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "Chip/TargetFeatures.h"
@@ -9,7 +9,7 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 //===----------------------------------------------------------------------===//
-// The budget
+// Register budget
 //===----------------------------------------------------------------------===//
 
 namespace {
@@ -32,13 +32,15 @@ unsigned KGPU::getSubgroupLimit(const KGPUTargetMachine &TM,
   return Limit;
 }
 
-/// What the required work-group size of \p F leaves to each work-item.
+/// Returns how many vec4 registers each work-item of \p F can have with the
+/// required work-group size, or 0 if there is no limit.
 static unsigned getRegPerItem(const KGPUTargetMachine &TM, const Function &F) {
   const unsigned Registers =
       TM.Functions.get_function_attribute(&F, FuncRegPerItem);
   const unsigned Size =
       TM.Functions.get_function_attribute(&F, FuncWorkGroupSize);
-  // The last wave takes as many as the others, however few lanes it has.
+  // The last wave occupies as many registers as the others, even if it has
+  // fewer lanes.
   if (const WaveSizeMode Mode = TM.CompileOpts.SubGroupWaves; Mode && Registers)
     return std::min(Registers, workGroupSizeMayNeedReuseGPR(Size)
                                    ? getGPRLimitInTurns(Mode)
@@ -46,14 +48,16 @@ static unsigned getRegPerItem(const KGPUTargetMachine &TM, const Function &F) {
   if (!Registers || !isOpenclKernelFunction(F) ||
       getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
     return Registers;
-  // If too few small waves may run at a time, the group needs big ones.
+  // If the limit of resident waves is too low for single waves, the work-group
+  // needs double ones.
   const unsigned Waves = getSubgroupLimit(TM, F);
   return Waves && Waves * getNumFibersInWave(Wavesize_Single) < Size
              ? std::min(Registers, getGPRLimitInWaves(Size, Wavesize_Double))
              : Registers;
 }
 
-// A called function has to suit all kernels that reach it.
+// Returns the limits of a kernel, or for a called function the strictest limits
+// of all kernels that reach it.
 static KernelLimits getLimits(const KGPUTargetMachine &TM, const Function &F) {
   auto Get = [&](const Function &G) {
     return KernelLimits{
@@ -68,7 +72,7 @@ static KernelLimits getLimits(const KGPUTargetMachine &TM, const Function &F) {
   TM.Functions.getAllCallingKernels(F, Kernels);
   for (const Function *K : Kernels) {
     const KernelLimits Next = Get(*K);
-    // Others run with any number of registers.
+    // Kernels without barriers can run with any number of registers.
     if (!Next.HasBarrier || !Next.RegPerItem)
       continue;
     if (!Limits.HasBarrier)
@@ -84,8 +88,8 @@ WaveSizeMode KGPU::getDefaultWaveSizeDX(LLVM_Shader_Type Type) {
                                                        : Wavesize_Single;
 }
 
-/// DirectX shaders have chosen their wave size by now, and with it what room
-/// each work-item has.
+/// The wave size of a DirectX shader is already known, and with it the number
+/// of registers for each work-item.
 static void setRegBudgetDX(const KGPUTargetMachine &TM, const Function &F,
                            unsigned &Budget) {
   const CompileOptions &Opts = TM.CompileOpts;
@@ -128,7 +132,8 @@ bool KGPU::takesTurns(const MachineFunction &MF) {
   const auto GetEnd = [&](const TargetRegisterClass &RC) {
     return KGPURegisterInfo::getGPRFootPrint(MF, &RC);
   };
-  // The code doesn't name the stack pointer, which lies above the others.
+  // The stack pointer is in a register after all others, which isn't an operand
+  // yet.
   const unsigned StackPointer = TM.Functions.get_function_attribute(
                      &MF.getFunction(), FuncStackPtrReg),
                  Full = std::max({TM.FullInUse, GetEnd(FullRCRegClass),
@@ -150,8 +155,7 @@ void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
   const bool IsCL = Program.isKernel();
   KernelLimits Limits = getLimits(TM, F);
   const bool HasBarrier = Limits.HasBarrier;
-  bool LimitCounts =
-      IsCL || !workGroupSizeMayNeedReuseGPR(Limits.WorkGroupSize);
+  bool IsLimited = IsCL || !workGroupSizeMayNeedReuseGPR(Limits.WorkGroupSize);
 
   unsigned Default = MaxQuads;
   if (IsCL && TM.Functions.get_function_attribute(&F, FuncAcc16Bit) == 1) {
@@ -169,18 +173,18 @@ void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
       Budget = Default;
   } else if (IsCL && !HasBarrier && Limits.RegPerItem &&
              Limits.RegPerItem < Default) {
-    // Waves without barriers need not all be resident at once.
+    // Without barriers the waves of a work-group needn't be resident together.
     Budget = Budget ? std::min(Budget, Default) : Default;
     return;
   } else if (Limits.RegPerItem) {
     LowerTo(Limits.RegPerItem);
   }
   if (!Budget)
-    Budget = LimitCounts || HasBarrier ? Limits.RegPerItem : Default;
+    Budget = IsLimited || HasBarrier ? Limits.RegPerItem : Default;
 }
 
 //===----------------------------------------------------------------------===//
-// One pool or two
+// Single or split register pools
 //===----------------------------------------------------------------------===//
 
 static bool hasOnlyIndependentKernels(const KGPUTargetMachine &TM,

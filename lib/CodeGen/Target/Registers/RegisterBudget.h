@@ -1,8 +1,9 @@
-//===- RegisterBudget.h - How many registers a module may use ---*- C++ -*-===//
+//===- RegisterBudget.h - Limits of register allocation ---------*- C++ -*-===//
 //
-// Every register that a program needs costs resident waves, so the allocators
-// keep to a budget in vec4 registers. It comes from the compile option
-// `RegisterFootprint` and from the work-group size that a kernel requires.
+// The register allocators have a budget of vec4 registers for each function,
+// since more registers mean fewer resident waves (occupancy). It depends on the
+// compile option `RegisterFootprint` and on the required work-group size: all
+// waves of a work-group with barriers have to be resident.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,34 +15,37 @@
 namespace llvm {
 namespace KGPU {
 
-/// The words that a function can return.
+/// The maximum size of a return value, in 32-bit words.
 constexpr unsigned MostResultWords = 32;
 
-/// The most waves that \p Kernel may have at a time; 0 for no limit.
+/// Returns how many waves of \p Kernel may be resident, or 0 if there is no
+/// limit.
 unsigned getSubgroupLimit(const KGPUTargetMachine &TM, const Function &Kernel);
 
-/// Lowers the budget of the compile options to what \p MF may use, or sets it.
+/// Lowers \p Budget, which is initially the one of the compile options, to what
+/// \p MF may use. 0 means that there is no budget yet.
 void setRegBudget(const MachineFunction &MF, unsigned &Budget);
 
-/// Whether all waves of a work-group of a shader have to find registers because
-/// they meet at a barrier.
+/// Whether \p MF belongs to a compute shader with barriers whose work-group
+/// size limits its registers: all waves of a work-group have to be resident.
 bool isLimitedByGroup(const MachineFunction &MF);
 
-/// The waves of a large work-group of a shader take turns with the registers if
-/// they have to: how many vec4 registers each work-item can have without that.
-/// 0 for all other functions.
+/// The waves of a large work-group of a compute shader can reuse each other's
+/// registers. Returns how many vec4 registers each work-item can have without
+/// that, or 0 for all other functions.
 unsigned getOwnRegisters(const MachineFunction &MF);
 
-/// Whether they have to: \p MF and the functions that were finished before it
-/// need more. Its registers have to be final.
+/// Whether waves reuse registers because \p MF, or a function that was compiled
+/// before it, needs more than getOwnRegisters(). Has to be called after
+/// register allocation.
 bool takesTurns(const MachineFunction &MF);
 
-/// The wave size of a DirectX shader that asks for none.
+/// Returns the wave size of DirectX shaders that don't specify one.
 WaveSizeMode getDefaultWaveSizeDX(LLVM_Shader_Type Type);
 
-/// Decides, once per module, whether half and full registers share one pool.
-/// They can only when no kernel calls anything: callers and callees would have
-/// to agree on what lies where.
+/// Returns whether half and full registers share one pool. The first call
+/// decides that for the module. Unless an option forces it, OpenCL modules only
+/// have a single pool if they consist of kernels without calls.
 bool tryEnableSinglePool(KGPUTargetMachine &TM, const Module &M);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- StartValues.cpp - What registers hold from the start ---------------===//
+//===- StartValues.cpp - Registers with initial values --------------------===//
 
 #include "CodeGen/Target/Registers/StartValues.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"

@@ -1,7 +1,7 @@
-//===- StartValues.h - What registers hold from the start -------*- C++ -*-===//
+//===- StartValues.h - Registers with initial values ------------*- C++ -*-===//
 //
-// tables/start-values.txt lists the values that the runtime or the hardware
-// puts into registers before a program starts.
+// The runtime or the hardware writes values such as the size of the work-group
+// to registers before a program starts. tables/start-values.txt lists them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,12 +21,12 @@ enum class StartValue : uint8_t {
 #undef KCLC_START_VALUES
 };
 
-/// Programs that get start values.
+/// The kinds of programs with such values.
 enum class StartedProgram : uint8_t { Kernel, DXCompute, GLCompute };
 
 struct StartRegister {
-  uint8_t Category = 0; ///< of the symbol; 0: there is no such register
-  uint8_t Index = 0;    ///< in the category's register class
+  uint8_t Category = 0; ///< Symbol category. 0: there is no such register.
+  uint8_t Index = 0;    ///< Index in the category's register class.
 
   explicit operator bool() const { return Category; }
   MCRegister getFirst() const;
@@ -34,7 +34,7 @@ struct StartRegister {
 
 struct StartValueInfo {
   StringLiteral Global;
-  uint8_t NumWords; ///< 0: those of a pointer to global memory
+  uint8_t NumWords; ///< 0: the size of a pointer to global memory.
   StartRegister Registers[3];
 
   const StartRegister &in(StartedProgram Program) const {
@@ -44,7 +44,8 @@ struct StartValueInfo {
 
 ArrayRef<StartValueInfo> getStartValues();
 const StartValueInfo &getInfo(StartValue Value);
-/// What the global \p Name stands for in kernels; null for other globals.
+/// Returns the value that the global \p Name represents in kernels, or null if
+/// it is another global.
 const StartValueInfo *findKernelStartValue(StringRef Name);
 
 } // namespace KGPU

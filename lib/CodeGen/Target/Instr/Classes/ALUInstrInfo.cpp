@@ -1,4 +1,4 @@
-//===- ALUInstrInfo.cpp - Arithmetic with two and three sources -----------===//
+//===- ALUInstrInfo.cpp - ALU instructions with 2 and 3 sources -----------===//
 
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
@@ -6,7 +6,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Opcodes of a class as bits of a word.
+/// Returns a bit set of hardware opcodes.
 template <typename... Ops> static constexpr uint64_t opcodes(Ops... Any) {
   return ((uint64_t(1) << Any) | ...);
 }
@@ -34,8 +34,8 @@ bool ALU3InstrInfo::isShiftMaskMergeInstr(const MachineInstr &MI,
 
 bool ALU3InstrInfo::canSwapFirstTwoSrcs(const MachineInstr &MI) {
   const InstrKind K(MI);
-  // The first two modifiers of a sum say whether it counts without its sign,
-  // and whether the second number is subtracted.
+  // In SAD the first two modifiers don't belong to the sources: they select the
+  // absolute value, and subtraction of the second source.
   if (K.has(ALU3::Sad)) {
     const uint64_t Word = KGPUInstrInfoBase::getModifierVal(MI);
     return !Mod::SrcMod[0].get(Word) && !Mod::SrcMod[1].get(Word);

@@ -1,4 +1,4 @@
-//===- ALUInstrInfo.h - Arithmetic with two and three sources ---*- C++ -*-===//
+//===- ALUInstrInfo.h - ALU instructions with 2 and 3 sources ---*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_CLASSES_ALUINSTRINFO_H
 #define KCLC_CODEGEN_TARGET_INSTR_CLASSES_ALUINSTRINFO_H
@@ -19,7 +19,7 @@ enum CMP_MODE : uint8_t {
   CMP_REV
 };
 
-/// The mode that holds exactly when \p Mode does not, NaNs aside.
+/// Returns the inverse of \p Mode, which is only exact without NaNs.
 constexpr CMP_MODE getOppositeMode(CMP_MODE Mode) {
   switch (Mode) {
   case CMP_LT:
@@ -37,8 +37,8 @@ constexpr CMP_MODE getOppositeMode(CMP_MODE Mode) {
   }
 }
 
-/// Bits of the immediates that all instructions with two sources take. Those of
-/// signed operations have their sign among them.
+/// Width of the immediates that all instructions with two sources can encode.
+/// In signed operations this includes the sign.
 constexpr unsigned AluImmBits = 10;
 
 struct ALU2InstrInfo {
@@ -52,7 +52,8 @@ struct ALU2InstrInfo {
   static bool isCompareInstruction(InstrKind K) {
     return K.has(KGPU::ALU2::Compare);
   }
-  /// Comparisons that give 0 or 1. The others, for vectors, give all ones.
+  /// Comparisons that return 1 if true. The others, for vectors, return all
+  /// ones.
   static bool isCmpsInstruction(InstrKind K) {
     return isCompareInstruction(K) && isISA(K, ALU2_FCMP, ALU2_UCMP, ALU2_ICMP);
   }
@@ -85,15 +86,15 @@ struct ALU3InstrInfo {
   static bool isMMAD32Instruction(InstrKind K) {
     return K.has(KGPU::ALU3::Mmad);
   }
-  /// Shift or mask, then merge with source 2.
+  /// Instructions that shift or mask, and then merge the result with source 2.
   static bool isShiftMaskMergeInstr(InstrKind K) {
     return K.getClass() == KIC_ALU3 && K.getISAOpcode() >= ALU3_SHRM &&
            K.getISAOpcode() <= ALU3_ANDG;
   }
-  /// The same, looking into vector instructions. \p ShiftsOnly leaves out those
+  /// Also checks the operation of VECTORr. \p ShiftsOnly excludes instructions
   /// that only mask.
   static bool isShiftMaskMergeInstr(const MachineInstr &MI, bool ShiftsOnly);
-  /// With their modifiers.
+  /// Whether sources 0 and 1 are commutable, together with their modifiers.
   static bool canSwapFirstTwoSrcs(const MachineInstr &MI);
 
   static bool hasSrcRelAddr(InstrKind K);

@@ -8,19 +8,19 @@
 namespace llvm {
 
 struct FLOWInstrInfo {
-  /// Instructions with a target block: the jump, branches on predicates or a
-  /// comparison, the subgroup's branches and the start of a preamble.
+  /// Instructions with a target block: jumps, branches on predicates or
+  /// comparisons, sub-group branches, and SHPS, which starts a preamble.
   static bool isBranch(InstrKind K) { return K.getDesc().isBranch(); }
   static bool isJump(InstrKind K) { return K.is(KGPU::JUMP); }
   static bool isConditionalBranch(InstrKind K) {
     return K.is(KGPU::BALL, KGPU::BANY, KGPU::BRAA, KGPU::BRAC, KGPU::BRANCH,
                 KGPU::BRAO);
   }
-  /// Branches that one lane of the subgroup takes.
+  /// Branches that only one lane of a sub-group takes.
   static bool isGetLast(InstrKind K) {
     return K.is(KGPU::GETLAST, KGPU::GETLAST_MULTI);
   }
-  /// The target of any isBranch() instruction, null of others.
+  /// Returns the target of a branch, or null if \p MI isn't one.
   static MachineBasicBlock *getBranchAddress(const MachineInstr &MI) {
     return isBranch(MI)
                ? MI.getOperand(MI.getNumExplicitOperands() - 2).getMBB()

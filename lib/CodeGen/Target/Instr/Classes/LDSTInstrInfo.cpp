@@ -5,7 +5,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// The length of instructions without a length operand; 0 for all others.
+/// Returns the data length of instructions that have no operand for it, or 0
+/// for all others.
 static unsigned getFixedDataLength(unsigned Opcode) {
   switch (Opcode) {
   case GETSPID:

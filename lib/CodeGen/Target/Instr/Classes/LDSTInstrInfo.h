@@ -1,8 +1,8 @@
 //===- LDSTInstrInfo.h - Loads, stores, atomics and images ------*- C++ -*-===//
 //
-// The last operands of these instructions are, from the end: the modifier word,
-// two that describe the resource of a bindless access, and the number of
-// components moved.
+// The last operands of these instructions are the number of components that are
+// loaded or stored, in bindless accesses the base and the mode of the resource,
+// and the modifier word.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,13 +18,14 @@ struct LDSTInstrInfo {
   static unsigned getNumBindlessOps(InstrKind K) {
     return K.has(KGPU::LDST::Bindless) ? 2 : 0;
   }
-  /// Components moved, each as wide as the instruction's data type.
+  /// The number of components that are loaded or stored. Each has the width of
+  /// the instruction's data type.
   static unsigned getDataLength(const MachineInstr &MI);
   static void setDataLength(MachineInstr &MI, unsigned Length);
   static unsigned getLengthMachOpdLoc(const MachineInstr &MI) {
     return MI.getNumExplicitOperands() - 2 - getNumBindlessOps(MI);
   }
-  // Both ask for an instruction that has them.
+  // Only for bindless accesses.
   static const MachineOperand &getSrc2Mode(const MachineInstr &MI) {
     return fromEnd(MI, 2);
   }
@@ -32,7 +33,7 @@ struct LDSTInstrInfo {
     return fromEnd(MI, 3);
   }
 
-  // How the address is formed and the data typed.
+  // Forms of addresses and data.
   static bool is64Bit(InstrKind K) { return K.has(KGPU::LDST::Addr64); }
   static bool isUniform(InstrKind K) { return K.has(KGPU::LDST::Uniform); }
   static bool isLDX(InstrKind K) {
@@ -51,14 +52,14 @@ struct LDSTInstrInfo {
     return K.has(KGPU::LDST::Store | KGPU::LDST::Thr);
   }
 
-  // Loads into one register and into several are opcodes of their own.
-  /// 0 when the load has no vector form.
+  /// Returns the opcode that loads several registers instead of one, or 0 if
+  /// there is none.
   static unsigned getVectorBasicLoadOpcode(unsigned Opcode) {
     return KGPU::mapOpcode(Opcode, KGPU::OpcodeMap::VectorLoad);
   }
 
-  // Images and buffers. Unordered accesses (UAV) are all that go through a
-  // resource that may also be written.
+  // Images and buffers. UAVs (unordered access views) are resources that can be
+  // written.
   static bool isLDIB(InstrKind K) {
     return K.getClass() == KIC_LDST && K.getISAOpcode() == 6;
   }
@@ -78,7 +79,8 @@ struct LDSTInstrInfo {
   static bool isLdibStibWithImmOffset(InstrKind K) {
     return K.isIn(KGPU::Family::ImageWithOffset);
   }
-  /// The operand with the offset of an isLdibStibWithImmOffset() instruction.
+  /// Returns the index of the offset operand. \p Opcode must be one of
+  /// isLdibStibWithImmOffset().
   static int getImmOffsetOperandIndex(unsigned Opcode);
   static bool isLdibBlkL(InstrKind K) {
     return K.is(KGPU::FLDIB_BLK_L, KGPU::HFLDIB_BLK_L);
@@ -96,7 +98,7 @@ struct LDSTInstrInfo {
     return K.isIn(KGPU::Family::ImageBlockLoadToRegs);
   }
 
-  // Single kinds.
+  // Other instructions.
   static bool isAtomic64(InstrKind K) { return K.isIn(KGPU::Family::Atomic64); }
   static bool isAtomicRangeIncDec(InstrKind K) {
     return K.isIn(KGPU::Family::AtomicRangeIncDec);
@@ -113,7 +115,8 @@ struct LDSTInstrInfo {
     return K.has(KGPU::LDST::Traversal);
   }
 
-  /// Loads and image stores whose offset the hardware may sign-extend.
+  /// Constant loads, and image loads, stores and atomics, whose offset the
+  /// hardware may sign-extend.
   static bool isLDSTSignExtendCand(InstrKind K);
 
 private:

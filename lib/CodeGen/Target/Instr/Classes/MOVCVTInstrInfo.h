@@ -13,7 +13,7 @@ class MCInst;
 
 struct MOVCVTInstrInfo {
   static bool isCVTInstr(InstrKind K) { return K.has(KGPU::MOV::Convert); }
-  /// The two data types of a conversion in one immediate.
+  /// Returns the immediate operand with both data types of a conversion.
   static constexpr unsigned getCVTTypes(KGPU_DATA_TYPE Src,
                                         KGPU_DATA_TYPE Dst) {
     return Src << 8 | Dst;
@@ -21,14 +21,14 @@ struct MOVCVTInstrInfo {
   static int64_t getCVTTypeOpd(const MachineInstr &MI) {
     return MI.getOperand(MI.getNumExplicitOperands() - 2).getImm();
   }
-  // KGPU_DT_INVALID for other classes.
+  // These return KGPU_DT_INVALID for instructions of other classes.
   static unsigned getSrcDataType(const MachineInstr &MI);
   static unsigned getDstDataType(const MachineInstr &MI);
   static unsigned getSrcDataType(const MCInst *MI);
 
-  // Conversions by what they do.
+  // Conversions.
   static bool isIntCVTInstr(const MachineInstr &MI);
-  /// Whether a conversion can clamp to the range of \p Dst.
+  /// Whether conversions from \p Src to \p Dst can saturate.
   static bool isSatAvail(KGPU_DATA_TYPE Src, KGPU_DATA_TYPE Dst);
 
   // Moves by opcode. A0 and A1 are the address registers.
@@ -38,12 +38,12 @@ struct MOVCVTInstrInfo {
   static bool isMOVA1Instr(InstrKind K) {
     return K.is(KGPU::IMOVA1i, KGPU::IMOVA1r);
   }
-  /// Copies the value of one lane into a uniform register.
+  /// Copies the value of one lane to a uniform register.
   static bool isMOVSInstr(InstrKind K) {
     return isSubgourpBroadcastInstr(K) ||
            K.is(KGPU::FMOVSri, KGPU::HFMOVSri, KGPU::HIMOVSri, KGPU::IMOVSri);
   }
-  /// Copies the value of the lane whose number a register has.
+  /// The same, with the index of the lane in a register.
   static bool isSubgourpBroadcastInstr(InstrKind K) {
     return K.is(KGPU::FMOVSra, KGPU::HFMOVSra, KGPU::HIMOVSra, KGPU::IMOVSra);
   }
@@ -54,11 +54,12 @@ struct MOVCVTInstrInfo {
     return K.is(KGPU::MULTICOPY2ar, KGPU::MULTICOPY2rr, KGPU::MULTICOPY3ar,
                 KGPU::MULTICOPY3rr, KGPU::MULTICOPY4ar, KGPU::MULTICOPY4rr);
   }
-  /// Copies one virtual general register into another.
+  /// Copies a virtual general register to another one.
   static bool isVRegMoveInstr(const MachineInstr &MI);
 
   // Moves of several registers.
-  /// The move of a single register that \p MI does several times.
+  /// Returns the opcode of the scalar moves that \p MI combines. For a scalar
+  /// instruction this is its own.
   static unsigned getScalarOpcode(const MachineInstr &MI);
   static void getDstRegs(SmallVectorImpl<unsigned> &Regs,
                          const MachineInstr &MI);
@@ -66,14 +67,15 @@ struct MOVCVTInstrInfo {
                          const MachineInstr &MI);
 };
 
-/// Builds moves in front of \p I.
+/// Inserts moves before \p I.
 struct MOVCVTInstrBuilder {
-  /// \p Opcode 0 chooses the float move of the destination's width.
+  /// If \p Opcode is 0, inserts a float move of the destination's width.
   static MachineInstr *buildMove(MachineBasicBlock &MBB,
                                  MachineBasicBlock::iterator I, Register Dst,
                                  const MachineOperand &Src,
                                  unsigned Opcode = 0);
-  /// Moves 16 bits of any kind from a half register to a full one, or back.
+  /// Copies a half register to the low bits of a full one, with zero extension,
+  /// or such bits back to a half register.
   static MachineInstr *buildHalfMove(MachineBasicBlock &MBB,
                                      MachineBasicBlock::iterator I,
                                      Register Dst, Register Src);

@@ -1,4 +1,4 @@
-//===- TEXInstrInfo.cpp - Samples, gathers, gradients and images ----------===//
+//===- TEXInstrInfo.cpp - Texture, gradient and image instructions --------===//
 
 #include "CodeGen/Target/Instr/Classes/TEXInstrInfo.h"
 #include "Chip/TargetFeatures.h"
@@ -29,13 +29,14 @@ const MachineOperand &TEXInstrInfo::fromTail(const MachineInstr &MI,
                        K.has(TEX::A1));
 }
 
-/// Image processing with two coordinates but no block of four scales.
-static bool hasNoBlock(InstrKind K) {
+/// Whether \p K is an image-processing instruction without the source of four
+/// scales that others have between coordinates and identifiers.
+static bool lacksScales(InstrKind K) {
   return K.getISAOpcode() == TEX_IMG && !K.is(IMGconv, IMGmm);
 }
 
-/// The machine operand with the texture's identifier; those of the sampler and
-/// of the weights follow. 0 for instructions without texture.
+/// Returns the index of the machine operand with the texture's identifier, or 0
+/// if there is none. Those of the sampler and of the weights follow it.
 static unsigned getTextureIDIndex(InstrKind K) {
   if (K.is(ITEX, ITEXMUL))
     return 8;
@@ -53,7 +54,7 @@ static unsigned getTextureIDIndex(InstrKind K) {
   }
   if (K.is(GETBUFi))
     return 1;
-  return Base::getISASrcOpdLoc(K.getOpcode(), hasNoBlock(K) ? 1 : 2).First;
+  return Base::getISASrcOpdLoc(K.getOpcode(), lacksScales(K) ? 1 : 2).First;
 }
 
 static bool hasSampler(InstrKind K) {
@@ -121,7 +122,7 @@ unsigned TEXInstrInfo::getDstDataType(const MachineInstr &MI) {
     return Type;
   bool IsHalf =
       KGPUOperandQueries::isHalfReg(MI, MI.getOperand(First).getReg());
-  // The half type of each pair is the one before the full type.
+  // Each half type precedes the full one in KGPU_DATA_TYPE.
   return IsHalf && Type % 2 ? Type - 1 : Type;
 }
 
@@ -136,8 +137,8 @@ bool TEXInstrInfo::canBeUniform(const MachineInstr &MI,
                                 const MachineOperand &Source) {
   const int Index = MI.getOperandNo(&Source);
   const auto IsIn = [&](unsigned N) {
-    const ISAOperandLoc Place = Base::getISASrcOpdLoc(MI, N);
-    return Place.isPresent() && Index >= Place.First && Index < Place.End;
+    const ISAOperandLoc Loc = Base::getISASrcOpdLoc(MI, N);
+    return Loc.isPresent() && Index >= Loc.First && Index < Loc.End;
   };
   return IsIn(1) || (getTargetFeatureFlag(KF_SOURCE2_OFFSET) && IsIn(2));
 }
@@ -146,8 +147,9 @@ ISA_TEX_SRC2_MODE TEXInstrInfo::getSrc2Mode(const MachineInstr &MI) {
   return ISA_TEX_SRC2_MODE(Src2Mode.get(getMode(MI)));
 }
 
-/// The mode that does the same for identifiers that differ between lanes.
-static ISA_TEX_SRC2_MODE getModeOfLanes(ISA_TEX_SRC2_MODE Mode) {
+/// Returns the mode with the same bases for identifiers that may differ between
+/// lanes.
+static ISA_TEX_SRC2_MODE getDivergentMode(ISA_TEX_SRC2_MODE Mode) {
   switch (Mode) {
   case ISA_TEX_SRC2_MODE_SLOT_UNIFORM:
     return ISA_TEX_SRC2_MODE_SLOT;
@@ -162,13 +164,13 @@ static ISA_TEX_SRC2_MODE getModeOfLanes(ISA_TEX_SRC2_MODE Mode) {
 
 bool TEXInstrInfo::haveLanesSameIDs(const MachineInstr &MI) {
   const ISA_TEX_SRC2_MODE Mode = getSrc2Mode(MI);
-  return getModeOfLanes(Mode) != Mode;
+  return getDivergentMode(Mode) != Mode;
 }
 
 void TEXInstrInfo::setOwnIDs(MachineInstr &MI) {
   auto &MO = const_cast<MachineOperand &>(fromTail(MI, 2));
   uint64_t Word = MO.getImm();
-  Src2Mode.set(Word, getModeOfLanes(getSrc2Mode(MI)));
+  Src2Mode.set(Word, getDivergentMode(getSrc2Mode(MI)));
   MO.setImm(Word);
 }
 

@@ -1,15 +1,15 @@
-//===- TEXInstrInfo.h - Samples, gathers, gradients and images --*- C++ -*-===//
+//===- TEXInstrInfo.h - Texture, gradient and image instructions ----------===//
 //
 // The last operands of these instructions are, from the end:
-//   the modifier word, whose first bits say which components are written;
-//   a predicate, in the predicated forms;
-//   a value for the address register A1, in the A1 forms;
-//   of bindless instructions the modes of sources 1 and 2, the sampler base and
+//   the modifier word, which begins with the mask of written components;
+//   a predicate, in predicated instructions;
+//   a value for the address register A1, in instructions that use it;
+//   in bindless instructions the modes of sources 1 and 2, the sampler base and
 //   the texture base;
 //   the sampler attributes.
-// The identifiers of texture and sampler are sources before them. ITEX and
-// ITEXMUL, which the pixel interpolator runs, have the same operands but no
-// machine word.
+// The identifiers of texture and sampler are sources, and precede these. ITEX
+// and ITEXMUL, which the pixel interpolator executes, have the same operands
+// but no instruction word.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,9 +21,10 @@
 
 namespace llvm {
 
-/// Where the identifiers in source 2 come from. Slots are bound by the runtime;
-/// bindless resources are found from a base, or from two, of which the second
-/// is in the address register A1.
+/// How source 2 identifies texture and sampler: by the slots to which the
+/// runtime binds them, or in bindless modes relative to one or two bases. The
+/// second base is in the address register A1. In UNIFORM modes all lanes use
+/// the same ones.
 enum ISA_TEX_SRC2_MODE : uint8_t {
   ISA_TEX_SRC2_MODE_SLOT_UNIFORM = 0, ///< also immediates
   ISA_TEX_SRC2_MODE_BINDLESS_2BASE_UNIFORM = 1,
@@ -35,7 +36,7 @@ enum ISA_TEX_SRC2_MODE : uint8_t {
   ISA_TEX_SRC2_MODE_BINDLESS_2BASE_IMM = 7
 };
 
-/// The sampler attributes.
+/// Fields of the sampler attributes.
 struct SamplerAttrs {
   static constexpr BitField Projected{1};
   static constexpr BitField HasOffset{2};
@@ -47,7 +48,7 @@ struct SamplerAttrs {
   static constexpr BitField IsSigned{10};
   static constexpr BitField Shadow{11};
   static constexpr BitField Clamp{13};
-  static constexpr BitField IsLinear{16}; ///< gathers four texels of a row
+  static constexpr BitField IsLinear{16}; ///< gathers from one row
   static constexpr BitField OffsetKind{19, 2};
   static constexpr BitField Forms[3] = {{23}, {24}, {25}};
 
@@ -57,15 +58,15 @@ struct SamplerAttrs {
 };
 
 struct TEXInstrInfo {
-  /// What the mode of source 1 means depends on the kind of sample.
+  /// The class of a sample, on which the meaning of source 1's mode depends.
   enum Src1ModeClass : uint8_t {
     SampleWithLod = 1,
     Sample = 3,
     SampleWithOffset = 4
   };
 
-  // Kinds.
-  /// With integer coordinates.
+  // Classes of instructions.
+  /// Samples with integer coordinates.
   static bool isISAMInst(InstrKind K) { return isISA(K, TEX_ISAM, TEX_ISAMM); }
   /// Gathers of one component.
   static bool isGATInst(InstrKind K) {
@@ -80,15 +81,16 @@ struct TEXInstrInfo {
   static bool isDSPPGradient(InstrKind K) {
     return K.isIn(KGPU::Family::GradientPixelPair);
   }
-  /// Needs the level of detail of the whole quad. \p PerPixel is set for
-  /// gradients between pairs of pixels and else left alone.
+  /// Whether the instruction needs the level of detail, and with it all pixels
+  /// of a quad. Sets \p PerPixel for gradients between pairs of pixels, and
+  /// doesn't change it for others.
   static bool isLodEnableTexture(InstrKind K, bool &PerPixel);
 
-  // Operands. Null when the instruction has none.
+  // Operands. These return null if the instruction has none.
   static const MachineOperand *getTextureID(const MachineInstr &MI);
   static const MachineOperand *getSamplerID(const MachineInstr &MI);
   static const MachineOperand *getPixelID(const MachineInstr &MI);
-  /// The weights of image-processing instructions.
+  /// The identifier of the weights of image-processing instructions.
   static const MachineOperand *getWeightID(const MachineInstr &MI);
   // Only for bindless instructions.
   static const MachineOperand &getTexBaseID(const MachineInstr &MI) {
@@ -99,13 +101,14 @@ struct TEXInstrInfo {
   }
 
   static bool hasSamplerAttrs(InstrKind K) { return K.has(KGPU::TEX::Attrs); }
-  /// 0 without sampler attributes.
+  /// Returns 0 if the instruction has no sampler attributes.
   static uint64_t getSamplerAttrs(const MachineInstr &MI);
   static int getImmOffsetOperandIndex(unsigned Opcode);
-  /// The type of the registers that are written.
+  /// Returns the data type of the result registers.
   static unsigned getDstDataType(const MachineInstr &MI);
 
-  /// Whether \p Source of \p MI may be a uniform register: coordinates may not.
+  /// Whether operand \p Source may be a uniform register: only those of source
+  /// 1, and on some chips of source 2, but not coordinates.
   static bool canBeUniform(const MachineInstr &MI,
                            const MachineOperand &Source);
 
@@ -116,11 +119,11 @@ struct TEXInstrInfo {
   }
   static bool isBindless(const MachineInstr &MI) { return getMode(MI) & 3; }
   static ISA_TEX_SRC2_MODE getSrc2Mode(const MachineInstr &MI);
-  /// Whether registers name one texture and one sampler for all lanes.
+  /// Whether the mode requires that all lanes use the same texture and sampler.
   static bool haveLanesSameIDs(const MachineInstr &MI);
-  /// Lets each lane name its own from now on.
+  /// Changes the mode so that texture and sampler may differ between lanes.
   static void setOwnIDs(MachineInstr &MI);
-  /// Whether the second base of a bindless access comes from A1.
+  /// Whether a bindless access reads its second base from A1.
   static bool readsBaseFromA1(const MachineInstr &MI);
   static unsigned getSrc1Mode(const MachineInstr &MI);
   static Src1ModeClass getSrc1ModeClass(const MachineInstr &MI);
@@ -133,7 +136,8 @@ private:
     return K.getClass() == KIC_TEX && K.getISAOpcode() >= First &&
            K.getISAOpcode() <= Last;
   }
-  /// The N-th operand from the end, not counting predicate and A1 value.
+  /// Returns the N-th operand from the end, not counting predicate and A1
+  /// value.
   static const MachineOperand &fromTail(const MachineInstr &MI, unsigned N);
   static uint32_t getMode(const MachineInstr &MI) {
     return fromTail(MI, 2).getImm();
